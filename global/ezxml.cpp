@@ -1,5 +1,7 @@
 #include "global/ezxml.h"
 
+#include <algorithm>
+
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "global/vnkutils.h"

@@ -3,6 +3,7 @@
 // One pass over the text: what a "<" begins decides how far it goes, and the text up to the next "<" belongs to the
 // element that is open. Entities are replaced where they are met, their own text first. Everything that a short text
 // can make long is paid from one budget, so that no file can fill the memory or hang the program.
+#include <algorithm>
 #include <charconv>
 #include <cstdio>
 #include <unordered_map>

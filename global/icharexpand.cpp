@@ -1,6 +1,7 @@
 #include "global/icharexpand.h"
 
 #include <unicode/utf8.h>
+#include <algorithm>
 
 #include "global/ichartype.h"
 

@@ -1,5 +1,7 @@
 #include "global/icharfind.h"
 
+#include <algorithm>
+
 #include "global/icharregex.h"
 #include "global/ichartype.h"
 

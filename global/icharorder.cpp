@@ -4,6 +4,7 @@
 #include <unicode/uchar.h>
 #include <unicode/unorm2.h>
 #include <unicode/ushape.h>
+#include <algorithm>
 
 #include <memory>
 #include <numeric>

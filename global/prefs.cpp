@@ -1,5 +1,6 @@
 #include "global/prefs.h"
 
+#include <algorithm>
 #include <charconv>
 #include <filesystem>
 

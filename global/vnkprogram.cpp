@@ -9,6 +9,7 @@
 #include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
+#include <string_view>
 
 #include <algorithm>
 #include <cerrno>

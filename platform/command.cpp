@@ -4,6 +4,7 @@
 #include <QKeyEvent>
 #include <QScopedValueRollback>
 #include <QSet>
+#include <utility>
 
 #include "platform/accesskeys.h"
 #include "platform/busy.h"

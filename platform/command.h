@@ -52,6 +52,12 @@ class CCmdTarget {
     auto* self = static_cast<T*>(this);
     bind({id, id, [=](int) { (self->*run)(); }, updater(self, update)});
   }
+  /// With an update handler that many share.
+  template <class T>
+  void Command(int id, void (T::*run)(), std::function<void(CCmdUI&)> update) {
+    auto* self = static_cast<T*>(this);
+    bind({id, id, [=](int) { (self->*run)(); }, std::move(update)});
+  }
   template <class T>
   void CommandRange(int first, int last, void (T::*run)(int), void (T::*update)(CCmdUI&) = nullptr) {
     auto* self = static_cast<T*>(this);

@@ -13,6 +13,8 @@
 #include <QToolButton>
 #include <QVBoxLayout>
 #include <QWidgetAction>
+#include <algorithm>
+#include <utility>
 
 #include "platform/accesskeys.h"
 #include "platform/busy.h"
@@ -267,38 +269,6 @@ void CFrameWndEx::hideEmptyMenus() {
   }
 }
 
-static bool isBuilt(const QAction& action) {
-  if (!action.menu()) return CommandRouter::IsBuilt(action.data().toInt());
-  const QList<QAction*> entries = action.menu()->actions();
-  return std::any_of(entries.begin(), entries.end(), [](const QAction* each) { return isBuilt(*each); });
-}
-
-// Takes off the bars what nobody can do yet. A bar of which nothing is left goes: a hidden one would be remembered as
-// such, and stay so once there is something on it.
-void CFrameWndEx::keepWhatIsBuilt() {
-  for (const QString& name : bars_.keys()) {
-    QStringList kept;
-    for (const QString& item : std::as_const(standardItems_[name])) {
-      const QAction* control = controls_.value(name + u'/' + item);
-      const bool menu = item.startsWith(u"menu:");
-      if (item == u"-" ? !kept.isEmpty() && kept.last() != u"-"
-                       : CommandRouter::IsBuilt(item.toInt()) ||
-                             (control && (!menu || isBuilt(*PopupMenu(item.section(u':', 1, 1))->menuAction()))))
-        kept << item;
-    }
-    if (!kept.isEmpty() && kept.last() == u"-") kept.removeLast();
-    QToolBar* bar = bars_[name];
-    if (kept.isEmpty()) {
-      std::erase_if(menuButtons_, [bar](const auto& each) { return bar->isAncestorOf(each.first); });
-      controls_.removeIf([&](const auto& each) { return each.key().startsWith(name + u'/'); });
-      bars_.remove(name);
-      delete bar;
-    } else if (std::exchange(standardItems_[name], kept) != kept) {
-      fillBar(*bar, kept);
-    }
-  }
-}
-
 void CFrameWndEx::addEntries(const ResLine& line, QWidget* container) {
   auto* menu = qobject_cast<QMenu*>(container);
   auto* bar = qobject_cast<QToolBar*>(container);
@@ -383,7 +353,6 @@ void CFrameWndEx::LoadMenus(const QString& resource) {
   // Keys work without a menu entry, too.
   for (const int id : CommandRouter::get().Ids())
     if (QAction* action = CommandRouter::get().Action(id); !actions().contains(action)) addAction(action);
-  keepWhatIsBuilt();
   if (barMenu_) {
     QList<QToolBar*> bars = bars_.values();
     std::sort(bars.begin(), bars.end(),

@@ -110,7 +110,6 @@ class CFrameWndEx : public QMainWindow, public CCmdTarget {
   void fillBar(QToolBar& bar, const QStringList& items);
   void updateMenuButtons();
   void hideEmptyMenus();
-  void keepWhatIsBuilt();
   void keepStandardBars();
   void placeStatus();
 

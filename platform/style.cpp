@@ -7,6 +7,7 @@
 #include <QMenu>
 #include <QScreen>
 #include <QStyleOption>
+#include <algorithm>
 
 #include "platform/icons.h"
 

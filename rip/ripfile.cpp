@@ -1,5 +1,7 @@
 #include "rip/ripfile.h"
 
+#include <algorithm>
+
 #include "global/gstr.h"
 #include "global/vnkerror.h"
 

@@ -1,5 +1,6 @@
 #include "corvan2/doc/contentlinks.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "corvan2/doc/ditem.h"

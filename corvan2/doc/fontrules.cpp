@@ -1,6 +1,7 @@
 #include "corvan2/doc/fontrules.h"
 
 #include <fnmatch.h>
+#include <algorithm>
 
 #include "global/prefs.h"
 #include "global/vnkutils.h"

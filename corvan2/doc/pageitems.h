@@ -1,6 +1,7 @@
 // What has been read of a document, while its pages are read one after the other.
 #pragma once
 
+#include <algorithm>
 #include <cmath>
 #include <cstddef>
 #include <utility>

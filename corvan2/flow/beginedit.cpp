@@ -212,10 +212,11 @@ bool isCurrent(const DKPage* page, const VNKKnownStories::OfPage& known) {
                      [](const auto& story) { return dkTLStoryIsCurrent(*story); });
 }
 
-// Where people have drawn or deleted zones texts are read anew. What was typed elsewhere keeps its frames.
-void followZones(DKPage* page, const VNKKnownStories::OfPage& known) {
+// Where people have drawn or deleted zones texts are read anew. What was typed elsewhere keeps its frames. Returns
+// whether there is anything to read.
+bool followZones(DKPage* page, const VNKKnownStories::OfPage& known) {
   const std::vector<Rect> zones = vnkPageGetZones(page);
-  if (std::ranges::equal(known.zones, zones, rectEqual)) return;
+  if (std::ranges::equal(known.zones, zones, rectEqual)) return false;
   std::vector<Rect> changed;
   const auto addNew = [&changed](const std::vector<Rect>& from, const std::vector<Rect>& others) {
     for (const Rect& each : from)
@@ -237,6 +238,7 @@ void followZones(DKPage* page, const VNKKnownStories::OfPage& known) {
       if (galley.page == page && galley.stored) frames.push_back(galley.stored);
   }
   dkPageForgetFrames(page, frames);
+  return true;
 }
 
 }  // namespace
@@ -246,12 +248,13 @@ int vnkPageBeginEdit(DKPage* page, std::vector<DKTLStory*>& stories) {
   VNKKnownStories& known = dkDocCache<VNKKnownStories>(page->doc);
   if (known.changing == 0) known.replaced.clear();
   const auto found = known.pages.find(page->ref);
-  if (found != known.pages.end() && isCurrent(page, found->second)) followZones(page, found->second);
-  if (found == known.pages.end() || !isCurrent(page, found->second)) {
+  if (found == known.pages.end() || !isCurrent(page, found->second) || followZones(page, found->second)) {
     if (const int error = StoryFinder(page).Run()) return error;
   }
-  for (const auto& story : known.pages[page->ref].stories) stories.push_back(story.get());
-  dkPageFindBoxesOver(page, stories);
+  VNKKnownStories::OfPage& of = known.pages[page->ref];
+  for (const auto& story : of.stories) stories.push_back(story.get());
+  if (of.boxesSeen != page->changeCount) dkPageFindBoxesOver(page, stories);
+  of.boxesSeen = page->changeCount;
   return 0;
 }
 

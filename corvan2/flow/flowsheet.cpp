@@ -1,12 +1,11 @@
 #include "corvan2/flow/flowsheet.h"
 
-#include "corvan2/flow/flowstate.h"
-
 #include <algorithm>
 #include <cmath>
 #include <unordered_set>
 
 #include "corvan2/flow/flownotes.h"
+#include "corvan2/flow/flowstate.h"
 #include "corvan2/page/rules.h"
 #include "corvan2/page/surroundings.h"
 #include "corvan2/page/vnkpage.h"
@@ -558,10 +557,27 @@ bool vnkPageHasFields(const DKPage* page) {
   return false;
 }
 
+namespace {
+
+// Which pages nobody can read. Asked for each letter that is typed, which changes nothing about it.
+struct Unreadable {
+  struct Known {
+    std::weak_ptr<const void> life;  ///< of the page's objects
+    bool is = false;
+  };
+  std::unordered_map<DKRef, Known> pages;
+};
+
+}  // namespace
+
 static bool isUnreadable(DKPage* page) {
   constexpr std::size_t kMost = 4;  // one letter in so many; signs of formulas often aren't read
-  const std::shared_ptr<const VNKPage> reading = vnkPageRead(page);
-  return reading->unread * kMost > reading->letters.size();
+  Unreadable::Known& known = dkDocCache<Unreadable>(page->doc).pages[page->ref];
+  if (known.life.lock() != dkPageGetContent(page)->life) {
+    const std::shared_ptr<const VNKPage> reading = vnkPageRead(page);
+    known = {dkPageGetContent(page)->life, reading->unread * kMost > reading->letters.size()};
+  }
+  return known.is;
 }
 
 bool vnkPageKeepsPlaces(DKPage* page) {

@@ -41,6 +41,7 @@ static constexpr double kOnEdge = 2;  // points; half of a thick line
 struct VNKRowGrowth {
   std::uint32_t changeCount = 0;  ///< of the page when this was last true
   std::weak_ptr<const void> life;
+  bool cell = false;  ///< else the text stands in none, and all that follows says nothing
 
   double first = 0;               ///< the lower edge of the row before the first edit
   double edge = 0;                ///< and now
@@ -122,7 +123,6 @@ class RowReader {
     row_.foot = std::min(std::max(around.lowest, row_.footer + kApart), row_.lowest);
     takeBefore();
     row_.changeCount = page_->changeCount;
-    row_.life = dkPageGetContent(page_)->life;
     return true;
   }
 
@@ -470,7 +470,9 @@ bool flowOver(DKTLStory& story, int& error) {
 }
 
 bool isCurrent(const DKTLStory& story) {
-  return story.row && !story.row->life.expired() && story.row->changeCount == story.galleys.front().page->changeCount;
+  if (!story.row || story.row->life.expired()) return false;
+  return story.row->cell ? story.row->changeCount == story.galleys.front().page->changeCount
+                         : dkTLStoryIsCurrent(story);
 }
 
 }  // namespace
@@ -482,15 +484,16 @@ void vnkRowsTakeBack(DKTLStory& story) {
     DKPage* page = story.galleys.front().page;
     // What people fill in stays where it is, and so do the texts beside it.
     const bool fixed = vnkPageKeepsPlaces(page) || vnkPageRead(page)->grids.empty();
-    if (fixed || !RowReader(story, *story.row).Run()) story.row = nullptr;
+    story.row->life = dkPageGetContent(page)->life;
+    story.row->cell = !fixed && RowReader(story, *story.row).Run();
   }
-  if (!story.row) return;
+  if (!story.row->cell) return;
   story.row->text = lowestOf(story);
   story.freeFoot = true;
 }
 
 bool vnkRowsFlowOn(DKTLStory& story, int& error) {
-  if (!story.row || !story.freeFoot) return false;
+  if (!story.row || !story.row->cell || !story.freeFoot) return false;
   VNKRowGrowth& row = *story.row;
   const auto edgeFor = [&](double text) {
     const double edge = row.GetLowest(text) - row.white;

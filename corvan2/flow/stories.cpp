@@ -71,8 +71,9 @@ VNKOtherStories::VNKOtherStories(DKDoc* doc, const DKTLStory* changing) : doc_(d
   // Long jobs let pages go, and needn't keep their stories.
   if (known.changing++ == 0)
     std::erase_if(known.pages, [changing](const auto& each) {
-      const auto& [life, count, stories, zones] = each.second;
-      return life.expired() && std::ranges::find(stories, changing, &std::shared_ptr<DKTLStory>::get) == stories.end();
+      const VNKKnownStories::OfPage& of = each.second;
+      return of.life.expired() &&
+             std::ranges::find(of.stories, changing, &std::shared_ptr<DKTLStory>::get) == of.stories.end();
     });
   for (const auto& [ref, of] : known.pages) {
     if (of.life.expired()) continue;

@@ -4,6 +4,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <optional>
 #include <unordered_map>
 #include <unordered_set>
 #include <vector>
@@ -35,7 +36,8 @@ struct VNKKnownStories {
     std::weak_ptr<const void> life;  ///< of the page's objects
     std::uint32_t changeCount = 0;
     std::vector<std::shared_ptr<DKTLStory>> stories;
-    std::vector<Rect> zones = {};  ///< that it had when they were made
+    std::vector<Rect> zones = {};                 ///< that it had when they were made
+    std::optional<std::uint32_t> boxesSeen = {};  ///< the page's count of changes when it was seen what lies over them
   };
   std::map<DKRef, OfPage> pages;
   int changing = 0;  ///< stories change just now, and who changes them knows others

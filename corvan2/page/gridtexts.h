@@ -2,6 +2,7 @@
 // columns of running text, forms, program text and the labels of drawings.
 #pragma once
 
+#include <cmath>
 #include <vector>
 
 #include "corvan2/page/tables.h"

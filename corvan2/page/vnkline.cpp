@@ -338,18 +338,27 @@ class LineFinder {
   }
   // Those that were drawn by themselves. Of a letter with a shadow the one on top counts.
   void attachInitials() {
+    if (std::ranges::none_of(page_.lines, [this](const VNKLine& line) { return isLetter(line); })) return;
+    const std::vector<std::uint32_t> order = fromTop();
     for (auto at = page_.lines.rbegin(); at != page_.lines.rend(); ++at) {
       VNKLine& letter = *at;
       if (!isLetter(letter)) continue;
-      for (VNKLine& line : page_.lines) {
-        if (line.words.empty() || line.stored || line.turn != letter.turn ||
-            !isInitialOf(letter, {line.left, line.base, line.size}))
-          continue;
-        line.words.insert(line.words.begin(), letter.words[0]);
-        line.left = std::min(line.left, letter.left);
-        letter.words.clear();
-        break;
+      // The first one that was drawn, of those that stand beside it.
+      VNKLine* text = nullptr;
+      const auto highest = std::ranges::partition_point(order, [&](std::uint32_t i) {
+        const VNKLine& line = page_.lines[i];
+        return line.turn != letter.turn ? line.turn < letter.turn : line.base > letter.base + letter.size;
+      });
+      for (auto next = highest; next != order.end(); ++next) {
+        VNKLine& line = page_.lines[*next];
+        if (line.turn != letter.turn || line.base <= letter.base) break;
+        if (line.words.empty() || line.stored || (text && text < &line)) continue;
+        if (isInitialOf(letter, {line.left, line.base, line.size})) text = &line;
       }
+      if (!text) continue;
+      text->words.insert(text->words.begin(), letter.words[0]);
+      text->left = std::min(text->left, letter.left);
+      letter.words.clear();
     }
   }
 

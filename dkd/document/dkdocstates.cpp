@@ -2,8 +2,10 @@
 // says that an object was not changed, so nothing that edits a document has to report what it touched.
 #include "dkd/document/dkdocstates.h"
 
+#include <algorithm>
 #include <cstring>
 #include <unordered_map>
+#include <utility>
 
 #include "dkd/document/dkdocsettle.h"
 #include "dkd/document/dkpage.h"

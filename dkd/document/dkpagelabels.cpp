@@ -34,6 +34,13 @@ std::string alphaIndexStr(int number) {
   return std::string(std::min(letters, kLongestNumber), static_cast<char>('A' + (number - 1) % 26));
 }
 
+// Larger numerals have letters of both cases, which would say something else in one.
+istr romanStr(int number) {
+  constexpr int kThousand = 1000;
+  return istr(std::min(static_cast<std::size_t>(number / kThousand), kLongestNumber), u'm') +
+         vnkRomanLabel(number % kThousand);
+}
+
 istr upperCase(istr text) {
   for (ichar& c : text) c = c < 128 ? static_cast<ichar>(vnkToUpper(static_cast<char>(c))) : c;
   return text;
@@ -90,9 +97,9 @@ istr dkPageLabelGetStr(const DKPageLabel& label, int index) {
     case 0:
       return label.prefix;
     case 'R':
-      return label.prefix + upperCase(vnkRomanLabel(number));
+      return label.prefix + upperCase(romanStr(number));
     case 'r':
-      return label.prefix + lowerCase(vnkRomanLabel(number));
+      return label.prefix + romanStr(number);
     case 'A':
       return label.prefix + istrFromLatin1(alphaIndexStr(number));
     case 'a':

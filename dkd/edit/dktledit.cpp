@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "dkd/document/dkchanges.h"
 #include "dkd/document/dklayoutinfo.h"

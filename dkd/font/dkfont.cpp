@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 #include <cmath>
+#include <utility>
 
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dksettings.h"

@@ -5,6 +5,7 @@
 
 #include "dkd/font/dkfontextend.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstdio>
 #include <set>

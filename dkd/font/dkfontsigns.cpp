@@ -1,6 +1,7 @@
 #include "dkd/font/dkfontsigns.h"
 
 #include <hb-ot.h>
+#include <algorithm>
 
 #include "dkd/font/dkfontextend.h"
 #include "dkd/font/dkfontface.h"

@@ -12,6 +12,7 @@
 #include "dkd/layout/dktlbefore.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
+#include "dkd/visual/dkvismove.h"
 #include "global/vnkerror.h"
 
 namespace {
@@ -234,8 +235,7 @@ int dkTLChainJoinGalleys(DKTLStory& story, int& apart) {
 // ---- Dictionaries
 
 DKDict* dkTLGalleyOwnDict(DKTLGalley& galley) {
-  DKDoc* doc = galley.page->doc;
-  DKDict* dict = dkDictCopy(doc, doc->pool, galley.dict);
+  DKDict* dict = dkDictCopyToDoc(galley.page->doc, galley.dict);
   galley.dict = dict;
   return dict;
 }

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <map>
 #include <optional>
+#include <utility>
 
 #include "dkd/document/dkchanges.h"
 #include "dkd/document/dkpage.h"

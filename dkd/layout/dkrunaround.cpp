@@ -6,6 +6,7 @@
 #include "dkd/document/dkdoc.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/visual/dkborder.h"
+#include "dkd/visual/dkvismove.h"
 #include "global/ichartype.h"
 
 namespace {
@@ -71,7 +72,7 @@ DKTLPush dkTLGalleyGetPush(const DKTLGalley& galley, double baseline, double siz
 }
 
 const DKDict* dkTLFramePutOver(DKDoc* doc, const DKDict* dict) {
-  DKDict* own = dkDictCopy(doc, doc->pool, dict);
+  DKDict* own = dkDictCopyToDoc(doc, dict);
   dkDictPut(own, kRunaround, DKObj(1));
   return own;
 }

@@ -399,11 +399,17 @@ class Show {
     return dkTLHomeOn(story_, page);
   }
 
-  // A graphics state lies in the memory of its page.
-  const DKGState* stateOn(DKPage* page, const DKGState* state, std::uint32_t home) {
-    if (story_.homePages[home] == page) return state;
-    const auto [place, fresh] = states_.try_emplace({page, state});
-    if (fresh) {
+  // A graphics state lies in the memory of its page, and goes with it. Letters that look alike have one style on all
+  // pages, so only the objects that the story was made of tell where its state is at home.
+  const DKGState* stateOn(DKPage* page, const DKGState* state) {
+    if (story_.pages.size() == 1) return state;
+    const auto [place, fresh] = states_.try_emplace({page, state}, state);
+    const auto isOwn = [&] {
+      for (std::size_t i = 0; i < story_.homes.size(); ++i)
+        if (story_.homePages[i] == page && story_.homes[i]->gstate == state) return true;
+      return false;
+    };
+    if (fresh && !isOwn()) {
       VNKChain& pool = dkPageGetContent(page)->pool;
       auto* copy = pool.New<DKGState>(*state);
       for (DKColour* colour : {&copy->fill, &copy->stroke}) {
@@ -417,7 +423,7 @@ class Show {
       auto* dash = pool.NewArray<double>(state->dash.count);
       std::copy_n(state->dash.lengths, state->dash.count, dash);
       copy->dash.lengths = dash;
-      if (state->ext) copy->ext = dkDictCopy(page->doc, pool, state->ext);
+      if (state->ext) copy->ext = dkObjCopyToPage(page, DKObj(const_cast<DKDict*>(state->ext))).asDict();
       place->second = copy;
     }
     return place->second;
@@ -872,7 +878,7 @@ class Show {
     DKText* home = story_.homes[number];
     auto* text = pool.New<DKText>();
     text->kind = DKVisualKind::Text;
-    text->gstate = stateOn(page, style.gstate, segment.home);
+    text->gstate = stateOn(page, style.gstate);
     text->layer = home->layer;
     text->hidden = home->hidden;
     text->font = style.font;

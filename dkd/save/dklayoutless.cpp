@@ -1,6 +1,8 @@
 // Marks in page content are taken out where the stream is written (dkContentDropPoints). Here go the entries beside it.
 #include "dkd/save/dklayoutless.h"
 
+#include <algorithm>
+
 #include "dkd/content/dkmarks.h"
 #include "dkd/document/dkchanges.h"
 #include "dkd/document/dkguides.h"

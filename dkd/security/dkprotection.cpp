@@ -1,5 +1,7 @@
 #include "dkd/security/dkprotection.h"
 
+#include <algorithm>
+
 #include "dkd/document/dkdoc.h"
 #include "dkd/security/dksecurity.h"
 

@@ -1,5 +1,6 @@
 #include "dkd/visual/dkborder.h"
 
+#include <algorithm>
 #include <cmath>
 #include <unordered_map>
 #include <utility>

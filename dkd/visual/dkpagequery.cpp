@@ -11,16 +11,13 @@
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkcolourlike.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dktreeedit.h"
 #include "dkd/visual/dkvisflags.h"
 #include "dkd/visual/dkvisquery.h"
 
 namespace {
 
 using GroupType = DKGroup::Type;
-
-const DKGroup* asGroup(const DKVisual* visual) {
-  return visual->kind == DKVisualKind::Group ? static_cast<const DKGroup*>(visual) : nullptr;
-}
 
 // ---- Bounds
 

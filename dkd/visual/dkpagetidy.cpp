@@ -21,10 +21,6 @@ constexpr double kLetterEdge = 0.05;  // of the height of a text, as tight clips
 constexpr double kMostEdge = 0.3;     // ... and no more than this in points
 constexpr double kImageEdge = 1;      // points; pictures are drawn as whole pixels, which only their clip cuts
 
-DKGroup* asGroup(DKVisual* visual) {
-  return visual->kind == DKVisualKind::Group ? static_cast<DKGroup*>(visual) : nullptr;
-}
-
 // ---- Clips
 
 // What objects cover, as far as it is known.

@@ -28,13 +28,6 @@ namespace {
 
 using GroupType = DKGroup::Type;
 
-DKGroup* asGroup(DKVisual* visual) {
-  return visual && visual->kind == DKVisualKind::Group ? static_cast<DKGroup*>(visual) : nullptr;
-}
-const DKGroup* asGroup(const DKVisual* visual) {
-  return asGroup(const_cast<DKVisual*>(visual));
-}
-
 // ---- Places
 
 int groupsInside(const DKVisual* visual) {

@@ -17,6 +17,14 @@ struct DKPage;
 
 // ---- Walks
 
+/// nullptr for what is no group.
+inline DKGroup* asGroup(DKVisual* visual) {
+  return visual && visual->kind == DKVisualKind::Group ? static_cast<DKGroup*>(visual) : nullptr;
+}
+inline const DKGroup* asGroup(const DKVisual* visual) {
+  return asGroup(const_cast<DKVisual*>(visual));
+}
+
 /// The object before this one in drawing order, groups before what is in them; nullptr for the first one below `root`.
 DKVisual* dkVisGetPrevInTree(const DKVisual* visual, const DKGroup* root);
 bool dkVisHasAncestor(const DKVisual* visual, const DKGroup* group);

@@ -14,10 +14,6 @@ namespace {
 
 using Flag = bool DKVisual::*;
 
-DKGroup* asGroup(DKVisual* visual) {
-  return visual->kind == DKVisualKind::Group ? static_cast<DKGroup*>(visual) : nullptr;
-}
-
 bool has(const DKVisual* visual, Flag flag) {
   for (; visual; visual = visual->parent) {
     if (visual->*flag) return true;

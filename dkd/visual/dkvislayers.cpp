@@ -14,10 +14,6 @@ namespace {
 using GroupType = DKGroup::Type;
 using Layers = std::unordered_map<const DKVisual*, const DKLayerLink*>;
 
-DKGroup* asGroup(DKVisual* visual) {
-  return visual->kind == DKVisualKind::Group ? static_cast<DKGroup*>(visual) : nullptr;
-}
-
 bool opensLayer(DKDoc* doc, const DKVisual* visual) {
   if (visual->kind != DKVisualKind::Mark || !visual->layer) return false;
   const auto* mark = static_cast<const DKMark*>(visual);

@@ -20,24 +20,33 @@
 #include "global/vnkerror.h"
 
 // Such as the dictionaries of inline images.
-DKObj dkObjCopyToPage(DKPage* page, const DKObj& value) {
-  DKDoc* doc = page->doc;
-  VNKChain& pool = dkPageGetContent(page)->pool;
+static DKObj copyTo(DKDoc* doc, VNKChain& pool, const DKObj& value) {
   if (value.type == DKType::String) return DKObj(dkStringCreate(pool, value.asString(), value.string->hex));
   if (DKArray* source = value.asArray(); source && !source->ref && source->pool != &doc->pool) {
     DKArray* array = dkArrayCreate(doc, pool, source->count);
-    for (const DKObj& each : *source) dkArrayAppend(array, dkObjCopyToPage(page, each));
+    for (const DKObj& each : *source) dkArrayAppend(array, copyTo(doc, pool, each));
     return DKObj(array);
   }
   DKDict* source = value.asDict();
   if (!source || source->ref || source->pool == &doc->pool) return value;
   DKDict* dict = dkDictCreate(doc, pool);
-  for (const DKDictEntry& each : *source) dkDictPut(dict, each.key, dkObjCopyToPage(page, each.value));
+  for (const DKDictEntry& each : *source) dkDictPut(dict, each.key, copyTo(doc, pool, each.value));
   if (!value.asStream()) return DKObj(dict);
   auto* stream = pool.New<DKStream>(*value.asStream());
   stream->dict = dict;
   if (stream->bytes) stream->bytes = pool.Strdup({stream->bytes, static_cast<std::size_t>(stream->length)});
   return DKObj(stream);
+}
+
+DKObj dkObjCopyToPage(DKPage* page, const DKObj& value) {
+  return copyTo(page->doc, dkPageGetContent(page)->pool, value);
+}
+
+DKDict* dkDictCopyToDoc(DKDoc* doc, const DKDict* dict) {
+  DKDict* copy = dkDictCreate(doc, doc->pool);
+  if (!dict) return copy;
+  for (const DKDictEntry& each : *dict) dkDictPut(copy, each.key, copyTo(doc, doc->pool, each.value));
+  return copy;
 }
 
 namespace {

@@ -11,6 +11,8 @@ struct DKPage;
 
 /// A value that may lie in the memory of another page's content, in that of this one. What is the document's own stays.
 DKObj dkObjCopyToPage(DKPage* page, const DKObj& value);
+/// A dictionary of the document's own with the same entries. It needs nothing of the page that the other one is from.
+DKDict* dkDictCopyToDoc(DKDoc* doc, const DKDict* dict);
 /// A copy of an object of another page, with all that is in it. It needs nothing of that page, lies on no layer and is
 /// in no group yet. Texts forget the frame that they stood in.
 DKVisual* dkVisCopyToPage(DKPage* page, const DKVisual* visual);

@@ -154,30 +154,27 @@ DKVisual* dkVisReplaceGradients(DKPage* page, DKVisual* visual) {
   return visual;
 }
 
-void dkVisSetFillColour(DKPage* page, DKVisual* visual, const DKColour& colour, bool convert) {
+// `other` is the colour that the object has besides.
+static void setColour(DKPage* page, DKVisual* visual, const DKColour& colour, bool convert, DKColour DKGState::*own,
+                      DKColour DKGState::*other, void (*show)(DKVisual*, bool)) {
   const DKAttachedOff attached(page, visual);
   const DKColour copy = dkPageCopyColour(page, colour);
   DKStateCopies states(page, [&](DKGState& state) {
-    return state.fill = convert ? dkColourConvertLike(page, state.fill, copy, state.stroke) : copy, true;
+    return state.*own = convert ? dkColourConvertLike(page, state.*own, copy, state.*other) : copy, true;
   });
   editAll(page, visual, [&](DKVisual* object) {
     object->gstate = states.Get(object->gstate);
-    setFilled(object, true);
+    show(object, true);
     return true;
   });
 }
 
+void dkVisSetFillColour(DKPage* page, DKVisual* visual, const DKColour& colour, bool convert) {
+  setColour(page, visual, colour, convert, &DKGState::fill, &DKGState::stroke, setFilled);
+}
+
 void dkVisSetStrokeColour(DKPage* page, DKVisual* visual, const DKColour& colour, bool convert) {
-  const DKAttachedOff attached(page, visual);
-  const DKColour copy = dkPageCopyColour(page, colour);
-  DKStateCopies states(page, [&](DKGState& state) {
-    return state.stroke = convert ? dkColourConvertLike(page, state.stroke, copy, state.fill) : copy, true;
-  });
-  editAll(page, visual, [&](DKVisual* object) {
-    object->gstate = states.Get(object->gstate);
-    setStroked(object, true);
-    return true;
-  });
+  setColour(page, visual, colour, convert, &DKGState::stroke, &DKGState::fill, setStroked);
 }
 
 void dkVisRemoveFill(DKPage* page, DKVisual* visual) {

@@ -18,9 +18,6 @@ using GroupType = DKGroup::Type;
 constexpr double kAim = 5;       // pixels
 constexpr double kThinGrow = 4;  // units around texts and images that are too thin to be hit
 
-const DKGroup* asGroup(const DKVisual* visual) {
-  return visual->kind == DKVisualKind::Group ? static_cast<const DKGroup*>(visual) : nullptr;
-}
 const DKPathObject* asPath(const DKVisual* visual) {
   return visual->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(visual) : nullptr;
 }

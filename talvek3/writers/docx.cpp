@@ -38,7 +38,8 @@ std::string number(std::int64_t value) {
 }
 
 bool isFromRight(istrview text) {
-  // Hebrew, Arabic and their kin, and the forms that old files have for them.
+  // Hebrew, Arabic and their kin, and the forms that old files have for them. Unlike vnkIsRtl, no sign for what can't
+  // be read, which has no direction.
   return std::ranges::any_of(text, [](ichar c) {
     return (c >= 0x590 && c < 0x900) || (c >= 0xFB1D && c < 0xFDFF) || (c >= 0xFE70 && c < 0xFEFF);
   });
@@ -329,6 +330,7 @@ class DocxWriter {
                "</w:pPr></w:p>";
       return 0;
     });
+    letters_ = nullptr;
     xml += section;
     return error;
   }

@@ -1,6 +1,7 @@
 // Where office programs break the lines of a paragraph, in the fonts that they take for it.
 #pragma once
 
+#include <algorithm>
 #include <vector>
 
 #include "talvek3/writers/exportletters.h"

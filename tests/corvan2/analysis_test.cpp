@@ -141,6 +141,17 @@ TEST(Analysis, ALineAmidTextIsNoHeadThoughOtherPagesHaveTheSame) {
   EXPECT_TRUE(std::ranges::none_of(vnkPageAnalyse(edited.page(1)).galleys, &VNKGalley::running));
 }
 
+TEST(Analysis, BlanksInPlaceOfAPageNumberAreNone) {
+  const EditedPage edited(pageWith("6 TL 10 90 Td (White and snow) Tj T* (Black 1 0 1) Tj 0 -70 Td (7) Tj"));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  DKTLSelection number{stories.back(), 0, 1};
+  ASSERT_EQ(vnkChangeStory(*number.story, [&](DKTLStory&) { return dkTLInsertText(number, u" "); }), 0);
+  const VNKPage page = vnkPageAnalyse(edited.page());
+  ASSERT_EQ(page.lines.size(), 3u);
+  EXPECT_EQ(vnkLineText(page, page.lines.back()), u"");
+}
+
 TEST(Analysis, ShortLinesMayEndBelowEachOtherByChance) {
   const EditedPage edited(pageWith(
       "10 TL 10 90 Td (A \\(via name object\\)) Tj T* (B \\(via string object\\)) Tj T* (C \\(via name object\\)) Tj"));

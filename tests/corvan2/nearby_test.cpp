@@ -9,6 +9,8 @@
 #include <set>
 
 #include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/stories.h"
+#include "dkd/edit/dktledit.h"
 #include "global/vnkerror.h"
 #include "tests/visual/editedpage.h"
 
@@ -44,8 +46,8 @@ TEST(Nearby, NoBoxIsPassedOver) {
   }
 }
 
-TEST(Nearby, AMapIsReadAsSoonAsAPageOfText) {
-  constexpr int kLabels = 20'000;
+TEST(Nearby, AMapIsReadAsSoonAsAPageOfTextAndNotAgainForEachLetter) {
+  constexpr int kLabels = 20'000, kLetters = 20;
   constexpr double kSeconds = 10;  // of processor time; sanitizers need some
   std::mt19937 random(7);
   const auto upTo = [&](int most) { return std::to_string(random() % static_cast<unsigned>(most)); };
@@ -59,6 +61,14 @@ TEST(Nearby, AMapIsReadAsSoonAsAPageOfText) {
   std::vector<DKTLStory*> stories;
   const std::clock_t start = std::clock();
   ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0) << vnkErrorMessage();
-  EXPECT_LT(static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC, kSeconds);
+  const std::clock_t reading = std::clock() - start;
+  EXPECT_LT(static_cast<double>(reading) / CLOCKS_PER_SEC, kSeconds);
   EXPECT_GT(stories.size(), kLabels / 4u);
+
+  DKTLSelection at{stories[kLabels / 8], 1, 1};
+  const auto type = [&at](DKTLStory&) { return dkTLInsertText(at, u"and more "); };
+  ASSERT_EQ(vnkChangeStory(*at.story, type), 0) << vnkErrorMessage();
+  const std::clock_t first = std::clock();
+  for (int i = 0; i < kLetters; ++i) ASSERT_EQ(vnkChangeStory(*at.story, type), 0) << vnkErrorMessage();
+  EXPECT_LT(std::clock() - first, kLetters * reading / 10);
 }

@@ -37,9 +37,10 @@ std::unique_ptr<DKDoc> openWith(std::string_view catalogue, const std::vector<st
 TEST(PageLabels, NumberEachRangeInItsStyle) {
   const auto doc = openWith(
       "/PageLabels<</Nums[0<</S/r>> 4<</S/D>> 6<</S/A/St 26>> 8<</P(Cover)>> 9<</S/X/P(A-)/St 7>> 10<</S/R/St 1994>>"
-      "11<</S/a/St -5>>]>>");
-  const std::pair<int, istrview> labels[] = {{0, u"i"},  {3, u"iv"},    {4, u"1"},   {5, u"2"},        {6, u"Z"},
-                                             {7, u"AA"}, {8, u"Cover"}, {9, u"A-7"}, {10, u"MCMXCIV"}, {11, u"a"}};
+      "11<</S/a/St -5>> 12<</S/r/St 5006>>]>>");
+  const std::pair<int, istrview> labels[] = {{0, u"i"},        {3, u"iv"}, {4, u"1"},       {5, u"2"},
+                                             {6, u"Z"},        {7, u"AA"}, {8, u"Cover"},   {9, u"A-7"},
+                                             {10, u"MCMXCIV"}, {11, u"a"}, {12, u"mmmmmvi"}};
   for (const auto& [page, label] : labels) EXPECT_EQ(dkDocGetPageLabel(doc.get(), page), label) << page;
   EXPECT_EQ(dkPageLabelAddPageNumber(u"iv", 4), u"iv (4)");
   EXPECT_EQ(dkPageLabelAddPageNumber(u"4", 4), u"4");

@@ -20,24 +20,9 @@
 #include "editor/compare/comparisonview.h"
 #include "editor/compare/dropfileedit.h"
 #include "platform/style.h"
-#include "tests/windows/editorwindow.h"
+#include "tests/driver/editorlook.h"
 
 namespace {
-
-class Look : public EditorWindow {
- public:
-  Look() {
-    SetUpTestSuite();
-    SetUp();
-  }
-  ~Look() override { TearDown(); }
-  void TestBody() override {}
-  using EditorWindow::answering;
-  using EditorWindow::document;
-  using EditorWindow::frame;
-  using EditorWindow::run;
-  using EditorWindow::view;
-};
 
 double milliseconds() {
   timespec time{};
@@ -111,7 +96,7 @@ int main(int argc, char** argv) {
   }
   testing::InitGoogleTest();
   const QString folder = QString::fromLocal8Bit(argv[3]);
-  Look look;
+  EditorLook look;
   if (qgetenv("DOVRA_LOOKS") == "dark") applyLooks(Looks::Dark);
   look.frame().resize(1400, 900);
   if (!look.frame().OpenFile(QString::fromLocal8Bit(argv[1]))) return 1;

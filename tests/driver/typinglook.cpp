@@ -13,23 +13,10 @@
 #include "dkd/document/dkpage.h"
 #include "editor/text/texttool.h"
 #include "platform/profile.h"
+#include "tests/driver/editorlook.h"
 #include "tests/driver/writingplace.h"
-#include "tests/windows/editorwindow.h"
 
 namespace {
-
-class Look : public EditorWindow {
- public:
-  Look() {
-    SetUpTestSuite();
-    SetUp();
-  }
-  ~Look() override { TearDown(); }
-  void TestBody() override {}
-  using EditorWindow::frame;
-  using EditorWindow::run;
-  using EditorWindow::view;
-};
 
 // The right edge of the text's frame, to the left.
 void dragEdge(CTalvekSevoView& view) {
@@ -69,7 +56,7 @@ void dragNewBox(CTalvekSevoView& view, int page) {
 }
 
 int look(const QString& file, int index, const QString& folder) {
-  Look window;
+  EditorLook window;
   profile().setValue("OversetWarning/DontAskAgain", 1);  // it would wait for an answer
   CTalvekSevoView& view = window.view();
   window.frame().resize(1100, 1000);

@@ -4,7 +4,9 @@
 #include "dkd/document/dksettings.h"
 #include "dkd/edit/dkselformat.h"
 #include "dkd/layout/dkgalleylinks.h"
-
+#include "dkd/layout/dkrunaround.h"
+#include "dkd/object/dknames.h"
+#include "dkd/visual/dkpagecontent.h"
 #include "tests/layout/flowingpage.h"
 
 namespace {
@@ -35,6 +37,21 @@ TEST(Galley, TextFlowsAnewWhenAnEdgeIsDragged) {
   ASSERT_EQ(resize(page, 0, {box.top - 10, box.left, box.bottom, box.right}), 0);
   EXPECT_EQ(page.Lines().substr(0, 14), "78 The quick b");
   page.SaveAndReopen(false);
+}
+
+// Text flows to other pages with them.
+TEST(Galley, WhatIsNotedOfAFrameOutlivesItsPage) {
+  FlowingPage page(kText);
+  DKDoc* doc = page.page()->doc;
+  DKTLGalley& galley = page.story.galleys[0];
+  DKDict* stored = dkDictCreate(doc, dkPageGetContent(page.page())->pool);
+  dkArrayAppend(dkDictMakeArray(stored, DKN.Kids), DKObj(7));
+  galley.dict = stored;
+  for (const DKDict* own : {dkTLFramePutOver(doc, stored), static_cast<const DKDict*>(dkTLGalleyOwnDict(galley))}) {
+    const DKArray* array = dkDictGetArray(own, DKN.Kids);
+    ASSERT_EQ(dkArrayGet(array, 0).asInt(), 7);
+    EXPECT_EQ(array->pool, &doc->pool);
+  }
 }
 
 TEST(Galley, WhatHasNoRoomInASmallFrameComesBack) {

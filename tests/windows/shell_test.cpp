@@ -174,47 +174,17 @@ TEST_F(Shell, EveryMenuEntryDoesSomethingOrIsGrey) {
   EXPECT_GT(enabledWith, enabledWithout + 20);
 }
 
-// Of menus only those with something in them are seen, and nothing on a bar is there that nobody can do.
-TEST_F(Shell, WhatIsNotBuiltIsOfferedNowhere) {
-  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("built.pdf", 3))));
-  CommandRouter& router = CommandRouter::get();
-  router.UpdateAll();
-  int built = 0;
-  for (const int id : router.Ids()) {
-    built += CommandRouter::IsBuilt(id);
-    EXPECT_TRUE(CommandRouter::IsBuilt(id) || !router.Action(id)->isVisible()) << id;
-  }
-  EXPECT_GT(built, 150);
+TEST_F(Shell, BarsAndTheirDialogOfferWhatPeopleCanDo) {
   for (const QToolBar* bar : frame().Bars()) {
     const QStringList items = frame().GetBarItems(bar->objectName());
     EXPECT_FALSE(items.isEmpty() || items.first() == "-" || items.last() == "-") << bar->objectName().toStdString();
-    for (const QString& item : items)
-      EXPECT_TRUE(item.toInt() == 0 || CommandRouter::IsBuilt(item.toInt())) << item.toStdString();
+    EXPECT_EQ(items, frame().GetStandardBarItems(bar->objectName()));
   }
   const auto look = [&](QDialog& dialog) {
-    auto* list = dialog.findChild<QTreeWidget*>("commands");
-    EXPECT_GT(list->topLevelItemCount(), 100);
-    for (int i = 0; i < list->topLevelItemCount(); ++i)
-      EXPECT_TRUE(CommandRouter::IsBuilt(list->topLevelItem(i)->data(0, Qt::UserRole).toInt()));
+    EXPECT_GT(dialog.findChild<QTreeWidget*>("commands")->topLevelItemCount(), 100);
     dialog.reject();
   };
   answering({look}, [&] { EXPECT_TRUE(run(Cmd::Customise)); });
-
-  // It appears by itself once somebody can do it.
-  static int unbuilt;
-  unbuilt = 0;
-  for (const int id : router.Ids()) {
-    if (!CommandRouter::IsBuilt(id) && GetCommandGate(id) == CommandGate::Open) unbuilt = id;
-  }
-  if (!unbuilt) return;
-  class Feature : public CCmdTarget {
-   public:
-    Feature() { Command(unbuilt, &Feature::OnCommand); }
-    void OnCommand() {}
-  };
-  frame().AddCommands(std::make_unique<Feature>());
-  EXPECT_TRUE(router.IsEnabled(unbuilt));
-  EXPECT_TRUE(router.Action(unbuilt)->isVisible());
 }
 
 TEST_F(Shell, AWorkModeGreysWhatItDoesNotAllow) {

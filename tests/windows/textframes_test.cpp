@@ -2,6 +2,7 @@
 #include <QMimeData>
 
 #include "commandnames.h"
+#include "dkd/document/dkdocpages.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dktlstyle.h"
@@ -51,6 +52,15 @@ TEST_F(TextFramesTest, AnEdgeIsDraggedAndTheTextFlowsAnewAsOneStep) {
   ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_FALSE(document().CanUndo()) << "however far the mouse went, it is one step";
   EXPECT_EQ(lineCount(), before);
+}
+
+TEST_F(TextFramesTest, AnEditMayTakeThePageOfTheCaretAwayWhileTheWindowPaints) {
+  open(kText);
+  click("three", 2);
+  DKPage* page = view().GetDKPage(0);
+  dkDocSetPageApart(page);
+  view().viewport()->repaint();
+  dkDocPutPageBack(page, 0);
 }
 
 TEST_F(TextFramesTest, AnEdgeThatIsOnlyClickedPutsTheCaretBesideIt) {

@@ -85,6 +85,7 @@ TEST_F(Updates, TheServerIsAskedAndTheUserAnswers) {
   answering({read}, [&] { EXPECT_TRUE(run(Cmd::CheckForUpdates)); });
   EXPECT_EQ(said.toStdString(), "You have the latest version of the software.");
   EXPECT_TRUE(server.got.endsWith("product=Dovra&version=1.0.0&lang=en")) << server.got.toStdString();
+  EXPECT_FALSE(server.got.contains("Mozilla")) << "it is no browser";
   server.answer = WebServer::Refuses;
   answering({read}, [&] { EXPECT_TRUE(run(Cmd::CheckForUpdates)); });
   EXPECT_TRUE(said.startsWith("Nobody could be asked")) << said.toStdString();

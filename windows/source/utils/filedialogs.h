@@ -4,6 +4,7 @@
 #include <QString>
 #include <QStringList>
 #include <string>
+#include <vector>
 
 class QWidget;
 

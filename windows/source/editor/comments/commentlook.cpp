@@ -1,6 +1,7 @@
 #include "editor/comments/commentlook.h"
 
 #include <QPainter>
+#include <algorithm>
 #include <cmath>
 
 #include "dkd/document/dkdocpages.h"

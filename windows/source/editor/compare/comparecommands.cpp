@@ -37,7 +37,7 @@ CompareCommands::CompareCommands(CMainFrame& frame)
   Command(Cmd::CompareWithAnotherPDF, &Me::OnCompare);
   Command(Cmd::Refresh, &Me::OnRefresh, &Me::OnUpdateRefresh);
   Command(Cmd::ShowDifferences, &Me::OnMarks, &Me::OnUpdateMarks);
-  Command(Cmd::CompareWithAnotherFile, &Me::OnAnotherFile, &Me::OnUpdateDocument);
+  Command(Cmd::CompareWithAnotherFile, &Me::OnAnotherFile, frame_.WhenOpen());
   CommandRange(Cmd::CompareHorizontal, Cmd::CompareVertical, &Me::OnArrangement, &Me::OnUpdateArrangement);
   frame.AddPane(pane_, Cmd::Differences);
   reading_->setSingleShot(true);
@@ -324,10 +324,6 @@ void CompareCommands::OnUpdateRefresh(CCmdUI& ui) {
 }
 
 // ---- Side by side
-
-void CompareCommands::OnUpdateDocument(CCmdUI& ui) {
-  ui.Enable(frame_.IsDocumentOpen());
-}
 
 void CompareCommands::OnAnotherFile() {
   const QString path = askOpenFile(&frame_, translated("Select PDF file to compare"), kPdfFilter);

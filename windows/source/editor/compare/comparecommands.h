@@ -31,7 +31,6 @@ class CompareCommands : public QObject, public CCmdTarget {
   void OnMarks();
   void OnAnotherFile();
   void OnArrangement(int id);
-  void OnUpdateDocument(CCmdUI& ui);
   void OnUpdateRefresh(CCmdUI& ui);
   void OnUpdateMarks(CCmdUI& ui);
   void OnUpdateArrangement(CCmdUI& ui);

@@ -7,6 +7,7 @@
 #include <QTextLayout>
 #include <QTreeWidget>
 #include <algorithm>
+#include <utility>
 
 #include "commandnames.h"
 #include "global/ichartype.h"

@@ -2,6 +2,7 @@
 
 #include <QEvent>
 #include <QFileInfo>
+#include <algorithm>
 
 #include "sevo/view/pagecanvas.h"
 

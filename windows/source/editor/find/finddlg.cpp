@@ -61,8 +61,8 @@ CFindDialog::CFindDialog(CMainFrame& frame, FindResults& results)
   };
   showReplacing(false);
   using Me = CFindDialog;
-  Command(Cmd::FindText, &Me::OnEditFind, &Me::OnUpdateFind);
-  Command(Cmd::FindAndReplace, &Me::OnEditReplace, &Me::OnUpdateReplace);
+  Command(Cmd::FindText, &Me::OnEditFind, frame_.WhenOpen());
+  Command(Cmd::FindAndReplace, &Me::OnEditReplace, frame_.WhenAllowed(DK_PERM_MODIFY));
   Command(Cmd::FindAgain, &Me::OnEditFindAgain, &Me::OnUpdateFindAgain);
 }
 
@@ -76,14 +76,6 @@ void CFindDialog::OnEditReplace() {
 
 void CFindDialog::OnEditFindAgain() {
   FindNext();
-}
-
-void CFindDialog::OnUpdateFind(CCmdUI& ui) {
-  ui.Enable(frame_.IsDocumentOpen());
-}
-
-void CFindDialog::OnUpdateReplace(CCmdUI& ui) {
-  ui.Enable(frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY));
 }
 
 void CFindDialog::OnUpdateFindAgain(CCmdUI& ui) {

@@ -29,8 +29,6 @@ class CFindDialog : public CDialog, public CCmdTarget {
   void OnEditFind();
   void OnEditReplace();
   void OnEditFindAgain();
-  void OnUpdateFind(CCmdUI& ui);
-  void OnUpdateReplace(CCmdUI& ui);
   void OnUpdateFindAgain(CCmdUI& ui);
 
   bool isReady();

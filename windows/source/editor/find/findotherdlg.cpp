@@ -37,11 +37,7 @@ CFindOtherDialog::CFindOtherDialog(CMainFrame& frame, FindResults& results, std:
   if (Has("findAll")) connect(Item<QPushButton>("findAll"), &QPushButton::clicked, this, [this] { findAll(); });
   fields_.changed = [this] { current_ = -1; };
   connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::ContentGoing, this, [this] { current_ = -1; });
-  Command(command, &CFindOtherDialog::OnOpen, &CFindOtherDialog::OnUpdateOpen);
-}
-
-void CFindOtherDialog::OnUpdateOpen(CCmdUI& ui) {
-  ui.Enable(frame_.IsDocumentOpen());
+  Command(command, &CFindOtherDialog::OnOpen, frame_.WhenOpen());
 }
 
 void CFindOtherDialog::OnOpen() {

@@ -19,7 +19,6 @@ class CFindOtherDialog : public CDialog, public CCmdTarget {
 
  private:
   void OnOpen();
-  void OnUpdateOpen(CCmdUI& ui);
 
   /// Lists have no pages: they are searched as a whole, in all files of a portfolio.
   SearchRange getRange() const { return range_ ? range_->range : SearchRange{SearchRange::Portfolio}; }

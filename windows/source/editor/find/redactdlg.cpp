@@ -74,13 +74,10 @@ CFindRedactDialog::CFindRedactDialog(CMainFrame& frame)
   connect(Item<QPushButton>("all"), &QPushButton::clicked, this, [this] { redactAll(); });
   connect(Item<QPushButton>("style"), &QPushButton::clicked, this, [this] { CRedactStyle(this).DoModal(); });
   using Me = CFindRedactDialog;
-  for (const int id : {Cmd::Redact, Cmd::FindAndRedactText, 4773}) Command(id, &Me::OnFindRedact, &Me::OnUpdateEdit);
+  for (const int id : {Cmd::Redact, Cmd::FindAndRedactText, 4773})
+    Command(id, &Me::OnFindRedact, frame_.WhenAllowed(DK_PERM_MODIFY));
   for (const int id : {Cmd::RedactText, Cmd::SelectedText}) Command(id, &Me::OnRedactSelection, &Me::OnUpdateSelection);
-  for (const int id : {Cmd::RedactStyle, Cmd::Style}) Command(id, &Me::OnStyle, &Me::OnUpdateEdit);
-}
-
-void CFindRedactDialog::OnUpdateEdit(CCmdUI& ui) {
-  ui.Enable(frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY));
+  for (const int id : {Cmd::RedactStyle, Cmd::Style}) Command(id, &Me::OnStyle, frame_.WhenAllowed(DK_PERM_MODIFY));
 }
 
 // ---- Marked text

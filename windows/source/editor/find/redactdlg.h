@@ -17,7 +17,6 @@ class CFindRedactDialog : public CDialog, public CCmdTarget {
   void OnFindRedact();
   void OnRedactSelection();
   void OnStyle();
-  void OnUpdateEdit(CCmdUI& ui);
   void OnUpdateSelection(CCmdUI& ui);
 
   void redactNext();

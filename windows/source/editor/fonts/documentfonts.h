@@ -1,6 +1,8 @@
 // The fonts of the document, and where each is first used.
 #pragma once
 
+#include <string>
+
 #include "platform/dialog.h"
 
 struct DKDoc;

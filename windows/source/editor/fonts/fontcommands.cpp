@@ -45,15 +45,14 @@ class FontCommands : public CCmdTarget {
  public:
   FontCommands(CMainFrame& frame, FindRepFontDlg& replace) : frame_(frame), replace_(replace) {
     Command(Cmd::RemapFonts, &FontCommands::OnRemap, &FontCommands::OnUpdateRemap);
-    Command(Cmd::RemapDocumentFonts, &FontCommands::OnDocumentFonts, &FontCommands::OnUpdateOpen);
-    Command(Cmd::FontSubstitutions, &FontCommands::OnSubstitutions, &FontCommands::OnUpdateOpen);
+    Command(Cmd::RemapDocumentFonts, &FontCommands::OnDocumentFonts, frame_.WhenOpen());
+    Command(Cmd::FontSubstitutions, &FontCommands::OnSubstitutions, frame_.WhenOpen());
     QObject::connect(&GetWishes(), &Wishes::AskFonts, &frame,
                      [&frame](std::vector<DKFontNeed>& needs, QWidget* parent, std::vector<DKFontReplacement>& chosen,
                               bool& goOn) { goOn = AskForFonts(frame, parent, needs, chosen); });
   }
 
  private:
-  void OnUpdateOpen(CCmdUI& ui) { ui.Enable(frame_.IsDocumentOpen()); }
   void OnDocumentFonts() {
     CDocumentFonts dialog(GetActiveDKDoc(), &frame_);
     const int wanted = dialog.DoModal();

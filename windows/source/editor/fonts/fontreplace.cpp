@@ -54,16 +54,12 @@ QString writeSize(double size) {
 
 FindRepFormatDlg::FindRepFormatDlg(const char* form, int command, CMainFrame& frame)
     : CDialog(form, &frame), frame_(frame) {
-  Command(command, &FindRepFormatDlg::OnOpen, &FindRepFormatDlg::OnUpdateOpen);
+  Command(command, &FindRepFormatDlg::OnOpen, frame_.WhenAllowed(DK_PERM_MODIFY));
   Item<QPushButton>("replaceAll")->setDefault(true);
   connect(Item<QPushButton>("replaceAll"), &QPushButton::clicked, this, [this] { replaceAll(); });
   connect(Item<QPushButton>("problems"), &QPushButton::clicked, this,
           [] { CommandRouter::get().Run(Cmd::ProblemReport); });
   connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::ContentClosed, this, [this] { hide(); });
-}
-
-void FindRepFormatDlg::OnUpdateOpen(CCmdUI& ui) {
-  ui.Enable(frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY));
 }
 
 void FindRepFormatDlg::OnOpen() {

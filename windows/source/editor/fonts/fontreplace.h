@@ -33,7 +33,6 @@ class FindRepFormatDlg : public CDialog, public CCmdTarget {
 
  private:
   void OnOpen();
-  void OnUpdateOpen(CCmdUI& ui);
   void replaceAll();
 };
 

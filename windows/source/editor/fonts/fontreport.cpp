@@ -52,7 +52,7 @@ QStringList problemsOf(const DKFontAudit& font) {
 }  // namespace
 
 FontReportDialog::FontReportDialog(CMainFrame& frame) : CDialog("FontReport", &frame), frame_(frame) {
-  Command(Cmd::FontReport, &FontReportDialog::OnOpen, &FontReportDialog::OnUpdateOpen);
+  Command(Cmd::FontReport, &FontReportDialog::OnOpen, frame_.WhenOpen());
   const auto onClick = [this](const char* button, void (FontReportDialog::*run)()) {
     connect(Item<QPushButton>(button), &QPushButton::clicked, this, run);
   };
@@ -74,10 +74,6 @@ FontReportDialog::FontReportDialog(CMainFrame& frame) : CDialog("FontReport", &f
   connect(Item<QTreeWidget>("fonts"), &QTreeWidget::itemSelectionChanged, this, [this] { update(); });
   CTalvekSevoDoc& document = frame.GetActiveDocument();
   connect(&document, &CTalvekSevoDoc::ContentClosed, this, [this] { hide(); });
-}
-
-void FontReportDialog::OnUpdateOpen(CCmdUI& ui) {
-  ui.Enable(frame_.IsDocumentOpen());
 }
 
 void FontReportDialog::OnOpen() {

@@ -23,7 +23,6 @@ class FontReportDialog : public CDialog, public CCmdTarget {
   };
 
   void OnOpen();
-  void OnUpdateOpen(CCmdUI& ui);
   void browse();
   bool getLetters(istr& letters);
   void check();

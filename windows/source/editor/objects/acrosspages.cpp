@@ -56,7 +56,7 @@ DKAcrossPages::What CDuplicateAcrossPagesDialog::GetWhat() const {
 AcrossPages::AcrossPages(CMainFrame& frame, ObjectTool& tool) : frame_(frame), tool_(tool) {
   using Me = AcrossPages;
   CommandRange(Cmd::CopyAcrossPages, Cmd::DeleteAcrossPages, &Me::OnAcross, &Me::OnUpdateAcross);
-  Command(Cmd::CreateOutlines, &Me::OnOutlines, &Me::OnUpdateOutlines);
+  Command(Cmd::CreateOutlines, &Me::OnOutlines, frame_.WhenAllowed(DK_PERM_MODIFY));
 }
 
 void AcrossPages::OnUpdateAcross(CCmdUI& ui) {
@@ -113,10 +113,6 @@ void AcrossPages::OnAcross(int id) {
 }
 
 // ---- Texts as shapes
-
-void AcrossPages::OnUpdateOutlines(CCmdUI& ui) {
-  ui.Enable(frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY));
-}
 
 // The document is copied as it is now, and the copy converted.
 void AcrossPages::OnOutlines() {

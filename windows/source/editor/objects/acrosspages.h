@@ -29,7 +29,6 @@ class AcrossPages : public CCmdTarget {
   void OnAcross(int id);
   void OnUpdateAcross(CCmdUI& ui);
   void OnOutlines();
-  void OnUpdateOutlines(CCmdUI& ui);
   bool confirmPlaces(const std::vector<int>& pages, bool deletes) const;
   bool deleteHeaders(const std::vector<int>& pages);
 

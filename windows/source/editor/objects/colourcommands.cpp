@@ -56,15 +56,11 @@ void removePaint(ObjectTool& tool, const char* name, bool fill) {
 ColourCommands::ColourCommands(CMainFrame& frame, ObjectTool& tool, DrawingStyle& next)
     : frame_(frame), tool_(tool), next_(next) {
   using Me = ColourCommands;
-  Command(Cmd::ColourOfObjects, &Me::OnColour, &Me::OnUpdateColour);
-  Command(Cmd::ObjectColours, &Me::OnColour, &Me::OnUpdateColour);
+  Command(Cmd::ColourOfObjects, &Me::OnColour, frame_.WhenAllowed(DK_PERM_MODIFY));
+  Command(Cmd::ObjectColours, &Me::OnColour, frame_.WhenAllowed(DK_PERM_MODIFY));
   Command(Cmd::NoFill, &Me::OnNoFill, &Me::OnUpdateNoFill);
   Command(Cmd::NoLine, &Me::OnNoLine, &Me::OnUpdateNoLine);
   Command(Cmd::FindColours, &Me::OnReplace, &Me::OnUpdateReplace);
-}
-
-void ColourCommands::OnUpdateColour(CCmdUI& ui) {
-  ui.Enable(frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY));
 }
 
 // Pictures have neither, and other objects may have none.

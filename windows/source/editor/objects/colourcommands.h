@@ -25,7 +25,6 @@ class ColourCommands : public CCmdTarget {
   void OnNoFill();
   void OnNoLine();
   void OnReplace();
-  void OnUpdateColour(CCmdUI& ui);
   void OnUpdateNoFill(CCmdUI& ui);
   void OnUpdateNoLine(CCmdUI& ui);
   void OnUpdateReplace(CCmdUI& ui);

@@ -16,7 +16,7 @@
 
 ExportMarks::ExportMarks(CMainFrame& frame, ObjectTool& tool) : frame_(frame) {
   Command(Cmd::MarkTextBoxesForExport, &ExportMarks::OnMark, &ExportMarks::OnUpdateMark);
-  Command(Cmd::UnmarkAllTextBoxes, &ExportMarks::OnUnmarkAll, &ExportMarks::OnUpdateUnmarkAll);
+  Command(Cmd::UnmarkAllTextBoxes, &ExportMarks::OnUnmarkAll, frame_.WhenAllowed(DK_PERM_MODIFY));
   tool.takesClick = [this](QPoint client) { return click(client); };
   tool.paintsMarks = [this](QPainter& painter, int page) { paint(painter, page); };
 }
@@ -25,10 +25,6 @@ void ExportMarks::OnUpdateMark(CCmdUI& ui) {
   ui.Enable(frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY));
   ui.SetCheck(on_);
 }
-void ExportMarks::OnUpdateUnmarkAll(CCmdUI& ui) {
-  ui.Enable(frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY));
-}
-
 void ExportMarks::OnMark() {
   on_ = !on_;
   if (on_) CommandRouter::get().Run(Cmd::ObjectTool);

@@ -18,7 +18,6 @@ class ExportMarks : public CCmdTarget {
   void OnMark();
   void OnUpdateMark(CCmdUI& ui);
   void OnUnmarkAll();
-  void OnUpdateUnmarkAll(CCmdUI& ui);
   bool click(QPoint client);
   void paint(QPainter& painter, int page) const;
 

@@ -73,11 +73,11 @@ int ExtractImage(DKDoc* doc, const DKImage* image, const std::string& path) {
 
 ImageCommands::ImageCommands(CMainFrame& frame, ObjectTool& tool) : frame_(frame), tool_(tool), external_(frame, tool) {
   using Me = ImageCommands;
-  Command(Cmd::InsertImage, &Me::OnInsert, &Me::OnUpdateInsert);
-  Command(Cmd::PlacePDF, &Me::OnPlacePage, &Me::OnUpdateInsert);
+  Command(Cmd::InsertImage, &Me::OnInsert, frame_.WhenAllowed(DK_PERM_MODIFY));
+  Command(Cmd::PlacePDF, &Me::OnPlacePage, frame_.WhenAllowed(DK_PERM_MODIFY));
   Command(Cmd::ReplaceExisting, &Me::OnReplace, &Me::OnUpdateImage);
-  Command(Cmd::Resample, &Me::OnResample, &Me::OnUpdateInsert);
-  Command(Cmd::ReducedSize, &Me::OnReduceSize, &Me::OnUpdateInsert);
+  Command(Cmd::Resample, &Me::OnResample, frame_.WhenAllowed(DK_PERM_MODIFY));
+  Command(Cmd::ReducedSize, &Me::OnReduceSize, frame_.WhenAllowed(DK_PERM_MODIFY));
   Command(Cmd::ImageProperties, &Me::OnProperties, &Me::OnUpdateImage);
   for (const int id : {Cmd::TagProperties, Cmd::Tag}) Command(id, &Me::OnAttributes, &Me::OnUpdateAttributes);
   CommandRange(Cmd::Edit, Cmd::Edit, &Me::OnEdit, &Me::OnUpdateEdit);
@@ -261,10 +261,6 @@ void ImageCommands::NameSelected() {
 }
 
 // ---- New images
-
-void ImageCommands::OnUpdateInsert(CCmdUI& ui) {
-  ui.Enable(frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY));
-}
 
 void ImageCommands::OnInsert() {
   insert("Insert Image", frame_.GetSevoView().GetCurrentPage(), nullptr);

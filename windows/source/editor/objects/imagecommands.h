@@ -37,7 +37,6 @@ class ImageCommands : public CCmdTarget {
   void OnUpdateAttributes(CCmdUI& ui);
   void tagTextBox();
   void OnExtract();
-  void OnUpdateInsert(CCmdUI& ui);
   void OnResample();
   void OnReduceSize();
   void resample(bool selected);

@@ -46,17 +46,13 @@ bool askForReplacedText(DKDoc* doc, std::vector<int>& pages, CMainFrame& frame) 
 
 ScanCommands::ScanCommands(CMainFrame& frame) : frame_(frame) {
   using Me = ScanCommands;
-  Command(Cmd::RecogniseText, &Me::OnRecogniseText, &Me::OnUpdateRecogniseText);
-  Command(Cmd::RecogniseTextInACopy, &Me::OnRecogniseInCopy, &Me::OnUpdateRecogniseInCopy);
+  Command(Cmd::RecogniseText, &Me::OnRecogniseText, frame_.WhenAllowed(DK_PERM_MODIFY));
+  Command(Cmd::RecogniseTextInACopy, &Me::OnRecogniseInCopy, frame_.WhenOpen());
   Command(Cmd::StartCorrections, &Me::OnStartCorrections, &Me::OnUpdateCorrections);
   Command(Cmd::FinishCorrections, &Me::OnFinishCorrections, &Me::OnUpdateCorrections);
   Command(Cmd::HideAllText, &Me::OnHideAllText, &Me::OnUpdateCorrections);
   Command(Cmd::CreatePDFFromScanner, &Me::OnCreateFromScanner);
   Command(Cmd::InsertFromScanner, &Me::OnInsertFromScanner, &Me::OnUpdateInsertFromScanner);
-}
-
-void ScanCommands::OnUpdateRecogniseText(CCmdUI& ui) {
-  ui.Enable(frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY));
 }
 
 void ScanCommands::OnRecogniseText() {
@@ -86,10 +82,6 @@ void ScanCommands::recognise(std::vector<int> pages, const RecogniseControls& op
     showMessage(translated("There are no pictures on these pages that could show text."));
   else if (done && !recognition.editable)
     ShowNotice(translated("Text was recognised. The pages look as before, but can be searched and copied from now."));
-}
-
-void ScanCommands::OnUpdateRecogniseInCopy(CCmdUI& ui) {
-  ui.Enable(frame_.IsDocumentOpen());
 }
 
 // The open document stays as it is, also when it has no file.

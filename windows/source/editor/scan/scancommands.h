@@ -17,9 +17,7 @@ class ScanCommands : public CCmdTarget {
 
  private:
   void OnRecogniseText();
-  void OnUpdateRecogniseText(CCmdUI& ui);
   void OnRecogniseInCopy();
-  void OnUpdateRecogniseInCopy(CCmdUI& ui);
   void OnCreateFromScanner();
   void OnInsertFromScanner();
   void OnUpdateInsertFromScanner(CCmdUI& ui);

@@ -16,14 +16,10 @@
 
 StampingCommands::StampingCommands(CMainFrame& frame) : frame_(frame) {
   using Me = StampingCommands;
-  Command(Cmd::AddWatermark, &Me::OnAddWatermark, &Me::OnUpdateChange);
-  Command(Cmd::RemoveWatermark, &Me::OnRemoveWatermark, &Me::OnUpdateChange);
-  Command(Cmd::UpdateFields, &Me::OnUpdateFields, &Me::OnUpdateChange);
+  Command(Cmd::AddWatermark, &Me::OnAddWatermark, frame_.WhenAllowed(DK_PERM_MODIFY));
+  Command(Cmd::RemoveWatermark, &Me::OnRemoveWatermark, frame_.WhenAllowed(DK_PERM_MODIFY));
+  Command(Cmd::UpdateFields, &Me::OnUpdateFields, frame_.WhenAllowed(DK_PERM_MODIFY));
   Command(Cmd::PageAndBatesNumbersHeadersFooters, &Me::OnAddBatesNumbering);
-}
-
-void StampingCommands::OnUpdateChange(CCmdUI& ui) {
-  ui.Enable(frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY));
 }
 
 // The objects of pages are not read for it, so damaged pages get theirs too.

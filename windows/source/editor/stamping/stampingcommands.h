@@ -14,7 +14,6 @@ class StampingCommands : public CCmdTarget {
   void OnRemoveWatermark();
   void OnUpdateFields();
   void OnAddBatesNumbering();
-  void OnUpdateChange(CCmdUI& ui);
 
   CMainFrame& frame_;
 };

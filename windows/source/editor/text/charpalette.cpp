@@ -26,7 +26,7 @@ constexpr std::size_t kMostOffers = 3;
 
 InsertCharDialog::InsertCharDialog(CMainFrame& frame, TextEditor& editor)
     : CDialog("CharacterPalette", &frame), frame_(frame), editor_(editor), browser_(*this, this, true) {
-  Command(Cmd::CharacterPalette, &InsertCharDialog::OnPalette, &InsertCharDialog::OnUpdatePalette);
+  Command(Cmd::CharacterPalette, &InsertCharDialog::OnPalette, frame_.WhenOpen());
   auto* insert = Item<QPushButton>("insert");
   insert->setDefault(true);
   connect(insert, &QPushButton::clicked, this, [this] { this->insert(); });
@@ -46,10 +46,6 @@ InsertCharDialog::InsertCharDialog(CMainFrame& frame, TextEditor& editor)
     if (isVisible()) browser_.Begin(browser_.GetFont().name);
   });
   connect(&document, &CTalvekSevoDoc::ContentClosed, this, [this] { hide(); });
-}
-
-void InsertCharDialog::OnUpdatePalette(CCmdUI& ui) {
-  ui.Enable(frame_.IsDocumentOpen());
 }
 
 // With the font that is used in the text.

@@ -18,7 +18,6 @@ class InsertCharDialog : public CDialog, public CCmdTarget {
 
  private:
   void OnPalette();
-  void OnUpdatePalette(CCmdUI& ui);
   void insert();
   void remap();
   void offerFonts(char32_t character);

@@ -81,11 +81,7 @@ CFlightCheckResults::CFlightCheckResults(CMainFrame& frame, TextEditor& editor)
     if (what.what & DocChange::Members) hide();  // the items count its files
   });
   using Me = CFlightCheckResults;
-  Command(Cmd::ProblemReport, &Me::OnFlightCheck, &Me::OnUpdateFlightCheck);
-}
-
-void CFlightCheckResults::OnUpdateFlightCheck(CCmdUI& ui) {
-  ui.Enable(frame_.IsDocumentOpen());
+  Command(Cmd::ProblemReport, &Me::OnFlightCheck, frame_.WhenOpen());
 }
 
 const DKFlightCheckItem* CFlightCheckResults::getItem() const {

@@ -19,7 +19,6 @@ class CFlightCheckResults : public CResultsBaseDlg, public CCmdTarget {
 
  private:
   void OnFlightCheck();
-  void OnUpdateFlightCheck(CCmdUI& ui);
   void refresh();
   void updateButtons();
   /// False when its file of the portfolio didn't open.

@@ -298,12 +298,8 @@ void CSpellCheckDialog::chooseLanguage() {
 // ---- The command
 
 SpellingCommands::SpellingCommands(CMainFrame& frame, TextEditor& editor) : frame_(frame), editor_(editor) {
-  Command(Cmd::CheckSpelling, &SpellingCommands::OnSpelling, &SpellingCommands::OnUpdateSpelling);
+  Command(Cmd::CheckSpelling, &SpellingCommands::OnSpelling, frame_.WhenOpen());
   QObject::connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::ContentClosed, &frame, [this] { language_.reset(); });
-}
-
-void SpellingCommands::OnUpdateSpelling(CCmdUI& ui) {
-  ui.Enable(frame_.IsDocumentOpen());
 }
 
 void SpellingCommands::OnSpelling() {

@@ -58,7 +58,6 @@ class SpellingCommands : public CCmdTarget {
 
  private:
   void OnSpelling();
-  void OnUpdateSpelling(CCmdUI& ui);
 
   CMainFrame& frame_;
   TextEditor& editor_;

@@ -62,7 +62,7 @@ TextTool::TextTool(CMainFrame& frame)
   Command(Cmd::Copy, &Me::OnCopy, &Me::OnUpdateSelected);
   Command(Cmd::Cut, &Me::OnCut, &Me::OnUpdateDelete);
   Command(Cmd::DeleteSelection, &Me::OnDelete, &Me::OnUpdateDelete);
-  Command(Cmd::SelectAll, &Me::OnSelectAll, &Me::OnUpdateOpen);
+  Command(Cmd::SelectAll, &Me::OnSelectAll, frame_.WhenOpen());
   Command(Cmd::SelectNone, &Me::OnSelectNone, &Me::OnUpdateSelected);
   editor_.selectPage = [this] { OnSelectAll(); };
   editor_.editTag = [this] { EditTextTag(frame_, editor_); };
@@ -312,10 +312,6 @@ bool TextTool::OnKey(QKeyEvent& event) {
   if (event.key() != Qt::Key_Escape) return false;
   selection_.Clear();
   return true;
-}
-
-void TextTool::OnUpdateOpen(CCmdUI& ui) {
-  ui.Enable(frame_.IsDocumentOpen());
 }
 
 void TextTool::OnUpdateSelected(CCmdUI& ui) {

@@ -56,7 +56,6 @@ class TextTool : public ViewTool, public CCmdTarget {
   void OnDelete();
   void OnSelectAll();
   void OnSelectNone();
-  void OnUpdateOpen(CCmdUI& ui);
   void OnUpdateSelected(CCmdUI& ui);
   void OnUpdateDelete(CCmdUI& ui);
 

@@ -1,6 +1,8 @@
 // Asks for the account at the online translation service, for languages, and for translated files.
 #pragma once
 
+#include <memory>
+
 #include "platform/dialog.h"
 #include "talvek3/translate/onlineservice.h"
 

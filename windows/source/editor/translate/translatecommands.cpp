@@ -90,19 +90,11 @@ void unmark(const CTalvekSevoDoc& document) {
 
 TranslateCommands::TranslateCommands(CMainFrame& frame) : frame_(frame) {
   using Me = TranslateCommands;
-  Command(Cmd::AutoTranslate, &Me::OnAutoTranslate, &Me::OnUpdateChange);
-  Command(Cmd::TranslateDocument, &Me::OnTranslateDocument, &Me::OnUpdateOpen);
-  Command(Cmd::ExportTranslation, &Me::OnExport, &Me::OnUpdateOpen);
-  Command(Cmd::ImportTranslation, &Me::OnImport, &Me::OnUpdateOpen);
+  Command(Cmd::AutoTranslate, &Me::OnAutoTranslate, frame_.WhenAllowed(DK_PERM_MODIFY));
+  Command(Cmd::TranslateDocument, &Me::OnTranslateDocument, frame_.WhenOpen());
+  Command(Cmd::ExportTranslation, &Me::OnExport, frame_.WhenOpen());
+  Command(Cmd::ImportTranslation, &Me::OnImport, frame_.WhenOpen());
   Command(Cmd::RefreshStory, &Me::OnRefreshStory, &Me::OnUpdateRefresh);
-}
-
-void TranslateCommands::OnUpdateChange(CCmdUI& ui) {
-  ui.Enable(frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY));
-}
-
-void TranslateCommands::OnUpdateOpen(CCmdUI& ui) {
-  ui.Enable(frame_.IsDocumentOpen());
 }
 
 void TranslateCommands::OnUpdateRefresh(CCmdUI& ui) {

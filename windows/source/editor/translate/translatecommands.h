@@ -17,9 +17,7 @@ class TranslateCommands : public CCmdTarget {
   void OnExport();
   void OnImport();
   void OnRefreshStory();
-  void OnUpdateOpen(CCmdUI& ui);
   void OnUpdateRefresh(CCmdUI& ui);
-  void OnUpdateChange(CCmdUI& ui);
 
   /// The story that has the caret; nullptr without one.
   DKTLStory* currentStory() const;

@@ -4,6 +4,7 @@
 // Undo: going back there brings another portfolio, to which the opened files move with all that was done to them.
 #include <QFileInfo>
 #include <map>
+#include <utility>
 
 #include "dkd/document/dkautosave.h"
 #include "dkd/document/dkdoccollection.h"

@@ -1,6 +1,7 @@
 #include "sevo/document/restrictions.h"
 
 #include <QRegularExpression>
+#include <algorithm>
 
 #include "global/ezxml.h"
 #include "global/vnkerror.h"

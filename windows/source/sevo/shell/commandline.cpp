@@ -2,6 +2,8 @@
 
 #include <QFileInfo>
 #include <QUrl>
+#include <algorithm>
+#include <string_view>
 
 #include "commandnames.h"
 #include "utils/appservices.h"

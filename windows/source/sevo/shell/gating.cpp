@@ -1,6 +1,7 @@
 #include "sevo/shell/gating.h"
 
 #include <QHash>
+#include <algorithm>
 
 #include "platform/resource.h"
 #include "sevo/document/restrictions.h"

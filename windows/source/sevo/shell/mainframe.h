@@ -37,6 +37,13 @@ class CMainFrame : public CFrameWndEx {
   CTalvekSevoDoc& GetActiveDocument() { return document_; }
   CTalvekSevoView& GetSevoView() { return *view_; }
   bool IsDocumentOpen() const { return document_.GetDKDoc() != nullptr; }
+  /// Update handlers of commands that only want a document, or one that allows it (DK_PERM_MODIFY ...).
+  std::function<void(CCmdUI&)> WhenOpen() const {
+    return [this](CCmdUI& ui) { ui.Enable(IsDocumentOpen()); };
+  }
+  std::function<void(CCmdUI&)> WhenAllowed(int permission) const {
+    return [=, this](CCmdUI& ui) { ui.Enable(document_.CheckPermission(permission)); };
+  }
   ViewSwitches& GetSwitches() { return *switches_; }
   NoticeBar& GetNotices() { return *notices_; }
   MainStatusBar& GetStatusBar() { return *status_; }

@@ -5,6 +5,7 @@
 #include <QPainter>
 #include <QStyle>
 #include <QTimer>
+#include <utility>
 
 #include "commandnames.h"
 #include "dkd/document/dkpage.h"

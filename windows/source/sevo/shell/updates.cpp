@@ -81,7 +81,7 @@ void UpdateCheck::ask(Answered answered) {
   form.addQueryItem("lang", QLatin1String(GetUILanguage().code));
   QNetworkRequest request(GetAddress());
   request.setHeader(QNetworkRequest::ContentTypeHeader, "application/x-www-form-urlencoded");
-  request.setHeader(QNetworkRequest::UserAgentHeader, QByteArray());
+  request.setHeader(QNetworkRequest::UserAgentHeader, QLatin1String(kProductName));  // Qt would name a browser
   request.setTransferTimeout(kPatience);
   QNetworkReply* reply = network_.post(request, form.toString(QUrl::FullyEncoded).toUtf8());
   QObject::connect(reply, &QNetworkReply::finished, &network_, [reply, answered = std::move(answered)] {

@@ -245,16 +245,19 @@ void PageCanvas::paintEvent(QPaintEvent* event) {
   if (paintsGround) paintsGround(painter, event->rect());
   const QRect area = event->rect().translated(GetScrollPosition());
   const auto [first, last] = column_.Between(area.top() - kOutline, area.bottom() + kOutline);
+  // Long edits let the window paint, and may have taken pages away that the column still has.
+  const int there = shownDoc() ? dkDocGetPageCount(shownDoc()) : 0;
   for (int i = first; i <= last; ++i) {
     const QRect place = column_.page(i).translated(-GetScrollPosition());
     PaintPaper(painter, place);
     painter.save();
     painter.setClipRect(place);
     PaintPicture(painter, i);
-    for (const Layer& layer : layers_) layer(painter, i);
+    if (i < there)
+      for (const Layer& layer : layers_) layer(painter, i);
     painter.restore();
   }
-  for (int i = first; i <= last; ++i) {
+  for (int i = first; i <= std::min(last, there - 1); ++i) {
     painter.save();
     paintOver(painter, i);
     painter.restore();
