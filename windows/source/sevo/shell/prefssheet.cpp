@@ -1,7 +1,6 @@
 #include "sevo/shell/prefssheet.h"
 
 #include <QCheckBox>
-#include <QDesktopServices>
 #include <QFileInfo>
 #include <QUrl>
 #include <cmath>
@@ -20,6 +19,7 @@
 #include "sevo/shell/wishes.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
+#include "utils/desktop.h"
 #include "utils/filedialogs.h"
 #include "utils/msgbox.h"
 #include "utils/pagecontrols.h"
@@ -81,7 +81,7 @@ class EditingPage : public CPropertyPage {
     OnUser("log", [] {
       const QString path = QString::fromStdString(vnkLogGetPath());
       if (!QFileInfo::exists(path)) return showDone(translated("The log is still empty."));
-      QDesktopServices::openUrl(QUrl::fromLocalFile(path));
+      OpenOnDesktop(QUrl::fromLocalFile(path), translated("No program could be started for '%1'.").arg(path));
     });
     OnUser("showChanges", [this] { enableColour(); });
     OnUser("browse", [this] { chooseStamps(); });
