@@ -20,9 +20,14 @@ void widenColumns(const QFileDialog& dialog) {
   files->header()->setSectionResizeMode(0, QHeaderView::Stretch);
 }
 
-// Several names are typed in quotation marks. The dialog takes only those of them that its filter shows.
+// Several names are typed in quotation marks. The dialog takes only those of them that its filter shows, and for a
+// folder that is typed with its whole path the one that it is in.
 QStringList filesOf(const QFileDialog& dialog) {
   const auto* edit = dialog.findChild<QLineEdit*>(QStringLiteral("fileNameEdit"));
+  if (edit && dialog.fileMode() == QFileDialog::Directory) {
+    const QFileInfo typed(edit->text());
+    if (typed.isAbsolute() && typed.isDir()) return {QDir::cleanPath(typed.filePath())};
+  }
   QStringList files;
   if (edit && dialog.fileMode() == QFileDialog::ExistingFiles && edit->text().count(u'"') > 2) {
     const QStringList parts = edit->text().split(u'"');
@@ -103,9 +108,17 @@ QString askSaveFile(QWidget* parent, const QString& title, const QString& propos
   return file;
 }
 
+QString askExistingFolder(QWidget* parent, const QString& title, const QString& start) {
+  QFileDialog dialog(parent, title, start);
+  dialog.setFileMode(QFileDialog::Directory);
+  dialog.setOption(QFileDialog::ShowDirsOnly);
+  widenColumns(dialog);
+  return dialog.exec() == QDialog::Accepted ? filesOf(dialog).value(0) : QString();
+}
+
 QString askFolder(QWidget* parent, const QString& title, const QStringList& names) {
   for (;;) {
-    const QString folder = QFileDialog::getExistingDirectory(parent, title, GetDialogStartFolder());
+    const QString folder = askExistingFolder(parent, title, GetDialogStartFolder());
     if (folder.isEmpty()) return {};
     SetDialogStartFolder(folder);
     if (mayReplace(folder, names)) return folder;
