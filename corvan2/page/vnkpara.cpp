@@ -242,7 +242,9 @@ class ParaFinder {
       const VNKLine& only = line(para.first);
       const double before = only.left - room.left, behind = room.right - only.right;
       const bool alone = inset.lines == 1 || !(inset.mostLeft - inset.left < same);
-      if (right || (alone && behind < same && before > 4 * same))
+      // The only amount below a heading may have more white behind it.
+      const bool endsBelow = !ruled && inset.lines == 1 && tables_.GetAlignAmongOthers(only) == DKTLAlign::Right;
+      if (right || endsBelow || (alone && behind < same && before > 4 * same))
         para.props.align = DKTLAlign::Right;
       else if (centred || (alone && std::abs(before - behind) < same && before > 4 * same))
         para.props.align = DKTLAlign::Centre;
@@ -251,6 +253,7 @@ class ParaFinder {
         para.props.end = 0;
       }
       if (para.props.align != DKTLAlign::Left) para.props.start = para.props.first = 0;
+      if (endsBelow) para.props.end = std::max(behind, 0.0);
     }
   }
 
