@@ -20,14 +20,24 @@ void widenColumns(const QFileDialog& dialog) {
   files->header()->setSectionResizeMode(0, QHeaderView::Stretch);
 }
 
-// Several names are typed in quotation marks. The dialog takes only those of them that its filter shows, and for a
-// folder that is typed with its whole path the one that it is in.
+// Of what is typed with its whole path the dialog takes the folder, when that is the one that it shows.
+class FileDialog : public QFileDialog {
+ public:
+  using QFileDialog::QFileDialog;
+
+ protected:
+  void accept() override {
+    auto* edit = findChild<QLineEdit*>(QStringLiteral("fileNameEdit"));
+    const QFileInfo typed(edit ? edit->text() : QString());
+    if (typed.isAbsolute() && !typed.fileName().isEmpty() && QDir(typed.absolutePath()) == directory())
+      edit->setText(typed.fileName());
+    QFileDialog::accept();
+  }
+};
+
+// Several names are typed in quotation marks. The dialog takes only those of them that its filter shows.
 QStringList filesOf(const QFileDialog& dialog) {
   const auto* edit = dialog.findChild<QLineEdit*>(QStringLiteral("fileNameEdit"));
-  if (edit && dialog.fileMode() == QFileDialog::Directory) {
-    const QFileInfo typed(edit->text());
-    if (typed.isAbsolute() && typed.isDir()) return {QDir::cleanPath(typed.filePath())};
-  }
   QStringList files;
   if (edit && dialog.fileMode() == QFileDialog::ExistingFiles && edit->text().count(u'"') > 2) {
     const QStringList parts = edit->text().split(u'"');
@@ -49,7 +59,7 @@ QStringList run(QFileDialog& dialog) {
 }
 
 QStringList askExisting(QWidget* parent, const QString& title, const QString& filter, QFileDialog::FileMode mode) {
-  QFileDialog dialog(parent, title, GetDialogStartFolder());
+  FileDialog dialog(parent, title, GetDialogStartFolder());
   dialog.setFileMode(mode);
   dialog.setNameFilters(translated(filter).split(QStringLiteral(";;")) + QStringList(translated("All Files (*)")));
   return run(dialog);
@@ -90,7 +100,7 @@ QStringList askOpenFiles(QWidget* parent, const QString& title, const QString& f
 QString askSaveFile(QWidget* parent, const QString& title, const QString& proposed, const QString& filter,
                     const QString& suffix, QString* chosenFilter) {
   const QFileInfo info(proposed);
-  QFileDialog dialog(parent, title, info.absolutePath());
+  FileDialog dialog(parent, title, info.absolutePath());
   dialog.setAcceptMode(QFileDialog::AcceptSave);
   const QStringList filters = translated(filter).split(QStringLiteral(";;"));
   dialog.setNameFilters(filters + QStringList(translated("All Files (*)")));
@@ -109,11 +119,11 @@ QString askSaveFile(QWidget* parent, const QString& title, const QString& propos
 }
 
 QString askExistingFolder(QWidget* parent, const QString& title, const QString& start) {
-  QFileDialog dialog(parent, title, start);
+  FileDialog dialog(parent, title, start);
   dialog.setFileMode(QFileDialog::Directory);
   dialog.setOption(QFileDialog::ShowDirsOnly);
   widenColumns(dialog);
-  return dialog.exec() == QDialog::Accepted ? filesOf(dialog).value(0) : QString();
+  return dialog.exec() == QDialog::Accepted ? dialog.selectedFiles().value(0) : QString();
 }
 
 QString askFolder(QWidget* parent, const QString& title, const QStringList& names) {
