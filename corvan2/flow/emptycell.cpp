@@ -26,6 +26,16 @@ bool isWithin(double value, double from, double to) {
   return value > from && value < to;
 }
 
+// Of the letters: frames may have room beyond their cell.
+Point middleOf(const DKTLStory& story, std::uint32_t galley) {
+  double left = HUGE_VAL, right = -HUGE_VAL;
+  for (const DKTLLine& line : dkTLGalleyGetLines(story, galley)) {
+    left = std::min(left, line.x);
+    right = std::max(right, line.x + static_cast<double>(line.width));
+  }
+  return {(left + right) / 2, rectCentre(story.galleys[galley].box).y};
+}
+
 DKTLSelection firstLetterOf(const Neighbour& one) {
   const std::uint32_t first = dkTLGalleyGetLines(*one.story, one.galley).front().first;
   return {one.story, first, first + 1};
@@ -49,7 +59,7 @@ std::optional<VNKEmptyCell> vnkPageFindEmptyCell(DKPage* page, Point point) {
     for (std::uint32_t i = 0; i < story->galleys.size(); ++i) {
       const DKTLGalley& galley = story->galleys[i];
       if (galley.page != page || !dkMatrixIsIdentity(galley.turn) || dkTLGalleyGetLines(*story, i).empty()) continue;
-      const Point middle = rectCentre(galley.box);
+      const Point middle = middleOf(*story, i);
       const bool besides = isWithin(middle.y, cell.bottom, cell.top), above = isWithin(middle.x, cell.left, cell.right);
       if (besides && above) return {};
       if (!isWithin(middle.x, grid.box.left, grid.box.right) || !isWithin(middle.y, grid.box.bottom, grid.box.top))

@@ -235,13 +235,22 @@ TEST(Analysis, HeadsOfShortSectionsAreKnownByTheirPageNumbers) {
 }
 
 TEST(Analysis, ATitleInTheMiddleOfTheSheetStaysThere) {
-  // Its letters are 17.23 points wide.
-  const EditedPage edited(
-      pageWith("91.385 80 Td (Amount) Tj -81.385 -30 Td (This is more than half as wide as the sheet is.) Tj"));
+  // Its letters are 17.23 points wide. The mark of a footnote may stand beside the middle.
+  for (const std::string mark : {"", "/F 3 Tf 2 Ts (1) Tj /F 5 Tf 0 Ts "}) {
+    const EditedPage edited(pageWith("91.385 80 Td (Amount) Tj " + mark +
+                                     "-81.385 -30 Td (This is more than half as wide as the sheet is.) Tj"));
+    std::vector<DKTLStory*> stories;
+    ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+    EXPECT_EQ(stories[0]->paras[0].props.align, DKTLAlign::Centre) << mark;
+    EXPECT_GT(stories[0]->galleys[0].box.right, 185) << "its lines are as long as the margins allow";
+  }
+}
+
+TEST(Analysis, InitialsAreNoLabelOfAnItem) {
+  const EditedPage edited(pageWith("10 80 Td (R. J. Smythe tells what he has seen there.) Tj"));
   std::vector<DKTLStory*> stories;
   ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-  EXPECT_EQ(stories[0]->paras[0].props.align, DKTLAlign::Centre);
-  EXPECT_GT(stories[0]->galleys[0].box.right, 185) << "its lines are as long as the margins allow";
+  EXPECT_NEAR(stories[0]->paras[0].props.start, stories[0]->paras[0].props.first, 0.1);
 }
 
 TEST(Analysis, AnAddressBelowACentredNameIsALineOfItsOwn) {

@@ -274,6 +274,18 @@ TEST_F(Typing, AnEmptyCellGetsItsOwnText) {
   }
 }
 
+// Without lines its texts have room beyond the cells.
+TEST_F(Typing, TheLastColumnOfATableIsClickedAsTheOthers) {
+  open(
+      "0.5 w 10 72 185 0 re S BT /F 8 Tf 12 76 Td (Day) Tj 60 0 Td (Room) Tj 60 0 Td (Seats) Tj -120 -15 Td (Monday) "
+      "Tj "
+      "60 0 Td (Hall A) Tj 60 0 Td (120) Tj -120 -13 Td (Tuesday) Tj 60 0 Td (Hall B) Tj 60 0 Td (80) Tj -120 -13 Td "
+      "(Wednesday) Tj 60 0 Td (Hall C) Tj 60 0 Td (35) Tj ET");
+  click("120", 1);
+  type("5");
+  EXPECT_NE(text().find("1520"), std::string::npos) << text();
+}
+
 // What a keyboard needs for these signs differs.
 TEST_F(Typing, SignsWithCtrlChangeTheMarkedText) {
   open(kText);
