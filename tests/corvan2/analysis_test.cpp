@@ -210,6 +210,21 @@ TEST(Analysis, HeadsThatEndWithTheTextAreSetRight) {
   EXPECT_LT(stories[1]->galleys[0].box.left, 40) << "so far it may grow";
 }
 
+// A line by itself is as wide as all text of its page.
+TEST(Analysis, ABlankPageWithAHeadTakesItFromNoOther) {
+  const std::string text =
+      "BT /F 5 Tf 10 90 Td (The Boat) Tj 0 -20 Td (All of this text is as wide as the column that it stands in.) Tj 0 "
+      "-6 Td (It ends.) Tj ET";
+  PdfBuilder pdf = PdfBuilder::Page("BT /F 5 Tf 10 90 Td (Contents) Tj ET", kFonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R 7 0 R]/Count 3/MediaBox[0 0 200 100]>>");
+  for (const char* contents : {"6 0 R", "8 0 R"}) {
+    pdf.Add("<</Type/Page/Parent 2 0 R/Resources<<" + std::string(kFonts) + ">>/Contents " + contents + ">>");
+    pdf.AddStream("", text);
+  }
+  const EditedPage edited(pdf);
+  EXPECT_EQ(std::ranges::count_if(vnkPageAnalyse(edited.page(1)).galleys, &VNKGalley::running), 1);
+}
+
 TEST(Analysis, HeadsOfShortSectionsAreKnownByTheirPageNumbers) {
   constexpr const char* kSections[] = {"Introduction", "Getting started", "Options", "Fonts", "Index"};
   const auto headsOn = [&](int step, const char* others = "5") {

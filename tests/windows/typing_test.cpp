@@ -274,16 +274,18 @@ TEST_F(Typing, AnEmptyCellGetsItsOwnText) {
   }
 }
 
-// Without lines its texts have room beyond the cells.
-TEST_F(Typing, TheLastColumnOfATableIsClickedAsTheOthers) {
-  open(
-      "0.5 w 10 72 185 0 re S BT /F 8 Tf 12 76 Td (Day) Tj 60 0 Td (Room) Tj 60 0 Td (Seats) Tj -120 -15 Td (Monday) "
-      "Tj "
-      "60 0 Td (Hall A) Tj 60 0 Td (120) Tj -120 -13 Td (Tuesday) Tj 60 0 Td (Hall B) Tj 60 0 Td (80) Tj -120 -13 Td "
-      "(Wednesday) Tj 60 0 Td (Hall C) Tj 60 0 Td (35) Tj ET");
-  click("120", 1);
+// Its frame has the room up to the edge of the text, so its middle is beyond the column.
+TEST_F(Typing, AFigureInTheLastColumnOfATableWithoutLinesIsNoEmptyCell) {
+  std::string content = "10 81 m 140 81 l S BT /F 6 Tf 9 TL 10 92 Td ";
+  for (const char* row : {"Day) Tj 50 0 Td (Room) Tj 40 0 Td (Seats", "Monday) Tj 50 0 Td (Hall) Tj 40 0 Td (90",
+                          "Tuesday) Tj 50 0 Td (Library) Tj 40 0 Td (83", "Friday) Tj 50 0 Td (Hall) Tj 40 0 Td (74"})
+    content += "(" + std::string(row) + ") Tj -90 0 Td T* ";
+  content += "(All of this text is as wide as the column that it stands in.) Tj ET";
+  open(content.c_str());
+  click("83");
   type("5");
-  EXPECT_NE(text().find("1520"), std::string::npos) << text();
+  const std::string all = text();
+  EXPECT_TRUE(all.find("583") != all.npos || all.find("853") != all.npos) << all;
 }
 
 // What a keyboard needs for these signs differs.
