@@ -19,6 +19,7 @@
 #include "corvan2/flow/flowpages.h"
 #include "corvan2/flow/flowpush.h"
 #include "corvan2/flow/flowroom.h"
+#include "corvan2/flow/levelcolumns.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/page/surroundings.h"
 #include "corvan2/page/vnkpage.h"
@@ -228,6 +229,7 @@ static bool findRoom(DKTLStory& story, VNKFlowRoom& room) {
   const auto hasPictures = [](const DKTLGalley& galley) { return !galley.around.empty(); };
   if (std::ranges::any_of(story.galleys, hasPictures))
     return vnkFlowFindRoom(story, {}, room) || vnkFlowFindRoom(story, {0, 0, true}, room);
+  if (vnkFlowLevelColumns(story, room)) return true;
   for (const double gives : kGives)
     if (vnkFlowFindRoom(story, {gives}, room)) return true;
   for (int lower = 1; lower <= kMostLower; ++lower)

@@ -575,6 +575,11 @@ class ParaFinder {
       if (const double reached = static_cast<double>(extent.next); reached != 0 && reached > longest)
         next = std::min(next, reached);
     const double size = page_.lines[galley_->lines.front()].size;
+    const auto isFull = [this](std::uint32_t i) { return page_.lines[i].full; };
+    if (std::ranges::count_if(galley_->lines, isFull) * 2 > std::ssize(galley_->lines)) {
+      const double end = margins_[galley_->turn].right;  // one more letter would reach beyond it
+      return end > longest && end < longest + size ? end : longest;
+    }
     const std::ptrdiff_t lines = std::ranges::count_if(like, isRunningText);
     // Both margins may be as wide as each other. That counts for paragraphs of one line each, too, if there are
     // several.
