@@ -355,9 +355,11 @@ double usualSize(const std::vector<const Facts*>& pages) {
 
 }  // namespace
 
-double VNKSurroundings::Leading(double size) const {
+double VNKSurroundings::Leading(double size, double height) const {
+  constexpr double kUsual = 1.2, kMost = 2;  // times the size; some fonts tell more than is true
+  const double usual = height > kUsual * size && height < kMost * size ? height : kUsual * size;
   const auto found = leadings.find(sizeKey(size));
-  if (found == leadings.end()) return 1.2 * size;
+  if (found == leadings.end()) return usual;
   int most = 0;
   for (const auto& [distance, times] : found->second) most = std::max(most, times);
   // The smallest that is frequent: space between paragraphs only adds to it. Few lines that are far apart are no text.
@@ -365,7 +367,7 @@ double VNKSurroundings::Leading(double size) const {
   for (const auto& [distance, times] : found->second)
     if (times * 4 > most && distance > 8 * size && distance < (times < kEnough ? 16 : 22) * size)
       return distance / 10.0;
-  return 1.2 * size;
+  return usual;
 }
 
 // A heading may begin a page where others say "(continued)".
