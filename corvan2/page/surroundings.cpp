@@ -356,8 +356,8 @@ double usualSize(const std::vector<const Facts*>& pages) {
 }  // namespace
 
 double VNKSurroundings::Leading(double size, double height) const {
-  constexpr double kUsual = 1.2, kMost = 2;  // times the size; some fonts tell more than is true
-  const double usual = height > kUsual * size && height < kMost * size ? height : kUsual * size;
+  constexpr double kUsual = 1.2, kHigh = 1.5, kHighest = 2;  // times the size; Latin fonts tell more than they need
+  const double usual = height > kHigh * size && height < kHighest * size ? height : kUsual * size;
   const auto found = leadings.find(sizeKey(size));
   if (found == leadings.end()) return usual;
   int most = 0;

@@ -45,7 +45,7 @@ struct VNKSurroundings {
   double size = 0;      ///< of most text; 0 without any
 
   /// From one baseline to the next within a paragraph, for text of a size.
-  /// `height`: of its letters, which tells where no lines do.
+  /// `height`: of its letters, which tells where no lines do and these are high.
   double Leading(double size, double height = 0) const;
 };
 

@@ -73,6 +73,16 @@ TEST(Languages, ChineseParagraphsEndWithTheirShortLines) {
   EXPECT_NEAR(story.galleys.front().box.right, 110, 0.1);
 }
 
+// Some scripts need more room between their lines than Latin letters. Here no other lines tell it.
+TEST(Languages, LinesStandAsFarApartAsTheirFontNeeds) {
+  const EditedPage edited(
+      PdfBuilder::Page("BT /F 10 Tf 10 80 Td (ABABA BABAB ABABA BABABA) Tj 0 -16 Td (BABAB ABAB) Tj ET",
+                       "/Font<</F<</Type/Font/Subtype/TrueType/BaseFont/Lohit-Devanagari/FirstChar 32/LastChar 66"
+                       "/Widths[300 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 500 500]"
+                       "/Encoding<</Differences[65/uni0915/uni0917]>>>>>>"));
+  EXPECT_EQ(onlyStory(edited).paras.size(), 1);
+}
+
 // The nearest Latin words of a text in another script show how others are set.
 TEST(Languages, LatinWordsTakeTheFontOfOthers) {
   const EditedPage edited(PdfBuilder::Page(
