@@ -1012,7 +1012,9 @@ class LineFinder {
     const istr text = vnkLineText(page_, line);
     line.rightToLeft = std::any_of(text.begin(), text.end(), [](ichar c) { return vnkIsRtl(char32_t{c}); });
     line.fromRight = line.rightToLeft && istrIsRightToLeft(text);
-    line.hang = !text.empty() && vnkMayHang(char32_t{text.back()}) ? line.size : 0;
+    const char32_t last = text.empty() ? 0 : text.back(), before = text.size() < 2 ? 0 : text[text.size() - 2];
+    line.hang = vnkMayHang(before, last) ? line.size : 0;
+    line.full = vnkIsIdeograph(last) || vnkIsIdeograph(before);
     line.hyphen = text.size() > 1 && vnkIsHyphen(char32_t{text.back()}) && vnkIsAlpha(char32_t{text[text.size() - 2]});
     line.leader = hasLeader(text);
     istrview said = text;

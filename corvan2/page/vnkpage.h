@@ -78,6 +78,7 @@ struct VNKLine {
   bool bold = false, fixed = false;  ///< all of its letters
   bool leader = false;               ///< dots lead to what ends it, as in a table of contents
   bool hyphen = false;               ///< ends with a hyphen behind a letter
+  bool full = false;                 ///< ends with letters that fill any line, as Chinese ones do
   bool sentenceEnd = false;          ///< ends one
   bool lower = false;                ///< begins with a small letter
   VNKSpeech speech = {};             ///< with what somebody says
