@@ -20,6 +20,7 @@
 #include "corvan2/flow/flowpages.h"
 #include "corvan2/flow/flowpush.h"
 #include "corvan2/flow/flowroom.h"
+#include "corvan2/flow/levelcolumns.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/page/surroundings.h"
 #include "corvan2/page/vnkpage.h"
@@ -231,6 +232,7 @@ static bool findRoom(DKTLStory& story, VNKFlowRoom& room) {
   // Pictures beside the text stay, and so must its lines.
   const auto hasPictures = [](const DKTLGalley& galley) { return !galley.around.empty(); };
   if (std::ranges::any_of(story.galleys, hasPictures)) return find({}) || find({0, 0, true});
+  if (vnkFlowLevelColumns(story, room) && !vnkFlowHasClash(story, room)) return true;
   for (const double gives : kGives)
     if (find({gives})) return true;
   for (int lower = 1; lower <= kMostLower; ++lower)
