@@ -670,14 +670,17 @@ DKPage* Room::findPageBehind(const VNKFlowSpot& spot, DKPage* page) {
   return added && !ways_.adds ? nullptr : next;
 }
 
-// Few lines, or such that end higher up, are a card or a box of its own. Nor does text pass other pages on its way.
+// Few lines, or such that end higher up, are a card or a box of its own, and those among many strokes are labels of a
+// drawing. Nor does text pass other pages on its way.
 bool Room::fillsPage(const VNKFlowSpot& spot, const DKPage* page) {
-  constexpr double kFoot = 1.0 / 3;  // of the page
-  constexpr int kLines = 8;
+  constexpr double kFoot = 1.0 / 3;         // of the page
+  constexpr int kLines = 8, kStrokes = 10;  // the second: for each line
   const VNKFlowSheet& sheet = state_.sheets[spot.sheet];
+  const std::vector<VNKFlowRow>& rows = rowsOf(spot);
+  const std::ptrdiff_t lines = std::ranges::count_if(rows, &VNKFlowRow::text);
   return sheet.page == page &&
-         sheet.columns[spot.column].bottom < page->cropBox.bottom + kFoot * page->cropBox.height() &&
-         std::ranges::count_if(rowsOf(spot), &VNKFlowRow::text) >= kLines;
+         sheet.columns[spot.column].bottom < page->cropBox.bottom + kFoot * page->cropBox.height() && lines >= kLines &&
+         std::ssize(rows) - lines < kStrokes * lines;
 }
 
 }  // namespace
