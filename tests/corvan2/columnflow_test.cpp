@@ -122,6 +122,19 @@ TEST(ColumnFlow, WholeLinesGoOnToTheNextColumnAndPageAndComeBack) {
   EXPECT_EQ(second.Difference(DrawnPage(edited.doc(), 2, 1)), 0);
 }
 
+// Word processors level the columns of a section.
+TEST(ColumnFlow, ColumnsThatEndAtOneHeightDoSoAgain) {
+  const EditedPage edited(
+      PdfBuilder::Page("BT /F 5 Tf " + column(10, 90, 0, 6) + column(105, 90, 6, 6) + "ET", kFonts));
+  const std::string head = placeOf(edited.page(), u"106"), foot = placeOf(edited.page(), u"105");
+  Typed typed(edited, u"107 goes");
+  for (int i = 0; i < 2; ++i) typed.Type(kSentence);
+  EXPECT_EQ(placeOf(edited.page(), u"107").substr(0, 3), "10 ") << "of two more lines one is in each column";
+  EXPECT_EQ(placeOf(edited.page(), u"105"), foot);
+  typed.Delete(2 * kSentence.size());
+  EXPECT_EQ(placeOf(edited.page(), u"106"), head);
+}
+
 // Text that is taken out leaves no hole, and what has come back to a column stays there when people go on after
 // saving.
 TEST(ColumnFlow, WhatFollowsComesBackFromTheNextColumnAndPage) {
