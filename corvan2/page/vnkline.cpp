@@ -985,6 +985,8 @@ class LineFinder {
     double end = line.left;
     line.textLeft = line.left;
     bool white = false;
+    line.note = line.label && hasNote(line, line.words.front()) && !page_.words[line.words.front()].blankBehind &&
+                !page_.words[line.words[1]].blank && !page_.words[line.words[1]].gap;
     for (const std::uint32_t i : line.words) {
       VNKWord& each = page_.words[i];
       if (each.blank) continue;

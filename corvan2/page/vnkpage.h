@@ -72,6 +72,7 @@ struct VNKLine {
   bool fromRight = false;
 
   bool label = false;                ///< begins with the label of a list item
+  bool note = false;                 ///< that is the raised mark of a note, right before the text
   bool tab = false;                  ///< has one
   bool endsAtEdge = false;           ///< behind its tab something is set against the edge of the text
   bool bold = false, fixed = false;  ///< all of its letters

@@ -124,6 +124,7 @@ class ParaFinder {
       const Unpushed lines(page_, galley);
       const std::optional<Room> room = roomOf(galley);
       if (room) galley.box.left = std::min(galley.box.left, room->left);
+      if (!room && line(0).note) galley.box.left = std::min(galley.box.left, findBeginOfNote());
       edge_ = room ? std::max(std::min(room->right, findInCell()), galley.box.right)
                    : std::min(findEdge(), findNeighbour());
       const double limit = galley.place.isZone() ? vnkGalleyGetZone(page_, galley).right : HUGE_VAL;
@@ -536,11 +537,31 @@ class ParaFinder {
   }
   // Of all text on the pages around.
   std::optional<double> commonEdge() const {
-    std::vector<double> ends;
+    struct Text {
+      std::vector<double> ends = {};
+      std::optional<double> edge = {};
+      double width = 0;  ///< of the widest line that ends there
+    };
+    Text own, all;
+    const auto measure = [](Text& text, std::span<const std::pair<double, double>> lines) {
+      for (const auto& [left, right] : lines) text.ends.push_back(right);
+      std::ranges::sort(text.ends);
+      text.edge = sharedEdge(text.ends);
+      for (const auto& [left, right] : lines)
+        if (text.edge && std::abs(right - *text.edge) < kSameEdge) text.width = std::max(text.width, right - left);
+    };
+    std::vector<std::pair<double, double>> lines;
+    for (const VNKLine& line : page_.lines)
+      if (!line.running && page_.turns[line.turn].d > 0.999 && line.right - line.left > kNarrowest * line.size)
+        lines.emplace_back(line.left, line.right - line.hang);
+    measure(own, lines);
+    lines.clear();
     for (const VNKSurroundings::Extent& extent : around_.extents)
-      if (isRunningText(extent)) ends.push_back(static_cast<double>(extent.right));
-    std::sort(ends.begin(), ends.end());
-    return sharedEdge(ends);
+      if (isRunningText(extent)) lines.emplace_back(extent.left, extent.right);
+    measure(all, lines);
+    // Pages of a book that face each other have the same text at other places.
+    constexpr double kSameWidth = 2;  // points; signs hang over both edges
+    return own.edge && all.edge && std::abs(own.width - all.width) < kSameWidth ? own.edge : all.edge;
   }
   // Lines of its size that begin where the frame does. Where running text ends before the next column, the few others
   // are titles and footers that run across it.
@@ -904,6 +925,25 @@ class ParaFinder {
 
   // ---- How a paragraph was set
 
+  // Where the second line of a note begins, whose mark stands right before its text. Other lines of the frame show it;
+  // else only its first line is set in, and the text above it tells how far.
+  double findBeginOfNote() const {
+    constexpr double kLeast = 0.4, kMost = 2.5;  // ems
+    constexpr int kFewest = 2;                   // lines that begin there
+    const auto goesOn = std::ranges::find_if(galley_->lines, [this](std::uint32_t i) { return !page_.lines[i].note; });
+    if (goesOn != galley_->lines.end()) return page_.lines[*goesOn].left;
+    const VNKLine& note = line(0);
+    std::map<long, std::pair<int, double>> begins;  // by place in points: how many, and where
+    for (const VNKLine& each : page_.lines)
+      if (each.turn == note.turn && !each.running && each.base > note.base && each.right > note.left &&
+          each.left > note.left - kMost * note.size && each.left < note.left - kLeast * note.size) {
+        auto& [count, left] = begins[std::lround(each.left)];
+        left = each.left;
+        ++count;
+      }
+    const auto most = std::ranges::max_element(begins, {}, [](const auto& begin) { return begin.second.first; });
+    return most != begins.end() && most->second.first >= kFewest ? most->second.second : note.left;
+  }
   // Where a line ends, without what hangs over the edge.
   double endOf(const VNKLine& each) const {
     return each.right > edge_ && each.right < edge_ + std::max(kHangs * each.size, each.hang + kSameEdge) ? edge_
@@ -933,7 +973,10 @@ class ParaFinder {
     const VNKLine& head = line(para.first);
     const std::size_t lines = para.end - para.first;
     DKTLParaProps& props = para.props;
-    double left = lines > 1 ? line(para.first + 1).left : head.endsAtEdge || isSpoken(head) ? head.left : head.textLeft;
+    double left = lines > 1                           ? line(para.first + 1).left
+                  : head.note                         ? findBeginOfNote()
+                  : head.endsAtEdge || isSpoken(head) ? head.left
+                                                      : head.textLeft;
     double right = endOf(head);
     double least = head.left, most = head.left, shortest = right;
     for (std::size_t i = para.first; i < para.end; ++i) {

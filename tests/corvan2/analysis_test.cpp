@@ -635,6 +635,18 @@ TEST(Analysis, WhatIsTypedPushesTextThroughAllPages) {
   EXPECT_EQ(linesOf(edited.page()), places);
 }
 
+TEST(Analysis, ANoteOfOneLineGoesOnWhereTheTextAboveItBegins) {
+  const EditedPage edited(
+      pageWith("10 90 Td (All of this text is as wide as the column that it) Tj 0 -6 Td (stands in, and ends there.) "
+               "Tj /F 3 Tf 6 -44 Td (1) Tj /F 4 Tf 1.7 -1.5 Td (See the letter of May.) Tj"));
+  const VNKPage page = vnkPageAnalyse(edited.page());
+  ASSERT_EQ(page.galleys.size(), 2u);
+  const VNKGalley& note = page.galleys[1];
+  EXPECT_NEAR(note.box.left, 10, 0.1);
+  EXPECT_NEAR(note.paras.at(0).props.start, 0, 0.1);
+  EXPECT_NEAR(note.paras.at(0).props.first, 6, 0.3);
+}
+
 TEST(Analysis, TheNumberOfANoteBelongsToItsLineAlsoBehindABlank) {
   const EditedPage edited(
       pageWith("10 80 Td (some words that go on.) Tj /F 3.5 Tf 54 2 Td (1) Tj /F 5 Tf -54 -8 Td (And more) Tj"));
