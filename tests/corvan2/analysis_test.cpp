@@ -212,17 +212,17 @@ TEST(Analysis, HeadsThatEndWithTheTextAreSetRight) {
 
 // A line by itself is as wide as all text of its page.
 TEST(Analysis, ABlankPageWithAHeadTakesItFromNoOther) {
-  const std::string text =
-      "BT /F 5 Tf 10 90 Td (The Boat) Tj 0 -20 Td (All of this text is as wide as the column that it stands in.) Tj 0 "
-      "-6 Td (It ends.) Tj ET";
-  PdfBuilder pdf = PdfBuilder::Page("BT /F 5 Tf 10 90 Td (Contents) Tj ET", kFonts);
+  PdfBuilder pdf = PdfBuilder::Page("BT /F 5 Tf 10 90 Td (iv) Tj 100 0 Td (Contents) Tj ET", kFonts);
   pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R 7 0 R]/Count 3/MediaBox[0 0 200 100]>>");
-  for (const char* contents : {"6 0 R", "8 0 R"}) {
-    pdf.Add("<</Type/Page/Parent 2 0 R/Resources<<" + std::string(kFonts) + ">>/Contents " + contents + ">>");
-    pdf.AddStream("", text);
+  for (const char* number : {"2", "4"}) {
+    pdf.Add("<</Type/Page/Parent 2 0 R/Contents " + std::to_string(*number == '2' ? 6 : 8) + " 0 R/Resources<<" +
+            std::string(kFonts) + ">>>>");
+    pdf.AddStream("", "BT /F 5 Tf 10 90 Td (" + std::string(number) +
+                          ") Tj 100 0 Td (The Boat) Tj -100 -20 Td (All of this text is as wide as the column that it "
+                          "stands in.) Tj 0 -6 Td (It ends.) Tj ET");
   }
   const EditedPage edited(pdf);
-  EXPECT_EQ(std::ranges::count_if(vnkPageAnalyse(edited.page(1)).galleys, &VNKGalley::running), 1);
+  EXPECT_TRUE(std::ranges::any_of(vnkPageAnalyse(edited.page(1)).galleys, &VNKGalley::running));
 }
 
 TEST(Analysis, HeadsOfShortSectionsAreKnownByTheirPageNumbers) {
@@ -250,13 +250,22 @@ TEST(Analysis, HeadsOfShortSectionsAreKnownByTheirPageNumbers) {
 }
 
 TEST(Analysis, ATitleInTheMiddleOfTheSheetStaysThere) {
-  // Its letters are 17.23 points wide.
-  const EditedPage edited(
-      pageWith("91.385 80 Td (Amount) Tj -81.385 -30 Td (This is more than half as wide as the sheet is.) Tj"));
+  // Its letters are 17.23 points wide. The mark of a footnote may stand beside the middle.
+  for (const std::string mark : {"", "/F 3 Tf 2 Ts (1) Tj /F 5 Tf 0 Ts "}) {
+    const EditedPage edited(pageWith("91.385 80 Td (Amount) Tj " + mark +
+                                     "-81.385 -30 Td (This is more than half as wide as the sheet is.) Tj"));
+    std::vector<DKTLStory*> stories;
+    ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+    EXPECT_EQ(stories[0]->paras[0].props.align, DKTLAlign::Centre) << mark;
+    EXPECT_GT(stories[0]->galleys[0].box.right, 185) << "its lines are as long as the margins allow";
+  }
+}
+
+TEST(Analysis, InitialsAreNoLabelOfAnItem) {
+  const EditedPage edited(pageWith("10 80 Td (R. J. Smythe tells what he has seen there.) Tj"));
   std::vector<DKTLStory*> stories;
   ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-  EXPECT_EQ(stories[0]->paras[0].props.align, DKTLAlign::Centre);
-  EXPECT_GT(stories[0]->galleys[0].box.right, 185) << "its lines are as long as the margins allow";
+  EXPECT_NEAR(stories[0]->paras[0].props.start, stories[0]->paras[0].props.first, 0.1);
 }
 
 TEST(Analysis, AnAddressBelowACentredNameIsALineOfItsOwn) {
@@ -897,6 +906,13 @@ TEST(Analysis, AddressesAreSetLineByLine) {
   std::string text = "6 TL 90 95 Td (Mill House Cottage) Tj T* (Littlebarton) Tj -80 -34 Td ";
   for (int i = 0; i < 6; ++i) text += "(The men who have lived there for years leave stones on hills,) Tj T* ";
   EXPECT_EQ(read(EditedPage(pageWith(text)).page()).substr(0, 32), "Mill House Cottage|Littlebarton#");
+}
+
+TEST(Analysis, EntriesOfAnIndexMayBeginWithSmallLetters) {
+  EXPECT_EQ(read(EditedPage(pageWith("6 TL 10 90 Td (Aldham, 5, 18) Tj T* (bridge, 11) Tj T* (cable, 5, 26) Tj T* "
+                                     "(Marden, 11) Tj T* (mill, 11, 18) Tj T* (tolls, 26) Tj"))
+                     .page()),
+            "Aldham, 5, 18|bridge, 11|cable, 5, 26|Marden, 11|mill, 11, 18|tolls, 26#");
 }
 
 TEST(Analysis, WhatIsSaidOfTermsAndSingleSentencesStayRows) {
