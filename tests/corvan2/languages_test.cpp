@@ -73,6 +73,14 @@ TEST(Languages, ChineseParagraphsEndWithTheirShortLines) {
   EXPECT_NEAR(story.galleys.front().box.right, 110, 0.1);
 }
 
+// The price stands in a cell of its own, with the sign of the currency at its left.
+TEST(Languages, PricesAreReadAsTheirPageIs) {
+  const EditedPage edited(PdfBuilder::Page("BT /F 10 Tf 60 80 Td (BAAB BABA) Tj -50 -30 Td (S 64.00) Tj ET",
+                                           "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica"
+                                           "/Encoding<</Differences[65/uni05D0/uni05D1 83/uni20AA]>>>>>>"));
+  EXPECT_TRUE(read(edited).ends_with("64.00 \u20AA")) << read(edited);
+}
+
 // Some scripts need more room between their lines than Latin letters. Here no other lines tell it.
 TEST(Languages, LinesStandAsFarApartAsTheirFontNeeds) {
   const EditedPage edited(
