@@ -66,6 +66,7 @@ struct VNKLine {
   double firstWord = 0;          ///< width of the first word, with all its pieces
   double blank = 0;              ///< width of its usual white space
   double hang = 0;               ///< of what ends it, if that may stand beyond the edge of the text
+  double note = 0;               ///< width of the mark of a footnote that ends it: a title may be centred without it
   const DKFont* font = nullptr;  ///< of most of its letters
   std::uint16_t turn = 0;
   /// It is read from there, for the most part.

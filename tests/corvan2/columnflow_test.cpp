@@ -458,6 +458,24 @@ TEST(ColumnFlow, AGroundGrowsWithTheTextOnIt) {
   EXPECT_EQ(placeOf(edited.page(), u"107"), below);
 }
 
+// As those of posters and labels have.
+TEST(ColumnFlow, ABoxGivesTheWhiteAtItsFootBeforeItGrows) {
+  const EditedPage edited(PdfBuilder::Page(
+      "0.5 1 1 rg 5 55 190 41 re f 0 g BT /F 5 Tf " + column(10, 88, 0, 2) + column(10, 47, 6, 3) + "ET", kFonts));
+  const std::string ground = edited.Colour(150, 56), below = placeOf(edited.page(), u"107");
+  Typed typed(edited, u"101 goes");
+  typed.Type(kSentence);
+  EXPECT_EQ(edited.Colour(150, 53), "FFFFFF");
+  EXPECT_EQ(placeOf(edited.page(), u"107"), below);
+  std::size_t count = 1;
+  for (; count < 8 && edited.Colour(150, 53) != ground; ++count) typed.Type(kSentence);
+  EXPECT_EQ(edited.Colour(150, 53), ground);
+  EXPECT_NE(placeOf(edited.page(), u"107"), below);
+  typed.Delete(count * kSentence.size());
+  EXPECT_EQ(edited.Colour(150, 53), "FFFFFF");
+  EXPECT_EQ(placeOf(edited.page(), u"107"), below);
+}
+
 TEST(ColumnFlow, AFrameOfFourLinesStaysClosedWhenItsTextGrows) {
   // Each of them has a clip that cuts its ends askew.
   constexpr char kSides[] =
@@ -476,6 +494,17 @@ TEST(ColumnFlow, AFrameOfFourLinesStaysClosedWhenItsTextGrows) {
   EXPECT_EQ(edited.Colour(5, 69), side);
   typed.Delete(3 * kSentence.size());
   EXPECT_LE(before.Difference(DrawnPage(edited.doc(), 2)), 64);  // a shade at the corners
+}
+
+TEST(ColumnFlow, ALineForTheAnswerStaysBeforeItsStatement) {
+  const EditedPage edited(
+      PdfBuilder::Page("BT /F 5 Tf " + column(40, 90, 0, 6) + column(40, 40, 6, 3) + "ET 10 77 25 0.6 re f", kFonts));
+  const std::string line = edited.Colour(20, 77), below = placeOf(edited.page(), u"107");
+  ASSERT_NE(line, "FFFFFF");
+  Typed typed(edited, u"102 ends");
+  for (int i = 0; i < 3; ++i) typed.Type(kSentence);
+  EXPECT_EQ(edited.Colour(20, 77), line);
+  EXPECT_NE(placeOf(edited.page(), u"107"), below);
 }
 
 TEST(ColumnFlow, ABarOverOneWordStaysAsHighAsItsLine) {
@@ -598,6 +627,18 @@ TEST(ColumnFlow, NoTextGoesOnFromSlideToSlide) {
   Typed typed(edited, u"103 goes");
   for (int i = 0; i < 3; ++i) typed.Type(kSentence);
   EXPECT_EQ(placeOf(edited.page(1), u"111 "), first);
+}
+
+// Their titles may be no larger than the text, but they have the proportions of a screen.
+TEST(ColumnFlow, NoTextGoesOnFromSlideToSlideWithSmallTitles) {
+  PdfBuilder pdf = pages("BT /F 5 Tf " + column(10, 90, 0, 12) + "ET",
+                         "BT /F 5 Tf 10 90 Td (How it goes on) Tj " + column(10, 80, 12, 5) + "ET");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 160 100]>>");
+  const EditedPage edited(pdf);
+  const std::string first = placeOf(edited.page(1), u"How it");
+  Typed typed(edited, u"103 goes");
+  for (int i = 0; i < 3; ++i) typed.Type(kSentence);
+  EXPECT_EQ(placeOf(edited.page(1), u"How it"), first);
 }
 
 // As on both pages of a spread.
@@ -821,6 +862,22 @@ TEST(ColumnFlow, TextPassesNotesUnderItsColumnThoughNoLineIsAboveThem) {
   for (int i = 0; i < 2; ++i) typed.Type(kSentence);
   EXPECT_EQ(placeOf(edited.page(), u"university"), foot);
   EXPECT_EQ(placeOf(edited.page(), u"108").substr(0, 4), "105 ");
+}
+
+TEST(ColumnFlow, TextBelowALongerCaptionStaysAboveTheNotes) {
+  const std::string picture = "0.5 g 20 74 60 20 re f 0 g 0.3 w 10 27.5 m 40 27.5 l S ";
+  const EditedPage edited(
+      pages(picture + "BT /F 4 Tf 1 0 0 1 10 68 Tm (Figure 1: What is seen from the hill in May) Tj /F 5 Tf " +
+                column(10, 56, 0, 4) + "/F 2 Tf 1 0 0 1 12 23.5 Tm (1) Tj /F 4 Tf 0 -1.5 Td (The author says so) Tj ET",
+            "BT /F 5 Tf " + column(10, 90, 4, 8) + "ET"));
+  const std::string note = placeOf(edited.page(), u"The author");
+  EXPECT_NE(placeOf(edited.page(), u"103"), "");
+  Typed typed(edited, u"from the hill");
+  typed.Type(kSentence);
+  EXPECT_TRUE(typed.HasRoom());
+  EXPECT_EQ(placeOf(edited.page(), u"The author"), note);
+  EXPECT_EQ(placeOf(edited.page(), u"103"), "");
+  EXPECT_NE(placeOf(edited.page(1), u"103"), "");
 }
 
 TEST(ColumnFlow, PagesGetNoLongerWithEachSave) {
