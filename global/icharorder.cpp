@@ -40,7 +40,8 @@ void mendSurrogates(IstrOrder& order) {
 IstrOrder reorder(istrview text, UBiDiReorderingMode mode, bool fromRight) {
   IstrOrder order{istr(text), std::vector<std::uint32_t>(text.size())};
   std::iota(order.from.begin(), order.from.end(), 0);
-  if (!Letters(text).toLeft) return order;
+  const Letters letters(text);
+  if (!letters.toLeft && (letters.toRight || !fromRight)) return order;
   const std::unique_ptr<UBiDi, decltype(&ubidi_close)> line(ubidi_open(), ubidi_close);
   UErrorCode status = U_ZERO_ERROR;
   std::vector<int32_t> from(text.size());

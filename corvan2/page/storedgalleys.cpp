@@ -20,6 +20,17 @@ Rect boxOf(const VNKPage& page, const VNKLine& line) {
   return rectFromQuad(dkQuadTransform(line.stored->frame->quad, upright));
 }
 
+// Other programs note where frames and paragraphs begin, but not each line: then a word seems to belong to the line
+// above it. Raised letters say how far they are from their line, and initials are larger.
+bool hasLinesOfOthers(const VNKPage& page, const VNKLine& line) {
+  constexpr double kFarthest = 0.7, kInitial = 1.5;  // ems; times the size
+  return std::ranges::any_of(line.words, [&](std::uint32_t i) {
+    const VNKWord& word = page.words[i];
+    const DKTextReading* reading = word.text->layout ? word.text->layout->reading : nullptr;
+    return !reading && !word.blank && word.size < kInitial * line.size && line.base - word.base > kFarthest * line.size;
+  });
+}
+
 }  // namespace
 
 bool vnkLineIsOverset(const VNKPage& page, const VNKLine& line) {
@@ -38,7 +49,8 @@ bool vnkPageDropTornFrames(VNKPage& page) {
     if (!line.stored) continue;
     found.insert(line.stored->frame);
     // Lines may run out of their frame at the side, and below it where they have no room.
-    if (line.base > boxOf(page, line).top + kReach * line.size) torn.push_back(line.stored->frame);
+    if (line.base > boxOf(page, line).top + kReach * line.size || hasLinesOfOthers(page, line))
+      torn.push_back(line.stored->frame);
   }
   for (const VNKWord& word : page.words) {
     if (word.text->layout && found.insert(word.text->layout->frame).second) torn.push_back(word.text->layout->frame);

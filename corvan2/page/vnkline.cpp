@@ -93,6 +93,7 @@ class LineFinder {
     attachScripts();
     joinRows();
     for (VNKLine& line : page_.lines) finish(line);
+    turnNumbers();
     std::erase_if(page_.lines, [](const VNKLine& line) { return line.words.empty(); });
   }
 
@@ -1022,6 +1023,20 @@ class LineFinder {
     }
     return !number.empty() && vnkIsDigit(char32_t{number.front()}) &&
            std::ranges::all_of(number, [](ichar c) { return vnkIsDigit(char32_t{c}) || c == u'.'; });
+  }
+  // "64.00 ₪" has no letters: it is read as the page is.
+  void turnNumbers() const {
+    std::ptrdiff_t fromRight = 0;
+    std::vector<VNKLine*> numbers;
+    for (VNKLine& line : page_.lines) {
+      const istr text = vnkLineText(page_, line);
+      if (std::ranges::any_of(text, [](ichar c) { return vnkIsAlpha(char32_t{c}); }))
+        fromRight += line.fromRight ? 1 : -1;
+      else if (text.find(u' ') != istr::npos)
+        numbers.push_back(&line);
+    }
+    if (fromRight > 0)
+      for (VNKLine* line : numbers) line->fromRight = true;
   }
   void readLetters(VNKLine& line) const {
     const istr text = vnkLineText(page_, line);

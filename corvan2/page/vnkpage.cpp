@@ -10,6 +10,7 @@
 
 #include "corvan2/page/annots.h"
 #include "corvan2/page/knowncells.h"
+#include "corvan2/page/lettercolumns.h"
 #include "corvan2/page/surroundings.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dkpageredact.h"
@@ -88,6 +89,7 @@ static VNKPage readFrom(DKPage* page, bool right, bool alone, bool copies) {
   if (right || !vnkPageTakeWords(result)) vnkPageFindWords(result);
   if (!copies) vnkPageDropCopies(result);
   if (right) vnkPageTurnRound(result);
+  if (alone) vnkPageTurnLetterColumns(result);  // to be read and found; typed letters would lie on their side
   result.zones = vnkPageGetZones(page);
   readFields(result);
   vnkPageFindGrids(result);

@@ -101,7 +101,7 @@ class TextWriter {
           append(vnkIsSpace(char32_t{unit}) ? u' ' : unit, cells[code].box, word.text);
     }
     if (text_.text.size() > first && text_.text.back() == u' ') dropLast();
-    if (line.rightToLeft) dkPageTextTurnToRead(text_, first);
+    if (line.rightToLeft || line.fromRight) dkPageTextTurnToRead(text_, first, line.fromRight);
   }
   void append(ichar unit, const Rect& box, DKText* owner) {
     if (unit == u' ' && (text_.text.empty() || text_.text.back() == u' ')) return;

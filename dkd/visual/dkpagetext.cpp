@@ -67,8 +67,8 @@ bool dkTextBoxesAreOnOtherLines(const Rect& a, const Rect& b) {
   return std::abs(across) > (dkTextBoxIsUpright(a) ? a.height() : a.width());
 }
 
-void dkPageTextTurnToRead(DKPageText& text, std::size_t first) {
-  const IstrOrder order = istrToRead(istrview(text.text).substr(first));
+void dkPageTextTurnToRead(DKPageText& text, std::size_t first, bool fromRight) {
+  const IstrOrder order = istrToRead(istrview(text.text).substr(first), fromRight);
   const auto rearrange = [&](auto& values) {
     const std::vector shown(values.begin() + static_cast<std::ptrdiff_t>(first), values.end());
     for (std::size_t i = 0; i < shown.size(); ++i) values[first + i] = shown[order.from[i]];
@@ -91,7 +91,7 @@ DKPageText dkTextsRead(std::span<const DKText* const> texts) {
     read.owners.push_back(nullptr);
   };
   const auto endLine = [&] {
-    if (!turned && istrIsRightToLeft(istrview(read.text).substr(line))) dkPageTextTurnToRead(read, line);
+    if (!turned && istrIsRightToLeft(istrview(read.text).substr(line))) dkPageTextTurnToRead(read, line, true);
     append(u' ', {});
     turned = false;
     line = read.text.size();
@@ -172,7 +172,8 @@ std::vector<IstrMatch> findJoined(istrview text, const istr& wanted, const IstrF
     return at > 0 && at < text.size() && vnkIsAlnum(char32_t{text[at - 1]}) && vnkIsAlnum(char32_t{text[at]});
   };
   std::vector<IstrMatch> found;
-  for (IstrMatch match = istrFind(text, wanted, options); match; match = istrFind(text, wanted, options, match.at + 1)) {
+  for (IstrMatch match = istrFind(text, wanted, options); match;
+       match = istrFind(text, wanted, options, match.at + 1)) {
     if (isInWord(match.at) || isInWord(match.at + match.length)) continue;
     if (!found.empty() && match.at < found.back().at + found.back().length)
       found.back().length = match.at + match.length - found.back().at;

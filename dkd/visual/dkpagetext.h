@@ -23,7 +23,7 @@ struct DKPageText {
 /// looks of comments, where nobody needs paragraphs.
 DKPageText dkTextsRead(std::span<const DKText* const> texts);
 /// The end of a text is a line whose characters come from left to right. Hebrew and Arabic are read the other way.
-void dkPageTextTurnToRead(DKPageText& text, std::size_t first);
+void dkPageTextTurnToRead(DKPageText& text, std::size_t first, bool fromRight);
 
 struct DKTextRange {
   std::size_t first, length;

@@ -73,6 +73,14 @@ TEST(Languages, ChineseParagraphsEndWithTheirShortLines) {
   EXPECT_NEAR(story.galleys.front().box.right, 110, 0.1);
 }
 
+// The price stands in a cell of its own, with the sign of the currency at its left.
+TEST(Languages, PricesAreReadAsTheirPageIs) {
+  const EditedPage edited(PdfBuilder::Page("BT /F 10 Tf 60 80 Td (BAAB BABA) Tj -50 -30 Td (S 64.00) Tj ET",
+                                           "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica"
+                                           "/Encoding<</Differences[65/uni05D0/uni05D1 83/uni20AA]>>>>>>"));
+  EXPECT_TRUE(read(edited).ends_with("64.00 \u20AA")) << read(edited);
+}
+
 // Some scripts need more room between their lines than Latin letters. Here no other lines tell it.
 TEST(Languages, LinesStandAsFarApartAsTheirFontNeeds) {
   const EditedPage edited(
@@ -81,6 +89,21 @@ TEST(Languages, LinesStandAsFarApartAsTheirFontNeeds) {
                        "/Widths[300 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 500 500]"
                        "/Encoding<</Differences[65/uni0915/uni0917]>>>>>>"));
   EXPECT_EQ(onlyStory(edited).paras.size(), 1);
+}
+
+// Word processors draw vertical text letter by letter.
+TEST(Languages, ColumnsOfLettersAreReadFromTheRight) {
+  std::string content = "BT /F 10 Tf ";
+  for (const auto& [x, letters] : {std::pair(60, "ABBAC"), std::pair(45, "BBACA"), std::pair(30, "AAB")})
+    for (int i = 0; letters[i]; ++i)
+      content += "1 0 0 1 " + std::to_string(x) + " " + std::to_string(80 - 11 * i) + " Tm (" + letters[i] + ") Tj ";
+  const EditedPage edited(
+      PdfBuilder::Page(content + "ET",
+                       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Song/FirstChar 65/LastChar 67"
+                       "/Widths[1000 1000 1000]/Encoding<</Differences[65/uni4E00/uni4E8C/uni4E09]>>>>>>"));
+  const DKPageText text = vnkPageGetText(edited.page());
+  EXPECT_NE(text.text.find(u"\u4E00\u4E8C\u4E8C\u4E00\u4E09"), istr::npos) << read(edited);
+  EXPECT_LT(text.text.find(u"\u4E8C\u4E8C\u4E00\u4E09\u4E00"), text.text.find(u"\u4E00\u4E00\u4E8C"));
 }
 
 // The nearest Latin words of a text in another script show how others are set.

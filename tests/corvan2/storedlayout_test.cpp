@@ -467,6 +467,24 @@ TEST(StoredLayout, FilesCanBeWithoutIt) {
   }
 }
 
+// The first line of a page and each paragraph have points, all other lines have none.
+TEST(StoredLayout, LinesWithoutPointsAreReadOneByOne) {
+  PdfBuilder pdf = PdfBuilder::Page(
+      "BT /F 5 Tf 10 90 Td /VelnoObject<</Type/Galley/ID 1/Quad[10 60 10 95 150 95 150 60]>>DP "
+      "/VelnoObject<</Type/Para/Name/P>>DP /LineWrap MP (One of three) Tj 0 -6 Td (lines that the) Tj 0 -6 Td "
+      "(author had.) Tj ET",
+      std::string(kFonts) + "/Para<</P 5 0 R>>");
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/Dovra<</ModDate(D:2026)/MaxGID 9>>>>");
+  pdf.Add("<</Type/Para/TextAlign/Start>>");
+  pdf.Add("<</ModDate(D:2026)>>");
+  std::string file = pdf.File();
+  file.insert(file.rfind("/Root"), "/Info 6 0 R");
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(file), {}, doc), 0);
+  ASSERT_TRUE(dkDocLayoutInfoValid(doc.get()));
+  EXPECT_EQ(vnkPageGetText(dkDocGetPage(doc.get(), 0)).text, u"One of three lines that the author had.");
+}
+
 // They tell signs beside them which way to run; no font of the file may have them.
 TEST(StoredLayout, MarksForTheDirectionOfTextAreReadAndStay) {
   PdfBuilder pdf = PdfBuilder::Page(
