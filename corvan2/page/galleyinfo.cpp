@@ -193,8 +193,18 @@ class GalleyFinder {
            frame.base - next.base < kNextLine * next.size && frame.right - frame.left > kLong * next.size;
   }
 
+  // The one that goes on with a last word so short that it ends before the indented first line above it begins.
+  Frame* findIndentedAbove(const VNKLine& next) {
+    const auto found = std::ranges::find_if(frames_, [&](const Frame& frame) {
+      return frame.place == next.place && next.lower && next.right <= frame.left &&
+             frame.left - next.left < kFirstIndent * next.size && isIndented(frame, next);
+    });
+    return found == frames_.end() ? nullptr : &*found;
+  }
+
   // The one frame in sight above a line; nullptr where there are none or several.
   Frame* findAbove(const VNKLine& next) {
+    if (Frame* indented = findIndentedAbove(next)) return indented;
     std::vector<Frame*> over;
     for (Frame& frame : frames_) {
       if (next.place.cell >= 0 && frame.place != next.place) continue;  // behind a wall

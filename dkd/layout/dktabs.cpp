@@ -173,7 +173,8 @@ struct Dots {
   std::uint32_t first = 0, end = 0, sign = 0;
   double x = 0, width = 0;     ///< with the white space, from the frame's edge
   double begin = 0, step = 0;  ///< of the dots themselves
-  double last = 0;             ///< where the last one begins, when there is white behind it; else 0
+  double last = 0;             ///< where the last one begins
+  bool touch = false;          ///< no room for another is behind it
 };
 
 void makeTab(const DKTLStory& story, DKTLChar& c, double width) {
@@ -190,7 +191,7 @@ bool isDot(const DKTLChar& c) {
 // The dots from a character on, as far as they are even; returns how many.
 int readDots(const DKTLStory& story, const DKTLLine& line, std::uint32_t first, double x, Dots& dots) {
   constexpr double kEven = 0.25;  // of a step
-  dots = {first, first, first, x, 0, x, 0, 0};
+  dots = {first, first, first, x, 0, x};
   double last = x;
   int count = 0;
   for (std::uint32_t i = first; i < line.end; ++i) {
@@ -219,7 +220,7 @@ void takeWhiteSpace(const DKTLStory& story, const DKTLLine& line, Dots& dots) {
   dots.width = 0;
   for (std::uint32_t i = dots.first; i < dots.end; ++i) dots.width += dkTLCharWidth(story, story.chars[i]);
   constexpr double kTouching = 1.5;  // steps from the last one to the text
-  if (dots.x + dots.width - dots.last < kTouching * dots.step) dots.last = 0;
+  dots.touch = dots.x + dots.width - dots.last < kTouching * dots.step;
 }
 
 // A title that fills its line leaves no room for dots, but its number ends where the others do. Where the file says
@@ -312,7 +313,9 @@ static void findLeaders(DKTLStory& story) {
       DKTLParaProps& props = story.paras[para].props;
       // A single line tells nothing of the others: what was taken for their indent is what the dots lead to.
       if (line.flags & DKTL_LINE_FIRST && props.start > dots.x) props.start = props.first;
-      if (!single) stop = {right, DKTLTabKind::End, sign, dots.step, dots.begin, dots.last};
+      // Long numbers come up to the dots that end before them; those above show that they do.
+      const bool ends = !dots.touch || (known && std::abs(stop->last - dots.last) < kSameStop);
+      if (!single) stop = {right, DKTLTabKind::End, sign, dots.step, dots.begin, ends ? dots.last : 0};
       // Stops that the paragraph is known to have stay.
       std::vector<DKTLTab> tabs = props.tabs.value_or(std::vector<DKTLTab>());
       std::erase_if(tabs, [right](const DKTLTab& tab) { return tab.at > right - kSameStop; });

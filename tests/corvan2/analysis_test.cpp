@@ -108,26 +108,37 @@ TEST(Analysis, ParagraphsBeginWhereWhoeverSetThemBeganThem) {
       // Items of a list, whose label stands before the text.
       {"6 TL 10 90 Td (1.) Tj 8 0 Td (The first item runs over two lines, so the) Tj T* (second one begins below its "
        "text.) Tj -8 -6 Td (2.) Tj 8 0 Td (The second item.) Tj",
-       "1.\tThe first item runs over two lines, so the second one begins below its text.|2.\tThe second item.#"}};
+       "1.\tThe first item runs over two lines, so the second one begins below its text.|2.\tThe second item.#"},
+      // The last paragraph in small letters has the lines of larger ones.
+      {"6 TL 10 90 Td (These lines stand as near to each other as) Tj T* (all others do, here and anywhere else, but) "
+       "Tj "
+       "T* (then) Tj 0 -8 Td (Something begins whose lines are farther so) Tj 0 -8 Td (apart.) Tj",
+       "These lines stand as near to each other as all others do, here and anywhere else, but then|Something begins "
+       "whose lines are farther so apart.#"}};
   for (const auto& [content, expected] : kPages) EXPECT_EQ(read(EditedPage(pageWith(content)).page()), expected);
 }
 
 TEST(Analysis, LinesThatEndBelowEachOtherAreSetRight) {
-  // All letters are 5 points wide, blanks 3.
-  std::string content = "BT /F 10 Tf";
-  double before = 0;
-  for (const std::string line : {"these lines end at", "the very same edge and", "begin wherever they", "do so"}) {
-    const auto blanks = static_cast<double>(std::count(line.begin(), line.end(), ' '));
-    const double left = 190 - 5 * (static_cast<double>(line.size()) - blanks) - 3 * blanks;
-    content += " " + std::to_string(left - before) + (before == 0 ? " 80" : " -12") + " Td (" + line + ") Tj";
-    before = left;
+  const std::vector<std::string> texts[] = {
+      {"these lines end at", "the very same edge and", "begin wherever they", "do so"},
+      {"these lines end at", "begin wherever they", "stand wherever they", "do so"}};  // two are as long as each other
+  for (const std::vector<std::string>& lines : texts) {
+    // All letters are 5 points wide, blanks 3.
+    std::string content = "BT /F 10 Tf";
+    double before = 0;
+    for (const std::string& line : lines) {
+      const auto blanks = static_cast<double>(std::count(line.begin(), line.end(), ' '));
+      const double left = 190 - 5 * (static_cast<double>(line.size()) - blanks) - 3 * blanks;
+      content += " " + std::to_string(left - before) + (before == 0 ? " 80" : " -12") + " Td (" + line + ") Tj";
+      before = left;
+    }
+    const EditedPage edited(PdfBuilder::Page(content + " ET", evenFont()));
+    std::vector<DKTLStory*> stories;
+    ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+    ASSERT_EQ(stories.size(), 1u);
+    EXPECT_EQ(stories[0]->paras.size(), 1u);
+    EXPECT_EQ(stories[0]->paras[0].props.align, DKTLAlign::Right);
   }
-  const EditedPage edited(PdfBuilder::Page(content + " ET", evenFont()));
-  std::vector<DKTLStory*> stories;
-  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-  ASSERT_EQ(stories.size(), 1u);
-  EXPECT_EQ(stories[0]->paras.size(), 1u);
-  EXPECT_EQ(stories[0]->paras[0].props.align, DKTLAlign::Right);
 }
 
 // A name under a short line of a letter may have its middle there, or its end.
@@ -199,6 +210,21 @@ TEST(Analysis, HeadsThatEndWithTheTextAreSetRight) {
   EXPECT_LT(stories[1]->galleys[0].box.left, 40) << "so far it may grow";
 }
 
+// A line by itself is as wide as all text of its page.
+TEST(Analysis, ABlankPageWithAHeadTakesItFromNoOther) {
+  const std::string text =
+      "BT /F 5 Tf 10 90 Td (The Boat) Tj 0 -20 Td (All of this text is as wide as the column that it stands in.) Tj 0 "
+      "-6 Td (It ends.) Tj ET";
+  PdfBuilder pdf = PdfBuilder::Page("BT /F 5 Tf 10 90 Td (Contents) Tj ET", kFonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R 7 0 R]/Count 3/MediaBox[0 0 200 100]>>");
+  for (const char* contents : {"6 0 R", "8 0 R"}) {
+    pdf.Add("<</Type/Page/Parent 2 0 R/Resources<<" + std::string(kFonts) + ">>/Contents " + contents + ">>");
+    pdf.AddStream("", text);
+  }
+  const EditedPage edited(pdf);
+  EXPECT_EQ(std::ranges::count_if(vnkPageAnalyse(edited.page(1)).galleys, &VNKGalley::running), 1);
+}
+
 TEST(Analysis, HeadsOfShortSectionsAreKnownByTheirPageNumbers) {
   constexpr const char* kSections[] = {"Introduction", "Getting started", "Options", "Fonts", "Index"};
   const auto headsOn = [&](int step, const char* others = "5") {
@@ -224,13 +250,22 @@ TEST(Analysis, HeadsOfShortSectionsAreKnownByTheirPageNumbers) {
 }
 
 TEST(Analysis, ATitleInTheMiddleOfTheSheetStaysThere) {
-  // Its letters are 17.23 points wide.
-  const EditedPage edited(
-      pageWith("91.385 80 Td (Amount) Tj -81.385 -30 Td (This is more than half as wide as the sheet is.) Tj"));
+  // Its letters are 17.23 points wide. The mark of a footnote may stand beside the middle.
+  for (const std::string mark : {"", "/F 3 Tf 2 Ts (1) Tj /F 5 Tf 0 Ts "}) {
+    const EditedPage edited(pageWith("91.385 80 Td (Amount) Tj " + mark +
+                                     "-81.385 -30 Td (This is more than half as wide as the sheet is.) Tj"));
+    std::vector<DKTLStory*> stories;
+    ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+    EXPECT_EQ(stories[0]->paras[0].props.align, DKTLAlign::Centre) << mark;
+    EXPECT_GT(stories[0]->galleys[0].box.right, 185) << "its lines are as long as the margins allow";
+  }
+}
+
+TEST(Analysis, InitialsAreNoLabelOfAnItem) {
+  const EditedPage edited(pageWith("10 80 Td (R. J. Smythe tells what he has seen there.) Tj"));
   std::vector<DKTLStory*> stories;
   ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-  EXPECT_EQ(stories[0]->paras[0].props.align, DKTLAlign::Centre);
-  EXPECT_GT(stories[0]->galleys[0].box.right, 185) << "its lines are as long as the margins allow";
+  EXPECT_NEAR(stories[0]->paras[0].props.start, stories[0]->paras[0].props.first, 0.1);
 }
 
 TEST(Analysis, AnAddressBelowACentredNameIsALineOfItsOwn) {
@@ -630,6 +665,10 @@ TEST(Analysis, AShortLineBelongsToTheIndentedOneAboveIt) {
   const EditedPage edited(
       pageWith("20 90 Td (The first line of a paragraph is indented, and its last) Tj -10 -6 Td (word) Tj"));
   EXPECT_EQ(linesOf(edited.page()), "90 84 # ");
+  const EditedPage shorter(
+      pageWith("20 90 Td (The first line of a paragraph is indented, and its last one ends where it) Tj "
+               "-10 -6 Td (is.) Tj"));
+  EXPECT_EQ(linesOf(shorter.page()), "90 84 # ");
   const EditedPage notes(
       pageWith("10 90 Td (All that is said in this text fills the column to its end, as these words do) Tj 10 -12 Td "
                "(1. The first note) Tj 0 -6 Td (2. The second one begins farther right than the line behind it) Tj "
@@ -655,6 +694,21 @@ TEST(Analysis, DotsThatLeadToPageNumbersMakeNoEdge) {
   EXPECT_TRUE(read(edited.page()).ends_with("7|What all of this is about\t8#")) << read(edited.page());
 }
 
+TEST(Analysis, DotsEndWhereThoseAboveDoHoweverLongTheNumberIs) {
+  const EditedPage edited(PdfBuilder::Page(
+      "BT /F 5 Tf 10 90 Td (About . . . . . . . . .) Tj 52.5 0 Td (7) Tj -52.5 -6 Td (Other . . . . . . . . .) Tj "
+      "50 0 Td (12) Tj ET",
+      evenFont()));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  ASSERT_EQ(stories.size(), 1u);
+  ASSERT_EQ(stories[0]->paras.size(), 2u);
+  for (const DKTLPara& para : stories[0]->paras) {
+    ASSERT_TRUE(para.props.tabs && !para.props.tabs->empty());
+    EXPECT_NEAR(para.props.tabs->back().last, 46, 0.1);
+  }
+}
+
 TEST(Analysis, EntriesOfContentsHaveTheirPageNumbersWithAndWithoutDots) {
   // Links are drawn last, and chapters have no dots.
   std::string content = "BT /F 5 Tf ";
@@ -672,8 +726,8 @@ TEST(Analysis, EntriesOfContentsHaveTheirPageNumbersWithAndWithoutDots) {
     show(18, y - 6, chapter + ".1");
   }
   EXPECT_EQ(read(EditedPage(PdfBuilder::Page(content + "ET", evenFont())).page()),
-            "1 Chapter\t2|1.1 What it is about\t2|2 Chapter\t6|2.1 What it is about\t6|3 Chapter\t10|"
-            "3.1 What it is about\t10#");
+            "1 Chapter\t2|1.1\tWhat it is about\t2|2 Chapter\t6|2.1\tWhat it is about\t6|3 Chapter\t10|"
+            "3.1\tWhat it is about\t10#");
 }
 
 // There are more dots beside them.
