@@ -18,7 +18,7 @@ namespace {
 
 constexpr double kPassed = 1;        // line of white at the foot, above which text goes on behind a picture
 constexpr double kSameSize = 0.1;    // points
-constexpr double kSpare = 1.2;       // lines of white that are no reason to look for one
+constexpr double kSpare = 0.8;       // lines of white that are no reason to look for one
 constexpr double kSpareOn = 2.5;     // likewise, before a paragraph that goes on: it has no other
 constexpr double kFits = 0.2;        // points below the foot, which is known no better
 constexpr double kTitleWhite = 0.8;  // lines above what begins a column, where nothing like it stands below other text
