@@ -163,7 +163,7 @@ void Room::addOwn(const VNKFlowSpot& spot, std::vector<VNKFlowRow>& rows) {
   const VNKFlowColumn& column = state_.sheets[spot.sheet].columns[spot.column];
   for (std::uint32_t i = 0; i < story_.lines.size(); ++i) {
     const DKTLLine& line = story_.lines[i];
-    if (!isInColumn(i, spot)) continue;
+    if (!isInColumn(i, spot) || vnkFlowIsGone(story_, line)) continue;
     const std::optional<double> place = state_.row ? std::nullopt : findPlaced(column, line);
     if (place) {
       room_.fixed.push_back({i, *place});
