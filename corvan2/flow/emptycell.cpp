@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <vector>
 
 #include "corvan2/flow/beginedit.h"
@@ -26,6 +27,29 @@ bool isWithin(double value, double from, double to) {
   return value > from && value < to;
 }
 
+struct FoundCell {
+  Rect table, box;
+};
+
+std::optional<FoundCell> findCell(DKPage* page, Point point) {
+  const std::shared_ptr<const VNKPage> read = vnkPageGetAnalysis(page);
+  if (!read || read->turns.empty() || !dkMatrixIsIdentity(read->turns[0])) return {};
+  const VNKCellPlace place = vnkPageFindCell(*read, 0, point);
+  if (place.grid < 0 || place.cell < 0) return {};
+  const VNKGrid& grid = read->grids[static_cast<std::size_t>(place.grid)];
+  return FoundCell{grid.box, grid.cells[static_cast<std::size_t>(place.cell)].box};
+}
+
+// Asks the lines, for a frame may reach beyond its cell, where there is room for more.
+bool hasLineIn(const DKTLStory& story, const DKPage* page, const Rect& cell) {
+  return std::ranges::any_of(story.lines, [&](const DKTLLine& line) {
+    const DKTLGalley& galley = story.galleys[line.galley];
+    const Point middle = rectCentre(dkTLLineGetBox(line));
+    return galley.page == page && dkMatrixIsIdentity(galley.turn) && isWithin(middle.x, cell.left, cell.right) &&
+           isWithin(middle.y, cell.bottom, cell.top);
+  });
+}
+
 DKTLSelection firstLetterOf(const Neighbour& one) {
   const std::uint32_t first = dkTLGalleyGetLines(*one.story, one.galley).front().first;
   return {one.story, first, first + 1};
@@ -37,12 +61,10 @@ std::optional<VNKEmptyCell> vnkPageFindEmptyCell(DKPage* page, Point point) {
   const VNKErrorGuard guard;
   std::vector<DKTLStory*> stories;
   if (vnkPageBeginEdit(page, stories)) return {};
-  const std::shared_ptr<const VNKPage> read = vnkPageGetAnalysis(page);
-  if (!read || read->turns.empty() || !dkMatrixIsIdentity(read->turns[0])) return {};
-  const VNKCellPlace place = vnkPageFindCell(*read, 0, point);
-  if (place.grid < 0 || place.cell < 0) return {};
-  const VNKGrid& grid = read->grids[static_cast<std::size_t>(place.grid)];
-  const Rect& cell = grid.cells[static_cast<std::size_t>(place.cell)].box;
+  const std::optional<FoundCell> at = findCell(page, point);
+  if (!at) return {};
+  const auto& [table, cell] = *at;
+  if (std::ranges::any_of(stories, [&](const DKTLStory* story) { return hasLineIn(*story, page, cell); })) return {};
 
   Neighbour row, column;
   for (DKTLStory* story : stories) {
@@ -51,9 +73,7 @@ std::optional<VNKEmptyCell> vnkPageFindEmptyCell(DKPage* page, Point point) {
       if (galley.page != page || !dkMatrixIsIdentity(galley.turn) || dkTLGalleyGetLines(*story, i).empty()) continue;
       const Point middle = rectCentre(galley.box);
       const bool besides = isWithin(middle.y, cell.bottom, cell.top), above = isWithin(middle.x, cell.left, cell.right);
-      if (besides && above) return {};
-      if (!isWithin(middle.x, grid.box.left, grid.box.right) || !isWithin(middle.y, grid.box.bottom, grid.box.top))
-        continue;
+      if (!isWithin(middle.x, table.left, table.right) || !isWithin(middle.y, table.bottom, table.top)) continue;
       const Neighbour here{story, i, galley.box, std::hypot(middle.x - point.x, middle.y - point.y)};
       if (besides && here.IsNearer(row)) row = here;
       if (above && here.IsNearer(column)) column = here;
@@ -70,4 +90,12 @@ std::optional<VNKEmptyCell> vnkPageFindEmptyCell(DKPage* page, Point point) {
   const double size = found.letters.size.value_or(0);
   if (row.story && size > 0) found.room.top = dkTLGalleyGetLines(*row.story, row.galley).front().y + size;
   return found;
+}
+
+bool vnkPageKeepCell(DKPage* page, Point point, std::vector<DKTLStory*>& stories) {
+  const std::optional<FoundCell> at = findCell(page, point);
+  const auto isHere = [&](const DKTLStory* story) { return hasLineIn(*story, page, at->box); };
+  if (!at || std::ranges::none_of(stories, isHere)) return false;
+  std::erase_if(stories, std::not_fn(isHere));
+  return true;
 }

@@ -274,6 +274,26 @@ TEST_F(Typing, AnEmptyCellGetsItsOwnText) {
   }
 }
 
+// The frame of a table's last column reaches up to the edge of the page, and its cells don't.
+TEST_F(Typing, AClickOnTheWordOfACellGoesIntoIt) {
+  open(
+      "BT /F 8 Tf 12 84 Td (May 12) Tj 60 0 Td (Open day) Tj -60 -10 Td (June 26) Tj 60 0 Td (Concert) Tj -60 -10 Td "
+      "(July 24) Tj 60 0 Td (Festival) Tj -60 -10 Td (July 29) Tj 60 0 Td (Last day) Tj ET");
+  click("Concert", 3);
+  type("s");
+  EXPECT_NE(text().find("Conscert"), std::string::npos) << text();
+}
+
+TEST_F(Typing, AClickBelowTheTextOfACellGoesIntoIt) {
+  open(
+      "0.5 w 10 33 180 22 re S 10 55 180 22 re S 100 33 m 100 77 l S BT /F 8 Tf 12 68 Td (Seals) Tj 92 0 Td (Hall) Tj "
+      "-92 -21 Td (Bears) Tj 92 0 Td (Yard) Tj ET");
+  QTest::mouseClick(view().viewport(), Qt::LeftButton, {},
+                    view().DocToClient(view().column().FromPage(0, {150, 57.5}).toPoint()));
+  type("s");
+  EXPECT_NE(text().find("Halls"), std::string::npos) << text();
+}
+
 // What a keyboard needs for these signs differs.
 TEST_F(Typing, SignsWithCtrlChangeTheMarkedText) {
   open(kText);
