@@ -191,8 +191,9 @@ void VNKParaReader::readLines(DKTLStory& story, const std::vector<const DKTLLine
   if (options_.layout && lines.size() == 1 && !options_.labels)
     vnkParaMarkTabs(info, items_.GetSize(info), options_.limits.tab);
   // Its number may stand elsewhere, but the dots that lead there are of this line.
-  const bool leads = options_.layout && info.props.tabs && !info.props.tabs->empty() &&
-                     info.props.tabs->back().leader && !info.runs.empty() && info.runs.back().text.ends_with(u'\t');
+  const bool leads = (options_.layout || info.props.align != DKTLAlign::Centre) && info.props.tabs &&
+                     !info.props.tabs->empty() && info.props.tabs->back().leader && !info.runs.empty() &&
+                     info.runs.back().text.ends_with(u'\t');
   vnkParaTrimEnd(info);
   if (leads && !info.runs.empty()) info.runs.back().text += u'\t';
   if (info.props.align == DKTLAlign::Centre && !options_.layout) {  // what is centred has no stops

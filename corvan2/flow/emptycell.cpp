@@ -40,14 +40,26 @@ std::optional<FoundCell> findCell(DKPage* page, Point point) {
   return FoundCell{grid.box, grid.cells[static_cast<std::size_t>(place.cell)].box};
 }
 
-// Asks the lines, for a frame may reach beyond its cell, where there is room for more.
-bool hasLineIn(const DKTLStory& story, const DKPage* page, const Rect& cell) {
-  return std::ranges::any_of(story.lines, [&](const DKTLLine& line) {
-    const DKTLGalley& galley = story.galleys[line.galley];
-    const Point middle = rectCentre(dkTLLineGetBox(line));
-    return galley.page == page && dkMatrixIsIdentity(galley.turn) && isWithin(middle.x, cell.left, cell.right) &&
-           isWithin(middle.y, cell.bottom, cell.top);
-  });
+// The last frame of a row may reach far beyond its column: what stands in a cell, its letters tell.
+Point findMiddle(const DKTLStory& story, std::uint32_t galley) {
+  const std::span<const DKTLLine> lines = dkTLGalleyGetLines(story, galley);
+  Rect letters = dkTLLineGetBox(lines.front());
+  for (const DKTLLine& line : lines) letters = rectUnion(letters, dkTLLineGetBox(line));
+  return rectCentre(letters);
+}
+
+bool isWithin(const Rect& cell, Point point) {
+  return isWithin(point.x, cell.left, cell.right) && isWithin(point.y, cell.bottom, cell.top);
+}
+
+bool hasTextIn(const DKTLStory& story, const DKPage* page, const Rect& cell) {
+  for (std::uint32_t i = 0; i < story.galleys.size(); ++i) {
+    const DKTLGalley& galley = story.galleys[i];
+    if (galley.page == page && dkMatrixIsIdentity(galley.turn) && !dkTLGalleyGetLines(story, i).empty() &&
+        isWithin(cell, findMiddle(story, i)))
+      return true;
+  }
+  return false;
 }
 
 DKTLSelection firstLetterOf(const Neighbour& one) {
@@ -64,16 +76,16 @@ std::optional<VNKEmptyCell> vnkPageFindEmptyCell(DKPage* page, Point point) {
   const std::optional<FoundCell> at = findCell(page, point);
   if (!at) return {};
   const auto& [table, cell] = *at;
-  if (std::ranges::any_of(stories, [&](const DKTLStory* story) { return hasLineIn(*story, page, cell); })) return {};
+  if (std::ranges::any_of(stories, [&](const DKTLStory* story) { return hasTextIn(*story, page, cell); })) return {};
 
   Neighbour row, column;
   for (DKTLStory* story : stories) {
     for (std::uint32_t i = 0; i < story->galleys.size(); ++i) {
       const DKTLGalley& galley = story->galleys[i];
       if (galley.page != page || !dkMatrixIsIdentity(galley.turn) || dkTLGalleyGetLines(*story, i).empty()) continue;
-      const Point middle = rectCentre(galley.box);
+      const Point middle = findMiddle(*story, i);
       const bool besides = isWithin(middle.y, cell.bottom, cell.top), above = isWithin(middle.x, cell.left, cell.right);
-      if (!isWithin(middle.x, table.left, table.right) || !isWithin(middle.y, table.bottom, table.top)) continue;
+      if (!isWithin(table, middle)) continue;
       const Neighbour here{story, i, galley.box, std::hypot(middle.x - point.x, middle.y - point.y)};
       if (besides && here.IsNearer(row)) row = here;
       if (above && here.IsNearer(column)) column = here;
@@ -94,7 +106,7 @@ std::optional<VNKEmptyCell> vnkPageFindEmptyCell(DKPage* page, Point point) {
 
 bool vnkPageKeepCell(DKPage* page, Point point, std::vector<DKTLStory*>& stories) {
   const std::optional<FoundCell> at = findCell(page, point);
-  const auto isHere = [&](const DKTLStory* story) { return hasLineIn(*story, page, at->box); };
+  const auto isHere = [&](const DKTLStory* story) { return hasTextIn(*story, page, at->box); };
   if (!at || std::ranges::none_of(stories, isHere)) return false;
   std::erase_if(stories, std::not_fn(isHere));
   return true;

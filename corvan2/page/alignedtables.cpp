@@ -55,7 +55,7 @@ class AlignedFinder {
     std::vector<const VNKWord*> words;
     for (const VNKWord& word : page_.words) {
       const auto isIn = [&](const Rect& box) { return rectHasPoint(box, vnkWordGetMiddle(word)); };
-      if (word.turn == turn_ && !word.blank && word.size > 0 && std::ranges::none_of(taken_, isIn))
+      if (word.turn == turn_ && !word.blank && !word.countsLines && word.size > 0 && std::ranges::none_of(taken_, isIn))
         words.push_back(&word);
     }
     if (words.empty() || words.size() > kMostWords) return;

@@ -86,6 +86,16 @@ TEST(ReadContent, LayoutsFindTheirWordsWhereBlanksWereJoined) {
   EXPECT_EQ(text.substr(last.first, last.end - last.first), u"word");
 }
 
+TEST(ReadContent, LinesToWriteOnGoOnToTheirEnd) {
+  const VNKContent content =
+      read(PdfBuilder::Page("BT /F 5 Tf 10 80 Td (York, ____________ Bath, ____________) Tj ET", kFonts));
+  ASSERT_EQ(content.items.size(), 1U);
+  const ParaInfo& para = std::get<ParaInfo>(content.items[0].what);
+  EXPECT_EQ(textOf(content.items[0]), u"York, ____________ Bath,\t");
+  ASSERT_TRUE(para.props.tabs && para.props.tabs->size() == 1);
+  EXPECT_EQ(para.props.tabs->front().leader, U'_');
+}
+
 TEST(ReadContent, LinesCanBeReadAsTheyStand) {
   const PdfBuilder pdf = PdfBuilder::Page(
       "BT /F 10 Tf 12 TL 10 80 Td (1.  An item that goes on in the next li-) Tj T* (    ne) Tj T* (2.  Another) Tj ET",

@@ -296,6 +296,23 @@ TEST(RowFlow, SumsStandAtTheRightThoughTheNextOneIsAsWide) {
   EXPECT_EQ(at.story->paras.front().props.align, DKTLAlign::Right);
 }
 
+TEST(RowFlow, TheOnlyAmountOfAnInvoiceEndsBelowItsHeading) {
+  std::string content = "BT /F 10 Tf 497 333 Td (Worth) Tj ET 57 320 484 .5 re f BT /F 10 Tf 12 TL 91 300 Td ";
+  for (const char* name : {"Net price", "Motor", "Power", "Torque", "Speed", "Voltage", "Circuit"})
+    content += "(" + std::string(name) + ") Tj T* ";
+  content += "ET BT /F 10 Tf 12 TL 210 300 Td ";
+  for (const char* value : {"each", "13.751", "0.18 kW", "1.27 Nm", "1350", "230 V", "star"})
+    content += "(" + std::string(value) + ") Tj T* ";
+  content += "ET BT /F 10 Tf 412 300 Td (12.50) Tj 81.09 0 Td (534.87) Tj ET";
+  PdfBuilder pdf = PdfBuilder::Page(content, kFonts);
+  pdf.Replace(
+      3, std::string("<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<") + kFonts + ">>/MediaBox[0 0 595 400]>>");
+  EditedPage page(pdf);
+  const DKTLSelection at = behind(page.page(), u"534.87");
+  ASSERT_TRUE(at.story);
+  EXPECT_EQ(at.story->paras.front().props.align, DKTLAlign::Right);
+}
+
 TEST(RowFlow, DigitsBelowEachOtherStandAtTheRight) {
   EditedPage page(
       PdfBuilder::Page("BT /F 5 Tf 45.5 83 Td (4) Tj 40 0 Td (6) Tj -40 -10 Td (7) Tj 40 0 Td (9) Tj ET "

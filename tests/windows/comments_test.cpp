@@ -98,11 +98,11 @@ TEST_F(Comments, CommentsAreListedChangedAndDeleted) {
     for (QTreeWidgetItemIterator row(tree); *row; ++row) all << (*row)->text(0);
     return all.join('|');
   };
-  EXPECT_EQ(texts(), "Pages|Page 2|First|Second|Types|Square|Second|Text|First|Authors|Ada|Text: First");
+  EXPECT_EQ(texts(), "Pages|Page 2|First|Second|Types|Note|First|Rectangle|Second|Authors|Ada|Note: First");
   tree->setCurrentItem(tree->topLevelItem(0)->child(0)->child(0));
   EXPECT_EQ(view().GetCurrentPage(), 1);
   typeInto(tree, "Changed");
-  EXPECT_TRUE(texts().endsWith("Ada|Text: Changed"));
+  EXPECT_TRUE(texts().endsWith("Ada|Note: Changed"));
   tree->setCurrentItem(tree->topLevelItem(0)->child(0));
   answering({press(QMessageBox::Yes)}, [&] { EXPECT_TRUE(run(Cmd::DeleteComment)); });
   EXPECT_EQ(texts(), "");
@@ -429,7 +429,7 @@ TEST_F(Comments, TheRowAndTheCommentSelectEachOther) {
   EXPECT_EQ(view().GetToolMode(), CTalvekSevoView::HandTool);
   typeInto(tree, "Changed");
   EXPECT_EQ(dkAnnotGetContents(comments()[0]), u"Changed") << "without what stands before it in the row";
-  EXPECT_EQ(tree->currentItem()->text(0), "Square: Changed");
+  EXPECT_EQ(tree->currentItem()->text(0), "Rectangle: Changed");
   view().setFocus();
   QTest::keyClick(&view(), Qt::Key_Delete);
   EXPECT_EQ(kinds(), "Square ");

@@ -150,6 +150,18 @@ TEST_F(Compare, TheListOfDifferencesDoesNotOutliveThem) {
   EXPECT_TRUE(frame().GetPane(Cmd::Differences)->isVisible());
   start({first});
   EXPECT_FALSE(frame().GetPane(Cmd::Differences)->isVisible());
+  frame().GetPane(Cmd::Differences)->show();  // as after a session that was cut off
+  ASSERT_TRUE(frame().OpenFile(second));
+  EXPECT_FALSE(frame().GetPane(Cmd::Differences)->isVisible());
+}
+
+TEST_F(Compare, FilesBesideEachOtherAreComparedWhenSomebodyOpensTheList) {
+  ASSERT_TRUE(frame().OpenFile(write("shown.pdf", text(10))));
+  answering({chooseFile(write("beside.pdf", text(9)))}, [&] { ASSERT_TRUE(run(Cmd::CompareWithAnotherFile)); });
+  ASSERT_TRUE(other());
+  EXPECT_TRUE(rows().isEmpty());
+  ASSERT_TRUE(run(Cmd::Differences));
+  EXPECT_TRUE(QTest::qWaitFor([&] { return rows().size() == 2; })) << rows().join('\n').toStdString();
 }
 
 TEST_F(Compare, AFileWrittenAnewIsReadAgain) {

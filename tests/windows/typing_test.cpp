@@ -274,14 +274,18 @@ TEST_F(Typing, AnEmptyCellGetsItsOwnText) {
   }
 }
 
-// The frame of a table's last column reaches up to the edge of the page, and its cells don't.
-TEST_F(Typing, AClickOnTheWordOfACellGoesIntoIt) {
-  open(
-      "BT /F 8 Tf 12 84 Td (May 12) Tj 60 0 Td (Open day) Tj -60 -10 Td (June 26) Tj 60 0 Td (Concert) Tj -60 -10 Td "
-      "(July 24) Tj 60 0 Td (Festival) Tj -60 -10 Td (July 29) Tj 60 0 Td (Last day) Tj ET");
-  click("Concert", 3);
-  type("s");
-  EXPECT_NE(text().find("Conscert"), std::string::npos) << text();
+// Its frame has the room up to the edge of the text, so its middle is beyond the column.
+TEST_F(Typing, AFigureInTheLastColumnOfATableWithoutLinesIsNoEmptyCell) {
+  std::string content = "10 81 m 140 81 l S BT /F 6 Tf 9 TL 10 92 Td ";
+  for (const char* row : {"Day) Tj 50 0 Td (Room) Tj 40 0 Td (Seats", "Monday) Tj 50 0 Td (Hall) Tj 40 0 Td (90",
+                          "Tuesday) Tj 50 0 Td (Library) Tj 40 0 Td (83", "Friday) Tj 50 0 Td (Hall) Tj 40 0 Td (74"})
+    content += "(" + std::string(row) + ") Tj -90 0 Td T* ";
+  content += "(All of this text is as wide as the column that it stands in.) Tj ET";
+  open(content.c_str());
+  click("83");
+  type("5");
+  const std::string all = text();
+  EXPECT_TRUE(all.find("583") != all.npos || all.find("853") != all.npos) << all;
 }
 
 TEST_F(Typing, AClickBelowTheTextOfACellGoesIntoIt) {

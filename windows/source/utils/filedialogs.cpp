@@ -20,6 +20,21 @@ void widenColumns(const QFileDialog& dialog) {
   files->header()->setSectionResizeMode(0, QHeaderView::Stretch);
 }
 
+// Of what is typed with its whole path the dialog takes the folder, when that is the one that it shows.
+class FileDialog : public QFileDialog {
+ public:
+  using QFileDialog::QFileDialog;
+
+ protected:
+  void accept() override {
+    auto* edit = findChild<QLineEdit*>(QStringLiteral("fileNameEdit"));
+    const QFileInfo typed(edit ? edit->text() : QString());
+    if (typed.isAbsolute() && !typed.fileName().isEmpty() && QDir(typed.absolutePath()) == directory())
+      edit->setText(typed.fileName());
+    QFileDialog::accept();
+  }
+};
+
 // Several names are typed in quotation marks. The dialog takes only those of them that its filter shows.
 QStringList filesOf(const QFileDialog& dialog) {
   const auto* edit = dialog.findChild<QLineEdit*>(QStringLiteral("fileNameEdit"));
@@ -44,7 +59,7 @@ QStringList run(QFileDialog& dialog) {
 }
 
 QStringList askExisting(QWidget* parent, const QString& title, const QString& filter, QFileDialog::FileMode mode) {
-  QFileDialog dialog(parent, title, GetDialogStartFolder());
+  FileDialog dialog(parent, title, GetDialogStartFolder());
   dialog.setFileMode(mode);
   dialog.setNameFilters(translated(filter).split(QStringLiteral(";;")) + QStringList(translated("All Files (*)")));
   return run(dialog);
@@ -85,7 +100,7 @@ QStringList askOpenFiles(QWidget* parent, const QString& title, const QString& f
 QString askSaveFile(QWidget* parent, const QString& title, const QString& proposed, const QString& filter,
                     const QString& suffix, QString* chosenFilter) {
   const QFileInfo info(proposed);
-  QFileDialog dialog(parent, title, info.absolutePath());
+  FileDialog dialog(parent, title, info.absolutePath());
   dialog.setAcceptMode(QFileDialog::AcceptSave);
   const QStringList filters = translated(filter).split(QStringLiteral(";;"));
   dialog.setNameFilters(filters + QStringList(translated("All Files (*)")));
@@ -103,9 +118,17 @@ QString askSaveFile(QWidget* parent, const QString& title, const QString& propos
   return file;
 }
 
+QString askExistingFolder(QWidget* parent, const QString& title, const QString& start) {
+  FileDialog dialog(parent, title, start);
+  dialog.setFileMode(QFileDialog::Directory);
+  dialog.setOption(QFileDialog::ShowDirsOnly);
+  widenColumns(dialog);
+  return dialog.exec() == QDialog::Accepted ? dialog.selectedFiles().value(0) : QString();
+}
+
 QString askFolder(QWidget* parent, const QString& title, const QStringList& names) {
   for (;;) {
-    const QString folder = QFileDialog::getExistingDirectory(parent, title, GetDialogStartFolder());
+    const QString folder = askExistingFolder(parent, title, GetDialogStartFolder());
     if (folder.isEmpty()) return {};
     SetDialogStartFolder(folder);
     if (mayReplace(folder, names)) return folder;

@@ -29,6 +29,8 @@ std::string GetPageNumberSuffix(int page);
 /// And for several, the first and the last: "-002-005".
 std::string GetPageNumberSuffix(const std::vector<int>& pages);
 
+/// A folder; empty when the user cancelled.
+QString askExistingFolder(QWidget* parent, const QString& title, const QString& start);
 /// A folder to write files of these names to. When some of them are there already, the user is asked once whether to
 /// replace them, and may choose another folder.
 QString askFolder(QWidget* parent, const QString& title, const QStringList& names);

@@ -3,7 +3,6 @@
 #include <QCollator>
 #include <QDir>
 #include <QDragEnterEvent>
-#include <QFileDialog>
 #include <QHeaderView>
 #include <QKeyEvent>
 #include <QLabel>
@@ -178,8 +177,8 @@ void CMultiFileDialog::BeginWith(const QString& path) {
 }
 
 void CMultiFileDialog::addFolder() {
-  const QString folder = QFileDialog::getExistingDirectory(
-      this, translated("Add a folder (and sub-folders) to the batch of files"), GetDialogStartFolder());
+  const QString folder = askExistingFolder(this, translated("Add a folder (and sub-folders) to the batch of files"),
+                                           GetDialogStartFolder());
   if (folder.isEmpty()) return;
   SetDialogStartFolder(folder);
   AddFiles({folder});

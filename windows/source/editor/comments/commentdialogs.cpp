@@ -29,36 +29,48 @@ const DKName kSubj = dkNameCreate("Subj");
 
 constexpr const char* kNoteIcons[] = {"Comment", "Help", "Insert", "Key", "NewParagraph", "Note", "Paragraph"};
 
-struct KindForm {
+struct Kind {
   const char* subtype;
+  const char* name;
   const char* form;
   const char* title;  ///< where the form has that of several kinds
 };
-constexpr KindForm kForms[] = {
-    {"Text", "NoteProperties", nullptr},
-    {"Stamp", "StampProperties", nullptr},
-    {"FreeText", "TextBoxProperties", nullptr},
-    {"Square", "ShapeProperties", "Rectangle Properties"},
-    {"Circle", "ShapeProperties", "Ellipse Properties"},
-    {"Polygon", "ShapeProperties", "Polygon Properties"},
-    {"PolyLine", "ShapeProperties", "Polygon Properties"},
-    {"Ink", "ShapeProperties", "Scribble Properties"},
-    {"Line", "ShapeProperties", "Line Properties"},
-    {"Underline", "HighlightProperties", "Underline Properties"},
-    {"StrikeOut", "HighlightProperties", "Strikethrough Properties"},
-    {"Squiggly", "HighlightProperties", "Underline Properties"},
-    {"Caret", "HighlightProperties", "Caret Properties"},
-    {"Highlight", "HighlightProperties", nullptr},  // and of kinds that are not known
+constexpr Kind kKinds[] = {
+    {"Text", "Note", "NoteProperties", nullptr},
+    {"Stamp", "Stamp", "StampProperties", nullptr},
+    {"FreeText", "Text box", "TextBoxProperties", nullptr},
+    {"Square", "Rectangle", "ShapeProperties", "Rectangle Properties"},
+    {"Circle", "Ellipse", "ShapeProperties", "Ellipse Properties"},
+    {"Polygon", "Polygon", "ShapeProperties", "Polygon Properties"},
+    {"PolyLine", "Polygon", "ShapeProperties", "Polygon Properties"},
+    {"Ink", "Scribble", "ShapeProperties", "Scribble Properties"},
+    {"Line", "Line", "ShapeProperties", "Line Properties"},
+    {"Underline", "Underlined text", "HighlightProperties", "Underline Properties"},
+    {"StrikeOut", "Struck out text", "HighlightProperties", "Strikethrough Properties"},
+    {"Squiggly", "Underlined text", "HighlightProperties", "Underline Properties"},
+    {"Caret", "Insertion mark", "HighlightProperties", "Caret Properties"},
+    {"Highlight", "Highlighted text", "HighlightProperties", nullptr},
 };
 
-const KindForm& formOf(const DKDict* annot) {
+const Kind* kindOf(const DKDict* annot) {
   const DKName subtype = dkDictGetName(annot, DKN.Subtype);
-  const KindForm* form = std::ranges::find_if(
-      kForms, [subtype](const KindForm& each) { return subtype && subtype->view() == each.subtype; });
-  return form == std::end(kForms) ? *std::prev(form) : *form;
+  const Kind* kind =
+      std::ranges::find_if(kKinds, [subtype](const Kind& each) { return subtype && subtype->view() == each.subtype; });
+  return kind == std::end(kKinds) ? nullptr : kind;
+}
+
+// Kinds that are not known have what highlights have.
+const Kind& formOf(const DKDict* annot) {
+  const Kind* kind = kindOf(annot);
+  return kind ? *kind : *std::prev(std::end(kKinds));
 }
 
 }  // namespace
+
+QString GetCommentKind(const DKDict* annot) {
+  const Kind* kind = kindOf(annot);
+  return kind ? translated(kind->name) : toQt(utf8toistr(dkDictGetName(annot, DKN.Subtype)->view()));
+}
 
 QString ShowLines(const istr& text) {
   return QString::fromStdU16String(text).replace(QStringLiteral("\r\n"), QStringLiteral("\n")).replace(u'\r', u'\n');

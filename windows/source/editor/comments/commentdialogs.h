@@ -28,6 +28,9 @@ struct CommentProperties {
 QString ShowLines(const istr& text);
 istr StoreLines(const QString& text);
 
+/// What a comment is, as people say it.
+QString GetCommentKind(const DKDict* annot);
+
 /// When a comment was changed last, as people read it.
 QString GetCommentDate(const DKDict* annot, bool withTime = true);
 

@@ -44,10 +44,10 @@ QIcon colourIcon(const DKDict* annot) {
 void showComment(QTreeWidgetItem& row, bool withKind) {
   const DKDict* annot = commentOf(&row).annot;
   const QString contents = toQt(dkAnnotGetContents(annot));
-  const DKName subtype = dkDictGetName(annot, DKN.Subtype);
-  const bool named = withKind || subtype == DKN.Stamp;
-  const QString text = named ? toQt(dkAnnotGetDisplayText(annot, DKAnnotPrefix::SubtypeOrStamp)) : contents;
-  const QString shown = text.trimmed().isEmpty() ? toQt(utf8toistr(subtype->view())) : text;
+  const QString kind = GetCommentKind(annot);
+  QString shown = contents.trimmed().isEmpty() ? kind : withKind ? kind + QStringLiteral(": ") + contents : contents;
+  if (dkDictGetName(annot, DKN.Subtype) == DKN.Stamp)
+    shown = toQt(dkAnnotGetDisplayText(annot, DKAnnotPrefix::SubtypeOrStamp));
   if (row.text(0) != shown) row.setText(0, shown);
   if (row.data(0, kContents).toString() != contents)
     row.setToolTip(0, Qt::convertFromPlainText(contents, Qt::WhiteSpaceNormal));
@@ -152,10 +152,7 @@ std::vector<CommentsPane::Entry> CommentsPane::entriesOn(int number) {
   for (int i = 0; page && i < dkPageGetAnnotCount(page); ++i) {
     DKDict* annot = dkPageGetAnnot(page, i);
     if (!dkAnnotIsComment(annot)) continue;
-    const std::string_view kind = dkDictGetName(annot, DKN.Subtype)->view();
-    entries.push_back({{number, annot},
-                       QString::fromUtf8(kind.data(), static_cast<qsizetype>(kind.size())),
-                       toQt(dkAnnotGetTitle(annot)).simplified()});
+    entries.push_back({{number, annot}, GetCommentKind(annot), toQt(dkAnnotGetTitle(annot)).simplified()});
   }
   return entries;
 }

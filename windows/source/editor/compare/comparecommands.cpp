@@ -26,8 +26,6 @@
 #include "utils/pagenumber.h"
 #include "utils/progress.h"
 
-namespace {}  // namespace
-
 CompareCommands::CompareCommands(CMainFrame& frame)
     : frame_(frame),
       pane_(new CDifferenceView(
@@ -40,6 +38,12 @@ CompareCommands::CompareCommands(CMainFrame& frame)
   Command(Cmd::CompareWithAnotherFile, &Me::OnAnotherFile, frame_.WhenOpen());
   CommandRange(Cmd::CompareHorizontal, Cmd::CompareVertical, &Me::OnArrangement, &Me::OnUpdateArrangement);
   frame.AddPane(pane_, Cmd::Differences);
+  connect(
+      pane_, &QDockWidget::visibilityChanged, this,
+      [this](bool visible) {
+        if (visible && view_ && !compared_) compare(path_, CompareOptions::Load(), other_);
+      },
+      Qt::QueuedConnection);
   reading_->setSingleShot(true);
   connect(reading_.get(), &QTimer::timeout, this, &Me::readNext);
   frame.GetSevoView().AddLayer([this](QPainter& painter, int page) {
@@ -86,6 +90,7 @@ void CompareCommands::showBeside(std::shared_ptr<DKDoc> other, const QString& pa
   pages_[0] = {};
   marks_.Clear();
   pane_->Clear();
+  pane_->Offer();
   result_ = {};
   compared_ = false;
   path_ = path;
@@ -105,6 +110,7 @@ void CompareCommands::showBeside(std::shared_ptr<DKDoc> other, const QString& pa
 
 void CompareCommands::end() {
   reading_->stop();
+  pane_->PutAway();  // also when it is still there from a session that was cut off
   if (!view_) return;
   frame_.ShowBeside(nullptr);
   for (auto& name : names_) name.reset();
@@ -112,7 +118,6 @@ void CompareCommands::end() {
   view_->Leave();
   view_.release()->deleteLater();  // it may be drawing
   pane_->Clear();
-  pane_->PutAway();
   marks_.Clear();
   result_ = {};
   pages_[0] = pages_[1] = {};

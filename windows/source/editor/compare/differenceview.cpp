@@ -134,7 +134,7 @@ CDifferenceView::CDifferenceView(QWidget* parent, Show show)
 void CDifferenceView::Clear() {
   const QScopedValueRollback<bool> filling(filling_, true);
   list_->clear();
-  filled_ = false;
+  filled_ = offered_ = false;
   SayWhenEmpty(translated("This document has not been compared."));
 }
 

@@ -20,7 +20,9 @@ class CDifferenceView : public CDockablePane {
   void Clear();
   /// Until the list is made anew its places may be wrong.
   void SetOutdated(bool on);
-  bool HasContent() const override { return filled_; }
+  /// Another document is shown, with which the open one is compared as soon as somebody looks here. `Clear` ends it.
+  void Offer() { offered_ = true; }
+  bool HasContent() const override { return filled_ || offered_; }
 
  private:
   void addRow(QTreeWidgetItem* parent, const VNKDifference& row, int index, int number);
@@ -29,5 +31,5 @@ class CDifferenceView : public CDockablePane {
   QTreeWidget* list_;
   DKDoc *other_ = nullptr, *open_ = nullptr;  ///< while the list is filled
   QString otherName_;
-  bool filled_ = false, filling_ = false;
+  bool filled_ = false, filling_ = false, offered_ = false;
 };

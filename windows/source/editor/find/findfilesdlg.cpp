@@ -3,7 +3,6 @@
 #include <QCheckBox>
 #include <QComboBox>
 #include <QDir>
-#include <QFileDialog>
 #include <QFileInfo>
 #include <QHeaderView>
 #include <QKeyEvent>
@@ -80,7 +79,7 @@ class SetupFolders : public CDialog {
     connect(Item<QPushButton>(button), &QPushButton::clicked, this, [this, box, &folder] {
       Read();
       const QString start = folder.isEmpty() ? GetDialogStartFolder() : folder;
-      const QString chosen = QFileDialog::getExistingDirectory(this, translated("Setup Folders"), start);
+      const QString chosen = askExistingFolder(this, translated("Setup Folders"), start);
       if (!chosen.isEmpty()) folder = chosen;
       Item<QCheckBox>(box)->setChecked(true);
       Show();
@@ -137,8 +136,8 @@ CFindFilesDialog::CFindFilesDialog(CMainFrame& frame, FindResults& results)
   onClick("add", [this] { AddFiles(askOpenFiles(this, translated("Select PDF files for the batch"), kPdfFilter)); });
   onClick("addFolder", [this] {
     const QString before = profile().value(kLastFolder, GetDialogStartFolder()).toString();
-    const QString folder = QFileDialog::getExistingDirectory(
-        this, translated("Add a folder (and sub-folders) to the batch of files"), before);
+    const QString folder =
+        askExistingFolder(this, translated("Add a folder (and sub-folders) to the batch of files"), before);
     if (folder.isEmpty()) return;
     profile().setValue(kLastFolder, folder);
     AddFiles({folder});

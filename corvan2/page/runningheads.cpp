@@ -1,0 +1,428 @@
+#include "corvan2/page/runningheads.h"
+
+#include <algorithm>
+#include <cmath>
+#include <ranges>
+
+#include "corvan2/page/labels.h"
+#include "corvan2/page/vnkpage.h"
+#include "dkd/document/dkpage.h"
+#include "global/icharencode.h"
+#include "global/ichartype.h"
+
+namespace {
+
+using Row = VNKMarginRow;
+using Facts = VNKPageFacts;
+using Running = std::vector<VNKSurroundings::Running>;
+
+constexpr double kLargest = 1.2;  // times the size of the text, that numbered running heads may have
+
+// "12", "- 3 -", "XIV": that of the page, whatever others have there.
+bool isNumber(istrview text) {
+  return text.find_first_not_of(u"0123456789IVXLCivxlc-\u2013 ") == istr::npos;
+}
+
+// "CHAPTER", above its number: it begins a page, as often as it comes again.
+bool namesChapter(istrview text) {
+  const VNKHeadingNumber number = vnkGetHeadingNumber(text);
+  return number.chapter && number.end >= text.size() &&
+         std::ranges::none_of(text, [](ichar c) { return vnkIsDigit(c); });
+}
+
+// Whether two heads differ in nothing but numbers that count with the pages: "Page 4 of 48 - Instructions".
+bool countsOn(istrview one, istrview other, int pages) {
+  const auto read = [](istrview text, std::size_t& at) {
+    int number = 0;
+    for (; at < text.size() && vnkIsDigit(text[at]) && number < 100000; ++at) number = 10 * number + (text[at] - u'0');
+    return number;
+  };
+  std::size_t a = 0, b = 0;
+  while (a < one.size() && b < other.size()) {
+    if (vnkIsDigit(one[a]) && vnkIsDigit(other[b])) {
+      const int more = read(other, b) - read(one, a);
+      if (more != 0 && more != pages) return false;
+    } else if (one[a++] != other[b++]) {
+      return false;
+    }
+  }
+  return a == one.size() && b == other.size();
+}
+
+// "3.3 Files" and "4.8 Files" are headings of two sections; a single number before a head is that of the page.
+bool isOtherSection(const Row& row, const Row& other) {
+  const VNKHeadingNumber number = vnkGetHeadingNumber(row.text), second = vnkGetHeadingNumber(other.text);
+  return number.depth > 1 && second.depth > 1 && row.text.substr(0, number.end) != other.text.substr(0, second.end);
+}
+
+// "Case 1" and "Case 2" above their slides are titles, not the number of the page, which counts at another place or on
+// a ground at the foot.
+bool isNumberedTitle(const std::vector<const Facts*>& pages, std::size_t own, const Row& title, double usual) {
+  if (vnkGetSizeKey(title.size) <= vnkGetSizeKey(usual) || title.parts.size() != 1) return false;
+  bool counts = false;
+  for (std::size_t i = 0; i < pages.size(); ++i) {
+    if (i == own) continue;
+    const int on = static_cast<int>(i) - static_cast<int>(own);
+    counts |= pages[own]->onFoot != pages[i]->onFoot && countsOn(pages[own]->onFoot, pages[i]->onFoot, on);
+    for (const Row& other : pages[i]->margins) {
+      const bool beside = std::abs(other.base - title.base) < kSamePlace;
+      if (beside && other.text == title.text) return false;
+      counts = counts || (!beside && std::ranges::any_of(pages[own]->margins, [&](const Row& row) {
+                 return std::abs(row.base - other.base) < kSamePlace && row.text != other.text &&
+                        countsOn(row.text, other.text, on);
+               }));
+    }
+  }
+  return counts;
+}
+
+// Running heads that change with the chapter: on most pages something of one size stands there, apart from the text,
+// and comes again on some of them.
+void findChangingHeads(const std::vector<const Facts*>& pages, double size, Running& running) {
+  constexpr std::size_t kFewest = 4, kFewestLetters = 10;
+  if (pages.size() < kFewest) return;
+  const auto isBeside = [](const Row& a, const Row& b) { return std::abs(a.base - b.base) < kSamePlace; };
+  const auto isLike = [](const Row& a, const Row& b) {
+    return b.apart && vnkGetSizeKey(a.size) == vnkGetSizeKey(b.size);
+  };
+  for (std::size_t page = 0; page < pages.size(); ++page) {
+    const double usual = std::max(size, vnkFactsGetSize({pages[page]}));  // an index behind it has smaller letters
+    for (const Row& row : pages[page]->margins) {
+      if (!row.apart || row.size > kLargest * usual || vnkGetCaptionLabel(row.text) > 0 ||
+          isNumberedTitle(pages, page, row, usual))
+        continue;
+      std::vector<const Row*> like;
+      std::size_t others = 0;  // pages with text there
+      int counted = 0;         // pages with their own numbers there
+      for (std::size_t other = 0; other < pages.size(); ++other) {
+        for (const Row& each : pages[other]->margins) {
+          if (!isBeside(row, each)) continue;
+          if (!isLike(row, each)) {
+            ++others;
+            continue;
+          }
+          like.push_back(&each);
+          counted += row.number > 0 && each.number - row.number == static_cast<int>(other) - static_cast<int>(page);
+        }
+      }
+      const auto comesAgain = [&](const Row* one) {
+        return std::any_of(like.begin(), like.end(), [&](const Row* other) {
+          return other != one && std::any_of(one->parts.begin(), one->parts.end(), [&](const istr& part) {
+                   return std::find(other->parts.begin(), other->parts.end(), part) != other->parts.end();
+                 });
+        });
+      };
+      const auto again = static_cast<std::size_t>(std::count_if(like.begin(), like.end(), comesAgain));
+      // In short chapters few pages have one. There the name of the chapter stands beside that of its section.
+      const auto saysTheSame = [&row](const Row* other) {
+        return other != &row && std::ranges::any_of(row.parts, [other](const istr& part) {
+                 return part.size() >= kFewestLetters && std::ranges::find(other->parts, part) != other->parts.end();
+               });
+      };
+      const bool named = row.parts.size() > 1 && like.size() > 1 && like.size() >= others &&
+                         (vnkGetHeadingNumber(row.text).chapter || std::ranges::any_of(like, saysTheSame));
+      if (named || counted >= 3 || (like.size() >= 3 && like.size() * 2 >= pages.size() && again * 2 >= like.size()))
+        running.push_back({row.base, row.size});
+    }
+  }
+}
+
+// Large letters at the head of each page are a running head when they say the same everywhere, and so does what stands
+// above them. Slides that go on have the same title, and others there have theirs.
+bool standsOnEach(const std::vector<const Facts*>& pages, std::size_t own, const Row& title) {
+  for (std::size_t i = 0; i < pages.size(); ++i) {
+    const int on = static_cast<int>(i) - static_cast<int>(own);
+    for (const Row& row : pages[i]->margins)
+      if (std::abs(row.base - title.base) < kSamePlace && row.text != title.text &&
+          (title.parts.size() < 2 || !countsOn(title.text, row.text, on)))
+        return false;
+  }
+  return true;
+}
+
+// On pages that belong to one person each, what is set as their text is text, though it comes again at one place:
+// "Yours sincerely", and the name below it.
+void dropSeries(const Facts& own, const std::vector<const Facts*>& others, double size, Running& running) {
+  constexpr double kSameLeft = 2;  // points
+  if (std::ranges::none_of(others, [&own](const Facts* page) { return vnkSayTheSame(page->said, own.said); })) return;
+  for (const Row& row : own.margins) {
+    if (vnkGetSizeKey(row.size) != vnkGetSizeKey(size) || std::abs(row.left - own.left) > kSameLeft) continue;
+    std::erase_if(running, [&row](const auto& head) { return std::abs(head.base - row.base) < kSamePlace; });
+  }
+}
+
+// Some words end several pages by chance: they stand right below other text, and have no number.
+void dropLastLines(const std::vector<const Facts*>& pages, double middle, Running& running) {
+  const auto isRunning = [&running](double base) {
+    return std::ranges::any_of(running, [base](const auto& head) { return std::abs(head.base - base) < kSamePlace; });
+  };
+  std::vector<double> gone;
+  const auto isGone = [&gone](double base) {
+    return std::ranges::any_of(gone, [base](double each) { return std::abs(each - base) < kSamePlace; });
+  };
+  for (const Facts* page : pages) {
+    for (const Row& row : page->margins) {
+      const bool numbered = std::any_of(row.text.begin(), row.text.end(), [](ichar c) { return vnkIsDigit(c); });
+      if (row.base < middle && !row.apart && !numbered && isRunning(row.base) &&
+          (!isRunning(row.inner) || isGone(row.inner)))
+        gone.push_back(row.base);
+    }
+  }
+  std::erase_if(running, [&isGone](const VNKSurroundings::Running& head) { return isGone(head.base); });
+}
+
+// Heads and feet stand near the edges of a page: what comes again in its middle ends certificates, letters to many
+// people and slides that grow.
+void dropInnerLines(const Rect& crop, Running& running) {
+  constexpr double kEdge = 0.25;  // of the page
+  std::erase_if(running, [&crop](const VNKSurroundings::Running& head) {
+    return std::min(crop.top - head.base, head.base - crop.bottom) > kEdge * crop.height();
+  });
+}
+
+auto standsAt(const Row& row) {
+  return [base = row.base](const VNKSurroundings::Running& head) { return std::abs(head.base - base) < kSamePlace; };
+}
+
+// Below the title of a slide stands its text, though the next ones may begin with the same words.
+void dropBelowTitle(const Facts& own, double usual, double middle, Running& running) {
+  const auto isHead = [&running](const Row& row) {
+    return std::ranges::any_of(running,
+                               [&](const auto& head) { return standsAt(row)(head) && vnkIsAsLarge(row.size, head); });
+  };
+  for (std::size_t i = 0; i + 1 < std::min(own.heads.size(), kMarginRows); ++i)
+    if (own.heads[i].size > kLargest * usual && own.heads[i + 1].base > middle && !isHead(own.heads[i]))
+      std::erase_if(running, standsAt(own.heads[i + 1]));
+}
+
+// Slides whose points come one by one say the same again: that alone makes no heads and feet.
+void dropGrowing(const Facts& own, const std::vector<const Facts*>& others, double usual, Running& running) {
+  constexpr double kSmall = 0.9;  // times the size of the text
+  const auto grows = [&own](const Facts* other) {
+    const auto& [less, more] = std::minmax(own.said, other->said, [](auto& a, auto& b) { return a.size() < b.size(); });
+    return !less.empty() && std::ranges::includes(more, less);
+  };
+  const auto isThere = [](const Row& row) {
+    return [&row](const Row& other) {
+      return std::abs(other.base - row.base) < kSamePlace && other.letters == row.letters;
+    };
+  };
+  if (std::ranges::none_of(others, grows) || std::ranges::all_of(others, grows)) return;
+  for (const Row& row : own.margins)
+    if (row.size > kSmall * usual && row.number == 0 && std::ranges::none_of(others, [&](const Facts* other) {
+          return !grows(other) && std::ranges::any_of(other->margins, isThere(row));
+        }))
+      std::erase_if(running, standsAt(row));
+}
+
+// The first and last rows of a table may say the same on many pages, but for numbers: they are no heads and feet while
+// the row within isn't.
+void dropTableRows(const std::vector<Row>& rows, const VNKPage& page, Running& running) {
+  const auto areOfOne = [&](const Row& row, const Row& other) {
+    return std::ranges::any_of(page.grids, [&](const VNKGrid& grid) {
+      constexpr std::size_t kTwo = 3;  // edges of columns
+      const int cell = vnkGridFindCell(grid, {row.left, row.base}),
+                next = vnkGridFindCell(grid, {other.left, other.base});
+      return page.turns[grid.turn].d > 0.999 && grid.columns.size() >= kTwo && cell >= 0 && next >= 0 && cell != next;
+    });
+  };
+  for (std::size_t i = rows.size(); i-- > 1;)
+    if (areOfOne(rows[i], rows[i - 1]) && std::ranges::none_of(running, standsAt(rows[i])))
+      std::erase_if(running, standsAt(rows[i - 1]));
+}
+
+// What other text stands right outside of is no head of this page, though others have the same there.
+void dropWithinText(const std::vector<const Facts*>& pages, const Facts& own, Running& running) {
+  const std::vector<Row>& rows = own.margins;
+  const auto find = [&running](const Row& row) {
+    return std::ranges::find_if(running,
+                                [&row](const auto& head) { return std::abs(head.base - row.base) < kSamePlace; });
+  };
+  const auto drop = [&](const Row& row, const Row& outer) {
+    if (std::abs(outer.base - row.base) > kApart * row.size || find(outer) != running.end()) return;
+    for (auto head = find(row); head != running.end(); head = find(row)) running.erase(head);
+  };
+  // A full line that goes on in the next one is text, whatever else others have there.
+  const auto comesAgain = [&pages](const Row& row) {
+    return std::ranges::count_if(pages, [&row](const Facts* page) {
+             return std::ranges::any_of(page->margins,
+                                        [&row](const Row& other) { return other.letters == row.letters; });
+           }) > 1;
+  };
+  for (const Row& row : rows | std::views::reverse) {
+    const bool inner =
+        std::ranges::any_of(running, [&row](const auto& head) { return std::abs(head.base - row.inner) < kSamePlace; });
+    if (row.full && row.goesOn && !row.apart && !(inner && comesAgain(row)))
+      for (auto head = find(row); head != running.end(); head = find(row)) running.erase(head);
+  }
+  if (rows.size() < 2 * kMarginRows) return;
+  drop(rows[1], rows[0]);
+  drop(rows[rows.size() - 2], rows.back());
+}
+
+bool hasPart(const Row& row, const Row& other) {
+  return std::ranges::find_first_of(row.parts, other.parts) != row.parts.end();
+}
+
+// A line of text may stand where two other pages have the same one.
+void dropOwnText(const std::vector<const Facts*>& others, const Facts& own, double usual, Running& running) {
+  for (const Row& row : own.margins) {
+    if (row.apart || row.number > 0 || isNumber(row.text) || vnkGetSizeKey(row.size) < vnkGetSizeKey(usual)) continue;
+    const auto isLike = [&row](const Row& other) {
+      return std::abs(other.base - row.base) < kSamePlace && hasPart(row, other);
+    };
+    if (std::ranges::none_of(others, [&](const Facts* page) { return std::ranges::any_of(page->margins, isLike); }))
+      std::erase_if(running, standsAt(row));
+  }
+}
+
+// Where as many pages have running text as have the same short line, that one is text, too: a letterhead that two of
+// them have. So it is where twice as many have something of their own there, close to their text.
+void dropAmongText(const std::vector<const Facts*>& others, const Facts& own, Running& running) {
+  const auto isAlone = [&](const Facts* page, const Row& row) {
+    return std::ranges::none_of(others, [&](const Facts* each) {
+      return each != page && std::ranges::any_of(each->margins, [&](const Row& other) {
+               return std::abs(other.base - row.base) < kSamePlace && hasPart(row, other);
+             });
+    });
+  };
+  for (const Row& row : own.margins) {
+    if (row.full) continue;
+    int same = 0, texts = 0, alone = 0;
+    for (const Facts* page : others) {
+      for (const Row& other : page->margins) {
+        const double apart = std::abs(other.base - row.base);
+        same += apart < kSamePlace && other.letters == row.letters;
+        if (apart > row.size / 2 || other.apart) continue;
+        texts += other.full || other.ends;
+        alone += !row.apart && !isNumber(row.text) && !hasPart(row, other) && isAlone(page, other);
+      }
+    }
+    if ((texts > 0 && texts >= same) || (alone > 1 && alone >= 2 * same))
+      std::erase_if(running, [&](const auto& head) { return std::abs(head.base - row.base) < kSamePlace; });
+  }
+}
+
+// The first page of a chapter has its number at the foot, where others have theirs in their heads.
+bool numbersPage(const std::vector<const Facts*>& pages, std::size_t at, const Row& row) {
+  const auto numbersIn = [](const istr& text) {
+    std::vector<std::size_t> numbers;
+    bool inside = false;
+    for (const ichar c : text) {
+      if (c >= '0' && c <= '9') {
+        if (!inside) numbers.push_back(0);
+        numbers.back() = numbers.back() % 100000 * 10 + static_cast<std::size_t>(c - '0');
+      }
+      inside = c >= '0' && c <= '9';
+    }
+    return numbers;
+  };
+  if (&row != &pages[at]->margins.back() || !row.apart || row.text.empty() || row.text.size() > 5 ||
+      !std::ranges::all_of(row.text, [](ichar c) { return c >= '0' && c <= '9'; }))
+    return false;
+  const std::size_t number = numbersIn(row.text).front();
+  int counted = 0;
+  for (std::size_t i = 0; i < pages.size(); ++i) {
+    if (i == at || pages[i]->margins.empty()) continue;
+    const std::vector<std::size_t> others = numbersIn(pages[i]->margins.front().text);
+    counted += std::ranges::find(others, number + i - at) != others.end() ? 1 : 0;
+  }
+  return counted >= 2;
+}
+
+// Letters have feet of several lines: the same as on other pages, from the edge of the sheet to its middle. Where all
+// lines are, the pages are letters to many people.
+void addRows(const std::vector<Row>& own, const std::vector<const Facts*>& others, std::vector<Row> Facts::*rows,
+             double middle, Running& running) {
+  std::size_t most = 0, pages = 0;
+  for (const Facts* other : others) {
+    const std::vector<Row>& theirs = other->*rows;
+    const auto isSame = [](const Row& a, const Row& b) {
+      return std::abs(a.base - b.base) < kSamePlace && a.letters == b.letters;
+    };
+    const auto differs = std::ranges::mismatch(own, theirs, isSame).in1;
+    if (differs == own.end()) continue;
+    const auto count = static_cast<std::size_t>(differs - own.begin());
+    most = std::max(most, count);
+    pages += count > kMarginRows;
+  }
+  if (most <= kMarginRows || 3 * pages < others.size()) return;
+  const bool above = rows == &Facts::heads;
+  for (std::size_t i = 0; i < most && (own[i].base > middle) == above; ++i)
+    running.push_back({own[i].base, own[i].size});
+}
+
+// "Page 1", small and far below the text: a document of a single page has a foot, too.
+bool isFootWithNumber(const Row& row, int index, double size) {
+  constexpr double kSmaller = 0.95, kFar = 3;  // times the size of the text; ems
+  const istr number = utf8toistr(std::to_string(index + 1));
+  return row.apart && row.size < kSmaller * size && row.inner - row.base > kFar * size && row.text.ends_with(number) &&
+         row.text.size() > number.size() && row.text[row.text.size() - number.size() - 1] == u' ';
+}
+
+// What stands at the same place of several pages. "Version 2" and "Version 3" at the head of their pages, but not what
+// stands there each time.
+Running findRepeated(const std::vector<const Facts*>& facts, double usual) {
+  const auto isTitle = [usual](const Row& row) { return row.size > kLargest * usual; };
+  Running running;
+  for (std::size_t i = 0; i < facts.size(); ++i) {
+    const std::vector<Row>& margins = facts[i]->margins;
+    for (std::size_t at = 0; at < margins.size(); ++at) {
+      const Row& row = margins[at];
+      const bool again = std::any_of(facts.begin(), facts.begin() + static_cast<std::ptrdiff_t>(i), [&](auto* before) {
+        return std::any_of(before->margins.begin(), before->margins.end(), [&](const Row& other) {
+          return std::abs(other.base - row.base) < kSamePlace && other.letters == row.letters &&
+                 !isOtherSection(row, other) && (row.text == other.text || row.parts.size() > 1 || !isTitle(row));
+        });
+      });
+      if (again && !namesChapter(row.text) && vnkGetCaptionLabel(row.text) == 0 &&
+          !isNumberedTitle(facts, i, row, usual) &&
+          (!isTitle(row) || (standsOnEach(facts, i, row) && (at != 1 || standsOnEach(facts, i, margins[0])))))
+        running.push_back({row.base, row.size});
+    }
+  }
+  return running;
+}
+
+}  // namespace
+
+bool vnkIsAsLarge(double size, const VNKSurroundings::Running& head) {
+  constexpr double kSame = 1.15;  // times that size
+  return size < kSame * head.size;
+}
+
+VNKRunningHeads vnkFindRunning(const VNKPage& page, int index, const VNKPageFacts& own, const VNKPagesAround& around) {
+  const Rect& crop = page.page->cropBox;
+  const auto& [facts, others, usual] = around;
+  Running running = findRepeated(facts, usual);
+  Running high;
+  const double middle = (crop.top + crop.bottom) / 2;
+  addRows(own.heads, others, &Facts::heads, middle, high);
+  addRows(own.feet, others, &Facts::feet, middle, high);
+  running.insert(running.end(), high.begin(), high.end());
+  dropLastLines(facts, middle, running);
+  findChangingHeads(facts, usual, running);
+  for (const Row& row : own.margins)
+    if (row.closes && row.size < kLargest * usual) running.push_back({row.base, row.size});
+  if (!own.margins.empty() && isFootWithNumber(own.margins.back(), index, usual))
+    running.push_back({own.margins.back().base, own.margins.back().size});
+  for (std::size_t i = 0; i < facts.size(); ++i)
+    for (const Row& row : facts[i]->margins)
+      if (numbersPage(facts, i, row)) running.push_back({row.base, row.size});
+  dropAmongText(others, own, running);
+  dropOwnText(others, own, usual, running);
+  dropWithinText(facts, own, running);
+  dropSeries(own, others, usual, running);
+  dropBelowTitle(own, usual, middle, running);
+  if (crop.width() > crop.height()) dropGrowing(own, others, usual, running);
+  dropTableRows(own.heads, page, running);
+  dropTableRows(own.feet, page, running);
+  dropInnerLines(crop, running);
+  // Among its text a page may have a line where others have their heads.
+  VNKRunningHeads heads{running, {}};
+  std::ranges::copy_if(running, std::back_inserter(heads.own), [&](const VNKSurroundings::Running& head) {
+    const auto isThere = [&head](const auto& row) { return std::abs(row.base - head.base) < kSamePlace; };
+    return std::ranges::any_of(own.margins, isThere) || std::ranges::any_of(high, isThere);
+  });
+  return heads;
+}

@@ -1,0 +1,125 @@
+// Which lines at the edges of pages are running heads and feet, and which are text that only comes again.
+#include <gtest/gtest.h>
+
+#include <string>
+#include <vector>
+
+#include "corvan2/page/vnkpage.h"
+#include "tests/visual/editedpage.h"
+
+namespace {
+
+constexpr char kFonts[] = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
+constexpr char kText[] = "All of this text is as wide as the column that it stands in, and it says something else.";
+
+// One line of a page: its size, place and words.
+struct Line {
+  int size, x, y;
+  std::string text;
+};
+using Pages = std::vector<std::vector<Line>>;
+
+// The running texts of each page, with "|" between them.
+std::vector<std::string> runningOn(const Pages& pages, const std::string& drawn = {},
+                                   const std::string& sheet = "500 700") {
+  PdfBuilder pdf = PdfBuilder::Page("", kFonts);
+  std::string kids;
+  int number = 5;
+  for (const std::vector<Line>& page : pages) {
+    std::string content = drawn + " BT";
+    for (const Line& line : page)
+      content += " /F " + std::to_string(line.size) + " Tf 1 0 0 1 " + std::to_string(line.x) + " " +
+                 std::to_string(line.y) + " Tm (" + line.text + ") Tj";
+    kids += std::to_string(number) + " 0 R ";
+    pdf.Add("<</Type/Page/Parent 2 0 R/Resources<<" + std::string(kFonts) + ">>/Contents " +
+            std::to_string(number + 1) + " 0 R>>");
+    pdf.AddStream("", content + " ET");
+    number += 2;
+  }
+  pdf.Replace(
+      2, "<</Type/Pages/Kids[" + kids + "]/Count " + std::to_string(pages.size()) + "/MediaBox[0 0 " + sheet + "]>>");
+  const EditedPage edited(pdf);
+  std::vector<std::string> all;
+  for (std::size_t i = 0; i < pages.size(); ++i) {
+    const VNKPage page = vnkPageAnalyse(edited.page(static_cast<int>(i)));
+    std::string& running = all.emplace_back();
+    for (const VNKGalley& galley : page.galleys)
+      for (const std::uint32_t line : galley.running ? galley.lines : std::vector<std::uint32_t>())
+        running += istrtoUTF8(vnkLineText(page, page.lines[line])) + "|";
+  }
+  return all;
+}
+
+std::string count(const char* text, std::size_t i) {
+  return text + std::to_string(i + 1);
+}
+
+}  // namespace
+
+TEST(RunningHeads, TitlesOfSlidesAreNoneThoughTheyCount) {
+  Pages slides(5);
+  for (std::size_t i = 0; i < slides.size(); ++i)
+    slides[i] = {{6, 10, 265, "Contents and results"},
+                 {12, 10, 240, count("Case ", i)},
+                 {10, 10, 200 - static_cast<int>(i), count("What is seen in example ", i)},
+                 {6, 10, 4, "The lecture"},
+                 {6, 330, 4, std::to_string(i + 1) + " / 5"}};
+  // The number of the page stands on a ground.
+  for (const std::string& running : runningOn(slides, "0.5 g 0 0 360 12 re f 0 g", "360 270")) {
+    EXPECT_NE(running.find("Contents"), std::string::npos) << running;
+    EXPECT_EQ(running.find("Case"), std::string::npos) << running;
+  }
+}
+
+TEST(RunningHeads, PointsOfSlidesThatGrowAreText) {
+  const std::vector<Line> all{{14, 10, 240, "What we are going to say"},
+                              {10, 20, 215, "The first point is short"},
+                              {10, 20, 190, "The second one is longer"},
+                              {10, 20, 165, "The third one ends them all"}};
+  Pages slides{{{14, 10, 240, "An introduction"}, {10, 10, 120, kText}}};
+  for (std::size_t i = 2; i <= all.size(); ++i) slides.emplace_back(all.begin(), all.begin() + static_cast<int>(i));
+  slides.push_back(slides.back());
+  slides.push_back({{14, 10, 240, "The end of it"}, {10, 10, 100, kText}});
+  for (const std::string& running : runningOn(slides, {}, "560 270")) EXPECT_EQ(running, "");
+}
+
+TEST(RunningHeads, RowsOfTablesAreNoneThoughTheyBeginEachPage) {
+  constexpr const char* kDone[] = {"Writing letters", "Building a bridge", "Painting it", "Selling it"};
+  Pages pages(4);
+  for (std::size_t i = 0; i < pages.size(); ++i) {
+    pages[i] = {{8, 200, 685, "Our plan"},
+                {10, 55, 643, "Work package"},
+                {10, 305, 643, std::to_string(3 * i + 2)},
+                {10, 55, 623, "What is done"},
+                {10, 305, 623, kDone[i]}};
+    for (int row = 0; row < 9; ++row)
+      pages[i].push_back({10, 50, 603 - 12 * row, std::string(static_cast<std::size_t>(row) + i, 'a') + " " + kText});
+  }
+  const std::string lines = "50 618 400 40 re S 50 638 m 450 638 l S 300 618 m 300 658 l S";
+  for (const std::string& running : runningOn(pages, lines)) EXPECT_EQ(running, "Our plan|");
+}
+
+// Headings of sections, program text and sentences: others have them at the same place by chance.
+TEST(RunningHeads, TextThatComesAgainSeldomIsNone) {
+  const std::string full = "All of this line is as wide as the column that it stands in, and it goes on in the one";
+  const struct {
+    const char* what;
+    std::string first, second;
+  } kCases[] = {{"sections", "3.3 Files of the program", "4.8 Files of the program"},
+                {"program text", "end;", "end;"},
+                {"sentences", full, full}};
+  for (const auto& [what, first, second] : kCases) {
+    Pages pages(7);
+    for (std::size_t i = 0; i < pages.size(); ++i) {
+      pages[i].push_back({10, 50, 650,
+                          i == 1   ? first
+                          : i == 3 ? second
+                                   : count("Another one begins here: number ", i)});
+      for (int row = 1; row < 20; ++row)
+        pages[i].push_back({10, 50, 650 - 12 * row, std::string(static_cast<std::size_t>(row) + i, 'a') + " " + kText});
+    }
+    const std::vector<std::string> running = runningOn(pages);
+    EXPECT_EQ(running[1], "") << what;
+    EXPECT_EQ(running[3], "") << what;
+  }
+}
