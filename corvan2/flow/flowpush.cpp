@@ -273,7 +273,8 @@ void push(DKTLStory& story, VNKFlowColumn& column, const Growth& growth) {
   grown += growth.by;
   column.isLoose |= std::any_of(column.placed.begin(), column.placed.end(),
                                 [&growth](const auto& each) { return std::fabs(each.second - growth.edited) < 1; });
-  if (column.isLoose) column.bottom = std::min(column.bottom, column.lowest);
+  const bool hasNotes = column.foot > -1e8;  // they end lower, but no text comes to lie on them
+  if (column.isLoose && !hasNotes) column.bottom = std::min(column.bottom, column.lowest);
   std::unordered_map<const VNKFlowItem*, double> beside;
   // The labels of a form go with their fields.
   if (!vnkFlowGetSheet(story, galley.page).fields) beside = findBeside(state, column, galley, growth.galley);
