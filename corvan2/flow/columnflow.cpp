@@ -13,12 +13,14 @@
 #include <unordered_set>
 
 #include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/flowclash.h"
 #include "corvan2/flow/flowitems.h"
 #include "corvan2/flow/flowlines.h"
 #include "corvan2/flow/flownotes.h"
 #include "corvan2/flow/flowpages.h"
 #include "corvan2/flow/flowpush.h"
 #include "corvan2/flow/flowroom.h"
+#include "corvan2/flow/levelcolumns.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/page/surroundings.h"
 #include "corvan2/page/vnkpage.h"
@@ -224,15 +226,18 @@ static bool findRoom(DKTLStory& story, VNKFlowRoom& room) {
   // text.
   constexpr double kGives[] = {0.3, 0.6, 0.85};
   constexpr int kMostLower = 2;  // lines below the last one of a full page, where nothing else helps
+  const auto find = [&](const VNKFlowWays& ways) {
+    return vnkFlowFindRoom(story, ways, room) && !vnkFlowHasClash(story, room);
+  };
   // Pictures beside the text stay, and so must its lines.
   const auto hasPictures = [](const DKTLGalley& galley) { return !galley.around.empty(); };
-  if (std::ranges::any_of(story.galleys, hasPictures))
-    return vnkFlowFindRoom(story, {}, room) || vnkFlowFindRoom(story, {0, 0, true}, room);
+  if (std::ranges::any_of(story.galleys, hasPictures)) return find({}) || find({0, 0, true});
+  if (vnkFlowLevelColumns(story, room) && !vnkFlowHasClash(story, room)) return true;
   for (const double gives : kGives)
-    if (vnkFlowFindRoom(story, {gives}, room)) return true;
+    if (find({gives})) return true;
   for (int lower = 1; lower <= kMostLower; ++lower)
-    if (vnkFlowFindRoom(story, {kGives[0], lower}, room)) return true;
-  return vnkFlowFindRoom(story, {kGives[0], 0, true}, room);
+    if (find({kGives[0], lower})) return true;
+  return find({kGives[0], 0, true});
 }
 
 // Puts lines and grounds of tables together again that were cut so that rows could part. False when there are none.

@@ -26,6 +26,14 @@ bool isWithin(double value, double from, double to) {
   return value > from && value < to;
 }
 
+// The last frame of a row may reach far beyond its column: what stands in a cell, its letters tell.
+Point findMiddle(const DKTLStory& story, std::uint32_t galley) {
+  const std::span<const DKTLLine> lines = dkTLGalleyGetLines(story, galley);
+  Rect letters = dkTLLineGetBox(lines.front());
+  for (const DKTLLine& line : lines) letters = rectUnion(letters, dkTLLineGetBox(line));
+  return rectCentre(letters);
+}
+
 DKTLSelection firstLetterOf(const Neighbour& one) {
   const std::uint32_t first = dkTLGalleyGetLines(*one.story, one.galley).front().first;
   return {one.story, first, first + 1};
@@ -49,7 +57,7 @@ std::optional<VNKEmptyCell> vnkPageFindEmptyCell(DKPage* page, Point point) {
     for (std::uint32_t i = 0; i < story->galleys.size(); ++i) {
       const DKTLGalley& galley = story->galleys[i];
       if (galley.page != page || !dkMatrixIsIdentity(galley.turn) || dkTLGalleyGetLines(*story, i).empty()) continue;
-      const Point middle = rectCentre(galley.box);
+      const Point middle = findMiddle(*story, i);
       const bool besides = isWithin(middle.y, cell.bottom, cell.top), above = isWithin(middle.x, cell.left, cell.right);
       if (besides && above) return {};
       if (!isWithin(middle.x, grid.box.left, grid.box.right) || !isWithin(middle.y, grid.box.bottom, grid.box.top))

@@ -69,12 +69,13 @@ struct VNKFlowEdge {
 
 struct VNKFlowColumn {
   Rect box;
-  double bottom = 0;          ///< down to there it has room
-  double floor = 0;           ///< and down to there where text would be lost otherwise
-  double spare = kFlowSpare;  ///< so much farther, if it makes no difference; less where that has been done before
-  double lowest = 0;          ///< where all that stands in it ends at first
-  double reached = 1e9;       ///< so far down it was filled, but for what is placed at its foot
-  double left = 0;            ///< where most of its lines begin
+  double bottom = 0;           ///< down to there it has room
+  double floor = 0;            ///< and down to there where text would be lost otherwise
+  double spare = kFlowSpare;   ///< so much farther, if it makes no difference; less where that has been done before
+  std::optional<double> room;  ///< its `bottom`, while it ends where the columns beside it do
+  double lowest = 0;           ///< where all that stands in it ends at first
+  double reached = 1e9;        ///< so far down it was filled, but for what is placed at its foot
+  double left = 0;             ///< where most of its lines begin
   std::vector<VNKFlowEdge> begins;  ///< the most frequent ones first
   std::optional<double> end;        ///< of text that is set against the right edge
   std::optional<double> right;      ///< where most of its lines end, if they fill it

@@ -1,6 +1,7 @@
 #include "corvan2/flow/galleychains.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <functional>
 #include <set>
@@ -101,6 +102,13 @@ int vnkPageMainGalley(const VNKPage& page, bool last) {
   return found;
 }
 
+// Screens have other proportions than paper.
+static bool isScreen(const Rect& sheet) {
+  constexpr double kSame = 0.005;
+  return std::ranges::any_of(std::array{4.0 / 3, 16.0 / 10, 16.0 / 9},
+                             [&](double shape) { return std::abs(sheet.width() / sheet.height() - shape) < kSame; });
+}
+
 bool vnkPageIsSlide(const VNKPage& page) {
   constexpr double kWide = 1.2, kLarger = 1.15;  // times the height of the page; times the size of most text
   constexpr double kLetters = 0.025;             // of the height of the page
@@ -110,7 +118,8 @@ bool vnkPageIsSlide(const VNKPage& page) {
   const VNKLine* title = nullptr;
   for (const VNKLine& line : page.lines)
     if (!line.running && line.turn == page.mainTurn && (!title || line.base > title->base)) title = &line;
-  return title && title->size > kLarger * size;
+  // Books for the screen go on within a sentence now and then.
+  return title && (title->size > kLarger * size || (isScreen(sheet) && !title->lower));
 }
 
 VNKFlow vnkGalleyFlow(const VNKPage& page, const VNKGalley& from, const VNKPage& next, const VNKGalley& to) {

@@ -6,6 +6,7 @@
 #include "dkd/layout/dkemptyframes.h"
 #include "dkd/layout/dktlmake.h"
 #include "dkd/layout/dktlstore.h"
+#include "global/ichartype.h"
 
 namespace {
 
@@ -46,6 +47,13 @@ DKTLLineEnd lineEnd(const VNKStoryPart& part, std::uint32_t i, const DKTLParaPro
   if (props.keepLines) return DKTLLineEnd::Break;
   const bool joins = line.hyphen && vnkHyphenJoin(page.vocabulary, vnkLineText(page, line), lineBehind(part, i, next));
   return joins ? DKTLLineEnd::Hyphen : DKTLLineEnd::Wrap;
+}
+
+// Of two lines of a paragraph: 0 for as many as its letters tell, -1 for none.
+int blanksBetween(const VNKPage& page, const VNKLine& line, istrview behind) {
+  const istr text = vnkLineText(page, line);
+  if (line.hyphen && vnkHyphenHasBlank(page.vocabulary, text, behind)) return 1;
+  return text.empty() || behind.empty() || vnkHaveBlankBetween(text.back(), behind.front()) ? 0 : -1;
 }
 
 // Those at the end of a paragraph, which no line behind it tells.
@@ -112,9 +120,8 @@ DKTLSourceGalley sourceGalley(const VNKStoryPart& part, bool goesOn, const VNKSt
         source.lines.back().blanks = next.tabsBefore > 0 && next.blanksBefore == 0 ? -1 : next.blanksBefore;
       }
       source.lines.back().end = i + 1 == para.end && !open ? DKTLLineEnd::Para : lineEnd(part, i, para.props, next);
-      if (!galley.frame && line.hyphen && source.lines.back().end == DKTLLineEnd::Wrap &&
-          vnkHyphenHasBlank(page.vocabulary, vnkLineText(page, line), lineBehind(part, i, next)))
-        source.lines.back().blanks = 1;
+      if (!galley.frame && source.lines.back().end == DKTLLineEnd::Wrap)
+        source.lines.back().blanks = blanksBetween(page, line, lineBehind(part, i, next));
       if (const int blanks = blanksBehind(source.lines.back())) source.lines.back().blanks = blanks;
     }
     if (!open) endPara(source, before && &para == &galley.paras.front() ? joined(*before, para) : para);

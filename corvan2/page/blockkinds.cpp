@@ -7,6 +7,8 @@
 #include "corvan2/page/labels.h"
 #include "corvan2/page/rules.h"
 #include "corvan2/page/vnkpage.h"
+#include "dkd/font/dkfont.h"
+#include "dkd/font/dkknownfonts.h"
 #include "dkd/visual/dkvisquery.h"
 #include "global/ichartype.h"
 
@@ -112,7 +114,7 @@ class KindFinder {
     std::vector<char> held(block.lines.size());
     for (const DKVisual* visual : block.drawn) {
       if (visual->kind == DKVisualKind::Text) {
-        drawn.unread = true;
+        drawn.unread |= !dkKnownFontDraws(static_cast<const DKText*>(visual)->font->wish().name);
         continue;
       }
       Rect box;

@@ -78,7 +78,9 @@ bool VNKMargins::HasInMiddle(const VNKLine& line) const {
   constexpr double kRounded = 0.04;  // ems
   const double middle = (line.left + line.right) / 2,
                same = std::max({kSameEdge, kRounded * line.size, vnkLineGetSlant(line)}) / 2;
-  const auto isThere = [&](double other) { return std::abs(middle - other) < same; };
+  const auto isThere = [&](double other) {
+    return std::abs(middle - other) < same || (line.note > 0 && std::abs(middle - line.note / 2 - other) < same);
+  };
   return isThere(middle_) || (shown_ && isThere((left + *shown_) / 2)) || std::ranges::any_of(middles_, isThere);
 }
 

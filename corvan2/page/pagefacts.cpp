@@ -241,7 +241,8 @@ VNKPageFacts vnkPageGetFacts(const VNKPage& page) {
     const bool head = i < kMarginRows;
     const std::size_t inner = head ? i + 1 : i - 1;
     rows[i].inner = inner < rows.size() ? rows[inner].base : rows[i].base;
-    rows[i].apart = inner < rows.size() && std::abs(rows[i].base - rows[inner].base) > kApart * rows[i].size;
+    rows[i].apart = rows.size() == 1 ||  // a blank page of a book has its running head
+                    (inner < rows.size() && std::abs(rows[i].base - rows[inner].base) > kApart * rows[i].size);
     rows[i].ends = i > 0 && rows[i - 1].full && vnkGetSizeKey(rows[i - 1].size) == vnkGetSizeKey(rows[i].size) &&
                    rows[i - 1].base - rows[i].base < kApart * rows[i].size &&
                    std::ranges::none_of(rows[i].text, [](ichar c) { return vnkIsDigit(c); });

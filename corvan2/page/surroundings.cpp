@@ -81,9 +81,11 @@ const Facts& factsOf(VNKDoc& known, DKDoc* doc, int index) {
 
 }  // namespace
 
-double VNKSurroundings::Leading(double size) const {
+double VNKSurroundings::Leading(double size, double height) const {
+  constexpr double kUsual = 1.2, kHigh = 1.5, kHighest = 2;  // times the size; Latin fonts tell more than they need
+  const double usual = height > kHigh * size && height < kHighest * size ? height : kUsual * size;
   const auto found = leadings.find(vnkGetSizeKey(size));
-  if (found == leadings.end()) return 1.2 * size;
+  if (found == leadings.end()) return usual;
   int most = 0;
   for (const auto& [distance, times] : found->second) most = std::max(most, times);
   // The smallest that is frequent: space between paragraphs only adds to it. Few lines that are far apart are no text.
@@ -91,7 +93,7 @@ double VNKSurroundings::Leading(double size) const {
   for (const auto& [distance, times] : found->second)
     if (times * 4 > most && distance > 8 * size && distance < (times < kEnough ? 16 : 22) * size)
       return distance / 10.0;
-  return 1.2 * size;
+  return usual;
 }
 
 bool VNKSurroundings::IsRunning(const VNKLine& line) const {

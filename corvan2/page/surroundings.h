@@ -45,7 +45,8 @@ struct VNKSurroundings {
   double size = 0;      ///< of most text; 0 without any
 
   /// From one baseline to the next within a paragraph, for text of a size.
-  double Leading(double size) const;
+  /// `height`: of its letters, which tells where no lines do and these are high.
+  double Leading(double size, double height = 0) const;
 };
 
 constexpr int kPagesAround = 3;  // before and behind

@@ -66,6 +66,7 @@ struct VNKLine {
   double firstWord = 0;          ///< width of the first word, with all its pieces
   double blank = 0;              ///< width of its usual white space
   double hang = 0;               ///< of what ends it, if that may stand beyond the edge of the text
+  double note = 0;               ///< width of the mark of a footnote that ends it: a title may be centred without it
   const DKFont* font = nullptr;  ///< of most of its letters
   std::uint16_t turn = 0;
   /// It is read from there, for the most part.
@@ -77,6 +78,7 @@ struct VNKLine {
   bool bold = false, fixed = false;  ///< all of its letters
   bool leader = false;               ///< dots lead to what ends it, as in a table of contents
   bool hyphen = false;               ///< ends with a hyphen behind a letter
+  bool full = false;                 ///< ends with letters that fill any line, as Chinese ones do
   bool sentenceEnd = false;          ///< ends one
   bool lower = false;                ///< begins with a small letter
   VNKSpeech speech = {};             ///< with what somebody says

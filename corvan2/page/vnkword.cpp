@@ -6,6 +6,8 @@
 #include "corvan2/page/vnkpage.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dksettings.h"
+#include "dkd/font/dkfont.h"
+#include "dkd/font/dkknownfonts.h"
 #include "dkd/layout/dkgalleyio.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkspoken.h"
@@ -203,6 +205,7 @@ static void findIn(const VNKPage& page, const DKGroup* group, WordFinder& finder
     if (each->kind != DKVisualKind::Text) continue;
     if (std::find(page.redacted.begin(), page.redacted.end(), each) != page.redacted.end()) continue;
     auto* text = static_cast<DKText*>(each);
+    if (!text->layout && text->font && dkKnownFontDraws(text->font->wish().name)) continue;  // corners of a box
     const bool overset = text->layout && text->layout->frame->overset;  // it may reach below the page
     if (all || overset || rectOverlap(each->bbox, page.page->cropBox)) finder.Add(text);
   }

@@ -94,16 +94,27 @@ bool isWithinLine(const Row& row, double gap) {
   return row.last && gap < kLikeBlank * row.size;
 }
 
-void findBegins(const Row& row, std::size_t number, std::vector<Begin>& begins) {
+// Where the item of a list begins whose text begins with a word: at its bullet, if it has one.
+double beginOf(const VNKPage& page, const Row& row, const VNKWord& word) {
+  constexpr double kFarthest = 2.5;  // ems from the bullet to the text
+  const auto at = std::ranges::find(row.words, &word);
+  if (at == row.words.begin()) return word.left;
+  const VNKWord& before = **std::prev(at);
+  const bool isBullet = std::ranges::find(row.read, &before) == row.read.end() && word.left > before.right &&
+                        word.left - before.right < kFarthest * row.size && dkTLIsLabel(vnkWordText(page, before));
+  return isBullet ? before.left : word.left;
+}
+
+void findBegins(const VNKPage& page, const Row& row, std::size_t number, std::vector<Begin>& begins) {
   const std::size_t first = begins.size();
   if (row.read.empty()) return;
   double start = row.read.front()->left, end = start;
   double width = 0;
   for (const VNKWord* word : row.read) {
-    const double gap = word->left - end;
-    if ((gap > kNarrowest && !isWithinLine(row, gap)) || word == row.words.front())
-      begins.push_back({number, word->left, gap, (end - start) / row.size, 0, width});
-    if (gap > kTab * row.size) start = word->left;
+    const double left = beginOf(page, row, *word), gap = left - end;
+    if ((gap > kNarrowest && !isWithinLine(row, gap)) || left <= row.words.front()->left)
+      begins.push_back({number, left, std::max(gap, 0.0), (end - start) / row.size, 0, width});
+    if (gap > kTab * row.size) start = left;
     end = std::max(end, word->right);
     width = word->right - word->left;
   }
@@ -331,7 +342,7 @@ VNKWhiteGaps::VNKWhiteGaps(const VNKPage& page) {
 void VNKWhiteGaps::findCuts(const VNKPage& page, const std::vector<VNKWord>& words, bool mirrored) {
   const std::vector<Row> rows = findRows(page, words);
   std::vector<Begin> begins;
-  for (std::size_t i = 0; i < rows.size(); ++i) findBegins(rows[i], i, begins);
+  for (std::size_t i = 0; i < rows.size(); ++i) findBegins(page, rows[i], i, begins);
   std::sort(begins.begin(), begins.end(), [&](const Begin& a, const Begin& b) {
     return std::tuple(rows[a.row].turn, a.at, a.row) < std::tuple(rows[b.row].turn, b.at, b.row);
   });

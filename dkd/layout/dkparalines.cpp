@@ -173,7 +173,7 @@ class ParaLines {
         const auto width = static_cast<float>(dkTLCharWidth(story_, c));
         word.width += width;
         word.narrowest = !dkTLMayBeSpaced(c.unit) ? 0 : word.glyphs > 0 ? std::min(word.narrowest, width) : width;
-        word.hang = vnkMayHang(c.unit) ? width : 0;
+        word.hang = vnkMayHang(i > start ? story_.chars[i - 1].unit : 0, c.unit) ? width : 0;
         ++word.glyphs;
         const bool goesOn = i + 1 < end && !(story_.chars[i + 1].flags & (kBlank | kEnd));
         const auto part = ends.find(i);
@@ -475,7 +475,7 @@ class ParaLines {
   double hangOf(const DKTLLine& line) const {
     std::uint32_t end = line.end;
     while (end > line.first && story_.chars[end - 1].flags & (kBlank | kEnd)) --end;
-    const bool hangs = end > line.first && vnkMayHang(story_.chars[end - 1].unit);
+    const bool hangs = end > line.first + 1 && vnkMayHang(story_.chars[end - 2].unit, story_.chars[end - 1].unit);
     return hangs ? dkTLCharWidth(story_, story_.chars[end - 1]) : 0;
   }
   // Letters take what would make blanks wider than half as much again, or narrower than their author has them, as far

@@ -210,6 +210,21 @@ TEST(Analysis, HeadsThatEndWithTheTextAreSetRight) {
   EXPECT_LT(stories[1]->galleys[0].box.left, 40) << "so far it may grow";
 }
 
+// A line by itself is as wide as all text of its page.
+TEST(Analysis, ABlankPageWithAHeadTakesItFromNoOther) {
+  const std::string text =
+      "BT /F 5 Tf 10 90 Td (The Boat) Tj 0 -20 Td (All of this text is as wide as the column that it stands in.) Tj 0 "
+      "-6 Td (It ends.) Tj ET";
+  PdfBuilder pdf = PdfBuilder::Page("BT /F 5 Tf 10 90 Td (Contents) Tj ET", kFonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R 7 0 R]/Count 3/MediaBox[0 0 200 100]>>");
+  for (const char* contents : {"6 0 R", "8 0 R"}) {
+    pdf.Add("<</Type/Page/Parent 2 0 R/Resources<<" + std::string(kFonts) + ">>/Contents " + contents + ">>");
+    pdf.AddStream("", text);
+  }
+  const EditedPage edited(pdf);
+  EXPECT_EQ(std::ranges::count_if(vnkPageAnalyse(edited.page(1)).galleys, &VNKGalley::running), 1);
+}
+
 TEST(Analysis, HeadsOfShortSectionsAreKnownByTheirPageNumbers) {
   constexpr const char* kSections[] = {"Introduction", "Getting started", "Options", "Fonts", "Index"};
   const auto headsOn = [&](int step, const char* others = "5") {
@@ -235,13 +250,22 @@ TEST(Analysis, HeadsOfShortSectionsAreKnownByTheirPageNumbers) {
 }
 
 TEST(Analysis, ATitleInTheMiddleOfTheSheetStaysThere) {
-  // Its letters are 17.23 points wide.
-  const EditedPage edited(
-      pageWith("91.385 80 Td (Amount) Tj -81.385 -30 Td (This is more than half as wide as the sheet is.) Tj"));
+  // Its letters are 17.23 points wide. The mark of a footnote may stand beside the middle.
+  for (const std::string mark : {"", "/F 3 Tf 2 Ts (1) Tj /F 5 Tf 0 Ts "}) {
+    const EditedPage edited(pageWith("91.385 80 Td (Amount) Tj " + mark +
+                                     "-81.385 -30 Td (This is more than half as wide as the sheet is.) Tj"));
+    std::vector<DKTLStory*> stories;
+    ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+    EXPECT_EQ(stories[0]->paras[0].props.align, DKTLAlign::Centre) << mark;
+    EXPECT_GT(stories[0]->galleys[0].box.right, 185) << "its lines are as long as the margins allow";
+  }
+}
+
+TEST(Analysis, InitialsAreNoLabelOfAnItem) {
+  const EditedPage edited(pageWith("10 80 Td (R. J. Smythe tells what he has seen there.) Tj"));
   std::vector<DKTLStory*> stories;
   ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-  EXPECT_EQ(stories[0]->paras[0].props.align, DKTLAlign::Centre);
-  EXPECT_GT(stories[0]->galleys[0].box.right, 185) << "its lines are as long as the margins allow";
+  EXPECT_NEAR(stories[0]->paras[0].props.start, stories[0]->paras[0].props.first, 0.1);
 }
 
 TEST(Analysis, AnAddressBelowACentredNameIsALineOfItsOwn) {

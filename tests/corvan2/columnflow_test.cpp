@@ -122,6 +122,19 @@ TEST(ColumnFlow, WholeLinesGoOnToTheNextColumnAndPageAndComeBack) {
   EXPECT_EQ(second.Difference(DrawnPage(edited.doc(), 2, 1)), 0);
 }
 
+// Word processors level the columns of a section.
+TEST(ColumnFlow, ColumnsThatEndAtOneHeightDoSoAgain) {
+  const EditedPage edited(
+      PdfBuilder::Page("BT /F 5 Tf " + column(10, 90, 0, 6) + column(105, 90, 6, 6) + "ET", kFonts));
+  const std::string head = placeOf(edited.page(), u"106"), foot = placeOf(edited.page(), u"105");
+  Typed typed(edited, u"107 goes");
+  for (int i = 0; i < 2; ++i) typed.Type(kSentence);
+  EXPECT_EQ(placeOf(edited.page(), u"107").substr(0, 3), "10 ") << "of two more lines one is in each column";
+  EXPECT_EQ(placeOf(edited.page(), u"105"), foot);
+  typed.Delete(2 * kSentence.size());
+  EXPECT_EQ(placeOf(edited.page(), u"106"), head);
+}
+
 // Text that is taken out leaves no hole, and what has come back to a column stays there when people go on after
 // saving.
 TEST(ColumnFlow, WhatFollowsComesBackFromTheNextColumnAndPage) {
@@ -465,6 +478,17 @@ TEST(ColumnFlow, AFrameOfFourLinesStaysClosedWhenItsTextGrows) {
   EXPECT_LE(before.Difference(DrawnPage(edited.doc(), 2)), 64);  // a shade at the corners
 }
 
+TEST(ColumnFlow, ALineForTheAnswerStaysBeforeItsStatement) {
+  const EditedPage edited(
+      PdfBuilder::Page("BT /F 5 Tf " + column(40, 90, 0, 6) + column(40, 40, 6, 3) + "ET 10 77 25 0.6 re f", kFonts));
+  const std::string line = edited.Colour(20, 77), below = placeOf(edited.page(), u"107");
+  ASSERT_NE(line, "FFFFFF");
+  Typed typed(edited, u"102 ends");
+  for (int i = 0; i < 3; ++i) typed.Type(kSentence);
+  EXPECT_EQ(edited.Colour(20, 77), line);
+  EXPECT_NE(placeOf(edited.page(), u"107"), below);
+}
+
 TEST(ColumnFlow, ABarOverOneWordStaysAsHighAsItsLine) {
   // The word below it is gone.
   const EditedPage edited(PdfBuilder::Page("BT /F 5 Tf " + column(10, 90, 0, 2) +
@@ -585,6 +609,18 @@ TEST(ColumnFlow, NoTextGoesOnFromSlideToSlide) {
   Typed typed(edited, u"103 goes");
   for (int i = 0; i < 3; ++i) typed.Type(kSentence);
   EXPECT_EQ(placeOf(edited.page(1), u"111 "), first);
+}
+
+// Their titles may be no larger than the text, but they have the proportions of a screen.
+TEST(ColumnFlow, NoTextGoesOnFromSlideToSlideWithSmallTitles) {
+  PdfBuilder pdf = pages("BT /F 5 Tf " + column(10, 90, 0, 12) + "ET",
+                         "BT /F 5 Tf 10 90 Td (How it goes on) Tj " + column(10, 80, 12, 5) + "ET");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 160 100]>>");
+  const EditedPage edited(pdf);
+  const std::string first = placeOf(edited.page(1), u"How it");
+  Typed typed(edited, u"103 goes");
+  for (int i = 0; i < 3; ++i) typed.Type(kSentence);
+  EXPECT_EQ(placeOf(edited.page(1), u"How it"), first);
 }
 
 // As on both pages of a spread.

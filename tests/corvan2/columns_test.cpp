@@ -103,6 +103,24 @@ TEST(Columns, KeepTheNumberOfAFormulaFromTheLineBesideIt) {
   }
 }
 
+// Names stand before some of the items, as in a curriculum: the column begins with the bullets, not behind them.
+TEST(Columns, BeginWithTheBulletsOfTheirLists) {
+  constexpr std::string_view kNames[] = {"Languages", "Work with others", "Computers", "What else there is"};
+  constexpr std::string_view kItems[] = {"English as well as French",    "and a little of two others",
+                                         "leading a team of seven",      "over more than three years",
+                                         "office programs of all kinds", "with tables and with letters",
+                                         "long walks along the coast",   "in any weather that comes"};
+  std::string content;
+  for (int i = 0; i < 8; ++i) {
+    const int y = 90 - 10 * i;
+    if (i % 2 == 0) content += lineAt(10, y, kNames[i / 2], 7) + lineAt(90, y, "-", 7);
+    content += lineAt(96, y, kItems[i], 7);
+  }
+  const EditedPage page(PdfBuilder::Page(content, kFonts));
+  const VNKPage read = vnkPageAnalyse(page.page());
+  for (const VNKLine& line : read.lines) EXPECT_NE(istrtoUTF8(vnkLineText(read, line)), "-");
+}
+
 TEST(Columns, ArePartedByAnUprightLine) {
   const std::string cells = lineAt(10, 80, "one cell") + lineAt(42, 80, "and the next");
   for (const bool parted : {false, true}) {

@@ -58,16 +58,29 @@ TEST(Languages, LettersOfASecondFontAreReadInTheirPlaces) {
   EXPECT_EQ(read(edited), "mon mom");
 }
 
-// Chinese paragraphs have no blanks: any line that has room for one more letter ends one.
+// Chinese paragraphs have no blanks: any line that has room for one more letter ends one. A comma, "D", may stand
+// beyond the edge.
 TEST(Languages, ChineseParagraphsEndWithTheirShortLines) {
   const EditedPage edited(PdfBuilder::Page(
-      "BT /F 10 Tf 10 88 Td (ABABABABAB) Tj 0 -12 Td (BABABABABA) Tj 0 -12 Td (ABAC) Tj 0 -12 Td (BBABABABAB) Tj 0 -12 "
+      "BT /F 10 Tf 10 88 Td (ABABABABAB) Tj 0 -12 Td (BABABABABAD) Tj 0 -12 Td (ABAC) Tj 0 -12 Td (BBABABABAB) Tj 0 "
+      "-12 "
       "Td (BAC) Tj ET",
-      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Song/FirstChar 65/LastChar 67/Widths[1000 1000 1000]"
-      "/Encoding<</Differences[65/uni4E00/uni4E8C/uni3002]>>>>>>"));
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Song/FirstChar 65/LastChar 68/Widths[1000 1000 1000 300]"
+      "/Encoding<</Differences[65/uni4E00/uni4E8C/uni3002/comma]>>>>>>"));
   DKTLStory& story = onlyStory(edited);
   EXPECT_EQ(story.paras.size(), 2);
-  EXPECT_EQ(dkTLGetStr(story, 0, 24).find(u' '), istr::npos) << "lines are joined without blanks";
+  EXPECT_EQ(dkTLGetStr(story, 0, 25).find(u' '), istr::npos) << "lines are joined without blanks";
+  EXPECT_NEAR(story.galleys.front().box.right, 110, 0.1);
+}
+
+// Some scripts need more room between their lines than Latin letters. Here no other lines tell it.
+TEST(Languages, LinesStandAsFarApartAsTheirFontNeeds) {
+  const EditedPage edited(
+      PdfBuilder::Page("BT /F 10 Tf 10 80 Td (ABABA BABAB ABABA BABABA) Tj 0 -16 Td (BABAB ABAB) Tj ET",
+                       "/Font<</F<</Type/Font/Subtype/TrueType/BaseFont/Lohit-Devanagari/FirstChar 32/LastChar 66"
+                       "/Widths[300 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 500 500]"
+                       "/Encoding<</Differences[65/uni0915/uni0917]>>>>>>"));
+  EXPECT_EQ(onlyStory(edited).paras.size(), 1);
 }
 
 // The nearest Latin words of a text in another script show how others are set.

@@ -105,6 +105,14 @@ TEST(ShortTexts, BelowEachOtherAreLinesOfTheirOwn) {
   EXPECT_EQ(istrtoUTF8(dkTLGetStr(*story, 0, story->paras[0].end - 1)), "Anna Green");
 }
 
+// Program text may run over the edge of its page, which no other text does for that.
+TEST(ShortTexts, BreakWithinThePageThoughOthersRunOverItsEdge) {
+  const EditedPage edited =
+      pageOf({{40, 250, "Our prices are lower than ever before, and we mean it."}, {40, 100, std::string(90, 'x')}});
+  EXPECT_LT(grow(edited.page(), "Our", u"From Monday to Friday all of ").second, 400);
+  EXPECT_EQ(storyWith(edited.page(), "Our")->lines.size(), 2U);
+}
+
 // However long some of them are.
 TEST(ShortTexts, SumsJobsAndCardsAreLinesOfTheirOwn) {
   const std::vector<Line> cards = {{40, 270, "Anna Green"},    {40, 258, "Teacher of mathematics and physics"},

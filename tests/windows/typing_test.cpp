@@ -274,6 +274,20 @@ TEST_F(Typing, AnEmptyCellGetsItsOwnText) {
   }
 }
 
+// Its frame has the room up to the edge of the text, so its middle is beyond the column.
+TEST_F(Typing, AFigureInTheLastColumnOfATableWithoutLinesIsNoEmptyCell) {
+  std::string content = "10 81 m 140 81 l S BT /F 6 Tf 9 TL 10 92 Td ";
+  for (const char* row : {"Day) Tj 50 0 Td (Room) Tj 40 0 Td (Seats", "Monday) Tj 50 0 Td (Hall) Tj 40 0 Td (90",
+                          "Tuesday) Tj 50 0 Td (Library) Tj 40 0 Td (83", "Friday) Tj 50 0 Td (Hall) Tj 40 0 Td (74"})
+    content += "(" + std::string(row) + ") Tj -90 0 Td T* ";
+  content += "(All of this text is as wide as the column that it stands in.) Tj ET";
+  open(content.c_str());
+  click("83");
+  type("5");
+  const std::string all = text();
+  EXPECT_TRUE(all.find("583") != all.npos || all.find("853") != all.npos) << all;
+}
+
 // What a keyboard needs for these signs differs.
 TEST_F(Typing, SignsWithCtrlChangeTheMarkedText) {
   open(kText);

@@ -1,0 +1,41 @@
+// Room that was found for text is none where other text stands.
+#include "corvan2/flow/flowclash.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+constexpr double kLine = 10;
+
+// Two lines of a column, the second one below the first by so many lines; they go down by so many. Nothing says where
+// the second one goes when text passes it.
+bool haveClash(double below, double firstDown, std::optional<double> secondDown) {
+  DKTLStory story;
+  story.flow = std::make_shared<VNKColumnFlow>();
+  VNKFlowColumn& column = story.flow->sheets.emplace_back().columns.emplace_back();
+  VNKFlowRoom room;
+  const auto add = [&](double base, std::optional<double> down) {
+    VNKFlowItem& item = column.items.emplace_back();
+    item.text = true;
+    item.box = vnkFlowGetLineBox(base, 0, 100, kLine);
+    if (!down) return;
+    VNKFlowRow& row = room.rows[{0, 0}].emplace_back();
+    row.item = &item;
+    row.text = true;
+    row.box = item.box;
+    row.Move(0, -*down * kLine);
+  };
+  add(100, firstDown);
+  add(100 - below * kLine, secondDown);
+  return vnkFlowHasClash(story, room);
+}
+
+}  // namespace
+
+TEST(FlowClash, TextComesToStandOnTextThatGoesAnotherWay) {
+  EXPECT_TRUE(haveClash(2, 2, 0));
+  EXPECT_TRUE(haveClash(2, 2, std::nullopt));
+  EXPECT_FALSE(haveClash(2, 1, 0));
+  EXPECT_FALSE(haveClash(2, 2, 2));
+  EXPECT_FALSE(haveClash(0.4, 3, 3)) << "the parts of a formula stand to each other as they did";
+}

@@ -1,0 +1,61 @@
+// Where paragraphs begin, and how they are set.
+#include <gtest/gtest.h>
+
+#include "corvan2/page/vnkpage.h"
+#include "tests/visual/editedpage.h"
+
+namespace {
+
+// Letters are half an em wide, blanks 0.3. "D" has pieces of drawings.
+std::string fonts() {
+  std::string widths = "300";
+  for (int i = 0; i < 90; ++i) widths += " 500";
+  const auto font = [&](const char* name, const char* base) {
+    return std::string("/") + name + "<</Type/Font/Subtype/Type1/BaseFont/" + base +
+           "/FirstChar 32/LastChar 122/Widths[" + widths + "]>>";
+  };
+  return "/Font<<" + font("F", "Helvetica") + font("B", "Helvetica-Bold") + font("D", "LCIRCLE10") + ">>";
+}
+
+// Each line of `content` stands 6 points below the one before.
+VNKPage read(const EditedPage& edited) {
+  return vnkPageAnalyse(edited.page());
+}
+EditedPage pageOf(const std::string& content) {
+  return EditedPage(PdfBuilder::Page("BT /F 5 Tf 6 TL 10 90 Td " + content + " ET", fonts()));
+}
+
+std::size_t countParas(const VNKPage& page) {
+  std::size_t count = 0;
+  for (const VNKGalley& galley : page.galleys) count += galley.paras.size();
+  return count;
+}
+
+}  // namespace
+
+TEST(Paragraphs, BeginWithBoldTermsThatTheyExplain) {
+  const auto entry = [](const char* term, const char* text) {
+    return std::string("/B 5 Tf (") + term + " ) Tj /F 5 Tf (" + text + ") Tj T* ";
+  };
+  const std::string entries = entry("2019", "Anna Green, a version with only one date") + entry("2018", "Anna Green") +
+                              entry("2017", "Tom Wu and others, who began it all");
+  EXPECT_EQ(countParas(read(pageOf(entries))), 3U);
+}
+
+TEST(Paragraphs, AreJustifiedThoughAFullStopHangsOverTheirEdge) {
+  const std::string text =
+      "(one line and the next line) Tj T* 0.04 Tc (two line and the next one.) Tj 0 Tc T* (six line and the next line) "
+      "Tj T* "
+      "(ten line and the next line) Tj T* (and more.) Tj T* (What stands below it reaches much farther than that) Tj";
+  const EditedPage edited = pageOf(text);
+  const VNKPage page = read(edited);
+  ASSERT_EQ(countParas(page), 2U);
+  EXPECT_EQ(page.galleys[0].paras[0].props.align, DKTLAlign::Justify);
+}
+
+TEST(Paragraphs, HaveNoCornersOfBoxesAmongTheirWords) {
+  const EditedPage edited = pageOf("(These words stand) Tj /D 5 Tf (a) Tj /F 5 Tf ( in a box) Tj");
+  const VNKPage page = read(edited);
+  ASSERT_EQ(page.lines.size(), 1U);
+  EXPECT_EQ(istrtoUTF8(vnkLineText(page, page.lines[0])), "These words stand in a box");
+}
