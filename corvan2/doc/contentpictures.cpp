@@ -84,6 +84,17 @@ void VNKPagePictures::Read(const VNKPage& page) {
   }
 }
 
+bool VNKPagePictures::AddScan() {
+  constexpr double kMost = 0.5;  // of the page
+  const Rect sheet{dkPageGetShownHeight(items_.page), 0, 0, dkPageGetShownWidth(items_.page)};
+  for (Rect box : imagesIn(sheet)) {
+    if (!rectIntersect(box, box, sheet) || rectArea(box) < kMost * rectArea(sheet)) continue;
+    addPicture(box, items_.size(), sheet, {.captions = {}});
+    return true;
+  }
+  return false;
+}
+
 void VNKPagePictures::DrawUnreadable(const VNKPage& page, const std::set<const DKFont*>& fonts) {
   for (const VNKColumn& column : page.columns) {
     for (std::size_t at = 0; at < column.blocks.size(); ++at) {

@@ -27,6 +27,8 @@ class VNKPagePictures {
   void AddToCells(const VNKPage& page, const VNKTableArea& area);
   /// Pictures stand where people come upon them: before what follows them in their column.
   void Read(const VNKPage& page);
+  /// The image that fills a page without text. Returns whether there is one.
+  bool AddScan();
   /// Text that nobody can read, in these fonts, is seen at least.
   void DrawUnreadable(const VNKPage& page, const std::set<const DKFont*>& fonts);
 

@@ -120,6 +120,10 @@ class ContentReader {
       if (const int error = readPage(page, progress)) return error;
       read.Leave(page);
     }
+    if (scansAsPictures_ == content_.items.size()) {  // where there is nothing else they want to be recognised
+      content_.items.clear();
+      items_.starts.clear();
+    }
     if (content_.items.empty() && !options_.table) {  // what stands alone on its page is its text
       content_.items = std::exchange(items_.running, {});
       items_.starts.resize(content_.items.size());
@@ -147,6 +151,8 @@ class ContentReader {
 
   // What no page knows by itself.
   void readWhole() {
+    vnkItemsCountLines(items_);
+    vnkItemsKeepWatermarks(items_);
     vnkItemsPartSeries(items_);
     vnkItemsTakeTitles(items_);
     vnkItemsTakeFoot(items_);
@@ -195,6 +201,7 @@ class ContentReader {
       vnkItemsHideCovered(items_);
     } else {
       vnkItemsDropShadows(items_);
+      vnkItemsTakeLineNumbers(items_, analysed);
       if (const int error = sort(analysed)) return error;
       vnkItemsNameEntities(items_, analysed);
       vnkItemsJoinLines(items_);
@@ -204,7 +211,11 @@ class ContentReader {
     if (!options_.layout) vnkItemsKeepZones(items_);
     vnkItemsKeepMarked(items_, analysed);
     const bool hasText = std::ranges::any_of(stories, [](const DKTLStory* story) { return story->chars.size() > 1; });
-    if (!hasText && dkPageGetContent(page)->root->first) ++content_.scans;
+    if (!hasText && dkPageGetContent(page)->root->first) {
+      ++content_.scans;
+      const bool asPicture = pictures && !options_.layout && !options_.table && items_.size() == items_.before;
+      if (asPicture && VNKPagePictures(items_).AddScan()) ++scansAsPictures_;
+    }
     content_.pages.push_back(lookOf(items_, paras.wraps()));
     return 0;
   }
@@ -310,6 +321,7 @@ class ContentReader {
   const std::vector<int>& pages_;
   const VNKReadOptions& options_;
   VNKContent& content_;
+  std::size_t scansAsPictures_ = 0;
   std::vector<bool> selected_;
   VNKHeadingFinder headings_;
   VNKPageItems items_{content_, options_};

@@ -324,6 +324,11 @@ class ParaFinder {
       if (!edge || countBeyond(around, *edge + hangs) * 2 > std::ssize(around)) continue;
       if (countBeyond(own, *edge + hangs) * 4 <= std::ssize(own)) return *edge;
     }
+    // Long lines of program text run over the edge at which all other text ends.
+    const auto endsWithOthers = [&](double end) { return std::abs(end - *common_) < kSameEdge; };
+    if (common_ && std::ranges::any_of(own, endsWithOthers) &&
+        countBeyond(own, *common_ + hangs) * 4 <= std::ssize(own))
+      return *common_;
     // A footnote of two lines has one that tells: it ends where all other text does. So do two full lines of a letter.
     if ((common_ && std::abs(own.back() - *common_) < kSameEdge) || doTwoReach(own.back())) return own.back();
     return raggedEdge(own.back());
@@ -1062,7 +1067,8 @@ class ParaFinder {
       }
     }
     const double aligned = kAligned * head.size;
-    const bool twoCentred = lines == 2 && !head.label && areTwoCentred(head, line(para.first + 1));
+    const bool twoCentred = lines == 2 && !head.label && !beginsLikeOthers(line(para.first + 1)) &&
+                            areTwoCentred(head, line(para.first + 1));
     const bool isProgram = !twoCentred || (head.fixed && line(para.first + 1).fixed);
     // Signs may hang over the left edge of justified text, too.
     bool runsOver = shortest > edge_ + kHangs * head.size;  // as program text does
@@ -1209,9 +1215,12 @@ class ParaFinder {
     if (!margins_[each.turn].HasInMiddle(each) || each.tab || each.leader || beginsWhereOthersDo(each) ||
         (each.left < margins_[each.turn].left + kSameEdge && std::ranges::any_of(page_.lines, fills)))
       return false;
+    // A long title nearly fills the page.
+    constexpr double kTitle = 1.3;  // times the size of the text
+    const double least = each.size > kTitle * around_.size ? 0.2 : 2;
     return std::ranges::any_of(page_.lines, [&](const VNKLine& other) {
       return other.turn == each.turn &&
-             (other.left < each.left - 2 * std::min(each.size, other.size) ||
+             (other.left < each.left - least * std::min(each.size, other.size) ||
               (other.left > each.left + each.size && margins_[each.turn].HasInMiddle(other)));
     });
   }
@@ -1228,14 +1237,14 @@ class ParaFinder {
 
   // The label of a box in a drawing.
   bool standsInMiddleOfShape(const VNKLine& each) const {
-    constexpr double kWhite = 0.3;  // ems
+    constexpr double kWhite = 0.3, kFar = 3, kNearly = 0.3;  // ems; in a long bar a blank more makes no difference
     const auto obstacles = page_.obstacles.find(each.turn);
     return obstacles != page_.obstacles.end() &&
            std::ranges::any_of(obstacles->second.pictures, [&](const Rect& shape) {
              const double left = each.left - shape.left, right = shape.right - each.right;
              return shape.top > each.base + each.size && shape.bottom < each.base - kWhite * each.size &&
                     shape.height() < 4 * each.size && left > kWhite * each.size &&
-                    std::abs(left - right) < kAligned * each.size;
+                    std::abs(left - right) < (left > kFar * each.size ? kNearly : kAligned) * each.size;
            });
   }
 

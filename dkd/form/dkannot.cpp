@@ -81,11 +81,17 @@ static DKAnnotLook lookOf(const DKPage* page, const DKDict* annot, const DKAnnot
   return look;
 }
 
+bool dkAnnotIsAnswer(const DKDict* annot) {
+  static const DKName kRT = dkNameCreate("RT"), kGroup = dkNameCreate("Group");
+  return dkDictGetName(annot, DKN.Subtype) == DKN.Text && dkDictGetDict(annot, DKN.IRT) &&
+         dkDictGetName(annot, kRT) != kGroup;
+}
+
 static bool isShown(const DKDict* annot, const DKAnnotView& view = {}) {
   const DKName subtype = dkDictGetName(annot, DKN.Subtype);
   const std::int64_t flags = dkDictGetInt(annot, DKN.F);
   const bool wanted = view.print ? (flags & DK_ANNOT_PRINT) != 0 : !(flags & DK_ANNOT_NO_VIEW);
-  if (!annot || subtype == DKN.Popup || (flags & DK_ANNOT_HIDDEN) || !wanted) return false;
+  if (!annot || subtype == DKN.Popup || (flags & DK_ANNOT_HIDDEN) || !wanted || dkAnnotIsAnswer(annot)) return false;
   return subtype == DKN.Widget ? dkSettings().showFields : view.comments;
 }
 

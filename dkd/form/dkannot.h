@@ -31,6 +31,8 @@ struct DKAnnotView {
 /// The stream that shows an annotation in its present state; nullptr when it has none. Without a look of its own for
 /// being pressed it has the usual one.
 DKStream* dkAnnotGetAppearance(const DKDict* annot, bool pressed = false);
+/// Whether it answers another comment. Answers are read with that one, under which they would lie, and aren't drawn.
+bool dkAnnotIsAnswer(const DKDict* annot);
 /// Whether the stored appearance doesn't count, for there is none, or the form leaves its texts to whoever shows them.
 /// An empty state is an appearance: it is meant to show nothing.
 bool dkAnnotIsDrawnByReader(DKDoc* doc, const DKDict* annot);

@@ -252,6 +252,10 @@ void dkDocCopyBookmarks(DKDoc* doc, DKDoc* source, const std::vector<DKPage*>& p
   const DKRef ref = dkDocAddObj(doc, DKObj(heading));
   if (!BookmarkCopy(doc, source, pages).Level(first, heading)) return dkXRefDeleteObj(doc, ref);
   dkDictPut(heading, DKN.Title, DKObj(dkStringCreateText(doc->pool, title)));
+  DKArray* place = dkArrayCreate(doc, doc->pool, 2);
+  dkArrayAppend(place, dkObjCopyToDoc(doc, source, DKObj::Ref(pages.front()->ref)));
+  dkArrayAppend(place, DKObj(DKN.Fit));
+  dkDictPut(heading, DKN.Dest, DKObj(place));
   dkDictPut(heading, DKN.Count, DKObj(-1));
   DKDict* outlines = makeOutlines(doc);
   linkBehind(doc, heading, outlines, lastItem(outlines));

@@ -44,5 +44,6 @@ enum class DKBookmarkPlace {
 int dkBookmarkMove(DKDoc* doc, DKDict* item, DKDict* target, DKBookmarkPlace place);
 
 /// Copies the bookmarks of another document that lead to `pages`, or to somewhere outside documents, below a new closed
-/// one with this title behind the own ones. Those above them come along. The pages must have been copied before.
+/// one with this title, which leads to the first page, behind the own ones. Those above them come along. The pages must
+/// have been copied before.
 void dkDocCopyBookmarks(DKDoc* doc, DKDoc* source, const std::vector<DKPage*>& pages, istrview title);

@@ -203,7 +203,30 @@ void dkFieldPut(DKDoc* doc, DKDict* widget, DKName key, const DKObj& value) {
   dkDocSetModified(doc);
 }
 
+// From left to right in rows that go down, or from top to bottom in columns. Boxes of one row needn't begin at the same
+// height.
+static void sortInRows(std::vector<DKDict*>& widgets, bool columns) {
+  struct Place {
+    double begin, end, across;
+    DKDict* widget;
+  };
+  std::vector<Place> places;
+  for (DKDict* widget : widgets) {
+    Rect rect;
+    if (!dkArrayToRect(dkDictGetArray(widget, DKN.Rect), rect)) return;
+    places.push_back(columns ? Place{rect.left, rect.right, -rect.top, widget}
+                             : Place{-rect.top, -rect.bottom, rect.left, widget});
+  }
+  std::ranges::stable_sort(places, {}, &Place::begin);
+  for (auto row = places.begin(), next = row; row != places.end(); row = next) {
+    next = std::find_if(row, places.end(), [row](const Place& each) { return (each.begin + each.end) / 2 > row->end; });
+    std::stable_sort(row, next, [](const Place& one, const Place& other) { return one.across < other.across; });
+  }
+  std::ranges::transform(places, widgets.begin(), &Place::widget);
+}
+
 std::vector<DKDict*> dkPageGetWidgets(DKPage* page) {
+  static const DKName kTabs = dkNameCreate("Tabs"), kRows = dkNameCreate("R"), kColumns = dkNameCreate("C");
   std::vector<DKDict*> widgets;
   std::unordered_set<const DKDict*> seen;
   const DKArray* annots = dkDictGetArray(page->dict, DKN.Annots);
@@ -213,6 +236,8 @@ std::vector<DKDict*> dkPageGetWidgets(DKPage* page) {
         seen.insert(annot).second)
       widgets.push_back(annot);
   }
+  const DKName order = dkDictGetName(page->dict, kTabs);
+  if (order == kRows || order == kColumns) sortInRows(widgets, order == kColumns);
   return widgets;
 }
 

@@ -458,6 +458,24 @@ TEST(ColumnFlow, AGroundGrowsWithTheTextOnIt) {
   EXPECT_EQ(placeOf(edited.page(), u"107"), below);
 }
 
+// As those of posters and labels have.
+TEST(ColumnFlow, ABoxGivesTheWhiteAtItsFootBeforeItGrows) {
+  const EditedPage edited(PdfBuilder::Page(
+      "0.5 1 1 rg 5 55 190 41 re f 0 g BT /F 5 Tf " + column(10, 88, 0, 2) + column(10, 47, 6, 3) + "ET", kFonts));
+  const std::string ground = edited.Colour(150, 56), below = placeOf(edited.page(), u"107");
+  Typed typed(edited, u"101 goes");
+  typed.Type(kSentence);
+  EXPECT_EQ(edited.Colour(150, 53), "FFFFFF");
+  EXPECT_EQ(placeOf(edited.page(), u"107"), below);
+  std::size_t count = 1;
+  for (; count < 8 && edited.Colour(150, 53) != ground; ++count) typed.Type(kSentence);
+  EXPECT_EQ(edited.Colour(150, 53), ground);
+  EXPECT_NE(placeOf(edited.page(), u"107"), below);
+  typed.Delete(count * kSentence.size());
+  EXPECT_EQ(edited.Colour(150, 53), "FFFFFF");
+  EXPECT_EQ(placeOf(edited.page(), u"107"), below);
+}
+
 TEST(ColumnFlow, AFrameOfFourLinesStaysClosedWhenItsTextGrows) {
   // Each of them has a clip that cuts its ends askew.
   constexpr char kSides[] =

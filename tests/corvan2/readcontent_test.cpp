@@ -392,6 +392,38 @@ TEST(ReadContent, PicturesStandBetweenTheirTexts) {
   EXPECT_NEAR(content.items[1].box.height(), 40, 1);
 }
 
+TEST(ReadContent, BoxesToTickStayBesideTheirWords) {
+  const VNKContent content = read(PdfBuilder::Page(
+      "BT /F 10 Tf 10 80 Td [(Steel)-1100(Wood)-1100(Glass)] TJ /S 10 Tf 1 0 0 1 0 80 Tm [(n)-2260(n)-2830(n)] TJ ET",
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>/S<</Type/Font/Subtype/Type1/BaseFont/"
+      "ZapfDingbats>>>>"));
+  ASSERT_EQ(content.items.size(), 1U);
+  const istr text = textOf(content.items[0]);
+  EXPECT_LT(text.find(u"Steel"), text.find(u'\u25A0', 2));
+  EXPECT_LT(text.find(u'\u25A0', 2), text.find(u"Wood"));
+}
+
+TEST(ReadContent, ScansBetweenPagesOfTextArePictures) {
+  const std::string scan = "q 200 0 0 100 0 0 cm BI /W 1 /H 1 /CS /G /BPC 8 ID x EI Q";
+  PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 85 Td (See the findings.) Tj ET", kFonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 200 100]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/Contents 6 0 R>>");
+  pdf.Add("<</Length " + std::to_string(scan.size()) + ">>stream\n" + scan + "\nendstream");
+  const EditedPage edited(pdf);
+  const auto readPages = [&](const std::vector<int>& pages) {
+    VNKProgress progress;
+    VNKContent content;
+    EXPECT_EQ(vnkDocReadContent(edited.doc(), pages, {}, progress, content), 0);
+    EXPECT_EQ(content.scans, 1);
+    return content;
+  };
+  const VNKContent both = readPages({0, 1});
+  ASSERT_EQ(both.items.size(), 2U);
+  EXPECT_TRUE(std::holds_alternative<PictureInfo>(both.items[1].what));
+  EXPECT_EQ(both.items[1].page, 1);
+  EXPECT_TRUE(readPages({1}).items.empty()) << "by themselves they want to be recognised";
+}
+
 TEST(ReadContent, ImagesAreKnownByThemselvesUnlessSomethingLiesOnThem) {
   const auto objectOf = [](const std::string& behind) {
     const VNKContent content = read(PdfBuilder::Page(
@@ -715,6 +747,24 @@ TEST(ReadContent, ALetterOfOnePageHasItsFoot) {
   EXPECT_EQ(textOf(content.footer[0]), u"14 Harbour Road, Bristol");
   EXPECT_GT(content.pages[0].bottom, 15) << "the text ends above it";
   EXPECT_TRUE(readPages({letter + "BT /F 10 Tf 20 140 Td (Yours, Tom) Tj ET"}).footer.empty());
+}
+
+TEST(ReadContent, LinesOfProofsAreCountedAndWatermarksAreSaidOnce) {
+  const auto page = [](int first) {
+    std::string text = "BT /F 40 Tf 0.7 0.7 -0.7 0.7 30 20 Tm (Draft) Tj ET BT /F 8 Tf 8 TL 40 180 Td ", numbers;
+    for (int i = 0; i < 14; ++i) {
+      text += "(Nobody reads line " + std::string(static_cast<std::size_t>(i + 1), 'x') + " of a draft) Tj T* ";
+      numbers += " BT /F 5 Tf 10 " + std::to_string(180 - 10 * i) + " Td (" + std::to_string(first + i) + ") Tj ET";
+    }
+    return text + "ET" + numbers;
+  };
+  const VNKContent content = readPages({page(1), page(15)});
+  EXPECT_TRUE(content.countsLines);
+  istr text;
+  for (const DItem& item : content.items) text += textOf(item) + u'|';
+  EXPECT_EQ(text.find_first_of(u"0123456789"), istr::npos) << istrtoUTF8(text);
+  EXPECT_EQ(text.find(u"Draft|"), 0U) << istrtoUTF8(text);
+  EXPECT_EQ(text.rfind(u"Draft"), 0U) << istrtoUTF8(text);
 }
 
 TEST(ReadContent, TextWithAShadowIsOne) {

@@ -98,4 +98,5 @@ TEST(Bookmarks, PagesBringThoseThatTellTheirPlaceByItsNumber) {
   ASSERT_EQ(dkDocInsertPages(doc.get(), 1, source.get(), 0, 0), 0);
   EXPECT_EQ(shape(doc.get()), "Bookmarks from in.pdf(Number Words only)");
   EXPECT_EQ(dkBookmarkGetLink(doc.get(), find(doc.get(), u"Number")).dest.page, 1);
+  EXPECT_EQ(dkBookmarkGetLink(doc.get(), find(doc.get(), u"Bookmarks from in.pdf")).dest.page, 1);
 }

@@ -77,6 +77,21 @@ TEST(Fields, WidgetsThatTheFormDoesNotKnowAreFieldsToo) {
   EXPECT_EQ(dkAcroFormGetValue(form.field(5)), u"");
 }
 
+TEST(Fields, TabGoesByRowsOrColumnsWhereThePageSaysSo) {
+  const auto at = [](const char* name, const char* rect) {
+    return std::string("<</Subtype/Widget/FT/Tx/T(") + name + ")/Rect[" + rect + "]>>";
+  };
+  const std::string all = "5 0 R 6 0 R 7 0 R 8 0 R";
+  Form form({at("d", "60 10 90 30"), at("b", "60 52 90 70"), at("c", "10 10 40 30"), at("a", "10 50 40 68")}, all,
+            "/Fields[" + all + "]");
+  for (const auto& [order, names] : {std::pair{"", u"dbca"}, {"R", u"abcd"}, {"C", u"acbd"}}) {
+    dkDictPut(dkDocGetPage(form.doc(), 0)->dict, dkNameCreate("Tabs"), DKObj(dkNameCreate(order)));
+    istr found;
+    for (const DKDict* widget : form.widgets()) found += dkFieldGetName(widget);
+    EXPECT_EQ(found, names) << order;
+  }
+}
+
 TEST(Fields, RadioButtonsGoOffWhenAnotherGoesOn) {
   const std::string looks = "/AP<</N<</Off 8 0 R/";
   Form form({"<<" + kLeft + "/Parent 7 0 R/AS/Off" + looks + "one 8 0 R>>>>>>",

@@ -7,6 +7,7 @@
 #include <QTreeWidget>
 
 #include "commandnames.h"
+#include "dkd/form/dkannot.h"
 #include "dkd/form/dkannotdraw.h"
 #include "dkd/form/dkannotitem.h"
 #include "dkd/object/dknames.h"
@@ -621,4 +622,19 @@ TEST_F(Comments, DamagedOnesAreSelectedMovedAndDeletedLikeOthers) {
   while (document().CanUndo()) run(Cmd::Undo);
   EXPECT_EQ(kinds(), "Text Square Text Circle Line ");
   frame().GetPane(Cmd::Comments)->hide();
+}
+
+TEST_F(Comments, AnswersAreReadWithWhatTheyAnswer) {
+  PdfBuilder pdf = PdfBuilder::Page("");
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Annots[5 0 R 6 0 R]>>");
+  pdf.Add("<</Type/Annot/Subtype/Text/Rect[50 10 70 30]/T(Ada)/Contents(Why?)>>");
+  pdf.Add("<</Type/Annot/Subtype/Text/Rect[50 10 70 30]/T(Ben)/Contents(Because)/IRT 5 0 R>>");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("answers.pdf", pdf.File()))));
+  DKPage* page = dkDocGetPage(document().GetDKDoc(), 0);
+  EXPECT_EQ(dkPageGetAppearances(page).size(), 1U);
+  const QString tip = view().GetItems().GetTip(at(60, 20));
+  EXPECT_TRUE(tip.contains("Why?") && tip.contains("Ben") && tip.contains("Because")) << tip.toStdString();
+  ASSERT_TRUE(run(Cmd::Comments));
+  const auto* tree = frame().GetPane(Cmd::Comments)->findChild<QTreeWidget*>();
+  EXPECT_FALSE(tree->findItems("Answer: Because", Qt::MatchExactly | Qt::MatchRecursive).isEmpty());
 }

@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "dkd/form/dkannot.h"
 #include "dkd/form/dkannotdraw.h"
 #include "dkd/form/dkannotitem.h"
 #include "dkd/form/dkannotstyle.h"
@@ -69,6 +70,7 @@ const Kind& formOf(const DKDict* annot) {
 
 QString GetCommentKind(const DKDict* annot) {
   const Kind* kind = kindOf(annot);
+  if (dkAnnotIsAnswer(annot)) return translated("Answer");
   return kind ? translated(kind->name) : toQt(utf8toistr(dkDictGetName(annot, DKN.Subtype)->view()));
 }
 

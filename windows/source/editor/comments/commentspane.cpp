@@ -10,6 +10,7 @@
 #include <algorithm>
 
 #include "commandnames.h"
+#include "dkd/form/dkannot.h"
 #include "dkd/object/dknames.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/comments/commentdialogs.h"
@@ -40,9 +41,10 @@ QIcon colourIcon(const DKDict* annot) {
   return picture;
 }
 
-// Stamps are told by their names, and below their authors all comments by their kinds.
+// Stamps are told by their names, and answers and below their authors all comments by their kinds.
 void showComment(QTreeWidgetItem& row, bool withKind) {
   const DKDict* annot = commentOf(&row).annot;
+  withKind |= dkAnnotIsAnswer(annot);
   const QString contents = toQt(dkAnnotGetContents(annot));
   const QString kind = GetCommentKind(annot);
   QString shown = contents.trimmed().isEmpty() ? kind : withKind ? kind + QStringLiteral(": ") + contents : contents;

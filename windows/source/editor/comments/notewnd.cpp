@@ -8,6 +8,7 @@
 #include <QToolButton>
 #include <algorithm>
 
+#include "dkd/form/dkannot.h"
 #include "dkd/object/dknames.h"
 #include "editor/comments/commentdialogs.h"
 #include "platform/busy.h"
@@ -225,13 +226,28 @@ class NoteTips : public PageItemKind {
   }
   QString GetTip(const PageItem& item) const override {
     if (windows_.IsOpen({item.index, item.annot})) return {};
-    const QString text = MakeTip(QString::fromStdU16String(dkAnnotGetContents(item.annot)));
-    const QString author = QString::fromStdU16String(dkAnnotGetTitle(item.annot));
-    if (text.isEmpty() || author.isEmpty()) return text;
-    return QStringLiteral("<b>%1</b>").arg(author.toHtmlEscaped()) + text;
+    QString tip = tipOf(item.annot);
+    for (int i = 0; i < dkPageGetAnnotCount(item.page); ++i) {
+      const DKDict* answer = dkPageGetAnnot(item.page, i);
+      if (dkAnnotIsAnswer(answer) && answers(answer, item.annot)) tip += tipOf(answer);
+    }
+    return tip;
   }
 
  private:
+  static QString tipOf(const DKDict* annot) {
+    const QString text = MakeTip(QString::fromStdU16String(dkAnnotGetContents(annot)));
+    const QString author = QString::fromStdU16String(dkAnnotGetTitle(annot));
+    if (text.isEmpty() || author.isEmpty()) return text;
+    return QStringLiteral("<b>%1</b>").arg(author.toHtmlEscaped()) + text;
+  }
+  // Answers can have some, too.
+  static bool answers(const DKDict* answer, const DKDict* annot) {
+    constexpr int kMost = 50;
+    for (int i = 0; answer && answer != annot && i < kMost; ++i) answer = dkDictGetDict(answer, DKN.IRT);
+    return answer == annot;
+  }
+
   const NoteWindows& windows_;
 };
 

@@ -16,7 +16,7 @@ struct DKPage;
 
 /// What new objects are painted with.
 struct DrawingStyle {
-  ColourValue fill{ColourValue::State::None}, line{ColourModel::RGB, {0, 0, 0}};
+  ColourValue fill{ColourValue::State::None}, line{ColourModel::Grey, {100}};
   double width = 1;
   /// How the colours are told (dkColourGetText) that are the document's own. They keep their inks and spaces.
   std::string fillInk = {}, lineInk = {};

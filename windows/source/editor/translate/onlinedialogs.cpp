@@ -35,7 +35,6 @@ DovraOnlineLogin::DovraOnlineLogin(const QString& named, QWidget* parent)
   Bind("password", password_);
   Bind("server", server_);
   Bind("remember", remember_);
-  item("remember")->setVisible(CanKeepSecrets());
   Item<QLabel>("wrong")->hide();
   OnUser("reset", [this] { Item<QLineEdit>("server")->setText(GetRestrictions().GetText("DovraOnlineURL")); });
   const auto open = [this](const char* page) {
