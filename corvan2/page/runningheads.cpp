@@ -200,15 +200,14 @@ void dropGrowing(const Facts& own, const std::vector<const Facts*>& others, doub
   constexpr double kSmall = 0.9;  // times the size of the text
   const auto grows = [&own](const Facts* other) {
     const auto& [less, more] = std::minmax(own.said, other->said, [](auto& a, auto& b) { return a.size() < b.size(); });
-    return !less.empty() && std::ranges::includes(more, less);
+    return less.size() > 1 && std::ranges::includes(more, less);  // a title and a point, at least
   };
   const auto isThere = [](const Row& row) {
     return [&row](const Row& other) {
       return std::abs(other.base - row.base) < kSamePlace && other.letters == row.letters;
     };
   };
-  const auto hasMore = [&](const Facts* other) { return grows(other) && other->said.size() != own.said.size(); };
-  if (std::ranges::none_of(others, hasMore) || std::ranges::all_of(others, grows)) return;
+  if (std::ranges::none_of(others, grows) || std::ranges::all_of(others, grows)) return;
   for (const Row& row : own.margins)
     if (row.size > kSmall * usual && row.number == 0 && std::ranges::none_of(others, [&](const Facts* other) {
           return !grows(other) && std::ranges::any_of(other->margins, isThere(row));
