@@ -9,8 +9,10 @@
 #include "corvan2/doc/contentheads.h"
 #include "corvan2/doc/pageitems.h"
 #include "corvan2/doc/paratext.h"
+#include "corvan2/page/hyphens.h"
 #include "corvan2/page/labels.h"
 #include "dkd/layout/dklists.h"
+#include "global/ichartype.h"
 
 void vnkItemsDropShadows(VNKPageItems& items) {
   constexpr double kFarthest = 0.25;  // ems
@@ -71,6 +73,38 @@ void vnkItemsJoinLines(VNKPageItems& items) {
     right.box = rectAddRect(right.box, left.box);
     items.starts[i] = items.starts[i - 1];
     items.Erase(--i);
+  }
+}
+
+// Whether a paragraph ends within a word, and others begin in one.
+static bool endsInWord(const istr& text) {
+  return text.size() > 2 && (text.back() == u'-' || text.back() == u'\u2010') && vnkIsAlpha(text[text.size() - 2]);
+}
+static bool beginsInWord(const istr& text) {
+  return text.size() > 1 && vnkIsLower(text[0]) && vnkIsAlpha(text[1]);
+}
+
+void vnkItemsJoinWords(VNKPageItems& items, const VNKVocabulary& known) {
+  constexpr std::size_t kMostBetween = 3;  // notes, pictures with their captions
+  constexpr double kSameSize = 0.3;        // points
+  const auto isText = [&items](std::size_t i) {
+    const ParaInfo* para = items.GetPara(i);
+    return para && para->props.list == DKTLList::None && !para->props.keepLines && !items.IsInTable(items[i].box);
+  };
+  for (std::size_t i = items.before > 0 ? items.before - 1 : 0; i < items.size(); ++i) {
+    const istr text = items.GetPara(i) && !items.GetPara(i)->props.keepLines ? vnkItemGetText(items[i]) : istr();
+    if (!endsInWord(text)) continue;
+    for (std::size_t next = i + 1; next < std::min(items.size(), i + 2 + kMostBetween); ++next) {
+      if (!isText(next) || items[next].frame == items[i].frame) continue;
+      ParaInfo &para = *items.GetPara(i), &rest = *items.GetPara(next);
+      const istr behind = vnkItemGetText(items[next]);
+      if (!beginsInWord(behind) || std::fabs(items.GetSize(para) - items.GetSize(rest)) > kSameSize) continue;
+      if (vnkHyphenJoin(known, text.substr(0, text.size() - 1), behind)) para.runs.back().text.pop_back();
+      para.runs.insert(para.runs.end(), rest.runs.begin(), rest.runs.end());
+      para.props.spaceAfter = rest.props.spaceAfter;
+      items.Erase(next);
+      break;
+    }
   }
 }
 

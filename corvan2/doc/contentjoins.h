@@ -2,12 +2,15 @@
 #pragma once
 
 struct VNKPageItems;
+struct VNKVocabulary;
 
 /// Text that is drawn twice at nearly the same place has a shadow, or an edge of another colour: it is one.
 void vnkItemsDropShadows(VNKPageItems& items);
 /// Labels may stand so far from their items that they seem to be texts of their own, and a line may be taken for two
 /// where one word touches the next.
 void vnkItemsJoinLines(VNKPageItems& items);
+/// A column may end within a word that goes on behind notes and pictures, in the next one or on the next page.
+void vnkItemsJoinWords(VNKPageItems& items, const VNKVocabulary& known);
 /// Centred lines of nearly one size, as VNKReadLimits::centredSizes says.
 void vnkItemsJoinCentred(VNKPageItems& items);
 /// Paragraphs that are far from each other, or of other sizes, get text boxes of their own.

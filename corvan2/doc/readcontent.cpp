@@ -205,6 +205,7 @@ class ContentReader {
       if (const int error = sort(analysed)) return error;
       vnkItemsNameEntities(items_, analysed);
       vnkItemsJoinLines(items_);
+      if (options_.acrossFrames && !options_.keepHyphens) vnkItemsJoinWords(items_, analysed.vocabulary);
       if (options_.limits.centredSizes >= 0) vnkItemsJoinCentred(items_);
     }
     addTablesAndPictures(analysed, pictures);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <vector>
 
 #include "corvan2/flow/beginedit.h"
@@ -26,12 +27,39 @@ bool isWithin(double value, double from, double to) {
   return value > from && value < to;
 }
 
+struct FoundCell {
+  Rect table, box;
+};
+
+std::optional<FoundCell> findCell(DKPage* page, Point point) {
+  const std::shared_ptr<const VNKPage> read = vnkPageGetAnalysis(page);
+  if (!read || read->turns.empty() || !dkMatrixIsIdentity(read->turns[0])) return {};
+  const VNKCellPlace place = vnkPageFindCell(*read, 0, point);
+  if (place.grid < 0 || place.cell < 0) return {};
+  const VNKGrid& grid = read->grids[static_cast<std::size_t>(place.grid)];
+  return FoundCell{grid.box, grid.cells[static_cast<std::size_t>(place.cell)].box};
+}
+
 // The last frame of a row may reach far beyond its column: what stands in a cell, its letters tell.
 Point findMiddle(const DKTLStory& story, std::uint32_t galley) {
   const std::span<const DKTLLine> lines = dkTLGalleyGetLines(story, galley);
   Rect letters = dkTLLineGetBox(lines.front());
   for (const DKTLLine& line : lines) letters = rectUnion(letters, dkTLLineGetBox(line));
   return rectCentre(letters);
+}
+
+bool isWithin(const Rect& cell, Point point) {
+  return isWithin(point.x, cell.left, cell.right) && isWithin(point.y, cell.bottom, cell.top);
+}
+
+bool hasTextIn(const DKTLStory& story, const DKPage* page, const Rect& cell) {
+  for (std::uint32_t i = 0; i < story.galleys.size(); ++i) {
+    const DKTLGalley& galley = story.galleys[i];
+    if (galley.page == page && dkMatrixIsIdentity(galley.turn) && !dkTLGalleyGetLines(story, i).empty() &&
+        isWithin(cell, findMiddle(story, i)))
+      return true;
+  }
+  return false;
 }
 
 DKTLSelection firstLetterOf(const Neighbour& one) {
@@ -45,12 +73,10 @@ std::optional<VNKEmptyCell> vnkPageFindEmptyCell(DKPage* page, Point point) {
   const VNKErrorGuard guard;
   std::vector<DKTLStory*> stories;
   if (vnkPageBeginEdit(page, stories)) return {};
-  const std::shared_ptr<const VNKPage> read = vnkPageGetAnalysis(page);
-  if (!read || read->turns.empty() || !dkMatrixIsIdentity(read->turns[0])) return {};
-  const VNKCellPlace place = vnkPageFindCell(*read, 0, point);
-  if (place.grid < 0 || place.cell < 0) return {};
-  const VNKGrid& grid = read->grids[static_cast<std::size_t>(place.grid)];
-  const Rect& cell = grid.cells[static_cast<std::size_t>(place.cell)].box;
+  const std::optional<FoundCell> at = findCell(page, point);
+  if (!at) return {};
+  const auto& [table, cell] = *at;
+  if (std::ranges::any_of(stories, [&](const DKTLStory* story) { return hasTextIn(*story, page, cell); })) return {};
 
   Neighbour row, column;
   for (DKTLStory* story : stories) {
@@ -59,9 +85,7 @@ std::optional<VNKEmptyCell> vnkPageFindEmptyCell(DKPage* page, Point point) {
       if (galley.page != page || !dkMatrixIsIdentity(galley.turn) || dkTLGalleyGetLines(*story, i).empty()) continue;
       const Point middle = findMiddle(*story, i);
       const bool besides = isWithin(middle.y, cell.bottom, cell.top), above = isWithin(middle.x, cell.left, cell.right);
-      if (besides && above) return {};
-      if (!isWithin(middle.x, grid.box.left, grid.box.right) || !isWithin(middle.y, grid.box.bottom, grid.box.top))
-        continue;
+      if (!isWithin(table, middle)) continue;
       const Neighbour here{story, i, galley.box, std::hypot(middle.x - point.x, middle.y - point.y)};
       if (besides && here.IsNearer(row)) row = here;
       if (above && here.IsNearer(column)) column = here;
@@ -78,4 +102,12 @@ std::optional<VNKEmptyCell> vnkPageFindEmptyCell(DKPage* page, Point point) {
   const double size = found.letters.size.value_or(0);
   if (row.story && size > 0) found.room.top = dkTLGalleyGetLines(*row.story, row.galley).front().y + size;
   return found;
+}
+
+bool vnkPageKeepCell(DKPage* page, Point point, std::vector<DKTLStory*>& stories) {
+  const std::optional<FoundCell> at = findCell(page, point);
+  const auto isHere = [&](const DKTLStory* story) { return hasTextIn(*story, page, at->box); };
+  if (!at || std::ranges::none_of(stories, isHere)) return false;
+  std::erase_if(stories, std::not_fn(isHere));
+  return true;
 }

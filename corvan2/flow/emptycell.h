@@ -1,4 +1,4 @@
-// Cells of a table that have no text yet. What is typed there looks like its neighbours.
+// What a point in a cell of a table means: its text, or none yet. What is typed there looks like its neighbours then.
 #pragma once
 
 #include <optional>
@@ -13,3 +13,7 @@ struct VNKEmptyCell {
 
 /// The empty cell at a point of an upright table that lines part, if it has neighbours with text. Changes nothing.
 std::optional<VNKEmptyCell> vnkPageFindEmptyCell(DKPage* page, Point point);
+
+/// Leaves only the texts of the cell at a point, which all of it stands for: below a short text the next row can be
+/// nearer. false when there are none.
+bool vnkPageKeepCell(DKPage* page, Point point, std::vector<DKTLStory*>& stories);

@@ -2,15 +2,24 @@
 
 #include <algorithm>
 #include <cmath>
+#include <memory>
+#include <optional>
 #include <tuple>
 
 #include "corvan2/flow/flowstate.h"
+#include "corvan2/page/surroundings.h"
+#include "corvan2/page/vnkpage.h"
+#include "dkd/document/dkdocpages.h"
+#include "dkd/document/dkpage.h"
 #include "dkd/layout/dktlstory.h"
+#include "global/vnkerror.h"
 
 namespace {
 
 constexpr double kPassed = 1;        // line of white at the foot, above which text goes on behind a picture
 constexpr double kSameSize = 0.1;    // points
+constexpr double kSpare = 0.8;       // lines of white that are no reason to look for one
+constexpr double kSpareOn = 2.5;     // likewise, before a paragraph that goes on: it has no other
 constexpr double kFits = 0.2;        // points below the foot, which is known no better
 constexpr double kTitleWhite = 0.8;  // lines above what begins a column, where nothing like it stands below other text
 
@@ -19,6 +28,41 @@ struct Indented {
   const VNKFlowBand& band;
   double left;
 };
+
+// How much white is above lines like this one on the pages around, below lines that are like the one above.
+std::optional<double> findWhiteAround(const VNKColumnFlow& state, const VNKFlowBand& above, const VNKFlowBand& band) {
+  constexpr double kMost = 6;  // lines; then they belong to different things
+  DKPage* own = state.sheets.front().page;
+  const int number = dkDocFindPage(own->doc, own->ref);
+  std::vector<double> found;
+  const auto isAlike = [](const VNKLine& line, const VNKFlowBand& other) {
+    return line.bold == other.bold && std::fabs(line.size - other.size) < kSameSize;
+  };
+  for (int i = std::max(number - kPagesAround, 0); i <= number + kPagesAround; ++i) {
+    DKPage* page = i < dkDocGetPageCount(own->doc) ? dkDocGetPage(own->doc, i) : nullptr;
+    if (!page) continue;
+    const std::shared_ptr<const VNKPage> reading = vnkPageRead(page);
+    for (const VNKGalley& galley : reading->galleys) {
+      for (const VNKPara& para : galley.paras) {
+        const VNKLine& first = reading->lines[galley.lines[para.first]];
+        if (first.running || first.turn != reading->mainTurn || !isAlike(first, band)) continue;
+        const VNKLine* next = nullptr;
+        for (const VNKLine& line : reading->lines)
+          if (line.base > first.base + kSameSize && line.turn == first.turn && line.left < first.right &&
+              line.right > first.left && (!next || line.base < next->base))
+            next = &line;
+        if (!next || next->running || !isAlike(*next, above)) continue;
+        const double white = next->base - kFlowDown * next->size - first.base - kFlowUp * first.size;
+        if (white < kMost * state.leading) found.push_back(white);
+      }
+    }
+  }
+  vnkErrorClear();
+  if (found.empty()) return {};
+  const auto middle = found.begin() + static_cast<std::ptrdiff_t>(found.size() / 2);
+  std::ranges::nth_element(found, middle);
+  return *middle;
+}
 
 // How much white is above things like this one elsewhere: set alike, best below something that is alike too.
 double findWhiteAbove(const VNKColumnFlow& state, const Indented& above, const Indented& band,
@@ -38,6 +82,9 @@ double findWhiteAbove(const VNKColumnFlow& state, const Indented& above, const I
       found.emplace_back(unlike(above, bands[i - 1], each.column), own, bands[i - 1].WhiteTo(bands[i]));
     }
   }
+  const auto isBest = [](const auto& each) { return std::get<0>(each) + std::get<1>(each) == 0; };
+  if (band.band.plain && above.band.plain && std::ranges::none_of(found, isBest))
+    if (const std::optional<double> white = findWhiteAround(state, above.band, band.band)) return *white;
   if (found.empty()) {
     const bool title = !band.band.plain || band.band.size > above.band.size + kSameSize || band.band.bold;
     return state.WhiteBetweenLines() + (title ? kTitleWhite * state.leading : 0);
@@ -47,6 +94,15 @@ double findWhiteAbove(const VNKColumnFlow& state, const Indented& above, const I
     return std::get<0>(each) != std::get<0>(found[0]) || std::get<1>(each) != std::get<1>(found[0]);
   });
   return std::get<2>(found[static_cast<std::size_t>(behind - found.begin()) / 2]);
+}
+
+// Whether a paragraph may go on at the head of the next column, though a sentence begins there: its first word had no
+// room in the line before it, and it is set as text is.
+bool mayRunOn(const VNKColumnFlow& state, const VNKFlowColumn& column, const VNKFlowFilled& next,
+              const std::vector<VNKFlowBand>& bands) {
+  if (!column.right || bands.front().bold || std::fabs(bands.front().size - state.size) > kSameSize) return false;
+  const bool indented = bands.front().box.left > next.column.left + kFlowSameLeft;
+  return !indented && column.lastEnd + next.column.firstWord > *column.right;
 }
 
 }  // namespace
@@ -62,11 +118,13 @@ VNKFlowBack vnkFlowFindBack(const DKTLStory& story, const VNKFlowFilled& column,
   const VNKColumnFlow& state = *story.flow;
   std::vector<VNKFlowBand> bands = vnkFlowFindBands(next.rows);
   const std::vector<std::size_t> ends = vnkFlowFindBlockEnds(bands, state.WhiteBetweenLines());
-  const bool runsOn = bands.front().plain && (next.column.comesOn || !bands.front().begins);
+  const bool runsOn = bands.front().plain &&
+                      (next.column.comesOn || !bands.front().begins || mayRunOn(state, column.column, next, bands));
   if (runsOn) bands.front().begins = false;
   VNKFlowBack back;
   // Text passes what stands at the head of a column, unless that may have had no room below it.
-  const double white = vnkFlowGetWhite(column.column), foot = column.column.bottom + std::min(white, 0.0);
+  const double white = vnkFlowGetWhite(column.column);
+  double foot = column.column.bottom + std::min(white, 0.0);
   const auto isAtHead = [](const VNKFlowItem& item) { return item.placed == VNKFlowPlaced::Head; };
   if (!runsOn && white > kPassed * state.leading && std::ranges::any_of(next.column.items, isAtHead)) return back;
   const bool tableGoesOn =
@@ -92,9 +150,16 @@ VNKFlowBack vnkFlowFindBack(const DKTLStory& story, const VNKFlowFilled& column,
     const bool partsTable =
         i < bands.size() && bands[i - 1].tableRow >= 0 && bands[i].tableRow == bands[i - 1].tableRow + 1;
     if (partsTable && !tableGoesOn) continue;  // it was whole
-    if (back.bands == 0 && end - lowest < white - (runsOn ? kFits : -kFlowSpare)) {
-      if (bands[i - 1].together >= 0) continue;  // a picture that stays with text below it
-      break;
+    if (back.bands == 0) {
+      // What would have had room in the white of the file was kept away from there. A little more white than it needs
+      // only says that the foot is higher than it looks.
+      const double needed = end - lowest, beyond = white - needed;
+      if (beyond > (runsOn ? kSpareOn : kSpare) * state.leading) {
+        if (bands[i - 1].together >= 0) continue;  // a picture that stays with text below it
+        break;
+      }
+      if (beyond > -kFits) foot = std::max(foot, column.column.reached - needed + 2 * kFits);
+      if (lowest < foot - kFits) break;
     }
     back.bands = i;
   }

@@ -140,6 +140,7 @@ void vnkFlowFitGalleys(DKTLStory& story) {
   const std::size_t own = story.flow->galleys;
   std::vector<bool> used(story.galleys.size());
   for (const DKTLLine& line : story.lines) {
+    if (vnkFlowIsGone(story, line)) continue;
     DKTLGalley& galley = story.galleys[line.galley];
     const double top = line.y + static_cast<double>(line.ascent), bottom = line.y + static_cast<double>(line.descent);
     const bool first = !used[line.galley];

@@ -163,7 +163,7 @@ void Room::addOwn(const VNKFlowSpot& spot, std::vector<VNKFlowRow>& rows) {
   const VNKFlowColumn& column = state_.sheets[spot.sheet].columns[spot.column];
   for (std::uint32_t i = 0; i < story_.lines.size(); ++i) {
     const DKTLLine& line = story_.lines[i];
-    if (!isInColumn(i, spot)) continue;
+    if (!isInColumn(i, spot) || vnkFlowIsGone(story_, line)) continue;
     const std::optional<double> place = state_.row ? std::nullopt : findPlaced(column, line);
     if (place) {
       room_.fixed.push_back({i, *place});
@@ -670,14 +670,17 @@ DKPage* Room::findPageBehind(const VNKFlowSpot& spot, DKPage* page) {
   return added && !ways_.adds ? nullptr : next;
 }
 
-// Few lines, or such that end higher up, are a card or a box of its own. Nor does text pass other pages on its way.
+// Few lines, or such that end higher up, are a card or a box of its own, and those among many strokes are labels of a
+// drawing. Nor does text pass other pages on its way.
 bool Room::fillsPage(const VNKFlowSpot& spot, const DKPage* page) {
-  constexpr double kFoot = 1.0 / 3;  // of the page
-  constexpr int kLines = 8;
+  constexpr double kFoot = 1.0 / 3;         // of the page
+  constexpr int kLines = 8, kStrokes = 10;  // the second: for each line
   const VNKFlowSheet& sheet = state_.sheets[spot.sheet];
+  const std::vector<VNKFlowRow>& rows = rowsOf(spot);
+  const std::ptrdiff_t lines = std::ranges::count_if(rows, &VNKFlowRow::text);
   return sheet.page == page &&
-         sheet.columns[spot.column].bottom < page->cropBox.bottom + kFoot * page->cropBox.height() &&
-         std::ranges::count_if(rowsOf(spot), &VNKFlowRow::text) >= kLines;
+         sheet.columns[spot.column].bottom < page->cropBox.bottom + kFoot * page->cropBox.height() && lines >= kLines &&
+         std::ssize(rows) - lines < kStrokes * lines;
 }
 
 }  // namespace

@@ -22,7 +22,7 @@
 namespace {
 
 constexpr double kFootLines = 0.5;  // of white between text and the notes below it, which no program goes under
-constexpr double kEndsApart = 3;    // likewise; above more of it columns end where they do for reasons of their own
+constexpr double kEndsApart = 5;    // likewise; above more of it columns end where they do for reasons of their own
 constexpr double kFilled = 0.4;     // of the lines of a justified column end at one place
 constexpr double kAboveFoot = 1.5;  // lines of white below a picture that isn't placed at the foot of its column
 constexpr double kLeftWhite = 1.5;  // lines of white at the foot of a column that something had no room in
@@ -74,6 +74,7 @@ class SheetReader {
     if (vnkPageIsAdded(sheet_.page))
       for (VNKFlowColumn& column : sheet_.columns) column.running = true;
     findBelow();
+    keepAboveNotes();
     findFeet();
     addArrived();
     addFields();
@@ -117,7 +118,7 @@ class SheetReader {
     ends_.clear();
     foot_ = 1e9;
     const double loose = findLoose(from);
-    const bool full = isFull(from);
+    const bool full = isFull(from) && !endsSentence(from);
     if (beginsWithinText(from, column))
       for (const std::uint32_t i : from.blocks) {
         if (!reading_.blocks[i].placed) break;
@@ -170,6 +171,16 @@ class SheetReader {
     return end < (notes > -1e8 ? notes : column.box.bottom) + kAboveFoot * story_.flow->leading;
   }
 
+  // Whether the text above what is placed at its foot ends a paragraph. Then that stands there for the text's sake:
+  // what was placed for its own parts sentences more often than not.
+  bool endsSentence(const VNKColumn& column) const {
+    const auto text = std::find_if(column.blocks.rbegin(), column.blocks.rend(),
+                                   [this](std::uint32_t i) { return !reading_.blocks[i].placed; });
+    if (text == column.blocks.rend()) return false;
+    const std::vector<std::uint32_t>& lines = reading_.blocks[*text].lines;
+    return lines.empty() || reading_.lines[lines.back()].sentenceEnd;
+  }
+
   // A picture that had no room below the text before it begins the next column, and leaves white there. Text passes
   // only what was placed at the head of a column for its own sake.
   bool beginsWithinText(const VNKColumn& from, const VNKFlowColumn& column) const {
@@ -178,7 +189,8 @@ class SheetReader {
     const auto text = std::ranges::find_if(from.blocks, [this](std::uint32_t i) { return !reading_.blocks[i].placed; });
     if (text == from.blocks.begin() || text == from.blocks.end()) return false;
     const VNKBlock &first = reading_.blocks[from.blocks.front()], &next = reading_.blocks[*text];
-    const double needed = first.box.top - next.box.top + kWithText * story_.flow->leading;
+    const double white = reading_.blocks[*std::prev(text)].box.bottom - next.box.top;  // there is as much above it
+    const double needed = first.box.top - next.box.top + white + kWithText * story_.flow->leading;
     return next.kind == VNKBlockKind::Text && !next.lines.empty() && !reading_.lines[next.lines.front()].lower &&
            needed > before->reached - before->bottom;
   }
@@ -215,6 +227,8 @@ class SheetReader {
     }
     column.comesOn = first && first->lower;
     column.goesOn = last && !last->sentenceEnd;
+    if (first) column.firstWord = first->firstWord + first->blank;
+    if (last) column.lastEnd = last->right;
   }
 
   // At the foot of a column a table whose rows grow is no longer placed, nor is what stands above it. Returns where
@@ -262,6 +276,23 @@ class SheetReader {
     };
     return column.box.bottom > notes.box.top - 2 * kFlowSpare && column.box.left < notes.box.right &&
            column.box.right > notes.box.left && std::ranges::all_of(notes.blocks, isNote);
+  }
+
+  // Notes of the whole page are no wider than the first column when they are short. Then all others end above them.
+  void keepAboveNotes() {
+    const auto first = std::ranges::find_if(sheet_.columns, [](const VNKFlowColumn& each) { return each.foot > -1e8; });
+    if (first == sheet_.columns.end() || !endsWithNotes(*first)) return;
+    std::vector<VNKFlowColumn*> beside;
+    for (VNKFlowColumn& each : sheet_.columns)
+      if (each.running && each.box.left > first->box.left + kFlowSameLeft && each.box.bottom < first->foot)
+        beside.push_back(&each);
+    if (std::ranges::any_of(beside, [&](const VNKFlowColumn* each) { return each->reached < first->foot; })) return;
+    for (VNKFlowColumn* each : beside) each->bottom = std::max(each->bottom, aboveNotes(each->reached, first->foot));
+  }
+  bool endsWithNotes(const VNKFlowColumn& column) const {
+    const std::vector<std::uint32_t>& blocks =
+        reading_.columns[static_cast<std::size_t>(&column - sheet_.columns.data())].blocks;
+    return !blocks.empty() && reading_.blocks[blocks.back()].kind == VNKBlockKind::Note;
   }
 
   // Pages with as many lines as they have room for show how near text may come to notes, and others don't.

@@ -81,6 +81,8 @@ struct VNKFlowColumn {
   std::optional<double> right;      ///< where most of its lines end, if they fill it
   bool comesOn = false;             ///< it begins within a sentence
   bool goesOn = false;              ///< and ends so
+  double firstWord = 0;             ///< how wide its first word is, with a blank
+  double lastEnd = 0;               ///< where its last line ends
   std::deque<VNKFlowItem> items;
   std::vector<std::uint32_t> galleys;                  ///< of the story
   std::unordered_map<const DKVisual*, double> placed;  ///< texts of the story that others pass, with their baselines

@@ -12,6 +12,7 @@
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dkgalley.h"
+#include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/layout/dktlstory.h"
 
@@ -152,11 +153,18 @@ VNKFlowSheet& vnkFlowGetSheet(DKTLStory& story, DKPage* page) {
   return *state.FindSheet(page);
 }
 
+bool vnkFlowIsGone(const DKTLStory& story, const DKTLLine& line) {
+  return &line == &story.lines.back() && line.end - line.first <= 1 && story.paras.size() > 1 &&
+         dkTLParaStart(story, static_cast<std::uint32_t>(story.paras.size() - 1)) == line.first &&
+         story.chars.back().flags & DKTL_BESIDE && story.paras.back().before.letters > 0;
+}
+
 std::vector<VNKFlowMark> vnkFlowGetMarks(const DKTLStory& story) {
   std::vector<VNKFlowMark> marks;
   for (const DKTLLine& line : story.lines)
-    marks.push_back({line.galley, line.end - line.first, line.y, static_cast<double>(line.size), line.width,
-                     line.texts.empty() ? nullptr : line.texts.front()});
+    if (!vnkFlowIsGone(story, line))
+      marks.push_back({line.galley, line.end - line.first, line.y, static_cast<double>(line.size), line.width,
+                       line.texts.empty() ? nullptr : line.texts.front()});
   return marks;
 }
 

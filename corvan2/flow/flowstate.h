@@ -61,6 +61,8 @@ struct VNKColumnFlow {
 VNKFlowSheet& vnkFlowGetSheet(DKTLStory& story, DKPage* page);
 /// A text was cut in two: both parts go where it goes.
 void vnkFlowKeepTogether(VNKColumnFlow& flow, const DKVisual* text, DKVisual* part);
+/// The author's last paragraph, without any text now: nothing keeps room for it until somebody types there again.
+bool vnkFlowIsGone(const DKTLStory& story, const DKTLLine& line);
 std::vector<VNKFlowMark> vnkFlowGetMarks(const DKTLStory& story);  ///< of its lines
 /// Notes what the story shows before an edit.
 void vnkFlowNoteSeen(DKTLStory& story);

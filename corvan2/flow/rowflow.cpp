@@ -475,6 +475,15 @@ bool isCurrent(const DKTLStory& story) {
                          : dkTLStoryIsCurrent(story);
 }
 
+// A text that found no room in its column stands in no table either, on a page without any. The page was read for the
+// column, and has to be read anew as soon as the text is shown: so that is noted now.
+void noteNoTables(DKTLStory& story) {
+  DKPage* page = story.galleys.front().page;
+  if (!vnkPageRead(page)->grids.empty()) return;
+  story.row = std::make_shared<VNKRowGrowth>();
+  story.row->life = dkPageGetContent(page)->life;
+}
+
 }  // namespace
 
 void vnkRowsTakeBack(DKTLStory& story) {
@@ -493,6 +502,7 @@ void vnkRowsTakeBack(DKTLStory& story) {
 }
 
 bool vnkRowsFlowOn(DKTLStory& story, int& error) {
+  if (!story.row && story.flow && canGrow(story)) noteNoTables(story);
   if (!story.row || !story.row->cell || !story.freeFoot) return false;
   VNKRowGrowth& row = *story.row;
   const auto edgeFor = [&](double text) {

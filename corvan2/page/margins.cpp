@@ -69,7 +69,8 @@ std::optional<double> VNKMargins::findShown(const VNKPage& page, std::uint16_t t
     if (line.turn == turn && !line.running && !line.fixed) lines.push_back(&line);
   std::ranges::sort(lines, {}, &VNKLine::right);
   for (std::size_t i = 1; i < lines.size(); ++i)
-    if (lines[i]->right - lines[i - 1]->right < kSameEdge && std::abs(lines[i]->left - lines[i - 1]->left) > 1)
+    if (lines[i]->right - lines[i - 1]->right < kSameEdge &&
+        (std::abs(lines[i]->left - lines[i - 1]->left) > 1 || lines[i]->leader))
       add(lines[i]->right);
   return shown;
 }

@@ -207,7 +207,8 @@ void dropGrowing(const Facts& own, const std::vector<const Facts*>& others, doub
       return std::abs(other.base - row.base) < kSamePlace && other.letters == row.letters;
     };
   };
-  if (std::ranges::none_of(others, grows) || std::ranges::all_of(others, grows)) return;
+  const auto hasMore = [&](const Facts* other) { return grows(other) && other->said.size() != own.said.size(); };
+  if (std::ranges::none_of(others, hasMore) || std::ranges::all_of(others, grows)) return;
   for (const Row& row : own.margins)
     if (row.size > kSmall * usual && row.number == 0 && std::ranges::none_of(others, [&](const Facts* other) {
           return !grows(other) && std::ranges::any_of(other->margins, isThere(row));

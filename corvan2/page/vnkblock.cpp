@@ -670,8 +670,11 @@ class BlockFinder {
     const Item* lowest = nullptr;
     const std::size_t notes = findNotes(column);
     // What stands beside them in the margin belongs to the text above.
-    std::stable_partition(std::ranges::find(column, notes), column.end(),
-                          [&](std::size_t i) { return !rectOverlapX(items_[i].box, items_[notes].box); });
+    const auto first = std::ranges::find(column, notes);
+    Rect room = first == column.end() ? Rect{} : items_[notes].box;  // as wide as the notes under their line
+    for (auto i = first; i != column.end(); ++i)
+      if (rectOverlapX(items_[*i].box, items_[notes].box)) room = rectUnion(room, items_[*i].box);
+    std::stable_partition(first, column.end(), [&](std::size_t i) { return !rectOverlapX(items_[i].box, room); });
     for (const std::size_t i : column) {
       const Item& item = items_[i];
       const double size = std::max(lowest ? lowest->size : 0, item.size);

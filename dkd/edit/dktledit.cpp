@@ -313,7 +313,7 @@ class Edit {
   }
 
   // The Latin words of a Hebrew or Japanese text have a font of their own, and so do others that are typed there: that
-  // of the nearest ones.
+  // of the nearest ones. A font that shows Latin words itself only lacks this letter.
   DKFont* fontOfScript(const DKFont* font, char32_t character) const {
     const auto isWestern = [](char32_t c) { return vnkIsAlpha(c) && (c < 0x590 || (c >= 0x1E00 && c < 0x2000)); };
     if (!isWestern(character)) return nullptr;
@@ -323,10 +323,12 @@ class Edit {
                  ? story_.styles[chars[i].style].font
                  : nullptr;
     };
+    for (std::size_t i = 0; i < chars.size(); ++i)
+      if (fontAt(i) == font) return nullptr;
     for (std::size_t far = 0; far < chars.size(); ++far) {
       DKFont* near = far < place_ ? fontAt(place_ - 1 - far) : nullptr;
       if (!near) near = fontAt(place_ + far);
-      if (near) return near == font ? nullptr : near;
+      if (near) return near;
     }
     return nullptr;
   }

@@ -324,9 +324,11 @@ bool dkTLCharIsInWord(const DKTLStory& story, std::uint32_t at) {
 std::uint32_t dkTLWordRight(const DKTLStory& story, std::uint32_t at) {
   const std::uint32_t end = dkTLStoryEnd(story);
   const auto endsPara = [&](std::uint32_t i) { return story.chars[i].flags & DKTL_PARA_END; };
+  const auto isTab = [&](std::uint32_t i) { return story.chars[i].flags & DKTL_TAB; };
   if (at < end && endsPara(at)) return dkTLStepRight(story, at);
+  const std::uint32_t from = at;  // a tab parts a name from its price
   while (at < end && dkTLCharIsInWord(story, at)) ++at;
-  while (at < end && !endsPara(at) && !dkTLCharIsInWord(story, at)) ++at;
+  while (at < end && !endsPara(at) && !dkTLCharIsInWord(story, at) && (at == from || !isTab(at))) ++at;
   return std::min(at, end);
 }
 

@@ -75,7 +75,7 @@ std::uint32_t dkTLStepRight(const DKTLStory& story, std::uint32_t at);
 DKTLPlace dkTLPlaceLeft(const DKTLStory& story, const DKTLPlace& place);
 DKTLPlace dkTLPlaceRight(const DKTLStory& story, const DKTLPlace& place);
 
-/// The start of a word, or the end of a paragraph where there is none left.
+/// The start of a word, or the end of a paragraph where there is none left; to the right also the place before a tab.
 std::uint32_t dkTLWordLeft(const DKTLStory& story, std::uint32_t at);
 std::uint32_t dkTLWordRight(const DKTLStory& story, std::uint32_t at);
 /// Whether a character belongs to a word: letters, digits, and an apostrophe or a soft hyphen between them.

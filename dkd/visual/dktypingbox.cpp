@@ -234,7 +234,8 @@ class Finder {
   // ---- Texts of the form, and those that were filled in
 
   static bool isFilledIn(const DKText* text) {
-    return text->layout && dkDictGetInt(text->layout->frame->others, dkNameCreate("TextPlus")) != 0;
+    static const DKName kTextPlus = dkNameCreate("TextPlus");  // asked of all texts for each line of a form
+    return text->layout && dkDictGetInt(text->layout->frame->others, kTextPlus) != 0;
   }
   static bool isBlank(const DKText* text) {
     const istr read = dkTextGetString(text);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <optional>
 #include <utility>
 
 #include "global/icharencode.h"
@@ -116,6 +117,7 @@ class DocxWriter {
     if (!content_.footer.empty()) footerName_ = file_.Relate(kDocument, "footer", "footer1.xml");
     const double step = progress_.total() / 2 / static_cast<double>(std::max<std::size_t>(content_.items.size(), 1));
     const std::vector<DItem>& items = content_.items;
+    findBeside();
     for (std::size_t i = 0; i < items.size(); ++i) {
       if (progress_.Add(step) || progress_.Poll()) return VNK_CANCEL;
       width_ = sections_[sectionOf(items[i])].width - sections_[sectionOf(items[i])].left -
@@ -123,7 +125,10 @@ class DocxWriter {
       std::string end;
       if (i + 1 < items.size() && sectionOf(items[i + 1]) != sectionOf(items[i]))
         end = sectionProperties(sections_[sectionOf(items[i])]);
-      addItem(xml, items[i], docxGetAfter(styles_, items, i), end);
+      if (!standsBeside(items[i]))
+        addItem(xml, items[i], std::max(docxGetAfter(styles_, items, i), afterBeside(i)), end);
+      else if (!end.empty())
+        xml += "<w:p><w:pPr>" + end + "</w:pPr></w:p>";
       constexpr std::size_t kMuch = std::size_t{1} << 20;
       if (xml.size() < kMuch) continue;
       body_.Add(xml);
@@ -157,6 +162,7 @@ class DocxWriter {
     xml += "<w:p>";
     if (!properties.empty()) xml += "<w:pPr>" + properties + "</w:pPr>";
     for (const int target : item.targets) addBookmark(xml, target);
+    for (auto [each, end] = beside_.equal_range(&item); each != end; ++each) addBeside(xml, item, *each->second);
     if (std::exchange(beginsNote_, false))
       xml +=
           "<w:r><w:rPr><w:vertAlign w:val=\"superscript\"/></w:rPr><w:footnoteRef/></w:r><w:r><w:t "
@@ -336,19 +342,26 @@ class DocxWriter {
     return error;
   }
 
-  // A place on the page, for `what` is drawn there.
-  void anchor(std::string& xml, const VNKPageLook& page, const Rect& box, bool behind, const std::string& what) {
+  // A place on the page, for `what` is drawn there. `down`: how far below the top of the paragraph that has it, if text
+  // is to run beside it there.
+  void anchor(std::string& xml, const VNKPageLook& page, const Rect& box, bool behind, const std::string& what,
+              std::optional<double> down = {}, const std::string& words = {}) {
     const auto emu = [](double points) { return number(std::llround(points * kEMU)); };
     const std::string id = number(++drawings_);
     xml += std::string("<wp:anchor distT=\"0\" distB=\"0\" distL=\"0\" distR=\"0\" simplePos=\"0\" relativeHeight=\"") +
            id + "\" behindDoc=\"" + (behind ? "1" : "0") +
            "\" locked=\"0\" layoutInCell=\"1\" allowOverlap=\"1\"><wp:simplePos x=\"0\" y=\"0\"/><wp:positionH "
            "relativeFrom=\"page\"><wp:posOffset>" +
-           emu(box.left) + "</wp:posOffset></wp:positionH><wp:positionV relativeFrom=\"page\"><wp:posOffset>" +
-           emu(page.height - box.top) + "</wp:posOffset></wp:positionV><wp:extent cx=\"" +
-           emu(std::max(box.width(), 1.0)) + "\" cy=\"" + emu(std::max(box.height(), 1.0)) +
-           "\"/><wp:wrapNone/><wp:docPr id=\"" + id + "\" name=\"" + (behind ? "Page " : "Text ") + id + "\"/>" + what +
-           "</wp:anchor>";
+           emu(box.left) + "</wp:posOffset></wp:positionH><wp:positionV relativeFrom=\"" +
+           (down ? "paragraph" : "page") + "\"><wp:posOffset>" + emu(down.value_or(page.height - box.top)) +
+           "</wp:posOffset></wp:positionV><wp:extent cx=\"" + emu(std::max(box.width(), 1.0)) + "\" cy=\"" +
+           emu(std::max(box.height(), 1.0)) + "\"/>" +
+           (down ? "<wp:wrapSquare wrapText=\"bothSides\"/>" : "<wp:wrapNone/>") + "<wp:docPr id=\"" + id +
+           "\" name=\"" +
+           (behind ? "Page "
+            : down ? "Picture "
+                   : "Text ") +
+           id + "\"" + words + "/>" + what + "</wp:anchor>";
   }
 
   int addGround(std::string& xml, const VNKPageLook& page) {
@@ -550,6 +563,47 @@ class DocxWriter {
     addItems(xml, picture.captions);
   }
 
+  // Logos stand beside the few lines of a sender, and photographs beside names. What has running text beside it may
+  // belong to another column.
+  void findBeside() {
+    constexpr double kLines = 2.5;  // of a name or an address, at most
+    for (const DItem& picture : content_.items) {
+      const auto* info = std::get_if<PictureInfo>(&picture.what);
+      if (!info || !info->captions.empty() || !picture.targets.empty()) continue;
+      const DItem* first = nullptr;
+      bool alone = true;
+      for (const DItem& item : content_.items) {
+        if (item.page != picture.page || &item == &picture || !rectOverlapY(item.box, picture.box)) continue;
+        const auto* para = std::get_if<ParaInfo>(&item.what);
+        alone &= para && item.turn == 0 && !rectOverlapX(item.box, picture.box) &&
+                 item.box.height() < kLines * std::max(para->props.leading, 1.0);
+        if (!first || item.box.top > first->box.top) first = &item;
+      }
+      if (first && alone) beside_.emplace(first, &picture);
+    }
+  }
+  bool standsBeside(const DItem& item) const {
+    return std::ranges::any_of(beside_, [&item](const auto& each) { return each.second == &item; });
+  }
+  // The white below a paragraph is that to the next text, not to a picture that stands between them in reading order.
+  int afterBeside(std::size_t i) const {
+    constexpr double kMost = 36;  // points
+    const std::vector<DItem>& items = content_.items;
+    if (i + 2 >= items.size() || !standsBeside(items[i + 1]) || items[i].page != items[i + 2].page) return 0;
+    return twips(std::clamp(items[i].box.bottom - items[i + 2].box.top, 0.0, kMost));
+  }
+  void addBeside(std::string& xml, const DItem& item, const DItem& picture) {
+    const auto found = pictures_.find(&picture);
+    if (found == pictures_.end()) return;
+    const istr& words = std::get<PictureInfo>(picture.what).words;
+    const double width = picture.box.width(), height = picture.box.height();
+    xml += "<w:r><w:drawing>";
+    anchor(xml, content_.pages.front(), picture.box, false,
+           pictureGraphic(found->second, width, height, number(drawings_)), item.box.top - picture.box.top,
+           words.empty() ? "" : " descr=\"" + xmlText(istrtoUTF8(words)) + "\"");
+    xml += "</w:drawing></w:r>";
+  }
+
   void addDrawing(std::string& xml, const DItem& item, const PictureInfo& picture) {
     const auto found = pictures_.find(&item);
     if (found == pictures_.end()) return;
@@ -653,6 +707,7 @@ class DocxWriter {
   std::map<int, std::size_t> sectionOf_;  ///< by page
   std::map<std::pair<std::string, int>, std::string> linkNames_;
   std::map<const DItem*, std::string> pictures_;
+  std::multimap<const DItem*, const DItem*> beside_;     ///< paragraphs, and pictures that stand beside them
   const std::vector<ExportLetters>* letters_ = nullptr;  ///< of pages that keep their layout
   double fit_ = 1;                                       ///< of the paragraph there, see ExportFrame::fits
   int drawings_ = 0;

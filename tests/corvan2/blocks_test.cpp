@@ -107,6 +107,15 @@ TEST(Blocks, NotesOfWordProcessorsStandBelowAllColumns) {
       "TOne TFive N1\tA! ");
 }
 
+// Though it isn't below their line.
+TEST(Blocks, WhatIsDrawnAmongNotesStaysThere) {
+  std::string text = "BT /F 5 Tf 6 TL 10 80 Td (One line of this text is as wide as all of them) Tj ";
+  for (int i = 0; i < 3; ++i) text += "T* (and another one goes on with as many words) Tj ";
+  EXPECT_EQ(kindsOf(text + "ET 10 30 45 .3 re f 90 13 7 7 re S BT /F 4 Tf 10 24 Td (A note at the foot of it) Tj 0 -8 "
+                           "Td (All rights reserved by somebody in this year, and more) Tj ET"),
+            "TOne NA! NAll! ");
+}
+
 TEST(Blocks, PicturesNameTheirCaptions) {
   const std::string text = linesAt(10, 40, "One", "two");
   const auto caption = [](int x, int y, std::string_view words) {

@@ -156,6 +156,18 @@ TEST(ColumnFlow, WhatFollowsComesBackFromTheNextColumnAndPage) {
   EXPECT_EQ(placeOf(edited.page(), u"117"), foot);
 }
 
+// Though it is the last one of its text, which keeps a place for the caret.
+TEST(ColumnFlow, AParagraphThatIsTakenOutLeavesNoEmptyLine) {
+  const EditedPage edited(pages("BT /F 5 Tf " + column(10, 78, 0, 6) + "ET " + ruledTable(2), ""));
+  EXPECT_EQ(placeOf(edited.page(), u"Row1"), "12 22");
+  constexpr istrview kPara = u"103 goes on with words to its end 104 goes on with words to its ene 105 ends itf.";
+  Typed typed(edited, kPara);
+  typed.Delete(kPara.size());
+  EXPECT_EQ(placeOf(edited.page(), u"Row1"), "12 40") << "three lines higher";
+  typed.Type(u"103");
+  EXPECT_EQ(placeOf(edited.page(), u"Row1"), "12 34");
+}
+
 // A long table above which somebody types goes on on the next page, below the heading that it has there.
 TEST(ColumnFlow, RowsGoOnWhenTextAboveTheirTableGrows) {
   const auto table = [](int top, int first, int count) {
@@ -749,6 +761,19 @@ TEST(ColumnFlow, OnlyWordProcessorsFillOneLineAfterTheOther) {
     ASSERT_EQ(stories.size(), 1U);
     EXPECT_EQ(stories[0]->habits.firstFit, blanks);
   }
+}
+
+// In narrow columns these leave holes, which their files have in place of blanks.
+TEST(ColumnFlow, HolesDontHideThatAWordProcessorHasSetThem) {
+  const std::string wide = "[(others) -1167 (widen) -1167 (lines)] TJ T* ",
+                    usual = "(these words fill all of it) Tj T* ";
+  std::string lines = "BT /F 5 Tf 6 TL 1 0 0 1 10 94 Tm ";
+  for (int i = 0; i < 3; ++i) lines += usual + usual + "[(holes) -582 (stand) -582 (between)] TJ T* " + wide + wide;
+  const EditedPage edited(pages(lines + "(to its end.) Tj ET", ""));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  ASSERT_EQ(stories.size(), 1U);
+  EXPECT_TRUE(stories[0]->habits.firstFit);
 }
 
 TEST(ColumnFlow, NumbersOfLinesStayInTheMargin) {

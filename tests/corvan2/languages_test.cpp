@@ -148,3 +148,17 @@ TEST(Languages, LatinWordsTakeTheFontOfOthers) {
     EXPECT_EQ(story.styles[story.chars[place].style].font->wish().name, font);
   }
 }
+
+// But a font that shows Latin words itself only lacks a letter, and the bold word behind it is no model.
+TEST(Languages, LettersThatAFontLacksDontTakeTheLookOfTheNextWord) {
+  const EditedPage edited(
+      PdfBuilder::Page("BT /F 10 Tf 20 80 Td (BA AB BAAB. ) Tj /G 10 Tf (name) Tj ET",
+                       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Plain/FirstChar 32/LastChar 66/Widths[300 0 0 0 0 "
+                       "0 0 0 0 0 0 0 0 0 "
+                       "300 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 500 500]/Encoding<</Differences[65/a/b]>>>>"
+                       "/G<</Type/Font/Subtype/Type1/BaseFont/Times-Bold>>>>"));
+  DKTLStory& story = onlyStory(edited);
+  DKTLSelection at{&story, 12, 12};
+  ASSERT_EQ(dkTLInsertText(at, u"k"), 0);
+  EXPECT_FALSE(dkFontStyleIsBold(dkFontGetStyleCode(story.styles[story.chars[12].style].font)));
+}

@@ -59,3 +59,23 @@ TEST(Paragraphs, HaveNoCornersOfBoxesAmongTheirWords) {
   ASSERT_EQ(page.lines.size(), 1U);
   EXPECT_EQ(istrtoUTF8(vnkLineText(page, page.lines[0])), "These words stand in a box");
 }
+
+// The right margin is wider than the left one, as lines of contents show that all begin at one place.
+TEST(Paragraphs, StandInTheMiddleAboveContents) {
+  constexpr char kFont[] = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
+  const auto pageAt = [&](double x) {
+    const std::string dots(80, '.');
+    return EditedPage(PdfBuilder::Page("BT /F 8 Tf 1 0 0 1 " + std::to_string(x) +
+                                           " 92 Tm (Standards) Tj /F 5 Tf 6 TL " + "1 0 0 1 10 40 Tm (Norms " + dots +
+                                           " 15) Tj T* (Norms " + dots + " 16) Tj ET",
+                                       kFont));
+  };
+  const EditedPage measured = pageAt(50);
+  const VNKPage plain = read(measured);
+  ASSERT_GE(plain.lines.size(), 3U);
+  double end = 0;
+  for (const VNKLine& line : plain.lines) end = std::max(end, line.right);
+  const double width = plain.galleys[0].lines.empty() ? 0 : plain.lines[plain.galleys[0].lines[0]].right - 50;
+  const EditedPage edited = pageAt((10 + end - width) / 2);
+  EXPECT_EQ(read(edited).galleys[0].paras[0].props.align, DKTLAlign::Centre);
+}

@@ -59,6 +59,25 @@ TEST(Runaround, TypedTextLeavesThePictureItsPlace) {
   EXPECT_EQ(lookAt(edited.page()).ends, before.ends);
 }
 
+// In imprints, signs stand before lines by themselves: these may move, and no other text runs around the sign.
+TEST(Runaround, ASignBeforeASingleLineGoesWithIt) {
+  const std::string sign = "q 9 0 0 9 10 56 cm BI /W 1 /H 1 /CS /G /BPC 8 ID x EI Q ";
+  const auto runsAround = [&sign](const char* lines) {
+    const EditedPage edited(PdfBuilder::Page(
+        sign +
+            "BT /F 5 Tf 6 TL 10 84 Td (No part of this book may be copied by anybody) Tj T* (without the permission "
+            "of those who made it.) Tj " +
+            lines + " ET",
+        "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>"));
+    std::vector<DKTLStory*> stories;
+    EXPECT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+    return std::ranges::any_of(stories, [](const DKTLStory* story) {
+      return std::ranges::any_of(story->galleys, [](const DKTLGalley& galley) { return !galley.around.empty(); });
+    });
+  };
+  EXPECT_FALSE(runsAround("11 -19 Td (Printed on old paper) Tj -11 -14 Td (Second edition) Tj"));
+}
+
 // Each line ends before a circle at its right, as far away as the outline is there.
 TEST(Runaround, LinesFollowTheOutlineOfAShape) {
   constexpr double kRadius = 22, kMiddle = 60, kRight = 106, kLetter = 3, kDistance = 3;

@@ -28,6 +28,7 @@ class HandStory {
       c.code = text[i], c.unit = text[i], c.length = 1, c.advance = 10;
       if (text[i] == u'\n') c.code = kNoCode, c.advance = 0, c.flags = DKTL_PARA_END;
       if (text[i] == u' ') c.flags = DKTL_BLANK;
+      if (text[i] == u'\t') c.flags = DKTL_TAB;
       if (text[i] == u'^') c.flags = DKTL_LABEL;
       if (text[i] == u'-' && i + 1 < text.size() && text[i + 1] == u'|') c.flags = DKTL_SOFT_HYPHEN;
       story.chars.push_back(c);
@@ -86,6 +87,9 @@ TEST(TextPlaces, WordsAreAsPeopleSeeThem) {
   const HandStory text(u"don't, stop con-|duct\nit 'now'\n");
   EXPECT_EQ(steps(text.story, 0, dkTLWordRight), (Places{0, 7, 12, 20, 21, 25, 29}));
   EXPECT_EQ(steps(text.story, 29, dkTLWordLeft), (Places{29, 25, 21, 20, 12, 7, 0}));
+  //                       0123456789
+  const HandStory dish(u"Soup, hot\t4.20\n");
+  EXPECT_EQ(steps(dish.story, 0, dkTLWordRight), (Places{0, 6, 9, 10, 12, 14}));
 }
 
 TEST(TextPlaces, APointLeadsToThePlaceBetweenTwoLetters) {

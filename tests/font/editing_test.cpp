@@ -97,6 +97,18 @@ TEST(FontCodes, ABlankThatShowsABoxIsNone) {
   EXPECT_EQ(code->code, 3U);
 }
 
+// Its encoding names all letters of Western Europe. Other programs show nothing for those without a width.
+TEST(FontCodes, LettersWithoutAWidthAreNoneOfASubset) {
+  if (!std::filesystem::exists(kType1)) GTEST_SKIP() << kType1 << " is not installed";
+  const auto doc = open({"<</Type/Font/Subtype/Type1/BaseFont/ABCDEF+X/FirstChar 1/LastChar 1/Widths[278]"
+                         "/Encoding<</BaseEncoding/WinAnsiEncoding/Differences[1/t]>>/FontDescriptor 6 0 R>>",
+                         "<</Type/FontDescriptor/FontName/X/Flags 4/FontFile 7 0 R/MissingWidth 278>>"},
+                        kType1);
+  const auto code = dkFontGetGlyphIndex(fontOf(doc.get()), U't');
+  ASSERT_TRUE(code);
+  EXPECT_EQ(code->code, 1U);
+}
+
 TEST(FontCodes, CollectionsOfEastAsianFontsHaveTheirCodes) {
   if (!std::filesystem::exists("/usr/share/poppler/cMap")) GTEST_SKIP() << "poppler-data is not installed";
   const auto doc =

@@ -10,6 +10,7 @@
 #include "global/vnkzip.h"
 #include "tests/support/tempfolder.h"
 #include "tests/talvek3/textitem.h"
+#include "tests/visual/editedpage.h"
 
 namespace {
 
@@ -30,14 +31,14 @@ VNKContent contentOf(std::vector<DItem> items) {
   return content;
 }
 
-int write(const VNKContent& content, const std::string& path, VNKProgress& progress) {
-  return exportWriteDocx(nullptr, content, {}, path, progress);
+int write(const VNKContent& content, const std::string& path, VNKProgress& progress, DKDoc* doc = nullptr) {
+  return exportWriteDocx(doc, content, {}, path, progress);
 }
 
-std::string partOf(const VNKContent& content, const char* name) {
+std::string partOf(const VNKContent& content, const char* name, DKDoc* doc = nullptr) {
   const TempFolder folder;
   VNKProgress progress;
-  EXPECT_EQ(write(content, folder.file("out.docx"), progress), 0);
+  EXPECT_EQ(write(content, folder.file("out.docx"), progress, doc), 0);
   std::shared_ptr<VNKSource> source;
   VNKZipReader reader;
   std::string part;
@@ -88,6 +89,27 @@ TEST(Docx, CellsFromAboveGoOn) {
   EXPECT_EQ(countOf(xml, "<w:tc>"), 5U);
   EXPECT_EQ(countOf(xml, "<w:vMerge/></w:tcPr><w:p><w:pPr><w:spacing w:after=\"0\"/></w:pPr></w:p></w:tc>"), 1U);
   EXPECT_EQ(countOf(xml, "<w:tcW w:w=\"2600\" w:type=\"dxa\"/><w:gridSpan w:val=\"2\"/>"), 1U);
+}
+
+TEST(Docx, LogosStandBesideTheLinesOfTheSender) {
+  const EditedPage page(PdfBuilder::Page("150 60 30 30 re f", ""));
+  const auto sheet = [](std::vector<Rect> texts) {
+    std::vector<DItem> items;
+    for (const Rect& box : texts) {
+      items.push_back(text(u"The school"));
+      items.back().box = box;
+      std::get<ParaInfo>(items.back().what).props.leading = 10;
+    }
+    items.insert(items.begin() + 1, {.box = {90, 150, 60, 180}, .what = PictureInfo{}});
+    VNKContent content = contentOf(std::move(items));
+    content.pages = {{0, 200, 100}};
+    return content;
+  };
+  const std::string beside = partOf(sheet({{90, 10, 80, 80}, {78, 10, 68, 80}}), "word/document.xml", page.doc());
+  EXPECT_EQ(countOf(beside, "<wp:anchor"), 1U) << beside;
+  EXPECT_EQ(countOf(beside, "<w:p>"), 2U) << "it needs no line of its own";
+  const std::string column = partOf(sheet({{98, 10, 92, 80}, {90, 10, 40, 80}}), "word/document.xml", page.doc());
+  EXPECT_EQ(countOf(column, "<wp:anchor"), 0U) << "running text may be another column";
 }
 
 TEST(Docx, PagesAreNumberedAsTheyWere) {

@@ -88,6 +88,14 @@ TEST_F(FieldTools, FieldsAreDrawnMovedAndDeleted) {
   EXPECT_EQ(fields().size(), 2u) << "nothing is selected";
 }
 
+TEST_F(FieldTools, TheNextFieldBeginsCloseBelowTheLastOne) {
+  ASSERT_TRUE(run(Cmd::TextFieldTool));
+  drag(at(20, 250), at(120, 270));
+  drag(at(20, 250) + QPoint(0, 7), at(120, 230));
+  ASSERT_EQ(fields().size(), 2u);
+  EXPECT_TRUE(rectEqual(rectOf(0), {270, 20, 250, 120}));
+}
+
 TEST_F(FieldTools, RadioButtonsJoinTheOneThatIsSelected) {
   ASSERT_TRUE(run(Cmd::RadioButtonTool));
   drag(at(20, 250), at(40, 255));

@@ -288,6 +288,16 @@ TEST_F(Typing, AFigureInTheLastColumnOfATableWithoutLinesIsNoEmptyCell) {
   EXPECT_TRUE(all.find("583") != all.npos || all.find("853") != all.npos) << all;
 }
 
+TEST_F(Typing, AClickBelowTheTextOfACellGoesIntoIt) {
+  open(
+      "0.5 w 10 33 180 22 re S 10 55 180 22 re S 100 33 m 100 77 l S BT /F 8 Tf 12 68 Td (Seals) Tj 92 0 Td (Hall) Tj "
+      "-92 -21 Td (Bears) Tj 92 0 Td (Yard) Tj ET");
+  QTest::mouseClick(view().viewport(), Qt::LeftButton, {},
+                    view().DocToClient(view().column().FromPage(0, {150, 57.5}).toPoint()));
+  type("s");
+  EXPECT_NE(text().find("Halls"), std::string::npos) << text();
+}
+
 // What a keyboard needs for these signs differs.
 TEST_F(Typing, SignsWithCtrlChangeTheMarkedText) {
   open(kText);

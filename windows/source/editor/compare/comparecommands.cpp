@@ -1,5 +1,6 @@
 #include "editor/compare/comparecommands.h"
 
+#include <QDir>
 #include <QFileInfo>
 #include <QTimer>
 #include <algorithm>
@@ -104,8 +105,19 @@ void CompareCommands::showBeside(std::shared_ptr<DKDoc> other, const QString& pa
     });
   }
   frame_.ShowBeside(view_.get(), direction_);
-  names_[0] = std::make_unique<CFileNameWindow>(*view_, path);
-  names_[1] = std::make_unique<CFileNameWindow>(open, frame_.GetActiveDocument().GetTitle());
+  showNames();
+}
+
+// Two versions of a file mostly have one name: then their folders tell which is which.
+void CompareCommands::showNames() {
+  const CTalvekSevoDoc& document = frame_.GetActiveDocument();
+  const QFileInfo open(document.GetPathName()), other(path_);
+  const bool alike = open.fileName() == other.fileName();
+  const auto nameOf = [alike](const QFileInfo& file) {
+    return alike ? file.dir().dirName() + u'/' + file.fileName() : file.fileName();
+  };
+  names_[0] = std::make_unique<CFileNameWindow>(*view_, nameOf(other));
+  names_[1] = std::make_unique<CFileNameWindow>(frame_.GetSevoView(), alike ? nameOf(open) : document.GetTitle());
 }
 
 void CompareCommands::end() {
@@ -238,7 +250,7 @@ void CompareCommands::showResult() {
 void CompareCommands::afterReload() {
   if (!view_) return;
   pages_[1].Rename(GetActiveDKDoc());
-  names_[1] = std::make_unique<CFileNameWindow>(frame_.GetSevoView(), frame_.GetActiveDocument().GetTitle());
+  showNames();
 }
 
 void CompareCommands::noteEdit(const DocChange& what) {

@@ -44,6 +44,7 @@ class CompareCommands : public QObject, public CCmdTarget {
   void showDifference(int difference, int part, int page);
 
   void afterReload();  ///< of the same document
+  void showNames();
   void noteEdit(const DocChange& what);
   void readNext();  ///< of what isn't known, while nothing else happens
 

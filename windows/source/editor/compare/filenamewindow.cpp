@@ -1,15 +1,13 @@
 #include "editor/compare/filenamewindow.h"
 
 #include <QEvent>
-#include <QFileInfo>
 #include <algorithm>
 
 #include "sevo/view/pagecanvas.h"
 
 static constexpr char kName[] = "FileName";
 
-CFileNameWindow::CFileNameWindow(const PageCanvas& canvas, const QString& path)
-    : QLabel(QFileInfo(path).fileName(), canvas.viewport()) {
+CFileNameWindow::CFileNameWindow(const PageCanvas& canvas, const QString& name) : QLabel(name, canvas.viewport()) {
   setObjectName(kName);
   setAttribute(Qt::WA_TransparentForMouseEvents);
   setFocusPolicy(Qt::NoFocus);

@@ -7,7 +7,7 @@ class PageCanvas;
 
 class CFileNameWindow : public QLabel {
  public:
-  CFileNameWindow(const PageCanvas& canvas, const QString& path);
+  CFileNameWindow(const PageCanvas& canvas, const QString& name);
   /// What such a name covers of the screen; empty when the view has none.
   static QRect GetCovered(const PageCanvas& canvas);
 

@@ -7,6 +7,7 @@
 #include <QScopedValueRollback>
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "commandnames.h"
 #include "corvan2/flow/beginedit.h"
@@ -279,8 +280,10 @@ bool TextEditor::Click(QPoint client, Unit unit, bool extend) {
   std::vector<DKTLStory*> stories;
   if (!page) return false;
   if (findStories(page, stories)) return vnkErrorClear(), false;
+  const bool inCell = vnkPageKeepCell(page, point, stories);
+  const double reach = inCell ? std::numeric_limits<double>::max() : kFrameGap + kReach / view.column().zoom();
   DKTLPlace place;
-  DKTLStory* story = dkTLFindNearest(stories, page, point, kFrameGap + kReach / view.column().zoom(), place);
+  DKTLStory* story = dkTLFindNearest(stories, page, point, reach, place);
   if (!story) return false;
   selection_ = clicked_ = {story, place.at, place.at, place.atLineEnd, place.within};
   unit_ = unit;
@@ -488,8 +491,8 @@ void TextEditor::tellWhyNot() {
   const int error = vnkErrorCode();
   vnkErrorClear();
   refusal_ = ShowNotice(error == VNK_NOT_AVAILABLE ? translated("No font has the character that was typed.")
-             : error == VNK_PERMISSION  ? translated("This text is locked.")
-                                        : translated("The text could not be changed."));
+                        : error == VNK_PERMISSION  ? translated("This text is locked.")
+                                                   : translated("The text could not be changed."));
 }
 
 // Some mean something else for objects. Only the sign counts: whether it needs Shift or AltGr depends on the keyboard.

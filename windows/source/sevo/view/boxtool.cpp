@@ -84,6 +84,14 @@ CSevoSelectRect BoxTool::around() const {
   return rect;
 }
 
+// Handles can be taken from a little beside them, but not far outside of the box: there the next one may begin, for
+// rows of a table are close.
+CSevoSelectRect::Grip BoxTool::gripAt(QPoint client) const {
+  constexpr int kHalf = 5;  // of a handle, in pixels
+  const bool near = placeOf(page_, selected_).adjusted(-kHalf, -kHalf, kHalf, kHalf).contains(client);
+  return near ? around().HitTest(view_, client) : CSevoSelectRect::Grip();
+}
+
 QRect BoxTool::placeOf(int page, const DKDict* box) const {
   return view_.PageRectToClient(page, GetShownRect(view_.GetDKPage(page), box));
 }
@@ -120,7 +128,7 @@ bool BoxTool::OnMouse(QMouseEvent& event) {
 
 // Of a handle of the selected one, or of another one, which is selected then. False beside them.
 bool BoxTool::takeHold() {
-  CSevoSelectRect::Grip grip = around().HitTest(view_, now_);
+  CSevoSelectRect::Grip grip = selected_ ? gripAt(now_) : CSevoSelectRect::Grip();
   if (!CSevoSelectRect::IsHandle(grip)) {
     before_ = selected_;
     if (!selectAt(now_)) return false;
@@ -139,10 +147,9 @@ void BoxTool::putDown() {
 }
 
 QCursor BoxTool::GetCursor(QPoint client, Qt::KeyboardModifiers) const {
-  const CSevoSelectRect rect = around();
-  const CSevoSelectRect::Grip grip = rect.HitTest(view_, client);
+  const CSevoSelectRect::Grip grip = selected_ ? gripAt(client) : CSevoSelectRect::Grip();
   int page;
-  if (grip.on != CSevoSelectRect::Grip::Outside) return rect.GetCursor(grip);
+  if (grip.on != CSevoSelectRect::Grip::Outside) return around().GetCursor(grip);
   return boxAt(client, page) ? Qt::PointingHandCursor : Qt::CrossCursor;
 }
 

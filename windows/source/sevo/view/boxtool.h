@@ -95,6 +95,7 @@ class BoxTool : public ViewTool, public CCmdTarget {
   void OnUpdateSelected(CCmdUI& ui);
 
   CSevoSelectRect around() const;
+  CSevoSelectRect::Grip gripAt(QPoint client) const;
   bool takeHold();
   void putDown();
   void draw();
