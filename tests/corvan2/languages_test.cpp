@@ -73,6 +73,34 @@ TEST(Languages, ChineseParagraphsEndWithTheirShortLines) {
   EXPECT_NEAR(story.galleys.front().box.right, 110, 0.1);
 }
 
+// Each paragraph has a direction of its own, and so has a bracket that is typed there.
+TEST(Languages, EnglishAndHebrewStandBelowEachOther) {
+  EditedPage edited(PdfBuilder::Page(
+      "BT /G 10 Tf 10 88 Td (Please tell us by Friday) Tj 0 -12 Td (if you can come.) Tj /F 10 Tf 60 -24 "
+      "Td (AB BAAB ABBA BA) Tj 35 -12 Td (BABA ABAB) Tj ET",
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica"
+      "/Encoding<</Differences[65/uni05D0/uni05D1]>>>>"
+      "/G<</Type/Font/Subtype/Type1/BaseFont/Times-Roman>>>>"));
+  const auto typeBehind = [&edited](istrview word, istrview text) {
+    std::vector<DKTLStory*> stories;
+    ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+    for (DKTLStory* story : stories) {
+      const std::size_t found = dkTLGetStr(*story, 0, dkTLStoryEnd(*story)).find(word);
+      if (found == istr::npos) continue;
+      const auto place = static_cast<std::uint32_t>(found + word.size());
+      DKTLSelection at{story, place, place};
+      ASSERT_EQ(vnkChangeStory(*story, [&](DKTLStory&) { return dkTLInsertText(at, text); }), 0);
+      return;
+    }
+    FAIL() << istrtoUTF8(istr(word));
+  };
+  typeBehind(u"tell", u" (all of)");
+  typeBehind(u"\u05D0\u05D1\u05D1\u05D0", u" (\u05D1)");
+  edited.SaveAndReopen(false);
+  EXPECT_NE(read(edited).find("Please tell (all of) us by Friday if you can come."), std::string::npos) << read(edited);
+  EXPECT_NE(read(edited).find("\u05D0\u05D1\u05D1\u05D0 (\u05D1) "), std::string::npos) << read(edited);
+}
+
 // The price stands in a cell of its own, with the sign of the currency at its left.
 TEST(Languages, PricesAreReadAsTheirPageIs) {
   const EditedPage edited(PdfBuilder::Page("BT /F 10 Tf 60 80 Td (BAAB BABA) Tj -50 -30 Td (S 64.00) Tj ET",
