@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "corvan2/doc/pageitems.h"
+#include "corvan2/page/vnkpage.h"
 #include "dkd/document/dkpagelabels.h"
 #include "global/icharcase.h"
 #include "global/ichartype.h"
@@ -250,6 +251,43 @@ void vnkItemsKeepNotes(VNKPageItems& items) {
     if (isKnown) continue;
     known += lettersOf(text) + u'|';
     items.InsertByHeight(std::move(item));
+  }
+}
+
+void vnkItemsTakeLineNumbers(VNKPageItems& items, const VNKPage& analysed) {
+  std::vector<Rect> places;
+  for (const VNKLine& line : analysed.lines)
+    if (line.countsLines)
+      places.push_back(dkRectTransform({line.top, line.left, line.bottom, line.right},
+                                       dkMatrixConcat(analysed.turns[line.turn], items.shown)));
+  if (places.empty()) return;
+  const auto counts = [&places](const DItem& item) {
+    const auto* para = std::get_if<ParaInfo>(&item.what);
+    const istr text = para ? vnkItemGetText(item) : istr();
+    return std::ranges::any_of(text, isDigit) && std::ranges::none_of(text, vnkIsAlpha) &&
+           std::ranges::any_of(places,
+                               [&item](const Rect& place) { return rectHasPoint(item.box, rectCentre(place)); });
+  };
+  std::vector<DItem> taken = items.Take([&](std::size_t i) { return counts(items[i]); }).first;
+  std::ranges::move(taken, std::back_inserter(items.numbers));
+  // The last one seemed to be that of the page.
+  std::erase_if(items.running, [&](const DItem& item) { return item.page == items.index && counts(item); });
+}
+
+void vnkItemsCountLines(VNKPageItems& items) {
+  std::set<int> pages;
+  for (const DItem& item : items.numbers) pages.insert(item.page);
+  items.content.countsLines = !pages.empty() && 2 * pages.size() >= items.content.pages.size();
+  for (DItem& item : std::exchange(items.numbers, {}))
+    if (!items.content.countsLines) items.InsertByHeight(std::move(item));
+}
+
+void vnkItemsKeepWatermarks(VNKPageItems& items) {
+  std::set<istr> known;
+  for (DItem& item : std::exchange(items.watermarks, {})) {
+    if (!known.insert(vnkItemGetText(item)).second) continue;
+    const auto place = std::ranges::lower_bound(items.content.items, item.page, {}, &DItem::page);
+    items.Insert(static_cast<std::size_t>(place - items.content.items.begin()), std::move(item));
   }
 }
 

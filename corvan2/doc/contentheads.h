@@ -6,6 +6,7 @@
 #include "corvan2/doc/ditem.h"
 
 struct DKDoc;
+struct VNKPage;
 struct VNKPageItems;
 
 /// A letter of one page has its foot far below its text, near the edge: that is one like those of many pages.
@@ -16,6 +17,14 @@ void vnkContentFindHeads(DKDoc* doc, std::vector<DItem> running, VNKContent& con
 /// Puts what neither headers and footers nor any text say back into the text, where it stood first: the date at the
 /// foot of a first page, or the notice on its back.
 void vnkItemsKeepNotes(VNKPageItems& items);
+
+/// Proofs and manuscripts count their lines in the margin: other programs do that themselves. Where few pages have such
+/// numbers, they are text after all.
+void vnkItemsTakeLineNumbers(VNKPageItems& items, const VNKPage& analysed);
+void vnkItemsCountLines(VNKPageItems& items);
+
+/// What is written across each page is said on the first one.
+void vnkItemsKeepWatermarks(VNKPageItems& items);
 
 /// Of a paragraph.
 istr vnkItemGetText(const DItem& item);

@@ -131,7 +131,6 @@ void VNKParaReader::readPara(DKTLStory& story, std::uint32_t para, const std::ve
   DItem item;
   ParaInfo info;
   const DKTLGalley& galley = story.galleys[lines.front()->galley];
-  if (!items_.tables.empty() && vnkItemsReadCells(items_, runs_, story, para, lines)) return;
   const DKMatrix turn = dkMatrixConcat(galley.turn, items_.shown);
   item.page = items_.index;
   item.frame = frames_.try_emplace({&story, lines.front()->galley}, items_.frameCount).first->second;
@@ -141,6 +140,8 @@ void VNKParaReader::readPara(DKTLStory& story, std::uint32_t para, const std::ve
   for (const DKTLLine* line : lines)
     if (story.galleys[line->galley].page == items_.page)
       item.box = rectAddRect(item.box, items_.GetShownBox(story, *line));
+  const bool watermark = !options_.layout && isAcrossPage(item);
+  if (!watermark && !items_.tables.empty() && vnkItemsReadCells(items_, runs_, story, para, lines)) return;
   if (isBeyondPage(item.box)) return;
   info.props = story.paras[para].props;
   info.props.leading = dkTLParaGetLeading(story, para, info.props);
@@ -167,8 +168,8 @@ void VNKParaReader::readPara(DKTLStory& story, std::uint32_t para, const std::ve
       dkTLInitialGetPush(story, para, 1) > 0)
     partInitial(item, info, dkPointTransform({lines.front()->x, lines.front()->y}, galley.turn));
   item.what = std::move(info);
-  if (galley.running && !options_.layout) {
-    items_.running.push_back(std::move(item));
+  if (watermark || (galley.running && !options_.layout)) {
+    (watermark ? items_.watermarks : items_.running).push_back(std::move(item));
     return;
   }
   const double base = item.box.top - static_cast<double>(lines.front()->ascent);
@@ -212,6 +213,14 @@ void VNKParaReader::partInitial(const DItem& item, ParaInfo& info, Point start) 
   if (info.runs[0].text.empty()) info.runs.erase(info.runs.begin());
   initial.what = std::move(letter);
   items_.Add(std::move(initial), start);
+}
+
+// A slanted notice over much of the page, not the label of a drawing.
+bool VNKParaReader::isAcrossPage(const DItem& item) const {
+  constexpr double kSlanted = 5, kLeast = 0.3;  // degrees; of the page
+  return std::fabs(std::remainder(item.turn, 90)) > kSlanted &&
+         item.box.width() > kLeast * dkPageGetShownWidth(items_.page) &&
+         item.box.height() > kLeast * dkPageGetShownHeight(items_.page);
 }
 
 // What printers cut off.

@@ -36,6 +36,7 @@ class VNKParaReader {
   void readPara(DKTLStory& story, std::uint32_t para, const std::vector<const DKTLLine*>& lines);
   void readLines(DKTLStory& story, const std::vector<const DKTLLine*>& lines, const DKMatrix& turn, ParaInfo& info);
   void partInitial(const DItem& item, ParaInfo& info, Point start);
+  bool isAcrossPage(const DItem& item) const;
   bool isBeyondPage(const Rect& box) const;
   void countFromColumn(const Rect& frame, const Rect& box, std::size_t lines, DKTLParaProps& props) const;
   void keepDistance(const DItem& item, double base);

@@ -155,7 +155,8 @@ struct VNKContent {
   std::vector<VNKOutline> outline;
   std::vector<VNKPageLook> pages;  ///< those that were read, in their order
   istr title, author, subject, keywords;
-  std::string language;  ///< "en-GB"; empty when nobody says it
-  int scans = 0;         ///< pages that show something, but have no text
-  int thread = -1;       ///< the article that this is, by its place in the document
+  std::string language;      ///< "en-GB"; empty when nobody says it
+  bool countsLines = false;  ///< numbers stood beside them, and are no text
+  int scans = 0;             ///< pages that show something, but have no text
+  int thread = -1;           ///< the article that this is, by its place in the document
 };

@@ -22,8 +22,10 @@ struct VNKPage;
 struct VNKPageItems {
   VNKContent& content;
   const VNKReadOptions& options;
-  std::vector<Point> starts = {};   ///< of each item's first line, in page space; kNowhere for what isn't text
-  std::vector<DItem> running = {};  ///< headers and footers of all pages
+  std::vector<Point> starts = {};      ///< of each item's first line, in page space; kNowhere for what isn't text
+  std::vector<DItem> running = {};     ///< headers and footers of all pages
+  std::vector<DItem> watermarks = {};  ///< that are written across them
+  std::vector<DItem> numbers = {};     ///< of lines, in the margins of all pages
   int frameCount = 0;
 
   // The page.

@@ -101,7 +101,8 @@ class PlacedFinder {
         if (galley.running || entries || galley.turn != page_.mainTurn) continue;
         for (std::uint32_t i = each.first; i < each.end; ++i) {
           const VNKLine& line = page_.lines[galley.lines[i]];
-          if (!wanted[galley.lines[i]] || isInTable({line.top, line.left, line.bottom, line.right})) continue;
+          if (!wanted[galley.lines[i]] || line.countsLines || isInTable({line.top, line.left, line.bottom, line.right}))
+            continue;
           const istr text = vnkLineText(page_, line);
           pieces.push_back({line.left, line.right, line.base + 0.7 * line.size, line.base - 0.2 * line.size, line.base,
                             line.size, para, i == each.first,
@@ -263,7 +264,7 @@ class PlacedFinder {
   bool hasOthers(const VNKGrid& grid, const std::vector<Band>& bands) const {
     return std::ranges::any_of(page_.lines, [&](const VNKLine& line) {
       const Rect box{line.top, line.left, line.bottom, line.right};
-      if (line.turn != grid.turn || !rectHasPoint(grid.box, rectCentre(box))) return false;
+      if (line.turn != grid.turn || line.countsLines || !rectHasPoint(grid.box, rectCentre(box))) return false;
       return std::ranges::none_of(bands, [&](const Band& band) {
         return std::ranges::any_of(band.pieces, [&](const Piece& piece) {
           return piece.base == line.base && piece.left == line.left && piece.para >= 0;

@@ -151,6 +151,8 @@ class ContentReader {
 
   // What no page knows by itself.
   void readWhole() {
+    vnkItemsCountLines(items_);
+    vnkItemsKeepWatermarks(items_);
     vnkItemsPartSeries(items_);
     vnkItemsTakeTitles(items_);
     vnkItemsTakeFoot(items_);
@@ -199,6 +201,7 @@ class ContentReader {
       vnkItemsHideCovered(items_);
     } else {
       vnkItemsDropShadows(items_);
+      vnkItemsTakeLineNumbers(items_, analysed);
       if (const int error = sort(analysed)) return error;
       vnkItemsNameEntities(items_, analysed);
       vnkItemsJoinLines(items_);

@@ -226,26 +226,62 @@ Alone findAlone(const DKTLStory& story, const VNKFlowColumn& column, std::uint32
   return alone;
 }
 
+// Boxes of posters, slides and labels are as high as their place is, and have white below their text. That gives before
+// they grow: as much stays as is above their text, and a line at least.
+Alone findInBox(const DKTLStory& story, const VNKFlowColumn& column, const Growth& growth) {
+  constexpr double kLeast = 2;  // lines; less is meant to be there
+  const VNKColumnFlow& state = *story.flow;
+  const DKTLGalley& galley = story.galleys[growth.galley];
+  Alone alone;
+  if (state.cells) return alone;
+  const VNKFlowItem* box = nullptr;
+  for (const VNKFlowItem& item : column.items)
+    if (item.box.height() > kFlowThin && spans(state, column, item, galley, growth) &&
+        (!box || item.box.height() < box->box.height()))
+      box = &item;
+  if (!box) return alone;
+  double top = -1e9, end = 1e9;
+  for (const VNKFlowMark& line : state.first) {
+    if (line.galley != growth.galley || line.y > box->box.top || line.y < box->box.bottom) continue;
+    top = std::max(top, line.y + kFlowUp * line.size);
+    end = std::min(end, line.y - kFlowDown * line.size);
+  }
+  for (const VNKFlowItem& item : column.items) {
+    const double middle = (item.box.top + item.box.bottom) / 2;
+    if (&item == box || middle > box->box.top - kFlowThin || middle < box->box.bottom + kFlowThin ||
+        !rectOverlapX(item.box, galley.box) || item.box.height() > box->box.height() / 2)
+      continue;
+    top = std::max(top, item.box.top);
+    end = std::min(end, item.box.bottom);
+    alone.own.insert(&item);
+  }
+  const double free = end - box->box.bottom - std::max(box->box.top - top, state.leading);
+  if (free > kLeast * state.leading) alone.free = free;
+  return alone;
+}
+
 void push(DKTLStory& story, VNKFlowColumn& column, const Growth& growth) {
   const VNKColumnFlow& state = *story.flow;
   const DKTLGalley& galley = story.galleys[growth.galley];
   double& grown = column.grown[growth.galley];
   if (growth.edited + grown < column.foot)
     return liftFoot(vnkFlowGetSheet(story, galley.page), column, growth.edited + grown, growth.by);
-  const Alone alone = findAlone(story, column, growth.galley);
+  Alone alone = findInBox(story, column, growth);
+  if (alone.free == 0) alone = findAlone(story, column, growth.galley);
   const auto beyond = [&alone](double all) { return alone.free > 0 ? std::max(all - alone.free, 0.0) : all; };
   const double by = beyond(grown + growth.by) - beyond(grown);
   grown += growth.by;
   column.isLoose |= std::any_of(column.placed.begin(), column.placed.end(),
                                 [&growth](const auto& each) { return std::fabs(each.second - growth.edited) < 1; });
-  if (column.isLoose) column.bottom = std::min(column.bottom, column.lowest);
+  const bool hasNotes = column.foot > -1e8;  // they end lower, but no text comes to lie on them
+  if (column.isLoose && !hasNotes) column.bottom = std::min(column.bottom, column.lowest);
   std::unordered_map<const VNKFlowItem*, double> beside;
   // The labels of a form go with their fields.
   if (!vnkFlowGetSheet(story, galley.page).fields) beside = findBeside(state, column, galley, growth.galley);
   for (VNKFlowItem& item : column.items) {
     if (!column.Moves(item)) continue;
     if (spans(state, column, item, galley, growth)) {
-      lengthen(item, growth.edited + item.down, growth.by);
+      if (std::fabs(by) >= kFlowSame) lengthen(item, growth.edited + item.down, by);
       continue;
     }
     if (isToWriteOn(item, growth, state.size)) continue;

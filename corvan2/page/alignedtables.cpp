@@ -79,6 +79,7 @@ class AlignedFinder {
           box = rectAddRect(box, {piece.top, piece.left, piece.bottom, piece.right});
       rectGrow(box, 1, 1);
       if (isDrawing(box, size)) continue;
+      keepRows(box);
       VNKGrid grid;
       // Where all stands in rows and columns, these may be nearer to each other.
       const auto finds = [&](double blank) {
@@ -129,6 +130,7 @@ class AlignedFinder {
           box = rectAddRect(box, {piece.top, piece.left, piece.bottom, piece.right});
       rectGrow(box, 1, 1);
       if (isDrawing(box, size)) continue;
+      keepRows(box);
       VNKGrid grid, narrow;
       const auto finds = [&](double blank, VNKGrid& found) {
         if (!vnkBoxFindCells(page_, turn_, box, walls_, blank, found)) return false;
@@ -246,6 +248,15 @@ class AlignedFinder {
     };
     while (end > 1 && ((isAlone(bands[end - 1]) && isApart(end - 1)) || hasNote(bands.first(end)))) --end;
     return end;
+  }
+
+  // Leaves out what stands beside the rows.
+  void keepRows(Rect& box) const {
+    VNKGrid grid;
+    if (!vnkBoxFindCells(page_, turn_, box, walls_, kWide, grid)) return;
+    const auto [first, end] = VNKGridTexts(page_, grid).FindInRows();
+    if (first > 0) box.left = grid.columns[first];
+    if (end + 1 < grid.columns.size()) box.right = grid.columns[end];
   }
 
   // The labels of a chart stand below each other, too. Grounds of rows and cells are no drawing.

@@ -201,6 +201,35 @@ bool VNKGridTexts::StandsAloneWithLines() const {
          !runsOn() && !isList();
 }
 
+// Whether most texts of a column begin, end or have their middle as high as one beside them.
+bool VNKGridTexts::standsInRows(std::size_t column) const {
+  constexpr double kSame = 1.5;  // points
+  const auto near = [](double a, double b) { return std::fabs(a - b) < kSame; };
+  std::size_t all = 0, alike = 0;
+  for (std::size_t row = 0; row < rows_; ++row) {
+    const Text& text = at(column, row);
+    if (text.IsEmpty() || text.whole) continue;
+    bool beside = false, same = false;
+    for (std::size_t i = 0; i < columns_; ++i) {
+      const Text& other = at(i, row);
+      if (i == column || other.IsEmpty() || other.whole) continue;
+      beside = true;
+      same |= near(text.top, other.top) || near(text.base, other.base) ||
+              near(text.top + text.base, other.top + other.base);
+    }
+    all += beside;
+    alike += same;
+  }
+  return 2 * alike >= all;
+}
+
+std::pair<std::size_t, std::size_t> VNKGridTexts::FindInRows() const {
+  std::size_t first = 0, end = columns_;
+  while (first + 2 < end && !standsInRows(first)) ++first;
+  while (first + 2 < end && !standsInRows(end - 1)) --end;
+  return {first, end};
+}
+
 // Lines of running text end where the next word has no room, also from one row to the next; or long texts stand beside
 // each other.
 bool VNKGridTexts::runsOn() const {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cmath>
+#include <utility>
 #include <vector>
 
 #include "corvan2/page/tables.h"
@@ -22,6 +23,9 @@ class VNKGridTexts {
   bool StandsAlone() const;
   /// The same where cells may have several lines.
   bool StandsAloneWithLines() const;
+  /// The columns from the first up to the second one whose texts stand in rows: beside a table there may be other text,
+  /// as on the left half of a folded card.
+  std::pair<std::size_t, std::size_t> FindInRows() const;
 
  private:
   struct Text {
@@ -45,6 +49,7 @@ class VNKGridTexts {
   static bool isAligned(const Column& column);
   static bool hasValues(const Column& column);
   static bool hasPrices(const Column& column);
+  bool standsInRows(std::size_t column) const;
   bool isRegular(std::size_t& values, bool& last) const;
   bool hasPairs() const;
   bool isWordy() const;

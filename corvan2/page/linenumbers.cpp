@@ -54,9 +54,9 @@ class NumberFinder {
       std::map<std::pair<int, long>, std::vector<Number>> columns;
       std::map<std::pair<int, long>, std::vector<VNKWord*>> steps;
       for (VNKWord& word : page_.words) {
-        const int value = word.countsLines ? 0 : valueOf(vnkWordText(page_, word));
+        const int value = valueOf(vnkWordText(page_, word));
         if (value > 0) steps[{word.turn, std::lround((atEnds ? word.right : word.left) / kSameEdge)}].push_back(&word);
-        if (const auto beside = value > 0 ? findLine(word) : std::nullopt)
+        if (const auto beside = value > 0 && !word.countsLines ? findLine(word) : std::nullopt)
           columns[{word.turn, std::lround((atEnds ? word.right : word.left) / kSameEdge)}].push_back(
               {&word, value, *beside, isProgram(word)});
       }

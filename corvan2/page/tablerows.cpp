@@ -209,8 +209,8 @@ std::optional<DKTLAlign> VNKTableRows::GetAlign(std::uint32_t galley) const {
     numbers += isNumber(next);
   }
   const auto areMost = [&](std::size_t count) { return count * 5 >= (lines.size() - 1) * 4; };
-  // Numbers that are all as wide as each other stand at the right, too.
-  if (areMost(ends) && (begins < ends || areMost(numbers))) return DKTLAlign::Right;
+  // Numbers that are all as wide as each other stand at the right, too, unless their heading begins where they do.
+  if (areMost(ends) && (begins < ends || (begins == ends && areMost(numbers)))) return DKTLAlign::Right;
   if (areMost(begins)) return DKTLAlign::Left;
   return areMost(middles) ? std::optional(DKTLAlign::Centre) : std::nullopt;
 }

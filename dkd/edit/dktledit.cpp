@@ -210,6 +210,8 @@ class Edit {
     return otherwise;
   }
 
+  std::uint32_t galleyAt(std::uint32_t at) const { return story_.lines[dkTLLineOf(story_, {at, false})].galley; }
+
   // Between the parts of a paragraph there is as much space as between others that are set like it. What stands behind
   // it may be more, before a title.
   double spaceWithin(std::uint32_t para) const {
@@ -223,7 +225,12 @@ class Edit {
       return i < paras.size() && std::fabs(paras[i].props.leading - paras[para].props.leading) < kSameLeading &&
              paras[i].props.list == paras[para].props.list && fontOf(i) == fontOf(para);
     };
-    if (isAlike(para + 1)) return paras[para].props.spaceAfter;
+    // The last one of some lines that stand close, as those of addresses and imprints do, has more white behind it.
+    const double own = paras[para].props.spaceAfter;
+    if (para > 0 && isAlike(para - 1) && paras[para - 1].props.spaceAfter < own &&
+        galleyAt(dkTLParaStart(story_, para - 1)) == galleyAt(dkTLParaStart(story_, para)))
+      return paras[para - 1].props.spaceAfter;
+    if (isAlike(para + 1)) return own;
     for (std::uint32_t i = para; i-- > 0;)
       if (isAlike(i) && isAlike(i + 1)) return paras[i].props.spaceAfter;
     return std::min(paras[para].props.spaceAfter, kMostSpace * paras[para].props.leading);

@@ -29,6 +29,12 @@ constexpr std::uint16_t kWhite = DKTL_GAP | DKTL_BLANK | DKTL_TAB, kEnd = DKTL_P
 
 // ---- Labels
 
+// What marks items in some lists and is something else elsewhere: only the next item tells.
+bool isPlainSign(istrview label) {
+  constexpr istrview kSigns = u"*>\u00bb\u203a\u2192";
+  return label.size() == 1 && (vnkIsHyphen(char32_t{label[0]}) || kSigns.find(label[0]) != istr::npos);
+}
+
 // Asked of the first word of each line.
 int romanValue(istrview digits) {
   constexpr int kMostRoman = 99;  // "c." is a letter
@@ -119,7 +125,6 @@ Candidate candidateOf(const DKTLStory& story, std::uint32_t para) {
   found.text = x - story.galleys[line.galley].box.left;
   found.labelEnd = behind - story.galleys[line.galley].box.left;
   found.size = sizeOf(story, story.chars[at]);
-  const bool dash = found.label.size() == 1 && vnkIsHyphen(char32_t{found.label[0]});
   if (x - behind < kWidest * found.size) found.kind = dkTLLabelGetKind(found.label);
   found.tight = x - behind < kWideGap * found.size;
   if (number + 1 < story.lines.size() && story.lines[number + 1].first < end) {
@@ -127,7 +132,7 @@ Candidate candidateOf(const DKTLStory& story, std::uint32_t para) {
     found.hangs = line.x < next.x - kAligned * found.size &&
                   std::abs(next.x - story.galleys[next.galley].box.left - found.text) < kAligned * found.size;
     // Somebody speaks: lists with dashes hang.
-    if (dash && next.x < line.x + kAligned * found.size) found.kind = DKTLList::None;
+    if (isPlainSign(found.label) && next.x < line.x + kAligned * found.size) found.kind = DKTLList::None;
   }
   return found;
 }
@@ -155,7 +160,7 @@ bool isItem(const std::vector<Candidate>& candidates, std::size_t at) {
   const Candidate& item = candidates[at];
   if (item.kind == DKTLList::None) return false;
   const bool year = parse(item.label, false).digits.size() >= kYear;  // only lists that have come so far have these
-  if (!year && (item.hangs || (item.kind == DKTLList::Bullets && !vnkIsHyphen(char32_t{item.label[0]})))) return true;
+  if (!year && (item.hangs || (item.kind == DKTLList::Bullets && !isPlainSign(item.label)))) return true;
   if (item.kind == DKTLList::Bullets && isWithinItem(candidates, at)) return true;
   // Text without a label, and lists within the item, may stand between it and the next.
   const std::size_t first = at - std::min(at, kFarthest), end = std::min(at + kFarthest, candidates.size());
@@ -199,15 +204,14 @@ void findLevels(DKTLStory& story) {
 }  // namespace
 
 DKTLList dkTLLabelGetKind(istrview label) {
-  if (label.size() == 1 && (vnkIsBullet(char32_t{label[0]}) || vnkIsHyphen(char32_t{label[0]})))
-    return DKTLList::Bullets;
+  if (isPlainSign(label) || (label.size() == 1 && vnkIsBullet(char32_t{label[0]}))) return DKTLList::Bullets;
   return parse(label, true).kind != DKTLLabel::None ? DKTLList::Numbers : DKTLList::None;
 }
 
 bool dkTLIsLabel(istrview text) {
   constexpr std::size_t kMost = 3;  // digits; more are a year or a sum
   if (text.empty() || text.size() > kLongest) return false;
-  if (text == u"*" || dkTLLabelGetKind(text) == DKTLList::Bullets) return true;
+  if (dkTLLabelGetKind(text) == DKTLList::Bullets) return true;
   istr label(text);
   if (text.front() == u'[' && text.back() == u']') {
     label.front() = u'(';

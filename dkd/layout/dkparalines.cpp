@@ -409,6 +409,7 @@ class ParaLines {
     if (fills && authored && !last) width += beyondEdge(from, to);
     if (authored) giveAuthoredBlanks(line, width);
     measure(line, width);
+    if (line.width > room.width && dkTLGalleyHasGivenWidth(story_.galleys[room.galley])) moveCloser(line, room.width);
     line.x = beginOf(para, from, room, {lines().data() + first, behind - first});
     if (align == DKTLAlign::Centre) line.x += (room.width - line.width) / 2;
     if (align == DKTLAlign::Right || lastLine == DKTLLastLine::Right) line.x += room.width - line.width;
@@ -470,6 +471,11 @@ class ParaLines {
       if (line.letterGap != 0) between = measureLetters(line);
     }
     widen(line, room > 0 && between > 0 ? static_cast<float>((room - line.width) / between) : 0, between);
+  }
+  // What can't be parted has a little more room so.
+  void moveCloser(DKTLLine& line, double room) const {
+    line.letterGap = letterGapOf(line, room);
+    if (line.letterGap != 0) measureLetters(line);
   }
   // How much of it may stand beyond the edge.
   double hangOf(const DKTLLine& line) const {

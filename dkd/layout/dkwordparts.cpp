@@ -1,6 +1,7 @@
 #include "dkd/layout/dkwordparts.h"
 
 #include <algorithm>
+#include <span>
 #include <vector>
 
 #include "dkd/document/dklayoutinfo.h"
@@ -17,9 +18,17 @@
 namespace {
 
 constexpr std::size_t kShortest = 5;           // letters
+constexpr double kWiderFigure = 1.2;           // times the room
 constexpr std::uint32_t kWithin = 0xFFFFFFFF;  // a letter of a ligature that isn't its last one
 constexpr std::uint16_t kEndsWord = DKTL_GAP | DKTL_BLANK | DKTL_PARA_END | DKTL_LINE_BREAK | DKTL_TAB;
 constexpr std::uint16_t kNoLetter = kEndsWord | DKTL_LABEL;
+
+// An amount, a date or the like, perhaps with a sign before it or behind it.
+bool isFigure(const DKTLStory& story, std::uint32_t first, std::uint32_t end) {
+  const auto letters = std::span(story.chars).subspan(first, end - first);
+  return std::ranges::any_of(letters, [](const DKTLChar& c) { return vnkIsDigit(c.unit); }) &&
+         std::ranges::none_of(letters, [](const DKTLChar& c) { return vnkIsAlpha(c.unit); });
+}
 
 // Names such as McDonald stay whole.
 bool mayBeParted(const istr& word) {
@@ -90,7 +99,8 @@ DKTLWordEnds DKTLWordParter::Find(std::uint32_t para, double room) const {
       for (; behind < end && !(story_.chars[behind].flags & kEndsWord); ++behind)
         width += dkTLCharWidth(story_, story_.chars[behind]);
       address = isAddress(story_, i, behind);
-      wide = room > 0 && width > room;
+      // Half a figure is another one: it had better reach over the edge a little.
+      wide = room > 0 && width > (isFigure(story_, i, behind) ? kWiderFigure : 1) * room;
       if (wide) addAnywhere(i, behind, ends);
     }
     const istr read = c.flags & DKTL_LIGATURE ? dkTLCharGetLetters(story_, i) : istr(1, c.unit);

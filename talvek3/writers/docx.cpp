@@ -105,6 +105,7 @@ class DocxWriter {
     return xml + "/><w:pgMar w:top=" + twip(section.top) + " w:right=" + twip(section.right) +
            " w:bottom=" + twip(section.bottom) + " w:left=" + twip(section.left) +
            " w:header=" + twip(section.top / 2) + " w:footer=" + twip(section.bottom / 2) + " w:gutter=\"0\"/>" +
+           (content_.countsLines ? "<w:lnNumType w:countBy=\"1\" w:restart=\"continuous\"/>" : "") +
            numbersOf(section) + (bare ? "<w:titlePg/>" : "") + "</w:sectPr>";
   }
 

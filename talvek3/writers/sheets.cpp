@@ -4,6 +4,7 @@
 #include <charconv>
 #include <iterator>
 #include <map>
+#include <span>
 #include <tuple>
 
 #include "global/icharencode.h"
@@ -98,6 +99,17 @@ class Looks {
   std::vector<Look> looks_ = {{"", false, false}};
 };
 
+// Not every program finds the height of a row by itself.
+std::string heightOf(std::span<const SheetCell> row) {
+  constexpr int kLine = 15;  // points
+  std::ptrdiff_t lines = 1;
+  for (const SheetCell& cell : row) {
+    if (cell.row != row.front().row) break;
+    if (cell.rowSpan == 1) lines = std::max(lines, std::ranges::count(cell.text, u'\n') + 1);
+  }
+  return lines > 1 ? " ht=\"" + std::to_string(kLine * lines) + "\"" : "";
+}
+
 // Column widths are those of digits in the usual font.
 std::string sheetOf(const std::vector<SheetCell>& cells, const std::vector<double>& widths, Looks& looks) {
   constexpr double kDigit = 5.25, kLeast = 4, kMost = 120;
@@ -114,7 +126,8 @@ std::string sheetOf(const std::vector<SheetCell>& cells, const std::vector<doubl
     if (cell.row != row) {
       if (row >= 0) xml += "</row>";
       row = cell.row;
-      xml += "<row r=\"" + std::to_string(row + 1) + "\">";
+      const auto first = static_cast<std::size_t>(&cell - cells.data());
+      xml += "<row r=\"" + std::to_string(row + 1) + "\"" + heightOf(std::span(cells).subspan(first)) + ">";
     }
     const std::string place = placeOf(cell.row, cell.column);
     xml += "<c r=\"" + place + "\" s=\"" + std::to_string(looks.Find(cell)) + "\"";

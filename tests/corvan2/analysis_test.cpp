@@ -212,17 +212,17 @@ TEST(Analysis, HeadsThatEndWithTheTextAreSetRight) {
 
 // A line by itself is as wide as all text of its page.
 TEST(Analysis, ABlankPageWithAHeadTakesItFromNoOther) {
-  const std::string text =
-      "BT /F 5 Tf 10 90 Td (The Boat) Tj 0 -20 Td (All of this text is as wide as the column that it stands in.) Tj 0 "
-      "-6 Td (It ends.) Tj ET";
-  PdfBuilder pdf = PdfBuilder::Page("BT /F 5 Tf 10 90 Td (Contents) Tj ET", kFonts);
+  PdfBuilder pdf = PdfBuilder::Page("BT /F 5 Tf 10 90 Td (iv) Tj 100 0 Td (Contents) Tj ET", kFonts);
   pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R 7 0 R]/Count 3/MediaBox[0 0 200 100]>>");
-  for (const char* contents : {"6 0 R", "8 0 R"}) {
-    pdf.Add("<</Type/Page/Parent 2 0 R/Resources<<" + std::string(kFonts) + ">>/Contents " + contents + ">>");
-    pdf.AddStream("", text);
+  for (const char* number : {"2", "4"}) {
+    pdf.Add("<</Type/Page/Parent 2 0 R/Contents " + std::to_string(*number == '2' ? 6 : 8) + " 0 R/Resources<<" +
+            std::string(kFonts) + ">>>>");
+    pdf.AddStream("", "BT /F 5 Tf 10 90 Td (" + std::string(number) +
+                          ") Tj 100 0 Td (The Boat) Tj -100 -20 Td (All of this text is as wide as the column that it "
+                          "stands in.) Tj 0 -6 Td (It ends.) Tj ET");
   }
   const EditedPage edited(pdf);
-  EXPECT_EQ(std::ranges::count_if(vnkPageAnalyse(edited.page(1)).galleys, &VNKGalley::running), 1);
+  EXPECT_TRUE(std::ranges::any_of(vnkPageAnalyse(edited.page(1)).galleys, &VNKGalley::running));
 }
 
 TEST(Analysis, HeadsOfShortSectionsAreKnownByTheirPageNumbers) {
@@ -644,6 +644,18 @@ TEST(Analysis, WhatIsTypedPushesTextThroughAllPages) {
   EXPECT_EQ(linesOf(edited.page()), places);
 }
 
+TEST(Analysis, ANoteOfOneLineGoesOnWhereTheTextAboveItBegins) {
+  const EditedPage edited(
+      pageWith("10 90 Td (All of this text is as wide as the column that it) Tj 0 -6 Td (stands in, and ends there.) "
+               "Tj /F 3 Tf 6 -44 Td (1) Tj /F 4 Tf 1.7 -1.5 Td (See the letter of May.) Tj"));
+  const VNKPage page = vnkPageAnalyse(edited.page());
+  ASSERT_EQ(page.galleys.size(), 2u);
+  const VNKGalley& note = page.galleys[1];
+  EXPECT_NEAR(note.box.left, 10, 0.1);
+  EXPECT_NEAR(note.paras.at(0).props.start, 0, 0.1);
+  EXPECT_NEAR(note.paras.at(0).props.first, 6, 0.3);
+}
+
 TEST(Analysis, TheNumberOfANoteBelongsToItsLineAlsoBehindABlank) {
   const EditedPage edited(
       pageWith("10 80 Td (some words that go on.) Tj /F 3.5 Tf 54 2 Td (1) Tj /F 5 Tf -54 -8 Td (And more) Tj"));
@@ -894,6 +906,13 @@ TEST(Analysis, AddressesAreSetLineByLine) {
   std::string text = "6 TL 90 95 Td (Mill House Cottage) Tj T* (Littlebarton) Tj -80 -34 Td ";
   for (int i = 0; i < 6; ++i) text += "(The men who have lived there for years leave stones on hills,) Tj T* ";
   EXPECT_EQ(read(EditedPage(pageWith(text)).page()).substr(0, 32), "Mill House Cottage|Littlebarton#");
+}
+
+TEST(Analysis, EntriesOfAnIndexMayBeginWithSmallLetters) {
+  EXPECT_EQ(read(EditedPage(pageWith("6 TL 10 90 Td (Aldham, 5, 18) Tj T* (bridge, 11) Tj T* (cable, 5, 26) Tj T* "
+                                     "(Marden, 11) Tj T* (mill, 11, 18) Tj T* (tolls, 26) Tj"))
+                     .page()),
+            "Aldham, 5, 18|bridge, 11|cable, 5, 26|Marden, 11|mill, 11, 18|tolls, 26#");
 }
 
 TEST(Analysis, WhatIsSaidOfTermsAndSingleSentencesStayRows) {

@@ -458,6 +458,24 @@ TEST(ColumnFlow, AGroundGrowsWithTheTextOnIt) {
   EXPECT_EQ(placeOf(edited.page(), u"107"), below);
 }
 
+// As those of posters and labels have.
+TEST(ColumnFlow, ABoxGivesTheWhiteAtItsFootBeforeItGrows) {
+  const EditedPage edited(PdfBuilder::Page(
+      "0.5 1 1 rg 5 55 190 41 re f 0 g BT /F 5 Tf " + column(10, 88, 0, 2) + column(10, 47, 6, 3) + "ET", kFonts));
+  const std::string ground = edited.Colour(150, 56), below = placeOf(edited.page(), u"107");
+  Typed typed(edited, u"101 goes");
+  typed.Type(kSentence);
+  EXPECT_EQ(edited.Colour(150, 53), "FFFFFF");
+  EXPECT_EQ(placeOf(edited.page(), u"107"), below);
+  std::size_t count = 1;
+  for (; count < 8 && edited.Colour(150, 53) != ground; ++count) typed.Type(kSentence);
+  EXPECT_EQ(edited.Colour(150, 53), ground);
+  EXPECT_NE(placeOf(edited.page(), u"107"), below);
+  typed.Delete(count * kSentence.size());
+  EXPECT_EQ(edited.Colour(150, 53), "FFFFFF");
+  EXPECT_EQ(placeOf(edited.page(), u"107"), below);
+}
+
 TEST(ColumnFlow, AFrameOfFourLinesStaysClosedWhenItsTextGrows) {
   // Each of them has a clip that cuts its ends askew.
   constexpr char kSides[] =
@@ -844,6 +862,22 @@ TEST(ColumnFlow, TextPassesNotesUnderItsColumnThoughNoLineIsAboveThem) {
   for (int i = 0; i < 2; ++i) typed.Type(kSentence);
   EXPECT_EQ(placeOf(edited.page(), u"university"), foot);
   EXPECT_EQ(placeOf(edited.page(), u"108").substr(0, 4), "105 ");
+}
+
+TEST(ColumnFlow, TextBelowALongerCaptionStaysAboveTheNotes) {
+  const std::string picture = "0.5 g 20 74 60 20 re f 0 g 0.3 w 10 27.5 m 40 27.5 l S ";
+  const EditedPage edited(
+      pages(picture + "BT /F 4 Tf 1 0 0 1 10 68 Tm (Figure 1: What is seen from the hill in May) Tj /F 5 Tf " +
+                column(10, 56, 0, 4) + "/F 2 Tf 1 0 0 1 12 23.5 Tm (1) Tj /F 4 Tf 0 -1.5 Td (The author says so) Tj ET",
+            "BT /F 5 Tf " + column(10, 90, 4, 8) + "ET"));
+  const std::string note = placeOf(edited.page(), u"The author");
+  EXPECT_NE(placeOf(edited.page(), u"103"), "");
+  Typed typed(edited, u"from the hill");
+  typed.Type(kSentence);
+  EXPECT_TRUE(typed.HasRoom());
+  EXPECT_EQ(placeOf(edited.page(), u"The author"), note);
+  EXPECT_EQ(placeOf(edited.page(), u"103"), "");
+  EXPECT_NE(placeOf(edited.page(1), u"103"), "");
 }
 
 TEST(ColumnFlow, PagesGetNoLongerWithEachSave) {

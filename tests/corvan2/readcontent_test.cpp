@@ -749,6 +749,24 @@ TEST(ReadContent, ALetterOfOnePageHasItsFoot) {
   EXPECT_TRUE(readPages({letter + "BT /F 10 Tf 20 140 Td (Yours, Tom) Tj ET"}).footer.empty());
 }
 
+TEST(ReadContent, LinesOfProofsAreCountedAndWatermarksAreSaidOnce) {
+  const auto page = [](int first) {
+    std::string text = "BT /F 40 Tf 0.7 0.7 -0.7 0.7 30 20 Tm (Draft) Tj ET BT /F 8 Tf 8 TL 40 180 Td ", numbers;
+    for (int i = 0; i < 14; ++i) {
+      text += "(Nobody reads line " + std::string(static_cast<std::size_t>(i + 1), 'x') + " of a draft) Tj T* ";
+      numbers += " BT /F 5 Tf 10 " + std::to_string(180 - 10 * i) + " Td (" + std::to_string(first + i) + ") Tj ET";
+    }
+    return text + "ET" + numbers;
+  };
+  const VNKContent content = readPages({page(1), page(15)});
+  EXPECT_TRUE(content.countsLines);
+  istr text;
+  for (const DItem& item : content.items) text += textOf(item) + u'|';
+  EXPECT_EQ(text.find_first_of(u"0123456789"), istr::npos) << istrtoUTF8(text);
+  EXPECT_EQ(text.find(u"Draft|"), 0U) << istrtoUTF8(text);
+  EXPECT_EQ(text.rfind(u"Draft"), 0U) << istrtoUTF8(text);
+}
+
 TEST(ReadContent, TextWithAShadowIsOne) {
   EXPECT_EQ(textsOf({"0.5 g BT /F 20 Tf 21 99 Td (Summer sale) Tj ET 0 g BT /F 20 Tf 20 100 Td (Summer sale) Tj ET "
                      "BT /F 20 Tf 20 40 Td (Summer sale) Tj ET"}),

@@ -207,6 +207,19 @@ TEST(RowFlow, WordsWiderThanTheirCellBreakInItAndStayWords) {
   EXPECT_NE(vnkPageGetText(page.page()).text.find(u"12345678901234"), istr::npos) << "people find it";
 }
 
+// Whoever reads half of one takes it for another amount.
+TEST(RowFlow, AnAmountThatIsALittleTooWideForItsCellStaysWhole) {
+  const auto countLines = [](istrview typed) {
+    const EditedPage page(PdfBuilder::Page(kTable, kFonts));
+    DKTLSelection at = behind(page.page(), u"12.50");
+    EXPECT_EQ(vnkChangeStory(*at.story, [&](DKTLStory&) { return dkTLInsertText(at, typed); }), 0);
+    return at.story->lines.size();
+  };
+  EXPECT_EQ(countLines(u",560.00"), 1u);
+  EXPECT_GT(countLines(u"4,560.00 and 4,560.00"), 1u);
+  EXPECT_GT(countLines(u"handmadewords"), 1u);
+}
+
 TEST(RowFlow, EmptyLinesPartNoTextBesideThem) {
   EditedPage page(
       PdfBuilder::Page("BT /F 5 Tf 6 TL 10 102 Td (Description) Tj 110 0 Td (Amount) Tj -110 -12 Td (Work on the new "

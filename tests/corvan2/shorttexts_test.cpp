@@ -154,6 +154,31 @@ TEST(ShortTexts, InTheMiddleOfTheirPartOfThePageHaveAsMuchRoomAsIt) {
   EXPECT_EQ(storyWith(breaks.page(), "Tom")->lines.size(), 2U);
 }
 
+TEST(ShortTexts, ColumnsOfShortCodesBeginWhereTheirHeadingDoes) {
+  const EditedPage edited = pageOf({{40, 250, "Name"},
+                                    {150, 250, "Class"},
+                                    {40, 238, "Elif Demir"},
+                                    {150, 238, "3b"},
+                                    {40, 226, "Noah Ward"},
+                                    {150, 226, "3a"},
+                                    {40, 214, "Ruby Owen"},
+                                    {150, 214, "3c"},
+                                    {40, 202, "Sami Khoury"},
+                                    {150, 202, "4a"}});
+  EXPECT_NEAR(grow(edited.page(), "3c", u"4a and ").first, 150, 0.1);
+}
+
+TEST(ShortTexts, OnTheOtherHalfOfAFoldedCardAreNoRows) {
+  const std::vector<Line> card = {
+      {100, 260, "Invitation", 0.5},      {230, 266, "16:00"}, {270, 266, "The choir sings"},
+      {100, 240, "to the farewell", 0.5}, {230, 250, "16:10"}, {270, 250, "A speech"},
+      {100, 220, "of Anna Green", 0.5},   {230, 234, "16:25"}, {270, 234, "Songs"},
+      {100, 200, "on 16 July 2027", 0.5}, {230, 218, "16:45"}, {270, 218, "Tea and cakes"}};
+  const EditedPage edited = pageOf(card);
+  const VNKPage page = vnkPageAnalyse(edited.page());
+  for (const VNKGrid& grid : page.grids) EXPECT_GT(grid.box.left, 200);
+}
+
 TEST(ShortTexts, ListsWithoutLinesAreRows) {
   const auto pairs = [](std::initializer_list<std::pair<const char*, const char*>> rows) {
     std::vector<Line> lines;

@@ -114,6 +114,27 @@ TEST(Lists, AreFoundByHangingLinesOrNeighbours) {
   for (const DKTLPara& para : talk.story.paras) EXPECT_EQ(para.props.list, DKTLList::None);
 }
 
+// Others use such signs for other things, as a mail that quotes does.
+TEST(Lists, AnySignThatComesAgainBeforeAlignedTextIsABullet) {
+  const auto countItems = [](double gap, int count) {
+    std::string content;
+    for (int i = 0; i < count; ++i)
+      content += "BT /F 10 Tf 20 " + std::to_string(80 - 15 * i) + " Td (>) Tj " + std::to_string(gap) +
+                 " 0 Td (Bread and butter) Tj ET ";
+    const EditedPage edited(PdfBuilder::Page(content, "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>"));
+    std::vector<DKTLStory*> stories;
+    EXPECT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+    std::ptrdiff_t items = 0;
+    for (const DKTLStory* story : stories)
+      items += std::ranges::count_if(story->paras,
+                                     [](const DKTLPara& para) { return para.props.list == DKTLList::Bullets; });
+    return items;
+  };
+  EXPECT_EQ(countItems(18, 3), 3);
+  EXPECT_EQ(countItems(18, 1), 0);
+  EXPECT_EQ(countItems(8.5, 3), 0);
+}
+
 // Word processors write them so: a code without a meaning, from a font with symbols.
 TEST(Lists, SignsOfOtherFontsAreBullets) {
   std::string content;

@@ -82,6 +82,15 @@ TEST(Typing, ThePartsOfAParagraphStandAsOthersDo) {
   EXPECT_EQ(page.story.paras[1].props.spaceAfter, 20);
 }
 
+TEST(Typing, OneMoreOfSeveralCloseLinesStandsAsClose) {
+  FlowingPage page({"Anna.\n", "Berta.\n", "Something else.\n"}, {.leading = 12});
+  page.story.paras[1].props.spaceAfter = 20;
+  page.Type(u"Berta.", u"\nClara.");
+  EXPECT_EQ(page.Lines(), "88 Anna.|76 Berta.|64 Clara.|52 Something else.|");
+  EXPECT_EQ(page.story.paras[1].props.spaceAfter, 0);
+  EXPECT_EQ(page.story.paras[2].props.spaceAfter, 20);
+}
+
 TEST(Typing, HyphensThatOnlyPartedAWordVanish) {
   FlowingPage page({"The quick brown fox will now con-", "duct the music of the lazy dog.\n"});
   page.Type(u"quick", u" red");

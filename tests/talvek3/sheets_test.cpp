@@ -82,7 +82,7 @@ TEST(Sheets, CellsStandWhereTheyStoodAndForeignTextRunsNothing) {
 }
 
 TEST(Sheets, ExcelGetsASheetForEachTable) {
-  VNKContent content = withTable({{cell(u"Sum", 1, 2)}, {cell(u"<a>"), cell(u"1,200.5")}});
+  VNKContent content = withTable({{cell(u"Sum", 1, 2)}, {cell(u"<a>\u2028b"), cell(u"1,200.5")}});
   content.items.push_back(content.items[0]);
   const TempFolder folder;
   VNKProgress progress;
@@ -95,7 +95,7 @@ TEST(Sheets, ExcelGetsASheetForEachTable) {
   ASSERT_TRUE(sheet);
   std::string text;
   ASSERT_EQ(zip.Read(*sheet, text), 0);
-  for (const char* part : {"<mergeCell ref=\"A1:B1\"/>", "&lt;a&gt;", "<v>1200.5</v>"})
+  for (const char* part : {"<mergeCell ref=\"A1:B1\"/>", "&lt;a&gt;", "<row r=\"2\" ht=\"30\">", "<v>1200.5</v>"})
     EXPECT_NE(text.find(part), std::string::npos) << part << " in " << text;
 }
 
