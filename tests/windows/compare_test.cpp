@@ -144,7 +144,7 @@ TEST_F(Compare, ChangesAreListedAndTheListFollowsEdits) {
 }
 
 TEST_F(Compare, TheListOfDifferencesDoesNotOutliveThem) {
-  const QString first = write("first.pdf", text(10)), second = write("second.pdf", text(9));
+  const QString first = write("longer.pdf", text(10)), second = write("shorter.pdf", text(9));
   ASSERT_TRUE(frame().OpenFile(first));
   answering({choose(second)}, [&] { ASSERT_TRUE(run(Cmd::CompareWithAnotherPDF)); });
   EXPECT_TRUE(frame().GetPane(Cmd::Differences)->isVisible());

@@ -13,13 +13,25 @@
 #include "sevo/document/docsignatures.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
+#include "utils/appservices.h"
 #include "utils/msgbox.h"
 #include "utils/pagerect.h"
 
-SignatureTool::SignatureTool(CMainFrame& frame) : frame_(frame), tracker_(frame.GetSevoView()) {}
+static constexpr char kWhere[] = "Please drag out the area where you would like your digital signature to appear.";
+
+// Nothing else tells what comes next, and few people look at the status bar.
+SignatureTool::SignatureTool(CMainFrame& frame) : frame_(frame), tracker_(frame.GetSevoView()) {
+  CTalvekSevoView& view = frame.GetSevoView();
+  QObject::connect(&view, &CTalvekSevoView::ToolChanged, &view, [this, &view] {
+    HideNotice(notice_);
+    if (view.GetTool(view.GetToolMode()) != this) return;
+    const char* next = "After doing so you will be taken to the next step of the digital signing process.";
+    notice_ = ShowNotice(translated(kWhere) + u' ' + translated(next));
+  });
+}
 
 const char* SignatureTool::GetHint(int) const {
-  return "Please drag out the area where you would like your digital signature to appear.";
+  return kWhere;
 }
 
 int SignatureTool::GetPermission(int) const {

@@ -26,4 +26,5 @@ class SignatureTool : public ViewTool {
 
   CMainFrame& frame_;
   RectTracker tracker_;
+  int notice_ = -1;
 };
