@@ -10,6 +10,7 @@
 namespace {
 
 constexpr double kAside = 3;       // points that letters may reach over each other
+constexpr double kSign = 0.8;      // of a line's height: the white of a Chinese comma, which others reach into
 constexpr double kDeep = 0.35;     // of a line's height: more than lines that stand close
 constexpr double kTogether = 0.5;  // points; such texts were moved alike, and stand to each other as they did
 
@@ -23,7 +24,8 @@ bool clash(const Standing& a, const Standing& b) {
   if (a.home == b.home && pointsNear(a.by, b.by, kTogether)) return false;
   const double across = std::min(a.box.right, b.box.right) - std::max(a.box.left, b.box.left);
   const double deep = std::min(a.box.top, b.box.top) - std::max(a.box.bottom, b.box.bottom);
-  return across > kAside && deep > kDeep * std::min(a.box.height(), b.box.height());
+  const double height = std::min(a.box.height(), b.box.height()), width = std::min(a.box.width(), b.box.width());
+  return across > std::max(kAside, std::min(kSign * height, width / 2)) && deep > kDeep * height;
 }
 
 bool haveClash(std::vector<Standing>& texts) {

@@ -124,11 +124,13 @@ class SheetReader {
         if (!reading_.blocks[i].placed) break;
         reading_.blocks[i].placed = false;
       }
+    bool notes = false;  // only the number of the page stands below them
     for (const std::uint32_t i : from.blocks) {
       VNKBlock& block = reading_.blocks[i];
       // Words in the margin may end lower than the text that they belong to.
       const bool below = lowest < 1e8 && (block.box.top < lowest || block.kind == VNKBlockKind::Note);
-      const bool stays = block.kind == VNKBlockKind::Note || full;
+      notes |= block.kind == VNKBlockKind::Note;
+      const bool stays = notes || full;
       if (below && (block.box.bottom > loose || !stays)) block.placed = false;
       const bool foot = block.placed && below;
       if (!foot) {

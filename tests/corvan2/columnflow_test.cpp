@@ -905,6 +905,17 @@ TEST(ColumnFlow, TextBelowALongerCaptionStaysAboveTheNotes) {
   EXPECT_NE(placeOf(edited.page(1), u"103"), "");
 }
 
+TEST(ColumnFlow, TheNumberOfAPageStaysBelowItsNotes) {
+  const std::string foot =
+      "1 0 0 1 10 30 Tm (It ends here.) Tj /F 2 Tf 1 0 0 1 12 21.5 Tm (1) Tj /F 4 Tf 0 -1.5 Td (The author says so) Tj "
+      "/F 5 Tf 1 0 0 1 95 8 Tm (- 7 -) Tj ET 0.3 w 10 25.5 m 40 25.5 l S";
+  const EditedPage edited(PdfBuilder::Page("BT /F 5 Tf " + column(10, 90, 0, 9) + foot, kFonts));
+  const std::string number = placeOf(edited.page(), u"- 7");
+  Typed typed(edited, u"103 goes");
+  typed.Type(kSentence);
+  EXPECT_EQ(placeOf(edited.page(), u"- 7"), number);
+}
+
 TEST(ColumnFlow, PagesGetNoLongerWithEachSave) {
   EditedPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 13) + "ET", "BT /F 5 Tf " + column(10, 90, 13, 8) + "ET"));
   for (const istrview behind : {u"103 goes", u"101 goes", u"100 goes", u"104 goes", u"106 goes"}) {

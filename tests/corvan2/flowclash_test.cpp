@@ -8,16 +8,16 @@ namespace {
 constexpr double kLine = 10;
 
 // Two lines of a column, the second one below the first by so many lines; they go down by so many. Nothing says where
-// the second one goes when text passes it.
-bool haveClash(double below, double firstDown, std::optional<double> secondDown) {
+// the second one goes when text passes it. It may begin beside the first one's last letters.
+bool haveClash(double below, double firstDown, std::optional<double> secondDown, double left = 0) {
   DKTLStory story;
   story.flow = std::make_shared<VNKColumnFlow>();
   VNKFlowColumn& column = story.flow->sheets.emplace_back().columns.emplace_back();
   VNKFlowRoom room;
-  const auto add = [&](double base, std::optional<double> down) {
+  const auto add = [&](double base, std::optional<double> down, double begin) {
     VNKFlowItem& item = column.items.emplace_back();
     item.text = true;
-    item.box = vnkFlowGetLineBox(base, 0, 100, kLine);
+    item.box = vnkFlowGetLineBox(base, begin, begin + 100, kLine);
     if (!down) return;
     VNKFlowRow& row = room.rows[{0, 0}].emplace_back();
     row.item = &item;
@@ -25,8 +25,8 @@ bool haveClash(double below, double firstDown, std::optional<double> secondDown)
     row.box = item.box;
     row.Move(0, -*down * kLine);
   };
-  add(100, firstDown);
-  add(100 - below * kLine, secondDown);
+  add(100, firstDown, 0);
+  add(100 - below * kLine, secondDown, left);
   return vnkFlowHasClash(story, room);
 }
 
@@ -38,4 +38,6 @@ TEST(FlowClash, TextComesToStandOnTextThatGoesAnotherWay) {
   EXPECT_FALSE(haveClash(2, 1, 0));
   EXPECT_FALSE(haveClash(2, 2, 2));
   EXPECT_FALSE(haveClash(0.4, 3, 3)) << "the parts of a formula stand to each other as they did";
+  EXPECT_TRUE(haveClash(2, 2, 0, 80));
+  EXPECT_FALSE(haveClash(2, 2, 0, 94)) << "the white of a Chinese comma";
 }
