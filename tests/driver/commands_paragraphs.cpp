@@ -87,6 +87,7 @@ bool readParaFormat(const std::string& word, DKTLParaFormat& format) {
   if (key == "align") return readName(kAligns, value, format.align);
   if (key == "list") return readName(kLists, value, format.list);
   if (key == "level") return format.level = std::atoi(value.c_str()), true;
+  if (key == "hyphenate") return format.hyphenate = value != "0", true;
   return key == "tab" && readTabs(value, format.tabs.emplace());
 }
 
@@ -120,7 +121,8 @@ int paraFormat(DKDoc* doc, const Options&, const Words& words) {
 const DriverCommand kParaFormats("para-formats FILE [FIRST [LAST]]", 1, 3, paraFormats);
 const DriverCommand kParaFormat(
     "para-format IN OUT PAGE WORDS KEY=VALUE ...\n"
-    "         align start first end leading after tab list level; tab=L72,R400. is two stops, dots lead to the second",
+    "         align start first end leading after hyphenate tab list level; tab=L72,R400. is two stops, dots lead "
+    "there",
     5, 15, paraFormat);
 
 }  // namespace
