@@ -39,6 +39,7 @@ class Formatting : public TypingWindow {
   }
   void enter(const char* name, const QString& text) {
     QLineEdit* field = box(name)->lineEdit();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return field->isEnabled(); })) << "a moment behind the click";
     field->setFocus();
     field->selectAll();
     QTest::keyClicks(field, text);
