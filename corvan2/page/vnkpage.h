@@ -187,6 +187,8 @@ inline Point vnkWordGetMiddle(const VNKWord& word) {
 std::optional<bool> vnkHasGapBefore(const DKText* text, std::uint32_t code);
 /// The large letter that begins a line and reaches down beside the next ones; nullptr without one.
 const VNKWord* vnkLineGetInitial(const VNKPage& page, const VNKLine& line);
+/// Whether one of a line's words is the raised mark of a footnote.
+bool vnkLineHasNote(const VNKPage& page, const VNKLine& line, std::uint32_t word);
 /// Whether text runs alike in an upright space of one page and in one of another.
 bool vnkIsSameTurn(const VNKPage& page, std::uint16_t turn, const VNKPage& other, std::uint16_t otherTurn);
 /// Takes over what was found on another reading of the same page: what names something by its number counts on.

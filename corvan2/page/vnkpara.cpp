@@ -780,14 +780,15 @@ class ParaFinder {
   // What cards and badges say is short, but for a line or two that fill them.
   bool isCard(const VNKGalley& galley) const {
     constexpr std::size_t kFewWords = 5;
+    if (galley.running || std::ranges::any_of(galley.lines, [this](std::uint32_t i) { return page_.lines[i].lower; }))
+      return false;
     std::size_t figures = 0, words = 0;
     for (const std::uint32_t i : galley.lines) {
       const istr text = vnkLineText(page_, page_.lines[i]);
       figures += vnkIsFigure(text);
       words += 1 + static_cast<std::size_t>(std::ranges::count(text, u' '));
     }
-    return !galley.running && vnkIsCard(figures, galley.lines.size()) && words < kFewWords * galley.lines.size() &&
-           std::ranges::none_of(galley.lines, [this](std::uint32_t i) { return page_.lines[i].lower; });
+    return vnkIsCard(figures, galley.lines.size()) && words < kFewWords * galley.lines.size();
   }
   DKTLAlign alignCard() const {
     const auto areAlike = [this](const auto& placeOf) {
@@ -836,8 +837,8 @@ class ParaFinder {
   // Where most lines end with the number of a page, small letters begin what is entered, too.
   bool isIndex() const {
     const auto endsWithNumber = [this](std::uint32_t i) {
-      const istr text = vnkLineText(page_, page_.lines[i]);
-      return !text.empty() && vnkIsDigit(char32_t{text.back()}) && !page_.lines[i].fixed;
+      const istrview last = vnkWordText(page_, page_.words[page_.lines[i].words.back()]);
+      return !last.empty() && vnkIsDigit(char32_t{last.back()}) && !page_.lines[i].fixed;
     };
     constexpr std::ptrdiff_t kFewest = 5;
     const std::ptrdiff_t numbers = std::ranges::count_if(galley_->lines, endsWithNumber);
@@ -979,11 +980,9 @@ class ParaFinder {
 
   // Whether it begins with the raised mark of a note, right before the text.
   bool isMarkedNote(const VNKLine& each) const {
-    constexpr double kSmaller = 0.85, kRaised = 0.1;  // times the size of its text
-    if (!each.label || each.words.size() < 2) return false;
-    const VNKWord &mark = page_.words[each.words[0]], &next = page_.words[each.words[1]];
-    return mark.size < kSmaller * each.size && mark.base > each.base + kRaised * each.size && !mark.blankBehind &&
-           !next.blank && !next.gap;
+    if (!each.label || !vnkLineHasNote(page_, each, each.words.front())) return false;
+    const VNKWord& next = page_.words[each.words[1]];
+    return !page_.words[each.words[0]].blankBehind && !next.blank && !next.gap;
   }
   // Where the second line of a note begins, whose mark stands right before its text. Other lines of the frame show it;
   // else only its first line is set in, and the text above it tells how far.
@@ -1274,7 +1273,7 @@ class ParaFinder {
     return alike * 2 > count() || (align == DKTLAlign::Right && edge_ - each.right < aligned) ? align : DKTLAlign::Left;
   }
 
-  // Headers and footers end where other text does, but begin later.
+  // Headers, footers and dates: they end where other text does, but begin later.
   bool standsAtEnd(const VNKLine& each) const {
     constexpr double kLater = 4;           // ems
     constexpr std::ptrdiff_t kShare = 20;  // one in so many lines ends there, even where few are justified

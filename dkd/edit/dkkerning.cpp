@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
+#include <tuple>
 #include <vector>
 
 #include "dkd/layout/dktlbefore.h"
@@ -86,11 +88,19 @@ void dkTLKernTyped(DKTLStory& story, std::uint32_t first, std::uint32_t end) {
   const double parted = first > 0 && isLetter(story.chars[from]) ? story.chars[from].adjust : 0;
   double usual = findWide();
   if (usual == 0 && first > para + kEnough) usual = dkTLFindUsualAdjust(story, para, first, false).value_or(0);
+  std::map<std::tuple<const DKFont*, std::uint32_t, std::uint32_t>, std::optional<double>>
+      pairs;  // pasted text has many
+  const auto distanceOf = [&](std::uint32_t at) {
+    const DKTLChar &left = story.chars[at], &right = story.chars[at + 1];
+    const auto [known, fresh] = pairs.try_emplace({story.styles[left.style].font, left.code, right.code});
+    if (fresh) known->second = findPair(story, at);
+    return known->second;
+  };
   for (std::uint32_t i = from; i < end && i + 1 < story.chars.size(); ++i) {
     if (!areTogether(story, i)) continue;
     // The last one keeps what the letters had that were parted, for when they come together again.
     const double otherwise = i + 1 == end && parted != 0 ? parted : isLetter(story.chars[i]) ? usual : 0;
-    story.chars[i].adjust = findPair(story, i).value_or(otherwise);
+    story.chars[i].adjust = distanceOf(i).value_or(otherwise);
   }
 }
 

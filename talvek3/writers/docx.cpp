@@ -4,6 +4,7 @@
 #include <cmath>
 #include <map>
 #include <optional>
+#include <set>
 #include <utility>
 
 #include "global/icharencode.h"
@@ -572,19 +573,19 @@ class DocxWriter {
       if (!info || !info->captions.empty() || !picture.targets.empty()) continue;
       const DItem* first = nullptr;
       bool alone = true;
-      for (const DItem& item : content_.items) {
-        if (item.page != picture.page || &item == &picture || !rectOverlapY(item.box, picture.box)) continue;
+      for (const DItem& item : std::ranges::equal_range(content_.items, picture.page, {}, &DItem::page)) {
+        if (&item == &picture || !rectOverlapY(item.box, picture.box)) continue;
         const auto* para = std::get_if<ParaInfo>(&item.what);
         alone &= para && item.turn == 0 && !rectOverlapX(item.box, picture.box) &&
                  item.box.height() < kLines * std::max(para->props.leading, 1.0);
         if (!first || item.box.top > first->box.top) first = &item;
       }
-      if (first && alone) beside_.emplace(first, &picture);
+      if (!first || !alone) continue;
+      beside_.emplace(first, &picture);
+      standBeside_.insert(&picture);
     }
   }
-  bool standsBeside(const DItem& item) const {
-    return std::ranges::any_of(beside_, [&item](const auto& each) { return each.second == &item; });
-  }
+  bool standsBeside(const DItem& item) const { return standBeside_.contains(&item); }
   // The white below a paragraph is that to the next text, not to a picture that stands between them in reading order.
   int afterBeside(std::size_t i) const {
     constexpr double kMost = 36;  // points
@@ -708,6 +709,7 @@ class DocxWriter {
   std::map<std::pair<std::string, int>, std::string> linkNames_;
   std::map<const DItem*, std::string> pictures_;
   std::multimap<const DItem*, const DItem*> beside_;     ///< paragraphs, and pictures that stand beside them
+  std::set<const DItem*> standBeside_;                   ///< these pictures
   const std::vector<ExportLetters>* letters_ = nullptr;  ///< of pages that keep their layout
   double fit_ = 1;                                       ///< of the paragraph there, see ExportFrame::fits
   int drawings_ = 0;

@@ -74,6 +74,16 @@ void type(DKTLStory& story, istrview words, istrview text) {
   ASSERT_EQ(dkTLShow(story), 0);
 }
 
+// A file whose frames count: it says when they were stored.
+std::unique_ptr<DKDoc> openStored(PdfBuilder& pdf) {
+  const int info = pdf.Add("<</ModDate(D:2026)>>");
+  std::string file = pdf.File();
+  file.insert(file.rfind("/Root"), "/Info " + std::to_string(info) + " 0 R");
+  std::unique_ptr<DKDoc> doc;
+  EXPECT_EQ(dkDocOpenSource(VNKSource::FromMemory(file), {}, doc), 0);
+  EXPECT_TRUE(doc && dkDocLayoutInfoValid(doc.get()));
+  return doc;
+}
 std::unique_ptr<DKDoc> reopen(DKDoc* doc) {
   const TempFolder folder;
   std::unique_ptr<DKDoc> saved;
@@ -476,12 +486,8 @@ TEST(StoredLayout, LinesWithoutPointsAreReadOneByOne) {
       std::string(kFonts) + "/Para<</P 5 0 R>>");
   pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/Dovra<</ModDate(D:2026)/MaxGID 9>>>>");
   pdf.Add("<</Type/Para/TextAlign/Start>>");
-  pdf.Add("<</ModDate(D:2026)>>");
-  std::string file = pdf.File();
-  file.insert(file.rfind("/Root"), "/Info 6 0 R");
-  std::unique_ptr<DKDoc> doc;
-  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(file), {}, doc), 0);
-  ASSERT_TRUE(dkDocLayoutInfoValid(doc.get()));
+  const std::unique_ptr<DKDoc> doc = openStored(pdf);
+  ASSERT_TRUE(doc);
   EXPECT_EQ(vnkPageGetText(dkDocGetPage(doc.get(), 0)).text, u"One of three lines that the author had.");
 }
 
@@ -492,12 +498,8 @@ TEST(StoredLayout, MarksForTheDirectionOfTextAreReadAndStay) {
       "(One) Tj /LTR MP (two) Tj /RTL MP (three) Tj 0 -6 Td /ParaBreak MP /LTR MP (four) Tj ET",
       kFonts);
   pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/Dovra<</ModDate(D:2026)/MaxGID 9>>>>");
-  pdf.Add("<</ModDate(D:2026)>>");
-  std::string file = pdf.File();
-  file.insert(file.rfind("/Root"), "/Info 5 0 R");
-  std::unique_ptr<DKDoc> doc;
-  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(file), {}, doc), 0);
-  ASSERT_TRUE(dkDocLayoutInfoValid(doc.get()));
+  const std::unique_ptr<DKDoc> doc = openStored(pdf);
+  ASSERT_TRUE(doc);
   const auto textOf = [](DKDoc* of) {
     const std::vector<DKTLStory*> stories = storiesOf(of);
     return dkTLGetStr(*stories[0], 0, static_cast<std::uint32_t>(stories[0]->chars.size()));
@@ -538,12 +540,8 @@ TEST(StoredLayout, HostileValuesArePassedOver) {
                                       std::string(kFonts) + "/Para<</P 5 0 R>>");
     pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/Dovra<</ModDate(D:2026)/MaxGID 99999999999999999>>>>");
     pdf.Add("<</Type/Para/Parent 5 0 R/Leading 1000000000/StartIndent -1000000000/ListLevel 1000000/TextAlign 5>>");
-    pdf.Add("<</ModDate(D:2026)>>");
-    std::string file = pdf.File();
-    file.insert(file.rfind("/Root"), "/Info 6 0 R");
-    std::unique_ptr<DKDoc> doc;
-    ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(file), {}, doc), 0);
-    ASSERT_TRUE(dkDocLayoutInfoValid(doc.get()));
+    const std::unique_ptr<DKDoc> doc = openStored(pdf);
+    ASSERT_TRUE(doc);
     for (DKTLStory* story : storiesOf(doc.get())) {
       DKTLSelection at{story, 0, 0, false};
       EXPECT_EQ(dkTLInsertText(at, u"x"), 0);
