@@ -3,7 +3,7 @@
 
 #include <gtest/gtest.h>
 
-#include "tests/corvan2/readpages.h"
+#include "tests/corvan2/readcontents.h"
 
 // The first pages of a book count by themselves, and some show no number.
 TEST(ContentHeads, PagesKnowTheirNumbers) {

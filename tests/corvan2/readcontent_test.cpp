@@ -10,7 +10,7 @@
 #include "corvan2/doc/contentnotes.h"
 #include "corvan2/doc/paratext.h"
 #include "global/vnkprogress.h"
-#include "tests/corvan2/readpages.h"
+#include "tests/corvan2/readcontents.h"
 #include "tests/visual/editedpage.h"
 
 namespace {
