@@ -73,10 +73,22 @@ Numbering findNumbering(const std::vector<DItem>& running, char style) {
   return {style, most->first, true};
 }
 
+// Where the number of a page stands in a text: as the last word, but for "2 of 2".
+std::size_t findPageNumber(istrview text, istrview number) {
+  constexpr std::size_t kLongest = 5;  // " von "
+  const std::size_t last = number.empty() ? istr::npos : text.rfind(number);
+  const std::size_t first = last == istr::npos || last == 0 ? istr::npos : text.rfind(number, last - 1);
+  if (first == istr::npos || first + number.size() >= last) return last;
+  const istrview between = text.substr(first + number.size(), last - first - number.size());
+  return between.size() > kLongest || std::ranges::any_of(between, [](ichar c) { return c == u'\t' || isDigit(c); })
+             ? last
+             : first;
+}
+
 // Where a text has the number of its page, alone or behind words, the number counts on.
 bool markPageNumber(DItem& item, const istr& number) {
   for (TextRun& run : std::get<ParaInfo>(item.what).runs) {
-    const std::size_t at = number.empty() ? istr::npos : run.text.rfind(number);
+    const std::size_t at = findPageNumber(run.text, number);
     if (at == istr::npos) continue;
     const std::size_t end = at + number.size();
     if ((at > 0 && isWordSign(run.text[at - 1])) || (end < run.text.size() && isWordSign(run.text[end]))) continue;
@@ -227,6 +239,50 @@ void findSides(const std::vector<DItem>& running, VNKContent& content) {
 }
 
 }  // namespace
+
+std::vector<DItem> vnkItemsTakeLogos(VNKPageItems& items) {
+  constexpr double kEdge = 0.15, kSame = 2;  // of the page; points
+  std::vector<VNKPageLook>& pages = items.content.pages;
+  std::map<int, VNKPageLook*> looks;
+  for (VNKPageLook& look : pages) looks[look.page] = &look;
+  const auto isAtEdge = [&looks](const DItem& item) {
+    const auto* picture = std::get_if<PictureInfo>(&item.what);
+    const double height = looks[item.page]->height;
+    return picture && picture->captions.empty() &&
+           (item.box.bottom > (1 - kEdge) * height || item.box.top < kEdge * height);
+  };
+  std::vector<DItem> logos;
+  for (std::size_t i = 0; i < items.size(); ++i) {
+    if (!isAtEdge(items[i])) continue;
+    const DItem first = items[i];
+    const auto isSame = [&](const DItem& item) {
+      return isAtEdge(item) && rectInsideTol(item.box, first.box, kSame) && rectInsideTol(first.box, item.box, kSame) &&
+             std::get<PictureInfo>(item.what).words == std::get<PictureInfo>(first.what).words;
+    };
+    const auto count = static_cast<std::size_t>(std::ranges::count_if(items.content.items, isSame));
+    if (count < 2 || 2 * count <= pages.size()) continue;
+    for (std::size_t at = items.size(); at-- > i;)
+      if (isSame(items[at])) items.Erase(at);
+    --i;
+    logos.push_back(first);
+  }
+  if (logos.empty()) return logos;
+  std::map<int, double> tops;  // of what is left on each page
+  for (const DItem& item : items.content.items) tops[item.page] = std::max(tops[item.page], item.box.top);
+  for (const auto& [page, top] : tops) looks[page]->top = std::max(looks[page]->top, looks[page]->height - top);
+  return logos;
+}
+
+void vnkContentAddLogos(const std::vector<DItem>& logos, VNKContent& content) {
+  for (const DItem& logo : logos) {
+    const auto look = std::ranges::find(content.pages, logo.page, &VNKPageLook::page);
+    const bool head = rectCentre(logo.box).y > look->height / 2;
+    std::vector<DItem>&all = head ? content.header : content.footer,
+    &even = head ? content.evenHeader : content.evenFooter;
+    all.insert(head ? all.begin() : all.end(), logo);
+    if (!even.empty()) even.insert(head ? even.begin() : even.end(), logo);
+  }
+}
 
 void vnkItemsTakeFoot(VNKPageItems& items) {
   constexpr double kEdge = 0.12, kWhite = 0.05, kAboveNumber = 0.025;  // of the page

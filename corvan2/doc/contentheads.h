@@ -11,6 +11,10 @@ struct VNKPageItems;
 
 /// A letter of one page has its foot far below its text, near the edge: that is one like those of many pages.
 void vnkItemsTakeFoot(VNKPageItems& items);
+/// Logos and coloured bars that most pages have at one place of their heads or feet, each once. They are taken out of the
+/// text, and headers and footers get them when these are known.
+std::vector<DItem> vnkItemsTakeLogos(VNKPageItems& items);
+void vnkContentAddLogos(const std::vector<DItem>& logos, VNKContent& content);
 /// What heads the first page and not those behind it is the head of a letter, though other letters in the file have it,
 /// too: text on each of them.
 void vnkItemsKeepLetterheads(VNKPageItems& items);

@@ -35,6 +35,7 @@
 #include "corvan2/page/formulas.h"
 #include "corvan2/page/headings.h"
 #include "corvan2/page/pagestories.h"
+#include "corvan2/page/rules.h"
 #include "corvan2/page/surroundings.h"
 #include "corvan2/page/vnkblock.h"
 #include "corvan2/page/vnkpage.h"
@@ -155,11 +156,13 @@ class ContentReader {
     vnkItemsKeepWatermarks(items_);
     vnkItemsPartSeries(items_);
     vnkItemsTakeTitles(items_);
+    const std::vector<DItem> logos = vnkItemsTakeLogos(items_);
     vnkItemsTakeFoot(items_);
     vnkItemsKeepLetterheads(items_);
     vnkContentFindHeads(doc_, items_.running, options_.sides, content_);
     vnkItemsMarkHeadings(items_, headings_.Find(doc_));
     vnkItemsKeepNotes(items_);
+    vnkContentAddLogos(logos, content_);
     if (options_.lists) vnkContentFindLists(content_);
     vnkContentFindNotes(content_);
     vnkContentJoinTables(content_, options_.table != nullptr);
@@ -233,16 +236,32 @@ class ContentReader {
     return true;
   }
 
+  // The labels of a diagram stand beside each other, too, but its caption says what it is, or there is little else.
+  bool isDrawn(const VNKPage& page, const VNKBlock& block, const Rect& table) const {
+    constexpr double kMost = 0.4, kWide = 0.5;  // of a table
+    constexpr double kThin = 4.5;               // points, of lines between rows
+    constexpr std::ptrdiff_t kFewest = 6;       // signs of a diagram
+    if (block.kind != VNKBlockKind::Picture) return false;
+    const Rect box = items_.GetShownBox(page, block.box);
+    if (!block.captions.empty() && rectHasPoint(box, rectCentre(table))) return true;
+    Rect common;
+    if (!rectIntersect(common, box, table) || rectArea(common) < kMost * rectArea(table)) return false;
+    return std::ranges::count_if(block.drawn, [&](const DKVisual* visual) {
+             Rect sign;
+             if (!vnkGetSeenBox(items_.page, visual, sign)) return false;
+             sign = dkRectTransform(sign, items_.shown);
+             return rectHasPoint(table, rectCentre(sign)) && std::min(sign.width(), sign.height()) > kThin &&
+                    std::max(sign.width(), sign.height()) < kWide * table.width();
+           }) >= kFewest;
+  }
+
   void findTables(const VNKPage& page) {
     const double blank = options_.limits.cellBlank;
     items_.tables = blank == kCellBlank ? page.tables : vnkPageFindTables(page, blank);
     items_.turns = page.turns;
-    // The labels of a diagram stand beside each other, too, but its caption says what it is.
     std::erase_if(items_.tables, [&](const VNKTableArea& each) {
-      return each.why == VNKTableArea::Aligned && std::ranges::any_of(page.blocks, [&](const VNKBlock& block) {
-               return block.kind == VNKBlockKind::Picture && !block.captions.empty() &&
-                      rectHasPoint(items_.GetShownBox(page, block.box), rectCentre(each.box));
-             });
+      return each.why == VNKTableArea::Aligned &&
+             std::ranges::any_of(page.blocks, [&](const VNKBlock& block) { return isDrawn(page, block, each.box); });
     });
     if (options_.table)
       std::erase_if(items_.tables, [this](const VNKTableArea& each) { return each.annot != options_.table; });

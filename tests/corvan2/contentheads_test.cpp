@@ -155,3 +155,33 @@ TEST(ContentHeads, LetterheadsAreText) {
       "Ada Miller|ada@example.org|She worked in mills|page:and went on to a school|page:where she taught|page:Ada "
       "Miller|ada@example.org|Dear Tom, please read this|");
 }
+
+TEST(ContentHeads, LogosOfAllPagesAreOne) {
+  std::vector<std::string> pages;
+  for (const char* text : {"Apples are red", "Pears are not", "Plums are blue"})
+    pages.push_back("q 40 0 0 20 240 175 cm BI /W 1 /H 1 /CS /G /BPC 8 ID x EI Q BT /F 10 Tf 20 140 Td (" +
+                    std::string(text) + ") Tj ET");
+  const VNKContent content = readPages(pages);
+  EXPECT_EQ(content.items.size(), 3U);
+  ASSERT_EQ(content.header.size(), 1U);
+  EXPECT_TRUE(std::holds_alternative<PictureInfo>(content.header[0].what));
+}
+
+TEST(ContentHeads, TheLastPageIsNumberedAsTheOthersAre) {
+  std::vector<std::string> pages;
+  for (const char* text : {"Apples are red) Tj 120 -130 Td (1 of 2", "Pears are not) Tj 120 -130 Td (2 of 2"})
+    pages.push_back("BT /F 10 Tf 20 150 Td (" + std::string(text) + ") Tj ET");
+  EXPECT_EQ(istrtoUTF8(vnkItemsGetText(readPages(pages).footer)), "\uFFFC of 2");
+}
+
+// Its pages say much the same, but they are no letters to several people.
+TEST(ContentHeads, AnInvoiceOfTwoPagesHasOneFoot) {
+  const auto page = [](const std::string& number, const std::string& goods) {
+    return "BT /F 10 Tf 20 150 Td (Miller and Sons, mills of all kinds) Tj 200 0 Td (Page " + number +
+           " / 2) Tj -200 -40 Td (" + goods + ") Tj /F 6 Tf 0 -80 Td (Please pay within a month, and name the number " +
+           "of the invoice) Tj 0 -8 Td (Bank of Bristol, 123 456 789) Tj ET";
+  };
+  const VNKContent content = readPages({page("1", "Two wheels"), page("2", "A long belt")});
+  EXPECT_EQ(istrtoUTF8(vnkItemsGetText(content.footer)),
+            "Please pay within a month, and name the number of the invoice Bank of Bristol, 123 456 789");
+}
