@@ -223,9 +223,11 @@ bool Room::goesOn(const std::vector<VNKFlowRow>& rows, const VNKFlowBand& band) 
 bool Room::leaveApart(std::vector<VNKFlowRow>& rows, const std::vector<VNKFlowBand>& bands) const {
   constexpr double kFar = 4.5, kNear = 3;  // lines; those who sign leave less white above them
   bool any = false;
+  double line = leading_;  // below small print, three lines of a title would be much
   for (std::size_t i = 1; i < bands.size(); ++i) {
+    if (bands[i - 1].size > 0) line = leading_ * std::min(bands[i - 1].size / state_.size, 1.0);
     const double white = bands[i - 1].WhiteTo(bands[i]) - state_.WhiteBetweenLines();
-    if (white < kFar * leading_) continue;
+    if (white < kFar * line) continue;
     // The text itself may be below, and part of what stands there above it: then nothing was pushed as a whole.
     double least = 1e9, most = -1e9;
     for (std::size_t j = i; j < bands.size(); ++j) {
@@ -235,7 +237,7 @@ bool Room::leaveApart(std::vector<VNKFlowRow>& rows, const std::vector<VNKFlowBa
         most = std::max(most, pushed);
       }
     }
-    const double up = least > 0 ? std::min(least, white - kNear * leading_) : std::min(most, 0.0);
+    const double up = least > 0 ? std::min(least, white - kNear * line) : std::min(most, 0.0);
     if (std::fabs(up) < kFlowSame) continue;
     for (std::size_t j = i; j < bands.size(); ++j)
       for (const std::size_t row : bands[j].rows) rows[row].Move(0, up), rows[row].up += up;
