@@ -33,6 +33,7 @@ VNKFrameEdges::VNKFrameEdges(const VNKParaFacts& facts, VNKGalley& galley)
     edge_ = std::max(std::min(room_->right, facts.beside.FindInCell(galley)), box.right);
   } else {
     edge_ = std::min(findEdge(), facts.beside.FindRight(galley));
+    if (const Rect* shape = facts.beside.FindShape(galley)) edge_ = std::min(edge_, shape->right);
   }
   if (galley.place.isZone()) limit_ = vnkGalleyGetZone(facts.page, galley).right;
   edge_ = std::min(edge_, std::max(limit_, box.right));
