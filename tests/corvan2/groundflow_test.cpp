@@ -360,7 +360,7 @@ TEST(GroundFlow, FieldsAndLinesOfAFormGoWithItsTexts) {
 }
 
 // The stripes of a timetable run on behind its boxes.
-TEST(ColumnFlow, WhatLiesBehindABoxTakesNoRoomInIt) {
+TEST(GroundFlow, WhatLiesBehindABoxTakesNoRoomInIt) {
   std::string content = "0.8 g ";
   for (int y = 5; y < 95; y += 10) content += "2 " + std::to_string(y) + " 196 5 re f ";
   for (int x = 10; x < 170; x += 50)
