@@ -265,7 +265,7 @@ TEST_F(Comments, ACopyLiesBesideTheOther) {
 }
 
 TEST_F(Comments, WhatIsDraggedWithCtrlIsACopyWithALookOfItsOwn) {
-  openPage("<</Type/Annot/Subtype/Square/C[1 0 0]/BS<</W 2>>/Rect[40 30 100 70]/Contents(Old)>>");
+  openPage("<</Type/Annot/Subtype/Square/C[1 0 0]/BS<</W 2>>/Rect[40 30 100 70]/Contents(Old)/AP<</N 4 0 R>>>>");
   ASSERT_TRUE(run(Cmd::HandTool));
   QWidget* window = view().viewport();
   QTest::mousePress(window, Qt::LeftButton, {}, at(40, 50));

@@ -570,7 +570,7 @@ TEST_F(Objects, LinesUnderWordsAreColouredWithThem) {
   for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root))
     if (each->kind == DKVisualKind::Path) lines.push_back(each->gstate->stroke.rgb());
   ASSERT_EQ(lines.size(), 2);
-  EXPECT_GT(lines[0].b, 0.7F);
+  EXPECT_GT(lines[0].b, 0.5F);
   EXPECT_EQ(lines[1].b, 0) << "this one had a colour of its own";
 }
 

@@ -17,6 +17,7 @@
 #include "corvan2/flow/textboxes.h"
 #include "dkd/document/dklayoutinfo.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/edit/dkclauses.h"
 #include "dkd/edit/dkfields.h"
 #include "dkd/edit/dklabels.h"
 #include "dkd/edit/dkparaformat.h"
@@ -584,7 +585,7 @@ void TextEditor::Type(const QString& text) {
       const std::uint32_t end = at.end() - 1;
       at = {at.story, at.begin(), end};
     }
-    return typeWithFormat(at, typed);
+    return typed == u"\n" && dkTLIsAtClauseEnd(at) ? dkTLEndClause(at) : typeWithFormat(at, typed);
   });
 }
 
