@@ -508,3 +508,27 @@ TEST(ColumnFlow, TitlesOfTwoLinesGoOnWithTheTextBelowThem) {
   }
   EXPECT_NE(placeOf(edited.page(1), u"150"), "");
 }
+
+// Both pages lie on their side, as landscape pages of reports do; the third doesn't, and no text comes there.
+TEST(ColumnFlow, TextFlowsOnPagesThatLieOnTheirSide) {
+  const auto onSide = [](const std::string& content) { return "0 1 -1 0 100 0 cm BT /F 5 Tf " + content + "ET"; };
+  PdfBuilder pdf = PdfBuilder::Page(onSide(column(10, 90, 0, 12)), kFonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R 7 0 R]/Count 3/MediaBox[0 0 100 200]/Rotate 90>>");
+  for (const std::string& content : {onSide(column(10, 90, 26, 8)), "BT /F 5 Tf " + column(10, 190, 40, 12) + "ET"}) {
+    const std::string own = std::to_string(pdf.Add("") + 1);
+    pdf.AddStream("", content);
+    pdf.Replace(std::stoi(own) - 1,
+                "<</Type/Page/Parent 2 0 R/Contents " + own + " 0 R/Resources<<" + std::string(kFonts) + ">>>>");
+  }
+  const EditedPage edited(pdf);
+  const DrawnPage first(edited.doc(), 2, 0), second(edited.doc(), 2, 1), third(edited.doc(), 2, 2);
+  Typed typed(edited, u"103 goes");
+  for (int i = 0; i < 2; ++i) typed.Type(kSentence);
+  EXPECT_TRUE(typed.HasRoom());
+  EXPECT_EQ(placeOf(edited.page(), u"111"), "");
+  EXPECT_NE(placeOf(edited.page(1), u"111"), "");
+  EXPECT_EQ(third.Difference(DrawnPage(edited.doc(), 2, 2)), 0);
+  typed.Delete(2 * kSentence.size());
+  EXPECT_EQ(first.Difference(DrawnPage(edited.doc(), 2, 0)), 0);
+  EXPECT_EQ(second.Difference(DrawnPage(edited.doc(), 2, 1)), 0);
+}
