@@ -276,7 +276,7 @@ std::vector<DItem> vnkItemsTakeLogos(VNKPageItems& items) {
 void vnkContentAddLogos(const std::vector<DItem>& logos, VNKContent& content) {
   for (const DItem& logo : logos) {
     const auto look = std::ranges::find(content.pages, logo.page, &VNKPageLook::page);
-    const bool head = rectCentre(logo.box).y > look->height / 2;
+    const bool head = logo.turn != 0 || rectCentre(logo.box).y > look->height / 2;
     std::vector<DItem>&all = head ? content.header : content.footer,
     &even = head ? content.evenHeader : content.evenFooter;
     all.insert(head ? all.begin() : all.end(), logo);
@@ -395,6 +395,22 @@ void vnkItemsCountLines(VNKPageItems& items) {
   items.content.countsLines = !pages.empty() && 2 * pages.size() >= items.content.pages.size();
   for (DItem& item : std::exchange(items.numbers, {}))
     if (!items.content.countsLines) items.InsertByHeight(std::move(item));
+}
+
+std::vector<DItem> vnkItemsTakeWatermarks(VNKPageItems& items) {
+  std::map<istr, std::set<int>> pages;
+  for (const DItem& item : items.watermarks) pages[vnkItemGetText(item)].insert(item.page);
+  std::vector<DItem> taken;
+  std::set<istr> known;
+  std::erase_if(items.watermarks, [&](DItem& item) {
+    const istr text = vnkItemGetText(item);
+    if (item.turn == 0 || 2 * pages[text].size() < items.content.pages.size()) return false;
+    if (!known.insert(text).second) return true;
+    std::get<ParaInfo>(item.what).entity = "Watermark";
+    taken.push_back(std::move(item));
+    return true;
+  });
+  return taken;
 }
 
 void vnkItemsKeepWatermarks(VNKPageItems& items) {

@@ -31,7 +31,9 @@ void vnkItemsKeepNotes(VNKPageItems& items);
 void vnkItemsTakeLineNumbers(VNKPageItems& items, const VNKPage& analysed);
 void vnkItemsCountLines(VNKPageItems& items);
 
-/// What is written across each page is said on the first one.
+/// What is written across most pages, for headers: paragraphs of the entity "Watermark".
+std::vector<DItem> vnkItemsTakeWatermarks(VNKPageItems& items);
+/// Else it is said on the first page that has it.
 void vnkItemsKeepWatermarks(VNKPageItems& items);
 
 /// Of a paragraph.

@@ -153,6 +153,7 @@ class ContentReader {
   // What no page knows by itself.
   void readWhole() {
     vnkItemsCountLines(items_);
+    const std::vector<DItem> watermarks = options_.sides ? vnkItemsTakeWatermarks(items_) : std::vector<DItem>();
     vnkItemsKeepWatermarks(items_);
     vnkItemsPartSeries(items_);
     vnkItemsTakeTitles(items_);
@@ -163,6 +164,7 @@ class ContentReader {
     vnkItemsMarkHeadings(items_, headings_.Find(doc_));
     vnkItemsKeepNotes(items_);
     vnkContentAddLogos(logos, content_);
+    vnkContentAddLogos(watermarks, content_);
     if (options_.lists) vnkContentFindLists(content_);
     vnkContentFindNotes(content_);
     vnkContentJoinTables(content_, options_.table != nullptr);

@@ -11,6 +11,7 @@
 #include "global/icharencode.h"
 #include "global/vnkerror.h"
 #include "global/vnkprogress.h"
+#include "talvek3/writers/docxmarks.h"
 #include "talvek3/writers/docxnumbering.h"
 #include "talvek3/writers/docxstyles.h"
 #include "talvek3/writers/exportframes.h"
@@ -705,7 +706,13 @@ class DocxWriter {
     if (items.empty()) return;
     part_ = std::string("word/") + name + count + ".xml";
     std::string xml = std::string(kXMLStart) + "<" + element + kSpaces;
-    addItems(xml, items);
+    for (std::size_t i = 0; i < items.size(); ++i) {
+      const auto* para = std::get_if<ParaInfo>(&items[i].what);
+      if (para && para->entity == "Watermark" && !para->runs.empty())
+        xml += docxWriteWatermark(items[i], content_.styles[static_cast<std::size_t>(para->runs[0].style)], ++marks_);
+      else
+        addItem(xml, items[i], docxGetAfter(styles_, items, i, true));
+    }
     add(part_, (std::string(name) + "+xml").c_str(), xml + "</" + element + ">");
   }
 
@@ -757,6 +764,7 @@ class DocxWriter {
   VNKZipPieces body_;  ///< of the text, which can be large
   DocxNumbering numbering_;
   std::string part_;        ///< that is written
+  int marks_ = 0;           ///< watermarks that were written
   double columnScale_ = 1;  ///< of the table that is written
   struct RunningNames {     ///< of the parts that have them; empty for none
     std::string all, even;

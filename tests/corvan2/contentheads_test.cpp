@@ -102,6 +102,12 @@ TEST(ContentHeads, LinesOfProofsAreCountedAndWatermarksAreSaidOnce) {
     }
     return text + "ET" + numbers;
   };
+  VNKReadOptions word;
+  word.sides = true;
+  const VNKContent inWord = readPages({page(1), page(15)}, word);
+  ASSERT_EQ(inWord.header.size(), 1U);
+  EXPECT_EQ(std::get<ParaInfo>(inWord.header[0].what).entity, "Watermark");
+  EXPECT_NEAR(inWord.header[0].turn, 45, 1);
   const VNKContent content = readPages({page(1), page(15)});
   EXPECT_TRUE(content.countsLines);
   istr text;
