@@ -402,14 +402,15 @@ std::vector<DItem> vnkItemsTakeWatermarks(VNKPageItems& items) {
   for (const DItem& item : items.watermarks) pages[vnkItemGetText(item)].insert(item.page);
   std::vector<DItem> taken;
   std::set<istr> known;
-  std::erase_if(items.watermarks, [&](DItem& item) {
+  for (DItem& item : std::exchange(items.watermarks, {})) {
     const istr text = vnkItemGetText(item);
-    if (item.turn == 0 || 2 * pages[text].size() < items.content.pages.size()) return false;
-    if (!known.insert(text).second) return true;
-    std::get<ParaInfo>(item.what).entity = "Watermark";
-    taken.push_back(std::move(item));
-    return true;
-  });
+    if (item.turn == 0 || 2 * pages[text].size() < items.content.pages.size()) {
+      items.watermarks.push_back(std::move(item));
+    } else if (known.insert(text).second) {
+      std::get<ParaInfo>(item.what).entity = "Watermark";
+      taken.push_back(std::move(item));
+    }
+  }
   return taken;
 }
 

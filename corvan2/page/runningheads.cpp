@@ -153,7 +153,7 @@ void dropSeries(const Facts& own, const std::vector<const Facts*>& others, doubl
     bool text = false;  // from the edge of the page inwards
     for (const Row& row : *rows) {
       text |= vnkGetSizeKey(row.size) == vnkGetSizeKey(size) && std::abs(row.left - own.left) <= kSameLeft;
-      if (text) std::erase_if(running, standsAt(row));
+      if (text && !isNumber(row.text)) std::erase_if(running, standsAt(row));
     }
   }
 }

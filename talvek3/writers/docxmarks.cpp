@@ -12,7 +12,7 @@ namespace {
 
 // Text must stay easy to read over it: what was transparent has lost that on its way here.
 DKRGB paleOf(DKRGB colour) {
-  constexpr float kDarkest = 0.75F;
+  constexpr float kDarkest = 0.88F;
   const float darkest = std::min({colour.r, colour.g, colour.b}), more = std::max(kDarkest - darkest, 0.F);
   const auto mix = [more](float part) { return part + (1 - part) * more; };
   return {mix(colour.r), mix(colour.g), mix(colour.b)};
@@ -30,7 +30,8 @@ std::string docxWriteWatermark(const DItem& mark, const CharStyle& letters, int 
   const std::string number = std::to_string(id);
   const auto points = [](double value) { return std::to_string(std::lround(value)) + "pt"; };
   return "<w:p><w:pPr><w:spacing w:before=\"0\" w:after=\"0\" w:line=\"20\" w:lineRule=\"exact\"/></w:pPr><w:r><w:pict "
-         "xmlns:v=\"urn:schemas-microsoft-com:vml\"><v:shapetype id=\"_x0000_t136\" coordsize=\"21600,21600\" "
+         "xmlns:v=\"urn:schemas-microsoft-com:vml\" xmlns:o=\"urn:schemas-microsoft-com:office:office\">"
+         "<v:shapetype id=\"_x0000_t136\" coordsize=\"21600,21600\" o:spt=\"136\" adj=\"10800\" "
          "path=\"m0,0l21600,0m0,21600l21600,21600e\"><v:path textpathok=\"t\"/><v:textpath on=\"t\" fitshape=\"t\"/>"
          "</v:shapetype><v:shape id=\"Watermark" +
          number +

@@ -137,3 +137,34 @@ TEST(Docx, ACancelLeavesTheOldFile) {
   EXPECT_EQ(content, "old");
   EXPECT_EQ(vnkListFiles(folder.path(), "*", false).size(), 1U);
 }
+
+TEST(Docx, HeadersOfBothSidesHaveTheWatermark) {
+  VNKContent content = contentOf({text(u"Apples are red.")});
+  content.pages.emplace_back();
+  DItem mark = text(u"Draft & more");
+  mark.turn = 45;
+  mark.box = {100, 0, 0, 100};
+  std::get<ParaInfo>(mark.what).entity = "Watermark";
+  content.header = {mark, text(u"Right")};
+  content.evenHeader = {mark, text(u"Left")};
+  for (const auto& [part, words] : {std::pair("word/header1.xml", "Right"), {"word/header2.xml", "Left"}}) {
+    const std::string xml = partOf(content, part);
+    EXPECT_NE(xml.find("string=\"Draft &amp; more\""), std::string::npos) << xml;
+    EXPECT_NE(xml.find("rotation:315"), std::string::npos) << xml;
+    EXPECT_NE(xml.find(words), std::string::npos) << xml;
+  }
+  EXPECT_EQ(countOf(partOf(content, "word/document.xml"), "w:type=\"even\""), 1U);
+  EXPECT_EQ(countOf(partOf(content, "word/settings.xml"), "evenAndOddHeaders"), 1U);
+}
+
+TEST(Docx, TablesStayOnThePage) {
+  VNKContent content = contentOf({});
+  content.pages = {{0, 300, 400, 100, 50, 50, 50}};
+  VNKTable table;
+  table.columns = {120, 160};
+  table.rows = {{{.items = {text(u"Note")}}, {.items = {text(u"What it is about")}}}};
+  content.items = {{.box = {300, 20, 280, 260}, .what = table}};
+  const std::string xml = partOf(content, "word/document.xml");
+  EXPECT_NE(xml.find("<w:tblInd w:w=\"-1600\""), std::string::npos) << "it begins in the margin: " << xml;
+  EXPECT_EQ(xml.find("<w:gridCol w:w=\"3200\"/>"), std::string::npos) << "as wide as there is room: " << xml;
+}
