@@ -458,15 +458,14 @@ void Room::putAtHead(std::vector<VNKFlowRow> going, const VNKFlowColumn& column,
   double dy = lines ? known.front().base - first.base : known.front().box.top - first.box.top;
   const std::vector<std::size_t> theirs = vnkFlowFindBlockEnds(known, state_.WhiteBetweenLines());
   double push = first.box.top - last.lowest + state_.WhiteBetweenLines();
-  // Each line of a program or a poem is a paragraph, too.
-  const bool newPara = last.ends && known.front().begins && vnkFlowEndsSentence(story_, going, last);
-  if (lines && last.plain)
-    push = first.base - last.base + (newPara ? findParaLeading(arriving, known, leading_) : leading_);
+  if (lines && last.plain) push = first.base - last.base + leading_;
   const bool isTable = known.front().tableRow >= 0;
   if (ended)
     push = *ended - last.base - dy;
   else if (isTable || (theirs.size() > 1 && vnkFlowIsHeading(story_, there, known, 0, theirs[0], to.box.width())))
     push += kAboveBlock * leading_;
+  else if (lines && last.plain && last.ends && known.front().begins && vnkFlowEndsSentence(story_, going, last))
+    push += findParaLeading(arriving, known, leading_) - leading_;  // lines of programs are paragraphs, too
   // A single row is drawn as a table is, but is none by itself.
   const Rect &row = last.box, &head = known.front().box;
   const bool drawnAlike = known.front().drawn &&
