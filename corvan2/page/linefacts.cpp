@@ -9,6 +9,7 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/font/dkfontnames.h"
+#include "dkd/layout/dkgalleyio.h"
 #include "dkd/layout/dklists.h"
 #include "dkd/layout/dktabs.h"
 #include "dkd/visual/dktextchars.h"
