@@ -245,6 +245,10 @@ void VNKFrameEdges::widen() {
     right = std::max(right, margins.right);
   right -= facts_.tables.GetInset(line(0), margins.left);
   right = std::min({right, facts_.beside.FindRight(galley_), facts_.beside.FindPicture(galley_)});
+  if (const VNKLinesAround::Column* column = facts_.linesAround.FindColumn(box.left, box.right)) {
+    left = std::max(left, column->left);
+    right = std::max(std::min(right, column->right), box.right);
+  }
   if (const Rect* shape = facts_.beside.FindShape(galley_)) {
     constexpr double kWhite = 0.4;  // ems
     const double white = kWhite * line(0).size;

@@ -157,7 +157,7 @@ class ParaFinder {
     if (at - 1 > first) return true;
     if (full && next.lower && !above.sentenceEnd && next.left > above.left) return false;  // the second line of two
     // Lines behind the first one may begin farther left; farther right they do so together.
-    if (next.left < above.left) return head.label && !next.lower;
+    if (next.left < above.left) return (head.label && !next.lower) || isSetApart(above, next);
     if (next.lower && !above.sentenceEnd) return false;  // the only other line of an item
     return !(at + 1 < count() && std::abs(line(at + 1).left - next.left) < aligned);
   }
@@ -359,6 +359,16 @@ class ParaFinder {
   bool isCentred(const VNKLine& a, const VNKLine& b) const {
     const double left = b.left - a.left, aligned = kAligned * a.size;
     return std::abs(left) > aligned && areOnOneMiddle(a, b, 2 * aligned);
+  }
+  // A formula above the text that goes on below it: no first line is set in as far.
+  bool isSetApart(const VNKLine& above, const VNKLine& next) const {
+    constexpr double kFarthest = 5;  // ems
+    constexpr std::size_t kWord = 3;
+    const auto isWord = [this](std::uint32_t i) {
+      const istrview text = vnkWordText(page_, page_.words[i]);
+      return text.size() >= kWord && std::ranges::all_of(text, [](ichar c) { return vnkIsAlpha(char32_t{c}); });
+    };
+    return above.left - next.left > kFarthest * next.size && std::ranges::none_of(above.words, isWord);
   }
   // With or without the marks of footnotes.
   static bool areOnOneMiddle(const VNKLine& a, const VNKLine& b, double same) {
@@ -608,10 +618,18 @@ class ParaFinder {
     }
   }
   bool standsInMiddle(const VNKLine& each) const {
-    if (standsInMiddleOfSheet(each) || (count() == 1 && standsInMiddleOfShape(each))) return true;
+    if (standsInMiddleOfSheet(each) || standsInMiddleOfColumn(each) || (count() == 1 && standsInMiddleOfShape(each)))
+      return true;
     if (beginsLikeOthers(each)) return false;
     const double left = each.left - galley_->box.left, right = edge_ - each.right;
     return left > 2 * each.size && std::abs(left - right) < 0.5 * each.size;
+  }
+
+  // As the captions of a paper do.
+  bool standsInMiddleOfColumn(const VNKLine& each) const {
+    const VNKLinesAround::Column* column = facts_.linesAround.FindColumn(each.left, each.right);
+    return column && each.left > column->left + each.size && !each.tab && !each.leader && !beginsWhereOthersDo(each) &&
+           std::abs(each.left - column->left - column->right + each.right) < 2 * kSameEdge;
   }
 
   // Lines of all lengths that begin at one place are indented; where they end tells nothing.
