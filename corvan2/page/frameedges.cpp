@@ -245,7 +245,8 @@ void VNKFrameEdges::widen() {
     right = std::max(right, margins.right);
   right -= facts_.tables.GetInset(line(0), margins.left);
   right = std::min({right, facts_.beside.FindRight(galley_), facts_.beside.FindPicture(galley_)});
-  if (const VNKLinesAround::Column* column = facts_.linesAround.FindColumn(box.left, box.right)) {
+  const VNKLinesAround::Column* column = facts_.linesAround.FindColumn(box.left, box.right);
+  if (column && isInMiddle({0, column->left, 0, column->right})) {
     left = std::max(left, column->left);
     right = std::max(std::min(right, column->right), box.right);
   }
@@ -311,7 +312,7 @@ double VNKFrameEdges::findSharedHalf() const {
   return mirrored && nearest < HUGE_VAL ? nearest / 2 - kInset : 0;
 }
 
-// Titles stand there.
+// Titles stand there, and captions in that of their column.
 bool VNKFrameEdges::isInMiddle(const Rect& sheet) const {
   constexpr double kOff = 1;  // points
   const auto isCentred = [](const VNKPara& para) { return para.props.align == DKTLAlign::Centre; };
