@@ -268,6 +268,21 @@ TEST(ColumnFlow, LettersToManyPeopleKeepApart) {
   EXPECT_EQ(dkDocGetPageCount(edited.doc()), 2);
 }
 
+// All end at one place, and none is full: text grows down there, and takes no white from what stands above it.
+TEST(ColumnFlow, LettersOfOnePageToManyPeopleHaveRoomBelowThem) {
+  const auto letter = [](const std::string& name) {
+    return "BT /F 5 Tf 1 0 0 1 10 92 Tm (Town Hall) Tj /F 3 Tf 1 0 0 1 10 81 Tm (Town Hall, 1 Mill Lane) Tj "
+           "/F 5 Tf 1 0 0 1 10 76 Tm (" +
+           name + ") Tj " + column(10, 63, 0, 5) + "1 0 0 1 10 28 Tm (Maryam Okafor) Tj ET";
+  };
+  const EditedPage edited(pages(letter("Anna"), letter("Berk")));
+  Typed typed(edited, u"103 goes");
+  typed.Type(u" on and on");
+  EXPECT_EQ(placeOf(edited.page(), u"Anna"), "10 74");
+  EXPECT_EQ(placeOf(edited.page(), u"1 Mill"), "25 80");
+  EXPECT_EQ(placeOf(edited.page(), u"Maryam"), "10 20") << "it was 26";
+}
+
 // A text that is known has its frames. Lines that others push to the next column have left theirs.
 TEST(ColumnFlow, TextThatOthersPushToTheNextColumnIsReadAnew) {
   for (const double aside : {0.0, 95.0}) {
