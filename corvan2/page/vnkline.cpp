@@ -9,6 +9,7 @@
 #include <map>
 #include <numeric>
 
+#include "corvan2/page/formulaparts.h"
 #include "corvan2/page/labels.h"
 #include "corvan2/page/linefacts.h"
 #include "corvan2/page/linenumbers.h"
@@ -63,6 +64,7 @@ class LineFinder {
     weaveIn();
     attachInitials();
     dropShadows();
+    vnkPageJoinFormulaParts(page_);
     attachScripts();
     joinRows();
     for (VNKLine& line : page_.lines) vnkLineRead(page_, white_, line);
