@@ -128,6 +128,7 @@ class DocxWriter {
     footers_ = {relate(content_.footer, "footer", "footer1.xml"), relate(content_.evenFooter, "footer", "footer2.xml")};
     const double step = progress_.total() / 2 / static_cast<double>(std::max<std::size_t>(content_.items.size(), 1));
     const std::vector<DItem>& items = content_.items;
+    pageBegins_ = exportFindPageBegins(content_);
     findBeside();
     for (std::size_t i = 0; i < items.size(); ++i) {
       if (progress_.Add(step) || progress_.Poll()) return VNK_CANCEL;
@@ -169,7 +170,8 @@ class DocxWriter {
 
   void addPara(std::string& xml, const DItem& item, const ParaInfo& para, int after, const std::string& section) {
     const DocxStyle& style = styles_[static_cast<std::size_t>(docxStyleOf(para))];
-    const std::string properties = paraProperties(para, style, after) + section;
+    const std::string properties =
+        paraProperties(para, style, after, para.newPage || pageBegins_.contains(&item)) + section;
     xml += "<w:p>";
     if (!properties.empty()) xml += "<w:pPr>" + properties + "</w:pPr>";
     for (const int target : item.targets) addBookmark(xml, target);
@@ -188,14 +190,14 @@ class DocxWriter {
   }
 
   // What a paragraph has and its style hasn't, in the standard's order.
-  std::string paraProperties(const ParaInfo& para, const DocxStyle& style, int after) {
+  std::string paraProperties(const ParaInfo& para, const DocxStyle& style, int after, bool newPage) {
     std::string xml;
     const int list = para.props.list != DKTLList::None && para.heading == 0 ? numbering_.Add(para) : 0;
     if (para.heading)
       xml += "<w:pStyle w:val=\"Heading" + number(docxStyleOf(para)) + "\"/>";
     else if (list)
       xml += "<w:pStyle w:val=\"ListParagraph\"/>";
-    if (para.newPage) xml += "<w:pageBreakBefore/>";
+    if (newPage) xml += "<w:pageBreakBefore/>";
     if (list)
       xml += "<w:numPr><w:ilvl w:val=\"" + number(std::clamp<int>(para.props.level, 1, 9) - 1) +
              "\"/><w:numId w:val=\"" + number(list) + "\"/></w:numPr>";
@@ -763,7 +765,8 @@ class DocxWriter {
   OfficeFile file_;
   VNKZipPieces body_;  ///< of the text, which can be large
   DocxNumbering numbering_;
-  std::string part_;        ///< that is written
+  std::string part_;  ///< that is written
+  std::set<const DItem*> pageBegins_;
   int marks_ = 0;           ///< watermarks that were written
   double columnScale_ = 1;  ///< of the table that is written
   struct RunningNames {     ///< of the parts that have them; empty for none

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
+#include <utility>
 
 namespace {
 
@@ -38,11 +40,12 @@ std::vector<ExportSection> exportFindSections(const VNKContent& content) {
     section.right = std::min(usual(&VNKPageLook::right, section.right), section.width / 3);
     section.top = std::min(usual(&VNKPageLook::top, section.top), section.height / 3);
     section.bottom = std::min(usual(&VNKPageLook::bottom, section.bottom, kFull), section.height / 3);
-    // A single page doesn't tell how far down its text may reach: as near to the edge as it begins, or to its foot.
-    constexpr double kAboveFoot = 9;
+    // Pages that end early don't tell how far down their text may reach: as near to the edge as it begins, or to its
+    // foot.
+    constexpr double kAboveFoot = 9, kEarly = 0.2;  // points; of the page
     double least = section.top;
     for (const DItem& item : content.footer) least = std::max(least, item.box.top + kAboveFoot);
-    if (pages.size() == 1) section.bottom = std::min(section.bottom, least);
+    if (pages.size() == 1 || section.bottom > kEarly * section.height) section.bottom = std::min(section.bottom, least);
     // Other fonts may set lines a little farther apart, and a page should still hold what it held.
     constexpr double kSlack = 18;
     section.bottom -= std::min(kSlack, section.bottom / 4);
@@ -60,4 +63,32 @@ std::vector<ExportSection> exportFindSections(const VNKContent& content) {
   }
   if (sections.empty()) sections.emplace_back();
   return sections;
+}
+
+std::set<const DItem*> exportFindPageBegins(const VNKContent& content) {
+  constexpr double kFree = 0.2, kMargin = 0.15;  // of a page; text would have found room in more than the first
+  constexpr double kFirstLine = 18;              // points
+  struct Page {
+    double end = 0;
+    const DItem* first = nullptr;
+  };
+  std::map<int, Page> pages;
+  for (const DItem& item : content.items) {
+    const auto [page, fresh] = pages.try_emplace(item.page, Page{item.box.bottom, &item});
+    page->second.end = std::min(page->second.end, item.box.bottom);
+  }
+  double foot = HUGE_VAL;  // where the text of full pages ends
+  for (const VNKPageLook& look : content.pages) foot = std::min({foot, look.bottom, kMargin * look.height});
+  std::set<const DItem*> begins;
+  double before = 0;  // how much of the last page is free; blank ones don't count
+  for (const VNKPageLook& look : content.pages) {
+    const auto page = pages.find(look.page);
+    if (page == pages.end()) continue;
+    const auto& [end, first] = page->second;
+    // A paragraph from the page before may go on above it.
+    const bool isAtTop = first->box.top > look.height - look.top - kFirstLine;
+    if (before > kFree * look.height && isAtTop) begins.insert(first);
+    before = std::min(end, look.bottom) - foot;
+  }
+  return begins;
 }

@@ -2,6 +2,7 @@
 // that count on.
 #pragma once
 
+#include <set>
 #include <vector>
 
 #include "corvan2/doc/ditem.h"
@@ -17,3 +18,6 @@ struct ExportSection {
 
 /// At least one, in the order of the pages. Margins are those that most of its pages keep free.
 std::vector<ExportSection> exportFindSections(const VNKContent& content);
+
+/// Paragraphs that begin a page because the one before ended early: behind titles, dedications and chapters.
+std::set<const DItem*> exportFindPageBegins(const VNKContent& content);

@@ -168,3 +168,17 @@ TEST(Docx, TablesStayOnThePage) {
   EXPECT_NE(xml.find("<w:tblInd w:w=\"-1600\""), std::string::npos) << "it begins in the margin: " << xml;
   EXPECT_EQ(xml.find("<w:gridCol w:w=\"3200\"/>"), std::string::npos) << "as wide as there is room: " << xml;
 }
+
+// A title has its page for itself, and a page that is nearly full only ends there.
+TEST(Docx, PagesThatEndEarlyEndInWordToo) {
+  VNKContent content = contentOf({text(u"A Title"), text(u"Thanks"), text(u"Text"), text(u"More")});
+  constexpr double kEnds[] = {300, 320, 80, 50};
+  for (int page = 0; page < 4; ++page) {
+    content.pages.push_back({page, 300, 400, 50, 50, 50, kEnds[page]});
+    content.items[static_cast<std::size_t>(page)].page = page;
+    content.items[static_cast<std::size_t>(page)].box = {350, 50, kEnds[page], 250};
+  }
+  const std::string xml = partOf(content, "word/document.xml");
+  EXPECT_EQ(countOf(xml, "<w:pageBreakBefore/>"), 2U) << xml;
+  EXPECT_GT(xml.find("<w:pageBreakBefore/>"), xml.find("A Title"));
+}
