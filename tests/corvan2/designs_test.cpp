@@ -81,6 +81,22 @@ TEST(Designs, ADrawingBesideItsLabelStays) {
   for (std::size_t i = 0; i < 4; ++i) EXPECT_NEAR(after[i], before[i], 0.01) << i;
 }
 
+// Newsletters have small pictures below their headings.
+TEST(Designs, APictureGoesWithTheParagraphThatBeginsBesideIt) {
+  const EditedPage edited = pageOf(
+      "BT /F 5 Tf 6 TL 10 180 Td (The path along the river is open.) Tj T* (Many people came to see it.) Tj "
+      "/F 8 Tf 0 -14 Td (Library open longer) Tj /F 5 Tf 34 -9 Td (The library has) Tj T* (longer hours from) Tj T* "
+      "(next month on, and) Tj T* (its books can be) Tj -34 -6 Td (returned on all days, also in) Tj T* (the box at "
+      "the "
+      "door.) Tj ET 0.5 g 10 130 30 25 re f");
+  DKPage* page = edited.page();
+  const double picture = bottomsOfPaths(page).front(), text = bottomOf(page, u"The library");
+  type(page, u"to see it.", u" There was soup for everybody, and then a band played until it rained.");
+  const double down = text - bottomOf(page, u"The library");
+  EXPECT_GT(down, 5);
+  EXPECT_NEAR(bottomsOfPaths(page).front(), picture - down, 0.01);
+}
+
 TEST(Designs, CardsOfOneSheetKeepTheirSize) {
   std::string content = "0.5 w ";
   for (const char* y : {"130", "70", "10"})
