@@ -20,6 +20,7 @@
 #include "corvan2/flow/flowpages.h"
 #include "corvan2/flow/flowpush.h"
 #include "corvan2/flow/flowroom.h"
+#include "corvan2/flow/galleychains.h"
 #include "corvan2/flow/levelcolumns.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/page/surroundings.h"
@@ -237,6 +238,8 @@ static bool findRoom(DKTLStory& story, VNKFlowRoom& room) {
     if (find({gives})) return true;
   for (int lower = 1; lower <= kMostLower; ++lower)
     if (find({kGives[0], lower})) return true;
+  constexpr int kAllLower = 1000;  // lines; a slide has no next page to go on to
+  if (vnkPageIsSlide(*vnkPageRead(story.galleys.front().page)) && find({kGives[2], kAllLower})) return true;
   return find({kGives[0], 0, true});
 }
 

@@ -62,6 +62,7 @@ class GalleyFinder {
       place(at);
     }
     partNotes();
+    partTitles();
     for (VNKGalley& galley : page_.galleys) measure(galley);
     const std::vector<std::uint32_t> over = findPutOver();
     for (VNKGalley& galley : page_.galleys) vnkGalleyFindAround(page_, galley, page_.obstacles[galley.turn], over);
@@ -370,6 +371,25 @@ class GalleyFinder {
       notes.lines.assign(first, lines.end());
       page_.galleys[at].lines.erase(first, lines.end());
       page_.galleys.insert(page_.galleys.begin() + static_cast<std::ptrdiff_t>(at) + 1, std::move(notes));
+    }
+  }
+
+  // The titles of slides and posters are no part of the small text below them, which may be much narrower.
+  void partTitles() {
+    constexpr double kTitle = 2.3;  // times the size of the text
+    for (std::size_t at = page_.galleys.size(); at-- > 0;) {
+      VNKGalley& galley = page_.galleys[at];
+      if (galley.frame || galley.cell || galley.running) continue;
+      const auto isTitle = [&](std::uint32_t above, std::uint32_t next) {
+        return page_.lines[above].size > kTitle * page_.lines[next].size;
+      };
+      const auto title = std::ranges::adjacent_find(galley.lines, isTitle);
+      if (title == galley.lines.end()) continue;
+      VNKGalley below;
+      below.turn = galley.turn;
+      below.lines.assign(std::next(title), galley.lines.end());
+      galley.lines.erase(std::next(title), galley.lines.end());
+      page_.galleys.insert(page_.galleys.begin() + static_cast<std::ptrdiff_t>(at) + 1, std::move(below));
     }
   }
 

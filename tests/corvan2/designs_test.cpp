@@ -11,10 +11,9 @@
 
 namespace {
 
-// 200 points wide and high.
-EditedPage pageOf(const std::string& content) {
+EditedPage pageOf(const std::string& content, const std::string& size = "200 200") {
   PdfBuilder pdf = PdfBuilder::Page(content, "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>");
-  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 200]>>");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 " + size + "]>>");
   return EditedPage(pdf);
 }
 
@@ -48,6 +47,21 @@ std::vector<double> bottomsOfPaths(DKPage* page) {
 }
 
 }  // namespace
+
+// It is as wide as the slide, whatever stands below it, and that may go down beyond the ornaments.
+TEST(Designs, ATitleSlideKeepsAllItsTexts) {
+  const EditedPage edited = pageOf(
+      "BT /F 40 Tf 20 120 Td (CANDY) Tj /F 9 Tf 10 TL 2 -30 Td (What people like who) Tj T* (come into our shop on) Tj "
+      "T* (most days, and when.) Tj ET 0.5 g 22 42 4 4 re 32 42 4 4 re f",
+      "320 180");
+  DKPage* page = edited.page();
+  type(page, u"CANDY", u" AND SWEETS");
+  EXPECT_NEAR(bottomOf(page, u"AND"), bottomOf(page, u"CANDY"), 0.01);
+  const double sweets = bottomOf(page, u"SWEETS"), text = bottomOf(page, u"What"), last = bottomOf(page, u"most days");
+  EXPECT_LT(text, sweets);
+  EXPECT_GT(last, 0);
+  EXPECT_LT(last, text - 15);
+}
 
 // Three lines of the title would be more than the white above the bar.
 TEST(Designs, ATitleTakesTheWhiteBelowSmallPrint) {
