@@ -202,16 +202,17 @@ static bool isInDrawing(DKTLStory& story) {
   return std::ranges::any_of(dkTLGetTexts(story), [&sheet](const DKText* text) { return sheet.labels.contains(text); });
 }
 
-// A few words in a drawing: it doesn't move for them.
+// A few words in a drawing: it doesn't move for them. Larger ones are the title of a flyer.
 static bool isLabel(DKTLStory& story) {
   constexpr std::size_t kMostLines = 4;
-  constexpr double kWidest = 14;  // ems
+  constexpr double kWidest = 14, kLargest = 1.8;  // ems; times the size of most text
   const std::vector<VNKFlowMark>& before = story.flow->before;
   if (story.flow->row) return isInDrawing(story);
   if (before.size() > kMostLines) return false;
-  const VNKFlowSheet& sheet = vnkFlowGetSheet(story, story.galleys.front().page);
-  return std::ranges::all_of(before, [&sheet](const VNKFlowMark& line) {
-    return sheet.labels.contains(line.text) && line.width < kWidest * line.size;
+  DKPage* page = story.galleys.front().page;
+  const VNKFlowSheet& sheet = vnkFlowGetSheet(story, page);
+  return std::ranges::all_of(before, [&, largest = kLargest * vnkPageRead(page)->mainSize](const VNKFlowMark& line) {
+    return sheet.labels.contains(line.text) && line.width < kWidest * line.size && line.size < largest;
   });
 }
 
