@@ -63,6 +63,18 @@ TEST(Designs, ATitleSlideKeepsAllItsTexts) {
   EXPECT_LT(last, text - 15);
 }
 
+TEST(Designs, APointGrowsAwayFromTheBadgeBehindIt) {
+  const EditedPage edited = pageOf(
+      "BT /F 12 Tf 20 150 Td (First) Tj ET 0.5 g 140 88 20 20 re f 0 g BT /F 12 Tf 106 94 Td (Then) Tj 40 0 Td (2) Tj "
+      "ET");
+  DKPage* page = edited.page();
+  const DKPageText before = vnkPageGetText(page);
+  type(page, u"Then", u" we buy it");
+  const DKPageText after = vnkPageGetText(page);
+  EXPECT_NEAR(after.boxes[after.text.find(u"it") + 1].right, before.boxes[before.text.find(u"Then") + 3].right, 0.5);
+  EXPECT_NEAR(after.boxes[after.text.find(u'2')].left, before.boxes[before.text.find(u'2')].left, 0.01);
+}
+
 // Three lines of the title would be more than the white above the bar.
 TEST(Designs, ATitleTakesTheWhiteBelowSmallPrint) {
   const EditedPage edited = pageOf(
