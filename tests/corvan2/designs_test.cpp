@@ -11,8 +11,13 @@
 
 namespace {
 
+// Letters are half an em wide, blanks 0.3.
 EditedPage pageOf(const std::string& content, const std::string& size = "200 200") {
-  PdfBuilder pdf = PdfBuilder::Page(content, "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>");
+  std::string widths = "300";
+  for (int i = 0; i < 90; ++i) widths += " 500";
+  PdfBuilder pdf = PdfBuilder::Page(
+      content,
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 32/LastChar 122/Widths[" + widths + "]>>>>");
   pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 " + size + "]>>");
   return EditedPage(pdf);
 }
@@ -121,6 +126,31 @@ TEST(Designs, APictureGoesWithTheParagraphThatBeginsBesideIt) {
   const double down = text - bottomOf(page, u"The library");
   EXPECT_GT(down, 5);
   EXPECT_NEAR(bottomsOfPaths(page).front(), picture - down, 0.01);
+}
+
+TEST(Designs, ALineByItselfKeepsOffThePictureBehindIt) {
+  const EditedPage edited = pageOf(
+      "BT /F 8 Tf 9 TL 10 180 Td (Farmers and bakers meet here for a day) Tj T* (with food, and music, and games.) Tj "
+      "0 "
+      "-20 Td (Harbour Square) Tj ET q 80 0 0 60 80 97 cm BI /W 1 /H 1 /BPC 8 /CS /G ID x EI Q");
+  DKPage* page = edited.page();
+  const double line = bottomOf(page, u"Harbour");
+  type(page, u"Square", u" from ten to six");
+  EXPECT_NEAR(bottomOf(page, u"Harbour"), line, 0.01);
+  EXPECT_LT(bottomOf(page, u"to six"), line - 5);
+}
+
+TEST(Designs, CaptionsStayBelowThePicturesThatStandBesideEachOther) {
+  const EditedPage edited =
+      pageOf("0.5 g 10 100 80 60 re f 110 100 80 60 re f 0 g BT /F 10 Tf 40 88 Td (Barn) Tj 102.5 0 Td (Hut) Tj ET");
+  DKPage* page = edited.page();
+  type(page, u"Barn", u" and the end of it");
+  const DKPageText text = vnkPageGetText(page);
+  const Rect &first = text.boxes[text.text.find(u"Barn")], &other = text.boxes[text.text.find(u"Hut")];
+  EXPECT_GT(first.left, 9);
+  EXPECT_LT(first.left, 20);
+  EXPECT_LT(bottomOf(page, u"it"), first.bottom - 5) << "it breaks below its picture";
+  EXPECT_NEAR(other.left, 142.5, 0.5);
 }
 
 TEST(Designs, CardsOfOneSheetKeepTheirSize) {
