@@ -112,6 +112,8 @@ struct VNKFlowSheet {
   std::uint32_t changeCount = 0;
   std::weak_ptr<const void> life;
   std::vector<VNKFlowColumn> columns;  ///< in reading order
+  Rect paper;                          ///< all of the page, as its columns are measured
+  bool turned = false;  ///< its text runs in another direction than the story: it has no columns for that
   double top = 0;
   std::unordered_map<const DKVisual*, std::size_t> columnOf;  ///< texts of the story
   std::unordered_map<const DKVisual*, std::uint32_t> labels;  ///< those in drawings, with VNKFlowItem::drawing
@@ -123,7 +125,7 @@ struct VNKFlowSheet {
   bool brought = false;  ///< what had moved is back in its place: room has to be found for it anew
 };
 
-/// Reads a page for a story whose state is known.
+/// Reads a page for a story whose state is known. All measures are upright in the direction of the story's lines.
 VNKFlowSheet vnkFlowReadSheet(const DKTLStory& story, DKPage* page);
 /// The column of a page that is nearest to a place above or below it, or nullptr.
 VNKFlowColumn* vnkFlowColumnAt(VNKFlowSheet& sheet, const Point& place);

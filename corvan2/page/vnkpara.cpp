@@ -586,7 +586,7 @@ class ParaFinder {
   void describeShort() {
     const auto isPlain = [this](const VNKPara& para) {
       const VNKLine& head = line(para.first);
-      return !head.label && !head.leader && !head.endsAtEdge && !head.fixed;
+      return !head.leader && !head.endsAtEdge && !head.fixed;
     };
     std::vector<const VNKPara*> longer;
     for (const VNKPara& para : galley_->paras)
@@ -597,7 +597,8 @@ class ParaFinder {
       const auto like = std::ranges::find_if(longer, [&](const VNKPara* each) {
         const VNKLine& other = line(each->first);
         return std::abs(other.left - head.left) < kSameEdge && std::abs(other.size - head.size) < kSameWord &&
-               other.font == head.font;
+               other.font == head.font && other.label == head.label &&
+               (!head.label || std::abs(other.textLeft - head.textLeft) < kSameEdge);
       });
       if (like == longer.end()) continue;
       para.props.align = DKTLAlign::Justify;
