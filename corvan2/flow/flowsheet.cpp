@@ -365,7 +365,7 @@ class SheetReader {
           if (std::find(column.galleys.begin(), column.galleys.end(), own->second) == column.galleys.end())
             column.galleys.push_back(own->second);
           if (placed == VNKFlowPlaced::Head) column.placed.emplace(text, line.base);
-          if (block.kind == VNKBlockKind::Picture) sheet_.labels.insert(text);
+          if (block.kind == VNKBlockKind::Picture) sheet_.labels.emplace(text, number);
           if (together >= 0) sheet_.together.emplace(text, together);
           sheet_.columnOf.emplace(text, static_cast<std::size_t>(&column - sheet_.columns.data()));
           column.running |= !block.placed;
@@ -411,6 +411,7 @@ class SheetReader {
         continue;  // it stays
       item.objects = {visual};
       item.together = together;
+      if (block.kind == VNKBlockKind::Picture) item.drawing = number;
       item.whole = whole;
       item.placed = placed;
       add(column, std::move(item), parts);

@@ -41,12 +41,13 @@ struct VNKFlowItem {
   std::vector<DKDict*> annots;
   Rect box;  ///< in its column at first
   double base = 0, size = 0;
-  bool text = false, whole = false;   ///< the second: it belongs to a block that isn't parted
-  bool begins = false, ends = false;  ///< a line: its paragraph
-  bool bold = false;                  ///< a line: all of it
-  int tableRow = -1;                  ///< but between rows, see VNKPartedRows
-  int together = -1;                  ///< a number of its picture, table or formula, and of the caption of that
-  std::uint32_t frame = UINT32_MAX;   ///< of the page in which a line stands
+  bool text = false, whole = false;    ///< the second: it belongs to a block that isn't parted
+  bool begins = false, ends = false;   ///< a line: its paragraph
+  bool bold = false;                   ///< a line: all of it
+  int tableRow = -1;                   ///< but between rows, see VNKPartedRows
+  int together = -1;                   ///< a number of its picture, table or formula, and of the caption of that
+  std::uint32_t drawing = UINT32_MAX;  ///< that it is part of, among the page's blocks
+  std::uint32_t frame = UINT32_MAX;    ///< of the page in which a line stands
   VNKFlowPlaced placed = VNKFlowPlaced::Nowhere;
   double down = 0;       ///< how far the text above has pushed it
   double longer = 0;     ///< a ground, border or the lines of a form: how far its end has gone down with the text on it
@@ -115,7 +116,7 @@ struct VNKFlowSheet {
   bool turned = false;  ///< its text runs in another direction than the story: it has no columns for that
   double top = 0;
   std::unordered_map<const DKVisual*, std::size_t> columnOf;  ///< texts of the story
-  std::unordered_set<const DKVisual*> labels;                 ///< those among them that belong to a drawing
+  std::unordered_map<const DKVisual*, std::uint32_t> labels;  ///< those in drawings, with VNKFlowItem::drawing
   std::unordered_map<const DKVisual*, int> together;          ///< likewise: see VNKFlowItem
   std::optional<VNKPartedRows> tableRows;                     ///< where its tables may part
   std::vector<VNKCutPath> cuts;                               ///< lines and grounds that went through their rows

@@ -73,3 +73,8 @@ const Rect* VNKBeside::FindShape(const VNKGalley& galley) const {
     if (rectInside(galley.box, shape) && (!found || rectArea(shape) < rectArea(*found))) found = &shape;
   return found;
 }
+
+double VNKBeside::FindInShape(const VNKGalley& galley) const {
+  const Rect* shape = FindShape(galley);
+  return shape ? std::max(galley.box.right, shape->right - 2 * kInShape * halfSize(galley)) : HUGE_VAL;
+}

@@ -36,6 +36,9 @@ class VNKBeside {
   double FindInCell(const VNKGalley& galley) const;
   /// The smallest one that is drawn around all of the frame; nullptr without one.
   const Rect* FindShape(const VNKGalley& galley) const;
+  static constexpr double kInShape = 0.4;  ///< ems of white at its sides
+  /// How far to the right before that ends; HUGE_VAL without one.
+  double FindInShape(const VNKGalley& galley) const;
 
  private:
   static bool isBeside(const VNKGalley& galley, const Ink& ink);

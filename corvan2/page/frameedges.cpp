@@ -32,8 +32,7 @@ VNKFrameEdges::VNKFrameEdges(const VNKParaFacts& facts, VNKGalley& galley)
     box.left = std::min(box.left, room_->left);
     edge_ = std::max(std::min(room_->right, facts.beside.FindInCell(galley)), box.right);
   } else {
-    edge_ = std::min(findEdge(), facts.beside.FindRight(galley));
-    if (const Rect* shape = facts.beside.FindShape(galley)) edge_ = std::min(edge_, shape->right);
+    edge_ = std::min({findEdge(), facts.beside.FindRight(galley), facts.beside.FindInShape(galley)});
   }
   if (galley.place.isZone()) limit_ = vnkGalleyGetZone(facts.page, galley).right;
   edge_ = std::min(edge_, std::max(limit_, box.right));
@@ -247,10 +246,8 @@ void VNKFrameEdges::widen() {
   right -= facts_.tables.GetInset(line(0), margins.left);
   right = std::min({right, facts_.beside.FindRight(galley_), facts_.beside.FindPicture(galley_)});
   if (const Rect* shape = facts_.beside.FindShape(galley_)) {
-    constexpr double kWhite = 0.4;  // ems
-    const double white = kWhite * line(0).size;
-    left = std::max(left, shape->left + white);
-    right = std::max(box.right, std::min(right, shape->right - white));
+    left = std::max(left, shape->left + VNKBeside::kInShape * line(0).size);
+    right = std::min(right, facts_.beside.FindInShape(galley_));
   }
   const auto count = [&](DKTLAlign align) {
     return std::count_if(galley_.paras.begin(), galley_.paras.end(),
