@@ -645,6 +645,25 @@ class ParaFinder {
       const double drop = line(para.end - 1).base - line(para.end).base;
       para.props.spaceAfter = drop - galley_->paras[i + 1].props.leading;
     }
+    measureRows();
+  }
+  // In a table without lines one more entry is to stand as far below the last one as rows do from each other.
+  void measureRows() {
+    constexpr double kMost = 0.8;  // lines; more white parts groups of rows
+    if (galley_->place.grid < 0) return;
+    const VNKGrid& grid = page_.grids[static_cast<std::size_t>(galley_->place.grid)];
+    if (grid.ruled) return;
+    const auto rowOf = [&grid](VNKCellPlace place) { return grid.cells[static_cast<std::size_t>(place.cell)].row; };
+    const int last = static_cast<int>(grid.rows.size()) - 2, row = std::min(rowOf(galley_->place), last - 1);
+    double lowest = HUGE_VAL, next = -HUGE_VAL;
+    for (const VNKLine& each : page_.lines) {
+      if (each.place.grid != galley_->place.grid || each.place.cell < 0) continue;
+      if (rowOf(each.place) == row) lowest = std::min(lowest, each.base);
+      if (rowOf(each.place) == row + 1) next = std::max(next, each.base);
+    }
+    DKTLParaProps& props = galley_->paras.back().props;
+    const double white = lowest - next - props.leading;
+    if (white > kSameEdge && white < kMost * props.leading) props.spaceAfter = white;
   }
   bool standsInMiddle(const VNKLine& each) const {
     if (standsInMiddleOfSheet(each) || standsInMiddleOfColumn(each) || (count() == 1 && standsInMiddleOfShape(each)))
