@@ -16,6 +16,24 @@ TEST(ColumnFlow, WholeLinesGoOnToTheNextColumnAndPageAndComeBack) {
   EXPECT_EQ(second.Difference(DrawnPage(edited.doc(), 2, 1)), 0);
 }
 
+TEST(ColumnFlow, ParagraphsStayApartWhereOneGoesOnToTheNextPage) {
+  const auto apart = [](int left, int first, int count) {
+    std::string content;
+    for (int i = 0; i < count; ++i) content += column(left, 90 - 22 * i, first + 3 * i, 3);
+    return content;
+  };
+  const EditedPage edited(
+      pages("BT /F 5 Tf " + apart(10, 0, 4) + apart(105, 12, 4) + "ET", "BT /F 5 Tf " + apart(10, 24, 2) + "ET"));
+  Typed typed(edited, u"113 goes");
+  for (int i = 0; i < 4; ++i) typed.Type(kSentence);
+  const auto heightOf = [&](istrview word) {
+    const std::string place = placeOf(edited.page(1), word);
+    return std::atoi(place.substr(place.find(' ') + 1).c_str());
+  };
+  ASSERT_NE(placeOf(edited.page(1), u"123"), "");
+  EXPECT_EQ(heightOf(u"123") - heightOf(u"124"), 10);
+}
+
 // Word processors level the columns of a section.
 TEST(ColumnFlow, ColumnsThatEndAtOneHeightDoSoAgain) {
   const EditedPage edited(
