@@ -535,8 +535,8 @@ class BlockFinder {
   // Where text ends on other pages. On one that is turned, its foot is a side of theirs; without any it has as much
   // white there as before the text.
   double findFoot() const {
-    const DKMatrix& turn = page_.turns[page_.mainTurn];
-    if (turn.d > 0.999) return around_.lowest + around_.below;
+    const bool hasText = !page_.turns.empty();
+    if (!hasText || page_.turns[page_.mainTurn].d > 0.999) return around_.lowest + around_.below;
     Rect text = page_.page->cropBox;
     const double before = page_.columns.front().box.left - dkRectTransform(text, upright_).left;
     if (around_.extents.empty()) return dkRectTransform(text, upright_).bottom + before;

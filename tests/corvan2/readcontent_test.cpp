@@ -775,3 +775,11 @@ TEST(ReadContent, LinesBelongToTheTextNextToThem) {
     EXPECT_FALSE(para.ruleAbove || para.ruleBelow) << "a short one parts notes";
   }
 }
+
+TEST(ReadContent, PagesWithNothingButADrawingAreRead) {
+  const VNKContent content =
+      readPages({"20 20 m 150 180 l 280 20 l f", "BT /F 10 Tf 20 150 Td (Apples are red) Tj ET"});
+  EXPECT_EQ(content.pages.size(), 2U);
+  ASSERT_FALSE(content.items.empty());
+  EXPECT_EQ(textOf(content.items.back()), u"Apples are red");
+}
