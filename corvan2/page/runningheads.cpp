@@ -80,7 +80,7 @@ bool isNumberedTitle(const std::vector<const Facts*>& pages, std::size_t own, co
 // and comes again on some of them.
 void findChangingHeads(const std::vector<const Facts*>& pages, double size, Running& running) {
   constexpr std::size_t kFewest = 4, kFewestLetters = 10;
-  if (pages.size() < kFewest) return;
+  constexpr int kCounted = 3;
   const auto isBeside = [](const Row& a, const Row& b) { return std::abs(a.base - b.base) < kSamePlace; };
   const auto isLike = [](const Row& a, const Row& b) {
     return b.apart && vnkGetSizeKey(a.size) == vnkGetSizeKey(b.size);
@@ -121,8 +121,8 @@ void findChangingHeads(const std::vector<const Facts*>& pages, double size, Runn
       };
       const bool named = row.parts.size() > 1 && like.size() > 1 && like.size() >= others &&
                          (vnkGetHeadingNumber(row.text).chapter || std::ranges::any_of(like, saysTheSame));
-      if (named || counted >= 3 || (like.size() >= 3 && like.size() * 2 >= pages.size() && again * 2 >= like.size()))
-        running.push_back({row.base, row.size});
+      const bool changes = named || (like.size() >= 3 && like.size() * 2 >= pages.size() && again * 2 >= like.size());
+      if (counted >= kCounted || (changes && pages.size() >= kFewest)) running.push_back({row.base, row.size});
     }
   }
 }
