@@ -161,14 +161,16 @@ class ParaFinder {
     if (next.lower && !above.sentenceEnd) return false;  // the only other line of an item
     return !(at + 1 < count() && std::abs(line(at + 1).left - next.left) < aligned);
   }
-  // Drafts and papers for courts have as much white between all lines, and other text beside them on the page.
+  // Drafts and papers for courts have as much white between all lines, and other text beside them on the page. So have
+  // labels and names below each other, but these are short.
   bool isDoublySpaced(std::size_t first, std::size_t at, bool goesOn) const {
-    constexpr double kSame = 0.5, kMost = 2.6;  // points; ems
+    constexpr double kSame = 0.5, kMost = 2.6, kLeastWidth = 20;  // points; ems
     const double apart = line(at - 1).base - line(at).base;
     const auto isAsFar = [&](std::size_t i) {
       return i > 0 && i < count() && std::abs(line(i - 1).base - line(i).base - apart) < kSame;
     };
-    return apart < kMost * line(at).size &&
+    const VNKLine& above = line(at - 1);
+    return apart < kMost * above.size && above.right - above.left > kLeastWidth * above.size &&
            ((at - 1 > first && isAsFar(at - 1)) || (goesOn && (isAsFar(at - 1) || isAsFar(at + 1))));
   }
   // Of the letters of its font, as that tells it: Arabic ones need much more than Latin ones.
