@@ -162,7 +162,7 @@ class ParaFinder {
     return !(at + 1 < count() && std::abs(line(at + 1).left - next.left) < aligned);
   }
   // Drafts and papers for courts have as much white between all lines, and other text beside them on the page. So have
-  // labels and names below each other, but these are short.
+  // labels below each other, but these are short, and examples between lines of text, but these are set in.
   bool isDoublySpaced(std::size_t first, std::size_t at, bool goesOn) const {
     constexpr double kSame = 0.5, kMost = 2.6, kLeastWidth = 20;  // points; ems
     const double apart = line(at - 1).base - line(at).base;
@@ -171,6 +171,7 @@ class ParaFinder {
     };
     const VNKLine& above = line(at - 1);
     return apart < kMost * above.size && above.right - above.left > kLeastWidth * above.size &&
+           line(at).left < above.left + kSame &&
            ((at - 1 > first && isAsFar(at - 1)) || (goesOn && (isAsFar(at - 1) || isAsFar(at + 1))));
   }
   // Of the letters of its font, as that tells it: Arabic ones need much more than Latin ones.
