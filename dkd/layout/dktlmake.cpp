@@ -60,17 +60,33 @@ double lengthToAdjust(const DKText* text, double length) {
   return unit == 0 ? 0 : -length / unit * 1000;
 }
 
+// Between letters. Some programs tell the mean of what stands between those of a text, kerning included, and take it
+// back behind each one: nobody wanted that spacing, and what is typed there must not have it.
+double spaceOf(const DKText* text) {
+  constexpr double kSeen = 0.02, kNone = 0.012, kBlank = 0.15;  // of the size
+  if (std::fabs(text->charSpace) < kSeen * std::fabs(text->size)) return text->charSpace;
+  const double space = text->charSpace / text->size;
+  std::int64_t none = 0, all = static_cast<std::int64_t>(dkTextGetCodeCount(text)) - 1;  // places between letters
+  for (std::uint32_t i = 0; i + 1 < text->pieceCount; ++i) {
+    const double taken = text->pieces[i].adjust / 1000;
+    if (std::fabs(taken) > kBlank) --all;
+    none += std::fabs(space - taken) < kNone;
+  }
+  return 2 * none > all ? 0 : text->charSpace;
+}
+
 std::vector<Code> codesOf(const DKText* text) {
   std::vector<Code> codes;
   codes.reserve(dkTextGetCodeCount(text));
+  const double space = spaceOf(text), taken = (text->charSpace - space) * sideways(text);
   double pen = 0;
   for (std::uint32_t i = 0; i < text->pieceCount; ++i) {
     const DKTextPiece& piece = text->pieces[i];
     const std::string_view bytes(piece.bytes, piece.length);
     for (std::size_t at = 0; at < bytes.size();) {
       const DKFontChar c = text->font->Next(bytes, at);
-      const double width = (c.width * text->size + text->charSpace) * sideways(text);
-      const double word = c.length == 1 && c.code == 32 ? text->wordSpace * sideways(text) : 0;
+      const double width = (c.width * text->size + space) * sideways(text);
+      const double word = taken + (c.length == 1 && c.code == 32 ? text->wordSpace * sideways(text) : 0);
       codes.push_back({c.code, static_cast<std::uint8_t>(c.length), width, word == 0 ? 0 : lengthToAdjust(text, word),
                        pen, piece.change});
       pen += width + word;
@@ -238,7 +254,7 @@ class StoryMaker {
     style.font = text->font;
     style.fontObject = text->fontObject;
     style.size = text->size;
-    style.charSpace = text->charSpace;
+    style.charSpace = spaceOf(text);
     style.rise = text->rise;
     style.scale = text->scale;
     // Text without room looked like what is before it.
@@ -345,7 +361,8 @@ class StoryMaker {
   }
 
   int addSpans(const DKTLSourceLine& source, DKTLLine& line) {
-    double end = 0;  // of the character before, in the frame's space
+    double end = 0;       // of the character before, in the frame's space
+    double farthest = 0;  // of those so far: what stands over it in a fraction may be longer
     lastText_ = nullptr;
     for (DKTLSpan span : source.spans) {
       const std::vector<Code>& codes = this->codes(span.text);
@@ -367,7 +384,7 @@ class StoryMaker {
       if (charCount() == line.first)
         line.x = begin;
       else
-        addDistance(begin - end, span.gap);
+        addDistance(begin - end, span.gap && begin > farthest ? farthest - end : 0, span.gap);
       const std::uint32_t home = homeOf(span.text);
       if (line.texts.empty() || line.texts.back() != span.text) {
         if (std::find(line.texts.begin(), line.texts.end(), span.text) == line.texts.end())
@@ -395,6 +412,7 @@ class StoryMaker {
       // Summed from exact numbers: many small errors would be seen.
       const Code& behind = codes[last - 1];
       end = dkPointTransform(along(span.text, behind.pen + behind.width), toFrame).x;
+      farthest = line.texts.size() == 1 ? end : std::max(farthest, end);
       lastAdjust_ = behind.adjust;
       lastText_ = span.text;
       lastCode_ = static_cast<std::uint32_t>(last);
@@ -604,18 +622,20 @@ class StoryMaker {
                        [unit](const DKTLTab& tab) { return tab.leader == unit; });
   }
 
-  void addDistance(double distance, bool gap) {
+  // `back`: how much of the distance lies under a part of the line that reaches farther than its last character.
+  void addDistance(double distance, double back, bool gap) {
     DKTLChar& before = story_.chars.back();
     const DKTLStyle& style = story_.styles[before.style];
     const double unit = dkTLStyleUnit(style);
-    double adjust = unit == 0 ? 0 : -distance / unit * 1000;
+    const auto adjustTo = [unit](double length) { return unit == 0 || length == 0 ? 0 : -length / unit * 1000; };
+    double adjust = adjustTo(distance - back);
     // Within one text the number stands in the file.
     if (std::fabs(adjust - lastAdjust_) < 1e-6) adjust = lastAdjust_;
     if (!gap) {
       before.adjust = adjust;
       return;
     }
-    before.adjust = 0;
+    before.adjust = adjustTo(back);
     addSign(DKTL_GAP);
     story_.chars.back().adjust = adjust;
   }

@@ -16,6 +16,24 @@ TEST(ColumnFlow, WholeLinesGoOnToTheNextColumnAndPageAndComeBack) {
   EXPECT_EQ(second.Difference(DrawnPage(edited.doc(), 2, 1)), 0);
 }
 
+TEST(ColumnFlow, ParagraphsStayApartWhereOneGoesOnToTheNextPage) {
+  const auto apart = [](int left, int first, int count) {
+    std::string content;
+    for (int i = 0; i < count; ++i) content += column(left, 90 - 22 * i, first + 3 * i, 3);
+    return content;
+  };
+  const EditedPage edited(
+      pages("BT /F 5 Tf " + apart(10, 0, 4) + apart(105, 12, 4) + "ET", "BT /F 5 Tf " + apart(10, 24, 2) + "ET"));
+  Typed typed(edited, u"113 goes");
+  for (int i = 0; i < 4; ++i) typed.Type(kSentence);
+  const auto heightOf = [&](istrview word) {
+    const std::string place = placeOf(edited.page(1), word);
+    return std::atoi(place.substr(place.find(' ') + 1).c_str());
+  };
+  ASSERT_NE(placeOf(edited.page(1), u"123"), "");
+  EXPECT_EQ(heightOf(u"123") - heightOf(u"124"), 10);
+}
+
 // Word processors level the columns of a section.
 TEST(ColumnFlow, ColumnsThatEndAtOneHeightDoSoAgain) {
   const EditedPage edited(
@@ -266,6 +284,21 @@ TEST(ColumnFlow, LettersToManyPeopleKeepApart) {
   EXPECT_EQ(placeOf(edited.page(1), u"12 Mill"), placeOf(edited.page(), u"12 Mill"));
   typed.Delete(4 * kSentence.size());
   EXPECT_EQ(dkDocGetPageCount(edited.doc()), 2);
+}
+
+// All end at one place, and none is full: text grows down there, and takes no white from what stands above it.
+TEST(ColumnFlow, LettersOfOnePageToManyPeopleHaveRoomBelowThem) {
+  const auto letter = [](const std::string& name) {
+    return "BT /F 5 Tf 1 0 0 1 10 92 Tm (Town Hall) Tj /F 3 Tf 1 0 0 1 10 81 Tm (Town Hall, 1 Mill Lane) Tj "
+           "/F 5 Tf 1 0 0 1 10 76 Tm (" +
+           name + ") Tj " + column(10, 63, 0, 5) + "1 0 0 1 10 28 Tm (Maryam Okafor) Tj ET";
+  };
+  const EditedPage edited(pages(letter("Anna"), letter("Berk")));
+  Typed typed(edited, u"103 goes");
+  typed.Type(u" on and on");
+  EXPECT_EQ(placeOf(edited.page(), u"Anna"), "10 74");
+  EXPECT_EQ(placeOf(edited.page(), u"1 Mill"), "25 80");
+  EXPECT_EQ(placeOf(edited.page(), u"Maryam"), "10 20") << "it was 26";
 }
 
 // A text that is known has its frames. Lines that others push to the next column have left theirs.

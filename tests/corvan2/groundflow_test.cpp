@@ -359,6 +359,23 @@ TEST(GroundFlow, FieldsAndLinesOfAFormGoWithItsTexts) {
   EXPECT_NE(edited.Colour(100, 63), "FFFFFF");
 }
 
+// The stripes of a timetable run on behind its boxes.
+TEST(GroundFlow, WhatLiesBehindABoxTakesNoRoomInIt) {
+  std::string content = "0.8 g ";
+  for (int y = 5; y < 95; y += 10) content += "2 " + std::to_string(y) + " 196 5 re f ";
+  for (int x = 10; x < 170; x += 50)
+    for (int y = 10; y < 90; y += 40) {
+      const std::string at = std::to_string(x) + " " + std::to_string(y);
+      content += "1 g " + at + " 34 35 re f 0 g BT /F 6 Tf 1 0 0 1 " + std::to_string(x + 4) + " " +
+                 std::to_string(y + 26) + " Tm (Anvil" + std::to_string(x + y) + ") Tj ET ";
+    }
+  const EditedPage edited(PdfBuilder::Page(content, kFonts));
+  Typed typed(edited, u"Anvil70");
+  typed.Type(u" and friends");
+  EXPECT_TRUE(typed.HasRoom());
+  EXPECT_EQ(placeOf(edited.page(), u"friends").substr(0, 3), "64 ") << placeOf(edited.page(), u"friends");
+}
+
 // Nothing moves for a question that becomes longer, so its letters come closer to each other.
 TEST(GroundFlow, LabelsOfAFormGiveALittleBeforeTheyLoseText) {
   std::string content = "BT /F 5 Tf 7 TL 1 0 0 1 10 90 Tm ";

@@ -131,6 +131,20 @@ TEST(LineEdges, WhatFullLinesShowHoldsForShortParagraphsToo) {
   EXPECT_NEAR(last.start, 0, 0.01);
 }
 
+TEST(LineEdges, ClausesOfOneLineGoOnAsLongerOnesDo) {
+  std::string widths = "300";
+  for (int i = 0; i < 90; ++i) widths += " 500";
+  const EditedPage edited(PdfBuilder::Page(
+      "BT /F 5 Tf 6 TL 10 90 Td (1.1) Tj 15 0 Td (men leave stones on high hills) Tj T* (when all waters pushed at "
+      "them) Tj T* (so.) Tj -15 -6 Td (1.2) Tj 15 0 Td (Nobody knows.) Tj ET",
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 32/LastChar 122/Widths[" + widths + "]>>>>"));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  ASSERT_EQ(stories.size(), 1u);
+  ASSERT_EQ(stories[0]->paras.size(), 2u);
+  EXPECT_EQ(stories[0]->paras[1].props.align, DKTLAlign::Justify);
+}
+
 TEST(LineEdges, WhatStandsAtTheEdgeOfTheTextBelongsToItsLine) {
   const std::string line = "(these lines are as long as all of the others here and there) Tj T* ";
   const EditedPage edited(pageWith("6 TL 10 90 Td " + line + line + line + line +

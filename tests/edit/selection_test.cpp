@@ -180,6 +180,16 @@ TEST(TextSelection, ADoubleClickTakesWholeNumbers) {
   EXPECT_EQ(selected(story, 4, 4, dkTLSelectWord), "3") << "for all others";
 }
 
+// Who types another name wants to keep the mark of its footnote.
+TEST(TextSelection, ADoubleClickLeavesTheMarkOfAFootnote) {
+  HandStory text(u"by Silva3, who\n");
+  text.story.styles.resize(2);
+  text.story.styles[1].shape.f = 3;
+  text.story.chars[8].style = 1;
+  for (const std::uint32_t at : {3U, 7U, 8U}) EXPECT_EQ(selected(text, at, at, dkTLSelectWordOrNumber), "Silva") << at;
+  EXPECT_EQ(selected(text, 9, 9, dkTLSelectWordOrNumber), "3");
+}
+
 TEST(TextSelection, WidensToWordsParagraphsAndTheStory) {
   //              0         1          2
   //              0123456789012345678 9012

@@ -17,6 +17,7 @@
 #include "corvan2/flow/textboxes.h"
 #include "dkd/document/dklayoutinfo.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/edit/dkclauses.h"
 #include "dkd/edit/dkfields.h"
 #include "dkd/edit/dklabels.h"
 #include "dkd/edit/dkparaformat.h"
@@ -189,9 +190,10 @@ bool TextEditor::renew() {
     DKPage* read = dkDocGetPage(GetActiveDKDoc(), index);
     if (read && findStories(read, stories)) vnkErrorClear();
   };
+  const auto isOwn = [&](const DKTLStory* story) { return story == selection_.story && story->shown == life_.lock(); };
   for (const int index : pages) {
     read(index);
-    if (std::ranges::find(stories, selection_.story) != stories.end()) return true;
+    if (std::ranges::any_of(stories, isOwn)) return true;
   }
   DKTLPlace place;
   selection_.story = nullptr;
@@ -200,6 +202,7 @@ bool TextEditor::renew() {
     selection_.story = dkTLFindNearest(stories, page, mark_.at, kReach, place);
   }
   if (!selection_.story) return false;
+  life_ = selection_.story->shown;
   const std::int64_t first = static_cast<std::int64_t>(place.at) - mark_.length;
   const auto last = static_cast<std::int64_t>(dkTLStoryEnd(*selection_.story));
   selection_.first = static_cast<std::uint32_t>(std::clamp<std::int64_t>(first, 0, last));
@@ -215,6 +218,7 @@ void TextEditor::select(std::uint32_t first, DKTLPlace last) {
   selection_.last = last.at;
   selection_.atLineEnd = last.atLineEnd;
   selection_.within = last.within;
+  life_ = selection_.story->shown;
   mark_.length = static_cast<std::int64_t>(last.at) - static_cast<std::int64_t>(first);
   // A place in text without room has no point on a page: then the last one stays.
   caret_.Take(selection_);
@@ -487,12 +491,12 @@ bool isEditKey(int key) {
 }  // namespace
 
 // Without a message box, which would stop who types.
-void TextEditor::tellWhyNot() {
+static void tellWhyNot() {
   const int error = vnkErrorCode();
   vnkErrorClear();
-  refusal_ = ShowNotice(error == VNK_NOT_AVAILABLE ? translated("No font has the character that was typed.")
-                        : error == VNK_PERMISSION  ? translated("This text is locked.")
-                                                   : translated("The text could not be changed."));
+  ShowNoticeOfEdit(error == VNK_NOT_AVAILABLE ? translated("No font has the character that was typed.")
+                   : error == VNK_PERMISSION  ? translated("This text is locked.")
+                                              : translated("The text could not be changed."));
 }
 
 // Some mean something else for objects. Only the sign counts: whether it needs Shift or AltGr depends on the keyboard.
@@ -584,7 +588,7 @@ void TextEditor::Type(const QString& text) {
       const std::uint32_t end = at.end() - 1;
       at = {at.story, at.begin(), end};
     }
-    return typeWithFormat(at, typed);
+    return typed == u"\n" && dkTLIsAtClauseEnd(at) ? dkTLEndClause(at) : typeWithFormat(at, typed);
   });
 }
 
@@ -759,7 +763,6 @@ bool TextEditor::change(const char* name, const std::function<int(DKTLSelection&
   changing_ = false;
   if (!allowed) return refused_ = true, false;
   if (error) return tellWhyNot(), false;
-  HideNotice(std::exchange(refusal_, 0));
   if (!joins && !dkDocGetOCRCorrectionMode(GetActiveDKDoc()) && isUnseen(story, after.begin() ? after.begin() - 1 : 0))
     SetStatusText(translated("This text is invisible: the page shows a picture of it, which stays as it is."));
   if (dkTLStoryIsFitted(story) && !vnkStoryIsFittedToForm(story)) {

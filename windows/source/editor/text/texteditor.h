@@ -153,7 +153,6 @@ class TextEditor : public QObject, public CCmdTarget {
   bool typeFirst(const istr& text);
   int typeWithFormat(DKTLSelection& at, const istr& text);
   bool change(const char* name, const std::function<int(DKTLSelection&)>& edit);
-  void tellWhyNot();
   void remove(bool before, bool word);
   void prepare();
   void fitLater();
@@ -183,8 +182,9 @@ class TextEditor : public QObject, public CCmdTarget {
   const bool textPlus_;
   const int permission_;  ///< that it needs
   Mark mark_;
-  DKTLSelection selection_;  ///< of the mark; without a story until it is needed
-  TextCaret caret_;          ///< shows it
+  DKTLSelection selection_;         ///< of the mark; without a story until it is needed
+  std::weak_ptr<const void> life_;  ///< of that story: when it is gone, another one may come to lie in its place
+  TextCaret caret_;                 ///< shows it
   TextClipboard clipboard_;
   Unit unit_ = Character;
   DKTLSelection clicked_;         ///< what the mouse went down on
@@ -196,7 +196,6 @@ class TextEditor : public QObject, public CCmdTarget {
   bool changing_ = false;         ///< the document, right now
   bool refused_ = false;          ///< the user knows why nothing can be typed here
   QElapsedTimer typed_;
-  int refusal_ = 0;                     ///< the notice that an edit could not be done; it goes with the next one
   std::optional<DKTLFormat> next_;      ///< see SetNextFormat
   std::uint32_t nextAt_ = 0;            ///< the place that it was set for
   std::optional<DKTLAlign> nextAlign_;  ///< of text that begins in a table
