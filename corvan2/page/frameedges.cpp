@@ -352,7 +352,7 @@ double VNKFrameEdges::raggedEdge(double longest) const {
   for (const VNKSurroundings::Extent& extent : like)
     if (const double reached = static_cast<double>(extent.next); reached != 0 && reached > longest)
       next = std::min(next, reached);
-  next = std::min(next, findNextWord(longest));
+  if (next == 1e9) next = findNextWord(longest);
   const double size = facts_.page.lines[galley_.lines.front()].size;
   const auto isFull = [this](std::uint32_t i) { return facts_.page.lines[i].full; };
   if (std::ranges::count_if(galley_.lines, isFull) * 2 > std::ssize(galley_.lines)) {

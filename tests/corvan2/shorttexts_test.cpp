@@ -164,6 +164,17 @@ TEST(ShortTexts, InTheMiddleAboveATableAreAsWideAsThePage) {
   EXPECT_GT(right - left, 220);
 }
 
+// The dash of the first item would have had room behind the line above it, and tells nothing.
+TEST(ShortTexts, ItemsReachAsFarAsTheMarginWhateverTheirLabel) {
+  const EditedPage edited = pageOf({{40, 250, "All that we stated last year can be read so at home or in an office."},
+                                    {40, 238, "- Bring the card of the club."},
+                                    {40, 226, "- Who is not there may give the vote to another one, and if so he or"},
+                                    {48, 214, "she has two at most."}});
+  const VNKPage page = vnkPageAnalyse(edited.page());
+  ASSERT_EQ(page.galleys.size(), 1U);
+  EXPECT_NEAR(page.galleys[0].box.right, 360, 0.5);
+}
+
 // Headings of such columns stand in the middle, so only the figures tell.
 TEST(ShortTexts, FiguresEndBelowEachOtherWhateverTheirHeadingDoes) {
   std::vector<Line> lines = {{40, 250, "Team"}, {230, 250, "Goals shot", 0.5}, {345, 250, "Points", 0.5}};
