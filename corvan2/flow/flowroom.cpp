@@ -59,6 +59,7 @@ class Room {
 
   bool settle(const VNKFlowSpot& spot);
   bool goesOn(const std::vector<VNKFlowRow>& rows, const VNKFlowBand& band) const;
+  double shareOf(const VNKFlowBand& above) const;
   bool leaveApart(std::vector<VNKFlowRow>& rows, const std::vector<VNKFlowBand>& bands) const;
   bool holdBelow(std::vector<VNKFlowRow>& rows, const VNKFlowColumn& column) const;
   std::vector<double> findGives(const std::vector<VNKFlowRow>& rows, const std::vector<VNKFlowBand>& bands,
@@ -220,13 +221,18 @@ bool Room::goesOn(const std::vector<VNKFlowRow>& rows, const VNKFlowBand& band) 
   });
 }
 
+// Below small print the white of a title's lines would be much.
+double Room::shareOf(const VNKFlowBand& above) const {
+  return above.size > 0 ? std::min(above.size / state_.size, 1.0) : 1;
+}
+
 // What stands far below the text, such as a box or the line of a footer, stays until the text comes near.
 bool Room::leaveApart(std::vector<VNKFlowRow>& rows, const std::vector<VNKFlowBand>& bands) const {
   constexpr double kFar = 4.5, kNear = 3;  // lines; those who sign leave less white above them
   bool any = false;
-  double line = leading_;  // below small print, three lines of a title would be much
+  double line = leading_;
   for (std::size_t i = 1; i < bands.size(); ++i) {
-    if (bands[i - 1].size > 0) line = leading_ * std::min(bands[i - 1].size / state_.size, 1.0);
+    if (bands[i - 1].size > 0) line = leading_ * shareOf(bands[i - 1]);
     const double white = bands[i - 1].WhiteTo(bands[i]) - state_.WhiteBetweenLines();
     if (white < kFar * line) continue;
     // The text itself may be below, and part of what stands there above it: then nothing was pushed as a whole.
@@ -309,7 +315,7 @@ std::vector<double> Room::findGives(const std::vector<VNKFlowRow>& rows, const s
   const double share = spot.sheet < kCareful ? ways_.gives : std::max(ways_.gives, kAfar);
   std::vector<double> gives(bands.size());
   for (std::size_t i = 1; i < bands.size(); ++i) {
-    const double beyond = bands[i - 1].WhiteTo(bands[i]) - state_.WhiteBetweenLines();
+    const double beyond = bands[i - 1].WhiteTo(bands[i]) - shareOf(bands[i - 1]) * state_.WhiteBetweenLines();
     const bool inTable = bands[i].tableRow > 0 && bands[i - 1].tableRow == bands[i].tableRow - 1;
     if (inTable || goesOn(rows, bands[i])) continue;
     if (beyond > kLeast * leading_ && beyond < kMost * leading_) gives[i] = share * beyond;

@@ -40,6 +40,14 @@ VNKFrameEdges::VNKFrameEdges(const VNKParaFacts& facts, VNKGalley& galley)
 
 void VNKFrameEdges::GiveRoom() {
   Rect& box = galley_.box;
+  if (const Rect* picture = facts_.beside.FindCaptioned(galley_)) {
+    box.left = picture->left;
+    box.right = picture->right;
+    DKTLParaProps& props = galley_.paras.front().props;
+    props.align = DKTLAlign::Centre;
+    props.start = props.first = props.end = 0;
+    return;
+  }
   box.right = std::max(edge_, box.left);
   if (room_) {
     alignInCell();

@@ -249,6 +249,14 @@ class LineFinder {
     return vnkPageFindCell(page_, next.turn, {std::min(next.left + in, next.right), height}) !=
            vnkPageFindCell(page_, next.turn, {std::max(line.right - in, line.left), height});
   }
+  // Whether what comes next stands on a badge of its own, as numbers do behind points of a slide.
+  template <typename Next>
+  bool isOnBadge(const VNKLine& line, const Next& next) const {
+    return std::ranges::any_of(obstacles(next.turn).pictures, [&](const Rect& shape) {
+      return shape.left > line.right && shape.left < next.left && shape.right > next.right &&
+             vnkIsBadge(shape, next.base, next.size);
+    });
+  }
   // Whether a column ends between a line and what comes next at its height, or an upright line stands there.
   template <typename Next>
   bool arePartedBefore(const VNKLine& line, const Next& next) const {
@@ -259,6 +267,7 @@ class LineFinder {
     if (std::abs(next.left - line.right) < kSameWord * next.size) return false;
     if (next.left < line.right + kTouches)  // no column begins farther back than in the last word
       return areColumnsParted(next.turn, next.base, next.size, word(line.words.back()).left, next.left);
+    if (isOnBadge(line, next)) return true;
     const std::vector<Rect>& walls = obstacles(next.turn).walls;
     const auto isBetween = [&](const Rect& wall) {
       return wall.top > next.base && wall.bottom < next.base && wall.right > line.right - kTouches &&
