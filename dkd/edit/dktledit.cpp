@@ -341,12 +341,27 @@ class Edit {
     return nearestFont([&](const DKTLChar& c) { return isWestern(c.unit); });
   }
 
-  // The author's program had the same letter to find, and took it from there.
+  // The author's program had the same letter to find for words in this font, and took it from there.
   DKFont* fontOfLetter(const DKFont* font, char32_t character) const {
+    if (!vnkIsAlpha(character)) return nullptr;
     return nearestFont([&](const DKTLChar& c) {
-      DKFont* other = c.unit == character ? story_.styles[c.style].font : nullptr;
-      return other && dkFontGetStyleCode(other) == dkFontGetStyleCode(font) && dkFontGetGlyphIndex(other, character);
+      if (c.unit != character || !standsIn(c, font)) return false;
+      DKFont* other = story_.styles[c.style].font;
+      return dkFontGetStyleCode(other) == dkFontGetStyleCode(font) && dkFontGetGlyphIndex(other, character).has_value();
     });
+  }
+  // Whether other letters of its word have this font, and are as large.
+  bool standsIn(const DKTLChar& c, const DKFont* font) const {
+    const std::vector<DKTLChar>& chars = story_.chars;
+    const auto isOwn = [&](const DKTLChar& other) {
+      const DKTLStyle& style = story_.styles[other.style];
+      return style.font == font && style.size == story_.styles[c.style].size;
+    };
+    const auto isWord = [](const DKTLChar& other) { return vnkIsAlpha(char32_t{other.unit}); };
+    const auto at = chars.begin() + (&c - chars.data());
+    const auto end = std::find_if_not(at, chars.end(), isWord);
+    const auto begin = std::find_if_not(std::reverse_iterator(at), chars.rend(), isWord).base();
+    return story_.styles[c.style].font != font && std::any_of(begin, end, isOwn);
   }
 
   DKTLChar letter(const DKTLChar& model, const DKFontCode& code, std::uint16_t style, char16_t unit) const {
