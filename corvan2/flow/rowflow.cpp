@@ -264,13 +264,22 @@ class RowReader {
     row_.tight = before.tight;
   }
 
-  // What stands below a table may be wider than it.
+  // What stands below a table may be wider than it. Another table goes down as a whole.
   void findReach() {
     around_ = dkRectTransform(vnkGridGetDrawnBox(*grid_), reading_->turns[grid_->turn]);
     left_ = around_.left;
     right_ = around_.right;
     for (bool more = true; more;) {
       more = false;
+      for (const VNKGrid& grid : reading_->grids) {
+        const Rect box = vnkGridGetDrawnBox(grid);
+        if (&grid == grid_ || !isUpright(reading_->turns[grid.turn]) || box.top > row_.first || box.right < left_ ||
+            box.left > right_ || (box.left >= left_ && box.right <= right_))
+          continue;
+        left_ = std::min(left_, box.left);
+        right_ = std::max(right_, box.right);
+        more = true;
+      }
       for (const VNKGalley& galley : reading_->galleys) {
         if (galley.running || galley.place.grid >= 0 ||
             dkRectTransform(galley.box, reading_->turns[galley.turn]).top > row_.first)

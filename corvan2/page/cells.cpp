@@ -6,6 +6,7 @@
 #include <cmath>
 
 #include "corvan2/page/labels.h"
+#include "corvan2/page/margins.h"
 #include "corvan2/page/textbands.h"
 #include "corvan2/page/vnkpage.h"
 #include "dkd/font/dkfont.h"
@@ -151,7 +152,35 @@ class CellFinder {
     result.box.top = page_.lines[result.lines.front()].top;
     result.box.bottom = page_.lines[result.lines.back()].bottom;
     if (to < galley.lines.size()) result.lowest = std::min(page_.lines[galley.lines[to]].top, result.box.bottom);
+    if (!result.running) widenTitle(result);
     return result;
+  }
+
+  // A title in the middle of the page is no part of the column that happens to stand below it.
+  void widenTitle(VNKGalley& title) const {
+    const VNKMargins margins(page_, title.turn);
+    const auto standsInMiddle = [&](const VNKPara& para) {
+      return para.props.align == DKTLAlign::Centre && margins.HasInMiddle(head(title, para));
+    };
+    if (!std::ranges::all_of(title.paras, standsInMiddle)) return;
+    const VNKLine& first = head(title, title.paras.front());
+    const double middle = (first.left + first.right) / 2;
+    double half = std::min(middle - margins.left, margins.right - middle);
+    const auto keepOut = [&](const Rect& box) {
+      if (std::min(box.top, title.box.top) - std::max(box.bottom, title.box.bottom) < kSameRow * first.size) return;
+      if (box.left > middle)
+        half = std::min(half, box.left - middle - first.size / 2);
+      else if (box.right < middle)
+        half = std::min(half, middle - box.right - first.size / 2);
+    };
+    for (const VNKLine& line : page_.lines)
+      if (line.turn == title.turn) keepOut({line.left, line.bottom, line.right, line.top});
+    if (const auto obstacles = page_.obstacles.find(title.turn); obstacles != page_.obstacles.end())
+      for (const VNKPicture& picture : obstacles->second.pictures) keepOut(picture);
+    for (const std::uint32_t i : title.lines) half = std::max(half, (page_.lines[i].right - page_.lines[i].left) / 2);
+    title.box.left = middle - half;
+    title.box.right = middle + half;
+    for (VNKPara& para : title.paras) para.props.start = para.props.first = para.props.end = 0;
   }
 
   VNKPage& page_;

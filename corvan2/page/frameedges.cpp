@@ -21,7 +21,7 @@ constexpr double kNarrowest = 12;   // ems of running text; shorter lines are en
 }  // namespace
 
 VNKParaFacts::VNKParaFacts(VNKPage& page, const VNKSurroundings& around)
-    : page(page), around(around), linesAround(page, around), beside(page), cells(page), tables(page) {
+    : page(page), around(around), linesAround(page, around), beside(page), cells(page), figures(page), tables(page) {
   for (std::uint16_t turn = 0; turn < page.turns.size(); ++turn) margins.emplace_back(page, turn);
 }
 
@@ -84,7 +84,8 @@ void VNKFrameEdges::alignInCell() {
     const bool alone = inset.lines == 1 || !(inset.mostLeft - inset.left < same);
     // The only amount below a heading may have more white behind it.
     const bool endsBelow = !ruled && inset.lines == 1 && facts_.tables.GetAlignAmongOthers(only) == DKTLAlign::Right;
-    if (right || endsBelow || (alone && behind < same && before > 4 * same))
+    const bool figure = !right && facts_.figures.EndsAtRight(only);
+    if (right || figure || endsBelow || (alone && behind < same && before > 4 * same))
       para.props.align = DKTLAlign::Right;
     else if (centred || (alone && std::abs(before - behind) < same && before > 4 * same))
       para.props.align = DKTLAlign::Centre;
@@ -93,7 +94,7 @@ void VNKFrameEdges::alignInCell() {
       para.props.end = 0;
     }
     if (para.props.align != DKTLAlign::Left) para.props.start = para.props.first = 0;
-    if (endsBelow) para.props.end = std::max(behind, 0.0);
+    if (endsBelow || figure) para.props.end = std::max(behind, 0.0);
   }
 }
 
@@ -359,6 +360,7 @@ double VNKFrameEdges::raggedEdge(double longest) const {
   for (const VNKSurroundings::Extent& extent : like)
     if (const double reached = static_cast<double>(extent.next); reached != 0 && reached > longest)
       next = std::min(next, reached);
+  if (next == 1e9) next = findNextWord(longest);
   const double size = facts_.page.lines[galley_.lines.front()].size;
   const auto isFull = [this](std::uint32_t i) { return facts_.page.lines[i].full; };
   if (std::ranges::count_if(galley_.lines, isFull) * 2 > std::ssize(galley_.lines)) {
@@ -376,4 +378,20 @@ double VNKFrameEdges::raggedEdge(double longest) const {
   if (next > longest + kLongestWord * size) return longest;
   const double most = lines < kEnough ? kLongestWord : kUsualWord / static_cast<double>(lines);
   return longest + std::min((next - longest) / 2, most * size);
+}
+
+// How far the nearest first word would have reached that had no room beyond `longest`, in the line above its own. Items
+// of a list begin elsewhere than the frame does.
+double VNKFrameEdges::findNextWord(double longest) const {
+  double nearest = 1e9;
+  for (std::size_t i = 1; i < galley_.lines.size(); ++i) {
+    const VNKLine &above = line(i - 1), &next = line(i);
+    const double reached = above.right + above.blank + next.firstWord;
+    // A name may begin a line, too, but so does what was begun by hand.
+    const bool below = above.textLeft > above.left && std::abs(next.left - above.textLeft) < kSameEdge &&
+                       reached > facts_.margins[galley_.turn].right;
+    if ((next.lower || below) && !next.label && !above.hyphen && !above.sentenceEnd && reached > longest)
+      nearest = std::min(nearest, reached);
+  }
+  return nearest;
 }

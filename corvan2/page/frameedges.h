@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "corvan2/page/beside.h"
+#include "corvan2/page/cellfigures.h"
 #include "corvan2/page/cellrooms.h"
 #include "corvan2/page/linesaround.h"
 #include "corvan2/page/margins.h"
@@ -20,6 +21,7 @@ struct VNKParaFacts {
   const VNKLinesAround linesAround;
   const VNKBeside beside;
   const VNKCellRooms cells;
+  const VNKCellFigures figures;
   const VNKTableRows tables;
   std::vector<VNKMargins> margins;  ///< by turn
 };
@@ -50,6 +52,7 @@ class VNKFrameEdges {
   Rect findSheet() const { return vnkPageGetSheet(facts_.page, galley_.turn); }
   std::vector<VNKSurroundings::Extent> findLike() const;
   double raggedEdge(double longest) const;
+  double findNextWord(double longest) const;
 
   const VNKParaFacts& facts_;
   VNKGalley& galley_;

@@ -213,11 +213,11 @@ VNKPageFacts vnkPageGetFacts(const VNKPage& page) {
     const std::size_t above = findAbove(lines, facts.extents.size() - 1);
     if (above < lines.size() && vnkGetSizeKey(lines[above]->size) == vnkGetSizeKey(line->size)) {
       const VNKLine& other = *lines[above];
-      const std::size_t before = findAbove(lines, above);  // the first word of the next paragraph tells nothing
+      const std::size_t before = findAbove(lines, above);  // the first word of the next paragraph or item tells nothing
       constexpr double kParted = 1.3;                      // times the distance of its lines
       const bool parted = other.sentenceEnd && !line->lower && before < lines.size() &&
                           other.base - line->base > kParted * (lines[before]->base - other.base);
-      if (above + 2 == facts.extents.size() && !parted)
+      if (above + 2 == facts.extents.size() && !parted && !line->label)
         facts.extents[above].next = static_cast<float>(other.right + other.blank + line->firstWord);
       // What lies between the lines of a paragraph tells more than what lies between items of a list.
       constexpr int kSure = 4;

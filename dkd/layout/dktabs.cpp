@@ -263,6 +263,33 @@ Dots findDots(const DKTLStory& story, const DKTLLine& line, bool known) {
   return best;
 }
 
+// Where a form has several blanks to be filled in on one line: all but the last, which ends the line.
+std::vector<Dots> findFields(const DKTLStory& story, const DKTLLine& line) {
+  constexpr int kFewest = 8;
+  constexpr double kApart = 1;  // ems from a blank to the text that asks for the next one
+  std::vector<Dots> fields;
+  double x = line.x - story.galleys[line.galley].box.left;
+  for (std::uint32_t i = line.first; i < line.end;) {
+    Dots dots;
+    const int count = i > line.first && isDot(story.chars[i]) ? readDots(story, line, i, x, dots) : 0;
+    const std::uint32_t next = std::max(i + 1, dots.end);
+    for (; i < next; ++i) x += dkTLCharWidth(story, story.chars[i]);
+    if (count < kFewest) continue;
+    takeWhiteSpace(story, line, dots);
+    fields.push_back(dots);
+  }
+  const auto isParted = [&](const Dots& dots) {
+    const double white = dots.x + dots.width - dots.last - dots.step;
+    return story.chars[dots.sign].unit == story.chars[fields.front().sign].unit &&
+           white > kApart * std::abs(unitOf(story, story.chars[dots.sign]));
+  };
+  const auto endsLine = [&](const Dots& dots) { return dots.end == line.end || story.chars[dots.end].flags & kEnd; };
+  if (fields.size() < 2 || !endsLine(fields.back()) || !std::all_of(fields.begin(), fields.end() - 1, isParted))
+    return {};
+  fields.pop_back();
+  return fields;
+}
+
 }  // namespace
 
 bool dkTLIsLeader(int dots, istrview behind) {
@@ -302,8 +329,20 @@ static void findLeaders(DKTLStory& story) {
     Dots dots = program ? Dots{} : findDots(story, line, known);
     const bool single = known && dots.end == dots.first;
     if (single && !program) dots = findNumber(story, line);
+    const std::vector<Dots> fields = program ? std::vector<Dots>() : findFields(story, line);
     const std::uint32_t end = line.end;
     line.first = kept;
+    for (const Dots& field : fields) {
+      takeUpTo(field.first);
+      const char32_t sign{story.chars[field.sign].unit};
+      story.chars[kept] = story.chars[field.sign];
+      makeTab(story, story.chars[kept++], field.width);
+      taken = field.end;
+      DKTLParaProps& props = story.paras[para].props;
+      if (line.flags & DKTL_LINE_FIRST && props.start > field.x) props.start = props.first;
+      if (!props.tabs) props.tabs.emplace();
+      props.tabs->push_back({field.x + field.width, DKTLTabKind::Start, sign, field.step, field.begin, field.last});
+    }
     if (dots.end > dots.first) {
       takeUpTo(dots.first);
       const char32_t sign = single ? U'.' : char32_t{story.chars[dots.sign].unit};

@@ -87,6 +87,24 @@ TEST(RowFlow, BothSidesOfAWiderBoxBelowTheTableGoDown) {
   EXPECT_EQ(std::ranges::count(edgesOf(page.page()), 40 - down), 3);
 }
 
+TEST(RowFlow, AWiderTableBelowGoesDownAsAWhole) {
+  const std::string other =
+      " BT /F 5 Tf 12 43 Td (A) Tj 100 0 Td (Far) Tj -100 -10 Td (B) Tj 100 0 Td (Out) Tj ET 10 50 m 170 50 l S 10 40 "
+      "m "
+      "170 40 l S 10 30 m 170 30 l S 10 30 m 10 50 l S 100 30 m 100 50 l S 170 30 m 170 50 l S";
+  EditedPage page(PdfBuilder::Page(kTable + other, kFonts));
+  DKTLSelection at = behind(page.page(), u"One");
+  ASSERT_TRUE(at.story);
+  ASSERT_EQ(vnkChangeStory(*at.story,
+                           [&](DKTLStory&) { return dkTLInsertText(at, u" and more words than it has room for"); }),
+            0);
+  const double down = at.story->lines.front().y - at.story->lines.back().y;
+  ASSERT_GT(down, 0);
+  EXPECT_NEAR(baseOf(page.page(), u"Far"), 43 - down, 0.01);
+  EXPECT_EQ(std::ranges::count(edgesOf(page.page()), static_cast<int>(std::lround(30 - down))), 4)
+      << "the line below it, and all that stand on that";
+}
+
 TEST(RowFlow, WatermarksStayAndSoDoesWhatStandsBesideTheTable) {
   EditedPage page(PdfBuilder::Page(
       std::string(kTable) + " BT /F 5 Tf 110 61 Td (Aside) Tj ET .8 g BT /F 60 Tf .7 .7 -.7 .7 60 -20 Tm (DRAFT) Tj ET",

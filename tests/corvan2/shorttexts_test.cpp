@@ -129,11 +129,13 @@ TEST(ShortTexts, SumsJobsAndCardsAreLinesOfTheirOwn) {
                                    {220, 258, "Baker"},        {220, 246, "030 1234567"}};
   const std::vector<Line> sums = {
       {360, 270, "Sum 12,004.75", 1}, {360, 254, "VAT 2,310.40", 1}, {360, 238, "Total 9", 1}};
+  const std::vector<Line> asLong = {{360, 270, "Sum 9,114.00", 1}, {360, 258, "VAT 1,822.80", 1}};
+  const std::vector<Line> sender = {{360, 270, "Weir Hall Estates", 1}, {360, 258, "the landlord", 1}};
   const std::vector<Line> jobs = {{40, 270, "2014 - 2017"},
                                   {150, 270, "Baker in York. We thank you for your orders."},
                                   {40, 252, "2004 - 2008"},
                                   {150, 252, "Bookkeeper at a small publisher"}};
-  for (const std::vector<Line>& lines : {cards, sums, jobs}) {
+  for (const std::vector<Line>& lines : {cards, sums, asLong, sender, jobs}) {
     const EditedPage edited = pageOf(letterWith(lines));
     for (const Line& line : lines) {
       const DKTLStory* story = storyWith(edited.page(), line.text);
@@ -146,6 +148,49 @@ TEST(ShortTexts, SumsJobsAndCardsAreLinesOfTheirOwn) {
       EXPECT_TRUE(any) << line.text;
     }
   }
+}
+
+TEST(ShortTexts, InTheMiddleAboveATableAreAsWideAsThePage) {
+  const EditedPage edited = pageOf({{200, 270, "Minutes", 0.5},
+                                    {40, 252, "Present"},
+                                    {130, 252, "Anna Green, Tom Wu, Ruby Owen, and a guest from York"},
+                                    {40, 236, "Absent"},
+                                    {130, 236, "Noah Ward"},
+                                    {40, 220, "Guests"},
+                                    {130, 220, "Elif Demir"},
+                                    {40, 190, "All who were there read the papers and had no questions."}});
+  const auto [left, right] = grow(edited.page(), "Minutes", u"Thursday in the small hall of the old library, ");
+  EXPECT_NEAR(left + right, 400, 0.2);
+  EXPECT_GT(right - left, 220);
+}
+
+// The dash of the first item would have had room behind the line above it, and tells nothing.
+TEST(ShortTexts, ItemsReachAsFarAsTheMarginWhateverTheirLabel) {
+  const EditedPage edited = pageOf({{40, 250, "All that we stated last year can be read so at home or in an office."},
+                                    {40, 238, "- Bring the card of the club."},
+                                    {40, 226, "- Who is not there may give the vote to another one, and if so he or"},
+                                    {48, 214, "she has two at most."}});
+  const VNKPage page = vnkPageAnalyse(edited.page());
+  ASSERT_EQ(page.galleys.size(), 1U);
+  EXPECT_NEAR(page.galleys[0].box.right, 360, 0.5);
+}
+
+// Headings of such columns stand in the middle, so only the figures tell.
+TEST(ShortTexts, FiguresEndBelowEachOtherWhateverTheirHeadingDoes) {
+  std::vector<Line> lines = {{40, 250, "Team"}, {230, 250, "Goals shot", 0.5}, {345, 250, "Points", 0.5}};
+  double y = 250;
+  for (const auto& [team, goals, points] : {std::tuple{"Riverside", "38:17", "34"},
+                                            {"Keynsham", "31:16", "30"},
+                                            {"Frome Town", "29:21", "26"},
+                                            {"Rovers", "12:33", "9"}}) {
+    y -= 16;
+    lines.push_back({40, y, team});
+    lines.push_back({250, y, goals, 1});
+    lines.push_back({358, y, points, 1});
+  }
+  const EditedPage edited = pageOf(lines);
+  EXPECT_NEAR(grow(edited.page(), "38:17", u"1").second, 250, 0.1);
+  EXPECT_NEAR(grow(edited.page(), "34", u"1").second, 358, 0.1);
 }
 
 // Names below a certificate have half of it each, however short the one beside them is.

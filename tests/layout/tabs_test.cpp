@@ -64,6 +64,15 @@ TEST(Tabs, LeadersGrowAndShrinkWithTheTitle) {
   page.SaveAndReopen(false);
 }
 
+TEST(Tabs, BlanksOfAFormGetShorterWhereTheirLabelGrows) {
+  FlowingPage page({"Phone:____________      Town:________________\n"});
+  EXPECT_EQ(dkTLGetStr(page.story, 0, dkTLStoryEnd(page.story)), u"Phone:\tTown:\t");
+  const double town = placeOf(page, page.Behind(u"Phone:\t").last);
+  page.Type(u"Phone", u" at home");
+  EXPECT_NEAR(placeOf(page, page.Behind(u"home:\t").last), town, 0.1);
+  EXPECT_NE(page.Lines().find("____"), std::string::npos) << page.Lines();
+}
+
 TEST(Tabs, ALeaderIsSetAndChanged) {
   FlowingPage page({"a\n"});
   DKTLSelection all{&page.story, 0, 1};

@@ -1,0 +1,61 @@
+#include "corvan2/page/cellfigures.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "corvan2/page/textbands.h"
+#include "corvan2/page/vnkpage.h"
+
+VNKCellFigures::VNKCellFigures(const VNKPage& page) : page_(page) {
+  constexpr double kAligned = 0.15;       // ems
+  constexpr std::ptrdiff_t kEnough = 50;  // lines that are asked, of as many as there are
+  for (const VNKLine& line : page.lines) {
+    if (line.place.grid < 0 || line.running) continue;
+    Column& column = columns_[placeOf(line)];
+    column.texts.push_back({line.left, line.right, vnkIsFigure(vnkLineText(page, line))});
+    column.same = std::max(column.same, kAligned * line.size);
+  }
+  for (const auto& [place, column] : columns_) {
+    const auto end = column.texts.begin() + std::min(std::ssize(column.texts), kEnough);
+    const auto isRight = [&](const Text& text) { return text.figure && sideOf(column, text) == Side::Right; };
+    if (std::any_of(column.texts.begin(), end, isRight)) right_.insert(std::get<0>(place));
+  }
+}
+
+VNKCellFigures::Place VNKCellFigures::placeOf(const VNKLine& line) const {
+  const VNKGridCell& cell =
+      page_.grids[static_cast<std::size_t>(line.place.grid)].cells[static_cast<std::size_t>(line.place.cell)];
+  return {line.place.grid, cell.column, cell.columnSpan};
+}
+
+// Other figures tell it when they are wider or narrower. Heads do when they share an edge with the figure, and where
+// all figures are as wide as each other, one in the middle of a cell doesn't stand in the middle above them.
+VNKCellFigures::Side VNKCellFigures::sideOf(const Column& column, const Text& figure) {
+  Side side = Side::Unknown, head = Side::Unknown;
+  std::size_t alike = 0;
+  for (const Text& other : column.texts) {
+    const bool begins = std::abs(other.left - figure.left) < column.same,
+               ends = std::abs(other.right - figure.right) < column.same;
+    alike += begins && ends && other.figure;
+    if (begins == ends) {
+      const double off = std::abs(other.left + other.right - figure.left - figure.right) / 2;
+      if (!begins && off < column.same) return Side::Elsewhere;
+      if (!begins && !other.figure && head == Side::Unknown) head = Side::Right;
+      continue;
+    }
+    if (begins && other.figure) return Side::Elsewhere;
+    (other.figure ? side : head) = begins ? Side::Elsewhere : Side::Right;
+  }
+  if (side != Side::Unknown || alike < 2) return side;  // it is one of them
+  return head;
+}
+
+bool VNKCellFigures::EndsAtRight(const VNKLine& line) const {
+  if (line.place.grid < 0) return false;
+  const auto found = columns_.find(placeOf(line));
+  const Text figure{line.left, line.right, vnkIsFigure(vnkLineText(page_, line))};
+  if (found == columns_.end() || !figure.figure) return false;
+  if (const Side side = sideOf(found->second, figure); side != Side::Unknown) return side == Side::Right;
+  // Where nothing in the column tells, the others of the table do; the first one often counts the rows.
+  return std::get<1>(found->first) > 0 && right_.contains(line.place.grid);
+}
