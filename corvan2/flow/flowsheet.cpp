@@ -55,6 +55,7 @@ class SheetReader {
   VNKFlowSheet Run() {
     const VNKSurroundings around = vnkPageLookAround(reading_, kPagesAround);
     if (story_.flow->leading == 0) story_.flow->leading = around.Leading(story_.flow->size);
+    sheet_.foot = around.lowest + around.below;
     vnkPageFindBlocks(reading_, around);
     for (const VNKGalley& galley : reading_.galleys) {
       for (const std::uint32_t line : galley.lines)
@@ -229,7 +230,10 @@ class SheetReader {
     }
     column.comesOn = first && first->lower;
     column.goesOn = last && !last->sentenceEnd;
-    if (first) column.firstWord = first->firstWord + first->blank;
+    if (first) {
+      column.first = reading_.words[first->words.front()].text;
+      column.firstWord = first->firstWord + first->blank;
+    }
     if (last) column.lastEnd = last->right;
   }
 

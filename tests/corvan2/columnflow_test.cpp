@@ -12,21 +12,10 @@
 #include "dkd/layout/dkrunaround.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "tests/corvan2/columnpages.h"
 #include "tests/visual/editedpage.h"
 
 namespace {
-
-constexpr char kFonts[] = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
-
-// Paragraphs of three lines, with a number in each line, from the upper left corner on. None reads like another one, as
-// running heads do.
-std::string column(int left, int top, int first, int count) {
-  std::string content = "1 0 0 1 " + std::to_string(left) + " " + std::to_string(top) + " Tm 6 TL ";
-  for (int i = first; i < first + count; ++i)
-    content += "(" + std::to_string(100 + i) + (i % 3 == 2 ? " ends it" : " goes on with words to its en") +
-               static_cast<char>('a' + i % 26) + (i % 3 == 2 ? ".) Tj T* " : ") Tj T* ");
-  return content;
-}
 
 // At the foot of the page: "Row1" and "1.50", and so on.
 std::string ruledTable(int rows) {
@@ -42,68 +31,6 @@ std::string ruledTable(int rows) {
     content += std::string(side) + " 14 m " + side + " " + std::to_string(top) + " l S ";
   return content;
 }
-
-// Pages of two full columns.
-PdfBuilder pages(const std::string& first, const std::string& second) {
-  PdfBuilder pdf = PdfBuilder::Page(first, kFonts);
-  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 200 100]>>");
-  pdf.Add("<</Type/Page/Parent 2 0 R/Contents 6 0 R/Resources<<" + std::string(kFonts) + ">>>>");
-  pdf.AddStream("", second);
-  return pdf;
-}
-
-class Typed {
- public:
-  Typed(const EditedPage& edited, istrview behind, int page = 0) : edited_(edited) {
-    std::vector<DKTLStory*> stories;
-    EXPECT_EQ(vnkPageBeginEdit(edited.page(page), stories), 0);
-    for (DKTLStory* story : stories) {
-      const std::size_t found = dkTLGetStr(*story, 0, dkTLStoryEnd(*story)).find(behind);
-      if (found == istr::npos) continue;
-      const auto at = static_cast<std::uint32_t>(found + behind.size());
-      at_ = {story, at, at};
-    }
-    EXPECT_NE(at_.story, nullptr);
-  }
-
-  // Each key by itself.
-  void Type(istrview text) {
-    for (const ichar key : text)
-      ASSERT_EQ(vnkChangeStory(*at_.story, [&](DKTLStory&) { return dkTLInsertText(at_, istrview(&key, 1)); }), 0);
-  }
-  void Delete(std::size_t count) {
-    for (; count > 0; --count)
-      ASSERT_EQ(vnkChangeStory(*at_.story, [&](DKTLStory&) { return dkTLDeleteChar(at_, true); }), 0);
-  }
-  double Size() const { return static_cast<double>(at_.story->lines.front().size); }
-  // Puts all back that has moved, as changes of text boxes do, and gives the pages to draw anew.
-  std::vector<DKPage*> Leave() {
-    std::vector<DKTLDamage> damage;
-    const auto leave = [](DKTLStory& story) { return vnkFlowLeave(story), 0; };
-    EXPECT_EQ(vnkChangeStory(*at_.story, leave, &damage), 0);
-    std::vector<DKPage*> all;
-    for (const DKTLDamage& each : damage) all.push_back(each.page);
-    return all;
-  }
-  bool HasRoom() const {
-    return std::none_of(at_.story->lines.begin(), at_.story->lines.end(),
-                        [](const DKTLLine& line) { return line.flags & DKTL_LINE_OVERSET; });
-  }
-
- private:
-  const EditedPage& edited_;
-  DKTLSelection at_;
-};
-
-// Where a word stands on a page; nothing when it isn't there.
-std::string placeOf(DKPage* page, istrview word) {
-  const DKPageText text = vnkPageGetText(page);
-  const std::size_t at = text.text.find(word);
-  if (at == istr::npos) return {};
-  return std::to_string(std::lround(text.boxes[at].left)) + " " + std::to_string(std::lround(text.boxes[at].bottom));
-}
-
-constexpr istrview kSentence = u" One more sentence was typed here by hand.";
 
 }  // namespace
 
