@@ -128,6 +128,8 @@ struct VNKFlowSheet {
 VNKFlowSheet vnkFlowReadSheet(const DKTLStory& story, DKPage* page);
 /// The column of a page that is nearest to a place above or below it, or nullptr.
 VNKFlowColumn* vnkFlowColumnAt(VNKFlowSheet& sheet, const Point& place);
+/// Likewise, where text belongs that has moved: notes at the foot of the page may stand there.
+VNKFlowColumn* vnkFlowHomeAt(VNKFlowSheet& sheet, const Point& place);
 bool vnkPageHasFields(const DKPage* page);
 /// Whether all keeps its place there while people type: what others fill in, and text that nobody can read, for then
 /// nobody knows what belongs together.

@@ -80,7 +80,8 @@ bool holdsAsMany(const VNKColumnFlow& flow, std::size_t number, const std::vecto
     now += std::ranges::count_if(rows->second, &VNKFlowRow::text);
     galleys.insert(column.galleys.begin(), column.galleys.end());
   }
-  before += std::ranges::count_if(flow.first, [&](const VNKFlowMark& line) { return galleys.contains(line.galley); });
+  for (const auto& [galley, lines] : flow.lines)
+    if (galleys.contains(galley)) before += lines;
   return now == before;
 }
 

@@ -28,3 +28,20 @@ TEST(TakenOut, NoLineOfAParagraphStandsAloneWhereItGoesOn) {
     EXPECT_EQ(placeOf(edited.page(), together), head);
   }
 }
+
+// Where text would stand if its column had no end, there are notes.
+TEST(TakenOut, WhatHadGoneOnAboveNotesIsBackAfterSavingToo) {
+  const std::string notes =
+      "ET 0.5 w 10 26 m 60 26 l S BT /F 4 Tf 1 0 0 1 10 20 Tm (1 A note that tells more of this, and is set across "
+      "both "
+      "of the columns) Tj 1 0 0 1 10 15 Tm (2 Another note, which nobody has to read who knows the first one well) Tj "
+      "ET";
+  EditedPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 10) + column(105, 90, 10, 10) + notes,
+                          "BT /F 5 Tf " + column(10, 90, 20, 13) + column(105, 90, 33, 5) + "ET"));
+  const DrawnPage before(edited.doc(), 2, 0);
+  const istr text = istr(kSentence) + istr(kSentence) + u" So it ends.";
+  Typed(edited, u"103 goes").Type(text);
+  edited.SaveAndReopen(false);
+  Typed(edited, u"So it ends.").Delete(text.size());
+  EXPECT_LE(before.Difference(DrawnPage(edited.doc(), 2, 0)), 3);
+}
