@@ -11,8 +11,16 @@ struct VNKPageItems;
 
 /// A letter of one page has its foot far below its text, near the edge: that is one like those of many pages.
 void vnkItemsTakeFoot(VNKPageItems& items);
-/// Makes headers and footers of what stands at the heads and feet of the pages, with a number that counts on.
-void vnkContentFindHeads(DKDoc* doc, std::vector<DItem> running, VNKContent& content);
+/// Logos and coloured bars that most pages have at one place of their heads or feet, each once. They are taken out of the
+/// text, and headers and footers get them when these are known.
+std::vector<DItem> vnkItemsTakeLogos(VNKPageItems& items);
+void vnkContentAddLogos(const std::vector<DItem>& logos, VNKContent& content);
+/// What heads the first page and not those behind it is the head of a letter, though other letters in the file have it,
+/// too: text on each of them.
+void vnkItemsKeepLetterheads(VNKPageItems& items);
+/// Makes headers and footers of what stands at the heads and feet of the pages, with a number that counts on. `sides`:
+/// left pages may have their own.
+void vnkContentFindHeads(DKDoc* doc, std::vector<DItem> running, bool sides, VNKContent& content);
 
 /// Puts what neither headers and footers nor any text say back into the text, where it stood first: the date at the
 /// foot of a first page, or the notice on its back.

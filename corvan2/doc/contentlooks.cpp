@@ -59,6 +59,8 @@ void vnkContentDarkenLetters(VNKContent& content) {
       }
     }
   };
-  for (std::vector<DItem>* items : {&content.items, &content.header, &content.footer}) darken(*items, darken);
+  for (std::vector<DItem>* items :
+       {&content.items, &content.header, &content.footer, &content.evenHeader, &content.evenFooter})
+    darken(*items, darken);
   for (std::vector<DItem>& note : content.notes) darken(note, darken);
 }

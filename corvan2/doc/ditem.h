@@ -58,6 +58,13 @@ struct LinePlace {
   std::vector<WordPlace> words = {};
 };
 
+/// A line along all of a paragraph's width.
+struct ParaRule {
+  double height = 0;    ///< 0 for a hairline
+  double distance = 0;  ///< from the text
+  DKRGB colour = {};
+};
+
 struct ParaInfo {
   std::vector<TextRun> runs;
   int heading = 0;         ///< 1 to 6; 0 for other text
@@ -68,6 +75,7 @@ struct ParaInfo {
   bool fromRight = false;  ///< read from the right: `props` count from there
   bool vertical = false;   ///< its letters stand upright in lines that go down, about the middle of these
   DKTLParaProps props;
+  std::optional<ParaRule> ruleAbove = {}, ruleBelow = {};
   std::string entity = "Text";   ///< "Headline", "SubHead", "Byline", "BreakOut", "Caption", or the name of a tag
   std::vector<LinePlace> lines;  ///< only of contents that were read with VNKReadOptions::layout
 };
@@ -146,6 +154,7 @@ struct VNKPageLook {
 struct VNKContent {
   std::vector<DItem> items;                     ///< in the order in which people read them
   std::vector<DItem> header, footer;            ///< what most pages have; U+FFFC in a text is the number of the page
+  std::vector<DItem> evenHeader, evenFooter;    ///< of left pages that have others, with VNKReadOptions::sides
   bool bareHeader = false, bareFooter = false;  ///< the first page has none
   std::vector<std::vector<DItem>> notes;
   std::vector<DItem> signs;  ///< pictures that stand among letters

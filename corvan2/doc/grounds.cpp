@@ -102,3 +102,11 @@ std::optional<DKRGB> VNKGrounds::AlongLine(Point from, Point to) const {
   }
   return covered > kMost * (end - first) ? colour : std::nullopt;
 }
+
+std::vector<VNKGroundLine> VNKGrounds::GetAcross(double least) const {
+  std::vector<VNKGroundLine> found;
+  for (const Area& line : lines_)
+    if (line.box.width() > std::max(least, line.box.height()) && line.colour && !isWhite(*line.colour))
+      found.push_back({line.box, *line.colour});
+  return found;
+}

@@ -10,6 +10,12 @@
 struct DKPage;
 struct DKPathObject;
 
+/// A ruled line across the page.
+struct VNKGroundLine {
+  Rect box;  ///< may be without height
+  DKRGB colour;
+};
+
 class VNKGrounds {
  public:
   /// All places are those of the page as it is shown.
@@ -19,6 +25,8 @@ class VNKGrounds {
   std::optional<DKRGB> At(const Rect& box) const;
   /// The colour of a line that runs along most of the way between two points, which lie beside or above each other.
   std::optional<DKRGB> AlongLine(Point from, Point to) const;
+  /// All lines from left to right that are so long and can be seen.
+  std::vector<VNKGroundLine> GetAcross(double least) const;
 
  private:
   struct Area {

@@ -199,7 +199,8 @@ int vnkImageGetFile(DKPage* page, const DKImage* image, VNKPictureFile& file) {
   const bool jpeg = vnkImageIsJPEG(image);
   file.format = file.wanted.value_or(jpeg ? VNKImageFormat::JPEG : VNKImageFormat::PNG);
   int width = 0, height = 0;
-  if (!dkImageGetSize(image->stream, width, height)) return vnkErrorSet(VNK_INVALID_IMAGE, "An image needs a size");
+  if (!dkImageGetMaskedSize(image->stream, width, height))
+    return vnkErrorSet(VNK_INVALID_IMAGE, "An image needs a size");
   file.width = turn.swapped ? height : width;
   file.height = turn.swapped ? width : height;
   if (jpeg && file.format == VNKImageFormat::JPEG && turn.IsUpright()) {

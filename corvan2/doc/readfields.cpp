@@ -63,15 +63,19 @@ void findParas(std::vector<DItem>& items, int page, std::vector<DItem*>& found) 
   }
 }
 
-VNKTableCell* findCell(const Rect& field, int page, std::vector<DItem>& items) {
+struct Cell {
+  VNKTableCell* cell = nullptr;
+  bool ruled = false;  ///< people see where it is
+};
+Cell findCell(const Rect& field, int page, std::vector<DItem>& items) {
   for (DItem& item : items) {
     auto* table = item.page == page ? std::get_if<VNKTable>(&item.what) : nullptr;
     if (!table || !rectHasPoint(item.box, rectCentre(field))) continue;
     for (auto& row : table->rows)
       for (VNKTableCell& cell : row)
-        if (rectHasPoint(cell.box, rectCentre(field))) return &cell;
+        if (rectHasPoint(cell.box, rectCentre(field))) return {&cell, table->ruled};
   }
-  return nullptr;
+  return {};
 }
 
 // The words beside a field on its line; nullptr when there are none.
@@ -246,11 +250,11 @@ void addField(Field field, int page, VNKContent& content) {
   const auto pageOf = [](const DItem& item) { return item.page; };
   const auto first = std::ranges::lower_bound(items, page, {}, pageOf);
   const auto end = std::ranges::upper_bound(items, page, {}, pageOf);
-  VNKTableCell* cell = field.alone || field.isBox ? nullptr : findCell(field.box, page, items);
+  const auto [cell, ruled] = field.alone || field.isBox ? Cell() : findCell(field.box, page, items);
   const bool own = cell && cell->items.empty();  // its label stands in another cell
   DItem* beside = field.alone || own ? nullptr : findBeside(field, page, items);
   if (field.text.empty()) {
-    if (!beside || cell) return;  // cells show it by their lines
+    if (ruled) return;
     field.text = lineFor(field);
   }
   if (beside) {
@@ -288,7 +292,8 @@ std::vector<Field> findFields(DKPage* page, bool empty = false) {
   std::vector<Field> fields;
   const auto add = [&](Field field) {
     const DKDict* annot = field.annot;
-    const bool waits = empty && !field.alone && dkAcroFormGetKind(annot) == DKFieldKind::Text;
+    const DKFieldKind kind = dkAcroFormGetKind(annot);
+    const bool waits = empty && !field.alone && (kind == DKFieldKind::Text || kind == DKFieldKind::Combo);
     if ((field.text.empty() && !waits) || !isShown(annot) || !dkAnnotGetRect(annot, field.box)) return;
     std::ranges::replace(field.text, u'\n', u'\u2028');
     std::ranges::replace(field.text, u'\r', u'\u2028');

@@ -8,8 +8,8 @@
 struct DKPage;
 
 /// Puts what fields and text boxes of a page show into its text: behind the words to their left, boxes before those to
-/// their right, and else in paragraphs of their own; an empty field behind its words is a line to write on. In layouts
-/// each has a frame in its place. `index` is the page's.
+/// their right, and else in paragraphs of their own; an empty field is a line to write on, but in cells that have
+/// lines. In layouts each has a frame in its place. `index` is the page's.
 void vnkPageReadFields(DKPage* page, int index, const VNKReadOptions& options, VNKContent& content);
 
 /// The fields and text boxes whose text it puts there.

@@ -309,7 +309,6 @@ int vnkPagesCompareLooks(DKDoc* other, DKDoc* open, const VNKPagePair& pair, con
 
 int VNKDocLooks::Compare(DKDoc* other, DKDoc* open, const VNKComparedPages (&words)[2], VNKProgress* progress,
                          double share, VNKComparison& result, int most, bool* complete) {
-  constexpr double kLeastPercent = 0.01;
   std::vector<bool> scanned[2];
   for (int side = 0; side < 2; ++side)
     for (const VNKComparedPage& page : words[side].GetPages()) scanned[side].push_back(page.scanned);
@@ -348,7 +347,7 @@ int VNKDocLooks::Compare(DKDoc* other, DKDoc* open, const VNKComparedPages (&wor
       readOpen.Leave(page);
     }
     VNKDifference row = known->second;
-    if (row.sides[1].places.empty() || row.percent < kLeastPercent) continue;
+    if (row.sides[1].places.empty()) continue;  // however small they are: another price is two figures of a page
     row.sides[1].page = page;
     for (auto& place : row.sides[1].places) place.first = page;
     found.differences.push_back(std::move(row));

@@ -50,16 +50,25 @@ bool isCurrent(const VNKColumnFlow& flow) {
   });
 }
 
-// Text in columns, upright, of which nothing is known that would keep it where it is.
+// Landscape pages may lie on their side.
+bool isQuarterTurn(const DKMatrix& turn) {
+  const auto same = [](double a, double b) { return std::fabs(a - b) < 1e-3; };
+  return same(turn.a, turn.d) && same(turn.b, -turn.c) && same(turn.a * turn.b, 0) && turn.e == 0 && turn.f == 0;
+}
+
+// Text in columns of which nothing is known that would keep it where it is.
 bool canFlow(const DKTLStory& story, bool& cells) {
   if (dkTLStoryIsFitted(story)) return false;
+  const DKMatrix& turn = story.galleys.front().turn;
+  if (!isQuarterTurn(turn)) return false;
   for (const DKTLGalley& galley : story.galleys) {
-    if (!isUpright(galley.turn) || galley.overset || !dkTLGalleyCanGrow(story, galley) || galley.boxesOver > 0 ||
-        dkTLGalleyIsTextPlus(galley) || dkTLFrameIsPutOver(galley.dict) ||
-        dkTLGalleyGetVAlign(galley) != DKTLVAlign::Top)
+    if ((galley.turn != turn && !(isUpright(galley.turn) && isUpright(turn))) || galley.overset ||
+        !dkTLGalleyCanGrow(story, galley) || galley.boxesOver > 0 || dkTLGalleyIsTextPlus(galley) ||
+        dkTLFrameIsPutOver(galley.dict) || dkTLGalleyGetVAlign(galley) != DKTLVAlign::Top)
       return false;
-    // Running heads have their own places, and so have cells that lines part: see rowflow.h.
-    if (galley.running || galley.ruled) return false;
+    // Running heads have their own places, and so have cells that lines part: see rowflow.h. On pages that are turned
+    // they grow as those of tables without lines do.
+    if (galley.running || (galley.ruled && isUpright(turn))) return false;
     cells |= galley.cell;
   }
   return true;
@@ -114,6 +123,8 @@ static void begin(DKTLStory& story) {
   story.flow = std::make_shared<VNKColumnFlow>();
   VNKColumnFlow& flow = *story.flow;
   flow.prose = isProse(story);
+  if (const DKMatrix& turn = story.galleys.front().turn; !isUpright(turn) && calcInverseMatrix(flow.upright, turn))
+    flow.turn = turn;
   // What people fill in stays where it is, and so do the labels beside it. Only the text of a contract moves them.
   DKPage* page = story.galleys.front().page;
   flow.runs = canFlow(story, flow.cells) && (!vnkPageKeepsPlaces(page) || (flow.prose && vnkPageHasFields(page)));

@@ -55,6 +55,11 @@ class Mover {
   }
 
  private:
+  // Of a way that was measured in columns.
+  DKMatrix onPage(Point way) const {
+    const Point there = dkVectorTransform(way, story_.flow->turn);
+    return dkMatrixTranslation(there.x, there.y);
+  }
   void damage(DKPage* page, const DKVisual* visual);
   void transform(DKPage* page, DKVisual* visual, Point by);
   bool leave(VNKFlowItem& item, DKPage* page, Point by);
@@ -85,7 +90,7 @@ void Mover::damage(DKPage* page, const DKVisual* visual) {
 
 void Mover::transform(DKPage* page, DKVisual* visual, Point by) {
   damage(page, visual);
-  if (dkVisualTransform(page, visual, dkMatrixTranslation(by.x, by.y))) return vnkErrorClear();
+  if (dkVisualTransform(page, visual, onPage(by))) return vnkErrorClear();
   damage(page, visual);
 }
 
@@ -109,13 +114,14 @@ void Mover::Put(VNKFlowItem& item, DKPage* page, Point by) {
   }
   const bool own = page == item.home;
   const Point way = stays ? step : Point{by.x - item.own.x, by.y - item.own.y};
+  const Point there = dkVectorTransform(way, story_.flow->turn);
   for (DKVisual* each : own ? item.objects : item.away.copies) {
     if (!own && !stays) continue;  // copies are made in their place
     transform(page, each, way);
-    forEachIn(each, [&](const DKVisual* inner) { steps_.moved[inner] = way; });
+    forEachIn(each, [&](const DKVisual* inner) { steps_.moved[inner] = there; });
   }
   for (DKDict* annot : item.annots) {
-    dkAnnotMove(annot, dkMatrixTranslation(step.x, step.y));
+    dkAnnotMove(annot, onPage(step));
     if (!stays) moveToPage(annot, item.page, page);
     Rect rect;
     if (dkAnnotGetRect(annot, rect)) dkTLAddDamage(story_, page, rect, true);
@@ -137,7 +143,10 @@ void Mover::stretch(VNKFlowItem& item, DKPage* page, DKPathObject* path, Point a
   const std::uint32_t count = path->path.pointCount;
   if (item.points.size() != count) {
     item.points.assign(path->path.points, path->path.points + count);
-    for (Point& point : item.points) point = {point.x - at.x, point.y - at.y};
+    for (Point& point : item.points) {
+      point = dkPointTransform(point, story_.flow->upright);
+      point = {point.x - at.x, point.y - at.y};
+    }
   }
   damage(page, path);
   const DKAttachedOff attached(page, path);
@@ -148,6 +157,7 @@ void Mover::stretch(VNKFlowItem& item, DKPage* page, DKPathObject* path, Point a
     for (std::uint32_t i = 0; i < count; ++i)
       if (item.points[i].y < from) points[i].y -= by;
   }
+  for (std::uint32_t i = 0; i < count; ++i) points[i] = dkPointTransform(points[i], story_.flow->turn);
   dkPathReshape(page, path, points);
   damage(page, path);
 }
@@ -179,7 +189,7 @@ bool Mover::leave(VNKFlowItem& item, DKPage* page, Point by) {
   const DKVisual* home = nullptr;
   if (known != story_.homePages.end() && !item.text) home = story_.homes[known - story_.homePages.begin()];
   if (home && home->parent != dkPageGetContent(page)->root) home = nullptr;
-  const DKMatrix matrix = dkMatrixTranslation(by.x - item.own.x, by.y - item.own.y);
+  const DKMatrix matrix = onPage({by.x - item.own.x, by.y - item.own.y});
   for (const DKVisual* each : item.objects) damage(item.home, each);
   if (dkVisMoveToPage(item.home, page, item.objects, matrix, home, item.away)) return vnkErrorClear(), false;
   for (const DKVisual* each : item.objects)

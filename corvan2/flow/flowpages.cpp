@@ -33,6 +33,7 @@ DKPage* vnkFlowAddPage(VNKColumnFlow& state, const VNKFlowSpot& spot) {
 void vnkFlowLayOut(VNKFlowSheet& sheet, const VNKFlowSheet& from, const VNKFlowColumn& first) {
   const std::vector<VNKFlowColumn> own = std::exchange(sheet.columns, {});
   sheet.top = from.top;
+  sheet.paper = from.paper;
   double top = -1e9;
   for (const VNKFlowColumn& column : from.columns) top = std::max(top, column.box.top);
   const double aside = vnkPageGetAside(sheet.page, from.page);

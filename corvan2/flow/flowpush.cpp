@@ -260,6 +260,23 @@ Alone findInBox(const DKTLStory& story, const VNKFlowColumn& column, const Growt
   return alone;
 }
 
+// The drawing that the edited text is a label of; UINT32_MAX without any.
+std::uint32_t findOwnDrawing(const VNKFlowSheet& sheet, const Growth& growth) {
+  for (const VNKFlowMark& line : growth.before) {
+    const auto label = std::fabs(line.y - growth.edited) < 1 ? sheet.labels.find(line.text) : sheet.labels.end();
+    if (label != sheet.labels.end()) return label->second;
+  }
+  return UINT32_MAX;
+}
+
+// Where the lines of a frame begin and end at most.
+std::pair<double, double> findReach(const DKTLStory& story, std::uint32_t galley) {
+  std::pair reach{1e9, -1e9};
+  for (const DKTLLine& line : story.lines)
+    if (line.galley == galley) reach = {std::min(reach.first, line.x), std::max(reach.second, line.x + line.width)};
+  return reach;
+}
+
 void push(DKTLStory& story, VNKFlowColumn& column, const Growth& growth) {
   const VNKColumnFlow& state = *story.flow;
   const DKTLGalley& galley = story.galleys[growth.galley];
@@ -278,8 +295,14 @@ void push(DKTLStory& story, VNKFlowColumn& column, const Growth& growth) {
   std::unordered_map<const VNKFlowItem*, double> beside;
   // The labels of a form go with their fields.
   if (!vnkFlowGetSheet(story, galley.page).fields) beside = findBeside(state, column, galley, growth.galley);
+  // A drawing beside its labels isn't torn apart.
+  const std::uint32_t drawing = findOwnDrawing(vnkFlowGetSheet(story, galley.page), growth);
+  const auto isDrawnBeside = [&, reach = findReach(story, growth.galley)](const VNKFlowItem& item) {
+    const double middle = rectCentre(item.box).x;
+    return drawing != UINT32_MAX && item.drawing == drawing && (middle < reach.first || middle > reach.second);
+  };
   for (VNKFlowItem& item : column.items) {
-    if (!column.Moves(item)) continue;
+    if (!column.Moves(item) || isDrawnBeside(item)) continue;
     if (spans(state, column, item, galley, growth)) {
       if (std::fabs(by) >= kFlowSame) lengthen(item, growth.edited + item.down, by);
       continue;

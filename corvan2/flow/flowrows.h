@@ -67,6 +67,7 @@ std::vector<std::size_t> vnkFlowFindBlockEnds(const std::vector<VNKFlowBand>& ba
 /// A short line or two by themselves that end no sentence.
 bool vnkFlowIsHeading(const DKTLStory& story, const std::vector<VNKFlowRow>& rows,
                       const std::vector<VNKFlowBand>& bands, std::size_t first, std::size_t end, double width);
+bool vnkFlowEndsSentence(const DKTLStory& story, const std::vector<VNKFlowRow>& rows, const VNKFlowBand& band);
 bool vnkFlowIsCaption(const DKTLStory& story, const std::vector<VNKFlowRow>& rows, const VNKFlowBand& band);
 /// What the first row of a table says, for one of the others, and rows above it that may be headings as well.
 std::vector<istr> vnkFlowGetTableHeadings(const DKTLStory& story, const std::vector<VNKFlowRow>& rows,

@@ -41,12 +41,13 @@ struct VNKFlowItem {
   std::vector<DKDict*> annots;
   Rect box;  ///< in its column at first
   double base = 0, size = 0;
-  bool text = false, whole = false;   ///< the second: it belongs to a block that isn't parted
-  bool begins = false, ends = false;  ///< a line: its paragraph
-  bool bold = false;                  ///< a line: all of it
-  int tableRow = -1;                  ///< but between rows, see VNKPartedRows
-  int together = -1;                  ///< a number of its picture, table or formula, and of the caption of that
-  std::uint32_t frame = UINT32_MAX;   ///< of the page in which a line stands
+  bool text = false, whole = false;    ///< the second: it belongs to a block that isn't parted
+  bool begins = false, ends = false;   ///< a line: its paragraph
+  bool bold = false;                   ///< a line: all of it
+  int tableRow = -1;                   ///< but between rows, see VNKPartedRows
+  int together = -1;                   ///< a number of its picture, table or formula, and of the caption of that
+  std::uint32_t drawing = UINT32_MAX;  ///< that it is part of, among the page's blocks
+  std::uint32_t frame = UINT32_MAX;    ///< of the page in which a line stands
   VNKFlowPlaced placed = VNKFlowPlaced::Nowhere;
   double down = 0;       ///< how far the text above has pushed it
   double longer = 0;     ///< a ground, border or the lines of a form: how far its end has gone down with the text on it
@@ -111,11 +112,13 @@ struct VNKFlowSheet {
   std::uint32_t changeCount = 0;
   std::weak_ptr<const void> life;
   std::vector<VNKFlowColumn> columns;  ///< in reading order
+  Rect paper;                          ///< all of the page, as its columns are measured
+  bool turned = false;  ///< its text runs in another direction than the story: it has no columns for that
   double top = 0;
   double foot = 0;                                            ///< where text ends on full pages
   bool closed = false;                                        ///< text neither goes on behind it nor comes back to it
   std::unordered_map<const DKVisual*, std::size_t> columnOf;  ///< texts of the story
-  std::unordered_set<const DKVisual*> labels;                 ///< those among them that belong to a drawing
+  std::unordered_map<const DKVisual*, std::uint32_t> labels;  ///< those in drawings, with VNKFlowItem::drawing
   std::unordered_map<const DKVisual*, int> together;          ///< likewise: see VNKFlowItem
   std::optional<VNKPartedRows> tableRows;                     ///< where its tables may part
   std::vector<VNKCutPath> cuts;                               ///< lines and grounds that went through their rows
@@ -124,7 +127,7 @@ struct VNKFlowSheet {
   bool brought = false;  ///< what had moved is back in its place: room has to be found for it anew
 };
 
-/// Reads a page for a story whose state is known.
+/// Reads a page for a story whose state is known. All measures are upright in the direction of the story's lines.
 VNKFlowSheet vnkFlowReadSheet(const DKTLStory& story, DKPage* page);
 /// The column of a page that is nearest to a place above or below it, or nullptr.
 VNKFlowColumn* vnkFlowColumnAt(VNKFlowSheet& sheet, const Point& place);

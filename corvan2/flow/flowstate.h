@@ -25,6 +25,7 @@ struct VNKFlowMark {
 
 struct VNKColumnFlow {
   bool runs = false;                                       ///< this text goes through columns
+  DKMatrix turn, upright;                                  ///< from the space of these to that of pages, and back
   bool cells = false;                                      ///< it stands in a table
   bool full = false;                                       ///< it did, until there was no room any more
   bool prose = false;                                      ///< it has paragraphs of several lines

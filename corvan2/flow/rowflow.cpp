@@ -156,11 +156,14 @@ class RowReader {
     row_.white = std::max(least, 0.0);
   }
   // Where most rows of any height have the same, that is what the author wanted, else the least of the table: rows may
-  // be higher than their texts.
+  // be higher than their texts. All of them are on a sheet of cards or labels, which have one height.
   double findUsualWhite(const std::map<int, double>& whites) const {
-    constexpr double kSameWhite = 0.75, kHigher = 4;  // points
+    constexpr double kSameWhite = 0.75, kHigher = 4;   // points
+    constexpr double kMuch = 1.8, kBelowOnCard = 0.5;  // ems
     double least = std::numeric_limits<double>::max();
     for (const auto& [end, white] : whites) least = std::min(least, white);
+    const double size = static_cast<double>(story_.lines.front().size);
+    if (whites.size() > 1 && least > kMuch * size && haveOneHeight()) return kBelowOnCard * size;
     for (const auto& [end, white] : whites) {
       std::ptrdiff_t count = 0;
       double lowest = std::numeric_limits<double>::max(), highest = 0;
@@ -175,6 +178,15 @@ class RowReader {
       if (2 * count > std::ssize(whites) && highest > lowest + kHigher) return white;
     }
     return least;
+  }
+
+  bool haveOneHeight() const {
+    constexpr double kSameHeight = 0.5;  // points
+    const std::vector<double>& edges = grid_->rows;
+    const double height = edges[0] - edges[1];
+    for (std::size_t i = 2; i < edges.size(); ++i)
+      if (std::fabs(edges[i - 1] - edges[i] - height) > kSameHeight) return false;
+    return true;
   }
 
   // The edge is the lowest line where two or three stand close together.

@@ -68,8 +68,10 @@ void endPara(DKTLSourceGalley& source, const VNKPara& para) {
   source.dicts.push_back(para.dict);
 }
 void addEmptyParas(DKTLSourceGalley& source, const VNKPara& like, int count) {
+  const bool overset = !source.lines.empty() && source.lines.back().overset;  // nobody sees what is below it either
   for (; count > 0; --count) {
     source.lines.push_back({{}, DKTLLineEnd::Para});
+    source.lines.back().overset = overset;
     endPara(source, like);
   }
 }

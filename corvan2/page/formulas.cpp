@@ -63,13 +63,16 @@ class FormulaParter {
  private:
   const VNKLine& line(std::uint32_t i) const { return page_.lines[i]; }
 
+  // A slanted watermark runs through all of them.
   Rect boxOf(std::span<const std::uint32_t> lines) const {
     Rect box;
     for (const std::uint32_t i : lines)
-      box = rectAddRect(
-          box, {line(i).base + 0.7 * line(i).size, line(i).left, line(i).base - 0.2 * line(i).size, line(i).right});
+      if (line(i).turn == page_.mainTurn)
+        box = rectAddRect(
+            box, {line(i).base + 0.7 * line(i).size, line(i).left, line(i).base - 0.2 * line(i).size, line(i).right});
     return box;
   }
+  bool mayHave(std::uint32_t i) const { return line(i).turn == page_.mainTurn && formulas_.MayHave(line(i)); }
 
   // The last line of a paragraph may have few words, too: whether others of it stand outside of these lines.
   bool isOfText(std::uint32_t number, std::span<const std::uint32_t> lines) const {
@@ -83,8 +86,8 @@ class FormulaParter {
     const std::vector<std::uint32_t> all = page_.blocks[number].lines;
     for (std::size_t first = 0, end, done = 0; first < all.size(); first = end) {
       end = first + 1;
-      if (!formulas_.MayHave(line(all[first]))) continue;
-      while (end < all.size() && formulas_.MayHave(line(all[end]))) ++end;
+      if (!mayHave(all[first])) continue;
+      while (end < all.size() && mayHave(all[end])) ++end;
       std::span<const std::uint32_t> lines(all.data() + first, end - first);
       while (!lines.empty() && isOfText(lines.front(), lines)) lines = lines.subspan(1), ++first;
       while (!lines.empty() && isOfText(lines.back(), lines)) lines = lines.first(lines.size() - 1), --end;

@@ -443,7 +443,11 @@ class RoomFinder {
     });
     const VNKObstacles& obstacles = page_.obstacles.at(galley.turn);
     for (const Rect& rule : obstacles.rules) look(rule, kOffRules * page_.lines[galley.lines.back()].size);
-    for (const Rect& picture : obstacles.pictures) look(picture);
+    // What runs on beyond both sides of the box that it stands in, and was drawn before that, lies behind it.
+    const auto shape = std::find_if(obstacles.pictures.rbegin(), obstacles.pictures.rend(),
+                                    [&box](const Rect& picture) { return rectInside(box, picture); });
+    for (auto picture = obstacles.pictures.rbegin(); picture != obstacles.pictures.rend(); ++picture)
+      if (picture <= shape || picture->left > shape->left || picture->right < shape->right) look(*picture);
     for (const Rect& field : page_.fields)
       if (hasSpace) look(dkRectTransform(field, upright));
     if (galley.place.grid >= 0) {  // the lines of narrow cells are short

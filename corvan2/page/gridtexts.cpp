@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <span>
 #include <utility>
 
 #include "corvan2/page/textbands.h"
@@ -79,8 +80,51 @@ bool VNKGridTexts::HasHeading() const {
   return columns_ >= kLeast;
 }
 
+namespace {
+
+// "2.1" or "3." in its parts; empty for anything else.
+std::vector<int> readClause(istrview word) {
+  std::vector<int> parts;
+  if (word.find(u'.') == istr::npos) return parts;
+  if (word.back() == u'.') word.remove_suffix(1);
+  while (true) {
+    const std::size_t dot = word.find(u'.');
+    parts.push_back(vnkReadWhole(word.substr(0, dot)));
+    if (parts.back() < 0) return {};
+    if (dot == istr::npos) return parts;
+    word.remove_prefix(dot + 1);
+  }
+}
+
+// "2.1" comes behind "2.", and "2.2" or "3." behind "2.1".
+bool isNextClause(const std::vector<int>& before, std::vector<int> number) {
+  if (number.size() == before.size() + 1)
+    return number.back() == 1 && std::ranges::equal(before, std::span(number).first(before.size()));
+  if (number.empty() || number.size() > before.size()) return false;
+  --number.back();
+  return std::ranges::equal(number, std::span(before).first(number.size()));
+}
+
+}  // namespace
+
+// The clauses of a contract, whose numbers stand before their text. Before values such numbers are values, too.
+bool VNKGridTexts::countsClauses() const {
+  constexpr std::size_t kLeast = 3;
+  const Column column = columnOf(0);
+  for (std::size_t i = 1; i < columns_; ++i)
+    if (hasValues(columnOf(i))) return false;
+  std::vector<int> before;
+  for (const Text* text : column) {
+    std::vector<int> number = readClause(text->word);
+    if (number.empty() || (!before.empty() && !isNextClause(before, number))) return false;
+    before = std::move(number);
+  }
+  return column.size() >= kLeast;
+}
+
 // A listing, or a list: what stands before its rows only counts them.
 bool VNKGridTexts::isNumbered() const {
+  if (countsClauses()) return true;
   for (std::size_t column = 0; column < columns_; ++column) {
     std::size_t counted = 0, others = 0, first = rows_;
     for (std::size_t row = 0; row < rows_; ++row) {

@@ -54,6 +54,7 @@ class VNKGridTexts {
   bool hasPairs() const;
   bool isWordy() const;
   bool runsOn() const;
+  bool countsClauses() const;
   static bool countsEntries(const Column& column);
   bool isList() const;
 

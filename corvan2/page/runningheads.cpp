@@ -80,7 +80,7 @@ bool isNumberedTitle(const std::vector<const Facts*>& pages, std::size_t own, co
 // and comes again on some of them.
 void findChangingHeads(const std::vector<const Facts*>& pages, double size, Running& running) {
   constexpr std::size_t kFewest = 4, kFewestLetters = 10;
-  if (pages.size() < kFewest) return;
+  constexpr int kCounted = 3;
   const auto isBeside = [](const Row& a, const Row& b) { return std::abs(a.base - b.base) < kSamePlace; };
   const auto isLike = [](const Row& a, const Row& b) {
     return b.apart && vnkGetSizeKey(a.size) == vnkGetSizeKey(b.size);
@@ -121,8 +121,8 @@ void findChangingHeads(const std::vector<const Facts*>& pages, double size, Runn
       };
       const bool named = row.parts.size() > 1 && like.size() > 1 && like.size() >= others &&
                          (vnkGetHeadingNumber(row.text).chapter || std::ranges::any_of(like, saysTheSame));
-      if (named || counted >= 3 || (like.size() >= 3 && like.size() * 2 >= pages.size() && again * 2 >= like.size()))
-        running.push_back({row.base, row.size});
+      const bool changes = named || (like.size() >= 3 && like.size() * 2 >= pages.size() && again * 2 >= like.size());
+      if (counted >= kCounted || (changes && pages.size() >= kFewest)) running.push_back({row.base, row.size});
     }
   }
 }
@@ -140,14 +140,21 @@ bool standsOnEach(const std::vector<const Facts*>& pages, std::size_t own, const
   return true;
 }
 
+auto standsAt(const Row& row) {
+  return [base = row.base](const VNKSurroundings::Running& head) { return std::abs(head.base - base) < kSamePlace; };
+}
+
 // On pages that belong to one person each, what is set as their text is text, though it comes again at one place:
-// "Yours sincerely", and the name below it.
+// "Yours sincerely", and the name below it. So is what stands within it: the sender's small line above an address.
 void dropSeries(const Facts& own, const std::vector<const Facts*>& others, double size, Running& running) {
   constexpr double kSameLeft = 2;  // points
   if (std::ranges::none_of(others, [&own](const Facts* page) { return vnkSayTheSame(page->said, own.said); })) return;
-  for (const Row& row : own.margins) {
-    if (vnkGetSizeKey(row.size) != vnkGetSizeKey(size) || std::abs(row.left - own.left) > kSameLeft) continue;
-    std::erase_if(running, [&row](const auto& head) { return std::abs(head.base - row.base) < kSamePlace; });
+  for (const std::vector<Row>* rows : {&own.heads, &own.feet}) {
+    bool text = false;  // from the edge of the page inwards
+    for (const Row& row : *rows) {
+      text |= vnkGetSizeKey(row.size) == vnkGetSizeKey(size) && std::abs(row.left - own.left) <= kSameLeft;
+      if (text) std::erase_if(running, standsAt(row));
+    }
   }
 }
 
@@ -178,10 +185,6 @@ void dropInnerLines(const Rect& crop, Running& running) {
   std::erase_if(running, [&crop](const VNKSurroundings::Running& head) {
     return std::min(crop.top - head.base, head.base - crop.bottom) > kEdge * crop.height();
   });
-}
-
-auto standsAt(const Row& row) {
-  return [base = row.base](const VNKSurroundings::Running& head) { return std::abs(head.base - base) < kSamePlace; };
 }
 
 // Below the title of a slide stands its text, though the next ones may begin with the same words.

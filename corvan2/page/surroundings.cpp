@@ -127,6 +127,12 @@ static void keepOffRunning(const Facts& own, double size, VNKSurroundings& aroun
   if (own.margins.back().closes) around.lowest = std::max(around.lowest, std::min(last, number + kMargin * size));
 }
 
+// Letters to many people, of a page each, end at one place, and none of them is full.
+static bool isWholeLetter(const std::vector<const Facts*>& facts, std::size_t own) {
+  const auto isLike = [&](std::size_t other) { return vnkSayTheSame(facts[own]->said, facts[other]->said); };
+  return (own > 0 && isLike(own - 1)) || (own + 1 < facts.size() && isLike(own + 1));
+}
+
 bool vnkPageTakeWords(VNKPage& page) {
   VNKDoc& known = dkDocCache<VNKDoc>(page.page->doc);
   const auto found = known.ahead.find(page.page->ref);
@@ -213,7 +219,8 @@ VNKSurroundings vnkPageLookAround(const VNKPage& page, int pagesAround) {
   // Where no page was filled, its end is no more than where text ends so far.
   const double foot = footOf(page, own);
   full |= around.lowest - foot < kUnused * page.page->cropBox.height();
-  if (facts.size() == 1 || !full) around.lowest = std::min(around.lowest, foot);
+  const auto before = static_cast<std::size_t>(std::clamp(index, 0, pagesAround));
+  if (facts.size() == 1 || !full || isWholeLetter(facts, before)) around.lowest = std::min(around.lowest, foot);
   keepOffRunning(own, usual, around);
   around.running = std::move(running.own);
   return around;

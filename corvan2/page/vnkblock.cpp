@@ -516,8 +516,24 @@ class BlockFinder {
       // Text may go on down to where it ends on other pages.
       for (VNKColumn& column : page_.columns)
         if (column.box.bottom == page_.columns.back().box.bottom)
-          column.box.bottom = std::min(column.box.bottom, around_.lowest + around_.below);
+          column.box.bottom = std::min(column.box.bottom, findFoot());
     }
+  }
+
+  // Where text ends on other pages. On one that is turned, its foot is a side of theirs; without any it has as much
+  // white there as before the text.
+  double findFoot() const {
+    const DKMatrix& turn = page_.turns[page_.mainTurn];
+    if (turn.d > 0.999) return around_.lowest + around_.below;
+    Rect text = page_.page->cropBox;
+    const double before = page_.columns.front().box.left - dkRectTransform(text, upright_).left;
+    if (around_.extents.empty()) return dkRectTransform(text, upright_).bottom + before;
+    const Rect sheet = std::exchange(text, {text.top, text.right, text.bottom, text.left});
+    for (const VNKSurroundings::Extent& extent : around_.extents) {
+      text.left = std::min(text.left, std::max(static_cast<double>(extent.left), sheet.left));
+      text.right = std::max(text.right, std::min(static_cast<double>(extent.right), sheet.right));
+    }
+    return dkRectTransform(text, upright_).bottom;
   }
 
   // Whether no more white parts a line from a running head than from the text, beyond which it stands.

@@ -632,6 +632,17 @@ bool dkImageGetSize(const DKStream* stream, int& width, int& height) {
   return true;
 }
 
+bool dkImageGetMaskedSize(const DKStream* stream, int& width, int& height) {
+  if (!dkImageGetSize(stream, width, height)) return false;
+  const DKStream* const mask = maskOf(stream->dict);
+  int maskWidth = 0, maskHeight = 0;
+  if (mask && dkImageGetSize(mask, maskWidth, maskHeight)) {
+    width = std::max(width, maskWidth);
+    height = std::max(height, maskHeight);
+  }
+  return true;
+}
+
 std::shared_ptr<const DKPixels> dkImageLoad(DKDoc* doc, const DKImage* image, double width, double height,
                                             DKPixelUse use, VNKProgress* progress) {
   ImageCache& cache = dkDocCache<ImageCache>(doc);

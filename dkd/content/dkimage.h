@@ -36,3 +36,5 @@ std::shared_ptr<const DKPixels> dkImageLoad(DKDoc* doc, const DKImage* image, do
 
 /// Width and height as the dictionary tells them; false for sizes that make no sense.
 bool dkImageGetSize(const DKStream* stream, int& width, int& height);
+/// The same with its mask, which may be finer: drawn letters are often a few pixels of one colour behind a large mask.
+bool dkImageGetMaskedSize(const DKStream* stream, int& width, int& height);

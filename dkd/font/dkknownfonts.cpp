@@ -1,6 +1,8 @@
 #include "dkd/font/dkknownfonts.h"
 
 #include <algorithm>
+#include <iterator>
+#include <utility>
 
 #include "dkd/document/dkdoc.h"
 #include "dkd/font/dkglyphnames.h"
@@ -30,7 +32,8 @@ constexpr std::uint32_t kCalibriDigits = 1004;
 // From 0x21 and from 0x80 on. Where Unicode has the very picture only among rare characters, a usual one that looks
 // like it.
 constexpr char32_t kWingdingsLow[] =
-    U"✏✂✁👓🔔📖🕯☎✆✉✉📪📫📬📭📁📂📄📄📄🗄⌛⌨🖰🖲💻🖴💾💾✇✍✍✌👌👍👎☜☞☝☟✋☺😐☹💣☠⚐⚐✈☼💧❄✝✞✝✠✡☪☯ॐ"
+    U"✏✂✁👓🔔📖🕯☎✆✉✉📪📫📬📭📁📂📄📄📄🗄⌛⌨🖰🖲💻🖴💾💾✇✍✍✌👌👍👎☜☞☝☟✋☺😐☹💣☠⚐⚐✈☼💧❄✝✞✝✠✡☪☯"
+    U"ॐ"
     U"☸"
     U"♈"
     U"♉"
@@ -55,6 +58,12 @@ static_assert(std::size(kWingdingsHigh) == 0xFF - 0x80 + 1);
 
 // WordPerfect's typographic signs, from 0x21 on.
 constexpr char32_t kTypographic[] = U"•○■•*¶§¡¿«»£¥₧ƒªº½¼¢²ⁿ®©¤¾³‛’‘‟”“–—‹›○□†‡™";
+
+// Signs that TeX's own fonts leave out. Their glyphs are called by their codes, which are names of other signs
+// elsewhere; two angles beside each other make Spanish and French quotation marks.
+constexpr std::pair<std::uint32_t, char32_t> kLasySigns[] = {
+    {0x01, U'⊲'}, {0x02, U'⊴'}, {0x03, U'⊳'}, {0x04, U'⊵'}, {0x28, U'‹'}, {0x29, U'›'}, {0x30, U'℧'},
+    {0x31, U'⋈'}, {0x32, U'□'}, {0x33, U'◇'}, {0x3B, U'⇝'}, {0x3C, U'⊏'}, {0x3D, U'⊐'}};
 
 // Parts of large brackets and the like, from U+F8E5 on.
 constexpr istrview kBracketParts = u"‾⏐⎯®©™⎛⎜⎝⎡⎢⎣⎧⎨⎩⎪⎮⎞⎟⎠⎤⎥⎦⎫⎬⎭";
@@ -95,6 +104,10 @@ char32_t dkKnownFontSymbol(std::string_view name, std::uint32_t code) {
   code &= 0xFF;  // some files have them in the private area
   if (startsWithAny(name, {"WPTypographicSymbols", "WP TypographicSymbols"}))
     return code > 0x20 && code - 0x21 < std::size(kTypographic) - 1 ? kTypographic[code - 0x21] : 0;
+  if (startsWithAny(name, {"lasy"})) {
+    const auto* found = std::ranges::find(kLasySigns, code, &std::pair<std::uint32_t, char32_t>::first);
+    return found == std::end(kLasySigns) ? 0 : found->second;
+  }
   if (!startsWithAny(name, {"Wingdings"}) ||
       startsWithAny(name, {"Wingdings2", "Wingdings3", "Wingdings-2", "Wingdings-3", "Wingdings 2", "Wingdings 3"}))
     return 0;

@@ -44,15 +44,28 @@ bool hidesAnother(const DKPage* page, const DKDict* annot) {
   return false;
 }
 
+// A document whose only page has nothing but a copy of the comment; nullptr when that can't be made.
+std::unique_ptr<DKDoc> holderOf(const DKPage* page, const DKDict* annot, DKDict*& copy) {
+  std::unique_ptr<DKDoc> holder = dkDocCreate(page->cropBox.width(), page->cropBox.height());
+  DKPage* only = holder ? dkDocGetPage(holder.get(), 0) : nullptr;
+  return only && addCopy(only, page->doc, annot, copy) == 0 ? std::move(holder) : nullptr;
+}
+
 }  // namespace
 
 int dkAnnotItemExport(const DKPage* page, const DKDict* annot, const std::string& path) {
-  const std::unique_ptr<DKDoc> holder = dkDocCreate(page->cropBox.width(), page->cropBox.height());
-  DKPage* only = holder ? dkDocGetPage(holder.get(), 0) : nullptr;
-  if (!only) return vnkErrorOr(VNK_INVALID_DATA);
   DKDict* copy = nullptr;
-  if (const int error = addCopy(only, page->doc, annot, copy)) return error;
-  return dkPagesWriteFile({only}, path);
+  const std::unique_ptr<DKDoc> holder = holderOf(page, annot, copy);
+  return holder ? dkPagesWriteFile({dkDocGetPage(holder.get(), 0)}, path) : vnkErrorOr(VNK_INVALID_DATA);
+}
+
+// By way of another document: else both would share their look, and a new colour of one would be that of the other.
+int dkAnnotItemDuplicate(DKPage* page, const DKDict* annot, Point move, DKDict*& copy) {
+  DKDict* held = nullptr;
+  const std::unique_ptr<DKDoc> holder = holderOf(page, annot, held);
+  if (!holder) return vnkErrorOr(VNK_INVALID_DATA);
+  if (const int error = addCopy(page, holder.get(), held, copy)) return error;
+  return dkAnnotItemMove(page, copy, move.x, move.y);
 }
 
 bool dkPageGetCommentBounds(const DKPage* page, Rect& bounds) {

@@ -12,6 +12,9 @@ struct DKPage;
 /// Writes a page that has nothing but one comment, in its place. Returns 0 or an error code.
 int dkAnnotItemExport(const DKPage* page, const DKDict* annot, const std::string& path);
 
+/// Copies a comment within its page, `move` away. Returns 0 or an error code.
+int dkAnnotItemDuplicate(DKPage* page, const DKDict* annot, Point move, DKDict*& copy);
+
 /// Where the comments of a page lie, all of them together; false when there are none.
 bool dkPageGetCommentBounds(const DKPage* page, Rect& bounds);
 

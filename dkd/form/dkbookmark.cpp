@@ -150,6 +150,7 @@ class BookmarkCopy {
     if (!action && !dkDictFind(item, DKN.Dest)) return !dkDictGetDict(item, DKN.First);
     if (action && !dkDictGet(action, DKN.S).isName(kGoTo)) return true;  // an address, a script
     const DKArray* dest = dkDocFindDest(source_, action ? dkDictGet(action, DKN.D) : dkDictGet(item, DKN.Dest));
+    if (!dest) return true;  // its name leads nowhere in the source either
     return dkArrayGetCount(dest) && dest->items[0].type == DKType::Ref && pages_.count(dkRefNumber(dest->items[0].ref));
   }
 

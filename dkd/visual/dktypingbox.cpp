@@ -22,6 +22,7 @@ constexpr double kShortestRule = 35, kThickestRule = 2;  // points
 constexpr double kShortestSide = 4;                      // of a line between cells
 constexpr double kVertical = 0.0005, kSquare = 2;
 constexpr double kLeastRoom = 1 / 1.7, kLargestCheck = 1.2;  // of the size of text
+constexpr double kLeastCheck = 5;                            // points; a cross is as small as its square
 constexpr double kBackground = 0.5;                          // of the page
 constexpr double kCovered = 0.4;                             // of a text, for it to stand in a box
 constexpr double kLeastFree = 0.4;                           // of a box; else it holds text, not a label
@@ -65,7 +66,8 @@ class Finder {
       if (signs || !cutOff(labels, box)) return signs;
       labelled_ = whole;
     }
-    if (box.width() < size_ * kLeastRoom || box.height() < size_ * kLeastRoom) return {};
+    const double least = isCheck(box) ? kLeastCheck : size_ * kLeastRoom;
+    if (box.width() < least || box.height() < least) return {};
     const Rect typed = typedIn(box);
     const auto* path = !lined && holder->visual->kind == DKVisualKind::Path
                            ? static_cast<const DKPathObject*>(holder->visual)

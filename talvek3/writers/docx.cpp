@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <numeric>
 #include <optional>
 #include <set>
 #include <utility>
@@ -90,17 +91,22 @@ class DocxWriter {
     return *form || !start.empty() ? "<w:pgNumType" + (form + start) + "/>" : "";
   }
 
+  bool hasSides() const { return !content_.evenHeader.empty() || !content_.evenFooter.empty(); }
+
   std::string sectionProperties(const ExportSection& section) {
     std::string xml = "<w:sectPr>";
     const bool bare = &section == &sections_[0] && (content_.bareHeader || content_.bareFooter);
-    const auto refer = [&](const std::vector<DItem>& items, const char* kind, const std::string& name, bool first) {
-      if (items.empty()) return;
-      const std::string end = std::string("\" r:id=\"") + name + "\"/>";
-      if (bare && first) xml += std::string("<w:") + kind + "Reference w:type=\"first" + end;
-      xml += std::string("<w:") + kind + "Reference w:type=\"default" + end;
+    const auto refer = [&](const char* kind, const char* pages, const std::string& name) {
+      xml += std::string("<w:") + kind + "Reference w:type=\"" + pages + "\" r:id=\"" + name + "\"/>";
     };
-    refer(content_.header, "header", headerName_, !content_.bareHeader);
-    refer(content_.footer, "footer", footerName_, !content_.bareFooter);
+    const auto referAll = [&](const char* kind, const RunningNames& names, bool first) {
+      if (names.all.empty()) return;
+      if (bare && first) refer(kind, "first", names.all);
+      refer(kind, "default", names.all);
+      if (hasSides()) refer(kind, "even", names.even.empty() ? names.all : names.even);
+    };
+    referAll("header", headers_, !content_.bareHeader);
+    referAll("footer", footers_, !content_.bareFooter);
     const auto twip = [](double points) { return "\"" + number(twips(points)) + "\""; };
     xml += "<w:type w:val=\"nextPage\"/><w:pgSz w:w=" + twip(section.width) + " w:h=" + twip(section.height);
     if (section.width > section.height) xml += " w:orient=\"landscape\"";
@@ -114,8 +120,11 @@ class DocxWriter {
   // ---- The text
 
   int writeBody(std::string& xml) {
-    if (!content_.header.empty()) headerName_ = file_.Relate(kDocument, "header", "header1.xml");
-    if (!content_.footer.empty()) footerName_ = file_.Relate(kDocument, "footer", "footer1.xml");
+    const auto relate = [this](const std::vector<DItem>& items, const char* kind, const char* file) {
+      return items.empty() ? std::string() : file_.Relate(kDocument, kind, file);
+    };
+    headers_ = {relate(content_.header, "header", "header1.xml"), relate(content_.evenHeader, "header", "header2.xml")};
+    footers_ = {relate(content_.footer, "footer", "footer1.xml"), relate(content_.evenFooter, "footer", "footer2.xml")};
     const double step = progress_.total() / 2 / static_cast<double>(std::max<std::size_t>(content_.items.size(), 1));
     const std::vector<DItem>& items = content_.items;
     findBeside();
@@ -189,6 +198,7 @@ class DocxWriter {
     if (list)
       xml += "<w:numPr><w:ilvl w:val=\"" + number(std::clamp<int>(para.props.level, 1, 9) - 1) +
              "\"/><w:numId w:val=\"" + number(list) + "\"/></w:numPr>";
+    xml += borders(para);
     xml += tabs(para);
     if (para.fromRight) xml += "<w:bidi/>";
     const DocxPara look = docxParaOf(para);
@@ -223,6 +233,21 @@ class DocxWriter {
     }
     if (end > kSame) xml += " w:right=\"" + number(end) + "\"";
     return xml.empty() ? xml : "<w:ind" + xml + "/>";
+  }
+
+  static std::string borders(const ParaInfo& para) {
+    if (!para.ruleAbove && !para.ruleBelow) return {};
+    constexpr double kEighths = 8, kThinnest = 2, kThickest = 96, kFarthest = 31;
+    const auto side = [&](const char* name, const std::optional<ParaRule>& rule) {
+      if (!rule) return std::string();
+      const auto size = std::lround(std::clamp(rule->height * kEighths, kThinnest, kThickest)),
+                 space = std::lround(std::clamp(rule->distance, 0.0, kFarthest));
+      return std::string("<w:") + name + " w:val=\"single\" w:sz=\"" + number(size) + "\" w:space=\"" + number(space) +
+             "\" w:color=\"" + docxGetColour(rule->colour) + "\"/>";
+    };
+    // Paragraphs with the same lines are taken for one, whose lines stand around all of them.
+    return "<w:pBdr>" + side("top", para.ruleAbove) + side("bottom", para.ruleBelow) +
+           side("between", para.ruleBelow ? para.ruleBelow : para.ruleAbove) + "</w:pBdr>";
   }
 
   static std::string tabs(const ParaInfo& para) {
@@ -440,11 +465,33 @@ class DocxWriter {
     return std::max(margin, kLeast);
   }
 
+  // How far a table begins before the text, and by how much its columns are made narrower. Notes in the margin stand
+  // beside their text in one; nothing may run off the page.
+  struct TableFit {
+    double before = 0, scale = 1;
+  };
+  TableFit fitTable(const DItem& item, const VNKTable& table) const {
+    constexpr double kSlack = 2, kEdge = 18;  // points; the latter stay white at the edges of the sheet
+    const double total = std::accumulate(table.columns.begin(), table.columns.end(), 0.0);
+    const ExportSection& section = sections_[sectionOf(item)];
+    if (total <= width_ + kSlack) return {};
+    if (width_ < section.width - section.left - section.right) return {0, width_ / total};  // in a cell
+    const auto room = [](double wanted, double margin) {
+      return std::clamp(wanted, 0.0, std::max(margin - kEdge, 0.0));
+    };
+    const double before = room(section.left - item.box.left, section.left),
+                 behind = room(item.box.right - section.width + section.right, section.right);
+    return {before, std::min((before + width_ + behind) / total, 1.0)};
+  }
+
   void addTable(std::string& xml, const DItem& item, const VNKTable& table) {
     constexpr const char* kSides[] = {"top", "left", "bottom", "right", "insideH", "insideV"};
     const int margin = table.placed ? 40 : cellMargin(table);  // texts without lines around them begin where others do
     xml += "<w:tbl><w:tblPr><w:tblW w:w=\"0\" w:type=\"auto\"/>";
-    if (table.placed) xml += "<w:tblInd w:w=\"" + number(-margin) + "\" w:type=\"dxa\"/>";
+    const TableFit fit = fitTable(item, table);
+    const double outer = std::exchange(columnScale_, fit.scale);
+    if (const int before = (table.placed ? margin : 0) + twips(fit.before))
+      xml += "<w:tblInd w:w=\"" + number(-before) + "\" w:type=\"dxa\"/>";
     if (table.ruled) {
       xml += "<w:tblBorders>";
       for (const char* side : kSides) {
@@ -458,7 +505,7 @@ class DocxWriter {
     xml += "<w:tblLayout w:type=\"fixed\"/><w:tblCellMar><w:left w:w=\"" + number(margin) +
            "\" w:type=\"dxa\"/><w:right w:w=\"" + number(table.placed ? 0 : margin) +
            "\" w:type=\"dxa\"/></w:tblCellMar></w:tblPr><w:tblGrid>";
-    for (const double width : table.columns) xml += "<w:gridCol w:w=\"" + number(twips(width)) + "\"/>";
+    for (const double width : table.columns) xml += "<w:gridCol w:w=\"" + number(twips(width * columnScale_)) + "\"/>";
     xml += "</w:tblGrid>";
     // Cells from above go on, which the value leaves out and Word wants to be told.
     struct Above {
@@ -494,6 +541,7 @@ class DocxWriter {
       xml += "</w:tr>";
     }
     xml += "</w:tbl>";
+    columnScale_ = outer;
     // It parts tables, too.
     xml += "<w:p><w:pPr><w:spacing w:after=\"0\" w:line=\"" + number(twips(std::max(table.spaceAfter, 1.0))) +
            "\" w:lineRule=\"exact\"/></w:pPr></w:p>";
@@ -502,7 +550,8 @@ class DocxWriter {
   void addCell(std::string& xml, const VNKTable& table, std::size_t column, int span, const char* merge,
                const std::vector<int>& targets, const VNKTableCell* cell = nullptr) {
     double width = 0;
-    for (std::size_t i = column; i < column + static_cast<std::size_t>(span); ++i) width += table.columns[i];
+    for (std::size_t i = column; i < column + static_cast<std::size_t>(span); ++i)
+      width += table.columns[i] * columnScale_;
     xml += "<w:tc><w:tcPr><w:tcW w:w=\"" + number(twips(width)) + "\" w:type=\"dxa\"/>";
     if (span > 1) xml += "<w:gridSpan w:val=\"" + number(span) + "\"/>";
     xml += merge;
@@ -523,7 +572,8 @@ class DocxWriter {
 
   int writePictures() {
     const auto isPicture = [](const DItem& item) { return std::holds_alternative<PictureInfo>(item.what); };
-    for (const auto* items : {&content_.items, &content_.signs, &content_.header, &content_.footer}) {
+    for (const auto* items : {&content_.items, &content_.signs, &content_.header, &content_.footer,
+                              &content_.evenHeader, &content_.evenFooter}) {
       for (const DItem& item : *items) {
         if (const VNKTable* table = std::get_if<VNKTable>(&item.what)) {
           for (const auto& row : table->rows)
@@ -651,9 +701,9 @@ class DocxWriter {
 
   // ---- The other parts
 
-  void writeRunning(const char* name, const char* element, const std::vector<DItem>& items) {
+  void writeRunning(const char* name, const char* count, const char* element, const std::vector<DItem>& items) {
     if (items.empty()) return;
-    part_ = std::string("word/") + name + "1.xml";
+    part_ = std::string("word/") + name + count + ".xml";
     std::string xml = std::string(kXMLStart) + "<" + element + kSpaces;
     addItems(xml, items);
     add(part_, (std::string(name) + "+xml").c_str(), xml + "</" + element + ">");
@@ -677,15 +727,19 @@ class DocxWriter {
   }
 
   void writeOthers() {
-    writeRunning("header", "w:hdr", content_.header);
-    writeRunning("footer", "w:ftr", content_.footer);
+    writeRunning("header", "1", "w:hdr", content_.header);
+    writeRunning("header", "2", "w:hdr", content_.evenHeader);
+    writeRunning("footer", "1", "w:ftr", content_.footer);
+    writeRunning("footer", "2", "w:ftr", content_.evenFooter);
     writeNotes();
     add("word/styles.xml", "styles+xml", kXMLStart + docxWriteStyles(styles_, content_.language));
     relate("styles", "styles.xml");
     add("word/settings.xml", "settings+xml",
         std::string(kXMLStart) +
             "<w:settings xmlns:w=\"http://schemas.openxmlformats.org/wordprocessingml/2006/main\">"
-            "<w:defaultTabStop w:val=\"1440\"/><w:compat><w:doNotExpandShiftReturn/><w:compatSetting "
+            "<w:defaultTabStop w:val=\"1440\"/>" +
+            (hasSides() ? "<w:evenAndOddHeaders/>" : "") +
+            "<w:compat><w:doNotExpandShiftReturn/><w:compatSetting "
             "w:name=\"compatibilityMode\" "
             "w:uri=\"http://schemas.microsoft.com/office/word\" w:val=\"15\"/></w:compat></w:settings>");
     relate("settings", "settings.xml");
@@ -702,8 +756,12 @@ class DocxWriter {
   OfficeFile file_;
   VNKZipPieces body_;  ///< of the text, which can be large
   DocxNumbering numbering_;
-  std::string part_;  ///< that is written
-  std::string headerName_, footerName_;
+  std::string part_;        ///< that is written
+  double columnScale_ = 1;  ///< of the table that is written
+  struct RunningNames {     ///< of the parts that have them; empty for none
+    std::string all, even;
+  };
+  RunningNames headers_, footers_;
   std::vector<ExportSection> sections_;
   std::map<int, std::size_t> sectionOf_;  ///< by page
   std::map<std::pair<std::string, int>, std::string> linkNames_;

@@ -12,6 +12,7 @@
 #include "corvan2/doc/readfields.h"
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/page/unreadable.h"
+#include "dkd/content/dkimage.h"
 #include "dkd/content/dkimageinfo.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/layout/dkdecor.h"
@@ -131,8 +132,12 @@ const DKImage* imageOf(DKPage* page, const DItem& item) {
 std::pair<double, double> usualScale(DKPage* page, const DItem& item) {
   const DKImage* image = imageOf(page, item);
   DKImageInfo info;
-  if (!image || !dkImageGetInfo(page->doc, image, info)) return kDrawn;
+  int columns = 0, rows = 0;
+  if (!image || !dkImageGetInfo(page->doc, image, info) || !dkImageGetMaskedSize(image->stream, columns, rows))
+    return kDrawn;
   constexpr double kPoints = 72;
+  info.dpiX *= static_cast<double>(columns) / info.columns;
+  info.dpiY *= static_cast<double>(rows) / info.rows;
   const DKMatrix shown = dkMatrixConcat(image->matrix, dkPageGetMatrix(page));
   const bool swapped = std::fabs(shown.b) > std::fabs(shown.a);
   return {(swapped ? info.dpiY : info.dpiX) / kPoints, (swapped ? info.dpiX : info.dpiY) / kPoints};

@@ -1,96 +1,5 @@
 // Pages are read as people see them: words, lines, paragraphs, columns and the stories that run through them.
-#include <gtest/gtest.h>
-
-#include "corvan2/doc/vnkreplace.h"
-#include "corvan2/flow/beginedit.h"
-#include "corvan2/flow/makeroom.h"
-#include "corvan2/flow/stories.h"
-#include "corvan2/flow/textboxes.h"
-#include "corvan2/page/vnkpage.h"
-#include "corvan2/page/vnkpagetext.h"
-#include "dkd/document/dksettings.h"
-#include "dkd/edit/dkparaformat.h"
-#include "dkd/edit/dkselformat.h"
-#include "dkd/edit/dktledit.h"
-#include "dkd/font/dkfontlookup.h"
-#include "dkd/form/dkannotlist.h"
-#include "dkd/layout/dktlplace.h"
-#include "dkd/layout/dktlshow.h"
-#include "global/vnkerror.h"
-#include "tests/visual/editedpage.h"
-
-namespace {
-
-constexpr char kFonts[] = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
-
-// Letters are half an em wide, blanks 0.3.
-std::string evenFont() {
-  std::string widths = "300";
-  for (int i = 0; i < 90; ++i) widths += " 500";
-  return "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 32/LastChar 122/Widths[" + widths + "]>>>>";
-}
-
-PdfBuilder pageWith(std::string_view content) {
-  return PdfBuilder::Page("BT /F 5 Tf " + std::string(content) + " ET", kFonts);
-}
-
-// Paragraphs end with "|", stories with "#".
-std::string read(DKPage* page) {
-  std::vector<DKTLStory*> stories;
-  EXPECT_EQ(vnkPageBeginEdit(page, stories), 0);
-  std::string text;
-  for (const DKTLStory* story : stories) {
-    std::uint32_t first = 0;
-    for (const DKTLPara& para : story->paras) {
-      text += istrtoUTF8(dkTLGetStr(*story, first, para.end - 1)) + "|";
-      first = para.end;
-    }
-    text.back() = '#';
-  }
-  return text;
-}
-
-// Where the lines of each story stand; "!" marks those without room.
-std::string linesOf(DKPage* page) {
-  std::vector<DKTLStory*> stories;
-  EXPECT_EQ(vnkPageBeginEdit(page, stories), 0);
-  std::string all;
-  for (const DKTLStory* story : stories) {
-    for (const DKTLLine& line : story->lines)
-      all += std::to_string(std::lround(line.y)) + (line.flags & DKTL_LINE_OVERSET ? "!" : "") + " ";
-    all += "# ";
-  }
-  return all;
-}
-
-constexpr int kLongText = 12;  // pages
-
-// A paragraph that fills them.
-PdfBuilder longText() {
-  std::string word = "abcd";  // another one on each page, or these would be its header
-  const auto lines = [&] {
-    std::next_permutation(word.begin(), word.end());
-    return "6 TL 10 90 Td (" + word + " goes on and on and on) Tj T* (and on and on it goes " + word + ") Tj";
-  };
-  PdfBuilder pdf = pageWith(lines());
-  std::string kids = "3 0 R";
-  for (int i = 1; i < kLongText; ++i) {
-    const int number = 3 + 2 * i;
-    kids += " " + std::to_string(number) + " 0 R";
-    pdf.Add("<</Type/Page/Parent 2 0 R/Contents " + std::to_string(number + 1) + " 0 R/Resources<<" + kFonts + ">>>>");
-    pdf.AddStream("", "BT /F 5 Tf " + lines() + " ET");
-  }
-  pdf.Replace(2, "<</Type/Pages/Kids[" + kids + "]/Count " + std::to_string(kLongText) + "/MediaBox[0 0 200 100]>>");
-  return pdf;
-}
-
-std::string textOfAll(const EditedPage& edited) {
-  std::string text;
-  for (int i = 0; i < kLongText; ++i) text += istrtoUTF8(vnkPageGetText(edited.page(i)).text) + " ";
-  return text;
-}
-
-}  // namespace
+#include "tests/corvan2/readpages.h"
 
 TEST(Analysis, ParagraphsBeginWhereWhoeverSetThemBeganThem) {
   const std::pair<const char*, const char*> kPages[] = {
@@ -118,29 +27,6 @@ TEST(Analysis, ParagraphsBeginWhereWhoeverSetThemBeganThem) {
   for (const auto& [content, expected] : kPages) EXPECT_EQ(read(EditedPage(pageWith(content)).page()), expected);
 }
 
-TEST(Analysis, LinesThatEndBelowEachOtherAreSetRight) {
-  const std::vector<std::string> texts[] = {
-      {"these lines end at", "the very same edge and", "begin wherever they", "do so"},
-      {"these lines end at", "begin wherever they", "stand wherever they", "do so"}};  // two are as long as each other
-  for (const std::vector<std::string>& lines : texts) {
-    // All letters are 5 points wide, blanks 3.
-    std::string content = "BT /F 10 Tf";
-    double before = 0;
-    for (const std::string& line : lines) {
-      const auto blanks = static_cast<double>(std::count(line.begin(), line.end(), ' '));
-      const double left = 190 - 5 * (static_cast<double>(line.size()) - blanks) - 3 * blanks;
-      content += " " + std::to_string(left - before) + (before == 0 ? " 80" : " -12") + " Td (" + line + ") Tj";
-      before = left;
-    }
-    const EditedPage edited(PdfBuilder::Page(content + " ET", evenFont()));
-    std::vector<DKTLStory*> stories;
-    ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-    ASSERT_EQ(stories.size(), 1u);
-    EXPECT_EQ(stories[0]->paras.size(), 1u);
-    EXPECT_EQ(stories[0]->paras[0].props.align, DKTLAlign::Right);
-  }
-}
-
 // A name under a short line of a letter may have its middle there, or its end.
 TEST(Analysis, ALineAmidTextIsNoHeadThoughOtherPagesHaveTheSame) {
   PdfBuilder pdf =
@@ -161,53 +47,6 @@ TEST(Analysis, BlanksInPlaceOfAPageNumberAreNone) {
   const VNKPage page = vnkPageAnalyse(edited.page());
   ASSERT_EQ(page.lines.size(), 3u);
   EXPECT_EQ(vnkLineText(page, page.lines.back()), u"");
-}
-
-TEST(Analysis, ShortLinesMayEndBelowEachOtherByChance) {
-  const EditedPage edited(pageWith(
-      "10 TL 10 90 Td (A \\(via name object\\)) Tj T* (B \\(via string object\\)) Tj T* (C \\(via name object\\)) Tj"));
-  std::vector<DKTLStory*> stories;
-  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-  EXPECT_EQ(stories.at(0)->paras[0].props.align, DKTLAlign::Left);
-}
-
-TEST(Analysis, ShortLinesStandBelowEachOtherByChance) {
-  for (const char* name : {"14 -10 Td (Joe Public) Tj -14", "28 -10 Td (Joe Public) Tj -28"}) {
-    const std::string lines =
-        "BT /F 5 Tf 10 90 Td (Dear Madam, the last meeting was more than a year ago.) Tj 0 -10 "
-        "Td (Waiting for your reply) Tj ";
-    const EditedPage edited(PdfBuilder::Page(lines + name +
-                                                 " -10 Td (PS: I hope you like to hear of us again.) Tj 0 "
-                                                 "-10 Td (Enclosed: what we have written) Tj ET",
-                                             evenFont()));
-    std::vector<DKTLStory*> stories;
-    ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-    ASSERT_EQ(stories.size(), 1u);
-    for (const DKTLPara& para : stories[0]->paras) EXPECT_EQ(para.props.align, DKTLAlign::Left) << name;
-  }
-}
-
-// Longer text, such as a translation, goes to the left there.
-TEST(Analysis, HeadsThatEndWithTheTextAreSetRight) {
-  const auto page = [](const char* head) {
-    return "BT /F 5 Tf 10 90 Td (The Book) Tj " + std::string(head) +
-           " Tj -122.285 -20 Td (All of this text is as wide as the column that it stands in, and) Tj 0 -6 Td (All of "
-           "this "
-           "text is as wide as the column that it stands in, and) Tj 0 -6 Td (ends.) Tj ET";
-  };
-  PdfBuilder pdf = PdfBuilder::Page(page("122.285 0 Td (Fish)"), kFonts);
-  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R 7 0 R]/Count 3/MediaBox[0 0 200 100]>>");
-  for (const char* contents : {"6 0 R", "8 0 R"}) {
-    pdf.Add("<</Type/Page/Parent 2 0 R/Resources<<" + std::string(kFonts) + ">>/Contents " + contents + ">>");
-    pdf.AddStream("", page("122.285 0 Td (Fish)"));
-  }
-  const EditedPage edited(pdf);
-  std::vector<DKTLStory*> stories;
-  ASSERT_EQ(vnkPageBeginEdit(edited.page(1), stories), 0);
-  ASSERT_EQ(stories.size(), 3u);
-  EXPECT_EQ(stories[0]->paras[0].props.align, DKTLAlign::Left);
-  EXPECT_EQ(stories[1]->paras[0].props.align, DKTLAlign::Right);
-  EXPECT_LT(stories[1]->galleys[0].box.left, 40) << "so far it may grow";
 }
 
 // A line by itself is as wide as all text of its page.
@@ -249,18 +88,6 @@ TEST(Analysis, HeadsOfShortSectionsAreKnownByTheirPageNumbers) {
   EXPECT_TRUE(headsOn(1, "4")) << "an index is set smaller";
 }
 
-TEST(Analysis, ATitleInTheMiddleOfTheSheetStaysThere) {
-  // Its letters are 17.23 points wide. The mark of a footnote may stand beside the middle.
-  for (const std::string mark : {"", "/F 3 Tf 2 Ts (1) Tj /F 5 Tf 0 Ts "}) {
-    const EditedPage edited(pageWith("91.385 80 Td (Amount) Tj " + mark +
-                                     "-81.385 -30 Td (This is more than half as wide as the sheet is.) Tj"));
-    std::vector<DKTLStory*> stories;
-    ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-    EXPECT_EQ(stories[0]->paras[0].props.align, DKTLAlign::Centre) << mark;
-    EXPECT_GT(stories[0]->galleys[0].box.right, 185) << "its lines are as long as the margins allow";
-  }
-}
-
 TEST(Analysis, InitialsAreNoLabelOfAnItem) {
   const EditedPage edited(pageWith("10 80 Td (R. J. Smythe tells what he has seen there.) Tj"));
   std::vector<DKTLStory*> stories;
@@ -276,19 +103,6 @@ TEST(Analysis, AnAddressBelowACentredNameIsALineOfItsOwn) {
   ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
   ASSERT_EQ(stories.size(), 1u);
   EXPECT_EQ(stories[0]->paras.size(), 2u);
-}
-
-TEST(Analysis, IndentedLinesAreNotCentredByChance) {
-  const std::string full = "(abcdefg abcdefg abcdefg abcdefg abcdefg) Tj T* ";
-  const EditedPage edited(PdfBuilder::Page("BT /F 5 Tf 6 TL 10 90 Td (Heads and shoulders) Tj 30 -9 Td " + full + full +
-                                               full + "(end.) Tj 0 -9 Td (Abcde abcde abcde abcd abc.) Tj 0 -9 Td " +
-                                               full + full + "(end.) Tj ET",
-                                           evenFont()));
-  std::vector<DKTLStory*> stories;
-  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-  ASSERT_EQ(stories.size(), 1u);
-  ASSERT_EQ(stories[0]->paras.size(), 4u);
-  EXPECT_EQ(stories[0]->paras[2].props.align, DKTLAlign::Justify);
 }
 
 TEST(Analysis, ATitleOverTwoColumnsStaysApartThoughOneBeginsWithAPicture) {
@@ -334,70 +148,6 @@ TEST(Analysis, NotesInTheMarginAreNoPartOfTheLineBesideThem) {
         "1 0 0 1 10 " + std::to_string(90 - 6 * i) + " Tm (Each of these lines is as long as all of them are) Tj ";
   const EditedPage behind(PdfBuilder::Page(content + "1 0 0 1 124 78 Tm (a note) Tj ET", evenFont()));
   EXPECT_TRUE(read(behind.page()).ends_with("#a note#")) << read(behind.page());
-}
-
-TEST(Analysis, HyphensHangOverTheEdgeOfJustifiedText) {
-  std::string widths = "300";  // of the blank; all else is as wide as anything
-  for (int i = 0; i < 90; ++i) widths += " 500";
-  const EditedPage edited(PdfBuilder::Page(
-      "BT /F 5 Tf 6 TL 10 90 Td (Some men leave stones on high hills) Tj T* (when the water pushes at them there) Tj "
-      "T* 0.17 Tw (that all other people in town thin-) Tj T* (king why those stones do move slow-) Tj T* 0 Tw (ly "
-      "there "
-      "with waters up there think) Tj T* (so.) Tj ET",
-      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 32/LastChar 122/Widths[" + widths + "]>>>>"));
-  std::vector<DKTLStory*> stories;
-  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-  ASSERT_EQ(stories.size(), 1u);
-  ASSERT_EQ(stories[0]->paras.size(), 1u);
-  EXPECT_EQ(stories[0]->paras[0].props.align, DKTLAlign::Justify);
-}
-
-TEST(Analysis, WhatFullLinesShowHoldsForShortParagraphsToo) {
-  std::string widths = "300";  // of the blank; all else is as wide as anything
-  for (int i = 0; i < 90; ++i) widths += " 500";
-  const EditedPage edited(PdfBuilder::Page(
-      "BT /F 5 Tf 6 TL 15 90 Td (men leave stones on high hills up) Tj -5 -6 Td (when the water pushes at them there) "
-      "Tj "
-      "T* (so.) Tj 5 -6 Td (Nobody knows.) Tj ET",
-      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 32/LastChar 122/Widths[" + widths + "]>>>>"));
-  std::vector<DKTLStory*> stories;
-  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-  ASSERT_EQ(stories.size(), 1u);
-  ASSERT_EQ(stories[0]->paras.size(), 2u);
-  EXPECT_NEAR(stories[0]->galleys[0].box.right, 91.5, 0.01);
-  const DKTLParaProps& last = stories[0]->paras[1].props;
-  EXPECT_EQ(last.align, DKTLAlign::Justify);
-  EXPECT_NEAR(last.first, 5, 0.01);
-  EXPECT_NEAR(last.start, 0, 0.01);
-}
-
-TEST(Analysis, WhatStandsAtTheEdgeOfTheTextBelongsToItsLine) {
-  const std::string line = "(these lines are as long as all of the others here and there) Tj T* ";
-  const EditedPage edited(pageWith("6 TL 10 90 Td " + line + line + line + line +
-                                   "(entry) Tj 114.23 0 Td ([kind]) Tj -114.23 -6 Td (another line) Tj"));
-  EXPECT_NE(read(edited.page()).find("|entry\t[kind]|another line#"), std::string::npos) << read(edited.page());
-  std::vector<DKTLStory*> stories;
-  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-  DKTLStory& story = *stories[0];
-  const std::uint32_t entry = story.paras[story.paras.size() - 3].end;
-  const auto endOfKind = [&] {
-    return dkTLGetCaret(story, {story.paras[story.paras.size() - 2].end - 1, true}).foot.x;
-  };
-  EXPECT_NEAR(endOfKind(), 136.18, 0.1);
-  DKTLSelection at{&story, entry + 5, entry + 5};
-  ASSERT_EQ(dkTLInsertText(at, u" of more"), 0);
-  EXPECT_NEAR(endOfKind(), 136.18, 0.1);
-}
-
-TEST(Analysis, ALineEndsBeforeAColouredBoxBesideIt) {
-  const EditedPage edited(
-      PdfBuilder::Page("1 0.9 0.6 rg 120 50 70 40 re f 0 g BT /F 5 Tf 10 80 Td (one thing and another) "
-                       "Tj 138 0 Td (24.00 a term) Tj ET",
-                       kFonts));
-  std::vector<DKTLStory*> stories;
-  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-  const auto first = std::ranges::min_element(stories, {}, [](const DKTLStory* story) { return story->lines[0].x; });
-  EXPECT_LT((*first)->galleys[0].box.right, 120);
 }
 
 // Old programs draw an accent first, somewhat farther right than its letter begins.
@@ -612,38 +362,6 @@ TEST(Analysis, EachPageOfALongTextCanBeEdited) {
   }
 }
 
-TEST(Analysis, WhatIsTypedPushesTextThroughAllPages) {
-  const EditedPage edited(longText());
-  std::string before = textOfAll(edited);
-  std::vector<DKTLStory*> stories;
-  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-  DKTLStory& story = *stories.at(0);
-  EXPECT_LT(story.galleys.size(), 1u * kLongText) << "nobody needs the others yet";
-  DKTLSelection at{&story, 5, 5};
-  ASSERT_EQ(dkTLInsertText(at, u"and here is more than a line of it "), 0);
-  ASSERT_EQ(vnkShowStory(story), 0);
-  EXPECT_EQ(story.galleys.size(), 1u * kLongText);
-  before.insert(5, "and here is more than a line of it ");
-  EXPECT_EQ(textOfAll(edited), before);
-  for (const DKTLLine& line : story.lines)
-    EXPECT_TRUE(!(line.flags & DKTL_LINE_OVERSET) || line.galley + 1 == kLongText) << "page " << line.galley;
-  for (int i = 0; i < 35; ++i) ASSERT_EQ(dkTLDeleteChar(at, true), 0);
-  ASSERT_EQ(vnkShowStory(story), 0);
-  EXPECT_EQ(story.lines.back().flags & DKTL_LINE_OVERSET, 0);
-
-  // Whole pages are empty when so much goes at once.
-  const std::string shown = textOfAll(edited), places = linesOf(edited.page());
-  istr words;
-  for (int i = 0; i < 40; ++i) words += u"and here is more than a line of it ";
-  ASSERT_EQ(dkTLInsertText(at, words), 0);
-  ASSERT_EQ(vnkShowStory(story), 0);
-  at.first = 5;
-  ASSERT_EQ(dkTLSelectionDelete(at), 0);
-  ASSERT_EQ(vnkShowStory(story), 0);
-  EXPECT_EQ(textOfAll(edited), shown);
-  EXPECT_EQ(linesOf(edited.page()), places);
-}
-
 TEST(Analysis, ANoteOfOneLineGoesOnWhereTheTextAboveItBegins) {
   const EditedPage edited(
       pageWith("10 90 Td (All of this text is as wide as the column that it) Tj 0 -6 Td (stands in, and ends there.) "
@@ -660,17 +378,6 @@ TEST(Analysis, TheNumberOfANoteBelongsToItsLineAlsoBehindABlank) {
   const EditedPage edited(
       pageWith("10 80 Td (some words that go on.) Tj /F 3.5 Tf 54 2 Td (1) Tj /F 5 Tf -54 -8 Td (And more) Tj"));
   EXPECT_EQ(read(edited.page()), "some words that go on. 1 And more#");
-}
-
-TEST(Analysis, ProgramTextHasTheRoomBesideIt) {
-  const EditedPage edited(PdfBuilder::Page("BT /F 5 Tf 6 TL 10 80 Td (if a then) Tj T* (  b = 1) Tj T* (else) Tj ET",
-                                           "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>"));
-  std::vector<DKTLStory*> stories;
-  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-  DKTLSelection at{stories[0], 4, 4};
-  ASSERT_EQ(dkTLInsertText(at, u" and b"), 0);
-  ASSERT_EQ(vnkShowStory(*stories[0]), 0);
-  EXPECT_EQ(stories[0]->lines.size(), 3);
 }
 
 TEST(Analysis, AShortLineBelongsToTheIndentedOneAboveIt) {
@@ -694,31 +401,6 @@ TEST(Analysis, AShortLineBelongsToTheIndentedOneAboveIt) {
 TEST(Analysis, LinesWithAnotherTextBetweenThemStayApart) {
   const EditedPage edited(pageWith("10 90 Td (At the head) Tj 25 -14 Td (between) Tj -25 -5 Td (below) Tj"));
   EXPECT_EQ(linesOf(edited.page()), "90 # 76 # 71 # ");
-}
-
-TEST(Analysis, DotsThatLeadToPageNumbersMakeNoEdge) {
-  std::string content = "BT /F 5 Tf ";
-  for (int i = 0; i < 8; ++i)
-    content += "1 0 0 1 10 " + std::to_string(90 - 6 * i) +
-               " Tm (What all of this is about . . . . . . .) Tj 1 0 0 1 112 " + std::to_string(90 - 6 * i) + " Tm (" +
-               std::to_string(i + 1) + ") Tj ";
-  const EditedPage edited(PdfBuilder::Page(content + "ET", evenFont()));
-  EXPECT_TRUE(read(edited.page()).ends_with("7|What all of this is about\t8#")) << read(edited.page());
-}
-
-TEST(Analysis, DotsEndWhereThoseAboveDoHoweverLongTheNumberIs) {
-  const EditedPage edited(PdfBuilder::Page(
-      "BT /F 5 Tf 10 90 Td (About . . . . . . . . .) Tj 52.5 0 Td (7) Tj -52.5 -6 Td (Other . . . . . . . . .) Tj "
-      "50 0 Td (12) Tj ET",
-      evenFont()));
-  std::vector<DKTLStory*> stories;
-  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-  ASSERT_EQ(stories.size(), 1u);
-  ASSERT_EQ(stories[0]->paras.size(), 2u);
-  for (const DKTLPara& para : stories[0]->paras) {
-    ASSERT_TRUE(para.props.tabs && !para.props.tabs->empty());
-    EXPECT_NEAR(para.props.tabs->back().last, 46, 0.1);
-  }
 }
 
 TEST(Analysis, EntriesOfContentsHaveTheirPageNumbersWithAndWithoutDots) {
@@ -758,28 +440,6 @@ TEST(Analysis, EntriesInNarrowColumnsHaveTheirPageNumbersBehindFewDots) {
   EXPECT_TRUE(read(EditedPage(PdfBuilder::Page(content + "ET", evenFont())).page())
                   .starts_with("Chapter 1\t2|Chapter 2\t3|Chapter 3 of . . .\t4|Chapter 4\t5#"))
       << read(EditedPage(PdfBuilder::Page(content + "ET", evenFont())).page());
-}
-
-TEST(Analysis, ALineAloneHasRoomUpToTheMarginOfTheSheet) {
-  for (const char* text : {"(Short)", "(A line that is longer than half of the whole sheet)"}) {
-    const EditedPage edited(pageWith("10 90 Td " + std::string(text) + " Tj"));
-    std::vector<DKTLStory*> stories;
-    ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-    EXPECT_NEAR(stories.at(0)->galleys.at(0).box.right, 190, 0.1) << text;
-  }
-}
-
-TEST(Analysis, ALineAloneMayBreakWhereItEnds) {
-  const DKSettingsScope settings;
-  for (const bool wrap : {false, true}) {
-    dkSettings().wrapSingleLines = wrap;
-    const EditedPage edited(pageWith("20 50 Td (A title) Tj"));
-    std::vector<DKTLStory*> stories;
-    ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-    DKTLSelection at{stories[0], 7, 7, false};
-    ASSERT_EQ(dkTLInsertText(at, u" longer"), 0);
-    EXPECT_EQ(stories[0]->lines.size(), wrap ? 2 : 1);
-  }
 }
 
 // Lines of 3 points at the left and at the right, 4 points apart.
@@ -1013,22 +673,6 @@ TEST(Analysis, ALineCutsNoLabelOffItsItem) {
   EXPECT_EQ(textWith("so"), "so#The first thing#");
 }
 
-TEST(Analysis, TitlesKeepTheirMiddle) {
-  const EditedPage edited(
-      pageWith("/F 8 Tf 1 0 0 1 80 80 Tm (A Title) Tj /F 5 Tf 1 0 0 1 70.49 68 Tm (by Somebody Else) Tj"));
-  std::vector<DKTLStory*> stories;
-  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-  const auto middle = [&] { return stories[0]->lines[0].x + stories[0]->lines[0].width / 2; };
-  const double before = middle();
-  ASSERT_EQ(vnkChangeStory(*stories[0],
-                           [](DKTLStory& story) {
-                             DKTLSelection at{&story, 7, 7};
-                             return dkTLInsertText(at, u" of a Book");
-                           }),
-            0);
-  EXPECT_NEAR(middle(), before, 0.01);
-}
-
 TEST(Analysis, TablesAreReadRowByRow) {
   const EditedPage edited(
       pageWith("10 90 Td (Apples) Tj 80 0 Td (12) Tj -80 -8 Td (Pears) Tj 80 0 Td (7) Tj -80 -8 Td (Plums) Tj "
@@ -1058,17 +702,6 @@ TEST(Analysis, TablesOfATypewriterAreLinesWithColumns) {
   std::string places;
   for (const DKText* each : story.lines[2].texts) places += std::to_string(std::lround(each->matrix.e)) + " ";
   EXPECT_EQ(places, "10 19 60 100 ") << "the columns stay";
-}
-
-TEST(Analysis, TurnedTextIsUprightInItsFrame) {
-  const EditedPage edited(pageWith("0 1 -1 0 50 10 Tm 6 TL (Up the page and) Tj T* (on.) Tj"));
-  std::vector<DKTLStory*> stories;
-  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-  ASSERT_EQ(stories.size(), 1u);
-  ASSERT_EQ(stories[0]->lines.size(), 2u);
-  EXPECT_GT(stories[0]->lines[0].y, stories[0]->lines[1].y);
-  const DKTLCaret caret = dkTLGetCaret(*stories[0], {0, false});
-  EXPECT_NEAR(caret.foot.y, 10, 0.01) << "the line begins at the bottom of the page";
 }
 
 TEST(Analysis, StoriesStayWhileTheyAreTypedIn) {
@@ -1112,363 +745,4 @@ TEST(Analysis, TextBeyondAllNumbersIsPassedOver) {
   EXPECT_EQ(read(edited.page()), "near#");
   const EditedPage empty(pageWith("1 0 0 1 -" + far + " 50 Tm -" + far + " 0 Td (only that) Tj"));
   EXPECT_EQ(read(empty.page()), "");
-}
-
-TEST(Analysis, TextGrowsDownToWhatIsSeenBelowIt) {
-  const auto lowest = [](const char* hidden, const std::string& clip = "") {
-    PdfBuilder pdf =
-        PdfBuilder::Page("BT /F 5 Tf 10 90 Td (Text at the top) Tj 80 -80 Td (foot) Tj ET /OC /Layer BDC " + clip +
-                             " 0 40 30 30 re f EMC",
-                         std::string(kFonts) + "/Properties<</Layer 5 0 R>>");
-    pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[5 0 R]/D<</OFF[" + std::string(hidden) + "]>>>>>>");
-    pdf.Add("<</Type/OCG/Name(Layer)>>");
-    const EditedPage edited(pdf);
-    std::vector<DKTLStory*> stories;
-    EXPECT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-    return stories.at(0)->galleys.at(0).lowest;
-  };
-  EXPECT_NEAR(lowest(""), 70, 0.1) << "there is a picture";
-  EXPECT_LT(lowest("5 0 R"), 20) << "its layer is off";
-  EXPECT_NEAR(lowest("", "0 0 30 50 re W n"), 50, 0.1) << "more of it is not seen";
-}
-
-constexpr char kTitled[] =
-    "10 90 Td (The title stands over both columns of the whole text of this page here.) Tj 0 -12 Td 6 TL "
-    "(The left column is read) Tj T* (first of all, and then) Tj T* (the right one goes on.) Tj "
-    "90 12 Td (What stands here is read) Tj T* (only when the first column) Tj T* (has come to its end.) Tj ";
-
-TEST(MakeRoom, ATitleMovesTheColumnsBelowItAndBack) {
-  const EditedPage edited(pageWith(kTitled));
-  ASSERT_EQ(linesOf(edited.page()), "90 # 78 72 66 # 78 72 66 # ");
-  std::vector<DKTLStory*> stories;
-  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-  DKTLSelection at{stories[0], 9, 9};
-  ASSERT_EQ(dkTLInsertText(at, u" that has become much longer than it was before somebody typed in it"), 0);
-  ASSERT_EQ(vnkShowStory(*stories[0]), 0);
-  EXPECT_EQ(linesOf(edited.page()), "90 84 # 78 72 66 # 78 72 66 # ") << "there is white space";
-  ASSERT_EQ(dkTLInsertText(at,
-                           u", and even longer than it was when he thought that he was ready with it for today and for "
-                           u"all the days after it"),
-            0);
-  ASSERT_EQ(vnkShowStory(*stories[0]), 0);
-  EXPECT_EQ(linesOf(edited.page()), "90 84 78 72 # 60 54 48 # 60 54 48 # ");
-  at.first = 9;
-  ASSERT_EQ(dkTLSelectionDelete(at), 0);
-  ASSERT_EQ(vnkShowStory(*stories[0]), 0);
-  EXPECT_EQ(linesOf(edited.page()), "90 # 78 72 66 # 78 72 66 # ");
-
-  const istr longer =
-      u"title that has become much longer than it was before somebody typed in it, and even longer than he thought "
-      u"when "
-      u"he began with it,";
-  DKReplaceCount count;
-  ASSERT_EQ(vnkPageReplaceText(edited.page(), {{u"title"}, longer}, count), 0);
-  EXPECT_EQ(count.replaced, 1);
-  EXPECT_EQ(linesOf(edited.page()), "90 84 78 # 66 60 54 # 66 60 54 # ") << "replacing makes room as typing does";
-}
-
-TEST(MakeRoom, ColumnsComeBackWhenThePageWasChangedOtherwiseOrSaved) {
-  const istr longer =
-      u" that has become much longer than it was before somebody typed in it, and even longer than it was when he "
-      u"thought that he was ready with it for today and for all the days after it";
-  for (const bool saved : {false, true}) {
-    EditedPage edited(pageWith(kTitled));
-    std::vector<DKTLStory*> stories;
-    ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-    DKTLSelection at{stories[0], 9, 9};
-    ASSERT_EQ(dkTLInsertText(at, longer), 0);
-    ASSERT_EQ(vnkShowStory(*stories[0]), 0);
-    EXPECT_EQ(linesOf(edited.page()), "90 84 78 72 # 60 54 48 # 60 54 48 # ");
-    saved ? edited.SaveAndReopen(false) : void(++edited.page()->changeCount);
-    ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-    at = {stories[0], 9, 9 + static_cast<std::uint32_t>(longer.size())};
-    ASSERT_EQ(dkTLSelectionDelete(at), 0);
-    ASSERT_EQ(vnkShowStory(*stories[0]), 0);
-    EXPECT_EQ(linesOf(edited.page()), "90 # 78 72 66 # 78 72 66 # ") << saved;
-  }
-}
-
-TEST(MakeRoom, NothingIsPushedFromWhatStaysOrOverIt) {
-  const std::string pushed = "90 84 78 72 # 60 54 48 # 60 54 48 # ", kept = "90 84 78! 72! # 78 72 66 # 78 72 66 # ";
-  const std::pair<const char*, std::string> kCases[] = {
-      {"", pushed},
-      {"ET 5 62 90 20 re S BT", kept},     // a column has a border
-      {"ET 0 0 200 100 re S BT", pushed},  // all of the page has one
-      {"ET 150 10 40 5 re f BT", pushed},  // far from all texts
-      {"ET 100 40 90 3 re f BT", pushed},  // right below the place that a column is moved to
-      {"0 1 -1 0 50 10 Tm (up) Tj",
-       "90 84 78! 72! # 78 72 66 # -50 # 78 72 66 # "}  // a turned text has another way down
-  };
-  for (const auto& [drawn, lines] : kCases) {
-    const EditedPage edited(pageWith(std::string(kTitled) + drawn));
-    std::vector<DKTLStory*> stories;
-    ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-    const std::string before = linesOf(edited.page());
-    const double foot = stories[0]->galleys[0].box.bottom;
-    DKTLSelection at{stories[0], 9, 9};
-    ASSERT_EQ(dkTLInsertText(at,
-                             u", and even longer than it was when he thought that he was ready with it for today and "
-                             u"for all the days after it that has "
-                             u"become much longer than it was before somebody typed in it"),
-              0);
-    ASSERT_EQ(vnkShowStory(*stories[0]), 0);
-    EXPECT_EQ(linesOf(edited.page()), lines) << drawn;
-    at.first = 9;
-    ASSERT_EQ(dkTLSelectionDelete(at), 0);
-    ASSERT_EQ(vnkShowStory(*stories[0]), 0);
-    EXPECT_EQ(linesOf(edited.page()), before) << drawn;
-    EXPECT_NEAR(stories[0]->galleys[0].box.bottom, foot, 0.001) << "its outline goes back with it";
-  }
-}
-
-TEST(MakeRoom, AnEditThatFailsLeavesPageAndStoryAsTheyWere) {
-  const EditedPage edited(pageWith("10 90 Td (Some words that are to stay) Tj"));
-  std::vector<DKTLStory*> stories;
-  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-  const auto failing = [](DKTLStory& story) -> int {
-    DKTLSelection at{&story, 4, 4};
-    return dkTLInsertText(at, u" more") ? 0 : VNK_PERMISSION;
-  };
-  std::vector<DKTLDamage> damage;
-  EXPECT_EQ(vnkChangeStory(*stories[0], failing, &damage), VNK_PERMISSION);
-  EXPECT_TRUE(damage.empty());
-  EXPECT_EQ(read(edited.page()), "Some words that are to stay#");
-}
-
-TEST(MakeRoom, AllRowsOfATableMakeWay) {
-  const EditedPage edited(pageWith(
-      "10 90 Td (What stands over a table without any borders is as wide as the page.) Tj "
-      "0 -8 Td (Summary) Tj 30 0 Td (all, any, sum) Tj -30 -8 Td (Ops) Tj 30 0 Td (and, or, not, plus, minus) Tj "
-      "-30 -8 Td (What stands below the table moves too, and only once for each row.) Tj"));
-  ASSERT_EQ(linesOf(edited.page()), "90 # 82 74 # 82 # 74 # 66 # ");
-  std::vector<DKTLStory*> stories;
-  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-  DKTLSelection at{stories[0], 4, 4};
-  ASSERT_EQ(dkTLInsertText(at, u" now follows and what stood here for a long time, so that there are two lines,"), 0);
-  ASSERT_EQ(vnkShowStory(*stories[0]), 0);
-  EXPECT_EQ(linesOf(edited.page()), "90 82 # 74 66 # 74 # 66 # 58 # ");
-  at.first = 4;
-  ASSERT_EQ(dkTLSelectionDelete(at), 0);
-  ASSERT_EQ(vnkShowStory(*stories[0]), 0);
-  EXPECT_EQ(linesOf(edited.page()), "90 # 82 74 # 82 # 74 # 66 # ");
-}
-
-TEST(MakeRoom, TextWithoutRoomStaysWithItsFrameWhenItIsReplaced) {
-  EditedPage edited(
-      pageWith("6 TL 10 90 Td (Some text that stands at the head of the page,) Tj T* (and in the second "
-               "line it goes on here.) Tj ET 0 70 200 10 re f BT"));
-  std::vector<DKTLStory*> stories;
-  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-  DKTLSelection at{stories[0], 4, 4};
-  ASSERT_EQ(dkTLInsertText(at, u" more text that leaves no room for all of the"), 0);
-  ASSERT_EQ(vnkShowStory(*stories[0]), 0);
-  ASSERT_EQ(linesOf(edited.page()), "90 84 78! # ");
-  DKReplaceCount count;
-  ASSERT_EQ(vnkPageReplaceText(edited.page(), {{u"goes on"}, u"continues"}, count), 0);
-  EXPECT_EQ(count.replaced, 1);
-  edited.SaveAndReopen(false);
-  EXPECT_EQ(linesOf(edited.page()), "90 84 78! # ");
-}
-
-TEST(MakeRoom, ReplacingTellsHowManyTextsHaveLostTheirRoom) {
-  PdfBuilder pdf = pageWith(
-      "6 TL 10 90 Td (Some text that stands at the head of the page,) Tj T* (and in the second "
-      "line it goes on here.) Tj ET 0 70 200 10 re f BT");
-  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 200 100]>>");
-  pdf.Add("<</Type/Page/Parent 2 0 R>>");  // else text would go on behind the last one
-  const EditedPage edited(pdf);
-  DKReplaceCount count;
-  ASSERT_EQ(vnkPageReplaceText(edited.page(), {{u"head"}, u"top"}, count), 0);
-  EXPECT_EQ(count.overset, 0);
-  istr more = u"second one";
-  for (int i = 0; i < 100; ++i) more += u" and the next";
-  ASSERT_EQ(vnkPageReplaceText(edited.page(), {{u"second"}, more}, count), 0);
-  EXPECT_EQ(count.overset, 1);
-}
-
-TEST(MakeRoom, WhatThePageHasNoRoomForIsHidden) {
-  const EditedPage edited(
-      pageWith("6 TL 10 90 Td (The first of two texts) Tj 0 -30 Td (and the other one, which) Tj "
-               "T* (stands right below it) Tj"));
-  const auto seen = [&] {
-    std::vector<DKTLStory*> stories;
-    EXPECT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-    std::string all;
-    for (const DKTLStory* story : stories) {
-      for (const DKTLLine& line : story->lines) {
-        if (line.flags & DKTL_LINE_OVERSET) continue;
-        EXPECT_GT(line.y, 0) << "it would be off the page";
-        all += std::to_string(std::lround(line.y)) + " ";
-      }
-      all += story->galleys[0].overset ? "! " : "# ";
-    }
-    return all;
-  };
-  const std::string before = seen();
-  std::vector<DKTLStory*> stories;
-  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-  ASSERT_EQ(stories.size(), 2);
-  DKTLSelection at{stories[0], 9, 9};
-  istr many;
-  for (int i = 0; i < 60; ++i) many += u" and then some";
-  ASSERT_EQ(dkTLInsertText(at, many), 0);
-  ASSERT_EQ(vnkShowStory(*stories[0]), 0);
-  const std::string full = seen();
-  EXPECT_EQ(std::count(full.begin(), full.end(), '!'), 1) << full;
-  EXPECT_GT(full.size(), before.size()) << "there is room for some of it";
-  at.first = 9;
-  ASSERT_EQ(dkTLSelectionDelete(at), 0);
-  ASSERT_EQ(vnkShowStory(*stories[0]), 0);
-  EXPECT_EQ(seen(), before);
-}
-
-TEST(NewTextBox, KeepsItsWidthWhileOthersAreTypedIn) {
-  const EditedPage edited(pageWith("10 90 Td (One text) Tj"));
-  DKTLSelection at;
-  DKFont* font = dkDocGetDefaultFont(edited.doc());
-  ASSERT_EQ(vnkPageNewTextBox(edited.page(), {60, 50, 50, 90}, font, 10, u"N", at), 0);
-  const auto widthOf = [&] {
-    std::vector<DKTLStory*> stories;
-    EXPECT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-    EXPECT_EQ(stories.size(), 2);
-    return stories.back()->galleys[0].box.width();
-  };
-  EXPECT_EQ(widthOf(), 40);
-  ASSERT_EQ(dkTLInsertText(at, u"ew words flow on"), 0);
-  ASSERT_EQ(vnkShowStory(*at.story), 0);
-  EXPECT_GT(at.story->lines.size(), 1);
-  EXPECT_EQ(widthOf(), 40);
-}
-
-constexpr char kVertical[] =
-    "/Font<</F<</Type/Font/Subtype/Type0/BaseFont/Mincho/Encoding/UniJIS-UCS2-V/DescendantFonts[<</Type/Font"
-    "/Subtype/CIDFontType0/BaseFont/Mincho/CIDSystemInfo<</Registry(Adobe)/Ordering(Japan1)/Supplement 2>>>>]>>>>";
-
-TEST(Analysis, VersesThatRunDownAreNoCellsOfATable) {
-  std::string content = "BT /F 8 Tf ";
-  int letter = 0x3042;
-  for (const int y : {95, 45})
-    for (int x = 180; x > 100; x -= 12, ++letter) {
-      char code[16];
-      std::snprintf(code, sizeof code, "%04X", letter);
-      content += "1 0 0 1 " + std::to_string(x) + " " + std::to_string(y) + " Tm <" + code + code + code + "> Tj ";
-    }
-  const std::string text = read(EditedPage(PdfBuilder::Page(content + "ET", kVertical)).page());
-  std::size_t last = 0;
-  for (int i = 0x3042; i < letter; ++i) {
-    const std::size_t at = text.find(istrtoUTF8(istr(3, static_cast<ichar>(i))));
-    EXPECT_TRUE(at != std::string::npos && at >= last) << text;
-    last = at;
-  }
-}
-
-TEST(Analysis, TextThatRunsDownFlowsToo) {
-  const EditedPage edited(PdfBuilder::Page(
-      "BT /F 10 Tf 1 0 0 1 150 90 Tm <304230443046304830AB> Tj 1 0 0 1 134 90 Tm <304B304D> Tj ET", kVertical));
-  std::vector<DKTLStory*> stories;
-  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-  ASSERT_EQ(stories.size(), 1);
-  DKTLStory& story = *stories[0];
-  ASSERT_EQ(story.lines.size(), 2);
-  const DKTLCaret before = dkTLGetCaret(story, {1}), behind = dkTLGetCaret(story, {2});
-  EXPECT_NEAR(before.foot.y - behind.foot.y, 10, 0.01) << "the next letter stands below";
-  EXPECT_NEAR(before.head.x - before.foot.x, 10, 0.01) << "the caret lies level";
-  DKTLSelection at{&story, 1, 1};
-  ASSERT_EQ(dkTLInsertText(at, u"\u3044"), 0);
-  ASSERT_EQ(vnkShowStory(story), 0);
-  EXPECT_EQ(dkTLGetStr(story, 0, 4), u"\u3042\u3044\u3044\u3046");
-  EXPECT_NEAR(dkTLGetCaret(story, {2}).foot.y, behind.foot.y, 0.01);
-}
-
-namespace {
-
-// Hebrew letters from "A" on, most of them half as wide as high. Files show them from left to right.
-PdfBuilder hebrewPage(std::string_view content) {
-  std::string font = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Sefer/FirstChar 32/LastChar 90/Widths[";
-  for (char c = 32; c <= 90; ++c) font += c == 'H' ? "600 " : c == 'I' ? "400 " : "500 ";
-  font += "]/Encoding<</Differences[65";
-  for (int i = 57664; i < 57690; ++i) font += "/afii" + std::to_string(i);
-  return PdfBuilder::Page(content, font + "]>>>>>>");
-}
-
-}  // namespace
-
-TEST(Analysis, TextFromTheRightFlowsFromThere) {
-  // Both lines end at 190. The second one has a number.
-  const EditedPage edited(hebrewPage("BT /F 10 Tf 100 80 Td (IH GFED GFED CBA) Tj 45 -12 Td (.BA 12 C) Tj ET"));
-  std::vector<DKTLStory*> stories;
-  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-  ASSERT_EQ(stories.size(), 1);
-  DKTLStory& story = *stories[0];
-  const auto read = [&] { return istrtoUTF8(dkTLGetStr(story, 0, dkTLStoryEnd(story))); };
-  EXPECT_EQ(
-      read(),
-      "\u05D0\u05D1\u05D2 \u05D3\u05D4\u05D5\u05D6 \u05D3\u05D4\u05D5\u05D6 \u05D7\u05D8 \u05D2 12 \u05D0\u05D1.");
-  const auto caretAt = [&](std::uint32_t at) { return dkTLGetCaret(story, {at}).foot.x; };
-  EXPECT_NEAR(caretAt(0), 180, 0.01) << "the line begins at the right";
-  EXPECT_NEAR(caretAt(1), 175, 0.01);
-  const std::uint32_t one = 19;
-  ASSERT_EQ(dkTLGetStr(story, one, one + 2), u"12");
-  EXPECT_LT(caretAt(one), caretAt(one + 1)) << "numbers run to the right";
-
-  DKTLSelection at{&story, 3, 3};
-  ASSERT_EQ(dkTLInsertText(at, u"\u05D0"), 0);
-  ASSERT_EQ(vnkShowStory(story), 0);
-  EXPECT_NEAR(caretAt(0), 180, 0.01) << "what was there stays";
-  EXPECT_NEAR(caretAt(4), 160, 0.01);
-  EXPECT_EQ(read().substr(0, 8), "\u05D0\u05D1\u05D2\u05D0");
-  EXPECT_EQ(dkTLCharNearest(story, edited.page(), {160, 82}), DKTLPlace{4});
-
-  const std::uint32_t second = story.lines[1].first;
-  const double right = caretAt(second);
-  ASSERT_EQ(dkTLSelectSetParaFormat(at, {.align = DKTLAlign::Left}), 0);
-  ASSERT_EQ(vnkShowStory(story), 0);
-  EXPECT_LT(caretAt(second), right - 10) << "people call the sides what they see";
-  EXPECT_EQ(dkTLSelectGetParaFormat(at).align, DKTLAlign::Left);
-}
-
-TEST(Analysis, TextFromTheRightThatIsPrintedTwiceIsOneBoldText) {
-  const EditedPage edited(hebrewPage("BT /F 10 Tf 100 80 Td (CBA FED) Tj .2 0 Td (CBA FED) Tj ET"));
-  std::vector<DKTLStory*> stories;
-  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-  ASSERT_EQ(stories.size(), 1);
-  EXPECT_EQ(dkTLGetStr(*stories[0], 0, dkTLStoryEnd(*stories[0])), u"\u05D3\u05D4\u05D5 \u05D0\u05D1\u05D2");
-  EXPECT_EQ(dkTLSelectGetFormat({stories[0], 0, 3}).bold, true);
-}
-
-TEST(Analysis, ArabicLettersJoinAsTheTextAroundThemDoes) {
-  // Beh at the start, in the middle, at the end of a word and alone; files show words from left to right.
-  const EditedPage edited(PdfBuilder::Page("BT /F 10 Tf 100 80 Td (D CBBA CBA CA) Tj ET",
-                                           "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Kitab/FirstChar 32/LastChar "
-                                           "68/Widths[300 0 0 0 0 0 0 0 0 0 0 0 0 0 "
-                                           "0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 500 400 600 700]"
-                                           "/Encoding<</Differences[65/uniFE91/uniFE92/uniFE90/uniFE8F]>>>>>>"));
-  std::vector<DKTLStory*> stories;
-  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-  ASSERT_EQ(stories.size(), 1);
-  DKTLStory& story = *stories[0];
-  const auto codes = [&] {
-    std::string all;
-    for (const DKTLChar& c : story.chars) all += c.length ? static_cast<char>(c.code) : '.';
-    return all;
-  };
-  ASSERT_EQ(codes(), "AC ABC ABBC D.");
-  DKTLSelection at{&story, 2, 2};
-  ASSERT_EQ(dkTLInsertText(at, u"\u0628"), 0);
-  EXPECT_EQ(codes(), "ABC ABC ABBC D.");
-  ASSERT_EQ(dkTLInsertText(at, u" "), 0);
-  ASSERT_EQ(dkTLInsertText(at, u"\u0628"), 0);
-  EXPECT_EQ(codes(), "ABC D ABC ABBC D.");
-  ASSERT_EQ(dkTLDeleteChar(at, true), 0);
-  ASSERT_EQ(dkTLDeleteChar(at, true), 0);
-  ASSERT_EQ(dkTLDeleteChar(at, true), 0);
-  EXPECT_EQ(codes(), "AC ABC ABBC D.");
-
-  // No other font has all of their forms.
-  DKTLSelection all{&story, 0, 11};
-  DKFont* font = story.styles[story.chars[0].style].font;
-  ASSERT_EQ(dkTLSelectSetFormat(all, {.bold = true}), 0);
-  EXPECT_EQ(dkTLSelectGetFormat(all).bold, true);
-  EXPECT_EQ(story.styles[story.chars[0].style].font, font);
-  EXPECT_EQ(codes(), "AC ABC ABBC D.");
 }

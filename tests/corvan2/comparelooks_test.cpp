@@ -48,6 +48,24 @@ TEST_F(CompareLooks, AreasAreWhatPeopleSee) {
   EXPECT_TRUE(compare(kPicture, "", {false, true}).sides[1].places.empty()) << "without images";
 }
 
+TEST_F(CompareLooks, AnotherFigureInAPriceIsTold) {
+  const auto make = [this](const std::string& price) {
+    PdfBuilder pdf = PdfBuilder::Page("BT /F 11 Tf 72 700 Td (Hosting and monitoring: " + price + ") Tj ET");
+    pdf.Replace(3,
+                "<</Type/Page/Parent 2 0 R/MediaBox[0 0 595 842]/Contents 4 0 R"
+                "/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>>>>>");
+    return open(pdf.File());
+  };
+  const auto other = make("2,400.00"), now = make("2,450.00");
+  VNKComparedPages pages[2];
+  ASSERT_EQ(pages[0].Read(other.get(), nullptr), 0);
+  ASSERT_EQ(pages[1].Read(now.get(), nullptr), 0);
+  VNKDocLooks looks;
+  VNKComparison result;
+  ASSERT_EQ(looks.Compare(other.get(), now.get(), pages, nullptr, 1, result), 0);
+  EXPECT_EQ(result.differences.size(), 1U);
+}
+
 // Pages without text find each other by what they show.
 TEST_F(CompareLooks, PagesThatOnlyOneVersionHasAreNamed) {
   const auto make = [this](std::initializer_list<int> drawings) {

@@ -64,6 +64,18 @@ TEST_F(FlightCheck, FindsTextWithoutRoomAlsoLater) {
   EXPECT_EQ(istrtoUTF8(items[0].text), "One and some more words that");
 }
 
+TEST_F(FlightCheck, EmptyLinesBelowHiddenTextAreHiddenToo) {
+  type(u" and some more words that have no room");
+  DKTLStory& story = storyOn(edited_.page());
+  DKTLSelection end{&story, dkTLStoryEnd(story), dkTLStoryEnd(story)};
+  ASSERT_EQ(dkTLInsertText(end, u"\n\n\n"), 0);
+  ASSERT_EQ(vnkShowStory(story), 0);
+  const auto doc = reopened();
+  const std::vector<DKFlightCheckItem> items = check(doc.get());
+  ASSERT_EQ(items.size(), 1);
+  EXPECT_GT(items[0].end.y, 62) << "what is seen ends above the rule";
+}
+
 TEST_F(FlightCheck, FittedTextIsFittedOnWhenItsFileIsOpened) {
   DKTLStory& story = storyOn(edited_.page());
   ASSERT_EQ(dkTLStorySetAutofitSettings(story, {.shrink = true, .shrinkFonts = true, .limits = {.minFontSize = 0.5}}),

@@ -53,6 +53,18 @@ TEST(Paragraphs, AreJustifiedThoughAFullStopHangsOverTheirEdge) {
   EXPECT_EQ(page.galleys[0].paras[0].props.align, DKTLAlign::Justify);
 }
 
+TEST(Paragraphs, AreNotJustifiedThoughTheirLinesAreAsLongAsEachOther) {
+  std::string text;
+  for (int i = 0; i < 4; ++i)
+    text +=
+        "(Some words of any length that anybody can read) Tj T* (at most places in which people sell such bread) Tj 0 "
+        "-14 Td ";
+  const EditedPage edited = pageOf(text);
+  const VNKPage page = read(edited);
+  ASSERT_EQ(countParas(page), 4U);
+  EXPECT_EQ(page.galleys[0].paras[0].props.align, DKTLAlign::Left);
+}
+
 TEST(Paragraphs, HaveNoCornersOfBoxesAmongTheirWords) {
   const EditedPage edited = pageOf("(These words stand) Tj /D 5 Tf (a) Tj /F 5 Tf ( in a box) Tj");
   const VNKPage page = read(edited);

@@ -35,3 +35,17 @@ TEST(Pictures, ComeAsPeopleSeeThem) {
   EXPECT_EQ(coloursOf("50 10 -10 50 20 10"), "drawn") << "slanted";
   EXPECT_EQ(coloursOf("0 0 30 30 re W n 50 0 0 50 10 10"), "drawn") << "cut";
 }
+
+// Office programs draw effects on letters so: four pixels of one colour behind their shape.
+TEST(Pictures, AreAsFineAsTheirMasks) {
+  PdfBuilder pdf = PdfBuilder::Page("q 80 0 0 40 10 10 cm /I Do Q", "/XObject<</I 5 0 R>>");
+  const std::string image = "/Type/XObject/Subtype/Image/BitsPerComponent 8";
+  pdf.AddStream(image + "/Width 1/Height 1/ColorSpace/DeviceGray/SMask 6 0 R", std::string(1, '\0'));
+  pdf.AddStream(image + "/Width 8/Height 4/ColorSpace/DeviceGray", std::string(32, '\x80'));
+  const EditedPage page(pdf);
+  const std::vector<DKImage*> images = dkPageGetImageArray(page.page(), true);
+  ASSERT_EQ(images.size(), 1U);
+  VNKPictureFile file;
+  ASSERT_EQ(vnkImageGetFile(page.page(), images[0], file), 0);
+  EXPECT_EQ(std::pair(file.width, file.height), std::pair(8, 4));
+}

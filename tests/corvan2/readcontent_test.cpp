@@ -10,17 +10,12 @@
 #include "corvan2/doc/contentnotes.h"
 #include "corvan2/doc/paratext.h"
 #include "global/vnkprogress.h"
+#include "tests/corvan2/readcontents.h"
 #include "tests/visual/editedpage.h"
 
 namespace {
 
 const std::string kFonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
-
-istr textOf(const DItem& item) {
-  istr text;
-  for (const TextRun& run : std::get<ParaInfo>(item.what).runs) text += run.text;
-  return text;
-}
 
 VNKContent read(const PdfBuilder& pdf, const VNKReadOptions& options) {
   const EditedPage edited(pdf);
@@ -558,89 +553,6 @@ TEST(ReadContent, SignsOfWordPerfectAreBullets) {
   EXPECT_EQ(textOf(content.items[1]), u"Another one");
 }
 
-static VNKContent readPages(const std::vector<std::string>& pages) {
-  const std::string fonts =
-      "<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>/C<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>>>";
-  PdfBuilder pdf = PdfBuilder::Page(pages[0], fonts.substr(2, fonts.size() - 4));
-  std::string kids = "3 0 R";
-  for (std::size_t i = 1; i < pages.size(); ++i) {
-    const int number = 3 + 2 * static_cast<int>(i);
-    pdf.Add("<</Type/Page/Parent 2 0 R/Contents " + std::to_string(number + 1) + " 0 R/Resources" + fonts + ">>");
-    pdf.AddStream("", pages[i]);
-    kids += " " + std::to_string(number) + " 0 R";
-  }
-  pdf.Replace(2, "<</Type/Pages/Kids[" + kids + "]/Count " + std::to_string(pages.size()) + "/MediaBox[0 0 300 200]>>");
-  const EditedPage edited(pdf);
-  VNKProgress progress;
-  VNKContent content;
-  std::vector<int> all;
-  for (std::size_t i = 0; i < pages.size(); ++i) all.push_back(static_cast<int>(i));
-  EXPECT_EQ(vnkDocReadContent(edited.doc(), all, {}, progress, content), 0);
-  return content;
-}
-
-// The texts of these pages, one behind the other.
-static std::string textsOf(const std::vector<std::string>& pages) {
-  const VNKContent content = readPages(pages);
-  std::string text;
-  for (const DItem& item : content.items)
-    if (const auto* para = std::get_if<ParaInfo>(&item.what))
-      text += (para->newPage ? "page:" : "") + istrtoUTF8(textOf(item)) + "|";
-  for (const DItem& item : content.header) text += "head:" + istrtoUTF8(textOf(item)) + "|";
-  return text;
-}
-
-// The first pages of a book count by themselves, and some show no number.
-TEST(ReadContent, PagesKnowTheirNumbers) {
-  const struct {
-    const char *text, *number;
-  } shown[] = {{"A title", ""},        {"Thanks to all", "ii"}, {"What it is for", "iii"}, {"How to read it", "iv"},
-               {"Here it begins", ""}, {"Apples are red", "2"}, {"Pears are not", "3"},    {"Plums end it", "4"}};
-  std::vector<std::string> pages;
-  for (const auto& each : shown)
-    pages.push_back(std::string("BT /F 10 Tf 20 150 Td (") + each.text + ") Tj 125 -135 Td (" + each.number +
-                    ") Tj ET");
-  std::string numbers;
-  const VNKContent content = readPages(pages);
-  for (const VNKPageLook& page : content.pages) numbers += page.numbers + std::to_string(page.number) + ' ';
-  EXPECT_EQ(numbers, "r1 r2 r3 r4 D1 D2 D3 D4 ");
-  ASSERT_EQ(content.footer.size(), 1U);
-  EXPECT_EQ(textOf(content.footer[0]), u"\uFFFC");
-}
-
-// Vouchers end alike, right below what each of them says; nothing of that is a footer.
-TEST(ReadContent, LastLinesThatComeAgainAreText) {
-  const auto page = [](const std::string& text) {
-    return "BT /F 12 Tf 14 TL 20 120 Td (" + text +
-           ") Tj T* (and it goes on and on) Tj T* (until it ends here.) Tj "
-           "/F 8 Tf 10 TL 0 -12 Td (Thank you for using this one today) Tj T* (and come again soon) Tj ET";
-  };
-  const std::string text = textsOf({page("One for apples"), page("This is for pears"), page("Another for all plums")});
-  EXPECT_NE(text.find("today and come again soon|"), std::string::npos) << text;
-}
-
-TEST(ReadContent, SlidesKeepTheTitlesThatGoOnOnTheNextOne) {
-  const auto slide = [](const std::string& title, const std::string& text) {
-    return "BT /F 24 Tf 20 160 Td (" + title + ") Tj /F 12 Tf 0 -40 Td (" + text + " is what this one says) Tj ET";
-  };
-  EXPECT_EQ(textsOf({slide("Apples", "Green"), slide("Apples", "Red"), slide("Pears", "Yellow"), slide("Plums", "Blue"),
-                     slide("Nuts", "Brown")}),
-            "Apples|Green is what this one says|page:Apples|Red is what this one says|page:Pears|Yellow is what this "
-            "one says|page:Plums|Blue is what this one says|page:Nuts|Brown is what this one says|");
-}
-
-TEST(ReadContent, SlidesKeepTitlesThatCount) {
-  std::vector<std::string> slides;
-  for (int i = 0; i < 5; ++i) {
-    const std::string number = std::to_string(i + 1);
-    slides.push_back("BT /F 13 Tf 20 170 Td (Case " + number + ") Tj /F 12 Tf 0 -50 Td (" + std::string(i + 1, 'a') +
-                     " word is what this one says) Tj /F 6 Tf 120 -110 Td (" + number + " / 5) Tj ET");
-  }
-  const std::string text = textsOf(slides);
-  EXPECT_EQ(text.find("head:"), std::string::npos) << text;
-  for (int i = 1; i <= 5; ++i) EXPECT_NE(text.find("Case " + std::to_string(i) + "|"), std::string::npos) << text;
-}
-
 TEST(ReadContent, FormulasAreDrawnAlsoWhereTheyStandCloseToTheText) {
   const PdfBuilder pdf = PdfBuilder::Page(
       "BT /F 8 Tf 10 TL 10 90 Td (Some words stand above, and say what the) Tj T* (next line is about, which has a "
@@ -713,61 +625,6 @@ TEST(ReadContent, WhatStandsAtTheRightBetweenOthersIsReadThere) {
   EXPECT_EQ(textsOf({"BT /F 10 Tf 10 180 Td (Ada Miller, who lives in the old house) Tj 220 -15 Td (Plaintiff) Tj "
                      "-220 -15 Td (The Minister of all that is left) Tj 214 -15 Td (Defendant) Tj ET"}),
             "Ada Miller, who lives in the old house|Plaintiff|The Minister of all that is left|Defendant|");
-}
-
-TEST(ReadContent, SeriesKeepWhatTheirPagesHaveInCommon) {
-  const auto card = [](const std::string& name) {
-    return "BT /F 16 Tf 100 180 Td (Certificate) Tj /F 10 Tf -40 -50 Td (This is to certify that " + name +
-           ") Tj 0 -20 Td (has completed the course.) Tj 0 -90 Td (Head of school) Tj ET";
-  };
-  const std::string text = textsOf({card("Anna"), card("Tom"), card("Maria")});
-  EXPECT_EQ(text.find("head:"), std::string::npos) << text;
-  for (const char* name : {"Anna", "Tom", "Maria"})
-    EXPECT_NE(text.find(std::string("certify that ") + name), std::string::npos) << text;
-  std::size_t found = 0;
-  for (std::size_t at = 0; (at = text.find("Certificate|", at)) != std::string::npos; ++at) ++found;
-  EXPECT_EQ(found, 3U) << text;
-  EXPECT_NE(text.find("page:Certificate"), std::string::npos) << "each begins a page: " << text;
-}
-
-TEST(ReadContent, WhatOnlyOneFootSaysIsText) {
-  const auto page = [](const std::string& text, const std::string& foot) {
-    return "BT /F 10 Tf 20 150 Td (" + text + " are what this page is about) Tj 0 -130 Td (" + foot + ") Tj ET";
-  };
-  const VNKContent content = readPages({page("Apples", "Submitted in June"), page("Pears", "2"), page("Plums", "3"),
-                                        page("Nuts", "4"), page("Figs", "5")});
-  istr text;
-  for (const DItem& item : content.items) text += textOf(item) + u'|';
-  EXPECT_NE(text.find(u"about|Submitted in June|Pears"), istr::npos) << istrtoUTF8(text);
-  ASSERT_EQ(content.footer.size(), 1U);
-  EXPECT_EQ(textOf(content.footer[0]), u"\uFFFC");
-}
-
-TEST(ReadContent, ALetterOfOnePageHasItsFoot) {
-  const std::string letter = "BT /F 10 Tf 20 180 Td (Dear Anna,) Tj 0 -15 Td (thank you for your letter.) Tj ET ";
-  const VNKContent content = readPages({letter + "BT /F 6 Tf 60 10 Td (14 Harbour Road, Bristol) Tj ET"});
-  ASSERT_EQ(content.footer.size(), 1U);
-  EXPECT_EQ(textOf(content.footer[0]), u"14 Harbour Road, Bristol");
-  EXPECT_GT(content.pages[0].bottom, 15) << "the text ends above it";
-  EXPECT_TRUE(readPages({letter + "BT /F 10 Tf 20 140 Td (Yours, Tom) Tj ET"}).footer.empty());
-}
-
-TEST(ReadContent, LinesOfProofsAreCountedAndWatermarksAreSaidOnce) {
-  const auto page = [](int first) {
-    std::string text = "BT /F 40 Tf 0.7 0.7 -0.7 0.7 30 20 Tm (Draft) Tj ET BT /F 8 Tf 8 TL 40 180 Td ", numbers;
-    for (int i = 0; i < 14; ++i) {
-      text += "(Nobody reads line " + std::string(static_cast<std::size_t>(i + 1), 'x') + " of a draft) Tj T* ";
-      numbers += " BT /F 5 Tf 10 " + std::to_string(180 - 10 * i) + " Td (" + std::to_string(first + i) + ") Tj ET";
-    }
-    return text + "ET" + numbers;
-  };
-  const VNKContent content = readPages({page(1), page(15)});
-  EXPECT_TRUE(content.countsLines);
-  istr text;
-  for (const DItem& item : content.items) text += textOf(item) + u'|';
-  EXPECT_EQ(text.find_first_of(u"0123456789"), istr::npos) << istrtoUTF8(text);
-  EXPECT_EQ(text.find(u"Draft|"), 0U) << istrtoUTF8(text);
-  EXPECT_EQ(text.rfind(u"Draft"), 0U) << istrtoUTF8(text);
 }
 
 TEST(ReadContent, WordsGoOnBehindNotesInTheNextColumn) {
@@ -900,4 +757,21 @@ TEST(ReadContent, MarkedBoxesTakeLinesNotWholeParagraphs) {
   const bool first = std::holds_alternative<PictureInfo>(drawn.items[0].what);
   EXPECT_EQ(std::get<PictureInfo>(drawn.items[first ? 0 : 1].what).words, u"and the second one does it");
   EXPECT_EQ(textOf(drawn.items[first ? 1 : 0]), u"The first line of them goes on here until the third line ends it.");
+}
+
+TEST(ReadContent, LinesBelongToTheTextNextToThem) {
+  const VNKContent content =
+      readPages({"BT /F 14 Tf 20 180 Td (Fruit) Tj ET 1 0 0 rg 20 172 260 2 re f 0 g BT /F 10 Tf 12 TL 20 150 Td "
+                 "(Apples are red, "
+                 "and pears are not, as everybody knows) Tj T* (who has seen some of them.) Tj ET 20 60 m 80 60 l S "
+                 "BT /F 6 Tf 20 50 Td (Nobody has asked them) Tj ET"});
+  ASSERT_GE(content.items.size(), 2U);
+  const auto& heading = std::get<ParaInfo>(content.items[0].what);
+  ASSERT_TRUE(heading.ruleBelow);
+  EXPECT_EQ(heading.ruleBelow->colour, (DKRGB{1, 0, 0}));
+  EXPECT_NEAR(heading.ruleBelow->height, 2, 0.1);
+  for (std::size_t i = 1; i < content.items.size(); ++i) {
+    const auto& para = std::get<ParaInfo>(content.items[i].what);
+    EXPECT_FALSE(para.ruleAbove || para.ruleBelow) << "a short one parts notes";
+  }
 }

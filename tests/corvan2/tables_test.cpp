@@ -184,6 +184,26 @@ TEST(Tables, RegularRowsNeedNoLines) {
   EXPECT_EQ(cellsOf(contents), "") << "pages of chapters";
 }
 
+TEST(Tables, ClausesOfAContractAreNone) {
+  constexpr std::pair<const char*, const char*> kClauses[] = {{"2.", "Services"},
+                                                              {"2.1", "The supplier brings it"},
+                                                              {"2.2", "The supplier shall"},
+                                                              {"", "pay for it"},
+                                                              {"", "bring it"},
+                                                              {"", "take it back"},
+                                                              {"2.3", "Nobody else shall"}};
+  std::string clauses;
+  int y = 90, letter = 'a';
+  for (const auto& [number, words] : kClauses) {
+    const bool within = !*number;
+    clauses +=
+        text(within ? 30 : 12, y, within ? "\\(" + std::string(1, static_cast<char>(letter++)) + "\\)" : number) +
+        text(within ? 48 : 30, y, words);
+    y -= 10;
+  }
+  EXPECT_EQ(cellsOf(clauses), "");
+}
+
 TEST(Tables, TheSameWordAtTheBeginningOfCellsIsNoColumn) {
   constexpr const char* kWhere[] = {"Go to the end",  "Go back one word", "Go forward",
                                     "Go down a page", "Go home",          "Go on from here"};

@@ -1,5 +1,5 @@
 // Text that is taken out leaves no hole, and what comes back stands as the author's program would have set it.
-#include "tests/corvan2/columnpages.h"
+#include "tests/corvan2/flowingpages.h"
 
 TEST(TakenOut, ColumnsBehindItAreLevelAgain) {
   const EditedPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 12) + column(105, 90, 12, 12) + "ET",

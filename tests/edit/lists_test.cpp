@@ -1,6 +1,7 @@
 // Lists: found, made, counted and ended.
 #include "corvan2/flow/beginedit.h"
 #include "dkd/document/dkchanges.h"
+#include "dkd/edit/dkclauses.h"
 #include "dkd/edit/dkparaformat.h"
 #include "dkd/layout/dklists.h"
 #include "tests/layout/flowingpage.h"
@@ -59,6 +60,24 @@ TEST(Lists, ReturnMakesTheNextItemAndEndsTheList) {
   EXPECT_EQ(textOf(page), "1.\tBread\n2.\tMilk\n3.\tSome honey");
   ASSERT_EQ(dkTLShow(page.story), 0);
   page.SaveAndReopen(false);
+}
+
+TEST(Lists, ReturnBehindAClauseBeginsTheNextOne) {
+  FlowingPage page({"Parties\n", "The first one.\n", "The second one.\n"});
+  for (const auto& [para, number] : {std::pair(0U, u"1.1\t"), {1U, u"1.2\t"}, {2U, u"1.3\t"}}) {
+    const std::uint32_t start = dkTLParaStart(page.story, para);
+    DKTLSelection at{&page.story, start, start};
+    ASSERT_EQ(dkTLInsertText(at, number), 0);
+  }
+  EXPECT_FALSE(dkTLIsAtClauseEnd(page.Behind(u"Parties"))) << "a heading";
+  EXPECT_FALSE(dkTLIsAtClauseEnd(page.Behind(u"first")));
+  DKTLSelection at = page.Behind(u"first one.");
+  ASSERT_TRUE(dkTLIsAtClauseEnd(at));
+  ASSERT_EQ(dkTLEndClause(at), 0);
+  EXPECT_EQ(textOf(page), "1.1\tParties\n1.2\tThe first one.\n1.3\t\n1.4\tThe second one.");
+  ASSERT_TRUE(dkTLIsAtClauseEnd(at)) << "it has only its number";
+  ASSERT_EQ(dkTLEndClause(at), 0);
+  EXPECT_EQ(textOf(page), "1.1\tParties\n1.2\tThe first one.\n\n1.3\tThe second one.");
 }
 
 TEST(Lists, CountOnBeyondAThousand) {

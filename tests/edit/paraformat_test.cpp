@@ -56,6 +56,12 @@ TEST(ParaFormat, AlignmentComesAndGoesWithoutATrace) {
   }
 }
 
+TEST(ParaFormat, WithoutHyphensPartedWordsGoToTheNextLineWhole) {
+  FlowingPage page({"The quick brown fox has perfor-", "mance enough for the dog.\n"});
+  set(page, u"quick", u"quick", {.hyphenate = false});
+  EXPECT_EQ(page.Lines(), "88 The quick brown fox has|76 performance enough for the dog.|");
+}
+
 TEST(ParaFormat, TheLastLineOfAJustifiedParagraphIsFilledOrMoved) {
   FlowingPage page(kText);
   const std::string tree = page.Tree();

@@ -43,16 +43,11 @@ class FontLookup : public testing::Test {
 
 TEST_F(FontLookup, ByName) {
   const std::pair<const char*, const char*> cases[] = {
-      {"Times-Roman", "Times-Roman"},
-      {"XYZABC+Times-Roman", "Times-Roman"},
-      {"Arial-BoldMT", "Arial,Bold"},
-      {"DejaVuSans", "DejaVuSans"},
-      {"dejavu sans bold", "DejaVuSans-Bold"},
-      {"Helvetica-Oblique", "NimbusSans-Italic"},
-      {"TeXGyrePagella-Bold", "P052-Bold"},
-      {"SFSX1200", "LMSans10-Bold"},
-      {"No Such Font At All", "none"},
-      {"", "none"},
+      {"Times-Roman", "Times-Roman"},          {"XYZABC+Times-Roman", "Times-Roman"},
+      {"Arial-BoldMT", "Arial,Bold"},          {"DejaVuSans", "DejaVuSans"},
+      {"dejavu sans bold", "DejaVuSans-Bold"}, {"Helvetica-Oblique", "NimbusSans-Italic"},
+      {"TeXGyrePagella-Bold", "P052-Bold"},    {"SFSX1200", "LMSans10-Bold"},
+      {"No Such Font At All", "none"},         {"", "none"},
   };
   for (const auto& [name, found] : cases) EXPECT_EQ(nameOf(dkDocGetFontByName(doc.get(), name)), found) << name;
   EXPECT_EQ(dkDocGetFontByName(doc.get(), "DejaVuSans"), dkDocGetFontByName(doc.get(), "DejaVu Sans"));
@@ -197,6 +192,8 @@ TEST_F(FontLookup, MissingSymbolFontsShowTheirPictures) {
   ASSERT_TRUE(square.face);
   EXPECT_EQ(square.glyph, square.face->GlyphByUnicode(0x25A0));
   EXPECT_EQ(dkKnownFontSymbol("Wingdings 2", 'n'), U'\0') << "its codes show other pictures";
+  EXPECT_EQ(dkKnownFontSymbol("LASY10", '('), U'‹');
+  EXPECT_EQ(dkKnownFontSymbol("LASY10", 'a'), U'\0');
 }
 
 TEST(KnownFonts, SignsOfThePrivateAreaAreThoseOfUnicode) {

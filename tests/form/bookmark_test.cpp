@@ -88,15 +88,16 @@ TEST(Bookmarks, PagesBringThoseThatTellTheirPlaceByItsNumber) {
   pdf.Add("<</Type/Catalog/Pages 2 0 R/Outlines 4 0 R>>");
   pdf.Add("<</Type/Pages/Kids[3 0 R]/Count 1>>");
   pdf.Add("<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]>>");
-  pdf.Add("<</First 5 0 R/Last 6 0 R/Count 2>>");
+  pdf.Add("<</First 5 0 R/Last 7 0 R/Count 3>>");
   pdf.Add("<</Title(Number)/Dest[0/Fit]/Parent 4 0 R/Next 6 0 R>>");
-  pdf.Add("<</Title(Words only)/Parent 4 0 R/Prev 5 0 R>>");
+  pdf.Add("<</Title(Words only)/Parent 4 0 R/Prev 5 0 R/Next 7 0 R>>");
+  pdf.Add("<</Title(Lost)/Dest(no such name)/Parent 4 0 R/Prev 6 0 R>>");
   const TempFolder folder;
   std::unique_ptr<DKDoc> source;
   ASSERT_EQ(dkDocOpen(folder.write("in.pdf", pdf.File()), {}, source), 0);
   const std::unique_ptr<DKDoc> doc = dkDocCreate(100, 100);
   ASSERT_EQ(dkDocInsertPages(doc.get(), 1, source.get(), 0, 0), 0);
-  EXPECT_EQ(shape(doc.get()), "Bookmarks from in.pdf(Number Words only)");
+  EXPECT_EQ(shape(doc.get()), "Bookmarks from in.pdf(Number Words only Lost)");
   EXPECT_EQ(dkBookmarkGetLink(doc.get(), find(doc.get(), u"Number")).dest.page, 1);
   EXPECT_EQ(dkBookmarkGetLink(doc.get(), find(doc.get(), u"Bookmarks from in.pdf")).dest.page, 1);
 }

@@ -193,6 +193,27 @@ TEST(Typing, GapsInPlaceOfBlanksKeepTheirWidth) {
   EXPECT_NEAR(story.lines[0].width, width + 2.78 + 5.56, 0.05);
 }
 
+// Behind most letters it is taken back, so only the first two stand close.
+TEST(Typing, KerningThatAFileHasAsSpacingIsNotTyped) {
+  for (const bool taken : {true, false}) {
+    EditedPage page(PdfBuilder::Page(taken ? "BT /F 10 Tf -1 Tc 20 80 Td [(Vi)-100(n)-100(n)-100(e)] TJ ET"
+                                           : "BT /F 10 Tf -1 Tc 20 80 Td [(Vinne)] TJ ET",
+                                     kHelvetica));
+    auto* text = static_cast<DKText*>(page.At(0));
+    DKTLSourceGalley source;
+    source.galley.page = page.page();
+    source.galley.box = {90, 20, 0, 180};
+    source.lines = {{{{text, 0, 5, false}}, DKTLLineEnd::Para}};
+    source.paras.resize(1);
+    DKTLStory story;
+    ASSERT_EQ(dkTLCreateFromTexts({&source, 1}, story), 0);
+    const double width = story.lines[0].width;
+    DKTLSelection at{&story, 5, 5, false};
+    ASSERT_EQ(dkTLInsertText(at, u"nene"), 0);
+    EXPECT_NEAR(story.lines[0].width, width + 4 * (taken ? 5.56 : 4.56), 0.05) << taken;
+  }
+}
+
 TEST(Typing, ALigatureComesApartWhereSomebodyTypesWithinIt) {
   FlowingPage page({"A \256nal word\n"});
   DKTLStory& story = page.story;

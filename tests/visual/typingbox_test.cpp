@@ -6,7 +6,7 @@
 namespace {
 
 constexpr char kForm[] =
-    "10 70 60 14 re S 30 70 m 30 84 l S 100 70 80 0.5 re f 100 40 9 9 re S 100 10 6 3 re S "
+    "185 90 7 7 re S 10 70 60 14 re S 30 70 m 30 84 l S 100 70 80 0.5 re f 100 40 9 9 re S 100 10 6 3 re S "
     "BT /F 8 Tf 10 40 Td (Name: __________) Tj 0 -30 Td (Words) Tj ET 8 8 40 12 re S "
     // Cells with a label above, and before the place to write; a box of two lines of text.
     "60 10 36 24 re S BT /F 5 Tf 61 28 Td (Town) Tj ET 110 26 80 12 re S BT /F 8 Tf 112 29 Td (Name:) Tj ET "
@@ -30,6 +30,7 @@ TEST(TypingBox, IsTheSmallestOneAtAPoint) {
                  {"the cell beside it", {20, 75}, {83, 11, 71, 29}, false, false},
                  {"a rule", {120, 74}, {83, 101, 71, 179}, true, false},
                  {"a small square", {104, 44}, {49, 100, 40, 109}, false, true},
+                 {"a smaller one, as tax forms have them", {188, 93}, {97, 185, 90, 192}, false, true},
                  {"a picture of a small square", {86, 90}, {96, 80, 84, 92}, false, true},
                  {"underscores", {60, 42}, {0, 38.8, 0, 86.8}, true, false},
                  {"below a label", {80, 15}, {0, 61, 11, 95}, false, false},

@@ -264,6 +264,27 @@ TEST_F(Comments, ACopyLiesBesideTheOther) {
   EXPECT_EQ(kinds(), "Square Square ");
 }
 
+TEST_F(Comments, WhatIsDraggedWithCtrlIsACopyWithALookOfItsOwn) {
+  openPage("<</Type/Annot/Subtype/Square/C[1 0 0]/BS<</W 2>>/Rect[40 30 100 70]/Contents(Old)/AP<</N 4 0 R>>>>");
+  ASSERT_TRUE(run(Cmd::HandTool));
+  QWidget* window = view().viewport();
+  QTest::mousePress(window, Qt::LeftButton, {}, at(40, 50));
+  QTest::mouseMove(window, at(60, 50));
+  QTest::mouseRelease(window, Qt::LeftButton, Qt::ControlModifier, at(60, 50));
+  ASSERT_EQ(kinds(), "Square Square ");
+  Rect first, second;
+  ASSERT_TRUE(dkAnnotGetRect(comments()[0], first) && dkAnnotGetRect(comments()[1], second));
+  EXPECT_NEAR(first.left, 40, 0.1);
+  EXPECT_NEAR(second.left, 60, 0.6);
+  EXPECT_EQ(dkAnnotGetContents(comments()[1]), u"Old");
+  const auto lookOf = [&](std::size_t number) {
+    return dkDictGet(dkDictGetDict(comments().at(number), DKN.AP), DKN.N).asStream();
+  };
+  EXPECT_NE(lookOf(0), lookOf(1));
+  ASSERT_TRUE(run(Cmd::Undo));
+  EXPECT_EQ(kinds(), "Square ");
+}
+
 TEST_F(Comments, PagesAreDraggedOverHighlights) {
   openPage("<</Type/Annot/Subtype/Highlight/C[1 1 0]/Rect[20 20 180 80]/QuadPoints[20 80 180 80 20 20 180 20]>>");
   ASSERT_TRUE(run(Cmd::HandTool));

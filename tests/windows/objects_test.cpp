@@ -550,6 +550,45 @@ TEST_F(Objects, ColoursThatWereNotChosenAnewStay) {
   EXPECT_FALSE(object->fill);
 }
 
+TEST_F(Objects, LinesUnderWordsAreColouredWithThem) {
+  const PdfBuilder pdf = PdfBuilder::Page(
+      "BT /F 10 Tf 10 70 Td (One two three) Tj ET 0.5 w 10 68.8 m 27 68.8 l S 1 0 0 RG 31 68.8 m 47 68.8 l S",
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("underlined.pdf", pdf.File()))));
+  view().SetToolMode(CTalvekSevoView::ObjectTool);
+  ASSERT_TRUE(run(Cmd::SelectAll));
+  answering({[](QDialog& dialog) {
+              auto* tabs = dialog.findChild<QTabBar*>("model");
+              tabs->setCurrentIndex(2);
+              auto* blue = dialog.findChild<QDoubleSpinBox*>("number3");
+              blue->setValue(200);
+              dialog.accept();
+            }},
+            [&] { EXPECT_TRUE(run(Cmd::ColourOfObjects)); });
+  std::vector<DKRGB> lines;
+  const DKGroup* root = dkPageGetContent(view().GetCurrentDKPage())->root;
+  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root))
+    if (each->kind == DKVisualKind::Path) lines.push_back(each->gstate->stroke.rgb());
+  ASSERT_EQ(lines.size(), 2);
+  EXPECT_GT(lines[0].b, 0.5F);
+  EXPECT_EQ(lines[1].b, 0) << "this one had a colour of its own";
+}
+
+TEST_F(Objects, TheColourDialogIsOnlyAsHighAsItsPage) {
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("blank.pdf", 1))));
+  std::vector<int> heights;
+  for (int i = 0; i < 2; ++i) {
+    answering({[&](QDialog& dialog) {
+                heights.push_back(dialog.height());
+                dialog.findChild<QTabBar*>("model")->setCurrentIndex(4);  // the swatches
+                dialog.reject();
+              }},
+              [&] { EXPECT_TRUE(run(Cmd::ColourOfObjects)); });
+  }
+  ASSERT_EQ(heights.size(), 2);
+  EXPECT_EQ(heights[1], heights[0]);
+}
+
 TEST_F(Objects, SwatchesAreTakenWithTheirInkAndMixedColoursKeepTheSpace) {
   const std::string inks =
       "/ColorSpace<</S[/Separation/Gold/DeviceRGB<</FunctionType 2/Domain[0 1]/N 1/C0[1 1 1]/C1[1 .8 0]>>]>>";

@@ -22,6 +22,7 @@
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "platform/dialog.h"
+#include "platform/profile.h"
 #include "sevo/document/restrictions.h"
 #include "sevo/shell/commandline.h"
 #include "sevo/shell/gating.h"
@@ -185,6 +186,23 @@ TEST_F(Shell, BarsAndTheirDialogOfferWhatPeopleCanDo) {
     dialog.reject();
   };
   answering({look}, [&] { EXPECT_TRUE(run(Cmd::Customise)); });
+}
+
+TEST_F(Shell, FurtherWindowsLackThePanesThatADocumentAskedFor) {
+  PdfBuilder pdf = PdfBuilder::Page("");
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/PageMode/UseOutlines/Outlines 5 0 R>>");
+  pdf.Add("<</First 6 0 R/Last 6 0 R/Count 1>>");
+  pdf.Add("<</Title(Begin)/Parent 5 0 R/Dest[3 0 R/Fit]>>");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("asking.pdf", pdf.File()))));
+  ASSERT_TRUE(QTest::qWaitFor([&] { return frame().GetPane(Cmd::Bookmarks)->isVisible(); }));
+  QTest::qWait(50);
+  std::map<QString, QVariant> settings;  // as they are while this window stays open
+  for (const QString& key : profile().allKeys()) settings[key] = profile().value(key);
+  stop();
+  for (const auto& [key, value] : settings) profile().setValue(key, value);
+  start({});
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("plain.pdf", 1))));
+  EXPECT_FALSE(frame().GetPane(Cmd::Bookmarks)->isVisible());
 }
 
 TEST_F(Shell, AWorkModeGreysWhatItDoesNotAllow) {

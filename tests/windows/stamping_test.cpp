@@ -83,11 +83,16 @@ TEST_F(Stamping, HeadersAreDeletedAcrossPages) {
 TEST_F(Stamping, TheOpenDocumentGetsPageNumbers) {
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("plain.pdf", 3))));
   const auto write = [](QDialog& dialog) {
-    dialog.findChild<QLineEdit*>("text4")->setText("Page [PAGENUM]");
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&dialog));
+    auto* text = dialog.findChild<QLineEdit*>("text4");
+    text->setFocus();
+    QTest::keyClicks(text, "Page ");
+    QTest::mouseClick(dialog.findChild<QAbstractButton*>("pageNumber"), Qt::LeftButton);
+    QTest::keyClicks(text, " of 3");
     dialog.accept();
   };
   answering({fill({}), write}, [&] { EXPECT_TRUE(run(Cmd::PageAndBatesNumbersHeadersFooters)); });
-  EXPECT_EQ(istrtoUTF8(vnkPageGetText(dkDocGetPage(document().GetDKDoc(), 2)).text), "Page 3");
+  EXPECT_EQ(istrtoUTF8(vnkPageGetText(dkDocGetPage(document().GetDKDoc(), 2)).text), "Page 3 of 3");
   document().Undo();
   EXPECT_EQ(drawnPages(), std::vector<int>());
 }

@@ -7,6 +7,7 @@
 #include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dktlstyle.h"
 #include "editor/text/texttool.h"
+#include "sevo/shell/noticebar.h"
 #include "sevo/view/selectrect.h"
 #include "tests/windows/typingwindow.h"
 
@@ -134,6 +135,20 @@ TEST_F(TextFramesTest, TextFlowsOnIntoTheBoxThatIsClickedNext) {
   EXPECT_EQ(text(), "One two three four five six seven eight nine ten eleven.\nBeside");
   ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_EQ(text(), "One two three four five six seven eight nine ten eleven./Beside");
+}
+
+TEST_F(TextFramesTest, WhyBoxesStayApartIsToldUntilTheNextEdit) {
+  open(kTwoBoxes);
+  ASSERT_TRUE(run(Cmd::LinkText));
+  click("two");
+  click("Beside", 2);
+  ASSERT_TRUE(run(Cmd::TextEditTool));
+  click("two");
+  ASSERT_TRUE(run(Cmd::MergeVertically));
+  QTest::qWait(10);
+  EXPECT_FALSE(frame().GetNotices().isHidden());
+  type("X");
+  EXPECT_TRUE(frame().GetNotices().isHidden());
 }
 
 TEST_F(TextFramesTest, TextWithoutRoomGoesOnInABoxThatIsDrawn) {

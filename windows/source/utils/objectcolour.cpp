@@ -115,6 +115,12 @@ void ObjectColourDialog::ShowSpaces(const DKColourSpace* fill, const DKColourSpa
   item("spaces")->setVisible(!spaces.isEmpty());
 }
 
+// It was kept as high as the swatches, when they were seen last.
+void ObjectColourDialog::showEvent(QShowEvent* event) {
+  CDialog::showEvent(event);
+  showTab();
+}
+
 ColourPairCtrl::Part ObjectColourDialog::GetPart() const {
   return Item<ColourPairCtrl>("pair")->part();
 }

@@ -52,6 +52,7 @@ class ObjectColourDialog : public CDialog {
 
  protected:
   void OnOK() override;
+  void showEvent(QShowEvent* event) override;
 
  private:
   ColourValue& current();

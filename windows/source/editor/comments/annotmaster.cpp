@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "dkd/form/dkannot.h"
+#include "dkd/form/dkannotcopy.h"
 #include "dkd/form/dkannotstyle.h"
 #include "dkd/object/dknames.h"
 #include "dkd/security/dksecurity.h"
@@ -175,6 +176,18 @@ Comment CAnnotMaster::Add(const char* name, int index, DKNewComment comment) {
   Select(added);
   if (name) last_ = stepNow(name, added);
   return added;
+}
+
+void CAnnotMaster::Duplicate(const Comment& comment, Point way) {
+  Comment copy{comment.page};
+  DocChange what = changeOf(copy);
+  const auto add = [&] {
+    const int error = dkAnnotItemDuplicate(pageOf(comment), comment.annot, way, copy.annot);
+    what.area = changeOf(copy).area;
+    return error;
+  };
+  if (frame_.GetActiveDocument().Edit("Copy Comment", DK_PERM_ANNOTATE, what, add, "The comment could not be copied."))
+    Select(copy);
 }
 
 bool CAnnotMaster::Delete(const std::vector<Comment>& comments) {

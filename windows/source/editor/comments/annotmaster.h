@@ -54,6 +54,8 @@ class CAnnotMaster : public QObject {
   bool IsLastEdit(const char* name, const Comment& comment) const;
   /// The new comment gets the user's name, the page's colours and what else new ones of its kind have.
   Comment Add(const char* name, int page, DKNewComment comment);
+  /// Copies a comment by a way in page space, and selects the copy.
+  void Duplicate(const Comment& comment, Point way);
   bool Delete(const std::vector<Comment>& comments);
   void Nudge(double x, double y);  ///< the selected one, in points of the page as it is shown
   /// Asks for the properties of a comment, or only for its colour, and changes it.

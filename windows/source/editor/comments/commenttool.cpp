@@ -146,7 +146,7 @@ bool CommentTool::OnMouse(QMouseEvent& event) {
   if (!dragging_) return false;
   if (event.type() == QEvent::MouseMove) drag(client);
   if (event.type() == QEvent::MouseButtonRelease && left) {
-    drop();
+    drop(event.modifiers() & Qt::ControlModifier);
     const bool types = IsTextBox(master_.GetSelected()) && frame_.GetSevoView().GetToolMode() == TextBox;
     if ((std::exchange(twice_, false) || types) && !moved_) Q_EMIT master_.OpenNote(master_.GetSelected());
   }
@@ -204,7 +204,7 @@ void CommentTool::drag(QPoint client) {
   view.viewport()->update();
 }
 
-void CommentTool::drop() {
+void CommentTool::drop(bool copies) {
   dragging_ = false;
   look_ = {};
   DKMatrix toPage;
@@ -213,6 +213,7 @@ void CommentTool::drop() {
   if (!moved_ || !page || !calcInverseMatrix(toPage, dkPageGetMatrix(page))) return;
   if (!CSevoSelectRect::IsHandle(grip_)) {
     const Point way = dkVectorTransform({drag_.e, drag_.f}, toPage);
+    if (copies) return master_.Duplicate(comment, way);
     master_.Edit("Move Comment", comment, [&](DKPage* on) { return dkAnnotItemMove(on, comment.annot, way.x, way.y); });
   } else {
     const Rect to = dkRectTransform(dkRectTransform(rectFromQuad(dragged_.quad()), drag_), toPage);
@@ -221,8 +222,9 @@ void CommentTool::drop() {
   frame_.GetSevoView().viewport()->update();
 }
 
-QCursor CommentTool::GetCursor(QPoint client, Qt::KeyboardModifiers) const {
+QCursor CommentTool::GetCursor(QPoint client, Qt::KeyboardModifiers keys) const {
   const CTalvekSevoView& view = frame_.GetSevoView();
+  if (dragging_ && keys & Qt::ControlModifier && !CSevoSelectRect::IsHandle(grip_)) return Qt::DragCopyCursor;
   if (dragging_) return dragged_.GetCursor(grip_);
   const CSevoSelectRect frame = frameOf(master_.GetSelected());
   const CSevoSelectRect::Grip grip = frame.HitTest(view, client);

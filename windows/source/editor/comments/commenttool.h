@@ -1,5 +1,5 @@
 // The commenting tools put new comments on pages. All of them, and the hand, also take hold of those that are there: a
-// click selects, dragging moves or resizes, the keys move and delete.
+// click selects, dragging moves, with Ctrl copies, or resizes, the keys move and delete.
 #pragma once
 
 #include <QImage>
@@ -35,7 +35,7 @@ class CommentTool : public ViewTool, public CCmdTarget {
   Comment findAt(QPoint client) const;
   bool press(QMouseEvent& event);
   void drag(QPoint client);
-  void drop();
+  void drop(bool copies);
   void create();
   void placeNote(DKNewComment& note, QPointF at, const QRectF& drawn, const DKPage* page) const;
   static void placeTextBox(DKNewComment& box, QPointF at, const QRectF& drawn, const DKMatrix& toPage);

@@ -168,9 +168,11 @@ void CDifferenceView::Fill(const VNKComparison& comparison, DKDoc* other, DKDoc*
     if (!page || page->data(0, kPage).toInt() != number) {
       page = makeItem(nullptr, -1, -1, number);
       const QString name = translated("Page") + ' ' + GetPageName(open, number) + QStringLiteral(": ");
-      page->setText(0, row.kind == VNKDifference::Appearance ? name + QString::number(row.percent, 'f', 2) +
-                                                                   QStringLiteral("% ") + translated("different")
-                                                             : name + translated("Text difference"));
+      constexpr double kLeastPercent = 0.01;  // 0.00 would say that there is none
+      page->setText(0, row.kind == VNKDifference::Appearance
+                           ? name + QString::number(std::max(row.percent, kLeastPercent), 'f', 2) +
+                                 QStringLiteral("% ") + translated("different")
+                           : name + translated("Text difference"));
       list_->addTopLevelItem(page);
       page->setExpanded(true);
     }

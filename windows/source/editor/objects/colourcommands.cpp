@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "commandnames.h"
+#include "corvan2/flow/letterlines.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkcolourarray.h"
@@ -130,7 +131,14 @@ void ColourCommands::OnColour() {
   if (!any) return;
   if (fill.value.state() == State::NoValue && stroke.value.state() == State::NoValue && !dialog.GetWidth()) return;
   std::vector<DKVisual*> coloured;
+  const std::vector<const DKVisual*> letterLines = vnkPageFindLetterLines(tool_.page(), tool_.selected());
   const bool done = tool_.Edit("Colour", [&](DKPage* page, DKVisual* each) {
+    if (fill.value.HasColour() && std::ranges::find(letterLines, each) != letterLines.end()) {
+      const bool filled = static_cast<const DKPathObject*>(each)->fill;
+      (filled ? dkVisSetFillColour : dkVisSetStrokeColour)(page, each, fill.Get(page), fill.converts());
+      coloured.push_back(each);
+      return 0;
+    }
     if (fill.value.HasColour()) {
       each = dkVisReplaceGradients(page, each);
       dkVisSetFillColour(page, each, fill.Get(page), fill.converts());

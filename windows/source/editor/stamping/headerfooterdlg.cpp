@@ -1,6 +1,7 @@
 #include "editor/stamping/headerfooterdlg.h"
 
 #include <QApplication>
+#include <QKeyEvent>
 #include <QLineEdit>
 #include <QPushButton>
 #include <algorithm>
@@ -43,6 +44,7 @@ HeaderFooterDlg::HeaderFooterDlg(QWidget* parent)
     auto* edit = Item<QLineEdit>(kPlaces[i].control);
     Bind(kPlaces[i].control, texts_[i], kPlaces[i].control);
     edit->setAlignment(kPlaces[i].align);
+    edit->installEventFilter(this);
     connect(edit, &QLineEdit::selectionChanged, this, [this] { update(); });
     connect(edit, &QLineEdit::cursorPositionChanged, this, [this] { update(); });
     connect(edit, &QLineEdit::textChanged, this, [this] { update(); });
@@ -100,6 +102,18 @@ void HeaderFooterDlg::insertField(Field field) {
   active_->setFocus();
   active_->setSelection(static_cast<int>(active_->text().indexOf(kFields[field])),
                         static_cast<int>(kFields[field].size()));
+}
+
+// A field is marked for its options. Who writes on wants it to stay: "Page 1 of 3".
+bool HeaderFooterDlg::eventFilter(QObject* watched, QEvent* event) {
+  auto* edit = qobject_cast<QLineEdit*>(watched);
+  if (edit && event->type() == QEvent::KeyPress) {
+    active_ = edit;
+    const QString typed = static_cast<QKeyEvent*>(event)->text();
+    const bool writes = !typed.isEmpty() && typed.front().isPrint();
+    if (writes && std::ranges::count(kFields, edit->selectedText()) > 0) edit->setCursorPosition(edit->selectionEnd());
+  }
+  return CDialog::eventFilter(watched, event);
 }
 
 void HeaderFooterDlg::showOptions() {

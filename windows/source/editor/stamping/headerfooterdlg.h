@@ -15,6 +15,7 @@ class HeaderFooterDlg : public CDialog {
 
  protected:
   void OnOK() override;
+  bool eventFilter(QObject* watched, QEvent* event) override;
 
  private:
   /// What the caret is in, or the only kind of field that is marked.

@@ -5,6 +5,8 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dkreflow.h"
 #include "sevo/document/docedit.h"
+#include "sevo/shell/mainframe.h"
+#include "utils/appservices.h"
 
 bool HasNoRoom(const DKTLStory& story) {
   return std::ranges::any_of(story.galleys, &DKTLGalley::overset);
@@ -22,4 +24,14 @@ void NoteDamage(const std::vector<DKTLDamage>& damages, DocChange& what) {
     what.last = std::max(what.last, page);
     if (damage.annots) what.what |= DocChange::Annots;
   }
+}
+
+// The edit may still run, and tells everybody when it is done.
+void ShowNoticeOfEdit(const QString& text) {
+  const auto hideLater = [number = ShowNotice(text)] {
+    QObject::connect(
+        &GetMainFrame()->GetActiveDocument(), &CTalvekSevoDoc::Edited, GetMainFrame(), [number] { HideNotice(number); },
+        Qt::SingleShotConnection);
+  };
+  QMetaObject::invokeMethod(GetMainFrame(), hideLater, Qt::QueuedConnection);
 }

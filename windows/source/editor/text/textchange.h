@@ -1,6 +1,7 @@
-// What an edit of a story has changed on its pages, for the document to tell everybody.
+// What an edit of a story has changed on its pages, for the document to tell everybody, and what it could not do.
 #pragma once
 
+#include <QString>
 #include <vector>
 
 #include "dkd/layout/dktlstory.h"
@@ -14,3 +15,6 @@ int FindPageWithoutRoom(const DKTLStory& story);
 
 /// Widens a change to all pages that have to be drawn anew.
 void NoteDamage(const std::vector<DKTLDamage>& damages, DocChange& what);
+
+/// A notice about what an edit could not do. It goes with the next edit.
+void ShowNoticeOfEdit(const QString& text);

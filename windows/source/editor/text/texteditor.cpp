@@ -17,6 +17,7 @@
 #include "corvan2/flow/textboxes.h"
 #include "dkd/document/dklayoutinfo.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/edit/dkclauses.h"
 #include "dkd/edit/dkfields.h"
 #include "dkd/edit/dklabels.h"
 #include "dkd/edit/dkparaformat.h"
@@ -487,12 +488,12 @@ bool isEditKey(int key) {
 }  // namespace
 
 // Without a message box, which would stop who types.
-void TextEditor::tellWhyNot() {
+static void tellWhyNot() {
   const int error = vnkErrorCode();
   vnkErrorClear();
-  refusal_ = ShowNotice(error == VNK_NOT_AVAILABLE ? translated("No font has the character that was typed.")
-                        : error == VNK_PERMISSION  ? translated("This text is locked.")
-                                                   : translated("The text could not be changed."));
+  ShowNoticeOfEdit(error == VNK_NOT_AVAILABLE ? translated("No font has the character that was typed.")
+                   : error == VNK_PERMISSION  ? translated("This text is locked.")
+                                              : translated("The text could not be changed."));
 }
 
 // Some mean something else for objects. Only the sign counts: whether it needs Shift or AltGr depends on the keyboard.
@@ -584,7 +585,7 @@ void TextEditor::Type(const QString& text) {
       const std::uint32_t end = at.end() - 1;
       at = {at.story, at.begin(), end};
     }
-    return typeWithFormat(at, typed);
+    return typed == u"\n" && dkTLIsAtClauseEnd(at) ? dkTLEndClause(at) : typeWithFormat(at, typed);
   });
 }
 
@@ -759,7 +760,6 @@ bool TextEditor::change(const char* name, const std::function<int(DKTLSelection&
   changing_ = false;
   if (!allowed) return refused_ = true, false;
   if (error) return tellWhyNot(), false;
-  HideNotice(std::exchange(refusal_, 0));
   if (!joins && !dkDocGetOCRCorrectionMode(GetActiveDKDoc()) && isUnseen(story, after.begin() ? after.begin() - 1 : 0))
     SetStatusText(translated("This text is invisible: the page shows a picture of it, which stays as it is."));
   if (dkTLStoryIsFitted(story) && !vnkStoryIsFittedToForm(story)) {

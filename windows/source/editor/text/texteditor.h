@@ -153,7 +153,6 @@ class TextEditor : public QObject, public CCmdTarget {
   bool typeFirst(const istr& text);
   int typeWithFormat(DKTLSelection& at, const istr& text);
   bool change(const char* name, const std::function<int(DKTLSelection&)>& edit);
-  void tellWhyNot();
   void remove(bool before, bool word);
   void prepare();
   void fitLater();
@@ -196,7 +195,6 @@ class TextEditor : public QObject, public CCmdTarget {
   bool changing_ = false;         ///< the document, right now
   bool refused_ = false;          ///< the user knows why nothing can be typed here
   QElapsedTimer typed_;
-  int refusal_ = 0;                     ///< the notice that an edit could not be done; it goes with the next one
   std::optional<DKTLFormat> next_;      ///< see SetNextFormat
   std::uint32_t nextAt_ = 0;            ///< the place that it was set for
   std::optional<DKTLAlign> nextAlign_;  ///< of text that begins in a table

@@ -13,6 +13,7 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dkgalley.h"
 #include "dkd/security/dksecurity.h"
+#include "editor/text/textchange.h"
 #include "editor/text/texteditor.h"
 #include "global/vnkerror.h"
 #include "platform/resource.h"
@@ -147,7 +148,7 @@ int MergeTextBoxes(DKTLStory& story) {
   const bool none = error == VNK_NOT_IN_SCOPE;
   if (none) vnkErrorClear();
   if (none || (!error && apart))
-    ShowNotice(translated("Text boxes that don't lie below each other stay apart: %1").arg(apart));
+    ShowNoticeOfEdit(translated("Text boxes that don't lie below each other stay apart: %1").arg(apart));
   return none ? 0 : error;
 }
 

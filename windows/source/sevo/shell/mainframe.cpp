@@ -680,7 +680,10 @@ void CMainFrame::OnIdle() {
   document_.CheckAutoSave(rest_.hasExpired(kRest));
   status_->Refresh();
   status_->ShowPageNumber(!IsStatusBesideBars());  // it stands on the bar
-  if (IsDocumentOpen()) SaveBarState(kLayout);     // further windows begin with the same bars
+  // Further windows begin with the same bars, but not with panes that only the document of this one has asked for.
+  const bool asked =
+      std::ranges::any_of(panes_, [](const auto& each) { return each.second->property(kAsked).toBool(); });
+  if (IsDocumentOpen() && !asked) SaveBarState(kLayout);
   Q_EMIT Idle();
   edition_->Report();
 }

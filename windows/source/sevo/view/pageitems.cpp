@@ -13,7 +13,7 @@ QString MakeTip(QString text, const char* wrapping) {
   if (text.size() > kLongest) text = text.first(kLongest) + QChar(0x2026);
   text.replace(QStringLiteral("\r\n"), QStringLiteral("\n"));
   text = text.toHtmlEscaped().replace(u'\r', QStringLiteral("<br>")).replace(u'\n', QStringLiteral("<br>"));
-  return QStringLiteral("<p style='white-space:%1'>%2</p>").arg(wrapping, text);
+  return QStringLiteral("<p style='white-space:%1; margin-top:0; margin-bottom:0'>%2</p>").arg(wrapping, text);
 }
 
 QRectF GetShownRect(const DKPage* page, const DKDict* annot) {

@@ -1,16 +1,19 @@
-// Small pages of one or two columns, and hands that type into them.
+// Pages of text for tests that type in them.
 #pragma once
 
-#include <algorithm>
-#include <cmath>
-#include <string>
-#include <vector>
-
-#include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/columnflow.h"
+
+#include "corvan2/doc/vnkreplace.h"
+#include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/flownotes.h"
 #include "corvan2/flow/stories.h"
+#include "corvan2/page/vnkpage.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/edit/dktledit.h"
+#include "dkd/form/dkannotlist.h"
+#include "dkd/layout/dkrunaround.h"
+#include "dkd/layout/dktlplace.h"
+#include "dkd/visual/dkpagecontent.h"
 #include "tests/visual/editedpage.h"
 
 inline constexpr char kFonts[] = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
@@ -22,6 +25,21 @@ inline std::string column(int left, int top, int first, int count) {
   for (int i = first; i < first + count; ++i)
     content += "(" + std::to_string(100 + i) + (i % 3 == 2 ? " ends it" : " goes on with words to its en") +
                static_cast<char>('a' + i % 26) + (i % 3 == 2 ? ".) Tj T* " : ") Tj T* ");
+  return content;
+}
+
+// At the foot of the page: "Row1" and "1.50", and so on.
+inline std::string ruledTable(int rows) {
+  constexpr int kFoot = 14, kRow = 8;
+  const int top = kFoot + rows * kRow;
+  std::string content = "0.5 w BT /F 5 Tf 8 TL 1 0 0 1 12 " + std::to_string(top - 6) + " Tm ";
+  for (int row = 1; row <= rows; ++row)
+    content += "(Row" + std::to_string(row) + ") Tj 90 0 Td (" + std::to_string(row) + ".50) Tj -90 0 Td T* ";
+  content += "ET ";
+  for (int edge = top; edge >= kFoot; edge -= kRow)
+    content += "10 " + std::to_string(edge) + " m 130 " + std::to_string(edge) + " l S ";
+  for (const char* side : {"10", "100", "130"})
+    content += std::string(side) + " 14 m " + side + " " + std::to_string(top) + " l S ";
   return content;
 }
 

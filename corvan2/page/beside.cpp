@@ -1,0 +1,80 @@
+#include "corvan2/page/beside.h"
+
+#include <algorithm>
+#include <cmath>
+
+VNKBeside::VNKBeside(const VNKPage& page) : page_(page) {
+  for (const VNKGalley& galley : page.galleys) inks_.push_back({galley.box, galley.turn});
+  for (const auto& [turn, obstacles] : page.obstacles)
+    for (const Rect& wall : obstacles.walls) inks_.push_back({wall, turn});
+  // A coloured box ends farther out than the text on it.
+  for (const VNKGalley& galley : page.galleys)
+    for (const Rect& ground : page.obstacles.at(galley.turn).pictures)
+      if (rectInside(galley.box, ground)) inks_.push_back({ground, galley.turn});
+  for (std::uint16_t turn = 0; turn < page.turns.size(); ++turn) {
+    DKMatrix upright;
+    if (!calcInverseMatrix(upright, page.turns[turn])) continue;
+    for (const Rect& field : page.fields) inks_.push_back({dkRectTransform(field, upright), turn});
+  }
+  std::vector<Rect> boxes;
+  for (const Ink& ink : inks_) boxes.push_back(ink.box);
+  nearby_.emplace(boxes);
+}
+
+// Lines below each other may touch.
+bool VNKBeside::isBeside(const VNKGalley& galley, const Ink& ink) {
+  constexpr double kTouch = 0.25;  // of the lower one's height
+  const Rect& own = galley.box;
+  const double both = std::min(ink.box.top, own.top) - std::max(ink.box.bottom, own.bottom);
+  return ink.turn == galley.turn && both > kTouch * std::min(ink.box.height(), own.height());
+}
+
+double VNKBeside::FindRight(const VNKGalley& galley) const {
+  double nearest = 1e9;
+  ForEach(galley, [&](std::uint32_t i) {
+    const Rect& other = inks_[i].box;
+    if (other.left > galley.box.right) nearest = std::min(nearest, other.left);
+  });
+  return std::max(nearest - halfSize(galley), galley.box.right);
+}
+
+double VNKBeside::FindLeft(const VNKGalley& galley) const {
+  double nearest = -1e9;
+  ForEach(galley, [&](std::uint32_t i) {
+    const Rect& other = inks_[i].box;
+    if (other.right < galley.box.left) nearest = std::max(nearest, other.right);
+  });
+  return std::min(nearest + halfSize(galley), galley.box.left);
+}
+
+double VNKBeside::FindPicture(const VNKGalley& galley) const {
+  double nearest = HUGE_VAL;
+  if (const auto obstacles = page_.obstacles.find(galley.turn); obstacles != page_.obstacles.end())
+    for (const Rect& picture : obstacles->second.pictures)
+      if (picture.left > galley.box.right && isBeside(galley, {picture, galley.turn}))
+        nearest = std::min(nearest, picture.left);
+  return nearest == HUGE_VAL ? nearest : std::max(nearest - halfSize(galley), galley.box.right);
+}
+
+double VNKBeside::FindInCell(const VNKGalley& galley) const {
+  double nearest = HUGE_VAL;
+  ForEach(galley, [&](std::uint32_t i) {
+    const bool other = i < page_.galleys.size() && page_.galleys[i].place != galley.place;
+    if (!other && inks_[i].box.left > galley.box.right - 1) nearest = std::min(nearest, inks_[i].box.left - 1);
+  });
+  return nearest;
+}
+
+const Rect* VNKBeside::FindShape(const VNKGalley& galley) const {
+  const auto obstacles = page_.obstacles.find(galley.turn);
+  const Rect* found = nullptr;
+  if (obstacles == page_.obstacles.end()) return found;
+  for (const Rect& shape : obstacles->second.pictures)
+    if (rectInside(galley.box, shape) && (!found || rectArea(shape) < rectArea(*found))) found = &shape;
+  return found;
+}
+
+double VNKBeside::FindInShape(const VNKGalley& galley) const {
+  const Rect* shape = FindShape(galley);
+  return shape ? std::max(galley.box.right, shape->right - 2 * kInShape * halfSize(galley)) : HUGE_VAL;
+}

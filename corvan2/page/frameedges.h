@@ -1,0 +1,58 @@
+// How far the text of a frame may reach: short texts don't show it, but lines, cells, margins and what stands beside
+// them do.
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "corvan2/page/beside.h"
+#include "corvan2/page/cellrooms.h"
+#include "corvan2/page/linesaround.h"
+#include "corvan2/page/margins.h"
+#include "corvan2/page/tablerows.h"
+
+/// What is known of a page when its paragraphs are looked for.
+struct VNKParaFacts {
+  VNKParaFacts(VNKPage& page, const VNKSurroundings& around);
+
+  VNKPage& page;
+  const VNKSurroundings& around;
+  const VNKLinesAround linesAround;
+  const VNKBeside beside;
+  const VNKCellRooms cells;
+  const VNKTableRows tables;
+  std::vector<VNKMargins> margins;  ///< by turn
+};
+
+class VNKFrameEdges {
+ public:
+  /// In a cell the frame begins where others of its column do.
+  VNKFrameEdges(const VNKParaFacts& facts, VNKGalley& galley);
+
+  /// The place at which lines break.
+  double right() const { return edge_; }
+  /// Once the frame's paragraphs are known: gives it the room that these have, and them their places in it.
+  void GiveRoom();
+
+ private:
+  const VNKLine& line(std::size_t i) const { return facts_.page.lines[galley_.lines[i]]; }
+  void alignInCell();
+  void takeWhiteBehind();
+  double findEdge() const;
+  static std::ptrdiff_t countBeyond(const std::vector<double>& ends, double edge);
+  bool doTwoReach(double edge) const;
+  void keepMiddle();
+  void setIn();
+  void widen();
+  double findSharedHalf() const;
+  bool isInMiddle(const Rect& sheet) const;
+  Rect findSheet() const { return vnkPageGetSheet(facts_.page, galley_.turn); }
+  std::vector<VNKSurroundings::Extent> findLike() const;
+  double raggedEdge(double longest) const;
+
+  const VNKParaFacts& facts_;
+  VNKGalley& galley_;
+  const std::optional<VNKCellRoom> room_;  ///< in a cell
+  double edge_ = 0;
+  double limit_ = HUGE_VAL;  ///< of the zone that somebody drew
+};

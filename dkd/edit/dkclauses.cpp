@@ -1,0 +1,97 @@
+#include "dkd/edit/dkclauses.h"
+
+#include <algorithm>
+#include <charconv>
+#include <optional>
+#include <string>
+
+#include "dkd/edit/dktledit.h"
+#include "dkd/layout/dktlplace.h"
+#include "global/ichartype.h"
+
+namespace {
+
+constexpr std::uint16_t kWhite = DKTL_GAP | DKTL_BLANK | DKTL_TAB;
+
+// "12.3" in its parts, and where it stands.
+struct Clause {
+  istr before;    ///< "12."
+  int value = 0;  ///< 3
+  istr after;     ///< a dot, or nothing
+  std::uint32_t first = 0, end = 0, text = 0;
+  istr GetLabel() const { return before + utf8toistr(std::to_string(value)) + after; }
+};
+
+std::optional<Clause> clauseOf(const DKTLStory& story, std::uint32_t para) {
+  constexpr std::size_t kLongest = 12;
+  Clause clause;
+  clause.first = clause.end = dkTLParaStart(story, para);
+  const std::uint32_t end = story.paras[para].end - 1;
+  if (story.paras[para].props.list != DKTLList::None) return {};
+  while (clause.end < end && !(story.chars[clause.end].flags & kWhite)) ++clause.end;
+  if (clause.end == end || !(story.chars[clause.end].flags & (DKTL_TAB | DKTL_GAP))) return {};
+  for (clause.text = clause.end; clause.text < end && story.chars[clause.text].flags & kWhite;) ++clause.text;
+  istr label = dkTLGetStr(story, clause.first, clause.end);
+  const auto isPart = [](ichar c) { return c == u'.' || (c >= u'0' && c <= u'9'); };
+  if (label.empty() || label.size() > kLongest || !std::ranges::all_of(label, isPart)) return {};
+  if (label.back() == u'.') clause.after = u".", label.pop_back();
+  const std::size_t dot = label.rfind(u'.');
+  if (dot == istr::npos || dot == 0) return {};
+  clause.before = label.substr(0, dot + 1);
+  const std::string digits = istrtoUTF8(label.substr(dot + 1));
+  const auto read = std::from_chars(digits.data(), digits.data() + digits.size(), clause.value);
+  return read.ec == std::errc() ? std::optional(clause) : std::nullopt;
+}
+
+bool endsSentence(const DKTLStory& story, std::uint32_t first, std::uint32_t at) {
+  constexpr istrview kEnds = u".;!?", kBehind = u")\"'\u201d\u2019";
+  while (at > first && (story.chars[at - 1].flags & kWhite || kBehind.find(story.chars[at - 1].unit) != istrview::npos))
+    --at;
+  return at > first && kEnds.find(story.chars[at - 1].unit) != istrview::npos;
+}
+
+int setLabel(DKTLSelection& at, const Clause& clause, istrview label) {
+  std::vector<DKTLChar> made;
+  const DKTLChar model = at.story->chars[clause.first];
+  if (const int error = dkTLMakeChars(*at.story, clause.first, model, label, made)) return error;
+  dkTLReplaceChars(at, clause.first, clause.end, made);
+  return 0;
+}
+
+// The clauses behind a paragraph that count on from `number` go up or down by one.
+int countOn(DKTLSelection& at, std::uint32_t para, Clause number, int by) {
+  while (++para < at.story->paras.size()) {
+    std::optional<Clause> clause = clauseOf(*at.story, para);
+    if (!clause || clause->before.size() > number.before.size()) continue;  // it belongs to the clause above it
+    if (clause->GetLabel() != number.GetLabel()) break;
+    ++number.value;
+    clause->value += by;
+    if (const int error = setLabel(at, *clause, clause->GetLabel())) return error;
+  }
+  return 0;
+}
+
+}  // namespace
+
+bool dkTLIsAtClauseEnd(const DKTLSelection& at) {
+  const DKTLStory& story = *at.story;
+  const std::uint32_t para = dkTLParaOf(story, at.last);
+  if (!at.empty() || at.last + 1 != story.paras[para].end) return false;
+  const std::optional<Clause> clause = clauseOf(story, para);
+  return clause && (at.last == clause->text || endsSentence(story, clause->text, at.last));
+}
+
+int dkTLEndClause(DKTLSelection& at) {
+  const std::uint32_t para = dkTLParaOf(*at.story, at.last);
+  std::optional<Clause> clause = clauseOf(*at.story, para);
+  if (!clause) return dkTLInsertText(at, u"\n");
+  ++clause->value;
+  if (at.last > clause->text) {
+    if (const int error = dkTLInsertText(at, u"\n" + clause->GetLabel() + u"\t")) return error;
+    return countOn(at, para + 1, *clause, 1);
+  }
+  DKTLSelection number{at.story, clause->first, clause->text};
+  if (const int error = dkTLSelectionDelete(number)) return error;
+  at = number;
+  return countOn(at, para, *clause, -1);
+}

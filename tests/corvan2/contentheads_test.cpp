@@ -1,0 +1,187 @@
+// Headers and footers, and what seems to be some.
+#include "corvan2/doc/contentheads.h"
+
+#include <gtest/gtest.h>
+
+#include "tests/corvan2/readcontents.h"
+
+// The first pages of a book count by themselves, and some show no number.
+TEST(ContentHeads, PagesKnowTheirNumbers) {
+  const struct {
+    const char *text, *number;
+  } shown[] = {{"A title", ""},        {"Thanks to all", "ii"}, {"What it is for", "iii"}, {"How to read it", "iv"},
+               {"Here it begins", ""}, {"Apples are red", "2"}, {"Pears are not", "3"},    {"Plums end it", "4"}};
+  std::vector<std::string> pages;
+  for (const auto& each : shown)
+    pages.push_back(std::string("BT /F 10 Tf 20 150 Td (") + each.text + ") Tj 125 -135 Td (" + each.number +
+                    ") Tj ET");
+  std::string numbers;
+  const VNKContent content = readPages(pages);
+  for (const VNKPageLook& page : content.pages) numbers += page.numbers + std::to_string(page.number) + ' ';
+  EXPECT_EQ(numbers, "r1 r2 r3 r4 D1 D2 D3 D4 ");
+  ASSERT_EQ(content.footer.size(), 1U);
+  EXPECT_EQ(textOf(content.footer[0]), u"\uFFFC");
+}
+
+// Vouchers end alike, right below what each of them says; nothing of that is a footer.
+TEST(ContentHeads, LastLinesThatComeAgainAreText) {
+  const auto page = [](const std::string& text) {
+    return "BT /F 12 Tf 14 TL 20 120 Td (" + text +
+           ") Tj T* (and it goes on and on) Tj T* (until it ends here.) Tj "
+           "/F 8 Tf 10 TL 0 -12 Td (Thank you for using this one today) Tj T* (and come again soon) Tj ET";
+  };
+  const std::string text = textsOf({page("One for apples"), page("This is for pears"), page("Another for all plums")});
+  EXPECT_NE(text.find("today and come again soon|"), std::string::npos) << text;
+}
+
+TEST(ContentHeads, SlidesKeepTheTitlesThatGoOnOnTheNextOne) {
+  const auto slide = [](const std::string& title, const std::string& text) {
+    return "BT /F 24 Tf 20 160 Td (" + title + ") Tj /F 12 Tf 0 -40 Td (" + text + " is what this one says) Tj ET";
+  };
+  EXPECT_EQ(textsOf({slide("Apples", "Green"), slide("Apples", "Red"), slide("Pears", "Yellow"), slide("Plums", "Blue"),
+                     slide("Nuts", "Brown")}),
+            "Apples|Green is what this one says|page:Apples|Red is what this one says|page:Pears|Yellow is what this "
+            "one says|page:Plums|Blue is what this one says|page:Nuts|Brown is what this one says|");
+}
+
+TEST(ContentHeads, SlidesKeepTitlesThatCount) {
+  std::vector<std::string> slides;
+  for (int i = 0; i < 5; ++i) {
+    const std::string number = std::to_string(i + 1);
+    slides.push_back("BT /F 13 Tf 20 170 Td (Case " + number + ") Tj /F 12 Tf 0 -50 Td (" + std::string(i + 1, 'a') +
+                     " word is what this one says) Tj /F 6 Tf 120 -110 Td (" + number + " / 5) Tj ET");
+  }
+  const std::string text = textsOf(slides);
+  EXPECT_EQ(text.find("head:"), std::string::npos) << text;
+  for (int i = 1; i <= 5; ++i) EXPECT_NE(text.find("Case " + std::to_string(i) + "|"), std::string::npos) << text;
+}
+
+TEST(ContentHeads, SeriesKeepWhatTheirPagesHaveInCommon) {
+  const auto card = [](const std::string& name) {
+    return "BT /F 16 Tf 100 180 Td (Certificate) Tj /F 10 Tf -40 -50 Td (This is to certify that " + name +
+           ") Tj 0 -20 Td (has completed the course.) Tj 0 -90 Td (Head of school) Tj ET";
+  };
+  const std::string text = textsOf({card("Anna"), card("Tom"), card("Maria")});
+  EXPECT_EQ(text.find("head:"), std::string::npos) << text;
+  for (const char* name : {"Anna", "Tom", "Maria"})
+    EXPECT_NE(text.find(std::string("certify that ") + name), std::string::npos) << text;
+  std::size_t found = 0;
+  for (std::size_t at = 0; (at = text.find("Certificate|", at)) != std::string::npos; ++at) ++found;
+  EXPECT_EQ(found, 3U) << text;
+  EXPECT_NE(text.find("page:Certificate"), std::string::npos) << "each begins a page: " << text;
+}
+
+TEST(ContentHeads, WhatOnlyOneFootSaysIsText) {
+  const auto page = [](const std::string& text, const std::string& foot) {
+    return "BT /F 10 Tf 20 150 Td (" + text + " are what this page is about) Tj 0 -130 Td (" + foot + ") Tj ET";
+  };
+  const VNKContent content = readPages({page("Apples", "Submitted in June"), page("Pears", "2"), page("Plums", "3"),
+                                        page("Nuts", "4"), page("Figs", "5")});
+  istr text;
+  for (const DItem& item : content.items) text += textOf(item) + u'|';
+  EXPECT_NE(text.find(u"about|Submitted in June|Pears"), istr::npos) << istrtoUTF8(text);
+  ASSERT_EQ(content.footer.size(), 1U);
+  EXPECT_EQ(textOf(content.footer[0]), u"\uFFFC");
+}
+
+TEST(ContentHeads, ALetterOfOnePageHasItsFoot) {
+  const std::string letter = "BT /F 10 Tf 20 180 Td (Dear Anna,) Tj 0 -15 Td (thank you for your letter.) Tj ET ";
+  const VNKContent content = readPages({letter + "BT /F 6 Tf 60 10 Td (14 Harbour Road, Bristol) Tj ET"});
+  ASSERT_EQ(content.footer.size(), 1U);
+  EXPECT_EQ(textOf(content.footer[0]), u"14 Harbour Road, Bristol");
+  EXPECT_GT(content.pages[0].bottom, 15) << "the text ends above it";
+  EXPECT_TRUE(readPages({letter + "BT /F 10 Tf 20 140 Td (Yours, Tom) Tj ET"}).footer.empty());
+}
+
+TEST(ContentHeads, LinesOfProofsAreCountedAndWatermarksAreSaidOnce) {
+  const auto page = [](int first) {
+    std::string text = "BT /F 40 Tf 0.7 0.7 -0.7 0.7 30 20 Tm (Draft) Tj ET BT /F 8 Tf 8 TL 40 180 Td ", numbers;
+    for (int i = 0; i < 14; ++i) {
+      text += "(Nobody reads line " + std::string(static_cast<std::size_t>(i + 1), 'x') + " of a draft) Tj T* ";
+      numbers += " BT /F 5 Tf 10 " + std::to_string(180 - 10 * i) + " Td (" + std::to_string(first + i) + ") Tj ET";
+    }
+    return text + "ET" + numbers;
+  };
+  const VNKContent content = readPages({page(1), page(15)});
+  EXPECT_TRUE(content.countsLines);
+  istr text;
+  for (const DItem& item : content.items) text += textOf(item) + u'|';
+  EXPECT_EQ(text.find_first_of(u"0123456789"), istr::npos) << istrtoUTF8(text);
+  EXPECT_EQ(text.find(u"Draft|"), 0U) << istrtoUTF8(text);
+  EXPECT_EQ(text.rfind(u"Draft"), 0U) << istrtoUTF8(text);
+}
+
+TEST(ContentHeads, LeftAndRightPagesHaveTheirOwn) {
+  std::vector<std::string> pages;
+  const char* texts[] = {"Apples", "Pears", "Plums", "Nuts", "Figs", "Limes"};
+  for (int i = 0; i < 6; ++i) {
+    const std::string number = std::to_string(i + 1);
+    pages.push_back("BT /F 8 Tf 20 185 Td (" +
+                    (i % 2 ? number + ") Tj 200 0 Td (A Book of Fruit" : "How they grow) Tj 250 0 Td (" + number) +
+                    ") Tj ET BT /F 10 Tf 20 150 Td (" + texts[i] + " are what this page is about) Tj ET");
+  }
+  VNKReadOptions options;
+  const VNKContent one = readPages(pages, options);
+  EXPECT_TRUE(one.evenHeader.empty()) << "nobody asked";
+  options.sides = true;
+  const VNKContent content = readPages(pages, options);
+  EXPECT_EQ(istrtoUTF8(vnkItemsGetText(content.header)), "How they grow\t\t\uFFFC");
+  EXPECT_EQ(istrtoUTF8(vnkItemsGetText(content.evenHeader)), "\uFFFC\t\tA Book of Fruit");
+  EXPECT_EQ(content.items.size(), 6U);
+}
+
+// Also on three pages whose heads have nothing in common but their numbers.
+TEST(ContentHeads, NumbersThatCountOnMakeAHead) {
+  const auto page = [](const std::string& head, const std::string& text) {
+    return "BT /F 8 Tf 20 185 Td (" + head + ") Tj ET BT /F 10 Tf 20 150 Td (" + text + " are its subject) Tj ET";
+  };
+  VNKReadOptions options;
+  options.sides = true;
+  const VNKContent content =
+      readPages({page("Fruit, vol. 3) Tj 250 0 Td (1", "Apples"), page("2) Tj 200 0 Td (On growing it", "Pears"),
+                 page("Fruit, vol. 3) Tj 250 0 Td (3", "Plums")},
+                options);
+  EXPECT_EQ(istrtoUTF8(vnkItemsGetText(content.evenHeader)), "\uFFFC\t\tOn growing it");
+  EXPECT_EQ(content.items.size(), 3U);
+}
+
+// A curriculum and the letter that goes with it have the same head, and the pages between them none.
+TEST(ContentHeads, LetterheadsAreText) {
+  const std::string head = "BT /F 14 Tf 20 180 Td (Ada Miller) Tj /F 8 Tf 180 0 Td (ada@example.org) Tj ET ";
+  const auto text = [](const std::string& words) { return "BT /F 10 Tf 20 140 Td (" + words + ") Tj ET"; };
+  EXPECT_EQ(
+      textsOf({head + text("She worked in mills"), text("and went on to a school"), text("where she taught"),
+               head + text("Dear Tom, please read this")}),
+      "Ada Miller|ada@example.org|She worked in mills|page:and went on to a school|page:where she taught|page:Ada "
+      "Miller|ada@example.org|Dear Tom, please read this|");
+}
+
+TEST(ContentHeads, LogosOfAllPagesAreOne) {
+  std::vector<std::string> pages;
+  for (const char* text : {"Apples are red", "Pears are not", "Plums are blue"})
+    pages.push_back("q 40 0 0 20 240 175 cm BI /W 1 /H 1 /CS /G /BPC 8 ID x EI Q BT /F 10 Tf 20 140 Td (" +
+                    std::string(text) + ") Tj ET");
+  const VNKContent content = readPages(pages);
+  EXPECT_EQ(content.items.size(), 3U);
+  ASSERT_EQ(content.header.size(), 1U);
+  EXPECT_TRUE(std::holds_alternative<PictureInfo>(content.header[0].what));
+}
+
+TEST(ContentHeads, TheLastPageIsNumberedAsTheOthersAre) {
+  std::vector<std::string> pages;
+  for (const char* text : {"Apples are red) Tj 120 -130 Td (1 of 2", "Pears are not) Tj 120 -130 Td (2 of 2"})
+    pages.push_back("BT /F 10 Tf 20 150 Td (" + std::string(text) + ") Tj ET");
+  EXPECT_EQ(istrtoUTF8(vnkItemsGetText(readPages(pages).footer)), "\uFFFC of 2");
+}
+
+// Its pages say much the same, but they are no letters to several people.
+TEST(ContentHeads, AnInvoiceOfTwoPagesHasOneFoot) {
+  const auto page = [](const std::string& number, const std::string& goods) {
+    return "BT /F 10 Tf 20 150 Td (Miller and Sons, mills of all kinds) Tj 200 0 Td (Page " + number +
+           " / 2) Tj -200 -40 Td (" + goods + ") Tj /F 6 Tf 0 -80 Td (Please pay within a month, and name the number " +
+           "of the invoice) Tj 0 -8 Td (Bank of Bristol, 123 456 789) Tj ET";
+  };
+  const VNKContent content = readPages({page("1", "Two wheels"), page("2", "A long belt")});
+  EXPECT_EQ(istrtoUTF8(vnkItemsGetText(content.footer)),
+            "Please pay within a month, and name the number of the invoice Bank of Bristol, 123 456 789");
+}

@@ -1,0 +1,145 @@
+// Text that is turned, runs down or begins at the right.
+#include "tests/corvan2/readpages.h"
+
+TEST(Directions, TurnedTextIsUprightInItsFrame) {
+  const EditedPage edited(pageWith("0 1 -1 0 50 10 Tm 6 TL (Up the page and) Tj T* (on.) Tj"));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  ASSERT_EQ(stories.size(), 1u);
+  ASSERT_EQ(stories[0]->lines.size(), 2u);
+  EXPECT_GT(stories[0]->lines[0].y, stories[0]->lines[1].y);
+  const DKTLCaret caret = dkTLGetCaret(*stories[0], {0, false});
+  EXPECT_NEAR(caret.foot.y, 10, 0.01) << "the line begins at the bottom of the page";
+}
+
+constexpr char kVertical[] =
+    "/Font<</F<</Type/Font/Subtype/Type0/BaseFont/Mincho/Encoding/UniJIS-UCS2-V/DescendantFonts[<</Type/Font"
+    "/Subtype/CIDFontType0/BaseFont/Mincho/CIDSystemInfo<</Registry(Adobe)/Ordering(Japan1)/Supplement 2>>>>]>>>>";
+
+TEST(Directions, VersesThatRunDownAreNoCellsOfATable) {
+  std::string content = "BT /F 8 Tf ";
+  int letter = 0x3042;
+  for (const int y : {95, 45})
+    for (int x = 180; x > 100; x -= 12, ++letter) {
+      char code[16];
+      std::snprintf(code, sizeof code, "%04X", letter);
+      content += "1 0 0 1 " + std::to_string(x) + " " + std::to_string(y) + " Tm <" + code + code + code + "> Tj ";
+    }
+  const std::string text = read(EditedPage(PdfBuilder::Page(content + "ET", kVertical)).page());
+  std::size_t last = 0;
+  for (int i = 0x3042; i < letter; ++i) {
+    const std::size_t at = text.find(istrtoUTF8(istr(3, static_cast<ichar>(i))));
+    EXPECT_TRUE(at != std::string::npos && at >= last) << text;
+    last = at;
+  }
+}
+
+TEST(Directions, TextThatRunsDownFlowsToo) {
+  const EditedPage edited(PdfBuilder::Page(
+      "BT /F 10 Tf 1 0 0 1 150 90 Tm <304230443046304830AB> Tj 1 0 0 1 134 90 Tm <304B304D> Tj ET", kVertical));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  ASSERT_EQ(stories.size(), 1);
+  DKTLStory& story = *stories[0];
+  ASSERT_EQ(story.lines.size(), 2);
+  const DKTLCaret before = dkTLGetCaret(story, {1}), behind = dkTLGetCaret(story, {2});
+  EXPECT_NEAR(before.foot.y - behind.foot.y, 10, 0.01) << "the next letter stands below";
+  EXPECT_NEAR(before.head.x - before.foot.x, 10, 0.01) << "the caret lies level";
+  DKTLSelection at{&story, 1, 1};
+  ASSERT_EQ(dkTLInsertText(at, u"\u3044"), 0);
+  ASSERT_EQ(vnkShowStory(story), 0);
+  EXPECT_EQ(dkTLGetStr(story, 0, 4), u"\u3042\u3044\u3044\u3046");
+  EXPECT_NEAR(dkTLGetCaret(story, {2}).foot.y, behind.foot.y, 0.01);
+}
+
+namespace {
+
+// Hebrew letters from "A" on, most of them half as wide as high. Files show them from left to right.
+PdfBuilder hebrewPage(std::string_view content) {
+  std::string font = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Sefer/FirstChar 32/LastChar 90/Widths[";
+  for (char c = 32; c <= 90; ++c) font += c == 'H' ? "600 " : c == 'I' ? "400 " : "500 ";
+  font += "]/Encoding<</Differences[65";
+  for (int i = 57664; i < 57690; ++i) font += "/afii" + std::to_string(i);
+  return PdfBuilder::Page(content, font + "]>>>>>>");
+}
+}  // namespace
+
+TEST(Directions, TextFromTheRightFlowsFromThere) {
+  // Both lines end at 190. The second one has a number.
+  const EditedPage edited(hebrewPage("BT /F 10 Tf 100 80 Td (IH GFED GFED CBA) Tj 45 -12 Td (.BA 12 C) Tj ET"));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  ASSERT_EQ(stories.size(), 1);
+  DKTLStory& story = *stories[0];
+  const auto read = [&] { return istrtoUTF8(dkTLGetStr(story, 0, dkTLStoryEnd(story))); };
+  EXPECT_EQ(
+      read(),
+      "\u05D0\u05D1\u05D2 \u05D3\u05D4\u05D5\u05D6 \u05D3\u05D4\u05D5\u05D6 \u05D7\u05D8 \u05D2 12 \u05D0\u05D1.");
+  const auto caretAt = [&](std::uint32_t at) { return dkTLGetCaret(story, {at}).foot.x; };
+  EXPECT_NEAR(caretAt(0), 180, 0.01) << "the line begins at the right";
+  EXPECT_NEAR(caretAt(1), 175, 0.01);
+  const std::uint32_t one = 19;
+  ASSERT_EQ(dkTLGetStr(story, one, one + 2), u"12");
+  EXPECT_LT(caretAt(one), caretAt(one + 1)) << "numbers run to the right";
+
+  DKTLSelection at{&story, 3, 3};
+  ASSERT_EQ(dkTLInsertText(at, u"\u05D0"), 0);
+  ASSERT_EQ(vnkShowStory(story), 0);
+  EXPECT_NEAR(caretAt(0), 180, 0.01) << "what was there stays";
+  EXPECT_NEAR(caretAt(4), 160, 0.01);
+  EXPECT_EQ(read().substr(0, 8), "\u05D0\u05D1\u05D2\u05D0");
+  EXPECT_EQ(dkTLCharNearest(story, edited.page(), {160, 82}), DKTLPlace{4});
+
+  const std::uint32_t second = story.lines[1].first;
+  const double right = caretAt(second);
+  ASSERT_EQ(dkTLSelectSetParaFormat(at, {.align = DKTLAlign::Left}), 0);
+  ASSERT_EQ(vnkShowStory(story), 0);
+  EXPECT_LT(caretAt(second), right - 10) << "people call the sides what they see";
+  EXPECT_EQ(dkTLSelectGetParaFormat(at).align, DKTLAlign::Left);
+}
+
+TEST(Directions, TextFromTheRightThatIsPrintedTwiceIsOneBoldText) {
+  const EditedPage edited(hebrewPage("BT /F 10 Tf 100 80 Td (CBA FED) Tj .2 0 Td (CBA FED) Tj ET"));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  ASSERT_EQ(stories.size(), 1);
+  EXPECT_EQ(dkTLGetStr(*stories[0], 0, dkTLStoryEnd(*stories[0])), u"\u05D3\u05D4\u05D5 \u05D0\u05D1\u05D2");
+  EXPECT_EQ(dkTLSelectGetFormat({stories[0], 0, 3}).bold, true);
+}
+
+TEST(Directions, ArabicLettersJoinAsTheTextAroundThemDoes) {
+  // Beh at the start, in the middle, at the end of a word and alone; files show words from left to right.
+  const EditedPage edited(PdfBuilder::Page("BT /F 10 Tf 100 80 Td (D CBBA CBA CA) Tj ET",
+                                           "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Kitab/FirstChar 32/LastChar "
+                                           "68/Widths[300 0 0 0 0 0 0 0 0 0 0 0 0 0 "
+                                           "0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 500 400 600 700]"
+                                           "/Encoding<</Differences[65/uniFE91/uniFE92/uniFE90/uniFE8F]>>>>>>"));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  ASSERT_EQ(stories.size(), 1);
+  DKTLStory& story = *stories[0];
+  const auto codes = [&] {
+    std::string all;
+    for (const DKTLChar& c : story.chars) all += c.length ? static_cast<char>(c.code) : '.';
+    return all;
+  };
+  ASSERT_EQ(codes(), "AC ABC ABBC D.");
+  DKTLSelection at{&story, 2, 2};
+  ASSERT_EQ(dkTLInsertText(at, u"\u0628"), 0);
+  EXPECT_EQ(codes(), "ABC ABC ABBC D.");
+  ASSERT_EQ(dkTLInsertText(at, u" "), 0);
+  ASSERT_EQ(dkTLInsertText(at, u"\u0628"), 0);
+  EXPECT_EQ(codes(), "ABC D ABC ABBC D.");
+  ASSERT_EQ(dkTLDeleteChar(at, true), 0);
+  ASSERT_EQ(dkTLDeleteChar(at, true), 0);
+  ASSERT_EQ(dkTLDeleteChar(at, true), 0);
+  EXPECT_EQ(codes(), "AC ABC ABBC D.");
+
+  // No other font has all of their forms.
+  DKTLSelection all{&story, 0, 11};
+  DKFont* font = story.styles[story.chars[0].style].font;
+  ASSERT_EQ(dkTLSelectSetFormat(all, {.bold = true}), 0);
+  EXPECT_EQ(dkTLSelectGetFormat(all).bold, true);
+  EXPECT_EQ(story.styles[story.chars[0].style].font, font);
+  EXPECT_EQ(codes(), "AC ABC ABBC D.");
+}

@@ -1,0 +1,402 @@
+// What is drawn around, below and behind text goes with it, or stays where it belongs to the page.
+#include "tests/corvan2/flowingpages.h"
+
+// A chapter that begins on a new page, though there was room, stays there.
+// A picture that had no room below the text comes back with its caption and the text that stays with it, but only when
+// there is room for all of them.
+TEST(GroundFlow, APictureComesBackWithItsCaptionWhereItHadNoRoom) {
+  const std::string picture =
+      "0.5 g 120 72 50 20 re f 0 g BT /F 4 Tf 1 0 0 1 118 65 Tm (Figure 1: What is seen) Tj ET ";
+  EditedPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 9) + column(105, 55, 9, 7) + "ET " + picture,
+                          "BT /F 5 Tf " + column(10, 90, 16, 13) + column(105, 90, 29, 13) + "ET"));
+  const std::string caption = placeOf(edited.page(), u"Figure 1");
+  constexpr istrview kLine = u" goes on with words to its end 104";
+  Typed typed(edited, kLine);
+  typed.Delete(kLine.size());
+  EXPECT_EQ(placeOf(edited.page(), u"Figure 1"), caption);
+  constexpr istrview kMore = u"100 goes on with words to its ena 101 goes on with words to its enb 102 ends itc.";
+  Typed(edited, kMore).Delete(kMore.size());
+  EXPECT_EQ(placeOf(edited.page(), u"Figure 1").substr(0, 3), "23 ");
+  EXPECT_EQ(placeOf(edited.page(), u"109").substr(0, 4), "105 ");
+}
+
+TEST(GroundFlow, AColourBehindAWordGoesOnWithItAndComesBack) {
+  const EditedPage edited(
+      pages("1 0.8 0 rg 105 16.5 8 5 re f 0 g BT /F 5 Tf " + column(10, 90, 0, 13) + column(105, 90, 13, 13) + "ET",
+            "BT /F 5 Tf " + column(10, 90, 26, 13) + column(105, 90, 39, 5) + "ET"));
+  const DrawnPage first(edited.doc(), 2, 0), second(edited.doc(), 2, 1);
+  const auto boxesOn = [&](int page) {
+    std::vector<Rect> boxes;
+    const DKGroup* root = dkPageGetContent(edited.page(page))->root;
+    for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root))
+      if (each->kind == DKVisualKind::Path && !each->excluded) boxes.push_back(each->bbox);
+    return boxes;
+  };
+  Typed typed(edited, u"103 goes");
+  typed.Type(kSentence);
+  typed.Type(kSentence);
+  EXPECT_TRUE(boxesOn(0).empty());
+  ASSERT_EQ(boxesOn(1).size(), 1U);
+  EXPECT_NEAR(boxesOn(1)[0].left, 10, 0.1) << "125 stands there now";
+  typed.Delete(2 * kSentence.size());
+  EXPECT_TRUE(boxesOn(1).empty());
+  EXPECT_EQ(first.Difference(DrawnPage(edited.doc(), 2, 0)), 0);
+  EXPECT_EQ(second.Difference(DrawnPage(edited.doc(), 2, 1)), 0);
+}
+
+// One of its words stands where the second column begins.
+TEST(GroundFlow, ALineBelowAllColumnsStaysAtTheFootOfTheirPage) {
+  std::string foot = "BT /F 4 Tf 10.48 5 Td (Xn";
+  for (int i = 0; i < 30; ++i) foot += " on";
+  PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 88 Td (News) Tj /F 5 Tf " + column(10, 70, 0, 9) +
+                                        column(105, 70, 9, 7) + "ET " + foot + ") Tj ET",
+                                    kFonts);
+  const EditedPage edited(pdf);
+  EXPECT_TRUE(std::ranges::any_of(vnkPageRead(edited.page())->galleys, &VNKGalley::running));
+  const std::string place = placeOf(edited.page(), u"Xn on on"), title = placeOf(edited.page(), u"News");
+  Typed typed(edited, u"103 goes");
+  for (int i = 0; i < 2; ++i) typed.Type(kSentence);
+  EXPECT_TRUE(typed.HasRoom());
+  EXPECT_EQ(placeOf(edited.page(), u"Xn on on"), place);
+  EXPECT_EQ(placeOf(edited.page(), u"News"), title);
+  EXPECT_EQ(placeOf(edited.page(), u"108").substr(0, 4), "105 ");
+
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 -100 200 100]>>");
+  const EditedPage higher(pdf);
+  EXPECT_TRUE(std::ranges::none_of(vnkPageRead(higher.page())->galleys, &VNKGalley::running)) << "in the middle of it";
+}
+
+TEST(GroundFlow, WhatStandsBelowMovesWholeAndItsLinksGoAlong) {
+  PdfBuilder pdf =
+      PdfBuilder::Page("BT /F 5 Tf " + column(10, 90, 0, 4) +
+                           "ET q 20 50 30 10 re W n 1 0 0 rg 20 50 99 10 re f 0 g 22 50 1 1 re f Q BT /F 5 Tf " +
+                           column(10, 40, 4, 3) + "ET",
+                       kFonts);
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + std::string(kFonts) +
+                     ">>/Annots[<</Type/Annot/Subtype/Link/Rect[25 52 40 58]/Border[0 0 0]>>]>>");
+  const EditedPage edited(pdf);
+  ASSERT_EQ(edited.Colour(30, 51), "FF0000");
+  Typed typed(edited, u"101 goes");
+  typed.Type(kSentence);
+  EXPECT_NE(edited.Colour(30, 58), "FF0000");
+  EXPECT_EQ(edited.Colour(30, 45), "FF0000");
+  EXPECT_NE(edited.Colour(60, 45), "FF0000") << "cut by its clip as before";
+  Rect link;
+  ASSERT_TRUE(dkAnnotGetRect(dkPageGetAnnot(edited.page(), 0), link));
+  EXPECT_NEAR(link.top, 52, 0.1);
+  typed.Delete(kSentence.size());
+  EXPECT_EQ(edited.Colour(30, 58), "FF0000");
+}
+
+TEST(GroundFlow, WhatGoesToTheNextPageIsCutAndCoveredAsBefore) {
+  const std::string drawing = " q 115 16 50 14 re W n 1 0 0 rg 115 16 80 14 re f 0.9 0 0 rg 117 28 4 1 re f Q 0 g ";
+  const EditedPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 13) + column(105, 90, 13, 9) + "ET" + drawing +
+                                    "BT /F 6 Tf 119 20 Td (HHHH HHHH) Tj ET",
+                                "BT /F 5 Tf " + column(10, 90, 23, 13) + column(105, 90, 36, 5) + "ET"));
+  Typed typed(edited, u"101 goes");
+  typed.Type(kSentence);
+  const DrawnPage next(edited.doc(), 2, 1);
+  std::size_t red = 0, outside = 0, letters = 0;
+  for (int y = 2; y < 98; ++y) {
+    const bool ground = next.At(68, y) == "FF0000";
+    red += ground;
+    outside += next.At(73, y) == "FF0000";
+    for (int x = 22; ground && x < 60; ++x) letters += next.At(x, y) < "A";
+  }
+  EXPECT_GT(red, 10);
+  EXPECT_EQ(outside, 0);
+  EXPECT_GT(letters, 12);
+}
+
+TEST(GroundFlow, ALineBetweenColumnsStays) {
+  const EditedPage edited(
+      pages("BT /F 5 Tf " + column(10, 90, 0, 13) + column(105, 90, 13, 13) + "ET 99 17 0.5 77 re f",
+            "BT /F 5 Tf " + column(10, 90, 26, 13) + column(105, 90, 39, 5) + "ET"));
+  const auto lineOn = [&edited] {
+    const DKGroup* root = dkPageGetContent(edited.page())->root;
+    const DKVisual* each = root->first;
+    while (each && each->kind != DKVisualKind::Path) each = each->next;
+    return each ? each->bbox : Rect{};
+  };
+  const Rect before = lineOn();
+  Typed(edited, u"103 goes").Type(kSentence);
+  EXPECT_NEAR(lineOn().top, before.top, 0.01);
+  EXPECT_NEAR(lineOn().bottom, before.bottom, 0.01);
+}
+
+TEST(GroundFlow, AGroundGrowsWithTheTextOnIt) {
+  const EditedPage edited(PdfBuilder::Page(
+      "0.5 1 1 rg 5 62 190 34 re f 0 g BT /F 5 Tf " + column(10, 90, 0, 5) + column(10, 50, 6, 3) + "ET", kFonts));
+  ASSERT_EQ(edited.Colour(150, 59), "FFFFFF");
+  const std::string ground = edited.Colour(150, 70), below = placeOf(edited.page(), u"107");
+  Typed typed(edited, u"101 goes");
+  typed.Type(kSentence);
+  EXPECT_EQ(edited.Colour(150, 59), ground);
+  EXPECT_EQ(edited.Colour(150, 95), ground);
+  EXPECT_NE(placeOf(edited.page(), u"107"), below);
+  typed.Delete(kSentence.size());
+  EXPECT_EQ(edited.Colour(150, 59), "FFFFFF");
+  EXPECT_EQ(placeOf(edited.page(), u"107"), below);
+}
+
+// As those of posters and labels have.
+TEST(GroundFlow, ABoxGivesTheWhiteAtItsFootBeforeItGrows) {
+  const EditedPage edited(PdfBuilder::Page(
+      "0.5 1 1 rg 5 55 190 41 re f 0 g BT /F 5 Tf " + column(10, 88, 0, 2) + column(10, 47, 6, 3) + "ET", kFonts));
+  const std::string ground = edited.Colour(150, 56), below = placeOf(edited.page(), u"107");
+  Typed typed(edited, u"101 goes");
+  typed.Type(kSentence);
+  EXPECT_EQ(edited.Colour(150, 53), "FFFFFF");
+  EXPECT_EQ(placeOf(edited.page(), u"107"), below);
+  std::size_t count = 1;
+  for (; count < 8 && edited.Colour(150, 53) != ground; ++count) typed.Type(kSentence);
+  EXPECT_EQ(edited.Colour(150, 53), ground);
+  EXPECT_NE(placeOf(edited.page(), u"107"), below);
+  typed.Delete(count * kSentence.size());
+  EXPECT_EQ(edited.Colour(150, 53), "FFFFFF");
+  EXPECT_EQ(placeOf(edited.page(), u"107"), below);
+}
+
+TEST(GroundFlow, AFrameOfFourLinesStaysClosedWhenItsTextGrows) {
+  // Each of them has a clip that cuts its ends askew.
+  constexpr char kSides[] =
+      "q 5 97 m 6 96 l 194 96 l 195 97 l W n 5 96.5 m 195 96.5 l S Q "
+      "q 5 72 m 6 73 l 194 73 l 195 72 l W n 5 72.5 m 195 72.5 l S Q "
+      "q 5 72 m 6 73 l 6 96 l 5 97 l W n 5.5 72 m 5.5 97 l S Q "
+      "q 195 72 m 194 73 l 194 96 l 195 97 l W n 194.5 72 m 194.5 97 l S Q ";
+  const EditedPage edited(
+      PdfBuilder::Page(kSides + ("BT /F 5 Tf " + column(10, 90, 0, 3) + column(10, 60, 6, 3) + "ET"), kFonts));
+  const DrawnPage before(edited.doc(), 2);
+  const std::string side = edited.Colour(194, 80), below = placeOf(edited.page(), u"107");
+  Typed typed(edited, u"100 goes");
+  for (int i = 0; i < 3; ++i) typed.Type(kSentence);
+  EXPECT_NE(placeOf(edited.page(), u"107"), below);
+  EXPECT_EQ(edited.Colour(194, 69), side);
+  EXPECT_EQ(edited.Colour(5, 69), side);
+  typed.Delete(3 * kSentence.size());
+  EXPECT_LE(before.Difference(DrawnPage(edited.doc(), 2)), 64);  // a shade at the corners
+}
+
+TEST(GroundFlow, ALineForTheAnswerStaysBeforeItsStatement) {
+  const EditedPage edited(
+      PdfBuilder::Page("BT /F 5 Tf " + column(40, 90, 0, 6) + column(40, 40, 6, 3) + "ET 10 77 25 0.6 re f", kFonts));
+  const std::string line = edited.Colour(20, 77), below = placeOf(edited.page(), u"107");
+  ASSERT_NE(line, "FFFFFF");
+  Typed typed(edited, u"102 ends");
+  for (int i = 0; i < 3; ++i) typed.Type(kSentence);
+  EXPECT_EQ(edited.Colour(20, 77), line);
+  EXPECT_NE(placeOf(edited.page(), u"107"), below);
+}
+
+TEST(GroundFlow, ABarOverOneWordStaysAsHighAsItsLine) {
+  // The word below it is gone.
+  const EditedPage edited(PdfBuilder::Page("BT /F 5 Tf " + column(10, 90, 0, 2) +
+                                               "1 0 0 1 30 78 Tm (102 ends here at last.) Tj " + column(10, 62, 3, 6) +
+                                               "ET 1 0 0 rg 10 76 18 7 re f",
+                                           kFonts));
+  const DKGroup* root = dkPageGetContent(edited.page())->root;
+  const DKVisual* bar = root->first;
+  while (bar && bar->kind != DKVisualKind::Path) bar = dkVisGetNextInTree(bar, root);
+  ASSERT_NE(bar, nullptr);
+  const double height = bar->bbox.height();
+  Typed(edited, u"102 ends").Type(kSentence);
+  EXPECT_NEAR(bar->bbox.height(), height, 0.01);
+}
+
+TEST(GroundFlow, StripsBelowEachLineCoverNoTextThatMoves) {
+  // Each line may have its own clip, and its own mark.
+  const std::pair<const char*, const char*> around[] = {
+      {"", ""}, {"q 0 0 200 100 re W n ", "Q "}, {"/Span BMC q 0 0 200 100 re W n ", "Q EMC "}};
+  for (const auto& [begin, end] : around) {
+    SCOPED_TRACE(begin);
+    std::string content = "0.5 1 1 RG 3 w ";
+    for (int i = 0; i < 5; ++i) {
+      const std::string foot = std::to_string(88 - 6 * i), head = std::to_string(94 - 6 * i);
+      content += "3.5 " + foot + " m 3.5 " + head + " l S 0.5 1 1 rg 5 " + foot + " 190 6 re f 0 g " + begin +
+                 "BT /F 5 Tf " + column(10, 90 - 6 * i, i, 1) + "ET " + end;
+    }
+    const EditedPage edited(PdfBuilder::Page(content, kFonts));
+    const auto ink = [&edited] {
+      const DrawnPage drawn(edited.doc(), 4);
+      std::size_t dark = 0;
+      for (int y = 180; y < 380; ++y)
+        for (int x = 20; x < 380; ++x) dark += drawn.At(x / 4.0, y / 4.0) < "4";
+      return dark;
+    };
+    const std::size_t before = ink();
+    Typed typed(edited, u"101 goes");
+    typed.Type(kSentence);
+    typed.Type(kSentence);
+    EXPECT_GT(ink(), before);
+    typed.Delete(2 * kSentence.size());
+    EXPECT_EQ(ink(), before);
+  }
+}
+
+// Its lines have indents that no blank shows, and the box begins farther right than the text around it.
+TEST(GroundFlow, ProgramTextGrowsInItsBoxAndKeepsItsIndents) {
+  const EditedPage edited(PdfBuilder::Page(
+      "0.9 g 20 50 170 34 re f 0 g BT /F 5 Tf 5 TL 10 90 Td (All of this is what stands around a box of the program) "
+      "Tj "
+      "18 -12 Td (void main {) Tj 6 -5 Td (if all of it is there, and some more here, go) Tj 6 -5 Td (on;) Tj "
+      "-12 -5 Td (}) Tj -18 -20 Td (and below it, too.) Tj ET",
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>"));
+  const std::string ground = edited.Colour(21, 82);
+  ASSERT_NE(edited.Colour(21, 48), ground);
+  Typed(edited, u"some more").Type(u" and so much of it that it needs a line");
+  EXPECT_EQ(placeOf(edited.page(), u"on;").substr(0, 3), "40 ");
+  EXPECT_EQ(placeOf(edited.page(), u"}").substr(0, 3), "28 ");
+  EXPECT_EQ(edited.Colour(21, 82), ground);
+  EXPECT_EQ(edited.Colour(21, 48), ground);
+}
+
+TEST(GroundFlow, LabelsOfADrawingGrowAroundTheirMiddleAndMoveNothing) {
+  const auto box = [](int bottom, const char* label) {
+    return "80 " + std::to_string(bottom) + " 40 9 re S 1 0 0 1 95.22 " + std::to_string(bottom + 3) + " Tm (" + label +
+           ") Tj ";
+  };
+  const EditedPage edited(PdfBuilder::Page(
+      "BT /F 4 Tf " + box(88, "Read") + box(75, "Read") + box(62, "Last") + "/F 5 Tf " + column(10, 45, 0, 6) + "ET",
+      kFonts));
+  const DrawnPage before(edited.doc(), 2);
+  const std::string last = placeOf(edited.page(), u"Last"), text = placeOf(edited.page(), u"100");
+  Typed typed(edited, u"Read");
+  typed.Type(u" more");
+  EXPECT_EQ(placeOf(edited.page(), u"Last"), last);
+  EXPECT_EQ(placeOf(edited.page(), u"100"), text);
+  const std::string grown = placeOf(edited.page(), u"Read more");
+  EXPECT_LT(std::stoi(grown), 93) << grown;
+  typed.Delete(5);
+  EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 2)), 0);
+}
+
+TEST(GroundFlow, NumbersOfLinesStayInTheMargin) {
+  std::string numbers = "/F 3 Tf 1 0 0 1 5 90 Tm ";
+  for (int i = 1; i <= 13; ++i) numbers += "(" + std::to_string(500 + i) + ") Tj T* ";
+  const EditedPage edited(
+      pages("BT /F 5 Tf " + column(20, 90, 0, 13) + numbers + "ET", "BT /F 5 Tf " + column(20, 90, 13, 8) + "ET"));
+  const std::string fifth = placeOf(edited.page(), u"505"), line = placeOf(edited.page(), u"108");
+  Typed typed(edited, u"103 goes");
+  typed.Type(kSentence);
+  EXPECT_EQ(placeOf(edited.page(), u"505"), fifth);
+  EXPECT_NE(placeOf(edited.page(), u"108"), line);
+  EXPECT_EQ(placeOf(edited.page(), u"112"), "");
+  EXPECT_EQ(placeOf(edited.page(1), u"112").substr(0, 3), "20 ");
+}
+
+// Proofs count in steps of their own.
+TEST(GroundFlow, NumbersInEqualStepsStayThoughNoLineStandsBesideThem) {
+  std::string numbers = "/F 5 Tf 7 TL 1 0 0 1 5 92 Tm ";
+  for (int i = 1; i <= 12; ++i) numbers += "(" + std::to_string(10 + i) + ") Tj T* ";
+  const EditedPage edited(
+      pages("BT /F 5 Tf " + column(20, 90, 0, 13) + numbers + "ET", "BT /F 5 Tf " + column(20, 90, 13, 8) + "ET"));
+  const std::string fifth = placeOf(edited.page(), u"15");
+  Typed(edited, u"103 goes").Type(kSentence);
+  EXPECT_EQ(placeOf(edited.page(), u"15"), fifth);
+  EXPECT_EQ(placeOf(edited.page(), u"111").substr(0, 3), "20 ");
+  EXPECT_EQ(placeOf(edited.page(1), u"112").substr(0, 3), "20 ");
+}
+
+TEST(GroundFlow, WhatStandsOnTheBarAtTheFootOfAllPagesStaysThere) {
+  const std::string foot =
+      "0.9 g 0 0 100 18 re f 0 g BT /F 3 Tf 4 TL 1 0 0 1 12 14 Tm (Any Company) Tj T* (Long Street 5) Tj T* (Some "
+      "Town) "
+      "Tj T* (Phone 12 34) Tj ET ";
+  PdfBuilder pdf =
+      pages(foot + "BT /F 5 Tf " + column(10, 130, 0, 18) + "ET", foot + "BT /F 5 Tf " + column(10, 130, 18, 9) + "ET");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 100 140]>>");
+  const EditedPage edited(pdf);
+  const std::string company = placeOf(edited.page(), u"Any Company");
+  Typed typed(edited, u"103 goes");
+  for (int i = 0; i < 3; ++i) typed.Type(kSentence);
+  EXPECT_EQ(placeOf(edited.page(), u"Any Company"), company);
+  EXPECT_EQ(placeOf(edited.page(), u"117"), "");
+  EXPECT_EQ(placeOf(edited.page(1), u"117").substr(0, 3), "10 ");
+}
+
+TEST(GroundFlow, MarksForFoldingStayWhereThePaperIsFolded) {
+  PdfBuilder pdf =
+      PdfBuilder::Page("10 50 10 1 re f BT /F 5 Tf " + column(100, 90, 0, 6) + column(100, 49, 6, 3) + "ET", kFonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 400 100]>>");
+  const EditedPage edited(pdf);
+  const std::string mark = edited.Colour(15, 50.5);
+  ASSERT_NE(mark, "FFFFFF");
+  Typed typed(edited, u"101 goes");
+  for (int i = 0; i < 3; ++i) typed.Type(kSentence);
+  EXPECT_EQ(edited.Colour(15, 50.5), mark);
+}
+
+// On a label nothing can make room: letters come closer and get a little smaller, until some are deleted again.
+TEST(GroundFlow, AFullLabelTakesAFewLettersMore) {
+  PdfBuilder label = PdfBuilder::Page("BT /F 12 Tf 8 6 Td (Chocolate from Ghent) Tj ET", kFonts);
+  label.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 132 20]>>");
+  const EditedPage edited(label);
+  Typed typed(edited, u"Chocolate");
+  typed.Type(u"s x");
+  EXPECT_TRUE(typed.HasRoom());
+  EXPECT_LT(typed.Size(), 12);
+  typed.Delete(3);
+  EXPECT_DOUBLE_EQ(typed.Size(), 12);
+}
+
+TEST(GroundFlow, FieldsAndLinesOfAFormGoWithItsTexts) {
+  // One path has the lines of both rows.
+  PdfBuilder pdf = PdfBuilder::Page(
+      "5 97 m 190 97 l 5 63 m 190 63 l S BT /F 5 Tf " + column(10, 90, 0, 4) + column(10, 57, 4, 5) + "ET", kFonts);
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + std::string(kFonts) +
+                     ">>/Annots[<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/Rect[120 56 180 62]>>]>>");
+  const EditedPage edited(pdf);
+  ASSERT_NE(edited.Colour(100, 63), "FFFFFF");
+  Typed typed(edited, u"101 goes");
+  typed.Type(kSentence);
+  EXPECT_NE(edited.Colour(100, 97), "FFFFFF");
+  EXPECT_EQ(edited.Colour(100, 63), "FFFFFF");
+  EXPECT_NE(edited.Colour(100, 57), "FFFFFF");
+  Rect field;
+  ASSERT_TRUE(dkAnnotGetRect(dkPageGetAnnot(edited.page(), 0), field));
+  EXPECT_NEAR(field.bottom, 50, 0.1);
+  typed.Delete(kSentence.size());
+  EXPECT_NE(edited.Colour(100, 63), "FFFFFF");
+}
+
+// The stripes of a timetable run on behind its boxes.
+TEST(GroundFlow, WhatLiesBehindABoxTakesNoRoomInIt) {
+  std::string content = "0.8 g ";
+  for (int y = 5; y < 95; y += 10) content += "2 " + std::to_string(y) + " 196 5 re f ";
+  for (int x = 10; x < 170; x += 50)
+    for (int y = 10; y < 90; y += 40) {
+      const std::string at = std::to_string(x) + " " + std::to_string(y);
+      content += "1 g " + at + " 34 35 re f 0 g BT /F 6 Tf 1 0 0 1 " + std::to_string(x + 4) + " " +
+                 std::to_string(y + 26) + " Tm (Anvil" + std::to_string(x + y) + ") Tj ET ";
+    }
+  const EditedPage edited(PdfBuilder::Page(content, kFonts));
+  Typed typed(edited, u"Anvil70");
+  typed.Type(u" and friends");
+  EXPECT_TRUE(typed.HasRoom());
+  EXPECT_EQ(placeOf(edited.page(), u"friends").substr(0, 3), "64 ") << placeOf(edited.page(), u"friends");
+}
+
+// Nothing moves for a question that becomes longer, so its letters come closer to each other.
+TEST(GroundFlow, LabelsOfAFormGiveALittleBeforeTheyLoseText) {
+  std::string content = "BT /F 5 Tf 7 TL 1 0 0 1 10 90 Tm ";
+  for (const char* question : {"Do you sleep well?", "Do you eat much in the morning?", "Do you drink coffee?",
+                               "Do you walk at all?", "Did you dream?", "Are you tired?"})
+    content += "(" + std::string(question) + ") Tj 90 0 Td (yes) Tj 20 0 Td (no) Tj -110 0 Td T* ";
+  PdfBuilder pdf = PdfBuilder::Page(content + "ET", kFonts);
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + std::string(kFonts) +
+                     ">>/Annots[<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/Rect[10 20 60 30]>>]>>");
+  const EditedPage edited(pdf);
+  const DrawnPage before(edited.doc(), 4);
+  const std::string next = placeOf(edited.page(), u"drink");
+  Typed typed(edited, u"Do you eat");
+  typed.Type(u" and rest");
+  EXPECT_TRUE(typed.HasRoom());
+  EXPECT_LT(typed.Size(), 5);
+  EXPECT_NE(placeOf(edited.page(), u"and rest"), "");
+  typed.Type(u" and all that people do when they should be asleep");
+  EXPECT_FALSE(typed.HasRoom());
+  EXPECT_NEAR(typed.Size(), 5, 1e-6) << "smaller letters wouldn't help";
+  typed.Delete(59);
+  EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 4)), 0);
+  EXPECT_EQ(placeOf(edited.page(), u"drink"), next);
+}

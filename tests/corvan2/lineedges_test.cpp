@@ -1,0 +1,249 @@
+// Where lines begin and end shows how they are set, and how far they may reach.
+#include "tests/corvan2/readpages.h"
+
+TEST(LineEdges, LinesThatEndBelowEachOtherAreSetRight) {
+  const std::vector<std::string> texts[] = {
+      {"these lines end at", "the very same edge and", "begin wherever they", "do so"},
+      {"these lines end at", "begin wherever they", "stand wherever they", "do so"}};  // two are as long as each other
+  for (const std::vector<std::string>& lines : texts) {
+    // All letters are 5 points wide, blanks 3.
+    std::string content = "BT /F 10 Tf";
+    double before = 0;
+    for (const std::string& line : lines) {
+      const auto blanks = static_cast<double>(std::count(line.begin(), line.end(), ' '));
+      const double left = 190 - 5 * (static_cast<double>(line.size()) - blanks) - 3 * blanks;
+      content += " " + std::to_string(left - before) + (before == 0 ? " 80" : " -12") + " Td (" + line + ") Tj";
+      before = left;
+    }
+    const EditedPage edited(PdfBuilder::Page(content + " ET", evenFont()));
+    std::vector<DKTLStory*> stories;
+    ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+    ASSERT_EQ(stories.size(), 1u);
+    EXPECT_EQ(stories[0]->paras.size(), 1u);
+    EXPECT_EQ(stories[0]->paras[0].props.align, DKTLAlign::Right);
+  }
+}
+
+TEST(LineEdges, ShortLinesMayEndBelowEachOtherByChance) {
+  const EditedPage edited(pageWith(
+      "10 TL 10 90 Td (A \\(via name object\\)) Tj T* (B \\(via string object\\)) Tj T* (C \\(via name object\\)) Tj"));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  EXPECT_EQ(stories.at(0)->paras[0].props.align, DKTLAlign::Left);
+}
+
+TEST(LineEdges, ShortLinesStandBelowEachOtherByChance) {
+  for (const char* name : {"14 -10 Td (Joe Public) Tj -14", "28 -10 Td (Joe Public) Tj -28"}) {
+    const std::string lines =
+        "BT /F 5 Tf 10 90 Td (Dear Madam, the last meeting was more than a year ago.) Tj 0 -10 "
+        "Td (Waiting for your reply) Tj ";
+    const EditedPage edited(PdfBuilder::Page(lines + name +
+                                                 " -10 Td (PS: I hope you like to hear of us again.) Tj 0 "
+                                                 "-10 Td (Enclosed: what we have written) Tj ET",
+                                             evenFont()));
+    std::vector<DKTLStory*> stories;
+    ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+    ASSERT_EQ(stories.size(), 1u);
+    for (const DKTLPara& para : stories[0]->paras) EXPECT_EQ(para.props.align, DKTLAlign::Left) << name;
+  }
+}
+
+// Longer text, such as a translation, goes to the left there.
+TEST(LineEdges, HeadsThatEndWithTheTextAreSetRight) {
+  const auto page = [](const char* head) {
+    return "BT /F 5 Tf 10 90 Td (The Book) Tj " + std::string(head) +
+           " Tj -122.285 -20 Td (All of this text is as wide as the column that it stands in, and) Tj 0 -6 Td (All of "
+           "this "
+           "text is as wide as the column that it stands in, and) Tj 0 -6 Td (ends.) Tj ET";
+  };
+  PdfBuilder pdf = PdfBuilder::Page(page("122.285 0 Td (Fish)"), kFonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R 7 0 R]/Count 3/MediaBox[0 0 200 100]>>");
+  for (const char* contents : {"6 0 R", "8 0 R"}) {
+    pdf.Add("<</Type/Page/Parent 2 0 R/Resources<<" + std::string(kFonts) + ">>/Contents " + contents + ">>");
+    pdf.AddStream("", page("122.285 0 Td (Fish)"));
+  }
+  const EditedPage edited(pdf);
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(1), stories), 0);
+  ASSERT_EQ(stories.size(), 3u);
+  EXPECT_EQ(stories[0]->paras[0].props.align, DKTLAlign::Left);
+  EXPECT_EQ(stories[1]->paras[0].props.align, DKTLAlign::Right);
+  EXPECT_LT(stories[1]->galleys[0].box.left, 40) << "so far it may grow";
+}
+
+TEST(LineEdges, ATitleInTheMiddleOfTheSheetStaysThere) {
+  // Its letters are 17.23 points wide. The mark of a footnote may stand beside the middle.
+  for (const std::string mark : {"", "/F 3 Tf 2 Ts (1) Tj /F 5 Tf 0 Ts "}) {
+    const EditedPage edited(pageWith("91.385 80 Td (Amount) Tj " + mark +
+                                     "-81.385 -30 Td (This is more than half as wide as the sheet is.) Tj"));
+    std::vector<DKTLStory*> stories;
+    ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+    EXPECT_EQ(stories[0]->paras[0].props.align, DKTLAlign::Centre) << mark;
+    EXPECT_GT(stories[0]->galleys[0].box.right, 185) << "its lines are as long as the margins allow";
+  }
+}
+
+TEST(LineEdges, IndentedLinesAreNotCentredByChance) {
+  const std::string full = "(abcdefg abcdefg abcdefg abcdefg abcdefg) Tj T* ";
+  const EditedPage edited(PdfBuilder::Page("BT /F 5 Tf 6 TL 10 90 Td (Heads and shoulders) Tj 30 -9 Td " + full + full +
+                                               full + "(end.) Tj 0 -9 Td (Abcde abcde abcde abcd abc.) Tj 0 -9 Td " +
+                                               full + full + "(end.) Tj ET",
+                                           evenFont()));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  ASSERT_EQ(stories.size(), 1u);
+  ASSERT_EQ(stories[0]->paras.size(), 4u);
+  EXPECT_EQ(stories[0]->paras[2].props.align, DKTLAlign::Justify);
+}
+
+TEST(LineEdges, HyphensHangOverTheEdgeOfJustifiedText) {
+  std::string widths = "300";  // of the blank; all else is as wide as anything
+  for (int i = 0; i < 90; ++i) widths += " 500";
+  const EditedPage edited(PdfBuilder::Page(
+      "BT /F 5 Tf 6 TL 10 90 Td (Some men leave stones on high hills) Tj T* (when the water pushes at them there) Tj "
+      "T* 0.17 Tw (that all other people in town thin-) Tj T* (king why those stones do move slow-) Tj T* 0 Tw (ly "
+      "there "
+      "with waters up there think) Tj T* (so.) Tj ET",
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 32/LastChar 122/Widths[" + widths + "]>>>>"));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  ASSERT_EQ(stories.size(), 1u);
+  ASSERT_EQ(stories[0]->paras.size(), 1u);
+  EXPECT_EQ(stories[0]->paras[0].props.align, DKTLAlign::Justify);
+}
+
+TEST(LineEdges, WhatFullLinesShowHoldsForShortParagraphsToo) {
+  std::string widths = "300";  // of the blank; all else is as wide as anything
+  for (int i = 0; i < 90; ++i) widths += " 500";
+  const EditedPage edited(PdfBuilder::Page(
+      "BT /F 5 Tf 6 TL 15 90 Td (men leave stones on high hills up) Tj -5 -6 Td (when the water pushes at them there) "
+      "Tj "
+      "T* (so.) Tj 5 -6 Td (Nobody knows.) Tj ET",
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 32/LastChar 122/Widths[" + widths + "]>>>>"));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  ASSERT_EQ(stories.size(), 1u);
+  ASSERT_EQ(stories[0]->paras.size(), 2u);
+  EXPECT_NEAR(stories[0]->galleys[0].box.right, 91.5, 0.01);
+  const DKTLParaProps& last = stories[0]->paras[1].props;
+  EXPECT_EQ(last.align, DKTLAlign::Justify);
+  EXPECT_NEAR(last.first, 5, 0.01);
+  EXPECT_NEAR(last.start, 0, 0.01);
+}
+
+TEST(LineEdges, ClausesOfOneLineGoOnAsLongerOnesDo) {
+  std::string widths = "300";
+  for (int i = 0; i < 90; ++i) widths += " 500";
+  const EditedPage edited(PdfBuilder::Page(
+      "BT /F 5 Tf 6 TL 10 90 Td (1.1) Tj 15 0 Td (men leave stones on high hills) Tj T* (when all waters pushed at "
+      "them) Tj T* (so.) Tj -15 -6 Td (1.2) Tj 15 0 Td (Nobody knows.) Tj ET",
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 32/LastChar 122/Widths[" + widths + "]>>>>"));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  ASSERT_EQ(stories.size(), 1u);
+  ASSERT_EQ(stories[0]->paras.size(), 2u);
+  EXPECT_EQ(stories[0]->paras[1].props.align, DKTLAlign::Justify);
+}
+
+TEST(LineEdges, WhatStandsAtTheEdgeOfTheTextBelongsToItsLine) {
+  const std::string line = "(these lines are as long as all of the others here and there) Tj T* ";
+  const EditedPage edited(pageWith("6 TL 10 90 Td " + line + line + line + line +
+                                   "(entry) Tj 114.23 0 Td ([kind]) Tj -114.23 -6 Td (another line) Tj"));
+  EXPECT_NE(read(edited.page()).find("|entry\t[kind]|another line#"), std::string::npos) << read(edited.page());
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  DKTLStory& story = *stories[0];
+  const std::uint32_t entry = story.paras[story.paras.size() - 3].end;
+  const auto endOfKind = [&] {
+    return dkTLGetCaret(story, {story.paras[story.paras.size() - 2].end - 1, true}).foot.x;
+  };
+  EXPECT_NEAR(endOfKind(), 136.18, 0.1);
+  DKTLSelection at{&story, entry + 5, entry + 5};
+  ASSERT_EQ(dkTLInsertText(at, u" of more"), 0);
+  EXPECT_NEAR(endOfKind(), 136.18, 0.1);
+}
+
+TEST(LineEdges, ALineEndsBeforeAColouredBoxBesideIt) {
+  const EditedPage edited(
+      PdfBuilder::Page("1 0.9 0.6 rg 120 50 70 40 re f 0 g BT /F 5 Tf 10 80 Td (one thing and another) "
+                       "Tj 138 0 Td (24.00 a term) Tj ET",
+                       kFonts));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  const auto first = std::ranges::min_element(stories, {}, [](const DKTLStory* story) { return story->lines[0].x; });
+  EXPECT_LT((*first)->galleys[0].box.right, 120);
+}
+
+TEST(LineEdges, ProgramTextHasTheRoomBesideIt) {
+  const EditedPage edited(PdfBuilder::Page("BT /F 5 Tf 6 TL 10 80 Td (if a then) Tj T* (  b = 1) Tj T* (else) Tj ET",
+                                           "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>"));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  DKTLSelection at{stories[0], 4, 4};
+  ASSERT_EQ(dkTLInsertText(at, u" and b"), 0);
+  ASSERT_EQ(vnkShowStory(*stories[0]), 0);
+  EXPECT_EQ(stories[0]->lines.size(), 3);
+}
+
+TEST(LineEdges, DotsThatLeadToPageNumbersMakeNoEdge) {
+  std::string content = "BT /F 5 Tf ";
+  for (int i = 0; i < 8; ++i)
+    content += "1 0 0 1 10 " + std::to_string(90 - 6 * i) +
+               " Tm (What all of this is about . . . . . . .) Tj 1 0 0 1 112 " + std::to_string(90 - 6 * i) + " Tm (" +
+               std::to_string(i + 1) + ") Tj ";
+  const EditedPage edited(PdfBuilder::Page(content + "ET", evenFont()));
+  EXPECT_TRUE(read(edited.page()).ends_with("7|What all of this is about\t8#")) << read(edited.page());
+}
+
+TEST(LineEdges, DotsEndWhereThoseAboveDoHoweverLongTheNumberIs) {
+  const EditedPage edited(PdfBuilder::Page(
+      "BT /F 5 Tf 10 90 Td (About . . . . . . . . .) Tj 52.5 0 Td (7) Tj -52.5 -6 Td (Other . . . . . . . . .) Tj "
+      "50 0 Td (12) Tj ET",
+      evenFont()));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  ASSERT_EQ(stories.size(), 1u);
+  ASSERT_EQ(stories[0]->paras.size(), 2u);
+  for (const DKTLPara& para : stories[0]->paras) {
+    ASSERT_TRUE(para.props.tabs && !para.props.tabs->empty());
+    EXPECT_NEAR(para.props.tabs->back().last, 46, 0.1);
+  }
+}
+
+TEST(LineEdges, ALineAloneHasRoomUpToTheMarginOfTheSheet) {
+  for (const char* text : {"(Short)", "(A line that is longer than half of the whole sheet)"}) {
+    const EditedPage edited(pageWith("10 90 Td " + std::string(text) + " Tj"));
+    std::vector<DKTLStory*> stories;
+    ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+    EXPECT_NEAR(stories.at(0)->galleys.at(0).box.right, 190, 0.1) << text;
+  }
+}
+
+TEST(LineEdges, ALineAloneMayBreakWhereItEnds) {
+  const DKSettingsScope settings;
+  for (const bool wrap : {false, true}) {
+    dkSettings().wrapSingleLines = wrap;
+    const EditedPage edited(pageWith("20 50 Td (A title) Tj"));
+    std::vector<DKTLStory*> stories;
+    ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+    DKTLSelection at{stories[0], 7, 7, false};
+    ASSERT_EQ(dkTLInsertText(at, u" longer"), 0);
+    EXPECT_EQ(stories[0]->lines.size(), wrap ? 2 : 1);
+  }
+}
+
+TEST(LineEdges, TitlesKeepTheirMiddle) {
+  const EditedPage edited(
+      pageWith("/F 8 Tf 1 0 0 1 80 80 Tm (A Title) Tj /F 5 Tf 1 0 0 1 70.49 68 Tm (by Somebody Else) Tj"));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  const auto middle = [&] { return stories[0]->lines[0].x + stories[0]->lines[0].width / 2; };
+  const double before = middle();
+  ASSERT_EQ(vnkChangeStory(*stories[0],
+                           [](DKTLStory& story) {
+                             DKTLSelection at{&story, 7, 7};
+                             return dkTLInsertText(at, u" of a Book");
+                           }),
+            0);
+  EXPECT_NEAR(middle(), before, 0.01);
+}

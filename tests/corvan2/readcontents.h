@@ -1,0 +1,50 @@
+// Documents of some small pages as exports read them.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <string>
+#include <vector>
+
+#include "corvan2/doc/readcontent.h"
+#include "global/vnkprogress.h"
+#include "tests/visual/editedpage.h"
+
+inline istr textOf(const DItem& item) {
+  istr text;
+  for (const TextRun& run : std::get<ParaInfo>(item.what).runs) text += run.text;
+  return text;
+}
+
+/// Pages of 300 by 200 points, with Helvetica as /F and Courier as /C.
+inline VNKContent readPages(const std::vector<std::string>& pages, const VNKReadOptions& options = {}) {
+  const std::string fonts =
+      "<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>/C<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>>>";
+  PdfBuilder pdf = PdfBuilder::Page(pages[0], fonts.substr(2, fonts.size() - 4));
+  std::string kids = "3 0 R";
+  for (std::size_t i = 1; i < pages.size(); ++i) {
+    const int number = 3 + 2 * static_cast<int>(i);
+    pdf.Add("<</Type/Page/Parent 2 0 R/Contents " + std::to_string(number + 1) + " 0 R/Resources" + fonts + ">>");
+    pdf.AddStream("", pages[i]);
+    kids += " " + std::to_string(number) + " 0 R";
+  }
+  pdf.Replace(2, "<</Type/Pages/Kids[" + kids + "]/Count " + std::to_string(pages.size()) + "/MediaBox[0 0 300 200]>>");
+  const EditedPage edited(pdf);
+  VNKProgress progress;
+  VNKContent content;
+  std::vector<int> all;
+  for (std::size_t i = 0; i < pages.size(); ++i) all.push_back(static_cast<int>(i));
+  EXPECT_EQ(vnkDocReadContent(edited.doc(), all, options, progress, content), 0);
+  return content;
+}
+
+/// The texts of these pages, one behind the other.
+inline std::string textsOf(const std::vector<std::string>& pages) {
+  const VNKContent content = readPages(pages);
+  std::string text;
+  for (const DItem& item : content.items)
+    if (const auto* para = std::get_if<ParaInfo>(&item.what))
+      text += (para->newPage ? "page:" : "") + istrtoUTF8(textOf(item)) + "|";
+  for (const DItem& item : content.header) text += "head:" + istrtoUTF8(textOf(item)) + "|";
+  return text;
+}
