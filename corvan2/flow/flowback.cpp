@@ -21,6 +21,7 @@ constexpr double kSameSize = 0.1;    // points
 constexpr double kSpare = 0.8;       // lines of white that are no reason to look for one
 constexpr double kSpareOn = 2.5;     // likewise, before a paragraph that goes on: it has no other
 constexpr double kFits = 1.5;        // points below the foot, which is known no better
+constexpr double kExact = 0.2;       // points between things of one column
 constexpr double kThingFits = 0.3;   // lines: it needn't end where lines do
 constexpr double kTitleWhite = 0.8;  // lines above what begins a column, where nothing like it stands below other text
 
@@ -173,7 +174,7 @@ VNKFlowBack vnkFlowFindBack(const DKTLStory& story, const VNKFlowFilled& column,
         if (bands[i - 1].together >= 0) continue;  // a picture that stays with text below it
         break;
       }
-      if (beyond > -kFits) foot = std::max(foot, column.column.reached - needed + 2 * kFits);
+      if (beyond > -kExact) foot = std::max(foot, column.column.reached - needed + 2 * kExact);
     }
     if (!hasRoom(i)) break;
     back.bands = i;
