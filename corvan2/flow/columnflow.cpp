@@ -20,6 +20,7 @@
 #include "corvan2/flow/flowpages.h"
 #include "corvan2/flow/flowpush.h"
 #include "corvan2/flow/flowroom.h"
+#include "corvan2/flow/galleychains.h"
 #include "corvan2/flow/levelcolumns.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/page/surroundings.h"
@@ -50,10 +51,12 @@ bool isCurrent(const VNKColumnFlow& flow) {
   });
 }
 
-// Landscape pages may lie on their side.
+// Landscape pages may lie on their side. The space of text that is read from the right mirrors the page.
 bool isQuarterTurn(const DKMatrix& turn) {
   const auto same = [](double a, double b) { return std::fabs(a - b) < 1e-3; };
-  return same(turn.a, turn.d) && same(turn.b, -turn.c) && same(turn.a * turn.b, 0) && turn.e == 0 && turn.f == 0;
+  const double way = turn.a * turn.d < turn.b * turn.c ? -1 : 1;
+  return same(way * turn.a, turn.d) && same(way * turn.b, -turn.c) && same(turn.a * turn.b, 0) && turn.e == 0 &&
+         turn.f == 0;
 }
 
 // Text in columns of which nothing is known that would keep it where it is.
@@ -68,7 +71,7 @@ bool canFlow(const DKTLStory& story, bool& cells) {
       return false;
     // Running heads have their own places, and so have cells that lines part: see rowflow.h. On pages that are turned
     // they grow as those of tables without lines do.
-    if (galley.running || (galley.ruled && isUpright(turn))) return false;
+    if (galley.running || (galley.ruled && turn.d > 0.999)) return false;
     cells |= galley.cell;
   }
   return true;
@@ -220,16 +223,17 @@ static bool isInDrawing(DKTLStory& story) {
   return std::ranges::any_of(dkTLGetTexts(story), [&sheet](const DKText* text) { return sheet.labels.contains(text); });
 }
 
-// A few words in a drawing: it doesn't move for them.
+// A few words in a drawing: it doesn't move for them. Larger ones are the title of a flyer.
 static bool isLabel(DKTLStory& story) {
   constexpr std::size_t kMostLines = 4;
-  constexpr double kWidest = 14;  // ems
+  constexpr double kWidest = 14, kLargest = 1.8;  // ems; times the size of most text
   const std::vector<VNKFlowMark>& before = story.flow->before;
   if (story.flow->row) return isInDrawing(story);
   if (before.size() > kMostLines) return false;
-  const VNKFlowSheet& sheet = vnkFlowGetSheet(story, story.galleys.front().page);
-  return std::ranges::all_of(before, [&sheet](const VNKFlowMark& line) {
-    return sheet.labels.contains(line.text) && line.width < kWidest * line.size;
+  DKPage* page = story.galleys.front().page;
+  const VNKFlowSheet& sheet = vnkFlowGetSheet(story, page);
+  return std::ranges::all_of(before, [&, largest = kLargest * vnkPageRead(page)->mainSize](const VNKFlowMark& line) {
+    return sheet.labels.contains(line.text) && line.width < kWidest * line.size && line.size < largest;
   });
 }
 
@@ -255,6 +259,8 @@ static bool findRoom(DKTLStory& story, VNKFlowRoom& room) {
     if (find({gives})) return true;
   for (int lower = 1; lower <= kMostLower; ++lower)
     if (find({kGives[0], lower})) return true;
+  constexpr int kAllLower = 1000;  // lines; a slide has no next page to go on to
+  if (vnkPageIsSlide(*vnkPageRead(story.galleys.front().page)) && find({kGives[2], kAllLower})) return true;
   return find({kGives[0], 0, true});
 }
 

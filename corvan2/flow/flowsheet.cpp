@@ -7,6 +7,7 @@
 
 #include "corvan2/flow/flownotes.h"
 #include "corvan2/flow/flowstate.h"
+#include "corvan2/flow/galleychains.h"
 #include "corvan2/page/rules.h"
 #include "corvan2/page/surroundings.h"
 #include "corvan2/page/vnkpage.h"
@@ -103,7 +104,9 @@ class SheetReader {
     constexpr double kSame = 0.01;
     if (reading_.mainTurn >= reading_.turns.size()) return false;  // there is no text
     const DKMatrix &main = reading_.turns[reading_.mainTurn], &own = story_.flow->turn;
-    return std::fabs(main.c - own.c) > kSame || std::fabs(main.d - own.d) > kSame;  // text from the right is mirrored
+    if (std::fabs(main.c - own.c) > kSame || std::fabs(main.d - own.d) > kSame) return true;
+    // The space of text from the right is mirrored. Such a text on an English page is one of its own.
+    return own.a * own.d < own.b * own.c && std::fabs(main.a - own.a) + std::fabs(main.b - own.b) > kSame;
   }
 
   // Pictures and tables with the captions in their column. What fills half a page may part: boxes among text are read
@@ -485,15 +488,18 @@ class SheetReader {
   }
 
   // Half of the white below the text, as far as nothing stands there. Text that has gone down so far stays there: the
-  // white at the head of the page tells how much there was.
+  // white at the head of the page tells how much there was. On slides nearly all of it, for they have no margin.
   void findFloors() {
-    constexpr double kApart = 8;  // points
+    constexpr double kApart = 8;           // points
+    constexpr double kSlideMargin = 0.04;  // of the page
+    const bool slide = vnkPageIsSlide(reading_);
     const std::vector<VNKFlowColumn>& columns = sheet_.columns;
     const Rect& page = sheet_.paper;
     double top = page.bottom;
     for (const VNKBlock& block : reading_.blocks) top = std::max(top, block.box.top);
     for (VNKFlowColumn& column : sheet_.columns) {
-      column.floor = std::max(column.bottom + page.bottom, 2 * page.bottom + page.top - top) / 2;
+      column.floor = slide ? page.bottom + kSlideMargin * page.height()
+                           : std::max(column.bottom + page.bottom, 2 * page.bottom + page.top - top) / 2;
       const auto keepOff = [&column](const Rect& box) {
         if (box.left < column.box.right && box.right > column.box.left && box.bottom < column.bottom)
           column.floor = std::max(column.floor, box.top + kApart);
@@ -502,12 +508,12 @@ class SheetReader {
         if (block.column < 0) keepOff(block.box);
       for (const VNKFlowColumn& other : columns)
         if (&other != &column) keepOff(other.box);
-      // A line below all of it closes the page.
+      // A line below all of it closes the page; below that of a slide there are ornaments.
       double last = 1e9;
       for (const std::uint32_t i : reading_.columns[static_cast<std::size_t>(&column - columns.data())].blocks)
         last = std::min(last, reading_.blocks[i].box.bottom);
-      const bool closed = std::any_of(column.items.begin(), column.items.end(), [last](const VNKFlowItem& item) {
-        return !item.text && item.box.bottom < last + 1;
+      const bool closed = std::any_of(column.items.begin(), column.items.end(), [&, last](const VNKFlowItem& item) {
+        return !item.text && item.box.bottom < last + 1 && (!slide || item.box.width() > page.width() / 2);
       });
       if (closed || column.foot > -1e8) column.floor = column.bottom;
       if (column.floor > column.bottom) column.spare = kFlowSame;

@@ -65,6 +65,31 @@ double VNKBeside::FindInCell(const VNKGalley& galley) const {
   return nearest;
 }
 
+// Right above a line that is narrower, and has its middle where the picture has it.
+const Rect* VNKBeside::findPictureOver(const VNKLine& line) const {
+  constexpr double kNear = 1.5, kFar = 2.5;  // points; ems from a baseline to the picture
+  const auto obstacles = page_.obstacles.find(line.turn);
+  if (obstacles == page_.obstacles.end()) return nullptr;
+  const auto isOver = [&line](const Rect& picture) {
+    const double white = picture.bottom - line.base;
+    return white > line.size / 2 && white < kFar * line.size && picture.width() > line.right - line.left &&
+           std::fabs(picture.left + picture.right - line.left - line.right) < 2 * kNear;
+  };
+  const auto found = std::ranges::find_if(obstacles->second.pictures, isOver);
+  return found == obstacles->second.pictures.end() ? nullptr : &*found;
+}
+
+const Rect* VNKBeside::FindCaptioned(const VNKGalley& galley) const {
+  const VNKLine& own = page_.lines[galley.lines.front()];
+  const Rect* picture = galley.lines.size() == 1 && !galley.running ? findPictureOver(own) : nullptr;
+  const auto isBesideOwn = [&](const VNKLine& line) {
+    if (&line == &own || line.turn != own.turn || std::fabs(line.base - own.base) > 1) return false;
+    const Rect* other = findPictureOver(line);
+    return other && other != picture && !rectOverlapX(*other, *picture);
+  };
+  return picture && std::ranges::any_of(page_.lines, isBesideOwn) ? picture : nullptr;
+}
+
 const Rect* VNKBeside::FindShape(const VNKGalley& galley) const {
   const auto obstacles = page_.obstacles.find(galley.turn);
   const Rect* found = nullptr;

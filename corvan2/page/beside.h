@@ -34,6 +34,9 @@ class VNKBeside {
   double FindPicture(const VNKGalley& galley) const;
   /// How far in its cell, before a place for an answer or another text begins; HUGE_VAL where nothing does.
   double FindInCell(const VNKGalley& galley) const;
+  /// The picture whose caption the frame is, in its middle below it; nullptr without one. Others stand beside it, with
+  /// theirs: below a single picture captions are as wide as the column.
+  const Rect* FindCaptioned(const VNKGalley& galley) const;
   /// The smallest one that is drawn around all of the frame; nullptr without one.
   const Rect* FindShape(const VNKGalley& galley) const;
   static constexpr double kInShape = 0.4;  ///< ems of white at its sides
@@ -41,6 +44,7 @@ class VNKBeside {
   double FindInShape(const VNKGalley& galley) const;
 
  private:
+  const Rect* findPictureOver(const VNKLine& line) const;
   static bool isBeside(const VNKGalley& galley, const Ink& ink);
   double halfSize(const VNKGalley& galley) const { return page_.lines[galley.lines.front()].size / 2; }
 

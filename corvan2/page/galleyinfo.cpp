@@ -27,6 +27,7 @@ constexpr double kSameEdge = 0.5;               // points
 constexpr double kMostly = 0.62;                // of a line that lies in its own column
 constexpr double kSeen = 0.2;                   // ems that must be in sight
 constexpr double kOffRules = 0.2;               // ems that text which comes down to a rule stays above it
+constexpr double kLarger = 1.05;                // times the text, of headings
 
 struct Frame {
   double left, right, base;
@@ -61,9 +62,11 @@ class GalleyFinder {
       place(at);
     }
     partNotes();
+    partTitles();
     for (VNKGalley& galley : page_.galleys) measure(galley);
     const std::vector<std::uint32_t> over = findPutOver();
     for (VNKGalley& galley : page_.galleys) vnkGalleyFindAround(page_, galley, page_.obstacles[galley.turn], over);
+    partAbovePictures();
   }
 
  private:
@@ -369,6 +372,55 @@ class GalleyFinder {
       page_.galleys[at].lines.erase(first, lines.end());
       page_.galleys.insert(page_.galleys.begin() + static_cast<std::ptrdiff_t>(at) + 1, std::move(notes));
     }
+  }
+
+  // The titles of slides and posters are no part of the small text below them, which may be much narrower.
+  void partTitles() {
+    constexpr double kTitle = 2.3;  // times the size of the text
+    for (std::size_t at = page_.galleys.size(); at-- > 0;) {
+      VNKGalley& galley = page_.galleys[at];
+      if (galley.frame || galley.cell || galley.running) continue;
+      const auto isTitle = [&](std::uint32_t above, std::uint32_t next) {
+        return page_.lines[above].size > kTitle * page_.lines[next].size;
+      };
+      const auto title = std::ranges::adjacent_find(galley.lines, isTitle);
+      if (title == galley.lines.end()) continue;
+      VNKGalley below;
+      below.turn = galley.turn;
+      below.lines.assign(std::next(title), galley.lines.end());
+      galley.lines.erase(std::next(title), galley.lines.end());
+      page_.galleys.insert(page_.galleys.begin() + static_cast<std::ptrdiff_t>(at) + 1, std::move(below));
+    }
+  }
+
+  // A picture that begins beside the first line of a paragraph belongs to that: text above it moves both. So these are
+  // frames of their own.
+  void partAbovePictures() {
+    for (std::size_t at = page_.galleys.size(); at-- > 0;) {
+      VNKGalley& above = page_.galleys[at];
+      if (above.frame || above.cell || above.running || above.around.size() != 1) continue;
+      const Rect& picture = above.around.front();
+      const auto first = std::ranges::find_if(above.lines, [&](std::uint32_t i) {
+        return page_.lines[i].base + kMiddleOfLetters * page_.lines[i].size < picture.top;
+      });
+      if (first == above.lines.begin() || first == above.lines.end() || !beginsPara(above, *std::prev(first), *first))
+        continue;
+      VNKGalley beside;
+      beside.turn = above.turn;
+      beside.lines.assign(first, above.lines.end());
+      beside.around = std::exchange(above.around, {});
+      above.lines.erase(first, above.lines.end());
+      measure(above);
+      measure(beside);
+      page_.galleys.insert(page_.galleys.begin() + static_cast<std::ptrdiff_t>(at) + 1, std::move(beside));
+    }
+  }
+  // Behind a heading, or a line that had room for the next word.
+  bool beginsPara(const VNKGalley& galley, std::uint32_t before, std::uint32_t next) const {
+    const VNKLine &above = page_.lines[before], &line = page_.lines[next];
+    if (line.lower) return false;
+    const bool heading = above.bold != line.bold || above.size > kLarger * line.size;
+    return heading || (above.sentenceEnd && above.right + above.blank + line.firstWord < galley.box.right);
   }
 
   // Below a title that reaches over two columns one of them may begin with a picture. Text that runs around pictures

@@ -118,6 +118,13 @@ bool vnkIsRule(const Rect& box) {
   return box.height() < kThin && box.width() > kShortestRule;
 }
 
+bool vnkIsBadge(const Rect& shape, double base, double size) {
+  constexpr double kLowest = 1.5, kHighest = 4, kMostAcross = 1.3;  // times the size; the last: times the height
+  return shape.top > base + size / 2 && shape.bottom < base && shape.height() > kLowest * size &&
+         shape.height() < kHighest * size && shape.width() < kMostAcross * shape.height() &&
+         shape.height() < kMostAcross * shape.width();
+}
+
 bool vnkIsThinImage(const DKVisual* visual) {
   return visual->kind == DKVisualKind::Image && std::min(visual->bbox.width(), visual->bbox.height()) < kThin;
 }

@@ -22,6 +22,9 @@ std::vector<VNKDrawn> vnkPageFindDrawn(const DKPage* page, double least = 0, std
 std::vector<const DKVisual*> vnkPageFindBackdrops(const DKPage* page);
 /// Whether something is a ruled line, in the upright space of the text that it parts.
 bool vnkIsRule(const Rect& box);
+/// Whether a shape is a round or square badge at the height of a line, as numbers on slides have. Frames around words
+/// of running text are lower.
+bool vnkIsBadge(const Rect& shape, double base, double size);
 /// Some programs draw lines as images of one dot.
 bool vnkIsThinImage(const DKVisual* visual);
 

@@ -21,11 +21,11 @@ double middleOf(const VNKLine& line) {
 }
 
 // A line by itself that has a sign before it, as on imprints and lists of addresses: that goes with it.
-bool standsAlone(const VNKPage& page, const VNKGalley& galley, const VNKLine& line) {
+bool hasSign(const VNKPage& page, const VNKGalley& galley, const VNKLine& line, const VNKPicture& picture) {
   constexpr double kApart = 1.8;  // ems from its baseline to any other
-  return std::ranges::none_of(galley.lines, [&](std::uint32_t i) {
-    return &page.lines[i] != &line && std::abs(page.lines[i].base - line.base) < kApart * line.size;
-  });
+  return picture.left < line.left && std::ranges::none_of(galley.lines, [&](std::uint32_t i) {
+           return &page.lines[i] != &line && std::abs(page.lines[i].base - line.base) < kApart * line.size;
+         });
 }
 
 // The place that text keeps out of; empty when it doesn't run around the picture.
@@ -33,7 +33,7 @@ Rect placeOf(const VNKPage& page, const VNKGalley& galley, const VNKPicture& pic
   const double size = page.lines[galley.lines.front()].size;
   Rect place{picture.top + kClearAbove * size, picture.left, picture.bottom - kClearBelow * size, picture.right};
   std::size_t beside = 0;
-  bool alone = true;  // all lines beside it are
+  bool signs = true;  // it is one for all lines beside it
   double nearest = kFarthest * size;
   for (const std::uint32_t i : galley.lines) {
     const VNKLine& line = page.lines[i];
@@ -46,11 +46,11 @@ Rect placeOf(const VNKPage& page, const VNKGalley& galley, const VNKPicture& pic
     } else if (within) {
       const double distance = std::max(picture.left - line.right, line.left - picture.right);
       beside += distance < kFarthest * size;
-      alone = alone && standsAlone(page, galley, line);
+      signs = signs && hasSign(page, galley, line, picture);
       nearest = std::min(nearest, distance);
     }
   }
-  if (alone || beside < (picture.visual->kind == DKVisualKind::Image ? 1 : kFewest)) return {};
+  if (signs || beside < (picture.visual->kind == DKVisualKind::Image ? 1 : kFewest)) return {};
   place.left -= picture.distance.value_or(nearest);
   place.right += picture.distance.value_or(nearest);
   return place;

@@ -11,10 +11,14 @@
 
 namespace {
 
-// 200 points wide and high.
-EditedPage pageOf(const std::string& content) {
-  PdfBuilder pdf = PdfBuilder::Page(content, "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>");
-  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 200]>>");
+// Letters are half an em wide, blanks 0.3.
+EditedPage pageOf(const std::string& content, const std::string& size = "200 200") {
+  std::string widths = "300";
+  for (int i = 0; i < 90; ++i) widths += " 500";
+  PdfBuilder pdf = PdfBuilder::Page(
+      content,
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 32/LastChar 122/Widths[" + widths + "]>>>>");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 " + size + "]>>");
   return EditedPage(pdf);
 }
 
@@ -49,6 +53,33 @@ std::vector<double> bottomsOfPaths(DKPage* page) {
 
 }  // namespace
 
+// It is as wide as the slide, whatever stands below it, and that may go down beyond the ornaments.
+TEST(Designs, ATitleSlideKeepsAllItsTexts) {
+  const EditedPage edited = pageOf(
+      "BT /F 40 Tf 20 120 Td (CANDY) Tj /F 9 Tf 10 TL 2 -30 Td (What people like who) Tj T* (come into our shop on) Tj "
+      "T* (most days, and when.) Tj ET 0.5 g 22 42 4 4 re 32 42 4 4 re f",
+      "320 180");
+  DKPage* page = edited.page();
+  type(page, u"CANDY", u" AND SWEETS");
+  EXPECT_NEAR(bottomOf(page, u"AND"), bottomOf(page, u"CANDY"), 0.01);
+  const double sweets = bottomOf(page, u"SWEETS"), text = bottomOf(page, u"What"), last = bottomOf(page, u"most days");
+  EXPECT_LT(text, sweets);
+  EXPECT_GT(last, 0);
+  EXPECT_LT(last, text - 15);
+}
+
+TEST(Designs, APointGrowsAwayFromTheBadgeBehindIt) {
+  const EditedPage edited = pageOf(
+      "BT /F 12 Tf 20 150 Td (First) Tj ET 0.5 g 140 88 20 20 re f 0 g BT /F 12 Tf 106 94 Td (Then) Tj 40 0 Td (2) Tj "
+      "ET");
+  DKPage* page = edited.page();
+  const DKPageText before = vnkPageGetText(page);
+  type(page, u"Then", u" we buy it");
+  const DKPageText after = vnkPageGetText(page);
+  EXPECT_NEAR(after.boxes[after.text.find(u"it") + 1].right, before.boxes[before.text.find(u"Then") + 3].right, 0.5);
+  EXPECT_NEAR(after.boxes[after.text.find(u'2')].left, before.boxes[before.text.find(u'2')].left, 0.01);
+}
+
 // Three lines of the title would be more than the white above the bar.
 TEST(Designs, ATitleTakesTheWhiteBelowSmallPrint) {
   const EditedPage edited = pageOf(
@@ -79,6 +110,47 @@ TEST(Designs, ADrawingBesideItsLabelStays) {
   const std::vector<double> after = bottomsOfPaths(page);
   ASSERT_EQ(after.size(), before.size());
   for (std::size_t i = 0; i < 4; ++i) EXPECT_NEAR(after[i], before[i], 0.01) << i;
+}
+
+// Newsletters have small pictures below their headings.
+TEST(Designs, APictureGoesWithTheParagraphThatBeginsBesideIt) {
+  const EditedPage edited = pageOf(
+      "BT /F 5 Tf 6 TL 10 180 Td (The path along the river is open.) Tj T* (Many people came to see it.) Tj "
+      "/F 8 Tf 0 -14 Td (Library open longer) Tj /F 5 Tf 34 -9 Td (The library has) Tj T* (longer hours from) Tj T* "
+      "(next month on, and) Tj T* (its books can be) Tj -34 -6 Td (returned on all days, also in) Tj T* (the box at "
+      "the "
+      "door.) Tj ET 0.5 g 10 130 30 25 re f");
+  DKPage* page = edited.page();
+  const double picture = bottomsOfPaths(page).front(), text = bottomOf(page, u"The library");
+  type(page, u"to see it.", u" There was soup for everybody, and then a band played until it rained.");
+  const double down = text - bottomOf(page, u"The library");
+  EXPECT_GT(down, 5);
+  EXPECT_NEAR(bottomsOfPaths(page).front(), picture - down, 0.01);
+}
+
+TEST(Designs, ALineByItselfKeepsOffThePictureBehindIt) {
+  const EditedPage edited = pageOf(
+      "BT /F 8 Tf 9 TL 10 180 Td (Farmers and bakers meet here for a day) Tj T* (with food, and music, and games.) Tj "
+      "0 "
+      "-20 Td (Harbour Square) Tj ET q 80 0 0 60 80 97 cm BI /W 1 /H 1 /BPC 8 /CS /G ID x EI Q");
+  DKPage* page = edited.page();
+  const double line = bottomOf(page, u"Harbour");
+  type(page, u"Square", u" from ten to six");
+  EXPECT_NEAR(bottomOf(page, u"Harbour"), line, 0.01);
+  EXPECT_LT(bottomOf(page, u"to six"), line - 5);
+}
+
+TEST(Designs, CaptionsStayBelowThePicturesThatStandBesideEachOther) {
+  const EditedPage edited =
+      pageOf("0.5 g 10 100 80 60 re f 110 100 80 60 re f 0 g BT /F 10 Tf 40 88 Td (Barn) Tj 102.5 0 Td (Hut) Tj ET");
+  DKPage* page = edited.page();
+  type(page, u"Barn", u" and the end of it");
+  const DKPageText text = vnkPageGetText(page);
+  const Rect &first = text.boxes[text.text.find(u"Barn")], &other = text.boxes[text.text.find(u"Hut")];
+  EXPECT_GT(first.left, 9);
+  EXPECT_LT(first.left, 20);
+  EXPECT_LT(bottomOf(page, u"it"), first.bottom - 5) << "it breaks below its picture";
+  EXPECT_NEAR(other.left, 142.5, 0.5);
 }
 
 TEST(Designs, CardsOfOneSheetKeepTheirSize) {

@@ -145,6 +145,24 @@ TEST(LineEdges, ClausesOfOneLineGoOnAsLongerOnesDo) {
   EXPECT_EQ(stories[0]->paras[1].props.align, DKTLAlign::Justify);
 }
 
+// As papers for courts have it, below an address whose lines are as near to each other as ever.
+TEST(LineEdges, LinesWithRoomForNotesAreParagraphsToo) {
+  std::string widths = "300";
+  for (int i = 0; i < 90; ++i) widths += " 500";
+  const EditedPage edited(PdfBuilder::Page(
+      "BT /F 5 Tf 6 TL 10 94 Td (Ada Miller) Tj T* (Old Road) Tj T* (Oxford) Tj 11 TL 0 -11 Td "
+      "(men leave stones on high hills up and go home soon) Tj T* (when all waters pushed at them now and they go too) "
+      "Tj T* (and then they go to other places to be on their own) Tj T* (see.) Tj T* (Nobody.) Tj ET",
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 32/LastChar 122/Widths[" + widths + "]>>>>"));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  const DKTLStory& last = *stories.back();
+  ASSERT_GE(last.paras.size(), 2u);
+  const auto number = static_cast<std::uint32_t>(last.paras.size()) - 2;
+  EXPECT_EQ(dkTLGetStr(last, dkTLParaStart(last, number), last.paras[number].end - 1),
+            u"and then they go to other places to be on their own see.");
+}
+
 TEST(LineEdges, WhatStandsAtTheEdgeOfTheTextBelongsToItsLine) {
   const std::string line = "(these lines are as long as all of the others here and there) Tj T* ";
   const EditedPage edited(pageWith("6 TL 10 90 Td " + line + line + line + line +

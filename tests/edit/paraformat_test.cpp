@@ -56,10 +56,12 @@ TEST(ParaFormat, AlignmentComesAndGoesWithoutATrace) {
   }
 }
 
+// A line that ends in the middle of a word says nothing about where the word may end one.
 TEST(ParaFormat, WithoutHyphensPartedWordsGoToTheNextLineWhole) {
-  FlowingPage page({"The quick brown fox has perfor-", "mance enough for the dog.\n"});
+  FlowingPage page({"The quick brown foxes roam for bet-", "ter days and more of them.\n"},
+                   {.align = DKTLAlign::Justify});
   set(page, u"quick", u"quick", {.hyphenate = false});
-  EXPECT_EQ(page.Lines(), "88 The quick brown fox has|76 performance enough for the dog.|");
+  EXPECT_EQ(page.Lines(), "88 The quick brown foxes roam for|76 better days and more of them.|");
 }
 
 TEST(ParaFormat, TheLastLineOfAJustifiedParagraphIsFilledOrMoved) {

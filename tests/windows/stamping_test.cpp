@@ -110,6 +110,7 @@ TEST_F(Stamping, FilesAreNumberedWithoutAGap) {
   };
   const auto write = [](QDialog& dialog) {
     ASSERT_TRUE(QTest::qWaitForWindowActive(&dialog));
+    dialog.findChild<QLineEdit*>("text4")->clear();  // of the last time
     auto* text = dialog.findChild<QLineEdit*>("text5");
     auto* options = dialog.findChild<QAbstractButton*>("options");
     text->setFocus();
