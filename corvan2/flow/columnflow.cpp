@@ -160,6 +160,14 @@ static void takeHome(DKTLStory& story) {
     dkTLBreakLines(story, dkTLFindLineAt(story, first), end);
 }
 
+// Its lines are where they belong.
+static void noteBefore(DKTLStory& story) {
+  VNKColumnFlow& flow = *story.flow;
+  flow.before = vnkFlowGetMarks(story);
+  if (flow.lines.empty())
+    for (const DKTLLine& line : story.lines) ++flow.lines[line.galley];
+}
+
 void vnkFlowTakeBack(DKTLStory& story) {
   if (dkTLCheckEditable(story)) return vnkErrorClear();  // the edit tells why
   if (!story.flow || (story.flow->full ? isShortAgain(story) : !isCurrent(*story.flow))) begin(story);
@@ -173,7 +181,7 @@ void vnkFlowTakeBack(DKTLStory& story) {
   } else {
     takeHome(story);
   }
-  flow.before = vnkFlowGetMarks(story);
+  noteBefore(story);
 }
 
 // Whether an edit has left all lines as high as they were, and in their places.
@@ -191,7 +199,7 @@ static void takeHomeLate(DKTLStory& story) {
   const Point stood{first.x, first.y};
   vnkFlowFindPlaces(story);
   takeHome(story);
-  story.flow->before = vnkFlowGetMarks(story);
+  noteBefore(story);
   const Point by{first.x - stood.x, first.y - stood.y};
   story.lines = std::move(edited);
   for (DKTLLine& line : story.lines) {
@@ -242,12 +250,11 @@ static bool findRoom(DKTLStory& story, VNKFlowRoom& room) {
   constexpr double kGives[] = {0.3, 0.6, 0.85};
   constexpr int kMostLower = 2;  // lines below the last one of a full page, where nothing else helps
   const auto find = [&](const VNKFlowWays& ways) {
-    return vnkFlowFindRoom(story, ways, room) && !vnkFlowHasClash(story, room);
+    return vnkFlowFindLevelRoom(story, ways, room) && !vnkFlowHasClash(story, room);
   };
   // Pictures beside the text stay, and so must its lines.
   const auto hasPictures = [](const DKTLGalley& galley) { return !galley.around.empty(); };
   if (std::ranges::any_of(story.galleys, hasPictures)) return find({}) || find({0, 0, true});
-  if (vnkFlowLevelColumns(story, room) && !vnkFlowHasClash(story, room)) return true;
   for (const double gives : kGives)
     if (find({gives})) return true;
   for (int lower = 1; lower <= kMostLower; ++lower)

@@ -20,7 +20,9 @@ constexpr double kPassed = 1;        // line of white at the foot, above which t
 constexpr double kSameSize = 0.1;    // points
 constexpr double kSpare = 0.8;       // lines of white that are no reason to look for one
 constexpr double kSpareOn = 2.5;     // likewise, before a paragraph that goes on: it has no other
-constexpr double kFits = 0.2;        // points below the foot, which is known no better
+constexpr double kFits = 1.5;        // points below the foot, which is known no better
+constexpr double kExact = 0.2;       // points between things of one column
+constexpr double kThingFits = 0.3;   // lines: it needn't end where lines do
 constexpr double kTitleWhite = 0.8;  // lines above what begins a column, where nothing like it stands below other text
 
 /// With how far it begins behind the edge of its column, as items of lists do.
@@ -96,13 +98,22 @@ double findWhiteAbove(const VNKColumnFlow& state, const Indented& above, const I
   return std::get<2>(found[static_cast<std::size_t>(behind - found.begin()) / 2]);
 }
 
+// Whether a column still begins as it did. What is known of its first sentence holds for no other one.
+bool beginsAsAtFirst(const DKTLStory& story, const VNKFlowFilled& column, const VNKFlowBand& first) {
+  return std::ranges::any_of(first.rows, [&](std::size_t i) {
+    const VNKFlowRow& row = column.rows[i];
+    if (row.item) return std::ranges::count(row.item->objects, column.column.first) > 0;
+    return vnkFlowGetLine(story, row).first == 0 && story.flow->first.front().text == column.column.first;
+  });
+}
+
 // Whether a paragraph may go on at the head of the next column, though a sentence begins there: its first word had no
 // room in the line before it, and it is set as text is.
 bool mayRunOn(const VNKColumnFlow& state, const VNKFlowColumn& column, const VNKFlowFilled& next,
               const std::vector<VNKFlowBand>& bands) {
-  if (!column.right || bands.front().bold || std::fabs(bands.front().size - state.size) > kSameSize) return false;
+  if (bands.front().bold || std::fabs(bands.front().size - state.size) > kSameSize) return false;
   const bool indented = bands.front().box.left > next.column.left + kFlowSameLeft;
-  return !indented && column.lastEnd + next.column.firstWord > *column.right;
+  return !indented && column.lastEnd + next.column.firstWord > column.right.value_or(column.box.right);
 }
 
 }  // namespace
@@ -119,7 +130,8 @@ VNKFlowBack vnkFlowFindBack(const DKTLStory& story, const VNKFlowFilled& column,
   std::vector<VNKFlowBand> bands = vnkFlowFindBands(next.rows);
   const std::vector<std::size_t> ends = vnkFlowFindBlockEnds(bands, state.WhiteBetweenLines());
   const bool runsOn = bands.front().plain &&
-                      (next.column.comesOn || !bands.front().begins || mayRunOn(state, column.column, next, bands));
+                      (!bands.front().begins || (beginsAsAtFirst(story, next, bands.front()) &&
+                                                 (next.column.comesOn || mayRunOn(state, column.column, next, bands))));
   if (runsOn) bands.front().begins = false;
   VNKFlowBack back;
   // Text passes what stands at the head of a column, unless that may have had no room below it.
@@ -141,9 +153,13 @@ VNKFlowBack vnkFlowFindBack(const DKTLStory& story, const VNKFlowFilled& column,
                       : findWhiteAbove(state, {above, above.box.left - column.column.left},
                                        {bands.front(), bands.front().box.left - next.column.left}, known));
   }
+  const auto hasRoom = [&](std::size_t i) {
+    const bool isText = bands[i - 1].plain && bands[i - 1].together < 0;
+    return bands[i - 1].lowest + back.up > foot - (isText ? kFits : kThingFits * state.leading);
+  };
   for (std::size_t i = 1; i <= bands.size(); ++i) {
     const double lowest = bands[i - 1].lowest + back.up;
-    if (lowest < foot - kFits) break;
+    if (lowest < foot - kThingFits * state.leading) break;
     if (i < bands.size() &&
         vnkFlowJudgeCut(story, next.rows, bands, ends, i, next.column.box.width()) != VNKFlowCut::Sound)
       continue;
@@ -158,9 +174,9 @@ VNKFlowBack vnkFlowFindBack(const DKTLStory& story, const VNKFlowFilled& column,
         if (bands[i - 1].together >= 0) continue;  // a picture that stays with text below it
         break;
       }
-      if (beyond > -kFits) foot = std::max(foot, column.column.reached - needed + 2 * kFits);
-      if (lowest < foot - kFits) break;
+      if (beyond > -kExact) foot = std::max(foot, column.column.reached - needed + 2 * kExact);
     }
+    if (!hasRoom(i)) break;
     back.bands = i;
   }
   return back;

@@ -14,10 +14,11 @@
 namespace {
 
 // `/VNKFlow <</ID 7 /Moved [left bottom right top x y ID ...] /Kept [number down kept ...] /Anew [number count x y ID
-// ...] /Feet [left bottom ...] /Added true>>`: pages name each other by numbers of their own, for they may be copied
-// and moved. /Kept and /Anew count what has moved from 0 on.
+// ...] /Feet [left bottom ...] /Reached [...] /Added true>>`: pages name each other by numbers of their own, for they
+// may be copied and moved. /Reached has a number for each foot. /Kept and /Anew count what has moved from 0 on.
 const DKName kFlow = dkNameCreate("VNKFlow"), kMoved = dkNameCreate("Moved"), kKept = dkNameCreate("Kept"),
-             kAnew = dkNameCreate("Anew"), kFeet = dkNameCreate("Feet"), kAdded = dkNameCreate("Added");
+             kAnew = dkNameCreate("Anew"), kFeet = dkNameCreate("Feet"), kReached = dkNameCreate("Reached"),
+             kAdded = dkNameCreate("Added");
 constexpr std::uint32_t kNumbers = 7;
 constexpr int kFarthest = 8;    // pages between a thing and its column
 constexpr int kMostPages = 60;  // that hang together
@@ -158,7 +159,7 @@ void vnkPageForgetMoved(DKPage* page) {
   const Span span = findTogether(doc, own);
   for (int i = span.first; i <= span.last; ++i) {
     if (DKDict* notes = notesOf(doc, i))
-      dkDictRemove(notes, kMoved), dkDictRemove(notes, kKept), dkDictRemove(notes, kAnew), dkDictRemove(notes, kFeet);
+      for (const DKName name : {kMoved, kKept, kAnew, kFeet, kReached}) dkDictRemove(notes, name);
   }
 }
 
@@ -210,17 +211,24 @@ void vnkPageNoteMoved(DKPage* page, const std::vector<VNKMoved>& moved, bool add
 }
 
 std::vector<VNKFoot> vnkPageGetFeet(const DKPage* page) {
-  const DKArray* stored = dkDictGetArray(dkDictGetDict(page->dict, kFlow), kFeet);
+  const DKDict* notes = dkDictGetDict(page->dict, kFlow);
+  const DKArray *stored = dkDictGetArray(notes, kFeet), *reached = dkDictGetArray(notes, kReached);
   std::vector<VNKFoot> feet;
-  for (std::uint32_t i = 0; i + 2 <= dkArrayGetCount(stored); i += 2)
+  for (std::uint32_t i = 0; i + 2 <= dkArrayGetCount(stored); i += 2) {
     feet.push_back({dkArrayGet(stored, i).asReal(), dkArrayGet(stored, i + 1).asReal()});
+    if (i / 2 < dkArrayGetCount(reached)) feet.back().reached = dkArrayGet(reached, i / 2).asReal();
+  }
   return feet;
 }
 
 void vnkPageNoteFeet(DKPage* page, const std::vector<VNKFoot>& feet) {
   DKDict* notes = dkDictGetDict(page->dict, kFlow);
   if (!notes) return;
-  std::vector<double> numbers;
-  for (const VNKFoot& each : feet) numbers.insert(numbers.end(), {rounded(each.left), rounded(each.bottom)});
+  std::vector<double> numbers, reached;
+  for (const VNKFoot& each : feet) {
+    numbers.insert(numbers.end(), {rounded(each.left), rounded(each.bottom)});
+    reached.push_back(rounded(each.reached));
+  }
   putNumbers(page, notes, kFeet, numbers);
+  putNumbers(page, notes, kReached, reached);
 }

@@ -40,6 +40,7 @@ struct VNKMoved {
 /// Where the text of a column may end, for lines that stay together can end it higher up.
 struct VNKFoot {
   double left, bottom;
+  double reached = 1e9;  ///< so far down the file had filled it
 };
 
 /// The pages that notes join with this one, itself among them, in their order. Empty when there are none, or when some

@@ -9,7 +9,7 @@
 #include <unordered_set>
 #include <vector>
 
-#include "corvan2/flow/flowstate.h"
+#include "corvan2/flow/flowrows.h"
 #include "dkd/layout/dktlstory.h"
 #include "dkd/visual/dkvisual.h"
 
@@ -414,6 +414,8 @@ bool isAsAtFirst(const DKTLStory& story) {
 
 bool vnkFlowPush(DKTLStory& story) {
   if (story.flow->row) return pushRow(story);
+  for (std::uint32_t i = 0; i < story.lines.size(); ++i)
+    if (vnkFlowLeavesOne(story, i)) vnkFlowGetSheet(story, story.galleys[story.lines[i].galley].page);
   for (std::uint32_t i = 0; i < story.flow->galleys; ++i)
     if (!push(story, i)) return false;
   // Things come back by other steps than they went when lines went in another order than they came.

@@ -72,6 +72,7 @@ class Room {
   void putAtHead(std::vector<VNKFlowRow> going, const VNKFlowColumn& column, const VNKFlowSpot& next,
                  const std::vector<istr>& headings);
 
+  void keepTwo(const VNKFlowSpot& spot);
   void fill(const VNKFlowSpot& spot);
   bool hasHole(const VNKFlowSpot& spot);
   bool fillFrom(const VNKFlowSpot& spot, const VNKFlowSpot& next);
@@ -547,7 +548,7 @@ bool Room::settle(const VNKFlowSpot& spot) {
   const double bottom = ways_.lower ? std::max(column.floor, column.bottom - ways_.lower * leading_) : column.bottom;
   const double excess = bottom - bands.back().lowest;
   if (goesOnBelowPicture(sheet, column)) return true;
-  if (excess < column.spare) return fill(spot), true;
+  if (excess < column.spare) return keepTwo(spot), fill(spot), true;
 
   const std::vector<std::size_t> ends = vnkFlowFindBlockEnds(bands, state_.WhiteBetweenLines());
   const std::vector<double> gives = findGives(rows, bands, ends, spot);
@@ -577,6 +578,25 @@ bool Room::settle(const VNKFlowSpot& spot) {
   put(std::move(going), column, next, headings);
   open_.insert(next);
   return true;
+}
+
+// No line of a paragraph of the story is left alone where that goes on: the next one comes back, or this one goes
+// along.
+void Room::keepTwo(const VNKFlowSpot& spot) {
+  std::vector<VNKFlowRow>& rows = rowsOf(spot);
+  const VNKFlowRow last = rows[vnkFlowFindBands(rows).back().rows.front()];
+  VNKFlowSpot next{};
+  if (state_.row || last.item || last.anew || !vnkFlowLeavesOne(story_, last.line) || !findNext(spot, next)) return;
+  fillFrom(spot, next);
+  const std::vector<VNKFlowBand> bands = vnkFlowFindBands(rows);
+  if (rows[bands.back().rows.front()].line != last.line) return;
+  const VNKFlowColumn& column = state_.sheets[spot.sheet].columns[spot.column];
+  const std::vector<std::size_t> ends = vnkFlowFindBlockEnds(bands, state_.WhiteBetweenLines());
+  std::size_t cut = bands.size() - 1;
+  while (cut > 0 && vnkFlowJudgeCut(story_, rows, bands, ends, cut, column.box.width()) != VNKFlowCut::Sound) --cut;
+  if (cut + 3 < bands.size() || cut == 0) return;
+  put(takeOut(rows, bands, cut), column, next, {});
+  open_.insert(next);
 }
 
 // Where text has become shorter, what stood behind it comes back from the next columns; not through a whole book.
@@ -676,7 +696,7 @@ bool Room::findNext(const VNKFlowSpot& spot, VNKFlowSpot& next) {
   std::size_t from = spot.column + 1;
   for (int pages = 0; pages <= kMostPages; ++pages, from = 0) {
     if (pages > 0) {
-      if (story_.keepsPages) return false;
+      if (story_.keepsPages || state_.sheets[spot.sheet].closed) return false;
       page = findPageBehind(spot, page);
       if (!page || vnkPageKeepsPlaces(page) || !dkPageIsEditable(page) || vnkPageIsSlide(*vnkPageRead(page)))
         return vnkErrorClear(), false;

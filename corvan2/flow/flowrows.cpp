@@ -11,6 +11,18 @@
 #include "global/icharcase.h"
 #include "global/ichartype.h"
 
+bool vnkFlowLeavesOne(const DKTLStory& story, std::uint32_t line) {
+  if (line + 1 >= story.lines.size()) return false;
+  const DKTLLine &own = story.lines[line], &next = story.lines[line + 1];
+  const auto endsPara = [&story](const DKTLLine& each) {
+    return each.end > each.first && story.chars[each.end - 1].flags & DKTL_PARA_END;
+  };
+  const auto before = story.flow->lines.find(next.galley);
+  return next.galley != own.galley && !endsPara(own) && (endsPara(next) || own.flags & DKTL_LINE_FIRST) &&
+         before != story.flow->lines.end() &&
+         std::ranges::count(story.lines, next.galley, &DKTLLine::galley) < before->second;
+}
+
 const DKTLLine& vnkFlowGetLine(const DKTLStory& story, const VNKFlowRow& row) {
   return row.anew ? row.anew->line : story.lines[row.line];
 }

@@ -58,6 +58,8 @@ struct VNKFlowRoom {
   std::vector<std::pair<std::uint32_t, double>> fixed;  ///< lines of the story that stay at their baselines
 };
 
+/// Whether an edit has left one line of a paragraph alone, at the foot of a frame or at the head of the next one.
+bool vnkFlowLeavesOne(const DKTLStory& story, std::uint32_t line);
 const DKTLLine& vnkFlowGetLine(const DKTLStory& story, const VNKFlowRow& row);  ///< that is no item
 std::vector<VNKFlowBand> vnkFlowFindBands(const std::vector<VNKFlowRow>& rows);
 /// Behind each block, which is what more white parts than lines.

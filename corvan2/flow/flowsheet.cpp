@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <ranges>
 #include <unordered_set>
 
 #include "corvan2/flow/flownotes.h"
@@ -62,6 +63,7 @@ class SheetReader {
   VNKFlowSheet Run() {
     const VNKSurroundings around = vnkPageLookAround(reading_, kPagesAround);
     if (story_.flow->leading == 0) story_.flow->leading = around.Leading(story_.flow->size);
+    sheet_.foot = around.lowest + around.below;
     vnkPageFindBlocks(reading_, around);
     sheet_.turned = isTurned();
     if (sheet_.turned) return std::move(sheet_);
@@ -248,7 +250,10 @@ class SheetReader {
     }
     column.comesOn = first && first->lower;
     column.goesOn = last && !last->sentenceEnd;
-    if (first) column.firstWord = first->firstWord + first->blank;
+    if (first) {
+      column.first = reading_.words[first->words.front()].text;
+      column.firstWord = first->firstWord + first->blank;
+    }
     if (last) column.lastEnd = last->right;
   }
 
@@ -320,16 +325,26 @@ class SheetReader {
   double aboveNotes(double text, double notes) const {
     return std::clamp(text, notes, notes + kFootLines * story_.flow->leading);
   }
-  // A column may be narrower since a picture has left it.
+  // A column may be narrower since a picture has left it. Where one stands alone, all is known of it that the file
+  // said.
   void findFeet() {
-    for (const VNKFoot& foot : vnkPageGetFeet(sheet_.page)) {
+    const std::vector<VNKFoot> feet = vnkPageGetFeet(sheet_.page);
+    for (const VNKFoot& foot : feet) {
       const auto offFrom = [&foot](const VNKFlowColumn& column) { return std::fabs(column.box.left - foot.left); };
       const auto nearest = std::ranges::min_element(sheet_.columns, {}, offFrom);
       if (nearest == sheet_.columns.end()) return;
       const double most = std::max(kFlowSameLeft, offFrom(*nearest));
       if (most > nearest->box.width() / 2) continue;
-      for (VNKFlowColumn& column : sheet_.columns)
-        if (offFrom(column) <= most && column.below.empty()) column.bottom = std::min(column.bottom, foot.bottom);
+      const auto isBelow = [&](const VNKFlowColumn& column) {
+        return !column.notes && column.below.empty() && offFrom(column) <= most;
+      };
+      const auto isSame = [&foot](const VNKFoot& other) { return std::fabs(other.left - foot.left) < kFlowSameLeft; };
+      const bool alone = foot.reached < 1e8 && std::ranges::count_if(sheet_.columns, isBelow) == 1 &&
+                         std::ranges::count_if(feet, isSame) == 1;
+      for (VNKFlowColumn& column : sheet_.columns | std::views::filter(isBelow)) {
+        column.bottom = alone ? foot.bottom : std::min(column.bottom, foot.bottom);
+        if (alone) column.reached = foot.reached;
+      }
     }
   }
 
@@ -598,17 +613,26 @@ VNKFlowSheet vnkFlowReadSheet(const DKTLStory& story, DKPage* page) {
   return sheet;
 }
 
-VNKFlowColumn* vnkFlowColumnAt(VNKFlowSheet& sheet, const Point& place) {
+static VNKFlowColumn* findColumnAt(VNKFlowSheet& sheet, const Point& place, bool notes) {
   constexpr double kBeside = 3;  // points
   VNKFlowColumn* nearest = nullptr;
   double least = 1e9;
   for (VNKFlowColumn& column : sheet.columns) {
+    if (column.notes && !notes) continue;
     if (place.x < column.box.left - kBeside || place.x > column.box.right + kBeside) continue;
     const double off = std::max({column.box.bottom - place.y, place.y - column.box.top, 0.0});
     const bool closer = off < least || (off == least && column.box.width() < nearest->box.width());
     if (closer) least = off, nearest = &column;
   }
   return nearest;
+}
+
+VNKFlowColumn* vnkFlowColumnAt(VNKFlowSheet& sheet, const Point& place) {
+  return findColumnAt(sheet, place, true);
+}
+
+VNKFlowColumn* vnkFlowHomeAt(VNKFlowSheet& sheet, const Point& place) {
+  return findColumnAt(sheet, place, false);
 }
 
 bool vnkPageHasFields(const DKPage* page) {

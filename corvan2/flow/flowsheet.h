@@ -70,18 +70,18 @@ struct VNKFlowEdge {
 
 struct VNKFlowColumn {
   Rect box;
-  double bottom = 0;           ///< down to there it has room
-  double floor = 0;            ///< and down to there where text would be lost otherwise
-  double spare = kFlowSpare;   ///< so much farther, if it makes no difference; less where that has been done before
-  std::optional<double> room;  ///< its `bottom`, while it ends where the columns beside it do
-  double lowest = 0;           ///< where all that stands in it ends at first
-  double reached = 1e9;        ///< so far down it was filled, but for what is placed at its foot
-  double left = 0;             ///< where most of its lines begin
+  double bottom = 0;          ///< down to there it has room
+  double floor = 0;           ///< and down to there where text would be lost otherwise
+  double spare = kFlowSpare;  ///< so much farther, if it makes no difference; less where that has been done before
+  double lowest = 0;          ///< where all that stands in it ends at first
+  double reached = 1e9;       ///< so far down it was filled, but for what is placed at its foot
+  double left = 0;            ///< where most of its lines begin
   std::vector<VNKFlowEdge> begins;  ///< the most frequent ones first
   std::optional<double> end;        ///< of text that is set against the right edge
   std::optional<double> right;      ///< where most of its lines end, if they fill it
   bool comesOn = false;             ///< it begins within a sentence
   bool goesOn = false;              ///< and ends so
+  const DKText* first = nullptr;    ///< that begins it
   double firstWord = 0;             ///< how wide its first word is, with a blank
   double lastEnd = 0;               ///< where its last line ends
   std::deque<VNKFlowItem> items;
@@ -115,6 +115,8 @@ struct VNKFlowSheet {
   Rect paper;                          ///< all of the page, as its columns are measured
   bool turned = false;  ///< its text runs in another direction than the story: it has no columns for that
   double top = 0;
+  double foot = 0;                                            ///< where text ends on full pages
+  bool closed = false;                                        ///< text neither goes on behind it nor comes back to it
   std::unordered_map<const DKVisual*, std::size_t> columnOf;  ///< texts of the story
   std::unordered_map<const DKVisual*, std::uint32_t> labels;  ///< those in drawings, with VNKFlowItem::drawing
   std::unordered_map<const DKVisual*, int> together;          ///< likewise: see VNKFlowItem
@@ -129,6 +131,8 @@ struct VNKFlowSheet {
 VNKFlowSheet vnkFlowReadSheet(const DKTLStory& story, DKPage* page);
 /// The column of a page that is nearest to a place above or below it, or nullptr.
 VNKFlowColumn* vnkFlowColumnAt(VNKFlowSheet& sheet, const Point& place);
+/// Likewise, where text belongs that has moved: notes at the foot of the page may stand there.
+VNKFlowColumn* vnkFlowHomeAt(VNKFlowSheet& sheet, const Point& place);
 bool vnkPageHasFields(const DKPage* page);
 /// Whether all keeps its place there while people type: what others fill in, and text that nobody can read, for then
 /// nobody knows what belongs together.

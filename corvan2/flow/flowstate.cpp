@@ -87,7 +87,7 @@ bool findMoving(const DKTLStory& story, DKPage* page, const std::vector<VNKMoved
       VNKFlowSheet* home = state.FindSheet(note->home);
       if (!stays && !home) return false;
       const Point middle = rectCentre(item.box);
-      VNKFlowColumn* to = stays ? &column : vnkFlowColumnAt(*home, {middle.x + note->by.x, middle.y + note->by.y});
+      VNKFlowColumn* to = stays ? &column : vnkFlowHomeAt(*home, {middle.x + note->by.x, middle.y + note->by.y});
       if (!to) return false;
       noteFilled(*state.FindSheet(page), column, stays ? *state.FindSheet(page) : *home, *to);
       moving.push_back({page, &column, i, note, to});
@@ -269,8 +269,7 @@ void vnkFlowFindPlaces(DKTLStory& story) {
     DKPage* page = story.galleys[line.galley].page;
     if (const auto home = unbroken.belong.find(line.first); home != unbroken.belong.end()) {
       const std::optional<std::uint32_t> galley = findGalley(story, home->second, line.galley);
-      if (!galley || !vnkFlowColumnAt(vnkFlowGetSheet(story, home->second.page), home->second.at))
-        return leaveAll(page);
+      if (!galley || !vnkFlowHomeAt(vnkFlowGetSheet(story, home->second.page), home->second.at)) return leaveAll(page);
       place.galley = *galley;
       moved.push_back(&line);
       continue;
@@ -283,7 +282,7 @@ void vnkFlowFindPlaces(DKTLStory& story) {
     if (vnkPageGetMoved(page).empty()) continue;  // other things stand there now
     const std::optional<std::uint32_t> galley = findGalley(story, found->home, line.galley, found->by);
     const Point middle{line.x + line.width / 2 + found->by.x, line.y + found->by.y};
-    if (!galley || !vnkFlowColumnAt(vnkFlowGetSheet(story, found->home), middle)) return leaveAll(page);
+    if (!galley || !vnkFlowHomeAt(vnkFlowGetSheet(story, found->home), middle)) return leaveAll(page);
     place = {*galley, line.x + found->by.x, line.y + found->by.y};
     moved.push_back(&line);
   }
@@ -296,7 +295,7 @@ void vnkFlowFindPlaces(DKTLStory& story) {
       for (const DKText* text : line->texts) column.placed.erase(text);
     const VNKFlowPlace& place = places[static_cast<std::size_t>(line - story.lines.data())];
     DKPage* home = story.galleys[place.galley].page;
-    VNKFlowColumn* column = vnkFlowColumnAt(vnkFlowGetSheet(story, home), {place.x + line->width / 2, place.y});
+    VNKFlowColumn* column = vnkFlowHomeAt(vnkFlowGetSheet(story, home), {place.x + line->width / 2, place.y});
     if (std::ranges::find(column->galleys, place.galley) == column->galleys.end())
       column->galleys.push_back(place.galley);
     VNKFlowSheet& own = vnkFlowGetSheet(story, page);
@@ -367,7 +366,7 @@ void vnkFlowNoteMoved(const DKTLStory& story, const VNKFlowRoom& room, const std
   for (const VNKFlowSheet& sheet : state.sheets) {
     std::vector<VNKFoot> feet;
     for (const VNKFlowColumn& column : sheet.columns)
-      if (anyMoved && column.running) feet.push_back({column.box.left, column.bottom});
+      if (anyMoved && column.running) feet.push_back({column.box.left, column.bottom, column.reached});
     vnkPageNoteFeet(sheet.page, feet);
   }
 }

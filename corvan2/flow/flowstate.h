@@ -43,10 +43,11 @@ struct VNKColumnFlow {
   std::unordered_set<std::uint32_t> anew;                  ///< where these begin
   /// Characters of earlier sessions' ones, whose lines are to be broken again where they belong.
   std::vector<std::pair<std::uint32_t, std::uint32_t>> breaks;
-  std::vector<VNKFlowMark> before;  ///< the last edit
-  std::vector<DKTLLine> standing;   ///< likewise, where all were moved together: see below
-  std::vector<VNKFlowMark> first;   ///< its lines then
-  std::size_t galleys = 0;          ///< of the story itself; the others are on pages that its lines have come to
+  std::vector<VNKFlowMark> before;                ///< the last edit
+  std::vector<DKTLLine> standing;                 ///< likewise, where all were moved together: see below
+  std::vector<VNKFlowMark> first;                 ///< its lines then
+  std::map<std::uint32_t, std::ptrdiff_t> lines;  ///< how many belonged to each of its frames then
+  std::size_t galleys = 0;  ///< of the story itself; the others are on pages that its lines have come to
   std::map<std::uint32_t, VNKFlowBegin>
       begins;                            ///< frames that begin elsewhere now: where they did when they were read
   std::map<std::uint32_t, double> tops;  ///< of its frames, when they were read

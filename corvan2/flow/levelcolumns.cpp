@@ -2,80 +2,117 @@
 
 #include <algorithm>
 #include <cmath>
-#include <utility>
+#include <tuple>
+#include <unordered_set>
 
-#include "corvan2/flow/flowroom.h"
 #include "dkd/layout/dktlstory.h"
 
 namespace {
 
-using Columns = std::vector<VNKFlowColumn*>;
+// Where they may end at most: above the notes of the page.
+double findLowest(const VNKFlowSheet& sheet, const std::vector<std::size_t>& level) {
+  double lowest = sheet.foot;
+  for (const VNKFlowColumn& column : sheet.columns)
+    if (column.box.top < sheet.columns[level.front()].reached) lowest = std::max(lowest, column.box.top);
+  return lowest;
+}
 
-// Those at the end of the story, where they end at one height and not for want of room.
-Columns findLevel(const DKTLStory& story) {
+// The columns of a page where they end at one height, and not for want of room.
+std::vector<std::size_t> findLevel(const VNKFlowSheet& sheet, const VNKColumnFlow& flow) {
   constexpr double kApart = 1.2, kRoom = 3;  // lines: between their ends, and below them
-  VNKColumnFlow& flow = *story.flow;
-  Columns level;
-  VNKFlowSheet* sheet = flow.FindSheet(story.galleys[flow.galleys - 1].page);
-  if (!sheet || flow.row) return level;
-  for (VNKFlowColumn& column : sheet->columns)
-    if (column.running && !column.galleys.empty()) level.push_back(&column);
-  const auto isBeside = [&](const VNKFlowColumn* column) {
-    const VNKFlowColumn& first = *level.front();
-    const double lower = first.reached - column->reached;
-    return std::fabs(column->box.top - first.box.top) < flow.leading / 2 && column->below.empty() &&
-           std::fabs(column->box.width() - first.box.width()) < kFlowSameColumn * first.box.width() &&
-           lower < kFlowSpare && lower > -kApart * flow.leading &&
-           column->reached - column->floor > kRoom * flow.leading && column->foot < -1e8;
+  std::vector<std::size_t> level;
+  for (std::size_t i = 0; i < sheet.columns.size(); ++i)
+    if (sheet.columns[i].running) level.push_back(i);
+  if (level.size() < 2 || flow.row) return {};
+  const double lowest = findLowest(sheet, level);
+  const auto isBeside = [&](std::size_t i) {
+    const VNKFlowColumn &column = sheet.columns[i], &first = sheet.columns[level.front()];
+    const double lower = first.reached - column.reached;
+    return std::fabs(column.box.top - first.box.top) < flow.leading / 2 && column.below.empty() &&
+           std::fabs(column.box.width() - first.box.width()) < kFlowSameColumn * first.box.width() &&
+           lower < kFlowSpare && lower > -kApart * flow.leading && column.reached - lowest > kRoom * flow.leading &&
+           column.foot < -1e8;
   };
-  if (level.size() < 2 || !std::ranges::all_of(level, isBeside)) level.clear();
+  if (!std::ranges::all_of(level, isBeside)) level.clear();
   return level;
 }
 
-template <class Line>
-std::ptrdiff_t countLines(const Columns& columns, const std::vector<Line>& lines) {
-  return std::ranges::count_if(lines, [&](const Line& line) {
-    return std::ranges::any_of(
-        columns, [&](const VNKFlowColumn* column) { return std::ranges::count(column->galleys, line.galley) > 0; });
-  });
+// Lets columns end elsewhere while room is looked for, and text neither leave their page nor come back to it.
+class Ends {
+ public:
+  Ends(VNKFlowSheet& sheet, const std::vector<std::size_t>& level) : sheet_(sheet), level_(level) {
+    for (const std::size_t i : level) {
+      VNKFlowColumn& column = sheet.columns[i];
+      before_.emplace_back(column.bottom, column.filled);
+      column.filled = true;
+    }
+    sheet.closed = true;
+  }
+  ~Ends() {
+    for (std::size_t i = 0; i < level_.size(); ++i)
+      std::tie(sheet_.columns[level_[i]].bottom, sheet_.columns[level_[i]].filled) = before_[i];
+    sheet_.closed = false;
+  }
+  Ends(const Ends&) = delete;
+  Ends& operator=(const Ends&) = delete;
+
+  void Set(double bottom) {
+    for (const std::size_t i : level_) sheet_.columns[i].bottom = bottom;
+  }
+
+ private:
+  VNKFlowSheet& sheet_;
+  const std::vector<std::size_t>& level_;
+  std::vector<std::pair<double, bool>> before_;
+};
+
+// Whether as many lines stand in them as at first.
+bool holdsAsMany(const VNKColumnFlow& flow, std::size_t number, const std::vector<std::size_t>& level,
+                 const VNKFlowRoom& room) {
+  std::ptrdiff_t before = 0, now = 0;
+  std::unordered_set<std::uint32_t> galleys;
+  for (const std::size_t i : level) {
+    const VNKFlowColumn& column = flow.sheets[number].columns[i];
+    const auto rows = room.rows.find({number, i});
+    if (rows == room.rows.end()) return true;  // text hasn't come there
+    const auto isText = [&column](const VNKFlowItem& item) { return item.text && column.Moves(item); };
+    before += std::ranges::count_if(column.items, isText);
+    now += std::ranges::count_if(rows->second, &VNKFlowRow::text);
+    galleys.insert(column.galleys.begin(), column.galleys.end());
+  }
+  for (const auto& [galley, lines] : flow.lines)
+    if (galleys.contains(galley)) before += lines;
+  return now == before;
 }
 
-// By so much lower than the longest did at first.
-void endLower(const Columns& columns, double by) {
-  const double end = (*std::ranges::min_element(columns, {}, &VNKFlowColumn::reached))->reached - by;
-  for (VNKFlowColumn* column : columns) {
-    if (!column->room) column->room = column->bottom;
-    column->bottom = end;
-    column->filled = true;
+// The shortest columns that have room for all of it.
+bool makeLevel(DKTLStory& story, std::size_t number, const std::vector<std::size_t>& columns, VNKFlowRoom& room) {
+  constexpr int kMostSteps = 8;  // of half a line, for white between paragraphs and for lines that stay together
+  VNKFlowSheet& sheet = story.flow->sheets[number];
+  Ends ends(sheet, columns);
+  ends.Set(findLowest(sheet, columns));
+  if (!vnkFlowFindRoom(story, {}, room)) return false;
+  const double top = sheet.columns[columns.front()].box.top;
+  double height = 0;
+  for (const std::size_t i : columns)
+    if (const auto rows = room.rows.find({number, i}); rows != room.rows.end() && !rows->second.empty())
+      height += top - vnkFlowFindBands(rows->second).back().lowest;
+  for (int i = 0; i < kMostSteps; ++i) {
+    ends.Set(top - height / static_cast<double>(columns.size()) - i * story.flow->leading / 2);
+    if (vnkFlowFindRoom(story, {}, room)) return true;
   }
-}
-void endAnywhere(const Columns& columns) {
-  for (VNKFlowColumn* column : columns) {
-    if (column->room) column->bottom = *std::exchange(column->room, {});
-    column->filled = false;
-  }
+  return false;
 }
 
 }  // namespace
 
-bool vnkFlowLevelColumns(DKTLStory& story, VNKFlowRoom& room) {
-  constexpr int kMostMore = 2;  // lines, for white between paragraphs and for lines that stay together
-  const Columns columns = findLevel(story);
-  if (columns.empty()) return false;
-  std::ptrdiff_t others = 0;
-  for (const VNKFlowColumn* column : columns) others += std::ranges::count_if(column->items, &VNKFlowItem::text);
-  const auto heightOf = [&](std::ptrdiff_t lines) {
-    const auto count = std::ssize(columns);
-    return (lines + others + count - 1) / count;
-  };
-  const std::ptrdiff_t before = countLines(columns, story.flow->first), now = countLines(columns, story.lines);
-  bool found = false;
-  const bool keepsPages = std::exchange(story.keepsPages, true);
-  for (int i = 0; i <= kMostMore && now != before && !found; ++i) {
-    endLower(columns, static_cast<double>(heightOf(now) - heightOf(before) + i) * story.flow->leading);
-    found = vnkFlowFindRoom(story, {}, room);
+bool vnkFlowFindLevelRoom(DKTLStory& story, const VNKFlowWays& ways, VNKFlowRoom& room) {
+  const bool found = vnkFlowFindRoom(story, ways, room);
+  const VNKColumnFlow& flow = *story.flow;
+  for (std::size_t i = 0; i < flow.sheets.size(); ++i) {
+    const std::vector<std::size_t> columns = findLevel(flow.sheets[i], flow);
+    if (columns.empty() || (found && holdsAsMany(flow, i, columns, room))) continue;
+    return makeLevel(story, i, columns, room) || vnkFlowFindRoom(story, ways, room);
   }
-  story.keepsPages = keepsPages;
-  if (!found) endAnywhere(columns);
   return found;
 }

@@ -1,0 +1,47 @@
+// Text that is taken out leaves no hole, and what comes back stands as the author's program would have set it.
+#include "tests/corvan2/flowingpages.h"
+
+TEST(TakenOut, ColumnsBehindItAreLevelAgain) {
+  const EditedPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 12) + column(105, 90, 12, 12) + "ET",
+                                "BT /F 5 Tf " + column(10, 90, 24, 6) + column(105, 90, 30, 6) + "ET"));
+  const std::string left = placeOf(edited.page(1), u"124"), right = placeOf(edited.page(1), u"130");
+  // Two paragraphs.
+  constexpr istrview kText =
+      u"103 goes on with words to its end 104 goes on with words to its ene 105 ends itf.\n"
+      u"106 goes on with words to its eng 107 goes on with words to its enh 108 ends iti.\n";
+  Typed(edited, kText).Delete(kText.size());
+  EXPECT_EQ(placeOf(edited.page(1), u"130"), left);
+  EXPECT_EQ(placeOf(edited.page(1), u"133"), right);
+}
+
+TEST(TakenOut, NoLineOfAParagraphStandsAloneWhereItGoesOn) {
+  const PdfBuilder pdf =
+      PdfBuilder::Page("BT /F 5 Tf " + column(10, 90, 0, 13) + column(105, 90, 13, 11) + "ET", kFonts);
+  const struct {
+    istrview gone, together;
+  } kCases[] = {{u" 113 goes on with words to its enn", u"112"},  // the last line was left to the next column
+                {u"112 goes on with words to its enm 113 goes on with words to its enn 114 ends ito.\n", u"115"}};
+  for (const auto& [gone, together] : kCases) {
+    const EditedPage edited(pdf);
+    const std::string head = placeOf(edited.page(), u"113");
+    Typed(edited, gone).Delete(gone.size());
+    EXPECT_EQ(placeOf(edited.page(), together), head);
+  }
+}
+
+// Where text would stand if its column had no end, there are notes.
+TEST(TakenOut, WhatHadGoneOnAboveNotesIsBackAfterSavingToo) {
+  const std::string notes =
+      "ET 0.5 w 10 26 m 60 26 l S BT /F 4 Tf 1 0 0 1 10 20 Tm (1 A note that tells more of this, and is set across "
+      "both "
+      "of the columns) Tj 1 0 0 1 10 15 Tm (2 Another note, which nobody has to read who knows the first one well) Tj "
+      "ET";
+  EditedPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 10) + column(105, 90, 10, 10) + notes,
+                          "BT /F 5 Tf " + column(10, 90, 20, 13) + column(105, 90, 33, 5) + "ET"));
+  const DrawnPage before(edited.doc(), 2, 0);
+  const istr text = istr(kSentence) + istr(kSentence) + u" So it ends.";
+  Typed(edited, u"103 goes").Type(text);
+  edited.SaveAndReopen(false);
+  Typed(edited, u"So it ends.").Delete(text.size());
+  EXPECT_LE(before.Difference(DrawnPage(edited.doc(), 2, 0)), 3);
+}
