@@ -263,12 +263,14 @@ class Finder {
     const double beyond = kBeyond * static_cast<double>(line.size);
     DKTLRule rule;
     std::uint32_t first = line.end;
+    bool lowered = false;  // letters under it: the bar of a fraction
     const std::uint32_t last = lettersEnd(story_, line);
     double x = line.x, begin = 0, end = 0;
     for (std::uint32_t at = line.first; at < line.end; ++at) {
       const double width = dkTLCharGetWidth(story_, line, at), middle = x + width / 2;
       if (middle > bar.left && middle < bar.right && story_.chars[at].length > 0) {
         if (first == line.end) first = at, begin = x;
+        lowered |= story_.styles[story_.chars[at].style].shape.f < 0;
         // A line that goes on under many blanks is there to be written on.
         if (at < last) end = x + width, rule.count = at + 1 - first, rule.width = end - begin;
         rule.size = std::max(rule.size, dkTLStyleGetSize(story_.styles[story_.chars[at].style]));
@@ -280,6 +282,10 @@ class Finder {
     const DKTLStyle& raised = story_.styles[story_.chars[first].style];
     if (!story_.homes[story_.chars[first].home]->lines && raised.shape.f > 0) {
       strike = strike && bar.y - line.y - raised.shape.f > kStrikeBegin * rule.size;
+      if (!strike && lowered) {  // it goes with them, but is no line under them
+        story_.marks.push_back({path, first, line.galley, {begin, line.y}});
+        return true;
+      }
       if (!strike && isOfFraction(bar, line)) return false;
     }
     rule.path = path;

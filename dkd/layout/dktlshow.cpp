@@ -250,7 +250,7 @@ static void findMarks(DKTLStory& story, DKPage* page) {
     const bool mirrored = foreign && isMirroredSign(each);
     const bool sign = foreign && !label && (mirrored || isUnreadSign(static_cast<const DKText*>(each)));
     if ((each->kind != DKVisualKind::Path && !sign && !label) || each->locked || each->hidden ||
-        dkTLIsRule(story, each))
+        dkTLIsRule(story, each) || std::ranges::find(story.marks, each, &DKTLMark::path) != story.marks.end())
       continue;
     const Rect ink = inkOf(shape);
     for (DKTLLine& line : story.lines) {

@@ -46,6 +46,7 @@ TEST(FormulaParts, GoWhereTheirLineGoes) {
                            }),
             0);
   EXPECT_NEAR(leftOfBar(page) - before, 18, 0.1);
+  for (const DKTLStyle& style : stories[0]->styles) EXPECT_FALSE(style.underline.on) << "the bar is no line under it";
 }
 
 // The file draws it between "lim" and what the limit is of.
