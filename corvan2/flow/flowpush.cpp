@@ -260,6 +260,28 @@ Alone findInBox(const DKTLStory& story, const VNKFlowColumn& column, const Growt
   return alone;
 }
 
+// Beside a cell of a table without lines there may be a longer one: down to its end the row has room.
+Alone findInRow(const DKTLStory& story, const VNKFlowColumn& column, std::uint32_t galley) {
+  const VNKColumnFlow& state = *story.flow;
+  Alone alone;
+  const auto isOwn = [galley](const VNKFlowMark& line) { return line.galley == galley; };
+  const auto first = std::ranges::find_if(state.first, isOwn);
+  if (!state.cells || first == state.first.end()) return alone;
+  double end = first->y;
+  for (const VNKFlowMark& line : state.first)
+    if (isOwn(line)) end = std::min(end, line.y);
+  const auto isBeside = [&](const VNKFlowItem& item) {
+    const Rect& box = story.galleys[galley].box;
+    return item.text && item.frame != UINT32_MAX && (item.box.right < box.left || item.box.left > box.right);
+  };
+  for (const VNKFlowItem& head : column.items) {
+    if (!isBeside(head) || !head.begins || std::fabs(head.base - first->y) > 1) continue;
+    for (const VNKFlowItem& item : column.items)
+      if (item.frame == head.frame) alone.free = std::max(alone.free, end - item.base);
+  }
+  return alone;
+}
+
 // The drawing that the edited text is a label of; UINT32_MAX without any.
 std::uint32_t findOwnDrawing(const VNKFlowSheet& sheet, const Growth& growth) {
   for (const VNKFlowMark& line : growth.before) {
@@ -285,6 +307,7 @@ void push(DKTLStory& story, VNKFlowColumn& column, const Growth& growth) {
     return liftFoot(vnkFlowGetSheet(story, galley.page), column, growth.edited + grown, growth.by);
   Alone alone = findInBox(story, column, growth);
   if (alone.free == 0) alone = findAlone(story, column, growth.galley);
+  if (alone.free == 0) alone = findInRow(story, column, growth.galley);
   const auto beyond = [&alone](double all) { return alone.free > 0 ? std::max(all - alone.free, 0.0) : all; };
   const double by = beyond(grown + growth.by) - beyond(grown);
   grown += growth.by;

@@ -62,6 +62,9 @@ const DKTLLine& vnkFlowGetLine(const DKTLStory& story, const VNKFlowRow& row);  
 std::vector<VNKFlowBand> vnkFlowFindBands(const std::vector<VNKFlowRow>& rows);
 /// Behind each block, which is what more white parts than lines.
 std::vector<std::size_t> vnkFlowFindBlockEnds(const std::vector<VNKFlowBand>& bands, double whiteBetweenLines);
+/// Whether a column does, whose first block ends behind so many bands: the text may follow as closely as lines do.
+bool vnkFlowBeginsWithHeading(const DKTLStory& story, const std::vector<VNKFlowRow>& rows,
+                              const std::vector<VNKFlowBand>& bands, std::size_t block, double width);
 /// A short line or two by themselves that end no sentence.
 bool vnkFlowIsHeading(const DKTLStory& story, const std::vector<VNKFlowRow>& rows,
                       const std::vector<VNKFlowBand>& bands, std::size_t first, std::size_t end, double width);

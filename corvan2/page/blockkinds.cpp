@@ -163,9 +163,21 @@ class KindFinder {
     });
   }
 
+  // Titles and authors over the columns of a paper have raised numbers, too.
+  bool isAboveColumn(const VNKBlock& block, const VNKColumn& own) const {
+    const auto isTextBelow = [&](std::uint32_t i) {
+      const VNKBlock& other = page_.blocks[i];
+      return other.box.top < block.box.bottom && rectOverlapX(other.box, block.box) && !other.lines.empty() &&
+             !isSmall(other);
+    };
+    return std::ranges::any_of(page_.columns, [&](const VNKColumn& column) {
+      return &column != &own && std::ranges::any_of(column.blocks, isTextBelow);
+    });
+  }
+
   // Under a short line at the foot, or in small letters behind a raised number; and all that is small below one.
   bool isNote(const VNKBlock& block, const VNKColumn& column, bool behindNote) const {
-    if (!isSmall(block)) return false;
+    if (!isSmall(block) || isAboveColumn(block, column)) return false;
     if (behindNote) return true;
     if (block.box.top > (column.blocks.size() > 1 ? (column.box.top + column.box.bottom) / 2 : middle_)) return false;
     const VNKLine& first = line(block.lines.front());

@@ -140,7 +140,14 @@ class CellFinder {
       para.first -= from;
       para.end -= from;
     }
-    result.paras.back().props.spaceAfter = 0;
+    // One more entry stands as far below the last one as others do. More white parts groups of them.
+    const auto whiteBehind = [&galley](std::uint32_t para) {
+      constexpr double kMost = 0.8;  // lines
+      const DKTLParaProps& props = galley.paras[para].props;
+      return para + 1 < galley.paras.size() && props.spaceAfter < kMost * props.leading ? props.spaceAfter : 0;
+    };
+    const double white = whiteBehind(end - 1);
+    result.paras.back().props.spaceAfter = white == 0 && end > 1 ? whiteBehind(end - 2) : white;
     result.box.top = page_.lines[result.lines.front()].top;
     result.box.bottom = page_.lines[result.lines.back()].bottom;
     if (to < galley.lines.size()) result.lowest = std::min(page_.lines[galley.lines[to]].top, result.box.bottom);

@@ -253,6 +253,11 @@ void VNKFrameEdges::widen() {
     right = std::max(right, margins.right);
   right -= facts_.tables.GetInset(line(0), margins.left);
   right = std::min({right, facts_.beside.FindRight(galley_), facts_.beside.FindPicture(galley_)});
+  const VNKLinesAround::Column* column = facts_.linesAround.FindColumn(box.left, box.right);
+  if (column && isInMiddle({0, column->left, 0, column->right})) {
+    left = std::max(left, column->left);
+    right = std::max(std::min(right, column->right), box.right);
+  }
   if (const Rect* shape = facts_.beside.FindShape(galley_)) {
     left = std::max(left, shape->left + VNKBeside::kInShape * line(0).size);
     right = std::min(right, facts_.beside.FindInShape(galley_));
@@ -273,6 +278,21 @@ void VNKFrameEdges::widen() {
     box.right += more;
   } else {  // see setIn
     box.right = std::max(box.right, right);
+    if (count(DKTLAlign::Centre) > 0) moveLeft(std::max(left, facts_.beside.FindLeft(galley_)));
+  }
+}
+
+// What begins at the left edge of the frame stays where it is.
+void VNKFrameEdges::moveLeft(double left) {
+  const double more = galley_.box.left - left;
+  if (more <= 0) return;
+  galley_.box.left = left;
+  for (VNKPara& para : galley_.paras) {
+    if (para.props.align == DKTLAlign::Centre || para.props.align == DKTLAlign::Right) continue;  // see setIn
+    para.props.start += more;
+    para.props.first += more;
+    if (para.props.tabs)
+      for (DKTLTab& tab : *para.props.tabs) tab.at += more;
   }
 }
 
@@ -300,7 +320,7 @@ double VNKFrameEdges::findSharedHalf() const {
   return mirrored && nearest < HUGE_VAL ? nearest / 2 - kInset : 0;
 }
 
-// Titles stand there.
+// Titles stand there, and captions in that of their column.
 bool VNKFrameEdges::isInMiddle(const Rect& sheet) const {
   constexpr double kOff = 1;  // points
   const auto isCentred = [](const VNKPara& para) { return para.props.align == DKTLAlign::Centre; };

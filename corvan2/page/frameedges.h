@@ -44,6 +44,7 @@ class VNKFrameEdges {
   void keepMiddle();
   void setIn();
   void widen();
+  void moveLeft(double left);
   double findSharedHalf() const;
   bool isInMiddle(const Rect& sheet) const;
   Rect findSheet() const { return vnkPageGetSheet(facts_.page, galley_.turn); }

@@ -1,6 +1,8 @@
 #include "corvan2/page/linesaround.h"
 
 #include <algorithm>
+#include <functional>
+#include <map>
 #include <utility>
 
 #include "dkd/document/dkpage.h"
@@ -40,6 +42,32 @@ VNKLinesAround::VNKLinesAround(const VNKPage& page, const VNKSurroundings& aroun
     last_ = std::max(last_, ends_.back());
   }
   std::ranges::sort(ends_);
+  columns_ = findColumns(byLeft_);
+}
+
+// Most justified lines begin and end at their edges.
+std::vector<VNKLinesAround::Column> VNKLinesAround::findColumns(std::span<const Extent> byLeft) {
+  constexpr std::size_t kEnough = 12;  // lines
+  std::map<std::pair<long, long>, std::size_t> counts;
+  const auto halfPoints = [](float place) { return std::lround(2 * place); };
+  for (const Extent& extent : byLeft)
+    if (IsRunningText(extent)) ++counts[{halfPoints(extent.left), halfPoints(extent.right)}];
+  std::vector<std::pair<std::size_t, Column>> known;
+  for (const auto& [edges, count] : counts)
+    if (count >= kEnough)
+      known.push_back({count, {static_cast<double>(edges.first) / 2, static_cast<double>(edges.second) / 2}});
+  std::ranges::stable_sort(known, std::greater<>(), [](const auto& each) { return each.first; });
+  std::vector<Column> columns;
+  for (const auto& [count, column] : known)
+    if (std::ranges::all_of(columns, [&column](const Column& other) { return column.IsBeside(other); }))
+      columns.push_back(column);
+  return columns.size() > 1 ? columns : std::vector<Column>();
+}
+
+const VNKLinesAround::Column* VNKLinesAround::FindColumn(double left, double right) const {
+  const auto found = std::ranges::find_if(
+      columns_, [&](const Column& column) { return left > column.left - 1 && right < column.right + 1; });
+  return found == columns_.end() ? nullptr : &*found;
 }
 
 std::span<const Extent> VNKLinesAround::BeginningAt(double left) const {

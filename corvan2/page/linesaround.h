@@ -20,6 +20,12 @@ class VNKLinesAround {
   /// Where the first one begins and the last one ends.
   double first() const { return first_; }
   double last() const { return last_; }
+  /// The column that holds a short line, where running text stands in several of them beside each other.
+  struct Column {
+    double left = 0, right = 0;
+    bool IsBeside(const Column& other) const { return left > other.right || right < other.left; }
+  };
+  const Column* FindColumn(double left, double right) const;
   /// At which most text ends, here as there.
   const std::optional<double>& edge() const { return edge_; }
 
@@ -28,10 +34,12 @@ class VNKLinesAround {
   static std::optional<double> FindSharedEdge(const std::vector<double>& ends);
 
  private:
+  static std::vector<Column> findColumns(std::span<const Extent> byLeft);
   static std::optional<double> findEdge(const VNKPage& page, const VNKSurroundings& around);
 
   std::vector<Extent> byLeft_;  ///< by where they begin
   std::vector<double> ends_;    ///< ascending
   double first_ = HUGE_VAL, last_ = -HUGE_VAL;
+  std::vector<Column> columns_;  ///< none of a page with one
   std::optional<double> edge_;
 };

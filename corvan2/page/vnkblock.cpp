@@ -333,12 +333,24 @@ class BlockFinder {
           galleyOf_.at(static_cast<std::uint32_t>(item.line)) != galleyOf_.at(static_cast<std::uint32_t>(above.line)) ||
           above.last - above.first <= item.last - item.first || std::abs(item.size - above.size) > 0.5 ||
           above.box.bottom < item.box.top ||
-          above.box.bottom - item.box.top > whiteBetweenLines(item.size) + kMoreWhite ||
+          above.box.bottom - item.box.top >
+              std::max(whiteBetweenLines(item.size), whiteAbove(order, i - 1)) + kMoreWhite ||
           (i + 1 < order.size() && isBeside(i + 1)))
         continue;
       item.first = above.first;
       item.last = above.last;
     }
+  }
+
+  // Between two lines of a frame; 0 for others.
+  double whiteAbove(const std::vector<std::size_t>& order, std::size_t at) const {
+    if (at == 0) return 0;
+    const Item &item = items_[order[at]], &above = items_[order[at - 1]];
+    const bool together =
+        item.line >= 0 && above.line >= 0 &&
+        galleyOf_.at(static_cast<std::uint32_t>(item.line)) == galleyOf_.at(static_cast<std::uint32_t>(above.line)) &&
+        std::abs(item.size - above.size) < 0.5;
+    return together ? above.box.bottom - item.box.top : 0;
   }
 
   // A title may be as short as a column, too. It goes with what stands across below it when all columns have ended

@@ -326,6 +326,17 @@ std::vector<std::size_t> findGutter(const VNKPage& page, const std::vector<Row>&
   return cut;
 }
 
+// Whether a book of a list of references begins in a row, behind its number: the lines below it begin there, too, and
+// have the text of the column before them at their left.
+bool isBehindNumber(const VNKPage& page, const Row& row, double at) {
+  constexpr double kFarthest = 2.5;  // ems
+  const VNKWord *number = nullptr, *before = nullptr;
+  for (const VNKWord* word : row.words)
+    if (word->right < at) before = std::exchange(number, word);
+  return number && at - number->right < kFarthest * row.size && vnkWordText(page, *number).starts_with(u'[') &&
+         dkTLIsLabel(vnkWordText(page, *number)) && (!before || number->left - before->right > kTab * row.size);
+}
+
 }  // namespace
 
 VNKWhiteGaps::VNKWhiteGaps(const VNKPage& page) {
@@ -356,6 +367,7 @@ void VNKWhiteGaps::findCuts(const VNKPage& page, const std::vector<VNKWord>& wor
       std::vector<std::size_t> cut = findCut(rows, column);
       const std::vector<std::size_t> gutter = findGutter(page, rows, column);
       cut.insert(cut.end(), gutter.begin(), gutter.end());
+      std::erase_if(cut, [&](std::size_t row) { return isBehindNumber(page, rows[row], first->at); });
       for (const std::size_t row : cut) cuts_.push_back({turn, rows[row].base, mirrored ? -first->at : first->at});
     }
     first = end;

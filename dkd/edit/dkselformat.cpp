@@ -123,6 +123,9 @@ const DKTLStyle* findScriptBase(const DKTLStory& story, std::uint32_t at) {
   }
   for (std::uint32_t i = at; i < story.chars.size() && !endsPara(i) && !look(i); ++i) {
   }
+  // The number of a new footnote stands alone in its paragraph until more is typed.
+  for (std::uint32_t i = at; !base && i-- > 0 && !look(i);) {
+  }
   return base;
 }
 

@@ -13,6 +13,7 @@
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlstyle.h"
 #include "dkd/visual/dktextchars.h"
+#include "global/ichar.h"
 
 namespace {
 
@@ -29,11 +30,21 @@ class BlankMeasurer {
  private:
   double unitOf(const DKTLChar& c) const { return dkTLStyleUnit(story_.styles[c.style]) / 1000; }
 
-  // The fonts around a gap: behind a name in another font it is often as wide as in the text that goes on.
-  using Around = std::pair<const DKFont*, const DKFont*>;
+  // The fonts around a gap: behind a name in another font it is often as wide as in the text that goes on. Beside the
+  // signs of a formula it is narrower.
+  struct Around {
+    const DKFont *first, *second;
+    bool sign = false;
+    auto operator<=>(const Around&) const = default;
+  };
   Around around(std::uint32_t at) const {
+    constexpr istrview kSigns = u"+-\u2212\u00B1\u00D7\u00B7\u22C5=<>\u2264\u2265\u2248\u2208";
+    const auto isSign = [&](std::uint32_t i) {
+      return i < story_.chars.size() && story_.chars[i].unit && kSigns.find(story_.chars[i].unit) != istrview::npos;
+    };
     const DKFont* font = story_.styles[story_.chars[at].style].font;
-    return {font, at + 1 < story_.chars.size() ? story_.styles[story_.chars[at + 1].style].font : font};
+    const DKFont* next = at + 1 < story_.chars.size() ? story_.styles[story_.chars[at + 1].style].font : font;
+    return {font, next, font != next && (isSign(at + 1) || (at > 0 && isSign(at - 1)))};
   }
 
   // Some of the room that a justified line has to fill goes between its letters. How far these stand apart by
@@ -125,6 +136,7 @@ class BlankMeasurer {
   void measureBlanks() {
     struct Gaps {
       std::vector<double> natural, all;  ///< adjustments
+      double unit = 0;                   ///< of the first of them, in points
     };
     std::map<Around, Gaps> measured;
     std::map<const DKFont*, const DKTLChar*> coded;
@@ -135,6 +147,7 @@ class BlankMeasurer {
         if (c.flags & DKTL_BLANK && c.unit == u' ') coded.try_emplace(story_.styles[c.style].font, &c);
         if (!(c.flags & DKTL_GAP) || c.adjust == 0) continue;
         Gaps& gaps = measured[around(i)];
+        if (gaps.all.empty()) gaps.unit = unitOf(c);
         gaps.all.push_back(c.adjust);
         if (!justified) gaps.natural.push_back(c.adjust);
       }
@@ -148,6 +161,8 @@ class BlankMeasurer {
     // Programs that write blanks leave out very wide ones. A few gaps that justifying has widened tell less than the
     // font.
     constexpr std::size_t kFew = 6;
+    std::size_t most = 0;
+    double usual = 0;  // in the font of most text, in points
     for (auto& [fonts, all] : measured) {
       const auto blank = coded.find(fonts.first);
       if (blank != coded.end() && (fonts.first == fonts.second || all.natural.empty()))
@@ -156,7 +171,13 @@ class BlankMeasurer {
         gaps[fonts] = middle(all.natural.empty() ? all.all : all.natural);
       else
         gaps[fonts] = dkFontGetUsualBlank(fonts.first);
+      if (fonts.first == fonts.second && all.all.size() > most) most = all.all.size(), usual = gaps[fonts] * all.unit;
     }
+    // Between two fonts, as behind the number of a footnote, it is as wide as in the text.
+    for (auto& [fonts, all] : measured)
+      if (fonts.first != fonts.second && !fonts.sign && all.natural.empty() && all.all.size() < kFew && usual != 0 &&
+          all.unit != 0 && !coded.contains(fonts.first))
+        gaps[fonts] = usual / all.unit;
     for (DKTLLine& line : story_.lines) {
       if (dkTLLineIsJustified(story_, line)) takeGap(line, gaps);
       noteWidths(line);
@@ -170,7 +191,10 @@ class BlankMeasurer {
       if (blank == coded.end()) {
         auto gap = gaps.find(around(line.end - 1 - ended));
         if (gap == gaps.end()) gap = gaps.find({font, font});
-        last.adjust = gap == gaps.end() ? dkFontGetUsualBlank(font) : gap->second;
+        const double unit = unitOf(last);
+        last.adjust = gap != gaps.end()         ? gap->second
+                      : usual != 0 && unit != 0 ? usual / unit
+                                                : dkFontGetUsualBlank(font);
         continue;
       }
       last.code = blank->second->code;

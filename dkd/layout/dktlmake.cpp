@@ -361,7 +361,8 @@ class StoryMaker {
   }
 
   int addSpans(const DKTLSourceLine& source, DKTLLine& line) {
-    double end = 0;  // of the character before, in the frame's space
+    double end = 0;       // of the character before, in the frame's space
+    double farthest = 0;  // of those so far: what stands over it in a fraction may be longer
     lastText_ = nullptr;
     for (DKTLSpan span : source.spans) {
       const std::vector<Code>& codes = this->codes(span.text);
@@ -383,7 +384,7 @@ class StoryMaker {
       if (charCount() == line.first)
         line.x = begin;
       else
-        addDistance(begin - end, span.gap);
+        addDistance(begin - end, span.gap && begin > farthest ? farthest - end : 0, span.gap);
       const std::uint32_t home = homeOf(span.text);
       if (line.texts.empty() || line.texts.back() != span.text) {
         if (std::find(line.texts.begin(), line.texts.end(), span.text) == line.texts.end())
@@ -411,6 +412,7 @@ class StoryMaker {
       // Summed from exact numbers: many small errors would be seen.
       const Code& behind = codes[last - 1];
       end = dkPointTransform(along(span.text, behind.pen + behind.width), toFrame).x;
+      farthest = line.texts.size() == 1 ? end : std::max(farthest, end);
       lastAdjust_ = behind.adjust;
       lastText_ = span.text;
       lastCode_ = static_cast<std::uint32_t>(last);
@@ -620,18 +622,20 @@ class StoryMaker {
                        [unit](const DKTLTab& tab) { return tab.leader == unit; });
   }
 
-  void addDistance(double distance, bool gap) {
+  // `back`: how much of the distance lies under a part of the line that reaches farther than its last character.
+  void addDistance(double distance, double back, bool gap) {
     DKTLChar& before = story_.chars.back();
     const DKTLStyle& style = story_.styles[before.style];
     const double unit = dkTLStyleUnit(style);
-    double adjust = unit == 0 ? 0 : -distance / unit * 1000;
+    const auto adjustTo = [unit](double length) { return unit == 0 || length == 0 ? 0 : -length / unit * 1000; };
+    double adjust = adjustTo(distance - back);
     // Within one text the number stands in the file.
     if (std::fabs(adjust - lastAdjust_) < 1e-6) adjust = lastAdjust_;
     if (!gap) {
       before.adjust = adjust;
       return;
     }
-    before.adjust = 0;
+    before.adjust = adjustTo(back);
     addSign(DKTL_GAP);
     story_.chars.back().adjust = adjust;
   }

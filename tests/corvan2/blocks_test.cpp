@@ -107,6 +107,15 @@ TEST(Blocks, NotesOfWordProcessorsStandBelowAllColumns) {
       "TOne TFive N1\tA! ");
 }
 
+TEST(Blocks, UniversitiesOfAuthorsAreNoNotesThoughTheyHaveNumbers) {
+  const std::string text = linesAt(10, 66, "One", "two") + linesAt(110, 66, "Five", "six");
+  EXPECT_EQ(
+      kindsOf("BT /F 8 Tf 30 90 Td (A title over both of the columns) Tj /F 2.5 Tf 0 -10 Td (1) Tj /F 4 Tf 2 -1.5 "
+              "Td (University of York, in the north of England, and some others) Tj ET " +
+              text),
+      "TA T1 TOne TFive ");
+}
+
 // Though it isn't below their line.
 TEST(Blocks, WhatIsDrawnAmongNotesStaysThere) {
   std::string text = "BT /F 5 Tf 6 TL 10 80 Td (One line of this text is as wide as all of them) Tj ";

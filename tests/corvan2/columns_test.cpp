@@ -66,6 +66,19 @@ TEST(Columns, PartNoLineBelowThemThatHasABlankThere) {
   EXPECT_TRUE(textOf(page).ends_with("Whoever reads this has come to the foot of both columns")) << textOf(page);
 }
 
+// The other lines of a book begin where its title does, behind the number.
+TEST(Columns, OfReferencesKeepTheNumbersBeforeThem) {
+  std::string content;
+  for (int i = 0; i < 12; ++i) {
+    content += lineAt(10, 94 - 7 * i, "This is line " + std::to_string(100 + i) + " of the text", 7);
+    if (i % 3 == 0) content += lineAt(112, 94 - 7 * i, "[" + std::to_string(11 + i / 3) + "]", 7);
+    content +=
+        lineAt(127, 94 - 7 * i, i % 3 == 0 ? "Anna Green, A book" : "about " + std::to_string(200 + i) + " rivers", 7);
+  }
+  const EditedPage page(PdfBuilder::Page(content, kFonts));
+  EXPECT_NE(textOf(page).find("[12] Anna Green"), std::string::npos) << textOf(page);
+}
+
 TEST(Columns, OfAnIndexAreNoRowsOfATable) {
   std::string content, expected[2];
   for (int i = 0; i < 12; ++i) {

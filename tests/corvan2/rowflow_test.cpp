@@ -228,12 +228,12 @@ TEST(RowFlow, EmptyLinesPartNoTextBesideThem) {
                        kFonts));
   DKTLSelection at = behind(page.page(), u"250.00");
   ASSERT_TRUE(at.story);
-  for (int i = 0; i < 3; ++i)
+  for (int i = 0; i < 6; ++i)  // three of them beside the longer text
     ASSERT_EQ(vnkChangeStory(*at.story, [&](DKTLStory&) { return dkTLInsertText(at, u"\n"); }), 0);
   const DKTLSelection beside = behind(page.page(), u"travel");
   ASSERT_TRUE(beside.story);
   EXPECT_NEAR(beside.story->lines.back().y, 72, 0.01);
-  EXPECT_LT(baseOf(page.page(), u"Sum"), 52 - 17);
+  EXPECT_NEAR(baseOf(page.page(), u"Sum"), 52 - 18, 1);
 }
 
 TEST(RowFlow, WithoutLinesRowsEndWithTheirLongestText) {
@@ -268,6 +268,43 @@ TEST(RowFlow, WithoutLinesRowsEndWithTheirLongestText) {
   for (const auto& [word, base] : {std::pair(u"Carrots", 148.0), {u"12.148", 148.0}, {u"Below", 85.0}})
     EXPECT_NEAR(baseOf(page.page(), word), base - down, 0.01);
   EXPECT_NEAR(baseOf(page.page(), u"12.164"), 164, 0.01) << "beside it";
+}
+
+TEST(RowFlow, OneMoreEntryStandsAsFarBelowTheLastOneAsRowsDo) {
+  std::string content = "BT /F 5 Tf ";
+  int y = 180;
+  for (const char* row : {"Monday", "Tuesday", "Wednesday", "Thursday", "Friday"}) {
+    content += "1 0 0 1 10 " + std::to_string(y) + " Tm (" + row + ") Tj 50 0 Td (8:00 to 1" + std::to_string(y % 7) +
+               ":30) Tj ";
+    y -= 8;
+  }
+  PdfBuilder pdf = PdfBuilder::Page(content + "ET", kFonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 150 200]>>");
+  EditedPage page(pdf);
+  DKTLSelection at = behind(page.page(), u"Tuesday");
+  ASSERT_TRUE(at.story);
+  ASSERT_EQ(vnkChangeStory(*at.story, [&](DKTLStory&) { return dkTLInsertText(at, u"\nTogether"); }), 0);
+  ASSERT_EQ(at.story->lines.size(), 2U);
+  EXPECT_NEAR(at.story->lines[1].y, 172 - 8, 0.1);
+  EXPECT_NEAR(baseOf(page.page(), u"Wednesday"), 164 - 8, 0.1);
+}
+
+// The second column of the new row finds it there, also when the rows are read as a list with tabs.
+TEST(RowFlow, OneMoreRowIsMadeOnce) {
+  PdfBuilder pdf = PdfBuilder::Page(
+      "BT /F 5 Tf 10 180 Td (Item 1) Tj 40 0 Td (Opening of the meeting) Tj -40 -8 Td (Item 2) Tj 40 0 Td (Budget of "
+      "the town, and what the council says) Tj 0 -6 Td (about it) Tj -40 -8 Td (Item 3) Tj 40 0 Td (Any questions) Tj "
+      "-40 -16 Td (What follows stands below them, from one margin to the other.) Tj ET",
+      kFonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 200]>>");
+  EditedPage page(pdf);
+  const double below = baseOf(page.page(), u"What follows");
+  for (const istrview word : {u"questions", u"Item 3"}) {
+    DKTLSelection at = behind(page.page(), word);
+    ASSERT_TRUE(at.story);
+    ASSERT_EQ(vnkChangeStory(*at.story, [&](DKTLStory&) { return dkTLInsertText(at, u"\nMore"); }), 0);
+    EXPECT_NEAR(baseOf(page.page(), u"What follows"), below - 7, 1.5) << istrtoUTF8(word);
+  }
 }
 
 // What is typed takes the white that parts their columns.

@@ -97,6 +97,15 @@ TEST(ShortTexts, KeepTheMiddleBetweenUnevenMargins) {
   }
 }
 
+// The date above a title ends at the right, so the frame of both would begin where the title does.
+TEST(ShortTexts, InTheMiddleHaveTheWidthOfThePageBelowADate) {
+  const EditedPage edited =
+      pageOf(letterWith({{360, 285, "York, on Thursday, the 4th of May 2026", 1}, {200, 255, "Our prices", 0.5}}));
+  const auto [left, right] = grow(edited.page(), "Our", u"All of the best and most interesting ");
+  EXPECT_NEAR(left + right, 400, 0.2);
+  EXPECT_EQ(storyWith(edited.page(), "Our")->lines.size(), 2U);
+}
+
 TEST(ShortTexts, BelowEachOtherAreLinesOfTheirOwn) {
   const EditedPage edited =
       pageOf(letterWith({{40, 270, "Anna Green"}, {40, 258, "Head of Sales"}, {40, 246, "York 12"}}));

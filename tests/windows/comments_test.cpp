@@ -115,6 +115,19 @@ TEST_F(Comments, CommentsAreListedChangedAndDeleted) {
   frame().GetPane(Cmd::Comments)->hide();
 }
 
+TEST_F(Comments, MarksAreListedWithTheirWords) {
+  openPage();
+  ASSERT_TRUE(run(Cmd::Comments));
+  ASSERT_TRUE(run(Cmd::TextEditTool));
+  QTest::mouseDClick(view().viewport(), Qt::LeftButton, {}, at(50, 55));
+  ASSERT_TRUE(run(Cmd::HighlightText));
+  const auto* tree = frame().GetPane(Cmd::Comments)->findChild<QTreeWidget*>();
+  const QTreeWidgetItem* row = tree->topLevelItem(0)->child(0)->child(0);
+  EXPECT_TRUE(QTest::qWaitFor([&] { return row->text(0) == "Highlighted text: Heading"; }, 3000))
+      << qPrintable(row->text(0));
+  frame().GetPane(Cmd::Comments)->hide();
+}
+
 TEST_F(Comments, TheListStaysWhereTheUserIs) {
   PdfBuilder pdf = PdfBuilder::Page("");
   pdf.Replace(2, "<</Type/Pages/Kids[5 0 R]/Count 1/MediaBox[0 0 200 100]>>");

@@ -6,11 +6,14 @@
 #include <QScrollBar>
 #include <QShortcut>
 #include <QStyledItemDelegate>
+#include <QTimer>
 #include <QTreeWidget>
 #include <algorithm>
 
 #include "commandnames.h"
+#include "corvan2/page/vnkpagetext.h"
 #include "dkd/form/dkannot.h"
+#include "dkd/form/dkannotdraw.h"
 #include "dkd/object/dknames.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/comments/commentdialogs.h"
@@ -26,7 +29,7 @@
 
 namespace {
 
-constexpr int kAnnot = Qt::UserRole, kPage = Qt::UserRole + 1, kContents = Qt::UserRole + 2;
+constexpr int kAnnot = Qt::UserRole, kPage = Qt::UserRole + 1, kContents = Qt::UserRole + 2, kMarked = Qt::UserRole + 3;
 constexpr const char* kTitles[] = {"Pages", "Types", "Authors"};
 
 Comment commentOf(const QTreeWidgetItem* row) {
@@ -41,13 +44,42 @@ QIcon colourIcon(const DKDict* annot) {
   return picture;
 }
 
+// Highlights and the like without a text of their own look all the same.
+bool needsWords(const DKDict* annot) {
+  return toQt(dkAnnotGetContents(annot)).trimmed().isEmpty() && !dkAnnotGetMarkedQuads(annot).empty();
+}
+
+// What a mark stands on.
+QString wordsUnder(const DKPageText& text, const DKDict* annot) {
+  constexpr int kMost = 60;
+  std::vector<Rect> marked;
+  for (const Quad& quad : dkAnnotGetMarkedQuads(annot)) {
+    const auto [left, right] = std::minmax({quad.p[0].x, quad.p[1].x, quad.p[2].x, quad.p[3].x});
+    const auto [bottom, top] = std::minmax({quad.p[0].y, quad.p[1].y, quad.p[2].y, quad.p[3].y});
+    marked.push_back({top, left, bottom, right});
+  }
+  QString words;
+  for (std::size_t i = 0; i < text.text.size(); ++i) {
+    const auto isHere = [place = rectCentre(text.boxes[i])](const Rect& box) { return rectHasPoint(box, place); };
+    const bool white = QChar(text.text[i]).isSpace();  // it may have no place
+    if (white || std::ranges::none_of(marked, isHere)) {
+      if (!words.isEmpty() && !words.endsWith(u' ')) words += u' ';
+    } else {
+      if (words.size() >= kMost) return words + u'…';
+      words += QChar(text.text[i]);
+    }
+  }
+  return words.trimmed();
+}
+
 // Stamps are told by their names, and answers and below their authors all comments by their kinds.
 void showComment(QTreeWidgetItem& row, bool withKind) {
   const DKDict* annot = commentOf(&row).annot;
   withKind |= dkAnnotIsAnswer(annot);
   const QString contents = toQt(dkAnnotGetContents(annot));
   const QString kind = GetCommentKind(annot);
-  QString shown = contents.trimmed().isEmpty() ? kind : withKind ? kind + QStringLiteral(": ") + contents : contents;
+  const QString text = contents.trimmed().isEmpty() ? row.data(0, kMarked).toString() : contents;
+  QString shown = text.isEmpty() ? kind : withKind || text != contents ? kind + QStringLiteral(": ") + text : contents;
   if (dkDictGetName(annot, DKN.Subtype) == DKN.Stamp)
     shown = toQt(dkAnnotGetDisplayText(annot, DKAnnotPrefix::SubtypeOrStamp));
   if (row.text(0) != shown) row.setText(0, shown);
@@ -91,7 +123,8 @@ CommentsPane::CommentsPane(CMainFrame& frame, CAnnotMaster& master)
     : CDockablePane("Comments", translated("Comments"), &frame),
       frame_(frame),
       master_(master),
-      tree_(new QTreeWidget) {
+      tree_(new QTreeWidget),
+      reader_(new QTimer(this)) {
   Command(Cmd::DeleteComment, &CommentsPane::OnDelete, &CommentsPane::OnUpdateDelete);
   SetContent({Cmd::DeleteComment, Cmd::FindInComments}, tree_);
   tree_->setMinimumWidth(200);
@@ -131,6 +164,8 @@ CommentsPane::CommentsPane(CMainFrame& frame, CAnnotMaster& master)
     const bool onePage = what.first >= 0 && what.first == what.last && !what.Has(DocChange::PageList);
     filled_&& onePage ? refreshPage(what.first) : refresh(true);
   });
+  reader_->setSingleShot(true);
+  connect(reader_, &QTimer::timeout, this, &CommentsPane::readMarked);
   connect(&master, &CAnnotMaster::Selected, this, &CommentsPane::select);
   connect(&GetWishes(), &Wishes::ShowComment, this, [this](const DKDict* annot) {
     show();
@@ -170,6 +205,7 @@ void CommentsPane::refresh(bool same) {
   filling_ = true;
   tree_->clear();
   rows_.clear();
+  unread_.clear();
   filling_ = filled_ = false;
   if (isVisible()) fill();
 }
@@ -242,6 +278,30 @@ void CommentsPane::addRow(QTreeWidgetItem* group, int at, Grouping grouping, con
   showComment(*row, grouping == Authors);
   group->insertChild(at, row);
   rows_[entry.comment.annot].push_back(row);
+  if (!needsWords(entry.comment.annot)) return;
+  unread_.insert(entry.comment.page);
+  reader_->start();
+}
+
+// Page by page, for nobody should have to wait for a long document.
+void CommentsPane::readMarked() {
+  if (unread_.empty()) return;
+  const int number = *unread_.begin();
+  unread_.erase(unread_.begin());
+  DKPage* page = dkDocGetPage(GetActiveDKDoc(), number);
+  const DKPageText text = page ? vnkPageGetText(page) : DKPageText();
+  filling_ = true;
+  for (const Entry& each : entriesOn(number)) {
+    const auto known = rows_.find(each.comment.annot);
+    if (known == rows_.end() || !needsWords(each.comment.annot)) continue;
+    const QString words = wordsUnder(text, each.comment.annot);
+    for (QTreeWidgetItem* row : known->second) {
+      row->setData(0, kMarked, words);
+      showComment(*row, tree_->indexOfTopLevelItem(row->parent()->parent()) == Authors);
+    }
+  }
+  filling_ = false;
+  if (!unread_.empty()) reader_->start();
 }
 
 // ---- One page of it

@@ -3,12 +3,14 @@
 #pragma once
 
 #include <map>
+#include <set>
 #include <unordered_map>
 #include <vector>
 
 #include "editor/comments/annotmaster.h"
 #include "platform/frame.h"
 
+class QTimer;
 class QTreeWidget;
 class QTreeWidgetItem;
 
@@ -37,6 +39,8 @@ class CommentsPane : public CDockablePane {
   QTreeWidgetItem* groupFor(Grouping grouping, const Entry& entry);
   void addRow(QTreeWidgetItem* group, int at, Grouping grouping, const Entry& entry);
   void removeRows(const DKDict* annot);
+  /// Gives the marks of a page the words that they stand on.
+  void readMarked();
 
   void goTo(const QTreeWidgetItem* row);
   void changeText(const QTreeWidgetItem* row);
@@ -49,6 +53,8 @@ class CommentsPane : public CDockablePane {
   CMainFrame& frame_;
   CAnnotMaster& master_;
   QTreeWidget* tree_;
+  QTimer* reader_;
+  std::set<int> unread_;  ///< pages
   std::unordered_map<const DKDict*, std::vector<QTreeWidgetItem*>> rows_;
   bool filled_ = false, filling_ = false;
   // Where the user was in the list of this document before it was filled anew.

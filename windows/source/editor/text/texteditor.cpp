@@ -190,9 +190,10 @@ bool TextEditor::renew() {
     DKPage* read = dkDocGetPage(GetActiveDKDoc(), index);
     if (read && findStories(read, stories)) vnkErrorClear();
   };
+  const auto isOwn = [&](const DKTLStory* story) { return story == selection_.story && story->shown == life_.lock(); };
   for (const int index : pages) {
     read(index);
-    if (std::ranges::find(stories, selection_.story) != stories.end()) return true;
+    if (std::ranges::any_of(stories, isOwn)) return true;
   }
   DKTLPlace place;
   selection_.story = nullptr;
@@ -201,6 +202,7 @@ bool TextEditor::renew() {
     selection_.story = dkTLFindNearest(stories, page, mark_.at, kReach, place);
   }
   if (!selection_.story) return false;
+  life_ = selection_.story->shown;
   const std::int64_t first = static_cast<std::int64_t>(place.at) - mark_.length;
   const auto last = static_cast<std::int64_t>(dkTLStoryEnd(*selection_.story));
   selection_.first = static_cast<std::uint32_t>(std::clamp<std::int64_t>(first, 0, last));
@@ -216,6 +218,7 @@ void TextEditor::select(std::uint32_t first, DKTLPlace last) {
   selection_.last = last.at;
   selection_.atLineEnd = last.atLineEnd;
   selection_.within = last.within;
+  life_ = selection_.story->shown;
   mark_.length = static_cast<std::int64_t>(last.at) - static_cast<std::int64_t>(first);
   // A place in text without room has no point on a page: then the last one stays.
   caret_.Take(selection_);
@@ -288,7 +291,7 @@ bool TextEditor::Click(QPoint client, Unit unit, bool extend) {
   if (!story) return false;
   selection_ = clicked_ = {story, place.at, place.at, place.atLineEnd, place.within};
   unit_ = unit;
-  if (unit == Word) dkTLSelectWordOrNumber(clicked_);
+  if (unit == Word) dkTLSelectWordUnder(clicked_, page, point);
   if (unit == Paragraph) dkTLSelectParagraph(clicked_);
   refused_ = fresh_ = false;
   column_.reset();

@@ -182,8 +182,9 @@ class TextEditor : public QObject, public CCmdTarget {
   const bool textPlus_;
   const int permission_;  ///< that it needs
   Mark mark_;
-  DKTLSelection selection_;  ///< of the mark; without a story until it is needed
-  TextCaret caret_;          ///< shows it
+  DKTLSelection selection_;         ///< of the mark; without a story until it is needed
+  std::weak_ptr<const void> life_;  ///< of that story: when it is gone, another one may come to lie in its place
+  TextCaret caret_;                 ///< shows it
   TextClipboard clipboard_;
   Unit unit_ = Character;
   DKTLSelection clicked_;         ///< what the mouse went down on

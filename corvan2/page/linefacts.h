@@ -1,0 +1,26 @@
+// What the words of a line tell of it, once it is whole: its size and edges, blanks and tabs, and how its text begins
+// and ends.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "global/quad.h"
+
+struct VNKLine;
+struct VNKPage;
+
+/// White space of lines without what redacted words took of it.
+class VNKRedactedWhite {
+ public:
+  explicit VNKRedactedWhite(const VNKPage& page);
+  double Between(std::uint16_t turn, double base, double left, double right) const;
+
+ private:
+  std::vector<std::vector<Rect>> redacted_;  ///< boxes in each upright space
+};
+
+/// Puts the line's words in order and fills in all that is known of it.
+void vnkLineRead(VNKPage& page, const VNKRedactedWhite& white, VNKLine& line);
+/// "64.00 ₪" has no letters: it is read as the page is. All lines are known.
+void vnkPageTurnNumbers(VNKPage& page);

@@ -1,0 +1,56 @@
+// Fractions amid text belong to its line.
+#include <gtest/gtest.h>
+
+#include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/stories.h"
+#include "corvan2/page/vnkpage.h"
+#include "dkd/edit/dktledit.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "tests/visual/editedpage.h"
+
+namespace {
+
+// Letters are half an em wide, blanks 0.3.
+EditedPage pageOf(const std::string& content) {
+  std::string widths = "300";
+  for (int i = 0; i < 90; ++i) widths += " 500";
+  return EditedPage(PdfBuilder::Page(
+      content,
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 32/LastChar 122/Widths[" + widths + "]>>>>"));
+}
+
+double leftOfBar(DKPage* page) {
+  for (const DKVisual* each = dkPageGetContent(page)->root->first; each; each = each->next)
+    if (each->kind == DKVisualKind::Path) return each->bbox.left;
+  return 0;
+}
+
+}  // namespace
+
+TEST(FormulaParts, GoWhereTheirLineGoes) {
+  const EditedPage edited = pageOf(
+      "BT /F 10 Tf 10 50 Td (We know that) Tj 70 0 Td (is one) Tj /F 7 Tf -8.8 3.9 Td (a) Tj 0 -7.4 Td (b) Tj ET "
+      "70 52.3 6 0.4 re f");
+  DKPage* page = edited.page();
+  const VNKPage read = vnkPageAnalyse(page);
+  ASSERT_EQ(read.lines.size(), 1U);
+  EXPECT_EQ(istrtoUTF8(vnkLineText(read, read.lines[0])), "We know that ab is one");
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(page, stories), 0);
+  ASSERT_EQ(stories.size(), 1U);
+  const double before = leftOfBar(page);
+  ASSERT_EQ(vnkChangeStory(*stories[0],
+                           [](DKTLStory& story) {
+                             DKTLSelection place{&story, 3, 3};
+                             return dkTLInsertText(place, u"all ");
+                           }),
+            0);
+  EXPECT_NEAR(leftOfBar(page) - before, 18, 0.1);
+}
+
+// The file draws it between "lim" and what the limit is of.
+TEST(FormulaParts, ALimitStaysUnderItsName) {
+  const EditedPage edited =
+      pageOf("BT /F 10 Tf 50 50 Td (lim) Tj /F 7 Tf -1 -5 Td (nnnnn) Tj /F 10 Tf 19 5 Td (abc) Tj ET");
+  EXPECT_EQ(vnkPageAnalyse(edited.page()).lines.size(), 1U);
+}
