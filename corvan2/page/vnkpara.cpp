@@ -514,7 +514,7 @@ class ParaFinder {
   // Whether all lines end at one place by chance: their blanks are as wide as each other's.
   bool areAlikeByChance(const VNKPara& para, double right) const {
     constexpr double kSame = 0.01;      // ems
-    constexpr std::size_t kFewest = 4;  // lines that end where most text does are no chance
+    constexpr std::size_t kFewest = 3;  // lines that end where most text does are no chance
     const VNKLine& last = line(para.end - 1);
     if (last.right < right - kAligned * last.size || (facts_.linesAround.edge() && para.end - para.first >= kFewest) ||
         countUnstretched(line(para.first)) < 0)
