@@ -39,17 +39,25 @@ bool isSmallWord(istrview word) {
                      [word](istrview small) { return istrEqualNoCase(small, word); });
 }
 
-istr titleCase(istrview text) {
+// Turkish has "i" with its capital "\u0130", and "\u0131" with "I".
+char32_t toUpper(char32_t c, bool turkish) {
+  return turkish && c == U'i' ? U'\u0130' : vnkToUpper(c);
+}
+char32_t toLower(char32_t c, bool turkish) {
+  return turkish && c == U'I' ? U'\u0131' : vnkToLower(c);
+}
+
+istr titleCase(istrview text, bool turkish) {
   istr out;
   out.reserve(text.size());
   bool starts = true;
   for (std::size_t at = 0; at < text.size();) {
     const char32_t c = istrNext(text, at);
     if (starts && vnkIsAlpha(c)) {
-      istrAppend(out, vnkToUpper(c));
+      istrAppend(out, toUpper(c, turkish));
       starts = false;
     } else {
-      istrAppend(out, starts ? c : vnkToLower(c));
+      istrAppend(out, starts ? c : toLower(c, turkish));
       if (c < 0x80 && kWordEnds.find(static_cast<ichar>(c)) != istrview::npos) starts = true;
     }
   }
@@ -110,8 +118,9 @@ istr istrUpper(istrview text) {
   return mapped(text, [](char32_t c) { return vnkToUpper(c); });
 }
 
-istr istrChangeCase(istrview text, IstrCase mode) {
-  return mode == IstrCase::Upper ? istrUpper(text) : mode == IstrCase::Lower ? istrLower(text) : titleCase(text);
+istr istrChangeCase(istrview text, IstrCase mode, bool turkish) {
+  if (mode == IstrCase::Title) return titleCase(text, turkish);
+  return mapped(text, [=](char32_t c) { return mode == IstrCase::Upper ? toUpper(c, turkish) : toLower(c, turkish); });
 }
 
 istr istrTakeCapitals(istrview replacement, istrview replaced) {

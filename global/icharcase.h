@@ -8,8 +8,8 @@ enum class IstrCase { Upper = 1, Lower = 2, Title = 3 };
 istr istrLower(istrview text);
 istr istrUpper(istrview text);
 
-/// In title case every word gets a capital; the rest of its letters are small.
-istr istrChangeCase(istrview text, IstrCase mode);
+/// In title case every word gets a capital; the rest of its letters are small. `turkish`: there "i" keeps its dot.
+istr istrChangeCase(istrview text, IstrCase mode, bool turkish = false);
 
 /// Only the first character and each behind white space gets a capital; the others stay.
 istr istrCapitaliseWords(istrview text);

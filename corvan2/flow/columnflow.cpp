@@ -51,10 +51,12 @@ bool isCurrent(const VNKColumnFlow& flow) {
   });
 }
 
-// Landscape pages may lie on their side.
+// Landscape pages may lie on their side. The space of text that is read from the right mirrors the page.
 bool isQuarterTurn(const DKMatrix& turn) {
   const auto same = [](double a, double b) { return std::fabs(a - b) < 1e-3; };
-  return same(turn.a, turn.d) && same(turn.b, -turn.c) && same(turn.a * turn.b, 0) && turn.e == 0 && turn.f == 0;
+  const double way = turn.a * turn.d < turn.b * turn.c ? -1 : 1;
+  return same(way * turn.a, turn.d) && same(way * turn.b, -turn.c) && same(turn.a * turn.b, 0) && turn.e == 0 &&
+         turn.f == 0;
 }
 
 // Text in columns of which nothing is known that would keep it where it is.
@@ -69,7 +71,7 @@ bool canFlow(const DKTLStory& story, bool& cells) {
       return false;
     // Running heads have their own places, and so have cells that lines part: see rowflow.h. On pages that are turned
     // they grow as those of tables without lines do.
-    if (galley.running || (galley.ruled && isUpright(turn))) return false;
+    if (galley.running || (galley.ruled && turn.d > 0.999)) return false;
     cells |= galley.cell;
   }
   return true;

@@ -102,7 +102,9 @@ class SheetReader {
     constexpr double kSame = 0.01;
     if (reading_.mainTurn >= reading_.turns.size()) return false;  // there is no text
     const DKMatrix &main = reading_.turns[reading_.mainTurn], &own = story_.flow->turn;
-    return std::fabs(main.c - own.c) > kSame || std::fabs(main.d - own.d) > kSame;  // text from the right is mirrored
+    if (std::fabs(main.c - own.c) > kSame || std::fabs(main.d - own.d) > kSame) return true;
+    // The space of text from the right is mirrored. Such a text on an English page is one of its own.
+    return own.a * own.d < own.b * own.c && std::fabs(main.a - own.a) + std::fabs(main.b - own.b) > kSame;
   }
 
   // Pictures and tables with the captions in their column. What fills half a page may part: boxes among text are read

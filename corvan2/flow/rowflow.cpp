@@ -37,7 +37,7 @@
 
 static constexpr double kOnEdge = 2;  // points; half of a thick line
 
-// All in page space, for text that stands upright there.
+// All in page space, for text that stands upright there, whichever side it is read from.
 struct VNKRowGrowth {
   std::uint32_t changeCount = 0;  ///< of the page when this was last true
   std::weak_ptr<const void> life;
@@ -84,7 +84,8 @@ double lowestOf(const DKTLStory& story) {
 
 bool isUpright(const DKMatrix& turn) {
   const auto same = [](double a, double b) { return std::fabs(a - b) < 1e-3; };
-  return same(turn.a, 1) && same(turn.b, 0) && same(turn.c, 0) && same(turn.d, 1) && same(turn.e, 0) && same(turn.f, 0);
+  return same(std::fabs(turn.a), 1) && same(turn.b, 0) && same(turn.c, 0) && same(turn.d, 1) && same(turn.e, 0) &&
+         same(turn.f, 0);
 }
 
 // What moves when a row changes its height.
@@ -96,12 +97,17 @@ class RowReader {
   bool Run() {
     const DKTLGalley& galley = story_.galleys.front();
     const DKTLLine& line = story_.lines.front();
-    const Point place{std::min(line.x + line.width / 2, galley.box.right), line.y + static_cast<double>(line.size) / 4};
+    const Point place = dkPointTransform(
+        {std::min(line.x + line.width / 2, galley.box.right), line.y + static_cast<double>(line.size) / 4},
+        galley.turn);
     for (const VNKGrid& grid : reading_->grids) {
-      const int cell = isUpright(reading_->turns[grid.turn]) ? vnkGridFindCell(grid, place) : -1;
+      // These turns are their own inverse.
+      const DKMatrix& turn = reading_->turns[grid.turn];
+      const int cell = isUpright(turn) ? vnkGridFindCell(grid, dkPointTransform(place, turn)) : -1;
       if (cell < 0) continue;
       grid_ = &grid;
       cell_ = &grid.cells[static_cast<std::size_t>(cell)];
+      cellBox_ = dkRectTransform(cell_->box, turn);
       break;
     }
     if (!cell_) return false;
@@ -133,6 +139,8 @@ class RowReader {
   Rect boxOf(const VNKLine& line) const {
     return dkRectTransform({line.top, line.left, line.bottom, line.right}, reading_->turns[line.turn]);
   }
+
+  Rect boxOf(const VNKGrid& grid) const { return dkRectTransform(grid.box, reading_->turns[grid.turn]); }
 
   // Between the texts of a row and its lower edge.
   void findWhite() {
@@ -194,7 +202,7 @@ class RowReader {
     constexpr double kNear = 3, kThin = 3.5, kSameHeight = 0.5;  // points
     constexpr double kTouches = 1;                               // likewise: upright lines end on it
     if (!grid_->ruled) row_.lines = kSame;  // rows end with their text there, or with a line under all of them
-    const Rect& row = grid_->ruled ? cell_->box : grid_->box;
+    const Rect row = grid_->ruled ? cellBox_ : boxOf(*grid_);
     std::vector<Rect> near;
     const auto add = [&](const Rect& box) {
       const double above = (box.top + box.bottom) / 2 - row_.first;
@@ -258,7 +266,7 @@ class RowReader {
 
   // What stands below a table may be wider than it.
   void findReach() {
-    around_ = vnkGridGetDrawnBox(*grid_);
+    around_ = dkRectTransform(vnkGridGetDrawnBox(*grid_), reading_->turns[grid_->turn]);
     left_ = around_.left;
     right_ = around_.right;
     for (bool more = true; more;) {
@@ -297,7 +305,7 @@ class RowReader {
       row_.lowest = std::min(row_.lowest, box.bottom);
     }
     for (const VNKGrid& grid : reading_->grids)
-      if (isUpright(reading_->turns[grid.turn]) && grid.box.left < right_ && grid.box.right > left_)
+      if (isUpright(reading_->turns[grid.turn]) && boxOf(grid).left < right_ && boxOf(grid).right > left_)
         row_.lowest = std::min(row_.lowest, grid.box.bottom);
   }
 
@@ -343,7 +351,7 @@ class RowReader {
       const double base = known == bases_.end() ? text->matrix.f : known->second;
       if (base < row_.first)
         row_.below.push_back(each);
-      else if (base < row_.text && rectHasPoint(cell_->box, {(box.left + box.right) / 2, base}))
+      else if (base < row_.text && rectHasPoint(cellBox_, {(box.left + box.right) / 2, base}))
         row_.inCell.push_back(each);
       return;
     }
@@ -379,6 +387,7 @@ class RowReader {
   VNKRowGrowth& row_;
   const VNKGrid* grid_ = nullptr;
   const VNKGridCell* cell_ = nullptr;
+  Rect cellBox_;
   std::unordered_set<const DKText*> own_, staying_;
   std::vector<std::uint32_t> watermarks_;  ///< lines
   std::unordered_map<const DKText*, double> bases_;
@@ -466,9 +475,11 @@ bool canGrow(const DKTLStory& story) {
          !dkTLGalleyIsTextPlus(galley) && dkTLGalleyGetVAlign(galley) == DKTLVAlign::Top;
 }
 
-// Rows go on to the next page. False when there is no room either.
+// Rows go on to the next page. False when there is no room either, and for tables that are read from the right, which
+// stay whole.
 bool flowOver(DKTLStory& story, int& error) {
   VNKRowGrowth& row = *story.row;
+  if (story.galleys.front().turn.a < 0) return false;
   double inCell = 0;
   for (const DKVisual* each : row.inCell) inCell = std::min(inCell, each->bbox.bottom - row.text);
   const auto findEdge = [=, first = row.first, others = row.others, white = row.white, tight = row.tight](double text) {

@@ -123,9 +123,10 @@ void selectWord(DKTLSelection& selection, const InWord& inWord) {
       return;
     }
   }
-  while (begin > 0 && inWord(begin) && inWord(begin - 1)) --begin;
   if (begin == end) ++end;
-  while (end > 0 && inWord(end - 1) && inWord(end)) ++end;
+  const auto goesOn = [&](std::uint32_t at) { return inWord(at - 1) && inWord(at) && !dkTLWordsMeet(story, at); };
+  while (begin > 0 && goesOn(begin)) --begin;
+  while (goesOn(end)) ++end;
   set(selection, begin, std::min(end, dkTLStoryEnd(story)));
 }
 
@@ -143,6 +144,19 @@ void dkTLSelectWordOrNumber(DKTLSelection& selection) {
   const bool behind = selection.empty() && at > 0 && isPart(at - 1) && (!isPart(at) || !isRaisedDigit(story, at - 1));
   const bool mark = isRaisedDigit(story, behind ? at - 1 : at);
   selectWord(selection, [&](std::uint32_t i) { return isPart(i) && isRaisedDigit(story, i) == mark; });
+}
+
+void dkTLSelectWordUnder(DKTLSelection& selection, const DKPage* page, Point point) {
+  // The nearest place lies behind a letter whose far half is meant. Where words meet that would be the next one.
+  const std::uint32_t at = selection.last;
+  if (dkTLWordsMeet(*selection.story, at)) {
+    const DKTLSelection before{selection.story, at - 1, at};
+    const auto isUnder = [&](const DKTLPageQuad& each) {
+      return each.page == page && quadContainsPoint(each.quad, point);
+    };
+    if (std::ranges::any_of(dkTLSelectionGetBBoxes(before), isUnder)) selection = before;
+  }
+  dkTLSelectWordOrNumber(selection);
 }
 
 void dkTLSelectParagraph(DKTLSelection& selection) {

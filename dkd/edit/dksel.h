@@ -21,6 +21,8 @@ struct DKTLSelection {
 void dkTLSelectWord(DKTLSelection& selection);
 /// What a double-click means: the word, or a whole number, date or time with the signs in it.
 void dkTLSelectWordOrNumber(DKTLSelection& selection);
+/// The same at a point of a page, for an empty selection at the place nearest to it.
+void dkTLSelectWordUnder(DKTLSelection& selection, const DKPage* page, Point point);
 void dkTLSelectParagraph(DKTLSelection& selection);
 void dkTLSelectStory(DKTLSelection& selection);
 

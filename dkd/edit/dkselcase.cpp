@@ -34,12 +34,17 @@ void addChanges(const DKTLStory& story, std::uint32_t first, const std::vector<i
   }
 }
 
+// Nobody else has these letters.
+bool isTurkish(const DKTLStory& story) {
+  return std::ranges::any_of(story.chars, [](const DKTLChar& c) { return c.unit == u'\u0131' || c.unit == u'\u0130'; });
+}
+
 }  // namespace
 
 int dkTLSelectChangeCase(DKTLSelection& range, IstrCase mode) {
   if (const int error = dkTLSelectionCheck(range)) return error;
   const DKTLStory& story = *range.story;
-  const istr changed = istrChangeCase(dkTLSelectionGetText(range), mode);
+  const istr changed = istrChangeCase(dkTLSelectionGetText(range), mode, isTurkish(story));
   // White space stays as it is, so words are found again by their number.
   std::vector<Change> changes;
   std::size_t from = 0;

@@ -36,15 +36,13 @@ Look findLook(DKTLStory& story, std::uint32_t first, std::uint32_t end, const is
   }
   DKTLStyle style = story.styles[story.chars[first].style];
   DKDoc* doc = story.pages.front().page->doc;
-  DKFont* font = nullptr;
-  if (dkCharIsJoined(word[0])) {
-    // Another font would look worse than letters of the file.
-    const std::vector<DKFont*> installed = dkSystemFontGetMatchingFontsArray(doc, style.font->wish().name);
-    if (!installed.empty()) font = installed.front();
-  } else {
-    font = dkFontFindSubstituteForText(doc, style.font, word);
+  const std::vector<DKFont*> installed = dkSystemFontGetMatchingFontsArray(doc, style.font->wish().name);
+  DKFont* font = installed.empty() ? nullptr : installed.front();
+  if (!font || !suits(font)) {
+    // For Arabic, another font would look worse than letters of the file.
+    font = dkCharIsJoined(word[0]) ? nullptr : dkFontFindSubstituteForText(doc, style.font, word);
+    if (!font || !suits(font)) return {};
   }
-  if (!font || !suits(font)) return {};
   dkTLStyleSetFont(style, font);
   look.style = dkTLStyleAdd(story, style, story.chars[first].style);
   return look;

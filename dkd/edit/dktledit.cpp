@@ -19,6 +19,7 @@
 #include "dkd/edit/dkshapewords.h"
 #include "dkd/font/dkfontextend.h"
 #include "dkd/font/dkfontlookup.h"
+#include "dkd/font/dkfontnames.h"
 #include "dkd/font/dkfontshape.h"
 #include "dkd/form/dkannotfollow.h"
 #include "dkd/layout/dkbidi.h"
@@ -298,7 +299,8 @@ class Edit {
       if (code) style = styleWith(model.style, font);
     }
     if (!code) {
-      font = dkFontFindSubstitute(doc_, font, character);
+      DKFont* known = fontOfLetter(font, character);
+      font = known ? known : dkFontFindSubstitute(doc_, font, character);
       if (font) code = dkFontGetGlyphIndex(font, character);
       if (!code) return vnkErrorSet(VNK_NOT_AVAILABLE, "No font has the character '%s'", istrtoUTF8(text).c_str());
       style = styleWith(model.style, font);
@@ -312,25 +314,39 @@ class Edit {
     return 0;
   }
 
+  // Of the nearest character that a test accepts; nullptr without any.
+  template <class Test>
+  DKFont* nearestFont(const Test& test) const {
+    const std::vector<DKTLChar>& chars = story_.chars;
+    const auto fontAt = [&](std::size_t i) -> DKFont* {
+      return i < chars.size() && chars[i].code != kNoCode && test(chars[i]) ? story_.styles[chars[i].style].font
+                                                                            : nullptr;
+    };
+    for (std::size_t far = 0; far < chars.size(); ++far) {
+      if (DKFont* near = far < place_ ? fontAt(place_ - 1 - far) : nullptr) return near;
+      if (DKFont* near = fontAt(place_ + far)) return near;
+    }
+    return nullptr;
+  }
+
   // The Latin words of a Hebrew or Japanese text have a font of their own, and so do others that are typed there: that
   // of the nearest ones. A font that shows Latin words itself only lacks this letter.
   DKFont* fontOfScript(const DKFont* font, char32_t character) const {
     const auto isWestern = [](char32_t c) { return vnkIsAlpha(c) && (c < 0x590 || (c >= 0x1E00 && c < 0x2000)); };
     if (!isWestern(character)) return nullptr;
-    const std::vector<DKTLChar>& chars = story_.chars;
-    const auto fontAt = [&](std::size_t i) -> DKFont* {
-      return i < chars.size() && chars[i].code != kNoCode && isWestern(chars[i].unit)
-                 ? story_.styles[chars[i].style].font
-                 : nullptr;
+    const auto isOwn = [&](const DKTLChar& c) {
+      return c.code != kNoCode && isWestern(c.unit) && story_.styles[c.style].font == font;
     };
-    for (std::size_t i = 0; i < chars.size(); ++i)
-      if (fontAt(i) == font) return nullptr;
-    for (std::size_t far = 0; far < chars.size(); ++far) {
-      DKFont* near = far < place_ ? fontAt(place_ - 1 - far) : nullptr;
-      if (!near) near = fontAt(place_ + far);
-      if (near) return near;
-    }
-    return nullptr;
+    if (std::ranges::any_of(story_.chars, isOwn)) return nullptr;
+    return nearestFont([&](const DKTLChar& c) { return isWestern(c.unit); });
+  }
+
+  // The author's program had the same letter to find, and took it from there.
+  DKFont* fontOfLetter(const DKFont* font, char32_t character) const {
+    return nearestFont([&](const DKTLChar& c) {
+      DKFont* other = c.unit == character ? story_.styles[c.style].font : nullptr;
+      return other && dkFontGetStyleCode(other) == dkFontGetStyleCode(font) && dkFontGetGlyphIndex(other, character);
+    });
   }
 
   DKTLChar letter(const DKTLChar& model, const DKFontCode& code, std::uint16_t style, char16_t unit) const {
@@ -432,6 +448,20 @@ int dkTLSelectionCheck(const DKTLSelection& range) {
   return dkTLCheckEditable(*range.story);
 }
 
+// The letter before a full stop that had to come from another font, for that of the words has none: it is no model.
+static std::uint32_t passStandIns(const DKTLStory& story, std::uint32_t at) {
+  const auto& chars = story.chars;
+  const auto isAlpha = [&](std::uint32_t i) { return isLetter(chars[i]) && vnkIsAlpha(char32_t{chars[i].unit}); };
+  std::uint32_t word = at;
+  while (word > 0 && !isAlpha(word) && !(chars[word].flags & (DKTL_PARA_END | DKTL_LABEL))) --word;
+  if (word == at || !isAlpha(word)) return at;
+  const DKTLStyle &sign = story.styles[chars[at].style], &own = story.styles[chars[word].style];
+  const auto familyOf = [](const DKTLStyle& style) { return dkFontFamilyKey(style.font->wish().name); };
+  const bool standsIn = sign.font != own.font && sign.size == own.size && familyOf(sign) != familyOf(own) &&
+                        !dkFontGetGlyphIndex(own.font, chars[at].unit);
+  return standsIn ? word : at;
+}
+
 std::uint32_t dkTLFindModel(const DKTLStory& story, std::uint32_t at) {
   const auto& chars = story.chars;
   const auto count = static_cast<std::uint32_t>(chars.size());
@@ -439,7 +469,7 @@ std::uint32_t dkTLFindModel(const DKTLStory& story, std::uint32_t at) {
   for (std::uint32_t i = at; i-- > 0 && !(chars[i].flags & DKTL_PARA_END);) {
     if (chars[i].flags & DKTL_LABEL) break;
     // One letter that came from another font doesn't take those behind it along.
-    if (isLetter(chars[i]) && !(chars[i].flags & DKTL_OTHER_FONT)) return i;
+    if (isLetter(chars[i]) && !(chars[i].flags & DKTL_OTHER_FONT)) return passStandIns(story, i);
     if (model == count || (isLetter(chars[i]) && !isLetter(chars[model]))) model = i;
   }
   for (std::uint32_t i = at; i < count && !(chars[i].flags & DKTL_PARA_END); ++i) {

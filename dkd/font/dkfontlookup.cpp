@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <set>
 #include <tuple>
 
 #include "dkd/document/dkdoc.h"
@@ -223,21 +224,37 @@ std::vector<DKFont*> dkSystemFontGetMatchingFontsArray(DKDoc* doc, std::string_v
   return fonts;
 }
 
-// The installed fonts that show all of a text, those that look most like the wished one first.
-static std::vector<const DKInstalledFont*> findAlike(const Look& look, istrview text) {
+// "NotoSerifCJKjp" and "NotoSerifCJKkr" are cut for different readers, and a name says for whom.
+static std::size_t countSameStart(std::string_view a, std::string_view b) {
+  constexpr std::size_t kLeast = 8;  // letters; fewer are chance
+  const auto same = static_cast<std::size_t>(std::ranges::mismatch(a, b).in1 - a.begin());
+  return same < kLeast ? 0 : same;
+}
+
+// The installed fonts that show all of a text, those that look most like the wished one first. Of a document, those of
+// its own families come before others that are no more alike: its author's program had letters to find, too.
+static std::vector<const DKInstalledFont*> findAlike(const Look& look, istrview text, DKDoc* doc = nullptr) {
   struct Found {
     int cost;
     double sizeOff;
+    std::size_t sameName;
     const DKInstalledFont* font;
   };
+  constexpr int kOther = 100, kOwn = 50;  // see Look::Unlikeness
+  std::set<std::string_view> own;
+  if (doc)
+    for (const DKFontListEntry& entry : dkDocGetFontList(doc)) own.insert(entry.familyKey);
   std::vector<Found> found;
-  for (const DKInstalledFont& installed : installedFonts())
-    if (dkInstalledFontHasText(installed, text))
-      found.push_back({look.Unlikeness(installed), look.SizeOff(installed), &installed});
+  for (const DKInstalledFont& installed : installedFonts()) {
+    if (!dkInstalledFontHasText(installed, text)) continue;
+    const int cost = look.Unlikeness(installed);
+    found.push_back({cost == kOther && own.contains(installed.familyKey) ? kOwn : cost, look.SizeOff(installed),
+                     countSameStart(look.name, installed.nameKey), &installed});
+  }
   // Of equals the one with the most characters: the others are made for single scripts.
   std::ranges::stable_sort(found, [](const Found& a, const Found& b) {
-    return std::tuple(a.cost, a.sizeOff, b.font->characterCount) <
-           std::tuple(b.cost, b.sizeOff, a.font->characterCount);
+    return std::tuple(a.cost, a.sizeOff, b.sameName, b.font->characterCount) <
+           std::tuple(b.cost, b.sizeOff, a.sameName, a.font->characterCount);
   });
   std::vector<const DKInstalledFont*> fonts;
   for (const Found& each : found) fonts.push_back(each.font);
@@ -264,7 +281,7 @@ DKFont* dkFontFindSubstituteForText(DKDoc* doc, DKFont* font, istrview text) {
   });
   if (same) return same;
 
-  for (const DKInstalledFont* installed : findAlike(look, text)) {
+  for (const DKInstalledFont* installed : findAlike(look, text, doc)) {
     DKFont* loaded = dkLoadFontFileFont(doc, *installed, font->vertical());
     if (loaded && dkFontAddCharacters(loaded, text).empty()) return loaded;
   }

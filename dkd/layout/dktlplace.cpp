@@ -13,6 +13,8 @@
 #include "dkd/layout/dkbidi.h"
 #include "dkd/visual/dktextchars.h"
 #include "global/icharorder.h"
+#include "global/ichartype.h"
+#include "global/icharwords.h"
 
 namespace {
 
@@ -321,13 +323,25 @@ bool dkTLCharIsInWord(const DKTLStory& story, std::uint32_t at) {
          isLetter(story, at + 1);
 }
 
+bool dkTLWordsMeet(const DKTLStory& story, std::uint32_t at) {
+  const auto isUnspaced = [&](std::uint32_t i) { return vnkIsUnspaced(char32_t{story.chars[i].unit}); };
+  if (at == 0 || at >= story.chars.size() || (!isUnspaced(at - 1) && !isUnspaced(at))) return false;
+  constexpr std::uint32_t kAround = 32;  // letters on each side that tell the words apart
+  std::uint32_t first = at, end = at;
+  while (first > 0 && at - first < kAround && dkTLCharIsInWord(story, first - 1)) --first;
+  while (end - at < kAround && dkTLCharIsInWord(story, end)) ++end;
+  istr text;
+  for (std::uint32_t i = first; i < end; ++i) text += story.chars[i].unit;
+  return istrWordsMeetAt(text, at - first);
+}
+
 std::uint32_t dkTLWordRight(const DKTLStory& story, std::uint32_t at) {
   const std::uint32_t end = dkTLStoryEnd(story);
   const auto endsPara = [&](std::uint32_t i) { return story.chars[i].flags & DKTL_PARA_END; };
   const auto isTab = [&](std::uint32_t i) { return story.chars[i].flags & DKTL_TAB; };
   if (at < end && endsPara(at)) return dkTLStepRight(story, at);
   const std::uint32_t from = at;  // a tab parts a name from its price
-  while (at < end && dkTLCharIsInWord(story, at)) ++at;
+  while (at < end && dkTLCharIsInWord(story, at) && (at == from || !dkTLWordsMeet(story, at))) ++at;
   while (at < end && !endsPara(at) && !dkTLCharIsInWord(story, at) && (at == from || !isTab(at))) ++at;
   return std::min(at, end);
 }
@@ -339,7 +353,8 @@ std::uint32_t dkTLWordLeft(const DKTLStory& story, std::uint32_t at) {
   std::uint32_t start = dkTLParaStart(story, first);
   while (start < at && story.chars[start].flags & DKTL_LABEL) ++start;
   while (at > start && !dkTLCharIsInWord(story, at - 1)) --at;
-  while (at > start && dkTLCharIsInWord(story, at - 1)) --at;
+  const std::uint32_t behind = at;
+  while (at > start && dkTLCharIsInWord(story, at - 1) && (at == behind || !dkTLWordsMeet(story, at))) --at;
   return at;
 }
 

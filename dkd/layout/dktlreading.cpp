@@ -188,6 +188,13 @@ class Reading {
     return text.empty() ? u'\0' : text[0];
   }
 
+  // Where who reads the file will look for a character of the line. From the right that is its middle, for the lam and
+  // alef of some fonts lie over each other.
+  double placeOf(std::uint32_t at) const {
+    const DKTLChar& c = story_.chars[line_.first + at];
+    return cells_[at].left + (fromRight_ && c.length > 0 ? static_cast<double>(c.advance) / 2 : 0);
+  }
+
   void findOrder() {
     std::vector<std::uint32_t> shown;  // along the line
     for (std::uint32_t i = line_.first; i < end_; ++i) {
@@ -195,8 +202,7 @@ class Reading {
       if (!(story_.chars[i].flags & DKTL_SOFT_HYPHEN) || i + 1 == line_.end) shown.push_back(i - line_.first);
     }
     std::vector<std::uint32_t> read = shown;
-    if (!cells_.empty())
-      std::stable_sort(shown.begin(), shown.end(), [&](auto a, auto b) { return cells_[a].left < cells_[b].left; });
+    if (!cells_.empty()) std::ranges::stable_sort(shown, {}, [&](std::uint32_t at) { return placeOf(at); });
     std::vector<DKTLChar> chars;
     for (const std::uint32_t at : shown) {
       chars.push_back(story_.chars[line_.first + at]);

@@ -54,10 +54,10 @@ TEST(Directions, TextThatRunsDownFlowsToo) {
 
 namespace {
 
-// Hebrew letters from "A" on, most of them half as wide as high. Files show them from left to right.
+// Hebrew letters from "A" on, most of them half as wide as high; "Z" has no width. Files show them from left to right.
 PdfBuilder hebrewPage(std::string_view content) {
   std::string font = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Sefer/FirstChar 32/LastChar 90/Widths[";
-  for (char c = 32; c <= 90; ++c) font += c == 'H' ? "600 " : c == 'I' ? "400 " : "500 ";
+  for (char c = 32; c <= 90; ++c) font += c == 'H' ? "600 " : c == 'I' ? "400 " : c == 'Z' ? "0 " : "500 ";
   font += "]/Encoding<</Differences[65";
   for (int i = 57664; i < 57690; ++i) font += "/afii" + std::to_string(i);
   return PdfBuilder::Page(content, font + "]>>>>>>");
@@ -96,6 +96,69 @@ TEST(Directions, TextFromTheRightFlowsFromThere) {
   ASSERT_EQ(vnkShowStory(story), 0);
   EXPECT_LT(caretAt(second), right - 10) << "people call the sides what they see";
   EXPECT_EQ(dkTLSelectGetParaFormat(at).align, DKTLAlign::Left);
+}
+
+// And back up, when it gets shorter again.
+TEST(Directions, TextFromTheRightMovesWhatStandsBelowIt) {
+  const std::string line = "(ABCD EFG ABCDE FG ABCD EFGA BCDEF GABC DEFG ABCDE FGA BCDEFG ABCD EFGAB) Tj ";
+  const EditedPage edited(hebrewPage("BT /F 5 Tf 7 TL 10 90 Td " + line + "T* " + line +
+                                     "160 -7 Td (ABCD EFGA.) Tj ET 10 55 180 12 re S BT /F 5 Tf 160 59 Td (GFEDCB) Tj "
+                                     "ET"));
+  const auto borderAt = [&edited] {
+    const DKGroup* root = dkPageGetContent(edited.page())->root;
+    for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root))
+      if (each->kind == DKVisualKind::Path) return rectCentre(each->bbox).y;
+    return 0.0;
+  };
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  DKTLStory& story = *stories.at(0);
+  const double size = story.lines[0].size;
+  DKTLSelection at{&story, 4, 4};
+  const istr more(30, u'\u05D0');
+  ASSERT_EQ(vnkChangeStory(story, [&](DKTLStory&) { return dkTLInsertText(at, more + u" " + more + u" "); }), 0);
+  EXPECT_EQ(story.lines.size(), 4);
+  EXPECT_EQ(story.lines.back().size, size);
+  EXPECT_NEAR(borderAt(), 61 - 7, 0.1);
+  DKTLSelection typed{&story, 4, 4 + 62};
+  ASSERT_EQ(vnkChangeStory(story, [&](DKTLStory&) { return dkTLSelectionDelete(typed); }), 0);
+  EXPECT_NEAR(borderAt(), 61, 0.1);
+}
+
+// As an alef does over its lam in some fonts. Lines with numbers tell their order.
+TEST(Directions, LettersThatLieOverEachOtherKeepTheirOrderInTheFile) {
+  EditedPage edited(hebrewPage("BT /F 10 Tf 100 80 Td [(FED 12 CB) 5 (Z) -10 (A GFE)] TJ ET"));
+  for (const istrview typed : {u"\u05D1\u05D1", u"\u05D2"}) {
+    std::vector<DKTLStory*> stories;
+    ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+    DKTLSelection at{stories.at(0), 0, 1};
+    ASSERT_EQ(vnkChangeStory(*stories[0], [&](DKTLStory&) { return dkTLInsertText(at, typed); }), 0);
+    edited.SaveAndReopen(false);
+  }
+  EXPECT_NE(read(edited.page()).find("\u05D0\u05E9\u05D1\u05D2 12"), std::string::npos) << read(edited.page());
+}
+
+TEST(Directions, RowsGrowWithCellsThatAreReadFromTheRight) {
+  const EditedPage edited(
+      hebrewPage("10 40 m 190 40 l S 10 55 m 190 55 l S 10 70 m 190 70 l S 10 40 m 10 70 l S 130 40 m "
+                 "130 70 l S 190 40 m 190 70 l S BT /F 8 Tf 160 60 Td (GFEDCB) Tj -60 0 Td (CBAD) "
+                 "Tj 65 -15 Td (EDCAB) Tj -65 0 Td (BCAD) Tj ET"));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  const auto storyOf = [&](istrview text) {
+    return *std::ranges::find_if(
+        stories, [text](const DKTLStory* story) { return dkTLGetStr(*story, 0, dkTLStoryEnd(*story)) == text; });
+  };
+  DKTLStory& cell = *storyOf(u"\u05D1\u05D2\u05D3\u05D4\u05D5\u05D6");
+  const double below = storyOf(u"\u05D1\u05D0\u05D2\u05D3\u05D4")->lines[0].y;
+  DKTLSelection at{&cell, 6, 6};
+  ASSERT_EQ(
+      vnkChangeStory(cell, [&](DKTLStory&) { return dkTLInsertText(at, u" \u05D0\u05D1\u05D2\u05D3\u05D4\u05D5"); }),
+      0);
+  ASSERT_EQ(cell.lines.size(), 2);
+  EXPECT_FALSE(cell.lines[1].flags & DKTL_LINE_OVERSET);
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  EXPECT_LT(storyOf(u"\u05D1\u05D0\u05D2\u05D3\u05D4")->lines[0].y, below - 5);
 }
 
 TEST(Directions, TextFromTheRightThatIsPrintedTwiceIsOneBoldText) {

@@ -73,6 +73,15 @@ TEST(Languages, ChineseParagraphsEndWithTheirShortLines) {
   EXPECT_NEAR(story.galleys.front().box.right, 110, 0.1);
 }
 
+TEST(Languages, TitlesInFontsOfOneWidthAreNoProgramText) {
+  const EditedPage edited(
+      PdfBuilder::Page("BT /F 10 Tf 10 88 Td (ABAB) Tj 0 -14 Td (BAABBABAAB) Tj 0 -14 Td (ABBABAA) Tj ET",
+                       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Gothic/FirstChar 65/LastChar 66/Widths[1000 1000]"
+                       "/FontDescriptor<</Type/FontDescriptor/FontName/Gothic/Flags "
+                       "5>>/Encoding<</Differences[65/uni4E00/uni4E8C]>>>>>>"));
+  EXPECT_EQ(onlyStory(edited).paras.size(), 2) << "the second line is full";
+}
+
 // Each paragraph has a direction of its own, and so has a bracket that is typed there.
 TEST(Languages, EnglishAndHebrewStandBelowEachOther) {
   EditedPage edited(PdfBuilder::Page(
@@ -161,4 +170,47 @@ TEST(Languages, LettersThatAFontLacksDontTakeTheLookOfTheNextWord) {
   DKTLSelection at{&story, 12, 12};
   ASSERT_EQ(dkTLInsertText(at, u"k"), 0);
   EXPECT_FALSE(dkFontStyleIsBold(dkFontGetStyleCode(story.styles[story.chars[12].style].font)));
+}
+
+namespace {
+
+// Shows the letters "A" and "B" and blanks only, as two characters by their names.
+std::string fontWithTwoLetters(std::string_view name, std::string_view letters) {
+  return "<</Type/Font/Subtype/TrueType/BaseFont/" + std::string(name) +
+         "/FirstChar 32/LastChar 66/Widths[300 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 500 500]"
+         "/Encoding<</Differences[65" +
+         std::string(letters) + "]>>>>";
+}
+
+std::string fontOfTyped(const EditedPage& edited, std::uint32_t place, istrview text) {
+  DKTLStory& story = onlyStory(edited);
+  DKTLSelection at{&story, place, place};
+  EXPECT_EQ(dkTLInsertText(at, text), 0);
+  return story.styles[story.chars[at.last - 1].style].font->wish().name;
+}
+
+}  // namespace
+
+// The author's program took from a second font what the first one lacks: a full stop for Hebrew, some accents.
+TEST(Languages, LettersComeFromTheFontsThatTheirTextHasThemFrom) {
+  const EditedPage stop(
+      PdfBuilder::Page("BT /F 10 Tf 60 80 Td /G 10 Tf (.) Tj /F 10 Tf (BA AB BAAB) Tj ET",
+                       "/Font<</F" + fontWithTwoLetters("Sefer", "/uni05D0/uni05D1") +
+                           "/G<</Type/Font/Subtype/TrueType/BaseFont/DejaVuSans/Encoding/WinAnsiEncoding>>>>"));
+  EXPECT_EQ(fontOfTyped(stop, 11, u"\u05D0"), "Sefer") << "behind the full stop";
+  const EditedPage accent(PdfBuilder::Page(
+      "BT /F 10 Tf 20 80 Td (BA AB A) Tj /G 10 Tf (A) Tj /F 10 Tf (B AB) Tj ET",
+      "/Font<</F" + fontWithTwoLetters("Plain", "/a/b") + "/G" + fontWithTwoLetters("Accents", "/lslash/b") + ">>"));
+  EXPECT_EQ(fontOfTyped(accent, 2, u"\u0142"), "Accents");
+}
+
+// The letters of a file don't tell how they join, though it has them all. The installed font of their name does.
+TEST(Languages, IndianLettersOfAFileAreJoinedAsItsFontDoes) {
+  const EditedPage edited(
+      PdfBuilder::Page("BT /F 10 Tf 20 80 Td (AB AB AB) Tj ET",
+                       "/Font<</F" + fontWithTwoLetters("Lohit-Devanagari", "/uni0930/uni0941") + ">>"));
+  DKTLStory& story = onlyStory(edited);
+  DKTLSelection at{&story, 8, 8};
+  ASSERT_EQ(dkTLInsertText(at, u" \u0930\u0941"), 0);
+  EXPECT_EQ(dkTLGetStr(story, at.last - 1, at.last), u"\u0930\u0941") << "one sign for both";
 }

@@ -180,6 +180,18 @@ TEST(TextSelection, ADoubleClickTakesWholeNumbers) {
   EXPECT_EQ(selected(story, 4, 4, dkTLSelectWord), "3") << "for all others";
 }
 
+TEST(TextSelection, WordsWithoutBlanksAreSelectedOneByOne) {
+  //                0123456789012345
+  HandStory chinese(u"每月租金为人民币6,500元。\n");
+  EXPECT_EQ(selected(chinese, 10, 10, dkTLSelectWordOrNumber), "6,500");
+  EXPECT_EQ(selected(chinese, 2, 2, dkTLSelectWordOrNumber), "租金");
+  EXPECT_EQ(selected(chinese, 5, 9, dkTLSelectWordOrNumber), "人民币6,500") << "dragged";
+  HandStory japanese(u"当社の電気ケトルをお買い上げいただき、\n");
+  EXPECT_EQ(selected(japanese, 6, 6, dkTLSelectWordOrNumber), "ケトル");
+  EXPECT_EQ(dkTLWordRight(japanese.story, 5), 8U) << "Ctrl+Right";
+  EXPECT_EQ(dkTLWordLeft(japanese.story, 8), 5U);
+}
+
 // Who types another name wants to keep the mark of its footnote.
 TEST(TextSelection, ADoubleClickLeavesTheMarkOfAFootnote) {
   HandStory text(u"by Silva3, who\n");

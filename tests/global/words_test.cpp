@@ -30,6 +30,8 @@ TEST(Words, TitleCase) {
   EXPECT_EQ(istrChangeCase(u"hello wORLD, o'neil 3rd", IstrCase::Title), u"Hello World, O'neil 3Rd");
   EXPECT_EQ(istrCapitaliseWords(u"hello\nwORLD o'neil"), u"Hello\nWORLD O'neil");
   EXPECT_EQ(istrChangeCase(u"stra\u00dfe \u0416", IstrCase::Lower), u"stra\u00dfe \u0436");
+  EXPECT_EQ(istrChangeCase(u"\u0131l\u0131k i\u015f", IstrCase::Upper, true), u"ILIK \u0130\u015e") << "Turkish";
+  EXPECT_EQ(istrChangeCase(u"ILIK \u0130\u015e", IstrCase::Lower, true), u"\u0131l\u0131k i\u015f");
   const auto runs = [](std::initializer_list<istrview> texts) {
     IstrCaseState state;
     istr out;

@@ -291,7 +291,7 @@ bool TextEditor::Click(QPoint client, Unit unit, bool extend) {
   if (!story) return false;
   selection_ = clicked_ = {story, place.at, place.at, place.atLineEnd, place.within};
   unit_ = unit;
-  if (unit == Word) dkTLSelectWordOrNumber(clicked_);
+  if (unit == Word) dkTLSelectWordUnder(clicked_, page, point);
   if (unit == Paragraph) dkTLSelectParagraph(clicked_);
   refused_ = fresh_ = false;
   column_.reset();
