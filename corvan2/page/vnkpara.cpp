@@ -189,7 +189,7 @@ class ParaFinder {
     const VNKLine& above = line(at - 1);
     return apart < kMost * above.size && above.right - above.left > kLeastWidth * above.size &&
            line(at).left < above.left + kSame &&
-           ((at - 1 > first && isAsFar(at - 1)) || (goesOn && (isAsFar(at - 1) || isAsFar(at + 1))));
+           ((at - 1 > first && isAsFar(at - 1)) || (goesOn && isAsFar(at + 1 < count() ? at + 1 : at - 1)));
   }
   // Of the letters of its font, as that tells it: Arabic ones need much more than Latin ones.
   static double heightOf(const VNKLine& line) {
