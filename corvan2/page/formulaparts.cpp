@@ -28,8 +28,10 @@ class PartJoiner {
   explicit PartJoiner(VNKPage& page) : page_(page) {}
 
   void Run() {
-    for (VNKLine& line : page_.lines)
+    for (VNKLine& line : page_.lines) {
       if (isHanging(line)) joinHanging(line);
+      joinOver(line);
+    }
     if (std::ranges::none_of(page_.lines, [this](const VNKLine& line) { return isText(line); })) return;
     constexpr double kShortest = 2;  // points
     const std::vector<VNKDrawn> drawn = vnkPageFindDrawn(page_.page, kShortest, kMost + 1);
@@ -134,6 +136,23 @@ class PartJoiner {
            limit.right - limit.left < kWidest * size && limit.left > sign.left - kBeside * size &&
            limit.left < sign.right + kBeside * size && limit.base < sign.top + kAbove * size &&
            limit.base > sign.bottom - kBelow * size;
+  }
+
+  // "lim" over small letters, which were drawn with the signs behind them.
+  void joinOver(VNKLine& name) {
+    constexpr std::size_t kFew = 2;  // words, such as "lim sup"
+    if (!isOpen(name) || name.words.size() > kFew) return;
+    for (VNKLine& line : page_.lines) {
+      if (&line == &name || line.turn != name.turn || !isOpen(line) || line.words.size() < 2 ||
+          std::abs(line.base - name.base) > kTouches / 2 * line.size || name.size < kSmall * line.size ||
+          name.left > line.right || name.right < line.left || !findGap(line, name.left, name.right))
+        continue;
+      const auto isUnder = [&](std::uint32_t i) {
+        const double middle = (name.left + name.right) / 2;
+        return word(i).size < kSmall * line.size && word(i).left < middle && word(i).right > middle;
+      };
+      if (std::ranges::any_of(line.words, isUnder)) return join(line, name);
+    }
   }
 
   // What stands over its bar, and what stands under it, with their own raised and lowered letters.

@@ -47,3 +47,10 @@ TEST(FormulaParts, GoWhereTheirLineGoes) {
             0);
   EXPECT_NEAR(leftOfBar(page) - before, 18, 0.1);
 }
+
+// The file draws it between "lim" and what the limit is of.
+TEST(FormulaParts, ALimitStaysUnderItsName) {
+  const EditedPage edited =
+      pageOf("BT /F 10 Tf 50 50 Td (lim) Tj /F 7 Tf -1 -5 Td (nnnnn) Tj /F 10 Tf 19 5 Td (abc) Tj ET");
+  EXPECT_EQ(vnkPageAnalyse(edited.page()).lines.size(), 1U);
+}

@@ -299,6 +299,18 @@ TEST(Formats, SuperscriptsGoBackToTheLettersAroundThem) {
   EXPECT_EQ(page.Get(u"two three").size, 20);
 }
 
+// It stands alone in its paragraph until more is typed, which is to be as high.
+TEST(Formats, TheNumberOfANewFootnoteIsASuperscript) {
+  FormattedPage page;
+  DKTLSelection end = page.Find(u"of it.");
+  end.first = end.last;
+  ASSERT_EQ(dkTLInsertText(end, u"\n3"), 0);
+  DKTLSelection number{end.story, end.last - 1, end.last};
+  ASSERT_EQ(dkTLSelectSetFormat(number, script(1)), 0);
+  EXPECT_EQ(dkTLSelectGetFormat(number).script, 1);
+  EXPECT_EQ(dkTLSelectGetFormat(number).size, 10);
+}
+
 // Pages leave memory one by one.
 TEST(Format, TheSameWordsOnAnotherPageLendNoLooks) {
   constexpr char kSame[] = "BT /F 10 Tf 20 70 Td (Same) Tj ET";
