@@ -1,5 +1,6 @@
 #include "utils/filedialogs.h"
 
+#include <QDir>
 #include <QFileDialog>
 #include <QHeaderView>
 #include <QLineEdit>
@@ -99,7 +100,7 @@ QStringList askOpenFiles(QWidget* parent, const QString& title, const QString& f
 
 QString askSaveFile(QWidget* parent, const QString& title, const QString& proposed, const QString& filter,
                     const QString& suffix, QString* chosenFilter) {
-  const QFileInfo info(proposed);
+  const QFileInfo info(QDir(GetDialogStartFolder()), proposed);
   FileDialog dialog(parent, title, info.absolutePath());
   dialog.setAcceptMode(QFileDialog::AcceptSave);
   const QStringList filters = translated(filter).split(QStringLiteral(";;"));

@@ -19,8 +19,9 @@ QString askOpenFile(QWidget* parent, const QString& title, const QString& filter
 QString askOpenFileFrom(const char* key, QWidget* parent, const QString& title, const QString& filter);
 QStringList askOpenFiles(QWidget* parent, const QString& title, const QString& filter = kPagesFilter);
 
-/// A path to write to. `proposed` comes without its extension; a name without one gets `suffix`, and the question
-/// whether to replace a file is about that name. Of several filters, with ";;" between them, the chosen one gives it.
+/// A path to write to. `proposed` is a path or a mere name, without its extension; a name without one gets `suffix`,
+/// and the question whether to replace a file is about that name. Of several filters, with ";;" between them, the
+/// chosen one gives it.
 QString askSaveFile(QWidget* parent, const QString& title, const QString& proposed, const QString& filter,
                     const QString& suffix = "pdf", QString* chosenFilter = nullptr);
 

@@ -68,7 +68,11 @@ int GetDocumentLanguageIndex(DKDoc* doc) {
   return SpellerAvailable(named) ? static_cast<int>(&named - kSpellLanguages) : own;
 }
 
-int FindLanguageOfWords(const std::unordered_set<istr>& words, int usual) {
+int GetNamedLanguageIndex(DKDoc* doc) {
+  return static_cast<int>(&languageOf(doc) - kSpellLanguages);
+}
+
+std::optional<int> FindLanguageOfWords(const std::unordered_set<istr>& words, int usual) {
   constexpr std::size_t kFewest = 20;  // that tell anything
   const VNKErrorGuard guard;
   const auto countUnknown = [&words](int index) {
@@ -79,7 +83,7 @@ int FindLanguageOfWords(const std::unordered_set<istr>& words, int usual) {
   if (words.size() < kFewest) return usual;
   const std::ptrdiff_t unknown = countUnknown(usual);
   if (unknown * 3 <= std::ssize(words)) return usual;
-  int best = usual;
+  std::optional<int> best;
   std::ptrdiff_t fewest = unknown / 2;
   for (int i = 0; i < static_cast<int>(std::size(kSpellLanguages)); ++i) {
     const std::ptrdiff_t count = i == usual ? unknown : countUnknown(i);

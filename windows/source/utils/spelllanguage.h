@@ -2,6 +2,7 @@
 #pragma once
 
 #include <QString>
+#include <optional>
 #include <string>
 #include <unordered_set>
 
@@ -53,8 +54,11 @@ int GetSpellLanguageIndex();
 
 /// The one that the document names, if its words can be checked, else that of GetSpellLanguageIndex.
 int GetDocumentLanguageIndex(DKDoc* doc);
+/// The one that the document names, also without a dictionary, else that of GetSpellLanguageIndex.
+int GetNamedLanguageIndex(DKDoc* doc);
 /// The language of some words: the usual one, unless it lacks a third of them and the dictionary of another has most.
-int FindLanguageOfWords(const std::unordered_set<std::u16string>& words, int usual);
+/// None when no dictionary has them.
+std::optional<int> FindLanguageOfWords(const std::unordered_set<std::u16string>& words, int usual);
 
 /// Has the engine part words as the document's language wants it, else as the one of the preferences. Texts that are
 /// clearly in another language are parted by that one's patterns.

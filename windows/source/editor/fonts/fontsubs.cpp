@@ -159,6 +159,22 @@ FontReplaceDlg::FontReplaceDlg(CMainFrame& frame, QWidget* parent, std::vector<D
   connect(Item<QPushButton>("ignore"), &QPushButton::clicked, this, [this] { resolve(kDKReplaceIgnore); });
 }
 
+// A word has letters of one font. Signs and words of other scripts may keep theirs, so a Hebrew font needs no Latin
+// ones.
+static istr neededOf(const DKFontNeed& need) {
+  const auto isLatin = [](char32_t c) { return c < 0x250; };
+  const auto has = [&](istrview letters, bool latin) {
+    istr found;
+    for (std::size_t at = 0; at < letters.size();)
+      if (const char32_t c = istrNext(letters, at); vnkIsAlpha(c) && isLatin(c) == latin) istrAppend(found, c);
+    return found;
+  };
+  istr needed = need.missing;
+  for (const bool latin : {false, true})
+    if (!has(need.missing, latin).empty()) needed += has(need.letters, latin);
+  return needed;
+}
+
 // Fonts of one name are asked about once.
 void FontReplaceDlg::showNext() {
   const auto isDone = [this](const DKFontNeed& need) {
@@ -171,7 +187,7 @@ void FontReplaceDlg::showNext() {
   Item<QLabel>("font")->setText(QString::fromStdString(std::string(stripSubsetTag(need.font))));
   Item<QLabel>("status")->clear();
   const DKFont* font = dkDocGetFontByName(GetActiveDKDoc(), need.font);
-  const DKInstalledFont* alike = font ? dkFontFindInstalledAlike(font, need.letters) : nullptr;
+  const DKInstalledFont* alike = font ? dkFontFindInstalledAlike(font, neededOf(need)) : nullptr;
   Item<CCustFontComboBox>("substitute")->SelectFont(alike ? alike->name : std::string());
   auto* table = Item<QTreeWidget>("letters");
   table->clear();
@@ -186,11 +202,10 @@ void FontReplaceDlg::showNext() {
   item("substitute")->setFocus();
 }
 
-// A font that lacks a letter itself is no help.
 void FontReplaceDlg::change() {
   const FontVariation choice = Item<CCustFontComboBox>("substitute")->GetChoice();
   if (choice.name.empty()) return Item<QLabel>("status")->setText(translated("Choose the new font first."));
-  const istr missing = dkFontNameFindMissing(GetActiveDKDoc(), choice.name, needs_[current_].letters);
+  const istr missing = dkFontNameFindMissing(GetActiveDKDoc(), choice.name, neededOf(needs_[current_]));
   if (missing.empty()) return resolve(stripSubsetTag(choice.name));
   std::size_t at = 0;
   Item<QLabel>("status")->setText(

@@ -99,12 +99,14 @@ void CSpellCheckDialog::findLanguage() {
       for (const DKTLStory* story : stories) vnkStoryAddWords(*story, 0, dkTLStoryEnd(*story), kWords, words);
     }
   }
-  const int usual = GetDocumentLanguageIndex(doc), found = FindLanguageOfWords(words, usual);
-  language_ = usual;
-  if (found == usual) return;
+  const int usual = GetDocumentLanguageIndex(doc);
+  const std::optional<int> found = FindLanguageOfWords(words, usual);
+  // A document that says that it is French is no English one full of mistakes.
+  language_ = found ? usual : GetNamedLanguageIndex(doc);
+  if (!found || found == usual) return;
   if (runTaskDialog(&frame_, translated("The text seems to be in another language."),
                     translated("In which language do you want to check it?"),
-                    {{Other, translated(kSpellLanguages[found].name), {}},
+                    {{Other, translated(kSpellLanguages[*found].name), {}},
                      {Usual, translated(kSpellLanguages[usual].name), {}}}) == Other)
     language_ = found;
 }
