@@ -531,8 +531,10 @@ TEST(Pages, BookmarksToNowhereAreNotTakenForAddresses) {
   const Doc doc = dkDocCreate(10, 10);
   ASSERT_EQ(dkDocInsertPages(doc.get(), 1, source.get(), 0, 0), 0);
   const std::vector<DKBookmark> bookmarks = dkDocGetBookmarks(doc.get());
-  ASSERT_EQ(bookmarks.size(), 2u);
-  EXPECT_EQ(bookmarks[1].title, u"web");
+  ASSERT_EQ(bookmarks.size(), 3U);
+  EXPECT_EQ(bookmarks[1].title, u"lost");
+  EXPECT_EQ(dkBookmarkGetLink(doc.get(), bookmarks[1].item).kind, DKLink::None);
+  EXPECT_EQ(bookmarks[2].title, u"web");
 }
 
 // Many files keep the list of a page's annotations in an object of its own.

@@ -181,10 +181,11 @@ TEST(Find, OnlyTheLineOfTheNewTextIsSetAnew) {
   EXPECT_EQ(shorter.places["cccc"], 52);
   EXPECT_EQ(shorter.places["dddd"], 10) << "it would have room in the line before";
   Replaced right({.reflow = DKReflowMode::Line, .align = DKTLAlign::Right}, u"x");
-  EXPECT_EQ(right.places["cccc|"], 118);
-  EXPECT_EQ(right.places["x|"], 88);
-  Replaced closed({.reflow = DKReflowMode::Line}, u"b b bbbbb");
-  EXPECT_EQ(closed.places["cccc|"], 118) << "its blanks give what the new text needs";
+  constexpr int kEdge = 127;  // half of what "dddd" had no room for, beyond the longest line
+  EXPECT_EQ(right.places["cccc|"], kEdge);
+  EXPECT_EQ(right.places["x|"], kEdge - 30);
+  Replaced closed({.reflow = DKReflowMode::Line}, u"b bb bbbbb");
+  EXPECT_EQ(closed.places["cccc|"], kEdge) << "its blanks give what the new text needs";
   Replaced longer({.reflow = DKReflowMode::Line}, u"bbbbbbbbbbbbbbbb");
   EXPECT_EQ(longer.places["cccc"], 10) << "there is no room for it";
 }

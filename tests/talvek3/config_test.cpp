@@ -93,7 +93,7 @@ std::vector<Case> cases() {
        "on</P>\n\n<P>These"},
       {kLimits, "BigGapRatio", "1", "RTF", at(10, 10, 270, "Name") + at(10, 45, 270, "Place"), "\\tab", "Name Place",
        "Retain Layout"},
-      {kLimits, "GalleyTolerance", "95", "RTF", kSpaced, "shptop1324", "shptop224\\shpright4025\\shpbottom1984",
+      {kLimits, "GalleyTolerance", "95", "RTF", kSpaced, "shptop1324", "shptop224\\shpright3905\\shpbottom1984",
        "Retain Layout"},
       {kLimits, "TableSpacingFactor", "2", "Simple HTML",
        at(10, 10, 270, "Tea") + at(10, 31, 270, "cups") + at(10, 10, 255, "Tea") + at(10, 31, 255, "pots"), "Tea</TD>",
