@@ -318,14 +318,17 @@ void push(DKTLStory& story, VNKFlowColumn& column, const Growth& growth) {
   std::unordered_map<const VNKFlowItem*, double> beside;
   // The labels of a form go with their fields.
   if (!vnkFlowGetSheet(story, galley.page).fields) beside = findBeside(state, column, galley, growth.galley);
-  // A drawing beside its labels isn't torn apart.
+  // A drawing beside its labels isn't torn apart. One that stands below them goes down as a whole.
   const std::uint32_t drawing = findOwnDrawing(vnkFlowGetSheet(story, galley.page), growth);
   const auto isDrawnBeside = [&, reach = findReach(story, growth.galley)](const VNKFlowItem& item) {
     const double middle = rectCentre(item.box).x;
     return drawing != UINT32_MAX && item.drawing == drawing && (middle < reach.first || middle > reach.second);
   };
+  const bool tears = std::ranges::any_of(column.items, [&](const VNKFlowItem& item) {
+    return isDrawnBeside(item) && item.box.top - item.down > growth.edited;
+  });
   for (VNKFlowItem& item : column.items) {
-    if (!column.Moves(item) || isDrawnBeside(item)) continue;
+    if (!column.Moves(item) || (tears && isDrawnBeside(item))) continue;
     if (spans(state, column, item, galley, growth)) {
       if (std::fabs(by) >= kFlowSame) lengthen(item, growth.edited + item.down, by);
       continue;

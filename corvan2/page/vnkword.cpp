@@ -76,7 +76,7 @@ class WordFinder {
     // Letters that stand apart all alike still are a word.
     const double wide = vertical ? -std::hypot(text_->matrix.c, text_->matrix.d)
                                  : text_->scale * std::hypot(text_->matrix.a, text_->matrix.b);
-    spread_ = text_->charSpace * wide;
+    spread_ = dkTextGetLetterSpace(text_) * wide;
     wordSpread_ = text_->wordSpace * wide;
     return true;
   }

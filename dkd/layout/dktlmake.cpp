@@ -60,25 +60,10 @@ double lengthToAdjust(const DKText* text, double length) {
   return unit == 0 ? 0 : -length / unit * 1000;
 }
 
-// Between letters. Some programs tell the mean of what stands between those of a text, kerning included, and take it
-// back behind each one: nobody wanted that spacing, and what is typed there must not have it.
-double spaceOf(const DKText* text) {
-  constexpr double kSeen = 0.02, kNone = 0.012, kBlank = 0.15;  // of the size
-  if (std::fabs(text->charSpace) < kSeen * std::fabs(text->size)) return text->charSpace;
-  const double space = text->charSpace / text->size;
-  std::int64_t none = 0, all = static_cast<std::int64_t>(dkTextGetCodeCount(text)) - 1;  // places between letters
-  for (std::uint32_t i = 0; i + 1 < text->pieceCount; ++i) {
-    const double taken = text->pieces[i].adjust / 1000;
-    if (std::fabs(taken) > kBlank) --all;
-    none += std::fabs(space - taken) < kNone;
-  }
-  return 2 * none > all ? 0 : text->charSpace;
-}
-
 std::vector<Code> codesOf(const DKText* text) {
   std::vector<Code> codes;
   codes.reserve(dkTextGetCodeCount(text));
-  const double space = spaceOf(text), taken = (text->charSpace - space) * sideways(text);
+  const double space = dkTextGetLetterSpace(text), taken = (text->charSpace - space) * sideways(text);
   double pen = 0;
   for (std::uint32_t i = 0; i < text->pieceCount; ++i) {
     const DKTextPiece& piece = text->pieces[i];
@@ -254,7 +239,7 @@ class StoryMaker {
     style.font = text->font;
     style.fontObject = text->fontObject;
     style.size = text->size;
-    style.charSpace = spaceOf(text);
+    style.charSpace = dkTextGetLetterSpace(text);
     style.rise = text->rise;
     style.scale = text->scale;
     // Text without room looked like what is before it.

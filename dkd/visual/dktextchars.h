@@ -35,6 +35,10 @@ inline double dkTextAdjustToGap(const DKFont* font, double adjust) {
   return font->vertical() ? adjust : -adjust;
 }
 
+/// What somebody wanted between the letters of a text, in its space. Some programs tell the mean of what stands between
+/// them, kerning included, and take it back behind each one: then nobody wanted any.
+double dkTextGetLetterSpace(const DKText* text);
+
 /// White space between letters reads as a blank from so many ems on.
 constexpr double kDKLeastBlank = 0.14;
 /// The adjustment that is a blank where neither a code nor other text tells how wide one is.

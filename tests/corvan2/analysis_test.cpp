@@ -746,3 +746,9 @@ TEST(Analysis, TextBeyondAllNumbersIsPassedOver) {
   const EditedPage empty(pageWith("1 0 0 1 -" + far + " 50 Tm -" + far + " 0 Td (only that) Tj"));
   EXPECT_EQ(read(empty.page()), "");
 }
+
+// It is taken back behind each letter, and the blanks are what is left of it.
+TEST(Analysis, SpacingBetweenLettersThatIsTakenBackJoinsNoWords) {
+  const EditedPage edited(pageWith("10 80 Td 1.55 Tc [(T)310(h)310(i)310(s)(w)310(a)310(s)(d)310(o)310(n)310(e)] TJ"));
+  EXPECT_EQ(vnkPageGetText(edited.page()).text, u"This was done");
+}
