@@ -38,6 +38,7 @@ std::uint32_t galleyOn(DKTLStory& story, const VNKFlowSpot& spot, std::uint32_t 
   galley.stored = nullptr;
   galley.dict = nullptr;  // it is the other page's, and goes with it
   galley.around.clear();
+  galley.boxesOver = 0;
   galley.box.left += dx;
   galley.box.right += dx;
   story.galleys.push_back(std::move(galley));

@@ -409,6 +409,7 @@ class GalleyFinder {
       beside.turn = above.turn;
       beside.lines.assign(first, above.lines.end());
       beside.around = std::exchange(above.around, {});
+      beside.boxesOver = std::exchange(above.boxesOver, 0);
       above.lines.erase(first, above.lines.end());
       measure(above);
       measure(beside);
