@@ -28,10 +28,9 @@ class PartJoiner {
   explicit PartJoiner(VNKPage& page) : page_(page) {}
 
   void Run() {
-    for (VNKLine& line : page_.lines) {
+    for (VNKLine& line : page_.lines)
       if (isHanging(line)) joinHanging(line);
-      joinOver(line);
-    }
+    joinOver();
     if (std::ranges::none_of(page_.lines, [this](const VNKLine& line) { return isText(line); })) return;
     constexpr double kShortest = 2;  // points
     const std::vector<VNKDrawn> drawn = vnkPageFindDrawn(page_.page, kShortest, kMost + 1);
@@ -46,14 +45,15 @@ class PartJoiner {
  private:
   const VNKWord& word(std::uint32_t i) const { return page_.words[i]; }
   static bool isOpen(const VNKLine& line) { return !line.words.empty() && !line.stored; }
+  bool isSmallIn(const VNKLine& line, std::uint32_t i) const { return word(i).size < kSmall * line.size; }
 
   // Whether the ink of all its large signs hangs from the baseline, as roots, sums and brackets do in the fonts of
   // formulas.
   bool isHanging(const VNKLine& line) const {
     constexpr std::size_t kFew = 6;
     if (!isOpen(line) || line.words.size() > kFew) return false;
-    return std::ranges::all_of(
-        line.words, [&](std::uint32_t i) { return word(i).size < kSmall * line.size || isHangingSign(word(i)); });
+    return std::ranges::all_of(line.words,
+                               [&](std::uint32_t i) { return isSmallIn(line, i) || isHangingSign(word(i)); });
   }
   std::optional<Rect> inkOf(const VNKWord& sign) const {
     Rect ink;
@@ -139,20 +139,28 @@ class PartJoiner {
   }
 
   // "lim" over small letters, which were drawn with the signs behind them.
-  void joinOver(VNKLine& name) {
+  void joinOver() {
     constexpr std::size_t kFew = 2;  // words, such as "lim sup"
-    if (!isOpen(name) || name.words.size() > kFew) return;
-    for (VNKLine& line : page_.lines) {
-      if (&line == &name || line.turn != name.turn || !isOpen(line) || line.words.size() < 2 ||
-          std::abs(line.base - name.base) > kTouches / 2 * line.size || name.size < kSmall * line.size ||
-          name.left > line.right || name.right < line.left || !findGap(line, name.left, name.right))
-        continue;
-      const auto isUnder = [&](std::uint32_t i) {
-        const double middle = (name.left + name.right) / 2;
-        return word(i).size < kSmall * line.size && word(i).left < middle && word(i).right > middle;
-      };
-      if (std::ranges::any_of(line.words, isUnder)) return join(line, name);
+    std::vector<VNKLine*> withSmall;
+    for (VNKLine& line : page_.lines)
+      if (isOpen(line) && line.words.size() > 1 &&
+          std::ranges::any_of(line.words, [&](std::uint32_t i) { return isSmallIn(line, i); }))
+        withSmall.push_back(&line);
+    for (VNKLine& name : page_.lines) {
+      if (!isOpen(name) || name.words.size() > kFew) continue;
+      const auto line = std::ranges::find_if(withSmall, [&](const VNKLine* each) { return isOver(name, *each); });
+      if (line != withSmall.end()) join(**line, name);
     }
+  }
+  bool isOver(const VNKLine& name, const VNKLine& line) const {
+    if (&line == &name || line.turn != name.turn || !isOpen(line) ||
+        std::abs(line.base - name.base) > kTouches / 2 * line.size || name.size < kSmall * line.size ||
+        name.left > line.right || name.right < line.left || !findGap(line, name.left, name.right))
+      return false;
+    const double middle = (name.left + name.right) / 2;
+    return std::ranges::any_of(line.words, [&](std::uint32_t i) {
+      return isSmallIn(line, i) && word(i).left < middle && word(i).right > middle;
+    });
   }
 
   // What stands over its bar, and what stands under it, with their own raised and lowered letters.
