@@ -59,8 +59,6 @@ void vnkContentDarkenLetters(VNKContent& content) {
       }
     }
   };
-  for (std::vector<DItem>* items :
-       {&content.items, &content.header, &content.footer, &content.evenHeader, &content.evenFooter})
-    darken(*items, darken);
+  for (std::vector<DItem>* items : vnkContentListTexts(content)) darken(*items, darken);
   for (std::vector<DItem>& note : content.notes) darken(note, darken);
 }

@@ -4,6 +4,7 @@
 // with a document of five lines. Only pictures are still in the document: writers load them one by one.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <optional>
 #include <string>
@@ -169,3 +170,9 @@ struct VNKContent {
   int scans = 0;             ///< pages that show something, but have no text
   int thread = -1;           ///< the article that this is, by its place in the document
 };
+
+/// What stands on its pages, with all heads and feet; notes stand apart.
+template <class Content>
+auto vnkContentListTexts(Content& content) {
+  return std::array{&content.items, &content.header, &content.footer, &content.evenHeader, &content.evenFooter};
+}

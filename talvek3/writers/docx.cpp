@@ -574,20 +574,18 @@ class DocxWriter {
   // ---- Pictures
 
   int writePictures() {
-    const auto isPicture = [](const DItem& item) { return std::holds_alternative<PictureInfo>(item.what); };
-    for (const auto* items : {&content_.items, &content_.signs, &content_.header, &content_.footer,
-                              &content_.evenHeader, &content_.evenFooter}) {
-      for (const DItem& item : *items) {
-        if (const VNKTable* table = std::get_if<VNKTable>(&item.what)) {
-          for (const auto& row : table->rows)
-            for (const VNKTableCell& cell : row)
-              for (const DItem& each : cell.items)
-                if (isPicture(each))
-                  if (const int error = writePicture(each)) return error;
-        } else if (isPicture(item)) {
-          if (const int error = writePicture(item)) return error;
-        }
-      }
+    for (const std::vector<DItem>* items : vnkContentListTexts(content_))
+      if (const int error = writePictures(*items)) return error;
+    return writePictures(content_.signs);
+  }
+  int writePictures(const std::vector<DItem>& items) {
+    for (const DItem& item : items) {
+      if (std::holds_alternative<PictureInfo>(item.what))
+        if (const int error = writePicture(item)) return error;
+      if (const VNKTable* table = std::get_if<VNKTable>(&item.what))
+        for (const auto& row : table->rows)
+          for (const VNKTableCell& cell : row)
+            if (const int error = writePictures(cell.items)) return error;
     }
     return 0;
   }

@@ -42,6 +42,8 @@ class PieceWriter {
     common_.pages = content.pages;
     common_.header = content.header;
     common_.footer = content.footer;
+    common_.evenHeader = content.evenHeader;
+    common_.evenFooter = content.evenFooter;
     common_.bareHeader = content.bareHeader;
     common_.bareFooter = content.bareFooter;
     common_.targets = content.targets;
@@ -84,8 +86,7 @@ class PieceWriter {
         renumber(run.link, links, whole_.links, part.links);
       }
     };
-    vnkForEachItem(part.items, visit);
-    for (std::vector<DItem>* running : {&part.header, &part.footer}) vnkForEachItem(*running, visit);
+    for (std::vector<DItem>* items : vnkContentListTexts(part)) vnkForEachItem(*items, visit);
     for (std::size_t i = 0; i < part.notes.size(); ++i) {
       std::vector<DItem> note = std::move(part.notes[i]);  // one can have notes, too
       vnkForEachItem(note, visit);
@@ -330,8 +331,7 @@ int exportWriteArticles(DKDoc* doc, const std::vector<int>& threads, const Expor
     pieces.back().thread = thread;
   }
   std::ranges::stable_sort(pieces, {}, [](const ExportPiece& piece) { return istrLower(piece.title); });
-  content.header.clear();
-  content.footer.clear();
+  for (std::vector<DItem>* items : vnkContentListTexts(content)) items->clear();  // its pieces have them
 
   const bool single = !vnkIsDirectory(path), listed = pieces.size() > 1;
   VNKContent index = content;

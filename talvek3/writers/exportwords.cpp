@@ -145,9 +145,7 @@ int exportReadContent(DKDoc* doc, const std::vector<int>& pages, const VNKReadOp
   const auto visit = [&replacer](DItem& item) {
     if (auto* para = std::get_if<ParaInfo>(&item.what)) replacer.Replace(*para);
   };
-  for (std::vector<DItem>* items :
-       {&content.items, &content.header, &content.footer, &content.evenHeader, &content.evenFooter})
-    vnkForEachItem(*items, visit);
+  for (std::vector<DItem>* items : vnkContentListTexts(content)) vnkForEachItem(*items, visit);
   for (std::vector<DItem>& note : content.notes) vnkForEachItem(note, visit);
   return 0;
 }

@@ -118,14 +118,7 @@ TEST(ContentHeads, LinesOfProofsAreCountedAndWatermarksAreSaidOnce) {
 }
 
 TEST(ContentHeads, LeftAndRightPagesHaveTheirOwn) {
-  std::vector<std::string> pages;
-  const char* texts[] = {"Apples", "Pears", "Plums", "Nuts", "Figs", "Limes"};
-  for (int i = 0; i < 6; ++i) {
-    const std::string number = std::to_string(i + 1);
-    pages.push_back("BT /F 8 Tf 20 185 Td (" +
-                    (i % 2 ? number + ") Tj 200 0 Td (A Book of Fruit" : "How they grow) Tj 250 0 Td (" + number) +
-                    ") Tj ET BT /F 10 Tf 20 150 Td (" + texts[i] + " are what this page is about) Tj ET");
-  }
+  const std::vector<std::string> pages = bookWithTwoHeads();
   VNKReadOptions options;
   const VNKContent one = readPages(pages, options);
   EXPECT_TRUE(one.evenHeader.empty()) << "nobody asked";

@@ -17,7 +17,7 @@ inline istr textOf(const DItem& item) {
 }
 
 /// Pages of 300 by 200 points, with Helvetica as /F and Courier as /C.
-inline VNKContent readPages(const std::vector<std::string>& pages, const VNKReadOptions& options = {}) {
+inline PdfBuilder pagesOf(const std::vector<std::string>& pages) {
   const std::string fonts =
       "<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>/C<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>>>";
   PdfBuilder pdf = PdfBuilder::Page(pages[0], fonts.substr(2, fonts.size() - 4));
@@ -29,13 +29,29 @@ inline VNKContent readPages(const std::vector<std::string>& pages, const VNKRead
     kids += " " + std::to_string(number) + " 0 R";
   }
   pdf.Replace(2, "<</Type/Pages/Kids[" + kids + "]/Count " + std::to_string(pages.size()) + "/MediaBox[0 0 300 200]>>");
-  const EditedPage edited(pdf);
+  return pdf;
+}
+inline VNKContent readPages(const std::vector<std::string>& pages, const VNKReadOptions& options = {}) {
+  const EditedPage edited(pagesOf(pages));
   VNKProgress progress;
   VNKContent content;
   std::vector<int> all;
   for (std::size_t i = 0; i < pages.size(); ++i) all.push_back(static_cast<int>(i));
   EXPECT_EQ(vnkDocReadContent(edited.doc(), all, options, progress, content), 0);
   return content;
+}
+
+/// Six pages; right ones have "How they grow" above their text, left ones "A Book of Fruit".
+inline std::vector<std::string> bookWithTwoHeads() {
+  std::vector<std::string> pages;
+  const char* texts[] = {"Apples", "Pears", "Plums", "Nuts", "Figs", "Limes"};
+  for (int i = 0; i < 6; ++i) {
+    const std::string number = std::to_string(i + 1);
+    pages.push_back("BT /F 8 Tf 20 185 Td (" +
+                    (i % 2 ? number + ") Tj 200 0 Td (A Book of Fruit" : "How they grow) Tj 250 0 Td (" + number) +
+                    ") Tj ET BT /F 10 Tf 20 150 Td (" + texts[i] + " are what this page is about) Tj ET");
+  }
+  return pages;
 }
 
 /// The texts of these pages, one behind the other.

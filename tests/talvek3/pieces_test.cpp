@@ -3,12 +3,14 @@
 
 #include <gtest/gtest.h>
 
+#include "corvan2/doc/contentheads.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/form/dkthread.h"
 #include "dkd/object/dknames.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "global/vnkprogress.h"
+#include "tests/corvan2/readcontents.h"
 #include "tests/support/tempfolder.h"
 
 namespace {
@@ -42,6 +44,29 @@ TEST(Pieces, LinksLeadToTheFileWhereTheirPlaceIsAndEachHasItsOwnNotes) {
   EXPECT_TRUE(has(first, "<A HREF=\"a02.html\">Next -&gt;</A>") && !has(first, "Previous")) << first;
   EXPECT_TRUE(has(second, "<A HREF=\"#Place7\">Here</A>") && has(second, "First note")) << second;
   EXPECT_TRUE(has(second, "<A HREF=\"a01.html\">")) << second;
+}
+
+// Pages have the heads of both sides when they are written one by one; articles have none.
+TEST(Pieces, LeftPagesHaveTheirOwnHeads) {
+  const EditedPage edited(pagesOf(bookWithTwoHeads()));
+  ASSERT_TRUE(dkThreadInsertBead(nullptr, edited.page(), {160, 10, 140, 290}));
+  static std::vector<VNKContent> written;
+  written.clear();
+  const ExportKind kind = {"Sides",
+                           "txt",
+                           {.sides = true},
+                           [](DKDoc*, const VNKContent& content, const ExportSettings&, const std::string&,
+                              VNKProgress&) { return written.push_back(content), 0; }};
+  const TempFolder folder;
+  VNKProgress progress;
+  ExportCount count;
+  ASSERT_EQ(exportWriteEachPage(edited.doc(), {0, 1, 2, 3, 4, 5}, kind, {}, folder.path(), "fruit", progress, count),
+            0);
+  ASSERT_EQ(written.size(), 6U);
+  EXPECT_EQ(vnkItemsGetText(written[1].evenHeader), u"\uFFFC\t\tA Book of Fruit");
+  ASSERT_EQ(exportWriteArticles(edited.doc(), {0}, kind, {}, folder.file("one.txt"), "fruit", progress), 0);
+  ASSERT_EQ(written.size(), 7U);
+  EXPECT_TRUE(written[6].header.empty() && written[6].evenHeader.empty());
 }
 
 TEST(Pieces, AnArticleOnAnEmptyPageHasItsTitle) {
