@@ -184,6 +184,25 @@ bool istrIsListLabel(istrview text) {
                      [word](istrview label) { return istrEqualNoCase(label, word); });
 }
 
+std::vector<int> istrReadClause(istrview text) {
+  constexpr std::size_t kMostDigits = 6;
+  if (text.find(u'.') == istrview::npos) return {};
+  if (text.back() == u'.') text.remove_suffix(1);
+  std::vector<int> parts = {0};
+  std::size_t digits = 0;
+  for (const ichar c : text) {
+    if (c == u'.' && digits > 0) {
+      parts.push_back(0);
+      digits = 0;
+    } else if (c >= u'0' && c <= u'9' && ++digits <= kMostDigits) {
+      parts.back() = 10 * parts.back() + (c - u'0');
+    } else {
+      return {};
+    }
+  }
+  return digits > 0 ? parts : std::vector<int>();
+}
+
 bool istrEndsSentence(istrview text) {
   text = withoutLast(text, [](ichar c) { return c == kLineMark || vnkIsSpace(c); });
   if (text.empty()) return false;

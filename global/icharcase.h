@@ -1,6 +1,8 @@
 // Case of texts, and what the look of a text says about it: a list's label, the end of a sentence.
 #pragma once
 
+#include <vector>
+
 #include "global/ichar.h"
 
 enum class IstrCase { Upper = 1, Lower = 2, Title = 3 };
@@ -29,6 +31,9 @@ istr istrChangeCaseRun(istrview text, IstrCase mode, IstrCaseState& state);
 
 /// Whether a text numbers an item: "iv.", "(3)", "12b"; roman numerals count up to fifty.
 bool istrIsListLabel(istrview text);
+
+/// The number of a clause in its parts, "2.1" or "3."; empty for anything else.
+std::vector<int> istrReadClause(istrview text);
 
 /// Whether a sentence can end here: false behind letters, digits, commas, hyphens, opening brackets and "etc...".
 bool istrEndsSentence(istrview text);

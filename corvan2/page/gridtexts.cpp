@@ -7,6 +7,7 @@
 
 #include "corvan2/page/textbands.h"
 #include "corvan2/page/vnkpage.h"
+#include "global/icharcase.h"
 #include "global/ichartype.h"
 
 namespace {
@@ -82,20 +83,6 @@ bool VNKGridTexts::HasHeading() const {
 
 namespace {
 
-// "2.1" or "3." in its parts; empty for anything else.
-std::vector<int> readClause(istrview word) {
-  std::vector<int> parts;
-  if (word.find(u'.') == istr::npos) return parts;
-  if (word.back() == u'.') word.remove_suffix(1);
-  while (true) {
-    const std::size_t dot = word.find(u'.');
-    parts.push_back(vnkReadWhole(word.substr(0, dot)));
-    if (parts.back() < 0) return {};
-    if (dot == istr::npos) return parts;
-    word.remove_prefix(dot + 1);
-  }
-}
-
 // "2.1" comes behind "2.", and "2.2" or "3." behind "2.1".
 bool isNextClause(const std::vector<int>& before, std::vector<int> number) {
   if (number.size() == before.size() + 1)
@@ -115,7 +102,7 @@ bool VNKGridTexts::countsClauses() const {
     if (hasValues(columnOf(i))) return false;
   std::vector<int> before;
   for (const Text* text : column) {
-    std::vector<int> number = readClause(text->word);
+    std::vector<int> number = istrReadClause(text->word);
     if (number.empty() || (!before.empty() && !isNextClause(before, number))) return false;
     before = std::move(number);
   }

@@ -1,13 +1,12 @@
 #include "dkd/edit/dkclauses.h"
 
-#include <algorithm>
-#include <charconv>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "dkd/edit/dktledit.h"
 #include "dkd/layout/dktlplace.h"
-#include "global/ichartype.h"
+#include "global/icharcase.h"
 
 namespace {
 
@@ -23,7 +22,6 @@ struct Clause {
 };
 
 std::optional<Clause> clauseOf(const DKTLStory& story, std::uint32_t para) {
-  constexpr std::size_t kLongest = 12;
   Clause clause;
   clause.first = clause.end = dkTLParaStart(story, para);
   const std::uint32_t end = story.paras[para].end - 1;
@@ -32,22 +30,12 @@ std::optional<Clause> clauseOf(const DKTLStory& story, std::uint32_t para) {
   if (clause.end == end || !(story.chars[clause.end].flags & (DKTL_TAB | DKTL_GAP))) return {};
   for (clause.text = clause.end; clause.text < end && story.chars[clause.text].flags & kWhite;) ++clause.text;
   istr label = dkTLGetStr(story, clause.first, clause.end);
-  const auto isPart = [](ichar c) { return c == u'.' || (c >= u'0' && c <= u'9'); };
-  if (label.empty() || label.size() > kLongest || !std::ranges::all_of(label, isPart)) return {};
+  const std::vector<int> parts = istrReadClause(label);
+  if (parts.size() < 2) return {};
   if (label.back() == u'.') clause.after = u".", label.pop_back();
-  const std::size_t dot = label.rfind(u'.');
-  if (dot == istr::npos || dot == 0) return {};
-  clause.before = label.substr(0, dot + 1);
-  const std::string digits = istrtoUTF8(label.substr(dot + 1));
-  const auto read = std::from_chars(digits.data(), digits.data() + digits.size(), clause.value);
-  return read.ec == std::errc() ? std::optional(clause) : std::nullopt;
-}
-
-bool endsSentence(const DKTLStory& story, std::uint32_t first, std::uint32_t at) {
-  constexpr istrview kEnds = u".;!?", kBehind = u")\"'\u201d\u2019";
-  while (at > first && (story.chars[at - 1].flags & kWhite || kBehind.find(story.chars[at - 1].unit) != istrview::npos))
-    --at;
-  return at > first && kEnds.find(story.chars[at - 1].unit) != istrview::npos;
+  clause.before = label.substr(0, label.rfind(u'.') + 1);
+  clause.value = parts.back();
+  return clause;
 }
 
 int setLabel(DKTLSelection& at, const Clause& clause, istrview label) {
@@ -78,7 +66,9 @@ bool dkTLIsAtClauseEnd(const DKTLSelection& at) {
   const std::uint32_t para = dkTLParaOf(story, at.last);
   if (!at.empty() || at.last + 1 != story.paras[para].end) return false;
   const std::optional<Clause> clause = clauseOf(story, para);
-  return clause && (at.last == clause->text || endsSentence(story, clause->text, at.last));
+  if (!clause) return false;
+  const istr said = dkTLGetStr(story, clause->text, at.last);
+  return said.empty() || (istrEndsSentence(said) && said.back() != u':');  // a colon leads to parts of the clause
 }
 
 int dkTLEndClause(DKTLSelection& at) {

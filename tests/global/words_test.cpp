@@ -67,6 +67,10 @@ TEST(Words, LabelsAndSentences) {
     EXPECT_TRUE(istrIsListLabel(label)) << istrtoUTF8(label);
   for (const istrview text : {u"", u"()", u"lx", u"li", u"(iv", u"word"})
     EXPECT_FALSE(istrIsListLabel(text)) << istrtoUTF8(text);
+  EXPECT_EQ(istrReadClause(u"2.13"), (std::vector{2, 13}));
+  EXPECT_EQ(istrReadClause(u"3."), std::vector{3});
+  for (const istrview text : {u"", u".", u"3", u".5", u"2..1", u"2a.1", u"1.99999999999"})
+    EXPECT_TRUE(istrReadClause(text).empty()) << istrtoUTF8(text);
   for (const istrview text : {u"Done.", u"Why? ", u"(so)"}) EXPECT_TRUE(istrEndsSentence(text)) << istrtoUTF8(text);
   for (const istrview text : {u"", u"etc...", u"a,", u"x-", u"Chapter 3"})
     EXPECT_FALSE(istrEndsSentence(text)) << istrtoUTF8(text);
