@@ -11,21 +11,15 @@ VNKCellFigures::VNKCellFigures(const VNKPage& page) : page_(page) {
   constexpr std::ptrdiff_t kEnough = 50;  // lines that are asked, of as many as there are
   for (const VNKLine& line : page.lines) {
     if (line.place.grid < 0 || line.running) continue;
-    Column& column = columns_[placeOf(line)];
+    Column& column = columns_[vnkPageGetCellColumn(page, line.place)];
     column.texts.push_back({line.left, line.right, vnkIsFigure(vnkLineText(page, line))});
     column.same = std::max(column.same, kAligned * line.size);
   }
   for (const auto& [place, column] : columns_) {
     const auto end = column.texts.begin() + std::min(std::ssize(column.texts), kEnough);
     const auto isRight = [&](const Text& text) { return text.figure && sideOf(column, text) == Side::Right; };
-    if (std::any_of(column.texts.begin(), end, isRight)) right_.insert(std::get<0>(place));
+    if (std::any_of(column.texts.begin(), end, isRight)) right_.insert(place.grid);
   }
-}
-
-VNKCellFigures::Place VNKCellFigures::placeOf(const VNKLine& line) const {
-  const VNKGridCell& cell =
-      page_.grids[static_cast<std::size_t>(line.place.grid)].cells[static_cast<std::size_t>(line.place.cell)];
-  return {line.place.grid, cell.column, cell.columnSpan};
 }
 
 // Other figures tell it when they are wider or narrower. Heads do when they share an edge with the figure, and where
@@ -52,10 +46,10 @@ VNKCellFigures::Side VNKCellFigures::sideOf(const Column& column, const Text& fi
 
 bool VNKCellFigures::EndsAtRight(const VNKLine& line) const {
   if (line.place.grid < 0) return false;
-  const auto found = columns_.find(placeOf(line));
+  const auto found = columns_.find(vnkPageGetCellColumn(page_, line.place));
   const Text figure{line.left, line.right, vnkIsFigure(vnkLineText(page_, line))};
   if (found == columns_.end() || !figure.figure) return false;
   if (const Side side = sideOf(found->second, figure); side != Side::Unknown) return side == Side::Right;
   // Where nothing in the column tells, the others of the table do; the first one often counts the rows.
-  return std::get<1>(found->first) > 0 && right_.contains(line.place.grid);
+  return found->first.first > 0 && right_.contains(line.place.grid);
 }

@@ -4,8 +4,9 @@
 #include <cstdint>
 #include <map>
 #include <set>
-#include <tuple>
 #include <vector>
+
+#include "corvan2/page/tables.h"
 
 struct VNKLine;
 struct VNKPage;
@@ -28,11 +29,9 @@ class VNKCellFigures {
     std::vector<Text> texts;
     double same = 0;  ///< points between edges that are meant to be the same
   };
-  using Place = std::tuple<int, int, int>;  // grid, first column, span
-  Place placeOf(const VNKLine& line) const;
   static Side sideOf(const Column& column, const Text& figure);
 
   const VNKPage& page_;
-  std::map<Place, Column> columns_;
+  std::map<VNKCellColumn, Column> columns_;
   std::set<int> right_;  ///< grids with a column whose figures end below each other
 };

@@ -20,8 +20,8 @@ bool VNKInset::HaveOneMiddle(double same) const {
 VNKCellRooms::VNKCellRooms(const VNKPage& page) : page_(page) {
   for (const VNKLine& line : page.lines) {
     if (line.place.grid < 0 || line.running || vnkLineIsOverset(page, line)) continue;
-    const Rect& box = cellOf(line.place).box;
-    VNKInset& inset = insets_[columnOf(line.place)];
+    const Rect& box = vnkPageGetCell(page, line.place).box;
+    VNKInset& inset = insets_[vnkPageGetCellColumn(page, line.place)];
     const double left = line.left - box.left, right = box.right - line.right;
     inset.left = std::min(inset.left, left);
     inset.right = std::min(inset.right, right);
@@ -34,26 +34,17 @@ VNKCellRooms::VNKCellRooms(const VNKPage& page) : page_(page) {
   }
 }
 
-const VNKGridCell& VNKCellRooms::cellOf(VNKCellPlace place) const {
-  return page_.grids[static_cast<std::size_t>(place.grid)].cells[static_cast<std::size_t>(place.cell)];
-}
-
-VNKCellRooms::Column VNKCellRooms::columnOf(VNKCellPlace place) const {
-  const VNKGridCell& cell = cellOf(place);
-  return {place.grid, cell.column, cell.columnSpan};
-}
-
 // Text has as much white at one side of a cell as at the other.
 std::optional<VNKCellRoom> VNKCellRooms::Get(const VNKGalley& galley) const {
   if (galley.place.grid < 0) return {};
-  const auto found = insets_.find(columnOf(galley.place));
+  const auto found = insets_.find(vnkPageGetCellColumn(page_, galley.place));
   if (found == insets_.end()) return {};
   const VNKInset& inset = found->second;
   double white = std::max(std::min(inset.left, inset.right), 0.0);
   // What is centred doesn't show how near it may come to the lines.
   const double size = page_.lines[galley.lines[0]].size;
   if (isCentred(inset, kAligned * size)) white = std::min(white, size / 2);
-  const Rect& box = cellOf(galley.place).box;
+  const Rect& box = vnkPageGetCell(page_, galley.place).box;
   // Without lines nobody sees how wide the cells of a centred column are, but where its middle is.
   const double off = inset.mostMiddle;
   if (!page_.grids[static_cast<std::size_t>(galley.place.grid)].ruled && inset.HaveOneMiddle(kAligned * size))

@@ -5,7 +5,6 @@
 #include <cmath>
 #include <map>
 #include <optional>
-#include <tuple>
 
 #include "corvan2/page/vnkpage.h"
 
@@ -29,10 +28,6 @@ class VNKCellRooms {
   std::optional<VNKCellRoom> Get(const VNKGalley& galley) const;
 
  private:
-  using Column = std::tuple<int, int, int>;  // grid, first column, span
-  Column columnOf(VNKCellPlace place) const;
-  const VNKGridCell& cellOf(VNKCellPlace place) const;
-
   const VNKPage& page_;
-  std::map<Column, VNKInset> insets_;
+  std::map<VNKCellColumn, VNKInset> insets_;
 };

@@ -141,11 +141,9 @@ class CellFinder {
       para.first -= from;
       para.end -= from;
     }
-    // One more entry stands as far below the last one as others do. More white parts groups of them.
     const auto whiteBehind = [&galley](std::uint32_t para) {
-      constexpr double kMost = 0.8;  // lines
       const DKTLParaProps& props = galley.paras[para].props;
-      return para + 1 < galley.paras.size() && props.spaceAfter < kMost * props.leading ? props.spaceAfter : 0;
+      return para + 1 < galley.paras.size() ? vnkGetWhiteOfEntry(props.spaceAfter, props.leading) : 0;
     };
     const double white = whiteBehind(end - 1);
     result.paras.back().props.spaceAfter = white == 0 && end > 1 ? whiteBehind(end - 2) : white;
@@ -158,10 +156,10 @@ class CellFinder {
 
   // A title in the middle of the page is no part of the column that happens to stand below it.
   void widenTitle(VNKGalley& title) const {
+    const auto isCentred = [](const VNKPara& para) { return para.props.align == DKTLAlign::Centre; };
+    if (!std::ranges::all_of(title.paras, isCentred)) return;
     const VNKMargins margins(page_, title.turn);
-    const auto standsInMiddle = [&](const VNKPara& para) {
-      return para.props.align == DKTLAlign::Centre && margins.HasInMiddle(head(title, para));
-    };
+    const auto standsInMiddle = [&](const VNKPara& para) { return margins.HasInMiddle(head(title, para)); };
     if (!std::ranges::all_of(title.paras, standsInMiddle)) return;
     const VNKLine& first = head(title, title.paras.front());
     const double middle = (first.left + first.right) / 2;

@@ -102,7 +102,7 @@ void VNKFrameEdges::alignInCell() {
 void VNKFrameEdges::takeWhiteBehind() {
   constexpr double kApart = 1, kNear = 4;  // ems; points
   const VNKGrid& grid = facts_.page.grids[static_cast<std::size_t>(galley_.place.grid)];
-  const VNKGridCell& cell = grid.cells[static_cast<std::size_t>(galley_.place.cell)];
+  const VNKGridCell& cell = vnkPageGetCell(facts_.page, galley_.place);
   const auto isLeft = [](const VNKPara& para) { return para.props.align == DKTLAlign::Left; };
   const auto isRight = [](const VNKPara& para) { return para.props.align == DKTLAlign::Right; };
   if (!grid.ruled && cell.column > 0 && std::ranges::all_of(galley_.paras, isRight))

@@ -504,8 +504,7 @@ class RoomFinder {
     for (const Rect& field : page_.fields)
       if (hasSpace) look(dkRectTransform(field, upright));
     if (galley.place.grid >= 0) {  // the lines of narrow cells are short
-      const VNKGrid& grid = page_.grids[static_cast<std::size_t>(galley.place.grid)];
-      const double edge = grid.cells[static_cast<std::size_t>(galley.place.cell)].box.bottom;
+      const double edge = vnkPageGetCell(page_, galley.place).box.bottom;
       lowest = std::max(lowest, std::min(edge, box.bottom));
     }
     if (galley.place.isZone()) lowest = std::max(lowest, std::min(vnkGalleyGetZone(page_, galley).bottom, box.bottom));

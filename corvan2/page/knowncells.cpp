@@ -203,7 +203,7 @@ void vnkGalleyNoteCell(const VNKPage& page, const VNKGalley& galley, DKTLGalley&
   if (galley.place.grid < 0) return;
   const VNKGrid& grid = page.grids[static_cast<std::size_t>(galley.place.grid)];
   if (!grid.stored) return;
-  const VNKGridCell& cell = grid.cells[static_cast<std::size_t>(galley.place.cell)];
+  const VNKGridCell& cell = vnkPageGetCell(page, galley.place);
   const Note note{grid.stored->first, grid.stored->second, cell.row, cell.column, cell.rowSpan, cell.columnSpan};
   if (readNote(frame.dict) == note) return;
   DKDict* dict = dkTLGalleyOwnDict(frame);

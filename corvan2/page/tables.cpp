@@ -518,6 +518,15 @@ VNKCellPlace vnkPageFindCell(const VNKPage& page, std::uint16_t turn, Point poin
   return {};
 }
 
+const VNKGridCell& vnkPageGetCell(const VNKPage& page, VNKCellPlace place) {
+  return page.grids[static_cast<std::size_t>(place.grid)].cells[static_cast<std::size_t>(place.cell)];
+}
+
+VNKCellColumn vnkPageGetCellColumn(const VNKPage& page, VNKCellPlace place) {
+  const VNKGridCell& cell = vnkPageGetCell(page, place);
+  return {place.grid, cell.column, cell.columnSpan};
+}
+
 void vnkPageFindGrids(VNKPage& page) {
   std::set<std::uint16_t> turns;
   for (const VNKWord& word : page.words) turns.insert(word.turn);

@@ -4,6 +4,7 @@
 // into rows and columns. Neighbours without a wall between them are one merged cell.
 #pragma once
 
+#include <compare>
 #include <cstdint>
 #include <optional>
 #include <utility>
@@ -47,6 +48,15 @@ struct VNKCellPlace {
   bool operator==(const VNKCellPlace&) const = default;
 };
 VNKCellPlace vnkPageFindCell(const VNKPage& page, std::uint16_t turn, Point point);
+/// Of a place within a table.
+const VNKGridCell& vnkPageGetCell(const VNKPage& page, VNKCellPlace place);
+
+/// Cells below each other that are as wide as each other.
+struct VNKCellColumn {
+  int grid, first, span;
+  auto operator<=>(const VNKCellColumn&) const = default;
+};
+VNKCellColumn vnkPageGetCellColumn(const VNKPage& page, VNKCellPlace place);
 
 /// Fills VNKPage::grids. The page has its words.
 void vnkPageFindGrids(VNKPage& page);

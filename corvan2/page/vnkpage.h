@@ -90,6 +90,12 @@ struct VNKLine {
   const DKTextLayout* stored = nullptr;  ///< of the text that begins it, where the file tells its frame
 };
 
+/// One more entry of a list or table stands as far below the last one as others do. More white parts groups of them.
+constexpr double vnkGetWhiteOfEntry(double white, double leading) {
+  constexpr double kMost = 0.8;  // lines
+  return white < kMost * leading ? white : 0;
+}
+
 /// Lines that flow on into each other.
 struct VNKPara {
   std::uint32_t first = 0, end = 0;  ///< into the frame's lines

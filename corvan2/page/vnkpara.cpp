@@ -685,7 +685,6 @@ class ParaFinder {
   }
   // In a table without lines one more entry is to stand as far below the last one as rows do from each other.
   void measureRows() {
-    constexpr double kMost = 0.8;  // lines; more white parts groups of rows
     if (galley_->place.grid < 0) return;
     const VNKGrid& grid = page_.grids[static_cast<std::size_t>(galley_->place.grid)];
     if (grid.ruled) return;
@@ -698,8 +697,8 @@ class ParaFinder {
       if (rowOf(each.place) == row + 1) next = std::max(next, each.base);
     }
     DKTLParaProps& props = galley_->paras.back().props;
-    const double white = lowest - next - props.leading;
-    if (white > kSameEdge && white < kMost * props.leading) props.spaceAfter = white;
+    const double white = vnkGetWhiteOfEntry(lowest - next - props.leading, props.leading);
+    if (white > kSameEdge) props.spaceAfter = white;
   }
   bool standsInMiddle(const VNKLine& each) const {
     if (standsInMiddleOfSheet(each) || standsInMiddleOfColumn(each) || (count() == 1 && standsInMiddleOfShape(each)))
