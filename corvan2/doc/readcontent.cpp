@@ -274,15 +274,16 @@ class ContentReader {
 
   void addTablesAndPictures(const VNKPage& page, bool withPictures) {
     VNKPagePictures pictures(items_);
-    const VNKGrounds grounds(items_.page);
+    std::optional<VNKGrounds> grounds;
+    if (!items_.tables.empty() || !options_.layout) grounds.emplace(items_.page);
     for (const VNKTableArea& area : items_.tables) {
       if (options_.pictures) pictures.AddToCells(page, area);
-      vnkItemsReadTable(items_, page, area, grounds);
+      vnkItemsReadTable(items_, page, area, *grounds);
     }
     vnkItemsKeepDistances(items_);
     if (withPictures) pictures.Read(page);
     if (withPictures && !options_.layout && !options_.textInPictures) vnkItemsPlacePictures(items_);
-    if (!options_.layout) vnkItemsTakeRules(items_, grounds);
+    if (!options_.layout) vnkItemsTakeRules(items_, *grounds);
     if (options_.pictures && !options_.layout) pictures.DrawUnreadable(page, runs_.unreadable());
   }
 

@@ -64,10 +64,13 @@ bool canFlow(const DKTLStory& story, bool& cells) {
   if (dkTLStoryIsFitted(story)) return false;
   const DKMatrix& turn = story.galleys.front().turn;
   if (!isQuarterTurn(turn)) return false;
+  const auto isTurnedAlike = [&turn, upright = isUpright(turn)](const DKTLGalley& galley) {
+    return galley.turn == turn || (upright && isUpright(galley.turn));
+  };
   for (const DKTLGalley& galley : story.galleys) {
-    if ((galley.turn != turn && !(isUpright(galley.turn) && isUpright(turn))) || galley.overset ||
-        !dkTLGalleyCanGrow(story, galley) || galley.boxesOver > 0 || dkTLGalleyIsTextPlus(galley) ||
-        dkTLFrameIsPutOver(galley.dict) || dkTLGalleyGetVAlign(galley) != DKTLVAlign::Top)
+    if (!isTurnedAlike(galley) || galley.overset || !dkTLGalleyCanGrow(story, galley) || galley.boxesOver > 0 ||
+        dkTLGalleyIsTextPlus(galley) || dkTLFrameIsPutOver(galley.dict) ||
+        dkTLGalleyGetVAlign(galley) != DKTLVAlign::Top)
       return false;
     // Running heads have their own places, and so have cells that lines part: see rowflow.h. On pages that are turned
     // they grow as those of tables without lines do.

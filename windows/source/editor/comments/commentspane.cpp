@@ -53,11 +53,7 @@ bool needsWords(const DKDict* annot) {
 QString wordsUnder(const DKPageText& text, const DKDict* annot) {
   constexpr int kMost = 60;
   std::vector<Rect> marked;
-  for (const Quad& quad : dkAnnotGetMarkedQuads(annot)) {
-    const auto [left, right] = std::minmax({quad.p[0].x, quad.p[1].x, quad.p[2].x, quad.p[3].x});
-    const auto [bottom, top] = std::minmax({quad.p[0].y, quad.p[1].y, quad.p[2].y, quad.p[3].y});
-    marked.push_back({top, left, bottom, right});
-  }
+  for (const Quad& quad : dkAnnotGetMarkedQuads(annot)) marked.push_back(rectFromQuad(quad));
   QString words;
   for (std::size_t i = 0; i < text.text.size(); ++i) {
     const auto isHere = [place = rectCentre(text.boxes[i])](const Rect& box) { return rectHasPoint(box, place); };
