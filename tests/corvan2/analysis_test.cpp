@@ -99,10 +99,8 @@ TEST(Analysis, AnAddressBelowACentredNameIsALineOfItsOwn) {
   const EditedPage edited(PdfBuilder::Page(
       "BT /F 5 Tf 6 TL 75 90 Td (The Company) Tj -45.5 -6 Td (alice,bob,charles,doris,emily,frank@example.com) Tj ET",
       evenFont()));
-  std::vector<DKTLStory*> stories;
-  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-  ASSERT_EQ(stories.size(), 1u);
-  EXPECT_EQ(stories[0]->paras.size(), 2u);
+  const DKTLStory& story = onlyStory(edited);
+  EXPECT_EQ(story.paras.size(), 2u);
 }
 
 TEST(Analysis, ATitleOverTwoColumnsStaysApartThoughOneBeginsWithAPicture) {

@@ -344,10 +344,8 @@ TEST(ColumnFlow, OnlyWordProcessorsFillOneLineAfterTheOther) {
       lines += blanks ? "(these words fill all of it) Tj T* "
                       : "[(these) -278 (words) -278 (fill) -278 (all) -278 (of) -278 (it)] TJ T* ";
     const EditedPage edited(pages(lines + "(to its end.) Tj ET", ""));
-    std::vector<DKTLStory*> stories;
-    ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-    ASSERT_EQ(stories.size(), 1U);
-    EXPECT_EQ(stories[0]->habits.firstFit, blanks);
+    const DKTLStory& story = onlyStory(edited);
+    EXPECT_EQ(story.habits.firstFit, blanks);
   }
 }
 
@@ -358,10 +356,8 @@ TEST(ColumnFlow, HolesDontHideThatAWordProcessorHasSetThem) {
   std::string lines = "BT /F 5 Tf 6 TL 1 0 0 1 10 94 Tm ";
   for (int i = 0; i < 3; ++i) lines += usual + usual + "[(holes) -582 (stand) -582 (between)] TJ T* " + wide + wide;
   const EditedPage edited(pages(lines + "(to its end.) Tj ET", ""));
-  std::vector<DKTLStory*> stories;
-  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-  ASSERT_EQ(stories.size(), 1U);
-  EXPECT_TRUE(stories[0]->habits.firstFit);
+  const DKTLStory& story = onlyStory(edited);
+  EXPECT_TRUE(story.habits.firstFit);
 }
 
 TEST(ColumnFlow, AFootOfFourLinesStaysWhole) {

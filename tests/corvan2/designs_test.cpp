@@ -1,39 +1,17 @@
 // Flyers, cards and slides keep their design when their texts grow.
 #include <gtest/gtest.h>
 
-#include "corvan2/flow/beginedit.h"
-#include "corvan2/flow/stories.h"
 #include "corvan2/page/vnkpagetext.h"
-#include "dkd/edit/dktledit.h"
-#include "dkd/layout/dktlplace.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "tests/corvan2/evenpage.h"
 #include "tests/visual/editedpage.h"
 
 namespace {
 
-// Letters are half an em wide, blanks 0.3.
 EditedPage pageOf(const std::string& content, const std::string& size = "200 200") {
-  std::string widths = "300";
-  for (int i = 0; i < 90; ++i) widths += " 500";
-  PdfBuilder pdf = PdfBuilder::Page(
-      content,
-      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 32/LastChar 122/Widths[" + widths + "]>>>>");
+  PdfBuilder pdf = PdfBuilder::Page(content, evenFont());
   pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 " + size + "]>>");
   return EditedPage(pdf);
-}
-
-void type(DKPage* page, istrview behind, istrview text) {
-  std::vector<DKTLStory*> stories;
-  ASSERT_EQ(vnkPageBeginEdit(page, stories), 0);
-  for (DKTLStory* story : stories) {
-    const std::size_t found = dkTLGetStr(*story, 0, dkTLStoryEnd(*story)).find(behind);
-    if (found == istr::npos) continue;
-    const auto at = static_cast<std::uint32_t>(found + behind.size());
-    DKTLSelection place{story, at, at};
-    ASSERT_EQ(vnkChangeStory(*story, [&](DKTLStory&) { return dkTLInsertText(place, text); }), 0);
-    return;
-  }
-  FAIL() << "no such text";
 }
 
 double bottomOf(DKPage* page, istrview word) {
@@ -60,7 +38,7 @@ TEST(Designs, ATitleSlideKeepsAllItsTexts) {
       "T* (most days, and when.) Tj ET 0.5 g 22 42 4 4 re 32 42 4 4 re f",
       "320 180");
   DKPage* page = edited.page();
-  type(page, u"CANDY", u" AND SWEETS");
+  typeBehind(page, u"CANDY", u" AND SWEETS");
   EXPECT_NEAR(bottomOf(page, u"AND"), bottomOf(page, u"CANDY"), 0.01);
   const double sweets = bottomOf(page, u"SWEETS"), text = bottomOf(page, u"What"), last = bottomOf(page, u"most days");
   EXPECT_LT(text, sweets);
@@ -74,7 +52,7 @@ TEST(Designs, APointGrowsAwayFromTheBadgeBehindIt) {
       "ET");
   DKPage* page = edited.page();
   const DKPageText before = vnkPageGetText(page);
-  type(page, u"Then", u" we buy it");
+  typeBehind(page, u"Then", u" we buy it");
   const DKPageText after = vnkPageGetText(page);
   EXPECT_NEAR(after.boxes[after.text.find(u"it") + 1].right, before.boxes[before.text.find(u"Then") + 3].right, 0.5);
   EXPECT_NEAR(after.boxes[after.text.find(u'2')].left, before.boxes[before.text.find(u'2')].left, 0.01);
@@ -87,7 +65,7 @@ TEST(Designs, ATitleTakesTheWhiteBelowSmallPrint) {
       "0.8 g 0 0 200 25 re f 0 g BT /F 5 Tf 15 10 Td (The Town Office) Tj ET");
   DKPage* page = edited.page();
   const double print = bottomOf(page, u"Bread"), foot = bottomOf(page, u"Office");
-  type(page, u"Market", u" and Fair");
+  typeBehind(page, u"Market", u" and Fair");
   EXPECT_NEAR(bottomOf(page, u"Bread"), print - 24, 1) << "as far below the title as before";
   EXPECT_NEAR(bottomOf(page, u"Office"), foot, 0.01);
 }
@@ -105,7 +83,7 @@ TEST(Designs, ADrawingBesideItsLabelStays) {
   DKPage* page = edited.page();
   const std::vector<double> before = bottomsOfPaths(page);
   const double below = bottomOf(page, u"Some words");
-  type(page, u"One", u" and more words");
+  typeBehind(page, u"One", u" and more words");
   EXPECT_LT(bottomOf(page, u"Some words"), below - 5);
   const std::vector<double> after = bottomsOfPaths(page);
   ASSERT_EQ(after.size(), before.size());
@@ -122,7 +100,7 @@ TEST(Designs, APictureGoesWithTheParagraphThatBeginsBesideIt) {
       "door.) Tj ET 0.5 g 10 130 30 25 re f");
   DKPage* page = edited.page();
   const double picture = bottomsOfPaths(page).front(), text = bottomOf(page, u"The library");
-  type(page, u"to see it.", u" There was soup for everybody, and then a band played until it rained.");
+  typeBehind(page, u"to see it.", u" There was soup for everybody, and then a band played until it rained.");
   const double down = text - bottomOf(page, u"The library");
   EXPECT_GT(down, 5);
   EXPECT_NEAR(bottomsOfPaths(page).front(), picture - down, 0.01);
@@ -135,7 +113,7 @@ TEST(Designs, ALineByItselfKeepsOffThePictureBehindIt) {
       "-20 Td (Harbour Square) Tj ET q 80 0 0 60 80 97 cm BI /W 1 /H 1 /BPC 8 /CS /G ID x EI Q");
   DKPage* page = edited.page();
   const double line = bottomOf(page, u"Harbour");
-  type(page, u"Square", u" from ten to six");
+  typeBehind(page, u"Square", u" from ten to six");
   EXPECT_NEAR(bottomOf(page, u"Harbour"), line, 0.01);
   EXPECT_LT(bottomOf(page, u"to six"), line - 5);
 }
@@ -144,7 +122,7 @@ TEST(Designs, CaptionsStayBelowThePicturesThatStandBesideEachOther) {
   const EditedPage edited =
       pageOf("0.5 g 10 100 80 60 re f 110 100 80 60 re f 0 g BT /F 10 Tf 40 88 Td (Barn) Tj 102.5 0 Td (Hut) Tj ET");
   DKPage* page = edited.page();
-  type(page, u"Barn", u" and the end of it");
+  typeBehind(page, u"Barn", u" and the end of it");
   const DKPageText text = vnkPageGetText(page);
   const Rect &first = text.boxes[text.text.find(u"Barn")], &other = text.boxes[text.text.find(u"Hut")];
   EXPECT_GT(first.left, 9);
@@ -162,7 +140,7 @@ TEST(Designs, CardsOfOneSheetKeepTheirSize) {
   const EditedPage edited = pageOf(content);
   DKPage* page = edited.page();
   const std::vector<double> before = bottomsOfPaths(page);
-  type(page, u"12 34", u" or at night on other days 56 78");
+  typeBehind(page, u"12 34", u" or at night on other days 56 78");
   EXPECT_GT(bottomOf(page, u"56 78"), 130);
   EXPECT_EQ(bottomsOfPaths(page), before);
 }

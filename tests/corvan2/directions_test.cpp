@@ -3,12 +3,10 @@
 
 TEST(Directions, TurnedTextIsUprightInItsFrame) {
   const EditedPage edited(pageWith("0 1 -1 0 50 10 Tm 6 TL (Up the page and) Tj T* (on.) Tj"));
-  std::vector<DKTLStory*> stories;
-  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-  ASSERT_EQ(stories.size(), 1u);
-  ASSERT_EQ(stories[0]->lines.size(), 2u);
-  EXPECT_GT(stories[0]->lines[0].y, stories[0]->lines[1].y);
-  const DKTLCaret caret = dkTLGetCaret(*stories[0], {0, false});
+  DKTLStory& story = onlyStory(edited);
+  ASSERT_EQ(story.lines.size(), 2u);
+  EXPECT_GT(story.lines[0].y, story.lines[1].y);
+  const DKTLCaret caret = dkTLGetCaret(story, {0, false});
   EXPECT_NEAR(caret.foot.y, 10, 0.01) << "the line begins at the bottom of the page";
 }
 
@@ -163,11 +161,9 @@ TEST(Directions, RowsGrowWithCellsThatAreReadFromTheRight) {
 
 TEST(Directions, TextFromTheRightThatIsPrintedTwiceIsOneBoldText) {
   const EditedPage edited(hebrewPage("BT /F 10 Tf 100 80 Td (CBA FED) Tj .2 0 Td (CBA FED) Tj ET"));
-  std::vector<DKTLStory*> stories;
-  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-  ASSERT_EQ(stories.size(), 1);
-  EXPECT_EQ(dkTLGetStr(*stories[0], 0, dkTLStoryEnd(*stories[0])), u"\u05D3\u05D4\u05D5 \u05D0\u05D1\u05D2");
-  EXPECT_EQ(dkTLSelectGetFormat({stories[0], 0, 3}).bold, true);
+  DKTLStory& story = onlyStory(edited);
+  EXPECT_EQ(dkTLGetStr(story, 0, dkTLStoryEnd(story)), u"\u05D3\u05D4\u05D5 \u05D0\u05D1\u05D2");
+  EXPECT_EQ(dkTLSelectGetFormat({&story, 0, 3}).bold, true);
 }
 
 TEST(Directions, ArabicLettersJoinAsTheTextAroundThemDoes) {

@@ -14,6 +14,7 @@
 #include "dkd/layout/dkrunaround.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "tests/corvan2/evenpage.h"
 #include "tests/visual/editedpage.h"
 
 inline constexpr char kFonts[] = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
@@ -54,17 +55,8 @@ inline PdfBuilder pages(const std::string& first, const std::string& second) {
 
 class Typed {
  public:
-  Typed(const EditedPage& edited, istrview behind, int page = 0) : edited_(edited) {
-    std::vector<DKTLStory*> stories;
-    EXPECT_EQ(vnkPageBeginEdit(edited.page(page), stories), 0);
-    for (DKTLStory* story : stories) {
-      const std::size_t found = dkTLGetStr(*story, 0, dkTLStoryEnd(*story)).find(behind);
-      if (found == istr::npos) continue;
-      const auto at = static_cast<std::uint32_t>(found + behind.size());
-      at_ = {story, at, at};
-    }
-    EXPECT_NE(at_.story, nullptr);
-  }
+  Typed(const EditedPage& edited, istrview behind, int page = 0)
+      : edited_(edited), at_(placeBehind(edited.page(page), behind)) {}
 
   // Each key by itself.
   void Type(istrview text) {

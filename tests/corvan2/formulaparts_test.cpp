@@ -6,17 +6,13 @@
 #include "corvan2/page/vnkpage.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "tests/corvan2/evenpage.h"
 #include "tests/visual/editedpage.h"
 
 namespace {
 
-// Letters are half an em wide, blanks 0.3.
 EditedPage pageOf(const std::string& content) {
-  std::string widths = "300";
-  for (int i = 0; i < 90; ++i) widths += " 500";
-  return EditedPage(PdfBuilder::Page(
-      content,
-      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 32/LastChar 122/Widths[" + widths + "]>>>>"));
+  return EditedPage(PdfBuilder::Page(content, evenFont()));
 }
 
 double leftOfBar(DKPage* page) {

@@ -6,6 +6,7 @@
 #include "dkd/edit/dktledit.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/layout/dktlplace.h"
+#include "tests/corvan2/evenpage.h"
 #include "tests/visual/editedpage.h"
 
 namespace {
@@ -15,13 +16,6 @@ constexpr std::string_view kFonts =
 
 std::string read(const EditedPage& edited) {
   return istrtoUTF8(vnkPageGetText(edited.page()).text);
-}
-
-DKTLStory& onlyStory(const EditedPage& edited) {
-  std::vector<DKTLStory*> stories;
-  EXPECT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-  EXPECT_EQ(stories.size(), 1);
-  return *stories.at(0);
 }
 
 }  // namespace
@@ -90,21 +84,8 @@ TEST(Languages, EnglishAndHebrewStandBelowEachOther) {
       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica"
       "/Encoding<</Differences[65/uni05D0/uni05D1]>>>>"
       "/G<</Type/Font/Subtype/Type1/BaseFont/Times-Roman>>>>"));
-  const auto typeBehind = [&edited](istrview word, istrview text) {
-    std::vector<DKTLStory*> stories;
-    ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-    for (DKTLStory* story : stories) {
-      const std::size_t found = dkTLGetStr(*story, 0, dkTLStoryEnd(*story)).find(word);
-      if (found == istr::npos) continue;
-      const auto place = static_cast<std::uint32_t>(found + word.size());
-      DKTLSelection at{story, place, place};
-      ASSERT_EQ(vnkChangeStory(*story, [&](DKTLStory&) { return dkTLInsertText(at, text); }), 0);
-      return;
-    }
-    FAIL() << istrtoUTF8(istr(word));
-  };
-  typeBehind(u"tell", u" (all of)");
-  typeBehind(u"\u05D0\u05D1\u05D1\u05D0", u" (\u05D1)");
+  typeBehind(edited.page(), u"tell", u" (all of)");
+  typeBehind(edited.page(), u"\u05D0\u05D1\u05D1\u05D0", u" (\u05D1)");
   edited.SaveAndReopen(false);
   EXPECT_NE(read(edited).find("Please tell (all of) us by Friday if you can come."), std::string::npos) << read(edited);
   EXPECT_NE(read(edited).find("\u05D0\u05D1\u05D1\u05D0 (\u05D1) "), std::string::npos) << read(edited);

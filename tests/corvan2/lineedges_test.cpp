@@ -16,11 +16,9 @@ TEST(LineEdges, LinesThatEndBelowEachOtherAreSetRight) {
       before = left;
     }
     const EditedPage edited(PdfBuilder::Page(content + " ET", evenFont()));
-    std::vector<DKTLStory*> stories;
-    ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-    ASSERT_EQ(stories.size(), 1u);
-    EXPECT_EQ(stories[0]->paras.size(), 1u);
-    EXPECT_EQ(stories[0]->paras[0].props.align, DKTLAlign::Right);
+    const DKTLStory& story = onlyStory(edited);
+    EXPECT_EQ(story.paras.size(), 1u);
+    EXPECT_EQ(story.paras[0].props.align, DKTLAlign::Right);
   }
 }
 
@@ -41,10 +39,8 @@ TEST(LineEdges, ShortLinesStandBelowEachOtherByChance) {
                                                  " -10 Td (PS: I hope you like to hear of us again.) Tj 0 "
                                                  "-10 Td (Enclosed: what we have written) Tj ET",
                                              evenFont()));
-    std::vector<DKTLStory*> stories;
-    ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-    ASSERT_EQ(stories.size(), 1u);
-    for (const DKTLPara& para : stories[0]->paras) EXPECT_EQ(para.props.align, DKTLAlign::Left) << name;
+    const DKTLStory& story = onlyStory(edited);
+    for (const DKTLPara& para : story.paras) EXPECT_EQ(para.props.align, DKTLAlign::Left) << name;
   }
 }
 
@@ -89,71 +85,55 @@ TEST(LineEdges, IndentedLinesAreNotCentredByChance) {
                                                full + "(end.) Tj 0 -9 Td (Abcde abcde abcde abcd abc.) Tj 0 -9 Td " +
                                                full + full + "(end.) Tj ET",
                                            evenFont()));
-  std::vector<DKTLStory*> stories;
-  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-  ASSERT_EQ(stories.size(), 1u);
-  ASSERT_EQ(stories[0]->paras.size(), 4u);
-  EXPECT_EQ(stories[0]->paras[2].props.align, DKTLAlign::Justify);
+  const DKTLStory& story = onlyStory(edited);
+  ASSERT_EQ(story.paras.size(), 4u);
+  EXPECT_EQ(story.paras[2].props.align, DKTLAlign::Justify);
 }
 
 TEST(LineEdges, HyphensHangOverTheEdgeOfJustifiedText) {
-  std::string widths = "300";  // of the blank; all else is as wide as anything
-  for (int i = 0; i < 90; ++i) widths += " 500";
   const EditedPage edited(PdfBuilder::Page(
       "BT /F 5 Tf 6 TL 10 90 Td (Some men leave stones on high hills) Tj T* (when the water pushes at them there) Tj "
       "T* 0.17 Tw (that all other people in town thin-) Tj T* (king why those stones do move slow-) Tj T* 0 Tw (ly "
       "there "
       "with waters up there think) Tj T* (so.) Tj ET",
-      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 32/LastChar 122/Widths[" + widths + "]>>>>"));
-  std::vector<DKTLStory*> stories;
-  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-  ASSERT_EQ(stories.size(), 1u);
-  ASSERT_EQ(stories[0]->paras.size(), 1u);
-  EXPECT_EQ(stories[0]->paras[0].props.align, DKTLAlign::Justify);
+      evenFont()));
+  const DKTLStory& story = onlyStory(edited);
+  ASSERT_EQ(story.paras.size(), 1u);
+  EXPECT_EQ(story.paras[0].props.align, DKTLAlign::Justify);
 }
 
 TEST(LineEdges, WhatFullLinesShowHoldsForShortParagraphsToo) {
-  std::string widths = "300";  // of the blank; all else is as wide as anything
-  for (int i = 0; i < 90; ++i) widths += " 500";
   const EditedPage edited(PdfBuilder::Page(
       "BT /F 5 Tf 6 TL 15 90 Td (men leave stones on high hills up) Tj -5 -6 Td (when the water pushes at them there) "
       "Tj "
       "T* (so.) Tj 5 -6 Td (Nobody knows.) Tj ET",
-      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 32/LastChar 122/Widths[" + widths + "]>>>>"));
-  std::vector<DKTLStory*> stories;
-  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-  ASSERT_EQ(stories.size(), 1u);
-  ASSERT_EQ(stories[0]->paras.size(), 2u);
-  EXPECT_NEAR(stories[0]->galleys[0].box.right, 91.5, 0.01);
-  const DKTLParaProps& last = stories[0]->paras[1].props;
+      evenFont()));
+  const DKTLStory& story = onlyStory(edited);
+  ASSERT_EQ(story.paras.size(), 2u);
+  EXPECT_NEAR(story.galleys[0].box.right, 91.5, 0.01);
+  const DKTLParaProps& last = story.paras[1].props;
   EXPECT_EQ(last.align, DKTLAlign::Justify);
   EXPECT_NEAR(last.first, 5, 0.01);
   EXPECT_NEAR(last.start, 0, 0.01);
 }
 
 TEST(LineEdges, ClausesOfOneLineGoOnAsLongerOnesDo) {
-  std::string widths = "300";
-  for (int i = 0; i < 90; ++i) widths += " 500";
   const EditedPage edited(PdfBuilder::Page(
       "BT /F 5 Tf 6 TL 10 90 Td (1.1) Tj 15 0 Td (men leave stones on high hills) Tj T* (when all waters pushed at "
       "them) Tj T* (so.) Tj -15 -6 Td (1.2) Tj 15 0 Td (Nobody knows.) Tj ET",
-      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 32/LastChar 122/Widths[" + widths + "]>>>>"));
-  std::vector<DKTLStory*> stories;
-  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-  ASSERT_EQ(stories.size(), 1u);
-  ASSERT_EQ(stories[0]->paras.size(), 2u);
-  EXPECT_EQ(stories[0]->paras[1].props.align, DKTLAlign::Justify);
+      evenFont()));
+  const DKTLStory& story = onlyStory(edited);
+  ASSERT_EQ(story.paras.size(), 2u);
+  EXPECT_EQ(story.paras[1].props.align, DKTLAlign::Justify);
 }
 
 // As papers for courts have it, below an address whose lines are as near to each other as ever.
 TEST(LineEdges, LinesWithRoomForNotesAreParagraphsToo) {
-  std::string widths = "300";
-  for (int i = 0; i < 90; ++i) widths += " 500";
   const EditedPage edited(PdfBuilder::Page(
       "BT /F 5 Tf 6 TL 10 94 Td (Ada Miller) Tj T* (Old Road) Tj T* (Oxford) Tj 11 TL 0 -11 Td "
       "(men leave stones on high hills up and go home soon) Tj T* (when all waters pushed at them now and they go too) "
       "Tj T* (and then they go to other places to be on their own) Tj T* (see.) Tj T* (Nobody.) Tj ET",
-      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 32/LastChar 122/Widths[" + widths + "]>>>>"));
+      evenFont()));
   std::vector<DKTLStory*> stories;
   ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
   const DKTLStory& last = *stories.back();
@@ -218,11 +198,9 @@ TEST(LineEdges, DotsEndWhereThoseAboveDoHoweverLongTheNumberIs) {
       "BT /F 5 Tf 10 90 Td (About . . . . . . . . .) Tj 52.5 0 Td (7) Tj -52.5 -6 Td (Other . . . . . . . . .) Tj "
       "50 0 Td (12) Tj ET",
       evenFont()));
-  std::vector<DKTLStory*> stories;
-  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-  ASSERT_EQ(stories.size(), 1u);
-  ASSERT_EQ(stories[0]->paras.size(), 2u);
-  for (const DKTLPara& para : stories[0]->paras) {
+  const DKTLStory& story = onlyStory(edited);
+  ASSERT_EQ(story.paras.size(), 2u);
+  for (const DKTLPara& para : story.paras) {
     ASSERT_TRUE(para.props.tabs && !para.props.tabs->empty());
     EXPECT_NEAR(para.props.tabs->back().last, 46, 0.1);
   }

@@ -2,17 +2,15 @@
 #include <gtest/gtest.h>
 
 #include "corvan2/page/vnkpage.h"
+#include "tests/corvan2/evenpage.h"
 #include "tests/visual/editedpage.h"
 
 namespace {
 
 // Letters are half an em wide, blanks 0.3. "D" has pieces of drawings.
 std::string fonts() {
-  std::string widths = "300";
-  for (int i = 0; i < 90; ++i) widths += " 500";
   const auto font = [&](const char* name, const char* base) {
-    return std::string("/") + name + "<</Type/Font/Subtype/Type1/BaseFont/" + base +
-           "/FirstChar 32/LastChar 122/Widths[" + widths + "]>>";
+    return std::string("/") + name + "<</Type/Font/Subtype/Type1/BaseFont/" + base + evenWidths() + ">>";
   };
   return "/Font<<" + font("F", "Helvetica") + font("B", "Helvetica-Bold") + font("D", "LCIRCLE10") + ">>";
 }

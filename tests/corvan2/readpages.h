@@ -19,16 +19,10 @@
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
 #include "global/vnkerror.h"
+#include "tests/corvan2/evenpage.h"
 #include "tests/visual/editedpage.h"
 
 inline constexpr char kFonts[] = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
-
-// Letters are half an em wide, blanks 0.3.
-inline std::string evenFont() {
-  std::string widths = "300";
-  for (int i = 0; i < 90; ++i) widths += " 500";
-  return "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 32/LastChar 122/Widths[" + widths + "]>>>>";
-}
 
 inline PdfBuilder pageWith(std::string_view content) {
   return PdfBuilder::Page("BT /F 5 Tf " + std::string(content) + " ET", kFonts);

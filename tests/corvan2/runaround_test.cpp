@@ -9,6 +9,7 @@
 #include "dkd/edit/dktledit.h"
 #include "dkd/font/dkfontlookup.h"
 #include "dkd/save/dksave.h"
+#include "tests/corvan2/evenpage.h"
 #include "tests/support/tempfolder.h"
 #include "tests/visual/editedpage.h"
 
@@ -93,14 +94,12 @@ TEST(Runaround, LinesFollowTheOutlineOfAShape) {
   }
   content += " ET 96 38 m 108 38 118 48 118 60 c 118 72 108 82 96 82 c 84 82 74 72 74 60 c 74 48 84 38 96 38 c f";
   const EditedPage edited(PdfBuilder::Page(content, "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>"));
-  std::vector<DKTLStory*> stories;
-  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-  ASSERT_EQ(stories.size(), 1);
-  ASSERT_GT(stories[0]->galleys[0].around.size(), 10);
-  DKTLSelection at{stories[0], 8, 8};
+  DKTLStory& story = onlyStory(edited);
+  ASSERT_GT(story.galleys[0].around.size(), 10);
+  DKTLSelection at{&story, 8, 8};
   ASSERT_EQ(dkTLInsertText(at, u"and thin and quiet "), 0);
-  ASSERT_EQ(vnkShowStory(*stories[0]), 0);
-  for (const DKTLLine& line : stories[0]->lines) EXPECT_LT(line.x + line.width, edgeAt(line.y + 1.5) + kDistance);
+  ASSERT_EQ(vnkShowStory(story), 0);
+  for (const DKTLLine& line : story.lines) EXPECT_LT(line.x + line.width, edgeAt(line.y + 1.5) + kDistance);
 }
 
 TEST(Runaround, PicturesMayWantNoRoomOrMore) {
@@ -124,10 +123,8 @@ TEST(Runaround, PiecesOfABackdropPushNobody) {
   pdf.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 200 100]",
                 "0.9 g 78 63 32 22 re f 0 0 200 20 re f 190 20 10 80 re f");
   const EditedPage edited(pdf);
-  std::vector<DKTLStory*> stories;
-  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-  ASSERT_EQ(stories.size(), 1);
-  EXPECT_TRUE(stories[0]->galleys[0].around.empty());
+  const DKTLStory& story = onlyStory(edited);
+  EXPECT_TRUE(story.galleys[0].around.empty());
 }
 
 TEST(Runaround, TextIsNeverPushedFromWhatItIsPrintedOn) {

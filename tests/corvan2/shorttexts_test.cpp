@@ -6,6 +6,7 @@
 #include "corvan2/page/vnkpage.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/layout/dktlplace.h"
+#include "tests/corvan2/evenpage.h"
 #include "tests/visual/editedpage.h"
 
 namespace {
@@ -24,14 +25,11 @@ struct Line {
 
 // 400 points wide and 300 high.
 EditedPage pageOf(const std::vector<Line>& lines, const std::string& drawn = "") {
-  std::string widths = "300", content = drawn + " BT /F 10 Tf";
-  for (int i = 0; i < 90; ++i) widths += " 500";
+  std::string content = drawn + " BT /F 10 Tf";
   for (const Line& line : lines)
     content += " 1 0 0 1 " + std::to_string(line.x - line.share * widthOf(line.text)) + " " + std::to_string(line.y) +
                " Tm (" + line.text + ") Tj";
-  PdfBuilder pdf = PdfBuilder::Page(
-      content + " ET",
-      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 32/LastChar 122/Widths[" + widths + "]>>>>");
+  PdfBuilder pdf = PdfBuilder::Page(content + " ET", evenFont());
   pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 400 300]>>");
   return EditedPage(pdf);
 }

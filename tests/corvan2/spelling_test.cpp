@@ -6,6 +6,7 @@
 #include "corvan2/flow/beginedit.h"
 #include "dkd/layout/dktlplace.h"
 #include "global/vnkspell.h"
+#include "tests/corvan2/evenpage.h"
 #include "tests/visual/editedpage.h"
 
 TEST(Spelling, OnlyAddressesArePassedOver) {
@@ -14,12 +15,10 @@ TEST(Spelling, OnlyAddressesArePassedOver) {
   const EditedPage edited(
       PdfBuilder::Page("BT /F 8 Tf 10 150 Td (frend/enmy or not, size=larg, a.wrod@zzz.org, /etc/fstab, {wrods}) Tj ET",
                        "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>"));
-  std::vector<DKTLStory*> stories;
-  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-  ASSERT_EQ(stories.size(), 1U);
+  DKTLStory& story = onlyStory(edited);
   VNKSpelling spelling(*speller);
   istr found;
-  for (std::uint32_t at = 0; const auto word = spelling.FindNext(*stories[0], at, dkTLStoryEnd(*stories[0]));) {
+  for (std::uint32_t at = 0; const auto word = spelling.FindNext(story, at, dkTLStoryEnd(story));) {
     found += word->text + u' ';
     at = word->end;
   }
