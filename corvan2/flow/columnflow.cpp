@@ -20,8 +20,8 @@
 #include "corvan2/flow/flowpages.h"
 #include "corvan2/flow/flowpush.h"
 #include "corvan2/flow/flowroom.h"
+#include "corvan2/flow/footnotes.h"
 #include "corvan2/flow/galleychains.h"
-#include "corvan2/flow/levelcolumns.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/page/surroundings.h"
 #include "corvan2/page/vnkpage.h"
@@ -253,7 +253,7 @@ static bool findRoom(DKTLStory& story, VNKFlowRoom& room) {
   constexpr double kGives[] = {0.3, 0.6, 0.85};
   constexpr int kMostLower = 2;  // lines below the last one of a full page, where nothing else helps
   const auto find = [&](const VNKFlowWays& ways) {
-    return vnkFlowFindLevelRoom(story, ways, room) && !vnkFlowHasClash(story, room);
+    return vnkFlowFindRoomAndNotes(story, ways, room) && !vnkFlowHasClash(story, room);
   };
   // Pictures beside the text stay, and so must its lines.
   const auto hasPictures = [](const DKTLGalley& galley) { return !galley.around.empty(); };
@@ -339,6 +339,7 @@ static void giveUp(DKTLStory& story) {
   for (const auto& [number, top] : std::exchange(state.tops, {}))
     if (number < state.galleys) story.galleys[number].box.top = top;
   const VNKFlowSteps steps = vnkFlowMoveItemsBack(story);
+  vnkFlowTakeNotesHome(state);
   joinRows(state);
   tellOthers(story, steps);
   vnkFlowTakePagesOut(story, {});
@@ -356,6 +357,7 @@ bool vnkFlowOn(DKTLStory& story, int& error) {
   if (story.flow->sheets.empty() && standsAsBefore(story)) return error = showInPlace(story), true;
   if (!story.flow->standing.empty()) takeHomeLate(story);
   if (isLabel(story)) return giveUp(story), false;
+  vnkFlowTakeNotesHome(*story.flow);
   VNKFlowRoom room;
   if (!vnkFlowPush(story) || !findRoom(story, room)) return giveUp(story), false;
   error = show(story, room);

@@ -2,17 +2,11 @@
 
 #include <algorithm>
 #include <cmath>
-#include <memory>
-#include <optional>
 #include <tuple>
 
 #include "corvan2/flow/flowstate.h"
-#include "corvan2/page/surroundings.h"
-#include "corvan2/page/vnkpage.h"
-#include "dkd/document/dkdocpages.h"
-#include "dkd/document/dkpage.h"
+#include "corvan2/flow/whitearound.h"
 #include "dkd/layout/dktlstory.h"
-#include "global/vnkerror.h"
 
 namespace {
 
@@ -31,43 +25,8 @@ struct Indented {
   double left;
 };
 
-// How much white is above lines like this one on the pages around, below lines that are like the one above.
-std::optional<double> findWhiteAround(const VNKColumnFlow& state, const VNKFlowBand& above, const VNKFlowBand& band) {
-  constexpr double kMost = 6;  // lines; then they belong to different things
-  DKPage* own = state.sheets.front().page;
-  const int number = dkDocFindPage(own->doc, own->ref);
-  std::vector<double> found;
-  const auto isAlike = [](const VNKLine& line, const VNKFlowBand& other) {
-    return line.bold == other.bold && std::fabs(line.size - other.size) < kSameSize;
-  };
-  for (int i = std::max(number - kPagesAround, 0); i <= number + kPagesAround; ++i) {
-    DKPage* page = i < dkDocGetPageCount(own->doc) ? dkDocGetPage(own->doc, i) : nullptr;
-    if (!page) continue;
-    const std::shared_ptr<const VNKPage> reading = vnkPageRead(page);
-    for (const VNKGalley& galley : reading->galleys) {
-      for (const VNKPara& para : galley.paras) {
-        const VNKLine& first = reading->lines[galley.lines[para.first]];
-        if (first.running || first.turn != reading->mainTurn || !isAlike(first, band)) continue;
-        const VNKLine* next = nullptr;
-        for (const VNKLine& line : reading->lines)
-          if (line.base > first.base + kSameSize && line.turn == first.turn && line.left < first.right &&
-              line.right > first.left && (!next || line.base < next->base))
-            next = &line;
-        if (!next || next->running || !isAlike(*next, above)) continue;
-        const double white = next->base - kFlowDown * next->size - first.base - kFlowUp * first.size;
-        if (white < kMost * state.leading) found.push_back(white);
-      }
-    }
-  }
-  vnkErrorClear();
-  if (found.empty()) return {};
-  const auto middle = found.begin() + static_cast<std::ptrdiff_t>(found.size() / 2);
-  std::ranges::nth_element(found, middle);
-  return *middle;
-}
-
 // How much white is above things like this one elsewhere: set alike, best below something that is alike too.
-double findWhiteAbove(const VNKColumnFlow& state, const Indented& above, const Indented& band,
+double findWhiteAbove(VNKColumnFlow& state, const Indented& above, const Indented& band,
                       const std::vector<VNKFlowFilled>& others) {
   const auto isAlike = [](const VNKFlowBand& a, const VNKFlowBand& b) {
     return a.plain == b.plain && a.bold == b.bold && (!a.plain || std::fabs(a.size - b.size) < kSameSize);
@@ -86,7 +45,8 @@ double findWhiteAbove(const VNKColumnFlow& state, const Indented& above, const I
   }
   const auto isBest = [](const auto& each) { return std::get<0>(each) + std::get<1>(each) == 0; };
   if (band.band.plain && above.band.plain && std::ranges::none_of(found, isBest))
-    if (const std::optional<double> white = findWhiteAround(state, above.band, band.band)) return *white;
+    if (const std::vector<double>& whites = vnkFlowGetWhiteAround(state, above.band, band.band); !whites.empty())
+      return whites[whites.size() / 2];
   if (found.empty()) {
     const bool title = !band.band.plain || band.band.size > above.band.size + kSameSize || band.band.bold;
     return state.WhiteBetweenLines() + (title ? kTitleWhite * state.leading : 0);
@@ -126,7 +86,7 @@ double vnkFlowGetWay(const VNKFlowBand& band, const VNKFlowBand& head) {
 
 VNKFlowBack vnkFlowFindBack(const DKTLStory& story, const VNKFlowFilled& column, const VNKFlowBand* head,
                             const VNKFlowFilled& next, const std::vector<VNKFlowFilled>& known) {
-  const VNKColumnFlow& state = *story.flow;
+  VNKColumnFlow& state = *story.flow;
   std::vector<VNKFlowBand> bands = vnkFlowFindBands(next.rows);
   const std::vector<std::size_t> ends = vnkFlowFindBlockEnds(bands, state.WhiteBetweenLines());
   const bool runsOn = bands.front().plain &&

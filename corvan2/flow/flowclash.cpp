@@ -38,9 +38,11 @@ bool haveClash(std::vector<Standing>& texts) {
 
 // What text passes stays, but for what is placed at the foot of a column.
 Standing standing(const VNKFlowColumn& column, const VNKFlowItem& item) {
-  const double up = item.placed == VNKFlowPlaced::Foot ? column.lift - item.down : 0;
+  const Point by = item.followed                        ? item.followed->by
+                   : item.placed == VNKFlowPlaced::Foot ? Point{0, column.lift - item.down}
+                                                        : Point{};
   const Rect& box = item.box;
-  return {{box.top + up, box.left, box.bottom + up, box.right}, item.from, {0, up}};
+  return {{box.top + by.y, box.left + by.x, box.bottom + by.y, box.right + by.x}, item.from, by};
 }
 
 }  // namespace
@@ -65,7 +67,7 @@ bool vnkFlowHasClash(const DKTLStory& story, const VNKFlowRoom& room) {
   for (const VNKFlowSheet& sheet : story.flow->sheets)
     for (const VNKFlowColumn& column : sheet.columns)
       for (const VNKFlowItem& item : column.items)
-        if (item.text && item.page == sheet.page && !moving.contains(&item))
-          texts[sheet.page].push_back(standing(column, item));
+        if (item.text && (item.followed || item.page == sheet.page) && !moving.contains(&item))
+          texts[item.followed ? item.followed->page : sheet.page].push_back(standing(column, item));
   return std::ranges::any_of(texts, [](auto& page) { return haveClash(page.second); });
 }

@@ -48,6 +48,7 @@ class Mover {
   }
   /// Draws the line above rows that have come to another page, for it stands with the row above them.
   void Close(const VNKFlowRoom& room);
+  void RuleNotes();
   void DropClosing();
   VNKFlowSteps Take() {
     for (const auto& [page, copies] : cells_) dkPageTakeFrames(page, copies);
@@ -243,6 +244,18 @@ void Mover::Close(const VNKFlowRoom& room) {
   }
 }
 
+// Draws the line above footnotes that have come to a column without any.
+void Mover::RuleNotes() {
+  for (const auto& [rule, place] : story_.flow->noteRules) {
+    const DKVisual* line = rule->page == rule->home ? rule->objects[0] : rule->away.copies[0];
+    DKVisual* copy = dkVisCopyToPage(place.page, line);
+    DKGroup* root = dkPageGetContent(place.page)->root;
+    if (dkVisInsertAfter(place.page, root, root->last, copy)) return vnkErrorClear();
+    story_.flow->closing.emplace_back(place.page, copy);
+    transform(place.page, copy, {place.by.x - rule->moved.x, place.by.y - rule->moved.y});
+  }
+}
+
 void Mover::DropClosing() {
   for (const auto& [page, line] : std::exchange(story_.flow->closing, {})) {
     damage(page, line);
@@ -301,8 +314,12 @@ VNKFlowSteps vnkFlowMoveItems(DKTLStory& story, const VNKFlowRoom& room) {
   for (VNKFlowSheet& sheet : state.sheets)
     for (VNKFlowColumn& column : sheet.columns)
       for (VNKFlowItem& item : column.items)
-        if (item.placed == VNKFlowPlaced::Foot) mover.Put(item, item.home, {0, column.lift - item.down});
+        if (item.followed)
+          mover.Put(item, item.followed->page, item.followed->by);
+        else if (item.placed == VNKFlowPlaced::Foot)
+          mover.Put(item, item.home, {0, column.lift - item.down});
   mover.Close(room);
+  mover.RuleNotes();
   return mover.Take();
 }
 

@@ -13,6 +13,7 @@
 #include "corvan2/flow/flownotes.h"
 #include "corvan2/flow/flowpages.h"
 #include "corvan2/flow/galleychains.h"
+#include "corvan2/flow/whitearound.h"
 #include "corvan2/page/surroundings.h"
 #include "corvan2/page/vnkpage.h"
 #include "dkd/document/dkdocpages.h"
@@ -62,6 +63,7 @@ class Room {
   double shareOf(const VNKFlowBand& above) const;
   bool leaveApart(std::vector<VNKFlowRow>& rows, const std::vector<VNKFlowBand>& bands) const;
   bool holdBelow(std::vector<VNKFlowRow>& rows, const VNKFlowColumn& column) const;
+  double findStretched(const VNKFlowBand& above, const VNKFlowBand& below) const;
   std::vector<double> findGives(const std::vector<VNKFlowRow>& rows, const std::vector<VNKFlowBand>& bands,
                                 const std::vector<std::size_t>& ends, const VNKFlowSpot& spot) const;
   std::size_t findCut(const std::vector<VNKFlowRow>& rows, const std::vector<VNKFlowBand>& bands,
@@ -293,6 +295,15 @@ bool haveSameEdge(const VNKFlowColumn& a, const VNKFlowColumn& b) {
   return same(a.box.left, b.box.left) || same(a.left, b.left) || same(a.box.left, b.left) || same(a.left, b.box.left);
 }
 
+// Typesetters that let all pages end at one height widen the white between paragraphs and above headings for that. It
+// is as wide again as elsewhere before any line goes on.
+double Room::findStretched(const VNKFlowBand& above, const VNKFlowBand& below) const {
+  constexpr std::size_t kFewest = 4, kLeast = 4;  // the second: one place in so many has no more white
+  if (!above.plain || !below.plain || !below.begins) return 0;
+  const std::vector<double>& whites = vnkFlowGetWhiteAround(state_, above, below);
+  return whites.size() < kFewest ? 0 : above.WhiteTo(below) - whites[whites.size() / kLeast];
+}
+
 // How much white each band can give above it, of what is more than between lines. Behind the next page that is more, so
 // that a few lines don't run on through a chapter.
 std::vector<double> Room::findGives(const std::vector<VNKFlowRow>& rows, const std::vector<VNKFlowBand>& bands,
@@ -315,11 +326,13 @@ std::vector<double> Room::findGives(const std::vector<VNKFlowRow>& rows, const s
   }
   const double share = spot.sheet < kCareful ? ways_.gives : std::max(ways_.gives, kAfar);
   std::vector<double> gives(bands.size());
+  if (state_.sheets[spot.sheet].columns[spot.column].strict) return gives;
   for (std::size_t i = 1; i < bands.size(); ++i) {
     const double beyond = bands[i - 1].WhiteTo(bands[i]) - shareOf(bands[i - 1]) * state_.WhiteBetweenLines();
     const bool inTable = bands[i].tableRow > 0 && bands[i - 1].tableRow == bands[i].tableRow - 1;
     if (inTable || goesOn(rows, bands[i])) continue;
-    if (beyond > kLeast * leading_ && beyond < kMost * leading_) gives[i] = share * beyond;
+    if (beyond > kLeast * leading_ && beyond < kMost * leading_)
+      gives[i] = std::max(share * beyond, findStretched(bands[i - 1], bands[i]));
     if (nearCaption[i]) gives[i] = std::min(gives[i], kNearCaption);
   }
   return gives;

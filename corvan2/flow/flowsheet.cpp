@@ -80,6 +80,7 @@ class SheetReader {
     }
     for (const DKTLMark& mark : story_.marks) marks_.insert(mark.path);
     findTogether();
+    findSigns();
     for (const VNKColumn& column : reading_.columns) addColumn(column);
     // What stands on a page that was put in for text goes on there, though it may be a single row of a table.
     if (vnkPageIsAdded(sheet_.page))
@@ -125,6 +126,31 @@ class SheetReader {
     const auto [known, fresh] = together_.try_emplace(block, story_.flow->together);
     if (fresh) ++story_.flow->together;
     return known->second;
+  }
+
+  // The raised signs of footnotes in the text: "there.1", and not the one in "x2".
+  void findSigns() {
+    for (const VNKBlock& block : reading_.blocks) {
+      if (block.kind == VNKBlockKind::Note || block.column < 0) continue;
+      for (const std::uint32_t i : block.lines) {
+        const VNKLine& line = reading_.lines[i];
+        for (std::size_t at = 1; at < line.words.size(); ++at) {
+          const VNKWord& sign = reading_.words[line.words[at]];
+          if (vnkLineHasNote(reading_, line, line.words[at]) &&
+              vnkWordText(reading_, reading_.words[line.words[at - 1]]).size() > 1)
+            signs_.emplace_back(vnkWordText(reading_, sign), sign.text);
+        }
+      }
+    }
+  }
+  // Of the note that a line begins; nullptr when it goes on with one.
+  const DKText* takeSign(const VNKLine& line) {
+    const istrview label = vnkWordText(reading_, reading_.words[line.words.front()]);
+    const auto sign = std::ranges::find(signs_, label, &std::pair<istrview, const DKText*>::first);
+    if (sign == signs_.end()) return nullptr;
+    const DKText* text = sign->second;
+    signs_.erase(sign);
+    return text;
   }
 
   void addColumn(const VNKColumn& from) {
@@ -382,6 +408,7 @@ class SheetReader {
         if (own != own_.end()) {
           if (std::find(column.galleys.begin(), column.galleys.end(), own->second) == column.galleys.end())
             column.galleys.push_back(own->second);
+          column.ownNotes |= placed == VNKFlowPlaced::Foot;
           if (placed == VNKFlowPlaced::Head) column.placed.emplace(text, line.base);
           if (block.kind == VNKBlockKind::Picture) sheet_.labels.emplace(text, number);
           if (together >= 0) sheet_.together.emplace(text, together);
@@ -412,6 +439,7 @@ class SheetReader {
       item.box = vnkFlowGetLineBox(line.base, line.left, line.right, line.size);
       item.whole = whole;
       item.placed = placed;
+      if (placed == VNKFlowPlaced::Foot && block.kind == VNKBlockKind::Note) item.sign = takeSign(line);
       if (!item.text) {
         item.box = toColumns(item.objects.front()->bbox);
         item.size = 0;
@@ -597,6 +625,7 @@ class SheetReader {
   std::unordered_set<std::uint32_t> first_, last_;  ///< lines of paragraphs
   std::unordered_map<std::uint32_t, std::uint32_t> frames_;  ///< of each line
   std::unordered_map<std::uint32_t, int> together_;          ///< by block: see VNKFlowItem
+  std::vector<std::pair<istrview, const DKText*>> signs_;    ///< whose footnotes weren't found yet
   Edges begins_, ends_;                                      ///< of the column's lines, with their width
   double foot_ = 0;                                          ///< where the column's text ends
 };

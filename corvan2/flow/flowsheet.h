@@ -35,6 +35,12 @@ constexpr double kFlowSameColumn = 0.12;  // of their width, between columns tha
 /// Text passes what stands at the head or at the foot of its column.
 enum class VNKFlowPlaced : std::uint8_t { Nowhere, Head, Foot };
 
+/// Where a footnote stands that has followed its text.
+struct VNKFlowFollowed {
+  DKPage* page;
+  Point by;  ///< from its place at first
+};
+
 /// What moves as one, and is none of the story's lines.
 struct VNKFlowItem {
   std::vector<DKVisual*> objects;
@@ -49,7 +55,9 @@ struct VNKFlowItem {
   std::uint32_t drawing = UINT32_MAX;  ///< that it is part of, among the page's blocks
   std::uint32_t frame = UINT32_MAX;    ///< of the page in which a line stands
   VNKFlowPlaced placed = VNKFlowPlaced::Nowhere;
-  double down = 0;       ///< how far the text above has pushed it
+  const DKText* sign = nullptr;             ///< in the text, of the footnote whose first line this is
+  std::optional<VNKFlowFollowed> followed;  ///< see footnotes.h
+  double down = 0;                          ///< how far the text above has pushed it
   double longer = 0;     ///< a ground, border or the lines of a form: how far its end has gone down with the text on it
   double stretched = 0;  ///< of that, so much is seen on its own page
   double copied = 0;     ///< and on another one
@@ -94,6 +102,9 @@ struct VNKFlowColumn {
   std::map<std::uint32_t, double> grown;  ///< how far the text above has pushed it in frames that have both
   bool running = false;                   ///< it has running text
   bool free = false;                      ///< or it would have some: nothing stands there
+  bool ownNotes = false;                  ///< lines of the story are among what is placed at its foot
+  double followed = 0;                    ///< so much higher it ends since footnotes have followed their text
+  bool strict = false;                    ///< it ends where it does, and no white gives way to more text
   bool filled = false;                    ///< text of the next one has come back to its foot
   std::vector<std::size_t> below;         ///< columns under one that stands across them
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 
 #include "corvan2/flow/flowsheet.h"
 #include "dkd/layout/dktlstory.h"
@@ -24,16 +25,18 @@ struct VNKFlowMark {
 };
 
 struct VNKColumnFlow {
-  bool runs = false;                                       ///< this text goes through columns
-  DKMatrix turn, upright;                                  ///< from the space of these to that of pages, and back
-  bool cells = false;                                      ///< it stands in a table
-  bool full = false;                                       ///< it did, until there was no room any more
-  bool prose = false;                                      ///< it has paragraphs of several lines
-  std::optional<VNKRowEdge> row;                           ///< it stands in a cell that lines part
-  bool partsRows = false;                                  ///< of tables that are long, or that it stands in
-  int tableRow = -1;                                       ///< then its number, see VNKPartedRows
-  int together = 0;                                        ///< how many VNKFlowItem::together there are
-  std::vector<std::pair<DKPage*, DKVisual*>> closing;      ///< lines above rows that have come to another page
+  bool runs = false;                                   ///< this text goes through columns
+  DKMatrix turn, upright;                              ///< from the space of these to that of pages, and back
+  bool cells = false;                                  ///< it stands in a table
+  bool full = false;                                   ///< it did, until there was no room any more
+  bool prose = false;                                  ///< it has paragraphs of several lines
+  std::optional<VNKRowEdge> row;                       ///< it stands in a cell that lines part
+  bool partsRows = false;                              ///< of tables that are long, or that it stands in
+  int tableRow = -1;                                   ///< then its number, see VNKPartedRows
+  int together = 0;                                    ///< how many VNKFlowItem::together there are
+  std::vector<std::pair<DKPage*, DKVisual*>> closing;  ///< lines above rows that have come to another page
+  std::vector<std::pair<const VNKFlowItem*, VNKFlowFollowed>> noteRules;  ///< see footnotes.h
+  std::map<std::array<long, 4>, std::vector<double>> whites;              ///< see whitearound.h
   double size = 0, leading = 0;                            ///< of most of it; the second when a page was read
   std::unordered_map<const DKVisual*, std::uint32_t> own;  ///< its objects before the last edit, with their frames
   std::vector<std::pair<const DKPage*, Rect>> seen;        ///< and its lines on their pages

@@ -76,6 +76,13 @@ bool isNumberedTitle(const std::vector<const Facts*>& pages, std::size_t own, co
   return counts;
 }
 
+// "2  That is told elsewhere.": a note by itself at the foot of the page, and notes count on as pages do.
+bool readsAsNote(const Row& row) {
+  constexpr std::size_t kFewestLetters = 10;
+  return row.number > 0 && vnkIsDigit(row.text.front()) && row.text.back() == u'.' &&
+         row.letters.size() > kFewestLetters;
+}
+
 // Running heads that change with the chapter: on most pages something of one size stands there, apart from the text,
 // and comes again on some of them.
 void findChangingHeads(const std::vector<const Facts*>& pages, double size, Running& running) {
@@ -102,7 +109,8 @@ void findChangingHeads(const std::vector<const Facts*>& pages, double size, Runn
             continue;
           }
           like.push_back(&each);
-          counted += row.number > 0 && each.number - row.number == static_cast<int>(other) - static_cast<int>(page);
+          counted += row.number > 0 && !readsAsNote(row) &&
+                     each.number - row.number == static_cast<int>(other) - static_cast<int>(page);
         }
       }
       const auto comesAgain = [&](const Row* one) {

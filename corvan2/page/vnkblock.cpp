@@ -676,12 +676,14 @@ class BlockFinder {
   // there is no more white above it than between them. Without any: the number of items.
   std::size_t findNotes(const std::vector<std::size_t>& column) const {
     constexpr double kSmaller = 0.92, kShort = 0.6;  // times the text, and the column
+    constexpr double kShortOfPage = 0.22;            // some programs measure it so, however narrow columns are
     double left = 1e9, right = -1e9;
     for (const std::size_t i : column)
       if (items_[i].line >= 0) left = std::min(left, items_[i].box.left), right = std::max(right, items_[i].box.right);
+    const double longest = std::max(kShort * (right - left), kShortOfPage * page_.page->cropBox.width());
     for (std::size_t at = column.size(); at-- > 1;) {
       const Rect& rule = items_[column[at]].box;
-      if (items_[column[at]].line >= 0 || !vnkIsRule(rule) || rule.width() > kShort * (right - left) ||
+      if (items_[column[at]].line >= 0 || !vnkIsRule(rule) || rule.width() > longest ||
           std::abs(rule.left - left) > size_)
         continue;
       double size = 0;
