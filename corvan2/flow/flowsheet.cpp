@@ -20,6 +20,7 @@
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dkvisquery.h"
+#include "global/vnkerror.h"
 
 namespace {
 
@@ -87,6 +88,7 @@ class SheetReader {
       for (VNKFlowColumn& column : sheet_.columns) column.running = true;
     findBelow();
     keepAboveNotes();
+    letNotesDown();
     findFeet();
     addArrived();
     addFields();
@@ -340,6 +342,33 @@ class SheetReader {
         beside.push_back(&each);
     if (std::ranges::any_of(beside, [&](const VNKFlowColumn* each) { return each->reached < first->foot; })) return;
     for (VNKFlowColumn* each : beside) each->bottom = std::max(each->bottom, aboveNotes(each->reached, first->foot));
+  }
+  // Where pages needn't end at one height notes follow the text at once, and go down before it: others end lower.
+  void letNotesDown() {
+    if (std::ranges::count_if(sheet_.columns, &VNKFlowColumn::running) != 1) return;
+    const auto column = std::ranges::find_if(sheet_.columns, &VNKFlowColumn::running);
+    if (column->foot < -1e8 || !endsWithNotes(*column)) return;
+    double end = HUGE_VAL;
+    for (const VNKFlowItem& item : column->items) end = std::min(end, item.box.bottom);
+    const double around = findLowestAround();
+    if (around == HUGE_VAL) return;
+    sheet_.foot = std::max(sheet_.foot, around);
+    if (end - sheet_.foot > kFootLines * story_.flow->leading) column->bottom -= end - sheet_.foot;
+  }
+  double findLowestAround() const {
+    DKDoc* doc = sheet_.page->doc;
+    const int own = dkDocFindPage(doc, sheet_.page->ref);
+    double lowest = HUGE_VAL;
+    for (int i = std::max(own - kPagesAround, 0); i <= own + kPagesAround && i < dkDocGetPageCount(doc); ++i) {
+      DKPage* page = i == own ? nullptr : dkDocGetPage(doc, i);
+      if (!page) continue;
+      const std::shared_ptr<const VNKPage> reading = vnkPageRead(page);
+      for (const VNKLine& line : reading->lines)
+        if (!line.running && line.turn == reading->mainTurn)
+          lowest = std::min(lowest, line.base - kFlowDown * line.size);
+    }
+    vnkErrorClear();
+    return lowest;
   }
   bool endsWithNotes(const VNKFlowColumn& column) const {
     const std::vector<std::uint32_t>& blocks =

@@ -45,6 +45,7 @@ struct Foot {
   bool ruled = false;                    ///< the line of another one has come here
   std::vector<Note*> notes = {};         ///< that stand there now
   double white = 0;                      ///< between notes
+  double free = 0;                       ///< so far they may go down before the text, for pages end where they do
 };
 
 class Footnotes {
@@ -71,6 +72,23 @@ class Footnotes {
     for (auto& [spot, foot] : feet_)
       if (hasChanged(spot, foot)) arrange(spot, foot);
     placeRules();
+  }
+
+  // Lets notes follow the end of their text as closely as they did, where nothing keeps them at the foot of the page.
+  void Settle(const VNKFlowRoom& room) {
+    for (auto& [spot, foot] : feet_) {
+      const auto rows = room.rows.find(spot);
+      if (foot.free == 0 || foot.fixed || rows == room.rows.end() || rows->second.empty()) continue;
+      const VNKFlowColumn& column = columnAt(spot);
+      const double white = column.reached - column.followed - foot.top;
+      const double end = vnkFlowFindBands(rows->second).back().lowest;
+      const double low = foot.now == foot.top ? foot.top - foot.free : foot.now;
+      const double up = std::max(end - white, low) - foot.now;
+      if (std::fabs(up) < kFlowSame) continue;
+      for (const Note* note : foot.notes)
+        for (VNKFlowItem* item : note->items) goUp(*item, spot, up);
+      for (VNKFlowItem* rule : foot.rules) goUp(*rule, spot, up);
+    }
   }
 
   // Finds room while no column takes a line whose note has none there.
@@ -107,6 +125,10 @@ class Footnotes {
     std::ranges::stable_sort(notes, {}, [this](const Note* note) { return orderOf(note->home); });
   }
 
+  void goUp(VNKFlowItem& item, const VNKFlowSpot& spot, double up) {
+    if (!item.followed) item.followed = {state_.sheets[spot.sheet].page, {}};
+    item.followed->by.y += up;
+  }
   void readSheets();
   void readFoot(const VNKFlowSpot& spot);
   bool isAcross(const VNKFlowSpot& spot, double top);
@@ -176,12 +198,15 @@ void Footnotes::readFoot(const VNKFlowSpot& spot) {
   for (const VNKFlowColumn& above : state_.sheets[spot.sheet].columns)
     if (column.IsUnder(above)) foot.end = std::min(foot.end, above.bottom);
   foot.fixed |= foot.end == HUGE_VAL;
-  foot.above = std::max(foot.end - foot.top, 0.0);
+  if (foot.end < foot.top - kFlowSpare) foot.free = foot.bottom - state_.sheets[spot.sheet].foot;
+  foot.above = std::max(foot.end + foot.free - foot.top, 0.0);
   const std::vector<VNKFlowItem*>& lines = notes_[first].items;
   if (first + 1 < notes_.size())
     foot.white = notes_[first].box.bottom - notes_[first + 1].box.top;
   else if (lines.size() > 1)
     foot.white = lines[0]->box.bottom - lines[1]->box.top;
+  foot.now = foot.top;
+  for (std::size_t i = first; i < notes_.size(); ++i) foot.notes.push_back(&notes_[i]);
   feet_.emplace(spot, foot);
 }
 
@@ -299,7 +324,7 @@ double Footnotes::firstLeft(std::size_t sheet) const {
 }
 
 void Footnotes::arrange(const VNKFlowSpot& spot, Foot& foot) {
-  double top = foot.bottom;
+  double top = foot.bottom - foot.free;
   for (auto note = foot.notes.rbegin(); note != foot.notes.rend(); ++note) {
     const Rect& box = (*note)->box;
     if (note != foot.notes.rbegin()) top += foot.white;
@@ -307,7 +332,7 @@ void Footnotes::arrange(const VNKFlowSpot& spot, Foot& foot) {
     for (VNKFlowItem* item : (*note)->items) item->followed = {state_.sheets[spot.sheet].page, by};
     top += box.height();
   }
-  if (foot.notes.empty()) return endAt(spot, foot, foot.bottom - foot.end);
+  if (foot.notes.empty()) return endAt(spot, foot, foot.bottom - foot.free - foot.end);
   foot.now = top + foot.rule;
   endAt(spot, foot, foot.now + foot.above - foot.end);
 }
@@ -370,5 +395,6 @@ bool vnkFlowFindRoomAndNotes(DKTLStory& story, const VNKFlowWays& ways, VNKFlowR
     vnkFlowTakeNotesHome(*story.flow);
     return vnkFlowFindLevelRoom(story, ways, room);
   }
+  notes.Settle(room);
   return true;
 }
