@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "corvan2/doc/deletetext.h"
 #include "corvan2/doc/vnkreplace.h"
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/stories.h"
@@ -267,6 +268,18 @@ int takeOut(DKDoc* doc, const Options&, const Words& words) {
   return dkDocSave(doc, words[1]);
 }
 
+// As the mouse marks it, over all texts in between.
+int takeMarked(DKDoc* doc, const Options&, const Words& words) {
+  DKPage* page = findPage(doc, words[2]);
+  if (!page) return VNK_OUT_OF_RANGE;
+  const DKPageText text = vnkPageGetText(page);
+  const istr from = utf8toistr(words[3]), to = utf8toistr(words[4]);
+  const std::size_t first = text.text.find(from), last = text.text.find(to, first);
+  if (last == istr::npos) return vnkErrorSet(VNK_DOES_NOT_EXIST, "The page has no such text");
+  if (const int error = vnkPageDeleteText(page, text, {first, last + to.size() - first})) return error;
+  return dkDocSave(doc, words[1]);
+}
+
 // Of the processor: others may use the machine too.
 double milliseconds(std::clock_t since) {
   return 1000.0 * static_cast<double>(std::clock() - since) / CLOCKS_PER_SEC;
@@ -345,6 +358,8 @@ const DriverCommand kTakeOut(
     "take-out IN OUT PAGE WORDS\n"
     "         with the blank before them; \"WORDS\\n\" is all of their paragraph",
     4, 4, takeOut);
+const DriverCommand kTakeMarked("take-marked IN OUT PAGE FROM TO     all that is marked from these words to those", 5,
+                                5, takeMarked);
 const DriverCommand kTypingTimes("typing-times FILE [FIRST [LAST]]", 1, 3, typingTimes);
 
 }  // namespace
