@@ -78,7 +78,6 @@ struct VNKRowGrowth {
 namespace {
 
 constexpr double kSame = 0.01;    // points
-constexpr double kThin = 3.5;     // points; lines are no thicker
 constexpr double kNear = 3;       // points between lines that are one
 constexpr double kAround = 4;     // points between the last text and the lines below it
 constexpr double kAsTight = 0.3;  // ems of white in a row beyond the least of the table
@@ -127,7 +126,7 @@ class RowReader {
     const VNKSurroundings around = vnkPageLookAround(*reading_, kPagesAround);
     watermarks_ = vnkPageFindWatermarks(*reading_, around.size);
     findWhite();
-    findRules();
+    rules_ = vnkPageFindRules(page_);
     findLines();
     findFooter();
     findReach();
@@ -209,22 +208,6 @@ class RowReader {
     return true;
   }
 
-  void findRules() {
-    const auto add = [&](const Rect& box) {
-      if (std::min(box.width(), box.height()) < kThin) rules_.push_back(box);
-    };
-    for (const VNKDrawn& each : vnkPageFindDrawn(page_)) {
-      if (vnkIsThinImage(each.visual)) add(each.box);
-      if (each.visual->kind != DKVisualKind::Path) continue;
-      const auto* path = static_cast<const DKPathObject*>(each.visual);
-      if (path->fill) std::ranges::for_each(dkPathComputeBBoxes(path->path), add);
-      if (path->stroke)
-        dkPathForEachRule(path->path, [&add](Point a, Point b) {
-          add({std::max(a.y, b.y), std::min(a.x, b.x), std::min(a.y, b.y), std::max(a.x, b.x)});
-        });
-    }
-  }
-
   // The edge is the lowest line where two or three stand close together.
   void findLines() {
     constexpr double kSameHeight = 0.5;     // points
@@ -233,7 +216,7 @@ class RowReader {
     const Rect row = grid_->ruled ? cellBox_ : boxOf(*grid_);
     const auto isNear = [&](const Rect& box) {
       const double above = (box.top + box.bottom) / 2 - row_.first;
-      return box.height() < kThin && above > -kOnEdge && above <= kNear && rectOverlapX(box, row);
+      return box.height() < kVNKRuleThin && above > -kOnEdge && above <= kNear && rectOverlapX(box, row);
     };
     std::vector<Rect> near;
     std::ranges::copy_if(rules_, std::back_inserter(near), isNear);
@@ -414,7 +397,7 @@ class RowReader {
     const double first = story_.lines.front().y, last = story_.lines.back().y;
     const Rect table = boxOf(*grid_);
     const auto partsColumns = [&](const Rect& rule) {
-      return rule.width() < kThin && rule.top > first && rule.bottom < first && rule.left > table.left + kNear &&
+      return rule.width() < kVNKRuleThin && rule.top > first && rule.bottom < first && rule.left > table.left + kNear &&
              rule.right < table.right - kNear;
     };
     if (cell_->rowSpan > 1 || std::ranges::any_of(rules_, partsColumns)) return;

@@ -11,6 +11,7 @@
 #include "corvan2/doc/deletetext.h"
 #include "corvan2/doc/vnkreplace.h"
 #include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/listrows.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/document/dkdocstates.h"
@@ -225,6 +226,16 @@ int typeKey(DKTLSelection& caret, ichar key) {
   });
 }
 
+// Return and Tab go on in rows of lists, as in the window.
+int typeInRow(DKTLSelection& caret, ichar key) {
+  const std::optional<VNKListPlace> place = key == u'\n'   ? vnkFindNewRow(caret)
+                                            : key == u'\t' ? vnkFindNextColumn(caret)
+                                                           : std::nullopt;
+  if (!place) return typeKey(caret, key);
+  caret = place->at;
+  return place->newLine ? vnkChangeStory(*caret.story, [&](DKTLStory&) { return place->BeginLine(caret); }) : 0;
+}
+
 int type(DKDoc* doc, const Options& options, const Words& words) {
   dkSettings().hyphenation = DOVRA_HYPHENATION "/hyph-en-gb.tex";  // as the window does for most people
   dkSettings().spelling = "en_GB";
@@ -239,10 +250,11 @@ int type(DKDoc* doc, const Options& options, const Words& words) {
   istr text = utf8toistr(words[3]);
   for (std::size_t at = 0; (at = text.find(u'\\', at)) != istr::npos && at + 1 < text.size(); ++at) {
     if (text[at + 1] == u'n') text.replace(at, 2, u"\n");
+    if (text[at + 1] == u't') text.replace(at, 2, u"\t");
     if (text[at + 1] == u'b') text.replace(at, 2, u"\b");
   }
   for (const ichar key : text) {
-    if (const int error = typeKey(caret, key)) return error;
+    if (const int error = typeInRow(caret, key)) return error;
   }
   return dkDocSave(doc, words[1]);
 }
@@ -352,7 +364,7 @@ const DriverCommand kType(
     "type [--at WORD|@LEFT,BOTTOM] IN OUT PAGE TEXT\n"
     "         behind the first WORD of the page, where a click would put the caret, or in the middle of its longest "
     "paragraph;\n"
-    "         \\n is Return, \\b Backspace",
+    "         \\n is Return, \\t Tab, \\b Backspace",
     4, 4, type);
 const DriverCommand kTakeOut(
     "take-out IN OUT PAGE WORDS\n"
