@@ -160,8 +160,8 @@ class ContentReader {
     const std::vector<DItem> logos = vnkItemsTakeLogos(items_);
     vnkItemsTakeFoot(items_);
     vnkItemsKeepLetterheads(items_);
-    vnkContentFindHeads(doc_, items_.running, options_.sides, content_);
     vnkItemsMarkHeadings(items_, headings_.Find(doc_));
+    vnkContentFindHeads(doc_, items_.running, options_.sides, content_);
     vnkItemsKeepNotes(items_);
     vnkContentAddLogos(logos, content_);
     vnkContentAddLogos(watermarks, content_);
