@@ -158,11 +158,12 @@ class ContentReader {
     vnkItemsPartSeries(items_);
     vnkItemsTakeTitles(items_);
     const std::vector<DItem> logos = vnkItemsTakeLogos(items_);
-    vnkItemsTakeFoot(items_);
+    const std::vector<DItem> foot = vnkItemsTakeFoot(items_);
     vnkItemsKeepLetterheads(items_);
     vnkContentFindHeads(doc_, items_.running, options_.sides, content_);
     vnkItemsMarkHeadings(items_, headings_.Find(doc_));
     vnkItemsKeepNotes(items_);
+    vnkContentAddLogos(foot, content_);
     vnkContentAddLogos(logos, content_);
     vnkContentAddLogos(watermarks, content_);
     if (options_.lists) vnkContentFindLists(content_);
@@ -257,13 +258,23 @@ class ContentReader {
            }) >= kFewest;
   }
 
+  // A grid that is a part of a diagram, and goes into its picture.
+  bool isPartOfPicture(const VNKPage& page, const VNKBlock& block, const Rect& table) const {
+    constexpr double kMost = 0.5;  // of the picture
+    if (block.kind != VNKBlockKind::Picture || block.captions.empty()) return false;
+    const Rect box = items_.GetShownBox(page, block.box);
+    return rectHasPoint(box, rectCentre(table)) && rectArea(table) < kMost * rectArea(box);
+  }
+
   void findTables(const VNKPage& page) {
     const double blank = options_.limits.cellBlank;
     items_.tables = blank == kCellBlank ? page.tables : vnkPageFindTables(page, blank);
     items_.turns = page.turns;
     std::erase_if(items_.tables, [&](const VNKTableArea& each) {
-      return each.why == VNKTableArea::Aligned &&
-             std::ranges::any_of(page.blocks, [&](const VNKBlock& block) { return isDrawn(page, block, each.box); });
+      return std::ranges::any_of(page.blocks, [&](const VNKBlock& block) {
+        return each.why == VNKTableArea::Aligned ? isDrawn(page, block, each.box)
+                                                 : !each.annot && isPartOfPicture(page, block, each.box);
+      });
     });
     if (options_.table)
       std::erase_if(items_.tables, [this](const VNKTableArea& each) { return each.annot != options_.table; });

@@ -170,8 +170,9 @@ class DocxWriter {
 
   void addPara(std::string& xml, const DItem& item, const ParaInfo& para, int after, const std::string& section) {
     const DocxStyle& style = styles_[static_cast<std::size_t>(docxStyleOf(para))];
-    const std::string properties =
-        paraProperties(para, style, after, para.newPage || pageBegins_.contains(&item)) + section;
+    const bool newPage = para.newPage || pageBegins_.contains(&item);
+    const double above = newPage || &item == content_.items.data() ? whiteAbove(item) : 0;
+    const std::string properties = paraProperties(para, style, {newPage, above, after}) + section;
     xml += "<w:p>";
     if (!properties.empty()) xml += "<w:pPr>" + properties + "</w:pPr>";
     for (const int target : item.targets) addBookmark(xml, target);
@@ -184,20 +185,34 @@ class DocxWriter {
     xml += "</w:p>";
   }
 
+  // Titles and slides may begin farther down than other pages.
+  double whiteAbove(const DItem& item) const {
+    constexpr double kLeast = 12;  // points
+    const ExportSection& section = sections_[sectionOf(item)];
+    const double white = section.height - section.top - item.box.top;
+    return item.box.height() > 0 && white > kLeast ? white : 0;
+  }
+
   void addBookmark(std::string& xml, int target) {
     const std::string id = number(target);
     xml += "<w:bookmarkStart w:id=\"" + id + "\" w:name=\"_Place" + id + "\"/><w:bookmarkEnd w:id=\"" + id + "\"/>";
   }
 
+  // Where a paragraph stands: `before` in points, `after` in twips.
+  struct ParaPlace {
+    bool newPage = false;
+    double before = 0;
+    int after = 0;
+  };
   // What a paragraph has and its style hasn't, in the standard's order.
-  std::string paraProperties(const ParaInfo& para, const DocxStyle& style, int after, bool newPage) {
+  std::string paraProperties(const ParaInfo& para, const DocxStyle& style, const ParaPlace& place) {
     std::string xml;
     const int list = para.props.list != DKTLList::None && para.heading == 0 ? numbering_.Add(para) : 0;
     if (para.heading)
       xml += "<w:pStyle w:val=\"Heading" + number(docxStyleOf(para)) + "\"/>";
     else if (list)
       xml += "<w:pStyle w:val=\"ListParagraph\"/>";
-    if (newPage) xml += "<w:pageBreakBefore/>";
+    if (place.newPage) xml += "<w:pageBreakBefore/>";
     if (list)
       xml += "<w:numPr><w:ilvl w:val=\"" + number(std::clamp<int>(para.props.level, 1, 9) - 1) +
              "\"/><w:numId w:val=\"" + number(list) + "\"/></w:numPr>";
@@ -206,9 +221,10 @@ class DocxWriter {
     if (para.fromRight) xml += "<w:bidi/>";
     const DocxPara look = docxParaOf(para);
     const int leading = look.leading ? look.leading : style.para.leading;
-    if (after != style.para.after || leading != style.para.leading) {
+    if (place.before > 0 || place.after != style.para.after || leading != style.para.leading) {
       xml += "<w:spacing";
-      if (after != style.para.after) xml += " w:after=\"" + number(after) + "\"";
+      if (place.before > 0) xml += " w:before=\"" + number(twips(place.before)) + "\"";
+      if (place.after != style.para.after) xml += " w:after=\"" + number(place.after) + "\"";
       if (leading != style.para.leading) xml += " w:line=\"" + number(leading) + "\" w:lineRule=\"atLeast\"";
       xml += "/>";
     }
