@@ -31,6 +31,7 @@
 #include "corvan2/doc/placedtexts.h"
 #include "corvan2/doc/readfields.h"
 #include "corvan2/doc/readtable.h"
+#include "corvan2/doc/textcolumns.h"
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/page/formulas.h"
 #include "corvan2/page/headings.h"
@@ -169,6 +170,7 @@ class ContentReader {
     if (options_.lists) vnkContentFindLists(content_);
     vnkContentFindNotes(content_);
     vnkContentJoinTables(content_, options_.table != nullptr);
+    vnkContentBoxTexts(items_.grounds, content_);
     if (options_.darkLetters) vnkContentDarkenLetters(content_);
   }
 
@@ -218,6 +220,10 @@ class ContentReader {
     addTablesAndPictures(analysed, pictures);
     if (!options_.layout) vnkItemsKeepZones(items_);
     vnkItemsKeepMarked(items_, analysed);
+    if (!options_.layout) {
+      vnkItemsFindColumns(items_, analysed);
+      if (options_.acrossFrames) vnkItemsJoinColumns(items_);
+    }
     const bool hasText = std::ranges::any_of(stories, [](const DKTLStory* story) { return story->chars.size() > 1; });
     if (!hasText && dkPageGetContent(page)->root->first) {
       ++content_.scans;
@@ -295,6 +301,7 @@ class ContentReader {
     if (withPictures) pictures.Read(page);
     if (withPictures && !options_.layout && !options_.textInPictures) vnkItemsPlacePictures(items_);
     if (!options_.layout) vnkItemsTakeRules(items_, *grounds);
+    if (options_.grounds) vnkItemsFindTextGrounds(items_, *grounds);
     if (options_.pictures && !options_.layout) pictures.DrawUnreadable(page, runs_.unreadable());
   }
 

@@ -261,8 +261,8 @@ bool isForm(const VNKGrid& grid, const std::set<int>& filled) {
   constexpr std::size_t kFewest = 3;  // rows
   const std::size_t rows = grid.rows.size() - 1;
   return rows >= kFewest && grid.cells.size() == rows * (grid.columns.size() - 1) && filled.size() == rows &&
-         std::ranges::all_of(
-             filled, [&grid](int cell) { return grid.cells[static_cast<std::size_t>(cell)].column == 0; });
+         std::ranges::all_of(filled,
+                             [&grid](int cell) { return grid.cells[static_cast<std::size_t>(cell)].column == 0; });
 }
 
 // Whether it parts text into two rows and two columns, and runs through none. A single row has names and values in its

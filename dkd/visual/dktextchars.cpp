@@ -17,8 +17,8 @@ istr dkTextOfCode(const DKFont* font, std::uint32_t code, int length) {
   return letters.size() > 1 && !font->vertical() ? istrToShow(letters, letters) : letters;
 }
 
-// Some programs write it as a step behind each letter; 0 for none. Figures and single letters beside each other are words
-// of their own: only narrow steps, or a text that has blanks, too, tell that they aren't.
+// Some programs write it as a step behind each letter; 0 for none. Figures and single letters beside each other are
+// words of their own: only narrow steps, or a text that has blanks, too, tell that they aren't.
 static double findSteps(const DKText* text) {
   constexpr std::uint32_t kFewest = 5;                             // letters
   constexpr double kLeast = 0.08, kUneven = 0.08, kNarrow = 0.22;  // of the size
