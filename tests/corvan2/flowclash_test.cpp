@@ -51,7 +51,10 @@ TEST(FlowClash, LinesThatAnEditPushedComeToStandOnTextThatStays) {
     story.flow = std::make_shared<VNKColumnFlow>();
     story.galleys.resize(1);
     story.galleys[0].page = &page;
-    story.flow->first = {{0, 5, 100, kLine, 50, nullptr}};
+    VNKFlowMark& first = story.flow->first.emplace_back();
+    first.length = 5;
+    first.y = 100;
+    first.size = kLine;
     DKTLLine& line = story.lines.emplace_back();
     line.end = 5;
     line.y = 100 - pushed * kLine;
