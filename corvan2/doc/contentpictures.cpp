@@ -74,7 +74,7 @@ void VNKPagePictures::Read(const VNKPage& page) {
           addImagesAround(box, items_.GetShownBox(page, column.box));
           continue;
         }
-        istr words = takeWords(page, box);
+        istr words = takeWords(box);
         std::vector<DItem> captions = takeCaptions(page, page.blocks[part]);
         addPicture(
             box, placeBehind(page, column, at, box), items_.GetShownBox(page, column.box),
@@ -121,7 +121,7 @@ void VNKPagePictures::drawText(const VNKPage& page, const VNKColumn& column, std
       box.left = std::min(box.left, all.left), box.right = std::max(box.right, all.right);
     }
   }
-  istr words = takeWords(page, box);
+  istr words = takeWords(box);
   addPicture(box, placeBehind(page, column, at, box), items_.GetShownBox(page, column.box),
              {.words = std::move(words), .captions = {}});
 }
@@ -290,14 +290,10 @@ bool VNKPagePictures::isPicture(const Rect& box, bool captioned) const {
 }
 
 // The picture shows what is written in it.
-istr VNKPagePictures::takeWords(const VNKPage& page, const Rect& box) {
+istr VNKPagePictures::takeWords(const Rect& box) {
   if (items_.options.textInPictures) return {};
-  istr words =
-      vnkItemsGetText(items_.Take([&](std::size_t i) { return rectHasPoint(box, rectCentre(items_[i].box)); }).first);
-  // Those that are too small to be text are read, too.
-  const istr small = vnkItemsGetWords(items_, page, box, items_.options.limits.size);
-  if (!words.empty() && !small.empty()) words += u' ';
-  return words + small;
+  return vnkItemsGetText(
+      items_.Take([&](std::size_t i) { return rectHasPoint(box, rectCentre(items_[i].box)); }).first);
 }
 
 // The text that goes on beside a picture began before it.
@@ -363,13 +359,11 @@ void VNKPagePictures::addPicture(const Rect& box, std::size_t place, const Rect&
   items_.Insert(place, std::move(item));
 }
 
-istr vnkItemsGetWords(const VNKPageItems& items, const VNKPage& page, const Rect& box, double largest) {
+istr vnkItemsGetWords(const VNKPageItems& items, const VNKPage& page, const Rect& box) {
   istr words;
   for (const VNKLine& line : page.lines) {
     const DKMatrix turn = dkMatrixConcat(page.turns[line.turn], items.shown);
-    if (line.size >= largest ||
-        !rectHasPoint(box, rectCentre(dkRectTransform({line.top, line.left, line.bottom, line.right}, turn))))
-      continue;
+    if (!rectHasPoint(box, rectCentre(dkRectTransform({line.top, line.left, line.bottom, line.right}, turn)))) continue;
     if (!words.empty()) words += u' ';
     words += vnkLineText(page, line);
   }

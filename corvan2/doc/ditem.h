@@ -105,6 +105,7 @@ struct VNKTable {
   DKRGB lines = {};                  ///< the colour of its lines
   std::vector<double> columns;       ///< their widths in points
   std::vector<double> heights = {};  ///< of the rows, where they have to be as high as they were
+  bool headed = false;               ///< its first row stood on each page that it runs over
   bool middle = false;               ///< texts stand in the middle of their rows, not at the top
   double spaceAfter = 0;             ///< points to what stands below it
   /// Of a box around texts: points from its edges to these, and from its column to the box.

@@ -161,8 +161,8 @@ class ContentReader {
     const std::vector<DItem> logos = vnkItemsTakeLogos(items_);
     const std::vector<DItem> foot = vnkItemsTakeFoot(items_);
     vnkItemsKeepLetterheads(items_);
-    vnkContentFindHeads(doc_, items_.running, options_.sides, content_);
     vnkItemsMarkHeadings(items_, headings_.Find(doc_));
+    vnkContentFindHeads(doc_, items_.running, options_.sides, content_);
     vnkItemsKeepNotes(items_);
     vnkContentAddLogos(foot, content_);
     vnkContentAddLogos(logos, content_);

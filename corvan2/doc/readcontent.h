@@ -12,8 +12,8 @@ struct VNKFontRules;
 
 /// From when on something counts, for those who want it otherwise.
 struct VNKReadLimits {
-  double size = 0;                               ///< of the smallest letters, in points; smaller ones are left out
-  double headingWords = 30;                      ///< more make no heading
+  double size = 0;           ///< in points; smaller letters are left out if nobody sees them, or in fonts of drawings
+  double headingWords = 30;  ///< more make no heading
   double breakOutLines = 6, breakOutWords = 20;  ///< more were not pulled out of an article
   double confidence = 0;                         ///< percent of a page that find their article, or it is an error
   double objects = HUGE_VAL;                     ///< of a page: where there are more, it has no pictures

@@ -569,9 +569,11 @@ class DocxWriter {
     for (const auto& row : table.rows) {
       xml += "<w:tr>";
       const auto number = static_cast<std::size_t>(&row - table.rows.data());
+      std::string props;
       if (number < table.heights.size())
-        xml += "<w:trPr><w:trHeight w:val=\"" + ::number(twips(table.heights[number])) +
-               "\" w:hRule=\"atLeast\"/></w:trPr>";
+        props += "<w:trHeight w:val=\"" + ::number(twips(table.heights[number])) + "\" w:hRule=\"atLeast\"/>";
+      if (number == 0 && table.headed) props += "<w:tblHeader/>";
+      if (!props.empty()) xml += "<w:trPr>" + props + "</w:trPr>";
       std::size_t column = 0, cell = 0;
       while (column < above.size()) {
         if (above[column].rows > 0) {

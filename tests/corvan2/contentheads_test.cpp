@@ -129,6 +129,24 @@ TEST(ContentHeads, LeftAndRightPagesHaveTheirOwn) {
   EXPECT_EQ(content.items.size(), 6U);
 }
 
+TEST(ContentHeads, ThoseOfBooksNameNoChapter) {
+  std::vector<std::string> pages;
+  for (int i = 0; i < 10; ++i) {
+    const std::string number = std::to_string(i + 1), chapter = i < 6 ? "Growing them" : "Eating them";
+    std::string& page = pages.emplace_back();
+    page = i % 2 ? "BT /F 8 Tf 20 185 Td (" + number + ") Tj 200 0 Td (" + chapter + ") Tj ET "
+                 : "BT /F 8 Tf 270 185 Td (" + number + ") Tj ET ";
+    if (i == 0 || i == 6) page += "BT /F 18 Tf 20 155 Td (" + chapter + ") Tj ET ";
+    page += "BT /F 10 Tf 20 120 Td (" + std::string(static_cast<std::size_t>(i + 1), 'a') +
+            " is what this page is about) Tj ET";
+  }
+  VNKReadOptions options;
+  options.sides = true;
+  const VNKContent content = readPages(pages, options);
+  EXPECT_EQ(istrtoUTF8(vnkItemsGetText(content.header)), "\uFFFC");
+  EXPECT_EQ(istrtoUTF8(vnkItemsGetText(content.evenHeader)), "\uFFFC");
+}
+
 // Also on three pages whose heads have nothing in common but their numbers.
 TEST(ContentHeads, NumbersThatCountOnMakeAHead) {
   const auto page = [](const std::string& head, const std::string& text) {

@@ -181,6 +181,18 @@ TEST(ReadContent, WhatPeopleFilledInStandsBehindItsWords) {
   EXPECT_EQ(textOf(content.items[2]), u"Town ____________") << "as long as the field";
 }
 
+TEST(ReadContent, FieldsWithoutValuesSayWhatTheyShow) {
+  PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 50 Td (Some text) Tj ET", kFonts);
+  pdf.Replace(
+      3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + kFonts + ">>/MediaBox[0 0 200 100]/Annots[5 0 R]>>");
+  pdf.Add("<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/Rect[10 70 110 84]/DA(/Helv 10 Tf 0 g)/AP<</N 6 0 R>>>>");
+  pdf.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 100 14]/Resources<<" + kFonts + ">>",
+                "BT /F 10 Tf 2 3 Td (filled in by a script) Tj ET");
+  const VNKContent content = read(pdf);
+  ASSERT_EQ(content.items.size(), 2U);
+  EXPECT_EQ(textOf(content.items[0]), u"filled in by a script");
+}
+
 TEST(ReadContent, LayoutsHaveFieldsAsTheyShowThem) {
   PdfBuilder pdf = PdfBuilder::Page("", kFonts);
   pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + kFonts +
@@ -670,12 +682,13 @@ TEST(ReadContent, AccentsByThemselvesBelongToTheirLetters) {
 TEST(ReadContent, RaisedLettersAreMeasuredByThoseAroundThem) {
   VNKReadOptions options;
   options.limits.size = 4;
-  const VNKContent content =
-      read(PdfBuilder::Page(
-               "BT /F 6 Tf 10 80 Td (3 x 10) Tj /F 3.5 Tf 2.5 Ts (6) Tj 0 Ts /F 3 Tf 0 -40 Td (tiny) Tj ET", kFonts),
-           options);
-  ASSERT_EQ(content.items.size(), 1U);
+  const VNKContent content = read(PdfBuilder::Page("BT /F 6 Tf 10 80 Td (3 x 10) Tj /F 3.5 Tf 2.5 Ts (6) Tj 0 Ts /F 3 "
+                                                   "Tf 0 -40 Td (tiny) Tj 3 Tr 0 -10 Td (unseen) Tj ET",
+                                                   kFonts),
+                                  options);
+  ASSERT_EQ(content.items.size(), 2U);
   EXPECT_EQ(textOf(content.items[0]), u"3 x 106");
+  EXPECT_EQ(textOf(content.items[1]), u"tiny");  // small print, without what nobody sees
   EXPECT_EQ(
       content.styles[static_cast<std::size_t>(std::get<ParaInfo>(content.items[0].what).runs.back().style)].script, 1);
 }

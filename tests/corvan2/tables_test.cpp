@@ -211,6 +211,23 @@ TEST(Tables, ClausesOfAContractAreNone) {
   EXPECT_EQ(cellsOf(clauses), "");
 }
 
+TEST(Tables, ContentsBesideRunningTextAreNone) {
+  constexpr struct {
+    const char *number, *title, *text;
+  } kRows[] = {
+      {"1", "Apples", "A text goes on from here to the end"}, {"2", "Pears", "of each line, and then in the next"},
+      {"", "Plums", "one, so that it fills all of them up"},  {"", "Nuts", "while what stands beside it only says"},
+      {"3", "Figs", "where one can find some of the rest"},   {"", "Limes", "and how many pages there are to it"},
+      {"4", "Dates", "until there is nothing more to say."}};
+  std::string page;
+  int y = 90;
+  for (const auto& [number, title, words] : kRows) {
+    page += text(10, y, number) + text(24, y, title) + text(70, y, words);
+    y -= 8;
+  }
+  EXPECT_EQ(cellsOf(page), "");
+}
+
 TEST(Tables, TheSameWordAtTheBeginningOfCellsIsNoColumn) {
   constexpr const char* kWhere[] = {"Go to the end",  "Go back one word", "Go forward",
                                     "Go down a page", "Go home",          "Go on from here"};

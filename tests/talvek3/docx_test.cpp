@@ -85,10 +85,12 @@ TEST(Docx, CellsFromAboveGoOn) {
   const auto cell = [](istrview words, int rows, int columns) { return VNKTableCell{rows, columns, {text(words)}}; };
   table.rows.push_back({cell(u"tall", 2, 1), cell(u"wide", 1, 2)});
   table.rows.push_back({cell(u"middle", 1, 1), {}});
+  table.headed = true;
   const std::string xml = partOf(contentOf({{.what = table}}), "word/document.xml");
   EXPECT_EQ(countOf(xml, "<w:tc>"), 5U);
   EXPECT_EQ(countOf(xml, "<w:vMerge/></w:tcPr><w:p><w:pPr><w:spacing w:after=\"0\"/></w:pPr></w:p></w:tc>"), 1U);
   EXPECT_EQ(countOf(xml, "<w:tcW w:w=\"2600\" w:type=\"dxa\"/><w:gridSpan w:val=\"2\"/>"), 1U);
+  EXPECT_EQ(countOf(xml, "<w:tblHeader/>"), 1U) << "its first row comes again on each page";
 }
 
 TEST(Docx, LogosStandBesideTheLinesOfTheSender) {
