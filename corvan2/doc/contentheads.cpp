@@ -306,25 +306,29 @@ void vnkContentAddLogos(const std::vector<DItem>& logos, VNKContent& content) {
   }
 }
 
-void vnkItemsTakeFoot(VNKPageItems& items) {
+std::vector<DItem> vnkItemsTakeFoot(VNKPageItems& items) {
   constexpr double kEdge = 0.12, kWhite = 0.05, kAboveNumber = 0.025;  // of the page
   constexpr double kAbove = 9;                                         // points from the text to the foot, at least
-  if (items.content.pages.size() != 1 || items.size() < 2 || !items.running.empty()) return;
+  if (items.content.pages.size() != 1 || items.size() < 2 || !items.running.empty()) return {};
   VNKPageLook& page = items.content.pages[0];
   const auto last = std::ranges::min_element(items.content.items, {}, [](const DItem& item) { return item.box.top; });
   const auto at = static_cast<std::size_t>(last - items.content.items.begin());
-  if (!items.GetPara(at) || last->turn != 0 || last->box.top > kEdge * page.height) return;
+  const auto* table = std::get_if<VNKTable>(&last->what);
+  const bool isText = items.GetPara(at) || (table && table->placed);
+  if (!isText || last->turn != 0 || last->box.top > kEdge * page.height) return {};
   double lowest = page.height;  // where the text ends
   for (const DItem& item : items.content.items)
     if (&item != &*last) lowest = std::min(lowest, item.box.bottom);
-  const bool number = readNumber(vnkItemGetText(*last), 'D') == page.page + 1;
-  if (lowest - last->box.top < (number ? kAboveNumber : kWhite) * page.height) return;
+  const bool number = !table && readNumber(vnkItemGetText(*last), 'D') == page.page + 1;
+  if (lowest - last->box.top < (number ? kAboveNumber : kWhite) * page.height) return {};
   page.bottom = std::max(page.bottom, last->box.top + kAbove);
-  items.running.push_back(std::move(*last));
+  std::vector<DItem> texts;
+  (table ? texts : items.running).push_back(std::move(*last));
   items.Erase(at);
   DItem& end = items.content.items.back();  // nothing is left that it could stand apart from
-  if (auto* table = std::get_if<VNKTable>(&end.what)) table->spaceAfter = 0;
+  if (auto* above = std::get_if<VNKTable>(&end.what)) above->spaceAfter = 0;
   if (auto* para = std::get_if<ParaInfo>(&end.what)) para->props.spaceAfter = 0;
+  return texts;
 }
 
 // Else it may be the number of a page.

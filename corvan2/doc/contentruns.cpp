@@ -188,6 +188,9 @@ int VNKRunReader::styleAt(DKTLStory& story, std::uint32_t at) {
   look.unseen = options_.layout && (story.styles[number].mode == kInvisible || showsNothing(story.styles[number].font));
   if (const double own = dkTLStyleGetSize(story.styles[number]); own > options_.limits.scriptSize * look.size)
     look.script = 0;
+  constexpr double kLeastApart = 0.05, kSteps = 10;  // ems; of a point
+  if (const double apart = format.letterSpace.value_or(0); !options_.layout && apart >= kLeastApart)
+    look.apart = std::round(apart * look.size * kSteps) / kSteps;
   const int style = vnkContentAddStyle(content_, look);
   if (number < styles.size() && format.rise.value_or(0) == 0) styles[number] = style;
   return style;

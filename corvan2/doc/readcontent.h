@@ -45,6 +45,7 @@ struct VNKReadOptions {
   bool byColumns = false;       ///< or each column down to the end of the page, whatever runs across
   bool byDrawing = false;       ///< or in the order in which the file draws it
   bool sides = false;           ///< left and right pages may have their own headers, and watermarks lie in these
+  bool grounds = false;         ///< of notes and titles stay behind them, in tables of one cell
   bool dialogue = false;        ///< a line that begins with a dash behind the end of a sentence is a paragraph
   bool fromRight = false;       ///< all text is read from the right, and so are columns
   bool initials = true;         ///< belong to their paragraphs

@@ -202,3 +202,13 @@ TEST(ContentHeads, AnInvoiceOfTwoPagesHasOneFoot) {
   EXPECT_EQ(istrtoUTF8(vnkItemsGetText(content.footer)),
             "Please pay within a month, and name the number of the invoice Bank of Bristol, 123 456 789");
 }
+
+TEST(ContentHeads, TheFootOfALetterMayHaveColumns) {
+  const VNKContent content =
+      readPages({"BT /F 10 Tf 20 180 Td (Dear Anna,) Tj 0 -15 Td (thank you for your letter.) Tj ET "
+                 "BT /F 6 Tf 20 16 Td (Harbour Road 14) Tj 0 -7 Td (Bristol) Tj ET "
+                 "BT /F 6 Tf 120 16 Td (Telephone 4960182) Tj 0 -7 Td (office@example.org) Tj ET"});
+  ASSERT_EQ(content.footer.size(), 1U);
+  EXPECT_TRUE(std::holds_alternative<VNKTable>(content.footer[0].what));
+  EXPECT_EQ(istrtoUTF8(vnkItemsGetText(content.items)), "Dear Anna, thank you for your letter.");
+}

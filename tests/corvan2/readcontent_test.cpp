@@ -796,3 +796,32 @@ TEST(ReadContent, PagesWithNothingButADrawingAreRead) {
   ASSERT_FALSE(content.items.empty());
   EXPECT_EQ(textOf(content.items.back()), u"Apples are red");
 }
+
+// However many labels a diagram has, and whether some of them stand in boxes like cells.
+TEST(ReadContent, DrawingsWithACaptionArePictures) {
+  std::string drawing =
+      "95 100 m 200 175 l S 95 100 m 250 62 l S 30 70 60 20 re 30 70 30 20 re 30 90 60 20 re 30 90 30 20 re S BT /F 9 "
+      "Tf ";
+  for (const char* place : {"33 75", "63 75", "33 95", "63 95"})
+    drawing += std::string("1 0 0 1 ") + place + " Tm (Box) Tj ";
+  for (int row = 0; row < 5; ++row)
+    drawing += "1 0 0 1 110 " + std::to_string(70 + 20 * row) + " Tm (Labels of the drawing) Tj ";
+  const VNKContent content = readPages({drawing + "1 0 0 1 90 45 Tm (Figure 1: All of it.) Tj ET"});
+  ASSERT_EQ(content.items.size(), 2U);
+  EXPECT_TRUE(std::holds_alternative<PictureInfo>(content.items[0].what));
+  EXPECT_EQ(textOf(content.items[1]), u"Figure 1: All of it.");
+}
+
+TEST(ReadContent, TextKnowsItsColumns) {
+  const auto column = [](int x, const char* begin) {
+    std::string text = "BT /F 9 Tf 11 TL " + std::to_string(x) + " 150 Td (" + begin + ") Tj ";
+    for (int line = 0; line < 6; ++line) text += "T* (of a text that runs on and) Tj ";
+    return text + "ET ";
+  };
+  const VNKContent content = readPages({"BT /F 14 Tf 20 180 Td (A title over both of the columns below) Tj ET " +
+                                        column(20, "One column has lines") + column(160, "Another one has them too")});
+  ASSERT_GE(content.items.size(), 2U);
+  EXPECT_EQ(content.items.front().column.count, 1);
+  EXPECT_EQ(content.items[1].column.count, 2);
+  EXPECT_EQ(content.items.back().column.count, 2);
+}

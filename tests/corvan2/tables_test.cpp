@@ -53,6 +53,13 @@ TEST(Tables, WallsMakeCellsHoweverTheyAreDrawn) {
       << "open at its sides";
 }
 
+TEST(Tables, FormsHaveEmptyCellsBesideTheirLabels) {
+  const std::string lines = "10 30 120 60 re 10 50 m 130 50 l 10 70 m 130 70 l 50 30 m 50 90 l S";
+  EXPECT_EQ(cellsOf(text(12, 78, "Name") + text(12, 58, "Street") + text(12, 38, "Town") + lines),
+            "0,0 1x1; 0,1 1x1; 1,0 1x1; 1,1 1x1; 2,0 1x1; 2,1 1x1; # ");
+  EXPECT_EQ(cellsOf(text(12, 78, "Name") + text(12, 38, "Town") + lines), "") << "a drawing with labels";
+}
+
 TEST(Tables, FramesAndDrawingsAreNone) {
   EXPECT_EQ(cellsOf(kTexts + "10 30 120 60 re S"), "") << "a framed note";
   EXPECT_EQ(cellsOf(kTexts + "10 30 120 60 re 10 70 m 130 70 l S"), "") << "with a title";

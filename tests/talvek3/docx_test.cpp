@@ -184,3 +184,25 @@ TEST(Docx, PagesThatEndEarlyEndInWordToo) {
   EXPECT_EQ(countOf(xml, "<w:pageBreakBefore/>"), 2U) << xml;
   EXPECT_GT(xml.find("<w:pageBreakBefore/>"), xml.find("A Title"));
 }
+
+TEST(Docx, ColumnsAreSectionsOfTheirPage) {
+  VNKContent content = contentOf({text(u"Title"), text(u"Left"), text(u"Right"), text(u"Below")});
+  content.items[1].column = {2, 0, 50, 20};
+  content.items[2].column = {2, 1, 180, 20};
+  const std::string xml = partOf(content, "word/document.xml");
+  EXPECT_EQ(countOf(xml, "<w:sectPr>"), 3U) << xml;
+  EXPECT_EQ(countOf(xml, "\"continuous\""), 2U);
+  const std::size_t columns = xml.find("<w:cols w:num=\"2\" w:space=\"400\"/>");
+  EXPECT_GT(columns, xml.find("Left"));
+  EXPECT_LT(columns, xml.find("Below"));
+}
+
+TEST(Docx, TitlesBeginWhereTheyDidOnTheirPage) {
+  VNKContent content = contentOf({text(u"A Title"), text(u"Text")});
+  content.pages = {{0, 300, 400, 50, 50, 150, 200}, {1, 300, 400, 50, 50, 50, 60}};
+  content.items[0].box = {250, 50, 200, 250};
+  content.items[1].page = 1;
+  content.items[1].box = {350, 50, 60, 250};
+  const std::string xml = partOf(content, "word/document.xml");
+  EXPECT_EQ(countOf(xml, "w:before=\"2000\""), 1U) << xml;
+}
