@@ -189,6 +189,7 @@ void vnkFlowTakeBack(DKTLStory& story) {
 
 // Whether an edit has left all lines as high as they were, and in their places.
 static bool standsAsBefore(const DKTLStory& story) {
+  if (story.flow->cells && dkTLStoryEnd(story) == 0) return false;  // its row may close
   return std::ranges::equal(story.lines, story.flow->before, [](const DKTLLine& line, const VNKFlowMark& before) {
     return line.galley == before.galley && std::fabs(line.y - before.y) < kFlowSame &&
            std::fabs(line.size - before.size) < kFlowSame;

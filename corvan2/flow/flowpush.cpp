@@ -9,6 +9,7 @@
 #include <unordered_set>
 #include <vector>
 
+#include "corvan2/flow/closedrow.h"
 #include "corvan2/flow/flowrows.h"
 #include "dkd/layout/dktlstory.h"
 #include "dkd/visual/dkvisual.h"
@@ -78,20 +79,22 @@ struct Growth {
   double edited;  ///< the baseline of the edited line
   double left;    ///< where that begins
   double from;    ///< what stands below this height goes along
+  bool row;       ///< all of its row has gone, or is back
 };
 
 // The ground under a text, or a box around it, which may be four lines. In a table its upright lines too.
 bool spans(const VNKColumnFlow& state, const VNKFlowColumn& column, const VNKFlowItem& item, const DKTLGalley& galley,
            const Growth& growth) {
   const double edited = growth.edited;
-  const double top = item.box.top - item.down, bottom = item.box.bottom - item.down - item.longer;
+  const double top = item.box.top - item.down;
+  const double bottom = item.box.bottom - item.down - (growth.row ? 0 : item.longer);
   if (item.text || item.objects.size() != 1 || top < edited + 2 || bottom > edited - 1 || !isRuled(item.objects[0]))
     return false;
   // What covers a few words of one line, such as a redaction, is no ground.
   const bool words = top - bottom < 1.6 * state.leading && item.box.width() < 0.5 * galley.box.width();
   const bool covers =
       !words && item.box.left < growth.left + state.size && item.box.right > growth.left + 2 * state.size;
-  return covers || (state.cells && item.box.width() < kFlowThin) || isSide(column, item, galley);
+  return covers || growth.row || (state.cells && item.box.width() < kFlowThin) || isSide(column, item, galley);
 }
 
 // A line to write on before the edited one, as exams have for answers, stands hardly below the letters.
@@ -360,14 +363,21 @@ bool push(DKTLStory& story, std::uint32_t number) {
   };
   const std::vector<VNKFlowMark> before = ofGalley(state.before), now = ofGalley(vnkFlowGetMarks(story));
   if (before.empty()) return now.empty();
-  const double by = before.back().y - (now.empty() ? before.front() : now.back()).y;
+  const VNKFlowMark& end = now.empty() ? before.front() : now.back();
+  const double by = before.back().y + before.back().closed - end.y - end.closed;
   if (std::fabs(by) < kFlowSame) return true;
   const double edited = findEdited(before, now, by);
   const bool allMoved = !now.empty() && std::fabs(before.front().y - now.front().y - by) < kFlowSame;
   // What stands beside the first line goes with it, but pictures that lines run around stay.
-  const double from = allMoved ? edited + state.size / 2 : edited;
+  const double from = allMoved ? edited + state.size / 2 : edited + before.back().closed;
   const bool pictures = !story.galleys[number].around.empty();
-  const Growth growth{number, before, by, edited, findBegin(story, number, edited), pictures ? before.back().y : from};
+  const Growth growth{number,
+                      before,
+                      by,
+                      edited,
+                      findBegin(story, number, edited),
+                      pictures ? before.back().y : from,
+                      before.back().closed != state.closed};
   const std::vector<VNKFlowColumn*> columns = columnsOf(story, number);
   for (VNKFlowColumn* column : columns) push(story, *column, growth);
   return !columns.empty();
@@ -419,6 +429,8 @@ bool vnkFlowPush(DKTLStory& story) {
   if (story.flow->row) return pushRow(story);
   for (std::uint32_t i = 0; i < story.lines.size(); ++i)
     if (vnkFlowLeavesOne(story, i)) vnkFlowGetSheet(story, story.galleys[story.lines[i].galley].page);
+  const std::vector<VNKFlowColumn*> columns = columnsOf(story, 0);
+  story.flow->closed = columns.empty() ? 0 : vnkFlowFindClosed(story, *columns.front());
   for (std::uint32_t i = 0; i < story.flow->galleys; ++i)
     if (!push(story, i)) return false;
   // Things come back by other steps than they went when lines went in another order than they came.

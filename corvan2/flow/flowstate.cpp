@@ -153,18 +153,22 @@ VNKFlowSheet& vnkFlowGetSheet(DKTLStory& story, DKPage* page) {
   return *state.FindSheet(page);
 }
 
-bool vnkFlowIsGone(const DKTLStory& story, const DKTLLine& line) {
+static bool isEmptyEnd(const DKTLStory& story, const DKTLLine& line) {
   return &line == &story.lines.back() && line.end - line.first <= 1 && story.paras.size() > 1 &&
          dkTLParaStart(story, static_cast<std::uint32_t>(story.paras.size() - 1)) == line.first &&
          story.chars.back().flags & DKTL_BESIDE && story.paras.back().before.letters > 0;
 }
 
+bool vnkFlowIsGone(const DKTLStory& story, const DKTLLine& line) {
+  return (story.flow && story.flow->closed > 0) || isEmptyEnd(story, line);
+}
+
 std::vector<VNKFlowMark> vnkFlowGetMarks(const DKTLStory& story) {
   std::vector<VNKFlowMark> marks;
   for (const DKTLLine& line : story.lines)
-    if (!vnkFlowIsGone(story, line))
+    if (!isEmptyEnd(story, line))
       marks.push_back({line.galley, line.end - line.first, line.y, static_cast<double>(line.size), line.width,
-                       line.texts.empty() ? nullptr : line.texts.front()});
+                       line.texts.empty() ? nullptr : line.texts.front(), story.flow->closed});
   return marks;
 }
 

@@ -21,6 +21,7 @@ struct VNKFlowMark {
   std::uint32_t galley, length;
   double y, size, width;
   const DKText* text;  ///< that begins it; nullptr without any
+  double closed;       ///< VNKColumnFlow::closed then
 };
 
 struct VNKColumnFlow {
@@ -32,6 +33,7 @@ struct VNKColumnFlow {
   std::optional<VNKRowEdge> row;                           ///< it stands in a cell that lines part
   bool partsRows = false;                                  ///< of tables that are long, or that it stands in
   int tableRow = -1;                                       ///< then its number, see VNKPartedRows
+  double closed = 0;                                       ///< so far up came what stands below its emptied row
   int together = 0;                                        ///< how many VNKFlowItem::together there are
   std::vector<std::pair<DKPage*, DKVisual*>> closing;      ///< lines above rows that have come to another page
   double size = 0, leading = 0;                            ///< of most of it; the second when a page was read
@@ -63,7 +65,8 @@ struct VNKColumnFlow {
 VNKFlowSheet& vnkFlowGetSheet(DKTLStory& story, DKPage* page);
 /// A text was cut in two: both parts go where it goes.
 void vnkFlowKeepTogether(VNKColumnFlow& flow, const DKVisual* text, DKVisual* part);
-/// The author's last paragraph, without any text now: nothing keeps room for it until somebody types there again.
+/// The author's last paragraph or row, without any text now: nothing keeps room for it until somebody types there
+/// again.
 bool vnkFlowIsGone(const DKTLStory& story, const DKTLLine& line);
 std::vector<VNKFlowMark> vnkFlowGetMarks(const DKTLStory& story);  ///< of its lines
 /// Notes what the story shows before an edit.

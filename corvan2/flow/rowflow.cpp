@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/closedrow.h"
 #include "corvan2/flow/columnflow.h"
 #include "corvan2/flow/flowsheet.h"
 #include "corvan2/flow/rowparts.h"
@@ -26,6 +27,7 @@
 #include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dkgalleyio.h"
 #include "dkd/layout/dkreflow.h"
+#include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -33,6 +35,7 @@
 #include "dkd/visual/dkpathshape.h"
 #include "dkd/visual/dktreeedit.h"
 #include "dkd/visual/dkvistransform.h"
+#include "global/ichartype.h"
 #include "global/vnkerror.h"
 
 static constexpr double kOnEdge = 2;  // points; half of a thick line
@@ -59,6 +62,11 @@ struct VNKRowGrowth {
   std::vector<DKVisual*> across;  ///< lines and boxes of the table that become longer
   std::vector<DKDict*> annots;
 
+  double closes = 0;              ///< so far come others up when this text is emptied, the last one of its row
+  std::vector<DKVisual*> ground;  ///< the stripe and the bullet of the row, which go then
+  bool closed = false;            ///< that has happened
+  std::vector<std::pair<DKPathObject*, const Point*>> shapes;  ///< of `across`, until then
+
   /// Where the texts of the row end when this one ends at `text`.
   double GetLowest(double end) const {
     double least = std::min(end, others);
@@ -70,6 +78,7 @@ struct VNKRowGrowth {
 namespace {
 
 constexpr double kSame = 0.01;    // points
+constexpr double kNear = 3;       // points between lines that are one
 constexpr double kAround = 4;     // points between the last text and the lines below it
 constexpr double kAsTight = 0.3;  // ems of white in a row beyond the least of the table
 constexpr double kFar = 30;       // points of white above what stands by itself
@@ -117,12 +126,14 @@ class RowReader {
     const VNKSurroundings around = vnkPageLookAround(*reading_, kPagesAround);
     watermarks_ = vnkPageFindWatermarks(*reading_, around.size);
     findWhite();
+    rules_ = vnkPageFindRules(page_);
     findLines();
     findFooter();
     findReach();
     findObjects(dkPageGetContent(page_)->root);
     findSides();
     findAnnots();
+    findClosing();
     // At first the row is as high as it is.
     const double own = row_.GetLowest(row_.text) - row_.first;
     row_.white = row_.tight ? own : std::min(row_.white, own);
@@ -199,25 +210,16 @@ class RowReader {
 
   // The edge is the lowest line where two or three stand close together.
   void findLines() {
-    constexpr double kNear = 3, kThin = 3.5, kSameHeight = 0.5;  // points
-    constexpr double kTouches = 1;                               // likewise: upright lines end on it
+    constexpr double kSameHeight = 0.5;     // points
+    constexpr double kTouches = 1;          // likewise: upright lines end on it
     if (!grid_->ruled) row_.lines = kSame;  // rows end with their text there, or with a line under all of them
     const Rect row = grid_->ruled ? cellBox_ : boxOf(*grid_);
-    std::vector<Rect> near;
-    const auto add = [&](const Rect& box) {
+    const auto isNear = [&](const Rect& box) {
       const double above = (box.top + box.bottom) / 2 - row_.first;
-      if (box.height() < kThin && above > -kOnEdge && above <= kNear && rectOverlapX(box, row)) near.push_back(box);
+      return box.height() < kVNKRuleThin && above > -kOnEdge && above <= kNear && rectOverlapX(box, row);
     };
-    for (const VNKDrawn& each : vnkPageFindDrawn(page_)) {
-      if (vnkIsThinImage(each.visual)) add(each.box);
-      if (each.visual->kind != DKVisualKind::Path) continue;
-      const auto* path = static_cast<const DKPathObject*>(each.visual);
-      if (path->fill) std::ranges::for_each(dkPathComputeBBoxes(path->path), add);
-      if (path->stroke)
-        dkPathForEachRule(path->path, [&add](Point a, Point b) {
-          add({std::max(a.y, b.y), std::min(a.x, b.x), std::min(a.y, b.y), std::max(a.x, b.x)});
-        });
-    }
+    std::vector<Rect> near;
+    std::ranges::copy_if(rules_, std::back_inserter(near), isNear);
     // Each cell may have its own. Lines under words are shorter.
     for (const Rect& line : near) {
       double length = 0;
@@ -390,6 +392,40 @@ class RowReader {
     }
   }
 
+  // Lines between the columns of a table keep its empty rows, to be written in.
+  void findClosing() {
+    const double first = story_.lines.front().y, last = story_.lines.back().y;
+    const Rect table = boxOf(*grid_);
+    const auto partsColumns = [&](const Rect& rule) {
+      return rule.width() < kVNKRuleThin && rule.top > first && rule.bottom < first && rule.left > table.left + kNear &&
+             rule.right < table.right - kNear;
+    };
+    if (cell_->rowSpan > 1 || std::ranges::any_of(rules_, partsColumns)) return;
+    VNKClosingRow row(first, last, static_cast<double>(story_.lines.front().size));
+    for (std::uint32_t i = 0; i < reading_->lines.size(); ++i) {
+      const VNKLine& line = reading_->lines[i];
+      const Rect box = boxOf(line);
+      if (isOwn(line) || line.running || isWatermark(i) || !isUpright(reading_->turns[line.turn]) ||
+          box.right < left_ || box.left > right_ || row.Add(line.base))
+        continue;
+      if (!isMark(line)) return;
+      for (const std::uint32_t word : line.words) row_.ground.push_back(reading_->words[word].text);
+    }
+    row_.closes = row.GetHeight();
+    const auto isStripe = [&](const DKVisual* each) {
+      return each->kind == DKVisualKind::Path && each->bbox.top > first && each->bbox.bottom < last &&
+             each->bbox.top < first + row_.closes + kOnEdge && each->bbox.bottom > last - row_.closes - kOnEdge;
+    };
+    std::ranges::copy_if(row_.across, std::back_inserter(row_.ground), isStripe);
+  }
+  // The bullet before the text, or the dots behind it.
+  bool isMark(const VNKLine& line) const {
+    const istr text = vnkLineText(*reading_, line);
+    const bool before = boxOf(line).left < story_.lines.front().x;
+    return std::ranges::all_of(
+        text, [before](ichar c) { return c == u' ' || c == u'\n' || c == u'.' || (before && vnkIsBullet(c)); });
+  }
+
   const DKTLStory& story_;
   DKPage* page_;
   std::shared_ptr<const VNKPage> reading_;
@@ -397,6 +433,7 @@ class RowReader {
   const VNKGrid* grid_ = nullptr;
   const VNKGridCell* cell_ = nullptr;
   Rect cellBox_;
+  std::vector<Rect> rules_;  ///< all thin lines of the page
   std::unordered_set<const DKText*> own_, staying_;
   std::vector<std::uint32_t> watermarks_;  ///< lines
   std::unordered_map<const DKText*, double> bases_;
@@ -432,7 +469,39 @@ class RowMover {
     row_.edge -= down;
     row_.lowest -= down;
   }
+
+  /// Takes the row away, whose last text was emptied.
+  void Close() {
+    if (row_.closes <= 0 || row_.closed) return;
+    row_.closed = true;
+    row_.shapes.clear();
+    for (DKVisual* each : row_.across)
+      if (each->kind == DKVisualKind::Path) {
+        auto* path = static_cast<DKPathObject*>(each);
+        row_.shapes.emplace_back(path, path->path.points);
+      }
+    Run(0, -row_.closes);
+    for (DKVisual* each : row_.ground) {
+      damage(each);
+      dkVisRemove(each);
+      gone_.insert(each);
+    }
+  }
+  /// Brings it back, for somebody types there again.
+  void Open() {
+    if (!row_.closed) return;
+    row_.closed = false;
+    for (auto each = row_.ground.rbegin(); each != row_.ground.rend(); ++each)
+      dkVisLinkAfter((*each)->parent, (*each)->prev, *each);
+    Run(0, row_.closes);
+    for (const auto& [path, points] : row_.shapes) {
+      dkPathReshape(page_, path, points);
+      damage(path);
+    }
+  }
+
   const std::unordered_map<const DKVisual*, Point>& moved() const { return moved_; }
+  const std::unordered_set<const DKVisual*>& gone() const { return gone_; }
 
  private:
   void damage(const DKVisual* visual) {
@@ -445,7 +514,7 @@ class RowMover {
     damage(visual);
     if (dkVisualTransform(page_, visual, dkMatrixTranslation(0, -down))) return vnkErrorClear();
     damage(visual);
-    moved_[visual] = {0, -down};
+    moved_[visual].y -= down;
   }
 
   // Its points below the edge go down.
@@ -459,7 +528,7 @@ class RowMover {
     const bool whole = dkPathGetBounds(old).top < row_.edge + row_.lines;
     dkPathReshape(page_, path, points);
     damage(path);
-    if (whole) moved_[path] = {0, -down};
+    if (whole) moved_[path].y -= down;
   }
 
   void stretchImage(DKVisual* line, double down) {
@@ -475,6 +544,7 @@ class RowMover {
   DKPage* page_;
   VNKRowGrowth& row_;
   std::unordered_map<const DKVisual*, Point> moved_;
+  std::unordered_set<const DKVisual*> gone_;
 };
 
 bool canGrow(const DKTLStory& story) {
@@ -537,6 +607,9 @@ bool vnkRowsFlowOn(DKTLStory& story, int& error) {
   if (!story.row && story.flow && canGrow(story)) noteNoTables(story);
   if (!story.row || !story.row->cell || !story.freeFoot) return false;
   VNKRowGrowth& row = *story.row;
+  const VNKErrorGuard guard;
+  RowMover mover(story, row);
+  mover.Open();
   const auto edgeFor = [&](double text) {
     const double edge = row.GetLowest(text) - row.white;
     return row.tight ? edge : std::min(row.first, edge);
@@ -551,16 +624,15 @@ bool vnkRowsFlowOn(DKTLStory& story, int& error) {
     edge = std::max(edgeFor(lowestOf(story)), least);
   }
   const double textDown = row.text - lowestOf(story), down = row.edge - edge;
-  const VNKErrorGuard guard;
-  RowMover mover(story, row);
   mover.Run(textDown, down);
+  if (dkTLStoryEnd(story) == 0) mover.Close();
   const bool higher = row.first - row.edge > kSame;
   dkTLGalleyNoteRowBefore(
       story.galleys.front(),
       higher ? DKTLRowBefore{row.top - row.first, row.white, row.tight, row.footer} : DKTLRowBefore());
   error = dkTLShow(story);
   if (error) return true;
-  if (!mover.moved().empty()) vnkStoriesFollow(story, mover.moved(), {});
+  if (!mover.moved().empty()) vnkStoriesFollow(story, mover.moved(), mover.gone());
   dkTLNoteFollowers(story);
   for (DKTLPageSeen& seen : story.pages) seen.changeCount = seen.page->changeCount;
   row.changeCount = story.galleys.front().page->changeCount;

@@ -6,6 +6,7 @@
 
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/columnflow.h"
+#include "corvan2/flow/decimals.h"
 #include "corvan2/flow/formfit.h"
 #include "corvan2/flow/makeroom.h"
 #include "corvan2/flow/rowflow.h"
@@ -25,9 +26,11 @@ int vnkChangeStory(DKTLStory& story, const std::function<int(DKTLStory&)>& edit,
     return vnkErrorSet(VNK_NO_SUCH_OBJECT, "The page has changed");
   const VNKOtherStories others(story.pages.front().page->doc, &story);
   VNKFormFit fit(story);
+  VNKDecimalColumn decimals(story);
   vnkFlowTakeBack(story);
   vnkRowsTakeBack(story);
   int error = edit(story);
+  if (!error) decimals.Align();
   if (!error && !vnkFlowOn(story, error) && !vnkRowsFlowOn(story, error)) error = vnkShowStory(story);
   if (!error) error = fit.Run();
   if (error) ++story.pages.front().changeCount;

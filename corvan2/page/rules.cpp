@@ -4,16 +4,18 @@
 
 #include "dkd/document/dkpage.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkpathgeom.h"
+#include "dkd/visual/dkpathshape.h"
 #include "dkd/visual/dktreeedit.h"
 #include "dkd/visual/dkvisflags.h"
 #include "dkd/visual/dkvisquery.h"
 
 namespace {
 
-constexpr double kThin = 3.5, kShortestRule = 40, kLowestWall = 25;  // points
-constexpr double kBackground = 0.6;                                  // of the page; more lies behind the text
-constexpr std::size_t kMost = 4000;                                  // a map has more, and no columns
-constexpr double kFarthest = 1000;                                   // points between a picture and its text
+constexpr double kThin = kVNKRuleThin, kShortestRule = 40, kLowestWall = 25;  // points
+constexpr double kBackground = 0.6;                                           // of the page; more lies behind the text
+constexpr std::size_t kMost = 4000;                                           // a map has more, and no columns
+constexpr double kFarthest = 1000;                                            // points between a picture and its text
 
 void followMark(const DKMark& mark, std::vector<const DKDict*>& marked) {
   if (mark.type == DKMark::Begin || mark.type == DKMark::BeginWithProperties)
@@ -85,6 +87,24 @@ std::vector<VNKDrawn> vnkPageFindDrawn(const DKPage* page, double least, std::si
       drawn.push_back({each, seen, marked.empty() ? nullptr : marked.back()});
   }
   return drawn;
+}
+
+std::vector<Rect> vnkPageFindRules(const DKPage* page) {
+  std::vector<Rect> rules;
+  const auto add = [&rules](const Rect& box) {
+    if (std::min(box.width(), box.height()) < kVNKRuleThin) rules.push_back(box);
+  };
+  for (const VNKDrawn& each : vnkPageFindDrawn(page)) {
+    if (vnkIsThinImage(each.visual)) add(each.box);
+    if (each.visual->kind != DKVisualKind::Path) continue;
+    const auto* path = static_cast<const DKPathObject*>(each.visual);
+    if (path->fill) std::ranges::for_each(dkPathComputeBBoxes(path->path), add);
+    if (path->stroke)
+      dkPathForEachRule(path->path, [&add](Point a, Point b) {
+        add({std::max(a.y, b.y), std::min(a.x, b.x), std::min(a.y, b.y), std::max(a.x, b.x)});
+      });
+  }
+  return rules;
 }
 
 std::vector<const DKVisual*> vnkPageFindBackdrops(const DKPage* page) {

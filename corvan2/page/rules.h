@@ -17,6 +17,9 @@ struct VNKDrawn {
 /// All of them, in drawing order. What is shorter than `least` in both directions is passed over: maps have thousands
 /// of short lines, whose places cost time. Ends behind so many.
 std::vector<VNKDrawn> vnkPageFindDrawn(const DKPage* page, double least = 0, std::size_t most = SIZE_MAX);
+constexpr double kVNKRuleThin = 3.5;  // points
+/// The thin lines of a page, in page space. Those of boxes and of shapes in one path count by themselves.
+std::vector<Rect> vnkPageFindRules(const DKPage* page);
 /// Groups that lie behind most of a page, below all of its text: a gradient in strips, an ornament in pieces. No piece
 /// is a picture that text keeps off, or goes with.
 std::vector<const DKVisual*> vnkPageFindBackdrops(const DKPage* page);

@@ -126,7 +126,9 @@ Distance distanceTo(const DKTLLine& line, const DKTLGalley& galley, Point point)
   const double right = line.x + line.width;
   const double along = beyond(point.x, line.x, right);
   const double alongStripe = beyond(point.x, std::min(line.x, galley.box.left), std::max(right, galley.box.right));
-  return {std::hypot(across, alongStripe), std::hypot(across, along)};
+  // An emptied row has closed, and letters stand in its place.
+  constexpr double kEmpty = 0.01;
+  return {std::hypot(across, alongStripe), std::hypot(across, along) + (line.width > 0 ? 0 : kEmpty)};
 }
 
 struct Nearest {

@@ -8,8 +8,10 @@
 #include <string>
 #include <vector>
 
+#include "corvan2/doc/deletetext.h"
 #include "corvan2/doc/vnkreplace.h"
 #include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/listrows.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/document/dkdocstates.h"
@@ -224,6 +226,16 @@ int typeKey(DKTLSelection& caret, ichar key) {
   });
 }
 
+// Return and Tab go on in rows of lists, as in the window.
+int typeInRow(DKTLSelection& caret, ichar key) {
+  const std::optional<VNKListPlace> place = key == u'\n'   ? vnkFindNewRow(caret)
+                                            : key == u'\t' ? vnkFindNextColumn(caret)
+                                                           : std::nullopt;
+  if (!place) return typeKey(caret, key);
+  caret = place->at;
+  return place->newLine ? vnkChangeStory(*caret.story, [&](DKTLStory&) { return place->BeginLine(caret); }) : 0;
+}
+
 int type(DKDoc* doc, const Options& options, const Words& words) {
   dkSettings().hyphenation = DOVRA_HYPHENATION "/hyph-en-gb.tex";  // as the window does for most people
   dkSettings().spelling = "en_GB";
@@ -238,10 +250,11 @@ int type(DKDoc* doc, const Options& options, const Words& words) {
   istr text = utf8toistr(words[3]);
   for (std::size_t at = 0; (at = text.find(u'\\', at)) != istr::npos && at + 1 < text.size(); ++at) {
     if (text[at + 1] == u'n') text.replace(at, 2, u"\n");
+    if (text[at + 1] == u't') text.replace(at, 2, u"\t");
     if (text[at + 1] == u'b') text.replace(at, 2, u"\b");
   }
   for (const ichar key : text) {
-    if (const int error = typeKey(caret, key)) return error;
+    if (const int error = typeInRow(caret, key)) return error;
   }
   return dkDocSave(doc, words[1]);
 }
@@ -264,6 +277,18 @@ int takeOut(DKDoc* doc, const Options&, const Words& words) {
     --range.first;
   const auto take = [&range](DKTLStory&) { return dkTLSelectionDelete(range); };
   if (const int error = vnkChangeStory(*range.story, take)) return error;
+  return dkDocSave(doc, words[1]);
+}
+
+// As the mouse marks it, over all texts in between.
+int takeMarked(DKDoc* doc, const Options&, const Words& words) {
+  DKPage* page = findPage(doc, words[2]);
+  if (!page) return VNK_OUT_OF_RANGE;
+  const DKPageText text = vnkPageGetText(page);
+  const istr from = utf8toistr(words[3]), to = utf8toistr(words[4]);
+  const std::size_t first = text.text.find(from), last = text.text.find(to, first);
+  if (last == istr::npos) return vnkErrorSet(VNK_DOES_NOT_EXIST, "The page has no such text");
+  if (const int error = vnkPageDeleteText(page, text, {first, last + to.size() - first})) return error;
   return dkDocSave(doc, words[1]);
 }
 
@@ -339,12 +364,14 @@ const DriverCommand kType(
     "type [--at WORD|@LEFT,BOTTOM] IN OUT PAGE TEXT\n"
     "         behind the first WORD of the page, where a click would put the caret, or in the middle of its longest "
     "paragraph;\n"
-    "         \\n is Return, \\b Backspace",
+    "         \\n is Return, \\t Tab, \\b Backspace",
     4, 4, type);
 const DriverCommand kTakeOut(
     "take-out IN OUT PAGE WORDS\n"
     "         with the blank before them; \"WORDS\\n\" is all of their paragraph",
     4, 4, takeOut);
+const DriverCommand kTakeMarked("take-marked IN OUT PAGE FROM TO     all that is marked from these words to those", 5,
+                                5, takeMarked);
 const DriverCommand kTypingTimes("typing-times FILE [FIRST [LAST]]", 1, 3, typingTimes);
 
 }  // namespace

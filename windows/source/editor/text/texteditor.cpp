@@ -13,6 +13,7 @@
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/emptycell.h"
 #include "corvan2/flow/formfit.h"
+#include "corvan2/flow/listrows.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/flow/textboxes.h"
 #include "dkd/document/dklayoutinfo.h"
@@ -560,7 +561,10 @@ bool TextEditor::OnKey(QKeyEvent& event) {
       return true;
     case Qt::Key_Enter:
     case Qt::Key_Return:
-      Type(event.modifiers() & Qt::ShiftModifier ? QString(QChar::LineSeparator) : QStringLiteral("\n"));
+      if (event.modifiers() & Qt::ShiftModifier)
+        Type(QString(QChar::LineSeparator));
+      else if (!goOnInList(vnkFindNewRow(selection_)))
+        Type(QStringLiteral("\n"));
       EndRun();
       return true;
     case Qt::Key_Tab:
@@ -568,7 +572,7 @@ bool TextEditor::OnKey(QKeyEvent& event) {
       if (whole) return false;
       if (selection_.empty() && dkTLIsBehindLabel(selection_))
         CommandRouter::get().Run(event.key() == Qt::Key_Tab ? Cmd::IndentParagraphs : Cmd::OutdentParagraphs);
-      else if (event.key() == Qt::Key_Tab)
+      else if (event.key() == Qt::Key_Tab && !goOnInList(vnkFindNextColumn(selection_)))
         Type(QStringLiteral("\t"));
       return true;
     default:
@@ -576,6 +580,15 @@ bool TextEditor::OnKey(QKeyEvent& event) {
       Type(curled(event.text()));
       return true;
   }
+}
+
+bool TextEditor::goOnInList(const std::optional<VNKListPlace>& place) {
+  if (!place) return false;
+  selection_ = place->at;
+  select(selection_.first, selection_.caret());
+  if (place->newLine) change("Typing", [&place](DKTLSelection& at) { return place->BeginLine(at); });
+  caret_.Show();
+  return true;
 }
 
 void TextEditor::Type(const QString& text) {

@@ -24,6 +24,7 @@
 #include "platform/command.h"
 
 struct VNKEmptyCell;
+struct VNKListPlace;
 class CMainFrame;
 class QInputMethodEvent;
 class QKeyEvent;
@@ -147,6 +148,7 @@ class TextEditor : public QObject, public CCmdTarget {
   void moveTo(DKTLPlace place, bool extend);
   bool takesKey(const QKeyEvent& event) const;
   bool moveByKey(const QKeyEvent& event);
+  bool goOnInList(const std::optional<VNKListPlace>& place);
   DKTLPlace lineAway(int direction);
   DKTLPlace windowAway(int direction);
   bool turnsPage(const QKeyEvent& event);

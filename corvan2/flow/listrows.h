@@ -1,0 +1,21 @@
+// Return and Tab in lists whose columns only white parts, such as programmes and price lists: behind the last word of a
+// row a new one begins in the first column, and Tab goes on to the next.
+#pragma once
+
+#include <optional>
+
+#include "dkd/edit/dksel.h"
+
+/// Where typing goes on.
+struct VNKListPlace {
+  DKTLSelection at;
+  bool newLine = false;          ///< first BeginLine is to be called there
+  double lower = 0;              ///< than other lines would begin: below the longest text of the row
+  std::optional<double> base{};  ///< or at the height of what was typed into the column before
+
+  int BeginLine(DKTLSelection& caret) const;  ///< an edit of its story
+};
+/// None unless the caret stands behind the last word of a row.
+std::optional<VNKListPlace> vnkFindNewRow(const DKTLSelection& caret);
+/// None unless it stands behind a text of a row that has another column.
+std::optional<VNKListPlace> vnkFindNextColumn(const DKTLSelection& caret);

@@ -1,0 +1,52 @@
+// Rows of lists and tables whose last text is taken out.
+#include "corvan2/doc/deletetext.h"
+#include "tests/corvan2/flowingpages.h"
+
+namespace {
+
+// Rows of 8 points with a stripe behind the second one, and a text below them.
+std::string list(std::initializer_list<const char*> names) {
+  std::string content = ".9 g 8 80 84 8 re f 0 g BT /F 5 Tf ";
+  int y = 90;
+  for (const char* name : names) {
+    content += "1 0 0 1 10 " + std::to_string(y) + " Tm (" + name + ") Tj 70 0 Td (" + std::to_string(y) + ".50) Tj ";
+    y -= 8;
+  }
+  return content + "1 0 0 1 10 " + std::to_string(y - 8) + " Tm (All of them are fresh, and come from here) Tj ET";
+}
+
+}  // namespace
+
+// Two rows are no table yet.
+TEST(ClosedRow, WhatStandsBelowAnEmptiedOneComesUpUntilSomebodyTypesThere) {
+  for (const auto& names :
+       {std::initializer_list<const char*>{"Apples", "Beans", "Carrots", "Dates", "Eggs"}, {"Apples", "Beans"}}) {
+    const EditedPage edited(PdfBuilder::Page(list(names), kFonts));
+    const auto below = [&] {
+      const DKPageText text = vnkPageGetText(edited.page());
+      return text.boxes[text.text.find(u"All of them")].bottom;
+    };
+    const DrawnPage before(edited.doc(), 2);
+    const double stood = below();
+    Typed name(edited, u"Beans"), amount(edited, u"82.50");
+    name.Delete(5);
+    EXPECT_NEAR(below(), stood, 0.01) << "the amount keeps the row";
+    amount.Delete(5);
+    EXPECT_NEAR(below(), stood + 8, 0.01);
+    EXPECT_EQ(edited.Colour(50, 83), "FFFFFF") << "its stripe has gone";
+    amount.Type(u"82.50");
+    EXPECT_NEAR(below(), stood, 0.01);
+    name.Type(u"Beans");
+    EXPECT_LE(before.Difference(DrawnPage(edited.doc(), 2)), 3);
+  }
+}
+
+TEST(ClosedRow, LinesBetweenColumnsKeepIt) {
+  const EditedPage edited(PdfBuilder::Page(ruledTable(4), kFonts));
+  const std::string third = placeOf(edited.page(), u"Row3");
+  const DKPageText text = vnkPageGetText(edited.page());
+  const std::size_t first = text.text.find(u"Row2"), end = text.text.find(u"Row3");
+  ASSERT_EQ(vnkPageDeleteText(edited.page(), text, {first, end - first}), 0);
+  EXPECT_EQ(placeOf(edited.page(), u"2.50"), "");
+  EXPECT_EQ(placeOf(edited.page(), u"Row3"), third);
+}

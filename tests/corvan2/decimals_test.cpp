@@ -1,0 +1,34 @@
+// Numbers in tables.
+#include "tests/corvan2/flowingpages.h"
+
+TEST(Decimals, ChangedNumbersStandBelowTheOthersAtTheirPoints) {
+  constexpr double kPoint = 80, kDigit = 5 * 0.556;
+  std::string content = "BT /F 5 Tf ";
+  int y = 90;
+  for (const auto& [name, number] : {std::pair<std::string, std::string>{"Iron", "7.874"},
+                                     {"Gold", "19.3"},
+                                     {"Mercury", "13.5336"},
+                                     {"Osmium", "22.59"},
+                                     {"Cork", "0.24"}}) {
+    const double left = kPoint - kDigit * static_cast<double>(number.find('.'));
+    content += "1 0 0 1 10 " + std::to_string(y) + " Tm (" + name + ") Tj 1 0 0 1 " + std::to_string(left) + " " +
+               std::to_string(y) + " Tm (" + number + ") Tj ";
+    y -= 8;
+  }
+  EditedPage edited(PdfBuilder::Page(content + "ET", kFonts));
+  const auto endOf = [&edited](istrview digits) {
+    const DKPageText text = vnkPageGetText(edited.page());
+    const std::size_t at = text.text.find(digits);
+    return at == istr::npos ? 0 : text.boxes[at + digits.size() - 1].right;
+  };
+  Typed gold(edited, u"19.3"), osmium(edited, u"22.59");
+  gold.Delete(4);
+  gold.Type(u"1250.75");
+  EXPECT_NEAR(endOf(u"1250"), kPoint, 0.1);
+  osmium.Delete(5);
+  osmium.Type(u"104");
+  EXPECT_NEAR(endOf(u"104"), kPoint, 0.1) << "whole ones end there";
+  edited.SaveAndReopen(false);
+  Typed(edited, u"1250.75").Delete(4);
+  EXPECT_NEAR(endOf(u"125"), kPoint, 0.1);
+}
