@@ -294,11 +294,10 @@ bool vnkLineHasNote(const VNKPage& page, const VNKLine& line, std::uint32_t word
          std::ranges::all_of(letters, [](ichar c) { return vnkIsDigit(c) || vnkIsPunct(char32_t{c}); });
 }
 
-double vnkLineGetSlack(const VNKLine& line) {
-  constexpr double kSlant = 0.12, kFormula = 3, kRounded = 0.0025;  // ems; of its width
-  const double width = line.right - line.left;
+double vnkLineGetSlant(const VNKLine& line) {
+  constexpr double kSlant = 0.12, kFormula = 3;  // ems
   const bool slanted = line.font && dkFontStyleIsItalic(dkFontGetStyleCode(line.font));
-  return kRounded * width + (slanted && width > kFormula * line.size ? kSlant * line.size : 0);
+  return slanted && line.right - line.left > kFormula * line.size ? kSlant * line.size : 0;
 }
 
 Rect vnkPageGetSheet(const VNKPage& page, std::uint16_t turn) {
@@ -310,5 +309,5 @@ Rect vnkPageGetSheet(const VNKPage& page, std::uint16_t turn) {
 bool vnkLineIsInMiddle(const VNKPage& page, const VNKLine& line) {
   constexpr double kSameMiddle = 0.5;  // points
   const Rect sheet = vnkPageGetSheet(page, line.turn);
-  return std::abs((line.left - sheet.left) - (sheet.right - line.right)) < std::max(kSameMiddle, vnkLineGetSlack(line));
+  return std::abs((line.left - sheet.left) - (sheet.right - line.right)) < std::max(kSameMiddle, vnkLineGetSlant(line));
 }

@@ -12,6 +12,11 @@ constexpr double kSameEdge = 0.5;  // points
 
 }  // namespace
 
+double vnkLineGetSlack(const VNKLine& line) {
+  constexpr double kRounded = 0.0025;  // of its width
+  return vnkLineGetSlant(line) + kRounded * (line.right - line.left);
+}
+
 VNKMargins::VNKMargins(const VNKPage& page, std::uint16_t turn) {
   constexpr double kUsual = 0.1, kOutdent = 36;  // of the width, where all is centred; points
   const Rect sheet = vnkPageGetSheet(page, turn);

@@ -207,9 +207,8 @@ bool vnkGalleyHasEntries(const VNKPage& page, const VNKGalley& galley);
 Rect vnkPageGetSheet(const VNKPage& page, std::uint16_t turn);
 /// Whether there is as much of the page at a line's left as at its right.
 bool vnkLineIsInMiddle(const VNKPage& page, const VNKLine& line);
-/// How much wider than its letters a line may be for those who set it: the last slanted one leans into white of its
-/// own, and printed files have rounded widths.
-double vnkLineGetSlack(const VNKLine& line);
+/// How much wider than its letters a slanted line may be for those who centre it; else 0.
+double vnkLineGetSlant(const VNKLine& line);
 /// Whether a few words say what to put into the form field behind them.
 bool vnkLineNamesField(const VNKPage& page, const VNKLine& line);
 /// The letters of a line with single blanks and tabs, as they stand from left to right.

@@ -235,7 +235,7 @@ TEST(ShortTexts, FirstColumnsThatEndAtTheRightGrowToTheLeft) {
     y -= 20;
   }
   const EditedPage edited = pageOf(menu);
-  const auto [left, right] = grow(edited.page(), "Apfelstrudel", u"Wiener oder Grazer ");
+  const auto [left, right] = grow(edited.page(), "Apfelstrudel", u"Original Wiener ");
   EXPECT_NEAR(right, 180, 0.2);
   EXPECT_LT(left, 60);
 }
