@@ -9,8 +9,9 @@ struct DKDoc;
 struct VNKPage;
 struct VNKPageItems;
 
-/// A letter of one page has its foot far below its text, near the edge: that is one like those of many pages.
-void vnkItemsTakeFoot(VNKPageItems& items);
+/// A letter of one page has its foot far below its text, near the edge: that is one like those of many pages. Gives what
+/// consists of texts beside each other, for the footer.
+std::vector<DItem> vnkItemsTakeFoot(VNKPageItems& items);
 /// Logos and coloured bars that most pages have at one place of their heads or feet, each once. They are taken out of the
 /// text, and headers and footers get them when these are known.
 std::vector<DItem> vnkItemsTakeLogos(VNKPageItems& items);

@@ -258,6 +258,11 @@ void VNKParaReader::countFromColumn(const Rect& frame, const Rect& box, std::siz
     return;
   }
   const double left = frame.left - column.left, right = column.right - frame.right;
+  if (left < -kSame) {  // it holds lines of other columns, too
+    const double less = std::min(-left, std::min(props.start, props.first));
+    props.start -= less;
+    props.first -= less;
+  }
   if (left > kSame) {
     props.start += left;
     props.first += left;

@@ -39,8 +39,8 @@ class VNKPagePictures {
   Rect pictureBox(const VNKPage& page, const VNKBlock& block) const;
   bool isField(const Rect& box) const;
   bool isInCells(const Rect& box) const;
-  bool isPicture(const Rect& box) const;
-  istr takeWords(const VNKPage& page, const Rect& box);
+  bool isPicture(const Rect& box, bool captioned = false) const;
+  istr takeWords(const Rect& box);
   void drawText(const VNKPage& page, const VNKColumn& column, std::size_t at);
   void drawFormula(const VNKPage& page, const VNKColumn& column, std::size_t at);
   std::size_t placeBehind(const VNKPage& page, const VNKColumn& column, std::size_t block, const Rect& picture) const;
@@ -51,5 +51,5 @@ class VNKPagePictures {
   std::vector<Rect> inCells_;  ///< pictures that tables have
 };
 
-/// What the lines in a box of the shown page say, if their letters are smaller than that.
-istr vnkItemsGetWords(const VNKPageItems& items, const VNKPage& page, const Rect& box, double largest = HUGE_VAL);
+/// What the lines in a box of the shown page say.
+istr vnkItemsGetWords(const VNKPageItems& items, const VNKPage& page, const Rect& box);

@@ -56,6 +56,7 @@ class VNKRunReader {
   bool isLined(int style) const;
   bool showsNothing(const DKFont* font);
   bool isUnreadable(const DKTLStory& story, std::uint32_t at) const;
+  bool isTinyMark(const DKTLStory& story, std::uint32_t at) const;
   bool isRead(const DKTLStory& story, std::uint32_t at) const;
   istr textAt(const DKTLStory& story, std::uint32_t at) const;
   istr glyphAt(const DKTLStory& story, std::uint32_t at, const VNKFontRule& rule) const;

@@ -29,6 +29,7 @@ struct CharStyle {
   bool fixed = false, serif = false;
   bool unseen = false;  ///< over the picture of a scan, or without room in its field; only in layouts
   int script = 0;       ///< 1 raised, -1 lowered; the size is that of the letters around
+  double apart = 0;     ///< points between letters that are meant to be seen; not in layouts
   bool operator==(const CharStyle&) const = default;
 };
 
@@ -104,16 +105,26 @@ struct VNKTable {
   DKRGB lines = {};                  ///< the colour of its lines
   std::vector<double> columns;       ///< their widths in points
   std::vector<double> heights = {};  ///< of the rows, where they have to be as high as they were
+  bool headed = false;               ///< its first row stood on each page that it runs over
   bool middle = false;               ///< texts stand in the middle of their rows, not at the top
   double spaceAfter = 0;             ///< points to what stands below it
+  /// Of a box around texts: points from its edges to these, and from its column to the box.
+  double inside = 0, start = 0;
   /// A cell stands in its first row only, and columns that one from above reaches into have none: as in HTML.
   std::vector<std::vector<VNKTableCell>> rows;
 };
 
+/// Where several columns of running text stand beside each other: in which of them something is.
+struct VNKTextColumn {
+  int count = 1, number = 0;
+  double left = 0, gap = 0;  ///< points: its edge on the page, and the white between two of them
+};
+
 struct DItem {
-  int page = 0;                   ///< on which it begins
-  Rect box = {};                  ///< there: of the shown page, from its lower left corner
-  double turn = 0;                ///< by which its lines are turned there, in degrees against the clock
+  int page = 0;     ///< on which it begins
+  Rect box = {};    ///< there: of the shown page, from its lower left corner
+  double turn = 0;  ///< by which its lines are turned there, in degrees against the clock
+  VNKTextColumn column = {};
   int frame = -1;                 ///< items of one frame have the same number, which is its alone in the document
   std::vector<int> targets = {};  ///< into VNKContent::targets: links and bookmarks lead to its beginning
   std::variant<ParaInfo, PictureInfo, VNKTable> what = {};

@@ -110,3 +110,10 @@ std::vector<VNKGroundLine> VNKGrounds::GetAcross(double least) const {
       found.push_back({line.box, *line.colour});
   return found;
 }
+
+std::vector<VNKGroundLine> VNKGrounds::GetAreas() const {
+  std::vector<VNKGroundLine> found;
+  for (const Area& area : areas_)
+    if (area.colour && !isWhite(*area.colour)) found.push_back({area.box, *area.colour});
+  return found;
+}

@@ -25,6 +25,8 @@ class VNKGrounds {
   std::optional<DKRGB> At(const Rect& box) const;
   /// The colour of a line that runs along most of the way between two points, which lie beside or above each other.
   std::optional<DKRGB> AlongLine(Point from, Point to) const;
+  /// Coloured areas in drawing order, without those of pictures.
+  std::vector<VNKGroundLine> GetAreas() const;
   /// All lines from left to right that are so long and can be seen.
   std::vector<VNKGroundLine> GetAcross(double least) const;
 

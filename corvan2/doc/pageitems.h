@@ -7,6 +7,7 @@
 #include <utility>
 #include <vector>
 
+#include "corvan2/doc/boxedtexts.h"
 #include "corvan2/doc/ditem.h"
 #include "corvan2/doc/readcontent.h"
 #include "corvan2/page/tables.h"
@@ -26,7 +27,9 @@ struct VNKPageItems {
   std::vector<DItem> running = {};     ///< headers and footers of all pages
   std::vector<DItem> watermarks = {};  ///< that are written across them
   std::vector<DItem> numbers = {};     ///< of lines, in the margins of all pages
+  std::vector<VNKTextGround> grounds = {};
   int frameCount = 0;
+  std::vector<Rect> lastColumns = {};  ///< of running text, the last ones that stood beside each other
 
   // The page.
   DKPage* page = nullptr;

@@ -31,6 +31,7 @@
 #include "corvan2/doc/placedtexts.h"
 #include "corvan2/doc/readfields.h"
 #include "corvan2/doc/readtable.h"
+#include "corvan2/doc/textcolumns.h"
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/page/formulas.h"
 #include "corvan2/page/headings.h"
@@ -158,16 +159,18 @@ class ContentReader {
     vnkItemsPartSeries(items_);
     vnkItemsTakeTitles(items_);
     const std::vector<DItem> logos = vnkItemsTakeLogos(items_);
-    vnkItemsTakeFoot(items_);
+    const std::vector<DItem> foot = vnkItemsTakeFoot(items_);
     vnkItemsKeepLetterheads(items_);
-    vnkContentFindHeads(doc_, items_.running, options_.sides, content_);
     vnkItemsMarkHeadings(items_, headings_.Find(doc_));
+    vnkContentFindHeads(doc_, items_.running, options_.sides, content_);
     vnkItemsKeepNotes(items_);
+    vnkContentAddLogos(foot, content_);
     vnkContentAddLogos(logos, content_);
     vnkContentAddLogos(watermarks, content_);
     if (options_.lists) vnkContentFindLists(content_);
     vnkContentFindNotes(content_);
     vnkContentJoinTables(content_, options_.table != nullptr);
+    vnkContentBoxTexts(items_.grounds, content_);
     if (options_.darkLetters) vnkContentDarkenLetters(content_);
   }
 
@@ -217,6 +220,10 @@ class ContentReader {
     addTablesAndPictures(analysed, pictures);
     if (!options_.layout) vnkItemsKeepZones(items_);
     vnkItemsKeepMarked(items_, analysed);
+    if (!options_.layout) {
+      vnkItemsFindColumns(items_, analysed);
+      if (options_.acrossFrames) vnkItemsJoinColumns(items_);
+    }
     const bool hasText = std::ranges::any_of(stories, [](const DKTLStory* story) { return story->chars.size() > 1; });
     if (!hasText && dkPageGetContent(page)->root->first) {
       ++content_.scans;
@@ -257,13 +264,23 @@ class ContentReader {
            }) >= kFewest;
   }
 
+  // A grid that is a part of a diagram, and goes into its picture.
+  bool isPartOfPicture(const VNKPage& page, const VNKBlock& block, const Rect& table) const {
+    constexpr double kMost = 0.5;  // of the picture
+    if (block.kind != VNKBlockKind::Picture || block.captions.empty()) return false;
+    const Rect box = items_.GetShownBox(page, block.box);
+    return rectHasPoint(box, rectCentre(table)) && rectArea(table) < kMost * rectArea(box);
+  }
+
   void findTables(const VNKPage& page) {
     const double blank = options_.limits.cellBlank;
     items_.tables = blank == kCellBlank ? page.tables : vnkPageFindTables(page, blank);
     items_.turns = page.turns;
     std::erase_if(items_.tables, [&](const VNKTableArea& each) {
-      return each.why == VNKTableArea::Aligned &&
-             std::ranges::any_of(page.blocks, [&](const VNKBlock& block) { return isDrawn(page, block, each.box); });
+      return std::ranges::any_of(page.blocks, [&](const VNKBlock& block) {
+        return each.why == VNKTableArea::Aligned ? isDrawn(page, block, each.box)
+                                                 : !each.annot && isPartOfPicture(page, block, each.box);
+      });
     });
     if (options_.table)
       std::erase_if(items_.tables, [this](const VNKTableArea& each) { return each.annot != options_.table; });
@@ -284,6 +301,7 @@ class ContentReader {
     if (withPictures) pictures.Read(page);
     if (withPictures && !options_.layout && !options_.textInPictures) vnkItemsPlacePictures(items_);
     if (!options_.layout) vnkItemsTakeRules(items_, *grounds);
+    if (options_.grounds) vnkItemsFindTextGrounds(items_, *grounds);
     if (options_.pictures && !options_.layout) pictures.DrawUnreadable(page, runs_.unreadable());
   }
 

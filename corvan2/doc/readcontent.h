@@ -12,8 +12,8 @@ struct VNKFontRules;
 
 /// From when on something counts, for those who want it otherwise.
 struct VNKReadLimits {
-  double size = 0;                               ///< of the smallest letters, in points; smaller ones are left out
-  double headingWords = 30;                      ///< more make no heading
+  double size = 0;           ///< in points; smaller letters are left out if nobody sees them, or in fonts of drawings
+  double headingWords = 30;  ///< more make no heading
   double breakOutLines = 6, breakOutWords = 20;  ///< more were not pulled out of an article
   double confidence = 0;                         ///< percent of a page that find their article, or it is an error
   double objects = HUGE_VAL;                     ///< of a page: where there are more, it has no pictures
@@ -45,6 +45,7 @@ struct VNKReadOptions {
   bool byColumns = false;       ///< or each column down to the end of the page, whatever runs across
   bool byDrawing = false;       ///< or in the order in which the file draws it
   bool sides = false;           ///< left and right pages may have their own headers, and watermarks lie in these
+  bool grounds = false;         ///< of notes and titles stay behind them, in tables of one cell
   bool dialogue = false;        ///< a line that begins with a dash behind the end of a sentence is a paragraph
   bool fromRight = false;       ///< all text is read from the right, and so are columns
   bool initials = true;         ///< belong to their paragraphs

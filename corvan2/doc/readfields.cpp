@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <memory>
 
 #include "corvan2/doc/docfonts.h"
 #include "dkd/font/dkfont.h"
@@ -12,6 +13,9 @@
 #include "dkd/form/dkfieldedit.h"
 #include "dkd/form/dkfieldlook.h"
 #include "dkd/object/dknames.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkpagetext.h"
+#include "dkd/visual/dkvisual.h"
 
 namespace {
 
@@ -37,13 +41,24 @@ bool isShown(const DKDict* widget) {
   return !(dkDictGetInt(widget, DKN.F) & (DK_ANNOT_HIDDEN | DK_ANNOT_NO_VIEW));
 }
 
-istr shownText(DKDoc* doc, const DKDict* widget) {
+// Scripts may fill in fields without a value: people read what these show.
+istr readLook(DKPage* page, const DKDict* widget) {
+  const std::unique_ptr<DKPageContent> look = dkPageGetAppearance(page, widget);
+  if (!look) return {};
+  std::vector<const DKText*> texts;
+  for (const DKVisual* each = look->root; each; each = dkVisGetNextInTree(each, look->root))
+    if (each->kind == DKVisualKind::Text) texts.push_back(static_cast<const DKText*>(each));
+  return dkTextsRead(texts).text;
+}
+
+istr shownText(DKPage* page, const DKDict* widget) {
   switch (dkAcroFormGetKind(widget)) {
     case DKFieldKind::CheckBox:
     case DKFieldKind::Radio:
-      return dkAcroFormIsOn(doc, widget) ? kOn : kOff;
+      return dkAcroFormIsOn(page->doc, widget) ? kOn : kOff;
     case DKFieldKind::Text:
-      return dkFieldGetFlags(widget) & DK_FIELD_PASSWORD ? istr() : dkAcroFormGetValue(widget);
+      if (dkFieldGetFlags(widget) & DK_FIELD_PASSWORD) return {};
+      return dkAcroFormGetValue(widget).empty() ? readLook(page, widget) : dkAcroFormGetValue(widget);
     case DKFieldKind::Combo:
     case DKFieldKind::List:
       return dkAcroFormGetValue(widget);
@@ -307,7 +322,7 @@ std::vector<Field> findFields(DKPage* page, bool empty = false) {
     fields.push_back(std::move(field));
   };
   for (const DKDict* widget : dkPageGetWidgets(page))
-    add({.annot = widget, .text = shownText(page->doc, widget), .isBox = dkFieldIsBox(dkAcroFormGetKind(widget))});
+    add({.annot = widget, .text = shownText(page, widget), .isBox = dkFieldIsBox(dkAcroFormGetKind(widget))});
   for (int i = 0; i < dkPageGetAnnotCount(page); ++i) {
     const DKDict* annot = dkPageGetAnnot(page, i);
     if (annot && dkDictGetName(annot, DKN.Subtype) == DKN.FreeText)

@@ -258,6 +258,7 @@ void vnkContentJoinTables(VNKContent& content, bool all) {
     }
     end = item.page;
     const bool repeated = table->rows.size() > 1 && textOf(table->rows[0]) == textOf(above->rows[0]);
+    above->headed |= repeated;
     std::move(table->rows.begin() + repeated, table->rows.end(), std::back_inserter(above->rows));
     above->heights.insert(above->heights.end(), table->heights.begin() + repeated, table->heights.end());
     std::vector<int>& targets = items[count - 1].targets;

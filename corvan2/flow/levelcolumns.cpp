@@ -17,18 +17,18 @@ double findLowest(const VNKFlowSheet& sheet, const std::vector<std::size_t>& lev
   return lowest;
 }
 
-// The columns of a page where they end at one height, and not for want of room.
+// The columns of a page where they end at one height, and not for want of room. A title may stand across them.
 std::vector<std::size_t> findLevel(const VNKFlowSheet& sheet, const VNKColumnFlow& flow) {
   constexpr double kApart = 1.2, kRoom = 3;  // lines: between their ends, and below them
   std::vector<std::size_t> level;
   for (std::size_t i = 0; i < sheet.columns.size(); ++i)
-    if (sheet.columns[i].running) level.push_back(i);
+    if (sheet.columns[i].running && sheet.columns[i].below.empty()) level.push_back(i);
   if (level.size() < 2 || flow.row) return {};
   const double lowest = findLowest(sheet, level);
   const auto isBeside = [&](std::size_t i) {
     const VNKFlowColumn &column = sheet.columns[i], &first = sheet.columns[level.front()];
     const double lower = first.reached - column.reached;
-    return std::fabs(column.box.top - first.box.top) < flow.leading / 2 && column.below.empty() &&
+    return std::fabs(column.box.top - first.box.top) < flow.leading / 2 &&
            std::fabs(column.box.width() - first.box.width()) < kFlowSameColumn * first.box.width() &&
            lower < kFlowSpare && lower > -kApart * flow.leading && column.reached - lowest > kRoom * flow.leading &&
            column.foot < -1e8;

@@ -174,7 +174,9 @@ bool VNKGridTexts::hasPrices(const Column& column) {
 bool VNKGridTexts::isRegular(std::size_t& values, bool& last) const {
   for (std::size_t i = 0; i < columns_; ++i) {
     const Column column = columnOf(i);
-    if ((i > 0 && hasPages(column)) || !isAligned(column) || (i + 1 < columns_ && countsEntries(column))) return false;
+    if ((i > 0 && hasPages(column)) || !isAligned(column) || (i + 1 < columns_ && countsEntries(column)) ||
+        isRunningText(i))
+      return false;
     last = hasValues(column) || hasPrices(column);
     values += last;
   }
@@ -259,6 +261,39 @@ std::pair<std::size_t, std::size_t> VNKGridTexts::FindInRows() const {
   while (first + 2 < end && !standsInRows(first)) ++first;
   while (first + 2 < end && !standsInRows(end - 1)) --end;
   return {first, end};
+}
+
+// Where justified lines end, though a long word may stand out; else where the longest one does.
+double VNKGridTexts::findEnd(const Column& column) {
+  constexpr double kSameEdge = 1;  // points
+  constexpr std::ptrdiff_t kLeast = 3;
+  double end = std::ranges::max(column, {}, &Text::right)->right;
+  std::ptrdiff_t most = kLeast - 1;
+  for (const Text* text : column) {
+    const std::ptrdiff_t count = std::ranges::count_if(
+        column, [text](const Text* other) { return std::fabs(other->right - text->right) < kSameEdge; });
+    if (count > most) most = count, end = text->right;
+  }
+  return end;
+}
+
+// One line after the other of a paragraph, beside contents or notes in the margin: most rows end where the first word
+// of the next one has no room.
+bool VNKGridTexts::isRunningText(std::size_t column) const {
+  constexpr std::size_t kLeast = 4, kLeastWords = 5;  // rows; in a line
+  constexpr double kMost = 0.6;
+  const Column texts = columnOf(column);
+  std::size_t words = 0, lines = 0, full = 0, all = 0;
+  for (const Text* text : texts) words += text->words, lines += text->lines;
+  if (texts.empty() || words < kLeastWords * lines) return false;
+  const double limit = findEnd(texts);
+  for (std::size_t row = 1; row < rows_; ++row) {
+    const Text &above = at(column, row - 1), &below = at(column, row);
+    if (above.IsEmpty() || below.IsEmpty() || above.whole || below.whole) continue;
+    ++all;
+    full += above.lastRight + below.size / 4 + below.firstWord > limit + 1;
+  }
+  return all >= kLeast && static_cast<double>(full) > kMost * static_cast<double>(all);
 }
 
 // Lines of running text end where the next word has no room, also from one row to the next; or long texts stand beside

@@ -47,6 +47,7 @@ class VNKGridTexts {
   bool isNumbered() const;
   bool hasPages(const Column& column) const;
   static bool isAligned(const Column& column);
+  static double findEnd(const Column& column);
   static bool hasValues(const Column& column);
   static bool hasPrices(const Column& column);
   bool standsInRows(std::size_t column) const;
@@ -54,6 +55,7 @@ class VNKGridTexts {
   bool hasPairs() const;
   bool isWordy() const;
   bool runsOn() const;
+  bool isRunningText(std::size_t column) const;
   bool countsClauses() const;
   static bool countsEntries(const Column& column);
   bool isList() const;

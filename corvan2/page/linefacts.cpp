@@ -16,6 +16,7 @@
 #include "global/icharcase.h"
 #include "global/icharorder.h"
 #include "global/ichartype.h"
+#include "global/icharwords.h"
 
 namespace {
 
@@ -118,16 +119,19 @@ class LineReader {
     const auto is = [](char32_t c) { return (c >= kFirst && c <= kLast) || c >= kRare; };
     return before && behind && is(before) != is(behind) && vnkIsAlnum(before) && vnkIsAlnum(behind);
   }
+  static bool mayEndBetween(char32_t before, char32_t behind) {
+    return (vnkIsIdeograph(before) || vnkIsIdeograph(behind)) && vnkMayPart(before, behind);
+  }
   // How much of a word stays together at a line end: of Chinese and Japanese ones a single letter, with the signs that
   // belong to it.
   static double firstPartOf(istrview letters) {
     const auto widthOf = [](istrview part) {
       return static_cast<double>(std::ssize(part) + std::ranges::count_if(part, vnkIsIdeograph));
     };
-    for (std::size_t at = 1; at < letters.size(); ++at) {
-      const bool parts = vnkIsIdeograph(letters[at - 1]) || vnkIsIdeograph(letters[at]);
-      if (parts && vnkMayPart(letters[at - 1], letters[at])) return widthOf(letters.substr(0, at)) / widthOf(letters);
-    }
+    if (const std::vector<std::uint32_t> ends = istrFindWordEnds(letters); !ends.empty())
+      return widthOf(letters.substr(0, ends.front())) / widthOf(letters);
+    for (std::size_t at = 1; at < letters.size(); ++at)
+      if (mayEndBetween(letters[at - 1], letters[at])) return widthOf(letters.substr(0, at)) / widthOf(letters);
     return 1;
   }
   void readGaps(VNKLine& line) const {
@@ -143,6 +147,7 @@ class LineReader {
       const double least = isSetApart(last, first) ? kSetApart : kDKLeastBlank;
       const bool apart =
           vnkHasGapBefore(each.text, each.first).value_or(each.left - end > least * std::max(line.size, before));
+      parted |= last && first && mayEndBetween(last, first);  // some are drawn letter by letter
       last = letters.empty() ? 0 : char32_t{letters.back()};
       each.gap = !white && !each.blank && apart;
       if (white || each.gap) gaps.push_back(each.left - end);

@@ -149,10 +149,14 @@ auto standsAt(const Row& row) {
 void dropSeries(const Facts& own, const std::vector<const Facts*>& others, double size, Running& running) {
   constexpr double kSameLeft = 2;  // points
   if (std::ranges::none_of(others, [&own](const Facts* page) { return vnkSayTheSame(page->said, own.said); })) return;
+  const auto isText = [&](const Row& row) {
+    return vnkGetSizeKey(row.size) == vnkGetSizeKey(size) && std::abs(row.left - own.left) <= kSameLeft;
+  };
   for (const std::vector<Row>* rows : {&own.heads, &own.feet}) {
     bool text = false;  // from the edge of the page inwards
-    for (const Row& row : *rows) {
-      text |= vnkGetSizeKey(row.size) == vnkGetSizeKey(size) && std::abs(row.left - own.left) <= kSameLeft;
+    for (std::size_t i = 0; i < rows->size(); ++i) {
+      const Row& row = (*rows)[i];
+      text |= isText(row) || (i + 1 < rows->size() && !row.apart && isText((*rows)[i + 1]));
       if (text && !isNumber(row.text)) std::erase_if(running, standsAt(row));
     }
   }
@@ -267,12 +271,23 @@ bool hasPart(const Row& row, const Row& other) {
   return std::ranges::find_first_of(row.parts, other.parts) != row.parts.end();
 }
 
-// A line of text may stand where two other pages have the same one.
+// Whether a row is as near to the one within it as the lines of a text are.
+bool isNextLine(const Row& row) {
+  constexpr double kLine = 1.5;  // ems
+  return !row.apart && std::abs(row.inner - row.base) < kLine * row.size;
+}
+
+// A line of text may stand where two other pages have the same one, or figures beside it as in an index. Heads in
+// smaller letters change with the page, but none of them is the next line to the text.
 void dropOwnText(const std::vector<const Facts*>& others, const Facts& own, double usual, Running& running) {
   for (const Row& row : own.margins) {
-    if (row.apart || row.number > 0 || isNumber(row.text) || vnkGetSizeKey(row.size) < vnkGetSizeKey(usual)) continue;
+    const bool small = vnkGetSizeKey(row.size) < vnkGetSizeKey(usual);
+    if (row.apart || row.number > 0 || isNumber(row.text) || (small && !isNextLine(row))) continue;
     const auto isLike = [&row](const Row& other) {
-      return std::abs(other.base - row.base) < kSamePlace && hasPart(row, other);
+      return std::abs(other.base - row.base) < kSamePlace && std::ranges::any_of(row.parts, [&](const istr& part) {
+               return (row.parts.size() < 2 || std::ranges::any_of(part, vnkIsAlpha)) &&
+                      std::ranges::find(other.parts, part) != other.parts.end();
+             });
     };
     if (std::ranges::none_of(others, [&](const Facts* page) { return std::ranges::any_of(page->margins, isLike); }))
       std::erase_if(running, standsAt(row));
@@ -341,7 +356,7 @@ void addRows(const std::vector<Row>& own, const std::vector<const Facts*>& other
   for (const Facts* other : others) {
     const std::vector<Row>& theirs = other->*rows;
     const auto isSame = [](const Row& a, const Row& b) {
-      return std::abs(a.base - b.base) < kSamePlace && a.letters == b.letters;
+      return std::abs(a.base - b.base) < kSamePlace && a.letters == b.letters && !isOtherSection(a, b);
     };
     const auto differs = std::ranges::mismatch(own, theirs, isSame).in1;
     if (differs == own.end()) continue;

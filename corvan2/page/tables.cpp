@@ -256,6 +256,15 @@ class GridMaker {
   int rows_ = 0, columns_ = 0;
 };
 
+// Each row begins with its label, and has room to write beside it.
+bool isForm(const VNKGrid& grid, const std::set<int>& filled) {
+  constexpr std::size_t kFewest = 3;  // rows
+  const std::size_t rows = grid.rows.size() - 1;
+  return rows >= kFewest && grid.cells.size() == rows * (grid.columns.size() - 1) && filled.size() == rows &&
+         std::ranges::all_of(filled,
+                             [&grid](int cell) { return grid.cells[static_cast<std::size_t>(cell)].column == 0; });
+}
+
 // Whether it parts text into two rows and two columns, and runs through none. A single row has names and values in its
 // cells, one above the other: else it is the head of what follows.
 bool partsText(const VNKPage& page, const VNKGrid& grid) {
@@ -284,10 +293,12 @@ bool partsText(const VNKPage& page, const VNKGrid& grid) {
     columns.insert(each.column);
   }
   constexpr std::size_t kMostEmpty = 5;  // cells for each one with text; charts have more
+  if (filled.size() * kMostEmpty < grid.cells.size() ||
+      static_cast<double>(crossing) > kMostCrossing * static_cast<double>(words))
+    return false;
+  if (isForm(grid, filled)) return true;
   const bool whole = high.size() == grid.cells.size();
-  return beside && filled.size() > 2 && 2 * merged < filled.size() && filled.size() * kMostEmpty >= grid.cells.size() &&
-         (rows.size() > 1 || whole) && columns.size() > 1 &&
-         static_cast<double>(crossing) <= kMostCrossing * static_cast<double>(words);
+  return beside && filled.size() > 2 && 2 * merged < filled.size() && (rows.size() > 1 || whole) && columns.size() > 1;
 }
 
 // Many tables have lines below their head and between columns only. There a row begins where all columns have text at

@@ -8,6 +8,7 @@
 #include <iterator>
 #include <map>
 #include <numeric>
+#include <span>
 
 #include "corvan2/page/formulaparts.h"
 #include "corvan2/page/labels.h"
@@ -639,6 +640,7 @@ class LineFinder {
     }
     if (end < first + 2 || head.stored || isFixed(head)) return first;
     const VNKLine& tail = page_.lines[row[end - 1]];
+    const bool even = haveEvenGaps(std::span(row).subspan(first, end - first));  // words stand below others by chance
     const auto same = [](double a, double b) { return std::abs(a - b) < kSamePlace; };
     int whole = 0, lines = 0;
     bool column = false;      // others begin where its last piece does
@@ -656,13 +658,24 @@ class LineFinder {
         whole += begins && other.right - other.left > kLeastText * head.size;
         lines += std::abs(begun - other.base) < kSameBase * head.size;  // maybe in pieces, as this one is
       }
-      for (std::size_t j = first; j < end && far < kNearTable * head.size; ++j) {
+      for (std::size_t j = first; j < end && !even && far < kNearTable * head.size; ++j) {
         const VNKLine& piece = page_.lines[row[j]];
         if ((j > first && same(other.left, piece.left)) || (j + 1 < end && same(other.right, piece.right)))
           return first;
       }
     }
     return whole >= kEnoughLines || (whole > 0 && lines >= kEnoughLines && !column && isWord(tail)) ? end : first;
+  }
+  // As only justified lines have them.
+  bool haveEvenGaps(std::span<const std::uint32_t> row) const {
+    constexpr std::size_t kFewest = 3;
+    constexpr double kSame = 0.2;  // points
+    double least = HUGE_VAL, most = 0;
+    for (std::size_t i = 1; i < row.size(); ++i) {
+      const double gap = page_.lines[row[i]].left - page_.lines[row[i - 1]].right;
+      least = std::min(least, gap), most = std::max(most, gap);
+    }
+    return row.size() > kFewest && most - least < kSame;
   }
   // Captions of two pictures, or a headline beside the text of another article.
   bool areApart(const VNKLine& left, const VNKLine& right) const {

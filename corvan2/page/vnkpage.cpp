@@ -96,7 +96,7 @@ static VNKPage readFrom(DKPage* page, bool right, bool alone, bool copies) {
   vnkPageAddStoredTables(result);
   vnkPageFindLines(result);
   if (!right && vnkPageDropTornFrames(result)) vnkPageFindLines(result);
-  const VNKSurroundings around = vnkPageLookAround(result, alone || right ? 0 : kPagesAround);
+  const VNKSurroundings around = vnkPageLookAround(result, alone ? 0 : kPagesAround);
   result.vocabulary = around.vocabulary;
   findFrames(result, around);
   if (!alone && vnkPageAddTables(result)) {

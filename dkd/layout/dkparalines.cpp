@@ -30,6 +30,7 @@
 #include "dkd/layout/dktlstyle.h"
 #include "dkd/layout/dkwordparts.h"
 #include "global/ichartype.h"
+#include "global/icharwords.h"
 
 namespace {
 
@@ -136,6 +137,9 @@ class ParaLines {
     const std::uint32_t para = dkTLParaOf(story_, start);
     const DKTLWordEnds ends = parter_.Find(para, mostRoom);
     const bool mayPart = story_.paras[para].props.hyphenate;
+    istr units;
+    for (std::uint32_t i = start; i < end; ++i) units += story_.chars[i].unit;
+    const std::vector<std::uint32_t> unspaced = istrFindWordEnds(units);
     const auto finish = [&](std::uint32_t at) {
       word.mayEnd = true;
       word.mustEnd |= kept;
@@ -184,7 +188,9 @@ class ParaLines {
           word.hyphen = part->second.hyphen;
           word.partEnd = part->second.kind;
         }
-        const bool mayEnd = goesOn && (c.flags & DKTL_MAY_END || vnkIsIdeograph(story_.chars[i + 1].unit)) &&
+        const bool mayEnd = goesOn &&
+                            (c.flags & DKTL_MAY_END || vnkIsIdeograph(story_.chars[i + 1].unit) ||
+                             std::ranges::binary_search(unspaced, i + 1 - start)) &&
                             vnkMayPart(c.unit, story_.chars[i + 1].unit);
         // Codes and spans of years, too: "20-45-77".
         if (mayEnd && i > start && vnkIsHyphen(c.unit) && vnkIsDigit(story_.chars[i - 1].unit) &&

@@ -263,7 +263,7 @@ Dots findDots(const DKTLStory& story, const DKTLLine& line, bool known) {
   return best;
 }
 
-// Where a form has several blanks to be filled in on one line: all but the last, which ends the line.
+// Where a form has several blanks to be filled in on one line. The last one ends it.
 std::vector<Dots> findFields(const DKTLStory& story, const DKTLLine& line) {
   constexpr int kFewest = 8;
   constexpr double kApart = 1;  // ems from a blank to the text that asks for the next one
@@ -286,7 +286,6 @@ std::vector<Dots> findFields(const DKTLStory& story, const DKTLLine& line) {
   const auto endsLine = [&](const Dots& dots) { return dots.end == line.end || story.chars[dots.end].flags & kEnd; };
   if (fields.size() < 2 || !endsLine(fields.back()) || !std::all_of(fields.begin(), fields.end() - 1, isParted))
     return {};
-  fields.pop_back();
   return fields;
 }
 
@@ -326,10 +325,14 @@ static void findLeaders(DKTLStory& story) {
     const double right = endOf(story, line) - story.galleys[line.galley].box.left;
     std::optional<DKTLTab>& stop = stops[line.galley];
     const bool known = stop && std::abs(stop->at - right) < kSameStop;
-    Dots dots = program ? Dots{} : findDots(story, line, known);
+    std::vector<Dots> fields = program ? std::vector<Dots>() : findFields(story, line);
+    Dots dots;
+    if (!fields.empty())
+      dots = fields.back(), fields.pop_back();
+    else if (!program)
+      dots = findDots(story, line, known);
     const bool single = known && dots.end == dots.first;
     if (single && !program) dots = findNumber(story, line);
-    const std::vector<Dots> fields = program ? std::vector<Dots>() : findFields(story, line);
     const std::uint32_t end = line.end;
     line.first = kept;
     for (const Dots& field : fields) {

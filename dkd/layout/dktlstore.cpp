@@ -134,9 +134,10 @@ class Store {
     std::uint32_t end = line.end;
     while (end > line.first && story_.chars[end - 1].flags & (DKTL_GAP | DKTL_BLANK)) --end;
     const std::uint32_t blanks = line.end - end;
+    if (end == line.first || blanks == 0) return 0;
     const bool tab = line.end < story_.chars.size() && story_.chars[line.end].flags & DKTL_TAB;
     const bool usual = blanks == 1 && !tab && !(story_.chars[end - 1].flags & DKTL_MAY_END);
-    if (end == line.first || blanks == 0 || usual) return 0;
+    if (usual) return 0;
     return static_cast<std::uint8_t>(std::min(blanks - std::min(blanks, shownBlanks(line)), 100U));
   }
   static std::uint32_t shownBlanks(const DKTLLine& line) {

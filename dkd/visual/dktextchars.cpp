@@ -17,9 +17,31 @@ istr dkTextOfCode(const DKFont* font, std::uint32_t code, int length) {
   return letters.size() > 1 && !font->vertical() ? istrToShow(letters, letters) : letters;
 }
 
+// Some programs write it as a step behind each letter; 0 for none. Figures and single letters beside each other are
+// words of their own: only narrow steps, or a text that has blanks, too, tell that they aren't.
+static double findSteps(const DKText* text) {
+  constexpr std::uint32_t kFewest = 5;                             // letters
+  constexpr double kLeast = 0.08, kUneven = 0.08, kNarrow = 0.22;  // of the size
+  if (text->pieceCount < kFewest || text->font->vertical() || dkTextGetCodeCount(text) > text->pieceCount) return 0;
+  std::vector<double> steps;
+  bool blank = false;
+  for (std::uint32_t i = 0; i < text->pieceCount; ++i) {
+    const DKTextPiece& piece = text->pieces[i];
+    std::size_t at = 0;
+    const DKFontChar c = text->font->Next({piece.bytes, piece.length}, at);
+    blank |= dkTextOfCode(text->font, c.code, c.length) == u" ";
+    if (i + 1 < text->pieceCount) steps.push_back(-piece.adjust / 1000);
+  }
+  std::ranges::sort(steps);
+  const double usual = steps[steps.size() / 2];
+  const auto even = std::ranges::count_if(steps, [=](double step) { return std::fabs(step - usual) < kUneven; });
+  const bool spread = steps.front() > std::max(kLeast, usual - kUneven) && 4 * even >= 3 * std::ssize(steps);
+  return spread && (blank || usual < kNarrow) ? usual * text->size : 0;
+}
+
 double dkTextGetLetterSpace(const DKText* text) {
   constexpr double kSeen = 0.02, kNone = 0.012, kBlank = 0.15;  // of the size
-  if (std::fabs(text->charSpace) < kSeen * std::fabs(text->size)) return text->charSpace;
+  if (std::fabs(text->charSpace) < kSeen * std::fabs(text->size)) return text->charSpace + findSteps(text);
   const double space = text->charSpace / text->size;
   std::int64_t none = 0, all = static_cast<std::int64_t>(dkTextGetCodeCount(text)) - 1;  // places between letters
   for (std::uint32_t i = 0; i + 1 < text->pieceCount; ++i) {

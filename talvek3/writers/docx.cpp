@@ -41,6 +41,12 @@ std::string number(std::int64_t value) {
   return std::to_string(value);
 }
 
+// A paragraph that nobody sees, for what only paragraphs can have.
+std::string lowLine(const std::string& properties = {}) {
+  return "<w:p><w:pPr><w:spacing w:before=\"0\" w:after=\"0\" w:line=\"20\" w:lineRule=\"exact\"/>" + properties +
+         "</w:pPr></w:p>";
+}
+
 bool isFromRight(istrview text) {
   // Hebrew, Arabic and their kin, and the forms that old files have for them. Unlike vnkIsRtl, no sign for what can't
   // be read, which has no direction.
@@ -94,9 +100,11 @@ class DocxWriter {
 
   bool hasSides() const { return !content_.evenHeader.empty() || !content_.evenFooter.empty(); }
 
-  std::string sectionProperties(const ExportSection& section) {
+  // Text in columns is a section of its own, and the next one `continues` on the same page.
+  std::string sectionProperties(const ExportSection& section, const VNKTextColumn& columns = {},
+                                bool continues = false) {
     std::string xml = "<w:sectPr>";
-    const bool bare = &section == &sections_[0] && (content_.bareHeader || content_.bareFooter);
+    const bool bare = !continues && &section == &sections_[0] && (content_.bareHeader || content_.bareFooter);
     const auto refer = [&](const char* kind, const char* pages, const std::string& name) {
       xml += std::string("<w:") + kind + "Reference w:type=\"" + pages + "\" r:id=\"" + name + "\"/>";
     };
@@ -109,13 +117,17 @@ class DocxWriter {
     referAll("header", headers_, !content_.bareHeader);
     referAll("footer", footers_, !content_.bareFooter);
     const auto twip = [](double points) { return "\"" + number(twips(points)) + "\""; };
-    xml += "<w:type w:val=\"nextPage\"/><w:pgSz w:w=" + twip(section.width) + " w:h=" + twip(section.height);
+    xml += std::string("<w:type w:val=\"") + (continues ? "continuous" : "nextPage") +
+           "\"/><w:pgSz w:w=" + twip(section.width) + " w:h=" + twip(section.height);
     if (section.width > section.height) xml += " w:orient=\"landscape\"";
     return xml + "/><w:pgMar w:top=" + twip(section.top) + " w:right=" + twip(section.right) +
            " w:bottom=" + twip(section.bottom) + " w:left=" + twip(section.left) +
            " w:header=" + twip(section.top / 2) + " w:footer=" + twip(section.bottom / 2) + " w:gutter=\"0\"/>" +
            (content_.countsLines ? "<w:lnNumType w:countBy=\"1\" w:restart=\"continuous\"/>" : "") +
-           numbersOf(section) + (bare ? "<w:titlePg/>" : "") + "</w:sectPr>";
+           (continues ? "" : numbersOf(section)) +
+           (columns.count > 1 ? "<w:cols w:num=\"" + number(columns.count) + "\" w:space=" + twip(columns.gap) + "/>"
+                              : "") +
+           (bare ? "<w:titlePg/>" : "") + "</w:sectPr>";
   }
 
   // ---- The text
@@ -130,24 +142,32 @@ class DocxWriter {
     const std::vector<DItem>& items = content_.items;
     pageBegins_ = exportFindPageBegins(content_);
     findBeside();
+    bool continues = false;  // the page of the section before
     for (std::size_t i = 0; i < items.size(); ++i) {
       if (progress_.Add(step) || progress_.Poll()) return VNK_CANCEL;
-      width_ = sections_[sectionOf(items[i])].width - sections_[sectionOf(items[i])].left -
-               sections_[sectionOf(items[i])].right;
+      const ExportSection& section = sections_[sectionOf(items[i])];
+      const VNKTextColumn& columns = items[i].column;
+      width_ = (section.width - section.left - section.right - (columns.count - 1) * columns.gap) / columns.count;
       std::string end;
-      if (i + 1 < items.size() && sectionOf(items[i + 1]) != sectionOf(items[i]))
-        end = sectionProperties(sections_[sectionOf(items[i])]);
+      const bool last = i + 1 == items.size();
+      if (last ? columns.count > 1
+               : sectionOf(items[i + 1]) != sectionOf(items[i]) || items[i + 1].column.count != columns.count) {
+        end = sectionProperties(section, columns, continues);
+        continues = last || sectionOf(items[i + 1]) == sectionOf(items[i]);
+      }
       if (!standsBeside(items[i]))
         addItem(xml, items[i], std::max(docxGetAfter(styles_, items, i), afterBeside(i)), end);
       else if (!end.empty())
-        xml += "<w:p><w:pPr>" + end + "</w:pPr></w:p>";
+        xml += lowLine(end);
       constexpr std::size_t kMuch = std::size_t{1} << 20;
       if (xml.size() < kMuch) continue;
       body_.Add(xml);
       xml.clear();
     }
     if (items.empty()) xml += "<w:p/>";
-    xml += sectionProperties(items.empty() ? sections_[0] : sections_[sectionOf(items.back())]);
+    // Columns are as long as each other where another section follows them.
+    if (!items.empty() && items.back().column.count > 1) xml += lowLine();
+    xml += sectionProperties(items.empty() ? sections_[0] : sections_[sectionOf(items.back())], {}, continues);
     return 0;
   }
 
@@ -161,7 +181,7 @@ class DocxWriter {
       addTable(xml, item, *table);
     else
       addPicture(xml, item, std::get<PictureInfo>(item.what));
-    if (!section.empty()) xml += "<w:p><w:pPr>" + section + "</w:pPr></w:p>";
+    if (!section.empty()) xml += lowLine(section);
   }
 
   void addItems(std::string& xml, const std::vector<DItem>& items) {
@@ -170,8 +190,9 @@ class DocxWriter {
 
   void addPara(std::string& xml, const DItem& item, const ParaInfo& para, int after, const std::string& section) {
     const DocxStyle& style = styles_[static_cast<std::size_t>(docxStyleOf(para))];
-    const std::string properties =
-        paraProperties(para, style, after, para.newPage || pageBegins_.contains(&item)) + section;
+    const bool newPage = para.newPage || pageBegins_.contains(&item);
+    const double above = newPage || &item == content_.items.data() ? whiteAbove(item) : 0;
+    const std::string properties = paraProperties(para, style, {newPage, above, after}) + section;
     xml += "<w:p>";
     if (!properties.empty()) xml += "<w:pPr>" + properties + "</w:pPr>";
     for (const int target : item.targets) addBookmark(xml, target);
@@ -184,20 +205,34 @@ class DocxWriter {
     xml += "</w:p>";
   }
 
+  // Titles and slides may begin farther down than other pages.
+  double whiteAbove(const DItem& item) const {
+    constexpr double kLeast = 12;  // points
+    const ExportSection& section = sections_[sectionOf(item)];
+    const double white = section.height - section.top - item.box.top;
+    return item.box.height() > 0 && white > kLeast ? white : 0;
+  }
+
   void addBookmark(std::string& xml, int target) {
     const std::string id = number(target);
     xml += "<w:bookmarkStart w:id=\"" + id + "\" w:name=\"_Place" + id + "\"/><w:bookmarkEnd w:id=\"" + id + "\"/>";
   }
 
+  // Where a paragraph stands: `before` in points, `after` in twips.
+  struct ParaPlace {
+    bool newPage = false;
+    double before = 0;
+    int after = 0;
+  };
   // What a paragraph has and its style hasn't, in the standard's order.
-  std::string paraProperties(const ParaInfo& para, const DocxStyle& style, int after, bool newPage) {
+  std::string paraProperties(const ParaInfo& para, const DocxStyle& style, const ParaPlace& place) {
     std::string xml;
     const int list = para.props.list != DKTLList::None && para.heading == 0 ? numbering_.Add(para) : 0;
     if (para.heading)
       xml += "<w:pStyle w:val=\"Heading" + number(docxStyleOf(para)) + "\"/>";
     else if (list)
       xml += "<w:pStyle w:val=\"ListParagraph\"/>";
-    if (newPage) xml += "<w:pageBreakBefore/>";
+    if (place.newPage) xml += "<w:pageBreakBefore/>";
     if (list)
       xml += "<w:numPr><w:ilvl w:val=\"" + number(std::clamp<int>(para.props.level, 1, 9) - 1) +
              "\"/><w:numId w:val=\"" + number(list) + "\"/></w:numPr>";
@@ -206,9 +241,10 @@ class DocxWriter {
     if (para.fromRight) xml += "<w:bidi/>";
     const DocxPara look = docxParaOf(para);
     const int leading = look.leading ? look.leading : style.para.leading;
-    if (after != style.para.after || leading != style.para.leading) {
+    if (place.before > 0 || place.after != style.para.after || leading != style.para.leading) {
       xml += "<w:spacing";
-      if (after != style.para.after) xml += " w:after=\"" + number(after) + "\"";
+      if (place.before > 0) xml += " w:before=\"" + number(twips(place.before)) + "\"";
+      if (place.after != style.para.after) xml += " w:after=\"" + number(place.after) + "\"";
       if (leading != style.para.leading) xml += " w:line=\"" + number(leading) + "\" w:lineRule=\"atLeast\"";
       xml += "/>";
     }
@@ -361,9 +397,7 @@ class DocxWriter {
       }
       xml += "</w:p>";
       section = sectionProperties({page.width, page.height, kMargin, kMargin, kMargin, kMargin, {}});
-      if (&page != &content_.pages.back())
-        xml += "<w:p><w:pPr><w:spacing w:before=\"0\" w:after=\"0\" w:line=\"20\" w:lineRule=\"exact\"/>" + section +
-               "</w:pPr></w:p>";
+      if (&page != &content_.pages.back()) xml += lowLine(section);
       return 0;
     });
     letters_ = nullptr;
@@ -374,15 +408,18 @@ class DocxWriter {
   // A place on the page, for `what` is drawn there. `down`: how far below the top of the paragraph that has it, if text
   // is to run beside it there.
   void anchor(std::string& xml, const VNKPageLook& page, const Rect& box, bool behind, const std::string& what,
-              std::optional<double> down = {}, const std::string& words = {}) {
+              std::optional<double> down = {}, const std::string& words = {}, const VNKTextColumn& column = {}) {
+    constexpr double kWhite = 6;  // points beside a picture
     const auto emu = [](double points) { return number(std::llround(points * kEMU)); };
     const std::string id = number(++drawings_);
-    xml += std::string("<wp:anchor distT=\"0\" distB=\"0\" distL=\"0\" distR=\"0\" simplePos=\"0\" relativeHeight=\"") +
-           id + "\" behindDoc=\"" + (behind ? "1" : "0") +
+    const std::string beside = number(down ? std::llround(kWhite * kEMU) : 0);
+    xml += "<wp:anchor distT=\"0\" distB=\"0\" distL=\"" + beside + "\" distR=\"" + beside +
+           std::string("\" simplePos=\"0\" relativeHeight=\"") + id + "\" behindDoc=\"" + (behind ? "1" : "0") +
            "\" locked=\"0\" layoutInCell=\"1\" allowOverlap=\"1\"><wp:simplePos x=\"0\" y=\"0\"/><wp:positionH "
-           "relativeFrom=\"page\"><wp:posOffset>" +
-           emu(box.left) + "</wp:posOffset></wp:positionH><wp:positionV relativeFrom=\"" +
-           (down ? "paragraph" : "page") + "\"><wp:posOffset>" + emu(down.value_or(page.height - box.top)) +
+           "relativeFrom=\"" +
+           (column.count > 1 ? "column" : "page") + "\"><wp:posOffset>" + emu(box.left - column.left) +
+           "</wp:posOffset></wp:positionH><wp:positionV relativeFrom=\"" + (down ? "paragraph" : "page") +
+           "\"><wp:posOffset>" + emu(down.value_or(page.height - box.top)) +
            "</wp:posOffset></wp:positionV><wp:extent cx=\"" + emu(std::max(box.width(), 1.0)) + "\" cy=\"" +
            emu(std::max(box.height(), 1.0)) + "\"/>" +
            (down ? "<wp:wrapSquare wrapText=\"bothSides\"/>" : "<wp:wrapNone/>") + "<wp:docPr id=\"" + id +
@@ -489,11 +526,14 @@ class DocxWriter {
 
   void addTable(std::string& xml, const DItem& item, const VNKTable& table) {
     constexpr const char* kSides[] = {"top", "left", "bottom", "right", "insideH", "insideV"};
-    const int margin = table.placed ? 40 : cellMargin(table);  // texts without lines around them begin where others do
+    const int margin = table.inside > 0 ? twips(table.inside)
+                       : table.placed   ? 40  // texts without lines around them begin where others do
+                                        : cellMargin(table);
     xml += "<w:tbl><w:tblPr><w:tblW w:w=\"0\" w:type=\"auto\"/>";
     const TableFit fit = fitTable(item, table);
     const double outer = std::exchange(columnScale_, fit.scale);
-    if (const int before = (table.placed ? margin : 0) + twips(fit.before))
+    const bool placed = table.placed && table.inside == 0;
+    if (const int before = (placed ? margin : -twips(table.start)) + twips(fit.before))
       xml += "<w:tblInd w:w=\"" + number(-before) + "\" w:type=\"dxa\"/>";
     if (table.ruled) {
       xml += "<w:tblBorders>";
@@ -506,7 +546,7 @@ class DocxWriter {
       xml += "</w:tblBorders>";
     }
     xml += "<w:tblLayout w:type=\"fixed\"/><w:tblCellMar><w:left w:w=\"" + number(margin) +
-           "\" w:type=\"dxa\"/><w:right w:w=\"" + number(table.placed ? 0 : margin) +
+           "\" w:type=\"dxa\"/><w:right w:w=\"" + number(placed ? 0 : margin) +
            "\" w:type=\"dxa\"/></w:tblCellMar></w:tblPr><w:tblGrid>";
     for (const double width : table.columns) xml += "<w:gridCol w:w=\"" + number(twips(width * columnScale_)) + "\"/>";
     xml += "</w:tblGrid>";
@@ -519,9 +559,11 @@ class DocxWriter {
     for (const auto& row : table.rows) {
       xml += "<w:tr>";
       const auto number = static_cast<std::size_t>(&row - table.rows.data());
+      std::string props;
       if (number < table.heights.size())
-        xml += "<w:trPr><w:trHeight w:val=\"" + ::number(twips(table.heights[number])) +
-               "\" w:hRule=\"atLeast\"/></w:trPr>";
+        props += "<w:trHeight w:val=\"" + ::number(twips(table.heights[number])) + "\" w:hRule=\"atLeast\"/>";
+      if (number == 0 && table.headed) props += "<w:tblHeader/>";
+      if (!props.empty()) xml += "<w:trPr>" + props + "</w:trPr>";
       std::size_t column = 0, cell = 0;
       while (column < above.size()) {
         if (above[column].rows > 0) {
@@ -625,7 +667,8 @@ class DocxWriter {
       const DItem* first = nullptr;
       bool alone = true;
       for (const DItem& item : std::ranges::equal_range(content_.items, picture.page, {}, &DItem::page)) {
-        if (&item == &picture || !rectOverlapY(item.box, picture.box)) continue;
+        const bool elsewhere = item.column.count > 1 && item.column.number != picture.column.number;
+        if (&item == &picture || elsewhere || !rectOverlapY(item.box, picture.box)) continue;
         const auto* para = std::get_if<ParaInfo>(&item.what);
         alone &= para && item.turn == 0 && !rectOverlapX(item.box, picture.box) &&
                  item.box.height() < kLines * std::max(para->props.leading, 1.0);
@@ -652,7 +695,7 @@ class DocxWriter {
     xml += "<w:r><w:drawing>";
     anchor(xml, content_.pages.front(), picture.box, false,
            pictureGraphic(found->second, width, height, number(drawings_)), item.box.top - picture.box.top,
-           words.empty() ? "" : " descr=\"" + xmlText(istrtoUTF8(words)) + "\"");
+           words.empty() ? "" : " descr=\"" + xmlText(istrtoUTF8(words)) + "\"", picture.column);
     xml += "</w:drawing></w:r>";
   }
 

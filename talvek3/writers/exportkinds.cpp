@@ -24,7 +24,7 @@ constexpr char kCSS[] = "html4css", kHTML4[] = "html4", kHTML3[] = "html3", kSim
                kText[] = "text", kBook[] = "epub", kBookCSS[] = "epubcss";
 
 const ExportKind kKinds[] = {
-    {"Microsoft Word (.docx)", "docx", {.sides = true}, exportWriteDocx},
+    {"Microsoft Word (.docx)", "docx", {.sides = true, .grounds = true}, exportWriteDocx},
     {"PowerPoint (.pptx)", "pptx", {.layout = true}, exportWritePptx},
     {"Rich Text (.rtf)", "rtf", {}, exportWriteStyle<kRTF>, 7, true},
     {"Microsoft Word 97 (.doc)", "doc", {}, exportWriteStyle<kRTF>, 8, true},

@@ -65,9 +65,18 @@ std::vector<ExportSection> exportFindSections(const VNKContent& content) {
   return sections;
 }
 
+// What the beginning of a page would have taken at the end of the one before, in points.
+static double findRoomFor(const DItem& first) {
+  constexpr double kLines = 3, kNextLines = 48;  // a paragraph may be parted behind two; what a title keeps with it
+  const auto* para = std::get_if<ParaInfo>(&first.what);
+  if (!para) return first.box.height();
+  if (para->heading) return first.box.height() + kNextLines;
+  return std::min(first.box.height(), kLines * std::max(para->props.leading, 1.0));
+}
+
 std::set<const DItem*> exportFindPageBegins(const VNKContent& content) {
   constexpr double kFree = 0.2, kMargin = 0.15;  // of a page; text would have found room in more than the first
-  constexpr double kFirstLine = 18;              // points
+  constexpr double kFirstLine = 18, kSure = 30;  // points; that are free beyond what would have found room
   struct Page {
     double end = 0;
     const DItem* first = nullptr;
@@ -87,7 +96,8 @@ std::set<const DItem*> exportFindPageBegins(const VNKContent& content) {
     const auto& [end, first] = page->second;
     // A paragraph from the page before may go on above it.
     const bool isAtTop = first->box.top > look.height - look.top - kFirstLine;
-    if (before > kFree * look.height && isAtTop) begins.insert(first);
+    const double needed = std::min(findRoomFor(*first) + kSure, kFree * look.height);
+    if (before > needed && isAtTop) begins.insert(first);
     before = std::min(end, look.bottom) - foot;
   }
   return begins;

@@ -750,3 +750,14 @@ TEST(Analysis, SpacingBetweenLettersThatIsTakenBackJoinsNoWords) {
   const EditedPage edited(pageWith("10 80 Td 1.55 Tc [(T)310(h)310(i)310(s)(w)310(a)310(s)(d)310(o)310(n)310(e)] TJ"));
   EXPECT_EQ(vnkPageGetText(edited.page()).text, u"This was done");
 }
+
+// Letters that stand apart by steps between them are words where a blank, or the narrowness of the steps, says so.
+TEST(Analysis, SpreadTitlesHaveTheirWords) {
+  const auto textOf = [](const std::string& content) {
+    const EditedPage edited(pageWith(content));
+    return read(edited.page());
+  };
+  EXPECT_EQ(textOf("10 80 Td [(P)-190(R)-180(I)-200(C)-175(E)-190( )-185(&)-180( )-190(C)-180(O)] TJ"), "PRICE & CO#");
+  EXPECT_EQ(textOf("10 80 Td [(R)-163(E)-163(P)-164(O)-163(R)-163(T)] TJ"), "REPORT#");
+  EXPECT_EQ(textOf("10 80 Td [(1)-300(2)-300(3)-300(4)-300(5)-300(6)] TJ"), "1 2 3 4 5 6#") << "figures in a row";
+}

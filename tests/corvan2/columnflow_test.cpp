@@ -34,10 +34,12 @@ TEST(ColumnFlow, ParagraphsStayApartWhereOneGoesOnToTheNextPage) {
   EXPECT_EQ(heightOf(u"123") - heightOf(u"124"), 10);
 }
 
-// Word processors level the columns of a section.
+// Word processors level the columns of a section, also below a title.
 TEST(ColumnFlow, ColumnsThatEndAtOneHeightDoSoAgain) {
   const EditedPage edited(
-      PdfBuilder::Page("BT /F 5 Tf " + column(10, 90, 0, 6) + column(105, 90, 6, 6) + "ET", kFonts));
+      PdfBuilder::Page("BT /F 8 Tf 10 90 Td (A title that stands across both its columns) Tj /F 5 Tf " +
+                           column(10, 78, 0, 6) + column(105, 78, 6, 6) + "ET",
+                       kFonts));
   const std::string head = placeOf(edited.page(), u"106"), foot = placeOf(edited.page(), u"105");
   Typed typed(edited, u"107 goes");
   for (int i = 0; i < 2; ++i) typed.Type(kSentence);

@@ -129,6 +129,24 @@ TEST(ContentHeads, LeftAndRightPagesHaveTheirOwn) {
   EXPECT_EQ(content.items.size(), 6U);
 }
 
+TEST(ContentHeads, ThoseOfBooksNameNoChapter) {
+  std::vector<std::string> pages;
+  for (int i = 0; i < 10; ++i) {
+    const std::string number = std::to_string(i + 1), chapter = i < 6 ? "Growing them" : "Eating them";
+    std::string& page = pages.emplace_back();
+    page = i % 2 ? "BT /F 8 Tf 20 185 Td (" + number + ") Tj 200 0 Td (" + chapter + ") Tj ET "
+                 : "BT /F 8 Tf 270 185 Td (" + number + ") Tj ET ";
+    if (i == 0 || i == 6) page += "BT /F 18 Tf 20 155 Td (" + chapter + ") Tj ET ";
+    page += "BT /F 10 Tf 20 120 Td (" + std::string(static_cast<std::size_t>(i + 1), 'a') +
+            " is what this page is about) Tj ET";
+  }
+  VNKReadOptions options;
+  options.sides = true;
+  const VNKContent content = readPages(pages, options);
+  EXPECT_EQ(istrtoUTF8(vnkItemsGetText(content.header)), "\uFFFC");
+  EXPECT_EQ(istrtoUTF8(vnkItemsGetText(content.evenHeader)), "\uFFFC");
+}
+
 // Also on three pages whose heads have nothing in common but their numbers.
 TEST(ContentHeads, NumbersThatCountOnMakeAHead) {
   const auto page = [](const std::string& head, const std::string& text) {
@@ -183,4 +201,14 @@ TEST(ContentHeads, AnInvoiceOfTwoPagesHasOneFoot) {
   const VNKContent content = readPages({page("1", "Two wheels"), page("2", "A long belt")});
   EXPECT_EQ(istrtoUTF8(vnkItemsGetText(content.footer)),
             "Please pay within a month, and name the number of the invoice Bank of Bristol, 123 456 789");
+}
+
+TEST(ContentHeads, TheFootOfALetterMayHaveColumns) {
+  const VNKContent content =
+      readPages({"BT /F 10 Tf 20 180 Td (Dear Anna,) Tj 0 -15 Td (thank you for your letter.) Tj ET "
+                 "BT /F 6 Tf 20 16 Td (Harbour Road 14) Tj 0 -7 Td (Bristol) Tj ET "
+                 "BT /F 6 Tf 120 16 Td (Telephone 4960182) Tj 0 -7 Td (office@example.org) Tj ET"});
+  ASSERT_EQ(content.footer.size(), 1U);
+  EXPECT_TRUE(std::holds_alternative<VNKTable>(content.footer[0].what));
+  EXPECT_EQ(istrtoUTF8(vnkItemsGetText(content.items)), "Dear Anna, thank you for your letter.");
 }

@@ -67,6 +67,20 @@ TEST(Languages, ChineseParagraphsEndWithTheirShortLines) {
   EXPECT_NEAR(story.galleys.front().box.right, 110, 0.1);
 }
 
+// The first line of an item lacks one letter, for a comma goes with the next one. Its dash is of another font. Letters
+// may be drawn one by one.
+TEST(Languages, JapaneseLinesEndBeforeALetterWithItsComma) {
+  const EditedPage edited(PdfBuilder::Page(
+      "BT /G 10 Tf 10 88 Td (- ) Tj /F 10 Tf 10 0 Td (ABABABABA) Tj 0 -12 Td (BDABABABAB) Tj 0 -12 Td (AB) Tj 0 -12 Td "
+      "(A) Tj (B) Tj (A) Tj (B) Tj ET",
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Song-Bold/FirstChar 65/LastChar 68/Widths[1000 1000 1000 1000]"
+      "/Encoding<</Differences[65/uni4E00/uni4E8C/uni3002/uni3001]>>>>/G<</Type/Font/Subtype/Type1/BaseFont/"
+      "Helvetica>>>>"));
+  const DKTLStory& story = onlyStory(edited);
+  ASSERT_EQ(story.paras.size(), 2);
+  EXPECT_EQ(story.paras[0].end, 24) << "one item has three lines";
+}
+
 TEST(Languages, TitlesInFontsOfOneWidthAreNoProgramText) {
   const EditedPage edited(
       PdfBuilder::Page("BT /F 10 Tf 10 88 Td (ABAB) Tj 0 -14 Td (BAABBABAAB) Tj 0 -14 Td (ABBABAA) Tj ET",

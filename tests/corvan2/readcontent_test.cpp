@@ -181,6 +181,18 @@ TEST(ReadContent, WhatPeopleFilledInStandsBehindItsWords) {
   EXPECT_EQ(textOf(content.items[2]), u"Town ____________") << "as long as the field";
 }
 
+TEST(ReadContent, FieldsWithoutValuesSayWhatTheyShow) {
+  PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 50 Td (Some text) Tj ET", kFonts);
+  pdf.Replace(
+      3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + kFonts + ">>/MediaBox[0 0 200 100]/Annots[5 0 R]>>");
+  pdf.Add("<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/Rect[10 70 110 84]/DA(/Helv 10 Tf 0 g)/AP<</N 6 0 R>>>>");
+  pdf.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 100 14]/Resources<<" + kFonts + ">>",
+                "BT /F 10 Tf 2 3 Td (filled in by a script) Tj ET");
+  const VNKContent content = read(pdf);
+  ASSERT_EQ(content.items.size(), 2U);
+  EXPECT_EQ(textOf(content.items[0]), u"filled in by a script");
+}
+
 TEST(ReadContent, LayoutsHaveFieldsAsTheyShowThem) {
   PdfBuilder pdf = PdfBuilder::Page("", kFonts);
   pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + kFonts +
@@ -670,12 +682,13 @@ TEST(ReadContent, AccentsByThemselvesBelongToTheirLetters) {
 TEST(ReadContent, RaisedLettersAreMeasuredByThoseAroundThem) {
   VNKReadOptions options;
   options.limits.size = 4;
-  const VNKContent content =
-      read(PdfBuilder::Page(
-               "BT /F 6 Tf 10 80 Td (3 x 10) Tj /F 3.5 Tf 2.5 Ts (6) Tj 0 Ts /F 3 Tf 0 -40 Td (tiny) Tj ET", kFonts),
-           options);
-  ASSERT_EQ(content.items.size(), 1U);
+  const VNKContent content = read(PdfBuilder::Page("BT /F 6 Tf 10 80 Td (3 x 10) Tj /F 3.5 Tf 2.5 Ts (6) Tj 0 Ts /F 3 "
+                                                   "Tf 0 -40 Td (tiny) Tj 3 Tr 0 -10 Td (unseen) Tj ET",
+                                                   kFonts),
+                                  options);
+  ASSERT_EQ(content.items.size(), 2U);
   EXPECT_EQ(textOf(content.items[0]), u"3 x 106");
+  EXPECT_EQ(textOf(content.items[1]), u"tiny");  // small print, without what nobody sees
   EXPECT_EQ(
       content.styles[static_cast<std::size_t>(std::get<ParaInfo>(content.items[0].what).runs.back().style)].script, 1);
 }
@@ -782,4 +795,33 @@ TEST(ReadContent, PagesWithNothingButADrawingAreRead) {
   EXPECT_EQ(content.pages.size(), 2U);
   ASSERT_FALSE(content.items.empty());
   EXPECT_EQ(textOf(content.items.back()), u"Apples are red");
+}
+
+// However many labels a diagram has, and whether some of them stand in boxes like cells.
+TEST(ReadContent, DrawingsWithACaptionArePictures) {
+  std::string drawing =
+      "95 100 m 200 175 l S 95 100 m 250 62 l S 30 70 60 20 re 30 70 30 20 re 30 90 60 20 re 30 90 30 20 re S BT /F 9 "
+      "Tf ";
+  for (const char* place : {"33 75", "63 75", "33 95", "63 95"})
+    drawing += std::string("1 0 0 1 ") + place + " Tm (Box) Tj ";
+  for (int row = 0; row < 5; ++row)
+    drawing += "1 0 0 1 110 " + std::to_string(70 + 20 * row) + " Tm (Labels of the drawing) Tj ";
+  const VNKContent content = readPages({drawing + "1 0 0 1 90 45 Tm (Figure 1: All of it.) Tj ET"});
+  ASSERT_EQ(content.items.size(), 2U);
+  EXPECT_TRUE(std::holds_alternative<PictureInfo>(content.items[0].what));
+  EXPECT_EQ(textOf(content.items[1]), u"Figure 1: All of it.");
+}
+
+TEST(ReadContent, TextKnowsItsColumns) {
+  const auto column = [](int x, const char* begin) {
+    std::string text = "BT /F 9 Tf 11 TL " + std::to_string(x) + " 150 Td (" + begin + ") Tj ";
+    for (int line = 0; line < 6; ++line) text += "T* (of a text that runs on and) Tj ";
+    return text + "ET ";
+  };
+  const VNKContent content = readPages({"BT /F 14 Tf 20 180 Td (A title over both of the columns below) Tj ET " +
+                                        column(20, "One column has lines") + column(160, "Another one has them too")});
+  ASSERT_GE(content.items.size(), 2U);
+  EXPECT_EQ(content.items.front().column.count, 1);
+  EXPECT_EQ(content.items[1].column.count, 2);
+  EXPECT_EQ(content.items.back().column.count, 2);
 }

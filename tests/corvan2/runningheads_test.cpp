@@ -123,3 +123,26 @@ TEST(RunningHeads, TextThatComesAgainSeldomIsNone) {
     EXPECT_EQ(running[3], "") << what;
   }
 }
+
+TEST(RunningHeads, SmallLettersAndSectionsBelowHeadsAreText) {
+  Pages listings(7), manual(7);
+  for (std::size_t i = 0; i < listings.size(); ++i) {
+    if (i == 2) listings[i] = {{8, 50, 650, "if it does"}, {8, 50, 640, "then it ends"}};
+    if (i == 1 || i == 3) listings[i] = {{8, 50, 650, "end;"}, {8, 50, 640, count("another one ", i)}};
+    manual[i] = {{8, 50, 680, "Our program"},
+                 {8, 50, 670, "Released in June"},
+                 {8, 50, 660, "for everybody"},
+                 {14, 50, 630,
+                  i == 1   ? "3.3 Files of it"
+                  : i == 3 ? "4.8 Files of it"
+                           : "A part called " + std::string(i + 1, 'x')}};
+    for (int row = 0; row < 20; ++row) {
+      const std::string text = std::string(static_cast<std::size_t>(row % 5 + 1), static_cast<char>('a' + row)) + kText;
+      listings[i].push_back({10, 50, 628 - 12 * row, text});
+      manual[i].push_back({10, 50, 610 - 12 * row, text});
+    }
+  }
+  EXPECT_EQ(runningOn(listings)[2], "") << "where two others say the same";
+  for (const std::string& running : runningOn(manual))
+    EXPECT_EQ(running, "Our program|Released in June|for everybody|");
+}

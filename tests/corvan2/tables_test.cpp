@@ -53,6 +53,13 @@ TEST(Tables, WallsMakeCellsHoweverTheyAreDrawn) {
       << "open at its sides";
 }
 
+TEST(Tables, FormsHaveEmptyCellsBesideTheirLabels) {
+  const std::string lines = "10 30 120 60 re 10 50 m 130 50 l 10 70 m 130 70 l 50 30 m 50 90 l S";
+  EXPECT_EQ(cellsOf(text(12, 78, "Name") + text(12, 58, "Street") + text(12, 38, "Town") + lines),
+            "0,0 1x1; 0,1 1x1; 1,0 1x1; 1,1 1x1; 2,0 1x1; 2,1 1x1; # ");
+  EXPECT_EQ(cellsOf(text(12, 78, "Name") + text(12, 38, "Town") + lines), "") << "a drawing with labels";
+}
+
 TEST(Tables, FramesAndDrawingsAreNone) {
   EXPECT_EQ(cellsOf(kTexts + "10 30 120 60 re S"), "") << "a framed note";
   EXPECT_EQ(cellsOf(kTexts + "10 30 120 60 re 10 70 m 130 70 l S"), "") << "with a title";
@@ -202,6 +209,23 @@ TEST(Tables, ClausesOfAContractAreNone) {
     y -= 10;
   }
   EXPECT_EQ(cellsOf(clauses), "");
+}
+
+TEST(Tables, ContentsBesideRunningTextAreNone) {
+  constexpr struct {
+    const char *number, *title, *text;
+  } kRows[] = {
+      {"1", "Apples", "A text goes on from here to the end"}, {"2", "Pears", "of each line, and then in the next"},
+      {"", "Plums", "one, so that it fills all of them up"},  {"", "Nuts", "while what stands beside it only says"},
+      {"3", "Figs", "where one can find some of the rest"},   {"", "Limes", "and how many pages there are to it"},
+      {"4", "Dates", "until there is nothing more to say."}};
+  std::string page;
+  int y = 90;
+  for (const auto& [number, title, words] : kRows) {
+    page += text(10, y, number) + text(24, y, title) + text(70, y, words);
+    y -= 8;
+  }
+  EXPECT_EQ(cellsOf(page), "");
 }
 
 TEST(Tables, TheSameWordAtTheBeginningOfCellsIsNoColumn) {

@@ -6,6 +6,7 @@
 #include "global/icharfind.h"
 #include "global/icharfold.h"
 #include "global/ichartype.h"
+#include "global/icharwords.h"
 #include "global/roman.h"
 #include "global/vnkerror.h"
 #include "global/vnkhistory.h"
@@ -24,6 +25,12 @@ TEST(Words, Classes) {
   EXPECT_EQ(vnkCompleteAddress("info@example.org"), "mailto:info@example.org");
   EXPECT_EQ(vnkCompleteAddress("example.org/@me"), "http://example.org/@me");
   EXPECT_EQ(vnkCompleteAddress("tel:+4930123"), "tel:+4930123");
+}
+
+TEST(Words, ThaiLinesEndBetweenWords) {
+  EXPECT_EQ(istrFindWordEnds(u"\u0e20\u0e32\u0e29\u0e32\u0e44\u0e17\u0e22 (a b)"), std::vector<std::uint32_t>{4});
+  EXPECT_TRUE(istrFindWordEnds(u"one word, \u4e2d\u4e2d").empty());
+  EXPECT_FALSE(vnkHaveBlankBetween(U'\u0e32', U'\u0e44')) << "nor where one line goes on in the next";
 }
 
 TEST(Words, TitleCase) {

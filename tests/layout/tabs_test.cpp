@@ -73,6 +73,12 @@ TEST(Tabs, BlanksOfAFormGetShorterWhereTheirLabelGrows) {
   EXPECT_NE(page.Lines().find("____"), std::string::npos) << page.Lines();
 }
 
+// The longest one isn't the last.
+TEST(Tabs, BlanksOfAFormMayBeDotted) {
+  FlowingPage page({"Phone:................       Town:..........\n"});
+  EXPECT_EQ(dkTLGetStr(page.story, 0, dkTLStoryEnd(page.story)), u"Phone:\tTown:\t");
+}
+
 TEST(Tabs, ALeaderIsSetAndChanged) {
   FlowingPage page({"a\n"});
   DKTLSelection all{&page.story, 0, 1};

@@ -55,7 +55,8 @@ std::vector<Case> cases() {
   return {
       {kLimits, "MaxWordsInHeading", "2", "Simple HTML", at(20, 10, 270, "A large title") + at(9, 10, 240, kText, 8),
        "<P>A large", "A large title</H1>"},
-      {kLimits, "MinFontSize", "40", "Plain Text", at(10, 10, 270, "Words") + at(3, 50, 270, "tiny"), "Words", "tiny"},
+      {kLimits, "MinFontSize", "40", "Plain Text", at(10, 10, 270, "Words") + "3 Tr " + at(3, 50, 270, "unseen"),
+       "Words", "unseen"},
       {kLimits, "ParaFontDiff", "1", "Simple HTML", at(10, 10, 270, kText, 3) + at(10, 10, 237, "Others go on", 1, 'B'),
        "<PRE><CODE>Others", "<CODE>Others go on</CODE></P>"},
       {kLimits, "FontSizeDiff", "6", "Simple HTML",

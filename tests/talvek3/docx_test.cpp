@@ -85,10 +85,12 @@ TEST(Docx, CellsFromAboveGoOn) {
   const auto cell = [](istrview words, int rows, int columns) { return VNKTableCell{rows, columns, {text(words)}}; };
   table.rows.push_back({cell(u"tall", 2, 1), cell(u"wide", 1, 2)});
   table.rows.push_back({cell(u"middle", 1, 1), {}});
+  table.headed = true;
   const std::string xml = partOf(contentOf({{.what = table}}), "word/document.xml");
   EXPECT_EQ(countOf(xml, "<w:tc>"), 5U);
   EXPECT_EQ(countOf(xml, "<w:vMerge/></w:tcPr><w:p><w:pPr><w:spacing w:after=\"0\"/></w:pPr></w:p></w:tc>"), 1U);
   EXPECT_EQ(countOf(xml, "<w:tcW w:w=\"2600\" w:type=\"dxa\"/><w:gridSpan w:val=\"2\"/>"), 1U);
+  EXPECT_EQ(countOf(xml, "<w:tblHeader/>"), 1U) << "its first row comes again on each page";
 }
 
 TEST(Docx, LogosStandBesideTheLinesOfTheSender) {
@@ -181,4 +183,26 @@ TEST(Docx, PagesThatEndEarlyEndInWordToo) {
   const std::string xml = partOf(content, "word/document.xml");
   EXPECT_EQ(countOf(xml, "<w:pageBreakBefore/>"), 2U) << xml;
   EXPECT_GT(xml.find("<w:pageBreakBefore/>"), xml.find("A Title"));
+}
+
+TEST(Docx, ColumnsAreSectionsOfTheirPage) {
+  VNKContent content = contentOf({text(u"Title"), text(u"Left"), text(u"Right"), text(u"Below")});
+  content.items[1].column = {2, 0, 50, 20};
+  content.items[2].column = {2, 1, 180, 20};
+  const std::string xml = partOf(content, "word/document.xml");
+  EXPECT_EQ(countOf(xml, "<w:sectPr>"), 3U) << xml;
+  EXPECT_EQ(countOf(xml, "\"continuous\""), 2U);
+  const std::size_t columns = xml.find("<w:cols w:num=\"2\" w:space=\"400\"/>");
+  EXPECT_GT(columns, xml.find("Left"));
+  EXPECT_LT(columns, xml.find("Below"));
+}
+
+TEST(Docx, TitlesBeginWhereTheyDidOnTheirPage) {
+  VNKContent content = contentOf({text(u"A Title"), text(u"Text")});
+  content.pages = {{0, 300, 400, 50, 50, 150, 200}, {1, 300, 400, 50, 50, 50, 60}};
+  content.items[0].box = {250, 50, 200, 250};
+  content.items[1].page = 1;
+  content.items[1].box = {350, 50, 60, 250};
+  const std::string xml = partOf(content, "word/document.xml");
+  EXPECT_EQ(countOf(xml, "w:before=\"2000\""), 1U) << xml;
 }

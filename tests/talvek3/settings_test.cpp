@@ -26,7 +26,7 @@ PdfBuilder sample() {
       "its "
       "lines "
       "and then it ends.) Tj T* (\223Who speaks there?\224) Tj 3 TL /F 1.5 Tf 0 -30 Td "
-      "(tiny) Tj ET "
+      "3 Tr (tiny) Tj 0 Tr ET "
       "BT /F 10 Tf 20 194 Td (Figure 1: A picture) Tj ET q 100 0 0 50 20 140 cm /I Do Q "
       "0 0.5 0 rg 20 50 m 60 100 l 120 50 l f 130 50 m 150 90 l 170 60 l f 0 g BT /F 8 Tf 60 60 Td (label) Tj ET",
       kFonts + "/XObject<</I 11 0 R>>");

@@ -114,7 +114,7 @@ TEST(OutputMap, ReplacesCharactersByTheirNames) {
 // What files beside the program say of reading pages.
 TEST(ExportFiles, SayWhichFontsAndLettersCount) {
   PdfBuilder pdf = PdfBuilder::Page(
-      "BT /A 10 Tf 10 80 Td (Words) Tj /B 10 Tf 40 0 Td (secret) Tj /A 3 Tf 60 0 Td (tiny) Tj ET",
+      "BT /A 10 Tf 10 80 Td (Words) Tj /B 10 Tf 40 0 Td (secret) Tj /A 3 Tf 60 0 Td 3 Tr (tiny) Tj ET",
       "/Font<</A<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>/B<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>");
   const EditedPage page(pdf);
   const TempFolder folder;
