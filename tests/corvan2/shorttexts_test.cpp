@@ -240,6 +240,22 @@ TEST(ShortTexts, FirstColumnsThatEndAtTheRightGrowToTheLeft) {
   EXPECT_LT(left, 60);
 }
 
+// A title of one word has a font without blanks. Another part of that font, for other words, has them.
+TEST(ShortTexts, NewWordsInATitleStandAsFarApartAsElsewhereInItsFont) {
+  std::string widths;
+  for (int i = 0; i < 58; ++i) widths += " 500";
+  const std::string font = "<</Type/Font/Subtype/Type1/BaseFont/",
+                    letters = "/FirstChar 65/LastChar 122/Widths[" + widths + "]";
+  const std::string fonts =
+      "/Font<</T" + font + "AAAAAA+Lampe-Bold" + letters +
+      "/FontDescriptor<</Type/FontDescriptor/FontName/AAAAAA+Lampe-Bold/Flags 32/MissingWidth 900>>>>" + "/F" + font +
+      "BBBBBB+Lampe-Bold" + evenWidths() + ">>>>";
+  const EditedPage edited(PdfBuilder::Page(
+      "BT /T 10 Tf 1 0 0 1 40 200 Tm (Notice) Tj /F 10 Tf 1 0 0 1 40 100 Tm (All of it is here) Tj ET", fonts));
+  const auto [left, right] = grow(edited.page(), "Notice", u"No ");
+  EXPECT_NEAR(right - left, 43, 0.05);
+}
+
 // Names below a certificate have half of it each, however short the one beside them is.
 TEST(ShortTexts, InTheMiddleOfTheirPartOfThePageHaveAsMuchRoomAsIt) {
   const std::vector<Line> names = {{200, 270, "First Aid", 0.5},
