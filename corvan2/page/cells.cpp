@@ -46,6 +46,7 @@ class CellFinder {
         while (!cells[first] && end < cells.size() && !cells[end]) ++end;
         result.push_back(part(galley, first, end));
         result.back().cell = cells[first];
+        if (!cells[first] && cells.size() > end - first) widenShort(result.back());
       }
     }
     page_.galleys = std::move(result);
@@ -154,6 +155,31 @@ class CellFinder {
     return result;
   }
 
+  // Lines and pictures that stand beside a frame, or in it.
+  template <typename Visit>
+  void forEachBeside(const VNKGalley& galley, const Visit& visit) const {
+    const double touch = kSameRow * head(galley, galley.paras.front()).size;
+    const auto look = [&](const Rect& box) {
+      if (std::min(box.top, galley.box.top) - std::max(box.bottom, galley.box.bottom) > touch) visit(box);
+    };
+    for (const VNKLine& line : page_.lines)
+      if (line.turn == galley.turn) look({line.top, line.left, line.bottom, line.right});
+    if (const auto obstacles = page_.obstacles.find(galley.turn); obstacles != page_.obstacles.end())
+      for (const VNKPicture& picture : obstacles->second.pictures) look(picture);
+  }
+
+  // Short lines above and below a row of entries don't end where the second entry begins.
+  void widenShort(VNKGalley& text) const {
+    const auto isPlain = [](const VNKPara& para) { return isShort(para) && para.props.align == DKTLAlign::Left; };
+    if (text.running || !std::ranges::all_of(text.paras, isPlain)) return;
+    const double size = head(text, text.paras.front()).size;
+    double right = VNKMargins(page_, text.turn).right;
+    forEachBeside(text, [&](const Rect& box) {
+      if (box.left > text.box.left + size) right = std::min(right, box.left - size / 2);
+    });
+    text.box.right = std::max(text.box.right, right);
+  }
+
   // A title in the middle of the page is no part of the column that happens to stand below it.
   void widenTitle(VNKGalley& title) const {
     const auto isCentred = [](const VNKPara& para) { return para.props.align == DKTLAlign::Centre; };
@@ -164,17 +190,12 @@ class CellFinder {
     const VNKLine& first = head(title, title.paras.front());
     const double middle = (first.left + first.right) / 2;
     double half = std::min(middle - margins.left, margins.right - middle);
-    const auto keepOut = [&](const Rect& box) {
-      if (std::min(box.top, title.box.top) - std::max(box.bottom, title.box.bottom) < kSameRow * first.size) return;
+    forEachBeside(title, [&](const Rect& box) {
       if (box.left > middle)
         half = std::min(half, box.left - middle - first.size / 2);
       else if (box.right < middle)
         half = std::min(half, middle - box.right - first.size / 2);
-    };
-    for (const VNKLine& line : page_.lines)
-      if (line.turn == title.turn) keepOut({line.left, line.bottom, line.right, line.top});
-    if (const auto obstacles = page_.obstacles.find(title.turn); obstacles != page_.obstacles.end())
-      for (const VNKPicture& picture : obstacles->second.pictures) keepOut(picture);
+    });
     for (const std::uint32_t i : title.lines) half = std::max(half, (page_.lines[i].right - page_.lines[i].left) / 2);
     title.box.left = middle - half;
     title.box.right = middle + half;

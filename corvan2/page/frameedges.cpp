@@ -94,7 +94,7 @@ void VNKFrameEdges::alignInCell() {
       para.props.end = 0;
     }
     if (para.props.align != DKTLAlign::Left) para.props.start = para.props.first = 0;
-    if (endsBelow || figure) para.props.end = std::max(behind, 0.0);
+    if (para.props.align == DKTLAlign::Right) para.props.end = std::max(behind, 0.0);
   }
 }
 
@@ -105,7 +105,7 @@ void VNKFrameEdges::takeWhiteBehind() {
   const VNKGridCell& cell = vnkPageGetCell(facts_.page, galley_.place);
   const auto isLeft = [](const VNKPara& para) { return para.props.align == DKTLAlign::Left; };
   const auto isRight = [](const VNKPara& para) { return para.props.align == DKTLAlign::Right; };
-  if (!grid.ruled && cell.column > 0 && std::ranges::all_of(galley_.paras, isRight))
+  if (!grid.ruled && std::ranges::all_of(galley_.paras, isRight))
     galley_.box.left =
         std::min(galley_.box.left, std::max(facts_.beside.FindLeft(galley_), facts_.margins[galley_.turn].left));
   if (grid.ruled || !std::ranges::all_of(galley_.paras, isLeft)) return;
@@ -133,8 +133,9 @@ void VNKFrameEdges::takeWhiteBehind() {
   const auto standsBeside = [&grid](const Rect& box) {  // the text above and below it may touch it
     return std::min(box.top, grid.box.top) - std::max(box.bottom, grid.box.bottom) > kNear;
   };
-  for (const VNKBeside::Ink& ink : facts_.beside.inks())
-    if (ink.turn == galley_.turn && standsBeside(ink.box) && ink.box.right > grid.box.right + 1)
+  for (const VNKBeside::Ink& ink : facts_.beside.inks())  // what begins before the column is the ground of its cells
+    if (ink.turn == galley_.turn && standsBeside(ink.box) && ink.box.right > grid.box.right + 1 &&
+        ink.box.left > galley_.box.left)
       free = std::min(free, ink.box.left - kApart * line(0).size);
   galley_.box.right = std::max(galley_.box.right, std::min(drawn > 0 ? drawn : text, free));
 }

@@ -12,6 +12,11 @@ constexpr double kSameEdge = 0.5;  // points
 
 }  // namespace
 
+double vnkLineGetSlack(const VNKLine& line) {
+  constexpr double kRounded = 0.0025;  // of its width
+  return vnkLineGetSlant(line) + kRounded * (line.right - line.left);
+}
+
 VNKMargins::VNKMargins(const VNKPage& page, std::uint16_t turn) {
   constexpr double kUsual = 0.1, kOutdent = 36;  // of the width, where all is centred; points
   const Rect sheet = vnkPageGetSheet(page, turn);
@@ -19,7 +24,15 @@ VNKMargins::VNKMargins(const VNKPage& page, std::uint16_t turn) {
   for (const VNKLine& line : page.lines)
     if (line.turn == turn && !line.running) lines.emplace_back(line.left, line.right);
   std::ranges::sort(lines);
-  const auto beginAlike = [](const auto& a, const auto& b) { return b.first - a.first < kSameEdge; };
+  // Short lines in the middle, and some that are as wide as each other, do so by chance.
+  const auto isTitle = [&sheet](const auto& line) {
+    constexpr double kFull = 0.6;  // of the sheet
+    return std::abs(line.first - sheet.left - sheet.right + line.second) < 2 * kSameEdge &&
+           line.second - line.first < kFull * sheet.width();
+  };
+  const auto beginAlike = [&](const auto& a, const auto& b) {
+    return b.first - a.first < kSameEdge && std::abs(b.second - a.second) > kSameEdge && !isTitle(a) && !isTitle(b);
+  };
   const auto two = std::ranges::adjacent_find(lines, beginAlike);
   const bool shown = two != lines.end() && two->first - lines.front().first < kOutdent;
   left = sheet.left + kUsual * sheet.width();
@@ -78,7 +91,7 @@ std::optional<double> VNKMargins::findShown(const VNKPage& page, std::uint16_t t
 bool VNKMargins::HasInMiddle(const VNKLine& line) const {
   constexpr double kRounded = 0.04;  // ems
   const double middle = (line.left + line.right) / 2,
-               same = std::max({kSameEdge, kRounded * line.size, vnkLineGetSlant(line)}) / 2;
+               same = std::max({kSameEdge, kRounded * line.size, vnkLineGetSlack(line)}) / 2;
   const auto isThere = [&](double other) {
     return std::abs(middle - other) < same || (line.note > 0 && std::abs(middle - line.note / 2 - other) < same);
   };
@@ -86,6 +99,6 @@ bool VNKMargins::HasInMiddle(const VNKLine& line) const {
 }
 
 bool VNKMargins::HasAtEnd(const VNKLine& line) const {
-  const double same = std::max(kSameEdge, vnkLineGetSlant(line));
+  const double same = std::max(kSameEdge, vnkLineGetSlack(line));
   return std::abs(line.right - mirrored_) < same || (shown_ && std::abs(line.right - *shown_) < same);
 }

@@ -8,6 +8,10 @@
 struct VNKLine;
 struct VNKPage;
 
+/// How much wider than its letters a line may be for those who set it: the last slanted one leans into white of its
+/// own, and printed files have rounded widths.
+double vnkLineGetSlack(const VNKLine& line);
+
 struct VNKMargins {
   /// The page has its lines and obstacles.
   VNKMargins(const VNKPage& page, std::uint16_t turn);

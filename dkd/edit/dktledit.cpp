@@ -253,6 +253,28 @@ class Edit {
     return c;
   }
 
+  // A title of one word has no blank in its font, but another part of that may be in the file, or all of it installed.
+  double usualBlankOf(const DKFont* font) const {
+    const auto widthIn = [font](DKFont* other) -> std::optional<double> {
+      constexpr double kWidest = 0.7;  // ems; see hasBlankWidth
+      if (dkFontIsFromFile(other)) dkFontAddCharacters(other, u" ");
+      const std::optional<DKFontCode> code = dkFontGetGlyphIndex(other, U' ');
+      if (!code) return {};
+      std::string bytes;
+      dkFontAppendCode(bytes, *code);
+      std::size_t at = 0;
+      const double width = other->Next(bytes, at).width / other->em();
+      return width > 0 && width < kWidest ? std::optional(1000 * width * font->em()) : std::nullopt;
+    };
+    const std::string& name = font->wish().name;
+    const DKFontStyle style = dkFontGetStyleCode(font);
+    for (const auto& find : {dkDocGetMatchingFontsArray, dkSystemFontGetMatchingFontsArray})
+      for (DKFont* other : name.empty() ? std::vector<DKFont*>() : find(doc_, name, style))
+        if (const std::optional<double> width = other == font ? std::nullopt : widthIn(other))
+          return dkTextAdjustToGap(font, *width);
+    return dkFontGetUsualBlank(font);
+  }
+
   // As wide as the gaps between words that the text has already, or as its letters where they are all alike. Much wider
   // gaps part a number from its title.
   double gapOf(const DKTLChar& model) const {
@@ -260,7 +282,7 @@ class Edit {
     const DKFont* font = style.font;
     if (dkFontIsFixedPitch(font) && model.advance > 0)
       return -1000 * static_cast<double>(model.advance) / dkTLStyleUnit(style);
-    const double usual = dkFontGetUsualBlank(font);
+    const double usual = usualBlankOf(font);
     bool words = false;  // the gap behind a heading's number is none between words
     for (const DKTLChar& c : story_.chars) {
       words = !(c.flags & DKTL_PARA_END) && (words || (isLetter(c) && vnkIsAlpha(char32_t{c.unit})));

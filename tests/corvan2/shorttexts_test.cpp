@@ -213,6 +213,71 @@ TEST(ShortTexts, FiguresEndBelowEachOtherWhateverTheirHeadingDoes) {
   EXPECT_NEAR(grow(edited.page(), "34", u"1").second, 358, 0.1);
 }
 
+// One title of several lines begins where a name below it does. Both are set in the middle.
+TEST(ShortTexts, InTheMiddleMayBeginBelowEachOtherByChance) {
+  const std::vector<Line> certificate = {
+      {200, 270, "Certificate", 0.5},      {200, 240, "has completed a course in house building", 0.5},
+      {200, 222, "on 4 May in York", 0.5}, {120, 180, "Tom Wu", 0.5},
+      {280, 180, "Anna Green", 0.5},       {120, 164, "Baker", 0.5},
+      {280, 164, "Head of school", 0.5}};
+  const EditedPage title = pageOf(certificate), name = pageOf(certificate);
+  const auto [left, right] = grow(title.page(), "has", u"now ");
+  EXPECT_NEAR(left + right, 400, 0.2);
+  const auto [begin, end] = grow(name.page(), "Tom", u"Maximilian ");
+  EXPECT_NEAR(begin + end, 240, 0.2);
+}
+
+TEST(ShortTexts, BelowALineToSignKeepItsMiddle) {
+  const EditedPage edited = pageOf(letterWith({{100, 100, "York, 4 May 2026", 0.5}}), "40 113 120 0.5 re f");
+  const auto [left, right] = grow(edited.page(), "York", u"in ");
+  EXPECT_NEAR(left + right, 200, 0.2);
+}
+
+// Below the name and the town stand references with their headings, which part the page into columns.
+TEST(ShortTexts, AboveARowOfEntriesReachAcrossIt) {
+  const EditedPage edited = pageOf(letterWith({{40, 285, "Anna Green"},
+                                               {40, 273, "York 12"},
+                                               {40, 245, "Your sign"},
+                                               {140, 245, "Our sign"},
+                                               {240, 245, "Date"},
+                                               {40, 233, "AG 14"},
+                                               {140, 233, "WG 2207"},
+                                               {240, 233, "4 May 2026"}}));
+  EXPECT_GT(grow(edited.page(), "Anna", u"Maximiliane Wilhelmine ").second, 170);
+}
+
+TEST(ShortTexts, FirstColumnsThatEndAtTheRightGrowToTheLeft) {
+  std::vector<Line> menu;
+  double y = 250;
+  for (const auto& [dish, price, translated] : {std::tuple{"Zwiebelsuppe", "7,50", "Onion soup"},
+                                                {"Forelle mit Mandeln", "19,80", "Trout with almonds"},
+                                                {"Kalbsbraten", "22,00", "Roast veal"},
+                                                {"Apfelstrudel", "6,90", "Apple strudel"}}) {
+    menu.insert(menu.end(), {{180, y, dish, 1}, {205, y, price, 0.5}, {230, y, translated}});
+    y -= 20;
+  }
+  const EditedPage edited = pageOf(menu);
+  const auto [left, right] = grow(edited.page(), "Apfelstrudel", u"Original Wiener ");
+  EXPECT_NEAR(right, 180, 0.2);
+  EXPECT_LT(left, 60);
+}
+
+// A title of one word has a font without blanks. Another part of that font, for other words, has them.
+TEST(ShortTexts, NewWordsInATitleStandAsFarApartAsElsewhereInItsFont) {
+  std::string widths;
+  for (int i = 0; i < 58; ++i) widths += " 500";
+  const std::string font = "<</Type/Font/Subtype/Type1/BaseFont/",
+                    letters = "/FirstChar 65/LastChar 122/Widths[" + widths + "]";
+  const std::string fonts =
+      "/Font<</T" + font + "AAAAAA+Lampe-Bold" + letters +
+      "/FontDescriptor<</Type/FontDescriptor/FontName/AAAAAA+Lampe-Bold/Flags 32/MissingWidth 900>>>>" + "/F" + font +
+      "BBBBBB+Lampe-Bold" + evenWidths() + ">>>>";
+  const EditedPage edited(PdfBuilder::Page(
+      "BT /T 10 Tf 1 0 0 1 40 200 Tm (Notice) Tj /F 10 Tf 1 0 0 1 40 100 Tm (All of it is here) Tj ET", fonts));
+  const auto [left, right] = grow(edited.page(), "Notice", u"No ");
+  EXPECT_NEAR(right - left, 43, 0.05);
+}
+
 // Names below a certificate have half of it each, however short the one beside them is.
 TEST(ShortTexts, InTheMiddleOfTheirPartOfThePageHaveAsMuchRoomAsIt) {
   const std::vector<Line> names = {{200, 270, "First Aid", 0.5},
