@@ -20,9 +20,14 @@ double findLowest(const VNKFlowSheet& sheet, const std::vector<std::size_t>& lev
 // The columns of a page where they end at one height, and not for want of room. A title may stand across them.
 std::vector<std::size_t> findLevel(const VNKFlowSheet& sheet, const VNKColumnFlow& flow) {
   constexpr double kApart = 1.2, kRoom = 3;  // lines: between their ends, and below them
+  const auto endsAboveAnother = [&sheet](const VNKFlowColumn& column) {
+    return std::ranges::any_of(sheet.columns, [&column](const VNKFlowColumn& other) {
+      return other.running && other.box.top < column.reached;
+    });
+  };
   std::vector<std::size_t> level;
   for (std::size_t i = 0; i < sheet.columns.size(); ++i)
-    if (sheet.columns[i].running && sheet.columns[i].below.empty()) level.push_back(i);
+    if (sheet.columns[i].running && !endsAboveAnother(sheet.columns[i])) level.push_back(i);
   if (level.size() < 2 || flow.row) return {};
   const double lowest = findLowest(sheet, level);
   const auto isBeside = [&](std::size_t i) {
