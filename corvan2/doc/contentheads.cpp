@@ -187,7 +187,7 @@ std::vector<DItem> findShared(std::vector<DItem>& running, bool head, const std:
   const auto isRare = [&](const DItem* item) {
     const istr text = vnkItemGetText(*item);
     const std::size_t count = counts[text];
-    return count * 2 < pages.size() || count * 3 < all.size() ||
+    return count * 2 < pages.size() || count * 3 < all.size() || (count == 1 && pages.size() > 1) ||
            (count * 3 <= pages.size() * 2 && namesChapter(lettersOf(text), titles));
   };
   // Beside the title of a chapter the number of the page still counts.

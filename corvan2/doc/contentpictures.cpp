@@ -246,6 +246,20 @@ bool VNKPagePictures::isInCells(const Rect& box) const {
   return std::ranges::any_of(inCells_, [&box](const Rect& each) { return rectHasPoint(box, rectCentre(each)); });
 }
 
+// Letters too small to be read belong to what they stand in, such as a small copy of another page.
+bool VNKPagePictures::isTiny(const DItem& item) const {
+  if (const auto* para = std::get_if<ParaInfo>(&item.what))
+    return std::ranges::all_of(para->runs, [this](const TextRun& run) {
+      return items_.content.styles[static_cast<std::size_t>(run.style)].size < items_.options.limits.size;
+    });
+  const auto* table = std::get_if<VNKTable>(&item.what);
+  return table && std::ranges::all_of(table->rows, [this](const std::vector<VNKTableCell>& row) {
+           return std::ranges::all_of(row, [this](const VNKTableCell& cell) {
+             return std::ranges::all_of(cell.items, [this](const DItem& each) { return isTiny(each); });
+           });
+         });
+}
+
 // What lies under whole paragraphs is the ground of a page, and a frame full of words is there for these: no
 // pictures, as people want to change the text. Diagrams with a caption may be as full of labels as they like.
 bool VNKPagePictures::isPicture(const Rect& box, bool captioned) const {
@@ -254,7 +268,7 @@ bool VNKPagePictures::isPicture(const Rect& box, bool captioned) const {
   constexpr std::ptrdiff_t kLeastBlanks = 5;  // of a sentence
   constexpr std::size_t kLeastLetters = 6;    // of words that are no signs of a drawing
   constexpr double kMostText = 0.15;          // of a picture
-  const auto lies = [&box](const DItem& item) { return rectHasPoint(box, rectCentre(item.box)); };
+  const auto lies = [&](const DItem& item) { return rectHasPoint(box, rectCentre(item.box)) && !isTiny(item); };
   const auto isLabel = [](const DItem& item) {
     if (!std::holds_alternative<ParaInfo>(item.what)) return false;
     const istr text = vnkItemGetText(item);

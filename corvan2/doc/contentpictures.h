@@ -39,6 +39,7 @@ class VNKPagePictures {
   Rect pictureBox(const VNKPage& page, const VNKBlock& block) const;
   bool isField(const Rect& box) const;
   bool isInCells(const Rect& box) const;
+  bool isTiny(const DItem& item) const;
   bool isPicture(const Rect& box, bool captioned = false) const;
   istr takeWords(const Rect& box);
   void drawText(const VNKPage& page, const VNKColumn& column, std::size_t at);

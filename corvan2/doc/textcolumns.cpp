@@ -55,6 +55,21 @@ void findRows(const VNKPageItems& items, std::vector<Column>& columns) {
   }
 }
 
+// Formulas and lists may part a column: what lies between its edges, and not above all columns, belongs to it.
+void joinParts(std::vector<Column>& columns) {
+  constexpr double kOver = 3;  // points
+  for (Column& column : columns) {
+    if (!column.row.empty()) continue;
+    const auto isIn = [&](const Rect& each) {
+      return column.box.left > each.left - kOver && column.box.right < each.right + kOver;
+    };
+    const auto whole = std::ranges::find_if(columns, [&](const Column& each) {
+      return std::ranges::any_of(each.row, isIn) && each.box.top > column.box.bottom;
+    });
+    if (whole != columns.end()) column.row = whole->row;
+  }
+}
+
 VNKTextColumn placeIn(const Column& column) {
   const std::vector<Rect>& row = column.row;
   if (row.size() < 2) return {};
@@ -69,6 +84,7 @@ VNKTextColumn placeIn(const Column& column) {
 void vnkItemsFindColumns(VNKPageItems& items, const VNKPage& page) {
   std::vector<Column> columns = readColumns(items, page);
   findRows(items, columns);
+  joinParts(columns);
   // The last page may fill only one of them.
   for (Column& column : columns) {
     if (!column.row.empty())

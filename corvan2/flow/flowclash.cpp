@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <optional>
 #include <unordered_map>
 #include <unordered_set>
 #include <vector>
@@ -16,7 +17,7 @@ constexpr double kTogether = 0.5;  // points; such texts were moved alike, and s
 
 struct Standing {
   Rect box;
-  const DKPage* home;  ///< where it belongs; nullptr for a line that was broken anew
+  const DKPage* home;  ///< where it belongs; nullptr for a line that was edited or broken anew
   Point by;            ///< from there
 };
 
@@ -45,17 +46,45 @@ Standing standing(const VNKFlowColumn& column, const VNKFlowItem& item) {
   return {{box.top + by.y, box.left + by.x, box.bottom + by.y, box.right + by.x}, item.from, by};
 }
 
+// How far edits have moved the lines of the story within their frames, as far as lines are as they were at first.
+std::vector<std::optional<double>> findEdited(const DKTLStory& story) {
+  std::vector<std::optional<double>> moved(story.lines.size());
+  std::unordered_map<std::uint32_t, std::vector<const VNKFlowMark*>> first;
+  std::unordered_map<std::uint32_t, std::vector<std::uint32_t>> now;
+  for (const VNKFlowMark& mark : story.flow->first) first[mark.galley].push_back(&mark);
+  for (std::uint32_t i = 0; i < story.lines.size(); ++i) now[story.lines[i].galley].push_back(i);
+  for (const auto& [galley, lines] : now) {
+    const std::vector<const VNKFlowMark*>& marks = first[galley];
+    const std::size_t known = std::min(lines.size(), marks.size());
+    const auto isSame = [&](std::uint32_t number, const VNKFlowMark& mark) {
+      const DKTLLine& line = story.lines[number];
+      return line.end - line.first == mark.length && std::fabs(line.size - mark.size) < kFlowSame;
+    };
+    for (std::size_t i = 0; i < known && isSame(lines[i], *marks[i]); ++i)
+      moved[lines[i]] = story.lines[lines[i]].y - marks[i]->y;
+    for (std::size_t i = 1; i <= known && isSame(lines[lines.size() - i], *marks[marks.size() - i]); ++i)
+      moved[lines[lines.size() - i]] = story.lines[lines[lines.size() - i]].y - marks[marks.size() - i]->y;
+  }
+  return moved;
+}
+
 }  // namespace
 
 bool vnkFlowHasClash(const DKTLStory& story, const VNKFlowRoom& room) {
   std::unordered_map<const DKPage*, std::vector<Standing>> texts;
   std::unordered_set<const VNKFlowItem*> moving;
+  const std::vector<std::optional<double>> edited = findEdited(story);
   for (const auto& [spot, rows] : room.rows) {
     std::vector<Standing>& there = texts[story.flow->sheets[spot.sheet].page];
     for (const VNKFlowRow& row : rows) {
-      if (row.item) moving.insert(row.item);
-      const DKPage* home = row.item ? row.item->from : story.galleys[story.lines[row.line].galley].page;
-      if (row.text) there.push_back({row.box, row.anew ? nullptr : home, row.by});
+      if (row.item) {
+        moving.insert(row.item);
+        if (row.text) there.push_back({row.box, row.item->from, row.by});
+        continue;
+      }
+      const std::optional<double> by = row.anew ? std::nullopt : edited[row.line];
+      const DKPage* home = by ? story.galleys[story.lines[row.line].galley].page : nullptr;
+      there.push_back({row.box, home, {row.by.x, row.by.y + by.value_or(0)}});
     }
   }
   for (const auto& [number, base] : room.fixed) {

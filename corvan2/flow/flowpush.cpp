@@ -282,6 +282,10 @@ Alone findInRow(const DKTLStory& story, const VNKFlowColumn& column, std::uint32
     for (const VNKFlowItem& item : column.items)
       if (item.frame == head.frame) alone.free = std::max(alone.free, end - item.base);
   }
+  // A list of numbers in the margin goes on beside other rows.
+  for (const VNKFlowItem& item : column.items)
+    if (item.text && !isBeside(item) && item.base < end - 1)
+      alone.free = std::min(alone.free, std::max(end - item.base - state.leading, 0.0));
   return alone;
 }
 

@@ -259,9 +259,14 @@ bool Room::leaveApart(std::vector<VNKFlowRow>& rows, const std::vector<VNKFlowBa
 // When text gets shorter, what comes up from below it stops under pictures and notes beside the text, as the page had
 // it or at the white between lines.
 bool Room::holdBelow(std::vector<VNKFlowRow>& rows, const VNKFlowColumn& column) const {
+  constexpr double kLeast = 0.5;  // ems; the lines of a large title may leave none
   if (state_.row) return false;
-  std::vector<std::pair<double, double>> held;  // the middle of what is held, and how far
-  std::unordered_set<const VNKFlowItem*> own;   // others have come from another column
+  struct Held {
+    const VNKFlowItem* item;
+    double by;
+  };
+  std::vector<Held> held;
+  std::unordered_set<const VNKFlowItem*> own;  // others have come from another column
   for (const VNKFlowItem& item : column.items) own.insert(&item);
   // Up with the text above it, or back to another column.
   const auto isOnItsWay = [&](const VNKFlowItem& item) {
@@ -274,15 +279,24 @@ bool Room::holdBelow(std::vector<VNKFlowRow>& rows, const VNKFlowColumn& column)
     for (const VNKFlowItem& other : column.items) {
       const double white = other.box.bottom - row.item->box.top;
       if (isOnItsWay(other) || white < -kFlowSpare || !rectOverlapX(other.box, row.box)) continue;
-      const double over = row.box.top + std::min(white, state_.WhiteBetweenLines()) - other.box.bottom + other.longer;
-      if (over > kFlowSame) held.emplace_back(rectCentre(row.item->box).y, std::min(over, row.by.y));
+      const double usual = std::max(state_.WhiteBetweenLines(), kLeast * row.size);
+      const double over = row.box.top + std::min(white, usual) - other.box.bottom + other.longer;
+      if (over > kFlowSame) held.push_back({row.item, std::min(over, row.by.y)});
     }
   }
+  // Text beside a caption isn't torn where that is held: all of its frame goes up.
+  const auto goesOnBeside = [&column](const VNKFlowItem& item, const VNKFlowItem& caption) {
+    return item.text && !rectOverlapX(item.box, caption.box) &&
+           std::ranges::any_of(column.items, [&](const VNKFlowItem& above) {
+             return above.text && above.frame == item.frame && above.box.bottom > rectCentre(caption.box).y;
+           });
+  };
   for (VNKFlowRow& row : rows) {
     double down = 0;
     if (own.contains(row.item) && row.by.y > kFlowSame)
-      for (const auto& [middle, by] : held)
-        if (middle > row.item->box.bottom) down = std::max(down, std::min(by, row.by.y));
+      for (const auto& [item, by] : held)
+        if (rectCentre(item->box).y > row.item->box.bottom && !goesOnBeside(*row.item, *item))
+          down = std::max(down, std::min(by, row.by.y));
     row.Move(0, -down);
     row.up -= down;
   }

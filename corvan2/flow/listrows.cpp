@@ -2,13 +2,16 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <vector>
 
 #include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/flowsheet.h"
 #include "corvan2/page/rules.h"
 #include "dkd/edit/dkparaformat.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/layout/dktlplace.h"
+#include "global/ichartype.h"
 #include "global/vnkerror.h"
 
 namespace {
@@ -22,27 +25,63 @@ bool isCell(const DKTLStory& story, const DKPage* page) {
          dkMatrixIsIdentity(story.galleys.front().turn) && !story.lines.empty();
 }
 
-// The texts that begin at one height, from left to right. Empty when lines part them: in such tables both keys stay in
-// their cell.
-std::vector<DKTLStory*> findRow(const DKTLStory& story) {
-  DKPage* page = story.galleys.front().page;
-  if (!isCell(story, page)) return {};
-  std::vector<DKTLStory*> stories;
-  if (vnkPageBeginEdit(page, stories)) return vnkErrorClear(), std::vector<DKTLStory*>();
-  const DKTLLine& first = story.lines.front();
-  const double same = 0.3 * static_cast<double>(first.size);
-  std::erase_if(stories, [&](const DKTLStory* each) {
-    return !isCell(*each, page) || std::fabs(each->lines.front().y - first.y) > same;
+using Row = std::vector<DKTLStory*>;  // from left to right
+
+// What begins at the height of a line.
+Row findRowAt(const std::vector<DKTLStory*>& cells, const DKTLLine& line) {
+  constexpr double kSame = 0.3;  // ems
+  Row row;
+  std::ranges::copy_if(cells, std::back_inserter(row), [&](const DKTLStory* each) {
+    return std::fabs(each->lines.front().y - line.y) < kSame * static_cast<double>(line.size);
   });
-  std::ranges::sort(stories, {}, [](const DKTLStory* each) { return each->lines.front().x; });
-  if (stories.size() < 2) return {};
-  const double left = stories.front()->lines.front().x, right = stories.back()->lines.front().x;
+  std::ranges::sort(row, {}, [](const DKTLStory* each) { return each->lines.front().x; });
+  return row;
+}
+
+bool beginTogether(const DKTLStory& a, const DKTLStory& b) {
+  constexpr double kSame = 1;  // point
+  return std::fabs(a.lines.front().x - b.lines.front().x) < kSame;
+}
+
+// An address beside the date of a letter, signatures beside each other, or labels and what is filled in behind them
+// stand in rows as well, but nobody adds one to them. What a list begins its rows with is of one kind: days, times,
+// names. And what ends them has one line, else people want another one there.
+bool isList(const std::vector<DKTLStory*>& cells, const Row& row) {
+  constexpr std::size_t kLeastRows = 3;
+  constexpr double kMost = 0.75;
+  std::size_t rows = 0, numbers = 0, labels = 0, lines = 0;
+  for (const DKTLStory* each : cells) {
+    if (!beginTogether(*each, *row.front())) continue;
+    const Row other = findRowAt(cells, each->lines.front());
+    if (other.size() != row.size()) continue;
+    const istr text = dkTLGetStr(*each, 0, each->paras.front().end - 1);
+    ++rows;
+    numbers += std::ranges::any_of(text, [](ichar c) { return vnkIsDigit(c); });
+    labels += text.ends_with(u':');
+    lines += other.back()->lines.size() <= other.back()->paras.size();
+  }
+  const double most = kMost * static_cast<double>(rows);
+  const auto areMost = [most](std::size_t count) { return static_cast<double>(count) > most; };
+  return rows >= kLeastRows && (areMost(numbers) || areMost(rows - numbers)) && !areMost(labels) && 2 * lines > rows;
+}
+
+// The texts beside a text of a list. Empty when lines part them: in such tables both keys stay in their cell.
+Row findRow(const DKTLStory& story) {
+  DKPage* page = story.galleys.front().page;
+  if (!isCell(story, page) || vnkPageKeepsPlaces(page)) return {};
+  std::vector<DKTLStory*> cells;
+  if (vnkPageBeginEdit(page, cells)) return vnkErrorClear(), Row();
+  std::erase_if(cells, [page](const DKTLStory* each) { return !isCell(*each, page); });
+  const DKTLLine& first = story.lines.front();
+  Row row = findRowAt(cells, first);
+  if (row.size() < 2 || !isList(cells, row)) return {};
+  const double left = row.front()->lines.front().x, right = row.back()->lines.front().x;
   const auto partsColumns = [&](const Rect& rule) {
-    return rule.width() < kVNKRuleThin && rule.top > first.y + same && rule.bottom < first.y && rule.left > left &&
-           rule.right < right;
+    return rule.width() < kVNKRuleThin && rule.top > first.y + kVNKRuleThin && rule.bottom < first.y &&
+           rule.left > left && rule.right < right;
   };
   if (std::ranges::any_of(vnkPageFindRules(page), partsColumns)) return {};
-  return stories;
+  return row;
 }
 
 DKTLSelection endOf(DKTLStory* story) {
@@ -62,7 +101,7 @@ int VNKListPlace::BeginLine(DKTLSelection& caret) const {
 
 std::optional<VNKListPlace> vnkFindNewRow(const DKTLSelection& caret) {
   if (!caret.empty() || caret.last != dkTLStoryEnd(*caret.story) || caret.last == 0) return {};
-  const std::vector<DKTLStory*> row = findRow(*caret.story);
+  const Row row = findRow(*caret.story);
   if (row.empty() || row.back() != caret.story) return {};
   const double end = row.front()->lines.back().y;
   double lowest = end;
@@ -72,7 +111,7 @@ std::optional<VNKListPlace> vnkFindNewRow(const DKTLSelection& caret) {
 
 std::optional<VNKListPlace> vnkFindNextColumn(const DKTLSelection& caret) {
   if (!caret.empty() || caret.last != dkTLStoryEnd(*caret.story)) return {};
-  const std::vector<DKTLStory*> row = findRow(*caret.story);
+  const Row row = findRow(*caret.story);
   const auto own = std::ranges::find(row, caret.story);
   if (own == row.end() || own + 1 == row.end()) return {};
   const DKTLLine& line = lineOf(caret);

@@ -41,6 +41,14 @@ int vnkChangeStory(DKTLStory& story, const std::function<int(DKTLStory&)>& edit,
   return error;
 }
 
+int vnkUndoChange(DKTLStory& story, const std::function<int(DKTLStory&)>& edit) {
+  return vnkChangeStory(story, [&edit](DKTLStory& text) {
+    vnkFlowLeave(text);
+    dkTLGalleyNoteAlone(text.galleys.back(), {});  // the next edit may find room
+    return edit(text);
+  });
+}
+
 int vnkPageChangeStories(DKPage* page, const std::function<int(DKTLStory& story)>& each) {
   const VNKTextsFlow flow(page->doc);
   std::vector<DKTLStory*> stories;

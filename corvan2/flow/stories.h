@@ -21,6 +21,9 @@ struct DKDoc;
 int vnkChangeStory(DKTLStory& story, const std::function<int(DKTLStory&)>& edit,
                    std::vector<DKTLDamage>* damage = nullptr);
 
+/// The same for an edit that undoes the last one: what had moved for that goes back, also where text would stay now.
+int vnkUndoChange(DKTLStory& story, const std::function<int(DKTLStory&)>& edit);
+
 /// Calls `each` for all stories of a page, from the last one on, while their edits may have others made anew. Ends with
 /// the first error, which it returns.
 int vnkPageChangeStories(DKPage* page, const std::function<int(DKTLStory& story)>& each);

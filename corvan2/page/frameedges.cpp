@@ -371,13 +371,31 @@ double VNKFrameEdges::raggedEdge(double longest) const {
   // Both margins may be as wide as each other. That counts for paragraphs of one line each, too, if there are
   // several.
   constexpr std::ptrdiff_t kSeveral = 3;
-  if (const double end =
-          facts_.margins[galley_.turn].right - facts_.tables.GetInset(line(0), facts_.margins[galley_.turn].left);
-      lines < kEnough && end > longest - kSameEdge && end < next + kSameEdge && (next < 1e9 || lines >= kSeveral))
-    return std::max(std::min(end, next - kSameWord), longest);
+  const double end =
+      facts_.margins[galley_.turn].right - facts_.tables.GetInset(line(0), facts_.margins[galley_.turn].left);
+  const bool byHand = lines < kSeveral && longest < (findSheet().left + findSheet().right) / 2 && areEntries();
+  const bool shown = end < next + kSameEdge && (next < 1e9 || lines >= kSeveral);
+  if (lines < kEnough && end > longest - kSameEdge && (byHand || shown))
+    return std::max(byHand ? end : std::min(end, next - kSameWord), longest);
   if (next > longest + kLongestWord * size) return longest;
   const double most = lines < kEnough ? kLongestWord : kUsualWord / static_cast<double>(lines);
   return longest + std::min((next - longest) / 2, most * size);
+}
+
+// Names, addresses and lists: each line begins anew, so their author ended it, wherever that is. Titles may be parted
+// between any two words.
+bool VNKFrameEdges::areEntries() const {
+  constexpr std::size_t kFewest = 3;            // two lines may be one label
+  constexpr double kApart = 1.7, kTitle = 1.1;  // ems between lines of one text at most; times the size of the text
+  const auto isLarge = [this](std::uint32_t i) {
+    return facts_.page.lines[i].size > kTitle * facts_.around.size && facts_.page.lines[i].size > line(0).size - 1;
+  };
+  if (galley_.lines.size() < kFewest || std::ranges::all_of(galley_.lines, isLarge)) return false;
+  for (std::size_t i = 0; i < galley_.lines.size(); ++i) {
+    const bool goesOn = i > 0 && line(i).lower && line(i - 1).base - line(i).base < kApart * line(i).size;
+    if (line(i).hyphen || goesOn) return false;
+  }
+  return true;
 }
 
 // How far the nearest first word would have reached that had no room beyond `longest`, in the line above its own. Items

@@ -52,6 +52,7 @@ class VNKFrameEdges {
   Rect findSheet() const { return vnkPageGetSheet(facts_.page, galley_.turn); }
   std::vector<VNKSurroundings::Extent> findLike() const;
   double raggedEdge(double longest) const;
+  bool areEntries() const;
   double findNextWord(double longest) const;
 
   const VNKParaFacts& facts_;

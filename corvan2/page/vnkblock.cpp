@@ -235,9 +235,28 @@ class BlockFinder {
     }
     std::sort(ranges_.begin(), ranges_.end(), [](const Range& a, const Range& b) { return a.left < b.left; });
     if (ranges_.size() > 1 && areRows()) ranges_.clear();
+    addSideColumn();
     if (ranges_.size() < 2) takeRangesAround();
     if (ranges_.size() < 2) findPictureBeside();
     if (ranges_.size() < 2) ranges_.assign(1, {-1e9, 1e9});
+  }
+
+  // An index or the like beside the columns may have larger letters than these.
+  void addSideColumn() {
+    constexpr double kLargest = 1.3;  // times the text; titles are larger
+    if (ranges_.size() < 2) return;
+    const Range text{ranges_.front().left, ranges_.back().right};
+    Range side{1e9, -1e9};
+    std::size_t lines = 0;
+    for (const Item& item : items_) {
+      const bool beside = item.box.left > text.right || item.box.right < text.left;
+      if (item.line < 0 || !beside || line(item).running || item.size < size_ || item.size > kLargest * size_) continue;
+      side = {std::min(side.left, item.box.left), std::max(side.right, item.box.right)};
+      ++lines;
+    }
+    if (lines < kManyLines || side.right - side.left < kNarrowest * size_ || side.Overlaps(text.left, text.right, 0))
+      return;
+    ranges_.insert(side.left < text.left ? ranges_.begin() : ranges_.end(), side);
   }
 
   // Whether only a few lines stand beside each other, on a page of wide text: rows of a small table.

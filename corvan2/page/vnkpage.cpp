@@ -11,6 +11,7 @@
 #include "corvan2/page/annots.h"
 #include "corvan2/page/knowncells.h"
 #include "corvan2/page/lettercolumns.h"
+#include "corvan2/page/markedtext.h"
 #include "corvan2/page/surroundings.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dkpageredact.h"
@@ -82,7 +83,7 @@ static void findFrames(VNKPage& page, const VNKSurroundings& around) {
 }
 
 // All steps, for the text that is read from one side; those of the right side are known from the left one.
-static VNKPage readFrom(DKPage* page, bool right, bool alone, bool copies) {
+static VNKPage readFrom(DKPage* page, bool right, bool alone, bool copies, bool rows) {
   VNKPage result;
   result.page = page;
   result.redacted = dkPageGetRedactBoxes(page);
@@ -99,23 +100,23 @@ static VNKPage readFrom(DKPage* page, bool right, bool alone, bool copies) {
   const VNKSurroundings around = vnkPageLookAround(result, alone ? 0 : kPagesAround);
   result.vocabulary = around.vocabulary;
   findFrames(result, around);
-  if (!alone && vnkPageAddTables(result)) {
+  if (rows && vnkPageAddTables(result)) {
     vnkPageFindLines(result);
     findFrames(result, around);
   }
   return result;
 }
 
-VNKPage vnkPageAnalyse(DKPage* page, bool alone, bool copies) {
+static VNKPage analyse(DKPage* page, bool alone, bool copies, bool rows) {
   if (dkPageGetContent(page)->cut) {  // nobody would wait for its end
     VNKPage nothing;
     nothing.page = page;
     return nothing;
   }
   dkPageCheckFrames(page);
-  VNKPage result = readFrom(page, false, alone, copies);
+  VNKPage result = readFrom(page, false, alone, copies, rows);
   if (!alone && vnkPageHasFromRight(result)) {
-    VNKPage right = readFrom(page, true, false, copies);
+    VNKPage right = readFrom(page, true, false, copies, true);
     vnkPageShareGalleys(result, right);
     vnkPageAppend(result, std::move(right));
   }
@@ -123,6 +124,14 @@ VNKPage vnkPageAnalyse(DKPage* page, bool alone, bool copies) {
   vnkPageSortGalleys(result);
   result.mainSize = findMainSize(result);
   return result;
+}
+
+VNKPage vnkPageAnalyse(DKPage* page, bool alone, bool copies) {
+  return analyse(page, alone, copies, !alone);
+}
+
+VNKPage vnkPageAnalyseInRows(DKPage* page) {
+  return analyse(page, true, false, true);
 }
 
 VNKPage vnkPageReadBox(DKPage* page, const DKTextFrame* frame) {

@@ -4,6 +4,7 @@
 #include <unordered_map>
 #include <utility>
 
+#include "corvan2/page/markedtext.h"
 #include "corvan2/page/vnkpage.h"
 #include "dkd/font/dkfontface.h"
 #include "dkd/layout/dkgalleyio.h"
@@ -139,8 +140,8 @@ static void append(DKPageText& text, const DKPageText& more) {
 }
 
 // With the letters through which something else is seen. Those that are also drawn are there already.
-static DKPageText textOf(DKPage* page, bool copies) {
-  const VNKPage analysed = vnkPageAnalyse(page, true, copies);
+static DKPageText textOf(DKPage* page, bool copies, bool rows) {
+  const VNKPage analysed = rows ? vnkPageAnalyseInRows(page) : vnkPageAnalyse(page, true, copies);
   DKPageText text = TextWriter(analysed).Run();
   const DKGroup* root = dkPageGetContent(page)->root;
   for (const DKVisual* each = root; each; each = dkVisGetNextInTree(each, root)) {
@@ -164,14 +165,22 @@ std::vector<DKPageText> vnkPageGetLineTexts(const VNKPage& page) {
   return texts;
 }
 
-DKPageText vnkPageGetText(DKPage* page, bool copies) {
-  DKPageText text = textOf(page, copies);
+static DKPageText withSheets(DKPage* page, bool copies, bool rows) {
+  DKPageText text = textOf(page, copies, rows);
   const VNKErrorGuard guard;  // sheets that can't be read have no text
   dkPageForEachSheet(page, [&](DKSheet& sheet) {
-    append(text, textOf(&sheet.page, copies));
+    append(text, textOf(&sheet.page, copies, rows));
     return 0;
   });
   return text;
+}
+
+DKPageText vnkPageGetText(DKPage* page, bool copies) {
+  return withSheets(page, copies, false);
+}
+
+DKPageText vnkPageGetMarkedText(DKPage* page) {
+  return withSheets(page, false, true);
 }
 
 static void findUnseen(const DKPage* page, const DKGroup* group, bool hidden, std::vector<const DKText*>& texts) {

@@ -1,9 +1,10 @@
 #include "dkd/edit/dkfind.h"
 
 #include <algorithm>
-#include <numeric>
+#include <functional>
 #include <set>
 
+#include "dkd/edit/dkselcopy.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/layout/dkbidi.h"
 #include "global/ichartype.h"
@@ -141,72 +142,115 @@ static bool isLocked(const DKTLStory& story) {
   return std::ranges::any_of(story.homes, [](const DKText* home) { return home->locked; });
 }
 
+namespace {
+
+// Where a story has a text that is to be replaced.
+struct Match {
+  const Replacement* wanted;
+  DKTLSelection at;
+  DKTLCopy before = {};  ///< what stood there, for those that may have to go back
+  bool joinsParas = false, collides = false;
+};
+
+class StoryMatches {
+ public:
+  StoryMatches(DKTLStory& story, const DKPageText& text, const DKReplaceInfo& info, const DKReplaceHow& how)
+      : story_(story), text_(text), info_(info), how_(how) {}
+
+  /// From the last one on, so that those before it keep their places. What does harm by itself goes back.
+  int Replace(std::span<Match* const> matches) {
+    const int error = how_.change(story_, [&](DKTLStory&) { return put(matches); });
+    if (error || !how_.harms || !how_.harms()) return error;
+    if (const int failed = how_.takeBack(story_, [&](DKTLStory&) { return takeBack(matches); })) return failed;
+    if (matches.size() == 1) return matches[0]->collides = true, 0;
+    const std::size_t half = matches.size() / 2;
+    const int failed = Replace(matches.first(half));
+    return failed && failed != VNK_NOT_IN_SCOPE ? failed : Replace(matches.subspan(half));
+  }
+
+ private:
+  int put(std::span<Match* const> matches) {
+    bool any = false;
+    for (Match* each : matches) {
+      const auto isFree = [&](const Quad& place) { return isFreeOfOthers(text_, each->wanted->range, place); };
+      each->collides = info_.keepClear && !dkTLReplacementFits(each->at, each->wanted->text, info_, isFree);
+      if (each->collides) continue;
+      if (how_.harms) each->before = dkTLCopy(each->at);
+      const int refused = dkTLReplaceSelection(each->at, each->wanted->text, info_);
+      if (refused && refused != VNK_NOT_IN_SCOPE) return refused;
+      if (refused) each->at.story = nullptr;
+      any = true;
+    }
+    return !any ? VNK_NOT_IN_SCOPE : info_.fit ? fit(story_, *info_.fit) : 0;
+  }
+
+  // The first one was replaced last.
+  int takeBack(std::span<Match* const> matches) {
+    for (auto each = matches.rbegin(); each != matches.rend(); ++each) {
+      DKTLSelection& at = (*each)->at;
+      if (!at.story || (*each)->collides) continue;
+      const std::uint32_t first = at.begin();
+      if (const int error = dkTLPaste(at, (*each)->before)) return error;
+      at = {at.story, first, at.end()};
+    }
+    return 0;
+  }
+
+  DKTLStory& story_;
+  const DKPageText& text_;
+  const DKReplaceInfo& info_;
+  const DKReplaceHow& how_;
+};
+
+}  // namespace
+
 int dkPageReplace(DKPage* page, std::span<DKTLStory* const> stories, const DKPageText& text,
-                  std::span<const DKReplacement> wanted, const DKReplaceInfo& info, const DKTLChange& change,
+                  std::span<const DKReplacement> wanted, const DKReplaceInfo& info, const DKReplaceHow& how,
                   DKReplaceCount& count) {
-  // All are found before the first one changes. From the last one of a story on, those before it keep their places; the
-  // frames of a story can be linked in another order than the page is read in.
+  // All are found before the first one changes. The frames of a story can be linked in another order than the page is
+  // read in.
   const std::vector<Replacement> replacements = withWholeSigns(text, wanted);
-  std::vector<DKTLSelection> selections;
-  for (const Replacement& each : replacements) selections.push_back(dkFindInStories(stories, page, text, each.range));
-  std::vector<std::size_t> order(selections.size());
-  std::iota(order.begin(), order.end(), std::size_t{0});
-  std::stable_sort(order.begin(), order.end(),
-                   [&](std::size_t a, std::size_t b) { return selections[a].begin() > selections[b].begin(); });
-  // Text that grows may bring what stands behind it to another page.
-  std::vector<DKTLStory*> changing;
-  for (std::size_t i = stories.size(); i-- > 0;) {
-    const auto isIn = [&](const DKTLSelection& selection) { return selection.story == stories[i]; };
-    if (std::any_of(selections.begin(), selections.end(), isIn)) changing.push_back(stories[i]);
+  std::vector<Match> matches;
+  for (const Replacement& each : replacements) {
+    Match& match = matches.emplace_back(Match{&each, dkFindInStories(stories, page, text, each.range)});
+    // Nobody who puts one word in the place of others wants two paragraphs to become one.
+    const DKTLSelection& at = match.at;
+    match.joinsParas =
+        !info.keepLetters && at.story && dkTLParaOf(*at.story, at.begin()) != dkTLParaOf(*at.story, at.end() - 1);
   }
-  std::erase_if(changing, [](const DKTLStory* story) { return isLocked(*story); });
-  std::vector<bool> joinsParas(selections.size());
-  // Nobody who puts one word in the place of others wants two paragraphs to become one.
-  for (std::size_t i = 0; i < selections.size() && !info.keepLetters; ++i) {
-    const DKTLSelection& each = selections[i];
-    joinsParas[i] = each.story && dkTLParaOf(*each.story, each.begin()) != dkTLParaOf(*each.story, each.end() - 1);
-  }
-  std::vector<bool> collides(replacements.size());
+  std::vector<Match*> order;
+  for (Match& match : matches) order.push_back(&match);
+  std::ranges::stable_sort(order, std::greater<>(), [](const Match* match) { return match->at.begin(); });
   std::set<const DKTLStory*> lost;
-  for (DKTLStory* story : changing) {
-    const int error = change(*story, [&](DKTLStory&) {
-      bool any = false;
-      for (const std::size_t i : order) {
-        if (selections[i].story != story || joinsParas[i]) continue;
-        const auto isFree = [&](const Quad& place) { return isFreeOfOthers(text, replacements[i].range, place); };
-        collides[i] = info.keepClear && !dkTLReplacementFits(selections[i], replacements[i].text, info, isFree);
-        if (collides[i]) continue;
-        const int refused = dkTLReplaceSelection(selections[i], replacements[i].text, info);
-        if (refused && refused != VNK_NOT_IN_SCOPE) return refused;
-        if (refused) selections[i].story = nullptr;
-        any = true;
-      }
-      return !any ? VNK_NOT_IN_SCOPE : info.fit ? fit(*story, *info.fit) : 0;
-    });
+  // Text that grows may bring what stands behind it to another page.
+  for (std::size_t i = stories.size(); i-- > 0;) {
+    if (isLocked(*stories[i])) continue;
+    std::vector<Match*> own;
+    std::ranges::copy_if(order, std::back_inserter(own),
+                         [&](const Match* match) { return match->at.story == stories[i] && !match->joinsParas; });
+    const int error = own.empty() ? 0 : StoryMatches(*stories[i], text, info, how).Replace(own);
     if (error == VNK_NO_SUCH_OBJECT)
-      lost.insert(story);
+      lost.insert(stories[i]);
     else if (error && error != VNK_NOT_IN_SCOPE)
       return error;
   }
-  for (std::size_t i = replacements.size(); i-- > 0;) {
-    if (collides[i]) {
-      count.collided += replacements[i].matches;
-      continue;
+  for (std::size_t i = matches.size(); i-- > 0;) {
+    const Match& match = matches[i];
+    const int number = match.wanted->matches;
+    if (match.collides) {
+      count.collided += number;
+    } else if (lost.contains(match.at.story)) {
+      count.lost += number;
+    } else if (match.at.story && isLocked(*match.at.story)) {
+      count.locked += number;
+    } else {
+      int error = match.joinsParas ? VNK_NOT_IN_SCOPE : 0;
+      if (!match.at.story)  // such text keeps its looks
+        error = info.keepLetters ? VNK_NOT_IN_SCOPE
+                                 : dkPageTextReplace(page, text, match.wanted->range, match.wanted->text);
+      if (error && error != VNK_NOT_IN_SCOPE) return error;
+      (error ? count.left : count.replaced) += number;
     }
-    if (lost.contains(selections[i].story)) {
-      count.lost += replacements[i].matches;
-      continue;
-    }
-    if (selections[i].story && isLocked(*selections[i].story)) {
-      count.locked += replacements[i].matches;
-      continue;
-    }
-    int error = joinsParas[i] ? VNK_NOT_IN_SCOPE : 0;
-    if (!selections[i].story)  // such text keeps its looks
-      error = info.keepLetters ? VNK_NOT_IN_SCOPE
-                               : dkPageTextReplace(page, text, replacements[i].range, replacements[i].text);
-    if (error && error != VNK_NOT_IN_SCOPE) return error;
-    (error ? count.left : count.replaced) += replacements[i].matches;
   }
   return 0;
 }

@@ -20,7 +20,7 @@ struct DKReplacement {
 };
 struct DKReplaceCount {
   int replaced = 0, left = 0;  ///< the second runs over several objects of text that does not flow
-  int collided = 0;            ///< left too, for the new text didn't fit (DKReplaceInfo::keepClear)
+  int collided = 0;            ///< left too, for the new text had no room: see DKReplaceInfo::keepClear, DKReplaceHow
   int locked = 0;              ///< left too
   int lost = 0;     ///< text that grew has moved theirs to another page: whoever replaces looks for them anew
   int overset = 0;  ///< frames whose text had room before
@@ -30,8 +30,15 @@ struct DKReplaceCount {
 /// Edits a story and brings it to its pages, as vnkChangeStory does.
 using DKTLChange = std::function<int(DKTLStory& story, const std::function<int(DKTLStory&)>& edit)>;
 
+struct DKReplaceHow {
+  DKTLChange change;
+  /// Whether the last change has harmed other text. What did is taken back, and counts as collided.
+  std::function<bool()> harms = {};
+  DKTLChange takeBack = {};  ///< likewise, and all that had moved goes back
+};
+
 /// Replaces ranges, which stand in their order, and counts them. `stories` are those of vnkPageBeginEdit, `text` is the
 /// page's as it was then. Returns 0 or an error code; then some may have been replaced.
 int dkPageReplace(DKPage* page, std::span<DKTLStory* const> stories, const DKPageText& text,
-                  std::span<const DKReplacement> replacements, const DKReplaceInfo& info, const DKTLChange& change,
+                  std::span<const DKReplacement> replacements, const DKReplaceInfo& info, const DKReplaceHow& how,
                   DKReplaceCount& count);

@@ -524,6 +524,15 @@ class DocxWriter {
     return {before, std::min((before + width_ + behind) / total, 1.0)};
   }
 
+  // A narrow table in the middle of its column.
+  bool standsInMiddle(const DItem& item) const {
+    constexpr double kLeast = 12, kSame = 0.1;  // points; of the column
+    const ExportSection& section = sections_[sectionOf(item)];
+    const double left = item.column.count > 1 ? item.column.left : section.left, before = item.box.left - left,
+                 behind = left + width_ - item.box.right;
+    return std::min(before, behind) > kLeast && std::fabs(before - behind) < kSame * width_;
+  }
+
   void addTable(std::string& xml, const DItem& item, const VNKTable& table) {
     constexpr const char* kSides[] = {"top", "left", "bottom", "right", "insideH", "insideV"};
     const int margin = table.inside > 0 ? twips(table.inside)
@@ -533,6 +542,7 @@ class DocxWriter {
     const TableFit fit = fitTable(item, table);
     const double outer = std::exchange(columnScale_, fit.scale);
     const bool placed = table.placed && table.inside == 0;
+    if (!table.placed && standsInMiddle(item)) xml += "<w:jc w:val=\"center\"/>";
     if (const int before = (placed ? margin : -twips(table.start)) + twips(fit.before))
       xml += "<w:tblInd w:w=\"" + number(-before) + "\" w:type=\"dxa\"/>";
     if (table.ruled) {
@@ -748,6 +758,7 @@ class DocxWriter {
   void writeRunning(const char* name, const char* count, const char* element, const std::vector<DItem>& items) {
     if (items.empty()) return;
     part_ = std::string("word/") + name + count + ".xml";
+    width_ = sections_[0].width - sections_[0].left - sections_[0].right;
     std::string xml = std::string(kXMLStart) + "<" + element + kSpaces;
     for (std::size_t i = 0; i < items.size(); ++i) {
       const auto* para = std::get_if<ParaInfo>(&items[i].what);

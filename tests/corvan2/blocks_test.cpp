@@ -81,6 +81,18 @@ TEST(Blocks, ATitleBelowTwoColumnsStandsAboveTheTextBelowIt) {
   EXPECT_EQ(blocksOf(columns + "BT /F 5 Tf 10 68 Td (last) Tj ET " + across), "One-last#Five-six#This-on#");
 }
 
+// Its letters are larger than those of the text, so these lines don't tell how wide columns are.
+TEST(Blocks, AnIndexBesideTwoColumnsIsAThirdOne) {
+  const auto column = [](int x, std::string_view first) {
+    return linesAt(x, 80, first, "it") + linesAt(x, 56, "then", "more") + linesAt(x, 32, "next", "end");
+  };
+  const std::string across = "BT /F 5 Tf 10 92 Td (This stands above both of the columns and no farther) Tj ET ";
+  std::string index = "BT /F 6 Tf 7 TL 138 92 Td ";
+  for (int i = 0; i < 9; ++i) index += "(Page " + std::to_string(i) + " has this) Tj T* ";
+  EXPECT_EQ(blocksOf(across + column(10, "One") + column(74, "Five") + index + "ET"),
+            "Page-farther#One-end#Five-end#Page-this#");
+}
+
 TEST(Blocks, TextBesideAPictureIsAColumn) {
   const std::string text = linesAt(10, 80, "One", "two") + linesAt(10, 46, "Three", "four");
   EXPECT_EQ(blocksOf(text + "100 20 60 66 re f"), "One-two Three-four#[]#");

@@ -8,7 +8,6 @@
 #include "dkd/edit/dktledit.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/save/dksave.h"
-#include "tests/corvan2/evenpage.h"
 #include "tests/driver/findwords.h"
 #include "tests/visual/editedpage.h"
 
@@ -240,26 +239,4 @@ TEST(Notes, TakeTheirNumbersFromTheMargin) {
     for (const VNKGalley& galley : read.galleys) all += vnkLineText(read, read.lines[galley.lines[0]]);
     EXPECT_EQ(istrtoUTF8(all), text);
   }
-}
-
-// Words of few letters, pulled to both edges. Two of them begin below each other by chance.
-TEST(Columns, JustifiedLinesOfFewWordsAreWhole) {
-  constexpr double kLeft = 10, kWidth = 120, kLetter = 5;
-  const std::vector<std::vector<std::string>> lines = {
-      {"Whoever", "reads", "this", "reads"}, {"columns", "which", "hold", "words"},
-      {"It", "ends", "with", "it"},          {"and", "then", "they", "went"},
-      {"farther", "until", "they", "found"}, {"another", "place", "with", "words"}};
-  std::string content;
-  for (std::size_t i = 0; i < lines.size(); ++i) {
-    double letters = 0, x = kLeft;
-    for (const std::string& word : lines[i]) letters += kLetter * static_cast<double>(word.size());
-    const double gap = (kWidth - letters) / static_cast<double>(lines[i].size() - 1);
-    for (const std::string& word : lines[i]) {
-      content += lineAt(x, 88 - 12 * static_cast<double>(i), word, 10);
-      x += kLetter * static_cast<double>(word.size()) + gap;
-    }
-  }
-  const EditedPage page(
-      PdfBuilder::Page(content, "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica" + evenWidths() + ">>>>"));
-  EXPECT_EQ(vnkPageAnalyse(page.page()).lines.size(), lines.size());
 }

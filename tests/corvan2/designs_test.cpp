@@ -131,6 +131,26 @@ TEST(Designs, CaptionsStayBelowThePicturesThatStandBesideEachOther) {
   EXPECT_NEAR(other.left, 142.5, 0.5);
 }
 
+// A caption stays below its picture when a title beside that gets shorter, but the text beside both goes up as a whole.
+TEST(Designs, TextBesideACaptionIsNotTornWhereThatStays) {
+  const EditedPage edited = pageOf(
+      "0.8 g 10 100 60 52 re f 0 g BT /F 4 Tf 5 TL 10 94.5 Td (The barn on the hill) Tj T* (by the river) Tj /F 9 Tf "
+      "10 TL 1 0 0 1 80 145 Tm (A new barn has been) Tj T* (built here) Tj /F 5 Tf 6 TL 1 0 0 1 80 108 Tm (It has "
+      "room for all of the cows and) Tj T* (for the hay that they eat, so that) Tj T* (nobody has to go out when it) "
+      "Tj T* (snows as much as last year.) Tj ET 10 78 180 0.5 re f BT /F 5 Tf 10 70 Td (Below the line there is more "
+      "text, and it says) Tj ET",
+      "200 160");
+  DKPage* page = edited.page();
+  const double first = bottomOf(page, u"It has"), last = bottomOf(page, u"snows"), caption = bottomOf(page, u"hill");
+  DKTLSelection title = placeBehind(page, u"built here");
+  ASSERT_NE(title.story, nullptr);
+  title.first -= 11;
+  ASSERT_EQ(vnkChangeStory(*title.story, [&](DKTLStory&) { return dkTLInsertText(title, u"."); }), 0);
+  EXPECT_GT(bottomOf(page, u"It has"), first + 5);
+  EXPECT_NEAR(bottomOf(page, u"It has") - bottomOf(page, u"snows"), first - last, 0.01);
+  EXPECT_NEAR(bottomOf(page, u"hill"), caption, 1);
+}
+
 TEST(Designs, CardsOfOneSheetKeepTheirSize) {
   std::string content = "0.5 w ";
   for (const char* y : {"130", "70", "10"})

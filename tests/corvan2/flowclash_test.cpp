@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 
+#include "dkd/document/dkpage.h"
+
 namespace {
 
 constexpr double kLine = 10;
@@ -40,4 +42,35 @@ TEST(FlowClash, TextComesToStandOnTextThatGoesAnotherWay) {
   EXPECT_FALSE(haveClash(0.4, 3, 3)) << "the parts of a formula stand to each other as they did";
   EXPECT_TRUE(haveClash(2, 2, 0, 80));
   EXPECT_FALSE(haveClash(2, 2, 0, 94)) << "the white of a Chinese comma";
+}
+
+TEST(FlowClash, LinesThatAnEditPushedComeToStandOnTextThatStays) {
+  const auto haveClash = [](double pushed) {
+    DKPage page;
+    DKTLStory story;
+    story.flow = std::make_shared<VNKColumnFlow>();
+    story.galleys.resize(1);
+    story.galleys[0].page = &page;
+    VNKFlowMark& first = story.flow->first.emplace_back();
+    first.length = 5;
+    first.y = 100;
+    first.size = kLine;
+    DKTLLine& line = story.lines.emplace_back();
+    line.end = 5;
+    line.y = 100 - pushed * kLine;
+    line.size = kLine;
+    VNKFlowSheet& sheet = story.flow->sheets.emplace_back();
+    sheet.page = &page;
+    VNKFlowItem& item = sheet.columns.emplace_back().items.emplace_back();
+    item.text = true;
+    item.page = item.from = &page;
+    item.box = vnkFlowGetLineBox(100 - 1.2 * kLine, 0, 50, kLine);
+    VNKFlowRoom room;
+    VNKFlowRow& row = room.rows[{0, 0}].emplace_back();
+    row.text = true;
+    row.box = vnkFlowGetLineBox(line.y, 0, 50, kLine);
+    return vnkFlowHasClash(story, room);
+  };
+  EXPECT_FALSE(haveClash(0));
+  EXPECT_TRUE(haveClash(1.2));
 }

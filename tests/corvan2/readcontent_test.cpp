@@ -825,3 +825,20 @@ TEST(ReadContent, TextKnowsItsColumns) {
   EXPECT_EQ(content.items[1].column.count, 2);
   EXPECT_EQ(content.items.back().column.count, 2);
 }
+
+TEST(ReadContent, NotesKeepTheirGroundWhereThatIsWanted) {
+  const std::string page =
+      "1 .9 .9 rg 20 100 200 40 re f 1 0 0 RG 20 100 200 40 re S 0 g BT /F 10 Tf 20 170 Td (Before the note) Tj "
+      "10 -45 Td (Mind the step) Tj 0 -14 Td (when you leave.) Tj -10 -50 Td (Behind the note) Tj ET";
+  VNKReadOptions options;
+  options.grounds = true;
+  const VNKContent content = readPages({page}, options);
+  ASSERT_EQ(content.items.size(), 3U);
+  const auto* box = std::get_if<VNKTable>(&content.items[1].what);
+  ASSERT_TRUE(box);
+  EXPECT_TRUE(box->ruled);
+  EXPECT_NEAR(box->inside, 10, 1);
+  ASSERT_TRUE(box->rows[0][0].ground);
+  EXPECT_NEAR(static_cast<double>(box->rows[0][0].ground->g), 0.9, 0.01);
+  for (const DItem& item : readPages({page}).items) EXPECT_TRUE(std::holds_alternative<ParaInfo>(item.what));
+}

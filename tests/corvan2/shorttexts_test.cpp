@@ -112,6 +112,26 @@ TEST(ShortTexts, BelowEachOtherAreLinesOfTheirOwn) {
   EXPECT_EQ(istrtoUTF8(dkTLGetStr(*story, 0, story->paras[0].end - 1)), "Anna Green");
 }
 
+// The lines below it were ended where their author wanted it.
+TEST(ShortTexts, AboveAListHaveTheRoomOfThePage) {
+  const EditedPage edited = pageOf({{40, 270, "Our prices"},
+                                    {40, 250, "encl: Catalogue of York:"},
+                                    {68, 238, "Prices-And-Goods-2026"},
+                                    {68, 226, "Goods-And-Prices-2025"}});
+  EXPECT_GT(grow(edited.page(), "Our", u"From Monday to Friday all of ").second, 200);
+}
+
+// Some programs centre a line with the blank behind it.
+TEST(ShortTexts, InTwoLinesStayInTheMiddleThoughOneIsALittleOff) {
+  const EditedPage edited = pageOf({{200.8, 280, "The Great University of York", 0.5},
+                                    {200, 268, "Faculty of Arts", 0.5},
+                                    {200, 240, "Anna Green", 0.5},
+                                    {200.8, 200, "A long title about the old and the new walls around", 0.5},
+                                    {200, 188, "of York", 0.5}});
+  const auto [left, right] = grow(edited.page(), "of York", u"and towers ");
+  EXPECT_NEAR(left + right, 400, 2);
+}
+
 // Program text may run over the edge of its page, which no other text does for that.
 TEST(ShortTexts, BreakWithinThePageThoughOthersRunOverItsEdge) {
   const EditedPage edited =
@@ -133,7 +153,9 @@ TEST(ShortTexts, SumsJobsAndCardsAreLinesOfTheirOwn) {
                                   {150, 270, "Baker in York. We thank you for your orders."},
                                   {40, 252, "2004 - 2008"},
                                   {150, 252, "Bookkeeper at a small publisher"}};
-  for (const std::vector<Line>& lines : {cards, sums, asLong, sender, jobs}) {
+  const std::vector<Line> numbers = {
+      {40, 270, "phone: 0191 498 0022"}, {40, 258, "telex: 0191 498 0033"}, {40, 246, "anna@example.org"}};
+  for (const std::vector<Line>& lines : {cards, sums, asLong, sender, jobs, numbers}) {
     const EditedPage edited = pageOf(letterWith(lines));
     for (const Line& line : lines) {
       const DKTLStory* story = storyWith(edited.page(), line.text);

@@ -13,6 +13,7 @@
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/listrows.h"
 #include "corvan2/flow/stories.h"
+#include "corvan2/page/markedtext.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/document/dkdocstates.h"
 #include "dkd/document/dksettings.h"
@@ -284,7 +285,7 @@ int takeOut(DKDoc* doc, const Options&, const Words& words) {
 int takeMarked(DKDoc* doc, const Options&, const Words& words) {
   DKPage* page = findPage(doc, words[2]);
   if (!page) return VNK_OUT_OF_RANGE;
-  const DKPageText text = vnkPageGetText(page);
+  const DKPageText text = vnkPageGetMarkedText(page);
   const istr from = utf8toistr(words[3]), to = utf8toistr(words[4]);
   const std::size_t first = text.text.find(from), last = text.text.find(to, first);
   if (last == istr::npos) return vnkErrorSet(VNK_DOES_NOT_EXIST, "The page has no such text");

@@ -25,8 +25,8 @@ TEST(Find, MatchesOverLinesAndObjectsAreReplaced) {
     std::vector<DKReplacement> replacements;
     for (const DKTextRange& range : dkPageTextFind(text, {istr(wanted)})) replacements.push_back({range, istr(by)});
     DKReplaceCount count;
-    const DKTLChange change = [](DKTLStory& story, const auto& edit) { return vnkChangeStory(story, edit); };
-    EXPECT_EQ(dkPageReplace(page, stories, text, replacements, {}, change, count), 0);
+    const DKReplaceHow how{[](DKTLStory& story, const auto& edit) { return vnkChangeStory(story, edit); }};
+    EXPECT_EQ(dkPageReplace(page, stories, text, replacements, {}, how, count), 0);
     EXPECT_EQ(count.left, 0);
     return count.replaced;
   };
@@ -37,6 +37,28 @@ TEST(Find, MatchesOverLinesAndObjectsAreReplaced) {
       istrtoUTF8(vnkPageGetText(page).text),
       "Some long strip of paper goes along the new road, and the track ends where the long strip of paper ends here.");
   edited.SaveAndReopen(false);
+}
+
+TEST(Find, OnlyTheMatchThatHarmsOtherTextIsTakenBack) {
+  EditedPage edited(
+      PdfBuilder::Page("BT /F 10 Tf 10 80 Td (The old oak, the old ) Tj /B 10 Tf (elm) Tj /F 10 Tf "
+                       "( and) Tj 0 -12 Td (the old fir.) Tj ET",
+                       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>"
+                       "/B<</Type/Font/Subtype/Type1/BaseFont/Helvetica-Bold>>>>"));
+  DKPage* page = edited.page();
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(page, stories), 0);
+  const DKPageText text = vnkPageGetText(page);
+  std::vector<DKReplacement> replacements;
+  for (const DKTextRange& range : dkPageTextFind(text, {u"old"})) replacements.push_back({range, u"very old"});
+  const DKReplaceHow how{[](DKTLStory& story, const auto& edit) { return vnkChangeStory(story, edit); },
+                         [page] { return vnkPageGetText(page).text.find(u"very old elm") != istr::npos; },
+                         vnkUndoChange};
+  DKReplaceCount count;
+  EXPECT_EQ(dkPageReplace(page, stories, text, replacements, {}, how, count), 0);
+  EXPECT_EQ(count.replaced, 2);
+  EXPECT_EQ(count.collided, 1);
+  EXPECT_EQ(istrtoUTF8(vnkPageGetText(page).text), "The very old oak, the old elm and the very old fir.");
 }
 
 namespace {

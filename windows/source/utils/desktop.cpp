@@ -58,6 +58,12 @@ int BeginMail(QWidget* window, const QStringList& arguments) {
     return mail->exitCode() == 0 ? 0 : vnkErrorSet(VNK_SYSTEM, "The mail program did not take the message");
   }
   QProcess* open = mail.release();
-  QObject::connect(open, &QProcess::finished, open, &QObject::deleteLater);
+  QObject::connect(open, &QProcess::finished, open, [open, none](int code) {
+    open->deleteLater();
+    if (code != kNoneFound) return;  // it was asked for long on a busy machine
+    const VNKErrorGuard guard;
+    none();
+    tellWhenFree(lastErrorText());
+  });
   return 0;
 }

@@ -6,7 +6,7 @@
 #include <cmath>
 #include <utility>
 
-#include "corvan2/page/vnkpagetext.h"
+#include "corvan2/page/markedtext.h"
 #include "platform/busy.h"
 #include "sevo/view/selectrect.h"
 #include "sevo/view/view.h"
@@ -68,7 +68,7 @@ std::size_t nearestTo(const DKPageText& text, Point point) {
 const DKPageText& TextSelection::textOf(int page) {
   const auto known = texts_.find(page);
   if (known != texts_.end()) return known->second;
-  DKPageText text = vnkPageGetText(dkDocGetPage(GetActiveDKDoc(), page));
+  DKPageText text = vnkPageGetMarkedText(dkDocGetPage(GetActiveDKDoc(), page));
   if (!CBusyScope::busy()) view_.ReleasePage(page);  // else it may be the one that is being drawn
   return texts_[page] = std::move(text);
 }

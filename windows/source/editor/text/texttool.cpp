@@ -9,7 +9,7 @@
 #include "commandnames.h"
 #include "corvan2/doc/deletetext.h"
 #include "corvan2/page/unreadable.h"
-#include "corvan2/page/vnkpagetext.h"
+#include "corvan2/page/markedtext.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/text/charpalette.h"
@@ -339,7 +339,7 @@ void TextTool::OnDelete() {
   const auto remove = [&ranges] {
     for (auto each = ranges.rbegin(); each != ranges.rend(); ++each) {
       DKPage* page = dkDocGetPage(GetActiveDKDoc(), each->first);
-      if (const int error = vnkPageDeleteText(page, vnkPageGetText(page), each->second)) return error;
+      if (const int error = vnkPageDeleteText(page, vnkPageGetMarkedText(page), each->second)) return error;
     }
     return 0;
   };

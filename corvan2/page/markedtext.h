@@ -1,0 +1,10 @@
+// The text of a page for those who mark it with the mouse: tables that only white parts are read row by row, as all
+// others are. That takes a third longer than what vnkPageGetText does for searches.
+#pragma once
+
+#include "corvan2/page/vnkpage.h"
+#include "dkd/visual/dkpagetext.h"
+
+DKPageText vnkPageGetMarkedText(DKPage* page);
+/// The reading for it, without the pages around.
+VNKPage vnkPageAnalyseInRows(DKPage* page);

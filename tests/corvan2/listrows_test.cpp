@@ -1,0 +1,37 @@
+// Return behind the last word of a row.
+#include "corvan2/flow/listrows.h"
+
+#include "tests/corvan2/flowingpages.h"
+
+TEST(ListRows, OnlyListsGetANewRow) {
+  using Rows = std::vector<std::pair<const char*, const char*>>;
+  const struct {
+    const char* what;
+    Rows rows;
+    bool list;
+  } kCases[] = {
+      {"prices", {{"Coffee", "2.50"}, {"Cake", "3.75"}, {"Juice", "4.25"}, {"Water", "1.80"}}, true},
+      {"programme", {{"9:00", "Welcome"}, {"10:30", "Elections"}, {"12:00", "Lunch"}}, true},
+      {"letter",
+       {{"Anna Berger", "0191 498 0022"}, {"12 Mill Lane", "23 May 2026"}, {"10115 Berlin", "Ref. 12"}},
+       false},
+      {"labels", {{"Date:", "23 May 2026"}, {"Phone:", "0191 498 0022"}, {"Name:", "Tom Wu"}, {"Age:", "42"}}, false},
+      {"signatures", {{"Anna Berger", "Tom Wu"}, {"Director", "Tenant"}}, false},
+  };
+  for (const auto& [what, rows, list] : kCases) {
+    std::string content = "BT /F 5 Tf ";
+    int y = 90;
+    for (const auto& [left, right] : rows) {
+      content += "1 0 0 1 10 " + std::to_string(y) + " Tm (" + left + ") Tj 60 0 Td (" + right + ") Tj ";
+      y -= 8;
+    }
+    const EditedPage edited(PdfBuilder::Page(content + "ET", kFonts));
+    const DKTLSelection end = placeBehind(edited.page(), utf8toistr(rows[1].second));
+    ASSERT_TRUE(end.story) << what;
+    const std::optional<VNKListPlace> place = vnkFindNewRow(end);
+    EXPECT_EQ(place.has_value(), list) << what;
+    if (place) {
+      EXPECT_EQ(istrtoUTF8(dkTLGetStr(*place->at.story, 0, place->at.last)), rows[1].first);
+    }
+  }
+}
