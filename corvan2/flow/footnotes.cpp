@@ -324,17 +324,22 @@ double Footnotes::firstLeft(std::size_t sheet) const {
 }
 
 void Footnotes::arrange(const VNKFlowSpot& spot, Foot& foot) {
-  double top = foot.bottom - foot.free;
+  double top = foot.bottom - foot.free, above = foot.above, white = foot.white;
+  for (const auto& [other, known] :
+       feet_) {  // some page shows how near text may come to notes, and these to each other
+    above = std::min(above, known.above);
+    if (white <= 0) white = known.white;
+  }
   for (auto note = foot.notes.rbegin(); note != foot.notes.rend(); ++note) {
     const Rect& box = (*note)->box;
-    if (note != foot.notes.rbegin()) top += foot.white;
+    if (note != foot.notes.rbegin()) top += white;
     const Point by{leftOf((*note)->home, spot), top - box.bottom};
     for (VNKFlowItem* item : (*note)->items) item->followed = {state_.sheets[spot.sheet].page, by};
     top += box.height();
   }
   if (foot.notes.empty()) return endAt(spot, foot, foot.bottom - foot.free - foot.end);
   foot.now = top + foot.rule;
-  endAt(spot, foot, foot.now + foot.above - foot.end);
+  endAt(spot, foot, foot.now + above - foot.end);
 }
 
 // Lets the text above notes end higher up.
