@@ -49,6 +49,18 @@ TEST(ColumnFlow, ColumnsThatEndAtOneHeightDoSoAgain) {
   EXPECT_EQ(placeOf(edited.page(), u"106"), head);
 }
 
+// Such as an index below a list of changes.
+TEST(ColumnFlow, ColumnsBelowOthersTakeNothingFromThem) {
+  const EditedPage edited(PdfBuilder::Page("BT /F 5 Tf " + column(10, 90, 0, 2) + column(105, 90, 3, 2) +
+                                               column(10, 66, 6, 3) + column(105, 66, 9, 3) + "ET",
+                                           kFonts));
+  const std::string above = placeOf(edited.page(), u"103"), beside = placeOf(edited.page(), u"109");
+  Typed typed(edited, u"106 goes");
+  for (int i = 0; i < 2; ++i) typed.Type(kSentence);
+  EXPECT_EQ(placeOf(edited.page(), u"103"), above);
+  EXPECT_EQ(placeOf(edited.page(), u"109"), beside);
+}
+
 // Text that is taken out leaves no hole, and what has come back to a column stays there when people go on after
 // saving.
 TEST(ColumnFlow, WhatFollowsComesBackFromTheNextColumnAndPage) {
