@@ -750,6 +750,7 @@ bool Room::findNext(const VNKFlowSpot& spot, VNKFlowSpot& next) {
       const std::vector<VNKFlowRow>& rows = rowsOf({number, i});
       running |= column.running && !(rows.empty() && heads_.contains({number, i}));
       if (!column.running || (rows.empty() && !sheet.added && !column.free)) continue;
+      if (pages == 0 && column.SpeaksAnother(own)) continue;
       if (!isAsWide(sheet, column) && !goesOnIn(spot, {number, i})) continue;
       next = {number, i};
       if (rows.empty()) return true;

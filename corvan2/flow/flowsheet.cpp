@@ -8,6 +8,7 @@
 #include "corvan2/flow/flownotes.h"
 #include "corvan2/flow/flowstate.h"
 #include "corvan2/flow/galleychains.h"
+#include "corvan2/page/hyphens.h"
 #include "corvan2/page/rules.h"
 #include "corvan2/page/surroundings.h"
 #include "corvan2/page/vnkpage.h"
@@ -86,6 +87,7 @@ class SheetReader {
     // What stands on a page that was put in for text goes on there, though it may be a single row of a table.
     if (vnkPageIsAdded(sheet_.page))
       for (VNKFlowColumn& column : sheet_.columns) column.running = true;
+    findLanguages();
     findBelow();
     keepAboveNotes();
     letNotesDown();
@@ -207,6 +209,17 @@ class SheetReader {
     for (const VNKColumn& other : reading_.columns)
       if (areNotesUnder(other, from) && column.bottom < other.box.top + kEndsApart * story_.flow->leading)
         column.bottom = aboveNotes(column.bottom, other.box.top);
+  }
+
+  void findLanguages() {
+    if (std::ranges::count_if(sheet_.columns, &VNKFlowColumn::running) < 2) return;
+    for (std::size_t i = 0; i < reading_.columns.size(); ++i) {
+      std::vector<const VNKLine*> lines;
+      for (const std::uint32_t block : reading_.columns[i].blocks)
+        for (const std::uint32_t line : reading_.blocks[block].lines) lines.push_back(&reading_.lines[line]);
+      const VNKVocabulary words{{std::make_shared<VNKPageWords>(vnkPageReadWords(reading_, lines))}, nullptr};
+      sheet_.columns[i].language = vnkVocabularyGetPatterns(words);
+    }
   }
 
   // Whether what is placed at the foot of a column stands there, and not somewhere above it.
@@ -575,6 +588,11 @@ class SheetReader {
       if (closed || column.foot > -1e8) column.floor = column.bottom;
       if (column.floor > column.bottom) column.spare = kFlowSame;
       column.floor = std::min(column.floor, column.bottom);
+      // A translation beside it may reach farther down than other pages do, and so may this one.
+      constexpr double kMargin = 0.06;  // of the page, at least
+      const double foot = page.bottom + std::max(page.top - top, kMargin * page.height());
+      if (std::ranges::any_of(columns, [&](const VNKFlowColumn& other) { return column.SpeaksAnother(other); }))
+        column.bottom = std::min(column.bottom, std::max(column.floor, foot));
     }
   }
 

@@ -8,6 +8,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <string_view>
 #include <unordered_map>
 #include <unordered_set>
 #include <utility>
@@ -102,6 +103,7 @@ struct VNKFlowColumn {
   std::map<std::uint32_t, double> grown;  ///< how far the text above has pushed it in frames that have both
   bool running = false;                   ///< it has running text
   bool free = false;                      ///< or it would have some: nothing stands there
+  std::string_view language = {};         ///< as in VNKPage::vocabulary; only where several stand beside each other
   bool ownNotes = false;                  ///< lines of the story are among what is placed at its foot
   double followed = 0;                    ///< so much higher it ends since footnotes have followed their text
   bool strict = false;                    ///< it ends where it does, and no white gives way to more text
@@ -112,6 +114,10 @@ struct VNKFlowColumn {
   bool IsUnder(const VNKFlowColumn& other) const {
     return notes && !other.notes && other.box.bottom > box.top - 2 * kFlowSpare && other.box.left < box.right &&
            other.box.right > box.left;
+  }
+  /// Neither goes on in the other: they are a text and its translation.
+  bool SpeaksAnother(const VNKFlowColumn& other) const {
+    return !language.empty() && !other.language.empty() && language.substr(0, 2) != other.language.substr(0, 2);
   }
   bool Moves(const VNKFlowItem& item) const {
     return item.placed == VNKFlowPlaced::Nowhere || (item.placed == VNKFlowPlaced::Head && isLoose);

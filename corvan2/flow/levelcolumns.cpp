@@ -63,7 +63,7 @@ std::vector<std::size_t> findLevel(const VNKFlowSheet& sheet, const VNKColumnFlo
     return std::fabs(column.box.top - first.box.top) < flow.leading / 2 &&
            std::fabs(column.box.width() - first.box.width()) < kFlowSameColumn * first.box.width() &&
            lower < kFlowSpare && lower > -kApart * flow.leading && column.reached - lowest > kRoom * flow.leading &&
-           column.foot < -1e8 && !hasHole(column, flow);
+           column.foot < -1e8 && !column.SpeaksAnother(first) && !hasHole(column, flow);
   };
   if (!std::ranges::all_of(level, isBeside)) level.clear();
   return level;

@@ -61,6 +61,21 @@ TEST(ColumnFlow, ColumnsBelowOthersTakeNothingFromThem) {
   EXPECT_EQ(placeOf(edited.page(), u"109"), beside);
 }
 
+TEST(ColumnFlow, NoTextGoesOnInItsTranslation) {
+  const EditedPage edited(
+      PdfBuilder::Page("BT /F 5 Tf 6 TL 1 0 0 1 10 90 Tm (Das Bad ist nicht an allen Tagen) Tj T* "
+                       "(auf und wird von uns auch oft vor der) Tj T* (Nacht noch einmal geputzt.) "
+                       "Tj T* (Ihre Familie Hofer) Tj 1 0 0 1 105 90 Tm (The pool is not open on "
+                       "all of the days) Tj T* (and it is often cleaned by us for the) Tj T* "
+                       "(night once more.) Tj T* (Yours, the Hofer family) Tj ET",
+                       kFonts));
+  const std::string translation = placeOf(edited.page(), u"The pool");
+  Typed typed(edited, u"allen");
+  for (int i = 0; i < 2; ++i) typed.Type(kSentence);
+  EXPECT_EQ(placeOf(edited.page(), u"The pool"), translation);
+  EXPECT_EQ(placeOf(edited.page(), u"Ihre").substr(0, 3), "10 ");
+}
+
 // Text that is taken out leaves no hole, and what has come back to a column stays there when people go on after
 // saving.
 TEST(ColumnFlow, WhatFollowsComesBackFromTheNextColumnAndPage) {
