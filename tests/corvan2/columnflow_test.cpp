@@ -76,6 +76,17 @@ TEST(ColumnFlow, NoTextGoesOnInItsTranslation) {
   EXPECT_EQ(placeOf(edited.page(), u"Ihre").substr(0, 3), "10 ");
 }
 
+// The page has more room than its text took, for a picture didn't fit there.
+TEST(ColumnFlow, TextHasTheWhiteThatAPictureHasLeft) {
+  const EditedPage edited(
+      pages("BT /F 5 Tf " + column(10, 86, 0, 3) + column(10, 64, 3, 3) + column(10, 42, 6, 3) + "ET",
+            "0 0 1 rg 10 60 95 35 re f 0 g BT /F 5 Tf " + column(10, 50, 9, 3) + "ET"));
+  const std::string second = placeOf(edited.page(), u"103");
+  Typed(edited, u"104 goes").Type(kSentence);
+  EXPECT_EQ(placeOf(edited.page(), u"103"), second);
+  EXPECT_EQ(placeOf(edited.page(), u"106"), "10 34");
+}
+
 // Text that is taken out leaves no hole, and what has come back to a column stays there when people go on after
 // saving.
 TEST(ColumnFlow, WhatFollowsComesBackFromTheNextColumnAndPage) {
