@@ -199,6 +199,56 @@ void vnkPageAddStoredTables(VNKPage& page) {
   }
 }
 
+// What stands in a row below this height gets a row of its own. Cells of several rows stay whole.
+static void partRow(VNKGrid& grid, int row, double at) {
+  grid.rows.insert(grid.rows.begin() + row + 1, at);
+  std::vector<VNKGridCell> below;
+  for (VNKGridCell& cell : grid.cells) {
+    if (cell.row > row) {
+      ++cell.row;
+    } else if (cell.row == row && cell.rowSpan == 1) {
+      below.push_back(cell);
+      ++below.back().row;
+    } else if (cell.row + cell.rowSpan > row) {
+      ++cell.rowSpan;
+    }
+  }
+  grid.cells.insert(grid.cells.end(), below.begin(), below.end());
+  std::ranges::sort(grid.cells, {}, [](const VNKGridCell& cell) { return std::pair(cell.row, cell.column); });
+}
+
+void vnkGridPartTypedRows(const VNKPage& page, VNKGrid& grid) {
+  constexpr double kSameBase = 0.1;  // ems
+  struct Begin {
+    int row;
+    double base, top, size;
+  };
+  std::vector<Begin> begins;  // of all paragraphs but the first ones of their cells
+  for (const VNKGalley& galley : page.galleys) {
+    if (galley.turn != grid.turn || !galley.frame) continue;
+    const VNKLine& head = page.lines[galley.lines.front()];
+    const int cell = vnkGridFindCell(grid, {(head.left + head.right) / 2, (head.top + head.bottom) / 2});
+    if (cell < 0 || grid.cells[static_cast<std::size_t>(cell)].rowSpan > 1) continue;
+    for (std::size_t i = 1; i < galley.paras.size(); ++i) {
+      const VNKLine& line = page.lines[galley.lines[galley.paras[i].first]];
+      begins.push_back({grid.cells[static_cast<std::size_t>(cell)].row, line.base, line.top, line.size});
+    }
+  }
+  // From below, so that the numbers of the rows above hold.
+  std::ranges::sort(begins, {}, &Begin::base);
+  for (std::size_t first = 0, end; first < begins.size(); first = end) {
+    const Begin& begin = begins[first];
+    double top = begin.top;
+    for (end = first + 1;
+         end < begins.size() && begins[end].row == begin.row && begins[end].base - begin.base < kSameBase * begin.size;
+         ++end)
+      top = std::max(top, begins[end].top);
+    const auto row = static_cast<std::size_t>(begin.row);
+    if (end - first > 1 && top < grid.rows[row] && top > grid.rows[row + 1]) partRow(grid, begin.row, top);
+  }
+  vnkGridFinish(grid);
+}
+
 void vnkGalleyNoteCell(const VNKPage& page, const VNKGalley& galley, DKTLGalley& frame) {
   if (galley.place.grid < 0) return;
   const VNKGrid& grid = page.grids[static_cast<std::size_t>(galley.place.grid)];

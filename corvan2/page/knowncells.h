@@ -23,5 +23,8 @@ bool vnkGridFromCells(std::span<const VNKKnownCell> cells, int rows, int columns
 
 /// Adds the tables that stored frames tell, in place of what is drawn there. The page has its words.
 void vnkPageAddStoredTables(VNKPage& page);
+/// Who types a row into a table without lines writes a paragraph more into each cell of the row above. In `grid`, which
+/// such frames tell, these become a row of their own. The page has its paragraphs.
+void vnkGridPartTypedRows(const VNKPage& page, VNKGrid& grid);
 /// Lets a frame tell which cell it is, where nothing else would.
 void vnkGalleyNoteCell(const VNKPage& page, const VNKGalley& galley, DKTLGalley& frame);

@@ -9,6 +9,7 @@
 #include "corvan2/page/alignedtables.h"
 #include "corvan2/page/annots.h"
 #include "corvan2/page/boxcells.h"
+#include "corvan2/page/knowncells.h"
 #include "corvan2/page/rules.h"
 #include "corvan2/page/taggedtables.h"
 #include "corvan2/page/textbands.h"
@@ -688,7 +689,10 @@ class TableFinder {
 }  // namespace
 
 std::vector<VNKTableArea> vnkPageFindTables(const VNKPage& page, double blank) {
-  return TableFinder(page, blank).Run();
+  std::vector<VNKTableArea> tables = TableFinder(page, blank).Run();
+  for (VNKTableArea& table : tables)
+    if (table.grid.stored && !table.grid.ruled) vnkGridPartTypedRows(page, table.grid);
+  return tables;
 }
 
 static std::int64_t findFreeNumber(const VNKPage& page) {

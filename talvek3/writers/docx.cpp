@@ -42,9 +42,9 @@ std::string number(std::int64_t value) {
 }
 
 // A paragraph that nobody sees, for what only paragraphs can have.
-std::string lowLine(const std::string& properties = {}) {
-  return "<w:p><w:pPr><w:spacing w:before=\"0\" w:after=\"0\" w:line=\"20\" w:lineRule=\"exact\"/>" + properties +
-         "</w:pPr></w:p>";
+std::string lowLine(const std::string& section = {}, const std::string& place = {}, int before = 0) {
+  return "<w:p><w:pPr>" + place + "<w:spacing w:before=\"" + std::to_string(before) +
+         "\" w:after=\"0\" w:line=\"20\" w:lineRule=\"exact\"/>" + section + "</w:pPr></w:p>";
 }
 
 bool isFromRight(istrview text) {
@@ -177,6 +177,8 @@ class DocxWriter {
       addPara(xml, item, *para, after, section);
       return;
     }
+    // Tables can't say that they begin a page.
+    if (pageBegins_.contains(&item)) xml += lowLine({}, "<w:pageBreakBefore/>", twips(whiteAbove(item)));
     if (const VNKTable* table = std::get_if<VNKTable>(&item.what))
       addTable(xml, item, *table);
     else

@@ -89,3 +89,15 @@ TEST(Paragraphs, StandInTheMiddleAboveContents) {
   const EditedPage edited = pageAt((10 + end - width) / 2);
   EXPECT_EQ(read(edited).galleys[0].paras[0].props.align, DKTLAlign::Centre);
 }
+
+// It is set against the right edge as these are, and so as long as a full line.
+TEST(Paragraphs, ABoldSumDoesNotGoOnWithThePriceAboveIt) {
+  const EditedPage edited = pageOf(
+      "(4) Tj 10 0 Td (Dinner) Tj 75 0 Td (24) Tj 28.5 0 Td (39.00 x) Tj 37.5 0 Td (936.00 x) Tj "
+      "/B 5 Tf -141 -7 Td (Net sum) Tj 136 0 Td (8,532.00 x) Tj");
+  const VNKPage page = read(edited);
+  const auto isPrice = [&page](const VNKGalley& galley) { return page.lines[galley.lines[0]].right > 170; };
+  std::size_t prices = 0;
+  for (const VNKGalley& galley : page.galleys) prices += isPrice(galley) ? galley.paras.size() : 0;
+  EXPECT_EQ(prices, 2U);
+}

@@ -1,4 +1,6 @@
 // Rows of tables stay rows when they go down or on to the next page.
+#include <array>
+
 #include "tests/corvan2/flowingpages.h"
 
 // A long table above which somebody types goes on on the next page, below the heading that it has there.
@@ -172,4 +174,26 @@ TEST(TableFlow, RowsOfAPlacedTableGoOnToo) {
   EXPECT_TRUE(typed.HasRoom());
   EXPECT_NE(placeOf(edited.page(), u"Row3"), "");
   EXPECT_EQ(placeOf(edited.page(1), u"Row6").substr(0, 3), "12 ") << placeOf(edited.page(1), u"Row6");
+}
+
+// Who types a row into a table without lines ends a paragraph in each cell above it.
+TEST(TableFlow, TypedRowsAreRowsOfTheirTableAfterSaving) {
+  constexpr std::array<std::array<const char*, 3>, 4> kRows = {{{"Some apples", "fresh", "900"},
+                                                                {"Pears", "dried", "689"},
+                                                                {"More apples", "old", "478"},
+                                                                {"Nuts", "new", "26"}}};
+  std::string content = "BT /F 6 Tf ";
+  for (int row = 0; row < 4; ++row)
+    for (int column = 0; column < 3; ++column)
+      content += "1 0 0 1 " + std::to_string(12 + 45 * column) + " " + std::to_string(80 - 9 * row) + " Tm (" +
+                 kRows.at(static_cast<std::size_t>(row)).at(static_cast<std::size_t>(column)) + ") Tj ";
+  EditedPage edited(PdfBuilder::Page(content + "ET", kFonts));
+  ASSERT_EQ(vnkPageAnalyse(edited.page()).tables.size(), 1U);
+  Typed(edited, u"Pears").Type(u"\nPlums");
+  Typed(edited, u"dried").Type(u"\nsweet");
+  edited.SaveAndReopen(false);
+  const VNKPage read = vnkPageAnalyse(edited.page());
+  ASSERT_EQ(read.tables.size(), 1U);
+  EXPECT_EQ(read.tables[0].grid.rows.size(), 6U) << "edges of five rows";
+  EXPECT_EQ(read.tables[0].grid.cells.size(), 15U);
 }

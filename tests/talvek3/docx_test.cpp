@@ -185,6 +185,23 @@ TEST(Docx, PagesThatEndEarlyEndInWordToo) {
   EXPECT_GT(xml.find("<w:pageBreakBefore/>"), xml.find("A Title"));
 }
 
+// Only paragraphs can say that they begin a page.
+TEST(Docx, TablesBeginTheirPage) {
+  VNKTable table;
+  table.columns = {50, 50};
+  table.rows = {{VNKTableCell(), VNKTableCell()}};
+  VNKContent content = contentOf({text(u"The End"), {.what = table}});
+  for (int page = 0; page < 2; ++page) {
+    content.pages.push_back({page, 300, 400, 50, 50, 50, 300});
+    content.items[static_cast<std::size_t>(page)].page = page;
+    content.items[static_cast<std::size_t>(page)].box = {350, 50, 300, 250};
+  }
+  const std::string xml = partOf(content, "word/document.xml");
+  const std::size_t begin = xml.find("<w:pageBreakBefore/>");
+  EXPECT_GT(begin, xml.find("The End")) << xml;
+  EXPECT_LT(begin, xml.find("<w:tbl>")) << xml;
+}
+
 TEST(Docx, ColumnsAreSectionsOfTheirPage) {
   VNKContent content = contentOf({text(u"Title"), text(u"Left"), text(u"Right"), text(u"Below")});
   content.items[1].column = {2, 0, 50, 20};
