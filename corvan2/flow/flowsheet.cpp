@@ -8,6 +8,7 @@
 #include "corvan2/flow/flownotes.h"
 #include "corvan2/flow/flowstate.h"
 #include "corvan2/flow/galleychains.h"
+#include "corvan2/page/hyphens.h"
 #include "corvan2/page/rules.h"
 #include "corvan2/page/surroundings.h"
 #include "corvan2/page/vnkpage.h"
@@ -86,6 +87,7 @@ class SheetReader {
     // What stands on a page that was put in for text goes on there, though it may be a single row of a table.
     if (vnkPageIsAdded(sheet_.page))
       for (VNKFlowColumn& column : sheet_.columns) column.running = true;
+    findLanguages();
     findBelow();
     keepAboveNotes();
     letNotesDown();
@@ -102,6 +104,12 @@ class SheetReader {
   }
 
  private:
+  struct Sign {
+    istrview label;
+    const DKText* text;
+    std::size_t column;
+  };
+
   Rect toColumns(const Rect& onPage) const { return dkRectTransform(onPage, story_.flow->upright); }
   bool isTurned() const {
     constexpr double kSame = 0.01;
@@ -140,19 +148,19 @@ class SheetReader {
           const VNKWord& sign = reading_.words[line.words[at]];
           if (vnkLineHasNote(reading_, line, line.words[at]) &&
               vnkWordText(reading_, reading_.words[line.words[at - 1]]).size() > 1)
-            signs_.emplace_back(vnkWordText(reading_, sign), sign.text);
+            signs_.push_back({vnkWordText(reading_, sign), sign.text, static_cast<std::size_t>(block.column)});
         }
       }
     }
   }
-  // Of the note that a line begins; nullptr when it goes on with one.
-  const DKText* takeSign(const VNKLine& line) {
+  // Of the note that a line begins; there is none when it goes on with one.
+  void takeSign(const VNKLine& line, VNKFlowItem& item) {
     const istrview label = vnkWordText(reading_, reading_.words[line.words.front()]);
-    const auto sign = std::ranges::find(signs_, label, &std::pair<istrview, const DKText*>::first);
-    if (sign == signs_.end()) return nullptr;
-    const DKText* text = sign->second;
+    const auto sign = std::ranges::find(signs_, label, &Sign::label);
+    if (sign == signs_.end()) return;
+    item.sign = sign->text;
+    item.signColumn = sign->column;
     signs_.erase(sign);
-    return text;
   }
 
   void addColumn(const VNKColumn& from) {
@@ -207,6 +215,17 @@ class SheetReader {
     for (const VNKColumn& other : reading_.columns)
       if (areNotesUnder(other, from) && column.bottom < other.box.top + kEndsApart * story_.flow->leading)
         column.bottom = aboveNotes(column.bottom, other.box.top);
+  }
+
+  void findLanguages() {
+    if (std::ranges::count_if(sheet_.columns, &VNKFlowColumn::running) < 2) return;
+    for (std::size_t i = 0; i < reading_.columns.size(); ++i) {
+      std::vector<const VNKLine*> lines;
+      for (const std::uint32_t block : reading_.columns[i].blocks)
+        for (const std::uint32_t line : reading_.blocks[block].lines) lines.push_back(&reading_.lines[line]);
+      const VNKVocabulary words{{std::make_shared<VNKPageWords>(vnkPageReadWords(reading_, lines))}, nullptr};
+      sheet_.columns[i].language = vnkVocabularyGetPatterns(words);
+    }
   }
 
   // Whether what is placed at the foot of a column stands there, and not somewhere above it.
@@ -468,7 +487,7 @@ class SheetReader {
       item.box = vnkFlowGetLineBox(line.base, line.left, line.right, line.size);
       item.whole = whole;
       item.placed = placed;
-      if (placed == VNKFlowPlaced::Foot && block.kind == VNKBlockKind::Note) item.sign = takeSign(line);
+      if (placed == VNKFlowPlaced::Foot && block.kind == VNKBlockKind::Note) takeSign(line, item);
       if (!item.text) {
         item.box = toColumns(item.objects.front()->bbox);
         item.size = 0;
@@ -575,6 +594,11 @@ class SheetReader {
       if (closed || column.foot > -1e8) column.floor = column.bottom;
       if (column.floor > column.bottom) column.spare = kFlowSame;
       column.floor = std::min(column.floor, column.bottom);
+      // A translation beside it may reach farther down than other pages do, and so may this one.
+      constexpr double kMargin = 0.06;  // of the page, at least
+      const double foot = page.bottom + std::max(page.top - top, kMargin * page.height());
+      if (std::ranges::any_of(columns, [&](const VNKFlowColumn& other) { return column.SpeaksAnother(other); }))
+        column.bottom = std::min(column.bottom, std::max(column.floor, foot));
     }
   }
 
@@ -654,7 +678,7 @@ class SheetReader {
   std::unordered_set<std::uint32_t> first_, last_;  ///< lines of paragraphs
   std::unordered_map<std::uint32_t, std::uint32_t> frames_;  ///< of each line
   std::unordered_map<std::uint32_t, int> together_;          ///< by block: see VNKFlowItem
-  std::vector<std::pair<istrview, const DKText*>> signs_;    ///< whose footnotes weren't found yet
+  std::vector<Sign> signs_;                                  ///< whose footnotes weren't found yet
   Edges begins_, ends_;                                      ///< of the column's lines, with their width
   double foot_ = 0;                                          ///< where the column's text ends
 };

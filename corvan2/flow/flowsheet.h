@@ -8,6 +8,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <string_view>
 #include <unordered_map>
 #include <unordered_set>
 #include <utility>
@@ -56,6 +57,7 @@ struct VNKFlowItem {
   std::uint32_t frame = UINT32_MAX;    ///< of the page in which a line stands
   VNKFlowPlaced placed = VNKFlowPlaced::Nowhere;
   const DKText* sign = nullptr;             ///< in the text, of the footnote whose first line this is
+  std::size_t signColumn = 0;               ///< of the page, when it was read
   std::optional<VNKFlowFollowed> followed;  ///< see footnotes.h
   double down = 0;                          ///< how far the text above has pushed it
   double longer = 0;     ///< a ground, border or the lines of a form: how far its end has gone down with the text on it
@@ -102,6 +104,7 @@ struct VNKFlowColumn {
   std::map<std::uint32_t, double> grown;  ///< how far the text above has pushed it in frames that have both
   bool running = false;                   ///< it has running text
   bool free = false;                      ///< or it would have some: nothing stands there
+  std::string_view language = {};         ///< as in VNKPage::vocabulary; only where several stand beside each other
   bool ownNotes = false;                  ///< lines of the story are among what is placed at its foot
   double followed = 0;                    ///< so much higher it ends since footnotes have followed their text
   bool strict = false;                    ///< it ends where it does, and no white gives way to more text
@@ -112,6 +115,10 @@ struct VNKFlowColumn {
   bool IsUnder(const VNKFlowColumn& other) const {
     return notes && !other.notes && other.box.bottom > box.top - 2 * kFlowSpare && other.box.left < box.right &&
            other.box.right > box.left;
+  }
+  /// Neither goes on in the other: they are a text and its translation.
+  bool SpeaksAnother(const VNKFlowColumn& other) const {
+    return !language.empty() && !other.language.empty() && language.substr(0, 2) != other.language.substr(0, 2);
   }
   bool Moves(const VNKFlowItem& item) const {
     return item.placed == VNKFlowPlaced::Nowhere || (item.placed == VNKFlowPlaced::Head && isLoose);

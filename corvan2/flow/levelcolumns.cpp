@@ -17,7 +17,28 @@ double findLowest(const VNKFlowSheet& sheet, const std::vector<std::size_t>& lev
   return lowest;
 }
 
-// The columns of a page where they end at one height, and not for want of room. A title may stand across them.
+// Parallel texts stand beside each other paragraph by paragraph, with white below the shorter ones. None goes on in the
+// other's column.
+bool hasHole(const VNKFlowColumn& column, const VNKColumnFlow& flow) {
+  constexpr double kHole = 2.5, kSame = 0.1;  // lines; points between sizes
+  struct Line {
+    double base, size;  // the second: 0 for a title or a picture
+  };
+  std::vector<Line> lines;
+  for (const VNKFlowItem& item : column.items)
+    if (column.Moves(item)) lines.push_back({item.text ? item.base : item.box.top, item.bold ? 0 : item.size});
+  for (const VNKFlowMark& line : flow.before)
+    if (std::ranges::find(column.galleys, line.galley) != column.galleys.end()) lines.push_back({line.y, line.size});
+  std::ranges::sort(lines, std::greater<>(), &Line::base);
+  const auto isHole = [&](const Line& above, const Line& below) {
+    return below.size > 0 && std::fabs(above.size - below.size) < kSame &&
+           above.base - below.base > kHole * flow.leading;
+  };
+  return std::ranges::adjacent_find(lines, isHole) != lines.end();
+}
+
+// The columns of a page where they end at one height, and not for want of room. Only what stands across all of them,
+// such as a title, may be above them.
 std::vector<std::size_t> findLevel(const VNKFlowSheet& sheet, const VNKColumnFlow& flow) {
   constexpr double kApart = 1.2, kRoom = 3;  // lines: between their ends, and below them
   const auto endsAboveAnother = [&sheet](const VNKFlowColumn& column) {
@@ -25,10 +46,16 @@ std::vector<std::size_t> findLevel(const VNKFlowSheet& sheet, const VNKColumnFlo
       return other.running && other.box.top < column.reached;
     });
   };
-  std::vector<std::size_t> level;
+  std::vector<std::size_t> level, above;
   for (std::size_t i = 0; i < sheet.columns.size(); ++i)
-    if (sheet.columns[i].running && !endsAboveAnother(sheet.columns[i])) level.push_back(i);
+    if (sheet.columns[i].running) (endsAboveAnother(sheet.columns[i]) ? above : level).push_back(i);
   if (level.size() < 2 || flow.row) return {};
+  const auto standsAcross = [&](std::size_t i) {
+    const VNKFlowColumn& column = sheet.columns[i];
+    return std::ranges::all_of(level,
+                               [&](std::size_t other) { return rectOverlapX(column.box, sheet.columns[other].box); });
+  };
+  if (!std::ranges::all_of(above, standsAcross)) return {};
   const double lowest = findLowest(sheet, level);
   const auto isBeside = [&](std::size_t i) {
     const VNKFlowColumn &column = sheet.columns[i], &first = sheet.columns[level.front()];
@@ -36,7 +63,7 @@ std::vector<std::size_t> findLevel(const VNKFlowSheet& sheet, const VNKColumnFlo
     return std::fabs(column.box.top - first.box.top) < flow.leading / 2 &&
            std::fabs(column.box.width() - first.box.width()) < kFlowSameColumn * first.box.width() &&
            lower < kFlowSpare && lower > -kApart * flow.leading && column.reached - lowest > kRoom * flow.leading &&
-           column.foot < -1e8;
+           column.foot < -1e8 && !column.SpeaksAnother(first) && !hasHole(column, flow);
   };
   if (!std::ranges::all_of(level, isBeside)) level.clear();
   return level;

@@ -49,6 +49,44 @@ TEST(ColumnFlow, ColumnsThatEndAtOneHeightDoSoAgain) {
   EXPECT_EQ(placeOf(edited.page(), u"106"), head);
 }
 
+// Such as an index below a list of changes.
+TEST(ColumnFlow, ColumnsBelowOthersTakeNothingFromThem) {
+  const EditedPage edited(PdfBuilder::Page("BT /F 5 Tf " + column(10, 90, 0, 2) + column(105, 90, 3, 2) +
+                                               column(10, 66, 6, 3) + column(105, 66, 9, 3) + "ET",
+                                           kFonts));
+  const std::string above = placeOf(edited.page(), u"103"), beside = placeOf(edited.page(), u"109");
+  Typed typed(edited, u"106 goes");
+  for (int i = 0; i < 2; ++i) typed.Type(kSentence);
+  EXPECT_EQ(placeOf(edited.page(), u"103"), above);
+  EXPECT_EQ(placeOf(edited.page(), u"109"), beside);
+}
+
+TEST(ColumnFlow, NoTextGoesOnInItsTranslation) {
+  const EditedPage edited(
+      PdfBuilder::Page("BT /F 5 Tf 6 TL 1 0 0 1 10 90 Tm (Das Bad ist nicht an allen Tagen) Tj T* "
+                       "(auf und wird von uns auch oft vor der) Tj T* (Nacht noch einmal geputzt.) "
+                       "Tj T* (Ihre Familie Hofer) Tj 1 0 0 1 105 90 Tm (The pool is not open on "
+                       "all of the days) Tj T* (and it is often cleaned by us for the) Tj T* "
+                       "(night once more.) Tj T* (Yours, the Hofer family) Tj ET",
+                       kFonts));
+  const std::string translation = placeOf(edited.page(), u"The pool");
+  Typed typed(edited, u"allen");
+  for (int i = 0; i < 2; ++i) typed.Type(kSentence);
+  EXPECT_EQ(placeOf(edited.page(), u"The pool"), translation);
+  EXPECT_EQ(placeOf(edited.page(), u"Ihre").substr(0, 3), "10 ");
+}
+
+// The page has more room than its text took, for a picture didn't fit there.
+TEST(ColumnFlow, TextHasTheWhiteThatAPictureHasLeft) {
+  const EditedPage edited(
+      pages("BT /F 5 Tf " + column(10, 86, 0, 3) + column(10, 64, 3, 3) + column(10, 42, 6, 3) + "ET",
+            "0 0 1 rg 10 60 95 35 re f 0 g BT /F 5 Tf " + column(10, 50, 9, 3) + "ET"));
+  const std::string second = placeOf(edited.page(), u"103");
+  Typed(edited, u"104 goes").Type(kSentence);
+  EXPECT_EQ(placeOf(edited.page(), u"103"), second);
+  EXPECT_EQ(placeOf(edited.page(), u"106"), "10 34");
+}
+
 // Text that is taken out leaves no hole, and what has come back to a column stays there when people go on after
 // saving.
 TEST(ColumnFlow, WhatFollowsComesBackFromTheNextColumnAndPage) {
