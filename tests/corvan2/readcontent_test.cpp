@@ -116,6 +116,19 @@ TEST(ReadContent, LinesCanBeReadAsTheyStand) {
   EXPECT_EQ(textOf(read(lines, options).items[0]), u"Words that go on in the next line,\u2028and end there");
 }
 
+TEST(ReadContent, LinesOfProgramTextKeepTheirIndents) {
+  constexpr char kCourier[] = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>";
+  const VNKContent content =
+      read(PdfBuilder::Page("BT /F 10 Tf 12 TL 10 80 Td (def mean\\(rows\\):) Tj T* 24 0 Td (total = 0) Tj T* (for row "
+                            "in rows:) Tj T* 24 0 Td "
+                            "(total += row) Tj T* -48 0 Td (print\\(mean\\(rows\\)\\)) Tj ET",
+                            kCourier));
+  ASSERT_EQ(content.items.size(), 1U);
+  EXPECT_EQ(istrtoUTF8(textOf(content.items[0])),
+            istrtoUTF8(u"def mean(rows):\u2028    total = 0\u2028    for row in rows:\u2028        total += row\u2028"
+                       u"print(mean(rows))"));
+}
+
 TEST(ReadContent, ProgramTextDoesNotEndAList) {
   VNKContent content;
   for (const char16_t* text : {u"1. Make it", u"make all", u"2. Try it", u"1999 was good", u"3. Ship it"}) {
