@@ -831,12 +831,16 @@ TEST(ReadContent, TextKnowsItsColumns) {
     for (int line = 0; line < 6; ++line) text += "T* (of a text that runs on and) Tj ";
     return text + "ET ";
   };
-  const VNKContent content = readPages({"BT /F 14 Tf 20 180 Td (A title over both of the columns below) Tj ET " +
-                                        column(20, "One column has lines") + column(160, "Another one has them too")});
+  const std::string text = "BT /F 14 Tf 20 180 Td (A title over both of the columns below) Tj ET " +
+                           column(20, "One column has lines") + column(160, "Another one has them too");
+  const VNKContent content = readPages({text});
   ASSERT_GE(content.items.size(), 2U);
   EXPECT_EQ(content.items.front().column.count, 1);
   EXPECT_EQ(content.items[1].column.count, 2);
   EXPECT_EQ(content.items.back().column.count, 2);
+  const VNKContent parted = readPages({text + "0.5 w 153 80 m 153 160 l S"});
+  EXPECT_EQ(parted.items.back().column.count, 2);
+  EXPECT_NEAR(parted.items.back().column.gap, content.items.back().column.gap, 0.1) << "a line stands in the white";
 }
 
 TEST(ReadContent, NotesKeepTheirGroundWhereThatIsWanted) {
