@@ -103,6 +103,12 @@ TEST(Analysis, AnAddressBelowACentredNameIsALineOfItsOwn) {
   EXPECT_EQ(story.paras.size(), 2u);
 }
 
+TEST(Analysis, ASmallDateCloseBelowATitleIsALineOfItsOwn) {
+  const EditedPage edited(
+      PdfBuilder::Page("BT /F 12 Tf 20 80 Td (Note of costs) Tj /F 4.8 Tf 20 -5.8 Td (May 2026) Tj ET", evenFont()));
+  EXPECT_EQ(onlyStory(edited).lines.size(), 2u);
+}
+
 TEST(Analysis, ATitleOverTwoColumnsStaysApartThoughOneBeginsWithAPicture) {
   const EditedPage edited(
       pageWith("50 90 Td (A Title Over Both of Them Here) Tj -40 -9 Td 6 TL (The first column of text) Tj T* "
