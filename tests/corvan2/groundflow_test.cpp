@@ -1,4 +1,5 @@
 // What is drawn around, below and behind text goes with it, or stays where it belongs to the page.
+#include "dkd/visual/dkvisplaces.h"
 #include "tests/corvan2/flowingpages.h"
 
 // A chapter that begins on a new page, though there was room, stays there.
@@ -417,4 +418,20 @@ TEST(GroundFlow, LabelsOfAFormGiveALittleBeforeTheyLoseText) {
   typed.Delete(59);
   EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 4)), 0);
   EXPECT_EQ(placeOf(edited.page(), u"drink"), next);
+}
+
+// Some programs draw a whole page twice, its grounds too.
+TEST(GroundFlow, AClickMeetsTheTextThatIsSeenOfTwoInOnePlace) {
+  const std::string word = "0 g BT /F 10 Tf 20 70 Td (Institute) Tj ET ";
+  const EditedPage edited(PdfBuilder::Page(word + "1 g 10 60 100 30 re f " + word, kFonts));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  ASSERT_EQ(stories.size(), 2U);
+  for (int order = 0; order < 2; ++order) {
+    DKTLPlace place;
+    const DKTLStory* found = dkTLFindNearest(stories, edited.page(), {40, 73}, 2, place);
+    const DKTLStory* other = stories[found == stories[0] ? 1 : 0];
+    EXPECT_TRUE(dkVisIsBeneath(other->lines[0].texts[0], found->lines[0].texts[0])) << order;
+    std::ranges::reverse(stories);
+  }
 }
