@@ -558,6 +558,8 @@ void Room::putAtHead(std::vector<VNKFlowRow> going, const VNKFlowColumn& column,
       last.tableRow >= 0 && title < known.size() && vnkFlowIsTableHeading(story_, there, known[title], headings);
   if (!ended && last.tableRow >= 0 && (known.front().tableRow >= 0 || drawnAlike || goesOn)) {
     push = first.box.top - last.lowest;
+    const bool rowsFollow = known.size() > 1 && known[0].tableRow >= 0 && known[1].tableRow == known[0].tableRow + 1;
+    if (!goesOn && rowsFollow) push += std::max(known[0].WhiteTo(known[1]), 0.0);  // without lines
     if (goesOn) {
       const std::size_t body = skipLines(title + 1);
       dy = body < known.size() ? known[body].box.top - first.box.top : dy - head.height();

@@ -104,6 +104,12 @@ class SheetReader {
   }
 
  private:
+  struct Sign {
+    istrview label;
+    const DKText* text;
+    std::size_t column;
+  };
+
   Rect toColumns(const Rect& onPage) const { return dkRectTransform(onPage, story_.flow->upright); }
   bool isTurned() const {
     constexpr double kSame = 0.01;
@@ -142,19 +148,19 @@ class SheetReader {
           const VNKWord& sign = reading_.words[line.words[at]];
           if (vnkLineHasNote(reading_, line, line.words[at]) &&
               vnkWordText(reading_, reading_.words[line.words[at - 1]]).size() > 1)
-            signs_.emplace_back(vnkWordText(reading_, sign), sign.text);
+            signs_.push_back({vnkWordText(reading_, sign), sign.text, static_cast<std::size_t>(block.column)});
         }
       }
     }
   }
-  // Of the note that a line begins; nullptr when it goes on with one.
-  const DKText* takeSign(const VNKLine& line) {
+  // Of the note that a line begins; there is none when it goes on with one.
+  void takeSign(const VNKLine& line, VNKFlowItem& item) {
     const istrview label = vnkWordText(reading_, reading_.words[line.words.front()]);
-    const auto sign = std::ranges::find(signs_, label, &std::pair<istrview, const DKText*>::first);
-    if (sign == signs_.end()) return nullptr;
-    const DKText* text = sign->second;
+    const auto sign = std::ranges::find(signs_, label, &Sign::label);
+    if (sign == signs_.end()) return;
+    item.sign = sign->text;
+    item.signColumn = sign->column;
     signs_.erase(sign);
-    return text;
   }
 
   void addColumn(const VNKColumn& from) {
@@ -481,7 +487,7 @@ class SheetReader {
       item.box = vnkFlowGetLineBox(line.base, line.left, line.right, line.size);
       item.whole = whole;
       item.placed = placed;
-      if (placed == VNKFlowPlaced::Foot && block.kind == VNKBlockKind::Note) item.sign = takeSign(line);
+      if (placed == VNKFlowPlaced::Foot && block.kind == VNKBlockKind::Note) takeSign(line, item);
       if (!item.text) {
         item.box = toColumns(item.objects.front()->bbox);
         item.size = 0;
@@ -677,7 +683,7 @@ class SheetReader {
   std::unordered_set<std::uint32_t> first_, last_;  ///< lines of paragraphs
   std::unordered_map<std::uint32_t, std::uint32_t> frames_;  ///< of each line
   std::unordered_map<std::uint32_t, int> together_;          ///< by block: see VNKFlowItem
-  std::vector<std::pair<istrview, const DKText*>> signs_;    ///< whose footnotes weren't found yet
+  std::vector<Sign> signs_;                                  ///< whose footnotes weren't found yet
   Edges begins_, ends_;                                      ///< of the column's lines, with their width
   double foot_ = 0;                                          ///< where the column's text ends
 };

@@ -57,6 +57,7 @@ struct VNKFlowItem {
   std::uint32_t frame = UINT32_MAX;    ///< of the page in which a line stands
   VNKFlowPlaced placed = VNKFlowPlaced::Nowhere;
   const DKText* sign = nullptr;             ///< in the text, of the footnote whose first line this is
+  std::size_t signColumn = 0;               ///< of the page, when it was read
   std::optional<VNKFlowFollowed> followed;  ///< see footnotes.h
   double down = 0;                          ///< how far the text above has pushed it
   double longer = 0;     ///< a ground, border or the lines of a form: how far its end has gone down with the text on it

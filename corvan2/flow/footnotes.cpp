@@ -131,6 +131,7 @@ class Footnotes {
   }
   void readSheets();
   void readFoot(const VNKFlowSpot& spot);
+  bool isBelowSign(const VNKFlowItem& item, const VNKFlowColumn& column);
   bool isAcross(const VNKFlowSpot& spot, double top);
   void findSigns(const VNKFlowRoom& room);
   bool follow(Note& note);
@@ -179,20 +180,21 @@ void Footnotes::readFoot(const VNKFlowSpot& spot) {
   foot.top = items.front()->box.top;
   foot.bottom = std::ranges::min(items, {}, [](const VNKFlowItem* item) { return item->box.bottom; })->box.bottom;
   foot.fixed = column.ownNotes || column.lift != 0;
+  foot.across = isAcross(spot, foot.top);
   const std::size_t first = notes_.size();
   for (VNKFlowItem* item : items) {
     foot.fixed |= !item->text && item->box.height() > kFlowThin;
     if (!item->text && notes_.size() == first) {
       foot.rules.push_back(item);
     } else if (item->sign || notes_.size() == first) {
-      notes_.push_back({{item}, item->box, item->sign, spot, spot});
+      notes_.push_back(
+          {{item}, item->box, foot.across || isBelowSign(*item, column) ? item->sign : nullptr, spot, spot});
     } else {
       notes_.back().items.push_back(item);
       notes_.back().box = rectUnion(notes_.back().box, item->box);
     }
   }
   if (notes_.size() == first) return;
-  foot.across = isAcross(spot, foot.top);
   foot.rule = foot.top - notes_[first].box.top;
   foot.end = column.notes ? HUGE_VAL : column.bottom;
   for (const VNKFlowColumn& above : state_.sheets[spot.sheet].columns)
@@ -208,6 +210,14 @@ void Footnotes::readFoot(const VNKFlowSpot& spot) {
   foot.now = foot.top;
   for (std::size_t i = first; i < notes_.size(); ++i) foot.notes.push_back(&notes_[i]);
   feet_.emplace(spot, foot);
+}
+
+// Some programs leave a note in the column where its sign stood before they had set the page, or put all notes of the
+// last page into its first column. There they stay.
+bool Footnotes::isBelowSign(const VNKFlowItem& item, const VNKFlowColumn& column) {
+  if (!item.sign) return true;
+  const std::vector<VNKFlowColumn>& columns = state_.FindSheet(item.home)->columns;
+  return item.signColumn >= columns.size() || rectOverlapX(columns[item.signColumn].box, column.box);
 }
 
 // Whether all columns of the page end above the notes of one.

@@ -65,8 +65,25 @@ bool isList(const std::vector<DKTLStory*>& cells, const Row& row) {
   return rows >= kLeastRows && (areMost(numbers) || areMost(rows - numbers)) && !areMost(labels) && 2 * lines > rows;
 }
 
+// From the last line of a row to the next row, as it is above or below this one.
+double findPitch(const std::vector<DKTLStory*>& cells, const Row& row) {
+  double pitch = HUGE_VAL;
+  const auto add = [&pitch](const Row& above, const Row& below) {
+    double end = HUGE_VAL;
+    for (const DKTLStory* each : above) end = std::min(end, each->lines.back().y);
+    if (const double distance = end - below.front()->lines.front().y; distance > 0) pitch = std::min(pitch, distance);
+  };
+  for (const DKTLStory* each : cells) {
+    if (!beginTogether(*each, *row.front()) || each == row.front()) continue;
+    const Row other = findRowAt(cells, each->lines.front());
+    add(row, other);
+    add(other, row);
+  }
+  return pitch;
+}
+
 // The texts beside a text of a list. Empty when lines part them: in such tables both keys stay in their cell.
-Row findRow(const DKTLStory& story) {
+Row findRow(const DKTLStory& story, double* pitch = nullptr) {
   DKPage* page = story.galleys.front().page;
   if (!isCell(story, page) || vnkPageKeepsPlaces(page)) return {};
   std::vector<DKTLStory*> cells;
@@ -81,6 +98,7 @@ Row findRow(const DKTLStory& story) {
            rule.left > left && rule.right < right;
   };
   if (std::ranges::any_of(vnkPageFindRules(page), partsColumns)) return {};
+  if (pitch) *pitch = findPitch(cells, row);
   return row;
 }
 
@@ -91,8 +109,10 @@ DKTLSelection endOf(DKTLStory* story) {
 }  // namespace
 
 int VNKListPlace::BeginLine(DKTLSelection& caret) const {
+  const double before = lineOf(caret).y;
   if (const int error = dkTLInsertText(caret, u"\n")) return error;
-  const double more = base ? lineOf(caret).y - *base : lower;
+  const DKTLLine& line = lineOf(caret);
+  const double more = base ? line.y - *base : lower - (before - line.y);
   if (more < 0.1) return 0;
   DKTLSelection above{caret.story, caret.last - 1, caret.last - 1};
   const double after = dkTLSelectGetParaFormat(above).spaceAfter.value_or(0);
@@ -101,12 +121,13 @@ int VNKListPlace::BeginLine(DKTLSelection& caret) const {
 
 std::optional<VNKListPlace> vnkFindNewRow(const DKTLSelection& caret) {
   if (!caret.empty() || caret.last != dkTLStoryEnd(*caret.story) || caret.last == 0) return {};
-  const Row row = findRow(*caret.story);
+  double pitch = 0;
+  const Row row = findRow(*caret.story, &pitch);
   if (row.empty() || row.back() != caret.story) return {};
   const double end = row.front()->lines.back().y;
   double lowest = end;
   for (const DKTLStory* each : row) lowest = std::min(lowest, each->lines.back().y);
-  return VNKListPlace{endOf(row.front()), true, end - lowest};
+  return VNKListPlace{endOf(row.front()), true, end - lowest + pitch};
 }
 
 std::optional<VNKListPlace> vnkFindNextColumn(const DKTLSelection& caret) {

@@ -10,7 +10,7 @@
 struct VNKListPlace {
   DKTLSelection at;
   bool newLine = false;          ///< first BeginLine is to be called there
-  double lower = 0;              ///< than other lines would begin: below the longest text of the row
+  double lower = 0;              ///< than the last line there: as far as rows stand below each other
   std::optional<double> base{};  ///< or at the height of what was typed into the column before
 
   int BeginLine(DKTLSelection& caret) const;  ///< an edit of its story

@@ -76,8 +76,19 @@ class Styles {
 // Lines make room for letters of another size than those that stood there.
 class Sizes {
  public:
+  // Between the two were typed the letters of the copy.
   Sizes(DKTLStory& story, std::uint32_t first, std::uint32_t end) : story_(story), first_(dkTLParaOf(story, first)) {
-    for (std::uint32_t i = first_; i <= dkTLParaOf(story, end); ++i) before_.push_back(dkTLParaGetSize(story, i));
+    // A new paragraph has the line distance of the one above it, whatever letters that ended with.
+    const auto isNew = [&](std::uint32_t para) {
+      return para > 0 && dkTLLabelEnd(story, para) >= first && story.paras[para].end <= end + 1 &&
+             story.paras[para].props.leading == story.paras[para - 1].props.leading;
+    };
+    for (std::uint32_t i = first_; i <= dkTLParaOf(story, end); ++i) {
+      if (!isNew(i))
+        before_.push_back(dkTLParaGetSize(story, i));
+      else
+        before_.push_back(before_.empty() ? dkTLParaGetSize(story, i - 1) : before_.back());
+    }
   }
 
   void Adapt() {

@@ -3,20 +3,25 @@
 
 namespace {
 
-// A column of nine lines with a sign behind the last one, and its note below a short line.
-std::string withNote(int left, int first, const std::string& number, const std::string& note) {
+// A column with the sign of a footnote behind its last line.
+std::string withSign(int left, int first, int lines, const std::string& number) {
+  std::string text = column(left, 90, first, lines);
+  return text.insert(text.rfind("T*"), "/F 3 Tf 2 Ts (" + number + ") Tj 0 Ts /F 5 Tf ");
+}
+
+// Below a short line at the foot of a column.
+std::string noteAt(int left, const std::string& number, const std::string& note) {
   const std::string x = std::to_string(left);
-  std::string text = column(left, 90, first, 9);
-  text.insert(text.rfind("T*"), "/F 3 Tf 2 Ts (" + number + ") Tj 0 Ts /F 5 Tf ");
-  return text + "ET 0.5 w " + x + " 29 m " + std::to_string(left + 30) + " 29 l S BT /F 3 Tf 2 Ts 1 0 0 1 " + x +
-         " 21 Tm (" + number + ") Tj 0 Ts /F 4 Tf (" + note + ") Tj /F 5 Tf ";
+  return "ET 0.5 w " + x + " 29 m " + std::to_string(left + 30) + " 29 l S BT /F 3 Tf 2 Ts 1 0 0 1 " + x + " 21 Tm (" +
+         number + ") Tj 0 Ts /F 4 Tf (" + note + ") Tj /F 5 Tf ";
 }
 
 }  // namespace
 
 TEST(Footnotes, FollowTheirTextToTheNextPageAndComeBack) {
-  EditedPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 12) + withNote(105, 12, "1", "Told by a friend.") + "ET",
-                          "BT /F 5 Tf " + column(10, 90, 21, 12) + column(105, 90, 33, 6) + "ET"));
+  EditedPage edited(pages(
+      "BT /F 5 Tf " + column(10, 90, 0, 12) + withSign(105, 12, 9, "1") + noteAt(105, "1", "Told by a friend.") + "ET",
+      "BT /F 5 Tf " + column(10, 90, 21, 12) + column(105, 90, 33, 6) + "ET"));
   const DrawnPage first(edited.doc(), 2, 0), second(edited.doc(), 2, 1);
   const istr text = istr(kSentence) + istr(kSentence) + u" So it ends.";
   Typed(edited, u"103 goes").Type(text);
@@ -26,4 +31,13 @@ TEST(Footnotes, FollowTheirTextToTheNextPageAndComeBack) {
   Typed(edited, u"So it ends.").Delete(text.size());
   EXPECT_LE(first.Difference(DrawnPage(edited.doc(), 2, 0)), 3);
   EXPECT_LE(second.Difference(DrawnPage(edited.doc(), 2, 1)), 3);
+}
+
+TEST(Footnotes, StayWhereTheyStoodInAnotherColumnThanTheirSign) {
+  EditedPage edited(pages(
+      "BT /F 5 Tf " + column(10, 90, 0, 9) + noteAt(10, "1", "Told by a friend.") + withSign(105, 12, 12, "1") + "ET",
+      "BT /F 5 Tf " + column(10, 90, 24, 12) + column(105, 90, 36, 6) + "ET"));
+  const std::string place = placeOf(edited.page(0), u"Told by");
+  Typed(edited, u"103 goes").Type(kSentence);
+  EXPECT_EQ(placeOf(edited.page(0), u"Told by"), place);
 }

@@ -125,6 +125,21 @@ TEST(TextCopy, ParagraphsThatStandCloseGoIntoAnEmptyBox) {
   EXPECT_EQ(dkTLShow(page.story), 0);
 }
 
+TEST(TextCopy, LinesOfTwoSizesStandAsFarApartWhenTheyArePasted) {
+  const EditedPage edited(PdfBuilder::Page("BT /F 10 Tf 20 80 Td (A wine of the house) Tj /F 6 Tf ( 32) Tj ET",
+                                           "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>"));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  DKTLStory& story = *stories[0];
+  const DKTLCopy copy = dkTLCopy({&story, 0, dkTLStoryEnd(story)});
+  DKTLSelection at{&story, dkTLStoryEnd(story), dkTLStoryEnd(story)};
+  for (int i = 0; i < 2; ++i) {
+    ASSERT_EQ(dkTLInsertText(at, u"\n"), 0);
+    ASSERT_EQ(dkTLPaste(at, copy), 0);
+  }
+  EXPECT_EQ(story.paras.back().props.leading, story.paras.front().props.leading);
+}
+
 TEST(TextCopy, NothingOfOthersIsTrusted) {
   FlowingPage page({"Some text.\n"});
   DKTLCopy copy;
