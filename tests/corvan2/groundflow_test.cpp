@@ -345,6 +345,18 @@ TEST(GroundFlow, MarksForFoldingStayWhereThePaperIsFolded) {
   EXPECT_EQ(edited.Colour(15, 50.5), mark);
 }
 
+TEST(GroundFlow, OrnamentsBetweenTextsGoWithThemAlsoNearTheEdge) {
+  PdfBuilder pdf =
+      PdfBuilder::Page("30 50 10 3 re f BT /F 5 Tf " + column(30, 90, 0, 6) + column(30, 40, 6, 3) + "ET", kFonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 400 100]>>");
+  const EditedPage edited(pdf);
+  const std::string ornament = edited.Colour(35, 51.5);
+  ASSERT_NE(ornament, "FFFFFF");
+  Typed typed(edited, u"101 goes");
+  for (int i = 0; i < 3; ++i) typed.Type(kSentence);
+  EXPECT_NE(edited.Colour(35, 51.5), ornament);
+}
+
 // On a label nothing can make room: letters come closer and get a little smaller, until some are deleted again.
 TEST(GroundFlow, AFullLabelTakesAFewLettersMore) {
   PdfBuilder label = PdfBuilder::Page("BT /F 12 Tf 8 6 Td (Chocolate from Ghent) Tj ET", kFonts);
