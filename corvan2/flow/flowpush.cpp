@@ -298,12 +298,18 @@ std::uint32_t findOwnDrawing(const VNKFlowSheet& sheet, const Growth& growth) {
   return UINT32_MAX;
 }
 
-// Where the lines of a frame begin and end at most.
+// Where the lines of a frame begin and end at most, now and as wide as they were at first: a title that was written
+// anew and is short as yet still stands on its ground, and not beside it.
 std::pair<double, double> findReach(const DKTLStory& story, std::uint32_t galley) {
   std::pair reach{1e9, -1e9};
   for (const DKTLLine& line : story.lines)
     if (line.galley == galley) reach = {std::min(reach.first, line.x), std::max(reach.second, line.x + line.width)};
-  return reach;
+  double widest = 0;
+  for (const VNKFlowMark& line : story.flow->first)
+    if (line.galley == galley) widest = std::max(widest, line.width);
+  const Rect& frame = story.galleys[galley].box;
+  return {std::min(reach.first, std::max(reach.second - widest, frame.left)),
+          std::max(reach.second, std::min(reach.first + widest, frame.right))};
 }
 
 void push(DKTLStory& story, VNKFlowColumn& column, const Growth& growth) {

@@ -412,6 +412,7 @@ class LineFinder {
         const double around = std::min(line.size, kLargest * script.size);
         const double up = script.base - line.base, near = (up > 0 && note ? kNoteBlank : kTouching) * around;
         if (up < kLowest * line.size || up > kHighest * line.size || std::abs(up) < 0.05 * line.size) return;
+        if (standsBelow(script, line)) return;
         // In the margin they stand farther from their text.
         constexpr double kLeastRaised = 1, kNoteFarthest = 18;  // points
         if (note && up > kLeastRaised && script.left < line.left && script.right > line.left - kNoteFarthest &&
@@ -440,6 +441,13 @@ class LineFinder {
       if (!best) best = behind;
       if (best) merge(*best, script);
     }
+  }
+
+  // As the date below the letters of a title. Lowered signs reach up beside theirs.
+  static bool standsBelow(const VNKLine& small, const VNKLine& line) {
+    constexpr double kCapital = 0.7;  // of its size
+    return small.base + kCapital * small.size < line.base && small.left < line.right - small.size &&
+           small.right > line.left + small.size;
   }
 
   // "1" or "*": some authors leave a blank before it.

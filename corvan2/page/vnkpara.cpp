@@ -481,8 +481,10 @@ class ParaFinder {
   // "6.30 pm" below a date: an hour or a price, not the number of an item.
   bool isHour(const VNKLine& each) const {
     const istrview first = vnkWordText(page_, page_.words[each.words.front()]);
-    return first.find(u'.') + 3 == first.size() && first.find_first_not_of(u"0123456789.") == istrview::npos &&
-           !each.leader && !each.endsAtEdge && !beginsLikeOthers(each);
+    const std::size_t point = first.find(u'.');
+    return point != istrview::npos && point + 3 == first.size() &&
+           first.find_first_not_of(u"0123456789.") == istrview::npos && !each.leader && !each.endsAtEdge &&
+           !beginsLikeOthers(each);
   }
   // Where the second line of a note begins, whose mark stands right before its text. Other lines of the frame show it;
   // else only its first line is set in, and the text above it tells how far.

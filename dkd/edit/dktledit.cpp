@@ -489,9 +489,14 @@ int dkTLSelectionCheck(const DKTLSelection& range) {
 static std::uint32_t passStandIns(const DKTLStory& story, std::uint32_t at) {
   const auto& chars = story.chars;
   const auto isAlpha = [&](std::uint32_t i) { return isLetter(chars[i]) && vnkIsAlpha(char32_t{chars[i].unit}); };
+  const auto fontOf = [&](std::uint32_t i) { return story.styles[chars[i].style].font; };
+  // Fonts of icons read as letters too: the telephone before a number stands alone.
+  const auto endsWord = [&](std::uint32_t i) {
+    return i > 0 && isAlpha(i) && isAlpha(i - 1) && fontOf(i) == fontOf(i - 1);
+  };
   std::uint32_t word = at;
-  while (word > 0 && !isAlpha(word) && !(chars[word].flags & (DKTL_PARA_END | DKTL_LABEL))) --word;
-  if (word == at || !isAlpha(word)) return at;
+  while (word > 0 && !endsWord(word) && !(chars[word].flags & (DKTL_PARA_END | DKTL_LABEL))) --word;
+  if (word == at || !endsWord(word)) return at;
   const DKTLStyle &sign = story.styles[chars[at].style], &own = story.styles[chars[word].style];
   const auto familyOf = [](const DKTLStyle& style) { return dkFontFamilyKey(style.font->wish().name); };
   const bool standsIn = sign.font != own.font && sign.size == own.size && familyOf(sign) != familyOf(own) &&

@@ -51,6 +51,38 @@ bool isNamedByCode(std::string_view name, std::uint32_t code) {
   return false;
 }
 
+// TeX names the letters of its bitmaps by their codes. Where accented letters stand among them, the font is laid out as
+// T1: like Latin 1 but for a few letters, and with quotation marks, dashes and ligatures before the blank.
+std::string_view nameInBitmaps(const std::string (&names)[256], std::uint32_t code) {
+  constexpr std::uint32_t kFirstSign = 0x10, kFirstAccented = 0xC0;
+  static constexpr std::string_view kSigns[] = {"quotedblleft",
+                                                "quotedblright",
+                                                "quotedblbase",
+                                                "guillemotleft",
+                                                "guillemotright",
+                                                "endash",
+                                                "emdash",
+                                                "",
+                                                "",
+                                                "dotlessi",
+                                                "",
+                                                "ff",
+                                                "fi",
+                                                "fl",
+                                                "ffi",
+                                                "ffl"};
+  const auto isNamed = [&names](std::uint32_t each) { return isNamedByCode(names[each], each); };
+  if (code > 0xFF || !isNamed(code) || !isNamed('e')) return {};
+  if (code == 0xD7) return "OE";
+  if (code == 0xF7) return "oe";
+  if (code == 0xFF) return "germandbls";
+  if (code < kFirstSign || code - kFirstSign >= std::size(kSigns)) return {};
+  for (std::uint32_t accented = kFirstAccented; accented < 0x100; ++accented) {
+    if (isNamed(accented)) return kSigns[code - kFirstSign];
+  }
+  return {};
+}
+
 // One of those that every program has, or a well-known copy.
 bool isStandardFont(std::string_view name) {
   constexpr std::string_view kFamilies[] = {"Courier",      "Helvetica",  "Times",         "Symbol",
@@ -556,6 +588,7 @@ istr DKFont::unicodeInFile(std::uint32_t code, int length) const {
   istr text;
   if (const char32_t symbol = dkKnownFontSymbol(wish_.name, code)) istrAppend(text, symbol);
   if (text.empty()) text = dkGlyphNameToUnicode(names_[code & 255], dingbats_);
+  if (text.empty() && kind_ == Kind::Type3) text = dkGlyphNameToUnicode(nameInBitmaps(names_, code));
   if (text.empty() && face_ && kind_ == Kind::Simple) {
     const unsigned glyph = simpleGlyph(code);
     if (glyph && !face_->isTrueType()) text = dkGlyphNameToUnicode(face_->GlyphName(glyph), dingbats_);

@@ -42,3 +42,18 @@ std::vector<DKVisual*> dkPageFindAtPlaces(DKPage* page, const std::vector<DKVisP
   });
   return objects;
 }
+
+bool dkVisIsBeneath(const DKVisual* visual, const DKVisual* other) {
+  const auto depthOf = [](const DKVisual* each) {
+    int depth = 0;
+    while ((each = each->parent)) ++depth;
+    return depth;
+  };
+  int depth = depthOf(visual), otherDepth = depthOf(other);
+  for (; depth > otherDepth; --depth) visual = visual->parent;
+  for (; otherDepth > depth; --otherDepth) other = other->parent;
+  for (; visual->parent != other->parent; visual = visual->parent) other = other->parent;
+  for (const DKVisual* each = visual->next; each; each = each->next)
+    if (each == other) return true;
+  return false;
+}

@@ -21,3 +21,6 @@ void dkPageForEachPlace(DKPage* page, const std::function<void(DKVisual* visual,
 std::vector<DKVisPlace> dkPageGetPlaces(DKPage* page, const std::vector<DKVisual*>& objects);
 /// The objects that stand at such places now.
 std::vector<DKVisual*> dkPageFindAtPlaces(DKPage* page, const std::vector<DKVisPlace>& places);
+
+/// Whether an object is drawn before another one of its page, which may cover it then.
+bool dkVisIsBeneath(const DKVisual* visual, const DKVisual* other);

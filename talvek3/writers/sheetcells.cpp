@@ -144,6 +144,7 @@ bool readNumber(SheetCell& cell, ichar decimalSign) {
                (cell.grouped ? sinceGroup == 3 : sinceGroup <= 3)) {
       cell.grouped = true;
       sinceGroup = 0;
+      if (text[i] == group && i + 1 < point && isBlank(text[i + 1])) ++i;  // "1, 034", as formulas have it
     } else {
       return false;
     }

@@ -103,6 +103,15 @@ TEST(Analysis, AnAddressBelowACentredNameIsALineOfItsOwn) {
   EXPECT_EQ(story.paras.size(), 2u);
 }
 
+TEST(Analysis, ASmallDateCloseBelowATitleIsALineOfItsOwn) {
+  const EditedPage edited(
+      PdfBuilder::Page("BT /F 12 Tf 20 80 Td (Note of costs) Tj /F 4.8 Tf 20 -5.8 Td (May 2026) Tj ET", evenFont()));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  const DKTLStory& title = *stories[0];
+  EXPECT_EQ(istrtoUTF8(dkTLGetStr(title, 0, title.lines[0].end)).substr(0, 13), "Note of costs");
+}
+
 TEST(Analysis, ATitleOverTwoColumnsStaysApartThoughOneBeginsWithAPicture) {
   const EditedPage edited(
       pageWith("50 90 Td (A Title Over Both of Them Here) Tj -40 -9 Td 6 TL (The first column of text) Tj T* "

@@ -1,4 +1,5 @@
 // What is drawn around, below and behind text goes with it, or stays where it belongs to the page.
+#include "dkd/visual/dkvisplaces.h"
 #include "tests/corvan2/flowingpages.h"
 
 // A chapter that begins on a new page, though there was room, stays there.
@@ -140,6 +141,24 @@ TEST(GroundFlow, AGroundGrowsWithTheTextOnIt) {
 }
 
 // As those of posters and labels have.
+// While it is written anew it is short, and its ground reaches far beyond it.
+TEST(GroundFlow, ATitleWrittenAnewTakesNoMoreGroundThanItHad) {
+  const EditedPage edited(PdfBuilder::Page(
+      "0.5 1 1 rg 5 67.5 190 28.5 re f 0.9 g 5 15 190 52.5 re f q 60 0 0 30 10 20 cm BI /W 1/H 1/BPC 8/CS/G ID a EI Q "
+      "0 g BT /F 10 Tf 12 TL 10 84 Td (A title that is quite long and) Tj T* (goes on in another line) Tj /F 4 Tf "
+      "0 -12 Td (By somebody) Tj 5 TL 0 -50 Td (Many words of usual size follow here to the end of the line) Tj T* "
+      "(and many others of the same size go on to the end of the next) Tj ET",
+      kFonts));
+  const std::string below = edited.Colour(150, 62), text = placeOf(edited.page(), u"Many words");
+  DKTLSelection title = placeBehind(edited.page(), u"another line");
+  title.first = 0;
+  for (const istrview words : {istrview(u"New"), istrview(u" words for a title that is rather long")})
+    ASSERT_EQ(vnkChangeStory(*title.story, [&](DKTLStory&) { return dkTLInsertText(title, words); }), 0);
+  EXPECT_EQ(title.story->lines.size(), 2U);
+  EXPECT_EQ(edited.Colour(150, 62), below);
+  EXPECT_EQ(placeOf(edited.page(), u"Many words"), text);
+}
+
 TEST(GroundFlow, ABoxGivesTheWhiteAtItsFootBeforeItGrows) {
   const EditedPage edited(PdfBuilder::Page(
       "0.5 1 1 rg 5 55 190 41 re f 0 g BT /F 5 Tf " + column(10, 88, 0, 2) + column(10, 47, 6, 3) + "ET", kFonts));
@@ -326,6 +345,18 @@ TEST(GroundFlow, MarksForFoldingStayWhereThePaperIsFolded) {
   EXPECT_EQ(edited.Colour(15, 50.5), mark);
 }
 
+TEST(GroundFlow, OrnamentsBetweenTextsGoWithThemAlsoNearTheEdge) {
+  PdfBuilder pdf =
+      PdfBuilder::Page("30 50 10 3 re f BT /F 5 Tf " + column(30, 90, 0, 6) + column(30, 40, 6, 3) + "ET", kFonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 400 100]>>");
+  const EditedPage edited(pdf);
+  const std::string ornament = edited.Colour(35, 51.5);
+  ASSERT_NE(ornament, "FFFFFF");
+  Typed typed(edited, u"101 goes");
+  for (int i = 0; i < 3; ++i) typed.Type(kSentence);
+  EXPECT_NE(edited.Colour(35, 51.5), ornament);
+}
+
 // On a label nothing can make room: letters come closer and get a little smaller, until some are deleted again.
 TEST(GroundFlow, AFullLabelTakesAFewLettersMore) {
   PdfBuilder label = PdfBuilder::Page("BT /F 12 Tf 8 6 Td (Chocolate from Ghent) Tj ET", kFonts);
@@ -399,4 +430,20 @@ TEST(GroundFlow, LabelsOfAFormGiveALittleBeforeTheyLoseText) {
   typed.Delete(59);
   EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 4)), 0);
   EXPECT_EQ(placeOf(edited.page(), u"drink"), next);
+}
+
+// Some programs draw a whole page twice, its grounds too.
+TEST(GroundFlow, AClickMeetsTheTextThatIsSeenOfTwoInOnePlace) {
+  const std::string word = "0 g BT /F 10 Tf 20 70 Td (Institute) Tj ET ";
+  const EditedPage edited(PdfBuilder::Page(word + "1 g 10 60 100 30 re f " + word, kFonts));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  ASSERT_EQ(stories.size(), 2U);
+  for (int order = 0; order < 2; ++order) {
+    DKTLPlace place;
+    const DKTLStory* found = dkTLFindNearest(stories, edited.page(), {40, 73}, 2, place);
+    const DKTLStory* other = stories[found == stories[0] ? 1 : 0];
+    EXPECT_TRUE(dkVisIsBeneath(other->lines[0].texts[0], found->lines[0].texts[0])) << order;
+    std::ranges::reverse(stories);
+  }
 }

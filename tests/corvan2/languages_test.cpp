@@ -199,6 +199,15 @@ TEST(Languages, LettersComeFromTheFontsThatTheirTextHasThemFrom) {
   EXPECT_EQ(fontOfTyped(accent, 2, u"\u0142"), "Accents");
 }
 
+// Fonts of icons have letters by name, but no words.
+TEST(Languages, NumbersBehindAnIconKeepTheirFont) {
+  const EditedPage edited(
+      PdfBuilder::Page("BT /F 10 Tf 20 80 Td (A) Tj /G 10 Tf ( 009-876) Tj ET",
+                       "/Font<</F" + fontWithTwoLetters("Icons", "/a/b") +
+                           "/G<</Type/Font/Subtype/TrueType/BaseFont/Figures/Encoding/WinAnsiEncoding>>>>"));
+  EXPECT_EQ(fontOfTyped(edited, 7, u"5"), "Figures");
+}
+
 // The letters of a file don't tell how they join, though it has them all. The installed font of their name does.
 TEST(Languages, IndianLettersOfAFileAreJoinedAsItsFontDoes) {
   const EditedPage edited(

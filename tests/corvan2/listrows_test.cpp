@@ -1,6 +1,8 @@
 // Return behind the last word of a row.
 #include "corvan2/flow/listrows.h"
 
+#include "corvan2/doc/readcontent.h"
+#include "global/vnkprogress.h"
 #include "tests/corvan2/flowingpages.h"
 
 TEST(ListRows, OnlyListsGetANewRow) {
@@ -34,4 +36,22 @@ TEST(ListRows, OnlyListsGetANewRow) {
       EXPECT_EQ(istrtoUTF8(dkTLGetStr(*place->at.story, 0, place->at.last)), rows[1].first);
     }
   }
+}
+
+TEST(ListRows, ANewRowIsOneInExportsToo) {
+  std::string content = "BT /F 5 Tf ";
+  for (int i = 1; i < 7; ++i) {
+    const std::string y = " " + std::to_string(90 - 8 * i) + " Tm (", number = std::to_string(i);
+    content += "1 0 0 1 12" + y + "Row" + number + ") Tj 1 0 0 1 60" + y + (i % 2 ? "fresh" : "garden") + number +
+               ") Tj 1 0 0 1 120" + y + number + ".50) Tj ";
+  }
+  const EditedPage edited(PdfBuilder::Page(content + "ET", kFonts));
+  for (const istrview cell : {u"Row3", u"fresh3", u"3.50"}) Typed(edited, cell).Type(u"\nNew");
+  vnkDocRereadTexts(edited.doc());
+  VNKProgress progress;
+  VNKContent read;
+  ASSERT_EQ(vnkDocReadContent(edited.doc(), {0}, {}, progress, read), 0);
+  const VNKTable* table = read.items.empty() ? nullptr : std::get_if<VNKTable>(&read.items.front().what);
+  ASSERT_TRUE(table);
+  EXPECT_EQ(table->rows.size(), 7U);
 }

@@ -133,6 +133,24 @@ TEST(TableFlow, CellsStayCellsOnTheNextPage) {
     EXPECT_TRUE(std::ranges::find(texts, cell) != texts.end()) << cell << testing::PrintToString(texts);
 }
 
+TEST(TableFlow, RowsWithoutLinesAreAsFarApartOnTheNextPage) {
+  const auto list = [](int top, int first, int count) {
+    std::string content = "BT /F 5 Tf ";
+    for (int i = 0; i < count; ++i) {
+      const std::string y = " " + std::to_string(top - 8 * i) + " Tm (", number = std::to_string(first + i);
+      content += "1 0 0 1 12" + y + "Row" + number + ") Tj 1 0 0 1 60" + y +
+                 (number.back() % 2 ? "fresh" : "from the garden") + ") Tj 1 0 0 1 120" + y + number + ".50) Tj ";
+    }
+    return content + "ET";
+  };
+  const EditedPage edited(pages(list(90, 20, 11), list(85, 31, 5)));
+  const std::string first = placeOf(edited.page(1), u"Row31"), second = placeOf(edited.page(1), u"Row32");
+  Typed typed(edited, u"Row22");
+  typed.Type(u"\nNew");
+  EXPECT_EQ(placeOf(edited.page(1), u"Row30"), first);
+  EXPECT_EQ(placeOf(edited.page(1), u"Row31"), second);
+}
+
 // Nothing of a line is lost that is drawn in pieces, or as wide as such a piece.
 TEST(TableFlow, DottedAndThickLinesOfATableGoOnWithItsRows) {
   std::string table = "BT /F 5 Tf " + column(10, 90, 0, 3) + "ET " + ruledTable(7);

@@ -360,6 +360,21 @@ TEST(FontEncodingMap, CorrectsTheTextAndThenTheFile) {
   EXPECT_EQ(fontOf(again.get())->toUnicode().Unicode('d'), u"d") << "other programs find all codes in the map";
 }
 
+// As TeX names the letters of its bitmaps. Only fonts with accented letters are known to have these signs.
+TEST(FontCodes, BitmapsOfTeXHaveTheirQuotationMarks) {
+  const auto readWith = [](const std::string& more) {
+    const auto doc =
+        open({"<</Type/Font/Subtype/Type3/FontMatrix[1 0 0 1 0 0]/CharProcs<<>>/Encoding<</Differences[19"
+              "/a19/a20 101/a101 " +
+              more + "]>>>>"});
+    return read(fontOf(doc.get()),
+                "\x13"
+                "e\xF7\x14");
+  };
+  EXPECT_EQ(readWith("233/a233 247/a247"), u"«eœ»");
+  EXPECT_EQ(readWith(""), u"e");
+}
+
 TEST(FontCodes, CharactersOfSeveralFontsMakeOneTable) {
   PdfBuilder pdf = PdfBuilder::Page("", "/Font<</A 5 0 R/B 6 0 R>>");
   pdf.Add(

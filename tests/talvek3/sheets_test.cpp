@@ -66,6 +66,7 @@ TEST(Sheets, DigitsAreNumbersWhenTheirWholeColumnIs) {
   EXPECT_EQ(numbersOf({u"12 %", u"7.5%"}), "0.12 0.075");
   EXPECT_EQ(numbersOf({u"007", u"12"}), "- -") << "codes";
   EXPECT_EQ(numbersOf({u"\u00A3539.16", u"12", u"+3"}), "539.16 12 3") << "signs of money and plus";
+  EXPECT_EQ(numbersOf({u"10.00", u"$1, 034.00"}), "10 1034") << "a blank behind the comma, as in formulas";
   EXPECT_EQ(numbersOf({u"12.539,16 \u20AC", u"-7,00 \u20AC"}), "12539.16 -7");
   EXPECT_EQ(numbersOf({u"12.03.2024", u"1.04.2024"}), "- -");
   EXPECT_EQ(numbersOf({u"12", u"none"}), "- -");
