@@ -89,6 +89,9 @@ bool vnkMayHang(char32_t before, char32_t c) {
   return c == 0x3001 || c == 0x3002 || c == 0xFF0C || c == 0xFF0E ||
          ((c == U',' || c == U'.') && vnkIsIdeograph(before));
 }
+bool vnkHasWhiteBehind(char32_t c) {
+  return vnkIsIdeograph(c) && u_getIntPropertyValue(codePoint(c), UCHAR_LINE_BREAK) == U_LB_CLOSE_PUNCTUATION;
+}
 bool vnkHaveBlankBetween(char32_t before, char32_t behind) {
   return !vnkIsIdeograph(before) && !vnkIsIdeograph(behind) &&
          !(vnkIsUnspacedWord(before) && vnkIsUnspacedWord(behind));

@@ -20,6 +20,8 @@ bool vnkIsIdeograph(char32_t c);
 /// Their full stops and commas, also Latin ones behind them, which may stand beyond the edge of the text where their
 /// line ends.
 bool vnkMayHang(char32_t before, char32_t c);
+/// Chinese commas and closing brackets: the second half of them is white, and others may reach into it.
+bool vnkHasWhiteBehind(char32_t c);
 /// Whether words in two lines that follow each other have a blank between them.
 bool vnkHaveBlankBetween(char32_t before, char32_t behind);
 /// Whether a line may end between two characters as far as signs go: none begins with a comma or ends with a bracket

@@ -10,6 +10,7 @@
 
 #include "corvan2/page/blockkinds.h"
 #include "corvan2/page/captions.h"
+#include "corvan2/page/datelines.h"
 #include "corvan2/page/labels.h"
 #include "corvan2/page/rules.h"
 #include "corvan2/page/surroundings.h"
@@ -448,6 +449,12 @@ class BlockFinder {
     for (std::size_t i = 0; i < count; ++i) items_[order[i]].first = 0, items_[order[i]].last = ranges_.size() - 1;
   }
 
+  void takeDatelineOut(const std::vector<std::size_t>& order) {
+    const std::optional<double> end = vnkFindDateline(page_, ranges_.front().left, ranges_.back().right);
+    for (const std::size_t i : order)
+      if (end && items_[i].box.top > *end) items_[i].first = 0, items_[i].last = ranges_.size() - 1;
+  }
+
   // Logos, rules and grounds that stand beyond the text, and at the same place on other pages. The sides of a box may
   // do so too, when each page has boxes: these touch what is drawn on this page only.
   void takeRunningOut() {
@@ -541,6 +548,7 @@ class BlockFinder {
     joinTitles(order);
     joinNotes(order);
     takeHeadOut(order);
+    if (ranges_.size() > 1) takeDatelineOut(order);
     cut(std::move(order), 0, ranges_.size() - 1, 0);
     addWhole();
     if (!page_.columns.empty()) {

@@ -42,6 +42,7 @@ constexpr double kLargest = 2.5;                   // a letter, in sizes of its 
 constexpr double kLowest = -0.5, kHighest = 0.75;  // how far they are from the line
 constexpr double kBlank = 0.3;                     // such as the line shows before it
 constexpr double kOverlap = 0.5;                   // words may reach back that far
+constexpr double kOverComma = 0.75;                // likewise into the white behind a Chinese comma
 constexpr double kSureGap = 0.9;                   // not wider than between words of a line
 constexpr double kNearRow = 2.2;                   // from line to line of a table
 constexpr double kWidestGap = 4;                   // wider only behind the label of a list item
@@ -279,12 +280,18 @@ class LineFinder {
     return (std::any_of(walls.begin(), walls.end(), isBetween) && !isItem()) ||
            areColumnsParted(next.turn, next.base, next.size, line.left, next.left);
   }
+  // How far back the next word may reach, in ems.
+  double overlapBehind(const VNKLine& line) const {
+    const istrview text = vnkWordText(page_, word(line.words.back()));
+    return !text.empty() && vnkHasWhiteBehind(char32_t{text.back()}) ? kOverComma : kOverlap;
+  }
   bool goesOn(const VNKLine& line, const VNKWord& next) const {
     if (line.turn != next.turn || arePartedBefore(line, next)) return false;
     // Lines beside an initial and below it aren't raised or lowered signs of it.
     const double size = std::min(std::max(line.size, next.size), kLargest * std::min(line.size, next.size));
     const double gap = white_.Between(line.turn, line.base, line.right, next.left);
-    if (gap < -kOverlap * size || gap > kSureGap * size || next.left < line.left - kTouching * size) return false;
+    if (gap < -overlapBehind(line) * size || gap > kSureGap * size || next.left < line.left - kTouching * size)
+      return false;
     if (isInitialOf(line, {next.left, next.base, next.size})) return true;
     const double up = next.base - line.base;
     const VNKWord& last = word(line.words.back());  // lines of scanned pages can lean a little
@@ -695,7 +702,7 @@ class LineFinder {
     const double size = std::min(left.size, right.size),
                  gap = white_.Between(left.turn, left.base, left.right, right.left);
     if (gap < right.left - left.right) return gap < kWidestGap * size;  // something was redacted there
-    if (gap < -kOverlap * size)
+    if (gap < -overlapBehind(left) * size)
       return right.left >= left.left && gap > -2 * size && left.words.size() + right.words.size() < 3;
     if (gap < kTouching * size || areInTypedTable(left, right)) return true;
     if (gap > kOtherSize * size && std::max(left.size, right.size) > 1.5 * size)

@@ -68,6 +68,13 @@ TEST(Blocks, StandInColumnsBelowWhatGoesAcross) {
   EXPECT_EQ(blocksOf("110 20 70 20 re f " + left + right), "One-two#Five-six []#");
 }
 
+// A date at the left edge and a number at the right one look like the first lines of two columns.
+TEST(Blocks, ColumnsBeginBelowTheDateOfANewsletter) {
+  const std::string columns = linesAt(10, 60, "One", "two") + linesAt(110, 57, "Five", "six");
+  const std::string head = "BT /F 5 Tf 10 90 Td (Our News) Tj 0 -12 Td (4 May) Tj 142.8 0 Td (No. 7) Tj ET ";
+  EXPECT_EQ(blocksOf(head + columns), "Our-News 4-7#One-two#Five-six#");
+}
+
 TEST(Blocks, WhatIsWrittenAcrossTheSheetBelongsToNone) {
   const std::string text = linesAt(10, 80, "One", "two") + linesAt(110, 80, "Three", "four");
   EXPECT_EQ(blocksOf(text + "BT /F 60 Tf .7 .7 -.7 .7 60 20 Tm (DRAFT) Tj ET"), blocksOf(text));

@@ -81,6 +81,18 @@ TEST(Languages, JapaneseLinesEndBeforeALetterWithItsComma) {
   EXPECT_EQ(story.paras[0].end, 24) << "one item has three lines";
 }
 
+// Typesetters take the white away that is the second half of a comma, "D", and of a closing bracket, "E".
+TEST(Languages, ChineseLinesGoOnInTheWhiteBehindTheirCommas) {
+  const EditedPage edited(PdfBuilder::Page(
+      "BT /F 10 Tf 10 88 Td (ABABABD) Tj 64 0 Td (ABE) Tj 24 0 Td (ABABABAB) Tj -88 -12 Td (BABABABABABABABAB) Tj 0 "
+      "-12 "
+      "Td (ABC) Tj ET",
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Song/FirstChar 65/LastChar 69/Widths[1000 1000 1000 1000 1000]"
+      "/Encoding<</Differences[65/uni4E00/uni4E8C/uni3002/uniFF0C/uniFF09]>>>>>>"));
+  EXPECT_EQ(vnkPageRead(edited.page())->lines.size(), 3);
+  EXPECT_EQ(onlyStory(edited).paras.size(), 1);
+}
+
 TEST(Languages, TitlesInFontsOfOneWidthAreNoProgramText) {
   const EditedPage edited(
       PdfBuilder::Page("BT /F 10 Tf 10 88 Td (ABAB) Tj 0 -14 Td (BAABBABAAB) Tj 0 -14 Td (ABBABAA) Tj ET",
