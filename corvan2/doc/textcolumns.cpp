@@ -7,6 +7,7 @@
 #include "corvan2/doc/contentheads.h"
 #include "corvan2/doc/pageitems.h"
 #include "corvan2/doc/paratext.h"
+#include "corvan2/page/rules.h"
 #include "corvan2/page/vnkpage.h"
 #include "global/ichartype.h"
 
@@ -26,10 +27,27 @@ bool areAlike(const Rect& one, const Rect& other) {
   return std::fabs(one.width() - other.width()) < kAlike * std::max(one.width(), other.width());
 }
 
+// A line between columns goes with one of them, but their white reaches from text to text.
+Rect boxWithoutWall(const VNKPage& page, const VNKColumn& column) {
+  Rect text, seen;
+  bool wall = false;
+  for (const std::uint32_t i : column.blocks) {
+    const VNKBlock& block = page.blocks[i];
+    for (const DKVisual* drawn : block.drawn)
+      wall |= vnkGetSeenBox(page.page, drawn, seen) && seen.width() < kVNKRuleThin &&
+              seen.height() > column.box.height() / 2;
+    for (const std::uint32_t line : block.lines) {
+      const VNKLine& each = page.lines[line];
+      text = rectAddRect(text, {each.top, each.left, each.bottom, each.right});
+    }
+  }
+  return wall && text.right > text.left ? Rect{column.box.top, text.left, column.box.bottom, text.right} : column.box;
+}
+
 std::vector<Column> readColumns(const VNKPageItems& items, const VNKPage& page) {
   std::vector<Column> columns;
   for (const VNKColumn& each : page.columns) {
-    Column column{items.GetShownBox(page, each.box)};
+    Column column{items.GetShownBox(page, boxWithoutWall(page, each))};
     for (const std::uint32_t block : each.blocks)
       column.prose |= page.blocks[block].kind == VNKBlockKind::Text && page.blocks[block].lines.size() >= kProse;
     columns.push_back(column);

@@ -42,7 +42,7 @@ struct Foot {
   double now = 0;                        ///< its top
   bool across = false;                   ///< below all columns of the page
   bool fixed = false;                    ///< its notes stay, and no others come
-  bool ruled = false;                    ///< the line of another one has come here
+  std::vector<VNKFlowItem*> come = {};   ///< rules that have come here with their notes
   std::vector<Note*> notes = {};         ///< that stand there now
   double white = 0;                      ///< between notes
   double free = 0;                       ///< so far they may go down before the text, for pages end where they do
@@ -66,7 +66,7 @@ class Footnotes {
 
   void Place() {
     vnkFlowTakeNotesHome(state_);
-    for (auto& [spot, foot] : feet_) foot.notes.clear(), foot.now = foot.top, foot.ruled = false;
+    for (auto& [spot, foot] : feet_) foot.notes.clear(), foot.now = foot.top, foot.come.clear();
     for (Note& note : notes_) footAt(note.at, note).notes.push_back(&note);
     for (auto& [spot, foot] : feet_) sortNotes(foot.notes);
     for (auto& [spot, foot] : feet_)
@@ -87,7 +87,9 @@ class Footnotes {
       if (std::fabs(up) < kFlowSame) continue;
       for (const Note* note : foot.notes)
         for (VNKFlowItem* item : note->items) goUp(*item, spot, up);
-      for (VNKFlowItem* rule : foot.rules) goUp(*rule, spot, up);
+      if (!foot.notes.empty())  // otherwise its rules have gone with them
+        for (VNKFlowItem* rule : foot.rules) goUp(*rule, spot, up);
+      for (VNKFlowItem* rule : foot.come) goUp(*rule, spot, up);
     }
   }
 
@@ -377,10 +379,11 @@ void Footnotes::placeRules() {
       if (foot.notes.empty() && note.home == spot) to = note.at;
     if (foot.rules.empty() || (to == spot && foot.now == foot.top)) continue;
     for (VNKFlowItem* rule : foot.rules) rule->followed = place(spot, to);
-    feet_.at(to).ruled = true;
+    std::vector<VNKFlowItem*>& come = feet_.at(to).come;
+    if (to != spot) come.insert(come.end(), foot.rules.begin(), foot.rules.end());
   }
   for (const auto& [spot, foot] : feet_) {
-    if (foot.notes.empty() || foot.ruled || !foot.rules.empty()) continue;
+    if (foot.notes.empty() || !foot.come.empty() || !foot.rules.empty()) continue;
     const VNKFlowSpot& from = foot.notes.front()->home;
     for (const VNKFlowItem* rule : feet_.at(from).rules) state_.noteRules.emplace_back(rule, place(from, spot));
   }

@@ -6,6 +6,7 @@
 #include "dkd/layout/dkemptyframes.h"
 #include "dkd/layout/dktlmake.h"
 #include "dkd/layout/dktlstore.h"
+#include "dkd/layout/dkwordparts.h"
 #include "global/ichartype.h"
 
 namespace {
@@ -53,6 +54,7 @@ DKTLLineEnd lineEnd(const VNKStoryPart& part, std::uint32_t i, const DKTLParaPro
 int blanksBetween(const VNKPage& page, const VNKLine& line, istrview behind) {
   const istr text = vnkLineText(page, line);
   if (line.hyphen && vnkHyphenHasBlank(page.vocabulary, text, behind)) return 1;
+  if (dkTLAddressGoesOn(text, behind)) return -1;
   return text.empty() || behind.empty() || vnkHaveBlankBetween(text.back(), behind.front()) ? 0 : -1;
 }
 

@@ -91,6 +91,29 @@ std::vector<Rect> placesAlong(const VNKPage& page, const VNKGalley& galley, cons
   return places;
 }
 
+// The same for an image that text was set along, though nobody knows its outline: letters stand over its corners, but
+// none of the lines beside it reaches its middle. Each leaves it the place that it left it before.
+std::vector<Rect> placesAsSet(const VNKPage& page, const VNKGalley& galley, const VNKPicture& picture) {
+  constexpr std::size_t kLeast = 3;  // lines; fewer may end there by chance
+  constexpr double kHalf = 0.5;      // ems from the middle of a line to where its place ends
+  const double middle = (picture.left + picture.right) / 2;
+  if (picture.visual->kind != DKVisualKind::Image || galley.box.left > middle || galley.box.right < middle) return {};
+  std::vector<Rect> places;
+  bool before = true, behind = true;
+  for (const std::uint32_t i : galley.lines) {
+    const VNKLine& line = page.lines[i];
+    const double height = middleOf(line), far = kFarthest * line.size;
+    if (height >= picture.top || height <= picture.bottom) continue;
+    before = before && line.left < picture.left && line.right < middle;
+    behind = behind && line.right > picture.right && line.left > middle;
+    Rect& place =
+        places.emplace_back(height + kHalf * line.size, picture.left, height - kHalf * line.size, picture.right);
+    if (before && line.right > picture.left - far) place.left = line.right;
+    if (behind && line.left < picture.right + far) place.right = line.left;
+  }
+  return (before || behind) && places.size() >= kLeast ? places : std::vector<Rect>();
+}
+
 Rect boxOf(const VNKPage& page, const VNKGalley& galley) {
   Rect box;
   for (const std::uint32_t i : galley.lines) {
@@ -116,7 +139,8 @@ void vnkGalleyFindAround(const VNKPage& page, VNKGalley& galley, const VNKObstac
       galley.around.push_back(place);
       continue;
     }
-    const std::vector<Rect> along = placesAlong(page, galley, picture);
+    std::vector<Rect> along = placesAlong(page, galley, picture);
+    if (along.empty()) along = placesAsSet(page, galley, picture);
     galley.around.insert(galley.around.end(), along.begin(), along.end());
   }
   // Text that doesn't leave them their place yet will do so when it is edited.

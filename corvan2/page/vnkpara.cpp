@@ -474,6 +474,14 @@ class ParaFinder {
     const VNKWord& next = page_.words[each.words[1]];
     return !page_.words[each.words[0]].blankBehind && !next.blank && !next.gap;
   }
+  // "6.30 pm" below a date: an hour or a price, not the number of an item.
+  bool isHour(const VNKLine& each) const {
+    const istrview first = vnkWordText(page_, page_.words[each.words.front()]);
+    const std::size_t point = first.find(u'.');
+    return point != istrview::npos && point + 3 == first.size() &&
+           first.find_first_not_of(u"0123456789.") == istrview::npos && !each.leader && !each.endsAtEdge &&
+           !beginsLikeOthers(each);
+  }
   // Where the second line of a note begins, whose mark stands right before its text. Other lines of the frame show it;
   // else only its first line is set in, and the text above it tells how far.
   double findBeginOfNote() const {
@@ -609,7 +617,7 @@ class ParaFinder {
     else if (evenRight && (lines > 2 || edge_ - right < aligned) && !areAlikeByChance(para, right) &&
              !isFullByChance(para) && !areNearlyAlike(para, right - shortest))
       props.align = DKTLAlign::Justify;
-    else if (lines == 1 && (!head.label || isMarkedNote(head)) && standsInMiddle(head))
+    else if (lines == 1 && (!head.label || isMarkedNote(head) || isHour(head)) && standsInMiddle(head))
       props.align = DKTLAlign::Centre;
     else if (lines == 1 && galley_->running && standsAtEnd(head))
       props.align = DKTLAlign::Right;

@@ -50,6 +50,19 @@ bool dkTLIsAddress(istrview word) {
          word.find(u'@') != istr::npos;
 }
 
+bool dkTLAddressGoesOn(istrview line, istrview next) {
+  const istrview begin = line.substr(line.rfind(u' ') + 1), rest = next.substr(0, next.find(u' '));
+  if (!dkTLIsAddress(begin) || rest.empty()) return false;
+  if (begin.ends_with(u"://") || begin.ends_with(u"www.") || begin.ends_with(u'@')) return true;
+  // One may also end in a slash, with a word behind it. A part of an address has signs of its own, or closes the
+  // bracket that the address stands in.
+  constexpr istrview kSigns = u"/=?&_#%";
+  if (kSigns.find(begin.back()) == istrview::npos) return false;
+  const bool closes = begin.find(u'(') != istrview::npos && begin.find(u')') == istrview::npos &&
+                      rest.find(u')') != istrview::npos && rest.find(u'(') == istrview::npos;
+  return closes || rest.find_first_of(kSigns) != istrview::npos;
+}
+
 bool dkTLMayBeSpaced(char16_t unit) {
   return unit < 0x0300 || (unit >= 0x0370 && unit < 0x0590) || unit >= 0x1E00;
 }

@@ -15,6 +15,9 @@ bool dkTLMayBeSpaced(char16_t unit);
 /// Of the web or of a person, or the path of a file. Whoever copies one takes a hyphen in it for a part of it.
 bool dkTLIsAddress(istrview word);
 
+/// Whether the address at the end of a line, if there is one, goes on in the next line.
+bool dkTLAddressGoesOn(istrview line, istrview next);
+
 /// Behind a character.
 struct DKTLWordEnd {
   float hyphen = 0;  ///< its width

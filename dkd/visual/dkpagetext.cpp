@@ -418,6 +418,23 @@ class Cells {
   std::size_t last_ = 0;
 };
 
+// Letters of several fonts differ in height: the quad becomes as high as the highest, and its edges run as the line.
+void level(Quad& quad, Point along) {
+  constexpr double kSame = 0.01;  // of its height
+  const Point up = wayFrom(quad.p[0], quad.p[1]);
+  const double rise = up.y * along.x - up.x * along.y;
+  if (std::abs(rise) < kSame * (up.x * up.x + up.y * up.y)) return;
+  const auto heightOf = [&](Point p) { return (p.y * along.x - p.x * along.y) / rise; };
+  const auto move = [&](Point& p, double to) {
+    const double by = to - heightOf(p);
+    if (std::abs(by) > kSame) p = {p.x + by * up.x, p.y + by * up.y};
+  };
+  const double top = std::max(heightOf(quad.p[1]), heightOf(quad.p[2])),
+               bottom = std::min(heightOf(quad.p[0]), heightOf(quad.p[3]));
+  for (const int i : {1, 2}) move(quad.p[i], top);
+  for (const int i : {0, 3}) move(quad.p[i], bottom);
+}
+
 // Makes the quad longer by a cell that stands before or behind it in the same line.
 bool join(Quad& quad, const Quad& cell) {
   const Point side = wayFrom(quad.p[0], quad.p[1]), other = wayFrom(cell.p[0], cell.p[1]);
@@ -436,6 +453,9 @@ bool join(Quad& quad, const Quad& cell) {
   } else {
     return false;
   }
+  constexpr double kParallel = 0.005;  // letters along a curve aren't
+  if (std::abs(side.x * other.y - side.y * other.x) < kParallel * height * height)
+    level(quad, wayFrom(cell.p[0], cell.p[3]));
   return true;
 }
 

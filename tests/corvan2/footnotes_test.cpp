@@ -16,6 +16,14 @@ std::string noteAt(int left, const std::string& number, const std::string& note)
          number + ") Tj 0 Ts /F 4 Tf (" + note + ") Tj /F 5 Tf ";
 }
 
+// How high the line above the notes stands.
+double ruleOf(DKPage* page) {
+  const DKGroup* root = dkPageGetContent(page)->root;
+  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root))
+    if (each->kind == DKVisualKind::Path && !each->hidden) return rectCentre(each->bbox).y;
+  return 0;
+}
+
 }  // namespace
 
 TEST(Footnotes, FollowTheirTextToTheNextPageAndComeBack) {
@@ -31,6 +39,18 @@ TEST(Footnotes, FollowTheirTextToTheNextPageAndComeBack) {
   Typed(edited, u"So it ends.").Delete(text.size());
   EXPECT_LE(first.Difference(DrawnPage(edited.doc(), 2, 0)), 3);
   EXPECT_LE(second.Difference(DrawnPage(edited.doc(), 2, 1)), 3);
+}
+
+// Where pages end as high as their text does, notes stand higher on some of them.
+TEST(Footnotes, TakeTheirRuleAlongFromAPageThatEndsHigher) {
+  EditedPage edited(pages("BT /F 5 Tf " + withSign(10, 0, 9, "1") + noteAt(10, "1", "Told by a friend.") + "ET",
+                          "BT /F 5 Tf " + column(10, 90, 21, 14) + "ET"));
+  const double above = ruleOf(edited.page(0)) - 21;
+  Typed(edited, u"103 goes").Type(istr(kSentence) + istr(kSentence) + istr(kSentence) + istr(kSentence));
+  ASSERT_EQ(placeOf(edited.page(0), u"Told by"), "");
+  const std::string note = placeOf(edited.page(1), u"Told by");
+  ASSERT_NE(note, "");
+  EXPECT_NEAR(ruleOf(edited.page(1)) - std::stod(note.substr(note.find(' '))), above + 1, 1);
 }
 
 TEST(Footnotes, StayWhereTheyStoodInAnotherColumnThanTheirSign) {

@@ -44,6 +44,15 @@ TEST(Hyphens, StayWithWordsThatHaveThemAnywhere) {
             "some texts speak of that well known non-English way to write in their books");
 }
 
+TEST(Hyphens, AddressesGoOnWithoutABlank) {
+  EXPECT_EQ(firstText({"this is done by reshape \\(https://example.org/", "package=reshape\\), which is one of them"}),
+            "this is done by reshape (https://example.org/package=reshape), which is one of them");
+  EXPECT_EQ(firstText({"many others are found on the page \\(https://", "example.org\\) of those who write them all"}),
+            "many others are found on the page (https://example.org) of those who write them all");
+  EXPECT_EQ(firstText({"many others are found on https://example.org/", "and on the pages of those who write them"}),
+            "many others are found on https://example.org/ and on the pages of those who write them");
+}
+
 TEST(Hyphens, DictionariesTellWhereTheTextDoesNot) {
   if (!vnkSpellGet("en_GB")) GTEST_SKIP() << "no English dictionary is installed";
   const std::vector<std::string> kept{"he is a good and kind-", "hearted man of whom we know"},

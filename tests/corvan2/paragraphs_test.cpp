@@ -1,6 +1,8 @@
 // Where paragraphs begin, and how they are set.
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "corvan2/page/vnkpage.h"
 #include "tests/corvan2/evenpage.h"
 #include "tests/visual/editedpage.h"
@@ -88,4 +90,21 @@ TEST(Paragraphs, StandInTheMiddleAboveContents) {
   const double width = plain.galleys[0].lines.empty() ? 0 : plain.lines[plain.galleys[0].lines[0]].right - 50;
   const EditedPage edited = pageAt((10 + end - width) / 2);
   EXPECT_EQ(read(edited).galleys[0].paras[0].props.align, DKTLAlign::Centre);
+}
+
+// "6.30" isn't the number of an item there.
+TEST(Paragraphs, StandInTheMiddleWhenTheyAreAnHourBelowItsDay) {
+  const auto centred = [](const std::string& text, int base) {
+    const auto blanks = static_cast<double>(std::count(text.begin(), text.end(), ' '));
+    const double width = 2.5 * (static_cast<double>(text.size()) - blanks) + 1.5 * blanks;
+    return "1 0 0 1 " + std::to_string(100 - width / 2) + " " + std::to_string(base) + " Tm (" + text + ") Tj ";
+  };
+  const EditedPage edited(PdfBuilder::Page("BT /F 5 Tf " + centred("Saturday, the last of May", 80) +
+                                               centred("6.30 pm", 74) + centred("Parish Hall, Church Lane", 60) + "ET",
+                                           fonts()));
+  const VNKPage page = read(edited);
+  for (const VNKGalley& galley : page.galleys)
+    for (const VNKPara& para : galley.paras)
+      EXPECT_EQ(para.props.align, DKTLAlign::Centre)
+          << istrtoUTF8(vnkLineText(page, page.lines[galley.lines[para.first]]));
 }

@@ -116,6 +116,19 @@ TEST(ReadContent, LinesCanBeReadAsTheyStand) {
   EXPECT_EQ(textOf(read(lines, options).items[0]), u"Words that go on in the next line,\u2028and end there");
 }
 
+TEST(ReadContent, LinesOfProgramTextKeepTheirIndents) {
+  constexpr char kCourier[] = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>";
+  const VNKContent content =
+      read(PdfBuilder::Page("BT /F 10 Tf 12 TL 10 80 Td (def mean\\(rows\\):) Tj T* 24 0 Td (total = 0) Tj T* (for row "
+                            "in rows:) Tj T* 24 0 Td "
+                            "(total += row) Tj T* -48 0 Td (print\\(mean\\(rows\\)\\)) Tj ET",
+                            kCourier));
+  ASSERT_EQ(content.items.size(), 1U);
+  EXPECT_EQ(istrtoUTF8(textOf(content.items[0])),
+            istrtoUTF8(u"def mean(rows):\u2028    total = 0\u2028    for row in rows:\u2028        total += row\u2028"
+                       u"print(mean(rows))"));
+}
+
 TEST(ReadContent, ProgramTextDoesNotEndAList) {
   VNKContent content;
   for (const char16_t* text : {u"1. Make it", u"make all", u"2. Try it", u"1999 was good", u"3. Ship it"}) {
@@ -818,12 +831,16 @@ TEST(ReadContent, TextKnowsItsColumns) {
     for (int line = 0; line < 6; ++line) text += "T* (of a text that runs on and) Tj ";
     return text + "ET ";
   };
-  const VNKContent content = readPages({"BT /F 14 Tf 20 180 Td (A title over both of the columns below) Tj ET " +
-                                        column(20, "One column has lines") + column(160, "Another one has them too")});
+  const std::string text = "BT /F 14 Tf 20 180 Td (A title over both of the columns below) Tj ET " +
+                           column(20, "One column has lines") + column(160, "Another one has them too");
+  const VNKContent content = readPages({text});
   ASSERT_GE(content.items.size(), 2U);
   EXPECT_EQ(content.items.front().column.count, 1);
   EXPECT_EQ(content.items[1].column.count, 2);
   EXPECT_EQ(content.items.back().column.count, 2);
+  const VNKContent parted = readPages({text + "0.5 w 153 80 m 153 160 l S"});
+  EXPECT_EQ(parted.items.back().column.count, 2);
+  EXPECT_NEAR(parted.items.back().column.gap, content.items.back().column.gap, 0.1) << "a line stands in the white";
 }
 
 TEST(ReadContent, NotesKeepTheirGroundWhereThatIsWanted) {

@@ -1,6 +1,7 @@
 // Text that was set around a picture is one paragraph, and what is typed into it runs around that picture too.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 
 #include "corvan2/flow/beginedit.h"
@@ -58,6 +59,24 @@ TEST(Runaround, TypedTextLeavesThePictureItsPlace) {
   ASSERT_EQ(dkTLSelectionDelete(at), 0);
   ASSERT_EQ(vnkShowStory(*stories[0]), 0);
   EXPECT_EQ(lookAt(edited.page()).ends, before.ends);
+}
+
+// Letters stand over the empty corner of the image, but none of the lines beside it comes to its middle.
+TEST(Runaround, LinesThatFollowAnImageKeepFollowingIt) {
+  const EditedPage edited(
+      PdfBuilder::Page(std::string(kText) + "q 46 0 0 24 64 62 cm BI /W 1 /H 1 /CS /G /BPC 8 ID x EI Q",
+                       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>"));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  const Seen before = lookAt(edited.page());
+  ASSERT_EQ(before.ends.size(), 7);
+  EXPECT_GT(*std::max_element(before.ends.begin() + 1, before.ends.begin() + 5), 64 - 10) << "over its corner";
+  DKTLSelection at{stories[0], 6, 6};
+  ASSERT_EQ(dkTLInsertText(at, u" already, I must say, very"), 0);
+  ASSERT_EQ(vnkShowStory(*stories[0]), 0);
+  const Seen after = lookAt(edited.page());
+  for (std::size_t i = 1; i <= 4; ++i) EXPECT_LT(after.ends[i], before.ends[i] + 0.1) << i;
+  EXPECT_GT(after.ends[5], 85);
 }
 
 // In imprints, signs stand before lines by themselves: these may move, and no other text runs around the sign.

@@ -27,6 +27,18 @@ TEST(PageText, GapsAndNewLinesSeparateWords) {
   EXPECT_LT(boxes[1].top, boxes[0].bottom + 3);
 }
 
+TEST(PageText, QuadsOfLettersOfSeveralHeightsAreRectangles) {
+  const EditedPage edited(PdfBuilder::Page("BT /F 10 Tf 20 40 Td (Feather) Tj /F 9 Tf (stone) Tj ET",
+                                           "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>"));
+  const DKPageText text = vnkPageGetText(edited.page());
+  const std::vector<DKTextRange> found = dkPageTextFind(text, {u"Featherstone"});
+  ASSERT_EQ(found.size(), 1u);
+  const std::vector<Quad> quads = dkPageTextGetQuads(text, found[0]);
+  ASSERT_EQ(quads.size(), 1u);
+  EXPECT_NEAR(quads[0].p[0].y, quads[0].p[3].y, 1e-6);
+  EXPECT_NEAR(quads[0].p[1].y, quads[0].p[2].y, 1e-6);
+}
+
 TEST(PageText, QuadsLieAlongTurnedLines) {
   const EditedPage edited(
       PdfBuilder::Page("BT /F 10 Tf 0.8 0.6 -0.6 0.8 50 20 Tm (slanted line) Tj "
