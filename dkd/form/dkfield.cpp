@@ -42,6 +42,14 @@ const FieldIndex& indexOf(DKDoc* doc) {
   const DKArray* fields = dkDictGetArray(dkDictGetDict(doc->catalog, DKN.AcroForm), DKN.Fields);
   for (std::uint32_t i = 0; i < dkArrayGetCount(fields); ++i)
     addWidgets(dkArrayGet(fields, i).asDict(), 0, seen, widgets);
+  // LaTeX lists only the first button of a choice among the fields; the pages have the others.
+  for (const DKPageSlot& slot : doc->pages) {
+    const DKArray* annots = fields ? dkDictGetArray(dkDocGetObj(doc, slot.ref).asDict(), DKN.Annots) : nullptr;
+    for (std::uint32_t i = 0; i < dkArrayGetCount(annots); ++i) {
+      DKDict* annot = dkArrayGet(annots, i).asDict();
+      if (dkDictGet(annot, DKN.Subtype).isName(DKN.Widget) && seen.insert(annot).second) widgets.push_back(annot);
+    }
+  }
   for (DKDict* widget : widgets) index.widgets[dkFieldGetName(widget)].push_back(widget);
   index.changes = doc->changes;
   return index;
@@ -119,12 +127,9 @@ bool leavesLooksToReaders(const DKDoc* doc) {
 // vouches for what the other fields show, so there it stays with the readers.
 int storeAllLooks(DKDoc* doc) {
   if (!leavesLooksToReaders(doc) || dkDocIsSigned(doc)) return 0;
-  // LaTeX lists only the first button of a choice among the fields, so the pages tell which there are.
-  for (const DKPageSlot& slot : doc->pages) {
-    const DKArray* annots = dkDictGetArray(dkDocGetObj(doc, slot.ref).asDict(), DKN.Annots);
-    for (std::uint32_t i = 0; i < dkArrayGetCount(annots); ++i) {
-      DKDict* widget = dkArrayGet(annots, i).asDict();
-      if (!dkDictGet(widget, DKN.Subtype).isName(DKN.Widget) || !dkAnnotIsDrawnByReader(doc, widget)) continue;
+  for (const auto& [name, widgets] : indexOf(doc).widgets) {
+    for (DKDict* widget : widgets) {
+      if (!dkAnnotIsDrawnByReader(doc, widget)) continue;
       if (const int error = dkAcroFormUpdateAppearanceStream(doc, widget)) return error;
       if (statesOf(widget) && !dkDictFind(widget, DKN.AS)) dkDictPut(widget, DKN.AS, DKObj(kOff));
     }

@@ -150,6 +150,15 @@ TEST(Fields, ButtonsOfAChoiceWithoutAStateAreSeen) {
   const DrawnPage marked(form.doc(), 1);
   EXPECT_EQ(marked.At(50, 50), "000000");
   EXPECT_EQ(marked.At(150, 50), "FFFF00");
+  // Both are one choice, of which the form lists the first only.
+  for (const int number : {5, 6})
+    dkDictPut(form.field(number), DKN.T, DKObj(dkStringCreateText(form.doc()->pool, u"c")));
+  DKArray* fields = dkDictGetArray(dkDictGetDict(form.doc()->catalog, DKN.AcroForm), DKN.Fields);
+  fields->count = 1;
+  dkDocSetModified(form.doc());
+  for (const int number : {6, 5}) ASSERT_EQ(dkAcroFormSetOn(form.doc(), form.field(number), true), 0);
+  EXPECT_TRUE(dkAcroFormIsOn(form.doc(), form.field(5)));
+  EXPECT_FALSE(dkAcroFormIsOn(form.doc(), form.field(6)));
 }
 
 TEST(Fields, ItemsAreChosenByTheirPlaces) {
