@@ -42,6 +42,14 @@ const FieldIndex& indexOf(DKDoc* doc) {
   const DKArray* fields = dkDictGetArray(dkDictGetDict(doc->catalog, DKN.AcroForm), DKN.Fields);
   for (std::uint32_t i = 0; i < dkArrayGetCount(fields); ++i)
     addWidgets(dkArrayGet(fields, i).asDict(), 0, seen, widgets);
+  // LaTeX lists only the first button of a choice among the fields; the pages have the others.
+  for (const DKPageSlot& slot : doc->pages) {
+    const DKArray* annots = fields ? dkDictGetArray(dkDocGetObj(doc, slot.ref).asDict(), DKN.Annots) : nullptr;
+    for (std::uint32_t i = 0; i < dkArrayGetCount(annots); ++i) {
+      DKDict* annot = dkArrayGet(annots, i).asDict();
+      if (dkDictGet(annot, DKN.Subtype).isName(DKN.Widget) && seen.insert(annot).second) widgets.push_back(annot);
+    }
+  }
   for (DKDict* widget : widgets) index.widgets[dkFieldGetName(widget)].push_back(widget);
   index.changes = doc->changes;
   return index;
@@ -102,20 +110,31 @@ int wrongKind() {
   return vnkErrorSet(VNK_TYPE_CHECK, "The field can't take this value");
 }
 
+// The looks of a box by their names; nullptr when it has none.
+const DKDict* statesOf(const DKDict* widget) {
+  const DKObj states = dkDictGet(dkDictGetDict(widget, DKN.AP), DKN.N);
+  return states.type == DKType::Dict ? states.dict : nullptr;
+}
+
+const DKName kNeedAppearances = dkNameCreate("NeedAppearances");
+
+bool leavesLooksToReaders(const DKDoc* doc) {
+  return dkDictGet(dkDictGetDict(doc->catalog, DKN.AcroForm), kNeedAppearances).asBool();
+}
+
 // A form may leave it to readers to draw its texts. They do so with the fonts that it names, and leave out the letters
 // that these lack: so from the first value on that is filled in here all have their looks. Who has signed the form
 // vouches for what the other fields show, so there it stays with the readers.
 int storeAllLooks(DKDoc* doc) {
-  static const DKName kNeedAppearances = dkNameCreate("NeedAppearances");
-  DKDict* form = dkDictGetDict(doc->catalog, DKN.AcroForm);
-  if (!dkDictGet(form, kNeedAppearances).asBool() || dkDocIsSigned(doc)) return 0;
+  if (!leavesLooksToReaders(doc) || dkDocIsSigned(doc)) return 0;
   for (const auto& [name, widgets] : indexOf(doc).widgets) {
     for (DKDict* widget : widgets) {
       if (!dkAnnotIsDrawnByReader(doc, widget)) continue;
       if (const int error = dkAcroFormUpdateAppearanceStream(doc, widget)) return error;
+      if (statesOf(widget) && !dkDictFind(widget, DKN.AS)) dkDictPut(widget, DKN.AS, DKObj(kOff));
     }
   }
-  dkDictRemove(form, kNeedAppearances);
+  dkDictRemove(dkDictGetDict(doc->catalog, DKN.AcroForm), kNeedAppearances);
   return 0;
 }
 
@@ -124,12 +143,6 @@ int storeLooks(DKDoc* doc, const std::vector<DKDict*>& widgets) {
     if (const int error = dkAcroFormUpdateAppearanceStream(doc, widget)) return error;
   }
   return storeAllLooks(doc);
-}
-
-// The looks of a box by their names; nullptr when it has none.
-const DKDict* statesOf(const DKDict* widget) {
-  const DKObj states = dkDictGet(dkDictGetDict(widget, DKN.AP), DKN.N);
-  return states.type == DKType::Dict ? states.dict : nullptr;
 }
 
 DKName firstOn(const DKDict* states) {
@@ -145,10 +158,12 @@ DKName firstOn(const DKDict* states) {
 
 bool dkFieldIsBoxWithoutLooks(const DKDict* widget) {
   const DKDict* states = statesOf(widget);
-  return states && dkFieldIsBox(dkAcroFormGetKind(widget)) &&
-         std::none_of(states->begin(), states->end(), [widget](const DKDictEntry& each) {
-           return dkDocResolve(widget->doc, each.value).asStream() != nullptr;
-         });
+  if (!states || !dkFieldIsBox(dkAcroFormGetKind(widget))) return false;
+  // LaTeX gives the buttons of a choice no state, and a mark that no reader is meant to show.
+  if (!dkDictFind(widget, DKN.AS) && leavesLooksToReaders(widget->doc)) return true;
+  return std::none_of(states->begin(), states->end(), [widget](const DKDictEntry& each) {
+    return dkDocResolve(widget->doc, each.value).asStream() != nullptr;
+  });
 }
 
 DKObj dkFieldGetInherited(const DKDict* widget, DKName key) {

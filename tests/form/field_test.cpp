@@ -139,6 +139,28 @@ TEST(Fields, BoxesAndButtonsWithoutLooksShowWhatTheyAreMeantToShow) {
   EXPECT_EQ(dkFieldGetWebAddress(clear.field(5)), "");
 }
 
+// As LaTeX writes them: the form leaves its looks to readers, and the marks that it has are none.
+TEST(Fields, ButtonsOfAChoiceWithoutAStateAreSeen) {
+  const std::string own = "/FT/Btn/Ff 49152/MK<</BC[1 0 0]/BG[1 1 0]/CA(H)>>/BS<</W 10>>/AP<</N<</";
+  Form form({"<<" + kLeft + "/T(a)" + own + "one 7 0 R>>>>>>", "<<" + kRight + "/T(b)" + own + "two 7 0 R>>>>>>",
+             "<</Type/XObject/Subtype/Form/BBox[0 0 1 1]/Length 0>>stream\n\nendstream"});
+  dkDictPut(dkDictGetDict(form.doc()->catalog, DKN.AcroForm), dkNameCreate("NeedAppearances"), DKObj(true));
+  EXPECT_EQ(DrawnPage(form.doc(), 1).At(50, 50), "FFFF00");
+  ASSERT_EQ(dkAcroFormSetOn(form.doc(), form.field(5), true), 0);
+  const DrawnPage marked(form.doc(), 1);
+  EXPECT_EQ(marked.At(50, 50), "000000");
+  EXPECT_EQ(marked.At(150, 50), "FFFF00");
+  // Both are one choice, of which the form lists the first only.
+  for (const int number : {5, 6})
+    dkDictPut(form.field(number), DKN.T, DKObj(dkStringCreateText(form.doc()->pool, u"c")));
+  DKArray* fields = dkDictGetArray(dkDictGetDict(form.doc()->catalog, DKN.AcroForm), DKN.Fields);
+  fields->count = 1;
+  dkDocSetModified(form.doc());
+  for (const int number : {6, 5}) ASSERT_EQ(dkAcroFormSetOn(form.doc(), form.field(number), true), 0);
+  EXPECT_TRUE(dkAcroFormIsOn(form.doc(), form.field(5)));
+  EXPECT_FALSE(dkAcroFormIsOn(form.doc(), form.field(6)));
+}
+
 TEST(Fields, ItemsAreChosenByTheirPlaces) {
   const std::string items = "/Opt[[(1)(same)][(2)(same)](three)]";
   Form form({"<<" + kLeft + "/FT/Ch/Ff 2097152/T(list)" + items + ">>",
