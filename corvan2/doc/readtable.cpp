@@ -56,37 +56,6 @@ void joinLines(std::vector<DItem>& items) {
   items = std::move(joined);
 }
 
-// Who adds a row to a list begins a new line in each of its cells. Headings may have several lines in all of them, too.
-void partRows(VNKTable& table, std::vector<std::vector<int>>& columns) {
-  const auto spans = [](const auto& row) {
-    return std::ranges::any_of(row, [](auto& cell) { return cell.rowSpan > 1; });
-  };
-  if (std::ranges::any_of(table.rows, spans)) return;
-  for (std::size_t row = table.rows.size(); row-- > 1;) {
-    std::vector<VNKTableCell>& cells = table.rows[row];
-    const std::size_t lines = cells.front().items.size();
-    if (lines < 2 || cells.size() < 2 ||
-        !std::ranges::all_of(cells, [lines](const VNKTableCell& cell) { return cell.items.size() == lines; }))
-      continue;
-    std::vector<std::vector<VNKTableCell>> parts(lines);
-    for (VNKTableCell& cell : cells) {
-      std::vector<DItem> items = std::exchange(cell.items, {});
-      std::ranges::stable_sort(items, std::greater(), [](const DItem& item) { return item.box.top; });
-      for (std::size_t line = 0; line < lines; ++line) {
-        parts[line].push_back(cell);
-        parts[line].back().items.push_back(std::move(items[line]));
-      }
-    }
-    const auto at = static_cast<std::ptrdiff_t>(row);
-    table.heights[row] /= static_cast<double>(lines);
-    table.heights.insert(table.heights.begin() + at, lines - 1, table.heights[row]);
-    columns.insert(columns.begin() + at, lines - 1, std::vector(columns[row]));
-    table.rows.erase(table.rows.begin() + at);
-    table.rows.insert(table.rows.begin() + at, std::make_move_iterator(parts.begin()),
-                      std::make_move_iterator(parts.end()));
-  }
-}
-
 // Within a cell with lines around it there may be names with their figures, each line of two texts: these stay beside
 // each other.
 void joinBeside(VNKTableCell& cell) {
@@ -245,8 +214,6 @@ VNKTable vnkPageReadTable(const VNKPage& page, const VNKTableArea& area, const V
     if (cell >= 0) last = places[static_cast<std::size_t>(cell)];  // else on a line: it goes with the one before
     table.rows[last.first][last.second].items.push_back(std::move(item));
   }
-  std::vector<std::vector<int>> columns(table.rows.size());
-  for (const VNKGridCell& cell : grid.cells) columns[static_cast<std::size_t>(cell.row)].push_back(cell.column);
   const auto fromAbove = [](const DItem& a, const DItem& b) { return a.box.top > b.box.top; };
   if (table.placed) {
     for (auto& row : table.rows)
@@ -254,13 +221,14 @@ VNKTable vnkPageReadTable(const VNKPage& page, const VNKTableArea& area, const V
   } else if (!grid.ruled) {
     constexpr double kMargins = 8;  // points; white behind the text, as all other columns have some
     table.columns.back() += kMargins;
-    if (grid.stored) partRows(table, columns);
     for (auto& row : table.rows)
       for (VNKTableCell& cell : row) joinLines(cell.items);
   }
   if (!table.placed && grid.ruled)
     for (auto& row : table.rows)
       for (VNKTableCell& cell : row) joinBeside(cell);
+  std::vector<std::vector<int>> columns(table.rows.size());
+  for (const VNKGridCell& cell : grid.cells) columns[static_cast<std::size_t>(cell.row)].push_back(cell.column);
   for (int column = 0; column < static_cast<int>(table.columns.size()); ++column) alignColumn(table, column, columns);
   constexpr float kDark = 0.5F;
   for (auto& row : table.rows) {
