@@ -145,6 +145,7 @@ std::vector<VNKAnnot> vnkDocReadAnnots(DKDoc* doc) {
 }
 
 std::vector<VNKAnnot> vnkPageReadAnnots(DKDoc* doc, int page) {
+  if (page < 0) return {};  // Undo has taken it out, and somebody still reads it
   LongAreas& known = dkDocCache<LongAreas>(doc);
   if (known.pages != dkDocGetPageCount(doc)) {
     known = {dkDocGetPageCount(doc), {}};
