@@ -21,7 +21,6 @@
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dkvisquery.h"
-#include "global/vnkerror.h"
 
 namespace {
 
@@ -90,7 +89,7 @@ class SheetReader {
     findLanguages();
     findBelow();
     keepAboveNotes();
-    letNotesDown();
+    letNotesDown(around);
     findFeet();
     addArrived();
     addFields();
@@ -363,31 +362,14 @@ class SheetReader {
     for (VNKFlowColumn* each : beside) each->bottom = std::max(each->bottom, aboveNotes(each->reached, first->foot));
   }
   // Where pages needn't end at one height notes follow the text at once, and go down before it: others end lower.
-  void letNotesDown() {
+  void letNotesDown(const VNKSurroundings& around) {
     if (std::ranges::count_if(sheet_.columns, &VNKFlowColumn::running) != 1) return;
     const auto column = std::ranges::find_if(sheet_.columns, &VNKFlowColumn::running);
-    if (column->foot < -1e8 || !endsWithNotes(*column)) return;
+    if (column->foot < -1e8 || !column->HasLooseNotes() || !endsWithNotes(*column) || around.lowestBeside > 1e8) return;
     double end = HUGE_VAL;
     for (const VNKFlowItem& item : column->items) end = std::min(end, item.box.bottom);
-    const double around = findLowestAround();
-    if (around == HUGE_VAL) return;
-    sheet_.foot = std::max(sheet_.foot, around);
+    sheet_.foot = std::max(sheet_.foot, around.lowestBeside);
     if (end - sheet_.foot > kFootLines * story_.flow->leading) column->bottom -= end - sheet_.foot;
-  }
-  double findLowestAround() const {
-    DKDoc* doc = sheet_.page->doc;
-    const int own = dkDocFindPage(doc, sheet_.page->ref);
-    double lowest = HUGE_VAL;
-    for (int i = std::max(own - kPagesAround, 0); i <= own + kPagesAround && i < dkDocGetPageCount(doc); ++i) {
-      DKPage* page = i == own ? nullptr : dkDocGetPage(doc, i);
-      if (!page) continue;
-      const std::shared_ptr<const VNKPage> reading = vnkPageRead(page);
-      for (const VNKLine& line : reading->lines)
-        if (!line.running && line.turn == reading->mainTurn)
-          lowest = std::min(lowest, line.base - kFlowDown * line.size);
-    }
-    vnkErrorClear();
-    return lowest;
   }
   bool endsWithNotes(const VNKFlowColumn& column) const {
     const std::vector<std::uint32_t>& blocks =
@@ -712,6 +694,12 @@ static VNKFlowColumn* findColumnAt(VNKFlowSheet& sheet, const Point& place, bool
     if (closer) least = off, nearest = &column;
   }
   return nearest;
+}
+
+bool VNKFlowColumn::HasLooseNotes() const {
+  return !ownNotes && lift == 0 && std::ranges::none_of(items, [](const VNKFlowItem& item) {
+    return item.placed == VNKFlowPlaced::Foot && !item.text && item.box.height() > kFlowThin;
+  });
 }
 
 VNKFlowColumn* vnkFlowColumnAt(VNKFlowSheet& sheet, const Point& place) {

@@ -116,6 +116,9 @@ struct VNKFlowColumn {
     return notes && !other.notes && other.box.bottom > box.top - 2 * kFlowSpare && other.box.left < box.right &&
            other.box.right > box.left;
   }
+  /// Whether what is placed at its foot may follow its text: lines and the rule above them, no boxes and no line of the
+  /// story.
+  bool HasLooseNotes() const;
   /// Neither goes on in the other: they are a text and its translation.
   bool SpeaksAnother(const VNKFlowColumn& other) const {
     return !language.empty() && !other.language.empty() && language.substr(0, 2) != other.language.substr(0, 2);

@@ -181,11 +181,10 @@ void Footnotes::readFoot(const VNKFlowSpot& spot) {
   Foot foot;
   foot.top = items.front()->box.top;
   foot.bottom = std::ranges::min(items, {}, [](const VNKFlowItem* item) { return item->box.bottom; })->box.bottom;
-  foot.fixed = column.ownNotes || column.lift != 0;
+  foot.fixed = !column.HasLooseNotes();
   foot.across = isAcross(spot, foot.top);
   const std::size_t first = notes_.size();
   for (VNKFlowItem* item : items) {
-    foot.fixed |= !item->text && item->box.height() > kFlowThin;
     if (!item->text && notes_.size() == first) {
       foot.rules.push_back(item);
     } else if (item->sign || notes_.size() == first) {
@@ -275,13 +274,14 @@ std::optional<VNKFlowSpot> Footnotes::footOf(const VNKFlowSpot& text, const Note
   const std::vector<VNKFlowColumn>& columns = state_.sheets[text.sheet].columns;
   const Foot& home = feet_.at(note.home);
   if (home.fixed) return {};
+  const std::size_t lowest = findLowest(text);
   std::optional<VNKFlowSpot> found;
   for (const auto& [spot, foot] : feet_)
-    if (spot.sheet == text.sheet && (foot.across || spot.column == findLowest(text))) found = spot;
+    if (spot.sheet == text.sheet && (foot.across || spot.column == lowest)) found = spot;
   if (!found && home.across)
     for (std::size_t i = columns.size(); i-- > 0;)
       if (columns[i].running && columns[i].below.empty()) found = VNKFlowSpot{text.sheet, i};
-  if (!found) found = VNKFlowSpot{text.sheet, findLowest(text)};
+  if (!found) found = VNKFlowSpot{text.sheet, lowest};
   const auto foot = feet_.find(*found);
   const double width = columns[found->column].box.width(), own = columnAt(note.home).box.width();
   const bool fits = (home.across && columns.size() > 1) || std::fabs(width - own) < kFlowSameColumn * own;
@@ -337,8 +337,8 @@ double Footnotes::firstLeft(std::size_t sheet) const {
 
 void Footnotes::arrange(const VNKFlowSpot& spot, Foot& foot) {
   double top = foot.bottom - foot.free, above = foot.above, white = foot.white;
-  for (const auto& [other, known] :
-       feet_) {  // some page shows how near text may come to notes, and these to each other
+  // Some page shows how near text may come to notes, and these to each other.
+  for (const auto& [other, known] : feet_) {
     above = std::min(above, known.above);
     if (white <= 0) white = known.white;
   }

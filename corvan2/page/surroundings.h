@@ -40,9 +40,10 @@ struct VNKSurroundings {
   std::vector<Extent> extents;
   VNKLeadings leadings;
   VNKVocabulary vocabulary;
-  double lowest = 1e9;  ///< where text ends at the foot of a page
-  double below = 0;     ///< how much farther down its letters reach there than VNKBlock::box does
-  double size = 0;      ///< of most text; 0 without any
+  double lowest = 1e9;        ///< where text ends at the foot of a page
+  double lowestBeside = 1e9;  ///< where it really does on the other pages, to the boxes of their letters
+  double below = 0;           ///< how much farther down its letters reach there than VNKBlock::box does
+  double size = 0;            ///< of most text; 0 without any
 
   /// From one baseline to the next within a paragraph, for text of a size.
   /// `height`: of its letters, which tells where no lines do and these are high.
