@@ -65,7 +65,7 @@ class Room {
   bool holdBelow(std::vector<VNKFlowRow>& rows, const VNKFlowColumn& column) const;
   double findStretched(const std::vector<VNKFlowBand>& bands, std::size_t at) const;
   std::vector<double> findGives(const std::vector<VNKFlowRow>& rows, const std::vector<VNKFlowBand>& bands,
-                                const std::vector<std::size_t>& ends, const VNKFlowSpot& spot) const;
+                                const std::vector<std::size_t>& ends, const VNKFlowSpot& spot, bool all) const;
   std::size_t findCut(const std::vector<VNKFlowRow>& rows, const std::vector<VNKFlowBand>& bands,
                       const std::vector<std::size_t>& ends, const std::vector<double>& gives, double bottom,
                       const VNKFlowSpot& spot, double& rest) const;
@@ -331,9 +331,10 @@ double Room::findStretched(const std::vector<VNKFlowBand>& bands, std::size_t at
 }
 
 // How much white each band can give above it, of what is more than between lines. Behind the next page that is more, so
-// that a few lines don't run on through a chapter.
+// that a few lines don't run on through a chapter. `all`: also what was widened to fill the page, which other pages
+// tell.
 std::vector<double> Room::findGives(const std::vector<VNKFlowRow>& rows, const std::vector<VNKFlowBand>& bands,
-                                    const std::vector<std::size_t>& ends, const VNKFlowSpot& spot) const {
+                                    const std::vector<std::size_t>& ends, const VNKFlowSpot& spot, bool all) const {
   constexpr double kAfar = 0.6;
   constexpr double kNearCaption = 0.9;                    // points
   constexpr double kLeast = 0.1, kMost = 6, kLine = 0.3;  // lines
@@ -358,7 +359,7 @@ std::vector<double> Room::findGives(const std::vector<VNKFlowRow>& rows, const s
     const bool inTable = bands[i].tableRow > 0 && bands[i - 1].tableRow == bands[i].tableRow - 1;
     if (inTable || goesOn(rows, bands[i])) continue;
     if (beyond > kLeast * leading_ && beyond < kMost * leading_)
-      gives[i] = std::max(share * beyond, findStretched(bands, i));
+      gives[i] = std::max(share * beyond, all ? findStretched(bands, i) : 0);
     if (nearCaption[i]) gives[i] = std::min(gives[i], kNearCaption);
   }
   return gives;
@@ -592,9 +593,13 @@ bool Room::settle(const VNKFlowSpot& spot) {
   if (excess < column.spare) return keepTwo(spot), fill(spot), true;
 
   const std::vector<std::size_t> ends = vnkFlowFindBlockEnds(bands, state_.WhiteBetweenLines());
-  const std::vector<double> gives = findGives(rows, bands, ends, spot);
-  double rest = std::accumulate(gives.begin(), gives.end(), 0.0);
-  if (excess - column.spare < rest) return shrink(rows, bands, gives, bands.size(), excess, rest), true;
+  std::vector<double> gives;
+  double rest = 0;
+  for (const bool all : {false, true}) {
+    gives = findGives(rows, bands, ends, spot, all);
+    rest = std::accumulate(gives.begin(), gives.end(), 0.0);
+    if (excess - column.spare < rest) return shrink(rows, bands, gives, bands.size(), excess, rest), true;
+  }
   if (!column.below.empty()) {
     for (const std::size_t under : column.below) {
       for (VNKFlowRow& row : rowsOf({spot.sheet, under})) row.Move(0, -excess);

@@ -30,14 +30,16 @@ const VNKLine* findLineAbove(const VNKPage& page, const VNKLine& line) {
   return next;
 }
 
-void addWhites(const VNKPage& page, const VNKFlowBand& above, const VNKFlowBand& below, std::vector<double>& whites) {
+void addWhites(const VNKPage& page, const VNKFlowBand& above, const VNKFlowBand& below, double most,
+               std::vector<double>& whites) {
   for (const VNKGalley& galley : page.galleys) {
     for (const VNKPara& para : galley.paras) {
       const VNKLine& first = page.lines[galley.lines[para.first]];
       if (first.running || first.turn != page.mainTurn || !isAlike(first, below)) continue;
       const VNKLine* next = findLineAbove(page, first);
-      if (next && !next->running && isAlike(*next, above))
-        whites.push_back(next->base - kFlowDown * next->size - first.base - kFlowUp * first.size);
+      if (!next || next->running || !isAlike(*next, above)) continue;
+      const double white = next->base - kFlowDown * next->size - first.base - kFlowUp * first.size;
+      if (white < most) whites.push_back(white);
     }
   }
 }
@@ -50,12 +52,16 @@ const std::vector<double>& vnkFlowGetWhiteAround(VNKColumnFlow& flow, const VNKF
   const auto [known, fresh] = flow.whites.try_emplace({above.bold, keyOf(above.size), below.bold, keyOf(below.size)});
   std::vector<double>& whites = known->second;
   if (!fresh) return whites;
+  constexpr std::size_t kEnough = 12;  // places; pages are read until then, which takes time
   DKDoc* doc = flow.sheets.front().page->doc;
   const int number = dkDocFindPage(doc, flow.sheets.front().page->ref);
-  for (int i = std::max(number - kPagesAround, 0); i <= number + kPagesAround && i < dkDocGetPageCount(doc); ++i)
-    if (DKPage* page = dkDocGetPage(doc, i)) addWhites(*vnkPageRead(page), above, below, whites);
+  const auto add = [&](int index) {
+    DKPage* page = index >= 0 && index < dkDocGetPageCount(doc) ? dkDocGetPage(doc, index) : nullptr;
+    if (page) addWhites(*vnkPageRead(page), above, below, kMost * flow.leading, whites);
+  };
+  add(number);
+  for (int away = 1; away <= kPagesAround && whites.size() < kEnough; ++away) add(number - away), add(number + away);
   vnkErrorClear();
-  std::erase_if(whites, [&flow](double white) { return white >= kMost * flow.leading; });
   std::ranges::sort(whites);
   return whites;
 }

@@ -6,7 +6,7 @@
 struct VNKColumnFlow;
 struct VNKFlowBand;
 
-/// Above lines like `below`, under lines that are like `above`: from the least to the most, as it is on the pages
-/// around before the first edit. Between the boxes of their letters.
+/// Above lines like `below`, under lines that are like `above`: from the least to the most, as it is on the nearest
+/// pages before the first edit. Between the boxes of their letters.
 const std::vector<double>& vnkFlowGetWhiteAround(VNKColumnFlow& flow, const VNKFlowBand& above,
                                                  const VNKFlowBand& below);
