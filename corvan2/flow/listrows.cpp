@@ -93,11 +93,7 @@ Row findRow(const DKTLStory& story, double* pitch = nullptr) {
   Row row = findRowAt(cells, first);
   if (row.size() < 2 || !isList(cells, row)) return {};
   const double left = row.front()->lines.front().x, right = row.back()->lines.front().x;
-  const auto partsColumns = [&](const Rect& rule) {
-    return rule.width() < kVNKRuleThin && rule.top > first.y + kVNKRuleThin && rule.bottom < first.y &&
-           rule.left > left && rule.right < right;
-  };
-  if (std::ranges::any_of(vnkPageFindRules(page), partsColumns)) return {};
+  if (vnkRulesPart(vnkPageFindRules(page), first.y, left, right)) return {};
   if (pitch) *pitch = findPitch(cells, row);
   return row;
 }

@@ -396,11 +396,7 @@ class RowReader {
   void findClosing() {
     const double first = story_.lines.front().y, last = story_.lines.back().y;
     const Rect table = boxOf(*grid_);
-    const auto partsColumns = [&](const Rect& rule) {
-      return rule.width() < kVNKRuleThin && rule.top > first && rule.bottom < first && rule.left > table.left + kNear &&
-             rule.right < table.right - kNear;
-    };
-    if (cell_->rowSpan > 1 || std::ranges::any_of(rules_, partsColumns)) return;
+    if (cell_->rowSpan > 1 || vnkRulesPart(rules_, first, table.left + kNear, table.right - kNear)) return;
     VNKClosingRow row(first, last, static_cast<double>(story_.lines.front().size));
     for (std::uint32_t i = 0; i < reading_->lines.size(); ++i) {
       const VNKLine& line = reading_->lines[i];

@@ -107,6 +107,13 @@ std::vector<Rect> vnkPageFindRules(const DKPage* page) {
   return rules;
 }
 
+bool vnkRulesPart(const std::vector<Rect>& rules, double base, double left, double right) {
+  return std::ranges::any_of(rules, [=](const Rect& rule) {
+    return rule.width() < kThin && rule.top > base + kThin && rule.bottom < base && rule.left > left &&
+           rule.right < right;
+  });
+}
+
 std::vector<const DKVisual*> vnkPageFindBackdrops(const DKPage* page) {
   constexpr double kCovered = 0.15;  // of it; the lines of a form or a table cover less
   std::vector<const DKVisual*> found;

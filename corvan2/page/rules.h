@@ -20,6 +20,8 @@ std::vector<VNKDrawn> vnkPageFindDrawn(const DKPage* page, double least = 0, std
 constexpr double kVNKRuleThin = 3.5;  // points
 /// The thin lines of a page, in page space. Those of boxes and of shapes in one path count by themselves.
 std::vector<Rect> vnkPageFindRules(const DKPage* page);
+/// Whether an upright one of them stands between two places on a line of text.
+bool vnkRulesPart(const std::vector<Rect>& rules, double base, double left, double right);
 /// Groups that lie behind most of a page, below all of its text: a gradient in strips, an ornament in pieces. No piece
 /// is a picture that text keeps off, or goes with.
 std::vector<const DKVisual*> vnkPageFindBackdrops(const DKPage* page);
