@@ -167,6 +167,7 @@ static void takeHome(DKTLStory& story) {
 static void noteBefore(DKTLStory& story) {
   VNKColumnFlow& flow = *story.flow;
   flow.before = vnkFlowGetMarks(story);
+  flow.closedBefore = flow.closed;
   if (flow.lines.empty())
     for (const DKTLLine& line : story.lines) ++flow.lines[line.galley];
 }

@@ -374,12 +374,12 @@ bool push(DKTLStory& story, std::uint32_t number) {
   const std::vector<VNKFlowMark> before = ofGalley(state.before), now = ofGalley(vnkFlowGetMarks(story));
   if (before.empty()) return now.empty();
   const VNKFlowMark& end = now.empty() ? before.front() : now.back();
-  const double by = before.back().y + before.back().closed - end.y - end.closed;
+  const double by = before.back().y - end.y + (now.empty() ? 0 : state.closedBefore - state.closed);
   if (std::fabs(by) < kFlowSame) return true;
   const double edited = findEdited(before, now, by);
   const bool allMoved = !now.empty() && std::fabs(before.front().y - now.front().y - by) < kFlowSame;
   // What stands beside the first line goes with it, but pictures that lines run around stay.
-  const double from = allMoved ? edited + state.size / 2 : edited + before.back().closed;
+  const double from = allMoved ? edited + state.size / 2 : edited + state.closedBefore;
   const bool pictures = !story.galleys[number].around.empty();
   const Growth growth{number,
                       before,
@@ -387,7 +387,7 @@ bool push(DKTLStory& story, std::uint32_t number) {
                       edited,
                       findBegin(story, number, edited),
                       pictures ? before.back().y : from,
-                      before.back().closed != state.closed};
+                      state.closedBefore != state.closed};
   const std::vector<VNKFlowColumn*> columns = columnsOf(story, number);
   for (VNKFlowColumn* column : columns) push(story, *column, growth);
   return !columns.empty();

@@ -168,7 +168,7 @@ std::vector<VNKFlowMark> vnkFlowGetMarks(const DKTLStory& story) {
   for (const DKTLLine& line : story.lines)
     if (!isEmptyEnd(story, line))
       marks.push_back({line.galley, line.end - line.first, line.y, static_cast<double>(line.size), line.width,
-                       line.texts.empty() ? nullptr : line.texts.front(), story.flow->closed});
+                       line.texts.empty() ? nullptr : line.texts.front()});
   return marks;
 }
 
