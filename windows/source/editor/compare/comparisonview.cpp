@@ -67,7 +67,9 @@ void CComparisonView::standLevel() {
 }
 
 bool CComparisonView::eventFilter(QObject* object, QEvent* event) {
-  if (object == open_.viewport() && (event->type() == QEvent::Move || event->type() == QEvent::Resize)) standLevel();
+  // Others also come while the open document's view is being taken down, and nobody may ask it for anything then.
+  const bool moves = event->type() == QEvent::Move || event->type() == QEvent::Resize;
+  if (moves && object == open_.viewport()) standLevel();
   return PageCanvas::eventFilter(object, event);
 }
 
