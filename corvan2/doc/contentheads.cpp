@@ -306,6 +306,13 @@ void vnkContentAddLogos(const std::vector<DItem>& logos, VNKContent& content) {
   }
 }
 
+// Texts beside each other, unless there is something to be written behind them: "Signature:".
+static bool mayBeFoot(const VNKTable& table) {
+  return table.placed && std::ranges::none_of(table.rows[0], [](const VNKTableCell& cell) {
+           return vnkItemsGetText(cell.items).ends_with(u':');
+         });
+}
+
 std::vector<DItem> vnkItemsTakeFoot(VNKPageItems& items) {
   constexpr double kEdge = 0.12, kWhite = 0.05, kAboveNumber = 0.025;  // of the page
   constexpr double kAbove = 9;                                         // points from the text to the foot, at least
@@ -314,7 +321,7 @@ std::vector<DItem> vnkItemsTakeFoot(VNKPageItems& items) {
   const auto last = std::ranges::min_element(items.content.items, {}, [](const DItem& item) { return item.box.top; });
   const auto at = static_cast<std::size_t>(last - items.content.items.begin());
   const auto* table = std::get_if<VNKTable>(&last->what);
-  const bool isText = items.GetPara(at) || (table && table->placed);
+  const bool isText = items.GetPara(at) || (table && mayBeFoot(*table));
   if (!isText || last->turn != 0 || last->box.top > kEdge * page.height) return {};
   double lowest = page.height;  // where the text ends
   for (const DItem& item : items.content.items)

@@ -204,11 +204,15 @@ TEST(ContentHeads, AnInvoiceOfTwoPagesHasOneFoot) {
 }
 
 TEST(ContentHeads, TheFootOfALetterMayHaveColumns) {
-  const VNKContent content =
-      readPages({"BT /F 10 Tf 20 180 Td (Dear Anna,) Tj 0 -15 Td (thank you for your letter.) Tj ET "
-                 "BT /F 6 Tf 20 16 Td (Harbour Road 14) Tj 0 -7 Td (Bristol) Tj ET "
-                 "BT /F 6 Tf 120 16 Td (Telephone 4960182) Tj 0 -7 Td (office@example.org) Tj ET"});
+  const auto letter = [](const std::string& left, const std::string& right) {
+    return readPages(
+        {"BT /F 10 Tf 20 180 Td (Dear Anna,) Tj 0 -15 Td (thank you for your letter.) Tj ET "
+         "BT /F 6 Tf 20 16 Td (Harbour Road 14) Tj 0 -7 Td (" +
+         left + ") Tj ET BT /F 6 Tf 120 16 Td (Telephone 4960182) Tj 0 -7 Td (" + right + ") Tj ET"});
+  };
+  const VNKContent content = letter("Bristol", "office@example.org");
   ASSERT_EQ(content.footer.size(), 1U);
   EXPECT_TRUE(std::holds_alternative<VNKTable>(content.footer[0].what));
   EXPECT_EQ(istrtoUTF8(vnkItemsGetText(content.items)), "Dear Anna, thank you for your letter.");
+  EXPECT_TRUE(letter("Signed:", "Place and date:").footer.empty()) << "a form";
 }
