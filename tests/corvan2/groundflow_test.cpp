@@ -140,7 +140,6 @@ TEST(GroundFlow, AGroundGrowsWithTheTextOnIt) {
   EXPECT_EQ(placeOf(edited.page(), u"107"), below);
 }
 
-// As those of posters and labels have.
 // While it is written anew it is short, and its ground reaches far beyond it.
 TEST(GroundFlow, ATitleWrittenAnewTakesNoMoreGroundThanItHad) {
   const EditedPage edited(PdfBuilder::Page(
@@ -159,6 +158,7 @@ TEST(GroundFlow, ATitleWrittenAnewTakesNoMoreGroundThanItHad) {
   EXPECT_EQ(placeOf(edited.page(), u"Many words"), text);
 }
 
+// As those of posters and labels have.
 TEST(GroundFlow, ABoxGivesTheWhiteAtItsFootBeforeItGrows) {
   const EditedPage edited(PdfBuilder::Page(
       "0.5 1 1 rg 5 55 190 41 re f 0 g BT /F 5 Tf " + column(10, 88, 0, 2) + column(10, 47, 6, 3) + "ET", kFonts));
@@ -333,28 +333,24 @@ TEST(GroundFlow, WhatStandsOnTheBarAtTheFootOfAllPagesStaysThere) {
   EXPECT_EQ(placeOf(edited.page(1), u"117").substr(0, 3), "10 ");
 }
 
+// Ornaments that have text above and below them go with it, also near the edge of the paper.
 TEST(GroundFlow, MarksForFoldingStayWhereThePaperIsFolded) {
-  PdfBuilder pdf =
-      PdfBuilder::Page("10 50 10 1 re f BT /F 5 Tf " + column(100, 90, 0, 6) + column(100, 49, 6, 3) + "ET", kFonts);
-  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 400 100]>>");
-  const EditedPage edited(pdf);
-  const std::string mark = edited.Colour(15, 50.5);
-  ASSERT_NE(mark, "FFFFFF");
-  Typed typed(edited, u"101 goes");
-  for (int i = 0; i < 3; ++i) typed.Type(kSentence);
-  EXPECT_EQ(edited.Colour(15, 50.5), mark);
-}
-
-TEST(GroundFlow, OrnamentsBetweenTextsGoWithThemAlsoNearTheEdge) {
-  PdfBuilder pdf =
-      PdfBuilder::Page("30 50 10 3 re f BT /F 5 Tf " + column(30, 90, 0, 6) + column(30, 40, 6, 3) + "ET", kFonts);
-  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 400 100]>>");
-  const EditedPage edited(pdf);
-  const std::string ornament = edited.Colour(35, 51.5);
-  ASSERT_NE(ornament, "FFFFFF");
-  Typed typed(edited, u"101 goes");
-  for (int i = 0; i < 3; ++i) typed.Type(kSentence);
-  EXPECT_NE(edited.Colour(35, 51.5), ornament);
+  const struct {
+    std::string drawn;
+    int x, text, below;
+    bool stays;
+  } kCases[] = {{"10 50 10 1 re", 15, 100, 49, true}, {"30 50 10 3 re", 35, 30, 40, false}};
+  for (const auto& [drawn, x, text, below, stays] : kCases) {
+    PdfBuilder pdf =
+        PdfBuilder::Page(drawn + " f BT /F 5 Tf " + column(text, 90, 0, 6) + column(text, below, 6, 3) + "ET", kFonts);
+    pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 400 100]>>");
+    const EditedPage edited(pdf);
+    const std::string before = edited.Colour(x, 50.5);
+    ASSERT_NE(before, "FFFFFF");
+    Typed typed(edited, u"101 goes");
+    for (int i = 0; i < 3; ++i) typed.Type(kSentence);
+    EXPECT_EQ(edited.Colour(x, 50.5) == before, stays) << drawn;
+  }
 }
 
 // On a label nothing can make room: letters come closer and get a little smaller, until some are deleted again.
