@@ -7,6 +7,7 @@
 #include "corvan2/flow/flowsheet.h"
 #include "corvan2/flow/rowflow.h"
 #include "corvan2/flow/stories.h"
+#include "corvan2/flow/stripes.h"
 #include "corvan2/page/surroundings.h"
 #include "corvan2/page/vnkpage.h"
 #include "dkd/document/dkpage.h"
@@ -136,5 +137,7 @@ int vnkPageDeleteText(DKPage* page, const DKPageText& text, const DKTextRange& r
     });
     if (error) return error;
   }
-  return 0;
+  std::erase_if(rows, [](const MarkedRow& each) { return !each.gone; });
+  const auto highest = std::ranges::max_element(rows, {}, [](const MarkedRow& each) { return each.box.top; });
+  return highest == rows.end() ? 0 : vnkPageMendStripes(page, {rectCentre(highest->box).x, highest->box.top + 1});
 }

@@ -9,6 +9,7 @@
 #include "corvan2/flow/rowflow.h"
 #include "corvan2/flow/rowlook.h"
 #include "corvan2/flow/stories.h"
+#include "corvan2/flow/stripes.h"
 #include "corvan2/page/vnkpage.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dktlplace.h"
@@ -139,7 +140,8 @@ int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
     const double top = line.y + above, edge = top - more - row.GetLines(), bottom = top - row.GetHeight() - more;
     const double left = grid.box.left, right = grid.box.right;
     made = {story->galleys[line.galley].page, edge, bottom, grid.columns, {top, left, bottom, right}};
-    return vnkPagePartRow(made.page, {top, edge, bottom, left, right}, last);
+    if (const int error = vnkPagePartRow(made.page, {top, edge, bottom, left, right}, last)) return error;
+    return vnkPageMendStripes(made.page, {(left + right) / 2, (top + edge) / 2});
   }
   return refuse();
 }

@@ -83,3 +83,23 @@ TEST(NewRows, GoWhenAllOfThemIsDeleted) {
     EXPECT_EQ(placeOf(edited.page(), u"Thank"), "10 48") << what << ": some of it is left";
   }
 }
+
+TEST(NewRows, GroundsGoOnTakingTurns) {
+  std::string content = "0.5 w 0.8 g ";
+  for (const int bottom : {68, 52}) content += "10 " + std::to_string(bottom) + " 120 8 re f ";
+  content += "0 g 10 52 m 10 92 l 70 52 m 70 92 l 130 52 m 130 92 l S ";
+  for (int height = 52; height <= 92; height += 8) content += levelLine(height) + "S ";
+  const EditedPage edited(PdfBuilder::Page(content + tableTexts(), kFonts));
+  const auto grounds = [&] {
+    std::set<long> bottoms;
+    for (const VNKDrawn& each : vnkPageFindDrawn(edited.page()))
+      if (std::fabs(each.box.height() - 8) < 1) bottoms.insert(std::lround(each.box.bottom));
+    return bottoms;
+  };
+  ASSERT_EQ(grounds(), (std::set<long>{52, 68}));
+  VNKNewRow made;
+  ASSERT_EQ(vnkPageAddRow(edited.page(), {75, 55}, made), 0);
+  EXPECT_EQ(grounds(), (std::set<long>{52, 68})) << "none below the last one that had one";
+  ASSERT_EQ(vnkPageAddRow(edited.page(), {75, 64}, made), 0);
+  EXPECT_EQ(grounds(), (std::set<long>{36, 52, 68})) << "those below a row in the middle have changed";
+}
