@@ -10,12 +10,15 @@
 #include "corvan2/flow/rowlook.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/flow/stripes.h"
+#include "corvan2/page/rules.h"
 #include "corvan2/page/vnkpage.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dktlplace.h"
 #include "global/vnkerror.h"
 
 namespace {
+
+constexpr double kOnLine = 3;  // points; the outermost ones part no columns
 
 struct Place {
   std::shared_ptr<const VNKPage> read;
@@ -25,7 +28,7 @@ struct Place {
   const VNKGridCell& GetCell() const { return grid->cells[static_cast<std::size_t>(cell)]; }
 };
 
-// A box with text isn't a table yet.
+// A box with text isn't a table yet, and lists whose columns only white parts have ways of their own (listrows.h).
 std::optional<Place> findPlace(DKPage* page, Point at) {
   Place place{vnkPageRead(page)};
   for (const VNKGrid& grid : place.read->grids) {
@@ -34,7 +37,8 @@ std::optional<Place> findPlace(DKPage* page, Point at) {
       continue;
     place.grid = &grid;
     place.cell = vnkGridFindCell(grid, at);
-    if (place.cell >= 0) return place;
+    const double left = grid.columns.front() + kOnLine, right = grid.columns.back() - kOnLine;
+    if (place.cell >= 0 && vnkRulesPart(vnkPageFindRules(page), at.y, left, right)) return place;
   }
   return {};
 }
@@ -107,7 +111,7 @@ std::optional<VNKTableWay> vnkFindTableWay(DKPage* page, Point from, bool back, 
   if (next < 0) return VNKTableWay{};
   if (next >= std::ssize(place->grid->cells))  // a form has the rows that it has
     return vnkPageKeepsPlaces(page) ? std::nullopt : std::optional(VNKTableWay{});
-  return VNKTableWay{VNKTableCell{page, place->grid->box, place->grid->cells[static_cast<std::size_t>(next)].box}};
+  return VNKTableWay{VNKCellArea{page, place->grid->box, place->grid->cells[static_cast<std::size_t>(next)].box}};
 }
 
 bool vnkEndsTableRow(const DKTLSelection& caret) {

@@ -8,7 +8,7 @@
 
 struct DKPage;
 
-struct VNKTableCell {
+struct VNKCellArea {
   DKPage* page = nullptr;
   Rect table, box;  ///< upright, of page space
 };
@@ -20,14 +20,14 @@ struct VNKNewRow {
   std::vector<double> columns = {};  ///< their edges from left to right
   Rect table = {};
 
-  VNKTableCell GetCell(std::size_t column) const {
+  VNKCellArea GetCell(std::size_t column) const {
     return {page, table, {top, columns[column], bottom, columns[column + 1]}};
   }
 };
 
 /// Where Tab leads from a place in a table.
 struct VNKTableWay {
-  std::optional<VNKTableCell> to;  ///< none behind the last cell, and before the first
+  std::optional<VNKCellArea> to;  ///< none behind the last cell, and before the first
 };
 /// None outside of such a table. `made`: the last row that was.
 std::optional<VNKTableWay> vnkFindTableWay(DKPage* page, Point from, bool back, const VNKNewRow& made);

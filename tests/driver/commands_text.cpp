@@ -13,8 +13,8 @@
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/emptycell.h"
 #include "corvan2/flow/listrows.h"
-#include "corvan2/flow/stories.h"
 #include "corvan2/flow/newrows.h"
+#include "corvan2/flow/stories.h"
 #include "corvan2/flow/textboxes.h"
 #include "corvan2/page/markedtext.h"
 #include "corvan2/page/vnkpagetext.h"
@@ -262,7 +262,7 @@ class TableTyping {
     return error ? error : enter(made_.GetCell(0));
   }
 
-  int enter(const VNKTableCell& cell) {
+  int enter(const VNKCellArea& cell) {
     page_ = cell.page;
     empty_ = vnkPageGetEmptyCell(cell.page, cell.table, cell.box);
     std::vector<DKTLStory*> stories;

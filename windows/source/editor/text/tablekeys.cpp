@@ -48,7 +48,7 @@ bool TableKeys::EndRow() {
   return true;
 }
 
-void TableKeys::enter(const VNKTableCell& cell) {
+void TableKeys::enter(const VNKCellArea& cell) {
   if (const std::optional<VNKEmptyCell> empty = vnkPageGetEmptyCell(cell.page, cell.table, cell.box))
     return editor_.BeginIn(dkDocFindPage(cell.page->doc, cell.page->ref), *empty);
   std::vector<DKTLStory*> stories;

@@ -17,7 +17,7 @@ class TableKeys {
   bool EndRow();
 
  private:
-  void enter(const VNKTableCell& cell);
+  void enter(const VNKCellArea& cell);
 
   CMainFrame& frame_;
   TextEditor& editor_;
