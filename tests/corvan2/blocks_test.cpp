@@ -157,6 +157,7 @@ TEST(Blocks, PicturesNameTheirCaptions) {
   EXPECT_EQ(kindsOf(picture + caption(10, 57, "Figure 2: A box") + text), "P[]!>Figure TFigure! TOne ");
   EXPECT_EQ(kindsOf(picture + caption(10, 57, "Just a box") + text), "P[]!>Just TJust! TOne ");
   EXPECT_EQ(kindsOf(picture + linesAt(10, 56, "One", "two")), "P[] TOne ");
+  EXPECT_EQ(kindsOf(picture + caption(10, 57, "Then draw this:") + text), "P[] TThen TOne ") << "of what is below it";
   EXPECT_EQ(kindsOf("BT /F 5 Tf 10 95 Td (ends what was said.) Tj ET 10 65 60 28.5 re f " +
                     caption(10, 57, "Just a box") + text),
             "Tends P[]>Just TJust TOne ")
