@@ -110,6 +110,12 @@ TEST(Blocks, KeepTogetherWhatIsDrawnWithText) {
             "One-two Three-four#");
 }
 
+// It reaches from the head of the page to its foot.
+TEST(Blocks, NothingBelongsToACurveThatAdornsThePage) {
+  const std::string text = linesAt(10, 80, "One", "two") + linesAt(10, 40, "Five", "six");
+  EXPECT_EQ(kindsOf("5 0 m 60 40 60 60 5 100 c S " + text), kindsOf(text));
+}
+
 TEST(Blocks, KnowWhatTheyAre) {
   const std::string text = linesAt(10, 50, "One", "two");
   EXPECT_EQ(kindsOf("BT /F 9 Tf 10 80 Td (A heading) Tj ET " + text), "HA TOne ");
