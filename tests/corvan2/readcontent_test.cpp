@@ -118,15 +118,19 @@ TEST(ReadContent, LinesCanBeReadAsTheyStand) {
 
 TEST(ReadContent, LinesOfProgramTextKeepTheirIndents) {
   constexpr char kCourier[] = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>";
-  const VNKContent content =
-      read(PdfBuilder::Page("BT /F 10 Tf 12 TL 10 80 Td (def mean\\(rows\\):) Tj T* 24 0 Td (total = 0) Tj T* (for row "
-                            "in rows:) Tj T* 24 0 Td "
-                            "(total += row) Tj T* -48 0 Td (print\\(mean\\(rows\\)\\)) Tj ET",
-                            kCourier));
-  ASSERT_EQ(content.items.size(), 1U);
-  EXPECT_EQ(istrtoUTF8(textOf(content.items[0])),
+  const auto textIn = [&](const std::string& shown) {
+    const VNKContent content = read(PdfBuilder::Page("BT /F 10 Tf 12 TL 10 80 Td " + shown + " ET", kCourier));
+    return content.items.size() == 1 ? istrtoUTF8(textOf(content.items[0])) : "parted";
+  };
+  EXPECT_EQ(textIn("(def mean\\(rows\\):) Tj T* 24 0 Td (total = 0) Tj T* (for row in rows:) Tj T* 24 0 Td "
+                   "(total += row) Tj T* -48 0 Td (print\\(mean\\(rows\\)\\)) Tj"),
             istrtoUTF8(u"def mean(rows):\u2028    total = 0\u2028    for row in rows:\u2028        total += row\u2028"
                        u"print(mean(rows))"));
+  EXPECT_EQ(textIn("(def one\\(\\):) Tj T* 24 0 Td (a = 1) Tj T* (return a) Tj"),
+            istrtoUTF8(u"def one():\u2028    a = 1\u2028    return a"))
+      << "the first line is the only one at the edge";
+  EXPECT_EQ(textIn("[(r)-70(o)-70(w)-70(s)-192(,)-780(n)-95(e)-95(x)-95(t)] TJ"), "rows, next")
+      << "such letters are spread";
 }
 
 TEST(ReadContent, ProgramTextDoesNotEndAList) {
