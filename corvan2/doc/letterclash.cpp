@@ -9,6 +9,7 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
+#include "dkd/visual/dkvisquery.h"
 #include "global/vnkerror.h"
 
 namespace {
@@ -39,7 +40,7 @@ std::vector<Letter> lettersOf(DKPage* page) {
   const DKGroup* root = dkPageGetContent(page)->root;
   for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
     const auto* text = each->kind == DKVisualKind::Text ? static_cast<const DKText*>(each) : nullptr;
-    if (!text || text->excluded || text->mode == 3 || text->font->vertical()) continue;
+    if (!text || text->excluded || text->mode == 3 || text->font->vertical() || dkVisIsCutOff(page, text)) continue;
     dkTextForEachChar(text, [&](const DKPlacedChar& c) {
       if (c.next.x <= c.pen.x || dkTextOfCode(text->font, c.code, c.length) == u" ") return;
       const Quad body = dkQuadTransform({{{c.pen.x, 0}, {c.pen.x, kBody}, {c.next.x, kBody}, {c.next.x, 0}}}, c.matrix);

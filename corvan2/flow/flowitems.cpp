@@ -68,6 +68,7 @@ class Mover {
   void comeBack(VNKFlowItem& item);
   void stretch(VNKFlowItem& item);
   void stretch(VNKFlowItem& item, DKPage* page, DKPathObject* path, Point at);
+  void stretchShaded(const VNKFlowItem& item);
 
   DKTLStory& story_;
   VNKFlowSteps steps_;
@@ -135,7 +136,10 @@ void Mover::Put(VNKFlowItem& item, DKPage* page, Point by) {
 // What stands above the text that grew stays.
 void Mover::stretch(VNKFlowItem& item) {
   if (std::fabs(item.longer - item.stretched) < kFlowSame) return;
-  stretch(item, item.home, static_cast<DKPathObject*>(item.objects[0]), item.own);
+  if (item.objects[0]->kind == DKVisualKind::Path)
+    stretch(item, item.home, static_cast<DKPathObject*>(item.objects[0]), item.own);
+  else
+    stretchShaded(item);
   item.stretched = item.longer;
 }
 
@@ -161,6 +165,19 @@ void Mover::stretch(VNKFlowItem& item, DKPage* page, DKPathObject* path, Point a
   for (std::uint32_t i = 0; i < count; ++i) points[i] = dkPointTransform(points[i], story_.flow->turn);
   dkPathReshape(page, path, points);
   damage(page, path);
+}
+
+// Colours that run from edge to edge go on doing so.
+void Mover::stretchShaded(const VNKFlowItem& item) {
+  const double before = item.box.height() + item.stretched, now = item.box.height() + item.longer;
+  if (before <= 0 || now <= 0) return;
+  const double top = item.box.top + item.own.y;
+  const DKMatrix longer{1, 0, 0, now / before, 0, top - top * now / before};
+  DKVisual* whole = dkVisWithOwnClip(item.objects[0]);
+  damage(item.home, whole);
+  const DKMatrix onPage = dkMatrixConcat(dkMatrixConcat(story_.flow->upright, longer), story_.flow->turn);
+  if (dkVisualTransform(item.home, whole, onPage)) return vnkErrorClear();
+  damage(item.home, whole);
 }
 
 void Mover::noteCells(const VNKFlowItem& item, DKPage* page) {

@@ -53,6 +53,18 @@ bool isRuled(const DKVisual* visual) {
   return true;
 }
 
+// Colours that run into each other, drawn over a plain ground or alone.
+bool isShaded(const DKVisual* visual) {
+  if (visual->kind != DKVisualKind::Group) return false;
+  const auto* group = static_cast<const DKGroup*>(visual);
+  bool any = false;
+  for (const DKVisual* each = group->first; each; each = dkVisGetNextInTree(each, group)) {
+    if (each->kind != DKVisualKind::Group && each->kind != DKVisualKind::Shading) return false;
+    any |= each->kind == DKVisualKind::Shading;
+  }
+  return any;
+}
+
 // An upright line that ends on one below the text: they are sides of the same box.
 bool isSide(const VNKFlowColumn& column, const VNKFlowItem& side, const DKTLGalley& galley) {
   if (side.box.width() > kFlowThin) return false;
@@ -88,7 +100,8 @@ bool spans(const VNKColumnFlow& state, const VNKFlowColumn& column, const VNKFlo
   const double edited = growth.edited;
   const double top = item.box.top - item.down;
   const double bottom = item.box.bottom - item.down - (growth.row ? 0 : item.longer);
-  if (item.text || item.objects.size() != 1 || top < edited + 2 || bottom > edited - 1 || !isRuled(item.objects[0]))
+  if (item.text || item.objects.size() != 1 || top < edited + 2 || bottom > edited - 1 ||
+      !(isRuled(item.objects[0]) || isShaded(item.objects[0])))
     return false;
   // What covers a few words of one line, such as a redaction, is no ground.
   const bool words = top - bottom < 1.6 * state.leading && item.box.width() < 0.5 * galley.box.width();

@@ -10,6 +10,7 @@
 #include "dkd/font/dkfont.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktreeedit.h"
+#include "dkd/visual/dkvisquery.h"
 #include "global/ichartype.h"
 
 namespace {
@@ -179,7 +180,9 @@ VNKPageFacts vnkPageGetFacts(const VNKPage& page) {
   facts.foot = findFoot(page.page->cropBox, facts.drawn);
   std::vector<const VNKLine*> lines;
   for (const VNKLine& line : page.lines) {
-    if (page.turns[line.turn].d <= 0.999 || vnkLineIsOverset(page, line)) continue;
+    if (page.turns[line.turn].d <= 0.999 || vnkLineIsOverset(page, line) ||
+        dkVisIsCutOff(page.page, page.words[line.words.front()].text))
+      continue;
     if (line.base > facts.foot)
       lines.push_back(&line);
     else

@@ -14,6 +14,7 @@
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dktextsplit.h"
 #include "dkd/visual/dkvisflags.h"
+#include "dkd/visual/dkvisquery.h"
 #include "global/ichartype.h"
 
 namespace {
@@ -96,7 +97,8 @@ class WordFinder {
   std::uint16_t findTurn() {
     static const double kSame = std::cos(degToRad(kSameDirection));
     std::vector<DKMatrix>& turns = page_.turns;
-    const bool unseen = (text_->mode & 3) == 3 && !(text_->layout && text_->layout->frame->overset);
+    const bool overset = text_->layout && text_->layout->frame->overset;
+    const bool unseen = !overset && ((text_->mode & 3) == 3 || dkVisIsCutOff(page_.page, text_));
     for (std::size_t i = 0; i < turns.size(); ++i) {
       if (unseen_[i] == unseen && turns[i].a * along_.x + turns[i].b * along_.y > kSame)
         return static_cast<std::uint16_t>(i);

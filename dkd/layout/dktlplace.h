@@ -16,8 +16,8 @@ struct DKTLPlace {
 // ---- From the page to a place and back
 
 /// The story and the place nearest to a point of a page, in page space; no story where none is within `reach`. Right
-/// and left of a short line, as far as its frame is wide, counts as on it. `hidden`: only in text without room, which
-/// may lie over other text.
+/// and left of a short line, as far as its frame is wide, counts as on it. `hidden`: only in text without room or
+/// cut off by clips, which may lie over other text.
 DKTLStory* dkTLFindNearest(std::span<DKTLStory* const> stories, const DKPage* page, Point point, double reach,
                            DKTLPlace& place, bool hidden = false);
 /// The story's start where it has no text on the page.

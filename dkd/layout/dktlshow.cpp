@@ -586,9 +586,10 @@ class Show {
       if (whole != text) {
         if (const int error = dkVisualTransform(page, text, step)) return error;
       } else {
+        const Rect before = text->bbox;
         text->matrix = dkMatrixConcat(text->matrix, step);
         dkVisUpdateBounds(text);
-        leaveClips(page, text);
+        leaveClips(page, text, before);
         dkVisSetChanged(page, text);
       }
       if (back) text->matrix = shown_.starts.at(text).matrix;
@@ -921,7 +922,7 @@ class Show {
       (text->layout = pool.New<DKTextLayout>())->tabsBefore =
           static_cast<std::uint8_t>(std::min(std::exchange(tabs_, 0), 100));
     link(home, number, text);
-    leaveClips(page, text);
+    leaveClips(page, text, home->bbox);
     shown_.made.insert(text);
     line.texts.push_back(text);
     damage(page, text);
@@ -938,16 +939,19 @@ class Show {
     last_[number] = text;
   }
 
-  // Many programs clip each line to its own box. What grows or moves out of one goes into the next wider.
-  void leaveClips(DKPage* page, DKText* text) {
+  // Many programs clip each line to its own box. What grows or moves out of one goes into the next wider, but what was
+  // out of sight `before` stays so: pictures can be cut out of whole pages.
+  void leaveClips(DKPage* page, DKText* text, const Rect& before) {
     const Point begin{text->matrix.e, text->matrix.f};
     const Point end = dkPointTransform(dkTextForEachChar(text, [](const DKPlacedChar&) {}), text->matrix);
     const Rect base{std::max(begin.y, end.y), std::min(begin.x, end.x), std::min(begin.y, end.y),
                     std::max(begin.x, end.x)};
     DKGroup* outermost = nullptr;
-    for (DKGroup* each = text->parent; each && each->type != DKGroup::Type::Select; each = each->parent)
-      if (each->type == DKGroup::Type::Clip && !rectInsideTol(base, each->bbox, 0.5))
-        outermost = dkVisIsFormBox(each) ? each->parent : each;
+    for (DKGroup* each = text->parent; each && each->type != DKGroup::Type::Select; each = each->parent) {
+      if (each->type != DKGroup::Type::Clip || rectInsideTol(base, each->bbox, 0.5)) continue;
+      if (!rectOverlap(before, each->bbox)) return;
+      outermost = dkVisIsFormBox(each) ? each->parent : each;
+    }
     if (outermost && dkVisMoveOutOf(page, outermost, text)) vnkErrorClear();
   }
 

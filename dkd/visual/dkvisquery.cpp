@@ -357,6 +357,12 @@ bool dkVisGetVisibleRect(const DKPage* page, const DKVisual* visual, Rect& rect)
   return clipRect(visual, rect);
 }
 
+bool dkVisIsCutOff(const DKPage* page, const DKVisual* visual) {
+  Rect seen;
+  return rectOverlap(visual->bbox, page->cropBox) &&
+         !(dkVisGetVisibleRect(page, visual, seen) && rectOverlap(visual->bbox, seen));
+}
+
 bool dkVisHitPoint(const DKVisual* visual, Point point, double zoom) {
   switch (visual->kind) {
     case DKVisualKind::Path:

@@ -34,6 +34,9 @@ double dkVisGetAngle(const DKVisual* visual);  ///< degrees, counter-clockwise
 const DKGroup* dkVisGetClipPath(const DKVisual* visual);
 /// What the crop box and the boxes of all clips leave of the page for an object. False when that is nothing.
 bool dkVisGetVisibleRect(const DKPage* page, const DKVisual* visual, Rect& rect);
+/// Whether clips leave nothing of an object that stands on the sheet: pictures are often cut out of whole pages, which
+/// stay there around them.
+bool dkVisIsCutOff(const DKPage* page, const DKVisual* visual);
 
 // ---- Hits
 

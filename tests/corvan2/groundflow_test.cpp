@@ -126,18 +126,29 @@ TEST(GroundFlow, ALineBetweenColumnsStays) {
 }
 
 TEST(GroundFlow, AGroundGrowsWithTheTextOnIt) {
-  const EditedPage edited(PdfBuilder::Page(
-      "0.5 1 1 rg 5 62 190 34 re f 0 g BT /F 5 Tf " + column(10, 90, 0, 5) + column(10, 50, 6, 3) + "ET", kFonts));
-  ASSERT_EQ(edited.Colour(150, 59), "FFFFFF");
-  const std::string ground = edited.Colour(150, 70), below = placeOf(edited.page(), u"107");
-  Typed typed(edited, u"101 goes");
-  typed.Type(kSentence);
-  EXPECT_EQ(edited.Colour(150, 59), ground);
-  EXPECT_EQ(edited.Colour(150, 95), ground);
-  EXPECT_NE(placeOf(edited.page(), u"107"), below);
-  typed.Delete(kSentence.size());
-  EXPECT_EQ(edited.Colour(150, 59), "FFFFFF");
-  EXPECT_EQ(placeOf(edited.page(), u"107"), below);
+  constexpr const char* kGrounds[] = {"0.5 1 1 rg 5 62 90 34 re f ",
+                                      "0 g 5 62 90 34 re f q 5 62 90 34 re W n /Shaded Do Q "};
+  for (const char* drawn : kGrounds) {
+    SCOPED_TRACE(drawn);
+    PdfBuilder pdf = PdfBuilder::Page(drawn + ("0 g BT /F 5 Tf " + column(10, 90, 0, 5)) + column(10, 50, 6, 3) + "ET",
+                                      std::string(kFonts) + "/XObject<</Shaded 5 0 R>>");
+    pdf.AddStream(
+        "/Type/XObject/Subtype/Form/BBox[5 62 195 96]/Resources<</Shading<</S<</ShadingType 2/ColorSpace"
+        "/DeviceRGB/Extend[true true]/Coords[0 62 0 96]/Function<</FunctionType 2/Domain[0 1]/N 1"
+        "/C0[0.5 1 1]/C1[0.5 1 1]>>>>>>>>",
+        "/S sh");
+    const EditedPage edited(pdf);
+    ASSERT_EQ(edited.Colour(90, 59), "FFFFFF");
+    const std::string ground = edited.Colour(90, 70), below = placeOf(edited.page(), u"107");
+    Typed typed(edited, u"101 goes");
+    typed.Type(kSentence);
+    EXPECT_EQ(edited.Colour(90, 59), ground);
+    EXPECT_EQ(edited.Colour(90, 95), ground);
+    EXPECT_NE(placeOf(edited.page(), u"107"), below);
+    typed.Delete(kSentence.size());
+    EXPECT_EQ(edited.Colour(90, 59), "FFFFFF");
+    EXPECT_EQ(placeOf(edited.page(), u"107"), below);
+  }
 }
 
 // While it is written anew it is short, and its ground reaches far beyond it.
@@ -442,4 +453,16 @@ TEST(GroundFlow, AClickMeetsTheTextThatIsSeenOfTwoInOnePlace) {
     EXPECT_TRUE(dkVisIsBeneath(other->lines[0].texts[0], found->lines[0].texts[0])) << order;
     std::ranges::reverse(stories);
   }
+}
+
+// Pictures are cut out of whole pages, whose text lies unseen over that of this one.
+TEST(GroundFlow, WhatIsCutOffAroundAPictureTakesNoPartInTheText) {
+  const std::string text = "BT /F 5 Tf " + column(10, 70, 0, 9) + "ET ";
+  const EditedPage alone(PdfBuilder::Page(text, kFonts));
+  const EditedPage covered(
+      PdfBuilder::Page("q 20 85 40 10 re W n BT /F 6 Tf " + column(2, 73, 20, 9) + "ET Q " + text, kFonts));
+  for (const EditedPage* edited : {&alone, &covered}) Typed(*edited, u"101 goes").Type(kSentence);
+  EXPECT_EQ(DrawnPage(alone.doc(), 2).Difference(DrawnPage(covered.doc(), 2)), 0);
+  Typed(covered, u"121 goes").Type(kSentence);
+  EXPECT_EQ(DrawnPage(alone.doc(), 2).Difference(DrawnPage(covered.doc(), 2)), 0) << "nor is it seen when it changes";
 }
