@@ -75,8 +75,8 @@ bool dkFontShowsStretch(DKFont* font, std::uint32_t code, int length) {
   if (outline.points.empty()) return false;
   const auto [left, right] = std::ranges::minmax(outline.points, {}, &Point::x);
   const auto [bottom, top] = std::ranges::minmax(outline.points, {}, &Point::y);
-  return left.x < kShort && right.x > outline.advance - kShort && top.y - bottom.y < kThickest &&
-         bottom.y < kNearest && top.y > -kNearest;
+  return left.x < kShort && right.x > outline.advance - kShort && top.y - bottom.y < kThickest && bottom.y < kNearest &&
+         top.y > -kNearest;
 }
 
 std::vector<DKSetGlyph> dkFontShape(const DKFont* font, istrview word, double& length) {
