@@ -214,6 +214,20 @@ TEST(ColumnFlow, AnAddressMovesNothingBesideIt) {
   EXPECT_EQ(placeOf(edited.page(), u"What"), sent);
 }
 
+TEST(ColumnFlow, LettersGetLongerBesideTheAddressOfTheirSender) {
+  const EditedPage edited(PdfBuilder::Page(
+      "BT /F 5 Tf " + column(10, 90, 0, 9) +
+          "/F 4 Tf 1 0 0 1 130 90 Tm 5 TL (Hofer and Sons) Tj T* (Church Lane 5) Tj T* (Telephone 4711) Tj T* "
+          "(anna@hofer.example) Tj 0 -11 Td (Your sign) Tj T* (AH) Tj 0 -11 Td (Account) Tj T* (0815) Tj ET",
+      kFonts));
+  const std::string sign = placeOf(edited.page(), u"Your sign"), account = placeOf(edited.page(), u"Account"),
+                    last = placeOf(edited.page(), u"108");
+  Typed(edited, u"100 goes").Type(kSentence);
+  EXPECT_NE(placeOf(edited.page(), u"108"), last);
+  EXPECT_EQ(placeOf(edited.page(), u"Your sign"), sign);
+  EXPECT_EQ(placeOf(edited.page(), u"Account"), account);
+}
+
 // The second one looks like what the file had in the first one.
 TEST(ColumnFlow, WhatIsTypedAgainBelowItselfStandsTwice) {
   const EditedPage edited(PdfBuilder::Page("BT /F 5 Tf 6 TL 10 90 Td (Friday) Tj T* (closed) Tj ET", kFonts));
