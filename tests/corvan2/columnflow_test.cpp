@@ -216,15 +216,16 @@ TEST(ColumnFlow, AnAddressMovesNothingBesideIt) {
 
 TEST(ColumnFlow, LettersGetLongerBesideTheAddressOfTheirSender) {
   const EditedPage edited(PdfBuilder::Page(
-      "BT /F 5 Tf " + column(10, 90, 0, 9) +
-          "/F 4 Tf 1 0 0 1 130 90 Tm 5 TL (Hofer and Sons) Tj T* (Church Lane 5) Tj T* (Telephone 4711) Tj T* "
-          "(anna@hofer.example) Tj 0 -11 Td (Your sign) Tj T* (AH) Tj 0 -11 Td (Account) Tj T* (0815) Tj ET",
+      "BT /F 5 Tf " + column(10, 90, 0, 3) + column(10, 69, 3, 3) + column(10, 48, 6, 3) +
+          "/F 4 Tf 1 0 0 1 130 90 Tm 5 TL (Hofer and Sons) Tj T* (Church Lane 5) Tj 0 -8 Td (Tel) Tj 14 0 Td (4711) Tj "
+          "-14 -5 Td (Fax) Tj 14 0 Td (4712) Tj -14 -5 Td (anna@hofer.example) Tj 0 -11 Td (Your sign) Tj T* (AH) Tj "
+          "0 -11 Td (Account) Tj T* (0815) Tj ET",
       kFonts));
-  const std::string sign = placeOf(edited.page(), u"Your sign"), account = placeOf(edited.page(), u"Account"),
-                    last = placeOf(edited.page(), u"108");
+  const std::string telephone = placeOf(edited.page(), u"Tel"), account = placeOf(edited.page(), u"Account"),
+                    text = placeOf(edited.page(), u"103");
   Typed(edited, u"100 goes").Type(kSentence);
-  EXPECT_NE(placeOf(edited.page(), u"108"), last);
-  EXPECT_EQ(placeOf(edited.page(), u"Your sign"), sign);
+  EXPECT_NE(placeOf(edited.page(), u"103"), text);
+  EXPECT_EQ(placeOf(edited.page(), u"Tel"), telephone);
   EXPECT_EQ(placeOf(edited.page(), u"Account"), account);
 }
 

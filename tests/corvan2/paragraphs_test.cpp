@@ -72,7 +72,7 @@ TEST(Paragraphs, AreRaggedWhereMostThatBeginLikeThemAre) {
   };
   const EditedPage edited =
       pageOf(para("We have your letter of the second of May and", "say that you may leave by the last", "of June.") +
-             para("Make good all holes and let us have the", "keys when you go for good and let all", "be clean.") +
+             para("Make good all holes and let us have the", "keys where you all go for good and them", "be clean.") +
              para("One of us comes by in the last week of the month,", "so tell us which day is fine", "for you.") +
              "(Ask us.) Tj");
   const VNKPage page = read(edited);
