@@ -661,21 +661,18 @@ class ParaFinder {
   // A paragraph of one line doesn't show how it would go on. Most of those that begin like it do. Among ragged ones the
   // two full lines of one may end at the same place by chance, short of the edge.
   void describeByOthers() {
-    const auto isPlain = [this](const VNKPara& para) {
-      const VNKLine& head = line(para.first);
-      return !head.leader && !head.endsAtEdge && !head.fixed;
-    };
+    const auto isPlain = [](const VNKLine& head) { return !head.leader && !head.endsAtEdge && !head.fixed; };
     const auto isLong = [](const VNKPara& para) { return para.end - para.first > 1; };
     const auto beginsLike = [&](const VNKPara& each, const VNKPara& para) {
       const VNKLine &other = line(each.first), &head = line(para.first);
-      return isLong(each) && isPlain(each) && std::abs(other.left - head.left) < kSameEdge &&
+      return isLong(each) && isPlain(other) && std::abs(other.left - head.left) < kSameEdge &&
              std::abs(other.size - head.size) < kSameWord && other.font == head.font && other.label == head.label &&
              (!head.label || std::abs(other.textLeft - head.textLeft) < kSameEdge);
     };
     for (VNKPara& para : galley_->paras) {
       const bool unsure = isLong(para) ? para.props.align == DKTLAlign::Justify && para.props.end > 0
                                        : para.props.align == DKTLAlign::Left;
-      if (!unsure || !isPlain(para)) continue;
+      if (!unsure || !isPlain(line(para.first))) continue;
       const VNKPara* justified = nullptr;
       int more = 0;  // than ragged ones
       for (const VNKPara& each : galley_->paras) {
@@ -683,13 +680,10 @@ class ParaFinder {
         more += (each.props.align == DKTLAlign::Justify) - (each.props.align == DKTLAlign::Left);
         if (!justified && each.props.align == DKTLAlign::Justify) justified = &each;
       }
-      if (more < 0) {
-        para.props.align = DKTLAlign::Left;
-        para.props.end = 0;
-      } else if (justified && !isLong(para)) {
-        para.props.align = DKTLAlign::Justify;
-        para.props.start = justified->props.start;
-      }
+      if (more < 0)
+        para.props.align = DKTLAlign::Left, para.props.end = 0;
+      else if (justified && !isLong(para))
+        para.props.align = DKTLAlign::Justify, para.props.start = justified->props.start;
     }
   }
   // Places at which words of several lines begin behind white space.
