@@ -351,6 +351,13 @@ static void giveUp(DKTLStory& story) {
   dkTLReflowFrames(story);
 }
 
+// Frames move what stands below them from now on. What pages noted before says nothing of that: the next text would
+// bring some of it back, onto the rest.
+static void giveUpForGood(DKTLStory& story) {
+  giveUp(story);
+  for (const DKTLGalley& galley : story.galleys) vnkPageForgetMoved(galley.page);
+}
+
 bool vnkFlowOn(DKTLStory& story, int& error) {
   if (!story.flow) return false;
   if (story.flow->full && !isAlone(story)) dkTLGalleyNoteAlone(story.galleys.back(), {});
@@ -361,7 +368,7 @@ bool vnkFlowOn(DKTLStory& story, int& error) {
   if (isLabel(story)) return giveUp(story), false;
   vnkFlowTakeNotesHome(*story.flow);
   VNKFlowRoom room;
-  if (!vnkFlowPush(story) || !findRoom(story, room)) return giveUp(story), false;
+  if (!vnkFlowPush(story) || !findRoom(story, room)) return giveUpForGood(story), false;
   error = show(story, room);
   return true;
 }

@@ -65,6 +65,24 @@ TEST(Paragraphs, AreNotJustifiedThoughTheirLinesAreAsLongAsEachOther) {
   EXPECT_EQ(page.galleys[0].paras[0].props.align, DKTLAlign::Left);
 }
 
+// Two full lines of the second one end at the same place by chance, short of where others reach.
+TEST(Paragraphs, AreRaggedWhereMostThatBeginLikeThemAre) {
+  const auto para = [](const char* one, const char* two, const char* three) {
+    return std::string("(") + one + ") Tj T* (" + two + ") Tj T* (" + three + ") Tj 0 -10 Td ";
+  };
+  const EditedPage edited =
+      pageOf(para("We have your letter of the second of May and", "say that you may leave by the last", "of June.") +
+             para("Make good all holes and let us have the", "keys where you all go for good and them", "be clean.") +
+             para("One of us comes by in the last week of the month,", "so tell us which day is fine", "for you.") +
+             "(Ask us.) Tj");
+  const VNKPage page = read(edited);
+  ASSERT_EQ(countParas(page), 4U);
+  for (const VNKGalley& galley : page.galleys)
+    for (const VNKPara& each : galley.paras)
+      EXPECT_EQ(each.props.align, DKTLAlign::Left)
+          << istrtoUTF8(vnkLineText(page, page.lines[galley.lines[each.first]]));
+}
+
 TEST(Paragraphs, HaveNoCornersOfBoxesAmongTheirWords) {
   const EditedPage edited = pageOf("(These words stand) Tj /D 5 Tf (a) Tj /F 5 Tf ( in a box) Tj");
   const VNKPage page = read(edited);
