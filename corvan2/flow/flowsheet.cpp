@@ -9,6 +9,7 @@
 #include "corvan2/flow/flowstate.h"
 #include "corvan2/flow/galleychains.h"
 #include "corvan2/flow/senderside.h"
+#include "corvan2/page/cardsheet.h"
 #include "corvan2/page/hyphens.h"
 #include "corvan2/page/rules.h"
 #include "corvan2/page/surroundings.h"
@@ -732,27 +733,32 @@ bool vnkPageHasFields(const DKPage* page) {
 
 namespace {
 
-// Which pages nobody can read. Asked for each letter that is typed, which changes nothing about it.
-struct Unreadable {
+// What kind of page it is. Asked for each letter that is typed, which changes nothing about it.
+struct PageKinds {
   struct Known {
     std::weak_ptr<const void> life;  ///< of the page's objects
-    bool is = false;
+    bool unreadable = false, cards = false;
   };
   std::unordered_map<DKRef, Known> pages;
 };
 
 }  // namespace
 
-static bool isUnreadable(DKPage* page) {
+static const PageKinds::Known& kindOf(DKPage* page) {
   constexpr std::size_t kMost = 4;  // one letter in so many; signs of formulas often aren't read
-  Unreadable::Known& known = dkDocCache<Unreadable>(page->doc).pages[page->ref];
+  PageKinds::Known& known = dkDocCache<PageKinds>(page->doc).pages[page->ref];
   if (known.life.lock() != dkPageGetContent(page)->life) {
     const std::shared_ptr<const VNKPage> reading = vnkPageRead(page);
-    known = {dkPageGetContent(page)->life, reading->unread * kMost > reading->letters.size()};
+    known = {dkPageGetContent(page)->life, reading->unread * kMost > reading->letters.size(),
+             vnkPageIsCardSheet(*reading)};
   }
-  return known.is;
+  return known;
 }
 
 bool vnkPageKeepsPlaces(DKPage* page) {
-  return vnkPageHasFields(page) || isUnreadable(page);
+  return vnkPageHasFields(page) || kindOf(page).unreadable;
+}
+
+bool vnkPageHasCards(DKPage* page) {
+  return kindOf(page).cards;
 }

@@ -132,6 +132,21 @@ TEST(Blocks, NotesOfWordProcessorsStandBelowAllColumns) {
       "TOne TFive N1\tA! ");
 }
 
+// What wines taste of stands in small letters right below each of them, at the foot of a column too.
+TEST(Blocks, SmallLinesAreNotesOnlyWhereTheyStandApart) {
+  const auto columnAt = [](int x, int lines) {
+    std::string text = "BT /F 5 Tf 6 TL 1 0 0 1 " + std::to_string(x) + " 90 Tm ";
+    for (int i = 0; i < lines; ++i) text += "(One goes on and on and on, and on) Tj T* ";
+    return text + "ET ";
+  };
+  const auto withSmallAt = [&](int y) {
+    return kindsOf(columnAt(10, 10) + "BT /F 4 Tf 10 " + std::to_string(y) + " Td (Small words below it) Tj ET " +
+                   columnAt(110, 12));
+  };
+  EXPECT_EQ(withSmallAt(25), "TOne NSmall! TOne ");
+  EXPECT_EQ(withSmallAt(31), "TOne TSmall TOne ");
+}
+
 TEST(Blocks, UniversitiesOfAuthorsAreNoNotesThoughTheyHaveNumbers) {
   const std::string text = linesAt(10, 66, "One", "two") + linesAt(110, 66, "Five", "six");
   EXPECT_EQ(
