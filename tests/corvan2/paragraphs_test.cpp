@@ -132,3 +132,11 @@ TEST(Paragraphs, AreTheLinesOfAnAddressHoweverNarrowItIs) {
                                    "(4321 Brux-aile) Tj T* (Belgique) Tj"))),
             5U);
 }
+
+// A long line has no room for the first word of the next one, but others of its song do.
+TEST(Paragraphs, AreEachLineOfASong) {
+  const EditedPage edited = pageOf(
+      "(1 Though many days were dark and cold,) Tj T* (Good bread was baked,) Tj T* (And all of us who came from far "
+      "away,) Tj T* (However late,) Tj T* (Had more of it than we could eat,) Tj T* (And some to take.) Tj");
+  EXPECT_EQ(countParas(read(edited)), 6U);
+}
