@@ -110,10 +110,11 @@ TEST(Blocks, KeepTogetherWhatIsDrawnWithText) {
             "One-two Three-four#");
 }
 
-// It reaches from the head of the page to its foot.
-TEST(Blocks, NothingBelongsToACurveThatAdornsThePage) {
+TEST(Blocks, NothingBelongsToWhatAdornsThePage) {
   const std::string text = linesAt(10, 80, "One", "two") + linesAt(10, 40, "Five", "six");
-  EXPECT_EQ(kindsOf("5 0 m 60 40 60 60 5 100 c S " + text), kindsOf(text));
+  for (const std::string ornament : {"5 0 m 60 40 60 60 5 100 c S ", "8 0 m 8 100 l S ",
+                                     "0.9 g -90 30 m -90 130 l 60 130 l 60 30 l h f 0 g 20 45 25 25 re S "})
+    EXPECT_EQ(kindsOf(ornament + text), kindsOf(text)) << ornament;
 }
 
 TEST(Blocks, KnowWhatTheyAre) {
