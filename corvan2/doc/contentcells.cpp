@@ -124,7 +124,13 @@ bool vnkItemsReadCells(VNKPageItems& items, VNKRunReader& runs, DKTLStory& story
     // An item begins with its label, wherever white parts the two.
     if (label.first < label.second && !items.options.HasLabelsInText() && part.chars.front().first == label.first)
       info.runs.push_back({dkTLLabelGetStr(story, para) + u' ', runs.GetStyle(story, label.first)});
-    for (std::size_t i = 0; i < part.chars.size(); ++i) {
+    const bool program = parts.size() == 1 && story.paras[para].props.keepLines;
+    for (std::size_t i = 0; program && i < lines.size(); ++i) {
+      vnkParaEndLine(info);
+      vnkParaIndentLine(info, lines, i);
+      runs.Add(story, lines[i]->first, lines[i]->end, info);
+    }
+    for (std::size_t i = 0; !program && i < part.chars.size(); ++i) {
       if ((part.ended || isShort) && std::ranges::binary_search(part.breaks, i)) vnkParaEndLine(info);
       runs.Add(story, part.chars[i].first, part.chars[i].second, info);
     }

@@ -15,6 +15,7 @@
 #include "dkd/form/dkfield.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
+#include "dkd/visual/dktreeedit.h"
 #include "dkd/visual/dkvisquery.h"
 
 namespace {
@@ -70,7 +71,7 @@ void VNKPagePictures::Read(const VNKPage& page) {
       for (const std::uint32_t part : block.parts.empty() ? self : block.parts) {
         const Rect box = pictureBox(page, page.blocks[part]);
         if (page.blocks[part].kind != VNKBlockKind::Picture || isField(box) || isInCells(box)) continue;
-        if (!isPicture(box, !page.blocks[part].captions.empty())) {
+        if (!isFigure(page.blocks[part]) && !isPicture(box, !page.blocks[part].captions.empty())) {
           addImagesAround(box, items_.GetShownBox(page, column.box));
           continue;
         }
@@ -191,7 +192,8 @@ std::vector<DItem> VNKPagePictures::takeCaptions(const VNKPage& page, const VNKB
 // What is drawn there, and the labels at the edges of a drawing; images have theirs in them. What stands farther
 // beside it is text, and lines alone part texts.
 Rect VNKPagePictures::pictureBox(const VNKPage& page, const VNKBlock& block) const {
-  constexpr double kNear = 18;  // points
+  constexpr double kNear = 18;    // points
+  constexpr double kPiece = 0.1;  // of the drawing
   const Rect all = items_.GetShownBox(page, block.box);
   Rect drawn;
   std::vector<Rect> lines;
@@ -204,12 +206,14 @@ Rect VNKPagePictures::pictureBox(const VNKPage& page, const VNKBlock& block) con
     box = dkRectTransform(box, items_.shown);
     box = {std::min({box.top, own.top, all.top}), std::max({box.left, own.left, all.left}),
            std::max({box.bottom, own.bottom, all.bottom}), std::min({box.right, own.right, all.right})};
-    paths |= visual->kind == DKVisualKind::Path;
+    paths |= visual->kind == DKVisualKind::Path || rectArea(box) < kPiece * rectArea(all);
     if (box.height() > kThin)
       drawn = rectAddRect(drawn, box);
     else
       lines.push_back(box);
   }
+  if (!block.captions.empty())  // a circle made of dots, say
+    for (const Rect& line : lines) drawn = rectAddRect(drawn, line);
   if (drawn.width() <= 0) return {};
   // Rules that begin there and run on under or over texts are none of it.
   const Rect solid = drawn;
@@ -258,6 +262,11 @@ bool VNKPagePictures::isTiny(const DItem& item) const {
              return std::ranges::all_of(cell.items, [this](const DItem& each) { return isTiny(each); });
            });
          });
+}
+
+// A drawing that was placed there as a whole, and that a caption names: what is written in it is a part of it.
+bool VNKPagePictures::isFigure(const VNKBlock& block) {
+  return !block.captions.empty() && !block.drawn.empty() && std::ranges::all_of(block.drawn, dkVisIsForm);
 }
 
 // What lies under whole paragraphs is the ground of a page, and a frame full of words is there for these: no

@@ -40,6 +40,7 @@ class VNKPagePictures {
   bool isField(const Rect& box) const;
   bool isInCells(const Rect& box) const;
   bool isTiny(const DItem& item) const;
+  static bool isFigure(const VNKBlock& block);
   bool isPicture(const Rect& box, bool captioned = false) const;
   istr takeWords(const Rect& box);
   void drawText(const VNKPage& page, const VNKColumn& column, std::size_t at);

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "corvan2/doc/ditem.h"
+#include "dkd/layout/dktlplace.h"
 #include "global/ichartype.h"
 
 void vnkParaAppend(ParaInfo& para, const ParaInfo& rest) {
@@ -19,6 +20,20 @@ void vnkParaEndLine(ParaInfo& para) {
   istr& text = para.runs.back().text;
   while (!text.empty() && text.back() == u' ') text.pop_back();
   if (text.empty() || text.back() != u'\u2028') text += u'\u2028';
+}
+
+void vnkParaIndentLine(ParaInfo& para, const std::vector<const DKTLLine*>& lines, std::size_t i) {
+  constexpr double kMost = 200;  // blanks
+  if (i == 0 || para.runs.empty() || !para.runs.back().text.ends_with(u'\u2028')) return;
+  double least = lines[i]->x, width = 0, letters = 0;
+  for (std::size_t each = 0; each < lines.size(); ++each) {
+    if (lines[each]->galley != lines[i]->galley) continue;
+    least = std::min(least, lines[each]->x);
+    width += lines[each]->width;
+    letters += lines[each]->end - lines[each]->first - 1;  // and what ends it
+  }
+  const double blanks = width > 0 ? std::round((lines[i]->x - least) * letters / width) : 0;
+  if (blanks > 0 && blanks < kMost) para.runs.back().text.append(static_cast<std::size_t>(blanks), u' ');
 }
 
 void vnkParaTrimEnd(ParaInfo& para) {

@@ -1,12 +1,19 @@
 // Letters of paragraphs that are read: lines that end, blanks and tabs.
 #pragma once
 
+#include <cstddef>
+#include <vector>
+
+struct DKTLLine;
 struct ParaInfo;
 
 /// `rest` goes on behind `para`, as another paragraph or line of the page.
 void vnkParaAppend(ParaInfo& para, const ParaInfo& rest);
 /// Its last line ends here, where the author ended it.
 void vnkParaEndLine(ParaInfo& para);
+/// Lines of program text have indents of their own, for which paragraphs have blanks only: those of line `i`, which is
+/// added next, as far as it begins behind the others.
+void vnkParaIndentLine(ParaInfo& para, const std::vector<const DKTLLine*>& lines, std::size_t i);
 /// Takes white and the ends of lines off its end.
 void vnkParaTrimEnd(ParaInfo& para);
 /// Several blanks between words become one.

@@ -9,6 +9,7 @@
 #include "corvan2/page/vnkpage.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/font/dkknownfonts.h"
+#include "dkd/visual/dkpathshape.h"
 #include "dkd/visual/dkvisquery.h"
 #include "global/ichartype.h"
 
@@ -89,10 +90,11 @@ class KindFinder {
     const Drawn drawn = look(block);
     if (block.kind == VNKBlockKind::Table && formulas_.Is(block.lines, block.box, column, drawn.bar, true))
       return VNKBlockKind::Formula;
-    if (block.kind == VNKBlockKind::Table || drawn.rows)
+    const bool plan = drawn.lines && isNamed(block);
+    if (block.kind == VNKBlockKind::Table || (drawn.rows && !plan))
       return drawn.whole ? VNKBlockKind::Picture : VNKBlockKind::Table;
     if (note) return VNKBlockKind::Note;
-    if (block.lines.empty() || drawn.picture) return VNKBlockKind::Picture;
+    if (block.lines.empty() || drawn.picture || plan) return VNKBlockKind::Picture;
     if (fixed && (block.lines.size() > 1 || drawn.ground)) return VNKBlockKind::Listing;
     if (drawn.ground) return VNKBlockKind::Box;
     if (formulas_.Is(block.lines, block.box, column, drawn.bar || drawn.unread)) return VNKBlockKind::Formula;
@@ -103,23 +105,30 @@ class KindFinder {
     bool picture = false, ground = false, unread = false, bar = false;
     bool whole = false;  ///< an image or a drawing is most of it
     bool rows = false;   ///< lines as wide as all of it part its text
+    bool lines = false;  ///< they go around most of it, and little is written there, as in a plan
   };
   Drawn look(const VNKBlock& block) const {
+    constexpr double kMostOfIt = 0.7, kFewWords = 0.15, kUpright = 2;  // the last: ems
+    constexpr std::size_t kManyDots = 200;                             // some programs draw circles with them
     Drawn drawn;
-    DKMatrix upright;
-    if (!calcInverseMatrix(upright, page_.turns[page_.mainTurn])) return drawn;
+    DKMatrix toUpright;
+    if (!calcInverseMatrix(toUpright, page_.turns[page_.mainTurn])) return drawn;
     double shapes = 0;
     int rules = 0;
     double images = 0;
+    Rect outline;
+    bool upright = false, across = false;
     std::vector<char> held(block.lines.size());
     for (const DKVisual* visual : block.drawn) {
-      if (visual->kind == DKVisualKind::Text) {
-        drawn.unread |= !dkKnownFontDraws(static_cast<const DKText*>(visual)->font->wish().name);
-        continue;
-      }
       Rect box;
-      if (!vnkGetSeenBox(page_.page, visual, box) || isAroundField(box)) continue;
-      box = dkRectTransform(box, upright);
+      const bool seen = vnkGetSeenBox(page_.page, visual, box) && !isAroundField(box);
+      box = dkRectTransform(box, toUpright);
+      if (seen) outline = rectAddRect(outline, box);
+      if (visual->kind == DKVisualKind::Text)
+        drawn.unread |= !dkKnownFontDraws(static_cast<const DKText*>(visual)->font->wish().name);
+      if (!seen || visual->kind == DKVisualKind::Text) continue;
+      upright |= box.height() > kUpright * size_;
+      across |= box.width() > kCell * size_;
       if (box.height() < kThin) {
         drawn.bar |= box.width() > size_ / 2;
         rules += box.width() > 0.95 * block.box.width();
@@ -144,6 +153,7 @@ class KindFinder {
         drawn.picture = drawn.whole = true;
         return drawn;
       }
+      if (!holds && isCurve(visual, box)) images += rectArea(box);
       if (holds || box.width() >= 0.8 * block.box.width()) continue;
       shapes += rectArea(box);
       if (std::min(box.width(), box.height()) > kCell * size_) images += rectArea(box);
@@ -151,8 +161,29 @@ class KindFinder {
     drawn.ground = 2 * static_cast<std::size_t>(std::count(held.begin(), held.end(), true)) > block.lines.size();
     drawn.whole = images > 0.3 * rectArea(block.box);
     drawn.rows = rules > 1 && block.lines.size() > 2;
+    double text = 0;
+    for (const std::uint32_t i : block.lines) text += line(i).size * (line(i).right - line(i).left);
+    drawn.lines = ((upright && across) || block.drawn.size() > kManyDots) && text < kFewWords * rectArea(outline) &&
+                  rectArea(outline) > kMostOfIt * rectArea(block.box);
     drawn.picture |= shapes > 0.2 * rectArea(block.box) && shapes > 16 * size_ * size_;
     return drawn;
+  }
+
+  // Lines and boxes part cells; what bends or leans over some lines is drawn for itself, like the course of a chart.
+  bool isCurve(const DKVisual* visual, const Rect& box) const {
+    constexpr double kLeast = 2;  // ems
+    return visual->kind == DKVisualKind::Path && std::min(box.width(), box.height()) > kLeast * size_ &&
+           pathSegmentStats(static_cast<const DKPathObject*>(visual)->path).curved();
+  }
+
+  // By a caption below it.
+  bool isNamed(const VNKBlock& drawing) const {
+    constexpr double kNear = 4;  // ems
+    return std::ranges::any_of(page_.blocks, [&](const VNKBlock& block) {
+      const double white = drawing.box.bottom - block.box.top;
+      return !block.lines.empty() && white > 0 && white < kNear * size_ && rectOverlapX(block.box, drawing.box) &&
+             vnkGetCaptionLabel(vnkLineText(page_, line(block.lines.front()))) > 0;
+    });
   }
 
   // The border of a form field draws nothing.

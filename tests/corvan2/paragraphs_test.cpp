@@ -121,6 +121,18 @@ TEST(Paragraphs, StandInTheMiddleWhenTheyAreAnHourBelowItsDay) {
           << istrtoUTF8(vnkLineText(page, page.lines[galley.lines[para.first]]));
 }
 
+TEST(Paragraphs, AreTitlesInQuotationMarksBelowEachOther) {
+  const std::string first = "(\"Seeds\", a book about gardens and their owners) Tj T* ";
+  EXPECT_EQ(countParas(read(pageOf(first + "(\"Trees\", another one) Tj T* (\"Flowers\") Tj"))), 3U);
+  EXPECT_EQ(countParas(read(pageOf(first + "(and how these two have never met) Tj T* (\"at last\") Tj"))), 1U);
+}
+
+TEST(Paragraphs, AreTheLinesOfAnAddressHoweverNarrowItIs) {
+  EXPECT_EQ(countParas(read(pageOf("(M. Leon Client) Tj T* (SA La Cliance) Tj T* (Delarue Straat 25) Tj T* "
+                                   "(4321 Brux-aile) Tj T* (Belgique) Tj"))),
+            5U);
+}
+
 // A long line has no room for the first word of the next one, but others of its song do.
 TEST(Paragraphs, AreEachLineOfASong) {
   const EditedPage edited = pageOf(

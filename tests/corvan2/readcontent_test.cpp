@@ -118,15 +118,19 @@ TEST(ReadContent, LinesCanBeReadAsTheyStand) {
 
 TEST(ReadContent, LinesOfProgramTextKeepTheirIndents) {
   constexpr char kCourier[] = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>";
-  const VNKContent content =
-      read(PdfBuilder::Page("BT /F 10 Tf 12 TL 10 80 Td (def mean\\(rows\\):) Tj T* 24 0 Td (total = 0) Tj T* (for row "
-                            "in rows:) Tj T* 24 0 Td "
-                            "(total += row) Tj T* -48 0 Td (print\\(mean\\(rows\\)\\)) Tj ET",
-                            kCourier));
-  ASSERT_EQ(content.items.size(), 1U);
-  EXPECT_EQ(istrtoUTF8(textOf(content.items[0])),
+  const auto textIn = [&](const std::string& shown) {
+    const VNKContent content = read(PdfBuilder::Page("BT /F 10 Tf 12 TL 10 80 Td " + shown + " ET", kCourier));
+    return content.items.size() == 1 ? istrtoUTF8(textOf(content.items[0])) : "parted";
+  };
+  EXPECT_EQ(textIn("(def mean\\(rows\\):) Tj T* 24 0 Td (total = 0) Tj T* (for row in rows:) Tj T* 24 0 Td "
+                   "(total += row) Tj T* -48 0 Td (print\\(mean\\(rows\\)\\)) Tj"),
             istrtoUTF8(u"def mean(rows):\u2028    total = 0\u2028    for row in rows:\u2028        total += row\u2028"
                        u"print(mean(rows))"));
+  EXPECT_EQ(textIn("(def one\\(\\):) Tj T* 24 0 Td (a = 1) Tj T* (return a) Tj"),
+            istrtoUTF8(u"def one():\u2028    a = 1\u2028    return a"))
+      << "the first line is the only one at the edge";
+  EXPECT_EQ(textIn("[(r)-70(o)-70(w)-70(s)-192(,)-780(n)-95(e)-95(x)-95(t)] TJ"), "rows, next")
+      << "such letters are spread";
 }
 
 TEST(ReadContent, ProgramTextDoesNotEndAList) {
@@ -819,10 +823,18 @@ TEST(ReadContent, DrawingsWithACaptionArePictures) {
     drawing += std::string("1 0 0 1 ") + place + " Tm (Box) Tj ";
   for (int row = 0; row < 5; ++row)
     drawing += "1 0 0 1 110 " + std::to_string(70 + 20 * row) + " Tm (Labels of the drawing) Tj ";
-  const VNKContent content = readPages({drawing + "1 0 0 1 90 45 Tm (Figure 1: All of it.) Tj ET"});
-  ASSERT_EQ(content.items.size(), 2U);
-  EXPECT_TRUE(std::holds_alternative<PictureInfo>(content.items[0].what));
-  EXPECT_EQ(textOf(content.items[1]), u"Figure 1: All of it.");
+  const std::string curve =
+      "60 80 m 240 80 l S 60 76 m 60 170 l S 60 160 m 120 150 l 180 130 l 240 100 l S "
+      "BT /F 9 Tf 1 0 0 1 57 69 Tm (0) Tj 60 0 Td (250) Tj 55 0 Td (500) Tj 55 0 Td (1000) Tj ";
+  const std::string plan =
+      "60 70 m 240 70 l S 60 170 m 240 170 l S 60 70 m 60 170 l S 240 70 m 240 170 l S 130 70 m 130 170 l S "
+      "BT /F 9 Tf 1 0 0 1 80 140 Tm (Hall) Tj 1 0 0 1 170 110 Tm (Kitchen) Tj ";
+  for (const std::string& each : {drawing, curve, plan}) {
+    const VNKContent content = readPages({each + "1 0 0 1 90 45 Tm (Figure 1: All of it.) Tj ET"});
+    ASSERT_EQ(content.items.size(), 2U) << each;
+    EXPECT_TRUE(std::holds_alternative<PictureInfo>(content.items[0].what));
+    EXPECT_EQ(textOf(content.items[1]), u"Figure 1: All of it.");
+  }
 }
 
 TEST(ReadContent, TextKnowsItsColumns) {
