@@ -158,3 +158,13 @@ TEST(Paragraphs, AreEachLineOfASong) {
       "away,) Tj T* (However late,) Tj T* (Had more of it than we could eat,) Tj T* (And some to take.) Tj");
   EXPECT_EQ(countParas(read(edited)), 6U);
 }
+
+// A name that is set right between two of them ends no line but its own.
+TEST(Paragraphs, ReachAsFarAsTheirColumnAroundAName) {
+  const EditedPage edited = pageOf(
+      "(is missing.) Tj 90 -6 Td (By Tom Wu) Tj -90 -12 Td (Haircut) Tj T* (We close our little shop all of the week "
+      "and you may) Tj T* (come to see us on each day of the next one and) Tj T* (buy what you like.) Tj");
+  const VNKPage page = read(edited);
+  ASSERT_EQ(page.galleys[0].lines.size(), 2U);
+  EXPECT_GT(page.galleys[0].box.right, 120);
+}
