@@ -261,10 +261,11 @@ static bool findRoom(DKTLStory& story, VNKFlowRoom& room) {
   // Pictures beside the text stay, and so must its lines.
   const auto hasPictures = [](const DKTLGalley& galley) { return !galley.around.empty(); };
   if (std::ranges::any_of(story.galleys, hasPictures)) return find({}) || find({0, 0, true});
+  if (find({kGives[0]})) return true;
   for (const double gives : kGives)
-    if (find({gives})) return true;
+    if (find({gives, 0, false, true})) return true;
   for (int lower = 1; lower <= kMostLower; ++lower)
-    if (find({kGives[0], lower})) return true;
+    if (find({kGives[0], lower, false, true})) return true;
   constexpr int kAllLower = 1000;  // lines; a slide has no next page to go on to
   if (vnkPageIsSlide(*vnkPageRead(story.galleys.front().page)) && find({kGives[2], kAllLower})) return true;
   return find({kGives[0], 0, true});

@@ -59,6 +59,7 @@ class Room {
   bool goesOnBelowPicture(const VNKFlowSheet& sheet, const VNKFlowColumn& column) const;
 
   bool settle(const VNKFlowSpot& spot);
+  double findSpare(const VNKFlowSheet& sheet, const VNKFlowColumn& column);
   bool goesOn(const std::vector<VNKFlowRow>& rows, const VNKFlowBand& band) const;
   double shareOf(const VNKFlowBand& above) const;
   bool leaveApart(std::vector<VNKFlowRow>& rows, const std::vector<VNKFlowBand>& bands) const;
@@ -354,6 +355,7 @@ std::vector<double> Room::findGives(const std::vector<VNKFlowRow>& rows, const s
   const double share = spot.sheet < kCareful ? ways_.gives : std::max(ways_.gives, kAfar);
   std::vector<double> gives(bands.size());
   if (state_.sheets[spot.sheet].columns[spot.column].strict) return gives;
+  if (!ways_.even && spot.sheet < kCareful && vnkFlowHasEvenWhite(state_)) return gives;
   for (std::size_t i = 1; i < bands.size(); ++i) {
     const double beyond = bands[i - 1].WhiteTo(bands[i]) - shareOf(bands[i - 1]) * state_.WhiteBetweenLines();
     const bool inTable = bands[i].tableRow > 0 && bands[i - 1].tableRow == bands[i].tableRow - 1;
@@ -579,6 +581,22 @@ void Room::putAtHead(std::vector<VNKFlowRow> going, const VNKFlowColumn& column,
   }
 }
 
+// How much farther down than the last line there is room. No line says where the text area ends, which may be nearly a
+// line lower, but in word processors most pages have one margin on all sides.
+double Room::findSpare(const VNKFlowSheet& sheet, const VNKFlowColumn& column) {
+  constexpr double kSame = 1.5;  // points
+  const Rect& paper = sheet.paper;
+  double left = paper.right, right = paper.left;
+  for (const VNKFlowColumn& each : sheet.columns) {
+    if (!each.running) continue;
+    left = std::min(left, each.box.left);
+    right = std::max(right, each.box.right);
+  }
+  const double margin = left - paper.left, beyond = column.bottom - paper.bottom - margin;
+  const bool isFoot = beyond > column.spare && beyond < leading_ && std::fabs(paper.right - right - margin) < kSame;
+  return isFoot && column.spare == kFlowSpare && vnkFlowHasEvenWhite(state_) ? beyond : column.spare;
+}
+
 bool Room::settle(const VNKFlowSpot& spot) {
   const VNKFlowSheet& sheet = state_.sheets[spot.sheet];
   const VNKFlowColumn& column = sheet.columns[spot.column];
@@ -590,7 +608,7 @@ bool Room::settle(const VNKFlowSpot& spot) {
   const double bottom = ways_.lower ? std::max(column.floor, column.bottom - ways_.lower * leading_) : column.bottom;
   const double excess = bottom - bands.back().lowest;
   if (goesOnBelowPicture(sheet, column)) return true;
-  if (excess < column.spare) return keepTwo(spot), fill(spot), true;
+  if (excess < findSpare(sheet, column)) return keepTwo(spot), fill(spot), true;
 
   const std::vector<std::size_t> ends = vnkFlowFindBlockEnds(bands, state_.WhiteBetweenLines());
   std::vector<double> gives;

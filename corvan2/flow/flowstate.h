@@ -38,6 +38,7 @@ struct VNKColumnFlow {
   std::vector<std::pair<DKPage*, DKVisual*>> closing;  ///< lines above rows that have come to another page
   std::vector<std::pair<const VNKFlowItem*, VNKFlowFollowed>> noteRules;  ///< see footnotes.h
   std::map<std::array<long, 4>, std::vector<double>> whites;              ///< see whitearound.h
+  std::optional<bool> evenWhite;                                          ///< likewise
   double size = 0, leading = 0;                            ///< of most of it; the second when a page was read
   std::unordered_map<const DKVisual*, std::uint32_t> own;  ///< its objects before the last edit, with their frames
   std::vector<std::pair<const DKPage*, Rect>> seen;        ///< and its lines on their pages

@@ -1,7 +1,10 @@
 #include "corvan2/flow/whitearound.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <functional>
+#include <map>
 #include <memory>
 
 #include "corvan2/flow/flowrows.h"
@@ -21,47 +24,94 @@ bool isAlike(const One& one, const Other& other) {
   return one.bold == other.bold && std::fabs(one.size - other.size) < kSameSize;
 }
 
-const VNKLine* findLineAbove(const VNKPage& page, const VNKLine& line) {
+// In the column of its frame: a title at the left edge may stand below a name at the right one.
+const VNKLine* findLineAbove(const VNKPage& page, const Rect& frame, const VNKLine& line) {
   const VNKLine* next = nullptr;
   for (const VNKLine& each : page.lines)
-    if (each.base > line.base + kSameSize && each.turn == line.turn && each.left < line.right &&
-        each.right > line.left && (!next || each.base < next->base))
+    if (each.base > line.base + kSameSize && each.turn == line.turn && each.left < frame.right &&
+        each.right > frame.left && (!next || each.base < next->base))
       next = &each;
   return next;
 }
 
-void addWhites(const VNKPage& page, const VNKFlowBand& above, const VNKFlowBand& below, double most,
-               std::vector<double>& whites) {
+using Tell = std::function<void(const VNKLine& above, const VNKLine& below, double white)>;
+
+// Of all paragraphs that stand below others.
+void goThroughWhites(const VNKPage& page, double most, const Tell& tell) {
   for (const VNKGalley& galley : page.galleys) {
     for (const VNKPara& para : galley.paras) {
       const VNKLine& first = page.lines[galley.lines[para.first]];
-      if (first.running || first.turn != page.mainTurn || !isAlike(first, below)) continue;
-      const VNKLine* next = findLineAbove(page, first);
-      if (!next || next->running || !isAlike(*next, above)) continue;
-      const double white = next->base - kFlowDown * next->size - first.base - kFlowUp * first.size;
-      if (white < most) whites.push_back(white);
+      if (first.running || first.turn != page.mainTurn) continue;
+      const VNKLine* above = findLineAbove(page, galley.box, first);
+      if (!above || above->running) continue;
+      const double white = above->base - kFlowDown * above->size - first.base - kFlowUp * first.size;
+      if (white < most) tell(*above, first, white);
     }
   }
+}
+
+// The nearest pages first, until `isEnough`: reading them takes time.
+void goThroughWhites(const VNKColumnFlow& flow, const std::function<bool()>& isEnough, const Tell& tell) {
+  DKDoc* doc = flow.sheets.front().page->doc;
+  const int number = dkDocFindPage(doc, flow.sheets.front().page->ref);
+  const auto read = [&](int index) {
+    DKPage* page = index >= 0 && index < dkDocGetPageCount(doc) ? dkDocGetPage(doc, index) : nullptr;
+    if (page) goThroughWhites(*vnkPageRead(page), kMost * flow.leading, tell);
+  };
+  read(number);
+  for (int away = 1; away <= kPagesAround && !isEnough(); ++away) read(number - away), read(number + away);
+  vnkErrorClear();
+}
+
+template <class Above, class Below>
+std::array<long, 4> keyOf(const Above& above, const Below& below) {
+  const auto round = [](double size) { return std::lround(size / kSameSize); };
+  return {above.bold, round(above.size), below.bold, round(below.size)};
 }
 
 }  // namespace
 
 const std::vector<double>& vnkFlowGetWhiteAround(VNKColumnFlow& flow, const VNKFlowBand& above,
                                                  const VNKFlowBand& below) {
-  const auto keyOf = [](double size) { return std::lround(size / kSameSize); };
-  const auto [known, fresh] = flow.whites.try_emplace({above.bold, keyOf(above.size), below.bold, keyOf(below.size)});
+  const auto [known, fresh] = flow.whites.try_emplace(keyOf(above, below));
   std::vector<double>& whites = known->second;
   if (!fresh) return whites;
-  constexpr std::size_t kEnough = 12;  // places; pages are read until then, which takes time
-  DKDoc* doc = flow.sheets.front().page->doc;
-  const int number = dkDocFindPage(doc, flow.sheets.front().page->ref);
-  const auto add = [&](int index) {
-    DKPage* page = index >= 0 && index < dkDocGetPageCount(doc) ? dkDocGetPage(doc, index) : nullptr;
-    if (page) addWhites(*vnkPageRead(page), above, below, kMost * flow.leading, whites);
-  };
-  add(number);
-  for (int away = 1; away <= kPagesAround && whites.size() < kEnough; ++away) add(number - away), add(number + away);
-  vnkErrorClear();
+  constexpr std::size_t kEnough = 12;  // places
+  goThroughWhites(
+      flow, [&whites] { return whites.size() >= kEnough; },
+      [&](const VNKLine& upper, const VNKLine& lower, double white) {
+        if (isAlike(upper, above) && isAlike(lower, below)) whites.push_back(white);
+      });
   std::ranges::sort(whites);
   return whites;
+}
+
+bool vnkFlowHasEvenWhite(VNKColumnFlow& flow) {
+  constexpr std::size_t kFewest = 4, kEnough = 24;   // places
+  constexpr double kSame = 0.15, kMostOfAll = 0.75;  // points
+  constexpr double kLeast = 0.1;                     // lines beyond the white between them
+  constexpr double kStretch = 0.4;                   // lines; what differs by more is meant to
+  if (flow.evenWhite) return *flow.evenWhite;
+  std::map<std::array<long, 4>, std::vector<double>> looks;
+  std::size_t count = 0;
+  goThroughWhites(
+      flow, [&count] { return count >= kEnough; },
+      [&](const VNKLine& above, const VNKLine& below, double white) {
+        if (white <= flow.WhiteBetweenLines() + kLeast * flow.leading) return;
+        looks[keyOf(above, below)].push_back(white);
+        ++count;
+      });
+  std::ptrdiff_t all = 0, same = 0;
+  for (auto& [look, whites] : looks) {
+    if (whites.size() < kFewest) continue;
+    std::ranges::sort(whites);
+    const double usual = whites[whites.size() / 2];
+    const auto countWithin = [&](double most) {
+      return std::ranges::count_if(whites, [&](double white) { return std::fabs(white - usual) < most; });
+    };
+    all += countWithin(kStretch * flow.leading);
+    same += countWithin(kSame);
+  }
+  flow.evenWhite = all == 0 || static_cast<double>(same) > kMostOfAll * static_cast<double>(all);
+  return *flow.evenWhite;
 }

@@ -10,3 +10,6 @@ struct VNKFlowBand;
 /// pages before the first edit. Between the boxes of their letters.
 const std::vector<double>& vnkFlowGetWhiteAround(VNKColumnFlow& flow, const VNKFlowBand& above,
                                                  const VNKFlowBand& below);
+/// Whether texts of one look have the same white above them wherever they stand there: word processors leave it as it
+/// is, however much a page has to hold, and typesetters stretch it.
+bool vnkFlowHasEvenWhite(VNKColumnFlow& flow);
