@@ -236,7 +236,7 @@ std::vector<std::pair<const DKVisual*, double>> findClosing(const VNKColumnFlow&
   std::vector<std::pair<const DKVisual*, double>> lines;
   for (const VNKFlowItem* item : items) {
     if (item->text || item->box.top > lowest + 1) continue;
-    for (const DKVisual* each : item->page == item->home ? item->objects : item->away.copies)
+    for (const DKVisual* each : item->Shown())
       if (each->kind == DKVisualKind::Path)
         lines.emplace_back(each, rectCentre(dkPathGetBounds(static_cast<const DKPathObject*>(each)->path)).y);
   }
@@ -264,7 +264,7 @@ void Mover::Close(const VNKFlowRoom& room) {
 // Draws the line above footnotes that have come to a column without any.
 void Mover::RuleNotes() {
   for (const auto& [rule, place] : story_.flow->noteRules) {
-    const DKVisual* line = rule->page == rule->home ? rule->objects[0] : rule->away.copies[0];
+    const DKVisual* line = rule->Shown().front();
     DKVisual* copy = dkVisCopyToPage(place.page, line);
     DKGroup* root = dkPageGetContent(place.page)->root;
     if (dkVisInsertAfter(place.page, root, root->last, copy)) return vnkErrorClear();

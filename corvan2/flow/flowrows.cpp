@@ -92,8 +92,12 @@ static istr textOf(const DKTLStory& story, const std::vector<VNKFlowRow>& rows, 
       text += dkTLGetStr(story, line.first, line.end);
       continue;
     }
-    for (const DKVisual* each : row.item->objects)
-      if (each->kind == DKVisualKind::Text) text += dkTextGetString(static_cast<const DKText*>(each));
+    for (const DKVisual* shown : row.item->Shown()) {
+      const auto* clip = shown->kind == DKVisualKind::Group ? static_cast<const DKGroup*>(shown) : nullptr;
+      const auto next = [clip](const DKVisual* each) { return clip ? dkVisGetNextInTree(each, clip) : nullptr; };
+      for (const DKVisual* each = clip ? clip->first : shown; each; each = next(each))
+        if (each->kind == DKVisualKind::Text) text += dkTextGetString(static_cast<const DKText*>(each));
+    }
   }
   while (!text.empty() && (text.back() == u' ' || text.back() == u'\n')) text.pop_back();
   return text;

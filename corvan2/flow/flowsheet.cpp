@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <ranges>
+#include <tuple>
 #include <unordered_set>
 
 #include "corvan2/flow/flownotes.h"
@@ -99,6 +100,7 @@ class SheetReader {
     addFields();
     findFloors();
     addFree(around);
+    widenShort();
     bindAnnots();
     for (const VNKLine& line : reading_.lines)
       if (!line.running) sheet_.top = std::max(sheet_.top, line.top);
@@ -385,6 +387,26 @@ class SheetReader {
     const std::vector<std::uint32_t>& blocks =
         reading_.columns[static_cast<std::size_t>(&column - sheet_.columns.data())].blocks;
     return !blocks.empty() && reading_.blocks[blocks.back()].kind == VNKBlockKind::Note;
+  }
+
+  // A few lines that end a text don't tell how far others may reach on their page. The page before does.
+  void widenShort() {
+    constexpr double kShort = 4;  // lines
+    const auto findOnly = [](auto& columns) {
+      const auto first = std::ranges::find_if(columns, &VNKFlowColumn::running);
+      return std::ranges::count_if(columns, &VNKFlowColumn::running) == 1 ? &*first : nullptr;
+    };
+    VNKFlowColumn* column = findOnly(sheet_.columns);
+    if (!column || column->box.top - column->reached > kShort * story_.flow->leading) return;
+    for (const VNKFlowSheet& other : story_.flow->sheets) {
+      const VNKFlowColumn* like = findOnly(other.columns);
+      if (!like || like->box.left > column->box.left + kFlowSameLeft ||
+          like->box.right < column->box.right - kFlowSameLeft)
+        continue;
+      std::tie(column->box.left, column->box.right) = std::pair(like->box.left, like->box.right);
+      std::tie(column->left, column->right) = std::pair(like->left, like->right);
+      return;
+    }
   }
 
   // Pages with as many lines as they have room for show how near text may come to notes, and others don't.

@@ -71,6 +71,9 @@ struct VNKFlowItem {
   DKPage *home = nullptr, *page = nullptr;  ///< where its objects are, and where it is seen
   Point moved, own;  ///< from its place at first; the second: its own objects, which may have stayed behind
   DKVisAway away;    ///< on another page than its own
+
+  /// What people see of it: its own texts have no letters while it is on another page.
+  const std::vector<DKVisual*>& Shown() const { return page == home ? objects : away.copies; }
 };
 
 /// A place where lines begin or end, and how much of all lines does so.

@@ -594,6 +594,17 @@ TEST(ColumnFlow, TitlesOfTwoLinesGoOnWithTheTextBelowThem) {
 }
 
 // Both pages lie on their side, as landscape pages of reports do; the third doesn't, and no text comes there.
+TEST(ColumnFlow, TextGoesOnWhereAFewIndentedLinesEndIt) {
+  const EditedPage edited(
+      pages("BT /F 5 Tf " + column(10, 90, 0, 9) + "1 0 0 1 14 30 Tm (- One.) Tj 0 -9 Td (- Two.) Tj ET",
+            "BT /F 5 Tf 1 0 0 1 14 90 Tm (- Three.) Tj ET"));
+  Typed typed(edited, u"103 goes");
+  for (int i = 0; i < 3; ++i) typed.Type(kSentence);
+  EXPECT_TRUE(typed.HasRoom());
+  EXPECT_EQ(placeOf(edited.page(1), u"Two"), "17 55");
+  EXPECT_EQ(placeOf(edited.page(1), u"Three"), "17 46") << "with the white between items";
+}
+
 TEST(ColumnFlow, TextFlowsOnPagesThatLieOnTheirSide) {
   const auto onSide = [](const std::string& content) { return "0 1 -1 0 100 0 cm BT /F 5 Tf " + content + "ET"; };
   PdfBuilder pdf = PdfBuilder::Page(onSide(column(10, 90, 0, 12)), kFonts);
