@@ -4,8 +4,12 @@
 #include <vector>
 
 #include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/flowsheet.h"
+#include "corvan2/flow/rowflow.h"
 #include "corvan2/flow/stories.h"
+#include "corvan2/flow/stripes.h"
 #include "corvan2/page/surroundings.h"
+#include "corvan2/page/vnkpage.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dkfind.h"
 #include "dkd/edit/dktledit.h"
@@ -64,6 +68,46 @@ void join(const DKTLStory& story, std::vector<Marked>& marked) {
   marked = std::move(joined);
 }
 
+struct MarkedRow {
+  Rect box;
+  bool gone = false;
+};
+
+// Rows of tables that lines part, all of whose words are marked. A table of which nothing else is left keeps them, to
+// be filled in again.
+std::vector<MarkedRow> findMarkedRows(DKPage* page, const DKPageText& text, const DKTextRange& range) {
+  std::vector<MarkedRow> rows;
+  if (vnkPageKeepsPlaces(page)) return rows;
+  const std::shared_ptr<const VNKPage> read = vnkPageRead(page);
+  for (const VNKGrid& grid : read->grids) {
+    if (!grid.ruled || grid.columns.size() < 3 || !dkMatrixIsIdentity(read->turns[grid.turn])) continue;
+    std::vector<std::pair<int, int>> words(grid.rows.size() - 1);  // letters that are marked, and others
+    for (std::size_t i = 0; i < text.boxes.size(); ++i) {
+      if (!text.owners[i] || text.text[i] == u' ') continue;
+      const int cell = vnkGridFindCell(grid, rectCentre(text.boxes[i]));
+      if (cell < 0) continue;
+      const VNKGridCell& of = grid.cells[static_cast<std::size_t>(cell)];
+      const bool marked = i >= range.first && i < range.first + range.length;
+      for (int row = of.row; row < of.row + of.rowSpan; ++row) {
+        auto& [in, out] = words[static_cast<std::size_t>(row)];
+        ++(marked && of.rowSpan == 1 ? in : out);
+      }
+    }
+    if (std::ranges::none_of(words, [](const auto& row) { return row.second > 0; })) continue;
+    for (std::size_t row = 0; row < words.size(); ++row)
+      if (words[row].first > 0 && words[row].second == 0)
+        rows.push_back({{grid.rows[row], grid.box.left, grid.rows[row + 1], grid.box.right}});
+  }
+  return rows;
+}
+
+MarkedRow* findRowOf(const DKTLStory& story, std::vector<MarkedRow>& rows) {
+  const DKTLLine& line = story.lines.front();
+  const Point middle{line.x + line.width / 2, line.y + static_cast<double>(line.size) / 4};
+  const auto row = std::ranges::find_if(rows, [&](const MarkedRow& each) { return rectHasPoint(each.box, middle); });
+  return row == rows.end() ? nullptr : &*row;
+}
+
 }  // namespace
 
 int vnkPageDeleteText(DKPage* page, const DKPageText& text, const DKTextRange& range) {
@@ -78,9 +122,13 @@ int vnkPageDeleteText(DKPage* page, const DKPageText& text, const DKTextRange& r
     changing.emplace_back(story, std::move(marked));
   }
   if (changing.empty()) return vnkErrorSet(VNK_NOT_IN_SCOPE, "This text cannot be changed");
+  std::vector<MarkedRow> rows = findMarkedRows(page, text, range);
   std::ranges::reverse(changing);  // what stands above others moves them
   for (const auto& [story, marked] : changing) {
-    const int error = vnkChangeStory(*story, [&marked](DKTLStory& changed) {
+    MarkedRow* row = findRowOf(*story, rows);
+    if (row && row->gone) continue;
+    const int error = vnkChangeStory(*story, [&marked, row](DKTLStory& changed) {
+      if (row) row->gone = vnkRowTakeOut(changed);
       for (auto each = marked.rbegin(); each != marked.rend(); ++each) {
         DKTLSelection selection{&changed, each->first, each->end};
         if (const int failed = dkTLSelectionDelete(selection)) return failed;
@@ -89,5 +137,7 @@ int vnkPageDeleteText(DKPage* page, const DKPageText& text, const DKTextRange& r
     });
     if (error) return error;
   }
-  return 0;
+  std::erase_if(rows, [](const MarkedRow& each) { return !each.gone; });
+  const auto highest = std::ranges::max_element(rows, {}, [](const MarkedRow& each) { return each.box.top; });
+  return highest == rows.end() ? 0 : vnkPageMendStripes(page, {rectCentre(highest->box).x, highest->box.top + 1});
 }

@@ -356,7 +356,7 @@ bool vnkFlowOn(DKTLStory& story, int& error) {
   if (story.flow->full && !isAlone(story)) dkTLGalleyNoteAlone(story.galleys.back(), {});
   if (!story.flow->runs) return false;
   const VNKErrorGuard guard;
-  if (story.flow->sheets.empty() && standsAsBefore(story)) return error = showInPlace(story), true;
+  if (story.flow->sheets.empty() && !story.flow->row && standsAsBefore(story)) return error = showInPlace(story), true;
   if (!story.flow->standing.empty()) takeHomeLate(story);
   if (isLabel(story)) return giveUp(story), false;
   vnkFlowTakeNotesHome(*story.flow);

@@ -8,6 +8,7 @@
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/page/vnkpage.h"
 #include "dkd/edit/dkparaformat.h"
+#include "dkd/font/dkfont.h"
 #include "dkd/layout/dktlplace.h"
 #include "global/vnkerror.h"
 
@@ -19,6 +20,7 @@ struct Neighbour {
   DKTLStory* story = nullptr;
   std::uint32_t galley = 0;
   Rect box;
+  Point middle;
   double distance = 0;
   bool IsNearer(const Neighbour& other) const { return !other.story || distance < other.distance; }
 };
@@ -67,17 +69,49 @@ DKTLSelection firstLetterOf(const Neighbour& one) {
   return {one.story, first, first + 1};
 }
 
+// Amounts may have other letters than names, in all rows. A row of totals has its own.
+bool isColumnItsOwn(DKPage* page, const std::vector<Neighbour>& all, const Neighbour& row, const Neighbour& column) {
+  const std::optional<FoundCell> besides = column.story ? findCell(page, row.middle) : std::nullopt;
+  const std::optional<FoundCell> above = besides ? findCell(page, column.middle) : std::nullopt;
+  if (!above) return false;
+  const Rect corner{above->box.top, besides->box.left, above->box.bottom, besides->box.right};
+  const auto other = std::ranges::find_if(all, [&](const Neighbour& each) { return isWithin(corner, each.middle); });
+  if (other == all.end()) return false;
+  const DKTLFormat own = dkTLSelectGetFormat(firstLetterOf(row)), its = dkTLSelectGetFormat(firstLetterOf(*other));
+  const bool sameFont = own.font && its.font && (*own.font)->wish().name == (*its.font)->wish().name;
+  return sameFont && own.size == its.size;
+}
+
+// Letters begin or end where others of the column do.
+void findSides(const Neighbour& column, VNKEmptyCell& found) {
+  const Rect cell = found.room;
+  found.room.left = cell.left + kMargin;
+  found.room.right = cell.right - kMargin;
+  if (!column.story) return;
+  if (column.box.left > cell.left && column.box.right < cell.right) {
+    found.room.left = column.box.left;
+    found.room.right = column.box.right;
+  }
+  const Rect letters = dkTLLineGetBox(dkTLGalleyGetLines(*column.story, column.galley).front());
+  if (found.align == DKTLAlign::Right && letters.right < cell.right) found.room.right = letters.right;
+  if (found.align == DKTLAlign::Left && letters.left > cell.left) found.room.left = letters.left;
+}
+
 }  // namespace
 
 std::optional<VNKEmptyCell> vnkPageFindEmptyCell(DKPage* page, Point point) {
+  const std::optional<FoundCell> at = findCell(page, point);
+  return at ? vnkPageGetEmptyCell(page, at->table, at->box) : std::nullopt;
+}
+
+std::optional<VNKEmptyCell> vnkPageGetEmptyCell(DKPage* page, const Rect& table, const Rect& cell) {
   const VNKErrorGuard guard;
   std::vector<DKTLStory*> stories;
   if (vnkPageBeginEdit(page, stories)) return {};
-  const std::optional<FoundCell> at = findCell(page, point);
-  if (!at) return {};
-  const auto& [table, cell] = *at;
   if (std::ranges::any_of(stories, [&](const DKTLStory* story) { return hasTextIn(*story, page, cell); })) return {};
 
+  const Point point = rectCentre(cell);
+  std::vector<Neighbour> all;
   Neighbour row, column;
   for (DKTLStory* story : stories) {
     for (std::uint32_t i = 0; i < story->galleys.size(); ++i) {
@@ -86,21 +120,25 @@ std::optional<VNKEmptyCell> vnkPageFindEmptyCell(DKPage* page, Point point) {
       const Point middle = findMiddle(*story, i);
       const bool besides = isWithin(middle.y, cell.bottom, cell.top), above = isWithin(middle.x, cell.left, cell.right);
       if (!isWithin(table, middle)) continue;
-      const Neighbour here{story, i, galley.box, std::hypot(middle.x - point.x, middle.y - point.y)};
+      const Neighbour here{story, i, galley.box, middle, std::hypot(middle.x - point.x, middle.y - point.y)};
+      all.push_back(here);
       if (besides && here.IsNearer(row)) row = here;
       if (above && here.IsNearer(column)) column = here;
     }
   }
   if (!row.story && !column.story) return {};
 
-  const Neighbour& model = row.story ? row : column;
+  const Neighbour& model = row.story && !isColumnItsOwn(page, all, row, column) ? row : column;
   VNKEmptyCell found{cell, dkTLSelectGetFormat(firstLetterOf(model))};
   if (column.story) found.align = dkTLSelectGetParaFormat(firstLetterOf(column)).align;
-  const bool fits = column.story && column.box.left > cell.left && column.box.right < cell.right;
-  found.room.left = fits ? column.box.left : cell.left + kMargin;
-  found.room.right = fits ? column.box.right : cell.right - kMargin;
+  findSides(column, found);
   const double size = found.letters.size.value_or(0);
-  if (row.story && size > 0) found.room.top = dkTLGalleyGetLines(*row.story, row.galley).front().y + size;
+  const Neighbour& level = row.story ? row : column;
+  if (size > 0) found.room.top = dkTLGalleyGetLines(*level.story, level.galley).front().y + size;
+  if (row.story) return found;
+  // In an empty row text stands as far below its upper edge as elsewhere.
+  const std::optional<FoundCell> other = findCell(page, column.middle);
+  found.room.top = other ? found.room.top + cell.top - other->box.top : cell.top;
   return found;
 }
 

@@ -13,6 +13,8 @@ struct VNKEmptyCell {
 
 /// The empty cell at a point of an upright table that lines part, if it has neighbours with text. Changes nothing.
 std::optional<VNKEmptyCell> vnkPageFindEmptyCell(DKPage* page, Point point);
+/// The same for a place of a table that nothing but white parts from the rows around it, so that no reading finds it.
+std::optional<VNKEmptyCell> vnkPageGetEmptyCell(DKPage* page, const Rect& table, const Rect& cell);
 
 /// Leaves only the texts of the cell at a point, which all of it stands for: below a short text the next row can be
 /// nearer. false when there are none.

@@ -126,9 +126,20 @@ bool hasPartner(const VNKFlowColumn& column, const VNKFlowItem& cell, const DKTL
   });
 }
 
+// Whether an entry of the text begins at its height: the dates of a job, in letters of their own, stand nearly on one
+// line with it. White above it parts entries.
+bool standsBesideEntry(const std::vector<VNKFlowMark>& lines, const VNKFlowItem& item) {
+  constexpr double kApart = 1.5, kSameLine = 0.2;  // ems between baselines
+  const auto begins = std::ranges::find_if(lines, [&item](const VNKFlowMark& line) {
+    return line.length > 1 && std::fabs(line.y - item.base) < kSameLine * line.size;
+  });
+  return begins != lines.end() && begins != lines.begin() &&
+         std::prev(begins)->y - begins->y > kApart * std::max(begins->size, std::prev(begins)->size);
+}
+
 // Lines beside a text stand in rows with its own, as answers beside questions do, and move one by one. Else they are a
 // text of their own, such as a note in the margin, which moves as a whole: for its lines, where the first one stands.
-// Beside an address or a title, which nobody reads on from, it stays.
+// Beside an address or a title, which nobody reads on from, it stays, but the dates of a job go with it.
 std::unordered_map<const VNKFlowItem*, double> findBeside(const VNKColumnFlow& state, const VNKFlowColumn& column,
                                                           const DKTLGalley& galley, std::uint32_t number) {
   constexpr double kMostInRows = 0.7, kFull = 0.8, kWide = 14;  // the last: ems
@@ -177,7 +188,8 @@ std::unordered_map<const VNKFlowItem*, double> findBeside(const VNKColumnFlow& s
     if (!prose && static_cast<double>(text.inRows) >= kMostInRows * static_cast<double>(text.items.size())) continue;
     const VNKFlowItem& first = *text.items.front();
     const double place = (first.box.top + first.box.bottom) / 2;
-    const bool stays = !state.prose && !state.cells && !lines.empty() && place > lines.back().y;
+    const bool stays =
+        !state.prose && !state.cells && !lines.empty() && place > lines.back().y && !standsBesideEntry(lines, first);
     for (const VNKFlowItem* item : text.items) found[item] = stays ? HUGE_VAL : place - first.down;
   }
   return found;
@@ -207,7 +219,8 @@ void liftFoot(VNKFlowSheet& sheet, VNKFlowColumn& column, double edited, double 
       item.down += growth;
 }
 
-// An address or the like that has much white below it, beside a text that reaches farther down.
+// An address or the like that has much white below it, beside a text that reaches farther down. A list of jobs is none:
+// what stands before its entries goes along, and so does all below it.
 struct Alone {
   double free = 0;  ///< how far it may grow before it comes near to what stands below; 0 when it isn't alone
   std::unordered_set<const VNKFlowItem*> own;  ///< its other lines below the edited text
@@ -222,9 +235,13 @@ Alone findAlone(const DKTLStory& story, const VNKFlowColumn& column, std::uint32
     if (line.galley == galley) left = std::min(left, line.x), right = std::max(right, line.x + line.width);
   for (const VNKFlowMark& line : state.first)
     if (line.galley == galley) end = std::min(end, line.y - kFlowDown * line.size);
+  std::vector<VNKFlowMark> lines;
+  std::ranges::copy_if(state.first, std::back_inserter(lines),
+                       [galley](const VNKFlowMark& line) { return line.galley == galley; });
   std::vector<const VNKFlowItem*> below;
   bool beside = false;
   for (const VNKFlowItem& item : column.items) {
+    if (item.text && item.box.right < left && standsBesideEntry(lines, item)) return {};
     if (item.box.top > end + kFlowSpare) continue;
     if (item.box.left < right && item.box.right > left)
       below.push_back(&item);

@@ -57,6 +57,9 @@ struct VNKRowGrowth {
   double foot = -1e9;             ///< so far down it may go
   double top = 0;                 ///< of the cell
   double footer = -1e9;           ///< the top of what stays at the foot of the page
+  double more = 0;                ///< room for another row below its texts
+  bool goes = false;              ///< the row is taken out
+  Rect table;                     ///< with its outermost lines
   std::vector<DKVisual*> inCell;  ///< texts below this one in the same cell
   std::vector<DKVisual*> below;   ///< what goes down as it is
   std::vector<DKVisual*> across;  ///< lines and boxes of the table that become longer
@@ -269,6 +272,7 @@ class RowReader {
   // What stands below a table may be wider than it. Another table goes down as a whole.
   void findReach() {
     around_ = dkRectTransform(vnkGridGetDrawnBox(*grid_), reading_->turns[grid_->turn]);
+    row_.table = around_;
     left_ = around_.left;
     right_ = around_.right;
     for (bool more = true; more;) {
@@ -468,6 +472,7 @@ class RowMover {
 
   /// Takes the row away, whose last text was emptied.
   void Close() {
+    if (row_.goes) row_.closes = row_.top - row_.edge;
     if (row_.closes <= 0 || row_.closed) return;
     row_.closed = true;
     row_.shapes.clear();
@@ -557,9 +562,10 @@ bool flowOver(DKTLStory& story, int& error) {
   if (story.galleys.front().turn.a < 0) return false;
   double inCell = 0;
   for (const DKVisual* each : row.inCell) inCell = std::min(inCell, each->bbox.bottom - row.text);
-  const auto findEdge = [=, first = row.first, others = row.others, white = row.white, tight = row.tight](double text) {
+  const auto findEdge = [=, first = row.first, others = row.others, white = row.white, tight = row.tight,
+                         more = row.more](double text) {
     const double edge = std::min(text + inCell, others) - white;
-    return tight ? edge : std::min(first, edge);
+    return (tight ? edge : std::min(first, edge)) - more;
   };
   if (!vnkFlowRow(story, {row.edge, row.lines, row.text, findEdge, {row.inCell.begin(), row.inCell.end()}}, error))
     return false;
@@ -608,12 +614,13 @@ bool vnkRowsFlowOn(DKTLStory& story, int& error) {
   mover.Open();
   const auto edgeFor = [&](double text) {
     const double edge = row.GetLowest(text) - row.white;
-    return row.tight ? edge : std::min(row.first, edge);
+    return (row.tight ? edge : std::min(row.first, edge)) - row.more;
   };
   double edge = edgeFor(lowestOf(story));
   const double least = row.edge - std::max(row.lowest - row.foot, 0.0);
   if (edge < std::min(least, row.edge) - kOnEdge) {  // the page has no room for all lines
     if (flowOver(story, error)) return true;
+    if (row.more > 0) return error = vnkErrorSet(VNK_NOT_IN_SCOPE, "The page has no room for another row"), true;
     story.freeFoot = false;
     story.galleys.front().lowest = least + row.white;
     if ((error = dkTLReflowFrames(story))) return true;
@@ -623,14 +630,54 @@ bool vnkRowsFlowOn(DKTLStory& story, int& error) {
   mover.Run(textDown, down);
   if (dkTLStoryEnd(story) == 0) mover.Close();
   const bool higher = row.first - row.edge > kSame;
-  dkTLGalleyNoteRowBefore(
-      story.galleys.front(),
-      higher ? DKTLRowBefore{row.top - row.first, row.white, row.tight, row.footer} : DKTLRowBefore());
+  if (row.more == 0 && !row.goes)
+    dkTLGalleyNoteRowBefore(
+        story.galleys.front(),
+        higher ? DKTLRowBefore{row.top - row.first, row.white, row.tight, row.footer} : DKTLRowBefore());
   error = dkTLShow(story);
   if (error) return true;
-  if (!mover.moved().empty()) vnkStoriesFollow(story, mover.moved(), mover.gone());
+  if (!mover.moved().empty() || !mover.gone().empty()) vnkStoriesFollow(story, mover.moved(), mover.gone());
   dkTLNoteFollowers(story);
   for (DKTLPageSeen& seen : story.pages) seen.changeCount = seen.page->changeCount;
   row.changeCount = story.galleys.front().page->changeCount;
+  if (row.more > 0 || row.goes) story.row = nullptr;  // there is another row now, or none
+  return true;
+}
+
+int vnkRowMakeHigher(DKTLStory& story, double more) {
+  if (!story.row || !story.row->cell || !story.freeFoot)
+    return vnkErrorSet(VNK_NOT_IN_SCOPE, "Rows of this table cannot be added");
+  story.row->more = more;
+  return 0;
+}
+
+// Its texts, lines from cell to cell, and ground. The line below it goes too, unless that closes the table.
+static bool isOfRow(const VNKRowGrowth& row, const DKVisual* visual, bool last) {
+  constexpr double kHigh = 4;  // points; of more than a line
+  Rect box = visual->bbox;
+  if (visual->kind == DKVisualKind::Text) {
+    const DKText* text = static_cast<const DKText*>(visual);
+    return text->matrix.f < row.top && text->matrix.f > row.edge && box.right > row.table.left &&
+           box.left < row.table.right;
+  }
+  if (visual->kind != DKVisualKind::Path) return false;
+  box = dkPathGetBounds(static_cast<const DKPathObject*>(visual)->path);
+  if (!rectInsideTol(box, row.table, kNear) || box.top > row.top + kNear || box.bottom < row.edge - kNear) return false;
+  return box.height() > kHigh || (!last && box.top < row.edge + row.lines);
+}
+
+bool vnkRowTakeOut(DKTLStory& story) {
+  if (!story.row || !story.row->cell || !story.freeFoot) return false;
+  VNKRowGrowth& row = *story.row;
+  const bool last = row.edge < row.table.bottom + kNear;
+  const std::unordered_set<const DKText*> own = dkTLGetTexts(story);
+  const DKGroup* root = dkPageGetContent(story.galleys.front().page)->root;
+  row.ground.clear();
+  for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root))
+    if (isOfRow(row, each, last) && !(each->kind == DKVisualKind::Text && own.contains(static_cast<DKText*>(each))))
+      row.ground.push_back(each);
+  row.inCell.clear();
+  row.others = std::numeric_limits<double>::max();
+  row.goes = true;
   return true;
 }

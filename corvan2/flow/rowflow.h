@@ -13,3 +13,11 @@ void vnkRowsTakeBack(DKTLStory& story);
 /// Behind it: fits the row to its texts and brings all to the page, as far as this has room. False when this is no
 /// cell.
 bool vnkRowsFlowOn(DKTLStory& story, int& error);
+
+/// Within an edit: the row of this cell gets so much more room below its texts, from which another row is made. An
+/// error when it is no cell that moves what stands below it.
+int vnkRowMakeHigher(DKTLStory& story, double more);
+
+/// Within an edit that empties this cell: its row goes with all that stands in it, and what is below it comes up. False,
+/// with nothing changed, where rows can't.
+bool vnkRowTakeOut(DKTLStory& story);

@@ -8,6 +8,7 @@
 #include "corvan2/flow/columnflow.h"
 #include "corvan2/flow/decimals.h"
 #include "corvan2/flow/formfit.h"
+#include "corvan2/flow/listbehind.h"
 #include "corvan2/flow/makeroom.h"
 #include "corvan2/flow/rowflow.h"
 #include "corvan2/page/surroundings.h"
@@ -20,7 +21,7 @@
 #include "global/vnkerror.h"
 #include "global/vnkprogress.h"
 
-int vnkChangeStory(DKTLStory& story, const std::function<int(DKTLStory&)>& edit, std::vector<DKTLDamage>* damage) {
+static int changeStory(DKTLStory& story, const std::function<int(DKTLStory&)>& edit, std::vector<DKTLDamage>& damage) {
   const auto isGone = [](const DKTLPageSeen& seen) { return seen.life.expired(); };
   if (std::any_of(story.pages.begin(), story.pages.end(), isGone))
     return vnkErrorSet(VNK_NO_SUCH_OBJECT, "The page has changed");
@@ -35,8 +36,23 @@ int vnkChangeStory(DKTLStory& story, const std::function<int(DKTLStory&)>& edit,
   if (!error) error = fit.Run();
   if (error) ++story.pages.front().changeCount;
   // Kept for the next edit it would name pages that may be gone by then. Those that were added for text go with it.
-  std::vector<DKTLDamage> taken = dkTLTakeDamage(story);
-  std::erase_if(taken, [](const DKTLDamage& each) { return dkDocFindPage(each.page->doc, each.page->ref) < 0; });
+  damage = dkTLTakeDamage(story);
+  std::erase_if(damage, [](const DKTLDamage& each) { return dkDocFindPage(each.page->doc, each.page->ref) < 0; });
+  return error;
+}
+
+int vnkChangeStory(DKTLStory& story, const std::function<int(DKTLStory&)>& edit, std::vector<DKTLDamage>* damage) {
+  const VNKOpenItems items(story);
+  bool sameFrames = false;  // else another story gets paragraphs with theirs, and these keep their numbers
+  const auto editText = [&](DKTLStory& text) {
+    const std::size_t frames = text.galleys.size();
+    const int error = edit(text);
+    sameFrames = text.galleys.size() == frames;
+    return error;
+  };
+  std::vector<DKTLDamage> taken;
+  const int error = changeStory(story, editText, taken);
+  if (!error && sameFrames) items.CountOn(story, taken);
   if (damage) *damage = std::move(taken);
   return error;
 }

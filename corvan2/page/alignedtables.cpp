@@ -78,7 +78,7 @@ class AlignedFinder {
         for (const VNKPiece& piece : bands[i].pieces)
           box = rectAddRect(box, {piece.top, piece.left, piece.bottom, piece.right});
       rectGrow(box, 1, 1);
-      if (isDrawing(box, size)) continue;
+      if (isDrawing(box, size) || !leaveParagraphs(box)) continue;
       keepRows(box);
       VNKGrid grid;
       // Where all stands in rows and columns, these may be nearer to each other.
@@ -129,7 +129,7 @@ class AlignedFinder {
         for (const VNKPiece& piece : bands[i].pieces)
           box = rectAddRect(box, {piece.top, piece.left, piece.bottom, piece.right});
       rectGrow(box, 1, 1);
-      if (isDrawing(box, size)) continue;
+      if (isDrawing(box, size) || !leaveParagraphs(box)) continue;
       keepRows(box);
       VNKGrid grid, narrow;
       const auto finds = [&](double blank, VNKGrid& found) {
@@ -279,7 +279,7 @@ class AlignedFinder {
     constexpr std::uint32_t kLeast = 3;
     constexpr double kNarrow = 10, kRagged = 0.25;  // ems; of the width
     for (const VNKGalley& galley : page_.galleys) {
-      if (galley.cell || galley.turn != turn_) continue;
+      if (galley.turn != turn_) continue;
       for (const VNKPara& para : galley.paras) {
         if (para.end - para.first < kLeast || page_.lines[galley.lines[para.first]].fixed) continue;
         double left = HUGE_VAL, right = -HUGE_VAL, shortest = HUGE_VAL;
@@ -292,10 +292,23 @@ class AlignedFinder {
         if (right - left < kNarrow * page_.lines[galley.lines[para.first]].size ||
             right - shortest > kRagged * (right - left))
           continue;
-        for (std::uint32_t i = para.first; i < para.end; ++i)
+        for (std::uint32_t i = para.first; i < para.end && !galley.cell; ++i)
           for (const std::uint32_t word : page_.lines[galley.lines[i]].words) prose_[word] = 1;
+        const VNKLine &first = page_.lines[galley.lines[para.first]], &last = page_.lines[galley.lines[para.end - 1]];
+        paragraphs_.push_back({first.base, left, last.base, right});
       }
     }
+  }
+  // Text that goes on above or below stands beside some rows by chance. Returns whether rows are left beside it.
+  bool leaveParagraphs(Rect& box) const {
+    for (const Rect& para : paragraphs_) {
+      const bool begins = para.top < box.top && para.top > box.bottom;
+      const bool ends = para.bottom < box.top && para.bottom > box.bottom;
+      if (begins == ends || para.left > box.right || para.right < box.left) continue;
+      (rectCentre(para).x < rectCentre(box).x ? box.left : box.right) =
+          rectCentre(para).x < rectCentre(box).x ? para.right : para.left;
+    }
+    return box.left < box.right;
   }
 
   bool isRows(Rect strip) const {
@@ -452,7 +465,8 @@ class AlignedFinder {
   const VNKWalls& walls_;
   std::vector<Rect> taken_;
   std::vector<VNKGrid>& grids_;
-  std::vector<char> prose_;  // of each word
+  std::vector<char> prose_;       // of each word
+  std::vector<Rect> paragraphs_;  // of prose, from the first baseline to the last one
 };
 
 }  // namespace

@@ -272,6 +272,14 @@ class CaptionFinder {
     return best > kLeast ? std::min(best, 9.0) : 0;
   }
 
+  // Beside its last line there may be a label in the margin.
+  bool tellsWhatFollows(const VNKBlock& text) const {
+    const double last = page_.lines[text.lines.back()].base + size_ / 2;
+    return std::ranges::any_of(text.lines, [&](std::uint32_t i) {
+      return page_.lines[i].base < last && vnkLineText(page_, page_.lines[i]).ends_with(u':');
+    });
+  }
+
   double weightBelow(const VNKBlock& picture, const VNKBlock& text) const {
     const Rect &p = picture.box, &t = text.box;
     const double half = std::max(p.height() / 2, kNear * size_), middle = (t.top + t.bottom) / 2,
@@ -284,7 +292,7 @@ class CaptionFinder {
     const double column = page_.columns[static_cast<std::size_t>(text.column)].box.width();
     const bool small = first(text).size < kSmall * size_;
     if (!small && t.width() > 0.9 * column && text.lines.size() > 1) return 0;
-    if (text.kind == VNKBlockKind::Heading || first(text).label) return 0;
+    if (text.kind == VNKBlockKind::Heading || first(text).label || tellsWhatFollows(text)) return 0;
     const bool out = left < -0.05 * width || right < -0.05 * width;
     const bool uneven = left > 0.09 * width && right > 0.09 * width && std::abs(left - right) > 0.05 * std::abs(left);
     if (!small && (out || uneven)) return 0;
@@ -377,17 +385,19 @@ class CaptionFinder {
 
   // ---- What text passes
 
-  // Lines as wide as their column, or several of them.
+  // Lines as wide as their column, or several of them. Labels in the margin make it wider.
   bool isRunningText(const VNKBlock& block, const VNKColumn& column) const {
     if (block.kind == VNKBlockKind::Heading) return true;
     if (block.kind != VNKBlockKind::Text || block.entity == "Caption") return false;
+    constexpr double kWide = 0.85, kWideText = 0.75;     // of the column
+    constexpr double kSmallest = 0.94, kLargest = 1.15;  // times most letters, which may be those of program text
     std::size_t lines = 0;
     bool wide = false;
     for (const std::uint32_t i : block.lines) {
       const VNKLine& line = page_.lines[i];
-      if (std::abs(line.size - size_) > 0.06 * size_) continue;
+      if (line.size < kSmallest * size_ || line.size > kLargest * size_) continue;
       ++lines;
-      wide |= line.right - line.left > 0.85 * column.box.width();
+      wide |= line.right - line.left > (line.tab ? kWide : kWideText) * column.box.width();
     }
     return wide || lines > 2;
   }

@@ -38,7 +38,7 @@ VNKFrameEdges::VNKFrameEdges(const VNKParaFacts& facts, VNKGalley& galley)
   edge_ = std::min(edge_, std::max(limit_, box.right));
 }
 
-void VNKFrameEdges::GiveRoom() {
+void VNKFrameEdges::GiveRoom(bool verses) {
   Rect& box = galley_.box;
   if (const Rect* picture = facts_.beside.FindCaptioned(galley_)) {
     box.left = picture->left;
@@ -55,6 +55,7 @@ void VNKFrameEdges::GiveRoom() {
   } else {
     keepMiddle();
     widen();
+    if (verses) widenVerses();
   }
   box.right = std::min(box.right, std::max(limit_, edge_));
   if (!room_) setIn();
@@ -282,6 +283,16 @@ void VNKFrameEdges::widen() {
     box.right = std::max(box.right, right);
     if (count(DKTLAlign::Centre) > 0) moveLeft(std::max(left, facts_.beside.FindLeft(galley_)));
   }
+}
+
+// They often stand in the middle of a page without any text that shows how wide it is.
+void VNKFrameEdges::widenVerses() {
+  constexpr double kMargin = 0.1;  // of the sheet
+  if (facts_.linesAround.edge()) return;
+  const Rect sheet = findSheet();
+  galley_.box.right = std::max(
+      galley_.box.right, std::min(sheet.right - kMargin * sheet.width(),
+                                  std::min(facts_.beside.FindRight(galley_), facts_.beside.FindPicture(galley_))));
 }
 
 // What begins at the left edge of the frame stays where it is.

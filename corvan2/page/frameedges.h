@@ -34,7 +34,8 @@ class VNKFrameEdges {
   /// The place at which lines break.
   double right() const { return edge_; }
   /// Once the frame's paragraphs are known: gives it the room that these have, and them their places in it.
-  void GiveRoom();
+  /// Verses are as long as their author wanted, whatever other text of their page is.
+  void GiveRoom(bool verses);
 
  private:
   const VNKLine& line(std::size_t i) const { return facts_.page.lines[galley_.lines[i]]; }
@@ -46,6 +47,7 @@ class VNKFrameEdges {
   void keepMiddle();
   void setIn();
   void widen();
+  void widenVerses();
   void moveLeft(double left);
   double findSharedHalf() const;
   bool isInMiddle(const Rect& sheet) const;

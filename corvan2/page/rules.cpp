@@ -141,6 +141,16 @@ std::vector<const DKVisual*> vnkPageFindBackdrops(const DKPage* page) {
   return found;
 }
 
+bool vnkIsSweep(const DKPage* page, const DKVisual* visual, const Rect& seen) {
+  constexpr double kTall = 0.8;  // of the page
+  if (visual->kind != DKVisualKind::Path || seen.height() < kTall * page->cropBox.height() || seen.width() < kThin)
+    return false;
+  const auto* path = static_cast<const DKPathObject*>(visual);
+  bool straight = false;
+  dkPathForEachRule(path->path, [&straight](Point, Point) { straight = true; });
+  return path->stroke && !path->fill && !straight;
+}
+
 bool vnkIsRule(const Rect& box) {
   return box.height() < kThin && box.width() > kShortestRule;
 }
@@ -171,6 +181,7 @@ VNKObstacles vnkPageFindObstacles(const VNKPage& page, std::uint16_t turn) {
           return dkVisHasAncestor(visual, static_cast<const DKGroup*>(backdrop));
         }))
       continue;
+    if (vnkIsSweep(page.page, visual, seen)) continue;
     const Rect box = dkRectTransform(seen, upright);
     if (vnkIsRule(box))
       found.rules.push_back(box);

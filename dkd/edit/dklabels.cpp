@@ -117,8 +117,8 @@ void fitIndent(DKTLStory& story, std::uint32_t para) {
     return i != para && other.props.list == props.list && other.props.level == props.level &&
            dkTLLabelGetStr(story, i).size() == length;
   });
-  if (like != story.paras.end())
-    props.first = like->props.first;
+  if (like != story.paras.end())  // perhaps in a frame that begins elsewhere
+    props.first = props.start + like->props.first - like->props.start;
   else
     props.first = std::max(std::min(props.first, props.start - needed), 0.0);
   if (props != story.paras[para].props) dkTLParaSetProps(story, para, props);

@@ -23,6 +23,7 @@
 #include "dkd/font/dkfontshape.h"
 #include "dkd/form/dkannotfollow.h"
 #include "dkd/layout/dkbidi.h"
+#include "dkd/layout/dkcolumns.h"
 #include "dkd/layout/dkframelines.h"
 #include "dkd/layout/dklists.h"
 #include "dkd/layout/dkreflow.h"
@@ -47,6 +48,10 @@ constexpr double kSameLeading = 0.5;  // points
 
 bool isLetter(const DKTLChar& c) {
   return !(c.flags & (kBlank | kEnd | DKTL_TAB | DKTL_LABEL)) && c.code != kNoCode;
+}
+
+bool isTab(const DKTLChar& c) {
+  return (c.flags & (DKTL_TAB | DKTL_LABEL)) == DKTL_TAB;
 }
 
 class Edit {
@@ -93,6 +98,7 @@ class Edit {
     const double space = parts ? spaceWithin(para) : 0;
     dkTLParaTouch(story_, para);
     const std::uint32_t line = dkTLLineOf(story_, {at, atLineEnd});
+    if (std::ranges::any_of(made, isTab)) setStops(para, line);
     dkTLLineTouch(story_, story_.lines[line]);
     story_.lines[line].end += count;
     for (std::size_t i = line + 1; i < story_.lines.size(); ++i) {
@@ -183,6 +189,14 @@ class Edit {
   std::uint32_t end() const { return static_cast<std::uint32_t>(story_.chars.size() - 1); }
 
  private:
+  // Where a paragraph has none, a tab leads to the columns around it.
+  void setStops(std::uint32_t para, std::uint32_t line) {
+    DKTLParaProps& props = story_.paras[para].props;
+    if (props.tabs) return;
+    std::vector<DKTLTab> columns = dkTLFindColumns(story_, line);
+    if (!columns.empty()) props.tabs = std::move(columns);
+  }
+
   // The lines of a paragraph come to where others stood that are gone, as far as they are in the same frame.
   void moveUp(std::size_t gone, std::size_t first, double lower) {
     std::vector<DKTLLine>& lines = story_.lines;

@@ -92,6 +92,7 @@ struct Candidate {
   std::uint32_t first = 0, end = 0;  ///< the white space behind it
   double start = 0;                  ///< where the paragraph begins, and
   double text = 0, labelEnd = 0;     ///< where the text behind it begins, and where the label ends
+  double aside = 0;                  ///< so much farther to the left its frame begins than that of its list
   double size = 0;
   bool hangs = false;  ///< the other lines stand below the text
   bool tight = false;  ///< no more than a blank parts them
@@ -138,10 +139,33 @@ Candidate candidateOf(const DKTLStory& story, std::uint32_t para) {
 }
 
 bool alignWith(const Candidate& a, const Candidate& b) {
-  return a.kind != DKTLList::None && a.kind == b.kind && std::abs(a.text - b.text) < kAligned * a.size;
+  return a.kind != DKTLList::None && a.kind == b.kind &&
+         std::abs(a.text - a.aside - b.text + b.aside) < kAligned * a.size;
 }
 bool goOn(const Candidate& a, const Candidate& b) {
   return a.kind == DKTLList::Numbers ? dkTLLabelGetNext(a.label, {}) == b.label : a.label == b.label && !a.tight;
+}
+
+// The next page may have something in its margin, so that its frame begins there: a list that goes on is known by its
+// place on the sheet then.
+void findAside(const DKTLStory& story, std::vector<Candidate>& candidates) {
+  const auto frameOf = [&story](std::size_t para) -> const DKTLGalley& {
+    return story.galleys[story.lines[dkTLLineOf(story, {dkTLParaStart(story, static_cast<std::uint32_t>(para)), false})]
+                             .galley];
+  };
+  std::size_t last = candidates.size();  // the last number
+  for (std::size_t i = 0; i < candidates.size(); ++i) {
+    const DKTLGalley& frame = frameOf(i);
+    if (i > 0 && &frame == &frameOf(i - 1)) candidates[i].aside = candidates[i - 1].aside;
+    if (candidates[i].kind != DKTLList::Numbers) continue;
+    const std::size_t before = std::exchange(last, i);
+    if (before == candidates.size() || &frame == &frameOf(before) || !goOn(candidates[before], candidates[i])) continue;
+    const double aside = frameOf(before).box.left - frame.box.left + candidates[before].aside;
+    Candidate moved = candidates[i];
+    moved.aside = aside;
+    if (alignWith(candidates[before], candidates[i]) || !alignWith(candidates[before], moved)) continue;
+    for (std::size_t own = i + 1; own-- > 0 && &frameOf(own) == &frame;) candidates[own].aside = aside;
+  }
 }
 
 // A dash to the right of an item's text begins a list within that item.
@@ -188,15 +212,16 @@ void markLabel(DKTLStory& story, std::uint32_t start, const Candidate& item) {
 }
 
 // An item belongs to the level whose text begins where its own does.
-void findLevels(DKTLStory& story) {
+void findLevels(DKTLStory& story, const std::vector<Candidate>& candidates) {
   std::vector<double> open;  // where the texts of the levels begin
   for (DKTLPara& para : story.paras) {
+    const double start = para.props.start - candidates[static_cast<std::size_t>(&para - story.paras.data())].aside;
     if (para.props.list == DKTLList::None) {
-      if (!open.empty() && para.props.start < open.front() - 1) open.clear();
+      if (!open.empty() && start < open.front() - 1) open.clear();
       continue;
     }
-    while (!open.empty() && para.props.start < open.back() - 1) open.pop_back();
-    if (open.empty() || para.props.start > open.back() + 1) open.push_back(para.props.start);
+    while (!open.empty() && start < open.back() - 1) open.pop_back();
+    if (open.empty() || start > open.back() + 1) open.push_back(start);
     para.props.level = static_cast<std::uint8_t>(std::min<std::size_t>(open.size(), kMostLevels));
   }
 }
@@ -243,6 +268,7 @@ istr dkTLLabelGetNext(istrview label, istrview before) {
 void dkTLFindLists(DKTLStory& story) {
   std::vector<Candidate> candidates;
   for (std::uint32_t i = 0; i < story.paras.size(); ++i) candidates.push_back(candidateOf(story, i));
+  findAside(story, candidates);
   bool any = false;
   for (std::uint32_t i = 0; i < candidates.size(); ++i) {
     DKTLParaProps& props = story.paras[i].props;
@@ -258,7 +284,7 @@ void dkTLFindLists(DKTLStory& story) {
     any = true;
   }
   if (!any) return;
-  findLevels(story);
+  findLevels(story, candidates);
   dkDocSeeLists(story);
 }
 

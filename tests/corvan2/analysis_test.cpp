@@ -513,6 +513,16 @@ TEST(Analysis, TheNamesOfFieldsStandAlone) {
   EXPECT_GT(stories.at(2)->galleys.at(0).box.right, 150);
 }
 
+TEST(Analysis, QuestionsBeforeTickBoxesStandAlone) {
+  PdfBuilder pdf = pageWith(
+      "/F 5 Tf 8 TL 10 90 Td (Pictures of us may be printed there) Tj T* (We can take some other people along) Tj");
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Contents 4 0 R/Resources<<" + std::string(kFonts) +
+                     ">>/Annots[<</Type/Annot/Subtype/Widget/FT/Btn/Rect[94 89 98 94]>><</Type/Annot/Subtype/Widget"
+                     "/FT/Btn/Rect[96 81 100 86]>>]>>");
+  const EditedPage edited(std::move(pdf));
+  EXPECT_EQ(read(edited.page()), "Pictures of us may be printed there#We can take some other people along#");
+}
+
 TEST(Analysis, BoxesWithNumbersTellWhatIsReadFirst) {
   const auto box = [](const char* rect, int number) {
     return "<</Type/Annot/Subtype/Link/Rect[" + std::string(rect) + "]/A<</S/Velno#20Order#20Box/Flags " +

@@ -110,6 +110,12 @@ TEST(Blocks, KeepTogetherWhatIsDrawnWithText) {
             "One-two Three-four#");
 }
 
+// It reaches from the head of the page to its foot.
+TEST(Blocks, NothingBelongsToACurveThatAdornsThePage) {
+  const std::string text = linesAt(10, 80, "One", "two") + linesAt(10, 40, "Five", "six");
+  EXPECT_EQ(kindsOf("5 0 m 60 40 60 60 5 100 c S " + text), kindsOf(text));
+}
+
 TEST(Blocks, KnowWhatTheyAre) {
   const std::string text = linesAt(10, 50, "One", "two");
   EXPECT_EQ(kindsOf("BT /F 9 Tf 10 80 Td (A heading) Tj ET " + text), "HA TOne ");
@@ -157,6 +163,7 @@ TEST(Blocks, PicturesNameTheirCaptions) {
   EXPECT_EQ(kindsOf(picture + caption(10, 57, "Figure 2: A box") + text), "P[]!>Figure TFigure! TOne ");
   EXPECT_EQ(kindsOf(picture + caption(10, 57, "Just a box") + text), "P[]!>Just TJust! TOne ");
   EXPECT_EQ(kindsOf(picture + linesAt(10, 56, "One", "two")), "P[] TOne ");
+  EXPECT_EQ(kindsOf(picture + caption(10, 57, "Then draw this:") + text), "P[] TThen TOne ") << "of what is below it";
   EXPECT_EQ(kindsOf("BT /F 5 Tf 10 95 Td (ends what was said.) Tj ET 10 65 60 28.5 re f " +
                     caption(10, 57, "Just a box") + text),
             "Tends P[]>Just TJust TOne ")

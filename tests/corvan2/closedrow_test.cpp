@@ -45,9 +45,9 @@ TEST(ClosedRow, WhatStandsBelowAnEmptiedOneComesUpUntilSomebodyTypesThere) {
 TEST(ClosedRow, LinesBetweenColumnsKeepIt) {
   const EditedPage edited(PdfBuilder::Page(ruledTable(4), kFonts));
   const std::string third = placeOf(edited.page(), u"Row3");
-  const DKPageText text = vnkPageGetText(edited.page());
-  const std::size_t first = text.text.find(u"Row2"), end = text.text.find(u"Row3");
-  ASSERT_EQ(vnkPageDeleteText(edited.page(), text, {first, end - first}), 0);
+  // Cell by cell: who marks all of a row takes it out.
+  Typed(edited, u"Row2").Delete(4);
+  Typed(edited, u"2.50").Delete(4);
   EXPECT_EQ(placeOf(edited.page(), u"2.50"), "");
   EXPECT_EQ(placeOf(edited.page(), u"Row3"), third);
 }

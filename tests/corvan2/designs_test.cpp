@@ -164,3 +164,18 @@ TEST(Designs, CardsOfOneSheetKeepTheirSize) {
   EXPECT_GT(bottomOf(page, u"56 78"), 130);
   EXPECT_EQ(bottomsOfPaths(page), before);
 }
+
+// They are a text of their own in the margin.
+TEST(Designs, DatesGoWithTheJobsBesideThem) {
+  const EditedPage edited = pageOf(
+      "BT /F 5 Tf 7 TL 60 170 Td (Town councillor) Tj T* (Opened a museum) Tj T* (Built a circus) Tj 0 -14 Td "
+      "(Novelist) Tj T* (Wrote many books) Tj T* (Travelled widely) Tj /F 4 Tf 5 TL -50 42 Td (1888) Tj T* (Amiens) Tj "
+      "0 -23.5 Td (1862) Tj T* (Paris) Tj T* (France) Tj ET");
+  DKPage* page = edited.page();
+  const double job = bottomOf(page, u"Novelist"), date = bottomOf(page, u"1862"), first = bottomOf(page, u"1888");
+  typeBehind(page, u"museum", u"\nPaved two roads");
+  const double down = job - bottomOf(page, u"Novelist");
+  EXPECT_GT(down, 5);
+  EXPECT_NEAR(bottomOf(page, u"1862"), date - down, 0.01);
+  EXPECT_NEAR(bottomOf(page, u"1888"), first, 0.01);
+}

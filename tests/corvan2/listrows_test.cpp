@@ -2,6 +2,7 @@
 #include "corvan2/flow/listrows.h"
 
 #include "corvan2/doc/readcontent.h"
+#include "corvan2/flow/newrows.h"
 #include "global/vnkprogress.h"
 #include "tests/corvan2/flowingpages.h"
 
@@ -36,6 +37,24 @@ TEST(ListRows, OnlyListsGetANewRow) {
       EXPECT_EQ(istrtoUTF8(dkTLGetStr(*place->at.story, 0, place->at.last)), rows[1].first);
     }
   }
+}
+
+// Where nothing parts the columns, the cells of a table don't tell where a new row goes on.
+TEST(ListRows, LinesBetweenRowsMakeNoCells) {
+  std::string content = "0.5 w ";
+  for (int i = 0; i < 5; ++i) {
+    const std::string y = std::to_string(90 - 8 * i), line = std::to_string(88 - 8 * i), number = std::to_string(i);
+    content += "BT /F 5 Tf 1 0 0 1 12 " + y + " Tm (Row" + number + ") Tj 60 0 Td (" + number + ".50) Tj ET 10 " +
+               line + " m 90 " + line + " l S ";
+  }
+  const EditedPage edited(PdfBuilder::Page(content, kFonts));
+  const std::optional<VNKListPlace> place = vnkFindNewRow(placeBehind(edited.page(), u"2.50"));
+  ASSERT_TRUE(place);
+  DKTLSelection caret = place->at;
+  ASSERT_EQ(vnkChangeStory(*caret.story, [&](DKTLStory&) { return place->BeginLine(caret); }), 0);
+  ASSERT_EQ(vnkChangeStory(*caret.story, [&](DKTLStory&) { return dkTLInsertText(caret, u"New"); }), 0);
+  EXPECT_FALSE(vnkFindTableWay(edited.page(), vnkGetCaretPlace(caret), false, {}));
+  EXPECT_TRUE(vnkFindNextColumn(caret));
 }
 
 TEST(ListRows, ANewRowIsOneInExportsToo) {

@@ -120,3 +120,23 @@ TEST(Paragraphs, StandInTheMiddleWhenTheyAreAnHourBelowItsDay) {
       EXPECT_EQ(para.props.align, DKTLAlign::Centre)
           << istrtoUTF8(vnkLineText(page, page.lines[galley.lines[para.first]]));
 }
+
+TEST(Paragraphs, AreTitlesInQuotationMarksBelowEachOther) {
+  const std::string first = "(\"Seeds\", a book about gardens and their owners) Tj T* ";
+  EXPECT_EQ(countParas(read(pageOf(first + "(\"Trees\", another one) Tj T* (\"Flowers\") Tj"))), 3U);
+  EXPECT_EQ(countParas(read(pageOf(first + "(and how these two have never met) Tj T* (\"at last\") Tj"))), 1U);
+}
+
+TEST(Paragraphs, AreTheLinesOfAnAddressHoweverNarrowItIs) {
+  EXPECT_EQ(countParas(read(pageOf("(M. Leon Client) Tj T* (SA La Cliance) Tj T* (Delarue Straat 25) Tj T* "
+                                   "(4321 Brux-aile) Tj T* (Belgique) Tj"))),
+            5U);
+}
+
+// A long line has no room for the first word of the next one, but others of its song do.
+TEST(Paragraphs, AreEachLineOfASong) {
+  const EditedPage edited = pageOf(
+      "(1 Though many days were dark and cold,) Tj T* (Good bread was baked,) Tj T* (And all of us who came from far "
+      "away,) Tj T* (However late,) Tj T* (Had more of it than we could eat,) Tj T* (And some to take.) Tj");
+  EXPECT_EQ(countParas(read(edited)), 6U);
+}

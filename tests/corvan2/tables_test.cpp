@@ -228,6 +228,19 @@ TEST(Tables, ContentsBesideRunningTextAreNone) {
   EXPECT_EQ(cellsOf(page), "");
 }
 
+TEST(Tables, TextThatGoesOnBelowThemIsNoCell) {
+  constexpr const char *kText[] = {"It measures the pressure of",   "oil and water, while its cell",
+                                   "holds three times the nominal", "pressure, and all electronics",
+                                   "are protected against wrong",   "polarity and short circuits."},
+                       *kRows[][2] = {{"PT-100-250", "0 to 250 bar"},
+                                      {"PT-100-400", "0 to 400 bar"},
+                                      {"PT-100-600", "0 to 600 bar"}};
+  std::string column = text(10, 92, "Description"), rows;
+  for (int i = 0; i < 6; ++i) column += text(10, 76 - 8 * i, kText[i]);
+  for (int i = 0; i < 3; ++i) rows += text(104, 92 - 8 * i, kRows[i][0]) + text(142, 92 - 8 * i, kRows[i][1]);
+  EXPECT_EQ(cellsOf(column + rows), "0,0 1x1; 0,1 1x1; 1,0 1x1; 1,1 1x1; 2,0 1x1; 2,1 1x1; # ");
+}
+
 TEST(Tables, TheSameWordAtTheBeginningOfCellsIsNoColumn) {
   constexpr const char* kWhere[] = {"Go to the end",  "Go back one word", "Go forward",
                                     "Go down a page", "Go home",          "Go on from here"};

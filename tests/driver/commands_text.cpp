@@ -11,18 +11,24 @@
 #include "corvan2/doc/deletetext.h"
 #include "corvan2/doc/vnkreplace.h"
 #include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/emptycell.h"
 #include "corvan2/flow/listrows.h"
+#include "corvan2/flow/newrows.h"
 #include "corvan2/flow/stories.h"
+#include "corvan2/flow/textboxes.h"
 #include "corvan2/page/markedtext.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/document/dkdocstates.h"
 #include "dkd/document/dksettings.h"
+#include "dkd/edit/dkparaformat.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/font/dkfontface.h"
 #include "dkd/font/dkfontlist.h"
+#include "dkd/font/dkfontlookup.h"
 #include "dkd/form/dkannot.h"
 #include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dktlplace.h"
+#include "dkd/layout/dktlshow.h"
 #include "dkd/save/dksave.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpagequery.h"
@@ -227,6 +233,67 @@ int typeKey(DKTLSelection& caret, ichar key) {
   });
 }
 
+// Keys in tables that lines part, as in the window: Tab goes on to the next cell and makes a row behind the last one,
+// as Return does in an empty line that ends a row.
+class TableTyping {
+ public:
+  explicit TableTyping(DKTLSelection& caret) : caret_(caret) {}
+
+  /// False when the key means nothing else here than in other texts.
+  bool Take(ichar key, int& error) {
+    DKPage* page = empty_ ? page_ : caret_.story->galleys.front().page;
+    if (key == u'\t') {
+      const Point at = empty_ ? Point{empty_->room.left + 1, empty_->room.top - empty_->letters.size.value_or(0)}
+                              : vnkGetCaretPlace(caret_);
+      const std::optional<VNKTableWay> way = vnkFindTableWay(page, at, false, made_);
+      if (way) error = way->to ? enter(*way->to) : addRow(page, at);
+      return way.has_value();
+    }
+    if (empty_) return error = begin(key), true;
+    if (key != u'\n' || !vnkEndsTableRow(caret_)) return false;
+    error = typeKey(caret_, u'\b');
+    if (!error) error = addRow(page, vnkGetCaretPlace(caret_));
+    return true;
+  }
+
+ private:
+  int addRow(DKPage* page, Point at) {
+    const int error = vnkPageAddRow(page, at, made_);
+    return error ? error : enter(made_.GetCell(0));
+  }
+
+  int enter(const VNKCellArea& cell) {
+    page_ = cell.page;
+    empty_ = vnkPageGetEmptyCell(cell.page, cell.table, cell.box);
+    std::vector<DKTLStory*> stories;
+    if (const int error = vnkPageBeginEdit(cell.page, stories)) return error;
+    if (!empty_ && vnkPageKeepCell(cell.page, rectCentre(cell.box), stories))
+      caret_ = {stories.back(), dkTLStoryEnd(*stories.back()), dkTLStoryEnd(*stories.back()), false};
+    return 0;
+  }
+
+  int begin(ichar key) {
+    const VNKEmptyCell cell = *std::exchange(empty_, {});
+    const Rect room = dkRectTransform(cell.room, dkPageGetMatrix(page_));
+    DKFont* font = dkDocGetDefaultFont(page_->doc);
+    if (const int error =
+            vnkPageNewTextBox(page_, room, font, cell.letters.size.value_or(10), istrview(&key, 1), caret_))
+      return error;
+    if (const int error = dkTLShow(*caret_.story)) return error;
+    return vnkChangeStory(*caret_.story, [&](DKTLStory& story) {
+      DKTLSelection typed{&story, 0, caret_.last};
+      if (const int error = dkTLSelectSetFormat(typed, cell.letters)) return error;
+      caret_.first = caret_.last = typed.last;
+      return cell.align ? dkTLSelectSetParaFormat(caret_, {.align = cell.align}) : 0;
+    });
+  }
+
+  DKTLSelection& caret_;
+  DKPage* page_ = nullptr;
+  std::optional<VNKEmptyCell> empty_;  ///< of that page, where the caret stands if there is no text yet
+  VNKNewRow made_;
+};
+
 // Return and Tab go on in rows of lists, as in the window.
 int typeInRow(DKTLSelection& caret, ichar key) {
   const std::optional<VNKListPlace> place = key == u'\n'   ? vnkFindNewRow(caret)
@@ -254,8 +321,11 @@ int type(DKDoc* doc, const Options& options, const Words& words) {
     if (text[at + 1] == u't') text.replace(at, 2, u"\t");
     if (text[at + 1] == u'b') text.replace(at, 2, u"\b");
   }
+  TableTyping table(caret);
   for (const ichar key : text) {
-    if (const int error = typeInRow(caret, key)) return error;
+    int error = 0;
+    if (!table.Take(key, error)) error = typeInRow(caret, key);
+    if (error) return error;
   }
   return dkDocSave(doc, words[1]);
 }

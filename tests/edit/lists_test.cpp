@@ -133,6 +133,19 @@ TEST(Lists, AreFoundByHangingLinesOrNeighbours) {
   for (const DKTLPara& para : talk.story.paras) EXPECT_EQ(para.props.list, DKTLList::None);
 }
 
+TEST(Lists, GoOnInFramesThatBeginElsewhere) {
+  constexpr double kMargin = 15;
+  FlowingPage page({"1. Bread\n", "2. Milk\n", "3. Honey\n"});
+  DKTLGalley next = page.story.galleys.front();
+  next.box.left -= kMargin;
+  page.story.galleys.push_back(next);
+  page.story.lines.back().galley = 1;
+  page.story.paras.back().props.start += kMargin;
+  dkTLFindLists(page.story);
+  page.Type(u"Bread", u"\nButter");
+  EXPECT_EQ(textOf(page), "1.\tBread\n2.\tButter\n3.\tMilk\n4.\tHoney");
+}
+
 // Others use such signs for other things, as a mail that quotes does.
 TEST(Lists, AnySignThatComesAgainBeforeAlignedTextIsABullet) {
   const auto countItems = [](double gap, int count) {

@@ -43,6 +43,13 @@ TEST(Tabs, WithoutStopsThereIsOneEveryInch) {
   EXPECT_NEAR(placeOf(page, page.Behind(u"\t").last), 144, 0.1);
 }
 
+TEST(Tabs, LeadToWhereTheLinesAroundGoOn) {
+  FlowingPage page({"22.4.   Bread\n", "29.4.   Milk and more\n", "13.5.   Tea\n"});
+  const double column = placeOf(page, page.Behind(u"22.4.   ").last);
+  page.Type(u"Milk and more", u"\n6.5.\tSugar");
+  EXPECT_NEAR(placeOf(page, page.Behind(u"6.5.\t").last), column, 0.1);
+}
+
 TEST(Tabs, LeadersGrowAndShrinkWithTheTitle) {
   const std::vector<std::string> contents = {"First title . . . . . . . . . . . . . . . . . . 1\n",
                                              "Second . . . . . . . . . . . . . . . . . . . . 2\n"};

@@ -288,6 +288,35 @@ TEST_F(Typing, AFigureInTheLastColumnOfATableWithoutLinesIsNoEmptyCell) {
   EXPECT_TRUE(all.find("583") != all.npos || all.find("853") != all.npos) << all;
 }
 
+TEST_F(Typing, TabBehindTheLastCellOfATableMakesARow) {
+  open(
+      "0.5 w 10 80 180 10 re S 10 70 180 10 re S 10 60 180 10 re S 100 60 m 100 90 l S BT /F 6 Tf 10 TL 12 82 Td (Seals) "
+      "Tj 92 0 Td (12) Tj -92 0 Td T* (Bears) Tj 92 0 Td (7) Tj -92 0 Td T* (Birds) Tj 92 0 Td (40) Tj ET BT /F 6 Tf 10 "
+      "45 Td (All of them live here.) Tj ET");
+  const std::string before = text();
+  click("Birds", 2);
+  key(Qt::Key_Tab);
+  type("0");
+  key(Qt::Key_Tab);
+  type("Frogs");
+  key(Qt::Key_Tab);
+  type("3");
+  EXPECT_EQ(text(), "Seals/12/Bears/7/Birds/400/Frogs/3/All of them live here.");
+  key(Qt::Key_Backtab);
+  type("!");
+  EXPECT_NE(text().find("Frogs!"), std::string::npos) << text();
+  while (text() != before && run(Cmd::Undo)) {
+  }
+  EXPECT_EQ(text(), before);
+
+  // A line more in a cell, or a row in the middle.
+  click("7", 1);
+  key(Qt::Key_Return);
+  key(Qt::Key_Return);
+  type("Frogs");
+  EXPECT_EQ(text(), "Seals/12/Bears/7/Frogs/Birds/40/All of them live here.");
+}
+
 TEST_F(Typing, AClickBelowTheTextOfACellGoesIntoIt) {
   open(
       "0.5 w 10 33 180 22 re S 10 55 180 22 re S 100 33 m 100 77 l S BT /F 8 Tf 12 68 Td (Seals) Tj 92 0 Td (Hall) Tj "

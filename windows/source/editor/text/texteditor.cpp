@@ -96,6 +96,7 @@ TextEditor::TextEditor(CMainFrame& frame, bool textPlus)
       textPlus_(textPlus),
       permission_(textPlus ? DK_PERM_FILL_FORMS : DK_PERM_MODIFY),
       caret_(frame.GetSevoView()),
+      tableKeys_(frame, *this),
       oversetNote_(frame.GetSevoView(),
                    [this] { return GetSelection() ? FindPageWithoutRoom(*selection_.story) : -1; }) {
   using Me = TextEditor;
@@ -227,6 +228,14 @@ void TextEditor::select(std::uint32_t first, DKTLPlace last) {
   if (shape.page < 0) return;
   mark_.page = shape.page;
   mark_.at = {(shape.foot.x + shape.head.x) / 2, (shape.foot.y + shape.head.y) / 2};
+}
+
+void TextEditor::Enter(const DKTLSelection& at) {
+  if (fresh_) Close();
+  EndRun();
+  selection_ = at;
+  select(at.first, at.caret());
+  caret_.Show();
 }
 
 void TextEditor::Select(const DKTLSelection& range) {
@@ -544,6 +553,7 @@ bool TextEditor::OnKey(QKeyEvent& event) {
   const bool tab = event.key() == Qt::Key_Tab || event.key() == Qt::Key_Backtab;
   if (tab && goOn && !(event.modifiers() & Qt::ControlModifier)) return goOn(event.key() == Qt::Key_Tab);
   if (fresh_) {
+    if (tab && tableKeys_.GoOn(event.key() == Qt::Key_Backtab)) return true;
     if (isTyped(event)) return Type(event.text()), true;
     Close();
     return event.key() == Qt::Key_Escape;
@@ -563,7 +573,7 @@ bool TextEditor::OnKey(QKeyEvent& event) {
     case Qt::Key_Return:
       if (event.modifiers() & Qt::ShiftModifier)
         Type(QString(QChar::LineSeparator));
-      else if (!goOnInList(vnkFindNewRow(selection_)))
+      else if (!tableKeys_.EndRow() && !goOnInList(vnkFindNewRow(selection_)))
         Type(QStringLiteral("\n"));
       EndRun();
       return true;
@@ -572,7 +582,8 @@ bool TextEditor::OnKey(QKeyEvent& event) {
       if (whole) return false;
       if (selection_.empty() && dkTLIsBehindLabel(selection_))
         CommandRouter::get().Run(event.key() == Qt::Key_Tab ? Cmd::IndentParagraphs : Cmd::OutdentParagraphs);
-      else if (event.key() == Qt::Key_Tab && !goOnInList(vnkFindNextColumn(selection_)))
+      else if (!tableKeys_.GoOn(event.key() == Qt::Key_Backtab) && event.key() == Qt::Key_Tab &&
+               !goOnInList(vnkFindNextColumn(selection_)))
         Type(QStringLiteral("\t"));
       return true;
     default:
@@ -584,10 +595,8 @@ bool TextEditor::OnKey(QKeyEvent& event) {
 
 bool TextEditor::goOnInList(const std::optional<VNKListPlace>& place) {
   if (!place) return false;
-  selection_ = place->at;
-  select(selection_.first, selection_.caret());
+  Enter(place->at);
   if (place->newLine) change("Typing", [&place](DKTLSelection& at) { return place->BeginLine(at); });
-  caret_.Show();
   return true;
 }
 

@@ -19,6 +19,7 @@
 #include "dkd/font/dkfontcodes.h"
 #include "editor/text/fontnote.h"
 #include "editor/text/oversetnote.h"
+#include "editor/text/tablekeys.h"
 #include "editor/text/textcaret.h"
 #include "editor/text/textclipboard.h"
 #include "platform/command.h"
@@ -78,6 +79,8 @@ class TextEditor : public QObject, public CCmdTarget {
   bool HasSelection() const { return mark_.length != 0; }
   /// The selection in its story as it is now; nullptr where there is no text at the caret.
   const DKTLSelection* GetSelection() { return !fresh_ && renew() ? &selection_ : nullptr; }
+  /// Puts the caret into another text.
+  void Enter(const DKTLSelection& at);
   /// Selects another part of the same text.
   void Select(const DKTLSelection& range);
   /// Whether the text at the caret can be changed, for those who offer to do so.
@@ -188,6 +191,7 @@ class TextEditor : public QObject, public CCmdTarget {
   std::weak_ptr<const void> life_;  ///< of that story: when it is gone, another one may come to lie in its place
   TextCaret caret_;                 ///< shows it
   TextClipboard clipboard_;
+  TableKeys tableKeys_;
   Unit unit_ = Character;
   DKTLSelection clicked_;         ///< what the mouse went down on
   std::optional<double> column_;  ///< that Up and Down keep

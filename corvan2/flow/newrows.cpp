@@ -1,0 +1,151 @@
+#include "corvan2/flow/newrows.h"
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/flowsheet.h"
+#include "corvan2/flow/rowflow.h"
+#include "corvan2/flow/rowlook.h"
+#include "corvan2/flow/stories.h"
+#include "corvan2/flow/stripes.h"
+#include "corvan2/page/rules.h"
+#include "corvan2/page/vnkpage.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/layout/dktlplace.h"
+#include "global/vnkerror.h"
+
+namespace {
+
+constexpr double kOnLine = 3;  // points; the outermost ones part no columns
+
+struct Place {
+  std::shared_ptr<const VNKPage> read;
+  const VNKGrid* grid = nullptr;
+  int cell = -1;
+
+  const VNKGridCell& GetCell() const { return grid->cells[static_cast<std::size_t>(cell)]; }
+};
+
+// A box with text isn't a table yet, and lists whose columns only white parts have ways of their own (listrows.h).
+std::optional<Place> findPlace(DKPage* page, Point at) {
+  Place place{vnkPageRead(page)};
+  for (const VNKGrid& grid : place.read->grids) {
+    if (!grid.ruled || grid.columns.size() < 3 || grid.rows.size() < 3 ||
+        !dkMatrixIsIdentity(place.read->turns[grid.turn]))
+      continue;
+    place.grid = &grid;
+    place.cell = vnkGridFindCell(grid, at);
+    const double left = grid.columns.front() + kOnLine, right = grid.columns.back() - kOnLine;
+    if (place.cell >= 0 && vnkRulesPart(vnkPageFindRules(page), at.y, left, right)) return place;
+  }
+  return {};
+}
+
+// The texts of one row.
+class Row {
+ public:
+  Row(DKPage* page, const VNKGrid& grid, int row) : top_(grid.rows[index(row)]), bottom_(grid.rows[index(row) + 1]) {
+    std::vector<DKTLStory*> stories;
+    if (vnkPageBeginEdit(page, stories)) vnkErrorClear();
+    for (DKTLStory* story : stories) {
+      if (story->galleys.size() != 1 || story->galleys.front().page != page || story->lines.empty()) continue;
+      const DKTLLine& line = story->lines.front();
+      const int cell = vnkGridFindCell(grid, {line.x + line.width / 2, line.y + static_cast<double>(line.size) / 4});
+      if (cell >= 0 && grid.cells[index(cell)].row == row) texts_.push_back(story);
+    }
+  }
+
+  const std::vector<DKTLStory*>& GetTexts() const { return texts_; }
+  double GetTop() const { return top_; }
+  double GetHeight() const { return top_ - bottom_; }
+  /// From its first line to its last one.
+  double GetLines() const { return texts_.empty() ? 0 : findBase(true) - findBase(false); }
+  /// Of a row like it whose cells have one line each: as far as it stands below the one above. Between rows that only
+  /// white parts, nothing else tells.
+  double GetHeightOfLine(const Row& above) const {
+    constexpr double kOther = 0.3;  // ems; then texts don't stand at the head of their cells
+    const double height = GetHeight() - GetLines();
+    if (texts_.empty() || above.texts_.empty()) return height;
+    const double pitch = above.findBase(false) - findBase(true);
+    return std::fabs(pitch - height) < kOther * static_cast<double>(texts_.front()->lines.front().size) ? pitch
+                                                                                                        : height;
+  }
+
+ private:
+  static std::size_t index(int number) { return static_cast<std::size_t>(number); }
+
+  double findBase(bool first) const {
+    double base = first ? -HUGE_VAL : HUGE_VAL;
+    for (const DKTLStory* each : texts_)
+      base = first ? std::max(base, each->lines.front().y) : std::min(base, each->lines.back().y);
+    return base;
+  }
+
+  double top_, bottom_;
+  std::vector<DKTLStory*> texts_;
+};
+
+bool endsWithRow(const VNKGrid& grid, int row) {
+  return std::ranges::none_of(
+      grid.cells, [row](const VNKGridCell& cell) { return cell.row <= row && cell.row + cell.rowSpan > row + 1; });
+}
+
+}  // namespace
+
+Point vnkGetCaretPlace(const DKTLSelection& caret) {
+  const DKTLLine& line = caret.story->lines[dkTLLineOf(*caret.story, caret.caret())];
+  return {line.x + line.width / 2, line.y + static_cast<double>(line.size) / 4};
+}
+
+std::optional<VNKTableWay> vnkFindTableWay(DKPage* page, Point from, bool back, const VNKNewRow& made) {
+  if (made.page == page && from.y < made.top && from.y > made.bottom) {
+    const auto next = std::ranges::upper_bound(made.columns, from.x) - made.columns.begin() + (back ? -2 : 0);
+    if (next >= 0 && next + 1 < std::ssize(made.columns))
+      return VNKTableWay{made.GetCell(static_cast<std::size_t>(next))};
+  }
+  const std::optional<Place> place = findPlace(page, from);
+  if (!place) return {};
+  const int next = place->cell + (back ? -1 : 1);
+  if (next < 0) return VNKTableWay{};
+  if (next >= std::ssize(place->grid->cells))  // a form has the rows that it has
+    return vnkPageKeepsPlaces(page) ? std::nullopt : std::optional(VNKTableWay{});
+  return VNKTableWay{VNKCellArea{page, place->grid->box, place->grid->cells[static_cast<std::size_t>(next)].box}};
+}
+
+bool vnkEndsTableRow(const DKTLSelection& caret) {
+  const DKTLStory& story = *caret.story;
+  const std::uint32_t end = dkTLStoryEnd(story);
+  if (!caret.empty() || caret.last != end || end == 0 || !(story.chars[end - 1].flags & DKTL_PARA_END)) return false;
+  const auto place = findPlace(story.galleys.front().page, vnkGetCaretPlace({caret.story, 0, 0}));
+  return place && place->GetCell().column + place->GetCell().columnSpan + 1 == std::ssize(place->grid->columns);
+}
+
+int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
+  const std::optional<Place> place = findPlace(page, at);
+  const auto refuse = [] { return vnkErrorSet(VNK_NOT_IN_SCOPE, "This table takes no more rows"); };
+  if (!place || vnkPageKeepsPlaces(page)) return refuse();
+  const VNKGrid& grid = *place->grid;
+  const int number = place->GetCell().row + place->GetCell().rowSpan - 1;
+  if (!endsWithRow(grid, number)) return refuse();
+  const Row row(page, grid, number);
+  // Below the heading there may be another line than between the others.
+  const bool last = number > 1 && number + 2 == std::ssize(grid.rows);
+  const double more = row.GetHeightOfLine(number > 1 ? Row(page, grid, number - 1) : row);
+  for (DKTLStory* story : row.GetTexts()) {
+    const double above = row.GetTop() - story->lines.front().y;
+    if (const int error = vnkChangeStory(*story, [more](DKTLStory& text) { return vnkRowMakeHigher(text, more); })) {
+      if (error != VNK_NOT_IN_SCOPE) return error;
+      vnkErrorClear();
+      continue;
+    }
+    const DKTLLine& line = story->lines.front();
+    const double top = line.y + above, edge = top - more - row.GetLines(), bottom = top - row.GetHeight() - more;
+    const double left = grid.box.left, right = grid.box.right;
+    made = {story->galleys[line.galley].page, edge, bottom, grid.columns, {top, left, bottom, right}};
+    if (const int error = vnkPagePartRow(made.page, {top, edge, bottom, left, right}, last)) return error;
+    return vnkPageMendStripes(made.page, {(left + right) / 2, (top + edge) / 2});
+  }
+  return refuse();
+}

@@ -1,0 +1,43 @@
+// Tables that lines part, as people fill them in: from cell to cell, and a row more where they want one.
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "dkd/edit/dksel.h"
+
+struct DKPage;
+
+struct VNKCellArea {
+  DKPage* page = nullptr;
+  Rect table, box;  ///< upright, of page space
+};
+
+/// An empty row that was just made. Where nothing but white parts rows, none is read there before it has two texts.
+struct VNKNewRow {
+  DKPage* page = nullptr;
+  double top = 0, bottom = 0;
+  std::vector<double> columns = {};  ///< their edges from left to right
+  Rect table = {};
+
+  VNKCellArea GetCell(std::size_t column) const {
+    return {page, table, {top, columns[column], bottom, columns[column + 1]}};
+  }
+};
+
+/// Where Tab leads from a place in a table.
+struct VNKTableWay {
+  std::optional<VNKCellArea> to;  ///< none behind the last cell, and before the first
+};
+/// None outside of such a table. `made`: the last row that was.
+std::optional<VNKTableWay> vnkFindTableWay(DKPage* page, Point from, bool back, const VNKNewRow& made);
+
+/// Whether a caret stands in an empty line below the text of a row's last cell: Return there asks for another row.
+bool vnkEndsTableRow(const DKTLSelection& caret);
+
+/// Makes an empty row below the one at a place. It looks like that one and is as high as one line needs; what stands
+/// below it makes room, as it does for text. Returns 0 or an error code.
+int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made);
+
+/// The middle of the letters around a caret, by which these functions find its cell.
+Point vnkGetCaretPlace(const DKTLSelection& caret);

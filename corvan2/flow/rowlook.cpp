@@ -1,0 +1,105 @@
+#include "corvan2/flow/rowlook.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdint>
+#include <vector>
+
+#include "corvan2/page/rules.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkpathgeom.h"
+#include "dkd/visual/dkpathshape.h"
+#include "dkd/visual/dktreeedit.h"
+#include "dkd/visual/dkvistransform.h"
+
+namespace {
+
+constexpr double kOnEdge = 3;   // points; lines of neighbours may stand side by side
+constexpr double kThin = 4;     // of a line
+constexpr double kLeans = 0.5;  // between the ends of one that is level
+
+bool isOn(double y, double edge) {
+  return std::fabs(y - edge) < kOnEdge;
+}
+
+// The level lines of a path at some height.
+DKPath findLines(VNKChain& pool, const DKPathObject& path, double height) {
+  std::vector<std::uint8_t> ops;
+  std::vector<Point> points;
+  const auto add = [&](std::initializer_list<Point> run, bool closed) {
+    for (const Point& point : run) {
+      ops.push_back(&point == run.begin() ? DKPath::Move : DKPath::Line);
+      points.push_back(point);
+    }
+    if (closed) ops.push_back(DKPath::Close);
+  };
+  if (path.fill) {
+    for (const Rect& box : dkPathComputeBBoxes(path.path))
+      if (box.height() < kThin && box.width() > box.height() && isOn((box.top + box.bottom) / 2, height))
+        add({{box.left, box.bottom}, {box.right, box.bottom}, {box.right, box.top}, {box.left, box.top}}, true);
+  } else {
+    dkPathForEachRule(path.path, [&](Point a, Point b) {
+      if (std::fabs(a.y - b.y) < kLeans && std::fabs(a.x - b.x) > kThin && isOn(a.y, height)) add({a, b}, false);
+    });
+  }
+  return dkPathCreate(pool, ops, points);
+}
+
+class RowParter {
+ public:
+  RowParter(DKPage* page, const VNKHighRow& row, bool last) : page_(page), row_(row), last_(last) {}
+
+  int Run() {
+    for (const VNKDrawn& each : vnkPageFindDrawn(page_)) {
+      const Rect& box = each.box;
+      if (each.visual->kind != DKVisualKind::Path || box.left < row_.left - kOnEdge ||
+          box.right > row_.right + kOnEdge || box.top < row_.bottom - kOnEdge || box.bottom > row_.top + kOnEdge)
+        continue;
+      auto* path = static_cast<DKPathObject*>(each.visual);
+      const bool fills = box.height() > kThin && isOn(box.top, row_.top) && isOn(box.bottom, row_.bottom);
+      if (const int error = fills ? cut(path) : addLines(path)) return error;
+    }
+    return 0;
+  }
+
+ private:
+  // What is as high as the row becomes two.
+  int cut(DKPathObject* path) {
+    DKVisual* copy = nullptr;
+    if (const int error = dkVisDuplicate(page_, path, copy)) return error;
+    const double middle = (row_.top + row_.bottom) / 2;
+    const auto reshape = [&](DKPathObject* part, bool upper, double by) {
+      const DKPath& old = part->path;
+      Point* points = dkPageGetContent(page_)->pool.NewArray<Point>(old.pointCount);
+      std::transform(old.points, old.points + old.pointCount, points, [&](const Point& point) {
+        return Point{point.x, point.y + ((point.y > middle) == upper ? by : 0)};
+      });
+      dkPathReshape(page_, part, points);
+    };
+    reshape(path, false, row_.edge - row_.bottom);
+    reshape(static_cast<DKPathObject*>(copy), true, row_.edge - row_.top);
+    return 0;
+  }
+
+  int addLines(DKPathObject* path) {
+    const double from = last_ ? row_.top : row_.bottom;
+    const DKPath lines = findLines(dkPageGetContent(page_)->pool, *path, from);
+    if (lines.pointCount == 0) return 0;
+    DKVisual* copy = nullptr;
+    if (const int error = dkVisDuplicate(page_, path, copy)) return error;
+    static_cast<DKPathObject*>(copy)->path = lines;
+    dkVisUpdateBounds(copy);
+    return dkVisualTransform(page_, copy, dkMatrixTranslation(0, row_.edge - from));
+  }
+
+  DKPage* page_;
+  const VNKHighRow& row_;
+  const bool last_;
+};
+
+}  // namespace
+
+int vnkPagePartRow(DKPage* page, const VNKHighRow& row, bool last) {
+  return RowParter(page, row, last).Run();
+}

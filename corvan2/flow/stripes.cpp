@@ -1,0 +1,95 @@
+#include "corvan2/flow/stripes.h"
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "corvan2/page/rules.h"
+#include "corvan2/page/vnkpage.h"
+#include "dkd/content/dkcolour.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkpathgeom.h"
+#include "dkd/visual/dktreeedit.h"
+
+namespace {
+
+constexpr double kOnEdge = 3;  // points
+constexpr double kThin = 4;    // what is lower is a line
+
+struct Band {
+  double top, bottom;
+  std::vector<DKPathObject*> boxes = {};  // its ground
+
+  bool IsLike(const Band& other) const {
+    if (boxes.empty() || other.boxes.empty()) return boxes.empty() == other.boxes.empty();
+    return dkColourEqual(boxes.front()->gstate->fill, other.boxes.front()->gstate->fill);
+  }
+};
+
+// Without the heading.
+std::vector<Band> findBands(const DKPage* page, const VNKGrid& grid) {
+  std::vector<Band> bands;
+  for (std::size_t i = 2; i < grid.rows.size(); ++i) bands.push_back({grid.rows[i - 1], grid.rows[i]});
+  for (const VNKDrawn& each : vnkPageFindDrawn(page)) {
+    if (each.visual->kind != DKVisualKind::Path || each.box.height() < kThin ||
+        !rectInsideTol(each.box, grid.box, kOnEdge))
+      continue;
+    auto* path = static_cast<DKPathObject*>(each.visual);
+    const auto band = std::ranges::find_if(bands, [&box = each.box](const Band& one) {
+      return std::fabs(one.top - box.top) < kOnEdge && std::fabs(one.bottom - box.bottom) < kOnEdge;
+    });
+    if (path->fill && each.box.width() > kThin && band != bands.end()) band->boxes.push_back(path);
+  }
+  return bands;
+}
+
+bool hasText(const DKPage* page, const VNKGrid& grid, const Band& band) {
+  const std::shared_ptr<const VNKPage> read = vnkPageRead(const_cast<DKPage*>(page));
+  return std::ranges::any_of(read->lines, [&](const VNKLine& line) {
+    return line.base < band.top && line.base > band.bottom && line.right > grid.box.left && line.left < grid.box.right;
+  });
+}
+
+// The ground of one row, for another one.
+int copyGround(DKPage* page, const Band& from, const Band& to) {
+  const double middle = (from.top + from.bottom) / 2;
+  for (DKPathObject* box : from.boxes) {
+    DKVisual* copy = nullptr;
+    if (const int error = dkVisDuplicate(page, box, copy)) return error;
+    auto* path = static_cast<DKPathObject*>(copy);
+    Point* points = dkPageGetContent(page)->pool.NewArray<Point>(path->path.pointCount);
+    std::transform(path->path.points, path->path.points + path->path.pointCount, points, [&](const Point& point) {
+      return Point{point.x, point.y + (point.y > middle ? to.top - from.top : to.bottom - from.bottom)};
+    });
+    dkPathReshape(page, path, points);
+  }
+  return 0;
+}
+
+}  // namespace
+
+int vnkPageMendStripes(DKPage* page, Point at) {
+  constexpr std::ptrdiff_t kLeastTurns = 2;
+  const std::shared_ptr<const VNKPage> read = vnkPageRead(page);
+  const auto grid = std::ranges::find_if(read->grids, [&](const VNKGrid& each) {
+    return dkMatrixIsIdentity(read->turns[each.turn]) && rectHasPoint(each.box, at);
+  });
+  if (grid == read->grids.end()) return 0;
+  const std::vector<Band> bands = findBands(page, *grid);
+  const auto alike = [](const Band& above, const Band& below) { return above.IsLike(below); };
+  const auto upper = std::ranges::adjacent_find(bands, alike);
+  if (upper == bands.end() || std::adjacent_find(upper + 1, bands.end(), alike) != bands.end() ||
+      std::ssize(bands) - 2 < kLeastTurns)
+    return 0;
+  // What is copied is drawn where its model is: from above it can't cover any text.
+  const auto first = upper + 1;
+  auto other = upper > bands.begin() ? upper - 1 : first + 1;
+  if (other == bands.end() || (other > first && hasText(page, *grid, *first))) return 0;
+  for (auto band = first; band != bands.end(); ++band)
+    if (const int error = copyGround(page, band->IsLike(*upper) ? *other : *upper, *band)) return error;
+  for (auto band = first; band != bands.end(); ++band)
+    for (DKPathObject* box : band->boxes)
+      if (const int error = dkPageRemoveVisObject(page, dkVisWithOwnClip(box))) return error;
+  return 0;
+}

@@ -1,0 +1,89 @@
+#include "corvan2/page/entrylines.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "corvan2/page/vnkpage.h"
+#include "dkd/layout/dkwordparts.h"
+#include "global/ichartype.h"
+
+namespace {
+
+bool isDigit(ichar c) {
+  return vnkIsDigit(char32_t{c});
+}
+
+// "4321 Brux-aile", "D-70173 Stuttgart", "52, rue Delarue".
+bool beginsWithNumber(istrview text) {
+  constexpr std::size_t kCountry = 3, kLongest = 5;  // letters of "NL-"; digits
+  const std::size_t dash = text.find(u'-');
+  if (dash != istrview::npos && dash < kCountry && !isDigit(text[0])) text.remove_prefix(dash + 1);
+  const auto digits = static_cast<std::size_t>(std::ranges::find_if_not(text, isDigit) - text.begin());
+  const std::size_t name = text.find_first_not_of(u", ", digits);
+  if (digits == 0 || digits > kLongest || name == istrview::npos || name == digits) return false;
+  return vnkIsAlpha(char32_t{text[name]}) && (text[digits] == u',' || !vnkIsLower(char32_t{text[name]}));
+}
+
+// "DelarueStraat 25", "Hauptstr. 7a", "Springfield, IL 62701".
+bool endsWithNumber(istrview text) {
+  constexpr std::size_t kLongest = 6;
+  const istrview last = text.substr(text.rfind(u' ') + 1);
+  return last.size() < text.size() && last.size() <= kLongest && vnkIsAlpha(char32_t{text[0]}) &&
+         !vnkIsLower(char32_t{text[0]}) && isDigit(last[0]) &&
+         std::ranges::all_of(last.substr(0, last.size() - 1), isDigit) && vnkIsAlnum(char32_t{last.back()});
+}
+
+// "+32 2 123 45 67", "05.56.31.32.33."
+bool isPhoneNumber(istrview text) {
+  constexpr std::ptrdiff_t kFewest = 7;
+  return std::ranges::count_if(text, isDigit) >= kFewest &&
+         text.find_first_not_of(u"0123456789 +-./()\u2013\u00A0") == istrview::npos;
+}
+
+}  // namespace
+
+istr vnkLineGetFirstWord(const VNKPage& page, const VNKLine& line) {
+  istr first;
+  for (const std::uint32_t i : line.words) {
+    if (page.words[i].blank) break;
+    first += vnkWordText(page, page.words[i]);
+  }
+  return first;
+}
+
+bool vnkLineTellsWhatFollows(const VNKPage& page, const VNKLine& line) {
+  constexpr double kLongest = 20;  // ems
+  if (line.right - line.left > kLongest * line.size) return false;
+  const istr first = vnkLineGetFirstWord(page, line);
+  const std::size_t colon = first.find(u':');
+  return colon != istr::npos && colon > 1 && (colon + 1 == first.size() || first[colon + 1] != u'/') &&
+         std::all_of(first.begin(), first.begin() + static_cast<std::ptrdiff_t>(colon),
+                     [](ichar c) { return vnkIsAlpha(char32_t{c}) || c == u'-' || c == u'.'; });
+}
+
+bool vnkLinesAreQuoted(const VNKPage& page, const VNKLine& above, const VNKLine& next) {
+  constexpr istrview kEnds = u"\"\u201C\u201D\u00BB\u00AB";  // a language may end with what another one begins with
+  const auto isQuoted = [&](const VNKLine& line) {
+    return line.speech == VNKSpeech::Quoted && vnkLineText(page, line).find_first_of(kEnds, 2) != istr::npos;
+  };
+  constexpr double kSameEdge = 0.5;  // points; what somebody says is set in where it begins
+  return std::abs(above.left - next.left) < kSameEdge && isQuoted(above) && isQuoted(next);
+}
+
+bool vnkGalleyIsAddress(const VNKPage& page, const VNKGalley& galley) {
+  constexpr std::size_t kFewest = 3, kMost = 10, kPlaces = 2;
+  constexpr double kWidest = 25;  // ems
+  if (galley.lines.size() < kFewest || galley.lines.size() > kMost) return false;
+  std::size_t places = 0, goingOn = 0;
+  for (const std::uint32_t i : galley.lines) {
+    const VNKLine& line = page.lines[i];
+    if (line.fixed || line.leader || line.hyphen || line.label || line.right - line.left > kWidest * line.size)
+      return false;
+    const istr text = vnkLineText(page, line);
+    const bool place = beginsWithNumber(text) || endsWithNumber(text) || isPhoneNumber(text) ||
+                       dkTLIsAddress(vnkLineGetFirstWord(page, line)) || vnkLineTellsWhatFollows(page, line);
+    places += place;
+    goingOn += line.lower && !place;
+  }
+  return places >= kPlaces && 3 * places >= galley.lines.size() && goingOn <= 1;
+}

@@ -1,0 +1,22 @@
+// How lines begin that nobody set to flow on: those of addresses, and titles below each other.
+#pragma once
+
+#include "global/ichar.h"
+
+struct VNKGalley;
+struct VNKLine;
+struct VNKPage;
+
+/// Its signs may be of several fonts.
+istr vnkLineGetFirstWord(const VNKPage& page, const VNKLine& line);
+
+/// As "phone:" and "Fax:" do, perhaps without a blank before the number. Lines of running text are longer.
+bool vnkLineTellsWhatFollows(const VNKPage& page, const VNKLine& line);
+
+/// Whether both begin below each other with something in quotation marks, as lists of titles do. Lines of running text
+/// hardly ever do.
+bool vnkLinesAreQuoted(const VNKPage& page, const VNKLine& above, const VNKLine& next);
+
+/// Whether the frame's lines say where somebody lives and is reached. In a narrow one nothing else tells that each of
+/// them stands for itself.
+bool vnkGalleyIsAddress(const VNKPage& page, const VNKGalley& galley);

@@ -1,0 +1,105 @@
+// A row more or less in tables that lines part.
+#include "corvan2/flow/newrows.h"
+
+#include <set>
+
+#include "corvan2/doc/deletetext.h"
+#include "corvan2/flow/emptycell.h"
+#include "corvan2/page/markedtext.h"
+#include "corvan2/page/rules.h"
+#include "tests/corvan2/flowingpages.h"
+
+// A heading and four rows, 8 points high and 92 above the foot of the page, with a text below them.
+static std::string tableTexts() {
+  std::string content = " BT /F 5 Tf 8 TL 12 86 Td (Name) Tj 60 0 Td (Price) Tj -60 0 Td ";
+  for (const char* row :
+       {"Tea) Tj 60 0 Td (2.50", "Cake) Tj 60 0 Td (3.75", "Milk) Tj 60 0 Td (1.20", "Eggs) Tj 60 0 Td (2.80"})
+    content += "T* (" + std::string(row) + ") Tj -60 0 Td ";
+  return content + "ET BT /F 5 Tf 10 42 Td (Thank you for your order.) Tj ET ";
+}
+
+static std::string levelLine(int height) {
+  return "10 " + std::to_string(height) + " m 130 " + std::to_string(height) + " l ";
+}
+
+static std::set<long> levelLinesOf(const DKPage* page) {
+  std::set<long> heights;
+  for (const Rect& rule : vnkPageFindRules(page))
+    if (rule.width() > rule.height()) heights.insert(std::lround((rule.top + rule.bottom) / 2));
+  return heights;
+}
+
+struct Drawing {
+  const char* what;
+  std::string lines;
+  bool closed = false;  // only a line above and below the rows
+};
+
+// The same table, as programs draw it.
+static std::vector<Drawing> drawings() {
+  const std::string sides = "10 52 m 10 92 l 70 52 m 70 92 l 130 52 m 130 92 l ";
+  std::string all = sides, boxes;
+  for (int row = 0; row < 5; ++row) {
+    const std::string bottom = " " + std::to_string(84 - 8 * row) + " 60 8 re S ";
+    boxes += "10" + bottom + "70" + bottom;
+    all += levelLine(92 - 8 * row);
+  }
+  all += levelLine(52) + "S";
+  std::string single = all;
+  for (std::size_t at = 0; (at = single.find(" l ", at)) != std::string::npos; at += 4) single.replace(at, 3, " l S ");
+  return {{"lines", single},
+          {"one path", all},
+          {"boxes", boxes},
+          {"closed by a line", sides + levelLine(92) + levelLine(84) + levelLine(52) + "S", true}};
+}
+
+TEST(NewRows, HaveTheLinesOfTheOthers) {
+  for (const auto& [what, lines, closed] : drawings()) {
+    const EditedPage edited(PdfBuilder::Page("0.5 w " + lines + tableTexts(), kFonts));
+    const std::set<long> after = closed ? std::set<long>{44, 84, 92} : std::set<long>{44, 52, 60, 68, 76, 84, 92};
+    VNKNewRow made;
+    ASSERT_EQ(vnkPageAddRow(edited.page(), {75, 55}, made), 0) << what;
+    EXPECT_EQ(levelLinesOf(edited.page()), after) << what;
+    EXPECT_NEAR(made.top, 52, 1) << what;
+    EXPECT_NEAR(made.bottom, 44, 1) << what;
+    EXPECT_EQ(placeOf(edited.page(), u"Thank"), "10 32") << what;
+    EXPECT_TRUE(vnkPageGetEmptyCell(made.page, made.table, made.GetCell(1).box)) << what;
+  }
+}
+
+TEST(NewRows, GoWhenAllOfThemIsDeleted) {
+  const auto remove = [](DKPage* page, istrview from, istrview to) {
+    const DKPageText text = vnkPageGetMarkedText(page);
+    const std::size_t first = text.text.find(from), end = text.text.find(to) + to.size();
+    EXPECT_EQ(vnkPageDeleteText(page, text, {first, end - first}), 0);
+  };
+  for (const auto& [what, lines, closed] : drawings()) {
+    const EditedPage edited(PdfBuilder::Page("0.5 w " + lines + tableTexts(), kFonts));
+    remove(edited.page(), u"Cake", u"3.75");
+    EXPECT_EQ(levelLinesOf(edited.page()), closed ? (std::set<long>{60, 84, 92}) : (std::set<long>{60, 68, 76, 84, 92}))
+        << what;
+    EXPECT_EQ(placeOf(edited.page(), u"Thank"), "10 48") << what;
+    remove(edited.page(), u"Eggs", u"2.8");
+    EXPECT_EQ(placeOf(edited.page(), u"Thank"), "10 48") << what << ": some of it is left";
+  }
+}
+
+TEST(NewRows, GroundsGoOnTakingTurns) {
+  std::string content = "0.5 w 0.8 g ";
+  for (const int bottom : {68, 52}) content += "10 " + std::to_string(bottom) + " 120 8 re f ";
+  content += "0 g 10 52 m 10 92 l 70 52 m 70 92 l 130 52 m 130 92 l S ";
+  for (int height = 52; height <= 92; height += 8) content += levelLine(height) + "S ";
+  const EditedPage edited(PdfBuilder::Page(content + tableTexts(), kFonts));
+  const auto grounds = [&] {
+    std::set<long> bottoms;
+    for (const VNKDrawn& each : vnkPageFindDrawn(edited.page()))
+      if (std::fabs(each.box.height() - 8) < 1) bottoms.insert(std::lround(each.box.bottom));
+    return bottoms;
+  };
+  ASSERT_EQ(grounds(), (std::set<long>{52, 68}));
+  VNKNewRow made;
+  ASSERT_EQ(vnkPageAddRow(edited.page(), {75, 55}, made), 0);
+  EXPECT_EQ(grounds(), (std::set<long>{52, 68})) << "none below the last one that had one";
+  ASSERT_EQ(vnkPageAddRow(edited.page(), {75, 64}, made), 0);
+  EXPECT_EQ(grounds(), (std::set<long>{36, 52, 68})) << "those below a row in the middle have changed";
+}

@@ -1,0 +1,25 @@
+// Tab and Return in tables that lines part: from cell to cell, and a row more, as in word processors.
+#pragma once
+
+#include "corvan2/flow/newrows.h"
+
+class CMainFrame;
+class TextEditor;
+
+class TableKeys {
+ public:
+  TableKeys(CMainFrame& frame, TextEditor& editor) : frame_(frame), editor_(editor) {}
+
+  /// Tab: the caret goes on to the next cell, or back to the one before. Behind the last one it begins a row. False
+  /// outside of tables.
+  bool GoOn(bool back);
+  /// Return: in an empty line that ends the last cell of a row, the next row begins instead. False elsewhere.
+  bool EndRow();
+
+ private:
+  void enter(const VNKCellArea& cell);
+
+  CMainFrame& frame_;
+  TextEditor& editor_;
+  VNKNewRow made_;
+};
