@@ -134,6 +134,7 @@ static void begin(DKTLStory& story) {
   // What people fill in stays where it is, and so do the labels beside it. Only the text of a contract moves them.
   DKPage* page = story.galleys.front().page;
   flow.runs = canFlow(story, flow.cells) && (!vnkPageKeepsPlaces(page) || (flow.prose && vnkPageHasFields(page)));
+  flow.runs &= !vnkPageHasCards(page);  // those beside and below one stay in their places
   flow.full = flow.runs && isAlone(story);
   flow.runs &= !flow.full;
   flow.galleys = story.galleys.size();
@@ -351,6 +352,13 @@ static void giveUp(DKTLStory& story) {
   dkTLReflowFrames(story);
 }
 
+// Frames move what stands below them from now on. What pages noted before says nothing of that: the next text would
+// bring some of it back, onto the rest.
+static void giveUpForGood(DKTLStory& story) {
+  giveUp(story);
+  for (const DKTLGalley& galley : story.galleys) vnkPageForgetMoved(galley.page);
+}
+
 bool vnkFlowOn(DKTLStory& story, int& error) {
   if (!story.flow) return false;
   if (story.flow->full && !isAlone(story)) dkTLGalleyNoteAlone(story.galleys.back(), {});
@@ -361,7 +369,7 @@ bool vnkFlowOn(DKTLStory& story, int& error) {
   if (isLabel(story)) return giveUp(story), false;
   vnkFlowTakeNotesHome(*story.flow);
   VNKFlowRoom room;
-  if (!vnkFlowPush(story) || !findRoom(story, room)) return giveUp(story), false;
+  if (!vnkFlowPush(story) || !findRoom(story, room)) return giveUpForGood(story), false;
   error = show(story, room);
   return true;
 }

@@ -8,6 +8,8 @@
 #include "corvan2/flow/flownotes.h"
 #include "corvan2/flow/flowstate.h"
 #include "corvan2/flow/galleychains.h"
+#include "corvan2/flow/senderside.h"
+#include "corvan2/page/cardsheet.h"
 #include "corvan2/page/hyphens.h"
 #include "corvan2/page/rules.h"
 #include "corvan2/page/surroundings.h"
@@ -80,6 +82,8 @@ class SheetReader {
       for (const DKText* text : line.texts) own_.emplace(text, line.galley);
     }
     for (const DKTLMark& mark : story_.marks) marks_.insert(mark.path);
+    side_ = vnkPageFindSenderSide(reading_);
+    if (side_ && story_.lines.front().x > *side_ - kFlowSameLeft) side_ = {};  // it is edited itself
     findTogether();
     findSigns();
     for (const VNKColumn& column : reading_.columns) addColumn(column);
@@ -172,6 +176,7 @@ class SheetReader {
     column.lowest = from.box.bottom;
     begins_.clear();
     ends_.clear();
+    broken_.clear();
     foot_ = 1e9;
     const double loose = findLoose(from);
     const bool full = isFull(from) && !endsSentence(from);
@@ -316,8 +321,9 @@ class SheetReader {
   }
 
   using Edges = std::map<int, VNKFlowEdge>;  ///< by quarters of points
+  static int placeOf(double at) { return static_cast<int>(std::lround(at * 4)); }
   static void addEdge(Edges& edges, double at, double width) {
-    edges.try_emplace(static_cast<int>(std::lround(at * 4)), VNKFlowEdge{at, 0}).first->second.share += width;
+    edges.try_emplace(placeOf(at), VNKFlowEdge{at, 0}).first->second.share += width;
   }
   static std::vector<VNKFlowEdge> findMost(const Edges& edges) {
     constexpr std::size_t kMost = 6;
@@ -331,12 +337,16 @@ class SheetReader {
   }
 
   // Where the lines of justified text end. A place may lie between two of those that were counted.
+  // The last lines of paragraphs, such as a greeting and a name alone on the last page, don't show how far text
+  // reaches.
   std::optional<double> findFilled() const {
     double all = 0;
     for (const auto& [place, edge] : ends_) all += edge.share;
     for (const auto& [place, edge] : ends_) {
       const auto beside = ends_.find(place + 1);
-      if (edge.share + (beside == ends_.end() ? 0 : beside->second.share) > kFilled * all) return edge.at;
+      if (edge.share + (beside == ends_.end() ? 0 : beside->second.share) > kFilled * all &&
+          (broken_.contains(place) || broken_.contains(place + 1)))
+        return edge.at;
     }
     return {};
   }
@@ -429,8 +439,10 @@ class SheetReader {
     const int together = (whole && staysWhole(block)) || together_.contains(number) ? numberOf(number) : -1;
     for (const std::uint32_t i : block.lines) {
       const VNKLine& line = reading_.lines[i];
+      if (side_ && line.left > *side_ - kFlowSameLeft) continue;
       addEdge(begins_, line.left, line.right - line.left);
       addEdge(ends_, line.right, line.right - line.left);
+      if (!last_.contains(i)) broken_.insert(placeOf(line.right));
       VNKFlowItem item;
       for (const std::uint32_t word : line.words) {
         DKText* text = reading_.words[word].text;
@@ -481,6 +493,7 @@ class SheetReader {
     for (DKVisual* visual : block.drawn) {
       VNKFlowItem item;
       if (marks_.contains(visual) || !findBox(visual, item.box) || isOnEdge(item.box) ||
+          (side_ && item.box.left > *side_ - kFlowSameLeft) ||
           (block.kind != VNKBlockKind::Table && partsColumns(item.box)))
         continue;
       if (block.kind != VNKBlockKind::Picture && sheet_.tableRows && sheet_.tableRows->AreOn(item.box))
@@ -666,8 +679,10 @@ class SheetReader {
   std::unordered_map<std::uint32_t, std::uint32_t> frames_;  ///< of each line
   std::unordered_map<std::uint32_t, int> together_;          ///< by block: see VNKFlowItem
   std::vector<Sign> signs_;                                  ///< whose footnotes weren't found yet
+  std::optional<double> side_;                               ///< where the sender's column begins, which stays
   Edges begins_, ends_;                                      ///< of the column's lines, with their width
-  double foot_ = 0;                                          ///< where the column's text ends
+  std::unordered_set<int> broken_;  ///< places in `ends_` of lines that their text goes on after
+  double foot_ = 0;                 ///< where the column's text ends
 };
 
 }  // namespace
@@ -718,27 +733,32 @@ bool vnkPageHasFields(const DKPage* page) {
 
 namespace {
 
-// Which pages nobody can read. Asked for each letter that is typed, which changes nothing about it.
-struct Unreadable {
+// What kind of page it is. Asked for each letter that is typed, which changes nothing about it.
+struct PageKinds {
   struct Known {
     std::weak_ptr<const void> life;  ///< of the page's objects
-    bool is = false;
+    bool unreadable = false, cards = false;
   };
   std::unordered_map<DKRef, Known> pages;
 };
 
 }  // namespace
 
-static bool isUnreadable(DKPage* page) {
+static const PageKinds::Known& kindOf(DKPage* page) {
   constexpr std::size_t kMost = 4;  // one letter in so many; signs of formulas often aren't read
-  Unreadable::Known& known = dkDocCache<Unreadable>(page->doc).pages[page->ref];
+  PageKinds::Known& known = dkDocCache<PageKinds>(page->doc).pages[page->ref];
   if (known.life.lock() != dkPageGetContent(page)->life) {
     const std::shared_ptr<const VNKPage> reading = vnkPageRead(page);
-    known = {dkPageGetContent(page)->life, reading->unread * kMost > reading->letters.size()};
+    known = {dkPageGetContent(page)->life, reading->unread * kMost > reading->letters.size(),
+             vnkPageIsCardSheet(*reading)};
   }
-  return known.is;
+  return known;
 }
 
 bool vnkPageKeepsPlaces(DKPage* page) {
-  return vnkPageHasFields(page) || isUnreadable(page);
+  return vnkPageHasFields(page) || kindOf(page).unreadable;
+}
+
+bool vnkPageHasCards(DKPage* page) {
+  return kindOf(page).cards;
 }

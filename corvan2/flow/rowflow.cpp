@@ -619,7 +619,9 @@ bool vnkRowsFlowOn(DKTLStory& story, int& error) {
   double edge = edgeFor(lowestOf(story));
   const double least = row.edge - std::max(row.lowest - row.foot, 0.0);
   if (edge < std::min(least, row.edge) - kOnEdge) {  // the page has no room for all lines
-    if (flowOver(story, error)) return true;
+    // What stands below goes on to the next page, but not the row itself: it is to be parted where it is.
+    const bool fits = row.more == 0 || edge > row.foot - kOnEdge;
+    if (fits && flowOver(story, error)) return true;
     if (row.more > 0) return error = vnkErrorSet(VNK_NOT_IN_SCOPE, "The page has no room for another row"), true;
     story.freeFoot = false;
     story.galleys.front().lowest = least + row.white;

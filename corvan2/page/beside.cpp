@@ -21,12 +21,17 @@ VNKBeside::VNKBeside(const VNKPage& page) : page_(page) {
   nearby_.emplace(boxes);
 }
 
-// Lines below each other may touch.
-bool VNKBeside::isBeside(const VNKGalley& galley, const Ink& ink) {
+// Lines below each other may touch. A name that is set right stands between the lines of two paragraphs, not beside
+// them.
+bool VNKBeside::isBeside(const VNKGalley& galley, const Ink& ink) const {
   constexpr double kTouch = 0.25;  // of the lower one's height
-  const Rect& own = galley.box;
-  const double both = std::min(ink.box.top, own.top) - std::max(ink.box.bottom, own.bottom);
-  return ink.turn == galley.turn && both > kTouch * std::min(ink.box.height(), own.height());
+  const auto isAtHeightOf = [&ink](double top, double bottom) {
+    return std::min(ink.box.top, top) - std::max(ink.box.bottom, bottom) >
+           kTouch * std::min(ink.box.height(), top - bottom);
+  };
+  return ink.turn == galley.turn && isAtHeightOf(galley.box.top, galley.box.bottom) &&
+         std::ranges::any_of(galley.lines,
+                             [&](std::uint32_t i) { return isAtHeightOf(page_.lines[i].top, page_.lines[i].bottom); });
 }
 
 double VNKBeside::FindRight(const VNKGalley& galley) const {

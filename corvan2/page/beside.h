@@ -45,7 +45,7 @@ class VNKBeside {
 
  private:
   const Rect* findPictureOver(const VNKLine& line) const;
-  static bool isBeside(const VNKGalley& galley, const Ink& ink);
+  bool isBeside(const VNKGalley& galley, const Ink& ink) const;
   double halfSize(const VNKGalley& galley) const { return page_.lines[galley.lines.front()].size / 2; }
 
   const VNKPage& page_;

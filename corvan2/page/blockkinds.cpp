@@ -52,6 +52,7 @@ class KindFinder {
   // Where small letters end a column, and the text goes on in the next one. Without any: behind the last block.
   std::size_t findFoot(std::size_t number) const {
     constexpr double kHighest = 0.35;  // of the column
+    constexpr double kWhite = 1.4;     // ems from the text's last baseline to theirs; closer stands what belongs to it
     const VNKColumn& column = page_.columns[number];
     std::size_t foot = column.blocks.size();
     while (foot > 0 && isSmall(page_.blocks[column.blocks[foot - 1]])) --foot;
@@ -59,8 +60,14 @@ class KindFinder {
     const auto goesOn = [&](const VNKColumn& next) {
       return next.box.left > column.box.right && !next.blocks.empty() && isText(page_.blocks[next.blocks.front()]);
     };
+    const auto isApart = [this](const VNKBlock& text, const VNKBlock& note) {
+      if (text.lines.empty()) return true;
+      const VNKLine& last = line(text.lines.back());
+      return last.base - line(note.lines.front()).base > kWhite * last.size;
+    };
     const bool notes = foot > 0 && foot < column.blocks.size() && number + 1 < page_.columns.size() &&
                        goesOn(page_.columns[number + 1]) &&
+                       isApart(page_.blocks[column.blocks[foot - 1]], page_.blocks[column.blocks[foot]]) &&
                        page_.blocks[column.blocks[foot]].box.top - column.box.bottom < kHighest * column.box.height();
     return notes ? foot : column.blocks.size();
   }

@@ -94,8 +94,9 @@ void VNKFrameEdges::alignInCell() {
       para.props.start = para.props.first = only.left - galley_.box.left;
       para.props.end = 0;
     }
-    if (para.props.align != DKTLAlign::Left) para.props.start = para.props.first = 0;
-    if (para.props.align == DKTLAlign::Right) para.props.end = std::max(behind, 0.0);
+    if (para.props.align == DKTLAlign::Left) continue;
+    para.props.start = para.props.first = 0;
+    para.props.end = para.props.align == DKTLAlign::Right ? std::max(behind, 0.0) : 0;
   }
 }
 

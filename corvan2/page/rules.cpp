@@ -114,6 +114,48 @@ bool vnkRulesPart(const std::vector<Rect>& rules, double base, double left, doub
   });
 }
 
+// At two sides: what runs to one edge may be the ground of a title.
+static bool isCutOff(const DKPage* page, const Rect& seen) {
+  constexpr double kSame = 1;  // points
+  const Rect& paper = page->cropBox;
+  return (std::abs(seen.left - paper.left) < kSame || std::abs(seen.right - paper.right) < kSame) &&
+         (std::abs(seen.top - paper.top) < kSame || std::abs(seen.bottom - paper.bottom) < kSame);
+}
+
+// A shape of which most lies beyond a corner of the paper.
+static bool isInCorner(const DKPage* page, const VNKDrawn& each) {
+  constexpr double kOnPaper = 0.5;
+  if (each.visual->kind != DKVisualKind::Path) return false;
+  const auto* path = static_cast<const DKPathObject*>(each.visual);
+  return path->fill && rectArea(each.box) < kOnPaper * rectArea(dkPathGetBounds(path->path)) &&
+         isCutOff(page, each.box);
+}
+
+// A curve or a line from the head of the page to its foot.
+static bool isSweep(const DKPage* page, const VNKDrawn& each) {
+  constexpr double kTall = 0.8, kWhole = 0.99;  // of the page; lines between columns are shorter than the latter
+  const double tall = each.box.height() / page->cropBox.height();
+  if (each.visual->kind != DKVisualKind::Path || tall < kTall) return false;
+  const auto* path = static_cast<const DKPathObject*>(each.visual);
+  if (path->fill || each.box.width() < kThin) return !path->fill && tall > kWhole;
+  bool straight = false;
+  dkPathForEachRule(path->path, [&straight](Point, Point) { straight = true; });
+  return !straight;
+}
+
+// They adorn the page, with the pictures that stand on them.
+static void addOrnaments(const DKPage* page, std::vector<const DKVisual*>& found) {
+  constexpr double kSmallest = 0.1;  // of the page's width
+  std::vector<Rect> corners;
+  for (const VNKDrawn& each : vnkPageFindDrawn(page, kSmallest * page->cropBox.width())) {
+    const bool corner = isInCorner(page, each);
+    if (corner) corners.push_back(each.box);
+    if (corner || isSweep(page, each) ||
+        std::ranges::any_of(corners, [&each](const Rect& box) { return rectInside(each.box, box); }))
+      found.push_back(each.visual);
+  }
+}
+
 std::vector<const DKVisual*> vnkPageFindBackdrops(const DKPage* page) {
   constexpr double kCovered = 0.15;  // of it; the lines of a form or a table cover less
   std::vector<const DKVisual*> found;
@@ -138,17 +180,8 @@ std::vector<const DKVisual*> vnkPageFindBackdrops(const DKPage* page) {
     found.push_back(each);
     each = inner;
   }
+  addOrnaments(page, found);
   return found;
-}
-
-bool vnkIsSweep(const DKPage* page, const DKVisual* visual, const Rect& seen) {
-  constexpr double kTall = 0.8;  // of the page
-  if (visual->kind != DKVisualKind::Path || seen.height() < kTall * page->cropBox.height() || seen.width() < kThin)
-    return false;
-  const auto* path = static_cast<const DKPathObject*>(visual);
-  bool straight = false;
-  dkPathForEachRule(path->path, [&straight](Point, Point) { straight = true; });
-  return path->stroke && !path->fill && !straight;
 }
 
 bool vnkIsRule(const Rect& box) {
@@ -178,10 +211,9 @@ VNKObstacles vnkPageFindObstacles(const VNKPage& page, std::uint16_t turn) {
     // Text flows around the boxes of redacted words as it did around these.
     if (std::find(page.redacted.begin(), page.redacted.end(), visual) != page.redacted.end()) continue;
     if (std::ranges::any_of(backdrops, [&visual](const DKVisual* backdrop) {
-          return dkVisHasAncestor(visual, static_cast<const DKGroup*>(backdrop));
+          return visual == backdrop || dkVisHasAncestor(visual, static_cast<const DKGroup*>(backdrop));
         }))
       continue;
-    if (vnkIsSweep(page.page, visual, seen)) continue;
     const Rect box = dkRectTransform(seen, upright);
     if (vnkIsRule(box))
       found.rules.push_back(box);

@@ -23,10 +23,9 @@ std::vector<Rect> vnkPageFindRules(const DKPage* page);
 /// Whether an upright one of them stands between two places on a line of text.
 bool vnkRulesPart(const std::vector<Rect>& rules, double base, double left, double right);
 /// Groups that lie behind most of a page, below all of its text: a gradient in strips, an ornament in pieces. No piece
-/// is a picture that text keeps off, or goes with.
+/// is a picture that text keeps off, or goes with. Likewise curves from head to foot, and shapes in a corner of the
+/// paper.
 std::vector<const DKVisual*> vnkPageFindBackdrops(const DKPage* page);
-/// A curve from the head of the page to its foot: it adorns the page, and nothing stands in its box.
-bool vnkIsSweep(const DKPage* page, const DKVisual* visual, const Rect& seen);
 /// Whether something is a ruled line, in the upright space of the text that it parts.
 bool vnkIsRule(const Rect& box);
 /// Whether a shape is a round or square badge at the height of a line, as numbers on slides have. Frames around words

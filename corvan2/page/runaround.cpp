@@ -15,6 +15,7 @@ namespace {
 constexpr double kTouches = 1;      // points
 constexpr std::size_t kFewest = 2;  // lines beside a drawing; beside an image one tells enough
 constexpr double kFarthest = 3;     // ems between a picture and its text
+constexpr std::size_t kSurely = 3;  // lines that end before it, if one is near and others run above or below it
 
 double middleOf(const VNKLine& line) {
   return line.base + kMiddleOfLetters * line.size;
@@ -28,12 +29,38 @@ bool hasSign(const VNKPage& page, const VNKGalley& galley, const VNKLine& line, 
          });
 }
 
+Rect boxOf(const VNKPage& page, const VNKGalley& galley) {
+  Rect box;
+  for (const std::uint32_t i : galley.lines) {
+    const VNKLine& line = page.lines[i];
+    box = rectAddRect(box, {line.top, line.left, line.bottom, line.right});
+  }
+  return box;
+}
+
+// How far down a picture reaches with the words that belong to it: a short caption, or the measures of a drawing.
+double findFoot(const VNKPage& page, const VNKGalley& galley, const VNKPicture& picture) {
+  constexpr double kNear = 1;  // of the words' own height
+  double foot = picture.bottom;
+  for (const VNKGalley& each : page.galleys) {
+    if (&each == &galley || each.turn != galley.turn || each.lines.empty()) continue;
+    const Rect words = boxOf(page, each);
+    const double height = page.lines[each.lines.front()].size;
+    if (words.left > picture.left - height && words.right < picture.right + height && words.bottom < picture.bottom &&
+        std::abs(words.top - picture.bottom) < kNear * height)
+      foot = std::min(foot, words.bottom);
+  }
+  return foot;
+}
+
 // The place that text keeps out of; empty when it doesn't run around the picture.
 Rect placeOf(const VNKPage& page, const VNKGalley& galley, const VNKPicture& picture) {
   const double size = page.lines[galley.lines.front()].size;
-  Rect place{picture.top + kClearAbove * size, picture.left, picture.bottom - kClearBelow * size, picture.right};
-  std::size_t beside = 0;
-  bool signs = true;  // it is one for all lines beside it
+  Rect place{picture.top + kClearAbove * size, picture.left, findFoot(page, galley, picture) - kClearBelow * size,
+             picture.right};
+  std::size_t beside = 0, farther = 0;
+  bool signs = true;    // it is one for all lines beside it
+  bool passes = false;  // a line runs above or below it
   double nearest = kFarthest * size;
   for (const std::uint32_t i : galley.lines) {
     const VNKLine& line = page.lines[i];
@@ -41,16 +68,18 @@ Rect placeOf(const VNKPage& page, const VNKGalley& galley, const VNKPicture& pic
     const bool within = middle < picture.top && middle > picture.bottom;
     if (line.left < picture.right - kTouches && line.right > picture.left + kTouches) {
       if (within) return {};  // it is printed on the picture
+      passes = true;
       if (middle >= picture.top) place.top = std::min(place.top, middle);
       if (middle <= picture.bottom) place.bottom = std::max(place.bottom, middle);
     } else if (within) {
       const double distance = std::max(picture.left - line.right, line.left - picture.right);
-      beside += distance < kFarthest * size;
+      ++(distance < kFarthest * size ? beside : farther);
       signs = signs && hasSign(page, galley, line, picture);
       nearest = std::min(nearest, distance);
     }
   }
-  if (signs || beside < (picture.visual->kind == DKVisualKind::Image ? 1 : kFewest)) return {};
+  const std::size_t fewest = picture.visual->kind == DKVisualKind::Image ? 1 : kFewest;
+  if (signs || (beside < fewest && !(passes && beside > 0 && beside + farther >= kSurely))) return {};
   place.left -= picture.distance.value_or(nearest);
   place.right += picture.distance.value_or(nearest);
   return place;
@@ -112,15 +141,6 @@ std::vector<Rect> placesAsSet(const VNKPage& page, const VNKGalley& galley, cons
     if (behind && line.left < picture.right + far) place.right = line.left;
   }
   return (before || behind) && places.size() >= kLeast ? places : std::vector<Rect>();
-}
-
-Rect boxOf(const VNKPage& page, const VNKGalley& galley) {
-  Rect box;
-  for (const std::uint32_t i : galley.lines) {
-    const VNKLine& line = page.lines[i];
-    box = rectAddRect(box, {line.top, line.left, line.bottom, line.right});
-  }
-  return box;
 }
 
 }  // namespace

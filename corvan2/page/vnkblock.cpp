@@ -131,7 +131,7 @@ class BlockFinder {
         for (; next && dkVisHasAncestor(next, static_cast<DKGroup*>(each)); next = dkVisGetNextInTree(next, root))
           inForms[next] = items_.size();
         items_.push_back({dkRectTransform(box, upright_), 0, -1, each});
-      } else if (isSeen(each, read, box) && rectArea(box) < most && !vnkIsSweep(page_.page, each, box)) {
+      } else if (isSeen(each, read, box) && rectArea(box) < most) {
         items_.push_back({dkRectTransform(box, upright_), 0, -1, each});
       }
       if (items_.size() > kMost) return items_.clear();

@@ -63,7 +63,7 @@ class ParaFinder {
       std::sort(begins_.begin(), begins_.end());
       split();
       for (VNKPara& para : galley.paras) describe(para);
-      describeShort();
+      describeByOthers();
       measureSpaces();
       edges.GiveRoom(std::ranges::find(verses_, true) != verses_.end());
     }
@@ -645,27 +645,32 @@ class ParaFinder {
         (para.first > 0 && isRowBeside(para.first - 1)) || (para.end < count() && isRowBeside(para.end));
     return between && facts_.tables.BeginsRow(number(), only) ? std::min(leading, kUsual * only.size) : leading;
   }
-  // A paragraph of one line doesn't show how it would go on. Others that begin like it do.
-  void describeShort() {
-    const auto isPlain = [this](const VNKPara& para) {
-      const VNKLine& head = line(para.first);
-      return !head.leader && !head.endsAtEdge && !head.fixed;
+  // A paragraph of one line doesn't show how it would go on. Most of those that begin like it do. Among ragged ones the
+  // two full lines of one may end at the same place by chance, short of the edge.
+  void describeByOthers() {
+    const auto isPlain = [](const VNKLine& head) { return !head.leader && !head.endsAtEdge && !head.fixed; };
+    const auto isLong = [](const VNKPara& para) { return para.end - para.first > 1; };
+    const auto beginsLike = [&](const VNKPara& each, const VNKPara& para) {
+      const VNKLine &other = line(each.first), &head = line(para.first);
+      return isLong(each) && isPlain(other) && std::abs(other.left - head.left) < kSameEdge &&
+             std::abs(other.size - head.size) < kSameWord && other.font == head.font && other.label == head.label &&
+             (!head.label || std::abs(other.textLeft - head.textLeft) < kSameEdge);
     };
-    std::vector<const VNKPara*> longer;
-    for (const VNKPara& para : galley_->paras)
-      if (para.end - para.first > 1 && para.props.align == DKTLAlign::Justify && isPlain(para)) longer.push_back(&para);
     for (VNKPara& para : galley_->paras) {
-      if (para.end - para.first > 1 || para.props.align != DKTLAlign::Left || !isPlain(para)) continue;
-      const VNKLine& head = line(para.first);
-      const auto like = std::ranges::find_if(longer, [&](const VNKPara* each) {
-        const VNKLine& other = line(each->first);
-        return std::abs(other.left - head.left) < kSameEdge && std::abs(other.size - head.size) < kSameWord &&
-               other.font == head.font && other.label == head.label &&
-               (!head.label || std::abs(other.textLeft - head.textLeft) < kSameEdge);
-      });
-      if (like == longer.end()) continue;
-      para.props.align = DKTLAlign::Justify;
-      para.props.start = (*like)->props.start;
+      const bool unsure = isLong(para) ? para.props.align == DKTLAlign::Justify && para.props.end > 0
+                                       : para.props.align == DKTLAlign::Left;
+      if (!unsure || !isPlain(line(para.first))) continue;
+      const VNKPara* justified = nullptr;
+      int more = 0;  // than ragged ones
+      for (const VNKPara& each : galley_->paras) {
+        if (!beginsLike(each, para)) continue;
+        more += (each.props.align == DKTLAlign::Justify) - (each.props.align == DKTLAlign::Left);
+        if (!justified && each.props.align == DKTLAlign::Justify) justified = &each;
+      }
+      if (more < 0)
+        para.props.align = DKTLAlign::Left, para.props.end = 0;
+      else if (justified && !isLong(para))
+        para.props.align = DKTLAlign::Justify, para.props.start = justified->props.start;
     }
   }
   // Places at which words of several lines begin behind white space.

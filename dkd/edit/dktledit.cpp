@@ -509,7 +509,8 @@ static std::uint32_t passStandIns(const DKTLStory& story, std::uint32_t at) {
     return i > 0 && isAlpha(i) && isAlpha(i - 1) && fontOf(i) == fontOf(i - 1);
   };
   std::uint32_t word = at;
-  while (word > 0 && !endsWord(word) && !(chars[word].flags & (DKTL_PARA_END | DKTL_LABEL))) --word;
+  // Behind a tab stands a text of its own, such as the price of what is named before it.
+  while (word > 0 && !endsWord(word) && !(chars[word].flags & (DKTL_PARA_END | DKTL_LABEL | DKTL_TAB))) --word;
   if (word == at || !endsWord(word)) return at;
   const DKTLStyle &sign = story.styles[chars[at].style], &own = story.styles[chars[word].style];
   const auto familyOf = [](const DKTLStyle& style) { return dkFontFamilyKey(style.font->wish().name); };

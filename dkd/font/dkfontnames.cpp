@@ -10,9 +10,9 @@
 namespace {
 
 // Longer words come before those that they contain.
-constexpr std::string_view kStyleWords[] = {"SemiBold",   "DemiBold", "Slant_167", "Slant", "Regular", "Oblique",
-                                            "BoldItalic", "BoldIt",   "Italic",    "Roman", "Bold",    "Book",
-                                            "It",         "ReguItal", "MediItal",  "Regu",  "Medi"};
+constexpr std::string_view kStyleWords[] = {
+    "SemiBold", "DemiBold", "Slant_167", "Slant",    "Regular",  "Oblique", "BoldItalic", "BoldIt", "Italic", "Roman",
+    "Bold",     "Book",     "It",        "ReguItal", "MediItal", "Regu",    "Medi",       "Ital",   "Roma"};
 
 // The same in other languages, as systems in these name the styles.
 constexpr std::string_view kBoldWords[] = {"Fett", "Gras", "Negrita", "Negreta",   "Negrito",    "Grassetto", "Vet",
@@ -68,7 +68,7 @@ bool removeStyleWord(std::string& name) {
     const std::size_t at = stristr(name, word), end = at + word.size();
     if (at == std::string::npos || (at == 0 && end == name.size())) continue;
     const bool glued = word.starts_with("Bold") || word == "Italic";
-    const bool inFamilies = word == "Roman" || word == "Book";
+    const bool inFamilies = word == "Roman" || word == "Roma" || word == "Book";
     const bool begins = at == 0 ||
                         (inFamilies ? name[at - 1] == '-' || name[at - 1] == ',' : !isLetter(name[at - 1])) ||
                         (glued && name[at] == word[0]);

@@ -4,6 +4,7 @@
 #include <unicode/normalizer2.h>
 #include <unicode/unistr.h>
 
+#include <algorithm>
 #include <cmath>
 #include <memory>
 #include <span>
@@ -64,6 +65,18 @@ bool dkCharIsShaped(char32_t c) {
 bool dkCharIsJoined(char32_t c) {
   return (c >= 0x610 && c < 0x660) || (c >= 0x66E && c < 0x6D4) || (c >= 0x6D5 && c < 0x6F0) ||
          (c >= 0x750 && c < 0x780);
+}
+
+bool dkFontShowsStretch(DKFont* font, std::uint32_t code, int length) {
+  constexpr double kThickest = 0.15, kNearest = 0.2, kShort = 0.02;  // ems
+  const DKFontGlyph glyph = font->Glyph(code, length);
+  if (!glyph.face) return false;
+  const DKGlyphOutline& outline = glyph.face->Outline(glyph.glyph);
+  if (outline.points.empty()) return false;
+  const auto [left, right] = std::ranges::minmax(outline.points, {}, &Point::x);
+  const auto [bottom, top] = std::ranges::minmax(outline.points, {}, &Point::y);
+  return left.x < kShort && right.x > outline.advance - kShort && top.y - bottom.y < kThickest && bottom.y < kNearest &&
+         top.y > -kNearest;
 }
 
 std::vector<DKSetGlyph> dkFontShape(const DKFont* font, istrview word, double& length) {

@@ -9,6 +9,9 @@
 bool dkCharIsShaped(char32_t character);
 /// Arabic ones join, but keep their order: letters of a file can stand in for a font that isn't there.
 bool dkCharIsJoined(char32_t character);
+/// Whether a code without a text only lengthens the joint between two of them: a bar on the baseline, over its whole
+/// width. Word processors fill justified lines with such ones.
+bool dkFontShowsStretch(DKFont* font, std::uint32_t code, int length);
 
 /// A glyph of a shaped word. Measures are parts of the size.
 struct DKSetGlyph {

@@ -158,7 +158,8 @@ class Joiner {
   int joiningAt(std::uint32_t at, bool last) const {
     if (at >= story_.chars.size()) return U_JT_NON_JOINING;
     const istr text = dkTLCharGetStr(story_, at);
-    return text.empty() ? U_JT_NON_JOINING : joining(last ? text.back() : text.front());
+    if (text.empty()) return story_.chars[at].flags & DKTL_PART ? U_JT_TRANSPARENT : U_JT_NON_JOINING;
+    return joining(last ? text.back() : text.front());
   }
 
   std::uint32_t neighbour(std::uint32_t at, int step) const {

@@ -160,6 +160,7 @@ class ParaLines {
     };
     for (std::uint32_t i = start; i < end; ++i) {
       const DKTLChar& c = story_.chars[i];
+      if (dkTLIsStretch(c)) continue;  // its author's lines were filled when it came
       const bool blank = c.flags & kBlank;
       const bool tab = (c.flags & (DKTL_TAB | DKTL_LABEL)) == DKTL_TAB && word.glyphs > 0;  // goes with what follows
       if ((blankSeen || tab) && !blank && !(c.flags & kEnd)) finish(i);
@@ -503,7 +504,7 @@ class ParaLines {
     while (end > line.first && story_.chars[end - 1].flags & (kBlank | kEnd)) --end;
     for (std::uint32_t i = line.first + line.firm; i < end; ++i) {
       const DKTLChar& c = story_.chars[i];
-      if (c.flags & DKTL_SOFT_HYPHEN && i + 1 < line.end) continue;
+      if (dkTLCharIsLeftOut(story_, line, i)) continue;
       if (!dkTLMayBeSpaced(c.unit)) return 0;
       const double width = dkTLCharWidth(story_, c);
       if (c.flags & kBlank)
@@ -533,7 +534,7 @@ class ParaLines {
     line.firm = dkTLCountFirm(story_, line);
     for (std::uint32_t i = line.first; i < line.end; ++i) {
       const DKTLChar& c = story_.chars[i];
-      if (c.flags & kEnd || (c.flags & DKTL_SOFT_HYPHEN && i + 1 < line.end)) continue;
+      if (c.flags & kEnd || dkTLCharIsLeftOut(story_, line, i)) continue;
       width += dkTLCharWidth(story_, c);
       if (c.length > 0 && i >= line.first + line.firm) width += static_cast<double>(line.letterGap);
       if (c.flags & kBlank) {

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <set>
 #include <span>
 #include <unordered_map>
 
@@ -115,6 +116,7 @@ class StoryMaker {
       story_.lines.back().end = charCount();
       endPara(props_ ? *props_ : DKTLParaProps{});
     }
+    keepStretchesOfFont();
     dkTLFindTabs(story_);
     dkTLDropTrailing(story_);
     dkTLFindLists(story_);
@@ -478,6 +480,7 @@ class StoryMaker {
         glyph.c.change = codes[i].change;
         glyph.c.advance = static_cast<float>(glyph.end - glyph.begin);
         readChar(glyph.c, span.text->font);
+        hearJoiner(glyph.c, span.text, i);
         glyphs.push_back(glyph);
       }
       dkTLLineHeighten(line, story_.styles[style]);
@@ -490,11 +493,39 @@ class StoryMaker {
       if (i > 0) addDistance(shown, glyphs[i].begin - glyphs[i - 1].end, glyphs[i].c);
       shown.push_back(glyphs[i].c);
     }
+    findStretches(shown);
     if (!dkTLPutInStoredOrder(shown, line.texts)) dkTLPutInOrder(shown, true);
     story_.chars.insert(story_.chars.end(), shown.begin(), shown.end());
     line.x = glyphs.front().begin;
     line.width = glyphs.back().end - line.x;
     return 0;
+  }
+  // Between two letters there may be several, which overlap.
+  void findStretches(std::span<DKTLChar> shown) const {
+    const auto isStretch = [&](const DKTLChar& c) {
+      return c.unit == 0 && c.length > 0 && dkFontShowsStretch(story_.styles[c.style].font, c.code, c.length);
+    };
+    for (std::size_t i = 1; i < shown.size(); ++i) {
+      const std::size_t first = i;
+      if (!dkCharIsJoined(shown[first - 1].unit)) continue;
+      while (i < shown.size() && isStretch(shown[i])) ++i;
+      if (i == shown.size() || !dkCharIsJoined(shown[i].unit)) continue;
+      for (DKTLChar& c : shown.subspan(first, i - first)) {
+        c.unit = kDKTLStretch;
+        c.flags |= DKTL_PART;
+      }
+    }
+  }
+  // Fine fonts lengthen some joints by themselves, wherever a line ends: before one letter or two, such as kaf. Those
+  // that fill lines are anywhere.
+  void keepStretchesOfFont() {
+    constexpr std::size_t kMostOfFont = 2;
+    std::set<char16_t> behind;
+    for (std::size_t i = 1; i < story_.chars.size(); ++i)
+      if (dkTLIsStretch(story_.chars[i - 1]) && !dkTLIsStretch(story_.chars[i])) behind.insert(story_.chars[i].unit);
+    if (behind.size() > kMostOfFont) return;
+    for (DKTLChar& c : story_.chars)
+      if (dkTLIsStretch(c)) c.unit = 0;
   }
   void addDistance(std::vector<DKTLChar>& shown, double distance, const DKTLChar& next) const {
     DKTLChar& before = shown.back();
@@ -550,6 +581,15 @@ class StoryMaker {
     c.unit = said.empty() ? u'\0' : said[0];
     c.flags = static_cast<std::uint16_t>(said.empty() ? DKTL_SAID | DKTL_PART : DKTL_SAID);
     if (said.size() > 1) unheard_.push_back({charCount(), said.substr(1)});
+  }
+  // Persian words have signs that keep letters apart. Many fonts show them by a blank without a width.
+  void hearJoiner(DKTLChar& c, const DKText* text, std::size_t code) const {
+    const auto spoken = spoken_.find(text);
+    if (spoken == spoken_.end() || code >= spoken->second.size()) return;
+    const istr& said = spoken->second[code];
+    if (said != u"\u200C" && said != u"\u200D") return;
+    c.unit = said[0];
+    c.flags = DKTL_SAID;
   }
   void addUnheard(const Unheard& rest) {
     DKTLChar c = markChar(u'\0', story_.chars[rest.at].home, story_.chars[rest.at].style);

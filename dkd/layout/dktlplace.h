@@ -40,6 +40,9 @@ DKTLExtent dkTLLineGetExtent(const DKTLStory& story, const DKTLLine& line, std::
 /// The part of a line from one of its characters up to another one, which isn't in it, with its corners on the page.
 Quad dkTLLineGetQuad(const DKTLStory& story, const DKTLLine& line, std::uint32_t first, std::uint32_t end);
 
+/// Whether a line shows nothing of one of its characters: a hyphen whose word stands whole there, or what made its
+/// author's line longer when this one isn't that.
+bool dkTLCharIsLeftOut(const DKTLStory& story, const DKTLLine& line, std::uint32_t at);
 /// How far a character of a line moves the pen, in the frame's space.
 double dkTLCharGetWidth(const DKTLStory& story, const DKTLLine& line, std::uint32_t at);
 /// Whether somebody has typed all letters of a line between two places: what is drawn there was there before them.

@@ -113,7 +113,7 @@ class Reading {
     bool gap = false, apart = true, doubtful = false;  // since the code before
     for (std::uint32_t i = line_.first; i < end_; ++i) {
       const DKTLChar& c = story_.chars[i];
-      if (c.flags & DKTL_SOFT_HYPHEN && i + 1 < line_.end) continue;
+      if (dkTLCharIsLeftOut(story_, line_, i)) continue;
       const double behind = dkTLCharGetWidth(story_, line_, i) - static_cast<double>(c.length ? c.advance : 0);
       if (c.flags & DKTL_TAB) {
         places.PassTab(c);
@@ -156,7 +156,7 @@ class Reading {
     std::optional<CodePlaces::Place> place;
     for (std::uint32_t i = line_.first; i < line_.end; ++i) {
       const DKTLChar& c = story_.chars[i];
-      const bool shown = i < end_ && c.length > 0 && !(c.flags & DKTL_SOFT_HYPHEN && i + 1 < line_.end);
+      const bool shown = i < end_ && c.length > 0 && !dkTLCharIsLeftOut(story_, line_, i);
       if (c.flags & DKTL_TAB) {
         places.PassTab(c);
         place.reset();
@@ -199,7 +199,7 @@ class Reading {
     std::vector<std::uint32_t> shown;  // along the line
     for (std::uint32_t i = line_.first; i < end_; ++i) {
       if (story_.chars[i].flags & DKTL_TAB) return;
-      if (!(story_.chars[i].flags & DKTL_SOFT_HYPHEN) || i + 1 == line_.end) shown.push_back(i - line_.first);
+      if (!dkTLCharIsLeftOut(story_, line_, i)) shown.push_back(i - line_.first);
     }
     std::vector<std::uint32_t> read = shown;
     if (!cells_.empty()) std::ranges::stable_sort(shown, {}, [&](std::uint32_t at) { return placeOf(at); });

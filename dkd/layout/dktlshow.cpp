@@ -696,7 +696,7 @@ class Show {
     Segment segment;
     for (std::uint32_t i = line.first; i < end; ++i) {
       const DKTLChar& c = story_.chars[i];
-      if (c.flags & DKTL_SOFT_HYPHEN && i + 1 < line.end) continue;
+      if (dkTLCharIsLeftOut(story_, line, i)) continue;
       const DKTLStyle& style = story_.styles[c.style];
       const double unit = dkTLStyleUnit(style) / 1000;
       const float uneven = line.uneven.empty() ? 0 : line.uneven[i - line.first];
@@ -829,7 +829,7 @@ class Show {
       const double pen = cell.against ? (way < 0 ? cell.right : cell.right - advance)
                          : way < 0    ? begin + advance
                                       : begin;
-      if (c.length > 0 && !(c.flags & DKTL_SOFT_HYPHEN && at + 1 < line.end)) glyphs.push_back({at, pen, advance});
+      if (c.length > 0 && !dkTLCharIsLeftOut(story_, line, at)) glyphs.push_back({at, pen, advance});
     }
     // What has no width, such as marks and joiners, comes where the pen is already, before the letter that moves it on.
     std::stable_sort(glyphs.begin(), glyphs.end(), [&](const Glyph& a, const Glyph& b) {

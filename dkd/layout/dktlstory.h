@@ -66,6 +66,13 @@ struct DKTLChar {
   std::int16_t uneven = 0;
 };
 
+/// What only lengthens the joint between two Arabic letters, so that its author's line fills its room, has this unit
+/// and the flag DKTL_PART.
+constexpr char16_t kDKTLStretch = u'\u0640';
+inline bool dkTLIsStretch(const DKTLChar& c) {
+  return c.unit == kDKTLStretch && c.flags & DKTL_PART;
+}
+
 /// All that a DKText has but its place and its pieces.
 struct DKTLStyle {
   DKFont* font = nullptr;

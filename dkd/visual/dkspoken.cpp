@@ -100,7 +100,8 @@ void forEachSpoken(const DKPage* page, const Visit& visit) {
 // A word or less, on one line. Longer texts, such as the source of a formula, tell nothing of single letters.
 bool isWithinWord(const std::vector<const DKText*>& texts, istrview said) {
   const auto isLetter = [](ichar c) {
-    return !vnkIsSpace(char32_t{c}) && !vnkIsRtl(char32_t{c}) && c != 0xAD && (c < 0xD800 || c > 0xDFFF);
+    const bool joins = c == 0x200C || c == 0x200D;  // or keeps letters apart, in Persian
+    return joins || (!vnkIsSpace(char32_t{c}) && !vnkIsRtl(char32_t{c}) && c != 0xAD && (c < 0xD800 || c > 0xDFFF));
   };
   constexpr double kSameLine = 0.5;  // of the size
   const auto isBeside = [&](const DKText* text) {

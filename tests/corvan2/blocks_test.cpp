@@ -110,10 +110,11 @@ TEST(Blocks, KeepTogetherWhatIsDrawnWithText) {
             "One-two Three-four#");
 }
 
-// It reaches from the head of the page to its foot.
-TEST(Blocks, NothingBelongsToACurveThatAdornsThePage) {
+TEST(Blocks, NothingBelongsToWhatAdornsThePage) {
   const std::string text = linesAt(10, 80, "One", "two") + linesAt(10, 40, "Five", "six");
-  EXPECT_EQ(kindsOf("5 0 m 60 40 60 60 5 100 c S " + text), kindsOf(text));
+  for (const std::string ornament : {"5 0 m 60 40 60 60 5 100 c S ", "8 0 m 8 100 l S ",
+                                     "0.9 g -90 30 m -90 130 l 60 130 l 60 30 l h f 0 g 20 45 25 25 re S "})
+    EXPECT_EQ(kindsOf(ornament + text), kindsOf(text)) << ornament;
 }
 
 TEST(Blocks, KnowWhatTheyAre) {
@@ -130,6 +131,21 @@ TEST(Blocks, NotesOfWordProcessorsStandBelowAllColumns) {
       kindsOf(text + "10 34 50 .3 re f BT /F 4 Tf 10 28 Td (1) Tj 8 0 Td (A short note.) Tj -8 -5 Td (2) Tj 8 0 Td "
                      "(Another one is so long that it stands below both of the columns of this page.) Tj ET"),
       "TOne TFive N1\tA! ");
+}
+
+// What wines taste of stands in small letters right below each of them, at the foot of a column too.
+TEST(Blocks, SmallLinesAreNotesOnlyWhereTheyStandApart) {
+  const auto columnAt = [](int x, int lines) {
+    std::string text = "BT /F 5 Tf 6 TL 1 0 0 1 " + std::to_string(x) + " 90 Tm ";
+    for (int i = 0; i < lines; ++i) text += "(One goes on and on and on, and on) Tj T* ";
+    return text + "ET ";
+  };
+  const auto withSmallAt = [&](int y) {
+    return kindsOf(columnAt(10, 10) + "BT /F 4 Tf 10 " + std::to_string(y) + " Td (Small words below it) Tj ET " +
+                   columnAt(110, 12));
+  };
+  EXPECT_EQ(withSmallAt(25), "TOne NSmall! TOne ");
+  EXPECT_EQ(withSmallAt(31), "TOne TSmall TOne ");
 }
 
 TEST(Blocks, UniversitiesOfAuthorsAreNoNotesThoughTheyHaveNumbers) {

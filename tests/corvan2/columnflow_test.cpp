@@ -214,6 +214,21 @@ TEST(ColumnFlow, AnAddressMovesNothingBesideIt) {
   EXPECT_EQ(placeOf(edited.page(), u"What"), sent);
 }
 
+TEST(ColumnFlow, LettersGetLongerBesideTheAddressOfTheirSender) {
+  const EditedPage edited(PdfBuilder::Page(
+      "BT /F 5 Tf " + column(10, 90, 0, 3) + column(10, 69, 3, 3) + column(10, 48, 6, 3) +
+          "/F 4 Tf 1 0 0 1 130 90 Tm 5 TL (Hofer and Sons) Tj T* (Church Lane 5) Tj 0 -8 Td (Tel) Tj 14 0 Td (4711) Tj "
+          "-14 -5 Td (Fax) Tj 14 0 Td (4712) Tj -14 -5 Td (anna@hofer.example) Tj 0 -11 Td (Your sign) Tj T* (AH) Tj "
+          "0 -11 Td (Account) Tj T* (0815) Tj ET",
+      kFonts));
+  const std::string telephone = placeOf(edited.page(), u"Tel"), account = placeOf(edited.page(), u"Account"),
+                    text = placeOf(edited.page(), u"103");
+  Typed(edited, u"100 goes").Type(kSentence);
+  EXPECT_NE(placeOf(edited.page(), u"103"), text);
+  EXPECT_EQ(placeOf(edited.page(), u"Tel"), telephone);
+  EXPECT_EQ(placeOf(edited.page(), u"Account"), account);
+}
+
 // The second one looks like what the file had in the first one.
 TEST(ColumnFlow, WhatIsTypedAgainBelowItselfStandsTwice) {
   const EditedPage edited(PdfBuilder::Page("BT /F 5 Tf 6 TL 10 90 Td (Friday) Tj T* (closed) Tj ET", kFonts));

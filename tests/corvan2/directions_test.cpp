@@ -202,3 +202,31 @@ TEST(Directions, ArabicLettersJoinAsTheTextAroundThemDoes) {
   EXPECT_EQ(story.styles[story.chars[0].style].font, font);
   EXPECT_EQ(codes(), "AC ABC ABBC D.");
 }
+
+// Word processors fill Arabic lines by longer joints. A line that is set anew has none of them, and so more room.
+TEST(Directions, JointsThatFilledALineGoWithIt) {
+  PdfBuilder pdf = PdfBuilder::Page(
+      "BT /F 10 Tf 100 80 Td (AB_C A_BC BC_A CB_A) Tj 0 -12 Td (BA_C AB_C CA_B A_CB) Tj 80 -12 Td (ABC) Tj ET",
+      "/Font<</F 5 0 R>>");
+  std::string widths;
+  for (char c = ' '; c <= '_'; ++c) widths += c == 'A' ? " 400" : c == 'C' ? " 600" : " 500";
+  pdf.Add("<</Type/Font/Subtype/TrueType/BaseFont/Kitab/FirstChar 32/LastChar 95/Widths[" + widths +
+          "]/ToUnicode 8 0 R/FontDescriptor 6 0 R>>");
+  pdf.Add("<</Type/FontDescriptor/FontName/Kitab/Flags 4/FontFile2 7 0 R>>");
+  pdf.AddStream("", readWholeFile("/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf"));
+  pdf.AddStream("", "4 beginbfchar <20> <0020> <41> <0628> <42> <0633> <43> <0645> endbfchar");
+  const EditedPage edited(pdf);
+  DKTLStory& story = onlyStory(edited);
+  ASSERT_EQ(story.lines.size(), 3u);
+  ASSERT_EQ(story.paras[0].props.align, DKTLAlign::Justify);
+  const auto codesOf = [](const DKTLLine& line) {
+    std::string codes;
+    for (const DKText* text : line.texts)
+      for (std::uint32_t i = 0; i < text->pieceCount; ++i) codes.append(text->pieces[i].bytes, text->pieces[i].length);
+    return codes;
+  };
+  DKTLSelection at{&story, 1, 1};
+  ASSERT_EQ(dkTLDeleteChar(at, true), 0);
+  ASSERT_EQ(vnkShowStory(story), 0);
+  EXPECT_EQ(codesOf(story.lines[0]), " ABC ABC BCA CBACB") << "the word that came up is an object of its own";
+}

@@ -181,37 +181,68 @@ TEST(FlowBack, WhatBelongsToTextComesBackAfterSavingToo) {
   }
 }
 
+// All lines have the same words in another order, so they end at one place; every fourth ends a paragraph.
+static std::string filledColumn(int first, int count, std::vector<std::string> words) {
+  std::string content = "BT /F 5 Tf 10 92 Td 5.5 TL ";
+  for (int i = first; i < first + count; ++i) {
+    std::rotate(words.begin(), words.begin() + 1 + i % 2, words.end());
+    content += "(" + std::to_string(100 + i);
+    for (const std::string& word : words) content += " " + word;
+    content += i % 4 == 3 ? ") Tj T* (ends it.) Tj T* " : ") Tj T* ";
+  }
+  return content + "ET";
+}
+static const std::vector<std::string> kWide{"and", "some", "more", "words", "that", "fill", "all", "of", "it", "here"};
+static double findWidest(DKPage* page) {
+  const std::shared_ptr<const VNKPage> read = vnkPageRead(page);
+  return std::ranges::max_element(read->lines, {}, &VNKLine::right)->right;
+}
+
+TEST(FlowBack, LinesKeepTheirWidthOnAPageWithNothingButAGreeting) {
+  const EditedPage edited(pages(filledColumn(0, 12, kWide),
+                                "BT /F 5 Tf 10 92 Td (Yours sincerely,) Tj 0 -12 Td (Emma of the house) Tj ET"));
+  Typed(edited, u"101 ").Type(istr(kSentence) + istr(kSentence));
+  ASSERT_NE(placeOf(edited.page(1), u"111"), "");
+  EXPECT_NEAR(findWidest(edited.page(1)), findWidest(edited.page(0)), 1);
+}
+
 TEST(FlowBack, LinesAreBrokenAnewForAColumnOfAnotherWidthAndComeBack) {
-  // All lines have the same words in another order, so they end at one place; every fourth ends a paragraph.
-  const auto column = [](int first, int count, std::vector<std::string> words) {
-    std::string content = "BT /F 5 Tf 10 92 Td 5.5 TL ";
-    for (int i = first; i < first + count; ++i) {
-      std::rotate(words.begin(), words.begin() + 1 + i % 2, words.end());
-      content += "(" + std::to_string(100 + i);
-      for (const std::string& word : words) content += " " + word;
-      content += i % 4 == 3 ? ") Tj T* (ends it.) Tj T* " : ") Tj T* ";
-    }
-    return content + "ET";
-  };
-  const std::vector<std::string> wide{"and", "some", "more", "words", "that", "fill", "all", "of", "it", "here"},
-      narrow{"and", "words", "that", "fill", "it"};
-  for (const auto& [own, next] : {std::pair(wide, narrow), std::pair(narrow, wide)}) {
-    EditedPage edited(pages(column(0, 12, own), column(12, 7, next)));
+  const std::vector<std::string> narrow{"and", "words", "that", "fill", "it"};
+  for (const auto& [own, next] : {std::pair(kWide, narrow), std::pair(narrow, kWide)}) {
+    EditedPage edited(pages(filledColumn(0, 12, own), filledColumn(12, 7, next)));
     const DrawnPage first(edited.doc(), 2, 0), second(edited.doc(), 2, 1);
-    const auto widest = [&edited] {
-      const std::shared_ptr<const VNKPage> page = vnkPageRead(edited.page(1));
-      return std::ranges::max_element(page->lines, {}, &VNKLine::right)->right;
-    };
-    const double right = widest();
+    const double right = findWidest(edited.page(1));
     const istr text = istr(kSentence) + istr(kSentence) + u" So it ends.";
     Typed(edited, u"101 ").Type(text);
     EXPECT_EQ(placeOf(edited.page(0), u"111"), "");
-    EXPECT_NEAR(widest(), right, 1);
+    EXPECT_NEAR(findWidest(edited.page(1)), right, 1);
     edited.SaveAndReopen(false);
     Typed(edited, u"So it ends.").Delete(text.size());
     EXPECT_LE(first.Difference(DrawnPage(edited.doc(), 2, 0)), 3) << right;
     EXPECT_LE(second.Difference(DrawnPage(edited.doc(), 2, 1)), 3) << right;
   }
+}
+
+// Notes of an earlier session would bring some rows back onto others.
+TEST(FlowBack, NothingIsNotedOfRowsOnceTheirFramesMakeRoom) {
+  std::string rows;
+  for (const std::string name : {"Rooms", "Baths", "Built", "Ready"})
+    rows += "(" + name + std::string(90, '.') + " " + name + "end) Tj T* ";
+  PdfBuilder pdf = PdfBuilder::Page(
+      "BT /F 9 Tf 10 185 Td (A house with a garden) Tj /F 5 Tf 1 0 0 1 10 165 Tm (It stands at the end of the lane, "
+      "and "
+      "is to be sold this year) Tj 1 0 0 1 10 145 Tm 6 TL " +
+          rows + column(10, 115, 0, 7) + column(105, 115, 7, 7) +
+          "1 0 0 1 45 14 Tm (All of it is told with no duty to you, Church Lane 5) Tj ET",
+      kFonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 200]>>");
+  EditedPage edited(pdf);
+  const istr dots(90, u'.');
+  Typed(edited, u"Bathsend").Type(u"\nHeating" + dots + u" it2");
+  ASSERT_FALSE(vnkPageGetMoved(edited.page()).empty());
+  edited.SaveAndReopen(false);
+  Typed(edited, u"it2").Type(u"\nParking" + dots + u" 4\nGarden" + dots + u" 5\nCellar" + dots + u" 6");
+  EXPECT_TRUE(vnkPageGetMoved(edited.page()).empty());
 }
 
 // It goes down only when the text comes near.

@@ -220,6 +220,20 @@ TEST(Languages, NumbersBehindAnIconKeepTheirFont) {
   EXPECT_EQ(fontOfTyped(edited, 7, u"5"), "Figures");
 }
 
+// The font of the names has no digits.
+TEST(Languages, PricesBehindATabKeepTheirFont) {
+  const EditedPage edited(
+      PdfBuilder::Page("BT /F 10 Tf 20 80 Td (BAAB) Tj /G 10 Tf (44) Tj ET",
+                       "/Font<</F" + fontWithTwoLetters("Names", "/a/b") +
+                           "/G<</Type/Font/Subtype/TrueType/BaseFont/DejaVuSans/Encoding/WinAnsiEncoding>>>>"));
+  DKTLStory& story = onlyStory(edited);
+  DKTLSelection at{&story, 4, 4};
+  ASSERT_EQ(dkTLInsertText(at, u"\t"), 0);
+  at = {&story, 5, 7};
+  ASSERT_EQ(dkTLInsertText(at, u"5"), 0);
+  EXPECT_EQ(story.styles[story.chars[5].style].font->wish().name, "DejaVuSans");
+}
+
 // The letters of a file don't tell how they join, though it has them all. The installed font of their name does.
 TEST(Languages, IndianLettersOfAFileAreJoinedAsItsFontDoes) {
   const EditedPage edited(

@@ -7,6 +7,7 @@
 #include "corvan2/flow/emptycell.h"
 #include "corvan2/page/markedtext.h"
 #include "corvan2/page/rules.h"
+#include "global/vnkerror.h"
 #include "tests/corvan2/flowingpages.h"
 
 // A heading and four rows, 8 points high and 92 above the foot of the page, with a text below them.
@@ -102,4 +103,15 @@ TEST(NewRows, GroundsGoOnTakingTurns) {
   EXPECT_EQ(grounds(), (std::set<long>{52, 68})) << "none below the last one that had one";
   ASSERT_EQ(vnkPageAddRow(edited.page(), {75, 64}, made), 0);
   EXPECT_EQ(grounds(), (std::set<long>{36, 52, 68})) << "those below a row in the middle have changed";
+}
+
+// Another row would take this one to the next page, where nobody looks for it.
+TEST(NewRows, NeedRoomBelowTheirPageLastOne) {
+  const EditedPage edited(pages(ruledTable(9), ruledTable(9)));
+  const std::set<long> before = levelLinesOf(edited.page());
+  const std::string place = placeOf(edited.page(), u"Row9");
+  VNKNewRow made;
+  EXPECT_EQ(vnkPageAddRow(edited.page(), {120, 18}, made), VNK_NOT_IN_SCOPE);
+  EXPECT_EQ(levelLinesOf(edited.page()), before);
+  EXPECT_EQ(placeOf(edited.page(), u"Row9"), place);
 }

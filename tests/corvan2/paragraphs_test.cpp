@@ -65,6 +65,24 @@ TEST(Paragraphs, AreNotJustifiedThoughTheirLinesAreAsLongAsEachOther) {
   EXPECT_EQ(page.galleys[0].paras[0].props.align, DKTLAlign::Left);
 }
 
+// Two full lines of the second one end at the same place by chance, short of where others reach.
+TEST(Paragraphs, AreRaggedWhereMostThatBeginLikeThemAre) {
+  const auto para = [](const char* one, const char* two, const char* three) {
+    return std::string("(") + one + ") Tj T* (" + two + ") Tj T* (" + three + ") Tj 0 -10 Td ";
+  };
+  const EditedPage edited =
+      pageOf(para("We have your letter of the second of May and", "say that you may leave by the last", "of June.") +
+             para("Make good all holes and let us have the", "keys where you all go for good and them", "be clean.") +
+             para("One of us comes by in the last week of the month,", "so tell us which day is fine", "for you.") +
+             "(Ask us.) Tj");
+  const VNKPage page = read(edited);
+  ASSERT_EQ(countParas(page), 4U);
+  for (const VNKGalley& galley : page.galleys)
+    for (const VNKPara& each : galley.paras)
+      EXPECT_EQ(each.props.align, DKTLAlign::Left)
+          << istrtoUTF8(vnkLineText(page, page.lines[galley.lines[each.first]]));
+}
+
 TEST(Paragraphs, HaveNoCornersOfBoxesAmongTheirWords) {
   const EditedPage edited = pageOf("(These words stand) Tj /D 5 Tf (a) Tj /F 5 Tf ( in a box) Tj");
   const VNKPage page = read(edited);
@@ -139,4 +157,14 @@ TEST(Paragraphs, AreEachLineOfASong) {
       "(1 Though many days were dark and cold,) Tj T* (Good bread was baked,) Tj T* (And all of us who came from far "
       "away,) Tj T* (However late,) Tj T* (Had more of it than we could eat,) Tj T* (And some to take.) Tj");
   EXPECT_EQ(countParas(read(edited)), 6U);
+}
+
+// A name that is set right between two of them ends no line but its own.
+TEST(Paragraphs, ReachAsFarAsTheirColumnAroundAName) {
+  const EditedPage edited = pageOf(
+      "(is missing.) Tj 90 -6 Td (By Tom Wu) Tj -90 -12 Td (Haircut) Tj T* (We close our little shop all of the week "
+      "and you may) Tj T* (come to see us on each day of the next one and) Tj T* (buy what you like.) Tj");
+  const VNKPage page = read(edited);
+  ASSERT_EQ(page.galleys[0].lines.size(), 2U);
+  EXPECT_GT(page.galleys[0].box.right, 120);
 }

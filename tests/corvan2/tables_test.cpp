@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
 #include <chrono>
 
 #include "corvan2/page/vnkpage.h"
@@ -330,4 +331,31 @@ TEST(Tables, WideOnesWithThousandsOfWordsAreReadInSeconds) {
   const VNKGrid& grid = read.grids[0];
   for (std::size_t i = 0; i < grid.cells.size(); ++i)
     ASSERT_EQ(vnkGridFindCell(grid, rectCentre(grid.cells[i].box)), static_cast<int>(i));
+}
+
+// Crosses below each other end at one place, too. What is typed behind one of them has all of its cell.
+TEST(Tables, CentredTextHasTheWholeWidthOfItsCell) {
+  std::string content = text(12, 75, "Dish") + text(65, 75, "Gluten") + text(96, 75, "Eggs") + text(121, 75, "Milk");
+  const std::pair<const char*, const char*> rows[] = {
+      {"Soup", " xx"}, {"Beetroot", "  x"}, {"Ox cheek", "x x"}, {"Dumplings", "xxx"}, {"Fish", "xx "}};
+  int y = 63;
+  for (const auto& [dish, crosses] : rows) {
+    content += text(12, y, dish);
+    for (const int column : {0, 1, 2})
+      if (crosses[column] == 'x') content += text(std::array{73, 100, 125}[static_cast<std::size_t>(column)], y, "x");
+    y -= 12;
+  }
+  for (int edge = 12; edge <= 84; edge += 12)
+    content += "10 " + std::to_string(edge) + " m 139 " + std::to_string(edge) + " l S ";
+  for (const char* edge : {"10", "60", "89", "114", "139"}) content += std::string(edge) + " 12 m " + edge + " 84 l S ";
+  const EditedPage edited(PdfBuilder::Page(content, kFonts));
+  const VNKPage page = vnkPageAnalyse(edited.page());
+  int crosses = 0;
+  for (const VNKGalley& galley : page.galleys) {
+    if (vnkLineText(page, page.lines[galley.lines.front()]) != u"x") continue;
+    ++crosses;
+    EXPECT_EQ(galley.paras.front().props.align, DKTLAlign::Centre);
+    EXPECT_EQ(galley.paras.front().props.end, 0);
+  }
+  EXPECT_EQ(crosses, 10);
 }

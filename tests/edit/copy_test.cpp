@@ -140,6 +140,27 @@ TEST(TextCopy, LinesOfTwoSizesStandAsFarApartWhenTheyArePasted) {
   EXPECT_EQ(story.paras.back().props.leading, story.paras.front().props.leading);
 }
 
+TEST(TextCopy, ALineOfAMenuKeepsItsDotsAndItsDistanceBelowATitle) {
+  const EditedPage edited(
+      PdfBuilder::Page("BT /F 12 Tf 20 80 Td (Monday) Tj /G 8 Tf 0 -20 Td (Soup 7) Tj 0 -10 Td (Fish 9) Tj ET",
+                       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica-Bold>>"
+                       "/G<</Type/Font/Subtype/Type1/BaseFont/Times-Roman>>>>"));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  DKTLStory& story = *stories[0];
+  const istr text = dkTLGetStr(story, 0, dkTLStoryEnd(story));
+  ASSERT_EQ(text, u"Monday\nSoup 7\nFish 9");
+  DKTLSelection at{&story, 11, 12};
+  ASSERT_EQ(dkTLInsertText(at, u"\t"), 0);
+  const double leading = story.paras[1].props.leading;
+  const DKTLCopy copy = dkTLCopy({&story, 7, 14});
+  at = {&story, 0, 0};
+  ASSERT_EQ(dkTLPaste(at, copy), 0);
+  ASSERT_EQ(dkTLGetStr(story, 0, 7), u"Soup\t7\n");
+  EXPECT_EQ(story.styles[story.chars[4].style].font->baseFont()->view(), "Times-Roman") << "dots come from it";
+  EXPECT_NEAR(story.paras[0].props.leading, leading, 0.01);
+}
+
 TEST(TextCopy, NothingOfOthersIsTrusted) {
   FlowingPage page({"Some text.\n"});
   DKTLCopy copy;

@@ -76,6 +76,8 @@ TEST(FontNames, SpellingsCompare) {
       {"Times-Roman", "TimesRoman", "Times", "Roman", DKFontStyle::Regular},
       {"HiraKakuPro-W6", "HiraKakuProW6", "HiraKakuProW6", "Regular", DKFontStyle::Bold},
       {"NimbusRomNo9L-MediItal", "NimbusRomNo9LMediItal", "NimbusRomNo9L", "MediItal", DKFontStyle::BoldItalic},
+      {"URWPalladioL-Roma", "URWPalladioLRoma", "URWPalladioL", "Roma", DKFontStyle::Regular},
+      {"URWPalladioL-Ital", "URWPalladioLItal", "URWPalladioL", "Ital", DKFontStyle::Italic},
       {"Bold", "Bold", "Bold", "Regular", DKFontStyle::Bold},
       {"12+Arial.1.1", "Arial", "Arial", "Regular", DKFontStyle::Regular},
       {"Arial,Negrita", "ArialNegrita", "Arial", "Negrita", DKFontStyle::Bold},

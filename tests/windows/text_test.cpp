@@ -45,6 +45,7 @@ TEST_F(Text, TextIsFoundAndShown) {
   EXPECT_TRUE(run(Cmd::FindAgain));
   EXPECT_EQ(find.findChild<QLabel*>("status")->text(), "Page 1: 2 of 2");
   EXPECT_EQ(search("two"), "'two' was not found.");
+  EXPECT_FALSE(search("\u05D2\u05D2").isRightToLeft()) << "the sentence is English, whatever it is about";
 }
 
 TEST_F(Text, TextIsReplaced) {

@@ -288,10 +288,12 @@ TEST_F(Typing, AFigureInTheLastColumnOfATableWithoutLinesIsNoEmptyCell) {
   EXPECT_TRUE(all.find("583") != all.npos || all.find("853") != all.npos) << all;
 }
 
-TEST_F(Typing, TabBehindTheLastCellOfATableMakesARow) {
+TEST_F(Typing, TablesTakeRowsAndGiveThemBack) {
   open(
-      "0.5 w 10 80 180 10 re S 10 70 180 10 re S 10 60 180 10 re S 100 60 m 100 90 l S BT /F 6 Tf 10 TL 12 82 Td (Seals) "
-      "Tj 92 0 Td (12) Tj -92 0 Td T* (Bears) Tj 92 0 Td (7) Tj -92 0 Td T* (Birds) Tj 92 0 Td (40) Tj ET BT /F 6 Tf 10 "
+      "0.5 w 10 80 180 10 re S 10 70 180 10 re S 10 60 180 10 re S 100 60 m 100 90 l S BT /F 6 Tf 10 TL 12 82 Td "
+      "(Seals) "
+      "Tj 92 0 Td (12) Tj -92 0 Td T* (Bears) Tj 92 0 Td (7) Tj -92 0 Td T* (Birds) Tj 92 0 Td (40) Tj ET BT /F 6 Tf "
+      "10 "
       "45 Td (All of them live here.) Tj ET");
   const std::string before = text();
   click("Birds", 2);
@@ -315,6 +317,20 @@ TEST_F(Typing, TabBehindTheLastCellOfATableMakesARow) {
   key(Qt::Key_Return);
   type("Frogs");
   EXPECT_EQ(text(), "Seals/12/Bears/7/Frogs/Birds/40/All of them live here.");
+
+  // All of a row is marked and goes, and is back in one step.
+  while (text() != before && run(Cmd::Undo)) {
+  }
+  const QPoint end = placeOf("All of them");
+  QTest::mousePress(view().viewport(), Qt::LeftButton, {}, placeOf("Bears"));
+  QTest::mouseMove(view().viewport(), placeOf("Bears", 4));
+  QTest::mouseMove(view().viewport(), placeOf("7", 1) + QPoint(4, 0));
+  QTest::mouseRelease(view().viewport(), Qt::LeftButton, {}, placeOf("7", 1) + QPoint(4, 0));
+  key(Qt::Key_Delete);
+  EXPECT_EQ(text(), "Seals/12/Birds/40/All of them live here.");
+  EXPECT_NEAR(placeOf("All of them").y(), end.y() - 30, 2) << "10 points at three times their size";
+  ASSERT_TRUE(run(Cmd::Undo));
+  EXPECT_EQ(text(), before);
 }
 
 TEST_F(Typing, AClickBelowTheTextOfACellGoesIntoIt) {

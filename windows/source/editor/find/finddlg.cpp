@@ -22,6 +22,7 @@
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
+#include "utils/qttext.h"
 
 namespace {
 
@@ -205,7 +206,7 @@ void CFindDialog::say(TextFinder::Result result) {
   QString text;
   if (result == TextFinder::NotFound)
     text = search_.text.empty() ? translated("The specified text was not found.")
-                                : translated("'%1' was not found.").arg(QString::fromStdU16String(search_.text));
+                                : translated("'%1' was not found.").arg(toQtWithin(search_.text));
   if (result == TextFinder::Found) {
     text = finder_.GetPlaceText();
     if (finder_.IsOverset())

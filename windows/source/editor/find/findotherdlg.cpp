@@ -15,6 +15,7 @@
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
 #include "utils/pagenumber.h"
+#include "utils/qttext.h"
 
 CFindOtherDialog::CFindOtherDialog(CMainFrame& frame, FindResults& results, std::unique_ptr<FindSource> source,
                                    int command)
@@ -108,7 +109,7 @@ void CFindOtherDialog::findNext() {
   };
   if (ForEachSearchedDoc(document, getRange(), true, unread, search) == 0) found = findIn(first, 0, current + 1);
   current_ = found;
-  QString text = translated("'%1' was not found.").arg(QString::fromStdU16String(fields_.Get().text));
+  QString text = translated("'%1' was not found.").arg(toQtWithin(fields_.Get().text));
   if (found >= 0) {
     const FindEntry entry = source_->Read(GetActiveDKDoc())[static_cast<std::size_t>(found)];
     source_->Show(entry);

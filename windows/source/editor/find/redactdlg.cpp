@@ -24,6 +24,7 @@
 #include "utils/msgbox.h"
 #include "utils/pagenumber.h"
 #include "utils/prefs.h"
+#include "utils/qttext.h"
 #include "utils/redactstyle.h"
 
 namespace {
@@ -168,8 +169,7 @@ void CFindRedactDialog::redactNext() {
   if (result == TextFinder::Found)
     say(finder_.GetPlaceText());
   else
-    say(result == TextFinder::Stopped ? QString()
-                                      : translated("'%1' was not found.").arg(QString::fromStdU16String(search.text)));
+    say(result == TextFinder::Stopped ? QString() : translated("'%1' was not found.").arg(toQtWithin(search.text)));
 }
 
 void CFindRedactDialog::redactAll() {

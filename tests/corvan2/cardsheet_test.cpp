@@ -1,0 +1,48 @@
+// Cards and labels that will be cut apart keep their places on the sheet.
+#include "corvan2/page/cardsheet.h"
+
+#include "tests/corvan2/flowingpages.h"
+
+namespace {
+
+// Two beside each other, and three rows of them.
+std::string cards() {
+  std::string content = "BT /F 5 Tf 6 TL ";
+  for (const int top : {90, 60, 30})
+    for (const int left : {10, 110})
+      content += "1 0 0 1 " + std::to_string(left) + " " + std::to_string(top) +
+                 " Tm (Anna Berger) Tj T* (Brewer Street 7) Tj T* (Tel. 555 1234) Tj ";
+  return content + "ET";
+}
+
+std::vector<std::pair<double, double>> placesBeside(DKPage* page, double left) {
+  std::vector<std::pair<double, double>> places;
+  for (const VNKLine& line : vnkPageAnalyse(page).lines)
+    if (line.left > left) places.push_back({std::round(line.left), std::round(line.base)});
+  std::ranges::sort(places);
+  return places;
+}
+
+}  // namespace
+
+TEST(CardSheet, IsKnownByWhatItSaysAgainAndAgain) {
+  const auto isSheet = [](const std::string& content) {
+    const EditedPage edited(PdfBuilder::Page(content, kFonts));
+    return vnkPageIsCardSheet(vnkPageAnalyse(edited.page()));
+  };
+  EXPECT_TRUE(isSheet(cards()));
+  EXPECT_FALSE(isSheet("BT /F 5 Tf " + column(10, 90, 0, 13) + column(105, 90, 13, 13) + "ET"));
+  std::string rows = "BT /F 5 Tf 6 TL 10 90 Td ";
+  for (int i = 0; i < 6; ++i) rows += "(Yellow ducks) Tj T* (Blue ducks) Tj T* ";
+  EXPECT_FALSE(isSheet(rows + "ET")) << "rows of a list are no cards";
+}
+
+TEST(CardSheet, OneCardGrowsByItself) {
+  const EditedPage edited(PdfBuilder::Page(cards(), kFonts));
+  const auto before = placesBeside(edited.page(), 100);
+  ASSERT_EQ(before.size(), 9U);
+  Typed typed(edited, u"Brewer Street");
+  typed.Type(u" and the long name of another street behind it and one more");
+  EXPECT_GT(vnkPageAnalyse(edited.page()).lines.size(), 18U);
+  EXPECT_EQ(placesBeside(edited.page(), 100), before);
+}
