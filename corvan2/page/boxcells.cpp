@@ -64,9 +64,36 @@ bool partsColumns(const std::vector<VNKBand>& bands, double from, double to, dou
   return lines + first >= kLeast && 4 * parted >= 3 * lines && 4 * units < 3 * lines;
 }
 
-// Places that white keeps free from top to bottom, but for few lines: headings run over several columns. `narrow`:
-// those that are no wider than a blank.
-std::vector<VNKColumnEdge> findColumnEdges(const std::vector<VNKBand>& bands, double blank, bool narrow) {
+// Spreadsheets set figures at the right of their columns and headings at the left, so that a figure ends right before
+// the next heading, or the next text. "EUR" and signs stand behind figures, too, but are as wide as each other.
+bool endsFigures(const std::vector<VNKBand>& bands, double from, double to) {
+  constexpr std::size_t kLeast = 3;
+  constexpr double kSame = 0.1;  // points
+  std::size_t ends = 0;
+  bool heading = false, figures = false;  // in the first line
+  std::vector<double> texts;              // their widths
+  for (const VNKBand& band : bands) {
+    for (const VNKPiece& piece : band.pieces) {
+      const bool figure = piece.number && std::fabs(piece.right - from) < kSameBegin;
+      ends += figure;
+      figures |= figure && &band == &bands.front();
+      if (std::fabs(piece.left - to) > kSameBegin) continue;
+      if (piece.number || piece.right - piece.left < piece.size) return false;
+      texts.push_back(piece.right - piece.left);
+      heading |= &band == &bands.front();
+    }
+  }
+  if (ends < kLeast || texts.empty()) return false;
+  const auto alike =
+      std::ranges::count_if(texts, [&](double width) { return std::fabs(width - texts.front()) < kSame; });
+  return texts.size() < kLeast ? heading && !figures : 2 * alike < std::ssize(texts);
+}
+
+// Narrow white is no wider than a blank.
+enum class White { Wide, Narrow, BehindFigures };
+
+// Places that white keeps free from top to bottom, but for few lines: headings run over several columns.
+std::vector<VNKColumnEdge> findColumnEdges(const std::vector<VNKBand>& bands, double blank, White white) {
   constexpr std::size_t kOneIn = 12;
   std::vector<std::pair<double, int>> steps;
   std::size_t lines = 0;
@@ -101,9 +128,12 @@ std::vector<VNKColumnEdge> findColumnEdges(const std::vector<VNKBand>& bands, do
     }
     constexpr double kNarrowest = 1.5;  // points
     const double from = steps[i].first, to = steps[i + 1].first;
-    const bool parts = narrow ? to - from > kNarrowest && to - from <= blank && partsColumns(bands, from, to, blank)
-                              : to - from > blank;
-    if (parts && !isBehindSameWord(bands, to)) gaps.push_back({from, to, count, HUGE_VAL});
+    const bool isNarrow = white != White::Wide && to - from > kNarrowest && to - from <= blank;
+    const bool figures = isNarrow && endsFigures(bands, from, to);
+    const bool parts = white == White::Wide
+                           ? to - from > blank
+                           : figures || (isNarrow && white == White::Narrow && partsColumns(bands, from, to, blank));
+    if (parts && !isBehindSameWord(bands, to)) gaps.push_back({from, to, count, figures ? to : HUGE_VAL});
   }
   std::vector<VNKColumnEdge> edges;
   for (std::size_t i = 0; i < gaps.size(); ++i) {
@@ -131,6 +161,7 @@ class CellMaker {
     for (const VNKWall& wall : walls_.upright)
       if (wall.from < bands_.back().top && wall.to > bands_.front().bottom) addEdge(wall.at);
     dropEmpty();
+    joinHeadings();
     findRows();
     grid.box = box_;
     for (const VNKColumnEdge& edge : edges_) grid.columns.push_back(edge.at);
@@ -164,6 +195,26 @@ class CellMaker {
       if (counts[i + 1] > 0 && counts[i] > 0) continue;
       edges_.erase(edges_.begin() + static_cast<std::ptrdiff_t>(i));
       counts[i] += counts[i + 1];
+    }
+  }
+  // A heading at the left of its column, and figures below it at the right, with white between the two.
+  void joinHeadings() {
+    struct Texts {
+      bool heads = false, others = false, words = false;  // the last: among the others
+    };
+    std::vector<Texts> columns(edges_.size() + 1);
+    for (const VNKBand& band : bands_) {
+      for (const VNKPiece& piece : band.pieces) {
+        Texts& texts = columns[columnOf(piece)];
+        (&band == &bands_.front() ? texts.heads : texts.others) = true;
+        texts.words |= &band != &bands_.front() && !piece.number;
+      }
+    }
+    for (std::size_t i = edges_.size(); i-- > 0;) {
+      if (columns[i].others || columns[i + 1].heads || columns[i + 1].words || edges_[i].at == edges_[i].begin)
+        continue;
+      edges_.erase(edges_.begin() + static_cast<std::ptrdiff_t>(i));
+      columns[i].others = true;
     }
   }
   std::size_t columnOf(const VNKPiece& piece) const {
@@ -347,13 +398,12 @@ bool vnkBoxFindCells(const VNKPage& page, std::uint16_t turn, const Rect& box, c
   rectGrow(text, 1, 1);
   grid = {};
   grid.turn = turn;
-  std::vector<VNKColumnEdge> edges = findColumnEdges(vnkFindBands(page, words, blank), blank * size, false);
-  if (blank <= kCellBlank) {
-    for (const VNKColumnEdge& edge : findColumnEdges(vnkFindBands(page, words, 0), blank * size, true))
-      if (std::ranges::none_of(edges,
-                               [&](const VNKColumnEdge& other) { return std::fabs(other.begin - edge.begin) < size; }))
-        edges.push_back(edge);
-    std::ranges::sort(edges, {}, &VNKColumnEdge::at);
-  }
+  std::vector<VNKColumnEdge> edges = findColumnEdges(vnkFindBands(page, words, blank), blank * size, White::Wide);
+  const White narrow = blank <= kCellBlank ? White::Narrow : White::BehindFigures;
+  for (const VNKColumnEdge& edge : findColumnEdges(vnkFindBands(page, words, 0), blank * size, narrow))
+    if (std::ranges::none_of(edges,
+                             [&](const VNKColumnEdge& other) { return std::fabs(other.begin - edge.begin) < size; }))
+      edges.push_back(edge);
+  std::ranges::sort(edges, {}, &VNKColumnEdge::at);
   return CellMaker(vnkFindBands(page, words, blank, edges), edges, walls, text, size).Run(grid);
 }

@@ -274,6 +274,20 @@ TEST(Tables, CellsOfSeveralLinesNeedNoneEither) {
   EXPECT_EQ(cellsOf(books), "") << "a list of books beside other text";
 }
 
+// Headings stand at the left of their columns, figures at the right, and little white before the next column.
+TEST(Tables, ColumnsOfSpreadsheetsKeepHeadingsAndFigures) {
+  std::string sheet = text(10, 90, "Account") + text(51, 90, "Name") + text(100, 90, "Debit") + text(142, 90, "Credit");
+  std::string cells = "0,0 1x1; 0,1 1x1; 0,2 1x1; 0,3 1x1; ";
+  const char* names[] = {"Bank", "Receivables", "Payables", "Wages", "Rent"};
+  for (int row = 1; row <= 5; ++row) {
+    const int y = 90 - 10 * row;
+    sheet += text(36, y, std::to_string(1200 + 357 * row)) + text(51, y, names[row - 1]) +
+             text(120, y, std::to_string(482105 - 3210 * row)) + text(170, y, std::to_string(391142 + 777 * row));
+    for (int column = 0; column < 4; ++column) cells += std::to_string(row) + "," + std::to_string(column) + " 1x1; ";
+  }
+  EXPECT_EQ(cellsOf(sheet), cells + "# ");
+}
+
 TEST(Tables, TagsTellCellsThatNothingParts) {
   std::string content;
   const std::string texts[] = {text(12, 80, "Both"), text(12, 70, "One"), text(24, 70, "Two")};
