@@ -44,10 +44,13 @@ class VerseFinder {
 
   std::size_t findEnd(std::size_t first) const {
     constexpr double kSameSize = 0.1, kMoreSpace = 1.18;  // points; times the white between lines
+    constexpr double kFarthest = 2.2;  // ems from line to line; "Yours sincerely," and a name stand farther apart
     std::size_t end = first + 1;
     for (double least = HUGE_VAL; end < count(); ++end) {
       const double apart = line(end - 1).base - line(end).base;
-      if (std::fabs(line(end).size - line(first).size) > kSameSize || apart > kMoreSpace * least) break;
+      if (std::fabs(line(end).size - line(first).size) > kSameSize || apart > kMoreSpace * least ||
+          apart > kFarthest * line(end).size)
+        break;
       least = std::min(least, apart);
     }
     return end;

@@ -65,7 +65,7 @@ class ParaFinder {
       for (VNKPara& para : galley.paras) describe(para);
       describeByOthers();
       measureSpaces();
-      edges.GiveRoom(std::ranges::find(verses_, true) != verses_.end());
+      edges.GiveRoom(2 * std::ranges::count(verses_, true) > std::ssize(verses_));
     }
   }
 
