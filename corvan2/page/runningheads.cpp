@@ -386,6 +386,26 @@ bool isFootWithNumber(const Row& row, int index, double size) {
          row.text.size() > number.size() && row.text[row.text.size() - number.size() - 1] == u' ';
 }
 
+// Over a line as wide as its page's text, higher than any text of the others: a document of two pages has a head on the
+// second one only.
+bool isHeadOverRule(const VNKPageFacts& own, const std::vector<const Facts*>& others, double usual) {
+  constexpr double kThin = 2, kWide = 0.9;  // points; of the widest line
+  if (own.margins.empty() || own.extents.empty()) return false;
+  const Row& row = own.margins.front();
+  if (!row.apart || row.size > kLargest * usual) return false;
+  double widest = 0;
+  for (const VNKSurroundings::Extent& line : own.extents)
+    widest = std::max(widest, static_cast<double>(line.right - line.left));
+  const auto isRule = [&](const VNKSurroundings::Drawn& each) {
+    return each.box.height() < kThin && each.box.width() > kWide * widest && each.box.top < row.base &&
+           each.box.bottom > row.inner + row.size;
+  };
+  const auto beginsLower = [&row](const Facts* page) {
+    return page->margins.empty() || page->margins.front().base < row.base - row.size / 2;
+  };
+  return std::ranges::any_of(own.drawn, isRule) && std::ranges::all_of(others, beginsLower);
+}
+
 // What stands at the same place of several pages. "Version 2" and "Version 3" at the head of their pages, but not what
 // stands there each time.
 Running findRepeated(const std::vector<const Facts*>& facts, double usual) {
@@ -444,6 +464,8 @@ VNKRunningHeads vnkFindRunning(const VNKPage& page, int index, const VNKPageFact
   dropTableRows(own.heads, page, running);
   dropTableRows(own.feet, page, running);
   dropInnerLines(crop, running);
+  if (index > 0 && isHeadOverRule(own, others, usual))
+    running.push_back({own.margins.front().base, own.margins.front().size});
   // Among its text a page may have a line where others have their heads.
   VNKRunningHeads heads{running, {}};
   std::ranges::copy_if(running, std::back_inserter(heads.own), [&](const VNKSurroundings::Running& head) {

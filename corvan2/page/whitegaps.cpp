@@ -270,7 +270,7 @@ std::vector<std::size_t> findCut(const std::vector<Row>& rows, std::span<const B
 // Columns whose lines stand at other heights than those beside them: only here and there two share a baseline, as the
 // number of a formula does with a line of the next column. Nothing reaches into the white between them.
 std::vector<std::size_t> findGutter(const VNKPage& page, const std::vector<Row>& rows, std::span<const Begin> column) {
-  constexpr std::size_t kLeastInAll = 12, kLeastEach = 8;  // lines
+  constexpr std::size_t kLeastInAll = 8, kLeastEach = 6;  // lines
   constexpr double kLeastWide = 15;                        // ems
   if (column.size() < kLeastInAll) return {};
   std::vector<double> behind, sizes;
