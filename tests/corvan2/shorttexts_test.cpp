@@ -218,7 +218,7 @@ TEST(ShortTexts, CodesOfOneLengthKeepTheirSide) {
   std::vector<Line> lines = {{90, 250, "Parcel", 0.5}, {190, 250, "Customs", 0.5}, {300, 250, "What it is", 0.5}};
   double y = 250;
   for (const auto& [parcel, customs, name] :
-       {std::tuple{"PL-1", "84.13", "Pumps"}, {"PL-2", "84.81", "Valves"}, {"PL-3", "85.44", "Cables for ships"}}) {
+       {std::tuple{"P-001", "84.13", "Pumps"}, {"P-002", "84.81", "Valves"}, {"P-003", "85.44", "Cables for ships"}}) {
     y -= 16;
     lines.push_back({43, y, parcel});
     lines.push_back({237, y, customs, 1});
@@ -228,7 +228,7 @@ TEST(ShortTexts, CodesOfOneLengthKeepTheirSide) {
   for (int rule = 198; rule <= 262; rule += 16)
     drawn += " 40 " + std::to_string(rule) + " m 360 " + std::to_string(rule) + " l S";
   const EditedPage edited = pageOf(lines, drawn);
-  EXPECT_NEAR(grow(edited.page(), "PL-2", u"X").first, 43, 0.1);
+  EXPECT_NEAR(grow(edited.page(), "P-002", u"X").first, 43, 0.1);
   EXPECT_NEAR(grow(edited.page(), "84.81", u"1").second, 237, 0.1);
 }
 
