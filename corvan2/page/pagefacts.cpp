@@ -222,14 +222,16 @@ VNKPageFacts vnkPageGetFacts(const VNKPage& page) {
                           other.base - line->base > kParted * (lines[before]->base - other.base);
       if (above + 2 == facts.extents.size() && !parted && !line->label)
         facts.extents[above].next = static_cast<float>(other.right + other.blank + line->firstWord);
-      // What lies between the lines of a paragraph tells more than what lies between items of a list.
-      constexpr int kSure = 4;
+      // What lies between the lines of a paragraph tells more than what lies between items of a list. Between sentences
+      // it may be that of two paragraphs: where none has two lines, one of them is the widest.
+      constexpr int kSure = 4, kHardlySure = 2;
       const bool isFull = other.right + other.blank + line->firstWord > edge;
+      const int sure = other.sentenceEnd && !line->lower ? kHardlySure : kSure;
       const bool rows =
           other.place != line->place || (isInRow(lines, above) && isInRow(lines, facts.extents.size() - 1));
       if (!rows)  // these are as high as their cells
         facts.leadings[vnkGetSizeKey(line->size)][static_cast<int>(std::lround((other.base - line->base) * 10))] +=
-            isFull ? kSure : 1;
+            isFull ? sure : 1;
     }
   }
   facts.words = std::make_shared<VNKPageWords>(vnkPageReadWords(page, lines));

@@ -42,6 +42,14 @@ TEST(Paragraphs, BeginWithBoldTermsThatTheyExplain) {
   EXPECT_EQ(countParas(read(pageOf(entries))), 3U);
 }
 
+TEST(Paragraphs, OfOneLineEachAreNotTheLinesOfOne) {
+  const EditedPage edited =
+      pageOf("(Some dates can be moved. Please confirm each of them.) Tj 0 -10 Td (Prepared by Mary Green, Monday) Tj");
+  const VNKPage page = read(edited);
+  ASSERT_EQ(countParas(page), 2U);
+  EXPECT_LT(page.galleys[0].paras[0].props.leading, 7);
+}
+
 TEST(Paragraphs, AreJustifiedThoughAFullStopHangsOverTheirEdge) {
   const std::string text =
       "(one line and the next line) Tj T* 0.04 Tc (two line and the next one.) Tj 0 Tc T* (six line and the next line) "
