@@ -289,6 +289,19 @@ TEST(FlowBack, WhatComesUpStopsUnderPicturesBesideTheText) {
   EXPECT_EQ(placeOf(edited.page(), u"Below"), below);
 }
 
+// A longer address moves nothing, nor does it when the letter below it is changed afterwards.
+TEST(FlowBack, WhatStandsFarBelowStaysWhenTextBelowItGrows) {
+  const EditedPage edited(
+      PdfBuilder::Page("BT /F 5 Tf 10 96 Td (Write your name here) Tj /F 8 Tf 0 -45 Td (A title) Tj /F 5 Tf 0 -14 Td "
+                       "(And so on) Tj ET",
+                       kFonts));
+  const std::string title = placeOf(edited.page(), u"A title");
+  Typed(edited, u"name here").Type(u"\nand town");
+  EXPECT_EQ(placeOf(edited.page(), u"A title"), title);
+  Typed(edited, u"And so on").Type(kSentence);
+  EXPECT_EQ(placeOf(edited.page(), u"A title"), title);
+}
+
 // What moves nothing while it is typed doesn't do so either when it is deleted in another session.
 TEST(FlowBack, TextThatMovedNothingBeforeSavingMovesNothingLater) {
   const std::string form = "BT /F 5 Tf 10 90 Td (Write your name here) Tj 0 -50 Td (And so on) Tj ET";
