@@ -229,6 +229,21 @@ TEST(Tables, ContentsBesideRunningTextAreNone) {
   EXPECT_EQ(cellsOf(page), "");
 }
 
+// Its clauses have headings, which end at no edge.
+TEST(Tables, SmallPrintInThreeColumnsIsNone) {
+  constexpr std::array kLines = {
+      "1. Goods", "The goods are handed over",   "packed and marked in a way",  "that lets them travel far.",
+      "2. Price", "All bills are to be paid in", "thirty days from the day on", "which they were written."};
+  std::string content;
+  for (int column = 0; column < 3; ++column)
+    for (int row = 0; row < 24; ++row)
+      content +=
+          text(10 + 90 * column, 290 - 8 * row, kLines[static_cast<std::size_t>(row + 3 * column) % kLines.size()]);
+  PdfBuilder pdf = PdfBuilder::Page(content, kFonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 300 300]>>");
+  EXPECT_EQ(cellsOf(pdf), "");
+}
+
 TEST(Tables, TextThatGoesOnBelowThemIsNoCell) {
   constexpr const char *kText[] = {"It measures the pressure of",   "oil and water, while its cell",
                                    "holds three times the nominal", "pressure, and all electronics",
