@@ -361,7 +361,8 @@ bool VNKGridTexts::isList() const {
   const auto isLabel = [](const Text* text) {
     constexpr int kMost = 999;  // years name what stands beside them
     return (text->value > 0 && text->value <= kMost) ||
-           (!text->word.empty() && istrview(u".):\u2022").find(text->word.back()) != istrview::npos);
+           (!text->word.empty() && istrview(u".):\u2022").find(text->word.back()) != istrview::npos) ||
+           (text->word.size() == 1 && vnkIsBullet(text->word[0]));
   };
   std::size_t alone = 0;
   for (std::size_t row = 0; row < rows_; ++row) alone += at(0, row).whole;
