@@ -36,6 +36,7 @@ struct Moving {
   std::size_t item;
   const VNKMoved* note;
   VNKFlowColumn* to;
+  bool settled;  ///< it has kept its place far below another text, and so has the edited one
 };
 
 // What notes of one page speak of, and the boxes of what stands in their places now.
@@ -90,7 +91,8 @@ bool findMoving(const DKTLStory& story, DKPage* page, const std::vector<VNKMoved
       VNKFlowColumn* to = stays ? &column : vnkFlowHomeAt(*home, {middle.x + note->by.x, middle.y + note->by.y});
       if (!to) return false;
       noteFilled(*state.FindSheet(page), column, stays ? *state.FindSheet(page) : *home, *to);
-      moving.push_back({page, &column, i, note, to});
+      const auto has = [&](const auto& line) { return line.first == page && note->Has(line.second); };
+      moving.push_back({page, &column, i, note, to, note->kept != 0 && std::ranges::any_of(state.seen, has)});
     }
   }
   return noted.Holds();
@@ -104,8 +106,10 @@ void carry(const std::vector<Moving>& moving, std::vector<VNKFlowSheet*>& sheets
     VNKFlowItem& item = stay[each.from][each.item];
     item.placed = VNKFlowPlaced::Nowhere;
     item.off = each.note->by;
-    item.off.y += each.note->down - each.note->kept;  // the text above still pushes it
-    item.down = each.note->down;
+    if (!each.settled) {  // the text above still pushes it
+      item.off.y += each.note->down - each.note->kept;
+      item.down = each.note->down;
+    }
     item.from = each.note->home;
     item.box = {item.box.top + item.off.y, item.box.left + item.off.x, item.box.bottom + item.off.y,
                 item.box.right + item.off.x};

@@ -19,6 +19,7 @@ struct Clause {
   istr after;     ///< a dot, or nothing
   std::uint32_t first = 0, end = 0, text = 0;
   istr GetLabel() const { return before + utf8toistr(std::to_string(value)) + after; }
+  istr GetStem() const { return before + utf8toistr(std::to_string(value)) + u'.'; }  ///< what its parts begin with
 };
 
 std::optional<Clause> clauseOf(const DKTLStory& story, std::uint32_t para) {
@@ -46,14 +47,22 @@ int setLabel(DKTLSelection& at, const Clause& clause, istrview label) {
   return 0;
 }
 
-// The clauses behind a paragraph that count on from `number` go up or down by one.
+// The clauses from a paragraph on that count on from `number` go up or down, and their parts with them.
 int countOn(DKTLSelection& at, std::uint32_t para, Clause number, int by) {
-  while (++para < at.story->paras.size()) {
+  istr old, anew;  // what the parts of the last one began with, and do now
+  for (; para < at.story->paras.size(); ++para) {
     std::optional<Clause> clause = clauseOf(*at.story, para);
-    if (!clause || clause->before.size() > number.before.size()) continue;  // it belongs to the clause above it
-    if (clause->GetLabel() != number.GetLabel()) break;
-    ++number.value;
-    clause->value += by;
+    if (!clause) continue;
+    if (clause->before.size() > number.before.size()) {  // it belongs to the clause above it
+      if (old.empty() || !clause->before.starts_with(old)) continue;
+      clause->before.replace(0, old.size(), anew);
+    } else {
+      if (clause->GetLabel() != number.GetLabel()) break;
+      ++number.value;
+      old = clause->GetStem();
+      clause->value += by;
+      anew = clause->GetStem();
+    }
     if (const int error = setLabel(at, *clause, clause->GetLabel())) return error;
   }
   return 0;
@@ -78,10 +87,31 @@ int dkTLEndClause(DKTLSelection& at) {
   ++clause->value;
   if (at.last > clause->text) {
     if (const int error = dkTLInsertText(at, u"\n" + clause->GetLabel() + u"\t")) return error;
-    return countOn(at, para + 1, *clause, 1);
+    return countOn(at, para + 2, *clause, 1);
   }
   DKTLSelection number{at.story, clause->first, clause->text};
   if (const int error = dkTLSelectionDelete(number)) return error;
   at = number;
-  return countOn(at, para, *clause, -1);
+  return countOn(at, para + 1, *clause, -1);
+}
+
+int dkTLDeleteWithClauses(DKTLSelection& at) {
+  const DKTLStory& story = *at.story;
+  const std::uint32_t para = dkTLParaOf(story, at.begin());
+  std::optional<Clause> next;  // the one behind those that go
+  int gone = 0;
+  // A number that goes alone is being written anew.
+  const bool joins = story.paras[para].end <= at.end();
+  for (std::uint32_t each = para; joins && each < story.paras.size() && dkTLParaStart(story, each) < at.end(); ++each) {
+    const std::optional<Clause> clause = clauseOf(story, each);
+    if (!clause || clause->first < at.begin() || clause->text > at.end()) continue;
+    if (!next && !istrEndsSentence(dkTLGetStr(story, clause->text, story.paras[each].end - 1))) break;  // a heading
+    if (!next) next = clause;
+    if (clause->before != next->before) continue;
+    next->value = clause->value + 1;
+    ++gone;
+  }
+  const bool within = at.begin() > dkTLParaStart(story, para);  // what is left of that paragraph keeps its number
+  if (const int error = dkTLSelectionDelete(at)) return error;
+  return next ? countOn(at, para + (within ? 1 : 0), *next, -gone) : 0;
 }

@@ -9,3 +9,5 @@
 bool dkTLIsAtClauseEnd(const DKTLSelection& at);
 /// Does that. Returns 0 or an error code.
 int dkTLEndClause(DKTLSelection& at);
+/// Deletes what is marked. When whole clauses go, those behind them count on from the one before.
+int dkTLDeleteWithClauses(DKTLSelection& at);

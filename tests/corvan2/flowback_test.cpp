@@ -289,6 +289,26 @@ TEST(FlowBack, WhatComesUpStopsUnderPicturesBesideTheText) {
   EXPECT_EQ(placeOf(edited.page(), u"Below"), below);
 }
 
+// A longer address moves nothing, nor does it when the letter below it is changed afterwards.
+TEST(FlowBack, WhatStandsFarBelowStaysWhenTextBelowItGrows) {
+  PdfBuilder pdf = PdfBuilder::Page(
+      "BT /F 12 Tf 14.4 TL 57 651 Td (Else Berger) Tj T* (12 Long Street) Tj T* (Old Town) Tj 0 -81 Td (Our sign) Tj "
+      "380 0 Td (3 May 2026) Tj -380 -30 Td (Your house) Tj 0 -42 Td (Dear Madam,) Tj 0 -30 Td "
+      "(the roof of your house was mended last week, and the men who did it have told us that it) Tj T* "
+      "(will keep out the rain for many years. They have sent their bill to the office in the town,) Tj T* "
+      "(which will pay it.) Tj ET",
+      kFonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 595 842]>>");
+  const EditedPage edited(pdf);
+  const std::string date = placeOf(edited.page(), u"3 May"), greeting = placeOf(edited.page(), u"Dear");
+  Typed(edited, u"Long Street").Type(u"\nSecond floor");
+  EXPECT_EQ(placeOf(edited.page(), u"3 May"), date);
+  Typed typed(edited, u"will pay it.");
+  for (int i = 0; i < 3; ++i) typed.Type(kSentence);
+  EXPECT_EQ(placeOf(edited.page(), u"3 May"), date);
+  EXPECT_EQ(placeOf(edited.page(), u"Dear"), greeting);
+}
+
 // What moves nothing while it is typed doesn't do so either when it is deleted in another session.
 TEST(FlowBack, TextThatMovedNothingBeforeSavingMovesNothingLater) {
   const std::string form = "BT /F 5 Tf 10 90 Td (Write your name here) Tj 0 -50 Td (And so on) Tj ET";

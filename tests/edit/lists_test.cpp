@@ -80,6 +80,28 @@ TEST(Lists, ReturnBehindAClauseBeginsTheNextOne) {
   EXPECT_EQ(textOf(page), "1.1\tParties\n1.2\tThe first one.\n\n1.3\tThe second one.");
 }
 
+TEST(Lists, ClausesBehindOneThatGoesCountOn) {
+  FlowingPage page({"One.\n", "Two.\n", "Part of two.\n", "Three.\n", "Four.\n", "Part of four.\n", "Other.\n"});
+  std::uint32_t para = 0;
+  for (const istrview number : {u"3.1\t", u"3.2\t", u"3.2.1\t", u"3.3\t", u"3.4\t", u"3.4.1\t", u"4.1\t"}) {
+    const std::uint32_t start = dkTLParaStart(page.story, para++);
+    DKTLSelection at{&page.story, start, start};
+    ASSERT_EQ(dkTLInsertText(at, number), 0);
+  }
+  DKTLSelection number{&page.story, page.Behind(u"Three.\n").last, page.Behind(u"3.4").last};
+  ASSERT_EQ(dkTLDeleteWithClauses(number), 0);
+  ASSERT_EQ(dkTLInsertText(number, u"3.4"), 0);
+  EXPECT_EQ(textOf(page),
+            "3.1\tOne.\n3.2\tTwo.\n3.2.1\tPart of two.\n3.3\tThree.\n3.4\tFour.\n3.4.1\tPart of four.\n4.1\tOther.");
+  DKTLSelection two{&page.story, page.Behind(u"One.").last, page.Behind(u"Part of two.").last};
+  ASSERT_EQ(dkTLDeleteWithClauses(two), 0);
+  EXPECT_EQ(textOf(page), "3.1\tOne.\n3.2\tThree.\n3.3\tFour.\n3.3.1\tPart of four.\n4.1\tOther.");
+  DKTLSelection one = page.Behind(u"One");
+  dkTLSelectParagraph(one);
+  ASSERT_EQ(dkTLDeleteWithClauses(one), 0);
+  EXPECT_EQ(textOf(page), "3.1\tThree.\n3.2\tFour.\n3.2.1\tPart of four.\n4.1\tOther.");
+}
+
 TEST(Lists, CountOnBeyondAThousand) {
   FlowingPage page({"999. Bread\n", "1000. Milk\n", "1001. Some honey\n"});
   ASSERT_EQ(setList(page, u"Bread", u"Some", DKTLList::Numbers), 0);

@@ -720,7 +720,7 @@ bool TextEditor::Drag(const char* name, bool goesOn, const std::function<int(DKT
 void TextEditor::remove(bool before, bool word) {
   change(run_ ? "Typing" : "Delete", [&](DKTLSelection& at) {
     if (at.empty() && word) at.last = before ? dkTLWordLeft(*at.story, at.first) : dkTLWordRight(*at.story, at.first);
-    return at.empty() ? dkTLDeleteChar(at, before) : dkTLSelectionDelete(at);
+    return at.empty() ? dkTLDeleteChar(at, before) : dkTLDeleteWithClauses(at);
   });
 }
 
