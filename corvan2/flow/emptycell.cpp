@@ -10,6 +10,7 @@
 #include "dkd/edit/dkparaformat.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/layout/dktlplace.h"
+#include "global/ichartype.h"
 #include "global/vnkerror.h"
 
 namespace {
@@ -64,9 +65,13 @@ bool hasTextIn(const DKTLStory& story, const DKPage* page, const Rect& cell) {
   return false;
 }
 
+// Boxes to be ticked and bullets come from fonts of their own.
 DKTLSelection firstLetterOf(const Neighbour& one) {
-  const std::uint32_t first = dkTLGalleyGetLines(*one.story, one.galley).front().first;
-  return {one.story, first, first + 1};
+  const DKTLLine& line = dkTLGalleyGetLines(*one.story, one.galley).front();
+  std::uint32_t at = line.first;
+  while (at < line.end && !vnkIsAlnum(char32_t{one.story->chars[at].unit})) ++at;
+  if (at == line.end) at = line.first;
+  return {one.story, at, at + 1};
 }
 
 // Amounts may have other letters than names, in all rows. A row of totals has its own.

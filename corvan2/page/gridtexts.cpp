@@ -191,6 +191,18 @@ bool VNKGridTexts::isWordy() const {
   return words > kFew * cells;
 }
 
+// A column of few words, which others explain.
+bool VNKGridTexts::hasLabels() const {
+  constexpr std::size_t kFew = 3;  // words in a cell
+  for (std::size_t column = 0; column < columns_; ++column) {
+    const Column texts = columnOf(column);
+    std::size_t words = 0;
+    for (const Text* text : texts) words += text->words;
+    if (words <= kFew * texts.size()) return true;
+  }
+  return false;
+}
+
 // Words with their meanings, years with jobs, days with hours: row after row says one short thing of another. What is
 // named is of one kind then, words or figures, while addresses beside each other have both, and running text fills its
 // lines.
@@ -300,9 +312,10 @@ bool VNKGridTexts::isRunningText(std::size_t column) const {
 // each other.
 bool VNKGridTexts::runsOn() const {
   constexpr double kMost = 0.6;
-  constexpr std::size_t kLong = 8;  // lines
+  constexpr std::size_t kLong = 8;                        // lines
+  constexpr std::size_t kSentences = 4, kLeastWords = 5;  // that go on in the next row; in the first of them
   std::vector<std::size_t> tall(rows_);
-  std::size_t full = 0, all = 0;
+  std::size_t full = 0, all = 0, sentences = 0;
   // Single words that others explain beside them are no lines of text.
   const bool codes = 2 * std::ranges::count_if(texts_, [](const Text& text) { return text.words > 1 && !text.whole; }) >
                      std::ssize(tall);
@@ -317,10 +330,12 @@ bool VNKGridTexts::runsOn() const {
       if (above.IsEmpty() || below.IsEmpty() || above.whole || below.whole || above.number || below.number) continue;
       if (codes && above.words == 1 && below.words == 1) continue;
       ++all;
-      full += above.lastRight + below.size / 4 + below.firstWord > limit + 1;
+      if (above.lastRight + below.size / 4 + below.firstWord <= limit + 1) continue;
+      ++full;
+      sentences += above.words >= kLeastWords && !istrEndsSentence(above.all) && vnkIsLower(char32_t{below.all[1]});
     }
   }
-  return static_cast<double>(full) > kMost * static_cast<double>(all) ||
+  return static_cast<double>(full) > kMost * static_cast<double>(all) || (sentences >= kSentences && !hasLabels()) ||
          std::ranges::any_of(tall, [](std::size_t count) { return count > 1; });
 }
 
@@ -346,7 +361,8 @@ bool VNKGridTexts::isList() const {
   const auto isLabel = [](const Text* text) {
     constexpr int kMost = 999;  // years name what stands beside them
     return (text->value > 0 && text->value <= kMost) ||
-           (!text->word.empty() && istrview(u".):\u2022").find(text->word.back()) != istrview::npos);
+           (!text->word.empty() && istrview(u".):\u2022").find(text->word.back()) != istrview::npos) ||
+           (text->word.size() == 1 && vnkIsBullet(text->word[0]));
   };
   std::size_t alone = 0;
   for (std::size_t row = 0; row < rows_; ++row) alone += at(0, row).whole;

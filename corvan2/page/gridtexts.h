@@ -54,6 +54,7 @@ class VNKGridTexts {
   bool isRegular(std::size_t& values, bool& last) const;
   bool hasPairs() const;
   bool isWordy() const;
+  bool hasLabels() const;
   bool runsOn() const;
   bool isRunningText(std::size_t column) const;
   bool countsClauses() const;

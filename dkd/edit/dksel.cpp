@@ -9,6 +9,7 @@
 #include "dkd/font/dkfont.h"
 #include "dkd/font/dkfontnames.h"
 #include "dkd/font/dkinstalledfonts.h"
+#include "dkd/layout/dktabs.h"
 #include "dkd/layout/dktlstyle.h"
 #include "dkd/visual/dktextchars.h"
 #include "global/vnkutils.h"
@@ -147,15 +148,21 @@ void dkTLSelectWordOrNumber(DKTLSelection& selection) {
 }
 
 void dkTLSelectWordUnder(DKTLSelection& selection, const DKPage* page, Point point) {
-  // The nearest place lies behind a letter whose far half is meant. Where words meet that would be the next one.
+  const DKTLStory& story = *selection.story;
   const std::uint32_t at = selection.last;
-  if (dkTLWordsMeet(*selection.story, at)) {
-    const DKTLSelection before{selection.story, at - 1, at};
-    const auto isUnder = [&](const DKTLPageQuad& each) {
+  const auto isUnder = [&](std::uint32_t i) {
+    return std::ranges::any_of(dkTLSelectionGetBBoxes({selection.story, i, i + 1}), [&](const DKTLPageQuad& each) {
       return each.page == page && quadContainsPoint(each.quad, point);
-    };
-    if (std::ranges::any_of(dkTLSelectionGetBBoxes(before), isUnder)) selection = before;
+    });
+  };
+  // On a blank to be filled in there is no word, and what is typed must not take the place of the one before it.
+  for (const std::uint32_t i : {at, at - 1}) {
+    if (i >= dkTLStoryEnd(story) || !(story.chars[i].flags & DKTL_TAB) || !isUnder(i)) continue;
+    const std::optional<DKTLTab> stop = dkTLTabOf(story, i);
+    if (stop && stop->leader == U'_') return;
   }
+  // The nearest place lies behind a letter whose far half is meant. Where words meet that would be the next one.
+  if (dkTLWordsMeet(story, at) && isUnder(at - 1)) selection = {selection.story, at - 1, at};
   dkTLSelectWordOrNumber(selection);
 }
 

@@ -213,10 +213,18 @@ int readDots(const DKTLStory& story, const DKTLLine& line, std::uint32_t first, 
   return count;
 }
 
+constexpr double kApart = 1;  // ems from a blank to be filled in to the text that asks for the next one
+
+// What is written on a blank stands apart from its label, and from a word close behind it.
 void takeWhiteSpace(const DKTLStory& story, const DKTLLine& line, Dots& dots) {
-  while (dots.first > line.first && story.chars[dots.first - 1].flags & kWhite)
+  const bool blank = story.chars[dots.sign].unit == u'_';
+  while (!blank && dots.first > line.first && story.chars[dots.first - 1].flags & kWhite)
     dots.x -= dkTLCharWidth(story, story.chars[--dots.first]);
-  while (dots.end < line.end && story.chars[dots.end].flags & kWhite) ++dots.end;
+  std::uint32_t end = dots.end;
+  double behind = 0;
+  for (; end < line.end && story.chars[end].flags & kWhite; ++end) behind += dkTLCharWidth(story, story.chars[end]);
+  const bool last = end == line.end || story.chars[end].flags & kEnd;
+  if (!blank || last || behind > kApart * std::abs(unitOf(story, story.chars[dots.sign]))) dots.end = end;
   dots.width = 0;
   for (std::uint32_t i = dots.first; i < dots.end; ++i) dots.width += dkTLCharWidth(story, story.chars[i]);
   constexpr double kTouching = 1.5;  // steps from the last one to the text
@@ -263,10 +271,9 @@ Dots findDots(const DKTLStory& story, const DKTLLine& line, bool known) {
   return best;
 }
 
-// Where a form has several blanks to be filled in on one line. The last one ends it.
-std::vector<Dots> findFields(const DKTLStory& story, const DKTLLine& line) {
+// Where a form has several blanks to be filled in on one line. The last one ends it. `alone`: the line is a paragraph.
+std::vector<Dots> findFields(const DKTLStory& story, const DKTLLine& line, bool alone) {
   constexpr int kFewest = 8;
-  constexpr double kApart = 1;  // ems from a blank to the text that asks for the next one
   std::vector<Dots> fields;
   double x = line.x - story.galleys[line.galley].box.left;
   for (std::uint32_t i = line.first; i < line.end;) {
@@ -280,7 +287,10 @@ std::vector<Dots> findFields(const DKTLStory& story, const DKTLLine& line) {
   }
   const auto isParted = [&](const Dots& dots) {
     const double white = dots.x + dots.width - dots.last - dots.step;
-    return story.chars[dots.sign].unit == story.chars[fields.front().sign].unit &&
+    const char16_t sign = story.chars[dots.sign].unit;
+    // Text that goes on over several lines has no stops, and dots may be left out words.
+    if (alone && sign == u'_' && story.chars[fields.front().sign].unit == sign) return true;
+    return sign == story.chars[fields.front().sign].unit &&
            white > kApart * std::abs(unitOf(story, story.chars[dots.sign]));
   };
   const auto endsLine = [&](const Dots& dots) { return dots.end == line.end || story.chars[dots.end].flags & kEnd; };
@@ -325,7 +335,8 @@ static void findLeaders(DKTLStory& story) {
     const double right = endOf(story, line) - story.galleys[line.galley].box.left;
     std::optional<DKTLTab>& stop = stops[line.galley];
     const bool known = stop && std::abs(stop->at - right) < kSameStop;
-    std::vector<Dots> fields = program ? std::vector<Dots>() : findFields(story, line);
+    const bool alone = line.flags & DKTL_LINE_FIRST && para < story.paras.size() && story.paras[para].end == line.end;
+    std::vector<Dots> fields = program ? std::vector<Dots>() : findFields(story, line, alone);
     Dots dots;
     if (!fields.empty())
       dots = fields.back(), fields.pop_back();

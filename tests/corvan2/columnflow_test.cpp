@@ -321,6 +321,19 @@ TEST(ColumnFlow, NoTextGoesOnIntoANewChapter) {
   EXPECT_EQ(second.Difference(DrawnPage(edited.doc(), 2, 1)), 0);
 }
 
+// Its last line has no full stop, but nothing goes on in the title of the next part.
+TEST(ColumnFlow, TextFillsThePageAboveTheNextPart) {
+  PdfBuilder pdf = pages("BT /F 5 Tf " + column(10, 116, 1, 12) + "ET",
+                         "BT /F 6 Tf 1 0 0 1 10 116 Tm (2 Results) Tj /F 5 Tf " + column(10, 106, 20, 6) + "ET");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 110 130]>>");
+  const EditedPage edited(pdf);
+  const std::string title = placeOf(edited.page(1), u"Results");
+  Typed typed(edited, u"103 goes");
+  for (int i = 0; i < 3; ++i) typed.Type(kSentence);
+  EXPECT_EQ(placeOf(edited.page(1), u"Results"), title);
+  EXPECT_NE(placeOf(edited.page(), u"112"), "");
+}
+
 TEST(ColumnFlow, LettersToManyPeopleKeepApart) {
   const auto letter = [](const std::string& name) {
     return "BT /F 3 Tf 1 0 0 1 10 95 Tm (12 Mill Lane) Tj /F 5 Tf 1 0 0 1 10 85 Tm (Dear " + name + ",) Tj " +

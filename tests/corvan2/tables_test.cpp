@@ -1,5 +1,6 @@
 // Tables and their cells, by the lines that are drawn.
 #include "corvan2/page/tables.h"
+#include "corvan2/flow/emptycell.h"
 
 #include <gtest/gtest.h>
 
@@ -7,6 +8,7 @@
 #include <chrono>
 
 #include "corvan2/page/vnkpage.h"
+#include "dkd/font/dkfont.h"
 #include "tests/visual/editedpage.h"
 
 namespace {
@@ -59,6 +61,19 @@ TEST(Tables, FormsHaveEmptyCellsBesideTheirLabels) {
   EXPECT_EQ(cellsOf(text(12, 78, "Name") + text(12, 58, "Street") + text(12, 38, "Town") + lines),
             "0,0 1x1; 0,1 1x1; 1,0 1x1; 1,1 1x1; 2,0 1x1; 2,1 1x1; # ");
   EXPECT_EQ(cellsOf(text(12, 78, "Name") + text(12, 38, "Town") + lines), "") << "a drawing with labels";
+}
+
+// Boxes to be ticked come from a font that has no letters.
+TEST(Tables, EmptyCellsGetTheLettersOfTheirColumn) {
+  constexpr char kWithSigns[] =
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>/S<</Type/Font/Subtype/Type1/BaseFont/Symbol>>>>";
+  const std::string lines = "10 30 120 60 re 10 50 m 130 50 l 10 70 m 130 70 l 50 30 m 50 90 l S ";
+  const std::string labels = text(12, 78, "Name") + text(12, 58, "Street") + text(12, 38, "Town");
+  const std::string ticked = "BT /S 8 Tf 52 78 Td <B7> Tj ET " + text(60, 78, "good");
+  const EditedPage page(PdfBuilder::Page(lines + labels + ticked, kWithSigns));
+  const std::optional<VNKEmptyCell> cell = vnkPageFindEmptyCell(page.page(), {90, 40});
+  ASSERT_TRUE(cell && cell->letters.font);
+  EXPECT_EQ((*cell->letters.font)->wish().name, "Helvetica");
 }
 
 TEST(Tables, FramesAndDrawingsAreNone) {
@@ -227,6 +242,21 @@ TEST(Tables, ContentsBesideRunningTextAreNone) {
     y -= 8;
   }
   EXPECT_EQ(cellsOf(page), "");
+}
+
+// Its clauses have headings, which end at no edge.
+TEST(Tables, SmallPrintInThreeColumnsIsNone) {
+  constexpr std::array kLines = {
+      "1. Goods", "The goods are handed over",   "packed and marked in a way",  "that lets them travel far.",
+      "2. Price", "All bills are to be paid in", "thirty days from the day on", "which they were written."};
+  std::string content;
+  for (int column = 0; column < 3; ++column)
+    for (int row = 0; row < 24; ++row)
+      content +=
+          text(10 + 90 * column, 290 - 8 * row, kLines[static_cast<std::size_t>(row + 3 * column) % kLines.size()]);
+  PdfBuilder pdf = PdfBuilder::Page(content, kFonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 300 300]>>");
+  EXPECT_EQ(cellsOf(pdf), "");
 }
 
 TEST(Tables, TextThatGoesOnBelowThemIsNoCell) {

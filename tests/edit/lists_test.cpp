@@ -167,21 +167,24 @@ TEST(Lists, AnySignThatComesAgainBeforeAlignedTextIsABullet) {
   EXPECT_EQ(countItems(8.5, 3), 0);
 }
 
-// Word processors write them so: a code without a meaning, from a font with symbols.
+// Word processors write them so: a code without a meaning, from a font with symbols that may be known or not.
 TEST(Lists, SignsOfOtherFontsAreBullets) {
   std::string content;
   for (int y = 80; y > 20; y -= 15)
-    content += "BT /S 10 Tf 20 " + std::to_string(y) + " Td (\\267) Tj /F 10 Tf 18 0 Td (Bread and butter) Tj ET ";
-  PdfBuilder pdf = PdfBuilder::Page(content,
-                                    "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>"
-                                    "/S<</Type/Font/Subtype/Type1/BaseFont/Symbol/ToUnicode 5 0 R>>>>");
-  pdf.AddStream("", "1 begincodespacerange <00> <FF> endcodespacerange 1 beginbfchar <B7> <F0B7> endbfchar");
-  const EditedPage edited(pdf);
-  std::vector<DKTLStory*> stories;
-  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-  ASSERT_EQ(stories.size(), 1u);
-  ASSERT_EQ(stories[0]->paras.size(), 4u);
-  for (const DKTLPara& para : stories[0]->paras) EXPECT_EQ(para.props.list, DKTLList::Bullets);
+    content += "BT /S 10 Tf 20 " + std::to_string(y) + " Td (\\267) Tj /F 10 Tf 24 0 Td (Bread and butter) Tj ET ";
+  for (const std::string font : {"Symbol", "StandardSymbolsPS"}) {
+    PdfBuilder pdf = PdfBuilder::Page(content,
+                                      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>"
+                                      "/S<</Type/Font/Subtype/Type1/BaseFont/" +
+                                          font + "/ToUnicode 5 0 R>>>>");
+    pdf.AddStream("", "1 begincodespacerange <00> <FF> endcodespacerange 1 beginbfchar <B7> <F0B7> endbfchar");
+    const EditedPage edited(pdf);
+    std::vector<DKTLStory*> stories;
+    ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+    ASSERT_EQ(stories.size(), 1u) << font;
+    ASSERT_EQ(stories[0]->paras.size(), 4u);
+    for (const DKTLPara& para : stories[0]->paras) EXPECT_EQ(para.props.list, DKTLList::Bullets);
+  }
 }
 
 TEST(Lists, LongNumbersMoveOutOfTheirText) {

@@ -80,6 +80,20 @@ TEST(Tabs, BlanksOfAFormGetShorterWhereTheirLabelGrows) {
   EXPECT_NE(page.Lines().find("____"), std::string::npos) << page.Lines();
 }
 
+// A single space parts the blank from the next label.
+TEST(Tabs, FillingInOneBlankLeavesTheNext) {
+  FlowingPage page({"Town:____________ Name:____________\n"});
+  page.Type(u"Town:", u"Hallstedt");
+  const std::string shown = page.Lines();
+  EXPECT_EQ(shown.find('|'), shown.size() - 1) << "one line: " << shown;
+  EXPECT_NE(shown.find("____", shown.find("Name:")), std::string::npos) << shown;
+
+  DKTLSelection on = page.Behind(u"Name:");
+  const DKTLPageQuad blank = dkTLSelectionGetBBoxes({&page.story, on.last, on.last + 1}).front();
+  dkTLSelectWordUnder(on, blank.page, quadCentre(blank.quad));
+  EXPECT_TRUE(on.empty()) << "a double click doesn't mark the colon";
+}
+
 // The longest one isn't the last.
 TEST(Tabs, BlanksOfAFormMayBeDotted) {
   FlowingPage page({"Phone:................       Town:..........\n"});

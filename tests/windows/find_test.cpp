@@ -277,6 +277,22 @@ TEST_F(Find, NewTextHasItsFormatAndStopsWhereThereIsNoRoom) {
   profile().remove("Replace Format");
 }
 
+TEST_F(Find, WhatIsTypedForMarkedTextTakesTheLastReplacementsPlace) {
+  openPages();
+  ASSERT_TRUE(run(Cmd::FindAndReplace));
+  auto& find = dialog<CFindDialog>();
+  auto* replacement = find.findChild<QComboBox*>("replacement");
+  replacement->setEditText("word");
+  find.reject();
+  ASSERT_TRUE(run(Cmd::TextEditTool));
+  const QPoint secret = view().DocToClient(view().column().FromPage(0, {30, 73}).toPoint());
+  QTest::mouseDClick(view().viewport(), Qt::LeftButton, {}, secret);
+  ASSERT_TRUE(run(Cmd::FindAndReplace));
+  QTest::keyClicks(replacement->lineEdit(), "news");
+  EXPECT_EQ(replacement->currentText(), "news");
+  find.reject();
+}
+
 TEST_F(Find, NothingToReplaceChangesNothing) {
   const auto& fonts = dkInstalledFontsByName(dkFontNameKey("LiberationSans"));
   if (fonts.empty()) GTEST_SKIP() << "the font is not installed";

@@ -3,6 +3,7 @@
 #include <QCheckBox>
 #include <QComboBox>
 #include <QLabel>
+#include <QLineEdit>
 #include <QPushButton>
 #include <algorithm>
 
@@ -123,7 +124,10 @@ void CFindDialog::Open(bool replace) {
   fields_.Open();
   typed_ = false;
   finder_.Uncover(*this);
-  if (replace && marked && words) item("replacement")->setFocus();
+  if (!replace || !marked || !words) return;
+  auto* replacement = Item<QComboBox>("replacement");
+  replacement->setFocus();
+  replacement->lineEdit()->selectAll();  // what is typed takes the place of the last one
 }
 
 void CFindDialog::OnCancel() {
