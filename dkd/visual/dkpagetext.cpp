@@ -316,12 +316,11 @@ static std::vector<DKTextRange> findFormat(const DKPageText& page, const DKTextF
 
 // Old programs draw an accent by itself and its letter under it; who looks for the word types one letter. The text
 // keeps its length.
-static istr withLettersUnderAccents(const DKPageText& page) {
-  istr text = page.text;
-  for (std::size_t i = 0; i + 1 < page.boxes.size(); ++i) {
+template <class IsUnder>
+static istr withLettersUnderAccents(istr text, const IsUnder& isUnder) {
+  for (std::size_t i = 0; i + 1 < text.size(); ++i) {
     const char32_t both = vnkAddAccent(char32_t{text[i]}, char32_t{text[i + 1]});
-    if (both == 0 || both >= 0x10000 || !quadContainsPoint(quadFromRect(page.boxes[i + 1]), rectCentre(page.boxes[i])))
-      continue;
+    if (both == 0 || both >= 0x10000 || !isUnder(i + 1)) continue;
     text[i] = static_cast<ichar>(both);
     text[++i] = kJoiner;
   }
@@ -356,11 +355,15 @@ static std::vector<DKTextRange> findAsRead(const DKPageText& page, const DKTextS
 }
 
 std::vector<DKTextRange> dkPageTextFind(const DKPageText& page, const DKTextSearch& search) {
-  istr text = withLettersUnderAccents(page);
+  istr text = withLettersUnderAccents(page.text, [&](std::size_t at) {
+    return at < page.boxes.size() && quadContainsPoint(quadFromRect(page.boxes[at]), rectCentre(page.boxes[at - 1]));
+  });
   if (text == page.text) return findAsRead(page, search);
   DKPageText read = page;
   read.text = std::move(text);
-  return findAsRead(read, search);
+  DKTextSearch wanted = search;  // it may have been copied from there
+  wanted.text = withLettersUnderAccents(search.text, [](std::size_t) { return true; });
+  return findAsRead(read, wanted);
 }
 
 int dkPageTextReplace(DKPage* page, const DKPageText& text, const DKTextRange& range, istrview replacement) {

@@ -38,6 +38,7 @@ TEST(PageText, LettersUnderAccentsOfTheirOwnAreFound) {
   ASSERT_EQ(found.size(), 1u);
   EXPECT_EQ(text.text.substr(found[0].first, found[0].length), u"M\u00A8uller") << "all of it is replaced or redacted";
   EXPECT_EQ(dkPageTextFind(text, {u"J\u00FCrgen M"}).size(), 1u);
+  EXPECT_EQ(dkPageTextFind(text, {u"J\u00A8urgen"}).size(), 1u) << "as it is copied";
   EXPECT_EQ(dkPageTextFind(text, {u"\u00FCber", true, true}).size(), 1u);
   EXPECT_EQ(dkPageTextFind(text, {u"Br\u00FCcken"}).size(), 1u) << "parted behind such a letter";
   EXPECT_EQ(dkPageTextFind(text, {.text = u"J\u00FCrg*n", .wildcards = true}).size(), 1u);
