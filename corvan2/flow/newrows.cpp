@@ -143,7 +143,10 @@ int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
     const DKTLLine& line = story->lines.front();
     const double top = line.y + above, edge = top - more - row.GetLines(), bottom = top - row.GetHeight() - more;
     const double left = grid.box.left, right = grid.box.right;
-    made = {story->galleys[line.galley].page, edge, bottom, grid.columns, {top, left, bottom, right}};
+    DKPage* on = story->galleys[line.galley].page;
+    // The rows above tell how a column is set whose cell in the last one is empty.
+    const double head = on == page ? grid.box.top + top - row.GetTop() : top;
+    made = {on, edge, bottom, grid.columns, {head, left, bottom, right}};
     if (const int error = vnkPagePartRow(made.page, {top, edge, bottom, left, right}, last)) return error;
     return vnkPageMendStripes(made.page, {(left + right) / 2, (top + edge) / 2});
   }

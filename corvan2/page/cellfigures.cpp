@@ -23,7 +23,7 @@ VNKCellFigures::VNKCellFigures(const VNKPage& page) : page_(page) {
 }
 
 // Other figures tell it when they are wider or narrower. Heads do when they share an edge with the figure, and where
-// all figures are as wide as each other, one in the middle of a cell doesn't stand in the middle above them.
+// all figures are as wide as each other, one in the middle of a cell shows at which side of it they stand.
 VNKCellFigures::Side VNKCellFigures::sideOf(const Column& column, const Text& figure) {
   Side side = Side::Unknown, head = Side::Unknown;
   std::size_t alike = 0;
@@ -32,9 +32,9 @@ VNKCellFigures::Side VNKCellFigures::sideOf(const Column& column, const Text& fi
                ends = std::abs(other.right - figure.right) < column.same;
     alike += begins && ends && other.figure;
     if (begins == ends) {
-      const double off = std::abs(other.left + other.right - figure.left - figure.right) / 2;
-      if (!begins && off < column.same) return Side::Elsewhere;
-      if (!begins && !other.figure && head == Side::Unknown) head = Side::Right;
+      const double off = (figure.left + figure.right - other.left - other.right) / 2;
+      if (!begins && std::abs(off) < column.same) return Side::Elsewhere;
+      if (!begins && !other.figure && head == Side::Unknown) head = off > 0 ? Side::Right : Side::Elsewhere;
       continue;
     }
     if (begins && other.figure) return Side::Elsewhere;

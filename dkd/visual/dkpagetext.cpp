@@ -15,6 +15,8 @@
 
 namespace {
 
+constexpr ichar kJoiner = 0x34F;  // nobody sees it, and searches leave it out
+
 bool isBlank(ichar c) {
   return vnkIsSpace(static_cast<char32_t>(c));
 }
@@ -253,7 +255,9 @@ void findAcrossLines(const DKPageText& page, const DKTextSearch& search, const i
   std::vector<std::size_t> places;
   bool parted = false;
   for (std::size_t i = 0; i < page.text.size(); ++i) {
-    const auto isLetter = [&](std::size_t at) { return vnkIsAlnum(static_cast<char32_t>(page.text[at])); };
+    const auto isLetter = [&](std::size_t at) {
+      return vnkIsAlnum(static_cast<char32_t>(page.text[at])) || page.text[at] == kJoiner;
+    };
     if (i > 0 && i + 2 < page.text.size() && vnkIsHyphen(static_cast<char32_t>(page.text[i])) && isLetter(i - 1) &&
         isLetter(i + 2) && isLineEnd(page, i + 1)) {
       parted = true;
@@ -310,7 +314,21 @@ static std::vector<DKTextRange> findFormat(const DKPageText& page, const DKTextF
   return found;
 }
 
-std::vector<DKTextRange> dkPageTextFind(const DKPageText& page, const DKTextSearch& search) {
+// Old programs draw an accent by itself and its letter under it; who looks for the word types one letter. The text
+// keeps its length.
+static istr withLettersUnderAccents(const DKPageText& page) {
+  istr text = page.text;
+  for (std::size_t i = 0; i + 1 < page.boxes.size(); ++i) {
+    const char32_t both = vnkAddAccent(char32_t{text[i]}, char32_t{text[i + 1]});
+    if (both == 0 || both >= 0x10000 || !quadContainsPoint(quadFromRect(page.boxes[i + 1]), rectCentre(page.boxes[i])))
+      continue;
+    text[i] = static_cast<ichar>(both);
+    text[++i] = kJoiner;
+  }
+  return text;
+}
+
+static std::vector<DKTextRange> findAsRead(const DKPageText& page, const DKTextSearch& search) {
   const istr wanted = IstrFolded(withSingleBlanks(search.text)).text();
   std::vector<DKTextRange> found;
   if (wanted.empty()) return search.format.IsAny() ? found : findFormat(page, search.format);
@@ -335,6 +353,14 @@ std::vector<DKTextRange> dkPageTextFind(const DKPageText& page, const DKTextSear
   const auto overlaps = [](const auto& a, const auto& b) { return b.first < a.first + a.length; };
   found.erase(std::unique(found.begin(), found.end(), overlaps), found.end());
   return found;
+}
+
+std::vector<DKTextRange> dkPageTextFind(const DKPageText& page, const DKTextSearch& search) {
+  istr text = withLettersUnderAccents(page);
+  if (text == page.text) return findAsRead(page, search);
+  DKPageText read = page;
+  read.text = std::move(text);
+  return findAsRead(read, search);
 }
 
 int dkPageTextReplace(DKPage* page, const DKPageText& text, const DKTextRange& range, istrview replacement) {

@@ -105,6 +105,16 @@ TEST(NewRows, GroundsGoOnTakingTurns) {
   EXPECT_EQ(grounds(), (std::set<long>{36, 52, 68})) << "those below a row in the middle have changed";
 }
 
+// What is typed there must not end up in the sum.
+TEST(NewRows, CanBeFilledBelowASumWithoutAName) {
+  std::string texts = tableTexts();
+  texts.replace(texts.find("Eggs"), 4, "");
+  const EditedPage edited(PdfBuilder::Page("0.5 w " + drawings().front().lines + texts, kFonts));
+  VNKNewRow made;
+  ASSERT_EQ(vnkPageAddRow(edited.page(), {75, 55}, made), 0);
+  EXPECT_TRUE(vnkPageGetEmptyCell(made.page, made.table, made.GetCell(0).box));
+}
+
 // Another row would take this one to the next page, where nobody looks for it.
 TEST(NewRows, NeedRoomBelowTheirPageLastOne) {
   const EditedPage edited(pages(ruledTable(9), ruledTable(9)));

@@ -83,6 +83,27 @@ TEST(Paragraphs, AreRaggedWhereMostThatBeginLikeThemAre) {
           << istrtoUTF8(vnkLineText(page, page.lines[galley.lines[each.first]]));
 }
 
+// Dots that lead to the number of a page belong to the title above them.
+TEST(Paragraphs, EndAboveLinesOfDotsToWriteOn) {
+  const std::string dots(40, '.'), text = "(Why did she come to the old house,) Tj T* (and who went with her?) Tj T* ";
+  EXPECT_EQ(countParas(read(pageOf(text + "(" + dots + ") Tj T* (" + dots + ") Tj"))), 3U);
+  EXPECT_EQ(countParas(read(pageOf(text + "(" + dots + " 12) Tj"))), 1U);
+}
+
+// All lines end at the right edge, for the points of each question stand there.
+TEST(Paragraphs, AreNotSetRightWhereQuestionsEndWithTheirPoints) {
+  std::string text;
+  for (const char* end : {"and many more such men", "and a few more such", "or any of these"})
+    text += "(1.) Tj 8 0 Td (Some words of one length in all) Tj T* (" + std::string(end) +
+            ") Tj 61.5 0 Td (\\(6p\\)) Tj -69.5 -8 Td ";
+  const EditedPage edited = pageOf(text);
+  const VNKPage page = read(edited);
+  for (const VNKGalley& galley : page.galleys)
+    for (const VNKPara& each : galley.paras)
+      EXPECT_NE(each.props.align, DKTLAlign::Right)
+          << istrtoUTF8(vnkLineText(page, page.lines[galley.lines[each.first]]));
+}
+
 TEST(Paragraphs, HaveNoCornersOfBoxesAmongTheirWords) {
   const EditedPage edited = pageOf("(These words stand) Tj /D 5 Tf (a) Tj /F 5 Tf ( in a box) Tj");
   const VNKPage page = read(edited);

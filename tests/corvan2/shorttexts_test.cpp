@@ -213,6 +213,25 @@ TEST(ShortTexts, FiguresEndBelowEachOtherWhateverTheirHeadingDoes) {
   EXPECT_NEAR(grow(edited.page(), "34", u"1").second, 358, 0.1);
 }
 
+// A heading in the middle of its cell shows at which side the codes below it stand, which are all as wide.
+TEST(ShortTexts, CodesOfOneLengthKeepTheirSide) {
+  std::vector<Line> lines = {{90, 250, "Parcel", 0.5}, {190, 250, "Customs", 0.5}, {300, 250, "What it is", 0.5}};
+  double y = 250;
+  for (const auto& [parcel, customs, name] :
+       {std::tuple{"PL-1", "84.13", "Pumps"}, {"PL-2", "84.81", "Valves"}, {"PL-3", "85.44", "Cables for ships"}}) {
+    y -= 16;
+    lines.push_back({43, y, parcel});
+    lines.push_back({237, y, customs, 1});
+    lines.push_back({243, y, name});
+  }
+  std::string drawn = "0.5 w 40 198 m 40 262 l 140 198 m 140 262 l 240 198 m 240 262 l 360 198 m 360 262 l S";
+  for (int rule = 198; rule <= 262; rule += 16)
+    drawn += " 40 " + std::to_string(rule) + " m 360 " + std::to_string(rule) + " l S";
+  const EditedPage edited = pageOf(lines, drawn);
+  EXPECT_NEAR(grow(edited.page(), "PL-2", u"X").first, 43, 0.1);
+  EXPECT_NEAR(grow(edited.page(), "84.81", u"1").second, 237, 0.1);
+}
+
 // One title of several lines begins where a name below it does. Both are set in the middle.
 TEST(ShortTexts, InTheMiddleMayBeginBelowEachOtherByChance) {
   const std::vector<Line> certificate = {

@@ -27,6 +27,22 @@ TEST(PageText, GapsAndNewLinesSeparateWords) {
   EXPECT_LT(boxes[1].top, boxes[0].bottom + 3);
 }
 
+TEST(PageText, LettersUnderAccentsOfTheirOwnAreFound) {
+  // The accent, a step back, and its letter, as TeX sets them; the last line has an accent beside a letter.
+  const EditedPage edited(PdfBuilder::Page(
+      "BT /F 10 Tf 10 80 Td [(J)-111(\\250)444(urgen M)-111(\\250)444(uller)] TJ "
+      "0 -12 Td [(\\250)444(uber Br)-111(\\250)444(u-)] TJ 0 -12 Td (cken) Tj 0 -12 Td (M\\250uller) Tj ET",
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding>>>>"));
+  const DKPageText text = vnkPageGetText(edited.page());
+  const auto found = dkPageTextFind(text, {u"m\u00FCller", false, true});
+  ASSERT_EQ(found.size(), 1u);
+  EXPECT_EQ(text.text.substr(found[0].first, found[0].length), u"M\u00A8uller") << "all of it is replaced or redacted";
+  EXPECT_EQ(dkPageTextFind(text, {u"J\u00FCrgen M"}).size(), 1u);
+  EXPECT_EQ(dkPageTextFind(text, {u"\u00FCber", true, true}).size(), 1u);
+  EXPECT_EQ(dkPageTextFind(text, {u"Br\u00FCcken"}).size(), 1u) << "parted behind such a letter";
+  EXPECT_EQ(dkPageTextFind(text, {.text = u"J\u00FCrg*n", .wildcards = true}).size(), 1u);
+}
+
 TEST(PageText, QuadsOfLettersOfSeveralHeightsAreRectangles) {
   const EditedPage edited(PdfBuilder::Page("BT /F 10 Tf 20 40 Td (Feather) Tj /F 9 Tf (stone) Tj ET",
                                            "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>"));

@@ -127,6 +127,17 @@ TEST_F(TextPlusTest, TabLeadsToTheNextPlace) {
   beginOf("Ey");
 }
 
+TEST_F(TextPlusTest, TabStaysInTheRowBehindATextOfSeveralLines) {
+  open("10 70 180 15 re S 10 55 180 15 re S 10 40 180 15 re S 70 40 m 70 85 l S 130 40 m 130 85 l S");
+  ASSERT_TRUE(run(Cmd::TextPlusTool));
+  clickAt(20, 77);
+  type("Pumps and valves for ships");
+  key(Qt::Key_Tab);
+  type("B");
+  const Point at = beginOf("B");
+  EXPECT_TRUE(rectHasPoint({85, 70, 70, 130}, at)) << at.x << " " << at.y;
+}
+
 // As by hand. Rules further down, or elsewhere, are for something else.
 TEST_F(TextPlusTest, ALongTextGoesOnOnTheNextRule) {
   open(

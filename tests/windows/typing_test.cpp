@@ -288,6 +288,23 @@ TEST_F(Typing, AFigureInTheLastColumnOfATableWithoutLinesIsNoEmptyCell) {
   EXPECT_TRUE(all.find("583") != all.npos || all.find("853") != all.npos) << all;
 }
 
+// The caret behind such a blank is beyond the edge of the cell.
+TEST_F(Typing, TabFindsTheNextCellBehindABlankAtTheRight) {
+  std::string content = "0.5 w 60 60 m 60 90 l S 110 60 m 110 90 l S BT /F 6 Tf 1 0 0 1 12 82 Tm (Seals) Tj ";
+  for (const auto& [y, first, second] : {std::tuple{82, "12", "31"}, {72, "407", "295"}, {62, "8", "6"}}) {
+    const std::string at = std::to_string(y) + " Tm (";
+    const auto wide = [](const char* figure) { return 3.336 * static_cast<double>(std::strlen(figure)); };
+    content += "1 0 0 1 " + std::to_string(109 - wide(first)) + " " + at + first + ") Tj 1 0 0 1 " +
+               std::to_string(189 - wide(second)) + " " + at + second + ") Tj ";
+  }
+  open((content + "ET 10 80 180 10 re S 10 70 180 10 re S 10 60 180 10 re S").c_str());
+  click("407", 3);
+  type(" ");
+  key(Qt::Key_Tab);
+  type("5");
+  EXPECT_NE(text().find("2955"), std::string::npos) << text();
+}
+
 TEST_F(Typing, TablesTakeRowsAndGiveThemBack) {
   open(
       "0.5 w 10 80 180 10 re S 10 70 180 10 re S 10 60 180 10 re S 100 60 m 100 90 l S BT /F 6 Tf 10 TL 12 82 Td "

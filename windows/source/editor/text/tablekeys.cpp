@@ -23,7 +23,9 @@ constexpr DocChange kChange{DocChange::Look | DocChange::Text};
 bool TableKeys::GoOn(bool back) {
   DKPage* page = dkDocGetPage(GetActiveDKDoc(), editor_.GetPage());
   if (!page) return false;
-  const Point at = editor_.GetMark().at;
+  // Behind a blank that ends a line the caret may stand in the next cell.
+  const DKTLSelection* caret = editor_.GetSelection();
+  const Point at = caret ? vnkGetCaretPlace(*caret) : editor_.GetMark().at;
   const std::optional<VNKTableWay> way = vnkFindTableWay(page, at, back, made_);
   if (!way) return false;
   if (way->to) {

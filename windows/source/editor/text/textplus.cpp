@@ -9,6 +9,7 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/layout/dkgalley.h"
+#include "dkd/layout/dktlplace.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/text/textchange.h"
 #include "sevo/shell/mainframe.h"
@@ -153,6 +154,16 @@ void TextPlusTool::flowOn() {
   });
 }
 
+// A text that is too long for its place ends beside others; where it begins tells which one it has.
+Point TextPlusTool::beginOfTyped() {
+  const DKTLSelection* selection = editor_.GetSelection();
+  if (!selection) return editor_.GetMark().at;
+  const DKTLStory& story = *selection->story;
+  const std::uint32_t galley = story.lines[dkTLLineOf(story, selection->caret())].galley;
+  const DKTLLine& line = *std::ranges::find(story.lines, galley, &DKTLLine::galley);
+  return dkPointTransform({line.x, line.y + static_cast<double>(line.size) / 4}, story.galleys[galley].turn);
+}
+
 // Tab leads from place to place, as in forms with fields; small squares are for the mouse.
 bool TextPlusTool::goOn(bool forward) {
   const CTalvekSevoView& view = frame_.GetSevoView();
@@ -166,7 +177,7 @@ bool TextPlusTool::goOn(bool forward) {
   const auto count = static_cast<std::ptrdiff_t>(places.size());
   std::ptrdiff_t next = forward ? 0 : count - 1;
   if (editor_.IsOpen()) {
-    const auto distance = [at = editor_.GetMark().at](const DKTypingBox& each) {
+    const auto distance = [at = beginOfTyped()](const DKTypingBox& each) {
       return std::hypot(std::max({each.box.left - at.x, at.x - each.box.right, 0.0}),
                         std::max({each.box.bottom - at.y, at.y - each.box.top, 0.0}));
     };

@@ -40,6 +40,7 @@ class TextPlusTool : public ViewTool, public CCmdTarget {
   void follow(QPoint client);
   void click(QPoint client);
   void open(const Place& place, QPoint client);
+  Point beginOfTyped();
   bool goOn(bool forward);
   void check(const Place& place);
   void toggle();
