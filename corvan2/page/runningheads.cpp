@@ -386,8 +386,8 @@ bool isFootWithNumber(const Row& row, int index, double size) {
          row.text.size() > number.size() && row.text[row.text.size() - number.size() - 1] == u' ';
 }
 
-// Over a line as wide as its page's text, higher than any text of the others: a document of two pages has a head on the
-// second one only.
+// Over a line as wide as its page's text, smaller than that or higher than any text of the others: a document of two
+// pages has a head on the second one only.
 bool isHeadOverRule(const VNKPageFacts& own, const std::vector<const Facts*>& others, double usual) {
   constexpr double kThin = 2, kWide = 0.9;  // points; of the widest line
   if (own.margins.empty() || own.extents.empty()) return false;
@@ -403,7 +403,9 @@ bool isHeadOverRule(const VNKPageFacts& own, const std::vector<const Facts*>& ot
   const auto beginsLower = [&row](const Facts* page) {
     return page->margins.empty() || page->margins.front().base < row.base - row.size / 2;
   };
-  return std::ranges::any_of(own.drawn, isRule) && std::ranges::all_of(others, beginsLower);
+  constexpr double kSmaller = 0.9;  // than the usual text
+  return std::ranges::any_of(own.drawn, isRule) &&
+         (row.size < kSmaller * usual || std::ranges::all_of(others, beginsLower));
 }
 
 // What stands at the same place of several pages. "Version 2" and "Version 3" at the head of their pages, but not what

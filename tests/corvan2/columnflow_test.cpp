@@ -641,13 +641,15 @@ TEST(ColumnFlow, TextFlowsOnPagesThatLieOnTheirSide) {
   EXPECT_EQ(second.Difference(DrawnPage(edited.doc(), 2, 1)), 0);
 }
 
-// A document of two pages shows its running head only once.
+// A document of two pages shows its running head only once, above its text or, in smaller letters, at its first line.
 TEST(ColumnFlow, TextGoesOnBelowTheHeadThatOnlyTheSecondPageHas) {
-  const EditedPage edited(pages(
-      "BT /F 5 Tf " + column(10, 84, 0, 13) + "ET",
-      "BT /F 5 Tf 10 94 Td (A guide to gardens) Tj ET 10 92 75 0.4 re f BT /F 5 Tf " + column(10, 84, 13, 5) + "ET"));
-  const std::string head = placeOf(edited.page(1), u"A guide"), first = placeOf(edited.page(1), u"113");
-  Typed(edited, u"101 goes").Type(kSentence);
-  EXPECT_EQ(placeOf(edited.page(1), u"A guide"), head);
-  EXPECT_EQ(placeOf(edited.page(1), u"112"), first);
+  for (const char* drawn : {"BT /F 5 Tf 10 94 Td (A guide to gardens) Tj ET 10 92 75 0.4 re f ",
+                            "BT /F 4 Tf 10 84 Td (A guide to gardens) Tj ET 10 82 75 0.4 re f "}) {
+    const EditedPage edited(
+        pages("BT /F 5 Tf " + column(10, 84, 0, 13) + "ET", drawn + ("BT /F 5 Tf " + column(10, 74, 13, 5)) + "ET"));
+    const std::string head = placeOf(edited.page(1), u"A guide"), first = placeOf(edited.page(1), u"113");
+    Typed(edited, u"101 goes").Type(kSentence);
+    EXPECT_EQ(placeOf(edited.page(1), u"A guide"), head) << drawn;
+    EXPECT_EQ(placeOf(edited.page(1), u"112"), first) << drawn;
+  }
 }
