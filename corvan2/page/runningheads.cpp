@@ -423,8 +423,9 @@ Running findRepeated(const std::vector<const Facts*>& facts, double usual) {
                  !isOtherSection(row, other) && (row.text == other.text || row.parts.size() > 1 || !isTitle(row));
         });
       });
+      const bool ends = at + 1 == margins.size() && at >= kMarginRows;  // no title does
       if (again && !namesChapter(row.text) && vnkGetCaptionLabel(row.text) == 0 &&
-          !isNumberedTitle(facts, i, row, usual) &&
+          (ends || !isNumberedTitle(facts, i, row, usual)) &&
           (!isTitle(row) || (standsOnEach(facts, i, row) && (at != 1 || standsOnEach(facts, i, margins[0])))))
         running.push_back({row.base, row.size});
     }

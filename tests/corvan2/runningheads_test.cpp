@@ -146,3 +146,14 @@ TEST(RunningHeads, SmallLettersAndSectionsBelowHeadsAreText) {
   for (const std::string& running : runningOn(manual))
     EXPECT_EQ(running, "Our program|Released in June|for everybody|");
 }
+
+TEST(RunningHeads, NumbersThatWereAddedLaterMayBeLargerThanTheText) {
+  Pages pages(2);
+  for (std::size_t i = 0; i < pages.size(); ++i) {
+    for (int row = 0; row < 20; ++row)
+      pages[i].push_back({10, 50, 610 - 12 * row, std::string(1, static_cast<char>('a' + row)) + kText});
+    pages[i].push_back({8, 50, 40, count("Page ", i)});
+    pages[i].push_back({11, 50, 20, count("Sheet ", i)});
+  }
+  EXPECT_EQ(runningOn(pages)[0], "Page 1|Sheet 1|");
+}
