@@ -5,6 +5,7 @@
 
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/flowsheet.h"
+#include "corvan2/flow/newrows.h"
 #include "corvan2/flow/rowflow.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/flow/stripes.h"
@@ -80,7 +81,7 @@ std::vector<MarkedRow> findMarkedRows(DKPage* page, const DKPageText& text, cons
   if (vnkPageKeepsPlaces(page)) return rows;
   const std::shared_ptr<const VNKPage> read = vnkPageRead(page);
   for (const VNKGrid& grid : read->grids) {
-    if (!grid.ruled || grid.columns.size() < 3 || !dkMatrixIsIdentity(read->turns[grid.turn])) continue;
+    if (!vnkGridHasRows(*read, grid)) continue;
     std::vector<std::pair<int, int>> words(grid.rows.size() - 1);  // letters that are marked, and others
     for (std::size_t i = 0; i < text.boxes.size(); ++i) {
       if (!text.owners[i] || text.text[i] == u' ') continue;
@@ -102,8 +103,7 @@ std::vector<MarkedRow> findMarkedRows(DKPage* page, const DKPageText& text, cons
 }
 
 MarkedRow* findRowOf(const DKTLStory& story, std::vector<MarkedRow>& rows) {
-  const DKTLLine& line = story.lines.front();
-  const Point middle{line.x + line.width / 2, line.y + static_cast<double>(line.size) / 4};
+  const Point middle = rectCentre(dkTLLineGetBox(story.lines.front()));
   const auto row = std::ranges::find_if(rows, [&](const MarkedRow& each) { return rectHasPoint(each.box, middle); });
   return row == rows.end() ? nullptr : &*row;
 }

@@ -13,6 +13,7 @@
 #include "corvan2/page/rules.h"
 #include "corvan2/page/vnkpage.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/edit/dktledit.h"
 #include "dkd/layout/dktlplace.h"
 #include "global/vnkerror.h"
 
@@ -28,17 +29,19 @@ struct Place {
   const VNKGridCell& GetCell() const { return grid->cells[static_cast<std::size_t>(cell)]; }
 };
 
-// A box with text isn't a table yet, and lists whose columns only white parts have ways of their own (listrows.h).
+// Where somebody has left a row, or taken it back, no line stands between its columns any more.
+bool partsColumns(DKPage* page, const std::vector<double>& columns, double height) {
+  return vnkRulesPart(vnkPageFindRules(page), height, columns.front() + kOnLine, columns.back() - kOnLine);
+}
+
+// Lists whose columns only white parts have ways of their own (listrows.h).
 std::optional<Place> findPlace(DKPage* page, Point at) {
   Place place{vnkPageRead(page)};
   for (const VNKGrid& grid : place.read->grids) {
-    if (!grid.ruled || grid.columns.size() < 3 || grid.rows.size() < 3 ||
-        !dkMatrixIsIdentity(place.read->turns[grid.turn]))
-      continue;
+    if (!vnkGridHasRows(*place.read, grid)) continue;
     place.grid = &grid;
     place.cell = vnkGridFindCell(grid, at);
-    const double left = grid.columns.front() + kOnLine, right = grid.columns.back() - kOnLine;
-    if (place.cell >= 0 && vnkRulesPart(vnkPageFindRules(page), at.y, left, right)) return place;
+    if (place.cell >= 0 && partsColumns(page, grid.columns, at.y)) return place;
   }
   return {};
 }
@@ -51,8 +54,7 @@ class Row {
     if (vnkPageBeginEdit(page, stories)) vnkErrorClear();
     for (DKTLStory* story : stories) {
       if (story->galleys.size() != 1 || story->galleys.front().page != page || story->lines.empty()) continue;
-      const DKTLLine& line = story->lines.front();
-      const int cell = vnkGridFindCell(grid, {line.x + line.width / 2, line.y + static_cast<double>(line.size) / 4});
+      const int cell = vnkGridFindCell(grid, rectCentre(dkTLLineGetBox(story->lines.front())));
       if (cell >= 0 && grid.cells[index(cell)].row == row) texts_.push_back(story);
     }
   }
@@ -94,13 +96,29 @@ bool endsWithRow(const VNKGrid& grid, int row) {
 
 }  // namespace
 
+bool vnkGridHasRows(const VNKPage& page, const VNKGrid& grid) {
+  return grid.ruled && grid.columns.size() > 2 && grid.rows.size() > 2 && dkMatrixIsIdentity(page.turns[grid.turn]);
+}
+
 Point vnkGetCaretPlace(const DKTLSelection& caret) {
   const DKTLLine& line = caret.story->lines[dkTLLineOf(*caret.story, caret.caret())];
-  return {line.x + line.width / 2, line.y + static_cast<double>(line.size) / 4};
+  return dkPointTransform(rectCentre(dkTLLineGetBox(line)), caret.story->galleys[line.galley].turn);
+}
+
+std::optional<VNKEmptyCell> vnkEnterCell(const VNKCellArea& cell, DKTLSelection& end) {
+  std::optional<VNKEmptyCell> empty = vnkPageGetEmptyCell(cell.page, cell.table, cell.box);
+  std::vector<DKTLStory*> stories;
+  if (!empty && vnkPageBeginEdit(cell.page, stories) == 0 &&
+      vnkPageKeepCell(cell.page, rectCentre(cell.box), stories)) {
+    const std::uint32_t last = dkTLStoryEnd(*stories.back());
+    end = {stories.back(), last, last};
+  }
+  vnkErrorClear();
+  return empty;
 }
 
 std::optional<VNKTableWay> vnkFindTableWay(DKPage* page, Point from, bool back, const VNKNewRow& made) {
-  if (made.page == page && from.y < made.top && from.y > made.bottom) {
+  if (made.page == page && from.y < made.top && from.y > made.bottom && partsColumns(page, made.columns, from.y)) {
     const auto next = std::ranges::upper_bound(made.columns, from.x) - made.columns.begin() + (back ? -2 : 0);
     if (next >= 0 && next + 1 < std::ssize(made.columns))
       return VNKTableWay{made.GetCell(static_cast<std::size_t>(next))};
@@ -151,4 +169,10 @@ int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
     return vnkPageMendStripes(made.page, {(left + right) / 2, (top + edge) / 2});
   }
   return refuse();
+}
+
+int vnkEndTableRow(DKTLSelection caret, VNKNewRow& made) {
+  if (const int error = vnkChangeStory(*caret.story, [&](DKTLStory&) { return dkTLDeleteChar(caret, true); }))
+    return error;
+  return vnkPageAddRow(caret.story->galleys.front().page, vnkGetCaretPlace(caret), made);
 }

@@ -4,9 +4,15 @@
 #include <optional>
 #include <vector>
 
+#include "corvan2/flow/emptycell.h"
 #include "dkd/edit/dksel.h"
 
 struct DKPage;
+struct VNKGrid;
+struct VNKPage;
+
+/// Whether lines part the columns of an upright table, so that rows may come and go. A box with text is none yet.
+bool vnkGridHasRows(const VNKPage& page, const VNKGrid& grid);
 
 struct VNKCellArea {
   DKPage* page = nullptr;
@@ -32,12 +38,17 @@ struct VNKTableWay {
 /// None outside of such a table. `made`: the last row that was.
 std::optional<VNKTableWay> vnkFindTableWay(DKPage* page, Point from, bool back, const VNKNewRow& made);
 
-/// Whether a caret stands in an empty line below the text of a row's last cell: Return there asks for another row.
-bool vnkEndsTableRow(const DKTLSelection& caret);
+/// Where somebody goes on in a cell: in a text of its own, or else at the end of what stands there, which is `end`
+/// then.
+std::optional<VNKEmptyCell> vnkEnterCell(const VNKCellArea& cell, DKTLSelection& end);
 
 /// Makes an empty row below the one at a place. It looks like that one and is as high as one line needs; what stands
 /// below it makes room, as it does for text. Returns 0 or an error code.
 int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made);
+/// Whether a caret stands in an empty line below the text of a row's last cell: Return there asks for another row.
+bool vnkEndsTableRow(const DKTLSelection& caret);
+/// Makes that one, and the empty line goes.
+int vnkEndTableRow(DKTLSelection caret, VNKNewRow& made);
 
-/// The middle of the letters around a caret, by which these functions find its cell.
+/// The middle of the line around a caret on its page, by which these functions find its cell.
 Point vnkGetCaretPlace(const DKTLSelection& caret);

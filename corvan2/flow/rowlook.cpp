@@ -68,17 +68,8 @@ class RowParter {
   int cut(DKPathObject* path) {
     DKVisual* copy = nullptr;
     if (const int error = dkVisDuplicate(page_, path, copy)) return error;
-    const double middle = (row_.top + row_.bottom) / 2;
-    const auto reshape = [&](DKPathObject* part, bool upper, double by) {
-      const DKPath& old = part->path;
-      Point* points = dkPageGetContent(page_)->pool.NewArray<Point>(old.pointCount);
-      std::transform(old.points, old.points + old.pointCount, points, [&](const Point& point) {
-        return Point{point.x, point.y + ((point.y > middle) == upper ? by : 0)};
-      });
-      dkPathReshape(page_, part, points);
-    };
-    reshape(path, false, row_.edge - row_.bottom);
-    reshape(static_cast<DKPathObject*>(copy), true, row_.edge - row_.top);
+    vnkGroundMoveEdges(page_, path, 0, row_.edge - row_.bottom);
+    vnkGroundMoveEdges(page_, static_cast<DKPathObject*>(copy), row_.edge - row_.top, 0);
     return 0;
   }
 
@@ -99,6 +90,16 @@ class RowParter {
 };
 
 }  // namespace
+
+void vnkGroundMoveEdges(DKPage* page, DKPathObject* ground, double top, double bottom) {
+  const DKPath& path = ground->path;
+  const double middle = rectCentre(dkPathGetBounds(path)).y;
+  Point* points = dkPageGetContent(page)->pool.NewArray<Point>(path.pointCount);
+  std::transform(path.points, path.points + path.pointCount, points, [=](const Point& point) {
+    return Point{point.x, point.y + (point.y > middle ? top : bottom)};
+  });
+  dkPathReshape(page, ground, points);
+}
 
 int vnkPagePartRow(DKPage* page, const VNKHighRow& row, bool last) {
   return RowParter(page, row, last).Run();

@@ -4,13 +4,16 @@
 #include "global/quad.h"
 
 struct DKPage;
-struct VNKGrid;
+struct DKPathObject;
 
 /// A row that has room for another one below its texts.
 struct VNKHighRow {
   double top, edge, bottom;  ///< `edge`: where the new row begins
   double left, right;        ///< of the table
 };
+
+/// Makes a ground higher or lower: so far its upper and its lower edge go up.
+void vnkGroundMoveEdges(DKPage* page, DKPathObject* ground, double top, double bottom);
 
 /// Lines from cell to cell and grounds end at the new edge then, and begin again below it. Lines between rows stand
 /// there as well; `last`: those above the row, for what is below it closes the table. Returns 0 or an error code.

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <vector>
 
+#include "corvan2/flow/rowlook.h"
 #include "corvan2/page/rules.h"
 #include "corvan2/page/vnkpage.h"
 #include "dkd/content/dkcolour.h"
@@ -44,25 +45,18 @@ std::vector<Band> findBands(const DKPage* page, const VNKGrid& grid) {
   return bands;
 }
 
-bool hasText(const DKPage* page, const VNKGrid& grid, const Band& band) {
-  const std::shared_ptr<const VNKPage> read = vnkPageRead(const_cast<DKPage*>(page));
-  return std::ranges::any_of(read->lines, [&](const VNKLine& line) {
+bool hasText(const VNKPage& page, const VNKGrid& grid, const Band& band) {
+  return std::ranges::any_of(page.lines, [&](const VNKLine& line) {
     return line.base < band.top && line.base > band.bottom && line.right > grid.box.left && line.left < grid.box.right;
   });
 }
 
 // The ground of one row, for another one.
 int copyGround(DKPage* page, const Band& from, const Band& to) {
-  const double middle = (from.top + from.bottom) / 2;
   for (DKPathObject* box : from.boxes) {
     DKVisual* copy = nullptr;
     if (const int error = dkVisDuplicate(page, box, copy)) return error;
-    auto* path = static_cast<DKPathObject*>(copy);
-    Point* points = dkPageGetContent(page)->pool.NewArray<Point>(path->path.pointCount);
-    std::transform(path->path.points, path->path.points + path->path.pointCount, points, [&](const Point& point) {
-      return Point{point.x, point.y + (point.y > middle ? to.top - from.top : to.bottom - from.bottom)};
-    });
-    dkPathReshape(page, path, points);
+    vnkGroundMoveEdges(page, static_cast<DKPathObject*>(copy), to.top - from.top, to.bottom - from.bottom);
   }
   return 0;
 }
@@ -85,7 +79,7 @@ int vnkPageMendStripes(DKPage* page, Point at) {
   // What is copied is drawn where its model is: from above it can't cover any text.
   const auto first = upper + 1;
   auto other = upper > bands.begin() ? upper - 1 : first + 1;
-  if (other == bands.end() || (other > first && hasText(page, *grid, *first))) return 0;
+  if (other == bands.end() || (other > first && hasText(*read, *grid, *first))) return 0;
   for (auto band = first; band != bands.end(); ++band)
     if (const int error = copyGround(page, band->IsLike(*upper) ? *other : *upper, *band)) return error;
   for (auto band = first; band != bands.end(); ++band)

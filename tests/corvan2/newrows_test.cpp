@@ -105,6 +105,12 @@ TEST(NewRows, GroundsGoOnTakingTurns) {
   EXPECT_EQ(grounds(), (std::set<long>{36, 52, 68})) << "those below a row in the middle have changed";
 }
 
+TEST(NewRows, AreForgottenOnceTheyAreTakenBack) {
+  const EditedPage edited(PdfBuilder::Page("0.5 w " + drawings().front().lines + tableTexts(), kFonts));
+  const VNKNewRow gone{edited.page(), 52, 36, {10, 70, 130}};
+  EXPECT_FALSE(vnkFindTableWay(edited.page(), {20, 43}, false, gone)) << "a text stands there";
+}
+
 // What is typed there must not end up in the sum.
 TEST(NewRows, CanBeFilledBelowASumWithoutAName) {
   std::string texts = tableTexts();

@@ -246,29 +246,22 @@ class TableTyping {
       const Point at = empty_ ? Point{empty_->room.left + 1, empty_->room.top - empty_->letters.size.value_or(0)}
                               : vnkGetCaretPlace(caret_);
       const std::optional<VNKTableWay> way = vnkFindTableWay(page, at, false, made_);
-      if (way) error = way->to ? enter(*way->to) : addRow(page, at);
+      if (way) error = way->to ? enter(*way->to) : enterMade(vnkPageAddRow(page, at, made_));
       return way.has_value();
     }
     if (empty_) return error = begin(key), true;
     if (key != u'\n' || !vnkEndsTableRow(caret_)) return false;
-    error = typeKey(caret_, u'\b');
-    if (!error) error = addRow(page, vnkGetCaretPlace(caret_));
-    return true;
+    return error = enterMade(vnkEndTableRow(caret_, made_)), true;
   }
 
  private:
-  int addRow(DKPage* page, Point at) {
-    const int error = vnkPageAddRow(page, at, made_);
-    return error ? error : enter(made_.GetCell(0));
-  }
+  int enterMade(int error) { return error ? error : enter(made_.GetCell(0)); }
 
   int enter(const VNKCellArea& cell) {
     page_ = cell.page;
-    empty_ = vnkPageGetEmptyCell(cell.page, cell.table, cell.box);
-    std::vector<DKTLStory*> stories;
-    if (const int error = vnkPageBeginEdit(cell.page, stories)) return error;
-    if (!empty_ && vnkPageKeepCell(cell.page, rectCentre(cell.box), stories))
-      caret_ = {stories.back(), dkTLStoryEnd(*stories.back()), dkTLStoryEnd(*stories.back()), false};
+    DKTLSelection end;
+    empty_ = vnkEnterCell(cell, end);
+    if (end.story) caret_ = end;
     return 0;
   }
 

@@ -308,10 +308,8 @@ TEST_F(Typing, TabFindsTheNextCellBehindABlankAtTheRight) {
 TEST_F(Typing, TablesTakeRowsAndGiveThemBack) {
   open(
       "0.5 w 10 80 180 10 re S 10 70 180 10 re S 10 60 180 10 re S 100 60 m 100 90 l S BT /F 6 Tf 10 TL 12 82 Td "
-      "(Seals) "
-      "Tj 92 0 Td (12) Tj -92 0 Td T* (Bears) Tj 92 0 Td (7) Tj -92 0 Td T* (Birds) Tj 92 0 Td (40) Tj ET BT /F 6 Tf "
-      "10 "
-      "45 Td (All of them live here.) Tj ET");
+      "(Seals) Tj 92 0 Td (12) Tj -92 0 Td T* (Bears) Tj 92 0 Td (7) Tj -92 0 Td T* (Birds) Tj 92 0 Td (40) Tj ET "
+      "BT /F 6 Tf 10 45 Td (All of them live here.) Tj ET");
   const std::string before = text();
   click("Birds", 2);
   key(Qt::Key_Tab);

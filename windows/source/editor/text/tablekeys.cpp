@@ -1,14 +1,8 @@
 #include "editor/text/tablekeys.h"
 
-#include "corvan2/flow/beginedit.h"
-#include "corvan2/flow/emptycell.h"
-#include "corvan2/flow/stories.h"
 #include "dkd/document/dkpage.h"
-#include "dkd/edit/dktledit.h"
-#include "dkd/layout/dktlplace.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/text/texteditor.h"
-#include "global/vnkerror.h"
 #include "sevo/document/docedit.h"
 #include "sevo/shell/mainframe.h"
 #include "utils/appservices.h"
@@ -40,22 +34,15 @@ bool TableKeys::GoOn(bool back) {
 bool TableKeys::EndRow() {
   const DKTLSelection* caret = editor_.GetSelection();
   if (!caret || !vnkEndsTableRow(*caret)) return false;
-  const auto add = [&, at = *caret]() mutable {
-    // The line was asked for by the Return before.
-    if (const int error = vnkChangeStory(*at.story, [&at](DKTLStory&) { return dkTLDeleteChar(at, true); }))
-      return error;
-    return vnkPageAddRow(at.story->galleys.front().page, vnkGetCaretPlace(at), made_);
-  };
+  const auto add = [this, at = *caret] { return vnkEndTableRow(at, made_); };
   if (frame_.GetActiveDocument().Edit(kStep, DK_PERM_MODIFY, kChange, add, kNoRoom)) enter(made_.GetCell(0));
   return true;
 }
 
 void TableKeys::enter(const VNKCellArea& cell) {
-  if (const std::optional<VNKEmptyCell> empty = vnkPageGetEmptyCell(cell.page, cell.table, cell.box))
-    return editor_.BeginIn(dkDocFindPage(cell.page->doc, cell.page->ref), *empty);
-  std::vector<DKTLStory*> stories;
-  if (vnkPageBeginEdit(cell.page, stories)) return vnkErrorClear();
-  if (!vnkPageKeepCell(cell.page, rectCentre(cell.box), stories)) return;
-  const std::uint32_t end = dkTLStoryEnd(*stories.back());
-  editor_.Enter({stories.back(), end, end, false});
+  DKTLSelection end;
+  if (const std::optional<VNKEmptyCell> empty = vnkEnterCell(cell, end))
+    editor_.BeginIn(dkDocFindPage(cell.page->doc, cell.page->ref), *empty);
+  else if (end.story)
+    editor_.Enter(end);
 }
