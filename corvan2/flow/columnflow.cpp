@@ -262,8 +262,9 @@ static bool findRoom(DKTLStory& story, VNKFlowRoom& room) {
   const auto hasPictures = [](const DKTLGalley& galley) { return !galley.around.empty(); };
   if (std::ranges::any_of(story.galleys, hasPictures)) return find({}) || find({0, 0, true});
   if (find({kGives[0]})) return true;
+  const bool even = story.flow->evenWhite.value_or(false);  // else white has given so much already
   for (const double gives : kGives)
-    if (find({gives, 0, false, true})) return true;
+    if ((even || gives > kGives[0]) && find({gives, 0, false, true})) return true;
   for (int lower = 1; lower <= kMostLower; ++lower)
     if (find({kGives[0], lower, false, true})) return true;
   constexpr int kAllLower = 1000;  // lines; a slide has no next page to go on to
