@@ -305,8 +305,10 @@ class AlignedFinder {
       const bool begins = para.top < box.top && para.top > box.bottom;
       const bool ends = para.bottom < box.top && para.bottom > box.bottom;
       if (begins == ends || para.left > box.right || para.right < box.left) continue;
-      (rectCentre(para).x < rectCentre(box).x ? box.left : box.right) =
-          rectCentre(para).x < rectCentre(box).x ? para.right : para.left;
+      if (rectCentre(para).x < rectCentre(box).x)
+        box.left = para.right;
+      else
+        box.right = para.left;
     }
     return box.left < box.right;
   }

@@ -292,10 +292,10 @@ class CaptionFinder {
     const double column = page_.columns[static_cast<std::size_t>(text.column)].box.width();
     const bool small = first(text).size < kSmall * size_;
     if (!small && t.width() > 0.9 * column && text.lines.size() > 1) return 0;
-    if (text.kind == VNKBlockKind::Heading || first(text).label || tellsWhatFollows(text)) return 0;
+    if (text.kind == VNKBlockKind::Heading || first(text).label) return 0;
     const bool out = left < -0.05 * width || right < -0.05 * width;
     const bool uneven = left > 0.09 * width && right > 0.09 * width && std::abs(left - right) > 0.05 * std::abs(left);
-    if (!small && (out || uneven)) return 0;
+    if ((!small && (out || uneven)) || tellsWhatFollows(text)) return 0;
     const double near = std::pow(1 - off / half, 2),
                  wide = t.width() > width ? std::pow(width / t.width(), 3) : across / width;
     return 10 * near * wide / static_cast<double>(text.lines.size()) * sizeFactor(text);

@@ -56,8 +56,7 @@ double findFoot(const VNKPage& page, const VNKGalley& galley, const VNKPicture& 
 // The place that text keeps out of; empty when it doesn't run around the picture.
 Rect placeOf(const VNKPage& page, const VNKGalley& galley, const VNKPicture& picture) {
   const double size = page.lines[galley.lines.front()].size;
-  Rect place{picture.top + kClearAbove * size, picture.left, findFoot(page, galley, picture) - kClearBelow * size,
-             picture.right};
+  Rect place{picture.top + kClearAbove * size, picture.left, -HUGE_VAL, picture.right};
   std::size_t beside = 0, farther = 0;
   bool signs = true;    // it is one for all lines beside it
   bool passes = false;  // a line runs above or below it
@@ -80,6 +79,7 @@ Rect placeOf(const VNKPage& page, const VNKGalley& galley, const VNKPicture& pic
   }
   const std::size_t fewest = picture.visual->kind == DKVisualKind::Image ? 1 : kFewest;
   if (signs || (beside < fewest && !(passes && beside > 0 && beside + farther >= kSurely))) return {};
+  place.bottom = std::max(place.bottom, findFoot(page, galley, picture) - kClearBelow * size);
   place.left -= picture.distance.value_or(nearest);
   place.right += picture.distance.value_or(nearest);
   return place;

@@ -50,10 +50,6 @@ bool isLetter(const DKTLChar& c) {
   return !(c.flags & (kBlank | kEnd | DKTL_TAB | DKTL_LABEL)) && c.code != kNoCode;
 }
 
-bool isTab(const DKTLChar& c) {
-  return (c.flags & (DKTL_TAB | DKTL_LABEL)) == DKTL_TAB;
-}
-
 class Edit {
  public:
   explicit Edit(DKTLStory& story) : story_(story), doc_(story.pages.front().page->doc) {}
@@ -98,7 +94,7 @@ class Edit {
     const double space = parts ? spaceWithin(para) : 0;
     dkTLParaTouch(story_, para);
     const std::uint32_t line = dkTLLineOf(story_, {at, atLineEnd});
-    if (std::ranges::any_of(made, isTab)) setStops(para, line);
+    if (std::ranges::any_of(made, dkTLIsTab)) setStops(para, line);
     dkTLLineTouch(story_, story_.lines[line]);
     story_.lines[line].end += count;
     for (std::size_t i = line + 1; i < story_.lines.size(); ++i) {

@@ -162,7 +162,7 @@ class ParaLines {
       const DKTLChar& c = story_.chars[i];
       if (dkTLIsStretch(c)) continue;  // its author's lines were filled when it came
       const bool blank = c.flags & kBlank;
-      const bool tab = (c.flags & (DKTL_TAB | DKTL_LABEL)) == DKTL_TAB && word.glyphs > 0;  // goes with what follows
+      const bool tab = dkTLIsTab(c) && word.glyphs > 0;  // goes with what follows
       if ((blankSeen || tab) && !blank && !(c.flags & kEnd)) finish(i);
       if (!blank && !(c.flags & (kEnd | DKTL_SOFT_HYPHEN))) lettersEnd = i + 1;
       kept |= (c.flags & DKTL_KEPT_END) != 0;

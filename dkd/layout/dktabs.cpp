@@ -129,7 +129,7 @@ std::optional<DKTLTab> dkTLLineGetTrailing(const DKTLStory& story, std::size_t l
   if (line + 1 >= story.lines.size()) return {};
   const std::uint32_t next = story.lines[line + 1].first;
   const DKTLPara& para = story.paras[dkTLParaOf(story, story.lines[line].first)];
-  const bool tab = next < para.end && (story.chars[next].flags & (DKTL_TAB | DKTL_LABEL)) == DKTL_TAB;
+  const bool tab = next < para.end && dkTLIsTab(story.chars[next]);
   if (!tab || !para.props.tabs || para.props.tabs->empty()) return {};
   const DKTLTab& last = para.props.tabs->back();
   return last.trailing && last.leader ? std::optional(last) : std::nullopt;

@@ -66,6 +66,11 @@ struct DKTLChar {
   std::int16_t uneven = 0;
 };
 
+/// A tab that leads to a stop, not the white behind the label of an item.
+inline bool dkTLIsTab(const DKTLChar& c) {
+  return (c.flags & (DKTL_TAB | DKTL_LABEL)) == DKTL_TAB;
+}
+
 /// What only lengthens the joint between two Arabic letters, so that its author's line fills its room, has this unit
 /// and the flag DKTL_PART.
 constexpr char16_t kDKTLStretch = u'\u0640';

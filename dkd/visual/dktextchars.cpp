@@ -21,8 +21,9 @@ istr dkTextOfCode(const DKFont* font, std::uint32_t code, int length) {
 // Some programs write it as a step behind each letter; 0 for none. Figures and single letters beside each other are
 // words of their own: only narrow steps, or a text that has blanks, too, tell that they aren't.
 static double findSteps(const DKText* text) {
-  constexpr std::uint32_t kFewest = 5;              // letters
-  constexpr double kUneven = 0.08, kNarrow = 0.22;  // of the size
+  constexpr std::uint32_t kFewest = 5;                             // letters
+  constexpr double kLeast = 0.08, kUneven = 0.08, kNarrow = 0.22;  // of the size
+  constexpr double kLeastFixed = 0.05;                             // in listings, whose letters nobody kerns
   if (text->pieceCount < kFewest || text->font->vertical() || dkTextGetCodeCount(text) > text->pieceCount) return 0;
   std::vector<double> steps;
   bool blank = false;
@@ -35,9 +36,9 @@ static double findSteps(const DKText* text) {
   }
   std::ranges::sort(steps);
   const double usual = steps[steps.size() / 2];
-  const double least = dkFontIsFixedPitch(text->font) ? 0.05 : 0.08;  // nobody kerns the former: these are listings
   const auto even = std::ranges::count_if(steps, [=](double step) { return std::fabs(step - usual) < kUneven; });
-  const bool spread = steps.front() > std::max(least, usual - kUneven) && 4 * even >= 3 * std::ssize(steps);
+  const bool wide = steps.front() > kLeast || (steps.front() > kLeastFixed && dkFontIsFixedPitch(text->font));
+  const bool spread = wide && steps.front() > usual - kUneven && 4 * even >= 3 * std::ssize(steps);
   return spread && (blank || usual < kNarrow) ? usual * text->size : 0;
 }
 
