@@ -6,7 +6,7 @@ TEST(ColumnFlow, WholeLinesGoOnToTheNextColumnAndPageAndComeBack) {
                                 "BT /F 5 Tf " + column(10, 90, 26, 13) + column(105, 90, 39, 5) + "ET"));
   const DrawnPage first(edited.doc(), 2, 0), second(edited.doc(), 2, 1);
   Typed typed(edited, u"103 goes");
-  for (int i = 0; i < 2; ++i) typed.Type(kSentence);
+  typed.Type(kSentence, 2);
   EXPECT_TRUE(typed.HasRoom());
   EXPECT_EQ(placeOf(edited.page(), u"112").substr(0, 4), "105 ") << placeOf(edited.page(), u"112");
   EXPECT_EQ(placeOf(edited.page(), u"125"), "");
@@ -25,7 +25,7 @@ TEST(ColumnFlow, ParagraphsStayApartWhereOneGoesOnToTheNextPage) {
   const EditedPage edited(
       pages("BT /F 5 Tf " + apart(10, 0, 4) + apart(105, 12, 4) + "ET", "BT /F 5 Tf " + apart(10, 24, 2) + "ET"));
   Typed typed(edited, u"113 goes");
-  for (int i = 0; i < 4; ++i) typed.Type(kSentence);
+  typed.Type(kSentence, 4);
   const auto heightOf = [&](istrview word) {
     const std::string place = placeOf(edited.page(1), word);
     return std::atoi(place.substr(place.find(' ') + 1).c_str());
@@ -42,7 +42,7 @@ TEST(ColumnFlow, ColumnsThatEndAtOneHeightDoSoAgain) {
                        kFonts));
   const std::string head = placeOf(edited.page(), u"106"), foot = placeOf(edited.page(), u"105");
   Typed typed(edited, u"107 goes");
-  for (int i = 0; i < 2; ++i) typed.Type(kSentence);
+  typed.Type(kSentence, 2);
   EXPECT_EQ(placeOf(edited.page(), u"107").substr(0, 3), "10 ") << "of two more lines one is in each column";
   EXPECT_EQ(placeOf(edited.page(), u"105"), foot);
   typed.Delete(2 * kSentence.size());
@@ -56,7 +56,7 @@ TEST(ColumnFlow, ColumnsBelowOthersTakeNothingFromThem) {
                                            kFonts));
   const std::string above = placeOf(edited.page(), u"103"), beside = placeOf(edited.page(), u"109");
   Typed typed(edited, u"106 goes");
-  for (int i = 0; i < 2; ++i) typed.Type(kSentence);
+  typed.Type(kSentence, 2);
   EXPECT_EQ(placeOf(edited.page(), u"103"), above);
   EXPECT_EQ(placeOf(edited.page(), u"109"), beside);
 }
@@ -71,7 +71,7 @@ TEST(ColumnFlow, NoTextGoesOnInItsTranslation) {
                        kFonts));
   const std::string translation = placeOf(edited.page(), u"The pool");
   Typed typed(edited, u"allen");
-  for (int i = 0; i < 2; ++i) typed.Type(kSentence);
+  typed.Type(kSentence, 2);
   EXPECT_EQ(placeOf(edited.page(), u"The pool"), translation);
   EXPECT_EQ(placeOf(edited.page(), u"Ihre").substr(0, 3), "10 ");
 }
@@ -153,7 +153,7 @@ TEST(ColumnFlow, TextIsSetAsThePageIsThatItGoesTo) {
   }
   const EditedPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 13) + "ET", "BT /F 5 Tf " + right + "ET"));
   Typed typed(edited, u"103 goes");
-  for (int i = 0; i < 2; ++i) typed.Type(kSentence);
+  typed.Type(kSentence, 2);
   const DKPageText text = vnkPageGetText(edited.page(1));
   const std::size_t at = text.text.find(u"111 ends it");
   ASSERT_NE(at, istr::npos);
@@ -265,7 +265,7 @@ TEST(ColumnFlow, NoTextGoesOnFromSlideToSlide) {
   const EditedPage edited(pages(slide("What we have done", 0, 11), slide("How it goes on", 11, 5)));
   const std::string first = placeOf(edited.page(1), u"111 ");
   Typed typed(edited, u"103 goes");
-  for (int i = 0; i < 3; ++i) typed.Type(kSentence);
+  typed.Type(kSentence, 3);
   EXPECT_EQ(placeOf(edited.page(1), u"111 "), first);
 }
 
@@ -277,7 +277,7 @@ TEST(ColumnFlow, NoTextGoesOnFromSlideToSlideWithSmallTitles) {
   const EditedPage edited(pdf);
   const std::string first = placeOf(edited.page(1), u"How it");
   Typed typed(edited, u"103 goes");
-  for (int i = 0; i < 3; ++i) typed.Type(kSentence);
+  typed.Type(kSentence, 3);
   EXPECT_EQ(placeOf(edited.page(1), u"How it"), first);
 }
 
@@ -329,7 +329,7 @@ TEST(ColumnFlow, TextFillsThePageAboveTheNextPart) {
   const EditedPage edited(pdf);
   const std::string title = placeOf(edited.page(1), u"Results");
   Typed typed(edited, u"103 goes");
-  for (int i = 0; i < 3; ++i) typed.Type(kSentence);
+  typed.Type(kSentence, 3);
   EXPECT_EQ(placeOf(edited.page(1), u"Results"), title);
   EXPECT_NE(placeOf(edited.page(), u"112"), "");
 }
@@ -342,7 +342,7 @@ TEST(ColumnFlow, LettersToManyPeopleKeepApart) {
   EditedPage edited(pages(letter("Anna"), letter("Berk")));
   const DrawnPage second(edited.doc(), 2, 1);
   Typed typed(edited, u"103 goes");
-  for (int i = 0; i < 4; ++i) typed.Type(kSentence);
+  typed.Type(kSentence, 4);
   EXPECT_TRUE(typed.HasRoom());
   ASSERT_EQ(dkDocGetPageCount(edited.doc()), 3);
   EXPECT_EQ(second.Difference(DrawnPage(edited.doc(), 2, 2)), 0);
@@ -436,7 +436,7 @@ TEST(ColumnFlow, AFootOfFourLinesStaysWhole) {
                                 "BT /F 5 Tf " + column(10, 90, 11, 4) + "ET " + foot));
   const std::string company = placeOf(edited.page(), u"Any Company"), street = placeOf(edited.page(), u"Long Street");
   Typed typed(edited, u"103 goes");
-  for (int i = 0; i < 3; ++i) typed.Type(kSentence);
+  typed.Type(kSentence, 3);
   EXPECT_EQ(placeOf(edited.page(), u"Any Company"), company);
   EXPECT_EQ(placeOf(edited.page(), u"Long Street"), street);
   EXPECT_EQ(placeOf(edited.page(1), u"110").substr(0, 3), "10 ");
@@ -467,7 +467,7 @@ TEST(ColumnFlow, TheLastPageFillsItsRightColumnToo) {
   const EditedPage edited(
       pages("BT /F 5 Tf " + lines(10, 0, 13) + lines(105, 13, 13) + "ET", "BT /F 5 Tf " + lines(10, 26, 13) + "ET"));
   Typed typed(edited, u"129 goes", 1);
-  for (int i = 0; i < 2; ++i) typed.Type(kSentence);
+  typed.Type(kSentence, 2);
   EXPECT_TRUE(typed.HasRoom());
   EXPECT_EQ(dkDocGetPageCount(edited.doc()), 2);
   EXPECT_EQ(placeOf(edited.page(1), u"138").substr(0, 4), "105 ");
@@ -492,7 +492,7 @@ TEST(ColumnFlow, TextPassesNotesUnderItsColumnThoughNoLineIsAboveThem) {
       PdfBuilder::Page("BT /F 5 Tf " + column(10, 90, 0, 10) + column(105, 90, 10, 9) + notes + "ET", kFonts));
   const std::string foot = placeOf(edited.page(), u"university");
   Typed typed(edited, u"103 goes");
-  for (int i = 0; i < 2; ++i) typed.Type(kSentence);
+  typed.Type(kSentence, 2);
   EXPECT_EQ(placeOf(edited.page(), u"university"), foot);
   EXPECT_EQ(placeOf(edited.page(), u"108").substr(0, 4), "105 ");
 }
@@ -528,7 +528,7 @@ TEST(ColumnFlow, NotesInTheMarginKeepNoTextFromTheirPage) {
   const EditedPage edited(pages("BT /F 5 Tf " + column(60, 90, 0, 14) + "ET",
                                 "BT /F 5 Tf " + column(60, 90, 14, 9) + "1 0 0 1 25 78 Tm (aside) Tj ET"));
   Typed typed(edited, u"103 goes");
-  for (int i = 0; i < 2; ++i) typed.Type(kSentence);
+  typed.Type(kSentence, 2);
   EXPECT_TRUE(typed.HasRoom());
   EXPECT_EQ(placeOf(edited.page(), u"113"), "");
   EXPECT_EQ(placeOf(edited.page(1), u"113").substr(0, 3), "60 ") << placeOf(edited.page(1), u"113");
@@ -566,7 +566,7 @@ TEST(ColumnFlow, NotesUnderSeveralColumnsGrowUpwards) {
                                 "BT /F 5 Tf " + column(10, 90, 22, 13) + column(105, 90, 35, 5) + "ET"));
   const std::string last = placeOf(edited.page(), u"The last");
   Typed typed(edited, u"This note");
-  for (int i = 0; i < 5; ++i) typed.Type(kSentence);
+  typed.Type(kSentence, 5);
   EXPECT_TRUE(typed.HasRoom());
   EXPECT_EQ(placeOf(edited.page(), u"The last"), last);
   EXPECT_EQ(placeOf(edited.page(), u"110").substr(0, 4), "105 ");
@@ -606,18 +606,18 @@ TEST(ColumnFlow, TitlesOfTwoLinesGoOnWithTheTextBelowThem) {
   EXPECT_NE(placeOf(edited.page(1), u"150"), "");
 }
 
-// Both pages lie on their side, as landscape pages of reports do; the third doesn't, and no text comes there.
 TEST(ColumnFlow, TextGoesOnWhereAFewIndentedLinesEndIt) {
   const EditedPage edited(
       pages("BT /F 5 Tf " + column(10, 90, 0, 9) + "1 0 0 1 14 30 Tm (- One.) Tj 0 -9 Td (- Two.) Tj ET",
             "BT /F 5 Tf 1 0 0 1 14 90 Tm (- Three.) Tj ET"));
   Typed typed(edited, u"103 goes");
-  for (int i = 0; i < 3; ++i) typed.Type(kSentence);
+  typed.Type(kSentence, 3);
   EXPECT_TRUE(typed.HasRoom());
   EXPECT_EQ(placeOf(edited.page(1), u"Two"), "17 55");
   EXPECT_EQ(placeOf(edited.page(1), u"Three"), "17 46") << "with the white between items";
 }
 
+// Both pages lie on their side, as landscape pages of reports do; the third doesn't, and no text comes there.
 TEST(ColumnFlow, TextFlowsOnPagesThatLieOnTheirSide) {
   const auto onSide = [](const std::string& content) { return "0 1 -1 0 100 0 cm BT /F 5 Tf " + content + "ET"; };
   PdfBuilder pdf = PdfBuilder::Page(onSide(column(10, 90, 0, 12)), kFonts);
@@ -631,7 +631,7 @@ TEST(ColumnFlow, TextFlowsOnPagesThatLieOnTheirSide) {
   const EditedPage edited(pdf);
   const DrawnPage first(edited.doc(), 2, 0), second(edited.doc(), 2, 1), third(edited.doc(), 2, 2);
   Typed typed(edited, u"103 goes");
-  for (int i = 0; i < 2; ++i) typed.Type(kSentence);
+  typed.Type(kSentence, 2);
   EXPECT_TRUE(typed.HasRoom());
   EXPECT_EQ(placeOf(edited.page(), u"111"), "");
   EXPECT_NE(placeOf(edited.page(1), u"111"), "");

@@ -30,17 +30,17 @@ TEST(FlowBack, BehindTheLastPageComesANewOneAndGoesAgain) {
       PdfBuilder::Page("BT /F 5 Tf " + column(10, 90, 0, 13) + column(105, 90, 13, 13) + "ET", kFonts));
   const DrawnPage before(edited.doc(), 2);
   Typed typed(edited, u"103 goes");
-  for (int i = 0; i < 3; ++i) typed.Type(kSentence);
+  typed.Type(kSentence, 3);
   EXPECT_TRUE(typed.HasRoom());
   ASSERT_EQ(dkDocGetPageCount(edited.doc()), 2);
   EXPECT_EQ(placeOf(edited.page(1), u"125").substr(0, 3), "10 ") << placeOf(edited.page(1), u"125");
-  for (int i = 0; i < 30; ++i) typed.Type(kSentence);
+  typed.Type(kSentence, 30);
   EXPECT_TRUE(typed.HasRoom());
   EXPECT_EQ(dkDocGetPageCount(edited.doc()), 3);
   typed.Delete(33 * kSentence.size());
   EXPECT_EQ(dkDocGetPageCount(edited.doc()), 1);
   EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 2)), 0);
-  for (int i = 0; i < 3; ++i) typed.Type(kSentence);
+  typed.Type(kSentence, 3);
   EXPECT_EQ(dkDocGetPageCount(edited.doc()), 2);
   EXPECT_NE(placeOf(edited.page(1), u"125"), "");
 }
@@ -53,7 +53,7 @@ TEST(FlowBack, ANewPageHasTheHeadsOfTheOneBeforeAndItsOwnNumber) {
   };
   EditedPage edited(pages(page("8", 0), page("9", 12)));
   Typed typed(edited, u"103 goes");
-  for (int i = 0; i < 4; ++i) typed.Type(kSentence);
+  typed.Type(kSentence, 4);
   typed.Type(u" So it ends.");
   ASSERT_EQ(dkDocGetPageCount(edited.doc()), 3);
   EXPECT_EQ(placeOf(edited.page(2), u"A Manual"), placeOf(edited.page(1), u"A Manual"));
@@ -80,7 +80,7 @@ TEST(FlowBack, ANewPageOfABookIsLikeTheLastOneOnItsSide) {
   }
   EditedPage edited(pdf);
   Typed typed(edited, u"142 goes", 3);
-  for (int i = 0; i < 4; ++i) typed.Type(kSentence);
+  typed.Type(kSentence, 4);
   typed.Type(u" So it ends.");
   ASSERT_EQ(dkDocGetPageCount(edited.doc()), 5);
   DKPage *last = edited.page(4), *alike = edited.page(2);
@@ -107,7 +107,7 @@ TEST(FlowBack, BoxesThatWereOnTheNextPageAreNotTakenForMovedByHand) {
   box.Type(u"n");
   box.Delete(1);
   Typed typed(edited, u"101 goes");
-  for (int i = 0; i < 4; ++i) typed.Type(kSentence);
+  typed.Type(kSentence, 4);
   ASSERT_EQ(placeOf(edited.page(), u"alone"), "");
   typed.Delete(4 * kSentence.size());
   EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 2)), 0);
@@ -230,8 +230,7 @@ TEST(FlowBack, NothingIsNotedOfRowsOnceTheirFramesMakeRoom) {
     rows += "(" + name + std::string(90, '.') + " " + name + "end) Tj T* ";
   PdfBuilder pdf = PdfBuilder::Page(
       "BT /F 9 Tf 10 185 Td (A house with a garden) Tj /F 5 Tf 1 0 0 1 10 165 Tm (It stands at the end of the lane, "
-      "and "
-      "is to be sold this year) Tj 1 0 0 1 10 145 Tm 6 TL " +
+      "and is to be sold this year) Tj 1 0 0 1 10 145 Tm 6 TL " +
           rows + column(10, 115, 0, 7) + column(105, 115, 7, 7) +
           "1 0 0 1 45 14 Tm (All of it is told with no duty to you, Church Lane 5) Tj ET",
       kFonts);
@@ -304,7 +303,7 @@ TEST(FlowBack, WhatStandsFarBelowStaysWhenTextBelowItGrows) {
   Typed(edited, u"Long Street").Type(u"\nSecond floor");
   EXPECT_EQ(placeOf(edited.page(), u"3 May"), date);
   Typed typed(edited, u"will pay it.");
-  for (int i = 0; i < 3; ++i) typed.Type(kSentence);
+  typed.Type(kSentence, 3);
   EXPECT_EQ(placeOf(edited.page(), u"3 May"), date);
   EXPECT_EQ(placeOf(edited.page(), u"Dear"), greeting);
 }
@@ -352,7 +351,7 @@ TEST(FlowBack, TextStaysAboveTheNotesOfAPageThatIsReadAgain) {
                                 "BT /F 5 Tf " + column(10, 90, 24, 13) + column(105, 90, 37, 5) + "ET"));
   const std::string foot = placeOf(edited.page(), u"A note");
   Typed typed(edited, u"103 goes");
-  for (int i = 0; i < 4; ++i) typed.Type(kSentence);
+  typed.Type(kSentence, 4);
   const std::string last = placeOf(edited.page(), u"110");
   ASSERT_EQ(last.substr(0, 4), "105 ");
   dkPageRelease(edited.doc(), 1);  // as when it is out of sight

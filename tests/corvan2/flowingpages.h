@@ -59,9 +59,10 @@ class Typed {
       : edited_(edited), at_(placeBehind(edited.page(page), behind)) {}
 
   // Each key by itself.
-  void Type(istrview text) {
-    for (const ichar key : text)
-      ASSERT_EQ(vnkChangeStory(*at_.story, [&](DKTLStory&) { return dkTLInsertText(at_, istrview(&key, 1)); }), 0);
+  void Type(istrview text, int times = 1) {
+    for (; times > 0; --times)
+      for (const ichar key : text)
+        ASSERT_EQ(vnkChangeStory(*at_.story, [&](DKTLStory&) { return dkTLInsertText(at_, istrview(&key, 1)); }), 0);
   }
   void Delete(std::size_t count) {
     for (; count > 0; --count)

@@ -56,7 +56,7 @@ TEST(GroundFlow, ALineBelowAllColumnsStaysAtTheFootOfTheirPage) {
   EXPECT_TRUE(std::ranges::any_of(vnkPageRead(edited.page())->galleys, &VNKGalley::running));
   const std::string place = placeOf(edited.page(), u"Xn on on"), title = placeOf(edited.page(), u"News");
   Typed typed(edited, u"103 goes");
-  for (int i = 0; i < 2; ++i) typed.Type(kSentence);
+  typed.Type(kSentence, 2);
   EXPECT_TRUE(typed.HasRoom());
   EXPECT_EQ(placeOf(edited.page(), u"Xn on on"), place);
   EXPECT_EQ(placeOf(edited.page(), u"News"), title);
@@ -199,7 +199,7 @@ TEST(GroundFlow, AFrameOfFourLinesStaysClosedWhenItsTextGrows) {
   const DrawnPage before(edited.doc(), 2);
   const std::string side = edited.Colour(194, 80), below = placeOf(edited.page(), u"107");
   Typed typed(edited, u"100 goes");
-  for (int i = 0; i < 3; ++i) typed.Type(kSentence);
+  typed.Type(kSentence, 3);
   EXPECT_NE(placeOf(edited.page(), u"107"), below);
   EXPECT_EQ(edited.Colour(194, 69), side);
   EXPECT_EQ(edited.Colour(5, 69), side);
@@ -213,7 +213,7 @@ TEST(GroundFlow, ALineForTheAnswerStaysBeforeItsStatement) {
   const std::string line = edited.Colour(20, 77), below = placeOf(edited.page(), u"107");
   ASSERT_NE(line, "FFFFFF");
   Typed typed(edited, u"102 ends");
-  for (int i = 0; i < 3; ++i) typed.Type(kSentence);
+  typed.Type(kSentence, 3);
   EXPECT_EQ(edited.Colour(20, 77), line);
   EXPECT_NE(placeOf(edited.page(), u"107"), below);
 }
@@ -338,7 +338,7 @@ TEST(GroundFlow, WhatStandsOnTheBarAtTheFootOfAllPagesStaysThere) {
   const EditedPage edited(pdf);
   const std::string company = placeOf(edited.page(), u"Any Company");
   Typed typed(edited, u"103 goes");
-  for (int i = 0; i < 3; ++i) typed.Type(kSentence);
+  typed.Type(kSentence, 3);
   EXPECT_EQ(placeOf(edited.page(), u"Any Company"), company);
   EXPECT_EQ(placeOf(edited.page(), u"117"), "");
   EXPECT_EQ(placeOf(edited.page(1), u"117").substr(0, 3), "10 ");
@@ -359,7 +359,7 @@ TEST(GroundFlow, MarksForFoldingStayWhereThePaperIsFolded) {
     const std::string before = edited.Colour(x, 50.5);
     ASSERT_NE(before, "FFFFFF");
     Typed typed(edited, u"101 goes");
-    for (int i = 0; i < 3; ++i) typed.Type(kSentence);
+    typed.Type(kSentence, 3);
     EXPECT_EQ(edited.Colour(x, 50.5) == before, stays) << drawn;
   }
 }

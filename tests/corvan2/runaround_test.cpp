@@ -235,14 +235,11 @@ TEST(Runaround, WordsOnARowOfUnderscoresPushNobody) {
 TEST(Runaround, ADrawingFarFromItsTextKeepsItsPlaceToo) {
   const EditedPage edited(PdfBuilder::Page(
       "BT /F 5 Tf 6 TL 10 90 Td (A square has sides of seven) Tj T* (metres. Draw another one) Tj T* (within it, and "
-      "so "
-      "on, as) Tj T* (you see.) Tj T* (How long are all of) Tj T* (their sides together, if you never come to an end?) "
+      "so on, as) Tj T* (you see.) Tj T* (How long are all of) Tj T* (their sides together, if you never come to an "
+      "end?) "
       "Tj 77 12 Td (3 : 4) Tj ET 84 74 20 20 re S",
       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>"));
-  std::vector<DKTLStory*> stories;
-  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-  DKTLSelection at{stories[0], 8, 8};
-  ASSERT_EQ(dkTLInsertText(at, u" of paper or of cloth or of wood"), 0);
-  ASSERT_EQ(vnkShowStory(*stories[0]), 0);
-  for (const DKTLLine& line : stories[0]->lines) EXPECT_LT(line.x + line.width, line.y > 75 ? 84 : 200) << line.y;
+  typeBehind(edited.page(), u"A square", u" of paper or of cloth or of wood");
+  for (const DKTLLine& line : storyOf(edited.page(), u'A').lines)
+    EXPECT_LT(line.x + line.width, line.y > 75 ? 84 : 200) << line.y;
 }

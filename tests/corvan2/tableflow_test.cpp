@@ -24,7 +24,7 @@ TEST(TableFlow, RowsGoOnWhenTextAboveTheirTableGrows) {
                                 table(95, 26, 4) + "BT /F 5 Tf " + column(10, 45, 3, 3) + "ET"));
   const std::string heading = placeOf(edited.page(1), u"Price"), first = placeOf(edited.page(1), u"Row26");
   Typed typed(edited, u"101 goes");
-  for (int i = 0; i < 3; ++i) typed.Type(kSentence);
+  typed.Type(kSentence, 3);
   EXPECT_NE(placeOf(edited.page(), u"Row22"), "");
   EXPECT_EQ(placeOf(edited.page(), u"Row25"), "");
   EXPECT_EQ(placeOf(edited.page(1), u"Price"), heading);
@@ -52,7 +52,7 @@ TEST(TableFlow, RowsStandBelowTheLineUnderTheHeadingOfTheirTable) {
   const EditedPage edited(pages(table(95, 20, 9), table(95, 29, 5)));
   const std::string heading = placeOf(edited.page(1), u"Price");
   Typed typed(edited, u"Row21");
-  for (int i = 0; i < 3; ++i) typed.Type(kSentence);
+  typed.Type(kSentence, 3);
   EXPECT_EQ(placeOf(edited.page(), u"Row28"), "");
   EXPECT_EQ(placeOf(edited.page(1), u"Price"), heading);
   EXPECT_NE(placeOf(edited.page(1), u"Row28"), "");
