@@ -217,14 +217,16 @@ class KindFinder {
   bool isNote(const VNKBlock& block, const VNKColumn& column, bool behindNote) const {
     if (!isSmall(block) || isAboveColumn(block, column)) return false;
     if (behindNote) return true;
-    if (block.box.top > (column.blocks.size() > 1 ? (column.box.top + column.box.bottom) / 2 : middle_)) return false;
     const VNKLine& first = line(block.lines.front());
     const VNKWord& mark = page_.words[first.words.front()];
     const istrview name = vnkWordText(page_, mark);
     // Where notes are numbered their line may be as wide as the text.
     const bool numbered = !name.empty() && name.size() < 4 && std::all_of(name.begin(), name.end(), [](ichar c) {
-      return (c >= '0' && c <= '9') || istrview(u"*\u2020\u2021\u00A7").find(c) != istrview::npos;
+      return (c >= '0' && c <= '9') || istrview(u"*\u2217\u2020\u2021\u00A7").find(c) != istrview::npos;
     });
+    // Below something wide a column may be a short one.
+    const double middle = column.blocks.size() > 1 ? (column.box.top + column.box.bottom) / 2 : middle_;
+    if (block.box.top > (numbered ? std::max(middle, middle_) : middle)) return false;
     const auto isNear = [&](double left) {
       return std::min(std::abs(left - column.box.left), std::abs(left - first.left)) < 2 * size_;
     };
