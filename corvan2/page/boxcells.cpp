@@ -9,7 +9,8 @@
 
 namespace {
 
-constexpr double kSameBegin = 0.7;  // points
+constexpr double kSameBegin = 0.7;        // points
+constexpr std::size_t kLeastFigures = 3;  // that end below each other in a column
 
 // Whether what begins there stands behind a word that most lines begin with, such as "Go to" and "Go back". Figures and
 // signs are as wide as each other anyway.
@@ -64,10 +65,20 @@ bool partsColumns(const std::vector<VNKBand>& bands, double from, double to, dou
   return lines + first >= kLeast && 4 * parted >= 3 * lines && 4 * units < 3 * lines;
 }
 
+// Hardly any text has such a column, and to look for white as narrow as blanks takes time.
+bool haveFigureColumn(const VNKPage& page, const std::vector<const VNKWord*>& words) {
+  std::vector<double> ends;
+  for (const VNKWord* word : words)
+    if (vnkIsNumber(vnkWordText(page, *word))) ends.push_back(word->right);
+  std::ranges::sort(ends);
+  for (std::size_t i = kLeastFigures - 1; i < ends.size(); ++i)
+    if (ends[i] - ends[i + 1 - kLeastFigures] < 2 * kSameBegin) return true;
+  return false;
+}
+
 // Spreadsheets set figures at the right of their columns and headings at the left, so that a figure ends right before
 // the next heading, or the next text. "EUR" and signs stand behind figures, too, but are as wide as each other.
 bool endsFigures(const std::vector<VNKBand>& bands, double from, double to) {
-  constexpr std::size_t kLeast = 3;
   constexpr double kSame = 0.1;  // points
   std::size_t ends = 0;
   bool heading = false, figures = false;  // in the first line
@@ -83,10 +94,10 @@ bool endsFigures(const std::vector<VNKBand>& bands, double from, double to) {
       heading |= &band == &bands.front();
     }
   }
-  if (ends < kLeast || texts.empty()) return false;
+  if (ends < kLeastFigures || texts.empty()) return false;
   const auto alike =
       std::ranges::count_if(texts, [&](double width) { return std::fabs(width - texts.front()) < kSame; });
-  return texts.size() < kLeast ? heading && !figures : 2 * alike < std::ssize(texts);
+  return texts.size() < kLeastFigures ? heading && !figures : 2 * alike < std::ssize(texts);
 }
 
 // Narrow white is no wider than a blank.
@@ -400,10 +411,12 @@ bool vnkBoxFindCells(const VNKPage& page, std::uint16_t turn, const Rect& box, c
   grid.turn = turn;
   std::vector<VNKColumnEdge> edges = findColumnEdges(vnkFindBands(page, words, blank), blank * size, White::Wide);
   const White narrow = blank <= kCellBlank ? White::Narrow : White::BehindFigures;
-  for (const VNKColumnEdge& edge : findColumnEdges(vnkFindBands(page, words, 0), blank * size, narrow))
-    if (std::ranges::none_of(edges,
-                             [&](const VNKColumnEdge& other) { return std::fabs(other.begin - edge.begin) < size; }))
-      edges.push_back(edge);
-  std::ranges::sort(edges, {}, &VNKColumnEdge::at);
+  if (narrow == White::Narrow || haveFigureColumn(page, words)) {
+    for (const VNKColumnEdge& edge : findColumnEdges(vnkFindBands(page, words, 0), blank * size, narrow))
+      if (std::ranges::none_of(edges,
+                               [&](const VNKColumnEdge& other) { return std::fabs(other.begin - edge.begin) < size; }))
+        edges.push_back(edge);
+    std::ranges::sort(edges, {}, &VNKColumnEdge::at);
+  }
   return CellMaker(vnkFindBands(page, words, blank, edges), edges, walls, text, size).Run(grid);
 }
