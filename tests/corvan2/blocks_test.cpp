@@ -157,6 +157,15 @@ TEST(Blocks, UniversitiesOfAuthorsAreNoNotesThoughTheyHaveNumbers) {
       "TA T1 TOne TFive ");
 }
 
+// Below a drawing, where the column begins late.
+TEST(Blocks, NumberedNotesMayStandAboveTheMiddleOfTheirColumn) {
+  EXPECT_EQ(kindsOf("0 100 200 90 re f " + linesAt(10, 76, "One", "two") +
+                        "10 53 45 .3 re f BT /F 4 Tf 10 47 Td (1 We thank all who helped) Tj 0 -40 Td (All rights "
+                        "reserved) Tj ET",
+                    200),
+            "P[] TOne N1! NAll! ");
+}
+
 // Though it isn't below their line.
 TEST(Blocks, WhatIsDrawnAmongNotesStaysThere) {
   std::string text = "BT /F 5 Tf 6 TL 10 80 Td (One line of this text is as wide as all of them) Tj ";
