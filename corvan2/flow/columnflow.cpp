@@ -382,6 +382,10 @@ void vnkFlowLeave(DKTLStory& story) {
   story.flow = nullptr;
 }
 
+bool vnkFlowKnowsPage(const DKTLStory& story, const DKPage* page) {
+  return story.flow && story.flow->FindSheet(page);
+}
+
 bool vnkFlowRow(DKTLStory& story, const VNKRowEdge& row, int& error) {
   if (!story.flow || story.flow->runs || story.flow->full) return false;
   VNKColumnFlow& flow = *story.flow;

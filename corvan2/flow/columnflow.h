@@ -5,6 +5,7 @@
 // is worked out from where things stood at first, so what is deleted again leaves nothing behind.
 #pragma once
 
+struct DKPage;
 struct DKTLStory;
 struct VNKRowEdge;
 
@@ -18,6 +19,10 @@ bool vnkFlowOn(DKTLStory& story, int& error);
 
 /// Within an edit that gives the story other frames, ahead of all else: people say now where its text goes on.
 void vnkFlowLeave(DKTLStory& story);
+
+/// Whether the last edit has looked for room on that page. When its objects leave the memory, the next edit reads all
+/// pages anew.
+bool vnkFlowKnowsPage(const DKTLStory& story, const DKPage* page);
 
 /// For a text in a cell whose row has no room on its page any more: rows and what stands below them go on to the next
 /// one, now and with each further edit. False when there is no room either.

@@ -11,6 +11,7 @@
 
 #include "commandnames.h"
 #include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/columnflow.h"
 #include "corvan2/flow/emptycell.h"
 #include "corvan2/flow/formfit.h"
 #include "corvan2/flow/listrows.h"
@@ -245,7 +246,11 @@ void TextEditor::Select(const DKTLSelection& range) {
 }
 
 bool TextEditor::KeepsPage(int page) const {
-  return std::any_of(GetFrames().begin(), GetFrames().end(), [page](const auto& each) { return each.page == page; });
+  if (std::any_of(GetFrames().begin(), GetFrames().end(), [page](const auto& each) { return each.page == page; }))
+    return true;
+  const std::shared_ptr<const void> life = life_.lock();
+  const DKDoc* doc = life && selection_.story ? selection_.story->galleys.front().page->doc : nullptr;
+  return doc && vnkFlowKnowsPage(*selection_.story, doc->pages[static_cast<std::size_t>(page)].page.get());
 }
 
 DKText* TextEditor::GetObject() {

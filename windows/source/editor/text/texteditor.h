@@ -104,7 +104,7 @@ class TextEditor : public QObject, public CCmdTarget {
   /// The object that shows the letter at the caret; nullptr when there is none.
   struct DKText* GetObject();
   int GetPage() const { return mark_.page; }
-  /// Whether its text flows over a page.
+  /// Whether its text flows over a page, or has looked for room there.
   bool KeepsPage(int page) const;
 
   /// What "Select All" does where there is no text yet.

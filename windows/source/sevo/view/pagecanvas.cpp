@@ -219,9 +219,8 @@ int PageCanvas::mainPage() const {
 }
 
 bool PageCanvas::needsPage(int page) const {
-  constexpr int kNear = 3;  // text that is typed runs on over the next two pages, and looks at the one behind them
   const auto [first, last] = GetVisiblePages();
-  return page >= first - kNear && page <= last + kNear;
+  return page >= first - 2 && page <= last + 2;
 }
 
 void PageCanvas::ReleasePage(int page) {
