@@ -71,17 +71,19 @@ void join(const DKTLStory& story, std::vector<Marked>& marked) {
 
 struct MarkedRow {
   Rect box;
+  bool ruled;  ///< lines part it, and so would keep it; others close up when they are empty
   bool gone = false;
 };
 
-// Rows of tables that lines part, all of whose words are marked. A table of which nothing else is left keeps them, to
-// be filled in again.
+// Rows of tables all of whose words are marked. A table of which nothing else is left keeps them, to be filled in
+// again.
 std::vector<MarkedRow> findMarkedRows(DKPage* page, const DKPageText& text, const DKTextRange& range) {
   std::vector<MarkedRow> rows;
   if (vnkPageKeepsPlaces(page)) return rows;
   const std::shared_ptr<const VNKPage> read = vnkPageRead(page);
   for (const VNKGrid& grid : read->grids) {
-    if (!vnkGridHasRows(*read, grid)) continue;
+    if (!dkMatrixIsIdentity(read->turns[grid.turn])) continue;
+    const bool ruled = vnkGridHasRows(*read, grid);
     std::vector<std::pair<int, int>> words(grid.rows.size() - 1);  // letters that are marked, and others
     for (std::size_t i = 0; i < text.boxes.size(); ++i) {
       if (!text.owners[i] || text.text[i] == u' ') continue;
@@ -97,7 +99,7 @@ std::vector<MarkedRow> findMarkedRows(DKPage* page, const DKPageText& text, cons
     if (std::ranges::none_of(words, [](const auto& row) { return row.second > 0; })) continue;
     for (std::size_t row = 0; row < words.size(); ++row)
       if (words[row].first > 0 && words[row].second == 0)
-        rows.push_back({{grid.rows[row], grid.box.left, grid.rows[row + 1], grid.box.right}});
+        rows.push_back({{grid.rows[row], grid.box.left, grid.rows[row + 1], grid.box.right}, ruled});
   }
   return rows;
 }
@@ -128,7 +130,7 @@ int vnkPageDeleteText(DKPage* page, const DKPageText& text, const DKTextRange& r
     MarkedRow* row = findRowOf(*story, rows);
     if (row && row->gone) continue;
     const int error = vnkChangeStory(*story, [&marked, row](DKTLStory& changed) {
-      if (row) row->gone = vnkRowTakeOut(changed);
+      if (row && row->ruled) row->gone = vnkRowTakeOut(changed);
       for (auto each = marked.rbegin(); each != marked.rend(); ++each) {
         DKTLSelection selection{&changed, each->first, each->end};
         if (const int failed = dkTLSelectionDelete(selection)) return failed;
@@ -137,7 +139,7 @@ int vnkPageDeleteText(DKPage* page, const DKPageText& text, const DKTextRange& r
     });
     if (error) return error;
   }
-  std::erase_if(rows, [](const MarkedRow& each) { return !each.gone; });
+  std::erase_if(rows, [](const MarkedRow& each) { return each.ruled && !each.gone; });
   const auto highest = std::ranges::max_element(rows, {}, [](const MarkedRow& each) { return each.box.top; });
   return highest == rows.end() ? 0 : vnkPageMendStripes(page, {rectCentre(highest->box).x, highest->box.top + 1});
 }

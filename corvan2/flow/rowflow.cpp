@@ -5,16 +5,20 @@
 #include <limits>
 #include <map>
 #include <memory>
+#include <optional>
 #include <unordered_map>
 #include <unordered_set>
+#include <utility>
 #include <vector>
 
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/closedrow.h"
 #include "corvan2/flow/columnflow.h"
 #include "corvan2/flow/flowsheet.h"
+#include "corvan2/flow/rowlook.h"
 #include "corvan2/flow/rowparts.h"
 #include "corvan2/flow/stories.h"
+#include "corvan2/flow/stripes.h"
 #include "corvan2/page/rules.h"
 #include "corvan2/page/surroundings.h"
 #include "corvan2/page/vnkpage.h"
@@ -59,10 +63,13 @@ struct VNKRowGrowth {
   double footer = -1e9;           ///< the top of what stays at the foot of the page
   double more = 0;                ///< room for another row below its texts
   bool goes = false;              ///< the row is taken out
+  std::optional<double> begun;    ///< the upper edge of a row that was begun below its texts, and has none yet
+  bool last = false;              ///< what is below it closes the table
   Rect table;                     ///< with its outermost lines
   std::vector<DKVisual*> inCell;  ///< texts below this one in the same cell
   std::vector<DKVisual*> below;   ///< what goes down as it is
   std::vector<DKVisual*> across;  ///< lines and boxes of the table that become longer
+  std::vector<DKVisual*> above;   ///< lines between it and the row above
   std::vector<DKDict*> annots;
 
   double closes = 0;              ///< so far come others up when this text is emptied, the last one of its row
@@ -124,6 +131,8 @@ class RowReader {
     }
     if (!cell_) return false;
     row_.first = row_.edge = cell_->box.bottom;
+    row_.top = cell_->box.top;
+    row_.last = cell_->row > 0 && cell_->row + cell_->rowSpan + 1 == std::ssize(grid_->rows);
     row_.text = lowestOf(story_);
     own_ = dkTLGetTexts(story_);
     const VNKSurroundings around = vnkPageLookAround(*reading_, kPagesAround);
@@ -260,7 +269,6 @@ class RowReader {
 
   // In an earlier session this text has made its row higher.
   void takeBefore() {
-    row_.top = cell_->box.top;
     const DKTLRowBefore before = dkTLFrameGetRowBefore(story_.galleys.front().dict);
     const double first = row_.top - before.height;
     if (before.height <= 0 || first < row_.edge) return;  // somebody has made it lower since
@@ -269,9 +277,28 @@ class RowReader {
     row_.tight = before.tight;
   }
 
+  // Columns that only white parts end with their longest text, but lines and grounds of the rows go on.
+  void widenToRows() {
+    const auto isOnEdge = [this](double y) {
+      return std::ranges::any_of(grid_->rows, [y](double edge) { return std::fabs(edge - y) < kNear; });
+    };
+    std::vector<Rect> drawn;
+    for (const VNKDrawn& each : vnkPageFindDrawn(page_))
+      if (each.visual->kind == DKVisualKind::Path && isOnEdge(each.box.top) && isOnEdge(each.box.bottom))
+        drawn.push_back(each.box);
+    // Cells have grounds of their own, from the left to the right.
+    std::ranges::sort(drawn, {}, &Rect::left);
+    for (const Rect& box : drawn)
+      if (rectOverlapX(box, around_)) {
+        around_.left = std::min(around_.left, box.left);
+        around_.right = std::max(around_.right, box.right);
+      }
+  }
+
   // What stands below a table may be wider than it. Another table goes down as a whole.
   void findReach() {
     around_ = dkRectTransform(vnkGridGetDrawnBox(*grid_), reading_->turns[grid_->turn]);
+    if (!grid_->ruled || grid_->stored) widenToRows();
     row_.table = around_;
     left_ = around_.left;
     right_ = around_.right;
@@ -371,7 +398,10 @@ class RowReader {
       return;
     }
     if ((each->kind == DKVisualKind::Path || vnkIsThinImage(each)) && rectInsideTol(box, around_, 0)) {
-      if (box.bottom < row_.first + row_.lines) row_.across.push_back(each);
+      if (box.bottom < row_.first + row_.lines)
+        row_.across.push_back(each);
+      else if (box.height() < kVNKRuleThin && std::fabs(box.top - row_.top) < kNear)
+        row_.above.push_back(each);
       return;
     }
     // Below all text there are only the lines of a footer.
@@ -417,6 +447,7 @@ class RowReader {
              each->bbox.top < first + row_.closes + kOnEdge && each->bbox.bottom > last - row_.closes - kOnEdge;
     };
     std::ranges::copy_if(row_.across, std::back_inserter(row_.ground), isStripe);
+    if (row_.last) row_.ground.insert(row_.ground.end(), row_.above.begin(), row_.above.end());
   }
   // The bullet before the text, or the dots behind it.
   bool isMark(const VNKLine& line) const {
@@ -588,6 +619,21 @@ void noteNoTables(DKTLStory& story) {
   story.row->life = dkPageGetContent(page)->life;
 }
 
+// A row that was begun is drawn with its first letter, for an empty one isn't read as one. Without lines and grounds
+// nothing changes.
+int drawBegunRow(DKTLStory& story) {
+  VNKRowGrowth& row = *story.row;
+  if (row.begun && row.edge > *row.begun - kOnEdge) row.begun.reset();  // it was taken back
+  const std::size_t paras = story.paras.size();
+  if (!row.begun || paras < 2 || dkTLStoryEnd(story) <= story.paras[paras - 2].end) return 0;
+  DKPage* page = story.galleys.front().page;
+  const double edge = *std::exchange(row.begun, {});
+  dkTLAddDamage(story, page, {row.top, row.table.left, row.lowest, row.table.right});
+  if (const int error = vnkPagePartRow(page, {row.top, edge, row.edge, row.table.left, row.table.right}, row.last))
+    return error;
+  return vnkPageMendStripes(page, {rectCentre(row.table).x, (row.top + edge) / 2}, edge);
+}
+
 }  // namespace
 
 void vnkRowsTakeBack(DKTLStory& story) {
@@ -640,9 +686,12 @@ bool vnkRowsFlowOn(DKTLStory& story, int& error) {
   if (error) return true;
   if (!mover.moved().empty() || !mover.gone().empty()) vnkStoriesFollow(story, mover.moved(), mover.gone());
   dkTLNoteFollowers(story);
+  const std::uint32_t shown = story.galleys.front().page->changeCount;
+  if ((error = drawBegunRow(story))) return true;
   for (DKTLPageSeen& seen : story.pages) seen.changeCount = seen.page->changeCount;
   row.changeCount = story.galleys.front().page->changeCount;
-  if (row.more > 0 || row.goes) story.row = nullptr;  // there is another row now, or none
+  // There is another row now, or none.
+  if (row.more > 0 || row.goes || row.changeCount != shown) story.row = nullptr;
   return true;
 }
 
@@ -653,8 +702,12 @@ int vnkRowMakeHigher(DKTLStory& story, double more) {
   return 0;
 }
 
+void vnkRowBeginBelow(DKTLStory& story) {
+  if (story.row && story.row->cell && story.freeFoot) story.row->begun = story.row->edge;
+}
+
 // Its texts, lines from cell to cell, and ground. The line below it goes too, unless that closes the table.
-static bool isOfRow(const VNKRowGrowth& row, const DKVisual* visual, bool last) {
+static bool isOfRow(const VNKRowGrowth& row, const DKVisual* visual) {
   constexpr double kHigh = 4;  // points; of more than a line
   Rect box = visual->bbox;
   if (visual->kind == DKVisualKind::Text) {
@@ -665,18 +718,18 @@ static bool isOfRow(const VNKRowGrowth& row, const DKVisual* visual, bool last) 
   if (visual->kind != DKVisualKind::Path) return false;
   box = dkPathGetBounds(static_cast<const DKPathObject*>(visual)->path);
   if (!rectInsideTol(box, row.table, kNear) || box.top > row.top + kNear || box.bottom < row.edge - kNear) return false;
-  return box.height() > kHigh || (!last && box.top < row.edge + row.lines);
+  return box.height() > kHigh || (!row.last && box.top < row.edge + row.lines);
 }
 
 bool vnkRowTakeOut(DKTLStory& story) {
   if (!story.row || !story.row->cell || !story.freeFoot) return false;
   VNKRowGrowth& row = *story.row;
-  const bool last = row.edge < row.table.bottom + kNear;
   const std::unordered_set<const DKText*> own = dkTLGetTexts(story);
   const DKGroup* root = dkPageGetContent(story.galleys.front().page)->root;
   row.ground.clear();
+  if (row.last) row.ground = row.above;
   for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root))
-    if (isOfRow(row, each, last) && !(each->kind == DKVisualKind::Text && own.contains(static_cast<DKText*>(each))))
+    if (isOfRow(row, each) && !(each->kind == DKVisualKind::Text && own.contains(static_cast<DKText*>(each))))
       row.ground.push_back(each);
   row.inCell.clear();
   row.others = std::numeric_limits<double>::max();

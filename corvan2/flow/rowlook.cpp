@@ -57,14 +57,15 @@ class RowParter {
           box.right > row_.right + kOnEdge || box.top < row_.bottom - kOnEdge || box.bottom > row_.top + kOnEdge)
         continue;
       auto* path = static_cast<DKPathObject*>(each.visual);
-      const bool fills = box.height() > kThin && isOn(box.top, row_.top) && isOn(box.bottom, row_.bottom);
+      const bool fills = box.height() > kThin && box.top > row_.edge + kOnEdge && box.top < row_.top + kOnEdge &&
+                         isOn(box.bottom, row_.bottom);
       if (const int error = fills ? cut(path) : addLines(path)) return error;
     }
     return 0;
   }
 
  private:
-  // What is as high as the row becomes two.
+  // What stands behind the row becomes two.
   int cut(DKPathObject* path) {
     DKVisual* copy = nullptr;
     if (const int error = dkVisDuplicate(page_, path, copy)) return error;

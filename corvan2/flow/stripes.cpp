@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <vector>
 
 #include "corvan2/flow/rowlook.h"
@@ -17,6 +18,7 @@ namespace {
 
 constexpr double kOnEdge = 3;  // points
 constexpr double kThin = 4;    // what is lower is a line
+constexpr double kMostOfRow = 0.8;
 
 struct Band {
   double top, bottom;
@@ -29,18 +31,28 @@ struct Band {
 };
 
 // Without the heading.
-std::vector<Band> findBands(const DKPage* page, const VNKGrid& grid) {
+std::vector<Band> findBands(const DKPage* page, const VNKGrid& grid, std::optional<double> begun) {
   std::vector<Band> bands;
-  for (std::size_t i = 2; i < grid.rows.size(); ++i) bands.push_back({grid.rows[i - 1], grid.rows[i]});
+  std::vector<double> edges = grid.rows;
+  const auto isBegun = [begun](double edge) { return std::fabs(edge - *begun) < kOnEdge; };
+  if (begun && std::ranges::none_of(edges, isBegun))
+    edges.insert(std::ranges::upper_bound(edges, *begun, std::greater()), *begun);
+  for (std::size_t i = 2; i < edges.size(); ++i)
+    if (edges[i - 1] - edges[i] > kThin) bands.push_back({edges[i - 1], edges[i]});  // else a row was taken out there
   for (const VNKDrawn& each : vnkPageFindDrawn(page)) {
-    if (each.visual->kind != DKVisualKind::Path || each.box.height() < kThin ||
-        !rectInsideTol(each.box, grid.box, kOnEdge))
+    if (each.visual->kind != DKVisualKind::Path || each.box.height() < kThin || !rectOverlapX(each.box, grid.box))
       continue;
     auto* path = static_cast<DKPathObject*>(each.visual);
     const auto band = std::ranges::find_if(bands, [&box = each.box](const Band& one) {
       return std::fabs(one.top - box.top) < kOnEdge && std::fabs(one.bottom - box.bottom) < kOnEdge;
     });
     if (path->fill && each.box.width() > kThin && band != bands.end()) band->boxes.push_back(path);
+  }
+  // Single cells may have grounds for what they say.
+  for (Band& band : bands) {
+    double covered = 0;
+    for (const DKPathObject* box : band.boxes) covered += box->bbox.width();
+    if (covered < kMostOfRow * grid.box.width()) band.boxes.clear();
   }
   return bands;
 }
@@ -63,14 +75,14 @@ int copyGround(DKPage* page, const Band& from, const Band& to) {
 
 }  // namespace
 
-int vnkPageMendStripes(DKPage* page, Point at) {
+int vnkPageMendStripes(DKPage* page, Point at, std::optional<double> begun) {
   constexpr std::ptrdiff_t kLeastTurns = 2;
   const std::shared_ptr<const VNKPage> read = vnkPageRead(page);
   const auto grid = std::ranges::find_if(read->grids, [&](const VNKGrid& each) {
     return dkMatrixIsIdentity(read->turns[each.turn]) && rectHasPoint(each.box, at);
   });
   if (grid == read->grids.end()) return 0;
-  const std::vector<Band> bands = findBands(page, *grid);
+  const std::vector<Band> bands = findBands(page, *grid, begun);
   const auto alike = [](const Band& above, const Band& below) { return above.IsLike(below); };
   const auto upper = std::ranges::adjacent_find(bands, alike);
   if (upper == bands.end() || std::adjacent_find(upper + 1, bands.end(), alike) != bands.end() ||

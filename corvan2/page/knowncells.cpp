@@ -105,15 +105,19 @@ void addEmpty(std::vector<VNKKnownCell>& cells, int rows, int columns) {
 
 // Where lines part rows these end, and so does the table.
 void takeWalls(const VNKWalls& walls, VNKGrid& grid, std::span<const VNKKnownCell> cells) {
-  constexpr double kOver = 6;  // points that lines stand beyond the text
+  constexpr double kOver = 6;      // points that lines stand beyond the text
+  constexpr double kDescends = 2;  // points of a text that may stand on a line
   std::size_t lines = 0;
   for (std::size_t i = 0; i < grid.rows.size(); ++i) {
     double above = grid.rows[i] + (i == 0 ? kOver : 0), below = grid.rows[i] - (i + 1 == grid.rows.size() ? kOver : 0);
+    double lowest = HUGE_VAL;
     for (const VNKKnownCell& cell : cells) {
       if (!cell.any) continue;
-      if (cell.place.row + cell.place.rowSpan == static_cast<int>(i)) above = std::max(above, cell.text.bottom);
+      if (cell.place.row + cell.place.rowSpan == static_cast<int>(i)) lowest = std::min(lowest, cell.text.bottom);
       if (cell.place.row == static_cast<int>(i)) below = std::min(below, cell.text.top);
     }
+    // Rows that were typed below this one stand in its cells, with lines of their own.
+    if (lowest < HUGE_VAL) above = std::max(above, lowest + kDescends);
     // Underlined words may reach over half the table, too.
     const double halfway = grid.rows[i];
     double longest = grid.box.width() / 2;

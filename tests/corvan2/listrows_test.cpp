@@ -3,6 +3,7 @@
 
 #include "corvan2/doc/readcontent.h"
 #include "corvan2/flow/newrows.h"
+#include "corvan2/page/rules.h"
 #include "global/vnkprogress.h"
 #include "tests/corvan2/flowingpages.h"
 
@@ -55,6 +56,31 @@ TEST(ListRows, LinesBetweenRowsMakeNoCells) {
   ASSERT_EQ(vnkChangeStory(*caret.story, [&](DKTLStory&) { return dkTLInsertText(caret, u"New"); }), 0);
   EXPECT_FALSE(vnkFindTableWay(edited.page(), vnkGetCaretPlace(caret), false, {}));
   EXPECT_TRUE(vnkFindNextColumn(caret));
+}
+
+// Seven rows of which every other one has a ground, and lines above, between and below them.
+TEST(ListRows, ANewRowHasTheLinesAndTheGroundOfItsNeighbours) {
+  std::string content = "0.5 w ";
+  for (int i = 0; i < 7; ++i) {
+    const std::string y = std::to_string(91 - 8 * i), line = std::to_string(88 - 8 * i), number = std::to_string(i);
+    if (i % 2) content += "0.8 g 10 " + line + " 80 8 re f 0 g ";
+    content += "BT /F 5 Tf 1 0 0 1 12 " + y + " Tm (Row" + number + ") Tj 60 0 Td (" + number + ".50) Tj ET 10 " +
+               line + " m 90 " + line + " l S ";
+  }
+  for (const auto& [row, bottoms] :
+       std::vector<std::pair<istrview, std::set<long>>>{{u"3.50", {80, 64, 48, 32}}, {u"6.50", {80, 64, 48, 32}}}) {
+    const EditedPage edited(PdfBuilder::Page(content, kFonts));
+    const std::optional<VNKListPlace> place = vnkFindNewRow(placeBehind(edited.page(), row));
+    ASSERT_TRUE(place);
+    DKTLSelection caret = place->at;
+    ASSERT_EQ(vnkChangeStory(*caret.story, [&](DKTLStory&) { return place->BeginLine(caret); }), 0);
+    ASSERT_EQ(vnkChangeStory(*caret.story, [&](DKTLStory&) { return dkTLInsertText(caret, u"New"); }), 0);
+    std::set<long> lines, grounds;
+    for (const VNKDrawn& each : vnkPageFindDrawn(edited.page()))
+      (each.box.height() < 1 ? lines : grounds).insert(std::lround(each.box.bottom));
+    EXPECT_EQ(lines, (std::set<long>{88, 80, 72, 64, 56, 48, 40, 32})) << istrtoUTF8(row);
+    EXPECT_EQ(grounds, bottoms) << istrtoUTF8(row);
+  }
 }
 
 TEST(ListRows, ANewRowIsOneInExportsToo) {

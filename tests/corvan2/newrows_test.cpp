@@ -68,20 +68,30 @@ TEST(NewRows, HaveTheLinesOfTheOthers) {
   }
 }
 
+static void removeRow(DKPage* page, istrview from, istrview to) {
+  const DKPageText text = vnkPageGetMarkedText(page);
+  const std::size_t first = text.text.find(from), end = text.text.find(to) + to.size();
+  EXPECT_EQ(vnkPageDeleteText(page, text, {first, end - first}), 0);
+}
+
 TEST(NewRows, GoWhenAllOfThemIsDeleted) {
-  const auto remove = [](DKPage* page, istrview from, istrview to) {
-    const DKPageText text = vnkPageGetMarkedText(page);
-    const std::size_t first = text.text.find(from), end = text.text.find(to) + to.size();
-    EXPECT_EQ(vnkPageDeleteText(page, text, {first, end - first}), 0);
-  };
   for (const auto& [what, lines, closed] : drawings()) {
     const EditedPage edited(PdfBuilder::Page("0.5 w " + lines + tableTexts(), kFonts));
-    remove(edited.page(), u"Cake", u"3.75");
+    removeRow(edited.page(), u"Cake", u"3.75");
     EXPECT_EQ(levelLinesOf(edited.page()), closed ? (std::set<long>{60, 84, 92}) : (std::set<long>{60, 68, 76, 84, 92}))
         << what;
     EXPECT_EQ(placeOf(edited.page(), u"Thank"), "10 48") << what;
-    remove(edited.page(), u"Eggs", u"2.8");
+    removeRow(edited.page(), u"Eggs", u"2.8");
     EXPECT_EQ(placeOf(edited.page(), u"Thank"), "10 48") << what << ": some of it is left";
+  }
+}
+
+TEST(NewRows, LeaveTheLineThatClosesTheTable) {
+  for (const auto& [what, lines, closed] : drawings()) {
+    const EditedPage edited(PdfBuilder::Page("0.5 w " + lines + tableTexts(), kFonts));
+    removeRow(edited.page(), u"Eggs", u"2.80");
+    EXPECT_EQ(levelLinesOf(edited.page()), closed ? (std::set<long>{60, 84, 92}) : (std::set<long>{60, 68, 76, 84, 92}))
+        << what;
   }
 }
 
