@@ -12,6 +12,7 @@
 #include "corvan2/page/captions.h"
 #include "corvan2/page/datelines.h"
 #include "corvan2/page/labels.h"
+#include "corvan2/page/linenumbers.h"
 #include "corvan2/page/rules.h"
 #include "corvan2/page/surroundings.h"
 #include "corvan2/page/vnkpage.h"
@@ -131,7 +132,8 @@ class BlockFinder {
         for (; next && dkVisHasAncestor(next, static_cast<DKGroup*>(each)); next = dkVisGetNextInTree(next, root))
           inForms[next] = items_.size();
         items_.push_back({dkRectTransform(box, upright_), 0, -1, each});
-      } else if (isSeen(each, read, box) && rectArea(box) < most) {
+      } else if (isSeen(each, read, box) && rectArea(box) < most &&
+                 !vnkIsOfLineNumber(page_, dkRectTransform(box, upright_))) {
         items_.push_back({dkRectTransform(box, upright_), 0, -1, each});
       }
       if (items_.size() > kMost) return items_.clear();

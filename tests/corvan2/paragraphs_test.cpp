@@ -197,3 +197,9 @@ TEST(Paragraphs, ReachAsFarAsTheirColumnAroundAName) {
   ASSERT_EQ(page.galleys[0].lines.size(), 2U);
   EXPECT_GT(page.galleys[0].box.right, 120);
 }
+
+TEST(Paragraphs, OfDoublySpacedPagesMayEndBeforeTheirIndent) {
+  const std::string first = "20 0 Td (This first line is set in and ends where all do) Tj -20 -10 Td ";
+  const std::string more = "(and those below it begin at the margin, where all do) Tj 0 -10 Td ";
+  EXPECT_EQ(countParas(read(pageOf(first + "(too.) Tj 0 -10 Td " + first + more + more + more + "(It ends.) Tj"))), 2U);
+}

@@ -1,0 +1,74 @@
+// Numbers that count lines stand beside the text, and stay where they are; those of lists, tables and pages are text.
+#include <gtest/gtest.h>
+
+#include <functional>
+#include <string>
+
+#include "corvan2/page/vnkpage.h"
+#include "tests/corvan2/evenpage.h"
+
+namespace {
+
+constexpr int kLines = 24;
+
+std::string at(int x, int y, const std::string& text) {
+  return "BT /F 10 Tf 1 0 0 1 " + std::to_string(x) + " " + std::to_string(y) + " Tm (" + text + ") Tj ET ";
+}
+int heightOf(int line) {
+  return 380 - 15 * line;
+}
+// Lines of text, each with its own words.
+std::string textAt(int x, int every = 1) {
+  std::string text;
+  for (int i = 1; i <= kLines; i += every)
+    text += at(x, heightOf(i), std::string(1, static_cast<char>('a' + i)) + " text goes on and on");
+  return text;
+}
+// Numbers end below each other.
+std::string numbersAt(int right, int every, const std::function<int(int)>& placeOf = heightOf) {
+  std::string numbers;
+  for (int i = every; i <= kLines; i += every) {
+    const std::string number = std::to_string(i);
+    numbers += at(right - 5 * static_cast<int>(number.size()), placeOf(i), number);
+  }
+  return numbers;
+}
+
+}  // namespace
+
+TEST(LineNumbers, StandInEqualStepsBesideMoreLinesThanTheyName) {
+  const auto rows = [](int i) { return heightOf(i / 5); };
+  const auto between = [](int i) { return heightOf(i) + 4; };
+  const std::string note = at(10, heightOf(4), "see");
+  const struct {
+    const char* what;
+    std::string page;
+    int count;
+  } kCases[] = {
+      {"a court paper", numbersAt(60, 1) + textAt(80), kLines},
+      {"a proof with a note in its margin", numbersAt(60, 1, between) + textAt(80) + note, kLines},
+      {"between the columns of a patent", textAt(20) + numbersAt(170, 5) + textAt(200), kLines / 5},
+      {"at the right of a bill", textAt(20) + numbersAt(250, 5), kLines / 5},
+      {"a list beside a column", textAt(20) + numbersAt(180, 1) + textAt(200), 0},
+      {"a program with a note", numbersAt(60, 1) + textAt(80) + note, 0},
+      {"a table", textAt(20) + numbersAt(170, 5, rows) + textAt(200), 0},
+      {"pages of chapters", textAt(20, 5) + numbersAt(250, 5), 0},
+  };
+  for (const auto& each : kCases) {
+    SCOPED_TRACE(each.what);
+    PdfBuilder pdf = PdfBuilder::Page(each.page, evenFont());
+    pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 400 400]>>");
+    const EditedPage edited(pdf);
+    EXPECT_EQ(std::ranges::count(vnkPageAnalyse(edited.page()).lines, true, &VNKLine::countsLines), each.count);
+  }
+}
+
+TEST(LineNumbers, KeepTheirUnderlines) {
+  std::string rules;
+  for (int i = 1; i <= kLines; ++i)
+    rules += "50 " + std::to_string(heightOf(i) - 2) + " m 60 " + std::to_string(heightOf(i) - 2) + " l S ";
+  PdfBuilder pdf = PdfBuilder::Page(numbersAt(60, 1) + textAt(80) + rules, evenFont());
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 400 400]>>");
+  const EditedPage edited(pdf);
+  for (const VNKBlock& block : vnkPageAnalyse(edited.page()).blocks) EXPECT_TRUE(block.drawn.empty()) << "they'd move";
+}
