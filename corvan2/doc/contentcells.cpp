@@ -10,11 +10,12 @@
 #include "corvan2/doc/readtable.h"
 #include "dkd/layout/dkbidi.h"
 #include "dkd/layout/dklists.h"
+#include "dkd/layout/dktabs.h"
 #include "dkd/layout/dktlplace.h"
 
 namespace {
 
-constexpr std::uint16_t kWhite = DKTL_GAP | DKTL_BLANK;
+constexpr std::uint16_t kBlank = DKTL_GAP | DKTL_BLANK | DKTL_TAB | DKTL_LINE_BREAK | DKTL_PARA_END;
 
 // Where no lines part a table, one line of text may run over several of its cells.
 struct InCell {
@@ -36,11 +37,11 @@ InCell cellAt(const VNKPageItems& items, Point shown) {
 
 // Whether a line could go on to there within its cell.
 bool hasRoom(const VNKPageItems& items, const InCell& in, double right, const DKMatrix& turn) {
-  constexpr double kBlank = 3;  // points
+  constexpr double kGap = 3;  // points
   if (!in.table || in.table->why != VNKTableArea::Placed) return false;
   const VNKGridCell& cell = in.table->grid.cells[static_cast<std::size_t>(in.cell)];
   const Rect box = dkRectTransform(cell.box, dkMatrixConcat(items.turns[in.table->grid.turn], items.shown));
-  return dkPointTransform({right + kBlank, 0}, turn).x < box.right;
+  return dkPointTransform({right + kGap, 0}, turn).x < box.right;
 }
 
 // What a cell has of the lines.
@@ -72,7 +73,7 @@ std::vector<Part> partLines(const VNKPageItems& items, const DKTLStory& story,
       double left = HUGE_VAL, right = -HUGE_VAL;
       const std::uint32_t first = at;
       for (bool white = false; at < line->end; ++at) {
-        const bool blank = (story.chars[at].flags & (kWhite | DKTL_TAB | DKTL_LINE_BREAK)) != 0;
+        const bool blank = (story.chars[at].flags & kBlank) != 0;
         if (white && !blank) break;
         const double width = dkTLCharGetWidth(story, *line, at);
         const DKTLCell cell = cells.empty() ? DKTLCell{x, x + width, false} : cells[at - line->first];
@@ -100,6 +101,20 @@ std::vector<Part> partLines(const VNKPageItems& items, const DKTLStory& story,
     }
   }
   return parts;
+}
+
+// Behind a label it is a line to write on, or the dots that lead to what stands beside it.
+void keepLeader(const DKTLStory& story, const Part& part, ParaInfo& info) {
+  const auto [first, end] = part.chars.back();
+  for (std::uint32_t at = end; at-- > first && story.chars[at].flags & kBlank;) {
+    std::optional<DKTLTab> stop;
+    if (story.chars[at].flags & DKTL_TAB) stop = dkTLTabOf(story, at);
+    if (!stop || !stop->leader) continue;
+    stop->at -= part.start.x - story.galleys[part.line->galley].box.left;
+    info.props.tabs = {*stop};
+    info.runs.back().text += u" \t";
+    return;
+  }
 }
 
 }  // namespace
@@ -136,6 +151,7 @@ bool vnkItemsReadCells(VNKPageItems& items, VNKRunReader& runs, DKTLStory& story
     }
     vnkParaTrimEnd(info);
     if (info.runs.empty()) continue;
+    if (part.in.table && part.in.table->why == VNKTableArea::Placed) keepLeader(story, part, info);
     item.what = std::move(info);
     items.Add(std::move(item), dkPointTransform(part.start, galley.turn));
   }

@@ -16,6 +16,7 @@
 #include "dkd/layout/dkinitials.h"
 #include "dkd/layout/dklists.h"
 #include "dkd/layout/dktlplace.h"
+#include "dkd/visual/dkvisquery.h"
 
 namespace {
 
@@ -64,6 +65,12 @@ std::uint32_t countLetters(const ParaInfo& para) {
   return static_cast<std::uint32_t>(count);
 }
 
+// By a clip, as parts of a page that another one shows are.
+bool isCutOff(const DKPage* page, const DKTLLine& line) {
+  return !line.texts.empty() &&
+         std::ranges::all_of(line.texts, [page](const DKText* text) { return dkVisIsCutOff(page, text); });
+}
+
 }  // namespace
 
 VNKParaReader::VNKParaReader(VNKPageItems& items, VNKRunReader& runs, const std::vector<bool>& pages)
@@ -85,7 +92,9 @@ void VNKParaReader::Read(DKTLStory& story) {
       const int page = pageOf(story, story.lines[i]);
       if (page < 0 || !pages_[static_cast<std::size_t>(page)]) continue;
       if (lines.empty() && page != items_.index) break;
-      if (page == items_.index && !vnkItemsIsText(items_, items_.GetShownBox(story, story.lines[i]))) continue;
+      if (page == items_.index &&
+          (isCutOff(items_.page, story.lines[i]) || !vnkItemsIsText(items_, items_.GetShownBox(story, story.lines[i]))))
+        continue;
       lines.push_back(&story.lines[i]);
     }
     for (std::size_t begin = 0; begin < lines.size();) {
@@ -121,7 +130,7 @@ void VNKParaReader::readFrames(DKTLStory& story) {
     }
     if (!lines.empty() && lines.back()->galley != line.galley) end();
     if (story.galleys[line.galley].page == items_.page && !(line.flags & DKTL_LINE_OVERSET) &&
-        vnkItemsIsText(items_, items_.GetShownBox(story, line)))
+        !isCutOff(items_.page, line) && vnkItemsIsText(items_, items_.GetShownBox(story, line)))
       lines.push_back(&line);
   }
   end();
@@ -241,12 +250,8 @@ bool VNKParaReader::isBeyondPage(const Rect& box) const {
 // Indents count from the edges of the column, which frames of notes, program text and addresses don't fill.
 void VNKParaReader::countFromColumn(const Rect& frame, const Rect& box, std::size_t lines, DKTLParaProps& props) const {
   constexpr double kSame = 1;
-  const auto found =
-      std::ranges::find_if(items_.columns, [&](const Rect& each) { return rectHasPoint(each, rectCentre(box)); });
-  if (found == items_.columns.end()) return;
-  const Rect column{found->top, std::max(found->left, items_.text.left), found->bottom,
-                    std::min(found->right, items_.text.right)};
-  if (box.right < column.left || box.left > column.right) return;  // a note in the margin
+  const Rect column = items_.GetColumn(box);
+  if (column.width() <= 0 || box.right < column.left || box.left > column.right) return;  // a note in the margin
   if (lines == 1 && props.align != DKTLAlign::Centre && props.list == DKTLList::None && !props.keepLines &&
       standsInMiddle(column, box)) {
     props.align = DKTLAlign::Centre;

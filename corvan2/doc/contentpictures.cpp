@@ -339,7 +339,17 @@ std::size_t VNKPagePictures::placeBehind(const VNKPage& page, const VNKColumn& c
   return items_.size();
 }
 
-// An image that fills a picture, with nothing over it, by its number; -1 for none.
+// Whether letters that reach into a picture are those of a text beside it. Text may also run around the whole picture.
+bool VNKPagePictures::isTextBeside(const Rect& ink, const Rect& picture) const {
+  const Point middle = rectCentre(dkRectTransform(ink, items_.shown));
+  const auto items = items_.content.items.begin() + static_cast<std::ptrdiff_t>(items_.before);
+  return std::any_of(items, items_.content.items.end(), [&](const DItem& item) {
+    return !std::holds_alternative<PictureInfo>(item.what) && rectHasPoint(item.box, middle) &&
+           !rectInsideTol(picture, item.box, 0);
+  });
+}
+
+// An image that fills a picture, with nothing over it but what stands in the text, by its number; -1 for none.
 int VNKPagePictures::findImage(const Rect& box) const {
   constexpr double kSame = 1, kTouch = 0.5;  // points
   const DKVisual* found = nullptr;
@@ -353,8 +363,8 @@ int VNKPagePictures::findImage(const Rect& box) const {
       return rectIntersect(common, seen, box) && std::min(common.width(), common.height()) >= kTouch;
     };
     if (!touches(each->bbox)) continue;
-    if (Rect ink;
-        each->kind == DKVisualKind::Text && (!dkTextGetInk(static_cast<const DKText*>(each), ink) || !touches(ink)))
+    if (Rect ink; each->kind == DKVisualKind::Text &&
+                  (!dkTextGetInk(static_cast<const DKText*>(each), ink) || !touches(ink) || isTextBeside(ink, box)))
       continue;
     const bool fills = rectInsideTol(seen, box, kSame) && rectInsideTol(box, seen, kSame);
     found = each->kind == DKVisualKind::Image && fills ? each : nullptr;

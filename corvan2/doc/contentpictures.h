@@ -46,6 +46,7 @@ class VNKPagePictures {
   void drawText(const VNKPage& page, const VNKColumn& column, std::size_t at);
   void drawFormula(const VNKPage& page, const VNKColumn& column, std::size_t at);
   std::size_t placeBehind(const VNKPage& page, const VNKColumn& column, std::size_t block, const Rect& picture) const;
+  bool isTextBeside(const Rect& ink, const Rect& picture) const;
   int findImage(const Rect& box) const;
   void addPicture(const Rect& box, std::size_t place, const Rect& column, PictureInfo info);
 

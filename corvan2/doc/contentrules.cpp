@@ -1,6 +1,7 @@
 #include "corvan2/doc/contentrules.h"
 
 #include <algorithm>
+#include <array>
 #include <iterator>
 #include <optional>
 
@@ -37,29 +38,118 @@ void takeFrom(double& white, double distance) {
   white = std::max(white - distance, 0.0);
 }
 
+// Behind "Name:" there is a line to write on, as long as it was.
+bool takeBehindLabel(DItem& item, const Rect& line, double left) {
+  constexpr double kOneLine = 1.6, kNear = 15;  // of its leading; points from the label
+  auto* para = std::get_if<ParaInfo>(&item.what);
+  const Rect& box = item.box;
+  const double height = rectCentre(line).y - box.bottom;
+  if (!para || para->runs.empty() || para->runs.back().text.ends_with(u'\t') || item.turn != 0 || para->fromRight ||
+      box.height() > kOneLine * para->props.leading || line.left < box.right - kSlack ||
+      line.left > box.right + kNear || height < -kSlack || height > box.height() / 2)
+    return false;
+  DKTLParaProps& props = para->props;
+  if (props.align == DKTLAlign::Centre || props.align == DKTLAlign::Right) {
+    props.align = DKTLAlign::Left;
+    props.start = props.first = box.left - left;
+  }
+  props.end = 0;
+  props.tabs = {{.at = line.right - left, .kind = DKTLTabKind::End, .leader = U'_'}};
+  para->runs.back().text += u" \t";
+  return true;
+}
+
+// Lines to sign on stand beside each other, with names or "Place, date" below them: each keeps its length.
+void takeIntoCells(VNKTable& table, const VNKGroundLine& line) {
+  Neighbour above, below;
+  const auto forEachItem = [&table](const auto& visit) {
+    for (auto& row : table.rows)
+      for (VNKTableCell& cell : row)
+        for (DItem& item : cell.items) visit(item, cell);
+  };
+  forEachItem([&](DItem& item, const VNKTableCell&) { look(item, line.box, above, below); });
+  bool behind = false;
+  forEachItem([&](DItem& item, const VNKTableCell& cell) {
+    behind = behind || takeBehindLabel(item, line.box, cell.box.left);
+  });
+  if (behind) return;
+  const Neighbour& next = below.item ? below : above;
+  const ParaRule rule{line.box.height(), std::max(next.distance, 0.0), line.colour};
+  forEachItem([&](DItem& item, const VNKTableCell& cell) {
+    if (&item != next.item) return;
+    auto& para = std::get<ParaInfo>(item.what);
+    (below.item ? para.ruleAbove : para.ruleBelow) = rule;
+    para.props.end = std::max(cell.box.width() - line.box.width(), 0.0);
+  });
+}
+
+// What stands beside each other below a line, or above it.
+VNKTable* findPlaced(VNKPageItems& items, const Rect& line) {
+  constexpr double kNear = 12;  // points
+  for (std::size_t i = items.before; i < items.size(); ++i) {
+    auto* table = std::get_if<VNKTable>(&items[i].what);
+    Rect near = items[i].box;
+    rectGrow(near, 0, kNear);
+    if (table && table->placed && rectHasPoint(near, rectCentre(line))) return table;
+  }
+  return nullptr;
+}
+
+// The edges of boxes are no lines to write on.
+bool isOfBox(const VNKGrounds& grounds, const Rect& line) {
+  constexpr double kUp = 8;  // points
+  const double y = rectCentre(line).y;
+  return std::ranges::any_of(std::array{line.left, line.right}, [&](double x) {
+    return grounds.AlongLine({x, y}, {x, y + kUp}) || grounds.AlongLine({x, y}, {x, y - kUp});
+  });
+}
+
+bool takeBehindLabels(VNKPageItems& items, const Rect& line) {
+  constexpr double kWritten = 6;  // points; what is filled in stands there
+  const Rect on{line.top + kWritten, line.left + kSlack, line.top + 1, line.right - kSlack};
+  const auto first = items.content.items.begin() + static_cast<std::ptrdiff_t>(items.before);
+  if (std::any_of(first, items.content.items.end(), [&on](const DItem& item) { return rectOverlap(item.box, on); }))
+    return false;
+  return std::any_of(first, items.content.items.end(), [&](DItem& item) {
+    const Rect column = items.GetColumn(item.box);
+    return column.width() > 0 && takeBehindLabel(item, line, column.left);
+  });
+}
+
+void takeAcross(VNKPageItems& items, const VNKGroundLine& across) {
+  const auto& [line, colour] = across;
+  Neighbour above, below;
+  for (std::size_t i = items.before; i < items.size(); ++i) look(items[i], line, above, below);
+  for (DItem& head : items.running)
+    if (head.page == items.index) look(head, line, above, below);
+  const bool isBelow = above.distance <= below.distance;
+  const Neighbour& next = isBelow ? above : below;
+  const auto first = items.content.items.begin() + static_cast<std::ptrdiff_t>(items.before);
+  const auto item =
+      std::find_if(first, items.content.items.end(), [&](const DItem& each) { return &each == next.item; });
+  if (next.distance < -kSlack || item == items.content.items.end()) return;
+  const double distance = std::max(next.distance, 0.0);
+  auto& para = std::get<ParaInfo>(item->what);
+  std::optional<ParaRule>& rule = isBelow ? para.ruleBelow : para.ruleAbove;
+  if (rule) return;  // a thin one beside a thick one
+  rule = {.height = line.height(), .distance = distance, .colour = colour};
+  if (isBelow)
+    takeFrom(para.props.spaceAfter, distance);
+  else if (ParaInfo* before = item == first ? nullptr : std::get_if<ParaInfo>(&std::prev(item)->what))
+    takeFrom(before->props.spaceAfter, distance);
+}
+
 }  // namespace
 
 void vnkItemsTakeRules(VNKPageItems& items, const VNKGrounds& grounds) {
-  constexpr double kLeast = 0.5;  // of the text's width; shorter ones part notes from it
-  for (const auto& [line, colour] : grounds.GetAcross(kLeast * items.text.width())) {
-    Neighbour above, below;
-    for (std::size_t i = items.before; i < items.size(); ++i) look(items[i], line, above, below);
-    for (DItem& head : items.running)
-      if (head.page == items.index) look(head, line, above, below);
-    const bool isBelow = above.distance <= below.distance;
-    const Neighbour& next = isBelow ? above : below;
-    const auto first = items.content.items.begin() + static_cast<std::ptrdiff_t>(items.before);
-    const auto item =
-        std::find_if(first, items.content.items.end(), [&](const DItem& each) { return &each == next.item; });
-    if (next.distance < -kSlack || item == items.content.items.end()) continue;
-    const double distance = std::max(next.distance, 0.0);
-    auto& para = std::get<ParaInfo>(item->what);
-    std::optional<ParaRule>& rule = isBelow ? para.ruleBelow : para.ruleAbove;
-    if (rule) continue;  // a thin one beside a thick one
-    rule = {.height = line.height(), .distance = distance, .colour = colour};
-    if (isBelow)
-      takeFrom(para.props.spaceAfter, distance);
-    else if (ParaInfo* before = item == first ? nullptr : std::get_if<ParaInfo>(&std::prev(item)->what))
-      takeFrom(before->props.spaceAfter, distance);
+  constexpr double kLeast = 0.5;     // of the text's width; shorter ones part notes from it
+  constexpr double kToWriteOn = 60;  // points
+  for (const VNKGroundLine& line : grounds.GetAcross(kToWriteOn)) {
+    const bool toWriteOn = !isOfBox(grounds, line.box);
+    if (toWriteOn && takeBehindLabels(items, line.box)) continue;
+    if (line.box.width() >= kLeast * items.text.width())
+      takeAcross(items, line);
+    else if (VNKTable* table = toWriteOn ? findPlaced(items, line.box) : nullptr)
+      takeIntoCells(*table, line);
   }
 }

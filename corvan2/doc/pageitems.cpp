@@ -57,6 +57,13 @@ Rect VNKPageItems::GetShownBox(const DKTLStory& story, const DKTLLine& line) con
   return dkRectTransform(dkTLLineGetBox(line), dkMatrixConcat(story.galleys[line.galley].turn, shown));
 }
 
+Rect VNKPageItems::GetColumn(const Rect& box) const {
+  const auto found =
+      std::ranges::find_if(columns, [&](const Rect& each) { return rectHasPoint(each, rectCentre(box)); });
+  if (found == columns.end()) return {};
+  return {found->top, std::max(found->left, text.left), found->bottom, std::min(found->right, text.right)};
+}
+
 bool VNKPageItems::IsInTable(const Rect& box) const {
   return std::ranges::any_of(tables, [&](const VNKTableArea& area) { return rectHasPoint(area.box, rectCentre(box)); });
 }

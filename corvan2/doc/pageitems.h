@@ -82,5 +82,7 @@ struct VNKPageItems {
   /// All boxes of items are those of the shown page.
   Rect GetShownBox(const VNKPage& analysed, const Rect& box) const;
   Rect GetShownBox(const DKTLStory& story, const DKTLLine& line) const;
+  /// That something stands in, within the margins; empty for none.
+  Rect GetColumn(const Rect& box) const;
   bool IsInTable(const Rect& box) const;
 };

@@ -104,13 +104,13 @@ void findChangingHeads(const std::vector<const Facts*>& pages, double size, Runn
       for (std::size_t other = 0; other < pages.size(); ++other) {
         for (const Row& each : pages[other]->margins) {
           if (!isBeside(row, each)) continue;
-          if (!isLike(row, each)) {
-            ++others;
-            continue;
-          }
-          like.push_back(&each);
-          counted += row.number > 0 && !readsAsNote(row) &&
+          // Left and right pages may have theirs in two sizes.
+          counted += each.apart && row.number > 0 && !readsAsNote(row) &&
                      each.number - row.number == static_cast<int>(other) - static_cast<int>(page);
+          if (isLike(row, each))
+            like.push_back(&each);
+          else
+            ++others;
         }
       }
       const auto comesAgain = [&](const Row* one) {

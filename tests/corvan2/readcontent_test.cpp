@@ -789,23 +789,6 @@ TEST(ReadContent, MarkedBoxesTakeLinesNotWholeParagraphs) {
   EXPECT_EQ(textOf(drawn.items[first ? 1 : 0]), u"The first line of them goes on here until the third line ends it.");
 }
 
-TEST(ReadContent, LinesBelongToTheTextNextToThem) {
-  const VNKContent content =
-      readPages({"BT /F 14 Tf 20 180 Td (Fruit) Tj ET 1 0 0 rg 20 172 260 2 re f 0 g BT /F 10 Tf 12 TL 20 150 Td "
-                 "(Apples are red, "
-                 "and pears are not, as everybody knows) Tj T* (who has seen some of them.) Tj ET 20 60 m 80 60 l S "
-                 "BT /F 6 Tf 20 50 Td (Nobody has asked them) Tj ET"});
-  ASSERT_GE(content.items.size(), 2U);
-  const auto& heading = std::get<ParaInfo>(content.items[0].what);
-  ASSERT_TRUE(heading.ruleBelow);
-  EXPECT_EQ(heading.ruleBelow->colour, (DKRGB{1, 0, 0}));
-  EXPECT_NEAR(heading.ruleBelow->height, 2, 0.1);
-  for (std::size_t i = 1; i < content.items.size(); ++i) {
-    const auto& para = std::get<ParaInfo>(content.items[i].what);
-    EXPECT_FALSE(para.ruleAbove || para.ruleBelow) << "a short one parts notes";
-  }
-}
-
 TEST(ReadContent, PagesWithNothingButADrawingAreRead) {
   const VNKContent content =
       readPages({"20 20 m 150 180 l 280 20 l f", "BT /F 10 Tf 20 150 Td (Apples are red) Tj ET"});

@@ -157,3 +157,16 @@ TEST(RunningHeads, NumbersThatWereAddedLaterMayBeLargerThanTheText) {
   }
   EXPECT_EQ(runningOn(pages)[0], "Page 1|Sheet 1|");
 }
+
+TEST(RunningHeads, NumbersCountOnThoughLeftAndRightPagesHaveTwoSizes) {
+  Pages pages(3);
+  const char* heads[] = {"Journal of Fruit, volume 7", "How apples grow", "Apples and pears"};
+  for (std::size_t i = 0; i < pages.size(); ++i) {
+    const int size = i % 2 ? 9 : 8;
+    pages[i] = {{size, i % 2 ? 250 : 50, 670, heads[i]}, {size, i % 2 ? 50 : 440, 670, std::to_string(i + 1)}};
+    for (int row = 0; row < 20; ++row)
+      pages[i].push_back({10, 50, 640 - 12 * row, std::string(static_cast<std::size_t>(row) + i, 'a') + " " + kText});
+  }
+  const std::vector<std::string> running = runningOn(pages);
+  for (std::size_t i = 0; i < pages.size(); ++i) EXPECT_NE(running[i].find(heads[i]), std::string::npos) << running[i];
+}

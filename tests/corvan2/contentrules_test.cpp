@@ -1,0 +1,87 @@
+// Which texts of an export have the lines that were drawn, and what else is drawn over texts.
+#include <gtest/gtest.h>
+
+#include "tests/corvan2/readcontents.h"
+
+namespace {
+
+const std::string kText =
+    "BT /F 10 Tf 12 TL 20 170 Td (Apples are red, and pears are not, as everybody knows) Tj T* "
+    "(who has seen some of them, and these are many.) Tj ET ";
+
+// Each paragraph, with the length of a line above it or behind it.
+std::string linesOf(const VNKContent& content) {
+  std::string found;
+  const auto add = [&found](const DItem& item, double width) {
+    const auto& para = std::get<ParaInfo>(item.what);
+    const auto round = [](double value) { return std::to_string(std::lround(value / 10) * 10); };
+    if (para.ruleAbove) found += round(width - para.props.end) + " above ";
+    found += istrtoUTF8(textOf(item));
+    if (para.props.tabs && !para.props.tabs->empty() && para.props.tabs->back().leader == U'_')
+      found += "up to " + round(para.props.tabs->back().at);
+    found += '|';
+  };
+  for (const DItem& item : content.items) {
+    const auto* table = std::get_if<VNKTable>(&item.what);
+    if (!table) {
+      add(item, 0);
+      continue;
+    }
+    for (const auto& row : table->rows)
+      for (const VNKTableCell& cell : row)
+        for (const DItem& each : cell.items) add(each, cell.box.width());
+  }
+  return found.substr(found.find('|') + 1);  // without the text above
+}
+
+}  // namespace
+
+TEST(ContentRules, LinesBelongToTheTextNextToThem) {
+  const VNKContent content =
+      readPages({"BT /F 14 Tf 20 180 Td (Fruit) Tj ET 1 0 0 rg 20 172 260 2 re f 0 g BT /F 10 Tf 12 TL 20 150 Td "
+                 "(Apples are red, "
+                 "and pears are not, as everybody knows) Tj T* (who has seen some of them.) Tj ET 20 60 m 80 60 l S "
+                 "BT /F 6 Tf 20 50 Td (Nobody has asked them) Tj ET"});
+  ASSERT_GE(content.items.size(), 2U);
+  const auto& heading = std::get<ParaInfo>(content.items[0].what);
+  ASSERT_TRUE(heading.ruleBelow);
+  EXPECT_EQ(heading.ruleBelow->colour, (DKRGB{1, 0, 0}));
+  EXPECT_NEAR(heading.ruleBelow->height, 2, 0.1);
+  for (std::size_t i = 1; i < content.items.size(); ++i) {
+    const auto& para = std::get<ParaInfo>(content.items[i].what);
+    EXPECT_FALSE(para.ruleAbove || para.ruleBelow) << "a short one parts notes";
+  }
+}
+
+TEST(ContentRules, LinesToWriteOnStayWithTheirLabelsAndKeepTheirLength) {
+  const std::string labels = "BT /F 10 Tf 20 60 Td (Place, date) Tj 130 0 Td (Signature) Tj ET ";
+  const struct {
+    const char* what;
+    std::string page, lines;
+  } kCases[] = {{"typed", "BT /F 10 Tf 20 60 Td (Place, date __________) Tj 130 0 Td (Signature __________) Tj ET",
+                 "Place, date \tup to 110|Signature \tup to 100|"},
+                {"drawn behind them", labels + "75 59 m 138 59 l S 196 59 m 266 59 l S",
+                 "Place, date \tup to 120|Signature \tup to 120|"},
+                {"drawn above them", labels + "20 73 m 100 73 l S 150 73 m 220 73 l S",
+                 "80 above Place, date|70 above Signature|"},
+                {"boxes", labels + "20 55 80 18 re S 150 55 70 18 re S", "Place, date|Signature|"},
+                {"of a single label", "BT /F 10 Tf 20 60 Td (Name:) Tj ET 52 59 m 252 59 l S", "Name: \tup to 230|"}};
+  for (const auto& [what, page, lines] : kCases) EXPECT_EQ(linesOf(readPages({kText + page})), lines) << what;
+}
+
+TEST(ContentPictures, ASignatureThatTouchesTextIsItsOwnImage) {
+  const VNKContent content = readPages(
+      {kText +
+       "BT /F 10 Tf 20 90 Td (Mary Apple) Tj ET q 90 0 0 50 20 115 cm BI /W 2 /H 2 /CS /G /BPC 8 ID a0b1 EI Q"});
+  const auto picture = std::ranges::find_if(
+      content.items, [](const DItem& item) { return std::holds_alternative<PictureInfo>(item.what); });
+  ASSERT_NE(picture, content.items.end());
+  EXPECT_GE(std::get<PictureInfo>(picture->what).object, 0) << "drawn, it would show a part of the text again";
+}
+
+TEST(ContentParas, WhatAClipHidesIsNoText) {
+  const VNKContent content = readPages({kText + "q 0 0 300 50 re W n BT /F 10 Tf 20 100 Td (Hidden words) Tj 0 -80 Td "
+                                                "(Words that are seen) Tj ET Q"});
+  ASSERT_EQ(content.items.size(), 2U);
+  EXPECT_EQ(textOf(content.items[1]), u"Words that are seen");
+}
