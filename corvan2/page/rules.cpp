@@ -72,7 +72,7 @@ bool vnkGetSeenBox(const DKPage* page, const DKVisual* visual, Rect& box) {
   if (dkVisIsForm(visual)) return vnkGetFormBox(page, visual, box);
   if (visual->kind != DKVisualKind::Text && visual->kind != DKVisualKind::Shading)
     return vnkGetDrawnBox(page, visual, box);
-  return dkVisGetVisibleRect(page, visual, box) &&
+  return !dkVisIsHidden(page, visual) && dkVisGetVisibleRect(page, visual, box) &&
          (visual->kind == DKVisualKind::Shading || rectIntersect(box, Rect(box), visual->bbox));
 }
 

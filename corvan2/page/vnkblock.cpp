@@ -22,6 +22,7 @@
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dktreeedit.h"
+#include "dkd/visual/dkvisflags.h"
 #include "dkd/visual/dkvisquery.h"
 
 namespace {
@@ -181,7 +182,7 @@ class BlockFinder {
   bool isSeen(DKVisual* visual, const std::unordered_set<const DKVisual*>& read, Rect& box) const {
     if (visual->kind != DKVisualKind::Text) return vnkGetDrawnBox(page_.page, visual, box);
     const auto* text = static_cast<const DKText*>(visual);
-    if (read.contains(text) || text->hidden || text->excluded || (text->mode & 3) == 3) return false;
+    if (read.contains(text) || text->excluded || (text->mode & 3) == 3 || dkVisIsHidden(page_.page, text)) return false;
     bool blank = true;
     dkTextForEachChar(text,
                       [&](const DKPlacedChar& c) { blank &= dkTextOfCode(text->font, c.code, c.length) == u" "; });

@@ -50,6 +50,15 @@ bool isLetter(const DKTLChar& c) {
   return !(c.flags & (kBlank | kEnd | DKTL_TAB | DKTL_LABEL)) && c.code != kNoCode;
 }
 
+bool isWestern(char32_t c) {
+  return vnkIsAlpha(c) && (c < 0x590 || (c >= 0x1E00 && c < 0x2000));
+}
+
+// Digits, full stops, brackets, dashes and quotes. Every western font has them, though a file may leave them out.
+bool isUsualSign(char32_t c) {
+  return !vnkIsAlpha(c) && (c < 0x7F || (c >= 0x2010 && c < 0x2020));
+}
+
 class Edit {
  public:
   explicit Edit(DKTLStory& story) : story_(story), doc_(story.pages.front().page->doc) {}
@@ -364,7 +373,6 @@ class Edit {
   // The Latin words of a Hebrew or Japanese text have a font of their own, and so do others that are typed there: that
   // of the nearest ones. A font that shows Latin words itself only lacks this letter.
   DKFont* fontOfScript(const DKFont* font, char32_t character) const {
-    const auto isWestern = [](char32_t c) { return vnkIsAlpha(c) && (c < 0x590 || (c >= 0x1E00 && c < 0x2000)); };
     if (!isWestern(character)) return nullptr;
     const auto isOwn = [&](const DKTLChar& c) {
       return c.code != kNoCode && isWestern(c.unit) && story_.styles[c.style].font == font;
@@ -507,7 +515,7 @@ static std::uint32_t passStandIns(const DKTLStory& story, std::uint32_t at) {
   std::uint32_t word = at;
   // Behind a tab stands a text of its own, such as the price of what is named before it.
   while (word > 0 && !endsWord(word) && !(chars[word].flags & (DKTL_PARA_END | DKTL_LABEL | DKTL_TAB))) --word;
-  if (word == at || !endsWord(word)) return at;
+  if (word == at || !endsWord(word) || (isWestern(chars[word].unit) && isUsualSign(chars[at].unit))) return at;
   const DKTLStyle &sign = story.styles[chars[at].style], &own = story.styles[chars[word].style];
   const auto familyOf = [](const DKTLStyle& style) { return dkFontFamilyKey(style.font->wish().name); };
   const bool standsIn = sign.font != own.font && sign.size == own.size && familyOf(sign) != familyOf(own) &&

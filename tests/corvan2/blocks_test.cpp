@@ -10,8 +10,8 @@ namespace {
 constexpr char kFonts[] = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
 
 // Columns end with "#". A block is told by its first word and its last one, a picture by "[]".
-std::string blocksOf(std::string_view content) {
-  const EditedPage edited(PdfBuilder::Page(std::string(content), kFonts));
+std::string blocksOf(const PdfBuilder& pdf) {
+  const EditedPage edited(pdf);
   VNKPage page = vnkPageAnalyse(edited.page());
   vnkPageFindBlocks(page, vnkPageLookAround(page, kPagesAround));
   std::string text;
@@ -29,6 +29,10 @@ std::string blocksOf(std::string_view content) {
     text.back() = '#';
   }
   return text;
+}
+
+std::string blocksOf(std::string_view content) {
+  return blocksOf(PdfBuilder::Page(std::string(content), kFonts));
 }
 
 // Each block by the first letter of its kind, its first word, and the captions that it names.
@@ -73,6 +77,15 @@ TEST(Blocks, ColumnsBeginBelowTheDateOfANewsletter) {
   const std::string columns = linesAt(10, 60, "One", "two") + linesAt(110, 57, "Five", "six");
   const std::string head = "BT /F 5 Tf 10 90 Td (Our News) Tj 0 -12 Td (4 May) Tj 142.8 0 Td (No. 7) Tj ET ";
   EXPECT_EQ(blocksOf(head + columns), "Our-News 4-7#One-two#Five-six#");
+}
+
+TEST(Blocks, WordsOnALayerThatIsOffBelongToNone) {
+  const std::string text = linesAt(10, 80, "One", "two");
+  PdfBuilder pdf = PdfBuilder::Page(text + "/OC /Layer BDC BT /F 5 Tf 10 20 Td (Hidden) Tj ET EMC",
+                                    std::string(kFonts) + "/Properties<</Layer 5 0 R>>");
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[5 0 R]/D<</OFF[5 0 R]>>>>>>");
+  pdf.Add("<</Type/OCG/Name(Layer)>>");
+  EXPECT_EQ(blocksOf(pdf), blocksOf(text));
 }
 
 TEST(Blocks, WhatIsWrittenAcrossTheSheetBelongsToNone) {

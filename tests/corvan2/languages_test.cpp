@@ -211,6 +211,16 @@ TEST(Languages, LettersComeFromTheFontsThatTheirTextHasThemFrom) {
   EXPECT_EQ(fontOfTyped(accent, 2, u"\u0142"), "Accents");
 }
 
+// The file has only those letters of a font that it shows: no full stop for the names of programs.
+TEST(Languages, WordsBehindTheFullStopOfAnotherFontLookLikeIt) {
+  const EditedPage edited(
+      PdfBuilder::Page("BT /G 10 Tf 20 80 Td (See ) Tj /F 10 Tf (BAAB) Tj /G 10 Tf (, 25) Tj ET",
+                       "/Font<</F" + fontWithTwoLetters("Program", "/a/b") +
+                           "/G<</Type/Font/Subtype/TrueType/BaseFont/DejaVuSans/Encoding/WinAnsiEncoding>>>>"));
+  EXPECT_EQ(fontOfTyped(edited, 12, u"7"), "DejaVuSans");
+  EXPECT_EQ(fontOfTyped(edited, 9, u" or"), "DejaVuSans");
+}
+
 // Fonts of icons have letters by name, but no words.
 TEST(Languages, NumbersBehindAnIconKeepTheirFont) {
   const EditedPage edited(
