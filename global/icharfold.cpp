@@ -28,6 +28,12 @@ ichar plainMark(ichar unit) {
   return unit == 0x2010 || unit == 0x2011 ? u'-' : unit;
 }
 
+// Hebrew and Arabic vowels, which people write or leave out. Signs that make another letter of one stay.
+bool isVowelPoint(ichar unit) {
+  return (unit >= 0x591 && unit <= 0x5C7 && vnkIsMark(char32_t{unit})) || (unit >= 0x64B && unit <= 0x652) ||
+         unit == 0x670;
+}
+
 }  // namespace
 
 IstrFolded::IstrFolded(istrview original) {
@@ -64,6 +70,7 @@ void IstrFolded::add(char32_t c, std::size_t place) {
   }
   constexpr ichar kDot = 0x307, kDottedCapital = 0x130;
   for (std::int32_t i = 0; i < length; ++i) {
+    if (isVowelPoint(parts[i])) continue;
     if (parts[i] == kDot && !text_.empty() && text_.back() == u'I') {  // a letter of its own, whose small one is i
       text_.back() = kDottedCapital;
       continue;

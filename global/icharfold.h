@@ -1,6 +1,6 @@
 // Texts as they are compared. Programs store the same letters in many ways: as ligatures, in full width, with accents
-// by themselves, between typographic quotation marks, with signs that nobody sees. Who looks for a word knows none of
-// that.
+// by themselves, between typographic quotation marks, with signs that nobody sees, with vowels over Hebrew and Arabic
+// letters or without. Who looks for a word knows none of that.
 #pragma once
 
 #include <vector>

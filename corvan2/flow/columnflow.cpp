@@ -250,6 +250,21 @@ static void tellOthers(DKTLStory& story, const VNKFlowSteps& steps) {
   for (DKTLPageSeen& seen : story.pages) seen.changeCount = seen.page->changeCount;
 }
 
+// Words in a drawing may lie in its group, and have gone with it.
+static void noteCarried(DKTLStory& story, const VNKFlowSteps& steps) {
+  for (DKTLLine& line : story.lines) {
+    const auto found = line.texts.empty() ? steps.moved.end() : steps.moved.find(line.texts.front());
+    if (found == steps.moved.end()) continue;
+    const Point by = dkVectorTransform(found->second, story.flow->upright);
+    line.shown = {line.shown.x + by.x, line.shown.y + by.y};
+    line.flags |= DKTL_LINE_MOVED;
+  }
+  for (DKTLMark& mark : story.marks) {
+    const auto found = steps.moved.find(mark.path);
+    if (found != steps.moved.end()) mark.place = {mark.place.x + found->second.x, mark.place.y + found->second.y};
+  }
+}
+
 static bool findRoom(DKTLStory& story, VNKFlowRoom& room) {
   // Of the white that is more than between lines. Pages look alike with the first; the others are better than lost
   // text.
@@ -305,6 +320,7 @@ static int show(DKTLStory& story, const VNKFlowRoom& room) {
   }
   vnkFlowPlaceLines(story, room);
   const VNKFlowSteps steps = vnkFlowMoveItems(story, room);
+  noteCarried(story, steps);
   vnkFlowFitGalleys(story);
   std::vector<Point> seen;
   for (const DKTLLine& line : story.lines) seen.push_back({line.x, line.y});
@@ -344,6 +360,7 @@ static void giveUp(DKTLStory& story) {
   for (const auto& [number, top] : std::exchange(state.tops, {}))
     if (number < state.galleys) story.galleys[number].box.top = top;
   const VNKFlowSteps steps = vnkFlowMoveItemsBack(story);
+  noteCarried(story, steps);
   vnkFlowTakeNotesHome(state);
   joinRows(state);
   tellOthers(story, steps);

@@ -45,6 +45,7 @@ constexpr double kWidestGap = 2;      // times that
 constexpr double kMostSpace = 0.5;    // of the leading, between paragraphs where none show it
 constexpr int kTabBlanks = 4;         // as wide is a tab
 constexpr double kSameLeading = 0.5;  // points
+constexpr double kSameIndent = 1;
 
 bool isLetter(const DKTLChar& c) {
   return !(c.flags & (kBlank | kEnd | DKTL_TAB | DKTL_LABEL)) && c.code != kNoCode;
@@ -100,7 +101,7 @@ class Edit {
     const auto count = static_cast<std::uint32_t>(made.size());
     const std::uint32_t para = dkTLParaOf(story_, at);
     const bool parts = std::ranges::any_of(made, [](const DKTLChar& c) { return (c.flags & DKTL_PARA_END) != 0; });
-    const double space = parts ? spaceWithin(para) : 0;
+    const double space = parts ? spaceWithin(para) : 0, indent = parts ? indentWithin(para) : 0;
     dkTLParaTouch(story_, para);
     const std::uint32_t line = dkTLLineOf(story_, {at, atLineEnd});
     if (std::ranges::any_of(made, dkTLIsTab)) setStops(para, line);
@@ -117,6 +118,7 @@ class Edit {
       more.push_back(story_.paras[para]);
       more.back().end = at + i + 1;
       more.back().props.spaceAfter = space;
+      story_.paras[para].props.first = indent;
     }
     story_.paras.insert(story_.paras.begin() + para, more.begin(), more.end());
     story_.chars.insert(story_.chars.begin() + at, made.begin(), made.end());
@@ -232,19 +234,30 @@ class Edit {
 
   std::uint32_t galleyAt(std::uint32_t at) const { return story_.lines[dkTLLineOf(story_, {at, false})].galley; }
 
+  bool areAlike(std::uint32_t i, std::uint32_t para) const {
+    const std::vector<DKTLPara>& paras = story_.paras;
+    // A heading has letters of its own.
+    const auto fontOf = [&](std::uint32_t each) -> const DKFont* {
+      const std::uint16_t style = story_.chars[dkTLLabelEnd(story_, each)].style;
+      return style < story_.styles.size() ? story_.styles[style].font : nullptr;
+    };
+    return i < paras.size() && std::fabs(paras[i].props.leading - paras[para].props.leading) < kSameLeading &&
+           paras[i].props.list == paras[para].props.list && fontOf(i) == fontOf(para);
+  }
+
+  // Of the second part of a paragraph: many books have no indent below a title, but for all that follow.
+  double indentWithin(std::uint32_t para) const {
+    const DKTLParaProps& own = story_.paras[para].props;
+    if (own.list != DKTLList::None || own.first > own.start || !areAlike(para + 1, para)) return own.first;
+    const DKTLParaProps& next = story_.paras[para + 1].props;
+    return std::fabs(next.start - own.start) < kSameIndent ? std::max(own.first, next.first) : own.first;
+  }
+
   // Between the parts of a paragraph there is as much space as between others that are set like it. What stands behind
   // it may be more, before a title.
   double spaceWithin(std::uint32_t para) const {
     const std::vector<DKTLPara>& paras = story_.paras;
-    // A heading has letters of its own.
-    const auto fontOf = [&](std::uint32_t i) -> const DKFont* {
-      const std::uint16_t style = story_.chars[dkTLLabelEnd(story_, i)].style;
-      return style < story_.styles.size() ? story_.styles[style].font : nullptr;
-    };
-    const auto isAlike = [&](std::uint32_t i) {
-      return i < paras.size() && std::fabs(paras[i].props.leading - paras[para].props.leading) < kSameLeading &&
-             paras[i].props.list == paras[para].props.list && fontOf(i) == fontOf(para);
-    };
+    const auto isAlike = [&](std::uint32_t i) { return areAlike(i, para); };
     // The last one of some lines that stand close, as those of addresses and imprints do, has more white behind it.
     const double own = paras[para].props.spaceAfter;
     if (para > 0 && isAlike(para - 1) && paras[para - 1].props.spaceAfter < own &&

@@ -300,6 +300,24 @@ TEST(GroundFlow, LabelsOfADrawingGrowAroundTheirMiddleAndMoveNothing) {
   EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 2)), 0);
 }
 
+TEST(GroundFlow, WordsInTheGroupOfADrawingGoWithItOnce) {
+  PdfBuilder pdf = PdfBuilder::Page(
+      "BT /F 5 Tf " + column(10, 90, 0, 4) + "ET /Drawing Do BT /F 5 Tf " + column(10, 36, 4, 3) + "ET",
+      std::string(kFonts) + "/XObject<</Drawing 5 0 R>>");
+  pdf.AddStream("/Type/XObject/Subtype/Form/BBox[10 45 70 63]/Resources<<" + std::string(kFonts) + ">>",
+                "1 0 0 rg 12 47 8 14 re f 0 g BT /F 5 Tf 24 52 Td (Label) Tj ET");
+  const EditedPage edited(pdf);
+  const DrawnPage before(edited.doc(), 2);
+  ASSERT_EQ(placeOf(edited.page(), u"Label"), "24 50");
+  Typed typed(edited, u"101 goes");
+  typed.Type(kSentence);
+  EXPECT_EQ(placeOf(edited.page(), u"Label"), "24 45");
+  EXPECT_NE(edited.Colour(15, 58), "FF0000");
+  EXPECT_EQ(edited.Colour(15, 43), "FF0000");
+  typed.Delete(kSentence.size());
+  EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 2)), 0);
+}
+
 TEST(GroundFlow, NumbersOfLinesStayInTheMargin) {
   std::string numbers = "/F 3 Tf 1 0 0 1 5 90 Tm ";
   for (int i = 1; i <= 13; ++i) numbers += "(" + std::to_string(500 + i) + ") Tj T* ";

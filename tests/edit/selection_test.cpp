@@ -192,6 +192,16 @@ TEST(TextSelection, WordsWithoutBlanksAreSelectedOneByOne) {
   EXPECT_EQ(dkTLWordLeft(japanese.story, 8), 5U);
 }
 
+TEST(TextSelection, AnAccentDrawnOverItsLetterBelongsToTheWord) {
+  //              0123456789
+  HandStory name(u"Mr M\u00A8uller`s\n");
+  name.story.styles.resize(1);
+  name.story.styles[0].size = 10;
+  name.story.chars[4].adjust = 1000;
+  EXPECT_EQ(selected(name, 7, 7, dkTLSelectWordOrNumber), "M\u00A8uller") << "a mark beside a letter is none";
+  EXPECT_EQ(steps(name.story, 3, dkTLStepRight)[2], 6U) << "no caret stands between them";
+}
+
 // Who types another name wants to keep the mark of its footnote.
 TEST(TextSelection, ADoubleClickLeavesTheMarkOfAFootnote) {
   HandStory text(u"by Silva3, who\n");

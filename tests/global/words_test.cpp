@@ -94,7 +94,8 @@ TEST(Words, CapitalsAreFoundInEveryLanguage) {
       {u"İstanbul", u"Istanbul", true, false}, {u"I\u0307stanbul", u"İstanbul", true, true},
       {u"στέγης", u"ΣΤΈΓΗΣ", true, false},     {u"ΣΤΈΓΗΣ", u"στέγης", true, false},
       {u"στέγης", u"στεγης", false, false},    {u"Élan", u"éLAN", true, false},
-      {u"Élan", u"elan", false, false},
+      {u"Élan", u"elan", false, false},        {u"מֹשֶׁה", u"משה", true, true},
+      {u"مُحَمَّد", u"محمد", true, true},          {u"محمد", u"مُحَمَّد", true, true},
   };
   for (const auto& [text, part, found, foundExactly] : cases) {
     SCOPED_TRACE(istrtoUTF8(text) + " by " + istrtoUTF8(part));

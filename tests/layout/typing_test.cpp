@@ -82,6 +82,14 @@ TEST(Typing, ThePartsOfAParagraphStandAsOthersDo) {
   EXPECT_EQ(page.story.paras[1].props.spaceAfter, 20);
 }
 
+TEST(Typing, OnlyTheFirstParagraphBelowATitleHasNoIndent) {
+  FlowingPage page({"One two.\n", "Three.\n"}, {.leading = 12});
+  page.story.paras[1].props.first = 15;
+  page.Type(u"One", u"\n");
+  EXPECT_EQ(page.story.paras[0].props.first, 0);
+  EXPECT_EQ(page.story.paras[1].props.first, 15);
+}
+
 TEST(Typing, OneMoreOfSeveralCloseLinesStandsAsClose) {
   FlowingPage page({"Anna.\n", "Berta.\n", "Something else.\n"}, {.leading = 12});
   page.story.paras[1].props.spaceAfter = 20;
