@@ -10,6 +10,7 @@
 #include "dkd/edit/dkparaformat.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/layout/dktlplace.h"
+#include "dkd/layout/dktlshow.h"
 #include "global/ichartype.h"
 #include "global/vnkerror.h"
 
@@ -145,6 +146,16 @@ std::optional<VNKEmptyCell> vnkPageGetEmptyCell(DKPage* page, const Rect& table,
   const std::optional<FoundCell> other = findCell(page, column.middle);
   found.room.top = other ? found.room.top + cell.top - other->box.top : cell.top;
   return found;
+}
+
+int vnkBeginInCell(const VNKEmptyCell& cell, DKTLSelection& at) {
+  if (cell.note) vnkGalleyNoteCell(at.story->galleys.front(), *cell.note);
+  DKTLSelection typed{at.story, 0, at.last};
+  if (dkTLSelectSetFormat(typed, cell.letters)) vnkErrorClear();  // the letter stands there all the same
+  at.first = at.last = typed.last;
+  if (cell.align)
+    if (const int error = dkTLSelectSetParaFormat(at, {.align = cell.align})) return error;
+  return dkTLShow(*at.story);
 }
 
 bool vnkPageKeepCell(DKPage* page, Point point, std::vector<DKTLStory*>& stories) {

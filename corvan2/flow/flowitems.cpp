@@ -220,25 +220,29 @@ bool Mover::leave(VNKFlowItem& item, DKPage* page, Point by) {
   return true;
 }
 
-// The lines below a row, with their heights.
+// The lines below a row, with the heights at which the next row begins: where no lines part the columns, white is
+// between both.
 std::vector<std::pair<const DKVisual*, double>> findClosing(const VNKColumnFlow& state, int tableRow) {
   std::vector<const VNKFlowItem*> items;
-  double lowest = 1e9;
+  constexpr double kNone = -1e9;
+  double lowest = 1e9, next = kNone;
   for (const VNKFlowSheet& sheet : state.sheets) {
     for (const VNKFlowColumn& column : sheet.columns) {
       for (const VNKFlowItem& item : column.items) {
+        if (item.tableRow == tableRow + 1) next = std::max(next, item.box.top);
         if (item.tableRow != tableRow) continue;
         items.push_back(&item);
         lowest = std::min(lowest, item.box.bottom);
       }
     }
   }
+  const double white = next > kNone ? std::max(lowest - next, 0.0) : 0;
   std::vector<std::pair<const DKVisual*, double>> lines;
   for (const VNKFlowItem* item : items) {
     if (item->text || item->box.top > lowest + 1) continue;
     for (const DKVisual* each : item->Shown())
       if (each->kind == DKVisualKind::Path)
-        lines.emplace_back(each, rectCentre(dkPathGetBounds(static_cast<const DKPathObject*>(each)->path)).y);
+        lines.emplace_back(each, rectCentre(dkPathGetBounds(static_cast<const DKPathObject*>(each)->path)).y - white);
   }
   return lines;
 }

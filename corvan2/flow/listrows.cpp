@@ -7,7 +7,6 @@
 
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/flowsheet.h"
-#include "corvan2/flow/rowflow.h"
 #include "corvan2/page/rules.h"
 #include "dkd/edit/dkparaformat.h"
 #include "dkd/edit/dktledit.h"
@@ -107,7 +106,6 @@ DKTLSelection endOf(DKTLStory* story) {
 
 int VNKListPlace::BeginLine(DKTLSelection& caret) const {
   const double before = lineOf(caret).y;
-  if (!base) vnkRowBeginBelow(*caret.story);
   if (const int error = dkTLInsertText(caret, u"\n")) return error;
   const DKTLLine& line = lineOf(caret);
   const double more = base ? line.y - *base : lower - (before - line.y);

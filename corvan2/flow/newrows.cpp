@@ -1,11 +1,13 @@
 #include "corvan2/flow/newrows.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <vector>
 
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/flowsheet.h"
+#include "corvan2/flow/listrows.h"
 #include "corvan2/flow/rowflow.h"
 #include "corvan2/flow/rowlook.h"
 #include "corvan2/flow/stories.h"
@@ -15,6 +17,7 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/layout/dktlplace.h"
+#include "dkd/layout/dktlstore.h"
 #include "global/vnkerror.h"
 
 namespace {
@@ -34,14 +37,14 @@ bool partsColumns(DKPage* page, const std::vector<double>& columns, double heigh
   return vnkRulesPart(vnkPageFindRules(page), height, columns.front() + kOnLine, columns.back() - kOnLine);
 }
 
-// Lists whose columns only white parts have ways of their own (listrows.h).
-std::optional<Place> findPlace(DKPage* page, Point at) {
+// `ruled`: only tables whose columns lines part.
+std::optional<Place> findPlace(DKPage* page, Point at, bool ruled) {
   Place place{vnkPageRead(page)};
   for (const VNKGrid& grid : place.read->grids) {
-    if (!vnkGridHasRows(*place.read, grid)) continue;
+    if (ruled ? !vnkGridHasRows(*place.read, grid) : !dkMatrixIsIdentity(place.read->turns[grid.turn])) continue;
     place.grid = &grid;
     place.cell = vnkGridFindCell(grid, at);
-    if (place.cell >= 0 && partsColumns(page, grid.columns, at.y)) return place;
+    if (place.cell >= 0 && (!ruled || partsColumns(page, grid.columns, at.y))) return place;
   }
   return {};
 }
@@ -61,6 +64,8 @@ class Row {
 
   const std::vector<DKTLStory*>& GetTexts() const { return texts_; }
   double GetTop() const { return top_; }
+  /// From there to its first line.
+  double GetHead() const { return top_ - findBase(true); }
   double GetHeight() const { return top_ - bottom_; }
   /// From its first line to its last one.
   double GetLines() const { return texts_.empty() ? 0 : findBase(true) - findBase(false); }
@@ -94,7 +99,36 @@ bool endsWithRow(const VNKGrid& grid, int row) {
       grid.cells, [row](const VNKGridCell& cell) { return cell.row <= row && cell.row + cell.rowSpan > row + 1; });
 }
 
+bool isInEmptyLine(const DKTLSelection& caret) {
+  const std::uint32_t end = dkTLStoryEnd(*caret.story);
+  return caret.empty() && caret.last == end && end > 0 && caret.story->chars[end - 1].flags & DKTL_PARA_END;
+}
+
+// The frames of rows that white parts say which ones they are.
+void countRow(const VNKNewRow& made) {
+  std::vector<DKTLStory*> stories;
+  if (vnkPageBeginEdit(made.page, stories)) return vnkErrorClear();
+  for (DKTLStory* story : stories) {
+    bool any = false;
+    for (DKTLGalley& galley : story->galleys) any |= vnkGalleyCountRow(galley, *made.note);
+    if (any) dkTLStoreLayout(*story, true);
+  }
+}
+
+// Where a row ends that may have grown since it was made.
+double findBottom(const VNKNewRow& made, Point from) {
+  const std::optional<Place> place = findPlace(made.page, from, false);
+  const bool same = place && std::fabs(place->GetCell().box.top - made.top) < (made.top - made.bottom) / 2;
+  return same ? std::min(made.bottom, place->GetCell().box.bottom) : made.bottom;
+}
+
 }  // namespace
+
+VNKCellArea VNKNewRow::GetCell(std::size_t column) const {
+  VNKCellArea cell{page, table, {top, columns[column], bottom, columns[column + 1]}, base, note};
+  if (note) (*cell.note)[3] = static_cast<std::int64_t>(column);
+  return cell;
+}
 
 bool vnkGridHasRows(const VNKPage& page, const VNKGrid& grid) {
   return grid.ruled && grid.columns.size() > 2 && grid.rows.size() > 2 && dkMatrixIsIdentity(page.turns[grid.turn]);
@@ -113,17 +147,24 @@ std::optional<VNKEmptyCell> vnkEnterCell(const VNKCellArea& cell, DKTLSelection&
     const std::uint32_t last = dkTLStoryEnd(*stories.back());
     end = {stories.back(), last, last};
   }
+  if (empty) {
+    empty->note = cell.note;
+    if (cell.base) empty->room.top = *cell.base + empty->letters.size.value_or(0);
+  }
   vnkErrorClear();
   return empty;
 }
 
 std::optional<VNKTableWay> vnkFindTableWay(DKPage* page, Point from, bool back, const VNKNewRow& made) {
-  if (made.page == page && from.y < made.top && from.y > made.bottom && partsColumns(page, made.columns, from.y)) {
+  const double bottom = made.page == page && made.note ? findBottom(made, from) : made.bottom;
+  if (made.page == page && from.y < made.top && from.y > bottom &&
+      (made.note || partsColumns(page, made.columns, from.y))) {
     const auto next = std::ranges::upper_bound(made.columns, from.x) - made.columns.begin() + (back ? -2 : 0);
     if (next >= 0 && next + 1 < std::ssize(made.columns))
       return VNKTableWay{made.GetCell(static_cast<std::size_t>(next))};
+    if (made.note && !back) return VNKTableWay{};
   }
-  const std::optional<Place> place = findPlace(page, from);
+  const std::optional<Place> place = findPlace(page, from, true);
   if (!place) return {};
   const int next = place->cell + (back ? -1 : 1);
   if (next < 0) return VNKTableWay{};
@@ -133,15 +174,15 @@ std::optional<VNKTableWay> vnkFindTableWay(DKPage* page, Point from, bool back, 
 }
 
 bool vnkEndsTableRow(const DKTLSelection& caret) {
-  const DKTLStory& story = *caret.story;
-  const std::uint32_t end = dkTLStoryEnd(story);
-  if (!caret.empty() || caret.last != end || end == 0 || !(story.chars[end - 1].flags & DKTL_PARA_END)) return false;
-  const auto place = findPlace(story.galleys.front().page, vnkGetCaretPlace({caret.story, 0, 0}));
+  DKPage* page = caret.story->galleys.front().page;
+  const Point at = vnkGetCaretPlace({caret.story, 0, 0});
+  if (!isInEmptyLine(caret)) return vnkFindNewRow(caret) && findPlace(page, at, false);
+  const auto place = findPlace(page, at, true);
   return place && place->GetCell().column + place->GetCell().columnSpan + 1 == std::ssize(place->grid->columns);
 }
 
 int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
-  const std::optional<Place> place = findPlace(page, at);
+  const std::optional<Place> place = findPlace(page, at, false);
   const auto refuse = [] { return vnkErrorSet(VNK_NOT_IN_SCOPE, "This table takes no more rows"); };
   if (!place || vnkPageKeepsPlaces(page)) return refuse();
   const VNKGrid& grid = *place->grid;
@@ -151,8 +192,11 @@ int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
   // Below the heading there may be another line than between the others.
   const bool last = number > 1 && number + 2 == std::ssize(grid.rows);
   const double more = row.GetHeightOfLine(number > 1 ? Row(page, grid, number - 1) : row);
+  Rect drawn = grid.box;
+  vnkTableWiden(page, grid, drawn);
   for (DKTLStory* story : row.GetTexts()) {
     const double above = row.GetTop() - story->lines.front().y;
+    const std::optional<VNKCellNote> note = vnkGalleyGetNoteBelow(story->galleys.front());
     if (const int error = vnkChangeStory(*story, [more](DKTLStory& text) { return vnkRowMakeHigher(text, more); })) {
       if (error != VNK_NOT_IN_SCOPE) return error;
       vnkErrorClear();
@@ -160,19 +204,19 @@ int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
     }
     const DKTLLine& line = story->lines.front();
     const double top = line.y + above, edge = top - more - row.GetLines(), bottom = top - row.GetHeight() - more;
-    const double left = grid.box.left, right = grid.box.right;
     DKPage* on = story->galleys[line.galley].page;
     // The rows above tell how a column is set whose cell in the last one is empty.
     const double head = on == page ? grid.box.top + top - row.GetTop() : top;
-    made = {on, edge, bottom, grid.columns, {head, left, bottom, right}};
-    if (const int error = vnkPagePartRow(made.page, {top, edge, bottom, left, right}, last)) return error;
-    return vnkPageMendStripes(made.page, {(left + right) / 2, (top + edge) / 2});
+    made = {on, edge, bottom, grid.columns, {head, grid.box.left, bottom, grid.box.right}, edge - row.GetHead(), note};
+    if (note) countRow(made);
+    if (const int error = vnkPagePartRow(made.page, {top, edge, bottom, drawn.left, drawn.right}, last)) return error;
+    return vnkPageMendStripes(made.page, {rectCentre(grid.box).x, (top + edge) / 2}, std::array{edge, bottom});
   }
   return refuse();
 }
 
 int vnkEndTableRow(DKTLSelection caret, VNKNewRow& made) {
-  if (const int error = vnkChangeStory(*caret.story, [&](DKTLStory&) { return dkTLDeleteChar(caret, true); }))
-    return error;
+  const auto leaveLine = [&caret](DKTLStory&) { return dkTLDeleteChar(caret, true); };
+  if (const int error = isInEmptyLine(caret) ? vnkChangeStory(*caret.story, leaveLine) : 0) return error;
   return vnkPageAddRow(caret.story->galleys.front().page, vnkGetCaretPlace(caret), made);
 }

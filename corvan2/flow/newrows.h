@@ -16,19 +16,21 @@ bool vnkGridHasRows(const VNKPage& page, const VNKGrid& grid);
 
 struct VNKCellArea {
   DKPage* page = nullptr;
-  Rect table, box;  ///< upright, of page space
+  Rect table, box;                       ///< upright, of page space
+  std::optional<double> base = {};       ///< of its first line, where a row was just made
+  std::optional<VNKCellNote> note = {};  ///< see VNKEmptyCell
 };
 
-/// An empty row that was just made. Where nothing but white parts rows, none is read there before it has two texts.
+/// An empty row that was just made. Where nothing but white parts rows, none is read there before it has text.
 struct VNKNewRow {
   DKPage* page = nullptr;
   double top = 0, bottom = 0;
   std::vector<double> columns = {};  ///< their edges from left to right
   Rect table = {};
+  double base = 0;                       ///< of its first lines
+  std::optional<VNKCellNote> note = {};  ///< of its first cell, in a table that white parts
 
-  VNKCellArea GetCell(std::size_t column) const {
-    return {page, table, {top, columns[column], bottom, columns[column + 1]}};
-  }
+  VNKCellArea GetCell(std::size_t column) const;
 };
 
 /// Where Tab leads from a place in a table.
@@ -45,9 +47,10 @@ std::optional<VNKEmptyCell> vnkEnterCell(const VNKCellArea& cell, DKTLSelection&
 /// Makes an empty row below the one at a place. It looks like that one and is as high as one line needs; what stands
 /// below it makes room, as it does for text. Returns 0 or an error code.
 int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made);
-/// Whether a caret stands in an empty line below the text of a row's last cell: Return there asks for another row.
+/// Whether a caret stands in an empty line below the text of a row's last cell: Return there asks for another row. In
+/// lists whose columns only white parts it does so behind the last word of a row.
 bool vnkEndsTableRow(const DKTLSelection& caret);
-/// Makes that one, and the empty line goes.
+/// Makes that one, and an empty line goes.
 int vnkEndTableRow(DKTLSelection caret, VNKNewRow& made);
 
 /// The middle of the line around a caret on its page, by which these functions find its cell.

@@ -5,10 +5,8 @@
 #include <limits>
 #include <map>
 #include <memory>
-#include <optional>
 #include <unordered_map>
 #include <unordered_set>
-#include <utility>
 #include <vector>
 
 #include "corvan2/flow/beginedit.h"
@@ -18,7 +16,6 @@
 #include "corvan2/flow/rowlook.h"
 #include "corvan2/flow/rowparts.h"
 #include "corvan2/flow/stories.h"
-#include "corvan2/flow/stripes.h"
 #include "corvan2/page/rules.h"
 #include "corvan2/page/surroundings.h"
 #include "corvan2/page/vnkpage.h"
@@ -63,7 +60,6 @@ struct VNKRowGrowth {
   double footer = -1e9;           ///< the top of what stays at the foot of the page
   double more = 0;                ///< room for another row below its texts
   bool goes = false;              ///< the row is taken out
-  std::optional<double> begun;    ///< the upper edge of a row that was begun below its texts, and has none yet
   bool last = false;              ///< what is below it closes the table
   Rect table;                     ///< with its outermost lines
   std::vector<DKVisual*> inCell;  ///< texts below this one in the same cell
@@ -277,28 +273,10 @@ class RowReader {
     row_.tight = before.tight;
   }
 
-  // Columns that only white parts end with their longest text, but lines and grounds of the rows go on.
-  void widenToRows() {
-    const auto isOnEdge = [this](double y) {
-      return std::ranges::any_of(grid_->rows, [y](double edge) { return std::fabs(edge - y) < kNear; });
-    };
-    std::vector<Rect> drawn;
-    for (const VNKDrawn& each : vnkPageFindDrawn(page_))
-      if (each.visual->kind == DKVisualKind::Path && isOnEdge(each.box.top) && isOnEdge(each.box.bottom))
-        drawn.push_back(each.box);
-    // Cells have grounds of their own, from the left to the right.
-    std::ranges::sort(drawn, {}, &Rect::left);
-    for (const Rect& box : drawn)
-      if (rectOverlapX(box, around_)) {
-        around_.left = std::min(around_.left, box.left);
-        around_.right = std::max(around_.right, box.right);
-      }
-  }
-
   // What stands below a table may be wider than it. Another table goes down as a whole.
   void findReach() {
     around_ = dkRectTransform(vnkGridGetDrawnBox(*grid_), reading_->turns[grid_->turn]);
-    if (!grid_->ruled || grid_->stored) widenToRows();
+    vnkTableWiden(page_, *grid_, around_);
     row_.table = around_;
     left_ = around_.left;
     right_ = around_.right;
@@ -447,7 +425,15 @@ class RowReader {
              each->bbox.top < first + row_.closes + kOnEdge && each->bbox.bottom > last - row_.closes - kOnEdge;
     };
     std::ranges::copy_if(row_.across, std::back_inserter(row_.ground), isStripe);
-    if (row_.last) row_.ground.insert(row_.ground.end(), row_.above.begin(), row_.above.end());
+    // Of the lines above and below it one goes, but not what closes the table.
+    const auto isLineBelow = [&](const DKVisual* each) {
+      return each->bbox.height() < kVNKRuleThin && each->bbox.top < row_.first + row_.lines + kOnEdge &&
+             each->bbox.bottom > row_.first - kNear;
+    };
+    if (row_.last)
+      row_.ground.insert(row_.ground.end(), row_.above.begin(), row_.above.end());
+    else if (!row_.above.empty())
+      std::ranges::copy_if(row_.across, std::back_inserter(row_.ground), isLineBelow);
   }
   // The bullet before the text, or the dots behind it.
   bool isMark(const VNKLine& line) const {
@@ -619,21 +605,6 @@ void noteNoTables(DKTLStory& story) {
   story.row->life = dkPageGetContent(page)->life;
 }
 
-// A row that was begun is drawn with its first letter, for an empty one isn't read as one. Without lines and grounds
-// nothing changes.
-int drawBegunRow(DKTLStory& story) {
-  VNKRowGrowth& row = *story.row;
-  if (row.begun && row.edge > *row.begun - kOnEdge) row.begun.reset();  // it was taken back
-  const std::size_t paras = story.paras.size();
-  if (!row.begun || paras < 2 || dkTLStoryEnd(story) <= story.paras[paras - 2].end) return 0;
-  DKPage* page = story.galleys.front().page;
-  const double edge = *std::exchange(row.begun, {});
-  dkTLAddDamage(story, page, {row.top, row.table.left, row.lowest, row.table.right});
-  if (const int error = vnkPagePartRow(page, {row.top, edge, row.edge, row.table.left, row.table.right}, row.last))
-    return error;
-  return vnkPageMendStripes(page, {rectCentre(row.table).x, (row.top + edge) / 2}, edge);
-}
-
 }  // namespace
 
 void vnkRowsTakeBack(DKTLStory& story) {
@@ -686,12 +657,9 @@ bool vnkRowsFlowOn(DKTLStory& story, int& error) {
   if (error) return true;
   if (!mover.moved().empty() || !mover.gone().empty()) vnkStoriesFollow(story, mover.moved(), mover.gone());
   dkTLNoteFollowers(story);
-  const std::uint32_t shown = story.galleys.front().page->changeCount;
-  if ((error = drawBegunRow(story))) return true;
   for (DKTLPageSeen& seen : story.pages) seen.changeCount = seen.page->changeCount;
   row.changeCount = story.galleys.front().page->changeCount;
-  // There is another row now, or none.
-  if (row.more > 0 || row.goes || row.changeCount != shown) story.row = nullptr;
+  if (row.more > 0 || row.goes) story.row = nullptr;  // there is another row now, or none
   return true;
 }
 
@@ -700,10 +668,6 @@ int vnkRowMakeHigher(DKTLStory& story, double more) {
     return vnkErrorSet(VNK_NOT_IN_SCOPE, "Rows of this table cannot be added");
   story.row->more = more;
   return 0;
-}
-
-void vnkRowBeginBelow(DKTLStory& story) {
-  if (story.row && story.row->cell && story.freeFoot) story.row->begun = story.row->edge;
 }
 
 // Its texts, lines from cell to cell, and ground. The line below it goes too, unless that closes the table.

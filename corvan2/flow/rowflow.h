@@ -18,10 +18,6 @@ bool vnkRowsFlowOn(DKTLStory& story, int& error);
 /// error when it is no cell that moves what stands below it.
 int vnkRowMakeHigher(DKTLStory& story, double more);
 
-/// Within an edit that begins another row in a paragraph of its own below this one: it gets the lines and the ground
-/// that its neighbours have.
-void vnkRowBeginBelow(DKTLStory& story);
-
 /// Within an edit that empties this cell: its row goes with all that stands in it, and what is below it comes up.
 /// False, with nothing changed, where rows can't.
 bool vnkRowTakeOut(DKTLStory& story);

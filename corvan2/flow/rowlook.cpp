@@ -57,15 +57,14 @@ class RowParter {
           box.right > row_.right + kOnEdge || box.top < row_.bottom - kOnEdge || box.bottom > row_.top + kOnEdge)
         continue;
       auto* path = static_cast<DKPathObject*>(each.visual);
-      const bool fills = box.height() > kThin && box.top > row_.edge + kOnEdge && box.top < row_.top + kOnEdge &&
-                         isOn(box.bottom, row_.bottom);
+      const bool fills = box.height() > kThin && isOn(box.top, row_.top) && isOn(box.bottom, row_.bottom);
       if (const int error = fills ? cut(path) : addLines(path)) return error;
     }
     return 0;
   }
 
  private:
-  // What stands behind the row becomes two.
+  // What is as high as the row becomes two.
   int cut(DKPathObject* path) {
     DKVisual* copy = nullptr;
     if (const int error = dkVisDuplicate(page_, path, copy)) return error;
@@ -91,6 +90,23 @@ class RowParter {
 };
 
 }  // namespace
+
+void vnkTableWiden(const DKPage* page, const VNKGrid& grid, Rect& table) {
+  if (grid.ruled && !grid.stored) return;
+  const auto isOnEdge = [&grid](double y) {
+    return std::ranges::any_of(grid.rows, [y](double edge) { return isOn(y, edge); });
+  };
+  std::vector<Rect> drawn;
+  for (const VNKDrawn& each : vnkPageFindDrawn(page))
+    if (each.visual->kind == DKVisualKind::Path && isOnEdge(each.box.top) && isOnEdge(each.box.bottom))
+      drawn.push_back(each.box);
+  std::ranges::sort(drawn, {}, &Rect::left);  // each cell may have its own
+  for (const Rect& box : drawn) {
+    if (!rectOverlapX(box, table)) continue;
+    table.left = std::min(table.left, box.left);
+    table.right = std::max(table.right, box.right);
+  }
+}
 
 void vnkGroundMoveEdges(DKPage* page, DKPathObject* ground, double top, double bottom) {
   const DKPath& path = ground->path;

@@ -5,6 +5,11 @@
 
 struct DKPage;
 struct DKPathObject;
+struct VNKGrid;
+
+/// Columns that only white parts end with their longest text, but lines and grounds of the rows go on: widens the box
+/// of such a table to theirs.
+void vnkTableWiden(const DKPage* page, const VNKGrid& grid, Rect& table);
 
 /// A row that has room for another one below its texts.
 struct VNKHighRow {

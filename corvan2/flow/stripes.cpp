@@ -31,12 +31,12 @@ struct Band {
 };
 
 // Without the heading.
-std::vector<Band> findBands(const DKPage* page, const VNKGrid& grid, std::optional<double> begun) {
+std::vector<Band> findBands(const DKPage* page, const VNKGrid& grid, std::span<const double> made) {
   std::vector<Band> bands;
   std::vector<double> edges = grid.rows;
-  const auto isBegun = [begun](double edge) { return std::fabs(edge - *begun) < kOnEdge; };
-  if (begun && std::ranges::none_of(edges, isBegun))
-    edges.insert(std::ranges::upper_bound(edges, *begun, std::greater()), *begun);
+  for (const double edge : made)
+    if (std::ranges::none_of(edges, [edge](double known) { return std::fabs(known - edge) < kOnEdge; }))
+      edges.insert(std::ranges::upper_bound(edges, edge, std::greater()), edge);
   for (std::size_t i = 2; i < edges.size(); ++i)
     if (edges[i - 1] - edges[i] > kThin) bands.push_back({edges[i - 1], edges[i]});  // else a row was taken out there
   for (const VNKDrawn& each : vnkPageFindDrawn(page)) {
@@ -75,14 +75,14 @@ int copyGround(DKPage* page, const Band& from, const Band& to) {
 
 }  // namespace
 
-int vnkPageMendStripes(DKPage* page, Point at, std::optional<double> begun) {
+int vnkPageMendStripes(DKPage* page, Point at, std::span<const double> made) {
   constexpr std::ptrdiff_t kLeastTurns = 2;
   const std::shared_ptr<const VNKPage> read = vnkPageRead(page);
   const auto grid = std::ranges::find_if(read->grids, [&](const VNKGrid& each) {
     return dkMatrixIsIdentity(read->turns[each.turn]) && rectHasPoint(each.box, at);
   });
   if (grid == read->grids.end()) return 0;
-  const std::vector<Band> bands = findBands(page, *grid, begun);
+  const std::vector<Band> bands = findBands(page, *grid, made);
   const auto alike = [](const Band& above, const Band& below) { return above.IsLike(below); };
   const auto upper = std::ranges::adjacent_find(bands, alike);
   if (upper == bands.end() || std::adjacent_find(upper + 1, bands.end(), alike) != bands.end() ||

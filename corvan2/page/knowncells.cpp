@@ -46,16 +46,12 @@ std::vector<double> findEdges(std::span<const VNKKnownCell> cells, int count, do
   return edges;
 }
 
-// What a frame says of its cell: the table as the page that it was first seen on and its number there, then the row,
-// the column and how many of them it spans.
-using Note = std::array<std::int64_t, 6>;
-
-std::optional<Note> readNote(const DKDict* frame) {
+std::optional<VNKCellNote> readNote(const DKDict* frame) {
   const DKArray* array = frame ? dkDictGetArray(frame, kCell) : nullptr;
   std::array<double, 6> values;
   if (dkArrayGetReals(array, values.data(), values.size()) != values.size()) return {};
   constexpr double kMost = 1e9;
-  Note note;
+  VNKCellNote note;
   for (std::size_t i = 0; i < note.size(); ++i) {
     if (!(values[i] >= 0 && values[i] < kMost)) return {};
     note[i] = static_cast<std::int64_t>(values[i]);
@@ -105,19 +101,15 @@ void addEmpty(std::vector<VNKKnownCell>& cells, int rows, int columns) {
 
 // Where lines part rows these end, and so does the table.
 void takeWalls(const VNKWalls& walls, VNKGrid& grid, std::span<const VNKKnownCell> cells) {
-  constexpr double kOver = 6;      // points that lines stand beyond the text
-  constexpr double kDescends = 2;  // points of a text that may stand on a line
+  constexpr double kOver = 6;  // points that lines stand beyond the text
   std::size_t lines = 0;
   for (std::size_t i = 0; i < grid.rows.size(); ++i) {
     double above = grid.rows[i] + (i == 0 ? kOver : 0), below = grid.rows[i] - (i + 1 == grid.rows.size() ? kOver : 0);
-    double lowest = HUGE_VAL;
     for (const VNKKnownCell& cell : cells) {
       if (!cell.any) continue;
-      if (cell.place.row + cell.place.rowSpan == static_cast<int>(i)) lowest = std::min(lowest, cell.text.bottom);
+      if (cell.place.row + cell.place.rowSpan == static_cast<int>(i)) above = std::max(above, cell.text.bottom);
       if (cell.place.row == static_cast<int>(i)) below = std::min(below, cell.text.top);
     }
-    // Rows that were typed below this one stand in its cells, with lines of their own.
-    if (lowest < HUGE_VAL) above = std::max(above, lowest + kDescends);
     // Underlined words may reach over half the table, too.
     const double halfway = grid.rows[i];
     double longest = grid.box.width() / 2;
@@ -168,7 +160,7 @@ void vnkPageAddStoredTables(VNKPage& page) {
   std::map<std::tuple<std::int64_t, std::int64_t, std::uint16_t>, Table> tables;
   for (const VNKWord& word : page.words) {
     const DKTextFrame* frame = word.text->layout ? word.text->layout->frame : nullptr;
-    const std::optional<Note> note = frame && !word.blank ? readNote(frame->others) : std::nullopt;
+    const std::optional<VNKCellNote> note = frame && !word.blank ? readNote(frame->others) : std::nullopt;
     DKMatrix upright;
     if (!note || !calcInverseMatrix(upright, page.turns[word.turn])) continue;
     const auto [of, table, row, column, rowSpan, columnSpan] = *note;
@@ -258,10 +250,29 @@ void vnkGalleyNoteCell(const VNKPage& page, const VNKGalley& galley, DKTLGalley&
   const VNKGrid& grid = page.grids[static_cast<std::size_t>(galley.place.grid)];
   if (!grid.stored) return;
   const VNKGridCell& cell = vnkPageGetCell(page, galley.place);
-  const Note note{grid.stored->first, grid.stored->second, cell.row, cell.column, cell.rowSpan, cell.columnSpan};
-  if (readNote(frame.dict) == note) return;
+  const VNKCellNote note{grid.stored->first, grid.stored->second, cell.row, cell.column, cell.rowSpan, cell.columnSpan};
+  if (readNote(frame.dict) != note) vnkGalleyNoteCell(frame, note);
+}
+
+void vnkGalleyNoteCell(DKTLGalley& frame, const VNKCellNote& note) {
+  DKDoc* doc = frame.page->doc;
   DKDict* dict = dkTLGalleyOwnDict(frame);
-  DKArray* array = dkArrayCreate(page.page->doc, page.page->doc->pool, note.size());
+  DKArray* array = dkArrayCreate(doc, doc->pool, note.size());
   for (const std::int64_t value : note) dkArrayAppend(array, DKObj(value));
   dkDictPut(dict, kCell, DKObj(array));
+}
+
+std::optional<VNKCellNote> vnkGalleyGetNoteBelow(const DKTLGalley& frame) {
+  const std::optional<VNKCellNote> note = readNote(frame.dict);
+  if (!note) return {};
+  const auto [page, table, row, column, rowSpan, columnSpan] = *note;
+  return VNKCellNote{page, table, row + rowSpan, 0, 1, 1};
+}
+
+bool vnkGalleyCountRow(DKTLGalley& frame, const VNKCellNote& made) {
+  std::optional<VNKCellNote> note = readNote(frame.dict);
+  if (!note || (*note)[0] != made[0] || (*note)[1] != made[1] || (*note)[2] < made[2]) return false;
+  ++(*note)[2];
+  vnkGalleyNoteCell(frame, *note);
+  return true;
 }

@@ -1,9 +1,13 @@
 // Return behind the last word of a row.
 #include "corvan2/flow/listrows.h"
 
+#include "corvan2/doc/deletetext.h"
 #include "corvan2/doc/readcontent.h"
 #include "corvan2/flow/newrows.h"
+#include "corvan2/flow/textboxes.h"
+#include "corvan2/page/markedtext.h"
 #include "corvan2/page/rules.h"
+#include "dkd/font/dkfontlookup.h"
 #include "global/vnkprogress.h"
 #include "tests/corvan2/flowingpages.h"
 
@@ -59,7 +63,7 @@ TEST(ListRows, LinesBetweenRowsMakeNoCells) {
 }
 
 // Seven rows of which every other one has a ground, and lines above, between and below them.
-TEST(ListRows, ANewRowHasTheLinesAndTheGroundOfItsNeighbours) {
+static std::string stripedList() {
   std::string content = "0.5 w ";
   for (int i = 0; i < 7; ++i) {
     const std::string y = std::to_string(91 - 8 * i), line = std::to_string(88 - 8 * i), number = std::to_string(i);
@@ -67,20 +71,45 @@ TEST(ListRows, ANewRowHasTheLinesAndTheGroundOfItsNeighbours) {
     content += "BT /F 5 Tf 1 0 0 1 12 " + y + " Tm (Row" + number + ") Tj 60 0 Td (" + number + ".50) Tj ET 10 " +
                line + " m 90 " + line + " l S ";
   }
-  for (const auto& [row, bottoms] :
-       std::vector<std::pair<istrview, std::set<long>>>{{u"3.50", {80, 64, 48, 32}}, {u"6.50", {80, 64, 48, 32}}}) {
-    const EditedPage edited(PdfBuilder::Page(content, kFonts));
-    const std::optional<VNKListPlace> place = vnkFindNewRow(placeBehind(edited.page(), row));
-    ASSERT_TRUE(place);
-    DKTLSelection caret = place->at;
-    ASSERT_EQ(vnkChangeStory(*caret.story, [&](DKTLStory&) { return place->BeginLine(caret); }), 0);
-    ASSERT_EQ(vnkChangeStory(*caret.story, [&](DKTLStory&) { return dkTLInsertText(caret, u"New"); }), 0);
+  return content;
+}
+
+TEST(ListRows, ANewRowHasTheLinesAndTheGroundOfItsNeighbours) {
+  for (const istrview row : {u"3.50", u"6.50"}) {
+    const EditedPage edited(PdfBuilder::Page(stripedList(), kFonts));
+    const DKTLSelection caret = placeBehind(edited.page(), row);
+    ASSERT_TRUE(vnkEndsTableRow(caret));
+    VNKNewRow made;
+    ASSERT_EQ(vnkEndTableRow(caret, made), 0);
     std::set<long> lines, grounds;
     for (const VNKDrawn& each : vnkPageFindDrawn(edited.page()))
       (each.box.height() < 1 ? lines : grounds).insert(std::lround(each.box.bottom));
     EXPECT_EQ(lines, (std::set<long>{88, 80, 72, 64, 56, 48, 40, 32})) << istrtoUTF8(row);
-    EXPECT_EQ(grounds, bottoms) << istrtoUTF8(row);
+    EXPECT_EQ(grounds, (std::set<long>{80, 64, 48, 32})) << istrtoUTF8(row);
   }
+}
+
+TEST(ListRows, ANewRowCanBeTakenOutAgain) {
+  const EditedPage edited(PdfBuilder::Page(stripedList(), kFonts));
+  DKPage* page = edited.page();
+  const std::string before = placeOf(page, u"Row4");
+  VNKNewRow made;
+  ASSERT_EQ(vnkEndTableRow(placeBehind(page, u"3.50"), made), 0);
+  for (const std::size_t column : {0, 1}) {
+    DKTLSelection at;
+    const std::optional<VNKEmptyCell> cell = vnkEnterCell(made.GetCell(column), at);
+    ASSERT_TRUE(cell);
+    DKFont* font = dkDocGetDefaultFont(edited.doc());
+    ASSERT_EQ(vnkPageNewTextBox(page, cell->room, font, 5, column ? u"9" : u"N", at), 0);
+    ASSERT_EQ(vnkBeginInCell(*cell, at), 0);
+  }
+  EXPECT_NE(placeOf(page, u"Row4"), before);
+  const DKPageText text = vnkPageGetMarkedText(page);
+  const std::size_t first = text.text.find(u'N'), end = text.text.find(u'9') + 1;
+  ASSERT_LT(first, end);
+  ASSERT_EQ(vnkPageDeleteText(page, text, {first, end - first}), 0);
+  EXPECT_EQ(placeOf(page, u"Row4"), before);
+  EXPECT_NE(placeOf(page, u"Row3"), "");
 }
 
 TEST(ListRows, ANewRowIsOneInExportsToo) {

@@ -272,13 +272,7 @@ class TableTyping {
     if (const int error =
             vnkPageNewTextBox(page_, room, font, cell.letters.size.value_or(10), istrview(&key, 1), caret_))
       return error;
-    if (const int error = dkTLShow(*caret_.story)) return error;
-    return vnkChangeStory(*caret_.story, [&](DKTLStory& story) {
-      DKTLSelection typed{&story, 0, caret_.last};
-      if (const int error = dkTLSelectSetFormat(typed, cell.letters)) return error;
-      caret_.first = caret_.last = typed.last;
-      return cell.align ? dkTLSelectSetParaFormat(caret_, {.align = cell.align}) : 0;
-    });
+    return vnkBeginInCell(cell, caret_);
   }
 
   DKTLSelection& caret_;

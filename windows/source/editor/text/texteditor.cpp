@@ -157,7 +157,7 @@ void TextEditor::forget(const Mark& mark) {
   fresh_ = false;
   selection_ = {};
   next_.reset();
-  nextAlign_.reset();
+  nextCell_.reset();
   EndRun();
   refused_ = false;
   caret_.composed.clear();
@@ -278,7 +278,7 @@ void TextEditor::Close() {
   selection_ = {};
   fresh_ = false;
   next_.reset();
-  nextAlign_.reset();
+  nextCell_.reset();
   EndRun();
   caret_.Clear();
 }
@@ -358,7 +358,7 @@ void TextEditor::BeginIn(int index, const VNKEmptyCell& cell) {
         cell.letters.size.value_or(GetSizeOfNew()));
   if (!fresh_) return;
   next_ = cell.letters;
-  nextAlign_ = cell.align;
+  nextCell_ = cell;
 }
 
 // The place of the story that is nearest; `other`: the mouse is over text that belongs to another story.
@@ -691,27 +691,20 @@ bool TextEditor::typeFirst(const istr& text) {
     error = vnkPageNewTextBox(page, box, font, newSize_, istrview(text).substr(first, letter - first), made);
     if (error) return 0;
     if (textPlus_) dkTLGalleySetTextPlus(made.story->galleys.front(), false);
-    error = dkTLShow(*made.story);  // notes the frame: it may stay a single letter
+    VNKEmptyCell cell = std::exchange(nextCell_, {}).value_or(VNKEmptyCell());
+    cell.letters = std::exchange(next_, {}).value_or(DKTLFormat());
+    error = vnkBeginInCell(cell, made);  // notes the frame: it may stay a single letter
     return 0;
   });
   changing_ = false;
   if (!allowed) return refused_ = true, false;  // a signature is to stay
   if (error) return tellWhyNot(), false;
-  const std::optional<DKTLFormat> format = std::exchange(next_, {});
-  const std::optional<DKTLAlign> align = std::exchange(nextAlign_, {});
   fresh_ = false;
   selection_ = made;
   select(made.first, made.caret());
   caret_.Light();
   run_ = true;
   typed_.start();
-  if (format) {
-    change("Typing", [&](DKTLSelection& at) {
-      DKTLSelection typed{at.story, dkTLStepLeft(*at.story, at.last), at.last};
-      return dkTLSelectSetFormat(typed, *format);
-    });
-  }
-  if (align) change("Typing", [&](DKTLSelection& at) { return dkTLSelectSetParaFormat(at, {.align = align}); });
   if (letter < text.size()) Type(QString::fromStdU16String(text.substr(letter)));
   return true;
 }

@@ -202,9 +202,9 @@ class TextEditor : public QObject, public CCmdTarget {
   bool changing_ = false;         ///< the document, right now
   bool refused_ = false;          ///< the user knows why nothing can be typed here
   QElapsedTimer typed_;
-  std::optional<DKTLFormat> next_;      ///< see SetNextFormat
-  std::uint32_t nextAt_ = 0;            ///< the place that it was set for
-  std::optional<DKTLAlign> nextAlign_;  ///< of text that begins in a table
+  std::optional<DKTLFormat> next_;        ///< see SetNextFormat
+  std::uint32_t nextAt_ = 0;              ///< the place that it was set for
+  std::optional<VNKEmptyCell> nextCell_;  ///< of a table, in which text begins
   FontNote fontNote_;
   OversetNote oversetNote_;
   QTimer fitTimer_;                       ///< runs until typing rests
