@@ -29,6 +29,21 @@ void makeHeading(ParaInfo& para, int rank) {
   para.props.level = 0;
 }
 
+// The lines of an address, or a chapter's number above its name: there was room for the next word.
+bool endsEarly(const VNKContent& content, const DItem& above, const DItem& below) {
+  constexpr double kSurely = 0.9;  // of the text's width
+  const auto isCentred = [](const DItem& item) {
+    return std::get<ParaInfo>(item.what).props.align == DKTLAlign::Centre;
+  };
+  const auto look = std::ranges::find(content.pages, above.page, &VNKPageLook::page);
+  if (look == content.pages.end() || !isCentred(above) || !isCentred(below)) return false;
+  const istr text = vnkItemGetText(below);
+  const std::size_t word = std::min(text.find(u' '), text.size());
+  const double letter = below.box.width() / static_cast<double>(std::max<std::size_t>(text.size(), 1));
+  return above.box.width() + letter * static_cast<double>(word + 1) <
+         kSurely * (look->width - look->left - look->right);
+}
+
 // Headings that stand at the top of a page each time begin one.
 void findPageStarts(VNKContent& content) {
   constexpr double kTop = 12;  // points below the highest text
@@ -179,7 +194,9 @@ void vnkItemsMarkHeadings(VNKPageItems& items, const VNKHeadings& headings) {
   for (std::size_t i = 0; i < items.size(); ++i) {
     const VNKHeading* heading = headings.Find(items[i].page, items.starts[i]);
     if (heading && heading == last && to > 0) {
-      vnkParaAppend(*items.GetPara(to - 1), *items.GetPara(i));
+      ParaInfo& above = *items.GetPara(to - 1);
+      if (endsEarly(items.content, items[to - 1], items[i])) vnkParaEndLine(above);
+      vnkParaAppend(above, *items.GetPara(i));
       continue;
     }
     last = heading;

@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "corvan2/doc/pageitems.h"
+#include "corvan2/doc/paratext.h"
 #include "corvan2/page/vnkpage.h"
 #include "dkd/document/dkpagelabels.h"
 #include "global/icharcase.h"
@@ -374,6 +375,22 @@ void vnkContentFindHeads(DKDoc* doc, std::vector<DItem> running, bool sides, VNK
   if (sides) findSides(running, titles, content);
 }
 
+// What was a head or a foot stands in the text without the number of its page, as far from what is below it.
+static void makeText(const VNKPageItems& items, DItem& item) {
+  constexpr double kMost = 36;  // points
+  auto& para = std::get<ParaInfo>(item.what);
+  istr& last = para.runs.back().text;
+  const std::size_t behind = last.find_last_of(u'\t') + 1;
+  const auto look = std::ranges::find(items.content.pages, item.page, &VNKPageLook::page);
+  const int number = readNumber(istrview(last).substr(behind), 'D');
+  if (number > 0 && look != items.content.pages.end() && look->number == number) last.resize(behind);
+  vnkParaTrimEnd(para);
+  double below = 0;
+  for (const DItem& each : items.content.items)
+    if (each.page == item.page && each.box.top < item.box.bottom) below = std::max(below, each.box.top);
+  if (below > 0) para.props.spaceAfter = std::min(item.box.bottom - below, kMost);
+}
+
 void vnkItemsKeepNotes(VNKPageItems& items) {
   if (items.running.empty()) return;
   istr known;
@@ -392,6 +409,7 @@ void vnkItemsKeepNotes(VNKPageItems& items) {
     }
     if (isKnown) continue;
     known += lettersOf(text) + u'|';
+    makeText(items, item);
     items.InsertByHeight(std::move(item));
   }
 }

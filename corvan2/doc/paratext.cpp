@@ -10,7 +10,7 @@
 #include "global/ichartype.h"
 
 void vnkParaAppend(ParaInfo& para, const ParaInfo& rest) {
-  if (!para.runs.empty()) para.runs.back().text += u' ';
+  if (!para.runs.empty() && !para.runs.back().text.ends_with(u'\u2028')) para.runs.back().text += u' ';
   para.runs.insert(para.runs.end(), rest.runs.begin(), rest.runs.end());
   para.props.spaceAfter = rest.props.spaceAfter;
 }

@@ -216,3 +216,24 @@ TEST(ContentHeads, TheFootOfALetterMayHaveColumns) {
   EXPECT_EQ(istrtoUTF8(vnkItemsGetText(content.items)), "Dear Anna, thank you for your letter.");
   EXPECT_TRUE(letter("Signed:", "Place and date:").footer.empty()) << "a form";
 }
+
+TEST(ContentHeads, WhatOnlyTheFirstPageHasIsTextWithoutItsNumber) {
+  const char* heads[] = {"Journal of Fruit, volume 7) Tj 200 0 Td (1", "2) Tj 200 0 Td (Apples",
+                         "Apples) Tj 200 0 Td (3", "4) Tj 200 0 Td (Apples"};
+  const char* texts[] = {"Apples are what it is about", "They are red", "Pears are not", "Plums are blue"};
+  std::vector<std::string> pages;
+  for (int i = 0; i < 4; ++i)
+    pages.push_back("BT /F 8 Tf 20 185 Td (" + std::string(heads[i]) + ") Tj ET BT /F 10 Tf 20 150 Td (" + texts[i] +
+                    ") Tj ET");
+  EXPECT_EQ(textsOf(pages).substr(0, 55), "Journal of Fruit, volume 7|Apples are what it is about|");
+}
+
+TEST(ContentHeads, ALineThatEndsEarlyStaysOneInItsHeading) {
+  const VNKContent content = readPages(
+      {"BT /F 14 Tf 124.7 175 Td (On Fruit) Tj ET BT /F 14 Tf 53.5 159 Td (What apples and pears are like) Tj ET "
+       "BT /F 14 Tf 115 143 Td (in a garden) Tj ET BT /F 10 Tf 12 TL 20 90 Td (Apples are red, and pears are not, as "
+       "everybody knows who) Tj T* (has seen some of them on a tree, and these people are) Tj T* (many, as there are "
+       "fruit trees in most of our gardens.) Tj ET"});
+  ASSERT_FALSE(content.items.empty());
+  EXPECT_EQ(textOf(content.items[0]), u"On Fruit\u2028What apples and pears are like in a garden");
+}
