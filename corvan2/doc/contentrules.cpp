@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <iterator>
 #include <optional>
 
@@ -80,6 +81,8 @@ void takeIntoCells(VNKTable& table, const VNKGroundLine& line) {
     auto& para = std::get<ParaInfo>(item.what);
     (below.item ? para.ruleAbove : para.ruleBelow) = rule;
     para.props.end = std::max(cell.box.width() - line.box.width(), 0.0);
+    const bool inMiddle = std::fabs(rectCentre(item.box).x - rectCentre(line.box).x) < kSlack;
+    if (inMiddle && item.box.left > line.box.left + 2 * kSlack) para.props.align = DKTLAlign::Centre;
   });
 }
 

@@ -67,6 +67,9 @@ TEST(ContentRules, LinesToWriteOnStayWithTheirLabelsAndKeepTheirLength) {
                 {"boxes", labels + "20 55 80 18 re S 150 55 70 18 re S", "Place, date|Signature|"},
                 {"of a single label", "BT /F 10 Tf 20 60 Td (Name:) Tj ET 52 59 m 252 59 l S", "Name: \tup to 230|"}};
   for (const auto& [what, page, lines] : kCases) EXPECT_EQ(linesOf(readPages({kText + page})), lines) << what;
+  const VNKContent centred = readPages({kText + labels + "5 73 m 84 73 l S 120 73 m 222 73 l S"});
+  for (const VNKTableCell& cell : std::get<VNKTable>(centred.items.back().what).rows[0])
+    EXPECT_EQ(std::get<ParaInfo>(cell.items[0].what).props.align, DKTLAlign::Centre) << "in the middle below them";
 }
 
 TEST(ContentPictures, ASignatureThatTouchesTextIsItsOwnImage) {
