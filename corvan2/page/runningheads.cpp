@@ -378,11 +378,13 @@ void addRows(const std::vector<Row>& own, const std::vector<const Facts*>& other
     running.push_back({own[i].base, own[i].size});
 }
 
-// "Page 1", small and far below the text: a document of a single page has a foot, too.
-bool isFootWithNumber(const Row& row, int index, double size) {
-  constexpr double kSmaller = 0.95, kFar = 3;  // times the size of the text; ems
+// "Page 1", small and far below the text, or "1" in the middle: a document of a single page has a foot, too.
+bool isFootWithNumber(const Row& row, int index, double size, const Rect& crop) {
+  constexpr double kSmaller = 0.95, kFar = 3, kOffMiddle = 2;  // times the size of the text; ems; points
   const istr number = utf8toistr(std::to_string(index + 1));
-  return row.apart && row.size < kSmaller * size && row.inner - row.base > kFar * size && row.text.ends_with(number) &&
+  if (!row.apart) return false;
+  if (row.text == number) return std::abs(row.left + row.width / 2 - (crop.left + crop.right) / 2) < kOffMiddle;
+  return row.size < kSmaller * size && row.inner - row.base > kFar * size && row.text.ends_with(number) &&
          row.text.size() > number.size() && row.text[row.text.size() - number.size() - 1] == u' ';
 }
 
@@ -453,7 +455,7 @@ VNKRunningHeads vnkFindRunning(const VNKPage& page, int index, const VNKPageFact
   findChangingHeads(facts, usual, running);
   for (const Row& row : own.margins)
     if (row.closes && row.size < kLargest * usual) running.push_back({row.base, row.size});
-  if (!own.margins.empty() && isFootWithNumber(own.margins.back(), index, usual))
+  if (!own.margins.empty() && isFootWithNumber(own.margins.back(), index, usual, crop))
     running.push_back({own.margins.back().base, own.margins.back().size});
   for (std::size_t i = 0; i < facts.size(); ++i)
     for (const Row& row : facts[i]->margins)

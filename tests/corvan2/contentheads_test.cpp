@@ -129,6 +129,21 @@ TEST(ContentHeads, LeftAndRightPagesHaveTheirOwn) {
   EXPECT_EQ(content.items.size(), 6U);
 }
 
+TEST(ContentHeads, NumbersOfCasesAreSaidOnce) {
+  std::vector<std::string> pages;
+  for (int i = 1; i <= 4; ++i)
+    pages.push_back("BT /F 8 Tf 20 185 Td (" + std::to_string(i) + ") Tj 60 0 Td (" +
+                    (i % 2 ? "Smith and Jones" : "No. 22-451") + ") Tj /F 10 Tf -60 -65 Td (" + std::string(i, 'a') +
+                    " is what this page is about) Tj ET");
+  const VNKContent content = readPages(pages);
+  istr all;
+  for (const std::vector<DItem>* each : vnkContentListTexts(content)) all += vnkItemsGetText(*each) + u'|';
+  for (const istrview head : {u"22-451", u"Smith and Jones"}) {
+    EXPECT_NE(all.find(head), istr::npos) << istrtoUTF8(all);
+    EXPECT_EQ(all.find(head), all.rfind(head)) << istrtoUTF8(all);
+  }
+}
+
 TEST(ContentHeads, ThoseOfBooksNameNoChapter) {
   std::vector<std::string> pages;
   for (int i = 0; i < 10; ++i) {

@@ -170,3 +170,13 @@ TEST(RunningHeads, NumbersCountOnThoughLeftAndRightPagesHaveTwoSizes) {
   const std::vector<std::string> running = runningOn(pages);
   for (std::size_t i = 0; i < pages.size(); ++i) EXPECT_NE(running[i].find(heads[i]), std::string::npos) << running[i];
 }
+
+TEST(RunningHeads, ANumberInTheMiddleBelowTheTextOfASinglePageIsItsFoot) {
+  const auto withFoot = [](int x, const std::string& number) {
+    return runningOn(
+        {{{10, 50, 600, kText}, {10, 50, 588, kText}, {10, 50, 100, "That is all."}, {10, x, 60, number}}});
+  };
+  EXPECT_EQ(withFoot(247, "1")[0], "1|");
+  EXPECT_EQ(withFoot(247, "7")[0], "") << "no page has that number";
+  EXPECT_EQ(withFoot(400, "1")[0], "") << "a figure";
+}

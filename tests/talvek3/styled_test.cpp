@@ -27,8 +27,9 @@ DItem item(istrview label, istrview words, int level = 1) {
 }
 
 std::string write(std::string_view style, std::vector<DItem> items, istrview title = u"Title",
-                  const ExportSettings& settings = {}) {
+                  const ExportSettings& settings = {}, std::vector<DItem> header = {}) {
   VNKContent content;
+  content.header = std::move(header);
   content.items = std::move(items);
   content.styles = {{.family = "Arial", .size = 10}, {.family = "Arial", .size = 10, .bold = true}};
   content.title = title;
@@ -89,6 +90,22 @@ TEST(Styled, NothingFromTheDocumentIsMarkupOrAMacro) {
 TEST(Styled, PlainTextHasWholeParagraphsAndLabels) {
   EXPECT_EQ(write("text", {text(u"Head", 1), item(u"1.", u"a"), item(u"–", u"b", 2), text(u"one\u2028two")}),
             "Head\n\n1. a\n  – b\n\none\ntwo\n\n");
+}
+
+TEST(Styled, PlainTextBeginsWithTheHeadOfItsPagesButNotTheirNumber) {
+  const struct {
+    std::vector<istr> head;
+    const char* written;
+  } kCases[] = {{{u"No. 22-451", u"\t", u"\uFFFC"}, "No. 22-451\n\na\n\n"},
+                {{u"\uFFFC", u" ", u"No. 22-451"}, "No. 22-451\n\na\n\n"},
+                {{u"Page \uFFFC"}, "a\n\n"}};
+  for (const auto& each : kCases) {
+    DItem head = text(u"");
+    std::vector<TextRun>& runs = std::get<ParaInfo>(head.what).runs;
+    runs.clear();
+    for (const istr& run : each.head) runs.push_back({run});
+    EXPECT_EQ(write("text", {text(u"a")}, u"", {}, {head}), each.written);
+  }
 }
 
 TEST(Styled, MarkupOfLettersNests) {
