@@ -215,13 +215,15 @@ void markLabel(DKTLStory& story, std::uint32_t start, const Candidate& item) {
 void findLevels(DKTLStory& story, const std::vector<Candidate>& candidates) {
   std::vector<double> open;  // where the texts of the levels begin
   for (DKTLPara& para : story.paras) {
-    const double start = para.props.start - candidates[static_cast<std::size_t>(&para - story.paras.data())].aside;
+    const Candidate& item = candidates[static_cast<std::size_t>(&para - story.paras.data())];
+    const double start = para.props.start - item.aside;
+    const double same = std::max(1.0, kAligned * item.size);  // there is a little white before a fraction
     if (para.props.list == DKTLList::None) {
-      if (!open.empty() && start < open.front() - 1) open.clear();
+      if (!open.empty() && start < open.front() - same) open.clear();
       continue;
     }
-    while (!open.empty() && start < open.back() - 1) open.pop_back();
-    if (open.empty() || start > open.back() + 1) open.push_back(start);
+    while (!open.empty() && start < open.back() - same) open.pop_back();
+    if (open.empty() || start > open.back() + same) open.push_back(start);
     para.props.level = static_cast<std::uint8_t>(std::min<std::size_t>(open.size(), kMostLevels));
   }
 }

@@ -168,6 +168,23 @@ TEST(Lists, GoOnInFramesThatBeginElsewhere) {
   EXPECT_EQ(textOf(page), "1.\tBread\n2.\tButter\n3.\tMilk\n4.\tHoney");
 }
 
+TEST(Lists, CountOnBehindAnItemThatBeginsWithAFraction) {
+  const EditedPage edited(PdfBuilder::Page(
+      "BT /F 10 Tf 20 85 Td (\\(a\\)) Tj 20 0 Td (Bread and butter) Tj -20 -20 Td (\\(b\\)) Tj "
+      "/F 7 Tf 21.2 4 Td (1) Tj 0 -8 Td (2) Tj /F 10 Tf 6 4 Td (of the milk) Tj ET 41.2 67.5 m 45 67.5 l S "
+      "BT /F 10 Tf 20 45 Td (\\(c\\)) Tj 20 0 Td (Some honey) Tj ET",
+      kHelvetica));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  ASSERT_EQ(stories.size(), 1u);
+  DKTLStory& story = *stories[0];
+  DKTLSelection at{&story, story.paras[0].end - 1, story.paras[0].end - 1};
+  ASSERT_EQ(dkTLInsertText(at, u"\nEggs"), 0);
+  std::string labels;
+  for (std::uint32_t i = 0; i < story.paras.size(); ++i) labels += istrtoUTF8(dkTLLabelGetStr(story, i));
+  EXPECT_EQ(labels, "(a)(b)(c)(d)");
+}
+
 // Others use such signs for other things, as a mail that quotes does.
 TEST(Lists, AnySignThatComesAgainBeforeAlignedTextIsABullet) {
   const auto countItems = [](double gap, int count) {
