@@ -273,7 +273,24 @@ class RowReader {
     row_.tight = before.tight;
   }
 
-  // What stands below a table may be wider than it. Another table goes down as a whole.
+  // A single line in the left margin, at the height of one below the table. Another column has longer texts.
+  bool isLabel(const VNKGalley& galley) const {
+    constexpr double kSameBase = 0.1, kWidest = 0.3;  // ems; of what moves
+    const VNKLine& label = reading_->lines[galley.lines.front()];
+    if (galley.lines.size() > 1 || boxOf(label).right > left_ || label.right - label.left > kWidest * (right_ - left_))
+      return false;
+    const auto isColumn = [&](const VNKGalley& other) {
+      const Rect box = dkRectTransform(other.box, reading_->turns[other.turn]);
+      return other.lines.size() > 1 && box.right < left_ && rectOverlapX(box, boxOf(label));
+    };
+    if (std::ranges::any_of(reading_->galleys, isColumn)) return false;
+    return std::ranges::any_of(reading_->lines, [&](const VNKLine& line) {
+      return line.turn == label.turn && !line.running && std::fabs(line.base - label.base) < kSameBase * label.size &&
+             boxOf(line).left < right_ && boxOf(line).right > left_;
+    });
+  }
+
+  // What stands below a table may be wider than it, and have labels beside it. Another table goes down as a whole.
   void findReach() {
     around_ = dkRectTransform(vnkGridGetDrawnBox(*grid_), reading_->turns[grid_->turn]);
     vnkTableWiden(page_, *grid_, around_);
@@ -297,9 +314,8 @@ class RowReader {
           continue;
         for (const std::uint32_t i : galley.lines) {
           const Rect line = boxOf(reading_->lines[i]);
-          if (isWatermark(i) || line.right < left_ || line.left > right_ ||
-              (line.left >= left_ && line.right <= right_))
-            continue;
+          const bool beside = line.right < left_ || line.left > right_;
+          if (isWatermark(i) || (beside && !isLabel(galley)) || (line.left >= left_ && line.right <= right_)) continue;
           left_ = std::min(left_, line.left);
           right_ = std::max(right_, line.right);
           more = true;

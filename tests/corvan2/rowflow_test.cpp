@@ -119,6 +119,17 @@ TEST(RowFlow, WatermarksStayAndSoDoesWhatStandsBesideTheTable) {
   EXPECT_NEAR(baseOf(page.page(), u"DRAFT"), draft, 0.01);
 }
 
+TEST(RowFlow, LabelsInTheMarginGoDownWithTheirLine) {
+  EditedPage page(
+      PdfBuilder::Page("q 1 0 0 1 40 0 cm " + std::string(kTable) + " Q BT /F 5 Tf 12 61 Td (Tag) Tj ET", kFonts));
+  DKTLSelection at = behind(page.page(), u"One");
+  ASSERT_TRUE(at.story);
+  ASSERT_EQ(vnkChangeStory(*at.story, [&](DKTLStory&) { return dkTLInsertText(at, u" and more words than it had"); }),
+            0);
+  EXPECT_LT(baseOf(page.page(), u"Below"), 60);
+  EXPECT_NEAR(baseOf(page.page(), u"Tag"), baseOf(page.page(), u"Below"), 0.01);
+}
+
 TEST(RowFlow, RowsAndTheFootOfThePageAreAsBeforeWhenTheirTextIsDeletedAfterSaving) {
   EditedPage page(PdfBuilder::Page(std::string(kTable) + " BT /F 5 Tf 12 3 Td (Foot) Tj ET", kFonts));
   constexpr istrview kTyped =
