@@ -68,12 +68,13 @@ bool beginsAsAtFirst(const DKTLStory& story, const VNKFlowFilled& column, const 
 }
 
 // Whether a paragraph may go on at the head of the next column, though a sentence begins there: its first word had no
-// room in the line before it, and it is set as text is.
+// room in the line before it, which reaches the edge if the others do, and it is set as text is.
 bool mayRunOn(const VNKColumnFlow& state, const VNKFlowColumn& column, const VNKFlowFilled& next,
               const std::vector<VNKFlowBand>& bands) {
   if (bands.front().bold || std::fabs(bands.front().size - state.size) > kSameSize) return false;
-  const bool indented = bands.front().box.left > next.column.left + kFlowSameLeft;
-  return !indented && column.lastEnd + next.column.firstWord > column.right.value_or(column.box.right);
+  if (bands.front().box.left > next.column.left + kFlowSameLeft) return false;
+  return column.right ? column.lastEnd > *column.right - kFlowSameLeft
+                      : column.lastEnd + next.column.firstWord > column.box.right;
 }
 
 }  // namespace

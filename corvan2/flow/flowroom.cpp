@@ -357,7 +357,7 @@ std::vector<double> Room::findGives(const std::vector<VNKFlowRow>& rows, const s
   const double share = spot.sheet < kCareful ? ways_.gives : std::max(ways_.gives, kAfar);
   std::vector<double> gives(bands.size());
   if (state_.sheets[spot.sheet].columns[spot.column].strict) return gives;
-  if (!ways_.even && spot.sheet < kCareful && vnkFlowHasEvenWhite(state_)) return gives;
+  if (!ways_.even && spot.sheet < kCareful && vnkFlowHasEvenWhite(state_, state_.sheets.front().page)) return gives;
   for (std::size_t i = 1; i < bands.size(); ++i) {
     const double beyond = bands[i - 1].WhiteTo(bands[i]) - shareOf(bands[i - 1]) * state_.WhiteBetweenLines();
     const bool inTable = bands[i].tableRow > 0 && bands[i - 1].tableRow == bands[i].tableRow - 1;
@@ -596,7 +596,8 @@ double Room::findSpare(const VNKFlowSheet& sheet, const VNKFlowColumn& column) {
   }
   const double margin = left - paper.left, beyond = column.bottom - paper.bottom - margin;
   const bool isFoot = beyond > column.spare && beyond < leading_ && std::fabs(paper.right - right - margin) < kSame;
-  return isFoot && column.spare == kFlowSpare && vnkFlowHasEvenWhite(state_) ? beyond : column.spare;
+  return isFoot && column.spare == kFlowSpare && vnkFlowHasEvenWhite(state_, state_.sheets.front().page) ? beyond
+                                                                                                         : column.spare;
 }
 
 bool Room::settle(const VNKFlowSpot& spot) {

@@ -42,6 +42,7 @@ std::vector<VNKFlowBand> vnkFlowFindBands(const std::vector<VNKFlowRow>& rows) {
   };
   std::stable_sort(order.begin(), order.end(), [&](std::size_t a, std::size_t b) { return place(a) < place(b); });
   std::vector<VNKFlowBand> bands;
+  double widest = 0;  // line of the band
   for (const std::size_t i : order) {
     const VNKFlowRow& row = rows[i];
     const bool inTable = !bands.empty() && (row.tableRow >= 0 || bands.back().tableRow >= 0);
@@ -49,6 +50,7 @@ std::vector<VNKFlowBand> vnkFlowFindBands(const std::vector<VNKFlowRow>& rows) {
         (inTable ? row.tableRow != bands.back().tableRow : row.box.top < bands.back().box.bottom + 0.05)) {
       bands.emplace_back().box = row.box;
       bands.back().tableRow = row.tableRow;
+      widest = 0;
     }
     VNKFlowBand& band = bands.back();
     band.box = rectUnion(band.box, row.box);
@@ -59,6 +61,10 @@ std::vector<VNKFlowBand> vnkFlowFindBands(const std::vector<VNKFlowRow>& rows) {
     band.together = std::max(band.together, row.together);
     band.begins |= row.begins;
     band.ends |= row.ends;
+    if (row.text && row.box.width() > widest) {
+      widest = row.box.width();
+      band.goesOn = !row.ends;
+    }
     band.bold = row.bold && (band.bold || band.rows.empty());
     band.rows.push_back(i);
   }
@@ -184,7 +190,7 @@ static bool isInHeading(const std::vector<VNKFlowBand>& bands, std::size_t cut) 
 
 // Whether a cut leaves the first line of a paragraph alone, or takes only the last one along.
 static bool leavesOneAlone(const VNKFlowBand& above, const VNKFlowBand& below) {
-  return above.plain && below.plain && ((above.begins && !above.ends) || (below.ends && !below.begins));
+  return above.plain && below.plain && ((above.begins && above.goesOn) || (below.ends && !below.begins));
 }
 
 VNKFlowCut vnkFlowJudgeCut(const DKTLStory& story, const std::vector<VNKFlowRow>& rows,

@@ -37,6 +37,7 @@ struct VNKFlowBand {
   bool plain = true;                  ///< one line of readable text
   bool drawn = false;                 ///< a picture or table
   bool begins = false, ends = false;  ///< a line of text: its paragraph
+  bool goesOn = false;                ///< the paragraph of its widest line; a sign before an item is one of its own
   bool bold = false;                  ///< a line of text: all of it
   int tableRow = -1;
   int together = -1;

@@ -10,6 +10,7 @@
 #include "corvan2/flow/flowstate.h"
 #include "corvan2/flow/galleychains.h"
 #include "corvan2/flow/senderside.h"
+#include "corvan2/flow/whitearound.h"
 #include "corvan2/page/cardsheet.h"
 #include "corvan2/page/hyphens.h"
 #include "corvan2/page/rules.h"
@@ -31,7 +32,7 @@ constexpr double kFootLines = 0.5;  // of white between text and the notes below
 constexpr double kEndsApart = 5;    // likewise; above more of it columns end where they do for reasons of their own
 constexpr double kFilled = 0.4;     // of the lines of a justified column end at one place
 constexpr double kAboveFoot = 1.5;  // lines of white below a picture that isn't placed at the foot of its column
-constexpr double kLeftWhite = 1.5;  // lines of white at the foot of a column that something had no room in
+constexpr double kLeftWhite = 1;    // lines of white at the foot of a column that something had no room in
 constexpr double kWithText = 2;     // lines of text that stay with a picture above them
 constexpr double kSetRight = 0.6;   // of the lines of a column end at one place, and hardly any begin at one
 
@@ -258,17 +259,21 @@ class SheetReader {
   }
 
   // A picture that had no room below the text before it begins the next column, and leaves white there. Text passes
-  // only what was placed at the head of a column for its own sake.
+  // only what was placed at the head of a column for its own sake. Typesetters who do that stretch their columns, so
+  // any white tells where they don't.
   bool beginsWithinText(const VNKColumn& from, const VNKFlowColumn& column) const {
     const VNKFlowColumn* before = findBefore(column);
-    if (!before || before->goesOn || before->reached - before->bottom < kLeftWhite * story_.flow->leading) return false;
+    if (!before || before->goesOn) return false;
+    const double left = before->reached - before->bottom;
+    if (left < kFlowSpare) return false;
+    if (left < kLeftWhite * story_.flow->leading && !vnkFlowHasEvenWhite(*story_.flow, sheet_.page)) return false;
     const auto text = std::ranges::find_if(from.blocks, [this](std::uint32_t i) { return !reading_.blocks[i].placed; });
     if (text == from.blocks.begin() || text == from.blocks.end()) return false;
     const VNKBlock &first = reading_.blocks[from.blocks.front()], &next = reading_.blocks[*text];
     const double white = reading_.blocks[*std::prev(text)].box.bottom - next.box.top;  // there is as much above it
     const double needed = first.box.top - next.box.top + white + kWithText * story_.flow->leading;
     return next.kind == VNKBlockKind::Text && !next.lines.empty() && !reading_.lines[next.lines.front()].lower &&
-           needed > before->reached - before->bottom;
+           needed > left;
   }
   // The column that text comes from.
   const VNKFlowColumn* findBefore(const VNKFlowColumn& column) const {
@@ -291,12 +296,18 @@ class SheetReader {
     return before;
   }
 
+  // Captions and what they name are no part of them.
   void findSentences(VNKFlowColumn& column, const VNKColumn& from) const {
     const VNKLine *first = nullptr, *last = nullptr;
-    for (const std::uint32_t block : from.blocks) {
-      for (const std::uint32_t i : reading_.blocks[block].lines) {
-        const VNKLine& line = reading_.lines[i];
-        if (reading_.blocks[block].placed || line.turn != reading_.mainTurn) continue;
+    bool ends = false;
+    for (const std::uint32_t i : from.blocks) {
+      const VNKBlock& block = reading_.blocks[i];
+      if (block.placed) continue;
+      ends = block.entity != "Caption" && block.captions.empty();
+      if (!ends) continue;
+      for (const std::uint32_t number : block.lines) {
+        const VNKLine& line = reading_.lines[number];
+        if (line.turn != reading_.mainTurn) continue;
         if (!first || line.base > first->base) first = &line;
         if (!last || line.base < last->base) last = &line;
       }
@@ -307,7 +318,7 @@ class SheetReader {
       column.first = reading_.words[first->words.front()].text;
       column.firstWord = first->firstWord + first->blank;
     }
-    if (last) column.lastEnd = last->right;
+    if (last && ends) column.lastEnd = last->right;
   }
 
   // At the foot of a column a table whose rows grow is no longer placed, nor is what stands above it. Returns where

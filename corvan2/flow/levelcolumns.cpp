@@ -37,8 +37,8 @@ bool hasHole(const VNKFlowColumn& column, const VNKColumnFlow& flow) {
   return std::ranges::adjacent_find(lines, isHole) != lines.end();
 }
 
-// The columns of a page where they end at one height, and not for want of room. Only what stands across all of them,
-// such as a title, may be above them.
+// The columns of a page where they end at one height, and not for want of room. The last one has what is left, and may
+// lack a line for each of the others. Only what stands across all of them, such as a title, may be above them.
 std::vector<std::size_t> findLevel(const VNKFlowSheet& sheet, const VNKColumnFlow& flow) {
   constexpr double kApart = 1.2, kRoom = 3;  // lines: between their ends, and below them
   const auto endsAboveAnother = [&sheet](const VNKFlowColumn& column) {
@@ -59,11 +59,12 @@ std::vector<std::size_t> findLevel(const VNKFlowSheet& sheet, const VNKColumnFlo
   const double lowest = findLowest(sheet, level);
   const auto isBeside = [&](std::size_t i) {
     const VNKFlowColumn &column = sheet.columns[i], &first = sheet.columns[level.front()];
-    const double lower = first.reached - column.reached;
+    const double lower = (first.reached - column.reached) / flow.leading;
+    const double shorter = i == level.back() ? kApart * static_cast<double>(level.size() - 1) : kApart;
     return std::fabs(column.box.top - first.box.top) < flow.leading / 2 &&
-           std::fabs(column.box.width() - first.box.width()) < kFlowSameColumn * first.box.width() &&
-           lower < kFlowSpare && lower > -kApart * flow.leading && column.reached - lowest > kRoom * flow.leading &&
-           column.foot < -1e8 && !column.SpeaksAnother(first) && !hasHole(column, flow);
+           std::fabs(column.box.width() - first.box.width()) < kFlowSameColumn * first.box.width() && lower < kApart &&
+           lower > -shorter && column.reached - lowest > kRoom * flow.leading && column.foot < -1e8 &&
+           !column.SpeaksAnother(first) && !hasHole(column, flow);
   };
   if (!std::ranges::all_of(level, isBeside)) level.clear();
   return level;

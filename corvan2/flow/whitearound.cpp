@@ -51,9 +51,10 @@ void goThroughWhites(const VNKPage& page, double most, const Tell& tell) {
 }
 
 // The nearest pages first, until `isEnough`: reading them takes time.
-void goThroughWhites(const VNKColumnFlow& flow, const std::function<bool()>& isEnough, const Tell& tell) {
-  DKDoc* doc = flow.sheets.front().page->doc;
-  const int number = dkDocFindPage(doc, flow.sheets.front().page->ref);
+void goThroughWhites(const VNKColumnFlow& flow, const DKPage* from, const std::function<bool()>& isEnough,
+                     const Tell& tell) {
+  DKDoc* doc = from->doc;
+  const int number = dkDocFindPage(doc, from->ref);
   const auto read = [&](int index) {
     DKPage* page = index >= 0 && index < dkDocGetPageCount(doc) ? dkDocGetPage(doc, index) : nullptr;
     if (page) goThroughWhites(*vnkPageRead(page), kMost * flow.leading, tell);
@@ -78,7 +79,7 @@ const std::vector<double>& vnkFlowGetWhiteAround(VNKColumnFlow& flow, const VNKF
   if (!fresh) return whites;
   constexpr std::size_t kEnough = 12;  // places
   goThroughWhites(
-      flow, [&whites] { return whites.size() >= kEnough; },
+      flow, flow.sheets.front().page, [&whites] { return whites.size() >= kEnough; },
       [&](const VNKLine& upper, const VNKLine& lower, double white) {
         if (isAlike(upper, above) && isAlike(lower, below)) whites.push_back(white);
       });
@@ -86,7 +87,7 @@ const std::vector<double>& vnkFlowGetWhiteAround(VNKColumnFlow& flow, const VNKF
   return whites;
 }
 
-bool vnkFlowHasEvenWhite(VNKColumnFlow& flow) {
+bool vnkFlowHasEvenWhite(VNKColumnFlow& flow, const DKPage* page) {
   constexpr std::size_t kFewest = 4, kEnough = 24;   // places
   constexpr double kSame = 0.15, kMostOfAll = 0.75;  // points
   constexpr double kLeast = 0.1;                     // lines beyond the white between them
@@ -95,7 +96,7 @@ bool vnkFlowHasEvenWhite(VNKColumnFlow& flow) {
   std::map<std::array<long, 4>, std::vector<double>> looks;
   std::size_t count = 0;
   goThroughWhites(
-      flow, [&count] { return count >= kEnough; },
+      flow, page, [&count] { return count >= kEnough; },
       [&](const VNKLine& above, const VNKLine& below, double white) {
         if (white <= flow.WhiteBetweenLines() + kLeast * flow.leading) return;
         looks[keyOf(above, below)].push_back(white);

@@ -3,6 +3,7 @@
 
 #include <vector>
 
+struct DKPage;
 struct VNKColumnFlow;
 struct VNKFlowBand;
 
@@ -11,5 +12,5 @@ struct VNKFlowBand;
 const std::vector<double>& vnkFlowGetWhiteAround(VNKColumnFlow& flow, const VNKFlowBand& above,
                                                  const VNKFlowBand& below);
 /// Whether texts of one look have the same white above them wherever they stand there: word processors leave it as it
-/// is, however much a page has to hold, and typesetters stretch it.
-bool vnkFlowHasEvenWhite(VNKColumnFlow& flow);
+/// is, however much a page has to hold, and typesetters stretch it. Looks at the pages around the given one.
+bool vnkFlowHasEvenWhite(VNKColumnFlow& flow, const DKPage* page);

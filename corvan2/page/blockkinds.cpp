@@ -49,13 +49,18 @@ class KindFinder {
     return !block.lines.empty() && block.kind != VNKBlockKind::Table &&
            std::ranges::all_of(block.lines, [this](std::uint32_t i) { return line(i).size < kSmall * size_; });
   }
-  // Where small letters end a column, and the text goes on in the next one. Without any: behind the last block.
+  bool isFixed(const VNKBlock& block) const {
+    return !block.lines.empty() && std::ranges::all_of(block.lines, [this](std::uint32_t i) { return line(i).fixed; });
+  }
+  // Where small letters end a column, and the text goes on in the next one. Without any: behind the last block. Program
+  // text is often small, too.
   std::size_t findFoot(std::size_t number) const {
     constexpr double kHighest = 0.35;  // of the column
     constexpr double kWhite = 1.4;     // ems from the text's last baseline to theirs; closer stands what belongs to it
     const VNKColumn& column = page_.columns[number];
     std::size_t foot = column.blocks.size();
-    while (foot > 0 && isSmall(page_.blocks[column.blocks[foot - 1]])) --foot;
+    const auto isNoteText = [this](const VNKBlock& block) { return isSmall(block) && !isFixed(block); };
+    while (foot > 0 && isNoteText(page_.blocks[column.blocks[foot - 1]])) --foot;
     const auto isText = [this](const VNKBlock& block) { return !block.lines.empty() && !isSmall(block); };
     const auto goesOn = [&](const VNKColumn& next) {
       return next.box.left > column.box.right && !next.blocks.empty() && isText(page_.blocks[next.blocks.front()]);
@@ -92,8 +97,7 @@ class KindFinder {
 
   VNKBlockKind kindOf(const VNKBlock& block, const VNKColumn& column, const VNKBlock* below, bool note) const {
     if (block.kind == VNKBlockKind::Running) return block.kind;
-    const bool fixed = !block.lines.empty() && std::all_of(block.lines.begin(), block.lines.end(),
-                                                           [this](std::uint32_t i) { return line(i).fixed; });
+    const bool fixed = isFixed(block);
     const Drawn drawn = look(block);
     if (block.kind == VNKBlockKind::Table && formulas_.Is(block.lines, block.box, column, drawn.bar, true))
       return VNKBlockKind::Formula;

@@ -393,11 +393,15 @@ class CaptionFinder {
     constexpr double kSmallest = 0.94, kLargest = 1.15;  // times most letters, which may be those of program text
     std::size_t lines = 0;
     bool wide = false;
+    const VNKLine* above = nullptr;
     for (const std::uint32_t i : block.lines) {
       const VNKLine& line = page_.lines[i];
       if (line.size < kSmallest * size_ || line.size > kLargest * size_) continue;
       ++lines;
       wide |= line.right - line.left > (line.tab ? kWide : kWideText) * column.box.width();
+      // Ragged lines are full where the next word has no room behind them.
+      wide |= above && above->right + line.blank + line.firstWord > column.box.right;
+      above = &line;
     }
     return wide || lines > 2;
   }

@@ -7,7 +7,8 @@
 
 namespace {
 
-constexpr char kFonts[] = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
+constexpr char kFonts[] =
+    "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>/C<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>";
 
 // Columns end with "#". A block is told by its first word and its last one, a picture by "[]".
 std::string blocksOf(const PdfBuilder& pdf) {
@@ -153,12 +154,13 @@ TEST(Blocks, SmallLinesAreNotesOnlyWhereTheyStandApart) {
     for (int i = 0; i < lines; ++i) text += "(One goes on and on and on, and on) Tj T* ";
     return text + "ET ";
   };
-  const auto withSmallAt = [&](int y) {
-    return kindsOf(columnAt(10, 10) + "BT /F 4 Tf 10 " + std::to_string(y) + " Td (Small words below it) Tj ET " +
-                   columnAt(110, 12));
+  const auto withSmallAt = [&](int y, std::string_view font = "F") {
+    return kindsOf(columnAt(10, 10) + "BT /" + std::string(font) + " 4 Tf 10 " + std::to_string(y) +
+                   " Td (Small words below it) Tj ET " + columnAt(110, 12));
   };
   EXPECT_EQ(withSmallAt(25), "TOne NSmall! TOne ");
   EXPECT_EQ(withSmallAt(31), "TOne TSmall TOne ");
+  EXPECT_EQ(withSmallAt(25, "C"), "TOne TSmall TOne ") << "program text";
 }
 
 TEST(Blocks, UniversitiesOfAuthorsAreNoNotesThoughTheyHaveNumbers) {
@@ -206,6 +208,13 @@ TEST(Blocks, PicturesNameTheirCaptions) {
                     caption(10, 57, "Just a box") + text),
             "Tends P[]>Just TJust TOne ")
       << "text that goes on from another column stays before them";
+  EXPECT_EQ(
+      kindsOf("BT /F 5 Tf 6 TL 10 92 Td (One goes on and on and on, and on) Tj T* (and on and on, and on and on) Tj "
+              "T* (until it ends here.) Tj ET 10 34 60 30 re f " +
+              caption(10, 26, "Figure 2: A box") +
+              "BT /F 5 Tf 6 TL 10 15 Td (Then it says so) Tj T* (WWWWWWWWWWW) Tj ET "),
+      "TOne P[]>Figure TFigure TThen ")
+      << "no line is fuller where the next word is so long";
   EXPECT_EQ(kindsOf("10 65 60 30 re f 90 65 60 30 re f " + longer(10, "Left") + longer(90, "Other") + text),
             "P[]!>Left TLeft! TOne TLeft P[]>Left TOther P[]>Other ")
       << "what is side by side moves as one, and is two";

@@ -34,19 +34,22 @@ TEST(ColumnFlow, ParagraphsStayApartWhereOneGoesOnToTheNextPage) {
   EXPECT_EQ(heightOf(u"123") - heightOf(u"124"), 10);
 }
 
-// Word processors level the columns of a section, also below a title.
+// Word processors level the columns of a section, also below a title. White between paragraphs leaves one a little
+// lower.
 TEST(ColumnFlow, ColumnsThatEndAtOneHeightDoSoAgain) {
-  const EditedPage edited(
-      PdfBuilder::Page("BT /F 8 Tf 10 90 Td (A title that stands across both its columns) Tj /F 5 Tf " +
-                           column(10, 78, 0, 6) + column(105, 78, 6, 6) + "ET",
-                       kFonts));
-  const std::string head = placeOf(edited.page(), u"106"), foot = placeOf(edited.page(), u"105");
-  Typed typed(edited, u"107 goes");
-  typed.Type(kSentence, 2);
-  EXPECT_EQ(placeOf(edited.page(), u"107").substr(0, 3), "10 ") << "of two more lines one is in each column";
-  EXPECT_EQ(placeOf(edited.page(), u"105"), foot);
-  typed.Delete(2 * kSentence.size());
-  EXPECT_EQ(placeOf(edited.page(), u"106"), head);
+  for (const int top : {78, 76}) {
+    const EditedPage edited(
+        PdfBuilder::Page("BT /F 8 Tf 10 90 Td (A title that stands across both its columns) Tj /F 5 Tf " +
+                             column(10, 78, 0, 6) + column(105, top, 6, 6) + "ET",
+                         kFonts));
+    const std::string head = placeOf(edited.page(), u"106"), foot = placeOf(edited.page(), u"105");
+    Typed typed(edited, u"107 goes");
+    typed.Type(kSentence, 2);
+    EXPECT_EQ(placeOf(edited.page(), u"107").substr(0, 3), "10 ") << "of two more lines one is in each column";
+    EXPECT_EQ(placeOf(edited.page(), u"105"), foot);
+    typed.Delete(2 * kSentence.size());
+    EXPECT_EQ(placeOf(edited.page(), u"106"), head);
+  }
 }
 
 // Such as an index below a list of changes.

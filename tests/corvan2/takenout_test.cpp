@@ -1,4 +1,5 @@
 // Text that is taken out leaves no hole, and what comes back stands as the author's program would have set it.
+#include "corvan2/flow/flowrows.h"
 #include "tests/corvan2/flowingpages.h"
 
 TEST(TakenOut, ColumnsBehindItAreLevelAgain) {
@@ -26,6 +27,19 @@ TEST(TakenOut, NoLineOfAParagraphStandsAloneWhereItGoesOn) {
     const std::string head = placeOf(edited.page(), u"113");
     Typed(edited, gone).Delete(gone.size());
     EXPECT_EQ(placeOf(edited.page(), together), head);
+  }
+}
+
+// Else the first line of an item could stand alone.
+TEST(TakenOut, TheSignBeforeAnItemEndsNoParagraph) {
+  VNKFlowRow sign, line;
+  sign.box = {90, 105, 85, 107};
+  line.box = {90, 112, 85, 180};
+  sign.text = line.text = sign.begins = line.begins = sign.ends = true;
+  for (const std::vector<VNKFlowRow>& rows : {std::vector{sign, line}, std::vector{line, sign}}) {
+    const std::vector<VNKFlowBand> bands = vnkFlowFindBands(rows);
+    ASSERT_EQ(bands.size(), 1u);
+    EXPECT_TRUE(bands[0].begins && bands[0].goesOn);
   }
 }
 
