@@ -18,6 +18,7 @@
 #include "corvan2/flow/flowlines.h"
 #include "corvan2/flow/flownotes.h"
 #include "corvan2/flow/flowpages.h"
+#include "corvan2/flow/flowpictures.h"
 #include "corvan2/flow/flowpush.h"
 #include "corvan2/flow/flowroom.h"
 #include "corvan2/flow/footnotes.h"
@@ -139,6 +140,7 @@ static void begin(DKTLStory& story) {
   flow.runs &= !flow.full;
   flow.galleys = story.galleys.size();
   flow.first = vnkFlowGetMarks(story);
+  for (const DKTLGalley& galley : story.galleys) flow.around.push_back(galley.around);
   std::map<int, double> widths;  // by size in quarters of points
   for (const DKTLLine& line : story.lines) {
     widths[static_cast<int>(std::lround(line.size * 4))] += line.width;
@@ -189,12 +191,12 @@ void vnkFlowTakeBack(DKTLStory& story) {
   noteBefore(story);
 }
 
-// Whether an edit has left all lines as high as they were, and in their places.
+// Whether an edit has left all lines as high as they were, and in their places. Pictures go where paragraphs begin.
 static bool standsAsBefore(const DKTLStory& story) {
   if (story.flow->cells && dkTLStoryEnd(story) == 0) return false;  // its row may close
   return std::ranges::equal(story.lines, story.flow->before, [](const DKTLLine& line, const VNKFlowMark& before) {
     return line.galley == before.galley && std::fabs(line.y - before.y) < kFlowSame &&
-           std::fabs(line.size - before.size) < kFlowSame;
+           std::fabs(line.size - before.size) < kFlowSame && before.begins == ((line.flags & DKTL_LINE_FIRST) != 0);
   });
 }
 
@@ -359,6 +361,7 @@ static void giveUp(DKTLStory& story) {
     if (number < state.galleys) vnkFlowBeginAt(story, number, line);
   for (const auto& [number, top] : std::exchange(state.tops, {}))
     if (number < state.galleys) story.galleys[number].box.top = top;
+  for (std::size_t i = 0; i < state.galleys; ++i) story.galleys[i].around = state.around[i];
   const VNKFlowSteps steps = vnkFlowMoveItemsBack(story);
   noteCarried(story, steps);
   vnkFlowTakeNotesHome(state);
@@ -386,6 +389,7 @@ bool vnkFlowOn(DKTLStory& story, int& error) {
   if (story.flow->sheets.empty() && !story.flow->row && standsAsBefore(story)) return error = showInPlace(story), true;
   if (!story.flow->standing.empty()) takeHomeLate(story);
   if (isLabel(story)) return giveUp(story), false;
+  if (!story.flow->row) vnkFlowCarryPictures(story);
   vnkFlowTakeNotesHome(*story.flow);
   VNKFlowRoom room;
   if (!vnkFlowPush(story) || !findRoom(story, room)) return giveUpForGood(story), false;

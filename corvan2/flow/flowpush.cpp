@@ -371,7 +371,7 @@ void push(DKTLStory& story, VNKFlowColumn& column, const Growth& growth) {
     return isDrawnBeside(item) && item.box.top - item.down > growth.edited;
   });
   for (VNKFlowItem& item : column.items) {
-    if (!column.Moves(item) || (tears && isDrawnBeside(item))) continue;
+    if (!column.Moves(item) || item.beside || (tears && isDrawnBeside(item))) continue;
     if (spans(state, column, item, galley, growth)) {
       if (std::fabs(by) >= kFlowSame) lengthen(item, growth.edited + item.down, by);
       continue;
@@ -408,16 +408,10 @@ bool push(DKTLStory& story, std::uint32_t number) {
   if (std::fabs(by) < kFlowSame) return true;
   const double edited = findEdited(before, now, by);
   const bool allMoved = !now.empty() && std::fabs(before.front().y - now.front().y - by) < kFlowSame;
-  // What stands beside the first line goes with it, but pictures that lines run around stay.
+  // What stands beside the first line goes with it.
   const double from = allMoved ? edited + state.size / 2 : edited + state.closedBefore;
-  const bool pictures = !story.galleys[number].around.empty();
-  const Growth growth{number,
-                      before,
-                      by,
-                      edited,
-                      findBegin(story, number, edited),
-                      pictures ? before.back().y : from,
-                      state.closedBefore != state.closed};
+  const Growth growth{
+      number, before, by, edited, findBegin(story, number, edited), from, state.closedBefore != state.closed};
   const std::vector<VNKFlowColumn*> columns = columnsOf(story, number);
   for (VNKFlowColumn* column : columns) push(story, *column, growth);
   return !columns.empty();

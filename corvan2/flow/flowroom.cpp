@@ -139,8 +139,10 @@ bool Room::isInColumn(std::uint32_t number, const VNKFlowSpot& spot) const {
   return nearest == &sheet.columns[spot.column];
 }
 
-// Lines that run around a picture are a column of their own. What stands in the one below has made room for them.
+// Lines that run around a picture are a column of their own, and so may the picture be. What stands in the one below has
+// made room for them.
 bool Room::goesOnBelowPicture(const VNKFlowSheet& sheet, const VNKFlowColumn& column) const {
+  if (column.galleys.empty()) return std::ranges::any_of(column.items, &VNKFlowItem::beside);
   return std::ranges::any_of(column.galleys, [&](std::uint32_t galley) {
     return !story_.galleys[galley].around.empty() &&
            std::ranges::any_of(sheet.columns, [&](const VNKFlowColumn& other) {

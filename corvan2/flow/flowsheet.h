@@ -56,6 +56,7 @@ struct VNKFlowItem {
   std::uint32_t drawing = UINT32_MAX;  ///< that it is part of, among the page's blocks
   std::uint32_t frame = UINT32_MAX;    ///< of the page in which a line stands
   VNKFlowPlaced placed = VNKFlowPlaced::Nowhere;
+  bool beside = false;                      ///< a picture that lines run around: see flowpictures.h
   const DKText* sign = nullptr;             ///< in the text, of the footnote whose first line this is
   std::size_t signColumn = 0;               ///< of the page, when it was read
   std::optional<VNKFlowFollowed> followed;  ///< see footnotes.h

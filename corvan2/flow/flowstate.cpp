@@ -172,7 +172,7 @@ std::vector<VNKFlowMark> vnkFlowGetMarks(const DKTLStory& story) {
   for (const DKTLLine& line : story.lines)
     if (!isEmptyEnd(story, line))
       marks.push_back({line.galley, line.end - line.first, line.y, static_cast<double>(line.size), line.width,
-                       line.texts.empty() ? nullptr : line.texts.front()});
+                       line.texts.empty() ? nullptr : line.texts.front(), (line.flags & DKTL_LINE_FIRST) != 0});
   return marks;
 }
 

@@ -22,6 +22,7 @@ struct VNKFlowMark {
   std::uint32_t galley, length;
   double y, size, width;
   const DKText* text;  ///< that begins it; nullptr without any
+  bool begins;         ///< its paragraph
 };
 
 struct VNKColumnFlow {
@@ -54,8 +55,9 @@ struct VNKColumnFlow {
   std::map<std::uint32_t, std::ptrdiff_t> lines;  ///< how many belonged to each of its frames then
   std::size_t galleys = 0;  ///< of the story itself; the others are on pages that its lines have come to
   std::map<std::uint32_t, VNKFlowBegin>
-      begins;                            ///< frames that begin elsewhere now: where they did when they were read
-  std::map<std::uint32_t, double> tops;  ///< of its frames, when they were read
+      begins;                             ///< frames that begin elsewhere now: where they did when they were read
+  std::map<std::uint32_t, double> tops;   ///< of its frames, when they were read
+  std::vector<std::vector<Rect>> around;  ///< likewise: places of pictures
 
   VNKFlowSheet* FindSheet(const DKPage* page) {
     const auto found = std::ranges::find(sheets, page, &VNKFlowSheet::page);

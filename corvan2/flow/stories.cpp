@@ -158,6 +158,7 @@ void followObjects(DKTLStory& story, const Ways& moved) {
       const double lowered = dkTLGalleyGetLowered(galley);
       galley.top += dy;
       galley.box = {galley.box.top + dy, galley.box.left + dx, galley.box.bottom + dy, galley.box.right + dx};
+      for (Rect& place : galley.around) place = {place.top + dy, place.left + dx, place.bottom + dy, place.right + dx};
       galley.foot += dy;
       galley.lowest += dy;
       galley.filled += dy;

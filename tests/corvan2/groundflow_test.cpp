@@ -484,3 +484,29 @@ TEST(GroundFlow, WhatIsCutOffAroundAPictureTakesNoPartInTheText) {
   Typed(covered, u"121 goes").Type(kSentence);
   EXPECT_EQ(DrawnPage(alone.doc(), 2).Difference(DrawnPage(covered.doc(), 2)), 0) << "nor is it seen when it changes";
 }
+
+// Its text stands beside it, and the text above it has its full width.
+TEST(GroundFlow, APictureThatLinesRunAroundGoesWithItsParagraph) {
+  const std::string text =
+      "BT /F 5 Tf 6 TL 10 90 Td (Guests came late in the evening when the last of) Tj T* (them had gone.) Tj "
+      "T* "
+      "(Then the old man sat) Tj T* (down by the window to) Tj T* (read what had come for) Tj T* "
+      "(him in the morning. He had carried it in his) Tj T* (pocket for all of the day.) Tj ET ";
+  const EditedPage edited(pages(text + "q 46 0 0 16 70 63 cm BI /W 1 /H 1 /CS /G /BPC 8 ID x EI Q",
+                                "BT /F 5 Tf " + column(10, 90, 0, 13) + "ET"));
+  const DrawnPage before(edited.doc(), 2);
+  const auto placeOfPicture = [&] {
+    const DKGroup* root = dkPageGetContent(edited.page())->root;
+    const DKVisual* each = root->first;
+    while (each && each->kind != DKVisualKind::Image) each = dkVisGetNextInTree(each, root);
+    return each ? each->bbox.bottom : 0;
+  };
+  Typed typed(edited, u"Guests");
+  constexpr istrview kMore = u" who had been on their way for so long that nobody expected them";
+  typed.Type(kMore);
+  EXPECT_EQ(placeOf(edited.page(), u"Then"), "10 70");
+  EXPECT_NEAR(placeOfPicture(), 57, 0.01);
+  EXPECT_EQ(placeOf(edited.page(), u"him in"), "10 52");
+  typed.Delete(kMore.size());
+  EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 2)), 0);
+}
