@@ -34,10 +34,24 @@ bool VNKBeside::isBeside(const VNKGalley& galley, const Ink& ink) const {
                              [&](std::uint32_t i) { return isAtHeightOf(page_.lines[i].top, page_.lines[i].bottom); });
 }
 
+// Lines that run around a picture stand beside its caption, though their frame reaches over that.
+template <class Visit>
+void VNKBeside::forEachBox(const VNKGalley& galley, const Visit& visit) const {
+  ForEach(galley, [&](std::uint32_t i) {
+    const VNKGalley* text = i < page_.galleys.size() ? &page_.galleys[i] : nullptr;
+    if (!text || text == &galley || text->around.empty() || !rectOverlapX(text->box, galley.box))
+      return visit(inks_[i].box);
+    for (const std::uint32_t number : text->lines) {
+      const VNKLine& line = page_.lines[number];
+      const Rect box{line.top, line.left, line.bottom, line.right};
+      if (isBeside(galley, {box, line.turn})) visit(box);
+    }
+  });
+}
+
 double VNKBeside::FindRight(const VNKGalley& galley) const {
   double nearest = 1e9;
-  ForEach(galley, [&](std::uint32_t i) {
-    const Rect& other = inks_[i].box;
+  forEachBox(galley, [&](const Rect& other) {
     if (other.left > galley.box.right) nearest = std::min(nearest, other.left);
   });
   return std::max(nearest - halfSize(galley), galley.box.right);
@@ -45,8 +59,7 @@ double VNKBeside::FindRight(const VNKGalley& galley) const {
 
 double VNKBeside::FindLeft(const VNKGalley& galley) const {
   double nearest = -1e9;
-  ForEach(galley, [&](std::uint32_t i) {
-    const Rect& other = inks_[i].box;
+  forEachBox(galley, [&](const Rect& other) {
     if (other.right < galley.box.left) nearest = std::max(nearest, other.right);
   });
   return std::min(nearest + halfSize(galley), galley.box.left);

@@ -44,6 +44,8 @@ class VNKBeside {
   double FindInShape(const VNKGalley& galley) const;
 
  private:
+  template <class Visit>
+  void forEachBox(const VNKGalley& galley, const Visit& visit) const;
   const Rect* findPictureOver(const VNKLine& line) const;
   bool isBeside(const VNKGalley& galley, const Ink& ink) const;
   double halfSize(const VNKGalley& galley) const { return page_.lines[galley.lines.front()].size / 2; }

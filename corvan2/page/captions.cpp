@@ -424,6 +424,15 @@ class CaptionFinder {
            });
   }
 
+  // A picture that lines run around goes with them, and its caption with it.
+  bool isRunAround(const VNKBlock& block) const {
+    return std::ranges::any_of(page_.galleys, [&](const VNKGalley& galley) {
+      return galley.turn == page_.mainTurn && std::ranges::any_of(galley.around, [&block](const Rect& place) {
+               return rectHasPoint(block.box, rectCentre(place));
+             });
+    });
+  }
+
   // At the head and the foot of a column: what stands between its edge and a caption, and what that names behind it.
   void findPlaced(const VNKColumn& column) {
     const std::size_t count = column.blocks.size();
@@ -433,6 +442,10 @@ class CaptionFinder {
       std::size_t end = 0;
       if (count > 0 && (fromTop ? endsSentence(block(0)) : endsBeforeTable(column))) continue;
       for (std::size_t i = 0; i < count && !isRunningText(block(i), column); ++i) {
+        if (isRunAround(block(i))) {
+          while (end > 0 && block(end - 1).entity == "Caption") --end;
+          break;
+        }
         if (unsure_.contains(numberOf(i))) continue;
         const bool caption = block(i).entity == "Caption" || (!fromTop && block(i).kind == VNKBlockKind::Note);
         const bool named = !block(i).captions.empty();
