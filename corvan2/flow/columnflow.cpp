@@ -389,7 +389,7 @@ bool vnkFlowOn(DKTLStory& story, int& error) {
   if (story.flow->sheets.empty() && !story.flow->row && standsAsBefore(story)) return error = showInPlace(story), true;
   if (!story.flow->standing.empty()) takeHomeLate(story);
   if (isLabel(story)) return giveUp(story), false;
-  if (!story.flow->row) vnkFlowCarryPictures(story);
+  if (!story.flow->row && !story.flow->cells) vnkFlowCarryPictures(story);
   vnkFlowTakeNotesHome(*story.flow);
   VNKFlowRoom room;
   if (!vnkFlowPush(story) || !findRoom(story, room)) return giveUpForGood(story), false;
