@@ -217,6 +217,7 @@ std::vector<VNKFlowRow>& Room::rowsOf(const VNKFlowSpot& spot) {
     place->second.push_back(row);
   }
   addOwn(spot, place->second);
+  for (VNKFlowRow& row : place->second) row.Move(0, -column.lowered);
   return place->second;
 }
 
@@ -744,6 +745,7 @@ bool Room::beginsLetter(DKPage* page) const {
 bool Room::findNext(const VNKFlowSpot& spot, VNKFlowSpot& next) {
   constexpr double kTitle = 1.5, kWhiteHead = 5;  // times the size of the text; lines
   const VNKFlowColumn& own = state_.sheets[spot.sheet].columns[spot.column];
+  if (own.closed) return false;
   // Beside the text of one there may be notes in the margin.
   const auto isOnly = [](const VNKFlowSheet& sheet) {
     return std::ranges::count_if(sheet.columns, &VNKFlowColumn::running) == 1;
@@ -763,7 +765,7 @@ bool Room::findNext(const VNKFlowSpot& spot, VNKFlowSpot& next) {
   std::size_t from = spot.column + 1;
   for (int pages = 0; pages <= kMostPages; ++pages, from = 0) {
     if (pages > 0) {
-      if (story_.keepsPages || state_.sheets[spot.sheet].closed) return false;
+      if (story_.keepsPages) return false;
       page = findPageBehind(spot, page);
       if (!page || vnkPageKeepsPlaces(page) || !dkPageIsEditable(page) || vnkPageIsSlide(*vnkPageRead(page)))
         return vnkErrorClear(), false;

@@ -424,10 +424,24 @@ class SheetReader {
   double aboveNotes(double text, double notes) const {
     return std::clamp(text, notes, notes + kFootLines * story_.flow->leading);
   }
+  // Where the page has the columns that it had, each of them knows its own.
+  bool takeFeet(const std::vector<VNKFoot>& feet) {
+    std::vector<VNKFlowColumn*> running;
+    for (VNKFlowColumn& column : sheet_.columns)
+      if (column.running) running.push_back(&column);
+    const auto isOf = [](const VNKFoot& foot, const VNKFlowColumn* column) {
+      return foot.reached < 1e8 && std::fabs(foot.left - column->box.left) < kFlowSameLeft;
+    };
+    if (!std::ranges::equal(feet, running, isOf)) return false;
+    for (std::size_t i = 0; i < feet.size(); ++i)
+      std::tie(running[i]->bottom, running[i]->reached) = std::tie(feet[i].bottom, feet[i].reached);
+    return true;
+  }
   // A column may be narrower since a picture has left it. Where one stands alone, all is known of it that the file
   // said.
   void findFeet() {
     const std::vector<VNKFoot> feet = vnkPageGetFeet(sheet_.page);
+    if (takeFeet(feet)) return;
     for (const VNKFoot& foot : feet) {
       const auto offFrom = [&foot](const VNKFlowColumn& column) { return std::fabs(column.box.left - foot.left); };
       const auto nearest = std::ranges::min_element(sheet_.columns, {}, offFrom);
@@ -472,6 +486,7 @@ class SheetReader {
     const int together = (whole && staysWhole(block)) || together_.contains(number) ? numberOf(number) : -1;
     for (const std::uint32_t i : block.lines) {
       const VNKLine& line = reading_.lines[i];
+      column.across |= line.across;
       if (side_ && line.left > *side_ - kFlowSameLeft) continue;
       addEdge(begins_, line.left, line.right - line.left);
       addEdge(ends_, line.right, line.right - line.left);
@@ -590,7 +605,8 @@ class SheetReader {
         const bool under = columns[j].box.top < columns[i].box.bottom + kFlowSpare &&
                            columns[j].box.left < columns[i].box.right && columns[j].box.right > columns[i].box.left;
         const double wider = columns[j].box.width() / columns[i].box.width();
-        if (under && (wider < 0.7 || (wider > 1.2 && columns[i].running && !hasTextBeside(columns[i]))))
+        if (under && ((wider < 0.7 && !columns[j].across) ||
+                      (wider > 1.2 && !columns[i].across && columns[i].running && !hasTextBeside(columns[i]))))
           columns[i].below.push_back(j);
       }
     }
@@ -730,12 +746,12 @@ VNKFlowSheet vnkFlowReadSheet(const DKTLStory& story, DKPage* page) {
   return sheet;
 }
 
-static VNKFlowColumn* findColumnAt(VNKFlowSheet& sheet, const Point& place, bool notes) {
+static VNKFlowColumn* findColumnAt(VNKFlowSheet& sheet, const Point& place, bool notes, const VNKFlowColumn* seen) {
   constexpr double kBeside = 3;  // points
   VNKFlowColumn* nearest = nullptr;
   double least = 1e9;
   for (VNKFlowColumn& column : sheet.columns) {
-    if (column.notes && !notes) continue;
+    if ((column.notes && !notes) || (seen && column.box.top < seen->box.bottom + kFlowSpare)) continue;
     if (place.x < column.box.left - kBeside || place.x > column.box.right + kBeside) continue;
     const double off = std::max({column.box.bottom - place.y, place.y - column.box.top, 0.0});
     const bool closer = off < least || (off == least && column.box.width() < nearest->box.width());
@@ -751,11 +767,12 @@ bool VNKFlowColumn::HasLooseNotes() const {
 }
 
 VNKFlowColumn* vnkFlowColumnAt(VNKFlowSheet& sheet, const Point& place) {
-  return findColumnAt(sheet, place, true);
+  return findColumnAt(sheet, place, true, nullptr);
 }
 
-VNKFlowColumn* vnkFlowHomeAt(VNKFlowSheet& sheet, const Point& place) {
-  return findColumnAt(sheet, place, false);
+VNKFlowColumn* vnkFlowHomeAt(VNKFlowSheet& sheet, const Point& place, const VNKFlowColumn* seen) {
+  VNKFlowColumn* column = findColumnAt(sheet, place, false, seen);
+  return column || !seen ? column : findColumnAt(sheet, place, false, nullptr);
 }
 
 bool vnkPageHasFields(const DKPage* page) {

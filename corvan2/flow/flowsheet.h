@@ -114,6 +114,9 @@ struct VNKFlowColumn {
   bool strict = false;                    ///< it ends where it does, and no white gives way to more text
   bool filled = false;                    ///< text of the next one has come back to its foot
   std::vector<std::size_t> below;         ///< columns under one that stands across them
+  bool across = false;                    ///< it is a title over all columns below it
+  bool closed = false;                    ///< text neither goes on behind it nor comes back to it
+  double lowered = 0;                     ///< so far all of it goes down with the end of the columns above it
 
   /// Notes, under one of their columns.
   bool IsUnder(const VNKFlowColumn& other) const {
@@ -141,7 +144,6 @@ struct VNKFlowSheet {
   bool turned = false;  ///< its text runs in another direction than the story: it has no columns for that
   double top = 0;
   double foot = 0;                                            ///< where text ends on full pages
-  bool closed = false;                                        ///< text neither goes on behind it nor comes back to it
   std::unordered_map<const DKVisual*, std::size_t> columnOf;  ///< texts of the story
   std::unordered_map<const DKVisual*, std::uint32_t> labels;  ///< those in drawings, with VNKFlowItem::drawing
   std::unordered_map<const DKVisual*, int> together;          ///< likewise: see VNKFlowItem
@@ -156,8 +158,9 @@ struct VNKFlowSheet {
 VNKFlowSheet vnkFlowReadSheet(const DKTLStory& story, DKPage* page);
 /// The column of a page that is nearest to a place above or below it, or nullptr.
 VNKFlowColumn* vnkFlowColumnAt(VNKFlowSheet& sheet, const Point& place);
-/// Likewise, where text belongs that has moved: notes at the foot of the page may stand there.
-VNKFlowColumn* vnkFlowHomeAt(VNKFlowSheet& sheet, const Point& place);
+/// Likewise, where text belongs that has moved: notes at the foot of the page may stand there. `seen`: its column now,
+/// if that is one of these. Nothing has come up to it from columns below.
+VNKFlowColumn* vnkFlowHomeAt(VNKFlowSheet& sheet, const Point& place, const VNKFlowColumn* seen = nullptr);
 bool vnkPageHasFields(const DKPage* page);
 /// Whether all keeps its place there while people type: what others fill in, and text that nobody can read, for then
 /// nobody knows what belongs together.

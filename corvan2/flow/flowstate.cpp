@@ -88,7 +88,9 @@ bool findMoving(const DKTLStory& story, DKPage* page, const std::vector<VNKMoved
       VNKFlowSheet* home = state.FindSheet(note->home);
       if (!stays && !home) return false;
       const Point middle = rectCentre(item.box);
-      VNKFlowColumn* to = stays ? &column : vnkFlowHomeAt(*home, {middle.x + note->by.x, middle.y + note->by.y});
+      VNKFlowColumn* to = stays ? &column
+                                : vnkFlowHomeAt(*home, {middle.x + note->by.x, middle.y + note->by.y},
+                                                note->home == page ? &column : nullptr);
       if (!to) return false;
       noteFilled(*state.FindSheet(page), column, stays ? *state.FindSheet(page) : *home, *to);
       const auto has = [&](const auto& line) { return line.first == page && note->Has(line.second); };
@@ -303,11 +305,12 @@ void vnkFlowFindPlaces(DKTLStory& story) {
       for (const DKText* text : line->texts) column.placed.erase(text);
     const VNKFlowPlace& place = places[static_cast<std::size_t>(line - story.lines.data())];
     DKPage* home = story.galleys[place.galley].page;
-    VNKFlowColumn* column = vnkFlowHomeAt(vnkFlowGetSheet(story, home), {place.x + line->width / 2, place.y});
-    if (std::ranges::find(column->galleys, place.galley) == column->galleys.end())
-      column->galleys.push_back(place.galley);
     VNKFlowSheet& own = vnkFlowGetSheet(story, page);
     VNKFlowColumn* from = vnkFlowColumnAt(own, {line->x + line->width / 2, line->y});
+    VNKFlowColumn* column = vnkFlowHomeAt(vnkFlowGetSheet(story, home), {place.x + line->width / 2, place.y},
+                                          home == page ? from : nullptr);
+    if (std::ranges::find(column->galleys, place.galley) == column->galleys.end())
+      column->galleys.push_back(place.galley);
     if (from) noteFilled(own, *from, vnkFlowGetSheet(story, home), *column);
     if (place.y < column->foot) {
       double& grown = column->grown[place.galley];

@@ -2,18 +2,34 @@
 
 #include <algorithm>
 #include <cmath>
+#include <deque>
 #include <tuple>
 #include <unordered_set>
+#include <utility>
 
 #include "dkd/layout/dktlstory.h"
 
 namespace {
 
-// Where they may end at most: above the notes of the page.
-double findLowest(const VNKFlowSheet& sheet, const std::vector<std::size_t>& level) {
-  double lowest = sheet.foot;
-  for (const VNKFlowColumn& column : sheet.columns)
-    if (column.box.top < sheet.columns[level.front()].reached) lowest = std::max(lowest, column.box.top);
+/// Columns beside each other that end at one height, and not for want of room. The last one has what is left, and may
+/// lack a line for each of the others.
+struct Section {
+  std::vector<std::size_t> level;
+  std::vector<std::size_t> below;  ///< what stands under them, from a title or a text across all of them on
+};
+
+// On the page as it is now.
+bool isUnder(const VNKFlowColumn& column, const VNKFlowColumn& other) {
+  return column.box.top < other.box.bottom + kFlowSpare;
+}
+
+// Where they may end at most: above the notes of the page. What else stands below them goes down.
+double findLowest(const VNKFlowSheet& sheet, const Section& section) {
+  double lowest = section.below.empty() ? sheet.foot : sheet.paper.bottom;
+  for (std::size_t i = 0; i < sheet.columns.size(); ++i)
+    if (isUnder(sheet.columns[i], sheet.columns[section.level.front()]) &&
+        std::ranges::find(section.below, i) == section.below.end())
+      lowest = std::max(lowest, sheet.columns[i].box.top);
   return lowest;
 }
 
@@ -37,115 +53,266 @@ bool hasHole(const VNKFlowColumn& column, const VNKColumnFlow& flow) {
   return std::ranges::adjacent_find(lines, isHole) != lines.end();
 }
 
-// The columns of a page where they end at one height, and not for want of room. The last one has what is left, and may
-// lack a line for each of the others. Only what stands across all of them, such as a title, may be above them.
-std::vector<std::size_t> findLevel(const VNKFlowSheet& sheet, const VNKColumnFlow& flow) {
-  constexpr double kApart = 1.2, kRoom = 3;  // lines: between their ends, and below them
-  const auto endsAboveAnother = [&sheet](const VNKFlowColumn& column) {
-    return std::ranges::any_of(sheet.columns, [&column](const VNKFlowColumn& other) {
-      return other.running && other.box.top < column.reached;
-    });
-  };
-  std::vector<std::size_t> level, above;
-  for (std::size_t i = 0; i < sheet.columns.size(); ++i)
-    if (sheet.columns[i].running) (endsAboveAnother(sheet.columns[i]) ? above : level).push_back(i);
-  if (level.size() < 2 || flow.row) return {};
-  const auto standsAcross = [&](std::size_t i) {
-    const VNKFlowColumn& column = sheet.columns[i];
-    return std::ranges::all_of(level,
-                               [&](std::size_t other) { return rectOverlapX(column.box, sheet.columns[other].box); });
-  };
-  if (!std::ranges::all_of(above, standsAcross)) return {};
-  const double lowest = findLowest(sheet, level);
-  const auto isBeside = [&](std::size_t i) {
-    const VNKFlowColumn &column = sheet.columns[i], &first = sheet.columns[level.front()];
-    const double lower = (first.reached - column.reached) / flow.leading;
-    const double shorter = i == level.back() ? kApart * static_cast<double>(level.size() - 1) : kApart;
-    return std::fabs(column.box.top - first.box.top) < flow.leading / 2 &&
-           std::fabs(column.box.width() - first.box.width()) < kFlowSameColumn * first.box.width() && lower < kApart &&
-           lower > -shorter && column.reached - lowest > kRoom * flow.leading && column.foot < -1e8 &&
-           !column.SpeaksAnother(first) && !hasHole(column, flow);
-  };
-  if (!std::ranges::all_of(level, isBeside)) level.clear();
-  return level;
-}
-
-// Lets columns end elsewhere while room is looked for, and text neither leave their page nor come back to it.
-class Ends {
+class SectionFinder {
  public:
-  Ends(VNKFlowSheet& sheet, const std::vector<std::size_t>& level) : sheet_(sheet), level_(level) {
-    for (const std::size_t i : level) {
-      VNKFlowColumn& column = sheet.columns[i];
-      before_.emplace_back(column.bottom, column.filled);
-      column.filled = true;
-    }
-    sheet.closed = true;
-  }
-  ~Ends() {
-    for (std::size_t i = 0; i < level_.size(); ++i)
-      std::tie(sheet_.columns[level_[i]].bottom, sheet_.columns[level_[i]].filled) = before_[i];
-    sheet_.closed = false;
-  }
-  Ends(const Ends&) = delete;
-  Ends& operator=(const Ends&) = delete;
+  SectionFinder(const VNKFlowSheet& sheet, const VNKColumnFlow& flow) : sheet_(sheet), flow_(flow) {}
 
-  void Set(double bottom) {
-    for (const std::size_t i : level_) sheet_.columns[i].bottom = bottom;
+  std::vector<Section> Run() const {
+    std::vector<Section> sections;
+    if (flow_.row) return sections;
+    std::vector<bool> known(sheet_.columns.size());
+    for (std::size_t i = 0; i < sheet_.columns.size(); ++i) {
+      if (!sheet_.columns[i].running || known[i]) continue;
+      Section section = findBeside(i);
+      for (const std::size_t each : section.level) known[each] = true;
+      if (section.level.size() > 1 && isSection(section)) sections.push_back(std::move(section));
+    }
+    return sections;
   }
 
  private:
-  VNKFlowSheet& sheet_;
-  const std::vector<std::size_t>& level_;
-  std::vector<std::pair<double, bool>> before_;
+  const VNKFlowColumn& at(std::size_t i) const { return sheet_.columns[i]; }
+
+  Section findBeside(std::size_t first) const {
+    Section section;
+    for (std::size_t i = first; i < sheet_.columns.size(); ++i)
+      if (at(i).running && (i == first || rectOverlapY(at(i).box, at(first).box))) section.level.push_back(i);
+    return section;
+  }
+
+  bool standsAcross(const VNKFlowColumn& column, const Section& section) const {
+    return column.across ||
+           std::ranges::all_of(section.level, [&](std::size_t i) { return rectOverlapX(column.box, at(i).box); });
+  }
+
+  // Then its text is no section by itself.
+  bool haveOneFrame(const Section& section) const {
+    return std::ranges::any_of(section.level, [&](std::size_t i) {
+      return std::ranges::any_of(section.below, [&](std::size_t other) {
+        return std::ranges::find_first_of(at(i).galleys, at(other).galleys) != at(i).galleys.end();
+      });
+    });
+  }
+
+  // Only what stands across all of them, such as a title, may be above them and below them.
+  bool isSection(Section& section) const {
+    constexpr double kApart = 1.2, kRoom = 3;  // lines: between their ends, and below them
+    const VNKFlowColumn& first = at(section.level.front());
+    const VNKFlowColumn *above = nullptr, *below = nullptr;
+    for (std::size_t i = 0; i < sheet_.columns.size(); ++i) {
+      const VNKFlowColumn& column = at(i);
+      if (std::ranges::find(section.level, i) != section.level.end()) continue;
+      if (isUnder(column, first) && !column.notes) {
+        section.below.push_back(i);
+        if (!below || column.box.top > below->box.top) below = &column;
+      } else if (column.running && (!above || column.box.bottom < above->box.bottom)) {
+        above = &column;
+      }
+    }
+    if ((above && !standsAcross(*above, section)) || (below && !standsAcross(*below, section))) return false;
+    if (below && (at(section.level.back()).goesOn || haveOneFrame(section))) return false;
+    const double lowest = findLowest(sheet_, section);
+    return std::ranges::all_of(section.level, [&](std::size_t i) {
+      const VNKFlowColumn& column = at(i);
+      const double lower = (first.reached - column.reached) / flow_.leading;
+      const double shorter =
+          i == section.level.back() ? kApart * static_cast<double>(section.level.size() - 1) : kApart;
+      return std::fabs(column.box.top - first.box.top) < flow_.leading / 2 &&
+             std::fabs(column.box.width() - first.box.width()) < kFlowSameColumn * first.box.width() &&
+             lower < kApart && lower > -shorter && (below || column.reached - lowest > kRoom * flow_.leading) &&
+             column.foot < -1e8 && !column.SpeaksAnother(first) && !hasHole(column, flow_);
+    });
+  }
+
+  const VNKFlowSheet& sheet_;
+  const VNKColumnFlow& flow_;
 };
 
-// Whether as many lines stand in them as at first.
-bool holdsAsMany(const VNKColumnFlow& flow, std::size_t number, const std::vector<std::size_t>& level,
-                 const VNKFlowRoom& room) {
-  std::ptrdiff_t before = 0, now = 0;
+// Lets columns end elsewhere while room is looked for, and text neither leave their section nor come back to it.
+class Ends {
+ public:
+  Ends(VNKColumnFlow& flow, std::size_t sheet, Section section)
+      : number(sheet), section_(std::move(section)), flow_(flow) {
+    for (const std::size_t i : section_.level) before_.emplace_back(at(i).bottom, at(i).filled);
+    if (!section_.below.empty()) Open();
+  }
+  ~Ends() { Close(); }
+  Ends(const Ends&) = delete;
+  Ends& operator=(const Ends&) = delete;
+
+  /// They have all the room of their page.
+  void Open() {
+    Close();
+    for (const std::size_t i : section_.level) at(i).filled = at(i).strict = true;
+    for (const std::size_t i : section_.below)
+      if (!std::exchange(at(i).isLoose, true) &&
+          std::ranges::count(at(i).items, VNKFlowPlaced::Head, &VNKFlowItem::placed) == 0)
+        loose_.push_back(i);
+    at(section_.level.back()).closed = true;
+    SetBottom(findLowest(flow_.sheets[number], section_));
+    open_ = true;
+  }
+  /// They end as the page has them.
+  void Close() {
+    if (!std::exchange(open_, false)) return;
+    lower(0);
+    for (const std::size_t i : std::exchange(loose_, {})) at(i).isLoose = false;
+    for (std::size_t i = 0; i < section_.level.size(); ++i) {
+      VNKFlowColumn& column = at(section_.level[i]);
+      std::tie(column.bottom, column.filled) = before_[i];
+      if (!section_.below.empty()) column.bottom -= column.lowered;  // with the end of a section above
+      column.strict = column.closed = false;
+    }
+  }
+  bool IsOpen() const { return open_; }
+  void SetBottom(double bottom) {
+    for (const std::size_t i : section_.level) at(i).bottom = bottom;
+  }
+  /// What stands below them follows their end.
+  void SetEnd(double end) {
+    double first = HUGE_VAL;
+    for (const std::size_t i : section_.level) first = std::min(first, at(i).reached - at(i).lowered);
+    lower(first - end);
+  }
+  const Section& Get() const { return section_; }
+
+  const std::size_t number;  ///< of the sheet
+
+ private:
+  VNKFlowColumn& at(std::size_t i) { return flow_.sheets[number].columns[i]; }
+  void lower(double by) {
+    const double more = by - std::exchange(lowered_, by);
+    for (const std::size_t i : section_.below) {
+      VNKFlowColumn& column = at(i);
+      column.lowered += more;
+      if (std::ranges::none_of(section_.below, [&](std::size_t other) { return isUnder(at(other), column); })) continue;
+      column.bottom -= more;
+      column.floor -= more;
+    }
+  }
+
+  const Section section_;
+  VNKColumnFlow& flow_;
+  std::vector<std::pair<double, bool>> before_;
+  std::vector<std::size_t> loose_;  ///< columns that are so only meanwhile
+  double lowered_ = 0;
+  bool open_ = false;
+};
+
+// Whether what belongs to a column ends where it did before earlier sessions have moved anything.
+bool endsAsAtFirst(const DKTLStory& story, const VNKFlowColumn& column) {
+  double end = HUGE_VAL;
+  for (const VNKFlowItem& item : column.items)
+    if (column.Moves(item)) end = std::min(end, item.box.bottom - item.down - item.longer);
+  for (const DKTLLine& line : story.lines)
+    if (std::ranges::find(column.galleys, line.galley) != column.galleys.end())
+      end = std::min(end, line.y - kFlowDown * line.size);
+  return std::fabs(end - column.reached) < kFlowSpare;
+}
+
+// Whether the same lines stand in them as at first, as far as their number tells.
+bool holdsAsMany(const DKTLStory& story, const Ends& ends, const VNKFlowRoom& room) {
+  const VNKColumnFlow& flow = *story.flow;
+  std::ptrdiff_t before = 0, now = 0, own = 0;
   std::unordered_set<std::uint32_t> galleys;
-  for (const std::size_t i : level) {
-    const VNKFlowColumn& column = flow.sheets[number].columns[i];
-    const auto rows = room.rows.find({number, i});
+  for (const std::size_t i : ends.Get().level) {
+    const VNKFlowColumn& column = flow.sheets[ends.number].columns[i];
+    const auto rows = room.rows.find({ends.number, i});
     if (rows == room.rows.end()) return true;  // text hasn't come there
+    if (flow.sheets[ends.number].brought && !endsAsAtFirst(story, column)) return false;
     const auto isText = [&column](const VNKFlowItem& item) { return item.text && column.Moves(item); };
     before += std::ranges::count_if(column.items, isText);
     now += std::ranges::count_if(rows->second, &VNKFlowRow::text);
     galleys.insert(column.galleys.begin(), column.galleys.end());
   }
   for (const auto& [galley, lines] : flow.lines)
-    if (galleys.contains(galley)) before += lines;
-  return now == before;
+    if (galleys.contains(galley)) own += lines;
+  return now == before + own && std::ranges::count_if(story.lines, [&galleys](const DKTLLine& line) {
+                                  return galleys.contains(line.galley);
+                                }) == own;
 }
 
-// The shortest columns that have room for all of it.
-bool makeLevel(DKTLStory& story, std::size_t number, const std::vector<std::size_t>& columns, VNKFlowRoom& room) {
-  constexpr int kMostSteps = 8;  // of half a line, for white between paragraphs and for lines that stay together
-  VNKFlowSheet& sheet = story.flow->sheets[number];
-  Ends ends(sheet, columns);
-  ends.Set(findLowest(sheet, columns));
-  if (!vnkFlowFindRoom(story, {}, room)) return false;
-  const double top = sheet.columns[columns.front()].box.top;
-  double height = 0;
-  for (const std::size_t i : columns)
-    if (const auto rows = room.rows.find({number, i}); rows != room.rows.end() && !rows->second.empty())
-      height += top - vnkFlowFindBands(rows->second).back().lowest;
-  for (int i = 0; i < kMostSteps; ++i) {
-    ends.Set(top - height / static_cast<double>(columns.size()) - i * story.flow->leading / 2);
-    if (vnkFlowFindRoom(story, {}, room)) return true;
+// Where they begin, how high each of them is, and where the longest one ends.
+struct Filled {
+  double top = -HUGE_VAL, height = 0, end = HUGE_VAL;
+};
+Filled findFilled(const Ends& ends, const VNKFlowRoom& room) {
+  Filled filled;
+  for (const std::size_t i : ends.Get().level) {
+    const auto rows = room.rows.find({ends.number, i});
+    if (rows == room.rows.end() || rows->second.empty()) continue;
+    const std::vector<VNKFlowBand> bands = vnkFlowFindBands(rows->second);
+    const double top = bands.front().box.top, end = bands.back().lowest;
+    filled.height += (top - end) / static_cast<double>(ends.Get().level.size());
+    filled.top = std::max(filled.top, top);
+    filled.end = std::min(filled.end, end);
   }
-  return false;
+  return filled;
 }
+
+// All sections of the pages that text has come to: each may grow, and those where nothing has changed stay as they are.
+class Levels {
+ public:
+  Levels(DKTLStory& story, const VNKFlowWays& ways, VNKFlowRoom& room) : story_(story), ways_(ways), room_(room) {}
+
+  bool Find() {
+    bool found = findRoom(ways_), closed = false;
+    for (std::size_t i = 0; i < sections_.size(); ++i) {
+      Ends& ends = sections_[i];
+      if (found && holdsAsMany(story_, ends, room_)) {
+        closed |= ends.IsOpen();
+        ends.Close();
+        continue;
+      }
+      found = makeLevel(ends);
+      if (found) continue;
+      ends.Close();
+      found = findRoom(ways_);
+    }
+    return closed ? findRoom(ways_) : found;
+  }
+
+ private:
+  // Pages are read when text comes to them.
+  bool findRoom(const VNKFlowWays& ways) {
+    VNKColumnFlow& flow = *story_.flow;
+    for (;;) {
+      for (; known_ < flow.sheets.size(); ++known_)
+        for (Section& section : SectionFinder(flow.sheets[known_], flow).Run())
+          sections_.emplace_back(flow, known_, std::move(section));
+      const bool found = vnkFlowFindRoom(story_, ways, room_);
+      if (known_ == flow.sheets.size()) return found;
+    }
+  }
+
+  // The shortest columns that have room for all of it.
+  bool makeLevel(Ends& ends) {
+    constexpr int kMostSteps = 8;  // of half a line, for white between paragraphs and for lines that stay together
+    const bool last = ends.Get().below.empty();
+    ends.Open();
+    if (!findRoom({})) return false;
+    const Filled filled = findFilled(ends, room_);
+    for (int i = 0; i < kMostSteps; ++i) {
+      const double end = filled.top - filled.height - i * story_.flow->leading / 2;
+      ends.SetBottom(end);
+      if (!last) ends.SetEnd(end);
+      if (!findRoom(last ? VNKFlowWays{} : ways_)) continue;
+      if (last) return true;
+      ends.SetEnd(findFilled(ends, room_).end);
+      return findRoom(ways_);
+    }
+    return false;
+  }
+
+  DKTLStory& story_;
+  const VNKFlowWays& ways_;
+  VNKFlowRoom& room_;
+  std::deque<Ends> sections_;  ///< from top to bottom
+  std::size_t known_ = 0;      ///< so many pages have told theirs
+};
 
 }  // namespace
 
 bool vnkFlowFindLevelRoom(DKTLStory& story, const VNKFlowWays& ways, VNKFlowRoom& room) {
-  const bool found = vnkFlowFindRoom(story, ways, room);
-  const VNKColumnFlow& flow = *story.flow;
-  for (std::size_t i = 0; i < flow.sheets.size(); ++i) {
-    const std::vector<std::size_t> columns = findLevel(flow.sheets[i], flow);
-    if (columns.empty() || (found && holdsAsMany(flow, i, columns, room))) continue;
-    return makeLevel(story, i, columns, room) || vnkFlowFindRoom(story, ways, room);
-  }
-  return found;
+  return Levels(story, ways, room).Find();
 }

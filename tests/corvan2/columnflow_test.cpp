@@ -52,6 +52,37 @@ TEST(ColumnFlow, ColumnsThatEndAtOneHeightDoSoAgain) {
   }
 }
 
+// What is below them goes down with their end, and comes back with it.
+TEST(ColumnFlow, ColumnsAboveTheNextSectionAreLevelToo) {
+  const std::string above = column(10, 190, 0, 6) + column(105, 190, 6, 6);
+  const std::pair<const char*, std::string> sections[] = {
+      {"a title no wider than a column",
+       "/F 8 Tf 1 0 0 1 10 142 Tm (What is next) Tj /F 5 Tf " + column(10, 130, 12, 3) + column(105, 130, 15, 3)},
+      {"a title above wide text",
+       "/F 8 Tf 1 0 0 1 10 142 Tm (What is next) Tj /F 5 Tf 1 0 0 1 10 130 Tm (112 is a text as wide as both columns "
+       "above it, which begins at the left and ends at the right) Tj"}};
+  for (const auto& [what, below] : sections) {
+    SCOPED_TRACE(what);
+    PdfBuilder pdf = PdfBuilder::Page("BT /F 5 Tf " + above + below + " ET", kFonts);
+    pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 200]>>");
+    EditedPage edited(pdf);
+    const std::string first = placeOf(edited.page(), u"112");
+    const auto isLower = [&](int lines) {
+      const auto heightOf = [](const std::string& place) { return std::atoi(place.substr(place.find(' ')).c_str()); };
+      return heightOf(first) - heightOf(placeOf(edited.page(), u"112")) == 6 * lines;
+    };
+    Typed(edited, u"107 goes").Type(kSentence, 2);
+    EXPECT_EQ(placeOf(edited.page(), u"107").substr(0, 3), "10 ");
+    EXPECT_TRUE(isLower(2)) << placeOf(edited.page(), u"112");
+    edited.SaveAndReopen(false);
+    Typed typed(edited, u"110 goes");
+    typed.Type(kSentence, 2);
+    EXPECT_FALSE(isLower(2));
+    typed.Delete(2 * kSentence.size());
+    EXPECT_TRUE(isLower(2)) << placeOf(edited.page(), u"112");
+  }
+}
+
 // Such as an index below a list of changes.
 TEST(ColumnFlow, ColumnsBelowOthersTakeNothingFromThem) {
   const EditedPage edited(PdfBuilder::Page("BT /F 5 Tf " + column(10, 90, 0, 2) + column(105, 90, 3, 2) +
