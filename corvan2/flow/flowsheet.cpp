@@ -25,6 +25,7 @@
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dkvisquery.h"
+#include "global/ichartype.h"
 
 namespace {
 
@@ -34,7 +35,8 @@ constexpr double kFilled = 0.4;     // of the lines of a justified column end at
 constexpr double kAboveFoot = 1.5;  // lines of white below a picture that isn't placed at the foot of its column
 constexpr double kLeftWhite = 1;    // lines of white at the foot of a column that something had no room in
 constexpr double kWithText = 2;     // lines of text that stay with a picture above them
-constexpr double kSetRight = 0.6;   // of the lines of a column end at one place, and hardly any begin at one
+constexpr std::string_view kIdeographs = "zh";  // or Japanese
+constexpr double kSetRight = 0.6;  // of the lines of a column end at one place, and hardly any begin at one
 
 bool isField(const DKDict* annot) {
   return dkDictGetName(annot, DKN.Subtype) == DKN.Widget;
@@ -232,7 +234,19 @@ class SheetReader {
         for (const std::uint32_t line : reading_.blocks[block].lines) lines.push_back(&reading_.lines[line]);
       const VNKVocabulary words{{std::make_shared<VNKPageWords>(vnkPageReadWords(reading_, lines))}, nullptr};
       sheet_.columns[i].language = vnkVocabularyGetPatterns(words);
+      if (sheet_.columns[i].language.empty() && haveIdeographs(lines)) sheet_.columns[i].language = kIdeographs;
     }
+  }
+  // Most of their letters. These have no patterns that would tell it.
+  bool haveIdeographs(const std::vector<const VNKLine*>& lines) const {
+    std::size_t letters = 0, ideographs = 0;
+    for (const VNKLine* line : lines) {
+      for (const ichar c : vnkLineText(reading_, *line)) {
+        letters += vnkIsAlpha(char32_t{c});
+        ideographs += vnkIsIdeograph(char32_t{c});
+      }
+    }
+    return 2 * ideographs > letters;
   }
 
   // Whether what is placed at the foot of a column stands there, and not somewhere above it.

@@ -96,18 +96,37 @@ TEST(ColumnFlow, ColumnsBelowOthersTakeNothingFromThem) {
 }
 
 TEST(ColumnFlow, NoTextGoesOnInItsTranslation) {
-  const EditedPage edited(
-      PdfBuilder::Page("BT /F 5 Tf 6 TL 1 0 0 1 10 90 Tm (Das Bad ist nicht an allen Tagen) Tj T* "
-                       "(auf und wird von uns auch oft vor der) Tj T* (Nacht noch einmal geputzt.) "
-                       "Tj T* (Ihre Familie Hofer) Tj 1 0 0 1 105 90 Tm (The pool is not open on "
-                       "all of the days) Tj T* (and it is often cleaned by us for the) Tj T* "
-                       "(night once more.) Tj T* (Yours, the Hofer family) Tj ET",
-                       kFonts));
-  const std::string translation = placeOf(edited.page(), u"The pool");
-  Typed typed(edited, u"allen");
-  typed.Type(kSentence, 2);
-  EXPECT_EQ(placeOf(edited.page(), u"The pool"), translation);
-  EXPECT_EQ(placeOf(edited.page(), u"Ihre").substr(0, 3), "10 ");
+  const std::string fonts =
+      std::string(kFonts, sizeof kFonts - 3) +
+      "/J<</Type/Font/Subtype/Type0/BaseFont/Mincho/Encoding/UniJIS-UCS2-H/DescendantFonts[<</Type/"
+      "Font/Subtype/CIDFontType0/BaseFont/Mincho/CIDSystemInfo<</Registry(Adobe)/Ordering(Japan1)"
+      "/Supplement 2>>>>]>>>>";
+  const struct {
+    const char* text;
+    istrview begin;
+  } kTranslations[] = {
+      {"(The pool is not open on all of the days) Tj T* (and it is often cleaned by us for the) Tj T* (night once "
+       "more.) "
+       "Tj T* (Yours, the Hofer family) Tj",
+       u"The pool"},
+      {"/J 5 Tf <30D730FC30EB306F6BCE65E5958B304430663044308B308F30513067306F3042308A> Tj T* "
+       "<307E305B30933002591C306B306F3088304F6383966430923057307E30593002305D> Tj T* "
+       "<308C30673082304A8D8A3057304F3060305530443002> Tj T* <30DB30FC30D530A130FC4E005BB63088308A> Tj",
+       u"\u30D7\u30FC\u30EB"}};
+  for (const auto& [text, begin] : kTranslations) {
+    const EditedPage edited(
+        PdfBuilder::Page("BT /F 5 Tf 6 TL 1 0 0 1 10 90 Tm (Das Bad ist nicht an allen Tagen) Tj T* "
+                         "(auf und wird von uns auch oft vor der) Tj T* (Nacht noch einmal geputzt.) "
+                         "Tj T* (Ihre Familie Hofer) Tj 1 0 0 1 105 90 Tm " +
+                             std::string(text) + " ET",
+                         fonts));
+    const std::string translation = placeOf(edited.page(), begin);
+    ASSERT_NE(translation, "");
+    Typed typed(edited, u"allen");
+    typed.Type(kSentence, 2);
+    EXPECT_EQ(placeOf(edited.page(), begin), translation);
+    EXPECT_EQ(placeOf(edited.page(), u"Ihre").substr(0, 3), "10 ");
+  }
 }
 
 // The page has more room than its text took, for a picture didn't fit there.
