@@ -32,12 +32,6 @@ void standAlone(const ParaInfo& para, istr& text) {
   if (para.runs.empty() || para.runs.back().text.ends_with(u' ')) text = text == u"\u0300" ? u"`" : u"\u00B4";
 }
 
-// The accents of old documents stand before their letter, which is drawn below them.
-bool stretchesOver(const DKTLStory& story, std::uint32_t at) {
-  constexpr double kLeast = 0.2;  // ems to the next letter
-  const DKTLChar& c = story.chars[at];
-  return dkTLCharWidth(story, c) < kLeast * dkTLStyleGetSize(story.styles[c.style]);
-}
 istr withAccent(const istr& accent, const istr& letter) {
   const char32_t both = accent.size() == 1 && letter.size() == 1 ? vnkAddAccent(accent[0], letter[0]) : 0;
   return both > 0 && both < 0x10000 ? istr(1, static_cast<ichar>(both)) : istr();
@@ -92,7 +86,7 @@ void VNKRunReader::Add(DKTLStory& story, std::uint32_t first, std::uint32_t end,
     istr text = textAt(story, at);
     if (text.empty()) continue;
     standAlone(para, text);
-    if (at + 1 < end && stretchesOver(story, at) && isRead(story, at + 1)) {
+    if (at + 1 < end && dkTLCharIsUnderAccent(story, at + 1) && isRead(story, at + 1)) {
       if (const istr both = withAccent(text, textAt(story, at + 1)); !both.empty()) text = both, ++at;
     }
     const int link = linkAt(known, at);

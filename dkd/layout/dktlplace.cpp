@@ -45,18 +45,10 @@ bool isLetter(const DKTLStory& story, std::uint32_t at) {
          u_isalnum(static_cast<UChar32>(characterAt(story, at)));
 }
 
-// Fonts of old documents have accents by themselves, which are drawn over the letter behind them.
-bool isUnderAccent(const DKTLStory& story, std::uint32_t at) {
-  if (at == 0 || at >= story.chars.size()) return false;
-  const DKTLChar& accent = story.chars[at - 1];
-  return dkTLCharWidth(story, accent) < accent.advance / 2 &&
-         vnkAddAccent(char32_t{accent.unit}, char32_t{story.chars[at].unit}) != 0;
-}
-
 // Whether no caret stands before this character: it belongs to what is before it.
 bool isPassed(const DKTLStory& story, std::uint32_t at) {
   const DKTLChar& c = story.chars[at];
-  if (isUnderAccent(story, at)) return true;
+  if (dkTLCharIsUnderAccent(story, at)) return true;
   if (c.flags & (DKTL_SOFT_HYPHEN | DKTL_LABEL | DKTL_PART)) return true;
   if (c.code == kNoCode || c.unit < 0x300) return false;
   const auto character = static_cast<UChar32>(characterAt(story, at));
@@ -347,9 +339,16 @@ DKTLPlace dkTLPlaceRight(const DKTLStory& story, const DKTLPlace& place) {
   return {dkTLStepRight(story, place.at)};
 }
 
+bool dkTLCharIsUnderAccent(const DKTLStory& story, std::uint32_t at) {
+  if (at == 0 || at >= story.chars.size()) return false;
+  const DKTLChar& accent = story.chars[at - 1];
+  return dkTLCharWidth(story, accent) < accent.advance / 2 &&
+         vnkAddAccent(char32_t{accent.unit}, char32_t{story.chars[at].unit}) != 0;
+}
+
 bool dkTLCharIsInWord(const DKTLStory& story, std::uint32_t at) {
   if (at >= story.chars.size()) return false;
-  if (isLetter(story, at) || isUnderAccent(story, at + 1)) return true;
+  if (isLetter(story, at) || dkTLCharIsUnderAccent(story, at + 1)) return true;
   if (isPassed(story, at)) return !(story.chars[at].flags & DKTL_LABEL) && at > 0 && dkTLCharIsInWord(story, at - 1);
   return isApostrophe(story.chars[at].unit) && at > 0 && at + 1 < story.chars.size() && isLetter(story, at - 1) &&
          isLetter(story, at + 1);

@@ -83,6 +83,9 @@ std::uint32_t dkTLWordLeft(const DKTLStory& story, std::uint32_t at);
 std::uint32_t dkTLWordRight(const DKTLStory& story, std::uint32_t at);
 /// Whether a character belongs to a word: letters, digits, and an apostrophe or a soft hyphen between them.
 bool dkTLCharIsInWord(const DKTLStory& story, std::uint32_t at);
+/// Whether the character before this one is an accent that is drawn over it: fonts of old documents have these by
+/// themselves.
+bool dkTLCharIsUnderAccent(const DKTLStory& story, std::uint32_t at);
 /// Whether a word ends before a character and the next one begins with it, with no blank between them: in Chinese,
 /// Japanese or Thai.
 bool dkTLWordsMeet(const DKTLStory& story, std::uint32_t at);
