@@ -368,7 +368,7 @@ class AlignedFinder {
 
   // The lines may stand under the figures only: what stands beside each row names it.
   Rect widen(const Rect& box) const {
-    constexpr double kMost = 150;  // points
+    constexpr double kMost = 350;  // points
     std::vector<const VNKWord*> inside, left;
     for (std::size_t i = 0; i < page_.words.size(); ++i) {
       const VNKWord& word = page_.words[i];
@@ -406,9 +406,9 @@ class AlignedFinder {
       if (rectOverlap(known, box)) return;
     VNKGrid grid;
     if (!vnkBoxFindCells(page_, turn_, widen(box), walls_, kWide, grid) || !VNKGridTexts(page_, grid).IsTable()) return;
-    takeRowBeyond(box, true, grid);
-    while (takeRowBeyond(box, false, grid)) {
-    }
+    for (const bool above : {true, false})
+      while (takeRowBeyond(box, above, grid)) {
+      }
     taken_.push_back(grid.box);
     grids_.push_back(std::move(grid));
   }

@@ -100,6 +100,19 @@ bool endsFigures(const std::vector<VNKBand>& bands, double from, double to) {
   return texts.size() < kLeastFigures ? heading && !figures : 2 * alike < std::ssize(texts);
 }
 
+// The last lines of a table that have nothing at its left: sums, whose labels run over columns. Behind the last line
+// when there are too many.
+std::size_t findSums(const std::vector<VNKBand>& bands) {
+  constexpr double kIn = 3;           // ems
+  constexpr std::size_t kFewest = 3;  // other lines
+  const auto leftOf = [](const VNKBand& band) { return std::ranges::min(band.pieces, {}, &VNKPiece::left).left; };
+  double left = HUGE_VAL;
+  for (const VNKBand& band : bands) left = std::min(left, leftOf(band));
+  std::size_t first = bands.size();
+  while (first > 0 && leftOf(bands[first - 1]) > left + kIn * bands[first - 1].pieces.front().size) --first;
+  return first >= kFewest && 2 * first > bands.size() ? first : bands.size();
+}
+
 // Narrow white is no wider than a blank.
 enum class White { Wide, Narrow, BehindFigures };
 
@@ -108,10 +121,12 @@ std::vector<VNKColumnEdge> findColumnEdges(const std::vector<VNKBand>& bands, do
   constexpr std::size_t kOneIn = 12;
   std::vector<std::pair<double, int>> steps;
   std::size_t lines = 0;
+  const std::size_t sums = findSums(bands);
   for (const VNKBand& band : bands) {
     std::vector<std::pair<double, double>> covered;  // a band counts once
     for (const VNKPiece& piece : band.pieces) covered.emplace_back(piece.left, piece.right);
     std::ranges::sort(covered);
+    if (lines >= sums) covered.erase(covered.begin());
     double end = -HUGE_VAL;
     for (const auto& [left, right] : covered) {
       if (right <= end) continue;

@@ -173,6 +173,36 @@ TEST(Tables, WhitePartsColumnsBetweenLines) {
   EXPECT_EQ(cellsOf(lines + prose), "") << "a paragraph between lines";
 }
 
+// The labels of sums begin wherever their amounts let them.
+TEST(Tables, SumsBelowAnInvoicePartNoColumnsLess) {
+  std::string content;
+  const auto line = [&content](int y) {
+    content += "10 " + std::to_string(y) + " m 190 " + std::to_string(y) + " l S ";
+  };
+  line(90);
+  for (int i = 0; i < 5; ++i) {
+    const int y = 82 - 10 * i;
+    content += text(12, y, "Apples") + text(80, y, "2") + text(130, y, "1.50") + text(170, y, "3.00");
+    line(y - 3);
+  }
+  content += text(90, 32, "All of this comes to") + text(170, 32, "15.00") + text(84, 22, "With taxes it comes to") +
+             text(170, 22, "17.85");
+  line(19);
+  const std::string cells = cellsOf(content);
+  EXPECT_NE(cells.find("4,3 1x1; 5,0 1x1; 5,1 1x2; 5,3 1x1; 6,0"), std::string::npos) << cells;
+}
+
+// Those of a balance sheet stand under its figures only.
+TEST(Tables, LinesUnderFiguresDontLeaveOutTheirNames) {
+  std::string content = "350 91 m 440 91 l 350 51 m 440 51 l S ";
+  for (int i = 0; i < 4; ++i)
+    content += text(12, 83 - 10 * i, i % 2 ? "Debtors" : "Stocks") + text(360, 83 - 10 * i, "41,870") +
+               text(410, 83 - 10 * i, "38,215");
+  PdfBuilder pdf = PdfBuilder::Page(content, kFonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 500 100]>>");
+  EXPECT_NE(cellsOf(pdf).find("3,2 1x1"), std::string::npos) << cellsOf(pdf);
+}
+
 TEST(Tables, NamesMayHaveWholeParagraphsBehindThem) {
   const std::string lines = "10 96 m 180 96 l 10 86 m 180 86 l 10 18 m 180 18 l S ";
   std::string rows, columns;
