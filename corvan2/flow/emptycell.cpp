@@ -101,6 +101,10 @@ void findSides(const Neighbour& column, VNKEmptyCell& found) {
   const Rect letters = dkTLLineGetBox(dkTLGalleyGetLines(*column.story, column.galley).front());
   if (found.align == DKTLAlign::Right && letters.right < cell.right) found.room.right = letters.right;
   if (found.align == DKTLAlign::Left && letters.left > cell.left) found.room.left = letters.left;
+  if (found.align == DKTLAlign::Centre) {
+    const double middle = rectCentre(letters).x, half = std::min(middle - cell.left, cell.right - middle) - kMargin;
+    if (half > 0) found.room.left = middle - half, found.room.right = middle + half;
+  }
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <map>
 #include <vector>
 
 #include "corvan2/flow/beginedit.h"
@@ -22,7 +23,8 @@
 
 namespace {
 
-constexpr double kOnLine = 3;  // points; the outermost ones part no columns
+constexpr double kOnLine = 3;      // points; the outermost ones part no columns
+constexpr double kNearTable = 12;  // points from its texts to lines above and below them
 
 struct Place {
   std::shared_ptr<const VNKPage> read;
@@ -47,6 +49,17 @@ std::optional<Place> findPlace(DKPage* page, Point at, bool ruled) {
     if (place.cell >= 0 && (!ruled || partsColumns(page, grid.columns, at.y))) return place;
   }
   return {};
+}
+
+// Whether level lines part its rows, or at least begin and end it. What only white parts may be running text.
+bool hasLevelLines(const DKPage* page, const VNKGrid& grid) {
+  constexpr double kMost = 0.8;  // of its width
+  std::map<long, double> lines;
+  for (const Rect& rule : vnkPageFindRules(page))
+    if (rule.width() > rule.height() && rectOverlapX(rule, grid.box) && rule.top < grid.box.top + kNearTable &&
+        rule.bottom > grid.box.bottom - kNearTable)
+      lines[std::lround(rectCentre(rule).y)] += rule.width();
+  return std::ranges::count_if(lines, [&](const auto& line) { return line.second > kMost * grid.box.width(); }) > 1;
 }
 
 // The texts of one row.
@@ -164,8 +177,9 @@ std::optional<VNKTableWay> vnkFindTableWay(DKPage* page, Point from, bool back, 
       return VNKTableWay{made.GetCell(static_cast<std::size_t>(next))};
     if (made.note && !back) return VNKTableWay{};
   }
-  const std::optional<Place> place = findPlace(page, from, true);
-  if (!place) return {};
+  std::optional<Place> place = findPlace(page, from, true);
+  if (!place) place = findPlace(page, from, false);
+  if (!place || (!place->grid->ruled && !hasLevelLines(page, *place->grid))) return {};
   const int next = place->cell + (back ? -1 : 1);
   if (next < 0) return VNKTableWay{};
   if (next >= std::ssize(place->grid->cells))  // a form has the rows that it has

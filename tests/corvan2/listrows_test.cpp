@@ -44,22 +44,23 @@ TEST(ListRows, OnlyListsGetANewRow) {
   }
 }
 
-// Where nothing parts the columns, the cells of a table don't tell where a new row goes on.
-TEST(ListRows, LinesBetweenRowsMakeNoCells) {
-  std::string content = "0.5 w ";
+// What only white parts may be running text.
+TEST(ListRows, TabGoesFromCellToCellBetweenLevelLines) {
+  std::string texts, lines = "0.5 w ";
   for (int i = 0; i < 5; ++i) {
     const std::string y = std::to_string(90 - 8 * i), line = std::to_string(88 - 8 * i), number = std::to_string(i);
-    content += "BT /F 5 Tf 1 0 0 1 12 " + y + " Tm (Row" + number + ") Tj 60 0 Td (" + number + ".50) Tj ET 10 " +
-               line + " m 90 " + line + " l S ";
+    texts += "BT /F 5 Tf 1 0 0 1 12 " + y + " Tm (Row" + number + ") Tj 60 0 Td (" + number + ".50) Tj ET ";
+    lines += "10 " + line + " m 90 " + line + " l S ";
   }
-  const EditedPage edited(PdfBuilder::Page(content, kFonts));
-  const std::optional<VNKListPlace> place = vnkFindNewRow(placeBehind(edited.page(), u"2.50"));
-  ASSERT_TRUE(place);
-  DKTLSelection caret = place->at;
-  ASSERT_EQ(vnkChangeStory(*caret.story, [&](DKTLStory&) { return place->BeginLine(caret); }), 0);
-  ASSERT_EQ(vnkChangeStory(*caret.story, [&](DKTLStory&) { return dkTLInsertText(caret, u"New"); }), 0);
-  EXPECT_FALSE(vnkFindTableWay(edited.page(), vnkGetCaretPlace(caret), false, {}));
-  EXPECT_TRUE(vnkFindNextColumn(caret));
+  const auto wayFrom = [](const EditedPage& edited, istrview word) {
+    return vnkFindTableWay(edited.page(), vnkGetCaretPlace(placeBehind(edited.page(), word)), false, {});
+  };
+  const EditedPage ruled(PdfBuilder::Page(lines + texts, kFonts)), plain(PdfBuilder::Page(texts, kFonts));
+  const std::optional<VNKTableWay> next = wayFrom(ruled, u"Row2"), behind = wayFrom(ruled, u"4.50");
+  ASSERT_TRUE(next && next->to);
+  EXPECT_TRUE(rectHasPoint(next->to->box, {75, 75}));
+  EXPECT_TRUE(behind && !behind->to) << "there a new row begins";
+  EXPECT_FALSE(wayFrom(plain, u"Row2"));
 }
 
 // Seven rows of which every other one has a ground, and lines above, between and below them.
