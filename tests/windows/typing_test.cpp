@@ -500,7 +500,7 @@ TEST_F(Typing, ReturnMakesARowOfAListAndTabGoesOnInIt) {
   }
   open((rows + "ET").c_str());
   click("2.164", 5);
-  key(Qt::Key_Return);
+  for (int i = 0; i < 2; ++i) key(Qt::Key_Return);
   type("Tea");
   key(Qt::Key_Tab);
   type("with milk");

@@ -560,6 +560,8 @@ bool TextEditor::OnKey(QKeyEvent& event) {
   if (fresh_) {
     if (tab && tableKeys_.GoOn(event.key() == Qt::Key_Backtab)) return true;
     if (isTyped(event)) return Type(event.text()), true;
+    // Tables with lines want it twice before they make a row, others once.
+    if (event.key() == Qt::Key_Return || event.key() == Qt::Key_Enter) return true;
     Close();
     return event.key() == Qt::Key_Escape;
   }
