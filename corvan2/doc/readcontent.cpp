@@ -91,7 +91,13 @@ VNKPageLook lookOf(const VNKPageItems& items, bool wraps) {
   look.top = std::max(look.height - text.top, 0.0);
   look.bottom = std::max(text.bottom, 0.0);
   if (!wraps) look.right = std::min(look.left, look.right);  // short lines end where they like
-  for (std::size_t i = items.before; i < items.size(); ++i)  // a logo stands above the text
+  bool centred = !wraps;
+  for (std::size_t i = items.before; i < items.size(); ++i) {
+    const ParaInfo* para = std::get_if<ParaInfo>(&items[i].what);
+    centred &= para && para->props.align == DKTLAlign::Centre;
+  }
+  if (centred) look.left = look.right = std::min(look.right, look.top);  // such lines don't show the margins
+  for (std::size_t i = items.before; i < items.size(); ++i)              // a logo stands above the text
     if (std::holds_alternative<PictureInfo>(items[i].what))
       look.top = std::clamp(look.height - items[i].box.top, 0.0, look.top);
   return look;

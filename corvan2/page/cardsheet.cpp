@@ -9,22 +9,32 @@ namespace {
 
 constexpr std::size_t kLeastCards = 4, kLeastLines = 2;  // on a sheet; on a card
 constexpr double kMost = 0.75;                           // of all lines are on each card; one or two may be edited
+constexpr double kSameText = 0.5;                        // of all lines; names and seats differ
 constexpr double kLeastHeight = 3;                       // lines: rows of a table may say the same, too
 constexpr double kSame = 2;                              // points; edited texts have moved a little
+constexpr double kSameSize = 0.1;                        // points
 
-// Whether these lines stand in rows that are equally high and as far apart as cards are.
-bool standInRows(std::vector<const VNKLine*>& lines) {
+// How far apart these lines stand from row to row, or 0 when they aren't in rows that are equally high, as cards are.
+double findPitch(std::vector<const VNKLine*>& lines) {
   std::ranges::sort(lines, std::ranges::greater(), &VNKLine::base);
   double pitch = 0;
   for (std::size_t i = 1; i < lines.size(); ++i) {
     const double height = lines[i - 1]->base - lines[i]->base;
     if (height < kSame) continue;  // side by side
-    if (height < kLeastHeight * lines[i]->size) return false;
+    if (height < kLeastHeight * lines[i]->size) return 0;
     if (pitch == 0) pitch = height;
     // Where a card lacks the line the next one is two rows below.
-    if (std::fabs(height - std::round(height / pitch) * pitch) > kSame) return false;
+    if (std::fabs(height - std::round(height / pitch) * pitch) > kSame) return 0;
   }
-  return pitch > 0;
+  return pitch;
+}
+
+// Whether another card has a line in the same place, whatever it says.
+bool hasLineInPlace(const VNKPage& page, const VNKLine& line, double pitch) {
+  return std::ranges::any_of(page.lines, [&](const VNKLine& other) {
+    return std::fabs(std::fabs(other.base - line.base) - pitch) < kSame && other.font == line.font &&
+           std::fabs(other.size - line.size) < kSameSize;
+  });
 }
 
 }  // namespace
@@ -32,11 +42,21 @@ bool standInRows(std::vector<const VNKLine*>& lines) {
 bool vnkPageIsCardSheet(const VNKPage& page) {
   std::unordered_map<istr, std::vector<const VNKLine*>> texts;
   for (const VNKLine& line : page.lines) texts[vnkLineText(page, line)].push_back(&line);
-  std::size_t repeated = 0, each = 0;
+  std::size_t repeated = 0, each = 0, inPlace = 0;
+  double pitch = 0;
+  std::vector<const VNKLine*> others;
   for (auto& [text, lines] : texts) {
-    if (lines.size() < kLeastCards || !standInRows(lines)) continue;
+    const double found = lines.size() < kLeastCards ? 0 : findPitch(lines);
+    if (found == 0) {
+      others.insert(others.end(), lines.begin(), lines.end());
+      continue;
+    }
+    pitch = found;
     repeated += lines.size();
     ++each;
   }
-  return each >= kLeastLines && static_cast<double>(repeated) > kMost * static_cast<double>(page.lines.size());
+  const double all = static_cast<double>(page.lines.size());
+  if (each < kLeastLines || static_cast<double>(repeated) < kSameText * all) return false;
+  for (const VNKLine* line : others) inPlace += hasLineInPlace(page, *line, pitch);
+  return static_cast<double>(repeated + inPlace) > kMost * all;
 }

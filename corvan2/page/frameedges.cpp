@@ -32,7 +32,8 @@ VNKFrameEdges::VNKFrameEdges(const VNKParaFacts& facts, VNKGalley& galley)
     box.left = std::min(box.left, room_->left);
     edge_ = std::max(std::min(room_->right, facts.beside.FindInCell(galley)), box.right);
   } else {
-    edge_ = std::min({findEdge(), facts.beside.FindRight(galley), facts.beside.FindInShape(galley)});
+    edge_ = std::min({findEdge(), facts.beside.FindRight(galley), facts.beside.FindPicture(galley),
+                      facts.beside.FindInShape(galley)});
   }
   if (galley.place.isZone()) limit_ = vnkGalleyGetZone(facts.page, galley).right;
   edge_ = std::min(edge_, std::max(limit_, box.right));

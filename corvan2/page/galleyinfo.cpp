@@ -9,6 +9,7 @@
 #include <numeric>
 
 #include "corvan2/page/acrosstitles.h"
+#include "corvan2/page/cardsheet.h"
 #include "corvan2/page/nearby.h"
 #include "corvan2/page/rules.h"
 #include "corvan2/page/surroundings.h"
@@ -62,6 +63,7 @@ class GalleyFinder {
     }
     partNotes();
     partTitles();
+    partCards();
     for (VNKGalley& galley : page_.galleys) measure(galley);
     const std::vector<std::uint32_t> over = findPutOver();
     for (VNKGalley& galley : page_.galleys) vnkGalleyFindAround(page_, galley, page_.obstacles[galley.turn], over);
@@ -404,18 +406,30 @@ class GalleyFinder {
   // The titles of slides and posters are no part of the small text below them, which may be much narrower.
   void partTitles() {
     constexpr double kTitle = 2.3;  // times the size of the text
+    partWhere([](const VNKLine& above, const VNKLine& next) { return above.size > kTitle * next.size; });
+  }
+  // What stands on a card is apart from the foot of the one above it.
+  void partCards() {
+    constexpr double kApart = 3;  // ems
+    if (!vnkPageIsCardSheet(page_)) return;
+    partWhere([](const VNKLine& above, const VNKLine& next) {
+      return above.base - next.base > kApart * std::max(above.size, next.size);
+    });
+  }
+  template <typename Parts>
+  void partWhere(const Parts& parts) {
+    const auto isParted = [&](std::uint32_t above, std::uint32_t next) {
+      return parts(page_.lines[above], page_.lines[next]);
+    };
     for (std::size_t at = page_.galleys.size(); at-- > 0;) {
       VNKGalley& galley = page_.galleys[at];
       if (galley.frame || galley.cell || galley.running) continue;
-      const auto isTitle = [&](std::uint32_t above, std::uint32_t next) {
-        return page_.lines[above].size > kTitle * page_.lines[next].size;
-      };
-      const auto title = std::ranges::adjacent_find(galley.lines, isTitle);
-      if (title == galley.lines.end()) continue;
+      const auto last = std::ranges::adjacent_find(galley.lines, isParted);
+      if (last == galley.lines.end()) continue;
       VNKGalley below;
       below.turn = galley.turn;
-      below.lines.assign(std::next(title), galley.lines.end());
-      galley.lines.erase(std::next(title), galley.lines.end());
+      below.lines.assign(std::next(last), galley.lines.end());
+      galley.lines.erase(std::next(last), galley.lines.end());
       page_.galleys.insert(page_.galleys.begin() + static_cast<std::ptrdiff_t>(at) + 1, std::move(below));
     }
   }

@@ -8,6 +8,7 @@
 #include <map>
 #include <optional>
 
+#include "corvan2/page/cardsheet.h"
 #include "corvan2/page/entrylines.h"
 #include "corvan2/page/frameedges.h"
 #include "corvan2/page/labels.h"
@@ -40,6 +41,7 @@ class ParaFinder {
 
   void Run() {
     const auto cards = std::ranges::count_if(page_.galleys, [this](const VNKGalley& each) { return isCard(each); });
+    const bool sheet = vnkPageIsCardSheet(page_);
     for (VNKGalley& galley : page_.galleys) {
       if (galley.frame) {
         vnkGalleyReadParas(page_, galley);
@@ -56,7 +58,7 @@ class ParaFinder {
       entries_ = hasEntries();
       verses_ = vnkFindVerses(page_, galley, edge_);
       card_ = cards > 1 && isCard(galley);
-      column_ = card_ ? alignCard() : facts_.tables.GetAlign(number());
+      column_ = card_ || (sheet && count() > 1) ? alignCard() : facts_.tables.GetAlign(number());
       setRight_ = !column_ && isSetRight();
       begins_.clear();
       for (const std::uint32_t i : galley.lines) begins_.push_back(page_.lines[i].left);
@@ -150,7 +152,8 @@ class ParaFinder {
     if (card_) return !above.hyphen;
     if (verses_[at - 1] && verses_[at]) return true;
     if (facts_.tables.BeginsRow(number(), next)) return true;
-    if (above.leader || above.endsAtEdge || next.endsAtEdge) return true;
+    const bool asks = next.leader && above.sentenceEnd && !next.lower;  // "Name: ______"
+    if (asks || above.leader || above.endsAtEdge || next.endsAtEdge) return true;
     if (beginsWithTerm(head) && beginsWithTerm(next) && !next.lower && (!full || above.sentenceEnd)) return true;
     // A bold title may go on with other text in its last line, but hardly where all is centred, and no price does in a
     // bold sum below it.

@@ -62,7 +62,8 @@ std::size_t findWord(std::string_view name, const std::string_view (&words)[N], 
 }
 
 // A word is a style where it stands by itself; Bold and Italic are often glued to the family ("ArialBold"). Roman and
-// Book also end the names of families ("Times New Roman"): they need a hyphen or a comma.
+// Book also end the names of families ("Times New Roman"): they need a hyphen, a comma or a number before them
+// ("C059Roman").
 bool removeStyleWord(std::string& name) {
   for (const std::string_view word : kStyleWords) {
     const std::size_t at = stristr(name, word), end = at + word.size();
@@ -70,7 +71,8 @@ bool removeStyleWord(std::string& name) {
     const bool glued = word.starts_with("Bold") || word == "Italic";
     const bool inFamilies = word == "Roman" || word == "Roma" || word == "Book";
     const bool begins = at == 0 ||
-                        (inFamilies ? name[at - 1] == '-' || name[at - 1] == ',' : !isLetter(name[at - 1])) ||
+                        (inFamilies ? name[at - 1] == '-' || name[at - 1] == ',' || vnkIsDigit(name[at - 1])
+                                    : !isLetter(name[at - 1])) ||
                         (glued && name[at] == word[0]);
     const bool ends = end == name.size() || !isLetter(name[end]) || name.compare(end, 2, "MT") == 0;
     if (!begins || !ends) continue;

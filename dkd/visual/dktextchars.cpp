@@ -23,6 +23,7 @@ istr dkTextOfCode(const DKFont* font, std::uint32_t code, int length) {
 static double findSteps(const DKText* text) {
   constexpr std::uint32_t kFewest = 5;                             // letters
   constexpr double kLeast = 0.08, kUneven = 0.08, kNarrow = 0.22;  // of the size
+  constexpr double kKerned = 0.13;                                 // that "FA" may stand closer
   constexpr double kLeastFixed = 0.05;                             // in listings, whose letters nobody kerns
   if (text->pieceCount < kFewest || text->font->vertical() || dkTextGetCodeCount(text) > text->pieceCount) return 0;
   std::vector<double> steps;
@@ -38,7 +39,7 @@ static double findSteps(const DKText* text) {
   const double usual = steps[steps.size() / 2];
   const auto even = std::ranges::count_if(steps, [=](double step) { return std::fabs(step - usual) < kUneven; });
   const bool wide = steps.front() > kLeast || (steps.front() > kLeastFixed && dkFontIsFixedPitch(text->font));
-  const bool spread = wide && steps.front() > usual - kUneven && 4 * even >= 3 * std::ssize(steps);
+  const bool spread = wide && steps.front() > usual - kKerned && 4 * even >= 3 * std::ssize(steps);
   return spread && (blank || usual < kNarrow) ? usual * text->size : 0;
 }
 

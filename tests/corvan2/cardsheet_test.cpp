@@ -15,6 +15,19 @@ std::string cards() {
   return content + "ET";
 }
 
+// Each has a name of its own, and the same foot.
+std::string badges() {
+  std::string content = "BT /F 3 Tf ";
+  const char* const names[] = {"Anna Berger", "Tom Wu", "Mary Green", "Eva Moor", "Ben Ash", "Lars Holm"};
+  for (int i = 0; i < 6; ++i) {
+    const std::string left = std::to_string(i % 2 == 0 ? 10 : 110);
+    const int top = 90 - 30 * (i / 2);
+    content += "1 0 0 1 " + left + " " + std::to_string(top) + " Tm (" + names[i] + ") Tj 1 0 0 1 " + left + " " +
+               std::to_string(top - 14) + " Tm (Fair at the Hall) Tj 0 -4 Td (12 June) Tj ";
+  }
+  return content + "ET";
+}
+
 std::vector<std::pair<double, double>> placesBeside(DKPage* page, double left) {
   std::vector<std::pair<double, double>> places;
   for (const VNKLine& line : vnkPageAnalyse(page).lines)
@@ -31,6 +44,7 @@ TEST(CardSheet, IsKnownByWhatItSaysAgainAndAgain) {
     return vnkPageIsCardSheet(vnkPageAnalyse(edited.page()));
   };
   EXPECT_TRUE(isSheet(cards()));
+  EXPECT_TRUE(isSheet(badges()));
   EXPECT_FALSE(isSheet("BT /F 5 Tf " + column(10, 90, 0, 13) + column(105, 90, 13, 13) + "ET"));
   std::string rows = "BT /F 5 Tf 6 TL 10 90 Td ";
   for (int i = 0; i < 6; ++i) rows += "(Yellow ducks) Tj T* (Blue ducks) Tj T* ";
@@ -45,4 +59,16 @@ TEST(CardSheet, OneCardGrowsByItself) {
   typed.Type(u" and the long name of another street behind it and one more");
   EXPECT_GT(vnkPageAnalyse(edited.page()).lines.size(), 18U);
   EXPECT_EQ(placesBeside(edited.page(), 100), before);
+}
+
+// The foot of a card isn't the beginning of the next one, nor is what stands beside it a cell of its row.
+TEST(CardSheet, ANameGrowsIntoTheWhiteOfItsCard) {
+  const EditedPage edited(PdfBuilder::Page(badges(), kFonts));
+  const auto before = placesBeside(edited.page(), 0);
+  Typed typed(edited, u"Mary");
+  typed.Type(u" Ann Elizabeth Charlotte Victoria Louise of the Green Hill and of the Moor");
+  auto after = placesBeside(edited.page(), 0);
+  EXPECT_EQ(after.size(), before.size() + 1);
+  for (const auto& place : before)
+    EXPECT_TRUE(std::ranges::count(after, place) > 0) << place.first << " " << place.second;
 }

@@ -98,6 +98,13 @@ TEST(Paragraphs, EndAboveLinesOfDotsToWriteOn) {
   EXPECT_EQ(countParas(read(pageOf(text + "(" + dots + " 12) Tj"))), 1U);
 }
 
+// The sentence above fills its line.
+TEST(Paragraphs, BeginWithWhatIsAskedBeforeALineToWriteOn) {
+  EXPECT_EQ(countParas(read(pageOf("(Please send this card back by the first of May, or write to us.) Tj T* (Name: " +
+                                   std::string(24, '_') + ") Tj"))),
+            2U);
+}
+
 // All lines end at the right edge, for the points of each question stand there.
 TEST(Paragraphs, AreNotSetRightWhereQuestionsEndWithTheirPoints) {
   std::string text;

@@ -10,6 +10,7 @@
 #include "corvan2/doc/contentnotes.h"
 #include "corvan2/doc/paratext.h"
 #include "global/vnkprogress.h"
+#include "tests/corvan2/evenpage.h"
 #include "tests/corvan2/readcontents.h"
 #include "tests/visual/editedpage.h"
 
@@ -798,6 +799,16 @@ TEST(ReadContent, PagesWithNothingButADrawingAreRead) {
 }
 
 // However many labels a diagram has, and whether some of them stand in boxes like cells.
+// As those of a menu: none of them shows how long it may be.
+TEST(ReadContent, CentredLinesHaveMarginsAsWideAsTheOneAbove) {
+  const VNKContent content = read(PdfBuilder::Page(
+      "BT /F 5 Tf 1 0 0 1 95 80 Tm (Soup) Tj 1 0 0 1 93.75 70 Tm (Trout) Tj 1 0 0 1 81 60 Tm (Tarts with plums) Tj ET",
+      evenFont()));
+  ASSERT_EQ(content.pages.size(), 1U);
+  EXPECT_NEAR(content.pages[0].left, content.pages[0].top, 0.1);
+  EXPECT_NEAR(content.pages[0].right, content.pages[0].top, 0.1);
+}
+
 TEST(ReadContent, DrawingsWithACaptionArePictures) {
   std::string drawing =
       "95 100 m 200 175 l S 95 100 m 250 62 l S 30 70 60 20 re 30 70 30 20 re 30 90 60 20 re 30 90 30 20 re S BT /F 9 "

@@ -13,7 +13,8 @@
 
 namespace {
 
-constexpr char kFonts[] = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
+constexpr char kFonts[] =
+    "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>/B<</Type/Font/Subtype/Type1/BaseFont/Helvetica-Bold>>>>";
 
 std::string text(int x, int y, std::string_view letters) {
   return "BT /F 6 Tf " + std::to_string(x) + " " + std::to_string(y) + " Td (" + std::string(letters) + ") Tj ET ";
@@ -61,6 +62,9 @@ TEST(Tables, FormsHaveEmptyCellsBesideTheirLabels) {
   EXPECT_EQ(cellsOf(text(12, 78, "Name") + text(12, 58, "Street") + text(12, 38, "Town") + lines),
             "0,0 1x1; 0,1 1x1; 1,0 1x1; 1,1 1x1; 2,0 1x1; 2,1 1x1; # ");
   EXPECT_EQ(cellsOf(text(12, 78, "Name") + text(12, 38, "Town") + lines), "") << "a drawing with labels";
+  EXPECT_EQ(cellsOf(text(12, 78, "Name") + text(52, 78, "Dish") + lines),
+            "0,0 1x1; 0,1 1x1; 1,0 1x1; 1,1 1x1; 2,0 1x1; 2,1 1x1; # ")
+      << "to be filled in below its headings";
 }
 
 // Boxes to be ticked come from a font that has no letters.
@@ -74,6 +78,17 @@ TEST(Tables, EmptyCellsGetTheLettersOfTheirColumn) {
   const std::optional<VNKEmptyCell> cell = vnkPageFindEmptyCell(page.page(), {90, 40});
   ASSERT_TRUE(cell && cell->letters.font);
   EXPECT_EQ((*cell->letters.font)->wish().name, "Helvetica");
+}
+
+// The guests at each table of a feast, and who does what in each week.
+TEST(Tables, ListsWithTitlesAreCellsOfSeveralLines) {
+  const auto list = [](int left, int top, const char* title) {
+    return "BT /B 8 Tf " + std::to_string(left) + " " + std::to_string(top) + " Td (" + title + ") Tj ET " +
+           text(left, top - 10, "Tom Wu") + text(left, top - 20, "Eva Moor");
+  };
+  const std::string lines = "10 10 120 80 re 10 50 m 130 50 l 70 10 m 70 90 l S ";
+  EXPECT_EQ(cellsOf(list(12, 80, "Rose") + list(72, 80, "Lily") + list(12, 40, "Iris") + list(72, 40, "Fern") + lines),
+            "0,0 1x1; 0,1 1x1; 1,0 1x1; 1,1 1x1; # ");
 }
 
 TEST(Tables, FramesAndDrawingsAreNone) {

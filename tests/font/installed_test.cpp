@@ -88,6 +88,7 @@ TEST(FontNames, SpellingsCompare) {
       {"CMBX12", "CMBX12", "CMR", "Bold", DKFontStyle::Bold},
       {"CMBXTI10", "CMBXTI10", "CMR", "BoldItalic", DKFontStyle::BoldItalic},
       {"SFTI1095", "SFTI1095", "SFRM", "Italic", DKFontStyle::Italic},
+      {"BAAAAA+C059Roman", "C059Roman", "C059", "Roman", DKFontStyle::Regular},
       {"LMRoman12-Bold", "LMRoman12Bold", "LMRoman", "Bold", DKFontStyle::Bold},
       {"宋体", "宋体", "宋体", "Regular", DKFontStyle::Regular},
       {"", "", "", "Regular", DKFontStyle::Regular},
