@@ -798,7 +798,6 @@ TEST(ReadContent, PagesWithNothingButADrawingAreRead) {
   EXPECT_EQ(textOf(content.items.back()), u"Apples are red");
 }
 
-// However many labels a diagram has, and whether some of them stand in boxes like cells.
 // As those of a menu: none of them shows how long it may be.
 TEST(ReadContent, CentredLinesHaveMarginsAsWideAsTheOneAbove) {
   const VNKContent content = read(PdfBuilder::Page(
@@ -809,6 +808,7 @@ TEST(ReadContent, CentredLinesHaveMarginsAsWideAsTheOneAbove) {
   EXPECT_NEAR(content.pages[0].right, content.pages[0].top, 0.1);
 }
 
+// However many labels a diagram has, and whether some of them stand in boxes like cells.
 TEST(ReadContent, DrawingsWithACaptionArePictures) {
   std::string drawing =
       "95 100 m 200 175 l S 95 100 m 250 62 l S 30 70 60 20 re 30 70 30 20 re 30 90 60 20 re 30 90 30 20 re S BT /F 9 "
