@@ -348,6 +348,7 @@ QWidget* FormBuilder::makeControl(const QString& kind, const QString& name, cons
     auto* combo = new QComboBox;
     combo->addItems(texts);
     combo->setEditable(kind == u"combo");
+    combo->setInsertPolicy(QComboBox::NoInsert);  // dialogs look up what was chosen by its number
     return combo;
   }
   if (kind == u"listbox") {

@@ -19,6 +19,7 @@
 #include "dkd/save/dksave.h"
 #include "editor/find/finddlg.h"
 #include "editor/find/findfilesdlg.h"
+#include "editor/find/findformatdlg.h"
 #include "editor/find/findotherdlg.h"
 #include "editor/find/findresults.h"
 #include "editor/find/redactdlg.h"
@@ -275,6 +276,15 @@ TEST_F(Find, NewTextHasItsFormatAndStopsWhereThereIsNoRoom) {
   EXPECT_EQ(text(0), "A bird and a cat Old");
   find.reject();
   profile().remove("Replace Format");
+}
+
+TEST_F(Find, AFormatTakesFontsThatTheDocumentLacks) {
+  openPages();
+  CFindRepFormatDialog dialog({}, &frame());
+  auto* font = dialog.findChild<QComboBox*>("font");
+  font->setEditText("Unknown Sans");
+  QTest::keyClick(font->lineEdit(), Qt::Key_Return);
+  EXPECT_EQ(dialog.GetText(), "Unknown Sans");
 }
 
 TEST_F(Find, WhatIsTypedForMarkedTextTakesTheLastReplacementsPlace) {
