@@ -210,3 +210,14 @@ TEST(Paragraphs, OfDoublySpacedPagesMayEndBeforeTheirIndent) {
   const std::string more = "(and those below it begin at the margin, where all do) Tj 0 -10 Td ";
   EXPECT_EQ(countParas(read(pageOf(first + "(too.) Tj 0 -10 Td " + first + more + more + more + "(It ends.) Tj"))), 2U);
 }
+
+TEST(Paragraphs, AreTheEntriesOfACatalogueThoughTheirSecondLinesBeginWithNumbers) {
+  std::string text;
+  for (const char* book : {"Adams, A.: The Shore. Quay Press, 1890.", "Baker, B.: The Bell. Quay Press, 1907.",
+                           "Carver, C.: The Boat. Quay Press, 1924.", "Eliot, E.: The Salt. Old Press, 1941."})
+    text += std::string("(") + book + ") Tj 8 -6 Td (120 pages. With 2 maps.) Tj -8 -6 Td ";
+  const EditedPage edited = pageOf(text);
+  const VNKPage page = read(edited);
+  ASSERT_EQ(countParas(page), 4U);
+  EXPECT_LT(page.galleys[0].paras[0].props.first, page.galleys[0].paras[0].props.start);
+}
