@@ -11,6 +11,7 @@
 #include "corvan2/flow/galleychains.h"
 #include "corvan2/flow/senderside.h"
 #include "corvan2/flow/whitearound.h"
+#include "corvan2/page/boxcells.h"
 #include "corvan2/page/cardsheet.h"
 #include "corvan2/page/hyphens.h"
 #include "corvan2/page/rules.h"
@@ -568,10 +569,17 @@ class SheetReader {
       add(column, std::move(item), parts);
     }
   }
-  // An upright line with text on both sides all along, as newspapers have them. It stays.
-  bool partsColumns(const Rect& box) const {
+  // An upright line with text on both sides all along, as newspapers have them. It stays, and so do its parts where it
+  // is drawn line by line.
+  bool partsColumns(Rect box) {
     constexpr std::ptrdiff_t kFewest = 6;  // lines on each side
-    if (box.width() > kFlowThin || box.height() < static_cast<double>(kFewest) * story_.flow->leading) return false;
+    if (box.width() > kFlowThin || box.height() < kFlowThin) return false;
+    if (!walls_) walls_ = vnkPageFindWalls(reading_, reading_.mainTurn);
+    for (const VNKWall& wall : walls_->upright)
+      if (wall.at > box.left - kFlowThin && wall.at < box.right + kFlowThin && wall.from < box.top &&
+          wall.to > box.bottom)
+        box.top = std::max(box.top, wall.to), box.bottom = std::min(box.bottom, wall.from);
+    if (box.height() < static_cast<double>(kFewest) * story_.flow->leading) return false;
     const auto isIn = [&box](const VNKGrid& grid) { return rectHasPoint(vnkGridGetDrawnBox(grid), rectCentre(box)); };
     std::ptrdiff_t before = 0, behind = 0;
     for (const VNKLine& line : reading_.lines) {
@@ -743,6 +751,7 @@ class SheetReader {
   std::unordered_map<std::uint32_t, int> together_;          ///< by block: see VNKFlowItem
   std::vector<Sign> signs_;                                  ///< whose footnotes weren't found yet
   std::optional<double> side_;                               ///< where the sender's column begins, which stays
+  std::optional<VNKWalls> walls_;                            ///< once they are needed
   Edges begins_, ends_;                                      ///< of the column's lines, with their width
   std::unordered_set<int> broken_;  ///< places in `ends_` of lines that their text goes on after
   double foot_ = 0;                 ///< where the column's text ends
