@@ -233,9 +233,10 @@ class SheetReader {
       std::vector<const VNKLine*> lines;
       for (const std::uint32_t block : reading_.columns[i].blocks)
         for (const std::uint32_t line : reading_.blocks[block].lines) lines.push_back(&reading_.lines[line]);
-      const VNKVocabulary words{{std::make_shared<VNKPageWords>(vnkPageReadWords(reading_, lines))}, nullptr};
-      sheet_.columns[i].language = vnkVocabularyGetPatterns(words);
-      if (sheet_.columns[i].language.empty() && haveIdeographs(lines)) sheet_.columns[i].language = kIdeographs;
+      VNKFlowColumn& column = sheet_.columns[i];
+      column.words = vnkPageReadWords(reading_, lines);
+      column.language = vnkVocabularyGetPatterns({{std::make_shared<VNKPageWords>(column.words)}, nullptr});
+      if (column.language.empty() && haveIdeographs(lines)) column.language = kIdeographs;
     }
   }
   // Most of their letters. These have no patterns that would tell it.
@@ -787,6 +788,22 @@ bool VNKFlowColumn::HasLooseNotes() const {
   return !ownNotes && lift == 0 && std::ranges::none_of(items, [](const VNKFlowItem& item) {
     return item.placed == VNKFlowPlaced::Foot && !item.text && item.box.height() > kFlowThin;
   });
+}
+
+// Whether the most frequent words of a text's language are rare in the one beside it.
+static bool hasOwnLanguage(const VNKPageWords& text, const VNKPageWords& beside) {
+  constexpr int kFew = 3;  // words
+  constexpr double kTimes = 3;
+  const auto most = std::ranges::max_element(text.frequent);
+  const int same = beside.frequent[static_cast<std::size_t>(most - text.frequent.begin())];
+  return *most >= kFew && static_cast<double>(*most) * beside.count > kTimes * same * text.count;
+}
+
+bool VNKFlowColumn::SpeaksAnother(const VNKFlowColumn& other) const {
+  if (words.frequent.empty() || other.words.frequent.empty()) return false;
+  if (!language.empty() && !other.language.empty()) return language.substr(0, 2) != other.language.substr(0, 2);
+  // Songs have few words. Each tells about the other.
+  return hasOwnLanguage(words, other.words) && hasOwnLanguage(other.words, words);
 }
 
 VNKFlowColumn* vnkFlowColumnAt(VNKFlowSheet& sheet, const Point& place) {
