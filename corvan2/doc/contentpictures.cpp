@@ -327,6 +327,9 @@ std::size_t VNKPagePictures::placeBehind(const VNKPage& page, const VNKColumn& c
     if (items_.GetPara(i)) return rectHasPoint(box, dkPointTransform(items_.starts[i], items_.shown));
     return rectHasPoint(box, rectCentre(items_[i].box)) || rectHasPoint(items_[i].box, rectCentre(box));
   };
+  // The title right below a logo belongs to its block.
+  for (std::size_t i = items_.before; i < items_.size(); ++i)
+    if (isOf(i, block) && items_[i].box.top < rectCentre(picture).y) return i;
   for (std::size_t next = block + 1; next < column.blocks.size(); ++next)
     for (std::size_t i = items_.before; i < items_.size(); ++i)
       if (isOf(i, next)) return i;

@@ -139,8 +139,8 @@ bool Room::isInColumn(std::uint32_t number, const VNKFlowSpot& spot) const {
   return nearest == &sheet.columns[spot.column];
 }
 
-// Lines that run around a picture are a column of their own, and so may the picture be. What stands in the one below has
-// made room for them.
+// Lines that run around a picture are a column of their own, and so may the picture be. What stands in the one below
+// has made room for them.
 bool Room::goesOnBelowPicture(const VNKFlowSheet& sheet, const VNKFlowColumn& column) const {
   if (column.galleys.empty()) return std::ranges::any_of(column.items, &VNKFlowItem::beside);
   return std::ranges::any_of(column.galleys, [&](std::uint32_t galley) {
@@ -751,6 +751,13 @@ bool Room::findNext(const VNKFlowSpot& spot, VNKFlowSpot& next) {
     return std::ranges::count_if(sheet.columns, &VNKFlowColumn::running) == 1;
   };
   const bool only = isOnly(state_.sheets[spot.sheet]);
+  // A text beside its translation keeps its side of the page.
+  const bool parallel = std::ranges::any_of(state_.sheets[spot.sheet].columns, [&own](const VNKFlowColumn& other) {
+    return rectOverlapY(other.box, own.box) && other.SpeaksAnother(own);
+  });
+  const auto standsBeside = [&own](const VNKFlowColumn& other) {
+    return std::fabs(rectCentre(other.box).x - rectCentre(own.box).x) > own.box.width() / 2;
+  };
   const auto isAsWide = [&, width = own.box.width(), text = own.box.right - own.left](const VNKFlowSheet& sheet,
                                                                                       const VNKFlowColumn& column) {
     // Long lines of program text stick out.
@@ -780,7 +787,7 @@ bool Room::findNext(const VNKFlowSpot& spot, VNKFlowSpot& next) {
       const std::vector<VNKFlowRow>& rows = rowsOf({number, i});
       running |= column.running && !(rows.empty() && heads_.contains({number, i}));
       if (!column.running || (rows.empty() && !sheet.added && !column.free)) continue;
-      if (pages == 0 && column.SpeaksAnother(own)) continue;
+      if (pages == 0 ? column.SpeaksAnother(own) : parallel && standsBeside(column)) continue;
       if (!isAsWide(sheet, column) && !goesOnIn(spot, {number, i})) continue;
       next = {number, i};
       if (rows.empty()) return true;

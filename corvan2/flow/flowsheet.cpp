@@ -11,6 +11,7 @@
 #include "corvan2/flow/galleychains.h"
 #include "corvan2/flow/senderside.h"
 #include "corvan2/flow/whitearound.h"
+#include "corvan2/page/boxcells.h"
 #include "corvan2/page/cardsheet.h"
 #include "corvan2/page/hyphens.h"
 #include "corvan2/page/rules.h"
@@ -232,9 +233,10 @@ class SheetReader {
       std::vector<const VNKLine*> lines;
       for (const std::uint32_t block : reading_.columns[i].blocks)
         for (const std::uint32_t line : reading_.blocks[block].lines) lines.push_back(&reading_.lines[line]);
-      const VNKVocabulary words{{std::make_shared<VNKPageWords>(vnkPageReadWords(reading_, lines))}, nullptr};
-      sheet_.columns[i].language = vnkVocabularyGetPatterns(words);
-      if (sheet_.columns[i].language.empty() && haveIdeographs(lines)) sheet_.columns[i].language = kIdeographs;
+      VNKFlowColumn& column = sheet_.columns[i];
+      column.words = vnkPageReadWords(reading_, lines);
+      column.language = vnkVocabularyGetPatterns({{std::make_shared<VNKPageWords>(column.words)}, nullptr});
+      if (column.language.empty() && haveIdeographs(lines)) column.language = kIdeographs;
     }
   }
   // Most of their letters. These have no patterns that would tell it.
@@ -568,10 +570,17 @@ class SheetReader {
       add(column, std::move(item), parts);
     }
   }
-  // An upright line with text on both sides all along, as newspapers have them. It stays.
-  bool partsColumns(const Rect& box) const {
+  // An upright line with text on both sides all along, as newspapers have them. It stays, and so do its parts where it
+  // is drawn line by line.
+  bool partsColumns(Rect box) {
     constexpr std::ptrdiff_t kFewest = 6;  // lines on each side
-    if (box.width() > kFlowThin || box.height() < static_cast<double>(kFewest) * story_.flow->leading) return false;
+    if (box.width() > kFlowThin || box.height() < kFlowThin) return false;
+    if (!walls_) walls_ = vnkPageFindWalls(reading_, reading_.mainTurn);
+    for (const VNKWall& wall : walls_->upright)
+      if (wall.at > box.left - kFlowThin && wall.at < box.right + kFlowThin && wall.from < box.top &&
+          wall.to > box.bottom)
+        box.top = std::max(box.top, wall.to), box.bottom = std::min(box.bottom, wall.from);
+    if (box.height() < static_cast<double>(kFewest) * story_.flow->leading) return false;
     const auto isIn = [&box](const VNKGrid& grid) { return rectHasPoint(vnkGridGetDrawnBox(grid), rectCentre(box)); };
     std::ptrdiff_t before = 0, behind = 0;
     for (const VNKLine& line : reading_.lines) {
@@ -743,6 +752,7 @@ class SheetReader {
   std::unordered_map<std::uint32_t, int> together_;          ///< by block: see VNKFlowItem
   std::vector<Sign> signs_;                                  ///< whose footnotes weren't found yet
   std::optional<double> side_;                               ///< where the sender's column begins, which stays
+  std::optional<VNKWalls> walls_;                            ///< once they are needed
   Edges begins_, ends_;                                      ///< of the column's lines, with their width
   std::unordered_set<int> broken_;  ///< places in `ends_` of lines that their text goes on after
   double foot_ = 0;                 ///< where the column's text ends
@@ -778,6 +788,22 @@ bool VNKFlowColumn::HasLooseNotes() const {
   return !ownNotes && lift == 0 && std::ranges::none_of(items, [](const VNKFlowItem& item) {
     return item.placed == VNKFlowPlaced::Foot && !item.text && item.box.height() > kFlowThin;
   });
+}
+
+// Whether the most frequent words of a text's language are rare in the one beside it.
+static bool hasOwnLanguage(const VNKPageWords& text, const VNKPageWords& beside) {
+  constexpr int kFew = 3;  // words
+  constexpr double kTimes = 3;
+  const auto most = std::ranges::max_element(text.frequent);
+  const int same = beside.frequent[static_cast<std::size_t>(most - text.frequent.begin())];
+  return *most >= kFew && static_cast<double>(*most) * beside.count > kTimes * same * text.count;
+}
+
+bool VNKFlowColumn::SpeaksAnother(const VNKFlowColumn& other) const {
+  if (words.frequent.empty() || other.words.frequent.empty()) return false;
+  if (!language.empty() && !other.language.empty()) return language.substr(0, 2) != other.language.substr(0, 2);
+  // Songs have few words. Each tells about the other.
+  return hasOwnLanguage(words, other.words) && hasOwnLanguage(other.words, words);
 }
 
 VNKFlowColumn* vnkFlowColumnAt(VNKFlowSheet& sheet, const Point& place) {

@@ -15,6 +15,7 @@
 #include <vector>
 
 #include "corvan2/flow/rowparts.h"
+#include "corvan2/page/hyphens.h"
 #include "corvan2/page/vnkblock.h"
 #include "dkd/visual/dkvismove.h"
 #include "global/quad.h"
@@ -109,6 +110,7 @@ struct VNKFlowColumn {
   bool running = false;                   ///< it has running text
   bool free = false;                      ///< or it would have some: nothing stands there
   std::string_view language = {};         ///< as in VNKPage::vocabulary; only where several stand beside each other
+  VNKPageWords words;                     ///< likewise
   bool ownNotes = false;                  ///< lines of the story are among what is placed at its foot
   double followed = 0;                    ///< so much higher it ends since footnotes have followed their text
   bool strict = false;                    ///< it ends where it does, and no white gives way to more text
@@ -127,9 +129,7 @@ struct VNKFlowColumn {
   /// story.
   bool HasLooseNotes() const;
   /// Neither goes on in the other: they are a text and its translation.
-  bool SpeaksAnother(const VNKFlowColumn& other) const {
-    return !language.empty() && !other.language.empty() && language.substr(0, 2) != other.language.substr(0, 2);
-  }
+  bool SpeaksAnother(const VNKFlowColumn& other) const;
   bool Moves(const VNKFlowItem& item) const {
     return item.placed == VNKFlowPlaced::Nowhere || (item.placed == VNKFlowPlaced::Head && isLoose);
   }

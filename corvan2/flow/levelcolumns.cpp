@@ -12,8 +12,9 @@
 namespace {
 
 /// Columns beside each other that end at one height, and not for want of room. The last one has what is left, and may
-/// lack a line for each of the others.
+/// lack a line for each of the others. Or a text and its translation, each of which has its own column and ends there.
 struct Section {
+  bool parallel = false;
   std::vector<std::size_t> level;
   std::vector<std::size_t> below;  ///< what stands under them, from a title or a text across all of them on
 };
@@ -110,7 +111,13 @@ class SectionFinder {
       }
     }
     if ((above && !standsAcross(*above, section)) || (below && !standsAcross(*below, section))) return false;
-    if (below && (at(section.level.back()).goesOn || haveOneFrame(section))) return false;
+    if (below && haveOneFrame(section)) return false;
+    section.parallel = std::ranges::adjacent_find(section.level, [&](std::size_t i, std::size_t next) {
+                         return !at(i).SpeaksAnother(at(next));
+                       }) == section.level.end();
+    if (section.parallel)
+      return below && std::fabs(first.box.top - at(section.level.back()).box.top) < flow_.leading / 2;
+    if (below && at(section.level.back()).goesOn) return false;
     const double lowest = findLowest(sheet_, section);
     return std::ranges::all_of(section.level, [&](std::size_t i) {
       const VNKFlowColumn& column = at(i);
@@ -149,6 +156,8 @@ class Ends {
           std::ranges::count(at(i).items, VNKFlowPlaced::Head, &VNKFlowItem::placed) == 0)
         loose_.push_back(i);
     at(section_.level.back()).closed = true;
+    if (section_.parallel)
+      for (const std::size_t i : section_.level) at(i).closed = true;
     SetBottom(findLowest(flow_.sheets[number], section_));
     open_ = true;
   }
@@ -169,17 +178,21 @@ class Ends {
     for (const std::size_t i : section_.level) at(i).bottom = bottom;
   }
   /// What stands below them follows their end.
-  void SetEnd(double end) {
-    double first = HUGE_VAL;
-    for (const std::size_t i : section_.level) first = std::min(first, at(i).reached - at(i).lowered);
-    lower(first - end);
+  void SetEnd(double end) { lower(findFirstEnd() - end); }
+  bool EndAsAtFirst(double end) const {  // or no text has come there
+    return end == HUGE_VAL || std::fabs(findFirstEnd() - end) < kFlowSpare;
   }
   const Section& Get() const { return section_; }
 
   const std::size_t number;  ///< of the sheet
 
  private:
-  VNKFlowColumn& at(std::size_t i) { return flow_.sheets[number].columns[i]; }
+  VNKFlowColumn& at(std::size_t i) const { return flow_.sheets[number].columns[i]; }
+  double findFirstEnd() const {
+    double first = HUGE_VAL;
+    for (const std::size_t i : section_.level) first = std::min(first, at(i).reached - at(i).lowered);
+    return first;
+  }
   void lower(double by) {
     const double more = by - std::exchange(lowered_, by);
     for (const std::size_t i : section_.below) {
@@ -259,13 +272,15 @@ class Levels {
     bool found = findRoom(ways_), closed = false;
     for (std::size_t i = 0; i < sections_.size(); ++i) {
       Ends& ends = sections_[i];
-      if (found && holdsAsMany(story_, ends, room_)) {
+      if (found &&
+          (ends.Get().parallel ? ends.EndAsAtFirst(findFilled(ends, room_).end) : holdsAsMany(story_, ends, room_))) {
         closed |= ends.IsOpen();
         ends.Close();
         continue;
       }
       found = makeLevel(ends);
       if (found) continue;
+      if (ends.Get().parallel && !ways_.adds) return false;  // before any of it goes on below another title
       ends.Close();
       found = findRoom(ways_);
     }
@@ -292,6 +307,7 @@ class Levels {
     ends.Open();
     if (!findRoom({})) return false;
     const Filled filled = findFilled(ends, room_);
+    if (ends.Get().parallel) return ends.SetEnd(filled.end), findRoom(ways_);
     for (int i = 0; i < kMostSteps; ++i) {
       const double end = filled.top - filled.height - i * story_.flow->leading / 2;
       ends.SetBottom(end);

@@ -138,6 +138,10 @@ class GalleyFinder {
       page_.galleys.push_back({{order_[at]}, {}, {}, 0, next.turn, true});
       return;
     }
+    // All columns end above a title across them, also those beside which it stands.
+    if (next.across)
+      std::erase_if(frames_,
+                    [this](const Frame& f) { return !page_.lines[page_.galleys[f.galley].lines.back()].across; });
     Frame* above = findAbove(next);
     Frame* column = above ? nullptr : findColumn(next);
     if (column) above = column;

@@ -34,7 +34,8 @@ VNKMargins::VNKMargins(const VNKPage& page, std::uint16_t turn) {
     return b.first - a.first < kSameEdge && std::abs(b.second - a.second) > kSameEdge && !isTitle(a) && !isTitle(b);
   };
   const auto two = std::ranges::adjacent_find(lines, beginAlike);
-  const bool shown = two != lines.end() && two->first - lines.front().first < kOutdent;
+  // Text that begins within a title, as verses do, has more room than it takes.
+  const bool shown = two != lines.end() && two->first - lines.front().first < kOutdent && !isTitle(lines.front());
   left = sheet.left + kUsual * sheet.width();
   if (!lines.empty()) left = shown ? lines.front().first : std::min(left, lines.front().first);
   middle_ = (sheet.left + sheet.right) / 2;

@@ -129,6 +129,34 @@ TEST(ColumnFlow, NoTextGoesOnInItsTranslation) {
   }
 }
 
+// Few words tell the languages of songs. Each of them stays below its title.
+TEST(ColumnFlow, ASongAndItsTranslationPushTheNextSongDown) {
+  const auto song = [](int top, const std::string& title, const std::string& number) {
+    const std::string below = std::to_string(top - 12);
+    return "/F 8 Tf 1 0 0 1 10 " + std::to_string(top) + " Tm (" + title + ") Tj /F 5 Tf 6 TL 1 0 0 1 10 " + below +
+           " Tm (Wie ist der Abend heut so still,) Tj T* (und auf dem See liegt nun kein Boot.) Tj T* (Er ist " +
+           number + " nicht zu sehen.) Tj 1 0 0 1 105 " + below +
+           " Tm 7 TL (I go and I sing as I will) Tj T* (of all that I see on the way,) Tj T* (and " + number +
+           " is in the wood.) Tj ";
+  };
+  PdfBuilder pdf =
+      PdfBuilder::Page("BT " + song(190, "The first song", "101") + song(155, "The next song", "102") + "ET", kFonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 200]>>");
+  for (const istrview word : {u"Er ist 101", u"and 101"}) {
+    const EditedPage edited(pdf);
+    const auto heightOf = [&edited](istrview text) {
+      const std::string place = placeOf(edited.page(), text);
+      return std::atoi(place.substr(place.find(' ')).c_str());
+    };
+    const int title = heightOf(u"The next"), german = heightOf(u"Er ist 102"), english = heightOf(u"and 102");
+    Typed(edited, word).Type(kSentence, 2);
+    const int down = title - heightOf(u"The next");
+    EXPECT_GT(down, 0);
+    EXPECT_EQ(german - heightOf(u"Er ist 102"), down);
+    EXPECT_EQ(english - heightOf(u"and 102"), down);
+  }
+}
+
 // The page has more room than its text took, for a picture didn't fit there.
 TEST(ColumnFlow, TextHasTheWhiteThatAPictureHasLeft) {
   const EditedPage edited(

@@ -109,20 +109,24 @@ TEST(GroundFlow, WhatGoesToTheNextPageIsCutAndCoveredAsBefore) {
   EXPECT_GT(letters, 12);
 }
 
+// It may be drawn beside each line of text by itself.
 TEST(GroundFlow, ALineBetweenColumnsStays) {
-  const EditedPage edited(
-      pages("BT /F 5 Tf " + column(10, 90, 0, 13) + column(105, 90, 13, 13) + "ET 99 17 0.5 77 re f",
-            "BT /F 5 Tf " + column(10, 90, 26, 13) + column(105, 90, 39, 5) + "ET"));
-  const auto lineOn = [&edited] {
-    const DKGroup* root = dkPageGetContent(edited.page())->root;
-    const DKVisual* each = root->first;
-    while (each && each->kind != DKVisualKind::Path) each = each->next;
-    return each ? each->bbox : Rect{};
-  };
-  const Rect before = lineOn();
-  Typed(edited, u"103 goes").Type(kSentence);
-  EXPECT_NEAR(lineOn().top, before.top, 0.01);
-  EXPECT_NEAR(lineOn().bottom, before.bottom, 0.01);
+  std::string parts;
+  for (int y = 17; y < 94; y += 7) parts += "99 " + std::to_string(y) + " 0.5 7 re f ";
+  for (const std::string& drawn : {std::string("99 17 0.5 77 re f"), parts}) {
+    const EditedPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 13) + column(105, 90, 13, 13) + "ET " + drawn,
+                                  "BT /F 5 Tf " + column(10, 90, 26, 13) + column(105, 90, 39, 5) + "ET"));
+    const auto lineOn = [&edited] {
+      const DKGroup* root = dkPageGetContent(edited.page())->root;
+      const DKVisual* each = root->first;
+      while (each && each->kind != DKVisualKind::Path) each = each->next;
+      return each ? each->bbox : Rect{};
+    };
+    const Rect before = lineOn();
+    Typed(edited, u"103 goes").Type(kSentence);
+    EXPECT_NEAR(lineOn().top, before.top, 0.01) << drawn;
+    EXPECT_NEAR(lineOn().bottom, before.bottom, 0.01) << drawn;
+  }
 }
 
 TEST(GroundFlow, AGroundGrowsWithTheTextOnIt) {

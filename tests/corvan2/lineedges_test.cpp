@@ -243,3 +243,15 @@ TEST(LineEdges, TitlesKeepTheirMiddle) {
             0);
   EXPECT_NEAR(middle(), before, 0.01);
 }
+
+TEST(LineEdges, ATitleIsAsLongAsItsAuthorWantsAboveVersesThatAreShorter) {
+  const EditedPage edited(
+      pageWith("/F 10 Tf 1 0 0 1 68.87 80 Tm (Evening Song) Tj /F 5 Tf 6 TL 1 0 0 1 75 66 Tm (The day is gone,) Tj T* "
+               "(And all is still,) Tj T* (The moon comes on,) Tj T* (Above the hill.) Tj"));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  const std::size_t lines = stories[0]->lines.size();
+  DKTLSelection at{stories[0], 12, 12};
+  ASSERT_EQ(dkTLInsertText(at, u" for Four"), 0);
+  EXPECT_EQ(stories[0]->lines.size(), lines);
+}

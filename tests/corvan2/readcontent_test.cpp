@@ -431,6 +431,16 @@ TEST(ReadContent, BoxesToTickStayBesideTheirWords) {
   EXPECT_LT(text.find(u'\u25A0', 2), text.find(u"Wood"));
 }
 
+// The white between them is no more than between lines.
+TEST(ReadContent, ALogoStandsAboveTheTitleBelowIt) {
+  const VNKContent content = readPages(
+      {"q 120 0 0 50 170 146 cm BI /W 1/H 1/BPC 8/CS/G ID a EI Q BT /F 14 Tf 90 134 Td (The Next Plan) Tj /F 10 Tf -70 "
+       "-40 Td (This is what all of us are going to do in the coming weeks,) Tj 0 -12 Td (and after that we go on as "
+       "we did before.) Tj ET"});
+  ASSERT_FALSE(content.items.empty());
+  EXPECT_TRUE(std::holds_alternative<PictureInfo>(content.items[0].what));
+}
+
 TEST(ReadContent, ScansBetweenPagesOfTextArePictures) {
   const std::string scan = "q 200 0 0 100 0 0 cm BI /W 1 /H 1 /CS /G /BPC 8 ID x EI Q";
   PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 85 Td (See the findings.) Tj ET", kFonts);
