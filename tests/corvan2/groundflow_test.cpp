@@ -490,6 +490,22 @@ TEST(GroundFlow, WhatIsCutOffAroundAPictureTakesNoPartInTheText) {
 }
 
 // Its text stands beside it, and the text above it has its full width.
+TEST(GroundFlow, PicturesBelowEachOtherBesideATextStay) {
+  const std::string pictures = "0.5 g 120 77 40 18 re f 120 50 40 23 re f 0 g ",
+                    text = "BT /F 5 Tf " + column(10, 90, 0, 3);
+  const auto lowestAfterTyping = [](const std::string& content) {
+    const EditedPage edited(PdfBuilder::Page(content, kFonts));
+    Typed(edited, u"100 goes").Type(kSentence, 2);
+    const DKGroup* root = dkPageGetContent(edited.page())->root;
+    double lowest = 100;
+    for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root))
+      if (each->kind == DKVisualKind::Path && !each->excluded) lowest = std::min(lowest, each->bbox.bottom);
+    return lowest;
+  };
+  EXPECT_NEAR(lowestAfterTyping(pictures + text + "ET"), 50, 0.1);
+  EXPECT_LT(lowestAfterTyping(pictures + text + column(10, 68, 3, 3) + "ET"), 45) << "with the text beside it";
+}
+
 TEST(GroundFlow, APictureThatLinesRunAroundGoesWithItsParagraph) {
   const std::string text =
       "BT /F 5 Tf 6 TL 10 90 Td (Guests came late in the evening when the last of) Tj T* (them had gone.) Tj "
