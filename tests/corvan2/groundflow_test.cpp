@@ -489,7 +489,6 @@ TEST(GroundFlow, WhatIsCutOffAroundAPictureTakesNoPartInTheText) {
   EXPECT_EQ(DrawnPage(alone.doc(), 2).Difference(DrawnPage(covered.doc(), 2)), 0) << "nor is it seen when it changes";
 }
 
-// Its text stands beside it, and the text above it has its full width.
 TEST(GroundFlow, PicturesBelowEachOtherBesideATextStay) {
   const std::string pictures = "0.5 g 120 77 40 18 re f 120 50 40 23 re f 0 g ",
                     text = "BT /F 5 Tf " + column(10, 90, 0, 3);
@@ -506,6 +505,7 @@ TEST(GroundFlow, PicturesBelowEachOtherBesideATextStay) {
   EXPECT_LT(lowestAfterTyping(pictures + text + column(10, 68, 3, 3) + "ET"), 45) << "with the text beside it";
 }
 
+// Its text stands beside it, and the text above it has its full width.
 TEST(GroundFlow, APictureThatLinesRunAroundGoesWithItsParagraph) {
   const std::string text =
       "BT /F 5 Tf 6 TL 10 90 Td (Guests came late in the evening when the last of) Tj T* (them had gone.) Tj "
