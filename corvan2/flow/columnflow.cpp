@@ -135,7 +135,7 @@ static void begin(DKTLStory& story) {
   // What people fill in stays where it is, and so do the labels beside it. Only the text of a contract moves them.
   DKPage* page = story.galleys.front().page;
   flow.runs = canFlow(story, flow.cells) && (!vnkPageKeepsPlaces(page) || (flow.prose && vnkPageHasFields(page)));
-  flow.runs &= !vnkPageHasCards(page);  // those beside and below one stay in their places
+  flow.runs &= !vnkPageHasLooseTexts(page);  // those beside and below one stay in their places
   flow.full = flow.runs && isAlone(story);
   flow.runs &= !flow.full;
   flow.galleys = story.galleys.size();

@@ -13,6 +13,7 @@
 #include "corvan2/flow/whitearound.h"
 #include "corvan2/page/boxcells.h"
 #include "corvan2/page/cardsheet.h"
+#include "corvan2/page/floorplan.h"
 #include "corvan2/page/hyphens.h"
 #include "corvan2/page/rules.h"
 #include "corvan2/page/surroundings.h"
@@ -827,7 +828,7 @@ namespace {
 struct PageKinds {
   struct Known {
     std::weak_ptr<const void> life;  ///< of the page's objects
-    bool unreadable = false, cards = false;
+    bool unreadable = false, loose = false;
   };
   std::unordered_map<DKRef, Known> pages;
 };
@@ -840,7 +841,7 @@ static const PageKinds::Known& kindOf(DKPage* page) {
   if (known.life.lock() != dkPageGetContent(page)->life) {
     const std::shared_ptr<const VNKPage> reading = vnkPageRead(page);
     known = {dkPageGetContent(page)->life, reading->unread * kMost > reading->letters.size(),
-             vnkPageIsCardSheet(*reading)};
+             vnkPageIsCardSheet(*reading) || vnkPageIsFloorPlan(*reading)};
   }
   return known;
 }
@@ -849,6 +850,6 @@ bool vnkPageKeepsPlaces(DKPage* page) {
   return vnkPageHasFields(page) || kindOf(page).unreadable;
 }
 
-bool vnkPageHasCards(DKPage* page) {
-  return kindOf(page).cards;
+bool vnkPageHasLooseTexts(DKPage* page) {
+  return kindOf(page).loose;
 }

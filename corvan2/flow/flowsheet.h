@@ -165,8 +165,9 @@ bool vnkPageHasFields(const DKPage* page);
 /// Whether all keeps its place there while people type: what others fill in, and text that nobody can read, for then
 /// nobody knows what belongs together.
 bool vnkPageKeepsPlaces(DKPage* page);
-/// Whether it is a sheet of cards or labels (vnkPageIsCardSheet): what is typed into one moves none of the others.
-bool vnkPageHasCards(DKPage* page);
+/// Whether it is a sheet of cards (vnkPageIsCardSheet) or a floor plan: what is typed into one card or room moves
+/// nothing else.
+bool vnkPageHasLooseTexts(DKPage* page);
 /// What letters take on a line.
 inline Rect vnkFlowGetLineBox(double base, double left, double right, double size) {
   return {base + kFlowUp * size, left, base - kFlowDown * size, right};

@@ -202,10 +202,15 @@ class Room {
                       box.bottom > line.y + line.descent - kReach;
              });
     };
+    // A wall beside both of them, in a plan.
+    const auto runsAlong = [&](const Rect& box) {
+      return (box.left > around.right - kAround || box.right < around.left + kAround) && box.top > growing.top &&
+             box.bottom < around.bottom - growing.height();
+    };
     return std::any_of(scene.drawn.begin(), scene.drawn.end(), [&](const auto& drawn) {
       const auto& [visual, box] = drawn;
       return std::find(moving.begin(), moving.end(), visual) == moving.end() && rectOverlapX(box, around) &&
-             rectOverlapY(box, around) && !rectInside(growing, box) && !belongsToLine(box);
+             rectOverlapY(box, around) && !rectInside(growing, box) && !runsAlong(box) && !belongsToLine(box);
     });
   }
 

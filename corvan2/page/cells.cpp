@@ -156,7 +156,7 @@ class CellFinder {
     return result;
   }
 
-  // Lines and pictures that stand beside a frame, or in it.
+  // Lines, pictures and walls that stand beside a frame, or in it.
   template <typename Visit>
   void forEachBeside(const VNKGalley& galley, const Visit& visit) const {
     const double touch = kSameRow * head(galley, galley.paras.front()).size;
@@ -165,8 +165,10 @@ class CellFinder {
     };
     for (const VNKLine& line : page_.lines)
       if (line.turn == galley.turn) look({line.top, line.left, line.bottom, line.right});
-    if (const auto obstacles = page_.obstacles.find(galley.turn); obstacles != page_.obstacles.end())
-      for (const VNKPicture& picture : obstacles->second.pictures) look(picture);
+    const auto obstacles = page_.obstacles.find(galley.turn);
+    if (obstacles == page_.obstacles.end()) return;
+    for (const VNKPicture& picture : obstacles->second.pictures) look(picture);
+    for (const Rect& wall : obstacles->second.walls) look(wall);
   }
 
   // Short lines above and below a row of entries don't end where the second entry begins.

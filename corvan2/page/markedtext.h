@@ -6,5 +6,7 @@
 #include "dkd/visual/dkpagetext.h"
 
 DKPageText vnkPageGetMarkedText(DKPage* page);
+/// What is marked of it: whole cells where it runs over several of a table that lines part.
+DKTextRange vnkPageMarkCells(DKPage* page, const DKPageText& text, DKTextRange range);
 /// The reading for it, without the pages around.
 VNKPage vnkPageAnalyseInRows(DKPage* page);

@@ -183,6 +183,27 @@ DKPageText vnkPageGetMarkedText(DKPage* page) {
   return withSheets(page, false, true);
 }
 
+DKTextRange vnkPageMarkCells(DKPage* page, const DKPageText& text, DKTextRange range) {
+  std::size_t first = range.first, end = range.first + range.length;
+  const auto isGap = [&text](std::size_t i) { return !text.owners[i]; };
+  while (first < end && isGap(first)) ++first;
+  while (first < end && isGap(end - 1)) --end;
+  if (first == end) return range;
+  const std::shared_ptr<const VNKPage> read = vnkPageRead(page);
+  for (const VNKGrid& grid : read->grids) {
+    if (!grid.ruled || !dkMatrixIsIdentity(read->turns[grid.turn])) continue;
+    const auto cellAt = [&](std::size_t i) { return vnkGridFindCell(grid, rectCentre(text.boxes[i])); };
+    const int from = cellAt(first), to = cellAt(end - 1);
+    if (from < 0 || to < 0 || from == to) continue;
+    for (std::size_t i = first; i-- > 0 && (isGap(i) || cellAt(i) == from);)
+      if (!isGap(i)) first = i;
+    for (std::size_t i = end; i < text.text.size() && (isGap(i) || cellAt(i) == to); ++i)
+      if (!isGap(i)) end = i + 1;
+    return {first, end - first};
+  }
+  return range;
+}
+
 static void findUnseen(const DKPage* page, const DKGroup* group, bool hidden, std::vector<const DKText*>& texts) {
   for (const DKVisual* each = group->first; each; each = each->next) {
     const bool unseen = hidden || dkVisIsHidden(page, each);

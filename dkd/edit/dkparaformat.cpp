@@ -64,7 +64,12 @@ void takeLevel(const DKTLStory& story, DKTLList list, int level, DKTLParaProps& 
 
 void changeLevel(const DKTLStory& story, int by, DKTLParaProps& props) {
   const DKTLParaProps before = props;
-  const int level = props.level + by;
+  // At the edge an item can't go farther out, unless there are others that it counts with.
+  const auto isThere = [&](const DKTLPara& para) {
+    return para.props.list == before.list && para.props.level == before.level + by;
+  };
+  const bool ends = by < 0 && before.first < 1 && std::ranges::none_of(story.paras, isThere);
+  const int level = ends ? 0 : props.level + by;
   takeLevel(story, level > 0 ? props.list : DKTLList::None, level, props);
   // Among found items a level without any other one lies beside the next.
   if (props.list == DKTLList::None || std::abs(props.start - before.start) > 1) return;

@@ -11,6 +11,7 @@
 
 #include "dkd/font/dkfontshape.h"
 #include "dkd/layout/dkbidi.h"
+#include "dkd/layout/dktabs.h"
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dkvisplaces.h"
 #include "dkd/visual/dkvisquery.h"
@@ -89,6 +90,14 @@ double placeOf(const DKTLStory& story, const DKTLLine& line, std::uint32_t at) {
   return x;
 }
 
+// What is typed on a blank stands at its beginning, wherever that was clicked. Its end means the place behind it.
+bool isOnBlank(const DKTLStory& story, const DKTLLine& line, std::uint32_t at, double x) {
+  if (!(story.chars[at].flags & DKTL_TAB) || x < 0) return false;
+  const double width = dkTLCharGetWidth(story, line, at);
+  const std::optional<DKTLTab> stop = dkTLTabOf(story, at);
+  return stop && stop->leader == U'_' && x < width - std::min(width / 2, static_cast<double>(line.size));
+}
+
 DKTLPlace nearestInLine(const DKTLStory& story, const DKTLLine& line, double x) {
   const std::uint32_t end = visibleEnd(story, line);
   std::uint32_t nearest = std::min(behindLabel(story, line), end);
@@ -103,6 +112,7 @@ DKTLPlace nearestInLine(const DKTLStory& story, const DKTLLine& line, double x) 
   };
   for (std::uint32_t at = nearest; at < end; ++at) {
     const double width = dkTLCharGetWidth(story, line, at);
+    if (cells.empty() && isOnBlank(story, line, at, x - place)) return {at};
     const auto letters = static_cast<std::uint8_t>(dkTLCharGetLetters(story, at).size());
     for (std::uint8_t i = 1; i < letters; ++i) offer(place + width * i / letters, at, i);
     place = cells.empty() ? place + width : placeIn(cells, story, line, at + 1);

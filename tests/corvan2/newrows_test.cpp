@@ -74,6 +74,19 @@ static void removeRow(DKPage* page, istrview from, istrview to) {
   EXPECT_EQ(vnkPageDeleteText(page, text, {first, end - first}), 0);
 }
 
+TEST(NewRows, CellsAreMarkedAsAWholeWithOthers) {
+  const EditedPage edited(PdfBuilder::Page("0.5 w " + drawings().front().lines + tableTexts(), kFonts));
+  const DKPageText text = vnkPageGetMarkedText(edited.page());
+  const auto mark = [&](istrview from, istrview to) {
+    const std::size_t first = text.text.find(from), end = text.text.find(to) + to.size();
+    const DKTextRange range = vnkPageMarkCells(edited.page(), text, {first, end - first});
+    return text.text.substr(range.first, range.length);
+  };
+  EXPECT_EQ(mark(u"ake", u"3.7"), u"Cake 3.75");
+  EXPECT_EQ(mark(u"ak", u"ak"), u"ak");
+  EXPECT_EQ(mark(u".75", u"Thank"), u".75 Milk 1.20 Eggs 2.80 Thank") << "with the text behind it";
+}
+
 TEST(NewRows, GoWhenAllOfThemIsDeleted) {
   for (const auto& [what, lines, closed] : drawings()) {
     const EditedPage edited(PdfBuilder::Page("0.5 w " + lines + tableTexts(), kFonts));

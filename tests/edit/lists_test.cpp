@@ -62,6 +62,20 @@ TEST(Lists, ReturnMakesTheNextItemAndEndsTheList) {
   page.SaveAndReopen(false);
 }
 
+// As those of the second level below numbered headings do.
+TEST(Lists, ReturnEndsAListThatCannotGoFartherOut) {
+  FlowingPage page(kPlain);
+  DKTLSelection all{&page.story, 0, page.Behind(u"Some").last};
+  ASSERT_EQ(dkTLSelectSetParaFormat(all, {.list = DKTLList::Bullets, .level = 2}), 0);
+  all = {&page.story, 0, dkTLStoryEnd(page.story)};
+  ASSERT_EQ(dkTLSelectSetParaFormat(all, {.start = 12, .first = -12}), 0);
+  ASSERT_EQ(dkTLShow(page.story), 0);
+  page.Type(u"Milk", u"\n");
+  DKTLSelection at = page.Behind(u"Milk\n\u2022\t");
+  ASSERT_EQ(dkTLInsertText(at, u"\n"), 0);
+  EXPECT_EQ(textOf(page), "\u2022\tBread\n\u2022\tMilk\n\n\u2022\tSome honey");
+}
+
 TEST(Lists, ReturnBehindAClauseBeginsTheNextOne) {
   FlowingPage page({"Parties\n", "The first one.\n", "The second one.\n"});
   for (const auto& [para, number] : {std::pair(0U, u"1.1\t"), {1U, u"1.2\t"}, {2U, u"1.3\t"}}) {

@@ -3,6 +3,7 @@
 #include "dkd/edit/dkfields.h"
 #include "dkd/edit/dkparaformat.h"
 #include "dkd/layout/dktlmake.h"
+#include "dkd/layout/dktlplace.h"
 #include "dkd/object/dknames.h"
 #include "tests/layout/flowingpage.h"
 
@@ -78,6 +79,18 @@ TEST(Tabs, BlanksOfAFormGetShorterWhereTheirLabelGrows) {
   page.Type(u"Phone", u" at home");
   EXPECT_NEAR(placeOf(page, page.Behind(u"home:\t").last), town, 0.1);
   EXPECT_NE(page.Lines().find("____"), std::string::npos) << page.Lines();
+}
+
+TEST(Tabs, AClickOnABlankLeadsToItsBeginning) {
+  FlowingPage page({"Phone:____________ Town:____________\n"});
+  const Point begin = dkTLGetCaret(page.story, {6}).foot, end = dkTLGetCaret(page.story, {7}).foot;
+  const auto at = [&](double share) {
+    const Point point{begin.x + share * (end.x - begin.x), begin.y + 1};
+    return dkTLCharNearest(page.story, page.story.pages.front().page, point).at;
+  };
+  EXPECT_EQ(at(0.1), 6U);
+  EXPECT_EQ(at(0.7), 6U);
+  EXPECT_EQ(at(0.97), 7U);
 }
 
 // A single space parts the blank from the next label.

@@ -4,6 +4,7 @@
 #include <QPainterPath>
 #include <algorithm>
 #include <cmath>
+#include <tuple>
 #include <utility>
 
 #include "corvan2/page/markedtext.h"
@@ -115,27 +116,33 @@ bool TextSelection::HasTextIn(int page, const QRectF& area) {
 
 void TextSelection::Begin(QPoint client) {
   Clear();
-  from_ = to_ = placeAt(client);
+  from_ = first_ = last_ = placeAt(client);
 }
 
 void TextSelection::ExtendTo(QPoint client) {
   if (from_.page < 0) return;
   const Place place = placeAt(client);
   if (place.page < 0) return;
-  to_ = place;
-  for (int page = std::min(from_.page, to_.page); page <= std::max(from_.page, to_.page); ++page) textOf(page);
+  std::tie(first_, last_) = std::minmax(from_, place);
+  for (int page = first_.page; page <= last_.page; ++page) textOf(page);
+  if (first_.page == last_.page) {
+    const DKTextRange range = vnkPageMarkCells(dkDocGetPage(GetActiveDKDoc(), place.page), textOf(place.page),
+                                               {first_.at, last_.at - first_.at});
+    first_.at = range.first;
+    last_.at = range.first + range.length;
+  }
   view_.viewport()->update();
 }
 
 void TextSelection::SelectPage(int page) {
   Clear();
-  from_ = {page, 0};
-  to_ = {page, textOf(page).text.size()};
+  from_ = first_ = {page, 0};
+  last_ = {page, textOf(page).text.size()};
   view_.viewport()->update();
 }
 
 void TextSelection::Clear() {
-  from_ = to_ = {};
+  from_ = first_ = last_ = {};
   texts_.clear();
   view_.viewport()->update();
 }
@@ -151,11 +158,10 @@ void TextSelection::Renew() {
 }
 
 DKTextRange TextSelection::rangeOn(int page) const {
-  const auto [first, last] = std::minmax(from_, to_);
   const auto text = texts_.find(page);
-  if (text == texts_.end() || page < first.page || page > last.page) return {0, 0};
-  const std::size_t begin = page == first.page ? first.at : 0;
-  const std::size_t end = page == last.page ? last.at : text->second.text.size();
+  if (text == texts_.end() || page < first_.page || page > last_.page) return {0, 0};
+  const std::size_t begin = page == first_.page ? first_.at : 0;
+  const std::size_t end = page == last_.page ? last_.at : text->second.text.size();
   return {begin, end - begin};
 }
 

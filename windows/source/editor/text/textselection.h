@@ -25,7 +25,7 @@ class TextSelection {
   /// Whether there is any text within a rectangle of a page, in points of the page as it is shown.
   bool HasTextIn(int page, const QRectF& area);
 
-  bool IsEmpty() const { return !(from_ < to_) && !(to_ < from_); }
+  bool IsEmpty() const { return !(first_ < last_); }
   /// With the ends of lines as the pages show them.
   istr GetText() const;
   /// By page, in its text as vnkPageGetText gives it.
@@ -46,5 +46,6 @@ class TextSelection {
 
   CTalvekSevoView& view_;
   std::map<int, DKPageText> texts_;
-  Place from_, to_;
+  Place from_;          ///< where the mouse was pressed
+  Place first_, last_;  ///< of what is marked
 };
