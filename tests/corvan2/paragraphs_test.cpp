@@ -210,3 +210,9 @@ TEST(Paragraphs, OfDoublySpacedPagesMayEndBeforeTheirIndent) {
   const std::string more = "(and those below it begin at the margin, where all do) Tj 0 -10 Td ";
   EXPECT_EQ(countParas(read(pageOf(first + "(too.) Tj 0 -10 Td " + first + more + more + more + "(It ends.) Tj"))), 2U);
 }
+
+TEST(Paragraphs, BeginWithAnAddressThatHadRoomInTheLineAbove) {
+  EXPECT_EQ(countParas(read(pageOf("(Anna Green, first author) Tj T* (anna@green.org and more than that to fill it) "
+                                   "Tj T* (the lines of it) Tj"))),
+            2U);
+}
