@@ -28,9 +28,14 @@ class PartJoiner {
   explicit PartJoiner(VNKPage& page) : page_(page) {}
 
   void Run() {
-    for (VNKLine& line : page_.lines)
-      if (isHanging(line)) joinHanging(line);
+    for (VNKLine& line : page_.lines) {
+      if (!isHanging(line)) continue;
+      lower(line);
+      joinHanging(line);
+    }
     joinOver();
+    for (VNKLine& line : page_.lines)
+      if (isOpen(line) && line.words.size() == 1) joinAccent(line);
     if (std::ranges::none_of(page_.lines, [this](const VNKLine& line) { return isText(line); })) return;
     constexpr double kShortest = 2;  // points
     const std::vector<VNKDrawn> drawn = vnkPageFindDrawn(page_.page, kShortest, kMost + 1);
@@ -62,11 +67,20 @@ class PartJoiner {
     return dkRectTransform(ink, upright);
   }
   bool isHangingSign(const VNKWord& sign) const {
-    constexpr double kUp = 0.15, kDown = 0.5;  // ems
-    if (sign.length != 1 || vnkIsAlnum(char32_t{vnkWordText(page_, sign)[0]}) || dkTextGetCodeCount(sign.text) != 1)
-      return false;
+    constexpr double kUp = 0.15, kDown = 0.5;                                  // ems
+    if (sign.length != 1 || dkTextGetCodeCount(sign.text) != 1) return false;  // fonts may call a bracket "Å"
     const std::optional<Rect> ink = inkOf(sign);
     return ink && ink->top < sign.base + kUp * sign.size && ink->bottom < sign.base - kDown * sign.size;
+  }
+
+  // Large signs have no ink above their baseline, whatever their font says: the text above them has room there.
+  void lower(const VNKLine& line) {
+    for (const std::uint32_t i : line.words) {
+      VNKWord& sign = page_.words[i];
+      if (isSmallIn(line, i)) continue;
+      if (const std::optional<Rect> ink = inkOf(sign))
+        sign.ascent = std::min(sign.ascent, static_cast<float>(ink->top - sign.base));
+    }
   }
 
   bool isText(const VNKLine& line) const {
@@ -161,6 +175,30 @@ class PartJoiner {
     return std::ranges::any_of(line.words, [&](std::uint32_t i) {
       return isSmallIn(line, i) && word(i).left < middle && word(i).right > middle;
     });
+  }
+
+  // Wide accents are drawn by themselves, over a letter amid the text. Marks below the line above may stand as high,
+  // but over words.
+  void joinAccent(VNKLine& accent) {
+    constexpr double kLow = 0.4, kHigh = 1.2, kFlat = 0.4, kWider = 0.3;  // ems from the baseline below it; its height
+    constexpr int kLetters = 2;
+    const VNKWord& sign = word(accent.words.front());
+    if (sign.length != 1 || dkTextGetCodeCount(sign.text) != 1) return;
+    const std::optional<Rect> ink = inkOf(sign);
+    if (!ink || ink->height() > kFlat * sign.size) return;
+    const auto isOver = [&](std::uint32_t i) {
+      const VNKWord& letter = word(i);
+      const double wider = kWider * letter.size;
+      return letter.length <= kLetters && !letter.blank && vnkIsAlpha(char32_t{vnkWordText(page_, letter)[0]}) &&
+             ink->left > letter.left - wider && ink->right < letter.right + wider;
+    };
+    const auto isUnder = [&](const VNKLine& line) {
+      return &line != &accent && line.turn == accent.turn && isOpen(line) &&
+             ink->bottom > line.base + kLow * line.size && ink->top < line.base + kHigh * line.size &&
+             std::ranges::any_of(line.words, isOver) && isOfText(line);
+    };
+    const auto line = std::ranges::find_if(page_.lines, isUnder);
+    if (line != page_.lines.end()) join(*line, accent);
   }
 
   // What stands over its bar, and what stands under it, with their own raised and lowered letters.

@@ -378,12 +378,24 @@ void addRows(const std::vector<Row>& own, const std::vector<const Facts*>& other
     running.push_back({own[i].base, own[i].size});
 }
 
-// "Page 1", small and far below the text, or "1" in the middle: a document of a single page has a foot, too.
-bool isFootWithNumber(const Row& row, int index, double size, const Rect& crop) {
+// "Page 1", small and far below the text, or "1" in the middle of the sheet or of its text: a document of a single page
+// has a foot, too.
+bool isFootWithNumber(const VNKPageFacts& own, int index, double size, const Rect& crop) {
   constexpr double kSmaller = 0.95, kFar = 3, kOffMiddle = 2;  // times the size of the text; ems; points
   const istr number = utf8toistr(std::to_string(index + 1));
-  if (!row.apart) return false;
-  if (row.text == number) return std::abs(row.left + row.width / 2 - (crop.left + crop.right) / 2) < kOffMiddle;
+  if (own.margins.empty() || !own.margins.back().apart) return false;
+  const Row& row = own.margins.back();
+  if (row.text == number) {
+    const auto isInMiddle = [&row](double left, double right) {
+      return std::abs(row.left + row.width / 2 - (left + right) / 2) < kOffMiddle;
+    };
+    double left = HUGE_VAL, right = -HUGE_VAL;
+    for (const VNKSurroundings::Extent& line : own.extents) {
+      left = std::min(left, static_cast<double>(line.left));
+      right = std::max(right, static_cast<double>(line.right));
+    }
+    return isInMiddle(crop.left, crop.right) || isInMiddle(left, right);
+  }
   return row.size < kSmaller * size && row.inner - row.base > kFar * size && row.text.ends_with(number) &&
          row.text.size() > number.size() && row.text[row.text.size() - number.size() - 1] == u' ';
 }
@@ -455,8 +467,7 @@ VNKRunningHeads vnkFindRunning(const VNKPage& page, int index, const VNKPageFact
   findChangingHeads(facts, usual, running);
   for (const Row& row : own.margins)
     if (row.closes && row.size < kLargest * usual) running.push_back({row.base, row.size});
-  if (!own.margins.empty() && isFootWithNumber(own.margins.back(), index, usual, crop))
-    running.push_back({own.margins.back().base, own.margins.back().size});
+  if (isFootWithNumber(own, index, usual, crop)) running.push_back({own.margins.back().base, own.margins.back().size});
   for (std::size_t i = 0; i < facts.size(); ++i)
     for (const Row& row : facts[i]->margins)
       if (numbersPage(facts, i, row)) running.push_back({row.base, row.size});

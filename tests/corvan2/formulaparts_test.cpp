@@ -51,3 +51,18 @@ TEST(FormulaParts, ALimitStaysUnderItsName) {
       pageOf("BT /F 10 Tf 50 50 Td (lim) Tj /F 7 Tf -1 -5 Td (nnnnn) Tj /F 10 Tf 19 5 Td (abc) Tj ET");
   EXPECT_EQ(vnkPageAnalyse(edited.page()).lines.size(), 1U);
 }
+
+TEST(FormulaParts, AWideAccentStaysOverItsLetter) {
+  const EditedPage edited =
+      pageOf("BT /F 10 Tf 10 50 Td (Let all of) Tj 49 0 Td (Y) Tj 0 2 Td (\") Tj 8 -2 Td (be as they are) Tj ET");
+  EXPECT_EQ(vnkPageAnalyse(edited.page()).lines.size(), 1U);
+}
+
+// "(6)" stands below the text at the left, and is no line of it.
+TEST(FormulaParts, NumbersAtTheLeftStayBesideTheirFormula) {
+  const EditedPage edited = pageOf(
+      "BT /F 5 Tf 10 80 Td (Then we see that) Tj 0 -12 Td (\\(6\\)) Tj 60 0 Td (a = b + c) Tj -60 -12 Td (and so) Tj "
+      "ET");
+  const VNKPage read = vnkPageAnalyse(edited.page());
+  for (const VNKGalley& galley : read.galleys) EXPECT_EQ(galley.lines.size(), 1U);
+}

@@ -530,3 +530,24 @@ TEST(GroundFlow, APictureThatLinesRunAroundGoesWithItsParagraph) {
   typed.Delete(kMore.size());
   EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 2)), 0);
 }
+
+TEST(GroundFlow, TheBoxThatEndsAProofGoesWithTheLastLine) {
+  const EditedPage edited(PdfBuilder::Page(
+      "BT /F 5 Tf " + column(10, 90, 0, 9) + "ET 82 78 0.3 3 re f 85 78 0.3 3 re f 82 78 3 0.3 re f 82 81 3 0.3 re f",
+      kFonts));
+  const auto boxAboveEnd = [&] {
+    const DKVisual* each = dkPageGetContent(edited.page())->root->first;
+    while (each->kind != DKVisualKind::Path) each = each->next;
+    const std::string end = placeOf(edited.page(), u"itc.");
+    return std::lround(each->bbox.bottom) - std::stoi(end.substr(end.find(' ')));
+  };
+  const long above = boxAboveEnd();
+  const std::string end = placeOf(edited.page(), u"itc.");
+  Typed typed(edited, u"101 goes");
+  typed.Type(kSentence);
+  EXPECT_NE(placeOf(edited.page(), u"itc."), end);
+  EXPECT_EQ(boxAboveEnd(), above);
+  typed.Delete(kSentence.size());
+  EXPECT_EQ(placeOf(edited.page(), u"itc."), end);
+  EXPECT_EQ(boxAboveEnd(), above);
+}

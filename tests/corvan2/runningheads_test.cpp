@@ -172,11 +172,12 @@ TEST(RunningHeads, NumbersCountOnThoughLeftAndRightPagesHaveTwoSizes) {
 }
 
 TEST(RunningHeads, ANumberInTheMiddleBelowTheTextOfASinglePageIsItsFoot) {
-  const auto withFoot = [](int x, const std::string& number) {
-    return runningOn(
-        {{{10, 50, 600, kText}, {10, 50, 588, kText}, {10, 50, 100, "That is all."}, {10, x, 60, number}}});
+  const auto withFoot = [](int x, const std::string& number, const std::string& sheet = "500 700") {
+    return runningOn({{{10, 50, 600, kText}, {10, 50, 588, kText}, {10, 50, 100, "That is all."}, {10, x, 60, number}}},
+                     {}, sheet);
   };
   EXPECT_EQ(withFoot(247, "1")[0], "1|");
   EXPECT_EQ(withFoot(247, "7")[0], "") << "no page has that number";
   EXPECT_EQ(withFoot(400, "1")[0], "") << "a figure";
+  EXPECT_EQ(withFoot(231, "1", "560 700")[0], "1|") << "the margins differ";
 }
