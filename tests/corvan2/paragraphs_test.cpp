@@ -220,9 +220,10 @@ TEST(Paragraphs, AreTheEntriesOfACatalogueThoughTheirSecondLinesBeginWithNumbers
   const VNKPage page = read(edited);
   ASSERT_EQ(countParas(page), 4U);
   EXPECT_LT(page.galleys[0].paras[0].props.first, page.galleys[0].paras[0].props.start);
+}
 
-  TEST(Paragraphs, BeginWithAnAddressThatHadRoomInTheLineAbove) {
-    EXPECT_EQ(countParas(read(pageOf("(Anna Green, first author) Tj T* (anna@green.org and more than that to fill it) "
-                                     "Tj T* (the lines of it) Tj"))),
-              2U);
-  }
+TEST(Paragraphs, BeginWithAnAddressThatHadRoomInTheLineAbove) {
+  EXPECT_EQ(countParas(read(pageOf("(Anna Green, first author) Tj T* (anna@green.org and more than that to fill it) "
+                                   "Tj T* (the lines of it) Tj"))),
+            2U);
+}
