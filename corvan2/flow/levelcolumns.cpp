@@ -94,6 +94,12 @@ class SectionFinder {
     });
   }
 
+  // The entries of a list end without a full stop, but most of them before the edge.
+  static bool runsOn(const VNKFlowColumn& column) {
+    constexpr double kFull = 0.85;  // of the width
+    return column.goesOn && column.lastEnd > column.box.left + kFull * column.box.width();
+  }
+
   // Only what stands across all of them, such as a title, may be above them and below them.
   bool isSection(Section& section) const {
     constexpr double kApart = 1.2, kRoom = 3;  // lines: between their ends, and below them
@@ -110,7 +116,7 @@ class SectionFinder {
       }
     }
     if ((above && !standsAcross(*above, section)) || (below && !standsAcross(*below, section))) return false;
-    if (below && (at(section.level.back()).goesOn || haveOneFrame(section))) return false;
+    if (below && (runsOn(at(section.level.back())) || haveOneFrame(section))) return false;
     const double lowest = findLowest(sheet_, section);
     return std::ranges::all_of(section.level, [&](std::size_t i) {
       const VNKFlowColumn& column = at(i);
