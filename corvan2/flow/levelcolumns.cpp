@@ -95,6 +95,12 @@ class SectionFinder {
     });
   }
 
+  // The entries of a list end without a full stop, but most of them before the edge.
+  static bool runsOn(const VNKFlowColumn& column) {
+    constexpr double kFull = 0.85;  // of the width
+    return column.goesOn && column.lastEnd > column.box.left + kFull * column.box.width();
+  }
+
   // Only what stands across all of them, such as a title, may be above them and below them.
   bool isSection(Section& section) const {
     constexpr double kApart = 1.2, kRoom = 3;  // lines: between their ends, and below them
@@ -117,7 +123,7 @@ class SectionFinder {
                        }) == section.level.end();
     if (section.parallel)
       return below && std::fabs(first.box.top - at(section.level.back()).box.top) < flow_.leading / 2;
-    if (below && at(section.level.back()).goesOn) return false;
+    if (below && runsOn(at(section.level.back()))) return false;
     const double lowest = findLowest(sheet_, section);
     return std::ranges::all_of(section.level, [&](std::size_t i) {
       const VNKFlowColumn& column = at(i);

@@ -83,6 +83,20 @@ TEST(ColumnFlow, ColumnsAboveTheNextSectionAreLevelToo) {
   }
 }
 
+// Their last line is short, though no full stop ends it.
+TEST(ColumnFlow, ColumnsOfEntriesAreLevelAboveTheNextSection) {
+  PdfBuilder pdf = PdfBuilder::Page("BT /F 5 Tf " + column(10, 190, 0, 6) + column(105, 190, 6, 5) +
+                                        "1 0 0 1 105 160 Tm (111 pages) Tj /F 8 Tf 1 0 0 1 10 142 Tm (What is next) Tj "
+                                        "/F 5 Tf " +
+                                        column(10, 130, 12, 3) + column(105, 130, 15, 3) + "ET",
+                                    kFonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 200]>>");
+  const EditedPage edited(pdf);
+  Typed(edited, u"103 goes").Type(kSentence, 4);
+  EXPECT_EQ(placeOf(edited.page(), u"111"), "105 140");
+  EXPECT_EQ(placeOf(edited.page(), u"112"), "10 110") << "three lines lower";
+}
+
 // Such as an index below a list of changes.
 TEST(ColumnFlow, ColumnsBelowOthersTakeNothingFromThem) {
   const EditedPage edited(PdfBuilder::Page("BT /F 5 Tf " + column(10, 90, 0, 2) + column(105, 90, 3, 2) +
