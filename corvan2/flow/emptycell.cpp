@@ -24,7 +24,10 @@ struct Neighbour {
   Rect box;
   Point middle;
   double distance = 0;
-  bool IsNearer(const Neighbour& other) const { return !other.story || distance < other.distance; }
+  bool words = false;  // boxes to be ticked tell no font for any
+  bool IsNearer(const Neighbour& other) const {
+    return !other.story || (words == other.words ? distance < other.distance : words);
+  }
 };
 
 bool isWithin(double value, double from, double to) {
@@ -88,7 +91,7 @@ bool isColumnItsOwn(DKPage* page, const std::vector<Neighbour>& all, const Neigh
   return sameFont && own.size == its.size;
 }
 
-// Letters begin or end where others of the column do.
+// Letters begin or end where others of the column do, or have their middle.
 void findSides(const Neighbour& column, VNKEmptyCell& found) {
   const Rect cell = found.room;
   found.room.left = cell.left + kMargin;
@@ -130,7 +133,8 @@ std::optional<VNKEmptyCell> vnkPageGetEmptyCell(DKPage* page, const Rect& table,
       const Point middle = findMiddle(*story, i);
       const bool besides = isWithin(middle.y, cell.bottom, cell.top), above = isWithin(middle.x, cell.left, cell.right);
       if (!isWithin(table, middle)) continue;
-      const Neighbour here{story, i, galley.box, middle, std::hypot(middle.x - point.x, middle.y - point.y)};
+      Neighbour here{story, i, galley.box, middle, std::hypot(middle.x - point.x, middle.y - point.y)};
+      here.words = vnkIsAlnum(char32_t{story->chars[firstLetterOf(here).first].unit});
       all.push_back(here);
       if (besides && here.IsNearer(row)) row = here;
       if (above && here.IsNearer(column)) column = here;

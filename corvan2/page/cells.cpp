@@ -6,6 +6,7 @@
 #include <cmath>
 
 #include "corvan2/page/cardsheet.h"
+#include "corvan2/page/columnends.h"
 #include "corvan2/page/labels.h"
 #include "corvan2/page/margins.h"
 #include "corvan2/page/textbands.h"
@@ -176,7 +177,7 @@ class CellFinder {
     const auto isPlain = [](const VNKPara& para) { return isShort(para) && para.props.align == DKTLAlign::Left; };
     if (text.running || !std::ranges::all_of(text.paras, isPlain)) return;
     const double size = head(text, text.paras.front()).size;
-    double right = VNKMargins(page_, text.turn).right;
+    double right = columns_.Keep(text, VNKMargins(page_, text.turn).right);
     forEachBeside(text, [&](const Rect& box) {
       if (box.left > text.box.left + size) right = std::min(right, box.left - size / 2);
     });
@@ -206,6 +207,7 @@ class CellFinder {
   }
 
   VNKPage& page_;
+  const VNKColumnEnds columns_{page_};
 };
 
 }  // namespace

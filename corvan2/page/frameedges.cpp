@@ -21,7 +21,14 @@ constexpr double kNarrowest = 12;   // ems of running text; shorter lines are en
 }  // namespace
 
 VNKParaFacts::VNKParaFacts(VNKPage& page, const VNKSurroundings& around)
-    : page(page), around(around), linesAround(page, around), beside(page), cells(page), figures(page), tables(page) {
+    : page(page),
+      around(around),
+      linesAround(page, around),
+      beside(page),
+      cells(page),
+      figures(page),
+      tables(page),
+      columns(page) {
   for (std::uint16_t turn = 0; turn < page.turns.size(); ++turn) margins.emplace_back(page, turn);
 }
 
@@ -32,8 +39,8 @@ VNKFrameEdges::VNKFrameEdges(const VNKParaFacts& facts, VNKGalley& galley)
     box.left = std::min(box.left, room_->left);
     edge_ = std::max(std::min(room_->right, facts.beside.FindInCell(galley)), box.right);
   } else {
-    edge_ = std::min({findEdge(), facts.beside.FindRight(galley), facts.beside.FindPicture(galley),
-                      facts.beside.FindInShape(galley)});
+    edge_ = facts.columns.Keep(galley, std::min({findEdge(), facts.beside.FindRight(galley),
+                                                 facts.beside.FindPicture(galley), facts.beside.FindInShape(galley)}));
   }
   if (galley.place.isZone()) limit_ = vnkGalleyGetZone(facts.page, galley).right;
   edge_ = std::min(edge_, std::max(limit_, box.right));
@@ -140,7 +147,8 @@ void VNKFrameEdges::takeWhiteBehind() {
     if (ink.turn == galley_.turn && standsBeside(ink.box) && ink.box.right > grid.box.right + 1 &&
         ink.box.left > galley_.box.left)
       free = std::min(free, ink.box.left - kApart * line(0).size);
-  galley_.box.right = std::max(galley_.box.right, std::min(drawn > 0 ? drawn : text, free));
+  const double right = std::min(drawn > 0 ? drawn : text, free);
+  galley_.box.right = std::max(galley_.box.right, facts_.columns.Keep(galley_, right));
 }
 
 // Justified lines show the edge, here or on the pages around. A line can run over it where nothing could be parted.
@@ -258,6 +266,7 @@ void VNKFrameEdges::widen() {
     right = std::max(right, margins.right);
   right -= facts_.tables.GetInset(line(0), margins.left);
   right = std::min({right, facts_.beside.FindRight(galley_), facts_.beside.FindPicture(galley_)});
+  right = facts_.columns.Keep(galley_, right);
   const VNKLinesAround::Column* column = facts_.linesAround.FindColumn(box.left, box.right);
   if (column && isInMiddle({0, column->left, 0, column->right})) {
     left = std::max(left, column->left);

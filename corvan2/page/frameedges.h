@@ -8,6 +8,7 @@
 #include "corvan2/page/beside.h"
 #include "corvan2/page/cellfigures.h"
 #include "corvan2/page/cellrooms.h"
+#include "corvan2/page/columnends.h"
 #include "corvan2/page/linesaround.h"
 #include "corvan2/page/margins.h"
 #include "corvan2/page/tablerows.h"
@@ -23,6 +24,7 @@ struct VNKParaFacts {
   const VNKCellRooms cells;
   const VNKCellFigures figures;
   const VNKTableRows tables;
+  const VNKColumnEnds columns;
   std::vector<VNKMargins> margins;  ///< by turn
 };
 

@@ -712,6 +712,19 @@ TEST(ColumnFlow, TextGoesOnWhereAFewIndentedLinesEndIt) {
   EXPECT_EQ(placeOf(edited.page(1), u"Three"), "17 46") << "with the white between items";
 }
 
+// It doesn't show how wide the page is.
+TEST(ColumnFlow, TextBelowAPictureGoesOnAboveAShortList) {
+  std::string list = "BT /F 5 Tf 1 0 0 1 10 90 Tm (All the forms) Tj ";
+  for (int i = 0; i < 3; ++i)
+    list += "1 0 0 1 10 " + std::to_string(78 - 7 * i) + " Tm (F-" + std::to_string(i) + ") Tj 25 0 Td (Form) Tj ";
+  const EditedPage edited(
+      pages("BT /F 5 Tf " + column(10, 90, 0, 6) + column(10, 25, 9, 3) + "ET 0.5 g 40 33 30 20 re f", list + "ET"));
+  Typed typed(edited, u"103 goes");
+  typed.Type(kSentence, 3);
+  EXPECT_TRUE(typed.HasRoom());
+  EXPECT_EQ(placeOf(edited.page(1), u"109").substr(0, 3), "10 ");
+}
+
 // Both pages lie on their side, as landscape pages of reports do; the third doesn't, and no text comes there.
 TEST(ColumnFlow, TextFlowsOnPagesThatLieOnTheirSide) {
   const auto onSide = [](const std::string& content) { return "0 1 -1 0 100 0 cm BT /F 5 Tf " + content + "ET"; };

@@ -199,6 +199,25 @@ TEST(ContentHeads, LogosOfAllPagesAreOne) {
   EXPECT_TRUE(std::holds_alternative<PictureInfo>(content.header[0].what));
 }
 
+// Reports have boxes with a logo, a title and a version there. A picture of all that would say it twice.
+TEST(ContentHeads, BoxesAroundThemAreNoPictures) {
+  const std::string box =
+      "0.5 w 20 175 m 280 175 l S 20 196 m 280 196 l S 20 175 m 20 196 l S 280 175 m 280 196 l S 70 175 m 70 195 l S "
+      "200 175 m 200 195 l S q 30 0 0 15 25 178 cm BI /W 1 /H 1 /CS /G /BPC 8 ID x EI Q BT /F 7 Tf 100 183 Td (Work "
+      "instruction) Tj /F 4 Tf 102 8 Td (Document 12) Tj 0 -5 Td (Version two) Tj 0 -5 Td ";
+  std::vector<std::string> pages;
+  for (const char* text :
+       {"(Page 1 of 3) Tj /F 8 Tf -182 -56 Td (Apples are red", "(Page 2 of 3) Tj /F 8 Tf -182 -56 Td (Pears are not",
+        "(Page 3 of 3) Tj /F 8 Tf -182 -56 Td (Plums are blue"})
+    pages.push_back(box + text + ") Tj 0 -10 Td (and this is what it says about them, at some length) Tj ET");
+  const VNKContent content = readPages(pages);
+  EXPECT_NE(vnkItemsGetText(content.header).find(u"Version two"), istr::npos);
+  const auto isPicture = [](const DItem& item) { return std::holds_alternative<PictureInfo>(item.what); };
+  const auto logo = std::ranges::find_if(content.header, isPicture);
+  ASSERT_NE(logo, content.header.end());
+  EXPECT_NEAR(logo->box.width(), 30, 1);
+}
+
 TEST(ContentHeads, TheLastPageIsNumberedAsTheOthersAre) {
   std::vector<std::string> pages;
   for (const char* text : {"Apples are red) Tj 120 -130 Td (1 of 2", "Pears are not) Tj 120 -130 Td (2 of 2"})

@@ -132,6 +132,19 @@ TEST(ShortTexts, InTwoLinesStayInTheMiddleThoughOneIsALittleOff) {
   EXPECT_NEAR(left + right, 400, 2);
 }
 
+// The second column ends above the heading, but none of the first one goes on there.
+TEST(ShortTexts, InAColumnBreakAtItsEndWhereTheNextOneIsFree) {
+  std::vector<Line> lines = {{40, 180, "Our prices"}};
+  for (int i = 0; i < 4; ++i) {
+    lines.push_back({40, 270.0 - 12 * i, "All that we make is made in the town"});
+    lines.push_back({40, 160.0 - 12 * i, "All that we make is made in the town"});
+    lines.push_back({220, 270.0 - 12 * i, "Goods can be sent back within a week"});
+  }
+  const EditedPage edited = pageOf(lines);
+  EXPECT_LT(grow(edited.page(), "Our", u"From Monday to Friday all of the best of ").second, 200);
+  EXPECT_EQ(storyWith(edited.page(), "Our")->lines.size(), 2U);
+}
+
 // Program text may run over the edge of its page, which no other text does for that.
 TEST(ShortTexts, BreakWithinThePageThoughOthersRunOverItsEdge) {
   const EditedPage edited =

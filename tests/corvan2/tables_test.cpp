@@ -78,6 +78,11 @@ TEST(Tables, EmptyCellsGetTheLettersOfTheirColumn) {
   const std::optional<VNKEmptyCell> cell = vnkPageFindEmptyCell(page.page(), {90, 40});
   ASSERT_TRUE(cell && cell->letters.font);
   EXPECT_EQ((*cell->letters.font)->wish().name, "Helvetica");
+  const std::string boxes = "90 30 m 90 90 l S BT /S 8 Tf 60 78 Td <B7> Tj 0 -20 Td <B7> Tj 0 -20 Td <B7> Tj ET ";
+  const EditedPage list(PdfBuilder::Page(lines + labels + boxes, kWithSigns));
+  const std::optional<VNKEmptyCell> remark = vnkPageFindEmptyCell(list.page(), {110, 60});
+  ASSERT_TRUE(remark && remark->letters.font);
+  EXPECT_EQ((*remark->letters.font)->wish().name, "Helvetica") << "though only a box stands next to it";
 }
 
 // The guests at each table of a feast, and who does what in each week.
@@ -250,6 +255,15 @@ TEST(Tables, RegularRowsNeedNoLines) {
             "0,0 1x1; 0,1 1x1; 0,2 1x1; 1,0 1x1; 1,1 1x1; 1,2 1x1; 2,0 1x1; 2,1 1x1; 2,2 1x1; 3,0 1x1; 3,1 1x1; "
             "3,2 1x1; # ");
   EXPECT_EQ(cellsOf(contents), "") << "pages of chapters";
+}
+
+TEST(Tables, EndAboveATitleWithAListBelowIt) {
+  std::string content = text(12, 40, "Steps");
+  for (int i = 0; i < 4; ++i)
+    content += text(12, 80 - 9 * i, "Range") + text(60, 80 - 9 * i, std::to_string(40 + i) + " bar");
+  for (int i = 0; i < 3; ++i)
+    content += text(12, 30 - 9 * i, std::to_string(i + 1) + ".") + text(22, 30 - 9 * i, "Close the valve and wait");
+  EXPECT_EQ(cellsOf(content), "0,0 1x1; 0,1 1x1; 1,0 1x1; 1,1 1x1; 2,0 1x1; 2,1 1x1; 3,0 1x1; 3,1 1x1; # ");
 }
 
 TEST(Tables, ClausesOfAContractAreNone) {

@@ -60,7 +60,7 @@ std::string csv(const VNKContent& content) {
 }  // namespace
 
 TEST(Sheets, DigitsAreNumbersWhenTheirWholeColumnIs) {
-  EXPECT_EQ(numbersOf({u"1,234.50", u"17", u"\u22123", u"\u2013"}), "1234.5 17 -3 -");
+  EXPECT_EQ(numbersOf({u"1,234.50", u"17", u"\u22123", u"\u20130.5", u"\u2013"}), "1234.5 17 -3 -0.5 -");
   EXPECT_EQ(numbersOf({u"1.234,50", u"1.000"}), "1234.5 1000") << "the comma stands before decimals here";
   EXPECT_EQ(numbersOf({u"1.000", u"2.500"}, "de-DE"), "1000 2500");
   EXPECT_EQ(numbersOf({u"12 %", u"7.5%"}), "0.12 0.075");
