@@ -332,6 +332,10 @@ TEST_F(Typing, TablesTakeRowsAndGiveThemBack) {
   key(Qt::Key_Return);
   type("Frogs");
   EXPECT_EQ(text(), "Seals/12/Bears/7/Frogs/Birds/40/All of them live here.");
+  key(Qt::Key_Tab);  // the last cell stays empty
+  key(Qt::Key_Return);
+  type("Cats");
+  EXPECT_EQ(text(), "Seals/12/Bears/7/Frogs/Cats/Birds/40/All of them live here.");
 
   // All of a row is marked and goes, and is back in one step.
   while (text() != before && run(Cmd::Undo)) {

@@ -22,12 +22,24 @@ bool TableKeys::GoOn(bool back) {
   const Point at = caret ? vnkGetCaretPlace(*caret) : editor_.GetMark().at;
   const std::optional<VNKTableWay> way = vnkFindTableWay(page, at, back, made_);
   if (!way) return false;
-  if (way->to) {
+  if (way->to)
     enter(*way->to);
-  } else if (!back) {
-    const auto add = [&] { return vnkPageAddRow(page, at, made_); };
-    if (frame_.GetActiveDocument().Edit(kStep, DK_PERM_MODIFY, kChange, add, kNoRoom)) enter(made_.GetCell(0));
-  }
+  else if (!back)
+    addBelow(page, at);
+  return true;
+}
+
+void TableKeys::addBelow(DKPage* page, Point at) {
+  const auto add = [&] { return vnkPageAddRow(page, at, made_); };
+  if (frame_.GetActiveDocument().Edit(kStep, DK_PERM_MODIFY, kChange, add, kNoRoom)) enter(made_.GetCell(0));
+}
+
+bool TableKeys::EndEmptyCell() {
+  DKPage* page = dkDocGetPage(GetActiveDKDoc(), editor_.GetPage());
+  const Point at = editor_.GetMark().at;
+  const std::optional<VNKTableWay> next = page ? vnkFindTableWay(page, at, false, made_) : std::nullopt;
+  if (!next) return false;
+  if (!next->to || next->to->box.top < at.y) addBelow(page, at);
   return true;
 }
 

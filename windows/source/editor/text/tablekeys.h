@@ -15,8 +15,12 @@ class TableKeys {
   bool GoOn(bool back);
   /// Return: in an empty line that ends the last cell of a row, the next row begins instead. False elsewhere.
   bool EndRow();
+  /// Return in an empty cell: behind the last one of a row the next row begins, the others stay as they are. False
+  /// outside of tables.
+  bool EndEmptyCell();
 
  private:
+  void addBelow(DKPage* page, Point at);
   void enter(const VNKCellArea& cell);
 
   CMainFrame& frame_;

@@ -559,6 +559,7 @@ bool TextEditor::OnKey(QKeyEvent& event) {
   if (tab && goOn && !(event.modifiers() & Qt::ControlModifier)) return goOn(event.key() == Qt::Key_Tab);
   if (fresh_) {
     if (tab && tableKeys_.GoOn(event.key() == Qt::Key_Backtab)) return true;
+    if ((event.key() == Qt::Key_Return || event.key() == Qt::Key_Enter) && tableKeys_.EndEmptyCell()) return true;
     if (isTyped(event)) return Type(event.text()), true;
     // Tables with lines want it twice before they make a row, others once.
     if (event.key() == Qt::Key_Return || event.key() == Qt::Key_Enter) return true;
