@@ -104,12 +104,16 @@ class SectionFinder {
   // Only what stands across all of them, such as a title, may be above them and below them.
   bool isSection(Section& section) const {
     constexpr double kApart = 1.2, kRoom = 3;  // lines: between their ends, and below them
+    constexpr double kFar = 8;                 // lines; what stands farther below them is the foot of a letterhead
     const VNKFlowColumn& first = at(section.level.front());
     const VNKFlowColumn *above = nullptr, *below = nullptr;
+    double end = HUGE_VAL;
+    for (const std::size_t i : section.level) end = std::min(end, at(i).reached);
     for (std::size_t i = 0; i < sheet_.columns.size(); ++i) {
       const VNKFlowColumn& column = at(i);
       if (std::ranges::find(section.level, i) != section.level.end()) continue;
       if (isUnder(column, first) && !column.notes) {
+        if (end - column.box.top > kFar * flow_.leading) continue;  // it stays
         section.below.push_back(i);
         if (!below || column.box.top > below->box.top) below = &column;
       } else if (column.running && (!above || column.box.bottom < above->box.bottom)) {

@@ -52,6 +52,19 @@ TEST(ColumnFlow, ColumnsThatEndAtOneHeightDoSoAgain) {
   }
 }
 
+TEST(ColumnFlow, ColumnsFarAboveTheFootOfALetterAreLevelToo) {
+  PdfBuilder pdf = PdfBuilder::Page("BT /F 5 Tf " + column(10, 190, 0, 6) + column(105, 190, 6, 6) +
+                                        "1 0 0 1 10 12 Tm (Street 12, Hill, which is a line as wide as both columns "
+                                        "above it, from the left to the right) Tj ET",
+                                    kFonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 200]>>");
+  const EditedPage edited(pdf);
+  const std::string foot = placeOf(edited.page(), u"Street");
+  Typed(edited, u"107 goes").Type(kSentence, 2);
+  EXPECT_EQ(placeOf(edited.page(), u"107").substr(0, 3), "10 ");
+  EXPECT_EQ(placeOf(edited.page(), u"Street"), foot);
+}
+
 // What is below them goes down with their end, and comes back with it.
 TEST(ColumnFlow, ColumnsAboveTheNextSectionAreLevelToo) {
   const std::string above = column(10, 190, 0, 6) + column(105, 190, 6, 6);
