@@ -10,7 +10,12 @@ VNKCellFigures::VNKCellFigures(const VNKPage& page) : page_(page) {
   constexpr double kAligned = 0.15;       // ems
   constexpr std::ptrdiff_t kEnough = 50;  // lines that are asked, of as many as there are
   for (const VNKLine& line : page.lines) {
-    if (line.place.grid < 0 || line.running) continue;
+    if (line.running) continue;
+    if (line.place.grid < 0) {
+      double& end = ends_.try_emplace(line.turn, line.right).first->second;
+      end = std::max(end, line.right);
+      continue;
+    }
     Column& column = columns_[vnkPageGetCellColumn(page, line.place)];
     column.texts.push_back({line.left, line.right, vnkIsFigure(vnkLineText(page, line))});
     column.same = std::max(column.same, kAligned * line.size);
@@ -50,6 +55,9 @@ bool VNKCellFigures::EndsAtRight(const VNKLine& line) const {
   const Text figure{line.left, line.right, vnkIsFigure(vnkLineText(page_, line))};
   if (found == columns_.end() || !figure.figure) return false;
   if (const Side side = sideOf(found->second, figure); side != Side::Unknown) return side == Side::Right;
-  // Where nothing in the column tells, the others of the table do; the first one often counts the rows.
-  return found->first.first > 0 && right_.contains(line.place.grid);
+  // Where nothing in the column tells, the others of the table do, or the text around it that ends at the same edge.
+  // The first one often counts the rows.
+  const auto end = ends_.find(line.turn);
+  return found->first.first > 0 && (right_.contains(line.place.grid) ||
+                                    (end != ends_.end() && std::abs(end->second - line.right) < found->second.same));
 }

@@ -33,5 +33,6 @@ class VNKCellFigures {
 
   const VNKPage& page_;
   std::map<VNKCellColumn, Column> columns_;
-  std::set<int> right_;  ///< grids with a column whose figures end below each other
+  std::set<int> right_;                   ///< grids with a column whose figures end below each other
+  std::map<std::uint16_t, double> ends_;  ///< of the text outside all tables, by its turn
 };

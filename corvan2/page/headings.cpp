@@ -39,6 +39,7 @@ constexpr std::size_t kEntryText = 60;   // letters behind an entry of contents:
 constexpr int kLabel = 4;                // times that something comes again which is no heading: "Note", "Caution"
 constexpr double kNextLine = 1.5;        // ems within a title
 constexpr double kFewWords = 0.1;        // of a document: with less beside it, program text is its text
+constexpr double kMuchText = 0.3;        // of a document: so much outside its tables tells more than they do
 constexpr std::size_t kFewestInitials = 4;
 
 struct Look {
@@ -231,9 +232,9 @@ class Ranker {
     letters_.assign(looks_.size(), 0);
     for (const Para& para : paras_)
       if (para.contents == Para::None) letters_[para.look] += para.letters;
-    // The text between long listings is set larger than these.
-    std::map<int, std::size_t> sizes, words;
-    std::size_t all = 0, allWords = 0;
+    // The text between long listings is set larger than these, and so may the text around a table be.
+    std::map<int, std::size_t> sizes, words, open;
+    std::size_t all = 0, allWords = 0, allOpen = 0;
     for (const Para& para : paras_) {
       if (para.contents != Para::None) continue;
       sizes[looks_[para.look].size] += para.letters;
@@ -241,10 +242,15 @@ class Ranker {
       if (para.fixed) continue;
       words[looks_[para.look].size] += para.letters;
       allWords += para.letters;
+      if (para.cell) continue;
+      open[looks_[para.look].size] += para.letters;
+      allOpen += para.letters;
     }
     if (static_cast<double>(allWords) > kFewWords * static_cast<double>(all)) sizes = std::move(words);
     const auto less = [](const auto& a, const auto& b) { return a.second < b.second; };
     size_ = std::max_element(sizes.begin(), sizes.end(), less)->first;
+    if (allOpen > kTitlePage && static_cast<double>(allOpen) > kMuchText * static_cast<double>(all))
+      size_ = std::max(size_, std::max_element(open.begin(), open.end(), less)->first);
     std::size_t most = 0;
     for (std::size_t i = 0; i < looks_.size(); ++i)
       if (looks_[i].size == size_ && letters_[i] > most) most = letters_[i], body_ = i;

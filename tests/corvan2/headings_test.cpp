@@ -118,6 +118,23 @@ TEST(Headings, NamesInLowerCaseAreSomeWhereTheirLookIsKnown) {
   EXPECT_EQ(headingsWith("pears", "plums"), "1 Fruit|") << "terms";
 }
 
+// Its table has more letters than the rest of a bill, but smaller ones.
+TEST(Headings, TextAroundATableIsNone) {
+  std::string table = "10 179 180 96 re 100 179 m 100 275 l ",
+              texts = "BT /B 9 Tf 1 0 0 1 10 285 Tm (Bill) Tj /F 4 Tf ";
+  for (int y = 181; y < 275; y += 8) {
+    table += "10 " + std::to_string(y - 2) + " m 190 " + std::to_string(y - 2) + " l ";
+    for (const char* x : {"12 ", "102 "})
+      texts += std::string("1 0 0 1 ") + x + std::to_string(y) + " Tm (work that was done for you in May) Tj ";
+  }
+  texts += "/F 5 Tf ";
+  for (int y = 100; y > 10; y -= 12)
+    texts += "1 0 0 1 10 " + std::to_string(y) + " Tm (Please pay what it says above before the end of June) Tj ";
+  PdfBuilder pdf = PdfBuilder::Page(table + "S " + texts + "ET", kFonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 300]>>");
+  EXPECT_EQ(headingsOf(EditedPage(pdf).doc()), "1 Bill|");
+}
+
 TEST(Headings, SlantedTitlesAreSomeWhereThereAreMany) {
   const auto headingsWith = [](int count) {
     std::string titles = "/B 9 Tf 1 0 0 1 10 97 Tm (Fruit) Tj /I 5 Tf ";

@@ -375,6 +375,19 @@ TEST(RowFlow, SumsStandAtTheRightThoughTheNextOneIsAsWide) {
   EXPECT_EQ(at.story->paras.front().props.align, DKTLAlign::Right);
 }
 
+// In a letter, without any lines or a heading.
+TEST(RowFlow, AmountsAsWideAsEachOtherStandAtTheRightWhereTheTextEnds) {
+  std::string content = "BT /F 5 Tf 32.93 90 Td (nnnnnnnnn nnnnnnnnn nnnnnnnnn nnnnnnnnn nnnnnnnnn nnnnnnnnn) Tj ET ";
+  for (const char* row : {"70 Td (31 January) Tj 50 0 Td (Balance) Tj 81.93 0 Td (3482.60",
+                          "62 Td (31 March) Tj 50 0 Td (First payment) Tj 81.93 0 Td (2150.00",
+                          "54 Td (31 July) Tj 50 0 Td (Second payment) Tj 81.93 0 Td (2170.00"})
+    content += "BT /F 5 Tf 40 " + std::string(row) + ") Tj ET ";
+  EditedPage page(PdfBuilder::Page(content, kFonts));
+  const DKTLSelection at = behind(page.page(), u"2150.00");
+  ASSERT_TRUE(at.story);
+  EXPECT_EQ(at.story->paras.front().props.align, DKTLAlign::Right);
+}
+
 TEST(RowFlow, TheOnlyAmountOfAnInvoiceEndsBelowItsHeading) {
   std::string content = "BT /F 10 Tf 497 333 Td (Worth) Tj ET 57 320 484 .5 re f BT /F 10 Tf 12 TL 91 300 Td ";
   for (const char* name : {"Net price", "Motor", "Power", "Torque", "Speed", "Voltage", "Circuit"})

@@ -257,6 +257,7 @@ TEST_F(Typing, AnEmptyCellGetsItsOwnText) {
   QTest::mouseClick(view().viewport(), Qt::LeftButton, {},
                     view().DocToClient(view().column().FromPage(0, {175, 66}).toPoint()));
   EXPECT_FALSE(document().IsModified());
+  ASSERT_TRUE(run(Cmd::SelectAll));  // nothing is there yet, and the rest of the page isn't meant
   type("7.00");
   const std::string all = text();
   EXPECT_NE(("/" + all + "/").find("/7.00/"), std::string::npos) << all;

@@ -984,6 +984,7 @@ void TextEditor::OnPaste(int id) {
 }
 
 void TextEditor::OnSelectAll() {
+  if (fresh_ && nextCell_) return;  // an empty cell keeps its caret
   if (fresh_) return selectPage ? selectPage() : void();
   if (!renew()) return;
   DKTLSelection all = selection_;
