@@ -364,7 +364,8 @@ class ParaFinder {
         isCentred(above, next) ? findWidth(above, next) - (above.right - above.left) : edge_ - above.right;
     // In the middle of a sentence only a much shorter line ends: text may have been broken for narrower lines, and long
     // words leave more room than it seems, for a rule may be one of their letters.
-    if (next.lower && !beginsWithAddress(next) && !above.sentenceEnd && above.fixed == next.fixed &&
+    const bool mail = vnkLineGetFirstWord(page_, next).find(u'@') != istr::npos;  // small letters, wherever it stands
+    if (next.lower && !mail && !above.sentenceEnd && above.fixed == next.fixed &&
         room < kMostLeft * (edge_ - above.left))
       return false;
     return hasRoom(room, above, next);

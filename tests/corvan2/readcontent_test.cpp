@@ -395,6 +395,15 @@ TEST(ReadContent, NotesLeaveTheTextWhenItHasTheirMark) {
   EXPECT_EQ(std::get<ParaInfo>(content.items[0].what).runs[2].style, 0);
   EXPECT_EQ(std::get<ParaInfo>(content.items[0].what).runs[4].note, -1);
 
+  content = {};
+  content.styles.resize(2);
+  content.styles[1].script = 1;
+  add({{u"Anna Green"}, {u"3", 1}});
+  add({{u"3", 1}, {u"University of Linz"}});
+  std::get<ParaInfo>(content.items[1].what).props.align = DKTLAlign::Centre;
+  vnkContentFindNotes(content);
+  EXPECT_TRUE(content.notes.empty()) << "where an author works";
+
   // Word processors may set the number as large as the note, with a tab behind it. Items of lists look so, too.
   for (const double size : {8.0, 10.0}) {
     content = {};
