@@ -41,6 +41,7 @@ class AlignedFinder {
       for (std::size_t first = 0, end; first + 1 < lines.size(); first = std::max(end, first + 1)) {
         for (end = first; end + 1 < lines.size(); ++end) {
           const Rect strip{lines[end], top.from, lines[end + 1], top.to};
+          if (isTaken(strip)) break;
           if (!isRows(strip) && (end == first || !isExplained({lines[first], top.from, lines[end], top.to}, strip)))
             break;
         }
@@ -331,6 +332,10 @@ class AlignedFinder {
     return box.left < box.right;
   }
 
+  bool isTaken(const Rect& box) const {
+    return std::ranges::any_of(taken_, [&box](const Rect& known) { return rectOverlap(known, box); });
+  }
+
   bool isRows(Rect strip) const {
     rectGrow(strip, kSame, 0);
     bool any = false;
@@ -420,8 +425,7 @@ class AlignedFinder {
 
   void add(Rect box) {
     rectGrow(box, kSame, 0);
-    for (const Rect& known : taken_)
-      if (rectOverlap(known, box)) return;
+    if (isTaken(box)) return;
     VNKGrid grid;
     if (!vnkBoxFindCells(page_, turn_, widen(box), walls_, kWide, grid) || !VNKGridTexts(page_, grid).IsTable()) return;
     for (const bool above : {true, false})

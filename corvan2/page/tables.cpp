@@ -571,6 +571,8 @@ namespace {
 
 // What no drawn grid parts, but marks, tags or white.
 class TableFinder {
+  static constexpr double kSameSide = 6;  // points
+
  public:
   TableFinder(const VNKPage& page, double blank) : page_(page), blank_(blank), shown_(dkPageGetMatrix(page.page)) {}
 
@@ -593,7 +595,7 @@ class TableFinder {
     }
     std::ranges::stable_sort(tables_, std::greater(), [](const VNKTableArea& area) { return area.box.top; });
     for (std::size_t i = 0; i + 1 < tables_.size();)
-      if (!joinNext(i)) ++i;
+      if (!join(i, i + 1) && !joinOverNext(i)) ++i;
     return std::move(tables_);
   }
 
@@ -663,14 +665,24 @@ class TableFinder {
       tables_.push_back(area);
   }
 
+  static bool mayJoin(const VNKTableArea& area) {
+    return (area.why == VNKTableArea::Ruled || area.why == VNKTableArea::Aligned) && !area.grid.stored;
+  }
+
+  // Some rows may leave a column empty, and look like a table of fewer columns between two others.
+  bool joinOverNext(std::size_t at) {
+    if (at + 2 >= tables_.size()) return false;
+    const VNKTableArea &upper = tables_[at], &next = tables_[at + 1];
+    return mayJoin(next) && next.grid.turn == upper.grid.turn && next.grid.columns.size() < upper.grid.columns.size() &&
+           next.box.left > upper.box.left - kSameSide && next.box.right < upper.box.right + kSameSide &&
+           join(at, at + 2);
+  }
+
   // Shaded rows, sums and long descriptions part the table of an offer, but its columns go on, and so do its rows.
-  bool joinNext(std::size_t at) {
-    constexpr double kSameSide = 6, kNear = 12, kMost = 100;  // points
-    const VNKTableArea &upper = tables_[at], &lower = tables_[at + 1];
+  bool join(std::size_t at, std::size_t last) {
+    constexpr double kNear = 12, kMost = 100;  // points
+    const VNKTableArea &upper = tables_[at], &lower = tables_[last];
     const VNKGrid &above = upper.grid, &below = lower.grid;
-    const auto mayJoin = [](const VNKTableArea& area) {
-      return (area.why == VNKTableArea::Ruled || area.why == VNKTableArea::Aligned) && !area.grid.stored;
-    };
     const double white = above.box.bottom - below.box.top;
     if (!mayJoin(upper) || !mayJoin(lower) || above.turn != below.turn ||
         above.columns.size() != below.columns.size() || std::fabs(above.box.left - below.box.left) > kSameSide ||
@@ -695,7 +707,8 @@ class TableFinder {
     const auto isTitle = [&filled](int row) { return filled[row].size() < 2; };
     if (std::ranges::any_of(between, isTitle) || (between.empty() && white > kNear)) return false;
     tables_[at] = {dkRectTransform(joined.box, turnOf(joined.turn)), VNKTableArea::Aligned, nullptr, std::move(joined)};
-    tables_.erase(tables_.begin() + static_cast<std::ptrdiff_t>(at) + 1);
+    tables_.erase(tables_.begin() + static_cast<std::ptrdiff_t>(at) + 1,
+                  tables_.begin() + static_cast<std::ptrdiff_t>(last) + 1);
     return true;
   }
 
