@@ -207,8 +207,13 @@ void VNKParaReader::readLines(DKTLStory& story, const std::vector<const DKTLLine
   const bool leads = (options_.layout || info.props.align != DKTLAlign::Centre) && info.props.tabs &&
                      !info.props.tabs->empty() && info.props.tabs->back().leader && !info.runs.empty() &&
                      info.runs.back().text.ends_with(u'\t');
+  istr leaders;  // two lines to sign on may stand beside each other
+  if (leads) {
+    const istr& last = info.runs.back().text;
+    leaders = last.substr(last.find(u'\t', last.find_last_not_of(u" \t\u2028") + 1));
+  }
   vnkParaTrimEnd(info);
-  if (leads && !info.runs.empty()) info.runs.back().text += u'\t';
+  if (!info.runs.empty()) info.runs.back().text += leaders;
   if (info.props.align == DKTLAlign::Centre && !options_.layout) {  // what is centred has no stops
     info.props.tabs.reset();
     for (TextRun& run : info.runs) std::ranges::replace(run.text, u'\t', u' ');

@@ -60,6 +60,7 @@ TEST(ContentRules, LinesToWriteOnStayWithTheirLabelsAndKeepTheirLength) {
     std::string page, lines;
   } kCases[] = {{"typed", "BT /F 10 Tf 20 60 Td (Place, date __________) Tj 130 0 Td (Signature __________) Tj ET",
                  "Place, date \tup to 110|Signature \tup to 100|"},
+                {"without labels", "BT /F 10 Tf 20 60 Td (____________ ____________) Tj ET", "_\t \tup to 140|"},
                 {"drawn behind them", labels + "75 59 m 138 59 l S 196 59 m 266 59 l S",
                  "Place, date \tup to 120|Signature \tup to 120|"},
                 {"drawn above them", labels + "20 73 m 100 73 l S 150 73 m 220 73 l S",
