@@ -51,6 +51,8 @@ class VerseFinder {
       if (std::fabs(line(end).size - line(first).size) > kSameSize || apart > kMoreSpace * least ||
           apart > kFarthest * line(end).size)
         break;
+      // What stands closer is a text of its own, as below "Dear Sir,".
+      if (least < HUGE_VAL && apart * kMoreSpace < least) return end - 1;
       least = std::min(least, apart);
     }
     return end;

@@ -195,6 +195,15 @@ TEST(Paragraphs, AreEachLineOfASong) {
   EXPECT_EQ(countParas(read(edited)), 6U);
 }
 
+// The lines above them end early, as those of a song do, but stand farther apart.
+TEST(Paragraphs, OfALetterMayHaveACapitalInEachLine) {
+  const EditedPage edited = pageOf(
+      "(Anna Green) Tj T* (The Old Mill, River Street) Tj T* (York) Tj 0 -9 Td (Your order) Tj 0 -8 Td (Dear Mr Wu,) "
+      "Tj 0 -8 Td (We thank you for your order and your trust in all of us here.) Tj T* (We expect you in our shop on "
+      "Monday, the 23rd of September) Tj T* (2026. It will be open.) Tj");
+  EXPECT_EQ(countParas(read(edited)), 6U);
+}
+
 // A name that is set right between two of them ends no line but its own.
 TEST(Paragraphs, ReachAsFarAsTheirColumnAroundAName) {
   const EditedPage edited = pageOf(
