@@ -12,7 +12,6 @@
 #include "corvan2/flow/senderside.h"
 #include "corvan2/flow/whitearound.h"
 #include "corvan2/page/boxcells.h"
-#include "corvan2/page/cardsheet.h"
 #include "corvan2/page/floorplan.h"
 #include "corvan2/page/hyphens.h"
 #include "corvan2/page/rules.h"
@@ -37,8 +36,9 @@ constexpr double kFilled = 0.4;     // of the lines of a justified column end at
 constexpr double kAboveFoot = 1.5;  // lines of white below a picture that isn't placed at the foot of its column
 constexpr double kLeftWhite = 1;    // lines of white at the foot of a column that something had no room in
 constexpr double kWithText = 2;     // lines of text that stay with a picture above them
+constexpr double kSetRight = 0.6;   // of the lines of a column end at one place, and hardly any begin at one
+
 constexpr std::string_view kIdeographs = "zh";  // or Japanese
-constexpr double kSetRight = 0.6;  // of the lines of a column end at one place, and hardly any begin at one
 
 bool isField(const DKDict* annot) {
   return dkDictGetName(annot, DKN.Subtype) == DKN.Widget;
@@ -235,8 +235,8 @@ class SheetReader {
       for (const std::uint32_t block : reading_.columns[i].blocks)
         for (const std::uint32_t line : reading_.blocks[block].lines) lines.push_back(&reading_.lines[line]);
       VNKFlowColumn& column = sheet_.columns[i];
-      column.words = vnkPageReadWords(reading_, lines);
-      column.language = vnkVocabularyGetPatterns({{std::make_shared<VNKPageWords>(column.words)}, nullptr});
+      column.words = std::make_shared<VNKPageWords>(vnkPageReadWords(reading_, lines));
+      column.language = vnkVocabularyGetPatterns({{column.words}, nullptr});
       if (column.language.empty() && haveIdeographs(lines)) column.language = kIdeographs;
     }
   }
@@ -801,10 +801,10 @@ static bool hasOwnLanguage(const VNKPageWords& text, const VNKPageWords& beside)
 }
 
 bool VNKFlowColumn::SpeaksAnother(const VNKFlowColumn& other) const {
-  if (words.frequent.empty() || other.words.frequent.empty()) return false;
+  if (!words || !other.words) return false;
   if (!language.empty() && !other.language.empty()) return language.substr(0, 2) != other.language.substr(0, 2);
   // Songs have few words. Each tells about the other.
-  return hasOwnLanguage(words, other.words) && hasOwnLanguage(other.words, words);
+  return hasOwnLanguage(*words, *other.words) && hasOwnLanguage(*other.words, *words);
 }
 
 VNKFlowColumn* vnkFlowColumnAt(VNKFlowSheet& sheet, const Point& place) {
@@ -841,7 +841,7 @@ static const PageKinds::Known& kindOf(DKPage* page) {
   if (known.life.lock() != dkPageGetContent(page)->life) {
     const std::shared_ptr<const VNKPage> reading = vnkPageRead(page);
     known = {dkPageGetContent(page)->life, reading->unread * kMost > reading->letters.size(),
-             vnkPageIsCardSheet(*reading) || vnkPageIsFloorPlan(*reading)};
+             reading->cards || vnkPageIsFloorPlan(*reading)};
   }
   return known;
 }

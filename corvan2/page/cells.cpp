@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "corvan2/page/cardsheet.h"
 #include "corvan2/page/columnends.h"
 #include "corvan2/page/labels.h"
 #include "corvan2/page/margins.h"
@@ -26,7 +25,7 @@ class CellFinder {
   explicit CellFinder(VNKPage& page) : page_(page) {}
 
   void Run() {
-    if (page_.galleys.size() > kMost || vnkPageIsCardSheet(page_)) return;
+    if (page_.galleys.size() > kMost || page_.cards) return;
     std::vector<VNKGalley> result;
     for (const VNKGalley& galley : page_.galleys) {
       if (galley.place.grid >= 0) {  // lines tell it

@@ -49,6 +49,7 @@ class GalleyFinder {
       const auto [known, fresh] = page_.obstacles.try_emplace(turn);
       if (fresh) known->second = vnkPageFindObstacles(page_, turn);
     }
+    page_.cards = vnkPageIsCardSheet(page_);
     findRunningLines();
     vnkPageFindTitlesAcross(page_);
     findEntries();
@@ -435,7 +436,7 @@ class GalleyFinder {
   // What stands on a card is apart from the foot of the one above it.
   void partCards() {
     constexpr double kApart = 3;  // ems
-    if (!vnkPageIsCardSheet(page_)) return;
+    if (!page_.cards) return;
     partWhere([](const VNKLine& above, const VNKLine& next) {
       return above.base - next.base > kApart * std::max(above.size, next.size);
     });

@@ -158,6 +158,7 @@ struct VNKPage {
 
   // Of those who asked for them, see vnkPageFindBlocks.
   std::uint16_t mainTurn = 0;  ///< the direction in which most of its text runs
+  bool cards = false;          ///< a sheet of them, see vnkPageIsCardSheet
   std::vector<VNKBlock> blocks;
   std::vector<VNKColumn> columns;
   std::vector<VNKStory> stories;

@@ -8,7 +8,6 @@
 #include <map>
 #include <optional>
 
-#include "corvan2/page/cardsheet.h"
 #include "corvan2/page/entrylines.h"
 #include "corvan2/page/frameedges.h"
 #include "corvan2/page/hangingentries.h"
@@ -42,7 +41,6 @@ class ParaFinder {
 
   void Run() {
     const auto cards = std::ranges::count_if(page_.galleys, [this](const VNKGalley& each) { return isCard(each); });
-    const bool sheet = vnkPageIsCardSheet(page_);
     for (VNKGalley& galley : page_.galleys) {
       if (galley.frame) {
         vnkGalleyReadParas(page_, galley);
@@ -60,7 +58,7 @@ class ParaFinder {
       verses_ = vnkFindVerses(page_, galley, edge_);
       hanging_ = vnkFindHangingLines(page_, galley, edge_);
       card_ = cards > 1 && isCard(galley);
-      column_ = card_ || (sheet && count() > 1) ? alignCard() : facts_.tables.GetAlign(number());
+      column_ = card_ || (page_.cards && count() > 1) ? alignCard() : facts_.tables.GetAlign(number());
       setRight_ = !column_ && isSetRight();
       begins_.clear();
       for (const std::uint32_t i : galley.lines) begins_.push_back(page_.lines[i].left);
