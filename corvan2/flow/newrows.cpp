@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <map>
 #include <vector>
 
 #include "corvan2/flow/beginedit.h"
@@ -13,6 +12,7 @@
 #include "corvan2/flow/rowlook.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/flow/stripes.h"
+#include "corvan2/page/boxcells.h"
 #include "corvan2/page/rules.h"
 #include "corvan2/page/vnkpage.h"
 #include "dkd/document/dkpage.h"
@@ -52,14 +52,13 @@ std::optional<Place> findPlace(DKPage* page, Point at, bool ruled) {
 }
 
 // Whether level lines part its rows, or at least begin and end it. What only white parts may be running text.
-bool hasLevelLines(const DKPage* page, const VNKGrid& grid) {
+bool hasLevelLines(const VNKPage& read, const VNKGrid& grid) {
   constexpr double kMost = 0.8;  // of its width
-  std::map<long, double> lines;
-  for (const Rect& rule : vnkPageFindRules(page))
-    if (rule.width() > rule.height() && rectOverlapX(rule, grid.box) && rule.top < grid.box.top + kNearTable &&
-        rule.bottom > grid.box.bottom - kNearTable)
-      lines[std::lround(rectCentre(rule).y)] += rule.width();
-  return std::ranges::count_if(lines, [&](const auto& line) { return line.second > kMost * grid.box.width(); }) > 1;
+  const auto isAcross = [&box = grid.box](const VNKWall& wall) {
+    return wall.at < box.top + kNearTable && wall.at > box.bottom - kNearTable &&
+           std::min(wall.to, box.right) - std::max(wall.from, box.left) > kMost * box.width();
+  };
+  return std::ranges::count_if(vnkPageFindWalls(read, grid.turn).across, isAcross) > 1;
 }
 
 // The texts of one row.
@@ -179,7 +178,7 @@ std::optional<VNKTableWay> vnkFindTableWay(DKPage* page, Point from, bool back, 
   }
   std::optional<Place> place = findPlace(page, from, true);
   if (!place) place = findPlace(page, from, false);
-  if (!place || (!place->grid->ruled && !hasLevelLines(page, *place->grid))) return {};
+  if (!place || (!place->grid->ruled && !hasLevelLines(*place->read, *place->grid))) return {};
   const int next = place->cell + (back ? -1 : 1);
   if (next < 0) return VNKTableWay{};
   if (next >= std::ssize(place->grid->cells))  // a form has the rows that it has
