@@ -211,12 +211,16 @@ TEST(Languages, LettersComeFromTheFontsThatTheirTextHasThemFrom) {
   EXPECT_EQ(fontOfTyped(accent, 2, u"\u0142"), "Accents");
 }
 
+// F has two letters, and G all of them.
+static std::string besideWholeFont(const char* small, const std::string& whole) {
+  return "/Font<</F" + fontWithTwoLetters(small, "/a/b") + "/G<</Type/Font/Subtype/TrueType/BaseFont/" + whole +
+         "/Encoding/WinAnsiEncoding>>>>";
+}
+
 // The file has only those letters of a font that it shows: no full stop for the names of programs.
 TEST(Languages, WordsBehindTheFullStopOfAnotherFontLookLikeIt) {
-  const EditedPage edited(
-      PdfBuilder::Page("BT /G 10 Tf 20 80 Td (See ) Tj /F 10 Tf (BAAB) Tj /G 10 Tf (, 25) Tj ET",
-                       "/Font<</F" + fontWithTwoLetters("Program", "/a/b") +
-                           "/G<</Type/Font/Subtype/TrueType/BaseFont/DejaVuSans/Encoding/WinAnsiEncoding>>>>"));
+  const EditedPage edited(PdfBuilder::Page("BT /G 10 Tf 20 80 Td (See ) Tj /F 10 Tf (BAAB) Tj /G 10 Tf (, 25) Tj ET",
+                                           besideWholeFont("Program", "DejaVuSans")));
   EXPECT_EQ(fontOfTyped(edited, 12, u"7"), "DejaVuSans");
   EXPECT_EQ(fontOfTyped(edited, 9, u" or"), "DejaVuSans");
 }
@@ -224,9 +228,7 @@ TEST(Languages, WordsBehindTheFullStopOfAnotherFontLookLikeIt) {
 // Fonts of icons have letters by name, but no words.
 TEST(Languages, NumbersBehindAnIconKeepTheirFont) {
   const EditedPage edited(
-      PdfBuilder::Page("BT /F 10 Tf 20 80 Td (A) Tj /G 10 Tf ( 009-876) Tj ET",
-                       "/Font<</F" + fontWithTwoLetters("Icons", "/a/b") +
-                           "/G<</Type/Font/Subtype/TrueType/BaseFont/Figures/Encoding/WinAnsiEncoding>>>>"));
+      PdfBuilder::Page("BT /F 10 Tf 20 80 Td (A) Tj /G 10 Tf ( 009-876) Tj ET", besideWholeFont("Icons", "Figures")));
   EXPECT_EQ(fontOfTyped(edited, 7, u"5"), "Figures");
 }
 
