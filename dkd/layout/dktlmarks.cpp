@@ -1,0 +1,107 @@
+#include "dkd/layout/dktlmarks.h"
+
+#include <algorithm>
+#include <cmath>
+#include <span>
+#include <unordered_set>
+#include <utility>
+
+#include "dkd/document/dkpage.h"
+#include "dkd/edit/dkpageredact.h"
+#include "dkd/layout/dkdecor.h"
+#include "dkd/layout/dktlplace.h"
+#include "dkd/layout/dktlshow.h"
+#include "dkd/layout/dktlstyle.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dktextchars.h"
+#include "dkd/visual/dktextsplit.h"
+#include "dkd/visual/dkvisquery.h"
+
+namespace {
+
+// The large brackets of formulas are letters that mean nothing by themselves, and hang far below their baseline.
+bool isUnreadSign(const DKText* text) {
+  bool any = false;
+  for (const DKTextPiece& piece : std::span(text->pieces, text->pieceCount)) {
+    for (std::size_t at = 0; at < piece.length;) {
+      const DKFontChar c = text->font->Next({piece.bytes, piece.length}, at);
+      if (!text->font->Unicode(c.code, c.length).empty()) return false;
+      any = true;
+    }
+  }
+  return any;
+}
+
+// As in the names of some programs.
+bool isMirroredSign(const DKVisual* visual) {
+  const auto* text = visual->kind == DKVisualKind::Text ? static_cast<const DKText*>(visual) : nullptr;
+  return text && text->matrix.a * text->matrix.d < text->matrix.b * text->matrix.c && dkTextGetCodeCount(text) == 1;
+}
+
+// What a line has behind a blank beyond its width is the place of a sign, or of redacted words.
+void keepRoom(DKTLStory& story, DKTLLine& line, std::uint32_t blank) {
+  if (line.uneven.empty() || blank < line.first || blank >= line.end) return;
+  float& room = line.uneven[blank - line.first];
+  DKTLChar& c = story.chars[blank];
+  const double unit = dkTLStyleUnit(story.styles[c.style]) / 1000;
+  if (room > 0 && unit != 0) c.adjust -= static_cast<double>(std::exchange(room, 0.0F)) / unit;
+}
+
+}  // namespace
+
+Rect dkTLMarkGetInk(const DKVisual* visual) {
+  Rect ink = visual->bbox;
+  if (visual->kind == DKVisualKind::Text) dkTextGetInk(static_cast<const DKText*>(visual), ink);
+  return ink;
+}
+
+void dkTLFindMarks(DKTLStory& story, DKPage* page) {
+  constexpr double kReach = 2;     // points beyond the letters
+  constexpr double kAround = 0.4;  // times their size: a colour behind words reaches above and below them
+  const DKGroup* root = dkPageGetContent(page)->root;
+  const std::vector<DKVisual*> redacted = dkPageGetRedactBoxes(page);
+  const std::unordered_set<const DKText*> own = dkTLGetTexts(story);
+  const DKVisual* shape = nullptr;  // a label stands behind its box, and goes where that goes
+  for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+    const bool label = each->kind == DKVisualKind::Text && shape &&
+                       std::find(redacted.begin(), redacted.end(), each) != redacted.end();
+    if (!label) shape = each;
+    const bool foreign = each->kind == DKVisualKind::Text && !own.contains(static_cast<const DKText*>(each));
+    const bool mirrored = foreign && isMirroredSign(each);
+    const bool sign = foreign && !label && (mirrored || isUnreadSign(static_cast<const DKText*>(each)));
+    if ((each->kind != DKVisualKind::Path && !sign && !label) || each->locked || each->hidden ||
+        dkTLIsRule(story, each) || std::ranges::find(story.marks, each, &DKTLMark::path) != story.marks.end())
+      continue;
+    const Rect ink = dkTLMarkGetInk(shape);
+    for (DKTLLine& line : story.lines) {
+      const DKTLGalley& galley = story.galleys[line.galley];
+      DKMatrix upright;
+      // What has no room may lie anywhere: the drawings there are none of it.
+      if (galley.page != page || line.texts.empty() || line.flags & DKTL_LINE_OVERSET ||
+          !calcInverseMatrix(upright, galley.turn))
+        continue;
+      const Rect box = dkRectTransform(ink, upright);
+      if (box.left < line.x - kReach || box.right > line.x + line.width + kReach) continue;
+      const double top = line.y + line.ascent, bottom = line.y + line.descent, middle = (box.top + box.bottom) / 2,
+                   around = std::max(kReach, kAround * static_cast<double>(line.size));
+      if (sign ? middle > top || middle < bottom
+               : box.top > top + around || box.bottom < bottom - around || box.width() < box.height())
+        continue;
+      if (each->kind == DKVisualKind::Path && dkTLLineIsTypedBetween(story, line, box.left, box.right)) continue;
+      double x = line.x;
+      std::uint32_t at = line.first;
+      while (at + 1 < line.end && x + dkTLCharGetWidth(story, line, at) / 2 < box.left)
+        x += dkTLCharGetWidth(story, line, at++);
+      // A name begins behind the blank, which may become wider.
+      while (mirrored && at + 1 < line.end && story.chars[at].flags & (DKTL_BLANK | DKTL_GAP))
+        x += dkTLCharGetWidth(story, line, at++);
+      const bool blank = story.chars[at].flags & (DKTL_BLANK | DKTL_GAP);
+      if (mirrored || std::ranges::find(redacted, each) != redacted.end())
+        keepRoom(story, line, blank && !mirrored ? at : at - 1);
+      const bool whole = !sign && !label && box.height() > static_cast<double>(line.size) / 2 &&
+                         box.left < line.x + kReach && box.right > line.x + line.width - kReach;
+      story.marks.push_back({each, at, line.galley, {x, line.y}, {}, whole});
+      break;
+    }
+  }
+}

@@ -1,0 +1,14 @@
+// What is drawn in a line of text and goes where its words go.
+#pragma once
+
+#include "global/quad.h"
+
+struct DKPage;
+struct DKTLStory;
+struct DKVisual;
+
+/// Notes the paths that lie within the letters of one line: underlines, strikes, colours behind words, and boxes over
+/// redacted ones with their labels. So it does with signs in its middle that can't be read.
+void dkTLFindMarks(DKTLStory& story, DKPage* page);
+/// What it covers; of letters only what is drawn.
+Rect dkTLMarkGetInk(const DKVisual* visual);
