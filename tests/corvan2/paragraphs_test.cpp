@@ -236,3 +236,20 @@ TEST(Paragraphs, BeginWithAnAddressThatHadRoomInTheLineAbove) {
                                    "Tj T* (the lines of it) Tj"))),
             2U);
 }
+
+TEST(Paragraphs, OfANoteGoOnThoughTheirSecondLineBeginsWithACapital) {
+  EXPECT_EQ(
+      countParas(read(pageOf("5 0 Td /F 3 Tf 2 Ts (1) Tj /F 5 Tf 0 Ts (This note has a first line that is as long "
+                             "as the column in) Tj -5 -6 Td (English. It ends.) Tj"))),
+      1U);
+}
+
+// Signs that hang over the left edge let each line begin elsewhere.
+TEST(Paragraphs, AreNotSetRightWhereTheirBlanksAreStretched) {
+  const EditedPage edited = pageOf(
+      "10 0 Td (These first words are set in, and so are all that begin) Tj -10.1 -6 Td 0.0917 Tw "
+      "(one of the others. Each line has blanks as wide as it needs) Tj 0.3 -6 Td 0.891 Tw "
+      "(to end below the one above it, where the column does it) Tj");
+  for (const VNKGalley& galley : read(edited).galleys)
+    for (const VNKPara& para : galley.paras) EXPECT_EQ(para.props.align, DKTLAlign::Justify);
+}
