@@ -43,7 +43,7 @@ Standing standing(const VNKFlowColumn& column, const VNKFlowItem& item) {
                    : item.placed == VNKFlowPlaced::Foot ? Point{0, column.lift - item.down}
                                                         : Point{};
   const Rect& box = item.box;
-  return {{box.top + by.y, box.left + by.x, box.bottom + by.y, box.right + by.x}, item.from, by};
+  return {{box.top + by.y, box.left + by.x, box.bottom + by.y, box.right - item.over + by.x}, item.from, by};
 }
 
 // How far edits have moved the lines of the story within their frames, as far as lines are as they were at first.
@@ -79,7 +79,7 @@ bool vnkFlowHasClash(const DKTLStory& story, const VNKFlowRoom& room) {
     for (const VNKFlowRow& row : rows) {
       if (row.item) {
         moving.insert(row.item);
-        if (row.text) there.push_back({row.box, row.item->from, row.by});
+        if (row.text) there.push_back({row.box, row.item->from, row.by}), there.back().box.right -= row.item->over;
         continue;
       }
       const std::optional<double> by = row.anew ? std::nullopt : edited[row.line];

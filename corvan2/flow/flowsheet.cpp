@@ -544,6 +544,7 @@ class SheetReader {
       item.bold = line.bold;
       item.together = together;
       item.box = vnkFlowGetLineBox(line.base, line.left, line.right, line.size);
+      item.over = std::max(0.0, item.box.right - column.box.right);
       item.whole = whole;
       item.placed = placed;
       if (placed == VNKFlowPlaced::Foot && block.kind == VNKBlockKind::Note) takeSign(line, item);

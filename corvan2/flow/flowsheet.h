@@ -47,7 +47,8 @@ struct VNKFlowFollowed {
 struct VNKFlowItem {
   std::vector<DKVisual*> objects;
   std::vector<DKDict*> annots;
-  Rect box;  ///< in its column at first
+  Rect box;         ///< in its column at first
+  double over = 0;  ///< a line that is too wide for its column: so much of it lies on the text beside that
   double base = 0, size = 0;
   bool text = false, whole = false;    ///< the second: it belongs to a block that isn't parted
   bool begins = false, ends = false;   ///< a line: its paragraph

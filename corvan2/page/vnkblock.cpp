@@ -8,6 +8,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "corvan2/page/blockitems.h"
 #include "corvan2/page/blockkinds.h"
 #include "corvan2/page/captions.h"
 #include "corvan2/page/datelines.h"
@@ -31,7 +32,6 @@ constexpr double kUp = kVNKBlockUp, kDown = kVNKBlockDown;
 constexpr double kMoreWhite = 1.5;     // points beyond the gap between lines, that part blocks
 constexpr double kBackground = 0.6;    // of the page; what is larger lies behind the text
 constexpr double kThin = 3.5;          // points; lines are no higher
-constexpr double kCrosses = 3;         // points that something reaches into a column which it isn't of
 constexpr double kTouches = 1;         // points that a picture reaches into the line above it
 constexpr double kNearRule = 1.5;      // ems between a line and what it belongs to
 constexpr double kNearRow = 1.5;       // ems of white between the rows of a table
@@ -40,14 +40,7 @@ constexpr std::size_t kFewLines = 3;   // less beside each other are no columns
 constexpr std::size_t kManyLines = 8;  // that no cell has
 constexpr std::size_t kMost = 6000;    // a map has more, and no blocks
 
-// A line of text, or something that isn't read.
-struct Item {
-  Rect box;
-  double size = 0;
-  std::int64_t line = -1;
-  DKVisual* visual = nullptr;
-  std::size_t first = 0, last = 0;  ///< ranges that it stands in
-};
+using Item = VNKBlockItem;
 struct Range {
   double left, right;
   bool Overlaps(double from, double to, double by) const { return std::min(right, to) - std::max(left, from) > by; }
@@ -228,7 +221,7 @@ class BlockFinder {
       Range* same = nullptr;
       int count = 0;
       for (Range& range : ranges_)
-        if (range.Overlaps(body.range.left, body.range.right, kCrosses)) same = &range, ++count;
+        if (range.Overlaps(body.range.left, body.range.right, kVNKCrosses)) same = &range, ++count;
       if (count == 0) ranges_.push_back(body.range);
       if (count != 1) continue;
       const Range both{std::min(same->left, body.range.left), std::max(same->right, body.range.right)};
@@ -271,7 +264,7 @@ class BlockFinder {
           page_.galleys[galleyOf_.at(static_cast<std::uint32_t>(item.line))].place.grid >= 0)
         continue;
       const auto count = std::ranges::count_if(
-          ranges_, [&](const Range& range) { return range.Overlaps(item.box.left, item.box.right, kCrosses); });
+          ranges_, [&](const Range& range) { return range.Overlaps(item.box.left, item.box.right, kVNKCrosses); });
       ++(count > 1 ? across : within);
     }
     return within < kManyLines && across > kManyLines;
@@ -337,7 +330,7 @@ class BlockFinder {
       if (item.line < 0 || item.size < 0.75 * size_ || item.size > 1.1 * size_ || item.box.width() < kNarrowest * size_)
         continue;
       const auto count = std::count_if(ranges.begin(), ranges.end(), [&](const Range& range) {
-        return range.Overlaps(item.box.left, item.box.right, kCrosses);
+        return range.Overlaps(item.box.left, item.box.right, kVNKCrosses);
       });
       ++(count > 1 ? across : within);
     }
@@ -374,24 +367,6 @@ class BlockFinder {
         galleyOf_.at(static_cast<std::uint32_t>(item.line)) == galleyOf_.at(static_cast<std::uint32_t>(above.line)) &&
         std::abs(item.size - above.size) < 0.5;
     return together ? above.box.bottom - item.box.top : 0;
-  }
-
-  // A title may be as short as a column, too. It goes with what stands across below it when all columns have ended
-  // above it, farther away.
-  void joinTitles(const std::vector<std::size_t>& order) {
-    constexpr double kLarger = 1.1;   // times the text below
-    std::vector<double> lowest{1e9};  // of all that stands before each place in the order
-    for (const std::size_t i : order) lowest.push_back(std::min(lowest.back(), items_[i].box.bottom));
-    for (std::size_t i = order.size(); i-- > 1;) {
-      const Item& below = items_[order[i]];
-      Item& title = items_[order[i - 1]];
-      if (below.line < 0 || title.line < 0 || below.first == below.last || title.first < title.last ||
-          title.size < kLarger * below.size)
-        continue;
-      if (lowest[i - 1] - title.box.top <= title.box.bottom - below.box.top) continue;
-      title.first = below.first;
-      title.last = below.last;
-    }
   }
 
   // All of a table stands in one column, or across some.
@@ -538,7 +513,7 @@ class BlockFinder {
         if (off < nearest) nearest = off, item.first = item.last = r;
       }
       for (std::size_t r = 0; r < ranges_.size(); ++r) {
-        if (!ranges_[r].Overlaps(item.box.left, item.box.right, kCrosses)) continue;
+        if (!ranges_[r].Overlaps(item.box.left, item.box.right, kVNKCrosses)) continue;
         item.first = std::min(item.first, r);
         item.last = std::max(item.last, r);
       }
@@ -546,9 +521,10 @@ class BlockFinder {
     }
     std::stable_sort(order.begin(), order.end(),
                      [&](std::size_t a, std::size_t b) { return items_[a].box.top > items_[b].box.top; });
+    vnkFindTooWide(items_, order);
     keepTablesWhole(order);
     joinLastLines(order);
-    joinTitles(order);
+    vnkJoinTitles(items_, order);
     joinNotes(order);
     takeHeadOut(order);
     if (ranges_.size() > 1) takeDatelineOut(order);
@@ -675,17 +651,24 @@ class BlockFinder {
     return *std::max_element(lines.begin(), lines.end()) >= kFewLines;
   }
 
+  // What is too wide for its column makes that no wider.
+  Rect boxWithin(const Item& item) const {
+    Rect box = item.box;
+    if (item.tooWide) box.right = std::max(box.left, std::min(box.right, ranges_[item.last].right));
+    return box;
+  }
+
   // Beside each other, and as high.
   void addColumns(const std::vector<std::vector<std::size_t>>& columns) {
     double bottom = 1e9;
     const std::size_t first = page_.columns.size();
     for (const std::vector<std::size_t>& column : columns) {
       if (column.empty()) continue;
-      page_.columns.emplace_back().box = items_[column.front()].box;
+      page_.columns.emplace_back().box = boxWithin(items_[column.front()]);
       addBlocks(column);
       for (const std::size_t i : column) {
         Rect& box = page_.columns.back().box;
-        box = rectUnion(box, items_[i].box);
+        box = rectUnion(box, boxWithin(items_[i]));
         bottom = std::min(bottom, box.bottom);
       }
     }

@@ -607,6 +607,7 @@ class ParaFinder {
                                                       : head.textLeft;
     const double unhung = findUnhung(para);
     const auto endOfText = [&](const VNKLine& each) {
+      if (each.fixed) return each.right;  // nothing hangs in program text
       const double end = endOf(each);
       return end > unhung && end < unhung + kHangs * each.size ? unhung : end;
     };

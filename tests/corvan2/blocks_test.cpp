@@ -102,6 +102,15 @@ TEST(Blocks, ATitleBelowTwoColumnsStandsAboveTheTextBelowIt) {
   EXPECT_EQ(blocksOf(columns + "BT /F 5 Tf 10 68 Td (last) Tj ET " + across), "One-last#Five-six#This-on#");
 }
 
+TEST(Blocks, AFormulaThatIsTooWideStaysInItsColumn) {
+  const std::string right = linesAt(110, 92, "Five", "it") + linesAt(110, 68, "then", "six");
+  const std::string left = linesAt(10, 92, "One", "it") + linesAt(10, 62, "then", "two");
+  const std::string formula =
+      "BT /F 5 Tf 1 0 0 1 20 68 Tm (a + b + c + d + e + f + g + h + i + k + l + m + n) Tj 1 0 0 1 96 65 Tm "
+      "(x + y + z) Tj ET 96 66.5 m 124 66.5 l S ";
+  EXPECT_EQ(blocksOf(left + right + formula), "One-two#Five-six#");
+}
+
 // Its letters are larger than those of the text, so these lines don't tell how wide columns are.
 TEST(Blocks, AnIndexBesideTwoColumnsIsAThirdOne) {
   const auto column = [](int x, std::string_view first) {

@@ -10,8 +10,9 @@ namespace {
 constexpr double kLine = 10;
 
 // Two lines of a column, the second one below the first by so many lines; they go down by so many. Nothing says where
-// the second one goes when text passes it. It may begin beside the first one's last letters.
-bool haveClash(double below, double firstDown, std::optional<double> secondDown, double left = 0) {
+// the second one goes when text passes it. It may begin beside the first one's last letters, of which so many points
+// lay over the next column.
+bool haveClash(double below, double firstDown, std::optional<double> secondDown, double left = 0, double over = 0) {
   DKTLStory story;
   story.flow = std::make_shared<VNKColumnFlow>();
   VNKFlowColumn& column = story.flow->sheets.emplace_back().columns.emplace_back();
@@ -28,6 +29,7 @@ bool haveClash(double below, double firstDown, std::optional<double> secondDown,
     row.Move(0, -*down * kLine);
   };
   add(100, firstDown, 0);
+  column.items.back().over = over;
   add(100 - below * kLine, secondDown, left);
   return vnkFlowHasClash(story, room);
 }
@@ -42,6 +44,7 @@ TEST(FlowClash, TextComesToStandOnTextThatGoesAnotherWay) {
   EXPECT_FALSE(haveClash(0.4, 3, 3)) << "the parts of a formula stand to each other as they did";
   EXPECT_TRUE(haveClash(2, 2, 0, 80));
   EXPECT_FALSE(haveClash(2, 2, 0, 94)) << "the white of a Chinese comma";
+  EXPECT_FALSE(haveClash(2, 2, 0, 80, 20)) << "a formula that is too wide lies on the next column wherever it stands";
 }
 
 TEST(FlowClash, LinesThatAnEditPushedComeToStandOnTextThatStays) {

@@ -183,6 +183,24 @@ TEST(LineEdges, ProgramTextHasTheRoomBesideIt) {
   EXPECT_EQ(stories[0]->lines.size(), 3);
 }
 
+// Signs hang over the edge of well-set text, and this has none.
+TEST(LineEdges, TheLongestLineOfProgramTextStaysWholeThoughACommaEndsIt) {
+  constexpr char kBoth[] =
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>/C<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>";
+  const EditedPage edited(
+      PdfBuilder::Page("BT /F 5 Tf 6 TL 10 90 Td (This text is as wide as it is here and as the page lets it be, so it "
+                       "goes) Tj T* (on with more of it in its second line.) Tj /C 5 Tf T* "
+                       "(call this one with that number and the names that belong to it) Tj T* "
+                       "0.08 Tw (the next ones with as many of these as it had there, and none,) Tj T* (or none) Tj ET",
+                       kBoth));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  DKTLStory& story = *stories[0];
+  DKTLSelection at{&story, dkTLStoryEnd(story), dkTLStoryEnd(story)};
+  ASSERT_EQ(dkTLInsertText(at, u" at all"), 0);
+  EXPECT_EQ(story.lines.size(), 5);
+}
+
 TEST(LineEdges, DotsThatLeadToPageNumbersMakeNoEdge) {
   std::string content = "BT /F 5 Tf ";
   for (int i = 0; i < 8; ++i)
