@@ -154,6 +154,7 @@ static void begin(DKTLStory& story) {
 // Lines go to where they would stand if their column had room for all of them.
 static void takeHome(DKTLStory& story) {
   vnkFlowTakeAnewBack(story);
+  vnkFlowTakePicturesHome(story);
   const std::vector<VNKFlowPlace> places = std::exchange(story.flow->places, {});
   for (std::size_t i = 0; i < places.size() && places.size() == story.lines.size(); ++i) {
     DKTLLine& line = story.lines[i];
@@ -275,9 +276,6 @@ static bool findRoom(DKTLStory& story, VNKFlowRoom& room) {
   const auto find = [&](const VNKFlowWays& ways) {
     return vnkFlowFindRoomAndNotes(story, ways, room) && !vnkFlowHasClash(story, room);
   };
-  // Pictures beside the text stay, and so must its lines.
-  const auto hasPictures = [](const DKTLGalley& galley) { return !galley.around.empty(); };
-  if (std::ranges::any_of(story.galleys, hasPictures)) return find({}) || find({0, 0, true});
   if (find({kGives[0]})) return true;
   const bool even = story.flow->evenWhite.value_or(false);  // else white has given so much already
   for (const double gives : kGives)
@@ -321,6 +319,7 @@ static int show(DKTLStory& story, const VNKFlowRoom& room) {
     homes.push_back(story.galleys[line.galley].page);
   }
   vnkFlowPlaceLines(story, room);
+  vnkFlowShowPictures(story, room);
   const VNKFlowSteps steps = vnkFlowMoveItems(story, room);
   noteCarried(story, steps);
   vnkFlowFitGalleys(story);
@@ -362,6 +361,7 @@ static void giveUp(DKTLStory& story) {
   for (const auto& [number, top] : std::exchange(state.tops, {}))
     if (number < state.galleys) story.galleys[number].box.top = top;
   for (std::size_t i = 0; i < state.galleys; ++i) story.galleys[i].around = state.around[i];
+  state.pictures.clear();
   const VNKFlowSteps steps = vnkFlowMoveItemsBack(story);
   noteCarried(story, steps);
   vnkFlowTakeNotesHome(state);

@@ -37,6 +37,12 @@ bool haveClash(std::vector<Standing>& texts) {
   return false;
 }
 
+// Beside their lines pictures have their place. In another column nobody has left them any.
+bool isPictureAway(const VNKColumnFlow& flow, const VNKFlowRow& row, const DKPage* page) {
+  return std::ranges::find(flow.pictures, row.item, &VNKFlowAround::picture) != flow.pictures.end() &&
+         (std::fabs(row.by.x) > kFlowSameLeft || row.item->home != page);
+}
+
 // What text passes stays, but for what is placed at the foot of a column.
 Standing standing(const VNKFlowColumn& column, const VNKFlowItem& item) {
   const Point by = item.followed                        ? item.followed->by
@@ -75,11 +81,14 @@ bool vnkFlowHasClash(const DKTLStory& story, const VNKFlowRoom& room) {
   std::unordered_set<const VNKFlowItem*> moving;
   const std::vector<std::optional<double>> edited = findEdited(story);
   for (const auto& [spot, rows] : room.rows) {
-    std::vector<Standing>& there = texts[story.flow->sheets[spot.sheet].page];
+    const DKPage* page = story.flow->sheets[spot.sheet].page;
+    std::vector<Standing>& there = texts[page];
     for (const VNKFlowRow& row : rows) {
       if (row.item) {
         moving.insert(row.item);
-        if (row.text) there.push_back({row.box, row.item->from, row.by}), there.back().box.right -= row.item->over;
+        Rect box = row.box;
+        box.right -= row.item->over;
+        if (row.text || isPictureAway(*story.flow, row, page)) there.push_back({box, row.item->from, row.by});
         continue;
       }
       const std::optional<double> by = row.anew ? std::nullopt : edited[row.line];

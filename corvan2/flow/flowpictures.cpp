@@ -5,6 +5,7 @@
 #include <utility>
 #include <vector>
 
+#include "corvan2/flow/flowrows.h"
 #include "corvan2/flow/flowstate.h"
 #include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dkrunaround.h"
@@ -44,11 +45,18 @@ void forEachItem(DKTLStory& story, const DKTLGalley& galley, const Visit& visit)
       if (column.Moves(item) && item.home == galley.page) visit(item);
 }
 
+Rect boxOnPage(const VNKFlowItem& item) {  // when that was read
+  Rect box = item.box;
+  moveDown(box, item.off.y);
+  return box;
+}
+
 // What is drawn in a place. Grounds reach over all of the frame.
-VNKFlowItem* findDrawn(DKTLStory& story, const DKTLGalley& galley, const Rect& place) {
+VNKFlowItem* findDrawn(DKTLStory& story, const DKTLGalley& galley, const Rect& place,
+                       Rect (*boxOf)(const VNKFlowItem&)) {
   VNKFlowItem* found = nullptr;
   forEachItem(story, galley, [&](VNKFlowItem& item) {
-    const Rect box = boxNow(item);
+    const Rect box = boxOf(item);
     const bool ground = box.left < galley.box.left + kFlowSpare && box.right > galley.box.right - kFlowSpare;
     const bool isThere = rectHasPoint(box, rectCentre(place)) || rectHasPoint(place, rectCentre(box));
     if (!item.text && !ground && isThere && (!found || rectArea(box) > rectArea(found->box))) found = &item;
@@ -118,7 +126,7 @@ std::vector<Picture> findPictures(DKTLStory& story) {
     const DKTLGalley& galley = story.galleys[number];
     for (std::size_t i = 0; i < galley.around.size(); ++i) {
       const Rect& place = galley.around[i];
-      VNKFlowItem* drawn = findDrawn(story, galley, place);
+      VNKFlowItem* drawn = findDrawn(story, galley, place, boxNow);
       if (!drawn) continue;
       const auto known = std::ranges::find_if(
           pictures, [&](const Picture& each) { return each.galley == number && each.items.front() == drawn; });
@@ -157,7 +165,35 @@ void vnkFlowCarryPictures(DKTLStory& story) {
     }
     if (moved) dkTLReflowFrames(story);
   }
-  for (const Picture& picture : pictures)
+  for (const Picture& picture : pictures) {
+    for (const std::size_t place : picture.places)
+      story.flow->pictures.push_back({picture.galley, place, picture.items.front()});
     for (VNKFlowItem* item : picture.items)
       if (!std::exchange(item->beside, true)) item->down += picture.by;
+  }
+}
+
+void vnkFlowShowPictures(DKTLStory& story, const VNKFlowRoom& room) {
+  for (VNKFlowAround& each : story.flow->pictures) {
+    for (const auto& [spot, rows] : room.rows) {
+      const auto row = std::ranges::find(rows, each.picture, &VNKFlowRow::item);
+      if (row != rows.end() && story.flow->sheets[spot.sheet].page == story.galleys[each.galley].page)
+        each.up = row->by.y + each.picture->down;
+    }
+    moveDown(story.galleys[each.galley].around[each.place], -each.up);
+  }
+}
+
+void vnkFlowFindPictures(DKTLStory& story) {
+  for (std::uint32_t number = 0; number < story.flow->galleys; ++number) {
+    const DKTLGalley& galley = story.galleys[number];
+    for (std::size_t i = 0; i < galley.around.size(); ++i)
+      if (const VNKFlowItem* drawn = findDrawn(story, galley, galley.around[i], boxOnPage))
+        story.flow->pictures.push_back({number, i, drawn, -drawn->off.y});
+  }
+}
+
+void vnkFlowTakePicturesHome(DKTLStory& story) {
+  for (const VNKFlowAround& each : std::exchange(story.flow->pictures, {}))
+    moveDown(story.galleys[each.galley].around[each.place], each.up);
 }

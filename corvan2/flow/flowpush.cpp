@@ -209,6 +209,9 @@ std::unordered_map<const VNKFlowItem*, double> findBeside(const VNKColumnFlow& s
     const bool stays =
         !state.prose && !state.cells && !lines.empty() && place > lines.back().y && !standsBesideEntry(lines, first);
     for (const VNKFlowItem* item : text.items) found[item] = stays ? HUGE_VAL : place - first.down;
+    // What is drawn among its lines goes with them.
+    for (const VNKFlowItem& item : column.items)
+      if (!item.text && column.Moves(item) && rectInside(item.box, text.box)) found[&item] = found[&first];
   }
   return found;
 }

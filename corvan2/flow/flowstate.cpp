@@ -8,6 +8,7 @@
 #include "corvan2/flow/flowanew.h"
 #include "corvan2/flow/flownotes.h"
 #include "corvan2/flow/flowpages.h"
+#include "corvan2/flow/flowpictures.h"
 #include "corvan2/flow/flowrows.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkpage.h"
@@ -328,6 +329,7 @@ void vnkFlowFindPlaces(DKTLStory& story) {
     vnkFlowBeginAt(story, i, {first->y, static_cast<double>(line.size)});
   }
   state.places = std::move(places);
+  vnkFlowFindPictures(story);
 }
 
 void vnkFlowNoteMoved(const DKTLStory& story, const VNKFlowRoom& room, const std::vector<DKPage*>& homes) {

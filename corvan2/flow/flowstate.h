@@ -25,6 +25,14 @@ struct VNKFlowMark {
   bool begins;         ///< its paragraph
 };
 
+/// A place that lines leave to a picture, see DKTLGalley::around.
+struct VNKFlowAround {
+  std::uint32_t galley;
+  std::size_t place;
+  const VNKFlowItem* picture;
+  double up = 0;  ///< from where it belongs to where it is seen
+};
+
 struct VNKColumnFlow {
   bool runs = false;                    ///< this text goes through columns
   DKMatrix turn, upright;               ///< from the space of these to that of pages, and back
@@ -58,6 +66,7 @@ struct VNKColumnFlow {
       begins;                             ///< frames that begin elsewhere now: where they did when they were read
   std::map<std::uint32_t, double> tops;   ///< of its frames, when they were read
   std::vector<std::vector<Rect>> around;  ///< likewise: places of pictures
+  std::vector<VNKFlowAround> pictures;    ///< those places since the last edit
 
   VNKFlowSheet* FindSheet(const DKPage* page) {
     const auto found = std::ranges::find(sheets, page, &VNKFlowSheet::page);

@@ -648,7 +648,8 @@ TEST(ColumnFlow, AnswersGoWithTheirQuestionsAndNotesInTheMarginStayWhole) {
     answers += "1 0 0 1 110 " + std::to_string(90 - 6 * i) + " Tm (a" + std::to_string(i) + ") Tj ";
   const EditedPage edited(
       PdfBuilder::Page("BT /F 5 Tf " + column(10, 90, 0, 10) + answers +
-                           "1 0 0 1 150 78 Tm 7 TL (note one) Tj T* (note two) Tj T* (note three) Tj ET",
+                           "1 0 0 1 150 78 Tm 7 TL (note one) Tj T* (note two) Tj T* (note three) Tj ET "
+                           "1 0 0 rg 169 70 3 5 re f",
                        kFonts));
   const std::string first = placeOf(edited.page(), u"a1"), note = placeOf(edited.page(), u"note three");
   const auto heightOf = [&](istrview word) {
@@ -662,6 +663,7 @@ TEST(ColumnFlow, AnswersGoWithTheirQuestionsAndNotesInTheMarginStayWhole) {
   EXPECT_EQ(heightOf(u"a4"), heightOf(u"104"));
   EXPECT_EQ(placeOf(edited.page(), u"a1"), first);
   EXPECT_EQ(placeOf(edited.page(), u"note three"), note);
+  EXPECT_EQ(edited.Colour(170, 74), "FF0000") << "with what is drawn among their lines";
 }
 
 TEST(ColumnFlow, NotesUnderSeveralColumnsGrowUpwards) {
