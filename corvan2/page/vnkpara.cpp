@@ -13,6 +13,7 @@
 #include "corvan2/page/hangingentries.h"
 #include "corvan2/page/labels.h"
 #include "corvan2/page/pushedlines.h"
+#include "corvan2/page/rowtexts.h"
 #include "corvan2/page/rules.h"
 #include "corvan2/page/surroundings.h"
 #include "corvan2/page/textbands.h"
@@ -53,6 +54,7 @@ class ParaFinder {
       VNKFrameEdges edges(facts_, galley);
       edge_ = edges.right();
       findLeaders();
+      vnkFindRowTexts(page_, galley);
       lineByLine_ = isSetLineByLine() || areSentences() || vnkGalleyIsAddress(page_, galley);
       entries_ = hasEntries();
       verses_ = vnkFindVerses(page_, galley, edge_);
