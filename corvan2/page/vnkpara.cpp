@@ -266,7 +266,7 @@ class ParaFinder {
       const VNKLine& each = page_.lines[i];
       const bool alike = std::abs(each.right - std::exchange(last, each.right)) < kSameEdge;
       return each.sentenceEnd && !alike &&
-             (!facts_.linesAround.edge() || each.right < *facts_.linesAround.edge() - kSameEdge);
+             (!facts_.linesAround.edge() || std::abs(each.right - *facts_.linesAround.edge()) > kSameEdge);
     });
   }
   // What cards and badges say is short, but for a line or two that fill them.
