@@ -161,8 +161,9 @@ class LineReader {
       before = each.size;
     }
     std::erase_if(gaps, [](double gap) { return !(gap > 0); });
-    std::nth_element(gaps.begin(), gaps.begin() + static_cast<std::ptrdiff_t>(gaps.size() / 2), gaps.end());
-    line.blank = gaps.size() < 2 ? line.size / 3 : gaps[gaps.size() / 2];
+    const std::size_t middle = gaps.size() == 2 ? 0 : gaps.size() / 2;  // the wider one of two may be a tab
+    std::nth_element(gaps.begin(), gaps.begin() + static_cast<std::ptrdiff_t>(middle), gaps.end());
+    line.blank = gaps.size() < 2 ? line.size / 3 : gaps[middle];
   }
   void findTabs(VNKLine& line) const {
     const double widest = std::max(kTab * line.size, 2.5 * line.blank);

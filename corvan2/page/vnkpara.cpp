@@ -13,6 +13,7 @@
 #include "corvan2/page/hangingentries.h"
 #include "corvan2/page/labels.h"
 #include "corvan2/page/pushedlines.h"
+#include "corvan2/page/rowtexts.h"
 #include "corvan2/page/rules.h"
 #include "corvan2/page/surroundings.h"
 #include "corvan2/page/textbands.h"
@@ -53,6 +54,7 @@ class ParaFinder {
       VNKFrameEdges edges(facts_, galley);
       edge_ = edges.right();
       findLeaders();
+      vnkFindRowTexts(page_, galley);
       lineByLine_ = isSetLineByLine() || areSentences() || vnkGalleyIsAddress(page_, galley);
       entries_ = hasEntries();
       verses_ = vnkFindVerses(page_, galley, edge_);
@@ -264,7 +266,7 @@ class ParaFinder {
       const VNKLine& each = page_.lines[i];
       const bool alike = std::abs(each.right - std::exchange(last, each.right)) < kSameEdge;
       return each.sentenceEnd && !alike &&
-             (!facts_.linesAround.edge() || each.right < *facts_.linesAround.edge() - kSameEdge);
+             (!facts_.linesAround.edge() || std::abs(each.right - *facts_.linesAround.edge()) > kSameEdge);
     });
   }
   // What cards and badges say is short, but for a line or two that fill them.

@@ -145,6 +145,20 @@ TEST(ShortTexts, InAColumnBreakAtItsEndWhereTheNextOneIsFree) {
   EXPECT_EQ(storyWith(edited.page(), "Our")->lines.size(), 2U);
 }
 
+// The longest note neither goes on with the next one nor shows how wide the page is.
+TEST(ShortTexts, NotesBelowColumnsReachAcrossThem) {
+  std::vector<Line> lines = {{40, 84, "See our letter to the men of York."},
+                             {40, 72, "Some of them say that it was made in another town."},
+                             {40, 60, "They came to see it in May."}};
+  for (int i = 0; i < 8; ++i) {
+    lines.push_back({40, 270.0 - 12 * i, "All that we make is made in the town"});
+    lines.push_back({220, 270.0 - 12 * i, "Goods can be sent back within a week"});
+  }
+  const EditedPage edited = pageOf(lines);
+  EXPECT_GT(grow(edited.page(), "Some", u"As far as we know ").second, 330);
+  EXPECT_EQ(storyWith(edited.page(), "Some")->paras.size(), 3U);
+}
+
 // Program text may run over the edge of its page, which no other text does for that.
 TEST(ShortTexts, BreakWithinThePageThoughOthersRunOverItsEdge) {
   const EditedPage edited =

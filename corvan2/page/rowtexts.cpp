@@ -1,0 +1,47 @@
+#include "corvan2/page/rowtexts.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "corvan2/page/textbands.h"
+#include "corvan2/page/vnkpage.h"
+
+static constexpr double kSamePlace = 0.1;    // points; words of running text hardly ever begin so near below each other
+static constexpr double kLongestNumber = 8;  // ems
+
+static bool beginsWordAt(const VNKPage& page, const VNKLine& line, double left) {
+  return std::ranges::any_of(line.words, [&](std::uint32_t i) {
+    return !page.words[i].blank && std::abs(page.words[i].left - left) < kSamePlace;
+  });
+}
+
+// Behind a date or a year, which are as wide as each other; else where the line begins, as that of a telephone number.
+static double findBehindNumber(const VNKPage& page, const VNKLine& line) {
+  bool white = false;
+  for (const std::uint32_t i : line.words) {
+    const VNKWord& word = page.words[i];
+    if (word.blank) continue;
+    const bool number = vnkIsNumber(vnkWordText(page, word)), apart = white || word.gap;
+    if (number == apart) return line.left;
+    if (apart) return word.left < line.left + kLongestNumber * line.size ? word.left : line.left;
+    white = word.blankBehind;
+  }
+  return line.left;
+}
+
+void vnkFindRowTexts(VNKPage& page, const VNKGalley& galley) {
+  const auto isRow = [](const VNKLine& line) { return !line.label && !line.fixed && !line.leader && !line.endsAtEdge; };
+  for (const std::uint32_t i : galley.lines) {
+    VNKLine& line = page.lines[i];
+    if (!isRow(line) || line.textLeft > line.left) continue;
+    const double behindNumber = findBehindNumber(page, line);
+    for (const std::uint32_t j : galley.lines) {
+      const VNKLine& other = page.lines[j];
+      if (j == i || !isRow(other) || std::abs(other.left - line.left) > kSamePlace) continue;
+      const double begin = other.textLeft > other.left ? other.textLeft : findBehindNumber(page, other);
+      if (begin > other.left &&
+          (other.tab ? beginsWordAt(page, line, begin) : std::abs(begin - behindNumber) < kSamePlace))
+        line.textLeft = begin;
+    }
+  }
+}
