@@ -8,6 +8,7 @@
 
 #include "dkd/layout/dktlbefore.h"
 #include "dkd/layout/dktlplace.h"
+#include "global/ichartype.h"
 
 namespace {
 
@@ -21,27 +22,47 @@ bool hasSign(const DKTLChar& c) {
   return isLetter(c) || (c.flags & DKTL_BLANK && c.code != kNoCode);
 }
 
-// The distance that most of the same pairs have in the file.
-std::optional<double> findPair(const DKTLStory& story, std::uint32_t at) {
+// The distance that most pairs of a kind have in the file.
+template <typename Kind>
+std::optional<double> findUsual(const DKTLStory& story, std::uint32_t at, const Kind& isOne) {
   constexpr std::uint32_t kReach = 5000;  // characters before and behind it
   constexpr double kMost = 500;           // more is the room of something else, such as redacted words
-  const DKTLChar &left = story.chars[at], &right = story.chars[at + 1];
-  const DKFont* font = story.styles[left.style].font;
   const auto isOwn = [](const DKTLChar& c) { return !(c.flags & (DKTL_TYPED | DKTL_BESIDE)); };
   std::vector<double> found;
   const std::uint32_t begin = at - std::min(at, kReach),
                       end = std::min<std::uint32_t>(at + kReach, static_cast<std::uint32_t>(story.chars.size() - 1));
   for (std::uint32_t i = begin; i < end; ++i) {
     const DKTLChar &one = story.chars[i], &other = story.chars[i + 1];
-    if (one.code == left.code && other.code == right.code && isOwn(one) && isOwn(other) && hasSign(other) &&
-        std::fabs(one.adjust) < kMost && !(one.flags & DKTL_ENDED_LINE) && story.styles[one.style].font == font &&
-        story.styles[other.style].font == font)
+    if (isOwn(one) && isOwn(other) && std::fabs(one.adjust) < kMost && !(one.flags & DKTL_ENDED_LINE) &&
+        isOne(one, other))
       found.push_back(one.adjust);
   }
   if (found.empty()) return {};
   const auto middle = found.begin() + static_cast<std::ptrdiff_t>(found.size() / 2);
   std::nth_element(found.begin(), middle, found.end());
   return *middle;
+}
+
+std::optional<double> findPair(const DKTLStory& story, std::uint32_t at) {
+  const DKTLChar &left = story.chars[at], &right = story.chars[at + 1];
+  const DKFont* font = story.styles[left.style].font;
+  return findUsual(story, at, [&](const DKTLChar& one, const DKTLChar& other) {
+    return one.code == left.code && other.code == right.code && hasSign(other) &&
+           story.styles[one.style].font == font && story.styles[other.style].font == font;
+  });
+}
+
+// Between Chinese letters and others, such as the figures of a date, many programs leave white without a blank.
+bool isBorder(const DKTLChar& left, const DKTLChar& right) {
+  const auto isWord = [](const DKTLChar& c) { return isLetter(c) && vnkIsAlnum(c.unit); };
+  return isWord(left) && isWord(right) && vnkIsIdeograph(left.unit) != vnkIsIdeograph(right.unit);
+}
+void keepBorder(DKTLStory& story, std::uint32_t at, double otherwise) {
+  const bool begins = vnkIsIdeograph(story.chars[at].unit);
+  const std::optional<double> white = findUsual(story, at, [begins](const DKTLChar& one, const DKTLChar& other) {
+    return isBorder(one, other) && vnkIsIdeograph(one.unit) == begins;
+  });
+  story.chars[at].adjust = white.value_or(otherwise);
 }
 
 bool areTogether(const DKTLStory& story, std::uint32_t at) {
@@ -79,6 +100,7 @@ void dkTLKernTyped(DKTLStory& story, std::uint32_t first, std::uint32_t end) {
   const auto findWide = [&]() -> double {
     for (std::uint32_t i = first; i > 1 && i + 2 > first; --i) {
       const DKTLChar &one = story.chars[i - 1], &other = story.chars[i - 2];
+      if (isBorder(other, one)) return 0;
       if (isLetter(one) && isLetter(other) && std::fabs(one.adjust - other.adjust) < 1) return one.adjust;
     }
     return 0;
@@ -97,6 +119,10 @@ void dkTLKernTyped(DKTLStory& story, std::uint32_t first, std::uint32_t end) {
     return known->second;
   };
   for (std::uint32_t i = from; i < end && i + 1 < story.chars.size(); ++i) {
+    if (isBorder(story.chars[i], story.chars[i + 1])) {
+      keepBorder(story, i, i + 1 == end ? parted : 0);
+      continue;
+    }
     if (!areTogether(story, i)) continue;
     // The last one keeps what the letters had that were parted, for when they come together again.
     const double otherwise = i + 1 == end && parted != 0 ? parted : isLetter(story.chars[i]) ? usual : 0;
@@ -110,6 +136,8 @@ void dkTLKernJoined(DKTLStory& story, std::uint32_t letter, double otherwise) {
   const std::span<const DKTLChar> original = dkTLParaGetOriginal(story, para);
   if (!original.empty())
     story.chars[letter].adjust = original[letter - dkTLParaStart(story, para)].adjust;
+  else if (isBorder(story.chars[letter], story.chars[letter + 1]))
+    keepBorder(story, letter, otherwise);
   else
     story.chars[letter].adjust = areTogether(story, letter) ? findPair(story, letter).value_or(otherwise) : otherwise;
 }

@@ -93,6 +93,26 @@ TEST(Languages, ChineseLinesGoOnInTheWhiteBehindTheirCommas) {
   EXPECT_EQ(onlyStory(edited).paras.size(), 1);
 }
 
+// No blank stands there, and yet white.
+TEST(Languages, FiguresKeepTheWhiteBetweenThemAndChineseLetters) {
+  const EditedPage edited(PdfBuilder::Page(
+      "BT /F 10 Tf 10 88 Td [(A) -300] TJ /G 10 Tf [(12) -300] TJ /F 10 Tf [(B) -300] TJ /G 10 Tf [(7) -300] TJ /F 10 "
+      "Tf (B) Tj ET",
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Song/FirstChar 65/LastChar 66/Widths[1000 1000]/Encoding<<"
+      "/Differences[65/uni4E00/uni4E8C]>>>>/G<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>"));
+  DKTLStory& story = onlyStory(edited);
+  const double width = story.lines[0].width, figure = 5.56;
+  DKTLSelection at{&story, 3, 3};
+  for (const int more : {1, 2}) {
+    ASSERT_EQ(dkTLInsertText(at, u"1"), 0);
+    EXPECT_NEAR(story.lines[0].width, width + more * figure, 0.01);
+  }
+  for (const int more : {1, 0, -1}) {
+    ASSERT_EQ(dkTLDeleteChar(at, true), 0);
+    EXPECT_NEAR(story.lines[0].width, width + more * figure, 0.01);
+  }
+}
+
 TEST(Languages, TitlesInFontsOfOneWidthAreNoProgramText) {
   const EditedPage edited(
       PdfBuilder::Page("BT /F 10 Tf 10 88 Td (ABAB) Tj 0 -14 Td (BAABBABAAB) Tj 0 -14 Td (ABBABAA) Tj ET",
