@@ -61,7 +61,7 @@ std::vector<VNKLinesAround::Column> VNKLinesAround::findColumns(std::span<const 
   for (const auto& [count, column] : known)
     if (std::ranges::all_of(columns, [&column](const Column& other) { return column.IsBeside(other); }))
       columns.push_back(column);
-  return columns.size() > 1 ? columns : std::vector<Column>();
+  return columns;
 }
 
 const VNKLinesAround::Column* VNKLinesAround::FindColumn(double left, double right) const {

@@ -20,7 +20,7 @@ class VNKLinesAround {
   /// Where the first one begins and the last one ends.
   double first() const { return first_; }
   double last() const { return last_; }
-  /// The column that holds a short line, where running text stands in several of them beside each other.
+  /// The column of running text that holds a short line. Others may stand beside it.
   struct Column {
     double left = 0, right = 0;
     bool IsBeside(const Column& other) const { return left > other.right || right < other.left; }
@@ -40,6 +40,6 @@ class VNKLinesAround {
   std::vector<Extent> byLeft_;  ///< by where they begin
   std::vector<double> ends_;    ///< ascending
   double first_ = HUGE_VAL, last_ = -HUGE_VAL;
-  std::vector<Column> columns_;  ///< none of a page with one
+  std::vector<Column> columns_;
   std::optional<double> edge_;
 };
