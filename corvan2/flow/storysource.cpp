@@ -50,11 +50,20 @@ DKTLLineEnd lineEnd(const VNKStoryPart& part, std::uint32_t i, const DKTLParaPro
   return joins ? DKTLLineEnd::Hyphen : DKTLLineEnd::Wrap;
 }
 
+// An address that is wider than its cell is parted at whatever letter fills the line, and nothing else stands beside
+// either part.
+bool isAddressInParts(const VNKGalley& galley, const VNKLine& line, istrview text, istrview behind) {
+  constexpr double kLetter = 0.6;  // ems
+  return galley.place.cell >= 0 && dkTLIsAddress(text) && text.find(u' ') == istr::npos &&
+         galley.box.right - line.right < kLetter * line.size && behind.find(u' ') == istrview::npos &&
+         !behind.empty() && vnkIsLower(char32_t{behind[0]});
+}
+
 // Of two lines of a paragraph: 0 for as many as its letters tell, -1 for none.
-int blanksBetween(const VNKPage& page, const VNKLine& line, istrview behind) {
+int blanksBetween(const VNKPage& page, const VNKGalley& galley, const VNKLine& line, istrview behind) {
   const istr text = vnkLineText(page, line);
   if (line.hyphen && vnkHyphenHasBlank(page.vocabulary, text, behind)) return 1;
-  if (dkTLAddressGoesOn(text, behind)) return -1;
+  if (dkTLAddressGoesOn(text, behind) || isAddressInParts(galley, line, text, behind)) return -1;
   return text.empty() || behind.empty() || vnkHaveBlankBetween(text.back(), behind.front()) ? 0 : -1;
 }
 
@@ -125,7 +134,7 @@ DKTLSourceGalley sourceGalley(const VNKStoryPart& part, bool goesOn, const VNKSt
       }
       source.lines.back().end = i + 1 == para.end && !open ? DKTLLineEnd::Para : lineEnd(part, i, para.props, next);
       if (!galley.frame && source.lines.back().end == DKTLLineEnd::Wrap)
-        source.lines.back().blanks = blanksBetween(page, line, lineBehind(part, i, next));
+        source.lines.back().blanks = blanksBetween(page, galley, line, lineBehind(part, i, next));
       if (const int blanks = blanksBehind(source.lines.back())) source.lines.back().blanks = blanks;
     }
     if (!open) endPara(source, before && &para == &galley.paras.front() ? joined(*before, para) : para);

@@ -6,8 +6,8 @@
 
 #include "corvan2/page/boxcells.h"
 
-/// Where lines part only some columns of a table, as around the figures of one year: parts the others by white. False
-/// when there is nothing more to part.
+/// Where lines part only some columns of a table, as around the figures of one year, or only its head: parts the others
+/// by white. False when there is nothing more to part.
 bool vnkGridPartByWhite(const VNKPage& page, const VNKWalls& walls, VNKGrid& grid);
 
 /// Adds them. What is in `taken` is known already, in the same space.

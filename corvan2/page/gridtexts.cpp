@@ -109,7 +109,7 @@ bool VNKGridTexts::countsClauses() const {
   return column.size() >= kLeast;
 }
 
-// A listing, or a list: what stands before its rows only counts them.
+// A listing, or a list: what stands before its rows only counts them. Those of a table have values, too.
 bool VNKGridTexts::isNumbered() const {
   if (countsClauses()) return true;
   for (std::size_t column = 0; column < columns_; ++column) {
@@ -121,7 +121,10 @@ bool VNKGridTexts::isNumbered() const {
       const int begin = at(column, first).value;
       (text.value > 0 && begin > 0 && text.value - begin == static_cast<int>(row - first) ? counted : others) += 1;
     }
-    if (counted > 1 && others == 0) return true;
+    if (counted < 2 || others > 0) continue;
+    bool values = false;
+    for (std::size_t i = 0; i < columns_; ++i) values |= i != column && hasValues(columnOf(i));
+    return !values || columns_ < 4;
   }
   return false;
 }
@@ -235,7 +238,7 @@ bool VNKGridTexts::StandsAlone() const {
   std::size_t values = 0;
   bool last = false;
   return isRegular(values, last) &&
-         (columns_ > 2 ? values > 0 || (rows_ >= kManyRows && !(isWordy() && runsOn()))
+         (columns_ > 2 ? values > 0 || (rows_ >= kManyRows && !(isWordy() && runsOn(false)))
                        : (values > 0 && (rows_ >= kManyRows || hasPrices(columnOf(1)))) || hasPairs());
 }
 
@@ -243,7 +246,7 @@ bool VNKGridTexts::StandsAloneWithLines() const {
   std::size_t values = 0;
   bool last = false;
   return isRegular(values, last) && (columns_ > 2 ? values > 0 || rows_ >= kManyRows : last && rows_ >= kManyRows) &&
-         !runsOn() && !isList();
+         !runsOn(values > 0 && HasHeading()) && !isList();
 }
 
 // Whether most texts of a column begin, end or have their middle as high as one beside them.
@@ -309,10 +312,10 @@ bool VNKGridTexts::isRunningText(std::size_t column) const {
 }
 
 // Lines of running text end where the next word has no room, also from one row to the next; or long texts stand beside
-// each other.
-bool VNKGridTexts::runsOn() const {
+// each other. Names that a heading stands above end anywhere.
+bool VNKGridTexts::runsOn(bool headed) const {
   constexpr double kMost = 0.6;
-  constexpr std::size_t kLong = 8;                        // lines
+  constexpr std::size_t kLong = 8, kFew = 3;              // lines; words
   constexpr std::size_t kSentences = 4, kLeastWords = 5;  // that go on in the next row; in the first of them
   std::vector<std::size_t> tall(rows_);
   std::size_t full = 0, all = 0, sentences = 0;
@@ -320,8 +323,11 @@ bool VNKGridTexts::runsOn() const {
   const bool codes = 2 * std::ranges::count_if(texts_, [](const Text& text) { return text.words > 1 && !text.whole; }) >
                      std::ssize(tall);
   for (std::size_t column = 0; column < columns_; ++column) {
+    const Column texts = columnOf(column);
+    if (headed && std::ranges::all_of(texts, [](const Text* text) { return text->lines == 1 && text->words <= kFew; }))
+      continue;
     double limit = -HUGE_VAL;
-    for (const Text* text : columnOf(column)) limit = std::max(limit, text->right);
+    for (const Text* text : texts) limit = std::max(limit, text->right);
     for (std::size_t row = 0; row < rows_; ++row) {
       const Text& below = at(column, row);
       tall[row] += below.lines > kLong;

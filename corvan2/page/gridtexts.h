@@ -55,7 +55,7 @@ class VNKGridTexts {
   bool hasPairs() const;
   bool isWordy() const;
   bool hasLabels() const;
-  bool runsOn() const;
+  bool runsOn(bool headed) const;
   bool isRunningText(std::size_t column) const;
   bool countsClauses() const;
   static bool countsEntries(const Column& column);

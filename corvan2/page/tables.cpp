@@ -684,9 +684,11 @@ class TableFinder {
     const VNKTableArea &upper = tables_[at], &lower = tables_[last];
     const VNKGrid &above = upper.grid, &below = lower.grid;
     const double white = above.box.bottom - below.box.top;
-    if (!mayJoin(upper) || !mayJoin(lower) || above.turn != below.turn ||
-        above.columns.size() != below.columns.size() || std::fabs(above.box.left - below.box.left) > kSameSide ||
-        below.box.right > above.box.right + kSameSide || white > kMost)
+    // Figures may end below each other within the first column, whose ground is wider.
+    const double begin = std::min(above.box.left, below.box.left), first = std::min(above.columns[1], below.columns[1]);
+    const bool sameBegin = std::max(above.box.left, below.box.left) < std::max(begin + kSameSide, first);
+    if (!mayJoin(upper) || !mayJoin(lower) || above.turn != below.turn || above.columns.size() < below.columns.size() ||
+        !sameBegin || below.box.right > above.box.right + kSameSide || white > kMost)
       return false;
     VNKGrid joined;
     if (!vnkBoxFindCells(page_, above.turn, rectUnion(above.box, below.box), wallsOf(above.turn), blank_, joined) ||

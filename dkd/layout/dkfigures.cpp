@@ -45,24 +45,6 @@ bool isDay(istrview word) {
          (ending.empty() || ending == u"." || ending == u"\u00BA" || std::ranges::all_of(ending, vnkIsLower));
 }
 
-bool isCurrency(istrview word) {
-  static constexpr std::array kSigns{u"\u20AC", u"$",   u"\u00A3", u"\u00A5", u"EUR",     u"USD",
-                                     u"GBP",    u"CHF", u"JPY",    u"SEK",    u"NOK",     u"DKK",
-                                     u"PLN",    u"CZK", u"HUF",    u"kr",     u"z\u0142", u"K\u010D",
-                                     u"Ft",     u"Fr",  u"\u20BD", u"\u20BA", u"\u20B9"};
-  return std::ranges::find(kSigns, word) != kSigns.end();
-}
-bool isUnit(istrview word) {
-  static constexpr std::array kUnits{
-      u"%",   u"\u2030", u"\u00B0",  u"\u00B0C", u"\u00B0F",      u"km",       u"m",    u"cm",  u"mm",   u"\u00B5m",
-      u"nm",  u"ft",     u"m\u00B2", u"m\u00B3", u"km\u00B2",     u"cm\u00B2", u"km/h", u"m/s", u"mph",  u"t",
-      u"kg",  u"g",      u"mg",      u"lb",      u"oz",           u"l",        u"ml",   u"cl",  u"h",    u"min",
-      u"s",   u"ms",     u"W",       u"kW",      u"kWh",          u"V",        u"Hz",   u"kHz", u"MHz",  u"GHz",
-      u"kB",  u"MB",     u"GB",      u"TB",      u"px",           u"pt",       u"dpi",  u"bar", u"kcal", u"kJ",
-      u"Uhr", u"a.m",    u"p.m",     u"pm",      u"o\u2019clock", u"o'clock"};
-  return std::ranges::find(kUnits, word) != kUnits.end();
-}
-
 // In the languages of text that is parted, as they stand in dates. Short ones only where they look so: "out" is one,
 // too.
 const std::set<istr, std::less<>>& months() {
@@ -101,14 +83,32 @@ bool isDate(istrview word, istrview next) {
 
 }  // namespace
 
+bool dkTLIsCurrency(istrview word) {
+  static constexpr std::array kSigns{u"\u20AC", u"$",   u"\u00A3", u"\u00A5", u"EUR",     u"USD",
+                                     u"GBP",    u"CHF", u"JPY",    u"SEK",    u"NOK",     u"DKK",
+                                     u"PLN",    u"CZK", u"HUF",    u"kr",     u"z\u0142", u"K\u010D",
+                                     u"Ft",     u"Fr",  u"\u20BD", u"\u20BA", u"\u20B9"};
+  return std::ranges::find(kSigns, word) != kSigns.end();
+}
+bool dkTLIsUnit(istrview word) {
+  static constexpr std::array kUnits{
+      u"%",   u"\u2030", u"\u00B0",  u"\u00B0C", u"\u00B0F",      u"km",       u"m",    u"cm",  u"mm",   u"\u00B5m",
+      u"nm",  u"ft",     u"m\u00B2", u"m\u00B3", u"km\u00B2",     u"cm\u00B2", u"km/h", u"m/s", u"mph",  u"t",
+      u"kg",  u"g",      u"mg",      u"lb",      u"oz",           u"l",        u"ml",   u"cl",  u"h",    u"min",
+      u"s",   u"ms",     u"W",       u"kW",      u"kWh",          u"V",        u"Hz",   u"kHz", u"MHz",  u"GHz",
+      u"kB",  u"MB",     u"GB",      u"TB",      u"px",           u"pt",       u"dpi",  u"bar", u"kcal", u"kJ",
+      u"Uhr", u"a.m",    u"p.m",     u"pm",      u"o\u2019clock", u"o'clock"};
+  return std::ranges::find(kUnits, word) != kUnits.end();
+}
+
 bool dkTLIsWithinFigure(istrview before, istrview word, istrview next, istrview behind) {
   if (word.empty() || next.empty()) return false;
   if (word == u"de") return isDate(before, next);
   if (next == u"de") return isDate(word, behind);
   const istrview first = withoutOpening(word), last = withoutClosing(next);
   const bool goesOn = isNumber(word) && (isDigit(word.back()) || word.back() == u')');
-  if (isDigit(next.front()) && isNumber(last) && (goesOn || isCurrency(first))) return true;
-  if (isNumber(first) && isDigit(first.back()) && (isUnit(last) || isCurrency(last))) return true;
+  if (isDigit(next.front()) && isNumber(last) && (goesOn || dkTLIsCurrency(first))) return true;
+  if (isNumber(first) && isDigit(first.back()) && (dkTLIsUnit(last) || dkTLIsCurrency(last))) return true;
   constexpr std::size_t kYear = 4;  // behind "December 24,"
   return isDate(word, next) || (isWhole(last, kYear, kYear) && isDate(before, withoutClosing(word)));
 }

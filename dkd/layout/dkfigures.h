@@ -7,3 +7,8 @@
 /// Whether no line should end between `word` and `next`. The words beside them tell "de 2026" from others; these may be
 /// empty. All are as they stand between blanks, with their signs.
 bool dkTLIsWithinFigure(istrview before, istrview word, istrview next, istrview behind);
+
+/// Signs and names of money: "€", "CHF", "kr".
+bool dkTLIsCurrency(istrview word);
+/// What stands behind figures: "%", "kg", "m²", "°C".
+bool dkTLIsUnit(istrview word);

@@ -16,11 +16,15 @@ PdfBuilder pageWith(const std::vector<std::string>& lines) {
   return PdfBuilder::Page(content + " ET", "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>");
 }
 
-std::string firstText(const std::vector<std::string>& lines) {
-  const EditedPage edited(pageWith(lines));
+std::string firstText(const PdfBuilder& page) {
+  const EditedPage edited(page);
   std::vector<DKTLStory*> stories;
   EXPECT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
   return istrtoUTF8(dkTLGetStr(*stories.front(), 0, dkTLStoryEnd(*stories.front())));
+}
+
+std::string firstText(const std::vector<std::string>& lines) {
+  return firstText(pageWith(lines));
 }
 
 std::string patternsOf(const std::vector<std::string>& lines) {
@@ -51,6 +55,19 @@ TEST(Hyphens, AddressesGoOnWithoutABlank) {
             "many others are found on the page (https://example.org) of those who write them all");
   EXPECT_EQ(firstText({"many others are found on https://example.org/", "and on the pages of those who write them"}),
             "many others are found on https://example.org/ and on the pages of those who write them");
+}
+
+TEST(Hyphens, AddressesThatFillTheirCellGoOnInTheNextLine) {
+  const auto cell = [](const std::string& end) {
+    return firstText(PdfBuilder::Page("BT /F 5 Tf 6 TL 12 83 Td (joan@mail.exam) Tj T* (ple) Tj 0 -9 Td (Anna) Tj " +
+                                          end +
+                                          " 0 Td (12) Tj "
+                                          "0 15 Td (11) Tj ET 10 64 80 26 re S 10 75 m 90 75 l S " +
+                                          end + " 64 m " + end + " 90 l S",
+                                      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>"));
+  };
+  EXPECT_EQ(cell("51"), "joan@mail.example");
+  EXPECT_EQ(cell("70"), "joan@mail.exam ple") << "there was room for more";
 }
 
 TEST(Hyphens, DictionariesTellWhereTheTextDoesNot) {

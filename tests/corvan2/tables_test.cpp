@@ -38,6 +38,15 @@ std::string cellsOf(const std::string& content) {
   return cellsOf(PdfBuilder::Page(content, kFonts));
 }
 
+// Tables as "rows x columns".
+std::string sizesOf(const std::string& content) {
+  const EditedPage page(PdfBuilder::Page(content, kFonts));
+  std::string all;
+  for (const VNKTableArea& area : vnkPageAnalyse(page.page()).tables)
+    all += std::to_string(area.grid.rows.size() - 1) + "x" + std::to_string(area.grid.columns.size() - 1) + " ";
+  return all;
+}
+
 const std::string kTexts =
     text(12, 82, "Head") + text(12, 62, "One") + text(72, 62, "Two") + text(12, 42, "Three") + text(72, 42, "Four");
 
@@ -219,6 +228,48 @@ TEST(Tables, WhitePartsColumnsBetweenLines) {
   EXPECT_EQ(cellsOf(lines + prose), "") << "a paragraph between lines";
 }
 
+TEST(Tables, RowsBelowAHeadWithLinesHaveItsColumns) {
+  std::string content = "10 90 120 -10 re S 50 80 m 50 90 l 90 80 m 90 90 l S 10 30 120 60 re S ";
+  for (int y = 82; const char* room : {"Room", "Hall", "Library", "Garden", "Kitchen"}) {
+    content += text(12, y, room) + text(60, y, y > 80 ? "Seats" : "20") + text(100, y, y > 80 ? "Lamps" : "yes");
+    y -= 11;
+  }
+  EXPECT_EQ(sizesOf(content), "5x3 ");
+}
+
+TEST(Tables, TitlesOfGroupsPartNoHeadFromItsRows) {
+  std::string content;
+  for (int y = 88; const char* name : {"Article", "Paint", "White", "Red", "Tools", "Brush", "Tape"}) {
+    content += text(12, y, name) + "10 " + std::to_string(y - 3) + " m 130 " + std::to_string(y - 3) + " l S ";
+    if (y == 88)
+      content += text(70, y, "Unit") + text(110, y, "Price");
+    else if (y != 78 && y != 48)
+      content += text(70, y, "piece") + text(110, y, "4.20");
+    y -= 10;
+  }
+  EXPECT_EQ(sizesOf(content), "7x3 ");
+}
+
+// The ground of the first row touches that of the heading, so these two look like a table of their own.
+TEST(Tables, RowsMayBeNumberedAndShaded) {
+  std::string grounds = ".9 g ";
+  std::string rows = text(22, 88, "No.") + text(36, 88, "Name") + text(80, 88, "Since") + text(110, 88, "Fee");
+  const auto ground = [&grounds](int y) {
+    for (const char* cell : {"10 ? 23 10 re ", "33 ? 45 10 re ", "78 ? 28 10 re ", "106 ? 24 10 re "}) {
+      std::string box = cell;
+      grounds += box.replace(box.find('?'), 1, std::to_string(y - 2)) + "f ";
+    }
+  };
+  ground(88);
+  for (int i = 0; i < 7; ++i) {
+    const int y = 78 - 10 * i;
+    if (i % 2 == 0) ground(y);
+    rows += text(24, y, std::to_string(i + 91)) + text(36, y, i % 3 ? "Anna Marsh" : "Bert Fox") +
+            text(80, y, std::to_string(1991 + 3 * i % 5)) + text(110, y, i % 2 ? "60.00" : "90.00");
+  }
+  EXPECT_EQ(sizesOf(grounds + "0 g " + rows), "8x4 ");
+}
+
 // The labels of sums begin wherever their amounts let them.
 TEST(Tables, SumsBelowAnInvoicePartNoColumnsLess) {
   std::string content;
@@ -390,6 +441,16 @@ TEST(Tables, CellsOfSeveralLinesNeedNoneEither) {
 }
 
 // Headings stand at the left of their columns, figures at the right, and little white before the next column.
+TEST(Tables, NamesBelowTheirHeadingEndAnywhere) {
+  const std::string head = text(12, 90, "Name") + text(62, 90, "Task") + text(130, 90, "Room");
+  const std::string rows = text(12, 79, "Ellen Marsh") + text(62, 79, "Letters and notes") + text(130, 79, "2.14") +
+                           text(12, 68, "Tom Okafor") + text(62, 68, "House and garden") + text(130, 68, "1.02") +
+                           text(12, 57, "Ines Vogel") + text(62, 57, "Contracts, money") + text(130, 57, "2.16") +
+                           text(62, 50, "and the report to") + text(62, 43, "the board") + text(12, 32, "Yusuf Demir") +
+                           text(62, 32, "Lamps") + text(130, 32, "0.07");
+  EXPECT_EQ(sizesOf(head + rows), "5x3 ");
+}
+
 TEST(Tables, ColumnsOfSpreadsheetsKeepHeadingsAndFigures) {
   std::string sheet = text(10, 90, "Account") + text(51, 90, "Name") + text(100, 90, "Debit") + text(142, 90, "Credit");
   std::string cells = "0,0 1x1; 0,1 1x1; 0,2 1x1; 0,3 1x1; ";

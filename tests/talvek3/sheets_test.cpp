@@ -30,8 +30,8 @@ VNKContent withTable(std::vector<std::vector<VNKTableCell>> rows) {
   return content;
 }
 
-// A column below a heading, as the numbers that it has: "-" for texts.
-std::string numbersOf(const std::vector<istr>& texts, const std::string& language = "") {
+// A column below a heading, as the numbers that it has: "-" for texts. With `formats` it tells how they are shown.
+std::string numbersOf(const std::vector<istr>& texts, const std::string& language = "", bool formats = false) {
   std::vector<std::vector<VNKTableCell>> rows = {{cell(u"Heading")}};
   for (const istr& each : texts) rows.push_back({cell(each)});
   VNKContent content = withTable(std::move(rows));
@@ -41,8 +41,8 @@ std::string numbersOf(const std::vector<istr>& texts, const std::string& languag
   for (const SheetCell& each : tables[0].cells) {
     if (each.row == 0) continue;
     char text[40] = "-";
-    if (each.isNumber) std::snprintf(text, sizeof text, "%.10g", each.number);
-    found += (found.empty() ? "" : " ") + std::string(text);
+    if (each.number) std::snprintf(text, sizeof text, "%.10g", each.number->value);
+    found += (found.empty() ? "" : " ") + (formats && each.number ? "[" + each.number->format + "]" : text);
   }
   return found;
 }
@@ -59,18 +59,47 @@ std::string csv(const VNKContent& content) {
 
 }  // namespace
 
-TEST(Sheets, DigitsAreNumbersWhenTheirWholeColumnIs) {
-  EXPECT_EQ(numbersOf({u"1,234.50", u"17", u"\u22123", u"\u20130.5", u"\u2013"}), "1234.5 17 -3 -0.5 -");
+TEST(Sheets, WhatCanBeCountedWithIsANumber) {
+  EXPECT_EQ(numbersOf({u"1,234.50", u"17", u"\u22123", u"\u20130.5", u"\u2013", u".5"}), "1234.5 17 -3 -0.5 - 0.5");
   EXPECT_EQ(numbersOf({u"1.234,50", u"1.000"}), "1234.5 1000") << "the comma stands before decimals here";
   EXPECT_EQ(numbersOf({u"1.000", u"2.500"}, "de-DE"), "1000 2500");
   EXPECT_EQ(numbersOf({u"12 %", u"7.5%"}), "0.12 0.075");
-  EXPECT_EQ(numbersOf({u"007", u"12"}), "- -") << "codes";
-  EXPECT_EQ(numbersOf({u"\u00A3539.16", u"12", u"+3"}), "539.16 12 3") << "signs of money and plus";
+  EXPECT_EQ(numbersOf({u"\u00A3539.16", u"12", u"+3", u"CHF 5"}), "539.16 12 3 5") << "signs of money and plus";
   EXPECT_EQ(numbersOf({u"10.00", u"$1, 034.00"}), "10 1034") << "a blank behind the comma, as in formulas";
-  EXPECT_EQ(numbersOf({u"12.539,16 \u20AC", u"-7,00 \u20AC"}), "12539.16 -7");
-  EXPECT_EQ(numbersOf({u"12.03.2024", u"1.04.2024"}), "- -");
-  EXPECT_EQ(numbersOf({u"12", u"none"}), "- -");
+  EXPECT_EQ(numbersOf({u"12.539,16 \u20AC", u"-7,00 \u20AC", u"3,50-"}), "12539.16 -7 -3.5");
+  EXPECT_EQ(numbersOf({u"12", u"none", u"see note 3"}), "12 - -") << "words say nothing about the others";
+  EXPECT_EQ(numbersOf({u"21.5 \u00B0C", u"19 \u00B0C"}), "21.5 19");
+  EXPECT_EQ(numbersOf({u"5 mm", u"3 cm"}), "- -") << "their sum would be wrong";
+}
+
+TEST(Sheets, CodesStayText) {
+  EXPECT_EQ(numbersOf({u"12", u"13", u"14", u"15", u"16", u"007"}), "- - - - - -");
+  EXPECT_EQ(numbersOf({u"0621 555", u"4711"}), "- -");
+  EXPECT_EQ(numbersOf({u"1.0", u"1.0.1", u"1.1"}), "- - -");
+  EXPECT_EQ(numbersOf({u"4", u"5a", u"5g", u"1998-"}), "- - - -");
   EXPECT_EQ(numbersOf({u"1234567890123456"}), "-") << "more digits than spreadsheets count with";
+  EXPECT_EQ(numbersOf({u"A7", u"20,000"}), "- 20000") << "nobody writes codes like this";
+}
+
+TEST(Sheets, BracketsAreLossesInAccountsOnly) {
+  EXPECT_EQ(numbersOf({u"2026", u"12,500.00", u"(112,447.50)", u"(340.00)"}), "2026 12500 -112447.5 -340");
+  EXPECT_EQ(numbersOf({u"0.085", u"(0.054)", u"6,497"}), "0.085 - 6497") << "the error of the number above";
+  EXPECT_EQ(numbersOf({u"(1)", u"(2)"}), "- -");
+}
+
+TEST(Sheets, DatesAreDatesWhereNobodyCanMistakeThem) {
+  EXPECT_EQ(numbersOf({u"04.01.2027", u"2026-12-31", u"31.02.2026", u"04.01.27"}), "46391 46387 - -");
+  EXPECT_EQ(numbersOf({u"3/4/2026", u"5/6/2026"}), "- -");
+  EXPECT_EQ(numbersOf({u"3/4/2026", u"25/6/2026"}), "46115 46198");
+  EXPECT_EQ(numbersOf({u"3/4/2026", u"6/25/2026"}), "46085 46198");
+}
+
+TEST(Sheets, NumbersAreShownAsThePageHasThem) {
+  EXPECT_EQ(numbersOf({u"3.80", u"20,000", u"12 500", u"1'250.00", u".25", u"+0.5", u"(1,000)"}, "", true),
+            "[0.00] [#,##0] [# ##0] [#'##0.00] [.00] [+0.0;-0.0] -");
+  EXPECT_EQ(numbersOf({u"434,70 \u20AC", u"19 %", u"CHF 5,00"}, "", true),
+            "[0.00\" \u20AC\"] [0\" \"%] [\"CHF \"0.00]");
+  EXPECT_EQ(numbersOf({u"(1,000)", u"4.1.2027"}, "", true), "[#,##0;(#,##0)] [d\\.m\\.yyyy]");
 }
 
 TEST(Sheets, CellsStandWhereTheyStoodAndForeignTextRunsNothing) {
@@ -104,7 +133,8 @@ TEST(Sheets, SymbolicLinksHaveAllTablesBelowEachOther) {
   VNKContent content = withTable({{cell(u"a;b"), cell(u"Sum")}, {cell(u"x\u2028y"), cell(u"1.50")}});
   content.items.push_back(content.items[0]);
   const std::string text = written(exportWriteSylk, content);
-  for (const char* line : {"C;Y1;X1;K\"a;;b\"\n", "C;Y2;X1;K\"x y\"\n", "C;Y2;X2;K1.5\n", "C;Y4;X1;K\"a;;b\"\n"})
+  for (const char* line :
+       {"C;Y1;X1;K\"a;;b\"\n", "C;Y2;X1;K\"x y\"\n", "P;P0.00\n", "F;P1;Y2;X2\nC;Y2;X2;K1.5\n", "C;Y4;X1;K\"a;;b\"\n"})
     EXPECT_NE(text.find(line), std::string::npos) << line << text;
 }
 
