@@ -87,3 +87,13 @@ bool vnkGalleyIsAddress(const VNKPage& page, const VNKGalley& galley) {
   }
   return places >= kPlaces && 3 * places >= galley.lines.size() && goingOn <= 1;
 }
+
+bool vnkLinesAreProgram(const VNKPage& page, std::span<const std::uint32_t> lines) {
+  const auto isFixed = [&page](std::uint32_t i) { return page.lines[i].fixed; };
+  const auto isMostlyFixed = [&page](std::uint32_t i) {
+    return std::ranges::find(page.fixedFonts, page.lines[i].font) != page.fixedFonts.end();
+  };
+  if (lines.size() < 2 || std::ranges::none_of(lines, isFixed)) return false;
+  const std::ptrdiff_t others = std::ssize(lines) - std::ranges::count_if(lines, isMostlyFixed);
+  return 2 * others < std::ssize(lines) + isFixed(lines.front());  // where both are as many, the first line tells
+}

@@ -1,6 +1,9 @@
 // How lines begin that nobody set to flow on: those of addresses, and titles below each other.
 #pragma once
 
+#include <cstdint>
+#include <span>
+
 #include "global/ichar.h"
 
 struct VNKGalley;
@@ -20,3 +23,7 @@ bool vnkLinesAreQuoted(const VNKPage& page, const VNKLine& above, const VNKLine&
 /// Whether the frame's lines say where somebody lives and is reached. In a narrow one nothing else tells that each of
 /// them stands for itself.
 bool vnkGalleyIsAddress(const VNKPage& page, const VNKGalley& galley);
+
+/// Whether these lines of a paragraph are program text, which ends where it ends. Sentences may have a command or an
+/// address that fills a line, and programs have remarks.
+bool vnkLinesAreProgram(const VNKPage& page, std::span<const std::uint32_t> lines);

@@ -603,6 +603,7 @@ class ParaFinder {
     const VNKLine& head = line(para.first);
     const std::size_t lines = para.end - para.first;
     DKTLParaProps& props = para.props;
+    props.keepLines = vnkLinesAreProgram(page_, std::span(galley_->lines).subspan(para.first, lines));
     double left = lines > 1                           ? line(para.first + 1).left
                   : isMarkedNote(head)                ? findBeginOfNote()
                   : head.endsAtEdge || isSpoken(head) ? head.left
@@ -617,7 +618,6 @@ class ParaFinder {
     double least = head.left, most = head.left, shortest = right;
     for (std::size_t i = para.first; i < para.end; ++i) {
       const VNKLine& each = line(i);
-      props.keepLines |= each.fixed && lines > 1;
       if (each.endsAtEdge) props.tabs = {{each.right - galley_->box.left, DKTLTabKind::End}};
       right = std::max(right, endOfText(each));
       if (i + 1 < para.end) shortest = std::min(shortest, endOfText(each));

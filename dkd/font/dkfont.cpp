@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 #include <cmath>
+#include <span>
 #include <utility>
 
 #include "dkd/document/dkdoc.h"
@@ -51,36 +52,47 @@ bool isNamedByCode(std::string_view name, std::uint32_t code) {
   return false;
 }
 
-// TeX names the letters of its bitmaps by their codes. Where accented letters stand among them, the font is laid out as
-// T1: like Latin 1 but for a few letters, and with quotation marks, dashes and ligatures before the blank.
+// TeX names the letters of its bitmaps by their codes. Its older layout of fonts has ligatures at 11, and quotation
+// marks and dashes in place of signs that texts hardly need. T1 has them before the blank, and accented letters like
+// Latin 1.
+struct BitmapSign {
+  std::uint32_t code;
+  std::string_view name;
+};
+constexpr BitmapSign kOldSigns[] = {
+    {11, "ff"},         {12, "fi"},     {13, "fl"}, {14, "ffi"},    {15, "ffl"},           {16, "dotlessi"},
+    {25, "germandbls"}, {26, "ae"},     {27, "oe"}, {28, "oslash"}, {34, "quotedblright"}, {92, "quotedblleft"},
+    {123, "endash"},    {124, "emdash"}};
+constexpr BitmapSign kT1Signs[] = {{16, "quotedblleft"},
+                                   {17, "quotedblright"},
+                                   {18, "quotedblbase"},
+                                   {19, "guillemotleft"},
+                                   {20, "guillemotright"},
+                                   {21, "endash"},
+                                   {22, "emdash"},
+                                   {25, "dotlessi"},
+                                   {27, "ff"},
+                                   {28, "fi"},
+                                   {29, "fl"},
+                                   {30, "ffi"},
+                                   {31, "ffl"},
+                                   {215, "OE"},
+                                   {247, "oe"},
+                                   {255, "germandbls"}};
+
 std::string_view nameInBitmaps(const std::string (&names)[256], std::uint32_t code) {
-  constexpr std::uint32_t kFirstSign = 0x10, kFirstAccented = 0xC0;
-  static constexpr std::string_view kSigns[] = {"quotedblleft",
-                                                "quotedblright",
-                                                "quotedblbase",
-                                                "guillemotleft",
-                                                "guillemotright",
-                                                "endash",
-                                                "emdash",
-                                                "",
-                                                "",
-                                                "dotlessi",
-                                                "",
-                                                "ff",
-                                                "fi",
-                                                "fl",
-                                                "ffi",
-                                                "ffl"};
-  const auto isNamed = [&names](std::uint32_t each) { return isNamedByCode(names[each], each); };
-  if (code > 0xFF || !isNamed(code) || !isNamed('e')) return {};
-  if (code == 0xD7) return "OE";
-  if (code == 0xF7) return "oe";
-  if (code == 0xFF) return "germandbls";
-  if (code < kFirstSign || code - kFirstSign >= std::size(kSigns)) return {};
-  for (std::uint32_t accented = kFirstAccented; accented < 0x100; ++accented) {
-    if (isNamed(accented)) return kSigns[code - kFirstSign];
-  }
-  return {};
+  const auto hasAny = [&names](std::uint32_t first, std::uint32_t last) {
+    while (first <= last && !isNamedByCode(names[first], first)) ++first;
+    return first <= last;
+  };
+  if (code > 0xFF || !hasAny(code, code) || !hasAny('e', 'e')) return {};
+  const auto nameIn = [code](std::span<const BitmapSign> signs) {
+    const auto found = std::ranges::find(signs, code, &BitmapSign::code);
+    return found != signs.end() ? found->name : std::string_view();
+  };
+  if (hasAny(192, 255)) return nameIn(kT1Signs);
+  if (hasAny(11, 15)) return nameIn(kOldSigns);
+  return hasAny(27, 31) ? nameIn(kT1Signs) : std::string_view();
 }
 
 // One of those that every program has, or a well-known copy.

@@ -14,7 +14,8 @@ std::string fonts() {
   const auto font = [&](const char* name, const char* base) {
     return std::string("/") + name + "<</Type/Font/Subtype/Type1/BaseFont/" + base + evenWidths() + ">>";
   };
-  return "/Font<<" + font("F", "Helvetica") + font("B", "Helvetica-Bold") + font("D", "LCIRCLE10") + ">>";
+  return "/Font<<" + font("F", "Helvetica") + font("B", "Helvetica-Bold") + font("D", "LCIRCLE10") +
+         "/T<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>";
 }
 
 // Each line of `content` stands 6 points below the one before.
@@ -270,4 +271,15 @@ TEST(Paragraphs, OfOneLineGoOnWhereTheTextsOfTheirRowsBegin) {
     const DKTLParaProps& props = page.galleys[0].paras[0].props;
     EXPECT_NEAR(props.start - props.first, each.hangs, 0.1) << each.first;
   }
+}
+
+// A long command in a sentence may fill a line.
+TEST(Paragraphs, GoOnBelowALineInTheFontOfPrograms) {
+  const std::string prose = "/F 5 Tf (Write the word that the class knows, and give it) Tj T* ",
+                    command = "/T 5 Tf (newcommand{more}[with]{seven}) Tj T* ";
+  const auto keepsLines = [](const std::string& content) {
+    return read(pageOf(content)).galleys[0].paras[0].props.keepLines;
+  };
+  EXPECT_FALSE(keepsLines(prose + command + prose));
+  EXPECT_TRUE(keepsLines(command + command + command));
 }

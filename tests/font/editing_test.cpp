@@ -360,19 +360,30 @@ TEST(FontEncodingMap, CorrectsTheTextAndThenTheFile) {
   EXPECT_EQ(fontOf(again.get())->toUnicode().Unicode('d'), u"d") << "other programs find all codes in the map";
 }
 
-// As TeX names the letters of its bitmaps. Only fonts with accented letters are known to have these signs.
-TEST(FontCodes, BitmapsOfTeXHaveTheirQuotationMarks) {
-  const auto readWith = [](const std::string& more) {
+// As TeX names the letters of its bitmaps. Its two layouts are told apart by accented letters and ligatures.
+TEST(FontCodes, BitmapsOfTeXHaveTheirQuotationMarksAndLigatures) {
+  const auto readWith = [](const std::string& more, std::string_view codes) {
     const auto doc =
-        open({"<</Type/Font/Subtype/Type3/FontMatrix[1 0 0 1 0 0]/CharProcs<<>>/Encoding<</Differences[19"
-              "/a19/a20 101/a101 " +
+        open({"<</Type/Font/Subtype/Type3/FontMatrix[1 0 0 1 0 0]/CharProcs<<>>/Encoding<</Differences[101/a101 " +
               more + "]>>>>"});
-    return read(fontOf(doc.get()),
-                "\x13"
-                "e\xF7\x14");
+    return read(fontOf(doc.get()), codes);
   };
-  EXPECT_EQ(readWith("233/a233 247/a247"), u"«eœ»");
-  EXPECT_EQ(readWith(""), u"e");
+  EXPECT_EQ(readWith("19/a19/a20 233/a233 247/a247",
+                     "\x13"
+                     "e\xF7\x14"),
+            u"«eœ»");
+  EXPECT_EQ(readWith("21/a21 28/a28",
+                     "\x1C"
+                     "e\x15"),
+            u"ﬁe–");
+  EXPECT_EQ(readWith("12/a12 123/a123",
+                     "\x0C"
+                     "e{"),
+            u"ﬁe–");
+  EXPECT_EQ(readWith("19/a19",
+                     "\x13"
+                     "e"),
+            u"e");
 }
 
 TEST(FontCodes, CharactersOfSeveralFontsMakeOneTable) {
