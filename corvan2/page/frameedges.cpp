@@ -170,7 +170,7 @@ double VNKFrameEdges::findEdge() const {
   for (const std::optional<double> edge :
        {VNKLinesAround::FindSharedEdge(around), VNKLinesAround::FindSharedEdge(own)}) {
     // Short lines end below each other by chance, while others run on.
-    if (!edge || countBeyond(around, *edge + hangs) * 2 > std::ssize(around)) continue;
+    if (!edge || countBeyond(around, *edge + hangs) * 2 > std::ssize(around) || runOn(*edge)) continue;
     if (countBeyond(own, *edge + hangs) * 4 <= std::ssize(own)) return *edge;
   }
   // Long lines of program text run over the edge at which all other text ends.
@@ -183,6 +183,26 @@ double VNKFrameEdges::findEdge() const {
       doTwoReach(own.back()))
     return own.back();
   return raggedEdge(own.back());
+}
+
+// What runs over an edge is a word that nobody could part. Where whole words stand behind it, and hardly a line with
+// several words ends there, lines have more room.
+bool VNKFrameEdges::runOn(double edge) const {
+  constexpr double kFar = 2;  // ems
+  constexpr std::ptrdiff_t kFew = 1;
+  constexpr std::size_t kWords = 4;
+  const auto endsThere = [&](std::uint32_t i) {
+    const VNKLine& each = facts_.page.lines[i];
+    return !each.fixed && std::abs(each.right - edge) < kHangs * each.size && each.words.size() >= kWords;
+  };
+  const auto goesOn = [&](std::uint32_t i) {
+    const VNKLine& each = facts_.page.lines[i];
+    return !each.fixed && !each.tab && std::ranges::any_of(each.words, [&](std::uint32_t at) {
+      const VNKWord& word = facts_.page.words[at];
+      return !word.blank && (word.gap || word.follows) && word.left > edge + kFar * each.size;
+    });
+  };
+  return std::ranges::any_of(galley_.lines, goesOn) && std::ranges::count_if(galley_.lines, endsThere) <= kFew;
 }
 
 std::ptrdiff_t VNKFrameEdges::countBeyond(const std::vector<double>& ends, double edge) {

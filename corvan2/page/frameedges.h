@@ -44,6 +44,7 @@ class VNKFrameEdges {
   void alignInCell();
   void takeWhiteBehind();
   double findEdge() const;
+  bool runOn(double edge) const;
   static std::ptrdiff_t countBeyond(const std::vector<double>& ends, double edge);
   bool doTwoReach(double edge) const;
   void keepMiddle();

@@ -67,6 +67,16 @@ TEST(LineEdges, HeadsThatEndWithTheTextAreSetRight) {
   EXPECT_LT(stories[1]->galleys[0].box.left, 40) << "so far it may grow";
 }
 
+TEST(LineEdges, ATitleAboveAListOfSignsHasRoomForItself) {
+  std::string content = "BT /F 5 Tf 6 TL 10 92 Td (Signs and what they are) Tj ";
+  for (int i = 0; i < 12; ++i) content += "T* (a b) Tj ";
+  const EditedPage edited(PdfBuilder::Page(content + "ET", evenFont()));
+  DKTLStory& story = onlyStory(edited);
+  DKTLSelection at{&story, 5, 5};
+  ASSERT_EQ(dkTLDeleteChar(at, true), 0);
+  EXPECT_EQ(story.lines.size(), 13);
+}
+
 TEST(LineEdges, ATitleInTheMiddleOfTheSheetStaysThere) {
   // Its letters are 17.23 points wide. The mark of a footnote may stand beside the middle.
   for (const std::string mark : {"", "/F 3 Tf 2 Ts (1) Tj /F 5 Tf 0 Ts "}) {
