@@ -429,7 +429,8 @@ std::vector<VNKFlowRow> takeOut(std::vector<VNKFlowRow>& rows, const std::vector
 
 // How far text goes aside to stand in another column as it does in its own: the most lines begin at the same places
 // then. Pages mostly have the same margins, though one may show nothing but indented lines.
-double findAside(const VNKFlowColumn& from, const VNKFlowColumn& to) {
+// Where it would leave the paper, lines of tables and lists were the most.
+double findAside(const VNKFlowColumn& from, const VNKFlowColumn& to, const Rect& paper) {
   constexpr double kSamePage = 0.3;  // of all lines
   const double aside = to.box.left - from.box.left;
   if (std::fabs(aside) < kFlowSameLeft) return 0;
@@ -451,7 +452,7 @@ double findAside(const VNKFlowColumn& from, const VNKFlowColumn& to) {
       if (same > most + kFlowSame) best = b.at - a.at, most = same;
     }
   }
-  return best;
+  return from.box.right + best < paper.right ? best : 0;
 }
 
 // Some books set the text of their right pages against the outer edge.
@@ -555,7 +556,7 @@ void Room::putAtHead(std::vector<VNKFlowRow> going, const VNKFlowSpot& spot, con
   std::vector<VNKFlowRow>& there = rowsOf(next);
   const std::vector<VNKFlowBand> known = vnkFlowFindBands(there);
   // Of a column that is one long list most lines are indented.
-  const double dx = findAside(column, to);
+  const double dx = findAside(column, to, state_.sheets[next.sheet].paper);
   std::optional<double> ended;  // where the last line stood that now belongs to those that arrive
   if (vnkFlowHasOtherWidth(column, to)) ended = vnkFlowBreakAnew(story_, going, there, column, to, dx, room_.anew);
   std::vector<VNKFlowBand> arriving = vnkFlowFindBands(going);
@@ -624,6 +625,7 @@ double Room::findSpare(const VNKFlowSheet& sheet, const VNKFlowColumn& column) {
 }
 
 bool Room::settle(const VNKFlowSpot& spot) {
+  constexpr double kWider = 1.1;  // than the text there
   const VNKFlowSheet& sheet = state_.sheets[spot.sheet];
   const VNKFlowColumn& column = sheet.columns[spot.column];
   std::vector<VNKFlowRow>& rows = rowsOf(spot);
@@ -668,7 +670,7 @@ bool Room::settle(const VNKFlowSpot& spot) {
   const bool alike = hasOneColumn(sheet) && hasOneColumn(behind) && haveSameEdge(column, to);
   const Rect& paper = behind.page->cropBox;
   const double free = alike ? paper.width() - 2 * (column.box.left - paper.left) : 0;
-  const double width = (1 + kFlowSameColumn) * std::max(std::min(column.box.width(), free), to.box.width());
+  const double width = kWider * std::max(std::min(column.box.width(), free), to.box.width());
   const auto isTooWide = [width](const VNKFlowRow& row) { return row.item && row.text && row.box.width() > width; };
   if (std::ranges::any_of(going, isTooWide)) return false;
   put(std::move(going), spot, next, headings);
@@ -731,7 +733,7 @@ bool Room::fillFrom(const VNKFlowSpot& spot, const VNKFlowSpot& next) {
   const std::vector<VNKFlowBand> bands = vnkFlowFindBands(there);
   heads_.emplace(next, bands.front());
   std::vector<VNKFlowRow> rest = takeOut(there, bands, back.bands);
-  const double aside = findAside(from, column);
+  const double aside = findAside(from, column, state_.sheets[spot.sheet].paper);
   for (VNKFlowRow& row : there) row.Move(aside, back.up), rows.push_back(row);
   there = std::move(rest);
   open_.insert(next);
