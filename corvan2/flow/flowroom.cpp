@@ -625,7 +625,7 @@ double Room::findSpare(const VNKFlowSheet& sheet, const VNKFlowColumn& column) {
 }
 
 bool Room::settle(const VNKFlowSpot& spot) {
-  constexpr double kWider = 1.1;  // than the text there
+  constexpr double kMargin = 20;  // points
   const VNKFlowSheet& sheet = state_.sheets[spot.sheet];
   const VNKFlowColumn& column = sheet.columns[spot.column];
   std::vector<VNKFlowRow>& rows = rowsOf(spot);
@@ -670,8 +670,14 @@ bool Room::settle(const VNKFlowSpot& spot) {
   const bool alike = hasOneColumn(sheet) && hasOneColumn(behind) && haveSameEdge(column, to);
   const Rect& paper = behind.page->cropBox;
   const double free = alike ? paper.width() - 2 * (column.box.left - paper.left) : 0;
-  const double width = kWider * std::max(std::min(column.box.width(), free), to.box.width());
-  const auto isTooWide = [width](const VNKFlowRow& row) { return row.item && row.text && row.box.width() > width; };
+  const double width = (1 + kFlowSameColumn) * std::max(std::min(column.box.width(), free), to.box.width());
+  // What reaches into both margins there belongs to its own page, as the print at the foot of a form does.
+  const double aside = findAside(column, to, behind.paper);
+  const auto isTooWide = [&](const VNKFlowRow& row) {
+    const bool reachesOut =
+        row.box.left + aside < to.box.left - kMargin && row.box.right + aside > to.box.right + kMargin;
+    return row.item && row.text && (row.box.width() > width || reachesOut);
+  };
   if (std::ranges::any_of(going, isTooWide)) return false;
   put(std::move(going), spot, next, headings);
   open_.insert(next);
