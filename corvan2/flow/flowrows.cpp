@@ -1,7 +1,9 @@
 #include "corvan2/flow/flowrows.h"
 
 #include <algorithm>
+#include <cmath>
 #include <limits>
+#include <ranges>
 
 #include "corvan2/page/labels.h"
 #include "dkd/layout/dktlplace.h"
@@ -174,6 +176,59 @@ bool vnkFlowIsTableHeading(const DKTLStory& story, const std::vector<VNKFlowRow>
                            const std::vector<istr>& headings) {
   const istr text = headingOf(story, rows, band);
   return !text.empty() && std::ranges::find(headings, text) != headings.end();
+}
+
+namespace {
+
+// The last row of a table in a column, and the lines under it.
+struct RowEnd {
+  int tableRow = -1;
+  double bottom = HUGE_VAL;        // without them
+  std::vector<std::size_t> lines;  // places among the column's rows
+  double thick = 0;                // from the uppermost to the lowest of them
+};
+
+}  // namespace
+
+static RowEnd findEnd(const std::vector<VNKFlowRow>& rows) {
+  const VNKFlowBand last = vnkFlowFindBands(rows).back();
+  RowEnd end;
+  end.tableRow = last.tableRow;
+  Rect seen{};
+  for (const std::size_t i : last.rows) {
+    const VNKFlowRow& row = rows[i];
+    const bool isLine = row.item && !row.text && !row.item->objects.empty() && row.box.height() < kFlowThin &&
+                        row.box.top < last.box.bottom + kFlowThin;
+    if (!isLine) {
+      end.bottom = std::min(end.bottom, row.box.bottom);
+      continue;
+    }
+    end.lines.push_back(i);
+    for (const DKVisual* each : row.item->Shown()) seen = rectAddRect(seen, each->bbox);
+  }
+  end.thick = seen.height();
+  std::ranges::sort(end.lines);
+  return end;
+}
+
+void vnkFlowKeepClosing(std::vector<VNKFlowRow>& staying, std::vector<VNKFlowRow>& going) {
+  constexpr double kSame = 0.1;  // points
+  if (staying.empty()) return;
+  const RowEnd above = findEnd(staying), last = findEnd(going);
+  if (above.tableRow < 0 || last.lines.empty() || std::fabs(above.thick - last.thick) < kSame) return;
+  const auto take = [](std::vector<VNKFlowRow>& rows, const RowEnd& from, const RowEnd& to) {
+    std::vector<VNKFlowRow> lines;
+    for (const std::size_t i : std::views::reverse(from.lines)) {
+      VNKFlowRow& line = lines.emplace_back(rows[i]);
+      line.Move(0, to.bottom - from.bottom);
+      line.tableRow = to.tableRow;
+      rows.erase(rows.begin() + static_cast<std::ptrdiff_t>(i));
+    }
+    return lines;
+  };
+  const std::vector<VNKFlowRow> closing = take(going, last, above), between = take(staying, above, last);
+  staying.insert(staying.end(), closing.begin(), closing.end());
+  going.insert(going.end(), between.begin(), between.end());
 }
 
 // Whether larger letters stand above a cut, or a bold paragraph of one line, and what they announce below it.

@@ -80,6 +80,10 @@ std::vector<istr> vnkFlowGetTableHeadings(const DKTLStory& story, const std::vec
 bool vnkFlowIsTableHeading(const DKTLStory& story, const std::vector<VNKFlowRow>& rows, const VNKFlowBand& band,
                            const std::vector<istr>& headings);
 
+/// Rows of a table come to the rest of it in another column: what closes the table stays under the last row that does,
+/// and the line between that one and the next goes along.
+void vnkFlowKeepClosing(std::vector<VNKFlowRow>& staying, std::vector<VNKFlowRow>& going);
+
 /// What would be parted where a band and all behind it go to another column.
 enum class VNKFlowCut {
   None,          ///< a picture, lines beside each other: it can't be done

@@ -265,14 +265,15 @@ class SheetReader {
     return end < (notes > -1e8 ? notes : column.box.bottom) + kAboveFoot * story_.flow->leading;
   }
 
-  // Whether the text above what is placed at its foot ends a paragraph. Then that stands there for the text's sake:
-  // what was placed for its own parts sentences more often than not.
+  // Whether the text above what is placed at its foot ends a paragraph, or is a table. Then that stands there for the
+  // text's sake: what was placed for its own parts sentences more often than not.
   bool endsSentence(const VNKColumn& column) const {
     const auto text = std::find_if(column.blocks.rbegin(), column.blocks.rend(),
                                    [this](std::uint32_t i) { return !reading_.blocks[i].placed; });
     if (text == column.blocks.rend()) return false;
     const std::vector<std::uint32_t>& lines = reading_.blocks[*text].lines;
-    return lines.empty() || reading_.lines[lines.back()].sentenceEnd;
+    return lines.empty() || reading_.blocks[*text].kind == VNKBlockKind::Table ||
+           reading_.lines[lines.back()].sentenceEnd;
   }
 
   // A picture that had no room below the text before it begins the next column, and leaves white there. Text passes

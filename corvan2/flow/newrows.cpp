@@ -204,6 +204,7 @@ int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
   const Row row(page, grid, number);
   // Below the heading there may be another line than between the others.
   const bool last = number > 1 && number + 2 == std::ssize(grid.rows);
+  const double head = row.GetHead();  // the row may go up, when white above it makes room
   const double more = row.GetHeightOfLine(number > 1 ? Row(page, grid, number - 1) : row);
   Rect drawn = grid.box;
   vnkTableWiden(page, grid, drawn);
@@ -219,8 +220,8 @@ int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
     const double top = line.y + above, edge = top - more - row.GetLines(), bottom = top - row.GetHeight() - more;
     DKPage* on = story->galleys[line.galley].page;
     // The rows above tell how a column is set whose cell in the last one is empty.
-    const double head = on == page ? grid.box.top + top - row.GetTop() : top;
-    made = {on, edge, bottom, grid.columns, {head, grid.box.left, bottom, grid.box.right}, edge - row.GetHead(), note};
+    const double begin = on == page ? grid.box.top + top - row.GetTop() : top;
+    made = {on, edge, bottom, grid.columns, {begin, grid.box.left, bottom, grid.box.right}, edge - head, note};
     if (note) countRow(made);
     if (const int error = vnkPagePartRow(made.page, {top, edge, bottom, drawn.left, drawn.right}, last)) return error;
     return vnkPageMendStripes(made.page, {rectCentre(grid.box).x, (top + edge) / 2}, std::array{edge, bottom});

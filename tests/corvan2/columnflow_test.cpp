@@ -776,3 +776,16 @@ TEST(ColumnFlow, TextGoesOnBelowTheHeadThatOnlyTheSecondPageHas) {
     EXPECT_EQ(placeOf(edited.page(1), u"112"), first) << drawn;
   }
 }
+
+// The text of the next page begins farther to the right.
+TEST(ColumnFlow, NoLineLeavesThePaperWithItsColumn) {
+  const std::string print =
+      "1 0 0 1 10 12 Tm (Printed by the press of the town in the year when it was set up there first now) Tj ";
+  const EditedPage edited(
+      pages("BT /F 5 Tf " + column(10, 90, 0, 3) + "1 0 0 1 10 60 Tm (Thank you.) Tj " + print + "ET",
+            "BT /F 5 Tf 1 0 0 1 40 90 Tm (What follows here is another text that has lines as long as those have) Tj "
+            "0 -6 Td (of the first page, for it is wide.) Tj ET"));
+  Typed typed(edited, u"Thank you.");
+  typed.Type(u"\nA\nB\nC\nD\nE\nF");
+  EXPECT_EQ(placeOf(edited.page(1), u"Printed").substr(0, 3), "10 ");
+}

@@ -68,6 +68,19 @@ TEST(NewRows, HaveTheLinesOfTheOthers) {
   }
 }
 
+// On a full page, where the white above the table gives way.
+TEST(NewRows, StandBelowARowThatGoesUp) {
+  const EditedPage edited(
+      pages("BT /F 5 Tf 1 0 0 1 10 94 Tm (101 begins the text.) Tj 1 0 0 1 10 70 Tm (102 ends the text.) Tj ET " +
+                ruledTable(5),
+            "BT /F 5 Tf " + column(10, 94, 20, 14) + "ET"));
+  VNKNewRow made;
+  ASSERT_EQ(vnkPageAddRow(edited.page(), {20, 28}, made), 0);
+  const std::string row = placeOf(edited.page(), u"Row4");
+  EXPECT_GT(std::stoi(row.substr(3)), 24);
+  EXPECT_NEAR(made.base, std::stoi(row.substr(3)) - 8, 2);
+}
+
 static void removeRow(DKPage* page, istrview from, istrview to) {
   const DKPageText text = vnkPageGetMarkedText(page);
   const std::size_t first = text.text.find(from), end = text.text.find(to) + to.size();

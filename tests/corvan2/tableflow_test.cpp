@@ -34,7 +34,18 @@ TEST(TableFlow, RowsGoOnWhenTextAboveTheirTableGrows) {
   EXPECT_NE(placeOf(edited.page(), u"Row25"), "");
 }
 
-// Heading and rows may be parted by a line or a bar, and have none beside them.
+// From top to bottom.
+static std::vector<double> heightsOfLines(DKPage* page) {
+  std::vector<double> heights;
+  const DKGroup* root = dkPageGetContent(page)->root;
+  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root))
+    if (each->kind == DKVisualKind::Path) heights.push_back(rectCentre(each->bbox).y);
+  std::ranges::sort(heights, std::greater());
+  return heights;
+}
+
+// Heading and rows may be parted by a line or a bar, and have none beside them. The line below the last row closes the
+// table on its page.
 TEST(TableFlow, RowsStandBelowTheLineUnderTheHeadingOfTheirTable) {
   const auto table = [](int top, int first, int count) {
     std::string content = "0.5 w 10 " + std::to_string(top) + " m 130 " + std::to_string(top) + " l S 10 " +
@@ -51,11 +62,19 @@ TEST(TableFlow, RowsStandBelowTheLineUnderTheHeadingOfTheirTable) {
   };
   const EditedPage edited(pages(table(95, 20, 9), table(95, 29, 5)));
   const std::string heading = placeOf(edited.page(1), u"Price");
+  const auto findWhite = [&edited](int page, istrview row) {  // between a row and the third line of its page
+    const std::string place = placeOf(edited.page(page), row);
+    const std::vector<double> lines = heightsOfLines(edited.page(page));
+    return lines.size() == 3 ? std::stod(place.substr(place.find(' '))) - lines[2] : -1;
+  };
+  const double white = findWhite(0, u"Row28");
   Typed typed(edited, u"Row21");
   typed.Type(kSentence, 3);
   EXPECT_EQ(placeOf(edited.page(), u"Row28"), "");
   EXPECT_EQ(placeOf(edited.page(1), u"Price"), heading);
   EXPECT_NE(placeOf(edited.page(1), u"Row28"), "");
+  EXPECT_EQ(findWhite(0, u"Row25"), white);
+  EXPECT_EQ(findWhite(1, u"Row33"), white);
 }
 
 TEST(TableFlow, ATableGoesDownBelowTextThatHasAPictureBesideIt) {
@@ -192,6 +211,18 @@ TEST(TableFlow, RowsOfAPlacedTableGoOnToo) {
   EXPECT_TRUE(typed.HasRoom());
   EXPECT_NE(placeOf(edited.page(), u"Row3"), "");
   EXPECT_EQ(placeOf(edited.page(1), u"Row6").substr(0, 3), "12 ") << placeOf(edited.page(1), u"Row6");
+}
+
+// Text passes what is placed at the foot of its page, but rows of a table don't.
+TEST(TableFlow, AFigureBelowATableGoesOnBeforeItsRowsDo) {
+  const EditedPage edited(pages("BT /F 5 Tf " + column(10, 94, 0, 3) + "ET q 1 0 0 1 0 30 cm " + ruledTable(4) +
+                                    "Q 0.5 g 10 20 120 20 re f 0 g BT /F 4 Tf 10 14 Td (Figure 1: Rows in May) Tj ET",
+                                "BT /F 5 Tf " + column(10, 90, 20, 9) + "ET"));
+  Typed typed(edited, u"Row2");
+  typed.Type(u" has so many words now that the row which they are in needs room for three lines");
+  EXPECT_TRUE(typed.HasRoom());
+  EXPECT_NE(placeOf(edited.page(), u"Row4"), "");
+  EXPECT_NE(placeOf(edited.page(1), u"Figure"), "");
 }
 
 // Who types a row into a table without lines ends a paragraph in each cell above it.

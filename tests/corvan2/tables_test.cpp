@@ -187,6 +187,18 @@ TEST(Tables, FiguresMakeRowsBetweenLines) {
   EXPECT_EQ(cells("1.50"), first + "5,0 1x1; 5,1 1x1; 6,0 1x1; 6,1 1x1; # ");
 }
 
+TEST(Tables, TwoItemsAreTwoRowsWhenBothHaveTheirPrice) {
+  const auto cells = [](const char* one, const char* other) {
+    std::string texts = text(12, 90, "No") + text(42, 90, "Item") + text(102, 90, "EUR");
+    for (const int y : {80, 72})
+      texts += text(12, y, "1") + text(42, y, y == 80 ? one : other) + text(102, y, "G 12.50");
+    return cellsOf(texts + "10 68 120 28 re 10 87 m 130 87 l 40 68 m 40 96 l 100 68 m 100 96 l S ");
+  };
+  const std::string two = "0,0 1x1; 0,1 1x1; 0,2 1x1; 1,0 1x1; 1,1 1x1; 1,2 1x1; ";
+  EXPECT_EQ(cells("Pears", "Apples, green"), two + "2,0 1x1; 2,1 1x1; 2,2 1x1; # ");
+  EXPECT_EQ(cells("0", "1"), two + "# ") << "numbers of one cell belong together";
+}
+
 TEST(Tables, InvoicesHavePricesBetweenTheirLines) {
   std::string items, boxes, head;
   for (int i = 0; i < 3; ++i) {
