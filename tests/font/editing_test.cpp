@@ -83,18 +83,21 @@ TEST(FontCodes, SignsOfThePrivateAreaCanTakeTwoUnits) {
   EXPECT_EQ(fontOf(doc.get())->Unicode(0x24, 1), u"👓");
 }
 
-// A map calls both glyph 0, which is a box, and glyph 3 a blank.
-TEST(FontCodes, ABlankThatShowsABoxIsNone) {
-  const std::string map = "2 beginbfchar <0000> <0020> <0003> <0020> endbfchar";
-  const auto doc =
-      open({"<</Type/Font/Subtype/Type0/BaseFont/X/Encoding/Identity-H/DescendantFonts[6 0 R]/ToUnicode 8 0 R>>",
-            "<</Type/Font/Subtype/CIDFontType2/BaseFont/X/CIDToGIDMap/Identity/DW 600/FontDescriptor 7 0 R>>",
-            "<</Type/FontDescriptor/FontName/X/Flags 4/FontFile2 9 0 R>>",
-            "<</Length " + std::to_string(map.size()) + ">>\nstream\n" + map + "\nendstream"},
-           kTrueType);
-  const auto code = dkFontGetGlyphIndex(fontOf(doc.get()), U' ');
-  ASSERT_TRUE(code);
-  EXPECT_EQ(code->code, 3U);
+// A map may call both glyph 0, which is a box, and glyph 3 a blank. Of a blank that neither it nor the widths name the
+// program has a part, but files would leave the room of a wide letter for it.
+TEST(FontCodes, ABlankThatShowsABoxOrHasNoWidthIsNone) {
+  const auto findBlank = [](const std::string& map) {
+    const auto doc =
+        open({"<</Type/Font/Subtype/Type0/BaseFont/X/Encoding/Identity-H/DescendantFonts[6 0 R]/ToUnicode 8 0 R>>",
+              "<</Type/Font/Subtype/CIDFontType2/BaseFont/X/CIDToGIDMap/Identity/DW 600/FontDescriptor 7 0 R>>",
+              "<</Type/FontDescriptor/FontName/X/Flags 4/FontFile2 9 0 R>>",
+              "<</Length " + std::to_string(map.size()) + ">>\nstream\n" + map + "\nendstream"},
+             kTrueType);
+    const auto code = dkFontGetGlyphIndex(fontOf(doc.get()), U' ');
+    return code ? std::optional(code->code) : std::nullopt;
+  };
+  EXPECT_EQ(findBlank("2 beginbfchar <0000> <0020> <0003> <0020> endbfchar"), 3U);
+  EXPECT_EQ(findBlank("1 beginbfchar <0024> <0041> endbfchar"), std::nullopt);
 }
 
 // Its encoding names all letters of Western Europe. Other programs show nothing for those without a width.
