@@ -77,7 +77,8 @@ bool VNKGridTexts::IsTable(double leastFilled) const {
 bool VNKGridTexts::HasHeading() const {
   constexpr std::size_t kLeast = 3;
   for (std::size_t column = 0; column < columns_; ++column)
-    if (const Text& text = at(column, 0); text.IsEmpty() || text.whole || text.number) return false;
+    if (const Text& text = at(column, 0); text.IsEmpty() || text.whole || text.number || vnkIsValue(text.all))
+      return false;
   return columns_ >= kLeast;
 }
 

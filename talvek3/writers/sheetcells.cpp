@@ -2,18 +2,21 @@
 
 #include <algorithm>
 
+#include "talvek3/writers/raiseddigits.h"
 #include "talvek3/writers/sheetnumbers.h"
 
 namespace {
 
-istr textOf(const std::vector<DItem>& items) {
+istr textOf(const std::vector<DItem>& items, const std::vector<CharStyle>& styles) {
   istr text;
   for (const DItem& item : items) {
     const ParaInfo* para = std::get_if<ParaInfo>(&item.what);
     if (!para) continue;
     if (!text.empty()) text += u'\n';
     if (!para->label.empty()) text += para->label + u' ';
-    for (const TextRun& run : para->runs) text += run.text;
+    std::vector<TextRun> runs = para->runs;
+    exportRaiseDigits(runs, styles);
+    for (const TextRun& run : runs) text += run.text;
   }
   std::erase(text, u'\uFFFC');
   std::ranges::replace(text, u'\u2028', u'\n');
@@ -52,7 +55,7 @@ std::vector<SheetCell> cellsOf(const VNKTable& table, const std::vector<CharStyl
            column < below.size() && below[column] == 0 && cell.columnSpan < std::max(each.columnSpan, 1);
            ++column, ++cell.columnSpan)
         below[column] = cell.rowSpan - 1;
-      cell.text = textOf(each.items);
+      cell.text = textOf(each.items, styles);
       cell.bold = isBold(each.items, styles);
       cells.push_back(std::move(cell));
     }

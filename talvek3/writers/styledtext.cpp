@@ -12,6 +12,7 @@
 #include "global/vnkprogress.h"
 #include "global/vnkutils.h"
 #include "talvek3/writers/exportlink.h"
+#include "talvek3/writers/raiseddigits.h"
 
 static constexpr ichar kPageNumber = u'\uFFFC';
 
@@ -250,7 +251,9 @@ void StyledText::writeRuns(const ParaInfo& para) {
 
 void StyledText::writeLetters(const ParaInfo& para, std::size_t first, std::size_t end) {
   std::size_t at = 0;  // letters before the run
-  for (const TextRun& run : para.runs) {
+  std::vector<TextRun> runs = para.runs;
+  if (style_.GetMarkup("SUPER SCRIPT MARKUP").start.empty()) exportRaiseDigits(runs, content_.styles);
+  for (const TextRun& run : runs) {
     const std::size_t start = std::max(first, at), behind = std::min(end, at + run.text.size());
     const istrview text = start < behind ? istrview(run.text).substr(start - at, behind - start) : istrview();
     at += run.text.size();

@@ -461,6 +461,16 @@ TEST(Tables, NamesBelowTheirHeadingEndAnywhere) {
                            text(62, 50, "and the report to") + text(62, 43, "the board") + text(12, 32, "Yusuf Demir") +
                            text(62, 32, "Lamps") + text(130, 32, "0.07");
   EXPECT_EQ(sizesOf(head + rows), "5x3 ");
+  std::string prices;  // some second words stand below each other by chance
+  for (int y = 90; const auto& [name, more, price] : {std::array{"Colour,", "with cut and finish", "132.00 EUR"},
+                                                      {"Haircut", "", "22.00 EUR"},
+                                                      {"Bread", "", "8.00 EUR"},
+                                                      {"Bicycle", "repair", "9.50 EUR"},
+                                                      {"Service", "visit", "1,249.00 EUR"}}) {
+    prices += text(12, y, name) + text(34, y, more) + text(140, y, price);
+    y -= 11;
+  }
+  EXPECT_EQ(sizesOf(prices), "5x2 ") << "these have no heading";
 }
 
 TEST(Tables, ColumnsOfSpreadsheetsKeepHeadingsAndFigures) {

@@ -94,6 +94,19 @@ TEST(Sheets, DatesAreDatesWhereNobodyCanMistakeThem) {
   EXPECT_EQ(numbersOf({u"3/4/2026", u"6/25/2026"}), "46085 46198");
 }
 
+TEST(Sheets, RaisedFiguresStayRaised) {
+  VNKContent content = withTable({{cell(u"Head"), cell(u"b")}, {cell(u"10"), cell(u"12")}});
+  content.styles.push_back({.family = "Arial", .size = 10, .script = 1});
+  std::vector<VNKTableCell>& row = std::get<VNKTable>(content.items[0].what).rows[1];
+  const auto add = [&row](std::size_t column, istrview letters) {
+    std::get<ParaInfo>(row[column].items[0].what).runs.push_back({istr(letters), 1});
+  };
+  add(0, u"-6");
+  add(1, u"n");
+  add(1, u"+1");
+  EXPECT_EQ(csv(content), "Head,b\r\n10\u207B\u2076,12n+1\r\n") << "not 10-6";
+}
+
 TEST(Sheets, NumbersAreShownAsThePageHasThem) {
   EXPECT_EQ(numbersOf({u"3.80", u"20,000", u"12 500", u"1'250.00", u".25", u"+0.5", u"(1,000)"}, "", true),
             "[0.00] [#,##0] [# ##0] [#'##0.00] [.00] [+0.0;-0.0] -");
