@@ -271,9 +271,9 @@ class SheetReader {
     const auto text = std::find_if(column.blocks.rbegin(), column.blocks.rend(),
                                    [this](std::uint32_t i) { return !reading_.blocks[i].placed; });
     if (text == column.blocks.rend()) return false;
-    const std::vector<std::uint32_t>& lines = reading_.blocks[*text].lines;
-    return lines.empty() || reading_.blocks[*text].kind == VNKBlockKind::Table ||
-           reading_.lines[lines.back()].sentenceEnd;
+    const VNKBlock& last = reading_.blocks[*text];  // a heading has nothing else below it
+    return last.kind == VNKBlockKind::Heading || last.kind == VNKBlockKind::Table || last.lines.empty() ||
+           reading_.lines[last.lines.back()].sentenceEnd;
   }
 
   // A picture that had no room below the text before it begins the next column, and leaves white there. Text passes
@@ -618,6 +618,16 @@ class SheetReader {
     column.items.push_back(std::move(item));
   }
 
+  // Lines between columns stay where they are, and so does what they part.
+  bool hasLineBeside(const VNKFlowColumn& column) const {
+    return std::ranges::any_of(reading_.blocks, [&column](const VNKBlock& block) {
+      return isSeparator(block) && rectOverlapY(block.box, column.box);
+    });
+  }
+  static bool isSeparator(const VNKBlock& block) {
+    return block.kind == VNKBlockKind::Running && block.lines.empty() && block.box.width() < kFlowThin;
+  }
+
   // A title stands across the columns of its page, and a table below a text with nothing but a picture beside it.
   void findBelow() {
     std::vector<VNKFlowColumn>& columns = sheet_.columns;
@@ -628,6 +638,10 @@ class SheetReader {
     };
     for (std::size_t i = 0; i < columns.size(); ++i) {
       for (std::size_t j = i + 1; j < columns.size(); ++j) {
+        if (hasLineBeside(columns[j])) {
+          columns[i].closed |= !hasLineBeside(columns[i]);
+          continue;
+        }
         const bool under = columns[j].box.top < columns[i].box.bottom + kFlowSpare &&
                            columns[j].box.left < columns[i].box.right && columns[j].box.right > columns[i].box.left;
         const double wider = columns[j].box.width() / columns[i].box.width();
@@ -677,30 +691,45 @@ class SheetReader {
     }
   }
 
-  // The last page of a text may have nothing in its right column yet, which those around it show.
+  // The last page of a text may have nothing in its right column yet, which those around it show, or a line before it.
   void addFree(const VNKSurroundings& around) {
     constexpr double kSame = 1;                 // point
     constexpr std::ptrdiff_t kFewestLines = 8;  // that fill it on other pages
     const auto last = std::ranges::max_element(sheet_.columns, {}, [](const auto& each) { return each.box.left; });
     if (last == sheet_.columns.end() || !last->running || sheet_.fields || !runsAlongPages(*story_.flow)) return;
+    if (const std::optional<double> left = findBehindLine(*last)) return addFreeColumn(*last, *left);
     for (const VNKSurroundings::Extent& extent : around.extents) {
       const double left = static_cast<double>(extent.left), right = static_cast<double>(extent.right);
       if (left < last->box.right || std::fabs(right - left - last->box.width()) > kSame) continue;
       const auto fills = std::ranges::count_if(around.extents, [&extent](const VNKSurroundings::Extent& other) {
         return std::abs(other.left - extent.left) < kSame && std::abs(other.right - extent.right) < kSame;
       });
-      if (fills < kFewestLines) continue;
-      VNKFlowColumn column;
-      column.box = {last->box.top, left, last->box.bottom, right};
-      column.bottom = column.lowest = std::min(last->bottom, column.box.bottom);
-      column.floor = std::min(last->floor, column.bottom);
-      column.left = left;
-      column.begins = {{left, 1}};
-      column.right = right;
-      column.running = column.free = true;
-      sheet_.columns.push_back(std::move(column));
-      return;
+      if (fills >= kFewestLines) return addFreeColumn(*last, left);
     }
+  }
+  // Columns are as far apart as the two before it.
+  std::optional<double> findBehindLine(const VNKFlowColumn& last) const {
+    const auto isLine = [&last](const VNKBlock& block) {
+      return isSeparator(block) && block.box.left > last.box.right && rectOverlapY(block.box, last.box);
+    };
+    const VNKFlowColumn* before = nullptr;
+    for (const VNKFlowColumn& each : sheet_.columns)
+      if (each.running && each.box.right < last.box.left && (!before || each.box.left > before->box.left))
+        before = &each;
+    if (!before || std::ranges::none_of(reading_.blocks, isLine)) return {};
+    const double left = 2 * last.box.left - before->box.left;
+    return left + last.box.width() < sheet_.paper.right ? std::optional(left) : std::nullopt;
+  }
+  void addFreeColumn(const VNKFlowColumn& last, double left) {
+    VNKFlowColumn column;
+    column.box = {last.box.top, left, last.box.bottom, left + last.box.width()};
+    column.bottom = column.lowest = std::min(last.bottom, column.box.bottom);
+    column.floor = std::min(last.floor, column.bottom);
+    column.left = left;
+    column.begins = {{left, 1}};
+    column.right = column.box.right;
+    column.running = column.free = true;
+    sheet_.columns.push_back(std::move(column));
   }
 
   // Fields stand among the texts that say what belongs into them.

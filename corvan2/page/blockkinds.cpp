@@ -66,7 +66,7 @@ class KindFinder {
       return next.box.left > column.box.right && !next.blocks.empty() && isText(page_.blocks[next.blocks.front()]);
     };
     const auto isApart = [this](const VNKBlock& text, const VNKBlock& note) {
-      if (text.lines.empty()) return true;
+      if (text.lines.empty()) return text.box.bottom - note.box.top > size_;  // a caption is nearer to its picture
       const VNKLine& last = line(text.lines.back());
       return last.base - line(note.lines.front()).base > kWhite * last.size;
     };

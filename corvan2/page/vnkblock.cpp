@@ -15,6 +15,7 @@
 #include "corvan2/page/labels.h"
 #include "corvan2/page/linenumbers.h"
 #include "corvan2/page/rules.h"
+#include "corvan2/page/separators.h"
 #include "corvan2/page/surroundings.h"
 #include "corvan2/page/vnkpage.h"
 #include "corvan2/page/watermarks.h"
@@ -41,10 +42,7 @@ constexpr std::size_t kManyLines = 8;  // that no cell has
 constexpr std::size_t kMost = 6000;    // a map has more, and no blocks
 
 using Item = VNKBlockItem;
-struct Range {
-  double left, right;
-  bool Overlaps(double from, double to, double by) const { return std::min(right, to) - std::max(left, from) > by; }
-};
+using Range = VNKColumnRange;
 
 class BlockFinder {
  public:
@@ -474,8 +472,20 @@ class BlockFinder {
     }
   }
 
+  void takeSeparatorsOut() {
+    std::vector<Rect> drawn;
+    std::vector<std::size_t> numbers;
+    for (std::size_t i = 0; i < items_.size(); ++i)
+      if (items_[i].line == -1) drawn.push_back(items_[i].box), numbers.push_back(i);
+    for (const std::size_t i : vnkPageFindSeparators(page_, drawn, size_, ranges_)) {
+      addBlock({numbers[i]}, -1).kind = VNKBlockKind::Running;
+      items_[numbers[i]].line = -2;
+    }
+  }
+
   void findColumns() {
     takeRunningOut();
+    takeSeparatorsOut();
     // Lines that go with running heads stand beyond all else. The last line of a table may do so too, but near its
     // text.
     double top = -1e9, bottom = 1e9;

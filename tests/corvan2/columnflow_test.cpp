@@ -789,3 +789,18 @@ TEST(ColumnFlow, NoLineLeavesThePaperWithItsColumn) {
   typed.Type(u"\nA\nB\nC\nD\nE\nF");
   EXPECT_EQ(placeOf(edited.page(1), u"Printed").substr(0, 3), "10 ");
 }
+
+// Newsletters have them. They don't make one picture of all that stands in a column, and show where an empty one is.
+TEST(ColumnFlow, TextAndItsPicturesGoOnBesideLinesBetweenColumns) {
+  PdfBuilder pdf =
+      PdfBuilder::Page("BT /F 5 Tf " + column(10, 90, 0, 6) + column(10, 24, 6, 3) + column(105, 90, 9, 14) +
+                           "ET 99 8 0.4 88 re f 194 8 0.4 88 re f 1 0 0 rg 12 32 60 24 re f",
+                       kFonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 300 100]>>");
+  const EditedPage edited(pdf);
+  Typed(edited, u"101 goes").Type(kSentence, 3);
+  EXPECT_EQ(edited.Colour(40, 35), "FFFFFF");
+  EXPECT_EQ(edited.Colour(130, 60), "FF0000") << "it went to the next column";
+  EXPECT_EQ(placeOf(edited.page(), u"122").substr(0, 4), "200 ");
+  EXPECT_EQ(edited.Colour(99.2, 90), "000000") << "where it was";
+}
