@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <span>
 #include <tuple>
 
 #include "corvan2/flow/flowstate.h"
@@ -14,7 +15,7 @@ constexpr double kPassed = 1;        // line of white at the foot, above which t
 constexpr double kSameSize = 0.1;    // points
 constexpr double kSpare = 0.8;       // lines of white that are no reason to look for one
 constexpr double kSpareOn = 2.5;     // likewise, before a paragraph that goes on: it has no other
-constexpr double kFits = 1.5;        // points below the foot, which is known no better
+constexpr double kFits = 0.3;        // points below the foot, which is known no better
 constexpr double kExact = 0.2;       // points between things of one column
 constexpr double kThingFits = 0.3;   // lines: it needn't end where lines do
 constexpr double kTitleWhite = 0.8;  // lines above what begins a column, where nothing like it stands below other text
@@ -116,7 +117,8 @@ VNKFlowBack vnkFlowFindBack(const DKTLStory& story, const VNKFlowFilled& column,
   }
   const auto hasRoom = [&](std::size_t i) {
     const bool isText = bands[i - 1].plain && bands[i - 1].together < 0;
-    return bands[i - 1].lowest + back.up > foot - (isText ? kFits : kThingFits * state.leading);
+    return bands[i - 1].lowest + back.up >
+           foot - (isText ? std::min(column.column.spare, kFits) : kThingFits * state.leading);
   };
   for (std::size_t i = 1; i <= bands.size(); ++i) {
     const double lowest = bands[i - 1].lowest + back.up;
@@ -131,11 +133,13 @@ VNKFlowBack vnkFlowFindBack(const DKTLStory& story, const VNKFlowFilled& column,
       // What would have had room in the white of the file was kept away from there. A little more white than it needs
       // only says that the foot is higher than it looks.
       const double needed = end - lowest, beyond = white - needed;
-      if (beyond > (runsOn ? kSpareOn : kSpare) * state.leading) {
+      const bool noted = white < kFlowMostForNote * state.leading &&
+                         std::ranges::any_of(std::span(bands).first(i), &VNKFlowBand::noted);
+      if (!noted && beyond > (runsOn ? kSpareOn : kSpare) * state.leading) {
         if (bands[i - 1].together >= 0) continue;  // a picture that stays with text below it
         break;
       }
-      if (beyond > -kExact) foot = std::max(foot, column.column.reached - needed + 2 * kExact);
+      if (!noted && beyond > -kExact) foot = std::max(foot, column.column.reached - needed + 2 * kExact);
     }
     if (!hasRoom(i)) break;
     back.bands = i;

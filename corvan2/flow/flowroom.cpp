@@ -52,7 +52,9 @@ class Room {
   }
   const VNKFlowSheet& sheetOf(DKPage* page);
   std::vector<VNKFlowRow>& rowsOf(const VNKFlowSpot& spot);
+  const VNKFlowBand& findHead(const VNKFlowSpot& spot, const VNKFlowBand& band) const;
   int findTogether(const VNKFlowSheet& sheet, const DKTLLine& line) const;
+  std::optional<double> findFormulaTop(const VNKFlowSheet& sheet, const DKTLLine& line) const;
   void addOwn(const VNKFlowSpot& spot, std::vector<VNKFlowRow>& rows);
   bool isInColumn(std::uint32_t line, const VNKFlowSpot& spot) const;
   bool goesOnIn(const VNKFlowSpot& spot, const VNKFlowSpot& next);
@@ -80,6 +82,7 @@ class Room {
   void keepTwo(const VNKFlowSpot& spot);
   void fill(const VNKFlowSpot& spot);
   bool hasHole(const VNKFlowSpot& spot);
+  bool isLeftForNote(const VNKFlowSpot& spot, double white);
   bool fillFrom(const VNKFlowSpot& spot, const VNKFlowSpot& next);
 
   bool findNext(const VNKFlowSpot& spot, VNKFlowSpot& next);
@@ -95,6 +98,7 @@ class Room {
   VNKFlowRoom room_;
   std::set<VNKFlowSpot> open_;                ///< columns that may be too full, or have holes
   std::map<VNKFlowSpot, VNKFlowBand> heads_;  ///< what stood first in columns of which something has left the head
+  std::map<VNKFlowSpot, VNKFlowBand> first_;  ///< and in all of them
 };
 
 // What had moved and is back needs room anew.
@@ -170,8 +174,15 @@ int Room::findTogether(const VNKFlowSheet& sheet, const DKTLLine& line) const {
   return known == sheet.together.end() ? -1 : known->second;
 }
 
+std::optional<double> Room::findFormulaTop(const VNKFlowSheet& sheet, const DKTLLine& line) const {
+  if (line.first == line.end) return {};
+  const auto known = sheet.formulas.find(story_.homes[story_.chars[line.first].home]);
+  return known == sheet.formulas.end() ? std::nullopt : std::optional(known->second);
+}
+
 void Room::addOwn(const VNKFlowSpot& spot, std::vector<VNKFlowRow>& rows) {
   const VNKFlowColumn& column = state_.sheets[spot.sheet].columns[spot.column];
+  const std::unordered_set<const DKVisual*>& signs = state_.sheets[spot.sheet].signs;
   for (std::uint32_t i = 0; i < story_.lines.size(); ++i) {
     const DKTLLine& line = story_.lines[i];
     if (!isInColumn(i, spot) || vnkFlowIsGone(story_, line)) continue;
@@ -188,10 +199,14 @@ void Room::addOwn(const VNKFlowSpot& spot, std::vector<VNKFlowRow>& rows) {
     row.begins = line.flags & DKTL_LINE_FIRST;
     row.ends = line.end > line.first && story_.chars[line.end - 1].flags & DKTL_PARA_END;
     row.bold = isBold(story_, line);
-    row.plain = state_.tableRow < 0;
     row.tableRow = state_.tableRow;
     row.together = findTogether(state_.sheets[spot.sheet], line);
+    const std::optional<double> top = findFormulaTop(state_.sheets[spot.sheet], line);
+    if (top) row.box.top = row.base + *top;
+    row.plain = state_.tableRow < 0 && !top;
     row.line = i;
+    for (std::uint32_t at = line.first; at < line.end; ++at)
+      row.noted |= signs.contains(story_.homes[story_.chars[at].home]);
     rows.push_back(row);
   }
 }
@@ -213,6 +228,7 @@ std::vector<VNKFlowRow>& Room::rowsOf(const VNKFlowSpot& spot) {
     row.ends = item.ends;
     row.bold = item.bold;
     row.item = &item;
+    for (const DKVisual* object : item.objects) row.noted |= state_.sheets[spot.sheet].signs.contains(object);
     row.tableRow = item.tableRow;
     row.together = item.together;
     row.Move(0, -item.down);
@@ -220,7 +236,23 @@ std::vector<VNKFlowRow>& Room::rowsOf(const VNKFlowSpot& spot) {
   }
   addOwn(spot, place->second);
   for (VNKFlowRow& row : place->second) row.Move(0, -column.lowered);
+  if (place->second.empty()) return place->second;
+  const std::vector<VNKFlowBand> bands = vnkFlowFindBands(place->second);
+  VNKFlowBand& first = first_.emplace(spot, bands.front()).first->second;
+  if (bands.size() > 1 && !first.ends) first.noted |= bands[1].noted;  // no line of a paragraph stands alone
   return place->second;
+}
+
+// What shows where a band would begin a column: what stood there, or where that was a picture, text at the head of
+// another column, for there is white above pictures.
+const VNKFlowBand& Room::findHead(const VNKFlowSpot& spot, const VNKFlowBand& band) const {
+  constexpr double kSameHead = 1.5;  // lines
+  const VNKFlowBand& head = heads_.at(spot);
+  const auto isLike = [&](const auto& other) {
+    return other.second.plain == band.plain && std::fabs(other.second.box.top - head.box.top) < kSameHead * leading_;
+  };
+  const auto found = head.plain == band.plain ? first_.end() : std::ranges::find_if(first_, isLike);
+  return found == first_.end() ? head : found->second;
 }
 
 // Lines of a paragraph stand apart as its leading says.
@@ -719,8 +751,17 @@ bool Room::hasHole(const VNKFlowSpot& spot) {
   const std::vector<VNKFlowBand> bands = vnkFlowFindBands(rowsOf(spot));
   const double lowest = bands.empty() ? heads_.at(spot).box.top : bands.back().lowest;
   const double white = vnkFlowGetWhite(column), least = spot.sheet <= kCareful ? kHole : kAfar;
+  const double free = lowest - column.bottom - least * leading_;
   // Where text stands far below the foot, nobody knows where that is.
-  return white > -kBeyond * leading_ && lowest - column.bottom > white + least * leading_;
+  return white > -kBeyond * leading_ && (free > white || (free > 0 && isLeftForNote(spot, white)));
+}
+
+// Whether a line went on in the next column because there was no room for its footnote.
+bool Room::isLeftForNote(const VNKFlowSpot& spot, double white) {
+  VNKFlowSpot next{};
+  if (white < leading_ || white > kFlowMostForNote * leading_ || !findNext(spot, next)) return false;
+  const auto first = first_.find(next);
+  return first != first_.end() && first->second.noted;
 }
 
 // Returns whether nothing is left there.
@@ -732,11 +773,10 @@ bool Room::fillFrom(const VNKFlowSpot& spot, const VNKFlowSpot& next) {
   std::vector<VNKFlowFilled> known;
   for (const auto& [each, standing] : room_.rows)
     known.push_back({state_.sheets[each.sheet].columns[each.column], standing});
-  const auto head = heads_.find(spot);
-  const VNKFlowBack back =
-      vnkFlowFindBack(story_, {column, rows}, rows.empty() ? &head->second : nullptr, {from, there}, known);
-  if (back.bands == 0) return false;
   const std::vector<VNKFlowBand> bands = vnkFlowFindBands(there);
+  const VNKFlowBand* head = rows.empty() ? &findHead(spot, bands.front()) : nullptr;
+  const VNKFlowBack back = vnkFlowFindBack(story_, {column, rows}, head, {from, there}, known);
+  if (back.bands == 0) return false;
   heads_.emplace(next, bands.front());
   std::vector<VNKFlowRow> rest = takeOut(there, bands, back.bands);
   const double aside = findAside(from, column, state_.sheets[spot.sheet].paper);
@@ -744,7 +784,7 @@ bool Room::fillFrom(const VNKFlowSpot& spot, const VNKFlowSpot& next) {
   there = std::move(rest);
   open_.insert(next);
   if (there.empty()) return true;
-  const double up = vnkFlowGetWay(bands[back.bands], heads_.at(next));
+  const double up = vnkFlowGetWay(bands[back.bands], findHead(next, bands[back.bands]));
   for (VNKFlowRow& row : there) row.Move(0, up);
   return false;
 }
@@ -792,8 +832,10 @@ bool Room::findNext(const VNKFlowSpot& spot, VNKFlowSpot& next) {
   };
   const auto isAsWide = [&, width = own.box.width(), text = own.box.right - own.left](const VNKFlowSheet& sheet,
                                                                                       const VNKFlowColumn& column) {
-    // Long lines of program text stick out.
+    // Long lines of program text stick out, and so do notes at the foot.
+    const bool hasNotes = std::max(own.foot, column.foot) > -1e8;
     return std::fabs(column.box.width() - width) <= kFlowSameColumn * width ||
+           (hasNotes && own.right && column.right && !vnkFlowHasOtherWidth(own, column)) ||
            std::fabs(column.box.right - column.left - text) <= kFlowSameColumn * text ||
            (only && hasOneColumn(sheet) && haveSameEdge(own, column));
   };

@@ -61,6 +61,7 @@ std::vector<VNKFlowBand> vnkFlowFindBands(const std::vector<VNKFlowRow>& rows) {
     band.plain &= row.text ? row.plain : height < kFlowThin && !row.item->whole;
     band.drawn |= !row.text && height > 12;
     band.together = std::max(band.together, row.together);
+    band.noted |= row.noted;
     band.begins |= row.begins;
     band.ends |= row.ends;
     if (row.text && row.box.width() > widest) {

@@ -16,6 +16,7 @@ struct VNKFlowRow {
   bool text = false, plain = false;
   bool begins = false, ends = false;  ///< its paragraph
   bool bold = false;                  ///< all of it
+  bool noted = false;                 ///< the sign of a footnote is in it
   VNKFlowItem* item = nullptr;
   std::uint32_t line = 0;
   const VNKFlowAnew* anew = nullptr;  ///< in place of that line
@@ -35,6 +36,7 @@ struct VNKFlowBand {
   Rect box;
   double base = 0, size = 0;
   bool plain = true;                  ///< one line of readable text
+  bool noted = false;                 ///< it has the sign of a footnote
   bool drawn = false;                 ///< a picture or table
   bool begins = false, ends = false;  ///< a line of text: its paragraph
   bool goesOn = false;                ///< the paragraph of its widest line; a sign before an item is one of its own

@@ -31,6 +31,7 @@
 namespace {
 
 constexpr double kFootLines = 0.5;  // of white between text and the notes below it, which no program goes under
+constexpr double kSureFoot = 0.05;  // points that text goes down farther where all is known of its foot
 constexpr double kEndsApart = 5;    // likewise; above more of it columns end where they do for reasons of their own
 constexpr double kFilled = 0.4;     // of the lines of a justified column end at one place
 constexpr double kAboveFoot = 1.5;  // lines of white below a picture that isn't placed at the foot of its column
@@ -74,6 +75,7 @@ class SheetReader {
     if (story_.flow->leading == 0) story_.flow->leading = around.Leading(story_.flow->size);
     sheet_.foot = around.lowest + around.below;
     vnkPageFindBlocks(reading_, around);
+    whiteAboveNotes_ = vnkPageGetWhiteAboveNotes(reading_, around, story_.flow->size);
     sheet_.turned = isTurned();
     if (sheet_.turned) return std::move(sheet_);
     for (const VNKGalley& galley : reading_.galleys) {
@@ -170,6 +172,7 @@ class SheetReader {
     if (sign == signs_.end()) return;
     item.sign = sign->text;
     item.signColumn = sign->column;
+    sheet_.signs.insert(sign->text);
     signs_.erase(sign);
   }
 
@@ -220,12 +223,12 @@ class SheetReader {
     column.right = findFilled();
     findSentences(column, from);
     if (column.foot > -1e8)
-      column.bottom = std::max(column.bottom, aboveNotes(lowest, column.foot));
+      endAboveNotes(column, lowest, column.foot, column.bottom);
     else  // what stands there has room, though its letters were read as ending higher up
       column.bottom = std::clamp(foot_, column.bottom - 2 * kFlowSpare, column.bottom);
     for (const VNKColumn& other : reading_.columns)
       if (areNotesUnder(other, from) && column.bottom < other.box.top + kEndsApart * story_.flow->leading)
-        column.bottom = aboveNotes(column.bottom, other.box.top);
+        endAboveNotes(column, column.bottom, other.box.top);
   }
 
   void findLanguages() {
@@ -400,7 +403,7 @@ class SheetReader {
       if (each.running && each.box.left > first->box.left + kFlowSameLeft && each.box.bottom < first->foot)
         beside.push_back(&each);
     if (std::ranges::any_of(beside, [&](const VNKFlowColumn* each) { return each->reached < first->foot; })) return;
-    for (VNKFlowColumn* each : beside) each->bottom = std::max(each->bottom, aboveNotes(each->reached, first->foot));
+    for (VNKFlowColumn* each : beside) endAboveNotes(*each, each->reached, first->foot, each->bottom);
   }
   // Where pages needn't end at one height notes follow the text at once, and go down before it: others end lower.
   void letNotesDown(const VNKSurroundings& around) {
@@ -439,8 +442,10 @@ class SheetReader {
   }
 
   // Pages with as many lines as they have room for show how near text may come to notes, and others don't.
-  double aboveNotes(double text, double notes) const {
-    return std::clamp(text, notes, notes + kFootLines * story_.flow->leading);
+  void endAboveNotes(VNKFlowColumn& column, double text, double notes, double least = -HUGE_VAL) const {
+    const double white = whiteAboveNotes_.value_or(kFootLines * story_.flow->leading);
+    column.bottom = std::max(least, std::clamp(text, notes, notes + white));
+    if (whiteAboveNotes_) column.spare = kSureFoot;
   }
   // Where the page has the columns that it had, each of them knows its own.
   bool takeFeet(const std::vector<VNKFoot>& feet) {
@@ -520,6 +525,7 @@ class SheetReader {
           if (placed == VNKFlowPlaced::Head) column.placed.emplace(text, line.base);
           if (block.kind == VNKBlockKind::Picture) sheet_.labels.emplace(text, number);
           if (together >= 0) sheet_.together.emplace(text, together);
+          if (block.kind == VNKBlockKind::Formula) sheet_.formulas.emplace(text, block.box.top - line.base);
           sheet_.columnOf.emplace(text, static_cast<std::size_t>(&column - sheet_.columns.data()));
           column.running |= !block.placed;
           if (placed != VNKFlowPlaced::Foot) foot_ = std::min(foot_, line.base - kFlowDown * line.size);
@@ -546,6 +552,7 @@ class SheetReader {
       item.together = together;
       item.box = vnkFlowGetLineBox(line.base, line.left, line.right, line.size);
       item.over = std::max(0.0, item.box.right - column.box.right);
+      if (block.kind == VNKBlockKind::Formula && i == block.lines.front()) item.box.top = block.box.top;
       item.whole = whole;
       item.placed = placed;
       if (placed == VNKFlowPlaced::Foot && block.kind == VNKBlockKind::Note) takeSign(line, item);
@@ -783,6 +790,7 @@ class SheetReader {
   std::unordered_map<std::uint32_t, std::uint32_t> frames_;  ///< of each line
   std::unordered_map<std::uint32_t, int> together_;          ///< by block: see VNKFlowItem
   std::vector<Sign> signs_;                                  ///< whose footnotes weren't found yet
+  std::optional<double> whiteAboveNotes_;                    ///< so near text comes to them
   std::optional<double> side_;                               ///< where the sender's column begins, which stays
   std::optional<VNKWalls> walls_;                            ///< once they are needed
   Edges begins_, ends_;                                      ///< of the column's lines, with their width

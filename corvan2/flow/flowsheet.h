@@ -148,6 +148,8 @@ struct VNKFlowSheet {
   std::unordered_map<const DKVisual*, std::size_t> columnOf;  ///< texts of the story
   std::unordered_map<const DKVisual*, std::uint32_t> labels;  ///< those in drawings, with VNKFlowItem::drawing
   std::unordered_map<const DKVisual*, int> together;          ///< likewise: see VNKFlowItem
+  std::unordered_map<const DKVisual*, double> formulas;       ///< of the story: how far they reach above their line
+  std::unordered_set<const DKVisual*> signs;                  ///< in the text, of the footnotes below it
   std::optional<VNKPartedRows> tableRows;                     ///< where its tables may part
   std::vector<VNKCutPath> cuts;                               ///< lines and grounds that went through their rows
   bool fields = false;                                        ///< a form: all that stands on it stays there

@@ -278,9 +278,14 @@ std::optional<VNKFlowSpot> Footnotes::footOf(const VNKFlowSpot& text, const Note
   std::optional<VNKFlowSpot> found;
   for (const auto& [spot, foot] : feet_)
     if (spot.sheet == text.sheet && (foot.across || spot.column == lowest)) found = spot;
+  const auto endsPage = [&columns](const VNKFlowColumn& column) {
+    return column.running && std::ranges::none_of(columns, [&column](const VNKFlowColumn& other) {
+             return other.running && other.box.top < column.box.bottom + kFlowSpare;
+           });
+  };
   if (!found && home.across)
-    for (std::size_t i = columns.size(); i-- > 0;)
-      if (columns[i].running && columns[i].below.empty()) found = VNKFlowSpot{text.sheet, i};
+    if (const auto first = std::ranges::find_if(columns, endsPage); first != columns.end())
+      found = VNKFlowSpot{text.sheet, static_cast<std::size_t>(first - columns.begin())};
   if (!found) found = VNKFlowSpot{text.sheet, lowest};
   const auto foot = feet_.find(*found);
   const double width = columns[found->column].box.width(), own = columnAt(note.home).box.width();
@@ -308,6 +313,7 @@ Foot& Footnotes::footAt(const VNKFlowSpot& spot, const Note& note) {
   if (!fresh) return foot;
   const Foot& like = feet_.at(note.home);
   foot.top = foot.bottom = foot.end = columnAt(spot).bottom;
+  if (std::fabs(like.bottom - foot.bottom) < state_.leading) foot.bottom = like.bottom;  // lines end somewhere above it
   foot.across = like.across;
   foot.above = like.above;
   foot.rule = like.rule;

@@ -9,9 +9,12 @@
 
 #include "corvan2/flow/flowrows.h"
 #include "corvan2/page/surroundings.h"
+#include "corvan2/page/vnkblock.h"
 #include "corvan2/page/vnkpage.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/font/dkfont.h"
+#include "dkd/font/dkfontface.h"
 #include "global/vnkerror.h"
 
 namespace {
@@ -115,4 +118,27 @@ bool vnkFlowHasEvenWhite(VNKColumnFlow& flow, const DKPage* page) {
   }
   flow.evenWhite = all == 0 || static_cast<double>(same) > kMostOfAll * static_cast<double>(all);
   return *flow.evenWhite;
+}
+
+// Word processors leave as much white above the line over the notes as below it. Typesetters leave hardly any below it.
+std::optional<double> vnkPageGetWhiteAboveNotes(const VNKPage& page, const VNKSurroundings& around, double size) {
+  constexpr double kLeastBelow = 2;                            // points
+  constexpr double kLeast = 0.15, kMost = 0.3, kUsual = 0.21;  // of its size, that a line reaches below its baseline
+  const VNKBlock* notes = nullptr;                             // the highest ones
+  for (const VNKBlock& block : page.blocks)
+    if (block.kind == VNKBlockKind::Note && block.placed && !block.lines.empty() &&
+        (!notes || block.box.top > notes->box.top))
+      notes = &block;
+  const auto obstacles = page.obstacles.find(page.mainTurn);
+  if (!notes || obstacles == page.obstacles.end() || size == 0) return {};
+  const VNKLine& first = page.lines[notes->lines.front()];
+  const auto rule = std::ranges::find_if(obstacles->second.rules, [&](const Rect& each) {
+    return each.bottom > first.base && each.top < notes->box.top + 1 && rectOverlapX(each, notes->box);
+  });
+  if (rule == obstacles->second.rules.end()) return {};
+  const DKFont* font = page.words[first.words.back()].text->font;
+  const double down = font && font->face() ? std::clamp(-font->face()->metrics().descent, kLeast, kMost) : kUsual;
+  const double leading = std::min(around.Leading(first.size), around.Leading(size) / size * first.size);
+  const double white = rule->bottom - first.base - (leading - down * first.size);
+  return white < kLeastBelow ? std::nullopt : std::optional(white + (down - kFlowDown) * size);
 }

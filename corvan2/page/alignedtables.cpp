@@ -296,20 +296,24 @@ class AlignedFinder {
   // one width do so by chance.
   void markProse() {
     constexpr std::uint32_t kLeast = 3;
+    constexpr std::uint32_t kLeastFull = 4;         // where lines are ragged, but none has room for the next word
     constexpr double kNarrow = 10, kRagged = 0.25;  // ems; of the width
     for (const VNKGalley& galley : page_.galleys) {
       if (galley.turn != turn_) continue;
       for (const VNKPara& para : galley.paras) {
         if (para.end - para.first < kLeast || page_.lines[galley.lines[para.first]].fixed) continue;
-        double left = HUGE_VAL, right = -HUGE_VAL, shortest = HUGE_VAL;
+        double left = HUGE_VAL, right = -HUGE_VAL, shortest = HUGE_VAL, least = HUGE_VAL;
         for (std::uint32_t i = para.first; i < para.end; ++i) {
           const VNKLine& line = page_.lines[galley.lines[i]];
           left = std::min(left, line.left);
           right = std::max(right, line.right);
-          if (i + 1 < para.end) shortest = std::min(shortest, line.right);
+          if (i + 1 == para.end) continue;
+          shortest = std::min(shortest, line.right);
+          least = std::min(least, line.right + line.blank + page_.lines[galley.lines[i + 1]].firstWord);
         }
+        const bool full = para.end - para.first >= kLeastFull && least > right;
         if (right - left < kNarrow * page_.lines[galley.lines[para.first]].size ||
-            right - shortest > kRagged * (right - left))
+            (right - shortest > kRagged * (right - left) && !full))
           continue;
         for (std::uint32_t i = para.first; i < para.end && !galley.cell; ++i)
           for (const std::uint32_t word : page_.lines[galley.lines[i]].words) prose_[word] = 1;

@@ -412,7 +412,9 @@ class LineFinder {
         if (line.words.empty() || line.turn != script.turn || line.stored) return;
         // The number of a formula stands before a line of the next column.
         const bool apart = areColumnsParted(line.turn, line.base, line.size, script.left, line.left);
-        if (label && !apart && isLabelOf(script, line) && !areNumbers(script, line) && !areInTwoCells(script, line))
+        const bool farther = best && isLabelOf(script, *best) && best->left < line.left;
+        if (label && !apart && !farther && isLabelOf(script, line) && !areNumbers(script, line) &&
+            !areInTwoCells(script, line))
           best = &line;
         if (script.size > line.size * 0.85) return;
         // Beside the letters of a title small text may stand at a distance that is none for the title.
@@ -609,8 +611,13 @@ class LineFinder {
                                    order_.begin() + static_cast<std::ptrdiff_t>(end));
     std::stable_sort(row.begin(), row.end(),
                      [&](std::uint32_t i, std::uint32_t j) { return page_.lines[i].left < page_.lines[j].left; });
-    VNKLine* line = &page_.lines[row[0]];
-    std::size_t stretched = stretchedUpTo(row, 0);  // so many of them are such a line
+    VNKLine* line = nullptr;
+    std::size_t stretched = 0;  // so many of them are such a line
+    const auto begin = [&](std::size_t i) {
+      line = &page_.lines[row[i]];
+      stretched = stretchedUpTo(row, i);
+    };
+    begin(0);
     const bool entry = isPageOfEntry(page_.lines[row.back()]);
     for (std::size_t i = 1; i < row.size(); ++i) {
       VNKLine& next = page_.lines[row[i]];
@@ -618,13 +625,8 @@ class LineFinder {
         merge(*line, next);
         continue;
       }
-      if (line->stored || next.stored || arePartedBefore(*line, next)) {
-        line = &next;
-        stretched = stretchedUpTo(row, i);
-        continue;
-      }
-      if (i >= stretched && areApart(*line, next)) {
-        line = &next;
+      if (line->stored || next.stored || arePartedBefore(*line, next) || (i >= stretched && areApart(*line, next))) {
+        begin(i);
         continue;
       }
       const bool atEdge = i >= stretched && !endsWithDots(*line) &&
@@ -635,8 +637,9 @@ class LineFinder {
         merge(*line, next);
         line->endsAtEdge = atEdge;
         line->label |= note;
-      } else
-        line = &next;
+      } else {
+        begin(i);
+      }
     }
   }
   // A line of few words that was justified hard: it fills its column as other lines do, and nothing begins or ends
@@ -655,7 +658,13 @@ class LineFinder {
     }
     if (end < first + 2 || head.stored || isFixed(head)) return first;
     const VNKLine& tail = page_.lines[row[end - 1]];
-    const bool even = haveEvenGaps(std::span(row).subspan(first, end - first));  // words stand below others by chance
+    // The lines of an item begin behind its label.
+    const std::size_t text = isLabel(head) ? first + 1 : first;
+    const bool labelled =
+        text == first && head.words.size() > 1 && dkTLIsLabel(vnkWordText(page_, word(head.words[0])));
+    const double begin = labelled ? word(head.words[1]).left : page_.lines[row[text]].left;
+    const bool even =
+        haveEvenGaps(std::span(row).subspan(text, end - text), begin);  // words stand below others by chance
     const auto same = [](double a, double b) { return std::abs(a - b) < kSamePlace; };
     int whole = 0, lines = 0;
     bool column = false;      // others begin where its last piece does
@@ -665,7 +674,7 @@ class LineFinder {
       const double far = std::abs(other.base - head.base);
       if (other.words.empty() || other.turn != head.turn || far > kNear * head.size || far < kSameBase * head.size)
         continue;
-      const double indent = head.left - other.left;
+      const double indent = begin - other.left;
       const bool begins = indent > -kSameEdge && indent < kIndent * head.size;
       if (begins) begun = other.base;
       column |= same(other.left, tail.left);
@@ -673,24 +682,28 @@ class LineFinder {
         whole += begins && other.right - other.left > kLeastText * head.size;
         lines += std::abs(begun - other.base) < kSameBase * head.size;  // maybe in pieces, as this one is
       }
-      for (std::size_t j = first; j < end && !even && far < kNearTable * head.size; ++j) {
+      for (std::size_t j = text; j < end && !even && far < kNearTable * head.size; ++j) {
         const VNKLine& piece = page_.lines[row[j]];
-        if ((j > first && same(other.left, piece.left)) || (j + 1 < end && same(other.right, piece.right)))
-          return first;
+        if ((j > text && same(other.left, piece.left)) || (j + 1 < end && same(other.right, piece.right))) return first;
       }
     }
     return whole >= kEnoughLines || (whole > 0 && lines >= kEnoughLines && !column && isWord(tail)) ? end : first;
   }
-  // As only justified lines have them.
-  bool haveEvenGaps(std::span<const std::uint32_t> row) const {
-    constexpr std::size_t kFewest = 3;
+  // Between all words from a place on, as only justified lines have them.
+  bool haveEvenGaps(std::span<const std::uint32_t> row, double begin) const {
+    constexpr int kFewest = 2;
     constexpr double kSame = 0.2;  // points
-    double least = HUGE_VAL, most = 0;
-    for (std::size_t i = 1; i < row.size(); ++i) {
-      const double gap = page_.lines[row[i]].left - page_.lines[row[i - 1]].right;
-      least = std::min(least, gap), most = std::max(most, gap);
+    double least = HUGE_VAL, most = 0, end = HUGE_VAL;
+    int gaps = 0;
+    for (const std::uint32_t piece : row) {
+      for (const std::uint32_t i : page_.lines[piece].words) {
+        if (word(i).blank || word(i).left < begin) continue;
+        if (const double gap = word(i).left - end; gap > kSameBase * word(i).size)
+          least = std::min(least, gap), most = std::max(most, gap), ++gaps;
+        end = word(i).right;
+      }
     }
-    return row.size() > kFewest && most - least < kSame;
+    return gaps >= kFewest && most - least < kSame;
   }
   // Captions of two pictures, or a headline beside the text of another article.
   bool areApart(const VNKLine& left, const VNKLine& right) const {

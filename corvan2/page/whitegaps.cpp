@@ -326,15 +326,15 @@ std::vector<std::size_t> findGutter(const VNKPage& page, const std::vector<Row>&
   return cut;
 }
 
-// Whether a book of a list of references begins in a row, behind its number: the lines below it begin there, too, and
-// have the text of the column before them at their left.
+// Whether an item or a book of a list of references begins in a row, behind its number: the lines below it begin there,
+// too, and have the text of the column before them at their left.
 bool isBehindNumber(const VNKPage& page, const Row& row, double at) {
   constexpr double kFarthest = 2.5;  // ems
   const VNKWord *number = nullptr, *before = nullptr;
   for (const VNKWord* word : row.words)
     if (word->right < at) before = std::exchange(number, word);
-  return number && at - number->right < kFarthest * row.size && vnkWordText(page, *number).starts_with(u'[') &&
-         dkTLIsLabel(vnkWordText(page, *number)) && (!before || number->left - before->right > kTab * row.size);
+  return number && at - number->right < kFarthest * row.size && dkTLIsLabel(vnkWordText(page, *number)) &&
+         (!before || number->left - before->right > kTab * row.size);
 }
 
 }  // namespace

@@ -672,6 +672,21 @@ TEST(Analysis, LinesOfFewWordsThatWereJustifiedStayWhole) {
   EXPECT_EQ(vnkPageAnalyse(edited.page()).lines.size(), 5U);
 }
 
+// All letters are 5 points wide, blanks 3.
+TEST(Analysis, ItemsOfFewWordsThatWereJustifiedStayWhole) {
+  std::string content = "BT /F 10 Tf";
+  for (const auto& [left, word] : {std::pair(6, "1."), {20, "in"}, {45, "stone"}, {85, "to"}, {110, "hill"}})
+    content += " 1 0 0 1 " + std::to_string(left) + " 100 Tm (" + word + ") Tj";
+  for (const auto& [left, word] : {std::pair(20, "those"), {70, "we"}, {105, "leave"}})
+    content += " 1 0 0 1 " + std::to_string(left) + " 88 Tm (" + word + ") Tj";
+  content += " 12 TL 1 0 0 1 20 76 Tm";
+  for (const char* line : {"leave stone who go by it", "there sons who go by now", "stone leave who by go it"})
+    content += " (" + std::string(line) + ") Tj T*";
+  const EditedPage edited(PdfBuilder::Page(content + " ET", evenFont()));
+  EXPECT_TRUE(read(edited.page()).starts_with("1.\tin stone to hill those we leave leave stone"))
+      << read(edited.page());
+}
+
 TEST(Analysis, ItemsKeepTheirOnlyOtherLine) {
   constexpr std::string_view kItem =
       "(\\261 to leave all stones that lie on the high hills) Tj 7 -6 Td (below them) Tj ";

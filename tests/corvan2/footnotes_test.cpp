@@ -61,3 +61,18 @@ TEST(Footnotes, StayWhereTheyStoodInAnotherColumnThanTheirSign) {
   Typed(edited, u"103 goes").Type(kSentence);
   EXPECT_EQ(placeOf(edited.page(0), u"Told by"), place);
 }
+
+// A line whose note had no room below its column begins the next page, and leaves white there.
+TEST(Footnotes, ComeBackWithTheirLine) {
+  std::string next = column(10, 90, 21, 9);
+  next.insert(next.find(") Tj") + 4, " /F 3 Tf 2 Ts (1) Tj 0 Ts /F 5 Tf");
+  const EditedPage edited(
+      pages("BT /F 5 Tf " + column(10, 90, 0, 12) + column(105, 90, 12, 9) + "ET",
+            "BT /F 5 Tf " + next + noteAt(10, "1", "Told by a friend.") + column(105, 90, 30, 12) + "ET"));
+  constexpr istrview kPara =
+      u"103 goes on with words to its end 104 goes on with words to its ene 105 ends itf.\n"
+      u"106 goes on with words to its eng 107 goes on with words to its enh 108 ends iti.";
+  Typed(edited, kPara).Delete(kPara.size());
+  EXPECT_NE(placeOf(edited.page(), u"121"), "");
+  EXPECT_NE(placeOf(edited.page(), u"Told by"), "");
+}
