@@ -17,6 +17,7 @@ namespace {
 
 constexpr double kSameRow = 0.15;      // ems
 constexpr double kSameSize = 0.1;      // points between letters that are meant to be as large
+constexpr double kAside = 1;           // points that a line may begin before its column
 constexpr std::uint32_t kFewRows = 2;  // less can agree by chance
 constexpr std::size_t kMost = 400;     // frames; a map has more
 
@@ -26,6 +27,7 @@ class CellFinder {
 
   void Run() {
     if (page_.galleys.size() > kMost || page_.cards) return;
+    findGutters();
     std::vector<VNKGalley> result;
     for (const VNKGalley& galley : page_.galleys) {
       if (galley.place.grid >= 0) {  // lines tell it
@@ -73,6 +75,44 @@ class CellFinder {
            });
   }
 
+  // Running text beside running text: what stands in one column is in no row with the other one.
+  void findGutters() {
+    constexpr std::uint32_t kProse = 8;  // lines of a frame
+    constexpr std::ptrdiff_t kPara = 4;  // of a paragraph in it, that fill its width: a list in a cell has none
+    constexpr double kFull = 0.8;        // of that width
+    constexpr std::size_t kWords = 3;    // and have so many words
+    constexpr double kNarrow = 0.6;      // of the other column; else these are notes in the margin
+    const auto hasProse = [&](const VNKGalley& galley) {
+      const auto isFull = [&](std::uint32_t i) {
+        const VNKLine& line = page_.lines[i];
+        return line.words.size() >= kWords && line.right - line.left > kFull * galley.box.width();
+      };
+      return std::ranges::any_of(galley.paras, [&](const VNKPara& para) {
+        return std::count_if(galley.lines.begin() + para.first, galley.lines.begin() + para.end, isFull) >= kPara;
+      });
+    };
+    std::vector<const VNKGalley*> prose;
+    for (const VNKGalley& galley : page_.galleys)
+      if (!galley.running && galley.place.grid < 0 && galley.lines.size() >= kProse && hasProse(galley))
+        prose.push_back(&galley);
+    const auto areAsWide = [](double one, double other) {
+      return std::min(one, other) > kNarrow * std::max(one, other);
+    };
+    for (const VNKGalley* left : prose)
+      for (const VNKGalley* right : prose)
+        if (left->turn == right->turn && left->box.right < right->box.left && rectOverlapY(left->box, right->box) &&
+            areAsWide(left->box.width(), right->box.width()))
+          gutters_.push_back({left->turn, left->box.left, right->box.left, right->box.right});
+  }
+  bool haveGutter(const VNKGalley& one, const VNKGalley& other) const {
+    const Rect &left = one.box.left < other.box.left ? one.box : other.box,
+               &right = &left == &one.box ? other.box : one.box;
+    return std::ranges::any_of(gutters_, [&](const Gutter& each) {
+      return each.turn == one.turn && left.left > each.begin - kAside && left.right < each.next &&
+             right.left > each.next - kAside && right.left < each.end;
+    });
+  }
+
   // Which of a frame's paragraphs are cells: several in a row that have a neighbour.
   std::vector<char> findCells(const VNKGalley& galley) const {
     std::vector<char> cells(galley.paras.size());
@@ -95,7 +135,7 @@ class CellFinder {
   bool hasNeighbour(const VNKGalley& galley, const VNKPara& para) const {
     const VNKLine& line = head(galley, para);
     return std::any_of(page_.galleys.begin(), page_.galleys.end(), [&](const VNKGalley& other) {
-      if (&other == &galley || other.turn != galley.turn || other.running ||
+      if (&other == &galley || other.turn != galley.turn || other.running || haveGutter(galley, other) ||
           page_.lines[other.lines.front()].countsLines)
         return false;
       return std::any_of(other.paras.begin(), other.paras.end(), [&](const VNKPara& beside) {
@@ -205,8 +245,14 @@ class CellFinder {
     for (VNKPara& para : title.paras) para.props.start = para.props.first = para.props.end = 0;
   }
 
+  struct Gutter {
+    std::uint16_t turn;
+    double begin, next, end;  ///< where the column before it begins, and the one behind it begins and ends
+  };
+
   VNKPage& page_;
   const VNKColumnEnds columns_{page_};
+  std::vector<Gutter> gutters_;
 };
 
 }  // namespace

@@ -136,6 +136,20 @@ TEST(Analysis, TitlesAboveTwoColumnsAreNoCells) {
     EXPECT_FALSE(galley.cell && page->lines[galley.lines[0]].base == 150) << galley.lines.size();
 }
 
+TEST(Analysis, TheEndOfAParagraphIsNoCellThoughAShortLineStandsBesideItInTheNextColumn) {
+  std::string content =
+      "BT /F 5 Tf 6 TL 1 0 0 1 5 180 Tm (in which this text goes on until) Tj T* (it ends.) Tj 1 0 0 1 105 180 Tm "
+      "(shown here:) Tj ";
+  for (const int left : {5, 105})
+    for (int line = 0; line < 20; ++line)
+      content += "1 0 0 1 " + std::to_string(left) + " " + std::to_string(150 - 6 * line) + " Tm (" +
+                 std::to_string(line + left) + " lines of text that go on here) Tj ";
+  PdfBuilder pdf = PdfBuilder::Page(content + "ET", evenFont());
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 200]>>");
+  const EditedPage edited(pdf);
+  for (const VNKGalley& galley : vnkPageRead(edited.page())->galleys) EXPECT_FALSE(galley.cell) << galley.box.top;
+}
+
 TEST(Analysis, NotesInTheMarginAreNoPartOfTheLineBesideThem) {
   const EditedPage edited(pageWith(
       "6 TL 30 90 Td (The first line of this text) Tj T* (has some others below it and) Tj /F 3.5 Tf -8.8 -6 Td "

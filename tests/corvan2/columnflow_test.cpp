@@ -366,6 +366,32 @@ TEST(ColumnFlow, WhiteSomePagesOnGivesMoreThanOnTheFirstOnes) {
   EXPECT_EQ(last.Difference(DrawnPage(edited.doc(), 2, 3)), 0);
 }
 
+// The text that is edited may have begun pages before.
+TEST(ColumnFlow, TheFirstPagesAreThoseBehindTheEditedOne) {
+  PdfBuilder pdf = pages("BT /F 5 Tf " + column(10, 90, 0, 14) + "ET", "BT /F 5 Tf " + column(10, 90, 14, 14) + "ET");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R 7 0 R 9 0 R]/Count 4/MediaBox[0 0 200 100]>>");
+  const std::string apart =
+      "BT /F 5 Tf " + column(10, 90, 42, 6) + column(10, 46, 48, 3) + column(10, 20, 51, 2) + "ET";
+  for (const std::string& content : {"BT /F 5 Tf " + column(10, 90, 28, 14) + "ET", apart}) {
+    const std::string number = std::to_string(content == apart ? 10 : 8);
+    pdf.Add("<</Type/Page/Parent 2 0 R/Contents " + number + " 0 R/Resources<<" + std::string(kFonts) + ">>>>");
+    pdf.AddStream("", content);
+  }
+  const EditedPage edited(pdf);
+  const auto whiteAbove = [&](istrview above, istrview below) {
+    const auto heightOf = [&](istrview word) {
+      const std::string place = placeOf(edited.page(3), word);
+      return place.empty() ? 0 : std::stoi(place.substr(place.find(' ')));
+    };
+    return heightOf(above) - heightOf(below);
+  };
+  const int white = whiteAbove(u"147", u"148");
+  Typed typed(edited, u"130 goes", 2);
+  typed.Type(kSentence, 2);
+  EXPECT_NE(placeOf(edited.page(3), u"141"), "");
+  EXPECT_GT(whiteAbove(u"147", u"148"), 0.7 * white);
+}
+
 TEST(ColumnFlow, NoTextGoesOnFromSlideToSlide) {
   const auto slide = [](const char* title, int first, int count) {
     return "BT /F 7 Tf 10 90 Td (" + std::string(title) + ") Tj /F 5 Tf " + column(10, 80, first, count) + "ET";
