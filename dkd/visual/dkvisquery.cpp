@@ -265,6 +265,18 @@ bool clipRect(const DKVisual* visual, Rect& rect) {
   return true;
 }
 
+// Shadows are drawn around their box only: their clip has a hole, with an unseen copy of what stands in the box.
+bool liesInHole(const DKVisual* visual) {
+  for (const DKGroup* clip = dkVisGetClipPath(visual); clip; clip = dkVisGetClipPath(clip)) {
+    if (!clip->evenOdd || clip->clipTexts || dkPathIsRectangle(clip->path)) continue;
+    const DKPolygon polygon = dkPathFlatten(clip->path, true);
+    if (!dkPolygonTouchesRect(polygon, visual->bbox) &&
+        !dkPolygonContainsPoint(polygon, rectCentre(visual->bbox), true))
+      return true;
+  }
+  return false;
+}
+
 template <class Test>
 bool anyInside(const DKGroup* group, const Test& test) {
   for (const DKVisual* each = group->first; each; each = each->next) {
@@ -360,7 +372,7 @@ bool dkVisGetVisibleRect(const DKPage* page, const DKVisual* visual, Rect& rect)
 bool dkVisIsCutOff(const DKPage* page, const DKVisual* visual) {
   Rect seen;
   return rectOverlap(visual->bbox, page->cropBox) &&
-         !(dkVisGetVisibleRect(page, visual, seen) && rectOverlap(visual->bbox, seen));
+         (!dkVisGetVisibleRect(page, visual, seen) || !rectOverlap(visual->bbox, seen) || liesInHole(visual));
 }
 
 bool dkVisHitPoint(const DKVisual* visual, Point point, double zoom) {

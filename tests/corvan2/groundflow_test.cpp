@@ -483,8 +483,11 @@ TEST(GroundFlow, WhatIsCutOffAroundAPictureTakesNoPartInTheText) {
   const EditedPage alone(PdfBuilder::Page(text, kFonts));
   const EditedPage covered(
       PdfBuilder::Page("q 20 85 40 10 re W n BT /F 6 Tf " + column(2, 73, 20, 9) + "ET Q " + text, kFonts));
-  for (const EditedPage* edited : {&alone, &covered}) Typed(*edited, u"101 goes").Type(kSentence);
+  const EditedPage shadow(PdfBuilder::Page(
+      "q 0 0 200 100 re 1 1 198 98 re W* n BT /F 6 Tf " + column(2, 73, 20, 9) + "ET Q " + text, kFonts));
+  for (const EditedPage* edited : {&alone, &covered, &shadow}) Typed(*edited, u"101 goes").Type(kSentence);
   EXPECT_EQ(DrawnPage(alone.doc(), 2).Difference(DrawnPage(covered.doc(), 2)), 0);
+  EXPECT_EQ(DrawnPage(alone.doc(), 2).Difference(DrawnPage(shadow.doc(), 2)), 0) << "in the hole of a clip";
   Typed(covered, u"121 goes").Type(kSentence);
   EXPECT_EQ(DrawnPage(alone.doc(), 2).Difference(DrawnPage(covered.doc(), 2)), 0) << "nor is it seen when it changes";
 }
