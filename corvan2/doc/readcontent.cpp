@@ -26,6 +26,7 @@
 #include "corvan2/doc/contentruns.h"
 #include "corvan2/doc/grounds.h"
 #include "corvan2/doc/pageitems.h"
+#include "corvan2/doc/paralleltexts.h"
 #include "corvan2/doc/paratext.h"
 #include "corvan2/doc/placedpictures.h"
 #include "corvan2/doc/placedtexts.h"
@@ -288,10 +289,12 @@ class ContentReader {
                                                  : !each.annot && isPartOfPicture(page, block, each.box);
       });
     });
-    if (options_.table)
+    if (options_.table) {
       std::erase_if(items_.tables, [this](const VNKTableArea& each) { return each.annot != options_.table; });
-    else
+    } else {
+      vnkPageFindParallel(page, items_.tables);
       vnkPageFindPlaced(page, items_.tables);
+    }
     for (const VNKColumn& column : page.columns) items_.columns.push_back(items_.GetShownBox(page, column.box));
   }
 

@@ -260,11 +260,30 @@ istr lineFor(const Field& field) {
   return istr(static_cast<std::size_t>(std::clamp(count, kLeast, kMost)), u'_');
 }
 
+// Into a cell, or between what stands above it and below it on its page.
+void insertItem(DItem item, VNKTableCell* cell, std::vector<DItem>& items) {
+  if (cell) {
+    cell->items.push_back(std::move(item));
+    return;
+  }
+  const auto [first, end] = std::ranges::equal_range(items, item.page, {}, &DItem::page);
+  items.insert(std::find_if(first, end, [&](const DItem& each) { return each.box.top < item.box.top; }),
+               std::move(item));
+}
+
+// Its look is a picture to other programs, with its words for those who can't see it.
+void addSignature(DKPage* page, const Field& field, int index, VNKContent& content) {
+  DItem item;
+  item.page = index;
+  item.box = field.box;
+  PictureInfo picture;
+  picture.words = readLook(page, field.annot);
+  item.what = std::move(picture);
+  insertItem(std::move(item), findCell(field.box, index, content.items).cell, content.items);
+}
+
 void addField(Field field, int page, VNKContent& content) {
   std::vector<DItem>& items = content.items;
-  const auto pageOf = [](const DItem& item) { return item.page; };
-  const auto first = std::ranges::lower_bound(items, page, {}, pageOf);
-  const auto end = std::ranges::upper_bound(items, page, {}, pageOf);
   const auto [cell, ruled] = field.alone || field.isBox ? Cell() : findCell(field.box, page, items);
   const bool own = cell && cell->items.empty();  // its label stands in another cell
   DItem* beside = field.alone || own ? nullptr : findBeside(field, page, items);
@@ -293,14 +312,18 @@ void addField(Field field, int page, VNKContent& content) {
   para.runs = {runOf(field, styleOf(field, content))};
   para.props.align = field.align;
   item.what = std::move(para);
-  const auto isBelow = [&](const DItem& each) { return each.box.top < field.box.top; };
-  if (cell)
-    cell->items.push_back(std::move(item));
-  else
-    items.insert(std::find_if(first, end, isBelow), std::move(item));
+  insertItem(std::move(item), cell, items);
 }
 
-/// `empty`: also those that wait for a text.
+bool isSignature(const DKDict* annot) {
+  return dkAcroFormGetKind(annot) == DKFieldKind::Signature;
+}
+bool isSigned(DKPage* page, const DKDict* widget) {
+  const std::unique_ptr<DKPageContent> look = isSignature(widget) ? dkPageGetAppearance(page, widget) : nullptr;
+  return look && look->root->first;
+}
+
+/// `empty`: also those that wait for a text, and signatures.
 std::vector<Field> findFields(DKPage* page, bool empty = false) {
   constexpr double kLargest = 12, kOfHeight = 0.7;  // of letters that are as large as their field allows
   const DKMatrix matrix = dkPageGetMatrix(page);
@@ -308,7 +331,8 @@ std::vector<Field> findFields(DKPage* page, bool empty = false) {
   const auto add = [&](Field field) {
     const DKDict* annot = field.annot;
     const DKFieldKind kind = dkAcroFormGetKind(annot);
-    const bool waits = empty && !field.alone && (kind == DKFieldKind::Text || kind == DKFieldKind::Combo);
+    const bool waits =
+        empty && !field.alone && (kind == DKFieldKind::Text || kind == DKFieldKind::Combo || isSigned(page, annot));
     if ((field.text.empty() && !waits) || !isShown(annot) || !dkAnnotGetRect(annot, field.box)) return;
     std::ranges::replace(field.text, u'\n', u'\u2028');
     std::ranges::replace(field.text, u'\r', u'\u2028');
@@ -345,6 +369,12 @@ void vnkPageReadFields(DKPage* page, int index, const VNKReadOptions& options, V
   if (content.styles.empty()) content.styles.push_back({.family = "Arial", .size = 10});
   // From left to right, so that several behind the same words keep their order.
   std::ranges::stable_sort(fields, {}, [](const Field& field) { return field.box.left; });
-  for (const Field& field : fields)
-    options.layout ? placeField(page, field, index, content) : addField(field, index, content);
+  for (const Field& field : fields) {
+    if (options.layout)
+      placeField(page, field, index, content);
+    else if (isSignature(field.annot))
+      addSignature(page, field, index, content);
+    else
+      addField(field, index, content);
+  }
 }

@@ -167,6 +167,16 @@ void setLeading(std::vector<DItem>& items) {
   }
 }
 
+// Stanzas of a song that stand in one cell.
+void keepWhite(std::vector<DItem>& items) {
+  constexpr double kLeast = 0.6;  // lines
+  for (std::size_t i = 1; i < items.size(); ++i) {
+    auto* para = std::get_if<ParaInfo>(&items[i - 1].what);
+    const double white = items[i - 1].box.bottom - items[i].box.top;
+    if (para && white > kLeast * para->props.leading) para->props.spaceAfter = white;
+  }
+}
+
 // Rows keep their height, and the place that most texts have in theirs.
 void findHeights(const VNKGrid& grid, const DKMatrix& shown, const std::vector<DItem>& items, VNKTable& table) {
   constexpr double kWhite = 4, kSame = 3;  // points
@@ -217,7 +227,10 @@ VNKTable vnkPageReadTable(const VNKPage& page, const VNKTableArea& area, const V
   const auto fromAbove = [](const DItem& a, const DItem& b) { return a.box.top > b.box.top; };
   if (table.placed) {
     for (auto& row : table.rows)
-      for (VNKTableCell& cell : row) std::ranges::stable_sort(cell.items, fromAbove);
+      for (VNKTableCell& cell : row) {
+        std::ranges::stable_sort(cell.items, fromAbove);
+        keepWhite(cell.items);
+      }
   } else if (!grid.ruled) {
     constexpr double kMargins = 8;  // points; white behind the text, as all other columns have some
     table.columns.back() += kMargins;

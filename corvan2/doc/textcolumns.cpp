@@ -49,7 +49,8 @@ std::vector<Column> readColumns(const VNKPageItems& items, const VNKPage& page) 
   for (const VNKColumn& each : page.columns) {
     Column column{items.GetShownBox(page, boxWithoutWall(page, each))};
     for (const std::uint32_t block : each.blocks)
-      column.prose |= page.blocks[block].kind == VNKBlockKind::Text && page.blocks[block].lines.size() >= kProse;
+      column.prose |= page.blocks[block].kind == VNKBlockKind::Text && page.blocks[block].lines.size() >= kProse &&
+                      !items.IsInTable(items.GetShownBox(page, page.blocks[block].box));
     columns.push_back(column);
   }
   return columns;

@@ -840,7 +840,7 @@ bool Room::findNext(const VNKFlowSpot& spot, VNKFlowSpot& next) {
   const bool only = hasOneColumn(state_.sheets[spot.sheet]);
   // A text beside its translation keeps its side of the page.
   const bool parallel = std::ranges::any_of(state_.sheets[spot.sheet].columns, [&own](const VNKFlowColumn& other) {
-    return rectOverlapY(other.box, own.box) && other.SpeaksAnother(own);
+    return rectOverlapY(other.box, own.box) && other.speech.IsUnlike(own.speech);
   });
   const auto standsBeside = [&own](const VNKFlowColumn& other) {
     return std::fabs(rectCentre(other.box).x - rectCentre(own.box).x) > own.box.width() / 2;
@@ -876,7 +876,7 @@ bool Room::findNext(const VNKFlowSpot& spot, VNKFlowSpot& next) {
       const std::vector<VNKFlowRow>& rows = rowsOf({number, i});
       running |= column.running && !(rows.empty() && heads_.contains({number, i}));
       if (!column.running || (rows.empty() && !sheet.added && !column.free)) continue;
-      if (pages == 0 ? column.SpeaksAnother(own) : parallel && standsBeside(column)) continue;
+      if (pages == 0 ? column.speech.IsUnlike(own.speech) : parallel && standsBeside(column)) continue;
       if (!isAsWide(sheet, column) && !goesOnIn(spot, {number, i})) continue;
       next = {number, i};
       if (rows.empty()) return true;

@@ -13,7 +13,6 @@
 #include "corvan2/flow/whitearound.h"
 #include "corvan2/page/boxcells.h"
 #include "corvan2/page/floorplan.h"
-#include "corvan2/page/hyphens.h"
 #include "corvan2/page/rules.h"
 #include "corvan2/page/surroundings.h"
 #include "corvan2/page/vnkpage.h"
@@ -26,7 +25,6 @@
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dkvisquery.h"
-#include "global/ichartype.h"
 
 namespace {
 
@@ -38,8 +36,6 @@ constexpr double kAboveFoot = 1.5;  // lines of white below a picture that isn't
 constexpr double kLeftWhite = 1;    // lines of white at the foot of a column that something had no room in
 constexpr double kWithText = 2;     // lines of text that stay with a picture above them
 constexpr double kSetRight = 0.6;   // of the lines of a column end at one place, and hardly any begin at one
-
-constexpr std::string_view kIdeographs = "zh";  // or Japanese
 
 bool isField(const DKDict* annot) {
   return dkDictGetName(annot, DKN.Subtype) == DKN.Widget;
@@ -233,26 +229,8 @@ class SheetReader {
 
   void findLanguages() {
     if (std::ranges::count_if(sheet_.columns, &VNKFlowColumn::running) < 2) return;
-    for (std::size_t i = 0; i < reading_.columns.size(); ++i) {
-      std::vector<const VNKLine*> lines;
-      for (const std::uint32_t block : reading_.columns[i].blocks)
-        for (const std::uint32_t line : reading_.blocks[block].lines) lines.push_back(&reading_.lines[line]);
-      VNKFlowColumn& column = sheet_.columns[i];
-      column.words = std::make_shared<VNKPageWords>(vnkPageReadWords(reading_, lines));
-      column.language = vnkVocabularyGetPatterns({{column.words}, nullptr});
-      if (column.language.empty() && haveIdeographs(lines)) column.language = kIdeographs;
-    }
-  }
-  // Most of their letters. These have no patterns that would tell it.
-  bool haveIdeographs(const std::vector<const VNKLine*>& lines) const {
-    std::size_t letters = 0, ideographs = 0;
-    for (const VNKLine* line : lines) {
-      for (const ichar c : vnkLineText(reading_, *line)) {
-        letters += vnkIsAlpha(char32_t{c});
-        ideographs += vnkIsIdeograph(char32_t{c});
-      }
-    }
-    return 2 * ideographs > letters;
+    for (std::size_t i = 0; i < reading_.columns.size(); ++i)
+      sheet_.columns[i].speech = vnkColumnReadSpeech(reading_, reading_.columns[i]);
   }
 
   // Whether what is placed at the foot of a column stands there, and not somewhere above it.
@@ -693,7 +671,8 @@ class SheetReader {
       // A translation beside it may reach farther down than other pages do, and so may this one.
       constexpr double kMargin = 0.06;  // of the page, at least
       const double foot = page.bottom + std::max(page.top - top, kMargin * page.height());
-      if (std::ranges::any_of(columns, [&](const VNKFlowColumn& other) { return column.SpeaksAnother(other); }))
+      if (std::ranges::any_of(columns,
+                              [&](const VNKFlowColumn& other) { return column.speech.IsUnlike(other.speech); }))
         column.bottom = std::min(column.bottom, std::max(column.floor, foot));
     }
   }
@@ -828,22 +807,6 @@ bool VNKFlowColumn::HasLooseNotes() const {
   return !ownNotes && lift == 0 && std::ranges::none_of(items, [](const VNKFlowItem& item) {
     return item.placed == VNKFlowPlaced::Foot && !item.text && item.box.height() > kFlowThin;
   });
-}
-
-// Whether the most frequent words of a text's language are rare in the one beside it.
-static bool hasOwnLanguage(const VNKPageWords& text, const VNKPageWords& beside) {
-  constexpr int kFew = 3;  // words
-  constexpr double kTimes = 3;
-  const auto most = std::ranges::max_element(text.frequent);
-  const int same = beside.frequent[static_cast<std::size_t>(most - text.frequent.begin())];
-  return *most >= kFew && static_cast<double>(*most) * beside.count > kTimes * same * text.count;
-}
-
-bool VNKFlowColumn::SpeaksAnother(const VNKFlowColumn& other) const {
-  if (!words || !other.words) return false;
-  if (!language.empty() && !other.language.empty()) return language.substr(0, 2) != other.language.substr(0, 2);
-  // Songs have few words. Each tells about the other.
-  return hasOwnLanguage(*words, *other.words) && hasOwnLanguage(*other.words, *words);
 }
 
 VNKFlowColumn* vnkFlowColumnAt(VNKFlowSheet& sheet, const Point& place) {

@@ -15,7 +15,7 @@
 #include <vector>
 
 #include "corvan2/flow/rowparts.h"
-#include "corvan2/page/hyphens.h"
+#include "corvan2/page/columnspeech.h"
 #include "corvan2/page/vnkblock.h"
 #include "dkd/visual/dkvismove.h"
 #include "global/quad.h"
@@ -107,19 +107,18 @@ struct VNKFlowColumn {
   double foot = -1e9;    ///< where what is placed at its foot begins
   double lift = 0;       ///< how far that goes up, for somebody types there
   bool notes = false;    ///< it has nothing else, and stands under the columns that these belong to
-  std::map<std::uint32_t, double> grown;      ///< how far the text above has pushed it in frames that have both
-  bool running = false;                       ///< it has running text
-  bool free = false;                          ///< or it would have some: nothing stands there
-  std::string_view language = {};             ///< as in VNKPage::vocabulary; only where several stand beside each other
-  std::shared_ptr<const VNKPageWords> words;  ///< likewise
-  bool ownNotes = false;                      ///< lines of the story are among what is placed at its foot
-  double followed = 0;                        ///< so much higher it ends since footnotes have followed their text
-  bool strict = false;                        ///< it ends where it does, and no white gives way to more text
-  bool filled = false;                        ///< text of the next one has come back to its foot
-  std::vector<std::size_t> below;             ///< columns under one that stands across them
-  bool across = false;                        ///< it is a title over all columns below it
-  bool closed = false;                        ///< text neither goes on behind it nor comes back to it
-  double lowered = 0;                         ///< so far all of it goes down with the end of the columns above it
+  std::map<std::uint32_t, double> grown;  ///< how far the text above has pushed it in frames that have both
+  bool running = false;                   ///< it has running text
+  bool free = false;                      ///< or it would have some: nothing stands there
+  VNKColumnSpeech speech = {};            ///< only where several stand beside each other
+  bool ownNotes = false;                  ///< lines of the story are among what is placed at its foot
+  double followed = 0;                    ///< so much higher it ends since footnotes have followed their text
+  bool strict = false;                    ///< it ends where it does, and no white gives way to more text
+  bool filled = false;                    ///< text of the next one has come back to its foot
+  std::vector<std::size_t> below;         ///< columns under one that stands across them
+  bool across = false;                    ///< it is a title over all columns below it
+  bool closed = false;                    ///< text neither goes on behind it nor comes back to it
+  double lowered = 0;                     ///< so far all of it goes down with the end of the columns above it
 
   /// Notes, under one of their columns.
   bool IsUnder(const VNKFlowColumn& other) const {
@@ -129,8 +128,6 @@ struct VNKFlowColumn {
   /// Whether what is placed at its foot may follow its text: lines and the rule above them, no boxes and no line of the
   /// story.
   bool HasLooseNotes() const;
-  /// Neither goes on in the other: they are a text and its translation.
-  bool SpeaksAnother(const VNKFlowColumn& other) const;
   bool Moves(const VNKFlowItem& item) const {
     return item.placed == VNKFlowPlaced::Nowhere || (item.placed == VNKFlowPlaced::Head && isLoose);
   }

@@ -6,6 +6,7 @@
 #include <functional>
 #include <set>
 
+#include "corvan2/page/columnspeech.h"
 #include "corvan2/page/labels.h"
 #include "dkd/document/dklayoutinfo.h"
 #include "dkd/document/dkpage.h"
@@ -180,7 +181,9 @@ VNKFlow vnkGalleyFlow(const VNKPage& page, const VNKGalley& from, const VNKPage&
                     above.bold == below.bold && !last.props.keepLines &&
                     (below.lower || !above.sentenceEnd || last.end - last.first > 1);
   const bool goesOn = columns && (&page == &next || roomBelow(from) < kLineLeft * size);
-  return {para || alike || goesOn, para};
+  if (!para && !alike && !goesOn) return {};
+  if (vnkGalleyReadSpeech(page, from).IsUnlike(vnkGalleyReadSpeech(next, to))) return {};  // but for its translation
+  return {true, para};
 }
 
 namespace {

@@ -123,7 +123,7 @@ class SectionFinder {
     if ((above && !standsAcross(*above, section)) || (below && !standsAcross(*below, section))) return false;
     if (below && haveOneFrame(section)) return false;
     section.parallel = std::ranges::adjacent_find(section.level, [&](std::size_t i, std::size_t next) {
-                         return !at(i).SpeaksAnother(at(next));
+                         return !at(i).speech.IsUnlike(at(next).speech);
                        }) == section.level.end();
     if (section.parallel)
       return below && std::fabs(first.box.top - at(section.level.back()).box.top) < flow_.leading / 2;
@@ -137,7 +137,7 @@ class SectionFinder {
       return std::fabs(column.box.top - first.box.top) < flow_.leading / 2 &&
              std::fabs(column.box.width() - first.box.width()) < kFlowSameColumn * first.box.width() &&
              lower < kApart && lower > -shorter && (below || column.reached - lowest > kRoom * flow_.leading) &&
-             column.foot < -1e8 && !column.SpeaksAnother(first) && !hasHole(column, flow_);
+             column.foot < -1e8 && !column.speech.IsUnlike(first.speech) && !hasHole(column, flow_);
     });
   }
 

@@ -211,6 +211,20 @@ TEST(ReadContent, FieldsWithoutValuesSayWhatTheyShow) {
   EXPECT_EQ(textOf(content.items[0]), u"filled in by a script");
 }
 
+TEST(ReadContent, SignaturesArePicturesWithTheirWords) {
+  PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 80 Td (Above) Tj 0 -60 Td (Below) Tj ET", kFonts);
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + kFonts +
+                     ">>/MediaBox[0 0 200 100]/Annots[5 0 R 7 0 R]>>");
+  pdf.Add("<</Type/Annot/Subtype/Widget/FT/Sig/T(a)/Rect[10 40 110 54]/AP<</N 6 0 R>>>>");
+  pdf.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 100 14]/Resources<<" + kFonts + ">>",
+                "BT /F 10 Tf 2 3 Td (Signed by Ada) Tj ET");
+  pdf.Add("<</Type/Annot/Subtype/Widget/FT/Sig/T(b)/Rect[10 60 110 70]>>");  // nobody has signed there
+  const VNKContent content = read(pdf);
+  ASSERT_EQ(content.items.size(), 3U);
+  ASSERT_TRUE(std::holds_alternative<PictureInfo>(content.items[1].what));
+  EXPECT_EQ(std::get<PictureInfo>(content.items[1].what).words, u"Signed by Ada");
+}
+
 TEST(ReadContent, LayoutsHaveFieldsAsTheyShowThem) {
   PdfBuilder pdf = PdfBuilder::Page("", kFonts);
   pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + kFonts +
