@@ -78,6 +78,16 @@ DKTLSelection firstLetterOf(const Neighbour& one) {
   return {one.story, at, at + 1};
 }
 
+bool isBold(const Neighbour& one) {
+  return dkTLSelectGetFormat(firstLetterOf(one)).bold.value_or(false);
+}
+
+bool isOneRow(const std::vector<Neighbour>& cells) {
+  const auto baseOf = [](const Neighbour& each) { return dkTLGalleyGetLines(*each.story, each.galley).front().y; };
+  return std::ranges::all_of(
+      cells, [&](const Neighbour& each) { return std::fabs(baseOf(each) - baseOf(cells.front())) < kMargin; });
+}
+
 // Amounts may have other letters than names, in all rows. A row of totals has its own.
 bool isColumnItsOwn(DKPage* page, const std::vector<Neighbour>& all, const Neighbour& row, const Neighbour& column) {
   const std::optional<FoundCell> besides = column.story ? findCell(page, row.middle) : std::nullopt;
@@ -125,16 +135,21 @@ std::optional<VNKEmptyCell> vnkPageGetEmptyCell(DKPage* page, const Rect& table,
 
   const Point point = rectCentre(cell);
   std::vector<Neighbour> all;
-  Neighbour row, column;
+  Neighbour row, column, text;  // the last: the nearest one outside the table that isn't bold
   for (DKTLStory* story : stories) {
     for (std::uint32_t i = 0; i < story->galleys.size(); ++i) {
       const DKTLGalley& galley = story->galleys[i];
       if (galley.page != page || !dkMatrixIsIdentity(galley.turn) || dkTLGalleyGetLines(*story, i).empty()) continue;
+      const DKTLLine& first = dkTLGalleyGetLines(*story, i).front();
+      if (first.first == first.end) continue;  // emptied
       const Point middle = findMiddle(*story, i);
       const bool besides = isWithin(middle.y, cell.bottom, cell.top), above = isWithin(middle.x, cell.left, cell.right);
-      if (!isWithin(table, middle)) continue;
       Neighbour here{story, i, galley.box, middle, std::hypot(middle.x - point.x, middle.y - point.y)};
       here.words = vnkIsAlnum(char32_t{story->chars[firstLetterOf(here).first].unit});
+      if (!isWithin(table, middle)) {
+        if (here.words && here.IsNearer(text) && !isBold(here)) text = here;
+        continue;
+      }
       all.push_back(here);
       if (besides && here.IsNearer(row)) row = here;
       if (above && here.IsNearer(column)) column = here;
@@ -144,6 +159,12 @@ std::optional<VNKEmptyCell> vnkPageGetEmptyCell(DKPage* page, const Rect& table,
 
   const Neighbour& model = row.story && !isColumnItsOwn(page, all, row, column) ? row : column;
   VNKEmptyCell found{cell, dkTLSelectGetFormat(firstLetterOf(model))};
+  // Below nothing but a heading, letters are those of the page.
+  if (!row.story && text.story && isBold(model) && isOneRow(all)) {
+    const std::optional<double> size = found.letters.size;
+    found.letters = dkTLSelectGetFormat(firstLetterOf(text));
+    found.letters.size = size;
+  }
   if (column.story) found.align = dkTLSelectGetParaFormat(firstLetterOf(column)).align;
   findSides(column, found);
   const double size = found.letters.size.value_or(0);

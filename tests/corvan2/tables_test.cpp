@@ -94,6 +94,17 @@ TEST(Tables, EmptyCellsGetTheLettersOfTheirColumn) {
   EXPECT_EQ((*remark->letters.font)->wish().name, "Helvetica") << "though only a box stands next to it";
 }
 
+TEST(Tables, EmptyCellsBelowABoldHeadingGetTheLettersOfThePage) {
+  const std::string heading = "BT /B 6 Tf 12 78 Td (Name) Tj 40 0 Td (Dish) Tj ET ";
+  const EditedPage page(PdfBuilder::Page(
+      "10 30 120 60 re 10 50 m 130 50 l 10 70 m 130 70 l 50 30 m 50 90 l S " + heading + text(12, 12, "Thank you."),
+      kFonts));
+  const std::optional<VNKEmptyCell> cell = vnkPageFindEmptyCell(page.page(), {30, 60});
+  ASSERT_TRUE(cell);
+  EXPECT_FALSE(cell->letters.bold.value_or(true));
+  EXPECT_EQ(cell->letters.size, 6);
+}
+
 // The guests at each table of a feast, and who does what in each week.
 TEST(Tables, ListsWithTitlesAreCellsOfSeveralLines) {
   const auto list = [](int left, int top, const char* title) {
