@@ -44,13 +44,21 @@ Rect boxWithoutWall(const VNKPage& page, const VNKColumn& column) {
   return wall && text.right > text.left ? Rect{column.box.top, text.left, column.box.bottom, text.right} : column.box;
 }
 
+// Whether a table has a text and what stands in the next column: a song and its translation.
+bool isBesideInTable(const VNKPageItems& items, const Rect& column, const Rect& text) {
+  return std::ranges::any_of(items.tables, [&](const VNKTableArea& table) {
+    return rectHasPoint(table.box, rectCentre(text)) &&
+           (table.box.left < column.left - column.width() / 2 || table.box.right > column.right + column.width() / 2);
+  });
+}
+
 std::vector<Column> readColumns(const VNKPageItems& items, const VNKPage& page) {
   std::vector<Column> columns;
   for (const VNKColumn& each : page.columns) {
     Column column{items.GetShownBox(page, boxWithoutWall(page, each))};
     for (const std::uint32_t block : each.blocks)
       column.prose |= page.blocks[block].kind == VNKBlockKind::Text && page.blocks[block].lines.size() >= kProse &&
-                      !items.IsInTable(items.GetShownBox(page, page.blocks[block].box));
+                      !isBesideInTable(items, column.box, items.GetShownBox(page, page.blocks[block].box));
     columns.push_back(column);
   }
   return columns;
