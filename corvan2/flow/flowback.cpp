@@ -86,7 +86,7 @@ double vnkFlowGetWay(const VNKFlowBand& band, const VNKFlowBand& head) {
 }
 
 VNKFlowBack vnkFlowFindBack(const DKTLStory& story, const VNKFlowFilled& column, const VNKFlowBand* head,
-                            const VNKFlowFilled& next, const std::vector<VNKFlowFilled>& known) {
+                            const VNKFlowFilled& next, const std::vector<VNKFlowFilled>& known, double spare) {
   VNKColumnFlow& state = *story.flow;
   std::vector<VNKFlowBand> bands = vnkFlowFindBands(next.rows);
   const std::vector<std::size_t> ends = vnkFlowFindBlockEnds(bands, state.WhiteBetweenLines());
@@ -116,11 +116,11 @@ VNKFlowBack vnkFlowFindBack(const DKTLStory& story, const VNKFlowFilled& column,
   }
   const auto hasRoom = [&](std::size_t i) {
     const bool isText = bands[i - 1].plain && bands[i - 1].together < 0;
-    return bands[i - 1].lowest + back.up > foot - (isText ? kFits : kThingFits * state.leading);
+    return bands[i - 1].lowest + back.up > foot - (isText ? std::max(kFits, spare) : kThingFits * state.leading);
   };
   for (std::size_t i = 1; i <= bands.size(); ++i) {
     const double lowest = bands[i - 1].lowest + back.up;
-    if (lowest < foot - kThingFits * state.leading) break;
+    if (lowest < foot - std::max(spare, kThingFits * state.leading)) break;
     if (i < bands.size() &&
         vnkFlowJudgeCut(story, next.rows, bands, ends, i, next.column.box.width()) != VNKFlowCut::Sound)
       continue;

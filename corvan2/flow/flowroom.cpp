@@ -72,6 +72,7 @@ class Room {
                       const VNKFlowSpot& spot, double& rest) const;
   void put(std::vector<VNKFlowRow> going, const VNKFlowColumn& column, const VNKFlowSpot& next,
            const std::vector<istr>& headings);
+  std::optional<double> findWhiteBetween(const VNKFlowBand& above, const VNKFlowBand& below) const;
   void putAtHead(std::vector<VNKFlowRow> going, const VNKFlowColumn& column, const VNKFlowSpot& next,
                  const std::vector<istr>& headings);
 
@@ -519,6 +520,15 @@ static double findWhiteAbove(const VNKFlowBand& heading, const std::vector<VNKFl
   return kUsual * leading;
 }
 
+// How far two looks stand apart elsewhere, such as a heading and its text: these had a column each.
+std::optional<double> Room::findWhiteBetween(const VNKFlowBand& above, const VNKFlowBand& below) const {
+  constexpr double kSame = 0.1;  // points
+  const bool alike = above.bold == below.bold && std::fabs(above.size - below.size) < kSame;
+  if (alike || !above.plain || !below.plain || !above.ends || !below.begins) return {};
+  const std::vector<double>& whites = vnkFlowGetWhiteAround(state_, above, below);
+  return whites.empty() ? std::nullopt : std::optional(whites[whites.size() / 2]);
+}
+
 // Rows of one column come to the head of another one, and push what is there. A table goes on there, below its heading
 // when that is written again.
 void Room::putAtHead(std::vector<VNKFlowRow> going, const VNKFlowColumn& column, const VNKFlowSpot& next,
@@ -539,16 +549,19 @@ void Room::putAtHead(std::vector<VNKFlowRow> going, const VNKFlowColumn& column,
     return;
   }
   const bool lines = first.plain && known.front().plain;
-  double dy = lines ? known.front().base - first.base : known.front().box.top - first.box.top;
+  double dy = vnkFlowGetWay(first, known.front());
   const std::vector<std::size_t> theirs = vnkFlowFindBlockEnds(known, state_.WhiteBetweenLines());
-  double push = first.box.top - last.lowest + state_.WhiteBetweenLines();
+  const double below = known.front().box.top - dy - last.lowest;  // so far it goes down to follow without any white
+  double push = below + state_.WhiteBetweenLines();
   const double leading = findLeading(known, leading_);
-  if (lines && last.plain) push = first.base - last.base + leading;
+  if (lines && last.plain) push = known.front().base - dy - last.base + leading;
   const bool isTable = known.front().tableRow >= 0;
   if (ended)
     push = *ended - last.base - dy;
   else if (isTable)
     push += kAboveTable * leading_;
+  else if (const std::optional<double> white = findWhiteBetween(last, known.front()))
+    push = below + *white;
   else if (vnkFlowBeginsWithHeading(story_, there, known, theirs[0], to.box.width()))
     push += findWhiteAbove(known.front(), known, state_.WhiteBetweenLines(), leading_);
   else if (lines && last.plain && last.ends && known.front().begins && vnkFlowEndsSentence(story_, going, last))
@@ -592,7 +605,8 @@ void Room::putAtHead(std::vector<VNKFlowRow> going, const VNKFlowColumn& column,
 // How much farther down than the last line there is room. No line says where the text area ends, which may be nearly a
 // line lower, but in word processors most pages have one margin on all sides.
 double Room::findSpare(const VNKFlowSheet& sheet, const VNKFlowColumn& column) {
-  constexpr double kSame = 1.5;  // points
+  constexpr double kSame = 1.5;      // points
+  constexpr double kDeepest = 0.25;  // of their size, that letters need below their line
   const Rect& paper = sheet.paper;
   double left = paper.right, right = paper.left;
   for (const VNKFlowColumn& each : sheet.columns) {
@@ -600,7 +614,8 @@ double Room::findSpare(const VNKFlowSheet& sheet, const VNKFlowColumn& column) {
     left = std::min(left, each.box.left);
     right = std::max(right, each.box.right);
   }
-  const double margin = left - paper.left, beyond = column.bottom - paper.bottom - margin;
+  const double letters = (kDeepest - kFlowDown) * state_.size;  // that they reach below their boxes
+  const double margin = left - paper.left, beyond = column.bottom - paper.bottom - margin - letters;
   const bool isFoot = beyond > column.spare && beyond < leading_ && std::fabs(paper.right - right - margin) < kSame;
   return isFoot && column.spare == kFlowSpare && vnkFlowHasEvenWhite(state_, state_.sheets.front().page) ? beyond
                                                                                                          : column.spare;
@@ -708,8 +723,8 @@ bool Room::fillFrom(const VNKFlowSpot& spot, const VNKFlowSpot& next) {
   for (const auto& [each, standing] : room_.rows)
     known.push_back({state_.sheets[each.sheet].columns[each.column], standing});
   const auto head = heads_.find(spot);
-  const VNKFlowBack back =
-      vnkFlowFindBack(story_, {column, rows}, rows.empty() ? &head->second : nullptr, {from, there}, known);
+  const VNKFlowBack back = vnkFlowFindBack(story_, {column, rows}, rows.empty() ? &head->second : nullptr,
+                                           {from, there}, known, findSpare(state_.sheets[spot.sheet], column));
   if (back.bands == 0) return false;
   const std::vector<VNKFlowBand> bands = vnkFlowFindBands(there);
   heads_.emplace(next, bands.front());
