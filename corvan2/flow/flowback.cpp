@@ -87,7 +87,7 @@ double vnkFlowGetWay(const VNKFlowBand& band, const VNKFlowBand& head) {
 }
 
 VNKFlowBack vnkFlowFindBack(const DKTLStory& story, const VNKFlowFilled& column, const VNKFlowBand* head,
-                            const VNKFlowFilled& next, const std::vector<VNKFlowFilled>& known) {
+                            const VNKFlowFilled& next, const std::vector<VNKFlowFilled>& known, double spare) {
   VNKColumnFlow& state = *story.flow;
   std::vector<VNKFlowBand> bands = vnkFlowFindBands(next.rows);
   const std::vector<std::size_t> ends = vnkFlowFindBlockEnds(bands, state.WhiteBetweenLines());
@@ -117,12 +117,13 @@ VNKFlowBack vnkFlowFindBack(const DKTLStory& story, const VNKFlowFilled& column,
   }
   const auto hasRoom = [&](std::size_t i) {
     const bool isText = bands[i - 1].plain && bands[i - 1].together < 0;
-    return bands[i - 1].lowest + back.up >
-           foot - (isText ? std::min(column.column.spare, kFits) : kThingFits * state.leading);
+    // Where the foot isn't known to be lower, it is known well.
+    const double below = spare > column.column.spare ? spare : std::min(column.column.spare, kFits);
+    return bands[i - 1].lowest + back.up > foot - (isText ? below : kThingFits * state.leading);
   };
   for (std::size_t i = 1; i <= bands.size(); ++i) {
     const double lowest = bands[i - 1].lowest + back.up;
-    if (lowest < foot - kThingFits * state.leading) break;
+    if (lowest < foot - std::max(spare, kThingFits * state.leading)) break;
     if (i < bands.size() &&
         vnkFlowJudgeCut(story, next.rows, bands, ends, i, next.column.box.width()) != VNKFlowCut::Sound)
       continue;

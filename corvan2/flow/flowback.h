@@ -25,8 +25,9 @@ inline double vnkFlowGetWhite(const VNKFlowColumn& column) {
 }
 
 /// `head`: what stood first in a column that is empty now. `known`: where it is seen how far things stand apart.
+/// `spare`: so much below the foot of the column there is room, too.
 VNKFlowBack vnkFlowFindBack(const DKTLStory& story, const VNKFlowFilled& column, const VNKFlowBand* head,
-                            const VNKFlowFilled& next, const std::vector<VNKFlowFilled>& known);
+                            const VNKFlowFilled& next, const std::vector<VNKFlowFilled>& known, double spare);
 
 /// How far a band goes up to stand where another one stood, at the head of its column.
 double vnkFlowGetWay(const VNKFlowBand& band, const VNKFlowBand& head);

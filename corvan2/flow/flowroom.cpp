@@ -76,6 +76,7 @@ class Room {
                       const VNKFlowSpot& spot, double& rest) const;
   void put(std::vector<VNKFlowRow> going, const VNKFlowSpot& spot, const VNKFlowSpot& next,
            const std::vector<istr>& headings);
+  std::optional<double> findWhiteBetween(const VNKFlowBand& above, const VNKFlowBand& below) const;
   void putAtHead(std::vector<VNKFlowRow> going, const VNKFlowSpot& spot, const VNKFlowSpot& next,
                  const std::vector<istr>& headings);
   std::optional<std::size_t> findTable(const VNKFlowBand& last, double dx, const std::vector<VNKFlowRow>& there,
@@ -593,8 +594,17 @@ std::optional<std::size_t> Room::findTable(const VNKFlowBand& last, double dx, c
   return known.front().tableRow >= 0 || drawnAlike ? std::optional<std::size_t>(0) : std::nullopt;
 }
 
-// Rows of one column come to the head of another one, and push what is there. A table goes on there, below its heading
-// when that is written again.
+// How far two looks stand apart elsewhere, such as a heading and its text: these had a column each.
+std::optional<double> Room::findWhiteBetween(const VNKFlowBand& above, const VNKFlowBand& below) const {
+  constexpr double kSame = 0.1;  // points
+  const bool alike = above.bold == below.bold && std::fabs(above.size - below.size) < kSame;
+  if (alike || !above.plain || !below.plain || !above.ends || !below.begins) return {};
+  const std::vector<double>& whites = vnkFlowGetWhiteAround(state_, above, below);
+  return whites.empty() ? std::nullopt : std::optional(whites[whites.size() / 2]);
+}
+
+// Rows of one column come to the head of another one, and push what is there. A table goes on there, below its
+// heading when that is written again.
 void Room::putAtHead(std::vector<VNKFlowRow> going, const VNKFlowSpot& spot, const VNKFlowSpot& next,
                      const std::vector<istr>& headings) {
   constexpr double kAboveTable = 0.8;  // lines of white
@@ -620,16 +630,19 @@ void Room::putAtHead(std::vector<VNKFlowRow> going, const VNKFlowSpot& spot, con
     return;
   }
   const bool lines = first.plain && known.front().plain;
-  double dy = lines ? known.front().base - first.base : known.front().box.top - first.box.top;
+  double dy = vnkFlowGetWay(first, known.front());
   const std::vector<std::size_t> theirs = vnkFlowFindBlockEnds(known, state_.WhiteBetweenLines());
-  double push = first.box.top - last.lowest + state_.WhiteBetweenLines();
+  const double below = known.front().box.top - dy - last.lowest;  // so far it goes down to follow without any white
+  double push = below + state_.WhiteBetweenLines();
   const double leading = findLeading(known, leading_);
-  if (lines && last.plain) push = first.base - last.base + leading;
+  if (lines && last.plain) push = known.front().base - dy - last.base + leading;
   const bool isTable = known.front().tableRow >= 0;
   if (ended)
     push = *ended - last.base - dy;
   else if (isTable)
     push += kAboveTable * leading_;
+  else if (const std::optional<double> white = findWhiteBetween(last, known.front()))
+    push = below + *white;
   else if (vnkFlowBeginsWithHeading(story_, there, known, theirs[0], to.box.width()))
     push += findWhiteAbove(known.front(), known, state_.WhiteBetweenLines(), leading_);
   else if (lines && last.plain && last.ends && known.front().begins && vnkFlowEndsSentence(story_, going, last))
@@ -654,10 +667,11 @@ void Room::putAtHead(std::vector<VNKFlowRow> going, const VNKFlowSpot& spot, con
   }
 }
 
-// How much farther down than the last line there is room. No line says where the text area ends, which may be nearly a
-// line lower, but in word processors most pages have one margin on all sides.
+// How much farther down than the last line there is room. No line says where the text area ends, which may be nearly
+// a line lower, but in word processors most pages have one margin on all sides.
 double Room::findSpare(const VNKFlowSheet& sheet, const VNKFlowColumn& column) {
-  constexpr double kSame = 1.5;  // points
+  constexpr double kSame = 1.5;      // points
+  constexpr double kDeepest = 0.25;  // of their size, that letters need below their line
   const Rect& paper = sheet.paper;
   double left = paper.right, right = paper.left;
   for (const VNKFlowColumn& each : sheet.columns) {
@@ -665,7 +679,8 @@ double Room::findSpare(const VNKFlowSheet& sheet, const VNKFlowColumn& column) {
     left = std::min(left, each.box.left);
     right = std::max(right, each.box.right);
   }
-  const double margin = left - paper.left, beyond = column.bottom - paper.bottom - margin;
+  const double letters = (kDeepest - kFlowDown) * state_.size;  // that they reach below their boxes
+  const double margin = left - paper.left, beyond = column.bottom - paper.bottom - margin - letters;
   const bool isFoot = beyond > column.spare && beyond < leading_ && std::fabs(paper.right - right - margin) < kSame;
   return isFoot && column.spare == kFlowSpare && vnkFlowHasEvenWhite(state_, state_.sheets.front().page) ? beyond
                                                                                                          : column.spare;
@@ -710,8 +725,8 @@ bool Room::settle(const VNKFlowSpot& spot) {
   std::vector<VNKFlowRow> going = takeOut(rows, bands, cut);
   VNKFlowSpot next{};
   if (!findNext(spot, next)) return false;
-  // What isn't the story's stays as it was set. Short text doesn't show how wide the only column of its page is: mostly
-  // both margins are alike.
+  // What isn't the story's stays as it was set. Short text doesn't show how wide the only column of its page is:
+  // mostly both margins are alike.
   const VNKFlowSheet& behind = state_.sheets[next.sheet];
   const VNKFlowColumn& to = behind.columns[next.column];
   const bool alike = hasOneColumn(sheet) && hasOneColumn(behind) && haveSameEdge(column, to);
@@ -790,7 +805,8 @@ bool Room::fillFrom(const VNKFlowSpot& spot, const VNKFlowSpot& next) {
     known.push_back({state_.sheets[each.sheet].columns[each.column], standing});
   const std::vector<VNKFlowBand> bands = vnkFlowFindBands(there);
   const VNKFlowBand* head = rows.empty() ? &findHead(spot, bands.front()) : nullptr;
-  const VNKFlowBack back = vnkFlowFindBack(story_, {column, rows}, head, {from, there}, known);
+  const VNKFlowBack back =
+      vnkFlowFindBack(story_, {column, rows}, head, {from, there}, known, findSpare(state_.sheets[spot.sheet], column));
   if (back.bands == 0) return false;
   heads_.emplace(next, bands.front());
   std::vector<VNKFlowRow> rest = takeOut(there, bands, back.bands);

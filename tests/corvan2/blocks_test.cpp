@@ -111,6 +111,15 @@ TEST(Blocks, AFormulaThatIsTooWideStaysInItsColumn) {
   EXPECT_EQ(blocksOf(left + right + formula), "One-two#Five-six#");
 }
 
+// Its short last line and the name below that are no columns that end above the title.
+TEST(Blocks, ATitleBelowTheAuthorOfATextStandsInOneColumn) {
+  const EditedPage edited(PdfBuilder::Page(
+      linesAt(10, 92, "One", "two") + "BT /F 5 Tf 62 68 Td (By Anna Smithe) Tj /F 7 Tf -52 -14 Td "
+                                      "(Title) Tj /F 5 Tf 0 -8 Td (This text is as wide as its column is now) Tj ET ",
+      kFonts));
+  EXPECT_EQ(std::ranges::count(vnkPageAnalyse(edited.page()).lines, true, &VNKLine::across), 0);
+}
+
 // Its letters are larger than those of the text, so these lines don't tell how wide columns are.
 TEST(Blocks, AnIndexBesideTwoColumnsIsAThirdOne) {
   const auto column = [](int x, std::string_view first) {
