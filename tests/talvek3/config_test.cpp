@@ -58,7 +58,7 @@ std::vector<Case> cases() {
       {kLimits, "MinFontSize", "40", "Plain Text", at(10, 10, 270, "Words") + "3 Tr " + at(3, 50, 270, "unseen"),
        "Words", "unseen"},
       {kLimits, "ParaFontDiff", "1", "Simple HTML", at(10, 10, 270, kText, 3) + at(10, 10, 237, "Others go on", 1, 'B'),
-       "<PRE><CODE>Others", "<CODE>Others go on</CODE></P>"},
+       "<P><CODE>Others", "on <CODE>Others"},
       {kLimits, "FontSizeDiff", "6", "Simple HTML",
        at(9, 10, 140, kText + " and on until the line ends", 8) + at(14, 93, 270, "A centred name") +
            at(10, 99, 255, "and what is below it"),
