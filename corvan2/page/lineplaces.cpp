@@ -1,0 +1,125 @@
+#include "corvan2/page/lineplaces.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstddef>
+
+#include "corvan2/page/frameedges.h"
+#include "corvan2/page/rules.h"
+#include "corvan2/page/surroundings.h"
+#include "corvan2/page/vnkpage.h"
+
+namespace {
+
+constexpr double kAligned = 0.15;  // ems between edges that are meant to be the same
+constexpr double kSameEdge = 0.5;  // points
+constexpr double kSameWord = 0.1;  // points
+
+// On the whole page, and ends elsewhere, or where all of them do.
+bool beginsWhereOthersDo(const VNKPage& page, const VNKLine& each, bool countsAlike = true) {
+  constexpr int kChance = 2;  // other lines in the middle may be as wide
+  int same = 0;
+  const double slack = vnkLineGetSlack(each);
+  for (const VNKLine& other : page.lines) {
+    if (&other == &each || other.turn != each.turn || other.running != each.running ||
+        std::abs(other.left - each.left) > kSameWord)
+      continue;
+    const double alike = std::max({kSameEdge, slack, vnkLineGetSlack(other)});
+    if (std::abs(other.right - each.right) > alike || (countsAlike && ++same > kChance)) return true;
+  }
+  return false;
+}
+
+}  // namespace
+
+// Headers, footers and dates: they end where other text does, but begin later.
+bool vnkLineIsAtEnd(const VNKParaFacts& facts, const VNKLine& each) {
+  constexpr double kLater = 4;           // ems
+  constexpr std::ptrdiff_t kShare = 20;  // one in so many lines ends there, even where few are justified
+  const auto endsThere = [&](const VNKSurroundings::Extent& extent) {
+    return std::abs(static_cast<double>(extent.right) - each.right) < kSameEdge;
+  };
+  const auto beginsBefore = [&](const VNKSurroundings::Extent& extent) {
+    return static_cast<double>(extent.left) < each.left - kLater * each.size;
+  };
+  const auto lines = static_cast<std::ptrdiff_t>(facts.around.extents.size());
+  return std::ranges::any_of(facts.around.extents, beginsBefore) &&
+         std::ranges::count_if(facts.around.extents, endsThere) > std::max<std::ptrdiff_t>(2, lines / kShare);
+}
+
+// The point of a slide that ends at its number, which stands on a badge, and begins anywhere.
+bool vnkLineIsBeforeBadge(const VNKParaFacts& facts, const VNKLine& each) {
+  const auto obstacles = facts.page.obstacles.find(each.turn);
+  const auto isBadge = [&each](const Rect& shape) {
+    return shape.left > each.right && shape.left < each.right + each.size && vnkIsBadge(shape, each.base, each.size);
+  };
+  return obstacles != facts.page.obstacles.end() && std::ranges::any_of(obstacles->second.pictures, isBadge) &&
+         std::ranges::none_of(facts.page.lines, [&each](const VNKLine& other) {
+           return &other != &each && other.turn == each.turn && std::abs(other.left - each.left) < kSameEdge;
+         });
+}
+
+// Dates and senders of letters end there, or so near to it that they could hardly go on.
+bool vnkLineIsAtMargin(const VNKParaFacts& facts, const VNKLine& each) {
+  constexpr double kLater = 4, kNear = 3, kCell = 5;  // ems; the last: of figures and words in a column
+  const VNKMargins& margins = facts.margins[each.turn];
+  const bool isNear = each.left > (margins.left + margins.right) / 2 && each.right > margins.right - kNear * each.size;
+  const bool endsThere = margins.HasAtEnd(each) || vnkLineIsAtEnd(facts, each);
+  // Longer texts that end at the margin may be as wide as others there.
+  const bool mayBeAlike = isNear && endsThere && !each.fixed && each.right - each.left > kCell * each.size;
+  return !each.tab && !each.leader && each.left > margins.left + kLater * each.size && (isNear || endsThere) &&
+         !beginsWhereOthersDo(facts.page, each, !mayBeAlike);
+}
+
+// As the captions of a paper do.
+bool vnkLineIsInMiddleOfColumn(const VNKParaFacts& facts, const VNKLine& each) {
+  const VNKLinesAround::Column* column = facts.linesAround.FindColumn(each.left, each.right);
+  return column && each.left > column->left + each.size && !each.tab && !each.leader &&
+         !beginsWhereOthersDo(facts.page, each) &&
+         std::abs(each.left - column->left - column->right + each.right) < 2 * kSameEdge;
+}
+
+// As titles do, while other text begins at the left, or in the middle, too.
+bool vnkLineIsInMiddleOfSheet(const VNKParaFacts& facts, const VNKLine& each) {
+  const auto fills = [&](const VNKLine& other) {
+    return &other != &each && other.turn == each.turn && std::abs(other.left - each.left) < kSameEdge;
+  };
+  if (!facts.margins[each.turn].HasInMiddle(each) || each.tab || each.leader || beginsWhereOthersDo(facts.page, each) ||
+      (each.left < facts.margins[each.turn].left + kSameEdge && std::ranges::any_of(facts.page.lines, fills)))
+    return false;
+  // A long title nearly fills the page.
+  constexpr double kTitle = 1.3;  // times the size of the text
+  const double least = each.size > kTitle * facts.around.size ? 0.2 : 2;
+  return std::ranges::any_of(facts.page.lines, [&](const VNKLine& other) {
+    return other.turn == each.turn &&
+           (other.left < each.left - least * std::min(each.size, other.size) ||
+            (other.left > each.left + each.size && facts.margins[each.turn].HasInMiddle(other)));
+  });
+}
+
+// Names, places and dates below the short lines that people sign on, or on them.
+bool vnkLineIsInMiddleOfRule(const VNKParaFacts& facts, const VNKLine& each) {
+  constexpr double kWhite = 0.6, kBelow = 2, kOn = 0.6, kLongest = 0.5;  // ems; the last: of the sheet
+  const auto obstacles = facts.page.obstacles.find(each.turn);
+  const double longest = kLongest * vnkPageGetSheet(facts.page, each.turn).width(),
+               same = std::max(2 * kSameEdge, vnkLineGetSlack(each));
+  return obstacles != facts.page.obstacles.end() && std::ranges::any_of(obstacles->second.rules, [&](const Rect& rule) {
+           const double left = each.left - rule.left, right = rule.right - each.right;
+           return rule.width() < longest && rule.bottom > each.base - kOn * each.size &&
+                  rule.top < each.base + kBelow * each.size && left > kWhite * each.size &&
+                  std::abs(left - right) < same;
+         });
+}
+
+// The label of a box in a drawing.
+bool vnkLineIsInMiddleOfShape(const VNKParaFacts& facts, const VNKLine& each) {
+  constexpr double kWhite = 0.3, kFar = 3, kNearly = 0.3;  // ems; in a long bar a blank more makes no difference
+  const auto obstacles = facts.page.obstacles.find(each.turn);
+  return obstacles != facts.page.obstacles.end() &&
+         std::ranges::any_of(obstacles->second.pictures, [&](const Rect& shape) {
+           const double left = each.left - shape.left, right = shape.right - each.right;
+           return shape.top > each.base + each.size && shape.bottom < each.base - kWhite * each.size &&
+                  shape.height() < 4 * each.size && left > kWhite * each.size &&
+                  std::abs(left - right) < (left > kFar * each.size ? kNearly : kAligned) * each.size;
+         });
+}
