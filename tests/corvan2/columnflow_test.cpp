@@ -455,6 +455,23 @@ TEST(ColumnFlow, NoTextGoesOnIntoANewChapter) {
   EXPECT_EQ(second.Difference(DrawnPage(edited.doc(), 2, 1)), 0);
 }
 
+// The parts of a book begin on the right.
+TEST(ColumnFlow, ANewPageComesBeforeTheEmptyOneInFrontOfAPart) {
+  PdfBuilder pdf = pages("BT /F 5 Tf " + column(10, 90, 0, 14) + "ET", "");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R 7 0 R]/Count 3/MediaBox[0 0 110 100]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/Contents 8 0 R/Resources<<" + std::string(kFonts) + ">>>>");
+  pdf.AddStream("", "BT /F 12 Tf 10 80 Td (Part) Tj /F 5 Tf " + column(10, 60, 14, 6) + "ET");
+  const EditedPage edited(pdf);
+  Typed typed(edited, u"103 goes");
+  typed.Type(kSentence, 3);
+  EXPECT_TRUE(typed.HasRoom());
+  EXPECT_NE(placeOf(edited.page(1), u"113"), "");
+  EXPECT_NE(placeOf(edited.page(3), u"Part"), "");
+  typed.Delete(3 * kSentence.size());
+  EXPECT_NE(placeOf(edited.page(0), u"113"), "");
+  EXPECT_NE(placeOf(edited.page(2), u"Part"), "") << "the new page is gone";
+}
+
 // Its last line has no full stop, but nothing goes on in the title of the next part.
 TEST(ColumnFlow, TextFillsThePageAboveTheNextPart) {
   PdfBuilder pdf = pages("BT /F 5 Tf " + column(10, 116, 1, 12) + "ET",
