@@ -425,11 +425,16 @@ class SheetReader {
     column.bottom = std::max(least, std::clamp(text, notes, notes + white));
     if (whiteAboveNotes_) column.spare = kSureFoot;
   }
-  // Where the page has the columns that it had, each of them knows its own.
+  // Where the page has the columns that it had, each of them knows its own. Rows of a table may part only since
+  // something has moved: text didn't run through their column before.
   bool takeFeet(const std::vector<VNKFoot>& feet) {
     std::vector<VNKFlowColumn*> running;
     for (VNKFlowColumn& column : sheet_.columns)
       if (column.running) running.push_back(&column);
+    const auto hasRows = [](const VNKFlowColumn* column) {
+      return std::ranges::any_of(column->items, [](const VNKFlowItem& item) { return item.tableRow >= 0; });
+    };
+    if (feet.size() < running.size()) std::erase_if(running, hasRows);
     const auto isOf = [](const VNKFoot& foot, const VNKFlowColumn* column) {
       return foot.reached < 1e8 && std::fabs(foot.left - column->box.left) < kFlowSameLeft;
     };

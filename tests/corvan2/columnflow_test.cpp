@@ -68,7 +68,14 @@ TEST(ColumnFlow, ColumnsFarAboveTheFootOfALetterAreLevelToo) {
 // What is below them goes down with their end, and comes back with it.
 TEST(ColumnFlow, ColumnsAboveTheNextSectionAreLevelToo) {
   const std::string above = column(10, 190, 0, 6) + column(105, 190, 6, 6);
+  std::string index = "/F 8 Tf 1 0 0 1 10 142 Tm (Index) Tj /F 5 Tf 6 TL 1 0 0 1 10 130 Tm ";
+  for (const char* row :
+       {"(112, 40) Tj 95 0 Td (Mason, 9, 33)", "(Baker, 4, 46) Tj 95 0 Td (Norton, 6, 40)",
+        "(Carter, 16, 30) Tj 95 0 Td (Osborn, 10, 44)", "(Dawson, 3, 25) Tj 95 0 Td (Palmer, 3, 59)",
+        "(Ellis, 1, 46) Tj 95 0 Td (Quincy, 11, 45)", "(Foster, 18, 39) Tj 95 0 Td (Rendell, 17, 36)"})
+    index += std::string(row) + " Tj -95 0 Td T* ";
   const std::pair<const char*, std::string> sections[] = {
+      {"a title above an index that is read as a table", index},
       {"a title no wider than a column",
        "/F 8 Tf 1 0 0 1 10 142 Tm (What is next) Tj /F 5 Tf " + column(10, 130, 12, 3) + column(105, 130, 15, 3)},
       {"a title above wide text",
