@@ -591,10 +591,12 @@ bool Room::hasHole(const VNKFlowSpot& spot) {
   return white > -kBeyond * leading_ && (free > white || (free > 0 && isLeftForNote(spot, white)));
 }
 
-// Whether a line went on in the next column because there was no room for its footnote.
+// Whether a line went on in the next column because there was no room for its footnote. There still is none while the
+// column holds what it did.
 bool Room::isLeftForNote(const VNKFlowSpot& spot, double white) {
   VNKFlowSpot next{};
-  if (white < leading_ || white > kFlowMostForNote * leading_ || !findNext(spot, next)) return false;
+  if (!heads_.contains(spot) || white < leading_ || white > kFlowMostForNote * leading_ || !findNext(spot, next))
+    return false;
   const auto first = first_.find(next);
   return first != first_.end() && first->second.noted;
 }

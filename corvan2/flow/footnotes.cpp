@@ -6,6 +6,7 @@
 #include <ranges>
 #include <tuple>
 
+#include "corvan2/flow/columnhead.h"
 #include "corvan2/flow/levelcolumns.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkpage.h"
@@ -142,7 +143,7 @@ class Footnotes {
   Foot& footAt(const VNKFlowSpot& spot, const Note& note);
   bool hasChanged(const VNKFlowSpot& spot, const Foot& foot) const;
   double leftOf(const VNKFlowSpot& from, const VNKFlowSpot& to);
-  double firstLeft(std::size_t sheet) const;
+  const VNKFlowColumn& firstColumn(const VNKFlowSpot& notes);
   void arrange(const VNKFlowSpot& spot, Foot& foot);
   void endAt(const VNKFlowSpot& spot, const Foot& foot, double up);
   void placeRules();
@@ -329,16 +330,17 @@ bool Footnotes::hasChanged(const VNKFlowSpot& spot, const Foot& foot) const {
 
 // How far a note goes aside to stand in another column, or below those of another page.
 double Footnotes::leftOf(const VNKFlowSpot& from, const VNKFlowSpot& to) {
-  const VNKFlowColumn &own = columnAt(from), &other = columnAt(to);
-  if (feet_.at(from).across) return firstLeft(to.sheet) - firstLeft(from.sheet);
-  return std::fabs(own.box.width() - other.box.width()) < kFlowSameLeft ? other.box.left - own.box.left
-                                                                        : other.left - own.left;
+  const bool across = feet_.at(from).across;
+  return vnkFlowFindAside(across ? firstColumn(from) : columnAt(from), across ? firstColumn(to) : columnAt(to),
+                          state_.sheets[to.sheet].paper);
 }
-double Footnotes::firstLeft(std::size_t sheet) const {
-  double left = HUGE_VAL;
-  for (const VNKFlowColumn& column : state_.sheets[sheet].columns)
-    if (column.running) left = std::min(left, column.box.left);
-  return left;
+
+// The leftmost one with running text on its page, or that of the notes themselves.
+const VNKFlowColumn& Footnotes::firstColumn(const VNKFlowSpot& notes) {
+  const VNKFlowColumn* first = nullptr;
+  for (const VNKFlowColumn& column : state_.sheets[notes.sheet].columns)
+    if (column.running && (!first || column.box.left < first->box.left)) first = &column;
+  return first ? *first : columnAt(notes);
 }
 
 void Footnotes::arrange(const VNKFlowSpot& spot, Foot& foot) {

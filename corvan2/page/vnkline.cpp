@@ -643,17 +643,17 @@ class LineFinder {
     }
   }
   // A line of few words that was justified hard: it fills its column as other lines do, and nothing begins or ends
-  // where its words do, as in a table.
+  // where its words do, as in a table. What lies on it is a line of its own.
   std::size_t stretchedUpTo(const std::vector<std::uint32_t>& row, std::size_t first) const {
-    constexpr double kWidest = 8, kNear = 30, kNearTable = 3;  // ems
-    constexpr double kSamePlace = 0.1;                         // points
+    constexpr double kWidest = 8, kNear = 30, kNearTable = 3, kOver = 1;  // ems
+    constexpr double kSamePlace = 0.1;                                    // points
     constexpr double kLeastText = 6, kIndent = 3;
     const VNKLine& head = page_.lines[row[first]];
     std::size_t end = first + 1;
     for (; end < row.size(); ++end) {
       const VNKLine &next = page_.lines[row[end]], &before = page_.lines[row[end - 1]];
       if (next.stored || arePartedBefore(before, next) || next.left - before.right > kWidest * head.size ||
-          std::abs(next.size - head.size) > 0.05 * head.size)
+          before.right - next.left > kOver * head.size || std::abs(next.size - head.size) > 0.05 * head.size)
         break;
     }
     if (end < first + 2 || head.stored || isFixed(head)) return first;

@@ -686,6 +686,16 @@ TEST(Analysis, LinesOfFewWordsThatWereJustifiedStayWhole) {
   EXPECT_EQ(vnkPageAnalyse(edited.page()).lines.size(), 5U);
 }
 
+TEST(Analysis, LinesOnCopiesInAnotherColourAreLinesOfTheirOwn) {
+  std::string text;
+  for (const char* line :
+       {"stone there who go by", "there who stone by go", "who there go stone by", "by go who there stone"})
+    text += " (" + std::string(line) + ") Tj T*";
+  const std::string place = " g 12 TL 1 0 0 1 20 100 Tm";
+  const EditedPage edited(PdfBuilder::Page("BT /F 10 Tf 0.5" + place + text + " 0" + place + text + " ET", evenFont()));
+  EXPECT_EQ(vnkPageAnalyse(edited.page()).lines.size(), 8U) << read(edited.page());
+}
+
 // All letters are 5 points wide, blanks 3.
 TEST(Analysis, ItemsOfFewWordsThatWereJustifiedStayWhole) {
   std::string content = "BT /F 10 Tf";

@@ -62,6 +62,16 @@ TEST(Footnotes, StayWhereTheyStoodInAnotherColumnThanTheirSign) {
   EXPECT_EQ(placeOf(edited.page(0), u"Told by"), place);
 }
 
+TEST(Footnotes, StandAtTheEdgeOfTextThatHasNamesBesideIt) {
+  const std::string name = "1 0 0 1 32 66 Tm (a) Tj ";
+  EditedPage edited(pages("BT /F 5 Tf " + withSign(40, 0, 9, "1") + noteAt(40, "1", "Told by a friend.") + "ET",
+                          "BT /F 5 Tf " + column(40, 90, 21, 6) + name + "ET"));
+  const std::string place = placeOf(edited.page(0), u"Told by");
+  Typed(edited, u"103 goes").Type(istr(kSentence) + istr(kSentence) + istr(kSentence) + istr(kSentence));
+  const std::string after = placeOf(edited.page(1), u"Told by");
+  EXPECT_EQ(after.substr(0, after.find(' ')), place.substr(0, place.find(' ')));
+}
+
 // A line whose note had no room below its column begins the next page, and leaves white there.
 TEST(Footnotes, ComeBackWithTheirLine) {
   std::string next = column(10, 90, 21, 9);
