@@ -77,11 +77,13 @@ bool vnkGalleyIsAddress(const VNKPage& page, const VNKGalley& galley) {
   std::size_t places = 0, goingOn = 0;
   for (const std::uint32_t i : galley.lines) {
     const VNKLine& line = page.lines[i];
-    if (line.fixed || line.leader || line.hyphen || line.label || line.right - line.left > kWidest * line.size)
+    const bool mail = dkTLIsAddress(vnkLineGetFirstWord(page, line));  // often in the font of programs
+    if ((line.fixed && !mail) || line.leader || line.hyphen || line.label ||
+        line.right - line.left > kWidest * line.size)
       return false;
     const istr text = vnkLineText(page, line);
-    const bool place = beginsWithNumber(text) || endsWithNumber(text) || isPhoneNumber(text) ||
-                       dkTLIsAddress(vnkLineGetFirstWord(page, line)) || vnkLineTellsWhatFollows(page, line);
+    const bool place = mail || beginsWithNumber(text) || endsWithNumber(text) || isPhoneNumber(text) ||
+                       vnkLineTellsWhatFollows(page, line);
     places += place;
     goingOn += line.lower && !place;
   }

@@ -90,9 +90,9 @@ std::string_view nameInBitmaps(const std::string (&names)[256], std::uint32_t co
     const auto found = std::ranges::find(signs, code, &BitmapSign::code);
     return found != signs.end() ? found->name : std::string_view();
   };
-  if (hasAny(192, 255)) return nameIn(kT1Signs);
-  if (hasAny(11, 15)) return nameIn(kOldSigns);
-  return hasAny(27, 31) ? nameIn(kT1Signs) : std::string_view();
+  // T1 has accents at 11 and 12, which never stand alone, and quotation marks behind them.
+  if (!hasAny(192, 255) && (hasAny(11, 12) || (hasAny(13, 15) && !hasAny(27, 31)))) return nameIn(kOldSigns);
+  return hasAny(27, 31) || hasAny(192, 255) ? nameIn(kT1Signs) : std::string_view();
 }
 
 // One of those that every program has, or a well-known copy.

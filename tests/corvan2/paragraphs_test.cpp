@@ -283,3 +283,8 @@ TEST(Paragraphs, GoOnBelowALineInTheFontOfPrograms) {
   EXPECT_FALSE(keepsLines(prose + command + prose));
   EXPECT_TRUE(keepsLines(command + command + command));
 }
+
+TEST(Paragraphs, AreTheLinesOfAnAddressThoughMailHasTheFontOfPrograms) {
+  const std::string lines = "(Anna Green) Tj T* (1 The Street) Tj T* (0191 498 0022) Tj T* (Monday to Friday) Tj T* ";
+  EXPECT_EQ(countParas(read(pageOf(lines + "/T 5 Tf (anna.green@example-company.org) Tj"))), 5u);
+}

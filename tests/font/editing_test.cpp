@@ -383,6 +383,11 @@ TEST(FontCodes, BitmapsOfTeXHaveTheirQuotationMarksAndLigatures) {
                      "\x0C"
                      "e{"),
             u"ﬁe–");
+  EXPECT_EQ(readWith("13/a13 27/a27 92/a92",
+                     "\\e"
+                     "\x1B"),
+            u"\\eﬀ")
+      << "single quotation marks of T1 stand where the older layout has ligatures";
   EXPECT_EQ(readWith("19/a19",
                      "\x13"
                      "e"),
