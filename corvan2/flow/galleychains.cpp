@@ -77,11 +77,9 @@ bool isMain(const VNKPage& page, const VNKGalley& galley, double size) {
 
 // Whether no other frame of the main text comes behind it, or before it. Asked for each cell of a table.
 bool isOutermost(const VNKPage& page, std::uint32_t galley, bool last) {
-  const double size = page.mainSize;
-  const auto main = [&](const VNKGalley& each) { return isMain(page, each, size); };
+  const auto main = [&](const VNKGalley& each) { return isMain(page, each, page.mainSize); };
   const auto own = page.galleys.begin() + galley;
-  return main(*own) &&
-         (last ? std::none_of(own + 1, page.galleys.end(), main) : std::none_of(page.galleys.begin(), own, main));
+  return last ? std::none_of(own + 1, page.galleys.end(), main) : std::none_of(page.galleys.begin(), own, main);
 }
 
 // Of different widths, for one text: they have their lines set alike, and begin at one height when they share a page.
@@ -286,7 +284,8 @@ bool VNKChainFollower::findBeside(const VNKStoryChain& chain, bool behind, VNKSt
   const std::int64_t id = end.link(behind);
   const int own = dkDocFindPage(doc_, end.page->page->ref);
   if (endsThere(end, behind) || (!id && own + 1 == (behind ? dkDocGetPageCount(doc_) : 1))) return false;
-  if (!id && !isOutermost(*end.page, end.galley, behind)) return false;
+  if (!id && !(isMain(*end.page, end.get(), end.page->mainSize) && isOutermost(*end.page, end.galley, behind)))
+    return false;
   const int index = id ? pageOfLink(end, behind) : own + (behind ? 1 : -1);
   DKPage* page = own < 0 || index == own ? nullptr : dkDocGetPage(doc_, index);
   if (!page || (id && dkPageHasEmptyFrame(page, id))) return false;
@@ -296,7 +295,8 @@ bool VNKChainFollower::findBeside(const VNKStoryChain& chain, bool behind, VNKSt
                                   [id](const VNKGalley& each) { return id && each.frame && each.frame->id == id; });
   const int galley =
       named != galleys.end() ? static_cast<int>(named - galleys.begin()) : vnkPageMainGalley(*part.page, !behind);
-  if (galley < 0) return false;
+  // Where the frame that it names is no more, its text may have moved to this page.
+  if (galley < 0 || (id && named == galleys.end() && !isOutermost(*end.page, end.galley, behind))) return false;
   part.galley = static_cast<std::uint32_t>(galley);
   if (part.frame() && named == galleys.end()) {
     const std::int64_t back = part.link(!behind);

@@ -132,16 +132,34 @@ Point wayOf(const DKTLLine& line, const Ways& moved) {
   return found == moved.end() ? Point() : found->second;
 }
 
-// Whether some of its lines have gone on to another column, and so have left their frame.
-bool isParted(const DKTLStory& story, const Ways& moved) {
+using Visuals = std::unordered_set<const DKVisual*>;
+
+// Frames that some of their lines have left for another column or page.
+std::set<std::uint32_t> findParted(const DKTLStory& story, const Ways& moved, const Visuals& gone) {
   constexpr double kAside = 1;  // point
   std::unordered_map<std::uint32_t, double> aside;
-  return std::ranges::any_of(story.lines, [&](const DKTLLine& line) {
+  std::set<std::uint32_t> parted;
+  for (const DKTLLine& line : story.lines) {
     const DKMatrix& turn = story.galleys[line.galley].turn;
     const Point by = wayOf(line, moved);
     const double along = by.x * turn.a + by.y * turn.b;
-    return std::fabs(aside.try_emplace(line.galley, along).first->second - along) > kAside;
-  });
+    if (std::fabs(aside.try_emplace(line.galley, along).first->second - along) > kAside ||
+        std::ranges::any_of(line.texts, [&gone](const DKText* text) { return gone.contains(text); }))
+      parted.insert(line.galley);
+  }
+  return parted;
+}
+
+// Such lines stand at the edge of the frame beside theirs now. A paragraph that ran through both is only whole when
+// they are read together. What people have typed there stays as it is.
+void forgetBeside(const DKTLStory& story, const std::set<std::uint32_t>& parted) {
+  for (std::size_t i = 1; i < story.lines.size() && !story.edited; ++i) {
+    const std::uint32_t above = story.lines[i - 1].galley, own = story.lines[i].galley;
+    if (above == own || story.lines[i].flags & DKTL_LINE_FIRST) continue;
+    if (!parted.contains(above) && !parted.contains(own)) continue;
+    for (const DKTLGalley& galley : {story.galleys[above], story.galleys[own]})
+      dkPageForgetFrames(galley.page, {galley.stored});
+  }
 }
 
 // A story whose objects were moved by somebody else.
@@ -189,17 +207,15 @@ void vnkStoriesFollow(const DKTLStory& changing, const std::unordered_map<const 
       if (story.get() == &changing || !seen.insert(story.get()).second || std::ranges::any_of(story->pages, isGone) ||
           dkTLStoryIsCurrent(*story))  // nothing has moved on its pages
         continue;
-      bool any = false, lost = false;
-      for (const DKTLLine& line : story->lines) {
-        for (const DKText* text : line.texts) {
-          any |= moved.contains(text);
-          lost |= gone.contains(text);
-        }
-      }
-      lost |= any && isParted(*story, moved);
-      if (lost)
+      if (const std::set<std::uint32_t> parted = findParted(*story, moved, gone); !parted.empty()) {
         for (DKTLPageSeen& page : story->pages) page.life.reset();
-      if (lost || !any) continue;
+        forgetBeside(*story, parted);
+        continue;
+      }
+      const auto isMoved = [&moved](const DKText* text) { return moved.contains(text); };
+      if (std::ranges::none_of(story->lines,
+                               [&](const DKTLLine& line) { return std::ranges::any_of(line.texts, isMoved); }))
+        continue;
       followObjects(*story, moved);
       dkTLStoreLayout(*story, true);
       for (const DKTLLine& line : story->lines) stored.insert(line.texts.begin(), line.texts.end());

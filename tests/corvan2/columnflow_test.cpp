@@ -543,6 +543,17 @@ TEST(ColumnFlow, TextThatOthersPushToTheNextColumnIsReadAnew) {
   }
 }
 
+// Only some lines of it go, so that its frames are others than before.
+TEST(ColumnFlow, APushedParagraphIsWholeWhenTheFileIsOpenedAgain) {
+  EditedPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 3) + column(10, 54, 3, 8) + "ET 0.5 g 10 62 90 10 re f",
+                          "BT /F 5 Tf " + column(10, 90, 11, 10) + "ET"));
+  Typed(edited, u"100 goes").Type(kSentence, 2);
+  edited.SaveAndReopen(false);
+  const DKTLSelection above = placeBehind(edited.page(), u"105 ends");
+  for (const istrview word : {u"110 goes", u"111 ends", u"114 ends"})
+    EXPECT_EQ(placeBehind(edited.page(1), word).story, above.story) << istrtoUTF8(word);
+}
+
 // Though the later letter says something else when the one before it is changed.
 TEST(ColumnFlow, LettersToManyPeopleKeepApartWhereverWordsAreReplaced) {
   const auto letter = [](const std::string& name) {

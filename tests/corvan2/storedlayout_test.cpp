@@ -443,6 +443,24 @@ TEST(StoredLayout, LinkedFramesWaitForTheirText) {
   EXPECT_EQ(storiesOf(saved.get()).at(0)->galleys.size(), 2u);
 }
 
+// The frame before it was on the first page, and is no more. Some of its text has come to the second one.
+TEST(StoredLayout, NoTextIsPassedOnTheWayToAFrameThatIsGone) {
+  const std::string words = " is as long as any line of the text that stands here) Tj T* ";
+  PdfBuilder pdf = pageWith("6 TL 10 20 Td (First" + words + "(Second" + words);
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/Dovra<</ModDate(D:2026)>>>>");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 200 100]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/Contents 6 0 R/Resources<<" + std::string(kFonts) + ">>>>");
+  pdf.AddStream("", "BT /F 5 Tf 6 TL 10 90 Td (third" + words + "(fourth" + words +
+                        "0 -10 Td /VelnoObject<</Type/Galley/ID 2/PrevID 1/PrevPg 0/PrevLine/LineWrap"
+                        "/Quad[10 50 10 73 150 73 150 50]>>DP /LineWrap MP (fifth" +
+                        words + "ET");
+  const std::unique_ptr<DKDoc> doc = openStored(pdf);
+  for (const DKTLStory* story : storiesOf(doc.get(), 1)) {
+    const istr text = dkTLGetStr(*story, 0, dkTLStoryEnd(*story));
+    EXPECT_TRUE(text.find(u"third") != istr::npos || text.find(u"Second") == istr::npos) << istrtoUTF8(text);
+  }
+}
+
 // A final save has no guides either. Pages with text fields need their layout.
 TEST(StoredLayout, FilesCanBeWithoutIt) {
   const EditedPage edited(pageWith(kText));
