@@ -150,6 +150,23 @@ TEST(ReadContent, ProgramTextDoesNotEndAList) {
   EXPECT_FALSE(std::get<ParaInfo>(content.items[4].what).firstItem);
 }
 
+TEST(ReadContent, ItemsGoOnBelowTheirLabelWhereTheyDid) {
+  const auto startsIn = [](const std::string& indent) {
+    std::string shown, starts;
+    for (const char* label : {"\\(1\\)", "\\(2\\)", "\\(3\\)"})
+      shown += "(" + std::string(label) + " Words of a contract that go on and on) Tj T* " + indent +
+               " 0 Td (in the next line, where they come to an end) Tj -" + indent + " -14 Td ";
+    const VNKContent content = read(PdfBuilder::Page("BT /F 8 Tf 10 TL 10 88 Td " + shown + "ET", kFonts));
+    for (const DItem& item : content.items) {
+      const ParaInfo& para = std::get<ParaInfo>(item.what);
+      starts += istrtoUTF8(para.label) + " " + std::to_string(std::lround(para.props.start)) + "|";
+    }
+    return starts;
+  };
+  EXPECT_EQ(startsIn("0"), "(1) 0|(2) 0|(3) 0|");
+  EXPECT_EQ(startsIn("12"), "(1) 12|(2) 12|(3) 12|");
+}
+
 TEST(ReadContent, ParagraphsSayWhatKindOfTextTheyAre) {
   const auto entitiesOf = [](const VNKContent& content) {
     std::string all;
