@@ -775,10 +775,10 @@ TEST(ReadContent, PicturesBesideEachOtherStayThereWithTheirCaptions) {
   const auto image = [](int left) {
     return "q 120 0 0 80 " + std::to_string(left) + " 80 cm BI /W 1 /H 1 /CS /G /BPC 8 ID x EI Q ";
   };
-  const VNKContent content =
-      readPages({"BT /F 10 Tf 10 180 Td (These are the photographs of this week) Tj ET " + image(10) + image(150) +
-                 "BT /F 8 Tf 30 68 Td (Inner wall) Tj 140 0 Td (Scaffold) Tj ET BT /F 10 Tf 10 30 Td (Nothing else was "
-                 "seen there) Tj ET"});
+  const VNKContent content = readPages(
+      {"BT /F 10 Tf 10 180 Td (These are the photographs of this week) Tj ET " + image(10) + image(150) +
+       "BT /F 8 Tf 30 68 Td (Inner wall) Tj 165.5 0 Td (Scaffold) Tj ET BT /F 10 Tf 10 30 Td (Nothing else was "
+       "seen there) Tj ET"});
   ASSERT_EQ(content.items.size(), 3U);
   const auto& table = std::get<VNKTable>(content.items[1].what);
   EXPECT_TRUE(table.placed);
@@ -789,6 +789,7 @@ TEST(ReadContent, PicturesBesideEachOtherStayThereWithTheirCaptions) {
     ASSERT_EQ(cell.size(), 2U);
     EXPECT_TRUE(std::holds_alternative<PictureInfo>(cell[0].what));
     EXPECT_EQ(textOf(cell[1]), caption);
+    EXPECT_EQ(std::get<ParaInfo>(cell[1].what).props.align, at ? DKTLAlign::Centre : DKTLAlign::Left);
   }
 }
 
