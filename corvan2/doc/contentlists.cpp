@@ -12,7 +12,6 @@ namespace {
 constexpr std::size_t kFarthest = 20;  // paragraphs between two items
 constexpr std::size_t kLongest = 8;    // letters of a label
 constexpr double kAligned = 2;         // points
-constexpr double kUsualIndent = 18;    // points from a label to its text
 
 // A paragraph that is an item, or may be one.
 struct Candidate {
@@ -38,7 +37,12 @@ bool goesOn(const Candidate& before, const Candidate& candidate) {
   return dkTLLabelGetNext(before.label, {}) == candidate.label;
 }
 
-void makeItem(ParaInfo& para, const Candidate& candidate, std::uint8_t level, bool first) {
+// How far its text stands from where its label does: 0 where lines go on below the label, as in contracts.
+double hangingOf(const ParaInfo& para) {
+  return para.props.list == DKTLList::None ? 0 : std::max(para.props.start - para.props.first, 0.0);
+}
+
+void makeItem(ParaInfo& para, const Candidate& candidate, std::uint8_t level, bool first, double hanging) {
   if (candidate.item) return;
   istr& text = para.runs[0].text;
   text.erase(0, std::min(text.find_first_not_of(u" \t", candidate.label.size()), text.size()));
@@ -46,7 +50,7 @@ void makeItem(ParaInfo& para, const Candidate& candidate, std::uint8_t level, bo
   para.firstItem = first;
   para.props.list = dkTLLabelGetKind(candidate.label);
   para.props.level = level;
-  if (para.props.start <= para.props.first) para.props.start = para.props.first + kUsualIndent;
+  if (hanging > 0 && para.props.start <= para.props.first) para.props.start = para.props.first + hanging;
 }
 
 }  // namespace
@@ -64,9 +68,10 @@ void vnkContentFindLists(VNKContent& content) {
     });
     if (last != before.rend() && !(item && last->item)) {
       ParaInfo& one = std::get<ParaInfo>(content.items[last->index].what);
-      makeItem(one, *last, std::max<std::uint8_t>(para->props.level, 1), true);
+      const double hanging = std::max(hangingOf(one), hangingOf(*para));
+      makeItem(one, *last, std::max<std::uint8_t>(para->props.level, 1), true, hanging);
       last->item = true;
-      makeItem(*para, found, one.props.level, false);
+      makeItem(*para, found, one.props.level, false, hanging);
       para->firstItem = false;
     }
     before.push_back(found);

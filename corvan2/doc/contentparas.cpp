@@ -65,6 +65,16 @@ std::uint32_t countLetters(const ParaInfo& para) {
   return static_cast<std::uint32_t>(count);
 }
 
+// The lines of an item may go on below its label, as in contracts.
+double startOfItem(const DKTLStory& story, const std::vector<const DKTLLine*>& lines, const DKTLParaProps& props) {
+  constexpr double kSame = 1;  // point
+  const auto indentOf = [&story](const DKTLLine& line) {
+    return line.x - story.galleys[line.galley].box.left - line.push.left;
+  };
+  const bool hangs = lines.size() < 2 || indentOf(*lines[1]) > indentOf(*lines[0]) + kSame;
+  return hangs ? props.start : indentOf(*lines[1]);
+}
+
 // By a clip, as parts of a page that another one shows are.
 bool isCutOff(const DKPage* page, const DKTLLine& line) {
   return !line.texts.empty() &&
@@ -154,6 +164,8 @@ void VNKParaReader::readPara(DKTLStory& story, std::uint32_t para, const std::ve
   if (isBeyondPage(item.box)) return;
   info.props = story.paras[para].props;
   info.props.leading = dkTLParaGetLeading(story, para, info.props);
+  if (!options_.layout && info.props.list != DKTLList::None && lines.front()->first == dkTLParaStart(story, para))
+    info.props.start = startOfItem(story, lines, info.props);
   info.fromRight = dkTLGalleyIsFromRight(galley);
   if (const std::uint32_t first = lines.front()->first; first < story.chars.size()) {
     const DKFont* font = story.styles[story.chars[first].style].font;

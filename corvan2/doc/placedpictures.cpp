@@ -1,6 +1,7 @@
 #include "corvan2/doc/placedpictures.h"
 
 #include <algorithm>
+#include <cmath>
 #include <set>
 #include <utility>
 #include <vector>
@@ -15,6 +16,17 @@ constexpr double kFarthest = 24;  // points from a picture to its caption
 bool areBeside(const Rect& a, const Rect& b) {
   const double common = std::min(a.top, b.top) - std::max(a.bottom, b.bottom);
   return common > kLevel * std::min(a.height(), b.height()) && (a.right <= b.left || b.right <= a.left);
+}
+
+// The cell of a picture reaches to the next one, but a caption stands in the middle of its own.
+void centreBelow(const Rect& picture, double column, DItem& caption) {
+  constexpr double kSame = 2;  // points
+  auto* para = std::get_if<ParaInfo>(&caption.what);
+  const double left = caption.box.left - picture.left, right = picture.right - caption.box.right;
+  if (!para || left < kSame || std::fabs(left - right) > 2 * kSame) return;
+  para->props.align = DKTLAlign::Centre;
+  para->props.start = para->props.first = 0;
+  para->props.end = column - picture.width();
 }
 
 class RowFinder {
@@ -55,6 +67,7 @@ class RowFinder {
       } else if (const std::size_t caption = findCaption(box); caption < items_.size() && gone.insert(caption).second) {
         cell.items.push_back(items_[caption]);
       }
+      for (DItem& item : cell.items) centreBelow(box, table.columns.back(), item);
     }
     DItem item{.page = items_.index, .box = all, .what = std::move(table)};
     const std::size_t place = items_.Take([&gone](std::size_t i) { return gone.contains(i); }).second;

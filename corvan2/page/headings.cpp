@@ -91,10 +91,10 @@ bool isInitial(istrview title) {
   return title.size() == 1 && vnkIsAlpha(char32_t{title[0]}) && !vnkIsLower(char32_t{title[0]});
 }
 
-// A line of a table of contents.
+// A line of a table of contents. Lines of forms lead to nothing but the place to write on.
 bool leadsToNumber(const VNKPage& page, const VNKLine& line) {
   const istrview last = vnkWordText(page, page.words[line.words.back()]);
-  return line.leader || (line.endsAtEdge && !last.empty() && vnkIsDigit(last.back()));
+  return !last.empty() && ((line.leader && last.back() != u'_') || (line.endsAtEdge && vnkIsDigit(last.back())));
 }
 
 // Ranks that a tagged document gives to its texts.

@@ -22,7 +22,7 @@ DocxNumbering::Form DocxNumbering::formOf(const ParaInfo& item, istrview before)
   Form form;
   form.level = static_cast<int>(levelOf(item));
   form.start = static_cast<int>(std::lround(item.props.start));
-  form.hanging = std::max(form.start - static_cast<int>(std::lround(item.props.first)), 0);
+  form.hanging = form.start - static_cast<int>(std::lround(item.props.first));
   const DKTLLabel label = dkTLLabelParse(item.label, before);
   if (label.kind == DKTLLabel::None) {
     form.kind = "bullet";
@@ -44,7 +44,9 @@ int DocxNumbering::Add(const ParaInfo& item) {
   if (known >= 0) {
     List& list = lists_[static_cast<std::size_t>(known)];
     const bool bullets = item.props.list == DKTLList::Bullets;
-    if (bullets ? list.label == item.label : dkTLLabelGetNext(list.label, {}) == item.label) {
+    // The tab behind a label would push text that doesn't hang to any stop.
+    const bool same = forms_[list.form].hanging <= 0 || formOf(item, {}).hanging > 0;
+    if (same && (bullets ? list.label == item.label : dkTLLabelGetNext(list.label, {}) == item.label)) {
       list.label = item.label;
       return known + 1;
     }
@@ -68,9 +70,11 @@ std::string DocxNumbering::Write() const {
     const Form& form = forms_[i];
     xml += "<w:abstractNum w:abstractNumId=\"" + std::to_string(i) +
            "\"><w:multiLevelType w:val=\"hybridMultilevel\"/>" + "<w:lvl w:ilvl=\"" + std::to_string(form.level) +
-           "\"><w:start w:val=\"1\"/><w:numFmt w:val=\"" + form.kind + "\"/><w:lvlText w:val=\"" + form.text +
+           "\"><w:start w:val=\"1\"/><w:numFmt w:val=\"" + form.kind + "\"/>" +
+           (form.hanging > 0 ? "" : "<w:suff w:val=\"space\"/>") + "<w:lvlText w:val=\"" + form.text +
            "\"/><w:lvlJc w:val=\"left\"/><w:pPr><w:ind w:left=\"" + std::to_string(twips(form.start)) +
-           "\" w:hanging=\"" + std::to_string(twips(form.hanging)) + "\"/></w:pPr></w:lvl></w:abstractNum>";
+           (form.hanging < 0 ? "\" w:firstLine=\"" : "\" w:hanging=\"") +
+           std::to_string(twips(std::abs(form.hanging))) + "\"/></w:pPr></w:lvl></w:abstractNum>";
   }
   for (std::size_t i = 0; i < lists_.size(); ++i) {
     xml += "<w:num w:numId=\"" + std::to_string(i + 1) + "\"><w:abstractNumId w:val=\"" +
@@ -107,8 +111,8 @@ std::string DocxNumbering::WriteRichText() const {
           "{\\listlevel\\levelnfc" +
           std::to_string(
               std::ranges::find(kKinds, form.kind, [](const auto& each) { return std::string(each.first); })->second) +
-          "\\leveljc0\\levelfollow0\\levelstartat" + std::to_string(list.start) + "{\\leveltext" + text +
-          ";}{\\levelnumbers" + (bullet ? "" : byte(label.before.size() + 1)) + ";}\\fi" +
+          "\\leveljc0\\levelfollow" + (form.hanging > 0 ? "0" : "1") + "\\levelstartat" + std::to_string(list.start) +
+          "{\\leveltext" + text + ";}{\\levelnumbers" + (bullet ? "" : byte(label.before.size() + 1)) + ";}\\fi" +
           std::to_string(-twips(form.hanging)) + "\\li" + std::to_string(twips(form.start)) + "}";
     }
     tables += "{\\listname ;}\\listid" + number + "}\n";

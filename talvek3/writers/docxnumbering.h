@@ -22,7 +22,7 @@ class DocxNumbering {
   struct Form {
     int level = 0;
     std::string kind, text;      ///< "decimal" and "%1)"
-    int start = 0, hanging = 0;  ///< in points: where the text begins, and how far before it the label
+    int start = 0, hanging = 0;  ///< in points: where lines begin, and how far before that the label
     bool operator==(const Form&) const = default;
   };
   struct List {

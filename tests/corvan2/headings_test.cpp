@@ -160,6 +160,16 @@ TEST(Headings, ATableOfContentsHasNone) {
   EXPECT_EQ(headingsOf(edited.doc()), "1 1 Large|1 2 Wide|");
 }
 
+TEST(Headings, LinesToWriteOnAreNoTableOfContents) {
+  std::string form = "/B 9 Tf 1 0 0 1 10 92 Tm (Trip) Tj /F 5 Tf ";
+  int y = 16;
+  for (const char* asked : {"Name:", "Class:", "Telephone:"}) {
+    form += "1 0 0 1 10 " + std::to_string(y) + " Tm (" + asked + " ______________________) Tj ";
+    y -= 6;
+  }
+  EXPECT_EQ(headingsOf(EditedPage(PdfBuilder::Page(withText(form + "1 0 0 1 0 15 Tm"), kFonts)).doc()), "1 Trip|");
+}
+
 TEST(Headings, LettersOfAnIndexStandBelowIt) {
   std::string index = "/B 9 Tf 1 0 0 1 10 90 Tm (1 Fruit) Tj 1 0 0 1 100 90 Tm (2 Index) Tj ";
   int y = 80;

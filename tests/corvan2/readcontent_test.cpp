@@ -150,6 +150,23 @@ TEST(ReadContent, ProgramTextDoesNotEndAList) {
   EXPECT_FALSE(std::get<ParaInfo>(content.items[4].what).firstItem);
 }
 
+TEST(ReadContent, ItemsGoOnBelowTheirLabelWhereTheyDid) {
+  const auto startsIn = [](const std::string& indent) {
+    std::string shown, starts;
+    for (const char* label : {"\\(1\\)", "\\(2\\)", "\\(3\\)"})
+      shown += "(" + std::string(label) + " Words of a contract that go on and on) Tj T* " + indent +
+               " 0 Td (in the next line, where they come to an end) Tj -" + indent + " -14 Td ";
+    const VNKContent content = read(PdfBuilder::Page("BT /F 8 Tf 10 TL 10 88 Td " + shown + "ET", kFonts));
+    for (const DItem& item : content.items) {
+      const ParaInfo& para = std::get<ParaInfo>(item.what);
+      starts += istrtoUTF8(para.label) + " " + std::to_string(std::lround(para.props.start)) + "|";
+    }
+    return starts;
+  };
+  EXPECT_EQ(startsIn("0"), "(1) 0|(2) 0|(3) 0|");
+  EXPECT_EQ(startsIn("12"), "(1) 12|(2) 12|(3) 12|");
+}
+
 TEST(ReadContent, ParagraphsSayWhatKindOfTextTheyAre) {
   const auto entitiesOf = [](const VNKContent& content) {
     std::string all;
@@ -758,10 +775,10 @@ TEST(ReadContent, PicturesBesideEachOtherStayThereWithTheirCaptions) {
   const auto image = [](int left) {
     return "q 120 0 0 80 " + std::to_string(left) + " 80 cm BI /W 1 /H 1 /CS /G /BPC 8 ID x EI Q ";
   };
-  const VNKContent content =
-      readPages({"BT /F 10 Tf 10 180 Td (These are the photographs of this week) Tj ET " + image(10) + image(150) +
-                 "BT /F 8 Tf 30 68 Td (Inner wall) Tj 140 0 Td (Scaffold) Tj ET BT /F 10 Tf 10 30 Td (Nothing else was "
-                 "seen there) Tj ET"});
+  const VNKContent content = readPages(
+      {"BT /F 10 Tf 10 180 Td (These are the photographs of this week) Tj ET " + image(10) + image(150) +
+       "BT /F 8 Tf 30 68 Td (Inner wall) Tj 165.5 0 Td (Scaffold) Tj ET BT /F 10 Tf 10 30 Td (Nothing else was "
+       "seen there) Tj ET"});
   ASSERT_EQ(content.items.size(), 3U);
   const auto& table = std::get<VNKTable>(content.items[1].what);
   EXPECT_TRUE(table.placed);
@@ -772,6 +789,7 @@ TEST(ReadContent, PicturesBesideEachOtherStayThereWithTheirCaptions) {
     ASSERT_EQ(cell.size(), 2U);
     EXPECT_TRUE(std::holds_alternative<PictureInfo>(cell[0].what));
     EXPECT_EQ(textOf(cell[1]), caption);
+    EXPECT_EQ(std::get<ParaInfo>(cell[1].what).props.align, at ? DKTLAlign::Centre : DKTLAlign::Left);
   }
 }
 

@@ -71,6 +71,18 @@ TEST(Docx, ListsCountOnAndBeginAnew) {
   EXPECT_EQ(countOf(numbering, "<w:startOverride w:val=\"3\"/>"), 1U);
 }
 
+TEST(Docx, OnlyTextThatHangsStandsBehindATab) {
+  std::vector<DItem> items = {item(u"1.", u"hangs", true), item(u"2.", u"goes on below its label"),
+                              item(u"3.", u"too")};
+  std::get<ParaInfo>(items[0].what).props.start = 18;
+  const VNKContent content = contentOf(std::move(items));
+  EXPECT_EQ(countOf(partOf(content, "word/document.xml"), "<w:numId w:val=\"2\"/>"), 2U);
+  const std::string numbering = partOf(content, "word/numbering.xml");
+  EXPECT_EQ(countOf(numbering, "<w:suff w:val=\"space\"/>"), 1U);
+  EXPECT_EQ(countOf(numbering, "w:hanging=\"360\""), 1U);
+  EXPECT_EQ(countOf(numbering, "<w:startOverride w:val=\"2\"/>"), 1U);
+}
+
 TEST(Docx, NothingFromTheDocumentIsMarkup) {
   VNKContent content = contentOf({text(u"a</w:t><w:x/>&\x01\xFFFF\xD800 b", 2)});
   content.title = u"</dc:title><script>";
