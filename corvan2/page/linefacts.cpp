@@ -268,6 +268,23 @@ double VNKRedactedWhite::Between(std::uint16_t turn, double base, double left, d
   return gap;
 }
 
+bool vnkLineIsLabel(const VNKPage& page, const VNKLine& line) {
+  istr text;
+  for (const std::uint32_t i : line.words) text += vnkWordText(page, page.words[i]);
+  return dkTLIsLabel(text);
+}
+
+double vnkLineGetWidestBlank(const VNKPage& page, const VNKLine& line) {
+  double widest = 0, end = line.right;
+  for (const std::uint32_t i : line.words) {
+    const VNKWord& word = page.words[i];
+    if (word.blank) continue;
+    widest = std::max(widest, word.left - end);
+    end = word.right;
+  }
+  return widest;
+}
+
 void vnkLineRead(VNKPage& page, const VNKRedactedWhite& white, VNKLine& line) {
   LineReader(page, white).Read(line);
 }

@@ -20,6 +20,11 @@ class VNKRedactedWhite {
   std::vector<std::vector<Rect>> redacted_;  ///< boxes in each upright space
 };
 
+/// Whether it is nothing but the label of an item.
+bool vnkLineIsLabel(const VNKPage& page, const VNKLine& line);
+/// Between two words that follow each other.
+double vnkLineGetWidestBlank(const VNKPage& page, const VNKLine& line);
+
 /// Puts the line's words in order and fills in all that is known of it.
 void vnkLineRead(VNKPage& page, const VNKRedactedWhite& white, VNKLine& line);
 /// "64.00 ₪" has no letters: it is read as the page is. All lines are known.
