@@ -110,7 +110,7 @@ class LineReader {
     }
     for (const auto& [font, letters] : fonts) {
       line.bold &= dkFontStyleIsBold(dkFontGetStyleCode(font));
-      line.fixed &= std::find(page_.fixedFonts.begin(), page_.fixedFonts.end(), font) != page_.fixedFonts.end();
+      line.fixed &= vnkPageIsFixedFont(page_, font);
     }
   }
   // Programs leave a little white between Chinese or Japanese letters and Latin ones or numbers; nobody typed it.
@@ -266,6 +266,10 @@ double VNKRedactedWhite::Between(std::uint16_t turn, double base, double left, d
       gap -= std::max(0.0, std::min(box.right, right) - std::max(box.left, left));
   }
   return gap;
+}
+
+bool vnkPageIsFixedFont(const VNKPage& page, const DKFont* font) {
+  return std::ranges::find(page.fixedFonts, font) != page.fixedFonts.end();
 }
 
 bool vnkLineIsLabel(const VNKPage& page, const VNKLine& line) {

@@ -7,6 +7,7 @@
 
 #include "global/quad.h"
 
+class DKFont;
 struct VNKLine;
 struct VNKPage;
 
@@ -20,7 +21,9 @@ class VNKRedactedWhite {
   std::vector<std::vector<Rect>> redacted_;  ///< boxes in each upright space
 };
 
-/// Whether it is nothing but the label of an item.
+/// Whether all letters of a font are as wide as each other, as those of program text.
+bool vnkPageIsFixedFont(const VNKPage& page, const DKFont* font);
+/// Whether a line is nothing but the label of an item.
 bool vnkLineIsLabel(const VNKPage& page, const VNKLine& line);
 /// Between two words that follow each other.
 double vnkLineGetWidestBlank(const VNKPage& page, const VNKLine& line);

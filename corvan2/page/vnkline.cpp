@@ -20,14 +20,9 @@
 #include "corvan2/page/vnkpage.h"
 #include "corvan2/page/whitegaps.h"
 #include "dkd/document/dkpage.h"
-#include "dkd/font/dkfont.h"
-#include "dkd/font/dkfontnames.h"
 #include "dkd/layout/dkgalleyio.h"
 #include "dkd/layout/dklists.h"
-#include "dkd/layout/dktabs.h"
-#include "dkd/visual/dktextchars.h"
 #include "global/icharcase.h"
-#include "global/icharorder.h"
 #include "global/ichartype.h"
 
 namespace {
@@ -703,10 +698,7 @@ class LineFinder {
     return columns;
   }
 
-  bool isFixed(const VNKLine& line) const {
-    const std::vector<const DKFont*>& fixed = page_.fixedFonts;
-    return std::find(fixed.begin(), fixed.end(), word(line.words.front()).text->font) != fixed.end();
-  }
+  bool isFixed(const VNKLine& line) const { return vnkPageIsFixedFont(page_, word(line.words.front()).text->font); }
   // Program text with a remark behind it. All that begins at the same place there does so.
   bool isCommentOf(const VNKLine& line, const VNKLine& next) const {
     constexpr double kFarthest = 30, kNear = 12;  // ems
