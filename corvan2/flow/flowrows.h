@@ -70,9 +70,6 @@ std::vector<std::size_t> vnkFlowFindBlockEnds(const std::vector<VNKFlowBand>& ba
 /// Whether a column does, whose first block ends behind so many bands: the text may follow as closely as lines do.
 bool vnkFlowBeginsWithHeading(const DKTLStory& story, const std::vector<VNKFlowRow>& rows,
                               const std::vector<VNKFlowBand>& bands, std::size_t block, double width);
-/// A short line or two by themselves that end no sentence.
-bool vnkFlowIsHeading(const DKTLStory& story, const std::vector<VNKFlowRow>& rows,
-                      const std::vector<VNKFlowBand>& bands, std::size_t first, std::size_t end, double width);
 bool vnkFlowEndsSentence(const DKTLStory& story, const std::vector<VNKFlowRow>& rows, const VNKFlowBand& band);
 bool vnkFlowIsCaption(const DKTLStory& story, const std::vector<VNKFlowRow>& rows, const VNKFlowBand& band);
 /// What the first row of a table says, for one of the others, and rows above it that may be headings as well.

@@ -14,7 +14,7 @@ struct DKVisual;
 struct VNKBlockItem {
   Rect box;
   double size = 0;
-  std::int64_t line = -1;
+  std::int64_t line = -1;  ///< -2 when something else has taken it
   DKVisual* visual = nullptr;
   std::size_t first = 0, last = 0;  ///< columns that it stands in
   bool tooWide = false;             ///< for its column: it lies on the text beside that

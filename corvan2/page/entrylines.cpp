@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "corvan2/page/linefacts.h"
 #include "corvan2/page/vnkpage.h"
 #include "dkd/layout/dkwordparts.h"
 #include "global/ichartype.h"
@@ -92,9 +93,7 @@ bool vnkGalleyIsAddress(const VNKPage& page, const VNKGalley& galley) {
 
 bool vnkLinesAreProgram(const VNKPage& page, std::span<const std::uint32_t> lines) {
   const auto isFixed = [&page](std::uint32_t i) { return page.lines[i].fixed; };
-  const auto isMostlyFixed = [&page](std::uint32_t i) {
-    return std::ranges::find(page.fixedFonts, page.lines[i].font) != page.fixedFonts.end();
-  };
+  const auto isMostlyFixed = [&page](std::uint32_t i) { return vnkPageIsFixedFont(page, page.lines[i].font); };
   if (lines.size() < 2 || std::ranges::none_of(lines, isFixed)) return false;
   const std::ptrdiff_t others = std::ssize(lines) - std::ranges::count_if(lines, isMostlyFixed);
   return 2 * others < std::ssize(lines) + isFixed(lines.front());  // where both are as many, the first line tells

@@ -5,6 +5,7 @@
 #include <span>
 #include <utility>
 
+#include "corvan2/page/linefacts.h"
 #include "corvan2/page/textbands.h"
 #include "corvan2/page/vnkpage.h"
 #include "global/icharcase.h"
@@ -32,7 +33,7 @@ VNKGridTexts::VNKGridTexts(const VNKPage& page, const VNKGrid& grid)
     text.all.append(u" ").append(letters);
     text.whole = found.columnSpan > 1;
     ++text.words;
-    text.fixed += std::ranges::find(page.fixedFonts, word.text->font) != page.fixedFonts.end();
+    text.fixed += vnkPageIsFixedFont(page, word.text->font);
     if (letters.find_first_not_of(u"\u2026\u00B7._ ") == istrview::npos) text.dots += letters.size();
     text.left = std::min(text.left, word.left);
     text.right = std::max(text.right, word.right);

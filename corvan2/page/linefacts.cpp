@@ -110,7 +110,7 @@ class LineReader {
     }
     for (const auto& [font, letters] : fonts) {
       line.bold &= dkFontStyleIsBold(dkFontGetStyleCode(font));
-      line.fixed &= std::find(page_.fixedFonts.begin(), page_.fixedFonts.end(), font) != page_.fixedFonts.end();
+      line.fixed &= vnkPageIsFixedFont(page_, font);
     }
   }
   // Programs leave a little white between Chinese or Japanese letters and Latin ones or numbers; nobody typed it.
@@ -266,6 +266,27 @@ double VNKRedactedWhite::Between(std::uint16_t turn, double base, double left, d
       gap -= std::max(0.0, std::min(box.right, right) - std::max(box.left, left));
   }
   return gap;
+}
+
+bool vnkPageIsFixedFont(const VNKPage& page, const DKFont* font) {
+  return std::ranges::find(page.fixedFonts, font) != page.fixedFonts.end();
+}
+
+bool vnkLineIsLabel(const VNKPage& page, const VNKLine& line) {
+  istr text;
+  for (const std::uint32_t i : line.words) text += vnkWordText(page, page.words[i]);
+  return dkTLIsLabel(text);
+}
+
+double vnkLineGetWidestBlank(const VNKPage& page, const VNKLine& line) {
+  double widest = 0, end = line.right;
+  for (const std::uint32_t i : line.words) {
+    const VNKWord& word = page.words[i];
+    if (word.blank) continue;
+    widest = std::max(widest, word.left - end);
+    end = word.right;
+  }
+  return widest;
 }
 
 void vnkLineRead(VNKPage& page, const VNKRedactedWhite& white, VNKLine& line) {

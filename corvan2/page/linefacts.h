@@ -7,6 +7,7 @@
 
 #include "global/quad.h"
 
+class DKFont;
 struct VNKLine;
 struct VNKPage;
 
@@ -19,6 +20,13 @@ class VNKRedactedWhite {
  private:
   std::vector<std::vector<Rect>> redacted_;  ///< boxes in each upright space
 };
+
+/// Whether all letters of a font are as wide as each other, as those of program text.
+bool vnkPageIsFixedFont(const VNKPage& page, const DKFont* font);
+/// Whether a line is nothing but the label of an item.
+bool vnkLineIsLabel(const VNKPage& page, const VNKLine& line);
+/// Between two words that follow each other.
+double vnkLineGetWidestBlank(const VNKPage& page, const VNKLine& line);
 
 /// Puts the line's words in order and fills in all that is known of it.
 void vnkLineRead(VNKPage& page, const VNKRedactedWhite& white, VNKLine& line);

@@ -9,6 +9,7 @@
 #include <utility>
 #include <vector>
 
+#include "corvan2/page/linefacts.h"
 #include "corvan2/page/vnkpage.h"
 #include "global/ichartype.h"
 
@@ -97,7 +98,7 @@ class NumberFinder {
   bool isProgram(const VNKWord& number) const {
     const auto row = rows_.find({number.turn, -std::lround(number.base)});
     return row != rows_.end() && std::ranges::any_of(row->second, [&](const VNKWord* word) {
-             return word->size > number.size && std::ranges::count(page_.fixedFonts, word->text->font) > 0;
+             return word->size > number.size && vnkPageIsFixedFont(page_, word->text->font);
            });
   }
 

@@ -7,6 +7,7 @@
 #include <tuple>
 #include <utility>
 
+#include "corvan2/page/linefacts.h"
 #include "corvan2/page/vnkpage.h"
 #include "dkd/layout/dklists.h"
 #include "global/ichartype.h"
@@ -80,8 +81,7 @@ std::vector<Row> findRows(const VNKPage& page, const std::vector<VNKWord>& all) 
     std::stable_sort(row.words.begin(), row.words.end(), [](auto* a, auto* b) { return a->left < b->left; });
     std::copy_if(row.words.begin(), row.words.end(), std::back_inserter(row.read), [&](const VNKWord* word) {
       const istrview text = vnkWordText(page, *word);
-      const auto& fixed = page.fixedFonts;  // letters of a typewriter stand below each other anyway
-      return std::find(fixed.begin(), fixed.end(), word->text->font) == fixed.end() &&
+      return !vnkPageIsFixedFont(page, word->text->font) &&  // its letters stand below each other anyway
              std::any_of(text.begin(), text.end(), [](ichar c) { return vnkIsAlnum(char32_t{c}); });
     });
   }

@@ -100,6 +100,11 @@ class Looks {
 
 constexpr double kDigitWidth = 5.25;  // points, in the usual font; the width of columns is counted in them
 
+std::string widthOf(double points, int decimals) {
+  constexpr double kLeast = 4, kMost = 120;
+  return digitsOf(std::clamp(points / kDigitWidth, kLeast, kMost), decimals);
+}
+
 // In how many lines a text stands in its cell.
 std::ptrdiff_t linesOf(const SheetCell& cell, const std::vector<double>& widths) {
   constexpr double kLetter = 0.9;  // digits
@@ -126,13 +131,12 @@ std::string heightOf(std::span<const SheetCell> row, const std::vector<double>& 
 }
 
 std::string sheetOf(const std::vector<SheetCell>& cells, const std::vector<double>& widths, Looks& looks) {
-  constexpr double kLeast = 4, kMost = 120;
   constexpr std::size_t kLongest = 32767;
   std::string xml = std::string(kXMLStart) + "<worksheet xmlns=\"" + kMain + "\"><cols>", merged;
   for (std::size_t i = 0; i < widths.size(); ++i) {
     const std::string number = std::to_string(i + 1);
-    xml += "<col min=\"" + number + "\" max=\"" + number + "\" width=\"" +
-           digitsOf(std::clamp(widths[i] / kDigitWidth, kLeast, kMost), 2) + "\" customWidth=\"1\"/>";
+    xml += "<col min=\"" + number + "\" max=\"" + number + "\" width=\"" + widthOf(widths[i], 2) +
+           "\" customWidth=\"1\"/>";
   }
   xml += "</cols><sheetData>";
   int row = -1, merges = 0;
@@ -234,7 +238,7 @@ int exportWriteSylk(DKDoc*, const VNKContent& content, const ExportSettings& set
   }
   for (std::size_t i = 0; i < widths.size(); ++i) {
     const std::string column = std::to_string(i + 1);
-    text += "F;W" + column + " " + column + " " + digitsOf(std::clamp(widths[i] / kDigitWidth, 4.0, 120.0), 0) + "\n";
+    text += "F;W" + column + " " + column + " " + widthOf(widths[i], 0) + "\n";
   }
   int above = 0;  // rows of the tables before
   for (const SheetTable& table : tables) {

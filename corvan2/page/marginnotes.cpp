@@ -1,0 +1,71 @@
+#include "corvan2/page/marginnotes.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "corvan2/page/linefacts.h"
+#include "corvan2/page/vnkpage.h"
+
+// Dots that lead to numbers stand below each other anyway.
+bool VNKMarginNotes::isWord(std::uint16_t turn, const VNKWord& word) const {
+  return word.turn == turn && !word.blank && !vnkWordText(page_, word).starts_with(u'.');
+}
+
+const std::vector<double>& VNKMarginNotes::find(Edges& edges, std::uint16_t turn, double VNKWord::*side) const {
+  const auto [known, fresh] = edges.try_emplace(turn);
+  if (fresh) {
+    for (const VNKWord& word : page_.words)
+      if (isWord(turn, word)) known->second.push_back(word.*side);
+    std::ranges::sort(known->second);
+  }
+  return known->second;
+}
+
+// Behind small text in the margin all lines begin at one place. So they do behind names as large as the text that
+// explains them, a little farther off; signs may hang over the edge of that.
+bool VNKMarginNotes::IsBefore(const VNKLine& note, const Next& text) const {
+  constexpr double kSmaller = 0.8, kNear = 0.3, kFarther = 0.6, kHangs = 0.2;  // times the size; ems
+  constexpr double kSameBase = 0.1;                                            // ems
+  constexpr double kSamePlace = 0.02, kSameBegin = 0.5;                        // points
+  constexpr std::size_t kFewestLetters = 4, kMostWords = 3;
+  constexpr std::ptrdiff_t kFewestLines = 5, kMostNotes = 2;
+  const double gap = text.left - note.right;
+  const bool isSmall = note.size <= kSmaller * text.size;
+  if (gap < (isSmall ? kNear : kFarther) * text.size || std::abs(note.base - text.base) > kSameBase * text.size ||
+      (!isSmall && note.words.size() > kMostWords) || vnkLineText(page_, note).size() < kFewestLetters)
+    return false;
+  const std::vector<double>& begins = find(begins_, text.turn, &VNKWord::left);
+  const auto countAt = [&begins](double left, double same) {
+    return std::ranges::upper_bound(begins, left + same) - std::ranges::lower_bound(begins, left - same);
+  };
+  if (isSmall) return countAt(text.left, kSamePlace) >= kFewestLines;
+  if (vnkLineIsLabel(page_, note) || countAt(note.left, kSameBegin) > kMostNotes) return false;
+  const double hangs = kHangs * text.size;
+  const auto edges = std::ranges::subrange(std::ranges::lower_bound(begins, text.left - kSamePlace),
+                                           std::ranges::upper_bound(begins, text.left + hangs));
+  return std::ranges::any_of(edges, [&](double left) { return countAt(left, kSamePlace) >= kFewestLines; });
+}
+
+// Beyond the edge that the lines of the text share, and farther off than a word.
+bool VNKMarginNotes::IsBehind(const VNKLine& text, const Next& note) const {
+  constexpr std::size_t kFewestWords = 5;
+  constexpr double kShortest = 15, kNarrowGap = 0.3, kSameGap = 0.05;  // ems
+  const double gap = note.left - text.right;
+  return text.words.size() >= kFewestWords && text.right - text.left > kShortest * text.size &&
+         gap > kNarrowGap * text.size && gap > vnkLineGetWidestBlank(page_, text) + kSameGap * text.size &&
+         isEdge(note.turn, text.right);
+}
+
+// Whether many words end at a place, and hardly any runs over it.
+bool VNKMarginNotes::isEdge(std::uint16_t turn, double at) const {
+  constexpr double kSamePlace = 0.05;  // points
+  constexpr std::ptrdiff_t kFewestLines = 5, kOneIn = 8;
+  const std::vector<double>& all = find(ends_, turn, &VNKWord::right);
+  const auto first = std::ranges::upper_bound(all, at - kSamePlace);
+  const auto ends = std::lower_bound(first, all.end(), at + kSamePlace) - first;
+  if (ends < kFewestLines) return false;
+  const auto across = std::ranges::count_if(page_.words, [&](const VNKWord& word) {
+    return word.left < at - 1 && word.right > at + 1 && isWord(turn, word);
+  });
+  return kOneIn * across < ends;
+}

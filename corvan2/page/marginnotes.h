@@ -1,0 +1,33 @@
+// Notes in the margin may come as near to running text as two words to each other. The edges of that text tell them
+// apart.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <vector>
+
+struct VNKLine;
+struct VNKPage;
+struct VNKWord;
+
+class VNKMarginNotes {
+ public:
+  explicit VNKMarginNotes(const VNKPage& page) : page_(page) {}
+
+  /// A word or piece of a line that stands behind another one.
+  struct Next {
+    double left, base, size;
+    std::uint16_t turn;
+  };
+  bool IsBefore(const VNKLine& note, const Next& text) const;
+  bool IsBehind(const VNKLine& text, const Next& note) const;
+
+ private:
+  using Edges = std::map<std::uint16_t, std::vector<double>>;  ///< of all words in each direction, ascending
+  bool isWord(std::uint16_t turn, const VNKWord& word) const;
+  const std::vector<double>& find(Edges& edges, std::uint16_t turn, double VNKWord::*side) const;
+  bool isEdge(std::uint16_t turn, double at) const;
+
+  const VNKPage& page_;
+  mutable Edges begins_, ends_;  ///< found when somebody asks
+};
