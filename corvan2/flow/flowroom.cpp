@@ -670,8 +670,8 @@ bool Room::findNext(const VNKFlowSpot& spot, VNKFlowSpot& next) {
   };
   const auto isAsWide = [&, width = own.box.width(), text = own.box.right - own.left](const VNKFlowSheet& sheet,
                                                                                       const VNKFlowColumn& column) {
-    // Long lines of program text stick out, and so do notes at the foot.
-    const bool hasNotes = std::max(own.foot, column.foot) > -1e8;
+    // Long lines of program text stick out, and so do notes at the foot. Names in the margin are set right.
+    const bool hasNotes = std::max(own.foot, column.foot) > -1e8 && !own.end && !column.end;
     return std::fabs(column.box.width() - width) <= kFlowSameColumn * width ||
            (hasNotes && own.right && column.right && !vnkFlowHasOtherWidth(own, column)) ||
            std::fabs(column.box.right - column.left - text) <= kFlowSameColumn * text ||

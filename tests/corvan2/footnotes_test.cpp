@@ -72,6 +72,29 @@ TEST(Footnotes, StandAtTheEdgeOfTextThatHasNamesBesideIt) {
   EXPECT_EQ(after.substr(0, after.find(' ')), place.substr(0, place.find(' ')));
 }
 
+// What is set right beside the text of the next page is no part of it.
+TEST(Footnotes, LetNothingComeUpFromTheNextMargin) {
+  std::string beside;
+  int top = 96;
+  for (const auto& [left, line] :
+       std::initializer_list<std::pair<const char*, const char*>>{{"33.3", "names of all that stand here"},
+                                                                  {"45.0", "and of those who left it"},
+                                                                  {"36.9", "when they had gone away"},
+                                                                  {"49.7", "to the other side of it"},
+                                                                  {"35.0", "with more words at the end"},
+                                                                  {"35.0", "and some that are here too"},
+                                                                  {"33.0", "as people say when they go"},
+                                                                  {"43.9", "by the river in the north"},
+                                                                  {"49.1", "where it ends at last."}})
+    beside += "1 0 0 1 " + std::string(left) + " " + std::to_string(top -= 6) + " Tm (" + line + ") Tj ";
+  const EditedPage edited(pages("BT /F 5 Tf " + withSign(105, 0, 9, "1") + noteAt(105, "1", "Told by a friend.") + "ET",
+                                "BT /F 5 Tf " + beside + column(105, 90, 21, 9) + "ET"));
+  constexpr istrview kPara = u"103 goes on with words to its end 104 goes on with words to its ene 105 ends itf.";
+  Typed(edited, kPara).Delete(kPara.size());
+  EXPECT_EQ(placeOf(edited.page(0), u"names of"), "");
+  EXPECT_NE(placeOf(edited.page(0), u"121"), "");
+}
+
 // A line whose note had no room below its column begins the next page, and leaves white there.
 TEST(Footnotes, ComeBackWithTheirLine) {
   std::string next = column(10, 90, 21, 9);
