@@ -297,21 +297,25 @@ class AlignedFinder {
   void markProse() {
     constexpr std::uint32_t kLeast = 3;
     constexpr std::uint32_t kLeastFull = 4;         // where lines are ragged, but none has room for the next word
+    constexpr std::size_t kWords = 3;               // on a line; entries below each other have less
     constexpr double kNarrow = 10, kRagged = 0.25;  // ems; of the width
     for (const VNKGalley& galley : page_.galleys) {
       if (galley.turn != turn_) continue;
       for (const VNKPara& para : galley.paras) {
         if (para.end - para.first < kLeast || page_.lines[galley.lines[para.first]].fixed) continue;
         double left = HUGE_VAL, right = -HUGE_VAL, shortest = HUGE_VAL, least = HUGE_VAL;
+        std::size_t words = 0;
         for (std::uint32_t i = para.first; i < para.end; ++i) {
           const VNKLine& line = page_.lines[galley.lines[i]];
           left = std::min(left, line.left);
           right = std::max(right, line.right);
+          words += line.words.size();
           if (i + 1 == para.end) continue;
           shortest = std::min(shortest, line.right);
           least = std::min(least, line.right + line.blank + page_.lines[galley.lines[i + 1]].firstWord);
         }
-        const bool full = para.end - para.first >= kLeastFull && least > right;
+        const std::uint32_t lines = para.end - para.first;
+        const bool full = lines >= kLeastFull && words >= kWords * lines && least > right;
         if (right - left < kNarrow * page_.lines[galley.lines[para.first]].size ||
             (right - shortest > kRagged * (right - left) && !full))
           continue;
