@@ -626,10 +626,12 @@ class SheetReader {
         return &other != &column && other.running && rectOverlapY(other.box, column.box);
       });
     };
+    std::vector<char> lined;  // whether there is a line beside them
+    for (const VNKFlowColumn& column : columns) lined.push_back(hasLineBeside(column));
     for (std::size_t i = 0; i < columns.size(); ++i) {
       for (std::size_t j = i + 1; j < columns.size(); ++j) {
-        if (hasLineBeside(columns[j])) {
-          columns[i].closed |= !hasLineBeside(columns[i]);
+        if (lined[j]) {
+          columns[i].closed |= !lined[i];
           continue;
         }
         const bool under = columns[j].box.top < columns[i].box.bottom + kFlowSpare &&

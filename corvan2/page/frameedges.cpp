@@ -170,8 +170,8 @@ double VNKFrameEdges::findEdge() const {
   for (const std::optional<double> edge :
        {VNKLinesAround::FindSharedEdge(around), VNKLinesAround::FindSharedEdge(own)}) {
     // Short lines end below each other by chance, while others run on.
-    if (!edge || countBeyond(around, *edge + hangs) * 2 > std::ssize(around) || runOn(*edge)) continue;
-    if (countBeyond(own, *edge + hangs) * 4 <= std::ssize(own)) return *edge;
+    if (!edge || countBeyond(around, *edge + hangs) * 2 > std::ssize(around)) continue;
+    if (countBeyond(own, *edge + hangs) * 4 <= std::ssize(own) && !runOn(*edge)) return *edge;
   }
   // Long lines of program text run over the edge at which all other text ends.
   const auto endsWithOthers = [&](double end) { return std::abs(end - *facts_.linesAround.edge()) < kSameEdge; };

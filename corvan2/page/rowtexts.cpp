@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <vector>
 
 #include "corvan2/page/textbands.h"
 #include "corvan2/page/vnkpage.h"
@@ -30,18 +31,25 @@ static double findBehindNumber(const VNKPage& page, const VNKLine& line) {
 }
 
 void vnkFindRowTexts(VNKPage& page, const VNKGalley& galley) {
-  const auto isRow = [](const VNKLine& line) { return !line.label && !line.fixed && !line.leader && !line.endsAtEdge; };
+  struct Row {
+    VNKLine* line;
+    double behindNumber;
+  };
+  std::vector<Row> rows;
   for (const std::uint32_t i : galley.lines) {
     VNKLine& line = page.lines[i];
-    if (!isRow(line) || line.textLeft > line.left) continue;
-    const double behindNumber = findBehindNumber(page, line);
-    for (const std::uint32_t j : galley.lines) {
-      const VNKLine& other = page.lines[j];
-      if (j == i || !isRow(other) || std::abs(other.left - line.left) > kSamePlace) continue;
-      const double begin = other.textLeft > other.left ? other.textLeft : findBehindNumber(page, other);
-      if (begin > other.left &&
-          (other.tab ? beginsWordAt(page, line, begin) : std::abs(begin - behindNumber) < kSamePlace))
-        line.textLeft = begin;
+    if (!line.label && !line.fixed && !line.leader && !line.endsAtEdge)
+      rows.push_back({&line, findBehindNumber(page, line)});
+  }
+  for (const auto& [line, behindNumber] : rows) {
+    if (line->textLeft > line->left) continue;
+    for (const Row& other : rows) {
+      if (other.line == line || std::abs(other.line->left - line->left) > kSamePlace) continue;
+      const double left = other.line->left,
+                   begin = other.line->textLeft > left ? other.line->textLeft : other.behindNumber;
+      if (begin > left &&
+          (other.line->tab ? beginsWordAt(page, *line, begin) : std::abs(begin - behindNumber) < kSamePlace))
+        line->textLeft = begin;
     }
   }
 }

@@ -57,12 +57,11 @@ bool isBorder(const DKTLChar& left, const DKTLChar& right) {
   const auto isWord = [](const DKTLChar& c) { return isLetter(c) && vnkIsAlnum(c.unit); };
   return isWord(left) && isWord(right) && vnkIsIdeograph(left.unit) != vnkIsIdeograph(right.unit);
 }
-void keepBorder(DKTLStory& story, std::uint32_t at, double otherwise) {
+std::optional<double> findBorder(const DKTLStory& story, std::uint32_t at) {
   const bool begins = vnkIsIdeograph(story.chars[at].unit);
-  const std::optional<double> white = findUsual(story, at, [begins](const DKTLChar& one, const DKTLChar& other) {
+  return findUsual(story, at, [begins](const DKTLChar& one, const DKTLChar& other) {
     return isBorder(one, other) && vnkIsIdeograph(one.unit) == begins;
   });
-  story.chars[at].adjust = white.value_or(otherwise);
 }
 
 bool areTogether(const DKTLStory& story, std::uint32_t at) {
@@ -118,9 +117,12 @@ void dkTLKernTyped(DKTLStory& story, std::uint32_t first, std::uint32_t end) {
     if (fresh) known->second = findPair(story, at);
     return known->second;
   };
+  std::map<bool, std::optional<double>> borders;  // likewise, by whether a Chinese letter comes first
   for (std::uint32_t i = from; i < end && i + 1 < story.chars.size(); ++i) {
     if (isBorder(story.chars[i], story.chars[i + 1])) {
-      keepBorder(story, i, i + 1 == end ? parted : 0);
+      const auto [known, fresh] = borders.try_emplace(vnkIsIdeograph(story.chars[i].unit));
+      if (fresh) known->second = findBorder(story, i);
+      story.chars[i].adjust = known->second.value_or(i + 1 == end ? parted : 0);
       continue;
     }
     if (!areTogether(story, i)) continue;
@@ -137,7 +139,7 @@ void dkTLKernJoined(DKTLStory& story, std::uint32_t letter, double otherwise) {
   if (!original.empty())
     story.chars[letter].adjust = original[letter - dkTLParaStart(story, para)].adjust;
   else if (isBorder(story.chars[letter], story.chars[letter + 1]))
-    keepBorder(story, letter, otherwise);
+    story.chars[letter].adjust = findBorder(story, letter).value_or(otherwise);
   else
     story.chars[letter].adjust = areTogether(story, letter) ? findPair(story, letter).value_or(otherwise) : otherwise;
 }
