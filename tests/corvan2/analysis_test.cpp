@@ -120,33 +120,32 @@ TEST(Analysis, ATitleOverTwoColumnsStaysApartThoughOneBeginsWithAPicture) {
   EXPECT_EQ(read(edited.page()).substr(0, 31), "A Title Over Both of Them Here#");
 }
 
-TEST(Analysis, TitlesAboveTwoColumnsAreNoCells) {
-  std::string content =
-      "BT /F 6 Tf 1 0 0 1 5 180 Tm (The News) Tj 1 0 0 1 150 180 Tm (May 2024) Tj 1 0 0 1 5 150 Tm "
-      "(A release) Tj 1 0 0 1 105 150 Tm (Contents) Tj /F 5 Tf ";
-  for (const int left : {5, 105})
+// Two columns of running text, which begin at these heights, below other text.
+static EditedPage aboveTwoColumns(std::string content, int leftTop, int rightTop) {
+  for (const auto& [left, top] : {std::pair(5, leftTop), std::pair(105, rightTop)})
     for (int line = 0; line < 20; ++line)
-      content += "1 0 0 1 " + std::to_string(left) + " " + std::to_string((left == 5 ? 136 : 143) - 6 * line) +
-                 " Tm (" + std::to_string(line + left) + " lines of text that go on here) Tj ";
+      content += "1 0 0 1 " + std::to_string(left) + " " + std::to_string(top - 6 * line) + " Tm (" +
+                 std::to_string(line + left) + " lines of text that go on here) Tj ";
   PdfBuilder pdf = PdfBuilder::Page(content + "ET", evenFont());
   pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 200]>>");
-  const EditedPage edited(pdf);
+  return EditedPage(pdf);
+}
+
+TEST(Analysis, TitlesAboveTwoColumnsAreNoCells) {
+  const EditedPage edited = aboveTwoColumns(
+      "BT /F 6 Tf 1 0 0 1 5 180 Tm (The News) Tj 1 0 0 1 150 180 Tm (May 2024) Tj 1 0 0 1 5 150 Tm "
+      "(A release) Tj 1 0 0 1 105 150 Tm (Contents) Tj /F 5 Tf ",
+      136, 143);
   const std::shared_ptr<const VNKPage> page = vnkPageRead(edited.page());
   for (const VNKGalley& galley : page->galleys)
     EXPECT_FALSE(galley.cell && page->lines[galley.lines[0]].base == 150) << galley.lines.size();
 }
 
 TEST(Analysis, TheEndOfAParagraphIsNoCellThoughAShortLineStandsBesideItInTheNextColumn) {
-  std::string content =
+  const EditedPage edited = aboveTwoColumns(
       "BT /F 5 Tf 6 TL 1 0 0 1 5 180 Tm (in which this text goes on until) Tj T* (it ends.) Tj 1 0 0 1 105 180 Tm "
-      "(shown here:) Tj ";
-  for (const int left : {5, 105})
-    for (int line = 0; line < 20; ++line)
-      content += "1 0 0 1 " + std::to_string(left) + " " + std::to_string(150 - 6 * line) + " Tm (" +
-                 std::to_string(line + left) + " lines of text that go on here) Tj ";
-  PdfBuilder pdf = PdfBuilder::Page(content + "ET", evenFont());
-  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 200]>>");
-  const EditedPage edited(pdf);
+      "(shown here:) Tj ",
+      150, 150);
   for (const VNKGalley& galley : vnkPageRead(edited.page())->galleys) EXPECT_FALSE(galley.cell) << galley.box.top;
 }
 

@@ -203,9 +203,7 @@ TEST(LineEdges, TheLongestLineOfProgramTextStaysWholeThoughACommaEndsIt) {
                        "(call this one with that number and the names that belong to it) Tj T* "
                        "0.08 Tw (the next ones with as many of these as it had there, and none,) Tj T* (or none) Tj ET",
                        kBoth));
-  std::vector<DKTLStory*> stories;
-  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-  DKTLStory& story = *stories[0];
+  DKTLStory& story = onlyStory(edited);
   DKTLSelection at{&story, dkTLStoryEnd(story), dkTLStoryEnd(story)};
   ASSERT_EQ(dkTLInsertText(at, u" at all"), 0);
   EXPECT_EQ(story.lines.size(), 5);
