@@ -587,16 +587,15 @@ bool Room::hasHole(const VNKFlowSpot& spot) {
   const double lowest = bands.empty() ? heads_.at(spot).box.top : bands.back().lowest;
   const double white = vnkFlowGetWhite(column), least = pagesTo(spot) <= kCareful ? kHole : kAfar;
   const double free = lowest - column.bottom - least * leading_;
+  const bool shorter = lowest > column.reached + kFlowSpare;
   // Where text stands far below the foot, nobody knows where that is.
-  return white > -kBeyond * leading_ && (free > white || (free > 0 && isLeftForNote(spot, white)));
+  return white > -kBeyond * leading_ && (free > white || (free > 0 && shorter && isLeftForNote(spot, white)));
 }
 
-// Whether a line went on in the next column because there was no room for its footnote. There still is none while the
-// column holds what it did.
+// Whether a line went on in the next column because there was no room for its footnote.
 bool Room::isLeftForNote(const VNKFlowSpot& spot, double white) {
   VNKFlowSpot next{};
-  if (!heads_.contains(spot) || white < leading_ || white > kFlowMostForNote * leading_ || !findNext(spot, next))
-    return false;
+  if (white < leading_ || white > kFlowMostForNote * leading_ || !findNext(spot, next)) return false;
   const auto first = first_.find(next);
   return first != first_.end() && first->second.noted;
 }
