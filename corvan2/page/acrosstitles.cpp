@@ -77,9 +77,9 @@ class AcrossFinder {
     if (title.size < kLarger * text.size || title.base - text.base > last.base - title.base) return false;
     const Rect* table = text.place.grid < 0 ? nullptr : &page_.grids[text.place.grid].box;
     const auto isUnder = [&](const VNKLine& line) {
+      if (line.right - line.left <= kShortest * line.size) return false;
       if (table) return table->left < line.right - line.size && table->right > line.left + line.size;
-      return line.right - line.left > kShortest * line.size && text.left < line.right &&
-             text.right > line.right - line.size;
+      return text.left < line.right && text.right > line.right - line.size;
     };
     for (std::size_t at = i - 1; isNear(i, at) && lines_[at]->base - last.base < kSecondLine * last.size; --at)
       if (lines_[at]->right < last.left || lines_[at]->left > last.right)
