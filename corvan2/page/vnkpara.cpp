@@ -185,6 +185,7 @@ class ParaFinder {
     if (above.tab && !hangs && (next.tab || !next.lower || next.left > above.left + aligned)) return true;
     if (lineByLine_ && !(head.label && hangs) && !isCentred(above, next)) return true;
     if (hangs || isCentred(above, next) || std::abs(next.left - above.left) < aligned) return false;
+    if (full && isMarkedNote(head)) return false;  // its lines may hang out by a part of their first letter
     if (at - 1 > first) return true;
     if (full && next.lower && !above.sentenceEnd && next.left > above.left) return false;  // the second line of two
     // Lines behind the first one may begin farther left; farther right they do so together.

@@ -238,11 +238,13 @@ TEST(Paragraphs, BeginWithAnAddressThatHadRoomInTheLineAbove) {
             2U);
 }
 
-TEST(Paragraphs, OfANoteGoOnThoughTheirSecondLineBeginsWithACapital) {
-  EXPECT_EQ(
-      countParas(read(pageOf("5 0 Td /F 3 Tf 2 Ts (1) Tj /F 5 Tf 0 Ts (This note has a first line that is as long "
-                             "as the column in) Tj -5 -6 Td (English. It ends.) Tj"))),
-      1U);
+// Where lines are justified, a wide letter may hang over their left edge.
+TEST(Paragraphs, OfANoteGoOnThoughTheirNextLinesBeginWithCapitals) {
+  const std::string note = "5 0 Td /F 3 Tf 2 Ts (1) Tj /F 5 Tf 0 Ts (This note has a first line that is as long ";
+  for (const char* rest : {"as the column in) Tj -5 -6 Td (English. It ends.) Tj",
+                           "as this column begins) Tj 3 -6 Td (Times and Letters, which has been out of print "
+                           "since 1901 to 2.) Tj 1 -6 Td (Quay Press. It ends.) Tj"})
+    EXPECT_EQ(countParas(read(pageOf(note + rest))), 1U) << rest;
 }
 
 // Signs that hang over the left edge let each line begin elsewhere.
