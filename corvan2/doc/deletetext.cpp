@@ -9,6 +9,7 @@
 #include "corvan2/flow/rowflow.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/flow/stripes.h"
+#include "corvan2/page/rules.h"
 #include "corvan2/page/surroundings.h"
 #include "corvan2/page/vnkpage.h"
 #include "dkd/document/dkpage.h"
@@ -17,6 +18,7 @@
 #include "dkd/layout/dklists.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
+#include "dkd/visual/dktreeedit.h"
 #include "global/vnkerror.h"
 
 namespace {
@@ -44,7 +46,8 @@ std::vector<Marked> findMarked(DKTLStory& story, const DKPage* page, const DKPag
   return marked;
 }
 
-// Blanks and ends of paragraphs between two marked places are marked too.
+// Blanks and ends of paragraphs between two marked places are marked too. So are signs on one line with both, which are
+// read before or after it: a root that is higher than the letters around it.
 void join(const DKTLStory& story, std::vector<Marked>& marked) {
   const auto isNothing = [](const DKTLChar& c) {
     return (c.flags &
@@ -53,8 +56,11 @@ void join(const DKTLStory& story, std::vector<Marked>& marked) {
   std::vector<Marked> joined;
   for (const Marked& each : marked) {
     const auto begin = story.chars.begin();
-    if (!joined.empty() &&
-        (joined.back().end >= each.first || std::all_of(begin + joined.back().end, begin + each.first, isNothing)))
+    const auto areOnLine = [&story](std::uint32_t last, std::uint32_t next) {
+      return dkTLLineOf(story, {last, false}) == dkTLLineOf(story, {next, false});
+    };
+    if (!joined.empty() && (joined.back().end >= each.first || areOnLine(joined.back().end - 1, each.first) ||
+                            std::all_of(begin + joined.back().end, begin + each.first, isNothing)))
       joined.back().end = std::max(joined.back().end, each.end);
     else
       joined.push_back(each);
@@ -67,6 +73,37 @@ void join(const DKTLStory& story, std::vector<Marked>& marked) {
       ++each.end;
   }
   marked = std::move(joined);
+}
+
+// Lines to write an answer on, and those over fractions and below roots, at whose height nothing else is written. Those
+// of tables stay with them.
+std::vector<DKVisual*> findRules(DKPage* page, const std::vector<DKTLStory*>& stories,
+                                 const std::vector<std::pair<DKTLStory*, std::vector<Marked>>>& changing) {
+  constexpr double kAbove = 0.25;  // of the height of a line, where roots are
+  std::vector<Rect> going, staying;
+  for (DKTLStory* story : stories) {
+    const auto marked = std::ranges::find(changing, story, &std::pair<DKTLStory*, std::vector<Marked>>::first);
+    for (const DKTLLine& line : story->lines) {
+      if (story->galleys[line.galley].page != page) continue;
+      const auto isAround = [&line](const Marked& each) {  // the end of a text can't be marked
+        return each.first <= line.first && each.end + 1 >= line.end;
+      };
+      const bool goes = marked != changing.end() && std::ranges::any_of(marked->second, isAround);
+      Rect box = dkTLLineGetBox(line);
+      if (goes) box.top += kAbove * box.height();
+      (goes ? going : staying).push_back(box);
+    }
+  }
+  const std::shared_ptr<const VNKPage> read = vnkPageRead(page);
+  std::vector<DKVisual*> rules;
+  for (const VNKDrawn& each : vnkPageFindDrawn(page)) {
+    const auto isBeside = [&each](const Rect& line) { return rectOverlapY(line, each.box); };
+    const auto isIn = [&each](const VNKGrid& grid) { return rectHasPoint(grid.box, rectCentre(each.box)); };
+    if (each.box.height() < kVNKRuleThin && each.box.width() > kVNKRuleThin && std::ranges::any_of(going, isBeside) &&
+        std::ranges::none_of(staying, isBeside) && std::ranges::none_of(read->grids, isIn))
+      rules.push_back(each.visual);
+  }
+  return rules;
 }
 
 struct MarkedRow {
@@ -125,6 +162,7 @@ int vnkPageDeleteText(DKPage* page, const DKPageText& text, const DKTextRange& r
   }
   if (changing.empty()) return vnkErrorSet(VNK_NOT_IN_SCOPE, "This text cannot be changed");
   std::vector<MarkedRow> rows = findMarkedRows(page, text, range);
+  const std::vector<DKVisual*> rules = findRules(page, stories, changing);
   std::ranges::reverse(changing);  // what stands above others moves them
   for (const auto& [story, marked] : changing) {
     MarkedRow* row = findRowOf(*story, rows);
@@ -139,6 +177,8 @@ int vnkPageDeleteText(DKPage* page, const DKPageText& text, const DKTextRange& r
     });
     if (error) return error;
   }
+  for (DKVisual* rule : rules)
+    if (const int error = dkPageRemoveVisObject(page, rule)) return error;
   std::erase_if(rows, [](const MarkedRow& each) { return each.ruled && !each.gone; });
   const auto highest = std::ranges::max_element(rows, {}, [](const MarkedRow& each) { return each.box.top; });
   return highest == rows.end() ? 0 : vnkPageMendStripes(page, {rectCentre(highest->box).x, highest->box.top + 1});

@@ -71,7 +71,7 @@ int setNumber(DKTLStory& story, std::uint32_t para, istrview label) {
     dkTLParaSetProps(story, para, props);
     dkTLTakeLabel(story, para);
   }
-  const std::vector<bool> own = dkTLOwnNumbers(story, para);
+  const std::vector<bool> own = dkTLOwnNumbers(story, para + 1);
   const std::uint32_t at = dkTLLabelEnd(story, para);
   DKTLSelection range{&story, at, at};
   if (const int error = dkTLSetLabel(range, para, label)) return error;

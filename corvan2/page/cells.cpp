@@ -53,11 +53,28 @@ class CellFinder {
       }
     }
     page_.galleys = std::move(result);
+    spaceRows();
   }
 
  private:
   const VNKLine& head(const VNKGalley& galley, const VNKPara& para) const {
     return page_.lines[galley.lines[para.first]];
+  }
+
+  // The last entry of a column may stand in a frame of its own, which doesn't tell how far below it the next one would
+  // stand. Those beside it do.
+  void spaceRows() {
+    for (VNKGalley& galley : page_.galleys) {
+      DKTLParaProps& props = galley.paras.back().props;
+      if (!galley.cell || galley.frame || galley.place.grid >= 0 || props.spaceAfter != 0) continue;
+      const VNKLine& line = head(galley, galley.paras.back());
+      for (const VNKGalley& other : page_.galleys) {
+        const VNKPara& beside = other.paras.back();
+        if (other.cell && other.turn == galley.turn && std::abs(beside.props.leading - props.leading) < kSameSize &&
+            std::abs(head(other, beside).base - line.base) < kSameRow * line.size)
+          props.spaceAfter = std::max(props.spaceAfter, beside.props.spaceAfter);
+      }
+    }
   }
 
   // Cards stand in rows, but what each of them says stays together.

@@ -199,6 +199,26 @@ bool vnkIsThinImage(const DKVisual* visual) {
   return visual->kind == DKVisualKind::Image && std::min(visual->bbox.width(), visual->bbox.height()) < kThin;
 }
 
+// Upright lines may be drawn in pieces, one beside each row.
+static void joinWalls(std::vector<Rect>& pieces) {
+  const auto isAbove = [](const Rect& a, const Rect& b) {
+    const long left = std::lround(a.left), other = std::lround(b.left);
+    return left != other ? left < other : a.top > b.top;
+  };
+  std::ranges::sort(pieces, isAbove);
+  std::vector<Rect> walls;
+  for (const Rect& piece : pieces) {
+    const bool goesOn = !walls.empty() && std::fabs(piece.left - walls.back().left) < 1 &&
+                        std::fabs(walls.back().bottom - piece.top) < 1;
+    if (goesOn)
+      walls.back().bottom = piece.bottom;
+    else
+      walls.push_back(piece);
+  }
+  std::erase_if(walls, [](const Rect& wall) { return wall.height() <= kLowestWall; });
+  pieces = std::move(walls);
+}
+
 VNKObstacles vnkPageFindObstacles(const VNKPage& page, std::uint16_t turn) {
   VNKObstacles found;
   DKMatrix upright;
@@ -217,10 +237,11 @@ VNKObstacles vnkPageFindObstacles(const VNKPage& page, std::uint16_t turn) {
     const Rect box = dkRectTransform(seen, upright);
     if (vnkIsRule(box))
       found.rules.push_back(box);
-    else if (box.width() < kThin && box.height() > kLowestWall)
+    else if (box.width() < kThin && box.height() > kThin)
       found.walls.push_back(box);
     else if (box.height() > kThin && box.width() > kThin && rectArea(box) < most)
       found.pictures.push_back(pictureOf(box, visual, said));
   }
+  joinWalls(found.walls);
   return found;
 }

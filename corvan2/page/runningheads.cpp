@@ -378,26 +378,24 @@ void addRows(const std::vector<Row>& own, const std::vector<const Facts*>& other
     running.push_back({own[i].base, own[i].size});
 }
 
-// "Page 1", small and far below the text, or "1" in the middle of the sheet or of its text: a document of a single page
-// has a foot, too.
+// "Page 1", small and far below the text or in the middle of it or of the sheet, where "1" alone stands, too: a
+// document of a single page has a foot.
 bool isFootWithNumber(const VNKPageFacts& own, int index, double size, const Rect& crop) {
   constexpr double kSmaller = 0.95, kFar = 3, kOffMiddle = 2;  // times the size of the text; ems; points
   const istr number = utf8toistr(std::to_string(index + 1));
   if (own.margins.empty() || !own.margins.back().apart) return false;
   const Row& row = own.margins.back();
-  if (row.text == number) {
-    const auto isInMiddle = [&row](double left, double right) {
-      return std::abs(row.left + row.width / 2 - (left + right) / 2) < kOffMiddle;
-    };
-    double left = HUGE_VAL, right = -HUGE_VAL;
-    for (const VNKSurroundings::Extent& line : own.extents) {
-      left = std::min(left, static_cast<double>(line.left));
-      right = std::max(right, static_cast<double>(line.right));
-    }
-    return isInMiddle(crop.left, crop.right) || isInMiddle(left, right);
+  if (row.text != number && !row.text.ends_with(u' ' + number)) return false;
+  if (row.text != number && row.size < kSmaller * size && row.inner - row.base > kFar * size) return true;
+  const auto isInMiddle = [&row](double left, double right) {
+    return std::abs(row.left + row.width / 2 - (left + right) / 2) < kOffMiddle;
+  };
+  double left = HUGE_VAL, right = -HUGE_VAL;
+  for (const VNKSurroundings::Extent& line : own.extents) {
+    left = std::min(left, static_cast<double>(line.left));
+    right = std::max(right, static_cast<double>(line.right));
   }
-  return row.size < kSmaller * size && row.inner - row.base > kFar * size && row.text.ends_with(number) &&
-         row.text.size() > number.size() && row.text[row.text.size() - number.size() - 1] == u' ';
+  return vnkGetCaptionLabel(row.text) == 0 && (isInMiddle(crop.left, crop.right) || isInMiddle(left, right));
 }
 
 // Over a line as wide as its page's text, smaller than that or higher than any text of the others: a document of two

@@ -339,11 +339,12 @@ class ParaFinder {
     const std::ptrdiff_t numbers = std::ranges::count_if(galley_->lines, endsWithNumber);
     return numbers >= kFewest && 3 * numbers >= 2 * std::ssize(galley_->lines);
   }
-  // Whether no line of the frame begins as if it went on with the one above.
+  // Whether no line of the frame begins as if it went on with the one above. Addresses begin with small letters, and
+  // are often set in those of program text.
   bool noneGoesOn() const {
     for (std::size_t i = 0; i < count(); ++i) {
       const VNKLine& each = line(i);
-      if ((i > 0 && each.lower && !beginsWithAddress(each)) || each.hyphen || each.fixed) return false;
+      if (each.hyphen || (((i > 0 && each.lower) || each.fixed) && !beginsWithAddress(each))) return false;
     }
     return true;
   }

@@ -130,9 +130,9 @@ int dkTLSetLabel(DKTLSelection& range, std::uint32_t para, istrview label) {
   return setLabel(range, para, label);
 }
 
-std::vector<bool> dkTLOwnNumbers(const DKTLStory& story, std::uint32_t para) {
+std::vector<bool> dkTLOwnNumbers(const DKTLStory& story, std::uint32_t first) {
   std::vector<bool> own;
-  for (auto i = static_cast<std::uint32_t>(story.paras.size()); i-- > para + 1;)
+  for (auto i = static_cast<std::uint32_t>(story.paras.size()); i-- > first;)
     own.push_back(story.paras[i].props.list == DKTLList::Numbers && labelFor(story, i) != dkTLLabelGetStr(story, i));
   return own;
 }

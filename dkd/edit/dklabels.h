@@ -9,9 +9,9 @@
 int dkTLUpdateLabels(DKTLSelection& range, std::uint32_t first, std::uint32_t& end, const std::vector<bool>& own = {});
 /// Gives an item another label than its list would.
 int dkTLSetLabel(DKTLSelection& range, std::uint32_t para, istrview label);
-/// Which paragraphs behind this one have numbers that don't count on from the item before them, and so are to stay;
+/// Which paragraphs from this one on have numbers that don't count on from the item before them, and so are to stay;
 /// from the story's end on.
-std::vector<bool> dkTLOwnNumbers(const DKTLStory& story, std::uint32_t para);
+std::vector<bool> dkTLOwnNumbers(const DKTLStory& story, std::uint32_t first);
 
 /// Whether the caret stands at the beginning of an item.
 bool dkTLIsBehindLabel(const DKTLSelection& at);

@@ -85,7 +85,7 @@ int change(DKTLSelection& range, const Change& edit) {
   DKTLStory& story = *range.story;
   if (const int error = dkTLCheckEditable(story)) return error;
   const ParaRange paras = parasOf(range);
-  const std::vector<bool> own = dkTLOwnNumbers(story, paras.end - 1);
+  const std::vector<bool> own = dkTLOwnNumbers(story, paras.end);
   bool changed = false, labels = false;
   for (std::uint32_t i = paras.first; i < paras.end; ++i) {
     const DKTLParaProps before = story.paras[i].props;

@@ -101,7 +101,9 @@ class Edit {
     const auto count = static_cast<std::uint32_t>(made.size());
     const std::uint32_t para = dkTLParaOf(story_, at);
     const bool parts = std::ranges::any_of(made, [](const DKTLChar& c) { return (c.flags & DKTL_PARA_END) != 0; });
-    const double space = parts ? spaceWithin(para) : 0, indent = parts ? indentWithin(para) : 0;
+    const bool whole = at <= dkTLLabelEnd(story_, para);  // it only goes down
+    const double space = parts ? spaceWithin(para) : 0,
+                 indent = parts && !whole ? indentWithin(para) : story_.paras[para].props.first;
     dkTLParaTouch(story_, para);
     const std::uint32_t line = dkTLLineOf(story_, {at, atLineEnd});
     if (std::ranges::any_of(made, dkTLIsTab)) setStops(para, line);
@@ -462,7 +464,7 @@ int replaceFreely(DKTLSelection& at, const std::vector<DKTLChar>& made) {
   const bool otherParas = std::any_of(made.begin(), made.end(), endsPara) ||
                           std::any_of(at.story->chars.begin() + first, at.story->chars.begin() + end, endsPara);
   const std::vector<bool> own =
-      otherParas ? dkTLOwnNumbers(*at.story, dkTLParaOf(*at.story, end)) : std::vector<bool>();
+      otherParas ? dkTLOwnNumbers(*at.story, dkTLParaOf(*at.story, end) + 1) : std::vector<bool>();
   if (!at.empty()) {
     if (made.empty()) widenToLabels(*at.story, first, end);
     edit.Remove(first, end);

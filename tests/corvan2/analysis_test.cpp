@@ -728,6 +728,13 @@ TEST(Analysis, ALineCutsNoLabelOffItsItem) {
   EXPECT_EQ(textWith("so"), "so#The first thing#");
 }
 
+TEST(Analysis, UprightLinesPartTextsThoughTheyAreDrawnRowByRow) {
+  EXPECT_EQ(read(EditedPage(pageWith("1 0 0 1 14 80 Tm (by) Tj 1 0 0 1 22 80 Tm (Anna Green) Tj ET "
+                                     "20 75 0.5 10 re f 20 65 0.5 10 re f 20 55 0.5 10 re f BT"))
+                     .page()),
+            "by#Anna Green#");
+}
+
 TEST(Analysis, TablesAreReadRowByRow) {
   const EditedPage edited(
       pageWith("10 90 Td (Apples) Tj 80 0 Td (12) Tj -80 -8 Td (Pears) Tj 80 0 Td (7) Tj -80 -8 Td (Plums) Tj "

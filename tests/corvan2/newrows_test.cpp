@@ -87,6 +87,16 @@ static void removeRow(DKPage* page, istrview from, istrview to) {
   EXPECT_EQ(vnkPageDeleteText(page, text, {first, end - first}), 0);
 }
 
+TEST(NewRows, LinesToWriteOnGoWithTheirQuestion) {
+  const EditedPage edited(
+      PdfBuilder::Page("BT /F 5 Tf 1 0 0 1 10 85 Tm (1. What is this?) Tj 1 0 0 1 80 70 Tm (Answer:) "
+                       "Tj 1 0 0 1 10 55 Tm (2. And what is that?) Tj 1 0 0 1 80 40 Tm (Answer:) Tj "
+                       "ET 0.5 w 100 69 m 180 69 l S 100 39 m 180 39 l S",
+                       kFonts));
+  removeRow(edited.page(), u"1.", u"Answer:");
+  EXPECT_EQ(vnkPageFindRules(edited.page()).size(), 1u);
+}
+
 TEST(NewRows, CellsAreMarkedAsAWholeWithOthers) {
   const EditedPage edited(PdfBuilder::Page("0.5 w " + drawings().front().lines + tableTexts(), kFonts));
   const DKPageText text = vnkPageGetMarkedText(edited.page());

@@ -180,4 +180,6 @@ TEST(RunningHeads, ANumberInTheMiddleBelowTheTextOfASinglePageIsItsFoot) {
   EXPECT_EQ(withFoot(247, "7")[0], "") << "no page has that number";
   EXPECT_EQ(withFoot(400, "1")[0], "") << "a figure";
   EXPECT_EQ(withFoot(231, "1", "560 700")[0], "1|") << "the margins differ";
+  EXPECT_EQ(withFoot(234, "Page 1")[0], "Page 1|") << "as large as the text";
+  EXPECT_EQ(withFoot(400, "Room 1")[0], "");
 }

@@ -112,6 +112,20 @@ TEST(ShortTexts, BelowEachOtherAreLinesOfTheirOwn) {
   EXPECT_EQ(istrtoUTF8(dkTLGetStr(*story, 0, story->paras[0].end - 1)), "Anna Green");
 }
 
+// Though that is set as program text is.
+TEST(ShortTexts, AtTheEndAboveAnAddressGrowToTheLeft) {
+  PdfBuilder pdf = PdfBuilder::Page(
+      "BT /F 14 Tf 1 0 0 1 241 270 Tm (A Great Evening) Tj /F 10 Tf 1 0 0 1 312 250 Tm (Anna Green) Tj "
+      "/M 10 Tf 1 0 0 1 264 234 Tm (anna@example.org) Tj ET",
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica" + evenWidths() +
+          ">>/M<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 400 300]>>");
+  const EditedPage edited(pdf);
+  const auto [left, right] = grow(edited.page(), "Anna", u"Maximiliane of the Heath and Moor and ");
+  EXPECT_NEAR(right, 360, 0.5);
+  EXPECT_LT(left, 200);
+}
+
 // The lines below it were ended where their author wanted it.
 TEST(ShortTexts, AboveAListHaveTheRoomOfThePage) {
   const EditedPage edited = pageOf({{40, 270, "Our prices"},

@@ -142,6 +142,14 @@ TEST(Tables, LinesOfTextAreRowsWhereOnlyColumnsArePartedByWalls) {
   EXPECT_EQ(cellsOf(prose + head), "0,0 1x1; 0,1 1x1; 1,0 1x1; 1,1 1x1; # ") << "the same text in two languages";
 }
 
+TEST(Tables, RowsMayHaveOneMiddleHoweverManyLinesTheirCellsNeed) {
+  std::string texts = text(12, 90, "Year") + text(72, 90, "What") + text(12, 80, "5/1990") + text(72, 80, "Baker");
+  for (const int middle : {63, 44})
+    texts += text(12, middle, "5/1996") + text(72, middle + 3, "Head of") + text(72, middle - 3, "sales");
+  EXPECT_EQ(cellsOf(texts + "10 30 120 68 re 70 30 m 70 98 l 10 88 m 130 88 l S "),
+            "0,0 1x1; 0,1 1x1; 1,0 1x1; 1,1 1x1; 2,0 1x1; 2,1 1x1; 3,0 1x1; 3,1 1x1; # ");
+}
+
 // Its cells have grounds that look like lines, as those of an offer's heading and of its parts do.
 TEST(Tables, ShadedRowsEndNone) {
   std::string grounds, rows;

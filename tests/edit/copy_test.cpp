@@ -161,6 +161,19 @@ TEST(TextCopy, ALineOfAMenuKeepsItsDotsAndItsDistanceBelowATitle) {
   EXPECT_NEAR(story.paras[0].props.leading, leading, 0.01);
 }
 
+TEST(TextCopy, AClauseBeforeAHeadingHasItsLinesAndTheHeadingItsPlace) {
+  FlowingPage page({"3.1 Costs\n", "This is a line of some longer", "text that goes on.\n", "And so on.\n"},
+                   {.start = 20, .first = 20});
+  DKTLStory& story = page.story;
+  story.paras[0].props.first = 0;
+  const std::uint32_t length = story.lines[1].end - story.lines[1].first;
+  const DKTLCopy copy = dkTLCopy({&story, dkTLParaStart(story, 1), dkTLParaStart(story, 2)});
+  DKTLSelection at{&story, 0, 0};
+  ASSERT_EQ(dkTLPaste(at, copy), 0);
+  EXPECT_EQ(story.lines[0].end - story.lines[0].first, length);
+  EXPECT_EQ(story.paras[1].props.first, 0);
+}
+
 TEST(TextCopy, NothingOfOthersIsTrusted) {
   FlowingPage page({"Some text.\n"});
   DKTLCopy copy;

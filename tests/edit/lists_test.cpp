@@ -2,7 +2,9 @@
 #include "corvan2/flow/beginedit.h"
 #include "dkd/document/dkchanges.h"
 #include "dkd/edit/dkclauses.h"
+#include "dkd/edit/dklabels.h"
 #include "dkd/edit/dkparaformat.h"
+#include "dkd/edit/dkselcopy.h"
 #include "dkd/layout/dklists.h"
 #include "tests/layout/flowingpage.h"
 
@@ -114,6 +116,20 @@ TEST(Lists, ClausesBehindOneThatGoesCountOn) {
   dkTLSelectParagraph(one);
   ASSERT_EQ(dkTLDeleteWithClauses(one), 0);
   EXPECT_EQ(textOf(page), "3.1\tThree.\n3.2\tFour.\n3.2.1\tPart of four.\n4.1\tOther.");
+}
+
+// Until the pasted paragraphs are plain text they are items, too, and "4." seems to count on from them.
+TEST(Lists, NumbersFarBehindAPasteStay) {
+  FlowingPage page({"Bread\n", "Soup\n", "Cake\n", "Milk\n", "Some honey\n"});
+  ASSERT_EQ(setList(page, u"Bread", u"Bread", DKTLList::Numbers), 0);
+  ASSERT_EQ(setList(page, u"Milk", u"Some", DKTLList::Numbers), 0);
+  DKTLSelection at{&page.story, 0, 0};
+  ASSERT_EQ(dkTLSetLabel(at, 3, u"4."), 0);
+  ASSERT_EQ(dkTLSetLabel(at, 4, u"5."), 0);
+  const DKTLCopy copy = dkTLCopy({&page.story, dkTLParaStart(page.story, 1), dkTLParaStart(page.story, 3)});
+  at = {&page.story, dkTLLabelEnd(page.story, 0), dkTLLabelEnd(page.story, 0)};
+  ASSERT_EQ(dkTLPaste(at, copy), 0);
+  EXPECT_EQ(textOf(page), "Soup\nCake\n1.\tBread\nSoup\nCake\n4.\tMilk\n5.\tSome honey");
 }
 
 TEST(Lists, CountOnBeyondAThousand) {
