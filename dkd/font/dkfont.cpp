@@ -79,17 +79,21 @@ constexpr BitmapSign kT1Signs[] = {{16, "quotedblleft"},
                                    {215, "OE"},
                                    {247, "oe"},
                                    {255, "germandbls"}};
+// Fonts without letters have the signs that the layouts of text lack, such as the dots of lists.
+constexpr BitmapSign kOwnSigns[] = {{132, "dagger"}, {133, "daggerdbl"}, {136, "bullet"}, {191, "Euro"}};
 
 std::string_view nameInBitmaps(const std::string (&names)[256], std::uint32_t code) {
   const auto hasAny = [&names](std::uint32_t first, std::uint32_t last) {
     while (first <= last && !isNamedByCode(names[first], first)) ++first;
     return first <= last;
   };
-  if (code > 0xFF || !hasAny(code, code) || !hasAny('e', 'e')) return {};
+  if (code > 0xFF || !hasAny(code, code)) return {};
   const auto nameIn = [code](std::span<const BitmapSign> signs) {
     const auto found = std::ranges::find(signs, code, &BitmapSign::code);
     return found != signs.end() ? found->name : std::string_view();
   };
+  if (!hasAny(0, 127)) return nameIn(kOwnSigns);
+  if (!hasAny('e', 'e')) return {};
   // T1 has accents at 11 and 12, which never stand alone, and quotation marks behind them.
   if (!hasAny(192, 255) && (hasAny(11, 12) || (hasAny(13, 15) && !hasAny(27, 31)))) return nameIn(kOldSigns);
   return hasAny(27, 31) || hasAny(192, 255) ? nameIn(kT1Signs) : std::string_view();

@@ -392,6 +392,9 @@ TEST(FontCodes, BitmapsOfTeXHaveTheirQuotationMarksAndLigatures) {
                      "\x13"
                      "e"),
             u"e");
+  const auto dots =
+      open({"<</Type/Font/Subtype/Type3/FontMatrix[1 0 0 1 0 0]/CharProcs<<>>/Encoding<</Differences[136/a136]>>>>"});
+  EXPECT_EQ(read(fontOf(dots.get()), "\x88"), u"•") << "of a list, in a font of signs alone";
 }
 
 TEST(FontCodes, CharactersOfSeveralFontsMakeOneTable) {
