@@ -8,6 +8,7 @@
 #include "corvan2/page/linefacts.h"
 #include "corvan2/page/textbands.h"
 #include "corvan2/page/vnkpage.h"
+#include "dkd/font/dkfont.h"
 #include "global/icharcase.h"
 #include "global/ichartype.h"
 
@@ -30,6 +31,7 @@ VNKGridTexts::VNKGridTexts(const VNKPage& page, const VNKGrid& grid)
     text.value = text.IsEmpty() ? value : -1;
     text.word = text.IsEmpty() ? istr(letters) : istr();
     text.number &= vnkIsNumber(letters);
+    text.bold &= dkFontStyleIsBold(dkFontGetStyleCode(word.text->font));
     text.all.append(u" ").append(letters);
     text.whole = found.columnSpan > 1;
     ++text.words;
@@ -208,6 +210,17 @@ bool VNKGridTexts::hasLabels() const {
   return false;
 }
 
+// Below a bold head words stand before much longer texts. People who sign beside each other have as many words.
+bool VNKGridTexts::isVocabulary(const Column& names, const Column& others) {
+  constexpr std::size_t kLonger = 2;
+  const auto hasHead = [](const Column& column) {
+    return column.front()->bold && std::ranges::none_of(column.begin() + 1, column.end(), &Text::bold);
+  };
+  std::size_t named = 0, said = 0;
+  for (std::size_t row = 1; row < names.size(); ++row) named += names[row]->words, said += others[row]->words;
+  return hasHead(names) && hasHead(others) && said > kLonger * named;
+}
+
 // Words with their meanings, years with jobs, days with hours: row after row says one short thing of another. What is
 // named is of one kind then, words or figures, while addresses beside each other have both, and running text fills its
 // lines.
@@ -223,7 +236,8 @@ bool VNKGridTexts::hasPairs() const {
   };
   const std::ptrdiff_t figures = countFigures(names);
   if (figures != 0 && figures != std::ssize(names)) return false;
-  if (rows_ == kLeastRows && figures + countFigures(others) == 0) return false;  // so do names, streets and towns
+  if (rows_ == kLeastRows && figures + countFigures(others) == 0 && !isVocabulary(names, others))
+    return false;  // so do names, streets and towns
   double begin = HUGE_VAL;
   for (const Text* text : others) begin = std::min(begin, text->left);
   std::size_t full = 0, wide = 0, apart = 0;

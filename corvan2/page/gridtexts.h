@@ -34,6 +34,7 @@ class VNKGridTexts {
     double top = -HUGE_VAL, firstWord = 0;  ///< the baseline of its first line, and how wide its first word is
     double base = HUGE_VAL, lastRight = 0;  ///< that of its last line, and where that ends
     bool number = true;                     ///< digits and signs alone
+    bool bold = true;
     bool whole = false;                     ///< it runs over several columns
     istr word = {};                         ///< that it consists of
     istr all = {};                          ///< its words
@@ -52,6 +53,7 @@ class VNKGridTexts {
   static bool hasPrices(const Column& column);
   bool standsInRows(std::size_t column) const;
   bool isRegular(std::size_t& values, bool& last) const;
+  static bool isVocabulary(const Column& names, const Column& others);
   bool hasPairs() const;
   bool isWordy() const;
   bool hasLabels() const;

@@ -218,6 +218,16 @@ TEST(Tables, TwoItemsAreTwoRowsWhenBothHaveTheirPrice) {
   EXPECT_EQ(cells("0", "1"), two + "# ") << "numbers of one cell belong together";
 }
 
+TEST(Tables, TwoNamesAreTwoRowsWhenEachHasItsNumber) {
+  const auto sizes = [](const char* other) {
+    return sizesOf(text(12, 80, "Whole tables") + text(102, 80, "36") + text(12, 72, other) + text(102, 72, "12") +
+                   text(12, 59, "Total") + text(102, 59, "48") +
+                   "10 87 m 130 87 l 10 68 m 130 68 l 10 55 m 130 55 l 98 55 m 98 87 l S ");
+  };
+  EXPECT_EQ(sizes("Others"), "3x2 ");
+  EXPECT_EQ(sizes("of all kinds"), "2x2 ") << "one name on two lines";
+}
+
 TEST(Tables, InvoicesHavePricesBetweenTheirLines) {
   std::string items, boxes, head;
   for (int i = 0; i < 3; ++i) {
@@ -363,6 +373,15 @@ TEST(Tables, RegularRowsNeedNoLines) {
             "0,0 1x1; 0,1 1x1; 0,2 1x1; 1,0 1x1; 1,1 1x1; 1,2 1x1; 2,0 1x1; 2,1 1x1; 2,2 1x1; 3,0 1x1; 3,1 1x1; "
             "3,2 1x1; # ");
   EXPECT_EQ(cellsOf(contents), "") << "pages of chapters";
+}
+
+TEST(Tables, AFewWordsWithTheirMeaningsAreRowsBelowABoldHead) {
+  const auto sizes = [](const char* one, const char* other) {
+    return sizesOf("BT /B 6 Tf 12 80 Td (Word) Tj 60 0 Td (Meaning) Tj ET " + text(12, 71, "cloud") +
+                   text(72, 71, one) + text(12, 62, "river") + text(72, 62, other));
+  };
+  EXPECT_EQ(sizes("many small drops in the air", "water that flows to the sea"), "3x2 ");
+  EXPECT_EQ(sizes("teacher", "school"), "") << "people who sign beside each other";
 }
 
 TEST(Tables, EndAboveATitleWithAListBelowIt) {
