@@ -253,17 +253,18 @@ void dropWithinText(const std::vector<const Facts*>& pages, const Facts& own, Ru
     return std::ranges::find_if(running,
                                 [&row](const auto& head) { return std::abs(head.base - row.base) < kSamePlace; });
   };
-  const auto drop = [&](const Row& row, const Row& outer) {
-    if (std::abs(outer.base - row.base) > kApart * row.size || find(outer) != running.end()) return;
-    for (auto head = find(row); head != running.end(); head = find(row)) running.erase(head);
-  };
-  // A full line that goes on in the next one is text, whatever else others have there.
   const auto comesAgain = [&pages](const Row& row) {
     return std::ranges::count_if(pages, [&row](const Facts* page) {
              return std::ranges::any_of(page->margins,
                                         [&row](const Row& other) { return other.letters == row.letters; });
            }) > 1;
   };
+  const auto drop = [&](const Row& row, const Row& outer) {
+    const bool apart = std::abs(outer.base - row.base) > kApart * row.size;
+    if ((apart && !comesAgain(outer)) || find(outer) != running.end()) return;
+    for (auto head = find(row); head != running.end(); head = find(row)) running.erase(head);
+  };
+  // A full line that goes on in the next one is text, whatever else others have there.
   for (const Row& row : rows | std::views::reverse) {
     const bool inner =
         std::ranges::any_of(running, [&row](const auto& head) { return std::abs(head.base - row.inner) < kSamePlace; });

@@ -147,6 +147,20 @@ TEST(RunningHeads, SmallLettersAndSectionsBelowHeadsAreText) {
     EXPECT_EQ(running, "Our program|Released in June|for everybody|");
 }
 
+TEST(RunningHeads, RowsBelowATitleOfTwoPagesAreText) {
+  Pages pages(7);
+  for (std::size_t i = 0; i < pages.size(); ++i) {
+    const bool titled = i == 2 || i == 3;
+    if (titled) pages[i].push_back({12, 70, 670, "Words"});
+    for (int row = 0; row < 3 && titled; ++row)
+      for (const auto& [x, text] : {std::pair(70, "APSP"), std::pair(110, "All the paths"), std::pair(400, "15")})
+        pages[i].push_back({10, x, 640 - 12 * row, std::string(text).substr(static_cast<std::size_t>(row) / 2)});
+    for (int y = titled ? 590 : 670; y > 400; y -= 12)
+      pages[i].push_back({10, 50, y, std::string(static_cast<std::size_t>(y / 12) + i, 'a') + " " + kText});
+  }
+  EXPECT_EQ(runningOn(pages)[2], "");
+}
+
 TEST(RunningHeads, NumbersThatWereAddedLaterMayBeLargerThanTheText) {
   Pages pages(2);
   for (std::size_t i = 0; i < pages.size(); ++i) {
