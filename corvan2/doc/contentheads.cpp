@@ -184,12 +184,15 @@ std::vector<DItem> findShared(std::vector<DItem>& running, bool head, const std:
     pages[item.page].push_back(&item);
     ++counts[vnkItemGetText(item)];
   }
-  // Where few pages have a head, it isn't that of all. Neither is the name of a chapter that takes half of them.
+  const auto chapters =
+      std::ranges::count_if(counts, [&](const auto& each) { return namesChapter(lettersOf(each.first), titles); });
+  // Where few pages have a head, it isn't that of all. Neither is the name of a chapter that takes half of them, and
+  // where others have theirs, first pages without one count, too.
   const auto isRare = [&](const DItem* item) {
     const istr text = vnkItemGetText(*item);
-    const std::size_t count = counts[text];
+    const std::size_t count = counts[text], headed = chapters > 1 ? all.size() : pages.size();
     return count * 2 < pages.size() || count * 3 < all.size() || (count == 1 && pages.size() > 1) ||
-           (count * 3 <= pages.size() * 2 && namesChapter(lettersOf(text), titles));
+           (count * 3 <= headed * 2 && namesChapter(lettersOf(text), titles));
   };
   // Beside the title of a chapter the number of the page still counts.
   for (auto& [page, items] : pages) {

@@ -145,21 +145,27 @@ TEST(ContentHeads, NumbersOfCasesAreSaidOnce) {
 }
 
 TEST(ContentHeads, ThoseOfBooksNameNoChapter) {
-  std::vector<std::string> pages;
-  for (int i = 0; i < 10; ++i) {
-    const std::string number = std::to_string(i + 1), chapter = i < 6 ? "Growing them" : "Eating them";
-    std::string& page = pages.emplace_back();
-    page = i % 2 ? "BT /F 8 Tf 20 185 Td (" + number + ") Tj 200 0 Td (" + chapter + ") Tj ET "
-                 : "BT /F 8 Tf 270 185 Td (" + number + ") Tj ET ";
-    if (i == 0 || i == 6) page += "BT /F 18 Tf 20 155 Td (" + chapter + ") Tj ET ";
-    page += "BT /F 10 Tf 20 120 Td (" + std::string(static_cast<std::size_t>(i + 1), 'a') +
-            " is what this page is about) Tj ET";
+  constexpr struct {
+    int pages, second, bare;  // where the second chapter begins, and pages without heads
+  } kBooks[] = {{10, 6, 10}, {16, 10, 12}};
+  for (const auto& book : kBooks) {
+    std::vector<std::string> pages;
+    for (int i = 0; i < book.pages; ++i) {
+      const std::string number = std::to_string(i + 1), chapter = i < book.second ? "Growing them" : "Eating them";
+      std::string& page = pages.emplace_back();
+      page = i % 2 ? "BT /F 8 Tf 20 185 Td (" + number + ") Tj 200 0 Td (" + chapter + ") Tj ET "
+                   : "BT /F 8 Tf 270 185 Td (" + number + ") Tj ET ";
+      if (i >= book.bare) page.clear();
+      if (i == 0 || i == book.second) page += "BT /F 18 Tf 20 155 Td (" + chapter + ") Tj ET ";
+      page += "BT /F 10 Tf 20 120 Td (" + std::string(static_cast<std::size_t>(i + 1), 'a') +
+              " is what this page is about) Tj ET";
+    }
+    VNKReadOptions options;
+    options.sides = true;
+    const VNKContent content = readPages(pages, options);
+    EXPECT_EQ(istrtoUTF8(vnkItemsGetText(content.header)), "\uFFFC") << book.pages;
+    EXPECT_EQ(istrtoUTF8(vnkItemsGetText(content.evenHeader)), "\uFFFC") << book.pages;
   }
-  VNKReadOptions options;
-  options.sides = true;
-  const VNKContent content = readPages(pages, options);
-  EXPECT_EQ(istrtoUTF8(vnkItemsGetText(content.header)), "\uFFFC");
-  EXPECT_EQ(istrtoUTF8(vnkItemsGetText(content.evenHeader)), "\uFFFC");
 }
 
 // Also on three pages whose heads have nothing in common but their numbers.
