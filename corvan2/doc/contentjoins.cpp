@@ -108,6 +108,47 @@ void vnkItemsJoinWords(VNKPageItems& items, const VNKVocabulary& known) {
   }
 }
 
+void vnkItemsJoinPages(VNKPageItems& items) {
+  constexpr double kSameSize = 0.3;  // points
+  constexpr double kLines = 1.5;     // of the first part, at least
+  const auto isCaption = [&items](std::size_t i) {
+    return i < items.size() && items.GetPara(i) && vnkGetCaptionLabel(vnkItemGetText(items[i])) > 0;
+  };
+  // Formulas and small tables stand within a sentence, others where they had room.
+  const auto isPlaced = [&](std::size_t i) {
+    const auto* picture = std::get_if<PictureInfo>(&items[i].what);
+    const bool captioned = isCaption(i) || isCaption(i + 1) || (i > 0 && isCaption(i - 1));
+    return picture ? picture->object >= 0 || !picture->captions.empty() || captioned
+                   : isCaption(i) || (!items.GetPara(i) && captioned);
+  };
+  const auto isText = [&items](std::size_t i) {
+    const ParaInfo* para = items.GetPara(i);
+    return para && !para->runs.empty() && !para->props.keepLines && para->props.align != DKTLAlign::Centre;
+  };
+  std::size_t next = items.before, last = items.before;
+  while (next < items.size() && isPlaced(next)) ++next;
+  if (next == items.size() || !isText(next) || items.GetPara(next)->props.list != DKTLList::None) return;
+  const ParaInfo& rest = *items.GetPara(next);
+  const double size = items.GetSize(rest);
+  const auto isNote = [&](std::size_t i) {
+    return items.GetPara(i) && items.GetSize(*items.GetPara(i)) < size - kSameSize;
+  };
+  while (last > 0 && (isPlaced(last - 1) || isNote(last - 1))) --last;
+  if (last == 0 || !isText(last - 1) || items[last - 1].page + 1 != items.index) return;
+  ParaInfo& para = *items.GetPara(last - 1);
+  const istr text = vnkItemGetText(items[last - 1]), behind = vnkItemGetText(items[next]);
+  const auto lookOf = [&items](const TextRun& run) -> const CharStyle& {
+    return items.content.styles[static_cast<std::size_t>(run.style)];
+  };
+  const CharStyle &end = lookOf(para.runs.back()), &begin = lookOf(rest.runs.front());
+  const bool alike = std::fabs(items.GetSize(para) - size) < kSameSize && end.family == begin.family &&
+                     end.bold == begin.bold && items[last - 1].box.height() > kLines * para.props.leading;
+  const bool goesOn = (vnkIsAlpha(text.back()) || text.back() == u',') && vnkToUpper(behind[0]) != behind[0];
+  if (!alike || !goesOn) return;
+  vnkParaAppend(para, rest);
+  items.Erase(next);
+}
+
 void vnkItemsJoinCentred(VNKPageItems& items) {
   for (std::size_t i = items.before + 1; i < items.size();) {
     ParaInfo *above = items.GetPara(i - 1), *para = items.GetPara(i);

@@ -11,6 +11,8 @@ void vnkItemsDropShadows(VNKPageItems& items);
 void vnkItemsJoinLines(VNKPageItems& items);
 /// A column may end within a word that goes on behind notes and pictures, in the next one or on the next page.
 void vnkItemsJoinWords(VNKPageItems& items, const VNKVocabulary& known);
+/// A sentence may go on at the top of the next page, where notes, tables or pictures end this one or begin that one.
+void vnkItemsJoinPages(VNKPageItems& items);
 /// Centred lines of nearly one size, as VNKReadLimits::centredSizes says.
 void vnkItemsJoinCentred(VNKPageItems& items);
 /// Paragraphs that are far from each other, or of other sizes, get text boxes of their own.

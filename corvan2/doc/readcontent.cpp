@@ -229,7 +229,10 @@ class ContentReader {
     vnkItemsKeepMarked(items_, analysed);
     if (!options_.layout) {
       vnkItemsFindColumns(items_, analysed);
-      if (options_.acrossFrames) vnkItemsJoinColumns(items_);
+      if (options_.acrossFrames) {
+        vnkItemsJoinColumns(items_);
+        vnkItemsJoinPages(items_);
+      }
     }
     const bool hasText = std::ranges::any_of(stories, [](const DKTLStory* story) { return story->chars.size() > 1; });
     if (!hasText && dkPageGetContent(page)->root->first) {

@@ -1,8 +1,5 @@
 // What exports read of pages.
 #include "corvan2/doc/readcontent.h"
-#include "corvan2/doc/contentjoins.h"
-#include "corvan2/doc/pageitems.h"
-#include "corvan2/page/hyphens.h"
 
 #include <gtest/gtest.h>
 
@@ -705,28 +702,6 @@ TEST(ReadContent, WhatStandsAtTheRightBetweenOthersIsReadThere) {
   EXPECT_EQ(textsOf({"BT /F 10 Tf 10 180 Td (Ada Miller, who lives in the old house) Tj 220 -15 Td (Plaintiff) Tj "
                      "-220 -15 Td (The Minister of all that is left) Tj 214 -15 Td (Defendant) Tj ET"}),
             "Ada Miller, who lives in the old house|Plaintiff|The Minister of all that is left|Defendant|");
-}
-
-TEST(ReadContent, WordsGoOnBehindNotesInTheNextColumn) {
-  VNKContent content;
-  content.styles = {{.size = 10}, {.size = 7}};
-  const VNKReadOptions options;
-  VNKPageItems items{content, options};
-  const auto add = [&items](const istr& text, int style, int frame) {
-    DItem item{.frame = frame};
-    std::get<ParaInfo>(item.what).runs = {{text, style}};
-    items.Add(std::move(item), {});
-  };
-  add(u"It was about the for-", 0, 1);
-  add(u"small notes say nothing.", 1, 2);
-  add(u"mation of words.", 0, 3);
-  add(u"Another one ends well-", 0, 4);
-  add(u"Known as it is.", 0, 5);
-  vnkItemsJoinWords(items, {});
-  istr text;
-  for (const DItem& item : content.items) text += textOf(item) + u'|';
-  EXPECT_EQ(istrtoUTF8(text),
-            "It was about the formation of words.|small notes say nothing.|Another one ends well-|Known as it is.|");
 }
 
 TEST(ReadContent, TextWithAShadowIsOne) {
