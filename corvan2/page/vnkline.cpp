@@ -516,7 +516,7 @@ class LineFinder {
     const bool entry = pageNumbers_.Has(page_.lines[row.back()]);
     for (std::size_t i = 1; i < row.size(); ++i) {
       VNKLine& next = page_.lines[row[i]];
-      if (isCommentOf(*line, next)) {
+      if (isCommentOf(*line, next) || goesOnProgram(*line, next)) {
         merge(*line, next);
         continue;
       }
@@ -718,7 +718,11 @@ class LineFinder {
     return columns;
   }
 
-  bool isFixed(const VNKLine& line) const { return vnkPageIsFixedFont(page_, word(line.words.front()).text->font); }
+  // A number that counts a line of program text has a font of its own, and so may the full stop behind it.
+  bool isFixed(const VNKLine& line) const {
+    return vnkPageIsFixedFont(page_, word(line.words.front()).text->font) ||
+           vnkPageIsFixedFont(page_, word(line.words.back()).text->font);
+  }
   // Program text with a remark behind it. All that begins at the same place there does so.
   bool isCommentOf(const VNKLine& line, const VNKLine& next) const {
     constexpr double kFarthest = 30, kNear = 12;  // ems
@@ -730,6 +734,17 @@ class LineFinder {
       return other.words.empty() || other.turn != next.turn || std::abs(other.left - next.left) > kSamePlace ||
              std::abs(other.base - next.base) > kNear * next.size || beginsComment(other);
     });
+  }
+  // Counted program text has one number for all of a line, and its letters stand below each other whatever is between
+  // them.
+  bool goesOnProgram(const VNKLine& line, const VNKLine& next) const {
+    constexpr double kFarthest = 30, kSamePlace = 0.05;  // ems; letters
+    if (line.stored || next.stored || !isFixed(next) || vnkLineIsCounted(page_, next, next.size) ||
+        !vnkLineIsCounted(page_, line, next.size) || next.left - line.right > kFarthest * next.size)
+      return false;
+    const VNKWord& last = word(line.words.back());
+    const double letters = (next.left - last.left) * last.length / (last.right - last.left);
+    return line.words.size() == 1 || (isFixed(line) && std::abs(letters - std::round(letters)) < kSamePlace);
   }
   bool beginsComment(const VNKLine& line) const {
     const istrview first = vnkWordText(page_, word(line.words.front()));
