@@ -155,10 +155,14 @@ void VNKFrameEdges::takeWhiteBehind() {
 double VNKFrameEdges::findEdge() const {
   std::vector<double> own, around;
   const auto isProgram = [this](std::uint32_t i) { return facts_.page.lines[i].fixed; };  // it runs over any edge
-  const bool program = std::all_of(galley_.lines.begin(), galley_.lines.end(), isProgram);
+  const auto runsOffSheet = [this, sheet = findSheet().right](std::uint32_t i) {
+    return facts_.page.lines[i].right > sheet;  // no line ends there on purpose
+  };
+  const auto tellsNothing = [&](std::uint32_t i) { return isProgram(i) || runsOffSheet(i); };
+  const bool none = std::ranges::all_of(galley_.lines, tellsNothing);
   double hangs = kSameEdge;
   for (const std::uint32_t i : galley_.lines) {
-    if (!program && isProgram(i)) continue;
+    if (!none && tellsNothing(i)) continue;
     own.push_back(facts_.page.lines[i].right - facts_.page.lines[i].hang);
     hangs = std::max(hangs, kHangs * facts_.page.lines[i].size);
   }

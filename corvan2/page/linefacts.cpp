@@ -4,6 +4,7 @@
 #include <cmath>
 #include <iterator>
 #include <map>
+#include <span>
 
 #include "corvan2/page/vnkpage.h"
 #include "dkd/document/dkpage.h"
@@ -108,10 +109,12 @@ class LineReader {
       line.top = std::max(line.top, each.base + static_cast<double>(each.ascent));
       line.bottom = std::min(line.bottom, each.base + static_cast<double>(each.descent));
     }
-    for (const auto& [font, letters] : fonts) {
-      line.bold &= dkFontStyleIsBold(dkFontGetStyleCode(font));
-      line.fixed &= vnkPageIsFixedFont(page_, font);
-    }
+    for (const auto& [font, letters] : fonts) line.bold &= dkFontStyleIsBold(dkFontGetStyleCode(font));
+    const std::span<const std::uint32_t> text =
+        std::span(line.words).subspan(vnkLineIsCounted(page_, line, line.size) ? 1 : 0);
+    line.fixed = std::ranges::all_of(text, [this, empty](std::uint32_t i) {
+      return (word(i).blank && !empty) || vnkPageIsFixedFont(page_, word(i).text->font);
+    });
   }
   // Programs leave a little white between Chinese or Japanese letters and Latin ones or numbers; nobody typed it.
   static bool isSetApart(char32_t before, char32_t behind) {
@@ -276,6 +279,13 @@ bool vnkLineIsLabel(const VNKPage& page, const VNKLine& line) {
   istr text;
   for (const std::uint32_t i : line.words) text += vnkWordText(page, page.words[i]);
   return dkTLIsLabel(text);
+}
+
+bool vnkLineIsCounted(const VNKPage& page, const VNKLine& line, double text) {
+  constexpr double kSmaller = 0.9, kRaised = 0.1;  // times the text; ems, as those of notes
+  const VNKWord& number = page.words[line.words.front()];
+  return number.size < kSmaller * text && number.base < line.base + kRaised * text && number.length > 0 &&
+         std::ranges::all_of(vnkWordText(page, number), [](ichar c) { return vnkIsDigit(c); });
 }
 
 double vnkLineGetWidestBlank(const VNKPage& page, const VNKLine& line) {

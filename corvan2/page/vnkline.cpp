@@ -37,6 +37,7 @@ constexpr double kNarrowest = 0.8;                 // white space that parts col
 constexpr double kNoteGap = 1.2;                   // between the number of a footnote and its text
 constexpr double kLargest = 2.5;                   // a letter, in sizes of its raised sign
 constexpr double kLowest = -0.5, kHighest = 0.75;  // how far they are from the line
+constexpr double kLowestSign = -0.7;               // likewise: accents stand high above their baseline
 constexpr double kBlank = 0.3;                     // such as the line shows before it
 constexpr double kOverlap = 0.5;                   // words may reach back that far
 constexpr double kOverComma = 0.75;                // likewise into the white behind a Chinese comma
@@ -222,13 +223,13 @@ class LineFinder {
     const VNKWord& last = word(line.words.back());  // lines of scanned pages can lean a little
     if (std::abs(up) <= kSameBase * size || std::abs(next.base - last.base) <= kSameBase / 2 * size) return true;
     const double near = last.blank || last.blankBehind ? kTouching + kBlank : kTouching;
-    return gap < near * size && up > kLowest * size && up < kHighest * size;
+    return gap < near * size && up > (isSign(next) ? kLowestSign : kLowest) * size && up < kHighest * size;
   }
-  // The largest letters tell where the line stands.
+  // The largest letters tell where the line stands, but no raised or lowered sign before them.
   void add(VNKLine& line, std::uint32_t i) {
     const VNKWord& next = word(i);
     if (line.words.empty() || (next.size > line.size * 1.05 && !next.blank) ||
-        isInitialOf(line, {next.left, next.base, next.size})) {
+        isInitialOf(line, {next.left, next.base, next.size}) || isSignBefore(line, next)) {
       line.base = next.base;
       line.size = next.size;
     }
@@ -236,6 +237,25 @@ class LineFinder {
     line.left = line.words.empty() ? next.left : std::min(line.left, next.left);
     if (!next.blank) line.right = line.words.empty() ? next.right : std::max(line.right, next.right);
     line.words.push_back(i);
+  }
+
+  bool isSign(const VNKWord& each) const {
+    const auto isLetter = [](ichar c) {
+      const bool accent = c >= 0x2B0 && c < 0x300, half = c >= 0xD800 && c < 0xE000;  // of a letter in formulas
+      return (vnkIsAlnum(char32_t{c}) && !accent) || half;
+    };
+    return std::ranges::none_of(vnkWordText(page_, each), isLetter);
+  }
+  // Whether a line is only signs so far, such as a low quotation mark or an integral, and its text begins now. Behind a
+  // minus may stand the upper half of a fraction.
+  bool isSignBefore(const VNKLine& line, const VNKWord& next) const {
+    constexpr istrview kOnLine = u"+-\u2212\u00B1=<>";
+    const auto mayBeOff = [&](std::uint32_t i) {
+      return isSign(word(i)) && vnkWordText(page_, word(i)).find_first_of(kOnLine) == istrview::npos;
+    };
+    return std::abs(next.base - line.base) > kSameBase * next.size &&
+           std::abs(next.size - line.size) < kSameBase * next.size && !isSign(next) &&
+           std::ranges::all_of(line.words, mayBeOff);
   }
 
   // ---- By place
@@ -496,7 +516,7 @@ class LineFinder {
     const bool entry = pageNumbers_.Has(page_.lines[row.back()]);
     for (std::size_t i = 1; i < row.size(); ++i) {
       VNKLine& next = page_.lines[row[i]];
-      if (isCommentOf(*line, next)) {
+      if (isCommentOf(*line, next) || goesOnProgram(*line, next)) {
         merge(*line, next);
         continue;
       }
@@ -698,7 +718,11 @@ class LineFinder {
     return columns;
   }
 
-  bool isFixed(const VNKLine& line) const { return vnkPageIsFixedFont(page_, word(line.words.front()).text->font); }
+  // A number that counts a line of program text has a font of its own, and so may the full stop behind it.
+  bool isFixed(const VNKLine& line) const {
+    return vnkPageIsFixedFont(page_, word(line.words.front()).text->font) ||
+           vnkPageIsFixedFont(page_, word(line.words.back()).text->font);
+  }
   // Program text with a remark behind it. All that begins at the same place there does so.
   bool isCommentOf(const VNKLine& line, const VNKLine& next) const {
     constexpr double kFarthest = 30, kNear = 12;  // ems
@@ -710,6 +734,17 @@ class LineFinder {
       return other.words.empty() || other.turn != next.turn || std::abs(other.left - next.left) > kSamePlace ||
              std::abs(other.base - next.base) > kNear * next.size || beginsComment(other);
     });
+  }
+  // Counted program text has one number for all of a line, and its letters stand below each other whatever is between
+  // them.
+  bool goesOnProgram(const VNKLine& line, const VNKLine& next) const {
+    constexpr double kFarthest = 30, kSamePlace = 0.05;  // ems; letters
+    if (line.stored || next.stored || !isFixed(next) || vnkLineIsCounted(page_, next, next.size) ||
+        !vnkLineIsCounted(page_, line, next.size) || next.left - line.right > kFarthest * next.size)
+      return false;
+    const VNKWord& last = word(line.words.back());
+    const double letters = (next.left - last.left) * last.length / (last.right - last.left);
+    return line.words.size() == 1 || (isFixed(line) && std::abs(letters - std::round(letters)) < kSamePlace);
   }
   bool beginsComment(const VNKLine& line) const {
     const istrview first = vnkWordText(page_, word(line.words.front()));

@@ -8,6 +8,7 @@
 #include "dkd/edit/dktledit.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/save/dksave.h"
+#include "tests/corvan2/evenpage.h"
 #include "tests/driver/findwords.h"
 #include "tests/visual/editedpage.h"
 
@@ -64,6 +65,25 @@ TEST(Columns, PartNoLineBelowThemThatHasABlankThere) {
   const VNKPage read = vnkPageAnalyse(page.page());
   ASSERT_EQ(read.lines.size(), 21U);
   EXPECT_TRUE(textOf(page).ends_with("Whoever reads this has come to the foot of both columns")) << textOf(page);
+}
+
+// Lines of text across the page may have a word where the second column begins.
+TEST(Columns, PartNoLineAboveThemThatHasABlankThere) {
+  constexpr std::string_view kBelow[] = {"Nothing begins in this line where any of the columns above it has begun",
+                                         "Those lines stand below two old columns but run on to the edge of the page",
+                                         "Any two columns have some words below these all over the page if it is long"};
+  constexpr std::string_view kLeft[] = {"Here is one column", "with lines that end", "before they are full, and",
+                                        "each of them elsewhere", "as ragged lines do"};
+  constexpr std::string_view kRight[] = {"There stands another one", "of which nobody knows", "how long its lines are",
+                                         "but where they begin", "all can see from here"};
+  std::string content = "2 0 0 2 0 0 cm " + lineAt(10, 92, "These words stand above two old columns and", 5) +
+                        lineAt(112, 92, "run on to the edge", 5);
+  for (int i = 0; i < 5; ++i) content += lineAt(10, 84 - 6 * i, kLeft[i], 5) + lineAt(112, 84 - 6 * i, kRight[i], 5);
+  for (int i = 0; i < 3; ++i) content += lineAt(10, 46 - 6 * i, kBelow[i], 5);
+  PdfBuilder pdf = PdfBuilder::Page(content, evenFont());
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 400 200]>>");
+  const EditedPage page(pdf);
+  EXPECT_EQ(vnkPageAnalyse(page.page()).lines.size(), 14U) << textOf(page);
 }
 
 // The other lines of a book begin where its title does, behind the number.

@@ -209,6 +209,20 @@ TEST(LineEdges, TheLongestLineOfProgramTextStaysWholeThoughACommaEndsIt) {
   EXPECT_EQ(story.lines.size(), 5);
 }
 
+TEST(LineEdges, WhatRunsOffThePageShowsNoEdge) {
+  std::string address = "a-very-long-name";
+  for (int i = 0; i < 6; ++i) address += "/and-another-one";
+  const EditedPage edited(PdfBuilder::Page(
+      "BT /F 5 Tf 6 TL 10 90 Td (This text is as wide as it is here, as its page lets it be, with Anna) Tj T* "
+      "(Green in its second line, and it ends there.) Tj T* (" +
+          address +
+          ") Tj T* "
+          "(Whoever reads on finds one more of them, as wide as it, with a name in) Tj T* (Berlin.) Tj ET",
+      evenFont()));
+  DKTLStory& story = onlyStory(edited);
+  EXPECT_LT(story.galleys[0].box.right, 200);
+}
+
 TEST(LineEdges, DotsThatLeadToPageNumbersMakeNoEdge) {
   std::string content = "BT /F 5 Tf ";
   for (int i = 0; i < 8; ++i)

@@ -290,3 +290,30 @@ TEST(Paragraphs, AreTheLinesOfAnAddressThoughMailHasTheFontOfPrograms) {
   const std::string lines = "(Anna Green) Tj T* (1 The Street) Tj T* (0191 498 0022) Tj T* (Monday to Friday) Tj T* ";
   EXPECT_EQ(countParas(read(pageOf(lines + "/T 5 Tf (anna.green@example-company.org) Tj"))), 5u);
 }
+
+TEST(Paragraphs, AreTheListingOfAProgramWithItsNumbersAndRemarks) {
+  std::string content;
+  for (int i = 1; i < 8; ++i) {
+    const int y = 95 - 6 * i;
+    const auto at = [y](const char* font, int x, const std::string& text) {
+      return std::string("/") + font + " Tf 1 0 0 1 " + std::to_string(x) + " " + std::to_string(y) + " Tm (" + text +
+             ") Tj ";
+    };
+    content += at("F 3", 10, std::to_string(i));
+    if (i != 4) content += at("T 5", 14, i == 5 ? "end" : "next one");
+    if (i > 2 && i < 7) content += at("T 5", 104, "% as it was");
+  }
+  const VNKPage page = read(EditedPage(PdfBuilder::Page("BT " + content + "ET", fonts())));
+  EXPECT_EQ(page.lines.size(), 7U);
+  ASSERT_EQ(countParas(page), 1U);
+  EXPECT_TRUE(page.galleys[0].paras[0].props.keepLines);
+}
+
+// Old programs draw a low quotation mark with a high one.
+TEST(Paragraphs, GoOnBehindASignThatWasRaisedOrLowered) {
+  for (const char* rise : {"-2", "1.5"}) {
+    const VNKPage page = read(pageOf("(Who reads the) Tj 32 0 Td " + std::string(rise) +
+                                     " Ts (*) Tj 0 Ts (window, as that is called, sees it) Tj"));
+    EXPECT_EQ(page.lines.size(), 1U) << rise;
+  }
+}
