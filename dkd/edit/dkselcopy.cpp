@@ -261,10 +261,6 @@ void takeLooks(DKTLSelection& at, std::uint32_t from, const std::vector<Inserted
   }
 }
 
-}  // namespace
-
-namespace {
-
 // Numbers behind the place of a paste that don't count on from what stands before it: while its paragraphs become what
 // they were, they may seem to.
 class NumbersBehind {
