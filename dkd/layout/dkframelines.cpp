@@ -29,6 +29,11 @@ bool dkTLIsSamePush(const DKTLPush& a, const DKTLPush& b) {
   return std::fabs(a.left - b.left) < kSameRoom && std::fabs(a.right - b.right) < kSameRoom;
 }
 
+bool dkTLAreAsWide(const DKTLGalley& a, const DKTLGalley& b) {
+  constexpr double kSame = 0.3;  // points: the lines of each tell its width only so well
+  return std::fabs(a.box.width() - b.box.width()) < kSame;
+}
+
 void dkTLLineMove(DKTLLine& line, double x, double y, std::uint32_t galley) {
   if (std::fabs(line.x - x) > kSamePlace || std::fabs(line.y - y) > kSamePlace || line.galley != galley) {
     line.x = x;
@@ -159,7 +164,7 @@ class FrameLines {
   void moveTo(std::size_t line, std::uint32_t galley, double y) {
     DKTLLine& moved = lines()[line];
     const Rect &from = story_.galleys[moved.galley].box, &to = story_.galleys[galley].box;
-    if (std::fabs(from.width() - to.width()) > kSameRoom) {
+    if (!dkTLAreAsWide(story_.galleys[moved.galley], story_.galleys[galley])) {
       const std::uint32_t para = dkTLParaOf(story_, moved.first);
       dkTLParaTouch(story_, para);  // it may come back
       narrowed_.insert(para);

@@ -15,6 +15,8 @@ std::set<std::size_t> dkTLDealOutLines(DKTLStory& story);
 std::size_t dkTLFindLineAt(const DKTLStory& story, std::uint32_t at);
 /// From baseline to baseline, as its lines stand where its properties don't tell.
 double dkTLParaFindLeading(const DKTLStory& story, std::size_t para);
+/// Whether lines may go from one frame to the other as they are.
+bool dkTLAreAsWide(const DKTLGalley& a, const DKTLGalley& b);
 bool dkTLIsSamePush(const DKTLPush& a, const DKTLPush& b);
 void dkTLLineMove(DKTLLine& line, double x, double y, std::uint32_t galley);
 /// Moves the lines of a frame from one on.

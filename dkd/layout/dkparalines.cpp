@@ -109,7 +109,8 @@ class ParaLines {
     }
     place(para, made, first, behind, leading, drops);
     // Back in the frame that it came from, it may get the lines that it had there.
-    if (!made.empty() && made.back().galley != lines()[behind - 1].galley) narrowed_.insert(para);
+    if (!made.empty() && !dkTLAreAsWide(story_.galleys[made.back().galley], story_.galleys[lines()[behind - 1].galley]))
+      narrowed_.insert(para);
     for (std::size_t i = first; i < behind; ++i) dkTLLineTouch(story_, lines()[i]);  // those that were taken are empty
     const auto at = lines().erase(lines().begin() + static_cast<std::ptrdiff_t>(first),
                                   lines().begin() + static_cast<std::ptrdiff_t>(behind));
@@ -166,7 +167,8 @@ class ParaLines {
       if ((blankSeen || tab) && !blank && !(c.flags & kEnd)) finish(i);
       if (!blank && !(c.flags & (kEnd | DKTL_SOFT_HYPHEN))) lettersEnd = i + 1;
       kept |= (c.flags & DKTL_KEPT_END) != 0;
-      word.changed |= (c.flags & (DKTL_TYPED | DKTL_BESIDE)) != 0;
+      // What was deleted behind the end of a line has changed nothing in it.
+      word.changed |= c.flags & DKTL_TYPED || (c.flags & DKTL_BESIDE && !(c.flags & DKTL_ENDED_LINE));
       if (c.flags & kEnd) {
         word.mustEnd = true;
         finish(i + 1);

@@ -92,6 +92,12 @@ TEST(Justify, WordProcessorsFillOneLineAfterTheOtherUnlessThatLeavesHoles) {
   habits.firstFit = true;
   EXPECT_EQ(breaksOf("aaa! aaa aaa aaa aaa bbbb cccc dddddd eeeeeeeee", 200, DKTLAlign::Justify, habits), "5 8 9 ");
   EXPECT_EQ(breaksOf("aaa! aaa aaa aaa aaa bbbb cc ddddd eeeeeeeee", 200, DKTLAlign::Justify, habits), "4 8 9 ");
+  EXPECT_EQ(breaksOf("aaaaaaa! bb cc dd eeeeeee", 100, DKTLAlign::Justify, habits), "2 4 5 ") << "a lone word is one";
+}
+
+TEST(Justify, LinesOfWordProcessorsStayAboveTheOneThatWasEdited) {
+  // The first is half a point wider than the edge that all lines show.
+  EXPECT_EQ(breaksOf("aaa aaa|bbb! bbb|ccc", 64.5, DKTLAlign::Justify, {.firstFit = true}), "2 3 4 5 ");
 }
 
 TEST(Justify, LastLinesKeepTheirBlanks) {
