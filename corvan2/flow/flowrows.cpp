@@ -233,12 +233,18 @@ void vnkFlowKeepClosing(std::vector<VNKFlowRow>& staying, std::vector<VNKFlowRow
   going.insert(going.end(), between.begin(), between.end());
 }
 
-// Whether larger letters stand above a cut, or a bold paragraph of one line, and what they announce below it.
-static bool isInHeading(const std::vector<VNKFlowBand>& bands, std::size_t cut) {
+// Whether larger letters stand above a cut, or a bold paragraph of one line, and what they announce below it. The text
+// above a table has larger ones than its caption, and announces nothing.
+static bool isInHeading(const DKTLStory& story, const std::vector<VNKFlowRow>& rows,
+                        const std::vector<VNKFlowBand>& bands, std::size_t cut) {
   constexpr double kLarger = 1.1;
+  const auto isLarger = [&](const VNKFlowBand& above, const VNKFlowBand& below) {
+    return above.size > kLarger * below.size &&
+           (above.size > kLarger * story.flow->size || !vnkFlowIsCaption(story, rows, below));
+  };
   const auto announces = [&](std::size_t i) {
     if (i + 1 >= bands.size() || !bands[i].plain || !bands[i + 1].plain) return false;
-    return bands[i].size > kLarger * bands[i + 1].size ||
+    return isLarger(bands[i], bands[i + 1]) ||
            (bands[i].bold && bands[i].begins && bands[i].ends && !bands[i + 1].bold);
   };
   const VNKFlowBand &above = bands[cut - 1], &below = bands[cut];
@@ -261,7 +267,7 @@ VNKFlowCut vnkFlowJudgeCut(const DKTLStory& story, const std::vector<VNKFlowRow>
   const bool parts = inTable || (above.plain && below.plain && above.base - below.base > 0.9 * leading);
   const auto block = std::ranges::find(blockEnds, at);
   if ((block == blockEnds.end() && !parts) || above.WhiteTo(below) < -kFlowThin) return VNKFlowCut::None;
-  if (isInHeading(bands, at)) return VNKFlowCut::InHeading;
+  if (isInHeading(story, rows, bands, at)) return VNKFlowCut::InHeading;
   const std::size_t before = block == blockEnds.begin() ? 0 : *std::prev(block);
   if (block != blockEnds.end() && isHeading(story, rows, bands, before, at, width)) return VNKFlowCut::BelowHeading;
   return leavesOneAlone(above, below) ? VNKFlowCut::LeavesOne : VNKFlowCut::Sound;

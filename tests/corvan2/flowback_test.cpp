@@ -359,3 +359,15 @@ TEST(FlowBack, TextStaysAboveTheNotesOfAPageThatIsReadAgain) {
   EXPECT_EQ(placeOf(edited.page(), u"110"), last);
   EXPECT_EQ(placeOf(edited.page(), u"A note"), foot);
 }
+
+// Its letters are smaller, which doesn't make a heading of the text above it.
+TEST(FlowBack, TextComesBackFromAboveTheCaptionOfATable) {
+  const EditedPage edited(PdfBuilder::Page("BT /F 5 Tf " + column(10, 90, 0, 13) + column(105, 90, 13, 4) +
+                                               "/F 4 Tf 1 0 0 1 105 66 Tm (Table 1: What they said) Tj ET",
+                                           kFonts));
+  const std::string first = placeOf(edited.page(), u"112");
+  constexpr std::size_t kFourLines = 115;  // letters
+  Typed(edited, u"106 goes on with words to its eng").Delete(kFourLines);
+  EXPECT_EQ(placeOf(edited.page(), u"116"), first);
+  EXPECT_EQ(placeOf(edited.page(), u"Table").substr(0, 4), "105 ");
+}
