@@ -78,6 +78,13 @@ bool mayRunOn(const VNKColumnFlow& state, const VNKFlowColumn& column, const VNK
                       : column.lastEnd + next.column.firstWord > column.box.right;
 }
 
+bool hasImage(const std::vector<VNKFlowRow>& rows, const VNKFlowBand& band) {
+  return std::ranges::any_of(band.rows, [&](std::size_t i) {
+    return rows[i].item && std::ranges::any_of(rows[i].item->Shown(),
+                                               [](const DKVisual* each) { return each->kind == DKVisualKind::Image; });
+  });
+}
+
 }  // namespace
 
 double vnkFlowGetWay(const VNKFlowBand& band, const VNKFlowBand& head) {
@@ -118,7 +125,9 @@ VNKFlowBack vnkFlowFindBack(const DKTLStory& story, const VNKFlowFilled& column,
   const auto hasRoom = [&](std::size_t i) {
     const bool isText = bands[i - 1].plain && bands[i - 1].together < 0;
     // Where the foot isn't known to be lower, it is known well.
-    const double below = spare > column.column.spare ? spare : std::min(column.column.spare, kFits);
+    const double below = spare > column.column.GetSpare() ? spare : std::min(column.column.GetSpare(), kFits);
+    if (i < bands.size() && hasImage(next.rows, bands[i - 1]))  // the white below it is part of its frame
+      return bands[i - 1].lowest + back.up - bands[i - 1].WhiteTo(bands[i]) + state.WhiteBetweenLines() > foot - below;
     return bands[i - 1].lowest + back.up > foot - (isText ? below : kThingFits * state.leading);
   };
   for (std::size_t i = 1; i <= bands.size(); ++i) {

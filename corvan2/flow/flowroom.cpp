@@ -440,7 +440,7 @@ std::size_t Room::findCut(const std::vector<VNKFlowRow>& rows, const std::vector
       if (alone > i + mostMore) return rest = restThere, alone;
       rest -= gives[i];
       const VNKFlowCut cut = vnkFlowJudgeCut(story_, rows, bands, ends, i, column.box.width());
-      if (cut == VNKFlowCut::None || bottom - bands[i - 1].lowest - column.spare > rest) continue;
+      if (cut == VNKFlowCut::None || bottom - bands[i - 1].lowest - column.GetSpare() > rest) continue;
       if (cut == VNKFlowCut::InHeading) {
         ++mostMore;
         continue;
@@ -486,9 +486,11 @@ double Room::findSpare(const VNKFlowSheet& sheet, const VNKFlowColumn& column) {
   }
   const double letters = (kDeepest - kFlowDown) * state_.size;  // that they reach below their boxes
   const double margin = left - paper.left, beyond = column.bottom - paper.bottom - margin - letters;
-  const bool isFoot = beyond > column.spare && beyond < leading_ && std::fabs(paper.right - right - margin) < kSame;
-  return isFoot && column.spare == kFlowSpare && vnkFlowHasEvenWhite(state_, state_.sheets.front().page) ? beyond
-                                                                                                         : column.spare;
+  const bool isFoot =
+      beyond > column.GetSpare() && beyond < leading_ && std::fabs(paper.right - right - margin) < kSame;
+  return isFoot && column.GetSpare() == kFlowSpare && vnkFlowHasEvenWhite(state_, state_.sheets.front().page)
+             ? beyond
+             : column.GetSpare();
 }
 
 bool Room::settle(const VNKFlowSpot& spot) {
@@ -511,7 +513,7 @@ bool Room::settle(const VNKFlowSpot& spot) {
   for (const bool all : {false, true}) {
     gives = findGives(rows, bands, ends, spot, all);
     rest = std::accumulate(gives.begin(), gives.end(), 0.0);
-    if (excess - column.spare < rest) return shrink(rows, bands, gives, bands.size(), excess, rest), true;
+    if (excess - column.GetSpare() < rest) return shrink(rows, bands, gives, bands.size(), excess, rest), true;
   }
   if (!column.below.empty()) {
     for (const std::size_t under : column.below) {
@@ -525,7 +527,7 @@ bool Room::settle(const VNKFlowSpot& spot) {
   const std::size_t cut = sheet.fields ? 0 : findCut(rows, bands, ends, gives, bottom, spot, rest);
   if (cut == 0) return false;
   const double left = bottom - bands[cut - 1].lowest;
-  if (left > column.spare) shrink(rows, bands, gives, cut, left, rest);
+  if (left > column.GetSpare()) shrink(rows, bands, gives, cut, left, rest);
   const std::vector<istr> headings = vnkFlowGetTableHeadings(story_, rows, bands, cut);
   std::vector<VNKFlowRow> going = takeOut(rows, bands, cut);
   VNKFlowSpot next{};

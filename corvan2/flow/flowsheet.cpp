@@ -363,13 +363,16 @@ class SheetReader {
     return {};
   }
 
-  // Those of several columns may stand under all of them.
+  // Those of several columns may stand under all of them, though the last one is beside their lines.
   bool areNotesUnder(const VNKColumn& notes, const VNKColumn& column) const {
     const auto isNote = [this](std::uint32_t i) {
       return reading_.blocks[i].kind == VNKBlockKind::Note && reading_.blocks[i].placed;
     };
-    return column.box.bottom > notes.box.top - 2 * kFlowSpare && column.box.left < notes.box.right &&
-           column.box.right > notes.box.left && std::ranges::all_of(notes.blocks, isNote);
+    const auto isAbove = [&notes](const VNKColumn& other) {
+      return other.box.bottom > notes.box.top - 2 * kFlowSpare && rectOverlapX(other.box, notes.box);
+    };
+    return column.box.bottom > notes.box.top - 2 * kFlowSpare && std::ranges::all_of(notes.blocks, isNote) &&
+           (isAbove(column) || std::ranges::count_if(reading_.columns, isAbove) > 1);
   }
 
   // Notes of the whole page are no wider than the first column when they are short. Then all others end above them.

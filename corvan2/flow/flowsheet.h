@@ -2,6 +2,7 @@
 // place at first, how far the text above has pushed it, and where it is seen.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <deque>
 #include <functional>
@@ -120,6 +121,8 @@ struct VNKFlowColumn {
   bool closed = false;                    ///< text neither goes on behind it nor comes back to it
   double lowered = 0;                     ///< so far all of it goes down with the end of the columns above it
 
+  /// How much farther down than `bottom` it has room; hardly any above notes that have come, for these tell it well.
+  double GetSpare() const { return followed > 0 ? std::min(spare, kFlowSame) : spare; }
   /// Notes, under one of their columns.
   bool IsUnder(const VNKFlowColumn& other) const {
     return notes && !other.notes && other.box.bottom > box.top - 2 * kFlowSpare && other.box.left < box.right &&

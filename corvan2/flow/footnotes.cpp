@@ -102,9 +102,11 @@ class Footnotes {
     };
     std::vector<End> ends;
     for (const Note& note : notes_) {
-      if (!note.held) continue;
+      if (!note.limit) continue;
       VNKFlowColumn& column = columnAt(note.limit->spot);
       ends.push_back({&column, column.bottom, column.floor, column.reached});
+      column.reached = column.bottom;  // the white there was left for want of room for this note
+      if (!note.held) continue;
       column.bottom = column.reached = std::max(column.bottom, note.limit->above);
       column.floor = std::max(column.floor, column.bottom);
       column.strict = true;
