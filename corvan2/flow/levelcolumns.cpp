@@ -7,6 +7,8 @@
 #include <unordered_set>
 #include <utility>
 
+#include "dkd/document/dkdocpages.h"
+#include "dkd/document/dkpage.h"
 #include "dkd/layout/dktlstory.h"
 
 namespace {
@@ -95,6 +97,11 @@ class SectionFinder {
     });
   }
 
+  bool isLastPage() const {
+    DKDoc* doc = sheet_.page->doc;
+    return dkDocFindPage(doc, sheet_.page->ref) + 1 == dkDocGetPageCount(doc);
+  }
+
   // The entries of a list end without a full stop, but most of them before the edge.
   static bool runsOn(const VNKFlowColumn& column) {
     constexpr double kFull = 0.85;  // of the width
@@ -103,8 +110,12 @@ class SectionFinder {
 
   // Only what stands across all of them, such as a title, may be above them and below them.
   bool isSection(Section& section) const {
-    constexpr double kApart = 1.2, kRoom = 3;  // lines: between their ends, and below them
-    constexpr double kFar = 8;                 // lines; what stands farther below them is the foot of a letterhead
+    // In lines: between their ends, and below them. On the last page a sentence that runs from one to the next tells
+    // that they are one text, and lines that stay together make some of them longer.
+    const bool sure = isLastPage() && runsOn(at(section.level.front()));
+    const double apart = sure ? 2.2 : 1.2, room = sure ? 1.5 : 3;
+    constexpr double kFar = 8;         // lines; what stands farther below them is the foot of a letterhead
+    constexpr double kSameTop = 0.75;  // lines; pictures have some white above them
     const VNKFlowColumn& first = at(section.level.front());
     const VNKFlowColumn *above = nullptr, *below = nullptr;
     double end = HUGE_VAL;
@@ -132,12 +143,11 @@ class SectionFinder {
     return std::ranges::all_of(section.level, [&](std::size_t i) {
       const VNKFlowColumn& column = at(i);
       const double lower = (first.reached - column.reached) / flow_.leading;
-      const double shorter =
-          i == section.level.back() ? kApart * static_cast<double>(section.level.size() - 1) : kApart;
-      return std::fabs(column.box.top - first.box.top) < flow_.leading / 2 &&
-             std::fabs(column.box.width() - first.box.width()) < kFlowSameColumn * first.box.width() &&
-             lower < kApart && lower > -shorter && (below || column.reached - lowest > kRoom * flow_.leading) &&
-             column.foot < -1e8 && !column.speech.IsUnlike(first.speech) && !hasHole(column, flow_);
+      const double shorter = i == section.level.back() ? apart * static_cast<double>(section.level.size() - 1) : apart;
+      return std::fabs(column.box.top - first.box.top) < kSameTop * flow_.leading &&
+             std::fabs(column.box.width() - first.box.width()) < kFlowSameColumn * first.box.width() && lower < apart &&
+             lower > -shorter && (below || column.reached - lowest > room * flow_.leading) && column.foot < -1e8 &&
+             !column.speech.IsUnlike(first.speech) && !hasHole(column, flow_);
     });
   }
 
