@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "global/icharencode.h"
+#include "global/ichartype.h"
 #include "global/vnkerror.h"
 #include "global/vnkprogress.h"
 #include "talvek3/writers/docxmarks.h"
@@ -140,7 +141,8 @@ class DocxWriter {
     footers_ = {relate(content_.footer, "footer", "footer1.xml"), relate(content_.evenFooter, "footer", "footer2.xml")};
     const double step = progress_.total() / 2 / static_cast<double>(std::max<std::size_t>(content_.items.size(), 1));
     const std::vector<DItem>& items = content_.items;
-    pageBegins_ = exportFindPageBegins(content_);
+    white_ = exportFindWhite(content_, sections_);
+    pageBegins_ = exportFindPageBegins(content_, white_);
     findBeside();
     bool continues = false;  // the page of the section before
     for (std::size_t i = 0; i < items.size(); ++i) {
@@ -156,7 +158,7 @@ class DocxWriter {
         continues = last || sectionOf(items[i + 1]) == sectionOf(items[i]);
       }
       if (!standsBeside(items[i]))
-        addItem(xml, items[i], std::max(docxGetAfter(styles_, items, i), afterBeside(i)), end);
+        addItem(xml, items[i], std::max({docxGetAfter(styles_, items, i), afterBeside(i), whiteBelow(items[i])}), end);
       else if (!end.empty())
         xml += lowLine(end);
       constexpr std::size_t kMuch = std::size_t{1} << 20;
@@ -182,7 +184,7 @@ class DocxWriter {
     if (const VNKTable* table = std::get_if<VNKTable>(&item.what))
       addTable(xml, item, *table);
     else
-      addPicture(xml, item, std::get<PictureInfo>(item.what));
+      addPicture(xml, item, std::get<PictureInfo>(item.what), after);
     if (!section.empty()) xml += lowLine(section);
   }
 
@@ -199,10 +201,11 @@ class DocxWriter {
     if (!properties.empty()) xml += "<w:pPr>" + properties + "</w:pPr>";
     for (const int target : item.targets) addBookmark(xml, target);
     for (auto [each, end] = beside_.equal_range(&item); each != end; ++each) addBeside(xml, item, *each->second);
-    if (std::exchange(beginsNote_, false))
-      xml +=
-          "<w:r><w:rPr><w:vertAlign w:val=\"superscript\"/></w:rPr><w:footnoteRef/></w:r><w:r><w:t "
-          "xml:space=\"preserve\"> </w:t></w:r>";
+    if (note_ >= 0) {
+      const std::string& sign = noteSigns_[std::exchange(note_, -1)];
+      xml += "<w:r><w:rPr><w:vertAlign w:val=\"superscript\"/></w:rPr>" + (sign.empty() ? "<w:footnoteRef/>" : sign) +
+             "</w:r><w:r><w:t xml:space=\"preserve\"> </w:t></w:r>";
+    }
     addRuns(xml, para, style);
     xml += "</w:p>";
   }
@@ -213,6 +216,11 @@ class DocxWriter {
     const ExportSection& section = sections_[sectionOf(item)];
     const double white = section.height - section.top - item.box.top;
     return item.box.height() > 0 && white > kLeast ? white : 0;
+  }
+
+  int whiteBelow(const DItem& item) const {
+    const auto found = white_.find(&item);
+    return found == white_.end() ? 0 : twips(found->second);
   }
 
   void addBookmark(std::string& xml, int target) {
@@ -353,7 +361,12 @@ class DocxWriter {
   void addText(std::string& xml, const TextRun& run, const std::string& properties) {
     const std::string begin = "<w:r>" + (properties.empty() ? "" : "<w:rPr>" + properties + "</w:rPr>");
     if (run.note >= 0 && static_cast<std::size_t>(run.note) < content_.notes.size()) {
-      xml += begin + "<w:footnoteReference w:id=\"" + number(run.note + 1) + "\"/></w:r>";
+      // Word numbers notes, but for those that have a sign of their own.
+      const bool counts = std::ranges::all_of(run.text, [](ichar c) { return vnkIsDigit(c); });
+      std::string& sign = noteSigns_[run.note];
+      if (!counts) sign = "<w:t>" + xmlText(istrtoUTF8(run.text)) + "</w:t>";
+      xml += begin + "<w:footnoteReference" + (counts ? "" : " w:customMarkFollows=\"1\"") + " w:id=\"" +
+             number(run.note + 1) + "\"/>" + sign + "</w:r>";
       return;
     }
     xml += begin;
@@ -600,7 +613,8 @@ class DocxWriter {
     xml += "</w:tbl>";
     columnScale_ = outer;
     // It parts tables, too.
-    xml += "<w:p><w:pPr><w:spacing w:after=\"0\" w:line=\"" + number(twips(std::max(table.spaceAfter, 1.0))) +
+    xml += "<w:p><w:pPr><w:spacing w:after=\"0\" w:line=\"" +
+           number(std::max(twips(std::max(table.spaceAfter, 1.0)), whiteBelow(item))) +
            "\" w:lineRule=\"exact\"/></w:pPr></w:p>";
   }
 
@@ -657,11 +671,11 @@ class DocxWriter {
     return 0;
   }
 
-  void addPicture(std::string& xml, const DItem& item, const PictureInfo& picture) {
+  void addPicture(std::string& xml, const DItem& item, const PictureInfo& picture, int after) {
+    constexpr int kLeast = 120;
     // Lines of a fixed height would cut it off.
-    xml +=
-        "<w:p><w:pPr><w:keepNext/><w:spacing w:before=\"120\" w:after=\"120\" w:line=\"240\" w:lineRule=\"auto\"/>"
-        "<w:ind w:left=\"0\" w:firstLine=\"0\"/><w:jc w:val=\"";
+    xml += "<w:p><w:pPr><w:keepNext/><w:spacing w:before=\"120\" w:after=\"" + number(std::max(after, kLeast)) +
+           "\" w:line=\"240\" w:lineRule=\"auto\"/><w:ind w:left=\"0\" w:firstLine=\"0\"/><w:jc w:val=\"";
     xml += docxGetAlign(picture.align) + std::string("\"/></w:pPr>");
     for (const int target : item.targets) addBookmark(xml, target);
     addDrawing(xml, item, picture);
@@ -781,7 +795,7 @@ class DocxWriter {
                       "</w:r></w:p></w:footnote>";
     for (std::size_t i = 0; i < content_.notes.size(); ++i) {
       xml += "<w:footnote w:id=\"" + number(static_cast<std::int64_t>(i) + 1) + "\">";
-      beginsNote_ = true;
+      note_ = static_cast<int>(i);
       addItems(xml, content_.notes[i]);
       xml += content_.notes[i].empty() ? "<w:p/></w:footnote>" : "</w:footnote>";
     }
@@ -821,9 +835,10 @@ class DocxWriter {
   DocxNumbering numbering_;
   std::string part_;  ///< that is written
   std::set<const DItem*> pageBegins_;
-  int marks_ = 0;           ///< watermarks that were written
-  double columnScale_ = 1;  ///< of the table that is written
-  struct RunningNames {     ///< of the parts that have them; empty for none
+  std::map<const DItem*, double> white_;  ///< below texts of pages that have much of it
+  int marks_ = 0;                         ///< watermarks that were written
+  double columnScale_ = 1;                ///< of the table that is written
+  struct RunningNames {                   ///< of the parts that have them; empty for none
     std::string all, even;
   };
   RunningNames headers_, footers_;
@@ -836,8 +851,9 @@ class DocxWriter {
   const std::vector<ExportLetters>* letters_ = nullptr;  ///< of pages that keep their layout
   double fit_ = 1;                                       ///< of the paragraph there, see ExportFrame::fits
   int drawings_ = 0;
-  bool beginsNote_ = false;
-  double width_ = 0;  ///< of the column that is written, in points
+  int note_ = -1;                         ///< that begins with the next paragraph
+  std::map<int, std::string> noteSigns_;  ///< of notes that have no number
+  double width_ = 0;                      ///< of the column that is written, in points
 };
 
 }  // namespace
