@@ -108,6 +108,13 @@ TEST(Sheets, RaisedFiguresStayRaised) {
   EXPECT_EQ(csv(content), "Head,b\r\n10\u207B\u2076 m,12n+1\r\n") << "not 10-6";
 }
 
+TEST(Sheets, TablesThatAreReadFromTheRightBeginThere) {
+  const VNKContent content =
+      withTable({{cell(u"\u05D0\u05D1", 1, 2), cell(u"\u05D2")}, {cell(u"3"), cell(u"4"), cell(u"\u05D3")}});
+  EXPECT_EQ(csv(content), "\u05D2,\u05D0\u05D1,\r\n\u05D3,4,3\r\n");
+  EXPECT_TRUE(sheetReadTables(content)[0].fromRight);
+}
+
 TEST(Sheets, NumbersAreShownAsThePageHasThem) {
   EXPECT_EQ(numbersOf({u"3.80", u"20,000", u"12 500", u"1'250.00", u".25", u"+0.5", u"(1,000)"}, "", true),
             "[0.00] [#,##0] [# ##0] [#'##0.00] [.00] [+0.0;-0.0] -");
