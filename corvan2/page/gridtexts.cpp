@@ -210,15 +210,25 @@ bool VNKGridTexts::hasLabels() const {
   return false;
 }
 
+bool VNKGridTexts::hasBoldHead(const Column& column) {
+  return column.front()->bold && std::ranges::none_of(column.begin() + 1, column.end(), &Text::bold);
+}
+
+// Rows of names, tasks and places below a bold head that names them, without a gap.
+bool VNKGridTexts::isHeaded() const {
+  constexpr std::size_t kLeastRows = 4;
+  if (rows_ < kLeastRows || !HasHeading()) return false;
+  for (std::size_t i = 0; i < columns_; ++i)
+    if (const Column column = columnOf(i); column.size() < rows_ || !hasBoldHead(column)) return false;
+  return std::ranges::all_of(texts_, [](const Text& text) { return text.lines == 1; });
+}
+
 // Below a bold head words stand before much longer texts. People who sign beside each other have as many words.
 bool VNKGridTexts::isVocabulary(const Column& names, const Column& others) {
   constexpr std::size_t kLonger = 2;
-  const auto hasHead = [](const Column& column) {
-    return column.front()->bold && std::ranges::none_of(column.begin() + 1, column.end(), &Text::bold);
-  };
   std::size_t named = 0, said = 0;
   for (std::size_t row = 1; row < names.size(); ++row) named += names[row]->words, said += others[row]->words;
-  return hasHead(names) && hasHead(others) && said > kLonger * named;
+  return hasBoldHead(names) && hasBoldHead(others) && said > kLonger * named;
 }
 
 // Words with their meanings, years with jobs, days with hours: row after row says one short thing of another. What is
@@ -254,14 +264,15 @@ bool VNKGridTexts::StandsAlone() const {
   std::size_t values = 0;
   bool last = false;
   return isRegular(values, last) &&
-         (columns_ > 2 ? values > 0 || (rows_ >= kManyRows && !(isWordy() && runsOn(false)))
+         (columns_ > 2 ? values > 0 || isHeaded() || (rows_ >= kManyRows && !(isWordy() && runsOn(false)))
                        : (values > 0 && (rows_ >= kManyRows || hasPrices(columnOf(1)))) || hasPairs());
 }
 
 bool VNKGridTexts::StandsAloneWithLines() const {
   std::size_t values = 0;
   bool last = false;
-  return isRegular(values, last) && (columns_ > 2 ? values > 0 || rows_ >= kManyRows : last && rows_ >= kManyRows) &&
+  return isRegular(values, last) &&
+         (columns_ > 2 ? values > 0 || rows_ >= kManyRows || isHeaded() : last && rows_ >= kManyRows) &&
          !runsOn(values > 0 && HasHeading()) && !isList();
 }
 

@@ -53,7 +53,9 @@ class VNKGridTexts {
   static bool hasPrices(const Column& column);
   bool standsInRows(std::size_t column) const;
   bool isRegular(std::size_t& values, bool& last) const;
+  static bool hasBoldHead(const Column& column);
   static bool isVocabulary(const Column& names, const Column& others);
+  bool isHeaded() const;
   bool hasPairs() const;
   bool isWordy() const;
   bool hasLabels() const;

@@ -335,15 +335,29 @@ std::vector<std::size_t> findGutter(const VNKPage& page, const std::vector<Row>&
   return cut;
 }
 
-// Whether an item or a book of a list of references begins in a row, behind its number: the lines below it begin there,
-// too, and have the text of the column before them at their left.
-bool isBehindNumber(const VNKPage& page, const Row& row, double at) {
-  constexpr double kFarthest = 2.5;  // ems
-  const VNKWord *number = nullptr, *before = nullptr;
+const VNKWord* lastBefore(const Row& row, double at) {
+  const VNKWord* last = nullptr;
   for (const VNKWord* word : row.words)
-    if (word->right < at) before = std::exchange(number, word);
-  return number && at - number->right < kFarthest * row.size && dkTLIsLabel(vnkWordText(page, *number)) &&
-         (!before || number->left - before->right > kTab * row.size);
+    if (word->right < at) last = word;
+  return last;
+}
+
+// Whether an item or a book of a list of references begins in a row, behind its number: the lines below it begin there,
+// too, and have the text of the column before them at their left. The number of a formula ends where lines of that
+// column do.
+bool isBehindNumber(const VNKPage& page, const std::vector<Row>& rows, std::size_t at, double begin) {
+  constexpr double kFarthest = 2.5;      // ems
+  constexpr std::ptrdiff_t kFewest = 3;  // lines
+  const Row& row = rows[at];
+  const VNKWord* number = lastBefore(row, begin);
+  const auto isLabel = [&page](const VNKWord& word) { return dkTLIsLabel(vnkWordText(page, word)); };
+  if (!number || begin - number->right >= kFarthest * row.size || !isLabel(*number)) return false;
+  const VNKWord* before = lastBefore(row, number->left);
+  if (before && number->left - before->right <= kTab * row.size) return false;
+  return std::ranges::count_if(rows, [&](const Row& other) {
+           const VNKWord* last = other.turn == row.turn ? lastBefore(other, begin) : nullptr;
+           return last && std::abs(last->right - number->right) < kSameEdge && !isLabel(*last);
+         }) < kFewest;
 }
 
 }  // namespace
@@ -376,7 +390,7 @@ void VNKWhiteGaps::findCuts(const VNKPage& page, const std::vector<VNKWord>& wor
       std::vector<std::size_t> cut = findCut(rows, column);
       const std::vector<std::size_t> gutter = findGutter(page, rows, column);
       cut.insert(cut.end(), gutter.begin(), gutter.end());
-      std::erase_if(cut, [&](std::size_t row) { return isBehindNumber(page, rows[row], first->at); });
+      std::erase_if(cut, [&](std::size_t row) { return isBehindNumber(page, rows, row, first->at); });
       for (const std::size_t row : cut) cuts_.push_back({turn, rows[row].base, mirrored ? -first->at : first->at});
     }
     first = end;

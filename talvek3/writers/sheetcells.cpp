@@ -1,7 +1,9 @@
 #include "talvek3/writers/sheetcells.h"
 
 #include <algorithm>
+#include <utility>
 
+#include "global/ichartype.h"
 #include "talvek3/writers/raiseddigits.h"
 #include "talvek3/writers/sheetnumbers.h"
 
@@ -64,11 +66,28 @@ std::vector<SheetCell> cellsOf(const VNKTable& table, const std::vector<CharStyl
   return cells;
 }
 
+// People begin with the right column where most cells are read from there.
+void turnRound(SheetTable& table) {
+  int fromRight = 0, others = 0;
+  for (const SheetCell& cell : table.cells) {
+    const bool turned = std::ranges::any_of(cell.text, [](ichar c) { return vnkIsRtl(char32_t{c}); });
+    fromRight += turned;
+    others += !turned && std::ranges::any_of(cell.text, [](ichar c) { return vnkIsAlpha(char32_t{c}); });
+  }
+  table.fromRight = fromRight > others;
+  if (!table.fromRight) return;
+  std::ranges::reverse(table.columns);
+  for (SheetCell& cell : table.cells)
+    cell.column = static_cast<int>(table.columns.size()) - cell.column - cell.columnSpan;
+  std::ranges::sort(table.cells, {}, [](const SheetCell& cell) { return std::pair(cell.row, cell.column); });
+}
+
 void collect(const std::vector<DItem>& items, const std::vector<CharStyle>& styles, std::vector<SheetTable>& tables) {
   for (const DItem& item : items) {
     const VNKTable* table = std::get_if<VNKTable>(&item.what);
     if (!table || table->placed) continue;
     tables.push_back({table->columns, static_cast<int>(table->rows.size()), cellsOf(*table, styles)});
+    turnRound(tables.back());
     for (const auto& row : table->rows)
       for (const VNKTableCell& cell : row) collect(cell.items, styles, tables);
   }

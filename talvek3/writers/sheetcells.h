@@ -25,6 +25,7 @@ struct SheetTable {
   std::vector<double> columns = {};  ///< their widths in points
   int rows = 0;
   std::vector<SheetCell> cells = {};  ///< row by row
+  bool fromRight = false;             ///< the first column stood at the right
 };
 
 /// The tables of a document, also those that stand in cells.

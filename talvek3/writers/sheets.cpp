@@ -130,9 +130,13 @@ std::string heightOf(std::span<const SheetCell> row, const std::vector<double>& 
   return lines > 1 ? " ht=\"" + std::to_string(std::min<std::ptrdiff_t>(kLine * lines, kMost)) + "\"" : "";
 }
 
-std::string sheetOf(const std::vector<SheetCell>& cells, const std::vector<double>& widths, Looks& looks) {
+std::string sheetOf(const SheetTable& table, Looks& looks) {
   constexpr std::size_t kLongest = 32767;
-  std::string xml = std::string(kXMLStart) + "<worksheet xmlns=\"" + kMain + "\"><cols>", merged;
+  const std::vector<SheetCell>& cells = table.cells;
+  const std::vector<double>& widths = table.columns;
+  std::string xml = std::string(kXMLStart) + "<worksheet xmlns=\"" + kMain + "\">", merged;
+  if (table.fromRight) xml += "<sheetViews><sheetView rightToLeft=\"1\" workbookViewId=\"0\"/></sheetViews>";
+  xml += "<cols>";
   for (std::size_t i = 0; i < widths.size(); ++i) {
     const std::string number = std::to_string(i + 1);
     xml += "<col min=\"" + number + "\" max=\"" + number + "\" width=\"" + widthOf(widths[i], 2) +
@@ -192,15 +196,15 @@ int exportWriteXlsx(DKDoc*, const VNKContent& content, const ExportSettings&, co
   std::string sheets;
   for (std::size_t i = 0; i < tables.size(); ++i) {
     const std::string number = std::to_string(i + 1), name = "worksheets/sheet" + number + ".xml";
-    file.Add("xl/" + name, std::string(kType) + "worksheet+xml", sheetOf(tables[i].cells, tables[i].columns, looks));
+    file.Add("xl/" + name, std::string(kType) + "worksheet+xml", sheetOf(tables[i], looks));
     sheets += "<sheet name=\"Table " + number + "\" sheetId=\"" + number + "\" r:id=\"" +
               file.Relate("xl/workbook.xml", "worksheet", name) + "\"/>";
   }
   file.Add("xl/styles.xml", std::string(kType) + "styles+xml", looks.GetXML());
   file.Relate("xl/workbook.xml", "styles", "styles.xml");
   file.Add("xl/workbook.xml", std::string(kType) + "sheet.main+xml",
-           std::string(kXMLStart) + "<workbook xmlns=\"" + kMain + "\" xmlns:r=\"" + kRelations + "\"><sheets>" +
-               sheets + "</sheets></workbook>");
+           std::string(kXMLStart) + "<workbook xmlns=\"" + kMain + "\" xmlns:r=\"" + kRelations +
+               "\"><bookViews><workbookView/></bookViews><sheets>" + sheets + "</sheets></workbook>");
   file.Relate("", "officeDocument", "xl/workbook.xml");
   return file.Finish(content);
 }

@@ -114,7 +114,7 @@ TEST(Columns, OfAnIndexAreNoRowsOfATable) {
 }
 
 TEST(Columns, KeepTheNumberOfAFormulaFromTheLineBesideIt) {
-  constexpr double kNumber = 1.222 * 4, kRight = 98;  // the width of "(6)"; where the right column begins
+  constexpr double kNumber = 1.222 * 4, kRight = 92;  // the width of "(6)"; where the right column begins
   const auto columns = [](const std::string& formula) {
     std::string content;
     for (int i = 0; i < 14; ++i) {

@@ -388,6 +388,19 @@ TEST(Tables, AFewWordsWithTheirMeaningsAreRowsBelowABoldHead) {
   EXPECT_EQ(sizes("teacher", "school"), "") << "people who sign beside each other";
 }
 
+TEST(Tables, RowsOfWordsNeedABoldHead) {
+  constexpr const char* kRows[][3] = {
+      {"Anna", "Coffee", "Kitchen"}, {"Tom", "Tickets", "Hall"}, {"Eva", "Music", "Roof"}};
+  std::string rows;
+  for (int row = 0; row < 3; ++row)
+    for (int column = 0; column < 3; ++column) rows += text(12 + 40 * column, 71 - 9 * row, kRows[row][column]);
+  const auto head = [](const std::string& font) {
+    return "BT /" + font + " 6 Tf 12 80 Td (Name) Tj 40 0 Td (Task) Tj 40 0 Td (Place) Tj ET ";
+  };
+  EXPECT_EQ(sizesOf(head("B") + rows), "4x3 ");
+  EXPECT_EQ(sizesOf(head("F") + rows), "");
+}
+
 TEST(Tables, EndAboveATitleWithAListBelowIt) {
   std::string content = text(12, 40, "Steps");
   for (int i = 0; i < 4; ++i)

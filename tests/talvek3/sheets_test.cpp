@@ -101,10 +101,18 @@ TEST(Sheets, RaisedFiguresStayRaised) {
   const auto add = [&row](std::size_t column, istrview letters) {
     std::get<ParaInfo>(row[column].items[0].what).runs.push_back({istr(letters), 1});
   };
-  add(0, u"-6");
+  add(0, u"-6 ");
+  std::get<ParaInfo>(row[0].items[0].what).runs.push_back({u"m", 0});
   add(1, u"n");
   add(1, u"+1");
-  EXPECT_EQ(csv(content), "Head,b\r\n10\u207B\u2076,12n+1\r\n") << "not 10-6";
+  EXPECT_EQ(csv(content), "Head,b\r\n10\u207B\u2076 m,12n+1\r\n") << "not 10-6";
+}
+
+TEST(Sheets, TablesThatAreReadFromTheRightBeginThere) {
+  const VNKContent content =
+      withTable({{cell(u"\u05D0\u05D1", 1, 2), cell(u"\u05D2")}, {cell(u"3"), cell(u"4"), cell(u"\u05D3")}});
+  EXPECT_EQ(csv(content), "\u05D2,\u05D0\u05D1,\r\n\u05D3,4,3\r\n");
+  EXPECT_TRUE(sheetReadTables(content)[0].fromRight);
 }
 
 TEST(Sheets, NumbersAreShownAsThePageHasThem) {
