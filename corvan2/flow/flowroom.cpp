@@ -577,7 +577,8 @@ void Room::fill(const VNKFlowSpot& spot) {
   constexpr std::size_t kFarthest = 10;  // pages
   if (state_.row || ways_.adds || pagesTo(spot) > kFarthest || state_.sheets[spot.sheet].fields) return;
   VNKFlowSpot next{};
-  while (hasHole(spot) && findNext(spot, next) && fillFrom(spot, next)) continue;
+  const auto mayFill = [&] { return next.sheet == spot.sheet || !state_.sheets[spot.sheet].cover; };
+  while (hasHole(spot) && findNext(spot, next) && mayFill() && fillFrom(spot, next)) continue;
 }
 
 // White at the foot that the file doesn't have there. Afar a column may end a line or two higher, as it does where

@@ -74,6 +74,7 @@ class SheetReader {
     whiteAboveNotes_ = vnkPageGetWhiteAboveNotes(reading_, around, story_.flow->size);
     sheet_.turned = isTurned();
     if (sheet_.turned) return std::move(sheet_);
+    sheet_.cover = isCover(around.size);
     for (const VNKGalley& galley : reading_.galleys) {
       for (const std::uint32_t line : galley.lines)
         frames_[line] = static_cast<std::uint32_t>(&galley - reading_.galleys.data());
@@ -126,6 +127,17 @@ class SheetReader {
     if (std::fabs(main.c - own.c) > kSame || std::fabs(main.d - own.d) > kSame) return true;
     // The space of text from the right is mirrored. Such a text on an English page is one of its own.
     return own.a * own.d < own.b * own.c && std::fabs(main.a - own.a) + std::fabs(main.b - own.b) > kSame;
+  }
+
+  // The first page, when it has a large title and few other letters.
+  bool isCover(double size) const {
+    constexpr double kTitle = 1.5;  // times the size of the text
+    constexpr std::size_t kMostLetters = 300;
+    const auto isTitle = [&](const VNKLine& line) { return !line.running && line.size > kTitle * size; };
+    std::size_t letters = 0;
+    for (const VNKWord& word : reading_.words) letters += word.length;
+    return letters < kMostLetters && dkDocFindPage(sheet_.page->doc, sheet_.page->ref) == 0 &&
+           std::ranges::any_of(reading_.lines, isTitle);
   }
 
   // Pictures and tables with the captions in their column. What fills half a page may part: boxes among text are read

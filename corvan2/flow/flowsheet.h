@@ -153,6 +153,7 @@ struct VNKFlowSheet {
   std::optional<VNKPartedRows> tableRows;                     ///< where its tables may part
   std::vector<VNKCutPath> cuts;                               ///< lines and grounds that went through their rows
   bool fields = false;                                        ///< a form: all that stands on it stays there
+  bool cover = false;    ///< titles and names: what follows began a new page on purpose
   bool added = false;    ///< behind the last page, for text that had no room any more
   bool brought = false;  ///< what had moved is back in its place: room has to be found for it anew
 };

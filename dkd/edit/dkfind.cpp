@@ -66,6 +66,11 @@ DKTLSelection findAt(std::span<DKTLStory* const> stories, const DKPage* page, co
   const istr wanted = lettersOf(istrview(text.text).substr(first, last - first));
   std::uint32_t begin = from.at, end = to.at + 1;
   while (end < to.lineEnd && from.story->chars[end].flags & DKTL_PART) ++end;
+  // In logos the second letter may lie over most of the first one.
+  const auto beginsAt = [&](std::uint32_t at) {
+    return wanted.starts_with(lettersOf(dkTLGetStr(*from.story, at, at + 1)));
+  };
+  if (begin > 0 && !beginsAt(begin) && beginsAt(begin - 1)) --begin;
   const auto selection = [&] { return DKTLSelection{from.story, begin, end, end == to.lineEnd}; };
   const auto count = [&] { return lettersOf(dkTLSelectionGetText(selection())).size(); };
   // Letters that others show with themselves have no width, and so no place of their own.

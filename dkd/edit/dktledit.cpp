@@ -385,15 +385,16 @@ class Edit {
     return nullptr;
   }
 
-  // The Latin words of a Hebrew or Japanese text have a font of their own, and so do others that are typed there: that
-  // of the nearest ones. A font that shows Latin words itself only lacks this letter.
+  // The Latin words and the figures of a Hebrew or Japanese text have a font of their own, and so do others that are
+  // typed there: that of the nearest ones. A font that shows some itself only lacks this letter.
   DKFont* fontOfScript(const DKFont* font, char32_t character) const {
-    if (!isWestern(character)) return nullptr;
+    const auto isLike = isWestern(character) ? isWestern : isUsualSign;
+    if (!isLike(character)) return nullptr;
     const auto isOwn = [&](const DKTLChar& c) {
-      return c.code != kNoCode && isWestern(c.unit) && story_.styles[c.style].font == font;
+      return isLetter(c) && (isWestern(c.unit) || isLike(c.unit)) && story_.styles[c.style].font == font;
     };
     if (std::ranges::any_of(story_.chars, isOwn)) return nullptr;
-    return nearestFont([&](const DKTLChar& c) { return isWestern(c.unit); });
+    return nearestFont([&](const DKTLChar& c) { return isLetter(c) && isLike(c.unit); });
   }
 
   // The author's program had the same letter to find for words in this font, and took it from there.

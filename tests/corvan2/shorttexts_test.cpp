@@ -378,6 +378,31 @@ TEST(ShortTexts, OnTheOtherHalfOfAFoldedCardAreNoRows) {
   for (const VNKGrid& grid : page.grids) EXPECT_GT(grid.box.left, 200);
 }
 
+// Though the first column goes on in the text below all of them.
+TEST(ShortTexts, LastEntriesOfColumnsHaveTheWhiteOfTheirRow) {
+  std::vector<Line> lines = {{40, 205, "Core skills"},
+                             {40, 175, "* Skill one"},
+                             {150, 175, "* Skill four"},
+                             {260, 175, "* Skill seven"},
+                             {40, 155, "* Skill two"},
+                             {150, 155, "* Skill five"},
+                             {260, 155, "* Skill eight"},
+                             {40, 135, "* Skill three"},
+                             {150, 135, "* Skill six"},
+                             {260, 135, "* Skill nine"},
+                             {40, 105, "Career of the last years, and what came before"}};
+  for (double y = 285; y > 230; y -= 12)
+    lines.push_back({40, y, "This is a long line of running text that fills the whole width of its page, as"});
+  const EditedPage edited = pageOf(lines);
+  const VNKPage page = vnkPageAnalyse(edited.page());
+  const auto isLast = [&page](const VNKGalley& galley) {
+    return vnkLineText(page, page.lines[galley.lines.back()]).ends_with(u"three");
+  };
+  const auto last = std::ranges::find_if(page.galleys, isLast);
+  ASSERT_NE(last, page.galleys.end());
+  EXPECT_NEAR(last->paras.back().props.spaceAfter, 8, 0.5);
+}
+
 TEST(ShortTexts, ListsWithoutLinesAreRows) {
   const auto pairs = [](std::initializer_list<std::pair<const char*, const char*>> rows) {
     std::vector<Line> lines;

@@ -30,6 +30,19 @@ TEST(TakenOut, NoLineOfAParagraphStandsAloneWhereItGoesOn) {
   }
 }
 
+TEST(TakenOut, NothingComesBackToACover) {
+  const EditedPage edited(
+      pages("BT /F 14 Tf 14 TL 10 84 Td (A long title that goes on) Tj T* (in its second line and) Tj T* (in the third "
+            "one) Tj /F 5 Tf 0 -12 Td (Anna Green) Tj ET 0.8 g 10 10 180 28 re f",
+            "BT /F 5 Tf " + column(10, 90, 0, 13) + "ET"));
+  const std::string head = placeOf(edited.page(1), u"100");
+  constexpr istrview kGone = u" that goes on in its second line and in the third one";
+  DKTLSelection gone = placeBehind(edited.page(), kGone);
+  gone.first -= static_cast<std::uint32_t>(kGone.size());
+  ASSERT_EQ(vnkChangeStory(*gone.story, [&](DKTLStory&) { return dkTLSelectionDelete(gone); }), 0);
+  EXPECT_EQ(placeOf(edited.page(1), u"100"), head);
+}
+
 // Else the first line of an item could stand alone.
 TEST(TakenOut, TheSignBeforeAnItemEndsNoParagraph) {
   VNKFlowRow sign, line;

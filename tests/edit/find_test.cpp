@@ -128,6 +128,16 @@ TEST(Find, WordsThatArePrintedTwiceToLookBoldAreReplacedOnce) {
   EXPECT_EQ(istrtoUTF8(vnkPageGetText(edited.page(), true).text).find("word"), std::string::npos);
 }
 
+TEST(Find, LogosWhoseLettersLieOnEachOtherAreReplaced) {
+  EditedPage edited(
+      PdfBuilder::Page("BT /F 10 Tf 1 0 0 1 10 80 Tm (L) Tj /F 7 Tf 1 0 0 1 11.5 82 Tm (A) Tj /F 10 Tf "
+                       "1 0 0 1 15.5 80 Tm (TEX notes) Tj ET",
+                       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>"));
+  DKReplaceCount count;
+  EXPECT_EQ(vnkPageReplaceText(edited.page(), {{u"LATEX"}, u"My"}, count), 0);
+  EXPECT_EQ(istrtoUTF8(vnkPageGetText(edited.page()).text), "My notes");
+}
+
 TEST(Find, MatchesThatShareASignWithOtherLettersAreReplaced) {
   const struct {
     istrview wanted, by;
