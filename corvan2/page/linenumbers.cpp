@@ -202,6 +202,21 @@ void vnkPageFindLineNumbers(VNKPage& page) {
   NumberFinder(page).Run();
 }
 
+bool vnkPageLineNumbersStay(const VNKPage& page) {
+  struct Height {
+    double bottom = HUGE_VAL, top = -HUGE_VAL;  ///< baselines
+  } text, numbers;
+  for (const VNKGalley& galley : page.galleys) {
+    for (std::size_t i = 0; i < galley.lines.size() && !galley.running && galley.turn == page.mainTurn; ++i) {
+      const VNKLine& line = page.lines[galley.lines[i]];
+      Height& height = line.countsLines ? numbers : text;
+      height.bottom = std::min(height.bottom, line.base);
+      height.top = std::max(height.top, line.base);
+    }
+  }
+  return 2 * (numbers.top - numbers.bottom) > text.top - text.bottom;
+}
+
 bool vnkIsOfLineNumber(const VNKPage& page, const Rect& box) {
   constexpr double kAround = 0.3;  // ems
   return std::ranges::any_of(page.lines, [&](const VNKLine& line) {

@@ -77,6 +77,7 @@ class BlockFinder {
   void findItems() {
     std::map<int, double> widths;  // by size in quarters of points
     std::unordered_set<const DKVisual*> read;
+    const bool stay = vnkPageLineNumbersStay(page_);
     for (const VNKCopy& copy : page_.copies) read.insert(copy.text);
     for (std::uint32_t number = 0; number < page_.galleys.size(); ++number) {
       const VNKGalley& galley = page_.galleys[number];
@@ -85,7 +86,7 @@ class BlockFinder {
       for (const std::uint32_t i : galley.lines) {
         const VNKLine& each = page_.lines[i];
         for (const std::uint32_t word : each.words) read.insert(page_.words[word].text);
-        if (vnkLineIsOverset(page_, each) || each.countsLines) continue;  // these stay in the margin
+        if (vnkLineIsOverset(page_, each) || (each.countsLines && stay)) continue;
         galleyOf_[i] = number;
         Rect box{each.base + kUp * each.size, each.left, each.base - kDown * each.size, each.right};
         if (each.turn != page_.mainTurn) {

@@ -41,6 +41,7 @@ constexpr double kLowestSign = -0.7;               // likewise: accents stand hi
 constexpr double kBlank = 0.3;                     // such as the line shows before it
 constexpr double kOverlap = 0.5;                   // words may reach back that far
 constexpr double kOverComma = 0.75;                // likewise into the white behind a Chinese comma
+constexpr double kOverAccent = 0.75;               // likewise below an accent that was drawn before its letter
 constexpr double kSureGap = 0.9;                   // not wider than between words of a line
 constexpr double kNearRow = 2.2;                   // from line to line of a table
 constexpr double kWidestGap = 4;                   // wider only behind the label of a list item
@@ -207,16 +208,18 @@ class LineFinder {
            areColumnsParted(next.turn, next.base, next.size, line.left, next.left);
   }
   // How far back the next word may reach, in ems.
-  double overlapBehind(const VNKLine& line) const {
-    const istrview text = vnkWordText(page_, word(line.words.back()));
-    return !text.empty() && vnkHasWhiteBehind(char32_t{text.back()}) ? kOverComma : kOverlap;
+  double overlapBehind(const VNKLine& line, const VNKWord& next) const {
+    const istrview text = vnkWordText(page_, word(line.words.back())), letters = vnkWordText(page_, next);
+    if (text.empty() || letters.empty()) return kOverlap;
+    if (vnkAddAccent(char32_t{text.back()}, char32_t{letters.front()})) return kOverAccent;
+    return vnkHasWhiteBehind(char32_t{text.back()}) ? kOverComma : kOverlap;
   }
   bool goesOn(const VNKLine& line, const VNKWord& next) const {
     if (line.turn != next.turn || arePartedBefore(line, next)) return false;
     // Lines beside an initial and below it aren't raised or lowered signs of it.
     const double size = std::min(std::max(line.size, next.size), kLargest * std::min(line.size, next.size));
     const double gap = white_.Between(line.turn, line.base, line.right, next.left);
-    if (gap < -overlapBehind(line) * size || gap > kSureGap * size || next.left < line.left - kTouching * size)
+    if (gap < -overlapBehind(line, next) * size || gap > kSureGap * size || next.left < line.left - kTouching * size)
       return false;
     if (isInitialOf(line, {next.left, next.base, next.size})) return true;
     const double up = next.base - line.base;
@@ -605,7 +608,7 @@ class LineFinder {
     const double size = std::min(left.size, right.size),
                  gap = white_.Between(left.turn, left.base, left.right, right.left);
     if (gap < right.left - left.right) return gap < kWidestGap * size;  // something was redacted there
-    if (gap < -overlapBehind(left) * size)
+    if (gap < -overlapBehind(left, word(right.words.front())) * size)
       return right.left >= left.left && gap > -2 * size && left.words.size() + right.words.size() < 3;
     if (gap < kTouching * size || areInTypedTable(left, right)) return true;
     if (gap > kOtherSize * size && std::max(left.size, right.size) > 1.5 * size)

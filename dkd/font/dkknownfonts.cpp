@@ -116,7 +116,7 @@ char32_t dkKnownFontSymbol(std::string_view name, std::uint32_t code) {
 }
 
 bool dkKnownFontDraws(std::string_view name) {
-  return startsWithAny(name, {"line10", "linew10", "lcircle", "xydash", "xyatip", "xybtip", "xybsql", "xycirc"});
+  return startsWithAny(name, {"line10", "linew10", "lcircle", "lasy6", "xydash", "xyatip", "xybtip", "xybsql", "xycirc"});
 }
 
 char32_t dkKnownFontPublicSign(std::string_view name, char32_t c) {

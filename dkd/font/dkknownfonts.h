@@ -17,7 +17,8 @@ char32_t dkKnownFontGlyphToUnicode(std::string_view fontName, std::uint32_t glyp
 /// WordPerfect has its quotation marks and bullets. 0 for other fonts and where Unicode has no such sign.
 char32_t dkKnownFontSymbol(std::string_view fontName, std::uint32_t code);
 
-/// Whether the glyphs of a font are pieces of drawings: TeX makes slanted lines, arrows and circles of them.
+/// Whether the glyphs of a font are pieces of drawings: TeX makes slanted lines, arrows, circles and the waves under
+/// words of them.
 bool dkKnownFontDraws(std::string_view fontName);
 
 /// The sign that a character of the private area shows in a font, by the codes of Symbol and the like or as Adobe named

@@ -1,5 +1,6 @@
 // Figures that belong together over the blanks in them: "1 250,00 €", "24 December 2026", "+49 30 123 45", "5 kg".
-// Whoever reads half of one at the end of a line takes it for another.
+// Whoever reads half of one at the end of a line takes it for another. The three dots ". . ." of typesetters stay
+// together, too.
 #pragma once
 
 #include "global/ichar.h"

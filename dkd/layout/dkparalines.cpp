@@ -228,9 +228,9 @@ class ParaLines {
         if (!(story_.chars[i].flags & DKTL_SOFT_HYPHEN)) text += story_.chars[i].unit;
       return text;
     };
-    const auto hasDigit = [&](const Whole& word) {  // one of the first two characters: behind a sign, too
+    const auto mayBeFigure = [&](const Whole& word) {  // a digit is one of the first two characters
       return std::any_of(story_.chars.begin() + word.first, story_.chars.begin() + std::min(word.end, word.first + 2),
-                         [](const DKTLChar& c) { return vnkIsDigit(c.unit); });
+                         [](const DKTLChar& c) { return vnkIsDigit(c.unit) || c.unit == u'.'; });
     };
     std::array<Whole, 4> words{Whole{0, 0, start, start}, wordFrom(0)};  // the second and the third may be parted
     words[2] = wordFrom(words[1].endPart);
@@ -238,7 +238,7 @@ class ParaLines {
       words[3] = wordFrom(words[2].endPart);
       const DKTLWord& last = all.words[words[1].endPart - 1];
       const bool authored = last.endedInFile && !last.changed && !all.words[words[2].firstPart].changed;
-      if (last.mustEnd || authored || std::ranges::none_of(words, hasDigit)) continue;
+      if (last.mustEnd || authored || std::ranges::none_of(words, mayBeFigure)) continue;
       if (!dkTLIsWithinFigure(read(words[0]), read(words[1]), read(words[2]), read(words[3]))) continue;
       for (std::size_t part = words[1].firstPart; part + 1 < words[2].endPart; ++part)
         all.words[part].partEnd = std::max(all.words[part].partEnd, DKTLPartEnd::InFigure);

@@ -44,6 +44,8 @@ TEST(Hyphens, StayWithWordsThatHaveThemAnywhere) {
             "the order of each byte is its byte-order, and the other one is no order");
   EXPECT_EQ(firstText({"an able man may think it is think-", "able, and the other one is not so"}),
             "an able man may think it is thinkable, and the other one is not so");
+  EXPECT_EQ(firstText({"any of them is the thing, but may be any-", "thing, and the other one is not so"}),
+            "any of them is the thing, but may be anything, and the other one is not so");
   EXPECT_EQ(firstText({"some texts speak of that well known non-", "English way to write in their books"}),
             "some texts speak of that well known non-English way to write in their books");
 }

@@ -4,6 +4,7 @@
 #include <functional>
 #include <string>
 
+#include "corvan2/page/surroundings.h"
 #include "corvan2/page/vnkpage.h"
 #include "tests/corvan2/evenpage.h"
 
@@ -71,4 +72,22 @@ TEST(LineNumbers, KeepTheirUnderlines) {
   pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 400 400]>>");
   const EditedPage edited(pdf);
   for (const VNKBlock& block : vnkPageAnalyse(edited.page()).blocks) EXPECT_TRUE(block.drawn.empty()) << "they'd move";
+}
+
+// Those that count a whole page stay where they are while text moves along them.
+TEST(LineNumbers, GoWithTheLinesOfAShortListing) {
+  for (const int last : {8, kLines}) {
+    std::string numbers;
+    for (int i = 1; i <= last; ++i)
+      numbers += "BT /F 6 Tf 1 0 0 1 30 " + std::to_string(heightOf(i)) + " Tm (" + std::to_string(i) + ") Tj ET ";
+    PdfBuilder pdf = PdfBuilder::Page(numbers + textAt(80), evenFont());
+    pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 400 400]>>");
+    const EditedPage edited(pdf);
+    VNKPage page = vnkPageAnalyse(edited.page());
+    EXPECT_EQ(std::ranges::count(page.lines, true, &VNKLine::countsLines), last);
+    vnkPageFindBlocks(page, vnkPageLookAround(page, 0));
+    std::size_t moving = 0;
+    for (const VNKBlock& block : page.blocks) moving += block.lines.size();
+    EXPECT_EQ(moving, last == kLines ? kLines : kLines + last);
+  }
 }

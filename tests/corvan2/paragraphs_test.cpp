@@ -9,13 +9,13 @@
 
 namespace {
 
-// Letters are half an em wide, blanks 0.3. "D" has pieces of drawings.
+// Letters are half an em wide, blanks 0.3. "D" and "W" have pieces of drawings.
 std::string fonts() {
   const auto font = [&](const char* name, const char* base) {
     return std::string("/") + name + "<</Type/Font/Subtype/Type1/BaseFont/" + base + evenWidths() + ">>";
   };
   return "/Font<<" + font("F", "Helvetica") + font("B", "Helvetica-Bold") + font("D", "LCIRCLE10") +
-         "/T<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>";
+         font("W", "LASY6") + "/T<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>";
 }
 
 // Each line of `content` stands 6 points below the one before.
@@ -120,11 +120,17 @@ TEST(Paragraphs, AreNotSetRightWhereQuestionsEndWithTheirPoints) {
           << istrtoUTF8(vnkLineText(page, page.lines[galley.lines[each.first]]));
 }
 
-TEST(Paragraphs, HaveNoCornersOfBoxesAmongTheirWords) {
-  const EditedPage edited = pageOf("(These words stand) Tj /D 5 Tf (a) Tj /F 5 Tf ( in a box) Tj");
+TEST(Paragraphs, HaveNoCornersOfBoxesAndNoWavesAmongTheirWords) {
+  const EditedPage edited =
+      pageOf("(These words stand) Tj /D 5 Tf (a) Tj /W 3 Tf [(::) 1000] TJ /F 5 Tf ( in a box) Tj");
   const VNKPage page = read(edited);
   ASSERT_EQ(page.lines.size(), 1U);
   EXPECT_EQ(istrtoUTF8(vnkLineText(page, page.lines[0])), "These words stand in a box");
+}
+
+// Bold fonts have accents that are wider than half their size.
+TEST(Paragraphs, GoOnBelowAWideAccent) {
+  EXPECT_EQ(read(pageOf("(The clich\\301) Tj 18.5 0 Td (e of it) Tj")).lines.size(), 1U);
 }
 
 // The right margin is wider than the left one, as lines of contents show that all begin at one place.
