@@ -32,7 +32,8 @@ bool beginsWhereOthersDo(const VNKPage& page, const VNKLine& each, bool countsAl
 
 }  // namespace
 
-// Headers, footers and dates: they end where other text does, but begin later.
+// Headers, footers and dates: they end where other text does, but begin later. Those of other pages end there, too, so
+// two that begin below each other are no such ones.
 bool vnkLineIsAtEnd(const VNKParaFacts& facts, const VNKLine& each) {
   constexpr double kLater = 4;           // ems
   constexpr std::ptrdiff_t kShare = 20;  // one in so many lines ends there, even where few are justified
@@ -43,7 +44,7 @@ bool vnkLineIsAtEnd(const VNKParaFacts& facts, const VNKLine& each) {
     return static_cast<double>(extent.left) < each.left - kLater * each.size;
   };
   const auto lines = static_cast<std::ptrdiff_t>(facts.around.extents.size());
-  return std::ranges::any_of(facts.around.extents, beginsBefore) &&
+  return !beginsWhereOthersDo(facts.page, each, false) && std::ranges::any_of(facts.around.extents, beginsBefore) &&
          std::ranges::count_if(facts.around.extents, endsThere) > std::max<std::ptrdiff_t>(2, lines / kShare);
 }
 

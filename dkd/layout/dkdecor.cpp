@@ -25,6 +25,7 @@ constexpr double kNear = 0.05;  // points
 constexpr double kSameWeight = 0.002;
 // What files have counts as a line of its letters within these parts of their size.
 constexpr double kMostWeight = 0.15, kLowest = -0.3, kUnderEnd = 0.02, kStrikeBegin = 0.15, kHighest = 0.5;
+constexpr double kLowestOfLine = -0.6, kAsWide = 0.3;  // where it is as wide as all of a line; points
 constexpr double kSameHeight = 0.02;
 constexpr double kBeyond = 0.35;  // how far it may begin or end beside a letter
 
@@ -246,7 +247,8 @@ class Finder {
       }
     }
     if (!guess || bar.weight > kMostWeight * size) return {};
-    if (height > kLowest * size && height < kUnderEnd * size) return false;
+    const bool whole = std::fabs(bar.left - line.x) < kAsWide && std::fabs(bar.right - line.x - line.width) < kAsWide;
+    if (height > (whole ? kLowestOfLine : kLowest) * size && height < kUnderEnd * size) return false;
     return height > kStrikeBegin * size && height < kHighest * size ? std::optional(true) : std::nullopt;
   }
 

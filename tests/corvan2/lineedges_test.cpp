@@ -44,27 +44,37 @@ TEST(LineEdges, ShortLinesStandBelowEachOtherByChance) {
   }
 }
 
-// Longer text, such as a translation, goes to the left there.
-TEST(LineEdges, HeadsThatEndWithTheTextAreSetRight) {
-  const auto page = [](const char* head) {
-    return "BT /F 5 Tf 10 90 Td (The Book) Tj " + std::string(head) +
-           " Tj -122.285 -20 Td (All of this text is as wide as the column that it stands in, and) Tj 0 -6 Td (All of "
-           "this "
-           "text is as wide as the column that it stands in, and) Tj 0 -6 Td (ends.) Tj ET";
-  };
-  PdfBuilder pdf = PdfBuilder::Page(page("122.285 0 Td (Fish)"), kFonts);
+// Three pages with "The Book" at the left of their heads, and something else at the right.
+static PdfBuilder pagesWithHead(const std::string& head) {
+  const std::string page =
+      "BT /F 5 Tf 10 90 Td (The Book) Tj 122.285 0 Td " + head +
+      " Tj -122.285 -20 Td (All of this text is as wide as the column that it stands in, and) Tj 0 -6 Td (All of this "
+      "text is as wide as the column that it stands in, and) Tj 0 -6 Td (ends.) Tj ET";
+  PdfBuilder pdf = PdfBuilder::Page(page, kFonts);
   pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R 7 0 R]/Count 3/MediaBox[0 0 200 100]>>");
   for (const char* contents : {"6 0 R", "8 0 R"}) {
     pdf.Add("<</Type/Page/Parent 2 0 R/Resources<<" + std::string(kFonts) + ">>/Contents " + contents + ">>");
-    pdf.AddStream("", page("122.285 0 Td (Fish)"));
+    pdf.AddStream("", page);
   }
-  const EditedPage edited(pdf);
+  return pdf;
+}
+
+// Longer text, such as a translation, goes to the left there.
+TEST(LineEdges, HeadsThatEndWithTheTextAreSetRight) {
+  const EditedPage edited(pagesWithHead("(Fish)"));
   std::vector<DKTLStory*> stories;
   ASSERT_EQ(vnkPageBeginEdit(edited.page(1), stories), 0);
   ASSERT_EQ(stories.size(), 3u);
   EXPECT_EQ(stories[0]->paras[0].props.align, DKTLAlign::Left);
   EXPECT_EQ(stories[1]->paras[0].props.align, DKTLAlign::Right);
   EXPECT_LT(stories[1]->galleys[0].box.left, 40) << "so far it may grow";
+}
+
+TEST(LineEdges, HeadsThatBeginBelowEachOtherAreSetLeft) {
+  const EditedPage edited(pagesWithHead("(Fish) Tj 0 -6 Td (Fi)"));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(1), stories), 0);
+  for (const DKTLStory* story : stories) EXPECT_NE(story->paras[0].props.align, DKTLAlign::Right);
 }
 
 TEST(LineEdges, ATitleAboveAListOfSignsHasRoomForItself) {

@@ -48,6 +48,13 @@ TEST(LetterLines, ThoseOfTheFileGrowAndComeBack) {
   page.SaveAndReopen(false);
 }
 
+// Senders above the address of a letter, and titles.
+TEST(LetterLines, AreLowerWhereTheyAreAsWideAsAllOfALine) {
+  FlowingPage page({"lazy dog\n"}, {}, "", "0 0 1 rg 20 83 37.24 1 re f");
+  page.Type(u"lazy", u" and sleepy");
+  EXPECT_EQ(page.Colour(75, 83.5), "0000FF");
+}
+
 // As browsers draw them, so that "y" doesn't touch them.
 TEST(LetterLines, MayHaveGapsWhereLettersReachThrough) {
   FlowingPage page(kText, {}, "", "0 0 1 rg 20 74 13.2 0.6 re f 37.3 74 22.2 0.6 re f");
