@@ -309,7 +309,7 @@ std::vector<std::size_t> findGutter(const VNKPage& page, const std::vector<Row>&
     labels.clear();
   };
   for (std::size_t i = top; i <= bottom; ++i) {
-    if (isTitle(rows[i], size)) continue;
+    if (isTitle(rows[i], size) && rows[i].words.front()->left < at - kSameEdge) continue;
     if (hasBlankBefore(rows[i], at, size)) continue;
     const VNKWord* last = nullptr;
     double white = HUGE_VAL;  // before that word
@@ -336,14 +336,24 @@ std::vector<std::size_t> findGutter(const VNKPage& page, const std::vector<Row>&
 }
 
 // Whether an item or a book of a list of references begins in a row, behind its number: the lines below it begin there,
-// too, and have the text of the column before them at their left.
-bool isBehindNumber(const VNKPage& page, const Row& row, double at) {
+// too, and have the text of the column before them at their left. The number of a formula ends where running text does.
+bool isBehindNumber(const VNKPage& page, const std::vector<Row>& rows, const Row& row, double at) {
   constexpr double kFarthest = 2.5;  // ems
+  constexpr double kLeastWide = 15;  // ems of running text
+  constexpr std::ptrdiff_t kLeastEnds = 3;
   const VNKWord *number = nullptr, *before = nullptr;
   for (const VNKWord* word : row.words)
     if (word->right < at) before = std::exchange(number, word);
-  return number && at - number->right < kFarthest * row.size && dkTLIsLabel(vnkWordText(page, *number)) &&
-         (!before || number->left - before->right > kTab * row.size);
+  if (!number || at - number->right > kFarthest * row.size || !dkTLIsLabel(vnkWordText(page, *number)) ||
+      (before && number->left - before->right < kTab * row.size))
+    return false;
+  const auto endsThere = [&](const Row& other) {
+    return std::ranges::any_of(other.words, [&](const VNKWord* word) {
+      return word->turn == number->turn && std::abs(word->right - number->right) < kSameEdge &&
+             word->right - other.words.front()->left > kLeastWide * other.size;
+    });
+  };
+  return std::ranges::count_if(rows, endsThere) < kLeastEnds;
 }
 
 }  // namespace
@@ -376,7 +386,7 @@ void VNKWhiteGaps::findCuts(const VNKPage& page, const std::vector<VNKWord>& wor
       std::vector<std::size_t> cut = findCut(rows, column);
       const std::vector<std::size_t> gutter = findGutter(page, rows, column);
       cut.insert(cut.end(), gutter.begin(), gutter.end());
-      std::erase_if(cut, [&](std::size_t row) { return isBehindNumber(page, rows[row], first->at); });
+      std::erase_if(cut, [&](std::size_t row) { return isBehindNumber(page, rows, rows[row], first->at); });
       for (const std::size_t row : cut) cuts_.push_back({turn, rows[row].base, mirrored ? -first->at : first->at});
     }
     first = end;
