@@ -417,7 +417,9 @@ class CaptionFinder {
   // too, when it is pushed down. Figures may be made of text, but hardly of whole lines.
   bool endsBeforeTable(const VNKColumn& column) const {
     const std::size_t count = column.blocks.size();
-    if (count < 2 || page_.blocks[column.blocks[count - 1]].entity != "Caption") return false;
+    if (count < 2) return false;
+    const VNKBlock& last = page_.blocks[column.blocks[count - 1]];
+    if (last.entity != "Caption" || last.kind == VNKBlockKind::Table) return false;
     const VNKBlock& above = page_.blocks[column.blocks[count - 2]];
     const bool whole = std::ranges::any_of(above.lines, [&](std::uint32_t i) {
       return page_.lines[i].right - page_.lines[i].left > 0.95 * column.box.width();
