@@ -430,12 +430,12 @@ class CaptionFinder {
            });
   }
 
-  // A picture that lines run around goes with them, and its caption with it.
+  // A picture that lines run around goes with them, and its caption with it. Labels within it may run around its parts.
   bool isRunAround(const VNKBlock& block) const {
     return std::ranges::any_of(page_.galleys, [&](const VNKGalley& galley) {
-      return galley.turn == page_.mainTurn && std::ranges::any_of(galley.around, [&block](const Rect& place) {
-               return rectHasPoint(block.box, rectCentre(place));
-             });
+      return galley.turn == page_.mainTurn && !rectInside(galley.box, block.box) &&
+             std::ranges::any_of(galley.around,
+                                 [&block](const Rect& place) { return rectHasPoint(block.box, rectCentre(place)); });
     });
   }
 
