@@ -204,6 +204,7 @@ class SheetReader {
         reading_.blocks[i].placed = false;
       }
     bool notes = false;  // only the number of the page stands below them
+    bool noted = false;  // they stand above all else at the foot
     for (const std::uint32_t i : from.blocks) {
       VNKBlock& block = reading_.blocks[i];
       // Words in the margin may end lower than the text that they belong to.
@@ -216,7 +217,10 @@ class SheetReader {
         column.lowest = std::min(column.lowest, block.box.bottom);
         column.reached = std::min(column.reached, block.box.bottom);
       }
-      if (foot) column.foot = std::max(column.foot, block.box.top);
+      if (foot && block.box.top > column.foot) {
+        column.foot = block.box.top;
+        noted = block.kind == VNKBlockKind::Note;
+      }
       if (!block.placed) lowest = std::min(lowest, block.box.bottom);
       addBlock(column, block,
                !block.placed ? VNKFlowPlaced::Nowhere
@@ -230,8 +234,10 @@ class SheetReader {
       column.end = ends.front().at;
     column.right = findFilled();
     findSentences(column, from);
-    if (column.foot > -1e8)
+    if (column.foot > -1e8 && noted)
       endAboveNotes(column, lowest, column.foot, column.bottom);
+    else if (column.foot > -1e8)  // pictures keep their white
+      column.bottom = std::max(column.bottom, lowest);
     else  // what stands there has room, though its letters were read as ending higher up
       column.bottom = std::clamp(foot_, column.bottom - 2 * kFlowSpare, column.bottom);
     for (const VNKColumn& other : reading_.columns)

@@ -417,7 +417,9 @@ class CaptionFinder {
   // too, when it is pushed down. Figures may be made of text, but hardly of whole lines.
   bool endsBeforeTable(const VNKColumn& column) const {
     const std::size_t count = column.blocks.size();
-    if (count < 2 || page_.blocks[column.blocks[count - 1]].entity != "Caption") return false;
+    if (count < 2) return false;
+    const VNKBlock& last = page_.blocks[column.blocks[count - 1]];
+    if (last.entity != "Caption" || last.kind == VNKBlockKind::Table) return false;
     const VNKBlock& above = page_.blocks[column.blocks[count - 2]];
     const bool whole = std::ranges::any_of(above.lines, [&](std::uint32_t i) {
       return page_.lines[i].right - page_.lines[i].left > 0.95 * column.box.width();
@@ -428,12 +430,12 @@ class CaptionFinder {
            });
   }
 
-  // A picture that lines run around goes with them, and its caption with it.
+  // A picture that lines run around goes with them, and its caption with it. Labels within it may run around its parts.
   bool isRunAround(const VNKBlock& block) const {
     return std::ranges::any_of(page_.galleys, [&](const VNKGalley& galley) {
-      return galley.turn == page_.mainTurn && std::ranges::any_of(galley.around, [&block](const Rect& place) {
-               return rectHasPoint(block.box, rectCentre(place));
-             });
+      return galley.turn == page_.mainTurn && !rectInside(galley.box, block.box) &&
+             std::ranges::any_of(galley.around,
+                                 [&block](const Rect& place) { return rectHasPoint(block.box, rectCentre(place)); });
     });
   }
 

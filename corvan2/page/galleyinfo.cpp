@@ -437,16 +437,20 @@ class GalleyFinder {
   void partCards() {
     constexpr double kApart = 3;  // ems
     if (!page_.cards) return;
-    partWhere([](const VNKLine& above, const VNKLine& next) {
-      return above.base - next.base > kApart * std::max(above.size, next.size);
-    });
+    const auto isApart = [](const VNKLine& above, const VNKLine& next) {
+      return above.base - next.base > kApart * above.size;  // names, which begin cards, may be large
+    };
+    while (partWhere(isApart)) {
+    }
   }
+  // At the first such place of each frame. Returns whether there was one.
   template <typename Parts>
-  void partWhere(const Parts& parts) {
+  bool partWhere(const Parts& parts) {
+    const std::size_t count = page_.galleys.size();
     const auto isParted = [&](std::uint32_t above, std::uint32_t next) {
       return parts(page_.lines[above], page_.lines[next]);
     };
-    for (std::size_t at = page_.galleys.size(); at-- > 0;) {
+    for (std::size_t at = count; at-- > 0;) {
       VNKGalley& galley = page_.galleys[at];
       if (galley.frame || galley.cell || galley.running) continue;
       const auto last = std::ranges::adjacent_find(galley.lines, isParted);
@@ -457,6 +461,7 @@ class GalleyFinder {
       galley.lines.erase(std::next(last), galley.lines.end());
       page_.galleys.insert(page_.galleys.begin() + static_cast<std::ptrdiff_t>(at) + 1, std::move(below));
     }
+    return page_.galleys.size() > count;
   }
 
   // Below a title that reaches over two columns one of them may begin with a picture. Text that runs around pictures

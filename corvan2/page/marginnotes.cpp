@@ -6,6 +6,8 @@
 #include "corvan2/page/linefacts.h"
 #include "corvan2/page/vnkpage.h"
 
+static constexpr std::size_t kMostWords = 3;  // of a name
+
 // Dots that lead to numbers stand below each other anyway.
 bool VNKMarginNotes::isWord(std::uint16_t turn, const VNKWord& word) const {
   return word.turn == turn && !word.blank && !vnkWordText(page_, word).starts_with(u'.');
@@ -24,22 +26,29 @@ const std::vector<double>& VNKMarginNotes::find(Edges& edges, std::uint16_t turn
 // Behind small text in the margin all lines begin at one place. So they do behind names as large as the text that
 // explains them, a little farther off; signs may hang over the edge of that.
 bool VNKMarginNotes::IsBefore(const VNKLine& note, const Next& text) const {
-  constexpr double kSmaller = 0.8, kNear = 0.3, kFarther = 0.6, kHangs = 0.2;  // times the size; ems
-  constexpr double kSameBase = 0.1;                                            // ems
-  constexpr double kSamePlace = 0.02, kSameBegin = 0.5;                        // points
-  constexpr std::size_t kFewestLetters = 4, kMostWords = 3;
+  constexpr double kSmaller = 0.8, kNear = 0.3, kFarther = 0.6, kSetRight = 0.62, kHangs = 0.2;  // times the size; ems
+  constexpr double kSameBase = 0.1;                                                              // ems
+  constexpr double kSamePlace = 0.02, kSameBegin = 0.5;                                          // points
+  constexpr std::size_t kFewestLetters = 4;
   constexpr std::ptrdiff_t kFewestLines = 5, kMostNotes = 2;
   const double gap = text.left - note.right;
   const bool isSmall = note.size <= kSmaller * text.size;
-  if (gap < (isSmall ? kNear : kFarther) * text.size || std::abs(note.base - text.base) > kSameBase * text.size ||
+  if (gap < (isSmall ? kNear : kFarther) * text.size ||
+      std::abs(note.base - text.base) > kSameBase * std::max(note.size, text.size) ||
       (!isSmall && note.words.size() > kMostWords) || vnkLineText(page_, note).size() < kFewestLetters)
     return false;
-  const std::vector<double>& begins = find(begins_, text.turn, &VNKWord::left);
-  const auto countAt = [&begins](double left, double same) {
-    return std::ranges::upper_bound(begins, left + same) - std::ranges::lower_bound(begins, left - same);
+  const auto countIn = [](const std::vector<double>& places, double at, double same) {
+    return std::ranges::upper_bound(places, at + same) - std::ranges::lower_bound(places, at - same);
   };
+  const std::vector<double>& begins = find(begins_, text.turn, &VNKWord::left);
+  const auto countAt = [&](double left, double same) { return countIn(begins, left, same); };
   if (isSmall) return countAt(text.left, kSamePlace) >= kFewestLines;
-  if (vnkLineIsLabel(page_, note) || countAt(note.left, kSameBegin) > kMostNotes) return false;
+  if (vnkLineIsLabel(page_, note)) return false;
+  // Names that are set right end at one place. Some of them are as long as others. Blanks of program text are narrower.
+  const auto ending = countIn(find(ends_, text.turn, &VNKWord::right), note.right, kSamePlace);
+  const auto beginning = countAt(note.left, kSameBegin);
+  if (beginning > kMostNotes && (ending < kFewestLines || ending <= beginning || gap < kSetRight * text.size))
+    return false;
   const double hangs = kHangs * text.size;
   const auto edges = std::ranges::subrange(std::ranges::lower_bound(begins, text.left - kSamePlace),
                                            std::ranges::upper_bound(begins, text.left + hangs));
@@ -68,4 +77,16 @@ bool VNKMarginNotes::isEdge(std::uint16_t turn, double at) const {
     return word.left < at - 1 && word.right > at + 1 && isWord(turn, word);
   });
   return kOneIn * across < ends;
+}
+
+bool vnkGalleyHasNames(const VNKPage& page, const VNKGalley& galley) {
+  constexpr double kSame = 0.1;  // ems
+  const VNKLine& first = page.lines[galley.lines.front()];
+  std::size_t shifted = 0;
+  for (const std::uint32_t i : galley.lines) {
+    const VNKLine& line = page.lines[i];
+    if (line.words.size() > kMostWords || std::abs(line.right - first.right) > kSame * line.size) return false;
+    shifted += std::abs(line.left - first.left) > kSame * line.size;
+  }
+  return 2 * shifted > galley.lines.size();
 }

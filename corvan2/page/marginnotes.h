@@ -6,6 +6,7 @@
 #include <map>
 #include <vector>
 
+struct VNKGalley;
 struct VNKLine;
 struct VNKPage;
 struct VNKWord;
@@ -31,3 +32,6 @@ class VNKMarginNotes {
   const VNKPage& page_;
   mutable Edges begins_, ends_;  ///< found when somebody asks
 };
+
+/// Whether it holds names that are set right, as they stand in the margin. They belong to the text beside them.
+bool vnkGalleyHasNames(const VNKPage& page, const VNKGalley& galley);

@@ -642,7 +642,7 @@ class TableFinder {
     for (const VNKWord& word : page_.words) ++turns[word.turn];
     constexpr std::size_t kLeast = 8;  // words
     for (const auto& [turn, words] : turns) {
-      if (words < kLeast) continue;
+      if (words < kLeast || page_.cards) continue;  // cards stand in rows, too
       std::vector<VNKGrid> grids;
       vnkPageFindAligned(page_, turn, wallsOf(turn), boxesIn(turn), grids);
       for (const VNKGrid& grid : grids) add(grid, VNKTableArea::Aligned);

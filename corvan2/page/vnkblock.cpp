@@ -14,6 +14,7 @@
 #include "corvan2/page/datelines.h"
 #include "corvan2/page/labels.h"
 #include "corvan2/page/linenumbers.h"
+#include "corvan2/page/marginnotes.h"
 #include "corvan2/page/rules.h"
 #include "corvan2/page/separators.h"
 #include "corvan2/page/surroundings.h"
@@ -192,7 +193,7 @@ class BlockFinder {
     };
     std::vector<Body> bodies;
     for (const VNKGalley& galley : page_.galleys) {
-      if (galley.running || galley.turn != page_.mainTurn) continue;
+      if (galley.running || galley.turn != page_.mainTurn || vnkGalleyHasNames(page_, galley)) continue;
       Body body{{1e9, -1e9}, galley.box.top, galley.box.bottom, 0};
       std::size_t count = 0;
       for (const std::uint32_t i : galley.lines) {

@@ -309,7 +309,7 @@ std::vector<std::size_t> findGutter(const VNKPage& page, const std::vector<Row>&
     labels.clear();
   };
   for (std::size_t i = top; i <= bottom; ++i) {
-    if (isTitle(rows[i], size)) continue;
+    if (isTitle(rows[i], size) && rows[i].words.front()->left < at - kSameEdge) continue;
     if (hasBlankBefore(rows[i], at, size)) continue;
     const VNKWord* last = nullptr;
     double white = HUGE_VAL;  // before that word

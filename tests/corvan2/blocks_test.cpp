@@ -238,6 +238,18 @@ TEST(Blocks, PicturesNameTheirCaptions) {
       << "what is side by side moves as one, and is two";
 }
 
+TEST(Blocks, LabelsThatRunAroundPartsOfADrawingAreNoTextAroundIt) {
+  const std::string label =
+      "BT /F 4 Tf 5 TL 20 90 Td (It was late in the evening when the last of) Tj T* (the guests had left, and the) Tj "
+      "T* (old man sat down beside) Tj T* (the window to read what) Tj T* (had come for him in the) Tj T* (morning. He "
+      "had carried it in his pocket for) Tj ET 74 67 30 19 re f 10 55 110 45 re S ";
+  EXPECT_EQ(
+      kindsOf(label + "BT /F 4 Tf 10 46 Td (Figure 1: What he saw) Tj 0 -16 Td (One goes on with as many words as "
+                      "there are in all of these) Tj T* (lines, and there are many more to come in the next) Tj "
+                      "T* (lines, and so on, until it ends here.) Tj ET"),
+      "BIt!>Figure TFigure! TOne ");
+}
+
 // Each caption stands nearer to the next picture than to its own, but the last one has only its own.
 TEST(Blocks, CaptionsGoRoundHoweverManyPicturesThereAre) {
   constexpr int kPictures = 16, kStep = 40;

@@ -72,3 +72,23 @@ TEST(CardSheet, ANameGrowsIntoTheWhiteOfItsCard) {
   for (const auto& place : before)
     EXPECT_TRUE(std::ranges::count(after, place) > 0) << place.first << " " << place.second;
 }
+
+// Names may be much larger than the foot of the card above them, and what is on many cards looks like rows of a table.
+TEST(CardSheet, ALargeNameBeginsItsCard) {
+  std::string content = "BT ";
+  for (int i = 0; i < 10; ++i) {
+    const std::string left = std::to_string(i % 2 == 0 ? 10 : 110);
+    const auto line = [&](double down, std::string_view text) {
+      return "1 0 0 1 " + left + " " + std::to_string(95 - 20 * (i / 2) - down) + " Tm (" + std::string(text) + ") Tj ";
+    };
+    content += "/F 5 Tf " + line(0, "Mr. X") + "/F 1.5 Tf " + line(2.5, "Teacher") + line(8, "Tel. 555 1234") +
+               line(9.8, "Brewer Street 7") + line(11.6, "Newtown");
+  }
+  const EditedPage edited(PdfBuilder::Page(content + "ET", kFonts));
+  const VNKPage read = vnkPageAnalyse(edited.page());
+  for (const VNKGalley& galley : read.galleys) {
+    EXPECT_FALSE(galley.cell);
+    for (const std::uint32_t i : galley.lines)
+      EXPECT_TRUE(i == galley.lines.front() || vnkLineText(read, read.lines[i]) != u"Mr. X");
+  }
+}

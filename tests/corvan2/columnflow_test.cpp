@@ -727,6 +727,27 @@ TEST(ColumnFlow, AnswersGoWithTheirQuestionsAndNotesInTheMarginStayWhole) {
   EXPECT_EQ(edited.Colour(170, 74), "FF0000") << "with what is drawn among their lines";
 }
 
+// They are set right, and some are as long as others.
+TEST(ColumnFlow, NamesInTheMarginGoWithTheirText) {
+  constexpr double kEnd = 56, kLetter = 0.556 * 5;  // where they end; the width of each of their letters
+  std::string names;
+  for (int i = 0; i < 9; ++i) {
+    const std::string name = std::string(static_cast<std::size_t>(4 + i / 3), 'n') + "abdeghopq"[i];
+    names += "1 0 0 1 " + std::to_string(kEnd - kLetter * static_cast<double>(name.size())) + " " +
+             std::to_string(90 - 6 * i) + " Tm (" + name + ") Tj ";
+  }
+  const EditedPage edited(PdfBuilder::Page("BT /F 5 Tf " + column(60, 90, 0, 10) + names + "ET", kFonts));
+  const auto heightOf = [&edited](istrview word) {
+    const std::string place = placeOf(edited.page(), word);
+    return std::stoi(place.substr(place.find(' ')));
+  };
+  const int before = heightOf(u"107");
+  Typed(edited, u"101 goes").Type(kSentence);
+  EXPECT_LT(heightOf(u"107"), before);
+  EXPECT_EQ(heightOf(u"nnnnnnp"), heightOf(u"107"));
+  EXPECT_EQ(heightOf(u"nnnna"), heightOf(u"100"));
+}
+
 TEST(ColumnFlow, NotesUnderSeveralColumnsGrowUpwards) {
   const std::string notes =
       "BT /F 3 Tf 1 0 0 1 14 15 Tm (1) Tj /F 4 Tf 1 0 0 1 17 14 Tm (This note at the foot of the page is so long that "

@@ -114,13 +114,13 @@ TEST(Columns, OfAnIndexAreNoRowsOfATable) {
 }
 
 TEST(Columns, KeepTheNumberOfAFormulaFromTheLineBesideIt) {
-  constexpr double kNumber = 1.222 * 4, kRight = 92;  // the width of "(6)"; where the right column begins
-  const auto columns = [](const std::string& formula) {
+  constexpr double kNumber = 1.222 * 4, kRight = 95;  // the width of "(6)"; where the right column begins
+  const auto columns = [](const std::string& formula, bool title = false) {
     std::string content;
     for (int i = 0; i < 14; ++i) {
       const std::string line = "Line " + std::to_string(100 + i) + " has words to the end of its column";
       if (i != 7) content += lineAt(10, 95 - 6 * i, line, 4);
-      content += lineAt(kRight, 92 - 6 * i, line, 4);
+      content += title && i == 7 ? lineAt(kRight, 49, "Results", 6) : lineAt(kRight, 92 - 6 * i, line, 4);
     }
     return EditedPage(PdfBuilder::Page(content + formula, kFonts));
   };
@@ -128,12 +128,13 @@ TEST(Columns, KeepTheNumberOfAFormulaFromTheLineBesideIt) {
   const double end = plain.lines.front().right;
   ASSERT_LT(end, kRight - 2.5);
   // With a formula before it, the number looks like the label of an item.
-  for (const std::string& formula : {std::string(), lineAt(30, 50, "a = b", 4)}) {
-    const EditedPage page = columns(formula + lineAt(end - kNumber, 50, "(6)", 4));
-    const VNKPage read = vnkPageAnalyse(page.page());
-    for (const VNKLine& line : read.lines)
-      EXPECT_TRUE(line.right < kRight || line.left > kRight - 1) << istrtoUTF8(vnkLineText(read, line));
-  }
+  for (const std::string& formula : {std::string(), lineAt(30, 50, "a = b", 4)})
+    for (const bool title : {false, true}) {
+      const EditedPage page = columns(formula + lineAt(end - kNumber, 50, "(6)", 4), title);
+      const VNKPage read = vnkPageAnalyse(page.page());
+      for (const VNKLine& line : read.lines)
+        EXPECT_TRUE(line.right < kRight || line.left > kRight - 1) << istrtoUTF8(vnkLineText(read, line));
+    }
 }
 
 // Names stand before some of the items, as in a curriculum: the column begins with the bullets, not behind them.

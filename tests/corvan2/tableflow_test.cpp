@@ -213,6 +213,20 @@ TEST(TableFlow, RowsOfAPlacedTableGoOnToo) {
   EXPECT_EQ(placeOf(edited.page(1), u"Row6").substr(0, 3), "12 ") << placeOf(edited.page(1), u"Row6");
 }
 
+// The sentence above it goes on in the next column, and there is as much white between them as before.
+TEST(TableFlow, ATableAtTheFootOfAColumnStaysThere) {
+  const std::string left = "BT /F 5 Tf " + column(10, 94, 0, 8) + "/F 4 Tf 1 0 0 1 12 32 Tm (Table 1: Rows) Tj ET ";
+  const std::string narrow = "q 0.7 0 0 1 0 0 cm " + ruledTable(2) + "Q ";
+  const EditedPage edited(pages(left + narrow + "BT /F 5 Tf " + column(105, 94, 8, 14) + "ET",
+                                "BT /F 5 Tf " + column(10, 94, 22, 9) + "ET"));
+  const std::string table = placeOf(edited.page(), u"Row1"), last = placeOf(edited.page(), u"107");
+  Typed typed(edited, u"102");
+  typed.Type(u" with some words more that need two lines of this column, or even three of them");
+  EXPECT_EQ(placeOf(edited.page(), u"Row1"), table);
+  EXPECT_EQ(placeOf(edited.page(), u"107").substr(0, 3), "105");
+  EXPECT_EQ(placeOf(edited.page(), u"105"), last);
+}
+
 // Text passes what is placed at the foot of its page, but rows of a table don't.
 TEST(TableFlow, AFigureBelowATableGoesOnBeforeItsRowsDo) {
   const EditedPage edited(pages("BT /F 5 Tf " + column(10, 94, 0, 3) + "ET q 1 0 0 1 0 30 cm " + ruledTable(4) +
