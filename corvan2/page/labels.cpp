@@ -155,3 +155,11 @@ bool vnkIsLabelAlone(istrview text) {
   return text.size() > 1 && text.size() <= kLongest && istrIsListLabel(text) &&
          (istrview(u"([{").find(text.front()) != istrview::npos || istrview(u".)").find(text.back()) != istrview::npos);
 }
+
+bool vnkIsNoteMark(istrview text) {
+  constexpr std::size_t kLongest = 3;
+  const auto all = [text](auto&& is) { return std::ranges::all_of(text, is); };
+  return !text.empty() && text.size() <= kLongest &&
+         (all([](ichar c) { return vnkIsDigit(c); }) ||
+          all([](ichar c) { return istrview(u"*†‡§¶∗").find(c) != istrview::npos; }));
+}

@@ -20,3 +20,7 @@ VNKHeadingNumber vnkGetHeadingNumber(istrview text);
 
 /// "[12]", "(3)", "4.": nothing but the label of an item, which stands beside it.
 bool vnkIsLabelAlone(istrview text);
+
+/// "1", "12", "*", "†": what marks a footnote, and the place in the text that has it. Higher numbers count lines, or are
+/// years.
+bool vnkIsNoteMark(istrview text);

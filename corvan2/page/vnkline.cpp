@@ -404,13 +404,8 @@ class LineFinder {
            small.right > line.left + small.size;
   }
 
-  // "1" or "*": some authors leave a blank before it.
-  bool isNoteMark(const VNKLine& line) const {
-    constexpr std::size_t kLongest = 3;  // higher numbers count lines, or are years
-    const istr text = vnkLineText(page_, line);
-    return text.size() <= kLongest &&
-           std::ranges::all_of(text, [](ichar c) { return vnkIsDigit(c) || c == u'*' || c == u'†'; });
-  }
+  // Some authors leave a blank before it.
+  bool isNoteMark(const VNKLine& line) const { return vnkIsNoteMark(vnkLineText(page_, line)); }
 
   // Word processors set the numbers of footnotes as large as these, a tab before them, below a short rule.
   bool isNoteNumber(const VNKLine& mark, const VNKLine& text) const {

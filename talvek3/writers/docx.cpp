@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "global/icharencode.h"
+#include "global/ichartype.h"
 #include "global/vnkerror.h"
 #include "global/vnkprogress.h"
 #include "talvek3/writers/docxmarks.h"
@@ -199,10 +200,11 @@ class DocxWriter {
     if (!properties.empty()) xml += "<w:pPr>" + properties + "</w:pPr>";
     for (const int target : item.targets) addBookmark(xml, target);
     for (auto [each, end] = beside_.equal_range(&item); each != end; ++each) addBeside(xml, item, *each->second);
-    if (std::exchange(beginsNote_, false))
-      xml +=
-          "<w:r><w:rPr><w:vertAlign w:val=\"superscript\"/></w:rPr><w:footnoteRef/></w:r><w:r><w:t "
-          "xml:space=\"preserve\"> </w:t></w:r>";
+    if (note_ >= 0) {
+      const std::string& sign = noteSigns_[std::exchange(note_, -1)];
+      xml += "<w:r><w:rPr><w:vertAlign w:val=\"superscript\"/></w:rPr>" + (sign.empty() ? "<w:footnoteRef/>" : sign) +
+             "</w:r><w:r><w:t xml:space=\"preserve\"> </w:t></w:r>";
+    }
     addRuns(xml, para, style);
     xml += "</w:p>";
   }
@@ -353,7 +355,12 @@ class DocxWriter {
   void addText(std::string& xml, const TextRun& run, const std::string& properties) {
     const std::string begin = "<w:r>" + (properties.empty() ? "" : "<w:rPr>" + properties + "</w:rPr>");
     if (run.note >= 0 && static_cast<std::size_t>(run.note) < content_.notes.size()) {
-      xml += begin + "<w:footnoteReference w:id=\"" + number(run.note + 1) + "\"/></w:r>";
+      // Word numbers notes, but for those that have a sign of their own.
+      const bool counts = std::ranges::all_of(run.text, [](ichar c) { return vnkIsDigit(c); });
+      std::string& sign = noteSigns_[run.note];
+      if (!counts) sign = "<w:t>" + xmlText(istrtoUTF8(run.text)) + "</w:t>";
+      xml += begin + "<w:footnoteReference" + (counts ? "" : " w:customMarkFollows=\"1\"") + " w:id=\"" +
+             number(run.note + 1) + "\"/>" + sign + "</w:r>";
       return;
     }
     xml += begin;
@@ -781,7 +788,7 @@ class DocxWriter {
                       "</w:r></w:p></w:footnote>";
     for (std::size_t i = 0; i < content_.notes.size(); ++i) {
       xml += "<w:footnote w:id=\"" + number(static_cast<std::int64_t>(i) + 1) + "\">";
-      beginsNote_ = true;
+      note_ = static_cast<int>(i);
       addItems(xml, content_.notes[i]);
       xml += content_.notes[i].empty() ? "<w:p/></w:footnote>" : "</w:footnote>";
     }
@@ -836,8 +843,9 @@ class DocxWriter {
   const std::vector<ExportLetters>* letters_ = nullptr;  ///< of pages that keep their layout
   double fit_ = 1;                                       ///< of the paragraph there, see ExportFrame::fits
   int drawings_ = 0;
-  bool beginsNote_ = false;
-  double width_ = 0;  ///< of the column that is written, in points
+  int note_ = -1;                         ///< that begins with the next paragraph
+  std::map<int, std::string> noteSigns_;  ///< of notes that have no number
+  double width_ = 0;                      ///< of the column that is written, in points
 };
 
 }  // namespace

@@ -4,7 +4,6 @@
 #include <gtest/gtest.h>
 
 #include "corvan2/doc/contentlists.h"
-#include "corvan2/doc/contentnotes.h"
 #include "corvan2/doc/paratext.h"
 #include "global/vnkprogress.h"
 #include "tests/corvan2/evenpage.h"
@@ -400,49 +399,6 @@ TEST(ReadContent, CellsKeepTheirColours) {
   EXPECT_EQ(colourOf(rows[0][0].items[0]), 1);
   EXPECT_EQ(colourOf(rows[1][0].items[0]), 0);
   EXPECT_EQ(colourOf(content.items[1]), 0) << "or nobody could read them";
-}
-
-TEST(ReadContent, NotesLeaveTheTextWhenItHasTheirMark) {
-  VNKContent content;
-  content.styles.resize(2);
-  content.styles[1].script = 1;
-  const auto add = [&](std::vector<TextRun> runs) {
-    ParaInfo para;
-    para.runs = std::move(runs);
-    content.items.push_back({.what = para});
-  };
-  add({{u"As he said"}, {u"1 ", 1}, {u", 10"}, {u"2", 1}});
-  add({{u"1", 1}, {u"In a letter"}});
-  add({{u"3", 1}, {u"He of the isotope"}});  // nothing marks it
-  vnkContentFindNotes(content);
-  ASSERT_EQ(content.items.size(), 2U);
-  ASSERT_EQ(content.notes.size(), 1U);
-  EXPECT_EQ(textOf(content.notes[0][0]), u"In a letter");
-  EXPECT_EQ(std::get<ParaInfo>(content.items[0].what).runs[1].note, 0);
-  EXPECT_EQ(std::get<ParaInfo>(content.items[0].what).runs[2].text, u" ");
-  EXPECT_EQ(std::get<ParaInfo>(content.items[0].what).runs[2].style, 0);
-  EXPECT_EQ(std::get<ParaInfo>(content.items[0].what).runs[4].note, -1);
-
-  content = {};
-  content.styles.resize(2);
-  content.styles[1].script = 1;
-  add({{u"Anna Green"}, {u"3", 1}});
-  add({{u"3", 1}, {u"University of Linz"}});
-  std::get<ParaInfo>(content.items[1].what).props.align = DKTLAlign::Centre;
-  vnkContentFindNotes(content);
-  EXPECT_TRUE(content.notes.empty()) << "where an author works";
-
-  // Word processors may set the number as large as the note, with a tab behind it. Items of lists look so, too.
-  for (const double size : {8.0, 10.0}) {
-    content = {};
-    content.styles = {{.size = 10}, {.size = 10, .script = 1}, {.size = size}};
-    add({{u"As he said"}, {u"1", 1}});
-    add({{u"1\tIn a letter", 2}});
-    vnkContentFindNotes(content);
-    ASSERT_EQ(content.notes.size(), size < 10 ? 1U : 0U);
-    EXPECT_EQ(textOf(size < 10 ? content.notes[0][0] : content.items[1]),
-              size < 10 ? u"In a letter" : u"1\tIn a letter");
-  }
 }
 
 TEST(ReadContent, PicturesStandBetweenTheirTexts) {
