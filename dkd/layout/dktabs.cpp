@@ -75,7 +75,8 @@ std::optional<DKTLTab> dkTLTabNext(const DKTLParaProps& props, double x) {
   };
   if (props.tabs) std::for_each(props.tabs->begin(), props.tabs->end(), offer);
   const bool none = props.tabs && props.tabs->empty();
-  if (!next && !none) offer({kStandard * (std::floor((x + kBeyond) / kStandard) + 1)});
+  const bool hangs = props.start > x + kBeyond;  // then nothing stops it before the indent
+  if (!next && !none && !hangs) offer({kStandard * (std::floor((x + kBeyond) / kStandard) + 1)});
   offer({props.start});
   return next;
 }

@@ -168,16 +168,21 @@ TEST(Tabs, AnEllipsisLeadsNowhere) {
 }
 
 TEST(Tabs, GapsThatEndAtAStopAreTabsAgain) {
-  const EditedPage page(PdfBuilder::Page("BT /F 10 Tf 20 80 Td [(a)-6644(b c)] TJ ET", kHelvetica));
-  DKTLSourceGalley source;
-  source.galley.page = page.page();
-  source.galley.box = {90, 20, 0, 180};
-  source.lines = {{{{static_cast<DKText*>(page.At(0)), 0, 1, false}, {static_cast<DKText*>(page.At(1)), 0, 3, true}},
-                   DKTLLineEnd::Para}};
-  source.paras = {{}};
-  DKTLStory story;
-  ASSERT_EQ(dkTLCreateFromTexts({&source, 1}, story), 0);
-  EXPECT_EQ(dkTLGetStr(story, 0, 5), u"a\tb c");
+  // The second line is the first one of a text that is set in: nothing stops it before.
+  for (const auto& [gap, start] : {std::pair("-6644", 0), {"-8444", 90}}) {
+    const EditedPage page(
+        PdfBuilder::Page("BT /F 10 Tf 20 80 Td [(a)" + std::string(gap) + "(b c)] TJ ET", kHelvetica));
+    DKTLSourceGalley source;
+    source.galley.page = page.page();
+    source.galley.box = {90, 20, 0, 180};
+    source.lines = {{{{static_cast<DKText*>(page.At(0)), 0, 1, false}, {static_cast<DKText*>(page.At(1)), 0, 3, true}},
+                     DKTLLineEnd::Para}};
+    source.paras = {{}};
+    source.paras[0].start = start;
+    DKTLStory story;
+    ASSERT_EQ(dkTLCreateFromTexts({&source, 1}, story), 0);
+    EXPECT_EQ(dkTLGetStr(story, 0, 5), u"a\tb c") << start;
+  }
 }
 
 TEST(Tabs, WhatEndsAtAStopBeginsBehindTheWidestGap) {
