@@ -51,6 +51,10 @@ DItem makeBox(const VNKTextGround& ground, std::vector<DItem> texts) {
     if (props.align == DKTLAlign::Left || props.align == DKTLAlign::Justify)
       start = std::min({start, props.start, props.first});
   }
+  // Short lines in the middle or at an edge don't show how much stays white beside them.
+  const double before = std::max(text.left - ground.box.left, 0.0),
+               behind = std::max(ground.box.right - text.right, 0.0);
+  const double inside = std::min(before, behind), more = before - inside;
   for (DItem& item : texts) {
     auto& para = std::get<ParaInfo>(item.what);
     para.ruleAbove.reset();  // these were the lines around it
@@ -60,8 +64,8 @@ DItem makeBox(const VNKTextGround& ground, std::vector<DItem> texts) {
     if (para.props.align == DKTLAlign::Centre || para.props.align == DKTLAlign::Right) {
       para.props.start = para.props.first = 0;
     } else {
-      para.props.start -= start;
-      para.props.first -= start;
+      para.props.start += more - start;
+      para.props.first += more - start;
     }
   }
   DItem item{.page = ground.page, .box = ground.box, .column = texts.front().column};
@@ -72,7 +76,7 @@ DItem makeBox(const VNKTextGround& ground, std::vector<DItem> texts) {
   table.columns = {ground.box.width()};
   table.heights = {ground.box.height()};
   table.middle = true;
-  table.inside = std::max(text.left - ground.box.left, 0.0);
+  table.inside = inside;
   table.start = std::max(ground.box.left - ground.left, 0.0);
   table.spaceAfter = std::get<ParaInfo>(texts.back().what).props.spaceAfter;
   std::get<ParaInfo>(texts.back().what).props.spaceAfter = 0;

@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include "corvan2/doc/boxedtexts.h"
 #include "corvan2/doc/contentlists.h"
 #include "corvan2/doc/paratext.h"
 #include "global/vnkprogress.h"
@@ -846,4 +847,14 @@ TEST(ReadContent, NotesKeepTheirGroundWhereThatIsWanted) {
   ASSERT_TRUE(box->rows[0][0].ground);
   EXPECT_NEAR(static_cast<double>(box->rows[0][0].ground->g), 0.9, 0.01);
   for (const DItem& item : readPages({page}).items) EXPECT_TRUE(std::holds_alternative<ParaInfo>(item.what));
+}
+
+TEST(ReadContent, ShortTextAtTheEdgeOfItsGroundHasRoomForMore) {
+  VNKContent content;
+  ParaInfo title;
+  title.runs = {{u"A title"}};
+  title.props.align = DKTLAlign::Right;
+  content.items = {{.box = {150, 230, 140, 270}, .what = title}};
+  vnkContentBoxTexts({{.box = {170, 20, 120, 280}, .colour = {0, 0, 1}}}, content);
+  EXPECT_NEAR(std::get<VNKTable>(content.items[0].what).inside, 10, 0.1);
 }
