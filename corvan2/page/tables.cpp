@@ -260,13 +260,16 @@ class GridMaker {
 
 // Each row begins with its label and has room to write beside it, or each column with its heading and has room below.
 bool isForm(const VNKGrid& grid, const std::set<int>& filled) {
-  constexpr std::size_t kFewest = 3;  // rows
+  constexpr std::size_t kFewest = 3, kToWriteIn = 2;  // rows, or columns; cells
   const std::size_t rows = grid.rows.size() - 1, columns = grid.columns.size() - 1;
-  if (rows < kFewest || grid.cells.size() != rows * columns) return false;
   const auto areAllFirst = [&](int VNKGridCell::*place) {
     return std::ranges::all_of(filled,
                                [&](int cell) { return grid.cells[static_cast<std::size_t>(cell)].*place == 0; });
   };
+  if (columns >= kFewest && filled.size() == columns && grid.cells.size() >= columns + kToWriteIn &&
+      areAllFirst(&VNKGridCell::row))
+    return true;
+  if (rows < kFewest || grid.cells.size() != rows * columns) return false;
   return (filled.size() == rows && areAllFirst(&VNKGridCell::column)) ||
          (columns > 1 && filled.size() == columns && areAllFirst(&VNKGridCell::row));
 }

@@ -74,6 +74,10 @@ TEST(Tables, FormsHaveEmptyCellsBesideTheirLabels) {
   EXPECT_EQ(cellsOf(text(12, 78, "Name") + text(52, 78, "Dish") + lines),
             "0,0 1x1; 0,1 1x1; 1,0 1x1; 1,1 1x1; 2,0 1x1; 2,1 1x1; # ")
       << "to be filled in below its headings";
+  EXPECT_EQ(cellsOf(text(12, 78, "Name") + text(52, 78, "Town") + text(92, 78, "No") + text(122, 60, "1") +
+                    "10 30 140 60 re 10 70 m 110 70 l 50 30 m 50 90 l 90 30 m 90 90 l 120 30 m 120 90 l S"),
+            "0,0 1x1; 0,1 1x1; 0,2 1x1; 0,3 2x1; 1,0 1x1; 1,1 1x1; 1,2 1x1; # ")
+      << "one row is enough below several of them";
 }
 
 // Boxes to be ticked come from a font that has no letters.
