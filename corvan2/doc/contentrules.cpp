@@ -8,6 +8,7 @@
 
 #include "corvan2/doc/grounds.h"
 #include "corvan2/doc/pageitems.h"
+#include "corvan2/doc/paratext.h"
 
 namespace {
 
@@ -107,9 +108,14 @@ bool isOfBox(const VNKGrounds& grounds, const Rect& line) {
   });
 }
 
+// Where that stands which is filled in.
+Rect placeOn(const Rect& line) {
+  constexpr double kWritten = 6;  // points
+  return {line.top + kWritten, line.left + kSlack, line.top + 1, line.right - kSlack};
+}
+
 bool takeBehindLabels(VNKPageItems& items, const Rect& line) {
-  constexpr double kWritten = 6;  // points; what is filled in stands there
-  const Rect on{line.top + kWritten, line.left + kSlack, line.top + 1, line.right - kSlack};
+  const Rect on = placeOn(line);
   const auto first = items.content.items.begin() + static_cast<std::ptrdiff_t>(items.before);
   if (std::any_of(first, items.content.items.end(), [&on](const DItem& item) { return rectOverlap(item.box, on); }))
     return false;
@@ -117,6 +123,42 @@ bool takeBehindLabels(VNKPageItems& items, const Rect& line) {
     const Rect column = items.GetColumn(item.box);
     return column.width() > 0 && takeBehindLabel(item, line, column.left);
   });
+}
+
+// "____ is the capital of France": so is what is to be marked, or begins with what is missing.
+bool takeBeforeText(const VNKContent& content, DItem& item, const Rect& line) {
+  constexpr double kNear = 15, kLowest = 1.05, kHighest = 0.6;  // points to the text; ems below its top
+  auto* para = std::get_if<ParaInfo>(&item.what);
+  if (!para || para->runs.empty() || item.turn != 0 || para->fromRight) return false;
+  TextRun& first = para->runs.front();
+  DKTLParaProps& props = para->props;
+  const std::size_t text = first.text.find(u'\t') + 1;  // behind its number
+  const double left = item.box.left + (text > 0 ? std::max(props.start - props.first, 0.0) : 0);
+  const double size = content.styles[static_cast<std::size_t>(first.style)].size;
+  const double down = item.box.top - rectCentre(line).y;
+  if (line.right > left + kSlack || line.right < left - kNear || down < kHighest * size || down > kLowest * size)
+    return false;
+  first.text.insert(text, vnkGetLineToWriteOn(line.width(), size) + u' ');
+  props.start = std::max(props.start - left + line.left, 0.0);
+  if (text == 0) props.first = std::max(props.first - left + line.left, 0.0);
+  return true;
+}
+
+bool takeBeforeTexts(VNKPageItems& items, const Rect& line) {
+  const auto findText = [&](const auto& isWanted) {
+    return std::any_of(items.content.items.begin() + static_cast<std::ptrdiff_t>(items.before),
+                       items.content.items.end(), [&](DItem& item) {
+                         const auto isInCell = [&](VNKTableCell& cell) {
+                           return std::ranges::any_of(cell.items, isWanted);
+                         };
+                         const auto isInRow = [&](auto& row) { return std::ranges::any_of(row, isInCell); };
+                         auto* table = std::get_if<VNKTable>(&item.what);
+                         return table ? std::ranges::any_of(table->rows, isInRow) : isWanted(item);
+                       });
+  };
+  const Rect on = placeOn(line);
+  if (findText([&](const DItem& item) { return rectOverlap(item.box, on); })) return false;
+  return findText([&](DItem& item) { return takeBeforeText(items.content, item, line); });
 }
 
 void takeAcross(VNKPageItems& items, const VNKGroundLine& across) {
@@ -145,10 +187,14 @@ void takeAcross(VNKPageItems& items, const VNKGroundLine& across) {
 }  // namespace
 
 void vnkItemsTakeRules(VNKPageItems& items, const VNKGrounds& grounds) {
-  constexpr double kLeast = 0.5;     // of the text's width; shorter ones part notes from it
-  constexpr double kToWriteOn = 60;  // points
-  for (const VNKGroundLine& line : grounds.GetAcross(kToWriteOn)) {
+  constexpr double kLeast = 0.5;                   // of the text's width; shorter ones part notes from it
+  constexpr double kToWriteOn = 60, kToMark = 18;  // points
+  for (const VNKGroundLine& line : grounds.GetAcross(kToMark)) {
     const bool toWriteOn = !isOfBox(grounds, line.box);
+    if (line.box.width() < kToWriteOn) {
+      if (toWriteOn) takeBeforeTexts(items, line.box);
+      continue;
+    }
     if (toWriteOn && takeBehindLabels(items, line.box)) continue;
     if (line.box.width() >= kLeast * items.text.width())
       takeAcross(items, line);

@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "corvan2/doc/docfonts.h"
+#include "corvan2/doc/paratext.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/font/dkfontnames.h"
 #include "dkd/form/dkannot.h"
@@ -253,13 +254,6 @@ void placeField(DKPage* page, const Field& field, int index, VNKContent& content
 
 // ---- Flowing text
 
-// As long as the field: people see where to write, on paper and in other programs.
-istr lineFor(const Field& field) {
-  constexpr double kWidth = 0.55, kLeast = 3, kMost = 40;  // of an underscore, in ems; underscores
-  const double count = field.box.width() / (kWidth * std::max(field.size, 1.0));
-  return istr(static_cast<std::size_t>(std::clamp(count, kLeast, kMost)), u'_');
-}
-
 // Into a cell, or between what stands above it and below it on its page.
 void insertItem(DItem item, VNKTableCell* cell, std::vector<DItem>& items) {
   if (cell) {
@@ -289,7 +283,7 @@ void addField(Field field, int page, VNKContent& content) {
   DItem* beside = field.alone || own ? nullptr : findBeside(field, page, items);
   if (field.text.empty()) {
     if (ruled) return;
-    field.text = lineFor(field);
+    field.text = vnkGetLineToWriteOn(field.box.width(), field.size);
   }
   if (beside) {
     auto& para = std::get<ParaInfo>(beside->what);

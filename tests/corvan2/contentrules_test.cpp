@@ -66,6 +66,8 @@ TEST(ContentRules, LinesToWriteOnStayWithTheirLabelsAndKeepTheirLength) {
                 {"drawn above them", labels + "20 73 m 100 73 l S 150 73 m 220 73 l S",
                  "80 above Place, date|70 above Signature|"},
                 {"boxes", labels + "20 55 80 18 re S 150 55 70 18 re S", "Place, date|Signature|"},
+                {"drawn before texts", "BT /F 10 Tf 60 60 Td (Rome) Tj 0 -20 Td (Paris) Tj ET 20 59 m 55 59 l S",
+                 "______ Rome|Paris|"},
                 {"of a single label", "BT /F 10 Tf 20 60 Td (Name:) Tj ET 52 59 m 252 59 l S", "Name: \tup to 230|"}};
   for (const auto& [what, page, lines] : kCases) EXPECT_EQ(linesOf(readPages({kText + page})), lines) << what;
   const VNKContent centred = readPages({kText + labels + "5 73 m 84 73 l S 120 73 m 222 73 l S"});
