@@ -141,7 +141,8 @@ class DocxWriter {
     footers_ = {relate(content_.footer, "footer", "footer1.xml"), relate(content_.evenFooter, "footer", "footer2.xml")};
     const double step = progress_.total() / 2 / static_cast<double>(std::max<std::size_t>(content_.items.size(), 1));
     const std::vector<DItem>& items = content_.items;
-    pageBegins_ = exportFindPageBegins(content_);
+    white_ = exportFindWhite(content_, sections_);
+    pageBegins_ = exportFindPageBegins(content_, white_);
     findBeside();
     bool continues = false;  // the page of the section before
     for (std::size_t i = 0; i < items.size(); ++i) {
@@ -157,7 +158,7 @@ class DocxWriter {
         continues = last || sectionOf(items[i + 1]) == sectionOf(items[i]);
       }
       if (!standsBeside(items[i]))
-        addItem(xml, items[i], std::max(docxGetAfter(styles_, items, i), afterBeside(i)), end);
+        addItem(xml, items[i], std::max({docxGetAfter(styles_, items, i), afterBeside(i), whiteBelow(items[i])}), end);
       else if (!end.empty())
         xml += lowLine(end);
       constexpr std::size_t kMuch = std::size_t{1} << 20;
@@ -183,7 +184,7 @@ class DocxWriter {
     if (const VNKTable* table = std::get_if<VNKTable>(&item.what))
       addTable(xml, item, *table);
     else
-      addPicture(xml, item, std::get<PictureInfo>(item.what));
+      addPicture(xml, item, std::get<PictureInfo>(item.what), after);
     if (!section.empty()) xml += lowLine(section);
   }
 
@@ -215,6 +216,11 @@ class DocxWriter {
     const ExportSection& section = sections_[sectionOf(item)];
     const double white = section.height - section.top - item.box.top;
     return item.box.height() > 0 && white > kLeast ? white : 0;
+  }
+
+  int whiteBelow(const DItem& item) const {
+    const auto found = white_.find(&item);
+    return found == white_.end() ? 0 : twips(found->second);
   }
 
   void addBookmark(std::string& xml, int target) {
@@ -607,7 +613,8 @@ class DocxWriter {
     xml += "</w:tbl>";
     columnScale_ = outer;
     // It parts tables, too.
-    xml += "<w:p><w:pPr><w:spacing w:after=\"0\" w:line=\"" + number(twips(std::max(table.spaceAfter, 1.0))) +
+    xml += "<w:p><w:pPr><w:spacing w:after=\"0\" w:line=\"" +
+           number(std::max(twips(std::max(table.spaceAfter, 1.0)), whiteBelow(item))) +
            "\" w:lineRule=\"exact\"/></w:pPr></w:p>";
   }
 
@@ -664,11 +671,11 @@ class DocxWriter {
     return 0;
   }
 
-  void addPicture(std::string& xml, const DItem& item, const PictureInfo& picture) {
+  void addPicture(std::string& xml, const DItem& item, const PictureInfo& picture, int after) {
+    constexpr int kLeast = 120;
     // Lines of a fixed height would cut it off.
-    xml +=
-        "<w:p><w:pPr><w:keepNext/><w:spacing w:before=\"120\" w:after=\"120\" w:line=\"240\" w:lineRule=\"auto\"/>"
-        "<w:ind w:left=\"0\" w:firstLine=\"0\"/><w:jc w:val=\"";
+    xml += "<w:p><w:pPr><w:keepNext/><w:spacing w:before=\"120\" w:after=\"" + number(std::max(after, kLeast)) +
+           "\" w:line=\"240\" w:lineRule=\"auto\"/><w:ind w:left=\"0\" w:firstLine=\"0\"/><w:jc w:val=\"";
     xml += docxGetAlign(picture.align) + std::string("\"/></w:pPr>");
     for (const int target : item.targets) addBookmark(xml, target);
     addDrawing(xml, item, picture);
@@ -828,9 +835,10 @@ class DocxWriter {
   DocxNumbering numbering_;
   std::string part_;  ///< that is written
   std::set<const DItem*> pageBegins_;
-  int marks_ = 0;           ///< watermarks that were written
-  double columnScale_ = 1;  ///< of the table that is written
-  struct RunningNames {     ///< of the parts that have them; empty for none
+  std::map<const DItem*, double> white_;  ///< below texts of pages that have much of it
+  int marks_ = 0;                         ///< watermarks that were written
+  double columnScale_ = 1;                ///< of the table that is written
+  struct RunningNames {                   ///< of the parts that have them; empty for none
     std::string all, even;
   };
   RunningNames headers_, footers_;

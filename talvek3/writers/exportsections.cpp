@@ -74,17 +74,50 @@ static double findRoomFor(const DItem& first) {
   return std::min(first.box.height(), kLines * std::max(para->props.leading, 1.0));
 }
 
-std::set<const DItem*> exportFindPageBegins(const VNKContent& content) {
+std::map<const DItem*, double> exportFindWhite(const VNKContent& content, const std::vector<ExportSection>& sections) {
+  constexpr double kWide = 36, kMuch = 0.15;  // points; of a page
+  constexpr double kKept = 0.85;              // of it: other fonts may need more room
+  std::map<const DItem*, double> found;
+  for (const VNKPageLook& look : content.pages) {
+    const auto items = std::ranges::equal_range(content.items, look.page, {}, &DItem::page);
+    std::vector<std::pair<const DItem*, double>> wide;
+    double total = 0, foot = look.height;
+    for (const DItem& item : items) {
+      foot = std::min(foot, item.box.bottom);
+      if (&item == &items.back()) break;
+      const double top = item.box.bottom, bottom = (&item)[1].box.top;
+      const auto isIn = [&](const DItem& other) { return other.box.top > bottom + 1 && other.box.bottom < top - 1; };
+      const auto* picture = std::get_if<PictureInfo>(&item.what);
+      if (top - bottom < kWide || item.column.count > 1 || (picture && !picture->captions.empty()) ||
+          std::ranges::any_of(items, isIn))
+        continue;
+      wide.emplace_back(&item, top - bottom);
+      total += top - bottom;
+    }
+    if (total < kMuch * look.height) continue;
+    const auto section = std::ranges::find_if(sections, [&](const ExportSection& each) {
+      return std::ranges::find(each.pages, look.page) != each.pages.end();
+    });
+    const double below = section == sections.end() ? 0 : std::max(section->bottom - foot, 0.0);  // that has to come up
+    const double kept = std::max(kKept - below / total, 0.0);
+    for (const auto& [item, white] : wide) found.emplace(item, kept * white);
+  }
+  return found;
+}
+
+std::set<const DItem*> exportFindPageBegins(const VNKContent& content, const std::map<const DItem*, double>& white) {
   constexpr double kFree = 0.2, kMargin = 0.15;  // of a page; text would have found room in more than the first
   constexpr double kFirstLine = 18, kSure = 30;  // points; that are free beyond what would have found room
   struct Page {
     double end = 0;
     const DItem* first = nullptr;
+    bool white = false;
   };
   std::map<int, Page> pages;
   for (const DItem& item : content.items) {
     const auto [page, fresh] = pages.try_emplace(item.page, Page{item.box.bottom, &item});
     page->second.end = std::min(page->second.end, item.box.bottom);
+    page->second.white |= white.contains(&item);
   }
   double foot = HUGE_VAL;  // where the text of full pages ends
   for (const VNKPageLook& look : content.pages) foot = std::min({foot, look.bottom, kMargin * look.height});
@@ -93,12 +126,12 @@ std::set<const DItem*> exportFindPageBegins(const VNKContent& content) {
   for (const VNKPageLook& look : content.pages) {
     const auto page = pages.find(look.page);
     if (page == pages.end()) continue;
-    const auto& [end, first] = page->second;
+    const auto& [end, first, hasWhite] = page->second;
     // A paragraph from the page before may go on above it.
     const bool isAtTop = first->box.top > look.height - look.top - kFirstLine;
     const double needed = std::min(findRoomFor(*first) + kSure, kFree * look.height);
     if (before > needed && isAtTop) begins.insert(first);
-    before = std::min(end, look.bottom) - foot;
+    before = hasWhite ? HUGE_VAL : std::min(end, look.bottom) - foot;
   }
   return begins;
 }

@@ -2,6 +2,7 @@
 // that count on.
 #pragma once
 
+#include <map>
 #include <set>
 #include <vector>
 
@@ -19,5 +20,10 @@ struct ExportSection {
 /// At least one, in the order of the pages. Margins are those that most of its pages keep free.
 std::vector<ExportSection> exportFindSections(const VNKContent& content);
 
-/// Paragraphs that begin a page because the one before ended early: behind titles, dedications and chapters.
-std::set<const DItem*> exportFindPageBegins(const VNKContent& content);
+/// Points below what ends above wide white, on pages that have much of it: letters, titles, and exams with room to
+/// write in. What stood there still has room on its page.
+std::map<const DItem*, double> exportFindWhite(const VNKContent& content, const std::vector<ExportSection>& sections);
+
+/// Paragraphs that begin a page because the one before ended early, or had much white: behind titles, dedications and
+/// chapters.
+std::set<const DItem*> exportFindPageBegins(const VNKContent& content, const std::map<const DItem*, double>& white);

@@ -197,6 +197,34 @@ TEST(Docx, PagesThatEndEarlyEndInWordToo) {
   EXPECT_GT(xml.find("<w:pageBreakBefore/>"), xml.find("A Title"));
 }
 
+// An exam has room to write in, which is no place for the next page.
+TEST(Docx, WideWhiteStaysOnItsPage) {
+  VNKContent content = contentOf({text(u"Question"), text(u"Other"), text(u"At the foot"), text(u"Next")});
+  constexpr double kTops[] = {350, 250, 70, 350};
+  for (std::size_t i = 0; i < 4; ++i) {
+    content.items[i].page = i < 3 ? 0 : 1;
+    content.items[i].box = {kTops[i], 50, kTops[i] - 20, 250};
+  }
+  content.pages = {{0, 300, 400, 50, 50, 50, 50}, {1, 300, 400, 50, 50, 50, 50}};
+  const std::string xml = partOf(content, "word/document.xml");
+  EXPECT_NE(xml.find("w:after=\"1360\""), std::string::npos) << "80 points, a little less for other fonts: " << xml;
+  EXPECT_NE(xml.find("w:after=\"2720\""), std::string::npos) << xml;
+  EXPECT_EQ(countOf(xml, "<w:pageBreakBefore/>"), 1U) << xml;
+}
+
+TEST(Docx, NotesKeepTheirSigns) {
+  VNKContent content = contentOf({text(u"As he said")});
+  auto& runs = std::get<ParaInfo>(content.items[0].what).runs;
+  runs.push_back({.text = u"1", .note = 0});
+  runs.push_back({.text = u"†", .note = 1});
+  content.notes = {{text(u"In May")}, {text(u"In June")}};
+  const std::string xml = partOf(content, "word/document.xml"), notes = partOf(content, "word/footnotes.xml");
+  EXPECT_EQ(countOf(xml, "<w:footnoteReference w:id=\"1\"/></w:r>"), 1U) << xml;
+  EXPECT_EQ(countOf(xml, "<w:footnoteReference w:customMarkFollows=\"1\" w:id=\"2\"/><w:t>†</w:t>"), 1U) << xml;
+  EXPECT_EQ(countOf(notes, "<w:footnoteRef/>"), 1U) << notes;
+  EXPECT_EQ(countOf(notes, "<w:t>†</w:t>"), 1U) << notes;
+}
+
 // Only paragraphs can say that they begin a page.
 TEST(Docx, TablesBeginTheirPage) {
   VNKTable table;
