@@ -2,6 +2,8 @@
 // place at first, how far the text above has pushed it, and where it is seen.
 #pragma once
 
+#include <algorithm>
+#include <cmath>
 #include <cstdint>
 #include <deque>
 #include <functional>
@@ -133,12 +135,27 @@ struct VNKFlowColumn {
   }
 };
 
+/// Where text begins and ends.
+struct VNKFlowExtent {
+  double top = -HUGE_VAL, end = HUGE_VAL;
+  void Add(const Rect& box) { top = std::max(top, box.top), end = std::min(end, box.bottom); }
+};
+/// A line between columns. It begins and ends with their text.
+struct VNKFlowSeparator {
+  Rect box;                               ///< at first
+  std::vector<std::size_t> columns = {};  ///< that begin beside it
+  VNKFlowExtent text = {};                ///< of these, at first
+  bool ends = false;                      ///< with this text, and not at the foot of the page
+  std::deque<VNKFlowItem> pieces = {};
+};
+
 struct VNKFlowSheet {
   DKPage* page = nullptr;
   std::uint32_t changeCount = 0;
   std::weak_ptr<const void> life;
   std::vector<VNKFlowColumn> columns;  ///< in reading order
-  Rect paper;                          ///< all of the page, as its columns are measured
+  std::deque<VNKFlowSeparator> separators;
+  Rect paper;           ///< all of the page, as its columns are measured
   bool turned = false;  ///< its text runs in another direction than the story: it has no columns for that
   double top = 0;
   double foot = 0;                                            ///< where text ends on full pages

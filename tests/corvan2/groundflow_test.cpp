@@ -129,6 +129,32 @@ TEST(GroundFlow, ALineBetweenColumnsStays) {
   }
 }
 
+// It begins and ends with their text, above the next section, too.
+TEST(GroundFlow, ALineBetweenColumnsGoesWithThem) {
+  const auto wide = [](int top, const char* name) {
+    return "1 0 0 1 10 " + std::to_string(top) + " Tm (" + name +
+           " is a text as wide as both columns, which begins at the left and ends far at the right) Tj ";
+  };
+  PdfBuilder pdf = PdfBuilder::Page("BT /F 5 Tf " + wide(190, "First") + column(10, 178, 0, 9) +
+                                        column(105, 178, 9, 9) + wide(112, "Next") + "ET 99 129 0.5 53 re f",
+                                    kFonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 200]>>");
+  const EditedPage edited(pdf);
+  const auto expectLine = [&edited](double top, double bottom) {
+    const DKVisual* line = dkPageGetContent(edited.page())->root->first;
+    while (line->kind != DKVisualKind::Path) line = line->next;
+    EXPECT_NEAR(line->bbox.top, top, 0.1);
+    EXPECT_NEAR(line->bbox.bottom, bottom, 0.1);
+  };
+  Typed above(edited, u"First");
+  above.Type(kSentence);
+  expectLine(176, 123);
+  above.Delete(kSentence.size());
+  expectLine(182, 129);
+  Typed(edited, u"101 goes").Type(kSentence, 2);
+  expectLine(182, 111);
+}
+
 TEST(GroundFlow, AGroundGrowsWithTheTextOnIt) {
   constexpr const char* kGrounds[] = {"0.5 1 1 rg 5 62 90 34 re f ",
                                       "0 g 5 62 90 34 re f q 5 62 90 34 re W n /Shaded Do Q "};
