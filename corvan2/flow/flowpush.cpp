@@ -192,8 +192,8 @@ std::unordered_map<const VNKFlowItem*, double> findBeside(const VNKColumnFlow& s
     const auto isInRow = [item](const VNKFlowMark& line) {  // empty lines stand beside anything
       return line.length > 1 && std::fabs(line.y - item->base) < 1;
     };
-    text.inRows +=
-        std::any_of(lines.begin(), lines.end(), isInRow) || (state.cells && hasPartner(column, *item, galley));
+    text.inRows += (state.cells || item->cell) && (std::any_of(lines.begin(), lines.end(), isInRow) ||
+                                                   (state.cells && hasPartner(column, *item, galley)));
   }
   std::unordered_map<const VNKFlowItem*, double> found;
   for (const Text& text : texts) {
@@ -314,13 +314,14 @@ Alone findInBox(const DKTLStory& story, const VNKFlowColumn& column, const Growt
   return alone;
 }
 
-// Beside a cell of a table without lines there may be a longer one: down to its end the row has room.
+// Beside a cell of a table without lines there may be a longer one, or a longer address beside another: down to its end
+// there is room.
 Alone findInRow(const DKTLStory& story, const VNKFlowColumn& column, std::uint32_t galley) {
   const VNKColumnFlow& state = *story.flow;
   Alone alone;
   const auto isOwn = [galley](const VNKFlowMark& line) { return line.galley == galley; };
   const auto first = std::ranges::find_if(state.first, isOwn);
-  if (!state.cells || first == state.first.end()) return alone;
+  if ((state.prose && !state.cells) || first == state.first.end()) return alone;
   double end = first->y;
   for (const VNKFlowMark& line : state.first)
     if (isOwn(line)) end = std::min(end, line.y);
@@ -333,10 +334,11 @@ Alone findInRow(const DKTLStory& story, const VNKFlowColumn& column, std::uint32
     for (const VNKFlowItem& item : column.items)
       if (item.frame == head.frame) alone.free = std::max(alone.free, end - item.base);
   }
-  // A list of numbers in the margin goes on beside other rows.
+  // A list of numbers in the margin goes on beside other rows, and below a title its own text stands.
   for (const VNKFlowItem& item : column.items)
-    if (item.text && !isBeside(item) && item.base < end - 1)
-      alone.free = std::min(alone.free, std::max(end - item.base - state.leading, 0.0));
+    if (const double white = end - item.base - state.leading;
+        item.text && !isBeside(item) && item.base < end - 1 && white < alone.free)
+      alone.free = state.cells ? std::max(white, 0.0) : 0;
   return alone;
 }
 

@@ -569,7 +569,10 @@ class SheetReader {
       item.text = line.turn == reading_.mainTurn;
       item.base = line.base;
       item.size = line.size;
-      if (const auto frame = frames_.find(i); frame != frames_.end()) item.frame = frame->second;
+      if (const auto frame = frames_.find(i); frame != frames_.end()) {
+        item.frame = frame->second;
+        item.cell = reading_.galleys[frame->second].cell;
+      }
       item.begins = first_.contains(i);
       item.ends = last_.contains(i);
       item.bold = line.bold;

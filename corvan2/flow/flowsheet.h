@@ -55,6 +55,7 @@ struct VNKFlowItem {
   bool text = false, whole = false;    ///< the second: it belongs to a block that isn't parted
   bool begins = false, ends = false;   ///< a line: its paragraph
   bool bold = false;                   ///< a line: all of it
+  bool cell = false;                   ///< likewise: it stands in a row with those beside it
   int tableRow = -1;                   ///< but between rows, see VNKPartedRows
   int together = -1;                   ///< a number of its picture, table or formula, and of the caption of that
   std::uint32_t drawing = UINT32_MAX;  ///< that it is part of, among the page's blocks
