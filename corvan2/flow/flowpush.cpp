@@ -110,6 +110,15 @@ bool spans(const VNKColumnFlow& state, const VNKFlowColumn& column, const VNKFlo
   return covers || growth.row || (state.cells && item.box.width() < kFlowThin) || isSide(column, item, galley);
 }
 
+// A ground that goes on beside another one, as high as that: both are one banner.
+bool goesOnFrom(const VNKFlowItem& item, const VNKFlowItem& ground) {
+  constexpr double kTouches = 1;  // points
+  const auto isNear = [](double a, double b) { return std::fabs(a - b) < kTouches; };
+  return !item.text && item.objects.size() == 1 && isRuled(item.objects[0]) && isNear(item.box.top, ground.box.top) &&
+         isNear(item.box.bottom, ground.box.bottom) &&
+         (isNear(item.box.left, ground.box.right) || isNear(item.box.right, ground.box.left));
+}
+
 // A line to write on before the edited one, as exams have for answers, stands hardly below the letters.
 bool isToWriteOn(const VNKFlowItem& item, const Growth& growth, double size) {
   constexpr double kLowest = 0.35;  // ems
@@ -409,9 +418,15 @@ void push(DKTLStory& story, VNKFlowColumn& column, const Growth& growth) {
   const bool tears = std::ranges::any_of(column.items, [&](const VNKFlowItem& item) {
     return isDrawnBeside(item) && item.box.top - item.down > growth.edited;
   });
+  std::vector<const VNKFlowItem*> grounds;
+  for (const VNKFlowItem& item : column.items)
+    if (item.box.height() > kFlowThin && spans(state, column, item, galley, growth)) grounds.push_back(&item);
   for (VNKFlowItem& item : column.items) {
-    if (!column.Moves(item) || item.beside || (tears && isDrawnBeside(item))) continue;
-    if (spans(state, column, item, galley, growth)) {
+    if (!column.Moves(item) || item.beside) continue;
+    const bool banner =
+        std::ranges::any_of(grounds, [&item](const VNKFlowItem* ground) { return goesOnFrom(item, *ground); });
+    if (!banner && tears && isDrawnBeside(item)) continue;
+    if (banner || spans(state, column, item, galley, growth)) {
       if (std::fabs(by) >= kFlowSame) lengthen(item, growth.edited + item.down, by);
       continue;
     }

@@ -155,6 +155,20 @@ TEST(GroundFlow, ALineBetweenColumnsGoesWithThem) {
   expectLine(182, 111);
 }
 
+TEST(GroundFlow, GroundsBesideEachOtherGrowTogether) {
+  PdfBuilder pdf = PdfBuilder::Page(
+      "0.5 1 1 rg 10 160 90 30 re f 100 160 90 30 re f 0 g BT /F 12 Tf 14 175 Td (An offer) Tj /F 5 Tf 106 0 Td "
+      "(Hill and Sons) Tj " +
+          column(10, 140, 0, 6) + "ET",
+      kFonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 200]>>");
+  const EditedPage edited(pdf);
+  ASSERT_EQ(edited.Colour(150, 155), "FFFFFF");
+  Typed(edited, u"An offer").Type(u"\nfor two\nor more");
+  EXPECT_EQ(edited.Colour(20, 155), edited.Colour(20, 188));
+  EXPECT_EQ(edited.Colour(150, 155), edited.Colour(20, 188));
+}
+
 TEST(GroundFlow, AGroundGrowsWithTheTextOnIt) {
   constexpr const char* kGrounds[] = {"0.5 1 1 rg 5 62 90 34 re f ",
                                       "0 g 5 62 90 34 re f q 5 62 90 34 re W n /Shaded Do Q "};
