@@ -763,7 +763,8 @@ class SheetReader {
     }
   }
 
-  // Links, notes and highlights lie on what their middle lies on.
+  // Links, notes and highlights lie on what their middle lies on. Attached files may have their name in a line, in
+  // place of words.
   void bindAnnots() {
     for (int i = 0; i < dkPageGetAnnotCount(sheet_.page); ++i) {
       DKDict* annot = dkPageGetAnnot(sheet_.page, i);
@@ -776,8 +777,19 @@ class SheetReader {
           if (rectHasPoint(item.box, rectCentre(rect)) && (!nearest || rectArea(item.box) < rectArea(nearest->box)))
             nearest = &item;
       }
+      if (!nearest) nearest = findLineBeside(rect);
       if (nearest) nearest->annots.push_back(annot);
     }
+  }
+
+  VNKFlowItem* findLineBeside(const Rect& rect) {
+    for (VNKFlowColumn& column : sheet_.columns)
+      for (VNKFlowItem& item : column.items)
+        if (const double white = std::max(rect.left - item.box.right, item.box.left - rect.right);
+            item.text && white > 0 && white < item.size / 2 && rect.height() < 2 * item.size &&
+            rectCentre(rect).y > item.box.bottom && rectCentre(rect).y < item.box.top)
+          return &item;
+    return nullptr;
   }
 
   const DKTLStory& story_;

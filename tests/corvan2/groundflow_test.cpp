@@ -74,7 +74,8 @@ TEST(GroundFlow, WhatStandsBelowMovesWholeAndItsLinksGoAlong) {
                            column(10, 40, 4, 3) + "ET",
                        kFonts);
   pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + std::string(kFonts) +
-                     ">>/Annots[<</Type/Annot/Subtype/Link/Rect[25 52 40 58]/Border[0 0 0]>>]>>");
+                     ">>/Annots[<</Type/Annot/Subtype/Link/Rect[25 52 40 58]/Border[0 0 0]>>"
+                     "<</Type/Annot/Subtype/FileAttachment/Rect[85 39 99 45]>>]>>");
   const EditedPage edited(pdf);
   ASSERT_EQ(edited.Colour(30, 51), "FF0000");
   Typed typed(edited, u"101 goes");
@@ -85,6 +86,8 @@ TEST(GroundFlow, WhatStandsBelowMovesWholeAndItsLinksGoAlong) {
   Rect link;
   ASSERT_TRUE(dkAnnotGetRect(dkPageGetAnnot(edited.page(), 0), link));
   EXPECT_NEAR(link.top, 52, 0.1);
+  ASSERT_TRUE(dkAnnotGetRect(dkPageGetAnnot(edited.page(), 1), link));
+  EXPECT_NEAR(link.top, 39, 0.1) << "the name of a file ends a line";
   typed.Delete(kSentence.size());
   EXPECT_EQ(edited.Colour(30, 58), "FF0000");
 }
