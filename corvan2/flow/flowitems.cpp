@@ -7,6 +7,7 @@
 #include <type_traits>
 #include <utility>
 
+#include "corvan2/flow/separatorflow.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkannotfollow.h"
 #include "dkd/form/dkannotlist.h"
@@ -339,6 +340,10 @@ VNKFlowSteps vnkFlowMoveItems(DKTLStory& story, const VNKFlowRoom& room) {
           mover.Put(item, item.followed->page, item.followed->by);
         else if (item.placed == VNKFlowPlaced::Foot)
           mover.Put(item, item.home, {0, column.lift - item.down});
+  vnkFlowStretchSeparators(state, room);
+  for (VNKFlowSheet& sheet : state.sheets)
+    for (VNKFlowSeparator& line : sheet.separators)
+      for (VNKFlowItem& piece : line.pieces) mover.Put(piece, piece.home, {0, -piece.down});
   mover.Close(room);
   mover.RuleNotes();
   return mover.Take();
@@ -347,14 +352,16 @@ VNKFlowSteps vnkFlowMoveItems(DKTLStory& story, const VNKFlowRoom& room) {
 VNKFlowSteps vnkFlowMoveItemsBack(DKTLStory& story) {
   Mover mover(story);
   mover.DropClosing();
-  for (VNKFlowSheet& sheet : story.flow->sheets) {
-    for (VNKFlowColumn& column : sheet.columns) {
-      for (VNKFlowItem& item : column.items) {
-        item.longer = 0;
-        item.longerAt.clear();
-        mover.Put(item, item.home, {});
-      }
+  const auto putBack = [&mover](std::deque<VNKFlowItem>& items) {
+    for (VNKFlowItem& item : items) {
+      item.longer = 0;
+      item.longerAt.clear();
+      mover.Put(item, item.home, {});
     }
+  };
+  for (VNKFlowSheet& sheet : story.flow->sheets) {
+    for (VNKFlowColumn& column : sheet.columns) putBack(column.items);
+    for (VNKFlowSeparator& line : sheet.separators) putBack(line.pieces);
   }
   return mover.Take();
 }

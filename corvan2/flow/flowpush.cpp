@@ -110,6 +110,15 @@ bool spans(const VNKColumnFlow& state, const VNKFlowColumn& column, const VNKFlo
   return covers || growth.row || (state.cells && item.box.width() < kFlowThin) || isSide(column, item, galley);
 }
 
+// A ground that goes on beside another one, as high as that: both are one banner.
+bool goesOnFrom(const VNKFlowItem& item, const VNKFlowItem& ground) {
+  constexpr double kTouches = 1;  // points
+  const auto isNear = [](double a, double b) { return std::fabs(a - b) < kTouches; };
+  return !item.text && item.objects.size() == 1 && isRuled(item.objects[0]) && isNear(item.box.top, ground.box.top) &&
+         isNear(item.box.bottom, ground.box.bottom) &&
+         (isNear(item.box.left, ground.box.right) || isNear(item.box.right, ground.box.left));
+}
+
 // A line to write on before the edited one, as exams have for answers, stands hardly below the letters.
 bool isToWriteOn(const VNKFlowItem& item, const Growth& growth, double size) {
   constexpr double kLowest = 0.35;  // ems
@@ -192,8 +201,8 @@ std::unordered_map<const VNKFlowItem*, double> findBeside(const VNKColumnFlow& s
     const auto isInRow = [item](const VNKFlowMark& line) {  // empty lines stand beside anything
       return line.length > 1 && std::fabs(line.y - item->base) < 1;
     };
-    text.inRows +=
-        std::any_of(lines.begin(), lines.end(), isInRow) || (state.cells && hasPartner(column, *item, galley));
+    text.inRows += (state.cells || item->cell) && (std::any_of(lines.begin(), lines.end(), isInRow) ||
+                                                   (state.cells && hasPartner(column, *item, galley)));
   }
   std::unordered_map<const VNKFlowItem*, double> found;
   for (const Text& text : texts) {
@@ -314,13 +323,14 @@ Alone findInBox(const DKTLStory& story, const VNKFlowColumn& column, const Growt
   return alone;
 }
 
-// Beside a cell of a table without lines there may be a longer one: down to its end the row has room.
+// Beside a cell of a table without lines there may be a longer one, or a longer address beside another: down to its end
+// there is room.
 Alone findInRow(const DKTLStory& story, const VNKFlowColumn& column, std::uint32_t galley) {
   const VNKColumnFlow& state = *story.flow;
   Alone alone;
   const auto isOwn = [galley](const VNKFlowMark& line) { return line.galley == galley; };
   const auto first = std::ranges::find_if(state.first, isOwn);
-  if (!state.cells || first == state.first.end()) return alone;
+  if ((state.prose && !state.cells) || first == state.first.end()) return alone;
   double end = first->y;
   for (const VNKFlowMark& line : state.first)
     if (isOwn(line)) end = std::min(end, line.y);
@@ -333,10 +343,11 @@ Alone findInRow(const DKTLStory& story, const VNKFlowColumn& column, std::uint32
     for (const VNKFlowItem& item : column.items)
       if (item.frame == head.frame) alone.free = std::max(alone.free, end - item.base);
   }
-  // A list of numbers in the margin goes on beside other rows.
+  // A list of numbers in the margin goes on beside other rows, and below a title its own text stands.
   for (const VNKFlowItem& item : column.items)
-    if (item.text && !isBeside(item) && item.base < end - 1)
-      alone.free = std::min(alone.free, std::max(end - item.base - state.leading, 0.0));
+    if (const double white = end - item.base - state.leading;
+        item.text && !isBeside(item) && item.base < end - 1 && white < alone.free)
+      alone.free = state.cells ? std::max(white, 0.0) : 0;
   return alone;
 }
 
@@ -407,9 +418,15 @@ void push(DKTLStory& story, VNKFlowColumn& column, const Growth& growth) {
   const bool tears = std::ranges::any_of(column.items, [&](const VNKFlowItem& item) {
     return isDrawnBeside(item) && item.box.top - item.down > growth.edited;
   });
+  std::vector<const VNKFlowItem*> grounds;
+  for (const VNKFlowItem& item : column.items)
+    if (item.box.height() > kFlowThin && spans(state, column, item, galley, growth)) grounds.push_back(&item);
   for (VNKFlowItem& item : column.items) {
-    if (!column.Moves(item) || item.beside || (tears && isDrawnBeside(item))) continue;
-    if (spans(state, column, item, galley, growth)) {
+    if (!column.Moves(item) || item.beside) continue;
+    const bool banner =
+        std::ranges::any_of(grounds, [&item](const VNKFlowItem* ground) { return goesOnFrom(item, *ground); });
+    if (!banner && tears && isDrawnBeside(item)) continue;
+    if (banner || spans(state, column, item, galley, growth)) {
       if (std::fabs(by) >= kFlowSame) lengthen(item, growth.edited + item.down, by);
       continue;
     }

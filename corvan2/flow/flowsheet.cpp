@@ -11,7 +11,6 @@
 #include "corvan2/flow/galleychains.h"
 #include "corvan2/flow/senderside.h"
 #include "corvan2/flow/whitearound.h"
-#include "corvan2/page/boxcells.h"
 #include "corvan2/page/floorplan.h"
 #include "corvan2/page/rules.h"
 #include "corvan2/page/surroundings.h"
@@ -100,6 +99,7 @@ class SheetReader {
     keepAboveNotes();
     letNotesDown(around);
     findFeet();
+    findSeparators();
     addArrived();
     addFields();
     findFloors();
@@ -488,6 +488,47 @@ class SheetReader {
     }
   }
 
+  // They begin with the columns that begin beside them.
+  void findSeparators() {
+    constexpr double kSameHead = 2, kSameEnd = 1.5;  // lines
+    const double leading = story_.flow->leading;
+    for (const VNKBlock& block : reading_.blocks) {
+      if (!block.betweenColumns) continue;
+      VNKFlowSeparator line{block.box};
+      for (std::size_t i = 0; i < reading_.columns.size(); ++i) {
+        const VNKFlowColumn& column = sheet_.columns[i];
+        const VNKFlowExtent text = findText(reading_.columns[i]);
+        if (!column.running || !column.placed.empty() || !rectOverlapY(column.box, block.box) ||
+            std::fabs(text.top - block.box.top) > kSameHead * leading ||
+            std::ranges::count(column.items, VNKFlowPlaced::Head, &VNKFlowItem::placed) > 0)
+          continue;
+        line.columns.push_back(i);
+        line.text = {std::max(line.text.top, text.top), std::min(line.text.end, text.end)};
+      }
+      line.ends = std::fabs(line.text.end - block.box.bottom) < kSameEnd * leading;
+      for (DKVisual* piece : block.drawn) {
+        VNKFlowItem item;
+        if (piece->kind != DKVisualKind::Path || !findBox(piece, item.box)) continue;
+        item.objects = {piece};
+        item.from = item.home = item.page = sheet_.page;
+        line.pieces.push_back(std::move(item));
+      }
+      if (!line.columns.empty()) sheet_.separators.push_back(std::move(line));
+    }
+  }
+  VNKFlowExtent findText(const VNKColumn& column) const {
+    VNKFlowExtent text;
+    for (const std::uint32_t i : column.blocks) {
+      const VNKBlock& block = reading_.blocks[i];
+      if (block.placed) continue;
+      for (const std::uint32_t number : block.lines) {
+        const VNKLine& line = reading_.lines[number];
+        if (line.turn == reading_.mainTurn) text.Add(vnkFlowGetLineBox(line.base, line.left, line.right, line.size));
+      }
+    }
+    return text;
+  }
+
   // A line that has come to the head of a page by itself looks like a running head.
   void addArrived() {
     const std::vector<VNKMoved> notes = vnkPageGetMoved(sheet_.page);
@@ -549,7 +590,10 @@ class SheetReader {
       item.text = line.turn == reading_.mainTurn;
       item.base = line.base;
       item.size = line.size;
-      if (const auto frame = frames_.find(i); frame != frames_.end()) item.frame = frame->second;
+      if (const auto frame = frames_.find(i); frame != frames_.end()) {
+        item.frame = frame->second;
+        item.cell = reading_.galleys[frame->second].cell;
+      }
       item.begins = first_.contains(i);
       item.ends = last_.contains(i);
       item.bold = line.bold;
@@ -571,8 +615,7 @@ class SheetReader {
     for (DKVisual* visual : block.drawn) {
       VNKFlowItem item;
       if (marks_.contains(visual) || !findBox(visual, item.box) || isOnEdge(item.box) ||
-          (side_ && item.box.left > *side_ - kFlowSameLeft) ||
-          (block.kind != VNKBlockKind::Table && partsColumns(item.box)))
+          (side_ && item.box.left > *side_ - kFlowSameLeft))
         continue;
       if (block.kind != VNKBlockKind::Picture && sheet_.tableRows && sheet_.tableRows->AreOn(item.box))
         continue;  // it stays
@@ -583,26 +626,6 @@ class SheetReader {
       item.placed = placed;
       add(column, std::move(item), parts);
     }
-  }
-  // An upright line with text on both sides all along, as newspapers have them. It stays, and so do its parts where it
-  // is drawn line by line.
-  bool partsColumns(Rect box) {
-    constexpr std::ptrdiff_t kFewest = 6;  // lines on each side
-    if (box.width() > kFlowThin || box.height() < kFlowThin) return false;
-    if (!walls_) walls_ = vnkPageFindWalls(reading_, reading_.mainTurn);
-    for (const VNKWall& wall : walls_->upright)
-      if (wall.at > box.left - kFlowThin && wall.at < box.right + kFlowThin && wall.from < box.top &&
-          wall.to > box.bottom)
-        box.top = std::max(box.top, wall.to), box.bottom = std::min(box.bottom, wall.from);
-    if (box.height() < static_cast<double>(kFewest) * story_.flow->leading) return false;
-    const auto isIn = [&box](const VNKGrid& grid) { return rectHasPoint(vnkGridGetDrawnBox(grid), rectCentre(box)); };
-    std::ptrdiff_t before = 0, behind = 0;
-    for (const VNKLine& line : reading_.lines) {
-      if (line.turn != reading_.mainTurn || line.base > box.top || line.base < box.bottom) continue;
-      before += line.right < box.left + kFlowThin;
-      behind += line.left > box.right - kFlowThin;
-    }
-    return std::min(before, behind) >= kFewest && std::ranges::none_of(reading_.grids, isIn);
   }
   // Marks for folding and punching belong to the paper. They stand beside all text: what has any above or below it, as
   // the ornament at the end of a title's rule, does not.
@@ -629,16 +652,6 @@ class SheetReader {
     column.items.push_back(std::move(item));
   }
 
-  // Lines between columns stay where they are, and so does what they part.
-  bool hasLineBeside(const VNKFlowColumn& column) const {
-    return std::ranges::any_of(reading_.blocks, [&column](const VNKBlock& block) {
-      return isSeparator(block) && rectOverlapY(block.box, column.box);
-    });
-  }
-  static bool isSeparator(const VNKBlock& block) {
-    return block.kind == VNKBlockKind::Running && block.lines.empty() && block.box.width() < kFlowThin;
-  }
-
   // A title stands across the columns of its page, and a table below a text with nothing but a picture beside it.
   void findBelow() {
     std::vector<VNKFlowColumn>& columns = sheet_.columns;
@@ -647,16 +660,17 @@ class SheetReader {
         return &other != &column && other.running && rectOverlapY(other.box, column.box);
       });
     };
-    std::vector<char> lined;  // whether there is a line beside them
-    for (const VNKFlowColumn& column : columns) lined.push_back(hasLineBeside(column));
+    const auto isUnder = [](const VNKFlowColumn& column, const VNKFlowColumn& above) {
+      return column.box.top < above.box.bottom + kFlowSpare && rectOverlapX(column.box, above.box);
+    };
     for (std::size_t i = 0; i < columns.size(); ++i) {
       for (std::size_t j = i + 1; j < columns.size(); ++j) {
-        if (lined[j]) {
-          columns[i].closed |= !lined[i];
-          continue;
-        }
-        const bool under = columns[j].box.top < columns[i].box.bottom + kFlowSpare &&
-                           columns[j].box.left < columns[i].box.right && columns[j].box.right > columns[i].box.left;
+        const bool under =
+            isUnder(columns[j], columns[i]) &&
+            std::none_of(columns.begin() + static_cast<std::ptrdiff_t>(i) + 1,
+                         columns.begin() + static_cast<std::ptrdiff_t>(j), [&](const VNKFlowColumn& between) {
+                           return isUnder(columns[j], between) && isUnder(between, columns[i]);
+                         });
         const double wider = columns[j].box.width() / columns[i].box.width();
         if (under && ((wider < 0.7 && !columns[j].across) ||
                       (wider > 1.2 && !columns[i].across && columns[i].running && !hasTextBeside(columns[i]))))
@@ -683,7 +697,7 @@ class SheetReader {
           column.floor = std::max(column.floor, box.top + kApart);
       };
       for (const VNKBlock& block : reading_.blocks)
-        if (block.column < 0) keepOff(block.box);
+        if (block.column < 0 && !block.betweenColumns) keepOff(block.box);
       for (const VNKFlowColumn& other : columns)
         if (&other != &column) keepOff(other.box);
       // A line below all of it closes the page; below that of a slide there are ornaments.
@@ -724,7 +738,7 @@ class SheetReader {
   // Columns are as far apart as the two before it.
   std::optional<double> findBehindLine(const VNKFlowColumn& last) const {
     const auto isLine = [&last](const VNKBlock& block) {
-      return isSeparator(block) && block.box.left > last.box.right && rectOverlapY(block.box, last.box);
+      return block.betweenColumns && block.box.left > last.box.right && rectOverlapY(block.box, last.box);
     };
     const VNKFlowColumn* before = nullptr;
     for (const VNKFlowColumn& each : sheet_.columns)
@@ -770,7 +784,8 @@ class SheetReader {
     }
   }
 
-  // Links, notes and highlights lie on what their middle lies on.
+  // Links, notes and highlights lie on what their middle lies on. Attached files may have their name in a line, in
+  // place of words.
   void bindAnnots() {
     for (int i = 0; i < dkPageGetAnnotCount(sheet_.page); ++i) {
       DKDict* annot = dkPageGetAnnot(sheet_.page, i);
@@ -783,8 +798,19 @@ class SheetReader {
           if (rectHasPoint(item.box, rectCentre(rect)) && (!nearest || rectArea(item.box) < rectArea(nearest->box)))
             nearest = &item;
       }
+      if (!nearest) nearest = findLineBeside(rect);
       if (nearest) nearest->annots.push_back(annot);
     }
+  }
+
+  VNKFlowItem* findLineBeside(const Rect& rect) {
+    for (VNKFlowColumn& column : sheet_.columns)
+      for (VNKFlowItem& item : column.items)
+        if (const double white = std::max(rect.left - item.box.right, item.box.left - rect.right);
+            item.text && white > 0 && white < item.size / 2 && rect.height() < 2 * item.size &&
+            rectCentre(rect).y > item.box.bottom && rectCentre(rect).y < item.box.top)
+          return &item;
+    return nullptr;
   }
 
   const DKTLStory& story_;
@@ -799,7 +825,6 @@ class SheetReader {
   std::vector<Sign> signs_;                                  ///< whose footnotes weren't found yet
   std::optional<double> whiteAboveNotes_;                    ///< so near text comes to them
   std::optional<double> side_;                               ///< where the sender's column begins, which stays
-  std::optional<VNKWalls> walls_;                            ///< once they are needed
   Edges begins_, ends_;                                      ///< of the column's lines, with their width
   std::unordered_set<int> broken_;  ///< places in `ends_` of lines that their text goes on after
   double foot_ = 0;                 ///< where the column's text ends

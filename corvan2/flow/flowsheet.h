@@ -3,6 +3,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cmath>
 #include <cstdint>
 #include <deque>
 #include <functional>
@@ -54,6 +55,7 @@ struct VNKFlowItem {
   bool text = false, whole = false;    ///< the second: it belongs to a block that isn't parted
   bool begins = false, ends = false;   ///< a line: its paragraph
   bool bold = false;                   ///< a line: all of it
+  bool cell = false;                   ///< likewise: it stands in a row with those beside it
   int tableRow = -1;                   ///< but between rows, see VNKPartedRows
   int together = -1;                   ///< a number of its picture, table or formula, and of the caption of that
   std::uint32_t drawing = UINT32_MAX;  ///< that it is part of, among the page's blocks
@@ -136,12 +138,27 @@ struct VNKFlowColumn {
   }
 };
 
+/// Where text begins and ends.
+struct VNKFlowExtent {
+  double top = -HUGE_VAL, end = HUGE_VAL;
+  void Add(const Rect& box) { top = std::max(top, box.top), end = std::min(end, box.bottom); }
+};
+/// A line between columns. It begins and ends with their text.
+struct VNKFlowSeparator {
+  Rect box;                               ///< at first
+  std::vector<std::size_t> columns = {};  ///< that begin beside it
+  VNKFlowExtent text = {};                ///< of these, at first
+  bool ends = false;                      ///< with this text, and not at the foot of the page
+  std::deque<VNKFlowItem> pieces = {};
+};
+
 struct VNKFlowSheet {
   DKPage* page = nullptr;
   std::uint32_t changeCount = 0;
   std::weak_ptr<const void> life;
   std::vector<VNKFlowColumn> columns;  ///< in reading order
-  Rect paper;                          ///< all of the page, as its columns are measured
+  std::deque<VNKFlowSeparator> separators;
+  Rect paper;           ///< all of the page, as its columns are measured
   bool turned = false;  ///< its text runs in another direction than the story: it has no columns for that
   double top = 0;
   double foot = 0;                                            ///< where text ends on full pages

@@ -114,7 +114,7 @@ class SectionFinder {
     // that they are one text, and lines that stay together make some of them longer.
     const bool sure = isLastPage() && runsOn(at(section.level.front()));
     const double apart = sure ? 2.2 : 1.2, room = sure ? 1.5 : 3;
-    constexpr double kFar = 8;         // lines; what stands farther below them is the foot of a letterhead
+    constexpr double kFar = 8;         // lines of white, below which the foot of a letterhead stands
     constexpr double kSameTop = 0.75;  // lines; pictures have some white above them
     const VNKFlowColumn& first = at(section.level.front());
     const VNKFlowColumn *above = nullptr, *below = nullptr;
@@ -125,6 +125,7 @@ class SectionFinder {
       if (std::ranges::find(section.level, i) != section.level.end()) continue;
       if (isUnder(column, first) && !column.notes) {
         if (end - column.box.top > kFar * flow_.leading) continue;  // it stays
+        end = std::min(end, column.reached);
         section.below.push_back(i);
         if (!below || column.box.top > below->box.top) below = &column;
       } else if (column.running && (!above || column.box.bottom < above->box.bottom)) {
@@ -283,6 +284,12 @@ Filled findFilled(const Ends& ends, const VNKFlowRoom& room) {
   return filled;
 }
 
+// Whether a text above them has pushed them down.
+bool arePushed(const VNKColumnFlow& flow, const Ends& ends, const Filled& filled) {
+  const VNKFlowColumn& first = flow.sheets[ends.number].columns[ends.Get().level.front()];
+  return first.box.top - first.lowered - filled.top > kFlowSpare;
+}
+
 // All sections of the pages that text has come to: each may grow, and those where nothing has changed stay as they are.
 class Levels {
  public:
@@ -292,8 +299,9 @@ class Levels {
     bool found = findRoom(ways_), closed = false;
     for (std::size_t i = 0; i < sections_.size(); ++i) {
       Ends& ends = sections_[i];
-      if (found &&
-          (ends.Get().parallel ? ends.EndAsAtFirst(findFilled(ends, room_).end) : holdsAsMany(story_, ends, room_))) {
+      if (found && (ends.Get().parallel ? ends.EndAsAtFirst(findFilled(ends, room_).end)
+                                        : holdsAsMany(story_, ends, room_) &&
+                                              !arePushed(*story_.flow, ends, findFilled(ends, room_)))) {
         closed |= ends.IsOpen();
         ends.Close();
         continue;

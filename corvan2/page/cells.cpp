@@ -4,6 +4,7 @@
 // row after row.
 #include <algorithm>
 #include <cmath>
+#include <set>
 
 #include "corvan2/page/columnends.h"
 #include "corvan2/page/labels.h"
@@ -12,6 +13,7 @@
 #include "corvan2/page/vnkpage.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/visual/dkvisual.h"
+#include "global/ichartype.h"
 
 namespace {
 
@@ -28,6 +30,7 @@ class CellFinder {
   void Run() {
     if (page_.galleys.size() > kMost || page_.cards) return;
     findGutters();
+    findAddresses();
     std::vector<VNKGalley> result;
     for (const VNKGalley& galley : page_.galleys) {
       if (galley.place.grid >= 0) {  // lines tell it
@@ -121,6 +124,46 @@ class CellFinder {
             areAsWide(left->box.width(), right->box.width()))
           gutters_.push_back({left->turn, left->box.left, right->box.left, right->box.right});
   }
+
+  // Two addresses beside each other, or what those who sign write: some lines have numbers, and others none. Cells
+  // below each other are of one kind.
+  void findAddresses() {
+    constexpr std::size_t kFewest = 3, kMost = 10;  // lines
+    const auto isShort = [](const VNKGalley& galley) {
+      return galley.lines.size() >= kFewest && galley.lines.size() <= kMost && galley.paras.size() > 1;
+    };
+    std::vector<Rect> boxes;  // of their lines: frames reach as far as there is white
+    for (const VNKGalley& galley : page_.galleys) {
+      const auto boxOf = [this](std::uint32_t i) {
+        const VNKLine& line = page_.lines[i];
+        return Rect{line.base + line.size / 2, line.left, line.base, line.right};
+      };
+      Rect& box = boxes.emplace_back(boxOf(galley.lines.front()));
+      for (const std::uint32_t i : galley.lines) box = rectUnion(box, boxOf(i));
+    }
+    for (std::size_t left = 0; left < boxes.size(); ++left) {
+      const VNKGalley& galley = page_.galleys[left];
+      if (galley.running || galley.place.grid >= 0 || !isShort(galley)) continue;
+      std::vector<std::size_t> beside;
+      for (std::size_t i = 0; i < boxes.size(); ++i)
+        if (const VNKGalley& other = page_.galleys[i];
+            i != left && other.turn == galley.turn && !other.running && rectOverlapY(boxes[i], boxes[left]))
+          beside.push_back(i);
+      if (beside.size() != 1 || boxes[beside[0]].left < boxes[left].right) continue;
+      const VNKGalley& right = page_.galleys[beside[0]];
+      const std::ptrdiff_t words = countWords(galley);
+      if (isShort(right) && words > 1 && words < std::ssize(galley.lines) && countWords(right) > 1)
+        addresses_.insert({&galley, &right});
+    }
+  }
+  // Lines without a number. Names of files and commands may have figures in them.
+  std::ptrdiff_t countWords(const VNKGalley& galley) const {
+    return std::ranges::count_if(galley.lines, [this](std::uint32_t i) {
+      const istr text = u' ' + vnkLineText(page_, page_.lines[i]);
+      return std::ranges::adjacent_find(
+                 text, [](ichar before, ichar c) { return before == u' ' && vnkIsDigit(char32_t{c}); }) == text.end();
+    });
+  }
   bool haveGutter(const VNKGalley& one, const VNKGalley& other) const {
     const Rect &left = one.box.left < other.box.left ? one.box : other.box,
                &right = &left == &one.box ? other.box : one.box;
@@ -136,7 +179,7 @@ class CellFinder {
     // Columns that are read downwards begin beside each other, as lines do.
     const VNKLine& first = page_.lines[galley.lines.front()];
     const DKFont* font = page_.words[first.words.front()].text->font;
-    if ((font && font->vertical()) || vnkGalleyHasEntries(page_, galley)) return cells;
+    if ((font && font->vertical()) || vnkGalleyHasEntries(page_, galley) || addresses_.contains(&galley)) return cells;
     for (std::size_t i = 0; i < cells.size(); ++i)
       cells[i] = !galley.running && !first.countsLines && hasNeighbour(galley, galley.paras[i]);
     if (cells.size() == 1 && isTitleBesideAnother(galley)) cells[0] = 0;
@@ -270,6 +313,7 @@ class CellFinder {
   VNKPage& page_;
   const VNKColumnEnds columns_{page_};
   std::vector<Gutter> gutters_;
+  std::set<const VNKGalley*> addresses_;  ///< beside each other
 };
 
 }  // namespace

@@ -22,41 +22,65 @@ bool isSideOfBox(const Rect& upright, const std::vector<Rect>& drawn) {
   });
 }
 
-// Below a section within the page there is other text.
-bool endsPage(const VNKPage& page, const Rect& upright) {
-  return std::ranges::none_of(page.lines, [&](const VNKLine& line) {
-    return !line.running && line.turn == page.mainTurn && line.base < upright.bottom - line.size;
-  });
+// Pieces below each other are one line.
+std::vector<VNKSeparator> findUpright(const std::vector<Rect>& drawn) {
+  std::vector<std::size_t> thin;
+  for (std::size_t i = 0; i < drawn.size(); ++i)
+    if (drawn[i].width() < kVNKRuleThin && drawn[i].height() > kVNKRuleThin) thin.push_back(i);
+  std::ranges::sort(thin, {}, [&drawn](std::size_t i) { return std::pair(std::lround(drawn[i].left), -drawn[i].top); });
+  std::vector<VNKSeparator> lines;
+  for (const std::size_t i : thin) {
+    const Rect& box = drawn[i];
+    if (lines.empty() || !isNear(lines.back().box.left, box.left) || !isNear(lines.back().box.bottom, box.top))
+      lines.push_back({box, {}});
+    lines.back().box = rectUnion(lines.back().box, box);
+    lines.back().pieces.push_back(i);
+  }
+  return lines;
+}
+
+// Text stands on both sides of it, or it is the last thing on the page.
+bool partsText(const VNKPage& page, const Rect& upright) {
+  constexpr int kFewest = 6;  // lines on each side
+  int before = 0, behind = 0;
+  bool last = true;
+  for (const VNKLine& line : page.lines) {
+    if (line.running || line.turn != page.mainTurn) continue;
+    last &= line.base > upright.bottom - line.size;
+    if (line.base > upright.top || line.base < upright.bottom) continue;
+    before += line.right < upright.left + kVNKRuleThin;
+    behind += line.left > upright.right - kVNKRuleThin;
+  }
+  return last || std::min(before, behind) >= kFewest;
 }
 
 }  // namespace
 
-std::vector<std::size_t> vnkPageFindSeparators(const VNKPage& page, const std::vector<Rect>& drawn, double size,
-                                               std::vector<VNKColumnRange>& columns) {
-  std::vector<std::size_t> lines, found;
-  if (columns.size() < 2) return found;
-  std::vector<Rect> parting;
-  for (std::size_t i = 0; i < drawn.size(); ++i) {
-    const Rect& box = drawn[i];
+std::vector<VNKSeparator> vnkPageFindSeparators(const VNKPage& page, const std::vector<Rect>& drawn, double size,
+                                                std::vector<VNKColumnRange>& columns) {
+  if (columns.size() < 2) return {};
+  std::vector<VNKSeparator> lines = findUpright(drawn);
+  std::erase_if(lines, [&](const VNKSeparator& line) {
+    const Rect& box = line.box;
     const auto isAround = [&box](const VNKGrid& grid) { return rectHasPoint(grid.box, rectCentre(box)); };
     const auto isIn = [&box](const VNKColumnRange& column) {
       return box.left < column.right && box.right > column.left;
     };
-    if (box.width() > kVNKRuleThin || box.height() < kShortest * size || std::ranges::any_of(columns, isIn) ||
-        std::ranges::any_of(page.grids, isAround) || isSideOfBox(box, drawn) || !endsPage(page, box))
-      continue;
-    lines.push_back(i);
-    if (box.left > columns.front().right && box.right < columns.back().left) parting.push_back(box);
-  }
-  for (const std::size_t i : lines) {
-    const auto isAsLong = [&own = drawn[i]](const Rect& box) {
-      return isNear(box.top, own.top) && isNear(box.bottom, own.bottom);
+    return box.height() < kShortest * size || std::ranges::any_of(columns, isIn) ||
+           std::ranges::any_of(page.grids, isAround) || isSideOfBox(box, drawn) || !partsText(page, box);
+  });
+  std::vector<VNKSeparator> found;
+  const VNKColumnRange first = columns.front(), last = columns.back();
+  const double apart = last.left - columns[columns.size() - 2].left;
+  for (const VNKSeparator& line : lines) {
+    const auto parts = [&](const VNKSeparator& other) {
+      return other.box.left > first.right && other.box.right < last.left && isNear(other.box.top, line.box.top) &&
+             isNear(other.box.bottom, line.box.bottom);
     };
-    if (std::ranges::none_of(parting, isAsLong)) continue;
-    found.push_back(i);
-    const VNKColumnRange last = columns.back();
-    const double apart = last.left - columns[columns.size() - 2].left;
-    if (drawn[i].left > last.right) columns.push_back({last.left + apart, last.right + apart});
+    if (std::ranges::none_of(lines, parts)) continue;
+    found.push_back(line);
+    if (line.box.left > columns.back().right)
+      columns.push_back({columns.back().left + apart, columns.back().right + apart});
   }
   return found;
 }

@@ -479,9 +479,12 @@ class BlockFinder {
     std::vector<std::size_t> numbers;
     for (std::size_t i = 0; i < items_.size(); ++i)
       if (items_[i].line == -1) drawn.push_back(items_[i].box), numbers.push_back(i);
-    for (const std::size_t i : vnkPageFindSeparators(page_, drawn, size_, ranges_)) {
-      addBlock({numbers[i]}, -1).kind = VNKBlockKind::Running;
-      items_[numbers[i]].line = -2;
+    for (const VNKSeparator& line : vnkPageFindSeparators(page_, drawn, size_, ranges_)) {
+      Numbers pieces;
+      for (const std::size_t i : line.pieces) pieces.push_back(numbers[i]), items_[numbers[i]].line = -2;
+      VNKBlock& block = addBlock(pieces, -1);
+      block.kind = VNKBlockKind::Running;
+      block.betweenColumns = true;
     }
   }
 

@@ -240,7 +240,8 @@ TEST(FlowBack, NothingIsNotedOfRowsOnceTheirFramesMakeRoom) {
   Typed(edited, u"Bathsend").Type(u"\nHeating" + dots + u" it2");
   ASSERT_FALSE(vnkPageGetMoved(edited.page()).empty());
   edited.SaveAndReopen(false);
-  Typed(edited, u"it2").Type(u"\nParking" + dots + u" 4\nGarden" + dots + u" 5\nCellar" + dots + u" 6");
+  constexpr int kTooMany = 11;  // for the page
+  Typed(edited, u"it2").Type(u"\nGarden 5", kTooMany);
   EXPECT_TRUE(vnkPageGetMoved(edited.page()).empty());
 }
 

@@ -74,7 +74,8 @@ TEST(GroundFlow, WhatStandsBelowMovesWholeAndItsLinksGoAlong) {
                            column(10, 40, 4, 3) + "ET",
                        kFonts);
   pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + std::string(kFonts) +
-                     ">>/Annots[<</Type/Annot/Subtype/Link/Rect[25 52 40 58]/Border[0 0 0]>>]>>");
+                     ">>/Annots[<</Type/Annot/Subtype/Link/Rect[25 52 40 58]/Border[0 0 0]>>"
+                     "<</Type/Annot/Subtype/FileAttachment/Rect[85 39 99 45]>>]>>");
   const EditedPage edited(pdf);
   ASSERT_EQ(edited.Colour(30, 51), "FF0000");
   Typed typed(edited, u"101 goes");
@@ -85,6 +86,8 @@ TEST(GroundFlow, WhatStandsBelowMovesWholeAndItsLinksGoAlong) {
   Rect link;
   ASSERT_TRUE(dkAnnotGetRect(dkPageGetAnnot(edited.page(), 0), link));
   EXPECT_NEAR(link.top, 52, 0.1);
+  ASSERT_TRUE(dkAnnotGetRect(dkPageGetAnnot(edited.page(), 1), link));
+  EXPECT_NEAR(link.top, 39, 0.1) << "the name of a file ends a line";
   typed.Delete(kSentence.size());
   EXPECT_EQ(edited.Colour(30, 58), "FF0000");
 }
@@ -127,6 +130,46 @@ TEST(GroundFlow, ALineBetweenColumnsStays) {
     EXPECT_NEAR(lineOn().top, before.top, 0.01) << drawn;
     EXPECT_NEAR(lineOn().bottom, before.bottom, 0.01) << drawn;
   }
+}
+
+// It begins and ends with their text, above the next section, too.
+TEST(GroundFlow, ALineBetweenColumnsGoesWithThem) {
+  const auto wide = [](int top, const char* name) {
+    return "1 0 0 1 10 " + std::to_string(top) + " Tm (" + name +
+           " is a text as wide as both columns, which begins at the left and ends far at the right) Tj ";
+  };
+  PdfBuilder pdf = PdfBuilder::Page("BT /F 5 Tf " + wide(190, "First") + column(10, 178, 0, 9) +
+                                        column(105, 178, 9, 9) + wide(112, "Next") + "ET 99 129 0.5 53 re f",
+                                    kFonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 200]>>");
+  const EditedPage edited(pdf);
+  const auto expectLine = [&edited](double top, double bottom) {
+    const DKVisual* line = dkPageGetContent(edited.page())->root->first;
+    while (line->kind != DKVisualKind::Path) line = line->next;
+    EXPECT_NEAR(line->bbox.top, top, 0.1);
+    EXPECT_NEAR(line->bbox.bottom, bottom, 0.1);
+  };
+  Typed above(edited, u"First");
+  above.Type(kSentence);
+  expectLine(176, 123);
+  above.Delete(kSentence.size());
+  expectLine(182, 129);
+  Typed(edited, u"101 goes").Type(kSentence, 2);
+  expectLine(182, 111);
+}
+
+TEST(GroundFlow, GroundsBesideEachOtherGrowTogether) {
+  PdfBuilder pdf = PdfBuilder::Page(
+      "0.5 1 1 rg 10 160 90 30 re f 100 160 90 30 re f 0 g BT /F 12 Tf 14 175 Td (An offer) Tj /F 5 Tf 106 0 Td "
+      "(Hill and Sons) Tj " +
+          column(10, 140, 0, 6) + "ET",
+      kFonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 200]>>");
+  const EditedPage edited(pdf);
+  ASSERT_EQ(edited.Colour(150, 155), "FFFFFF");
+  Typed(edited, u"An offer").Type(u"\nfor two\nor more");
+  EXPECT_EQ(edited.Colour(20, 155), edited.Colour(20, 188));
+  EXPECT_EQ(edited.Colour(150, 155), edited.Colour(20, 188));
 }
 
 TEST(GroundFlow, AGroundGrowsWithTheTextOnIt) {

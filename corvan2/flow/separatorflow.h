@@ -1,0 +1,7 @@
+// Lines between columns begin and end with the text of these.
+#pragma once
+
+#include "corvan2/flow/flowrows.h"
+
+/// Notes how far each piece of the lines has gone down, and how much longer it is.
+void vnkFlowStretchSeparators(VNKColumnFlow& flow, const VNKFlowRoom& room);
