@@ -23,7 +23,12 @@ TEST(Analysis, ParagraphsBeginWhereWhoeverSetThemBeganThem) {
        "Tj "
        "T* (then) Tj 0 -8 Td (Something begins whose lines are farther so) Tj 0 -8 Td (apart.) Tj",
        "These lines stand as near to each other as all others do, here and anywhere else, but then|Something begins "
-       "whose lines are farther so apart.#"}};
+       "whose lines are farther so apart.#"},
+      // Verses may begin with small letters, and leave much room.
+      {"6 TL 10 90 Td (the rain came down all night) Tj T* (on the roof) Tj T* (and on all of us) Tj T* (in the dark) "
+       "Tj T* (who slept through all of it) Tj T* (in the end) Tj",
+       "the rain came down all night|on the roof|and on all of us|in the dark|who slept through all of it|in the "
+       "end#"}};
   for (const auto& [content, expected] : kPages) EXPECT_EQ(read(EditedPage(pageWith(content)).page()), expected);
 }
 
