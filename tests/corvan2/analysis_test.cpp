@@ -764,6 +764,19 @@ TEST(Analysis, TablesOfATypewriterAreLinesWithColumns) {
   EXPECT_EQ(places, "10 19 60 100 ") << "the columns stay";
 }
 
+TEST(Analysis, SentencesOfATypewriterFlowAndProgramsDoNot) {
+  for (const auto& [lines, keeps] :
+       {std::pair{"(We have seen the old house at the) Tj T* (end of the lane, where the windows) Tj T* (look out over "
+                  "the fields.) Tj",
+                  false},
+        {"(for each of them do what is said in) Tj T* (  call next until there is nothing) Tj T* (end) Tj", true},
+        {"(% We have seen the old house at the) Tj T* (% end of the lane, and its windows) Tj", true}}) {
+    const EditedPage edited(PdfBuilder::Page("BT /F 5 Tf 6 TL 10 90 Td " + std::string(lines) + " ET",
+                                             "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>"));
+    EXPECT_EQ(onlyStory(edited).paras[0].props.keepLines, keeps) << lines;
+  }
+}
+
 TEST(Analysis, StoriesStayWhileTheyAreTypedIn) {
   const EditedPage edited(pageWith("10 90 Td (One text) Tj 0 -60 Td (and another one) Tj"));
   std::vector<DKTLStory*> stories, again;
