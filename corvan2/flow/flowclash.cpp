@@ -74,6 +74,24 @@ std::vector<std::optional<double>> findEdited(const DKTLStory& story) {
   return moved;
 }
 
+// Whether a line comes to lie on a quotation between two columns, which goes with neither of them.
+bool isOnInset(const DKTLStory& story, const VNKFlowRow& row, const DKPage* page) {
+  if (std::hypot(row.by.x, row.by.y) < kFlowSame) return false;
+  const double middle = (row.box.top + row.box.bottom) / 2;
+  for (std::uint32_t number = 0; number < story.flow->galleys; ++number) {
+    const DKTLGalley& galley = story.galleys[number];
+    for (std::size_t i = 0; galley.page == page && i < galley.around.size(); ++i) {
+      const Rect& place = galley.around[i];
+      const auto isOfPicture = [&](const VNKFlowAround& each) { return each.galley == number && each.place == i; };
+      if (middle < place.top && middle > place.bottom &&
+          std::min(row.box.right, place.right) > std::max(row.box.left, place.left) + kAside &&
+          std::ranges::none_of(story.flow->pictures, isOfPicture))
+        return true;
+    }
+  }
+  return false;
+}
+
 }  // namespace
 
 bool vnkFlowHasClash(const DKTLStory& story, const VNKFlowRoom& room) {
@@ -91,6 +109,7 @@ bool vnkFlowHasClash(const DKTLStory& story, const VNKFlowRoom& room) {
         if (row.text || isPictureAway(*story.flow, row, page)) there.push_back({box, row.item->from, row.by});
         continue;
       }
+      if (isOnInset(story, row, page)) return true;
       const std::optional<double> by = row.anew ? std::nullopt : edited[row.line];
       const DKPage* home = by ? story.galleys[story.lines[row.line].galley].page : nullptr;
       there.push_back({row.box, home, {row.by.x, row.by.y + by.value_or(0)}});

@@ -708,9 +708,9 @@ bool Room::findNext(const VNKFlowSpot& spot, VNKFlowSpot& next) {
       const VNKFlowBand first = vnkFlowFindBands(rows).front();
       const double white = state_.sheets[spot.sheet].top - sheet.top;
       const bool runsOn = own.goesOn && column.comesOn;  // a sentence, through one letter
-      if (pages == 0 ||
-          (first.size <= kTitle * state_.size && white <= kWhiteHead * leading_ && (runsOn || !beginsLetter(page))))
-        return true;
+      const bool isTitle =
+          first.size > kTitle * state_.size && (first.together < 0 || vnkFlowHasWords(story_, rows, first));
+      if (pages == 0 || (!isTitle && white <= kWhiteHead * leading_ && (runsOn || !beginsLetter(page)))) return true;
       return !sheet.added && addBefore(page, spot, next);
     }
     if (pages > 0 && running) return false;  // text passes pictures, but no text that it would have to be read before

@@ -71,6 +71,8 @@ std::vector<std::size_t> vnkFlowFindBlockEnds(const std::vector<VNKFlowBand>& ba
 bool vnkFlowBeginsWithHeading(const DKTLStory& story, const std::vector<VNKFlowRow>& rows,
                               const std::vector<VNKFlowBand>& bands, std::size_t block, double width);
 bool vnkFlowEndsSentence(const DKTLStory& story, const std::vector<VNKFlowRow>& rows, const VNKFlowBand& band);
+/// Two letters beside each other tell. Notes of music are letters by themselves.
+bool vnkFlowHasWords(const DKTLStory& story, const std::vector<VNKFlowRow>& rows, const VNKFlowBand& band);
 bool vnkFlowIsCaption(const DKTLStory& story, const std::vector<VNKFlowRow>& rows, const VNKFlowBand& band);
 /// What the first row of a table says, for one of the others, and rows above it that may be headings as well.
 std::vector<istr> vnkFlowGetTableHeadings(const DKTLStory& story, const std::vector<VNKFlowRow>& rows,

@@ -1,8 +1,10 @@
 #include "corvan2/page/blockitems.h"
 
 #include <algorithm>
+#include <map>
 
 #include "corvan2/page/rules.h"
+#include "corvan2/page/separators.h"
 
 void vnkJoinTitles(std::span<VNKBlockItem> items, const std::vector<std::size_t>& order) {
   constexpr double kLarger = 1.1;   // times the text below
@@ -45,4 +47,39 @@ void vnkFindTooWide(std::span<VNKBlockItem> items, const std::vector<std::size_t
       if (rectInside(bar.box, near)) bar.last = formula->last, bar.tooWide = true;
     }
   }
+}
+
+std::vector<std::vector<std::size_t>> vnkFindInsetsAcross(const VNKPage& page, std::span<const VNKBlockItem> items,
+                                                          std::span<const VNKColumnRange> columns) {
+  constexpr double kBorder = 1;  // ems between letters and what is drawn around them
+  std::map<std::uint16_t, std::vector<std::size_t>> insets;
+  for (std::size_t i = 0; i < items.size(); ++i)
+    if (items[i].line >= 0)
+      if (const std::uint16_t inset = page.lines[static_cast<std::size_t>(items[i].line)].inset; inset > 0)
+        insets[inset].push_back(i);
+  std::vector<std::vector<std::size_t>> found;
+  for (auto& [number, inset] : insets) {
+    Rect box = items[inset.front()].box;
+    for (const std::size_t i : inset) box = rectUnion(box, items[i].box);
+    const auto crosses = [&box](const VNKColumnRange& column) {
+      return column.Overlaps(box.left, box.right, kVNKCrosses);
+    };
+    if (std::ranges::count_if(columns, crosses) < 2) continue;
+    const double border = kBorder * items[inset.front()].size;
+    rectGrow(box, border, border);
+    const auto holdsOthers = [&](const Rect& drawn) {
+      return std::ranges::any_of(items, [&](const VNKBlockItem& other) {
+        return other.line >= 0 && page.lines[static_cast<std::size_t>(other.line)].inset != number &&
+               rectHasPoint(drawn, rectCentre(other.box));
+      });
+    };
+    for (std::size_t i = 0; i < items.size(); ++i) {
+      const Rect& drawn = items[i].box;
+      if (items[i].line == -1 && drawn.top < box.top && drawn.bottom > box.bottom && rectOverlapX(drawn, box) &&
+          !holdsOthers(drawn))
+        inset.push_back(i);
+    }
+    found.push_back(std::move(inset));
+  }
+  return found;
 }

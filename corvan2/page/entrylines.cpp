@@ -41,6 +41,45 @@ bool isPhoneNumber(istrview text) {
          text.find_first_not_of(u"0123456789 +-./()\u2013\u00A0") == istrview::npos;
 }
 
+// Letters with what may stand around them in a sentence.
+bool isWordOfSentence(istrview word) {
+  constexpr istrview kAround = u"\"'\u2018\u2019\u201C\u201D.,;:!?()";
+  const std::size_t first = word.find_first_not_of(kAround), last = word.find_last_not_of(kAround);
+  return first != istrview::npos &&
+         std::all_of(word.begin() + static_cast<std::ptrdiff_t>(first),
+                     word.begin() + static_cast<std::ptrdiff_t>(last) + 1,
+                     [](ichar c) { return vnkIsAlnum(char32_t{c}) || c == u'-' || c == u'\'' || c == u'\u2019'; });
+}
+
+// Whether lines of a typewriter are sentences that were broken at an edge: none has room for the next word.
+bool areSentences(const VNKPage& page, std::span<const std::uint32_t> lines) {
+  constexpr double kShortest = 15;                 // ems
+  constexpr std::size_t kOthers = 10, kLower = 2;  // one word in ten may be something else; half of the lines go on
+  constexpr double kSamePlace = 0.5;               // points
+  double edge = 0;
+  for (const std::uint32_t i : lines) edge = std::max(edge, page.lines[i].right);
+  std::size_t words = 0, others = 0, lower = 0;
+  for (std::size_t i = 0; i < lines.size(); ++i) {
+    const VNKLine& line = page.lines[lines[i]];
+    const bool isSetIn = i > 1 && std::abs(line.left - page.lines[lines[1]].left) > kSamePlace;
+    if (line.tab || line.leader || isSetIn) return false;
+    const istr text = vnkLineText(page, line);
+    for (std::size_t first = 0, end; first < text.size(); first = end + 1) {
+      end = std::min(text.find(u' ', first), text.size());
+      const bool other = !isWordOfSentence(istrview(text).substr(first, end - first));
+      if (other && (first == 0 || end == text.size())) return false;
+      others += other;
+      ++words;
+    }
+    if (i == 0) continue;
+    const VNKLine& above = page.lines[lines[i - 1]];
+    if (above.right - above.left < kShortest * above.size || above.right + above.blank + line.firstWord < edge)
+      return false;
+    lower += line.lower;
+  }
+  return kOthers * others <= words && kLower * lower + 1 >= lines.size();
+}
+
 }  // namespace
 
 istr vnkLineGetFirstWord(const VNKPage& page, const VNKLine& line) {
@@ -96,5 +135,6 @@ bool vnkLinesAreProgram(const VNKPage& page, std::span<const std::uint32_t> line
   const auto isMostlyFixed = [&page](std::uint32_t i) { return vnkPageIsFixedFont(page, page.lines[i].font); };
   if (lines.size() < 2 || std::ranges::none_of(lines, isFixed)) return false;
   const std::ptrdiff_t others = std::ssize(lines) - std::ranges::count_if(lines, isMostlyFixed);
-  return 2 * others < std::ssize(lines) + isFixed(lines.front());  // where both are as many, the first line tells
+  return 2 * others < std::ssize(lines) + isFixed(lines.front()) &&  // where both are as many, the first line tells
+         !areSentences(page, lines);
 }

@@ -108,6 +108,25 @@ void VNKFrameEdges::alignInCell() {
   }
 }
 
+// Lists below each other, with a heading above each, may be read as one table. Their columns needn't be the same.
+// Returns the baselines of the headings above and below the text.
+std::pair<double, double> VNKFrameEdges::findHeadingsAround() const {
+  constexpr double kLarger = 1.1, kSameRow = 0.5;  // times the size of the text; ems
+  std::pair<double, double> found{HUGE_VAL, -HUGE_VAL};
+  const VNKLine& own = line(0);
+  const auto isOfTable = [this](const VNKLine& each) { return each.place.grid == galley_.place.grid; };
+  for (const VNKLine& each : facts_.page.lines) {
+    const bool stands = each.size > kLarger * own.size || (each.bold && !own.bold);
+    if (!isOfTable(each) || !stands || each.base >= found.first || each.base <= found.second) continue;
+    const auto isBeside = [&](const VNKLine& other) {
+      return &other != &each && isOfTable(other) && std::abs(other.base - each.base) < kSameRow * each.size;
+    };
+    if (std::ranges::any_of(facts_.page.lines, isBeside)) continue;
+    (each.base > own.base ? found.first : found.second) = each.base;
+  }
+  return found;
+}
+
 // The last column of a table without lines may be as wide as what is drawn across it, or as the text of its page.
 void VNKFrameEdges::takeWhiteBehind() {
   constexpr double kApart = 1, kNear = 4;  // ems; points
@@ -120,9 +139,12 @@ void VNKFrameEdges::takeWhiteBehind() {
         std::min(galley_.box.left, std::max(facts_.beside.FindLeft(galley_), facts_.margins[galley_.turn].left));
   if (grid.ruled || !std::ranges::all_of(galley_.paras, isLeft)) return;
   if (cell.column + cell.columnSpan + 1 < std::ssize(grid.columns)) {  // what stands behind it may end at the right
+    const auto [above, below] = findHeadingsAround();
     double begin = HUGE_VAL;
     for (const VNKLine& line : facts_.page.lines)
-      if (line.place.grid == galley_.place.grid && line.left > cell.box.right - 1) begin = std::min(begin, line.left);
+      if (line.place.grid == galley_.place.grid && line.left > cell.box.right - 1 && line.base < above &&
+          line.base > below)
+        begin = std::min(begin, line.left);
     if (begin < HUGE_VAL) galley_.box.right = std::max(galley_.box.right, begin - kApart * line(0).size);
     return;
   }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "corvan2/page/beside.h"
@@ -42,6 +43,7 @@ class VNKFrameEdges {
  private:
   const VNKLine& line(std::size_t i) const { return facts_.page.lines[galley_.lines[i]]; }
   void alignInCell();
+  std::pair<double, double> findHeadingsAround() const;
   void takeWhiteBehind();
   double findEdge() const;
   bool runOn(double edge) const;

@@ -7,10 +7,12 @@
 #include <cmath>
 #include <map>
 #include <numeric>
+#include <tuple>
 
 #include "corvan2/page/acrosstitles.h"
 #include "corvan2/page/cardsheet.h"
 #include "corvan2/page/formulas.h"
+#include "corvan2/page/insets.h"
 #include "corvan2/page/nearby.h"
 #include "corvan2/page/rules.h"
 #include "corvan2/page/surroundings.h"
@@ -57,10 +59,10 @@ class GalleyFinder {
     std::iota(order_.begin(), order_.end(), 0U);
     std::stable_sort(order_.begin(), order_.end(), [&](std::uint32_t i, std::uint32_t j) {
       const VNKLine &a = page_.lines[i], &b = page_.lines[j];
-      return a.turn != b.turn ? a.turn < b.turn : a.base > b.base;
+      return std::tie(a.turn, a.inset, b.base) < std::tie(b.turn, b.inset, a.base);
     });
     for (std::size_t at = 0; at < order_.size(); ++at) {
-      if (at == 0 || line(at - 1).turn != line(at).turn) frames_.clear();
+      if (at == 0 || !areOfOneText(line(at - 1), line(at))) frames_.clear();
       place(at);
     }
     partNotes();
@@ -68,13 +70,17 @@ class GalleyFinder {
     partCards();
     for (VNKGalley& galley : page_.galleys) measure(galley);
     const std::vector<std::uint32_t> over = findPutOver();
-    for (VNKGalley& galley : page_.galleys) vnkGalleyFindAround(page_, galley, page_.obstacles[galley.turn], over);
+    std::map<std::uint16_t, VNKObstacles> obstacles = page_.obstacles;
+    vnkPageAddInsets(page_, obstacles);
+    for (VNKGalley& galley : page_.galleys) vnkGalleyFindAround(page_, galley, obstacles[galley.turn], over);
   }
 
  private:
   enum class Entry : std::uint8_t { None, Named, Ticked, Asked };  ///< what belongs into the form field beside a line
 
   const VNKLine& line(std::size_t at) const { return page_.lines[order_[at]]; }
+  // Text that runs around another one goes on below it, as if that weren't there.
+  static bool areOfOneText(const VNKLine& a, const VNKLine& b) { return a.turn == b.turn && a.inset == b.inset; }
   // How far below the one above a line may stand in its paragraph. Drafts and papers for courts are doubly spaced.
   double farOf(const VNKLine& next) const {
     constexpr double kLoose = 1.1, kSameSize = 0.25;  // times the usual leading; points
@@ -339,9 +345,10 @@ class GalleyFinder {
              (other.left >= next.right || other.right <= next.left) && (caption || !isCaptionBeside(other, above));
     };
     const double near = 0.7 * next.size;
-    for (std::size_t i = at; i-- > 0 && line(i).turn == next.turn && line(i).base - next.base < near;)
+    for (std::size_t i = at; i-- > 0 && areOfOneText(line(i), next) && line(i).base - next.base < near;)
       if (beside(line(i))) return true;
-    for (std::size_t i = at + 1; i < order_.size() && line(i).turn == next.turn && next.base - line(i).base < near; ++i)
+    for (std::size_t i = at + 1; i < order_.size() && areOfOneText(line(i), next) && next.base - line(i).base < near;
+         ++i)
       if (beside(line(i))) return true;
     return false;
   }

@@ -35,10 +35,10 @@ class VNKGridTexts {
     double base = HUGE_VAL, lastRight = 0;  ///< that of its last line, and where that ends
     bool number = true;                     ///< digits and signs alone
     bool bold = true;
-    bool whole = false;                     ///< it runs over several columns
-    istr word = {};                         ///< that it consists of
-    istr all = {};                          ///< its words
-    int value = -1;                         ///< of a whole number with which it begins; the word is that number alone
+    bool whole = false;  ///< it runs over several columns
+    istr word = {};      ///< that it consists of
+    istr all = {};       ///< its words
+    int value = -1;      ///< of a whole number with which it begins; the word is that number alone
     bool IsEmpty() const { return words == 0; }
   };
   using Column = std::vector<const Text*>;  // those that have text in this column only

@@ -21,6 +21,6 @@ VNKHeadingNumber vnkGetHeadingNumber(istrview text);
 /// "[12]", "(3)", "4.": nothing but the label of an item, which stands beside it.
 bool vnkIsLabelAlone(istrview text);
 
-/// "1", "12", "*", "†": what marks a footnote, and the place in the text that has it. Higher numbers count lines, or are
-/// years.
+/// "1", "12", "*", "†": what marks a footnote, and the place in the text that has it. Higher numbers count lines, or
+/// are years.
 bool vnkIsNoteMark(istrview text);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 
 #include "corvan2/page/vnkpage.h"
 #include "global/ichartype.h"
@@ -17,9 +18,15 @@ class VerseFinder {
  public:
   VerseFinder(const VNKPage& page, const VNKGalley& galley, double edge) : page_(page), galley_(galley), edge_(edge) {}
 
+  std::vector<bool> Find() const {
+    std::vector<bool> verses = findByCapitals();
+    return std::ranges::count(verses, true) > 0 ? verses : findByLengths();
+  }
+
+ private:
   // Running text has room for the next word only where a sentence ended, so capital letters in the middle of one,
   // behind a comma and white, are those of verses. One frame may hold several songs with their titles.
-  std::vector<bool> Find() const {
+  std::vector<bool> findByCapitals() const {
     constexpr std::size_t kFewest = 2, kOneIn = 4;
     std::vector<bool> verses(count());
     std::size_t broken = 0, commas = 0, lines = 0;
@@ -38,7 +45,80 @@ class VerseFinder {
     return verses;
   }
 
- private:
+  // Verses may begin with small letters. Then most of them leave much room up to where the longer ones end, as no lines
+  // do that were broken at an edge.
+  std::vector<bool> findByLengths() const {
+    constexpr std::size_t kFewestLines = 4, kFewest = 3;
+    constexpr double kMuch = 0.2;  // of the width
+    std::vector<Stanza> stanzas;
+    std::vector<double> ends;
+    for (Stanza stanza{}; stanza.first < count(); stanza.first = stanza.end) {
+      stanza.end = findEnd(stanza.first);
+      if (!isNarrow(stanza)) continue;
+      stanzas.push_back(stanza);
+      for (std::size_t i = stanza.first; i < stanza.end; ++i) ends.push_back(line(i).right);
+    }
+    std::vector<bool> verses(count());
+    if (ends.size() < kFewestLines) return verses;
+    std::ranges::nth_element(ends, ends.begin() + 1, std::greater<>());  // one line may be too long for the others
+    const double much = kMuch * (ends[1] - galley_.box.left);
+    std::size_t broken = 0, full = 0;
+    for (const Stanza& stanza : stanzas) {
+      const std::size_t lines = stanza.end - stanza.first;
+      std::size_t own = 0, others = 0;
+      for (std::size_t i = stanza.first + 1; i < stanza.end; ++i) {
+        const VNKLine& above = line(i - 1);
+        if (!above.sentenceEnd) ++(hasRoom(i, ends[1]) && ends[1] - above.right > much ? own : others);
+      }
+      if (own == 0 || hasGap(stanza, ends[1])) continue;  // a paragraph among them
+      broken += own;
+      full += others;
+      std::fill_n(verses.begin() + static_cast<std::ptrdiff_t>(stanza.first), lines, true);
+    }
+    return broken >= std::max(kFewest, full) ? verses : std::vector<bool>(count());
+  }
+  // Whether the line above has room for the first word of a line.
+  bool hasRoom(std::size_t next, double right) const {
+    const VNKLine& above = line(next - 1);
+    return right - above.right > above.blank + line(next).firstWord;
+  }
+  // Whether some lines that leave room were broken at an edge of their own, before a picture that may be gone.
+  bool hasGap(const Stanza& stanza, double right) const {
+    constexpr std::size_t kFewest = 3;
+    constexpr double kAlike = 0.8;  // of the longest
+    const double left = galley_.box.left;
+    for (std::size_t first = stanza.first, end; first < stanza.end; first = end + 1) {
+      double longest = 0, shortest = HUGE_VAL;
+      for (end = first; end + 1 < stanza.end && hasRoom(end + 1, right); ++end) {
+        longest = std::max(longest, line(end).right);
+        shortest = std::min(shortest, line(end).right);
+      }
+      bool even = end - first >= kFewest && shortest - left > kAlike * (longest - left);
+      for (std::size_t i = first; i < end && even; ++i) even = !hasRoom(i + 1, longest);
+      if (even) return true;
+    }
+    return false;
+  }
+  // Text narrower than a column across the page, without anything that other short lines have.
+  bool isNarrow(const Stanza& stanza) const {
+    constexpr double kWidest = 0.6;       // of the page
+    constexpr double kIndent = 4;         // ems
+    constexpr std::size_t kFewWords = 2;  // on average; lists and labels have less
+    const double widest = kWidest * vnkPageGetSheet(page_, galley_.turn).width();
+    std::size_t words = 0;
+    for (std::size_t i = stanza.first; i < stanza.end; ++i) {
+      const VNKLine& each = line(i);
+      if (!isPlain(each) || each.label || each.right - each.left > widest ||
+          each.left > galley_.box.left + kIndent * each.size)
+        return false;
+      words += each.words.size();
+    }
+    return words > kFewWords * (stanza.end - stanza.first);
+  }
+  static bool isPlain(const VNKLine& each) {
+    return !each.hyphen && !each.fixed && !each.leader && !each.tab && !each.endsAtEdge;
+  }
+
   const VNKLine& line(std::size_t i) const { return page_.lines[galley_.lines[i]]; }
   std::size_t count() const { return galley_.lines.size(); }
 
@@ -62,9 +142,7 @@ class VerseFinder {
   bool beginsAnew(const Stanza& stanza) const {
     for (std::size_t i = stanza.first; i < stanza.end; ++i) {
       const VNKLine& each = line(i);
-      if (each.hyphen || each.fixed || each.leader || each.tab || each.endsAtEdge || (i > stanza.first && each.label) ||
-          !beginsWithCapital(each))
-        return false;
+      if (!isPlain(each) || (i > stanza.first && each.label) || !beginsWithCapital(each)) return false;
     }
     return true;
   }

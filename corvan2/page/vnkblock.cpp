@@ -193,7 +193,9 @@ class BlockFinder {
     };
     std::vector<Body> bodies;
     for (const VNKGalley& galley : page_.galleys) {
-      if (galley.running || galley.turn != page_.mainTurn || vnkGalleyHasNames(page_, galley)) continue;
+      if (galley.running || galley.turn != page_.mainTurn || page_.lines[galley.lines.front()].inset > 0 ||
+          vnkGalleyHasNames(page_, galley))
+        continue;
       Body body{{1e9, -1e9}, galley.box.top, galley.box.bottom, 0};
       std::size_t count = 0;
       for (const std::uint32_t i : galley.lines) {
@@ -491,6 +493,10 @@ class BlockFinder {
   void findColumns() {
     takeRunningOut();
     takeSeparatorsOut();
+    for (const std::vector<std::size_t>& inset : vnkFindInsetsAcross(page_, items_, ranges_)) {
+      addBlock(inset, -1);
+      for (const std::size_t i : inset) items_[i].line = -2;
+    }
     // Lines that go with running heads stand beyond all else. The last line of a table may do so too, but near its
     // text.
     double top = -1e9, bottom = 1e9;

@@ -12,6 +12,7 @@
 
 #include "corvan2/page/contentsnumbers.h"
 #include "corvan2/page/formulaparts.h"
+#include "corvan2/page/insets.h"
 #include "corvan2/page/labels.h"
 #include "corvan2/page/linefacts.h"
 #include "corvan2/page/linenumbers.h"
@@ -60,6 +61,7 @@ class LineFinder {
   void Run() {
     page_.lines.clear();
     vnkPageFindLineNumbers(page_);
+    vnkPageFindInsets(page_);
     takeStored();
     inDrawingOrder();
     weaveIn();
@@ -188,7 +190,8 @@ class LineFinder {
   template <typename Next>
   bool arePartedBefore(const VNKLine& line, const Next& next) const {
     const VNKMarginNotes::Next place{next.left, next.base, next.size, next.turn};
-    if (line.countsLines != next.countsLines || notes_.IsBefore(line, place) || notes_.IsBehind(line, place))
+    if (line.countsLines != next.countsLines || line.inset != next.inset || notes_.IsBefore(line, place) ||
+        notes_.IsBehind(line, place))
       return true;
     constexpr double kTouches = 0.5;    // points
     constexpr double kSameWord = 0.01;  // ems between letters that were drawn by themselves
@@ -237,6 +240,7 @@ class LineFinder {
       line.size = next.size;
     }
     line.countsLines = next.countsLines && (line.words.empty() || line.countsLines);
+    if (line.words.empty()) line.inset = next.inset;
     line.left = line.words.empty() ? next.left : std::min(line.left, next.left);
     if (!next.blank) line.right = line.words.empty() ? next.right : std::max(line.right, next.right);
     line.words.push_back(i);

@@ -45,6 +45,7 @@ struct VNKWord {
   bool gap = false;               ///< in its line: white space before it that no code shows
   bool tab = false;               ///< in its line: more white space before it than between words
   bool countsLines = false;       ///< a number in the margin, beside the line that it counts
+  std::uint16_t inset = 0;        ///< the text that another one runs around, see vnkPageFindInsets; 0 for none
 };
 
 /// A word that is printed over another one: these codes over those that begin with `ofFirst`.
@@ -85,6 +86,7 @@ struct VNKLine {
   bool rightToLeft = false;
   bool running = false;                  ///< the header or footer of the page
   bool countsLines = false;              ///< nothing but a number that does, see VNKWord
+  std::uint16_t inset = 0;               ///< likewise
   bool across = false;                   ///< a title over columns that begin anew below it
   VNKCellPlace place = {};               ///< of a table that lines part
   const DKTextLayout* stored = nullptr;  ///< of the text that begins it, where the file tells its frame

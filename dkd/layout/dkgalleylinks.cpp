@@ -3,10 +3,12 @@
 #include "dkd/layout/dkgalleylinks.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/form/dkannotfollow.h"
+#include "dkd/layout/dkautofit.h"
 #include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dktlplace.h"
@@ -86,8 +88,19 @@ int dkTLAppendStory(DKTLStory& story, DKTLStory& next, bool goesOn) {
 
 int dkTLLinkGalleys(DKTLStory& story, DKTLStory& next) {
   if (&story == &next) return vnkErrorSet(VNK_INVALID_ARGUMENT, "This text flows on there already");
+  // Text that was fitted to one box has the room of all of them: it is as it was written, and fitted anew.
+  std::optional<DKTLAutofitSettings> fit;
+  for (DKTLStory* each : {&next, &story}) {
+    if (!dkTLStoryIsFitted(*each)) continue;
+    fit = dkTLStoryGetAutofitSettings(*each);
+    if (const int error = dkTLStorySetAutofitSettings(*each, {})) return error;
+    if (const int error = dkTLAutofit(*each)) return error;
+  }
   if (const int error = dkTLAppendStory(story, next, false)) return error;
-  return flowOn(story);
+  if (const int error = flowOn(story)) return error;
+  if (!fit) return 0;
+  if (const int error = dkTLStorySetAutofitSettings(story, *fit)) return error;
+  return dkTLAutofit(story);
 }
 
 void dkTLPutGalley(DKTLStory& story, DKTLGalley galley) {

@@ -23,7 +23,12 @@ TEST(Analysis, ParagraphsBeginWhereWhoeverSetThemBeganThem) {
        "Tj "
        "T* (then) Tj 0 -8 Td (Something begins whose lines are farther so) Tj 0 -8 Td (apart.) Tj",
        "These lines stand as near to each other as all others do, here and anywhere else, but then|Something begins "
-       "whose lines are farther so apart.#"}};
+       "whose lines are farther so apart.#"},
+      // Verses may begin with small letters, and leave much room.
+      {"6 TL 10 90 Td (the rain came down all night) Tj T* (on the roof) Tj T* (and on all of us) Tj T* (in the dark) "
+       "Tj T* (who slept through all of it) Tj T* (in the end) Tj",
+       "the rain came down all night|on the roof|and on all of us|in the dark|who slept through all of it|in the "
+       "end#"}};
   for (const auto& [content, expected] : kPages) EXPECT_EQ(read(EditedPage(pageWith(content)).page()), expected);
 }
 
@@ -764,6 +769,19 @@ TEST(Analysis, TablesOfATypewriterAreLinesWithColumns) {
   std::string places;
   for (const DKText* each : story.lines[2].texts) places += std::to_string(std::lround(each->matrix.e)) + " ";
   EXPECT_EQ(places, "10 19 60 100 ") << "the columns stay";
+}
+
+TEST(Analysis, SentencesOfATypewriterFlowAndProgramsDoNot) {
+  for (const auto& [lines, keeps] :
+       {std::pair{"(We have seen the old house at the) Tj T* (end of the lane, where the windows) Tj T* (look out over "
+                  "the fields.) Tj",
+                  false},
+        {"(for each of them do what is said in) Tj T* (  call next until there is nothing) Tj T* (end) Tj", true},
+        {"(% We have seen the old house at the) Tj T* (% end of the lane, and its windows) Tj", true}}) {
+    const EditedPage edited(PdfBuilder::Page("BT /F 5 Tf 6 TL 10 90 Td " + std::string(lines) + " ET",
+                                             "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>"));
+    EXPECT_EQ(onlyStory(edited).paras[0].props.keepLines, keeps) << lines;
+  }
 }
 
 TEST(Analysis, StoriesStayWhileTheyAreTypedIn) {

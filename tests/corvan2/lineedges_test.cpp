@@ -305,3 +305,27 @@ TEST(LineEdges, ATitleIsAsLongAsItsAuthorWantsAboveVersesThatAreShorter) {
   ASSERT_EQ(dkTLInsertText(at, u" for Four"), 0);
   EXPECT_EQ(stories[0]->lines.size(), lines);
 }
+
+// Three lists may look like one table, but only the columns below its own heading end the room of an entry.
+TEST(LineEdges, AnEntryHasTheRoomUpToThePriceBesideIt) {
+  std::string content;
+  const auto row = [&content](int top, int column, const std::string& entry, const std::string& what) {
+    content += "1 0 0 1 10 " + std::to_string(top) + " Tm (" + entry + ") Tj 1 0 0 1 " + std::to_string(column) + " " +
+               std::to_string(top) + " Tm (" + what + ") Tj ";
+  };
+  row(90, 120, "Haircut", "35.00");
+  row(83, 120, "Beard", "22.00");
+  row(76, 120, "Child", "15.00");
+  content += "/F 6 Tf 1 0 0 1 10 69 Tm (Hours) Tj /F 5 Tf ";
+  row(62, 50, "Mon", "closed");
+  row(55, 50, "Tue", "9 to 6");
+  row(48, 50, "Sat", "9 to 2");
+  const EditedPage edited(pageWith(content));
+  const VNKPage page = vnkPageAnalyse(edited.page());
+  for (const VNKGalley& galley : page.galleys) {
+    const istr text = vnkLineText(page, page.lines[galley.lines.front()]);
+    EXPECT_TRUE(text != u"Beard" || std::abs(galley.box.right - 115) < 1) << galley.box.right;
+    EXPECT_TRUE(text != u"Mon" || galley.box.right < 50) << galley.box.right;
+  }
+  EXPECT_EQ(page.grids.size(), 1) << "else this shows nothing";
+}

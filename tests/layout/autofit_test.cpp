@@ -2,6 +2,7 @@
 #include "dkd/layout/dkautofit.h"
 
 #include "dkd/layout/dkgalley.h"
+#include "dkd/layout/dkgalleylinks.h"
 #include "tests/layout/flowingpage.h"
 
 namespace {
@@ -49,6 +50,22 @@ TEST(Autofit, TextShrinksWithWhatIsTypedAndComesBackAsItWas) {
   EXPECT_EQ(page.Lines(), before);
   EXPECT_NEAR(sizeOf(page), 10, 1e-9);
   EXPECT_EQ(dkTLStoryGetTextScale(story), 1);
+}
+
+TEST(Autofit, TextThatGoesOnInAnotherBoxIsAsLargeAsItWasWritten) {
+  FlowingPage page(kText);
+  ASSERT_EQ(dkTLGalleySplitAfter(page.story, 0), 0);
+  DKTLStory own;
+  ASSERT_EQ(dkTLUnlinkGalley(page.story, 1, own), 0);
+  const Rect box = own.galleys[0].box;
+  ASSERT_EQ(dkTLGalleyResize(own, 0, {box.top, box.left, 10, box.right}), 0);
+  page.Type(u"quick", u" and really very");
+  ASSERT_EQ(fit(page, {.shrink = true, .shrinkFonts = true}), 0);
+  ASSERT_LT(sizeOf(page), 10);
+  ASSERT_EQ(dkTLLinkGalleys(page.story, own), 0);
+  ASSERT_EQ(dkTLShow(page.story), 0);
+  EXPECT_NEAR(sizeOf(page), 10, 1e-6) << page.Lines();
+  EXPECT_TRUE(dkTLStoryIsFitted(page.story));
 }
 
 TEST(Autofit, ShrinksNoFurtherThanItMay) {
