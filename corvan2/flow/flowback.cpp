@@ -149,7 +149,8 @@ VNKFlowBack vnkFlowFindBack(const DKTLStory& story, const VNKFlowFilled& column,
         if (bands[i - 1].together >= 0) continue;  // a picture that stays with text below it
         break;
       }
-      if (!noted && beyond > -kExact) foot = std::max(foot, column.column.reached - needed + 2 * kExact);
+      const bool exact = !hasImage(next.rows, bands[i - 1]);  // one has white below it, too
+      if (!noted && exact && beyond > -kExact) foot = std::max(foot, column.column.reached - needed + 2 * kExact);
     }
     if (!hasRoom(i)) break;
     back.bands = i;

@@ -255,10 +255,17 @@ std::vector<VNKFlowRow>& Room::rowsOf(const VNKFlowSpot& spot) {
 }
 
 // What shows where a band would begin a column: what stood there, or where that was a picture, text at the head of
-// another column, for there is white above pictures.
+// another column, for there is white above pictures. An empty line above what has left its column went along.
 const VNKFlowBand& Room::findHead(const VNKFlowSpot& spot, const VNKFlowBand& band) const {
-  constexpr double kSameHead = 1.5;  // lines
+  constexpr double kSameHead = 1.5, kEmptyLine = 0.8;  // lines
   const VNKFlowBand& head = heads_.at(spot);
+  const auto isLineAbove = [&](const auto& other) {
+    const double higher = other.second.box.top - head.box.top;
+    return other.first.sheet == spot.sheet && other.second.plain && higher > kEmptyLine * leading_ &&
+           higher < kSameHead * leading_;
+  };
+  if (band.plain && head.plain)
+    if (const auto above = std::ranges::find_if(first_, isLineAbove); above != first_.end()) return above->second;
   const auto isLike = [&](const auto& other) {
     return other.second.plain == band.plain && std::fabs(other.second.box.top - head.box.top) < kSameHead * leading_;
   };

@@ -28,7 +28,6 @@ constexpr double kBetter = 0.8;
 constexpr double kHole = 4;              // times the width of blanks
 constexpr double kOverfullCost = 20000;  // a word that is wider than the line
 constexpr double kTolerance = 0.1;       // points; widths in files are rounded
-constexpr double kRounded = 0.02;        // points, at each blank that a word processor has widened: its lines end early
 constexpr double kSlack = 0.02;          // of a line's room: the frame's edge is known no better
 constexpr std::size_t kMostWords = 2000;
 constexpr double kPartCosts[] = {0, 600, 2500, 3500};  // by DKTLPartEnd
@@ -161,7 +160,7 @@ class Breaker {
       const std::size_t authored = justified ? findAuthoredEnd(first) : first;
       for (std::size_t word = first; word < words_.size(); ++word) {
         line = with(line, first, word, hyphen);
-        const double most = room + kTolerance + (justified ? kRounded * line.blankCount : 0);
+        const double most = room + kTolerance;
         const bool fits = word < authored || line.least() <= most;
         if (end > first && !fits) break;
         if (!words_[word].mayEnd && !words_[word].mustEnd && word + 1 < words_.size()) continue;
