@@ -105,7 +105,7 @@ bool dkTLIsWithinFigure(istrview before, istrview word, istrview next, istrview 
   if (word.empty() || next.empty()) return false;
   if (word == u"de") return isDate(before, next);
   if (next == u"de") return isDate(word, behind);
-  if (word == u"." && next.front() == u'.')
+  if (word == u"." && (next.front() == u'.' || next == u","))
     return before != u"." || !behind.starts_with(u'.');  // those of a leader part
   const istrview first = withoutOpening(word), last = withoutClosing(next);
   const bool goesOn = isNumber(word) && (isDigit(word.back()) || word.back() == u')');

@@ -128,7 +128,7 @@ DKTLWordEnds DKTLWordParter::Find(std::uint32_t para, double room) const {
     }
     word.clear();
     characters.clear();
-    joined = joins(c);
+    joined = joins(c) || c.unit == u'\\';  // no name of a command is parted
   }
   return ends;
 }

@@ -27,7 +27,7 @@ TEST(Typing, WordsFlowOnAndTheRestMovesDown) {
 TEST(Typing, FiguresStayWholeWhereLinesHaveRoomForThem) {
   for (const std::string figure :
        {"1 250,00 EUR", "$ 12.50", "24 December 2026", "24. Dezember 2026", "December 24, 2026",
-        "24 de diciembre de 2026", "+49 30 123 45", "(030) 123 45", "5 kg", "20-45-77", ". . .,"}) {
+        "24 de diciembre de 2026", "+49 30 123 45", "(030) 123 45", "5 kg", "20-45-77", ". . . ,"}) {
     for (std::size_t before = 1; before < 12; ++before) {  // wherever the line would end
       FlowingPage page(kText);
       page.Type(u"brown fox", u" " + istr(before, u'x') + u" " + istr(figure.begin(), figure.end()));

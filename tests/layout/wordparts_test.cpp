@@ -62,9 +62,9 @@ TEST_F(WordParts, StayWholeWhereNobodyWantsThemParted) {
   EXPECT_EQ(typed(page).find("-|"), std::string::npos);
 }
 
-TEST_F(WordParts, AddressesGetNoHyphens) {
+TEST_F(WordParts, AddressesAndCommandsGetNoHyphens) {
   for (const istrview address : {u" https://incomprehensibilities/notwithstanding", u" /incomprehensibilities",
-                                 u" incomprehensibilities@example.org"}) {
+                                 u" incomprehensibilities@example.org", u" \\incomprehensibilities"}) {
     FlowingPage page(kText, justified());
     page.story.galleys[0].box.right = 140;
     page.Type(u"all", address);
