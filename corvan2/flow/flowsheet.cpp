@@ -10,6 +10,7 @@
 #include "corvan2/flow/flowstate.h"
 #include "corvan2/flow/galleychains.h"
 #include "corvan2/flow/senderside.h"
+#include "corvan2/flow/separatorflow.h"
 #include "corvan2/flow/whitearound.h"
 #include "corvan2/page/floorplan.h"
 #include "corvan2/page/rules.h"
@@ -99,7 +100,7 @@ class SheetReader {
     keepAboveNotes();
     letNotesDown(around);
     findFeet();
-    findSeparators();
+    vnkFlowFindSeparators(*story_.flow, reading_, sheet_);
     addArrived();
     addFields();
     findFloors();
@@ -486,47 +487,6 @@ class SheetReader {
         if (alone) column.reached = foot.reached;
       }
     }
-  }
-
-  // They begin with the columns that begin beside them.
-  void findSeparators() {
-    constexpr double kSameHead = 2, kSameEnd = 1.5;  // lines
-    const double leading = story_.flow->leading;
-    for (const VNKBlock& block : reading_.blocks) {
-      if (!block.betweenColumns) continue;
-      VNKFlowSeparator line{block.box};
-      for (std::size_t i = 0; i < reading_.columns.size(); ++i) {
-        const VNKFlowColumn& column = sheet_.columns[i];
-        const VNKFlowExtent text = findText(reading_.columns[i]);
-        if (!column.running || !column.placed.empty() || !rectOverlapY(column.box, block.box) ||
-            std::fabs(text.top - block.box.top) > kSameHead * leading ||
-            std::ranges::count(column.items, VNKFlowPlaced::Head, &VNKFlowItem::placed) > 0)
-          continue;
-        line.columns.push_back(i);
-        line.text = {std::max(line.text.top, text.top), std::min(line.text.end, text.end)};
-      }
-      line.ends = std::fabs(line.text.end - block.box.bottom) < kSameEnd * leading;
-      for (DKVisual* piece : block.drawn) {
-        VNKFlowItem item;
-        if (piece->kind != DKVisualKind::Path || !findBox(piece, item.box)) continue;
-        item.objects = {piece};
-        item.from = item.home = item.page = sheet_.page;
-        line.pieces.push_back(std::move(item));
-      }
-      if (!line.columns.empty()) sheet_.separators.push_back(std::move(line));
-    }
-  }
-  VNKFlowExtent findText(const VNKColumn& column) const {
-    VNKFlowExtent text;
-    for (const std::uint32_t i : column.blocks) {
-      const VNKBlock& block = reading_.blocks[i];
-      if (block.placed) continue;
-      for (const std::uint32_t number : block.lines) {
-        const VNKLine& line = reading_.lines[number];
-        if (line.turn == reading_.mainTurn) text.Add(vnkFlowGetLineBox(line.base, line.left, line.right, line.size));
-      }
-    }
-    return text;
   }
 
   // A line that has come to the head of a page by itself looks like a running head.

@@ -2,7 +2,24 @@
 
 #include <cmath>
 
+#include "corvan2/page/rules.h"
+#include "corvan2/page/vnkpage.h"
+#include "dkd/visual/dkvisual.h"
+
 namespace {
+
+VNKFlowExtent findText(const VNKPage& reading, const VNKColumn& column) {
+  VNKFlowExtent text;
+  for (const std::uint32_t i : column.blocks) {
+    const VNKBlock& block = reading.blocks[i];
+    if (block.placed) continue;
+    for (const std::uint32_t number : block.lines) {
+      const VNKLine& line = reading.lines[number];
+      if (line.turn == reading.mainTurn) text.Add(vnkFlowGetLineBox(line.base, line.left, line.right, line.size));
+    }
+  }
+  return text;
+}
 
 // How far the ends of a line go down.
 struct Way {
@@ -37,6 +54,34 @@ Way findWay(const VNKColumnFlow& flow, std::size_t sheet, const VNKFlowSeparator
 }
 
 }  // namespace
+
+void vnkFlowFindSeparators(const VNKColumnFlow& flow, const VNKPage& reading, VNKFlowSheet& sheet) {
+  constexpr double kSameHead = 2, kSameEnd = 1.5;  // lines
+  for (const VNKBlock& block : reading.blocks) {
+    if (!block.betweenColumns) continue;
+    VNKFlowSeparator line{block.box};
+    for (std::size_t i = 0; i < reading.columns.size(); ++i) {
+      const VNKFlowColumn& column = sheet.columns[i];
+      const VNKFlowExtent text = findText(reading, reading.columns[i]);
+      if (!column.running || !column.placed.empty() || !rectOverlapY(column.box, block.box) ||
+          std::fabs(text.top - block.box.top) > kSameHead * flow.leading ||
+          std::ranges::count(column.items, VNKFlowPlaced::Head, &VNKFlowItem::placed) > 0)
+        continue;
+      line.columns.push_back(i);
+      line.text = {std::max(line.text.top, text.top), std::min(line.text.end, text.end)};
+    }
+    line.ends = std::fabs(line.text.end - block.box.bottom) < kSameEnd * flow.leading;
+    for (DKVisual* piece : block.drawn) {
+      VNKFlowItem item;
+      if (piece->kind != DKVisualKind::Path || !vnkGetSeenBox(sheet.page, piece, item.box)) continue;
+      item.box = dkRectTransform(item.box, flow.upright);
+      item.objects = {piece};
+      item.from = item.home = item.page = sheet.page;
+      line.pieces.push_back(std::move(item));
+    }
+    if (!line.columns.empty()) sheet.separators.push_back(std::move(line));
+  }
+}
 
 void vnkFlowStretchSeparators(VNKColumnFlow& flow, const VNKFlowRoom& room) {
   for (std::size_t sheet = 0; sheet < flow.sheets.size(); ++sheet) {
