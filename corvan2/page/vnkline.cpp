@@ -18,6 +18,7 @@
 #include "corvan2/page/linenumbers.h"
 #include "corvan2/page/marginnotes.h"
 #include "corvan2/page/rules.h"
+#include "corvan2/page/textbands.h"
 #include "corvan2/page/vnkpage.h"
 #include "corvan2/page/whitegaps.h"
 #include "dkd/document/dkpage.h"
@@ -720,10 +721,12 @@ class LineFinder {
     return columns;
   }
 
-  // A number that counts a line of program text has a font of its own, and so may the full stop behind it.
+  // A number that counts a line of program text has a font of its own, and so may the full stop behind it. A sentence
+  // may end with a word in such a font.
   bool isFixed(const VNKLine& line) const {
-    return vnkPageIsFixedFont(page_, word(line.words.front()).text->font) ||
-           vnkPageIsFixedFont(page_, word(line.words.back()).text->font);
+    const VNKWord &first = word(line.words.front()), &last = word(line.words.back());
+    return vnkPageIsFixedFont(page_, first.text->font) ||
+           (vnkIsNumber(vnkWordText(page_, first)) && vnkPageIsFixedFont(page_, last.text->font));
   }
   // Program text with a remark behind it. All that begins at the same place there does so.
   bool isCommentOf(const VNKLine& line, const VNKLine& next) const {

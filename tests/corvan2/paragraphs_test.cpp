@@ -315,6 +315,12 @@ TEST(Paragraphs, AreTheListingOfAProgramWithItsNumbersAndRemarks) {
   EXPECT_TRUE(page.galleys[0].paras[0].props.keepLines);
 }
 
+// In manuals the name of what a paragraph explains stands before it.
+TEST(Paragraphs, AreNoProgramBesideANameThoughTheyEndWithOne) {
+  const VNKPage page = read(pageOf("/T 5 Tf (name) Tj /F 5 Tf 24 0 Td (This is told by the ) Tj /T 5 Tf (other) Tj"));
+  EXPECT_EQ(page.lines.size(), 2U);
+}
+
 // Old programs draw a low quotation mark with a high one.
 TEST(Paragraphs, GoOnBehindASignThatWasRaisedOrLowered) {
   for (const char* rise : {"-2", "1.5"}) {
