@@ -37,6 +37,20 @@ bool hasLineInPlace(const VNKPage& page, const VNKLine& line, double pitch) {
   });
 }
 
+// Whether white parts each row of cards from the next one. Text that repeats itself goes on without any.
+bool hasWhiteBetween(const VNKPage& page, double pitch) {
+  constexpr double kWhite = 1.5;  // times the least distance between lines
+  std::vector<double> bases, ways;
+  for (const VNKLine& line : page.lines) bases.push_back(line.base);
+  std::ranges::sort(bases);
+  for (std::size_t i = 1; i < bases.size(); ++i)
+    if (bases[i] - bases[i - 1] > kSame) ways.push_back(bases[i] - bases[i - 1]);
+  if (ways.empty()) return false;
+  const double white = kWhite * std::ranges::min(ways);
+  const auto parted = std::ranges::count_if(ways, [white](double way) { return way > white; });
+  return static_cast<double>(parted) >= std::floor((bases.back() - bases.front()) / pitch);
+}
+
 }  // namespace
 
 bool vnkPageIsCardSheet(const VNKPage& page) {
@@ -56,7 +70,8 @@ bool vnkPageIsCardSheet(const VNKPage& page) {
     ++each;
   }
   const double all = static_cast<double>(page.lines.size());
-  if (each < kLeastLines || static_cast<double>(repeated) < kSameText * all) return false;
+  if (each < kLeastLines || static_cast<double>(repeated) < kSameText * all || !hasWhiteBetween(page, pitch))
+    return false;
   for (const VNKLine* line : others) inPlace += hasLineInPlace(page, *line, pitch);
   return static_cast<double>(repeated + inPlace) > kMost * all;
 }

@@ -49,6 +49,10 @@ TEST(CardSheet, IsKnownByWhatItSaysAgainAndAgain) {
   std::string rows = "BT /F 5 Tf 6 TL 10 90 Td ";
   for (int i = 0; i < 6; ++i) rows += "(Yellow ducks) Tj T* (Blue ducks) Tj T* ";
   EXPECT_FALSE(isSheet(rows + "ET")) << "rows of a list are no cards";
+  std::string text = "BT /F 5 Tf 6 TL 10 95 Td ";
+  for (int i = 0; i < 4; ++i)
+    text += "(Here is some text) Tj T* (that says no more) Tj T* (than it did before.) Tj T* ";
+  EXPECT_FALSE(isSheet(text + "ET")) << "nor is text that repeats itself";
 }
 
 TEST(CardSheet, OneCardGrowsByItself) {
