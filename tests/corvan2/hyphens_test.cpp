@@ -48,6 +48,8 @@ TEST(Hyphens, StayWithWordsThatHaveThemAnywhere) {
             "any of them is the thing, but may be anything, and the other one is not so");
   EXPECT_EQ(firstText({"some texts speak of that well known non-", "English way to write in their books"}),
             "some texts speak of that well known non-English way to write in their books");
+  EXPECT_EQ(firstText({"whoever has a question sends us an e-", "mail, and waits for what is said"}),
+            "whoever has a question sends us an e-mail, and waits for what is said");
 }
 
 TEST(Hyphens, AddressesGoOnWithoutABlank) {

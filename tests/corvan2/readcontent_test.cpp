@@ -661,6 +661,13 @@ TEST(ReadContent, WhatStandsAtTheRightBetweenOthersIsReadThere) {
             "Ada Miller, who lives in the old house|Plaintiff|The Minister of all that is left|Defendant|");
 }
 
+TEST(ReadContent, CentredLinesEndWhereTheAuthorEndedThem) {
+  EXPECT_EQ(
+      textsOf({"BT /F 10 Tf 1 0 0 1 131.66 160 Tm (This is it) Tj 1 0 0 1 109.42 130 Tm (has learned to sail) Tj "
+               "1 0 0 1 112.48 118 Tm (on 4 May in York) Tj 1 0 0 1 20 40 Tm (Ada) Tj 1 0 0 1 240 40 Tm (Tom) Tj ET"}),
+      istrtoUTF8(u"This is it|has learned to sail\u2028on 4 May in York|"));
+}
+
 TEST(ReadContent, TextWithAShadowIsOne) {
   EXPECT_EQ(textsOf({"0.5 g BT /F 20 Tf 21 99 Td (Summer sale) Tj ET 0 g BT /F 20 Tf 20 100 Td (Summer sale) Tj ET "
                      "BT /F 20 Tf 20 40 Td (Summer sale) Tj ET"}),
