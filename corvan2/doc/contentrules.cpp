@@ -9,6 +9,7 @@
 #include "corvan2/doc/grounds.h"
 #include "corvan2/doc/pageitems.h"
 #include "corvan2/doc/paratext.h"
+#include "global/ichartype.h"
 
 namespace {
 
@@ -99,13 +100,18 @@ VNKTable* findPlaced(VNKPageItems& items, const Rect& line) {
   return nullptr;
 }
 
-// The edges of boxes are no lines to write on.
-bool isOfBox(const VNKGrounds& grounds, const Rect& line) {
+// The edges of boxes are no lines to write on, and belong to what stands in these. `above`: it lies above its line.
+struct Box {
+  bool above = false, below = false;
+};
+Box boxOf(const VNKGrounds& grounds, const Rect& line) {
   constexpr double kUp = 8;  // points
   const double y = rectCentre(line).y;
-  return std::ranges::any_of(std::array{line.left, line.right}, [&](double x) {
-    return grounds.AlongLine({x, y}, {x, y + kUp}) || grounds.AlongLine({x, y}, {x, y - kUp});
-  });
+  const auto hasSide = [&](double up) {
+    return grounds.AlongLine({line.left, y}, {line.left, y + up}) ||
+           grounds.AlongLine({line.right, y}, {line.right, y + up});
+  };
+  return {hasSide(kUp), hasSide(-kUp)};
 }
 
 // Where that stands which is filled in.
@@ -125,6 +131,11 @@ bool takeBehindLabels(VNKPageItems& items, const Rect& line) {
   });
 }
 
+// Else the line is that of a fraction.
+bool mayBeginText(ichar c) {
+  return vnkIsAlnum(char32_t{c}) || istrview(u"\"'‘’“”„«(,.;").find(c) != istrview::npos;
+}
+
 // "____ is the capital of France": so is what is to be marked, or begins with what is missing.
 bool takeBeforeText(const VNKContent& content, DItem& item, const Rect& line) {
   constexpr double kNear = 15, kLowest = 1.05, kHighest = 0.6;  // points to the text; ems below its top
@@ -133,6 +144,7 @@ bool takeBeforeText(const VNKContent& content, DItem& item, const Rect& line) {
   TextRun& first = para->runs.front();
   DKTLParaProps& props = para->props;
   const std::size_t text = first.text.find(u'\t') + 1;  // behind its number
+  if (text == first.text.size() || !mayBeginText(first.text[text])) return false;
   const double left = item.box.left + (text > 0 ? std::max(props.start - props.first, 0.0) : 0);
   const double size = content.styles[static_cast<std::size_t>(first.style)].size;
   const double down = item.box.top - rectCentre(line).y;
@@ -161,13 +173,13 @@ bool takeBeforeTexts(VNKPageItems& items, const Rect& line) {
   return findText([&](DItem& item) { return takeBeforeText(items.content, item, line); });
 }
 
-void takeAcross(VNKPageItems& items, const VNKGroundLine& across) {
+void takeAcross(VNKPageItems& items, const VNKGroundLine& across, const Box& box) {
   const auto& [line, colour] = across;
   Neighbour above, below;
   for (std::size_t i = items.before; i < items.size(); ++i) look(items[i], line, above, below);
   for (DItem& head : items.running)
     if (head.page == items.index) look(head, line, above, below);
-  const bool isBelow = above.distance <= below.distance;
+  const bool isBelow = box.above == box.below ? above.distance <= below.distance : box.above;
   const Neighbour& next = isBelow ? above : below;
   const auto first = items.content.items.begin() + static_cast<std::ptrdiff_t>(items.before);
   const auto item =
@@ -190,14 +202,15 @@ void vnkItemsTakeRules(VNKPageItems& items, const VNKGrounds& grounds) {
   constexpr double kLeast = 0.5;                   // of the text's width; shorter ones part notes from it
   constexpr double kToWriteOn = 60, kToMark = 18;  // points
   for (const VNKGroundLine& line : grounds.GetAcross(kToMark)) {
-    const bool toWriteOn = !isOfBox(grounds, line.box);
+    const Box box = boxOf(grounds, line.box);
+    const bool toWriteOn = !box.above && !box.below;
     if (line.box.width() < kToWriteOn) {
       if (toWriteOn) takeBeforeTexts(items, line.box);
       continue;
     }
     if (toWriteOn && takeBehindLabels(items, line.box)) continue;
     if (line.box.width() >= kLeast * items.text.width())
-      takeAcross(items, line);
+      takeAcross(items, line, box);
     else if (VNKTable* table = toWriteOn ? findPlaced(items, line.box) : nullptr)
       takeIntoCells(*table, line);
   }

@@ -53,6 +53,12 @@ TEST(ContentRules, LinesBelongToTheTextNextToThem) {
   }
 }
 
+TEST(ContentRules, AnEmptyBoxIsNoLineOfTheTextAboveIt) {
+  const VNKContent content = readPages({kText + "20 60 240 85 re S"});
+  ASSERT_FALSE(content.items.empty());
+  EXPECT_FALSE(std::get<ParaInfo>(content.items[0].what).ruleBelow);
+}
+
 TEST(ContentRules, LinesToWriteOnStayWithTheirLabelsAndKeepTheirLength) {
   const std::string labels = "BT /F 10 Tf 20 60 Td (Place, date) Tj 130 0 Td (Signature) Tj ET ";
   const struct {
