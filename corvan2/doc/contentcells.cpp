@@ -117,6 +117,14 @@ void keepLeader(const DKTLStory& story, const Part& part, ParaInfo& info) {
   }
 }
 
+// Behind a number or a name there is a tab, which leads to where the other lines of the text begin.
+void keepIndent(const DKTLStory& story, std::uint32_t para, const Part& part, ParaInfo& info) {
+  const bool hasTab =
+      std::ranges::any_of(info.runs, [](const TextRun& run) { return run.text.find(u'\t') != istr::npos; });
+  const double start = story.galleys[part.line->galley].box.left + story.paras[para].props.start - part.start.x;
+  if (hasTab && start > 0) info.props.start = start;
+}
+
 }  // namespace
 
 bool vnkItemsReadCells(VNKPageItems& items, VNKRunReader& runs, DKTLStory& story, std::uint32_t para,
@@ -151,7 +159,10 @@ bool vnkItemsReadCells(VNKPageItems& items, VNKRunReader& runs, DKTLStory& story
     }
     vnkParaTrimEnd(info);
     if (info.runs.empty()) continue;
-    if (part.in.table && part.in.table->why == VNKTableArea::Placed) keepLeader(story, part, info);
+    if (part.in.table && part.in.table->why == VNKTableArea::Placed) {
+      keepIndent(story, para, part, info);
+      keepLeader(story, part, info);
+    }
     item.what = std::move(info);
     items.Add(std::move(item), dkPointTransform(part.start, galley.turn));
   }

@@ -186,7 +186,7 @@ void vnkItemsPartFrames(VNKPageItems& items) {
 }
 
 void vnkItemsKeepDistances(VNKPageItems& items) {
-  constexpr double kMost = 36;  // points
+  constexpr double kMost = 36, kLine = 0.3;  // points; of a line, by which its letters may be lower
   for (std::size_t i = items.before + 1; i < items.size(); ++i) {
     DItem &above = items[i - 1], &below = items[i];
     const double distance = std::clamp(above.box.bottom - below.box.top, 0.0, kMost);
@@ -194,5 +194,7 @@ void vnkItemsKeepDistances(VNKPageItems& items) {
       table->spaceAfter = distance;
     else if (auto* para = std::get_if<ParaInfo>(&above.what); para && std::holds_alternative<VNKTable>(below.what))
       para->props.spaceAfter = distance;
+    else if (para && below.box.top < rectCentre(above.box).y)  // a date at the right was passed over before
+      para->props.spaceAfter = std::min(para->props.spaceAfter, distance + kLine * para->props.leading);
   }
 }

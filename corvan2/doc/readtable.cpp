@@ -177,6 +177,18 @@ void keepWhite(std::vector<DItem>& items) {
   }
 }
 
+// "Name" stands above the names, not above their numbers.
+void keepIndents(VNKTableCell& cell) {
+  constexpr double kBefore = 2, kLeast = 6;  // points from the edge of a cell to its text; an indent
+  for (DItem& item : cell.items) {
+    auto* para = std::get_if<ParaInfo>(&item.what);
+    const double more = item.box.left - cell.box.left - kBefore;
+    if (para && para->props.align == DKTLAlign::Left && para->props.start == 0 && para->props.first == 0 &&
+        more > kLeast)
+      para->props.start = para->props.first = more;
+  }
+}
+
 // Rows keep their height, and the place that most texts have in theirs.
 void findHeights(const VNKGrid& grid, const DKMatrix& shown, const std::vector<DItem>& items, VNKTable& table) {
   constexpr double kWhite = 4, kSame = 3;  // points
@@ -247,6 +259,7 @@ VNKTable vnkPageReadTable(const VNKPage& page, const VNKTableArea& area, const V
   for (auto& row : table.rows) {
     for (VNKTableCell& cell : row) {
       setLeading(cell.items);
+      if (table.placed) keepIndents(cell);
       // These are no cells to people: only light letters need what is behind them.
       if (table.placed && cell.ground && cell.ground->g > kDark) cell.ground.reset();
     }

@@ -15,3 +15,31 @@ TEST(PlacedTexts, WhatALabelSaysGoesOnUpToTheNextOne) {
   for (const auto& [row, count] : {std::pair(0, 3U), {1, 2U}, {2, 1U}})
     EXPECT_EQ(table->rows[static_cast<std::size_t>(row)][1].items.size(), count) << row;
 }
+
+TEST(PlacedTexts, NamesStandBelowTheirHeadingAndNotTheirNumbers) {
+  std::string page = "BT /F 10 Tf 1 0 0 1 50 170 Tm (Name) Tj 1 0 0 1 200 170 Tm (Class) Tj ";
+  for (const auto& [y, number, name, form] : {std::tuple("156", "1.", "Elif Demir", "3b"),
+                                              {"142", "2.", "Noah Jenkins", "3a"},
+                                              {"128", "3.", "Piotr Nowak", "3b"}})
+    page += std::string("1 0 0 1 20 ") + y + " Tm (" + number + ") Tj 1 0 0 1 50 " + y + " Tm (" + name +
+            ") Tj 1 0 0 1 200 " + y + " Tm (" + form + ") Tj ";
+  const VNKContent content = readPages({page + "ET"});
+  ASSERT_EQ(content.items.size(), 1U);
+  const auto* table = std::get_if<VNKTable>(&content.items[0].what);
+  ASSERT_TRUE(table);
+  for (const DItem& item : table->rows[0][0].items)
+    EXPECT_NEAR(std::get<ParaInfo>(item.what).props.start, 30, 1) << istrtoUTF8(textOf(item));
+}
+
+TEST(PlacedTexts, TheDateBelowAnAddressTakesNoMoreWhiteThanItHad) {
+  const VNKContent content = readPages(
+      {"BT /F 10 Tf 12 TL 20 180 Td (Mr and Mrs Green) Tj T* (7 Orchard Rise) Tj T* (Shelford) Tj ET BT /F 14 Tf 20 "
+       "126 Td (Offer of May) Tj ET BT /F 10 Tf 212 142 Td (Shelford, 14 May) Tj ET BT /F 10 Tf 12 TL 20 108 Td (We "
+       "thank you for your letter, and can do all of this for you from) Tj T* (June on.) Tj ET"});
+  ASSERT_GE(content.items.size(), 3U);
+  double white = 0;
+  for (const DItem& item : content.items)
+    if (const auto* para = std::get_if<ParaInfo>(&item.what); para && item.box.bottom > 126)
+      white += para->props.spaceAfter;
+  EXPECT_LT(white, 18);
+}
