@@ -75,8 +75,8 @@ static double findRoomFor(const DItem& first) {
 }
 
 std::map<const DItem*, double> exportFindWhite(const VNKContent& content, const std::vector<ExportSection>& sections) {
-  constexpr double kWide = 36, kMuch = 0.15;  // points; of a page
-  constexpr double kKept = 0.85;              // of it: other fonts may need more room
+  constexpr double kWide = 36, kMuch = 0.15;   // points; of a page
+  constexpr double kKept = 0.85, kSlack = 30;  // of it; points: other fonts and white around pictures need more room
   std::map<const DItem*, double> found;
   for (const VNKPageLook& look : content.pages) {
     const auto items = std::ranges::equal_range(content.items, look.page, {}, &DItem::page);
@@ -99,7 +99,7 @@ std::map<const DItem*, double> exportFindWhite(const VNKContent& content, const 
       return std::ranges::find(each.pages, look.page) != each.pages.end();
     });
     const double below = section == sections.end() ? 0 : std::max(section->bottom - foot, 0.0);  // that has to come up
-    const double kept = std::max(kKept - below / total, 0.0);
+    const double kept = std::max(kKept - (below + kSlack) / total, 0.0);
     for (const auto& [item, white] : wide) found.emplace(item, kept * white);
   }
   return found;

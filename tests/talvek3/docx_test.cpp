@@ -207,8 +207,8 @@ TEST(Docx, WideWhiteStaysOnItsPage) {
   }
   content.pages = {{0, 300, 400, 50, 50, 50, 50}, {1, 300, 400, 50, 50, 50, 50}};
   const std::string xml = partOf(content, "word/document.xml");
-  EXPECT_NE(xml.find("w:after=\"1360\""), std::string::npos) << "80 points, a little less for other fonts: " << xml;
-  EXPECT_NE(xml.find("w:after=\"2720\""), std::string::npos) << xml;
+  EXPECT_NE(xml.find("w:after=\"1160\""), std::string::npos) << "of 80 points, for other fonts need more room: " << xml;
+  EXPECT_NE(xml.find("w:after=\"2320\""), std::string::npos) << xml;
   EXPECT_EQ(countOf(xml, "<w:pageBreakBefore/>"), 1U) << xml;
 }
 
