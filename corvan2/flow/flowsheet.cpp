@@ -13,6 +13,7 @@
 #include "corvan2/flow/separatorflow.h"
 #include "corvan2/flow/whitearound.h"
 #include "corvan2/page/floorplan.h"
+#include "corvan2/page/marginnotes.h"
 #include "corvan2/page/rules.h"
 #include "corvan2/page/surroundings.h"
 #include "corvan2/page/vnkpage.h"
@@ -552,7 +553,8 @@ class SheetReader {
       item.size = line.size;
       if (const auto frame = frames_.find(i); frame != frames_.end()) {
         item.frame = frame->second;
-        item.cell = reading_.galleys[frame->second].cell;
+        const VNKGalley& galley = reading_.galleys[frame->second];
+        item.cell = galley.cell || vnkGalleyHasNames(reading_, galley);
       }
       item.begins = first_.contains(i);
       item.ends = last_.contains(i);
