@@ -178,9 +178,10 @@ double VNKFrameEdges::findEdge() const {
   std::vector<double> own, around;
   const auto isProgram = [this](std::uint32_t i) { return facts_.page.lines[i].fixed; };  // it runs over any edge
   const auto runsOffSheet = [this, sheet = findSheet().right](std::uint32_t i) {
-    return facts_.page.lines[i].right > sheet;  // no line ends there on purpose
+    return facts_.page.lines[i].right > sheet;  // no line ends there on purpose, unless the page was cropped
   };
-  const auto tellsNothing = [&](std::uint32_t i) { return isProgram(i) || runsOffSheet(i); };
+  const bool cropped = 2 * std::ranges::count_if(galley_.lines, runsOffSheet) > std::ssize(galley_.lines);
+  const auto tellsNothing = [&](std::uint32_t i) { return isProgram(i) || (!cropped && runsOffSheet(i)); };
   const bool none = std::ranges::all_of(galley_.lines, tellsNothing);
   double hangs = kSameEdge;
   for (const std::uint32_t i : galley_.lines) {

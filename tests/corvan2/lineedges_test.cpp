@@ -233,6 +233,16 @@ TEST(LineEdges, WhatRunsOffThePageShowsNoEdge) {
   EXPECT_LT(story.galleys[0].box.right, 200);
 }
 
+TEST(LineEdges, AreThoseOfTheTextOnCroppedPagesToo) {
+  const PdfBuilder pdf = PdfBuilder::Page(
+      "BT /F 5 Tf 6 TL 10 90 Td (This text is as wide as it is here, and has some lines) Tj T* (that end at one place, "
+      "which is its edge, and go on) Tj T* (below it until all is said. Then it ends.) Tj ET",
+      evenFont());
+  const EditedPage whole(pdf), cropped(pdf);
+  cropped.page()->cropBox.right = 60;
+  EXPECT_EQ(onlyStory(cropped).galleys[0].box.right, onlyStory(whole).galleys[0].box.right);
+}
+
 TEST(LineEdges, DotsThatLeadToPageNumbersMakeNoEdge) {
   std::string content = "BT /F 5 Tf ";
   for (int i = 0; i < 8; ++i)
