@@ -236,7 +236,7 @@ TEST(LineEdges, WhatRunsOffThePageShowsNoEdge) {
 TEST(LineEdges, AreThoseOfTheTextOnCroppedPagesToo) {
   const PdfBuilder pdf = PdfBuilder::Page(
       "BT /F 5 Tf 6 TL 10 90 Td (This text is as wide as it is here, and has some lines) Tj T* (that end at one place, "
-      "which is its edge, and go on) Tj T* (below it until all is said. Then it ends.) Tj ET",
+      "which is its edge, and go on) Tj T* (below it.) Tj ET",
       evenFont());
   const EditedPage whole(pdf), cropped(pdf);
   cropped.page()->cropBox.right = 60;
