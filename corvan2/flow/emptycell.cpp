@@ -101,13 +101,14 @@ bool isColumnItsOwn(DKPage* page, const std::vector<Neighbour>& all, const Neigh
   return sameFont && own.size == its.size;
 }
 
-// Letters begin or end where others of the column do, or have their middle.
-void findSides(const Neighbour& column, VNKEmptyCell& found) {
+// Letters begin or end where others of the column do, or have their middle. `last`: where no lines are, the frames of
+// that column may reach beyond the table.
+void findSides(const Neighbour& column, bool last, VNKEmptyCell& found) {
   const Rect cell = found.room;
   found.room.left = cell.left + kMargin;
   found.room.right = cell.right - kMargin;
   if (!column.story) return;
-  if (column.box.left > cell.left && column.box.right < cell.right) {
+  if (column.box.left > cell.left && (last || column.box.right < cell.right)) {
     found.room.left = column.box.left;
     found.room.right = column.box.right;
   }
@@ -166,7 +167,7 @@ std::optional<VNKEmptyCell> vnkPageGetEmptyCell(DKPage* page, const Rect& table,
     found.letters.size = size;
   }
   if (column.story) found.align = dkTLSelectGetParaFormat(firstLetterOf(column)).align;
-  findSides(column, found);
+  findSides(column, cell.right >= table.right, found);
   const double size = found.letters.size.value_or(0);
   const Neighbour& level = row.story ? row : column;
   if (size > 0) found.room.top = dkTLGalleyGetLines(*level.story, level.galley).front().y + size;

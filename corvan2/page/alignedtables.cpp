@@ -67,7 +67,10 @@ class AlignedFinder {
     for (std::size_t first = 0, end; first < bands.size(); first = std::max(end, first + 1)) {
       end = first + 1;
       std::vector<Range> free = whiteIn(bands[first]);
-      for (; end < bands.size() && bands[end - 1].bottom - bands[end].top < mostWhite; ++end) {
+      const std::span below = std::span(bands).subspan(first);
+      const std::size_t title = findTitle(below, size);
+      const std::size_t most = partsLists(below, title, size) ? first + title : bands.size();
+      for (; end < most && bands[end - 1].bottom - bands[end].top < mostWhite; ++end) {
         std::vector<Range> left = keepFree(free, bands[end], kWide * size);
         if (left.empty() || (left.size() < free.size() && partsTables(free, std::span(bands).subspan(end)))) break;
         free = std::move(left);
@@ -127,9 +130,9 @@ class AlignedFinder {
       if (rows < kLeastRows) continue;
       while (end < bands.size() && goesOnInCell(std::span(bands).subspan(first, end + 1 - first))) ++end;
       const std::span all = std::span(bands).subspan(first, end - first);
-      if (addAlone(all, size)) continue;
       // What stands below a title may have columns of its own, as the steps of a list have.
       const std::size_t title = findTitle(all, size);
+      if (!partsLists(all, title, size) && addAlone(all, size)) continue;
       if (title >= kLeastRows && title < all.size() && addAlone(all.first(title), size)) end = first + title;
     }
   }
@@ -163,6 +166,27 @@ class AlignedFinder {
     for (std::size_t i = 2; i < bands.size(); ++i)
       if (bands[i].pieces.size() == 1 && whiteAbove(i) > whiteAbove(1) + kMore * size) return i;
     return bands.size();
+  }
+  // Whether a title parts two lists that have as many columns, but the last one elsewhere.
+  static bool partsLists(std::span<const VNKBand> bands, std::size_t title, double size) {
+    struct Columns {
+      std::size_t count = 0;
+      double left = HUGE_VAL, right = -HUGE_VAL;  // of the last one
+    };
+    const auto columnsOf = [](std::span<const VNKBand> rows) {
+      Columns columns;
+      for (const VNKBand& row : rows) {
+        if (row.pieces.size() < 2) continue;
+        const VNKPiece& last = *std::ranges::max_element(row.pieces, {}, &VNKPiece::left);
+        columns = {std::max(columns.count, row.pieces.size()), std::min(columns.left, last.left),
+                   std::max(columns.right, last.right)};
+      }
+      return columns;
+    };
+    if (title == bands.size()) return false;
+    const std::span below = bands.subspan(title + 1);
+    const Columns one = columnsOf(bands.first(title)), other = columnsOf(below.first(findTitle(below, size)));
+    return one.count == other.count && (one.right < other.left || other.right < one.left);
   }
   static std::vector<Range> whiteIn(const VNKBand& band) {
     std::vector<Range> covered, white;

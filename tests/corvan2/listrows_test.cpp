@@ -90,6 +90,22 @@ TEST(ListRows, ANewRowHasTheLinesAndTheGroundOfItsNeighbours) {
   }
 }
 
+// Without lines nothing ends the last column where its longest price does.
+TEST(ListRows, ANewPriceHasRoomToGrow) {
+  std::string content = "BT /F 5 Tf ";
+  for (int i = 1; i < 6; ++i) {
+    const std::string y = " " + std::to_string(90 - 8 * i) + " Tm (", number = std::to_string(i);
+    content += "1 0 0 1 12" + y + "Row" + number + ") Tj 1 0 0 1 60" + y + number + ".50) Tj ";
+  }
+  const EditedPage edited(PdfBuilder::Page(content + "ET", kFonts));
+  VNKNewRow made;
+  ASSERT_EQ(vnkEndTableRow(placeBehind(edited.page(), u"5.50"), made), 0);
+  DKTLSelection at;
+  const std::optional<VNKEmptyCell> cell = vnkEnterCell(made.GetCell(1), at);
+  ASSERT_TRUE(cell);
+  EXPECT_GT(cell->room.right, made.table.right);
+}
+
 TEST(ListRows, ANewRowCanBeTakenOutAgain) {
   const EditedPage edited(PdfBuilder::Page(stripedList(), kFonts));
   DKPage* page = edited.page();

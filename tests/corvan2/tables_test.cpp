@@ -410,6 +410,18 @@ TEST(Tables, EndAboveATitleWithAListBelowIt) {
   EXPECT_EQ(cellsOf(content), "0,0 1x1; 0,1 1x1; 1,0 1x1; 1,1 1x1; 2,0 1x1; 2,1 1x1; 3,0 1x1; 3,1 1x1; # ");
 }
 
+TEST(Tables, TitlesPartListsWithOtherColumns) {
+  const auto rows = [](int top, int second) {
+    std::string content;
+    for (int i = 0; i < 4; ++i)
+      content += text(12, top - 7 * i, "Apples") + text(second, top - 7 * i, std::to_string(9 - i) + ".50");
+    return content;
+  };
+  const std::string first = rows(90, 60), title = text(12, 57, "Fruit");
+  EXPECT_EQ(sizesOf(first + title + rows(48, 100)), "4x2 4x2 ");
+  EXPECT_EQ(sizesOf(first + title + rows(48, 60)), "9x2 ");
+}
+
 TEST(Tables, ClausesOfAContractAreNone) {
   constexpr std::pair<const char*, const char*> kClauses[] = {{"2.", "Services"},
                                                               {"2.1", "The supplier brings it"},
