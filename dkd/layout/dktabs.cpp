@@ -110,9 +110,15 @@ DKTLLeaders dkTLGetLeaders(const DKTLTab& stop, double x, double width, double s
   DKTLLeaders leaders;
   leaders.step = std::max(stop.step, sign);
   if (!(leaders.step > kBeyond)) return leaders;
+  const double last = stop.last > 0 ? std::min(stop.last, x + width - sign) : x + width - sign;
+  // A line to write on has no gaps at its ends; dots stand below each other.
+  if (stop.leader == U'_' && last > x) {
+    const double steps = std::max(std::ceil((last - x) / leaders.step - kSameWidth), 1.0);
+    leaders = {x, (last - x) / steps, static_cast<int>(std::min(steps + 1, static_cast<double>(kMost)))};
+    return leaders;
+  }
   const double first = std::ceil((x - stop.phase) / leaders.step - kSameWidth);
   leaders.x = stop.phase + first * leaders.step;
-  const double last = stop.last > 0 ? std::min(stop.last, x + width - sign) : x + width - sign;
   const double count = std::floor((last - leaders.x) / leaders.step + kSameWidth) + 1;
   leaders.count = static_cast<int>(std::clamp(count, 0.0, static_cast<double>(kMost)));
   return leaders;

@@ -2,6 +2,7 @@
 #include "corvan2/flow/beginedit.h"
 #include "dkd/edit/dkfields.h"
 #include "dkd/edit/dkparaformat.h"
+#include "dkd/layout/dktabs.h"
 #include "dkd/layout/dktlmake.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/object/dknames.h"
@@ -79,6 +80,17 @@ TEST(Tabs, BlanksOfAFormGetShorterWhereTheirLabelGrows) {
   page.Type(u"Phone", u" at home");
   EXPECT_NEAR(placeOf(page, page.Behind(u"home:\t").last), town, 0.1);
   EXPECT_NE(page.Lines().find("____"), std::string::npos) << page.Lines();
+}
+
+TEST(Tabs, LinesToWriteOnBeginRightBehindTheirLabel) {
+  constexpr double kBegin = 13, kSign = 5, kEnd = 100;
+  DKTLTab stop{kEnd, DKTLTabKind::End, U'_', kSign, 2};
+  const DKTLLeaders line = dkTLGetLeaders(stop, kBegin, kEnd - kBegin, kSign);
+  EXPECT_EQ(line.x, kBegin);
+  EXPECT_NEAR(line.x + (line.count - 1) * line.step + kSign, kEnd, 0.01);
+  EXPECT_LE(line.step, kSign) << "without gaps";
+  stop.leader = U'.';
+  EXPECT_EQ(dkTLGetLeaders(stop, kBegin, kEnd - kBegin, kSign).x, 17) << "below those of other lines";
 }
 
 TEST(Tabs, AClickOnABlankLeadsToItsBeginning) {
