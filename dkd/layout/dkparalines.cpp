@@ -435,7 +435,18 @@ class ParaLines {
     if (!props.keepLines || props.align != DKTLAlign::Left) return room.x;
     const auto line = std::ranges::find_if(
         old, [from](const DKTLLine& each) { return each.first <= from && from < each.end && !std::isnan(each.y); });
-    return line == old.end() || line->galley != room.galley ? room.x : line->x;
+    if (line == old.end() || line->galley != room.galley) return room.x;
+    return line->first == from ? line->x : dkTLLineGetExtent(story_, *line, line->first, endOfNumber(*line)).right;
+  }
+  // Behind the number of a program's line, which is set in letters of its own. Text that has no room goes on below it.
+  std::uint32_t endOfNumber(const DKTLLine& line) const {
+    std::uint32_t at = line.first;
+    while (at < line.end && vnkIsDigit(story_.chars[at].unit)) ++at;
+    const std::uint32_t digits = at;
+    while (at < line.end && story_.chars[at].flags & (kBlank | DKTL_TAB)) ++at;
+    const bool numbered =
+        digits > line.first && at > digits && at < line.end && story_.chars[line.first].style != story_.chars[at].style;
+    return numbered ? at : line.first;
   }
   // Where the author's line ended. What ends a paragraph has no code that could tell it in the file.
   double beyondEdge(std::uint32_t from, std::uint32_t to) const {
