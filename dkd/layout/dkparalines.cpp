@@ -436,10 +436,11 @@ class ParaLines {
     const auto line = std::ranges::find_if(
         old, [from](const DKTLLine& each) { return each.first <= from && from < each.end && !std::isnan(each.y); });
     if (line == old.end() || line->galley != room.galley) return room.x;
-    return line->first == from ? line->x : dkTLLineGetExtent(story_, *line, line->first, endOfNumber(*line)).right;
+    return line->first == from ? line->x : dkTLLineGetExtent(story_, *line, line->first, beginOfText(*line)).right;
   }
-  // Behind the number of a program's line, which is set in letters of its own. Text that has no room goes on below it.
-  std::uint32_t endOfNumber(const DKTLLine& line) const {
+  // Where the text of a program's line begins, for what has no room there goes on below it. A number before it is set
+  // in letters of its own.
+  std::uint32_t beginOfText(const DKTLLine& line) const {
     std::uint32_t at = line.first;
     while (at < line.end && vnkIsDigit(story_.chars[at].unit)) ++at;
     const std::uint32_t digits = at;
