@@ -435,7 +435,19 @@ class ParaLines {
     if (!props.keepLines || props.align != DKTLAlign::Left) return room.x;
     const auto line = std::ranges::find_if(
         old, [from](const DKTLLine& each) { return each.first <= from && from < each.end && !std::isnan(each.y); });
-    return line == old.end() || line->galley != room.galley ? room.x : line->x;
+    if (line == old.end() || line->galley != room.galley) return room.x;
+    return line->first == from ? line->x : dkTLLineGetExtent(story_, *line, line->first, beginOfText(*line)).right;
+  }
+  // Where the text of a program's line begins, for what has no room there goes on below it. A number before it is set
+  // in letters of its own.
+  std::uint32_t beginOfText(const DKTLLine& line) const {
+    std::uint32_t at = line.first;
+    while (at < line.end && vnkIsDigit(story_.chars[at].unit)) ++at;
+    const std::uint32_t digits = at;
+    while (at < line.end && story_.chars[at].flags & (kBlank | DKTL_TAB)) ++at;
+    const bool numbered =
+        digits > line.first && at > digits && at < line.end && story_.chars[line.first].style != story_.chars[at].style;
+    return numbered ? at : line.first;
   }
   // Where the author's line ended. What ends a paragraph has no code that could tell it in the file.
   double beyondEdge(std::uint32_t from, std::uint32_t to) const {

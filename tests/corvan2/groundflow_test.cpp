@@ -327,6 +327,16 @@ TEST(GroundFlow, ProgramTextGrowsInItsBoxAndKeepsItsIndents) {
   EXPECT_EQ(edited.Colour(21, 48), ground);
 }
 
+TEST(GroundFlow, ProgramTextGoesOnBelowItselfAndNotBelowItsNumber) {
+  const EditedPage edited(PdfBuilder::Page(
+      "BT 20 90 Td /F 3 Tf (1) Tj /F 5 Tf 8 0 Td (void main {) Tj -8 -6 Td /F 3 Tf (2) Tj /F 5 Tf 8 0 Td "
+      "(if all of it is there, and some more here, go) Tj -8 -6 Td /F 3 Tf (3) Tj /F 5 Tf 8 0 Td (on;) Tj "
+      "-8 -6 Td /F 3 Tf (4) Tj /F 5 Tf 8 0 Td (}) Tj ET",
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>"));
+  Typed(edited, u"some more").Type(u" and so much of it that it needs a line");
+  EXPECT_EQ(placeOf(edited.page(), u"much of it").substr(0, 3), "28 ");
+}
+
 TEST(GroundFlow, LabelsOfADrawingGrowAroundTheirMiddleAndMoveNothing) {
   const auto box = [](int bottom, const char* label) {
     return "80 " + std::to_string(bottom) + " 40 9 re S 1 0 0 1 95.22 " + std::to_string(bottom + 3) + " Tm (" + label +
