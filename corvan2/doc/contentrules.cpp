@@ -156,7 +156,7 @@ bool takeBeforeText(const VNKContent& content, DItem& item, const Rect& line) {
   return true;
 }
 
-bool takeBeforeTexts(VNKPageItems& items, const Rect& line) {
+void takeBeforeTexts(VNKPageItems& items, const Rect& line) {
   const auto findText = [&](const auto& isWanted) {
     return std::any_of(items.content.items.begin() + static_cast<std::ptrdiff_t>(items.before),
                        items.content.items.end(), [&](DItem& item) {
@@ -169,8 +169,8 @@ bool takeBeforeTexts(VNKPageItems& items, const Rect& line) {
                        });
   };
   const Rect on = placeOn(line);
-  if (findText([&](const DItem& item) { return rectOverlap(item.box, on); })) return false;
-  return findText([&](DItem& item) { return takeBeforeText(items.content, item, line); });
+  if (findText([&](const DItem& item) { return rectOverlap(item.box, on); })) return;
+  findText([&](DItem& item) { return takeBeforeText(items.content, item, line); });
 }
 
 void takeAcross(VNKPageItems& items, const VNKGroundLine& across, const Box& box) {

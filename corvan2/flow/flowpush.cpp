@@ -75,6 +75,8 @@ bool isSide(const VNKFlowColumn& column, const VNKFlowItem& side, const DKTLGall
   });
 }
 
+using Items = std::unordered_set<const VNKFlowItem*>;
+
 // The columns that a frame reaches over.
 std::vector<VNKFlowColumn*> columnsOf(DKTLStory& story, std::uint32_t galley) {
   std::vector<VNKFlowColumn*> columns;
@@ -117,6 +119,19 @@ bool goesOnFrom(const VNKFlowItem& item, const VNKFlowItem& ground) {
   return !item.text && item.objects.size() == 1 && isRuled(item.objects[0]) && isNear(item.box.top, ground.box.top) &&
          isNear(item.box.bottom, ground.box.bottom) &&
          (isNear(item.box.left, ground.box.right) || isNear(item.box.right, ground.box.left));
+}
+
+// They grow with the ground that they go on from.
+Items findBanners(const VNKColumnFlow& state, const VNKFlowColumn& column, const DKTLGalley& galley,
+                  const Growth& growth) {
+  std::vector<const VNKFlowItem*> grounds;
+  for (const VNKFlowItem& item : column.items)
+    if (item.box.height() > kFlowThin && spans(state, column, item, galley, growth)) grounds.push_back(&item);
+  Items found;
+  for (const VNKFlowItem& item : column.items)
+    if (std::ranges::any_of(grounds, [&item](const VNKFlowItem* ground) { return goesOnFrom(item, *ground); }))
+      found.insert(&item);
+  return found;
 }
 
 // A line to write on before the edited one, as exams have for answers, stands hardly below the letters.
@@ -390,6 +405,22 @@ std::pair<double, double> findReach(const DKTLStory& story, std::uint32_t galley
           std::max(reach.second, std::min(reach.first + widest, frame.right))};
 }
 
+// A drawing beside its labels isn't torn apart. One that stands below them goes down as a whole.
+Items findUntorn(const DKTLStory& story, const VNKFlowSheet& sheet, const VNKFlowColumn& column, const Growth& growth) {
+  const std::uint32_t drawing = findOwnDrawing(sheet, growth);
+  if (drawing == UINT32_MAX) return {};
+  const auto [left, right] = findReach(story, growth.galley);
+  Items beside;
+  bool tears = false;
+  for (const VNKFlowItem& item : column.items) {
+    const double middle = rectCentre(item.box).x;
+    if (item.drawing != drawing || (middle >= left && middle <= right)) continue;
+    beside.insert(&item);
+    tears |= item.box.top - item.down > growth.edited;
+  }
+  return tears ? beside : Items();
+}
+
 void push(DKTLStory& story, VNKFlowColumn& column, const Growth& growth) {
   const VNKColumnFlow& state = *story.flow;
   const DKTLGalley& galley = story.galleys[growth.galley];
@@ -409,23 +440,12 @@ void push(DKTLStory& story, VNKFlowColumn& column, const Growth& growth) {
   std::unordered_map<const VNKFlowItem*, double> beside;
   // The labels of a form go with their fields.
   if (!vnkFlowGetSheet(story, galley.page).fields) beside = findBeside(state, column, galley, growth.galley);
-  // A drawing beside its labels isn't torn apart. One that stands below them goes down as a whole.
-  const std::uint32_t drawing = findOwnDrawing(vnkFlowGetSheet(story, galley.page), growth);
-  const auto isDrawnBeside = [&, reach = findReach(story, growth.galley)](const VNKFlowItem& item) {
-    const double middle = rectCentre(item.box).x;
-    return drawing != UINT32_MAX && item.drawing == drawing && (middle < reach.first || middle > reach.second);
-  };
-  const bool tears = std::ranges::any_of(column.items, [&](const VNKFlowItem& item) {
-    return isDrawnBeside(item) && item.box.top - item.down > growth.edited;
-  });
-  std::vector<const VNKFlowItem*> grounds;
-  for (const VNKFlowItem& item : column.items)
-    if (item.box.height() > kFlowThin && spans(state, column, item, galley, growth)) grounds.push_back(&item);
+  const Items untorn = findUntorn(story, vnkFlowGetSheet(story, galley.page), column, growth);
+  const Items banners = findBanners(state, column, galley, growth);
   for (VNKFlowItem& item : column.items) {
     if (!column.Moves(item) || item.beside) continue;
-    const bool banner =
-        std::ranges::any_of(grounds, [&item](const VNKFlowItem* ground) { return goesOnFrom(item, *ground); });
-    if (!banner && tears && isDrawnBeside(item)) continue;
+    const bool banner = banners.contains(&item);
+    if (!banner && untorn.contains(&item)) continue;
     if (banner || spans(state, column, item, galley, growth)) {
       if (std::fabs(by) >= kFlowSame) lengthen(item, growth.edited + item.down, by);
       continue;

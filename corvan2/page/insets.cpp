@@ -74,10 +74,7 @@ class InsetFinder {
     for (Text& text : texts_) {
       const auto above = [](const Row& a, const Row& b) { return a.base > b.base; };
       std::ranges::stable_sort(text.rows, above);
-      for (const Row& row : text.rows) {
-        const Rect box = boxOf(row);
-        text.box = &row == &text.rows.front() ? box : rectUnion(text.box, box);
-      }
+      for (const Row& row : text.rows) text.box = rectAddRect(text.box, boxOf(row));
     }
   }
 
@@ -208,8 +205,8 @@ void vnkPageAddInsets(const VNKPage& page, std::map<std::uint16_t, VNKObstacles>
   std::map<std::pair<std::uint16_t, std::uint16_t>, Rect> boxes;  // by direction and number
   for (const VNKLine& line : page.lines) {
     if (line.inset == 0) continue;
-    const auto [known, fresh] = boxes.try_emplace({line.turn, line.inset}, boxOf(line));
-    if (!fresh) known->second = rectUnion(known->second, boxOf(line));
+    Rect& box = boxes[{line.turn, line.inset}];
+    box = rectAddRect(box, boxOf(line));
   }
   for (const auto& [inset, box] : boxes) obstacles[inset.first].pictures.push_back({box, nullptr, true, {}});
 }

@@ -1,6 +1,8 @@
 #include "corvan2/page/rules.h"
 
 #include <algorithm>
+#include <cmath>
+#include <utility>
 
 #include "dkd/document/dkpage.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -199,24 +201,21 @@ bool vnkIsThinImage(const DKVisual* visual) {
   return visual->kind == DKVisualKind::Image && std::min(visual->bbox.width(), visual->bbox.height()) < kThin;
 }
 
-// Upright lines may be drawn in pieces, one beside each row.
-static void joinWalls(std::vector<Rect>& pieces) {
-  const auto isAbove = [](const Rect& a, const Rect& b) {
-    const long left = std::lround(a.left), other = std::lround(b.left);
-    return left != other ? left < other : a.top > b.top;
-  };
-  std::ranges::sort(pieces, isAbove);
-  std::vector<Rect> walls;
-  for (const Rect& piece : pieces) {
-    const bool goesOn = !walls.empty() && std::fabs(piece.left - walls.back().left) < 1 &&
-                        std::fabs(walls.back().bottom - piece.top) < 1;
-    if (goesOn)
-      walls.back().bottom = piece.bottom;
-    else
-      walls.push_back(piece);
+std::vector<VNKUpright> vnkJoinUpright(const std::vector<Rect>& drawn, double apart) {
+  std::vector<std::size_t> thin;
+  for (std::size_t i = 0; i < drawn.size(); ++i)
+    if (drawn[i].width() < kThin && drawn[i].height() > kThin) thin.push_back(i);
+  std::ranges::sort(thin, {}, [&drawn](std::size_t i) { return std::pair(std::lround(drawn[i].left), -drawn[i].top); });
+  const auto isNear = [apart](double a, double b) { return std::fabs(a - b) < apart; };
+  std::vector<VNKUpright> lines;
+  for (const std::size_t i : thin) {
+    const Rect& box = drawn[i];
+    if (lines.empty() || !isNear(lines.back().box.left, box.left) || !isNear(lines.back().box.bottom, box.top))
+      lines.push_back({box, {}});
+    lines.back().box = rectUnion(lines.back().box, box);
+    lines.back().pieces.push_back(i);
   }
-  std::erase_if(walls, [](const Rect& wall) { return wall.height() <= kLowestWall; });
-  pieces = std::move(walls);
+  return lines;
 }
 
 VNKObstacles vnkPageFindObstacles(const VNKPage& page, std::uint16_t turn) {
@@ -227,6 +226,7 @@ VNKObstacles vnkPageFindObstacles(const VNKPage& page, std::uint16_t turn) {
   const std::vector<VNKDrawn> all = vnkPageFindDrawn(page.page, 0, kMost + 1);
   if (all.size() > kMost) return found;
   const std::vector<const DKVisual*> backdrops = vnkPageFindBackdrops(page.page);
+  std::vector<Rect> boxes;
   for (const auto& [visual, seen, said] : all) {
     // Text flows around the boxes of redacted words as it did around these.
     if (std::find(page.redacted.begin(), page.redacted.end(), visual) != page.redacted.end()) continue;
@@ -234,14 +234,13 @@ VNKObstacles vnkPageFindObstacles(const VNKPage& page, std::uint16_t turn) {
           return visual == backdrop || dkVisHasAncestor(visual, static_cast<const DKGroup*>(backdrop));
         }))
       continue;
-    const Rect box = dkRectTransform(seen, upright);
+    const Rect& box = boxes.emplace_back(dkRectTransform(seen, upright));
     if (vnkIsRule(box))
       found.rules.push_back(box);
-    else if (box.width() < kThin && box.height() > kThin)
-      found.walls.push_back(box);
     else if (box.height() > kThin && box.width() > kThin && rectArea(box) < most)
       found.pictures.push_back(pictureOf(box, visual, said));
   }
-  joinWalls(found.walls);
+  for (const VNKUpright& line : vnkJoinUpright(boxes, 1))
+    if (line.box.height() > kLowestWall) found.walls.push_back(line.box);
   return found;
 }

@@ -22,23 +22,6 @@ bool isSideOfBox(const Rect& upright, const std::vector<Rect>& drawn) {
   });
 }
 
-// Pieces below each other are one line.
-std::vector<VNKSeparator> findUpright(const std::vector<Rect>& drawn) {
-  std::vector<std::size_t> thin;
-  for (std::size_t i = 0; i < drawn.size(); ++i)
-    if (drawn[i].width() < kVNKRuleThin && drawn[i].height() > kVNKRuleThin) thin.push_back(i);
-  std::ranges::sort(thin, {}, [&drawn](std::size_t i) { return std::pair(std::lround(drawn[i].left), -drawn[i].top); });
-  std::vector<VNKSeparator> lines;
-  for (const std::size_t i : thin) {
-    const Rect& box = drawn[i];
-    if (lines.empty() || !isNear(lines.back().box.left, box.left) || !isNear(lines.back().box.bottom, box.top))
-      lines.push_back({box, {}});
-    lines.back().box = rectUnion(lines.back().box, box);
-    lines.back().pieces.push_back(i);
-  }
-  return lines;
-}
-
 // Text stands on both sides of it, or it is the last thing on the page.
 bool partsText(const VNKPage& page, const Rect& upright) {
   constexpr int kFewest = 6;  // lines on each side
@@ -56,11 +39,11 @@ bool partsText(const VNKPage& page, const Rect& upright) {
 
 }  // namespace
 
-std::vector<VNKSeparator> vnkPageFindSeparators(const VNKPage& page, const std::vector<Rect>& drawn, double size,
-                                                std::vector<VNKColumnRange>& columns) {
+std::vector<VNKUpright> vnkPageFindSeparators(const VNKPage& page, const std::vector<Rect>& drawn, double size,
+                                              std::vector<VNKColumnRange>& columns) {
   if (columns.size() < 2) return {};
-  std::vector<VNKSeparator> lines = findUpright(drawn);
-  std::erase_if(lines, [&](const VNKSeparator& line) {
+  std::vector<VNKUpright> lines = vnkJoinUpright(drawn, kVNKRuleThin);
+  std::erase_if(lines, [&](const VNKUpright& line) {
     const Rect& box = line.box;
     const auto isAround = [&box](const VNKGrid& grid) { return rectHasPoint(grid.box, rectCentre(box)); };
     const auto isIn = [&box](const VNKColumnRange& column) {
@@ -69,11 +52,11 @@ std::vector<VNKSeparator> vnkPageFindSeparators(const VNKPage& page, const std::
     return box.height() < kShortest * size || std::ranges::any_of(columns, isIn) ||
            std::ranges::any_of(page.grids, isAround) || isSideOfBox(box, drawn) || !partsText(page, box);
   });
-  std::vector<VNKSeparator> found;
+  std::vector<VNKUpright> found;
   const VNKColumnRange first = columns.front(), last = columns.back();
   const double apart = last.left - columns[columns.size() - 2].left;
-  for (const VNKSeparator& line : lines) {
-    const auto parts = [&](const VNKSeparator& other) {
+  for (const VNKUpright& line : lines) {
+    const auto parts = [&](const VNKUpright& other) {
       return other.box.left > first.right && other.box.right < last.left && isNear(other.box.top, line.box.top) &&
              isNear(other.box.bottom, line.box.bottom);
     };

@@ -8,6 +8,7 @@
 #include "global/quad.h"
 
 struct VNKPage;
+struct VNKUpright;
 
 /// From where to where a column reaches.
 struct VNKColumnRange {
@@ -15,13 +16,7 @@ struct VNKColumnRange {
   bool Overlaps(double from, double to, double by) const { return std::min(right, to) - std::max(left, from) > by; }
 };
 
-/// It may be drawn beside each line of text by itself.
-struct VNKSeparator {
-  Rect box;
-  std::vector<std::size_t> pieces;
-};
-
 /// Which of the things that are drawn on a page part its columns. These are known from left to right; one is added that
 /// has little text, or none, but a line before it. `size`: of the text.
-std::vector<VNKSeparator> vnkPageFindSeparators(const VNKPage& page, const std::vector<Rect>& drawn, double size,
-                                                std::vector<VNKColumnRange>& columns);
+std::vector<VNKUpright> vnkPageFindSeparators(const VNKPage& page, const std::vector<Rect>& drawn, double size,
+                                              std::vector<VNKColumnRange>& columns);

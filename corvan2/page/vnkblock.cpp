@@ -481,7 +481,7 @@ class BlockFinder {
     std::vector<std::size_t> numbers;
     for (std::size_t i = 0; i < items_.size(); ++i)
       if (items_[i].line == -1) drawn.push_back(items_[i].box), numbers.push_back(i);
-    for (const VNKSeparator& line : vnkPageFindSeparators(page_, drawn, size_, ranges_)) {
+    for (const VNKUpright& line : vnkPageFindSeparators(page_, drawn, size_, ranges_)) {
       Numbers pieces;
       for (const std::size_t i : line.pieces) pieces.push_back(numbers[i]), items_[numbers[i]].line = -2;
       VNKBlock& block = addBlock(pieces, -1);
@@ -490,13 +490,33 @@ class BlockFinder {
     }
   }
 
-  void findColumns() {
-    takeRunningOut();
-    takeSeparatorsOut();
-    for (const std::vector<std::size_t>& inset : vnkFindInsetsAcross(page_, items_, ranges_)) {
+  void takeInsetsOut() {
+    for (const Numbers& inset : vnkFindInsetsAcross(page_, items_, ranges_)) {
       addBlock(inset, -1);
       for (const std::size_t i : inset) items_[i].line = -2;
     }
+  }
+
+  // The columns that a thing stands in.
+  void placeInRanges(Item& item) const {
+    double nearest = 1e9;
+    for (std::size_t r = 0; r < ranges_.size(); ++r) {
+      const double middle = (item.box.left + item.box.right) / 2;
+      const double off = std::max({ranges_[r].left - middle, middle - ranges_[r].right, 0.0});
+      if (off < nearest) nearest = off, item.first = item.last = r;
+    }
+    for (std::size_t r = 0; r < ranges_.size(); ++r) {
+      if (!ranges_[r].Overlaps(item.box.left, item.box.right, kVNKCrosses)) continue;
+      item.first = std::min(item.first, r);
+      item.last = std::max(item.last, r);
+    }
+    if (item.line >= 0 && line(item).across) item.first = 0, item.last = ranges_.size() - 1;
+  }
+
+  void findColumns() {
+    takeRunningOut();
+    takeSeparatorsOut();
+    takeInsetsOut();
     // Lines that go with running heads stand beyond all else. The last line of a table may do so too, but near its
     // text.
     double top = -1e9, bottom = 1e9;
@@ -513,32 +533,17 @@ class BlockFinder {
     for (std::size_t i = 0; i < items_.size(); ++i) {
       Item& item = items_[i];
       if (item.line == -2) continue;
-      if (item.line >= 0 && line(item).running) {
-        addBlock({i}, -1).kind = VNKBlockKind::Running;
-        continue;
-      }
-      if (item.line < 0 && item.box.height() < kThin &&
-          isNearRunning(item, std::max(item.box.bottom - top, bottom - item.box.top))) {
-        addBlock({i}, -1).kind = VNKBlockKind::Running;
-        continue;
-      }
-      if (item.line < 0 && isBesideRunning(item)) {
+      const bool goesWithRunning =
+          item.line >= 0
+              ? line(item).running
+              : isBesideRunning(item) || (item.box.height() < kThin &&
+                                          isNearRunning(item, std::max(item.box.bottom - top, bottom - item.box.top)));
+      if (goesWithRunning) {
         addBlock({i}, -1).kind = VNKBlockKind::Running;
         continue;
       }
       order.push_back(i);
-      double nearest = 1e9;
-      for (std::size_t r = 0; r < ranges_.size(); ++r) {
-        const double middle = (item.box.left + item.box.right) / 2;
-        const double off = std::max({ranges_[r].left - middle, middle - ranges_[r].right, 0.0});
-        if (off < nearest) nearest = off, item.first = item.last = r;
-      }
-      for (std::size_t r = 0; r < ranges_.size(); ++r) {
-        if (!ranges_[r].Overlaps(item.box.left, item.box.right, kVNKCrosses)) continue;
-        item.first = std::min(item.first, r);
-        item.last = std::max(item.last, r);
-      }
-      if (item.line >= 0 && line(item).across) item.first = 0, item.last = ranges_.size() - 1;
+      placeInRanges(item);
     }
     std::stable_sort(order.begin(), order.end(),
                      [&](std::size_t a, std::size_t b) { return items_[a].box.top > items_[b].box.top; });

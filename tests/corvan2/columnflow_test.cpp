@@ -625,21 +625,6 @@ TEST(ColumnFlow, AFootOfFourLinesStaysWhole) {
   EXPECT_EQ(placeOf(edited.page(1), u"110").substr(0, 3), "10 ");
 }
 
-TEST(ColumnFlow, NotesStayBelowLinesThatStandFarApart) {
-  const auto lines = [](int first) {
-    std::string text = "BT /F 5 Tf 12 TL 1 0 0 1 10 90 Tm ";
-    for (int i = first; i < first + 6; ++i)
-      text += "(" + std::to_string(i) + " goes on with words to the en" + static_cast<char>('a' + i % 26) + ") Tj T* ";
-    return text + "ET ";
-  };
-  const std::string note = "0.3 w 10 24 m 50 24 l S BT /F 3 Tf 1 0 0 1 12 20 Tm (1 Read this) Tj ET";
-  const EditedPage edited(pages(lines(100) + note, lines(106)));
-  const std::string place = placeOf(edited.page(), u"Read this");
-  Typed typed(edited, u"102 goes");
-  typed.Type(kSentence);
-  EXPECT_EQ(placeOf(edited.page(), u"Read this"), place);
-}
-
 TEST(ColumnFlow, TheLastPageFillsItsRightColumnToo) {
   const auto lines = [](int left, int first, int count) {
     std::string text = "1 0 0 1 " + std::to_string(left) + " 90 Tm 6 TL ";
@@ -666,117 +651,6 @@ TEST(ColumnFlow, NoLineOfAParagraphStandsAloneAtAPageEnd) {
   typed.Type(kSentence);  // not the last line alone, nor all but the first
   EXPECT_NE(placeOf(edited.page(), u"108"), "");
   EXPECT_NE(placeOf(edited.page(1), u"109"), "");
-}
-
-TEST(ColumnFlow, TextPassesNotesUnderItsColumnThoughNoLineIsAboveThem) {
-  const std::string notes =
-      "/F 4 Tf 1 0 0 1 10 19 Tm (The author works at a) Tj 1 0 0 1 10 14.5 Tm (university by the sea) Tj ";
-  const EditedPage edited(
-      PdfBuilder::Page("BT /F 5 Tf " + column(10, 90, 0, 10) + column(105, 90, 10, 9) + notes + "ET", kFonts));
-  const std::string foot = placeOf(edited.page(), u"university");
-  Typed typed(edited, u"103 goes");
-  typed.Type(kSentence, 2);
-  EXPECT_EQ(placeOf(edited.page(), u"university"), foot);
-  EXPECT_EQ(placeOf(edited.page(), u"108").substr(0, 4), "105 ");
-}
-
-TEST(ColumnFlow, TextBelowALongerCaptionStaysAboveTheNotes) {
-  const std::string picture = "0.5 g 20 74 60 20 re f 0 g 0.3 w 10 27.5 m 40 27.5 l S ";
-  const EditedPage edited(
-      pages(picture + "BT /F 4 Tf 1 0 0 1 10 68 Tm (Figure 1: What is seen from the hill in May) Tj /F 5 Tf " +
-                column(10, 56, 0, 4) + "/F 2 Tf 1 0 0 1 12 23.5 Tm (1) Tj /F 4 Tf 0 -1.5 Td (The author says so) Tj ET",
-            "BT /F 5 Tf " + column(10, 90, 4, 8) + "ET"));
-  const std::string note = placeOf(edited.page(), u"The author");
-  EXPECT_NE(placeOf(edited.page(), u"103"), "");
-  Typed typed(edited, u"from the hill");
-  typed.Type(kSentence);
-  EXPECT_TRUE(typed.HasRoom());
-  EXPECT_EQ(placeOf(edited.page(), u"The author"), note);
-  EXPECT_EQ(placeOf(edited.page(), u"103"), "");
-  EXPECT_NE(placeOf(edited.page(1), u"103"), "");
-}
-
-TEST(ColumnFlow, TheNumberOfAPageStaysBelowItsNotes) {
-  const std::string foot =
-      "1 0 0 1 10 30 Tm (It ends here.) Tj /F 2 Tf 1 0 0 1 12 21.5 Tm (1) Tj /F 4 Tf 0 -1.5 Td (The author says so) Tj "
-      "/F 5 Tf 1 0 0 1 95 8 Tm (- 7 -) Tj ET 0.3 w 10 25.5 m 40 25.5 l S";
-  const EditedPage edited(PdfBuilder::Page("BT /F 5 Tf " + column(10, 90, 0, 9) + foot, kFonts));
-  const std::string number = placeOf(edited.page(), u"- 7");
-  Typed typed(edited, u"103 goes");
-  typed.Type(kSentence);
-  EXPECT_EQ(placeOf(edited.page(), u"- 7"), number);
-}
-
-TEST(ColumnFlow, NotesInTheMarginKeepNoTextFromTheirPage) {
-  const EditedPage edited(pages("BT /F 5 Tf " + column(60, 90, 0, 14) + "ET",
-                                "BT /F 5 Tf " + column(60, 90, 14, 9) + "1 0 0 1 25 78 Tm (aside) Tj ET"));
-  Typed typed(edited, u"103 goes");
-  typed.Type(kSentence, 2);
-  EXPECT_TRUE(typed.HasRoom());
-  EXPECT_EQ(placeOf(edited.page(), u"113"), "");
-  EXPECT_EQ(placeOf(edited.page(1), u"113").substr(0, 3), "60 ") << placeOf(edited.page(1), u"113");
-}
-
-TEST(ColumnFlow, AnswersGoWithTheirQuestionsAndNotesInTheMarginStayWhole) {
-  std::string answers;
-  for (int i = 0; i < 5; ++i)
-    answers += "1 0 0 1 110 " + std::to_string(90 - 6 * i) + " Tm (a" + std::to_string(i) + ") Tj ";
-  const EditedPage edited(
-      PdfBuilder::Page("BT /F 5 Tf " + column(10, 90, 0, 10) + answers +
-                           "1 0 0 1 150 78 Tm 7 TL (note one) Tj T* (note two) Tj T* (note three) Tj ET "
-                           "1 0 0 rg 169 70 3 5 re f",
-                       kFonts));
-  const std::string first = placeOf(edited.page(), u"a1"), note = placeOf(edited.page(), u"note three");
-  const auto heightOf = [&](istrview word) {
-    const std::string place = placeOf(edited.page(), word);
-    return std::stoi(place.substr(place.find(' ') + 1));
-  };
-  const int before = heightOf(u"104");
-  Typed typed(edited, u"101 goes");
-  typed.Type(kSentence);
-  EXPECT_LT(heightOf(u"104"), before);
-  EXPECT_EQ(heightOf(u"a4"), heightOf(u"104"));
-  EXPECT_EQ(placeOf(edited.page(), u"a1"), first);
-  EXPECT_EQ(placeOf(edited.page(), u"note three"), note);
-  EXPECT_EQ(edited.Colour(170, 74), "FF0000") << "with what is drawn among their lines";
-}
-
-// They are set right, and some are as long as others.
-TEST(ColumnFlow, NamesInTheMarginGoWithTheirText) {
-  constexpr double kEnd = 56, kLetter = 0.556 * 5;  // where they end; the width of each of their letters
-  std::string names;
-  for (int i = 0; i < 9; ++i) {
-    const std::string name = std::string(static_cast<std::size_t>(4 + i / 3), 'n') + "abdeghopq"[i];
-    names += "1 0 0 1 " + std::to_string(kEnd - kLetter * static_cast<double>(name.size())) + " " +
-             std::to_string(90 - 6 * i) + " Tm (" + name + ") Tj ";
-  }
-  const EditedPage edited(PdfBuilder::Page("BT /F 5 Tf " + column(60, 90, 0, 10) + names + "ET", kFonts));
-  const auto heightOf = [&edited](istrview word) {
-    const std::string place = placeOf(edited.page(), word);
-    return std::stoi(place.substr(place.find(' ')));
-  };
-  const int before = heightOf(u"107");
-  Typed(edited, u"101 goes").Type(kSentence);
-  EXPECT_LT(heightOf(u"107"), before);
-  EXPECT_EQ(heightOf(u"nnnnnnp"), heightOf(u"107"));
-  EXPECT_EQ(heightOf(u"nnnna"), heightOf(u"100"));
-}
-
-TEST(ColumnFlow, NotesUnderSeveralColumnsGrowUpwards) {
-  const std::string notes =
-      "BT /F 3 Tf 1 0 0 1 14 15 Tm (1) Tj /F 4 Tf 1 0 0 1 17 14 Tm (This note at the foot of the page is so long that "
-      "it "
-      "reaches under its other column, too) Tj /F 3 Tf 1 0 0 1 14 10 Tm (2) Tj /F 4 Tf 1 0 0 1 17 9 Tm (The last note) "
-      "Tj ET 10 18.5 30 0.3 re f ";
-  const EditedPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 11) + column(105, 90, 11, 11) + "ET " + notes,
-                                "BT /F 5 Tf " + column(10, 90, 22, 13) + column(105, 90, 35, 5) + "ET"));
-  const std::string last = placeOf(edited.page(), u"The last");
-  Typed typed(edited, u"This note");
-  typed.Type(kSentence, 5);
-  EXPECT_TRUE(typed.HasRoom());
-  EXPECT_EQ(placeOf(edited.page(), u"The last"), last);
-  EXPECT_EQ(placeOf(edited.page(), u"110").substr(0, 4), "105 ");
-  EXPECT_EQ(placeOf(edited.page(1), u"121").substr(0, 3), "10 ");
 }
 
 // Program text with values below each other reads as columns, though each line is one text.

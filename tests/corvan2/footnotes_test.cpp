@@ -109,3 +109,74 @@ TEST(Footnotes, ComeBackWithTheirLine) {
   EXPECT_NE(placeOf(edited.page(), u"121"), "");
   EXPECT_NE(placeOf(edited.page(), u"Told by"), "");
 }
+
+TEST(Footnotes, StayBelowLinesThatStandFarApart) {
+  const auto lines = [](int first) {
+    std::string text = "BT /F 5 Tf 12 TL 1 0 0 1 10 90 Tm ";
+    for (int i = first; i < first + 6; ++i)
+      text += "(" + std::to_string(i) + " goes on with words to the en" + static_cast<char>('a' + i % 26) + ") Tj T* ";
+    return text + "ET ";
+  };
+  const std::string note = "0.3 w 10 24 m 50 24 l S BT /F 3 Tf 1 0 0 1 12 20 Tm (1 Read this) Tj ET";
+  const EditedPage edited(pages(lines(100) + note, lines(106)));
+  const std::string place = placeOf(edited.page(), u"Read this");
+  Typed typed(edited, u"102 goes");
+  typed.Type(kSentence);
+  EXPECT_EQ(placeOf(edited.page(), u"Read this"), place);
+}
+
+TEST(Footnotes, LetTextPassThoughNoLineIsAboveThem) {
+  const std::string notes =
+      "/F 4 Tf 1 0 0 1 10 19 Tm (The author works at a) Tj 1 0 0 1 10 14.5 Tm (university by the sea) Tj ";
+  const EditedPage edited(
+      PdfBuilder::Page("BT /F 5 Tf " + column(10, 90, 0, 10) + column(105, 90, 10, 9) + notes + "ET", kFonts));
+  const std::string foot = placeOf(edited.page(), u"university");
+  Typed typed(edited, u"103 goes");
+  typed.Type(kSentence, 2);
+  EXPECT_EQ(placeOf(edited.page(), u"university"), foot);
+  EXPECT_EQ(placeOf(edited.page(), u"108").substr(0, 4), "105 ");
+}
+
+TEST(Footnotes, StayBelowTextThatALongerCaptionPushes) {
+  const std::string picture = "0.5 g 20 74 60 20 re f 0 g 0.3 w 10 27.5 m 40 27.5 l S ";
+  const EditedPage edited(
+      pages(picture + "BT /F 4 Tf 1 0 0 1 10 68 Tm (Figure 1: What is seen from the hill in May) Tj /F 5 Tf " +
+                column(10, 56, 0, 4) + "/F 2 Tf 1 0 0 1 12 23.5 Tm (1) Tj /F 4 Tf 0 -1.5 Td (The author says so) Tj ET",
+            "BT /F 5 Tf " + column(10, 90, 4, 8) + "ET"));
+  const std::string note = placeOf(edited.page(), u"The author");
+  EXPECT_NE(placeOf(edited.page(), u"103"), "");
+  Typed typed(edited, u"from the hill");
+  typed.Type(kSentence);
+  EXPECT_TRUE(typed.HasRoom());
+  EXPECT_EQ(placeOf(edited.page(), u"The author"), note);
+  EXPECT_EQ(placeOf(edited.page(), u"103"), "");
+  EXPECT_NE(placeOf(edited.page(1), u"103"), "");
+}
+
+TEST(Footnotes, KeepTheNumberOfTheirPageBelowThem) {
+  const std::string foot =
+      "1 0 0 1 10 30 Tm (It ends here.) Tj /F 2 Tf 1 0 0 1 12 21.5 Tm (1) Tj /F 4 Tf 0 -1.5 Td (The author says so) Tj "
+      "/F 5 Tf 1 0 0 1 95 8 Tm (- 7 -) Tj ET 0.3 w 10 25.5 m 40 25.5 l S";
+  const EditedPage edited(PdfBuilder::Page("BT /F 5 Tf " + column(10, 90, 0, 9) + foot, kFonts));
+  const std::string number = placeOf(edited.page(), u"- 7");
+  Typed typed(edited, u"103 goes");
+  typed.Type(kSentence);
+  EXPECT_EQ(placeOf(edited.page(), u"- 7"), number);
+}
+
+TEST(Footnotes, UnderSeveralColumnsGrowUpwards) {
+  const std::string notes =
+      "BT /F 3 Tf 1 0 0 1 14 15 Tm (1) Tj /F 4 Tf 1 0 0 1 17 14 Tm (This note at the foot of the page is so long that "
+      "it "
+      "reaches under its other column, too) Tj /F 3 Tf 1 0 0 1 14 10 Tm (2) Tj /F 4 Tf 1 0 0 1 17 9 Tm (The last note) "
+      "Tj ET 10 18.5 30 0.3 re f ";
+  const EditedPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 11) + column(105, 90, 11, 11) + "ET " + notes,
+                                "BT /F 5 Tf " + column(10, 90, 22, 13) + column(105, 90, 35, 5) + "ET"));
+  const std::string last = placeOf(edited.page(), u"The last");
+  Typed typed(edited, u"This note");
+  typed.Type(kSentence, 5);
+  EXPECT_TRUE(typed.HasRoom());
+  EXPECT_EQ(placeOf(edited.page(), u"The last"), last);
+  EXPECT_EQ(placeOf(edited.page(), u"110").substr(0, 4), "105 ");
+  EXPECT_EQ(placeOf(edited.page(1), u"121").substr(0, 3), "10 ");
+}

@@ -237,7 +237,6 @@ static std::string besideWholeFont(const char* small, const std::string& whole) 
          "/Encoding/WinAnsiEncoding>>>>";
 }
 
-// The file has only those letters of a font that it shows: no full stop for the names of programs.
 TEST(Languages, FiguresOfChineseTextsLookLikeOthersThere) {
   const EditedPage edited(
       PdfBuilder::Page("BT /F 10 Tf 20 80 Td (BABA) Tj /G 10 Tf (20) Tj /F 10 Tf (ABAAB) Tj ET",
@@ -246,6 +245,7 @@ TEST(Languages, FiguresOfChineseTextsLookLikeOthersThere) {
   EXPECT_EQ(fontOfTyped(edited, 6, u"1"), "DejaVuSerif");
 }
 
+// The file has only those letters of a font that it shows: no full stop for the names of programs.
 TEST(Languages, WordsBehindTheFullStopOfAnotherFontLookLikeIt) {
   const EditedPage edited(PdfBuilder::Page("BT /G 10 Tf 20 80 Td (See ) Tj /F 10 Tf (BAAB) Tj /G 10 Tf (, 25) Tj ET",
                                            besideWholeFont("Program", "DejaVuSans")));

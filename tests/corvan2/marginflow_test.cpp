@@ -1,0 +1,54 @@
+// What stands in the margin while the text beside it grows.
+#include "tests/corvan2/flowingpages.h"
+
+static int heightOf(const EditedPage& edited, istrview word) {
+  const std::string place = placeOf(edited.page(), word);
+  return std::stoi(place.substr(place.find(' ') + 1));
+}
+
+TEST(MarginFlow, NotesInTheMarginKeepNoTextFromTheirPage) {
+  const EditedPage edited(pages("BT /F 5 Tf " + column(60, 90, 0, 14) + "ET",
+                                "BT /F 5 Tf " + column(60, 90, 14, 9) + "1 0 0 1 25 78 Tm (aside) Tj ET"));
+  Typed typed(edited, u"103 goes");
+  typed.Type(kSentence, 2);
+  EXPECT_TRUE(typed.HasRoom());
+  EXPECT_EQ(placeOf(edited.page(), u"113"), "");
+  EXPECT_EQ(placeOf(edited.page(1), u"113").substr(0, 3), "60 ") << placeOf(edited.page(1), u"113");
+}
+
+TEST(MarginFlow, AnswersGoWithTheirQuestionsAndNotesInTheMarginStayWhole) {
+  std::string answers;
+  for (int i = 0; i < 5; ++i)
+    answers += "1 0 0 1 110 " + std::to_string(90 - 6 * i) + " Tm (a" + std::to_string(i) + ") Tj ";
+  const EditedPage edited(
+      PdfBuilder::Page("BT /F 5 Tf " + column(10, 90, 0, 10) + answers +
+                           "1 0 0 1 150 78 Tm 7 TL (note one) Tj T* (note two) Tj T* (note three) Tj ET "
+                           "1 0 0 rg 169 70 3 5 re f",
+                       kFonts));
+  const std::string first = placeOf(edited.page(), u"a1"), note = placeOf(edited.page(), u"note three");
+  const int before = heightOf(edited, u"104");
+  Typed typed(edited, u"101 goes");
+  typed.Type(kSentence);
+  EXPECT_LT(heightOf(edited, u"104"), before);
+  EXPECT_EQ(heightOf(edited, u"a4"), heightOf(edited, u"104"));
+  EXPECT_EQ(placeOf(edited.page(), u"a1"), first);
+  EXPECT_EQ(placeOf(edited.page(), u"note three"), note);
+  EXPECT_EQ(edited.Colour(170, 74), "FF0000") << "with what is drawn among their lines";
+}
+
+// They are set right, and some are as long as others.
+TEST(MarginFlow, NamesInTheMarginGoWithTheirText) {
+  constexpr double kEnd = 56, kLetter = 0.556 * 5;  // where they end; the width of each of their letters
+  std::string names;
+  for (int i = 0; i < 9; ++i) {
+    const std::string name = std::string(static_cast<std::size_t>(4 + i / 3), 'n') + "abdeghopq"[i];
+    names += "1 0 0 1 " + std::to_string(kEnd - kLetter * static_cast<double>(name.size())) + " " +
+             std::to_string(90 - 6 * i) + " Tm (" + name + ") Tj ";
+  }
+  const EditedPage edited(PdfBuilder::Page("BT /F 5 Tf " + column(60, 90, 0, 10) + names + "ET", kFonts));
+  const int before = heightOf(edited, u"107");
+  Typed(edited, u"101 goes").Type(kSentence);
+  EXPECT_LT(heightOf(edited, u"107"), before);
+  EXPECT_EQ(heightOf(edited, u"nnnnnnp"), heightOf(edited, u"107"));
+  EXPECT_EQ(heightOf(edited, u"nnnna"), heightOf(edited, u"100"));
+}
