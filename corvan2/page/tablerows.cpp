@@ -204,7 +204,8 @@ std::optional<DKTLAlign> VNKTableRows::GetAlign(std::uint32_t galley) const {
   for (std::size_t i = 1; i < lines.size(); ++i) {
     const VNKLine &above = page_.lines[lines[i - 1]], &next = page_.lines[lines[i]];
     const double left = next.left - above.left, right = next.right - above.right, aligned = kAligned * next.size;
-    begins += std::abs(left) < aligned;
+    // What ends exactly there, and begins nearly there, is set right.
+    begins += std::abs(left) < aligned && (std::abs(left) < kSameWord || std::abs(right) > kSameWord);
     ends += std::abs(right) < aligned;
     middles += std::abs(left + right) < aligned;
     numbers += isNumber(next);

@@ -8,6 +8,7 @@
 #include "corvan2/flow/stories.h"
 #include "corvan2/page/vnkpage.h"
 #include "corvan2/page/vnkpagetext.h"
+#include "dkd/edit/dkparaformat.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -386,6 +387,24 @@ TEST(RowFlow, AmountsAsWideAsEachOtherStandAtTheRightWhereTheTextEnds) {
   const DKTLSelection at = behind(page.page(), u"2150.00");
   ASSERT_TRUE(at.story);
   EXPECT_EQ(at.story->paras.front().props.align, DKTLAlign::Right);
+}
+
+TEST(RowFlow, ValuesAsWideAsEachOtherStandAtTheRightWhereTheirHeadingDoes) {
+  const auto row = [](int y, const char* number, const char* name, const char* group, double begin, const char* value) {
+    std::string content;
+    for (const auto& [x, text] : {std::pair(10.0, number), {22, name}, {70, group}, {begin, value}})
+      content += "BT /F 5 Tf " + std::to_string(x) + " " + std::to_string(y) + " Td (" + text + ") Tj ET ";
+    return content;
+  };
+  constexpr double kHead = 98.885, kValue = 99.16;  // both end at 110
+  EditedPage page(PdfBuilder::Page(
+      row(98, "", "Name", "Class", kHead, "50 m") + row(90, "1.", "Elif Demir", "3b", kValue, "8.4 s") +
+          row(83, "2.", "Noah Jenkins", "3a", kValue, "8.6 s") + row(76, "3.", "Piotr Nowak", "3b", kValue, "8.9 s") +
+          row(69, "4.", "Ruby Owen", "3c", kValue, "9.0 s") + row(62, "5.", "Sami Khoury", "3a", kValue, "9.1 s"),
+      kFonts));
+  const DKTLSelection at = behind(page.page(), u"8.6 s");
+  ASSERT_TRUE(at.story);
+  EXPECT_EQ(dkTLSelectGetParaFormat(at).align, DKTLAlign::Right);
 }
 
 TEST(RowFlow, TheOnlyAmountOfAnInvoiceEndsBelowItsHeading) {
