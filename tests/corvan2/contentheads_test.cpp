@@ -277,3 +277,24 @@ TEST(ContentHeads, ALineThatEndsEarlyStaysOneInItsHeading) {
   ASSERT_FALSE(content.items.empty());
   EXPECT_EQ(textOf(content.items[0]), u"On Fruit\u2028What apples and pears are like in a garden");
 }
+
+// "Manual - 2 Oil" is on page 2 by chance: the feet have the numbers.
+TEST(ContentHeads, OfThoseThatNameChaptersTheFirstOneIsText) {
+  constexpr struct {
+    const char *chapter, *text;
+    bool begins = true;
+  } kPages[] = {{"1 Safety first", "Never open it while it turns, or you lose a hand"},
+                {"2 Oil and water", "Both are poured in from above each month"},
+                {"3 Broken wheels", "Whoever hears a creak should call us at once"},
+                {"4 Spare parts", "Belts, bolts and lamps are sold in our shop"},
+                {"4 Spare parts", "Others come by mail within some days", false}};
+  std::vector<std::string> pages;
+  for (const auto& [chapter, text, begins] : kPages)
+    pages.push_back("BT /F 8 Tf 20 185 Td (Millers manual - " + std::string(chapter) + ") Tj 0 -170 Td (Page " +
+                    std::to_string(pages.size() + 1) + " of 5) Tj /F 16 Tf 0 135 Td (" + (begins ? chapter : "") +
+                    ") Tj /F 10 Tf 0 -30 Td (" + text + ") Tj ET");
+  const std::string text = textsOf(pages);
+  EXPECT_EQ(text.find("head:"), std::string::npos) << text;
+  EXPECT_EQ(text.find("Millers manual - 1 Safety first|"), 0U) << text;
+  EXPECT_EQ(text.rfind("Millers manual"), 0U) << text;
+}
