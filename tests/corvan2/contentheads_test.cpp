@@ -3,6 +3,9 @@
 
 #include <gtest/gtest.h>
 
+#include "corvan2/doc/contentheadings.h"
+#include "corvan2/doc/pageitems.h"
+#include "corvan2/page/headings.h"
 #include "tests/corvan2/readcontents.h"
 
 // The first pages of a book count by themselves, and some show no number.
@@ -297,4 +300,29 @@ TEST(ContentHeads, OfThoseThatNameChaptersTheFirstOneIsText) {
   EXPECT_EQ(text.find("head:"), std::string::npos) << text;
   EXPECT_EQ(text.find("Millers manual - 1 Safety first|"), 0U) << text;
   EXPECT_EQ(text.rfind("Millers manual"), 0U) << text;
+}
+
+TEST(ContentHeads, WhatStandsAboveATitleBeginsItsPage) {
+  VNKContent content;
+  const VNKReadOptions options;
+  VNKPageItems items{content, options};
+  VNKHeadings titles;
+  const auto text = [](int page, double top) {
+    ParaInfo para;
+    para.runs = {{u"Fruit"}};
+    return DItem{.page = page, .box = {top, 20, top - 20, 120}, .what = para};
+  };
+  for (int page = 0; page < 3; ++page) {
+    content.pages.push_back({.page = page, .width = 150, .height = 200, .top = 50});
+    items.Add(text(page, 180), {20, 160});
+    items.Add(text(page, 150), {20, 130});
+    titles.all.emplace_back().page = page;
+    titles.all.back().starts = {{20, 130}};
+  }
+  vnkItemsMarkHeadings(items, titles);
+  EXPECT_TRUE(items.GetPara(2)->newPage);
+  EXPECT_FALSE(items.GetPara(3)->newPage) << "it would stand alone";
+  items.InsertByHeight(text(1, 199));
+  EXPECT_TRUE(items.GetPara(2)->newPage);
+  EXPECT_FALSE(items.GetPara(3)->newPage);
 }
