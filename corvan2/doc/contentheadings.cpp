@@ -44,7 +44,7 @@ bool endsEarly(const VNKContent& content, const DItem& above, const DItem& below
          kSurely * (look->width - look->left - look->right);
 }
 
-// Headings that stand at the top of a page each time begin one.
+// Headings that stand at the top of a page each time begin one, together with "Chapter 2" above them.
 void findPageStarts(VNKContent& content) {
   constexpr double kTop = 12;  // points below the highest text
   constexpr int kMost = 6;
@@ -52,12 +52,15 @@ void findPageStarts(VNKContent& content) {
   for (const VNKPageLook& look : content.pages) looks[look.page] = &look;
   std::vector<ParaInfo*> begin[kMost + 1];
   std::size_t all[kMost + 1] = {};
+  int page = -1;
+  ParaInfo* first = nullptr;  // of the page
   for (DItem& item : content.items) {
     ParaInfo* para = std::get_if<ParaInfo>(&item.what);
+    if (std::exchange(page, item.page) != item.page) first = para;
     if (!para || para->heading == 0) continue;
     const VNKPageLook& look = *looks[item.page];
     ++all[para->heading];
-    if (look.height - look.top - item.box.top < kTop) begin[para->heading].push_back(para);
+    if (look.height - look.top - item.box.top < kTop) begin[para->heading].push_back(first ? first : para);
   }
   for (int level = 1; level <= kMost; ++level) {
     if (begin[level].size() < 2 || begin[level].size() < all[level]) continue;

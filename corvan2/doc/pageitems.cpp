@@ -1,6 +1,7 @@
 #include "corvan2/doc/pageitems.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "corvan2/page/vnkpage.h"
 #include "dkd/document/dkpage.h"
@@ -35,6 +36,9 @@ void VNKPageItems::InsertByHeight(DItem item) {
   const auto place = std::find_if(first, content.items.end(), [&item](const DItem& each) {
     return each.page != item.page || rectCentre(each.box).y <= rectCentre(item.box).y;
   });
+  // What began the page stands below it now.
+  if (auto* para = std::get_if<ParaInfo>(&item.what); para && place != content.items.end() && place->page == item.page)
+    if (auto* below = std::get_if<ParaInfo>(&place->what)) para->newPage |= std::exchange(below->newPage, false);
   Insert(static_cast<std::size_t>(place - content.items.begin()), std::move(item));
 }
 

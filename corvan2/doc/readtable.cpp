@@ -106,7 +106,8 @@ void joinBeside(VNKTableCell& cell) {
   items = std::move(joined);
 }
 
-// Texts of a column that end below each other, or have the same middle, are set so.
+// Texts of a column that end below each other, or have the same middle, are set so. What begins at the right ends at
+// the left.
 void alignColumn(VNKTable& table, int column, const std::vector<std::vector<int>>& columns) {
   constexpr double kSame = 1.5, kEdge = 4;  // points; between an edge and its text
   std::vector<ParaInfo*> paras;
@@ -127,13 +128,17 @@ void alignColumn(VNKTable& table, int column, const std::vector<std::vector<int>
       }
     }
   }
-  // A short text at the right of its cell is set so; a long one fills it.
-  if (paras.size() == 1 && box.right - first.right < kSame + kEdge && 2 * first.width() < box.width()) {
+  if (paras.empty()) return;
+  const bool fromRight = paras[0]->fromRight;
+  const bool begin = fromRight ? right : left, end = fromRight ? left : right;
+  // A short text at the end of its cell is set so; a long one fills it.
+  const double behind = fromRight ? first.left - box.left : box.right - first.right;
+  if (paras.size() == 1 && behind < kSame + kEdge && 2 * first.width() < box.width()) {
     paras[0]->props.align = DKTLAlign::Right;
     return;
   }
-  if (left || (!right && !centre) || paras.size() < 2) return;
-  for (ParaInfo* para : paras) para->props.align = right ? DKTLAlign::Right : DKTLAlign::Centre;
+  if (begin || (!end && !centre) || paras.size() < 2) return;
+  for (ParaInfo* para : paras) para->props.align = end ? DKTLAlign::Right : DKTLAlign::Centre;
 }
 
 // Edges of coloured cells make a table, too: which of them are lines that people see?

@@ -553,7 +553,8 @@ class DocxWriter {
     const int margin = table.inside > 0 ? twips(table.inside)
                        : table.placed   ? 40  // texts without lines around them begin where others do
                                         : cellMargin(table);
-    xml += "<w:tbl><w:tblPr><w:tblW w:w=\"0\" w:type=\"auto\"/>";
+    // Columns stand as they did: some programs turn them round where the texts in them begin at the right.
+    xml += "<w:tbl><w:tblPr><w:bidiVisual w:val=\"0\"/><w:tblW w:w=\"0\" w:type=\"auto\"/>";
     const TableFit fit = fitTable(item, table);
     const double outer = std::exchange(columnScale_, fit.scale);
     const bool placed = table.placed && table.inside == 0;

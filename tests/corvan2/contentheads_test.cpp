@@ -3,6 +3,9 @@
 
 #include <gtest/gtest.h>
 
+#include "corvan2/doc/contentheadings.h"
+#include "corvan2/doc/pageitems.h"
+#include "corvan2/page/headings.h"
 #include "tests/corvan2/readcontents.h"
 
 // The first pages of a book count by themselves, and some show no number.
@@ -276,4 +279,50 @@ TEST(ContentHeads, ALineThatEndsEarlyStaysOneInItsHeading) {
        "fruit trees in most of our gardens.) Tj ET"});
   ASSERT_FALSE(content.items.empty());
   EXPECT_EQ(textOf(content.items[0]), u"On Fruit\u2028What apples and pears are like in a garden");
+}
+
+// "Manual - 2 Oil" is on page 2 by chance: the feet have the numbers.
+TEST(ContentHeads, OfThoseThatNameChaptersTheFirstOneIsText) {
+  constexpr struct {
+    const char *chapter, *text;
+    bool begins = true;
+  } kPages[] = {{"1 Safety first", "Never open it while it turns, or you lose a hand"},
+                {"2 Oil and water", "Both are poured in from above each month"},
+                {"3 Broken wheels", "Whoever hears a creak should call us at once"},
+                {"4 Spare parts", "Belts, bolts and lamps are sold in our shop"},
+                {"4 Spare parts", "Others come by mail within some days", false}};
+  std::vector<std::string> pages;
+  for (const auto& [chapter, text, begins] : kPages)
+    pages.push_back("BT /F 8 Tf 20 185 Td (Millers manual - " + std::string(chapter) + ") Tj 0 -170 Td (Page " +
+                    std::to_string(pages.size() + 1) + " of 5) Tj /F 16 Tf 0 135 Td (" + (begins ? chapter : "") +
+                    ") Tj /F 10 Tf 0 -30 Td (" + text + ") Tj ET");
+  const std::string text = textsOf(pages);
+  EXPECT_EQ(text.find("head:"), std::string::npos) << text;
+  EXPECT_EQ(text.find("Millers manual - 1 Safety first|"), 0U) << text;
+  EXPECT_EQ(text.rfind("Millers manual"), 0U) << text;
+}
+
+TEST(ContentHeads, WhatStandsAboveATitleBeginsItsPage) {
+  VNKContent content;
+  const VNKReadOptions options;
+  VNKPageItems items{content, options};
+  VNKHeadings titles;
+  const auto text = [](int page, double top) {
+    ParaInfo para;
+    para.runs = {{u"Fruit"}};
+    return DItem{.page = page, .box = {top, 20, top - 20, 120}, .what = para};
+  };
+  for (int page = 0; page < 3; ++page) {
+    content.pages.push_back({.page = page, .width = 150, .height = 200, .top = 50});
+    items.Add(text(page, 180), {20, 160});
+    items.Add(text(page, 150), {20, 130});
+    titles.all.emplace_back().page = page;
+    titles.all.back().starts = {{20, 130}};
+  }
+  vnkItemsMarkHeadings(items, titles);
+  EXPECT_TRUE(items.GetPara(2)->newPage);
+  EXPECT_FALSE(items.GetPara(3)->newPage) << "it would stand alone";
+  items.InsertByHeight(text(1, 199));
+  EXPECT_TRUE(items.GetPara(2)->newPage);
+  EXPECT_FALSE(items.GetPara(3)->newPage);
 }

@@ -1,4 +1,6 @@
 // Text that is turned, runs down or begins at the right.
+#include "corvan2/doc/readcontent.h"
+#include "global/vnkprogress.h"
 #include "tests/corvan2/readpages.h"
 
 TEST(Directions, TurnedTextIsUprightInItsFrame) {
@@ -229,4 +231,22 @@ TEST(Directions, JointsThatFilledALineGoWithIt) {
   ASSERT_EQ(dkTLDeleteChar(at, true), 0);
   ASSERT_EQ(vnkShowStory(story), 0);
   EXPECT_EQ(codesOf(story.lines[0]), " ABC ABC BCA CBACB") << "the word that came up is an object of its own";
+}
+
+TEST(Directions, CellsThatAreReadFromTheRightBeginThere) {
+  const EditedPage edited(
+      hebrewPage("10 40 m 190 40 l S 10 55 m 190 55 l S 10 70 m 190 70 l S 10 40 m 10 70 l S 100 40 m 100 70 l S "
+                 "190 40 m 190 70 l S BT /F 8 Tf 162 60 Td (GFEDCB) Tj -150 0 Td (CBAD) Tj 154 -15 Td (EDCAB) Tj "
+                 "-154 0 Td (BCADE) Tj ET"));
+  VNKProgress progress;
+  VNKContent content;
+  ASSERT_EQ(vnkDocReadContent(edited.doc(), {0}, {}, progress, content), 0);
+  ASSERT_EQ(content.items.size(), 1U);
+  const auto* table = std::get_if<VNKTable>(&content.items[0].what);
+  ASSERT_TRUE(table);
+  const auto alignOf = [&](std::size_t column) {
+    return std::get<ParaInfo>(table->rows[0][column].items[0].what).props.align;
+  };
+  EXPECT_EQ(alignOf(0), DKTLAlign::Right) << "it ends at the left";
+  EXPECT_EQ(alignOf(1), DKTLAlign::Left);
 }
