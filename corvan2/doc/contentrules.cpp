@@ -136,7 +136,7 @@ bool mayBeginText(ichar c) {
   return vnkIsAlnum(char32_t{c}) || istrview(u"\"'‘’“”„«(,.;").find(c) != istrview::npos;
 }
 
-// "____ is the capital of France": so is what is to be marked, or begins with what is missing.
+// "____ is the capital of France": texts may have the line before them, to fill it in or to mark them there.
 bool takeBeforeText(const VNKContent& content, DItem& item, const Rect& line) {
   constexpr double kNear = 15, kLowest = 1.05, kHighest = 0.6;  // points to the text; ems below its top
   auto* para = std::get_if<ParaInfo>(&item.what);

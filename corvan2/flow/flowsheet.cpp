@@ -229,12 +229,7 @@ class SheetReader {
                : foot        ? VNKFlowPlaced::Foot
                              : VNKFlowPlaced::Head);
     }
-    column.begins = findMost(begins_);
-    column.left = column.begins.empty() ? from.box.left : column.begins.front().at;
-    const std::vector<VNKFlowEdge> ends = findMost(ends_);
-    if (!ends.empty() && ends.front().share > kSetRight && column.begins.front().share < 1 - kSetRight)
-      column.end = ends.front().at;
-    column.right = findFilled();
+    findSides(column, from);
     findSentences(column, from);
     if (column.foot > -1e8 && noted)
       endAboveNotes(column, lowest, column.foot, column.bottom);
@@ -245,6 +240,16 @@ class SheetReader {
     for (const VNKColumn& other : reading_.columns)
       if (areNotesUnder(other, from) && column.bottom < other.box.top + kEndsApart * story_.flow->leading)
         endAboveNotes(column, column.bottom, other.box.top);
+  }
+
+  // Where its lines begin and end.
+  void findSides(VNKFlowColumn& column, const VNKColumn& from) const {
+    column.begins = findMost(begins_);
+    column.left = column.begins.empty() ? from.box.left : column.begins.front().at;
+    const std::vector<VNKFlowEdge> ends = findMost(ends_);
+    if (!ends.empty() && ends.front().share > kSetRight && column.begins.front().share < 1 - kSetRight)
+      column.end = ends.front().at;
+    column.right = findFilled();
   }
 
   void findLanguages() {

@@ -138,8 +138,8 @@ class CellFinder {
         const VNKLine& line = page_.lines[i];
         return Rect{line.base + line.size / 2, line.left, line.base, line.right};
       };
-      Rect& box = boxes.emplace_back(boxOf(galley.lines.front()));
-      for (const std::uint32_t i : galley.lines) box = rectUnion(box, boxOf(i));
+      Rect& box = boxes.emplace_back();
+      for (const std::uint32_t i : galley.lines) box = rectAddRect(box, boxOf(i));
     }
     for (std::size_t left = 0; left < boxes.size(); ++left) {
       const VNKGalley& galley = page_.galleys[left];
@@ -151,13 +151,13 @@ class CellFinder {
           beside.push_back(i);
       if (beside.size() != 1 || boxes[beside[0]].left < boxes[left].right) continue;
       const VNKGalley& right = page_.galleys[beside[0]];
-      const std::ptrdiff_t words = countWords(galley);
-      if (isShort(right) && words > 1 && words < std::ssize(galley.lines) && countWords(right) > 1)
+      const std::ptrdiff_t unnumbered = countUnnumbered(galley);
+      if (isShort(right) && unnumbered > 1 && unnumbered < std::ssize(galley.lines) && countUnnumbered(right) > 1)
         addresses_.insert({&galley, &right});
     }
   }
   // Lines without a number. Names of files and commands may have figures in them.
-  std::ptrdiff_t countWords(const VNKGalley& galley) const {
+  std::ptrdiff_t countUnnumbered(const VNKGalley& galley) const {
     return std::ranges::count_if(galley.lines, [this](std::uint32_t i) {
       const istr text = u' ' + vnkLineText(page_, page_.lines[i]);
       return std::ranges::adjacent_find(
