@@ -66,12 +66,15 @@ std::vector<VNKFlowRow> takePlaced(std::vector<VNKFlowRow>& rows) {
 }
 
 // How far the first lines of paragraphs stand below the last ones of those above them, where that is more than `least`.
+// White between text and a listed program, which has another size, is none between paragraphs.
 double findParaLeading(std::span<const VNKFlowBand> arriving, std::span<const VNKFlowBand> known, double least) {
-  constexpr double kMost = 2.5;  // times that; more is white for another reason
+  constexpr double kMost = 2.5;      // times that; more is white for another reason
+  constexpr double kSameSize = 0.1;  // points
   double found = kMost * least;
   for (const std::span<const VNKFlowBand> bands : {arriving, known})
     for (std::size_t i = 1; i < bands.size(); ++i)
-      if (bands[i].begins && bands[i - 1].ends && bands[i].plain && bands[i - 1].plain)
+      if (bands[i].begins && bands[i - 1].ends && bands[i].plain && bands[i - 1].plain &&
+          std::fabs(bands[i].size - bands[i - 1].size) < kSameSize)
         found = std::min(found, bands[i - 1].base - bands[i].base);
   return found < kMost * least ? std::max(found, least) : least;
 }

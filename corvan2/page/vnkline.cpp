@@ -744,7 +744,7 @@ class LineFinder {
   // them.
   bool goesOnProgram(const VNKLine& line, const VNKLine& next) const {
     constexpr double kFarthest = 30, kSamePlace = 0.05;  // ems; letters
-    if (line.stored || next.stored || !isFixed(next) || vnkLineIsCounted(page_, next, next.size) ||
+    if (line.stored || next.stored || line.countsLines || !isFixed(next) || vnkLineIsCounted(page_, next, next.size) ||
         !vnkLineIsCounted(page_, line, next.size) || next.left - line.right > kFarthest * next.size)
       return false;
     const VNKWord& last = word(line.words.back());
