@@ -178,7 +178,8 @@ void vnkItemsTakeTitles(VNKPageItems& items) {
   for (const DItem& item : items.running) ++pages[vnkItemGetText(item)];
   for (const DItem& item : items.content.items)
     if (const auto* para = std::get_if<ParaInfo>(&item.what))
-      sizes[items.GetSize(*para)] += vnkItemGetText(item).size();
+      for (const TextRun& run : para->runs)
+        sizes[items.content.styles[static_cast<std::size_t>(run.style)].size] += run.text.size();
   if (sizes.empty()) return;
   const double usual = std::ranges::max_element(sizes, {}, [](const auto& each) { return each.second; })->first;
   std::erase_if(items.running, [&](DItem& item) {

@@ -43,7 +43,8 @@ bool VNKMarginNotes::IsBefore(const VNKLine& note, const Next& text) const {
   const std::vector<double>& begins = find(begins_, text.turn, &VNKWord::left);
   const auto countAt = [&](double left, double same) { return countIn(begins, left, same); };
   if (isSmall) return countAt(text.left, kSamePlace) >= kFewestLines;
-  if (vnkLineIsLabel(page_, note)) return false;
+  // The words of a name stand nearer to each other than the cells of a row.
+  if (vnkLineIsLabel(page_, note) || vnkLineGetWidestBlank(page_, note) > kFarther * text.size) return false;
   // Names that are set right end at one place. Some of them are as long as others. Blanks of program text are narrower.
   const auto ending = countIn(find(ends_, text.turn, &VNKWord::right), note.right, kSamePlace);
   const auto beginning = countAt(note.left, kSameBegin);

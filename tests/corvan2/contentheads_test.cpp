@@ -47,6 +47,16 @@ TEST(ContentHeads, SlidesKeepTheTitlesThatGoOnOnTheNextOne) {
             "one says|page:Plums|Blue is what this one says|page:Nuts|Brown is what this one says|");
 }
 
+// Lines of programs begin with small numbers.
+TEST(ContentHeads, ThoseAsLargeAsMostLettersAreNoTitles) {
+  std::vector<std::string> pages;
+  for (int i = 0; i < 5; ++i)
+    pages.push_back("BT /F 6 Tf 20 150 Td (1) Tj /F 10 Tf 8 0 Td (" + std::string(i + 1, 'a') +
+                    " word is what this one says) Tj 100 -135 Td (" + std::to_string(i + 1) + ") Tj ET");
+  const VNKContent content = readPages(pages);
+  EXPECT_EQ(istrtoUTF8(vnkItemsGetText(content.footer)), "\uFFFC");
+}
+
 TEST(ContentHeads, SlidesKeepTitlesThatCount) {
   std::vector<std::string> slides;
   for (int i = 0; i < 5; ++i) {

@@ -315,6 +315,18 @@ TEST(Paragraphs, AreTheListingOfAProgramWithItsNumbersAndRemarks) {
   EXPECT_TRUE(page.galleys[0].paras[0].props.keepLines);
 }
 
+TEST(Paragraphs, OfProgramTextInRowsAreOneText) {
+  const std::vector<std::vector<std::string>> rows = {
+      {"Tabular", "Array", "Matrix"}, {"Tabular*", "pArray", "pMatrix"}, {"TabularX", "bArray", "bMatrix"},
+      {"", "BArray", "BMatrix"},      {"", "vArray", "vMatrix"},         {"", "VArray", "VMatrix"}};
+  std::string content = "BT /F 5 Tf 10 92 Td (This text names each of the parts that there are in it:) Tj /T 5 Tf ";
+  for (std::size_t i = 0; i < rows.size(); ++i)
+    for (std::size_t k = 0; k < rows[i].size(); ++k)
+      content +=
+          "1 0 0 1 " + std::to_string(12 + 31 * k) + " " + std::to_string(86 - 6 * i) + " Tm (" + rows[i][k] + ") Tj ";
+  EXPECT_EQ(read(EditedPage(PdfBuilder::Page(content + "ET", fonts()))).galleys.size(), 1U);
+}
+
 // In manuals the name of what a paragraph explains stands before it.
 TEST(Paragraphs, AreNoProgramBesideANameThoughTheyEndWithOne) {
   const VNKPage page = read(pageOf("/T 5 Tf (name) Tj /F 5 Tf 24 0 Td (This is told by the ) Tj /T 5 Tf (other) Tj"));
