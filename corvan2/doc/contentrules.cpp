@@ -201,11 +201,18 @@ void takeAcross(VNKPageItems& items, const VNKGroundLine& across, const Box& box
 void vnkItemsTakeRules(VNKPageItems& items, const VNKGrounds& grounds) {
   constexpr double kLeast = 0.5;                   // of the text's width; shorter ones part notes from it
   constexpr double kToWriteOn = 60, kToMark = 18;  // points
-  for (const VNKGroundLine& line : grounds.GetAcross(kToMark)) {
+  const std::vector<VNKGroundLine> across = grounds.GetAcross(kToMark);
+  // Those of diagrams stand before their labels, too, but hardly below each other.
+  const auto isOneOfSeveral = [&across](const Rect& line) {
+    return std::ranges::count_if(across, [&line](const VNKGroundLine& other) {
+             return std::fabs(other.box.left - line.left) < kSlack && std::fabs(other.box.right - line.right) < kSlack;
+           }) > 1;
+  };
+  for (const VNKGroundLine& line : across) {
     const Box box = boxOf(grounds, line.box);
     const bool toWriteOn = !box.above && !box.below;
     if (line.box.width() < kToWriteOn) {
-      if (toWriteOn) takeBeforeTexts(items, line.box);
+      if (toWriteOn && isOneOfSeveral(line.box)) takeBeforeTexts(items, line.box);
       continue;
     }
     if (toWriteOn && takeBehindLabels(items, line.box)) continue;

@@ -64,17 +64,20 @@ TEST(ContentRules, LinesToWriteOnStayWithTheirLabelsAndKeepTheirLength) {
   const struct {
     const char* what;
     std::string page, lines;
-  } kCases[] = {{"typed", "BT /F 10 Tf 20 60 Td (Place, date __________) Tj 130 0 Td (Signature __________) Tj ET",
-                 "Place, date \tup to 110|Signature \tup to 100|"},
-                {"without labels", "BT /F 10 Tf 20 60 Td (____________ ____________) Tj ET", "_\t \tup to 140|"},
-                {"drawn behind them", labels + "75 59 m 138 59 l S 196 59 m 266 59 l S",
-                 "Place, date \tup to 120|Signature \tup to 120|"},
-                {"drawn above them", labels + "20 73 m 100 73 l S 150 73 m 220 73 l S",
-                 "80 above Place, date|70 above Signature|"},
-                {"boxes", labels + "20 55 80 18 re S 150 55 70 18 re S", "Place, date|Signature|"},
-                {"drawn before texts", "BT /F 10 Tf 60 60 Td (Rome) Tj 0 -20 Td (Paris) Tj ET 20 59 m 55 59 l S",
-                 "______ Rome|Paris|"},
-                {"of a single label", "BT /F 10 Tf 20 60 Td (Name:) Tj ET 52 59 m 252 59 l S", "Name: \tup to 230|"}};
+  } kCases[] = {
+      {"typed", "BT /F 10 Tf 20 60 Td (Place, date __________) Tj 130 0 Td (Signature __________) Tj ET",
+       "Place, date \tup to 110|Signature \tup to 100|"},
+      {"without labels", "BT /F 10 Tf 20 60 Td (____________ ____________) Tj ET", "_\t \tup to 140|"},
+      {"drawn behind them", labels + "75 59 m 138 59 l S 196 59 m 266 59 l S",
+       "Place, date \tup to 120|Signature \tup to 120|"},
+      {"drawn above them", labels + "20 73 m 100 73 l S 150 73 m 220 73 l S",
+       "80 above Place, date|70 above Signature|"},
+      {"boxes", labels + "20 55 80 18 re S 150 55 70 18 re S", "Place, date|Signature|"},
+      {"drawn before texts",
+       "BT /F 10 Tf 60 60 Td (Rome) Tj 0 -20 Td (Paris) Tj ET 20 59 m 55 59 l S 20 39 m 55 39 l S",
+       "______ Rome|______ Paris|"},
+      {"of a drawing", "BT /F 10 Tf 60 60 Td (Rome) Tj 0 -20 Td (Paris) Tj ET 20 59 m 55 59 l S", "Rome|Paris|"},
+      {"of a single label", "BT /F 10 Tf 20 60 Td (Name:) Tj ET 52 59 m 252 59 l S", "Name: \tup to 230|"}};
   for (const auto& [what, page, lines] : kCases) EXPECT_EQ(linesOf(readPages({kText + page})), lines) << what;
   const VNKContent centred = readPages({kText + labels + "5 73 m 84 73 l S 120 73 m 222 73 l S"});
   for (const VNKTableCell& cell : std::get<VNKTable>(centred.items.back().what).rows[0])
