@@ -127,6 +127,10 @@ class AlignedFinder {
         last = end;
       }
       end = last + 1;
+      if (rows == 1) {
+        const std::size_t even = countEvenRows(std::span(bands).subspan(first), size);
+        if (even >= kLeastRows && addAlone(std::span(bands).subspan(first, even), size)) end = first + even;
+      }
       if (rows < kLeastRows) continue;
       while (end < bands.size() && goesOnInCell(std::span(bands).subspan(first, end + 1 - first))) ++end;
       const std::span all = std::span(bands).subspan(first, end - first);
@@ -158,6 +162,16 @@ class AlignedFinder {
     const bool more = finds(kWide, narrow);
     grids_.push_back(std::move(more ? narrow : grid));
     return true;
+  }
+  // Rows at the head of these bands that stand as far below each other: they may have much white between them.
+  static std::size_t countEvenRows(std::span<const VNKBand> bands, double size) {
+    constexpr double kMost = 4;  // ems of white
+    const auto stepTo = [&](std::size_t band) { return bands[band - 1].pieces[0].base - bands[band].pieces[0].base; };
+    std::size_t end = 1;
+    while (end < bands.size() && bands[end].pieces.size() > 1 &&
+           bands[end - 1].bottom - bands[end].top < kMost * size && std::fabs(stepTo(end) - stepTo(1)) < kSame)
+      ++end;
+    return end;
   }
   // The first line by itself with more white above it than rows have between them; the number of bands for none.
   static std::size_t findTitle(std::span<const VNKBand> bands, double size) {

@@ -305,6 +305,8 @@ class CellMaker {
   double whiteAbove(std::size_t band) const { return bands_[band - 1].bottom - bands_[band].top; }
   // Whether all that stands there goes on from the line above. `words`: single words may have been too long, too.
   bool wraps(std::size_t band, const std::vector<double>& limits, bool words) const {
+    constexpr double kMostWhite = 1.6;  // ems between the lines of a cell
+    if (whiteAbove(band) > kMostWhite * size_) return false;
     const std::vector<const VNKPiece*> above = columnsOf(bands_[band - 1], false),
                                        below = columnsOf(bands_[band], true);
     for (std::size_t column = 0; column < above.size(); ++column) {

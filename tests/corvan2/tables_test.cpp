@@ -379,6 +379,16 @@ TEST(Tables, RegularRowsNeedNoLines) {
   EXPECT_EQ(cellsOf(contents), "") << "pages of chapters";
 }
 
+TEST(Tables, RowsAsFarBelowEachOtherMayHaveMuchWhiteBetweenThem) {
+  const auto sizes = [](int second) {
+    return sizesOf(text(12, 84, "Apples") + text(72, 84, "2.50") + text(12, second, "Pears") +
+                   text(72, second, "3.10") + text(12, 40, "Plums") + text(72, 40, "1.75") + text(12, 18, "Figs") +
+                   text(72, 18, "8.75"));
+  };
+  EXPECT_EQ(sizes(62), "4x2 ");
+  EXPECT_EQ(sizes(68), "") << "texts that stand anywhere";
+}
+
 TEST(Tables, AFewWordsWithTheirMeaningsAreRowsBelowABoldHead) {
   const auto sizes = [](const char* one, const char* other) {
     return sizesOf("BT /B 6 Tf 12 80 Td (Word) Tj 60 0 Td (Meaning) Tj ET " + text(12, 71, "cloud") +
