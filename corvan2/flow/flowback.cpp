@@ -35,13 +35,18 @@ double findWhiteAbove(VNKColumnFlow& state, const Indented& above, const Indente
   const auto unlike = [&](const Indented& a, const VNKFlowBand& b, const VNKFlowColumn& column) {
     return 2 * !isAlike(a.band, b) + (std::fabs(b.box.left - column.left - a.left) > kFlowSameLeft);
   };
+  // A list may end with an item of one line, which begins with its label, or with a line behind that.
+  const auto unlikeAbove = [&](const VNKFlowBand& b, const VNKFlowColumn& column) {
+    const bool bothSetIn = above.left > kFlowSameLeft && b.box.left - column.left > kFlowSameLeft;
+    return above.band.plain && isAlike(above.band, b) && bothSetIn ? 0 : unlike(above, b, column);
+  };
   std::vector<std::tuple<int, int, double>> found;
   for (const VNKFlowFilled& each : others) {
     const std::vector<VNKFlowBand> bands = vnkFlowFindBands(each.rows);
     for (std::size_t i = 1; i < bands.size(); ++i) {
       const int own = unlike(band, bands[i], each.column);
       if (own > 1 || (band.band.plain && !bands[i].begins) || bands[i].tableRow > 0) continue;
-      found.emplace_back(unlike(above, bands[i - 1], each.column), own, bands[i - 1].WhiteTo(bands[i]));
+      found.emplace_back(unlikeAbove(bands[i - 1], each.column), own, bands[i - 1].WhiteTo(bands[i]));
     }
   }
   const auto isBest = [](const auto& each) { return std::get<0>(each) + std::get<1>(each) == 0; };

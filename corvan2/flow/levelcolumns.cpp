@@ -110,10 +110,11 @@ class SectionFinder {
 
   // Only what stands across all of them, such as a title, may be above them and below them.
   bool isSection(Section& section) const {
+    constexpr double kTwoLines = 2.5;  // with the white above a paragraph, which would have begun there
     // In lines: between their ends, and below them. On the last page a sentence that runs from one to the next tells
     // that they are one text, and lines that stay together make some of them longer.
-    const bool sure = isLastPage() && runsOn(at(section.level.front()));
-    const double apart = sure ? 2.2 : 1.2, room = sure ? 1.5 : 3;
+    const bool last = isLastPage(), sure = last && runsOn(at(section.level.front()));
+    const double apart = sure ? 2.2 : 1.2, room = sure ? 1.5 : last ? kTwoLines : 3;
     constexpr double kFar = 8;         // lines of white, below which the foot of a letterhead stands
     constexpr double kSameTop = 0.75;  // lines; pictures have some white above them
     const VNKFlowColumn& first = at(section.level.front());

@@ -3,16 +3,23 @@
 #include "tests/corvan2/flowingpages.h"
 
 TEST(TakenOut, ColumnsBehindItAreLevelAgain) {
-  const EditedPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 12) + column(105, 90, 12, 12) + "ET",
-                                "BT /F 5 Tf " + column(10, 90, 24, 6) + column(105, 90, 30, 6) + "ET"));
-  const std::string left = placeOf(edited.page(1), u"124"), right = placeOf(edited.page(1), u"130");
   // Two paragraphs.
   constexpr istrview kText =
       u"103 goes on with words to its end 104 goes on with words to its ene 105 ends itf.\n"
       u"106 goes on with words to its eng 107 goes on with words to its enh 108 ends iti.\n";
-  Typed(edited, kText).Delete(kText.size());
-  EXPECT_EQ(placeOf(edited.page(1), u"130"), left);
-  EXPECT_EQ(placeOf(edited.page(1), u"133"), right);
+  const struct {
+    int lines;  // of each column of the last page; the next paragraph had little more room than it needs to begin
+    istrview right, then;
+  } kCases[] = {{6, u"130", u"133"}, {9, u"133", u"136"}};
+  for (const auto& [lines, right, then] : kCases) {
+    const EditedPage edited(
+        pages("BT /F 5 Tf " + column(10, 90, 0, 12) + column(105, 90, 12, 12) + "ET",
+              "BT /F 5 Tf " + column(10, 90, 24, lines) + column(105, 90, 24 + lines, lines) + "ET"));
+    const std::string left = placeOf(edited.page(1), u"124"), head = placeOf(edited.page(1), right);
+    Typed(edited, kText).Delete(kText.size());
+    EXPECT_EQ(placeOf(edited.page(1), u"130"), left);
+    EXPECT_EQ(placeOf(edited.page(1), then), head);
+  }
 }
 
 TEST(TakenOut, NoLineOfAParagraphStandsAloneWhereItGoesOn) {
