@@ -97,9 +97,11 @@ class NumberFinder {
   // Those of program text belong to it, and go where it goes.
   bool isProgram(const VNKWord& number) const {
     const auto row = rows_.find({number.turn, -std::lround(number.base)});
-    return row != rows_.end() && std::ranges::any_of(row->second, [&](const VNKWord* word) {
-             return word->size > number.size && vnkPageIsFixedFont(page_, word->text->font);
-           });
+    std::size_t fixed = 0, others = 0;  // sentences may have names of commands
+    if (row != rows_.end())
+      for (const VNKWord* word : row->second)
+        if (word->size > number.size && !word->blank) ++(vnkPageIsFixedFont(page_, word->text->font) ? fixed : others);
+    return fixed > others;
   }
 
   // Proofs, court papers and patents count in equal steps, wherever the lines of the text stand.
@@ -127,7 +129,8 @@ class NumberFinder {
   // them, it tells that they have steps of their own: those of listed programs don't.
   bool isBeyondText(std::span<VNKWord* const> run, bool alone) const {
     constexpr std::size_t kFewestSteps = 12, kNoted = 4, kOff = 4;  // one of so many, at most and at least
-    if (run.size() < kFewestSteps) return false;
+    const auto program = std::ranges::count_if(run, [&](const VNKWord* each) { return isProgram(*each); });
+    if (run.size() < kFewestSteps || 2 * program > std::ssize(run)) return false;
     const Range strip = stripOf(run);
     std::set<const VNKWord*> before, behind, aligned;
     for (const VNKWord& word : page_.words) {

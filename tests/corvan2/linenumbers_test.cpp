@@ -92,19 +92,22 @@ TEST(LineNumbers, GoWithTheLinesOfAShortListing) {
   }
 }
 
-// What begins with the name of a command is no listed program: the numbers of a manuscript stay apart from it.
-TEST(LineNumbers, AreNoPartOfLinesThatBeginWithProgramText) {
-  std::string content = "BT ";
-  for (int i = 1; i <= kLines; ++i) {
-    const std::string y = std::to_string(heightOf(i));
-    content += "/F 6 Tf 1 0 0 1 30 " + y + " Tm (" + std::to_string(i) + ") Tj /T 10 Tf 1 0 0 1 60 " + y +
-               " Tm (command) Tj /F 10 Tf 1 0 0 1 106 " + y + " Tm (" + std::string(1, static_cast<char>('a' + i)) +
-               " text goes on and on) Tj ";
+// What begins with the name of a command is no listed program: the numbers of a manuscript stay apart from it. Those of
+// a listing that fills the page go where its lines go.
+TEST(LineNumbers, StayBesideSentencesWithNamesOfCommandsAndGoWithListedPrograms) {
+  for (const auto& [font, counted] : {std::pair("/F", kLines), {"/T", 0}}) {
+    std::string content = "BT ";
+    for (int i = 1; i <= kLines; ++i) {
+      const std::string y = std::to_string(heightOf(i));
+      content += "/F 6 Tf 1 0 0 1 30 " + y + " Tm (" + std::to_string(i) + ") Tj /T 10 Tf 1 0 0 1 60 " + y +
+                 " Tm (command) Tj " + font + " 10 Tf 1 0 0 1 106 " + y + " Tm (" +
+                 std::string(1, static_cast<char>('a' + i)) + " text goes on and on) Tj ";
+    }
+    PdfBuilder pdf =
+        PdfBuilder::Page(content + "ET", "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica" + evenWidths() +
+                                             ">>/T<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>");
+    pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 400 400]>>");
+    const EditedPage edited(pdf);
+    EXPECT_EQ(std::ranges::count(vnkPageAnalyse(edited.page()).lines, true, &VNKLine::countsLines), counted) << font;
   }
-  PdfBuilder pdf =
-      PdfBuilder::Page(content + "ET", "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica" + evenWidths() +
-                                           ">>/T<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>");
-  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 400 400]>>");
-  const EditedPage edited(pdf);
-  EXPECT_EQ(std::ranges::count(vnkPageAnalyse(edited.page()).lines, true, &VNKLine::countsLines), kLines);
 }
