@@ -67,7 +67,8 @@ void joinBeside(VNKTableCell& cell) {
     return one ? para : nullptr;
   };
   const auto areBeside = [](const Rect& one, const Rect& other) {
-    return std::min(one.top, other.top) - std::max(one.bottom, other.bottom) > one.height() / 2 &&
+    return std::min(one.top, other.top) - std::max(one.bottom, other.bottom) >
+               std::min(one.height(), other.height()) / 2 &&
            (one.right < other.left || other.right < one.left);
   };
   std::vector<DItem>& items = cell.items;
