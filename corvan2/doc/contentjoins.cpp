@@ -143,7 +143,7 @@ void vnkItemsJoinPages(VNKPageItems& items) {
   const CharStyle &end = lookOf(para.runs.back()), &begin = lookOf(rest.runs.front());
   const bool alike = std::fabs(items.GetSize(para) - size) < kSameSize && end.family == begin.family &&
                      end.bold == begin.bold && items[last - 1].box.height() > kLines * para.props.leading;
-  const bool goesOn = (vnkIsAlpha(text.back()) || text.back() == u',') && vnkToUpper(behind[0]) != behind[0];
+  const bool goesOn = (vnkIsAlpha(text.back()) || text.back() == u',') && vnkIsLower(behind[0]);
   if (!alike || !goesOn) return;
   vnkParaAppend(para, rest);
   items.Erase(next);

@@ -77,8 +77,9 @@ class SheetReader {
     if (sheet_.turned) return std::move(sheet_);
     sheet_.cover = isCover(around.size);
     for (const VNKGalley& galley : reading_.galleys) {
-      for (const std::uint32_t line : galley.lines)
-        frames_[line] = static_cast<std::uint32_t>(&galley - reading_.galleys.data());
+      const Frame frame{static_cast<std::uint32_t>(&galley - reading_.galleys.data()),
+                        galley.cell || vnkGalleyHasNames(reading_, galley)};
+      for (const std::uint32_t line : galley.lines) frames_[line] = frame;
       for (const VNKPara& para : galley.paras) {
         first_.insert(galley.lines[para.first]);
         last_.insert(galley.lines[para.end - 1]);
@@ -557,9 +558,8 @@ class SheetReader {
       item.base = line.base;
       item.size = line.size;
       if (const auto frame = frames_.find(i); frame != frames_.end()) {
-        item.frame = frame->second;
-        const VNKGalley& galley = reading_.galleys[frame->second];
-        item.cell = galley.cell || vnkGalleyHasNames(reading_, galley);
+        item.frame = frame->second.number;
+        item.cell = frame->second.inRows;
       }
       item.begins = first_.contains(i);
       item.ends = last_.contains(i);
@@ -787,14 +787,18 @@ class SheetReader {
   std::unordered_set<const DKVisual*> marks_;
   std::unordered_set<const DKVisual*> taken_;       ///< texts that have their item; words of one may stand in two lines
   std::unordered_set<std::uint32_t> first_, last_;  ///< lines of paragraphs
-  std::unordered_map<std::uint32_t, std::uint32_t> frames_;  ///< of each line
-  std::unordered_map<std::uint32_t, int> together_;          ///< by block: see VNKFlowItem
-  std::vector<Sign> signs_;                                  ///< whose footnotes weren't found yet
-  std::optional<double> whiteAboveNotes_;                    ///< so near text comes to them
-  std::optional<double> side_;                               ///< where the sender's column begins, which stays
-  Edges begins_, ends_;                                      ///< of the column's lines, with their width
-  std::unordered_set<int> broken_;  ///< places in `ends_` of lines that their text goes on after
-  double foot_ = 0;                 ///< where the column's text ends
+  struct Frame {
+    std::uint32_t number;
+    bool inRows;  ///< with the texts beside it
+  };
+  std::unordered_map<std::uint32_t, Frame> frames_;  ///< of each line
+  std::unordered_map<std::uint32_t, int> together_;  ///< by block: see VNKFlowItem
+  std::vector<Sign> signs_;                          ///< whose footnotes weren't found yet
+  std::optional<double> whiteAboveNotes_;            ///< so near text comes to them
+  std::optional<double> side_;                       ///< where the sender's column begins, which stays
+  Edges begins_, ends_;                              ///< of the column's lines, with their width
+  std::unordered_set<int> broken_;                   ///< places in `ends_` of lines that their text goes on after
+  double foot_ = 0;                                  ///< where the column's text ends
 };
 
 }  // namespace

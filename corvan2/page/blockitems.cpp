@@ -1,6 +1,7 @@
 #include "corvan2/page/blockitems.h"
 
 #include <algorithm>
+#include <cmath>
 #include <map>
 
 #include "corvan2/page/rules.h"
@@ -46,6 +47,20 @@ void vnkFindTooWide(std::span<VNKBlockItem> items, const std::vector<std::size_t
       rectGrow(near, kVNKCrosses, kNearBar * formula->size);
       if (rectInside(bar.box, near)) bar.last = formula->last, bar.tooWide = true;
     }
+  }
+}
+
+void vnkPlaceInColumns(VNKBlockItem& item, std::span<const VNKColumnRange> columns) {
+  const double middle = rectCentre(item.box).x;
+  double nearest = HUGE_VAL;
+  for (std::size_t i = 0; i < columns.size(); ++i) {
+    const double off = std::max({columns[i].left - middle, middle - columns[i].right, 0.0});
+    if (off < nearest) nearest = off, item.first = item.last = i;
+  }
+  for (std::size_t i = 0; i < columns.size(); ++i) {
+    if (!columns[i].Overlaps(item.box.left, item.box.right, kVNKCrosses)) continue;
+    item.first = std::min(item.first, i);
+    item.last = std::max(item.last, i);
   }
 }
 

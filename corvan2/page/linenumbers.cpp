@@ -129,8 +129,9 @@ class NumberFinder {
   // them, it tells that they have steps of their own: those of listed programs don't.
   bool isBeyondText(std::span<VNKWord* const> run, bool alone) const {
     constexpr std::size_t kFewestSteps = 12, kNoted = 4, kOff = 4;  // one of so many, at most and at least
+    if (run.size() < kFewestSteps) return false;
     const auto program = std::ranges::count_if(run, [&](const VNKWord* each) { return isProgram(*each); });
-    if (run.size() < kFewestSteps || 2 * program > std::ssize(run)) return false;
+    if (2 * program > std::ssize(run)) return false;
     const Range strip = stripOf(run);
     std::set<const VNKWord*> before, behind, aligned;
     for (const VNKWord& word : page_.words) {

@@ -497,22 +497,6 @@ class BlockFinder {
     }
   }
 
-  // The columns that a thing stands in.
-  void placeInRanges(Item& item) const {
-    double nearest = 1e9;
-    for (std::size_t r = 0; r < ranges_.size(); ++r) {
-      const double middle = (item.box.left + item.box.right) / 2;
-      const double off = std::max({ranges_[r].left - middle, middle - ranges_[r].right, 0.0});
-      if (off < nearest) nearest = off, item.first = item.last = r;
-    }
-    for (std::size_t r = 0; r < ranges_.size(); ++r) {
-      if (!ranges_[r].Overlaps(item.box.left, item.box.right, kVNKCrosses)) continue;
-      item.first = std::min(item.first, r);
-      item.last = std::max(item.last, r);
-    }
-    if (item.line >= 0 && line(item).across) item.first = 0, item.last = ranges_.size() - 1;
-  }
-
   void findColumns() {
     takeRunningOut();
     takeSeparatorsOut();
@@ -543,7 +527,8 @@ class BlockFinder {
         continue;
       }
       order.push_back(i);
-      placeInRanges(item);
+      vnkPlaceInColumns(item, ranges_);
+      if (item.line >= 0 && line(item).across) item.first = 0, item.last = ranges_.size() - 1;
     }
     std::stable_sort(order.begin(), order.end(),
                      [&](std::size_t a, std::size_t b) { return items_[a].box.top > items_[b].box.top; });

@@ -166,12 +166,10 @@ class Breaker {
       const std::size_t authored = justified ? findAuthoredEnd(first) : first;
       for (std::size_t word = first; word < words_.size(); ++word) {
         line = with(line, first, word, hyphen);
-        const double most = room + kTolerance;
-        const bool fits = word < authored || line.least() <= most;
-        if (best.end > first && !fits) break;
+        const double most = word < authored ? HUGE_VAL : room + kTolerance;
+        if (best.end > first && line.least() > most) break;
         if (!words_[word].mayEnd && !words_[word].mustEnd && word + 1 < words_.size()) continue;
-        if (best.end > first && ((word >= authored && line.least() + hyphen > most) || words_[word].partEnd > bestEnd))
-          continue;
+        if (best.end > first && (line.least() + hyphen > most || words_[word].partEnd > bestEnd)) continue;
         // A word is only parted where it was, or where it has to be; then as far behind as there is room.
         const bool hasWhole =
             best.end > first && best.hyphen == 0 && bestEnd == DKTLPartEnd::Usual && !isLoose(best.line, room);

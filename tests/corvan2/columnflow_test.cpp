@@ -331,12 +331,9 @@ TEST(ColumnFlow, AnAddressMovesNothingBesideIt) {
 
 // They are no rows of a table.
 TEST(ColumnFlow, OfTwoAddressesBesideEachOtherOnlyOneGrows) {
-  PdfBuilder pdf = PdfBuilder::Page(
+  const EditedPage edited(letterPage(
       "BT /F 12 Tf 14 TL 1 0 0 1 57 780 Tm (Anna Green) Tj T* (Garden House) Tj T* (12 Mill Lane) Tj T* (York) Tj "
-      "1 0 0 1 300 780 Tm (Tom Wu) Tj T* (Wu and Sons) Tj T* (7 Kings Road) Tj T* (Leeds) Tj ET",
-      kFonts);
-  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 595 842]>>");
-  const EditedPage edited(pdf);
+      "1 0 0 1 300 780 Tm (Tom Wu) Tj T* (Wu and Sons) Tj T* (7 Kings Road) Tj T* (Leeds) Tj ET"));
   const std::string street = placeOf(edited.page(), u"12 Mill"), other = placeOf(edited.page(), u"7 Kings");
   Typed(edited, u"Garden House").Type(u"\nSecond floor");
   EXPECT_NE(placeOf(edited.page(), u"12 Mill"), street);

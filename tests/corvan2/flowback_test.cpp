@@ -291,15 +291,12 @@ TEST(FlowBack, WhatComesUpStopsUnderPicturesBesideTheText) {
 
 // A longer address moves nothing, nor does it when the letter below it is changed afterwards.
 TEST(FlowBack, WhatStandsFarBelowStaysWhenTextBelowItGrows) {
-  PdfBuilder pdf = PdfBuilder::Page(
+  const EditedPage edited(letterPage(
       "BT /F 12 Tf 14.4 TL 57 651 Td (Else Berger) Tj T* (12 Long Street) Tj T* (Old Town) Tj 0 -81 Td (Our sign) Tj "
       "380 0 Td (3 May 2026) Tj -380 -30 Td (Your house) Tj 0 -42 Td (Dear Madam,) Tj 0 -30 Td "
       "(the roof of your house was mended last week, and the men who did it have told us that it) Tj T* "
       "(will keep out the rain for many years. They have sent their bill to the office in the town,) Tj T* "
-      "(which will pay it.) Tj ET",
-      kFonts);
-  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 595 842]>>");
-  const EditedPage edited(pdf);
+      "(which will pay it.) Tj ET"));
   const std::string date = placeOf(edited.page(), u"3 May"), greeting = placeOf(edited.page(), u"Dear");
   Typed(edited, u"Long Street").Type(u"\nSecond floor");
   EXPECT_EQ(placeOf(edited.page(), u"3 May"), date);

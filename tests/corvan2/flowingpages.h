@@ -44,6 +44,13 @@ inline std::string ruledTable(int rows) {
   return content;
 }
 
+// A page as large as a sheet of paper.
+inline PdfBuilder letterPage(const std::string& content) {
+  PdfBuilder pdf = PdfBuilder::Page(content, kFonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 595 842]>>");
+  return pdf;
+}
+
 // Pages of two full columns.
 inline PdfBuilder pages(const std::string& first, const std::string& second) {
   PdfBuilder pdf = PdfBuilder::Page(first, kFonts);
