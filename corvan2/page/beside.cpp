@@ -112,8 +112,12 @@ const Rect* VNKBeside::FindShape(const VNKGalley& galley) const {
   const auto obstacles = page_.obstacles.find(galley.turn);
   const Rect* found = nullptr;
   if (obstacles == page_.obstacles.end()) return found;
-  for (const Rect& shape : obstacles->second.pictures)
-    if (rectInside(galley.box, shape) && (!found || rectArea(shape) < rectArea(*found))) found = &shape;
+  const auto add = [&found](const Rect& shape, bool inside) {
+    if (inside && (!found || rectArea(shape) < rectArea(*found))) found = &shape;
+  };
+  constexpr double kOut = 1.5;  // points; fonts say that their letters are higher than they are
+  for (const Rect& shape : obstacles->second.pictures) add(shape, rectInside(galley.box, shape));
+  for (const Rect& frame : obstacles->second.frames) add(frame, rectInsideTol(galley.box, frame, kOut));
   return found;
 }
 

@@ -218,6 +218,37 @@ std::vector<VNKUpright> vnkJoinUpright(const std::vector<Rect>& drawn, double ap
   return lines;
 }
 
+// The cells of a table share their sides, or have others in them.
+static std::vector<Rect> findFrames(const std::vector<Rect>& rules, const std::vector<VNKUpright>& sides) {
+  constexpr double kSame = 1;  // points
+  const auto isNear = [](double a, double b) { return std::fabs(a - b) < kSame; };
+  std::vector<Rect> frames;
+  for (const Rect& head : rules) {
+    Rect frame = head;
+    const auto isSide = [&](const VNKUpright& side) {
+      return isNear(side.box.top, head.top) && (isNear(side.box.left, head.left) || isNear(side.box.right, head.right));
+    };
+    for (const VNKUpright& side : sides)
+      if (isSide(side)) frame.bottom = std::min(frame.bottom, side.box.bottom);
+    if (frame.height() < kThin) continue;
+    Rect around = frame;
+    rectGrow(around, kSame, kSame);
+    const auto isFoot = [&](const Rect& rule) {
+      return isNear(rule.bottom, frame.bottom) && isNear(rule.left, frame.left) && isNear(rule.right, frame.right);
+    };
+    const auto touches = [&around](const Rect& line) {
+      return rectOverlapX(line, around) && rectOverlapY(line, around);
+    };
+    const auto isOwnSide = [&](const VNKUpright& side) {
+      return isSide(side) && isNear(side.box.bottom, frame.bottom);
+    };
+    if (std::ranges::any_of(rules, isFoot) && std::ranges::count_if(rules, touches) == 2 &&
+        std::ranges::count_if(sides, isOwnSide) == 2 && std::ranges::count_if(sides, touches, &VNKUpright::box) == 2)
+      frames.push_back(frame);
+  }
+  return frames;
+}
+
 VNKObstacles vnkPageFindObstacles(const VNKPage& page, std::uint16_t turn) {
   VNKObstacles found;
   DKMatrix upright;
@@ -240,7 +271,9 @@ VNKObstacles vnkPageFindObstacles(const VNKPage& page, std::uint16_t turn) {
     else if (box.height() > kThin && box.width() > kThin && rectArea(box) < most)
       found.pictures.push_back(pictureOf(box, visual, said));
   }
-  for (const VNKUpright& line : vnkJoinUpright(boxes, 1))
+  const std::vector<VNKUpright> sides = vnkJoinUpright(boxes, 1);
+  for (const VNKUpright& line : sides)
     if (line.box.height() > kLowestWall) found.walls.push_back(line.box);
+  found.frames = findFrames(found.rules, sides);
   return found;
 }

@@ -134,6 +134,7 @@ struct VNKObstacles {
   std::vector<Rect> rules;  ///< thin lines that run as the text does
   std::vector<Rect> walls;  ///< thin lines that stand upright between words
   std::vector<VNKPicture> pictures;
+  std::vector<Rect> frames;  ///< whose four sides are lines of their own, with no others in them
 };
 
 struct VNKPage {

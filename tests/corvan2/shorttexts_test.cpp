@@ -419,3 +419,15 @@ TEST(ShortTexts, ListsWithoutLinesAreRows) {
   // Two addresses beside each other.
   EXPECT_EQ(rowsOf(pairs({{"Anna Green", "Tom Wu"}, {"12 Mill Lane", "7 Kings Road"}, {"York", "Leeds"}})), 0);
 }
+
+// The sides of a frame are lines of their own. A table has others between them.
+TEST(ShortTexts, BreakInTheirFrame) {
+  const std::string frame =
+      "0.5 w 36 262 m 136 262 l S 36 247 m 136 247 l S 36 247 m 36 262 l S 136 247 m 136 262 l S ";
+  const EditedPage framed = pageOf(letterWith({{40, 250, "Number 82732057"}}), frame);
+  EXPECT_LT(grow(framed.page(), "82732057", u"and also ").second, 136);
+  EXPECT_EQ(storyWith(framed.page(), "Number")->lines.size(), 2U);
+  const EditedPage open = pageOf(letterWith({{40, 250, "Number 82732057"}}), frame.substr(0, frame.rfind("136 247 m")));
+  grow(open.page(), "82732057", u"and also ");
+  EXPECT_EQ(storyWith(open.page(), "Number")->lines.size(), 1U);
+}
