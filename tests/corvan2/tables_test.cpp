@@ -391,6 +391,14 @@ TEST(Tables, RowsAsFarBelowEachOtherMayHaveMuchWhiteBetweenThem) {
   EXPECT_EQ(sizes(68, price), "") << "texts that stand anywhere";
 }
 
+TEST(Tables, UnderscoresFromEdgeToEdgePartRows) {
+  const std::string rule = "BT /F 2 Tf 12 56 Td (" + std::string(80, '_') + ") Tj ET ";
+  EXPECT_EQ(
+      sizesOf(text(12, 84, "Net") + text(82, 84, "534.87") + text(12, 75, "Freight") + text(82, 75, "19.95") +
+              text(12, 66, "Tax") + text(82, 66, "116.51") + rule + text(12, 47, "Total") + text(82, 47, "671.33")),
+      "5x2 ");
+}
+
 TEST(Tables, AFewWordsWithTheirMeaningsAreRowsBelowABoldHead) {
   const auto sizes = [](const char* one, const char* other) {
     return sizesOf("BT /B 6 Tf 12 80 Td (Word) Tj 60 0 Td (Meaning) Tj ET " + text(12, 71, "cloud") +
