@@ -56,8 +56,8 @@ void joinLines(std::vector<DItem>& items) {
   items = std::move(joined);
 }
 
-// Within a cell with lines around it there may be names with their figures, each line of two texts: these stay beside
-// each other.
+// Within a cell with lines around it, or an address, there may be names with their figures, each line of two texts:
+// these stay beside each other.
 void joinBeside(VNKTableCell& cell) {
   constexpr double kOneLine = 1.6, kEdge = 6, kInside = 3;  // of its leading; points from the text to the cell's edges
   const auto lineOf = [](DItem& item) {
@@ -249,6 +249,7 @@ VNKTable vnkPageReadTable(const VNKPage& page, const VNKTableArea& area, const V
     for (auto& row : table.rows)
       for (VNKTableCell& cell : row) {
         std::ranges::stable_sort(cell.items, fromAbove);
+        joinBeside(cell);
         keepWhite(cell.items);
       }
   } else if (!grid.ruled) {

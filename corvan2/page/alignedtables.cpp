@@ -166,7 +166,11 @@ class AlignedFinder {
   // Rows at the head of these bands that stand as far below each other: they may have much white between them.
   static std::size_t countEvenRows(std::span<const VNKBand> bands, double size) {
     constexpr double kMost = 4;  // ems of white
-    const auto stepTo = [&](std::size_t band) { return bands[band - 1].pieces[0].base - bands[band].pieces[0].base; };
+    // Fractions reach above the row that they stand in.
+    const auto baseOf = [&](std::size_t band) {
+      return std::ranges::min_element(bands[band].pieces, {}, &VNKPiece::left)->base;
+    };
+    const auto stepTo = [&](std::size_t band) { return baseOf(band - 1) - baseOf(band); };
     std::size_t end = 1;
     while (end < bands.size() && bands[end].pieces.size() > 1 &&
            bands[end - 1].bottom - bands[end].top < kMost * size && std::fabs(stepTo(end) - stepTo(1)) < kSame)

@@ -123,6 +123,7 @@ std::vector<VNKColumnEdge> findColumnEdges(const std::vector<VNKBand>& bands, do
   std::size_t lines = 0;
   const std::size_t sums = findSums(bands);
   for (const VNKBand& band : bands) {
+    if (band.pieces.front().rule) continue;
     std::vector<std::pair<double, double>> covered;  // a band counts once
     for (const VNKPiece& piece : band.pieces) covered.emplace_back(piece.left, piece.right);
     std::ranges::sort(covered);
@@ -290,7 +291,9 @@ class CellMaker {
         more |= own[column] && !filled[column];
         fewer |= !own[column] && filled[column];
       }
-      const bool goesOn = !isWallBetween(bands_[i - 1], bands_[i]) && !more && whiteAbove(i) < lines + kMore * size_ &&
+      const bool rule = bands_[i - 1].pieces.front().rule || bands_[i].pieces.front().rule;
+      const bool goesOn = !rule && !isWallBetween(bands_[i - 1], bands_[i]) && !more &&
+                          whiteAbove(i) < lines + kMore * size_ &&
                           (byWhite || (wraps(i, limits, apart) && (fewer || apart)) || (ruled && fewer));
       if (goesOn || areOneText(bands_[i - 1], bands_[i])) continue;
       rows_.push_back(i);

@@ -21,7 +21,7 @@ constexpr std::size_t kManyRows = 6;  // of which fewer can be alike by chance
 VNKGridTexts::VNKGridTexts(const VNKPage& page, const VNKGrid& grid)
     : rows_(grid.rows.size() - 1), columns_(grid.columns.size() - 1), texts_(rows_ * columns_) {
   for (const VNKWord& word : page.words) {
-    if (word.turn != grid.turn || word.blank) continue;
+    if (word.turn != grid.turn || word.blank || vnkWordIsRule(page, word)) continue;
     const int cell = vnkGridFindCell(grid, vnkWordGetMiddle(word));
     if (cell < 0) continue;
     const VNKGridCell& found = grid.cells[static_cast<std::size_t>(cell)];

@@ -40,6 +40,12 @@ int vnkReadWhole(istrview word) {
   return end.ec == std::errc() && end.ptr + 1 >= text.data() + text.size() ? value : -1;
 }
 
+bool vnkWordIsRule(const VNKPage& page, const VNKWord& word) {
+  constexpr double kLeast = 30;  // ems; shorter ones are there to write on
+  return word.right - word.left > kLeast * word.size &&
+         vnkWordText(page, word).find_first_not_of(u'_') == istrview::npos;
+}
+
 static std::vector<VNKPiece> findPieces(const VNKPage& page, std::span<const VNKWord* const> all, double blank,
                                         std::span<const VNKColumnEdge> edges) {
   const auto isParted = [&](const VNKPiece& last, const VNKWord& word) {
@@ -81,7 +87,7 @@ static std::vector<VNKPiece> findPieces(const VNKPage& page, std::span<const VNK
       }
       pieces.push_back({word.left, word.right, word.base + kHigh * word.size, word.base - kDeep * word.size, word.base,
                         word.size, word.right - word.left, 1, number,
-                        word.text->layout ? word.text->layout->frame : nullptr});
+                        word.text->layout ? word.text->layout->frame : nullptr, vnkWordIsRule(page, word)});
     }
   }
   return pieces;

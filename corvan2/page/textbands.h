@@ -17,6 +17,7 @@ struct VNKPiece {
   int words;
   bool number;               ///< digits and signs
   const DKTextFrame* frame;  ///< where the file tells what the first word belongs to
+  bool rule;                 ///< see vnkWordIsRule
 };
 /// Pieces with no white above or below that runs over all of them.
 struct VNKBand {
@@ -35,6 +36,8 @@ std::vector<VNKBand> vnkFindBands(const VNKPage& page, std::span<const VNKWord* 
 /// The size of most words; there are some.
 double vnkGetUsualSize(std::span<const VNKWord* const> words);
 
+/// Whether underscores part rows, as lines do that are drawn.
+bool vnkWordIsRule(const VNKPage& page, const VNKWord& word);
 /// Whether a word is digits and signs.
 bool vnkIsNumber(istrview word);
 /// Prices, times and dates: figures with signs between them, and short words such as "EUR", "h" and "to".

@@ -371,6 +371,18 @@ TEST(ReadContent, TextsBesideEachOtherStayThere) {
   EXPECT_EQ(rows[0].find(u' ', rows[0].find(u"Green")), rows[0].find(u" Road")) << "its lines end where they did";
 }
 
+TEST(ReadContent, NumbersOfAnAddressStayBehindTheirNames) {
+  const VNKContent content =
+      read(PdfBuilder::Page("BT /F 8 Tf 9 TL 10 80 Td (Ada Miller) Tj T* (High Street) Tj T* (Oxford) Tj ET "
+                            "BT /F 8 Tf 100 80 Td (Green and Sons) Tj 0 -10.4 Td (Tel.) Tj 20 1.4 Td (2020 1555) Tj "
+                            "-20 -9 Td (sales@green.com) Tj ET",
+                            kFonts));
+  ASSERT_EQ(content.items.size(), 1U);
+  const std::vector<istr> rows = rowsOf(content.items[0]);
+  ASSERT_EQ(rows.size(), 1U);
+  EXPECT_NE(rows[0].find(u"Tel.\t2020 1555"), istr::npos) << istrtoUTF8(rows[0]);
+}
+
 TEST(ReadContent, ALogoMayStandBesideTheNameInItsCell) {
   const VNKContent content = read(PdfBuilder::Page(
       "10 10 180 80 re 100 10 m 100 90 l 10 40 m 190 40 l S BT /F 8 Tf 14 78 Td (Logo) Tj 92 0 Td (Name) Tj -92 -52 Td "

@@ -380,13 +380,23 @@ TEST(Tables, RegularRowsNeedNoLines) {
 }
 
 TEST(Tables, RowsAsFarBelowEachOtherMayHaveMuchWhiteBetweenThem) {
-  const auto sizes = [](int second) {
+  const auto sizes = [](int second, const std::string& last) {
     return sizesOf(text(12, 84, "Apples") + text(72, 84, "2.50") + text(12, second, "Pears") +
                    text(72, second, "3.10") + text(12, 40, "Plums") + text(72, 40, "1.75") + text(12, 18, "Figs") +
-                   text(72, 18, "8.75"));
+                   last);
   };
-  EXPECT_EQ(sizes(62), "4x2 ");
-  EXPECT_EQ(sizes(68), "") << "texts that stand anywhere";
+  const std::string price = text(72, 18, "8.75");
+  EXPECT_EQ(sizes(62, price), "4x2 ");
+  EXPECT_EQ(sizes(62, text(72, 22, "3") + text(72, 15, "4")), "4x2 ") << "the last one has a fraction";
+  EXPECT_EQ(sizes(68, price), "") << "texts that stand anywhere";
+}
+
+TEST(Tables, UnderscoresFromEdgeToEdgePartRows) {
+  const std::string rule = "BT /F 2 Tf 12 56 Td (" + std::string(80, '_') + ") Tj ET ";
+  EXPECT_EQ(
+      sizesOf(text(12, 84, "Net") + text(82, 84, "534.87") + text(12, 75, "Freight") + text(82, 75, "19.95") +
+              text(12, 66, "Tax") + text(82, 66, "116.51") + rule + text(12, 47, "Total") + text(82, 47, "671.33")),
+      "5x2 ");
 }
 
 TEST(Tables, AFewWordsWithTheirMeaningsAreRowsBelowABoldHead) {
