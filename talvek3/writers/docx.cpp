@@ -143,6 +143,7 @@ class DocxWriter {
     const std::vector<DItem>& items = content_.items;
     white_ = exportFindWhite(content_, sections_);
     pageBegins_ = exportFindPageBegins(content_, white_);
+    titles_ = docxFindTitles(content_);
     findBeside();
     bool continues = false;  // the page of the section before
     for (std::size_t i = 0; i < items.size(); ++i) {
@@ -196,7 +197,8 @@ class DocxWriter {
     const DocxStyle& style = styles_[static_cast<std::size_t>(docxStyleOf(para))];
     const bool newPage = para.newPage || pageBegins_.contains(&item);
     const double above = newPage || &item == content_.items.data() ? whiteAbove(item) : 0;
-    const std::string properties = paraProperties(para, style, {newPage, above, after}) + section;
+    const std::string properties =
+        paraProperties(para, style, {titles_.contains(&item), newPage, above, after}) + section;
     xml += "<w:p>";
     if (!properties.empty()) xml += "<w:pPr>" + properties + "</w:pPr>";
     for (const int target : item.targets) addBookmark(xml, target);
@@ -230,7 +232,7 @@ class DocxWriter {
 
   // Where a paragraph stands: `before` in points, `after` in twips.
   struct ParaPlace {
-    bool newPage = false;
+    bool keepsNext = false, newPage = false;
     double before = 0;
     int after = 0;
   };
@@ -242,6 +244,7 @@ class DocxWriter {
       xml += "<w:pStyle w:val=\"Heading" + number(docxStyleOf(para)) + "\"/>";
     else if (list)
       xml += "<w:pStyle w:val=\"ListParagraph\"/>";
+    if (place.keepsNext && !para.heading) xml += "<w:keepNext/>";
     if (place.newPage) xml += "<w:pageBreakBefore/>";
     if (list)
       xml += "<w:numPr><w:ilvl w:val=\"" + number(std::clamp<int>(para.props.level, 1, 9) - 1) +
@@ -835,7 +838,7 @@ class DocxWriter {
   VNKZipPieces body_;  ///< of the text, which can be large
   DocxNumbering numbering_;
   std::string part_;  ///< that is written
-  std::set<const DItem*> pageBegins_;
+  std::set<const DItem*> pageBegins_, titles_;
   std::map<const DItem*, double> white_;  ///< below texts of pages that have much of it
   int marks_ = 0;                         ///< watermarks that were written
   double columnScale_ = 1;                ///< of the table that is written

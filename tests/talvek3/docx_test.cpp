@@ -263,3 +263,18 @@ TEST(Docx, TitlesBeginWhereTheyDidOnTheirPage) {
   const std::string xml = partOf(content, "word/document.xml");
   EXPECT_EQ(countOf(xml, "w:before=\"2000\""), 1U) << xml;
 }
+
+TEST(Docx, BoldLinesStayWithTheTextBelowThem) {
+  VNKContent content = contentOf({text(u"§ 9"), text(u"Liability"), text(u"Text"), text(u"Bold at the end")});
+  content.styles.push_back({.family = "Arial", .size = 10, .bold = true});
+  double top = 300;
+  for (DItem& item : content.items) {
+    ParaInfo& para = std::get<ParaInfo>(item.what);
+    para.props.leading = 12;
+    para.runs[0].style = &item == &content.items[2] ? 0 : 1;
+    item.box = {top, 50, top - 12, 250};
+    top -= 20;
+  }
+  const std::string xml = partOf(content, "word/document.xml");
+  EXPECT_EQ(countOf(xml, "<w:keepNext/>"), 2U) << xml;
+}
