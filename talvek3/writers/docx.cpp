@@ -144,6 +144,7 @@ class DocxWriter {
     white_ = exportFindWhite(content_, sections_);
     pageBegins_ = exportFindPageBegins(content_, white_);
     titles_ = docxFindTitles(content_);
+    widths_.emplace(content_, ExportSteps());
     findBeside();
     bool continues = false;  // the page of the section before
     for (std::size_t i = 0; i < items.size(); ++i) {
@@ -208,8 +209,20 @@ class DocxWriter {
       xml += "<w:r><w:rPr><w:vertAlign w:val=\"superscript\"/></w:rPr>" + (sign.empty() ? "<w:footnoteRef/>" : sign) +
              "</w:r><w:r><w:t xml:space=\"preserve\"> </w:t></w:r>";
     }
+    fit_ = titles_.contains(&item) ? fitToLine(para) : 1;
     addRuns(xml, para, style);
     xml += "</w:p>";
+  }
+
+  // Titles stay on one line in fonts that are wider than theirs.
+  double fitToLine(const ParaInfo& para) const {
+    constexpr double kLeast = 0.7, kSpare = 0.99;
+    double width = 0;
+    for (const TextRun& run : para.runs) width += widths_->GetOwn(run.style, run.text);
+    const double indent = para.props.align == DKTLAlign::Centre ? std::abs(para.props.start - para.props.end)
+                                                                : para.props.start + para.props.end;
+    const double room = (width_ - indent) * kSpare;
+    return width > room && width * kLeast < room ? room / width : 1;
   }
 
   // Titles and slides may begin farther down than other pages.
@@ -343,7 +356,7 @@ class DocxWriter {
   std::string runProperties(int letters, const DocxStyle& style, bool fromRight = false) const {
     const auto at = static_cast<std::size_t>(letters);
     return docxRunProperties(content_.styles[at], style.letters, fromRight,
-                             letters_ ? (*letters_)[at].stretch * fit_ : 1);
+                             (letters_ ? (*letters_)[at].stretch : 1) * fit_);
   }
 
   bool beginLink(std::string& xml, int link) {
@@ -853,7 +866,8 @@ class DocxWriter {
   std::multimap<const DItem*, const DItem*> beside_;     ///< paragraphs, and pictures that stand beside them
   std::set<const DItem*> standBeside_;                   ///< these pictures
   const std::vector<ExportLetters>* letters_ = nullptr;  ///< of pages that keep their layout
-  double fit_ = 1;                                       ///< of the paragraph there, see ExportFrame::fits
+  std::optional<ExportLetterWidths> widths_;             ///< of others
+  double fit_ = 1;                                       ///< of a paragraph: how much wider its letters are
   int drawings_ = 0;
   int note_ = -1;                         ///< that begins with the next paragraph
   std::map<int, std::string> noteSigns_;  ///< of notes that have no number

@@ -278,3 +278,19 @@ TEST(Docx, BoldLinesStayWithTheTextBelowThem) {
   const std::string xml = partOf(content, "word/document.xml");
   EXPECT_EQ(countOf(xml, "<w:keepNext/>"), 2U) << xml;
 }
+
+TEST(Docx, TitlesStayOnTheirLineInWiderFonts) {
+  const auto narrowed = [](double size) {
+    VNKContent content = contentOf({text(u"SUMMER PARTY"), text(u"Text")});
+    content.pages = {{0, 400, 400, 50, 50, 50, 50}};
+    content.styles.push_back({.family = "Liberation Sans", .size = size, .bold = true});
+    ParaInfo& title = std::get<ParaInfo>(content.items[0].what);
+    title.runs[0].style = 1;
+    title.props.leading = size;
+    content.items[0].box = {350, 50, 350 - size, 350};
+    content.items[1].box = {250, 50, 240, 350};
+    return countOf(partOf(content, "word/document.xml"), "<w:w w:val=");
+  };
+  EXPECT_EQ(narrowed(20), 0U) << "there is room";
+  EXPECT_EQ(narrowed(40), 1U);
+}
