@@ -35,7 +35,7 @@ constexpr char kSpaces[] =
     " xmlns:w14=\"http://schemas.microsoft.com/office/word/2010/wordml\" mc:Ignorable=\"w14\">";
 constexpr char kTypes[] = "application/vnd.openxmlformats-officedocument.wordprocessingml.";
 constexpr char kDocument[] = "word/document.xml";
-constexpr ichar kPageNumber = u'\uFFFC', kLineEnd = u'\u2028';
+constexpr ichar kLineEnd = u'\u2028';
 constexpr double kEMU = 12700;  // a point
 
 std::string number(std::int64_t value) {
@@ -388,7 +388,7 @@ class DocxWriter {
     xml += begin;
     istrview rest = run.text;
     while (!rest.empty()) {
-      const std::size_t end = std::min(rest.find_first_of(u"\t\u2028\uFFFC\u001F\n"), rest.size());
+      const std::size_t end = std::min(rest.find_first_of(u"\t\u2028\uFFFB\uFFFC\u001F\n"), rest.size());
       if (end > 0) {
         xml += "<w:t xml:space=\"preserve\">";
         xmlAppendText(xml, rest.substr(0, end));
@@ -398,8 +398,12 @@ class DocxWriter {
       if (rest[end] == u'\t') xml += "<w:tab/>";
       if (rest[end] == kPartedWord) xml += "<w:softHyphen/>";
       if (rest[end] == kLineEnd || rest[end] == u'\n') xml += "<w:br/>";
-      if (rest[end] == kPageNumber)
-        xml += "</w:r><w:fldSimple w:instr=\" PAGE \">" + begin + "<w:t>1</w:t></w:r></w:fldSimple>" + begin;
+      const auto addField = [&](const char* name, std::size_t now) {
+        xml += std::string("</w:r><w:fldSimple w:instr=\" ") + name + " \">" + begin + "<w:t>" + std::to_string(now) +
+               "</w:t></w:r></w:fldSimple>" + begin;
+      };
+      if (rest[end] == kPageNumber) addField("PAGE", 1);
+      if (rest[end] == kPageCount) addField("NUMPAGES", content_.pages.size());
       rest.remove_prefix(end + 1);
     }
     xml += "</w:r>";
@@ -795,10 +799,16 @@ class DocxWriter {
     std::string xml = std::string(kXMLStart) + "<" + element + kSpaces;
     for (std::size_t i = 0; i < items.size(); ++i) {
       const auto* para = std::get_if<ParaInfo>(&items[i].what);
-      if (para && para->entity == "Watermark" && !para->runs.empty())
+      const int after = docxGetAfter(styles_, items, i, true);
+      if (para && para->entity == "Watermark" && !para->runs.empty()) {
         xml += docxWriteWatermark(items[i], content_.styles[static_cast<std::size_t>(para->runs[0].style)], ++marks_);
-      else
-        addItem(xml, items[i], docxGetAfter(styles_, items, i, true));
+      } else if (para) {
+        ParaInfo counted = *para;
+        docxMarkPageCount(counted, content_.pages.size());
+        addPara(xml, items[i], counted, after, {});
+      } else {
+        addItem(xml, items[i], after);
+      }
     }
     add(part_, (std::string(name) + "+xml").c_str(), xml + "</" + element + ">");
   }

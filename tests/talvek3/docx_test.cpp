@@ -140,6 +140,22 @@ TEST(Docx, PagesAreNumberedAsTheyWere) {
   EXPECT_EQ(countOf(xml, "<w:pgNumType"), 2U) << "the last ones count on";
 }
 
+TEST(Docx, FootersCountThePagesOfTheCopy) {
+  constexpr struct {
+    const char16_t* parts[2];
+    std::size_t counts;
+  } kCases[] = {{{u"Page \uFFFC of ", u"2"}, 1},    {{u"\uFFFC/2", u""}, 1},
+                {{u"Page \uFFFC of 12", u""}, 0},   {{u"\uFFFC, 2 June", u""}, 0},
+                {{u"Part 2, page \uFFFC", u""}, 0}, {{u"\uFFFC Chapter 2", u""}, 0}};
+  for (const auto& each : kCases) {
+    VNKContent content = contentOf({text(u"one"), text(u"two")});
+    content.pages = {{.page = 0, .width = 300, .height = 400}, {.page = 1, .width = 300, .height = 400}};
+    content.footer = {text(each.parts[0])};
+    std::get<ParaInfo>(content.footer[0].what).runs.push_back({each.parts[1]});
+    EXPECT_EQ(countOf(partOf(content, "word/footer1.xml"), " NUMPAGES "), each.counts) << istrtoUTF8(each.parts[0]);
+  }
+}
+
 TEST(Docx, ACancelLeavesTheOldFile) {
   const TempFolder folder;
   ASSERT_EQ(vnkWriteFile(folder.file("out.docx"), "old"), 0);
