@@ -144,6 +144,7 @@ class DocxWriter {
     white_ = exportFindWhite(content_, sections_);
     pageBegins_ = exportFindPageBegins(content_, white_);
     titles_ = docxFindTitles(content_);
+    names_ = docxFindNames(content_);
     widths_.emplace(content_, ExportSteps());
     findBeside();
     bool continues = false;  // the page of the section before
@@ -559,13 +560,25 @@ class DocxWriter {
     return {before, std::min((before + width_ + behind) / total, 1.0)};
   }
 
-  // A narrow table in the middle of its column.
-  bool standsInMiddle(const DItem& item) const {
+  double whiteBefore(const DItem& item) const {
+    return item.box.left - (item.column.count > 1 ? item.column.left : sections_[sectionOf(item)].left);
+  }
+  // A narrow table in the middle of its column, that ends at `right`.
+  bool standsInMiddle(const DItem& item, double right) const {
     constexpr double kLeast = 12, kSame = 0.1;  // points; of the column
-    const ExportSection& section = sections_[sectionOf(item)];
-    const double left = item.column.count > 1 ? item.column.left : section.left, before = item.box.left - left,
-                 behind = left + width_ - item.box.right;
+    const double before = whiteBefore(item), behind = width_ - before - (right - item.box.left);
     return std::min(before, behind) > kLeast && std::fabs(before - behind) < kSame * width_;
+  }
+  // Names are centred by their first one: the last column goes on to the end of the text.
+  double indentOf(const DItem& item, const VNKTable& table) const {
+    const double room = width_ - std::accumulate(table.columns.begin(), table.columns.end(), 0.0);
+    double right = item.box.left;  // of the texts
+    for (const auto& row : table.rows)
+      for (const VNKTableCell& cell : row)
+        for (const DItem& each : cell.items) right = std::max(right, each.box.right);
+    return names_.contains(&item) && standsInMiddle(item, right)
+               ? std::clamp(whiteBefore(item), 0.0, std::max(room, 0.0))
+               : 0;
   }
 
   void addTable(std::string& xml, const DItem& item, const VNKTable& table) {
@@ -578,8 +591,8 @@ class DocxWriter {
     const TableFit fit = fitTable(item, table);
     const double outer = std::exchange(columnScale_, fit.scale);
     const bool placed = table.placed && table.inside == 0;
-    if (!table.placed && standsInMiddle(item)) xml += "<w:jc w:val=\"center\"/>";
-    if (const int before = (placed ? margin : -twips(table.start)) + twips(fit.before))
+    if (!table.placed && standsInMiddle(item, item.box.right)) xml += "<w:jc w:val=\"center\"/>";
+    if (const int before = (placed ? margin - twips(indentOf(item, table)) : -twips(table.start)) + twips(fit.before))
       xml += "<w:tblInd w:w=\"" + number(-before) + "\" w:type=\"dxa\"/>";
     if (table.ruled) {
       xml += "<w:tblBorders>";
@@ -861,7 +874,7 @@ class DocxWriter {
   VNKZipPieces body_;  ///< of the text, which can be large
   DocxNumbering numbering_;
   std::string part_;  ///< that is written
-  std::set<const DItem*> pageBegins_, titles_;
+  std::set<const DItem*> pageBegins_, titles_, names_;
   std::map<const DItem*, double> white_;  ///< below texts of pages that have much of it
   int marks_ = 0;                         ///< watermarks that were written
   double columnScale_ = 1;                ///< of the table that is written

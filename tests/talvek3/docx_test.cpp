@@ -140,6 +140,18 @@ TEST(Docx, PagesAreNumberedAsTheyWere) {
   EXPECT_EQ(countOf(xml, "<w:pgNumType"), 2U) << "the last ones count on";
 }
 
+TEST(Docx, NamesStandInTheMiddleBelowTheirTitle) {
+  DItem last = text(u"Ben");
+  last.box = {300, 190, 290, 270};
+  const VNKTable names{.placed = true, .columns = {60, 80}, .rows = {{{.items = {text(u"Ann")}}, {.items = {last}}}}};
+  for (const DKTLAlign align : {DKTLAlign::Centre, DKTLAlign::Left}) {
+    VNKContent content = contentOf({text(u"Title"), {.box = {300, 130, 290, 350}, .what = names}});
+    std::get<ParaInfo>(content.items[0].what).props.align = align;
+    content.pages = {{0, 400, 400, 50, 50, 50, 50}};
+    EXPECT_EQ(countOf(partOf(content, "word/document.xml"), "<w:tblInd w:w=\"1560\""), align == DKTLAlign::Centre);
+  }
+}
+
 TEST(Docx, FootersCountThePagesOfTheCopy) {
   constexpr struct {
     const char16_t* parts[2];
