@@ -53,6 +53,14 @@ void makeItem(ParaInfo& para, const Candidate& candidate, std::uint8_t level, bo
   if (hanging > 0 && para.props.start <= para.props.first) para.props.start = para.props.first + hanging;
 }
 
+// A single line doesn't tell where the next one would begin.
+void hangAsBefore(DItem& item, const ParaInfo& before) {
+  constexpr double kOneLine = 1.6;  // of its leading
+  DKTLParaProps& props = std::get<ParaInfo>(item.what).props;
+  if (item.box.height() < kOneLine * props.leading)
+    props.start = std::max(props.start, props.first + hangingOf(before));
+}
+
 }  // namespace
 
 void vnkContentFindLists(VNKContent& content) {
@@ -74,6 +82,7 @@ void vnkContentFindLists(VNKContent& content) {
       makeItem(*para, found, one.props.level, false, hanging);
       para->firstItem = false;
     }
+    if (last != before.rend()) hangAsBefore(content.items[i], std::get<ParaInfo>(content.items[last->index].what));
     before.push_back(found);
     before.back().item = para->props.list != DKTLList::None;
     if (before.size() > kFarthest) before.erase(before.begin());

@@ -35,7 +35,7 @@ constexpr char kSpaces[] =
     " xmlns:w14=\"http://schemas.microsoft.com/office/word/2010/wordml\" mc:Ignorable=\"w14\">";
 constexpr char kTypes[] = "application/vnd.openxmlformats-officedocument.wordprocessingml.";
 constexpr char kDocument[] = "word/document.xml";
-constexpr ichar kPageNumber = u'\uFFFC', kLineEnd = u'\u2028';
+constexpr ichar kLineEnd = u'\u2028';
 constexpr double kEMU = 12700;  // a point
 
 std::string number(std::int64_t value) {
@@ -143,6 +143,9 @@ class DocxWriter {
     const std::vector<DItem>& items = content_.items;
     white_ = exportFindWhite(content_, sections_);
     pageBegins_ = exportFindPageBegins(content_, white_);
+    titles_ = docxFindTitles(content_);
+    names_ = docxFindNames(content_);
+    widths_.emplace(content_, ExportSteps());
     findBeside();
     bool continues = false;  // the page of the section before
     for (std::size_t i = 0; i < items.size(); ++i) {
@@ -196,7 +199,8 @@ class DocxWriter {
     const DocxStyle& style = styles_[static_cast<std::size_t>(docxStyleOf(para))];
     const bool newPage = para.newPage || pageBegins_.contains(&item);
     const double above = newPage || &item == content_.items.data() ? whiteAbove(item) : 0;
-    const std::string properties = paraProperties(para, style, {newPage, above, after}) + section;
+    const std::string properties =
+        paraProperties(para, style, {titles_.contains(&item), newPage, above, after}) + section;
     xml += "<w:p>";
     if (!properties.empty()) xml += "<w:pPr>" + properties + "</w:pPr>";
     for (const int target : item.targets) addBookmark(xml, target);
@@ -206,8 +210,20 @@ class DocxWriter {
       xml += "<w:r><w:rPr><w:vertAlign w:val=\"superscript\"/></w:rPr>" + (sign.empty() ? "<w:footnoteRef/>" : sign) +
              "</w:r><w:r><w:t xml:space=\"preserve\"> </w:t></w:r>";
     }
+    fit_ = titles_.contains(&item) ? fitToLine(para) : 1;
     addRuns(xml, para, style);
     xml += "</w:p>";
+  }
+
+  // Titles stay on one line in fonts that are wider than theirs.
+  double fitToLine(const ParaInfo& para) const {
+    constexpr double kLeast = 0.7, kSpare = 0.99;
+    double width = 0;
+    for (const TextRun& run : para.runs) width += widths_->GetOwn(run.style, run.text);
+    const double indent = para.props.align == DKTLAlign::Centre ? std::abs(para.props.start - para.props.end)
+                                                                : para.props.start + para.props.end;
+    const double room = (width_ - indent) * kSpare;
+    return width > room && width * kLeast < room ? room / width : 1;
   }
 
   // Titles and slides may begin farther down than other pages.
@@ -230,7 +246,7 @@ class DocxWriter {
 
   // Where a paragraph stands: `before` in points, `after` in twips.
   struct ParaPlace {
-    bool newPage = false;
+    bool keepsNext = false, newPage = false;
     double before = 0;
     int after = 0;
   };
@@ -242,6 +258,7 @@ class DocxWriter {
       xml += "<w:pStyle w:val=\"Heading" + number(docxStyleOf(para)) + "\"/>";
     else if (list)
       xml += "<w:pStyle w:val=\"ListParagraph\"/>";
+    if (place.keepsNext && !para.heading) xml += "<w:keepNext/>";
     if (place.newPage) xml += "<w:pageBreakBefore/>";
     if (list)
       xml += "<w:numPr><w:ilvl w:val=\"" + number(std::clamp<int>(para.props.level, 1, 9) - 1) +
@@ -340,7 +357,7 @@ class DocxWriter {
   std::string runProperties(int letters, const DocxStyle& style, bool fromRight = false) const {
     const auto at = static_cast<std::size_t>(letters);
     return docxRunProperties(content_.styles[at], style.letters, fromRight,
-                             letters_ ? (*letters_)[at].stretch * fit_ : 1);
+                             (letters_ ? (*letters_)[at].stretch : 1) * fit_);
   }
 
   bool beginLink(std::string& xml, int link) {
@@ -372,7 +389,7 @@ class DocxWriter {
     xml += begin;
     istrview rest = run.text;
     while (!rest.empty()) {
-      const std::size_t end = std::min(rest.find_first_of(u"\t\u2028\uFFFC\u001F\n"), rest.size());
+      const std::size_t end = std::min(rest.find_first_of(u"\t\u2028\uFFFB\uFFFC\u001F\n"), rest.size());
       if (end > 0) {
         xml += "<w:t xml:space=\"preserve\">";
         xmlAppendText(xml, rest.substr(0, end));
@@ -382,8 +399,12 @@ class DocxWriter {
       if (rest[end] == u'\t') xml += "<w:tab/>";
       if (rest[end] == kPartedWord) xml += "<w:softHyphen/>";
       if (rest[end] == kLineEnd || rest[end] == u'\n') xml += "<w:br/>";
-      if (rest[end] == kPageNumber)
-        xml += "</w:r><w:fldSimple w:instr=\" PAGE \">" + begin + "<w:t>1</w:t></w:r></w:fldSimple>" + begin;
+      const auto addField = [&](const char* name, std::size_t now) {
+        xml += std::string("</w:r><w:fldSimple w:instr=\" ") + name + " \">" + begin + "<w:t>" + std::to_string(now) +
+               "</w:t></w:r></w:fldSimple>" + begin;
+      };
+      if (rest[end] == kPageNumber) addField("PAGE", 1);
+      if (rest[end] == kPageCount) addField("NUMPAGES", content_.pages.size());
       rest.remove_prefix(end + 1);
     }
     xml += "</w:r>";
@@ -539,13 +560,25 @@ class DocxWriter {
     return {before, std::min((before + width_ + behind) / total, 1.0)};
   }
 
-  // A narrow table in the middle of its column.
-  bool standsInMiddle(const DItem& item) const {
+  double whiteBefore(const DItem& item) const {
+    return item.box.left - (item.column.count > 1 ? item.column.left : sections_[sectionOf(item)].left);
+  }
+  // A narrow table in the middle of its column, that ends at `right`.
+  bool standsInMiddle(const DItem& item, double right) const {
     constexpr double kLeast = 12, kSame = 0.1;  // points; of the column
-    const ExportSection& section = sections_[sectionOf(item)];
-    const double left = item.column.count > 1 ? item.column.left : section.left, before = item.box.left - left,
-                 behind = left + width_ - item.box.right;
+    const double before = whiteBefore(item), behind = width_ - before - (right - item.box.left);
     return std::min(before, behind) > kLeast && std::fabs(before - behind) < kSame * width_;
+  }
+  // Names are centred by their first one: the last column goes on to the end of the text.
+  double indentOf(const DItem& item, const VNKTable& table) const {
+    const double room = width_ - std::accumulate(table.columns.begin(), table.columns.end(), 0.0);
+    double right = item.box.left;  // of the texts
+    for (const auto& row : table.rows)
+      for (const VNKTableCell& cell : row)
+        for (const DItem& each : cell.items) right = std::max(right, each.box.right);
+    return names_.contains(&item) && standsInMiddle(item, right)
+               ? std::clamp(whiteBefore(item), 0.0, std::max(room, 0.0))
+               : 0;
   }
 
   void addTable(std::string& xml, const DItem& item, const VNKTable& table) {
@@ -558,8 +591,8 @@ class DocxWriter {
     const TableFit fit = fitTable(item, table);
     const double outer = std::exchange(columnScale_, fit.scale);
     const bool placed = table.placed && table.inside == 0;
-    if (!table.placed && standsInMiddle(item)) xml += "<w:jc w:val=\"center\"/>";
-    if (const int before = (placed ? margin : -twips(table.start)) + twips(fit.before))
+    if (!table.placed && standsInMiddle(item, item.box.right)) xml += "<w:jc w:val=\"center\"/>";
+    if (const int before = (placed ? margin - twips(indentOf(item, table)) : -twips(table.start)) + twips(fit.before))
       xml += "<w:tblInd w:w=\"" + number(-before) + "\" w:type=\"dxa\"/>";
     if (table.ruled) {
       xml += "<w:tblBorders>";
@@ -779,10 +812,16 @@ class DocxWriter {
     std::string xml = std::string(kXMLStart) + "<" + element + kSpaces;
     for (std::size_t i = 0; i < items.size(); ++i) {
       const auto* para = std::get_if<ParaInfo>(&items[i].what);
-      if (para && para->entity == "Watermark" && !para->runs.empty())
+      const int after = docxGetAfter(styles_, items, i, true);
+      if (para && para->entity == "Watermark" && !para->runs.empty()) {
         xml += docxWriteWatermark(items[i], content_.styles[static_cast<std::size_t>(para->runs[0].style)], ++marks_);
-      else
-        addItem(xml, items[i], docxGetAfter(styles_, items, i, true));
+      } else if (para) {
+        ParaInfo counted = *para;
+        docxMarkPageCount(counted, content_.pages.size());
+        addPara(xml, items[i], counted, after, {});
+      } else {
+        addItem(xml, items[i], after);
+      }
     }
     add(part_, (std::string(name) + "+xml").c_str(), xml + "</" + element + ">");
   }
@@ -835,7 +874,7 @@ class DocxWriter {
   VNKZipPieces body_;  ///< of the text, which can be large
   DocxNumbering numbering_;
   std::string part_;  ///< that is written
-  std::set<const DItem*> pageBegins_;
+  std::set<const DItem*> pageBegins_, titles_, names_;
   std::map<const DItem*, double> white_;  ///< below texts of pages that have much of it
   int marks_ = 0;                         ///< watermarks that were written
   double columnScale_ = 1;                ///< of the table that is written
@@ -850,7 +889,8 @@ class DocxWriter {
   std::multimap<const DItem*, const DItem*> beside_;     ///< paragraphs, and pictures that stand beside them
   std::set<const DItem*> standBeside_;                   ///< these pictures
   const std::vector<ExportLetters>* letters_ = nullptr;  ///< of pages that keep their layout
-  double fit_ = 1;                                       ///< of the paragraph there, see ExportFrame::fits
+  std::optional<ExportLetterWidths> widths_;             ///< of others
+  double fit_ = 1;                                       ///< of a paragraph: how much wider its letters are
   int drawings_ = 0;
   int note_ = -1;                         ///< that begins with the next paragraph
   std::map<int, std::string> noteSigns_;  ///< of notes that have no number

@@ -4,6 +4,8 @@
 #include <cmath>
 
 #include "corvan2/doc/contentheads.h"
+#include "global/icharencode.h"
+#include "global/ichartype.h"
 #include "global/vnkutils.h"
 #include "talvek3/writers/docxstyles.h"
 #include "talvek3/writers/xmltext.h"
@@ -19,6 +21,28 @@ DKRGB paleOf(DKRGB colour) {
 }
 
 }  // namespace
+
+void docxMarkPageCount(ParaInfo& para, std::size_t pages) {
+  constexpr std::size_t kLongest = 5;  // " von "
+  bool behind = false;                 // the number of the page
+  istr between;
+  for (TextRun& run : para.runs) {
+    for (std::size_t at = 0; at < run.text.size(); ++at) {
+      const ichar c = run.text[at];
+      if (behind && vnkIsDigit(c)) {
+        const std::size_t end = std::min(run.text.find_first_not_of(u"0123456789", at), run.text.size());
+        const bool joins = between.size() <= kLongest && std::ranges::any_of(between, [](ichar letter) {
+                             return letter == u'/' || vnkIsAlpha(char32_t{letter});
+                           });
+        if (joins && istrtoUTF8(run.text.substr(at, end - at)) == std::to_string(pages))
+          run.text.replace(at, end - at, 1, kPageCount);
+        return;
+      }
+      if (behind) between += c;
+      behind |= c == kPageNumber;
+    }
+  }
+}
 
 std::string docxWriteWatermark(const DItem& mark, const CharStyle& letters, int id) {
   constexpr double kCircle = 360;

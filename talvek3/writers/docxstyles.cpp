@@ -139,6 +139,38 @@ int docxGetAfter(const DocxStyles& styles, const std::vector<DItem>& items, std:
   return heading ? std::max(usual, styles[static_cast<std::size_t>(heading)].before) : usual;
 }
 
+std::set<const DItem*> docxFindTitles(const VNKContent& content) {
+  constexpr double kOneLine = 1.6;  // of its leading
+  constexpr int kMost = 3;          // lines; more are a list of their own
+  const auto isBoldLine = [&content](const DItem& item) {
+    const auto* para = std::get_if<ParaInfo>(&item.what);
+    return para && !para->runs.empty() && item.box.height() < kOneLine * para->props.leading &&
+           std::ranges::all_of(para->runs, [&content](const TextRun& run) {
+             return content.styles[static_cast<std::size_t>(run.style)].bold;
+           });
+  };
+  std::set<const DItem*> titles;
+  int lines = 0;  // of the title that is read, from its last one up
+  for (std::size_t i = content.items.size(); i-- > 0;) {
+    const DItem& item = content.items[i];
+    lines = isBoldLine(item) && !endsColumn(content.items, i) ? lines + 1 : 0;
+    if (lines > 0 && lines <= kMost) titles.insert(&item);
+  }
+  return titles;
+}
+
+std::set<const DItem*> docxFindNames(const VNKContent& content) {
+  std::set<const DItem*> names;
+  for (std::size_t i = 1; i < content.items.size(); ++i) {
+    const DItem &above = content.items[i - 1], &item = content.items[i];
+    const auto* title = std::get_if<ParaInfo>(&above.what);
+    const auto* table = std::get_if<VNKTable>(&item.what);
+    if (title && title->props.align == DKTLAlign::Centre && table && table->placed && above.page == item.page)
+      names.insert(&item);
+  }
+  return names;
+}
+
 std::string docxRunProperties(const CharStyle& letters, const CharStyle& style, bool fromRight, double stretch) {
   std::string xml;
   if (letters.family != style.family) {

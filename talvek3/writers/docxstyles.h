@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <array>
+#include <set>
 #include <string>
 
 #include "corvan2/doc/ditem.h"
@@ -40,6 +41,12 @@ DocxStyles docxFindStyles(const VNKContent& content);
 /// it is the usual one, before headings that of these.
 /// `inPart`: of a cell or a note, which ends with its last paragraph.
 int docxGetAfter(const DocxStyles& styles, const std::vector<DItem>& items, std::size_t at, bool inPart = false);
+
+/// Bold lines above other text, which stay on its page. Headings do so by their style.
+std::set<const DItem*> docxFindTitles(const VNKContent& content);
+
+/// Texts beside each other below a centred line: the authors of a paper.
+std::set<const DItem*> docxFindNames(const VNKContent& content);
 
 /// What letters have that their style doesn't: properties of a run, in the standard's order. `stretch`: sideways.
 std::string docxRunProperties(const CharStyle& letters, const CharStyle& style, bool fromRight = false,

@@ -23,7 +23,7 @@ struct ExportSteps {
 
 class ExportLetterWidths {
  public:
-  /// `content` was read with VNKReadOptions::layout.
+  /// Only contents that were read with VNKReadOptions::layout tell more than GetOwn.
   ExportLetterWidths(const VNKContent& content, const ExportSteps& steps);
   ~ExportLetterWidths();
 

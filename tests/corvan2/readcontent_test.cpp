@@ -147,6 +147,23 @@ TEST(ReadContent, ProgramTextDoesNotEndAList) {
   EXPECT_FALSE(std::get<ParaInfo>(content.items[4].what).firstItem);
 }
 
+TEST(ReadContent, ItemsOfOneLineHangAsTheOneBeforeThem) {
+  VNKContent content;
+  for (const auto& [label, height, start] : {std::tuple{u"(1)", 24, 28}, {u"(2)", 12, 0}, {u"(3)", 24, 0}}) {
+    ParaInfo para;
+    para.runs = {{u"Words"}};
+    para.label = label;
+    para.props.list = DKTLList::Numbers;
+    para.props.leading = 12;
+    para.props.start = start;
+    content.items.push_back({.box = {static_cast<double>(height), 0, 0, 100}, .what = para});
+  }
+  vnkContentFindLists(content);
+  std::vector<double> starts;
+  for (const DItem& item : content.items) starts.push_back(std::get<ParaInfo>(item.what).props.start);
+  EXPECT_EQ(starts, (std::vector<double>{28, 28, 0})) << "the last one goes on below its label";
+}
+
 TEST(ReadContent, ItemsGoOnBelowTheirLabelWhereTheyDid) {
   const auto startsIn = [](const std::string& indent) {
     std::string shown, starts;

@@ -140,6 +140,34 @@ TEST(Docx, PagesAreNumberedAsTheyWere) {
   EXPECT_EQ(countOf(xml, "<w:pgNumType"), 2U) << "the last ones count on";
 }
 
+TEST(Docx, NamesStandInTheMiddleBelowTheirTitle) {
+  DItem last = text(u"Ben");
+  last.box = {300, 190, 290, 270};
+  const VNKTable names{.placed = true, .columns = {60, 80}, .rows = {{{.items = {text(u"Ann")}}, {.items = {last}}}}};
+  for (const DKTLAlign align : {DKTLAlign::Centre, DKTLAlign::Left}) {
+    VNKContent content = contentOf({text(u"Title"), {.box = {300, 130, 290, 350}, .what = names}});
+    std::get<ParaInfo>(content.items[0].what).props.align = align;
+    content.pages = {{0, 400, 400, 50, 50, 50, 50}};
+    EXPECT_EQ(countOf(partOf(content, "word/document.xml"), "<w:tblInd w:w=\"1560\""), align == DKTLAlign::Centre);
+  }
+}
+
+TEST(Docx, FootersCountThePagesOfTheCopy) {
+  constexpr struct {
+    const char16_t* parts[2];
+    std::size_t counts;
+  } kCases[] = {{{u"Page \uFFFC of ", u"2"}, 1},    {{u"\uFFFC/2", u""}, 1},
+                {{u"Page \uFFFC of 12", u""}, 0},   {{u"\uFFFC, 2 June", u""}, 0},
+                {{u"Part 2, page \uFFFC", u""}, 0}, {{u"\uFFFC Chapter 2", u""}, 0}};
+  for (const auto& each : kCases) {
+    VNKContent content = contentOf({text(u"one"), text(u"two")});
+    content.pages = {{.page = 0, .width = 300, .height = 400}, {.page = 1, .width = 300, .height = 400}};
+    content.footer = {text(each.parts[0])};
+    std::get<ParaInfo>(content.footer[0].what).runs.push_back({each.parts[1]});
+    EXPECT_EQ(countOf(partOf(content, "word/footer1.xml"), " NUMPAGES "), each.counts) << istrtoUTF8(each.parts[0]);
+  }
+}
+
 TEST(Docx, ACancelLeavesTheOldFile) {
   const TempFolder folder;
   ASSERT_EQ(vnkWriteFile(folder.file("out.docx"), "old"), 0);
@@ -262,4 +290,35 @@ TEST(Docx, TitlesBeginWhereTheyDidOnTheirPage) {
   content.items[1].box = {350, 50, 60, 250};
   const std::string xml = partOf(content, "word/document.xml");
   EXPECT_EQ(countOf(xml, "w:before=\"2000\""), 1U) << xml;
+}
+
+TEST(Docx, BoldLinesStayWithTheTextBelowThem) {
+  VNKContent content = contentOf({text(u"§ 9"), text(u"Liability"), text(u"Text"), text(u"Bold at the end")});
+  content.styles.push_back({.family = "Arial", .size = 10, .bold = true});
+  double top = 300;
+  for (DItem& item : content.items) {
+    ParaInfo& para = std::get<ParaInfo>(item.what);
+    para.props.leading = 12;
+    para.runs[0].style = &item == &content.items[2] ? 0 : 1;
+    item.box = {top, 50, top - 12, 250};
+    top -= 20;
+  }
+  const std::string xml = partOf(content, "word/document.xml");
+  EXPECT_EQ(countOf(xml, "<w:keepNext/>"), 2U) << xml;
+}
+
+TEST(Docx, TitlesStayOnTheirLineInWiderFonts) {
+  const auto narrowed = [](double size) {
+    VNKContent content = contentOf({text(u"SUMMER PARTY"), text(u"Text")});
+    content.pages = {{0, 400, 400, 50, 50, 50, 50}};
+    content.styles.push_back({.family = "Liberation Sans", .size = size, .bold = true});
+    ParaInfo& title = std::get<ParaInfo>(content.items[0].what);
+    title.runs[0].style = 1;
+    title.props.leading = size;
+    content.items[0].box = {350, 50, 350 - size, 350};
+    content.items[1].box = {250, 50, 240, 350};
+    return countOf(partOf(content, "word/document.xml"), "<w:w w:val=");
+  };
+  EXPECT_EQ(narrowed(20), 0U) << "there is room";
+  EXPECT_EQ(narrowed(40), 1U);
 }
