@@ -421,6 +421,46 @@ Items findUntorn(const DKTLStory& story, const VNKFlowSheet& sheet, const VNKFlo
   return tears ? beside : Items();
 }
 
+// The ground of a cover reaches nearly to the foot of the sheet. It ends there, whatever room the text above it takes.
+struct PageGround {
+  const VNKFlowItem* item = nullptr;
+  double foot = -HUGE_VAL;  ///< what stands on it below this height stays there, too
+
+  bool Keeps(const VNKFlowItem& other) const { return item && &other != item && other.box.top < foot; }
+};
+
+// Much of it is free, for a ground that text fills belongs to that.
+PageGround findGroundOfPage(const VNKColumnFlow& state, const Rect& paper, const VNKFlowColumn& column,
+                            const Growth& growth) {
+  constexpr double kMargin = 0.06, kWide = 0.75, kTall = 0.25;  // of the sheet
+  constexpr double kFree = 0.3;                                 // of its height
+  const auto isGround = [&](const VNKFlowItem& item) {
+    return !item.text && item.objects.size() == 1 && isRuled(item.objects[0]) &&
+           static_cast<const DKPathObject*>(item.objects[0])->fill &&
+           item.box.bottom < paper.bottom + kMargin * paper.height() && item.box.width() > kWide * paper.width() &&
+           item.box.height() > kTall * paper.height() && item.box.top - item.down < growth.edited;
+  };
+  const auto ground = std::ranges::find_if(column.items, isGround);
+  if (ground == column.items.end()) return {};
+  std::vector<std::pair<double, double>> taken;  // heights on it, from top to bottom
+  const auto add = [&](double top, double bottom) {
+    if (top < ground->box.top) taken.emplace_back(top, bottom);
+  };
+  for (const VNKFlowItem& item : column.items)
+    if (&item != &*ground) add(item.box.top, item.box.bottom);
+  for (const VNKFlowMark& line : state.first) add(line.y + kFlowUp * line.size, line.y - kFlowDown * line.size);
+  taken.emplace_back(ground->box.bottom, ground->box.bottom);
+  std::ranges::sort(taken, std::greater<>());
+  PageGround found{&*ground};
+  double end = ground->box.top, free = kFree * ground->box.height();
+  bool any = false;
+  for (const auto& [top, bottom] : taken) {
+    if (end - top > free) free = end - top, found.foot = (end + top) / 2, any = true;
+    end = std::min(end, bottom);
+  }
+  return any ? found : PageGround();
+}
+
 void push(DKTLStory& story, VNKFlowColumn& column, const Growth& growth) {
   const VNKColumnFlow& state = *story.flow;
   const DKTLGalley& galley = story.galleys[growth.galley];
@@ -442,8 +482,9 @@ void push(DKTLStory& story, VNKFlowColumn& column, const Growth& growth) {
   if (!vnkFlowGetSheet(story, galley.page).fields) beside = findBeside(state, column, galley, growth.galley);
   const Items untorn = findUntorn(story, vnkFlowGetSheet(story, galley.page), column, growth);
   const Items banners = findBanners(state, column, galley, growth);
+  const PageGround ground = findGroundOfPage(state, vnkFlowGetSheet(story, galley.page).paper, column, growth);
   for (VNKFlowItem& item : column.items) {
-    if (!column.Moves(item) || item.beside) continue;
+    if (!column.Moves(item) || item.beside || ground.Keeps(item)) continue;
     const bool banner = banners.contains(&item);
     if (!banner && untorn.contains(&item)) continue;
     if (banner || spans(state, column, item, galley, growth)) {
@@ -459,6 +500,7 @@ void push(DKTLStory& story, VNKFlowColumn& column, const Growth& growth) {
     if (place > growth.from && !isAtEndOfText(state, item, growth, galley)) continue;
     item.down += alone.own.contains(&item) ? growth.by : by;
     if (std::fabs(item.down) < kFlowSame) item.down = 0;
+    if (&item == ground.item) lengthen(item, rectCentre(item.box).y, -by);
   }
 }
 

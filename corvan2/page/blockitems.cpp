@@ -3,9 +3,28 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <optional>
 
 #include "corvan2/page/rules.h"
 #include "corvan2/page/separators.h"
+#include "dkd/visual/dkcolourlike.h"
+
+void vnkFitWhiteGrounds(std::span<VNKBlockItem> items) {
+  constexpr double kTouches = 1;  // points
+  for (std::size_t i = 0; i < items.size(); ++i) {
+    VNKBlockItem& ground = items[i];
+    const auto* path = ground.visual && ground.visual->kind == DKVisualKind::Path
+                           ? static_cast<const DKPathObject*>(ground.visual)
+                           : nullptr;
+    if (!path || !path->fill || path->stroke || ground.box.height() < kVNKRuleThin ||
+        !dkColourIsWhite(path->gstate->fill))
+      continue;
+    std::optional<Rect> drawn;
+    for (std::size_t on = i + 1; on < items.size() && rectInsideTol(items[on].box, ground.box, kTouches); ++on)
+      drawn = drawn ? rectUnion(*drawn, items[on].box) : items[on].box;
+    if (drawn) ground.box = *drawn;
+  }
+}
 
 void vnkJoinTitles(std::span<VNKBlockItem> items, const std::vector<std::size_t>& order) {
   constexpr double kLarger = 1.1;   // times the text below

@@ -25,6 +25,9 @@ struct VNKBlockItem {
 /// Points that something reaches into a column which it isn't of.
 constexpr double kVNKCrosses = 3;
 
+/// Programs that draw charts lay a white sheet under them, often much larger than these. Nobody sees it: it reaches as
+/// far as what is drawn on it.
+void vnkFitWhiteGrounds(std::span<VNKBlockItem> items);
 /// `order`: numbers of items, from top to bottom. A title may be as short as a column. It goes with what stands across
 /// below it when all columns have ended above it, farther away.
 void vnkJoinTitles(std::span<VNKBlockItem> items, const std::vector<std::size_t>& order);

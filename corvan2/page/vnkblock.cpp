@@ -21,7 +21,6 @@
 #include "corvan2/page/vnkpage.h"
 #include "corvan2/page/watermarks.h"
 #include "dkd/document/dkpage.h"
-#include "dkd/visual/dkcolourlike.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dktreeedit.h"
@@ -126,14 +125,14 @@ class BlockFinder {
         for (; next && dkVisHasAncestor(next, static_cast<DKGroup*>(each)); next = dkVisGetNextInTree(next, root))
           inForms[next] = items_.size();
         items_.push_back({dkRectTransform(box, upright_), 0, -1, each});
-      } else if (isSeen(each, read, box) && rectArea(box) < most &&
+      } else if (isSeen(each, read, box) && (rectArea(box) < most || isBelowText(*each, box)) &&
                  !vnkIsOfLineNumber(page_, dkRectTransform(box, upright_))) {
         items_.push_back({dkRectTransform(box, upright_), 0, -1, each});
       }
       if (items_.size() > kMost) return items_.clear();
       each = next;
     }
-    fitWhiteGrounds();
+    vnkFitWhiteGrounds(items_);
     // What is read in a form goes where the form does.
     for (Item& item : items_) {
       if (item.line < 0) continue;
@@ -142,22 +141,12 @@ class BlockFinder {
     }
   }
 
-  // Programs that draw charts lay a white sheet under them, often much larger than these. Nobody sees it: it reaches as
-  // far as what is drawn on it.
-  void fitWhiteGrounds() {
-    constexpr double kTouches = 1;  // points
-    for (std::size_t i = 0; i < items_.size(); ++i) {
-      Item& ground = items_[i];
-      const auto* path = ground.visual && ground.visual->kind == DKVisualKind::Path
-                             ? static_cast<const DKPathObject*>(ground.visual)
-                             : nullptr;
-      if (!path || !path->fill || path->stroke || ground.box.height() < kThin || !dkColourIsWhite(path->gstate->fill))
-        continue;
-      std::optional<Rect> drawn;
-      for (std::size_t on = i + 1; on < items_.size() && rectInsideTol(items_[on].box, ground.box, kTouches); ++on)
-        drawn = drawn ? rectUnion(*drawn, items_[on].box) : items_[on].box;
-      if (drawn) ground.box = *drawn;
-    }
+  // A ground below most text of its page, as covers have, isn't behind it, however large it is.
+  bool isBelowText(const DKVisual& ground, const Rect& box) const {
+    const Rect place = dkRectTransform(box, upright_);
+    const auto isAbove = [&](const VNKLine& each) { return each.turn == page_.mainTurn && each.base > place.top; };
+    return ground.kind == DKVisualKind::Path &&
+           2 * std::ranges::count_if(page_.lines, isAbove) > std::ssize(page_.lines);
   }
 
   // Some programs put all that a page says into a form.

@@ -20,12 +20,18 @@ double bottomOf(DKPage* page, istrview word) {
   return at == istr::npos ? -1 : text.boxes[at].bottom;
 }
 
-std::vector<double> bottomsOfPaths(DKPage* page) {
-  std::vector<double> bottoms;
+std::vector<Rect> boxesOfPaths(DKPage* page) {
+  std::vector<Rect> boxes;
   const DKGroup* root = dkPageGetContent(page)->root;
   for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root))
     if (each->kind == DKVisualKind::Path)
-      bottoms.push_back(dkPathGetBounds(static_cast<const DKPathObject*>(each)->path).bottom);
+      boxes.push_back(dkPathGetBounds(static_cast<const DKPathObject*>(each)->path));
+  return boxes;
+}
+
+std::vector<double> bottomsOfPaths(DKPage* page) {
+  std::vector<double> bottoms;
+  for (const Rect& box : boxesOfPaths(page)) bottoms.push_back(box.bottom);
   return bottoms;
 }
 
@@ -68,6 +74,36 @@ TEST(Designs, ATitleTakesTheWhiteBelowSmallPrint) {
   typeBehind(page, u"Market", u" and Fair");
   EXPECT_NEAR(bottomOf(page, u"Bread"), print - 24, 1) << "as far below the title as before";
   EXPECT_NEAR(bottomOf(page, u"Office"), foot, 0.01);
+}
+
+// Whatever room the title takes, the ground begins below it and ends where it did.
+TEST(Designs, TheGroundOfACoverEndsAtTheFootOfItsPage) {
+  const EditedPage edited = pageOf(
+      "0.7 g 8 6 184 114 re f 0.2 g 20 100 30 10 re f 20 10 30 10 re f 0 g "
+      "BT /F 16 Tf 18 TL 15 175 Td (A Paper) Tj T* (of Ours) Tj /F 6 Tf 0 -22 Td (By somebody) Tj ET");
+  DKPage* page = edited.page();
+  const std::vector<Rect> before = boxesOfPaths(page);
+  const double name = bottomOf(page, u"somebody");
+  typeBehind(page, u"of Ours", u" on many other things");
+  const double down = name - bottomOf(page, u"somebody");
+  EXPECT_GT(down, 15);
+  const std::vector<Rect> after = boxesOfPaths(page);
+  ASSERT_EQ(after.size(), 3u);
+  EXPECT_NEAR(after[0].top, before[0].top - down, 0.1);
+  EXPECT_NEAR(after[0].bottom, before[0].bottom, 0.1);
+  EXPECT_NEAR(after[1].top, before[1].top - down, 0.1) << "stands at its head";
+  EXPECT_NEAR(after[2].top, before[2].top, 0.1) << "stands at its foot";
+}
+
+TEST(Designs, ASmallLabelBehindTheNameOfABoxMovesNothingInIt) {
+  const EditedPage edited = pageOf(
+      "0.2 g 20 150 120 20 re f 0.8 g 20 90 120 58 re f 1 g BT /F 12 Tf 24 156 Td (Client) Tj /F 6 Tf 46 0 Td "
+      "(client.conf) Tj 0 g 8 TL -46 -18 Td (Director {) Tj T* (Name = dir) Tj T* (}) Tj ET");
+  DKPage* page = edited.page();
+  const double label = bottomOf(page, u"client"), text = bottomOf(page, u"Director");
+  typeBehind(page, u"client.conf", u"ig");
+  EXPECT_NEAR(bottomOf(page, u"ig"), label, 0.01);
+  EXPECT_NEAR(bottomOf(page, u"Director"), text, 0.01);
 }
 
 // Each title stands beside a box with a dot on it and an arrow behind it.
