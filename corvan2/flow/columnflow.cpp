@@ -120,9 +120,13 @@ static int countLines(const DKTLStory& story, std::uint32_t para) {
 }
 
 static bool isProse(const DKTLStory& story) {
-  constexpr int kLeast = 3;  // lines of a paragraph
-  for (std::uint32_t para = 0; para < story.paras.size(); ++para)
-    if (countLines(story, para) >= kLeast) return true;
+  constexpr int kLong = 3, kSeveral = 3;  // lines of one paragraph; paragraphs of two lines
+  int several = 0;
+  for (std::uint32_t para = 0; para < story.paras.size(); ++para) {
+    const int lines = countLines(story, para);
+    several += lines > 1;
+    if (lines >= kLong || several >= kSeveral) return true;
+  }
   return false;
 }
 

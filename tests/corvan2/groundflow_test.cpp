@@ -472,6 +472,23 @@ TEST(GroundFlow, FieldsAndLinesOfAFormGoWithItsTexts) {
   EXPECT_NE(edited.Colour(100, 63), "FFFFFF");
 }
 
+// Fields below the clauses of a contract make room for them, though none of these has more than two lines.
+TEST(GroundFlow, ShortClausesMoveTheFieldsBelowThem) {
+  std::string content = "BT /F 5 Tf 7 TL 10 92 Td ";
+  for (const char* matter : {"rent", "keys", "heat"})
+    content += "(What is said here about the " + std::string(matter) + ") Tj T* (goes on in a line) Tj 0 -9 Td ";
+  PdfBuilder pdf = PdfBuilder::Page(content + "ET", kFonts);
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + std::string(kFonts) +
+                     ">>/Annots[<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/Rect[10 30 60 38]>>]>>");
+  const EditedPage edited(pdf);
+  Typed typed(edited, u"the keys");
+  typed.Type(u" of the house and of the yard");
+  EXPECT_DOUBLE_EQ(typed.Size(), 5);
+  Rect field;
+  ASSERT_TRUE(dkAnnotGetRect(dkPageGetAnnot(edited.page(), 0), field));
+  EXPECT_NEAR(field.bottom, 23, 0.1);
+}
+
 // The stripes of a timetable run on behind its boxes.
 TEST(GroundFlow, WhatLiesBehindABoxTakesNoRoomInIt) {
   std::string content = "0.8 g ";
