@@ -312,9 +312,10 @@ class ContentReader {
     vnkItemsKeepDistances(items_);
     if (withPictures) pictures.Read(page);
     if (withPictures && !options_.layout && !options_.textInPictures) vnkItemsPlacePictures(items_);
-    if (!options_.layout) vnkItemsTakeRules(items_, *grounds);
+    if (options_.layout) return;
+    vnkItemsTakeRules(items_, *grounds);
     if (options_.grounds) vnkItemsFindTextGrounds(items_, *grounds);
-    if (options_.pictures && !options_.layout) pictures.DrawUnreadable(page, runs_.unreadable());
+    if (options_.pictures) pictures.DrawUnreadable(page, runs_.unreadable());
   }
 
   // ---- In which order people read the page
