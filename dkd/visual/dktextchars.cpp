@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <span>
 #include <utility>
+#include <vector>
 
 #include "dkd/font/dkfontface.h"
 #include "dkd/font/dkfontlookup.h"
@@ -25,16 +27,22 @@ static double findSteps(const DKText* text) {
   constexpr double kLeast = 0.08, kUneven = 0.08, kNarrow = 0.22;  // of the size
   constexpr double kKerned = 0.13;                                 // that "FA" may stand closer
   constexpr double kLeastFixed = 0.05;                             // in listings, whose letters nobody kerns
-  if (text->pieceCount < kFewest || text->font->vertical() || dkTextGetCodeCount(text) > text->pieceCount) return 0;
-  std::vector<double> steps;
+  if (text->pieceCount < kFewest || text->font->vertical()) return 0;
+  const std::size_t letters = dkTextGetCodeCount(text);
+  if (letters < kFewest || letters > text->pieceCount) return 0;
+  std::vector<double> steps;  // one behind each letter, though a string without any may stand there
   bool blank = false;
-  for (std::uint32_t i = 0; i < text->pieceCount; ++i) {
-    const DKTextPiece& piece = text->pieces[i];
-    std::size_t at = 0;
-    const DKFontChar c = text->font->Next({piece.bytes, piece.length}, at);
-    blank |= dkTextOfCode(text->font, c.code, c.length) == u" ";
-    if (i + 1 < text->pieceCount) steps.push_back(-piece.adjust / 1000);
+  for (const DKTextPiece& piece : std::span(text->pieces, text->pieceCount)) {
+    if (piece.length > 0) {
+      std::size_t at = 0;
+      const DKFontChar c = text->font->Next({piece.bytes, piece.length}, at);
+      blank |= dkTextOfCode(text->font, c.code, c.length) == u" ";
+      steps.push_back(0);
+    }
+    if (!steps.empty()) steps.back() -= piece.adjust / 1000;
   }
+  if (steps.size() < letters) return 0;
+  steps.pop_back();
   std::ranges::sort(steps);
   const double usual = steps[steps.size() / 2];
   const auto even = std::ranges::count_if(steps, [=](double step) { return std::fabs(step - usual) < kUneven; });

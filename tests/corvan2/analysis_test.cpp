@@ -841,6 +841,7 @@ TEST(Analysis, SpreadTitlesHaveTheirWords) {
   };
   EXPECT_EQ(textOf("10 80 Td [(P)-190(R)-180(I)-200(C)-175(E)-190( )-185(&)-180( )-190(C)-180(O)] TJ"), "PRICE & CO#");
   EXPECT_EQ(textOf("10 80 Td [(R)-163(E)-163(P)-164(O)-163(R)-163(T)] TJ"), "REPORT#");
+  EXPECT_EQ(textOf("10 80 Td [()(R)-163(E)-163(P)-164()(O)-163(R)-163(T)()] TJ"), "REPORT#") << "empty strings";
   EXPECT_EQ(textOf("10 80 Td [(O)-254(U)-250(R)-255( )-254(F)-165(A)-255(I)-254(R)] TJ"), "OUR FAIR#") << "kerned";
   EXPECT_EQ(textOf("10 80 Td [(1)-300(2)-300(3)-300(4)-300(5)-300(6)] TJ"), "1 2 3 4 5 6#") << "figures in a row";
 }
