@@ -16,6 +16,8 @@
 
 namespace {
 
+constexpr double kShadow = 8;  // points that shadows reach beyond their boxes at most
+
 void lengthen(VNKFlowItem& item, double at, double growth) {
   for (const auto& [from, by] : item.longerAt)
     if (at + by <= from) at += by;
@@ -112,13 +114,27 @@ bool spans(const VNKColumnFlow& state, const VNKFlowColumn& column, const VNKFlo
   return covers || growth.row || (state.cells && item.box.width() < kFlowThin) || isSide(column, item, galley);
 }
 
-// A ground that goes on beside another one, as high as that: both are one banner.
+// A ground that goes on beside another one, as high as that, or a bar along its side: they are one banner.
 bool goesOnFrom(const VNKFlowItem& item, const VNKFlowItem& ground) {
   constexpr double kTouches = 1;  // points
   const auto isNear = [](double a, double b) { return std::fabs(a - b) < kTouches; };
+  const double off = item.box.width() < kFlowThin ? kFlowThin : kTouches;  // a thick line has no width here
+  const auto isAtEdge = [&](double edge) {
+    return std::min(std::fabs(edge - ground.box.left), std::fabs(edge - ground.box.right)) < off;
+  };
   return !item.text && item.objects.size() == 1 && isRuled(item.objects[0]) && isNear(item.box.top, ground.box.top) &&
-         isNear(item.box.bottom, ground.box.bottom) &&
-         (isNear(item.box.left, ground.box.right) || isNear(item.box.right, ground.box.left));
+         isNear(item.box.bottom, ground.box.bottom) && (isAtEdge(item.box.left) || isAtEdge(item.box.right));
+}
+
+// The shadow at the side of a box, which may also stand beside the bar above it.
+bool isShadowOf(const VNKFlowItem& item, const VNKFlowItem& ground, double edited) {
+  constexpr double kTouches = 1;  // points
+  const double top = std::fabs(item.box.top - ground.box.top), bottom = std::fabs(item.box.bottom - ground.box.bottom);
+  const double side =
+      std::min(std::fabs(item.box.left - ground.box.right), std::fabs(item.box.right - ground.box.left));
+  return !item.text && item.objects.size() == 1 && (isRuled(item.objects[0]) || isShaded(item.objects[0])) &&
+         item.box.width() < kShadow && std::min(top, bottom) < kShadow && side < kTouches &&
+         item.box.top - item.down > edited && item.box.bottom - item.down - item.longer < edited;
 }
 
 // They grow with the ground that they go on from.
@@ -129,7 +145,9 @@ Items findBanners(const VNKColumnFlow& state, const VNKFlowColumn& column, const
     if (item.box.height() > kFlowThin && spans(state, column, item, galley, growth)) grounds.push_back(&item);
   Items found;
   for (const VNKFlowItem& item : column.items)
-    if (std::ranges::any_of(grounds, [&item](const VNKFlowItem* ground) { return goesOnFrom(item, *ground); }))
+    if (std::ranges::any_of(grounds, [&](const VNKFlowItem* ground) {
+          return goesOnFrom(item, *ground) || isShadowOf(item, *ground, growth.edited);
+        }))
       found.insert(&item);
   return found;
 }
@@ -409,7 +427,12 @@ std::pair<double, double> findReach(const DKTLStory& story, std::uint32_t galley
 Items findUntorn(const DKTLStory& story, const VNKFlowSheet& sheet, const VNKFlowColumn& column, const Growth& growth) {
   const std::uint32_t drawing = findOwnDrawing(sheet, growth);
   if (drawing == UINT32_MAX) return {};
-  const auto [left, right] = findReach(story, growth.galley);
+  auto [left, right] = findReach(story, growth.galley);
+  for (const VNKFlowItem& item : column.items)  // what stands below a box isn't beside its text
+    if (item.box.height() > kFlowThin && spans(*story.flow, column, item, story.galleys[growth.galley], growth)) {
+      left = std::min(left, item.box.left - kShadow);
+      right = std::max(right, item.box.right + kShadow);
+    }
   Items beside;
   bool tears = false;
   for (const VNKFlowItem& item : column.items) {

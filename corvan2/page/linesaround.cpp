@@ -37,9 +37,9 @@ VNKLinesAround::VNKLinesAround(const VNKPage& page, const VNKSurroundings& aroun
   });
   std::ranges::stable_sort(byLeft_, {}, &Extent::left);
   for (const Extent& extent : byLeft_) {
-    ends_.push_back(static_cast<double>(extent.right));
+    if (!extent.running) ends_.push_back(static_cast<double>(extent.right));
     first_ = std::min(first_, static_cast<double>(extent.left));
-    last_ = std::max(last_, ends_.back());
+    last_ = std::max(last_, static_cast<double>(extent.right));
   }
   std::ranges::sort(ends_);
   columns_ = findColumns(byLeft_);

@@ -16,6 +16,7 @@ class VNKLinesAround {
 
   /// Those that begin within two points of a place.
   std::span<const Extent> BeginningAt(double left) const;
+  /// Without headers and footers: these needn't end where the text of a page does.
   std::ptrdiff_t CountEndsAt(double right) const;
   /// Where the first one begins and the last one ends.
   double first() const { return first_; }

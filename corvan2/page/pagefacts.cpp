@@ -195,7 +195,8 @@ VNKPageFacts vnkPageGetFacts(const VNKPage& page) {
   for (const VNKLine* line : lines) {
     facts.widths[vnkGetSizeKey(line->size)] += line->right - line->left;
     facts.extents.push_back({static_cast<float>(line->left), static_cast<float>(line->right - line->hang), 0,
-                             line->fixed, line->font->baseFont(), static_cast<float>(line->size)});
+                             line->fixed, line->font->baseFont(), static_cast<float>(line->size),
+                             static_cast<float>(line->base)});
     const istr text = vnkLineText(page, *line), letters = withoutNumbers(text);
     if (!rows.empty() && rows.back().base - line->base < kSamePlace)
       rows.back().letters += letters, rows.back().text += text;

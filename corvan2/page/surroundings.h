@@ -36,6 +36,8 @@ struct VNKSurroundings {
     bool fixed;             ///< program text, which ends where it likes
     DKName font = nullptr;  ///< of most of its letters, and their size
     float size = 0;
+    float base = 0;
+    bool running = false;  ///< at the height of a header or footer
   };
   std::vector<Extent> extents;
   VNKLeadings leadings;

@@ -425,12 +425,13 @@ class BlockFinder {
   }
 
   // Logos, rules and grounds that stand beyond the text, and at the same place on other pages. The sides of a box may
-  // do so too, when each page has boxes: these touch what is drawn on this page only.
+  // do so too, when each page has boxes: these touch what is drawn on this page only. Images don't.
   void takeRunningOut() {
-    if (page_.mainTurn >= page_.turns.size()) return;  // there is no text
+    if (page_.mainTurn >= page_.turns.size()) return;           // there is no text
+    const Rect sheet = vnkPageGetSheet(page_, page_.mainTurn);  // some programs leave text beyond it
     Rect text{-1e9, 1e9, 1e9, -1e9};
     for (const Item& item : items_)
-      if (item.line >= 0 && !line(item).running)
+      if (item.line >= 0 && !line(item).running && item.size > 0 && rectOverlap(item.box, sheet))
         text = {std::max(text.top, item.box.top), std::min(text.left, item.box.left),
                 std::min(text.bottom, item.box.bottom), std::max(text.right, item.box.right)};
     std::vector<std::size_t> again, others;
@@ -448,7 +449,8 @@ class BlockFinder {
     const auto touches = [this](std::size_t i, std::size_t other) {
       Rect reach = items_[i].box;
       rectGrow(reach, kTouching, kTouching);
-      return rectOverlap(reach, items_[other].box) && !rectInsideTol(items_[i].box, items_[other].box, 0);
+      return items_[i].visual->kind != DKVisualKind::Image && rectOverlap(reach, items_[other].box) &&
+             !rectInsideTol(items_[i].box, items_[other].box, 0);
     };
     while (!again.empty()) {
       const auto joined = std::ranges::partition(again, [&](std::size_t i) {

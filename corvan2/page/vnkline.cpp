@@ -225,7 +225,7 @@ class LineFinder {
     const double gap = white_.Between(line.turn, line.base, line.right, next.left);
     if (gap < -overlapBehind(line, next) * size || gap > kSureGap * size || next.left < line.left - kTouching * size)
       return false;
-    if (isLabelBehindTitle(line, next, gap)) return false;
+    if (isLabelOnBar(line, next, gap)) return false;
     if (isInitialOf(line, {next.left, next.base, next.size})) return true;
     const double up = next.base - line.base;
     const VNKWord& last = word(line.words.back());  // lines of scanned pages can lean a little
@@ -233,10 +233,14 @@ class LineFinder {
     const double near = last.blank || last.blankBehind ? kTouching + kBlank : kTouching;
     return gap < near * size && up > (isSign(next) ? kLowestSign : kLowest) * size && up < kHighest * size;
   }
-  // Much smaller words at the end of a bar or beside a headline, farther off than a blank of either.
-  static bool isLabelBehindTitle(const VNKLine& line, const VNKWord& next, double gap) {
-    constexpr double kSmall = 1.5, kWide = 0.6;  // times smaller; ems of the larger letters
-    return line.size > kSmall * next.size && gap > std::max(kOtherSize * next.size, kWide * line.size);
+  // Much smaller words behind the name on a bar, farther off than a blank of either.
+  bool isLabelOnBar(const VNKLine& line, const VNKWord& next, double gap) const {
+    constexpr double kSmall = 1.5, kWide = 0.6, kLow = 3;  // times smaller; ems of the larger letters
+    return line.size > kSmall * next.size && gap > std::max(kOtherSize * next.size, kWide * line.size) &&
+           std::ranges::any_of(obstacles(next.turn).pictures, [&](const Rect& bar) {
+             return bar.left < line.left && bar.right > next.right && bar.bottom < line.base &&
+                    bar.top > line.base + line.size / 2 && bar.height() < kLow * line.size;
+           });
   }
   // The largest letters tell where the line stands, but no raised or lowered sign before them.
   void add(VNKLine& line, std::uint32_t i) {

@@ -95,6 +95,23 @@ TEST(Designs, TheGroundOfACoverEndsAtTheFootOfItsPage) {
   EXPECT_NEAR(after[2].top, before[2].top, 0.1) << "stands at its foot";
 }
 
+// The shadow also stands beside the bar with the title.
+TEST(Designs, BarsAndShadowsAtTheSideOfABoxGrowWithIt) {
+  const EditedPage edited = pageOf(
+      "0.5 g 172 92 4 52 re f 0.2 g 20 130 152 20 re f 0.9 g 20 90 152 40 re f 0.4 g 20 90 3 40 re f 1 g BT /F 10 Tf "
+      "26 136 Td (Rule) Tj 0 g 0 -20 Td (All of it grows) Tj ET 0.9 g 20 40 152 20 re f 0 g BT /F 10 Tf 26 46 Td "
+      "(Below) Tj ET");
+  DKPage* page = edited.page();
+  const std::vector<double> before = bottomsOfPaths(page);
+  typeBehind(page, u"grows", u" when somebody writes more of these words, so that some lines more are there");
+  const std::vector<double> after = bottomsOfPaths(page);
+  const double down = before[2] - after[2];
+  EXPECT_GT(down, 5);
+  EXPECT_NEAR(before[0] - after[0], down, 0.1) << "shadow";
+  EXPECT_NEAR(before[1], after[1], 0.1) << "title";
+  EXPECT_NEAR(before[3] - after[3], down, 0.1) << "bar";
+}
+
 TEST(Designs, ASmallLabelBehindTheNameOfABoxMovesNothingInIt) {
   const EditedPage edited = pageOf(
       "0.2 g 20 150 120 20 re f 0.8 g 20 90 120 58 re f 1 g BT /F 12 Tf 24 156 Td (Client) Tj /F 6 Tf 46 0 Td "

@@ -104,6 +104,23 @@ TEST(ShortTexts, InTheMiddleHaveTheWidthOfThePageBelowADate) {
   EXPECT_EQ(storyWith(edited.page(), "Our")->lines.size(), 2U);
 }
 
+// Footers stand at the left of many slides.
+TEST(ShortTexts, ReachAcrossTheSlideHoweverFarItsFooterDoes) {
+  const auto slide = [](const std::string& title) {
+    return "BT /F 20 Tf 1 0 0 1 20 260 Tm (" + title +
+           ") Tj /F 10 Tf 1 0 0 1 20 10 Tm (School of Bread and Cake | Any Town | Old Country) Tj ET";
+  };
+  PdfBuilder pdf = PdfBuilder::Page(slide("Title"), evenFont());
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R 7 0 R]/Count 3/MediaBox[0 0 400 300]>>");
+  for (int i = 0; i < 2; ++i) {
+    pdf.Add("<</Type/Page/Parent 2 0 R/Contents " + std::to_string(6 + 2 * i) + " 0 R/Resources<<" + evenFont() +
+            ">>>>");
+    pdf.AddStream("", slide(i == 0 ? "Flour" : "Sugar"));
+  }
+  const EditedPage edited(pdf);
+  EXPECT_GT(grow(edited.page(), "Title", u"A much longer and better ").second, 270);
+}
+
 TEST(ShortTexts, BelowEachOtherAreLinesOfTheirOwn) {
   const EditedPage edited =
       pageOf(letterWith({{40, 270, "Anna Green"}, {40, 258, "Head of Sales"}, {40, 246, "York 12"}}));
