@@ -4,10 +4,14 @@
 #include <cmath>
 #include <map>
 #include <optional>
+#include <unordered_set>
 #include <vector>
 
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/stories.h"
+#include "corvan2/page/formulas.h"
+#include "corvan2/page/surroundings.h"
+#include "corvan2/page/vnkpage.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dkselformat.h"
 #include "dkd/font/dkfontextend.h"
@@ -36,8 +40,10 @@ class Exchange {
 
   int Change(DKTLStory& story) {
     if (what_.size > 0 || what_.newSize > 0) dkTLFindRules(story);  // what has lines gets styles of its own by that
+    if (keepsDrawn()) findDrawn(story);
     std::vector<std::optional<bool>> known(story.styles.size());
     const auto isWanted = [&](std::uint32_t i) {
+      if (isDrawn(story, i)) return false;
       std::optional<bool>& answer = known[story.chars[i].style];
       if (!answer) answer = hasOld(story, i);
       return *answer;
@@ -87,6 +93,33 @@ class Exchange {
     return what_.size > 0 ? has(what_.size) : !has(what_.newSize);
   }
 
+  // Letters in pictures and formulas stand to what is drawn there as they were set. So they keep their size while all
+  // text gets another one.
+  bool keepsDrawn() const { return what_.newSize > 0 && key_.empty(); }
+  void findDrawn(const DKTLStory& story) {
+    for (const DKTLPageSeen& seen : story.pages) {
+      Drawn& drawn = drawn_[seen.page->ref];
+      if (drawn.life.expired())
+        drawn = {seen.life, {}, {}};
+      else if (drawn.changeCount == seen.changeCount)
+        continue;
+      drawn.changeCount = seen.changeCount;
+      VNKPage page = *vnkPageRead(seen.page);
+      vnkPageFindBlocks(page, vnkPageLookAround(page, kPagesAround));
+      vnkPagePartFormulas(page);
+      for (const VNKBlock& block : page.blocks) {
+        if (block.kind != VNKBlockKind::Formula && block.kind != VNKBlockKind::Picture) continue;
+        for (const std::uint32_t line : block.lines)
+          for (const std::uint32_t word : page.lines[line].words) drawn.texts.insert(page.words[word].text);
+      }
+    }
+  }
+  bool isDrawn(const DKTLStory& story, std::uint32_t at) const {
+    const std::uint32_t home = story.chars[at].home;
+    const auto found = drawn_.find(story.homePages[home]->ref);
+    return found != drawn_.end() && found->second.texts.contains(story.homes[home]);
+  }
+
   // The letters of a run that the font lacks, each as often as it stands there.
   istr findMissing(const DKTLStory& story, std::uint32_t first, std::uint32_t end) {
     istr lacking;
@@ -112,6 +145,12 @@ class Exchange {
   const std::string key_;
   DKTLFormat format_;
   std::map<istr, bool> lacks_;
+  struct Drawn {
+    std::weak_ptr<const void> life;  ///< of the page's objects
+    std::optional<std::uint32_t> changeCount;
+    std::unordered_set<const DKText*> texts;
+  };
+  std::map<DKRef, Drawn> drawn_;  ///< pictures and formulas, by page
 };
 
 }  // namespace

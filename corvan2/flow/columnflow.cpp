@@ -272,13 +272,21 @@ static void noteCarried(DKTLStory& story, const VNKFlowSteps& steps) {
   }
 }
 
+// The lines that stand below the room of their frames.
+static std::size_t countBelow(const DKTLStory& story) {
+  return static_cast<std::size_t>(std::ranges::count_if(story.lines, [&story](const DKTLLine& line) {
+    return line.y + static_cast<double>(line.descent) < story.galleys[line.galley].lowest - kFlowSpare;
+  }));
+}
+
 static bool findRoom(DKTLStory& story, VNKFlowRoom& room) {
+  constexpr std::size_t kLostForClash = 3;  // lines
   // Of the white that is more than between lines. Pages look alike with the first; the others are better than lost
   // text.
   constexpr double kGives[] = {0.3, 0.6, 0.85};
   constexpr int kMostLower = 2;  // lines below the last one of a full page, where nothing else helps
   const auto find = [&](const VNKFlowWays& ways) {
-    return vnkFlowFindRoomAndNotes(story, ways, room) && !vnkFlowHasClash(story, room);
+    return vnkFlowFindRoomAndNotes(story, ways, room) && vnkFlowCountClashes(story, room) == 0;
   };
   if (find({kGives[0]})) return true;
   const bool even = story.flow->evenWhite.value_or(false);  // else white has given so much already
@@ -288,7 +296,9 @@ static bool findRoom(DKTLStory& story, VNKFlowRoom& room) {
     if (find({kGives[0], lower, false, true})) return true;
   constexpr int kAllLower = 1000;  // lines; a slide has no next page to go on to
   if (vnkPageIsSlide(*vnkPageRead(story.galleys.front().page)) && find({kGives[2], kAllLower})) return true;
-  return find({kGives[0], 0, true});
+  // Some words on each other are better than many lines without room.
+  return vnkFlowFindRoomAndNotes(story, {kGives[0], 0, true}, room) &&
+         vnkFlowCountClashes(story, room) <= countBelow(story) / kLostForClash;
 }
 
 // Puts lines and grounds of tables together again that were cut so that rows could part. False when there are none.

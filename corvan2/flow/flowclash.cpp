@@ -29,12 +29,16 @@ bool clash(const Standing& a, const Standing& b) {
   return across > std::max(kAside, std::min(kSign * height, width / 2)) && deep > kDeep * height;
 }
 
-bool haveClash(std::vector<Standing>& texts) {
+std::size_t countClashes(std::vector<Standing>& texts) {
+  std::size_t count = 0;
   std::ranges::sort(texts, std::greater<>(), [](const Standing& each) { return each.box.top; });
   for (auto upper = texts.begin(); upper != texts.end(); ++upper)
     for (auto lower = upper + 1; lower != texts.end() && lower->box.top > upper->box.bottom; ++lower)
-      if (clash(*upper, *lower)) return true;
-  return false;
+      if (clash(*upper, *lower)) {
+        ++count;
+        break;
+      }
+  return count;
 }
 
 // Beside their lines pictures have their place. In another column nobody has left them any.
@@ -94,7 +98,8 @@ bool isOnInset(const DKTLStory& story, const VNKFlowRow& row, const DKPage* page
 
 }  // namespace
 
-bool vnkFlowHasClash(const DKTLStory& story, const VNKFlowRoom& room) {
+std::size_t vnkFlowCountClashes(const DKTLStory& story, const VNKFlowRoom& room) {
+  std::size_t clashes = 0;
   std::unordered_map<const DKPage*, std::vector<Standing>> texts;
   std::unordered_set<const VNKFlowItem*> moving;
   const std::vector<std::optional<double>> edited = findEdited(story);
@@ -109,7 +114,7 @@ bool vnkFlowHasClash(const DKTLStory& story, const VNKFlowRoom& room) {
         if (row.text || isPictureAway(*story.flow, row, page)) there.push_back({box, row.item->from, row.by});
         continue;
       }
-      if (isOnInset(story, row, page)) return true;
+      clashes += isOnInset(story, row, page);
       const std::optional<double> by = row.anew ? std::nullopt : edited[row.line];
       const DKPage* home = by ? story.galleys[story.lines[row.line].galley].page : nullptr;
       there.push_back({row.box, home, {row.by.x, row.by.y + by.value_or(0)}});
@@ -126,5 +131,6 @@ bool vnkFlowHasClash(const DKTLStory& story, const VNKFlowRoom& room) {
       for (const VNKFlowItem& item : column.items)
         if (item.text && (item.followed || item.page == sheet.page) && !moving.contains(&item))
           texts[item.followed ? item.followed->page : sheet.page].push_back(standing(column, item));
-  return std::ranges::any_of(texts, [](auto& page) { return haveClash(page.second); });
+  for (auto& [page, there] : texts) clashes += countClashes(there);
+  return clashes;
 }

@@ -1,7 +1,9 @@
 // Text must never come to stand on other text, whatever is known of its page.
 #pragma once
 
+#include <cstddef>
+
 #include "corvan2/flow/flowrows.h"
 
-/// Whether places that were found would lay texts on each other that didn't move there together.
-bool vnkFlowHasClash(const DKTLStory& story, const VNKFlowRoom& room);
+/// How many texts would lie on others, at the places that were found, with which they haven't moved there together.
+std::size_t vnkFlowCountClashes(const DKTLStory& story, const VNKFlowRoom& room);

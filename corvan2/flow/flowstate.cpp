@@ -137,7 +137,10 @@ bool bringHome(const DKTLStory& story, const std::vector<DKPage*>& pages) {
   }
   carry(moving, sheets);
   for (VNKFlowSheet* sheet : sheets) {
-    const auto isEmpty = [](const VNKFlowColumn& column) { return column.items.empty() && column.placed.empty(); };
+    const auto isNote = [](const VNKFlowItem& item) { return item.placed == VNKFlowPlaced::Foot; };
+    const auto isEmpty = [&isNote](const VNKFlowColumn& column) {
+      return std::ranges::all_of(column.items, isNote) && column.placed.empty();
+    };
     sheet->brought = true;
     sheet->added = vnkPageIsAdded(sheet->page) && std::ranges::all_of(sheet->columns, isEmpty);
     const auto arrived = std::ranges::find(moving, sheet->page, &Moving::page);

@@ -105,6 +105,17 @@ bool isBelowText(const VNKPage& page, const VNKGalley& beside, const VNKGalley& 
   });
 }
 
+// Whether a frame is the rest of a program, whose indented lines are frames of their own. No text goes on there.
+bool isWithinProgram(const VNKPage& page, const VNKGalley& galley) {
+  constexpr double kNear = 1;  // em
+  const VNKLine& first = page.lines[galley.lines.front()];
+  return first.fixed && std::ranges::any_of(page.galleys, [&](const VNKGalley& above) {
+           const VNKLine& last = page.lines[above.lines.back()];
+           return last.fixed && !above.running && last.base > first.base &&
+                  last.bottom < first.top + kNear * first.size && rectOverlapX(above.box, galley.box);
+         });
+}
+
 }  // namespace
 
 int vnkPageMainGalley(const VNKPage& page, bool last) {
@@ -153,6 +164,7 @@ VNKFlow vnkGalleyFlow(const VNKPage& page, const VNKGalley& from, const VNKPage&
   const VNKLine &above = page.lines[from.lines.back()], &below = next.lines[to.lines.front()];
   const double size = above.size, width = from.box.width();
   const bool alike = std::abs(to.box.width() - width) < 0.06 * width;
+  if (!above.fixed && isWithinProgram(next, to)) return {};
   // Pages begin and end with headings and program text too, but no text goes on before the title of a chapter.
   if (std::abs(below.size - size) > 0.06 * size || above.fixed != below.fixed)
     return {&page != &next && alike && below.size < kTitle * size, false};

@@ -16,6 +16,7 @@
 #include "corvan2/page/nearby.h"
 #include "corvan2/page/rules.h"
 #include "corvan2/page/surroundings.h"
+#include "dkd/document/dkpage.h"
 #include "dkd/layout/dkgalleyio.h"
 #include "dkd/layout/dkrunaround.h"
 #include "global/ichartype.h"
@@ -520,7 +521,9 @@ class RoomFinder {
   // How far down a frame may grow: to the next text, picture or rule, else to where text ends on the pages around.
   double FindLowest(const VNKGalley& galley) const {
     const Rect& box = galley.box;
-    double lowest = page_.turns[galley.turn].d > 0.999 ? std::min(around_.lowest, box.bottom) : box.bottom;
+    double lowest = box.bottom;
+    if (page_.turns[galley.turn].d > 0.999)
+      lowest = std::min(isFoot(galley) ? (box.bottom + page_.page->cropBox.bottom) / 2 : around_.lowest, box.bottom);
     const auto look = [&](const Rect& other, double off = 0) {
       if (other.left < box.right && other.right > box.left && other.top <= box.bottom + 1)
         lowest = std::max(lowest, std::min(other.top + off, box.bottom));
@@ -560,6 +563,8 @@ class RoomFinder {
   }
 
  private:
+  // A running foot stands below all text, and has half of the white there.
+  bool isFoot(const VNKGalley& galley) const { return galley.running && galley.box.top < around_.lowest; }
   // What all frames cover, in the upright space of one turn.
   struct Texts {
     std::vector<Rect> inks;

@@ -45,6 +45,20 @@ TEST(FlowBack, BehindTheLastPageComesANewOneAndGoesAgain) {
   EXPECT_NE(placeOf(edited.page(1), u"125"), "");
 }
 
+// The index has narrower columns.
+TEST(FlowBack, ANewPageComesBeforeOnesThatNoTextGoesOnIn) {
+  std::string index = "BT /F 5 Tf ";
+  for (const int left : {10, 75, 140})
+    index += "1 0 0 1 " + std::to_string(left) + " 90 Tm 6 TL " + column(left, 90, 40 + left, 13);
+  const EditedPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 13) + column(105, 90, 13, 13) + "ET", index + "ET"));
+  const DrawnPage second(edited.doc(), 2, 1);
+  Typed typed(edited, u"103 goes");
+  typed.Type(kSentence, 4);
+  EXPECT_TRUE(typed.HasRoom());
+  ASSERT_EQ(dkDocGetPageCount(edited.doc()), 3);
+  EXPECT_EQ(second.Difference(DrawnPage(edited.doc(), 2, 2)), 0);
+}
+
 TEST(FlowBack, ANewPageHasTheHeadsOfTheOneBeforeAndItsOwnNumber) {
   // The ninth page is the second one here.
   const auto page = [](const std::string& number, int first) {

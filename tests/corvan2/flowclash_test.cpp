@@ -31,7 +31,7 @@ bool haveClash(double below, double firstDown, std::optional<double> secondDown,
   add(100, firstDown, 0);
   column.items.back().over = over;
   add(100 - below * kLine, secondDown, left);
-  return vnkFlowHasClash(story, room);
+  return vnkFlowCountClashes(story, room) > 0;
 }
 
 }  // namespace
@@ -72,7 +72,7 @@ TEST(FlowClash, LinesThatAnEditPushedComeToStandOnTextThatStays) {
     VNKFlowRow& row = room.rows[{0, 0}].emplace_back();
     row.text = true;
     row.box = vnkFlowGetLineBox(line.y, 0, 50, kLine);
-    return vnkFlowHasClash(story, room);
+    return vnkFlowCountClashes(story, room) > 0;
   };
   EXPECT_FALSE(haveClash(0));
   EXPECT_TRUE(haveClash(1.2));

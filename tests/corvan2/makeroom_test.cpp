@@ -194,7 +194,8 @@ TEST(MakeRoom, ReplacingTellsHowManyTextsHaveLostTheirRoom) {
       "6 TL 10 90 Td (Some text that stands at the head of the page,) Tj T* (and in the second "
       "line it goes on here.) Tj ET 0 70 200 10 re f BT");
   pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 200 100]>>");
-  pdf.Add("<</Type/Page/Parent 2 0 R>>");  // else text would go on behind the last one
+  // No text goes on among fields, and else it would behind the last page.
+  pdf.Add("<</Type/Page/Parent 2 0 R/Annots[<</Subtype/Widget/FT/Tx/T(Name)/Rect[10 10 90 20]>>]>>");
   const EditedPage edited(pdf);
   DKReplaceCount count;
   ASSERT_EQ(vnkPageReplaceText(edited.page(), {{u"head"}, u"top"}, count), 0);

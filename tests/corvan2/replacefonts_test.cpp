@@ -6,8 +6,8 @@
 #include "dkd/font/dkfontlookup.h"
 #include "dkd/save/dksave.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "tests/corvan2/flowingpages.h"
 #include "tests/support/tempfolder.h"
-#include "tests/visual/editedpage.h"
 
 namespace {
 
@@ -75,4 +75,21 @@ TEST(ReplaceFonts, SizesChangeUnderLinesToo) {
   VNKExchanged done;
   ASSERT_EQ(vnkDocExchangeFont(edited.page()->doc, what, nullptr, done), 0);
   EXPECT_GE(done.letters, 13);
+}
+
+// Also the numbers of pages, which stand where no other text comes.
+TEST(ReplaceFonts, LargerTextGoesOnAndStaysVisible) {
+  const auto page = [](int number) {
+    return "BT /F 5 Tf " + column(10, 120, 15 * number, 15) + "1 0 0 1 50 12 Tm (" + std::to_string(number) + ") Tj ET";
+  };
+  PdfBuilder pdf = pages(page(1), page(2));
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 110 130]>>");
+  const EditedPage edited(pdf);
+  VNKFontExchange what;
+  what.size = 5;
+  what.newSize = 6;
+  VNKExchanged done;
+  ASSERT_EQ(vnkDocExchangeFont(edited.doc(), what, nullptr, done), 0);
+  EXPECT_EQ(done.withoutRoom, 0);
+  EXPECT_EQ(dkDocGetPageCount(edited.doc()), 3);
 }
