@@ -50,7 +50,7 @@ class CellFinder {
           result.push_back(part(galley, first, end));
           continue;
         }
-        while (!cells[first] && end < cells.size() && !cells[end]) ++end;
+        while (!cells[first] && end < cells.size() && !cells[end] && !isCaptionWithinText(galley, end)) ++end;
         result.push_back(part(galley, first, end));
         result.back().cell = cells[first];
         if (!cells[first] && cells.size() > end - first) widenShort(result.back());
@@ -244,6 +244,12 @@ class CellFinder {
   bool isCaptionBeforeText(const VNKGalley& galley, std::uint32_t para) const {
     return para == 0 && galley.paras.size() > 1 && head(galley, galley.paras[1]).lower &&
            vnkGetCaptionLabel(vnkLineText(page_, head(galley, galley.paras[0]))) > 0;
+  }
+
+  // And a sentence may go on in the next column, behind a table at the foot of its own.
+  bool isCaptionWithinText(const VNKGalley& galley, std::size_t para) const {
+    return para + 1 == galley.paras.size() && !page_.lines[galley.lines[galley.paras[para - 1].end - 1]].sentenceEnd &&
+           vnkGetCaptionLabel(vnkLineText(page_, head(galley, galley.paras[para]))) > 0;
   }
 
   // Some paragraphs of a frame as one of their own, as wide as it.
