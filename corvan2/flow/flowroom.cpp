@@ -168,12 +168,14 @@ bool Room::goesOnBelowPicture(const VNKFlowSheet& sheet, const VNKFlowColumn& co
   });
 }
 
-static bool isBold(const DKTLStory& story, const DKTLLine& line) {
+// Whether all letters of a line have such fonts.
+template <class Is>
+static bool isAllIn(const DKTLStory& story, const DKTLLine& line, const Is& is) {
   std::uint32_t style = UINT32_MAX;
   for (std::uint32_t i = line.first; i < line.end; ++i) {
     if (story.chars[i].style == style || story.chars[i].flags & DKTL_PARA_END) continue;
     style = story.chars[i].style;
-    if (!dkFontStyleIsBold(dkFontGetStyleCode(story.styles[style].font))) return false;
+    if (!is(story.styles[style].font)) return false;
   }
   return style != UINT32_MAX;
 }
@@ -194,6 +196,7 @@ std::optional<double> Room::findFormulaTop(const VNKFlowSheet& sheet, const DKTL
 void Room::addOwn(const VNKFlowSpot& spot, std::vector<VNKFlowRow>& rows) {
   const VNKFlowColumn& column = state_.sheets[spot.sheet].columns[spot.column];
   const std::unordered_set<const DKVisual*>& signs = state_.sheets[spot.sheet].signs;
+  const std::vector<const DKFont*>& fixed = state_.sheets[spot.sheet].fixedFonts;
   for (std::uint32_t i = 0; i < story_.lines.size(); ++i) {
     const DKTLLine& line = story_.lines[i];
     if (!isInColumn(i, spot) || vnkFlowIsGone(story_, line)) continue;
@@ -209,7 +212,8 @@ void Room::addOwn(const VNKFlowSpot& spot, std::vector<VNKFlowRow>& rows) {
     row.text = true;
     row.begins = line.flags & DKTL_LINE_FIRST;
     row.ends = line.end > line.first && story_.chars[line.end - 1].flags & DKTL_PARA_END;
-    row.bold = isBold(story_, line);
+    row.bold = isAllIn(story_, line, [](const DKFont* font) { return dkFontStyleIsBold(dkFontGetStyleCode(font)); });
+    row.program = isAllIn(story_, line, [&](const DKFont* font) { return std::ranges::count(fixed, font) > 0; });
     row.tableRow = state_.tableRow;
     row.together = findTogether(state_.sheets[spot.sheet], line);
     const std::optional<double> top = findFormulaTop(state_.sheets[spot.sheet], line);
@@ -238,6 +242,7 @@ std::vector<VNKFlowRow>& Room::rowsOf(const VNKFlowSpot& spot) {
     row.begins = item.begins;
     row.ends = item.ends;
     row.bold = item.bold;
+    row.program = item.program;
     row.item = &item;
     for (const DKVisual* object : item.objects) row.noted |= state_.sheets[spot.sheet].signs.contains(object);
     row.tableRow = item.tableRow;

@@ -16,6 +16,7 @@ struct VNKFlowRow {
   bool text = false, plain = false;
   bool begins = false, ends = false;  ///< its paragraph
   bool bold = false;                  ///< all of it
+  bool program = false;               ///< likewise, see VNKFlowItem
   bool noted = false;                 ///< the sign of a footnote is in it
   VNKFlowItem* item = nullptr;
   std::uint32_t line = 0;
@@ -41,6 +42,7 @@ struct VNKFlowBand {
   bool begins = false, ends = false;  ///< a line of text: its paragraph
   bool goesOn = false;                ///< the paragraph of its widest line; a sign before an item is one of its own
   bool bold = false;                  ///< a line of text: all of it
+  bool program = false;               ///< likewise
   int tableRow = -1;
   int together = -1;
   double lowest = 0;  ///< where it ends with those above it: the rows of a table may stand beside other lines

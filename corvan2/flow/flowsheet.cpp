@@ -76,6 +76,7 @@ class SheetReader {
     sheet_.turned = isTurned();
     if (sheet_.turned) return std::move(sheet_);
     sheet_.cover = isCover(around.size);
+    sheet_.fixedFonts = reading_.fixedFonts;
     for (const VNKGalley& galley : reading_.galleys) {
       const Frame frame{static_cast<std::uint32_t>(&galley - reading_.galleys.data()),
                         galley.cell || vnkGalleyHasNames(reading_, galley)};
@@ -564,6 +565,7 @@ class SheetReader {
       item.begins = first_.contains(i);
       item.ends = last_.contains(i);
       item.bold = line.bold;
+      item.program = line.fixed;
       item.together = together;
       item.box = vnkFlowGetLineBox(line.base, line.left, line.right, line.size);
       item.over = std::max(0.0, item.box.right - column.box.right);

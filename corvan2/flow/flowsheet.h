@@ -54,7 +54,7 @@ struct VNKFlowItem {
   double base = 0, size = 0;
   bool text = false, whole = false;    ///< the second: it belongs to a block that isn't parted
   bool begins = false, ends = false;   ///< a line: its paragraph
-  bool bold = false;                   ///< a line: all of it
+  bool bold = false, program = false;  ///< a line: all of it; the second: in letters as wide as each other
   bool cell = false;                   ///< likewise: it stands in a row with those beside it
   int tableRow = -1;                   ///< but between rows, see VNKPartedRows
   int together = -1;                   ///< a number of its picture, table or formula, and of the caption of that
@@ -167,6 +167,7 @@ struct VNKFlowSheet {
   std::unordered_map<const DKVisual*, int> together;          ///< likewise: see VNKFlowItem
   std::unordered_map<const DKVisual*, double> formulas;       ///< of the story: how far they reach above their line
   std::unordered_set<const DKVisual*> signs;                  ///< in the text, of the footnotes below it
+  std::vector<const DKFont*> fixedFonts;                      ///< of its program text
   std::optional<VNKPartedRows> tableRows;                     ///< where its tables may part
   std::vector<VNKCutPath> cuts;                               ///< lines and grounds that went through their rows
   bool fields = false;                                        ///< a form: all that stands on it stays there

@@ -8,6 +8,7 @@
 
 #include "corvan2/page/columnends.h"
 #include "corvan2/page/labels.h"
+#include "corvan2/page/marginnotes.h"
 #include "corvan2/page/margins.h"
 #include "corvan2/page/textbands.h"
 #include "corvan2/page/vnkpage.h"
@@ -49,7 +50,7 @@ class CellFinder {
           result.push_back(part(galley, first, end));
           continue;
         }
-        while (!cells[first] && end < cells.size() && !cells[end]) ++end;
+        while (!cells[first] && end < cells.size() && !cells[end] && !isCaptionWithinText(galley, end)) ++end;
         result.push_back(part(galley, first, end));
         result.back().cell = cells[first];
         if (!cells[first] && cells.size() > end - first) widenShort(result.back());
@@ -95,21 +96,23 @@ class CellFinder {
            });
   }
 
+  // How many lines fill the width of their frame, as running text does.
+  std::ptrdiff_t countFull(const VNKGalley& galley, const VNKPara& para) const {
+    constexpr double kFull = 0.8;
+    constexpr std::size_t kWords = 3;
+    return std::count_if(galley.lines.begin() + para.first, galley.lines.begin() + para.end, [&](std::uint32_t i) {
+      const VNKLine& line = page_.lines[i];
+      return line.words.size() >= kWords && line.right - line.left > kFull * galley.box.width();
+    });
+  }
+
   // Running text beside running text: what stands in one column is in no row with the other one.
   void findGutters() {
     constexpr std::uint32_t kProse = 8;  // lines of a frame
-    constexpr std::ptrdiff_t kPara = 4;  // of a paragraph in it, that fill its width: a list in a cell has none
-    constexpr double kFull = 0.8;        // of that width
-    constexpr std::size_t kWords = 3;    // and have so many words
+    constexpr std::ptrdiff_t kPara = 4;  // full ones of a paragraph in it: a list in a cell has none
     constexpr double kNarrow = 0.6;      // of the other column; else these are notes in the margin
     const auto hasProse = [&](const VNKGalley& galley) {
-      const auto isFull = [&](std::uint32_t i) {
-        const VNKLine& line = page_.lines[i];
-        return line.words.size() >= kWords && line.right - line.left > kFull * galley.box.width();
-      };
-      return std::ranges::any_of(galley.paras, [&](const VNKPara& para) {
-        return std::count_if(galley.lines.begin() + para.first, galley.lines.begin() + para.end, isFull) >= kPara;
-      });
+      return std::ranges::any_of(galley.paras, [&](const VNKPara& para) { return countFull(galley, para) >= kPara; });
     };
     std::vector<const VNKGalley*> prose;
     for (const VNKGalley& galley : page_.galleys)
@@ -173,13 +176,30 @@ class CellFinder {
     });
   }
 
+  // Names in the margin stand beside some paragraphs of running text, and others go on without any.
+  bool isNamedText(const VNKGalley& galley) const {
+    constexpr std::ptrdiff_t kProse = 2;  // full lines of a paragraph
+    bool named = false;
+    for (const VNKGalley& other : page_.galleys) {
+      if (&other == &galley || other.turn != galley.turn || other.running || !rectOverlapY(other.box, galley.box))
+        continue;
+      if (other.box.right > galley.box.left || !vnkGalleyHasNames(page_, other)) return false;
+      named = true;
+    }
+    return named && std::ranges::any_of(galley.paras, [&](const VNKPara& para) {
+             return countFull(galley, para) >= kProse && !hasNeighbour(galley, para);
+           });
+  }
+
   // Which of a frame's paragraphs are cells: several in a row that have a neighbour.
   std::vector<char> findCells(const VNKGalley& galley) const {
     std::vector<char> cells(galley.paras.size());
     // Columns that are read downwards begin beside each other, as lines do.
     const VNKLine& first = page_.lines[galley.lines.front()];
     const DKFont* font = page_.words[first.words.front()].text->font;
-    if ((font && font->vertical()) || vnkGalleyHasEntries(page_, galley) || addresses_.contains(&galley)) return cells;
+    if ((font && font->vertical()) || vnkGalleyHasEntries(page_, galley) || addresses_.contains(&galley) ||
+        isNamedText(galley))
+      return cells;
     for (std::size_t i = 0; i < cells.size(); ++i)
       cells[i] = !galley.running && !first.countsLines && hasNeighbour(galley, galley.paras[i]);
     if (cells.size() == 1 && isTitleBesideAnother(galley)) cells[0] = 0;
@@ -224,6 +244,12 @@ class CellFinder {
   bool isCaptionBeforeText(const VNKGalley& galley, std::uint32_t para) const {
     return para == 0 && galley.paras.size() > 1 && head(galley, galley.paras[1]).lower &&
            vnkGetCaptionLabel(vnkLineText(page_, head(galley, galley.paras[0]))) > 0;
+  }
+
+  // And a sentence may go on in the next column, behind a table at the foot of its own.
+  bool isCaptionWithinText(const VNKGalley& galley, std::size_t para) const {
+    return para + 1 == galley.paras.size() && !page_.lines[galley.lines[galley.paras[para - 1].end - 1]].sentenceEnd &&
+           vnkGetCaptionLabel(vnkLineText(page_, head(galley, galley.paras[para]))) > 0;
   }
 
   // Some paragraphs of a frame as one of their own, as wide as it.

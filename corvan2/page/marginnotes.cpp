@@ -82,12 +82,18 @@ bool VNKMarginNotes::isEdge(std::uint16_t turn, double at) const {
 
 bool vnkGalleyHasNames(const VNKPage& page, const VNKGalley& galley) {
   constexpr double kSame = 0.1;  // ems
+  constexpr std::size_t kFewest = 3;
   const VNKLine& first = page.lines[galley.lines.front()];
-  std::size_t shifted = 0;
-  for (const std::uint32_t i : galley.lines) {
-    const VNKLine& line = page.lines[i];
-    if (line.words.size() > kMostWords || std::abs(line.right - first.right) > kSame * line.size) return false;
-    shifted += std::abs(line.left - first.left) > kSame * line.size;
-  }
-  return 2 * shifted > galley.lines.size();
+  const auto isName = [&first](const VNKLine& line) {
+    return line.words.size() <= kMostWords && std::abs(line.right - first.right) <= kSame * line.size;
+  };
+  if (!std::ranges::all_of(galley.lines, [&](std::uint32_t i) { return isName(page.lines[i]); })) return false;
+  std::vector<double> begins;  // of all names there: one by itself tells nothing
+  for (const VNKLine& line : page.lines)
+    if (line.turn == first.turn && isName(line)) begins.push_back(line.left);
+  std::ranges::sort(begins);
+  std::ptrdiff_t alike = 0;  // some are as long as others by chance, and numbers mostly
+  for (auto at = begins.begin(); at != begins.end(); ++at)
+    alike = std::max(alike, std::upper_bound(at, begins.end(), *at + kSame * first.size) - at);
+  return begins.size() >= kFewest && 2 * alike <= std::ssize(begins);
 }

@@ -88,6 +88,7 @@ bool readsAsNote(const Row& row) {
 void findChangingHeads(const std::vector<const Facts*>& pages, double size, Running& running) {
   constexpr std::size_t kFewest = 4, kFewestLetters = 10;
   constexpr int kCounted = 3;
+  constexpr double kLargestNumber = 1.6;  // like kLargest: pages of program text have small letters
   const auto isBeside = [](const Row& a, const Row& b) { return std::abs(a.base - b.base) < kSamePlace; };
   const auto isLike = [](const Row& a, const Row& b) {
     return b.apart && vnkGetSizeKey(a.size) == vnkGetSizeKey(b.size);
@@ -95,8 +96,8 @@ void findChangingHeads(const std::vector<const Facts*>& pages, double size, Runn
   for (std::size_t page = 0; page < pages.size(); ++page) {
     const double usual = std::max(size, vnkFactsGetSize({pages[page]}));  // an index behind it has smaller letters
     for (const Row& row : pages[page]->margins) {
-      if (!row.apart || row.size > kLargest * usual || vnkGetCaptionLabel(row.text) > 0 ||
-          isNumberedTitle(pages, page, row, usual))
+      if (!row.apart || row.size > (isNumber(row.text) ? kLargestNumber : kLargest) * usual ||
+          vnkGetCaptionLabel(row.text) > 0 || isNumberedTitle(pages, page, row, usual))
         continue;
       std::vector<const Row*> like;
       std::size_t others = 0;  // pages with text there

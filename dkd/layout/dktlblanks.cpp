@@ -9,6 +9,7 @@
 #include <optional>
 #include <utility>
 
+#include "dkd/font/dkfontlookup.h"
 #include "dkd/layout/dkbidi.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlstyle.h"
@@ -159,15 +160,20 @@ class BlankMeasurer {
     };
     std::map<Around, double> gaps;
     // Programs that write blanks leave out very wide ones. A few gaps that justifying has widened tell less than the
-    // font.
+    // font, and so do those of a paragraph whose lines are all loose.
     constexpr std::size_t kFew = 6;
+    constexpr double kLoose = 1.8;  // times the usual blank
+    const auto areLoose = [&middle](const DKFont* font, Gaps& gaps) {
+      return gaps.natural.empty() && !dkFontIsFixedPitch(font) &&
+             std::fabs(middle(gaps.all)) > kLoose * std::fabs(dkFontGetUsualBlank(font));
+    };
     std::size_t most = 0;
     double usual = 0;  // in the font of most text, in points
     for (auto& [fonts, all] : measured) {
       const auto blank = coded.find(fonts.first);
       if (blank != coded.end() && (fonts.first == fonts.second || all.natural.empty()))
         gaps[fonts] = gapLike(fonts.first, *blank->second);
-      else if (!all.natural.empty() || all.all.size() >= kFew)
+      else if (!all.natural.empty() || (all.all.size() >= kFew && !areLoose(fonts.first, all)))
         gaps[fonts] = middle(all.natural.empty() ? all.all : all.natural);
       else
         gaps[fonts] = dkFontGetUsualBlank(fonts.first);

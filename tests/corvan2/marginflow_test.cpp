@@ -52,3 +52,14 @@ TEST(MarginFlow, NamesInTheMarginGoWithTheirText) {
   EXPECT_EQ(heightOf(edited, u"nnnnnnp"), heightOf(edited, u"107"));
   EXPECT_EQ(heightOf(edited, u"nnnna"), heightOf(edited, u"100"));
 }
+
+TEST(MarginFlow, NamesBesideSomeParagraphsMakeNoTableOfThem) {
+  constexpr double kEnd = 56, kLetter = 0.556 * 5;  // as above
+  std::string names;
+  for (int i = 1; i < 4; ++i)
+    names += "1 0 0 1 " + std::to_string(kEnd - kLetter * (4 + i)) + " " + std::to_string(90 - 18 * i) + " Tm (nnnn" +
+             std::string(static_cast<std::size_t>(i), 'o') + ") Tj ";
+  const EditedPage edited(PdfBuilder::Page("BT /F 5 Tf " + column(60, 90, 0, 12) + names + "ET", kFonts));
+  for (const VNKGalley& galley : vnkPageRead(edited.page())->galleys)
+    EXPECT_TRUE(!galley.cell || galley.lines.size() == 1) << galley.lines.size();
+}

@@ -1,20 +1,27 @@
 // Listed programs go on from page to page.
 #include "tests/corvan2/flowingpages.h"
 
+static constexpr char kBoth[] =
+    "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>/T<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>";
+
+static PdfBuilder programPages(const std::string& first, const std::string& second) {
+  PdfBuilder pdf = PdfBuilder::Page(first, kBoth);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 110 100]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/Contents 6 0 R/Resources<<" + std::string(kBoth) + ">>>>");
+  pdf.AddStream("", second);
+  return pdf;
+}
+
 TEST(ProgramFlow, LinesThatGoToTheNextPageStandAsFarFromTheRestAsFromEachOther) {
-  constexpr char kBoth[] =
-      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>/T<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>";
   const auto program = [](int top, int first, int count) {
     std::string content = "/T 4 Tf 5 TL 1 0 0 1 10 " + std::to_string(top) + " Tm ";
     for (int i = first; i < first + count; ++i)
       content += "(  begin" + std::to_string(i) + "{" + std::string(9, static_cast<char>('a' + i % 26)) + "}%) Tj T* ";
     return content;
   };
-  PdfBuilder pdf = PdfBuilder::Page("BT /F 5 Tf " + column(10, 90, 0, 6) + program(51, 210, 8) + "ET", kBoth);
-  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 110 100]>>");
-  pdf.Add("<</Type/Page/Parent 2 0 R/Contents 6 0 R/Resources<<" + std::string(kBoth) + ">>>>");
-  pdf.AddStream("", "BT " + program(90, 218, 4) + "/F 5 Tf " + column(10, 61, 6, 3) + program(40, 222, 3) + "ET");
-  const EditedPage edited(pdf);
+  const EditedPage edited(
+      programPages("BT /F 5 Tf " + column(10, 90, 0, 6) + program(51, 210, 8) + "ET",
+                   "BT " + program(90, 218, 4) + "/F 5 Tf " + column(10, 61, 6, 3) + program(40, 222, 3) + "ET"));
   Typed(edited, u"101 goes").Type(kSentence, 2);
   const auto heightOf = [&](istrview word) {
     const std::string place = placeOf(edited.page(1), word);
@@ -22,4 +29,15 @@ TEST(ProgramFlow, LinesThatGoToTheNextPageStandAsFarFromTheRestAsFromEachOther) 
   };
   ASSERT_GT(heightOf(u"begin217"), 0);
   EXPECT_EQ(heightOf(u"begin217") - heightOf(u"begin218"), 5);
+}
+
+// A title would go along.
+TEST(ProgramFlow, ALineByItselfStaysWhereTheTextBelowItHasNoRoom) {
+  const EditedPage edited(programPages("BT /F 5 Tf " + column(10, 90, 0, 9) +
+                                           "/T 5 Tf 1 0 0 1 10 32 Tm (Run{this}) Tj /F 5 Tf " + column(10, 22, 9, 3) +
+                                           "ET",
+                                       "BT /F 5 Tf " + column(10, 90, 12, 14) + "ET"));
+  Typed(edited, u"101 goes").Type(kSentence, 2);
+  EXPECT_EQ(placeOf(edited.page(), u"109"), "");
+  EXPECT_NE(placeOf(edited.page(), u"Run{this}"), "");
 }

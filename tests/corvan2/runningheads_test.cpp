@@ -172,6 +172,16 @@ TEST(RunningHeads, NumbersThatWereAddedLaterMayBeLargerThanTheText) {
   EXPECT_EQ(runningOn(pages)[0], "Page 1|Sheet 1|");
 }
 
+TEST(RunningHeads, NumbersOfPagesAreLargerThanAListedProgram) {
+  Pages pages(4);
+  for (std::size_t i = 0; i < pages.size(); ++i) {
+    for (int row = 0; row < 20; ++row)
+      pages[i].push_back({8, 50, 610 - 10 * row, std::string(static_cast<std::size_t>(row) + i, 'a') + " " + kText});
+    pages[i].push_back({10, 400, 40, std::to_string(i + 21)});
+  }
+  EXPECT_EQ(runningOn(pages)[1], "22|");
+}
+
 TEST(RunningHeads, NumbersCountOnThoughLeftAndRightPagesHaveTwoSizes) {
   Pages pages(3);
   const char* heads[] = {"Journal of Fruit, volume 7", "How apples grow", "Apples and pears"};

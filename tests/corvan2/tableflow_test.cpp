@@ -227,6 +227,13 @@ TEST(TableFlow, ATableAtTheFootOfAColumnStaysThere) {
   EXPECT_EQ(placeOf(edited.page(), u"105"), last);
 }
 
+TEST(TableFlow, ASentenceGoesOnBehindATableAtTheFootOfItsPage) {
+  const std::string first = "BT /F 5 Tf " + column(10, 94, 0, 8) + "1 0 0 1 10 38 Tm (Table 1: Rows) Tj ET ";
+  const EditedPage edited(pages(first + ruledTable(2),
+                                "BT /F 5 Tf 1 0 0 1 10 94 Tm (and goes on here.) Tj " + column(10, 88, 9, 9) + "ET"));
+  EXPECT_EQ(placeBehind(edited.page(), u"106 goes").story->galleys.size(), 2U);
+}
+
 // Text passes what is placed at the foot of its page, but rows of a table don't.
 TEST(TableFlow, AFigureBelowATableGoesOnBeforeItsRowsDo) {
   const EditedPage edited(pages("BT /F 5 Tf " + column(10, 94, 0, 3) + "ET q 1 0 0 1 0 30 cm " + ruledTable(4) +

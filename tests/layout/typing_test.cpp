@@ -201,6 +201,32 @@ TEST(Typing, GapsInPlaceOfBlanksKeepTheirWidth) {
   EXPECT_NEAR(story.lines[0].width, width + 2.78 + 5.56, 0.05);
 }
 
+// A narrow column may have nothing but loose lines. Words that are typed there have blanks as they should be.
+TEST(Typing, GapsThatJustifyingHasWidenedEverywhereAreNoBlanks) {
+  for (const auto& [gap, blank] : {std::pair(900, 278), std::pair(350, 350)}) {
+    const std::string between = ")-" + std::to_string(gap) + "(";
+    std::string line = "[(aaaa";
+    for (int i = 0; i < 4; ++i) line += between + "aaaa";
+    EditedPage page(PdfBuilder::Page("BT /F 10 Tf 12 TL 20 80 Td " + line + ")] TJ T* " + line + ")] TJ T* (end) Tj ET",
+                                     kHelvetica));
+    DKTLSourceGalley source;
+    source.galley.page = page.page();
+    source.galley.box = {90, 20, 0, 20 + 20 * 5.56 + 4 * gap / 100.0};
+    for (int i = 0; i < 2; ++i) {
+      auto* text = static_cast<DKText*>(page.At(i));
+      DKTLSourceLine& each = source.lines.emplace_back();
+      for (std::uint32_t word = 0; word < 5; ++word) each.spans.push_back({text, 4 * word, 4 * word + 4, word > 0});
+      each.end = DKTLLineEnd::Wrap;
+    }
+    source.lines.push_back({{{static_cast<DKText*>(page.At(2)), 0, 3, false}}, DKTLLineEnd::Para});
+    source.paras.resize(1);
+    source.paras[0].align = DKTLAlign::Justify;
+    DKTLStory story;
+    ASSERT_EQ(dkTLCreateFromTexts({&source, 1}, story), 0);
+    EXPECT_EQ(story.chars[4].adjust, -blank);
+  }
+}
+
 // Behind most letters it is taken back, so only the first two stand close.
 TEST(Typing, KerningThatAFileHasAsSpacingIsNotTyped) {
   for (const bool taken : {true, false}) {
