@@ -277,8 +277,15 @@ static bool findRoom(DKTLStory& story, VNKFlowRoom& room) {
   // text.
   constexpr double kGives[] = {0.3, 0.6, 0.85};
   constexpr int kMostLower = 2;  // lines below the last one of a full page, where nothing else helps
-  const auto find = [&](const VNKFlowWays& ways) {
-    return vnkFlowFindRoomAndNotes(story, ways, room) && !vnkFlowHasClash(story, room);
+  const auto find = [&](VNKFlowWays ways) {
+    while (vnkFlowFindRoomAndNotes(story, ways, room)) {
+      const std::optional<std::size_t> clash = vnkFlowFindClash(story, room);
+      if (!clash) return true;
+      // What comes back has no sound place there, or nothing can come to what stands there.
+      if (*clash >= ways.staying) return false;
+      ways.staying = std::min(*clash + 1, ways.staying - 1);
+    }
+    return false;
   };
   if (find({kGives[0]})) return true;
   const bool even = story.flow->evenWhite.value_or(false);  // else white has given so much already

@@ -94,8 +94,9 @@ bool isOnInset(const DKTLStory& story, const VNKFlowRow& row, const DKPage* page
 
 }  // namespace
 
-bool vnkFlowHasClash(const DKTLStory& story, const VNKFlowRoom& room) {
+std::optional<std::size_t> vnkFlowFindClash(const DKTLStory& story, const VNKFlowRoom& room) {
   std::unordered_map<const DKPage*, std::vector<Standing>> texts;
+  std::unordered_set<const DKPage*> onInsets;
   std::unordered_set<const VNKFlowItem*> moving;
   const std::vector<std::optional<double>> edited = findEdited(story);
   for (const auto& [spot, rows] : room.rows) {
@@ -109,7 +110,7 @@ bool vnkFlowHasClash(const DKTLStory& story, const VNKFlowRoom& room) {
         if (row.text || isPictureAway(*story.flow, row, page)) there.push_back({box, row.item->from, row.by});
         continue;
       }
-      if (isOnInset(story, row, page)) return true;
+      if (isOnInset(story, row, page)) onInsets.insert(page);
       const std::optional<double> by = row.anew ? std::nullopt : edited[row.line];
       const DKPage* home = by ? story.galleys[story.lines[row.line].galley].page : nullptr;
       there.push_back({row.box, home, {row.by.x, row.by.y + by.value_or(0)}});
@@ -126,5 +127,8 @@ bool vnkFlowHasClash(const DKTLStory& story, const VNKFlowRoom& room) {
       for (const VNKFlowItem& item : column.items)
         if (item.text && (item.followed || item.page == sheet.page) && !moving.contains(&item))
           texts[item.followed ? item.followed->page : sheet.page].push_back(standing(column, item));
-  return std::ranges::any_of(texts, [](auto& page) { return haveClash(page.second); });
+  const std::deque<VNKFlowSheet>& sheets = story.flow->sheets;
+  const auto clashing = std::ranges::find_if(
+      sheets, [&](const VNKFlowSheet& sheet) { return onInsets.contains(sheet.page) || haveClash(texts[sheet.page]); });
+  return clashing == sheets.end() ? std::nullopt : std::optional(static_cast<std::size_t>(clashing - sheets.begin()));
 }

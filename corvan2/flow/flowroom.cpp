@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numeric>
 #include <optional>
+#include <ranges>
 #include <set>
 #include <unordered_set>
 
@@ -47,11 +48,22 @@ class Room {
 
  private:
   void open(std::size_t sheet) {
-    for (; sheet < state_.sheets.size(); ++sheet)
-      for (std::size_t c = 0; c < state_.sheets[sheet].columns.size(); ++c) open_.insert({sheet, c});
+    for (; sheet < state_.sheets.size(); ++sheet) {
+      const bool stays = sheet >= ways_.staying && sheet > edited_.last;
+      for (std::size_t c = 0; c < state_.sheets[sheet].columns.size(); ++c) {
+        if (stays)
+          rowsOf({sheet, c});
+        else
+          open_.insert({sheet, c});
+      }
+    }
   }
-  std::size_t findEdited() const;
-  std::size_t pagesTo(const VNKFlowSpot& spot) const { return spot.sheet - std::min(spot.sheet, edited_); }
+  /// Sheets.
+  struct Edited {
+    std::size_t first = 0, last = 0;
+  };
+  Edited findEdited() const;
+  std::size_t pagesTo(const VNKFlowSpot& spot) const { return spot.sheet - std::min(spot.sheet, edited_.first); }
   const VNKFlowSheet& sheetOf(DKPage* page);
   std::vector<VNKFlowRow>& rowsOf(const VNKFlowSpot& spot);
   const VNKFlowBand& findHead(const VNKFlowSpot& spot, const VNKFlowBand& band) const;
@@ -93,23 +105,27 @@ class Room {
   VNKColumnFlow& state_;
   const double leading_;
   const VNKFlowWays ways_;
-  const std::size_t edited_;  ///< sheet
+  const Edited edited_;
   VNKFlowRoom room_;
   std::set<VNKFlowSpot> open_;                ///< columns that may be too full, or have holes
   std::map<VNKFlowSpot, VNKFlowBand> heads_;  ///< what stood first in columns of which something has left the head
   std::map<VNKFlowSpot, VNKFlowBand> first_;  ///< and in all of them
 };
 
-// The first page on which somebody has typed: the story may begin some pages before it.
-std::size_t Room::findEdited() const {
+// The first page on which somebody has typed, for the story may begin some pages before it, and the last one.
+Room::Edited Room::findEdited() const {
   const auto isSame = [](const DKTLLine& line, const VNKFlowMark& first) {
     return line.galley == first.galley && line.end - line.first == first.length &&
            std::fabs(line.y - first.y) < kFlowSame;
   };
-  const auto line = std::ranges::mismatch(story_.lines, state_.first, isSame).in1;
-  if (line == story_.lines.end()) return 0;
-  const auto sheet = std::ranges::find(state_.sheets, story_.galleys[line->galley].page, &VNKFlowSheet::page);
-  return sheet == state_.sheets.end() ? 0 : static_cast<std::size_t>(sheet - state_.sheets.begin());
+  const auto sheetOf = [this](const DKTLLine& line) {
+    const auto sheet = std::ranges::find(state_.sheets, story_.galleys[line.galley].page, &VNKFlowSheet::page);
+    return sheet == state_.sheets.end() ? 0 : static_cast<std::size_t>(sheet - state_.sheets.begin());
+  };
+  const auto first = std::ranges::mismatch(story_.lines, state_.first, isSame).in1;
+  if (first == story_.lines.end()) return {};
+  const auto last = std::ranges::mismatch(std::views::reverse(story_.lines), std::views::reverse(state_.first), isSame);
+  return {sheetOf(*first), sheetOf(last.in1 == story_.lines.rend() ? *first : *last.in1)};
 }
 
 // What had moved and is back needs room anew.
@@ -584,7 +600,9 @@ void Room::fill(const VNKFlowSpot& spot) {
   constexpr std::size_t kFarthest = 10;  // pages
   if (state_.row || ways_.adds || pagesTo(spot) > kFarthest || state_.sheets[spot.sheet].fields) return;
   VNKFlowSpot next{};
-  const auto mayFill = [&] { return next.sheet == spot.sheet || !state_.sheets[spot.sheet].cover; };
+  const auto mayFill = [&] {
+    return next.sheet < ways_.staying && (next.sheet == spot.sheet || !state_.sheets[spot.sheet].cover);
+  };
   while (hasHole(spot) && findNext(spot, next) && mayFill() && fillFrom(spot, next)) continue;
 }
 
