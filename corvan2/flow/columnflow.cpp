@@ -285,8 +285,15 @@ static bool findRoom(DKTLStory& story, VNKFlowRoom& room) {
   // text.
   constexpr double kGives[] = {0.3, 0.6, 0.85};
   constexpr int kMostLower = 2;  // lines below the last one of a full page, where nothing else helps
-  const auto find = [&](const VNKFlowWays& ways) {
-    return vnkFlowFindRoomAndNotes(story, ways, room) && vnkFlowCountClashes(story, room) == 0;
+  const auto find = [&](VNKFlowWays ways) {
+    while (vnkFlowFindRoomAndNotes(story, ways, room)) {
+      const VNKFlowClashes clashes = vnkFlowFindClashes(story, room);
+      if (clashes.count == 0) return true;
+      // What comes back has no sound place there, or nothing can come to what stands there.
+      if (clashes.first >= ways.staying) return false;
+      ways.staying = std::min(clashes.first + 1, ways.staying - 1);
+    }
+    return false;
   };
   if (find({kGives[0]})) return true;
   const bool even = story.flow->evenWhite.value_or(false);  // else white has given so much already
@@ -296,9 +303,11 @@ static bool findRoom(DKTLStory& story, VNKFlowRoom& room) {
     if (find({kGives[0], lower, false, true})) return true;
   constexpr int kAllLower = 1000;  // lines; a slide has no next page to go on to
   if (vnkPageIsSlide(*vnkPageRead(story.galleys.front().page)) && find({kGives[2], kAllLower})) return true;
+  if (find({kGives[0], 0, true})) return true;
   // Some words on each other are better than many lines without room.
-  return vnkFlowFindRoomAndNotes(story, {kGives[0], 0, true}, room) &&
-         vnkFlowCountClashes(story, room) <= countBelow(story) / kLostForClash;
+  const std::size_t most = countBelow(story) / kLostForClash;
+  return most > 0 && vnkFlowFindRoomAndNotes(story, {kGives[0], 0, true}, room) &&
+         vnkFlowFindClashes(story, room).count <= most;
 }
 
 // Puts lines and grounds of tables together again that were cut so that rows could part. False when there are none.

@@ -29,11 +29,13 @@ struct Indented {
 // How much white is above things like this one elsewhere: set alike, best below something that is alike too.
 double findWhiteAbove(VNKColumnFlow& state, const Indented& above, const Indented& band,
                       const std::vector<VNKFlowFilled>& others) {
+  constexpr int kOtherKind = 2, kOther = 4;  // a table for a picture, or for text
   const auto isAlike = [](const VNKFlowBand& a, const VNKFlowBand& b) {
     return a.plain == b.plain && a.bold == b.bold && (!a.plain || std::fabs(a.size - b.size) < kSameSize);
   };
   const auto unlike = [&](const Indented& a, const VNKFlowBand& b, const VNKFlowColumn& column) {
-    return 2 * !isAlike(a.band, b) + (std::fabs(b.box.left - column.left - a.left) > kFlowSameLeft);
+    const int look = !isAlike(a.band, b) ? kOther : !a.band.plain && a.band.kind != b.kind ? kOtherKind : 0;
+    return look + (std::fabs(b.box.left - column.left - a.left) > kFlowSameLeft);
   };
   // A list may end with an item of one line, which begins with its label, or with a line behind that.
   const auto unlikeAbove = [&](const VNKFlowBand& b, const VNKFlowColumn& column) {
@@ -45,7 +47,7 @@ double findWhiteAbove(VNKColumnFlow& state, const Indented& above, const Indente
     const std::vector<VNKFlowBand> bands = vnkFlowFindBands(each.rows);
     for (std::size_t i = 1; i < bands.size(); ++i) {
       const int own = unlike(band, bands[i], each.column);
-      if (own > 1 || (band.band.plain && !bands[i].begins) || bands[i].tableRow > 0) continue;
+      if (own >= kOther || (band.band.plain && !bands[i].begins) || bands[i].tableRow > 0) continue;
       found.emplace_back(unlikeAbove(bands[i - 1], each.column), own, bands[i - 1].WhiteTo(bands[i]));
     }
   }

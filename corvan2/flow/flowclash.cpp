@@ -98,9 +98,9 @@ bool isOnInset(const DKTLStory& story, const VNKFlowRow& row, const DKPage* page
 
 }  // namespace
 
-std::size_t vnkFlowCountClashes(const DKTLStory& story, const VNKFlowRoom& room) {
-  std::size_t clashes = 0;
+VNKFlowClashes vnkFlowFindClashes(const DKTLStory& story, const VNKFlowRoom& room) {
   std::unordered_map<const DKPage*, std::vector<Standing>> texts;
+  std::unordered_map<const DKPage*, std::size_t> clashes;
   std::unordered_set<const VNKFlowItem*> moving;
   const std::vector<std::optional<double>> edited = findEdited(story);
   for (const auto& [spot, rows] : room.rows) {
@@ -114,7 +114,7 @@ std::size_t vnkFlowCountClashes(const DKTLStory& story, const VNKFlowRoom& room)
         if (row.text || isPictureAway(*story.flow, row, page)) there.push_back({box, row.item->from, row.by});
         continue;
       }
-      clashes += isOnInset(story, row, page);
+      clashes[page] += isOnInset(story, row, page);
       const std::optional<double> by = row.anew ? std::nullopt : edited[row.line];
       const DKPage* home = by ? story.galleys[story.lines[row.line].galley].page : nullptr;
       there.push_back({row.box, home, {row.by.x, row.by.y + by.value_or(0)}});
@@ -131,6 +131,13 @@ std::size_t vnkFlowCountClashes(const DKTLStory& story, const VNKFlowRoom& room)
       for (const VNKFlowItem& item : column.items)
         if (item.text && (item.followed || item.page == sheet.page) && !moving.contains(&item))
           texts[item.followed ? item.followed->page : sheet.page].push_back(standing(column, item));
-  for (auto& [page, there] : texts) clashes += countClashes(there);
-  return clashes;
+  VNKFlowClashes found;
+  for (auto& [page, there] : texts) {
+    clashes[page] += countClashes(there);
+    found.count += clashes[page];
+  }
+  const auto first = std::ranges::find_if(story.flow->sheets,
+                                          [&clashes](const VNKFlowSheet& sheet) { return clashes[sheet.page] > 0; });
+  found.first = static_cast<std::size_t>(first - story.flow->sheets.begin());
+  return found;
 }

@@ -5,5 +5,8 @@
 
 #include "corvan2/flow/flowrows.h"
 
-/// How many texts would lie on others, at the places that were found, with which they haven't moved there together.
-std::size_t vnkFlowCountClashes(const DKTLStory& story, const VNKFlowRoom& room);
+struct VNKFlowClashes {
+  std::size_t count = 0, first = 0;  ///< the second: the first sheet that has any
+};
+/// Texts that would lie on others, at the places that were found, with which they haven't moved there together.
+VNKFlowClashes vnkFlowFindClashes(const DKTLStory& story, const VNKFlowRoom& room);

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numeric>
 #include <optional>
+#include <ranges>
 #include <set>
 #include <unordered_set>
 
@@ -47,14 +48,28 @@ class Room {
 
  private:
   void open(std::size_t sheet) {
-    for (; sheet < state_.sheets.size(); ++sheet)
-      for (std::size_t c = 0; c < state_.sheets[sheet].columns.size(); ++c) open_.insert({sheet, c});
+    for (; sheet < state_.sheets.size(); ++sheet) {
+      const bool stays = sheet >= ways_.staying && sheet > edited_.last;
+      for (std::size_t c = 0; c < state_.sheets[sheet].columns.size(); ++c) {
+        rowsOf({sheet, c});  // what stands there tells about the others
+        if (!stays) open_.insert({sheet, c});
+      }
+    }
   }
-  std::size_t findEdited() const;
-  std::size_t pagesTo(const VNKFlowSpot& spot) const { return spot.sheet - std::min(spot.sheet, edited_); }
+  /// Sheets.
+  struct Edited {
+    std::size_t first = 0, last = 0;
+  };
+  Edited findEdited() const;
+  std::size_t pagesTo(const VNKFlowSpot& spot) const { return spot.sheet - std::min(spot.sheet, edited_.first); }
   const VNKFlowSheet& sheetOf(DKPage* page);
   std::vector<VNKFlowRow>& rowsOf(const VNKFlowSpot& spot);
-  const VNKFlowBand& findHead(const VNKFlowSpot& spot, const VNKFlowBand& band) const;
+  struct Example {
+    const VNKFlowColumn& column;
+    std::vector<VNKFlowRow> rows;
+  };
+  const std::deque<Example>& getExamples();
+  VNKFlowBand findHead(const VNKFlowSpot& spot, const VNKFlowBand& band);
   int findTogether(const VNKFlowSheet& sheet, const DKTLLine& line) const;
   std::optional<double> findFormulaTop(const VNKFlowSheet& sheet, const DKTLLine& line) const;
   void addOwn(const VNKFlowSpot& spot, std::vector<VNKFlowRow>& rows);
@@ -93,23 +108,28 @@ class Room {
   VNKColumnFlow& state_;
   const double leading_;
   const VNKFlowWays ways_;
-  const std::size_t edited_;  ///< sheet
+  const Edited edited_;
   VNKFlowRoom room_;
   std::set<VNKFlowSpot> open_;                ///< columns that may be too full, or have holes
   std::map<VNKFlowSpot, VNKFlowBand> heads_;  ///< what stood first in columns of which something has left the head
   std::map<VNKFlowSpot, VNKFlowBand> first_;  ///< and in all of them
+  std::deque<Example> examples_;
 };
 
-// The first page on which somebody has typed: the story may begin some pages before it.
-std::size_t Room::findEdited() const {
+// The first page on which somebody has typed, for the story may begin some pages before it, and the last one.
+Room::Edited Room::findEdited() const {
   const auto isSame = [](const DKTLLine& line, const VNKFlowMark& first) {
     return line.galley == first.galley && line.end - line.first == first.length &&
            std::fabs(line.y - first.y) < kFlowSame;
   };
-  const auto line = std::ranges::mismatch(story_.lines, state_.first, isSame).in1;
-  if (line == story_.lines.end()) return 0;
-  const auto sheet = std::ranges::find(state_.sheets, story_.galleys[line->galley].page, &VNKFlowSheet::page);
-  return sheet == state_.sheets.end() ? 0 : static_cast<std::size_t>(sheet - state_.sheets.begin());
+  const auto sheetOf = [this](const DKTLLine& line) {
+    const auto sheet = std::ranges::find(state_.sheets, story_.galleys[line.galley].page, &VNKFlowSheet::page);
+    return sheet == state_.sheets.end() ? 0 : static_cast<std::size_t>(sheet - state_.sheets.begin());
+  };
+  const auto first = std::ranges::mismatch(story_.lines, state_.first, isSame).in1;
+  if (first == story_.lines.end()) return {};
+  const auto last = std::ranges::mismatch(std::views::reverse(story_.lines), std::views::reverse(state_.first), isSame);
+  return {sheetOf(*first), sheetOf(last.in1 == story_.lines.rend() ? *first : *last.in1)};
 }
 
 // What had moved and is back needs room anew.
@@ -217,7 +237,7 @@ void Room::addOwn(const VNKFlowSpot& spot, std::vector<VNKFlowRow>& rows) {
     row.tableRow = state_.tableRow;
     row.together = findTogether(state_.sheets[spot.sheet], line);
     const std::optional<double> top = findFormulaTop(state_.sheets[spot.sheet], line);
-    if (top) row.box.top = row.base + *top;
+    if (top) row.box.top = row.base + *top, row.kind = VNKBlockKind::Formula;
     row.plain = state_.tableRow < 0 && !top;
     row.line = i;
     for (std::uint32_t at = line.first; at < line.end; ++at)
@@ -226,27 +246,47 @@ void Room::addOwn(const VNKFlowSpot& spot, std::vector<VNKFlowRow>& rows) {
   }
 }
 
+VNKFlowRow makeRow(VNKFlowItem& item) {
+  VNKFlowRow row;
+  row.box = item.box;
+  row.box.bottom -= item.longer;
+  row.base = item.base;
+  row.size = item.size;
+  row.text = item.text;
+  row.plain = item.text && !item.whole;
+  row.kind = item.kind;
+  row.begins = item.begins;
+  row.ends = item.ends;
+  row.bold = item.bold;
+  row.program = item.program;
+  row.item = &item;
+  row.tableRow = item.tableRow;
+  row.together = item.together;
+  return row;
+}
+
+// Columns of the pages before the text.
+const std::deque<Room::Example>& Room::getExamples() {
+  if (!examples_.empty()) return examples_;
+  for (VNKFlowSheet& sheet : vnkFlowGetExamples(story_)) {
+    for (VNKFlowColumn& column : sheet.columns) {
+      std::vector<VNKFlowRow> rows;
+      for (VNKFlowItem& item : column.items)
+        if (column.Moves(item)) rows.push_back(makeRow(item));
+      if (!rows.empty()) examples_.push_back({column, std::move(rows)});
+    }
+  }
+  return examples_;
+}
+
 std::vector<VNKFlowRow>& Room::rowsOf(const VNKFlowSpot& spot) {
   const auto [place, fresh] = room_.rows.try_emplace(spot);
   if (!fresh) return place->second;
   VNKFlowColumn& column = state_.sheets[spot.sheet].columns[spot.column];
   for (VNKFlowItem& item : column.items) {
     if (!column.Moves(item)) continue;
-    VNKFlowRow row;
-    row.box = item.box;
-    row.box.bottom -= item.longer;
-    row.base = item.base;
-    row.size = item.size;
-    row.text = item.text;
-    row.plain = item.text && !item.whole;
-    row.begins = item.begins;
-    row.ends = item.ends;
-    row.bold = item.bold;
-    row.program = item.program;
-    row.item = &item;
+    VNKFlowRow row = makeRow(item);
     for (const DKVisual* object : item.objects) row.noted |= state_.sheets[spot.sheet].signs.contains(object);
-    row.tableRow = item.tableRow;
-    row.together = item.together;
     row.Move(0, -item.down);
     place->second.push_back(row);
   }
@@ -261,7 +301,7 @@ std::vector<VNKFlowRow>& Room::rowsOf(const VNKFlowSpot& spot) {
 
 // What shows where a band would begin a column: what stood there, or where that was a picture, text at the head of
 // another column, for there is white above pictures. An empty line above what has left its column went along.
-const VNKFlowBand& Room::findHead(const VNKFlowSpot& spot, const VNKFlowBand& band) const {
+VNKFlowBand Room::findHead(const VNKFlowSpot& spot, const VNKFlowBand& band) {
   constexpr double kSameHead = 1.5, kEmptyLine = 0.8;  // lines
   const VNKFlowBand& head = heads_.at(spot);
   const auto isLineAbove = [&](const auto& other) {
@@ -271,11 +311,16 @@ const VNKFlowBand& Room::findHead(const VNKFlowSpot& spot, const VNKFlowBand& ba
   };
   if (band.plain && head.plain)
     if (const auto above = std::ranges::find_if(first_, isLineAbove); above != first_.end()) return above->second;
-  const auto isLike = [&](const auto& other) {
-    return other.second.plain == band.plain && std::fabs(other.second.box.top - head.box.top) < kSameHead * leading_;
+  if (head.plain == band.plain && (band.plain || head.kind == band.kind)) return head;
+  const auto isLike = [&](const VNKFlowBand& other) {
+    return other.plain == band.plain && (band.plain || other.kind == band.kind) &&
+           std::fabs(other.box.top - head.box.top) < kSameHead * leading_;
   };
-  const auto found = head.plain == band.plain ? first_.end() : std::ranges::find_if(first_, isLike);
-  return found == first_.end() ? head : found->second;
+  for (const auto& [place, first] : first_)
+    if (isLike(first)) return first;
+  for (const Example& each : getExamples())
+    if (VNKFlowBand first = vnkFlowFindBands(each.rows).front(); isLike(first)) return first;
+  return head;
 }
 
 // Lines of a paragraph stand apart as its leading says.
@@ -589,7 +634,9 @@ void Room::fill(const VNKFlowSpot& spot) {
   constexpr std::size_t kFarthest = 10;  // pages
   if (state_.row || ways_.adds || pagesTo(spot) > kFarthest || state_.sheets[spot.sheet].fields) return;
   VNKFlowSpot next{};
-  const auto mayFill = [&] { return next.sheet == spot.sheet || !state_.sheets[spot.sheet].cover; };
+  const auto mayFill = [&] {
+    return next.sheet < ways_.staying && (next.sheet == spot.sheet || !state_.sheets[spot.sheet].cover);
+  };
   while (hasHole(spot) && findNext(spot, next) && mayFill() && fillFrom(spot, next)) continue;
 }
 
@@ -625,9 +672,11 @@ bool Room::fillFrom(const VNKFlowSpot& spot, const VNKFlowSpot& next) {
   for (const auto& [each, standing] : room_.rows)
     known.push_back({state_.sheets[each.sheet].columns[each.column], standing});
   const std::vector<VNKFlowBand> bands = vnkFlowFindBands(there);
-  const VNKFlowBand* head = rows.empty() ? &findHead(spot, bands.front()) : nullptr;
-  const VNKFlowBack back =
-      vnkFlowFindBack(story_, {column, rows}, head, {from, there}, known, findSpare(state_.sheets[spot.sheet], column));
+  for (const Example& each : getExamples()) known.push_back({each.column, each.rows});
+  std::optional<VNKFlowBand> head;
+  if (rows.empty()) head = findHead(spot, bands.front());
+  const VNKFlowBack back = vnkFlowFindBack(story_, {column, rows}, head ? &*head : nullptr, {from, there}, known,
+                                           findSpare(state_.sheets[spot.sheet], column));
   if (back.bands == 0) return false;
   heads_.emplace(next, bands.front());
   std::vector<VNKFlowRow> rest = takeOut(there, bands, back.bands);

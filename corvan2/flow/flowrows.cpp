@@ -62,6 +62,7 @@ std::vector<VNKFlowBand> vnkFlowFindBands(const std::vector<VNKFlowRow>& rows) {
     band.drawn |= !row.text && height > 12;
     band.together = std::max(band.together, row.together);
     band.noted |= row.noted;
+    if (row.kind != VNKBlockKind::Text) band.kind = row.kind;
     band.begins |= row.begins;
     band.ends |= row.ends;
     if (row.text && row.box.width() > widest) {

@@ -18,6 +18,7 @@ struct VNKFlowRow {
   bool bold = false;                  ///< all of it
   bool program = false;               ///< likewise, see VNKFlowItem
   bool noted = false;                 ///< the sign of a footnote is in it
+  VNKBlockKind kind = VNKBlockKind::Text;
   VNKFlowItem* item = nullptr;
   std::uint32_t line = 0;
   const VNKFlowAnew* anew = nullptr;  ///< in place of that line
@@ -36,13 +37,14 @@ struct VNKFlowRow {
 struct VNKFlowBand {
   Rect box;
   double base = 0, size = 0;
-  bool plain = true;                  ///< one line of readable text
-  bool noted = false;                 ///< it has the sign of a footnote
-  bool drawn = false;                 ///< a picture or table
-  bool begins = false, ends = false;  ///< a line of text: its paragraph
-  bool goesOn = false;                ///< the paragraph of its widest line; a sign before an item is one of its own
-  bool bold = false;                  ///< a line of text: all of it
-  bool program = false;               ///< likewise
+  bool plain = true;                       ///< one line of readable text
+  VNKBlockKind kind = VNKBlockKind::Text;  ///< of what else there is
+  bool noted = false;                      ///< it has the sign of a footnote
+  bool drawn = false;                      ///< a picture or table
+  bool begins = false, ends = false;       ///< a line of text: its paragraph
+  bool goesOn = false;   ///< the paragraph of its widest line; a sign before an item is one of its own
+  bool bold = false;     ///< a line of text: all of it
+  bool program = false;  ///< likewise
   int tableRow = -1;
   int together = -1;
   double lowest = 0;  ///< where it ends with those above it: the rows of a table may stand beside other lines

@@ -571,6 +571,7 @@ class SheetReader {
       item.over = std::max(0.0, item.box.right - column.box.right);
       if (block.kind == VNKBlockKind::Formula && i == block.lines.front()) item.box.top = block.box.top;
       item.whole = whole;
+      item.kind = block.kind;
       item.placed = placed;
       if (placed == VNKFlowPlaced::Foot && block.kind == VNKBlockKind::Note) takeSign(line, item);
       if (!item.text) {
@@ -592,6 +593,7 @@ class SheetReader {
       item.together = together;
       if (block.kind == VNKBlockKind::Picture) item.drawing = number;
       item.whole = whole;
+      item.kind = block.kind;
       item.placed = placed;
       add(column, std::move(item), parts);
     }
@@ -813,6 +815,10 @@ VNKFlowSheet vnkFlowReadSheet(const DKTLStory& story, DKPage* page) {
   VNKFlowSheet sheet = SheetReader(story, page, rows).Run();
   sheet.cuts = std::move(cuts);
   return sheet;
+}
+
+VNKFlowSheet vnkFlowReadExample(const DKTLStory& story, DKPage* page) {
+  return SheetReader(story, page, false).Run();
 }
 
 static VNKFlowColumn* findColumnAt(VNKFlowSheet& sheet, const Point& place, bool notes, const VNKFlowColumn* seen) {

@@ -52,14 +52,15 @@ struct VNKFlowItem {
   Rect box;         ///< in its column at first
   double over = 0;  ///< a line that is too wide for its column: so much of it lies on the text beside that
   double base = 0, size = 0;
-  bool text = false, whole = false;    ///< the second: it belongs to a block that isn't parted
-  bool begins = false, ends = false;   ///< a line: its paragraph
-  bool bold = false, program = false;  ///< a line: all of it; the second: in letters as wide as each other
-  bool cell = false;                   ///< likewise: it stands in a row with those beside it
-  int tableRow = -1;                   ///< but between rows, see VNKPartedRows
-  int together = -1;                   ///< a number of its picture, table or formula, and of the caption of that
-  std::uint32_t drawing = UINT32_MAX;  ///< that it is part of, among the page's blocks
-  std::uint32_t frame = UINT32_MAX;    ///< of the page in which a line stands
+  bool text = false, whole = false;        ///< the second: it belongs to a block that isn't parted
+  VNKBlockKind kind = VNKBlockKind::Text;  ///< of that block
+  bool begins = false, ends = false;       ///< a line: its paragraph
+  bool bold = false, program = false;      ///< a line: all of it; the second: in letters as wide as each other
+  bool cell = false;                       ///< likewise: it stands in a row with those beside it
+  int tableRow = -1;                       ///< but between rows, see VNKPartedRows
+  int together = -1;                       ///< a number of its picture, table or formula, and of the caption of that
+  std::uint32_t drawing = UINT32_MAX;      ///< that it is part of, among the page's blocks
+  std::uint32_t frame = UINT32_MAX;        ///< of the page in which a line stands
   VNKFlowPlaced placed = VNKFlowPlaced::Nowhere;
   bool beside = false;                      ///< a picture that lines run around: see flowpictures.h
   const DKText* sign = nullptr;             ///< in the text, of the footnote whose first line this is
@@ -178,6 +179,8 @@ struct VNKFlowSheet {
 
 /// Reads a page for a story whose state is known. All measures are upright in the direction of the story's lines.
 VNKFlowSheet vnkFlowReadSheet(const DKTLStory& story, DKPage* page);
+/// Likewise, only to look at it: its tables stay as they are drawn.
+VNKFlowSheet vnkFlowReadExample(const DKTLStory& story, DKPage* page);
 /// The column of a page that is nearest to a place above or below it, or nullptr.
 VNKFlowColumn* vnkFlowColumnAt(VNKFlowSheet& sheet, const Point& place);
 /// Likewise, where text belongs that has moved: notes at the foot of the page may stand there. `seen`: its column now,

@@ -16,6 +16,7 @@
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/layout/dktlstory.h"
+#include "global/vnkerror.h"
 
 static Rect lineBox(const DKTLLine& line) {
   return vnkFlowGetLineBox(line.y, line.x, line.x + line.width, static_cast<double>(line.size));
@@ -161,6 +162,23 @@ VNKFlowSheet& vnkFlowGetSheet(DKTLStory& story, DKPage* page) {
   for (DKPage* each : pages) state.sheets.push_back(vnkFlowReadSheet(story, each));
   if (!any || !bringHome(story, pages)) vnkPageForgetMoved(page);
   return *state.FindSheet(page);
+}
+
+std::deque<VNKFlowSheet>& vnkFlowGetExamples(const DKTLStory& story) {
+  constexpr std::size_t kMost = 3;
+  VNKColumnFlow& state = *story.flow;
+  if (state.examples) return *state.examples;
+  std::deque<VNKFlowSheet>& examples = state.examples.emplace();
+  DKDoc* doc = story.galleys.front().page->doc;
+  const auto isOfText = [&](const DKPage* page) {
+    return state.FindSheet(page) || std::ranges::find(story.galleys, page, &DKTLGalley::page) != story.galleys.end();
+  };
+  for (int i = dkDocFindPage(doc, story.galleys.front().page->ref) - 1; i >= 0 && examples.size() < kMost; --i) {
+    DKPage* page = dkDocGetPage(doc, i);
+    if (!page) return vnkErrorClear(), examples;
+    if (!isOfText(page)) examples.push_back(vnkFlowReadExample(story, page));
+  }
+  return examples;
 }
 
 static bool isEmptyEnd(const DKTLStory& story, const DKTLLine& line) {

@@ -52,6 +52,7 @@ struct VNKColumnFlow {
   std::unordered_map<const DKVisual*, std::uint32_t> own;  ///< its objects before the last edit, with their frames
   std::vector<std::pair<const DKPage*, Rect>> seen;        ///< and its lines on their pages
   std::deque<VNKFlowSheet> sheets;                         ///< that were needed so far
+  std::optional<std::deque<VNKFlowSheet>> examples;        ///< see vnkFlowGetExamples
   std::vector<VNKFlowPlace> places;                        ///< of the story's lines, where these are seen elsewhere
   std::vector<DKTLLine> home;                              ///< those lines, where some were broken anew
   std::unordered_set<std::uint32_t> anew;                  ///< where these begin
@@ -77,6 +78,8 @@ struct VNKColumnFlow {
 
 /// What stands on a page, as it was before texts moved it. With it come the pages that these have reached.
 VNKFlowSheet& vnkFlowGetSheet(DKTLStory& story, DKPage* page);
+/// Pages before those of the text, which tell how far things stand apart. Nothing moves there.
+std::deque<VNKFlowSheet>& vnkFlowGetExamples(const DKTLStory& story);
 /// A text was cut in two: both parts go where it goes.
 void vnkFlowKeepTogether(VNKColumnFlow& flow, const DKVisual* text, DKVisual* part);
 /// The author's last paragraph or row, without any text now: nothing keeps room for it until somebody types there

@@ -179,7 +179,10 @@ VNKFlow vnkGalleyFlow(const VNKPage& page, const VNKGalley& from, const VNKPage&
   constexpr double kMostRagged = 0.2;  // of the column
   const bool ragged = runsOn && alike && last.props.align == DKTLAlign::Left && last.end - last.first > 1 &&
                       right < kMostRagged * width;
-  const bool full = above.hyphen || ragged || (!ends && (centred ? left + right : right) < size / 3 + below.firstWord);
+  // Justified lines reach the edge, but for the last one of a paragraph.
+  const bool isLast = above.sentenceEnd && last.props.align == DKTLAlign::Justify && last.end - last.first > 1;
+  const double room = size / 3 + (isLast ? 0 : below.firstWord);
+  const bool full = above.hyphen || ragged || (!ends && (centred ? left + right : right) < room);
   // A first line doesn't tell where the others begin.
   const bool aligned = centred || (runsOn && last.end - last.first == 1) ||
                        std::abs(below.left - to.box.left - last.props.start) < 0.3 * size;

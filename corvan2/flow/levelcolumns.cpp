@@ -300,9 +300,7 @@ class Levels {
     bool found = findRoom(ways_), closed = false;
     for (std::size_t i = 0; i < sections_.size(); ++i) {
       Ends& ends = sections_[i];
-      if (found && (ends.Get().parallel ? ends.EndAsAtFirst(findFilled(ends, room_).end)
-                                        : holdsAsMany(story_, ends, room_) &&
-                                              !arePushed(*story_.flow, ends, findFilled(ends, room_)))) {
+      if (found && (ends.number >= ways_.staying || isAsAtFirst(ends))) {
         closed |= ends.IsOpen();
         ends.Close();
         continue;
@@ -329,19 +327,28 @@ class Levels {
     }
   }
 
+  bool isAsAtFirst(const Ends& ends) const {
+    const Filled filled = findFilled(ends, room_);
+    return ends.Get().parallel ? ends.EndAsAtFirst(filled.end)
+                               : holdsAsMany(story_, ends, room_) && !arePushed(*story_.flow, ends, filled);
+  }
+
+  // On the last page no white gives way.
+  VNKFlowWays ofPage() const { return {.staying = ways_.staying}; }
+
   // The shortest columns that have room for all of it.
   bool makeLevel(Ends& ends) {
     constexpr int kMostSteps = 8;  // of half a line, for white between paragraphs and for lines that stay together
     const bool last = ends.Get().below.empty();
     ends.Open();
-    if (!findRoom({})) return false;
+    if (!findRoom(ofPage())) return false;
     const Filled filled = findFilled(ends, room_);
     if (ends.Get().parallel) return ends.SetEnd(filled.end), findRoom(ways_);
     for (int i = 0; i < kMostSteps; ++i) {
       const double end = filled.top - filled.height - i * story_.flow->leading / 2;
       ends.SetBottom(end);
       if (!last) ends.SetEnd(end);
-      if (!findRoom(last ? VNKFlowWays{} : ways_)) continue;
+      if (!findRoom(last ? ofPage() : ways_)) continue;
       if (last) return true;
       ends.SetEnd(findFilled(ends, room_).end);
       return findRoom(ways_);

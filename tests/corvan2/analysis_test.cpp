@@ -207,6 +207,15 @@ TEST(Analysis, TextFlowsFromColumnToColumn) {
             "without a new paragraph, as people would read it.");
 }
 
+// Others reach the edge: the next word would have had no room there only if the line weren't stretched.
+TEST(Analysis, AJustifiedParagraphEndsWithItsColumnWhereTheLastLineIsShort) {
+  const std::string line = "(and on it goes and goes, and on) Tj T* ", last = "(and it ends with this.) Tj ";
+  const EditedPage edited(pageWith("6 TL 10 90 Td " + line + line + line + line + last +
+                                   "1 0 0 1 100 90 Tm (Extraordinarily it goes, and on) Tj T* " + line + line + last));
+  const std::string text = read(edited.page());
+  EXPECT_NE(text.find("ends with this.|Extraordinarily"), std::string::npos) << text;
+}
+
 TEST(Analysis, AWordInQuotationMarksEndsNoSentence) {
   const EditedPage edited(pageWith(
       "10 90 Td 7 TL (It used to have some files whose names were all 'mixed-case') Tj T* (file names, which other "

@@ -1,4 +1,5 @@
 // What was pushed on comes back when there is room again, also after saving, and pages that were added go.
+#include "corvan2/flow/flowback.h"
 #include "tests/corvan2/flowingpages.h"
 
 TEST(FlowBack, PagesGetNoLongerWithEachSave) {
@@ -382,4 +383,38 @@ TEST(FlowBack, TextComesBackFromAboveTheCaptionOfATable) {
   Typed(edited, u"106 goes on with words to its eng").Delete(kFourLines);
   EXPECT_EQ(placeOf(edited.page(), u"116"), first);
   EXPECT_EQ(placeOf(edited.page(), u"Table").substr(0, 4), "105 ");
+}
+
+// Elsewhere there is more white below a table than below a picture.
+TEST(FlowBack, TextStandsAsFarBelowWhatItComesToAsBelowTheSameKindElsewhere) {
+  std::deque<VNKFlowItem> items;
+  const auto add = [&items](std::vector<VNKFlowRow>& rows, VNKBlockKind kind, double top, double height) {
+    VNKFlowRow& row = rows.emplace_back();
+    row.item = &items.emplace_back();
+    row.kind = kind;
+    row.box = {top, 0, top - height, 80};
+    row.base = top - 4;
+    row.text = row.plain = row.begins = row.ends = kind == VNKBlockKind::Text;
+    row.size = row.text ? 5 : 0;
+  };
+  DKTLStory story;
+  story.flow = std::make_shared<VNKColumnFlow>();
+  story.flow->size = 5;
+  story.flow->leading = 6;
+  VNKFlowColumn column;
+  column.box = {90, 0, 10, 80};
+  column.bottom = column.reached = 10;
+  const auto findTop = [&](VNKBlockKind kind) {
+    std::vector<VNKFlowRow> above, next, belowTable, belowPicture;
+    add(above, kind, 90, 20);
+    add(next, VNKBlockKind::Text, 90, 5);
+    add(belowTable, VNKBlockKind::Table, 90, 20);
+    add(belowTable, VNKBlockKind::Text, 50, 5);
+    add(belowPicture, VNKBlockKind::Picture, 90, 20);
+    add(belowPicture, VNKBlockKind::Text, 60, 5);
+    const std::vector<VNKFlowFilled> known{{column, belowTable}, {column, belowPicture}};
+    return 90 + vnkFlowFindBack(story, {column, above}, nullptr, {column, next}, known, 0).up;
+  };
+  EXPECT_DOUBLE_EQ(findTop(VNKBlockKind::Table), 50);
+  EXPECT_DOUBLE_EQ(findTop(VNKBlockKind::Picture), 60);
 }

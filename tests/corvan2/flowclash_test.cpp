@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
+
 #include "dkd/document/dkpage.h"
 
 namespace {
@@ -31,7 +33,7 @@ bool haveClash(double below, double firstDown, std::optional<double> secondDown,
   add(100, firstDown, 0);
   column.items.back().over = over;
   add(100 - below * kLine, secondDown, left);
-  return vnkFlowCountClashes(story, room) > 0;
+  return vnkFlowFindClashes(story, room).count > 0;
 }
 
 }  // namespace
@@ -72,8 +74,34 @@ TEST(FlowClash, LinesThatAnEditPushedComeToStandOnTextThatStays) {
     VNKFlowRow& row = room.rows[{0, 0}].emplace_back();
     row.text = true;
     row.box = vnkFlowGetLineBox(line.y, 0, 50, kLine);
-    return vnkFlowCountClashes(story, room) > 0;
+    return vnkFlowFindClashes(story, room).count > 0;
   };
   EXPECT_FALSE(haveClash(0));
   EXPECT_TRUE(haveClash(1.2));
+}
+
+// What comes back to the pages before it has a sound place there.
+TEST(FlowClash, TellsTheFirstPageThatHasOne) {
+  std::array<DKPage, 3> pages;
+  DKTLStory story;
+  story.flow = std::make_shared<VNKColumnFlow>();
+  VNKFlowRoom room;
+  for (std::size_t i = 0; i < pages.size(); ++i) {
+    VNKFlowSheet& sheet = story.flow->sheets.emplace_back();
+    sheet.page = &pages[i];
+    VNKFlowColumn& column = sheet.columns.emplace_back();
+    for (const double up : {0.0, i > 0 ? 2 * kLine : 0.0}) {
+      VNKFlowItem& item = column.items.emplace_back();
+      item.text = true;
+      item.box = vnkFlowGetLineBox(100 - up, 0, 100, kLine);
+      VNKFlowRow& row = room.rows[{i, 0}].emplace_back();
+      row.item = &item;
+      row.text = true;
+      row.box = item.box;
+      row.Move(0, up);
+    }
+  }
+  const VNKFlowClashes clashes = vnkFlowFindClashes(story, room);
+  EXPECT_EQ(clashes.first, 1U);
+  EXPECT_EQ(clashes.count, 2U);
 }
