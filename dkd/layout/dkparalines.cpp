@@ -182,7 +182,8 @@ class ParaLines {
       } else {  // blanks at the start stand there like letters
         const auto width = static_cast<float>(dkTLCharWidth(story_, c));
         word.width += width;
-        word.narrowest = !dkTLMayBeSpaced(c.unit) ? 0 : word.glyphs > 0 ? std::min(word.narrowest, width) : width;
+        const float narrow = dkTLMayBeSpaced(c.unit) ? std::max(width, 0.0F) : 0;  // some lie over the next one
+        word.narrowest = word.glyphs > 0 ? std::min(word.narrowest, narrow) : narrow;
         word.hang = vnkMayHang(i > start ? story_.chars[i - 1].unit : 0, c.unit) ? width : 0;
         ++word.glyphs;
         const bool goesOn = i + 1 < end && !(story_.chars[i + 1].flags & (kBlank | kEnd));
@@ -524,7 +525,7 @@ class ParaLines {
       if (c.flags & kBlank)
         blanks += width;
       else
-        narrowest = std::min(narrowest, width);
+        narrowest = std::min(narrowest, std::max(width, 0.0));
       codes += c.length > 0;
     }
     codes -= line.hyphen > 0 ? 0 : 1;
