@@ -529,7 +529,7 @@ class ParaLines {
       codes += c.length > 0;
     }
     codes -= line.hyphen > 0 ? 0 : 1;
-    if (codes < 1) return 0;
+    if (codes < 1 || room <= 0) return 0;  // a frame may be narrower than the indent of its text
     const double white = room - line.width, widest = (kDKTLMostBlank - 1) * std::max(blanks, room / 100),
                  tightest = (story_.habits.leastBlank - 1) * blanks;
     const double gap = std::clamp((white - std::clamp(white, tightest, widest)) / codes,
