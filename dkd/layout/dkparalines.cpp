@@ -182,7 +182,8 @@ class ParaLines {
       } else {  // blanks at the start stand there like letters
         const auto width = static_cast<float>(dkTLCharWidth(story_, c));
         word.width += width;
-        word.narrowest = !dkTLMayBeSpaced(c.unit) ? 0 : word.glyphs > 0 ? std::min(word.narrowest, width) : width;
+        const float narrow = dkTLMayBeSpaced(c.unit) ? std::max(width, 0.0F) : 0;  // some lie over the next one
+        word.narrowest = word.glyphs > 0 ? std::min(word.narrowest, narrow) : narrow;
         word.hang = vnkMayHang(i > start ? story_.chars[i - 1].unit : 0, c.unit) ? width : 0;
         ++word.glyphs;
         const bool goesOn = i + 1 < end && !(story_.chars[i + 1].flags & (kBlank | kEnd));
@@ -524,11 +525,11 @@ class ParaLines {
       if (c.flags & kBlank)
         blanks += width;
       else
-        narrowest = std::min(narrowest, width);
+        narrowest = std::min(narrowest, std::max(width, 0.0));
       codes += c.length > 0;
     }
     codes -= line.hyphen > 0 ? 0 : 1;
-    if (codes < 1) return 0;
+    if (codes < 1 || room <= 0) return 0;  // a frame may be narrower than the indent of its text
     const double white = room - line.width, widest = (kDKTLMostBlank - 1) * std::max(blanks, room / 100),
                  tightest = (story_.habits.leastBlank - 1) * blanks;
     const double gap = std::clamp((white - std::clamp(white, tightest, widest)) / codes,

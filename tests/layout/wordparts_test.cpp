@@ -116,6 +116,13 @@ TEST_F(WordParts, LettersGiveBeforeBlanksBecomeHoles) {
   for (const DKTLChar& c : again.chars) EXPECT_EQ(again.styles[c.style].charSpace, 0);
 }
 
+TEST_F(WordParts, ALetterOverTheNextOneMovesNoOthers) {
+  FlowingPage page({"Each of these lines is as wide as", "all the others are in this frame.\n"}, justified());
+  page.story.chars[1].adjust = 2000;  // thousandths of the size; farther back than it is wide
+  page.Type(u"Each", u" one");
+  for (const DKTLLine& line : page.story.lines) EXPECT_EQ(line.letterGap, 0);
+}
+
 // Some programs set the letters of each line a little apart.
 TEST_F(WordParts, LinesWithSpacedLettersStayAboveTypedText) {
   FlowingPage page({"Each of these lines is as wide as", "paragraphs on this page are, and",

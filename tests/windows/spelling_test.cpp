@@ -55,6 +55,21 @@ TEST_F(Spelling, WordsAreChangedOneByOneAndEverywhere) {
   EXPECT_NE(text().find("More wrods"), std::string::npos) << "one step: " << text();
 }
 
+TEST_F(Spelling, AWordUnderAnotherTextIsChangedItself) {
+  std::string content = "BT /F 50 Tf 10 30 Td (wrods) Tj ET BT /F 5 Tf 6 TL 8 90 Td ";
+  for (int i = 0; i < 12; ++i) content += "(Small letters lie on large ones) Tj T* ";
+  open((content + "ET").c_str());
+  answering({[&](QDialog& dialog) {
+               EXPECT_EQ(wordIn(dialog), "wrods");
+               dialog.findChild<QLineEdit*>("replacement")->setText("words");
+               press(dialog, "change");
+             },
+             answer(QMessageBox::Ok)},
+            [&] { run(Cmd::CheckSpelling); });
+  EXPECT_NE(text().find("words"), std::string::npos) << text();
+  EXPECT_EQ(text().find("wrods"), std::string::npos) << text();
+}
+
 TEST_F(Spelling, ATextInAnotherLanguageIsCheckedInThatOne) {
   if (!vnkSpellGet("de_DE")) GTEST_SKIP() << "hunspell-de-de is not installed";
   open(

@@ -181,7 +181,7 @@ bool CSpellCheckDialog::findNext() {
 bool CSpellCheckDialog::findInText() {
   const DKTLSelection* now = editor_.GetSelection();
   if (!now) return false;
-  const DKTLStory& story = *now->story;
+  DKTLStory& story = *now->story;
   const auto word = spelling_->FindNext(story, at_, dkTLStoryEnd(story) - std::min(behind_, dkTLStoryEnd(story)));
   if (!word) return false;
   show(story, *word, -1);
@@ -228,20 +228,19 @@ bool CSpellCheckDialog::findInDocument() {
   return false;
 }
 
-void CSpellCheckDialog::show(const DKTLStory& story, const VNKSpellingWord& word, int page) {
+void CSpellCheckDialog::show(DKTLStory& story, const VNKSpellingWord& word, int page) {
   at_ = word.end;
   word_ = word.text;
   CTalvekSevoView& view = frame_.GetSevoView();
   if (view.GetToolMode() != CTalvekSevoView::TextTool) view.SetToolMode(CTalvekSevoView::TextTool);
   const DKTLCaret caret = dkTLGetCaret(story, {word.first, false});
-  if (page >= 0) {  // another text than that at the caret
-    const DKTLCaret begin = caret.page ? caret : dkTLGetCaret(story, {0, false});
-    if (begin.page)
+  if (page >= 0 && !caret.page) {  // what has no room is at the place where its text begins
+    if (const DKTLCaret begin = dkTLGetCaret(story, {0, false}); begin.page)
       editor_.SetMark({dkDocFindPage(begin.page->doc, begin.page->ref),
                        {(begin.foot.x + begin.head.x) / 2, (begin.foot.y + begin.head.y) / 2},
                        0});
   }
-  if (const DKTLSelection* now = editor_.GetSelection()) editor_.Select({now->story, word.first, word.end});
+  editor_.Enter({&story, word.first, word.end});
   const int seen = caret.page ? dkDocFindPage(caret.page->doc, caret.page->ref) : editor_.GetPage();
   const char* status = caret.page ? "Found on page %1" : "Found on page %1 (overset)";
   Item<QLabel>("status")->setText(translated(status).arg(GetPageName(GetActiveDKDoc(), seen).toHtmlEscaped()));

@@ -31,7 +31,7 @@ class CSpellCheckDialog : public CDialog {
   bool findNext();
   bool findInText();
   bool findInDocument();
-  void show(const DKTLStory& story, const VNKSpellingWord& word, int page);
+  void show(DKTLStory& story, const VNKSpellingWord& word, int page);
   void next();
   void change();
   void changeAll();
