@@ -409,7 +409,8 @@ class GalleyFinder {
     });
   }
 
-  // Small letters below the text of a column that goes on in the next one are notes, though no line is above them.
+  // Small letters below the text of a column are notes, though no line is above them, if that goes on in the next one
+  // or they begin far to the left of it, below another one.
   void partNotes() {
     constexpr double kSmall = 0.93;  // of the size of the text
     constexpr double kWhite = 1.4;   // ems from the text's last baseline to theirs
@@ -427,7 +428,10 @@ class GalleyFinder {
         return other.turn == galley.turn && !other.running && !other.cell && head.left > text.right &&
                head.base > text.base && !isSmall(other.lines.front()) && other.lines.size() > 2;
       });
-      if (!goesOn) continue;
+      const bool across = std::all_of(lines.begin(), first, [&](std::uint32_t i) {
+        return page_.lines[i].left > note.left + kFirstIndent * text.size;
+      });
+      if (!goesOn && !across) continue;
       VNKGalley notes;
       notes.turn = galley.turn;
       notes.lines.assign(first, lines.end());

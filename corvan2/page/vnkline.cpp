@@ -576,6 +576,7 @@ class LineFinder {
     const auto same = [](double a, double b) { return std::abs(a - b) < kSamePlace; };
     int whole = 0, lines = 0;
     bool column = false;      // others begin where its last piece does
+    int equal = 0;            // last words beside it that are as long as its own, as two are by chance
     double begun = HUGE_VAL;  // the baseline of the last line that begins below this one
     for (const std::uint32_t i : order_) {
       const VNKLine& other = page_.lines[i];
@@ -590,7 +591,10 @@ class LineFinder {
         whole += begins && other.right - other.left > kLeastText * head.size;
         lines += std::abs(begun - other.base) < kSameBase * head.size;  // maybe in pieces, as this one is
       }
-      for (std::size_t j = text; j < end && !even && far < kNearTable * head.size; ++j) {
+      if (even || far > kNearTable * head.size) continue;
+      if (same(other.left, tail.left) && std::abs(other.right - tail.right) < kSameEdge && isWord(tail) && ++equal == 1)
+        continue;
+      for (std::size_t j = text; j < end; ++j) {
         const VNKLine& piece = page_.lines[row[j]];
         if ((j > text && same(other.left, piece.left)) || (j + 1 < end && same(other.right, piece.right))) return first;
       }

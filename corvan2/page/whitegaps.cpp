@@ -27,6 +27,7 @@ constexpr double kLarger = 1.3;                          // times the size of th
 constexpr double kLikeBlank = 0.5;                       // ems that may be no more than the blank between two words
 constexpr double kApart = 1.8;                           // ems from the last line of a page to those above
 constexpr std::size_t kMostAcross = 1;                   // lines in a row that run over the gap
+constexpr double kIndent = 3;                            // ems; where items of a list begin is no other column
 constexpr std::size_t kMost = 20000;                     // words; a map has more
 
 struct Row {
@@ -380,6 +381,7 @@ void VNKWhiteGaps::findCuts(const VNKPage& page, const std::vector<VNKWord>& wor
   std::sort(begins.begin(), begins.end(), [&](const Begin& a, const Begin& b) {
     return std::tuple(rows[a.row].turn, a.at, a.row) < std::tuple(rows[b.row].turn, b.at, b.row);
   });
+  std::vector<double> lastCut(rows.size(), -HUGE_VAL);
   for (auto first = begins.begin(); first != begins.end();) {
     const std::uint16_t turn = rows[first->row].turn;
     const auto end = std::find_if(first, begins.end(), [&](const Begin& each) {
@@ -391,7 +393,11 @@ void VNKWhiteGaps::findCuts(const VNKPage& page, const std::vector<VNKWord>& wor
       const std::vector<std::size_t> gutter = findGutter(page, rows, column);
       cut.insert(cut.end(), gutter.begin(), gutter.end());
       std::erase_if(cut, [&](std::size_t row) { return isBehindNumber(page, rows, row, first->at); });
-      for (const std::size_t row : cut) cuts_.push_back({turn, rows[row].base, mirrored ? -first->at : first->at});
+      for (const std::size_t row : cut) {
+        if (first->at - lastCut[row] < kIndent * rows[row].size) continue;
+        lastCut[row] = first->at;
+        cuts_.push_back({turn, rows[row].base, mirrored ? -first->at : first->at});
+      }
     }
     first = end;
   }

@@ -150,12 +150,15 @@ class Edit {
     // Where whole paragraphs go, the next one stays what it is.
     const bool items = first == dkTLLabelEnd(story_, para) && end == dkTLLabelEnd(story_, last);
     if (last > para && (items || (first == dkTLParaStart(story_, para) && end == dkTLParaStart(story_, last)))) {
+      const double higher = dkTLParaFindLeading(story_, last) - dkTLParaFindLeading(story_, para);
       story_.paras[para].props = story_.paras[last].props;
-      // A heading behind them keeps its white.
+      // A heading or a formula behind them keeps its white and its own height.
       double lower = 0;
-      if (para > 0 && head > 0 && story_.lines[head - 1].galley == story_.lines[head].galley)
-        lower = std::max(white - story_.paras[para - 1].props.spaceAfter, 0.0);
-      if (lower > 0) story_.paras[para - 1].props.spaceAfter = white;
+      if (para > 0 && head > 0 && story_.lines[head - 1].galley == story_.lines[head].galley) {
+        double& above = story_.paras[para - 1].props.spaceAfter;
+        lower = std::max(white - above, 0.0) + higher;
+        above = std::max(white, above);
+      }
       moveUp(head, next, lower);
     }
     story_.paras.erase(story_.paras.begin() + para + 1, story_.paras.begin() + last + 1);

@@ -678,7 +678,7 @@ TEST(Analysis, LinesOfFewWordsThatWereJustifiedStayWhole) {
                                                                       {"incident", "pariahs"},
                                                                       {"reprehend", "magnificent"},
                                                                       {"comma", "temporal"},
-                                                                      {"voluptuous", "exercise"}};
+                                                                      {"voluptuous", "temporal"}};  // as long
   std::string widths = "278";
   for (int i = 0; i < 90; ++i) widths += i % 2 ? " 500" : " 400";
   const auto widthOf = [](std::string_view word) {

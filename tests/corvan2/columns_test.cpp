@@ -34,6 +34,22 @@ PdfBuilder withInitial() {
   return PdfBuilder::Page(content, kFonts);
 }
 
+// Lines of many lengths, as running text has them.
+std::string lineOfText(double x, double y, int number) {
+  constexpr std::string_view kWords[] = {"stone", "incident",   "magnificent", "temporal", "pariahs", "comma",
+                                         "those", "voluptuous", "exercise",    "legal",    "moral",   "native"};
+  return lineAt(
+      x, y,
+      std::string(kWords[number % 12]) + " and all that was said of " + std::string(kWords[(5 * number + 3) % 12]), 9);
+}
+
+VNKPage readLetterPage(const std::string& content) {
+  PdfBuilder pdf = PdfBuilder::Page(content, kFonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 595 842]>>");
+  const EditedPage page(pdf);
+  return vnkPageAnalyse(page.page());
+}
+
 }  // namespace
 
 TEST(Columns, StayApartHoweverNearTheyAre) {
@@ -155,6 +171,18 @@ TEST(Columns, BeginWithTheBulletsOfTheirLists) {
   for (const VNKLine& line : read.lines) EXPECT_NE(istrtoUTF8(vnkLineText(read, line)), "-");
 }
 
+// A word of the text below the list may begin there, too.
+TEST(Columns, DoNotBeginWhereTheTextOfAListDoes) {
+  std::string content;
+  for (int i = 0; i < 30; ++i) {
+    const double y = 700 - 10 * i;
+    content += lineOfText(57, y, i) + lineOfText(i <= 20 ? 327 : 308, y, i + 4);
+    if (i < 20 && i % 4 == 0) content += lineAt(308, y, "\\267", 9);
+    if (i == 20) content += lineAt(308, y, "of", 9);
+  }
+  EXPECT_EQ(readLetterPage(content).lines.size(), 60U);
+}
+
 TEST(Columns, ArePartedByAnUprightLine) {
   const std::string cells = lineAt(10, 80, "one cell") + lineAt(42, 80, "and the next");
   for (const bool parted : {false, true}) {
@@ -248,6 +276,24 @@ TEST(Initials, AreReadOnceHoweverOftenTheyAreDrawn) {
     page.SaveAndReopen(false);
     EXPECT_EQ(textOf(page).substr(0, 35), "When the first letter is as high up");
   }
+}
+
+// The last column may be the only one that comes down to them.
+TEST(Notes, BelowSeveralColumnsArePartOfNone) {
+  std::string content = "0.5 g 80 620 150 90 re f 0 g " + lineAt(111, 605, "Figure 3: What it looks like", 8);
+  for (int i = 0; i < 70; ++i) {
+    const double y = 766 - 9.6 * i;
+    if (i < 6 || (i >= 20 && i < 68)) content += lineOfText(57, y + 2, i);
+    content += lineOfText(308, y, i + 4);
+  }
+  for (const int number : {6, 7})
+    content += lineAt(57, 138 - 8.3 * number, std::to_string(number), 7) +
+               lineAt(73, 138 - 8.3 * number,
+                      "See the other page, where more is told of all this than anybody needs to know who reads it", 7);
+  const VNKPage read = readLetterPage(content);
+  const auto last = std::ranges::max_element(read.galleys, {}, [](const VNKGalley& each) { return each.lines.size(); });
+  EXPECT_EQ(last->lines.size(), 70U);
+  EXPECT_GT(last->box.left, 300);
 }
 
 TEST(Notes, TakeTheirNumbersFromTheMargin) {

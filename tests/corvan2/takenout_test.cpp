@@ -37,6 +37,19 @@ TEST(TakenOut, NoLineOfAParagraphStandsAloneWhereItGoesOn) {
   }
 }
 
+// Its line is higher than those of the text.
+TEST(TakenOut, AHeadingStaysAsFarBelowTheTextAsItWas) {
+  const EditedPage edited(PdfBuilder::Page("BT /F 5 Tf " + column(10, 90, 0, 6) +
+                                               "/F 9 Tf 1 0 0 1 10 47 Tm (Headings) Tj /F 5 Tf " +
+                                               column(10, 36, 6, 3) + "ET",
+                                           kFonts));
+  DKTLSelection gone = placeBehind(edited.page(), u"104 goes");
+  dkTLSelectParagraph(gone);
+  ASSERT_EQ(placeOf(edited.page(), u"Headings"), "10 44");
+  ASSERT_EQ(vnkChangeStory(*gone.story, [&](DKTLStory&) { return dkTLSelectionDelete(gone); }), 0);
+  EXPECT_EQ(placeOf(edited.page(), u"Headings"), "10 62");  // three lines higher
+}
+
 TEST(TakenOut, NothingComesBackToACover) {
   const EditedPage edited(
       pages("BT /F 14 Tf 14 TL 10 84 Td (A long title that goes on) Tj T* (in its second line and) Tj T* (in the third "
