@@ -460,6 +460,12 @@ class BlockFinder {
       others.assign(joined.begin(), joined.end());
       again.erase(joined.begin(), joined.end());
     }
+    // What is written upright on the bar at the side of all slides stays, too.
+    for (const std::size_t ground : std::vector(again))
+      for (std::size_t i = 0; i < items_.size(); ++i)
+        if (items_[i].line >= 0 && items_[i].size == 0 && rectInside(items_[i].box, items_[ground].box) &&
+            std::ranges::find(again, i) == again.end())
+          again.push_back(i);
     std::ranges::sort(again);
     for (const std::size_t i : again) {
       addBlock({i}, -1).kind = VNKBlockKind::Running;

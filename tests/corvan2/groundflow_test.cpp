@@ -419,6 +419,26 @@ TEST(GroundFlow, WhatStandsOnTheBarAtTheFootOfAllPagesStaysThere) {
   EXPECT_EQ(placeOf(edited.page(1), u"117").substr(0, 3), "10 ");
 }
 
+TEST(GroundFlow, TheBarAtTheSideOfAllSlidesStaysWithItsTextAndSoDoesTheLogo) {
+  const std::string design =
+      "0.5 g 0 0 8 100 re f 1 g BT /F 5 Tf 0 1 -1 0 6 10 Tm (A talk by her) Tj ET q 14 0 0 8 180 4 cm BI /W 1/H 1/BPC "
+      "8/CS/G ID a EI Q 0.9 g 12 13 180 14 re f 0 g BT /F 5 Tf 1 0 0 1 16 18 Tm ";
+  const EditedPage edited(pages(design + "(Said in a box) Tj " + column(16, 90, 0, 9) + "ET",
+                                design + "(Another thing) Tj " + column(16, 90, 9, 9) + "ET"));
+  const auto logo = [&edited] {
+    const DKVisual* each = dkPageGetContent(edited.page())->root->first;
+    while (each && each->kind != DKVisualKind::Image) each = each->next;
+    return each ? each->bbox.bottom : -1;
+  };
+  const double place = logo();
+  const std::string said = placeOf(edited.page(), u"Said"), talk = placeOf(edited.page(), u"A talk");
+  constexpr istrview kLine = u"101 goes on with words to its enb 102 ends itc.";
+  Typed(edited, kLine).Delete(kLine.size());
+  EXPECT_NE(placeOf(edited.page(), u"Said"), said);
+  EXPECT_EQ(placeOf(edited.page(), u"A talk"), talk);
+  EXPECT_NEAR(logo(), place, 0.01);
+}
+
 // Ornaments that have text above and below them go with it, also near the edge of the paper.
 TEST(GroundFlow, MarksForFoldingStayWhereThePaperIsFolded) {
   const struct {
