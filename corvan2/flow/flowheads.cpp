@@ -145,9 +145,21 @@ class HeadCopier {
   // Borders around the whole page, and what lies under all of its text.
   void copyGrounds(const VNKPage& reading, const VNKSurroundings& around) {
     constexpr double kGround = 0.6;  // of the page
-    for (const VNKDrawn& each : vnkPageFindDrawn(reading.page, kGround * reading.page->cropBox.width()))
-      if (rectArea(each.box) >= kGround * rectArea(reading.page->cropBox) && around.IsDrawnAgain(each.visual, each.box))
-        add(dkVisCopyToPage(page_, each.visual));
+    std::set<const DKVisual*> grounds;
+    for (const VNKDrawn& each : vnkPageFindDrawn(reading.page, kGround * reading.page->cropBox.width())) {
+      if (rectArea(each.box) < kGround * rectArea(reading.page->cropBox) || !around.IsDrawnAgain(each.visual, each.box))
+        continue;
+      const DKVisual* whole = findWhole(reading, each.visual);
+      if (grounds.insert(whole).second) add(dkVisCopyToPage(page_, whole));
+    }
+  }
+  // With a logo that lies in one group with the ground.
+  static const DKVisual* findWhole(const VNKPage& reading, const DKVisual* ground) {
+    const DKGroup* root = dkPageGetContent(reading.page)->root;
+    const DKGroup* whole = ground->parent;
+    while (whole && whole != root && whole->parent != root) whole = whole->parent;
+    const auto isInIt = [whole](const VNKWord& word) { return dkVisHasAncestor(word.text, whole); };
+    return !whole || whole == root || std::ranges::any_of(reading.words, isInIt) ? ground : whole;
   }
 
   // A form has its texts in it.

@@ -79,6 +79,22 @@ TEST(FlowBack, ANewPageHasTheHeadsOfTheOneBeforeAndItsOwnNumber) {
   EXPECT_EQ(dkDocGetPageCount(edited.doc()), 2);
 }
 
+// Both lie in one form.
+TEST(FlowBack, ANewPageHasItsGroundWithTheLogoOnThat) {
+  const std::string resources = std::string(kFonts) + "/XObject<</G 7 0 R>>";
+  const auto page = [](int first) { return "/G Do BT /F 5 Tf " + column(10, 84, first, 12) + "ET"; };
+  PdfBuilder pdf = PdfBuilder::Page(page(0), resources);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 110 100]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/Contents 6 0 R/Resources<<" + resources + ">>>>");
+  pdf.AddStream("", page(12));
+  pdf.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 110 100]", "0.9 g 0 0 110 100 re f 1 0 0 rg 95 90 10 9 re f");
+  const EditedPage edited(pdf);
+  Typed typed(edited, u"115 goes", 1);
+  typed.Type(kSentence, 4);
+  ASSERT_EQ(dkDocGetPageCount(edited.doc()), 3);
+  EXPECT_EQ(DrawnPage(edited.doc(), 1, 2).At(100, 95), "FF0000");
+}
+
 TEST(FlowBack, ANewPageOfABookIsLikeTheLastOneOnItsSide) {
   const auto page = [](int i) {
     const bool left = i % 2 == 1;
