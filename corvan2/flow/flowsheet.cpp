@@ -78,9 +78,11 @@ class SheetReader {
     sheet_.cover = isCover(around.size);
     sheet_.fixedFonts = reading_.fixedFonts;
     for (const VNKGalley& galley : reading_.galleys) {
-      const Frame frame{static_cast<std::uint32_t>(&galley - reading_.galleys.data()),
-                        galley.cell || vnkGalleyHasNames(reading_, galley)};
-      for (const std::uint32_t line : galley.lines) frames_[line] = frame;
+      const bool names = vnkGalleyHasNames(reading_, galley);  // each of which goes by itself
+      const auto number = static_cast<std::uint32_t>(&galley - reading_.galleys.data());
+      const auto galleys = static_cast<std::uint32_t>(reading_.galleys.size());
+      for (const std::uint32_t line : galley.lines)
+        frames_[line] = {names ? galleys + line : number, galley.cell || names};
       for (const VNKPara& para : galley.paras) {
         first_.insert(galley.lines[para.first]);
         last_.insert(galley.lines[para.end - 1]);

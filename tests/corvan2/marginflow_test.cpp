@@ -36,15 +36,17 @@ TEST(MarginFlow, AnswersGoWithTheirQuestionsAndNotesInTheMarginStayWhole) {
   EXPECT_EQ(edited.Colour(170, 74), "FF0000") << "with what is drawn among their lines";
 }
 
-// They are set right, and some are as long as others.
+// In the margin, where all names end at one place.
+static std::string name(const std::string& text, int height) {
+  constexpr double kEnd = 56, kLetter = 0.556 * 5;  // the second: the width of each of their letters
+  return "1 0 0 1 " + std::to_string(kEnd - kLetter * static_cast<double>(text.size())) + " " + std::to_string(height) +
+         " Tm (" + text + ") Tj ";
+}
+
 TEST(MarginFlow, NamesInTheMarginGoWithTheirText) {
-  constexpr double kEnd = 56, kLetter = 0.556 * 5;  // where they end; the width of each of their letters
-  std::string names;
-  for (int i = 0; i < 9; ++i) {
-    const std::string name = std::string(static_cast<std::size_t>(4 + i / 3), 'n') + "abdeghopq"[i];
-    names += "1 0 0 1 " + std::to_string(kEnd - kLetter * static_cast<double>(name.size())) + " " +
-             std::to_string(90 - 6 * i) + " Tm (" + name + ") Tj ";
-  }
+  std::string names;  // some are as long as others
+  for (int i = 0; i < 9; ++i)
+    names += name(std::string(static_cast<std::size_t>(4 + i / 3), 'n') + "abdeghopq"[i], 90 - 6 * i);
   const EditedPage edited(PdfBuilder::Page("BT /F 5 Tf " + column(60, 90, 0, 10) + names + "ET", kFonts));
   const int before = heightOf(edited, u"107");
   Typed(edited, u"101 goes").Type(kSentence);
@@ -53,13 +55,19 @@ TEST(MarginFlow, NamesInTheMarginGoWithTheirText) {
   EXPECT_EQ(heightOf(edited, u"nnnna"), heightOf(edited, u"100"));
 }
 
+TEST(MarginFlow, NamesGoOneByOneThoughTheyStandBetweenLines) {
+  const EditedPage edited(PdfBuilder::Page(
+      "BT /F 5 Tf " + column(60, 90, 0, 10) + name("nnn", 90) + name("nnnn", 69) + name("nnnnn", 57) + "ET", kFonts));
+  const int text = heightOf(edited, u"106"), below = heightOf(edited, u"nnnnn");
+  Typed(edited, u"101 goes").Type(kSentence);
+  EXPECT_LT(heightOf(edited, u"106"), text);
+  EXPECT_EQ(below - heightOf(edited, u"nnnnn"), text - heightOf(edited, u"106"));
+}
+
 TEST(MarginFlow, NamesBesideSomeParagraphsMakeNoTableOfThem) {
-  constexpr double kEnd = 56, kLetter = 0.556 * 5;  // as above
-  std::string names;
-  for (int i = 1; i < 4; ++i)
-    names += "1 0 0 1 " + std::to_string(kEnd - kLetter * (4 + i)) + " " + std::to_string(90 - 18 * i) + " Tm (nnnn" +
-             std::string(static_cast<std::size_t>(i), 'o') + ") Tj ";
-  const EditedPage edited(PdfBuilder::Page("BT /F 5 Tf " + column(60, 90, 0, 12) + names + "ET", kFonts));
+  const EditedPage edited(PdfBuilder::Page(
+      "BT /F 5 Tf " + column(60, 90, 0, 12) + name("nnno", 72) + name("nnnoo", 54) + name("nnnooo", 36) + "ET",
+      kFonts));
   for (const VNKGalley& galley : vnkPageRead(edited.page())->galleys)
     EXPECT_TRUE(!galley.cell || galley.lines.size() == 1) << galley.lines.size();
 }
