@@ -135,7 +135,8 @@ VNKFlowBack vnkFlowFindBack(const DKTLStory& story, const VNKFlowFilled& column,
     const double below = spare > column.column.GetSpare() ? spare : std::min(column.column.GetSpare(), kFits);
     if (i < bands.size() && hasImage(next.rows, bands[i - 1]))  // the white below it is part of its frame
       return bands[i - 1].lowest + back.up - bands[i - 1].WhiteTo(bands[i]) + state.WhiteBetweenLines() > foot - below;
-    return bands[i - 1].lowest + back.up > foot - (isText ? below : kThingFits * state.leading);
+    const bool isSure = column.column.spare < kFits;  // above notes
+    return bands[i - 1].lowest + back.up > foot - (isText || isSure ? below : kThingFits * state.leading);
   };
   for (std::size_t i = 1; i <= bands.size(); ++i) {
     const double lowest = bands[i - 1].lowest + back.up;

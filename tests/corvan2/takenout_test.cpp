@@ -50,6 +50,21 @@ TEST(TakenOut, AHeadingStaysAsFarBelowTheTextAsItWas) {
   EXPECT_EQ(placeOf(edited.page(), u"Headings"), "10 62");  // three lines higher
 }
 
+TEST(TakenOut, ABoxComesBackOnlyWhereItEndsAboveTheNotes) {
+  const std::string text = "BT /F 5 Tf " + column(10, 90, 0, 12) +
+                           "ET 0.5 w 10 18 m 60 18 l S BT /F 4 Tf 1 0 0 1 10 11 Tm (1 A note that tells more of this, "
+                           "and is set below the text of it) Tj ET";
+  for (const int height : {12, 14}) {
+    const std::string box = "0.5 w 10 " + std::to_string(94 - height) + " 80 " + std::to_string(height) +
+                            " re S BT /F 5 Tf 1 0 0 1 30 " + std::to_string(92 - height / 2) + " Tm (Boxed) Tj ";
+    const EditedPage edited(pages(text, box + column(10, 84 - height, 12, 9) + "ET"));
+    DKTLSelection gone = placeBehind(edited.page(), u"104 goes");
+    dkTLSelectParagraph(gone);
+    ASSERT_EQ(vnkChangeStory(*gone.story, [&](DKTLStory&) { return dkTLSelectionDelete(gone); }), 0);
+    EXPECT_EQ(placeOf(edited.page(), u"Boxed").empty(), height == 14);
+  }
+}
+
 TEST(TakenOut, NothingComesBackToACover) {
   const EditedPage edited(
       pages("BT /F 14 Tf 14 TL 10 84 Td (A long title that goes on) Tj T* (in its second line and) Tj T* (in the third "
