@@ -45,6 +45,25 @@ class RowFinder {
     return row;
   }
 
+  // A photograph before an address and what stands beside that is one more column of these.
+  bool JoinTexts(std::size_t picture) {
+    const Rect box = items_[picture].box;
+    for (std::size_t i = items_.before; i < items_.size(); ++i) {
+      auto* table = std::get_if<VNKTable>(&items_[i].what);
+      const Rect texts = items_[i].box, all = rectUnion(texts, box);
+      if (!table || !table->placed || texts.left < box.right || !areBeside(texts, box)) continue;
+      for (std::size_t other = items_.before; other < items_.size(); ++other)
+        if (other != i && other != picture && rectOverlap(items_[other].box, all)) return false;
+      VNKTableCell cell{.rowSpan = static_cast<int>(table->rows.size()), .items = {items_[picture]}, .box = box};
+      table->columns.insert(table->columns.begin(), texts.left - box.left);
+      table->rows[0].insert(table->rows[0].begin(), std::move(cell));
+      items_[i].box = all;
+      items_.Erase(picture);
+      return true;
+    }
+    return false;
+  }
+
   void Place(const std::vector<std::size_t>& row) {
     Rect all;
     for (const std::size_t i : row) all = rectAddRect(all, items_[i].box);
@@ -110,6 +129,9 @@ void vnkItemsPlacePictures(VNKPageItems& items) {
   RowFinder rows(items);
   for (std::size_t i = items.before; i < items.size(); ++i) {
     if (!std::holds_alternative<PictureInfo>(items[i].what)) continue;
-    if (const std::vector<std::size_t> row = rows.Find(i); row.size() > 1) rows.Place(row);
+    if (const std::vector<std::size_t> row = rows.Find(i); row.size() > 1)
+      rows.Place(row);
+    else if (rows.JoinTexts(i))
+      --i;
   }
 }

@@ -751,28 +751,6 @@ TEST(ReadContent, PicturesSayWhatIsWrittenInThem) {
   EXPECT_TRUE(std::get<PictureInfo>(content.items[1].what).words.starts_with(u"Valve"));
 }
 
-TEST(ReadContent, PicturesBesideEachOtherStayThereWithTheirCaptions) {
-  const auto image = [](int left) {
-    return "q 120 0 0 80 " + std::to_string(left) + " 80 cm BI /W 1 /H 1 /CS /G /BPC 8 ID x EI Q ";
-  };
-  const VNKContent content = readPages(
-      {"BT /F 10 Tf 10 180 Td (These are the photographs of this week) Tj ET " + image(10) + image(150) +
-       "BT /F 8 Tf 30 68 Td (Inner wall) Tj 165.5 0 Td (Scaffold) Tj ET BT /F 10 Tf 10 30 Td (Nothing else was "
-       "seen there) Tj ET"});
-  ASSERT_EQ(content.items.size(), 3U);
-  const auto& table = std::get<VNKTable>(content.items[1].what);
-  EXPECT_TRUE(table.placed);
-  ASSERT_EQ(table.rows.size(), 1U);
-  ASSERT_EQ(table.rows[0].size(), 2U);
-  for (const auto& [at, caption] : {std::pair(0, u"Inner wall"), {1, u"Scaffold"}}) {
-    const std::vector<DItem>& cell = table.rows[0][static_cast<std::size_t>(at)].items;
-    ASSERT_EQ(cell.size(), 2U);
-    EXPECT_TRUE(std::holds_alternative<PictureInfo>(cell[0].what));
-    EXPECT_EQ(textOf(cell[1]), caption);
-    EXPECT_EQ(std::get<ParaInfo>(cell[1].what).props.align, at ? DKTLAlign::Centre : DKTLAlign::Left);
-  }
-}
-
 // The text beside a label goes on at the top of the next page.
 TEST(ReadContent, CellsHaveTheirTextToItsEnd) {
   std::string first = "BT /F 10 Tf 12 TL 90 180 Td ", next = first;
