@@ -14,6 +14,7 @@ void vnkItemsFindTextGrounds(VNKPageItems& items, const VNKGrounds& grounds) {
   const double page = dkPageGetShownWidth(items.page) * dkPageGetShownHeight(items.page);
   for (const auto& [box, colour] : grounds.GetAreas()) {
     if (box.width() < kLeastWidth || box.height() < kLeastHeight || rectArea(box) > kMost * page) continue;
+    if (grounds.At(box) != colour) continue;  // something else lies on it
     if (std::ranges::any_of(items.tables, [&](const VNKTableArea& table) { return rectOverlap(table.box, box); }))
       continue;
     const auto column =

@@ -34,13 +34,16 @@ void vnkContentDropSpaces(VNKContent& content) {
   }
 }
 
-void vnkContentDarkenLetters(VNKContent& content) {
+bool vnkIsLight(const DKRGB& colour) {
   constexpr float kLight = 0.85F;
+  return 0.3F * colour.r + 0.59F * colour.g + 0.11F * colour.b > kLight;
+}
+
+void vnkContentDarkenLetters(VNKContent& content) {
   const std::size_t count = content.styles.size();
   std::vector<int> dark(count, -1);
   for (std::size_t i = 0; i < count; ++i) {
-    const DKRGB c = content.styles[i].colour;
-    if (0.3F * c.r + 0.59F * c.g + 0.11F * c.b <= kLight) continue;
+    if (!vnkIsLight(content.styles[i].colour)) continue;
     CharStyle style = content.styles[i];
     style.colour = {};
     dark[i] = vnkContentAddStyle(content, style);

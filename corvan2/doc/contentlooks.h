@@ -3,6 +3,8 @@
 
 #include <vector>
 
+#include "dkd/content/dkcolour.h"
+
 struct DItem;
 struct VNKContent;
 struct VNKPageItems;
@@ -10,5 +12,7 @@ struct VNKPageItems;
 /// In layouts text that something covers must not show above the picture of the page.
 void vnkItemsHideCovered(VNKPageItems& items);
 void vnkContentDropSpaces(VNKContent& content);
+/// Whether letters of this colour can't be read on white paper.
+bool vnkIsLight(const DKRGB& colour);
 /// Light letters stood on a ground that flowing text doesn't have, but cells do.
 void vnkContentDarkenLetters(VNKContent& content);

@@ -70,7 +70,7 @@ void VNKPagePictures::Read(const VNKPage& page) {
       const std::vector<std::uint32_t> self{column.blocks[at]};
       for (const std::uint32_t part : block.parts.empty() ? self : block.parts) {
         const Rect box = pictureBox(page, page.blocks[part]);
-        if (page.blocks[part].kind != VNKBlockKind::Picture || isField(box) || isInCells(box)) continue;
+        if (page.blocks[part].kind != VNKBlockKind::Picture || IsField(box) || isInCells(box)) continue;
         if (!isFigure(page.blocks[part]) && !isPicture(box, !page.blocks[part].captions.empty())) {
           addImagesAround(box, items_.GetShownBox(page, column.box));
           continue;
@@ -234,8 +234,7 @@ Rect VNKPagePictures::pictureBox(const VNKPage& page, const VNKBlock& block) con
   return drawn;
 }
 
-// The frame of a field shows what is filled in, which is text already.
-bool VNKPagePictures::isField(const Rect& box) const {
+bool VNKPagePictures::IsField(const Rect& box) const {
   double covered = 0;
   for (const DKDict* widget : dkPageGetWidgets(items_.page)) {
     const DKFieldKind kind = dkAcroFormGetKind(widget);

@@ -31,13 +31,14 @@ class VNKPagePictures {
   bool AddScan();
   /// Text that nobody can read, in these fonts, is seen at least.
   void DrawUnreadable(const VNKPage& page, const std::set<const DKFont*>& fonts);
+  /// The frame of a field shows what is filled in, which is text already.
+  bool IsField(const Rect& box) const;
 
  private:
   std::vector<Rect> imagesIn(const Rect& area) const;
   void addImagesAround(const Rect& table, const Rect& column);
   std::vector<DItem> takeCaptions(const VNKPage& page, const VNKBlock& block);
   Rect pictureBox(const VNKPage& page, const VNKBlock& block) const;
-  bool isField(const Rect& box) const;
   bool isInCells(const Rect& box) const;
   bool isTiny(const DItem& item) const;
   static bool isFigure(const VNKBlock& block);

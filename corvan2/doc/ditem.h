@@ -89,6 +89,8 @@ struct PictureInfo {
   DKTLAlign align = DKTLAlign::Left;  ///< in its column
   istr words = {};                    ///< that it shows and no text has, for those who can't see it
   std::vector<DItem> captions;
+  std::vector<int> parts = {};  ///< of a drawing that doesn't show all in its box, by their place in vnkPageListDrawn
+  bool pale = false;            ///< has to become so, for dark letters will stand on it
 };
 
 /// Its first row and column are the upper left one; the first cell of a row is that which people read first.
@@ -169,7 +171,8 @@ struct VNKContent {
   std::vector<DItem> evenHeader, evenFooter;    ///< of left pages that have others, with VNKReadOptions::sides
   bool bareHeader = false, bareFooter = false;  ///< the first page has none
   std::vector<std::vector<DItem>> notes;
-  std::vector<DItem> signs;  ///< pictures that stand among letters
+  std::vector<DItem> signs;      ///< pictures that stand among letters
+  std::vector<DItem> backdrops;  ///< pictures that lie behind texts, which no item shows
   std::vector<CharStyle> styles;
   std::vector<VNKContentLink> links;
   int targets = 0;  ///< so many places are led to

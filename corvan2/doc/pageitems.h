@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "corvan2/doc/boxedtexts.h"
+#include "corvan2/doc/contentbackdrops.h"
 #include "corvan2/doc/ditem.h"
 #include "corvan2/doc/readcontent.h"
 #include "corvan2/page/tables.h"
@@ -28,6 +29,7 @@ struct VNKPageItems {
   std::vector<DItem> watermarks = {};  ///< that are written across them
   std::vector<DItem> numbers = {};     ///< of lines, in the margins of all pages
   std::vector<VNKTextGround> grounds = {};
+  std::vector<VNKBackdropPart> backdrops = {};
   int frameCount = 0;
   std::vector<Rect> lastColumns = {};  ///< of running text, the last ones that stood beside each other
 

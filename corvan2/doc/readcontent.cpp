@@ -178,6 +178,7 @@ class ContentReader {
     vnkContentFindNotes(content_);
     vnkContentJoinTables(content_, options_.table != nullptr);
     vnkContentBoxTexts(items_.grounds, content_);
+    vnkItemsTakeBackdrops(items_);
     if (options_.darkLetters) vnkContentDarkenLetters(content_);
   }
 
@@ -234,6 +235,7 @@ class ContentReader {
         vnkItemsJoinPages(items_);
       }
     }
+    if (pictures && !options_.layout && !options_.table) vnkItemsFindBackdrops(items_);
     const bool hasText = std::ranges::any_of(stories, [](const DKTLStory* story) { return story->chars.size() > 1; });
     if (!hasText && dkPageGetContent(page)->root->first) {
       ++content_.scans;

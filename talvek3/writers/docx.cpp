@@ -8,6 +8,7 @@
 #include <set>
 #include <utility>
 
+#include "corvan2/doc/contentbackdrops.h"
 #include "global/icharencode.h"
 #include "global/ichartype.h"
 #include "global/vnkerror.h"
@@ -43,9 +44,10 @@ std::string number(std::int64_t value) {
 }
 
 // A paragraph that nobody sees, for what only paragraphs can have.
-std::string lowLine(const std::string& section = {}, const std::string& place = {}, int before = 0) {
+std::string lowLine(const std::string& section = {}, const std::string& place = {}, int before = 0,
+                    const std::string& runs = {}) {
   return "<w:p><w:pPr>" + place + "<w:spacing w:before=\"" + std::to_string(before) +
-         "\" w:after=\"0\" w:line=\"20\" w:lineRule=\"exact\"/>" + section + "</w:pPr></w:p>";
+         "\" w:after=\"0\" w:line=\"20\" w:lineRule=\"exact\"/>" + section + "</w:pPr>" + runs + "</w:p>";
 }
 
 bool isFromRight(istrview text) {
@@ -144,9 +146,9 @@ class DocxWriter {
     white_ = exportFindWhite(content_, sections_);
     pageBegins_ = exportFindPageBegins(content_, white_);
     titles_ = docxFindTitles(content_);
-    names_ = docxFindNames(content_);
     widths_.emplace(content_, ExportSteps());
     findBeside();
+    findBehind();
     bool continues = false;  // the page of the section before
     for (std::size_t i = 0; i < items.size(); ++i) {
       if (progress_.Add(step) || progress_.Poll()) return VNK_CANCEL;
@@ -182,6 +184,7 @@ class DocxWriter {
       addPara(xml, item, *para, after, section);
       return;
     }
+    if (behind_.contains(&item)) xml += lowLine({}, {}, 0, behind(item));
     // Tables can't say that they begin a page.
     if (pageBegins_.contains(&item)) xml += lowLine({}, "<w:pageBreakBefore/>", twips(whiteAbove(item)));
     if (const VNKTable* table = std::get_if<VNKTable>(&item.what))
@@ -205,6 +208,7 @@ class DocxWriter {
     if (!properties.empty()) xml += "<w:pPr>" + properties + "</w:pPr>";
     for (const int target : item.targets) addBookmark(xml, target);
     for (auto [each, end] = beside_.equal_range(&item); each != end; ++each) addBeside(xml, item, *each->second);
+    xml += behind(item);
     if (note_ >= 0) {
       const std::string& sign = noteSigns_[std::exchange(note_, -1)];
       xml += "<w:r><w:rPr><w:vertAlign w:val=\"superscript\"/></w:rPr>" + (sign.empty() ? "<w:footnoteRef/>" : sign) +
@@ -448,7 +452,7 @@ class DocxWriter {
     constexpr double kWhite = 6;  // points beside a picture
     const auto emu = [](double points) { return number(std::llround(points * kEMU)); };
     const std::string id = number(++drawings_);
-    const std::string beside = number(down ? std::llround(kWhite * kEMU) : 0);
+    const std::string beside = number(down && !behind ? std::llround(kWhite * kEMU) : 0);
     xml += "<wp:anchor distT=\"0\" distB=\"0\" distL=\"" + beside + "\" distR=\"" + beside +
            std::string("\" simplePos=\"0\" relativeHeight=\"") + id + "\" behindDoc=\"" + (behind ? "1" : "0") +
            "\" locked=\"0\" layoutInCell=\"1\" allowOverlap=\"1\"><wp:simplePos x=\"0\" y=\"0\"/><wp:positionH "
@@ -458,7 +462,7 @@ class DocxWriter {
            "\"><wp:posOffset>" + emu(down.value_or(page.height - box.top)) +
            "</wp:posOffset></wp:positionV><wp:extent cx=\"" + emu(std::max(box.width(), 1.0)) + "\" cy=\"" +
            emu(std::max(box.height(), 1.0)) + "\"/>" +
-           (down ? "<wp:wrapSquare wrapText=\"bothSides\"/>" : "<wp:wrapNone/>") + "<wp:docPr id=\"" + id +
+           (down && !behind ? "<wp:wrapSquare wrapText=\"bothSides\"/>" : "<wp:wrapNone/>") + "<wp:docPr id=\"" + id +
            "\" name=\"" +
            (behind ? "Page "
             : down ? "Picture "
@@ -563,22 +567,16 @@ class DocxWriter {
   double whiteBefore(const DItem& item) const {
     return item.box.left - (item.column.count > 1 ? item.column.left : sections_[sectionOf(item)].left);
   }
-  // A narrow table in the middle of its column, that ends at `right`.
-  bool standsInMiddle(const DItem& item, double right) const {
+  // A narrow table in the middle of its column.
+  bool standsInMiddle(const DItem& item) const {
     constexpr double kLeast = 12, kSame = 0.1;  // points; of the column
-    const double before = whiteBefore(item), behind = width_ - before - (right - item.box.left);
+    const double before = whiteBefore(item), behind = width_ - before - item.box.width();
     return std::min(before, behind) > kLeast && std::fabs(before - behind) < kSame * width_;
   }
-  // Names are centred by their first one: the last column goes on to the end of the text.
+  // Texts beside each other begin where they did.
   double indentOf(const DItem& item, const VNKTable& table) const {
     const double room = width_ - std::accumulate(table.columns.begin(), table.columns.end(), 0.0);
-    double right = item.box.left;  // of the texts
-    for (const auto& row : table.rows)
-      for (const VNKTableCell& cell : row)
-        for (const DItem& each : cell.items) right = std::max(right, each.box.right);
-    return names_.contains(&item) && standsInMiddle(item, right)
-               ? std::clamp(whiteBefore(item), 0.0, std::max(room, 0.0))
-               : 0;
+    return std::clamp(whiteBefore(item), 0.0, std::max(room, 0.0));
   }
 
   void addTable(std::string& xml, const DItem& item, const VNKTable& table) {
@@ -591,7 +589,7 @@ class DocxWriter {
     const TableFit fit = fitTable(item, table);
     const double outer = std::exchange(columnScale_, fit.scale);
     const bool placed = table.placed && table.inside == 0;
-    if (!table.placed && standsInMiddle(item, item.box.right)) xml += "<w:jc w:val=\"center\"/>";
+    if (!table.placed && standsInMiddle(item)) xml += "<w:jc w:val=\"center\"/>";
     if (const int before = (placed ? margin - twips(indentOf(item, table)) : -twips(table.start)) + twips(fit.before))
       xml += "<w:tblInd w:w=\"" + number(-before) + "\" w:type=\"dxa\"/>";
     if (table.ruled) {
@@ -666,7 +664,9 @@ class DocxWriter {
     xml += "</w:tcPr>";
     for (const int target : targets) addBookmark(xml, target);
     const double outer = std::exchange(width_, width);
+    const bool within = std::exchange(inCell_, true);
     if (cell) addItems(xml, cell->items);
+    inCell_ = within;
     width_ = outer;
     if (!cell || cell->items.empty() || !std::holds_alternative<ParaInfo>(cell->items.back().what))
       xml += "<w:p><w:pPr><w:spacing w:after=\"0\"/></w:pPr></w:p>";
@@ -678,6 +678,7 @@ class DocxWriter {
   int writePictures() {
     for (const std::vector<DItem>* items : vnkContentListTexts(content_))
       if (const int error = writePictures(*items)) return error;
+    if (const int error = writePictures(content_.backdrops)) return error;
     return writePictures(content_.signs);
   }
   int writePictures(const std::vector<DItem>& items) {
@@ -706,9 +707,11 @@ class DocxWriter {
   }
 
   void addPicture(std::string& xml, const DItem& item, const PictureInfo& picture, int after) {
-    constexpr int kLeast = 120;
+    constexpr int kUsual = 120;
+    const int least = inCell_ && picture.captions.empty() ? 0 : kUsual;
     // Lines of a fixed height would cut it off.
-    xml += "<w:p><w:pPr><w:keepNext/><w:spacing w:before=\"120\" w:after=\"" + number(std::max(after, kLeast)) +
+    xml += "<w:p><w:pPr><w:keepNext/><w:spacing w:before=\"" + number(least) + "\" w:after=\"" +
+           number(std::max(after, least)) +
            "\" w:line=\"240\" w:lineRule=\"auto\"/><w:ind w:left=\"0\" w:firstLine=\"0\"/><w:jc w:val=\"";
     xml += docxGetAlign(picture.align) + std::string("\"/></w:pPr>");
     for (const int target : item.targets) addBookmark(xml, target);
@@ -757,6 +760,33 @@ class DocxWriter {
            pictureGraphic(found->second, width, height, number(drawings_)), item.box.top - picture.box.top,
            words.empty() ? "" : " descr=\"" + xmlText(istrtoUTF8(words)) + "\"", picture.column);
     xml += "</w:drawing></w:r>";
+  }
+
+  // What runs to the edge of the paper hangs on the first text of its page, else on the first one that lies on it.
+  void findBehind() {
+    for (const DItem& picture : content_.backdrops) {
+      const bool atEdge = vnkIsAtPageEdge(content_, picture);
+      const auto page = std::ranges::equal_range(content_.items, picture.page, {}, &DItem::page);
+      const auto item = std::ranges::find_if(page, [&](const DItem& each) {
+        return !standsBeside(each) && (atEdge || rectHasPoint(picture.box, rectCentre(each.box)));
+      });
+      if (item != page.end()) behind_.emplace(&*item, &picture);
+    }
+  }
+  std::string behind(const DItem& item) {
+    std::string xml;
+    for (auto [each, end] = behind_.equal_range(&item); each != end; ++each) {
+      const DItem& picture = *each->second;
+      const auto found = pictures_.find(&picture);
+      if (found == pictures_.end()) continue;
+      const VNKPageLook& page = *std::ranges::find(content_.pages, item.page, &VNKPageLook::page);
+      const double width = picture.box.width(), height = picture.box.height();
+      xml += "<w:r><w:drawing>";
+      anchor(xml, page, picture.box, true, pictureGraphic(found->second, width, height, number(drawings_)),
+             vnkIsAtPageEdge(content_, picture) ? std::nullopt : std::optional(item.box.top - picture.box.top));
+      xml += "</w:drawing></w:r>";
+    }
+    return xml;
   }
 
   void addDrawing(std::string& xml, const DItem& item, const PictureInfo& picture) {
@@ -874,11 +904,12 @@ class DocxWriter {
   VNKZipPieces body_;  ///< of the text, which can be large
   DocxNumbering numbering_;
   std::string part_;  ///< that is written
-  std::set<const DItem*> pageBegins_, titles_, names_;
+  std::set<const DItem*> pageBegins_, titles_;
   std::map<const DItem*, double> white_;  ///< below texts of pages that have much of it
   int marks_ = 0;                         ///< watermarks that were written
   double columnScale_ = 1;                ///< of the table that is written
-  struct RunningNames {                   ///< of the parts that have them; empty for none
+  bool inCell_ = false;
+  struct RunningNames {  ///< of the parts that have them; empty for none
     std::string all, even;
   };
   RunningNames headers_, footers_;
@@ -888,6 +919,7 @@ class DocxWriter {
   std::map<const DItem*, std::string> pictures_;
   std::multimap<const DItem*, const DItem*> beside_;     ///< paragraphs, and pictures that stand beside them
   std::set<const DItem*> standBeside_;                   ///< these pictures
+  std::multimap<const DItem*, const DItem*> behind_;     ///< items, and pictures that lie behind their page's texts
   const std::vector<ExportLetters>* letters_ = nullptr;  ///< of pages that keep their layout
   std::optional<ExportLetterWidths> widths_;             ///< of others
   double fit_ = 1;                                       ///< of a paragraph: how much wider its letters are

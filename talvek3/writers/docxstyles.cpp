@@ -159,18 +159,6 @@ std::set<const DItem*> docxFindTitles(const VNKContent& content) {
   return titles;
 }
 
-std::set<const DItem*> docxFindNames(const VNKContent& content) {
-  std::set<const DItem*> names;
-  for (std::size_t i = 1; i < content.items.size(); ++i) {
-    const DItem &above = content.items[i - 1], &item = content.items[i];
-    const auto* title = std::get_if<ParaInfo>(&above.what);
-    const auto* table = std::get_if<VNKTable>(&item.what);
-    if (title && title->props.align == DKTLAlign::Centre && table && table->placed && above.page == item.page)
-      names.insert(&item);
-  }
-  return names;
-}
-
 std::string docxRunProperties(const CharStyle& letters, const CharStyle& style, bool fromRight, double stretch) {
   std::string xml;
   if (letters.family != style.family) {

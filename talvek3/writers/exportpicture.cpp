@@ -8,6 +8,7 @@
 #include <utility>
 #include <vector>
 
+#include "corvan2/doc/contentbackdrops.h"
 #include "corvan2/doc/pictures.h"
 #include "corvan2/doc/readfields.h"
 #include "corvan2/flow/beginedit.h"
@@ -175,6 +176,36 @@ static bool loadImage(DKDoc* doc, const DItem& item, const ExportSettings& setti
   return true;
 }
 
+namespace {
+
+// What its page doesn't show while it lives.
+class HiddenObjects {
+ public:
+  HiddenObjects() = default;
+  HiddenObjects(const HiddenObjects&) = delete;
+  HiddenObjects& operator=(const HiddenObjects&) = delete;
+  ~HiddenObjects() {
+    for (DKVisual* each : hidden_) each->hidden = false;
+  }
+  void Add(DKVisual* visual) {
+    if (!visual || visual->hidden) return;
+    visual->hidden = true;
+    hidden_.push_back(visual);
+  }
+
+ private:
+  std::vector<DKVisual*> hidden_;
+};
+
+void hideOthers(DKPage* page, const std::vector<int>& parts, HiddenObjects& hidden) {
+  if (parts.empty()) return;
+  const std::vector<DKVisual*> drawn = vnkPageListDrawn(page);
+  for (std::size_t i = 0; i < drawn.size(); ++i)
+    if (!std::ranges::binary_search(parts, static_cast<int>(i))) hidden.Add(drawn[i]);
+}
+
+}  // namespace
+
 int exportLoadPicture(DKDoc* doc, const DItem& item, const ExportSettings& settings, VNKProgress& progress,
                       ExportPicture& picture) {
   if (loadImage(doc, item, settings, picture)) return 0;
@@ -187,7 +218,14 @@ int exportLoadPicture(DKDoc* doc, const DItem& item, const ExportSettings& setti
   params.scaleY = y;
   params.device = deviceOf(settings, kind);
   params.progress = &progress;
-  if (const auto* info = std::get_if<PictureInfo>(&item.what)) params.texts = info->withText;
+  constexpr double kPale = 0.3;
+  HiddenObjects hidden;
+  if (const auto* info = std::get_if<PictureInfo>(&item.what)) {
+    params.texts = info->withText;
+    if (info->pale) params.strength = kPale;
+    params.annotations = info->parts.empty();
+    hideOthers(params.page, info->parts, hidden);
+  }
   const double height = dkPageGetShownHeight(params.page);
   params.area.left = static_cast<int>(std::floor(item.box.left * x));
   params.area.right = static_cast<int>(std::ceil(item.box.right * x));
@@ -204,44 +242,28 @@ int exportLoadPicture(DKDoc* doc, const DItem& item, const ExportSettings& setti
 
 namespace {
 
-// While it lives, a page doesn't show what is written apart.
-class HiddenTexts {
- public:
-  HiddenTexts(DKPage* page, ExportOver over) {
-    const std::set<const DKFont*> unreadable = vnkPageFindUnreadableFonts(page, true);
-    const DKMatrix shown = dkPageGetMatrix(page);
-    const auto stays = [&](const DKMatrix& matrix) {
-      const DKMatrix turn = dkMatrixConcat(matrix, shown);
-      return over == ExportOver::Upright && exportIsSlanted(radToDeg(std::atan2(turn.b, turn.a)));
-    };
-    std::vector<DKTLStory*> stories;
-    if (over != ExportOver::Words && vnkPageBeginEdit(page, stories) == 0)
-      for (DKTLStory* story : stories) {
-        if (stays(story->galleys.front().turn)) continue;
-        dkTLFindRules(*story);
-        for (const DKTLMark& mark : story->marks) hide(mark.path);
-      }
-    const DKGroup* root = dkPageGetContent(page)->root;
-    for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
-      if (each->kind != DKVisualKind::Text) continue;
-      const auto* text = static_cast<const DKText*>(each);
-      if (!unreadable.contains(text->font) && !stays(text->matrix)) hide(each);
+// What is written apart.
+void hideTexts(DKPage* page, ExportOver over, HiddenObjects& hidden) {
+  const std::set<const DKFont*> unreadable = vnkPageFindUnreadableFonts(page, true);
+  const DKMatrix shown = dkPageGetMatrix(page);
+  const auto stays = [&](const DKMatrix& matrix) {
+    const DKMatrix turn = dkMatrixConcat(matrix, shown);
+    return over == ExportOver::Upright && exportIsSlanted(radToDeg(std::atan2(turn.b, turn.a)));
+  };
+  std::vector<DKTLStory*> stories;
+  if (over != ExportOver::Words && vnkPageBeginEdit(page, stories) == 0)
+    for (DKTLStory* story : stories) {
+      if (stays(story->galleys.front().turn)) continue;
+      dkTLFindRules(*story);
+      for (const DKTLMark& mark : story->marks) hidden.Add(mark.path);
     }
+  const DKGroup* root = dkPageGetContent(page)->root;
+  for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+    if (each->kind != DKVisualKind::Text) continue;
+    const auto* text = static_cast<const DKText*>(each);
+    if (!unreadable.contains(text->font) && !stays(text->matrix)) hidden.Add(each);
   }
-  HiddenTexts(const HiddenTexts&) = delete;
-  HiddenTexts& operator=(const HiddenTexts&) = delete;
-  ~HiddenTexts() {
-    for (DKVisual* each : hidden_) each->hidden = false;
-  }
-
- private:
-  void hide(DKVisual* visual) {
-    if (!visual || visual->hidden) return;
-    visual->hidden = true;
-    hidden_.push_back(visual);
-  }
-  std::vector<DKVisual*> hidden_;
-};
+}
 
 }  // namespace
 
@@ -257,7 +279,8 @@ int exportDrawGround(DKDoc* doc, int page, ExportOver over, VNKProgress& progres
   if (!params.page) return vnkErrorOr(VNK_NO_SUCH_OBJECT);
   params.scaleX = params.scaleY = kDotsPerInch / 72;
   params.progress = &progress;
-  const HiddenTexts hidden(params.page, over);
+  HiddenObjects hidden;
+  hideTexts(params.page, over, hidden);
   const std::set<const DKDict*> fields = vnkPageFindFieldTexts(params.page);
   params.annotView.wordless = &fields;
   bool any = dkPageGetAnnotCount(params.page) > 0, photo = false;

@@ -873,6 +873,9 @@ TEST(ReadContent, NotesKeepTheirGroundWhereThatIsWanted) {
   ASSERT_TRUE(box->rows[0][0].ground);
   EXPECT_NEAR(static_cast<double>(box->rows[0][0].ground->g), 0.9, 0.01);
   for (const DItem& item : readPages({page}).items) EXPECT_TRUE(std::holds_alternative<ParaInfo>(item.what));
+  const VNKContent covered = readPages({"0 g 19 99 202 42 re f 1 g 20 100 200 40 re f " + page.substr(23)}, options);
+  for (const DItem& item : covered.items)
+    EXPECT_TRUE(std::holds_alternative<ParaInfo>(item.what)) << "white lies on it";
 }
 
 TEST(ReadContent, ShortTextAtTheEdgeOfItsGroundHasRoomForMore) {

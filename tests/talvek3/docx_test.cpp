@@ -140,16 +140,27 @@ TEST(Docx, PagesAreNumberedAsTheyWere) {
   EXPECT_EQ(countOf(xml, "<w:pgNumType"), 2U) << "the last ones count on";
 }
 
-TEST(Docx, NamesStandInTheMiddleBelowTheirTitle) {
+TEST(Docx, TextsBesideEachOtherBeginWhereTheyDid) {
   DItem last = text(u"Ben");
   last.box = {300, 190, 290, 270};
   const VNKTable names{.placed = true, .columns = {60, 80}, .rows = {{{.items = {text(u"Ann")}}, {.items = {last}}}}};
-  for (const DKTLAlign align : {DKTLAlign::Centre, DKTLAlign::Left}) {
-    VNKContent content = contentOf({text(u"Title"), {.box = {300, 130, 290, 350}, .what = names}});
-    std::get<ParaInfo>(content.items[0].what).props.align = align;
-    content.pages = {{0, 400, 400, 50, 50, 50, 50}};
-    EXPECT_EQ(countOf(partOf(content, "word/document.xml"), "<w:tblInd w:w=\"1560\""), align == DKTLAlign::Centre);
-  }
+  VNKContent content = contentOf({text(u"Title"), {.box = {300, 130, 290, 350}, .what = names}});
+  content.pages = {{0, 400, 400, 50, 50, 50, 50}};
+  EXPECT_EQ(countOf(partOf(content, "word/document.xml"), "<w:tblInd w:w=\"1560\""), 1U);
+}
+
+TEST(Docx, WhatLiesBehindTextsHangsOnThem) {
+  const EditedPage page(PdfBuilder::Page("0.9 g 0 80 200 20 re f 20 20 60 40 re f", ""));
+  VNKContent content = contentOf({text(u"above"), text(u"within")});
+  content.items[0].box = {78, 20, 68, 80};
+  content.items[1].box = {50, 30, 40, 70};
+  content.pages = {{0, 200, 100}};
+  content.backdrops = {{.box = {100, 0, 80, 200}, .what = PictureInfo{.captions = {}, .parts = {0}}},
+                       {.box = {60, 20, 20, 80}, .what = PictureInfo{.captions = {}, .parts = {1}}}};
+  const std::string xml = partOf(content, "word/document.xml", page.doc());
+  EXPECT_EQ(countOf(xml, "behindDoc=\"1\""), 2U);
+  EXPECT_LT(xml.find("<wp:positionV relativeFrom=\"page\"><wp:posOffset>0<"), xml.find("above"));
+  EXPECT_GT(xml.find("<wp:positionV relativeFrom=\"paragraph\"><wp:posOffset>-127000<"), xml.find("above"));
 }
 
 TEST(Docx, FootersCountThePagesOfTheCopy) {

@@ -1,0 +1,41 @@
+// What is drawn behind texts, and no item shows.
+#include "corvan2/doc/contentbackdrops.h"
+
+#include "tests/corvan2/readcontents.h"
+
+TEST(Backdrops, WhatLiesBehindTextsIsAPicture) {
+  const std::string words =
+      "BT /F 10 Tf 40 150 Td (Words that people read on this page, and) Tj 0 -12 Td "
+      "(some more of them below the first line.) Tj ET ";
+  struct Case {
+    const char* what;
+    std::string page;
+    std::size_t count;
+    bool pale = false;
+  };
+  const Case cases[] = {
+      {"a curve from edge to edge", "1 0 0 RG 4 w 0 20 m 100 200 200 -50 300 190 c S " + words, 1},
+      {"a round shape behind a paragraph", "0.9 g 30 130 m 30 180 260 180 260 130 c h f 0 g " + words, 1},
+      {"a dark band with white letters", "0 g 0 100 300 100 re f 1 g " + words, 1, true},
+      {"lines of a diagram", words + "100 60 m 130 80 160 40 190 60 c 190 60 m 200 90 210 20 220 60 c S", 0},
+      {"white paper", "1 g 0 0 300 200 re f 0 g " + words, 0},
+      {"nothing", words, 0},
+  };
+  for (const Case& each : cases) {
+    const VNKContent content = readPages({each.page});
+    ASSERT_EQ(content.backdrops.size(), each.count) << each.what;
+    for (const DItem& item : content.backdrops)
+      EXPECT_EQ(std::get<PictureInfo>(item.what).pale, each.pale) << each.what;
+  }
+}
+
+TEST(Backdrops, TextsDontStayInBoxesBesideEachOther) {
+  const auto box = [](int left) {
+    const std::string at = std::to_string(left);
+    return "0.8 g " + at + " 20 130 150 re f 0 g BT /F 10 Tf " + at +
+           " 150 Td 5 0 Td (A title) Tj 0 -40 Td (What it says about) Tj ET ";
+  };
+  const VNKContent content = readPages({"0.9 g 0 0 300 200 re f " + box(10) + box(160)});
+  ASSERT_EQ(content.backdrops.size(), 1U);
+  EXPECT_EQ(std::get<PictureInfo>(content.backdrops[0].what).parts, std::vector<int>{0}) << "the ground of the page";
+}
