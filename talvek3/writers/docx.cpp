@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
-#include <numeric>
 #include <optional>
 #include <set>
 #include <utility>
@@ -16,6 +15,7 @@
 #include "talvek3/writers/docxmarks.h"
 #include "talvek3/writers/docxnumbering.h"
 #include "talvek3/writers/docxstyles.h"
+#include "talvek3/writers/docxtables.h"
 #include "talvek3/writers/exportframes.h"
 #include "talvek3/writers/exportlink.h"
 #include "talvek3/writers/exportpicture.h"
@@ -528,149 +528,21 @@ class DocxWriter {
     xml += "</w:p>";
   }
 
-  // ---- Tables
-
-  // Beside the text of cells, in twips: so little that what stood on one line still does.
-  static int cellMargin(const VNKTable& table) {
-    constexpr int kUsual = 60, kLeast = 5;
-    constexpr double kOneLine = 1.6;  // of its leading
-    constexpr double kSide = 0.4;     // of the white that is left: other fonts may be wider
-    int margin = kUsual;
-    for (const auto& row : table.rows)
-      for (const VNKTableCell& cell : row)
-        for (const DItem& item : cell.items)
-          if (const auto* para = std::get_if<ParaInfo>(&item.what);
-              para && rectArea(cell.box) > 0 && item.box.height() < kOneLine * para->props.leading)
-            margin = std::min(margin, twips(kSide * (cell.box.width() - item.box.width())));
-    return std::max(margin, kLeast);
-  }
-
-  // How far a table begins before the text, and by how much its columns are made narrower. Notes in the margin stand
-  // beside their text in one; nothing may run off the page.
-  struct TableFit {
-    double before = 0, scale = 1;
-  };
-  TableFit fitTable(const DItem& item, const VNKTable& table) const {
-    constexpr double kSlack = 2, kEdge = 18;  // points; the latter stay white at the edges of the sheet
-    const double total = std::accumulate(table.columns.begin(), table.columns.end(), 0.0);
-    const ExportSection& section = sections_[sectionOf(item)];
-    if (total <= width_ + kSlack) return {};
-    if (width_ < section.width - section.left - section.right) return {0, width_ / total};  // in a cell
-    const auto room = [](double wanted, double margin) {
-      return std::clamp(wanted, 0.0, std::max(margin - kEdge, 0.0));
-    };
-    const double before = room(section.left - item.box.left, section.left),
-                 behind = room(item.box.right - section.width + section.right, section.right);
-    return {before, std::min((before + width_ + behind) / total, 1.0)};
-  }
-
-  double whiteBefore(const DItem& item) const {
-    return item.box.left - (item.column.count > 1 ? item.column.left : sections_[sectionOf(item)].left);
-  }
-  // A narrow table in the middle of its column.
-  bool standsInMiddle(const DItem& item) const {
-    constexpr double kLeast = 12, kSame = 0.1;  // points; of the column
-    const double before = whiteBefore(item), behind = width_ - before - item.box.width();
-    return std::min(before, behind) > kLeast && std::fabs(before - behind) < kSame * width_;
-  }
-  // Texts beside each other begin where they did.
-  double indentOf(const DItem& item, const VNKTable& table) const {
-    const double room = width_ - std::accumulate(table.columns.begin(), table.columns.end(), 0.0);
-    return std::clamp(whiteBefore(item), 0.0, std::max(room, 0.0));
-  }
-
   void addTable(std::string& xml, const DItem& item, const VNKTable& table) {
-    constexpr const char* kSides[] = {"top", "left", "bottom", "right", "insideH", "insideV"};
-    const int margin = table.inside > 0 ? twips(table.inside)
-                       : table.placed   ? 40  // texts without lines around them begin where others do
-                                        : cellMargin(table);
-    // Columns stand as they did: some programs turn them round where the texts in them begin at the right.
-    xml += "<w:tbl><w:tblPr><w:bidiVisual w:val=\"0\"/><w:tblW w:w=\"0\" w:type=\"auto\"/>";
-    const TableFit fit = fitTable(item, table);
-    const double outer = std::exchange(columnScale_, fit.scale);
-    const bool placed = table.placed && table.inside == 0;
-    if (!table.placed && standsInMiddle(item)) xml += "<w:jc w:val=\"center\"/>";
-    if (const int before = (placed ? margin - twips(indentOf(item, table)) : -twips(table.start)) + twips(fit.before))
-      xml += "<w:tblInd w:w=\"" + number(-before) + "\" w:type=\"dxa\"/>";
-    if (table.ruled) {
-      xml += "<w:tblBorders>";
-      for (const char* side : kSides) {
-        const std::string_view name = side;
-        if (table.onlyAcross && (name == "left" || name == "right" || name == "insideV")) continue;
-        xml += std::string("<w:") + side + " w:val=\"single\" w:sz=\"4\" w:space=\"0\" w:color=\"" +
-               docxGetColour(table.lines) + "\"/>";
-      }
-      xml += "</w:tblBorders>";
-    }
-    xml += "<w:tblLayout w:type=\"fixed\"/><w:tblCellMar><w:left w:w=\"" + number(margin) +
-           "\" w:type=\"dxa\"/><w:right w:w=\"" + number(placed ? 0 : margin) +
-           "\" w:type=\"dxa\"/></w:tblCellMar></w:tblPr><w:tblGrid>";
-    for (const double width : table.columns) xml += "<w:gridCol w:w=\"" + number(twips(width * columnScale_)) + "\"/>";
-    xml += "</w:tblGrid>";
-    // Cells from above go on, which the value leaves out and Word wants to be told.
-    struct Above {
-      int rows = 0, columns = 1;
+    const auto addCell = [&](std::string& to, const VNKTableCell* cell, double width, bool first) {
+      if (first)
+        for (const int target : item.targets) addBookmark(to, target);
+      const double outer = std::exchange(width_, width);
+      const bool within = std::exchange(inCell_, true);
+      if (cell) addItems(to, cell->items);
+      inCell_ = within;
+      width_ = outer;
     };
-    std::vector<Above> above(table.columns.size());
-    bool first = true;
-    for (const auto& row : table.rows) {
-      xml += "<w:tr>";
-      const auto number = static_cast<std::size_t>(&row - table.rows.data());
-      std::string props;
-      if (number < table.heights.size())
-        props += "<w:trHeight w:val=\"" + ::number(twips(table.heights[number])) + "\" w:hRule=\"atLeast\"/>";
-      if (number == 0 && table.headed) props += "<w:tblHeader/>";
-      if (!props.empty()) xml += "<w:trPr>" + props + "</w:trPr>";
-      std::size_t column = 0, cell = 0;
-      while (column < above.size()) {
-        if (above[column].rows > 0) {
-          --above[column].rows;
-          addCell(xml, table, column, above[column].columns, "<w:vMerge/>", {});
-          column += static_cast<std::size_t>(above[column].columns);
-          continue;
-        }
-        static const VNKTableCell kEmpty;
-        const VNKTableCell& each = cell < row.size() ? row[cell++] : kEmpty;
-        int span = 1;  // as far as there is room
-        while (span < each.columnSpan && column + static_cast<std::size_t>(span) < above.size() &&
-               above[column + static_cast<std::size_t>(span)].rows == 0)
-          ++span;
-        above[column] = {each.rowSpan - 1, span};
-        addCell(xml, table, column, span, each.rowSpan > 1 ? "<w:vMerge w:val=\"restart\"/>" : "",
-                std::exchange(first, false) ? item.targets : std::vector<int>(), &each);
-        column += static_cast<std::size_t>(span);
-      }
-      xml += "</w:tr>";
-    }
-    xml += "</w:tbl>";
-    columnScale_ = outer;
+    docxWriteTable(xml, item, {sections_[sectionOf(item)], width_, inCell_}, addCell);
     // It parts tables, too.
     xml += "<w:p><w:pPr><w:spacing w:after=\"0\" w:line=\"" +
            number(std::max(twips(std::max(table.spaceAfter, 1.0)), whiteBelow(item))) +
            "\" w:lineRule=\"exact\"/></w:pPr></w:p>";
-  }
-
-  void addCell(std::string& xml, const VNKTable& table, std::size_t column, int span, const char* merge,
-               const std::vector<int>& targets, const VNKTableCell* cell = nullptr) {
-    double width = 0;
-    for (std::size_t i = column; i < column + static_cast<std::size_t>(span); ++i)
-      width += table.columns[i] * columnScale_;
-    xml += "<w:tc><w:tcPr><w:tcW w:w=\"" + number(twips(width)) + "\" w:type=\"dxa\"/>";
-    if (span > 1) xml += "<w:gridSpan w:val=\"" + number(span) + "\"/>";
-    xml += merge;
-    if (cell && cell->ground)
-      xml += "<w:shd w:val=\"clear\" w:color=\"auto\" w:fill=\"" + docxGetColour(*cell->ground) + "\"/>";
-    if (table.middle) xml += "<w:vAlign w:val=\"center\"/>";
-    xml += "</w:tcPr>";
-    for (const int target : targets) addBookmark(xml, target);
-    const double outer = std::exchange(width_, width);
-    const bool within = std::exchange(inCell_, true);
-    if (cell) addItems(xml, cell->items);
-    inCell_ = within;
-    width_ = outer;
-    if (!cell || cell->items.empty() || !std::holds_alternative<ParaInfo>(cell->items.back().what))
-      xml += "<w:p><w:pPr><w:spacing w:after=\"0\"/></w:pPr></w:p>";
-    xml += "</w:tc>";
   }
 
   // ---- Pictures
@@ -907,7 +779,6 @@ class DocxWriter {
   std::set<const DItem*> pageBegins_, titles_;
   std::map<const DItem*, double> white_;  ///< below texts of pages that have much of it
   int marks_ = 0;                         ///< watermarks that were written
-  double columnScale_ = 1;                ///< of the table that is written
   bool inCell_ = false;
   struct RunningNames {  ///< of the parts that have them; empty for none
     std::string all, even;

@@ -65,17 +65,22 @@ std::span<const ExportKind> exportGetTableKinds() {
   return kTables;
 }
 
+ExportCount exportCount(const std::vector<int>& pages, const VNKContent& content, const ExportKind& kind) {
+  const bool keeps = kind.read.grounds;
+  return {static_cast<int>(pages.size()), content.scans, keeps ? 0 : static_cast<int>(content.backdrops.size())};
+}
+
 int exportWritePages(DKDoc* doc, const std::vector<int>& pages, const ExportKind& kind, const ExportSettings& chosen,
                      const std::string& path, VNKProgress& progress, ExportCount& count) {
   const ExportSettings settings = exportGetEffective(kind, chosen);
   const VNKReadOptions options = exportGetReadOptions(kind, settings);
   if (settings.renderPage) {
-    count = {static_cast<int>(pages.size()), 0};
+    count = {static_cast<int>(pages.size())};
     return exportWritePagePictures(doc, pages, settings, path, progress);
   }
   VNKContent content;
   if (const int error = exportReadContent(doc, pages, options, settings, progress, content)) return error;
-  count = {static_cast<int>(pages.size()), content.scans};
+  count = exportCount(pages, content, kind);
   if (content.items.empty() && count.scans > 0 && !options.layout && !kind.IsFolder())
     return vnkErrorSet(VNK_NOT_AVAILABLE,
                        "These pages are pictures without text, so there is nothing to export. Document > Recognise "

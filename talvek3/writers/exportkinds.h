@@ -27,7 +27,9 @@ const ExportKind* exportFindKind(std::string_view name);
 
 struct ExportCount {
   int pages = 0, scans = 0;  ///< scans: pages of pictures without text
+  int backdrops = 0;         ///< what was drawn behind texts, and the format has no place for
 };
+ExportCount exportCount(const std::vector<int>& pages, const VNKContent& content, const ExportKind& kind);
 
 /// Reads pages, counted from 0, and writes them into one file. Where none of them has text nothing is written, but
 /// for layouts, which show pictures too, and the error is VNK_NOT_AVAILABLE. Returns 0 or an error code.

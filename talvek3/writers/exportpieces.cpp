@@ -67,6 +67,9 @@ class PieceWriter {
     VNKContent part = common_;
     part.items = pieces_[index].items;
     part.thread = pieces_[index].thread;
+    std::ranges::copy_if(whole_.backdrops, std::back_inserter(part.backdrops), [&part](const DItem& picture) {
+      return std::ranges::find(part.items, picture.page, &DItem::page) != part.items.end();
+    });
     if (const int page = pieces_[index].page; page >= 0)
       std::erase_if(part.pages, [page](const VNKPageLook& each) { return each.page != page; });
     if (!pieces_[index].title.empty()) part.title = pieces_[index].title;
@@ -274,7 +277,7 @@ int exportWriteEachPage(DKDoc* doc, const std::vector<int>& pages, const ExportK
   if (const int error =
           exportReadContent(doc, pages, exportGetReadOptions(kind, settings), settings, progress, content))
     return error;
-  count = {static_cast<int>(pages.size()), content.scans};
+  count = exportCount(pages, content, kind);
   std::map<int, ExportPiece> pieces;
   for (const int page : pages) pieces[page].name = exportGetPageName(name, page);
   for (auto& [page, piece] : pieces) piece.page = settings.retainLayout ? page : -1;

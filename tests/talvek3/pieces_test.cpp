@@ -69,6 +69,31 @@ TEST(Pieces, LeftPagesHaveTheirOwnHeads) {
   EXPECT_TRUE(written[6].header.empty() && written[6].evenHeader.empty());
 }
 
+TEST(Pieces, DrawingsBehindTextsStayOnTheirPageOrAreCounted) {
+  const std::string words =
+                        "BT /F 10 Tf 40 150 Td (Words that people read on this page, and) Tj 0 -12 Td (some more "
+                        "of them below the first line.) Tj ET",
+                    curve = "1 0 0 RG 4 w 0 20 m 100 200 200 -50 300 190 c S " + words;
+  const EditedPage edited(pagesOf({curve, curve, words}));
+  const TempFolder folder;
+  VNKProgress progress;
+  ExportCount count;
+  for (const auto& [name, lost] : {std::pair("Simple HTML", 2), {"Microsoft Word (.docx)", 0}}) {
+    const ExportKind& kind = *exportFindKind(name);
+    ASSERT_EQ(exportWritePages(edited.doc(), {0, 1, 2}, kind, {}, folder.file("all"), progress, count), 0);
+    EXPECT_EQ(count.backdrops, lost) << name;
+  }
+  static std::vector<std::size_t> written;
+  written.clear();
+  const ExportKind pages = {"Pages",
+                            "txt",
+                            {},
+                            [](DKDoc*, const VNKContent& content, const ExportSettings&, const std::string&,
+                               VNKProgress&) { return written.push_back(content.backdrops.size()), 0; }};
+  ASSERT_EQ(exportWriteEachPage(edited.doc(), {0, 1, 2}, pages, {}, folder.path(), "fruit", progress, count), 0);
+  EXPECT_EQ(written, (std::vector<std::size_t>{1, 1, 0}));
+}
+
 TEST(Pieces, AnArticleOnAnEmptyPageHasItsTitle) {
   const auto doc = dkDocCreate(200, 300);
   ASSERT_TRUE(dkThreadInsertBead(nullptr, dkDocGetPage(doc.get(), 0), {100, 10, 50, 90}));

@@ -122,6 +122,7 @@ void ExportCommands::exportDocument(const std::vector<int>& pages, const ExportK
       (count.pages == 1 ? translated("Exported 1 page to %2") : translated("Exported %1 pages to %2").arg(count.pages))
           .arg(QFileInfo(target).fileName());
   if (count.scans > 0) text += translated("; pages without text: %1").arg(count.scans);
+  if (count.backdrops > 0) text += translated("; drawings behind text left out: %1").arg(count.backdrops);
   SetStatusText(text);
 }
 

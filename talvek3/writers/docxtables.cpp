@@ -1,0 +1,167 @@
+#include "talvek3/writers/docxtables.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+#include <utility>
+#include <vector>
+
+#include "talvek3/writers/docxstyles.h"
+#include "talvek3/writers/exportsections.h"
+
+namespace {
+
+class TableWriter {
+ public:
+  TableWriter(const DItem& item, const DocxTablePlace& place, const DocxWriteCell& write)
+      : item_(item), table_(std::get<VNKTable>(item.what)), place_(place), write_(write) {
+    total_ = std::accumulate(table_.columns.begin(), table_.columns.end(), 0.0);
+  }
+
+  void Run(std::string& xml) {
+    // Columns stand as they did: some programs turn them round where the texts in them begin at the right.
+    xml += "<w:tbl><w:tblPr><w:bidiVisual w:val=\"0\"/><w:tblW w:w=\"0\" w:type=\"auto\"/>";
+    addProperties(xml);
+    xml += "</w:tblPr><w:tblGrid>";
+    for (const double width : table_.columns)
+      xml += "<w:gridCol w:w=\"" + std::to_string(twips(width * scale_)) + "\"/>";
+    xml += "</w:tblGrid>";
+    std::vector<Above> above(table_.columns.size());
+    for (std::size_t row = 0; row < table_.rows.size(); ++row) addRow(xml, row, above);
+    xml += "</w:tbl>";
+  }
+
+ private:
+  // Cells from above go on, which the value leaves out and Word wants to be told.
+  struct Above {
+    int rows = 0, columns = 1;
+  };
+
+  // Beside the text of cells, in twips: so little that what stood on one line still does.
+  int cellMargin() const {
+    constexpr int kUsual = 60, kLeast = 5;
+    constexpr double kOneLine = 1.6;  // of its leading
+    constexpr double kSide = 0.4;     // of the white that is left: other fonts may be wider
+    int margin = kUsual;
+    for (const auto& row : table_.rows)
+      for (const VNKTableCell& cell : row)
+        for (const DItem& item : cell.items)
+          if (const auto* para = std::get_if<ParaInfo>(&item.what);
+              para && rectArea(cell.box) > 0 && item.box.height() < kOneLine * para->props.leading)
+            margin = std::min(margin, twips(kSide * (cell.box.width() - item.box.width())));
+    return std::max(margin, kLeast);
+  }
+
+  // Makes columns narrower where it has to, and returns how far the table begins before the text. Notes in the margin
+  // stand beside their text in one; nothing may run off the page.
+  double fit() {
+    constexpr double kSlack = 2, kEdge = 18;  // points; the latter stay white at the edges of the sheet
+    const ExportSection& page = place_.section;
+    if (total_ <= place_.width + kSlack) return 0;
+    const bool alone = place_.width >= page.width - page.left - page.right;  // else in a column or a cell
+    const auto room = [alone](double wanted, double margin) {
+      return alone ? std::clamp(wanted, 0.0, std::max(margin - kEdge, 0.0)) : 0;
+    };
+    const double before = room(page.left - item_.box.left, page.left),
+                 behind = room(item_.box.right - page.width + page.right, page.right);
+    scale_ = std::min((before + place_.width + behind) / total_, 1.0);
+    return before;
+  }
+
+  double whiteBefore() const {
+    return item_.box.left - (item_.column.count > 1 ? item_.column.left : place_.section.left);
+  }
+  // A narrow table in the middle of its column.
+  bool standsInMiddle() const {
+    constexpr double kLeast = 12, kSame = 0.1;  // points; of the column
+    const double before = whiteBefore(), behind = place_.width - before - item_.box.width();
+    return std::min(before, behind) > kLeast && std::fabs(before - behind) < kSame * place_.width;
+  }
+  // Texts beside each other begin where they did.
+  double indent() const {
+    return place_.inCell ? 0 : std::clamp(whiteBefore(), 0.0, std::max(place_.width - total_, 0.0));
+  }
+
+  void addProperties(std::string& xml) {
+    constexpr const char* kSides[] = {"top", "left", "bottom", "right", "insideH", "insideV"};
+    const int margin = table_.inside > 0 ? twips(table_.inside)
+                       : table_.placed   ? 40  // texts without lines around them begin where others do
+                                         : cellMargin();
+    const bool placed = table_.placed && table_.inside == 0;
+    const int outside = twips(fit());
+    if (!table_.placed && standsInMiddle()) xml += "<w:jc w:val=\"center\"/>";
+    if (const int before = (placed ? margin - twips(indent()) : -twips(table_.start)) + outside)
+      xml += "<w:tblInd w:w=\"" + std::to_string(-before) + "\" w:type=\"dxa\"/>";
+    if (table_.ruled) {
+      xml += "<w:tblBorders>";
+      for (const char* side : kSides) {
+        const std::string_view name = side;
+        if (table_.onlyAcross && (name == "left" || name == "right" || name == "insideV")) continue;
+        xml += std::string("<w:") + side + " w:val=\"single\" w:sz=\"4\" w:space=\"0\" w:color=\"" +
+               docxGetColour(table_.lines) + "\"/>";
+      }
+      xml += "</w:tblBorders>";
+    }
+    xml += "<w:tblLayout w:type=\"fixed\"/><w:tblCellMar><w:left w:w=\"" + std::to_string(margin) +
+           "\" w:type=\"dxa\"/><w:right w:w=\"" + std::to_string(placed ? 0 : margin) +
+           "\" w:type=\"dxa\"/></w:tblCellMar>";
+  }
+
+  void addRow(std::string& xml, std::size_t number, std::vector<Above>& above) {
+    const std::vector<VNKTableCell>& row = table_.rows[number];
+    std::string props;
+    if (number < table_.heights.size())
+      props += "<w:trHeight w:val=\"" + std::to_string(twips(table_.heights[number])) + "\" w:hRule=\"atLeast\"/>";
+    if (number == 0 && table_.headed) props += "<w:tblHeader/>";
+    xml += "<w:tr>";
+    if (!props.empty()) xml += "<w:trPr>" + props + "</w:trPr>";
+    std::size_t cell = 0;
+    for (std::size_t column = 0; column < above.size();) {
+      if (above[column].rows > 0) {
+        --above[column].rows;
+        addCell(xml, column, above[column].columns, "<w:vMerge/>", nullptr);
+        column += static_cast<std::size_t>(above[column].columns);
+        continue;
+      }
+      static const VNKTableCell kEmpty;
+      const VNKTableCell& each = cell < row.size() ? row[cell++] : kEmpty;
+      int span = 1;  // as far as there is room
+      while (span < each.columnSpan && column + static_cast<std::size_t>(span) < above.size() &&
+             above[column + static_cast<std::size_t>(span)].rows == 0)
+        ++span;
+      above[column] = {each.rowSpan - 1, span};
+      addCell(xml, column, span, each.rowSpan > 1 ? "<w:vMerge w:val=\"restart\"/>" : "", &each);
+      column += static_cast<std::size_t>(span);
+    }
+    xml += "</w:tr>";
+  }
+
+  void addCell(std::string& xml, std::size_t column, int span, const char* merge, const VNKTableCell* cell) {
+    const auto first = table_.columns.begin() + static_cast<std::ptrdiff_t>(column);
+    const double width = std::accumulate(first, first + span, 0.0) * scale_;
+    xml += "<w:tc><w:tcPr><w:tcW w:w=\"" + std::to_string(twips(width)) + "\" w:type=\"dxa\"/>";
+    if (span > 1) xml += "<w:gridSpan w:val=\"" + std::to_string(span) + "\"/>";
+    xml += merge;
+    if (cell && cell->ground)
+      xml += "<w:shd w:val=\"clear\" w:color=\"auto\" w:fill=\"" + docxGetColour(*cell->ground) + "\"/>";
+    if (table_.middle) xml += "<w:vAlign w:val=\"center\"/>";
+    xml += "</w:tcPr>";
+    write_(xml, cell, width, std::exchange(begins_, false));
+    if (!cell || cell->items.empty() || !std::holds_alternative<ParaInfo>(cell->items.back().what))
+      xml += "<w:p><w:pPr><w:spacing w:after=\"0\"/></w:pPr></w:p>";
+    xml += "</w:tc>";
+  }
+
+  const DItem& item_;
+  const VNKTable& table_;
+  const DocxTablePlace& place_;
+  const DocxWriteCell& write_;
+  double total_ = 0, scale_ = 1;  ///< of the columns: their width, and how much of it they keep
+  bool begins_ = true;
+};
+
+}  // namespace
+
+void docxWriteTable(std::string& xml, const DItem& item, const DocxTablePlace& place, const DocxWriteCell& write) {
+  TableWriter(item, place, write).Run(xml);
+}

@@ -1,0 +1,23 @@
+// Tables of Word files.
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "corvan2/doc/ditem.h"
+
+struct ExportSection;
+
+/// Where a table is written.
+struct DocxTablePlace {
+  const ExportSection& section;
+  double width = 0;  ///< of the column or the cell that it stands in, in points
+  bool inCell = false;
+};
+
+/// Writes what stands in a cell, which is so wide. `cell` is nullptr for one that only fills its row; the table begins
+/// with the `first` one.
+using DocxWriteCell = std::function<void(std::string& xml, const VNKTableCell* cell, double width, bool first)>;
+
+/// `item` holds the table.
+void docxWriteTable(std::string& xml, const DItem& item, const DocxTablePlace& place, const DocxWriteCell& write);
