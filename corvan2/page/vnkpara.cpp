@@ -113,8 +113,7 @@ class ParaFinder {
     for (const std::uint32_t i : galley_->lines) {
       VNKLine& each = page_.lines[i];
       const istrview last = vnkWordText(page_, page_.words[each.words.back()]);
-      each.leader |= std::abs(each.right - page_.lines[*leader].right) < 1 &&
-                     std::all_of(last.begin(), last.end(), [](ichar c) { return vnkIsDigit(c); });
+      each.leader |= std::abs(each.right - page_.lines[*leader].right) < 1 && vnkAreDigits(last);
     }
   }
 
