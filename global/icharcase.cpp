@@ -177,7 +177,7 @@ bool istrIsListLabel(istrview text) {
     if (text.size() < 3 || text.back() != closing[bracket]) return false;
     text = text.substr(1, text.size() - 2);
   }
-  if (std::any_of(text.begin(), text.end(), [](ichar c) { return vnkIsDigit(c); })) return true;
+  if (vnkHasDigit(text)) return true;
   const auto letters = std::find_if_not(text.begin(), text.end(), [](ichar c) { return vnkIsAlpha(c); });
   const istrview word = text.substr(0, static_cast<std::size_t>(letters - text.begin()));
   return std::any_of(std::begin(kRomanLabels), std::end(kRomanLabels),

@@ -52,6 +52,15 @@ bool vnkIsDigit(char32_t c) {
 bool vnkIsAlnum(char32_t c) {
   return vnkIsAlpha(c) || vnkIsDigit(c);
 }
+bool vnkHasLetter(istrview text) {
+  return std::ranges::any_of(text, [](ichar c) { return vnkIsAlpha(char32_t{c}); });
+}
+bool vnkHasDigit(istrview text) {
+  return std::ranges::any_of(text, [](ichar c) { return vnkIsDigit(c); });
+}
+bool vnkAreDigits(istrview text) {
+  return !text.empty() && std::ranges::all_of(text, [](ichar c) { return vnkIsDigit(c); });
+}
 bool vnkIsLower(char32_t c) {
   return vnkIsAlpha(c) && vnkToLower(c) == c;
 }

@@ -36,6 +36,10 @@ char32_t vnkAddAccent(char32_t accent, char32_t letter);
 
 std::string vnkCharName(char32_t c);  ///< the Unicode name, "LATIN SMALL LETTER A"; empty where there is none
 
+bool vnkHasLetter(istrview text);
+bool vnkHasDigit(istrview text);
+bool vnkAreDigits(istrview text);  ///< nothing else, and at least one
+
 char32_t vnkToLower(char32_t c);
 char32_t vnkToUpper(char32_t c);
 

@@ -145,8 +145,7 @@ class Flip {
     dkTextForEachChar(text, [&](const DKPlacedChar& c) {
       const istr read = dkTextOfCode(text->font, c.code, c.length);
       if (read.empty() || !std::ranges::all_of(read, [](ichar unit) { return vnkIsSpace(char32_t{unit}); }))
-        chars.push_back({count, dkTextCell(text, c), read == u".",
-                         std::ranges::any_of(read, [](ichar unit) { return vnkIsAlpha(char32_t{unit}); }),
+        chars.push_back({count, dkTextCell(text, c), read == u".", vnkHasLetter(read),
                          std::ranges::any_of(read, [](ichar unit) { return vnkIsAlnum(char32_t{unit}); })});
       ++count;
     });

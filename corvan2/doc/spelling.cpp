@@ -95,7 +95,7 @@ std::optional<VNKSpellingWord> VNKSpelling::FindNext(const DKTLStory& story, std
 void vnkStoryAddWords(const DKTLStory& story, std::uint32_t from, std::uint32_t to, std::size_t most,
                       std::unordered_set<istr>& words) {
   findWord(story, from, to, [&](istrview word, bool) {
-    if (std::ranges::none_of(word, [](ichar c) { return vnkIsDigit(char32_t{c}); })) words.emplace(word);
+    if (!vnkHasDigit(word)) words.emplace(word);
     return words.size() >= most;
   });
 }

@@ -177,8 +177,7 @@ std::vector<istr> vnkFlowGetTableHeadings(const DKTLStory& story, const std::vec
   if (first < row) headings.push_back(headingOf(story, rows, bands[first]));
   // Bars and white may part a table. Its heading has no numbers.
   for (std::size_t i = 0; i < first; ++i)
-    if (istr text = textOf(story, rows, bands[i]);
-        bands[i].tableRow >= 0 && !text.empty() && std::ranges::none_of(text, [](ichar c) { return vnkIsDigit(c); }))
+    if (istr text = textOf(story, rows, bands[i]); bands[i].tableRow >= 0 && !text.empty() && !vnkHasDigit(text))
       headings.push_back(std::move(text));
   return headings;
 }

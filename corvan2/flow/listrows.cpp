@@ -56,7 +56,7 @@ bool isList(const std::vector<DKTLStory*>& cells, const Row& row) {
     if (other.size() != row.size()) continue;
     const istr text = dkTLGetStr(*each, 0, each->paras.front().end - 1);
     ++rows;
-    numbers += std::ranges::any_of(text, [](ichar c) { return vnkIsDigit(c); });
+    numbers += vnkHasDigit(text);
     labels += text.ends_with(u':');
     lines += other.back()->lines.size() <= other.back()->paras.size();
   }

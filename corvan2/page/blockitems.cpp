@@ -5,8 +5,8 @@
 #include <map>
 #include <optional>
 
+#include "corvan2/page/columnranges.h"
 #include "corvan2/page/rules.h"
-#include "corvan2/page/separators.h"
 #include "dkd/visual/dkcolourlike.h"
 
 void vnkFitWhiteGrounds(std::span<VNKBlockItem> items) {

@@ -240,9 +240,7 @@ bool VNKGridTexts::hasPairs() const {
   const Column names = columnOf(0), others = columnOf(1);
   if (columns_ != 2 || rows_ < kLeastRows || names.size() != rows_ || others.size() != rows_) return false;
   const auto countFigures = [](const Column& column) {
-    return std::ranges::count_if(column, [](const Text* text) {
-      return std::ranges::any_of(text->all, [](ichar c) { return vnkIsDigit(char32_t{c}); });
-    });
+    return std::ranges::count_if(column, [](const Text* text) { return vnkHasDigit(text->all); });
   };
   const std::ptrdiff_t figures = countFigures(names);
   if (figures != 0 && figures != std::ssize(names)) return false;

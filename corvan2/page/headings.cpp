@@ -170,11 +170,9 @@ void VNKHeadingFinder::Add(const VNKPage& page, int index) {
           break;
         }
       const auto words = static_cast<std::size_t>(std::count(para.title.begin(), para.title.end(), u' ')) + 1;
-      const bool able =
-          (para.letters >= kFewestLetters || isInitial(para.title)) && para.letters <= kMostLetters &&
-          words <= mostWords && !head.endsAtEdge && each.end - each.first <= kMostLines &&
-          vnkGetCaptionLabel(para.title) == 0 &&
-          std::any_of(para.title.begin(), para.title.end(), [](ichar c) { return vnkIsAlpha(char32_t{c}); });
+      const bool able = (para.letters >= kFewestLetters || isInitial(para.title)) && para.letters <= kMostLetters &&
+                        words <= mostWords && !head.endsAtEdge && each.end - each.first <= kMostLines &&
+                        vnkGetCaptionLabel(para.title) == 0 && vnkHasLetter(para.title);
       if (!able) {
         para.title.clear();
         continue;

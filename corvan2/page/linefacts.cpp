@@ -223,9 +223,7 @@ class LineReader {
   // "24. Dezember 2026" is no item of a list.
   static bool isDate(istrview text) {
     const std::size_t dot = text.find(u". "), year = text.rfind(u' ');
-    const auto areDigits = [](istrview part) {
-      return std::ranges::all_of(part, [](ichar c) { return vnkIsDigit(char32_t{c}); });
-    };
+    const auto areDigits = [](istrview part) { return vnkAreDigits(part); };
     return dot != istrview::npos && dot > 0 && dot < 3 && year > dot + 2 && text.size() == year + 5 &&
            text.find(u' ', dot + 2) == year && areDigits(text.substr(0, dot)) && areDigits(text.substr(year + 1));
   }
@@ -285,7 +283,7 @@ bool vnkLineIsCounted(const VNKPage& page, const VNKLine& line, double text) {
   constexpr double kSmaller = 0.9, kRaised = 0.1;  // times the text; ems, as those of notes
   const VNKWord& number = page.words[line.words.front()];
   return number.size < kSmaller * text && number.base < line.base + kRaised * text && number.length > 0 &&
-         std::ranges::all_of(vnkWordText(page, number), [](ichar c) { return vnkIsDigit(c); });
+         vnkAreDigits(vnkWordText(page, number));
 }
 
 double vnkLineGetWidestBlank(const VNKPage& page, const VNKLine& line) {
@@ -309,7 +307,7 @@ void vnkPageTurnNumbers(VNKPage& page) {
   std::vector<VNKLine*> numbers;
   for (VNKLine& line : page.lines) {
     const istr text = vnkLineText(page, line);
-    if (std::ranges::any_of(text, [](ichar c) { return vnkIsAlpha(char32_t{c}); }))
+    if (vnkHasLetter(text))
       fromRight += line.fromRight ? 1 : -1;
     else if (text.find(u' ') != istr::npos)
       numbers.push_back(&line);

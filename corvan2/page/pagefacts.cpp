@@ -250,8 +250,7 @@ VNKPageFacts vnkPageGetFacts(const VNKPage& page) {
     rows[i].apart = rows.size() == 1 ||  // a blank page of a book has its running head
                     (inner < rows.size() && std::abs(rows[i].base - rows[inner].base) > kApart * rows[i].size);
     rows[i].ends = i > 0 && rows[i - 1].full && vnkGetSizeKey(rows[i - 1].size) == vnkGetSizeKey(rows[i].size) &&
-                   rows[i - 1].base - rows[i].base < kApart * rows[i].size &&
-                   std::ranges::none_of(rows[i].text, [](ichar c) { return vnkIsDigit(c); });
+                   rows[i - 1].base - rows[i].base < kApart * rows[i].size && !vnkHasDigit(rows[i].text);
   }
   if (!rows.empty()) rows.back().closes = closesColumns(page, lines, rows.back());
   for (std::size_t i = 0; i < std::min(rows.size(), kMostRows); ++i) {

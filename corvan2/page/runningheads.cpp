@@ -26,8 +26,7 @@ bool isNumber(istrview text) {
 // "CHAPTER", above its number: it begins a page, as often as it comes again.
 bool namesChapter(istrview text) {
   const VNKHeadingNumber number = vnkGetHeadingNumber(text);
-  return number.chapter && number.end >= text.size() &&
-         std::ranges::none_of(text, [](ichar c) { return vnkIsDigit(c); });
+  return number.chapter && number.end >= text.size() && !vnkHasDigit(text);
 }
 
 // Whether two heads differ in nothing but numbers that count with the pages: "Page 4 of 48 - Instructions".
@@ -182,7 +181,7 @@ void dropLastLines(const std::vector<const Facts*>& pages, double middle, Runnin
   };
   for (const Facts* page : pages) {
     for (const Row& row : page->margins) {
-      const bool numbered = std::any_of(row.text.begin(), row.text.end(), [](ichar c) { return vnkIsDigit(c); });
+      const bool numbered = vnkHasDigit(row.text);
       if (row.base < middle && !row.apart && !numbered && isRunning(row.base) &&
           (!isRunning(row.inner) || isGone(row.inner)))
         gone.push_back(row.base);

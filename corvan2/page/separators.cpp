@@ -1,7 +1,9 @@
 #include "corvan2/page/separators.h"
 
+#include <algorithm>
 #include <cmath>
 
+#include "corvan2/page/columnranges.h"
 #include "corvan2/page/rules.h"
 #include "corvan2/page/vnkpage.h"
 

@@ -1,20 +1,13 @@
 // Upright lines between columns, as newspapers and newsletters have them.
 #pragma once
 
-#include <algorithm>
-#include <cstddef>
 #include <vector>
 
 #include "global/quad.h"
 
+struct VNKColumnRange;
 struct VNKPage;
 struct VNKUpright;
-
-/// From where to where a column reaches.
-struct VNKColumnRange {
-  double left, right;
-  bool Overlaps(double from, double to, double by) const { return std::min(right, to) - std::max(left, from) > by; }
-};
 
 /// Which of the things that are drawn on a page part its columns. These are known from left to right; one is added that
 /// has little text, or none, but a line before it. `size`: of the text.

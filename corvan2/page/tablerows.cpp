@@ -61,7 +61,7 @@ void VNKTableRows::forEachNear(const VNKLine& line, double distance, const Visit
 bool VNKTableRows::isNumber(const VNKLine& line) const {
   return std::all_of(line.words.begin(), line.words.end(), [this](std::uint32_t i) {
     const istrview word = vnkWordText(page_, page_.words[i]);
-    return page_.words[i].blank || std::any_of(word.begin(), word.end(), [](ichar c) { return vnkIsDigit(c); });
+    return page_.words[i].blank || vnkHasDigit(word);
   });
 }
 

@@ -11,8 +11,7 @@
 #include "global/ichartype.h"
 
 bool vnkIsNumber(istrview text) {
-  return std::ranges::any_of(text, [](ichar c) { return vnkIsDigit(char32_t{c}); }) &&
-         std::ranges::none_of(text, [](ichar c) { return vnkIsAlpha(char32_t{c}); });
+  return vnkHasDigit(text) && !vnkHasLetter(text);
 }
 
 bool vnkIsValue(istrview text) {

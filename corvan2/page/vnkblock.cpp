@@ -11,10 +11,10 @@
 #include "corvan2/page/blockitems.h"
 #include "corvan2/page/blockkinds.h"
 #include "corvan2/page/captions.h"
+#include "corvan2/page/columnranges.h"
 #include "corvan2/page/datelines.h"
 #include "corvan2/page/labels.h"
 #include "corvan2/page/linenumbers.h"
-#include "corvan2/page/marginnotes.h"
 #include "corvan2/page/rules.h"
 #include "corvan2/page/separators.h"
 #include "corvan2/page/surroundings.h"
@@ -30,16 +30,13 @@
 namespace {
 
 constexpr double kUp = kVNKBlockUp, kDown = kVNKBlockDown;
-constexpr double kMoreWhite = 1.5;     // points beyond the gap between lines, that part blocks
-constexpr double kBackground = 0.6;    // of the page; what is larger lies behind the text
-constexpr double kThin = 3.5;          // points; lines are no higher
-constexpr double kTouches = 1;         // points that a picture reaches into the line above it
-constexpr double kNearRule = 1.5;      // ems between a line and what it belongs to
-constexpr double kNearRow = 1.5;       // ems of white between the rows of a table
-constexpr double kNarrowest = 8;       // ems of a column
-constexpr std::size_t kFewLines = 3;   // less beside each other are no columns
-constexpr std::size_t kManyLines = 8;  // that no cell has
-constexpr std::size_t kMost = 6000;    // a map has more, and no blocks
+constexpr double kMoreWhite = 1.5;   // points beyond the gap between lines, that part blocks
+constexpr double kBackground = 0.6;  // of the page; what is larger lies behind the text
+constexpr double kThin = 3.5;        // points; lines are no higher
+constexpr double kTouches = 1;       // points that a picture reaches into the line above it
+constexpr double kNearRule = 1.5;    // ems between a line and what it belongs to
+constexpr double kNearRow = 1.5;     // ems of white between the rows of a table
+constexpr std::size_t kMost = 6000;  // a map has more, and no blocks
 
 using Item = VNKBlockItem;
 using Range = VNKColumnRange;
@@ -54,7 +51,7 @@ class BlockFinder {
     page_.columns.clear();
     findMainTurn();
     findItems();
-    findRanges();
+    ranges_ = vnkPageFindColumnRanges(page_, around_, items_, {size_, own_});
     findColumns();
     for (VNKBlock& block : page_.blocks) finish(block);
     return size_;
@@ -152,12 +149,13 @@ class BlockFinder {
   // Some programs put all that a page says into a form.
   bool hasPageText(const DKGroup* form, const Rect& box) const {
     constexpr double kMostOfIt = 0.6;
+    constexpr std::size_t kFewest = 8;  // lines
     const auto isIn = [&](const VNKLine& each) {
       return !each.words.empty() && dkVisHasAncestor(page_.words[each.words.front()].text, form);
     };
     return box.height() > kMostOfIt * page_.page->cropBox.height() &&
            static_cast<double>(std::ranges::count_if(page_.lines, isIn)) >
-               kMostOfIt * static_cast<double>(std::max(page_.lines.size(), kManyLines));
+               kMostOfIt * static_cast<double>(std::max(page_.lines.size(), kFewest));
   }
 
   // Whether something is drawn there, or letters that nobody can read.
@@ -173,162 +171,6 @@ class BlockFinder {
   }
 
   // ---- Columns
-
-  // Running text beside running text tells how wide they are.
-  void findRanges() {
-    struct Body {
-      Range range;
-      double top, bottom, weight;
-    };
-    std::vector<Body> bodies;
-    for (const VNKGalley& galley : page_.galleys) {
-      if (galley.running || galley.turn != page_.mainTurn || page_.lines[galley.lines.front()].inset > 0 ||
-          vnkGalleyHasNames(page_, galley))
-        continue;
-      Body body{{1e9, -1e9}, galley.box.top, galley.box.bottom, 0};
-      std::size_t count = 0;
-      for (const std::uint32_t i : galley.lines) {
-        const VNKLine& each = page_.lines[i];
-        body.range = {std::min(body.range.left, each.left), std::max(body.range.right, each.right)};
-        if (std::min(std::abs(each.size - size_), std::abs(each.size - own_)) > 0.1 * size_ ||
-            each.right - each.left < kNarrowest * size_)
-          continue;
-        body.weight += each.right - each.left;
-        ++count;
-      }
-      // Short paragraphs beside each other look like cells.
-      if (count >= (galley.cell ? kManyLines : kFewLines)) bodies.push_back(body);
-    }
-    std::vector<Body> beside;
-    for (const Body& body : bodies) {
-      const bool any = std::any_of(bodies.begin(), bodies.end(), [&](const Body& other) {
-        return !body.range.Overlaps(other.range.left, other.range.right, 0) &&
-               std::min(body.top, other.top) - std::max(body.bottom, other.bottom) > kFewLines * size_;
-      });
-      if (any) beside.push_back(body);
-    }
-    std::stable_sort(beside.begin(), beside.end(), [](const Body& a, const Body& b) { return a.weight > b.weight; });
-    for (const Body& body : beside) {
-      Range* same = nullptr;
-      int count = 0;
-      for (Range& range : ranges_)
-        if (range.Overlaps(body.range.left, body.range.right, kVNKCrosses)) same = &range, ++count;
-      if (count == 0) ranges_.push_back(body.range);
-      if (count != 1) continue;
-      const Range both{std::min(same->left, body.range.left), std::max(same->right, body.range.right)};
-      const bool free = std::none_of(ranges_.begin(), ranges_.end(), [&](const Range& other) {
-        return &other != same && other.Overlaps(both.left, both.right, 0);
-      });
-      if (free) *same = both;
-    }
-    std::sort(ranges_.begin(), ranges_.end(), [](const Range& a, const Range& b) { return a.left < b.left; });
-    if (ranges_.size() > 1 && areRows()) ranges_.clear();
-    addSideColumn();
-    if (ranges_.size() < 2) takeRangesAround();
-    if (ranges_.size() < 2) findPictureBeside();
-    if (ranges_.size() < 2) ranges_.assign(1, {-1e9, 1e9});
-  }
-
-  // An index or the like beside the columns may have larger letters than these.
-  void addSideColumn() {
-    constexpr double kLargest = 1.3;  // times the text; titles are larger
-    if (ranges_.size() < 2) return;
-    const Range text{ranges_.front().left, ranges_.back().right};
-    Range side{1e9, -1e9};
-    std::size_t lines = 0;
-    for (const Item& item : items_) {
-      const bool beside = item.box.left > text.right || item.box.right < text.left;
-      if (item.line < 0 || !beside || line(item).running || item.size < size_ || item.size > kLargest * size_) continue;
-      side = {std::min(side.left, item.box.left), std::max(side.right, item.box.right)};
-      ++lines;
-    }
-    if (lines < kManyLines || side.right - side.left < kNarrowest * size_ || side.Overlaps(text.left, text.right, 0))
-      return;
-    ranges_.insert(side.left < text.left ? ranges_.begin() : ranges_.end(), side);
-  }
-
-  // Whether only a few lines stand beside each other, on a page of wide text: rows of a small table.
-  bool areRows() const {
-    std::size_t within = 0, across = 0;
-    for (const Item& item : items_) {
-      if (item.line < 0 || item.box.width() < kNarrowest * size_ || line(item).running ||
-          page_.galleys[galleyOf_.at(static_cast<std::uint32_t>(item.line))].place.grid >= 0)
-        continue;
-      const auto count = std::ranges::count_if(
-          ranges_, [&](const Range& range) { return range.Overlaps(item.box.left, item.box.right, kVNKCrosses); });
-      ++(count > 1 ? across : within);
-    }
-    return within < kManyLines && across > kManyLines;
-  }
-
-  // Text that leaves room for a picture at its side is a column beside it.
-  void findPictureBeside() {
-    constexpr double kLeast = 4;  // ems
-    for (const Item& picture : items_) {
-      const Rect& box = picture.box;
-      if (picture.line >= 0 || box.height() < kLeast * size_ || box.width() < kLeast * size_) continue;
-      Range text{1e9, -1e9};
-      std::size_t lines = 0;
-      bool free = true;
-      for (const Item& item : items_) {
-        const double middle = (item.box.top + item.box.bottom) / 2;
-        if (item.line < 0 || line(item).running || item.box.width() < kNarrowest * size_ || middle > box.top ||
-            middle < box.bottom || page_.galleys[galleyOf_.at(static_cast<std::uint32_t>(item.line))].cell)
-          continue;
-        free &= item.box.right < box.left || item.box.left > box.right;
-        text = {std::min(text.left, item.box.left), std::max(text.right, item.box.right)};
-        ++lines;
-      }
-      if (!free || lines < 2 * kFewLines || text.Overlaps(box.left, box.right, 0)) continue;
-      ranges_ = {text, {box.left, box.right}};
-      if (text.left > box.left) std::swap(ranges_[0], ranges_[1]);
-      return;
-    }
-  }
-
-  // A page may have nothing but pictures in one of its columns: then those around tell it.
-  void takeRangesAround() {
-    struct Lines {
-      Range range;
-      int count;
-    };
-    constexpr double kSame = 1.5;  // points
-    constexpr int kEnough = 12;
-    std::vector<Lines> known;
-    for (const VNKSurroundings::Extent& extent : around_.extents) {
-      const Range range{static_cast<double>(extent.left), static_cast<double>(extent.right)};
-      if (range.right - range.left < kNarrowest * size_) continue;
-      const auto same = std::find_if(known.begin(), known.end(), [&](const Lines& each) {
-        return std::abs(each.range.left - range.left) < kSame && std::abs(each.range.right - range.right) < kSame;
-      });
-      if (same == known.end())
-        known.push_back({range, 1});
-      else
-        ++same->count;
-    }
-    std::stable_sort(known.begin(), known.end(), [](const Lines& a, const Lines& b) { return a.count > b.count; });
-    std::vector<Range> ranges;
-    for (const Lines& each : known) {
-      const bool free = std::none_of(ranges.begin(), ranges.end(), [&](const Range& other) {
-        return other.Overlaps(each.range.left, each.range.right, 0);
-      });
-      if (free && each.count >= kEnough) ranges.push_back(each.range);
-    }
-    if (ranges.size() < 2) return;
-    std::size_t within = 0, across = 0;  // lines of this page
-    for (const Item& item : items_) {
-      // References have small letters.
-      if (item.line < 0 || item.size < 0.75 * size_ || item.size > 1.1 * size_ || item.box.width() < kNarrowest * size_)
-        continue;
-      const auto count = std::count_if(ranges.begin(), ranges.end(), [&](const Range& range) {
-        return range.Overlaps(item.box.left, item.box.right, kVNKCrosses);
-      });
-      ++(count > 1 ? across : within);
-    }
-    if (within < 2 * kFewLines || 2 * across > within) return;
-    std::sort(ranges.begin(), ranges.end(), [](const Range& a, const Range& b) { return a.left < b.left; });
-    ranges_ = std::move(ranges);
-  }
 
   // The last line of a paragraph that stands across columns may be as short as one of these.
   void joinLastLines(const std::vector<std::size_t>& order) {
@@ -656,7 +498,7 @@ class BlockFinder {
       lines[item.first] +=
           item.line >= 0 && item.first == item.last && item.box.width() > 0.8 * (range.right - range.left);
     }
-    return *std::max_element(lines.begin(), lines.end()) >= kFewLines;
+    return *std::max_element(lines.begin(), lines.end()) >= kVNKFewLines;
   }
 
   // What is too wide for its column makes that no wider.

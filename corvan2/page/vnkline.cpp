@@ -446,8 +446,7 @@ class LineFinder {
   bool areNumbers(const VNKLine& left, const VNKLine& right) const {
     const istr label = vnkLineText(page_, left), text = vnkLineText(page_, right);
     return std::all_of(label.begin(), label.end(), [](ichar c) { return vnkIsDigit(c) || c == u'.'; }) &&
-           vnkIsDigit(label.back()) &&
-           std::none_of(text.begin(), text.end(), [](ichar c) { return vnkIsAlpha(char32_t{c}); });
+           vnkIsDigit(label.back()) && !vnkHasLetter(text);
   }
   // Bullets are often of another font, and stand a little higher or lower.
   static bool isLabelOf(const VNKLine& label, const VNKLine& line) {

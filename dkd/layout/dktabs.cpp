@@ -248,7 +248,7 @@ Dots findNumber(const DKTLStory& story, const DKTLLine& line) {
   const std::uint32_t end = at;
   while (at > line.first && !(story.chars[at - 1].flags & (kWhite | DKTL_TAB))) --at;
   const istr number = dkTLGetStr(story, at, end);
-  const bool isNumber = !number.empty() && std::ranges::all_of(number, [](ichar c) { return vnkIsDigit(char32_t{c}); });
+  const bool isNumber = vnkAreDigits(number);
   if (!isNumber || at == line.first || !(story.chars[at - 1].flags & kWhite)) return {};
   Dots dots{.first = at, .end = at, .sign = at - 1};
   takeWhiteSpace(story, line, dots);

@@ -383,7 +383,7 @@ class DocxWriter {
     const std::string begin = "<w:r>" + (properties.empty() ? "" : "<w:rPr>" + properties + "</w:rPr>");
     if (run.note >= 0 && static_cast<std::size_t>(run.note) < content_.notes.size()) {
       // Word numbers notes, but for those that have a sign of their own.
-      const bool counts = std::ranges::all_of(run.text, [](ichar c) { return vnkIsDigit(c); });
+      const bool counts = vnkAreDigits(run.text);
       std::string& sign = noteSigns_[run.note];
       if (!counts) sign = "<w:t>" + xmlText(istrtoUTF8(run.text)) + "</w:t>";
       xml += begin + "<w:footnoteReference" + (counts ? "" : " w:customMarkFollows=\"1\"") + " w:id=\"" +

@@ -72,7 +72,7 @@ void turnRound(SheetTable& table) {
   for (const SheetCell& cell : table.cells) {
     const bool turned = std::ranges::any_of(cell.text, [](ichar c) { return vnkIsRtl(char32_t{c}); });
     fromRight += turned;
-    others += !turned && std::ranges::any_of(cell.text, [](ichar c) { return vnkIsAlpha(char32_t{c}); });
+    others += !turned && vnkHasLetter(cell.text);
   }
   table.fromRight = fromRight > others;
   if (!table.fromRight) return;

@@ -15,6 +15,7 @@
 TEST(Words, Classes) {
   for (const char32_t c : {U'a', U'\u0416', U'\u4e2d', U'\U00010400'}) EXPECT_TRUE(vnkIsAlpha(c));
   EXPECT_TRUE(vnkIsDigit(U'\u0663'));
+  EXPECT_TRUE(vnkAreDigits(u"12") && !vnkAreDigits(u"12.") && !vnkAreDigits(u""));
   EXPECT_TRUE(vnkIsSpace(u'\u00a0') && vnkIsSpace(u'\u3000') && !vnkIsSpace(u'_'));
   EXPECT_TRUE(vnkIsPunct(u'\u2013') && !vnkIsPunct(u'1'));
   EXPECT_TRUE(vnkIsRtl(u'\u05d0') && vnkIsRtl(u'\ufefc') && !vnkIsRtl(u'a'));
