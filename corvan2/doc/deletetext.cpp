@@ -6,6 +6,7 @@
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/flowsheet.h"
 #include "corvan2/flow/newrows.h"
+#include "corvan2/flow/pagekinds.h"
 #include "corvan2/flow/rowflow.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/flow/stripes.h"

@@ -6,6 +6,7 @@
 // place, flowroom finds places for all of it, flowlines and flowitems bring it there, and the pages note what has
 // moved.
 #include "corvan2/flow/columnflow.h"
+#include "corvan2/flow/pagekinds.h"
 
 #include <algorithm>
 #include <cmath>

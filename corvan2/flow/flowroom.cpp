@@ -14,6 +14,7 @@
 #include "corvan2/flow/flownotes.h"
 #include "corvan2/flow/flowpages.h"
 #include "corvan2/flow/galleychains.h"
+#include "corvan2/flow/pagekinds.h"
 #include "corvan2/flow/whitearound.h"
 #include "corvan2/page/surroundings.h"
 #include "corvan2/page/vnkpage.h"

@@ -186,13 +186,6 @@ VNKFlowColumn* vnkFlowColumnAt(VNKFlowSheet& sheet, const Point& place);
 /// Likewise, where text belongs that has moved: notes at the foot of the page may stand there. `seen`: its column now,
 /// if that is one of these. Nothing has come up to it from columns below.
 VNKFlowColumn* vnkFlowHomeAt(VNKFlowSheet& sheet, const Point& place, const VNKFlowColumn* seen = nullptr);
-bool vnkPageHasFields(const DKPage* page);
-/// Whether all keeps its place there while people type: what others fill in, and text that nobody can read, for then
-/// nobody knows what belongs together.
-bool vnkPageKeepsPlaces(DKPage* page);
-/// Whether it is a sheet of cards (vnkPageIsCardSheet) or a floor plan: what is typed into one card or room moves
-/// nothing else.
-bool vnkPageHasLooseTexts(DKPage* page);
 /// What letters take on a line.
 inline Rect vnkFlowGetLineBox(double base, double left, double right, double size) {
   return {base + kFlowUp * size, left, base - kFlowDown * size, right};

@@ -7,6 +7,7 @@
 
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/flowsheet.h"
+#include "corvan2/flow/pagekinds.h"
 #include "corvan2/page/rules.h"
 #include "dkd/edit/dkparaformat.h"
 #include "dkd/edit/dktledit.h"

@@ -10,6 +10,7 @@
 
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/flowsheet.h"
+#include "corvan2/flow/pagekinds.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/flow/titlerules.h"
 #include "corvan2/page/rules.h"

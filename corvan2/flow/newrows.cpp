@@ -8,6 +8,7 @@
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/flowsheet.h"
 #include "corvan2/flow/listrows.h"
+#include "corvan2/flow/pagekinds.h"
 #include "corvan2/flow/rowflow.h"
 #include "corvan2/flow/rowlook.h"
 #include "corvan2/flow/stories.h"

@@ -13,6 +13,7 @@
 #include "corvan2/flow/closedrow.h"
 #include "corvan2/flow/columnflow.h"
 #include "corvan2/flow/flowsheet.h"
+#include "corvan2/flow/pagekinds.h"
 #include "corvan2/flow/rowlook.h"
 #include "corvan2/flow/rowparts.h"
 #include "corvan2/flow/stories.h"
