@@ -200,42 +200,17 @@ class ContentReader {
     items_.Begin(page, index);
     items_.text = findTextArea(items_, stories);
     vnkItemsFindMarked(items_);
-    VNKPage analysed;
-    if (options_.pictures || !options_.layout) {
-      analysed = *vnkPageRead(page);
-      if (!options_.layout) headings_.Add(analysed, index);
-      findBlocks(analysed);
-    }
-    if (!options_.layout) findTables(analysed);
+    VNKPage analysed = analyse(page, index);
     runs_.Begin(page, stories);
     // What was taken for the head of a page may be that of a table, which doesn't begin there.
     if (!items_.tables.empty())
       std::ranges::stable_partition(stories, [](const DKTLStory* story) { return !story->galleys.front().running; });
     VNKParaReader paras(items_, runs_, selected_);
     for (DKTLStory* story : stories) paras.Read(*story);
-    if (options_.layout) {
-      if (options_.limits.frame > 0) vnkItemsPartFrames(items_);
-      vnkItemsHideCovered(items_);
-    } else {
-      vnkItemsDropShadows(items_);
-      vnkItemsTakeLineNumbers(items_, analysed);
-      if (const int error = sort(analysed)) return error;
-      vnkItemsNameEntities(items_, analysed);
-      vnkItemsJoinLines(items_);
-      if (options_.acrossFrames && !options_.keepHyphens) vnkItemsJoinWords(items_, analysed.vocabulary);
-      if (options_.limits.centredSizes >= 0) vnkItemsJoinCentred(items_);
-    }
-    addTablesAndPictures(analysed, pictures);
-    if (!options_.layout) vnkItemsKeepZones(items_);
-    vnkItemsKeepMarked(items_, analysed);
-    if (!options_.layout) {
-      vnkItemsFindColumns(items_, analysed);
-      if (options_.acrossFrames) {
-        vnkItemsJoinColumns(items_);
-        vnkItemsJoinPages(items_);
-      }
-    }
-    if (pictures && !options_.layout && !options_.table) vnkItemsFindBackdrops(items_);
+    if (options_.layout)
+      arrangeLaidOut(analysed, pictures);
+    else if (const int error = arrangeFlowing(analysed, pictures))
+      return error;
     const bool hasText = std::ranges::any_of(stories, [](const DKTLStory* story) { return story->chars.size() > 1; });
     if (!hasText && dkPageGetContent(page)->root->first) {
       ++content_.scans;
@@ -243,6 +218,45 @@ class ContentReader {
       if (asPicture && VNKPagePictures(items_).AddScan()) ++scansAsPictures_;
     }
     content_.pages.push_back(lookOf(items_, paras.wraps()));
+    return 0;
+  }
+
+  // Nothing where neither pictures nor the order of the text are asked for.
+  VNKPage analyse(DKPage* page, int index) {
+    if (options_.layout && !options_.pictures) return {};
+    VNKPage analysed = *vnkPageRead(page);
+    if (!options_.layout) headings_.Add(analysed, index);
+    findBlocks(analysed);
+    if (!options_.layout) findTables(analysed);
+    return analysed;
+  }
+
+  // What keeps its place on the page.
+  void arrangeLaidOut(const VNKPage& page, bool pictures) {
+    if (options_.limits.frame > 0) vnkItemsPartFrames(items_);
+    vnkItemsHideCovered(items_);
+    addTablesAndPictures(page, pictures);
+    vnkItemsKeepMarked(items_, page);
+  }
+
+  // What is read from its beginning to its end.
+  int arrangeFlowing(VNKPage& page, bool pictures) {
+    vnkItemsDropShadows(items_);
+    vnkItemsTakeLineNumbers(items_, page);
+    if (const int error = sort(page)) return error;
+    vnkItemsNameEntities(items_, page);
+    vnkItemsJoinLines(items_);
+    if (options_.acrossFrames && !options_.keepHyphens) vnkItemsJoinWords(items_, page.vocabulary);
+    if (options_.limits.centredSizes >= 0) vnkItemsJoinCentred(items_);
+    addTablesAndPictures(page, pictures);
+    vnkItemsKeepZones(items_);
+    vnkItemsKeepMarked(items_, page);
+    vnkItemsFindColumns(items_, page);
+    if (options_.acrossFrames) {
+      vnkItemsJoinColumns(items_);
+      vnkItemsJoinPages(items_);
+    }
+    if (pictures && !options_.table) vnkItemsFindBackdrops(items_);
     return 0;
   }
 
