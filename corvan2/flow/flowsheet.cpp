@@ -510,17 +510,26 @@ class SheetReader {
     }
   }
 
+  // What holds for all lines and drawings of a block.
+  struct Part {
+    const VNKBlock& block;
+    std::uint32_t number;
+    VNKFlowPlaced placed;
+    bool whole;    // nothing parts it
+    int together;  // see VNKFlowItem
+    std::unordered_set<const DKVisual*> drawn;
+    bool Is(VNKBlockKind kind) const { return block.kind == kind; }
+  };
+
   void addBlock(VNKFlowColumn& column, const VNKBlock& block, VNKFlowPlaced placed) {
     // Long lists with numbers or answers beside them look like tables, and go on as text does.
     constexpr std::size_t kLongList = 12;  // lines
     const bool table = block.kind == VNKBlockKind::Table && (!block.drawn.empty() || block.lines.size() < kLongList);
     const bool whole = table || block.kind == VNKBlockKind::Picture || block.kind == VNKBlockKind::Formula ||
                        block.kind == VNKBlockKind::Box;
-    // A picture may have a table in it, which doesn't part for text outside of it.
-    const bool parts = story_.flow->row || block.kind != VNKBlockKind::Picture;
-    const std::unordered_set<const DKVisual*> drawn(block.drawn.begin(), block.drawn.end());
     const auto number = static_cast<std::uint32_t>(&block - reading_.blocks.data());
     const int together = (whole && staysWhole(block)) || together_.contains(number) ? numberOf(number) : -1;
+    const Part part{block, number, placed, whole, together, {block.drawn.begin(), block.drawn.end()}};
     for (const std::uint32_t i : block.lines) {
       const VNKLine& line = reading_.lines[i];
       column.across |= line.across;
@@ -528,77 +537,93 @@ class SheetReader {
       addEdge(begins_, line.left, line.right - line.left);
       addEdge(ends_, line.right, line.right - line.left);
       if (!last_.contains(i)) broken_.insert(placeOf(line.right));
-      VNKFlowItem item;
-      for (const std::uint32_t word : line.words) {
-        DKText* text = reading_.words[word].text;
-        const auto own = own_.find(text);
-        if (own != own_.end()) {
-          if (std::find(column.galleys.begin(), column.galleys.end(), own->second) == column.galleys.end())
-            column.galleys.push_back(own->second);
-          column.ownNotes |= placed == VNKFlowPlaced::Foot;
-          if (placed == VNKFlowPlaced::Head) column.placed.emplace(text, line.base);
-          if (block.kind == VNKBlockKind::Picture) sheet_.labels.emplace(text, number);
-          if (together >= 0) sheet_.together.emplace(text, together);
-          if (block.kind == VNKBlockKind::Formula) sheet_.formulas.emplace(text, block.box.top - line.base);
-          sheet_.columnOf.emplace(text, static_cast<std::size_t>(&column - sheet_.columns.data()));
-          column.running |= !block.placed;
-          if (placed != VNKFlowPlaced::Foot) foot_ = std::min(foot_, line.base - kFlowDown * line.size);
-          item.objects.clear();
-          break;
-        }
-        const auto add = [&](DKText* object) {
-          bool goesWithOther = marks_.contains(object);
-          for (const DKGroup* group = object->parent; group; group = group->parent)
-            goesWithOther |= drawn.contains(group);
-          if (!goesWithOther && taken_.insert(object).second) item.objects.push_back(object);
-        };
-        add(text);
-        for (const VNKCopy& copy : vnkWordGetCopies(reading_, reading_.words[word])) add(copy.text);
-      }
-      if (item.objects.empty()) continue;
-      item.text = line.turn == reading_.mainTurn;
-      item.base = line.base;
-      item.size = line.size;
-      if (const auto frame = frames_.find(i); frame != frames_.end()) {
-        item.frame = frame->second.number;
-        item.cell = frame->second.inRows;
-      }
-      item.begins = first_.contains(i);
-      item.ends = last_.contains(i);
-      item.bold = line.bold;
-      item.program = line.fixed;
-      item.together = together;
-      item.box = vnkFlowGetLineBox(line.base, line.left, line.right, line.size);
-      item.over = std::max(0.0, item.box.right - column.box.right);
-      if (block.kind == VNKBlockKind::Formula && i == block.lines.front()) item.box.top = block.box.top;
-      item.whole = whole;
-      item.kind = block.kind;
-      item.placed = placed;
-      if (placed == VNKFlowPlaced::Foot && block.kind == VNKBlockKind::Note) takeSign(line, item);
-      if (!item.text) {
-        item.box = toColumns(item.objects.front()->bbox);
-        item.size = 0;
-      }
-      if (item.text && placed != VNKFlowPlaced::Foot) foot_ = std::min(foot_, item.box.bottom);
-      column.running |= item.text && !block.placed && line.right - line.left > 0.5 * column.box.width();
-      add(column, std::move(item), parts);
+      std::vector<DKVisual*> objects = takeTexts(column, part, line);
+      if (!objects.empty()) addLine(column, part, i, std::move(objects));
     }
-    for (DKVisual* visual : block.drawn) {
-      VNKFlowItem item;
-      if (marks_.contains(visual) || !findBox(visual, item.box) || isOnEdge(item.box) ||
-          (side_ && item.box.left > *side_ - kFlowSameLeft))
-        continue;
-      if (block.kind != VNKBlockKind::Picture && sheet_.tableRows && sheet_.tableRows->AreOn(item.box))
-        continue;  // it stays
-      item.objects = {visual};
-      item.together = together;
-      if (block.kind == VNKBlockKind::Picture) item.drawing = number;
-      item.whole = whole;
-      item.kind = block.kind;
-      item.placed = placed;
-      add(column, std::move(item), parts);
-    }
+    for (DKVisual* visual : block.drawn) addDrawn(column, part, visual);
   }
+
+  // Of a line, those that no other item has. None when it is of the text that is edited: the column notes that instead.
+  std::vector<DKVisual*> takeTexts(VNKFlowColumn& column, const Part& part, const VNKLine& line) {
+    std::vector<DKVisual*> objects;
+    const auto add = [&](DKText* object) {
+      bool goesWithOther = marks_.contains(object);
+      for (const DKGroup* group = object->parent; group; group = group->parent)
+        goesWithOther |= part.drawn.contains(group);
+      if (!goesWithOther && taken_.insert(object).second) objects.push_back(object);
+    };
+    for (const std::uint32_t word : line.words) {
+      const DKText* text = reading_.words[word].text;
+      if (const auto own = own_.find(text); own != own_.end()) {
+        noteOwn(column, part, line, text, own->second);
+        return {};
+      }
+      add(reading_.words[word].text);
+      for (const VNKCopy& copy : vnkWordGetCopies(reading_, reading_.words[word])) add(copy.text);
+    }
+    return objects;
+  }
+  void noteOwn(VNKFlowColumn& column, const Part& part, const VNKLine& line, const DKText* text, std::uint32_t galley) {
+    if (std::ranges::find(column.galleys, galley) == column.galleys.end()) column.galleys.push_back(galley);
+    column.ownNotes |= part.placed == VNKFlowPlaced::Foot;
+    column.running |= !part.block.placed;
+    if (part.placed == VNKFlowPlaced::Head) column.placed.emplace(text, line.base);
+    if (part.placed != VNKFlowPlaced::Foot) foot_ = std::min(foot_, line.base - kFlowDown * line.size);
+    if (part.Is(VNKBlockKind::Picture)) sheet_.labels.emplace(text, part.number);
+    if (part.Is(VNKBlockKind::Formula)) sheet_.formulas.emplace(text, part.block.box.top - line.base);
+    if (part.together >= 0) sheet_.together.emplace(text, part.together);
+    sheet_.columnOf.emplace(text, static_cast<std::size_t>(&column - sheet_.columns.data()));
+  }
+
+  void addLine(VNKFlowColumn& column, const Part& part, std::uint32_t number, std::vector<DKVisual*> objects) {
+    const VNKLine& line = reading_.lines[number];
+    VNKFlowItem item = itemOf(part, std::move(objects));
+    item.text = line.turn == reading_.mainTurn;
+    item.base = line.base;
+    item.size = line.size;
+    if (const auto frame = frames_.find(number); frame != frames_.end()) {
+      item.frame = frame->second.number;
+      item.cell = frame->second.inRows;
+    }
+    item.begins = first_.contains(number);
+    item.ends = last_.contains(number);
+    item.bold = line.bold;
+    item.program = line.fixed;
+    item.box = vnkFlowGetLineBox(line.base, line.left, line.right, line.size);
+    item.over = std::max(0.0, item.box.right - column.box.right);
+    if (part.Is(VNKBlockKind::Formula) && number == part.block.lines.front()) item.box.top = part.block.box.top;
+    if (part.placed == VNKFlowPlaced::Foot && part.Is(VNKBlockKind::Note)) takeSign(line, item);
+    if (!item.text) {
+      item.box = toColumns(item.objects.front()->bbox);
+      item.size = 0;
+    }
+    if (item.text && part.placed != VNKFlowPlaced::Foot) foot_ = std::min(foot_, item.box.bottom);
+    column.running |= item.text && !part.block.placed && line.right - line.left > 0.5 * column.box.width();
+    add(column, std::move(item), mayPart(part));
+  }
+
+  void addDrawn(VNKFlowColumn& column, const Part& part, DKVisual* visual) {
+    VNKFlowItem item = itemOf(part, {visual});
+    if (marks_.contains(visual) || !findBox(visual, item.box) || isOnEdge(item.box) ||
+        (side_ && item.box.left > *side_ - kFlowSameLeft))
+      return;
+    if (!part.Is(VNKBlockKind::Picture) && sheet_.tableRows && sheet_.tableRows->AreOn(item.box)) return;  // it stays
+    if (part.Is(VNKBlockKind::Picture)) item.drawing = part.number;
+    add(column, std::move(item), mayPart(part));
+  }
+
+  static VNKFlowItem itemOf(const Part& part, std::vector<DKVisual*> objects) {
+    VNKFlowItem item;
+    item.objects = std::move(objects);
+    item.together = part.together;
+    item.whole = part.whole;
+    item.kind = part.block.kind;
+    item.placed = part.placed;
+    return item;
+  }
+  // A picture may have a table in it, which doesn't part for text outside of it.
+  bool mayPart(const Part& part) const { return story_.flow->row || !part.Is(VNKBlockKind::Picture); }
+
   // Marks for folding and punching belong to the paper. They stand beside all text: what has any above or below it, as
   // the ornament at the end of a title's rule, does not.
   bool isOnEdge(const Rect& box) const {
