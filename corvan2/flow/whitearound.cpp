@@ -8,6 +8,7 @@
 #include <memory>
 
 #include "corvan2/flow/flowrows.h"
+#include "corvan2/page/rules.h"
 #include "corvan2/page/surroundings.h"
 #include "corvan2/page/vnkblock.h"
 #include "corvan2/page/vnkpage.h"
@@ -129,13 +130,13 @@ std::optional<double> vnkPageGetWhiteAboveNotes(const VNKPage& page, const VNKSu
     if (block.kind == VNKBlockKind::Note && block.placed && !block.lines.empty() &&
         (!notes || block.box.top > notes->box.top))
       notes = &block;
-  const auto obstacles = page.obstacles.find(page.mainTurn);
-  if (!notes || obstacles == page.obstacles.end() || size == 0) return {};
+  if (!notes || size == 0) return {};
+  const std::vector<Rect>& rules = vnkPageGetObstacles(page, page.mainTurn).rules;
   const VNKLine& first = page.lines[notes->lines.front()];
-  const auto rule = std::ranges::find_if(obstacles->second.rules, [&](const Rect& each) {
+  const auto rule = std::ranges::find_if(rules, [&](const Rect& each) {
     return each.bottom > first.base && each.top < notes->box.top + 1 && rectOverlapX(each, notes->box);
   });
-  if (rule == obstacles->second.rules.end()) return {};
+  if (rule == rules.end()) return {};
   const DKFont* font = page.words[first.words.back()].text->font;
   const double down = font && font->face() ? std::clamp(-font->face()->metrics().descent, kLeast, kMost) : kUsual;
   const double leading = std::min(around.Leading(first.size), around.Leading(size) / size * first.size);

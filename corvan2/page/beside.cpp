@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "corvan2/page/rules.h"
+
 VNKBeside::VNKBeside(const VNKPage& page) : page_(page) {
   for (const VNKGalley& galley : page.galleys) inks_.push_back({galley.box, galley.turn});
   for (const auto& [turn, obstacles] : page.obstacles)
@@ -67,10 +69,9 @@ double VNKBeside::FindLeft(const VNKGalley& galley) const {
 
 double VNKBeside::FindPicture(const VNKGalley& galley) const {
   double nearest = HUGE_VAL;
-  if (const auto obstacles = page_.obstacles.find(galley.turn); obstacles != page_.obstacles.end())
-    for (const Rect& picture : obstacles->second.pictures)
-      if (picture.left > galley.box.right && isBeside(galley, {picture, galley.turn}))
-        nearest = std::min(nearest, picture.left);
+  for (const Rect& picture : vnkPageGetObstacles(page_, galley.turn).pictures)
+    if (picture.left > galley.box.right && isBeside(galley, {picture, galley.turn}))
+      nearest = std::min(nearest, picture.left);
   return nearest == HUGE_VAL ? nearest : std::max(nearest - halfSize(galley), galley.box.right);
 }
 
@@ -86,15 +87,14 @@ double VNKBeside::FindInCell(const VNKGalley& galley) const {
 // Right above a line that is narrower, and has its middle where the picture has it.
 const Rect* VNKBeside::findPictureOver(const VNKLine& line) const {
   constexpr double kNear = 1.5, kFar = 2.5;  // points; ems from a baseline to the picture
-  const auto obstacles = page_.obstacles.find(line.turn);
-  if (obstacles == page_.obstacles.end()) return nullptr;
+  const std::vector<VNKPicture>& pictures = vnkPageGetObstacles(page_, line.turn).pictures;
   const auto isOver = [&line](const Rect& picture) {
     const double white = picture.bottom - line.base;
     return white > line.size / 2 && white < kFar * line.size && picture.width() > line.right - line.left &&
            std::fabs(picture.left + picture.right - line.left - line.right) < 2 * kNear;
   };
-  const auto found = std::ranges::find_if(obstacles->second.pictures, isOver);
-  return found == obstacles->second.pictures.end() ? nullptr : &*found;
+  const auto found = std::ranges::find_if(pictures, isOver);
+  return found == pictures.end() ? nullptr : &*found;
 }
 
 const Rect* VNKBeside::FindCaptioned(const VNKGalley& galley) const {
@@ -109,15 +109,14 @@ const Rect* VNKBeside::FindCaptioned(const VNKGalley& galley) const {
 }
 
 const Rect* VNKBeside::FindShape(const VNKGalley& galley) const {
-  const auto obstacles = page_.obstacles.find(galley.turn);
+  const VNKObstacles& obstacles = vnkPageGetObstacles(page_, galley.turn);
   const Rect* found = nullptr;
-  if (obstacles == page_.obstacles.end()) return found;
   const auto add = [&found](const Rect& shape, bool inside) {
     if (inside && (!found || rectArea(shape) < rectArea(*found))) found = &shape;
   };
   constexpr double kOut = 1.5;  // points; fonts say that their letters are higher than they are
-  for (const Rect& shape : obstacles->second.pictures) add(shape, rectInside(galley.box, shape));
-  for (const Rect& frame : obstacles->second.frames) add(frame, rectInsideTol(galley.box, frame, kOut));
+  for (const Rect& shape : obstacles.pictures) add(shape, rectInside(galley.box, shape));
+  for (const Rect& frame : obstacles.frames) add(frame, rectInsideTol(galley.box, frame, kOut));
   return found;
 }
 

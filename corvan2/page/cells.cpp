@@ -10,6 +10,7 @@
 #include "corvan2/page/labels.h"
 #include "corvan2/page/marginnotes.h"
 #include "corvan2/page/margins.h"
+#include "corvan2/page/rules.h"
 #include "corvan2/page/textbands.h"
 #include "corvan2/page/vnkpage.h"
 #include "dkd/font/dkfont.h"
@@ -291,10 +292,8 @@ class CellFinder {
     };
     for (const VNKLine& line : page_.lines)
       if (line.turn == galley.turn) look({line.top, line.left, line.bottom, line.right});
-    const auto obstacles = page_.obstacles.find(galley.turn);
-    if (obstacles == page_.obstacles.end()) return;
-    for (const VNKPicture& picture : obstacles->second.pictures) look(picture);
-    for (const Rect& wall : obstacles->second.walls) look(wall);
+    for (const VNKPicture& picture : vnkPageGetObstacles(page_, galley.turn).pictures) look(picture);
+    for (const Rect& wall : vnkPageGetObstacles(page_, galley.turn).walls) look(wall);
   }
 
   // Short lines above and below a row of entries don't end where the second entry begins.

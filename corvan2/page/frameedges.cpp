@@ -6,6 +6,7 @@
 #include <set>
 #include <utility>
 
+#include "corvan2/page/rules.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dksettings.h"
 
@@ -153,12 +154,11 @@ void VNKFrameEdges::takeWhiteBehind() {
     return box.left < grid.columns[1] && box.right > grid.columns.back() - kNear && box.bottom < grid.box.top + kNear &&
            box.top > grid.box.bottom - kNear;
   };
-  if (const auto obstacles = facts_.page.obstacles.find(galley_.turn); obstacles != facts_.page.obstacles.end()) {
-    for (const Rect& rule : obstacles->second.rules)
-      if (isAcross(rule)) drawn = std::max(drawn, rule.right - kNear);
-    for (const Rect& ground : obstacles->second.pictures)
-      if (isAcross(ground)) drawn = std::max(drawn, ground.right - kNear);
-  }
+  const VNKObstacles& obstacles = vnkPageGetObstacles(facts_.page, galley_.turn);
+  for (const Rect& rule : obstacles.rules)
+    if (isAcross(rule)) drawn = std::max(drawn, rule.right - kNear);
+  for (const Rect& ground : obstacles.pictures)
+    if (isAcross(ground)) drawn = std::max(drawn, ground.right - kNear);
   for (const VNKLine& line : facts_.page.lines)
     if (!line.running && line.turn == galley_.turn) text = std::max(text, line.right);
   text = std::max(text, facts_.margins[galley_.turn].right);

@@ -252,12 +252,14 @@ class LineReader {
 
 }  // namespace
 
-VNKRedactedWhite::VNKRedactedWhite(const VNKPage& page) : redacted_(page.turns.size()) {
-  for (std::size_t turn = 0; turn < redacted_.size() && !page.redacted.empty(); ++turn) {
+std::vector<std::vector<Rect>> vnkPageGetRedacted(const VNKPage& page) {
+  std::vector<std::vector<Rect>> boxes(page.turns.size());
+  for (std::size_t turn = 0; turn < boxes.size() && !page.redacted.empty(); ++turn) {
     DKMatrix upright;
     if (!calcInverseMatrix(upright, page.turns[turn])) continue;
-    for (const DKVisual* each : page.redacted) redacted_[turn].push_back(dkRectTransform(each->bbox, upright));
+    for (const DKVisual* each : page.redacted) boxes[turn].push_back(dkRectTransform(each->bbox, upright));
   }
+  return boxes;
 }
 
 double VNKRedactedWhite::Between(std::uint16_t turn, double base, double left, double right) const {

@@ -11,14 +11,17 @@ class DKFont;
 struct VNKLine;
 struct VNKPage;
 
+/// The boxes where words were redacted, in each upright space.
+std::vector<std::vector<Rect>> vnkPageGetRedacted(const VNKPage& page);
+
 /// White space of lines without what redacted words took of it.
 class VNKRedactedWhite {
  public:
-  explicit VNKRedactedWhite(const VNKPage& page);
+  explicit VNKRedactedWhite(const VNKPage& page) : redacted_(vnkPageGetRedacted(page)) {}
   double Between(std::uint16_t turn, double base, double left, double right) const;
 
  private:
-  std::vector<std::vector<Rect>> redacted_;  ///< boxes in each upright space
+  std::vector<std::vector<Rect>> redacted_;
 };
 
 /// Whether all letters of a font are as wide as each other, as those of program text.

@@ -50,11 +50,10 @@ bool vnkLineIsAtEnd(const VNKParaFacts& facts, const VNKLine& each) {
 
 // The point of a slide that ends at its number, which stands on a badge, and begins anywhere.
 bool vnkLineIsBeforeBadge(const VNKParaFacts& facts, const VNKLine& each) {
-  const auto obstacles = facts.page.obstacles.find(each.turn);
   const auto isBadge = [&each](const Rect& shape) {
     return shape.left > each.right && shape.left < each.right + each.size && vnkIsBadge(shape, each.base, each.size);
   };
-  return obstacles != facts.page.obstacles.end() && std::ranges::any_of(obstacles->second.pictures, isBadge) &&
+  return std::ranges::any_of(vnkPageGetObstacles(facts.page, each.turn).pictures, isBadge) &&
          std::ranges::none_of(facts.page.lines, [&each](const VNKLine& other) {
            return &other != &each && other.turn == each.turn && std::abs(other.left - each.left) < kSameEdge;
          });
@@ -101,26 +100,22 @@ bool vnkLineIsInMiddleOfSheet(const VNKParaFacts& facts, const VNKLine& each) {
 // Names, places and dates below the short lines that people sign on, or on them.
 bool vnkLineIsInMiddleOfRule(const VNKParaFacts& facts, const VNKLine& each) {
   constexpr double kWhite = 0.6, kBelow = 2, kOn = 0.6, kLongest = 0.5;  // ems; the last: of the sheet
-  const auto obstacles = facts.page.obstacles.find(each.turn);
   const double longest = kLongest * vnkPageGetSheet(facts.page, each.turn).width(),
                same = std::max(2 * kSameEdge, vnkLineGetSlack(each));
-  return obstacles != facts.page.obstacles.end() && std::ranges::any_of(obstacles->second.rules, [&](const Rect& rule) {
-           const double left = each.left - rule.left, right = rule.right - each.right;
-           return rule.width() < longest && rule.bottom > each.base - kOn * each.size &&
-                  rule.top < each.base + kBelow * each.size && left > kWhite * each.size &&
-                  std::abs(left - right) < same;
-         });
+  return std::ranges::any_of(vnkPageGetObstacles(facts.page, each.turn).rules, [&](const Rect& rule) {
+    const double left = each.left - rule.left, right = rule.right - each.right;
+    return rule.width() < longest && rule.bottom > each.base - kOn * each.size &&
+           rule.top < each.base + kBelow * each.size && left > kWhite * each.size && std::abs(left - right) < same;
+  });
 }
 
 // The label of a box in a drawing.
 bool vnkLineIsInMiddleOfShape(const VNKParaFacts& facts, const VNKLine& each) {
   constexpr double kWhite = 0.3, kFar = 3, kNearly = 0.3;  // ems; in a long bar a blank more makes no difference
-  const auto obstacles = facts.page.obstacles.find(each.turn);
-  return obstacles != facts.page.obstacles.end() &&
-         std::ranges::any_of(obstacles->second.pictures, [&](const Rect& shape) {
-           const double left = each.left - shape.left, right = shape.right - each.right;
-           return shape.top > each.base + each.size && shape.bottom < each.base - kWhite * each.size &&
-                  shape.height() < 4 * each.size && left > kWhite * each.size &&
-                  std::abs(left - right) < (left > kFar * each.size ? kNearly : kAligned) * each.size;
-         });
+  return std::ranges::any_of(vnkPageGetObstacles(facts.page, each.turn).pictures, [&](const Rect& shape) {
+    const double left = each.left - shape.left, right = shape.right - each.right;
+    return shape.top > each.base + each.size && shape.bottom < each.base - kWhite * each.size &&
+           shape.height() < 4 * each.size && left > kWhite * each.size &&
+           std::abs(left - right) < (left > kFar * each.size ? kNearly : kAligned) * each.size;
+  });
 }

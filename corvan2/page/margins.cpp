@@ -4,6 +4,7 @@
 #include <cmath>
 #include <vector>
 
+#include "corvan2/page/rules.h"
 #include "corvan2/page/vnkpage.h"
 
 namespace {
@@ -74,10 +75,8 @@ std::optional<double> VNKMargins::findShown(const VNKPage& page, std::uint16_t t
     const double inset = left - box.left;
     if (std::abs(inset) < kInset && box.right - inset > middle_) add(box.right - std::max(inset, 0.0));
   };
-  if (const auto drawn = page.obstacles.find(turn); drawn != page.obstacles.end()) {
-    for (const Rect& rule : drawn->second.rules) addDrawn(rule);
-    for (const Rect& ground : drawn->second.pictures) addDrawn(ground);
-  }
+  for (const Rect& rule : vnkPageGetObstacles(page, turn).rules) addDrawn(rule);
+  for (const Rect& ground : vnkPageGetObstacles(page, turn).pictures) addDrawn(ground);
   std::vector<const VNKLine*> lines;
   for (const VNKLine& line : page.lines)
     if (line.turn == turn && !line.running && !line.fixed) lines.push_back(&line);

@@ -9,6 +9,7 @@
 #include <map>
 #include <utility>
 
+#include "corvan2/page/rules.h"
 #include "corvan2/page/vnkpage.h"
 #include "dkd/document/dkpage.h"
 
@@ -104,10 +105,8 @@ bool hasCell(const Boxes& boxes) {
 
 class Sorter {
  public:
-  explicit Sorter(const VNKPage& page) : page_(page) {
-    const auto obstacles = page.obstacles.find(page.turns.empty() ? 0 : mainTurnOf(page));
-    if (obstacles != page.obstacles.end()) pictures_ = &obstacles->second.pictures;
-  }
+  explicit Sorter(const VNKPage& page)
+      : page_(page), pictures_(vnkPageGetObstacles(page, page.turns.empty() ? 0 : mainTurnOf(page)).pictures) {}
 
   void Append(Boxes boxes) { append(std::move(boxes), 0); }
   std::vector<std::uint32_t> order;
@@ -228,7 +227,6 @@ class Sorter {
   // One that lies across columns ends what is above it.
   bool hasPictureBetween(const Boxes& above, const Boxes& below, const std::vector<Boxes>& columns) const {
     constexpr double kTouches = 6;  // points
-    if (!pictures_) return false;
     double bottom = above[0].bottom, top = below[0].top;
     for (const Box& box : above) bottom = std::min(bottom, box.bottom);
     for (const Box& box : below) top = std::max(top, box.top);
@@ -237,14 +235,14 @@ class Sorter {
         return box.left + kTouches < picture.right && box.right - kTouches > picture.left;
       });
     };
-    return std::ranges::any_of(*pictures_, [&](const VNKPicture& picture) {
+    return std::ranges::any_of(pictures_, [&](const VNKPicture& picture) {
       return picture.top < bottom + kTouches && picture.bottom > top - kTouches &&
              std::ranges::all_of(columns, [&](const Boxes& column) { return isIn(column, picture); });
     });
   }
 
   const VNKPage& page_;
-  const std::vector<VNKPicture>* pictures_ = nullptr;
+  const std::vector<VNKPicture>& pictures_;
 };
 
 }  // namespace

@@ -277,3 +277,9 @@ VNKObstacles vnkPageFindObstacles(const VNKPage& page, std::uint16_t turn) {
   found.frames = findFrames(found.rules, sides);
   return found;
 }
+
+const VNKObstacles& vnkPageGetObstacles(const VNKPage& page, std::uint16_t turn) {
+  static const VNKObstacles kNone;
+  const auto found = page.obstacles.find(turn);
+  return found == page.obstacles.end() ? kNone : found->second;
+}

@@ -7,6 +7,8 @@
 
 /// What stands on a page, in one of its upright spaces.
 VNKObstacles vnkPageFindObstacles(const VNKPage& page, std::uint16_t turn);
+/// The same once the page has them.
+const VNKObstacles& vnkPageGetObstacles(const VNKPage& page, std::uint16_t turn);
 
 /// A path or an image that is seen.
 struct VNKDrawn {

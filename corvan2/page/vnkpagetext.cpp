@@ -4,6 +4,7 @@
 #include <unordered_map>
 #include <utility>
 
+#include "corvan2/page/linefacts.h"
 #include "corvan2/page/markedtext.h"
 #include "corvan2/page/vnkpage.h"
 #include "dkd/font/dkfontface.h"
@@ -22,13 +23,7 @@ namespace {
 class TextWriter {
  public:
   explicit TextWriter(const VNKPage& page)
-      : page_(page), redacted_(page.turns.size()), spoken_(dkPageGetSpoken(page.page)) {
-    for (std::size_t turn = 0; turn < redacted_.size() && !page.redacted.empty(); ++turn) {
-      DKMatrix upright;
-      if (!calcInverseMatrix(upright, page.turns[turn])) continue;
-      for (const DKVisual* each : page.redacted) redacted_[turn].push_back(dkRectTransform(each->bbox, upright));
-    }
-  }
+      : page_(page), redacted_(vnkPageGetRedacted(page)), spoken_(dkPageGetSpoken(page.page)) {}
 
   DKPageText Run() {
     for (const VNKGalley& galley : page_.galleys) {
