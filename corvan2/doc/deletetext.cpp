@@ -4,7 +4,6 @@
 #include <vector>
 
 #include "corvan2/flow/beginedit.h"
-#include "corvan2/flow/flowsheet.h"
 #include "corvan2/flow/newrows.h"
 #include "corvan2/flow/pagekinds.h"
 #include "corvan2/flow/rowflow.h"

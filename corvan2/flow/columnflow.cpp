@@ -6,7 +6,6 @@
 // place, flowroom finds places for all of it, flowlines and flowitems bring it there, and the pages note what has
 // moved.
 #include "corvan2/flow/columnflow.h"
-#include "corvan2/flow/pagekinds.h"
 
 #include <algorithm>
 #include <cmath>
@@ -24,6 +23,7 @@
 #include "corvan2/flow/flowroom.h"
 #include "corvan2/flow/footnotes.h"
 #include "corvan2/flow/galleychains.h"
+#include "corvan2/flow/pagekinds.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/page/surroundings.h"
 #include "corvan2/page/vnkpage.h"

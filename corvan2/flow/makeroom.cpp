@@ -9,7 +9,6 @@
 #include <vector>
 
 #include "corvan2/flow/beginedit.h"
-#include "corvan2/flow/flowsheet.h"
 #include "corvan2/flow/pagekinds.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/flow/titlerules.h"

@@ -6,7 +6,6 @@
 #include <vector>
 
 #include "corvan2/flow/beginedit.h"
-#include "corvan2/flow/flowsheet.h"
 #include "corvan2/flow/listrows.h"
 #include "corvan2/flow/pagekinds.h"
 #include "corvan2/flow/rowflow.h"

@@ -12,7 +12,6 @@
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/closedrow.h"
 #include "corvan2/flow/columnflow.h"
-#include "corvan2/flow/flowsheet.h"
 #include "corvan2/flow/pagekinds.h"
 #include "corvan2/flow/rowlook.h"
 #include "corvan2/flow/rowparts.h"
