@@ -223,9 +223,8 @@ class LineReader {
   // "24. Dezember 2026" is no item of a list.
   static bool isDate(istrview text) {
     const std::size_t dot = text.find(u". "), year = text.rfind(u' ');
-    const auto areDigits = [](istrview part) { return vnkAreDigits(part); };
     return dot != istrview::npos && dot > 0 && dot < 3 && year > dot + 2 && text.size() == year + 5 &&
-           text.find(u' ', dot + 2) == year && areDigits(text.substr(0, dot)) && areDigits(text.substr(year + 1));
+           text.find(u' ', dot + 2) == year && vnkAreDigits(text.substr(0, dot)) && vnkAreDigits(text.substr(year + 1));
   }
 
   // Neither is "R. J. Smythe".

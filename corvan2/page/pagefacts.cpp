@@ -170,6 +170,44 @@ bool vnkSayTheSame(const std::vector<std::size_t>& one, const std::vector<std::s
   return same.size() >= kFewest && 2 * same.size() >= std::min(one.size(), other.size());
 }
 
+// How far a line stands below the one above it. `edge`: where the widest line ends.
+static void takeDistance(const std::vector<const VNKLine*>& lines, std::size_t at, double edge, VNKPageFacts& facts) {
+  constexpr double kParted = 1.3;  // times the distance of a paragraph's lines
+  constexpr int kSure = 4, kHardlySure = 2;
+  const std::size_t above = findAbove(lines, at);
+  if (above >= lines.size() || vnkGetSizeKey(lines[above]->size) != vnkGetSizeKey(lines[at]->size)) return;
+  const VNKLine &line = *lines[at], &other = *lines[above];
+  const std::size_t before = findAbove(lines, above);
+  const bool parted = other.sentenceEnd && !line.lower && before < lines.size() &&
+                      other.base - line.base > kParted * (lines[before]->base - other.base);
+  if (above + 1 == at && !parted && !line.label)  // the first word of the next paragraph or item tells nothing
+    facts.extents[above].next = static_cast<float>(other.right + other.blank + line.firstWord);
+  if (other.place != line.place || (isInRow(lines, above) && isInRow(lines, at))) return;  // as high as their cells
+  // What lies between the lines of a paragraph tells more than what lies between items of a list. Between sentences it
+  // may be that of two paragraphs: where none has two lines, one of them is the widest.
+  const bool isFull = other.right + other.blank + line.firstWord > edge;
+  const int sure = other.sentenceEnd && !line.lower ? kHardlySure : kSure;
+  facts.leadings[vnkGetSizeKey(line.size)][static_cast<int>(std::lround((other.base - line.base) * 10))] +=
+      isFull ? sure : 1;
+}
+
+// What rows tell about each other, from top to bottom. `widest`: a line.
+static void compareRows(std::vector<Row>& rows, double widest) {
+  for (Row& row : rows) {
+    row.goesOn &= row.width > widest / 2;
+    row.full = row.width > kFull * widest && row.parts.size() == 1;
+  }
+  for (std::size_t i = 0; i < rows.size(); ++i) {
+    const bool head = i < kMarginRows;
+    const std::size_t inner = head ? i + 1 : i - 1;
+    rows[i].inner = inner < rows.size() ? rows[inner].base : rows[i].base;
+    rows[i].apart = rows.size() == 1 ||  // a blank page of a book has its running head
+                    (inner < rows.size() && std::abs(rows[i].base - rows[inner].base) > kApart * rows[i].size);
+    rows[i].ends = i > 0 && rows[i - 1].full && vnkGetSizeKey(rows[i - 1].size) == vnkGetSizeKey(rows[i].size) &&
+                   rows[i - 1].base - rows[i].base < kApart * rows[i].size && !vnkHasDigit(rows[i].text);
+  }
+}
+
 // Lines of upright text only: nothing else is set so often that it tells something.
 VNKPageFacts vnkPageGetFacts(const VNKPage& page) {
   VNKPageFacts facts;
@@ -214,44 +252,13 @@ VNKPageFacts vnkPageGetFacts(const VNKPage& page) {
     rows.back().width = std::max(rows.back().width, line->right - line->left);
     rows.back().goesOn = !line->sentenceEnd;
     widest = std::max(widest, rows.back().width);
-    const std::size_t above = findAbove(lines, facts.extents.size() - 1);
-    if (above < lines.size() && vnkGetSizeKey(lines[above]->size) == vnkGetSizeKey(line->size)) {
-      const VNKLine& other = *lines[above];
-      const std::size_t before = findAbove(lines, above);  // the first word of the next paragraph or item tells nothing
-      constexpr double kParted = 1.3;                      // times the distance of its lines
-      const bool parted = other.sentenceEnd && !line->lower && before < lines.size() &&
-                          other.base - line->base > kParted * (lines[before]->base - other.base);
-      if (above + 2 == facts.extents.size() && !parted && !line->label)
-        facts.extents[above].next = static_cast<float>(other.right + other.blank + line->firstWord);
-      // What lies between the lines of a paragraph tells more than what lies between items of a list. Between sentences
-      // it may be that of two paragraphs: where none has two lines, one of them is the widest.
-      constexpr int kSure = 4, kHardlySure = 2;
-      const bool isFull = other.right + other.blank + line->firstWord > edge;
-      const int sure = other.sentenceEnd && !line->lower ? kHardlySure : kSure;
-      const bool rows =
-          other.place != line->place || (isInRow(lines, above) && isInRow(lines, facts.extents.size() - 1));
-      if (!rows)  // these are as high as their cells
-        facts.leadings[vnkGetSizeKey(line->size)][static_cast<int>(std::lround((other.base - line->base) * 10))] +=
-            isFull ? sure : 1;
-    }
+    takeDistance(lines, facts.extents.size() - 1, edge, facts);
   }
   facts.words = std::make_shared<VNKPageWords>(vnkPageReadWords(page, lines));
   facts.left = findLeft(lines);
   const auto most = std::ranges::max_element(facts.widths, {}, [](const auto& each) { return each.second; });
   facts.said = findSaid(rows, most == facts.widths.end() ? 0 : most->first / 4.0);
-  for (Row& row : rows) {
-    row.goesOn &= row.width > widest / 2;
-    row.full = row.width > kFull * widest && row.parts.size() == 1;
-  }
-  for (std::size_t i = 0; i < rows.size(); ++i) {
-    const bool head = i < kMarginRows;
-    const std::size_t inner = head ? i + 1 : i - 1;
-    rows[i].inner = inner < rows.size() ? rows[inner].base : rows[i].base;
-    rows[i].apart = rows.size() == 1 ||  // a blank page of a book has its running head
-                    (inner < rows.size() && std::abs(rows[i].base - rows[inner].base) > kApart * rows[i].size);
-    rows[i].ends = i > 0 && rows[i - 1].full && vnkGetSizeKey(rows[i - 1].size) == vnkGetSizeKey(rows[i].size) &&
-                   rows[i - 1].base - rows[i].base < kApart * rows[i].size && !vnkHasDigit(rows[i].text);
-  }
+  compareRows(rows, widest);
   if (!rows.empty()) rows.back().closes = closesColumns(page, lines, rows.back());
   for (std::size_t i = 0; i < std::min(rows.size(), kMostRows); ++i) {
     facts.heads.push_back(rows[i]);
