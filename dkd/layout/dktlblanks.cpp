@@ -133,19 +133,27 @@ class BlankMeasurer {
     return dkTextAdjustToGap(font, 1000 * font->Next(bytes, at).width);
   }
 
-  // How wide a blank is by itself: the one that the font has, or the gaps that files have in its place.
   void measureBlanks() {
-    struct Gaps {
-      std::vector<double> natural, all;  ///< adjustments
-      double unit = 0;                   ///< of the first of them, in points
-    };
+    findGaps();
+    for (DKTLLine& line : story_.lines) {
+      if (dkTLLineIsJustified(story_, line)) takeGap(line);
+      noteWidths(line);
+      giveLastBlank(line);
+    }
+  }
+
+  struct Gaps {
+    std::vector<double> natural, all;  ///< adjustments
+    double unit = 0;                   ///< of the first of them, in points
+  };
+  // The gaps of the story, and its fonts' blanks.
+  std::map<Around, Gaps> readGaps() {
     std::map<Around, Gaps> measured;
-    std::map<const DKFont*, const DKTLChar*> coded;
     for (const DKTLLine& line : story_.lines) {
       const bool justified = dkTLLineIsJustified(story_, line);
       for (std::uint32_t i = line.first; i + 1 < line.end; ++i) {
         const DKTLChar& c = story_.chars[i];
-        if (c.flags & DKTL_BLANK && c.unit == u' ') coded.try_emplace(story_.styles[c.style].font, &c);
+        if (c.flags & DKTL_BLANK && c.unit == u' ') coded_.try_emplace(story_.styles[c.style].font, &c);
         if (!(c.flags & DKTL_GAP) || c.adjust == 0) continue;
         Gaps& gaps = measured[around(i)];
         if (gaps.all.empty()) gaps.unit = unitOf(c);
@@ -153,64 +161,69 @@ class BlankMeasurer {
         if (!justified) gaps.natural.push_back(c.adjust);
       }
     }
-    const auto middle = [](std::vector<double>& values) {
-      const auto at = values.begin() + static_cast<std::ptrdiff_t>(values.size() / 2);
-      std::nth_element(values.begin(), at, values.end());
-      return *at;
-    };
-    std::map<Around, double> gaps;
-    // Programs that write blanks leave out very wide ones. A few gaps that justifying has widened tell less than the
-    // font, and so do those of a paragraph whose lines are all loose.
+    return measured;
+  }
+
+  static double middle(std::vector<double>& values) {
+    const auto at = values.begin() + static_cast<std::ptrdiff_t>(values.size() / 2);
+    std::nth_element(values.begin(), at, values.end());
+    return *at;
+  }
+
+  // How wide a blank is by itself: the one that the font has, or the gaps that files have in its place. Programs that
+  // write blanks leave out very wide ones. A few gaps that justifying has widened tell less than the font, and so do
+  // those of a paragraph whose lines are all loose.
+  void findGaps() {
     constexpr std::size_t kFew = 6;
     constexpr double kLoose = 1.8;  // times the usual blank
-    const auto areLoose = [&middle](const DKFont* font, Gaps& gaps) {
+    const auto areLoose = [](const DKFont* font, Gaps& gaps) {
       return gaps.natural.empty() && !dkFontIsFixedPitch(font) &&
              std::fabs(middle(gaps.all)) > kLoose * std::fabs(dkFontGetUsualBlank(font));
     };
+    std::map<Around, Gaps> measured = readGaps();
     std::size_t most = 0;
-    double usual = 0;  // in the font of most text, in points
     for (auto& [fonts, all] : measured) {
-      const auto blank = coded.find(fonts.first);
-      if (blank != coded.end() && (fonts.first == fonts.second || all.natural.empty()))
-        gaps[fonts] = gapLike(fonts.first, *blank->second);
+      const auto blank = coded_.find(fonts.first);
+      double& gap = gaps_[fonts];
+      if (blank != coded_.end() && (fonts.first == fonts.second || all.natural.empty()))
+        gap = gapLike(fonts.first, *blank->second);
       else if (!all.natural.empty() || (all.all.size() >= kFew && !areLoose(fonts.first, all)))
-        gaps[fonts] = middle(all.natural.empty() ? all.all : all.natural);
+        gap = middle(all.natural.empty() ? all.all : all.natural);
       else
-        gaps[fonts] = dkFontGetUsualBlank(fonts.first);
-      if (fonts.first == fonts.second && all.all.size() > most) most = all.all.size(), usual = gaps[fonts] * all.unit;
+        gap = dkFontGetUsualBlank(fonts.first);
+      if (fonts.first == fonts.second && all.all.size() > most) most = all.all.size(), usual_ = gap * all.unit;
     }
     // Between two fonts, as behind the number of a footnote, it is as wide as in the text.
-    for (auto& [fonts, all] : measured)
-      if (fonts.first != fonts.second && !fonts.sign && all.natural.empty() && all.all.size() < kFew && usual != 0 &&
-          all.unit != 0 && !coded.contains(fonts.first))
-        gaps[fonts] = usual / all.unit;
-    for (DKTLLine& line : story_.lines) {
-      if (dkTLLineIsJustified(story_, line)) takeGap(line, gaps);
-      noteWidths(line);
-      // At a line end a gap may have the font's blank, which it becomes when the line goes on.
-      const bool ended = story_.chars[line.end - 1].flags & (DKTL_PARA_END | DKTL_LINE_BREAK);
-      if (line.end - line.first <= ended) continue;
-      DKTLChar& last = story_.chars[line.end - 1 - ended];
-      if (!(last.flags & DKTL_GAP)) continue;
-      const DKFont* font = story_.styles[last.style].font;
-      const auto blank = coded.find(font);
-      if (blank == coded.end()) {
-        auto gap = gaps.find(around(line.end - 1 - ended));
-        if (gap == gaps.end()) gap = gaps.find({font, font});
-        const double unit = unitOf(last);
-        last.adjust = gap != gaps.end()         ? gap->second
-                      : usual != 0 && unit != 0 ? usual / unit
-                                                : dkFontGetUsualBlank(font);
-        continue;
-      }
+    for (const auto& [fonts, all] : measured)
+      if (fonts.first != fonts.second && !fonts.sign && all.natural.empty() && all.all.size() < kFew && usual_ != 0 &&
+          all.unit != 0 && !coded_.contains(fonts.first))
+        gaps_[fonts] = usual_ / all.unit;
+  }
+
+  // At a line end a gap may have the font's blank, which it becomes when the line goes on.
+  void giveLastBlank(const DKTLLine& line) {
+    const bool ended = story_.chars[line.end - 1].flags & (DKTL_PARA_END | DKTL_LINE_BREAK);
+    if (line.end - line.first <= ended) return;
+    const std::uint32_t at = line.end - 1 - ended;
+    DKTLChar& last = story_.chars[at];
+    if (!(last.flags & DKTL_GAP)) return;
+    const DKFont* font = story_.styles[last.style].font;
+    if (const auto blank = coded_.find(font); blank != coded_.end()) {
       last.code = blank->second->code;
       last.length = blank->second->length;
       last.advance = dkTLStyleGetAdvance(story_.styles[last.style], {last.code, last.length});
+      return;
     }
+    auto gap = gaps_.find(around(at));
+    if (gap == gaps_.end()) gap = gaps_.find({font, font});
+    const double unit = unitOf(last);
+    last.adjust = gap != gaps_.end()         ? gap->second
+                  : usual_ != 0 && unit != 0 ? usual_ / unit
+                                             : dkFontGetUsualBlank(font);
   }
 
   // What justifying has added to the blanks of a line becomes its gap.
-  void takeGap(DKTLLine& line, const std::map<Around, double>& gaps) {
+  void takeGap(DKTLLine& line) {
     double added = 0;
     int count = 0;
     std::vector<float> all(line.end - line.first);
@@ -218,8 +231,8 @@ class BlankMeasurer {
     for (std::uint32_t i = line.first + line.firm; i + 1 < line.end; ++i) {
       DKTLChar& c = story_.chars[i];
       if (!(c.flags & (DKTL_GAP | DKTL_BLANK))) continue;
-      const auto gap = gaps.find(around(i));
-      const double natural = c.flags & DKTL_GAP ? (gap == gaps.end() ? c.adjust : gap->second) : 0;
+      const auto gap = gaps_.find(around(i));
+      const double natural = c.flags & DKTL_GAP ? (gap == gaps_.end() ? c.adjust : gap->second) : 0;
       double own = (natural - c.adjust) * unitOf(c);
       c.adjust = natural;
       ++count;
@@ -291,6 +304,9 @@ class BlankMeasurer {
   }
 
   DKTLStory& story_;
+  std::map<const DKFont*, const DKTLChar*> coded_;  ///< a blank of each font that has any
+  std::map<Around, double> gaps_;                   ///< how wide they are by themselves
+  double usual_ = 0;                                ///< in the font of most text, in points
 };
 
 }  // namespace
