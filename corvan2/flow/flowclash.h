@@ -6,7 +6,8 @@
 #include "corvan2/flow/flowrows.h"
 
 struct VNKFlowClashes {
-  std::size_t count = 0, first = 0;  ///< the second: the first sheet that has any
+  std::size_t count = 0;  ///< texts that would lie on others
+  std::size_t first = 0;  ///< sheet that has any
 };
-/// Texts that would lie on others, at the places that were found, with which they haven't moved there together.
+/// At the places that were found. Texts that have moved there together stand to each other as they did.
 VNKFlowClashes vnkFlowFindClashes(const DKTLStory& story, const VNKFlowRoom& room);

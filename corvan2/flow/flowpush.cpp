@@ -16,7 +16,8 @@
 
 namespace {
 
-constexpr double kShadow = 8;  // points that shadows reach beyond their boxes at most
+constexpr double kShadow = 8;   // points that shadows reach beyond their boxes at most
+constexpr double kTouches = 1;  // points between grounds that lie beside each other
 
 void lengthen(VNKFlowItem& item, double at, double growth) {
   for (const auto& [from, by] : item.longerAt)
@@ -116,7 +117,6 @@ bool spans(const VNKColumnFlow& state, const VNKFlowColumn& column, const VNKFlo
 
 // A ground that goes on beside another one, as high as that, or a bar along its side: they are one banner.
 bool goesOnFrom(const VNKFlowItem& item, const VNKFlowItem& ground) {
-  constexpr double kTouches = 1;  // points
   const auto isNear = [](double a, double b) { return std::fabs(a - b) < kTouches; };
   const double off = item.box.width() < kFlowThin ? kFlowThin : kTouches;  // a thick line has no width here
   const auto isAtEdge = [&](double edge) {
@@ -128,7 +128,6 @@ bool goesOnFrom(const VNKFlowItem& item, const VNKFlowItem& ground) {
 
 // The shadow at the side of a box, which may also stand beside the bar above it.
 bool isShadowOf(const VNKFlowItem& item, const VNKFlowItem& ground, double edited) {
-  constexpr double kTouches = 1;  // points
   const double top = std::fabs(item.box.top - ground.box.top), bottom = std::fabs(item.box.bottom - ground.box.bottom);
   const double side =
       std::min(std::fabs(item.box.left - ground.box.right), std::fabs(item.box.right - ground.box.left));
@@ -474,22 +473,21 @@ PageGround findGroundOfPage(const VNKColumnFlow& state, const Rect& paper, const
   for (const VNKFlowMark& line : state.first) add(line.y + kFlowUp * line.size, line.y - kFlowDown * line.size);
   taken.emplace_back(ground->box.bottom, ground->box.bottom);
   std::ranges::sort(taken, std::greater<>());
-  PageGround found{&*ground};
+  PageGround found;
   double end = ground->box.top, free = kFree * ground->box.height();
-  bool any = false;
   for (const auto& [top, bottom] : taken) {
-    if (end - top > free) free = end - top, found.foot = (end + top) / 2, any = true;
+    if (end - top > free) free = end - top, found = {&*ground, (end + top) / 2};
     end = std::min(end, bottom);
   }
-  return any ? found : PageGround();
+  return found;
 }
 
 void push(DKTLStory& story, VNKFlowColumn& column, const Growth& growth) {
   const VNKColumnFlow& state = *story.flow;
   const DKTLGalley& galley = story.galleys[growth.galley];
+  VNKFlowSheet& sheet = vnkFlowGetSheet(story, galley.page);
   double& grown = column.grown[growth.galley];
-  if (growth.edited + grown < column.foot)
-    return liftFoot(vnkFlowGetSheet(story, galley.page), column, growth.edited + grown, growth.by);
+  if (growth.edited + grown < column.foot) return liftFoot(sheet, column, growth.edited + grown, growth.by);
   Alone alone = findInBox(story, column, growth);
   if (alone.free == 0) alone = findAlone(story, column, growth.galley);
   if (alone.free == 0) alone = findInRow(story, column, growth.galley);
@@ -502,10 +500,10 @@ void push(DKTLStory& story, VNKFlowColumn& column, const Growth& growth) {
   if (column.isLoose && !hasNotes) column.bottom = std::min(column.bottom, column.lowest);
   std::unordered_map<const VNKFlowItem*, double> beside;
   // The labels of a form go with their fields.
-  if (!vnkFlowGetSheet(story, galley.page).fields) beside = findBeside(state, column, galley, growth.galley);
-  const Items untorn = findUntorn(story, vnkFlowGetSheet(story, galley.page), column, growth);
+  if (!sheet.fields) beside = findBeside(state, column, galley, growth.galley);
+  const Items untorn = findUntorn(story, sheet, column, growth);
   const Items banners = findBanners(state, column, galley, growth);
-  const PageGround ground = findGroundOfPage(state, vnkFlowGetSheet(story, galley.page).paper, column, growth);
+  const PageGround ground = findGroundOfPage(state, sheet.paper, column, growth);
   for (VNKFlowItem& item : column.items) {
     if (!column.Moves(item) || item.beside || ground.Keeps(item)) continue;
     const bool banner = banners.contains(&item);

@@ -243,14 +243,17 @@ class CellFinder {
 
   // Below a picture at the head of a column text may go on that began in the column before.
   bool isCaptionBeforeText(const VNKGalley& galley, std::uint32_t para) const {
-    return para == 0 && galley.paras.size() > 1 && head(galley, galley.paras[1]).lower &&
-           vnkGetCaptionLabel(vnkLineText(page_, head(galley, galley.paras[0]))) > 0;
+    return para == 0 && galley.paras.size() > 1 && head(galley, galley.paras[1]).lower && isCaption(galley, para);
   }
 
-  // And a sentence may go on in the next column, behind a table at the foot of its own.
+  // Behind a table at the foot of its column a sentence may go on in the next one.
   bool isCaptionWithinText(const VNKGalley& galley, std::size_t para) const {
     return para + 1 == galley.paras.size() && !page_.lines[galley.lines[galley.paras[para - 1].end - 1]].sentenceEnd &&
-           vnkGetCaptionLabel(vnkLineText(page_, head(galley, galley.paras[para]))) > 0;
+           isCaption(galley, para);
+  }
+
+  bool isCaption(const VNKGalley& galley, std::size_t para) const {
+    return vnkGetCaptionLabel(vnkLineText(page_, head(galley, galley.paras[para]))) > 0;
   }
 
   // Some paragraphs of a frame as one of their own, as wide as it.
