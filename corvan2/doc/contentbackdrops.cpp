@@ -6,6 +6,7 @@
 
 #include "corvan2/doc/contentlooks.h"
 #include "corvan2/doc/contentpictures.h"
+#include "corvan2/doc/grounds.h"
 #include "corvan2/doc/pageitems.h"
 #include "corvan2/page/rules.h"
 #include "dkd/document/dkpage.h"
@@ -19,15 +20,10 @@ constexpr std::size_t kMany = 3000;  // objects of a map
 constexpr double kSmallest = 24;     // points; smaller ones are signs beside texts
 
 bool isWhite(const DKVisual* visual) {
-  constexpr float kLeast = 0.985F;
   if (visual->kind != DKVisualKind::Path) return false;
   const auto* path = static_cast<const DKPathObject*>(visual);
-  const auto isPlain = [](const auto& colour) {
-    if (colour.isPattern()) return false;
-    const DKRGB rgb = colour.rgb();
-    return std::min({rgb.r, rgb.g, rgb.b}) > kLeast;
-  };
-  return (!path->fill || isPlain(path->gstate->fill)) && (!path->stroke || isPlain(path->gstate->stroke));
+  const auto isUnseen = [](const DKColour& colour) { return !colour.isPattern() && vnkIsWhite(colour.rgb()); };
+  return (!path->fill || isUnseen(path->gstate->fill)) && (!path->stroke || isUnseen(path->gstate->stroke));
 }
 
 // Its picture shows the words that were recognised in it.

@@ -18,17 +18,17 @@ constexpr double kSame = 3;          // points from an edge to its line
 constexpr double kClear = 0.5;       // what is more transparent is no ground
 constexpr std::size_t kMany = 5000;  // objects of a map, on which no table stands
 
-bool isWhite(const DKRGB& colour) {
-  constexpr float kLeast = 0.985F;
-  return std::min({colour.r, colour.g, colour.b}) > kLeast;
-}
-
 DKRGB onPaper(DKRGB colour, double alpha) {
   const auto mix = [alpha](float part) { return static_cast<float>(1 - alpha * (1 - static_cast<double>(part))); };
   return {mix(colour.r), mix(colour.g), mix(colour.b)};
 }
 
 }  // namespace
+
+bool vnkIsWhite(const DKRGB& colour) {
+  constexpr float kLeast = 0.985F;
+  return std::min({colour.r, colour.g, colour.b}) > kLeast;
+}
 
 VNKGrounds::VNKGrounds(const DKPage* page) {
   const DKMatrix shown = dkPageGetMatrix(page);
@@ -80,7 +80,7 @@ std::optional<DKRGB> VNKGrounds::At(const Rect& box) const {
     if (!rectIntersect(common, area.box, box)) continue;
     if (std::exchange(colour, area.colour) != area.colour) covered = 0;
     covered += rectArea(common);
-    if (covered >= kMost * rectArea(box)) return colour && !isWhite(*colour) ? colour : std::nullopt;
+    if (covered >= kMost * rectArea(box)) return colour && !vnkIsWhite(*colour) ? colour : std::nullopt;
   }
   return {};
 }
@@ -94,7 +94,7 @@ std::optional<DKRGB> VNKGrounds::AlongLine(Point from, Point to) const {
   for (const Area& line : lines_) {
     const Rect& box = line.box;
     const double place = across ? (box.top + box.bottom) / 2 : (box.left + box.right) / 2;
-    if (std::fabs(place - at) > kSame || !line.colour || isWhite(*line.colour)) continue;
+    if (std::fabs(place - at) > kSame || !line.colour || vnkIsWhite(*line.colour)) continue;
     const double common = std::min(across ? box.right : box.top, end) - std::max(across ? box.left : box.bottom, first);
     if (common <= 0) continue;
     covered += common;
@@ -106,7 +106,7 @@ std::optional<DKRGB> VNKGrounds::AlongLine(Point from, Point to) const {
 std::vector<VNKGroundLine> VNKGrounds::GetAcross(double least) const {
   std::vector<VNKGroundLine> found;
   for (const Area& line : lines_)
-    if (line.box.width() > std::max(least, line.box.height()) && line.colour && !isWhite(*line.colour))
+    if (line.box.width() > std::max(least, line.box.height()) && line.colour && !vnkIsWhite(*line.colour))
       found.push_back({line.box, *line.colour});
   return found;
 }
@@ -114,6 +114,6 @@ std::vector<VNKGroundLine> VNKGrounds::GetAcross(double least) const {
 std::vector<VNKGroundLine> VNKGrounds::GetAreas() const {
   std::vector<VNKGroundLine> found;
   for (const Area& area : areas_)
-    if (area.colour && !isWhite(*area.colour)) found.push_back({area.box, *area.colour});
+    if (area.colour && !vnkIsWhite(*area.colour)) found.push_back({area.box, *area.colour});
   return found;
 }

@@ -10,6 +10,9 @@
 struct DKPage;
 struct DKPathObject;
 
+/// Whether nobody sees this colour on paper.
+bool vnkIsWhite(const DKRGB& colour);
+
 /// A ruled line across the page.
 struct VNKGroundLine {
   Rect box;  ///< may be without height

@@ -445,14 +445,15 @@ class DocxWriter {
     return error;
   }
 
-  // A place on the page, for `what` is drawn there. `down`: how far below the top of the paragraph that has it, if text
-  // is to run beside it there.
+  // A place on the page, for `what` is drawn there. `down`: how far below the top of the paragraph that has it, if it
+  // goes with that. Text runs beside it then, unless it lies behind text.
   void anchor(std::string& xml, const VNKPageLook& page, const Rect& box, bool behind, const std::string& what,
               std::optional<double> down = {}, const std::string& words = {}, const VNKTextColumn& column = {}) {
     constexpr double kWhite = 6;  // points beside a picture
     const auto emu = [](double points) { return number(std::llround(points * kEMU)); };
     const std::string id = number(++drawings_);
-    const std::string beside = number(down && !behind ? std::llround(kWhite * kEMU) : 0);
+    const bool wraps = down && !behind;
+    const std::string beside = number(wraps ? std::llround(kWhite * kEMU) : 0);
     xml += "<wp:anchor distT=\"0\" distB=\"0\" distL=\"" + beside + "\" distR=\"" + beside +
            std::string("\" simplePos=\"0\" relativeHeight=\"") + id + "\" behindDoc=\"" + (behind ? "1" : "0") +
            "\" locked=\"0\" layoutInCell=\"1\" allowOverlap=\"1\"><wp:simplePos x=\"0\" y=\"0\"/><wp:positionH "
@@ -462,7 +463,7 @@ class DocxWriter {
            "\"><wp:posOffset>" + emu(down.value_or(page.height - box.top)) +
            "</wp:posOffset></wp:positionV><wp:extent cx=\"" + emu(std::max(box.width(), 1.0)) + "\" cy=\"" +
            emu(std::max(box.height(), 1.0)) + "\"/>" +
-           (down && !behind ? "<wp:wrapSquare wrapText=\"bothSides\"/>" : "<wp:wrapNone/>") + "<wp:docPr id=\"" + id +
+           (wraps ? "<wp:wrapSquare wrapText=\"bothSides\"/>" : "<wp:wrapNone/>") + "<wp:docPr id=\"" + id +
            "\" name=\"" +
            (behind ? "Page "
             : down ? "Picture "
@@ -579,7 +580,7 @@ class DocxWriter {
   }
 
   void addPicture(std::string& xml, const DItem& item, const PictureInfo& picture, int after) {
-    constexpr int kUsual = 120;
+    constexpr int kUsual = 120;  // twips
     const int least = inCell_ && picture.captions.empty() ? 0 : kUsual;
     // Lines of a fixed height would cut it off.
     xml += "<w:p><w:pPr><w:keepNext/><w:spacing w:before=\"" + number(least) + "\" w:after=\"" +
