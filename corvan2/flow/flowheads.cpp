@@ -258,6 +258,7 @@ void vnkPageCopyHeads(DKPage* page) {
 
 double vnkPageGetAside(DKPage* page, DKPage* other) {
   constexpr double kSame = 1.5, kLeast = 3;  // points
+  constexpr double kMost = 0.25;             // of the page's width; farther aside the most text is a column of a table
   constexpr int kFarthest = 12;              // pages: drawings and scans may stand between those with text
   DKDoc* doc = page->doc;
   const int index = dkDocFindPage(doc, page->ref);
@@ -272,5 +273,5 @@ double vnkPageGetAside(DKPage* page, DKPage* other) {
     ++found;
   }
   const double aside = sides[0] && sides[1] ? *sides[0] - *sides[1] : 0;
-  return std::fabs(aside) < kLeast ? 0 : aside;
+  return std::fabs(aside) < kLeast || std::fabs(aside) > kMost * page->cropBox.width() ? 0 : aside;
 }

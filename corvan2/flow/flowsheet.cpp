@@ -78,10 +78,10 @@ class SheetReader {
     sheet_.fixedFonts = reading_.fixedFonts;
     for (const VNKGalley& galley : reading_.galleys) {
       const bool names = vnkGalleyHasNames(reading_, galley);  // each of which goes by itself
+      const bool inRows = galley.cell || names || vnkGalleyIsSetRight(reading_, galley);
       const auto number = static_cast<std::uint32_t>(&galley - reading_.galleys.data());
       const auto galleys = static_cast<std::uint32_t>(reading_.galleys.size());
-      for (const std::uint32_t line : galley.lines)
-        frames_[line] = {names ? galleys + line : number, galley.cell || names};
+      for (const std::uint32_t line : galley.lines) frames_[line] = {names ? galleys + line : number, inRows};
       for (const VNKPara& para : galley.paras) {
         first_.insert(galley.lines[para.first]);
         last_.insert(galley.lines[para.end - 1]);

@@ -7,6 +7,7 @@
 #include "corvan2/page/vnkpage.h"
 
 static constexpr std::size_t kMostWords = 3;  // of a name
+static constexpr double kSameEdge = 0.1;      // ems
 
 // Dots that lead to numbers stand below each other anyway.
 bool VNKMarginNotes::isWord(std::uint16_t turn, const VNKWord& word) const {
@@ -80,20 +81,32 @@ bool VNKMarginNotes::isEdge(std::uint16_t turn, double at) const {
   return kOneIn * across < ends;
 }
 
+// A few words that end where another line does.
+static bool endsLike(const VNKLine& line, const VNKLine& first) {
+  return line.words.size() <= kMostWords && std::abs(line.right - first.right) <= kSameEdge * line.size;
+}
+
+bool vnkGalleyIsSetRight(const VNKPage& page, const VNKGalley& galley) {
+  const VNKLine& first = page.lines[galley.lines.front()];
+  std::size_t shifted = 0;
+  for (const std::uint32_t i : galley.lines) {
+    const VNKLine& line = page.lines[i];
+    if (!endsLike(line, first)) return false;
+    shifted += std::abs(line.left - first.left) > kSameEdge * line.size;
+  }
+  return 2 * shifted > galley.lines.size();
+}
+
 bool vnkGalleyHasNames(const VNKPage& page, const VNKGalley& galley) {
-  constexpr double kSame = 0.1;  // ems
   constexpr std::size_t kFewest = 3;
   const VNKLine& first = page.lines[galley.lines.front()];
-  const auto isName = [&first](const VNKLine& line) {
-    return line.words.size() <= kMostWords && std::abs(line.right - first.right) <= kSame * line.size;
-  };
-  if (!std::ranges::all_of(galley.lines, [&](std::uint32_t i) { return isName(page.lines[i]); })) return false;
+  if (!std::ranges::all_of(galley.lines, [&](std::uint32_t i) { return endsLike(page.lines[i], first); })) return false;
   std::vector<double> begins;  // of all names there: one by itself tells nothing
   for (const VNKLine& line : page.lines)
-    if (line.turn == first.turn && isName(line)) begins.push_back(line.left);
+    if (line.turn == first.turn && endsLike(line, first)) begins.push_back(line.left);
   std::ranges::sort(begins);
   std::ptrdiff_t alike = 0;  // some are as long as others by chance, and numbers mostly
   for (auto at = begins.begin(); at != begins.end(); ++at)
-    alike = std::max(alike, std::upper_bound(at, begins.end(), *at + kSame * first.size) - at);
+    alike = std::max(alike, std::upper_bound(at, begins.end(), *at + kSameEdge * first.size) - at);
   return begins.size() >= kFewest && 2 * alike <= std::ssize(begins);
 }

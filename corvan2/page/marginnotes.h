@@ -35,3 +35,7 @@ class VNKMarginNotes {
 
 /// Whether it holds names that are set right, as they stand in the margin. They belong to the text beside them.
 bool vnkGalleyHasNames(const VNKPage& page, const VNKGalley& galley);
+
+/// Whether its lines are a few words that end at one place and begin at others, as numbers do below their title. They
+/// stand in rows with the texts beside them.
+bool vnkGalleyIsSetRight(const VNKPage& page, const VNKGalley& galley);

@@ -21,11 +21,17 @@ using Facts = VNKPageFacts;
 constexpr std::size_t kMostRows = 8;  // of letterheads, where another page says the same in all of them
 constexpr double kFull = 0.8;         // of the widest line
 
+// Old numerals of some fonts have private codes, which tell nothing.
+bool isUnreadNumber(istrview text) {
+  constexpr std::size_t kMostDigits = 4;
+  return text.size() <= kMostDigits && std::ranges::all_of(text, [](ichar c) { return c >= 0xE000 && c < 0xF900; });
+}
+
 // Nor with blanks and tabs: what is one line on a page may be two beside each other on the next.
 istr withoutNumbers(istr text) {
   std::erase_if(text, [](ichar c) { return (c >= u'0' && c <= u'9') || c == u' ' || c == u'\t'; });
   const bool roman = text.find_first_not_of(u"ivxlc") == istr::npos;
-  return roman ? istr() : text;
+  return roman || isUnreadNumber(text) ? istr() : text;
 }
 
 // Forms also as a whole.

@@ -130,6 +130,18 @@ TEST(FlowBack, ANewPageOfABookIsLikeTheLastOneOnItsSide) {
   EXPECT_EQ(DrawnPage(edited.doc(), 1, 1).At(100, 95), "FF0000");
 }
 
+// Most text of the last page begins farther to the right than that of the first one: these are no margins of a book.
+TEST(FlowBack, ANewPageBehindColumnsOfUnlikeWidthHasThemWhereTheyWere) {
+  std::string notes;
+  for (int i = 0; i < 13; ++i)
+    notes += "1 0 0 1 10 " + std::to_string(90 - 6 * i) + " Tm (note " + std::to_string(i) + ") Tj ";
+  const EditedPage edited(
+      pages("BT /F 5 Tf " + column(10, 90, 0, 13) + "ET", "BT /F 5 Tf " + notes + column(110, 90, 13, 13) + "ET"));
+  Typed(edited, u"115 goes", 1).Type(kSentence, 3);
+  ASSERT_EQ(dkDocGetPageCount(edited.doc()), 3);
+  EXPECT_EQ(placeOf(edited.page(2), u"125").substr(0, 4), "110 ") << placeOf(edited.page(2), u"125");
+}
+
 TEST(FlowBack, BoxesThatWereOnTheNextPageAreNotTakenForMovedByHand) {
   const EditedPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 9) + "1 0 0 1 10 11 Tm (alone at the foot) Tj ET",
                                 "BT /F 5 Tf " + column(10, 90, 9, 10) + "ET"));

@@ -37,9 +37,9 @@ TEST(MarginFlow, AnswersGoWithTheirQuestionsAndNotesInTheMarginStayWhole) {
 }
 
 // In the margin, where all names end at one place.
-static std::string name(const std::string& text, int height) {
-  constexpr double kEnd = 56, kLetter = 0.556 * 5;  // the second: the width of each of their letters
-  return "1 0 0 1 " + std::to_string(kEnd - kLetter * static_cast<double>(text.size())) + " " + std::to_string(height) +
+static std::string name(const std::string& text, int height, int end = 56) {
+  constexpr double kLetter = 0.556 * 5;  // the width of each of their letters
+  return "1 0 0 1 " + std::to_string(end - kLetter * static_cast<double>(text.size())) + " " + std::to_string(height) +
          " Tm (" + text + ") Tj ";
 }
 
@@ -70,4 +70,17 @@ TEST(MarginFlow, NamesBesideSomeParagraphsMakeNoTableOfThem) {
       kFonts));
   for (const VNKGalley& galley : vnkPageRead(edited.page())->galleys)
     EXPECT_TRUE(!galley.cell || galley.lines.size() == 1) << galley.lines.size();
+}
+
+TEST(MarginFlow, NumbersSetRightBelowTheirTitlesStayInRows) {
+  std::string table;
+  for (int column = 1; column < 4; ++column) {
+    table += name("nnnnnnnn" + std::to_string(column), 90, 40 * column);
+    for (int row = 1; row < 5; ++row) table += name(std::to_string(10 * column + row), 90 - 6 * row, 40 * column);
+  }
+  const EditedPage edited(PdfBuilder::Page("BT /F 5 Tf " + table + "ET", kFonts));
+  const int before = heightOf(edited, u"34");
+  Typed(edited, u"nnnnnnnn3").Type(kSentence);
+  EXPECT_LT(heightOf(edited, u"34"), before);
+  for (const istrview beside : {u"14", u"24"}) EXPECT_EQ(heightOf(edited, beside), heightOf(edited, u"34"));
 }

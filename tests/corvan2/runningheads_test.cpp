@@ -21,8 +21,8 @@ using Pages = std::vector<std::vector<Line>>;
 
 // The running texts of each page, with "|" between them.
 std::vector<std::string> runningOn(const Pages& pages, const std::string& drawn = {},
-                                   const std::string& sheet = "500 700") {
-  PdfBuilder pdf = PdfBuilder::Page("", kFonts);
+                                   const std::string& sheet = "500 700", const std::string& fonts = kFonts) {
+  PdfBuilder pdf = PdfBuilder::Page("", fonts);
   std::string kids;
   int number = 5;
   for (const std::vector<Line>& page : pages) {
@@ -31,8 +31,7 @@ std::vector<std::string> runningOn(const Pages& pages, const std::string& drawn 
       content += " /F " + std::to_string(line.size) + " Tf 1 0 0 1 " + std::to_string(line.x) + " " +
                  std::to_string(line.y) + " Tm (" + line.text + ") Tj";
     kids += std::to_string(number) + " 0 R ";
-    pdf.Add("<</Type/Page/Parent 2 0 R/Resources<<" + std::string(kFonts) + ">>/Contents " +
-            std::to_string(number + 1) + " 0 R>>");
+    pdf.Add("<</Type/Page/Parent 2 0 R/Resources<<" + fonts + ">>/Contents " + std::to_string(number + 1) + " 0 R>>");
     pdf.AddStream("", content + " ET");
     number += 2;
   }
@@ -206,4 +205,18 @@ TEST(RunningHeads, ANumberInTheMiddleBelowTheTextOfASinglePageIsItsFoot) {
   EXPECT_EQ(withFoot(231, "1", "560 700")[0], "1|") << "the margins differ";
   EXPECT_EQ(withFoot(234, "Page 1")[0], "Page 1|") << "as large as the text";
   EXPECT_EQ(withFoot(400, "Room 1")[0], "");
+}
+
+TEST(RunningHeads, NumbersOfPagesAreSomeThoughNobodyKnowsTheirDigits) {
+  constexpr char kOldDigits[] =
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica"
+      "/Encoding<</Differences[49/uniF641/uniF642/uniF643/uniF644]>>>>>>";
+  Pages pages(4);
+  for (std::size_t i = 0; i < pages.size(); ++i) {
+    for (int row = 0; row < 9; ++row)
+      pages[i].push_back({10, 50, 603 - 12 * row, std::string(static_cast<std::size_t>(row) + i, 'a') + " " + kText});
+    pages[i].push_back({10, 245, 40, std::to_string(i + 1)});
+  }
+  const std::vector<std::string> running = runningOn(pages, {}, "500 700", kOldDigits);
+  EXPECT_EQ(running, (std::vector<std::string>{"\uF641|", "\uF642|", "\uF643|", "\uF644|"}));
 }
