@@ -170,8 +170,20 @@ bool vnkItemsReadCells(VNKPageItems& items, VNKRunReader& runs, DKTLStory& story
 }
 
 void vnkItemsReadTable(VNKPageItems& items, const VNKPage& page, const VNKTableArea& area, const VNKGrounds& grounds) {
-  auto [inside, place] = items.Take([&](std::size_t i) { return rectHasPoint(area.box, rectCentre(items[i].box)); });
+  const auto isInside = [&](std::size_t i) { return rectHasPoint(area.box, rectCentre(items[i].box)); };
+  std::size_t textPlace = 0;  // of its largest text
+  double most = 0;
+  for (std::size_t i = items.before, kept = i; i < items.size(); ++i) {
+    if (!isInside(i))
+      ++kept;
+    else if (const double size = rectArea(items[i].box); size > most)
+      most = size, textPlace = kept;
+  }
+  auto [inside, place] = items.Take(isInside);
   if (inside.empty()) return;
+  // All names in a margin may be read before the text beside them, and what stands above that.
+  for (std::size_t i = place; i < textPlace; ++i)
+    if (rectCentre(items[i].box).y > area.box.top) place = i + 1;
   DItem item;
   item.page = items.index;
   item.box = area.box;

@@ -43,3 +43,24 @@ TEST(PlacedTexts, TheDateBelowAnAddressTakesNoMoreWhiteThanItHad) {
       white += para->props.spaceAfter;
   EXPECT_LT(white, 18);
 }
+
+TEST(PlacedTexts, NamesInTheMarginAreReadWithTheirTextAndNotBeforeWhatStandsAboveIt) {
+  std::string page = "BT /F 8 Tf 9 TL ";
+  int top = 180;
+  for (const auto& [name, left, first] : {std::tuple("", "", "One"),
+                                          {"get", "48", "Two"},
+                                          {"", "", "Three"},
+                                          {"store", "40", "Four"},
+                                          {"", "", "Five"},
+                                          {"copyall", "32", "Six"}}) {
+    const std::string line = std::to_string(top), next = std::to_string(top - 9);
+    if (*name) page += std::string("1 0 0 1 ") + left + " " + line + " Tm (" + name + ") Tj ";
+    page += "1 0 0 1 80 " + line + " Tm (" + first + " begins a text that goes on and on to the end) Tj 1 0 0 1 70 " +
+            next + " Tm (of its line and then to the end of the next one too) Tj T* (and ends there.) Tj ";
+    top -= 27;
+  }
+  std::string order;
+  for (const DItem& item : readPages({page + "ET"}).items)
+    order += std::holds_alternative<VNKTable>(item.what) ? "named " : istrtoUTF8(textOf(item).substr(0, 4)) + " ";
+  EXPECT_EQ(order, "One  named Thre named Five named ");
+}

@@ -41,3 +41,13 @@ TEST(ProgramFlow, ALineByItselfStaysWhereTheTextBelowItHasNoRoom) {
   EXPECT_EQ(placeOf(edited.page(), u"109"), "");
   EXPECT_NE(placeOf(edited.page(), u"Run{this}"), "");
 }
+
+TEST(ProgramFlow, ATitleGoesToTheNextPageWithItsProgram) {
+  const EditedPage edited(programPages("BT /F 5 Tf " + column(10, 90, 0, 7) +
+                                           "1 0 0 1 10 32 Tm (Squares:) Tj /T 4 Tf 5 TL 1 0 0 1 10 20 Tm (begin{a}%) "
+                                           "Tj T* (let{b}%) Tj T* (end{c}%) Tj ET",
+                                       "BT /F 5 Tf " + column(10, 90, 12, 6) + "ET"));
+  Typed(edited, u"101 goes").Type(kSentence, 2);
+  EXPECT_NE(placeOf(edited.page(1), u"begin{a}%"), "");
+  EXPECT_NE(placeOf(edited.page(1), u"Squares:"), "");
+}
