@@ -160,6 +160,6 @@ bool vnkIsNoteMark(istrview text) {
   constexpr std::size_t kLongest = 3;
   const auto all = [text](auto&& is) { return std::ranges::all_of(text, is); };
   return !text.empty() && text.size() <= kLongest && (all([](ichar c) { return vnkIsDigit(c); }) || all([](ichar c) {
-                                                        return istrview(u"*†‡§¶∗").find(c) != istrview::npos;
+                                                        return istrview(u"*†‡§¶∗⋆").find(c) != istrview::npos;
                                                       }));
 }
