@@ -116,6 +116,6 @@ void vnkParaTurnBrackets(ParaInfo& para) {
 }
 
 istr vnkGetLineToWriteOn(double width, double size) {
-  constexpr double kWidth = 0.55, kLeast = 3, kMost = 40;  // of an underscore, in ems; underscores
+  constexpr double kWidth = 0.55, kLeast = 3, kMost = 80;  // of an underscore, in ems; underscores
   return istr(static_cast<std::size_t>(std::clamp(width / (kWidth * std::max(size, 1.0)), kLeast, kMost)), u'_');
 }

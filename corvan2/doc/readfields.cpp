@@ -98,7 +98,8 @@ Cell findCell(const Rect& field, int page, std::vector<DItem>& items) {
 DItem* findBeside(const Field& field, int page, std::vector<DItem>& items) {
   DItem* found = nullptr;
   double least = field.isBox ? kNear : kFarthest;
-  const double middle = (field.box.top + field.box.bottom) / 2;
+  // High fields have their words beside their first line.
+  const double middle = std::max(rectCentre(field.box).y, field.box.top - kMostHeight / 2);
   std::vector<DItem*> paras;
   findParas(items, page, paras);
   for (DItem* item : paras) {
@@ -283,7 +284,11 @@ void addField(Field field, int page, VNKContent& content) {
   DItem* beside = field.alone || own ? nullptr : findBeside(field, page, items);
   if (field.text.empty()) {
     if (ruled) return;
-    field.text = vnkGetLineToWriteOn(field.box.width(), field.size);
+    constexpr double kSpare = 6;  // points of a cell, so that the line doesn't break
+    const double width = own ? std::min(field.box.width(), cell->box.width() - kSpare) : field.box.width();
+    const auto* words = beside ? &std::get<ParaInfo>(beside->what).runs.back() : nullptr;
+    field.text =
+        vnkGetLineToWriteOn(width, words ? content.styles[static_cast<std::size_t>(words->style)].size : field.size);
   }
   if (beside) {
     auto& para = std::get<ParaInfo>(beside->what);

@@ -159,5 +159,5 @@ bool vnkIsLabelAlone(istrview text) {
 bool vnkIsNoteMark(istrview text) {
   constexpr std::size_t kLongest = 3;
   return !text.empty() && text.size() <= kLongest &&
-         (vnkAreDigits(text) || text.find_first_not_of(u"*†‡§¶∗") == istrview::npos);
+         (vnkAreDigits(text) || text.find_first_not_of(u"*†‡§¶∗⋆") == istrview::npos);
 }

@@ -36,6 +36,7 @@ constexpr char kSpaces[] =
     " xmlns:w14=\"http://schemas.microsoft.com/office/word/2010/wordml\" mc:Ignorable=\"w14\">";
 constexpr char kTypes[] = "application/vnd.openxmlformats-officedocument.wordprocessingml.";
 constexpr char kDocument[] = "word/document.xml";
+constexpr char kNoteRun[] = "<w:r><w:rPr><w:rStyle w:val=\"FootnoteReference\"/>";
 constexpr ichar kLineEnd = u'\u2028';
 constexpr double kEMU = 12700;  // a point
 
@@ -211,7 +212,7 @@ class DocxWriter {
     xml += behind(item);
     if (note_ >= 0) {
       const std::string& sign = noteSigns_[std::exchange(note_, -1)];
-      xml += "<w:r><w:rPr><w:vertAlign w:val=\"superscript\"/></w:rPr>" + (sign.empty() ? "<w:footnoteRef/>" : sign) +
+      xml += kNoteRun + std::string("</w:rPr>") + (sign.empty() ? "<w:footnoteRef/>" : sign) +
              "</w:r><w:r><w:t xml:space=\"preserve\"> </w:t></w:r>";
     }
     fit_ = titles_.contains(&item) ? fitToLine(para) : 1;
@@ -380,16 +381,16 @@ class DocxWriter {
   }
 
   void addText(std::string& xml, const TextRun& run, const std::string& properties) {
-    const std::string begin = "<w:r>" + (properties.empty() ? "" : "<w:rPr>" + properties + "</w:rPr>");
     if (run.note >= 0 && static_cast<std::size_t>(run.note) < content_.notes.size()) {
       // Word numbers notes, but for those that have a sign of their own.
       const bool counts = vnkAreDigits(run.text);
       std::string& sign = noteSigns_[run.note];
       if (!counts) sign = "<w:t>" + xmlText(istrtoUTF8(run.text)) + "</w:t>";
-      xml += begin + "<w:footnoteReference" + (counts ? "" : " w:customMarkFollows=\"1\"") + " w:id=\"" +
-             number(run.note + 1) + "\"/>" + sign + "</w:r>";
+      xml += kNoteRun + properties + "</w:rPr><w:footnoteReference" + (counts ? "" : " w:customMarkFollows=\"1\"") +
+             " w:id=\"" + number(run.note + 1) + "\"/>" + sign + "</w:r>";
       return;
     }
+    const std::string begin = "<w:r>" + (properties.empty() ? "" : "<w:rPr>" + properties + "</w:rPr>");
     xml += begin;
     istrview rest = run.text;
     while (!rest.empty()) {

@@ -221,6 +221,8 @@ std::string docxWriteStyles(const DocxStyles& styles, const std::string& languag
       "<w:style w:type=\"paragraph\" w:styleId=\"ListParagraph\"><w:name w:val=\"List Paragraph\"/>"
       "<w:basedOn w:val=\"Normal\"/><w:uiPriority w:val=\"34\"/><w:qFormat/><w:pPr>" +
       paraProperties(list.para) + "</w:pPr><w:rPr>" + docxRunProperties(list.letters, styles[0].letters) +
-      "</w:rPr></w:style>";
+      "</w:rPr></w:style>"
+      "<w:style w:type=\"character\" w:styleId=\"FootnoteReference\"><w:name w:val=\"footnote reference\"/>"
+      "<w:rPr><w:vertAlign w:val=\"superscript\"/></w:rPr></w:style>";
   return xml + "</w:styles>";
 }

@@ -46,6 +46,27 @@ TEST(ContentNotes, TheyLeaveTheTextWhenItHasTheirMark) {
   }
 }
 
+TEST(ContentNotes, SeveralMarksStandTogether) {
+  VNKContent content;
+  content.styles = {{.size = 10}, {.size = 10, .script = 1}, {.size = 8}};
+  const auto add = [&](std::vector<TextRun> runs) {
+    ParaInfo para;
+    para.runs = std::move(runs);
+    content.items.push_back({.what = para});
+  };
+  add({{u"Anna Green"}, {u"a,12,∗", 1}, {u", Paul Hill"}, {u"b,2", 1}});
+  add({{u"∗", 1}, {u"She answers letters", 2}});
+  add({{u"2", 1}, {u"Now in Linz", 2}});
+  add({{u"12", 1}, {u"Now in Bath", 2}});
+  vnkContentFindNotes(content);
+  ASSERT_EQ(content.items.size(), 1U);
+  istr marked;
+  for (const TextRun& run : std::get<ParaInfo>(content.items[0].what).runs)
+    marked += run.note < 0 ? run.text : u"[" + textOf(content.notes[static_cast<std::size_t>(run.note)][0]) + u"]";
+  EXPECT_EQ(marked, u"Anna Greena,[Now in Bath],[She answers letters], Paul Hillb,[Now in Linz]");
+  EXPECT_EQ(textOf(content.notes[0][0]), u"Now in Bath") << "in the order of their marks";
+}
+
 TEST(ContentNotes, SignsMarkThemAsNumbersDo) {
   for (const std::string sign : {"1", "\\247", "\\263"}) {  // the latter: section sign, double dagger
     const VNKContent content =

@@ -230,6 +230,16 @@ TEST(ReadContent, WhatPeopleFilledInStandsBehindItsWords) {
   EXPECT_EQ(textOf(content.items[2]), u"Town ____________") << "as long as the field";
 }
 
+TEST(ReadContent, HighFieldsStandBehindTheWordsOfTheirFirstLine) {
+  PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 80 Td (Remarks) Tj 0 -70 Td (Thank you) Tj ET", kFonts);
+  pdf.Replace(
+      3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + kFonts + ">>/MediaBox[0 0 200 100]/Annots[5 0 R]>>");
+  pdf.Add("<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/DA(/F 5 Tf)/Rect[60 30 126 90]>>");
+  const VNKContent content = read(pdf);
+  ASSERT_EQ(content.items.size(), 2U);
+  EXPECT_EQ(textOf(content.items[0]), u"Remarks ____________") << "as long as the field, in the letters of the words";
+}
+
 TEST(ReadContent, FieldsWithoutValuesSayWhatTheyShow) {
   PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 50 Td (Some text) Tj ET", kFonts);
   pdf.Replace(
