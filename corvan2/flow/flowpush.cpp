@@ -221,7 +221,7 @@ std::unordered_map<const VNKFlowItem*, double> findBeside(const VNKColumnFlow& s
   std::vector<Text> texts;
   for (const VNKFlowItem* item : order) {
     const auto goesOn = [&](const Text& text) {
-      if (text.items.back()->frame == item->frame) return true;
+      if (text.items.back()->IsInFrameOf(*item)) return true;
       const double white = text.items.back()->box.bottom - item->box.top;
       return rectOverlapX(text.box, item->box) && white < state.WhiteBetweenLines() + kFlowMoreWhite &&
              white > -0.5 * item->size;
@@ -373,7 +373,7 @@ Alone findInRow(const DKTLStory& story, const VNKFlowColumn& column, std::uint32
   for (const VNKFlowItem& head : column.items) {
     if (!isBeside(head) || !head.begins || std::fabs(head.base - first->y) > 1) continue;
     for (const VNKFlowItem& item : column.items)
-      if (item.frame == head.frame) alone.free = std::max(alone.free, end - item.base);
+      if (item.IsInFrameOf(head)) alone.free = std::max(alone.free, end - item.base);
   }
   // A list of numbers in the margin goes on beside other rows, and below a title its own text stands.
   for (const VNKFlowItem& item : column.items)

@@ -396,7 +396,7 @@ bool Room::holdBelow(std::vector<VNKFlowRow>& rows, const VNKFlowColumn& column)
   const auto goesOnBeside = [&column](const VNKFlowItem& item, const VNKFlowItem& caption) {
     return item.text && !rectOverlapX(item.box, caption.box) &&
            std::ranges::any_of(column.items, [&](const VNKFlowItem& above) {
-             return above.text && above.frame == item.frame && above.box.bottom > rectCentre(caption.box).y;
+             return above.text && above.IsInFrameOf(item) && above.box.bottom > rectCentre(caption.box).y;
            });
   };
   for (VNKFlowRow& row : rows) {

@@ -81,6 +81,8 @@ struct VNKFlowItem {
 
   /// What people see of it: its own texts have no letters while it is on another page.
   const std::vector<DKVisual*>& Shown() const { return page == home ? objects : away.copies; }
+  /// Pages count their frames by themselves, and lines may have come back from the next one.
+  bool IsInFrameOf(const VNKFlowItem& other) const { return frame == other.frame && home == other.home; }
 };
 
 /// A place where lines begin or end, and how much of all lines does so.

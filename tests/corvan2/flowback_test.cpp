@@ -349,6 +349,33 @@ TEST(FlowBack, WhatStandsFarBelowStaysWhenTextBelowItGrows) {
   EXPECT_EQ(placeOf(edited.page(), u"Dear"), greeting);
 }
 
+// Frames of both pages have the same numbers, and lines that went on aren't taken for those beside the list.
+TEST(FlowBack, AListPushesTheTextBelowItThoughLinesOfThatHaveGoneOn) {
+  std::string first =
+      "BT /F 10 Tf 12 TL 60 780 Td (These are all the) Tj T* (towns that we know.) Tj 0 -28 Td (Aachen) Tj T* (Berlin) "
+      "Tj T* (Bremen) Tj 160 24 Td (Dresden) Tj T* (Essen) Tj T* (Freiburg) Tj 160 24 Td (Hamburg) Tj T* (Kassel) Tj "
+      "-320 -38 Td ";
+  for (int i = 10; i < 36; ++i)
+    first += "(term" + std::to_string(i) + ") Tj 15 -12 Td (tells what it means" +
+             (i % 4 == 0 ? " in many more words, for this one needs a line that is as wide as the page" : "") +
+             ".) Tj -15 -12 Td ";
+  PdfBuilder pdf = pages(first + "ET",
+                         "BT /F 10 Tf 12 TL 60 780 Td (The second page goes on with words that fill the line up to its "
+                         "end, as all of them) Tj T* (do here.) Tj ET");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 595 842]>>");
+  std::string pushed;
+  for (const bool wentOn : {false, true}) {
+    const EditedPage edited(pdf);
+    const std::string before = placeOf(edited.page(), u"term10");
+    if (wentOn) Typed(edited, u"term12").Type(u"\nnew\nnew\nnew\nnew");
+    ASSERT_EQ(placeOf(edited.page(), u"term35").empty(), wentOn);
+    Typed(edited, u"Kassel").Type(u"\nLeipzig\nMainz");
+    if (!wentOn) pushed = placeOf(edited.page(), u"term10");
+    EXPECT_NE(pushed, before);
+    EXPECT_EQ(placeOf(edited.page(), u"term10"), pushed);
+  }
+}
+
 // What moves nothing while it is typed doesn't do so either when it is deleted in another session.
 TEST(FlowBack, TextThatMovedNothingBeforeSavingMovesNothingLater) {
   const std::string form = "BT /F 5 Tf 10 90 Td (Write your name here) Tj 0 -50 Td (And so on) Tj ET";
