@@ -8,6 +8,7 @@
 
 #include "dkd/font/dkfontface.h"
 #include "dkd/font/dkfontlookup.h"
+#include "dkd/layout/dkgalleyio.h"
 #include "dkd/visual/dktextsplit.h"
 #include "global/icharorder.h"
 
@@ -51,9 +52,27 @@ static double findSteps(const DKText* text) {
   return spread && (blank || usual < kNarrow) ? usual * text->size : 0;
 }
 
+// Between two letters it may be a blank or kerning instead. Then the texts of the line beside them don't have it.
+static bool isOneStep(const DKText* text) {
+  constexpr double kAlike = 0.02;  // of the size
+  const bool setAnew = text->layout && text->layout->reading;
+  if (setAnew || dkTextGetCodeCount(text) != 2) return false;
+  const DKMatrix& m = text->matrix;
+  const double alike = kAlike * std::fabs(text->size), scale = m.a * m.a + m.b * m.b;
+  const auto isSetOtherwise = [&](const DKVisual* each) {
+    if (!each || each->kind != DKVisualKind::Text) return false;
+    const auto* beside = static_cast<const DKText*>(each);
+    const double up = (beside->matrix.f - m.f) * m.a - (beside->matrix.e - m.e) * m.b;
+    return beside->font == text->font && beside->size == text->size && std::fabs(up) < alike * scale &&
+           std::fabs(beside->charSpace - text->charSpace) > alike;
+  };
+  return isSetOtherwise(text->prev) || isSetOtherwise(text->next);
+}
+
 double dkTextGetLetterSpace(const DKText* text) {
   constexpr double kSeen = 0.02, kNone = 0.012, kBlank = 0.15;  // of the size
   if (std::fabs(text->charSpace) < kSeen * std::fabs(text->size)) return text->charSpace + findSteps(text);
+  if (isOneStep(text)) return 0;
   const double space = text->charSpace / text->size;
   std::int64_t none = 0, all = static_cast<std::int64_t>(dkTextGetCodeCount(text)) - 1;  // places between letters
   for (std::uint32_t i = 0; i + 1 < text->pieceCount; ++i) {

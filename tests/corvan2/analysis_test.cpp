@@ -842,6 +842,16 @@ TEST(Analysis, SpacingBetweenLettersThatIsTakenBackJoinsNoWords) {
   EXPECT_EQ(vnkPageGetText(edited.page()).text, u"This was done");
 }
 
+// Some programs write kerning and blanks as spacing of two letters.
+TEST(Analysis, SpacingOfTwoLettersIsABlankWhereTheLineBesideThemHasNone) {
+  const EditedPage edited(pageWith("10 80 Td (said We ar) Tj 2 Tc 23.9 0 Td (ew) Tj 0 Tc 8.4 0 Td (rong) Tj"));
+  EXPECT_EQ(vnkPageGetText(edited.page()).text, u"said We are wrong");
+  DKTLStory& story = onlyStory(edited);
+  DKTLSelection at{&story, 12, 17};
+  ASSERT_EQ(dkTLInsertText(at, u"Kate"), 0);
+  EXPECT_EQ(story.styles[story.chars[13].style].charSpace, 0);
+}
+
 // Letters that stand apart by steps between them are words where a blank, or the narrowness of the steps, says so.
 TEST(Analysis, SpreadTitlesHaveTheirWords) {
   const auto textOf = [](const std::string& content) {
