@@ -340,6 +340,8 @@ VNKFlowSteps vnkFlowMoveItems(DKTLStory& story, const VNKFlowRoom& room) {
           mover.Put(item, item.followed->page, item.followed->by);
         else if (item.placed == VNKFlowPlaced::Foot)
           mover.Put(item, item.home, {0, column.lift - item.down});
+        else if (!column.Moves(item))
+          mover.Put(item, item.home, item.off);
   vnkFlowStretchSeparators(state, room);
   for (VNKFlowSheet& sheet : state.sheets)
     for (VNKFlowSeparator& line : sheet.separators)

@@ -102,13 +102,28 @@ bool findMoving(const DKTLStory& story, DKPage* page, const std::vector<VNKMoved
   return noted.Holds();
 }
 
+// White above a caption may have given a little, but not that above its picture, which is placed in the column. No text
+// comes between them.
+bool isWithPlaced(const Moving& caption, const std::vector<Moving>& moving) {
+  const std::deque<VNKFlowItem>& items = caption.from->items;
+  const int together = items[caption.item].together;
+  const auto hasMoved = [&](std::size_t item) {
+    return std::ranges::any_of(moving,
+                               [&](const Moving& each) { return each.from == caption.from && each.item == item; });
+  };
+  for (std::size_t i = 0; together >= 0 && i < items.size(); ++i)
+    if (items[i].together == together && items[i].placed == VNKFlowPlaced::Head && !hasMoved(i)) return true;
+  return false;
+}
+
 void carry(const std::vector<Moving>& moving, std::vector<VNKFlowSheet*>& sheets) {
+  for (const Moving& each : moving)
+    if (!isWithPlaced(each, moving)) each.from->items[each.item].placed = VNKFlowPlaced::Nowhere;
   std::unordered_map<VNKFlowColumn*, std::deque<VNKFlowItem>> stay;
   for (VNKFlowSheet* sheet : sheets)
     for (VNKFlowColumn& column : sheet->columns) stay[&column] = std::exchange(column.items, {});
   for (const Moving& each : moving) {
     VNKFlowItem& item = stay[each.from][each.item];
-    item.placed = VNKFlowPlaced::Nowhere;
     item.off = each.note->by;
     if (!each.settled) {  // the text above still pushes it
       item.off.y += each.note->down - each.note->kept;

@@ -376,6 +376,35 @@ TEST(FlowBack, AListPushesTheTextBelowItThoughLinesOfThatHaveGoneOn) {
   }
 }
 
+// A longer caption has taken a little of the white above the others.
+TEST(FlowBack, TextThatArrivesDoesNotPartAPictureFromItsCaption) {
+  const auto text = [](int top, int first, int end, const std::string& words) {
+    std::string content = "BT /F 10 Tf 12 TL 72 " + std::to_string(top) + " Td ";
+    for (int i = first; i < end; ++i)
+      content += "(" + std::to_string(i) + (i % 4 ? words + ") Tj T* " : " ends it here.) Tj T* 0 -") +
+                 (i % 4 ? "" : std::to_string(2 + i % 5) + " Td ");
+    return content + "ET ";
+  };
+  const auto figure = [](int number, int bottom) {
+    return "0.5 g 240 " + std::to_string(bottom) + " 115 100 re f 0 g BT /F 9 Tf 221 " + std::to_string(bottom - 15) +
+           " Td (Figure " + std::to_string(number) + ". Human Computer Interaction) Tj ET ";
+  };
+  PdfBuilder pdf =
+      pages(text(760, 10, 65, " goes on with words that fill the line up to its end, as all of them do here, and so"),
+            figure(1, 670) + figure(2, 500) +
+                text(416, 66, 92, " Other people have written this page about their travels through many places"));
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 595 842]>>");
+  EditedPage edited(pdf);
+  const std::string caption = placeOf(edited.page(1), u"Figure 1");
+  Typed(edited, u"Figure 2. Human Computer Interaction", 1)
+      .Type(u" of all kinds, which was drawn by hand a long time ago, and is shown here once more for all", 3);
+  EXPECT_NE(placeOf(edited.page(1), u"Figure 1"), caption);
+  edited.SaveAndReopen(false);
+  Typed(edited, u"22 goes").Type(u"\nnew\nnew\nnew\nnew\nnew");
+  ASSERT_NE(placeOf(edited.page(1), u"64 ends"), "");
+  EXPECT_EQ(placeOf(edited.page(1), u"Figure 1"), caption);
+}
+
 // What moves nothing while it is typed doesn't do so either when it is deleted in another session.
 TEST(FlowBack, TextThatMovedNothingBeforeSavingMovesNothingLater) {
   const std::string form = "BT /F 5 Tf 10 90 Td (Write your name here) Tj 0 -50 Td (And so on) Tj ET";
