@@ -163,10 +163,11 @@ class Breaker {
       Fit best{.line = {}, .end = first}, now;  // the latter as the line ends now, if its end has room
       DKTLPartEnd bestEnd = DKTLPartEnd::Usual;
       double behindNow = 0;  // width of the line with the first word behind `now`
-      const std::size_t authored = justified ? findAuthoredEnd(first) : first;
+      const std::size_t authored = findAuthoredEnd(first);
+      const double authoredRoom = justified ? HUGE_VAL : room * (1 + slack);
       for (std::size_t word = first; word < words_.size(); ++word) {
         line = with(line, first, word, hyphen);
-        const double most = word < authored ? HUGE_VAL : room + kTolerance;
+        const double most = word < authored ? authoredRoom : room + kTolerance;
         if (best.end > first && line.least() > most) break;
         if (!words_[word].mayEnd && !words_[word].mustEnd && word + 1 < words_.size()) continue;
         if (best.end > first && (line.least() + hyphen > most || words_[word].partEnd > bestEnd)) continue;

@@ -97,7 +97,8 @@ TEST(Justify, WordProcessorsFillOneLineAfterTheOtherUnlessThatLeavesHoles) {
 
 TEST(Justify, LinesOfWordProcessorsStayAboveTheOneThatWasEdited) {
   // The first is half a point wider than the edge that all lines show.
-  EXPECT_EQ(breaksOf("aaa aaa|bbb! bbb|ccc", 64.5, DKTLAlign::Justify, {.firstFit = true}), "2 3 4 5 ");
+  for (const DKTLAlign align : {DKTLAlign::Left, DKTLAlign::Justify})
+    EXPECT_EQ(breaksOf("aaa aaa|bbb! bbb|ccc", 64.5, align, {.firstFit = true}), "2 3 4 5 ");
 }
 
 TEST(Justify, LastLinesKeepTheirBlanks) {
