@@ -56,7 +56,8 @@ void vnkItemsFindBackdrops(VNKPageItems& items) {
     if (!vnkGetSeenBox(items.page, drawn[i], box)) continue;
     if (!rectIntersect(box, dkRectTransform(box, items.shown), sheet)) continue;
     if (std::min(box.width(), box.height()) > kVNKRuleThin && !pictures.IsField(box))
-      items.backdrops.push_back({items.index, static_cast<int>(i), box, isWhite(drawn[i])});
+      items.backdrops.push_back(
+          {items.index, static_cast<int>(i), box, isWhite(drawn[i]), vnkGetPlainBox(drawn[i], box)});
   }
 }
 
@@ -97,6 +98,17 @@ Boxes findTexts(VNKContent& content, bool onlyLight) {
 
 using Group = std::vector<VNKBackdropPart>;
 
+constexpr double kTallest = 0.25;  // of the page: what is higher doesn't fit its texts any more in other fonts
+
+bool isTall(const VNKPageLook& page, const Rect& box) {
+  return box.height() > kTallest * page.height;
+}
+
+bool isAtEdge(const VNKPageLook& page, const Rect& box) {
+  constexpr double kEdge = 2;  // points
+  return box.left < kEdge || box.bottom < kEdge || box.right > page.width - kEdge || box.top > page.height - kEdge;
+}
+
 // What lies on each other is one picture, and what touches.
 void addPart(std::vector<Group>& groups, const VNKBackdropPart& part) {
   constexpr double kTouch = 1;  // point
@@ -113,8 +125,30 @@ void addPart(std::vector<Group>& groups, const VNKBackdropPart& part) {
   groups.push_back(std::move(group));
 }
 
+// The ground of a line or a paragraph goes with it, also where it lies on an adornment of the page.
+std::vector<Group> findGroups(const VNKPageLook& page, const std::vector<VNKBackdropPart>& parts,
+                              const std::vector<Rect>& texts) {
+  std::vector<Group> small, groups;
+  std::vector<const VNKBackdropPart*> others;
+  for (const VNKBackdropPart& part : parts)
+    if (isTall(page, part.box) || isAtEdge(page, part.box))
+      others.push_back(&part);
+    else
+      addPart(small, part);
+  const auto hasText = [&texts](const VNKBackdropPart& part) {
+    return std::ranges::any_of(texts, [&part](const Rect& text) { return rectHasPoint(part.box, rectCentre(text)); });
+  };
+  const auto loose =
+      std::ranges::partition(small, [&](const Group& group) { return !std::ranges::any_of(group, hasText); });
+  for (const VNKBackdropPart* part : others) addPart(groups, *part);
+  for (auto group = small.begin(); group != loose.begin(); ++group)
+    for (const VNKBackdropPart& part : *group) addPart(groups, part);
+  groups.insert(groups.end(), loose.begin(), loose.end());  // on top
+  return groups;
+}
+
 // Texts don't stay in boxes beside each other, as posters have them: what is left is the ground of these.
-void dropBoxes(const VNKContent& content, const std::vector<Rect>& texts, Group& group) {
+void dropBoxes(const VNKPageLook& page, const std::vector<Rect>& texts, Group& group) {
   constexpr std::ptrdiff_t kSeveral = 2;
   std::vector<Rect> boxes;
   for (const VNKBackdropPart& part : group)
@@ -125,31 +159,39 @@ void dropBoxes(const VNKContent& content, const std::vector<Rect>& texts, Group&
         boxes, [&box](const Rect& other) { return rectOverlapY(box, other) && !rectOverlapX(box, other); });
   };
   if (std::ranges::any_of(boxes, isBeside))
-    std::erase_if(group, [&content](const VNKBackdropPart& part) {
-      return !vnkIsAtPageEdge(content, {.page = part.page, .box = part.box});
-    });
+    std::erase_if(group, [&page](const VNKBackdropPart& part) { return !isAtEdge(page, part.box); });
 }
 
 // The lines of a diagram mean nothing without the places of its labels. Adornments of the page run to its edge, and
 // what lies behind a text fills its place.
-bool isBackdrop(const VNKContent& content, const DItem& picture, const Group& group) {
-  constexpr double kLeast = 0.5;  // of the picture
-  if (std::ranges::all_of(group, &VNKBackdropPart::white) ||
-      std::min(picture.box.width(), picture.box.height()) < kSmallest)
+bool isBackdrop(const VNKPageLook& page, const Rect& box, const Group& group) {
+  constexpr double kLeast = 0.5;       // of the picture
+  constexpr double kNarrowest = 0.12;  // of the page; notes in its margin are narrower, and don't stay there
+  if (std::ranges::all_of(group, &VNKBackdropPart::white) || std::min(box.width(), box.height()) < kSmallest)
     return false;
   double filled = 0;
   for (const VNKBackdropPart& part : group) filled += rectArea(part.box);
-  return vnkIsAtPageEdge(content, picture) || filled > kLeast * rectArea(picture.box);
+  return isAtEdge(page, box) ||
+         (filled > kLeast * rectArea(box) && !isTall(page, box) && box.width() > kNarrowest * page.width);
+}
+
+std::vector<VNKPlainBox> findBoxes(const Group& group, bool pale) {
+  constexpr float kPale = 0.3F;
+  std::vector<VNKPlainBox> boxes;
+  for (const VNKBackdropPart& part : group) {
+    if (!part.plain) return {};
+    VNKPlainBox& box = boxes.emplace_back(*part.plain);
+    if (!pale) continue;
+    for (float* each : {&box.colour.r, &box.colour.g, &box.colour.b}) *each = 1 - kPale * (1 - *each);
+  }
+  return boxes;
 }
 
 }  // namespace
 
 bool vnkIsAtPageEdge(const VNKContent& content, const DItem& item) {
-  constexpr double kEdge = 2;  // points
   const auto page = std::ranges::find(content.pages, item.page, &VNKPageLook::page);
-  const Rect& box = item.box;
-  return page != content.pages.end() &&
-         (box.left < kEdge || box.bottom < kEdge || box.right > page->width - kEdge || box.top > page->height - kEdge);
+  return page != content.pages.end() && isAtEdge(*page, item.box);
 }
 
 void vnkItemsTakeBackdrops(VNKPageItems& items) {
@@ -157,23 +199,25 @@ void vnkItemsTakeBackdrops(VNKPageItems& items) {
   if (items.backdrops.empty()) return;
   Boxes shown = findShown(items.content), texts = findTexts(items.content, false),
         light = findTexts(items.content, true);
-  std::map<int, std::vector<Group>> groups;
+  std::map<int, std::vector<VNKBackdropPart>> parts;
   for (const VNKBackdropPart& part : items.backdrops)
     if (std::ranges::none_of(shown[part.page],
                              [&part](const Rect& box) { return rectInsideTol(part.box, box, kAround); }))
-      addPart(groups[part.page], part);
-  for (auto& [page, all] : groups) {
-    for (Group& group : all) {
-      dropBoxes(items.content, texts[page], group);
+      parts[part.page].push_back(part);
+  for (const VNKPageLook& look : items.content.pages) {
+    const int page = look.page;
+    for (Group& group : findGroups(look, parts[page], texts[page])) {
+      dropBoxes(look, texts[page], group);
+      std::ranges::sort(group, {}, &VNKBackdropPart::number);
       DItem item{.page = page};
       PictureInfo picture{.withText = false, .captions = {}};
       for (const VNKBackdropPart& part : group) {
         item.box = rectAddRect(item.box, part.box);
         picture.parts.push_back(part.number);
       }
-      if (!isBackdrop(items.content, item, group)) continue;
-      std::ranges::sort(picture.parts);
+      if (!isBackdrop(look, item.box, group)) continue;
       picture.pale = std::ranges::any_of(light[page], [&item](const Rect& box) { return rectOverlap(box, item.box); });
+      picture.boxes = findBoxes(group, picture.pale);
       item.what = std::move(picture);
       items.content.backdrops.push_back(std::move(item));
     }

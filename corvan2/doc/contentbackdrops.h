@@ -2,8 +2,10 @@
 // colour of a margin.
 #pragma once
 
+#include <optional>
 #include <vector>
 
+#include "corvan2/doc/plainboxes.h"
 #include "global/quad.h"
 
 struct DItem;
@@ -20,6 +22,7 @@ struct VNKBackdropPart {
   int page = 0, number = 0;  ///< the latter as in vnkPageListDrawn
   Rect box;                  ///< of the shown page
   bool white = false;
+  std::optional<VNKPlainBox> plain = {};  ///< where it is one
 };
 /// Looks for them on the page, whose items are complete.
 void vnkItemsFindBackdrops(VNKPageItems& items);

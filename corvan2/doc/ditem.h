@@ -12,6 +12,7 @@
 #include <variant>
 #include <vector>
 
+#include "corvan2/doc/plainboxes.h"
 #include "dkd/content/dkcolour.h"
 #include "dkd/form/dklink.h"
 #include "dkd/layout/dktlpara.h"
@@ -91,6 +92,7 @@ struct PictureInfo {
   std::vector<DItem> captions;
   std::vector<int> parts = {};  ///< of a drawing that doesn't show all in its box, by their place in vnkPageListDrawn
   bool pale = false;            ///< has to become so, for dark letters will stand on it
+  std::vector<VNKPlainBox> boxes = {};  ///< all of a drawing that is nothing but these, in drawing order
 };
 
 /// Its first row and column are the upper left one; the first cell of a row is that which people read first.

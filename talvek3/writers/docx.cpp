@@ -37,6 +37,8 @@ constexpr char kSpaces[] =
 constexpr char kTypes[] = "application/vnd.openxmlformats-officedocument.wordprocessingml.";
 constexpr char kDocument[] = "word/document.xml";
 constexpr char kNoteRun[] = "<w:r><w:rPr><w:rStyle w:val=\"FootnoteReference\"/>";
+constexpr char kShapeStart[] =
+    "<a:graphic><a:graphicData uri=\"http://schemas.microsoft.com/office/word/2010/wordprocessingShape\"><wps:wsp>";
 constexpr ichar kLineEnd = u'\u2028';
 constexpr double kEMU = 12700;  // a point
 
@@ -499,16 +501,15 @@ class DocxWriter {
                        : std::get<ParaInfo>(frame.items.front().what).vertical ? "eaVert"
                                                                                : "vert";
     xml += "<w:r><mc:AlternateContent><mc:Choice Requires=\"wps\"><w:drawing>";
-    anchor(
-        xml, page, box, false,
-        "<a:graphic><a:graphicData uri=\"http://schemas.microsoft.com/office/word/2010/wordprocessingShape\"><wps:wsp>"
-        "<wps:cNvSpPr txBox=\"1\"/><wps:spPr><a:xfrm><a:off x=\"0\" y=\"0\"/><a:ext cx=\"" +
-            emu(box.width()) + "\" cy=\"" + emu(box.height()) +
-            "\"/></a:xfrm><a:prstGeom prst=\"rect\"><a:avLst/></a:prstGeom><a:noFill/></wps:spPr><wps:txbx>"
-            "<w:txbxContent>" +
-            text + "</w:txbxContent></wps:txbx><wps:bodyPr vert=\"" + flow +
-            "\" wrap=\"square\" lIns=\"0\" tIns=\"0\" rIns=\"0\" bIns=\"0\"><a:spAutoFit/></wps:bodyPr></wps:wsp>"
-            "</a:graphicData></a:graphic>");
+    anchor(xml, page, box, false,
+           kShapeStart +
+               std::string("<wps:cNvSpPr txBox=\"1\"/><wps:spPr><a:xfrm><a:off x=\"0\" y=\"0\"/><a:ext cx=\"") +
+               emu(box.width()) + "\" cy=\"" + emu(box.height()) +
+               "\"/></a:xfrm><a:prstGeom prst=\"rect\"><a:avLst/></a:prstGeom><a:noFill/></wps:spPr><wps:txbx>"
+               "<w:txbxContent>" +
+               text + "</w:txbxContent></wps:txbx><wps:bodyPr vert=\"" + flow +
+               "\" wrap=\"square\" lIns=\"0\" tIns=\"0\" rIns=\"0\" bIns=\"0\"><a:spAutoFit/></wps:bodyPr></wps:wsp>"
+               "</a:graphicData></a:graphic>");
     xml += "</w:drawing></mc:Choice></mc:AlternateContent></w:r>";
   }
 
@@ -557,7 +558,8 @@ class DocxWriter {
   }
   int writePictures(const std::vector<DItem>& items) {
     for (const DItem& item : items) {
-      if (std::holds_alternative<PictureInfo>(item.what))
+      const auto* picture = std::get_if<PictureInfo>(&item.what);
+      if (picture && picture->boxes.empty())
         if (const int error = writePicture(item)) return error;
       if (const VNKTable* table = std::get_if<VNKTable>(&item.what))
         for (const auto& row : table->rows)
@@ -651,16 +653,34 @@ class DocxWriter {
     std::string xml;
     for (auto [each, end] = behind_.equal_range(&item); each != end; ++each) {
       const DItem& picture = *each->second;
+      const VNKPageLook& page = *std::ranges::find(content_.pages, item.page, &VNKPageLook::page);
+      const bool atEdge = vnkIsAtPageEdge(content_, picture);
+      const auto place = [&](const Rect& box, const std::string& what) {
+        anchor(xml, page, box, true, what, atEdge ? std::nullopt : std::optional(item.box.top - box.top));
+      };
+      for (const VNKPlainBox& box : std::get<PictureInfo>(picture.what).boxes) {
+        xml += "<w:r><mc:AlternateContent><mc:Choice Requires=\"wps\"><w:drawing>";
+        place(box.box, boxGraphic(box));
+        xml += "</w:drawing></mc:Choice></mc:AlternateContent></w:r>";
+      }
       const auto found = pictures_.find(&picture);
       if (found == pictures_.end()) continue;
-      const VNKPageLook& page = *std::ranges::find(content_.pages, item.page, &VNKPageLook::page);
-      const double width = picture.box.width(), height = picture.box.height();
       xml += "<w:r><w:drawing>";
-      anchor(xml, page, picture.box, true, pictureGraphic(found->second, width, height, number(drawings_)),
-             vnkIsAtPageEdge(content_, picture) ? std::nullopt : std::optional(item.box.top - picture.box.top));
+      place(picture.box, pictureGraphic(found->second, picture.box.width(), picture.box.height(), number(drawings_)));
       xml += "</w:drawing></w:r>";
     }
     return xml;
+  }
+
+  static std::string boxGraphic(const VNKPlainBox& box) {
+    constexpr double kWhole = 100000;  // of the shorter side, in which corners are measured
+    const double side = std::max(std::min(box.box.width(), box.box.height()), 1.0);
+    return kShapeStart + std::string("<wps:cNvSpPr/><wps:spPr><a:xfrm><a:off x=\"0\" y=\"0\"/><a:ext") +
+           extent(box.box.width(), box.box.height()) +
+           "/></a:xfrm><a:prstGeom prst=\"roundRect\"><a:avLst><a:gd name=\"adj\" fmla=\"val " +
+           number(std::llround(box.corner / side * kWhole)) +
+           "\"/></a:avLst></a:prstGeom><a:solidFill><a:srgbClr val=\"" + docxGetColour(box.colour) +
+           "\"/></a:solidFill><a:ln><a:noFill/></a:ln></wps:spPr><wps:bodyPr/></wps:wsp></a:graphicData></a:graphic>";
   }
 
   void addDrawing(std::string& xml, const DItem& item, const PictureInfo& picture) {

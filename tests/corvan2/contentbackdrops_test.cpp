@@ -17,6 +17,7 @@ TEST(Backdrops, WhatLiesBehindTextsIsAPicture) {
       {"a curve from edge to edge", "1 0 0 RG 4 w 0 20 m 100 200 200 -50 300 190 c S " + words, 1},
       {"a round shape behind a paragraph", "0.9 g 30 130 m 30 180 260 180 260 130 c h f 0 g " + words, 1},
       {"a dark band with white letters", "0 g 0 100 300 100 re f 1 g " + words, 1, true},
+      {"a shape that is higher than its text may be", "0.9 g 30 20 m 30 190 260 190 260 20 c h f 0 g " + words, 0},
       {"lines of a diagram", words + "100 60 m 130 80 160 40 190 60 c 190 60 m 200 90 210 20 220 60 c S", 0},
       {"white paper", "1 g 0 0 300 200 re f 0 g " + words, 0},
       {"nothing", words, 0},
@@ -38,4 +39,20 @@ TEST(Backdrops, TextsDontStayInBoxesBesideEachOther) {
   const VNKContent content = readPages({"0.9 g 0 0 300 200 re f " + box(10) + box(160)});
   ASSERT_EQ(content.backdrops.size(), 1U);
   EXPECT_EQ(std::get<PictureInfo>(content.backdrops[0].what).parts, std::vector<int>{0}) << "the ground of the page";
+}
+
+TEST(Backdrops, GroundsOfLinesGoWithThemAndAreDrawnAnew) {
+  // A box with round corners, on coloured paper.
+  const std::string title =
+      "0.8 g 25 140 m 275 140 l 278 140 280 142 280 145 c 280 165 l 280 168 278 170 275 170 c 25 170 l "
+      "22 170 20 168 20 165 c 20 145 l 20 142 22 140 25 140 c f 0 g BT /F 10 Tf 40 152 Td "
+      "(What this page tells its readers about) Tj ET ";
+  const VNKContent content = readPages({"0.9 g 0 0 300 200 re f " + title});
+  ASSERT_EQ(content.backdrops.size(), 2U);
+  for (const int i : {0, 1}) {
+    const auto& picture = std::get<PictureInfo>(content.backdrops[static_cast<std::size_t>(i)].what);
+    ASSERT_EQ(picture.boxes.size(), 1U);
+    EXPECT_NEAR(picture.boxes[0].corner, i == 0 ? 0 : 5, 0.1);
+    EXPECT_NEAR(picture.boxes[0].colour.r, i == 0 ? 0.9 : 0.8, 0.01);
+  }
 }

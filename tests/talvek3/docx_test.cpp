@@ -163,6 +163,19 @@ TEST(Docx, WhatLiesBehindTextsHangsOnThem) {
   EXPECT_GT(xml.find("<wp:positionV relativeFrom=\"paragraph\"><wp:posOffset>-127000<"), xml.find("above"));
 }
 
+TEST(Docx, ColouredBoxesNeedNoPicture) {
+  VNKContent content = contentOf({text(u"within")});
+  content.items[0].box = {50, 30, 40, 70};
+  content.pages = {{0, 200, 100}};
+  const Rect box{60, 20, 20, 80};
+  content.backdrops = {{.box = box, .what = PictureInfo{.captions = {}, .boxes = {{box, {1, 0, 0}, 4}}}}};
+  const std::string xml = partOf(content, "word/document.xml");
+  EXPECT_EQ(countOf(xml, "behindDoc=\"1\""), 1U);
+  EXPECT_EQ(countOf(xml, "fmla=\"val 10000\""), 1U) << xml;
+  EXPECT_EQ(countOf(xml, "<a:srgbClr val=\"FF0000\"/>"), 1U);
+  EXPECT_EQ(countOf(xml, "<pic:pic>"), 0U);
+}
+
 TEST(Docx, FootersCountThePagesOfTheCopy) {
   constexpr struct {
     const char16_t* parts[2];
