@@ -243,12 +243,12 @@ void vnkFlowKeepClosing(std::vector<VNKFlowRow>& staying, std::vector<VNKFlowRow
 
 // Whether larger letters stand above a cut, or a bold paragraph of one line, and what they announce below it. The text
 // above a table has larger ones than its caption, or than a listed program, and announces nothing; but a line by itself
-// may be the title of a program.
+// without a full stop may be the title of a program.
 static bool isInHeading(const DKTLStory& story, const std::vector<VNKFlowRow>& rows,
                         const std::vector<VNKFlowBand>& bands, std::size_t cut) {
   constexpr double kLarger = 1.1, kLargerThanProgram = 1.3;
   const auto isLarger = [&](const VNKFlowBand& above, const VNKFlowBand& below) {
-    const bool isText = below.program && !(above.begins && above.ends);
+    const bool isText = below.program && (!above.begins || !above.ends || textOf(story, rows, above).ends_with(u'.'));
     return above.size > (isText ? kLargerThanProgram : kLarger) * below.size &&
            (above.size > kLarger * story.flow->size || !vnkFlowIsCaption(story, rows, below));
   };

@@ -51,3 +51,13 @@ TEST(ProgramFlow, ATitleGoesToTheNextPageWithItsProgram) {
   EXPECT_NE(placeOf(edited.page(1), u"begin{a}%"), "");
   EXPECT_NE(placeOf(edited.page(1), u"Squares:"), "");
 }
+
+TEST(ProgramFlow, ASentenceOfOneLineMayStayAboveTheProgramOnTheNextPage) {
+  const EditedPage edited(programPages("BT /F 5 Tf " + column(10, 90, 0, 7) +
+                                           "1 0 0 1 10 32 Tm (It squares.) Tj /T 4 Tf 5 TL 1 0 0 1 10 20 Tm "
+                                           "(begin{a}%) Tj T* (let{b}%) Tj T* (end{c}%) Tj ET",
+                                       "BT /F 5 Tf " + column(10, 90, 12, 6) + "ET"));
+  Typed(edited, u"101 goes").Type(kSentence, 2);
+  EXPECT_NE(placeOf(edited.page(1), u"begin{a}%"), "");
+  EXPECT_NE(placeOf(edited.page(), u"It squares."), "");
+}
