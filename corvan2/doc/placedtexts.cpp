@@ -146,7 +146,17 @@ class PlacedFinder {
     }
   }
 
-  static std::vector<Band> bandsOf(std::vector<Piece> pieces) {
+  // Whether two texts have each line beside one of the other: a line between them needs less white.
+  bool areLevel(const Band& band) const {
+    const VNKGalley* one = band.pieces.front().galley;
+    const auto next = std::ranges::find_if(band.pieces, [one](const Piece& piece) { return piece.galley != one; });
+    if (!one || next == band.pieces.end() || !next->galley || one->lines.size() < 3) return false;
+    return std::ranges::equal(one->lines, next->galley->lines, [this](std::uint32_t a, std::uint32_t b) {
+      return std::fabs(page_.lines[a].base - page_.lines[b].base) < kSameBase * page_.lines[a].size;
+    });
+  }
+
+  std::vector<Band> bandsOf(std::vector<Piece> pieces) const {
     std::ranges::sort(pieces, std::greater(), &Piece::top);
     std::vector<Band> bands;
     // A paragraph stays in one band, and so does what stands beside it.
@@ -167,7 +177,7 @@ class PlacedFinder {
     }
     for (Band& band : bands) {
       for (const Piece& piece : band.pieces) band.columns.push_back({piece.left, piece.right});
-      join(band.columns, kApart * band.size);
+      join(band.columns, (areLevel(band) ? kApart / 2 : kApart) * band.size);
     }
     return bands;
   }

@@ -64,3 +64,17 @@ TEST(PlacedTexts, NamesInTheMarginAreReadWithTheirTextAndNotBeforeWhatStandsAbov
     order += std::holds_alternative<VNKTable>(item.what) ? "named " : istrtoUTF8(textOf(item).substr(0, 4)) + " ";
   EXPECT_EQ(order, "One  named Thre named Five named ");
 }
+
+TEST(PlacedTexts, ALineMayPartLabelsFromWhatStandsCloseBehindThem) {
+  const VNKContent content = readPages(
+      {"BT /F 10 Tf 60.9 180 Td (assignment) Tj 40.5 -13 Td (by) Tj -19.4 -13 Td (course) Tj -11.1 -13 Td "
+       "(instructor) Tj 24.4 -13 Td (due) Tj ET "
+       "BT /F 10 Tf 13 TL 119.5 180 Td (Problem Set 3) Tj T* (Rebecca Green) Tj T* (Numbers 21) Tj T* (Dr. Hill) "
+       "Tj T* (2018-10-20) Tj ET "
+       "0.4 w 115.7 189 m 115.7 124 l S BT /F 8 Tf 10 TL 20 90 Td (This tells what the tasks are for, and how long "
+       "all of you may write about) Tj T* (them. Nobody needs to answer more than three of them, or to begin) Tj T* "
+       "(with the first.) Tj ET"});
+  const auto* table = std::get_if<VNKTable>(&content.items[0].what);
+  ASSERT_TRUE(table) << istrtoUTF8(textOf(content.items[0]));
+  EXPECT_EQ(table->columns.size(), 2U);
+}
