@@ -176,13 +176,11 @@ bool isBackdrop(const VNKPageLook& page, const Rect& box, const Group& group) {
 }
 
 std::vector<VNKPlainBox> findBoxes(const Group& group, bool pale) {
-  constexpr float kPale = 0.3F;
   std::vector<VNKPlainBox> boxes;
   for (const VNKBackdropPart& part : group) {
     if (!part.plain) return {};
     VNKPlainBox& box = boxes.emplace_back(*part.plain);
-    if (!pale) continue;
-    for (float* each : {&box.colour.r, &box.colour.g, &box.colour.b}) *each = 1 - kPale * (1 - *each);
+    if (pale) box.colour = vnkGetOnPaper(box.colour, kVNKPale);
   }
   return boxes;
 }

@@ -14,6 +14,9 @@ struct DKVisual;
 struct VNKContent;
 struct VNKPageItems;
 
+/// The strength of pictures that dark letters stand on, see PictureInfo::pale.
+constexpr double kVNKPale = 0.3;
+
 /// All that a page draws besides text and groups, in drawing order: PictureInfo::parts counts in it.
 std::vector<DKVisual*> vnkPageListDrawn(DKPage* page);
 

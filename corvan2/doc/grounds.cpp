@@ -18,16 +18,18 @@ constexpr double kSame = 3;          // points from an edge to its line
 constexpr double kClear = 0.5;       // what is more transparent is no ground
 constexpr std::size_t kMany = 5000;  // objects of a map, on which no table stands
 
-DKRGB onPaper(DKRGB colour, double alpha) {
-  const auto mix = [alpha](float part) { return static_cast<float>(1 - alpha * (1 - static_cast<double>(part))); };
-  return {mix(colour.r), mix(colour.g), mix(colour.b)};
-}
-
 }  // namespace
 
 bool vnkIsWhite(const DKRGB& colour) {
   constexpr float kLeast = 0.985F;
   return std::min({colour.r, colour.g, colour.b}) > kLeast;
+}
+
+DKRGB vnkGetOnPaper(const DKRGB& colour, double strength) {
+  const auto mix = [strength](float part) {
+    return static_cast<float>(1 - strength * (1 - static_cast<double>(part)));
+  };
+  return {mix(colour.r), mix(colour.g), mix(colour.b)};
 }
 
 VNKGrounds::VNKGrounds(const DKPage* page) {
@@ -52,7 +54,7 @@ void VNKGrounds::addPath(const DKPathObject& path, const Rect& seen, const DKMat
   if (path.lineUid) return;  // under letters
   if (path.fill && state.fillAlpha > 0 && !pathSegmentStats(path.path).curved()) {
     const std::optional<DKRGB> colour =
-        state.fill.isPattern() ? std::optional<DKRGB>() : onPaper(state.fill.rgb(), state.fillAlpha);
+        state.fill.isPattern() ? std::optional<DKRGB>() : vnkGetOnPaper(state.fill.rgb(), state.fillAlpha);
     for (const Rect& each : dkPathComputeBBoxes(path.path)) {
       const Rect box = clipped(dkRectTransform(each, shown));
       if (std::min(box.width(), box.height()) < kThin)
@@ -68,7 +70,7 @@ void VNKGrounds::addPath(const DKPathObject& path, const Rect& seen, const DKMat
     const Rect box =
         clipped({std::max(from.y, to.y), std::min(from.x, to.x), std::min(from.y, to.y), std::max(from.x, to.x)});
     if (std::min(box.width(), box.height()) < kThin)
-      lines_.push_back({box, onPaper(state.stroke.rgb(), state.strokeAlpha)});
+      lines_.push_back({box, vnkGetOnPaper(state.stroke.rgb(), state.strokeAlpha)});
   });
 }
 

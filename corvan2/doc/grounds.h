@@ -12,6 +12,8 @@ struct DKPathObject;
 
 /// Whether nobody sees this colour on paper.
 bool vnkIsWhite(const DKRGB& colour);
+/// What paper makes of a colour that is laid on it with so much strength.
+DKRGB vnkGetOnPaper(const DKRGB& colour, double strength);
 
 /// A ruled line across the page.
 struct VNKGroundLine {

@@ -218,11 +218,10 @@ int exportLoadPicture(DKDoc* doc, const DItem& item, const ExportSettings& setti
   params.scaleY = y;
   params.device = deviceOf(settings, kind);
   params.progress = &progress;
-  constexpr double kPale = 0.3;
   HiddenObjects hidden;
   if (const auto* info = std::get_if<PictureInfo>(&item.what)) {
     params.texts = info->withText;
-    if (info->pale) params.strength = kPale;
+    if (info->pale) params.strength = kVNKPale;
     params.annotations = info->parts.empty();
     hideOthers(params.page, info->parts, hidden);
   }
