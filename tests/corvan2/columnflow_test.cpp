@@ -509,12 +509,8 @@ TEST(ColumnFlow, LettersToManyPeopleKeepApart) {
            column(10, 78, 0, 11) + "1 0 0 1 10 9 Tm (Maryam Okafor) Tj ET";
   };
   EditedPage edited(pages(letter("Anna"), letter("Berk")));
-  const DrawnPage second(edited.doc(), 2, 1);
   Typed typed(edited, u"103 goes");
-  typed.Type(kSentence, 4);
-  EXPECT_TRUE(typed.HasRoom());
-  ASSERT_EQ(dkDocGetPageCount(edited.doc()), 3);
-  EXPECT_EQ(second.Difference(DrawnPage(edited.doc(), 2, 2)), 0);
+  typeOntoNewPage(edited, typed);
   // What ends a letter stands there once, what stands at its head on each of its pages.
   EXPECT_EQ(placeOf(edited.page(), u"Maryam"), "");
   EXPECT_NE(placeOf(edited.page(1), u"Maryam"), "");

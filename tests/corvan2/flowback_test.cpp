@@ -52,12 +52,8 @@ TEST(FlowBack, ANewPageComesBeforeOnesThatNoTextGoesOnIn) {
   for (const int left : {10, 75, 140})
     index += "1 0 0 1 " + std::to_string(left) + " 90 Tm 6 TL " + column(left, 90, 40 + left, 13);
   const EditedPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 13) + column(105, 90, 13, 13) + "ET", index + "ET"));
-  const DrawnPage second(edited.doc(), 2, 1);
   Typed typed(edited, u"103 goes");
-  typed.Type(kSentence, 4);
-  EXPECT_TRUE(typed.HasRoom());
-  ASSERT_EQ(dkDocGetPageCount(edited.doc()), 3);
-  EXPECT_EQ(second.Difference(DrawnPage(edited.doc(), 2, 2)), 0);
+  typeOntoNewPage(edited, typed);
 }
 
 TEST(FlowBack, ANewPageHasTheHeadsOfTheOneBeforeAndItsOwnNumber) {

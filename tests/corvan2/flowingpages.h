@@ -52,10 +52,10 @@ inline PdfBuilder letterPage(const std::string& content) {
 }
 
 // Pages of two full columns.
-inline PdfBuilder pages(const std::string& first, const std::string& second) {
-  PdfBuilder pdf = PdfBuilder::Page(first, kFonts);
+inline PdfBuilder pages(const std::string& first, const std::string& second, const std::string& fonts = kFonts) {
+  PdfBuilder pdf = PdfBuilder::Page(first, fonts);
   pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 200 100]>>");
-  pdf.Add("<</Type/Page/Parent 2 0 R/Contents 6 0 R/Resources<<" + std::string(kFonts) + ">>>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/Contents 6 0 R/Resources<<" + fonts + ">>>>");
   pdf.AddStream("", second);
   return pdf;
 }
@@ -104,3 +104,12 @@ inline std::string placeOf(DKPage* page, istrview word) {
 }
 
 inline constexpr istrview kSentence = u" One more sentence was typed here by hand.";
+
+// Types until a new page comes between the two there are. The second one stays as it was.
+inline void typeOntoNewPage(const EditedPage& edited, Typed& typed) {
+  const DrawnPage second(edited.doc(), 2, 1);
+  typed.Type(kSentence, 4);
+  EXPECT_TRUE(typed.HasRoom());
+  ASSERT_EQ(dkDocGetPageCount(edited.doc()), 3);
+  EXPECT_EQ(second.Difference(DrawnPage(edited.doc(), 2, 2)), 0);
+}

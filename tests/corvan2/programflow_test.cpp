@@ -5,10 +5,8 @@ static constexpr char kBoth[] =
     "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>/T<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>";
 
 static PdfBuilder programPages(const std::string& first, const std::string& second) {
-  PdfBuilder pdf = PdfBuilder::Page(first, kBoth);
+  PdfBuilder pdf = pages(first, second, kBoth);
   pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 110 100]>>");
-  pdf.Add("<</Type/Page/Parent 2 0 R/Contents 6 0 R/Resources<<" + std::string(kBoth) + ">>>>");
-  pdf.AddStream("", second);
   return pdf;
 }
 
@@ -42,22 +40,15 @@ TEST(ProgramFlow, ALineByItselfStaysWhereTheTextBelowItHasNoRoom) {
   EXPECT_NE(placeOf(edited.page(), u"Run{this}"), "");
 }
 
-TEST(ProgramFlow, ATitleGoesToTheNextPageWithItsProgram) {
-  const EditedPage edited(programPages("BT /F 5 Tf " + column(10, 90, 0, 7) +
-                                           "1 0 0 1 10 32 Tm (Squares:) Tj /T 4 Tf 5 TL 1 0 0 1 10 20 Tm (begin{a}%) "
-                                           "Tj T* (let{b}%) Tj T* (end{c}%) Tj ET",
-                                       "BT /F 5 Tf " + column(10, 90, 12, 6) + "ET"));
-  Typed(edited, u"101 goes").Type(kSentence, 2);
-  EXPECT_NE(placeOf(edited.page(1), u"begin{a}%"), "");
-  EXPECT_NE(placeOf(edited.page(1), u"Squares:"), "");
-}
-
-TEST(ProgramFlow, ASentenceOfOneLineMayStayAboveTheProgramOnTheNextPage) {
-  const EditedPage edited(programPages("BT /F 5 Tf " + column(10, 90, 0, 7) +
-                                           "1 0 0 1 10 32 Tm (It squares.) Tj /T 4 Tf 5 TL 1 0 0 1 10 20 Tm "
-                                           "(begin{a}%) Tj T* (let{b}%) Tj T* (end{c}%) Tj ET",
-                                       "BT /F 5 Tf " + column(10, 90, 12, 6) + "ET"));
-  Typed(edited, u"101 goes").Type(kSentence, 2);
-  EXPECT_NE(placeOf(edited.page(1), u"begin{a}%"), "");
-  EXPECT_NE(placeOf(edited.page(), u"It squares."), "");
+TEST(ProgramFlow, ATitleGoesToTheNextPageWithItsProgramButNoSentence) {
+  for (const auto& [line, page] : {std::pair(u"Squares:", 1), {u"It squares.", 0}}) {
+    const EditedPage edited(programPages("BT /F 5 Tf " + column(10, 90, 0, 7) + "1 0 0 1 10 32 Tm (" +
+                                             istrtoUTF8(line) +
+                                             ") Tj /T 4 Tf 5 TL 1 0 0 1 10 20 Tm (begin{a}%) "
+                                             "Tj T* (let{b}%) Tj T* (end{c}%) Tj ET",
+                                         "BT /F 5 Tf " + column(10, 90, 12, 6) + "ET"));
+    Typed(edited, u"101 goes").Type(kSentence, 2);
+    EXPECT_NE(placeOf(edited.page(1), u"begin{a}%"), "");
+    EXPECT_NE(placeOf(edited.page(page), line), "") << istrtoUTF8(line);
+  }
 }
