@@ -5,11 +5,10 @@
 #include <vector>
 
 #include "corvan2/page/vnkpage.h"
+#include "dkd/layout/dktlstyle.h"
 #include "global/ichartype.h"
 
 namespace {
-
-constexpr double kAbove = 0.88;  // of a letter's square, over the baseline
 
 bool isLetter(const VNKPage& page, const VNKWord& word) {
   return word.length == 1 && page.turns[word.turn].d > 0.999 && vnkIsIdeograph(vnkWordText(page, word).front());
@@ -45,12 +44,13 @@ void vnkPageTurnLetterColumns(VNKPage& page) {
   if (below < kFewest || 2 * below < std::ssize(letters)) return;
   const std::uint16_t down = findDown(page);
   for (VNKWord* word : letters) {
-    const double middle = (word->left + word->right) / 2;
-    word->left = -(word->base + kAbove * word->size);
-    word->right = word->left + word->size;
-    word->base = middle;
-    word->ascent = static_cast<float>(word->size / 2);
-    word->descent = -word->ascent;
+    const Point pen = dkTLUprightGetPen(word->size, word->right - word->left);
+    const double begin = -word->base - pen.x;
+    word->base = word->left - pen.y;
+    word->left = begin;
+    word->right = begin + word->size;
+    word->ascent = static_cast<float>(pen.x);
+    word->descent = static_cast<float>(pen.x - word->size);
     word->turn = down;
     word->follows = false;
   }

@@ -90,7 +90,7 @@ static VNKPage readFrom(DKPage* page, bool right, bool alone, bool copies, bool 
   if (right || !vnkPageTakeWords(result)) vnkPageFindWords(result);
   if (!copies) vnkPageDropCopies(result);
   if (right) vnkPageTurnRound(result);
-  if (alone) vnkPageTurnLetterColumns(result);  // to be read and found; typed letters would lie on their side
+  if (!right) vnkPageTurnLetterColumns(result);
   result.zones = vnkPageGetZones(page);
   readFields(result);
   vnkPageFindGrids(result);

@@ -4,6 +4,8 @@
 
 #include "dkd/edit/dktledit.h"
 
+#include <unicode/uchar.h>
+
 #include <algorithm>
 #include <cmath>
 #include <utility>
@@ -60,6 +62,12 @@ bool isUsualSign(char32_t c) {
   return !vnkIsAlpha(c) && (c < 0x7F || (c >= 0x2010 && c < 0x2020));
 }
 
+// In lines that run down. Others lie on their side there.
+bool standsUpright(char32_t c) {
+  const int way = u_getIntPropertyValue(static_cast<UChar32>(c), UCHAR_VERTICAL_ORIENTATION);
+  return way == U_VO_UPRIGHT || way == U_VO_TRANSFORMED_UPRIGHT;
+}
+
 class Edit {
  public:
   explicit Edit(DKTLStory& story) : story_(story), doc_(story.pages.front().page->doc) {}
@@ -84,7 +92,9 @@ class Edit {
         tab.adjust = kTabBlanks * gapOf(model);
         made.push_back(tab);
       } else if (character >= U' ') {
-        if (const int error = addLetter(model, character, made)) return error;
+        DKTLChar like = model;
+        like.style = styleStanding(model.style, character);
+        if (const int error = addLetter(like, character, made)) return error;
       }
     }
     return 0;
@@ -430,6 +440,23 @@ class Edit {
     c.style = style;
     c.advance = dkTLStyleGetAdvance(story_.styles[style], code);
     return c;
+  }
+
+  // Where Chinese letters stand upright in lines that run down, Latin ones and brackets lie on their side. Fonts of
+  // such files may have brackets of their own for it.
+  std::uint16_t styleStanding(std::uint16_t like, char32_t character) {
+    const auto isUpright = [](const DKTLStyle& each) { return dkTLStandsUpright(each.font, each.shape); };
+    DKTLStyle style = story_.styles[like];
+    const bool upright = isUpright(style);
+    const auto stands = [&](const DKTLChar& c) {
+      const DKTLStyle& its = story_.styles[c.style];
+      return c.unit == character && its.font == style.font && isUpright(its);
+    };
+    if (std::ranges::none_of(story_.styles, isUpright) ||
+        upright == (standsUpright(character) || std::ranges::any_of(story_.chars, stands)))
+      return like;
+    style.shape = dkMatrixConcat(upright ? DKMatrix{0, -1, 1, 0, 0, 0} : DKMatrix{0, 1, -1, 0, 0, 0}, style.shape);
+    return dkTLStyleAdd(story_, style, like);
   }
 
   std::uint16_t styleWith(std::uint16_t like, DKFont* font) {

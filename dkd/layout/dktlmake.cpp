@@ -99,6 +99,7 @@ class StoryMaker {
       if (!calcInverseMatrix(upright_, source.galley.turn))
         return vnkErrorSet(VNK_INVALID_ARGUMENT, "A text frame has no area");
       codes_.clear();
+      uprightSpace_ = findUprightSpace(source);
       spoken_ = dkPageGetSpoken(source.galley.page);
       std::size_t para = 0;
       for (const DKTLSourceLine& line : source.lines) {
@@ -235,6 +236,38 @@ class StoryMaker {
     return place->second;
   }
 
+  // From its own space; the origin comes to where the text begins on its line.
+  DKMatrix toFrame(const DKText* text) {
+    DKMatrix matrix = dkMatrixConcat(text->matrix, upright_);
+    if (dkTLStandsUpright(text->font, matrix)) {
+      const Point pen =
+          dkTLUprightGetPen(sizeOf(text, matrix), codes(text).front().width * std::hypot(matrix.a, matrix.b));
+      matrix.e -= pen.x;
+      matrix.f -= pen.y;
+    }
+    return matrix;
+  }
+
+  // What most letters that stand upright below each other have between them.
+  double findUprightSpace(const DKTLSourceGalley& source) {
+    std::vector<double> spaces;
+    for (const DKTLSourceLine& line : source.lines) {
+      for (std::size_t i = 1; i < line.spans.size(); ++i) {
+        const DKText *before = line.spans[i - 1].text, *next = line.spans[i].text;
+        const DKMatrix above = toFrame(before), below = toFrame(next);
+        if (dkTLStandsUpright(before->font, above) && dkTLStandsUpright(next->font, below))
+          spaces.push_back(below.e - above.e - sizeOf(before, above));
+      }
+    }
+    if (spaces.empty()) return 0;
+    const auto middle = spaces.begin() + std::ssize(spaces) / 2;
+    std::nth_element(spaces.begin(), middle, spaces.end());
+    return *middle;
+  }
+  static double sizeOf(const DKText* text, const DKMatrix& toFrame) {
+    return std::fabs(text->size) * text->font->em() * std::hypot(toFrame.c, toFrame.d);
+  }
+
   // Returns 0xFFFF when there are too many.
   std::uint16_t styleOf(const DKText* text, double baseline, bool bold) {
     DKTLStyle style;
@@ -247,7 +280,7 @@ class StoryMaker {
     // Text without room looked like what is before it.
     if (!overset_) lastMode_ = text->mode;
     style.mode = lastMode_;
-    style.shape = dkMatrixConcat(text->matrix, upright_);
+    style.shape = toFrame(text);
     style.shape.e = 0;
     style.shape.f -= baseline;
     if (std::fabs(style.shape.f) < 1e-4) style.shape.f = 0;
@@ -257,6 +290,8 @@ class StoryMaker {
       style.charSpace = -style.charSpace;
       style.rise = -style.rise;
     }
+    if (dkTLStandsUpright(style.font, style.shape))
+      style.charSpace = uprightSpace_ / std::hypot(style.shape.c, style.shape.d);
     style.pen = text->pen;
     style.gstate = text->gstate;
     style.layer = text->layer;
@@ -300,24 +335,23 @@ class StoryMaker {
   }
 
   // Most of the line's characters stand on its baseline. Long superscripts are smaller.
-  const DKText* mainText(const DKTLSourceLine& source) const {
+  std::optional<double> findBaseline(const DKTLSourceLine& source) {
     constexpr double kSameHeight = 0.05;  // of the size
     struct Height {
       double y, weight;
-      const DKText* text;
     };
     std::vector<Height> heights;
     for (const DKTLSpan& span : source.spans) {
-      const DKMatrix toFrame = dkMatrixConcat(span.text->matrix, upright_);
+      const DKMatrix toFrame = this->toFrame(span.text);
       const double size = std::fabs(span.text->size) * std::hypot(toFrame.c, toFrame.d);
       auto same = std::find_if(heights.begin(), heights.end(),
                                [&](const Height& each) { return std::fabs(each.y - toFrame.f) < kSameHeight * size; });
-      if (same == heights.end()) same = heights.insert(same, {toFrame.f, 0, span.text});
+      if (same == heights.end()) same = heights.insert(same, {toFrame.f, 0});
       same->weight += (span.end - span.first) * size;
     }
     const auto most = std::max_element(heights.begin(), heights.end(),
                                        [](const Height& a, const Height& b) { return a.weight < b.weight; });
-    return most == heights.end() ? nullptr : most->text;
+    return most == heights.end() ? std::nullopt : std::optional(most->y);
   }
 
   int addLine(const DKTLSourceLine& source) {
@@ -330,8 +364,8 @@ class StoryMaker {
       line.flags |= DKTL_LINE_OVERSET;
       story_.galleys.back().overset = true;
     }
-    if (const DKText* main = mainText(source)) {
-      line.y = dkPointTransform({main->matrix.e, main->matrix.f}, upright_).y;
+    if (const std::optional<double> baseline = findBaseline(source)) {
+      line.y = *baseline;
       const bool fromRight = dkTLGalleyIsFromRight(story_.galleys.back());
       if (const int error = fromRight ? addSpansFromRight(source, line) : addSpans(source, line)) return error;
     }
@@ -362,8 +396,8 @@ class StoryMaker {
       if (span.first >= last) continue;
       const std::uint16_t style = styleOf(span.text, line.y, span.bold);
       if (style == 0xFFFF) return vnkErrorSet(VNK_LIMIT, "The text has too many styles");
-      const DKMatrix toFrame = dkMatrixConcat(span.text->matrix, upright_);
-      const bool vertical = span.text->font->vertical();
+      const DKMatrix toFrame = this->toFrame(span.text);
+      const bool vertical = span.text->font->vertical(), upright = dkTLStandsUpright(span.text->font, toFrame);
       // Widths of letters that are turned round count back, and so do those of a size below 0.
       const double scale = vertical ? std::copysign(std::hypot(toFrame.c, toFrame.d), span.text->size)
                                     : std::copysign(std::hypot(toFrame.a, toFrame.b), toFrame.a);
@@ -390,7 +424,7 @@ class StoryMaker {
         c.style = style;
         c.change = code.change;
         c.adjust = code.adjust;
-        c.advance = static_cast<float>(code.width * scale);
+        c.advance = static_cast<float>(upright ? dkTLStyleAdvance(story_.styles[style], 0) : code.width * scale);
         readChar(c, span.text->font);
         hear(c, span.text, i);
         story_.chars.push_back(c);
@@ -398,7 +432,8 @@ class StoryMaker {
       readAuthored(line, span, charCount() - static_cast<std::uint32_t>(last - span.first));
       // Summed from exact numbers: many small errors would be seen.
       const Code& behind = codes[last - 1];
-      end = dkPointTransform(along(span.text, behind.pen + behind.width), toFrame).x;
+      end = upright ? begin + dkTLStyleAdvance(story_.styles[style], 0)
+                    : dkPointTransform(along(span.text, behind.pen + behind.width), toFrame).x;
       farthest = line.texts.size() == 1 ? end : std::max(farthest, end);
       lastAdjust_ = behind.adjust;
       lastText_ = span.text;
@@ -735,6 +770,7 @@ class StoryMaker {
   DKTLShownParts parts_;
   bool overset_ = false;  ///< the line that is read
   int lastMode_ = 0;
+  double uprightSpace_ = 0;  ///< of the frame
   std::map<std::pair<const DKGState*, double>, const DKGState*> outlined_;
   const DKTLParaProps* props_ = nullptr;  ///< of the paragraph that is read
   std::vector<Tabs> tabs_;                ///< of a line

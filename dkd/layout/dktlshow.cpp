@@ -636,12 +636,16 @@ class Show {
       segment.home = c.home;
       segment.style = c.style;
       const bool spaced = i >= line.first + line.firm && unit != 0;
-      segment.letterSpace = spaced ? static_cast<double>(line.letterGap) * style.size / unit / 1000 : 0;
+      const bool upright = dkTLStandsUpright(style.font, style.shape);
+      segment.letterSpace = spaced && !upright ? static_cast<double>(line.letterGap) * style.size / unit / 1000 : 0;
       if (segment.pieces.empty() || segment.pieces.back().adjust != 0 || segment.pieces.back().change != c.change)
         segment.pieces.push_back({nullptr, 0, 0, c.change});
       dkFontAppendCode(segment.bytes, {c.code, c.length});
       segment.pieces.back().length += c.length;
       segment.pieces.back().adjust = c.adjust - gap;
+      if (!upright) continue;
+      finish(line, segment, x);
+      if (spaced) x += static_cast<double>(line.letterGap);
     }
     if (line.hyphen > 0 && !segment.pieces.empty()) {
       Segment hyphen = addHyphen(segment);
@@ -789,6 +793,7 @@ class Show {
     DKPage* page = pageOf(line);
     VNKChain& pool = dkPageGetContent(page)->pool;
     const DKTLStyle& style = story_.styles[segment.style];
+    const bool upright = dkTLStandsUpright(style.font, style.shape);
     const std::uint32_t number = homeOn(page, segment.home, line);
     DKText* home = story_.homes[number];
     auto* text = pool.New<DKText>();
@@ -799,7 +804,7 @@ class Show {
     text->font = style.font;
     text->fontObject = style.fontObject;
     text->size = style.size;
-    text->charSpace = style.charSpace + segment.letterSpace;
+    text->charSpace = upright ? 0 : style.charSpace + segment.letterSpace;
     text->rise = style.rise;
     text->scale = style.scale;
     text->mode = line.flags & DKTL_LINE_OVERSET ? 3 : style.mode;
@@ -807,10 +812,6 @@ class Show {
     text->field = style.field;
     text->attribs = style.attribs;
     text->lines = dkTLStyleGetLines(style, pool);
-    DKMatrix place = style.shape;
-    place.e = x;
-    place.f += line.y;
-    text->matrix = dkMatrixConcat(place, story_.galleys[line.galley].turn);
 
     const char* bytes = pool.Strdup(segment.bytes);
     auto* pieces = pool.NewArray<DKTextPiece>(segment.pieces.size());
@@ -825,10 +826,21 @@ class Show {
     double& behind = pieces[text->pieceCount - 1].adjust;
     const bool turned =
         style.shape.a < 0 && !style.font->vertical() && !dkTLGalleyIsFromRight(story_.galleys[line.galley]);
-    if (turned) x -= std::exchange(behind, 0) * dkTLStyleUnit(style) / 1000;
+    DKMatrix place = style.shape;
+    place.e = x;
+    place.f += line.y;
+    if (turned || upright) x -= std::exchange(behind, 0) * dkTLStyleUnit(style) / 1000;
     const Point end = dkTextForEachChar(text, [](const DKPlacedChar&) {});
-    x += style.font->vertical() ? -end.y * std::hypot(style.shape.c, style.shape.d)
-                                : (turned ? -end.x : end.x) * std::hypot(style.shape.a, style.shape.b);
+    const double width = end.x * std::hypot(style.shape.a, style.shape.b);
+    if (upright) {
+      const Point pen = dkTLUprightGetPen(dkTLStyleGetSize(style), width);
+      place.e += pen.x;
+      place.f += pen.y;
+      x += dkTLStyleAdvance(style, 0);
+    } else {
+      x += style.font->vertical() ? -end.y * std::hypot(style.shape.c, style.shape.d) : turned ? -width : width;
+    }
+    text->matrix = dkMatrixConcat(place, story_.galleys[line.galley].turn);
     behind = 0;  // it has moved the next one
     dkVisUpdateBounds(text);
 

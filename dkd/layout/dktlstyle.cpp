@@ -10,6 +10,8 @@
 namespace {
 
 constexpr double kBoldLine = 1.0 / 25;  // of the size
+constexpr double kLevel = 0.01;         // how far a level line may rise
+constexpr double kAboveLine = 0.88;     // of the square of a Chinese letter
 constexpr double kLeastBoldLine = 0.01, kMostBoldLine = 0.08;
 
 bool near(double a, double b) {
@@ -121,16 +123,27 @@ float dkTLStyleGetAdvance(const DKTLStyle& style, const DKFontCode& code) {
   return static_cast<float>(dkTLStyleAdvance(style, style.font->Next(bytes, at).width));
 }
 
+bool dkTLStandsUpright(const DKFont* font, const DKMatrix& shape) {
+  return font && !font->vertical() && shape.b > 0 && std::fabs(shape.a) < kLevel * shape.b;
+}
+
+Point dkTLUprightGetPen(double size, double width) {
+  return {kAboveLine * size, (kAboveLine - 0.5) * size - width / 2};
+}
+
 static bool runsDown(const DKTLStyle& style) {
   return style.font && style.font->vertical();
 }
 
 double dkTLStyleUnit(const DKTLStyle& style) {
+  if (dkTLStandsUpright(style.font, style.shape)) return dkTLStyleGetSize(style);
   if (runsDown(style)) return -style.size * std::hypot(style.shape.c, style.shape.d);
   return style.size * style.scale * std::hypot(style.shape.a, style.shape.b);
 }
 
 double dkTLStyleAdvance(const DKTLStyle& style, double width) {
+  if (dkTLStandsUpright(style.font, style.shape))
+    return dkTLStyleGetSize(style) + style.charSpace * std::hypot(style.shape.c, style.shape.d);
   const double length = width * style.size + style.charSpace;
   if (runsDown(style)) return -length * std::hypot(style.shape.c, style.shape.d);
   return length * style.scale * std::hypot(style.shape.a, style.shape.b);
@@ -138,6 +151,10 @@ double dkTLStyleAdvance(const DKTLStyle& style, double width) {
 
 DKTLReach dkTLStyleReach(const DKTLStyle& style) {
   const DKMatrix& shape = style.shape;
+  if (dkTLStandsUpright(style.font, style.shape)) {
+    const double size = dkTLStyleGetSize(style);
+    return {kAboveLine * size, (kAboveLine - 1) * size};
+  }
   if (runsDown(style)) {
     const double half = std::fabs(style.size) * std::hypot(shape.a, shape.b) / 2;
     return {half, -half};

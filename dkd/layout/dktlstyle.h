@@ -34,6 +34,13 @@ std::optional<DKFontCode> dkTLStyleGetHyphen(const DKTLStyle& style);
 /// These letters, or where they have none the ones that a typed hyphen would get.
 DKTLStyle dkTLStyleWithHyphen(DKDoc* doc, const DKTLStyle& style);
 
+/// Whether letters stand upright in a line that runs down, though their font is made for level lines: each is an object
+/// of its own. `shape` leads from their space to that of the line.
+bool dkTLStandsUpright(const DKFont* font, const DKMatrix& shape);
+/// Where the pen stands for such a letter, from where its square begins on the line. Latin words between such letters
+/// lie on their side, on the same line.
+Point dkTLUprightGetPen(double size, double width);
+
 /// How far a code moves the pen; see DKTLChar.
 float dkTLStyleGetAdvance(const DKTLStyle& style, const DKFontCode& code);
 

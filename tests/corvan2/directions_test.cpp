@@ -52,6 +52,38 @@ TEST(Directions, TextThatRunsDownFlowsToo) {
   EXPECT_NEAR(dkTLGetCaret(story, {2}).foot.y, behind.foot.y, 0.01);
 }
 
+// Word processors draw such text letter by letter, in fonts for level lines.
+TEST(Directions, LettersThatStandBelowEachOtherFlowToo) {
+  std::string content = "BT /F 10 Tf ";
+  for (const auto& [x, letters] : {std::pair(60, "ABBACAB"), std::pair(45, "BBACABB"), std::pair(30, "AAB")})
+    for (int i = 0; letters[i]; ++i)
+      content += "1 0 0 1 " + std::to_string(x) + " " + std::to_string(80 - 11 * i) + " Tm (" + letters[i] + ") Tj ";
+  const EditedPage edited(
+      PdfBuilder::Page(content + "ET",
+                       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Song/FirstChar 65/LastChar 68"
+                       "/Widths[1000 1000 1000 500]/Encoding<</Differences[65/uni4E00/uni4E8C/uni4E09/a]>>>>>>"));
+  DKTLStory& story = onlyStory(edited);
+  ASSERT_EQ(story.lines.size(), 3);
+  const DKTLCaret before = dkTLGetCaret(story, {2});
+  EXPECT_NEAR(before.foot.y, 80 - 22 + 8.8, 0.01) << "above the third letter";
+  EXPECT_NEAR(before.head.x - before.foot.x, 10, 0.01) << "the caret lies level";
+
+  DKTLSelection at{&story, 2, 2};
+  ASSERT_EQ(dkTLInsertText(at, u"\u4E09a"), 0);
+  ASSERT_EQ(vnkShowStory(story), 0);
+  ASSERT_EQ(story.lines.size(), 3);
+  const auto matrixOf = [&](std::size_t line, std::size_t text) { return story.lines[line].texts.at(text)->matrix; };
+  const auto expectAt = [](const DKMatrix& matrix, double x, double y) {
+    EXPECT_NEAR(matrix.a, 1, 1e-6) << "it stands upright";
+    EXPECT_NEAR(matrix.e, x, 0.01);
+    EXPECT_NEAR(matrix.f, y, 0.01);
+  };
+  expectAt(matrixOf(0, 2), 60, 80 - 22);
+  EXPECT_NEAR(matrixOf(0, 3).b, -1, 1e-6) << "a Latin letter lies on its side";
+  expectAt(matrixOf(1, 0), 45, 80);
+  EXPECT_EQ(story.lines[1].first, 7) << "two letters have gone on to the next column";
+}
+
 namespace {
 
 // Hebrew letters from "A" on, most of them half as wide as high; "Z" has no width. Files show them from left to right.
