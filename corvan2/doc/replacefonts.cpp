@@ -19,6 +19,7 @@
 #include "dkd/layout/dkdecor.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dktextformat.h"
 #include "global/vnkerror.h"
 
 namespace {
@@ -68,29 +69,30 @@ class Exchange {
     return error;
   }
 
-  /// Whether a page shows letters in the old font.
+  /// Whether a page shows letters in the old font and size.
   bool IsOn(DKPage* page) const {
     const DKGroup* root = dkPageGetContent(page)->root;
     for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
-      if (each->kind == DKVisualKind::Text && !each->excluded && isOld(static_cast<const DKText*>(each)->font))
-        return true;
+      if (each->kind == DKVisualKind::Text && !each->excluded && isOld(static_cast<const DKText*>(each))) return true;
     }
     return false;
   }
 
  private:
-  bool isOld(const DKFont* font) const {
+  bool isOldFont(const DKFont* font) const {
     if (!font || font == what_.newFont) return false;
     const std::string& name = font->wish().name;
-    return !key_.empty() && (what_.wholeFamily ? dkFontFamilyKey(name) : dkFontNameKey(name)) == key_;
+    return key_.empty() || (what_.wholeFamily ? dkFontFamilyKey(name) : dkFontNameKey(name)) == key_;
   }
-  bool hasOld(DKTLStory& story, std::uint32_t at) const {
-    const DKFont* font = story.styles[story.chars[at].style].font;
-    if (!font || font == what_.newFont || (!key_.empty() && !isOld(font))) return false;
+  bool isOldSize(std::optional<double> size) const {
     if (what_.size <= 0 && what_.newSize <= 0) return true;
-    const DKTLFormat format = dkTLSelectGetFormat({&story, at, at + 1});
-    const auto has = [&](double size) { return format.size && std::fabs(*format.size - size) < kSameSize; };
-    return what_.size > 0 ? has(what_.size) : !has(what_.newSize);
+    const auto is = [&size](double other) { return size && std::fabs(*size - other) < kSameSize; };
+    return what_.size > 0 ? is(what_.size) : !is(what_.newSize);
+  }
+  bool isOld(const DKText* text) const { return isOldFont(text->font) && isOldSize(dkTextGetSize(text)); }
+  bool hasOld(DKTLStory& story, std::uint32_t at) const {
+    return isOldFont(story.styles[story.chars[at].style].font) &&
+           isOldSize(dkTLSelectGetFormat({&story, at, at + 1}).size);
   }
 
   // Letters in pictures and formulas stand to what is drawn there as they were set. So they keep their size while all
@@ -158,6 +160,7 @@ class Exchange {
 int vnkDocExchangeFont(DKDoc* doc, const VNKFontExchange& what, VNKProgress* progress, VNKExchanged& done) {
   Exchange exchange(what, done);
   const auto change = [&](DKTLStory& story) { return exchange.Change(story); };
+  const VNKTextsFlow flow(doc);
   if (const int error = vnkDocChangeStories(doc, progress, change)) return error;
   // What moved may have been read as other stories then, which the walk had passed.
   std::vector<int> left;

@@ -103,7 +103,8 @@ class HeadCopier {
       for (const std::uint32_t word : line.words) (line.running ? texts : others).insert(reading.words[word].text);
     for (const VNKBlock& block : reading.blocks)
       if (block.kind == VNKBlockKind::Running)
-        for (const DKVisual* each : block.drawn) copyDrawn(each, texts);
+        for (const DKVisual* each : block.drawn)
+          if (!isOfOnePage(each, around)) copyDrawn(each, texts);
     for (const DKText* text : texts)
       if (!others.contains(text)) copyText(text);
   }
@@ -160,6 +161,14 @@ class HeadCopier {
     while (whole && whole != root && whole->parent != root) whole = whole->parent;
     const auto isInIt = [whole](const VNKWord& word) { return dkVisHasAncestor(word.text, whole); };
     return !whole || whole == root || std::ranges::any_of(reading.words, isInIt) ? ground : whole;
+  }
+
+  // As the measures of a layout are, that one page shows.
+  bool isOfOnePage(const DKVisual* visual, const VNKSurroundings& around) const {
+    constexpr std::size_t kFewest = 3;  // pages, of which two are on one side
+    Rect box;
+    return before_.size() >= kFewest && !around.drawn.empty() && visual->kind == DKVisualKind::Path &&
+           vnkGetDrawnBox(from_->reading->page, visual, box) && !around.IsDrawnAgain(visual, box);
   }
 
   // A form has its texts in it.

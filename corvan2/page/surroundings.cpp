@@ -40,6 +40,11 @@ bool isFrom(const Facts& facts, const VNKPage& page) {
          facts.lineCount == page.lines.size();
 }
 
+// Whether what a page told before still holds while texts flow. One that was just made for them has told nothing yet.
+bool holds(const VNKDoc& known, const Facts& facts) {
+  return known.flowing > 0 && facts.lineCount > 0;
+}
+
 // Where a page ends for its text: as far from its edge as the text begins.
 double footOf(const VNKPage& page, const Facts& facts) {
   constexpr double kLeast = 18;  // points
@@ -63,7 +68,8 @@ void keepFor(VNKDoc& known, DKRef page, const Facts& facts) {
 const Facts& factsOf(VNKDoc& known, DKDoc* doc, int index) {
   const DKPageSlot& slot = doc->pages[static_cast<std::size_t>(index)];
   const auto found = known.pages.find(slot.ref);
-  if (found != known.pages.end() && (known.flowing > 0 || found->second.changeCount == dkPageSlotGetChangeCount(slot)))
+  if (found != known.pages.end() &&
+      (holds(known, found->second) || found->second.changeCount == dkPageSlotGetChangeCount(slot)))
     return found->second;
   VNKPage page;
   std::unique_ptr<DKPage> own;
@@ -217,7 +223,8 @@ VNKSurroundings vnkPageLookAround(const VNKPage& page, int pagesAround) {
   DKDoc* doc = page.page->doc;
   VNKDoc& known = dkDocCache<VNKDoc>(doc);
   const auto last = known.pages.find(page.page->ref);
-  const bool same = last != known.pages.end() && !page.fromRight && (known.flowing > 0 || isFrom(last->second, page));
+  const bool same =
+      last != known.pages.end() && !page.fromRight && (holds(known, last->second) || isFrom(last->second, page));
   const Facts own = same ? last->second : vnkPageGetFacts(page);
   if (!same) keepFor(known, page.page->ref, own);
   const int index = dkDocFindPage(doc, page.page->ref);

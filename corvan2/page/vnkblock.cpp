@@ -17,6 +17,7 @@
 #include "corvan2/page/linenumbers.h"
 #include "corvan2/page/rules.h"
 #include "corvan2/page/separators.h"
+#include "corvan2/page/sheetmarks.h"
 #include "corvan2/page/surroundings.h"
 #include "corvan2/page/vnkpage.h"
 #include "corvan2/page/watermarks.h"
@@ -100,6 +101,14 @@ class BlockFinder {
     if (around_.size > 0) size_ = around_.size;
     dropWatermarks();
     findDrawn(read);
+    if (page_.mainTurn < page_.turns.size())
+      for (const std::size_t i : vnkFindSheetMarks(items_, vnkPageGetSheet(page_, page_.mainTurn))) takeOut(i);
+  }
+
+  // Of the columns: it stays where it is.
+  void takeOut(std::size_t i) {
+    addBlock({i}, -1).kind = VNKBlockKind::Running;
+    items_[i].line = -2;
   }
 
   void dropWatermarks() {
@@ -309,10 +318,7 @@ class BlockFinder {
             std::ranges::find(again, i) == again.end())
           again.push_back(i);
     std::ranges::sort(again);
-    for (const std::size_t i : again) {
-      addBlock({i}, -1).kind = VNKBlockKind::Running;
-      items_[i].line = -2;
-    }
+    for (const std::size_t i : again) takeOut(i);
   }
 
   void takeSeparatorsOut() {

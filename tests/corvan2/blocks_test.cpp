@@ -149,6 +149,15 @@ TEST(Blocks, NothingBelongsToWhatAdornsThePage) {
     EXPECT_EQ(kindsOf(ornament + text), kindsOf(text)) << ornament;
 }
 
+// One edge alone may have the line of a title.
+TEST(Blocks, MeasuresInTheMarginsStayWithTheSheet) {
+  const std::string text = linesAt(60, 80, "One", "two");
+  const std::string top = "50 100 m 50 85 l S BT /F 5 Tf 52 90 Td (1 in) Tj ET ";
+  const std::string others = "50 0 m 50 20 l S 0 70 m 40 70 l S 160 70 m 200 70 l S ";
+  EXPECT_EQ(blocksOf(top + others + text), blocksOf(text));
+  EXPECT_NE(blocksOf(top + text), blocksOf(text));
+}
+
 TEST(Blocks, KnowWhatTheyAre) {
   const std::string text = linesAt(10, 50, "One", "two");
   EXPECT_EQ(kindsOf("BT /F 9 Tf 10 80 Td (A heading) Tj ET " + text), "HA TOne ");

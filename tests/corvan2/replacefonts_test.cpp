@@ -3,6 +3,10 @@
 
 #include "corvan2/doc/replacefonts.h"
 #include "corvan2/doc/vnkreplace.h"
+#include "corvan2/flow/flowheads.h"
+#include "corvan2/page/rules.h"
+#include "corvan2/page/surroundings.h"
+#include "dkd/document/dkdocpages.h"
 #include "dkd/font/dkfontlookup.h"
 #include "dkd/save/dksave.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -91,5 +95,26 @@ TEST(ReplaceFonts, LargerTextGoesOnAndStaysVisible) {
   VNKExchanged done;
   ASSERT_EQ(vnkDocExchangeFont(edited.doc(), what, nullptr, done), 0);
   EXPECT_EQ(done.withoutRoom, 0);
-  EXPECT_EQ(dkDocGetPageCount(edited.doc()), 3);
+  EXPECT_GT(dkDocGetPageCount(edited.doc()), 2);
+  for (int i = 0; i < dkDocGetPageCount(edited.doc()); ++i)
+    for (const VNKLine& line : vnkPageRead(dkDocGetPage(edited.doc(), i))->lines) EXPECT_NEAR(line.size, 6, 0.01);
+}
+
+// But not the measures in the margins of the page before it.
+TEST(ReplaceFonts, APageThatIsMadeForLargerTextHasItsHeads) {
+  const auto page = [](int first) {
+    return "BT /F 5 Tf 1 0 0 1 10 90 Tm (Journal of Tests) Tj " + column(10, 70, first, 9) + "ET 10 87 m 150 87 l S ";
+  };
+  PdfBuilder pdf = pages(page(0), page(9));
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R 7 0 R]/Count 3/MediaBox[0 0 200 100]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/Contents 8 0 R/Resources<<" + std::string(kFonts) + ">>>>");
+  pdf.AddStream("", page(18) + "0 60 m 8 60 l S 190 60 m 200 60 l S 150 0 m 150 8 l S 150 100 m 150 92 l S");
+  const EditedPage edited(pdf);
+  const VNKTextsFlow flow(edited.doc());
+  DKPage* added = dkDocInsertPageLike(edited.doc(), 3, edited.page(2));
+  vnkPageCopyHeads(added);
+  const std::shared_ptr<const VNKPage> reading = vnkPageRead(added);
+  ASSERT_EQ(reading->lines.size(), 1);
+  EXPECT_TRUE(reading->lines[0].running);
+  EXPECT_EQ(vnkPageFindDrawn(added).size(), 1);  // the line below it
 }
