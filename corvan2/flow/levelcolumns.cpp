@@ -110,11 +110,6 @@ class SectionFinder {
 
   // Only what stands across all of them, such as a title, may be above them and below them.
   bool isSection(Section& section) const {
-    constexpr double kTwoLines = 2.5;  // with the white above a paragraph, which would have begun there
-    // In lines: between their ends, and below them. On the last page a sentence that runs from one to the next tells
-    // that they are one text, and lines that stay together make some of them longer.
-    const bool last = isLastPage(), sure = last && runsOn(at(section.level.front()));
-    const double apart = sure ? 2.2 : 1.2, room = sure ? 1.5 : last ? kTwoLines : 3;
     constexpr double kFar = 8;         // lines of white, below which the foot of a letterhead stands
     constexpr double kSameTop = 0.75;  // lines; pictures have some white above them
     const VNKFlowColumn& first = at(section.level.front());
@@ -142,14 +137,25 @@ class SectionFinder {
       return below && std::fabs(first.box.top - at(section.level.back()).box.top) < flow_.leading / 2;
     if (below && runsOn(at(section.level.back()))) return false;
     const double lowest = findLowest(sheet_, section);
+    const auto haveBelow = [&](double lines) {
+      return std::ranges::all_of(section.level,
+                                 [&](std::size_t i) { return at(i).reached - lowest > lines * flow_.leading; });
+    };
+    constexpr double kTwoLines = 2.5;  // with the white above a paragraph, which would have begun there
+    constexpr double kMuch = 5;
+    // In lines: between their ends, and below them. On the last page a sentence that runs from one to the next tells
+    // that they are one text, and so does much room below them. Lines that stay together make some of them longer.
+    const bool last = isLastPage(), sure = last && runsOn(first);
+    const double apart = sure || (last && !below && haveBelow(kMuch)) ? 2.2 : 1.2;
+    const double room = sure ? 1.5 : last ? kTwoLines : 3;
+    if (!below && !haveBelow(room)) return false;
     return std::ranges::all_of(section.level, [&](std::size_t i) {
       const VNKFlowColumn& column = at(i);
       const double lower = (first.reached - column.reached) / flow_.leading;
       const double shorter = i == section.level.back() ? apart * static_cast<double>(section.level.size() - 1) : apart;
       return std::fabs(column.box.top - first.box.top) < kSameTop * flow_.leading &&
              std::fabs(column.box.width() - first.box.width()) < kFlowSameColumn * first.box.width() && lower < apart &&
-             lower > -shorter && (below || column.reached - lowest > room * flow_.leading) && column.foot < -1e8 &&
-             !column.speech.IsUnlike(first.speech) && !hasHole(column, flow_);
+             lower > -shorter && column.foot < -1e8 && !column.speech.IsUnlike(first.speech) && !hasHole(column, flow_);
     });
   }
 
@@ -205,6 +211,7 @@ class Ends {
     return end == HUGE_VAL || std::fabs(findFirstEnd() - end) < kFlowSpare;
   }
   const Section& Get() const { return section_; }
+  const VNKFlowColumn& GetColumn(std::size_t i) const { return at(i); }
 
   const std::size_t number;  ///< of the sheet
 
@@ -267,7 +274,7 @@ bool holdsAsMany(const DKTLStory& story, const Ends& ends, const VNKFlowRoom& ro
                                 }) == own;
 }
 
-// Where they begin, how high each of them is, and where the longest one ends.
+// Where the first of them begins, how high they are on average, and where the longest one ends.
 struct Filled {
   double top = -HUGE_VAL, height = 0, end = HUGE_VAL;
 };
@@ -283,6 +290,17 @@ Filled findFilled(const Ends& ends, const VNKFlowRoom& room) {
     filled.end = std::min(filled.end, end);
   }
   return filled;
+}
+
+// Where they begin on average: a picture that stays at the head of one leaves less of it.
+double findMeanTop(const Ends& ends, const VNKFlowRoom& room) {
+  double sum = 0;
+  for (const std::size_t i : ends.Get().level) {
+    const auto rows = room.rows.find({ends.number, i});
+    const bool isEmpty = rows == room.rows.end() || rows->second.empty();
+    sum += isEmpty ? ends.GetColumn(i).box.top : vnkFlowFindBands(rows->second).front().box.top;
+  }
+  return sum / static_cast<double>(ends.Get().level.size());
 }
 
 // Whether a text above them has pushed them down.
@@ -338,14 +356,16 @@ class Levels {
 
   // The shortest columns that have room for all of it.
   bool makeLevel(Ends& ends) {
-    constexpr int kMostSteps = 8;  // of half a line, for white between paragraphs and for lines that stay together
+    constexpr int kMostSteps = 16;  // for white between paragraphs and for lines that stay together
+    constexpr double kStep = 0.25;  // lines
     const bool last = ends.Get().below.empty();
+    const double top = findMeanTop(ends, room_);  // before all of it may go to the first one
     ends.Open();
     if (!findRoom(ofPage())) return false;
     const Filled filled = findFilled(ends, room_);
     if (ends.Get().parallel) return ends.SetEnd(filled.end), findRoom(ways_);
     for (int i = 0; i < kMostSteps; ++i) {
-      const double end = filled.top - filled.height - i * story_.flow->leading / 2;
+      const double end = top - filled.height - i * kStep * story_.flow->leading;
       ends.SetBottom(end);
       if (!last) ends.SetEnd(end);
       if (!findRoom(last ? ofPage() : ways_)) continue;

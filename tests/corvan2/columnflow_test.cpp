@@ -117,6 +117,28 @@ TEST(ColumnFlow, ColumnsOfEntriesAreLevelAboveTheNextSection) {
   EXPECT_EQ(placeOf(edited.page(), u"112"), "10 110") << "three lines lower";
 }
 
+TEST(ColumnFlow, ColumnsOfTheLastPageAreLevelWhenTextIsTakenOut) {
+  const struct {
+    const char* what;
+    std::string content;
+    istrview moved;
+    const char* place;
+  } cases[] = {{"below a picture that stays, the first one has room for all of the text",
+                "0.5 g 10 150 74 42 re f 0 g BT /F 5 Tf 1 0 0 1 10 142 Tm (Figure 1: A garden) Tj " +
+                    column(10, 130, 0, 4) + column(105, 188, 4, 13) + "ET",
+                u"103", "105 186"},
+               {"the last one is two lines longer, for lines that stay together",
+                "BT /F 5 Tf " + column(10, 190, 0, 12) + column(105, 190, 12, 14) + "ET", u"112", "10 128"}};
+  for (const auto& [what, content, moved, place] : cases) {
+    SCOPED_TRACE(what);
+    PdfBuilder pdf = PdfBuilder::Page(content, kFonts);
+    pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 200]>>");
+    const EditedPage edited(pdf);
+    Typed(edited, u"111 ends itl.").Delete(75);
+    EXPECT_EQ(placeOf(edited.page(), moved), place);
+  }
+}
+
 // Such as an index below a list of changes.
 TEST(ColumnFlow, ColumnsBelowOthersTakeNothingFromThem) {
   const EditedPage edited(PdfBuilder::Page("BT /F 5 Tf " + column(10, 90, 0, 2) + column(105, 90, 3, 2) +
