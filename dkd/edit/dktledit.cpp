@@ -160,14 +160,14 @@ class Edit {
     // Where whole paragraphs go, the next one stays what it is.
     const bool items = first == dkTLLabelEnd(story_, para) && end == dkTLLabelEnd(story_, last);
     if (last > para && (items || (first == dkTLParaStart(story_, para) && end == dkTLParaStart(story_, last)))) {
-      const double higher = dkTLParaFindLeading(story_, last) - dkTLParaFindLeading(story_, para);
+      const double reach = reachAbove(next, last, white);
       story_.paras[para].props = story_.paras[last].props;
       // A heading or a formula behind them keeps its white and its own height.
       double lower = 0;
       if (para > 0 && head > 0 && story_.lines[head - 1].galley == story_.lines[head].galley) {
         double& above = story_.paras[para - 1].props.spaceAfter;
-        lower = std::max(white - above, 0.0) + higher;
         above = std::max(white, above);
+        lower = above + reach - (story_.lines[head - 1].y - story_.lines[head].y);
       }
       moveUp(head, next, lower);
     }
@@ -228,6 +228,13 @@ class Edit {
     const double by = was.galley == lines[first].galley ? was.y - lower - lines[first].y : 0;
     lines.erase(lines.begin() + static_cast<std::ptrdiff_t>(gone), lines.begin() + static_cast<std::ptrdiff_t>(first));
     dkTLShiftBelow(story_, gone, by, lines[gone].galley);
+  }
+
+  // From the first baseline of a paragraph to the white above it. That of a formula may be lower than its leading says.
+  double reachAbove(std::size_t line, std::uint32_t para, double white) const {
+    const std::vector<DKTLLine>& lines = story_.lines;
+    const bool shown = line > 0 && lines[line - 1].galley == lines[line].galley;
+    return shown ? lines[line - 1].y - lines[line].y - white : dkTLParaFindLeading(story_, para);
   }
 
   // What is typed into an empty paragraph looks like its end.

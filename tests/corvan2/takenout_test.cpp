@@ -37,17 +37,24 @@ TEST(TakenOut, NoLineOfAParagraphStandsAloneWhereItGoesOn) {
   }
 }
 
-// Its line is higher than those of the text.
-TEST(TakenOut, AHeadingStaysAsFarBelowTheTextAsItWas) {
-  const EditedPage edited(PdfBuilder::Page("BT /F 5 Tf " + column(10, 90, 0, 6) +
-                                               "/F 9 Tf 1 0 0 1 10 47 Tm (Headings) Tj /F 5 Tf " +
-                                               column(10, 36, 6, 3) + "ET",
-                                           kFonts));
-  DKTLSelection gone = placeBehind(edited.page(), u"104 goes");
-  dkTLSelectParagraph(gone);
-  ASSERT_EQ(placeOf(edited.page(), u"Headings"), "10 44");
-  ASSERT_EQ(vnkChangeStory(*gone.story, [&](DKTLStory&) { return dkTLSelectionDelete(gone); }), 0);
-  EXPECT_EQ(placeOf(edited.page(), u"Headings"), "10 62");  // three lines higher
+// Their lines are higher than those of the text.
+TEST(TakenOut, AHeadingOrFormulaStaysAsFarBelowTheTextAsItWas) {
+  const struct {
+    const char* content;
+    istrview word;
+    const char *place, *then;  // three lines higher
+  } kCases[] = {
+      {"/F 9 Tf 1 0 0 1 10 47 Tm (Headings) Tj ", u"Headings", "10 44", "10 62"},
+      {"1 0 0 1 10 44 Tm (fx goes on with words) Tj /F 6 Tf 1 0 0 1 59.5 46 Tm (to its) Tj ", u"fx", "10 42", "10 60"}};
+  for (const auto& [content, word, place, then] : kCases) {
+    const EditedPage edited(PdfBuilder::Page(
+        "BT /F 5 Tf " + column(10, 90, 0, 6) + content + "/F 5 Tf " + column(10, 33, 6, 3) + "ET", kFonts));
+    DKTLSelection gone = placeBehind(edited.page(), u"104 goes");
+    dkTLSelectParagraph(gone);
+    ASSERT_EQ(placeOf(edited.page(), word), place);
+    ASSERT_EQ(vnkChangeStory(*gone.story, [&](DKTLStory&) { return dkTLSelectionDelete(gone); }), 0);
+    EXPECT_EQ(placeOf(edited.page(), word), then);
+  }
 }
 
 TEST(TakenOut, ABoxComesBackOnlyWhereItEndsAboveTheNotes) {
