@@ -81,7 +81,7 @@ class SheetReader {
       const bool inRows = galley.cell || names || vnkGalleyIsSetRight(reading_, galley);
       const auto number = static_cast<std::uint32_t>(&galley - reading_.galleys.data());
       const auto galleys = static_cast<std::uint32_t>(reading_.galleys.size());
-      for (const std::uint32_t line : galley.lines) frames_[line] = {names ? galleys + line : number, inRows};
+      for (const std::uint32_t line : galley.lines) frames_[line] = {names ? galleys + line : number, inRows, names};
       for (const VNKPara& para : galley.paras) {
         first_.insert(galley.lines[para.first]);
         last_.insert(galley.lines[para.end - 1]);
@@ -584,6 +584,7 @@ class SheetReader {
     if (const auto frame = frames_.find(number); frame != frames_.end()) {
       item.frame = frame->second.number;
       item.cell = frame->second.inRows;
+      item.name = frame->second.name;
     }
     item.begins = first_.contains(number);
     item.ends = last_.contains(number);
@@ -820,6 +821,7 @@ class SheetReader {
   struct Frame {
     std::uint32_t number;
     bool inRows;  ///< with the texts beside it
+    bool name;
   };
   std::unordered_map<std::uint32_t, Frame> frames_;  ///< of each line
   std::unordered_map<std::uint32_t, int> together_;  ///< by block: see VNKFlowItem

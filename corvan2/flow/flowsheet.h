@@ -57,6 +57,7 @@ struct VNKFlowItem {
   bool begins = false, ends = false;       ///< a line: its paragraph
   bool bold = false, program = false;      ///< a line: all of it; the second: in letters as wide as each other
   bool cell = false;                       ///< likewise: it stands in a row with those beside it
+  bool name = false;                       ///< likewise: in the margin, beside the text that it belongs to
   int tableRow = -1;                       ///< but between rows, see VNKPartedRows
   int together = -1;                       ///< a number of its picture, table or formula, and of the caption of that
   std::uint32_t drawing = UINT32_MAX;      ///< that it is part of, among the page's blocks

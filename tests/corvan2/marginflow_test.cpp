@@ -64,6 +64,20 @@ TEST(MarginFlow, NamesGoOneByOneThoughTheyStandBetweenLines) {
   EXPECT_EQ(below - heightOf(edited, u"nnnnn"), text - heightOf(edited, u"106"));
 }
 
+TEST(MarginFlow, ALongerNameTakesTheNamesBelowAndTheirTextAlong) {
+  std::string text = "BT /F 5 Tf " + column(60, 94, 0, 2);
+  for (int i = 0; i < 4; ++i)
+    text += "1 0 0 1 60 " + std::to_string(78 - 10 * i) + " Tm (Used for " + std::to_string(i) + ".) Tj " +
+            name("nnn" + std::string(static_cast<std::size_t>(i), 'n') + "abde"[i], 78 - 10 * i);
+  const EditedPage edited(PdfBuilder::Page(text + column(60, 38, 2, 4) + "ET", kFonts));
+  const int own = heightOf(edited, u"for 1"), before = heightOf(edited, u"for 2");
+  Typed(edited, u"nnnnb").Type(u" and more words than one line has");
+  EXPECT_EQ(heightOf(edited, u"for 1"), own);
+  EXPECT_LT(heightOf(edited, u"for 2"), before);
+  EXPECT_EQ(heightOf(edited, u"nnnnnd"), heightOf(edited, u"for 2"));
+  EXPECT_EQ(heightOf(edited, u"nnnnnne"), heightOf(edited, u"for 3"));
+}
+
 TEST(MarginFlow, NamesBesideSomeParagraphsMakeNoTableOfThem) {
   const EditedPage edited(PdfBuilder::Page(
       "BT /F 5 Tf " + column(60, 90, 0, 12) + name("nnno", 72) + name("nnnoo", 54) + name("nnnooo", 36) + "ET",
