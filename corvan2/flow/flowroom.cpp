@@ -411,9 +411,11 @@ bool Room::holdBelow(std::vector<VNKFlowRow>& rows, const VNKFlowColumn& column)
   return !held.empty();
 }
 
-// Beside its text there may be notes in the margin.
-bool hasOneColumn(const VNKFlowSheet& sheet) {
-  return std::ranges::count_if(sheet.columns, &VNKFlowColumn::running) == 1;
+// Whether no text runs beside a column, though some columns may stand below it. There may be notes in the margin.
+bool isAlone(const VNKFlowSheet& sheet, const VNKFlowColumn& column) {
+  return std::ranges::none_of(sheet.columns, [&column](const VNKFlowColumn& other) {
+    return &other != &column && other.running && rectOverlapY(other.box, column.box);
+  });
 }
 
 // Typesetters that let all pages end at one height widen all white between paragraphs and above headings for that. It
@@ -595,7 +597,7 @@ bool Room::settle(const VNKFlowSpot& spot) {
   // mostly both margins are alike.
   const VNKFlowSheet& behind = state_.sheets[next.sheet];
   const VNKFlowColumn& to = behind.columns[next.column];
-  const bool alike = hasOneColumn(sheet) && hasOneColumn(behind) && vnkFlowHaveSameEdge(column, to);
+  const bool alike = isAlone(sheet, column) && isAlone(behind, to) && vnkFlowHaveSameEdge(column, to);
   const Rect& paper = behind.page->cropBox;
   const double free = alike ? paper.width() - 2 * (column.box.left - paper.left) : 0;
   const double width = (1 + kFlowSameColumn) * std::max(std::min(column.box.width(), free), to.box.width());
@@ -732,7 +734,7 @@ bool Room::areAsWide(const VNKFlowSpot& spot, const VNKFlowSpot& next) const {
   return std::fabs(column.box.width() - width) <= kFlowSameColumn * width ||
          (sticksOut && own.right && column.right && !own.end && !column.end && !vnkFlowHasOtherWidth(own, column)) ||
          std::fabs(column.box.right - column.left - text) <= kFlowSameColumn * text ||
-         (hasOneColumn(sheet) && hasOneColumn(behind) && vnkFlowHaveSameEdge(own, column));
+         (isAlone(sheet, own) && isAlone(behind, column) && vnkFlowHaveSameEdge(own, column));
 }
 
 // The next column of the page or of one behind it where text goes on, but not in another chapter.

@@ -546,18 +546,28 @@ class BlockFinder {
   std::size_t findNotes(const std::vector<std::size_t>& column) const {
     constexpr double kSmaller = 0.92, kShort = 0.6;  // times the text, and the column
     constexpr double kShortOfPage = 0.22;            // some programs measure it so, however narrow columns are
+    constexpr double kWide = 0.5;                    // times the column
     double left = 1e9, right = -1e9;
     for (const std::size_t i : column)
       if (items_[i].line >= 0) left = std::min(left, items_[i].box.left), right = std::max(right, items_[i].box.right);
     const double longest = std::max(kShort * (right - left), kShortOfPage * page_.page->cropBox.width());
+    // Names in the margin begin farther left than the text, and may have lines of their own.
+    const auto isWide = [&](std::size_t i) {
+      return items_[i].line >= 0 && items_[i].box.width() > kWide * (right - left);
+    };
     for (std::size_t at = column.size(); at-- > 1;) {
       const Rect& rule = items_[column[at]].box;
+      const auto isBelowText = [&](std::size_t i) {
+        const double begin = items_[i].box.left;
+        return std::abs(rule.left - begin) <= size_ && (begin == left || isWide(i));
+      };
       if (items_[column[at]].line >= 0 || !vnkIsRule(rule) || rule.width() > longest ||
-          std::abs(rule.left - left) > size_)
+          std::none_of(column.begin(), column.begin() + static_cast<std::ptrdiff_t>(at), isBelowText))
         continue;
       double size = 0;
       for (std::size_t below = at + 1; below < column.size(); ++below)
-        if (rectOverlapX(items_[column[below]].box, rule)) size = std::max(size, items_[column[below]].size);
+        if (isWide(column[below]) || rectOverlapX(items_[column[below]].box, rule))
+          size = std::max(size, items_[column[below]].size);
       return size > 0 && size < kSmaller * size_ ? column[at] : items_.size();
     }
     return items_.size();
@@ -573,7 +583,9 @@ class BlockFinder {
     Rect room = first == column.end() ? Rect{} : items_[notes].box;  // as wide as the notes under their line
     for (auto i = first; i != column.end(); ++i)
       if (rectOverlapX(items_[*i].box, items_[notes].box)) room = rectUnion(room, items_[*i].box);
-    std::stable_partition(first, column.end(), [&](std::size_t i) { return !rectOverlapX(items_[i].box, room); });
+    std::stable_partition(first, column.end(), [&](std::size_t i) {
+      return !rectOverlapX(items_[i].box, room) && items_[i].box.top > room.bottom;
+    });
     for (const std::size_t i : column) {
       const Item& item = items_[i];
       const double size = std::max(lowest ? lowest->size : 0, item.size);

@@ -208,6 +208,16 @@ TEST(Blocks, NumberedNotesMayStandAboveTheMiddleOfTheirColumn) {
             "P[] TOne N1! NAll! ");
 }
 
+// Names in the margin may have lines, too, and nothing begins farther left.
+TEST(Blocks, NotesStandBelowTextThatHasNamesInTheMargin) {
+  std::string text = "4 71 24 .3 re f BT /F 4 Tf 4 66 Td (name) Tj ET BT /F 5 Tf 6 TL 50 80 Td (One line) Tj ";
+  for (int i = 0; i < 5; ++i) text += "T* (and another one goes on with as many words) Tj ";
+  EXPECT_EQ(
+      kindsOf(text + "ET 50 47 45 .3 re f BT /F 4 Tf 50 42 Td (A note at the foot of it, which says more) Tj 0 -5 "
+                     "Td (in two lines) Tj ET"),
+      "TOne NA! ");
+}
+
 // Though it isn't below their line.
 TEST(Blocks, WhatIsDrawnAmongNotesStaysThere) {
   std::string text = "BT /F 5 Tf 6 TL 10 80 Td (One line of this text is as wide as all of them) Tj ";

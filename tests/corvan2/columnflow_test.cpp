@@ -789,3 +789,14 @@ TEST(ColumnFlow, TextAndItsPicturesGoOnBesideLinesBetweenColumns) {
   EXPECT_EQ(placeOf(edited.page(), u"122").substr(0, 4), "200 ");
   EXPECT_EQ(edited.Colour(99.2, 90), "000000") << "where it was";
 }
+
+// Such as the end of a program above an index.
+TEST(ColumnFlow, TextGoesOnAboveTwoColumnsThoughItsLastLinesAreShort) {
+  const EditedPage edited(pages(
+      "BT /F 5 Tf " + column(10, 90, 0, 14) +
+          "1 0 0 1 10 6 Tm (A line as long as the page is wide ends it, and is the last one here.) Tj ET",
+      "BT /F 5 Tf 6 TL 10 90 Td (So it) Tj T* (ends.) Tj " + column(10, 60, 21, 6) + column(105, 60, 27, 6) + "ET"));
+  Typed(edited, u"101 goes").Type(kSentence);
+  EXPECT_EQ(dkDocGetPageCount(edited.doc()), 2);
+  EXPECT_NE(placeOf(edited.page(1), u"A line as"), "");
+}
