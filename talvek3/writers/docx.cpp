@@ -152,6 +152,8 @@ class DocxWriter {
     widths_.emplace(content_, ExportSteps());
     findBeside();
     findBehind();
+    const auto first = std::ranges::find_if_not(items, [this](const DItem& item) { return standsBeside(item); });
+    if (first != items.end()) first_ = &*first;
     bool continues = false;  // the page of the section before
     for (std::size_t i = 0; i < items.size(); ++i) {
       if (progress_.Add(step) || progress_.Poll()) return VNK_CANCEL;
@@ -203,8 +205,13 @@ class DocxWriter {
 
   void addPara(std::string& xml, const DItem& item, const ParaInfo& para, int after, const std::string& section) {
     const DocxStyle& style = styles_[static_cast<std::size_t>(docxStyleOf(para))];
-    const bool newPage = para.newPage || pageBegins_.contains(&item);
-    const double above = newPage || &item == content_.items.data() ? whiteAbove(item) : 0;
+    bool newPage = para.newPage || pageBegins_.contains(&item);
+    double above = newPage || &item == first_ ? whiteAbove(item) : 0;
+    // Pictures that go with it count from the top of a paragraph, with its white.
+    if (above > 0 && (beside_.contains(&item) || behind_.contains(&item))) {
+      xml += lowLine({}, newPage ? "<w:pageBreakBefore/>" : "", twips(std::exchange(above, 0)));
+      newPage = false;
+    }
     const std::string properties =
         paraProperties(para, style, {titles_.contains(&item), newPage, above, after}) + section;
     xml += "<w:p>";
@@ -812,6 +819,7 @@ class DocxWriter {
   std::map<const DItem*, std::string> pictures_;
   std::multimap<const DItem*, const DItem*> beside_;     ///< paragraphs, and pictures that stand beside them
   std::set<const DItem*> standBeside_;                   ///< these pictures
+  const DItem* first_ = nullptr;                         ///< that stands by itself
   std::multimap<const DItem*, const DItem*> behind_;     ///< items, and pictures that lie behind their page's texts
   const std::vector<ExportLetters>* letters_ = nullptr;  ///< of pages that keep their layout
   std::optional<ExportLetterWidths> widths_;             ///< of others

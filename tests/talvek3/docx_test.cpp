@@ -126,6 +126,18 @@ TEST(Docx, LogosStandBesideTheLinesOfTheSender) {
   EXPECT_EQ(countOf(column, "<wp:anchor"), 0U) << "running text may be another column";
 }
 
+TEST(Docx, TheFirstTextStandsAsFarBelowItsLogoAsItDid) {
+  const EditedPage page(PdfBuilder::Page("20 340 40 40 re f", ""));
+  DItem name = text(u"The school");
+  name.box = {352, 100, 342, 180};
+  std::get<ParaInfo>(name.what).props.leading = 10;
+  VNKContent content = contentOf({{.box = {380, 20, 340, 60}, .what = PictureInfo{}}, name});
+  content.pages = {{.width = 300, .height = 400, .left = 20, .right = 20, .top = 20, .bottom = 20}};
+  const std::string xml = partOf(content, "word/document.xml", page.doc());
+  EXPECT_EQ(countOf(xml, "<w:spacing w:before=\"560\""), 1U) << xml;
+  EXPECT_LT(xml.find("w:before=\"560\""), xml.find("<wp:anchor")) << "the logo hangs on a paragraph without white";
+}
+
 TEST(Docx, PagesAreNumberedAsTheyWere) {
   VNKContent content = contentOf({text(u"before"), text(u"chapter"), text(u"more")});
   content.items[1].page = 1;
