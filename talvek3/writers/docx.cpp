@@ -213,7 +213,7 @@ class DocxWriter {
       newPage = false;
     }
     const std::string properties =
-        paraProperties(para, style, {titles_.contains(&item), newPage, above, after}) + section;
+        paraProperties(para, style, {titles_.contains(&item), newPage, isInBox(item), above, after}) + section;
     xml += "<w:p>";
     if (!properties.empty()) xml += "<w:pPr>" + properties + "</w:pPr>";
     for (const int target : item.targets) addBookmark(xml, target);
@@ -260,7 +260,7 @@ class DocxWriter {
 
   // Where a paragraph stands: `before` in points, `after` in twips.
   struct ParaPlace {
-    bool keepsNext = false, newPage = false;
+    bool keepsNext = false, newPage = false, inBox = false;
     double before = 0;
     int after = 0;
   };
@@ -282,11 +282,13 @@ class DocxWriter {
     if (para.fromRight) xml += "<w:bidi/>";
     const DocxPara look = docxParaOf(para);
     const int leading = look.leading ? look.leading : style.para.leading;
-    if (place.before > 0 || place.after != style.para.after || leading != style.para.leading) {
+    const bool ownLeading = place.inBox || leading != style.para.leading;
+    if (place.before > 0 || place.after != style.para.after || ownLeading) {
       xml += "<w:spacing";
       if (place.before > 0) xml += " w:before=\"" + number(twips(place.before)) + "\"";
       if (place.after != style.para.after) xml += " w:after=\"" + number(place.after) + "\"";
-      if (leading != style.para.leading) xml += " w:line=\"" + number(leading) + "\" w:lineRule=\"atLeast\"";
+      if (ownLeading)
+        xml += " w:line=\"" + number(leading) + "\" w:lineRule=\"" + (place.inBox ? "exact" : "atLeast") + "\"";
       xml += "/>";
     }
     xml += indents(para, list);
@@ -655,6 +657,15 @@ class DocxWriter {
       });
       if (item != page.end()) behind_.emplace(&*item, &picture);
     }
+  }
+  // Boxes behind texts are as high as they were: lines may not grow in other fonts. They would cut pictures off.
+  bool isInBox(const DItem& item) const {
+    const auto& runs = std::get<ParaInfo>(item.what).runs;
+    return std::ranges::none_of(runs, [](const TextRun& run) { return run.picture >= 0; }) &&
+           std::ranges::any_of(content_.backdrops, [&](const DItem& box) {
+             return box.page == item.page && rectHasPoint(box.box, rectCentre(item.box)) &&
+                    !vnkIsAtPageEdge(content_, box);
+           });
   }
   std::string behind(const DItem& item) {
     std::string xml;

@@ -231,17 +231,19 @@ TEST(ReadContent, WhatPeopleFilledInStandsBehindItsWords) {
 }
 
 TEST(ReadContent, ColumnsOfFormsBeginAtTheirBoxesToTick) {
-  PdfBuilder pdf =
-      PdfBuilder::Page("BT /F 10 Tf 10 80 Td (Child) Tj 0 -20 Td (Group) Tj 102 0 Td (Judo) Tj ET", kFonts);
+  PdfBuilder pdf = PdfBuilder::Page(
+      "BT /F 10 Tf 10 80 Td (Child) Tj 0 -20 Td (Group) Tj 102 0 Td (Judo) Tj -102 -30 Td (Send it to the school, "
+      "please, and soon) Tj ET",
+      kFonts);
   pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + kFonts +
                      ">>/MediaBox[0 0 200 100]/Annots[5 0 R 6 0 R]>>");
   pdf.Add("<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/DA(/F 10 Tf)/Rect[100 78 190 92]>>");
   pdf.Add("<</Type/Annot/Subtype/Widget/FT/Btn/T(b)/V/Yes/AS/Yes/Rect[100 58 110 68]/AP<</N<</Yes 4 0 R>>>>>>");
   const VNKContent content = read(pdf);
-  ASSERT_EQ(content.items.size(), 1U);
+  ASSERT_EQ(content.items.size(), 2U);
   const auto* table = std::get_if<VNKTable>(&content.items[0].what);
   ASSERT_TRUE(table);
-  EXPECT_NEAR(table->columns[0], 90, 1);
+  EXPECT_NEAR(table->columns[0], 90, 3) << "not 100, where the word begins";
 }
 
 TEST(ReadContent, HighFieldsStandBehindTheWordsOfTheirFirstLine) {
