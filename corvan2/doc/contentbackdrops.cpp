@@ -1,6 +1,8 @@
 #include "corvan2/doc/contentbackdrops.h"
 
 #include <algorithm>
+#include <cmath>
+#include <iterator>
 #include <map>
 #include <utility>
 
@@ -185,6 +187,23 @@ std::vector<VNKPlainBox> findBoxes(const Group& group, bool pale) {
   return boxes;
 }
 
+// The edges of boxes were taken for lines above and below the texts in them.
+void dropEdges(VNKContent& content, const Boxes& drawn) {
+  constexpr double kSame = 2;  // points
+  vnkForEachItem(content.items, [&drawn](DItem& item) {
+    auto* para = std::get_if<ParaInfo>(&item.what);
+    const auto boxes = drawn.find(item.page);
+    if (!para || boxes == drawn.end()) return;
+    const auto isEdge = [&](double at) {
+      return std::ranges::any_of(boxes->second, [&](const Rect& box) {
+        return rectOverlapX(item.box, box) && std::min(std::fabs(at - box.top), std::fabs(at - box.bottom)) < kSame;
+      });
+    };
+    if (para->ruleAbove && isEdge(item.box.top + para->ruleAbove->distance)) para->ruleAbove.reset();
+    if (para->ruleBelow && isEdge(item.box.bottom - para->ruleBelow->distance)) para->ruleBelow.reset();
+  });
+}
+
 }  // namespace
 
 bool vnkIsAtPageEdge(const VNKContent& content, const DItem& item) {
@@ -197,6 +216,7 @@ void vnkItemsTakeBackdrops(VNKPageItems& items) {
   if (items.backdrops.empty()) return;
   Boxes shown = findShown(items.content), texts = findTexts(items.content, false),
         light = findTexts(items.content, true);
+  Boxes drawn;
   std::map<int, std::vector<VNKBackdropPart>> parts;
   for (const VNKBackdropPart& part : items.backdrops)
     if (std::ranges::none_of(shown[part.page],
@@ -214,10 +234,12 @@ void vnkItemsTakeBackdrops(VNKPageItems& items) {
         picture.parts.push_back(part.number);
       }
       if (!isBackdrop(look, item.box, group)) continue;
+      std::ranges::transform(group, std::back_inserter(drawn[page]), &VNKBackdropPart::box);
       picture.pale = std::ranges::any_of(light[page], [&item](const Rect& box) { return rectOverlap(box, item.box); });
       picture.boxes = findBoxes(group, picture.pale);
       item.what = std::move(picture);
       items.content.backdrops.push_back(std::move(item));
     }
   }
+  dropEdges(items.content, drawn);
 }

@@ -184,6 +184,11 @@ void vnkItemsReadTable(VNKPageItems& items, const VNKPage& page, const VNKTableA
   // All names in a margin may be read before the text beside them, and what stands above that.
   for (std::size_t i = place; i < textPlace; ++i)
     if (rectCentre(items[i].box).y > area.box.top) place = i + 1;
+  // One of its columns may begin above it.
+  const auto isAbove = [&area](const Rect& box) {
+    return box.bottom > area.box.top - 1 && box.left > area.box.left && box.right < area.box.right;
+  };
+  while (place < items.size() && isAbove(items[place].box)) ++place;
   DItem item;
   item.page = items.index;
   item.box = area.box;

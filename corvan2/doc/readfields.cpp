@@ -277,6 +277,32 @@ void addSignature(DKPage* page, const Field& field, int index, VNKContent& conte
   insertItem(std::move(item), findCell(field.box, index, content.items).cell, content.items);
 }
 
+// The column of a placed text begins at the box before its words, and what else stands in it keeps its place.
+void widenColumn(std::vector<DItem>& items, const DItem& words, double more) {
+  for (DItem& item : items) {
+    auto* table = std::get_if<VNKTable>(&item.what);
+    if (!table || !table->placed || !rectHasPoint(item.box, rectCentre(words.box))) continue;
+    const auto hasWords = [&words](const VNKTableCell& cell) {
+      return std::ranges::any_of(cell.items, [&words](const DItem& each) { return &each == &words; });
+    };
+    const std::size_t count = table->columns.size();
+    const auto isWhole = [count](const auto& row) { return row.size() == count; };
+    for (auto& row : table->rows) {
+      const auto column = static_cast<std::size_t>(std::ranges::find_if(row, hasWords) - row.begin());
+      if (column == 0 || column == row.size() || !std::ranges::all_of(table->rows, isWhole)) continue;
+      if (table->columns[column - 1] < 2 * more) return;
+      table->columns[column - 1] -= more;
+      table->columns[column] += more;
+      for (auto& other : table->rows)
+        for (DItem& each : other[column].items)
+          if (auto* para = std::get_if<ParaInfo>(&each.what);
+              para && &each != &words && each.box.left > words.box.left - more / 2)
+            para->props.start += more, para->props.first += more;
+      return;
+    }
+  }
+}
+
 void addField(Field field, int page, VNKContent& content) {
   std::vector<DItem>& items = content.items;
   const auto [cell, ruled] = field.alone || field.isBox ? Cell() : findCell(field.box, page, items);
@@ -295,7 +321,9 @@ void addField(Field field, int page, VNKContent& content) {
     if (field.isBox) {
       const int style = para.runs.front().style;
       para.runs.insert(para.runs.begin(), {runOf(field, style), {u" ", style}});
-      para.props.start = para.props.first = std::max(para.props.start - (beside->box.left - field.box.left), 0.0);
+      const double start = para.props.start - (beside->box.left - field.box.left);
+      para.props.start = para.props.first = std::max(start, 0.0);
+      if (start < 0) widenColumn(items, *beside, -start);
     } else {
       const int style = para.runs.back().style;
       para.runs.push_back({u" ", style});

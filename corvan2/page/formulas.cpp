@@ -33,6 +33,19 @@ bool isOver(const VNKLine& above, const VNKLine& below) {
          below.left < above.right + below.size;
 }
 
+// "+41" begins a phone number.
+bool isDialled(istrview text) {
+  return text.size() > 2 && text[0] == u'+' && vnkAreDigits(text.substr(1));
+}
+
+// Addresses beside each other have numbers and bars, too. The number of a formula is one word.
+bool areTextsBeside(const VNKLine& one, const VNKLine& other) {
+  constexpr double kApart = 5;  // ems
+  const double size = std::max(one.size, other.size);
+  return one.words.size() > 1 && other.words.size() > 1 && std::fabs(one.base - other.base) < size &&
+         std::max(one.left, other.left) - std::min(one.right, other.right) > kApart * size;
+}
+
 // Takes blocks of text apart, line by line.
 class FormulaParter {
  public:
@@ -74,6 +87,18 @@ class FormulaParter {
   }
   bool mayHave(std::uint32_t i) const { return line(i).turn == page_.mainTurn && formulas_.MayHave(line(i)); }
 
+  // "(a) lim" stands between the lines of its fraction.
+  bool isBetween(std::uint32_t above, std::uint32_t number) const {
+    constexpr std::size_t kWord = 4;
+    constexpr double kClose = 0.8, kBeside = 2;  // ems; lines of text are farther apart
+    const VNKLine &one = line(above), &next = line(number);
+    return next.turn == page_.mainTurn && one.base - next.base < kClose * next.size &&
+           one.left - next.right < kBeside * next.size && next.left - one.right < kBeside * next.size &&
+           std::ranges::none_of(next.words, [this](std::uint32_t word) {
+             return vnkWordText(page_, page_.words[word]).size() >= kWord;
+           });
+  }
+
   // The last line of a paragraph may have few words, too: whether others of it stand outside of these lines.
   bool isOfText(std::uint32_t number, std::span<const std::uint32_t> lines) const {
     for (std::uint32_t i = 0; i < page_.lines.size(); ++i)
@@ -87,7 +112,7 @@ class FormulaParter {
     for (std::size_t first = 0, end, done = 0; first < all.size(); first = end) {
       end = first + 1;
       if (!mayHave(all[first])) continue;
-      while (end < all.size() && mayHave(all[end])) ++end;
+      while (end < all.size() && (mayHave(all[end]) || isBetween(all[end - 1], all[end]))) ++end;
       std::span<const std::uint32_t> lines(all.data() + first, end - first);
       while (!lines.empty() && isOfText(lines.front(), lines)) lines = lines.subspan(1), ++first;
       while (!lines.empty() && isOfText(lines.back(), lines)) lines = lines.first(lines.size() - 1), --end;
@@ -146,24 +171,26 @@ bool VNKFormulas::Is(std::span<const std::uint32_t> lines, const Rect& box, cons
   constexpr double kShare = 0.4;  // of its words may be words of a text
   std::size_t words = 0, inWords = 0, ofSigns = 0, letters = 0, signs = 0;
   double size = 0;
+  bool beside = false;
   for (std::size_t at = 0; at < lines.size(); ++at) {
     const VNKLine& each = page_.lines[lines[at]];
     if (each.fixed || each.right - each.left > 0.95 * column.box.width()) return false;
     if (at > 0) built |= isOver(page_.lines[lines[at - 1]], each);
+    if (at > 0) beside |= areTextsBeside(page_.lines[lines[at - 1]], each);
     size = std::max(size, each.size);
     for (const std::uint32_t i : each.words) {
       const istrview text = vnkWordText(page_, page_.words[i]);
       if (text.empty()) continue;
       ++words;
       letters += text.size();
-      signs += text.find_first_of(kSigns) != istrview::npos;
+      signs += text.find_first_of(kSigns) != istrview::npos && !isDialled(text);
       const bool sign = isOfSigns(page_.words[i].text->font);
       ofSigns += sign;
       inWords += text.size() >= kWord && isAllAlpha(text.substr(0, kWord)) && !sign;
     }
   }
   const bool most = 2 * ofSigns > words;
-  if (among && !most) return false;
+  if ((among && !most) || (beside && ofSigns == 0)) return false;
   return (box.left > column.box.left + size || most) && letters < kMostLetters && (signs > 0 || built) &&
          static_cast<double>(inWords) < kShare * static_cast<double>(words);
 }

@@ -152,6 +152,8 @@ class DocxWriter {
     widths_.emplace(content_, ExportSteps());
     findBeside();
     findBehind();
+    const auto first = std::ranges::find_if_not(items, [this](const DItem& item) { return standsBeside(item); });
+    if (first != items.end()) first_ = &*first;
     bool continues = false;  // the page of the section before
     for (std::size_t i = 0; i < items.size(); ++i) {
       if (progress_.Add(step) || progress_.Poll()) return VNK_CANCEL;
@@ -203,10 +205,15 @@ class DocxWriter {
 
   void addPara(std::string& xml, const DItem& item, const ParaInfo& para, int after, const std::string& section) {
     const DocxStyle& style = styles_[static_cast<std::size_t>(docxStyleOf(para))];
-    const bool newPage = para.newPage || pageBegins_.contains(&item);
-    const double above = newPage || &item == content_.items.data() ? whiteAbove(item) : 0;
+    bool newPage = para.newPage || pageBegins_.contains(&item);
+    double above = newPage || &item == first_ ? whiteAbove(item) : 0;
+    // Pictures that go with it count from the top of a paragraph, with its white.
+    if (above > 0 && (beside_.contains(&item) || behind_.contains(&item))) {
+      xml += lowLine({}, newPage ? "<w:pageBreakBefore/>" : "", twips(std::exchange(above, 0)));
+      newPage = false;
+    }
     const std::string properties =
-        paraProperties(para, style, {titles_.contains(&item), newPage, above, after}) + section;
+        paraProperties(para, style, {titles_.contains(&item), newPage, isInBox(item), above, after}) + section;
     xml += "<w:p>";
     if (!properties.empty()) xml += "<w:pPr>" + properties + "</w:pPr>";
     for (const int target : item.targets) addBookmark(xml, target);
@@ -253,7 +260,7 @@ class DocxWriter {
 
   // Where a paragraph stands: `before` in points, `after` in twips.
   struct ParaPlace {
-    bool keepsNext = false, newPage = false;
+    bool keepsNext = false, newPage = false, inBox = false;
     double before = 0;
     int after = 0;
   };
@@ -275,11 +282,13 @@ class DocxWriter {
     if (para.fromRight) xml += "<w:bidi/>";
     const DocxPara look = docxParaOf(para);
     const int leading = look.leading ? look.leading : style.para.leading;
-    if (place.before > 0 || place.after != style.para.after || leading != style.para.leading) {
+    const bool ownLeading = place.inBox || leading != style.para.leading;
+    if (place.before > 0 || place.after != style.para.after || ownLeading) {
       xml += "<w:spacing";
       if (place.before > 0) xml += " w:before=\"" + number(twips(place.before)) + "\"";
       if (place.after != style.para.after) xml += " w:after=\"" + number(place.after) + "\"";
-      if (leading != style.para.leading) xml += " w:line=\"" + number(leading) + "\" w:lineRule=\"atLeast\"";
+      if (ownLeading)
+        xml += " w:line=\"" + number(leading) + "\" w:lineRule=\"" + (place.inBox ? "exact" : "atLeast") + "\"";
       xml += "/>";
     }
     xml += indents(para, list);
@@ -649,6 +658,15 @@ class DocxWriter {
       if (item != page.end()) behind_.emplace(&*item, &picture);
     }
   }
+  // Boxes behind texts are as high as they were: lines may not grow in other fonts. They would cut pictures off.
+  bool isInBox(const DItem& item) const {
+    const auto& runs = std::get<ParaInfo>(item.what).runs;
+    return std::ranges::none_of(runs, [](const TextRun& run) { return run.picture >= 0; }) &&
+           std::ranges::any_of(content_.backdrops, [&](const DItem& box) {
+             return box.page == item.page && rectHasPoint(box.box, rectCentre(item.box)) &&
+                    !vnkIsAtPageEdge(content_, box);
+           });
+  }
   std::string behind(const DItem& item) {
     std::string xml;
     for (auto [each, end] = behind_.equal_range(&item); each != end; ++each) {
@@ -812,6 +830,7 @@ class DocxWriter {
   std::map<const DItem*, std::string> pictures_;
   std::multimap<const DItem*, const DItem*> beside_;     ///< paragraphs, and pictures that stand beside them
   std::set<const DItem*> standBeside_;                   ///< these pictures
+  const DItem* first_ = nullptr;                         ///< that stands by itself
   std::multimap<const DItem*, const DItem*> behind_;     ///< items, and pictures that lie behind their page's texts
   const std::vector<ExportLetters>* letters_ = nullptr;  ///< of pages that keep their layout
   std::optional<ExportLetterWidths> widths_;             ///< of others

@@ -90,7 +90,8 @@ class TableWriter {
     const bool placed = table_.placed && table_.inside == 0;
     const int outside = twips(fit());
     if (!table_.placed && standsInMiddle()) xml += "<w:jc w:val=\"center\"/>";
-    if (const int before = (placed ? margin - twips(indent()) : -twips(table_.start)) + outside)
+    // What stands in the margin has its white before the text in its box.
+    if (const int before = placed ? (outside > 0 ? outside : margin - twips(indent())) : outside - twips(table_.start))
       xml += "<w:tblInd w:w=\"" + std::to_string(-before) + "\" w:type=\"dxa\"/>";
     if (table_.ruled) {
       xml += "<w:tblBorders>";

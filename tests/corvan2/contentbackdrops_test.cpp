@@ -30,6 +30,16 @@ TEST(Backdrops, WhatLiesBehindTextsIsAPicture) {
   }
 }
 
+TEST(Backdrops, TheEdgesOfABoxAreNoLinesOfItsText) {
+  const VNKContent content = readPages(
+      {"35 140 m 265 140 l 268 140 270 142 270 145 c 270 165 l 270 168 268 170 265 170 c 35 170 l 32 170 30 168 30 165 "
+       "c 30 145 l 30 142 32 140 35 140 c S BT /F 10 Tf 40 152 Td (What this page tells its readers about) Tj ET"});
+  ASSERT_EQ(content.backdrops.size(), 1U);
+  ASSERT_EQ(content.items.size(), 1U);
+  const auto& para = std::get<ParaInfo>(content.items[0].what);
+  EXPECT_FALSE(para.ruleAbove || para.ruleBelow);
+}
+
 TEST(Backdrops, TextsDontStayInBoxesBesideEachOther) {
   const auto box = [](int left) {
     const std::string at = std::to_string(left);

@@ -230,6 +230,22 @@ TEST(ReadContent, WhatPeopleFilledInStandsBehindItsWords) {
   EXPECT_EQ(textOf(content.items[2]), u"Town ____________") << "as long as the field";
 }
 
+TEST(ReadContent, ColumnsOfFormsBeginAtTheirBoxesToTick) {
+  PdfBuilder pdf = PdfBuilder::Page(
+      "BT /F 10 Tf 10 80 Td (Child) Tj 0 -20 Td (Group) Tj 102 0 Td (Judo) Tj -102 -30 Td (Send it to the school, "
+      "please, and soon) Tj ET",
+      kFonts);
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + kFonts +
+                     ">>/MediaBox[0 0 200 100]/Annots[5 0 R 6 0 R]>>");
+  pdf.Add("<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/DA(/F 10 Tf)/Rect[100 78 190 92]>>");
+  pdf.Add("<</Type/Annot/Subtype/Widget/FT/Btn/T(b)/V/Yes/AS/Yes/Rect[100 58 110 68]/AP<</N<</Yes 4 0 R>>>>>>");
+  const VNKContent content = read(pdf);
+  ASSERT_EQ(content.items.size(), 2U);
+  const auto* table = std::get_if<VNKTable>(&content.items[0].what);
+  ASSERT_TRUE(table);
+  EXPECT_NEAR(table->columns[0], 90, 3) << "not 100, where the word begins";
+}
+
 TEST(ReadContent, HighFieldsStandBehindTheWordsOfTheirFirstLine) {
   PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 80 Td (Remarks) Tj 0 -70 Td (Thank you) Tj ET", kFonts);
   pdf.Replace(
@@ -652,6 +668,27 @@ TEST(ReadContent, FormulasAreDrawnAlsoWhereTheyStandCloseToTheText) {
     kinds += picture ? "picture: " + istrtoUTF8(picture->words) + "|" : istrtoUTF8(textOf(item)).substr(0, 16) + "|";
   }
   EXPECT_EQ(kinds, "Some words stand|picture: a + b c + d|Some words stand|");
+}
+
+TEST(ReadContent, WhatStandsBetweenTheLinesOfAFractionIsDrawnWithIt) {
+  const PdfBuilder pdf = PdfBuilder::Page(
+      "BT /F 8 Tf 10 90 Td (Some words stand above, and say what the next line) Tj 0 -10 Td (is about, which has a "
+      "bar:) Tj 30 -18 Td (\\(a\\) lim) Tj /M 8 Tf 34 5.4 Td (a + b) Tj 0 -11 Td (c + d) Tj ET 73 63 20 .4 re f",
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>/M<</Type/Font/Subtype/Type1/BaseFont/CMMI10>>>>");
+  const VNKContent content = read(pdf);
+  ASSERT_EQ(content.items.size(), 2U);
+  const auto* picture = std::get_if<PictureInfo>(&content.items[1].what);
+  ASSERT_TRUE(picture);
+  EXPECT_NE(picture->words.find(u"lim"), istr::npos);
+}
+
+// They were taken for a formula: numbers, bars and a line.
+TEST(ReadContent, PhoneNumbersBesideAnAddressAreText) {
+  const VNKContent content = read(PdfBuilder::Page(
+      "BT /F 5 Tf 10 80 Td (Ada | Way 1 | Town) Tj 110 3 Td (Phone: +41 00 000 00) Tj 0 -6 Td (Fax: +41 00 000 00) Tj "
+      "-110 -6 Td (Ben 2) Tj ET 10 78 50 .4 re f",
+      kFonts));
+  for (const DItem& item : content.items) EXPECT_FALSE(std::holds_alternative<PictureInfo>(item.what));
 }
 
 TEST(ReadContent, ItemsInCellsKeepTheirLabels) {

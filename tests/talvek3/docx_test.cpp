@@ -126,6 +126,18 @@ TEST(Docx, LogosStandBesideTheLinesOfTheSender) {
   EXPECT_EQ(countOf(column, "<wp:anchor"), 0U) << "running text may be another column";
 }
 
+TEST(Docx, TheFirstTextStandsAsFarBelowItsLogoAsItDid) {
+  const EditedPage page(PdfBuilder::Page("10 50 30 40 re f", ""));
+  DItem name = text(u"The school");
+  name.box = {66, 80, 58, 180};
+  std::get<ParaInfo>(name.what).props.leading = 10;
+  VNKContent content = contentOf({{.box = {90, 10, 50, 40}, .what = PictureInfo{}}, name});
+  content.pages = {{.width = 200, .height = 100, .left = 18, .right = 18, .top = 18, .bottom = 18}};
+  const std::string xml = partOf(content, "word/document.xml", page.doc());
+  EXPECT_EQ(countOf(xml, "<w:spacing w:before=\"320\""), 1U) << xml;
+  EXPECT_LT(xml.find("w:before=\"320\""), xml.find("<wp:anchor")) << "the logo hangs on a paragraph without white";
+}
+
 TEST(Docx, PagesAreNumberedAsTheyWere) {
   VNKContent content = contentOf({text(u"before"), text(u"chapter"), text(u"more")});
   content.items[1].page = 1;
@@ -172,6 +184,7 @@ TEST(Docx, ColouredBoxesNeedNoPicture) {
   const std::string xml = partOf(content, "word/document.xml");
   EXPECT_EQ(countOf(xml, "behindDoc=\"1\""), 1U);
   EXPECT_EQ(countOf(xml, "fmla=\"val 10000\""), 1U) << xml;
+  EXPECT_NE(xml.find("w:lineRule=\"exact\"", xml.rfind("<w:p>")), std::string::npos) << "its text stays in it";
   EXPECT_EQ(countOf(xml, "<a:srgbClr val=\"FF0000\"/>"), 1U);
   EXPECT_EQ(countOf(xml, "<pic:pic>"), 0U);
 }
