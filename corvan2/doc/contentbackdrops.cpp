@@ -127,7 +127,8 @@ void addPart(std::vector<Group>& groups, const VNKBackdropPart& part) {
   groups.push_back(std::move(group));
 }
 
-// The ground of a line or a paragraph goes with it, also where it lies on an adornment of the page.
+// The ground of a line or a paragraph goes with it, also where it lies on an adornment of the page. A white one is seen
+// only there.
 std::vector<Group> findGroups(const VNKPageLook& page, const std::vector<VNKBackdropPart>& parts,
                               const std::vector<Rect>& texts) {
   std::vector<Group> small, groups;
@@ -140,8 +141,9 @@ std::vector<Group> findGroups(const VNKPageLook& page, const std::vector<VNKBack
   const auto hasText = [&texts](const VNKBackdropPart& part) {
     return std::ranges::any_of(texts, [&part](const Rect& text) { return rectHasPoint(part.box, rectCentre(text)); });
   };
-  const auto loose =
-      std::ranges::partition(small, [&](const Group& group) { return !std::ranges::any_of(group, hasText); });
+  const auto loose = std::ranges::partition(small, [&](const Group& group) {
+    return !std::ranges::any_of(group, hasText) || std::ranges::all_of(group, &VNKBackdropPart::white);
+  });
   for (const VNKBackdropPart* part : others) addPart(groups, *part);
   for (auto group = small.begin(); group != loose.begin(); ++group)
     for (const VNKBackdropPart& part : *group) addPart(groups, part);

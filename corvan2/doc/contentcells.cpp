@@ -141,6 +141,9 @@ bool vnkItemsReadCells(VNKPageItems& items, VNKRunReader& runs, DKTLStory& story
     item.box = part.box;
     info.fromRight = items.options.fromRight || dkTLGalleyIsFromRight(galley);
     info.props.leading = dkTLParaGetLeading(story, para, story.paras[para].props);
+    // One line may stand anywhere in its cell; what it is below others tells.
+    if (parts.size() == 1 && !part.breaks.empty() && story.paras[para].props.align == DKTLAlign::Right)
+      info.props.align = DKTLAlign::Right;
     constexpr double kShort = 15;  // ems; in lines of addresses and labels nothing goes on
     const bool isShort = part.in.table && part.in.table->why == VNKTableArea::Placed &&
                          part.box.width() < kShort * static_cast<double>(lines.front()->ascent);
@@ -160,6 +163,7 @@ bool vnkItemsReadCells(VNKPageItems& items, VNKRunReader& runs, DKTLStory& story
     vnkParaTrimEnd(info);
     if (info.runs.empty()) continue;
     if (part.in.table && part.in.table->why == VNKTableArea::Placed) {
+      if (parts.size() == 1) info.props.spaceAfter = story.paras[para].props.spaceAfter;
       keepIndent(story, para, part, info);
       keepLeader(story, part, info);
     }

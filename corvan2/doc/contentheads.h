@@ -9,11 +9,11 @@ struct DKDoc;
 struct VNKPage;
 struct VNKPageItems;
 
-/// A letter of one page has its foot far below its text, near the edge: that is one like those of many pages. Gives what
-/// consists of texts beside each other, for the footer.
+/// A letter of one page has its foot far below its text, near the edge: that is one like those of many pages. Gives
+/// what consists of texts beside each other, for the footer.
 std::vector<DItem> vnkItemsTakeFoot(VNKPageItems& items);
-/// Logos and coloured bars that most pages have at one place of their heads or feet, each once. They are taken out of the
-/// text, and headers and footers get them when these are known.
+/// Logos and coloured bars that most pages have at one place of their heads or feet, each once. They are taken out of
+/// the text, and headers and footers get them when these are known.
 std::vector<DItem> vnkItemsTakeLogos(VNKPageItems& items);
 void vnkContentAddLogos(const std::vector<DItem>& logos, VNKContent& content);
 /// What heads the first page and not those behind it is the head of a letter, though other letters in the file have it,
@@ -23,8 +23,8 @@ void vnkItemsKeepLetterheads(VNKPageItems& items);
 /// left pages may have their own.
 void vnkContentFindHeads(DKDoc* doc, std::vector<DItem> running, bool sides, VNKContent& content);
 
-/// Puts what neither headers and footers nor any text say back into the text, where it stood first: the date at the
-/// foot of a first page, or the notice on its back.
+/// Puts what neither headers and footers nor any text say back into the text, where it stood first, such as the notice
+/// on the back of a title. With VNKReadOptions::sides the first page has its own header and footer for that.
 void vnkItemsKeepNotes(VNKPageItems& items);
 
 /// Proofs and manuscripts count their lines in the margin: other programs do that themselves. Where few pages have such

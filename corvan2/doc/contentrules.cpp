@@ -190,10 +190,13 @@ void takeAcross(VNKPageItems& items, const VNKGroundLine& across, const Box& box
   std::optional<ParaRule>& rule = isBelow ? para.ruleBelow : para.ruleAbove;
   if (rule) return;  // a thin one beside a thick one
   rule = {.height = line.height(), .distance = distance, .colour = colour};
-  if (isBelow)
+  if (isBelow) {
     takeFrom(para.props.spaceAfter, distance);
-  else if (ParaInfo* before = item == first ? nullptr : std::get_if<ParaInfo>(&std::prev(item)->what))
-    takeFrom(before->props.spaceAfter, distance);
+  } else if (item != first) {
+    DItem& before = *std::prev(item);
+    if (auto* text = std::get_if<ParaInfo>(&before.what)) takeFrom(text->props.spaceAfter, distance);
+    if (auto* table = std::get_if<VNKTable>(&before.what)) takeFrom(table->spaceAfter, distance);
+  }
 }
 
 }  // namespace

@@ -171,6 +171,7 @@ struct VNKContent {
   std::vector<DItem> items;                     ///< in the order in which people read them
   std::vector<DItem> header, footer;            ///< what most pages have; U+FFFC in a text is the number of the page
   std::vector<DItem> evenHeader, evenFooter;    ///< of left pages that have others, with VNKReadOptions::sides
+  std::vector<DItem> firstHeader, firstFooter;  ///< of a first page that has others, with VNKReadOptions::sides
   bool bareHeader = false, bareFooter = false;  ///< the first page has none
   std::vector<std::vector<DItem>> notes;
   std::vector<DItem> signs;      ///< pictures that stand among letters
@@ -190,5 +191,6 @@ struct VNKContent {
 /// What stands on its pages, with all heads and feet; notes stand apart.
 template <class Content>
 auto vnkContentListTexts(Content& content) {
-  return std::array{&content.items, &content.header, &content.footer, &content.evenHeader, &content.evenFooter};
+  return std::array{&content.items,      &content.header,      &content.footer,     &content.evenHeader,
+                    &content.evenFooter, &content.firstHeader, &content.firstFooter};
 }

@@ -197,6 +197,24 @@ void keepIndents(VNKTableCell& cell) {
   }
 }
 
+// Labels that end below each other keep the white before what stands behind them, as far as other fonts leave it.
+void keepEnds(VNKTable& table, std::size_t column) {
+  constexpr double kWider = 0.05;  // of a text, in other fonts
+  double white = HUGE_VAL;
+  std::vector<ParaInfo*> paras;
+  for (auto& row : table.rows) {
+    for (DItem& item : row[column].items) {
+      auto* para = std::get_if<ParaInfo>(&item.what);
+      if (!para || para->props.align != DKTLAlign::Right) return;
+      const Rect& cell = row[column].box;
+      const double behind = para->fromRight ? item.box.left - cell.left : cell.right - item.box.right;
+      white = std::min({white, behind, cell.width() - (1 + kWider) * item.box.width()});
+      paras.push_back(para);
+    }
+  }
+  for (ParaInfo* para : paras) para->props.end = std::max(white, 0.0);
+}
+
 // Rows keep their height, and the place that most texts have in theirs.
 void findHeights(const VNKGrid& grid, const DKMatrix& shown, const std::vector<DItem>& items, VNKTable& table) {
   constexpr double kWhite = 4, kSame = 3;  // points
@@ -264,6 +282,8 @@ VNKTable vnkPageReadTable(const VNKPage& page, const VNKTableArea& area, const V
   std::vector<std::vector<int>> columns(table.rows.size());
   for (const VNKGridCell& cell : grid.cells) columns[static_cast<std::size_t>(cell.row)].push_back(cell.column);
   for (int column = 0; column < static_cast<int>(table.columns.size()); ++column) alignColumn(table, column, columns);
+  // Each row of texts beside each other has a cell in all columns.
+  for (std::size_t column = 0; table.placed && column + 1 < table.columns.size(); ++column) keepEnds(table, column);
   constexpr float kDark = 0.5F;
   for (auto& row : table.rows) {
     for (VNKTableCell& cell : row) {

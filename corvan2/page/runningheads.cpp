@@ -330,6 +330,14 @@ void dropAmongText(const std::vector<const Facts*>& others, const Facts& own, Ru
   }
 }
 
+// Of a letterhead that another page has, too, the outermost line was text after all: so is the rest.
+void dropRest(const std::vector<Row>& rows, const Running& high, Running& running) {
+  if (rows.empty() || std::ranges::none_of(high, standsAt(rows.front())) ||
+      std::ranges::any_of(running, standsAt(rows.front())))
+    return;
+  for (const Row& row : rows) std::erase_if(running, standsAt(row));
+}
+
 // The first page of a chapter has its number at the foot, where others have theirs in their heads.
 bool numbersPage(const std::vector<const Facts*>& pages, std::size_t at, const Row& row) {
   const auto numbersIn = [](const istr& text) {
@@ -473,6 +481,8 @@ VNKRunningHeads vnkFindRunning(const VNKPage& page, int index, const VNKPageFact
   dropAmongText(others, own, running);
   dropOwnText(others, own, usual, running);
   dropWithinText(facts, own, running);
+  dropRest(own.heads, high, running);
+  dropRest(own.feet, high, running);
   dropSeries(own, others, usual, running);
   dropBelowTitle(own, usual, middle, running);
   if (crop.width() > crop.height()) dropGrowing(own, others, usual, running);

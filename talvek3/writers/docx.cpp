@@ -110,18 +110,21 @@ class DocxWriter {
   std::string sectionProperties(const ExportSection& section, const VNKTextColumn& columns = {},
                                 bool continues = false) {
     std::string xml = "<w:sectPr>";
-    const bool bare = !continues && &section == &sections_[0] && (content_.bareHeader || content_.bareFooter);
+    const bool ownFirst =
+        !continues && &section == &sections_[0] &&
+        (content_.bareHeader || content_.bareFooter || !headers_.first.empty() || !footers_.first.empty());
     const auto refer = [&](const char* kind, const char* pages, const std::string& name) {
       xml += std::string("<w:") + kind + "Reference w:type=\"" + pages + "\" r:id=\"" + name + "\"/>";
     };
-    const auto referAll = [&](const char* kind, const RunningNames& names, bool first) {
+    const auto referAll = [&](const char* kind, const RunningNames& names, bool bare) {
+      const std::string& first = bare || !names.first.empty() ? names.first : names.all;
+      if (ownFirst && !first.empty()) refer(kind, "first", first);
       if (names.all.empty()) return;
-      if (bare && first) refer(kind, "first", names.all);
       refer(kind, "default", names.all);
       if (hasSides()) refer(kind, "even", names.even.empty() ? names.all : names.even);
     };
-    referAll("header", headers_, !content_.bareHeader);
-    referAll("footer", footers_, !content_.bareFooter);
+    referAll("header", headers_, content_.bareHeader);
+    referAll("footer", footers_, content_.bareFooter);
     const auto twip = [](double points) { return "\"" + number(twips(points)) + "\""; };
     xml += std::string("<w:type w:val=\"") + (continues ? "continuous" : "nextPage") +
            "\"/><w:pgSz w:w=" + twip(section.width) + " w:h=" + twip(section.height);
@@ -133,7 +136,7 @@ class DocxWriter {
            (continues ? "" : numbersOf(section)) +
            (columns.count > 1 ? "<w:cols w:num=\"" + number(columns.count) + "\" w:space=" + twip(columns.gap) + "/>"
                               : "") +
-           (bare ? "<w:titlePg/>" : "") + "</w:sectPr>";
+           (ownFirst ? "<w:titlePg/>" : "") + "</w:sectPr>";
   }
 
   // ---- The text
@@ -142,8 +145,10 @@ class DocxWriter {
     const auto relate = [this](const std::vector<DItem>& items, const char* kind, const char* file) {
       return items.empty() ? std::string() : file_.Relate(kDocument, kind, file);
     };
-    headers_ = {relate(content_.header, "header", "header1.xml"), relate(content_.evenHeader, "header", "header2.xml")};
-    footers_ = {relate(content_.footer, "footer", "footer1.xml"), relate(content_.evenFooter, "footer", "footer2.xml")};
+    headers_ = {relate(content_.header, "header", "header1.xml"), relate(content_.evenHeader, "header", "header2.xml"),
+                relate(content_.firstHeader, "header", "header3.xml")};
+    footers_ = {relate(content_.footer, "footer", "footer1.xml"), relate(content_.evenFooter, "footer", "footer2.xml"),
+                relate(content_.firstFooter, "footer", "footer3.xml")};
     const double step = progress_.total() / 2 / static_cast<double>(std::max<std::size_t>(content_.items.size(), 1));
     const std::vector<DItem>& items = content_.items;
     white_ = exportFindWhite(content_, sections_);
@@ -788,8 +793,10 @@ class DocxWriter {
   void writeOthers() {
     writeRunning("header", "1", "w:hdr", content_.header);
     writeRunning("header", "2", "w:hdr", content_.evenHeader);
+    writeRunning("header", "3", "w:hdr", content_.firstHeader);
     writeRunning("footer", "1", "w:ftr", content_.footer);
     writeRunning("footer", "2", "w:ftr", content_.evenFooter);
+    writeRunning("footer", "3", "w:ftr", content_.firstFooter);
     writeNotes();
     add("word/styles.xml", "styles+xml", kXMLStart + docxWriteStyles(styles_, content_.language));
     relate("styles", "styles.xml");
@@ -821,7 +828,7 @@ class DocxWriter {
   int marks_ = 0;                         ///< watermarks that were written
   bool inCell_ = false;
   struct RunningNames {  ///< of the parts that have them; empty for none
-    std::string all, even;
+    std::string all, even, first;
   };
   RunningNames headers_, footers_;
   std::vector<ExportSection> sections_;

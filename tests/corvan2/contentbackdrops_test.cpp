@@ -51,6 +51,14 @@ TEST(Backdrops, TextsDontStayInBoxesBesideEachOther) {
   EXPECT_EQ(std::get<PictureInfo>(content.backdrops[0].what).parts, std::vector<int>{0}) << "the ground of the page";
 }
 
+TEST(Backdrops, WhiteGroundsOfTitlesAreSeenOnTheirBand) {
+  const VNKContent content = readPages(
+      {"0.3 g 0 140 300 40 re f 1 g 60 145 m 60 175 240 175 240 145 c h f 0 g BT /F 10 Tf 90 152 Td (What it is "
+       "about) Tj ET"});
+  ASSERT_EQ(content.backdrops.size(), 1U);
+  EXPECT_EQ(std::get<PictureInfo>(content.backdrops[0].what).parts, (std::vector<int>{0, 1}));
+}
+
 TEST(Backdrops, GroundsOfLinesGoWithThemAndAreDrawnAnew) {
   // A box with round corners, on coloured paper.
   const std::string title =

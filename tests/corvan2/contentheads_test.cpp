@@ -207,6 +207,41 @@ TEST(ContentHeads, LetterheadsAreText) {
       "Miller|ada@example.org|Dear Tom, please read this|");
 }
 
+// Its lines stand at the heights of those on the other pages, some by chance.
+TEST(ContentHeads, LetterheadsAreTextAsAWhole) {
+  const std::string head =
+      "BT /F 8 Tf 10 TL 240 188 Td (Mobile) Tj T* (At home) Tj T* (ada@x.org) Tj T* (www.x.org) Tj ET "
+      "BT /F 16 Tf 20 176 Td (Ada Miller) Tj /F 11 Tf 0 -13 Td (Teacher) Tj ET ";
+  const auto text = [](const std::string& word) {
+    return "BT /F 10 Tf 12 TL 20 188 Td (" + word +
+           " is what this page is about, and it goes on to the end) Tj T* (of " + word +
+           " and of this line, which is as long as the other, and) Tj T* (then ends.) Tj ET";
+  };
+  const auto letter = [](const std::string& words) { return "BT /F 10 Tf 12 TL 20 130 Td (" + words + ") Tj ET"; };
+  const VNKContent content =
+      readPages({head + letter("She worked in mills) Tj T* (and then in a school) Tj T* (for all"), text("Wood"),
+                 text("Paper"), head + letter("Dear Tom) Tj T* (please read this) Tj T* (and write to me")});
+  ASSERT_FALSE(content.items.empty());
+  const auto* table = std::get_if<VNKTable>(&content.items[0].what);
+  ASSERT_TRUE(table) << istrtoUTF8(vnkItemsGetText(content.items));
+  EXPECT_EQ(istrtoUTF8(vnkItemsGetText(table->rows[0][0].items)), "Ada Miller Teacher");
+}
+
+// Journals say there where an article stands.
+TEST(ContentHeads, FirstPagesMayHaveTheirOwn) {
+  const auto page = [](const std::string& head, const std::string& text) {
+    return "BT /F 8 Tf 20 185 Td (" + head + ") Tj ET BT /F 10 Tf 20 150 Td (" + text + " are its subject) Tj ET";
+  };
+  const std::vector<std::string> pages = {page("Fruit news, May, pp. 1-3) Tj 250 0 Td (1", "Apples"),
+                                          page("2) Tj 200 0 Td (On growing it", "Pears"),
+                                          page("All about fruit) Tj 250 0 Td (3", "Plums")};
+  VNKReadOptions options;
+  options.sides = true;
+  const VNKContent content = readPages(pages, options);
+  EXPECT_EQ(istrtoUTF8(vnkItemsGetText(content.firstHeader)), "Fruit news, May, pp. 1-3\t\t1");
+  EXPECT_EQ(istrtoUTF8(vnkItemsGetText(readPages(pages).items)).find("Fruit news"), 0U) << "others say it in the text";
+}
+
 TEST(ContentHeads, LogosOfAllPagesAreOne) {
   std::vector<std::string> pages;
   for (const char* text : {"Apples are red", "Pears are not", "Plums are blue"})

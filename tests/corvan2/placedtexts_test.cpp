@@ -77,4 +77,7 @@ TEST(PlacedTexts, ALineMayPartLabelsFromWhatStandsCloseBehindThem) {
   const auto* table = std::get_if<VNKTable>(&content.items[0].what);
   ASSERT_TRUE(table) << istrtoUTF8(textOf(content.items[0]));
   EXPECT_EQ(table->columns.size(), 2U);
+  const auto& labels = std::get<ParaInfo>(table->rows[0][0].items[0].what);
+  EXPECT_EQ(labels.props.align, DKTLAlign::Right);
+  EXPECT_GT(labels.props.end, 3) << "the white before what stands behind them";
 }

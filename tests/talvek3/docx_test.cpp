@@ -236,6 +236,18 @@ TEST(Docx, HeadersOfBothSidesHaveTheWatermark) {
   EXPECT_EQ(countOf(partOf(content, "word/settings.xml"), "evenAndOddHeaders"), 1U);
 }
 
+TEST(Docx, TheFirstPageMayHaveItsOwnHeader) {
+  VNKContent content = contentOf({text(u"Apples are red.")});
+  content.pages.emplace_back();
+  content.header = {text(u"On fruit")};
+  content.footer = {text(u"May")};
+  content.firstHeader = {text(u"Fruit news, pp. 1-3")};
+  EXPECT_NE(partOf(content, "word/header3.xml").find("Fruit news"), std::string::npos);
+  const std::string xml = partOf(content, "word/document.xml");
+  EXPECT_EQ(countOf(xml, "<w:titlePg/>"), 1U);
+  EXPECT_EQ(countOf(xml, "w:type=\"first\""), 2U) << "its footer is that of the others";
+}
+
 TEST(Docx, TablesStayOnThePage) {
   VNKContent content = contentOf({});
   content.pages = {{0, 300, 400, 100, 50, 50, 50}};
