@@ -408,7 +408,7 @@ bool isFootWithNumber(const VNKPageFacts& own, int index, double size, const Rec
 }
 
 // Over a line as wide as its page's text, smaller than that or higher than any text of the others: a document of two
-// pages has a head on the second one only.
+// pages has a head on the second one only. A program that stands on a ground has such a line, too.
 bool isHeadOverRule(const VNKPageFacts& own, const std::vector<const Facts*>& others, double usual) {
   constexpr double kThin = 2, kWide = 0.9;  // points; of the widest line
   if (own.margins.empty() || own.extents.empty()) return false;
@@ -417,15 +417,19 @@ bool isHeadOverRule(const VNKPageFacts& own, const std::vector<const Facts*>& ot
   double widest = 0;
   for (const VNKSurroundings::Extent& line : own.extents)
     widest = std::max(widest, static_cast<double>(line.right - line.left));
+  const auto isWide = [&](const VNKSurroundings::Drawn& each) { return each.box.width() > kWide * widest; };
   const auto isRule = [&](const VNKSurroundings::Drawn& each) {
-    return each.box.height() < kThin && each.box.width() > kWide * widest && each.box.top < row.base &&
+    return each.box.height() < kThin && isWide(each) && each.box.top < row.base &&
            each.box.bottom > row.inner + row.size;
+  };
+  const auto isGround = [&](const VNKSurroundings::Drawn& each) {
+    return isWide(each) && each.box.bottom <= row.base && each.box.top > row.base + row.size / 2;
   };
   const auto beginsLower = [&row](const Facts* page) {
     return page->margins.empty() || page->margins.front().base < row.base - row.size / 2;
   };
   constexpr double kSmaller = 0.9;  // than the usual text
-  return std::ranges::any_of(own.drawn, isRule) &&
+  return std::ranges::any_of(own.drawn, isRule) && std::ranges::none_of(own.drawn, isGround) &&
          (row.size < kSmaller * usual || std::ranges::all_of(others, beginsLower));
 }
 

@@ -573,19 +573,28 @@ class BlockFinder {
     return items_.size();
   }
 
+  // What stands in the margin beside the notes belongs to the text above. They have room where that has.
+  void putMarginAbove(std::vector<std::size_t>& column, std::size_t notes) const {
+    const auto first = std::ranges::find(column, notes);
+    if (first == column.end()) return;
+    const Rect& rule = items_[notes].box;
+    Rect room = rule;
+    for (auto i = first; i != column.end(); ++i)
+      if (rectOverlapX(items_[*i].box, rule)) room = rectUnion(room, items_[*i].box);
+    for (auto i = column.begin(); i != first; ++i)
+      if (items_[*i].line >= 0 && std::abs(items_[*i].box.left - rule.left) <= size_)
+        room.right = std::max(room.right, items_[*i].box.right);
+    std::stable_partition(first, column.end(), [&](std::size_t i) {
+      return !rectOverlapX(items_[i].box, room) && items_[i].box.top > room.bottom;
+    });
+  }
+
   // `column` is in order from top to bottom.
   void addBlocks(std::vector<std::size_t> column) {
     std::vector<Group> groups;
     const Item* lowest = nullptr;
     const std::size_t notes = findNotes(column);
-    // What stands beside them in the margin belongs to the text above.
-    const auto first = std::ranges::find(column, notes);
-    Rect room = first == column.end() ? Rect{} : items_[notes].box;  // as wide as the notes under their line
-    for (auto i = first; i != column.end(); ++i)
-      if (rectOverlapX(items_[*i].box, items_[notes].box)) room = rectUnion(room, items_[*i].box);
-    std::stable_partition(first, column.end(), [&](std::size_t i) {
-      return !rectOverlapX(items_[i].box, room) && items_[i].box.top > room.bottom;
-    });
+    putMarginAbove(column, notes);
     for (const std::size_t i : column) {
       const Item& item = items_[i];
       const double size = std::max(lowest ? lowest->size : 0, item.size);

@@ -212,10 +212,11 @@ TEST(Blocks, NumberedNotesMayStandAboveTheMiddleOfTheirColumn) {
 TEST(Blocks, NotesStandBelowTextThatHasNamesInTheMargin) {
   std::string text = "4 71 24 .3 re f BT /F 4 Tf 4 66 Td (name) Tj ET BT /F 5 Tf 6 TL 50 80 Td (One line) Tj ";
   for (int i = 0; i < 5; ++i) text += "T* (and another one goes on with as many words) Tj ";
-  EXPECT_EQ(
-      kindsOf(text + "ET 50 47 45 .3 re f BT /F 4 Tf 50 42 Td (A note at the foot of it, which says more) Tj 0 -5 "
-                     "Td (in two lines) Tj ET"),
-      "TOne NA! ");
+  text +=
+      "ET 50 47 45 .3 re f BT /F 4 Tf 50 42 Td (A note at the foot of it, which says more) Tj 0 -5 Td (in two "
+      "lines) Tj ";
+  EXPECT_EQ(kindsOf(text + "ET"), "TOne NA! ");
+  EXPECT_EQ(blocksOf(text + "95 0 Td (7) Tj ET"), "One-words A-7#") << "the number of the page, beside them";
 }
 
 // Though it isn't below their line.

@@ -160,6 +160,14 @@ TEST(RunningHeads, RowsBelowATitleOfTwoPagesAreText) {
   EXPECT_EQ(runningOn(pages)[2], "");
 }
 
+TEST(RunningHeads, AProgramOnItsGroundIsNoneThoughALineEndsIt) {
+  const std::string line = "50 648 410 .5 re f ", ground = ".9 g 50 648 410 14 re f 0 g ";
+  const Pages pages = {{{10, 50, 600, kText}, {10, 50, 588, kText}},
+                       {{9, 52, 652, "print(answer)"}, {10, 50, 630, kText}, {10, 50, 618, kText}}};
+  EXPECT_EQ(runningOn(pages, line)[1], "print(answer)|");
+  EXPECT_EQ(runningOn(pages, ground + line)[1], "");
+}
+
 TEST(RunningHeads, NumbersThatWereAddedLaterMayBeLargerThanTheText) {
   Pages pages(2);
   for (std::size_t i = 0; i < pages.size(); ++i) {
