@@ -369,9 +369,10 @@ class Levels {
       ends.SetBottom(end);
       if (!last) ends.SetEnd(end);
       if (!findRoom(last ? ofPage() : ways_)) continue;
-      if (last) return true;
-      ends.SetEnd(findFilled(ends, room_).end);
-      return findRoom(ways_);
+      const double longest = findFilled(ends, room_).end;
+      ends.SetBottom(longest);  // the first ones may end there, too
+      if (!last) ends.SetEnd(longest);
+      return findRoom(last ? ofPage() : ways_);
     }
     return false;
   }
