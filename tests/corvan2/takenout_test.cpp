@@ -72,6 +72,18 @@ TEST(TakenOut, ABoxComesBackOnlyWhereItEndsAboveTheNotes) {
   }
 }
 
+// Rows of a table stand closer than what follows it.
+TEST(TakenOut, WhatComesBackBelowATableStandsApart) {
+  const EditedPage edited(
+      pages("BT /F 5 Tf " + column(10, 90, 0, 8) + "ET " + ruledTable(3),
+            "0.5 w 10 86 120 8 re S BT /F 5 Tf 1 0 0 1 30 88 Tm (Boxed) Tj " + column(10, 74, 9, 9) + "ET"));
+  DKTLSelection gone = placeBehind(edited.page(), u"104 goes");
+  dkTLSelectParagraph(gone);
+  ASSERT_EQ(vnkChangeStory(*gone.story, [&](DKTLStory&) { return dkTLSelectionDelete(gone); }), 0);
+  EXPECT_EQ(placeOf(edited.page(), u"Row3"), "12 32");
+  EXPECT_EQ(placeOf(edited.page(), u"Boxed"), "30 15");
+}
+
 TEST(TakenOut, NothingComesBackToACover) {
   const EditedPage edited(
       pages("BT /F 14 Tf 14 TL 10 84 Td (A long title that goes on) Tj T* (in its second line and) Tj T* (in the third "
