@@ -42,12 +42,15 @@ double findWhiteAbove(VNKColumnFlow& state, const Indented& above, const Indente
     const bool bothSetIn = above.left > kFlowSameLeft && b.box.left - column.left > kFlowSameLeft;
     return above.band.plain && isAlike(above.band, b) && bothSetIn ? 0 : unlike(above, b, column);
   };
+  const auto isInside = [](const VNKFlowBand& upper, const VNKFlowBand& lower) {
+    return lower.tableRow > 0 || (lower.together >= 0 && lower.together == upper.together);
+  };
   std::vector<std::tuple<int, int, double>> found;
   for (const VNKFlowFilled& each : others) {
     const std::vector<VNKFlowBand> bands = vnkFlowFindBands(each.rows);
     for (std::size_t i = 1; i < bands.size(); ++i) {
       const int own = unlike(band, bands[i], each.column);
-      if (own >= kOther || (band.band.plain && !bands[i].begins) || bands[i].tableRow > 0) continue;
+      if (own >= kOther || (band.band.plain && !bands[i].begins) || isInside(bands[i - 1], bands[i])) continue;
       found.emplace_back(unlikeAbove(bands[i - 1], each.column), own, bands[i - 1].WhiteTo(bands[i]));
     }
   }

@@ -285,11 +285,21 @@ std::unordered_map<const VNKFlowItem*, double> findBeside(const VNKColumnFlow& s
 
 // The baseline of the last line that isn't only moved. Larger letters in the first line move all of them.
 double findEdited(const std::vector<VNKFlowMark>& before, const std::vector<VNKFlowMark>& now, double growth) {
-  for (std::size_t k = 0; k < before.size(); ++k) {
-    const VNKFlowMark& was = before[before.size() - 1 - k];
-    const VNKFlowMark* is = k < now.size() ? &now[now.size() - 1 - k] : nullptr;
-    if (!is || is->length != was.length || std::fabs(was.y - is->y - growth) >= kFlowSame) return was.y;
-  }
+  const auto was = [&before](std::size_t k) -> const VNKFlowMark& { return before[before.size() - 1 - k]; };
+  const auto is = [&now](std::size_t k) -> const VNKFlowMark& { return now[now.size() - 1 - k]; };
+  const auto isMoved = [&](std::size_t k) {
+    return k < std::min(before.size(), now.size()) && std::fabs(was(k).y - is(k).y - growth) < kFlowSame;
+  };
+  // Below a heading that has gone a paragraph may have another indent, and so break otherwise.
+  const auto hasMovedAsAWhole = [&](std::size_t& k) {
+    std::size_t head = k;
+    while (isMoved(head) && !was(head).begins && !is(head).begins) ++head;
+    const bool whole = growth < 0 && isMoved(head) && was(head).begins && is(head).begins;
+    if (whole) k = head;
+    return whole;
+  };
+  for (std::size_t k = 0; k < before.size(); ++k)
+    if (!(isMoved(k) && was(k).length == is(k).length) && !hasMovedAsAWhole(k)) return was(k).y;
   return before.front().y;
 }
 

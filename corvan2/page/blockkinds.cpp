@@ -217,6 +217,26 @@ class KindFinder {
     });
   }
 
+  // A short line at the left, which is no side of a box.
+  bool isBelowRule(const VNKBlock& block, const VNKColumn& column, bool numbered) const {
+    DKMatrix upright;
+    if (!calcInverseMatrix(upright, page_.turns[page_.mainTurn])) return false;
+    const VNKLine& first = line(block.lines.front());
+    const auto isNear = [&](double left) {
+      return std::min(std::abs(left - column.box.left), std::abs(left - first.left)) < 2 * size_;
+    };
+    bool below = false;
+    for (const DKVisual* visual : block.drawn) {
+      Rect box;
+      if (!vnkGetDrawnBox(page_.page, visual, box)) continue;
+      box = dkRectTransform(box, upright);
+      if (box.width() < kThin && box.height() > size_) return false;
+      below |= box.height() < kThin && box.bottom > first.base && isNear(box.left) &&
+               (numbered || box.width() < 0.7 * column.box.width());
+    }
+    return below;
+  }
+
   // Under a short line at the foot, or in small letters behind a raised number; and all that is small below one.
   bool isNote(const VNKBlock& block, const VNKColumn& column, bool behindNote) const {
     if (!isSmall(block) || isAboveColumn(block, column)) return false;
@@ -231,18 +251,7 @@ class KindFinder {
     // Below something wide a column may be a short one.
     const double middle = column.blocks.size() > 1 ? (column.box.top + column.box.bottom) / 2 : middle_;
     if (block.box.top > (numbered ? std::max(middle, middle_) : middle)) return false;
-    const auto isNear = [&](double left) {
-      return std::min(std::abs(left - column.box.left), std::abs(left - first.left)) < 2 * size_;
-    };
-    for (const DKVisual* visual : block.drawn) {
-      Rect box;
-      if (!vnkGetDrawnBox(page_.page, visual, box)) continue;
-      DKMatrix upright;
-      if (calcInverseMatrix(upright, page_.turns[page_.mainTurn])) box = dkRectTransform(box, upright);
-      if (box.height() < kThin && box.bottom > first.base && isNear(box.left) &&
-          (numbered || box.width() < 0.7 * column.box.width()))
-        return true;
-    }
+    if (isBelowRule(block, column, numbered)) return true;
     // A number or a sign that is raised.
     return mark.length < 4 && mark.size < 0.85 * first.size && mark.base > first.base + 0.1 * first.size;
   }

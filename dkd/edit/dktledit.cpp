@@ -28,6 +28,7 @@
 #include "dkd/layout/dkcolumns.h"
 #include "dkd/layout/dkframelines.h"
 #include "dkd/layout/dklists.h"
+#include "dkd/layout/dkparachange.h"
 #include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dktlbefore.h"
 #include "dkd/layout/dktlplace.h"
@@ -147,6 +148,15 @@ class Edit {
     const std::uint32_t para = dkTLParaOf(story_, first), last = dkTLParaOf(story_, end);
     const std::size_t head = dkTLLineOf(story_, {first, false}), next = dkTLLineOf(story_, {end, false});
     for (std::uint32_t i = para; i <= last; ++i) dkTLParaTouch(story_, i);
+    const bool items = first == dkTLLabelEnd(story_, para) && end == dkTLLabelEnd(story_, last);
+    const bool whole =
+        last > para && (items || (first == dkTLParaStart(story_, para) && end == dkTLParaStart(story_, last)));
+    const std::uint32_t like = whole ? findPairWithoutHeading(para, last) : 0;
+    if (like > 0) {
+      DKTLParaProps props = story_.paras[last].props;
+      props.first = story_.paras[like].props.first;
+      if (!dkTLHaveSameEdges(props, story_.paras[last].props)) dkTLParaSetProps(story_, last, props);
+    }
     for (DKTLLine& line : story_.lines) {
       if (line.first < end && line.end > first) dkTLLineTouch(story_, line);
       const auto moved = [&](std::uint32_t at) { return at <= first ? at : at >= end ? at - count : first; };
@@ -155,18 +165,18 @@ class Edit {
     }
     // What is joined to a paragraph becomes like it, but for the space behind its end.
     const std::uint32_t behind = story_.paras[last].end;
-    const double white = last > para ? story_.paras[last - 1].props.spaceAfter : 0;
+    const double white = last > para ? story_.paras[last - 1].props.spaceAfter : 0,
+                 usual = like > 0 ? story_.paras[like - 1].props.spaceAfter : 0;
     story_.paras[para].props.spaceAfter = story_.paras[last].props.spaceAfter;
     // Where whole paragraphs go, the next one stays what it is.
-    const bool items = first == dkTLLabelEnd(story_, para) && end == dkTLLabelEnd(story_, last);
-    if (last > para && (items || (first == dkTLParaStart(story_, para) && end == dkTLParaStart(story_, last)))) {
+    if (whole) {
       const double reach = reachAbove(next, last, white);
       story_.paras[para].props = story_.paras[last].props;
       // A heading or a formula behind them keeps its white and its own height.
       double lower = 0;
       if (para > 0 && head > 0 && story_.lines[head - 1].galley == story_.lines[head].galley) {
         double& above = story_.paras[para - 1].props.spaceAfter;
-        above = std::max(white, above);
+        above = like > 0 ? usual : std::max(white, above);
         lower = above + reach - (story_.lines[head - 1].y - story_.lines[head].y);
       }
       moveUp(head, next, lower);
@@ -265,6 +275,31 @@ class Edit {
     };
     return i < paras.size() && std::fabs(paras[i].props.leading - paras[para].props.leading) < kSameLeading &&
            paras[i].props.list == paras[para].props.list && fontOf(i) == fontOf(para);
+  }
+
+  // Where a heading goes, the text below it stands as other text behind the same kind of paragraph: the second of two
+  // that do, or 0. White or an indent parts them, and most books have one, though not behind everything.
+  std::uint32_t findPairWithoutHeading(std::uint32_t heading, std::uint32_t below) const {
+    const std::vector<DKTLPara>& paras = story_.paras;
+    const auto areTogether = [this](std::uint32_t i) {
+      return galleyAt(dkTLParaStart(story_, i - 1)) == galleyAt(dkTLParaStart(story_, i));
+    };
+    const auto isLike = [&](std::uint32_t i, std::uint32_t para) {
+      const DKTLParaProps &its = paras[i].props, &own = paras[para].props;
+      return areAlike(i, para) && std::fabs(its.start - own.start) < kSameIndent &&
+             (its.align == DKTLAlign::Centre) == (own.align == DKTLAlign::Centre);
+    };
+    const auto indentOf = [&](std::uint32_t i) { return paras[i].props.first - paras[i].props.start; };
+    if (heading == 0 || !areTogether(heading) || areAlike(below, heading) ||
+        paras[below - 1].props.spaceAfter >= paras[heading - 1].props.spaceAfter)
+      return 0;
+    std::uint32_t found = 0;
+    for (std::uint32_t i = 1; i < paras.size(); ++i)
+      if ((i < heading || i > below) && isLike(i - 1, heading - 1) && isLike(i, below) && areTogether(i) &&
+          std::max(indentOf(i), paras[i - 1].props.spaceAfter) > kSameIndent &&
+          (found == 0 || indentOf(i) > indentOf(found) + kSameIndent))
+        found = i;
+    return found;
   }
 
   // Of the second part of a paragraph: many books have no indent below a title, but for all that follow.

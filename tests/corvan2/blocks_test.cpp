@@ -163,6 +163,10 @@ TEST(Blocks, KnowWhatTheyAre) {
   EXPECT_EQ(kindsOf("BT /F 9 Tf 10 80 Td (A heading) Tj ET " + text), "HA TOne ");
   EXPECT_EQ(kindsOf(text + "BT /F 5 Tf 40 20 Td (a = b + c) Tj ET"), "TOne Fa ");
   EXPECT_EQ(kindsOf(text + "10 20 30 0.3 re f BT /F 4 Tf 10 14 Td (A note at the foot of it) Tj ET"), "TOne NA! ");
+  EXPECT_EQ(kindsOf(text + "10 20 30 .3 re f 10 10 30 .3 re f 10 10 .3 10 re f 40 10 .3 10 re f BT /F 4 Tf 12 14 Td "
+                           "(Name) Tj ET"),
+            "TOne TName ")
+      << "in a box";
   EXPECT_EQ(kindsOf("0.9 g 8 30 90 28 re f 0 g " + text), "BOne ");
 }
 
