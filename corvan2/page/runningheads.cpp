@@ -82,6 +82,21 @@ bool readsAsNote(const Row& row) {
          row.letters.size() > kFewestLetters;
 }
 
+// "6 Introduction", "Manual 7": books have the numbers of their pages at the outer edges.
+bool hasOuterNumber(const std::vector<const Facts*>& pages, std::size_t own, const Row& row) {
+  constexpr int kFewest = 3;
+  const int number = std::max(row.first, row.last) - static_cast<int>(own);
+  int left = 0, right = 0;
+  for (std::size_t i = 0; i < pages.size(); ++i) {
+    for (const Row& other : pages[i]->margins) {
+      if (!other.apart || std::abs(other.base - row.base) >= kSamePlace) continue;
+      left += other.first > 0 && other.first - static_cast<int>(i) == number;
+      right += other.last > 0 && other.last - static_cast<int>(i) == number;
+    }
+  }
+  return left > 0 && right > 0 && left + right >= kFewest;
+}
+
 // Running heads that change with the chapter: on most pages something of one size stands there, apart from the text,
 // and comes again on some of them.
 void findChangingHeads(const std::vector<const Facts*>& pages, double size, Running& running) {
@@ -130,7 +145,8 @@ void findChangingHeads(const std::vector<const Facts*>& pages, double size, Runn
       const bool named = row.parts.size() > 1 && like.size() > 1 && like.size() >= others &&
                          (vnkGetHeadingNumber(row.text).chapter || std::ranges::any_of(like, saysTheSame));
       const bool changes = named || (like.size() >= 3 && like.size() * 2 >= pages.size() && again * 2 >= like.size());
-      if (counted >= kCounted || (changes && pages.size() >= kFewest)) running.push_back({row.base, row.size});
+      if (counted >= kCounted || hasOuterNumber(pages, page, row) || (changes && pages.size() >= kFewest))
+        running.push_back({row.base, row.size});
     }
   }
 }

@@ -202,6 +202,21 @@ TEST(RunningHeads, NumbersCountOnThoughLeftAndRightPagesHaveTwoSizes) {
   for (std::size_t i = 0; i < pages.size(); ++i) EXPECT_NE(running[i].find(heads[i]), std::string::npos) << running[i];
 }
 
+TEST(RunningHeads, BooksHaveTheirNumbersOutside) {
+  const auto withHeads = [](const std::vector<std::string>& heads) {
+    Pages pages(heads.size());
+    for (std::size_t i = 0; i < pages.size(); ++i) {
+      pages[i] = {{9, 50, 670, heads[i]}};
+      for (int row = 0; row < 20; ++row)
+        pages[i].push_back({10, 50, 640 - 12 * row, std::string(static_cast<std::size_t>(row) + i, 'a') + " " + kText});
+    }
+    return runningOn(pages);
+  };
+  using Heads = std::vector<std::string>;
+  EXPECT_EQ(withHeads({"6 Apples", "All fruit 7", "8 Pears"}), (Heads{"6 Apples|", "All fruit 7|", "8 Pears|"}));
+  EXPECT_EQ(withHeads({"6 Apples", "7 All fruit", "8 Pears"}), Heads(3)) << "headings";
+}
+
 TEST(RunningHeads, ANumberInTheMiddleBelowTheTextOfASinglePageIsItsFoot) {
   const auto withFoot = [](int x, const std::string& number, const std::string& sheet = "500 700") {
     return runningOn({{{10, 50, 600, kText}, {10, 50, 588, kText}, {10, 50, 100, "That is all."}, {10, x, 60, number}}},
