@@ -384,6 +384,8 @@ class BlockFinder {
     joinNotes(order);
     takeHeadOut(order);
     if (ranges_.size() > 1) takeDatelineOut(order);
+    const auto isLine = [this](std::size_t i) { return items_[i].line >= 0; };  // the last page may have few
+    if (std::ranges::count_if(order, isLine) < std::ssize(ranges_) * std::ptrdiff_t{kVNKFewLines}) fewest_ = 1;
     cut(std::move(order), 0, ranges_.size() - 1, 0);
     addWhole();
     if (!page_.columns.empty()) {
@@ -504,7 +506,7 @@ class BlockFinder {
       lines[item.first] +=
           item.line >= 0 && item.first == item.last && item.box.width() > 0.8 * (range.right - range.left);
     }
-    return *std::max_element(lines.begin(), lines.end()) >= kVNKFewLines;
+    return *std::max_element(lines.begin(), lines.end()) >= fewest_;
   }
 
   // What is too wide for its column makes that no wider.
@@ -747,6 +749,7 @@ class BlockFinder {
   std::unordered_map<std::uint32_t, std::uint32_t> paraOf_;             ///< first line of its paragraph, by line
   std::vector<Range> ranges_;                                           ///< of columns, from left to right
   Numbers whole_;                                                       ///< that is in none of them, for now
+  std::size_t fewest_ = kVNKFewLines;                                   ///< full lines that one of them has
 };
 
 }  // namespace
