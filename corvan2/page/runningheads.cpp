@@ -85,6 +85,7 @@ bool readsAsNote(const Row& row) {
 // "6 Introduction", "Manual 7": books have the numbers of their pages at the outer edges.
 bool hasOuterNumber(const std::vector<const Facts*>& pages, std::size_t own, const Row& row) {
   constexpr int kFewest = 3;
+  if (row.first == 0 && row.last == 0) return false;
   const int number = std::max(row.first, row.last) - static_cast<int>(own);
   int left = 0, right = 0;
   for (std::size_t i = 0; i < pages.size(); ++i) {

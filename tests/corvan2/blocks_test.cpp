@@ -73,7 +73,6 @@ TEST(Blocks, StandInColumnsBelowWhatGoesAcross) {
   EXPECT_EQ(blocksOf("110 20 70 20 re f " + left + right), "One-two#Five-six []#");
 }
 
-// A date at the left edge and a number at the right one look like the first lines of two columns.
 TEST(Blocks, ColumnsOfTheLastPageMayHaveTwoLines) {
   const auto twoLinesAt = [](int x, const std::string& first) {
     return "BT /F 5 Tf 6 TL 1 0 0 1 " + std::to_string(x) + " 70 Tm (" + first +
@@ -82,6 +81,7 @@ TEST(Blocks, ColumnsOfTheLastPageMayHaveTwoLines) {
   EXPECT_EQ(blocksOf(twoLinesAt(10, "One") + twoLinesAt(110, "each")), "One-column#each-column#");
 }
 
+// A date at the left edge and a number at the right one look like the first lines of two columns.
 TEST(Blocks, ColumnsBeginBelowTheDateOfANewsletter) {
   const std::string columns = linesAt(10, 60, "One", "two") + linesAt(110, 57, "Five", "six");
   const std::string head = "BT /F 5 Tf 10 90 Td (Our News) Tj 0 -12 Td (4 May) Tj 142.8 0 Td (No. 7) Tj ET ";
