@@ -24,6 +24,7 @@
 #include "corvan2/flow/footnotes.h"
 #include "corvan2/flow/galleychains.h"
 #include "corvan2/flow/pagekinds.h"
+#include "corvan2/flow/programgrounds.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/page/surroundings.h"
 #include "corvan2/page/vnkpage.h"
@@ -334,8 +335,9 @@ static bool standsAsAtFirst(const VNKColumnFlow& flow) {
 }
 
 // Brings all to the pages.
-static int show(DKTLStory& story, const VNKFlowRoom& room) {
+static int show(DKTLStory& story, VNKFlowRoom& room) {
   VNKColumnFlow& state = *story.flow;
+  vnkFlowJoinGrounds(state, room);
   std::vector<DKPage*> homes;
   state.places.clear();
   for (const DKTLLine& line : story.lines) {

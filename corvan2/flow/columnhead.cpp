@@ -152,6 +152,7 @@ double findPush(const DKTLStory& story, const std::vector<VNKFlowRow>& going, co
   const double leading = findLeading(known, flow.leading);
   const double push = lines ? next.base - up - last.base + leading : below + usual;
   if (next.tableRow >= 0) return push + kAboveTable * flow.leading;
+  if (last.GoesOnIn(next)) return below;
   if (const std::optional<double> white = findWhiteBetween(flow, last, next)) return below + *white;
   const std::size_t block = vnkFlowFindBlockEnds(known, usual).front();
   if (vnkFlowBeginsWithHeading(story, there, known, block, width))
@@ -179,11 +180,13 @@ double joinTable(const std::vector<VNKFlowBand>& arriving, std::vector<VNKFlowRo
 void putAtHead(const DKTLStory& story, VNKFlowLeaving& from, const VNKFlowReached& to, std::deque<VNKFlowAnew>& anew) {
   std::vector<VNKFlowRow>&going = from.going, &there = to.rows;
   const std::vector<VNKFlowBand> known = vnkFlowFindBands(there);
-  const double aside = vnkFlowFindAside(from.column, to.column, to.paper);
+  double aside = vnkFlowFindAside(from.column, to.column, to.paper);
   std::optional<double> ended;  // where the last line stood that now belongs to those that arrive
   if (vnkFlowHasOtherWidth(from.column, to.column))
     ended = vnkFlowBreakAnew(story, going, there, from.column, to.column, aside, anew);
   std::vector<VNKFlowBand> arriving = vnkFlowFindBands(going);
+  if (!known.empty() && arriving.back().GoesOnIn(known.front()))
+    aside = known.front().box.left - arriving.back().box.left;
   std::optional<std::size_t> table;
   if (!known.empty() && !ended) table = findTable(story, arriving.back(), aside, there, known, from.headings);
   if (table) {

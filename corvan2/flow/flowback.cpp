@@ -50,7 +50,8 @@ double findWhiteAbove(VNKColumnFlow& state, const Indented& above, const Indente
     const std::vector<VNKFlowBand> bands = vnkFlowFindBands(each.rows);
     for (std::size_t i = 1; i < bands.size(); ++i) {
       const int own = unlike(band, bands[i], each.column);
-      if (own >= kOther || (band.band.plain && !bands[i].begins) || isInside(bands[i - 1], bands[i])) continue;
+      const bool isLine = band.band.plain || bands[i].onGround;
+      if (own >= kOther || (isLine && !bands[i].begins) || isInside(bands[i - 1], bands[i])) continue;
       found.emplace_back(unlikeAbove(bands[i - 1], each.column), own, bands[i - 1].WhiteTo(bands[i]));
     }
   }
@@ -126,11 +127,14 @@ VNKFlowBack vnkFlowFindBack(const DKTLStory& story, const VNKFlowFilled& column,
     back.up = vnkFlowGetWay(bands.front(), *head);
   } else {
     const VNKFlowBand above = vnkFlowFindBands(column.rows).back();
+    const bool isProgram = above.GoesOnIn(bands.front());
+    if (isProgram) bands.front().begins = false;
     end = above.lowest;
     back.up = end - bands.front().box.top -
-              (runsOn ? state.WhiteBetweenLines()
-                      : findWhiteAbove(state, {above, above.box.left - column.column.left},
-                                       {bands.front(), bands.front().box.left - next.column.left}, known));
+              (isProgram ? 0
+               : runsOn  ? state.WhiteBetweenLines()
+                         : findWhiteAbove(state, {above, above.box.left - column.column.left},
+                                          {bands.front(), bands.front().box.left - next.column.left}, known));
   }
   const auto hasRoom = [&](std::size_t i) {
     const bool isText = bands[i - 1].plain && bands[i - 1].together < 0;

@@ -51,6 +51,8 @@ class Mover {
   void Close(const VNKFlowRoom& room);
   void RuleNotes();
   void DropClosing();
+  /// Draws a part of a ground that is also seen elsewhere.
+  void PutPart(const VNKFlowRow& row, DKPage* page);
   VNKFlowSteps Take() {
     for (const auto& [page, copies] : cells_) dkPageTakeFrames(page, copies);
     return std::move(steps_);
@@ -68,8 +70,9 @@ class Mover {
   void noteCells(const VNKFlowItem& item, DKPage* page);
   void comeBack(VNKFlowItem& item);
   void stretch(VNKFlowItem& item);
-  void stretch(VNKFlowItem& item, DKPage* page, DKPathObject* path, Point at);
+  void stretch(VNKFlowItem& item, const VNKFlowPart& part, DKPage* page, DKPathObject* path, Point at);
   void stretchShaded(const VNKFlowItem& item);
+  const DKVisual* findAbove(const VNKFlowItem& item, DKPage* page) const;
 
   DKTLStory& story_;
   VNKFlowSteps steps_;
@@ -136,22 +139,23 @@ void Mover::Put(VNKFlowItem& item, DKPage* page, Point by) {
 
 // What stands above the text that grew stays.
 void Mover::stretch(VNKFlowItem& item) {
-  if (std::fabs(item.longer - item.stretched) < kFlowSame) return;
+  if (item.IsShapedAs(item.stretched)) return;
   if (item.objects[0]->kind == DKVisualKind::Path)
-    stretch(item, item.home, static_cast<DKPathObject*>(item.objects[0]), item.own);
+    stretch(item, item.part, item.home, static_cast<DKPathObject*>(item.objects[0]), item.own);
   else
     stretchShaded(item);
-  item.stretched = item.longer;
+  item.stretched = {item.longer, item.part};
 }
 
 // `at`: how far it stands from its place at first.
-void Mover::stretch(VNKFlowItem& item, DKPage* page, DKPathObject* path, Point at) {
+void Mover::stretch(VNKFlowItem& item, const VNKFlowPart& part, DKPage* page, DKPathObject* path, Point at) {
   const std::uint32_t count = path->path.pointCount;
   if (item.points.size() != count) {
-    item.points.assign(path->path.points, path->path.points + count);
+    const DKPath& own = static_cast<const DKPathObject*>(item.objects[0])->path;
+    item.points.assign(own.points, own.points + count);
     for (Point& point : item.points) {
       point = dkPointTransform(point, story_.flow->upright);
-      point = {point.x - at.x, point.y - at.y};
+      point = {point.x - item.own.x, point.y - item.own.y};
     }
   }
   damage(page, path);
@@ -163,14 +167,18 @@ void Mover::stretch(VNKFlowItem& item, DKPage* page, DKPathObject* path, Point a
     for (std::uint32_t i = 0; i < count; ++i)
       if (item.points[i].y < from) points[i].y -= by;
   }
-  for (std::uint32_t i = 0; i < count; ++i) points[i] = dkPointTransform(points[i], story_.flow->turn);
+  for (std::uint32_t i = 0; i < count; ++i) {
+    const double down = at.y - item.off.y;
+    points[i].y = std::clamp(points[i].y, part.bottom + down, part.top + down);
+    points[i] = dkPointTransform(points[i], story_.flow->turn);
+  }
   dkPathReshape(page, path, points);
   damage(page, path);
 }
 
 // Colours that run from edge to edge go on doing so.
 void Mover::stretchShaded(const VNKFlowItem& item) {
-  const double before = item.box.height() + item.stretched, now = item.box.height() + item.longer;
+  const double before = item.box.height() + item.stretched.longer, now = item.box.height() + item.longer;
   if (before <= 0 || now <= 0) return;
   const double top = item.box.top + item.own.y;
   const DKMatrix longer{1, 0, 0, now / before, 0, top - top * now / before};
@@ -196,27 +204,32 @@ void Mover::noteCells(const VNKFlowItem& item, DKPage* page) {
   for (std::size_t i = 0; i < texts.size(); ++i) cells_[page].emplace_back(texts[i], copies[i]);
 }
 
+// Lines of the story may have come to a page first, which stand on grounds and not under them.
+const DKVisual* Mover::findAbove(const VNKFlowItem& item, DKPage* page) const {
+  const auto known = std::ranges::find(story_.homePages, page);
+  if (known == story_.homePages.end() || item.text) return nullptr;
+  const DKVisual* home = story_.homes[known - story_.homePages.begin()];
+  return home->parent == dkPageGetContent(page)->root ? home : nullptr;
+}
+
 bool Mover::leave(VNKFlowItem& item, DKPage* page, Point by) {
   // What a clip cuts is cut there too, but none cuts what becomes longer only there.
-  const double longer = std::exchange(item.longer, 0);
+  const VNKFlowShape shape{std::exchange(item.longer, 0), std::exchange(item.part, {})};
   auto longerAt = std::exchange(item.longerAt, {});
   stretch(item);
-  item.longer = longer;
+  item.longer = shape.longer;
+  item.part = shape.part;
   item.longerAt = std::move(longerAt);
-  // Lines of the story may have come there first, which stand on grounds and not under them.
-  const auto known = std::find(story_.homePages.begin(), story_.homePages.end(), page);
-  const DKVisual* home = nullptr;
-  if (known != story_.homePages.end() && !item.text) home = story_.homes[known - story_.homePages.begin()];
-  if (home && home->parent != dkPageGetContent(page)->root) home = nullptr;
   const DKMatrix matrix = onPage({by.x - item.own.x, by.y - item.own.y});
   for (const DKVisual* each : item.objects) damage(item.home, each);
-  if (dkVisMoveToPage(item.home, page, item.objects, matrix, home, item.away)) return vnkErrorClear(), false;
+  if (dkVisMoveToPage(item.home, page, item.objects, matrix, findAbove(item, page), item.away))
+    return vnkErrorClear(), false;
   for (const DKVisual* each : item.objects)
     forEachIn(each, [this](const DKVisual* inner) { steps_.gone.insert(inner); });
   if (item.tableRow >= 0) noteCells(item, page);
-  item.copied = item.longer;
-  if (item.longer != 0 && item.away.copies[0]->kind == DKVisualKind::Path)
-    stretch(item, page, static_cast<DKPathObject*>(item.away.copies[0]), by);
+  item.copied = shape;
+  if (!item.IsShapedAs({}) && item.away.copies[0]->kind == DKVisualKind::Path)
+    stretch(item, item.part, page, static_cast<DKPathObject*>(item.away.copies[0]), by);
   for (const DKVisual* copy : item.away.copies) damage(page, copy);
   return true;
 }
@@ -285,6 +298,23 @@ void Mover::DropClosing() {
   }
 }
 
+Point placeOf(const VNKFlowRow& row) {
+  return {row.by.x + row.item->off.x, row.by.y + row.item->off.y};
+}
+
+void Mover::PutPart(const VNKFlowRow& row, DKPage* page) {
+  VNKFlowItem& item = *row.item;
+  auto* copy = static_cast<DKPathObject*>(dkVisCopyToPage(page, item.objects[0]));
+  copy->excluded = false;
+  DKGroup* root = dkPageGetContent(page)->root;
+  const DKVisual* above = findAbove(item, page);
+  DKVisual *own = dkVisWithOwnClip(item.objects[0]), *after = above ? above->prev : root->last;
+  if (page == item.home && own->parent == root) after = own;
+  if (dkVisInsertAfter(page, root, after, copy)) return vnkErrorClear();
+  story_.flow->closing.emplace_back(page, copy);
+  stretch(item, row.part, page, copy, placeOf(row));
+}
+
 void sortAsDrawn(std::vector<std::pair<const VNKFlowRow*, DKPage*>>& going) {
   std::unordered_map<const DKVisual*, std::size_t> order;
   std::unordered_set<const DKPage*> known;
@@ -299,22 +329,24 @@ void sortAsDrawn(std::vector<std::pair<const VNKFlowRow*, DKPage*>>& going) {
   std::ranges::stable_sort(going, {}, [&placeOf](const auto& each) { return placeOf(*each.first->item); });
 }
 
-Point placeOf(const VNKFlowRow& row) {
-  return {row.by.x + row.item->off.x, row.by.y + row.item->off.y};
-}
-
 }  // namespace
 
 VNKFlowSteps vnkFlowMoveItems(DKTLStory& story, const VNKFlowRoom& room) {
   VNKColumnFlow& state = *story.flow;
   Mover mover(story);
   mover.DropClosing();
-  std::vector<std::pair<const VNKFlowRow*, DKPage*>> going, there;
+  std::vector<std::pair<const VNKFlowRow*, DKPage*>> going, there, parts;
   std::unordered_set<const DKPage*> fuller;
   for (const auto& [spot, rows] : room.rows) {
     DKPage* page = state.sheets[spot.sheet].page;
     for (const VNKFlowRow& row : rows) {
       if (!row.item) continue;
+      if (row.copied) {
+        parts.emplace_back(&row, page);
+        fuller.insert(page);
+        continue;
+      }
+      row.item->part = row.part;
       if (row.item->home == page) {
         mover.Put(*row.item, page, placeOf(row));
       } else if (row.item->page == page) {
@@ -327,10 +359,10 @@ VNKFlowSteps vnkFlowMoveItems(DKTLStory& story, const VNKFlowRoom& room) {
   }
   // What arrives comes behind or over what is there already, as it was drawn: a ground stays behind its text.
   for (const auto& [row, page] : there) {
-    if (fuller.contains(page) || std::fabs(row->item->longer - row->item->copied) > kFlowSame)
-      mover.TakeBack(*row->item);
+    if (fuller.contains(page) || !row->item->IsShapedAs(row->item->copied)) mover.TakeBack(*row->item);
     going.emplace_back(row, page);
   }
+  for (const auto& [row, page] : parts) mover.PutPart(*row, page);
   if (!fuller.empty()) sortAsDrawn(going);
   for (const auto& [row, page] : going) mover.Put(*row->item, page, placeOf(*row));
   for (VNKFlowSheet& sheet : state.sheets)
@@ -357,6 +389,7 @@ VNKFlowSteps vnkFlowMoveItemsBack(DKTLStory& story) {
   const auto putBack = [&mover](std::deque<VNKFlowItem>& items) {
     for (VNKFlowItem& item : items) {
       item.longer = 0;
+      item.part = {};
       item.longerAt.clear();
       mover.Put(item, item.home, {});
     }

@@ -15,6 +15,7 @@
 #include "corvan2/flow/flowpages.h"
 #include "corvan2/flow/galleychains.h"
 #include "corvan2/flow/pagekinds.h"
+#include "corvan2/flow/programgrounds.h"
 #include "corvan2/flow/whitearound.h"
 #include "corvan2/page/surroundings.h"
 #include "corvan2/page/vnkpage.h"
@@ -294,6 +295,7 @@ std::vector<VNKFlowRow>& Room::rowsOf(const VNKFlowSpot& spot) {
     place->second.push_back(row);
   }
   addOwn(spot, place->second);
+  vnkFlowPartGrounds(place->second);
   for (VNKFlowRow& row : place->second) row.Move(0, -column.lowered);
   if (place->second.empty()) return place->second;
   const std::vector<VNKFlowBand> bands = vnkFlowFindBands(place->second);

@@ -60,6 +60,7 @@ std::vector<VNKFlowBand> vnkFlowFindBands(const std::vector<VNKFlowRow>& rows) {
     if (row.text && row.size > band.size) band.base = row.base, band.size = row.size;
     band.plain &= row.text ? row.plain : height < kFlowThin && !row.item->whole;
     band.drawn |= !row.text && height > 12;
+    band.onGround |= !row.part.IsAll();
     band.together = std::max(band.together, row.together);
     band.noted |= row.noted;
     if (row.kind != VNKBlockKind::Text) band.kind = row.kind;
@@ -261,9 +262,14 @@ static bool isInHeading(const DKTLStory& story, const std::vector<VNKFlowRow>& r
   return announces(cut - 1) || (above.plain && above.size == below.size && above.bold == below.bold && announces(cut));
 }
 
+// Of text, or of a program that parts with its ground.
+static bool areLines(const VNKFlowBand& above, const VNKFlowBand& below) {
+  return (above.plain && below.plain) || (above.onGround && below.onGround);
+}
+
 // Whether a cut leaves the first line of a paragraph alone, or takes only the last one along.
 static bool leavesOneAlone(const VNKFlowBand& above, const VNKFlowBand& below) {
-  return above.plain && below.plain && ((above.begins && above.goesOn) || (below.ends && !below.begins));
+  return areLines(above, below) && ((above.begins && above.goesOn) || (below.ends && !below.begins));
 }
 
 VNKFlowCut vnkFlowJudgeCut(const DKTLStory& story, const std::vector<VNKFlowRow>& rows,
@@ -274,11 +280,12 @@ VNKFlowCut vnkFlowJudgeCut(const DKTLStory& story, const std::vector<VNKFlowRow>
   const double leading = state.leading * std::min(below.size / state.size, 1.0);  // of notes and references
   const bool inTable = above.tableRow >= 0 && below.tableRow >= 0;
   if (!inTable && above.together >= 0 && above.together == below.together) return VNKFlowCut::None;
-  const bool parts = inTable || (above.plain && below.plain && above.base - below.base > 0.9 * leading);
+  const bool parts = inTable || (areLines(above, below) && above.base - below.base > 0.9 * leading);
   const auto block = std::ranges::find(blockEnds, at);
   if ((block == blockEnds.end() && !parts) || above.WhiteTo(below) < -kFlowThin) return VNKFlowCut::None;
   if (isInHeading(story, rows, bands, at)) return VNKFlowCut::InHeading;
   const std::size_t before = block == blockEnds.begin() ? 0 : *std::prev(block);
   if (block != blockEnds.end() && isHeading(story, rows, bands, before, at, width)) return VNKFlowCut::BelowHeading;
-  return leavesOneAlone(above, below) ? VNKFlowCut::LeavesOne : VNKFlowCut::Sound;
+  if (!leavesOneAlone(above, below)) return VNKFlowCut::Sound;
+  return above.onGround ? VNKFlowCut::None : VNKFlowCut::LeavesOne;
 }

@@ -24,6 +24,8 @@ struct VNKFlowRow {
   const VNKFlowAnew* anew = nullptr;  ///< in place of that line
   int tableRow = -1;
   int together = -1;
+  VNKFlowPart part;     ///< of its item that goes with one line, see programgrounds.h
+  bool copied = false;  ///< another part is seen elsewhere
   Point by;
   double up = 0;  ///< so much it stays behind the text above it
   void Move(double x, double y) {
@@ -41,6 +43,7 @@ struct VNKFlowBand {
   VNKBlockKind kind = VNKBlockKind::Text;  ///< of what else there is
   bool noted = false;                      ///< it has the sign of a footnote
   bool drawn = false;                      ///< a picture or table
+  bool onGround = false;                   ///< a line of a program, with its part of the ground
   bool begins = false, ends = false;       ///< a line of text: its paragraph
   bool goesOn = false;   ///< the paragraph of its widest line; a sign before an item is one of its own
   bool bold = false;     ///< a line of text: all of it
@@ -50,6 +53,10 @@ struct VNKFlowBand {
   double lowest = 0;  ///< where it ends with those above it: the rows of a table may stand beside other lines
   std::vector<std::size_t> rows;
 
+  /// Whether a program goes on from this line to one in the next column: their grounds are alike.
+  bool GoesOnIn(const VNKFlowBand& next) const {
+    return onGround && next.onGround && std::fabs(box.width() - next.box.width()) < kFlowSameLeft;
+  }
   double WhiteTo(const VNKFlowBand& below) const { return lowest - below.box.top; }
 };
 

@@ -526,12 +526,18 @@ class SheetReader {
     bool Is(VNKBlockKind kind) const { return block.kind == kind; }
   };
 
+  // With remarks between its lines.
+  bool isProgram(const VNKBlock& block) const {
+    const auto lines = std::ranges::count_if(block.lines, [this](std::uint32_t i) { return reading_.lines[i].fixed; });
+    return 2 * lines > std::ssize(block.lines);
+  }
+
   void addBlock(VNKFlowColumn& column, const VNKBlock& block, VNKFlowPlaced placed) {
     // Long lists with numbers or answers beside them look like tables, and go on as text does.
     constexpr std::size_t kLongList = 12;  // lines
     const bool table = block.kind == VNKBlockKind::Table && (!block.drawn.empty() || block.lines.size() < kLongList);
     const bool whole = table || block.kind == VNKBlockKind::Picture || block.kind == VNKBlockKind::Formula ||
-                       block.kind == VNKBlockKind::Box;
+                       (block.kind == VNKBlockKind::Box && !isProgram(block));
     const auto number = static_cast<std::uint32_t>(&block - reading_.blocks.data());
     const int together = (whole && staysWhole(block)) || together_.contains(number) ? numberOf(number) : -1;
     const Part part{block, number, placed, whole, together, {block.drawn.begin(), block.drawn.end()}};

@@ -45,6 +45,18 @@ struct VNKFlowFollowed {
   Point by;  ///< from its place at first
 };
 
+/// What is seen of a ground that parts with the lines on it, in heights of its item's box.
+struct VNKFlowPart {
+  double top = HUGE_VAL, bottom = -HUGE_VAL;
+  bool operator==(const VNKFlowPart&) const = default;
+  bool IsAll() const { return *this == VNKFlowPart(); }
+};
+/// How a ground is drawn on a page.
+struct VNKFlowShape {
+  double longer = 0;
+  VNKFlowPart part;
+};
+
 /// What moves as one, and is none of the story's lines.
 struct VNKFlowItem {
   std::vector<DKVisual*> objects;
@@ -68,9 +80,10 @@ struct VNKFlowItem {
   std::size_t signColumn = 0;               ///< of the page, when it was read
   std::optional<VNKFlowFollowed> followed;  ///< see footnotes.h
   double down = 0;                          ///< how far the text above has pushed it
-  double longer = 0;     ///< a ground, border or the lines of a form: how far its end has gone down with the text on it
-  double stretched = 0;  ///< of that, so much is seen on its own page
-  double copied = 0;     ///< and on another one
+  double longer = 0;  ///< a ground, border or the lines of a form: how far its end has gone down with the text on it
+  VNKFlowPart part;   ///< see programgrounds.h
+  VNKFlowShape stretched;                             ///< of both, what is seen on its own page
+  VNKFlowShape copied;                                ///< and on another one
   std::map<double, double, std::greater<>> longerAt;  ///< by how much, from which of its heights on
   std::vector<Point> points;                          ///< of its path at first
 
@@ -80,6 +93,9 @@ struct VNKFlowItem {
   Point moved, own;  ///< from its place at first; the second: its own objects, which may have stayed behind
   DKVisAway away;    ///< on another page than its own
 
+  bool IsShapedAs(const VNKFlowShape& shape) const {
+    return std::fabs(longer - shape.longer) < kFlowSame && part == shape.part;
+  }
   /// What people see of it: its own texts have no letters while it is on another page.
   const std::vector<DKVisual*>& Shown() const { return page == home ? objects : away.copies; }
   /// Pages count their frames by themselves, and lines may have come back from the next one.

@@ -245,7 +245,10 @@ void vnkStoriesFollow(const DKTLStory& changing, const std::unordered_map<const 
       layout->place = {layout->place.x + by.x, layout->place.y + by.y};
   }
   for (auto& [frame, each] : frames) {
-    if (!each.together || each.texts != frame->texts) continue;  // dkPageCheckFrames forgets them
+    if (!each.together || each.texts != frame->texts) {  // dkPageCheckFrames forgets them, unless they come together
+      frame->pushed = true;
+      continue;
+    }
     for (Point& p : frame->quad.p) p = {p.x + each.by.x, p.y + each.by.y};
   }
 }

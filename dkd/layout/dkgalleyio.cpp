@@ -359,7 +359,7 @@ void dkPageCheckFrames(DKPage* page) {
   }
   // Unless the whole page was moved, they were put where they are.
   for (auto& [frame, seen] : frames) {
-    if (moved < frames.size() && seen.together && !pointsNear(seen.moved, {}, kSamePlace))
+    if (moved < frames.size() && seen.together && !pointsNear(seen.moved, {}, kSamePlace) && !frame->pushed)
       frame->others = dkTLFramePutOver(page->doc, frame->others);
   }
   if (moved) forEachLaidOut(page, [](DKText* text) { text->layout->place = {text->matrix.e, text->matrix.f}; });

@@ -35,6 +35,7 @@ struct DKTextFrame {
   bool overset = false;            ///< text has no room in it
   const DKDict* others = nullptr;  ///< as stored: keys that this program doesn't know stay
   std::uint32_t texts = 0;         ///< that stood in it when it was laid out
+  bool pushed = false;             ///< other text has moved some of them since, and nobody by hand
 };
 
 /// What somebody typed is not always read as it looks: white space between letters that are set wide, signs far above

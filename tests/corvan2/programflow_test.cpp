@@ -52,3 +52,40 @@ TEST(ProgramFlow, ATitleGoesToTheNextPageWithItsProgramButNoSentence) {
     EXPECT_NE(placeOf(edited.page(page), line), "") << istrtoUTF8(line);
   }
 }
+
+TEST(ProgramFlow, AGroundPartsWithTheProgramOnIt) {
+  for (const char* second : {"(let{b}%) Tj", "/F 4 Tf (let{b}: a remark) Tj /T 4 Tf"}) {
+    SCOPED_TRACE(second);
+    const EditedPage edited(programPages("0.8 g 9 15 92 21 re f 0 g BT /F 5 Tf " + column(10, 90, 0, 9) +
+                                             "/T 4 Tf 5 TL 1 0 0 1 10 32 Tm (begin{a}%) Tj T* " + second +
+                                             " T* (let{c}%) Tj T* (end{d}%) Tj ET",
+                                         "BT /F 5 Tf " + column(10, 90, 12, 12) + "ET"));
+    const DrawnPage page(edited.doc(), 2), next(edited.doc(), 2, 1);
+    const std::string ground = page.At(95, 25);
+    Typed typed(edited, u"101 goes");
+    typed.Type(kSentence);
+    EXPECT_NE(placeOf(edited.page(), u"let{b}"), "");
+    EXPECT_NE(placeOf(edited.page(1), u"let{c}"), "");
+    EXPECT_EQ(edited.Colour(95, 22), ground);
+    EXPECT_EQ(edited.Colour(95, 16), "FFFFFF");
+    EXPECT_EQ(DrawnPage(edited.doc(), 2, 1).At(95, 90), ground);
+    typed.Delete(kSentence.size());
+    EXPECT_EQ(page.Difference(DrawnPage(edited.doc(), 2)), 0);
+    EXPECT_EQ(next.Difference(DrawnPage(edited.doc(), 2, 1)), 0);
+  }
+}
+
+// Its lines have gone two by two, and nobody has put it there by hand.
+TEST(ProgramFlow, AProgramComesBackFromTheNextColumnAfterSaving) {
+  EditedPage edited(pages(
+      "0.8 g 9 15 82 21 re f 0 g BT /F 5 Tf " + column(10, 90, 0, 9) +
+          "/T 4 Tf 5 TL 1 0 0 1 10 32 Tm (begin{a}%) Tj T* (let{b}%) Tj T* (let{c}%) Tj T* (end{d}%) Tj /F 5 Tf " +
+          column(105, 90, 12, 9) + "ET",
+      "BT /F 5 Tf " + column(10, 90, 24, 12) + "ET", kBoth));
+  const std::string place = placeOf(edited.page(), u"let{c}");
+  Typed(edited, u"101 goes").Type(kSentence, 2);
+  EXPECT_EQ(placeOf(edited.page(), u"let{c}").substr(0, 3), "105");
+  edited.SaveAndReopen(false);
+  Typed(edited, u"typed here by hand. One more sentence was typed here by hand.").Delete(2 * kSentence.size());
+  EXPECT_EQ(placeOf(edited.page(), u"let{c}"), place);
+}
