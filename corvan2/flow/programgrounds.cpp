@@ -16,7 +16,7 @@ struct Line {
   std::vector<std::size_t> rows;
 };
 
-// A box with round corners, or with a picture in it, is as its author has drawn it.
+// A box with round corners stays whole.
 bool isGround(const VNKFlowRow& row) {
   if (!row.item || row.text || row.item->whole || row.box.height() < kFlowThin || row.item->objects.size() != 1 ||
       (row.kind != VNKBlockKind::Listing && row.kind != VNKBlockKind::Box))
