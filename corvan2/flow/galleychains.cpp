@@ -149,7 +149,15 @@ bool vnkPageIsSlide(const VNKPage& page) {
   return title && (title->size > kLarger * size || (isScreen(sheet) && !title->lower));
 }
 
-VNKFlow vnkGalleyFlow(const VNKPage& page, const VNKGalley& from, const VNKPage& next, const VNKGalley& to) {
+namespace {
+
+struct Flow {
+  bool linked = false;  // the second frame takes what has no room in the first one
+  bool para = false;    // a paragraph runs from one into the other
+};
+
+// Both frames belong to the same page, or the second one to the page behind.
+Flow findFlow(const VNKPage& page, const VNKGalley& from, const VNKPage& next, const VNKGalley& to) {
   if (from.running || to.running || from.cell || to.cell || !vnkIsSameTurn(page, from.turn, next, to.turn)) return {};
   // A frame below the other one is no column: something stands between them. Beside a text there may be others.
   const bool ordered = from.order > 0 && from.order == to.order;
@@ -199,8 +207,6 @@ VNKFlow vnkGalleyFlow(const VNKPage& page, const VNKGalley& from, const VNKPage&
   return {true, para};
 }
 
-namespace {
-
 // Whether the file says that no text goes on.
 bool endsThere(const VNKStoryPart& part, bool behind) {
   return part.frame() && !(behind ? part.frame()->lastLine : part.frame()->lineBefore);
@@ -208,11 +214,11 @@ bool endsThere(const VNKStoryPart& part, bool behind) {
 
 // Whether text flows from one frame into another one. What is stored tells it, else how they look. Only edited pages
 // have something stored; then a link may lead to a frame that nobody knows yet.
-VNKFlow flowOf(const VNKStoryPart& from, const VNKStoryPart& to) {
+Flow flowOf(const VNKStoryPart& from, const VNKStoryPart& to) {
   if (endsThere(from, true) || endsThere(to, false)) return {};
   const std::int64_t next = from.link(true), previous = to.link(false);
   if (!next && !previous) {
-    VNKFlow flow = vnkGalleyFlow(*from.page, from.get(), *to.page, to.get());
+    Flow flow = findFlow(*from.page, from.get(), *to.page, to.get());
     flow.para &= !from.frame() || from.frame()->lastLine != DKTLLineEnd::Para;
     return flow;
   }
@@ -239,7 +245,7 @@ bool addToChain(std::vector<VNKStoryChain>& chains, const std::set<std::size_t, 
     if (stored ? last.frame()->next != part.frame()->id
                : last.frame() || part.frame() || size < kNotes * part.page->lines[part.get().lines.front()].size)
       continue;
-    const VNKFlow flow = flowOf(last, part);
+    const Flow flow = flowOf(last, part);
     const bool linked = passed ? flow.para : flow.linked;
     if (!linked && goesOn) {
       passed = true;
@@ -326,7 +332,7 @@ bool VNKChainFollower::addBefore(VNKStoryChain& chain, bool& open) const {
   VNKStoryPart part;
   open = false;
   if (!findBeside(chain, false, part)) return false;
-  const VNKFlow flow = flowOf(part, chain.front());
+  const Flow flow = flowOf(part, chain.front());
   open = flow.linked;
   if (!flow.para) return false;
   chain.front().continues = flow.para;
@@ -343,7 +349,7 @@ bool VNKChainFollower::addBehind(VNKStoryChain& chain, VNKStoryEnds& open, bool 
   open.behind = open.para = false;
   if (!findBeside(chain, true, part)) return false;
   const VNKStoryPart& last = chain.back();
-  const VNKFlow flow = flowOf(last, part);
+  const Flow flow = flowOf(last, part);
   // A full page hands on what is typed on it, also where a paragraph ends with it.
   open.behind = flow.linked;
   const bool known = last.link(true) || part.link(false);

@@ -6,15 +6,8 @@
 
 #include "corvan2/flow/storysource.h"
 
-struct VNKFlow {
-  bool linked = false;  ///< the second frame takes what has no room in the first one
-  bool para = false;    ///< a paragraph runs from one into the other
-};
-
 /// Whether a page is one of a presentation, below a title of its own: no text goes on there.
 bool vnkPageIsSlide(const VNKPage& page);
-/// Both frames belong to the same page, or the second one to the page behind.
-VNKFlow vnkGalleyFlow(const VNKPage& page, const VNKGalley& from, const VNKPage& next, const VNKGalley& to);
 
 /// The first or last frame of a page's main text, -1 for a page without: no headers, footnotes or notes at the side.
 int vnkPageMainGalley(const VNKPage& page, bool last);

@@ -10,6 +10,7 @@
 #include "corvan2/page/rules.h"
 #include "corvan2/page/textbands.h"
 #include "corvan2/page/vnkpage.h"
+#include "global/vnkmiddle.h"
 
 namespace {
 
@@ -226,10 +227,7 @@ class AlignedFinder {
     constexpr double kUsual = 2, kMost = 4, kUneven = 0.5;  // ems
     std::vector<double> white;
     for (std::size_t i = 1; i < bands.size(); ++i) white.push_back(bands[i - 1].bottom - bands[i].top);
-    if (white.empty()) return kUsual * size;
-    const auto middle = white.begin() + std::ssize(white) / 2;
-    std::ranges::nth_element(white, middle);
-    return std::max(kUsual * size, std::min(*middle + kUneven * size, kMost * size));
+    return std::max(kUsual * size, std::min(vnkGetMiddle(white) + kUneven * size, kMost * size));
   }
   // What a band leaves of free ranges, where that is wide enough.
   static std::vector<Range> keepFree(std::vector<Range> free, const VNKBand& band, double least) {

@@ -9,6 +9,7 @@
 #include "corvan2/page/rules.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dksettings.h"
+#include "global/vnkmiddle.h"
 
 namespace {
 
@@ -256,12 +257,11 @@ void VNKFrameEdges::keepMiddle() {
   double half = 0;
   for (const std::uint32_t i : galley_.lines)
     middles.push_back((facts_.page.lines[i].left + facts_.page.lines[i].right) / 2);
-  const auto middle = middles.begin() + std::ssize(middles) / 2;
-  std::ranges::nth_element(middles, middle);
+  const double middle = vnkGetMiddle(middles);
   for (const std::uint32_t i : galley_.lines)
-    half = std::max({half, *middle - facts_.page.lines[i].left, facts_.page.lines[i].right - *middle});
-  galley_.box.left = *middle - half;
-  galley_.box.right = *middle + half;
+    half = std::max({half, middle - facts_.page.lines[i].left, facts_.page.lines[i].right - middle});
+  galley_.box.left = middle - half;
+  galley_.box.right = middle + half;
 }
 
 // What is centred or ends at the right stays there, however far other text of the frame reaches. Program text runs

@@ -9,6 +9,7 @@
 #include "dkd/layout/dkgalleyio.h"
 #include "global/icharencode.h"
 #include "global/ichartype.h"
+#include "global/vnkmiddle.h"
 
 bool vnkIsNumber(istrview text) {
   return vnkHasDigit(text) && !vnkHasLetter(text);
@@ -108,7 +109,5 @@ std::vector<VNKBand> vnkFindBands(const VNKPage& page, std::span<const VNKWord* 
 double vnkGetUsualSize(std::span<const VNKWord* const> words) {
   std::vector<double> sizes;
   for (const VNKWord* word : words) sizes.push_back(word->size);
-  const auto middle = sizes.begin() + static_cast<std::ptrdiff_t>(sizes.size() / 2);
-  std::nth_element(sizes.begin(), middle, sizes.end());
-  return *middle;
+  return vnkGetMiddle(std::move(sizes));
 }

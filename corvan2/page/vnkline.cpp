@@ -26,6 +26,7 @@
 #include "dkd/layout/dklists.h"
 #include "global/icharcase.h"
 #include "global/ichartype.h"
+#include "global/vnkmiddle.h"
 
 namespace {
 
@@ -678,9 +679,7 @@ class LineFinder {
     for (std::size_t i = 1; i < left.words.size(); ++i)
       if (const double blank = word(left.words[i]).left - word(left.words[i - 1]).right; blank > kSameBase * left.size)
         blanks.push_back(blank);
-    const auto middle = blanks.begin() + std::ssize(blanks) / 2;
-    std::ranges::nth_element(blanks, middle);
-    if (!blanks.empty() && 3 * *middle > gap) return false;
+    if (3 * vnkGetMiddle(blanks) > gap) return false;
     if (long_.empty()) {
       for (const VNKLine& line : page_.lines)
         if (!line.words.empty() && line.right - line.left > kLong * line.size) long_.push_back(&line);

@@ -9,6 +9,7 @@
 #include "dkd/layout/dktlbefore.h"
 #include "dkd/layout/dktlplace.h"
 #include "global/ichartype.h"
+#include "global/vnkmiddle.h"
 
 namespace {
 
@@ -38,9 +39,7 @@ std::optional<double> findUsual(const DKTLStory& story, std::uint32_t at, const 
       found.push_back(one.adjust);
   }
   if (found.empty()) return {};
-  const auto middle = found.begin() + static_cast<std::ptrdiff_t>(found.size() / 2);
-  std::nth_element(found.begin(), middle, found.end());
-  return *middle;
+  return vnkGetMiddle(std::move(found));
 }
 
 std::optional<double> findPair(const DKTLStory& story, std::uint32_t at) {
@@ -83,9 +82,7 @@ std::optional<double> dkTLFindUsualAdjust(const DKTLStory& story, std::uint32_t 
     if (counts) all.push_back(c.adjust);
   }
   if (all.empty()) return 0;
-  const auto middle = all.begin() + static_cast<std::ptrdiff_t>(all.size() / 2);
-  std::nth_element(all.begin(), middle, all.end());
-  const double usual = *middle;
+  const double usual = vnkGetMiddle(all);
   const auto like = std::count_if(all.begin(), all.end(), [&](double each) { return std::fabs(each - usual) < kSame; });
   if (all.size() < 3) return 0;
   if (static_cast<double>(like) < kMost * static_cast<double>(all.size()))

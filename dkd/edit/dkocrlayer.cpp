@@ -20,6 +20,7 @@
 #include "dkd/visual/dkvispaint.h"
 #include "dkd/visual/dkvisquery.h"
 #include "global/vnkerror.h"
+#include "global/vnkmiddle.h"
 
 namespace {
 
@@ -298,10 +299,9 @@ std::vector<bool> findBoldLines(const std::vector<std::vector<double>>& weights)
     means[i] = std::accumulate(weights[i].begin(), weights[i].end(), 0.0) / count;
     all.insert(all.end(), weights[i].size(), means[i]);
   }
-  const auto middle = all.begin() + std::ssize(all) / 2;
-  if (!all.empty()) std::nth_element(all.begin(), middle, all.end());
+  const double middle = vnkGetMiddle(all);
   std::vector<bool> bold;
-  for (const double mean : means) bold.push_back(mean > 1 || (mean > kLeast && mean > kMore * *middle));
+  for (const double mean : means) bold.push_back(mean > 1 || (mean > kLeast && mean > kMore * middle));
   return bold;
 }
 

@@ -8,6 +8,7 @@
 
 #include "dkd/font/dkfontface.h"
 #include "dkd/font/dkfontfind.h"
+#include "global/vnkmiddle.h"
 
 namespace {
 
@@ -29,19 +30,12 @@ double widthOf(DKFontFace& face, istrview text) {
   return width;
 }
 
-double median(std::vector<double> values) {
-  if (values.empty()) return 0;
-  const auto middle = values.begin() + static_cast<std::ptrdiff_t>(values.size() / 2);
-  std::nth_element(values.begin(), middle, values.end());
-  return *middle;
-}
-
 // How far they lie apart, in parts of their middle.
 double spread(const std::vector<double>& values) {
-  const double middle = median(values);
+  const double middle = vnkGetMiddle(values);
   std::vector<double> off;
   for (const double value : values) off.push_back(std::abs(value - middle) / std::max(middle, 1e-6));
-  return median(off);
+  return vnkGetMiddle(off);
 }
 
 double distance(const DKRGB& a, const DKRGB& b) {
@@ -119,7 +113,7 @@ DKPrintedWord dkPrintReadWord(const VNKImage& picture, const Rect& box) {
       length = 0;
     }
   }
-  word.stem = median(strokes);
+  word.stem = vnkGetMiddle(strokes);
   const auto even = std::count_if(around.begin(), around.end(),
                                   [&](const DKRGB& pixel) { return distance(pixel, word.paper) < kNear; });
   word.stands = farthest > 2 * kNear && static_cast<double>(even) > kEven * static_cast<double>(around.size()) &&
@@ -137,7 +131,7 @@ std::vector<DKPrintedLine> dkPrintReadLines(const std::vector<VNKOCRLine>& lines
     for (const VNKOCRLine& other : lines) {
       if (std::abs(other.size - lines[i].size) < kSameSize * lines[i].size) near.push_back(other.size);
     }
-    looks[i].size = median(near) / kDKLetterHeight;
+    looks[i].size = vnkGetMiddle(near) / kDKLetterHeight;
   }
   // By font: how wide the words of a line are, and those of the page.
   std::vector<std::array<std::vector<double>, std::size(kFonts)>> widths(lines.size());
@@ -170,7 +164,7 @@ std::vector<DKPrintedLine> dkPrintReadLines(const std::vector<VNKOCRLine>& lines
     for (std::size_t j = 0; j < lines.size(); ++j) {
       if (looks[j].size == looks[i].size) alike.insert(alike.end(), widths[j][font].begin(), widths[j][font].end());
     }
-    const double scale = median(alike.empty() ? all[font] : alike);
+    const double scale = vnkGetMiddle(alike.empty() ? all[font] : alike);
     if (scale > 0) looks[i].scale = std::clamp(scale, 0.7, 1.4);
   }
   return looks;

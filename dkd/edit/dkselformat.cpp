@@ -31,6 +31,7 @@
 #include "global/icharorder.h"
 #include "global/ichartype.h"
 #include "global/vnkerror.h"
+#include "global/vnkmiddle.h"
 
 namespace {
 
@@ -643,9 +644,7 @@ class Formatter {
         gaps.push_back(each.adjust);
     }
     if (gaps.empty()) return {};
-    const auto middle = gaps.begin() + static_cast<std::ptrdiff_t>(gaps.size() / 2);
-    std::nth_element(gaps.begin(), middle, gaps.end());
-    return known->second = *middle;
+    return known->second = vnkGetMiddle(gaps);
   }
 
   // Where the text has a letter in a font, or its end. Mostly it has none at all in a new one.

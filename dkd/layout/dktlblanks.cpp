@@ -15,6 +15,7 @@
 #include "dkd/layout/dktlstyle.h"
 #include "dkd/visual/dktextchars.h"
 #include "global/ichar.h"
+#include "global/vnkmiddle.h"
 
 namespace {
 
@@ -164,31 +165,25 @@ class BlankMeasurer {
     return measured;
   }
 
-  static double middle(std::vector<double>& values) {
-    const auto at = values.begin() + static_cast<std::ptrdiff_t>(values.size() / 2);
-    std::nth_element(values.begin(), at, values.end());
-    return *at;
-  }
-
   // How wide a blank is by itself: the one that the font has, or the gaps that files have in its place. Programs that
   // write blanks leave out very wide ones. A few gaps that justifying has widened tell less than the font, and so do
   // those of a paragraph whose lines are all loose.
   void findGaps() {
     constexpr std::size_t kFew = 6;
     constexpr double kLoose = 1.8;  // times the usual blank
-    const auto areLoose = [](const DKFont* font, Gaps& gaps) {
+    const auto areLoose = [](const DKFont* font, const Gaps& gaps) {
       return gaps.natural.empty() && !dkFontIsFixedPitch(font) &&
-             std::fabs(middle(gaps.all)) > kLoose * std::fabs(dkFontGetUsualBlank(font));
+             std::fabs(vnkGetMiddle(gaps.all)) > kLoose * std::fabs(dkFontGetUsualBlank(font));
     };
     std::map<Around, Gaps> measured = readGaps();
     std::size_t most = 0;
-    for (auto& [fonts, all] : measured) {
+    for (const auto& [fonts, all] : measured) {
       const auto blank = coded_.find(fonts.first);
       double& gap = gaps_[fonts];
       if (blank != coded_.end() && (fonts.first == fonts.second || all.natural.empty()))
         gap = gapLike(fonts.first, *blank->second);
       else if (!all.natural.empty() || (all.all.size() >= kFew && !areLoose(fonts.first, all)))
-        gap = middle(all.natural.empty() ? all.all : all.natural);
+        gap = vnkGetMiddle(all.natural.empty() ? all.all : all.natural);
       else
         gap = dkFontGetUsualBlank(fonts.first);
       if (fonts.first == fonts.second && all.all.size() > most) most = all.all.size(), usual_ = gap * all.unit;

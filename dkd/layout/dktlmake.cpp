@@ -33,6 +33,7 @@
 #include "global/icharorder.h"
 #include "global/ichartype.h"
 #include "global/vnkerror.h"
+#include "global/vnkmiddle.h"
 
 namespace {
 
@@ -259,10 +260,7 @@ class StoryMaker {
           spaces.push_back(below.e - above.e - sizeOf(before, above));
       }
     }
-    if (spaces.empty()) return 0;
-    const auto middle = spaces.begin() + std::ssize(spaces) / 2;
-    std::nth_element(spaces.begin(), middle, spaces.end());
-    return *middle;
+    return vnkGetMiddle(std::move(spaces));
   }
   static double sizeOf(const DKText* text, const DKMatrix& toFrame) {
     return std::fabs(text->size) * text->font->em() * std::hypot(toFrame.c, toFrame.d);

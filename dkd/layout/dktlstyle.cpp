@@ -5,6 +5,7 @@
 
 #include "dkd/font/dkfontlookup.h"
 #include "dkd/visual/dkstatecopies.h"
+#include "dkd/visual/dktextreplace.h"
 #include "global/vnkerror.h"
 
 namespace {
@@ -21,11 +22,6 @@ bool near(double a, double b) {
 bool sameMatrix(const DKMatrix& a, const DKMatrix& b) {
   constexpr double kSameHeight = 1e-4;
   return near(a.a, b.a) && near(a.b, b.b) && near(a.c, b.c) && near(a.d, b.d) && std::fabs(a.f - b.f) < kSameHeight;
-}
-
-// Glyphs that are little pages may count downward; then the text around them does too.
-bool standsOnHead(const DKFont* font) {
-  return font->kind() == DKFont::Kind::Type3 && font->matrix().d < 0;
 }
 
 }  // namespace
@@ -49,7 +45,8 @@ std::uint16_t dkTLStyleAdd(DKTLStory& story, const DKTLStyle& style, std::uint16
 
 void dkTLStyleSetFont(DKTLStyle& style, DKFont* font) {
   const DKFont* before = style.font;
-  if (standsOnHead(before) != standsOnHead(font)) style.shape = dkMatrixConcat({1, 0, 0, -1, 0, 0}, style.shape);
+  if (dkFontStandsOnHead(before) != dkFontStandsOnHead(font))
+    style.shape = dkMatrixConcat({1, 0, 0, -1, 0, 0}, style.shape);
   style.size *= before->em() / font->em();
   style.font = font;
   style.fontObject = font->dict()->ref ? DKObj::Ref(font->dict()->ref) : DKObj(font->dict());

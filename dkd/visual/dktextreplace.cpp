@@ -16,11 +16,6 @@
 
 namespace {
 
-// Glyphs that are little pages may count downward; then the text around them does too.
-bool standsOnHead(const DKFont* font) {
-  return font->kind() == DKFont::Kind::Type3 && font->matrix().d < 0;
-}
-
 // Many files have no blanks but move the next word on, in thousandths of an em.
 bool isGap(const DKText* text, const DKTextPiece& piece) {
   return dkTextAdjustToGap(text->font, piece.adjust) >= 1000 * kDKLeastBlank * text->font->em();
@@ -181,7 +176,8 @@ int appendEach(DKDoc* doc, std::vector<Run>& runs, DKFont* font, istrview string
 void setFont(DKText* text, DKFont* font) {
   if (font == text->font) return;
   text->size *= text->font->em() / font->em();
-  if (standsOnHead(text->font) != standsOnHead(font)) text->matrix = dkMatrixConcat({1, 0, 0, -1, 0, 0}, text->matrix);
+  if (dkFontStandsOnHead(text->font) != dkFontStandsOnHead(font))
+    text->matrix = dkMatrixConcat({1, 0, 0, -1, 0, 0}, text->matrix);
   text->font = font;
   text->fontObject = font->dict()->ref ? DKObj::Ref(font->dict()->ref) : DKObj(font->dict());
 }
@@ -233,6 +229,10 @@ void markWords(std::vector<Char>& chars, const Change& change, istrview string, 
 }
 
 }  // namespace
+
+bool dkFontStandsOnHead(const DKFont* font) {
+  return font->kind() == DKFont::Kind::Type3 && font->matrix().d < 0;
+}
 
 // Lines that go down have one order only, and a few mixed ones would not come back as they were.
 static bool hasReadingOrder(const DKText* text, istrview shown) {

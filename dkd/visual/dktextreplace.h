@@ -6,6 +6,9 @@
 
 struct DKPage;
 
+/// Whether glyphs that are little pages count downward; then the text around them does too.
+bool dkFontStandsOnHead(const DKFont* font);
+
 /// The text with the blanks that gaps between its characters make.
 istr dkTextGetString(const DKText* text);
 

@@ -48,12 +48,6 @@ void appendText(const ExportScene& scene, std::string_view utf8, std::string& ou
   appendText(scene, utf8toistr(utf8), out);
 }
 
-// One of the arguments; "*" stands for nothing.
-int choose(const Arguments& arguments, std::size_t which, std::string& out) {
-  if (which < arguments.size() && arguments[which] != "*") out += arguments[which];
-  return 0;
-}
-
 template <class Value>
 std::size_t numberOf(std::vector<Value>& values, const Value& value) {
   const auto found = std::ranges::find(values, value);
@@ -151,7 +145,7 @@ int repeat(ExportScene&, const Arguments& arguments, std::string& out) {
 }
 
 int isEqual(ExportScene&, const Arguments& arguments, std::string& out) {
-  return choose(arguments, istrEqualNoCase(utf8toistr(arguments[0]), utf8toistr(arguments[1])) ? 2 : 3, out);
+  return exportChoose(arguments, istrEqualNoCase(utf8toistr(arguments[0]), utf8toistr(arguments[1])) ? 2 : 3, out);
 }
 
 template <char Operation>
@@ -271,7 +265,7 @@ int writeMargin(ExportScene& scene, const Arguments& arguments, std::string& out
 int writeAlign(ExportScene& scene, const Arguments& arguments, std::string& out) {
   const PictureInfo* picture = std::get_if<PictureInfo>(&scene.item->what);
   if (!picture && !scene.para) return vnkErrorSet(VNK_NOT_IN_SCOPE, "%s macro out of scope", "ALIGN");
-  return choose(arguments, static_cast<std::size_t>(picture ? picture->align : scene.para->props.align), out);
+  return exportChoose(arguments, static_cast<std::size_t>(picture ? picture->align : scene.para->props.align), out);
 }
 
 int writeTabs(ExportScene& scene, const Arguments&, std::string& out) {
@@ -285,22 +279,22 @@ int writeTabs(ExportScene& scene, const Arguments&, std::string& out) {
 }
 
 int isFromRight(ExportScene& scene, const Arguments& arguments, std::string& out) {
-  return choose(arguments, scene.para->fromRight ? 0 : 1, out);
+  return exportChoose(arguments, scene.para->fromRight ? 0 : 1, out);
 }
 
 int isVertical(ExportScene& scene, const Arguments& arguments, std::string& out) {
   const ParaInfo* para = scene.para ? scene.para : std::get_if<ParaInfo>(&scene.item->what);
-  return choose(arguments, para && para->vertical ? 0 : 1, out);
+  return exportChoose(arguments, para && para->vertical ? 0 : 1, out);
 }
 
 int isNewPage(ExportScene& scene, const Arguments& arguments, std::string& out) {
-  return choose(arguments, scene.para->newPage ? 0 : 1, out);
+  return exportChoose(arguments, scene.para->newPage ? 0 : 1, out);
 }
 
 int isIndented(ExportScene& scene, const Arguments& arguments, std::string& out) {
   constexpr double kLeast = 6;
   const DKTLParaProps& props = scene.para->props;
-  return choose(arguments, props.align != DKTLAlign::Centre && props.start >= kLeast ? 0 : 1, out);
+  return exportChoose(arguments, props.align != DKTLAlign::Centre && props.start >= kLeast ? 0 : 1, out);
 }
 
 int writeIndent(ExportScene& scene, const Arguments& arguments, std::string& out) {
@@ -358,7 +352,7 @@ int writeListLabel(ExportScene& scene, const Arguments&, std::string& out) {
 }
 
 int isNumbered(ExportScene& scene, const Arguments& arguments, std::string& out) {
-  return choose(arguments, scene.para->props.list == DKTLList::Numbers ? 0 : 1, out);
+  return exportChoose(arguments, scene.para->props.list == DKTLList::Numbers ? 0 : 1, out);
 }
 
 int writeListStart(ExportScene& scene, const Arguments&, std::string& out) {
@@ -502,11 +496,11 @@ int writeColourIndex(ExportScene& scene, const Arguments& arguments, std::string
 
 template <bool CharStyle::*Property>
 int hasProperty(ExportScene& scene, const Arguments& arguments, std::string& out) {
-  return choose(arguments, scene.letters->*Property ? 0 : 1, out);
+  return exportChoose(arguments, scene.letters->*Property ? 0 : 1, out);
 }
 
 int isBaseColour(ExportScene& scene, const Arguments& arguments, std::string& out) {
-  return choose(arguments, scene.letters->colour == scene.usual[0].letters.colour ? 0 : 1, out);
+  return exportChoose(arguments, scene.letters->colour == scene.usual[0].letters.colour ? 0 : 1, out);
 }
 
 int writeLook(ExportScene& scene, const Arguments&, std::string& out) {
@@ -529,11 +523,11 @@ int writeRowSpan(ExportScene& scene, const Arguments&, std::string& out) {
 // Rich Text names the first of the cells that are one, and the others.
 int isRowSpan(ExportScene& scene, const Arguments& arguments, std::string& out) {
   if (!scene.cell->cell || scene.cell->cell->rowSpan < 2) return 0;
-  return choose(arguments, scene.cell->first ? 0 : 1, out);
+  return exportChoose(arguments, scene.cell->first ? 0 : 1, out);
 }
 
 int isEmptyCell(ExportScene& scene, const Arguments& arguments, std::string& out) {
-  return choose(arguments, !scene.cell->cell || scene.cell->cell->items.empty() ? 0 : 1, out);
+  return exportChoose(arguments, !scene.cell->cell || scene.cell->cell->items.empty() ? 0 : 1, out);
 }
 
 // The colour behind a cell, for the web or by its number in the table of colours.
@@ -549,7 +543,7 @@ int writeGround(ExportScene& scene, const Arguments& arguments, std::string& out
 }
 
 int hasGround(ExportScene& scene, const Arguments& arguments, std::string& out) {
-  return choose(arguments, scene.cell->cell && scene.cell->cell->ground ? 0 : 1, out);
+  return exportChoose(arguments, scene.cell->cell && scene.cell->cell->ground ? 0 : 1, out);
 }
 
 // In twentieths of a point, or times a number, or in a unit.
@@ -563,16 +557,16 @@ int writeColumnRight(ExportScene& scene, const Arguments& arguments, std::string
 }
 
 int hasBorder(ExportScene& scene, const Arguments& arguments, std::string& out) {
-  return choose(arguments, scene.table && scene.table->ruled ? 0 : 1, out);
+  return exportChoose(arguments, scene.table && scene.table->ruled ? 0 : 1, out);
 }
 
 // Of tables with lines: whether these stand between columns, too.
 int hasWalls(ExportScene& scene, const Arguments& arguments, std::string& out) {
-  return scene.table && scene.table->ruled ? choose(arguments, scene.table->onlyAcross ? 1 : 0, out) : 0;
+  return scene.table && scene.table->ruled ? exportChoose(arguments, scene.table->onlyAcross ? 1 : 0, out) : 0;
 }
 
 int isInTable(ExportScene& scene, const Arguments& arguments, std::string& out) {
-  return choose(arguments, scene.table ? 0 : 1, out);
+  return exportChoose(arguments, scene.table ? 0 : 1, out);
 }
 
 // ---- Pictures, links and notes
@@ -731,6 +725,11 @@ bool isInScope(const ExportScene& scene, Scope scope) {
 }
 
 }  // namespace
+
+int exportChoose(const Arguments& arguments, std::size_t which, std::string& out) {
+  if (which < arguments.size() && arguments[which] != "*") out += arguments[which];
+  return 0;
+}
 
 std::string exportCleanName(std::string_view name) {
   constexpr std::string_view kKept = "() +-.=";

@@ -90,6 +90,9 @@ void exportAddObjectMacros(Srep& macros, ExportScene& scene);
 /// Those of letters, frames and bookmarks, and those that change how the rest is written.
 void exportAddTextMacros(Srep& macros, ExportScene& scene);
 
+/// Writes one of a macro's arguments; "*" stands for nothing.
+int exportChoose(const Srep::Arguments& arguments, std::size_t which, std::string& out);
+
 /// A macro, how many arguments it takes, and in which scope.
 template <class Scope>
 struct ExportMacro {

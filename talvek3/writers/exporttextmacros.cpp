@@ -22,10 +22,6 @@ using Arguments = Srep::Arguments;
 
 enum class Scope { None, Page, Para, Letters };
 
-int choose(const Arguments& arguments, std::size_t which, std::string& out) {
-  if (which < arguments.size() && arguments[which] != "*") out += arguments[which];
-  return 0;
-}
 // With an offset that the first argument may be.
 int appendNumber(int value, const Arguments& arguments, std::string& out, std::size_t digits = 1) {
   std::string number;
@@ -115,7 +111,7 @@ int writeInfoRow(ExportScene& scene, const Arguments& arguments, std::string& ou
 
 template <int Script>
 int hasScript(ExportScene& scene, const Arguments& arguments, std::string& out) {
-  return choose(arguments, scene.letters->script == Script ? 0 : 1, out);
+  return exportChoose(arguments, scene.letters->script == Script ? 0 : 1, out);
 }
 
 // ---- Places on the page
@@ -179,7 +175,7 @@ int writeStory(ExportScene& scene, const Arguments& arguments, std::string& out)
 int isSingleLine(ExportScene& scene, const Arguments& arguments, std::string& out) {
   constexpr double kLine = 1.6;  // ems
   const double size = scene.letters ? scene.letters->size : scene.usual[0].letters.size;
-  return choose(arguments, scene.item->box.height() < kLine * size ? 0 : 1, out);
+  return exportChoose(arguments, scene.item->box.height() < kLine * size ? 0 : 1, out);
 }
 int writeIndentSize(ExportScene& scene, const Arguments& arguments, std::string& out) {
   double factor = 1;
@@ -237,7 +233,7 @@ int writePageReference(ExportScene& scene, const Arguments& arguments, std::stri
   return appendNumber(found == scene.content->items.end() ? 1 : found->page + 1, arguments, out, 2);
 }
 int ifTarget(ExportScene& scene, const Arguments& arguments, std::string& out) {
-  return scene.target >= 0 ? choose(arguments, 0, out) : 0;
+  return scene.target >= 0 ? exportChoose(arguments, 0, out) : 0;
 }
 // Where a backslash is read twice.
 int writeRichAddress(ExportScene& scene, const Arguments&, std::string& out) {

@@ -10,6 +10,7 @@
 #include <cmath>
 
 #include "global/vnkerror.h"
+#include "global/vnkmiddle.h"
 #include "global/vnkprogress.h"
 #include "talvek3/writers/exportframes.h"
 #include "talvek3/writers/styledtext.h"
@@ -306,9 +307,7 @@ class LaidWriter : public StyledText {
   double lineHeight(const std::vector<GridLine>& lines) const {
     std::vector<double> heights;
     for (const GridLine& line : lines) heights.push_back(exportGetLeading(content_, *line.para));
-    const auto middle = heights.begin() + static_cast<std::ptrdiff_t>(heights.size() / 2);
-    std::ranges::nth_element(heights, middle);
-    return std::max(*middle, 1.0);
+    return std::max(vnkGetMiddle(std::move(heights)), 1.0);
   }
 
   void writeRow(std::span<const GridLine> row, double left, double width) {
