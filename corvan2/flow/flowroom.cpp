@@ -100,7 +100,8 @@ class Room {
   bool fillFrom(const VNKFlowSpot& spot, const VNKFlowSpot& next);
 
   bool areAsWide(const VNKFlowSpot& spot, const VNKFlowSpot& next) const;
-  bool findNext(const VNKFlowSpot& spot, VNKFlowSpot& next);
+  enum class Way { Back, On };
+  bool findNext(const VNKFlowSpot& spot, VNKFlowSpot& next, Way way = Way::Back);
   bool addBefore(DKPage* page, const VNKFlowSpot& spot, VNKFlowSpot& next);
   bool beginsLetter(DKPage* page) const;
   DKPage* findPageBehind(const VNKFlowSpot& spot, DKPage* page);
@@ -592,7 +593,7 @@ bool Room::settle(const VNKFlowSpot& spot) {
   const std::vector<istr> headings = vnkFlowGetTableHeadings(story_, rows, bands, cut);
   std::vector<VNKFlowRow> going = takeOut(rows, bands, cut);
   VNKFlowSpot next{};
-  if (!findNext(spot, next)) return false;
+  if (!findNext(spot, next, Way::On)) return false;
   // What isn't the story's stays as it was set. Short text doesn't show how wide the only column of its page is:
   // mostly both margins are alike.
   const VNKFlowSheet& behind = state_.sheets[next.sheet];
@@ -737,8 +738,9 @@ bool Room::areAsWide(const VNKFlowSpot& spot, const VNKFlowSpot& next) const {
          (isAlone(sheet, own) && isAlone(behind, column) && vnkFlowHaveSameEdge(own, column));
 }
 
-// The next column of the page or of one behind it where text goes on, but not in another chapter.
-bool Room::findNext(const VNKFlowSpot& spot, VNKFlowSpot& next) {
+// The next column of the page or of one behind it where text goes on, but not in another chapter. Nothing comes back
+// from an empty one, but columns that end at one height may have lost all their text to each other.
+bool Room::findNext(const VNKFlowSpot& spot, VNKFlowSpot& next, Way way) {
   constexpr double kTitle = 1.5, kWhiteHead = 5;  // times the size of the text; lines
   const VNKFlowColumn& own = state_.sheets[spot.sheet].columns[spot.column];
   if (own.closed) return false;
@@ -770,7 +772,8 @@ bool Room::findNext(const VNKFlowSpot& spot, VNKFlowSpot& next) {
       const VNKFlowColumn& column = sheet.columns[i];
       const std::vector<VNKFlowRow>& rows = rowsOf({number, i});
       running |= column.running && !(rows.empty() && heads_.contains({number, i}));
-      if (!column.running || (rows.empty() && !sheet.added && !column.free)) continue;
+      const bool isFree = sheet.added || column.free || (way == Way::On && column.strict);
+      if (!column.running || (rows.empty() && !isFree)) continue;
       if (pages == 0 ? column.speech.IsUnlike(own.speech) : parallel && standsBeside(column)) continue;
       if (!areAsWide(spot, {number, i}) && !goesOnIn(spot, {number, i})) continue;
       next = {number, i};

@@ -433,19 +433,24 @@ class SheetReader {
   // A few lines that end a text don't tell how far others may reach on their page. The page before does.
   void widenShort() {
     constexpr double kShort = 4;  // lines
-    const auto findOnly = [](auto& columns) {
-      const auto first = std::ranges::find_if(columns, &VNKFlowColumn::running);
-      return std::ranges::count_if(columns, &VNKFlowColumn::running) == 1 ? &*first : nullptr;
+    const auto isRunning = [](const VNKFlowColumn& column) { return column.running; };
+    const auto isShort = [&](const VNKFlowColumn& column) {
+      return column.box.top - column.reached <= kShort * story_.flow->leading;
     };
-    VNKFlowColumn* column = findOnly(sheet_.columns);
-    if (!column || column->box.top - column->reached > kShort * story_.flow->leading) return;
+    const auto isWithin = [](const VNKFlowColumn& column, const VNKFlowColumn& other) {
+      return other.box.left <= column.box.left + kFlowSameLeft && other.box.right >= column.box.right - kFlowSameLeft;
+    };
+    auto own = sheet_.columns | std::views::filter(isRunning);
+    if (!std::ranges::all_of(own, isShort)) return;
     for (const VNKFlowSheet& other : story_.flow->sheets) {
-      const VNKFlowColumn* like = findOnly(other.columns);
-      if (!like || like->box.left > column->box.left + kFlowSameLeft ||
-          like->box.right < column->box.right - kFlowSameLeft)
-        continue;
-      std::tie(column->box.left, column->box.right) = std::pair(like->box.left, like->box.right);
-      std::tie(column->left, column->right) = std::pair(like->left, like->right);
+      auto like = other.columns | std::views::filter(isRunning);
+      if (!std::ranges::equal(own, like, isWithin)) continue;
+      auto each = like.begin();
+      for (VNKFlowColumn& column : own) {
+        std::tie(column.box.left, column.box.right) = std::pair(each->box.left, each->box.right);
+        std::tie(column.left, column.right) = std::pair(each->left, each->right);
+        ++each;
+      }
       return;
     }
   }

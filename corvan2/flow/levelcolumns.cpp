@@ -146,7 +146,7 @@ class SectionFinder {
     // In lines: between their ends, and below them. On the last page a sentence that runs from one to the next tells
     // that they are one text, and so does much room below them. Lines that stay together make some of them longer.
     const bool last = isLastPage(), sure = last && runsOn(first);
-    const double apart = sure || (last && !below && haveBelow(kMuch)) ? 2.2 : 1.2;
+    const double apart = sure || (last && !below && haveBelow(kMuch)) ? kTwoLines : 1.2;
     const double room = sure ? 1.5 : last ? kTwoLines : 3;
     if (!below && !haveBelow(room)) return false;
     return std::ranges::all_of(section.level, [&](std::size_t i) {
@@ -369,9 +369,10 @@ class Levels {
       ends.SetBottom(end);
       if (!last) ends.SetEnd(end);
       if (!findRoom(last ? ofPage() : ways_)) continue;
-      if (last) return true;
-      ends.SetEnd(findFilled(ends, room_).end);
-      return findRoom(ways_);
+      const double longest = findFilled(ends, room_).end;
+      ends.SetBottom(longest);  // the first ones may end there, too
+      if (!last) ends.SetEnd(longest);
+      return findRoom(last ? ofPage() : ways_);
     }
     return false;
   }

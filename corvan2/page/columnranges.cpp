@@ -32,6 +32,7 @@ class RangeFinder {
     if (ranges_.size() > 1 && areRows()) ranges_.clear();
     addSideColumn();
     if (ranges_.size() < 2) takeRangesAround();
+    takeFrames();
     if (ranges_.size() < 2) findPictureBeside();
     if (ranges_.size() < 2) ranges_.assign(1, {-1e9, 1e9});
     return std::move(ranges_);
@@ -198,6 +199,29 @@ class RangeFinder {
     if (within < 2 * kVNKFewLines || 2 * across > within) return;
     std::ranges::sort(ranges, {}, &Range::left);
     ranges_ = std::move(ranges);
+  }
+
+  // The last page may have a few lines in each column: then their frames tell it, which are as wide as each other.
+  void takeFrames() {
+    constexpr double kSame = 1.5;                 // points
+    constexpr double kFull = 0.8, kSetIn = 0.05;  // of the width; the second: one may begin with a list
+    std::vector<Range> ranges;
+    const VNKGalley* first = nullptr;
+    for (const VNKGalley& galley : page_.galleys) {
+      if (galley.running) continue;
+      if (!first) first = &galley;
+      const double width = galley.box.width();
+      const auto isFull = [&](std::uint32_t i) { return page_.lines[i].right - page_.lines[i].left > kFull * width; };
+      if (galley.cell || galley.turn != page_.mainTurn || width < kNarrowest * size_ ||
+          std::abs(width - first->box.width()) > kSetIn * width || std::abs(galley.box.top - first->box.top) > kSame ||
+          std::ranges::none_of(galley.lines, isFull))
+        return;
+      ranges.push_back({galley.box.left, galley.box.right});
+    }
+    std::ranges::sort(ranges, {}, &Range::left);
+    const auto meets = [](const Range& range, const Range& next) { return range.right > next.left; };
+    if (ranges.size() > ranges_.size() && std::ranges::adjacent_find(ranges, meets) == ranges.end())
+      ranges_ = std::move(ranges);
   }
 
   static std::ptrdiff_t countAt(std::span<const Range> ranges, const Rect& box) {

@@ -203,7 +203,7 @@ double VNKFrameEdges::findEdge() const {
   // Long lines of program text run over the edge at which all other text ends.
   const auto endsWithOthers = [&](double end) { return std::abs(end - *facts_.linesAround.edge()) < kSameEdge; };
   if (facts_.linesAround.edge() && std::ranges::any_of(own, endsWithOthers) &&
-      countBeyond(own, *facts_.linesAround.edge() + hangs) * 4 <= std::ssize(own))
+      countBeyond(own, *facts_.linesAround.edge() + hangs) * 4 <= std::ssize(own) && !runOn(*facts_.linesAround.edge()))
     return *facts_.linesAround.edge();
   // A footnote of two lines has one that tells: it ends where all other text does. So do two full lines of a letter.
   if ((facts_.linesAround.edge() && std::abs(own.back() - *facts_.linesAround.edge()) < kSameEdge) ||
@@ -213,14 +213,15 @@ double VNKFrameEdges::findEdge() const {
 }
 
 // What runs over an edge is a word that nobody could part. Where whole words stand behind it, and hardly a line with
-// several words ends there, lines have more room.
+// several words ends there in mid-sentence, lines have more room.
 bool VNKFrameEdges::runOn(double edge) const {
   constexpr double kFar = 2;  // ems
   constexpr std::ptrdiff_t kFew = 1;
   constexpr std::size_t kWords = 4;
   const auto endsThere = [&](std::uint32_t i) {
     const VNKLine& each = facts_.page.lines[i];
-    return !each.fixed && std::abs(each.right - edge) < kHangs * each.size && each.words.size() >= kWords;
+    return !each.fixed && !each.sentenceEnd && std::abs(each.right - edge) < kHangs * each.size &&
+           each.words.size() >= kWords;
   };
   const auto goesOn = [&](std::uint32_t i) {
     const VNKLine& each = facts_.page.lines[i];
@@ -443,6 +444,7 @@ double VNKFrameEdges::raggedEdge(double longest) const {
   constexpr std::ptrdiff_t kSeveral = 3;
   const double end =
       facts_.margins[galley_.turn].right - facts_.tables.GetInset(line(0), facts_.margins[galley_.turn].left);
+  if (lines < kSeveral && isBrokenByHand(longest)) return std::max(facts_.linesAround.edge().value_or(end), longest);
   const bool byHand = lines < kSeveral && longest < (findSheet().left + findSheet().right) / 2 && areEntries();
   const bool shown = end < next + kSameEdge && (next < 1e9 || lines >= kSeveral);
   if (lines < kEnough && end > longest - kSameEdge && (byHand || shown))
@@ -464,6 +466,16 @@ bool VNKFrameEdges::areEntries() const {
   for (std::size_t i = 0; i < galley_.lines.size(); ++i) {
     const bool goesOn = i > 0 && line(i).lower && line(i - 1).base - line(i).base < kApart * line(i).size;
     if (line(i).hyphen || goesOn) return false;
+  }
+  return true;
+}
+
+// Each of several lines would have had room for the first word of the next.
+bool VNKFrameEdges::isBrokenByHand(double longest) const {
+  if (galley_.lines.size() < 2) return false;
+  for (std::size_t i = 1; i < galley_.lines.size(); ++i) {
+    const VNKLine& above = line(i - 1);
+    if (above.hyphen || above.right + above.blank + line(i).firstWord > longest - line(i).size) return false;
   }
   return true;
 }

@@ -60,6 +60,7 @@ class VNKFrameEdges {
   std::vector<VNKSurroundings::Extent> findLike() const;
   double raggedEdge(double longest) const;
   bool areEntries() const;
+  bool isBrokenByHand(double longest) const;
   double findNextWord(double longest) const;
 
   const VNKParaFacts& facts_;

@@ -209,6 +209,11 @@ static void compareRows(std::vector<Row>& rows, double widest) {
     rows[i].inner = inner < rows.size() ? rows[inner].base : rows[i].base;
     rows[i].apart = rows.size() == 1 ||  // a blank page of a book has its running head
                     (inner < rows.size() && std::abs(rows[i].base - rows[inner].base) > kApart * rows[i].size);
+    constexpr istrview kBlanks = u" \t";
+    if (const istrview text = rows[i].text; text.find_first_of(kBlanks) != istrview::npos) {
+      rows[i].first = numberOf(text.substr(0, text.find_first_of(kBlanks)));
+      rows[i].last = numberOf(text.substr(text.find_last_of(kBlanks) + 1));
+    }
     rows[i].ends = i > 0 && rows[i - 1].full && vnkGetSizeKey(rows[i - 1].size) == vnkGetSizeKey(rows[i].size) &&
                    rows[i - 1].base - rows[i].base < kApart * rows[i].size && !vnkHasDigit(rows[i].text);
   }

@@ -24,6 +24,7 @@ struct VNKMarginRow {
   double inner = 0;              ///< where the next line towards the middle of the page stands
   std::vector<istr> parts = {};  ///< between its tabs, without digits
   int number = 0;                ///< that stands there by itself, as that of the page does
+  int first = 0, last = 0;       ///< numbers that begin and end it, beside other words
   double left = 0;
 };
 

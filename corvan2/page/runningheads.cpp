@@ -82,6 +82,22 @@ bool readsAsNote(const Row& row) {
          row.letters.size() > kFewestLetters;
 }
 
+// "6 Introduction", "Manual 7": books have the numbers of their pages at the outer edges.
+bool hasOuterNumber(const std::vector<const Facts*>& pages, std::size_t own, const Row& row) {
+  constexpr int kFewest = 3;
+  if (row.first == 0 && row.last == 0) return false;
+  const int number = std::max(row.first, row.last) - static_cast<int>(own);
+  int left = 0, right = 0;
+  for (std::size_t i = 0; i < pages.size(); ++i) {
+    for (const Row& other : pages[i]->margins) {
+      if (!other.apart || std::abs(other.base - row.base) >= kSamePlace) continue;
+      left += other.first > 0 && other.first - static_cast<int>(i) == number;
+      right += other.last > 0 && other.last - static_cast<int>(i) == number;
+    }
+  }
+  return left > 0 && right > 0 && left + right >= kFewest;
+}
+
 // Running heads that change with the chapter: on most pages something of one size stands there, apart from the text,
 // and comes again on some of them.
 void findChangingHeads(const std::vector<const Facts*>& pages, double size, Running& running) {
@@ -130,7 +146,8 @@ void findChangingHeads(const std::vector<const Facts*>& pages, double size, Runn
       const bool named = row.parts.size() > 1 && like.size() > 1 && like.size() >= others &&
                          (vnkGetHeadingNumber(row.text).chapter || std::ranges::any_of(like, saysTheSame));
       const bool changes = named || (like.size() >= 3 && like.size() * 2 >= pages.size() && again * 2 >= like.size());
-      if (counted >= kCounted || (changes && pages.size() >= kFewest)) running.push_back({row.base, row.size});
+      if (counted >= kCounted || hasOuterNumber(pages, page, row) || (changes && pages.size() >= kFewest))
+        running.push_back({row.base, row.size});
     }
   }
 }
@@ -414,7 +431,7 @@ bool isFootWithNumber(const VNKPageFacts& own, int index, double size, const Rec
 }
 
 // Over a line as wide as its page's text, smaller than that or higher than any text of the others: a document of two
-// pages has a head on the second one only.
+// pages has a head on the second one only. A program that stands on a ground has such a line, too.
 bool isHeadOverRule(const VNKPageFacts& own, const std::vector<const Facts*>& others, double usual) {
   constexpr double kThin = 2, kWide = 0.9;  // points; of the widest line
   if (own.margins.empty() || own.extents.empty()) return false;
@@ -423,15 +440,19 @@ bool isHeadOverRule(const VNKPageFacts& own, const std::vector<const Facts*>& ot
   double widest = 0;
   for (const VNKSurroundings::Extent& line : own.extents)
     widest = std::max(widest, static_cast<double>(line.right - line.left));
+  const auto isWide = [&](const VNKSurroundings::Drawn& each) { return each.box.width() > kWide * widest; };
   const auto isRule = [&](const VNKSurroundings::Drawn& each) {
-    return each.box.height() < kThin && each.box.width() > kWide * widest && each.box.top < row.base &&
+    return each.box.height() < kThin && isWide(each) && each.box.top < row.base &&
            each.box.bottom > row.inner + row.size;
+  };
+  const auto isGround = [&](const VNKSurroundings::Drawn& each) {
+    return isWide(each) && each.box.bottom <= row.base && each.box.top > row.base + row.size / 2;
   };
   const auto beginsLower = [&row](const Facts* page) {
     return page->margins.empty() || page->margins.front().base < row.base - row.size / 2;
   };
   constexpr double kSmaller = 0.9;  // than the usual text
-  return std::ranges::any_of(own.drawn, isRule) &&
+  return std::ranges::any_of(own.drawn, isRule) && std::ranges::none_of(own.drawn, isGround) &&
          (row.size < kSmaller * usual || std::ranges::all_of(others, beginsLower));
 }
 

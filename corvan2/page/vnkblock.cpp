@@ -384,6 +384,8 @@ class BlockFinder {
     joinNotes(order);
     takeHeadOut(order);
     if (ranges_.size() > 1) takeDatelineOut(order);
+    const auto isLine = [this](std::size_t i) { return items_[i].line >= 0; };  // the last page may have few
+    if (std::ranges::count_if(order, isLine) < std::ssize(ranges_) * std::ptrdiff_t{kVNKFewLines}) fewest_ = 1;
     cut(std::move(order), 0, ranges_.size() - 1, 0);
     addWhole();
     if (!page_.columns.empty()) {
@@ -504,7 +506,7 @@ class BlockFinder {
       lines[item.first] +=
           item.line >= 0 && item.first == item.last && item.box.width() > 0.8 * (range.right - range.left);
     }
-    return *std::max_element(lines.begin(), lines.end()) >= kVNKFewLines;
+    return *std::max_element(lines.begin(), lines.end()) >= fewest_;
   }
 
   // What is too wide for its column makes that no wider.
@@ -573,19 +575,28 @@ class BlockFinder {
     return items_.size();
   }
 
+  // What stands in the margin beside the notes belongs to the text above. They have room where that has.
+  void putMarginAbove(std::vector<std::size_t>& column, std::size_t notes) const {
+    const auto first = std::ranges::find(column, notes);
+    if (first == column.end()) return;
+    const Rect& rule = items_[notes].box;
+    Rect room = rule;
+    for (auto i = first; i != column.end(); ++i)
+      if (rectOverlapX(items_[*i].box, rule)) room = rectUnion(room, items_[*i].box);
+    for (auto i = column.begin(); i != first; ++i)
+      if (items_[*i].line >= 0 && std::abs(items_[*i].box.left - rule.left) <= size_)
+        room.right = std::max(room.right, items_[*i].box.right);
+    std::stable_partition(first, column.end(), [&](std::size_t i) {
+      return !rectOverlapX(items_[i].box, room) && items_[i].box.top > room.bottom;
+    });
+  }
+
   // `column` is in order from top to bottom.
   void addBlocks(std::vector<std::size_t> column) {
     std::vector<Group> groups;
     const Item* lowest = nullptr;
     const std::size_t notes = findNotes(column);
-    // What stands beside them in the margin belongs to the text above.
-    const auto first = std::ranges::find(column, notes);
-    Rect room = first == column.end() ? Rect{} : items_[notes].box;  // as wide as the notes under their line
-    for (auto i = first; i != column.end(); ++i)
-      if (rectOverlapX(items_[*i].box, items_[notes].box)) room = rectUnion(room, items_[*i].box);
-    std::stable_partition(first, column.end(), [&](std::size_t i) {
-      return !rectOverlapX(items_[i].box, room) && items_[i].box.top > room.bottom;
-    });
+    putMarginAbove(column, notes);
     for (const std::size_t i : column) {
       const Item& item = items_[i];
       const double size = std::max(lowest ? lowest->size : 0, item.size);
@@ -738,6 +749,7 @@ class BlockFinder {
   std::unordered_map<std::uint32_t, std::uint32_t> paraOf_;             ///< first line of its paragraph, by line
   std::vector<Range> ranges_;                                           ///< of columns, from left to right
   Numbers whole_;                                                       ///< that is in none of them, for now
+  std::size_t fewest_ = kVNKFewLines;                                   ///< full lines that one of them has
 };
 
 }  // namespace

@@ -73,6 +73,14 @@ TEST(Blocks, StandInColumnsBelowWhatGoesAcross) {
   EXPECT_EQ(blocksOf("110 20 70 20 re f " + left + right), "One-two#Five-six []#");
 }
 
+TEST(Blocks, ColumnsOfTheLastPageMayHaveTwoLines) {
+  const auto twoLinesAt = [](int x, const std::string& first) {
+    return "BT /F 5 Tf 6 TL 1 0 0 1 " + std::to_string(x) + " 70 Tm (" + first +
+           " of these lines goes on) Tj T* (until it is as wide as its column) Tj ET ";
+  };
+  EXPECT_EQ(blocksOf(twoLinesAt(10, "One") + twoLinesAt(110, "each")), "One-column#each-column#");
+}
+
 // A date at the left edge and a number at the right one look like the first lines of two columns.
 TEST(Blocks, ColumnsBeginBelowTheDateOfANewsletter) {
   const std::string columns = linesAt(10, 60, "One", "two") + linesAt(110, 57, "Five", "six");
@@ -216,10 +224,11 @@ TEST(Blocks, NumberedNotesMayStandAboveTheMiddleOfTheirColumn) {
 TEST(Blocks, NotesStandBelowTextThatHasNamesInTheMargin) {
   std::string text = "4 71 24 .3 re f BT /F 4 Tf 4 66 Td (name) Tj ET BT /F 5 Tf 6 TL 50 80 Td (One line) Tj ";
   for (int i = 0; i < 5; ++i) text += "T* (and another one goes on with as many words) Tj ";
-  EXPECT_EQ(
-      kindsOf(text + "ET 50 47 45 .3 re f BT /F 4 Tf 50 42 Td (A note at the foot of it, which says more) Tj 0 -5 "
-                     "Td (in two lines) Tj ET"),
-      "TOne NA! ");
+  text +=
+      "ET 50 47 45 .3 re f BT /F 4 Tf 50 42 Td (A note at the foot of it, which says more) Tj 0 -5 Td (in two "
+      "lines) Tj ";
+  EXPECT_EQ(kindsOf(text + "ET"), "TOne NA! ");
+  EXPECT_EQ(blocksOf(text + "95 0 Td (7) Tj ET"), "One-words A-7#") << "the number of the page, beside them";
 }
 
 // Though it isn't below their line.

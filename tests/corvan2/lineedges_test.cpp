@@ -30,6 +30,21 @@ TEST(LineEdges, ShortLinesMayEndBelowEachOtherByChance) {
   EXPECT_EQ(stories.at(0)->paras[0].props.align, DKTLAlign::Left);
 }
 
+TEST(LineEdges, SentencesThatEndBelowEachOtherByChanceShowNoEdge) {
+  std::string content =
+      "BT /F 5 Tf 7 TL 10 90 Td (This is a sentence of more words than the others have, and longer.) Tj";
+  for (const char* each : {"first", "third", "fifth", "sixth"})
+    content += " T* (Change the " + std::string(each) + " text to what it was.) Tj";
+  const EditedPage edited(PdfBuilder::Page(content + " ET", evenFont()));
+  EXPECT_GT(onlyStory(edited).galleys[0].box.right, 150);
+}
+
+TEST(LineEdges, TitlesThatWereBrokenByHandHaveTheWidthOfTheSheet) {
+  const EditedPage edited(PdfBuilder::Page(
+      "BT /F 8 Tf 10 TL 10 60 Td (The visual display) Tj T* (of quantitative information) Tj ET", evenFont()));
+  EXPECT_NEAR(onlyStory(edited).galleys[0].box.right, 190, 1);
+}
+
 TEST(LineEdges, ShortLinesStandBelowEachOtherByChance) {
   for (const char* name : {"14 -10 Td (Joe Public) Tj -14", "28 -10 Td (Joe Public) Tj -28"}) {
     const std::string lines =

@@ -175,6 +175,14 @@ TEST(RunningHeads, RowsBelowATitleOfTwoPagesAreText) {
   EXPECT_EQ(runningOn(pages)[2], "");
 }
 
+TEST(RunningHeads, AProgramOnItsGroundIsNoneThoughALineEndsIt) {
+  const std::string line = "50 648 410 .5 re f ", ground = ".9 g 50 648 410 14 re f 0 g ";
+  const Pages pages = {{{10, 50, 600, kText}, {10, 50, 588, kText}},
+                       {{9, 52, 652, "print(answer)"}, {10, 50, 630, kText}, {10, 50, 618, kText}}};
+  EXPECT_EQ(runningOn(pages, line)[1], "print(answer)|");
+  EXPECT_EQ(runningOn(pages, ground + line)[1], "");
+}
+
 TEST(RunningHeads, NumbersThatWereAddedLaterMayBeLargerThanTheText) {
   Pages pages(2);
   for (std::size_t i = 0; i < pages.size(); ++i) {
@@ -207,6 +215,21 @@ TEST(RunningHeads, NumbersCountOnThoughLeftAndRightPagesHaveTwoSizes) {
   }
   const std::vector<std::string> running = runningOn(pages);
   for (std::size_t i = 0; i < pages.size(); ++i) EXPECT_NE(running[i].find(heads[i]), std::string::npos) << running[i];
+}
+
+TEST(RunningHeads, BooksHaveTheirNumbersOutside) {
+  const auto withHeads = [](const std::vector<std::string>& heads) {
+    Pages pages(heads.size());
+    for (std::size_t i = 0; i < pages.size(); ++i) {
+      pages[i] = {{9, 50, 670, heads[i]}};
+      for (int row = 0; row < 20; ++row)
+        pages[i].push_back({10, 50, 640 - 12 * row, std::string(static_cast<std::size_t>(row) + i, 'a') + " " + kText});
+    }
+    return runningOn(pages);
+  };
+  using Heads = std::vector<std::string>;
+  EXPECT_EQ(withHeads({"6 Apples", "All fruit 7", "8 Pears"}), (Heads{"6 Apples|", "All fruit 7|", "8 Pears|"}));
+  EXPECT_EQ(withHeads({"6 Apples", "7 All fruit", "8 Pears"}), Heads(3)) << "headings";
 }
 
 TEST(RunningHeads, ANumberInTheMiddleBelowTheTextOfASinglePageIsItsFoot) {
