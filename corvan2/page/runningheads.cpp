@@ -303,12 +303,18 @@ bool isNextLine(const Row& row) {
   return !row.apart && std::abs(row.inner - row.base) < kLine * row.size;
 }
 
+// Right above the next line of a program; rulers at the edge of a sheet have nothing but numbers.
+bool mayBeNumberedLine(const Row& row) {
+  return isNextLine(row) && !row.parts.empty() && row.parts.size() <= 2;
+}
+
 // A line of text may stand where two other pages have the same one, or figures beside it as in an index. Heads in
 // smaller letters change with the page, but none of them is the next line to the text.
 void dropOwnText(const std::vector<const Facts*>& others, const Facts& own, double usual, Running& running) {
   for (const Row& row : own.margins) {
     const bool small = vnkGetSizeKey(row.size) < vnkGetSizeKey(usual);
-    if (row.apart || row.number > 0 || isNumber(row.text) || (small && !isNextLine(row))) continue;
+    if (row.apart || isNumber(row.text) || (row.number > 0 && !mayBeNumberedLine(row)) || (small && !isNextLine(row)))
+      continue;
     const auto isLike = [&row](const Row& other) {
       return std::abs(other.base - row.base) < kSamePlace && std::ranges::any_of(row.parts, [&](const istr& part) {
                return (row.parts.size() < 2 || std::ranges::any_of(part, vnkIsAlpha)) &&
@@ -450,6 +456,12 @@ bool isHeadOverRule(const VNKPageFacts& own, const std::vector<const Facts*>& ot
          (row.size < kSmaller * usual || std::ranges::all_of(others, beginsLower));
 }
 
+// "44 else" and "75 else" in a program: such numbers don't count pages.
+bool areNumberedLines(const Row& one, const Row& other, int pages) {
+  return one.text != other.text && mayBeNumberedLine(one) && mayBeNumberedLine(other) &&
+         !countsOn(one.text, other.text, pages);
+}
+
 // What stands at the same place of several pages. "Version 2" and "Version 3" at the head of their pages, but not what
 // stands there each time.
 Running findRepeated(const std::vector<const Facts*>& facts, double usual) {
@@ -459,12 +471,14 @@ Running findRepeated(const std::vector<const Facts*>& facts, double usual) {
     const std::vector<Row>& margins = facts[i]->margins;
     for (std::size_t at = 0; at < margins.size(); ++at) {
       const Row& row = margins[at];
-      const bool again = std::any_of(facts.begin(), facts.begin() + static_cast<std::ptrdiff_t>(i), [&](auto* before) {
-        return std::any_of(before->margins.begin(), before->margins.end(), [&](const Row& other) {
+      const auto isOn = [&](std::size_t page) {
+        return std::ranges::any_of(facts[page]->margins, [&](const Row& other) {
           return std::abs(other.base - row.base) < kSamePlace && other.letters == row.letters &&
-                 !isOtherSection(row, other) && (row.text == other.text || row.parts.size() > 1 || !isTitle(row));
+                 !isOtherSection(row, other) && !areNumberedLines(other, row, static_cast<int>(i - page)) &&
+                 (row.text == other.text || row.parts.size() > 1 || !isTitle(row));
         });
-      });
+      };
+      const bool again = std::ranges::any_of(std::views::iota(std::size_t{0}, i), isOn);
       const bool ends = at + 1 == margins.size() && at >= kMarginRows;  // no title does
       if (again && !namesChapter(row.text) && vnkGetCaptionLabel(row.text) == 0 &&
           (ends || !isNumberedTitle(facts, i, row, usual)) &&

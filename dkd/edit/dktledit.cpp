@@ -280,6 +280,7 @@ class Edit {
   // Where a heading goes, the text below it stands as other text behind the same kind of paragraph: the second of two
   // that do, or 0. White or an indent parts them, and most books have one, though not behind everything.
   std::uint32_t findPairWithoutHeading(std::uint32_t heading, std::uint32_t below) const {
+    constexpr double kNearer = 1.25;  // times farther from the text above; a quotation is as far from both
     const std::vector<DKTLPara>& paras = story_.paras;
     const auto areTogether = [this](std::uint32_t i) {
       return galleyAt(dkTLParaStart(story_, i - 1)) == galleyAt(dkTLParaStart(story_, i));
@@ -291,7 +292,7 @@ class Edit {
     };
     const auto indentOf = [&](std::uint32_t i) { return paras[i].props.first - paras[i].props.start; };
     if (heading == 0 || !areTogether(heading) || areAlike(below, heading) ||
-        paras[below - 1].props.spaceAfter >= paras[heading - 1].props.spaceAfter)
+        kNearer * paras[below - 1].props.spaceAfter >= paras[heading - 1].props.spaceAfter)
       return 0;
     std::uint32_t found = 0;
     for (std::uint32_t i = 1; i < paras.size(); ++i)

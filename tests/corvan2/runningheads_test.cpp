@@ -82,6 +82,21 @@ TEST(RunningHeads, PointsOfSlidesThatGrowAreText) {
   for (const std::string& running : runningOn(slides, {}, "560 270")) EXPECT_EQ(running, "");
 }
 
+// They count lines, not pages.
+TEST(RunningHeads, NumberedLinesOfAProgramAreNoneThoughTheySayTheSame) {
+  Pages pages(4);
+  for (std::size_t i = 0; i < pages.size(); ++i) {
+    for (std::size_t line = 0; line < 20; ++line) {
+      const int y = 600 - 12 * static_cast<int>(line);
+      const std::size_t number = 21 * i + line;
+      pages[i].push_back({6, 40, y, std::to_string(number)});
+      pages[i].push_back({10, 60, y, line == 0 ? "else" : count("call of function ", 7 * number)});
+    }
+    pages[i].push_back({10, 250, 40, std::to_string(i + 1)});
+  }
+  EXPECT_EQ(runningOn(pages), (std::vector<std::string>{"1|", "2|", "3|", "4|"}));
+}
+
 TEST(RunningHeads, RowsOfTablesAreNoneThoughTheyBeginEachPage) {
   constexpr const char* kDone[] = {"Writing letters", "Building a bridge", "Painting it", "Selling it"};
   Pages pages(4);
