@@ -345,13 +345,17 @@ class RowReader {
         row_.lowest = std::min(row_.lowest, grid.box.bottom);
   }
 
+  bool holdsOwn(const DKGroup* form) const {
+    return std::ranges::any_of(own_, [form](const DKText* text) { return dkVisHasAncestor(text, form); });
+  }
+  // A form moves as a whole, unless the table stands in it.
   void findObjects(const DKGroup* group) {
     constexpr double kBeside = 8;  // points
     for (DKVisual* each = group->first; each; each = each->next) {
       const auto* inner = each->kind == DKVisualKind::Group ? static_cast<const DKGroup*>(each) : nullptr;
       // The sides of a box stand beside its text.
       const double beside = each->kind == DKVisualKind::Path && each->bbox.width() < kBeside ? kBeside : 0;
-      if (inner && inner->type != DKGroup::Type::Form)
+      if (inner && (!dkVisIsForm(inner) || holdsOwn(inner)))
         findObjects(inner);
       else if (each->kind != DKVisualKind::Mark && each->bbox.right > left_ - beside &&
                each->bbox.left < right_ + beside)

@@ -158,13 +158,22 @@ class BlockFinder {
   // Some programs put all that a page says into a form.
   bool hasPageText(const DKGroup* form, const Rect& box) const {
     constexpr double kMostOfIt = 0.6;
-    constexpr std::size_t kFewest = 8;  // lines
+    constexpr std::size_t kFewest = 8;  // lines, unless the form is as large as the sheet
     const auto isIn = [&](const VNKLine& each) {
       return !each.words.empty() && dkVisHasAncestor(page_.words[each.words.front()].text, form);
     };
-    return box.height() > kMostOfIt * page_.page->cropBox.height() &&
+    const bool sheet = isSheet(form);
+    return (sheet || box.height() > kMostOfIt * page_.page->cropBox.height()) &&
            static_cast<double>(std::ranges::count_if(page_.lines, isIn)) >
-               kMostOfIt * static_cast<double>(std::max(page_.lines.size(), kFewest));
+               kMostOfIt * static_cast<double>(std::max(page_.lines.size(), sheet ? 1 : kFewest));
+  }
+  bool isSheet(const DKGroup* form) const {
+    constexpr double kNearlyAll = 0.95;  // of the page
+    Rect seen;
+    if (!form->first || !dkVisIsFormBox(form->first)) return false;
+    const DKVisual* inside = static_cast<const DKGroup*>(form->first)->first;
+    return inside && dkVisGetVisibleRect(page_.page, inside, seen) &&
+           rectArea(seen) > kNearlyAll * rectArea(page_.page->cropBox);
   }
 
   // Whether something is drawn there, or letters that nobody can read.

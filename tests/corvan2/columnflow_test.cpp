@@ -139,6 +139,20 @@ TEST(ColumnFlow, ColumnsOfTheLastPageAreLevelWhenTextIsTakenOut) {
   }
 }
 
+// As programs leave it that stamp pages or put several files into one.
+TEST(ColumnFlow, AShortTextGrowsOnAPageThatIsOneForm) {
+  PdfBuilder pdf = PdfBuilder::Page("/Sheet Do", "/XObject<</Sheet 5 0 R>>");
+  pdf.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 200 100]/Resources<<" + std::string(kFonts) + ">>",
+                "1 1 0.8 rg 10 64 180 12 re f 0 g BT /F 10 Tf 10 82 Td (Notice) Tj /F 5 Tf 5 -14 Td (There is no water "
+                "on Monday from nine to twelve.) Tj " +
+                    column(10, 50, 0, 3) + "ET");
+  const EditedPage edited(pdf);
+  const std::string title = placeOf(edited.page(), u"Notice"), below = placeOf(edited.page(), u"100");
+  Typed(edited, u"twelve.").Type(kSentence);
+  EXPECT_EQ(placeOf(edited.page(), u"Notice"), title);
+  EXPECT_NE(placeOf(edited.page(), u"100"), below);
+}
+
 // Such as an index below a list of changes.
 TEST(ColumnFlow, ColumnsBelowOthersTakeNothingFromThem) {
   const EditedPage edited(PdfBuilder::Page("BT /F 5 Tf " + column(10, 90, 0, 2) + column(105, 90, 3, 2) +

@@ -74,6 +74,21 @@ TEST(RowFlow, RowsGrowWithTheirLinesAndComeBack) {
   EXPECT_EQ(edgesOf(page.page()), (std::vector<int>{70, 80, 70, 70}));
 }
 
+// As programs leave it that stamp pages or put several files into one.
+TEST(RowFlow, RowsGrowOnAPageThatIsOneForm) {
+  PdfBuilder pdf = PdfBuilder::Page("/Sheet Do", "/XObject<</Sheet 5 0 R>>");
+  pdf.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 200 100]/Resources<<" + std::string(kFonts) + ">>", kTable);
+  const EditedPage page(pdf);
+  DKTLSelection at = behind(page.page(), u"One");
+  ASSERT_TRUE(at.story);
+  ASSERT_EQ(vnkChangeStory(*at.story, [&](DKTLStory&) { return dkTLInsertText(at, u" and more words than it has"); }),
+            0);
+  const double down = at.story->lines.front().y - at.story->lines.back().y;
+  ASSERT_GT(down, 1);
+  EXPECT_NEAR(baseOf(page.page(), u"Two"), 73 - down, 0.01);
+  EXPECT_NEAR(baseOf(page.page(), u"Below"), 61 - down, 0.01);
+}
+
 TEST(RowFlow, BothSidesOfAWiderBoxBelowTheTableGoDown) {
   EditedPage page(PdfBuilder::Page(std::string(kTable) + " .9 g 10 40 160 15 re f 0 g 10 40 1 15 re f 169 40 1 15 re f "
                                                          "BT /F 5 Tf 12 46 Td (Inside) Tj ET",
