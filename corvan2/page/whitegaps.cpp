@@ -285,7 +285,7 @@ std::vector<std::size_t> findCut(const std::vector<Row>& rows, std::span<const B
 // number of a formula does with a line of the next column. Nothing reaches into the white between them.
 std::vector<std::size_t> findGutter(const VNKPage& page, const std::vector<Row>& rows, std::span<const Begin> column) {
   constexpr std::size_t kLeastInAll = 8, kLeastEach = 6;  // lines
-  constexpr double kLeastWide = 15;                       // ems
+  constexpr double kLeastWide = 12;                       // ems
   if (column.size() < kLeastInAll) return {};
   std::vector<double> behind, sizes;
   std::size_t top = rows.size(), bottom = 0;

@@ -153,6 +153,22 @@ TEST(Columns, KeepTheNumberOfAFormulaFromTheLineBesideIt) {
     }
 }
 
+// Three on a page are narrow, and a justified line may have blanks like the white between them.
+TEST(Columns, KeepTheLastWordOfAStretchedLineFromTheLineBesideIt) {
+  constexpr double kRight = 67;
+  std::string content;
+  for (int i = 0; i < 14; ++i) {
+    const std::string line = "Line " + std::to_string(100 + i) + " has words to its end";
+    content += i == 7 ? lineAt(10, 53, "It has hardly any words", 4) + lineAt(57, 53, "a.", 4)
+                      : lineAt(10, 95 - 6 * i, line, 4);
+    content += lineAt(kRight, 94 - 6 * i, line, 4);
+  }
+  const EditedPage page(PdfBuilder::Page(content, kFonts));
+  const VNKPage read = vnkPageAnalyse(page.page());
+  for (const VNKLine& line : read.lines)
+    EXPECT_TRUE(line.right < kRight || line.left > kRight - 1) << istrtoUTF8(vnkLineText(read, line));
+}
+
 // Names stand before some of the items, as in a curriculum: the column begins with the bullets, not behind them.
 TEST(Columns, BeginWithTheBulletsOfTheirLists) {
   constexpr std::string_view kNames[] = {"Languages", "Work with others", "Computers", "What else there is"};
