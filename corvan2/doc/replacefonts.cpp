@@ -51,22 +51,19 @@ class Exchange {
     };
     const std::vector<VNKLookRun> runs = vnkStoryFindRuns(story, isWanted);
     if (runs.empty()) return 0;
-    const bool hadRoom = hasRoom(story);
-    const int error = vnkChangeStory(story, [&](DKTLStory& text) {
-      for (auto run = runs.rbegin(); run != runs.rend(); ++run) {
-        const istr lacking = what_.newFont ? findMissing(text, run->first, run->end) : istr();
-        DKTLSelection range{&text, run->first, run->end};
-        if (const int failed = dkTLSelectSetFormat(range, format_)) {
-          if (failed != VNK_NOT_AVAILABLE) return failed;
-          vnkErrorClear();  // the new font has none of these letters
-          continue;
-        }
-        done_.letters += static_cast<int>(run->end - run->first - lacking.size());
-      }
-      return 0;
-    });
-    if (!error && hadRoom && !hasRoom(story)) ++done_.withoutRoom;
-    return error;
+    const auto edit = [&](DKTLStory& text) { return setFormat(text, runs); };
+    if (what_.newFont) {
+      const bool hadRoom = hasRoom(story);
+      const int error = vnkChangeStory(story, edit);
+      if (!error && hadRoom && !hasRoom(story)) ++done_.withoutRoom;
+      return error;
+    }
+    const int lettersBefore = done_.letters, error = vnkChangeStoryInRoom(story, edit);
+    if (error != VNK_NOT_IN_SCOPE) return error;
+    vnkErrorClear();
+    done_.letters = lettersBefore;
+    ++done_.kept;
+    return 0;
   }
 
   /// Whether a page shows letters in the old font and size.
@@ -79,6 +76,22 @@ class Exchange {
   }
 
  private:
+  int setFormat(DKTLStory& text, const std::vector<VNKLookRun>& runs) {
+    const std::ptrdiff_t partedBefore = countParted(text);
+    for (auto run = runs.rbegin(); run != runs.rend(); ++run) {
+      const istr lacking = what_.newFont ? findMissing(text, run->first, run->end) : istr();
+      DKTLSelection range{&text, run->first, run->end};
+      if (const int failed = dkTLSelectSetFormat(range, format_)) {
+        if (failed != VNK_NOT_AVAILABLE) return failed;
+        vnkErrorClear();  // the new font has none of these letters
+        continue;
+      }
+      done_.letters += static_cast<int>(run->end - run->first - lacking.size());
+    }
+    if (!what_.newFont && countParted(text) > partedBefore)
+      return vnkErrorSet(VNK_NOT_IN_SCOPE, "A word has no room in its cell");
+    return 0;
+  }
   bool isOldFont(const DKFont* font) const {
     if (!font || font == what_.newFont) return false;
     const std::string& name = font->wish().name;
@@ -138,6 +151,14 @@ class Exchange {
     return lacking;
   }
 
+  // Lines in cells that end within a word or a figure, for the cell is too narrow for it.
+  static std::ptrdiff_t countParted(const DKTLStory& story) {
+    constexpr int kEnds = DKTL_MAY_END | DKTL_SOFT_HYPHEN | DKTL_ENDED_LINE | DKTL_BLANK | DKTL_GAP | DKTL_TAB |
+                          DKTL_LINE_BREAK | DKTL_PARA_END;
+    return std::ranges::count_if(story.lines, [&story](const DKTLLine& line) {
+      return story.galleys[line.galley].cell && line.end > line.first && !(story.chars[line.end - 1].flags & kEnds);
+    });
+  }
   static bool hasRoom(const DKTLStory& story) {
     return std::ranges::none_of(story.lines, [](const DKTLLine& line) { return line.flags & DKTL_LINE_OVERSET; });
   }
@@ -169,6 +190,7 @@ int vnkDocExchangeFont(DKDoc* doc, const VNKFontExchange& what, VNKProgress* pro
     return 0;
   };
   if (const int error = dkDocForEachPage(doc, dkDocGetAllPages(doc), nullptr, look)) return error;
+  done.kept = 0;  // they may have room now
   const auto changePage = [&](DKPage* page, int) {
     return dkPageIsEditable(page) ? vnkPageChangeStories(page, change) : 0;
   };

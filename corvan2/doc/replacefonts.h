@@ -25,10 +25,11 @@ struct VNKExchanged {
   int letters = 0;      ///< that were changed
   istr missing = {};    ///< those that the new font lacks, each once: they stay as they were
   int withoutRoom = 0;  ///< texts that had room before
+  int kept = 0;         ///< texts that have room only in their old size, which they keep
 };
 
-/// Does it in all text that flows, labels of lists with it. What was done is counted also when the progress object
-/// stops it. Returns 0 or an error code.
+/// Does it in all text that flows, labels of lists with it. A text without room for a new size keeps its own. What was
+/// done is counted also when the progress object stops it. Returns 0 or an error code.
 int vnkDocExchangeFont(DKDoc* doc, const VNKFontExchange& what, VNKProgress* progress, VNKExchanged& done);
 
 /// Characters of a story that are to look different; gaps between such letters belong to them.

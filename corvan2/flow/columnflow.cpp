@@ -28,6 +28,7 @@
 #include "corvan2/flow/stories.h"
 #include "corvan2/page/surroundings.h"
 #include "corvan2/page/vnkpage.h"
+#include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkannotfollow.h"
 #include "dkd/layout/dkautofit.h"
@@ -306,6 +307,7 @@ static bool findRoom(DKTLStory& story, VNKFlowRoom& room) {
   constexpr int kAllLower = 1000;  // lines; a slide has no next page to go on to
   if (vnkPageIsSlide(*vnkPageRead(story.galleys.front().page)) && find({kGives[2], kAllLower})) return true;
   if (find({kGives[0], 0, true})) return true;
+  if (story.onlyWithRoom) return false;
   // Some words on each other are better than many lines without room.
   const std::size_t most = countBelow(story) / kLostForClash;
   return most > 0 && vnkFlowFindRoomAndNotes(story, {kGives[0], 0, true}, room) &&
@@ -407,6 +409,14 @@ static void giveUpForGood(DKTLStory& story) {
   for (const DKTLGalley& galley : story.galleys) vnkPageForgetMoved(galley.page);
 }
 
+// Nothing has been brought to the pages yet, but the search for room may have added some behind the `known` ones.
+static int refuse(const DKTLStory& story, std::size_t known) {
+  joinRows(*story.flow);
+  for (std::size_t i = known; i < story.flow->sheets.size(); ++i)
+    if (const VNKFlowSheet& sheet = story.flow->sheets[i]; sheet.added && !sheet.brought) dkDocSetPageApart(sheet.page);
+  return vnkErrorSet(VNK_NOT_IN_SCOPE, "The pages have no room for this text");
+}
+
 bool vnkFlowOn(DKTLStory& story, int& error) {
   if (!story.flow) return false;
   if (story.flow->full && !isAlone(story)) dkTLGalleyNoteAlone(story.galleys.back(), {});
@@ -418,7 +428,11 @@ bool vnkFlowOn(DKTLStory& story, int& error) {
   if (!story.flow->row && !story.flow->cells) vnkFlowCarryPictures(story);
   vnkFlowTakeNotesHome(*story.flow);
   VNKFlowRoom room;
-  if (!vnkFlowPush(story) || !findRoom(story, room)) return giveUpForGood(story), false;
+  const std::size_t sheets = story.flow->sheets.size();
+  if (!vnkFlowPush(story) || !findRoom(story, room)) {
+    if (story.onlyWithRoom) return error = refuse(story, sheets), true;
+    return giveUpForGood(story), false;
+  }
   error = show(story, room);
   return true;
 }

@@ -57,6 +57,19 @@ int vnkChangeStory(DKTLStory& story, const std::function<int(DKTLStory&)>& edit,
   return error;
 }
 
+// It isn't as its pages are. Other pages that it runs over know it, too.
+static void forget(DKTLStory& story) {
+  for (DKTLPageSeen& page : story.pages) page.life.reset();
+}
+
+int vnkChangeStoryInRoom(DKTLStory& story, const std::function<int(DKTLStory&)>& edit) {
+  story.onlyWithRoom = true;
+  const int error = vnkChangeStory(story, edit);
+  story.onlyWithRoom = false;
+  if (error) forget(story);
+  return error;
+}
+
 int vnkUndoChange(DKTLStory& story, const std::function<int(DKTLStory&)>& edit) {
   return vnkChangeStory(story, [&edit](DKTLStory& text) {
     vnkFlowLeave(text);
@@ -208,7 +221,7 @@ void vnkStoriesFollow(const DKTLStory& changing, const std::unordered_map<const 
           dkTLStoryIsCurrent(*story))  // nothing has moved on its pages
         continue;
       if (const std::set<std::uint32_t> parted = findParted(*story, moved, gone); !parted.empty()) {
-        for (DKTLPageSeen& page : story->pages) page.life.reset();
+        forget(*story);
         forgetBeside(*story, parted);
         continue;
       }

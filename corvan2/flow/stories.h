@@ -21,6 +21,10 @@ struct DKDoc;
 int vnkChangeStory(DKTLStory& story, const std::function<int(DKTLStory&)>& edit,
                    std::vector<DKTLDamage>* damage = nullptr);
 
+/// The same for an edit that can be done without: when the pages have no room for all of the text, they stay as they
+/// are. Returns VNK_NOT_IN_SCOPE then.
+int vnkChangeStoryInRoom(DKTLStory& story, const std::function<int(DKTLStory&)>& edit);
+
 /// The same for an edit that undoes the last one: what had moved for that goes back, also where text would stay now.
 int vnkUndoChange(DKTLStory& story, const std::function<int(DKTLStory&)>& edit);
 

@@ -31,13 +31,15 @@
 namespace {
 
 constexpr double kUp = kVNKBlockUp, kDown = kVNKBlockDown;
-constexpr double kMoreWhite = 1.5;   // points beyond the gap between lines, that part blocks
-constexpr double kBackground = 0.6;  // of the page; what is larger lies behind the text
-constexpr double kThin = 3.5;        // points; lines are no higher
-constexpr double kTouches = 1;       // points that a picture reaches into the line above it
-constexpr double kNearRule = 1.5;    // ems between a line and what it belongs to
-constexpr double kNearRow = 1.5;     // ems of white between the rows of a table
-constexpr std::size_t kMost = 6000;  // a map has more, and no blocks
+constexpr double kMoreWhite = 1.5;    // points beyond the gap between lines, that part blocks
+constexpr double kBackground = 0.6;   // of the page; what is larger lies behind the text
+constexpr double kThin = 3.5;         // points; lines are no higher
+constexpr double kTouches = 1;        // points that a picture reaches into the line above it
+constexpr double kNearRule = 1.5;     // ems between a line and what it belongs to
+constexpr double kNearRow = 1.5;      // ems of white between the rows of a table
+constexpr double kMostOfTable = 0.3;  // of the page, that tables take up which stay whole
+constexpr double kSameEdge = 0.5;     // points
+constexpr std::size_t kMost = 6000;   // a map has more, and no blocks
 
 using Item = VNKBlockItem;
 using Range = VNKColumnRange;
@@ -634,26 +636,65 @@ class BlockFinder {
       other.bottom = std::min(other.bottom, groups[i].bottom);
       groups.erase(groups.begin() + static_cast<std::ptrdiff_t>(i--));
     }
+    joinRuled(groups);
     joinRows(groups);
     for (const Group& group : groups) addBlock(group.items, static_cast<std::int32_t>(page_.columns.size() - 1));
   }
 
+  // What stands between the line under the caption of a table and another one as wide is all of the table: some of its
+  // rows may be headings of their own.
+  void joinRuled(std::vector<Group>& groups) const {
+    for (std::size_t caption = 0; caption + 2 < groups.size(); ++caption) {
+      if (!isCaption(groups[caption])) continue;
+      const std::size_t first = caption + 1;
+      Range opens = findRuled(groups[caption]);
+      if (opens.right < opens.left) opens = findRuled(groups[first]);
+      std::size_t last = first, cells = 0, cellsThere = 0;
+      for (std::size_t i = first; i < groups.size() && !isCaption(groups[i]) && mayBeRow(groups[i], opens) &&
+                                  groups[first].top - groups[i].bottom < kMostOfTable * page_.page->cropBox.height();
+           ++i) {
+        cells += static_cast<std::size_t>(
+            std::ranges::count_if(groups[i].items, [this](auto at) { return isCell(items_[at]); }));
+        if (areAsWide(findRuled(groups[i]), opens)) last = i, cellsThere = cells;
+      }
+      if (cellsThere > 1) join(groups, first, last + 1);
+    }
+  }
+
   // Small tables stay whole, though their rows stand farther apart than lines. Others may go on on the next page.
   void joinRows(std::vector<Group>& groups) const {
-    constexpr double kMostOfPage = 0.3;
     for (std::size_t first = 0, end; first < groups.size(); ++first) {
       for (end = first + 1; end < groups.size() && areRows(groups[end - 1], groups[end]);) ++end;
-      if (groups[first].top - groups[end - 1].bottom < kMostOfPage * page_.page->cropBox.height()) {
-        Group& table = groups[first];
-        for (std::size_t i = first + 1; i < end; ++i)
-          table.items.insert(table.items.end(), groups[i].items.begin(), groups[i].items.end());
-        table.bottom = groups[end - 1].bottom;
-        groups.erase(groups.begin() + static_cast<std::ptrdiff_t>(first + 1),
-                     groups.begin() + static_cast<std::ptrdiff_t>(end));
-      } else {
+      if (groups[first].top - groups[end - 1].bottom < kMostOfTable * page_.page->cropBox.height())
+        join(groups, first, end);
+      else
         first = end - 1;
-      }
     }
+  }
+  static void join(std::vector<Group>& groups, std::size_t first, std::size_t end) {
+    Group& whole = groups[first];
+    for (std::size_t i = first + 1; i < end; ++i)
+      whole.items.insert(whole.items.end(), groups[i].items.begin(), groups[i].items.end());
+    whole.bottom = groups[end - 1].bottom;
+    groups.erase(groups.begin() + static_cast<std::ptrdiff_t>(first + 1),
+                 groups.begin() + static_cast<std::ptrdiff_t>(end));
+  }
+
+  bool isCell(const Item& item) const {
+    return item.line >= 0 && page_.galleys[galleyOf_.at(static_cast<std::uint32_t>(item.line))].cell;
+  }
+  bool isCaption(const Group& group) const {
+    const auto first = std::ranges::find_if(group.items, [this](std::size_t i) { return items_[i].line >= 0; });
+    return first != group.items.end() && vnkGetCaptionLabel(vnkLineText(page_, line(items_[*first]))) > 0;
+  }
+  // Running text fills its lines.
+  bool mayBeRow(const Group& group, const Range& table) const {
+    constexpr double kShort = 0.8;  // of the table
+    return std::ranges::all_of(group.items, [&](std::size_t i) {
+      const Rect& box = items_[i].box;
+      return box.left > table.left - kSameEdge && box.right < table.right + kSameEdge &&
+             (items_[i].line < 0 || isCell(items_[i]) || box.width() < kShort * (table.right - table.left));
+    });
   }
 
   // From where to where the lines in a group reach.
@@ -665,17 +706,15 @@ class BlockFinder {
     return ruled;
   }
 
+  static bool areAsWide(const Range& one, const Range& other) {
+    return one.right > one.left && std::abs(one.left - other.left) < kSameEdge &&
+           std::abs(one.right - other.right) < kSameEdge;
+  }
+
   // Whether two cells of one stand below two of the other, at the same edge, or lines as wide part them.
   bool areRows(const Group& above, const Group& below) const {
-    constexpr double kSameEdge = 0.5;  // points
     if (above.bottom - below.top > kNearRow * size_) return false;
-    const Range one = findRuled(above), other = findRuled(below);
-    if (one.right > one.left && std::abs(one.left - other.left) < kSameEdge &&
-        std::abs(one.right - other.right) < kSameEdge)
-      return true;
-    const auto isCell = [this](const Item& item) {
-      return item.line >= 0 && page_.galleys[galleyOf_.at(static_cast<std::uint32_t>(item.line))].cell;
-    };
+    if (areAsWide(findRuled(above), findRuled(below))) return true;
     std::vector<double> same;  // left edges
     for (const std::size_t i : below.items) {
       const Rect& cell = items_[i].box;

@@ -230,6 +230,8 @@ struct DKTLStory {
   bool freeFoot = false;
   /// What has no room on its pages doesn't go on to others: somebody fits it.
   bool keepsPages = false;
+  /// An edit fails for which there is no room, and its pages stay as they are.
+  bool onlyWithRoom = false;
   DKTLHabits habits;
   std::string_view patterns;  ///< by which its language parts words, as their files are named; empty: unknown
   bool blanksAtEnds = false;  ///< lines of the file show the blank that parts them from the next

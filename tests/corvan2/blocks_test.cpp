@@ -178,6 +178,28 @@ TEST(Blocks, KnowWhatTheyAre) {
   EXPECT_EQ(kindsOf("0.9 g 8 30 90 28 re f 0 g " + text), "BOne ");
 }
 
+// Between its first line and its last one, though some rows are headings of their own.
+TEST(Blocks, ATableUnderItsCaptionIsWhole) {
+  std::string rows;
+  int y = 138;
+  for (const auto& [name, value] :
+       std::initializer_list<std::pair<const char*, const char*>>{{"Function", "option"},
+                                                                  {"References", ""},
+                                                                  {"superscript", "numerical"},
+                                                                  {"names", "author"},
+                                                                  {"Format", ""},
+                                                                  {"journal", "preprint"},
+                                                                  {"likeness", "reprint"}}) {
+    for (const auto& [x, cell] : {std::pair(12, name), std::pair(80, value)})
+      if (*cell) rows += "1 0 0 1 " + std::to_string(x) + " " + std::to_string(y) + " Tm (" + cell + ") Tj ";
+    y -= 9;
+  }
+  EXPECT_EQ(kindsOf("BT /F 5 Tf 10 150 Td (Table 1 All that may be chosen) Tj " + rows +
+                        "ET 10 145 110 .4 re f 10 80 110 .4 re f " + linesAt(10, 65, "One", "two"),
+                    260),
+            "TTable! TFunction!>Table TOne ");
+}
+
 TEST(Blocks, NotesOfWordProcessorsStandBelowAllColumns) {
   const std::string text = linesAt(10, 90, "One", "two") + linesAt(110, 90, "Five", "six");
   EXPECT_EQ(

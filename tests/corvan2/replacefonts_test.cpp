@@ -118,3 +118,37 @@ TEST(ReplaceFonts, APageThatIsMadeForLargerTextHasItsHeads) {
   EXPECT_TRUE(reading->lines[0].running);
   EXPECT_EQ(vnkPageFindDrawn(added).size(), 1);  // the line below it
 }
+
+// Nothing is hidden, and no word parted, for the sake of larger letters.
+TEST(ReplaceFonts, ATextWithoutRoomKeepsItsSize) {
+  const auto table = [](int edge) {
+    std::string lines;
+    for (const int x : {10, edge, 150}) lines += std::to_string(x) + " 60 m " + std::to_string(x) + " 84 l S ";
+    for (const char* y : {"60", "72", "84"}) lines += "10 " + std::string(y) + " m 150 " + y + " l S ";
+    return lines +
+           "BT /F 5 Tf 1 0 0 1 12 76 Tm (WWWWWWW) Tj 50 0 Td (Year) Tj -50 -12 Td (Grade) Tj 50 0 Td (2024) Tj ET";
+  };
+  struct Case {
+    const char* what;
+    std::string content;
+    double size;  ///< that the first line has then
+  };
+  const Case cases[] = {
+      {"a card is full", "BT /F 5 Tf " + column(10, 34, 0, 6) + "ET", 5},
+      {"a card has room", "BT /F 5 Tf " + column(10, 85, 0, 6) + "ET", 6},
+      {"a word in a narrow cell", table(48), 5},
+      {"in a wide one", table(60), 6},
+  };
+  for (const Case& each : cases) {
+    SCOPED_TRACE(each.what);
+    const EditedPage edited(PdfBuilder::Page(each.content, kFonts));
+    VNKFontExchange what;
+    what.size = 5;
+    what.newSize = 6;
+    VNKExchanged done;
+    ASSERT_EQ(vnkDocExchangeFont(edited.doc(), what, nullptr, done), 0);
+    EXPECT_EQ(done.kept, each.size == 5 ? 1 : 0);
+    EXPECT_EQ(dkDocGetPageCount(edited.doc()), 1);
+    EXPECT_NEAR(vnkPageRead(edited.page())->lines.front().size, each.size, 0.01);
+  }
+}

@@ -104,8 +104,8 @@ int readCodes(DKDoc* doc, const Options&, const Words& words) {
 int exchange(DKDoc* doc, const std::string& out, const VNKFontExchange& what) {
   VNKExchanged done;
   if (const int error = vnkDocExchangeFont(doc, what, nullptr, done)) return error;
-  std::printf("%d letters changed, %d texts have no room now, missing: %s\n", done.letters, done.withoutRoom,
-              istrtoUTF8(done.missing).c_str());
+  std::printf("%d letters changed, %d texts have no room now, %d keep their size, missing: %s\n", done.letters,
+              done.withoutRoom, done.kept, istrtoUTF8(done.missing).c_str());
   return dkDocSave(doc, out);
 }
 

@@ -122,6 +122,7 @@ void FindRepFormatDlg::replaceAll() {
   QStringList lines(done.letters ? translated("%1 letters have been changed.").arg(done.letters)
                                  : translated("No text has been changed."));
   if (!done.missing.empty()) lines += translated("The new font lacks %1").arg(toQt(done.missing.substr(0, 40)));
+  if (done.kept) lines += translated("Texts that keep their size for want of room: %1").arg(done.kept);
   if (done.withoutRoom) lines += translated("Texts without room now: %1").arg(done.withoutRoom);
   say(lines.join(u'\n'));
   item("problems")->setVisible(done.withoutRoom > 0);
