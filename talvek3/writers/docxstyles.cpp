@@ -177,6 +177,7 @@ std::string docxRunProperties(const CharStyle& letters, const CharStyle& style, 
     add("i", flag(letters.italic));
     add("iCs", flag(letters.italic));
   }
+  if (letters.smallCapitals != style.smallCapitals) add("smallCaps", flag(letters.smallCapitals));
   if (letters.strike != style.strike) add("strike", flag(letters.strike));
   if (colourOf(letters) != colourOf(style)) add("color", " w:val=\"" + colourOf(letters) + "\"");
   if (letters.apart != style.apart) add("spacing", " w:val=\"" + std::to_string(twips(letters.apart)) + "\"");
