@@ -40,6 +40,7 @@ struct VNKPageItems {
   DKMatrix shown = {};     ///< from page space to the page as it is shown
   Rect text = {};          ///< inside of its margins
   std::vector<Rect> columns = {};
+  std::vector<Rect> listings = {};            ///< whose lines have parts that stand apart
   std::vector<Rect> crops = {}, images = {};  ///< boxes that people have marked
   std::vector<VNKTableArea> tables = {};      ///< of which those that were read are items
   std::vector<DKMatrix> turns = {};           ///< as tables name them

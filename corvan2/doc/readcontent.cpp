@@ -25,6 +25,7 @@
 #include "corvan2/doc/contentrules.h"
 #include "corvan2/doc/contentruns.h"
 #include "corvan2/doc/grounds.h"
+#include "corvan2/doc/listingrows.h"
 #include "corvan2/doc/pageitems.h"
 #include "corvan2/doc/paralleltexts.h"
 #include "corvan2/doc/paratext.h"
@@ -228,6 +229,7 @@ class ContentReader {
     if (!options_.layout) headings_.Add(analysed, index);
     findBlocks(analysed);
     if (!options_.layout) findTables(analysed);
+    if (!options_.layout) vnkItemsFindListings(items_, analysed);
     return analysed;
   }
 
@@ -245,6 +247,7 @@ class ContentReader {
     vnkItemsTakeLineNumbers(items_, page);
     if (const int error = sort(page)) return error;
     vnkItemsNameEntities(items_, page);
+    vnkItemsJoinListings(items_);
     vnkItemsJoinLines(items_);
     if (options_.acrossFrames && !options_.keepHyphens) vnkItemsJoinWords(items_, page.vocabulary);
     if (options_.limits.centredSizes >= 0) vnkItemsJoinCentred(items_);
