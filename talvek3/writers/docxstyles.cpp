@@ -98,7 +98,7 @@ int docxStyleOf(const ParaInfo& para) {
 }
 
 DocxPara docxParaOf(const ParaInfo& para) {
-  constexpr double kSteps = 0.5;  // points: files are no more exact
+  constexpr double kSteps = 0.1;  // points: files are no more exact
   const auto rounded = [](double value) { return twips(std::round(value / kSteps) * kSteps); };
   return {docxGetAlign(para.props.align), rounded(para.props.leading), std::max(rounded(para.props.spaceAfter), 0)};
 }
