@@ -40,12 +40,13 @@ std::vector<ExportSection> exportFindSections(const VNKContent& content) {
     section.right = std::min(usual(&VNKPageLook::right, section.right), section.width / 3);
     section.top = std::min(usual(&VNKPageLook::top, section.top), section.height / 3);
     section.bottom = std::min(usual(&VNKPageLook::bottom, section.bottom, kFull), section.height / 3);
-    // Pages that end early don't tell how far down their text may reach: as near to the edge as it begins, or to its
-    // foot.
+    // Pages that end early, as slides do, don't tell how far down their text may reach: as near to the edge as it
+    // begins, or to its foot.
     constexpr double kAboveFoot = 9, kEarly = 0.2;  // points; of the page
     double least = section.top;
     for (const DItem& item : content.footer) least = std::max(least, item.box.top + kAboveFoot);
-    if (pages.size() == 1 || section.bottom > kEarly * section.height) section.bottom = std::min(section.bottom, least);
+    if (pages.size() == 1 || section.width > section.height || section.bottom > kEarly * section.height)
+      section.bottom = std::min(section.bottom, least);
     // Other fonts may set lines a little farther apart, and a page should still hold what it held.
     constexpr double kSlack = 18;
     section.bottom -= std::min(kSlack, section.bottom / 4);
