@@ -179,6 +179,7 @@ class ContentReader {
     vnkContentFindNotes(content_);
     vnkContentJoinTables(content_, options_.table != nullptr);
     vnkContentBoxTexts(items_.grounds, content_);
+    vnkContentPlaceSideColumns(items_.sides, content_);
     vnkItemsTakeBackdrops(items_);
     if (options_.darkLetters) vnkContentDarkenLetters(content_);
   }
@@ -255,6 +256,7 @@ class ContentReader {
     vnkItemsKeepZones(items_);
     vnkItemsKeepMarked(items_, page);
     vnkItemsFindColumns(items_, page);
+    if (options_.grounds) vnkItemsFindSideColumn(items_, page);
     if (options_.acrossFrames) {
       vnkItemsJoinColumns(items_);
       vnkItemsJoinPages(items_);

@@ -284,6 +284,7 @@ class DocxWriter {
     else if (list)
       xml += "<w:pStyle w:val=\"ListParagraph\"/>";
     if (place.keepsNext && !para.heading) xml += "<w:keepNext/>";
+    if (inCell_ && para.heading) xml += "<w:keepNext w:val=\"0\"/>";  // it would hold its row and what is below that
     if (place.newPage) xml += "<w:pageBreakBefore/>";
     if (list)
       xml += "<w:numPr><w:ilvl w:val=\"" + number(std::clamp<int>(para.props.level, 1, 9) - 1) +

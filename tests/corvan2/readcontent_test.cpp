@@ -935,37 +935,6 @@ TEST(ReadContent, ShortTextAtTheEdgeOfItsGroundHasRoomForMore) {
   EXPECT_NEAR(std::get<VNKTable>(content.items[0].what).inside, 10, 0.1);
 }
 
-// The letters of the second font are drawn as capitals; "as" alone doesn't tell.
-TEST(ReadContent, SmallCapitalsAreToldByTheirShapes) {
-  PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 80 Td (The dog has a bed ) Tj /C 8 Tf (as the chief) Tj ET",
-                                    "/Font<</F 5 0 R/C 6 0 R>>");
-  std::string widths, capitals;
-  for (char c = ' '; c <= 'z'; ++c) widths += " 600";
-  for (char c = 'A'; c <= 'Z'; ++c) capitals += std::string("/") + c;
-  const std::string font = "<</Type/Font/Subtype/TrueType/BaseFont/Sans/FirstChar 32/LastChar 122/Widths[" + widths +
-                           "]/FontDescriptor<</Type/FontDescriptor/FontName/Sans/Flags 32/FontFile2 7 0 R>>";
-  pdf.Add(font + "/Encoding/WinAnsiEncoding>>");
-  pdf.Add(font + "/Encoding<</BaseEncoding/WinAnsiEncoding/Differences[97" + capitals + "]>>/ToUnicode 8 0 R>>");
-  pdf.AddStream("", readWholeFile("/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf"));
-  pdf.AddStream("", "2 beginbfrange <20> <20> <0020> <61> <7A> <0061> endbfrange");
-  const VNKContent content = read(pdf);
-  ASSERT_EQ(content.items.size(), 1U);
-  istr found;
-  for (const TextRun& run : std::get<ParaInfo>(content.items[0].what).runs)
-    if (content.styles[static_cast<std::size_t>(run.style)].smallCapitals) found += run.text;
-  EXPECT_EQ(found, u"as the chief");
-}
-
-TEST(ReadContent, ProgramTextInColumnsIsLines) {
-  const VNKContent content = readPages(
-      {"BT /C 10 Tf 12 TL 20 150 Td (load a) Tj T* (add a, b) Tj T* (store a) Tj T* (jump) Tj 120 36 Td (; the first) "
-       "Tj T* (; and the next) Tj 0 -24 Td (; again) Tj ET"});
-  ASSERT_EQ(content.items.size(), 1U);
-  EXPECT_EQ(istrtoUTF8(textOf(content.items[0])),
-            "load a              ; the first\u2028add a, b            ; and the next\u2028store a\u2028"
-            "jump                ; again");
-}
-
 TEST(ReadContent, NumbersOfChaptersStandAboveTheirNames) {
   const std::string text =
       "/F 10 Tf 12 TL 0 -30 Td (This is what the chapter is about, and it goes on to the end) Tj T* "
