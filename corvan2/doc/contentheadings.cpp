@@ -30,8 +30,15 @@ void makeHeading(ParaInfo& para, int rank) {
 }
 
 // The lines of an address, or a chapter's number above its name: there was room for the next word.
-bool endsEarly(const VNKContent& content, const DItem& above, const DItem& below) {
-  constexpr double kSurely = 0.9;  // of the text's width
+bool endsEarly(const VNKPageItems& items, const DItem& above, const DItem& below) {
+  constexpr double kSurely = 0.9;    // of the text's width
+  constexpr double kSameSize = 0.3;  // points
+  const VNKContent& content = items.content;
+  const double size = items.GetSize(std::get<ParaInfo>(below.what));
+  const bool alike = std::ranges::any_of(std::get<ParaInfo>(above.what).runs, [&](const TextRun& run) {
+    return std::fabs(content.styles[static_cast<std::size_t>(run.style)].size - size) < kSameSize;
+  });
+  if (!alike && below.box.top < rectCentre(above.box).y) return true;
   const auto isCentred = [](const DItem& item) {
     return std::get<ParaInfo>(item.what).props.align == DKTLAlign::Centre;
   };
@@ -199,7 +206,7 @@ void vnkItemsMarkHeadings(VNKPageItems& items, const VNKHeadings& headings) {
     const VNKHeading* heading = headings.Find(items[i].page, items.starts[i]);
     if (heading && heading == last && to > 0) {
       ParaInfo& above = *items.GetPara(to - 1);
-      if (endsEarly(items.content, items[to - 1], items[i])) vnkParaEndLine(above);
+      if (endsEarly(items, items[to - 1], items[i])) vnkParaEndLine(above);
       vnkParaAppend(above, *items.GetPara(i));
       continue;
     }

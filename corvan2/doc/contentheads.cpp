@@ -130,7 +130,7 @@ void findNumbers(DKDoc* doc, std::vector<DItem>& running, std::vector<VNKPageLoo
   }
 }
 
-// What stands on one line becomes one, with tabs to its middle and its end.
+// What stands on one line becomes one, with tabs between its parts.
 DItem joinLine(std::vector<DItem>& line, const VNKPageLook& look) {
   std::ranges::stable_sort(line, {}, [](const DItem& item) { return item.box.left; });
   const Rect area{look.height, look.left, 0, look.width - look.right};
@@ -142,9 +142,8 @@ DItem joinLine(std::vector<DItem>& line, const VNKPageLook& look) {
     return joined;
   }
   para.props.align = DKTLAlign::Left;
-  para.props.tabs = {{area.width() / 2, DKTLTabKind::Centre}, {area.width(), DKTLTabKind::End}};
+  std::vector<DKTLTab> tabs;
   para.runs.clear();
-  int tabs = 0;
   for (const DItem& item : line) {
     const ParaInfo& each = std::get<ParaInfo>(item.what);
     const std::vector<TextRun>& runs = each.runs;
@@ -152,13 +151,15 @@ DItem joinLine(std::vector<DItem>& line, const VNKPageLook& look) {
     if (each.ruleBelow) para.ruleBelow = each.ruleBelow;
     if (runs.empty()) continue;
     const DKTLAlign align = vnkAlignIn(area, item.box);
-    const int place = align == DKTLAlign::Left ? 0 : align == DKTLAlign::Centre ? 1 : 2;
-    istr white;
-    for (; tabs < place; ++tabs) white += u'\t';
-    if (white.empty() && !para.runs.empty()) white = u" ";
-    if (!white.empty()) para.runs.push_back({white, runs.front().style});
+    if (align == DKTLAlign::Right && &item == &line.back())
+      tabs.push_back({area.width(), DKTLTabKind::End});
+    else if (align != DKTLAlign::Left)
+      tabs.push_back({rectCentre(item.box).x - area.left, DKTLTabKind::Centre});
+    if (align != DKTLAlign::Left || !para.runs.empty())
+      para.runs.push_back({align == DKTLAlign::Left ? u" " : u"\t", runs.front().style});
     para.runs.insert(para.runs.end(), runs.begin(), runs.end());
   }
+  para.props.tabs = std::move(tabs);
   return joined;
 }
 

@@ -120,8 +120,11 @@ void VNKParaReader::Read(DKTLStory& story) {
 // Whether what goes on in the document begins a paragraph for those who asked for it.
 bool VNKParaReader::beginsPara(const DKTLStory& story, const DKTLLine& above, const DKTLLine& line) const {
   const auto fontOf = [&story](std::uint32_t at) { return story.styles[story.chars[at].style].font; };
+  const Rect box = items_.GetShownBox(story, line);
+  const auto isIn = [&box](const Rect& listing) { return rectHasPoint(listing, rectCentre(box)); };
   return (options_.dialogue && isSpeech(story, above, line)) ||
          ((!options_.acrossFrames || options_.byDrawing) && above.galley != line.galley) ||
+         std::ranges::any_of(items_.listings, isIn) ||
          (options_.limits.fontBegins != 0 && above.end > above.first && fontOf(above.end - 1) != fontOf(line.first));
 }
 

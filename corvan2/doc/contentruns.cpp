@@ -8,6 +8,7 @@
 #include "corvan2/doc/ditem.h"
 #include "corvan2/doc/fontrules.h"
 #include "corvan2/doc/readcontent.h"
+#include "corvan2/doc/smallcapitals.h"
 #include "corvan2/page/unreadable.h"
 #include "dkd/edit/dkselformat.h"
 #include "dkd/font/dkfontcodes.h"
@@ -80,6 +81,7 @@ VNKRunReader::Known VNKRunReader::know(DKTLStory& story) {
 
 void VNKRunReader::Add(DKTLStory& story, std::uint32_t first, std::uint32_t end, ParaInfo& para) {
   const Known& known = known_[&story];
+  const std::vector<bool> capitals = options_.layout ? std::vector<bool>() : vnkFindSmallCapitals(story, first, end);
   for (std::uint32_t at = first; at < end; ++at) {
     const DKTLChar& c = story.chars[at];
     if (!isRead(story, at)) continue;
@@ -91,8 +93,9 @@ void VNKRunReader::Add(DKTLStory& story, std::uint32_t first, std::uint32_t end,
     }
     const int link = linkAt(known, at);
     const bool white = (c.flags & kWhite) != 0;
-    const int style =
+    int style =
         white && !para.runs.empty() && !isLined(para.runs.back().style) ? para.runs.back().style : GetStyle(story, at);
+    if (!white && !capitals.empty() && capitals[at - first]) style = withSmallCapitals(style);
     if (para.runs.empty() || para.runs.back().style != style || para.runs.back().link != link)
       para.runs.push_back({{}, style, link});
     para.runs.back().text += text;
@@ -188,6 +191,12 @@ int VNKRunReader::styleAt(DKTLStory& story, std::uint32_t at) {
   const int style = vnkContentAddStyle(content_, look);
   if (number < styles.size() && format.rise.value_or(0) == 0) styles[number] = style;
   return style;
+}
+
+int VNKRunReader::withSmallCapitals(int style) {
+  CharStyle look = content_.styles[static_cast<std::size_t>(style)];
+  look.smallCapitals = true;
+  return vnkContentAddStyle(content_, look);
 }
 
 bool VNKRunReader::isLined(int style) const {

@@ -53,6 +53,7 @@ class VNKRunReader {
   Known know(DKTLStory& story);
   static int linkAt(const Known& known, std::uint32_t at);
   int styleAt(DKTLStory& story, std::uint32_t at);
+  int withSmallCapitals(int style);
   bool isLined(int style) const;
   bool showsNothing(const DKFont* font);
   bool isUnreadable(const DKTLStory& story, std::uint32_t at) const;

@@ -14,6 +14,7 @@ void VNKPageItems::Begin(DKPage* next, int number) {
   shown = dkPageGetMatrix(page);
   text = {};
   columns.clear();
+  listings.clear();
   crops.clear();
   images.clear();
   tables.clear();

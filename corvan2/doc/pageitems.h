@@ -11,6 +11,7 @@
 #include "corvan2/doc/contentbackdrops.h"
 #include "corvan2/doc/ditem.h"
 #include "corvan2/doc/readcontent.h"
+#include "corvan2/doc/sidecolumns.h"
 #include "corvan2/page/tables.h"
 #include "global/quad.h"
 
@@ -30,6 +31,7 @@ struct VNKPageItems {
   std::vector<DItem> numbers = {};     ///< of lines, in the margins of all pages
   std::vector<VNKTextGround> grounds = {};
   std::vector<VNKBackdropPart> backdrops = {};
+  std::vector<VNKSideColumn> sides = {};
   int frameCount = 0;
   std::vector<Rect> lastColumns = {};  ///< of running text, the last ones that stood beside each other
 
@@ -40,6 +42,7 @@ struct VNKPageItems {
   DKMatrix shown = {};     ///< from page space to the page as it is shown
   Rect text = {};          ///< inside of its margins
   std::vector<Rect> columns = {};
+  std::vector<Rect> listings = {};            ///< whose lines have parts that stand apart
   std::vector<Rect> crops = {}, images = {};  ///< boxes that people have marked
   std::vector<VNKTableArea> tables = {};      ///< of which those that were read are items
   std::vector<DKMatrix> turns = {};           ///< as tables name them

@@ -64,6 +64,48 @@ class RowFinder {
     return false;
   }
 
+  // Text that stands beside a picture of its column, and neither above nor below it.
+  bool PlaceTexts(std::size_t picture) {
+    constexpr double kOver = 12, kLines = 2.5;  // points; a few lines alone need no room of their own
+    Rect left = items_[picture].box, right;
+    const Rect column = items_.GetColumn(left);
+    std::set<std::size_t> gone{picture}, texts;
+    if (const std::size_t caption = findCaption(left); caption < items_.size() && gone.insert(caption).second)
+      left = rectAddRect(left, items_[caption].box);
+    bool running = false;
+    for (std::size_t i = items_.before; i < items_.size(); ++i) {
+      const Rect& box = items_[i].box;
+      if (gone.contains(i) || !rectOverlapY(box, left)) continue;
+      const ParaInfo* para = items_.GetPara(i);
+      if (!para || items_[i].turn != 0 || box.left < left.right || box.top > left.top + kOver ||
+          box.bottom < left.bottom - kOver || !rectHasPoint(column, rectCentre(box)))
+        return false;
+      running |= box.height() > kLines * para->props.leading;
+      right = rectAddRect(right, box);
+      texts.insert(i);
+    }
+    if (!running) return false;
+    VNKTable table;
+    table.placed = true;
+    table.columns = {right.left - left.left, column.right - right.left};
+    table.rows.resize(1);
+    for (const std::set<std::size_t>& cell : {gone, texts}) {
+      VNKTableCell& to = table.rows[0].emplace_back();
+      for (const std::size_t i : cell) to.items.push_back(items_[i]);
+      std::ranges::stable_sort(to.items, std::greater(), [](const DItem& item) { return item.box.top; });
+    }
+    for (DItem& item : table.rows[0][1].items) {
+      DKTLParaProps& props = std::get<ParaInfo>(item.what).props;
+      props.start = std::max(props.start - (right.left - column.left), 0.0);
+      props.first = std::max(props.first - (right.left - column.left), 0.0);
+    }
+    gone.merge(texts);
+    DItem item{.page = items_.index, .box = rectAddRect(left, right), .what = std::move(table)};
+    const std::size_t place = items_.Take([&gone](std::size_t i) { return gone.contains(i); }).second;
+    items_.Insert(place, std::move(item));
+    return true;
+  }
+
   void Place(const std::vector<std::size_t>& row) {
     Rect all;
     for (const std::size_t i : row) all = rectAddRect(all, items_[i].box);
@@ -131,7 +173,7 @@ void vnkItemsPlacePictures(VNKPageItems& items) {
     if (!std::holds_alternative<PictureInfo>(items[i].what)) continue;
     if (const std::vector<std::size_t> row = rows.Find(i); row.size() > 1)
       rows.Place(row);
-    else if (rows.JoinTexts(i))
+    else if (rows.JoinTexts(i) || rows.PlaceTexts(i))
       --i;
   }
 }

@@ -25,6 +25,7 @@
 #include "corvan2/doc/contentrules.h"
 #include "corvan2/doc/contentruns.h"
 #include "corvan2/doc/grounds.h"
+#include "corvan2/doc/listingrows.h"
 #include "corvan2/doc/pageitems.h"
 #include "corvan2/doc/paralleltexts.h"
 #include "corvan2/doc/paratext.h"
@@ -178,6 +179,7 @@ class ContentReader {
     vnkContentFindNotes(content_);
     vnkContentJoinTables(content_, options_.table != nullptr);
     vnkContentBoxTexts(items_.grounds, content_);
+    vnkContentPlaceSideColumns(items_.sides, content_);
     vnkItemsTakeBackdrops(items_);
     if (options_.darkLetters) vnkContentDarkenLetters(content_);
   }
@@ -228,6 +230,7 @@ class ContentReader {
     if (!options_.layout) headings_.Add(analysed, index);
     findBlocks(analysed);
     if (!options_.layout) findTables(analysed);
+    if (!options_.layout) vnkItemsFindListings(items_, analysed);
     return analysed;
   }
 
@@ -245,6 +248,7 @@ class ContentReader {
     vnkItemsTakeLineNumbers(items_, page);
     if (const int error = sort(page)) return error;
     vnkItemsNameEntities(items_, page);
+    vnkItemsJoinListings(items_);
     vnkItemsJoinLines(items_);
     if (options_.acrossFrames && !options_.keepHyphens) vnkItemsJoinWords(items_, page.vocabulary);
     if (options_.limits.centredSizes >= 0) vnkItemsJoinCentred(items_);
@@ -252,6 +256,7 @@ class ContentReader {
     vnkItemsKeepZones(items_);
     vnkItemsKeepMarked(items_, page);
     vnkItemsFindColumns(items_, page);
+    if (options_.grounds) vnkItemsFindSideColumn(items_, page);
     if (options_.acrossFrames) {
       vnkItemsJoinColumns(items_);
       vnkItemsJoinPages(items_);

@@ -44,6 +44,19 @@ Rect boxWithoutWall(const VNKPage& page, const VNKColumn& column) {
   return wall && text.right > text.left ? Rect{column.box.top, text.left, column.box.bottom, text.right} : column.box;
 }
 
+// Lines may run over the edge at which most of the others end.
+double rightEdge(const VNKPage& page, const VNKColumn& column, double farthest) {
+  constexpr double kSame = 2, kMany = 0.3;  // points; of its lines
+  std::vector<double> ends;
+  for (const std::uint32_t block : column.blocks)
+    for (const std::uint32_t line : page.blocks[block].lines) ends.push_back(page.lines[line].right);
+  std::ranges::sort(ends);
+  const auto many = static_cast<std::size_t>(std::ceil(kMany * static_cast<double>(ends.size())));
+  for (std::size_t i = ends.size(); i > many && many >= kProse; --i)
+    if (ends[i - 1] - ends[i - many] < kSame) return ends[i - 1];
+  return farthest;
+}
+
 // Whether a table has a text and what stands in the next column: a song and its translation.
 bool isBesideInTable(const VNKPageItems& items, const Rect& column, const Rect& text) {
   return std::ranges::any_of(items.tables, [&](const VNKTableArea& table) {
@@ -55,7 +68,9 @@ bool isBesideInTable(const VNKPageItems& items, const Rect& column, const Rect& 
 std::vector<Column> readColumns(const VNKPageItems& items, const VNKPage& page) {
   std::vector<Column> columns;
   for (const VNKColumn& each : page.columns) {
-    Column column{items.GetShownBox(page, boxWithoutWall(page, each))};
+    Rect box = boxWithoutWall(page, each);
+    box.right = std::min(box.right, rightEdge(page, each, box.right));
+    Column column{items.GetShownBox(page, box)};
     for (const std::uint32_t block : each.blocks)
       column.prose |= page.blocks[block].kind == VNKBlockKind::Text && page.blocks[block].lines.size() >= kProse &&
                       !isBesideInTable(items, column.box, items.GetShownBox(page, page.blocks[block].box));

@@ -237,16 +237,22 @@ class DocxWriter {
       xml += kNoteRun + std::string("</w:rPr>") + (sign.empty() ? "<w:footnoteRef/>" : sign) +
              "</w:r><w:r><w:t xml:space=\"preserve\"> </w:t></w:r>";
     }
-    fit_ = titles_.contains(&item) ? fitToLine(para) : 1;
+    fit_ = titles_.contains(&item) || para.props.keepLines ? fitToLine(para) : 1;
     addRuns(xml, para, style);
     xml += "</w:p>";
   }
 
-  // Titles stay on one line in fonts that are wider than theirs.
+  // Titles and lines of program text stay whole in fonts that are wider than theirs.
   double fitToLine(const ParaInfo& para) const {
     constexpr double kLeast = 0.7, kSpare = 0.99;
-    double width = 0;
-    for (const TextRun& run : para.runs) width += widths_->GetOwn(run.style, run.text);
+    double width = 0, line = 0;
+    for (const TextRun& run : para.runs)
+      for (std::size_t at = 0, end; at < run.text.size(); at = end) {
+        end = std::min(run.text.find(u'\u2028', at), run.text.size() - 1) + 1;
+        line += widths_->GetOwn(run.style, istrview(run.text).substr(at, end - at));
+        width = std::max(width, line);
+        if (run.text[end - 1] == u'\u2028') line = 0;
+      }
     const double indent = para.props.align == DKTLAlign::Centre ? std::abs(para.props.start - para.props.end)
                                                                 : para.props.start + para.props.end;
     const double room = (width_ - indent) * kSpare;
@@ -286,6 +292,7 @@ class DocxWriter {
     else if (list)
       xml += "<w:pStyle w:val=\"ListParagraph\"/>";
     if (place.keepsNext && !para.heading) xml += "<w:keepNext/>";
+    if (inCell_ && para.heading) xml += "<w:keepNext w:val=\"0\"/>";  // it would hold its row and what is below that
     if (place.newPage) xml += "<w:pageBreakBefore/>";
     if (list)
       xml += "<w:numPr><w:ilvl w:val=\"" + number(std::clamp<int>(para.props.level, 1, 9) - 1) +
@@ -767,6 +774,16 @@ class DocxWriter {
 
   // ---- The other parts
 
+  // The page that tells how a head looks may have other margins than most.
+  void fitTabs(ParaInfo& head) const {
+    if (!head.props.tabs || head.props.tabs->empty()) return;
+    std::vector<DKTLTab> tabs = *head.props.tabs;
+    if (tabs.back().kind != DKTLTabKind::End || tabs.back().at <= 0) return;
+    const double scale = width_ / tabs.back().at;
+    for (DKTLTab& tab : tabs) tab.at *= scale;
+    head.props.tabs = std::move(tabs);
+  }
+
   void writeRunning(const char* name, const char* count, const char* element, const std::vector<DItem>& items) {
     if (items.empty()) return;
     part_ = std::string("word/") + name + count + ".xml";
@@ -780,6 +797,7 @@ class DocxWriter {
       } else if (para) {
         ParaInfo counted = *para;
         docxMarkPageCount(counted, content_.pages.size());
+        fitTabs(counted);
         addPara(xml, items[i], counted, after, {});
       } else {
         addItem(xml, items[i], after);

@@ -107,7 +107,7 @@ int docxStyleOf(const ParaInfo& para) {
 }
 
 DocxPara docxParaOf(const ParaInfo& para) {
-  constexpr double kSteps = 0.5;  // points: files are no more exact
+  constexpr double kSteps = 0.1;  // points: files are no more exact
   const auto rounded = [](double value) { return twips(std::round(value / kSteps) * kSteps); };
   return {docxGetAlign(para.props.align), rounded(para.props.leading), std::max(rounded(para.props.spaceAfter), 0)};
 }
@@ -186,6 +186,7 @@ std::string docxRunProperties(const CharStyle& letters, const CharStyle& style, 
     add("i", flag(letters.italic));
     add("iCs", flag(letters.italic));
   }
+  if (letters.smallCapitals != style.smallCapitals) add("smallCaps", flag(letters.smallCapitals));
   if (letters.strike != style.strike) add("strike", flag(letters.strike));
   if (colourOf(letters) != colourOf(style)) add("color", " w:val=\"" + colourOf(letters) + "\"");
   if (letters.apart != style.apart) add("spacing", " w:val=\"" + std::to_string(twips(letters.apart)) + "\"");

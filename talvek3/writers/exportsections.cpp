@@ -40,12 +40,13 @@ std::vector<ExportSection> exportFindSections(const VNKContent& content) {
     section.right = std::min(usual(&VNKPageLook::right, section.right), section.width / 3);
     section.top = std::min(usual(&VNKPageLook::top, section.top), section.height / 3);
     section.bottom = std::min(usual(&VNKPageLook::bottom, section.bottom, kFull), section.height / 3);
-    // Pages that end early don't tell how far down their text may reach: as near to the edge as it begins, or to its
-    // foot.
+    // Pages that end early, as slides do, don't tell how far down their text may reach: as near to the edge as it
+    // begins, or to its foot.
     constexpr double kAboveFoot = 9, kEarly = 0.2;  // points; of the page
     double least = section.top;
     for (const DItem& item : content.footer) least = std::max(least, item.box.top + kAboveFoot);
-    if (pages.size() == 1 || section.bottom > kEarly * section.height) section.bottom = std::min(section.bottom, least);
+    if (pages.size() == 1 || section.width > section.height || section.bottom > kEarly * section.height)
+      section.bottom = std::min(section.bottom, least);
     // Other fonts may set lines a little farther apart, and a page should still hold what it held.
     constexpr double kSlack = 18;
     section.bottom -= std::min(kSlack, section.bottom / 4);
@@ -117,8 +118,19 @@ std::map<const DItem*, double> exportFindWhite(const VNKContent& content, const 
   return found;
 }
 
+// Where the text of full pages ends. What reaches further down on one page alone isn't text.
+static double findFoot(const VNKContent& content) {
+  constexpr double kMost = 0.15, kNear = 12;  // of a page; points
+  std::vector<double> ends;
+  for (const VNKPageLook& look : content.pages) ends.push_back(std::min(look.bottom, kMost * look.height));
+  if (ends.empty()) return 0;
+  std::ranges::sort(ends);
+  const auto foot = std::ranges::adjacent_find(ends, [](double a, double b) { return b - a < kNear; });
+  return foot == ends.end() ? ends.front() : *foot;
+}
+
 std::set<const DItem*> exportFindPageBegins(const VNKContent& content, const std::map<const DItem*, double>& white) {
-  constexpr double kFree = 0.2, kMargin = 0.15;  // of a page; text would have found room in more than the first
+  constexpr double kFree = 0.2;                  // of a page; text would have found room in more
   constexpr double kFirstLine = 18, kSure = 30;  // points; that are free beyond what would have found room
   struct Page {
     double end = 0;
@@ -131,8 +143,7 @@ std::set<const DItem*> exportFindPageBegins(const VNKContent& content, const std
     page->second.end = std::min(page->second.end, item.box.bottom);
     page->second.white |= white.contains(&item);
   }
-  double foot = HUGE_VAL;  // where the text of full pages ends
-  for (const VNKPageLook& look : content.pages) foot = std::min({foot, look.bottom, kMargin * look.height});
+  const double foot = findFoot(content);
   std::set<const DItem*> begins;
   double before = 0;  // how much of the last page is free; blank ones don't count
   for (const VNKPageLook& look : content.pages) {

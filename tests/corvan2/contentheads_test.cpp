@@ -149,9 +149,24 @@ TEST(ContentHeads, LeftAndRightPagesHaveTheirOwn) {
   EXPECT_TRUE(one.evenHeader.empty()) << "nobody asked";
   options.sides = true;
   const VNKContent content = readPages(pages, options);
-  EXPECT_EQ(istrtoUTF8(vnkItemsGetText(content.header)), "How they grow\t\t\uFFFC");
-  EXPECT_EQ(istrtoUTF8(vnkItemsGetText(content.evenHeader)), "\uFFFC\t\tA Book of Fruit");
+  EXPECT_EQ(istrtoUTF8(vnkItemsGetText(content.header)), "How they grow\t\uFFFC");
+  EXPECT_EQ(istrtoUTF8(vnkItemsGetText(content.evenHeader)), "\uFFFC\tA Book of Fruit");
   EXPECT_EQ(content.items.size(), 6U);
+}
+
+TEST(ContentHeads, EachPartHasItsPlace) {
+  std::vector<std::string> pages;
+  for (const char* text : {"Apples", "Pears", "Plums"})
+    pages.push_back("BT /F 8 Tf 20 185 Td (Ann) Tj 105 0 Td (Problem set) Tj 75 0 Td (Dr. Hill) Tj 76 0 Td (" +
+                    std::to_string(pages.size() + 1) + ") Tj ET BT /F 10 Tf 20 150 Td (" + text +
+                    " are the subject of this page, and of no other one) Tj ET");
+  const VNKContent content = readPages(pages);
+  ASSERT_EQ(content.header.size(), 1U);
+  EXPECT_EQ(istrtoUTF8(textOf(content.header[0])), "Ann\tProblem set\tDr. Hill\t\uFFFC");
+  const auto& tabs = std::get<ParaInfo>(content.header[0].what).props.tabs;
+  ASSERT_TRUE(tabs && tabs->size() == 3);
+  EXPECT_NEAR((*tabs)[1].at, 195, 5);
+  EXPECT_EQ(tabs->back().kind, DKTLTabKind::End);
 }
 
 TEST(ContentHeads, NumbersOfCasesAreSaidOnce) {
@@ -204,7 +219,7 @@ TEST(ContentHeads, NumbersThatCountOnMakeAHead) {
       readPages({page("Fruit, vol. 3) Tj 250 0 Td (1", "Apples"), page("2) Tj 200 0 Td (On growing it", "Pears"),
                  page("Fruit, vol. 3) Tj 250 0 Td (3", "Plums")},
                 options);
-  EXPECT_EQ(istrtoUTF8(vnkItemsGetText(content.evenHeader)), "\uFFFC\t\tOn growing it");
+  EXPECT_EQ(istrtoUTF8(vnkItemsGetText(content.evenHeader)), "\uFFFC\tOn growing it");
   EXPECT_EQ(content.items.size(), 3U);
 }
 
@@ -250,7 +265,7 @@ TEST(ContentHeads, FirstPagesMayHaveTheirOwn) {
   VNKReadOptions options;
   options.sides = true;
   const VNKContent content = readPages(pages, options);
-  EXPECT_EQ(istrtoUTF8(vnkItemsGetText(content.firstHeader)), "Fruit news, May, pp. 1-3\t\t1");
+  EXPECT_EQ(istrtoUTF8(vnkItemsGetText(content.firstHeader)), "Fruit news, May, pp. 1-3\t1");
   EXPECT_EQ(istrtoUTF8(vnkItemsGetText(readPages(pages).items)).find("Fruit news"), 0U) << "others say it in the text";
 }
 

@@ -35,3 +35,16 @@ TEST(PlacedPictures, APhotographStandsBesideAnAddressAndWhatIsBesideThat) {
   ASSERT_EQ(row.size(), 3U);
   EXPECT_TRUE(std::holds_alternative<PictureInfo>(row[0].items[0].what));
 }
+
+TEST(PlacedPictures, TextBesideOneStaysThere) {
+  const VNKContent content = readPages(
+      {"BT /F 10 Tf 10 180 Td (These are the photographs of this week, and what we know of them) Tj ET q 90 0 0 60 10 "
+       "100 cm BI /W 1 /H 1 /CS /G /BPC 8 ID x EI Q BT /F 10 Tf 12 TL 115 150 Td (The inner wall has stood here for) "
+       "Tj T* (a long time, and nobody knows who) Tj T* (built it, or what it was made for.) Tj ET BT /F 10 Tf 10 60 "
+       "Td (Nothing else was seen there on any of the days of this long week) Tj ET"});
+  ASSERT_EQ(content.items.size(), 3U);
+  const auto* table = std::get_if<VNKTable>(&content.items[1].what);
+  ASSERT_TRUE(table && table->rows[0].size() == 2);
+  EXPECT_TRUE(std::holds_alternative<PictureInfo>(table->rows[0][0].items[0].what));
+  EXPECT_EQ(textOf(table->rows[0][1].items[0]).find(u"The inner wall"), 0U);
+}

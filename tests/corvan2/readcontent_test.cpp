@@ -935,3 +935,14 @@ TEST(ReadContent, ShortTextAtTheEdgeOfItsGroundHasRoomForMore) {
   vnkContentBoxTexts({{.box = {170, 20, 120, 280}, .colour = {0, 0, 1}}}, content);
   EXPECT_NEAR(std::get<VNKTable>(content.items[0].what).inside, 10, 0.1);
 }
+
+TEST(ReadContent, NumbersOfChaptersStandAboveTheirNames) {
+  const std::string text =
+      "/F 10 Tf 12 TL 0 -30 Td (This is what the chapter is about, and it goes on to the end) Tj T* "
+      "(of this line and then of that one, which ends here.) Tj ET";
+  const VNKContent content =
+      readPages({"BT /F 14 Tf 20 180 Td (Part I) Tj /F 20 Tf 0 -24 Td (Textbook problems) Tj " + text,
+                 "BT /F 14 Tf 20 180 Td (Part II) Tj /F 20 Tf 0 -24 Td (Scheduling) Tj " + text});
+  ASSERT_FALSE(content.items.empty());
+  EXPECT_EQ(istrtoUTF8(textOf(content.items[0])), "Part I\u2028Textbook problems");
+}

@@ -332,6 +332,18 @@ TEST(Docx, NotesKeepTheirSigns) {
   EXPECT_EQ(countOf(notes, "<w:t>†</w:t>"), 1U) << notes;
 }
 
+// Something stands at the foot of one page alone.
+TEST(Docx, FullPagesGoOnOnTheNext) {
+  VNKContent content = contentOf({text(u"One"), text(u"Two"), text(u"Three"), text(u"Mark")});
+  for (int page = 0; page < 4; ++page) {
+    const double end = page < 3 ? 50 : 5;
+    content.pages.push_back({page, 300, 400, 50, 50, 50, end});
+    content.items[static_cast<std::size_t>(page)].page = page;
+    content.items[static_cast<std::size_t>(page)].box = {350, 50, end, 250};
+  }
+  EXPECT_EQ(countOf(partOf(content, "word/document.xml"), "<w:pageBreakBefore/>"), 0U);
+}
+
 // Only paragraphs can say that they begin a page.
 TEST(Docx, TablesBeginTheirPage) {
   VNKTable table;

@@ -63,7 +63,7 @@ TEST(Pieces, LeftPagesHaveTheirOwnHeads) {
   ASSERT_EQ(exportWriteEachPage(edited.doc(), {0, 1, 2, 3, 4, 5}, kind, {}, folder.path(), "fruit", progress, count),
             0);
   ASSERT_EQ(written.size(), 6U);
-  EXPECT_EQ(vnkItemsGetText(written[1].evenHeader), u"\uFFFC\t\tA Book of Fruit");
+  EXPECT_EQ(vnkItemsGetText(written[1].evenHeader), u"\uFFFC\tA Book of Fruit");
   ASSERT_EQ(exportWriteArticles(edited.doc(), {0}, kind, {}, folder.file("one.txt"), "fruit", progress), 0);
   ASSERT_EQ(written.size(), 7U);
   EXPECT_TRUE(written[6].header.empty() && written[6].evenHeader.empty());
