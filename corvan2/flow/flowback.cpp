@@ -42,8 +42,10 @@ double findWhiteAbove(VNKColumnFlow& state, const Indented& above, const Indente
     const bool bothSetIn = above.left > kFlowSameLeft && b.box.left - column.left > kFlowSameLeft;
     return above.band.plain && isAlike(above.band, b) && bothSetIn ? 0 : unlike(above, b, column);
   };
-  const auto isInside = [](const VNKFlowBand& upper, const VNKFlowBand& lower) {
-    return lower.tableRow > 0 || (lower.together >= 0 && lower.together == upper.together);
+  const auto isProgram = [](const VNKFlowBand& each) { return each.kind == VNKBlockKind::Listing; };
+  const bool program = isProgram(above.band) && isProgram(band.band);  // parted by the end of a column
+  const auto isInside = [program](const VNKFlowBand& upper, const VNKFlowBand& lower) {
+    return lower.tableRow > 0 || (!program && lower.together >= 0 && lower.together == upper.together);
   };
   std::vector<std::tuple<int, int, double>> found;
   for (const VNKFlowFilled& each : others) {
