@@ -146,7 +146,10 @@ DItem joinLine(std::vector<DItem>& line, const VNKPageLook& look) {
   para.runs.clear();
   int tabs = 0;
   for (const DItem& item : line) {
-    const std::vector<TextRun>& runs = std::get<ParaInfo>(item.what).runs;
+    const ParaInfo& each = std::get<ParaInfo>(item.what);
+    const std::vector<TextRun>& runs = each.runs;
+    if (each.ruleAbove) para.ruleAbove = each.ruleAbove;
+    if (each.ruleBelow) para.ruleBelow = each.ruleBelow;
     if (runs.empty()) continue;
     const DKTLAlign align = vnkAlignIn(area, item.box);
     const int place = align == DKTLAlign::Left ? 0 : align == DKTLAlign::Centre ? 1 : 2;

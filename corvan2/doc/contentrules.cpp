@@ -23,6 +23,7 @@ struct Neighbour {
 };
 
 bool canHave(const DItem& item, const Rect& line) {
+  if (const auto* table = std::get_if<VNKTable>(&item.what)) return !table->ruled;
   return std::holds_alternative<ParaInfo>(item.what) && item.turn == 0 && item.box.left > line.left - kSlack &&
          item.box.right < line.right + kSlack;
 }
@@ -173,30 +174,72 @@ void takeBeforeTexts(VNKPageItems& items, const Rect& line) {
   findText([&](DItem& item) { return takeBeforeText(items.content, item, line); });
 }
 
-void takeAcross(VNKPageItems& items, const VNKGroundLine& across, const Box& box) {
-  const auto& [line, colour] = across;
+// Texts of a row, all of them or those of the cells that a line runs along.
+Rect findTexts(const std::vector<VNKTableCell>& row) {
+  Rect box;
+  for (const VNKTableCell& cell : row)
+    for (const DItem& item : cell.items) box = rectAddRect(box, item.box);
+  return box;
+}
+
+// A table with lines at some of its rows only has them in the cells below, or in those of its last row. Returns how
+// much of the white above or below the table they take.
+double takeAlongRow(VNKTable& table, const VNKGroundLine& line) {
+  constexpr double kMost = 0.6;  // of a cell
+  const double at = rectCentre(line.box).y;
+  const auto below = std::ranges::find_if(table.rows, [&](const auto& row) {
+    const Rect texts = findTexts(row);
+    return texts.height() > 0 && texts.top < at + kSlack;
+  });
+  const bool isLast = below == table.rows.end();
+  std::vector<VNKTableCell>& row = isLast ? table.rows.back() : *below;
+  const Rect texts = findTexts(row);
+  const double distance = std::max(isLast ? texts.bottom - at : at - texts.top, 0.0);
+  if (distance > kFar) return 0;
+  for (VNKTableCell& cell : row) {
+    const double along = std::min(cell.box.right, line.box.right) - std::max(cell.box.left, line.box.left);
+    std::optional<ParaRule>& rule = isLast ? cell.ruleBelow : cell.ruleAbove;
+    if (along > kMost * cell.box.width() && !rule) rule = {line.box.height(), distance, line.colour};
+  }
+  const auto number = static_cast<std::size_t>(&row - table.rows.data());
+  if (number < table.heights.size()) table.heights[number] += distance;
+  if (isLast || number == 0) return distance;
+  if (number <= table.heights.size()) takeFrom(table.heights[number - 1], distance);
+  return 0;
+}
+
+// Returns how much of the white beside it the text or table takes with its line.
+double takeNext(const Neighbour& next, const VNKGroundLine& line, bool isBelow) {
+  if (auto* table = std::get_if<VNKTable>(&next.item->what)) return takeAlongRow(*table, line);
+  auto& para = std::get<ParaInfo>(next.item->what);
+  std::optional<ParaRule>& rule = isBelow ? para.ruleBelow : para.ruleAbove;
+  if (rule || next.distance < -kSlack) return 0;  // a thin one beside a thick one
+  const double distance = std::max(next.distance, 0.0);
+  rule = {.height = line.box.height(), .distance = distance, .colour = line.colour};
+  return distance;
+}
+
+void takeAcross(VNKPageItems& items, const VNKGroundLine& line, const Box& box) {
   Neighbour above, below;
-  for (std::size_t i = items.before; i < items.size(); ++i) look(items[i], line, above, below);
+  for (std::size_t i = items.before; i < items.size(); ++i) look(items[i], line.box, above, below);
   for (DItem& head : items.running)
-    if (head.page == items.index) look(head, line, above, below);
+    if (head.page == items.index) look(head, line.box, above, below);
   const bool isBelow = box.above == box.below ? above.distance <= below.distance : box.above;
   const Neighbour& next = isBelow ? above : below;
+  if (!next.item) return;
+  const double distance = takeNext(next, line, isBelow);
+  const auto takeBelow = [distance](DItem& item) {
+    if (auto* text = std::get_if<ParaInfo>(&item.what)) takeFrom(text->props.spaceAfter, distance);
+    if (auto* table = std::get_if<VNKTable>(&item.what)) takeFrom(table->spaceAfter, distance);
+  };
   const auto first = items.content.items.begin() + static_cast<std::ptrdiff_t>(items.before);
   const auto item =
       std::find_if(first, items.content.items.end(), [&](const DItem& each) { return &each == next.item; });
-  if (next.distance < -kSlack || item == items.content.items.end()) return;
-  const double distance = std::max(next.distance, 0.0);
-  auto& para = std::get<ParaInfo>(item->what);
-  std::optional<ParaRule>& rule = isBelow ? para.ruleBelow : para.ruleAbove;
-  if (rule) return;  // a thin one beside a thick one
-  rule = {.height = line.height(), .distance = distance, .colour = colour};
-  if (isBelow) {
-    takeFrom(para.props.spaceAfter, distance);
-  } else if (item != first) {
-    DItem& before = *std::prev(item);
-    if (auto* text = std::get_if<ParaInfo>(&before.what)) takeFrom(text->props.spaceAfter, distance);
-    if (auto* table = std::get_if<VNKTable>(&before.what)) takeFrom(table->spaceAfter, distance);
-  }
+  if (item == items.content.items.end()) return;
+  if (isBelow)
+    takeBelow(*item);
+  else if (item != first)
+    takeBelow(*std::prev(item));
 }
 
 }  // namespace

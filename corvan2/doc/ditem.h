@@ -61,7 +61,7 @@ struct LinePlace {
   std::vector<WordPlace> words = {};
 };
 
-/// A line along all of a paragraph's width.
+/// A line along all of the width of a paragraph or a cell.
 struct ParaRule {
   double height = 0;    ///< 0 for a hairline
   double distance = 0;  ///< from the text
@@ -99,8 +99,9 @@ struct PictureInfo {
 struct VNKTableCell {
   int rowSpan = 1, columnSpan = 1;
   std::vector<DItem> items;
-  std::optional<DKRGB> ground = {};  ///< its colour; none on white paper
-  Rect box = {};                     ///< as DItem::box; empty where nobody read it
+  std::optional<DKRGB> ground = {};                        ///< its colour; none on white paper
+  Rect box = {};                                           ///< as DItem::box; empty where nobody read it
+  std::optional<ParaRule> ruleAbove = {}, ruleBelow = {};  ///< in tables that aren't ruled
 };
 struct VNKTable {
   bool ruled = false;                ///< it had lines between its cells

@@ -324,17 +324,9 @@ class DocxWriter {
 
   static std::string borders(const ParaInfo& para) {
     if (!para.ruleAbove && !para.ruleBelow) return {};
-    constexpr double kEighths = 8, kThinnest = 2, kThickest = 96, kFarthest = 31;
-    const auto side = [&](const char* name, const std::optional<ParaRule>& rule) {
-      if (!rule) return std::string();
-      const auto size = std::lround(std::clamp(rule->height * kEighths, kThinnest, kThickest)),
-                 space = std::lround(std::clamp(rule->distance, 0.0, kFarthest));
-      return std::string("<w:") + name + " w:val=\"single\" w:sz=\"" + number(size) + "\" w:space=\"" + number(space) +
-             "\" w:color=\"" + docxGetColour(rule->colour) + "\"/>";
-    };
     // Paragraphs with the same lines are taken for one, whose lines stand around all of them.
-    return "<w:pBdr>" + side("top", para.ruleAbove) + side("bottom", para.ruleBelow) +
-           side("between", para.ruleBelow ? para.ruleBelow : para.ruleAbove) + "</w:pBdr>";
+    return "<w:pBdr>" + docxWriteRule("top", para.ruleAbove) + docxWriteRule("bottom", para.ruleBelow) +
+           docxWriteRule("between", para.ruleBelow ? para.ruleBelow : para.ruleAbove) + "</w:pBdr>";
   }
 
   static std::string tabs(const ParaInfo& para) {

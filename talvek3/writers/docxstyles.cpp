@@ -80,6 +80,15 @@ std::string paraProperties(const DocxPara& para) {
 
 }  // namespace
 
+std::string docxWriteRule(const char* side, const std::optional<ParaRule>& rule) {
+  constexpr double kEighths = 8, kThinnest = 2, kThickest = 96, kFarthest = 31;
+  if (!rule) return {};
+  const auto size = std::lround(std::clamp(rule->height * kEighths, kThinnest, kThickest)),
+             space = std::lround(std::clamp(rule->distance, 0.0, kFarthest));
+  return std::string("<w:") + side + " w:val=\"single\" w:sz=\"" + std::to_string(size) + "\" w:space=\"" +
+         std::to_string(space) + "\" w:color=\"" + docxGetColour(rule->colour) + "\"/>";
+}
+
 const char* docxGetAlign(DKTLAlign align) {
   constexpr const char* kAligns[] = {"left", "center", "right", "both"};
   return kAligns[static_cast<int>(align)];

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <array>
+#include <optional>
 #include <set>
 #include <string>
 
@@ -31,6 +32,8 @@ constexpr int twips(double points) {
 
 /// As office programs write colours: "224488".
 std::string docxGetColour(const DKRGB& colour);
+/// A border at one side of a paragraph or a cell: "top", "bottom"; empty for none.
+std::string docxWriteRule(const char* side, const std::optional<ParaRule>& rule);
 /// The name that Word has for it.
 const char* docxGetAlign(DKTLAlign align);
 int docxStyleOf(const ParaInfo& para);

@@ -143,14 +143,31 @@ class TableWriter {
     xml += "<w:tc><w:tcPr><w:tcW w:w=\"" + std::to_string(twips(width)) + "\" w:type=\"dxa\"/>";
     if (span > 1) xml += "<w:gridSpan w:val=\"" + std::to_string(span) + "\"/>";
     xml += merge;
+    if (cell) addRules(xml, *cell);
     if (cell && cell->ground)
       xml += "<w:shd w:val=\"clear\" w:color=\"auto\" w:fill=\"" + docxGetColour(*cell->ground) + "\"/>";
+    if (cell) addDistances(xml, *cell);
     if (table_.middle) xml += "<w:vAlign w:val=\"center\"/>";
     xml += "</w:tcPr>";
     write_(xml, cell, width, std::exchange(begins_, false));
     if (!cell || cell->items.empty() || !std::holds_alternative<ParaInfo>(cell->items.back().what))
       xml += "<w:p><w:pPr><w:spacing w:after=\"0\"/></w:pPr></w:p>";
     xml += "</w:tc>";
+  }
+
+  static void addRules(std::string& xml, const VNKTableCell& cell) {
+    if (cell.ruleAbove || cell.ruleBelow)
+      xml += "<w:tcBorders>" + docxWriteRule("top", cell.ruleAbove) + docxWriteRule("bottom", cell.ruleBelow) +
+             "</w:tcBorders>";
+  }
+  static void addDistances(std::string& xml, const VNKTableCell& cell) {
+    const auto side = [](const char* name, const std::optional<ParaRule>& rule) {
+      return rule
+                 ? std::string("<w:") + name + " w:w=\"" + std::to_string(twips(rule->distance)) + "\" w:type=\"dxa\"/>"
+                 : std::string();
+    };
+    if (cell.ruleAbove || cell.ruleBelow)
+      xml += "<w:tcMar>" + side("top", cell.ruleAbove) + side("bottom", cell.ruleBelow) + "</w:tcMar>";
   }
 
   const DItem& item_;

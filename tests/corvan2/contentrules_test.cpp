@@ -84,6 +84,27 @@ TEST(ContentRules, LinesToWriteOnStayWithTheirLabelsAndKeepTheirLength) {
     EXPECT_EQ(std::get<ParaInfo>(cell.items[0].what).props.align, DKTLAlign::Centre) << "in the middle below them";
 }
 
+TEST(ContentRules, RowsHaveThoseAboveAndBelowThem) {
+  const VNKContent content =
+      readPages({kText + "20 74 m 280 74 l S BT /F 10 Tf 20 60 Td (Ada Miller) Tj 150 0 Td (Tom Baker) Tj -150 -14 Td "
+                         "(Teacher) Tj 150 0 Td (Head of school) Tj ET 20 40 m 280 40 l S"});
+  const auto* table = std::get_if<VNKTable>(&content.items.back().what);
+  ASSERT_TRUE(table);
+  for (const VNKTableCell& cell : table->rows.front()) {
+    ASSERT_TRUE(cell.ruleAbove);
+    EXPECT_NEAR(cell.ruleAbove->distance, 6, 2);
+  }
+  for (const VNKTableCell& cell : table->rows.back()) EXPECT_TRUE(cell.ruleBelow);
+}
+
+TEST(ContentRules, HeadsOfPagesHaveThemToo) {
+  std::vector<std::string> pages = bookWithTwoHeads();
+  for (std::string& page : pages) page += " 20 180 m 280 180 l S";
+  const VNKContent content = readPages(pages);
+  ASSERT_FALSE(content.header.empty());
+  EXPECT_TRUE(std::get<ParaInfo>(content.header.back().what).ruleBelow);
+}
+
 TEST(ContentPictures, ASignatureThatTouchesTextIsItsOwnImage) {
   const VNKContent content = readPages(
       {kText +
