@@ -79,7 +79,9 @@ DItem makeBox(const VNKTextGround& ground, std::vector<DItem> texts) {
   table.middle = true;
   table.inside = inside;
   table.start = std::max(ground.box.left - ground.left, 0.0);
-  table.spaceAfter = std::get<ParaInfo>(texts.back().what).props.spaceAfter;
+  // White was measured between texts.
+  table.spaceAfter =
+      std::max(std::get<ParaInfo>(texts.back().what).props.spaceAfter - (text.bottom - ground.box.bottom), 0.0);
   std::get<ParaInfo>(texts.back().what).props.spaceAfter = 0;
   table.rows.resize(1);
   table.rows[0].push_back({.items = std::move(texts), .ground = ground.colour, .box = ground.box});
@@ -90,12 +92,16 @@ DItem makeBox(const VNKTextGround& ground, std::vector<DItem> texts) {
 }  // namespace
 
 void vnkContentBoxTexts(const std::vector<VNKTextGround>& grounds, VNKContent& content) {
+  constexpr double kMost = 36;  // points of white
   std::vector<DItem>& items = content.items;
   for (const VNKTextGround& ground : std::views::reverse(grounds)) {  // what was drawn last lies on top
     const auto [first, end] = findTextsOn(ground, items);
     if (first == end) continue;
     const auto from = items.begin() + static_cast<std::ptrdiff_t>(first),
                to = items.begin() + static_cast<std::ptrdiff_t>(end);
+    if (first > 0 && items[first - 1].page == ground.page)
+      if (auto* above = std::get_if<ParaInfo>(&items[first - 1].what))
+        above->props.spaceAfter = std::clamp(items[first - 1].box.bottom - ground.box.top, 0.0, kMost);
     DItem box = makeBox(ground, {std::make_move_iterator(from), std::make_move_iterator(to)});
     *from = std::move(box);
     items.erase(from + 1, to);

@@ -410,9 +410,8 @@ void vnkContentFindHeads(DKDoc* doc, std::vector<DItem> running, bool sides, VNK
   if (sides) findSides(running, titles, content);
 }
 
-// What was a head or a foot stands in the text without the number of its page, as far from what is below it.
+// What was a head or a foot stands in the text without the number of its page.
 static void makeText(const VNKPageItems& items, DItem& item) {
-  constexpr double kMost = 36;  // points
   auto& para = std::get<ParaInfo>(item.what);
   istr& last = para.runs.back().text;
   const std::size_t behind = last.find_last_of(u'\t') + 1;
@@ -420,10 +419,6 @@ static void makeText(const VNKPageItems& items, DItem& item) {
   const int number = readNumber(istrview(last).substr(behind), 'D');
   if (number > 0 && look != items.content.pages.end() && look->number == number) last.resize(behind);
   vnkParaTrimEnd(para);
-  double below = 0;
-  for (const DItem& each : items.content.items)
-    if (each.page == item.page && each.box.top < item.box.bottom) below = std::max(below, each.box.top);
-  if (below > 0) para.props.spaceAfter = std::min(item.box.bottom - below, kMost);
 }
 
 // All that the first page has there.

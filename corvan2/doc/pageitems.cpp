@@ -32,6 +32,7 @@ void VNKPageItems::Insert(std::size_t place, DItem item, Point start) {
 }
 
 void VNKPageItems::InsertByHeight(DItem item) {
+  constexpr double kMost = 36;  // points of white
   const auto first = std::ranges::lower_bound(content.items, item.page, {}, &DItem::page);
   const auto place = std::find_if(first, content.items.end(), [&item](const DItem& each) {
     return each.page != item.page || rectCentre(each.box).y <= rectCentre(item.box).y;
@@ -39,7 +40,17 @@ void VNKPageItems::InsertByHeight(DItem item) {
   // What began the page stands below it now.
   if (auto* para = std::get_if<ParaInfo>(&item.what); para && place != content.items.end() && place->page == item.page)
     if (auto* below = std::get_if<ParaInfo>(&place->what)) para->newPage |= std::exchange(below->newPage, false);
-  Insert(static_cast<std::size_t>(place - content.items.begin()), std::move(item));
+  const auto look = std::ranges::find(content.pages, item.page, &VNKPageLook::page);
+  if (look != content.pages.end()) look->top = std::clamp(look->height - item.box.top, 0.0, look->top);
+  const auto at = static_cast<std::size_t>(place - content.items.begin());
+  Insert(at, std::move(item));
+  for (std::size_t i = std::max<std::size_t>(at, 1) - 1; i <= at && i + 1 < size(); ++i) {
+    ParaInfo* para = GetPara(i);
+    if (!para || content.items[i].page != content.items[i + 1].page) continue;
+    const double white =
+        content.items[i].box.bottom - content.items[i + 1].box.top - (para->ruleBelow ? para->ruleBelow->distance : 0);
+    para->props.spaceAfter = std::clamp(white, 0.0, kMost);
+  }
 }
 
 void VNKPageItems::Erase(std::size_t i) {

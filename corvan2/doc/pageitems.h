@@ -56,7 +56,7 @@ struct VNKPageItems {
 
   void Add(DItem item, Point start);
   void Insert(std::size_t place, DItem item, Point start = kNowhere);
-  /// Behind what stands above it on its page.
+  /// Behind what stands above it on its page, with the white that is around it there.
   void InsertByHeight(DItem item);
   void Erase(std::size_t i);
   /// Takes items of the page for whose numbers `goes` is true out of the list, and tells where the first of them stood,

@@ -131,12 +131,19 @@ class DocxWriter {
     if (section.width > section.height) xml += " w:orient=\"landscape\"";
     return xml + "/><w:pgMar w:top=" + twip(section.top) + " w:right=" + twip(section.right) +
            " w:bottom=" + twip(section.bottom) + " w:left=" + twip(section.left) +
-           " w:header=" + twip(section.top / 2) + " w:footer=" + twip(section.bottom / 2) + " w:gutter=\"0\"/>" +
+           " w:header=" + twip(section.top / 2) + " w:footer=" + twip(footerPlace(section)) + " w:gutter=\"0\"/>" +
            (content_.countsLines ? "<w:lnNumType w:countBy=\"1\" w:restart=\"continuous\"/>" : "") +
            (continues ? "" : numbersOf(section)) +
            (columns.count > 1 ? "<w:cols w:num=\"" + number(columns.count) + "\" w:space=" + twip(columns.gap) + "/>"
                               : "") +
            (ownFirst ? "<w:titlePg/>" : "") + "</w:sectPr>";
+  }
+
+  // Footers stand where they did, but leave the text its room.
+  double footerPlace(const ExportSection& section) const {
+    Rect foot;
+    for (const DItem& item : content_.footer) foot = rectAddRect(foot, item.box);
+    return foot.height() > 0 ? std::clamp(section.bottom - foot.height(), 0.0, foot.bottom) : section.bottom / 2;
   }
 
   // ---- The text
@@ -194,9 +201,11 @@ class DocxWriter {
       addPara(xml, item, *para, after, section);
       return;
     }
-    if (behind_.contains(&item)) xml += lowLine({}, {}, 0, behind(item));
-    // Tables can't say that they begin a page.
-    if (pageBegins_.contains(&item)) xml += lowLine({}, "<w:pageBreakBefore/>", twips(whiteAbove(item)));
+    // Tables can't say that they begin a page, and an office program puts a line above one that begins a text with
+    // notes.
+    const bool newPage = pageBegins_.contains(&item);
+    if (newPage || &item == first_) xml += lowLine({}, newPage ? "<w:pageBreakBefore/>" : "", twips(whiteAbove(item)));
+    if (beside_.contains(&item) || behind_.contains(&item)) xml += lowLine({}, {}, 0, beside(item) + behind(item));
     if (const VNKTable* table = std::get_if<VNKTable>(&item.what))
       addTable(xml, item, *table);
     else
@@ -222,8 +231,7 @@ class DocxWriter {
     xml += "<w:p>";
     if (!properties.empty()) xml += "<w:pPr>" + properties + "</w:pPr>";
     for (const int target : item.targets) addBookmark(xml, target);
-    for (auto [each, end] = beside_.equal_range(&item); each != end; ++each) addBeside(xml, item, *each->second);
-    xml += behind(item);
+    xml += beside(item) + behind(item);
     if (note_ >= 0) {
       const std::string& sign = noteSigns_[std::exchange(note_, -1)];
       xml += kNoteRun + std::string("</w:rPr>") + (sign.empty() ? "<w:footnoteRef/>" : sign) +
@@ -602,26 +610,36 @@ class DocxWriter {
     addItems(xml, picture.captions);
   }
 
-  // Logos stand beside the few lines of a sender, and photographs beside names. What has running text beside it may
-  // belong to another column.
+  // Whether a picture may stand beside the few lines of a name or an address, or beside labels with their texts. What
+  // has running text beside it may belong to another column.
+  static bool isFree(const DItem& item, const Rect& picture) {
+    constexpr double kLines = 2.5;
+    if (const auto* table = std::get_if<VNKTable>(&item.what); table && table->placed)
+      return std::ranges::all_of(table->rows, [&](const auto& row) {
+        return std::ranges::all_of(row, [&](const VNKTableCell& cell) {
+          return std::ranges::none_of(cell.items, [&](const DItem& text) { return rectOverlapX(text.box, picture); });
+        });
+      });
+    const auto* para = std::get_if<ParaInfo>(&item.what);
+    return para && item.turn == 0 && !rectOverlapX(item.box, picture) &&
+           item.box.height() < kLines * std::max(para->props.leading, 1.0);
+  }
   void findBeside() {
-    constexpr double kLines = 2.5;  // of a name or an address, at most
     for (const DItem& picture : content_.items) {
       const auto* info = std::get_if<PictureInfo>(&picture.what);
       if (!info || !info->captions.empty() || !picture.targets.empty()) continue;
       const DItem* first = nullptr;
-      bool alone = true;
+      bool alone = true, tables = false;
       for (const DItem& item : std::ranges::equal_range(content_.items, picture.page, {}, &DItem::page)) {
         const bool elsewhere = item.column.count > 1 && item.column.number != picture.column.number;
         if (&item == &picture || elsewhere || !rectOverlapY(item.box, picture.box)) continue;
-        const auto* para = std::get_if<ParaInfo>(&item.what);
-        alone &= para && item.turn == 0 && !rectOverlapX(item.box, picture.box) &&
-                 item.box.height() < kLines * std::max(para->props.leading, 1.0);
+        alone &= isFree(item, picture.box);
+        tables |= std::holds_alternative<VNKTable>(item.what);
         if (!first || item.box.top > first->box.top) first = &item;
       }
       if (!first || !alone) continue;
       beside_.emplace(first, &picture);
-      standBeside_.insert(&picture);
+      standBeside_.emplace(&picture, tables);
     }
   }
   bool standsBeside(const DItem& item) const { return standBeside_.contains(&item); }
@@ -632,16 +650,21 @@ class DocxWriter {
     if (i + 2 >= items.size() || !standsBeside(items[i + 1]) || items[i].page != items[i + 2].page) return 0;
     return twips(std::clamp(items[i].box.bottom - items[i + 2].box.top, 0.0, kMost));
   }
-  void addBeside(std::string& xml, const DItem& item, const DItem& picture) {
-    const auto found = pictures_.find(&picture);
-    if (found == pictures_.end()) return;
-    const istr& words = std::get<PictureInfo>(picture.what).words;
-    const double width = picture.box.width(), height = picture.box.height();
-    xml += "<w:r><w:drawing>";
-    anchor(xml, content_.pages.front(), picture.box, false,
-           pictureGraphic(found->second, width, height, number(drawings_)), item.box.top - picture.box.top,
-           words.empty() ? "" : " descr=\"" + xmlText(istrtoUTF8(words)) + "\"", picture.column);
-    xml += "</w:drawing></w:r>";
+  std::string beside(const DItem& item) {
+    std::string xml;
+    for (auto [each, end] = beside_.equal_range(&item); each != end; ++each) {
+      const DItem& picture = *each->second;
+      const auto found = pictures_.find(&picture);
+      if (found == pictures_.end()) continue;
+      const istr& words = std::get<PictureInfo>(picture.what).words;
+      const double width = picture.box.width(), height = picture.box.height();
+      xml += "<w:r><w:drawing>";
+      anchor(xml, content_.pages.front(), picture.box, standBeside_.at(&picture),
+             pictureGraphic(found->second, width, height, number(drawings_)), item.box.top - picture.box.top,
+             words.empty() ? "" : " descr=\"" + xmlText(istrtoUTF8(words)) + "\"", picture.column);
+      xml += "</w:drawing></w:r>";
+    }
+    return xml;
   }
 
   // What runs to the edge of the paper hangs on the first text of its page, else on the first one that lies on it.
@@ -828,7 +851,7 @@ class DocxWriter {
   std::map<std::pair<std::string, int>, std::string> linkNames_;
   std::map<const DItem*, std::string> pictures_;
   std::multimap<const DItem*, const DItem*> beside_;     ///< paragraphs, and pictures that stand beside them
-  std::set<const DItem*> standBeside_;                   ///< these pictures
+  std::map<const DItem*, bool> standBeside_;             ///< these pictures; whether tables do, which can't run around
   const DItem* first_ = nullptr;                         ///< that stands by itself
   std::multimap<const DItem*, const DItem*> behind_;     ///< items, and pictures that lie behind their page's texts
   const std::vector<ExportLetters>* letters_ = nullptr;  ///< of pages that keep their layout

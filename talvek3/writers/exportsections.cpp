@@ -74,9 +74,17 @@ static double findRoomFor(const DItem& first) {
   return std::min(first.box.height(), kLines * std::max(para->props.leading, 1.0));
 }
 
+// What the lines of two paragraphs take of the white between them.
+static double findRoomForRules(const DItem& above, const DItem& below) {
+  const auto *first = std::get_if<ParaInfo>(&above.what), *next = std::get_if<ParaInfo>(&below.what);
+  return (first && first->ruleBelow ? first->ruleBelow->distance : 0) +
+         (next && next->ruleAbove ? next->ruleAbove->distance : 0);
+}
+
 std::map<const DItem*, double> exportFindWhite(const VNKContent& content, const std::vector<ExportSection>& sections) {
   constexpr double kWide = 36, kMuch = 0.15;   // points; of a page
   constexpr double kKept = 0.85, kSlack = 30;  // of it; points: other fonts and white around pictures need more room
+  constexpr double kFree = 0.1;                // of a page, below its last text: there is room for all of its white
   std::map<const DItem*, double> found;
   for (const VNKPageLook& look : content.pages) {
     const auto items = std::ranges::equal_range(content.items, look.page, {}, &DItem::page);
@@ -91,15 +99,19 @@ std::map<const DItem*, double> exportFindWhite(const VNKContent& content, const 
       if (top - bottom < kWide || item.column.count > 1 || (picture && !picture->captions.empty()) ||
           std::ranges::any_of(items, isIn))
         continue;
-      wide.emplace_back(&item, top - bottom);
+      wide.emplace_back(&item, top - bottom - findRoomForRules(item, (&item)[1]));
       total += top - bottom;
     }
-    if (total < kMuch * look.height) continue;
     const auto section = std::ranges::find_if(sections, [&](const ExportSection& each) {
       return std::ranges::find(each.pages, look.page) != each.pages.end();
     });
-    const double below = section == sections.end() ? 0 : std::max(section->bottom - foot, 0.0);  // that has to come up
-    const double kept = std::max(kKept - (below + kSlack) / total, 0.0);
+    const double free = section == sections.end() ? 0 : foot - section->bottom;  // less than 0: has to come up
+    const bool hasNotes = std::ranges::any_of(content.notes, [&look](const std::vector<DItem>& note) {
+      return !note.empty() && note.front().page == look.page;
+    });
+    const bool fits = free > kFree * look.height && !hasNotes;
+    if (!fits && total < kMuch * look.height) continue;
+    const double kept = fits ? 1 : std::max(kKept - (std::max(-free, 0.0) + kSlack) / total, 0.0);
     for (const auto& [item, white] : wide) found.emplace(item, kept * white);
   }
   return found;

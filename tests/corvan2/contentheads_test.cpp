@@ -84,6 +84,18 @@ TEST(ContentHeads, SeriesKeepWhatTheirPagesHaveInCommon) {
   EXPECT_NE(text.find("page:Certificate"), std::string::npos) << "each begins a page: " << text;
 }
 
+TEST(ContentHeads, WhatIsTextOnEachPageStandsWhereItDid) {
+  const auto letter = [](const std::string& name) {
+    return "BT /F 14 Tf 20 180 Td (Miller and Sons) Tj /F 10 Tf 0 -14 Td (12 Mill Lane) Tj 0 -30 Td (" + name +
+           ") Tj 0 -20 Td (Dear " + name + ",) Tj 0 -14 Td (we thank you for your order.) Tj ET";
+  };
+  const VNKContent content = readPages({letter("Anna"), letter("Tom"), letter("Maria")});
+  EXPECT_LT(content.pages[0].top, 15) << "its margin ends there";
+  ASSERT_EQ(textOf(content.items[1]), u"12 Mill Lane");
+  EXPECT_LT(std::get<ParaInfo>(content.items[0].what).props.spaceAfter, 5);
+  EXPECT_NEAR(std::get<ParaInfo>(content.items[1].what).props.spaceAfter, 20, 4);
+}
+
 TEST(ContentHeads, WhatOnlyOneFootSaysIsText) {
   const auto page = [](const std::string& text, const std::string& foot) {
     return "BT /F 10 Tf 20 150 Td (" + text + " are what this page is about) Tj 0 -130 Td (" + foot + ") Tj ET";

@@ -44,6 +44,16 @@ TEST(PlacedTexts, TheDateBelowAnAddressTakesNoMoreWhiteThanItHad) {
   EXPECT_LT(white, 18);
 }
 
+TEST(PlacedTexts, TextsAboveAndBelowThemAreNoFartherAwayThanLinesAre) {
+  const VNKContent content = readPages(
+      {"BT /F 10 Tf 14 TL 20 180 Td (Northbank School) Tj T* (Teacher) Tj 200 0 Td (2019 to 2026) Tj -200 0 Td T* "
+       "(French and music in all classes of the school) Tj ET"});
+  ASSERT_EQ(content.items.size(), 3U);
+  EXPECT_LT(std::get<ParaInfo>(content.items[0].what).props.spaceAfter, 2);
+  ASSERT_TRUE(std::holds_alternative<VNKTable>(content.items[1].what));
+  EXPECT_LT(std::get<VNKTable>(content.items[1].what).spaceAfter, 2);
+}
+
 TEST(PlacedTexts, NamesInTheMarginAreReadWithTheirTextAndNotBeforeWhatStandsAboveIt) {
   std::string page = "BT /F 8 Tf 9 TL ";
   int top = 180;

@@ -917,6 +917,7 @@ TEST(ReadContent, NotesKeepTheirGroundWhereThatIsWanted) {
   ASSERT_TRUE(box);
   EXPECT_TRUE(box->ruled);
   EXPECT_NEAR(box->inside, 10, 1);
+  EXPECT_NEAR(std::get<ParaInfo>(content.items[0].what).props.spaceAfter, 27, 1) << "from the text to its edge";
   ASSERT_TRUE(box->rows[0][0].ground);
   EXPECT_NEAR(static_cast<double>(box->rows[0][0].ground->g), 0.9, 0.01);
   for (const DItem& item : readPages({page}).items) EXPECT_TRUE(std::holds_alternative<ParaInfo>(item.what));

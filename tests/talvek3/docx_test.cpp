@@ -8,6 +8,7 @@
 #include "global/vnkfile.h"
 #include "global/vnkprogress.h"
 #include "global/vnkzip.h"
+#include "talvek3/writers/docxstyles.h"
 #include "tests/support/tempfolder.h"
 #include "tests/talvek3/textitem.h"
 #include "tests/visual/editedpage.h"
@@ -124,6 +125,12 @@ TEST(Docx, LogosStandBesideTheLinesOfTheSender) {
   EXPECT_EQ(countOf(beside, "<w:p>"), 2U) << "it needs no line of its own";
   const std::string column = partOf(sheet({{98, 10, 92, 80}, {90, 10, 40, 80}}), "word/document.xml", page.doc());
   EXPECT_EQ(countOf(column, "<wp:anchor"), 0U) << "running text may be another column";
+  VNKContent labels = sheet({{90, 10, 60, 140}});
+  VNKTable table{.placed = true, .columns = {30, 150}, .rows = {{{.items = {labels.items[0]}}, VNKTableCell()}}};
+  labels.items[0].what = table;
+  const std::string rows = partOf(labels, "word/document.xml", page.doc());
+  EXPECT_EQ(countOf(rows, "<wp:wrapNone/>"), 1U) << "a table can't run around it: " << rows;
+  EXPECT_LT(rows.find("<wp:anchor"), rows.find("<w:tbl>"));
 }
 
 TEST(Docx, TheFirstTextStandsAsFarBelowItsLogoAsItDid) {
@@ -248,6 +255,26 @@ TEST(Docx, TheFirstPageMayHaveItsOwnHeader) {
   EXPECT_EQ(countOf(xml, "w:type=\"first\""), 2U) << "its footer is that of the others";
 }
 
+TEST(Docx, FootersStandWhereTheyDidButLeaveTheTextItsRoom) {
+  constexpr struct { double top, bottom, place; } kCases[] = {{30, 20, 20}, {60, 20, 5}};
+  for (const auto& [top, bottom, place] : kCases) {
+    VNKContent content = contentOf({text(u"Apples are red.")});
+    content.pages = {{0, 300, 400, 50, 50, 50, 60}};
+    content.footer = {text(u"May")};
+    content.footer[0].box = {top, 50, bottom, 250};
+    const std::string xml = partOf(content, "word/document.xml");
+    EXPECT_NE(xml.find("w:footer=\"" + std::to_string(twips(place)) + "\""), std::string::npos) << xml;
+  }
+}
+
+TEST(Docx, CellsMayHaveLinesOfTheirOwn) {
+  VNKTableCell cell{.items = {text(u"Ada Miller")}, .ruleAbove = ParaRule{.height = 1, .distance = 6}};
+  const VNKTable table{.placed = true, .columns = {100}, .rows = {{cell}}};
+  const std::string xml = partOf(contentOf({{.what = table}}), "word/document.xml");
+  EXPECT_NE(xml.find("<w:tcBorders><w:top w:val=\"single\" w:sz=\"8\""), std::string::npos) << xml;
+  EXPECT_NE(xml.find("<w:tcMar><w:top w:w=\"120\""), std::string::npos) << xml;
+}
+
 TEST(Docx, TablesStayOnThePage) {
   VNKContent content = contentOf({});
   content.pages = {{0, 300, 400, 100, 50, 50, 50}};
@@ -287,6 +314,9 @@ TEST(Docx, WideWhiteStaysOnItsPage) {
   EXPECT_NE(xml.find("w:after=\"1160\""), std::string::npos) << "of 80 points, for other fonts need more room: " << xml;
   EXPECT_NE(xml.find("w:after=\"2320\""), std::string::npos) << xml;
   EXPECT_EQ(countOf(xml, "<w:pageBreakBefore/>"), 1U) << xml;
+  content.items[2].box = {170, 50, 150, 250};
+  EXPECT_NE(partOf(content, "word/document.xml").find("w:after=\"1600\""), std::string::npos)
+      << "all of it, where the page has room";
 }
 
 TEST(Docx, NotesKeepTheirSigns) {
