@@ -89,7 +89,7 @@ class Exchange {
       done_.letters += static_cast<int>(run->end - run->first - lacking.size());
     }
     if (!what_.newFont && countParted(text) > partedBefore)
-      return vnkErrorSet(VNK_NOT_IN_SCOPE, "A word has no room in its cell");
+      return vnkErrorSet(VNK_NOT_IN_SCOPE, "The page has no room for this text");
     return 0;
   }
   bool isOldFont(const DKFont* font) const {

@@ -414,7 +414,7 @@ static int refuse(const DKTLStory& story, std::size_t known) {
   joinRows(*story.flow);
   for (std::size_t i = known; i < story.flow->sheets.size(); ++i)
     if (const VNKFlowSheet& sheet = story.flow->sheets[i]; sheet.added && !sheet.brought) dkDocSetPageApart(sheet.page);
-  return vnkErrorSet(VNK_NOT_IN_SCOPE, "The pages have no room for this text");
+  return vnkErrorSet(VNK_NOT_IN_SCOPE, "The page has no room for this text");
 }
 
 bool vnkFlowOn(DKTLStory& story, int& error) {

@@ -660,7 +660,7 @@ bool vnkRowsFlowOn(DKTLStory& story, int& error) {
     const bool fits = row.more == 0 || edge > row.foot - kOnEdge;
     if (fits && flowOver(story, error)) return true;
     if (row.more > 0) return error = vnkErrorSet(VNK_NOT_IN_SCOPE, "The page has no room for another row"), true;
-    if (story.onlyWithRoom) return error = vnkErrorSet(VNK_NOT_IN_SCOPE, "The page has no room for the row"), true;
+    if (story.onlyWithRoom) return error = vnkErrorSet(VNK_NOT_IN_SCOPE, "The page has no room for this text"), true;
     story.freeFoot = false;
     story.galleys.front().lowest = least + row.white;
     if ((error = dkTLReflowFrames(story))) return true;
