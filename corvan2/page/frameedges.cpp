@@ -313,6 +313,13 @@ void VNKFrameEdges::widen() {
   if (right - left < findSheet().width() / 2 || isOpen || isInMiddle(findSheet()))
     right = std::max(right, margins.right);
   right -= facts_.tables.GetInset(line(0), margins.left);
+  // A date that fills its room may need a little more for other digits.
+  constexpr double kDigit = 0.5;    // ems
+  constexpr std::size_t kDate = 3;  // lines, with its label
+  const auto isLeft = [](const VNKPara& para) { return para.props.align == DKTLAlign::Left; };
+  if (galley_.lines.size() <= kDate && box.left > (margins.left + margins.right) / 2 &&
+      std::ranges::all_of(galley_.paras, isLeft))
+    right = std::max(right, box.right + kDigit * line(0).size);
   right = std::min({right, facts_.beside.FindRight(galley_), facts_.beside.FindPicture(galley_)});
   right = facts_.columns.Keep(galley_, right);
   const VNKLinesAround::Column* column = facts_.linesAround.FindColumn(box.left, box.right);
@@ -340,7 +347,8 @@ void VNKFrameEdges::widen() {
     box.right += more;
   } else {  // see setIn
     box.right = std::max(box.right, right);
-    if (count(DKTLAlign::Centre) > 0) moveLeft(std::max(left, facts_.beside.FindLeft(galley_)));
+    if (count(DKTLAlign::Centre) > 0 || count(DKTLAlign::Right) > 0)
+      moveLeft(std::max(left, facts_.beside.FindLeft(galley_)));
   }
 }
 

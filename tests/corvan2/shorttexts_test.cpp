@@ -143,6 +143,27 @@ TEST(ShortTexts, AtTheEndAboveAnAddressGrowToTheLeft) {
   EXPECT_LT(left, 200);
 }
 
+TEST(ShortTexts, AtTheEndGrowToTheLeftBelowTextThatDoesNot) {
+  const double edge = 40 + widthOf(kLetter[0].text);
+  const EditedPage edited =
+      pageOf(letterWith({{40, 250, "Bill 17"}, {edge - 72, 262, "Sign 4"}, {edge, 250, "Date 7 May 2019", 1}}));
+  const auto [left, right] = grow(edited.page(), "Date", u"Today and ");
+  EXPECT_NEAR(right, edge, 0.5);
+  EXPECT_NEAR(right - left, widthOf("Today and Date 7 May 2019"), 0.5);
+}
+
+// Digits of most fonts aren't all as wide.
+TEST(ShortTexts, DatesThatFillTheirRoomHaveSomeForOtherDigits) {
+  const double date = 40 + widthOf(kLetter[0].text) - widthOf("1 May 2019");
+  std::vector<Line> lines = {
+      {40, 250, "Your sign"}, {date, 250, "Date"}, {40, 238, "AB and CD"}, {date, 238, "1 May 2019"}};
+  for (double y = 140; y > 80; y -= 12) lines.push_back({40, y, kLetter[0].text});
+  const EditedPage edited = pageOf(letterWith(lines));
+  const auto [left, right] = grow(edited.page(), "1 May", u"2");
+  EXPECT_NEAR(left, date, 0.5);
+  EXPECT_NEAR(right - left, widthOf("21 May 2019"), 0.5);
+}
+
 // The lines below it were ended where their author wanted it.
 TEST(ShortTexts, AboveAListHaveTheRoomOfThePage) {
   const EditedPage edited = pageOf({{40, 270, "Our prices"},
