@@ -32,6 +32,21 @@ bool beginsWhereOthersDo(const VNKPage& page, const VNKLine& each, bool countsAl
 
 }  // namespace
 
+bool vnkLineIsIndented(const VNKPage& page, const VNKGalley& galley, const VNKLine& each, double edge) {
+  constexpr double kMostIndent = 3;  // ems
+  const double indent = (each.left - galley.box.left) / each.size;
+  if (each.label || each.tab || indent < 1 || indent > kMostIndent) return false;
+  const auto goesOn = [&](std::uint32_t first, std::uint32_t second) {
+    const VNKLine &above = page.lines[first], &below = page.lines[second];
+    return above.font == each.font && std::abs(above.size - each.size) < kSameWord &&
+           std::abs(above.left - each.left) < kSameWord && std::abs(above.right - edge) < kSameEdge &&
+           std::abs(below.left - galley.box.left) < kSameEdge;
+  };
+  return std::ranges::any_of(page.galleys, [&](const VNKGalley& other) {
+    return other.turn == galley.turn && std::ranges::adjacent_find(other.lines, goesOn) != other.lines.end();
+  });
+}
+
 // Headers, footers and dates: they end where other text does, but begin later. Those of other pages end there, too, so
 // two that begin below each other are no such ones.
 bool vnkLineIsAtEnd(const VNKParaFacts& facts, const VNKLine& each) {

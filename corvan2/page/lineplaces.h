@@ -1,8 +1,14 @@
 // Where a line stands that is a paragraph by itself: this shows how it was set.
 #pragma once
 
+struct VNKGalley;
 struct VNKLine;
+struct VNKPage;
 struct VNKParaFacts;
+
+/// Whether justified paragraphs of the page, whose text ends at `edge`, begin like this line and go on where its frame
+/// begins. Tables part running text into several frames.
+bool vnkLineIsIndented(const VNKPage& page, const VNKGalley& galley, const VNKLine& each, double edge);
 
 /// Whether it ends where other text of the pages around does, but begins later.
 bool vnkLineIsAtEnd(const VNKParaFacts& facts, const VNKLine& each);

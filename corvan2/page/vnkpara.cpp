@@ -765,6 +765,8 @@ class ParaFinder {
         para.props.align = DKTLAlign::Left, para.props.end = 0;
       else if (justified && !isLong(para))
         para.props.align = DKTLAlign::Justify, para.props.start = justified->props.start;
+      else if (!justified && !isLong(para) && vnkLineIsIndented(page_, *galley_, line(para.first), edge_))
+        para.props.align = DKTLAlign::Justify, para.props.start = 0;
     }
   }
   // Places at which words of several lines begin behind white space.
@@ -845,7 +847,9 @@ class ParaFinder {
       return DKTLAlign::Left;
     const DKTLAlign align = facts_.tables.GetAlignAmongOthers(each).value_or(DKTLAlign::Left);
     if (count() == 1 || align == DKTLAlign::Left) return align;
-    if (align == DKTLAlign::Centre && beginsLikeOthers(each)) return DKTLAlign::Left;
+    // The only line of a paragraph may have as much white behind it as its indent is.
+    if (align == DKTLAlign::Centre && (beginsLikeOthers(each) || vnkLineIsIndented(page_, *galley_, each, edge_)))
+      return DKTLAlign::Left;
     const double aligned = kAligned * each.size;
     std::size_t alike = 0;
     for (const std::uint32_t i : galley_->lines) {

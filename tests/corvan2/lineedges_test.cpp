@@ -125,6 +125,26 @@ TEST(LineEdges, IndentedLinesAreNotCentredByChance) {
   EXPECT_EQ(story.paras[2].props.align, DKTLAlign::Justify);
 }
 
+// It has as much white behind it as before it, and the other paragraph stands below a table.
+TEST(LineEdges, AParagraphOfOneLineIsIndentedAsOthersAre) {
+  const std::string full = "(abcdefg abcdefg abcdefg abcdefg abcdefg) Tj T* ";
+  const EditedPage edited(PdfBuilder::Page(
+      "0.5 w 10 62 m 90 62 l 10 52 m 90 52 l 10 42 m 90 42 l 10 42 m 10 62 l 50 42 m 50 62 l 90 42 m 90 62 l S "
+      "BT /F 5 Tf 6 TL 10 90 Td " +
+          full + full +
+          "(end.) Tj 10 -6 Td (abc abcdef abcdef abcdef abcdef) Tj ET BT /F 5 Tf 6 TL 12 55 Td (one) Tj "
+          "40 0 Td (two) Tj -40 -10 Td (one) Tj 40 0 Td (two) Tj ET BT /F 5 Tf 6 TL 20 34 Td "
+          "(efg abcdefg abcdefg abcdefg abcdefg) Tj -10 -6 Td " +
+          full + "(end.) Tj ET",
+      evenFont()));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  const DKTLParaProps& props = stories.at(0)->paras.at(1).props;
+  EXPECT_EQ(props.align, DKTLAlign::Justify);
+  EXPECT_NEAR(props.first, 10, 0.01);
+  EXPECT_NEAR(props.start, 0, 0.01);
+}
+
 TEST(LineEdges, HyphensHangOverTheEdgeOfJustifiedText) {
   const EditedPage edited(PdfBuilder::Page(
       "BT /F 5 Tf 6 TL 10 90 Td (Some men leave stones on high hills) Tj T* (when the water pushes at them there) Tj "
