@@ -51,24 +51,38 @@ class WallFinder {
         for (const Rect& box : dkPathComputeBBoxes(path->path)) addBox(dkRectTransform(box, upright_));
       if (across.size() + upright.size() > kMost) return false;
     }
+    addPieces(acrossPieces_, across);
+    addPieces(uprightPieces_, upright);
     join(across);
     join(upright);
-    return true;
+    return across.size() + upright.size() <= kMost;
   }
 
   std::vector<Wall> across, upright;
 
  private:
-  void add(std::vector<Wall>& walls, double at, double from, double to, double least, double most) {
-    from = std::max(from, least);
-    to = std::min(to, most);
-    if (to - from > kShortest) walls.push_back({at, from, to});
+  static void add(std::vector<Wall>& walls, std::vector<Wall>& pieces, const Wall& wall, double least, double most) {
+    const double from = std::max(wall.from, least), to = std::min(wall.to, most);
+    if (to > from) (to - from > kShortest ? walls : pieces).push_back({wall.at, from, to});
+  }
+  // Double lines may be drawn in short pieces that touch each other, which dots and dashes don't.
+  static void addPieces(std::vector<Wall>& pieces, std::vector<Wall>& walls) {
+    constexpr double kTouch = 0.1, kWhole = 20;  // points; two dashes may touch where cells do
+    std::ranges::sort(pieces, {}, [](const Wall& each) { return std::pair(std::lround(each.at / kTouch), each.from); });
+    for (std::size_t first = 0, end; first < pieces.size(); first = end) {
+      Wall whole = pieces[first];
+      for (end = first + 1;
+           end < pieces.size() && std::abs(pieces[end].at - whole.at) < kTouch && pieces[end].from - whole.to < kTouch;
+           ++end)
+        whole.to = std::max(whole.to, pieces[end].to);
+      if (whole.to - whole.from > kWhole) walls.push_back(whole);
+    }
   }
   void addAcross(double y, double from, double to) {
-    if (y < seen_.top + 1 && y > seen_.bottom - 1) add(across, y, from, to, seen_.left, seen_.right);
+    if (y < seen_.top + 1 && y > seen_.bottom - 1) add(across, acrossPieces_, {y, from, to}, seen_.left, seen_.right);
   }
   void addUpright(double x, double from, double to) {
-    if (x > seen_.left - 1 && x < seen_.right + 1) add(upright, x, from, to, seen_.bottom, seen_.top);
+    if (x > seen_.left - 1 && x < seen_.right + 1) add(upright, uprightPieces_, {x, from, to}, seen_.bottom, seen_.top);
   }
   void addLine(Point from, Point to) {
     constexpr double kLeans = 0.5;  // points
@@ -112,6 +126,7 @@ class WallFinder {
 
   const VNKPage& page_;
   const DKMatrix upright_;
+  std::vector<Wall> acrossPieces_, uprightPieces_;
   Rect seen_;
 };
 

@@ -64,6 +64,9 @@ TEST(Tables, WallsMakeCellsHoweverTheyAreDrawn) {
   EXPECT_EQ(cellsOf(kTexts + "10 50 m 130 50 l 10 70 m 130 70 l 70 30 m 70 90 l 10 30 m 130 30 l 10 90 m 130 90 l S"),
             "0,0 1x1; 0,1 1x1; 1,0 1x1; 1,1 1x1; 2,0 1x1; 2,1 1x1; # ")
       << "open at its sides";
+  std::string pieces;
+  for (int x = 10; x < 130; x += 2) pieces += std::to_string(x) + " 50 m " + std::to_string(x + 2) + " 50 l S ";
+  EXPECT_EQ(cellsOf(kTexts + pieces + "10 30 120 60 re 10 70 m 130 70 l 70 30 m 70 70 l S"), merged) << "pieces";
 }
 
 TEST(Tables, FormsHaveEmptyCellsBesideTheirLabels) {
