@@ -456,6 +456,8 @@ class CaptionFinder {
         const bool caption = block(i).entity == "Caption" || (!fromTop && block(i).kind == VNKBlockKind::Note);
         const bool named = !block(i).captions.empty();
         if (caption || named) end = i + 1;
+        // Listed programs that nothing names end the text, perhaps below a picture at the head of the page.
+        if (!fromTop && end == 0 && block(i).kind == VNKBlockKind::Listing) break;
       }
       for (std::size_t i = 0; i < end; ++i) block(i).placed = true;
     }

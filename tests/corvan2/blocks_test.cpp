@@ -292,6 +292,12 @@ TEST(Blocks, PicturesNameTheirCaptions) {
       << "what is side by side moves as one, and is two";
 }
 
+TEST(Blocks, TextPassesPicturesButNoProgramBelowThem) {
+  EXPECT_EQ(kindsOf("20 70 60 20 re f BT /F 4 Tf 10 62 Td (Figure 2: A box) Tj /C 5 Tf 6 TL 0 -16 Td (begin{a}%) Tj "
+                    "T* (let{b}%) Tj T* (end{c}%) Tj ET"),
+            "P[]!>Figure TFigure! Lbegin{a}% ");
+}
+
 TEST(Blocks, LabelsThatRunAroundPartsOfADrawingAreNoTextAroundIt) {
   const std::string label =
       "BT /F 4 Tf 5 TL 20 90 Td (It was late in the evening when the last of) Tj T* (the guests had left, and the) Tj "
