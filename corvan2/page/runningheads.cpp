@@ -326,6 +326,19 @@ void dropOwnText(const std::vector<const Facts*>& others, const Facts& own, doub
   }
 }
 
+// "176" right above "177 end" is an empty line of a program, and no number of a page. `step`: what rows count by, from
+// the edge of the page inwards.
+void dropEmptyLines(const std::vector<Row>& rows, int step, Running& running) {
+  constexpr double kLine = 1.5, kSameLeft = 2;  // ems of the program, whose numbers are smaller; points
+  for (std::size_t i = 0; i + 1 < rows.size(); ++i) {
+    const Row &row = rows[i], &inner = rows[i + 1];
+    if (row.number > 0 && row.letters.empty() && !inner.letters.empty() &&
+        std::max(inner.first, inner.number) == row.number + step && std::abs(row.left - inner.left) < kSameLeft &&
+        std::abs(row.base - inner.base) < kLine * inner.size)
+      std::erase_if(running, standsAt(row));
+  }
+}
+
 // Where as many pages have running text as have the same short line, that one is text, too: a letterhead that two of
 // them have. So it is where twice as many have something of their own there, close to their text.
 void dropAmongText(const std::vector<const Facts*>& others, const Facts& own, Running& running) {
@@ -515,6 +528,8 @@ VNKRunningHeads vnkFindRunning(const VNKPage& page, int index, const VNKPageFact
       if (numbersPage(facts, i, row)) running.push_back({row.base, row.size});
   dropAmongText(others, own, running);
   dropOwnText(others, own, usual, running);
+  dropEmptyLines(own.heads, 1, running);
+  dropEmptyLines(own.feet, -1, running);
   dropWithinText(facts, own, running);
   dropRest(own.heads, high, running);
   dropRest(own.feet, high, running);

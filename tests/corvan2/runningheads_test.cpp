@@ -97,6 +97,20 @@ TEST(RunningHeads, NumberedLinesOfAProgramAreNoneThoughTheySayTheSame) {
   EXPECT_EQ(runningOn(pages), (std::vector<std::string>{"1|", "2|", "3|", "4|"}));
 }
 
+TEST(RunningHeads, EmptyLinesOfAProgramAreNoneThoughTheyHaveNothingButANumber) {
+  Pages pages(4);
+  for (std::size_t i = 0; i < pages.size(); ++i) {
+    for (std::size_t line = 0; line < 20; ++line) {
+      const int y = 600 - 12 * static_cast<int>(line);
+      const std::size_t number = 100 + 21 * i + line;
+      pages[i].push_back({6, 40, y, std::to_string(number)});
+      if (line > 0 && line < 19) pages[i].push_back({10, 60, y, count("call of function ", 7 * number)});
+    }
+    pages[i].push_back({10, 250, 40, std::to_string(i + 1)});
+  }
+  EXPECT_EQ(runningOn(pages), (std::vector<std::string>{"1|", "2|", "3|", "4|"}));
+}
+
 TEST(RunningHeads, RowsOfTablesAreNoneThoughTheyBeginEachPage) {
   constexpr const char* kDone[] = {"Writing letters", "Building a bridge", "Painting it", "Selling it"};
   Pages pages(4);
