@@ -187,8 +187,9 @@ void dropSeries(const Facts& own, const std::vector<const Facts*>& others, doubl
   }
 }
 
-// Some words end several pages by chance: they stand right below other text, and have no number.
-void dropLastLines(const std::vector<const Facts*>& pages, double middle, Running& running) {
+// Some words end several pages by chance: they stand right below other text, and have no number. Large letters behind
+// the foot of each page are no such words.
+void dropLastLines(const std::vector<const Facts*>& pages, double usual, double middle, Running& running) {
   const auto isRunning = [&running](double base) {
     return std::ranges::any_of(running, [base](const auto& head) { return std::abs(head.base - base) < kSamePlace; });
   };
@@ -199,7 +200,7 @@ void dropLastLines(const std::vector<const Facts*>& pages, double middle, Runnin
   for (const Facts* page : pages) {
     for (const Row& row : page->margins) {
       const bool numbered = vnkHasDigit(row.text);
-      if (row.base < middle && !row.apart && !numbered && isRunning(row.base) &&
+      if (row.base < middle && !row.apart && row.size <= kLargest * usual && !numbered && isRunning(row.base) &&
           (!isRunning(row.inner) || isGone(row.inner)))
         gone.push_back(row.base);
     }
@@ -264,7 +265,7 @@ void dropTableRows(const std::vector<Row>& rows, const VNKPage& page, Running& r
 }
 
 // What other text stands right outside of is no head of this page, though others have the same there.
-void dropWithinText(const std::vector<const Facts*>& pages, const Facts& own, Running& running) {
+void dropWithinText(const std::vector<const Facts*>& pages, const Facts& own, double usual, Running& running) {
   const std::vector<Row>& rows = own.margins;
   const auto find = [&running](const Row& row) {
     return std::ranges::find_if(running,
@@ -281,8 +282,10 @@ void dropWithinText(const std::vector<const Facts*>& pages, const Facts& own, Ru
     if ((apart && !comesAgain(outer)) || find(outer) != running.end()) return;
     for (auto head = find(row); head != running.end(); head = find(row)) running.erase(head);
   };
-  // A full line that goes on in the next one is text, whatever else others have there.
+  // A full line that goes on in the next one is text, whatever else others have there, but for large letters at the
+  // foot.
   for (const Row& row : rows | std::views::reverse) {
+    if (&row == &rows.back() && row.size > kLargest * usual) continue;
     const bool inner =
         std::ranges::any_of(running, [&row](const auto& head) { return std::abs(head.base - row.inner) < kSamePlace; });
     if (row.full && row.goesOn && !row.apart && !(inner && comesAgain(row)))
@@ -518,7 +521,7 @@ VNKRunningHeads vnkFindRunning(const VNKPage& page, int index, const VNKPageFact
   addRows(own.heads, others, &Facts::heads, middle, high);
   addRows(own.feet, others, &Facts::feet, middle, high);
   running.insert(running.end(), high.begin(), high.end());
-  dropLastLines(facts, middle, running);
+  dropLastLines(facts, usual, middle, running);
   findChangingHeads(facts, usual, running);
   for (const Row& row : own.margins)
     if (row.closes && row.size < kLargest * usual) running.push_back({row.base, row.size});
@@ -530,7 +533,7 @@ VNKRunningHeads vnkFindRunning(const VNKPage& page, int index, const VNKPageFact
   dropOwnText(others, own, usual, running);
   dropEmptyLines(own.heads, 1, running);
   dropEmptyLines(own.feet, -1, running);
-  dropWithinText(facts, own, running);
+  dropWithinText(facts, own, usual, running);
   dropRest(own.heads, high, running);
   dropRest(own.feet, high, running);
   dropSeries(own, others, usual, running);

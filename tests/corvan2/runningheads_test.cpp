@@ -272,3 +272,16 @@ TEST(RunningHeads, NumbersOfPagesAreSomeThoughNobodyKnowsTheirDigits) {
   const std::vector<std::string> running = runningOn(pages, {}, "500 700", kOldDigits);
   EXPECT_EQ(running, (std::vector<std::string>{"\uF641|", "\uF642|", "\uF643|", "\uF644|"}));
 }
+
+TEST(RunningHeads, LargeLettersBehindTheFootOfEachPageAre) {
+  Pages pages;
+  for (const std::string text :
+       {"Rivers carry sand and stones down to the sea, where they build new land along a coast",
+        "Nobody had counted those birds before winter came, though many people fed them daily",
+        "Bread needs flour, water, salt, some time to rise, and an oven that is really hot by then"}) {
+    std::vector<Line>& page = pages.emplace_back();
+    for (int row = 0; row < 9; ++row) page.push_back({10, 30, 200 - 12 * row, std::string(row + 1, 'a') + " " + text});
+    page.push_back({200, 30, 5, "Draft"});
+  }
+  for (const std::string& running : runningOn(pages)) EXPECT_EQ(running, "Draft|");
+}
