@@ -219,6 +219,18 @@ static void findLowest(const VNKPage& page, const Facts& own, const std::vector<
   if (facts.size() == 1 || !full || isWholeLetter(facts, before)) around.lowest = std::min(around.lowest, foot);
 }
 
+// While texts flow, a page tells what it was: its running heads may have got larger letters since then, which reach
+// farther down.
+static void takeNewSizes(const VNKPage& page, const Facts& own, std::vector<VNKSurroundings::Running>& running) {
+  for (const VNKLine& line : page.lines) {
+    const auto wasHead = [&](const Row& row) {
+      return std::abs(row.base - line.base) < kSamePlace + std::abs(row.size - line.size) &&
+             hasRunningAt(running, row.base) && row.text.find(vnkLineText(page, line)) != istr::npos;
+    };
+    if (std::ranges::any_of(own.margins, wasHead)) running.push_back({line.base, line.size});
+  }
+}
+
 VNKSurroundings vnkPageLookAround(const VNKPage& page, int pagesAround) {
   DKDoc* doc = page.page->doc;
   VNKDoc& known = dkDocCache<VNKDoc>(doc);
@@ -266,6 +278,7 @@ VNKSurroundings vnkPageLookAround(const VNKPage& page, int pagesAround) {
   findLowest(page, own, facts, static_cast<std::size_t>(std::clamp(index, 0, pagesAround)), around);
   keepOffRunning(own, usual, around);
   around.running = std::move(running.own);
+  if (same && known.flowing > 0) takeNewSizes(page, own, around.running);
   return around;
 }
 

@@ -96,8 +96,13 @@ TEST(ReplaceFonts, LargerTextGoesOnAndStaysVisible) {
   ASSERT_EQ(vnkDocExchangeFont(edited.doc(), what, nullptr, done), 0);
   EXPECT_EQ(done.withoutRoom, 0);
   EXPECT_GT(dkDocGetPageCount(edited.doc()), 2);
-  for (int i = 0; i < dkDocGetPageCount(edited.doc()); ++i)
-    for (const VNKLine& line : vnkPageRead(dkDocGetPage(edited.doc(), i))->lines) EXPECT_NEAR(line.size, 6, 0.01);
+  for (int i = 0; i < dkDocGetPageCount(edited.doc()); ++i) {
+    const std::shared_ptr<const VNKPage> reading = vnkPageRead(dkDocGetPage(edited.doc(), i));
+    for (const VNKLine& line : reading->lines) {
+      EXPECT_NEAR(line.size, 6, 0.01);
+      EXPECT_EQ(vnkLineText(*reading, line).size() == 1, line.base < 15);
+    }
+  }
 }
 
 // But not the measures in the margins of the page before it.
