@@ -206,6 +206,22 @@ void dropEdges(VNKContent& content, const Boxes& drawn) {
   });
 }
 
+constexpr double kAround = 3;  // points, of lines around cells
+
+// Tables that lie wholly on a box, and whose cells have no grounds of their own.
+void markTables(VNKPageItems& items, Boxes& drawn) {
+  vnkForEachItem(items.content.items, [&](DItem& item) {
+    auto* table = std::get_if<VNKTable>(&item.what);
+    if (!table) return;
+    const auto isBehind = [&item](const Rect& box) { return rectInsideTol(item.box, box, kAround); };
+    const auto isOfCell = [&item](const VNKBackdropPart& part) {
+      return part.page == item.page && rectInsideTol(part.box, item.box, kAround);
+    };
+    table->onBackdrop =
+        std::ranges::any_of(drawn[item.page], isBehind) && std::ranges::none_of(items.backdrops, isOfCell);
+  });
+}
+
 }  // namespace
 
 bool vnkIsAtPageEdge(const VNKContent& content, const DItem& item) {
@@ -214,7 +230,6 @@ bool vnkIsAtPageEdge(const VNKContent& content, const DItem& item) {
 }
 
 void vnkItemsTakeBackdrops(VNKPageItems& items) {
-  constexpr double kAround = 3;  // points, of lines around cells
   if (items.backdrops.empty()) return;
   Boxes shown = findShown(items.content), texts = findTexts(items.content, false),
         light = findTexts(items.content, true);
@@ -244,4 +259,5 @@ void vnkItemsTakeBackdrops(VNKPageItems& items) {
     }
   }
   dropEdges(items.content, drawn);
+  markTables(items, drawn);
 }

@@ -113,6 +113,7 @@ struct VNKTable {
   std::vector<double> heights = {};  ///< of the rows, where they have to be as high as they were
   bool headed = false;               ///< its first row stood on each page that it runs over
   bool middle = false;               ///< texts stand in the middle of their rows, not at the top
+  bool onBackdrop = false;           ///< one of VNKContent::backdrops is the ground of its cells
   double spaceAfter = 0;             ///< points to what stands below it
   /// Of a box around texts: points from its edges to these, and from its column to the box.
   double inside = 0, start = 0;

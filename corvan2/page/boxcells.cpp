@@ -315,6 +315,7 @@ class CellMaker {
     for (std::size_t column = 0; column < above.size(); ++column) {
       if (!below[column]) continue;
       if (!above[column] || below[column]->number || (above[column]->words < 2 && !words) ||
+          (crosses(*below[column]) && !crosses(*above[column])) ||  // a title between rows
           above[column]->right + size_ / 4 + below[column]->firstWord < limits[column] + 1)
         return false;
     }

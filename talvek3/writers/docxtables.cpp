@@ -89,9 +89,11 @@ class TableWriter {
                                          : cellMargin();
     const bool placed = table_.placed && table_.inside == 0;
     const int outside = twips(fit());
-    if (!table_.placed && standsInMiddle()) xml += "<w:jc w:val=\"center\"/>";
+    const bool middle = !table_.placed && standsInMiddle();
+    if (middle) xml += "<w:jc w:val=\"center\"/>";
+    const double start = table_.placed ? table_.start : middle ? 0 : indent();
     // What stands in the margin has its white before the text in its box.
-    if (const int before = placed ? (outside > 0 ? outside : margin - twips(indent())) : outside - twips(table_.start))
+    if (const int before = placed ? (outside > 0 ? outside : margin - twips(indent())) : outside - twips(start))
       xml += "<w:tblInd w:w=\"" + std::to_string(-before) + "\" w:type=\"dxa\"/>";
     if (table_.ruled) {
       xml += "<w:tblBorders>";
@@ -144,7 +146,7 @@ class TableWriter {
     if (span > 1) xml += "<w:gridSpan w:val=\"" + std::to_string(span) + "\"/>";
     xml += merge;
     if (cell) addRules(xml, *cell);
-    if (cell && cell->ground)
+    if (cell && cell->ground && !table_.onBackdrop)
       xml += "<w:shd w:val=\"clear\" w:color=\"auto\" w:fill=\"" + docxGetColour(*cell->ground) + "\"/>";
     if (cell) addDistances(xml, *cell);
     if (table_.middle) xml += "<w:vAlign w:val=\"center\"/>";

@@ -40,6 +40,22 @@ TEST(Backdrops, TheEdgesOfABoxAreNoLinesOfItsText) {
   EXPECT_FALSE(para.ruleAbove || para.ruleBelow);
 }
 
+TEST(Backdrops, TablesShowTheBoxThatTheyLieOn) {
+  std::string rows = "0 g ";
+  for (int y = 155; const char* day : {"Fri 16 Oct", "Tue 20 Oct", "Sat 24 Oct", "Wed 11 Nov"}) {
+    rows += "BT /F 8 Tf 40 " + std::to_string(y) + " Td (" + day + ") Tj 70 0 Td (School photos) Tj ET ";
+    y -= 11;
+  }
+  const auto isOnBackdrop = [&rows](const std::string& drawn) {
+    const VNKContent content = readPages({drawn + rows});
+    const auto* table = content.items.size() == 1 ? std::get_if<VNKTable>(&content.items[0].what) : nullptr;
+    return table && !table->placed && table->onBackdrop;
+  };
+  const std::string box = "0.9 0.95 1 rg 38 117 150 48 re B ";
+  EXPECT_TRUE(isOnBackdrop(box));
+  EXPECT_FALSE(isOnBackdrop(box + "1 1 0 rg 40 142 120 10 re f ")) << "a row has a ground of its own";
+}
+
 TEST(Backdrops, TextsDontStayInBoxesBesideEachOther) {
   const auto box = [](int left) {
     const std::string at = std::to_string(left);

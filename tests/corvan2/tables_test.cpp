@@ -445,6 +445,16 @@ TEST(Tables, TitlesPartListsWithOtherColumns) {
   EXPECT_EQ(sizesOf(first + title + rows(48, 60)), "9x2 ");
 }
 
+// The row above it may be so full that the first word of the title had no room there.
+TEST(Tables, TitlesAcrossColumnsAreNoPartOfTheRowAbove) {
+  const auto row = [](int y, const char* year, const char* job) { return text(12, y, year) + text(50, y, job); };
+  EXPECT_EQ(sizesOf(row(90, "1998", "Fellow of the school") + row(83, "2001", "Teacher in town") +
+                    row(76, "2007", "Head of the oldest school") +
+                    text(10, 64, "Professional experience of other kinds") + row(54, "1995", "Member of the choir") +
+                    row(47, "1998", "Writer of songs") + row(40, "2003", "Friend of the zoo")),
+            "7x2 ");
+}
+
 TEST(Tables, ClausesOfAContractAreNone) {
   constexpr std::pair<const char*, const char*> kClauses[] = {{"2.", "Services"},
                                                               {"2.1", "The supplier brings it"},

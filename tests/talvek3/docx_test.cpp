@@ -166,6 +166,8 @@ TEST(Docx, TextsBesideEachOtherBeginWhereTheyDid) {
   VNKContent content = contentOf({text(u"Title"), {.box = {300, 130, 290, 350}, .what = names}});
   content.pages = {{0, 400, 400, 50, 50, 50, 50}};
   EXPECT_EQ(countOf(partOf(content, "word/document.xml"), "<w:tblInd w:w=\"1560\""), 1U);
+  std::get<VNKTable>(content.items[1].what).placed = false;
+  EXPECT_EQ(countOf(partOf(content, "word/document.xml"), "<w:tblInd w:w=\"1600\""), 1U) << "tables do so, too";
 }
 
 TEST(Docx, WhatLiesBehindTextsHangsOnThem) {
