@@ -165,7 +165,7 @@ DItem joinLine(std::vector<DItem>& line, const VNKPageLook& look) {
 
 // From top to bottom.
 std::vector<DItem> joinLines(std::vector<DItem> items, const VNKPageLook& look) {
-  constexpr double kSameLine = 2;
+  constexpr double kSameLine = 2;  // points
   std::ranges::stable_sort(items, std::greater(), [](const DItem& item) { return item.box.bottom; });
   std::vector<DItem> joined, line;
   for (DItem& item : items) {

@@ -174,7 +174,7 @@ void takeBeforeTexts(VNKPageItems& items, const Rect& line) {
   findText([&](DItem& item) { return takeBeforeText(items.content, item, line); });
 }
 
-// Texts of a row, all of them or those of the cells that a line runs along.
+// The box around all texts of a row.
 Rect findTexts(const std::vector<VNKTableCell>& row) {
   Rect box;
   for (const VNKTableCell& cell : row)

@@ -33,6 +33,7 @@ std::size_t countLetters(const ParaInfo& para) {
 // The width of a letter; all have the same.
 double findPitch(const VNKPageItems& items, const std::vector<DItem>& parts) {
   constexpr double kUsual = 0.6;  // ems
+  constexpr double kLeast = 1;    // points; a damaged font may say that its letters have no width
   double width = 0, letters = 0;
   for (const DItem& part : parts) {
     const ParaInfo& para = std::get<ParaInfo>(part.what);
@@ -42,7 +43,8 @@ double findPitch(const VNKPageItems& items, const std::vector<DItem>& parts) {
     width += part.box.width();
     letters += static_cast<double>(countLetters(para));
   }
-  return letters > 0 ? width / letters : kUsual * items.GetSize(std::get<ParaInfo>(parts.front().what));
+  return std::max(letters > 0 ? width / letters : kUsual * items.GetSize(std::get<ParaInfo>(parts.front().what)),
+                  kLeast);
 }
 
 // Its first tab becomes as many blanks as there was room for, others one.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <ranges>
 #include <utility>
 
 #include "corvan2/doc/pageitems.h"
@@ -70,21 +71,29 @@ void vnkItemsFindSideColumn(VNKPageItems& items, const VNKPage& page) {
 }
 
 void vnkContentPlaceSideColumns(const std::vector<VNKSideColumn>& sides, VNKContent& content) {
-  for (const auto& [page, side] : sides) {
+  for (const VNKSideColumn& column : sides) {
+    const Rect& side = column.box;
+    const auto isLevel = [&](const DItem& item) {
+      const double middle = rectCentre(item.box).y;
+      return item.page == column.page && middle <= side.top && middle >= side.bottom;
+    };
+    const auto isIn = [&side](const DItem& item) { return rectHasPoint(side, rectCentre(item.box)); };
+    // The text may belong to a paragraph of the page before.
+    auto level = content.items | std::views::filter(isLevel);
+    if (std::ranges::none_of(level, isIn) || std::ranges::all_of(level, isIn)) continue;
     std::vector<DItem> text, beside, others;
     std::size_t place = 0;
     for (DItem& item : content.items) {
-      const double middle = rectCentre(item.box).y;
-      if (item.page != page || middle > side.top || middle < side.bottom) {
+      if (!isLevel(item)) {
         others.push_back(std::move(item));
         continue;
       }
       if (text.empty() && beside.empty()) place = others.size();
       item.column = {};
-      (rectHasPoint(side, rectCentre(item.box)) ? beside : text).push_back(std::move(item));
+      (isIn(item) ? beside : text).push_back(std::move(item));
     }
     DItem item;
-    item.page = page;
+    item.page = column.page;
     Rect box;
     for (const DItem& each : text) box = rectAddRect(box, each.box);
     const bool right = box.left < side.left;

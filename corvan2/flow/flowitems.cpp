@@ -167,8 +167,8 @@ void Mover::stretch(VNKFlowItem& item, const VNKFlowPart& part, DKPage* page, DK
     for (std::uint32_t i = 0; i < count; ++i)
       if (item.points[i].y < from) points[i].y -= by;
   }
+  const double down = at.y - item.off.y;
   for (std::uint32_t i = 0; i < count; ++i) {
-    const double down = at.y - item.off.y;
     points[i].y = std::clamp(points[i].y, part.bottom + down, part.top + down);
     points[i] = dkPointTransform(points[i], story_.flow->turn);
   }

@@ -60,8 +60,7 @@ class Room {
       settle(story_, 0, true);
     }
     if (story_.onlyWithRoom && story_.galleys.back().overset) {
-      for (DKTLStory* moved : moved_)
-        for (DKTLPageSeen& page : moved->pages) page.life.reset();  // it isn't as its pages are
+      for (DKTLStory* moved : moved_) vnkStoryForget(*moved);
       return vnkErrorSet(VNK_NOT_IN_SCOPE, "The page has no room for this text");
     }
     for (const auto& [place, moves] : moves_) note(place, moves);

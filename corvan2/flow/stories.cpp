@@ -57,8 +57,7 @@ int vnkChangeStory(DKTLStory& story, const std::function<int(DKTLStory&)>& edit,
   return error;
 }
 
-// It isn't as its pages are. Other pages that it runs over know it, too.
-static void forget(DKTLStory& story) {
+void vnkStoryForget(DKTLStory& story) {
   for (DKTLPageSeen& page : story.pages) page.life.reset();
 }
 
@@ -66,7 +65,7 @@ int vnkChangeStoryInRoom(DKTLStory& story, const std::function<int(DKTLStory&)>&
   story.onlyWithRoom = true;
   const int error = vnkChangeStory(story, edit);
   story.onlyWithRoom = false;
-  if (error) forget(story);
+  if (error) vnkStoryForget(story);
   return error;
 }
 
@@ -221,7 +220,7 @@ void vnkStoriesFollow(const DKTLStory& changing, const std::unordered_map<const 
           dkTLStoryIsCurrent(*story))  // nothing has moved on its pages
         continue;
       if (const std::set<std::uint32_t> parted = findParted(*story, moved, gone); !parted.empty()) {
-        forget(*story);
+        vnkStoryForget(*story);
         forgetBeside(*story, parted);
         continue;
       }

@@ -37,6 +37,9 @@ int vnkDocChangeStories(DKDoc* doc, VNKProgress* progress, const std::function<i
 
 // ---- Those that are known
 
+/// To be called when a story isn't as its pages are: all of them read it anew when somebody asks for it.
+void vnkStoryForget(DKTLStory& story);
+
 /// The stories of a document. One that runs over several pages belongs to each of them.
 struct VNKKnownStories {
   struct OfPage {

@@ -240,7 +240,7 @@ class StoryMaker {
   // From its own space; the origin comes to where the text begins on its line.
   DKMatrix toFrame(const DKText* text) {
     DKMatrix matrix = dkMatrixConcat(text->matrix, upright_);
-    if (dkTLStandsUpright(text->font, matrix)) {
+    if (dkTLStandsUpright(text->font, matrix) && !codes(text).empty()) {
       const Point pen =
           dkTLUprightGetPen(sizeOf(text, matrix), codes(text).front().width * std::hypot(matrix.a, matrix.b));
       matrix.e -= pen.x;

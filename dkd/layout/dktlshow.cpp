@@ -793,7 +793,6 @@ class Show {
     DKPage* page = pageOf(line);
     VNKChain& pool = dkPageGetContent(page)->pool;
     const DKTLStyle& style = story_.styles[segment.style];
-    const bool upright = dkTLStandsUpright(style.font, style.shape);
     const std::uint32_t number = homeOn(page, segment.home, line);
     DKText* home = story_.homes[number];
     auto* text = pool.New<DKText>();
@@ -804,7 +803,7 @@ class Show {
     text->font = style.font;
     text->fontObject = style.fontObject;
     text->size = style.size;
-    text->charSpace = upright ? 0 : style.charSpace + segment.letterSpace;
+    text->charSpace = dkTLStandsUpright(style.font, style.shape) ? 0 : style.charSpace + segment.letterSpace;
     text->rise = style.rise;
     text->scale = style.scale;
     text->mode = line.flags & DKTL_LINE_OVERSET ? 3 : style.mode;
@@ -822,10 +821,27 @@ class Show {
     }
     text->pieces = pieces;
     text->pieceCount = static_cast<std::uint32_t>(segment.pieces.size());
-    // A letter that is turned round runs against its line, but the next one stands where that line goes on.
-    double& behind = pieces[text->pieceCount - 1].adjust;
-    const bool turned =
-        style.shape.a < 0 && !style.font->vertical() && !dkTLGalleyIsFromRight(story_.galleys[line.galley]);
+    putOnLine(line, style, text, pieces[text->pieceCount - 1].adjust, x);
+    dkVisUpdateBounds(text);
+
+    if (tabs_ > 0)
+      (text->layout = pool.New<DKTextLayout>())->tabsBefore =
+          static_cast<std::uint8_t>(std::min(std::exchange(tabs_, 0), 100));
+    link(home, number, text);
+    leaveClips(page, text, home->bbox);
+    shown_.made.insert(text);
+    line.texts.push_back(text);
+    damage(page, text);
+    dkVisSetChanged(page, text);
+    segment = {};
+  }
+
+  // `behind`: what its last piece moves the next object on. A letter that is turned round runs against its line, but
+  // the next one stands where that line goes on.
+  void putOnLine(const DKTLLine& line, const DKTLStyle& style, DKText* text, double& behind, double& x) const {
+    const DKTLGalley& galley = story_.galleys[line.galley];
+    const bool upright = dkTLStandsUpright(style.font, style.shape),
+               turned = style.shape.a < 0 && !style.font->vertical() && !dkTLGalleyIsFromRight(galley);
     DKMatrix place = style.shape;
     place.e = x;
     place.f += line.y;
@@ -840,20 +856,8 @@ class Show {
     } else {
       x += style.font->vertical() ? -end.y * std::hypot(style.shape.c, style.shape.d) : turned ? -width : width;
     }
-    text->matrix = dkMatrixConcat(place, story_.galleys[line.galley].turn);
-    behind = 0;  // it has moved the next one
-    dkVisUpdateBounds(text);
-
-    if (tabs_ > 0)
-      (text->layout = pool.New<DKTextLayout>())->tabsBefore =
-          static_cast<std::uint8_t>(std::min(std::exchange(tabs_, 0), 100));
-    link(home, number, text);
-    leaveClips(page, text, home->bbox);
-    shown_.made.insert(text);
-    line.texts.push_back(text);
-    damage(page, text);
-    dkVisSetChanged(page, text);
-    segment = {};
+    text->matrix = dkMatrixConcat(place, galley.turn);
+    behind = 0;
   }
 
   // Behind the last object of the same home, so that the tree keeps the order in which people read.

@@ -143,7 +143,8 @@ class DocxWriter {
   double footerPlace(const ExportSection& section) const {
     Rect foot;
     for (const DItem& item : content_.footer) foot = rectAddRect(foot, item.box);
-    return foot.height() > 0 ? std::clamp(section.bottom - foot.height(), 0.0, foot.bottom) : section.bottom / 2;
+    if (foot.height() <= 0) return section.bottom / 2;
+    return std::clamp(section.bottom - foot.height(), 0.0, std::max(foot.bottom, 0.0));
   }
 
   // ---- The text

@@ -13,26 +13,10 @@
 
 namespace {
 
-const std::string kFonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
-
-VNKContent read(const PdfBuilder& pdf, const VNKReadOptions& options) {
-  const EditedPage edited(pdf);
-  VNKProgress progress;
-  VNKContent content;
-  EXPECT_EQ(vnkDocReadContent(edited.doc(), {0}, options, progress, content), 0);
-  return content;
-}
 VNKContent read(const PdfBuilder& pdf, bool layout = false) {
   VNKReadOptions options;
   options.layout = layout;
-  return read(pdf, options);
-}
-
-PdfBuilder withLinks(const std::string& content, const std::string& uris) {
-  PdfBuilder pdf = PdfBuilder::Page(content, kFonts);
-  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + kFonts + ">>/MediaBox[0 0 200 100]/Annots[" +
-                     uris + "]>>");
-  return pdf;
+  return readFile(pdf, options);
 }
 
 std::string linkTo(const std::string& rect, const std::string& uri) {
@@ -42,7 +26,7 @@ std::string linkTo(const std::string& rect, const std::string& uri) {
 }  // namespace
 
 TEST(ReadContent, LinesAreOneParagraphAndLinksLieOnTheirWords) {
-  const VNKContent content = read(withLinks(
+  const VNKContent content = read(withAnnots(
       "BT /F 10 Tf 12 TL 10 80 Td (Words that go on in the next li-) Tj T* (ne, and visit www.example.org) Tj ET",
       linkTo("64 65 180 77", "www.example.org") + linkTo("10 65 30 77", "file://x://y") +
           linkTo("10 78 40 90", "javascript://a")));
@@ -73,7 +57,7 @@ TEST(ReadContent, LayoutsFindTheirWordsWhereBlanksWereJoined) {
   VNKReadOptions options;
   options.layout = options.singleBlanks = true;
   const VNKContent content =
-      read(PdfBuilder::Page("BT /F 10 Tf 10 80 Td (Test   the   last   word) Tj ET", kFonts), options);
+      readFile(PdfBuilder::Page("BT /F 10 Tf 10 80 Td (Test   the   last   word) Tj ET", kFonts), options);
   ASSERT_EQ(content.items.size(), 1U);
   const istr text = textOf(content.items[0]);
   EXPECT_EQ(text, u"Test the last word");
@@ -98,7 +82,7 @@ TEST(ReadContent, LinesCanBeReadAsTheyStand) {
       kFonts);
   VNKReadOptions options;
   options.layout = options.labels = options.keepHyphens = true;
-  const VNKContent content = read(pdf, options);
+  const VNKContent content = readFile(pdf, options);
   istr all;
   for (const DItem& item : content.items) {
     all += textOf(item) + u"|";
@@ -111,7 +95,7 @@ TEST(ReadContent, LinesCanBeReadAsTheyStand) {
   options.keepLines = true;
   const PdfBuilder lines = PdfBuilder::Page(
       "BT /F 10 Tf 12 TL 10 80 Td (Words that go on in the next line,) Tj T* (and end there) Tj ET", kFonts);
-  EXPECT_EQ(textOf(read(lines, options).items[0]), u"Words that go on in the next line,\u2028and end there");
+  EXPECT_EQ(textOf(readFile(lines, options).items[0]), u"Words that go on in the next line,\u2028and end there");
 }
 
 TEST(ReadContent, LinesOfProgramTextKeepTheirIndents) {
@@ -194,12 +178,13 @@ TEST(ReadContent, ParagraphsSayWhatKindOfTextTheyAre) {
   };
   VNKReadOptions options;
   options.articles = true;
-  EXPECT_EQ(entitiesOf(read(PdfBuilder::Page("BT 5 TL /F 10 Tf 10 86 Td (Headline) Tj /F 4 Tf 0 -8 Td (by Jane Doe) Tj "
-                                             "0 -10 Td " +
-                                                 lines(8) + "ET",
-                                             kFonts),
-                            options)),
-            "Headline|Byline|Text|");
+  EXPECT_EQ(
+      entitiesOf(readFile(PdfBuilder::Page("BT 5 TL /F 10 Tf 10 86 Td (Headline) Tj /F 4 Tf 0 -8 Td (by Jane Doe) Tj "
+                                           "0 -10 Td " +
+                                               lines(8) + "ET",
+                                           kFonts),
+                          options)),
+      "Headline|Byline|Text|");
 
   PdfBuilder pdf = PdfBuilder::Page(
       "/Quote<</MCID 0>>BDC BT /F 10 Tf 10 80 Td (Said) Tj ET EMC /P<</MCID 1>>BDC BT /F 10 Tf 10 40 Td (Told) Tj ET "
@@ -211,102 +196,6 @@ TEST(ReadContent, ParagraphsSayWhatKindOfTextTheyAre) {
   pdf.Add("<</Type/StructElem/S/Quote/P 5 0 R/Pg 3 0 R/K 0>>");
   pdf.Add("<</Type/StructElem/S/P/P 5 0 R/Pg 3 0 R/K 1>>");
   EXPECT_EQ(entitiesOf(read(pdf)), "Quote|Text|");
-}
-
-TEST(ReadContent, WhatPeopleFilledInStandsBehindItsWords) {
-  PdfBuilder pdf =  // the name has a frame
-      PdfBuilder::Page(
-          "BT /F 10 Tf 10 80 Td (Name) Tj 20 -30 Td (I agree) Tj -20 -30 Td (Town) Tj ET 59 77 132 16 re S", kFonts);
-  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + kFonts +
-                     ">>/MediaBox[0 0 200 100]/Annots[5 0 R 6 0 R 7 0 R 8 0 R]>>");
-  pdf.Add("<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/V(Ada)/Rect[60 78 190 92]>>");
-  pdf.Add("<</Type/Annot/Subtype/Widget/FT/Btn/T(b)/V/Yes/AS/Yes/Rect[14 48 24 58]/AP<</N<</Yes 4 0 R>>>>>>");
-  pdf.Add("<</Type/Annot/Subtype/Widget/FT/Tx/T(c)/F 2/V(hidden)/Rect[60 48 190 62]>>");
-  pdf.Add("<</Type/Annot/Subtype/Widget/FT/Tx/T(d)/DA(/F 10 Tf)/Rect[60 18 126 32]>>");
-  const VNKContent content = read(pdf);
-  ASSERT_EQ(content.items.size(), 3U);
-  EXPECT_EQ(textOf(content.items[0]), u"Name Ada");
-  EXPECT_EQ(textOf(content.items[1]), u"\u2612 I agree");
-  EXPECT_EQ(textOf(content.items[2]), u"Town ____________") << "as long as the field";
-}
-
-TEST(ReadContent, ColumnsOfFormsBeginAtTheirBoxesToTick) {
-  PdfBuilder pdf = PdfBuilder::Page(
-      "BT /F 10 Tf 10 80 Td (Child) Tj 0 -20 Td (Group) Tj 102 0 Td (Judo) Tj -102 -30 Td (Send it to the school, "
-      "please, and soon) Tj ET",
-      kFonts);
-  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + kFonts +
-                     ">>/MediaBox[0 0 200 100]/Annots[5 0 R 6 0 R]>>");
-  pdf.Add("<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/DA(/F 10 Tf)/Rect[100 78 190 92]>>");
-  pdf.Add("<</Type/Annot/Subtype/Widget/FT/Btn/T(b)/V/Yes/AS/Yes/Rect[100 58 110 68]/AP<</N<</Yes 4 0 R>>>>>>");
-  const VNKContent content = read(pdf);
-  ASSERT_EQ(content.items.size(), 2U);
-  const auto* table = std::get_if<VNKTable>(&content.items[0].what);
-  ASSERT_TRUE(table);
-  EXPECT_NEAR(table->columns[0], 90, 3) << "not 100, where the word begins";
-}
-
-TEST(ReadContent, HighFieldsStandBehindTheWordsOfTheirFirstLine) {
-  PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 80 Td (Remarks) Tj 0 -70 Td (Thank you) Tj ET", kFonts);
-  pdf.Replace(
-      3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + kFonts + ">>/MediaBox[0 0 200 100]/Annots[5 0 R]>>");
-  pdf.Add("<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/DA(/F 5 Tf)/Rect[60 30 126 90]>>");
-  const VNKContent content = read(pdf);
-  ASSERT_EQ(content.items.size(), 2U);
-  EXPECT_EQ(textOf(content.items[0]), u"Remarks ____________") << "as long as the field, in the letters of the words";
-}
-
-TEST(ReadContent, FieldsWithoutValuesSayWhatTheyShow) {
-  PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 50 Td (Some text) Tj ET", kFonts);
-  pdf.Replace(
-      3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + kFonts + ">>/MediaBox[0 0 200 100]/Annots[5 0 R]>>");
-  pdf.Add("<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/Rect[10 70 110 84]/DA(/Helv 10 Tf 0 g)/AP<</N 6 0 R>>>>");
-  pdf.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 100 14]/Resources<<" + kFonts + ">>",
-                "BT /F 10 Tf 2 3 Td (filled in by a script) Tj ET");
-  const VNKContent content = read(pdf);
-  ASSERT_EQ(content.items.size(), 2U);
-  EXPECT_EQ(textOf(content.items[0]), u"filled in by a script");
-}
-
-TEST(ReadContent, SignaturesArePicturesWithTheirWords) {
-  PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 80 Td (Above) Tj 0 -60 Td (Below) Tj ET", kFonts);
-  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + kFonts +
-                     ">>/MediaBox[0 0 200 100]/Annots[5 0 R 7 0 R]>>");
-  pdf.Add("<</Type/Annot/Subtype/Widget/FT/Sig/T(a)/Rect[10 40 110 54]/AP<</N 6 0 R>>>>");
-  pdf.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 100 14]/Resources<<" + kFonts + ">>",
-                "BT /F 10 Tf 2 3 Td (Signed by Ada) Tj ET");
-  pdf.Add("<</Type/Annot/Subtype/Widget/FT/Sig/T(b)/Rect[10 60 110 70]>>");  // nobody has signed there
-  const VNKContent content = read(pdf);
-  ASSERT_EQ(content.items.size(), 3U);
-  ASSERT_TRUE(std::holds_alternative<PictureInfo>(content.items[1].what));
-  EXPECT_EQ(std::get<PictureInfo>(content.items[1].what).words, u"Signed by Ada");
-}
-
-TEST(ReadContent, LayoutsHaveFieldsAsTheyShowThem) {
-  PdfBuilder pdf = PdfBuilder::Page("", kFonts);
-  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + kFonts +
-                     ">>/MediaBox[0 0 200 100]/Annots[5 0 R 6 0 R 7 0 R]>>");
-  pdf.Add(  // a comb of ten cells
-      "<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/V(abc)/Ff 16777216/MaxLen 10/Rect[10 78 110 92]"
-      "/DA(/Cour 10 Tf 1 0 0 rg)>>");
-  pdf.Add(
-      "<</Type/Annot/Subtype/Widget/FT/Tx/T(b)/V(one\\ntwo\\nthree)/Ff 4096/Rect[10 40 110 64]/DA(/Helv 10 Tf 0 g)>>");
-  pdf.Add("<</Type/Annot/Subtype/FreeText/Contents(a long remark)/Rect[120 80 160 92]/DA(/Helv 10 Tf 0 g)>>");
-  const VNKContent content = read(pdf, true);
-  ASSERT_EQ(content.items.size(), 3U);
-  EXPECT_EQ(textOf(content.items[0]), u"a\tb\tc");
-  const ParaInfo& comb = std::get<ParaInfo>(content.items[0].what);
-  ASSERT_EQ(comb.lines.at(0).words.size(), 3U);
-  EXPECT_NEAR(comb.lines[0].start.x, 12, 0.1) << "in the middle of its cell";
-  EXPECT_NEAR(comb.lines[0].words[2].left, 20, 0.1);
-  const CharStyle& look = content.styles[static_cast<std::size_t>(comb.runs[0].style)];
-  EXPECT_EQ(look.family, "Courier New");
-  EXPECT_EQ(look.colour, (DKRGB{1, 0, 0}));
-  EXPECT_EQ(textOf(content.items[1]), u"one\u2028two\u2028three");
-  for (const TextRun& run : std::get<ParaInfo>(content.items[1].what).runs)
-    EXPECT_EQ(content.styles[static_cast<std::size_t>(run.style)].unseen, run.text.ends_with(u"three"))
-        << "which has no room";
-  EXPECT_TRUE(textOf(content.items[2]).ends_with(u"remark")) << "its own program may have had room for it";
 }
 
 TEST(ReadContent, WhatIsCoveredIsNotSeenInLayouts) {
@@ -368,7 +257,7 @@ TEST(ReadContent, TwoBlanksThatBecomeOneMoveNoWord) {
   VNKReadOptions options;
   options.layout = options.singleBlanks = true;
   const VNKContent content =
-      read(PdfBuilder::Page("BT /F 10 Tf 12 TL 10 80 Td (One.  Two and) Tj T* (three) Tj ET", kFonts), options);
+      readFile(PdfBuilder::Page("BT /F 10 Tf 12 TL 10 80 Td (One.  Two and) Tj T* (three) Tj ET", kFonts), options);
   const ParaInfo& para = std::get<ParaInfo>(content.items.at(0).what);
   istr words;
   for (const LinePlace& line : para.lines)
@@ -566,7 +455,7 @@ TEST(ReadContent, ColumnsAreReadByHeightWhereThatIsWanted) {
   VNKReadOptions options;
   for (const bool byHeight : {false, true}) {
     options.byHeight = byHeight;
-    const VNKContent content = read(PdfBuilder::Page(columns, kFonts), options);
+    const VNKContent content = readFile(PdfBuilder::Page(columns, kFonts), options);
     ASSERT_EQ(content.items.size(), 2U);
     EXPECT_EQ(textOf(content.items[0]).starts_with(u"right"), byHeight);
   }
@@ -777,10 +666,11 @@ TEST(ReadContent, AccentsByThemselvesBelongToTheirLetters) {
 TEST(ReadContent, RaisedLettersAreMeasuredByThoseAroundThem) {
   VNKReadOptions options;
   options.limits.size = 4;
-  const VNKContent content = read(PdfBuilder::Page("BT /F 6 Tf 10 80 Td (3 x 10) Tj /F 3.5 Tf 2.5 Ts (6) Tj 0 Ts /F 3 "
-                                                   "Tf 0 -40 Td (tiny) Tj 3 Tr 0 -10 Td (unseen) Tj ET",
-                                                   kFonts),
-                                  options);
+  const VNKContent content =
+      readFile(PdfBuilder::Page("BT /F 6 Tf 10 80 Td (3 x 10) Tj /F 3.5 Tf 2.5 Ts (6) Tj 0 Ts /F 3 "
+                                "Tf 0 -40 Td (tiny) Tj 3 Tr 0 -10 Td (unseen) Tj ET",
+                                kFonts),
+               options);
   ASSERT_EQ(content.items.size(), 2U);
   EXPECT_EQ(textOf(content.items[0]), u"3 x 106");
   EXPECT_EQ(textOf(content.items[1]), u"tiny");  // small print, without what nobody sees

@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <numeric>
 #include <string>
 #include <vector>
 
@@ -31,14 +32,28 @@ inline PdfBuilder pagesOf(const std::vector<std::string>& pages) {
   pdf.Replace(2, "<</Type/Pages/Kids[" + kids + "]/Count " + std::to_string(pages.size()) + "/MediaBox[0 0 300 200]>>");
   return pdf;
 }
-inline VNKContent readPages(const std::vector<std::string>& pages, const VNKReadOptions& options = {}) {
-  const EditedPage edited(pagesOf(pages));
+/// Its first pages.
+inline VNKContent readFile(const PdfBuilder& pdf, const VNKReadOptions& options = {}, std::size_t count = 1) {
+  const EditedPage edited(pdf);
   VNKProgress progress;
   VNKContent content;
-  std::vector<int> all;
-  for (std::size_t i = 0; i < pages.size(); ++i) all.push_back(static_cast<int>(i));
-  EXPECT_EQ(vnkDocReadContent(edited.doc(), all, options, progress, content), 0);
+  std::vector<int> pages(count);
+  std::iota(pages.begin(), pages.end(), 0);
+  EXPECT_EQ(vnkDocReadContent(edited.doc(), pages, options, progress, content), 0);
   return content;
+}
+inline VNKContent readPages(const std::vector<std::string>& pages, const VNKReadOptions& options = {}) {
+  return readFile(pagesOf(pages), options, pages.size());
+}
+
+inline const std::string kFonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
+
+/// A page of 200 by 100 points with links, comments or fields: objects from 5 on, as `annots` names them.
+inline PdfBuilder withAnnots(const std::string& content, const std::string& annots) {
+  PdfBuilder pdf = PdfBuilder::Page(content, kFonts);
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + kFonts + ">>/MediaBox[0 0 200 100]/Annots[" +
+                     annots + "]>>");
+  return pdf;
 }
 
 /// Six pages; right ones have "How they grow" above their text, left ones "A Book of Fruit".

@@ -17,3 +17,13 @@ TEST(SideColumns, NarrowColumnsStayBesideTheText) {
   EXPECT_EQ(textOf(table->rows[0][0].items[0]).find(u"Ships"), 0U);
   EXPECT_EQ(textOf(table->rows[0][2].items[0]).find(u"Tides"), 0U);
 }
+
+// All of it may belong to a paragraph of the page before.
+TEST(SideColumns, StayAsTheyAreWithoutTextBesideThem) {
+  VNKContent content = readPages({"BT /F 10 Tf 20 170 Td (Tides today) Tj ET"});
+  for (const Rect& side : {Rect{200, 10, 100, 290}, Rect{200, 200, 100, 290}}) {
+    vnkContentPlaceSideColumns({{0, side}}, content);
+    ASSERT_EQ(content.items.size(), 1U);
+    EXPECT_TRUE(std::holds_alternative<ParaInfo>(content.items[0].what));
+  }
+}

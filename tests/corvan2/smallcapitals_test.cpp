@@ -16,10 +16,7 @@ TEST(SmallCapitals, AreToldByTheirShapes) {
   pdf.Add(font + "/Encoding<</BaseEncoding/WinAnsiEncoding/Differences[97" + capitals + "]>>/ToUnicode 8 0 R>>");
   pdf.AddStream("", readWholeFile("/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf"));
   pdf.AddStream("", "2 beginbfrange <20> <20> <0020> <61> <7A> <0061> endbfrange");
-  const EditedPage edited(pdf);
-  VNKProgress progress;
-  VNKContent content;
-  ASSERT_EQ(vnkDocReadContent(edited.doc(), {0}, {}, progress, content), 0);
+  const VNKContent content = readFile(pdf);
   ASSERT_EQ(content.items.size(), 1U);
   istr found;
   for (const TextRun& run : std::get<ParaInfo>(content.items[0].what).runs)

@@ -258,7 +258,7 @@ TEST(Docx, TheFirstPageMayHaveItsOwnHeader) {
 }
 
 TEST(Docx, FootersStandWhereTheyDidButLeaveTheTextItsRoom) {
-  constexpr struct { double top, bottom, place; } kCases[] = {{30, 20, 20}, {60, 20, 5}};
+  constexpr struct { double top, bottom, place; } kCases[] = {{30, 20, 20}, {60, 20, 5}, {8, -2, 0}};
   for (const auto& [top, bottom, place] : kCases) {
     VNKContent content = contentOf({text(u"Apples are red.")});
     content.pages = {{0, 300, 400, 50, 50, 50, 60}};
