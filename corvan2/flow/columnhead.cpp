@@ -140,10 +140,17 @@ std::optional<double> findWhiteBetween(VNKColumnFlow& flow, const VNKFlowBand& a
   return whites.empty() ? std::nullopt : std::optional(whites[whites.size() / 2]);
 }
 
+// A name or date at the right edge of a column, as under an article. It follows its text as closely as lines do.
+bool isSetRight(const VNKFlowBand& band, const VNKFlowColumn& column) {
+  return !column.end && band.box.left > column.box.left + band.size &&
+         std::fabs(band.box.right - column.box.right) < kFlowSameLeft;
+}
+
 // How far what is there goes down, so that it follows the last line that arrives as text follows such a line elsewhere.
-// `up`: how far that one goes up. `width`: of the column.
+// `up`: how far that one goes up.
 double findPush(const DKTLStory& story, const std::vector<VNKFlowRow>& going, const std::vector<VNKFlowBand>& arriving,
-                const std::vector<VNKFlowRow>& there, const std::vector<VNKFlowBand>& known, double up, double width) {
+                const std::vector<VNKFlowRow>& there, const std::vector<VNKFlowBand>& known, double up,
+                const VNKFlowColumn& column) {
   constexpr double kAboveTable = 0.8;  // lines of white
   VNKColumnFlow& flow = *story.flow;
   const VNKFlowBand &last = arriving.back(), &next = known.front();
@@ -155,7 +162,7 @@ double findPush(const DKTLStory& story, const std::vector<VNKFlowRow>& going, co
   if (last.GoesOnIn(next)) return below;
   if (const std::optional<double> white = findWhiteBetween(flow, last, next)) return below + *white;
   const std::size_t block = vnkFlowFindBlockEnds(known, usual).front();
-  if (vnkFlowBeginsWithHeading(story, there, known, block, width))
+  if (!isSetRight(next, column) && vnkFlowBeginsWithHeading(story, there, known, block, column.box.width()))
     return push + findWhiteAbove(next, known, usual, flow.leading);
   if (lines && last.ends && next.begins && vnkFlowEndsSentence(story, going, last))
     return push + findParaLeading(arriving, known, leading) - leading;  // lines of programs are paragraphs, too
@@ -202,7 +209,7 @@ void putAtHead(const DKTLStory& story, VNKFlowLeaving& from, const VNKFlowReache
   double up = vnkFlowGetWay(arriving.front(), known.front());
   const double push = table   ? joinTable(arriving, there, known, *table, up)
                       : ended ? *ended - arriving.back().base - up
-                              : findPush(story, going, arriving, there, known, up, to.column.box.width());
+                              : findPush(story, going, arriving, there, known, up, to.column);
   for (VNKFlowRow& row : there) row.Move(0, -push);
   for (const VNKFlowBand& band : arriving) {
     const bool atEnd = from.column.end || to.column.end;

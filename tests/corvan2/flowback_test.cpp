@@ -498,3 +498,16 @@ TEST(FlowBack, TextStandsAsFarBelowWhatItComesToAsBelowTheSameKindElsewhere) {
   EXPECT_DOUBLE_EQ(findTop(VNKBlockKind::Table), 50);
   EXPECT_DOUBLE_EQ(findTop(VNKBlockKind::Picture), 60);
 }
+
+TEST(FlowBack, ANameUnderAnArticleFollowsTheTextThatComesAboveIt) {
+  const std::string name = "1 0 0 1 147.5 90 Tm (By Anna Smith) Tj ";
+  const EditedPage edited(
+      PdfBuilder::Page("BT /F 5 Tf " + column(10, 90, 0, 12) + name + column(105, 72, 12, 6) + "ET", kFonts));
+  Typed(edited, u"103 goes").Type(kSentence);
+  const auto heightOf = [&](istrview word) {
+    const std::string place = placeOf(edited.page(), word);
+    return std::atoi(place.substr(place.find(' ') + 1).c_str());
+  };
+  ASSERT_EQ(placeOf(edited.page(), u"110").substr(0, 3), "105");
+  EXPECT_EQ(heightOf(u"111") - heightOf(u"By Anna"), 6);
+}

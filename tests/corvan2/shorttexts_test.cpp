@@ -104,6 +104,21 @@ TEST(ShortTexts, InTheMiddleHaveTheWidthOfThePageBelowADate) {
   EXPECT_EQ(storyWith(edited.page(), "Our")->lines.size(), 2U);
 }
 
+TEST(ShortTexts, HaveTheWidthOfThePageBelowANameAndTheAddressBesideIt) {
+  const EditedPage edited =
+      pageOf({{360, 275, "12 Mill Lane", 1},
+              {360, 263, "York YO1 7HH", 1},
+              {110, 235, "My work"},
+              {100, 217, "2024", 1},
+              {110, 217, "Mill Lane"},
+              {100, 203, "2022", 1},
+              {110, 203, "Harbour"},
+              {100, 189, "2019", 1},
+              {110, 189, "Kings Road"}},
+             "BT /F 20 Tf 1 0 0 1 40 280 Tm (Anna von) Tj 1 0 0 1 40 258 Tm (Whitfield-Gray) Tj ET");
+  EXPECT_NEAR(grow(edited.page(), "My", u"More than the half of all of the others ").second, 325, 1);
+}
+
 // Footers stand at the left of many slides.
 TEST(ShortTexts, ReachAcrossTheSlideHoweverFarItsFooterDoes) {
   const auto slide = [](const std::string& title) {
