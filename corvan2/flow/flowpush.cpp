@@ -571,6 +571,31 @@ double findBegin(const DKTLStory& story, std::uint32_t galley, double baseline) 
   return line == story.lines.end() ? story.galleys[galley].box.left : line->x;
 }
 
+struct GrownPara {
+  double by;
+  double last, now;  ///< the baseline of its last line, before and now
+};
+
+// What each paragraph has grown by itself, the last one first: an edit may give all of them another size.
+std::vector<GrownPara> findGrownParas(const std::vector<VNKFlowMark>& before, const std::vector<VNKFlowMark>& now) {
+  const auto findEnds = [](const std::vector<VNKFlowMark>& lines) {
+    std::vector<double> ends;
+    for (const VNKFlowMark& line : lines) {
+      if (line.begins || ends.empty()) ends.emplace_back();
+      ends.back() = line.y;
+    }
+    return ends;
+  };
+  const std::vector<double> last = findEnds(before), ends = findEnds(now);
+  std::vector<GrownPara> grown;
+  if (last.size() != ends.size()) return grown;
+  for (std::size_t i = ends.size(); i-- > 0;) {
+    const double above = i > 0 ? last[i - 1] - ends[i - 1] : 0, by = last[i] - ends[i] - above;
+    if (std::fabs(by) >= kFlowSame) grown.push_back({by, last[i], ends[i]});
+  }
+  return grown;
+}
+
 // What stands below the edited place in the same column goes as far as the text there.
 bool push(DKTLStory& story, std::uint32_t number) {
   const VNKColumnFlow& state = *story.flow;
@@ -583,13 +608,21 @@ bool push(DKTLStory& story, std::uint32_t number) {
   const VNKFlowMark& end = now.empty() ? before.front() : now.back();
   const double by = before.back().y - end.y + (now.empty() ? 0 : state.closedBefore - state.closed);
   if (std::fabs(by) < kFlowSame) return true;
+  const std::vector<VNKFlowColumn*> columns = columnsOf(story, number);
+  const std::vector<GrownPara> paras = findGrownParas(before, now);
+  if (paras.size() > 1 && state.closedBefore == state.closed) {
+    for (const GrownPara& para : paras) {
+      const Growth growth{number, before, para.by, para.last, findBegin(story, number, para.now), para.last, false};
+      for (VNKFlowColumn* column : columns) push(story, *column, growth);
+    }
+    return !columns.empty();
+  }
   const double edited = findEdited(before, now, by);
   const bool allMoved = !now.empty() && std::fabs(before.front().y - now.front().y - by) < kFlowSame;
   // What stands beside the first line goes with it.
   const double from = allMoved ? edited + state.size / 2 : edited + state.closedBefore;
   const Growth growth{
       number, before, by, edited, findBegin(story, number, edited), from, state.closedBefore != state.closed};
-  const std::vector<VNKFlowColumn*> columns = columnsOf(story, number);
   for (VNKFlowColumn* column : columns) push(story, *column, growth);
   return !columns.empty();
 }

@@ -456,8 +456,11 @@ class CaptionFinder {
         const bool caption = block(i).entity == "Caption" || (!fromTop && block(i).kind == VNKBlockKind::Note);
         const bool named = !block(i).captions.empty();
         if (caption || named) end = i + 1;
-        // Listed programs that nothing names end the text, perhaps below a picture at the head of the page.
-        if (!fromTop && end == 0 && block(i).kind == VNKBlockKind::Listing) break;
+        // Listed programs and boxes that nothing names end the text, perhaps below a picture at the head of the page. A
+        // box with one line may be the number of the page.
+        const bool inText =
+            block(i).kind == VNKBlockKind::Listing || (block(i).kind == VNKBlockKind::Box && block(i).lines.size() > 1);
+        if (!fromTop && end == 0 && inText) break;
       }
       for (std::size_t i = 0; i < end; ++i) block(i).placed = true;
     }

@@ -293,9 +293,11 @@ TEST(Blocks, PicturesNameTheirCaptions) {
 }
 
 TEST(Blocks, TextPassesPicturesButNoProgramBelowThem) {
-  EXPECT_EQ(kindsOf("20 70 60 20 re f BT /F 4 Tf 10 62 Td (Figure 2: A box) Tj /C 5 Tf 6 TL 0 -16 Td (begin{a}%) Tj "
-                    "T* (let{b}%) Tj T* (end{c}%) Tj ET"),
-            "P[]!>Figure TFigure! Lbegin{a}% ");
+  const std::string picture = "20 70 60 20 re f BT /F 4 Tf 10 62 Td (Figure 2: A box) Tj ET ";
+  const std::string program = "BT /C 5 Tf 6 TL 10 46 Td (begin{a}%) Tj T* (let{b}%) Tj T* (end{c}%) Tj ET ";
+  EXPECT_EQ(kindsOf(picture + program), "P[]!>Figure TFigure! Lbegin{a}% ");
+  EXPECT_EQ(kindsOf(picture + "8 30 90 24 re S BT /F 5 Tf 6 TL 10 46 Td (Note that) Tj T* (it ends) Tj ET"),
+            "P[]!>Figure TFigure! BNote ");
 }
 
 TEST(Blocks, LabelsThatRunAroundPartsOfADrawingAreNoTextAroundIt) {

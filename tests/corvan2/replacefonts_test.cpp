@@ -105,6 +105,22 @@ TEST(ReplaceFonts, LargerTextGoesOnAndStaysVisible) {
   }
 }
 
+TEST(ReplaceFonts, AGroundStaysUnderItsParagraphAmongLargerOnes) {
+  PdfBuilder pdf = letterPage("0.8 g 9 770 140 19 re f 0 g BT /F 5 Tf " + column(10, 820, 0, 12) + "ET");
+  const EditedPage edited(pdf);
+  VNKFontExchange what;
+  what.size = 5;
+  what.newSize = 8;
+  VNKExchanged done;
+  ASSERT_EQ(vnkDocExchangeFont(edited.doc(), what, nullptr, done), 0);
+  const auto groundAt = [&edited](istrview line) {
+    const std::string place = placeOf(edited.page(), line);
+    return edited.Colour(146, std::stoi(place.substr(place.find(' '))) + 3) != "FFFFFF";
+  };
+  for (const auto& [line, ground] : {std::pair(u"105", false), {u"106", true}, {u"108", true}, {u"109", false}})
+    EXPECT_EQ(groundAt(line), ground) << istrtoUTF8(line);
+}
+
 // But not the measures in the margins of the page before it.
 TEST(ReplaceFonts, APageThatIsMadeForLargerTextHasItsHeads) {
   const auto page = [](int first) {
