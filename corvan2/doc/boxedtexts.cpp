@@ -92,7 +92,6 @@ DItem makeBox(const VNKTextGround& ground, std::vector<DItem> texts) {
 }  // namespace
 
 void vnkContentBoxTexts(const std::vector<VNKTextGround>& grounds, VNKContent& content) {
-  constexpr double kMost = 36;  // points of white
   std::vector<DItem>& items = content.items;
   for (const VNKTextGround& ground : std::views::reverse(grounds)) {  // what was drawn last lies on top
     const auto [first, end] = findTextsOn(ground, items);
@@ -101,7 +100,7 @@ void vnkContentBoxTexts(const std::vector<VNKTextGround>& grounds, VNKContent& c
                to = items.begin() + static_cast<std::ptrdiff_t>(end);
     if (first > 0 && items[first - 1].page == ground.page)
       if (auto* above = std::get_if<ParaInfo>(&items[first - 1].what))
-        above->props.spaceAfter = std::clamp(items[first - 1].box.bottom - ground.box.top, 0.0, kMost);
+        above->props.spaceAfter = std::clamp(items[first - 1].box.bottom - ground.box.top, 0.0, kVNKMostWhite);
     DItem box = makeBox(ground, {std::make_move_iterator(from), std::make_move_iterator(to)});
     *from = std::move(box);
     items.erase(from + 1, to);

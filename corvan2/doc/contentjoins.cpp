@@ -201,13 +201,13 @@ static double findWhiteAbove(const DItem& item) {
 }
 
 void vnkItemsKeepDistances(VNKPageItems& items) {
-  constexpr double kMost = 36, kLine = 0.3;  // points; of a line, by which its letters may be lower
+  constexpr double kLine = 0.3;  // of a line, by which its letters may be lower
   for (std::size_t i = items.before + 1; i < items.size(); ++i) {
     DItem &above = items[i - 1], &below = items[i];
     const bool isBesideTable =
         std::holds_alternative<VNKTable>(above.what) || std::holds_alternative<VNKTable>(below.what);
     const double distance =
-        std::clamp(above.box.bottom - below.box.top - (isBesideTable ? findWhiteAbove(below) : 0), 0.0, kMost);
+        std::clamp(above.box.bottom - below.box.top - (isBesideTable ? findWhiteAbove(below) : 0), 0.0, kVNKMostWhite);
     if (auto* table = std::get_if<VNKTable>(&above.what))
       table->spaceAfter = distance;
     else if (auto* para = std::get_if<ParaInfo>(&above.what); para && std::holds_alternative<VNKTable>(below.what))

@@ -391,11 +391,10 @@ void VNKPagePictures::addPicture(const Rect& box, std::size_t place, const Rect&
       box);
   item.what = std::move(info);
   // The text above was as far from the one below as the picture is high.
-  constexpr double kMost = 36;  // points
   DItem* above = place > 0 ? &items_[place - 1] : nullptr;
   if (auto* para = above && above->page == items_.index ? std::get_if<ParaInfo>(&above->what) : nullptr;
       para && rectOverlapX(above->box, box) && above->box.bottom > rectCentre(box).y)
-    para->props.spaceAfter = std::clamp(above->box.bottom - box.top, 0.0, kMost);
+    para->props.spaceAfter = std::clamp(above->box.bottom - box.top, 0.0, kVNKMostWhite);
   items_.Insert(place, std::move(item));
 }
 

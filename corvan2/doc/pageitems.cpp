@@ -33,7 +33,6 @@ void VNKPageItems::Insert(std::size_t place, DItem item, Point start) {
 }
 
 void VNKPageItems::InsertByHeight(DItem item) {
-  constexpr double kMost = 36;  // points of white
   const auto first = std::ranges::lower_bound(content.items, item.page, {}, &DItem::page);
   const auto place = std::find_if(first, content.items.end(), [&item](const DItem& each) {
     return each.page != item.page || rectCentre(each.box).y <= rectCentre(item.box).y;
@@ -50,7 +49,7 @@ void VNKPageItems::InsertByHeight(DItem item) {
     if (!para || content.items[i].page != content.items[i + 1].page) continue;
     const double white =
         content.items[i].box.bottom - content.items[i + 1].box.top - (para->ruleBelow ? para->ruleBelow->distance : 0);
-    para->props.spaceAfter = std::clamp(white, 0.0, kMost);
+    para->props.spaceAfter = std::clamp(white, 0.0, kVNKMostWhite);
   }
 }
 

@@ -20,6 +20,9 @@ struct DKTLLine;
 struct DKTLStory;
 struct VNKPage;
 
+/// Points of white that stay between texts. Where more is, something was drawn there.
+constexpr double kVNKMostWhite = 36;
+
 /// The items of a content, and the page whose turn it is: its items are the last ones. Each step of reading a page
 /// finds here what those before it have made, and leaves it for those behind it.
 struct VNKPageItems {
