@@ -183,18 +183,24 @@ int vnkDocExchangeFont(DKDoc* doc, const VNKFontExchange& what, VNKProgress* pro
   const auto change = [&](DKTLStory& story) { return exchange.Change(story); };
   const VNKTextsFlow flow(doc);
   if (const int error = vnkDocChangeStories(doc, progress, change)) return error;
-  // What moved may have been read as other stories then, which the walk had passed.
-  std::vector<int> left;
-  const auto look = [&](DKPage* page, int index) {
-    if (exchange.IsOn(page)) left.push_back(index);
-    return 0;
-  };
-  if (const int error = dkDocForEachPage(doc, dkDocGetAllPages(doc), nullptr, look)) return error;
-  done.kept = 0;  // they may have room now
   const auto changePage = [&](DKPage* page, int) {
     return dkPageIsEditable(page) ? vnkPageChangeStories(page, change) : 0;
   };
-  return dkDocForEachPage(doc, left, nullptr, changePage, 1, kPagesOfStory);
+  // What moved may have been read as other stories then, which the walk had passed. Pages that are added push the last
+  // ones behind its end.
+  constexpr int kMostWalks = 4;
+  for (int walk = 0, pages = -1; walk < kMostWalks && pages != dkDocGetPageCount(doc); ++walk) {
+    pages = dkDocGetPageCount(doc);
+    std::vector<int> left;
+    const auto look = [&](DKPage* page, int index) {
+      if (exchange.IsOn(page)) left.push_back(index);
+      return 0;
+    };
+    if (const int error = dkDocForEachPage(doc, dkDocGetAllPages(doc), nullptr, look)) return error;
+    done.kept = 0;  // they may have room now
+    if (const int error = dkDocForEachPage(doc, left, nullptr, changePage, 1, kPagesOfStory)) return error;
+  }
+  return 0;
 }
 
 std::vector<VNKLookRun> vnkStoryFindRuns(const DKTLStory& story,
