@@ -253,11 +253,12 @@ class StoryMaker {
   double findUprightSpace(const DKTLSourceGalley& source) {
     std::vector<double> spaces;
     for (const DKTLSourceLine& line : source.lines) {
-      for (std::size_t i = 1; i < line.spans.size(); ++i) {
-        const DKText *before = line.spans[i - 1].text, *next = line.spans[i].text;
-        const DKMatrix above = toFrame(before), below = toFrame(next);
-        if (dkTLStandsUpright(before->font, above) && dkTLStandsUpright(next->font, below))
-          spaces.push_back(below.e - above.e - sizeOf(before, above));
+      std::optional<double> end;  // of the upright letter before
+      for (const DKTLSpan& span : line.spans) {
+        const DKMatrix place = toFrame(span.text);
+        const bool upright = dkTLStandsUpright(span.text->font, place);
+        if (upright && end) spaces.push_back(place.e - *end);
+        end = upright ? std::optional(place.e + sizeOf(span.text, place)) : std::nullopt;
       }
     }
     return vnkGetMiddle(std::move(spaces));
