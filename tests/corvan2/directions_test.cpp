@@ -52,16 +52,27 @@ TEST(Directions, TextThatRunsDownFlowsToo) {
   EXPECT_NEAR(dkTLGetCaret(story, {2}).foot.y, behind.foot.y, 0.01);
 }
 
-// Word processors draw such text letter by letter, in fonts for level lines.
-TEST(Directions, LettersThatStandBelowEachOtherFlowToo) {
+// Word processors draw text that runs down letter by letter, in fonts for level lines.
+static PdfBuilder lettersBelowEachOther() {
   std::string content = "BT /F 10 Tf ";
   for (const auto& [x, letters] : {std::pair(60, "ABBACAB"), std::pair(45, "BBACABB"), std::pair(30, "AAB")})
     for (int i = 0; letters[i]; ++i)
       content += "1 0 0 1 " + std::to_string(x) + " " + std::to_string(80 - 11 * i) + " Tm (" + letters[i] + ") Tj ";
-  const EditedPage edited(
-      PdfBuilder::Page(content + "ET",
-                       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Song/FirstChar 65/LastChar 68"
-                       "/Widths[1000 1000 1000 500]/Encoding<</Differences[65/uni4E00/uni4E8C/uni4E09/a]>>>>>>"));
+  return PdfBuilder::Page(content + "ET",
+                          "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Song/FirstChar 65/LastChar 68"
+                          "/Widths[1000 1000 1000 500]/Encoding<</Differences[65/uni4E00/uni4E8C/uni4E09/a]>>>>>>");
+}
+
+TEST(Directions, LettersThatStandBelowEachOtherAreReadFromTheRight) {
+  std::string letters;
+  for (const ichar each : vnkPageGetText(EditedPage(lettersBelowEachOther()).page()).text)
+    if (each == 0x4E00 || each == 0x4E8C || each == 0x4E09)
+      letters += each == 0x4E00 ? 'A' : each == 0x4E8C ? 'B' : 'C';
+  EXPECT_EQ(letters, "ABBACABBBACABBAAB");
+}
+
+TEST(Directions, LettersThatStandBelowEachOtherFlowToo) {
+  const EditedPage edited(lettersBelowEachOther());
   DKTLStory& story = onlyStory(edited);
   ASSERT_EQ(story.lines.size(), 3);
   const DKTLCaret before = dkTLGetCaret(story, {2});

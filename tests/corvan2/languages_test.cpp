@@ -155,21 +155,6 @@ TEST(Languages, LinesStandAsFarApartAsTheirFontNeeds) {
   EXPECT_EQ(onlyStory(edited).paras.size(), 1);
 }
 
-// Word processors draw vertical text letter by letter.
-TEST(Languages, ColumnsOfLettersAreReadFromTheRight) {
-  std::string content = "BT /F 10 Tf ";
-  for (const auto& [x, letters] : {std::pair(60, "ABBAC"), std::pair(45, "BBACA"), std::pair(30, "AAB")})
-    for (int i = 0; letters[i]; ++i)
-      content += "1 0 0 1 " + std::to_string(x) + " " + std::to_string(80 - 11 * i) + " Tm (" + letters[i] + ") Tj ";
-  const EditedPage edited(
-      PdfBuilder::Page(content + "ET",
-                       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Song/FirstChar 65/LastChar 67"
-                       "/Widths[1000 1000 1000]/Encoding<</Differences[65/uni4E00/uni4E8C/uni4E09]>>>>>>"));
-  const DKPageText text = vnkPageGetText(edited.page());
-  EXPECT_NE(text.text.find(u"\u4E00\u4E8C\u4E8C\u4E00\u4E09"), istr::npos) << read(edited);
-  EXPECT_LT(text.text.find(u"\u4E8C\u4E8C\u4E00\u4E09\u4E00"), text.text.find(u"\u4E00\u4E00\u4E8C"));
-}
-
 // The nearest Latin words of a text in another script show how others are set.
 TEST(Languages, LatinWordsTakeTheFontOfOthers) {
   const EditedPage edited(PdfBuilder::Page(

@@ -37,6 +37,15 @@ int countTexts(DKDoc* doc, std::string_view font) {
   return count;
 }
 
+VNKExchanged enlarge(DKDoc* doc, double size, double newSize) {
+  VNKFontExchange what;
+  what.size = size;
+  what.newSize = newSize;
+  VNKExchanged done;
+  EXPECT_EQ(vnkDocExchangeFont(doc, what, nullptr, done), 0);
+  return done;
+}
+
 }  // namespace
 
 TEST(ReplaceFonts, NoTextKeepsTheOldOne) {
@@ -73,11 +82,7 @@ TEST(ReplaceFonts, SizesChangeUnderLinesToo) {
   const EditedPage edited(
       PdfBuilder::Page("BT /F 10 Tf 10 150 Td (Plain and ) Tj 46 0 Td (lined) Tj ET 56 148.5 23 .5 re f",
                        "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>"));
-  VNKFontExchange what;
-  what.size = 10;
-  what.newSize = 12;
-  VNKExchanged done;
-  ASSERT_EQ(vnkDocExchangeFont(edited.page()->doc, what, nullptr, done), 0);
+  const VNKExchanged done = enlarge(edited.page()->doc, 10, 12);
   EXPECT_GE(done.letters, 13);
 }
 
@@ -89,11 +94,7 @@ TEST(ReplaceFonts, LargerTextGoesOnAndStaysVisible) {
   PdfBuilder pdf = pages(page(1), page(2));
   pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 110 130]>>");
   const EditedPage edited(pdf);
-  VNKFontExchange what;
-  what.size = 5;
-  what.newSize = 6;
-  VNKExchanged done;
-  ASSERT_EQ(vnkDocExchangeFont(edited.doc(), what, nullptr, done), 0);
+  const VNKExchanged done = enlarge(edited.doc(), 5, 6);
   EXPECT_EQ(done.withoutRoom, 0);
   EXPECT_GT(dkDocGetPageCount(edited.doc()), 2);
   for (int i = 0; i < dkDocGetPageCount(edited.doc()); ++i) {
@@ -108,11 +109,7 @@ TEST(ReplaceFonts, LargerTextGoesOnAndStaysVisible) {
 TEST(ReplaceFonts, AGroundStaysUnderItsParagraphAmongLargerOnes) {
   PdfBuilder pdf = letterPage("0.8 g 9 770 140 19 re f 0 g BT /F 5 Tf " + column(10, 820, 0, 12) + "ET");
   const EditedPage edited(pdf);
-  VNKFontExchange what;
-  what.size = 5;
-  what.newSize = 8;
-  VNKExchanged done;
-  ASSERT_EQ(vnkDocExchangeFont(edited.doc(), what, nullptr, done), 0);
+  const VNKExchanged done = enlarge(edited.doc(), 5, 8);
   const auto groundAt = [&edited](istrview line) {
     const std::string place = placeOf(edited.page(), line);
     return edited.Colour(146, std::stoi(place.substr(place.find(' '))) + 3) != "FFFFFF";
@@ -163,11 +160,7 @@ TEST(ReplaceFonts, ATextWithoutRoomKeepsItsSize) {
   for (const Case& each : cases) {
     SCOPED_TRACE(each.what);
     const EditedPage edited(PdfBuilder::Page(each.content, kFonts));
-    VNKFontExchange what;
-    what.size = 5;
-    what.newSize = 6;
-    VNKExchanged done;
-    ASSERT_EQ(vnkDocExchangeFont(edited.doc(), what, nullptr, done), 0);
+    const VNKExchanged done = enlarge(edited.doc(), 5, 6);
     EXPECT_EQ(done.kept, each.size == 5 ? 1 : 0);
     EXPECT_EQ(dkDocGetPageCount(edited.doc()), 1);
     EXPECT_NEAR(vnkPageRead(edited.page())->lines.front().size, each.size, 0.01);

@@ -35,6 +35,14 @@ DKTLSelection behind(DKPage* page, istrview word) {
   return {};
 }
 
+// Types behind a word, and tells by how much its text is higher then.
+double growBehind(DKPage* page, istrview word, istrview typed) {
+  DKTLSelection at = behind(page, word);
+  if (!at.story) return 0;
+  EXPECT_EQ(vnkChangeStory(*at.story, [&](DKTLStory&) { return dkTLInsertText(at, typed); }), 0);
+  return at.story->lines.front().y - at.story->lines.back().y;
+}
+
 double baseOf(DKPage* page, istrview word) {
   const DKTLSelection at = behind(page, word);
   return at.story ? at.story->lines.front().y : 0;
@@ -79,11 +87,7 @@ TEST(RowFlow, RowsGrowOnAPageThatIsOneForm) {
   PdfBuilder pdf = PdfBuilder::Page("/Sheet Do", "/XObject<</Sheet 5 0 R>>");
   pdf.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 200 100]/Resources<<" + std::string(kFonts) + ">>", kTable);
   const EditedPage page(pdf);
-  DKTLSelection at = behind(page.page(), u"One");
-  ASSERT_TRUE(at.story);
-  ASSERT_EQ(vnkChangeStory(*at.story, [&](DKTLStory&) { return dkTLInsertText(at, u" and more words than it has"); }),
-            0);
-  const double down = at.story->lines.front().y - at.story->lines.back().y;
+  const double down = growBehind(page.page(), u"One", u" and more words than it has");
   ASSERT_GT(down, 1);
   EXPECT_NEAR(baseOf(page.page(), u"Two"), 73 - down, 0.01);
   EXPECT_NEAR(baseOf(page.page(), u"Below"), 61 - down, 0.01);
@@ -93,12 +97,8 @@ TEST(RowFlow, BothSidesOfAWiderBoxBelowTheTableGoDown) {
   EditedPage page(PdfBuilder::Page(std::string(kTable) + " .9 g 10 40 160 15 re f 0 g 10 40 1 15 re f 169 40 1 15 re f "
                                                          "BT /F 5 Tf 12 46 Td (Inside) Tj ET",
                                    kFonts));
-  DKTLSelection at = behind(page.page(), u"One");
-  ASSERT_TRUE(at.story);
-  ASSERT_EQ(vnkChangeStory(*at.story,
-                           [&](DKTLStory&) { return dkTLInsertText(at, u" and more words than it has room for"); }),
-            0);
-  const int down = static_cast<int>(std::lround(at.story->lines.front().y - at.story->lines.back().y));
+  const int down =
+      static_cast<int>(std::lround(growBehind(page.page(), u"One", u" and more words than it has room for")));
   ASSERT_GT(down, 0);
   EXPECT_EQ(std::ranges::count(edgesOf(page.page()), 40 - down), 3);
 }
@@ -109,12 +109,7 @@ TEST(RowFlow, AWiderTableBelowGoesDownAsAWhole) {
       "m "
       "170 40 l S 10 30 m 170 30 l S 10 30 m 10 50 l S 100 30 m 100 50 l S 170 30 m 170 50 l S";
   EditedPage page(PdfBuilder::Page(kTable + other, kFonts));
-  DKTLSelection at = behind(page.page(), u"One");
-  ASSERT_TRUE(at.story);
-  ASSERT_EQ(vnkChangeStory(*at.story,
-                           [&](DKTLStory&) { return dkTLInsertText(at, u" and more words than it has room for"); }),
-            0);
-  const double down = at.story->lines.front().y - at.story->lines.back().y;
+  const double down = growBehind(page.page(), u"One", u" and more words than it has room for");
   ASSERT_GT(down, 0);
   EXPECT_NEAR(baseOf(page.page(), u"Far"), 43 - down, 0.01);
   EXPECT_EQ(std::ranges::count(edgesOf(page.page()), static_cast<int>(std::lround(30 - down))), 4)
@@ -126,10 +121,7 @@ TEST(RowFlow, WatermarksStayAndSoDoesWhatStandsBesideTheTable) {
       std::string(kTable) + " BT /F 5 Tf 110 61 Td (Aside) Tj ET .8 g BT /F 60 Tf .7 .7 -.7 .7 60 -20 Tm (DRAFT) Tj ET",
       kFonts));
   const double draft = baseOf(page.page(), u"DRAFT");
-  DKTLSelection at = behind(page.page(), u"One");
-  ASSERT_TRUE(at.story);
-  ASSERT_EQ(vnkChangeStory(*at.story, [&](DKTLStory&) { return dkTLInsertText(at, u" and more words than it had"); }),
-            0);
+  EXPECT_GT(growBehind(page.page(), u"One", u" and more words than it had"), 0);
   EXPECT_LT(baseOf(page.page(), u"Below"), 60);
   EXPECT_NEAR(baseOf(page.page(), u"Aside"), 61, 0.01);
   EXPECT_NEAR(baseOf(page.page(), u"DRAFT"), draft, 0.01);
@@ -138,10 +130,7 @@ TEST(RowFlow, WatermarksStayAndSoDoesWhatStandsBesideTheTable) {
 TEST(RowFlow, LabelsInTheMarginGoDownWithTheirLine) {
   EditedPage page(
       PdfBuilder::Page("q 1 0 0 1 40 0 cm " + std::string(kTable) + " Q BT /F 5 Tf 12 61 Td (Tag) Tj ET", kFonts));
-  DKTLSelection at = behind(page.page(), u"One");
-  ASSERT_TRUE(at.story);
-  ASSERT_EQ(vnkChangeStory(*at.story, [&](DKTLStory&) { return dkTLInsertText(at, u" and more words than it had"); }),
-            0);
+  EXPECT_GT(growBehind(page.page(), u"One", u" and more words than it had"), 0);
   EXPECT_LT(baseOf(page.page(), u"Below"), 60);
   EXPECT_NEAR(baseOf(page.page(), u"Tag"), baseOf(page.page(), u"Below"), 0.01);
 }
@@ -166,11 +155,7 @@ TEST(RowFlow, RowsAndTheFootOfThePageAreAsBeforeWhenTheirTextIsDeletedAfterSavin
 
 TEST(RowFlow, BoxesBelowStayClosedThoughTheyStickOut) {
   EditedPage page(PdfBuilder::Page(std::string(kTable) + " .1 w -4 66 m 95 66 l S -4 56 m -4 66 l S", kFonts));
-  DKTLSelection at = behind(page.page(), u"One");
-  ASSERT_TRUE(at.story);
-  ASSERT_EQ(vnkChangeStory(*at.story, [&](DKTLStory&) { return dkTLInsertText(at, u" and more words than it had"); }),
-            0);
-  const int grown = static_cast<int>(std::lround(at.story->lines.front().y - at.story->lines.back().y));
+  const int grown = static_cast<int>(std::lround(growBehind(page.page(), u"One", u" and more words than it had")));
   ASSERT_GT(grown, 0);
   const std::vector<int> edges = edgesOf(page.page());
   EXPECT_EQ(std::vector<int>(edges.end() - 2, edges.end()), (std::vector<int>{66 - grown, 56 - grown}));
@@ -182,10 +167,7 @@ TEST(RowFlow, LinesOfARowReachTheFirstOfTwoLinesBelowIt) {
       "S 60 80.2 m 60 90 l S 90 80.2 m 90 90 l S 10 90 m 90 90 l S 10 80 m 90 80 l S 10 77.6 m 90 77.6 l S 10 67 m 10 "
       "77.4 l S 60 67 m 60 77.4 l S 90 67 m 90 77.4 l S 10 67 m 90 67 l S",
       kFonts));
-  DKTLSelection at = behind(page.page(), u"One");
-  ASSERT_TRUE(at.story);
-  ASSERT_EQ(vnkChangeStory(*at.story, [&](DKTLStory&) { return dkTLInsertText(at, u" and more words than it had"); }),
-            0);
+  EXPECT_GT(growBehind(page.page(), u"One", u" and more words than it had"), 0);
   const std::vector<int> edges = edgesOf(page.page());
   ASSERT_LT(edges[4], 78);
   for (std::size_t upright = 0; upright < 3; ++upright) EXPECT_NEAR(edges[upright], edges[4], 1);
@@ -203,11 +185,7 @@ TEST(RowFlow, LinesThatAreImagesAreLinesOfATable) {
                            line("80 0 0 .4 10 90") + line("80 0 0 .4 10 80") + line("80 0 0 .4 10 70") +
                            line(".4 0 0 20 10 70") + line(".4 0 0 20 60 70") + line(".4 0 0 20 90 70"),
                        kFonts));
-  DKTLSelection at = behind(page.page(), u"One");
-  ASSERT_TRUE(at.story);
-  ASSERT_EQ(vnkChangeStory(*at.story, [&](DKTLStory&) { return dkTLInsertText(at, u" and more words than it had"); }),
-            0);
-  const double grown = at.story->lines.front().y - at.story->lines.back().y;
+  const double grown = growBehind(page.page(), u"One", u" and more words than it had");
   ASSERT_GT(grown, 0);
   EXPECT_NEAR(baseOf(page.page(), u"Two"), 73 - grown, 0.01);
   const DKGroup* root = dkPageGetContent(page.page())->root;
