@@ -126,6 +126,7 @@ std::vector<std::unique_ptr<DKPageContent>> dkPageGetAppearances(DKPage* page, c
   const DKArray* annots = dkDictGetArray(page->dict, DKN.Annots);
   for (std::uint32_t i = 0; annots && i < annots->count; ++i) {
     const DKDict* annot = dkArrayGet(annots, i).asDict();
+    if (!annot || (view.without && view.without->contains(annot->ref))) continue;
     auto appearance = dkPageGetAppearance(page, annot, view);
     if (!appearance) continue;
     if (view.wordless && view.wordless->contains(annot))
