@@ -107,10 +107,10 @@ struct Unescaped {
   }
 };
 
-// Whether a text is an address or the name of a file, where words are joined: "anna.berg", "AnnaBerg". Scripts have
-// such words too, and need them.
+// Whether a text is an address, or the name of a file or a field, where words are joined: "anna.berg", "AnnaBerg[0]".
+// Scripts have such words too, and need them.
 bool isOneName(istrview text) {
-  return text.find_first_of(u" \t\r\n\"'(){}[]<>;,") == istrview::npos;
+  return text.find_first_of(u" \t\r\n\"'(){}<>;,") == istrview::npos;
 }
 
 // Calls `each` for the words as names have them.

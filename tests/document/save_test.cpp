@@ -234,6 +234,7 @@ TEST(Save, AddressesLoseRedactedWordsThatTheyJoin) {
       {u"https://a.example/anna.berg/AnnaBerg?anna_berg", u"https://a.example/XXXX/XXXX?XXXX"},
       {u"anna-berg@a.example", u"XXXX@a.example"},
       {u"Anna%20Berg.pdf", u"XXXX.pdf"},
+      {u"form[0].AnnaBerg[0]", u"form[0].XXXX[0]"},
       {u"https://a.example/annabergite", u"https://a.example/annabergite"},
       {u"anna.berg = 1;", u"anna.berg = 1;"},  // a script needs its names
   };
