@@ -336,6 +336,7 @@ TEST(Save, RedactedWordsArePartedByMarkupOrWithinIt) {
       {"<t xmlns:smith='smith:ns' name=\"Smith\"/>", "<t xmlns:smith='smith:ns' name=\"XXXX\"/>"},
       {"<Smith>&#x53;mi&#116;h &amp; Smithers</Smith>", "<Smith>XXXX &amp; Smithers</Smith>"},
       {"<!-- a < b, Smith --><t>smith", "<!-- a < b, XXXX --><t>XXXX"},
+      {"<?drawn 5 x > 1?><?drawn 9 For Smith 0 1?><t>smith", "<?drawn 5 x > 1?><t>XXXX"},
       {"<xfa:data><Smith>1</Smith></xfa:data><pdfx:Smith/>", "<xfa:data><XXXX>1</XXXX></xfa:data><pdfx:XXXX/>"},
   };
   for (const auto& [xml, redacted] : cases) {
