@@ -7,6 +7,7 @@
 #include <cstring>
 
 #include "dkd/form/dkannotlist.h"
+#include "dkd/form/dkfield.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
@@ -22,39 +23,48 @@ constexpr double kLargest = 36;       // points: of a sign
 constexpr double kLeast = 2.5;        // points: dots are there to write on
 constexpr double kLine = 5;           // times as long as thick: "1" and "-" are shorter
 constexpr double kAllAlong = 0.9;
-constexpr int kContrast = 80;     // of 255
-constexpr double kLegible = 0.3;  // of its contrast
+constexpr int kContrast = 80;       // of 255
+constexpr double kLegible = 0.3;    // of its contrast
+constexpr double kReshaped = 0.12;  // of its place
 constexpr std::size_t kMostLetters = 60;
 
 // Letters, and drawings of their size. Long lines and boxes are there to write on.
 class Signs {
  public:
-  Signs(RipSurface& before, RipSurface& after, const RipBox& box, double scale)
+  /// Who signs paints where he likes: in `places` signs have to keep their shape, too.
+  Signs(RipSurface& before, RipSurface& after, const RipBox& box, double scale, const std::vector<RipBox>& places)
       : place_(box),
         width_(box.width()),
         height_(box.height()),
         scale_(scale),
+        places_(places),
         before_(greysOf(before, box)),
-        after_(greysOf(after, box)) {
-    findInk();
+        after_(greysOf(after, box)),
+        ink_(inkOf(before_)),
+        inkAfter_(inkOf(after_)) {
+    dropLines();
   }
 
-  /// The first one that can't be read in the second picture any more, as a box of the page; empty without one.
-  RipBox FindHidden() {
+  /// The first one that reads otherwise in the second picture, as a box of the page; empty without one.
+  RipBox FindOther() {
+    std::vector<bool> left = ink_;
     for (int start = 0; start < width_ * height_; ++start) {
-      if (!left_[at(start)]) continue;
-      const RipBox box = takeSign(start);
-      if (isSign(box) && contrast(after_, box) < kLegible * contrast(before_, box))
+      if (!left[at(start)]) continue;
+      const RipBox box = takeInk(left, start);
+      if (isSign(box) && (contrast(after_, box) < kLegible * contrast(before_, box) || isReshaped(box)))
         return {box.left + place_.left, box.top + place_.top, box.right + place_.left, box.bottom + place_.top};
     }
     return {};
   }
 
  private:
+  using Greys = std::vector<int>;
+  using Ink = std::vector<bool>;
+
   static std::size_t at(int i) { return static_cast<std::size_t>(i); }
 
-  static std::vector<int> greysOf(RipSurface& picture, const RipBox& box) {
-    std::vector<int> greys;
+  static Greys greysOf(RipSurface& picture, const RipBox& box) {
+    Greys greys;
     greys.reserve(at(box.width() * box.height()));
     for (int y = box.top; y < box.bottom; ++y) {
       const std::uint8_t* pixel = picture.at(box.left, y);
@@ -63,53 +73,57 @@ class Signs {
     return greys;
   }
 
-  // All ink that touches this pixel.
-  RipBox takeSign(int start) {
-    RipBox box{width_, height_, 0, 0};
-    open_.assign(1, start);
-    left_[at(start)] = false;
-    while (!open_.empty()) {
-      const int x = open_.back() % width_, y = open_.back() / width_;
-      open_.pop_back();
-      box = {std::min(box.left, x), std::min(box.top, y), std::max(box.right, x + 1), std::max(box.bottom, y + 1)};
-      for (int row = std::max(y - 1, 0); row <= std::min(y + 1, height_ - 1); ++row)
-        for (int column = std::max(x - 1, 0); column <= std::min(x + 1, width_ - 1); ++column) {
-          const int beside = row * width_ + column;
-          if (!left_[at(beside)]) continue;
-          left_[at(beside)] = false;
-          open_.push_back(beside);
-        }
-    }
-    return box;
-  }
-
-  void findInk() {
+  // What stands out from the ground around it.
+  Ink inkOf(const Greys& greys) const {
     const int cell = static_cast<int>(kLargest * scale_);
-    std::vector<int> sorted;
-    ink_.resize(before_.size());
+    Greys sorted;
+    Ink ink(greys.size());
     for (int top = 0; top < height_; top += cell)
       for (int left = 0; left < width_; left += cell) {
         const int right = std::min(left + cell, width_), bottom = std::min(top + cell, height_);
         sorted.clear();
         for (int y = top; y < bottom; ++y)
-          sorted.insert(sorted.end(), before_.begin() + y * width_ + left, before_.begin() + y * width_ + right);
+          sorted.insert(sorted.end(), greys.begin() + y * width_ + left, greys.begin() + y * width_ + right);
         std::ranges::nth_element(sorted, sorted.begin() + std::ssize(sorted) / 2);
         const int ground = sorted[sorted.size() / 2];
         for (int y = top; y < bottom; ++y)
           for (int x = left; x < right; ++x)
-            ink_[at(y * width_ + x)] = std::abs(before_[at(y * width_ + x)] - ground) > kContrast;
+            ink[at(y * width_ + x)] = std::abs(greys[at(y * width_ + x)] - ground) > kContrast;
       }
-    const std::vector<bool> all = ink_;
-    for (int y = 0; y < height_; ++y) dropLine(all, y * width_, 1, width_);
-    for (int x = 0; x < width_; ++x) dropLine(all, x, width_, height_);
-    left_ = ink_;
+    return ink;
   }
+
   // Takes ink away that runs on further than in any letter.
-  void dropLine(const std::vector<bool>& all, int first, int step, int count) {
-    for (int i = 0, end; i < count; i = end + 1) {
-      for (end = i; end < count && all[at(first + end * step)];) ++end;
-      for (int k = i; k < end && end - i > kLargest * scale_; ++k) ink_[at(first + k * step)] = false;
+  void dropLines() {
+    const Ink all = ink_;
+    const auto drop = [&](int first, int step, int count) {
+      for (int i = 0, end; i < count; i = end + 1) {
+        for (end = i; end < count && all[at(first + end * step)];) ++end;
+        for (int k = i; k < end && end - i > kLargest * scale_; ++k) ink_[at(first + k * step)] = false;
+      }
+    };
+    for (int y = 0; y < height_; ++y) drop(y * width_, 1, width_);
+    for (int x = 0; x < width_; ++x) drop(x, width_, height_);
+  }
+
+  // Takes away all ink that hangs together with that of a pixel, and gives its bounds. Ends where they exceed `most`.
+  RipBox takeInk(Ink& ink, int start, double most = 1e9) const {
+    RipBox box{width_, height_, 0, 0};
+    std::vector<int> open{start};
+    ink[at(start)] = false;
+    while (!open.empty() && std::max(box.width(), box.height()) <= most) {
+      const int x = open.back() % width_, y = open.back() / width_;
+      open.pop_back();
+      box = {std::min(box.left, x), std::min(box.top, y), std::max(box.right, x + 1), std::max(box.bottom, y + 1)};
+      for (int row = std::max(y - 1, 0); row <= std::min(y + 1, height_ - 1); ++row)
+        for (int column = std::max(x - 1, 0); column <= std::min(x + 1, width_ - 1); ++column) {
+          const int beside = row * width_ + column;
+          if (!ink[at(beside)]) continue;
+          ink[at(beside)] = false;
+          open.push_back(beside);
+        }
     }
+    return box;
   }
 
   bool isSign(const RipBox& box) const {
@@ -127,7 +141,7 @@ class Signs {
   }
 
   // How far its ink stands out from what lies between it.
-  double contrast(const std::vector<int>& greys, const RipBox& box) const {
+  double contrast(const Greys& greys, const RipBox& box) const {
     double sums[2] = {}, counts[2] = {};
     for (int y = std::max(box.top - 1, 0); y < std::min(box.bottom + 1, height_); ++y)
       for (int x = std::max(box.left - 1, 0); x < std::min(box.right + 1, width_); ++x) {
@@ -138,12 +152,33 @@ class Signs {
     return counts[0] && counts[1] ? std::fabs(sums[0] / counts[0] - sums[1] / counts[1]) : 0;
   }
 
+  // An 8 can be made a 3, and a 1 a 4. A pen or a frame that runs through a letter goes on behind it.
+  bool isReshaped(const RipBox& box) const {
+    const RipBox onPage{box.left + place_.left, box.top + place_.top, box.right + place_.left, box.bottom + place_.top};
+    if (std::ranges::all_of(places_, [&](const RipBox& each) { return ripBoxIntersect(each, onPage).empty(); }))
+      return false;
+    double changed = 0;
+    for (int y = box.top; y < box.bottom; ++y)
+      for (int x = box.left; x < box.right; ++x)
+        changed += std::abs(after_[at(y * width_ + x)] - before_[at(y * width_ + x)]);
+    if (changed < kReshaped * contrast(before_, box) * box.width() * box.height()) return false;
+    Ink ink = inkAfter_;
+    for (int y = box.top; y < box.bottom; ++y)
+      for (int x = box.left; x < box.right; ++x) {
+        if (!ink[at(y * width_ + x)]) continue;
+        const RipBox now = takeInk(ink, y * width_ + x, kLargest * scale_);
+        if (std::max(now.width(), now.height()) > kLargest * scale_) return false;
+      }
+    return true;
+  }
+
   const RipBox place_;
   const int width_, height_;
   const double scale_;
-  std::vector<int> before_, after_;
-  std::vector<bool> ink_, left_;
-  std::vector<int> open_;
+  const std::vector<RipBox>& places_;
+  const Greys before_, after_;
+  Ink ink_;
+  const Ink inkAfter_;
 };
 
 class Looks {
@@ -234,12 +269,27 @@ class Looks {
     return !where.empty();
   }
 
-  // `where` is what has changed, and becomes the first sign in it that can't be read any more.
+  // `where` is what has changed, and becomes the first sign in it that reads otherwise.
   bool hides(RipSurface& now, RipSurface& whole, RipBox& where) const {
     const int margin = static_cast<int>(kLargest * scale_);
     const RipBox around{where.left - margin, where.top - margin, where.right + margin, where.bottom + margin};
-    where = Signs(now, whole, ripBoxIntersect(around, whole.box()), scale_).FindHidden();
+    where = Signs(now, whole, ripBoxIntersect(around, whole.box()), scale_, findSigned()).FindOther();
     return !where.empty();
+  }
+
+  // Where later signatures stand.
+  std::vector<RipBox> findSigned() const {
+    const DKMatrix toPicture =
+        dkMatrixConcat(dkPageGetMatrix(now_), {scale_, 0, 0, -scale_, 0, dkPageGetShownHeight(now_) * scale_});
+    std::vector<RipBox> places;
+    for (int i = 0; i < dkPageGetAnnotCount(now_); ++i) {
+      const DKDict* annot = dkPageGetAnnot(now_, i);
+      Rect place;
+      if (annot && later_.widgets.contains(annot->ref) && dkAcroFormGetKind(annot) == DKFieldKind::Signature &&
+          dkAnnotGetRect(annot, place))
+        places.push_back(ripBoxAround(dkRectTransform(place, toPicture), ripPageBox(now_, scale_, scale_)));
+    }
+    return places;
   }
 
   // The page, and the text that stood there.

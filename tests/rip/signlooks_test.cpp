@@ -48,6 +48,8 @@ TEST(SignLooks, WhatWasSignedIsStillSeenAndNothingElse) {
       {"a look that nobody has signed", kPage, "0 0 9 9 re f", field, false, false, "page 1"},
       {"the same on paper alone", kPage, "0 0 9 9 re f", paper, false, false, "page 1"},
       {"thin white lines over the price", kPage, hatch, field, true, false, said},
+      {"a nought that becomes a C", kPage, "1 g 78 78 4 13 re f", field, true, false, said},
+      {"a one that becomes a four", kPage, "1.2 w 64 82 m 71 82 l S", field, true, false, said},
       {"a white box on paper alone", kPage, "1 g 0 70 200 30 re f", paper, true, false, said},
       {"a white box where people sign", kPage, "1 g 0 0 200 70 re f", field, true, false, ""},
       {"a pen's strokes through the text", kPage, "1 w 10 70 m 40 95 l 70 75 l 90 95 l 120 70 l S", field, true, false,
