@@ -229,6 +229,13 @@ TEST_F(Signatures, NobodyChangesWhatWasReadHeardOrOpened) {
          dkDocSetObj(doc, inner->ref, DKObj(other));
          return inner;
        }},
+      {"Root/Pages",
+       [](DKDoc* doc) {
+         DKDict* tree = dkDictGetDict(doc->catalog, DKN.Pages);
+         // Other programs may take it for a page.
+         dkArrayAppend(dkDictGetArray(tree, DKN.Kids), dkDocReadValue(doc, "<</Type/Pages/Kids[]/Count 1>>"));
+         return tree;
+       }},
       {"Root/AcroForm/Fields/1/Parent",
        [&](DKDoc* doc) {
          DKDict* field = fill(2)(doc);
