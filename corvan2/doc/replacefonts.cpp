@@ -40,7 +40,7 @@ class Exchange {
   }
 
   int Change(DKTLStory& story) {
-    if (what_.size > 0 || what_.newSize > 0) dkTLFindRules(story);  // what has lines gets styles of its own by that
+    dkTLFindRules(story);  // what has lines gets styles of its own by that, at the latest when its format is asked for
     if (keepsDrawn()) findDrawn(story);
     std::vector<std::optional<bool>> known(story.styles.size());
     const auto isWanted = [&](std::uint32_t i) {

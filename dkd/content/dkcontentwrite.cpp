@@ -469,15 +469,22 @@ void DKContentWriter::write(const DKMark* object) {
   word(kOperators[object->type]);
 }
 
-// Layers have to stand in the resources; other properties may stand here. What is no dictionary tells nobody anything.
+// Layers have to stand in the resources, and what refers to objects, for content can't. Other properties may stand
+// here. What is no dictionary tells nobody anything.
 void DKContentWriter::markProperties(DKName tag, const DKObj& properties) {
   const DKDict* direct = properties.type == DKType::Dict ? properties.dict : nullptr;
-  if (!direct && properties.type != DKType::Ref)
-    out_ += "<<>>";
-  else if (direct && !direct->ref && tag != DKN.OC)
-    DKValueWriter().AppendDict(out_, direct);
-  else
-    name(resource(DKN.Properties, properties, "Pr"));
+  bool apart = properties.type == DKType::Ref || (direct && (direct->ref || tag == DKN.OC));
+  std::string text = "<<>>";
+  if (direct && !apart) {
+    DKValueWriter writer;
+    writer.reference = [&apart](DKRef ref) {
+      apart = true;
+      return ref;
+    };
+    text.clear();
+    writer.AppendDict(text, direct);
+  }
+  apart ? name(resource(DKN.Properties, properties, "Pr")) : void(out_ += text);
 }
 
 void DKContentWriter::selectGroup(const DKGroup* group) {

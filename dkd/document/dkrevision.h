@@ -20,8 +20,10 @@ struct DKRevisionChanges {
 };
 
 /// Compares the first `length` bytes of a file, as a document, with the whole, which nobody has edited since it was
-/// opened. Both are read as pages are. Returns 0 or an error code.
-int dkDocCompareRevision(DKDoc* file, std::uint64_t length, DKRevisionChanges& changes);
+/// opened. Both are read as pages are, and drawn where new objects could show something else. Returns 0 or an error
+/// code.
+int dkDocCompareRevision(DKDoc* file, std::uint64_t length, DKRevisionChanges& changes,
+                         VNKProgress* progress = nullptr);
 
 /// The objects of a document that differ from its file: what a save by appending has to write. Returns 0 or an error
 /// code.

@@ -625,9 +625,18 @@ int dkPageRedact(DKPage* page, std::span<const Quad> places, const DKRedactStyle
 }
 
 static void noteWords(DKPage* page, const DKPageText& text, std::span<const DKTextRange> ranges) {
+  constexpr std::size_t kLeastName = 3;  // letters
   dkDocAddRedaction(page->doc, {}, {});  // a drawing is a redaction too
-  for (const DKTextRange& range : ranges)
-    dkDocAddRedaction(page->doc, istrview(text.text).substr(range.first, range.length), {.wholeWords = true});
+  const istrview all = text.text;
+  for (const DKTextRange& range : ranges) {
+    dkDocAddRedaction(page->doc, all.substr(range.first, range.length), {.wholeWords = true});
+    // Bookmarks and tags have names with the endings that they have here.
+    std::size_t end = range.first + range.length;
+    while (end < all.size() && vnkIsAlpha(all[end]) && !vnkIsUnspaced(all[end])) ++end;
+    const bool begins = range.first == 0 || !vnkIsAlnum(all[range.first - 1]);
+    if (begins && range.length >= kLeastName)
+      dkDocAddRedaction(page->doc, all.substr(range.first, end - range.first), {.wholeWords = true});
+  }
 }
 
 int dkPageRedactText(DKPage* page, const DKPageText& text, std::span<const DKTextRange> ranges,

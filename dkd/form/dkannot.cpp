@@ -124,8 +124,10 @@ std::unique_ptr<DKPageContent> dkPageGetAppearance(DKPage* page, const DKDict* a
 std::vector<std::unique_ptr<DKPageContent>> dkPageGetAppearances(DKPage* page, const DKAnnotView& view) {
   std::vector<std::unique_ptr<DKPageContent>> appearances;
   const DKArray* annots = dkDictGetArray(page->dict, DKN.Annots);
+  std::set<const DKDict*> seen;  // a small file can name one thousands of times
   for (std::uint32_t i = 0; annots && i < annots->count; ++i) {
     const DKDict* annot = dkArrayGet(annots, i).asDict();
+    if (!annot || !seen.insert(annot).second || (view.without && view.without->contains(annot->ref))) continue;
     auto appearance = dkPageGetAppearance(page, annot, view);
     if (!appearance) continue;
     if (view.wordless && view.wordless->contains(annot))

@@ -26,6 +26,7 @@ struct DKAnnotView {
   Point scroll{};                    ///< how far that part lies to the right and below the beginning
   bool comments = true;              ///< without them only form fields are shown
   const std::set<const DKDict*>* wordless = nullptr;  ///< those that show no text, as it is written apart
+  const std::set<DKRef>* without = nullptr;           ///< those that aren't shown at all
 };
 
 /// The stream that shows an annotation in its present state; nullptr when it has none. Without a look of its own for

@@ -107,10 +107,10 @@ struct Unescaped {
   }
 };
 
-// Whether a text is an address or the name of a file, where words are joined: "anna.berg", "AnnaBerg". Scripts have
-// such words too, and need them.
+// Whether a text is an address, or the name of a file or a field, where words are joined: "anna.berg", "AnnaBerg[0]".
+// Scripts have such words too, and need them.
 bool isOneName(istrview text) {
-  return text.find_first_of(u" \t\r\n\"'(){}[]<>;,") == istrview::npos;
+  return text.find_first_of(u" \t\r\n\"'(){}<>;,") == istrview::npos;
 }
 
 // Calls `each` for the words as names have them.
@@ -384,7 +384,10 @@ class Markup {
 
   std::size_t endOfTag(std::size_t tag) const {
     const std::string_view rest = std::string_view(xml_).substr(tag);
-    const std::string_view end = rest.starts_with("<!--") ? "-->" : rest.starts_with("<![CDATA[") ? "[" : ">";
+    const std::string_view end = rest.starts_with("<!--")        ? "-->"
+                                 : rest.starts_with("<![CDATA[") ? "["
+                                 : rest.starts_with("<?")        ? "?>"
+                                                                 : ">";
     const std::size_t found = xml_.find(end, tag + (end == "[" ? 3 : 0));
     return found == std::string::npos ? xml_.size() : found + end.size();
   }
@@ -402,6 +405,14 @@ class Markup {
     const std::string_view text = std::string_view(xml_).substr(tag, end - tag);
     if (text.size() < 2) return;
     if (text.starts_with("<!--")) return findIn(tag, end);
+    // Programs keep there what they have drawn, with the length of the text. They do without it.
+    if (text.starts_with("<?") && !text.starts_with("<?xml ") && !text.starts_with("<?xpacket ")) {
+      const std::size_t known = gone_.size();
+      findIn(tag, end);
+      if (gone_.size() == known) return;
+      gone_.resize(known);
+      return gone_.push_back({tag, end, false});
+    }
     if (text.starts_with("<xfa:data>") || text.starts_with("</xfa:data>")) inData_ = text[1] != '/';
     // Fields of forms and facts about the document have the names that people gave them.
     const std::size_t name = tag + (text.starts_with("</") ? 2 : 1);

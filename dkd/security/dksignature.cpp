@@ -480,7 +480,8 @@ int dkSourceValidateSignatures(std::shared_ptr<VNKSource> source, istrview passw
   for (Signature& each : found) {
     if (each.timestamp || !each.intact) continue;
     const auto [since, fresh] = changes.try_emplace(each.ranges.end);
-    if (fresh && dkDocCompareRevision(file.get(), each.ranges.end, since->second) != 0) since->second.other = true;
+    if (fresh && dkDocCompareRevision(file.get(), each.ranges.end, since->second, progress) != 0)
+      since->second.other = true;
     if (progress && progress->PollStep()) return VNK_CANCEL;
     Rules rules;
     for (const Signature& other : found) {

@@ -105,6 +105,14 @@ TEST(Rewrite, NoResourceHoldsPropertiesOfAWrongKind) {
   EXPECT_EQ(dkDictGetDict(dkDocGetPage(again.get(), 0)->resources, DKN.Properties), nullptr);
 }
 
+TEST(Rewrite, ReferencesOfMarksStayInTheResources) {
+  const std::unique_ptr<DKDoc> doc = opened(PdfBuilder::Page(
+      "/Placed /P BDC 5 5 50 50 re f EMC /Span <</Lang(de)>> BDC EMC", "/Properties<</P<</Metadata 4 0 R>>>>"));
+  const std::string content = contentOf(rewritten(doc.get()).get());
+  EXPECT_NE(content.find("/Placed /P"), std::string::npos) << content;
+  EXPECT_NE(content.find("/Lang"), std::string::npos) << content;
+}
+
 // The form's lines take their width from the page's state, and its matrix moves a soft mask that was set before.
 TEST(Rewrite, KeepsFormsAndMasks) {
   PdfBuilder pdf =

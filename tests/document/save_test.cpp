@@ -234,6 +234,7 @@ TEST(Save, AddressesLoseRedactedWordsThatTheyJoin) {
       {u"https://a.example/anna.berg/AnnaBerg?anna_berg", u"https://a.example/XXXX/XXXX?XXXX"},
       {u"anna-berg@a.example", u"XXXX@a.example"},
       {u"Anna%20Berg.pdf", u"XXXX.pdf"},
+      {u"form[0].AnnaBerg[0]", u"form[0].XXXX[0]"},
       {u"https://a.example/annabergite", u"https://a.example/annabergite"},
       {u"anna.berg = 1;", u"anna.berg = 1;"},  // a script needs its names
   };
@@ -335,6 +336,7 @@ TEST(Save, RedactedWordsArePartedByMarkupOrWithinIt) {
       {"<t xmlns:smith='smith:ns' name=\"Smith\"/>", "<t xmlns:smith='smith:ns' name=\"XXXX\"/>"},
       {"<Smith>&#x53;mi&#116;h &amp; Smithers</Smith>", "<Smith>XXXX &amp; Smithers</Smith>"},
       {"<!-- a < b, Smith --><t>smith", "<!-- a < b, XXXX --><t>XXXX"},
+      {"<?drawn 5 x > 1?><?drawn 9 For Smith 0 1?><t>smith", "<?drawn 5 x > 1?><t>XXXX"},
       {"<xfa:data><Smith>1</Smith></xfa:data><pdfx:Smith/>", "<xfa:data><XXXX>1</XXXX></xfa:data><pdfx:XXXX/>"},
   };
   for (const auto& [xml, redacted] : cases) {

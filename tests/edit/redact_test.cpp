@@ -96,6 +96,14 @@ TEST(Redact, LettersGoWithAllTheirCopiesAndTheRestStays) {
   edited.SaveAndReopen(false);
 }
 
+TEST(Redact, NamesGoElsewhereWithTheEndingsThatPagesHave) {
+  const EditedPage edited(PdfBuilder::Page("BT /F 10 Tf 10 80 Td (Novak, Novakovi, and Onovak) Tj ET", kFonts));
+  ASSERT_EQ(vnkDocRedactText(edited.doc(), {u"Novak"}, kStyle, nullptr).count, 3u);
+  istr title = u"Novakovi: Novak's house, Novakia, onovak";
+  EXPECT_TRUE(dkTextRedact(edited.doc(), title));
+  EXPECT_EQ(istrtoUTF8(title), "XXXX: XXXX's house, Novakia, onovak");
+}
+
 TEST(Redact, WordsOfJustifiedTextStayBesideTheBoxWhenTheirLineIsSetAnew) {
   // All letters are 0.556 ems wide, and lines 180 points.
   const auto line = [](std::string text) {

@@ -47,6 +47,15 @@ TEST(Files, AReplacementTakesItsPlaceOnlyWhenItIsWhole) {
   EXPECT_EQ(readWholeFile(folder.file("new/folders/b.txt")), "b");
 }
 
+TEST(Files, APipeOrAFolderIsNeverReplaced) {
+  const TempFolder folder;
+  const std::string pipe = folder.file("pipe");
+  ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+  EXPECT_EQ(vnkWriteFile(pipe, "new"), VNK_CREATE_FAILED);
+  EXPECT_TRUE(fs::is_fifo(pipe));
+  EXPECT_EQ(vnkWriteFile(folder.path(), "new"), VNK_CREATE_FAILED);
+}
+
 TEST(Files, AFullDiskIsReportedAndLeavesTheOldFile) {
   const TempFolder folder;
   const std::string path = folder.write("a.txt", "old");

@@ -148,11 +148,12 @@ TEST_F(Signatures, ALaterOneThatCoversWhatWasSignedIsAForgery) {
 // to be.
 TEST_F(Signatures, NobodyChangesWhatWasReadHeardOrOpened) {
   const std::string font = "/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>>>";
-  PdfBuilder pdf = PdfBuilder::Page("BT /F 12 Tf 10 80 Td (A price of 1,000 Euro.) Tj ET");
+  PdfBuilder pdf = PdfBuilder::Page("BT /F 12 Tf 10 80 Td (A price of 1,000 Euro.) Tj ET /Outer Do");
   pdf.Replace(1,
-              "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[10 0 R 11 0 R 12 0 R]>>/StructTreeRoot<</K 9 0 R>>"
+              "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[10 0 R 11 0 R 12 0 R 13 0 R]>>/StructTreeRoot<</K 9 0 R>>"
               "/Names<</EmbeddedFiles<</Names[(a) 7 0 R]>>>>>>");
-  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[5 0 R 10 0 R 11 0 R 12 0 R]" + font + ">>");
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[5 0 R 10 0 R 11 0 R 12 0 R]" +
+                     font.substr(0, font.size() - 2) + "/XObject<</Outer 14 0 R>>>>>>");
   pdf.Add("<</Subtype/Link/Rect[10 78 50 92]/A 6 0 R>>");
   pdf.Add("<</FT/Tx/S/URI/URI(https://one.example)>>");
   pdf.Add("<</Type/Filespec/Subtype/Widget/F(a.txt)/EF<</F 8 0 R>>>>");
@@ -161,6 +162,9 @@ TEST_F(Signatures, NobodyChangesWhatWasReadHeardOrOpened) {
   pdf.Add("<</Subtype/Widget/FT/Tx/T(over)/Rect[60 76 130 92]>>");
   pdf.Add("<</Subtype/Widget/FT/Tx/T(beside)/Rect[10 40 80 56]>>");
   pdf.Add("<</Subtype/Widget/FT/Btn/Ff 65536/T(button)/Rect[10 20 80 36]>>");
+  pdf.Add("<</FT/Sig/T(unseen)/V[15 0 R]>>");  // both forms name each other, and this is the first to lead to one
+  pdf.AddStream("/Subtype/Form/BBox[0 0 9 9]/Resources<</XObject<</Inner 15 0 R>>>>", "/Inner Do");
+  pdf.AddStream("/Subtype/Form/BBox[0 0 9 9]/Resources<</XObject<</Outer 14 0 R>>>>", "0 0 1 1 re f");
   const std::string file = sign(pdf.File(), *anna_, {40, 100, 5, 190});
   ASSERT_EQ(check(file)[0].content, DKSigned::Whole) << check(file)[0].reason;
 
@@ -205,6 +209,38 @@ TEST_F(Signatures, NobodyChangesWhatWasReadHeardOrOpened) {
        [](DKDoc* doc) {
          dkDocSetInfo(doc, "Title", u"Other");
          return dkDocGetInfoDict(doc, false);
+       }},
+      {"Root/Pages/0/Annots/5",
+       [](DKDoc* doc) {
+         DKDict* page = dkDocGetPage(doc, 0)->dict;
+         const DKObj field = dkDocReadValue(
+             doc, "<</Subtype/Widget/FT/Sig/T(new)/Rect[0 0 200 100]/AA<</E<</S/JavaScript/JS(app.beep())>>>>>>");
+         dkArrayAppend(dkDictGetArray(page, DKN.Annots), DKObj::Ref(dkDocAddObj(doc, field)));
+         return page;
+       }},
+      {"Root/Pages/0/Resources",
+       [](DKDoc* doc) {
+         const auto formIn = [](const DKDict* resources, const char* name) {
+           return dkDictGet(dkDictGetDict(resources, DKN.XObject), dkNameCreate(name)).asDict();
+         };
+         DKDict* outer = formIn(dkDocGetPage(doc, 0)->resources, "Outer");
+         DKDict* inner = formIn(dkDictGetDict(outer, DKN.Resources), "Inner");
+         DKStream* other = dkStreamCreate(doc, doc->pool, dkDictCopy(doc, doc->pool, inner), "0 0 9 9 re f");
+         dkDocSetObj(doc, inner->ref, DKObj(other));
+         return inner;
+       }},
+      {"Root/Pages",
+       [](DKDoc* doc) {
+         DKDict* tree = dkDictGetDict(doc->catalog, DKN.Pages);
+         // Other programs may take it for a page.
+         dkArrayAppend(dkDictGetArray(tree, DKN.Kids), dkDocReadValue(doc, "<</Type/Pages/Kids[]/Count 1>>"));
+         return tree;
+       }},
+      {"Root/AcroForm/Fields/1/Parent",
+       [&](DKDoc* doc) {
+         DKDict* field = fill(2)(doc);
+         dkDictPut(field, DKN.Parent, dkDocReadValue(doc, "<</T(free)>>"));
+         return field;
        }},
       {"a field covers part of page 1", fill(1)},
       {"", fill(2)},

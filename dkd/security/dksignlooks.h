@@ -1,0 +1,24 @@
+// Whether a page still shows what it did when somebody signed it, on the screen and on paper.
+//
+// Objects can be made to look the same and show something else, so both revisions are drawn. Nothing here draws: the
+// source is rip/ripsignlooks.cpp.
+#pragma once
+
+#include <set>
+#include <string>
+
+#include "dkd/object/dkobj.h"
+
+struct DKPage;
+class VNKProgress;
+
+/// What may show something else than it did.
+struct DKLaterLooks {
+  std::set<DKRef> widgets;  ///< signatures, and fields that were filled in
+  bool comments = false;
+};
+
+/// `where` names the page and what people read in such a place; it is empty when the page shows all that it did, and
+/// nothing else besides what came later. Returns 0 or an error code.
+int dkPageFindOtherLook(DKPage* before, DKPage* now, const DKLaterLooks& later, VNKProgress* progress,
+                        std::string& where);

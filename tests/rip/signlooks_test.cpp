@@ -1,0 +1,70 @@
+// What people saw when they signed, and what the page shows now.
+#include "dkd/security/dksignlooks.h"
+
+#include <gtest/gtest.h>
+
+#include "dkd/document/dkpage.h"
+#include "dkd/form/dkannotlist.h"
+#include "global/vnkfile.h"
+#include "tests/support/pdfbuilder.h"
+
+namespace {
+
+const std::string kFont = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
+const std::string kPage =
+    "BT /F 12 Tf 10 80 Td (A price of 1,000 Euro.) Tj 0 -50 Td (_______ ......) Tj ET 10 60 90 1 re f 150 50 9 9 re S ";
+
+// A page whose last annotation, if any, draws `look` over all of it.
+std::unique_ptr<DKDoc> pageWith(const std::string& content, const std::string& look, const std::string& keys) {
+  PdfBuilder pdf = PdfBuilder::Page(content, kFont);
+  if (!look.empty()) {
+    pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[5 0 R]/Resources<<" + kFont + ">>>>");
+    pdf.Add("<</Rect[0 0 200 100]/AP<</N 6 0 R>>" + keys + ">>");
+    pdf.AddStream("/Subtype/Form/BBox[0 0 200 100]/Resources<<" + kFont + ">>", look);
+  }
+  std::unique_ptr<DKDoc> doc;
+  EXPECT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, doc), 0);
+  return doc;
+}
+
+}  // namespace
+
+TEST(SignLooks, WhatWasSignedIsStillSeenAndNothingElse) {
+  const std::string field = "/Subtype/Widget/FT/Sig/T(s)/F 4", paper = "/Subtype/Widget/FT/Sig/T(s)/F 36";
+  std::string hatch = "1 G 2.9 w ", other = kPage, text = kPage;
+  for (int x = -20; x < 140; x += 2) hatch += std::to_string(x) + " 76 m " + std::to_string(x + 20) + " 94 l S ";
+  other.replace(other.find("1,000"), 1, "7");
+  text.insert(0, "q BT 3 Tr /F 9 Tf 10 9 Td (unseen) Tj ET Q ");
+  const std::string said = "page 1, \"A price of 1,000 Euro.\"";
+  const struct {
+    const char* name;
+    std::string content, look, keys;
+    bool later, comments;
+    std::string where;
+  } cases[] = {
+      {"nothing came", kPage, "", "", true, false, ""},
+      {"another price", other, "", "", true, false, said},
+      {"text that nobody sees", text, "", "", true, false, "page 1"},
+      {"a look that nobody has signed", kPage, "0 0 9 9 re f", field, false, false, "page 1"},
+      {"the same on paper alone", kPage, "0 0 9 9 re f", paper, false, false, "page 1"},
+      {"thin white lines over the price", kPage, hatch, field, true, false, said},
+      {"a nought that becomes a C", kPage, "1 g 78 78 4 13 re f", field, true, false, said},
+      {"a one that becomes a four", kPage, "1.2 w 64 82 m 71 82 l S", field, true, false, said},
+      {"a white box on paper alone", kPage, "1 g 0 70 200 30 re f", paper, true, false, said},
+      {"a white box where people sign", kPage, "1 g 0 0 200 70 re f", field, true, false, ""},
+      {"a pen's strokes through the text", kPage, "1 w 10 70 m 40 95 l 70 75 l 90 95 l 120 70 l S", field, true, false,
+       ""},
+      {"a comment", kPage, "0 0 9 9 re f", "/Subtype/Square/F 4", false, true, ""},
+  };
+  const std::unique_ptr<DKDoc> before = pageWith(kPage, "", "");
+  for (const auto& each : cases) {
+    const std::unique_ptr<DKDoc> now = pageWith(each.content, each.look, each.keys);
+    DKPage* page = dkDocGetPage(now.get(), 0);
+    DKLaterLooks later;
+    later.comments = each.comments;
+    if (each.later && !each.look.empty()) later.widgets = {dkPageGetAnnot(page, 0)->ref};
+    std::string where;
+    EXPECT_EQ(dkPageFindOtherLook(dkDocGetPage(before.get(), 0), page, later, nullptr, where), 0) << each.name;
+    EXPECT_EQ(where, each.where) << each.name;
+  }
+}
