@@ -53,11 +53,22 @@ VNKGridTexts::Column VNKGridTexts::columnOf(std::size_t column) const {
   return texts;
 }
 
+// Dots lead from a title to its page, and in a table from the name of a row to several values.
+bool VNKGridTexts::isContents() const {
+  constexpr std::size_t kMostDots = 4;  // in each row; contents have more
+  std::size_t dots = 0, last = 0, values = 0;
+  for (std::size_t i = 0; i < texts_.size(); ++i) {
+    dots += texts_[i].dots;
+    if (texts_[i].dots > 0) last = i / rows_;
+  }
+  for (std::size_t column = last + 1; column < columns_; ++column) values += 2 * columnOf(column).size() > rows_;
+  return dots >= kMostDots * rows_ && values < 2;
+}
+
 bool VNKGridTexts::IsTable(double leastFilled) const {
   constexpr std::size_t kLeastCells = 5;
-  constexpr std::size_t kMostDots = 4;  // in each row; contents have more
   std::vector<std::size_t> rows(rows_), columns(columns_);
-  std::size_t cells = 0, all = 0, dots = 0, words = 0, fixed = 0;
+  std::size_t cells = 0, all = 0, words = 0, fixed = 0;
   for (std::size_t column = 0; column < columns_; ++column) {
     for (std::size_t row = 0; row < rows_; ++row) {
       const Text& text = at(column, row);
@@ -66,7 +77,6 @@ bool VNKGridTexts::IsTable(double leastFilled) const {
       ++cells;
       ++rows[row];
       ++columns[column];
-      dots += text.dots;
       words += text.words;
       fixed += text.fixed;
     }
@@ -74,7 +84,7 @@ bool VNKGridTexts::IsTable(double leastFilled) const {
   const auto several = [](std::size_t count) { return count > 1; };
   return 2 * std::ranges::count_if(rows, several) > std::ssize(rows) && std::ranges::count_if(columns, several) > 1 &&
          static_cast<double>(cells) >= leastFilled * static_cast<double>(all) && cells >= kLeastCells &&
-         !isNumbered() && dots < kMostDots * rows_ && 2 * fixed < words;
+         !isNumbered() && !isContents() && 2 * fixed < words;
 }
 
 bool VNKGridTexts::HasHeading() const {

@@ -46,6 +46,7 @@ class VNKGridTexts {
   const Text& at(std::size_t column, std::size_t row) const { return texts_[column * rows_ + row]; }
   Column columnOf(std::size_t column) const;
   bool isNumbered() const;
+  bool isContents() const;
   bool hasPages(const Column& column) const;
   static bool isAligned(const Column& column);
   static double findEnd(const Column& column);
