@@ -5,6 +5,7 @@
 #include <span>
 #include <utility>
 
+#include "corvan2/page/labels.h"
 #include "corvan2/page/linefacts.h"
 #include "corvan2/page/textbands.h"
 #include "corvan2/page/vnkpage.h"
@@ -65,6 +66,16 @@ bool VNKGridTexts::isContents() const {
   return dots >= kMostDots * rows_ && values < 2;
 }
 
+// Below the labels of a chart's axis stands what it shows. The first row of a table may be its title, and columns may
+// name figures, but say no more of them.
+bool VNKGridTexts::hasCaptions() const {
+  constexpr std::size_t kFew = 3;  // words
+  for (std::size_t i = 0; i < texts_.size(); ++i)
+    if (i % rows_ > 0 && texts_[i].words > kFew && vnkGetCaptionLabel(istrview(texts_[i].all).substr(1)) > 0)
+      return true;
+  return false;
+}
+
 bool VNKGridTexts::IsTable(double leastFilled) const {
   constexpr std::size_t kLeastCells = 5;
   std::vector<std::size_t> rows(rows_), columns(columns_);
@@ -84,7 +95,7 @@ bool VNKGridTexts::IsTable(double leastFilled) const {
   const auto several = [](std::size_t count) { return count > 1; };
   return 2 * std::ranges::count_if(rows, several) > std::ssize(rows) && std::ranges::count_if(columns, several) > 1 &&
          static_cast<double>(cells) >= leastFilled * static_cast<double>(all) && cells >= kLeastCells &&
-         !isNumbered() && !isContents() && 2 * fixed < words;
+         !isNumbered() && !isContents() && !hasCaptions() && 2 * fixed < words;
 }
 
 bool VNKGridTexts::HasHeading() const {

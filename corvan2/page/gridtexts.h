@@ -47,6 +47,7 @@ class VNKGridTexts {
   Column columnOf(std::size_t column) const;
   bool isNumbered() const;
   bool isContents() const;
+  bool hasCaptions() const;
   bool hasPages(const Column& column) const;
   static bool isAligned(const Column& column);
   static double findEnd(const Column& column);
