@@ -106,6 +106,13 @@ bool VNKGridTexts::HasHeading() const {
   return columns_ >= kLeast;
 }
 
+bool VNKGridTexts::HasNamedFigures() const {
+  std::size_t named = 0;
+  for (std::size_t row = 0; row < rows_; ++row)
+    named += vnkHasLetter(at(0, row).all) && !at(columns_ - 1, row).IsEmpty() && at(columns_ - 1, row).number;
+  return named >= kManyRows && 3 * named >= 2 * rows_;
+}
+
 namespace {
 
 // "2.1" comes behind "2.", and "2.2" or "3." behind "2.1".

@@ -18,6 +18,8 @@ class VNKGridTexts {
   bool IsTable(double leastFilled = 0.4) const;
   /// Whether the first row names all columns.
   bool HasHeading() const;
+  /// Whether words stand before the figures of many rows.
+  bool HasNamedFigures() const;
   /// Whether it is so regular that nothing else has to say it: each column has an edge, or a middle, and one has
   /// values.
   bool StandsAlone() const;
