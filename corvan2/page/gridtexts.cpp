@@ -35,9 +35,11 @@ VNKGridTexts::VNKGridTexts(const VNKPage& page, const VNKGrid& grid)
     text.bold &= dkFontStyleIsBold(dkFontGetStyleCode(word.text->font));
     text.all.append(u" ").append(letters);
     text.whole = found.columnSpan > 1;
+    if (letters.find_first_not_of(u"\u2026\u00B7._ ") == istrview::npos)
+      text.dots += letters.size();
+    else
+      text.fixed += vnkPageIsFixedFont(page, word.text->font);
     ++text.words;
-    text.fixed += vnkPageIsFixedFont(page, word.text->font);
-    if (letters.find_first_not_of(u"\u2026\u00B7._ ") == istrview::npos) text.dots += letters.size();
     text.left = std::min(text.left, word.left);
     text.right = std::max(text.right, word.right);
     text.size = word.size;
@@ -57,12 +59,13 @@ VNKGridTexts::Column VNKGridTexts::columnOf(std::size_t column) const {
 // Dots lead from a title to its page, and in a table from the name of a row to several values.
 bool VNKGridTexts::isContents() const {
   constexpr std::size_t kMostDots = 4;  // in each row; contents have more
-  std::size_t dots = 0, last = 0, values = 0;
-  for (std::size_t i = 0; i < texts_.size(); ++i) {
-    dots += texts_[i].dots;
-    if (texts_[i].dots > 0) last = i / rows_;
+  std::size_t dots = 0, values = 0;
+  for (std::size_t column = 0; column < columns_; ++column) {
+    std::size_t own = 0;
+    for (std::size_t row = 0; row < rows_; ++row) own += at(column, row).dots;
+    if (dots >= kMostDots * rows_) values += 2 * columnOf(column).size() > rows_;
+    dots += own;
   }
-  for (std::size_t column = last + 1; column < columns_; ++column) values += 2 * columnOf(column).size() > rows_;
   return dots >= kMostDots * rows_ && values < 2;
 }
 
