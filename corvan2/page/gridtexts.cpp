@@ -56,17 +56,29 @@ VNKGridTexts::Column VNKGridTexts::columnOf(std::size_t column) const {
   return texts;
 }
 
-// Dots lead from a title to its page, and in a table from the name of a row to several values.
+// Dots lead from a title to its page, or to the number of a line to fill in, and in a table from the name of a row to
+// several values.
 bool VNKGridTexts::isContents() const {
   constexpr std::size_t kMostDots = 4;  // in each row; contents have more
+  constexpr std::size_t kValues = 2;    // columns behind each one with dots
+  constexpr std::size_t kNothing = 3;   // dots by themselves, in place of a value
   std::size_t dots = 0, values = 0;
-  for (std::size_t column = 0; column < columns_; ++column) {
+  bool leads = false;
+  for (std::size_t i = 0; i < columns_; ++i) {
     std::size_t own = 0;
-    for (std::size_t row = 0; row < rows_; ++row) own += at(column, row).dots;
-    if (dots >= kMostDots * rows_) values += 2 * columnOf(column).size() > rows_;
+    for (std::size_t row = 0; row < rows_; ++row)
+      if (const Text& text = at(i, row); text.words > 1 || text.dots > kNothing) own += text.dots;
     dots += own;
+    const Column column = columnOf(i);
+    if (own < kMostDots * rows_ / 2) {
+      values += 2 * column.size() > rows_ && !hasPages(column);
+      continue;
+    }
+    if (leads && values < kValues) break;
+    leads = true;
+    values = 0;
   }
-  return dots >= kMostDots * rows_ && values < 2;
+  return dots >= kMostDots * rows_ && (!leads || values < kValues);
 }
 
 // Below the labels of a chart's axis stands what it shows. The first row of a table may be its title, and columns may
