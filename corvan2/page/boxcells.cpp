@@ -296,10 +296,22 @@ class CellMaker {
       const bool goesOn = !rule && !isWallBetween(bands_[i - 1], bands_[i]) && !more &&
                           whiteAbove(i) < lines + kMore * size_ &&
                           (byWhite || (wraps(i, limits, apart) && (fewer || apart)) || (ruled && fewer));
-      if (goesOn || areOneText(bands_[i - 1], bands_[i]) || (i < head && isLineOfHead(i))) continue;
+      if (goesOn || areOneText(bands_[i - 1], bands_[i]) || (i < head && isLineOfHead(i)) || isBegun(i)) {
+        for (std::size_t column = 0; column < own.size(); ++column) filled[column] |= own[column];
+        continue;
+      }
       rows_.push_back(i);
       filled = own;
     }
+  }
+  // Whether a line is the end of a long name, which alone stands above it. Its figures stand beside the end.
+  bool isBegun(std::size_t band) const {
+    constexpr double kMostWhite = 0.7;  // ems
+    const VNKBand &above = bands_[band - 1], &below = bands_[band];
+    const auto isName = [this](const VNKPiece& piece) { return columnOf(piece) == 0; };
+    const auto goesOn = [&](const VNKPiece& piece) { return isName(piece) && piece.lower; };
+    return std::ranges::all_of(above.pieces, isName) && std::ranges::any_of(below.pieces, goesOn) &&
+           whiteAbove(band) < kMostWhite * size_ && !isWallBetween(above, below);
   }
   // Behind the last line that names columns, above the first row of figures. 0 when nothing tells it.
   std::size_t findHead() const {

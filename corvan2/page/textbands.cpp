@@ -89,7 +89,8 @@ static std::vector<VNKPiece> findPieces(const VNKPage& page, std::span<const VNK
       }
       pieces.push_back({word.left, word.right, word.base + kHigh * word.size, word.base - kDeep * word.size, word.base,
                         word.size, word.right - word.left, 1, number,
-                        word.text->layout ? word.text->layout->frame : nullptr, vnkWordIsRule(page, word)});
+                        word.text->layout ? word.text->layout->frame : nullptr, vnkWordIsRule(page, word),
+                        vnkIsLower(char32_t{vnkWordText(page, word).front()})});
     }
   }
   return pieces;
