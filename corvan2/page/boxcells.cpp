@@ -282,7 +282,6 @@ class CellMaker {
         if (!crosses(piece)) limits[columnOf(piece)] = std::max(limits[columnOf(piece)], piece.right);
     const double lines = findWhite(limits);
     const bool apart = areApart(lines), byWhite = apart && whiteTells(lines, limits);
-    const std::size_t head = findHead();
     rows_ = {0};
     std::vector<char> filled = isFilled(0);
     for (std::size_t i = 1; i < bands_.size(); ++i) {
@@ -296,53 +295,10 @@ class CellMaker {
       const bool goesOn = !rule && !isWallBetween(bands_[i - 1], bands_[i]) && !more &&
                           whiteAbove(i) < lines + kMore * size_ &&
                           (byWhite || (wraps(i, limits, apart) && (fewer || apart)) || (ruled && fewer));
-      if (goesOn || areOneText(bands_[i - 1], bands_[i]) || (i < head && isLineOfHead(i)) || isBegun(i)) {
-        for (std::size_t column = 0; column < own.size(); ++column) filled[column] |= own[column];
-        continue;
-      }
+      if (goesOn || areOneText(bands_[i - 1], bands_[i])) continue;
       rows_.push_back(i);
       filled = own;
     }
-  }
-  // Whether a line is the end of a long name, which alone stands above it. Its figures stand beside the end.
-  bool isBegun(std::size_t band) const {
-    constexpr double kMostWhite = 0.7;  // ems
-    const VNKBand &above = bands_[band - 1], &below = bands_[band];
-    const auto isName = [this](const VNKPiece& piece) { return columnOf(piece) == 0; };
-    const auto goesOn = [&](const VNKPiece& piece) { return isName(piece) && piece.lower; };
-    return std::ranges::all_of(above.pieces, isName) && std::ranges::any_of(below.pieces, goesOn) &&
-           whiteAbove(band) < kMostWhite * size_ && !isWallBetween(above, below);
-  }
-  // Behind the last line that names columns, above the first row of figures. 0 when nothing tells it.
-  std::size_t findHead() const {
-    const auto isFigure = [this](const VNKPiece& piece) { return piece.number && columnOf(piece) > 0; };
-    const auto isName = [this](const VNKPiece& piece) { return columnOf(piece) > 0; };
-    const auto first = std::ranges::find_if(bands_, [&](const VNKBand& band) {
-      return 2 * std::ranges::count_if(band.pieces, isFigure) >= std::ranges::count_if(band.pieces, isName) &&
-             std::ranges::any_of(band.pieces, isFigure);
-    });
-    if (first == bands_.end()) return 0;
-    auto end = static_cast<std::size_t>(first - bands_.begin());
-    while (end > 0 && std::ranges::none_of(bands_[end - 1].pieces, isName)) --end;
-    return end;
-  }
-  // Some names of columns take more lines than others, and stand at the foot of the head. What stands over several columns
-  // is in a row of its own, and so are two lines that both begin at the left.
-  bool isLineOfHead(std::size_t band) const {
-    constexpr double kMostWhite = 0.7;  // ems
-    const VNKBand &above = bands_[band - 1], &below = bands_[band];
-    const auto isOver = [this](const VNKPiece& piece) { return crosses(piece); };
-    const auto begins = [this](const VNKPiece& piece) { return columnOf(piece) == 0; };
-    const auto isNamed = [&](const VNKPiece& piece) {
-      return std::ranges::any_of(below.pieces, [&](const VNKPiece& other) { return columnOf(other) == columnOf(piece); });
-    };
-    const auto isBetween = [&](const VNKWall& wall) {
-      return wall.at < above.bottom + 1 && wall.at > below.top - 1 && wall.to > box_.left && wall.from < box_.right;
-    };
-    return whiteAbove(band) < kMostWhite * size_ && std::ranges::none_of(above.pieces, isOver) &&
-           std::ranges::none_of(below.pieces, isOver) && std::ranges::all_of(above.pieces, isNamed) &&
-           !(std::ranges::any_of(above.pieces, begins) && std::ranges::any_of(below.pieces, begins)) &&
-           std::ranges::none_of(walls_.across, isBetween);
   }
   static bool areOneText(const VNKBand& above, const VNKBand& below) {
     return std::ranges::any_of(above.pieces, [&](const VNKPiece& piece) {
