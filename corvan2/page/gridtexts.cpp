@@ -16,6 +16,8 @@
 namespace {
 
 constexpr std::size_t kManyRows = 6;  // of which fewer can be alike by chance
+constexpr double kTouches = 0.08;     // ems between the parts of a word
+constexpr double kSameEdge = 1.5;     // points
 
 }  // namespace
 
@@ -28,18 +30,19 @@ VNKGridTexts::VNKGridTexts(const VNKPage& page, const VNKGrid& grid)
     const VNKGridCell& found = grid.cells[static_cast<std::size_t>(cell)];
     Text& text = texts_[static_cast<std::size_t>(found.column) * rows_ + static_cast<std::size_t>(found.row)];
     const istrview letters = vnkWordText(page, word);
-    const int value = vnkReadWhole(letters);
-    text.value = text.IsEmpty() ? value : -1;
-    text.word = text.IsEmpty() ? istr(letters) : istr();
+    const bool touches = !text.IsEmpty() && std::fabs(word.base - text.base) < 1 &&
+                         std::fabs(word.left - text.lastRight) < kTouches * word.size;
+    text.word = text.IsEmpty() || (touches && text.words == 1) ? text.word.append(letters) : istr();
+    text.value = vnkReadWhole(text.word);
     text.number &= vnkIsNumber(letters);
     text.bold &= dkFontStyleIsBold(dkFontGetStyleCode(word.text->font));
-    text.all.append(u" ").append(letters);
+    text.all.append(touches ? u"" : u" ").append(letters);
     text.whole = found.columnSpan > 1;
     if (letters.find_first_not_of(u"\u2026\u00B7._ ") == istrview::npos)
       text.dots += letters.size();
     else
       text.fixed += vnkPageIsFixedFont(page, word.text->font);
-    ++text.words;
+    text.words += !touches;
     text.left = std::min(text.left, word.left);
     text.right = std::max(text.right, word.right);
     text.size = word.size;
@@ -185,7 +188,6 @@ bool VNKGridTexts::hasPages(const Column& column) const {
 }
 
 bool VNKGridTexts::isAligned(const Column& column) {
-  constexpr double kSameEdge = 1.5;  // points
   const auto most = [&](auto getEdge) {
     std::size_t best = 0;
     for (const Text* text : column) {
@@ -198,6 +200,17 @@ bool VNKGridTexts::isAligned(const Column& column) {
       std::max({most([](const Text& text) { return text.left; }), most([](const Text& text) { return text.right; }),
                 most([](const Text& text) { return (text.left + text.right) / 2; })});
   return column.size() < 3 || 4 * aligned >= 3 * column.size();
+}
+
+// Names of rows stand farther in than the name of their group: most begin where others do.
+bool VNKGridTexts::isIndented(const Column& column) {
+  constexpr double kMost = 5;  // ems
+  const double left = std::ranges::min(column, {}, &Text::left)->left;
+  const auto isLevel = [&](const Text* text) {
+    const auto beginsThere = [text](const Text* other) { return std::fabs(other->left - text->left) < kSameEdge; };
+    return text->left < left + kMost * text->size && std::ranges::count_if(column, beginsThere) > 1;
+  };
+  return 4 * std::ranges::count_if(column, isLevel) >= 3 * std::ssize(column);
 }
 
 // Numbers, what begins with digits, or codes that are all as long as each other.
@@ -222,15 +235,18 @@ bool VNKGridTexts::hasPrices(const Column& column) {
 
 // `values`: the number of columns with values; `last`: whether the last one has some.
 bool VNKGridTexts::isRegular(std::size_t& values, bool& last) const {
+  bool groups = false;
   for (std::size_t i = 0; i < columns_; ++i) {
     const Column column = columnOf(i);
-    if ((i > 0 && hasPages(column)) || !isAligned(column) || (i + 1 < columns_ && countsEntries(column)) ||
+    const bool aligned = isAligned(column);
+    groups |= !aligned;
+    if ((i > 0 && hasPages(column)) || (!aligned && (i > 0 || !isIndented(column))) || (i + 1 < columns_ && countsEntries(column)) ||
         isRunningText(i))
       return false;
     last = hasValues(column) || hasPrices(column);
     values += last;
   }
-  return true;
+  return !groups || (values > 1 && last);
 }
 
 // As columns of running text are.

@@ -52,6 +52,7 @@ class VNKGridTexts {
   bool hasCaptions() const;
   bool hasPages(const Column& column) const;
   static bool isAligned(const Column& column);
+  static bool isIndented(const Column& column);
   static double findEnd(const Column& column);
   static bool hasValues(const Column& column);
   static bool hasPrices(const Column& column);
