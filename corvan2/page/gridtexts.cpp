@@ -94,6 +94,16 @@ bool VNKGridTexts::hasCaptions() const {
   return false;
 }
 
+// Program text has no columns of numbers, unlike what is typed in letters of one width.
+std::size_t VNKGridTexts::countValues() const {
+  std::size_t values = 0;
+  for (std::size_t i = 1; i < columns_; ++i) {
+    const Column column = columnOf(i);
+    values += column.size() >= kManyRows && 4 * std::ranges::count_if(column, &Text::number) >= 3 * std::ssize(column);
+  }
+  return values;
+}
+
 bool VNKGridTexts::IsTable(double leastFilled) const {
   constexpr std::size_t kLeastCells = 5;
   std::vector<std::size_t> rows(rows_), columns(columns_);
@@ -113,7 +123,8 @@ bool VNKGridTexts::IsTable(double leastFilled) const {
   const auto several = [](std::size_t count) { return count > 1; };
   return 2 * std::ranges::count_if(rows, several) > std::ssize(rows) && std::ranges::count_if(columns, several) > 1 &&
          static_cast<double>(cells) >= leastFilled * static_cast<double>(all) && cells >= kLeastCells &&
-         !isNumbered() && !isContents() && !hasCaptions() && 2 * fixed < words;
+         !isNumbered() && !isContents() && !hasCaptions() &&
+         (2 * fixed < words || countValues() > 1);
 }
 
 bool VNKGridTexts::HasHeading() const {

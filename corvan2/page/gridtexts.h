@@ -50,6 +50,7 @@ class VNKGridTexts {
   bool isNumbered() const;
   bool isContents() const;
   bool hasCaptions() const;
+  std::size_t countValues() const;
   bool hasPages(const Column& column) const;
   static bool isAligned(const Column& column);
   static bool isIndented(const Column& column);
