@@ -34,13 +34,13 @@ VNKGridTexts::VNKGridTexts(const VNKPage& page, const VNKGrid& grid)
                          std::fabs(word.left - text.lastRight) < kTouches * word.size;
     text.word = text.IsEmpty() || (touches && text.words == 1) ? text.word.append(letters) : istr();
     text.value = vnkReadWhole(text.word);
-    text.number &= vnkIsNumber(letters);
     text.bold &= dkFontStyleIsBold(dkFontGetStyleCode(word.text->font));
     text.all.append(touches ? u"" : u" ").append(letters);
+    text.number = vnkIsNumber(text.all);
     text.whole = found.columnSpan > 1;
     if (letters.find_first_not_of(u"\u2026\u00B7._ ") == istrview::npos)
       text.dots += letters.size();
-    else
+    else if (!touches)
       text.fixed += vnkPageIsFixedFont(page, word.text->font);
     text.words += !touches;
     text.left = std::min(text.left, word.left);
