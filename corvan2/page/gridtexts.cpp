@@ -94,8 +94,7 @@ bool VNKGridTexts::hasCaptions() const {
   return false;
 }
 
-// Program text has no columns of numbers, unlike what is typed in letters of one width.
-std::size_t VNKGridTexts::countValues() const {
+std::size_t VNKGridTexts::CountFigures() const {
   std::size_t values = 0;
   for (std::size_t i = 1; i < columns_; ++i) {
     const Column column = columnOf(i);
@@ -104,6 +103,7 @@ std::size_t VNKGridTexts::countValues() const {
   return values;
 }
 
+// Program text has no columns of numbers, unlike what else is typed in letters of one width.
 bool VNKGridTexts::IsTable(double leastFilled) const {
   constexpr std::size_t kLeastCells = 5;
   std::vector<std::size_t> rows(rows_), columns(columns_);
@@ -124,7 +124,7 @@ bool VNKGridTexts::IsTable(double leastFilled) const {
   return 2 * std::ranges::count_if(rows, several) > std::ssize(rows) && std::ranges::count_if(columns, several) > 1 &&
          static_cast<double>(cells) >= leastFilled * static_cast<double>(all) && cells >= kLeastCells &&
          !isNumbered() && !isContents() && !hasCaptions() &&
-         (2 * fixed < words || countValues() > 1);
+         (2 * fixed < words || CountFigures() > 1);
 }
 
 bool VNKGridTexts::HasHeading() const {

@@ -18,6 +18,8 @@ class VNKGridTexts {
   bool IsTable(double leastFilled = 0.4) const;
   /// Whether the first row names all columns.
   bool HasHeading() const;
+  /// In how many columns behind the first one many rows have numbers.
+  std::size_t CountFigures() const;
   /// Whether words stand before the figures of many rows.
   bool HasNamedFigures() const;
   /// Whether it is so regular that nothing else has to say it: each column has an edge, or a middle, and one has
@@ -50,7 +52,6 @@ class VNKGridTexts {
   bool isNumbered() const;
   bool isContents() const;
   bool hasCaptions() const;
-  std::size_t countValues() const;
   bool hasPages(const Column& column) const;
   static bool isAligned(const Column& column);
   static bool isIndented(const Column& column);
