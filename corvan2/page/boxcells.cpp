@@ -177,35 +177,6 @@ std::vector<VNKColumnEdge> findColumnEdges(const std::vector<VNKBand>& bands, do
   return edges;
 }
 
-// How many lines stand above the first row of figures, where most rows have several; 0 where they don't.
-std::size_t findHead(const std::vector<VNKBand>& bands) {
-  constexpr std::ptrdiff_t kMost = 5, kLeastRows = 4;  // lines of a head; rows below it
-  const auto hasFigures = [](const VNKBand& band) { return std::ranges::count_if(band.pieces, &VNKPiece::number) > 1; };
-  const auto first = std::ranges::find_if(bands, hasFigures);
-  const std::ptrdiff_t rows = std::count_if(first, bands.end(), hasFigures);
-  const bool any = first - bands.begin() <= kMost && rows >= kLeastRows && 3 * rows >= 2 * (bands.end() - first);
-  return any ? static_cast<std::size_t>(first - bands.begin()) : 0;
-}
-
-// Adds the edges that the lines of a head hide, which run over several columns.
-void addEdgesBelowHead(const std::vector<VNKBand>& bands, double blank, std::vector<VNKColumnEdge>& edges) {
-  const std::size_t head = findHead(bands);
-  if (head == 0) return;
-  const std::vector<VNKBand> rows(bands.begin() + static_cast<std::ptrdiff_t>(head), bands.end());
-  const auto isTextBetween = [&](double one, double other) {
-    return std::ranges::any_of(rows, [&](const VNKBand& row) {
-      return std::ranges::any_of(row.pieces, [&](const VNKPiece& piece) {
-        const double middle = (piece.left + piece.right) / 2;
-        return middle > std::min(one, other) && middle < std::max(one, other);
-      });
-    });
-  };
-  for (const VNKColumnEdge& edge : findColumnEdges(rows, blank, White::Wide))
-    if (std::ranges::all_of(edges, [&](const VNKColumnEdge& other) { return isTextBetween(edge.at, other.at); }))
-      edges.push_back(edge);
-  std::ranges::sort(edges, {}, &VNKColumnEdge::at);
-}
-
 class CellMaker {
  public:
   CellMaker(std::vector<VNKBand> bands, std::vector<VNKColumnEdge> edges, const VNKWalls& walls, const Rect& box,
@@ -386,10 +357,8 @@ class CellMaker {
   bool crosses(const VNKPiece& piece) const {
     return std::ranges::any_of(edges_, [&](const VNKColumnEdge& edge) { return crossesAt(piece, edge); });
   }
-  // The name of a column may be a little wider than its figures.
   static bool crossesAt(const VNKPiece& piece, const VNKColumnEdge& edge) {
-    const double over = std::max(1.0, kOver * (piece.right - piece.left));
-    return piece.left < edge.at - over && piece.right > edge.begin + over;
+    return piece.left < edge.at - 1 && piece.right > edge.begin + 1;
   }
 
   // White belongs to the text before it, unless what stands behind it is set right and grows to the left.
@@ -435,7 +404,6 @@ class CellMaker {
   }
 
   static constexpr double kMore = 0.16;  // ems of white that tell rows from lines
-  static constexpr double kOver = 0.2;   // of a text
 
   const std::vector<VNKBand> bands_;
   const VNKWalls& walls_;
@@ -463,7 +431,6 @@ bool vnkBoxFindCells(const VNKPage& page, std::uint16_t turn, const Rect& box, c
   grid = {};
   grid.turn = turn;
   std::vector<VNKColumnEdge> edges = findColumnEdges(vnkFindBands(page, words, blank), blank * size, White::Wide);
-  addEdgesBelowHead(vnkFindBands(page, words, blank), blank * size, edges);
   const White narrow = blank <= kCellBlank ? White::Narrow : White::BehindFigures;
   if (narrow == White::Narrow || haveFigureColumn(page, words)) {
     for (const VNKColumnEdge& edge : findColumnEdges(vnkFindBands(page, words, 0), blank * size, narrow))

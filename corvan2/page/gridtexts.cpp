@@ -38,11 +38,12 @@ VNKGridTexts::VNKGridTexts(const VNKPage& page, const VNKGrid& grid)
     text.all.append(touches ? u"" : u" ").append(letters);
     text.number = vnkIsNumber(text.all);
     text.whole = found.columnSpan > 1;
-    if (letters.find_first_not_of(u"\u2026\u00B7._ ") == istrview::npos)
+    const bool dots = letters.find_first_not_of(u"\u2026\u00B7._ ") == istrview::npos;
+    if (dots)
       text.dots += letters.size();
     else if (!touches)
       text.fixed += vnkPageIsFixedFont(page, word.text->font);
-    text.words += !touches;
+    text.words += !touches && (!dots || text.IsEmpty());
     text.left = std::min(text.left, word.left);
     text.right = std::max(text.right, word.right);
     text.size = word.size;
