@@ -124,8 +124,7 @@ bool VNKGridTexts::IsTable(double leastFilled) const {
   const auto several = [](std::size_t count) { return count > 1; };
   return 2 * std::ranges::count_if(rows, several) > std::ssize(rows) && std::ranges::count_if(columns, several) > 1 &&
          static_cast<double>(cells) >= leastFilled * static_cast<double>(all) && cells >= kLeastCells &&
-         !isNumbered() && !isContents() && !hasCaptions() &&
-         (2 * fixed < words || CountFigures() > 1);
+         !isNumbered() && !isContents() && !hasCaptions() && (2 * fixed < words || CountFigures() > 1);
 }
 
 bool VNKGridTexts::HasHeading() const {
@@ -252,8 +251,8 @@ bool VNKGridTexts::isRegular(std::size_t& values, bool& last) const {
     const Column column = columnOf(i);
     const bool aligned = isAligned(column);
     groups |= !aligned;
-    if ((i > 0 && hasPages(column)) || (!aligned && (i > 0 || !isIndented(column))) || (i + 1 < columns_ && countsEntries(column)) ||
-        isRunningText(i))
+    if ((i > 0 && hasPages(column)) || (!aligned && (i > 0 || !isIndented(column))) ||
+        (i + 1 < columns_ && countsEntries(column)) || isRunningText(i))
       return false;
     last = hasValues(column) || hasPrices(column);
     values += last;

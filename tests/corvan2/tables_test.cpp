@@ -106,20 +106,21 @@ TEST(Tables, RowsOfFiguresNeedNoLines) {
       return "BT /" + std::string(look.font) + " 6 Tf " + std::to_string(x) + " " + std::to_string(y) + " Td (" +
              letters + ") Tj ET ";
     };
-    std::string all = at(110, 187, "All") + at(10, 180, "Name") + at(70, 180, "Tame") + at(110, 180, "wild") + at(150, 180, "Sold");
+    std::string all =
+        at(110, 187, "All") + at(10, 180, "Name") + at(70, 180, "Tame") + at(110, 180, "wild") + at(150, 180, "Sold");
     for (int i = 0; i < std::ssize(kBirds); ++i) {
       const int y = 172 - 8 * i - (look.longName && i > 2 ? 8 : 0), inset = i % 2 * look.inset;
       if (look.longName && i == 3) all += at(10, y + 8, "Birds that");
-      all += at(10 + inset, y, (look.longName && i == 3 ? "are black" : kBirds[static_cast<std::size_t>(i)]) +
-                                   std::string(look.behind)) +
-             at(70, y, std::to_string(40 + 37 * i % 50)) + at(110, y, std::to_string(90 - 31 * i % 70)) +
-             at(150, y, std::to_string(12 + 53 * i % 80));
+      all +=
+          at(10 + inset, y,
+             (look.longName && i == 3 ? "are black" : kBirds[static_cast<std::size_t>(i)]) + std::string(look.behind)) +
+          at(70, y, std::to_string(40 + 37 * i % 50)) + at(110, y, std::to_string(90 - 31 * i % 70)) +
+          at(150, y, std::to_string(12 + 53 * i % 80));
     }
     return all;
   };
-  for (const Look& look :
-       {Look{"plain"}, Look{"with dots", "F", 0, " . . . . . ."}, Look{"typed", "C"}, Look{"in groups", "F", 8},
-        Look{.what = "with a name of two lines", .longName = true}})
+  for (const Look& look : {Look{"plain"}, Look{"with dots", "F", 0, " . . . . . ."}, Look{"typed", "C"},
+                           Look{"in groups", "F", 8}, Look{.what = "with a name of two lines", .longName = true}})
     EXPECT_EQ(sizesOf(draw(look)), look.wanted) << look.what;
   std::string contents;
   for (int i = 0; i < std::ssize(kBirds); ++i)
