@@ -5,6 +5,7 @@
 #include <span>
 #include <utility>
 
+#include "corvan2/page/labels.h"
 #include "corvan2/page/linefacts.h"
 #include "corvan2/page/textbands.h"
 #include "corvan2/page/vnkpage.h"
@@ -15,6 +16,8 @@
 namespace {
 
 constexpr std::size_t kManyRows = 6;  // of which fewer can be alike by chance
+constexpr double kTouches = 0.08;     // ems between the parts of a word
+constexpr double kSameEdge = 1.5;     // points
 
 }  // namespace
 
@@ -27,16 +30,20 @@ VNKGridTexts::VNKGridTexts(const VNKPage& page, const VNKGrid& grid)
     const VNKGridCell& found = grid.cells[static_cast<std::size_t>(cell)];
     Text& text = texts_[static_cast<std::size_t>(found.column) * rows_ + static_cast<std::size_t>(found.row)];
     const istrview letters = vnkWordText(page, word);
-    const int value = vnkReadWhole(letters);
-    text.value = text.IsEmpty() ? value : -1;
-    text.word = text.IsEmpty() ? istr(letters) : istr();
-    text.number &= vnkIsNumber(letters);
+    const bool touches = !text.IsEmpty() && std::fabs(word.base - text.base) < 1 &&
+                         std::fabs(word.left - text.lastRight) < kTouches * word.size;
+    text.word = text.IsEmpty() || (touches && text.words == 1) ? text.word.append(letters) : istr();
+    text.value = vnkReadWhole(text.word);
     text.bold &= dkFontStyleIsBold(dkFontGetStyleCode(word.text->font));
-    text.all.append(u" ").append(letters);
+    text.all.append(touches ? u"" : u" ").append(letters);
+    text.number = vnkIsNumber(text.all);
     text.whole = found.columnSpan > 1;
-    ++text.words;
-    text.fixed += vnkPageIsFixedFont(page, word.text->font);
-    if (letters.find_first_not_of(u"\u2026\u00B7._ ") == istrview::npos) text.dots += letters.size();
+    const bool dots = letters.find_first_not_of(u"\u2026\u00B7._ ") == istrview::npos;
+    if (dots)
+      text.dots += letters.size();
+    else if (!touches)
+      text.fixed += vnkPageIsFixedFont(page, word.text->font);
+    text.words += !touches && (!dots || text.IsEmpty());
     text.left = std::min(text.left, word.left);
     text.right = std::max(text.right, word.right);
     text.size = word.size;
@@ -53,11 +60,55 @@ VNKGridTexts::Column VNKGridTexts::columnOf(std::size_t column) const {
   return texts;
 }
 
+// Dots lead from a title to its page, or to the number of a line to fill in, and in a table from the name of a row to
+// several values.
+bool VNKGridTexts::isContents() const {
+  constexpr std::size_t kMostDots = 4;  // in each row; contents have more
+  constexpr std::size_t kValues = 2;    // columns behind each one with dots
+  constexpr std::size_t kNothing = 3;   // dots by themselves, in place of a value
+  std::size_t dots = 0, values = 0;
+  bool leads = false;
+  for (std::size_t i = 0; i < columns_; ++i) {
+    std::size_t own = 0;
+    for (std::size_t row = 0; row < rows_; ++row)
+      if (const Text& text = at(i, row); text.words > 1 || text.dots > kNothing) own += text.dots;
+    dots += own;
+    const Column column = columnOf(i);
+    if (own < kMostDots * rows_ / 2) {
+      values += 2 * column.size() > rows_ && !hasPages(column);
+      continue;
+    }
+    if (leads && values < kValues) break;
+    leads = true;
+    values = 0;
+  }
+  return dots >= kMostDots * rows_ && (!leads || values < kValues);
+}
+
+// Below the labels of a chart's axis stands what it shows. The first row of a table may be its title, and columns may
+// name figures, but say no more of them.
+bool VNKGridTexts::hasCaptions() const {
+  constexpr std::size_t kFew = 3;  // words
+  for (std::size_t i = 0; i < texts_.size(); ++i)
+    if (i % rows_ > 0 && texts_[i].words > kFew && vnkGetCaptionLabel(istrview(texts_[i].all).substr(1)) > 0)
+      return true;
+  return false;
+}
+
+std::size_t VNKGridTexts::CountFigures() const {
+  std::size_t values = 0;
+  for (std::size_t i = 1; i < columns_; ++i) {
+    const Column column = columnOf(i);
+    values += column.size() >= kManyRows && 4 * std::ranges::count_if(column, &Text::number) >= 3 * std::ssize(column);
+  }
+  return values;
+}
+
+// Program text has no columns of numbers, unlike what else is typed in letters of one width.
 bool VNKGridTexts::IsTable(double leastFilled) const {
   constexpr std::size_t kLeastCells = 5;
-  constexpr std::size_t kMostDots = 4;  // in each row; contents have more
   std::vector<std::size_t> rows(rows_), columns(columns_);
-  std::size_t cells = 0, all = 0, dots = 0, words = 0, fixed = 0;
+  std::size_t cells = 0, all = 0, words = 0, fixed = 0;
   for (std::size_t column = 0; column < columns_; ++column) {
     for (std::size_t row = 0; row < rows_; ++row) {
       const Text& text = at(column, row);
@@ -66,7 +117,6 @@ bool VNKGridTexts::IsTable(double leastFilled) const {
       ++cells;
       ++rows[row];
       ++columns[column];
-      dots += text.dots;
       words += text.words;
       fixed += text.fixed;
     }
@@ -74,7 +124,7 @@ bool VNKGridTexts::IsTable(double leastFilled) const {
   const auto several = [](std::size_t count) { return count > 1; };
   return 2 * std::ranges::count_if(rows, several) > std::ssize(rows) && std::ranges::count_if(columns, several) > 1 &&
          static_cast<double>(cells) >= leastFilled * static_cast<double>(all) && cells >= kLeastCells &&
-         !isNumbered() && dots < kMostDots * rows_ && 2 * fixed < words;
+         !isNumbered() && !isContents() && !hasCaptions() && (2 * fixed < words || CountFigures() > 1);
 }
 
 bool VNKGridTexts::HasHeading() const {
@@ -83,6 +133,13 @@ bool VNKGridTexts::HasHeading() const {
     if (const Text& text = at(column, 0); text.IsEmpty() || text.whole || text.number || vnkIsValue(text.all))
       return false;
   return columns_ >= kLeast;
+}
+
+bool VNKGridTexts::HasNamedFigures() const {
+  std::size_t named = 0;
+  for (std::size_t row = 0; row < rows_; ++row)
+    named += vnkHasLetter(at(0, row).all) && !at(columns_ - 1, row).IsEmpty() && at(columns_ - 1, row).number;
+  return named >= kManyRows && 3 * named >= 2 * rows_;
 }
 
 namespace {
@@ -142,7 +199,6 @@ bool VNKGridTexts::hasPages(const Column& column) const {
 }
 
 bool VNKGridTexts::isAligned(const Column& column) {
-  constexpr double kSameEdge = 1.5;  // points
   const auto most = [&](auto getEdge) {
     std::size_t best = 0;
     for (const Text* text : column) {
@@ -155,6 +211,17 @@ bool VNKGridTexts::isAligned(const Column& column) {
       std::max({most([](const Text& text) { return text.left; }), most([](const Text& text) { return text.right; }),
                 most([](const Text& text) { return (text.left + text.right) / 2; })});
   return column.size() < 3 || 4 * aligned >= 3 * column.size();
+}
+
+// Names of rows stand farther in than the name of their group: most begin where others do.
+bool VNKGridTexts::isIndented(const Column& column) {
+  constexpr double kMost = 5;  // ems
+  const double left = std::ranges::min(column, {}, &Text::left)->left;
+  const auto isLevel = [&](const Text* text) {
+    const auto beginsThere = [text](const Text* other) { return std::fabs(other->left - text->left) < kSameEdge; };
+    return text->left < left + kMost * text->size && std::ranges::count_if(column, beginsThere) > 1;
+  };
+  return 4 * std::ranges::count_if(column, isLevel) >= 3 * std::ssize(column);
 }
 
 // Numbers, what begins with digits, or codes that are all as long as each other.
@@ -179,15 +246,18 @@ bool VNKGridTexts::hasPrices(const Column& column) {
 
 // `values`: the number of columns with values; `last`: whether the last one has some.
 bool VNKGridTexts::isRegular(std::size_t& values, bool& last) const {
+  bool groups = false;
   for (std::size_t i = 0; i < columns_; ++i) {
     const Column column = columnOf(i);
-    if ((i > 0 && hasPages(column)) || !isAligned(column) || (i + 1 < columns_ && countsEntries(column)) ||
-        isRunningText(i))
+    const bool aligned = isAligned(column);
+    groups |= !aligned;
+    if ((i > 0 && hasPages(column)) || (!aligned && (i > 0 || !isIndented(column))) ||
+        (i + 1 < columns_ && countsEntries(column)) || isRunningText(i))
       return false;
     last = hasValues(column) || hasPrices(column);
     values += last;
   }
-  return true;
+  return !groups || (values > 1 && last);
 }
 
 // As columns of running text are.

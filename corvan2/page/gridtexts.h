@@ -18,6 +18,10 @@ class VNKGridTexts {
   bool IsTable(double leastFilled = 0.4) const;
   /// Whether the first row names all columns.
   bool HasHeading() const;
+  /// In how many columns behind the first one many rows have numbers.
+  std::size_t CountFigures() const;
+  /// Whether words stand before the figures of many rows.
+  bool HasNamedFigures() const;
   /// Whether it is so regular that nothing else has to say it: each column has an edge, or a middle, and one has
   /// values.
   bool StandsAlone() const;
@@ -46,8 +50,11 @@ class VNKGridTexts {
   const Text& at(std::size_t column, std::size_t row) const { return texts_[column * rows_ + row]; }
   Column columnOf(std::size_t column) const;
   bool isNumbered() const;
+  bool isContents() const;
+  bool hasCaptions() const;
   bool hasPages(const Column& column) const;
   static bool isAligned(const Column& column);
+  static bool isIndented(const Column& column);
   static double findEnd(const Column& column);
   static bool hasValues(const Column& column);
   static bool hasPrices(const Column& column);

@@ -18,6 +18,7 @@ struct VNKPiece {
   bool number;               ///< digits and signs
   const DKTextFrame* frame;  ///< where the file tells what the first word belongs to
   bool rule;                 ///< see vnkWordIsRule
+  bool lower;                ///< it begins with a small letter
 };
 /// Pieces with no white above or below that runs over all of them.
 struct VNKBand {

@@ -167,7 +167,7 @@ std::optional<Figure> readFigure(istrview text, ichar decimalSign) {
     number.decimals += 2;
     behind = behind.substr(0, behind.find(u'%'));
   }
-  number.plain = money.empty() && (unit.empty() || percent);
+  number.plain = money.empty() && unit.empty();
   figure.sure |= figure.money || percent;
   if (!percent && !dkTLIsCurrency(unit)) figure.measure = unit;
   std::string& format = number.format;

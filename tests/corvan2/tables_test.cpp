@@ -14,7 +14,8 @@
 namespace {
 
 constexpr char kFonts[] =
-    "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>/B<</Type/Font/Subtype/Type1/BaseFont/Helvetica-Bold>>>>";
+    "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>/B<</Type/Font/Subtype/Type1/BaseFont/Helvetica-Bold>>"
+    "/C<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>";
 
 std::string text(int x, int y, std::string_view letters) {
   return "BT /F 6 Tf " + std::to_string(x) + " " + std::to_string(y) + " Td (" + std::string(letters) + ") Tj ET ";
@@ -67,6 +68,65 @@ TEST(Tables, WallsMakeCellsHoweverTheyAreDrawn) {
   std::string pieces;
   for (int x = 10; x < 130; x += 2) pieces += std::to_string(x) + " 50 m " + std::to_string(x + 2) + " 50 l S ";
   EXPECT_EQ(cellsOf(kTexts + pieces + "10 30 120 60 re 10 70 m 130 70 l 70 30 m 70 70 l S"), merged) << "pieces";
+}
+
+TEST(Tables, ReportsPartTheirCellsInManyWays) {
+  const std::string head = text(12, 82, "Head") + text(72, 82, "Sum");
+  const std::string six = "0,0 1x1; 0,1 1x1; 1,0 1x1; 1,1 1x1; 2,0 1x1; 2,1 1x1; # ";
+  std::string grounds = "0.9 g ";
+  for (const int y : {30, 50, 70})
+    for (const char* piece : {"10 %d 5 20", "15 %d 50 20", "65 %d 10 20", "75 %d 50 20", "125 %d 5 20"}) {
+      char box[40];
+      std::snprintf(box, sizeof box, piece, y);
+      grounds += std::string(box) + " re f ";
+    }
+  const std::string rows = "10 30 120 60 re 10 50 m 130 50 l 10 70 m 130 70 l ";
+  EXPECT_EQ(cellsOf(grounds + "0 g " + kTexts + head + rows + "70 30 m 70 90 l S"), six)
+      << "nobody sees where grounds of one colour touch";
+  EXPECT_EQ(cellsOf(kTexts + head + rows + "70 70 m 70 90 l S"), six) << "lines between the columns of the head only";
+
+  const std::string stretched = "BT /F 6 Tf 56 Tw 12 62 Td (21 8) Tj 0 -20 Td (11 3) Tj ET ";
+  const EditedPage page(PdfBuilder::Page(head + stretched + rows + "70 30 m 70 90 l S", kFonts));
+  const VNKPage read = vnkPageAnalyse(page.page());
+  EXPECT_EQ(read.galleys.size(), 6U) << "one text runs through a row";
+}
+
+TEST(Tables, RowsOfFiguresNeedNoLines) {
+  constexpr std::array kBirds{"Ducks", "Geese", "Hens", "Crows", "Owls", "Larks", "Swans", "Gulls"};
+  struct Look {
+    const char* what;
+    const char* font = "F";
+    int inset = 0;                ///< of every other name
+    const char* behind = "";      ///< each name
+    bool longName = false;        ///< one begins in the line above
+    const char* wanted = "9x4 ";  ///< rows and columns
+  };
+  const auto draw = [&](const Look& look) {
+    const auto at = [&](int x, int y, const std::string& letters) {
+      return "BT /" + std::string(look.font) + " 6 Tf " + std::to_string(x) + " " + std::to_string(y) + " Td (" +
+             letters + ") Tj ET ";
+    };
+    std::string all =
+        at(110, 187, "All") + at(10, 180, "Name") + at(70, 180, "Tame") + at(110, 180, "wild") + at(150, 180, "Sold");
+    for (int i = 0; i < std::ssize(kBirds); ++i) {
+      const int y = 172 - 8 * i - (look.longName && i > 2 ? 8 : 0), inset = i % 2 * look.inset;
+      if (look.longName && i == 3) all += at(10, y + 8, "Birds that");
+      all +=
+          at(10 + inset, y,
+             (look.longName && i == 3 ? "are black" : kBirds[static_cast<std::size_t>(i)]) + std::string(look.behind)) +
+          at(70, y, std::to_string(40 + 37 * i % 50)) + at(110, y, std::to_string(90 - 31 * i % 70)) +
+          at(150, y, std::to_string(12 + 53 * i % 80));
+    }
+    return all;
+  };
+  for (const Look& look : {Look{"plain"}, Look{"with dots", "F", 0, " . . . . . ."}, Look{"typed", "C"},
+                           Look{"in groups", "F", 8}, Look{.what = "with a name of two lines", .longName = true}})
+    EXPECT_EQ(sizesOf(draw(look)), look.wanted) << look.what;
+  std::string contents;
+  for (int i = 0; i < std::ssize(kBirds); ++i)
+    contents += text(10, 172 - 8 * i, kBirds[static_cast<std::size_t>(i)] + std::string(" . . . . . . . . .")) +
+                text(90, 172 - 8 * i, std::to_string(3 + 5 * i));
+  EXPECT_EQ(sizesOf(contents), "");
 }
 
 TEST(Tables, FormsHaveEmptyCellsBesideTheirLabels) {

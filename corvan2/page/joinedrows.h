@@ -1,0 +1,8 @@
+// Lines of a table without lines between its rows that look like rows, but are one.
+#pragma once
+
+#include "corvan2/page/boxcells.h"
+
+/// Names of columns may take several lines, of which the last one has them all. The name of a row may begin above its
+/// figures.
+void vnkGridJoinRows(const VNKPage& page, const VNKWalls& walls, VNKGrid& grid);
