@@ -152,7 +152,7 @@ class Recogniser {
       if (running == most_) break;
       if (job.state != Job::Drawn) continue;
       if (const int error = job.ocr->Start(job.turned.empty() ? job.picture : job.turned, job.dotsPerInch,
-                                            recognition_.codes, VNKOCRLayout::Page))
+                                           recognition_.codes, VNKOCRLayout::Page))
         return error;
       job.state = Job::Running;
       ++running;
@@ -201,7 +201,7 @@ class Recogniser {
     if (!recognition_.editable) return dkPageSetRecognised(page, lines, job.dotsPerInch);
     VNKImage print;
     if (const int error = vnkImageRead(job.picture, print)) return error;
-    return dkPageSetEditable(page, lines, job.dotsPerInch, print);
+    return dkPageSetEditable(page, lines, job.dotsPerInch, print, font_);
   }
 
   int finish(Job& job) {
@@ -217,6 +217,7 @@ class Recogniser {
   VNKRecognition& recognition_;
   VNKProgress* progress_;
   const std::size_t most_ = std::max(1U, std::thread::hardware_concurrency());
+  const char* font_ = nullptr;  ///< of most pages that are editable by now
   double step_;
   std::list<Job> jobs_;
 };
