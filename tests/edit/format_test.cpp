@@ -311,6 +311,21 @@ TEST(Formats, TheNumberOfANewFootnoteIsASuperscript) {
   EXPECT_EQ(dkTLSelectGetFormat(number).size, 10);
 }
 
+TEST(Formats, LettersFromOtherFontsDontBringOldLinesBack) {
+  FormattedPage page;
+  DKTLFormat line;
+  line.underline = {.on = true};
+  ASSERT_EQ(page.Set(u"three", line), 0);
+  DKTLSelection at = page.Find(u"three");
+  at.first = at.last;
+  ASSERT_EQ(dkTLInsertText(at, u"\u0436"), 0);
+  DKTLSelection sign{at.story, at.last - 1, at.last};
+  line.underline->on = false;
+  ASSERT_EQ(dkTLSelectSetFormat(sign, line), 0);
+  ASSERT_EQ(dkTLInsertText(at, u"a"), 0);
+  EXPECT_FALSE(dkTLSelectGetFormat({at.story, at.last - 1, at.last}).underline->on);
+}
+
 // Pages leave memory one by one.
 TEST(Format, TheSameWordsOnAnotherPageLendNoLooks) {
   constexpr char kSame[] = "BT /F 10 Tf 20 70 Td (Same) Tj ET";
