@@ -132,6 +132,10 @@ const DKTLStyle* findScriptBase(const DKTLStory& story, std::uint32_t at) {
 
 }  // namespace
 
+bool dkTLIsScript(const DKTLStory& story, std::uint32_t at) {
+  return findScriptBase(story, at) != nullptr;
+}
+
 // ---- Looking
 
 static DKTLFormat formatAt(const DKTLStory& story, std::uint32_t at) {
