@@ -573,6 +573,16 @@ TEST(Tables, NamesBelowTheirHeadingEndAnywhere) {
   EXPECT_EQ(sizesOf(prices), "5x2 ") << "these have no heading";
 }
 
+TEST(Tables, HeadsInTheMiddleBelongToTheShortTextsBelowThem) {
+  std::string rows = "BT /B 4 Tf 29 85 Td (Day) Tj 63 0 Td (Subject) Tj 65 0 Td (Place) Tj /F 4 Tf -152 0 Td ";
+  for (const auto& [day, subject, place] : {std::array{"Monday", "Maths", "Room 12"},
+                                            {"Tuesday", "English literature", "Room 3"},
+                                            {"Wednesday", "History of art", "Hall"},
+                                            {"Thursday", "Sports", "Gym"}})
+    rows += "0 -6 Td (" + std::string(day) + ") Tj 56 0 Td (" + subject + ") Tj 78 0 Td (" + place + ") Tj -134 0 Td ";
+  EXPECT_EQ(sizesOf(rows + "ET"), "5x3 ");
+}
+
 TEST(Tables, ColumnsOfSpreadsheetsKeepHeadingsAndFigures) {
   std::string sheet = text(10, 90, "Account") + text(51, 90, "Name") + text(100, 90, "Debit") + text(142, 90, "Credit");
   std::string cells = "0,0 1x1; 0,1 1x1; 0,2 1x1; 0,3 1x1; ";
