@@ -6,8 +6,10 @@
 #include <utility>
 
 #include "corvan2/doc/grounds.h"
+#include "corvan2/page/textbands.h"
 #include "corvan2/page/vnkpage.h"
 #include "dkd/document/dkpage.h"
+#include "global/ichartype.h"
 
 namespace {
 
@@ -107,39 +109,60 @@ void joinBeside(VNKTableCell& cell) {
   items = std::move(joined);
 }
 
-// Texts of a column that end below each other, or have the same middle, are set so. What begins at the right ends at
-// the left.
-void alignColumn(VNKTable& table, int column, const std::vector<std::vector<int>>& columns) {
-  constexpr double kSame = 1.5, kEdge = 4;  // points; between an edge and its text
+// Texts of a column, and where they stand together.
+struct ColumnTexts {
+  void Add(DItem& item, const Rect& cell) {
+    constexpr double kSame = 1.5;  // points
+    if (paras.empty()) first = item.box, box = cell;
+    paras.push_back(&std::get<ParaInfo>(item.what));
+    left &= std::fabs(item.box.left - first.left) < kSame;
+    right &= std::fabs(item.box.right - first.right) < kSame;
+    centre &= std::fabs(rectCentre(item.box).x - rectCentre(first).x) < kSame;
+  }
+  bool AreTogether() const { return left || right || centre; }
+
   std::vector<ParaInfo*> paras;
   Rect first, box;
   bool left = true, right = true, centre = true;
-  for (std::size_t row = 0; row < table.rows.size(); ++row) {
-    for (std::size_t i = 0; i < table.rows[row].size(); ++i) {
-      VNKTableCell& cell = table.rows[row][i];
-      if (columns[row][i] != column || cell.columnSpan > 1) continue;
-      for (DItem& item : cell.items) {
-        auto* para = std::get_if<ParaInfo>(&item.what);
-        if (!para) continue;
-        if (paras.empty()) first = item.box, box = cell.box;
-        paras.push_back(para);
-        left &= std::fabs(item.box.left - first.left) < kSame;
-        right &= std::fabs(item.box.right - first.right) < kSame;
-        centre &= std::fabs(rectCentre(item.box).x - rectCentre(first).x) < kSame;
-      }
-    }
-  }
+};
+
+// Those that end below each other, or have the same middle, are set so. What begins at the right ends at the left.
+void alignTexts(const ColumnTexts& texts) {
+  constexpr double kEdge = 5.5;  // points between an edge and its text
+  const auto& [paras, first, box, left, right, centre] = texts;
   if (paras.empty()) return;
   const bool fromRight = paras[0]->fromRight;
   const bool begin = fromRight ? right : left, end = fromRight ? left : right;
   // A short text at the end of its cell is set so; a long one fills it.
   const double behind = fromRight ? first.left - box.left : box.right - first.right;
-  if (paras.size() == 1 && behind < kSame + kEdge && 2 * first.width() < box.width()) {
+  if (paras.size() == 1 && behind < kEdge && 2 * first.width() < box.width()) {
     paras[0]->props.align = DKTLAlign::Right;
     return;
   }
   if (begin || (!end && !centre) || paras.size() < 2) return;
   for (ParaInfo* para : paras) para->props.align = end ? DKTLAlign::Right : DKTLAlign::Centre;
+}
+
+// Heads often stand otherwise than the figures below them.
+void alignColumn(VNKTable& table, int column, const std::vector<std::vector<int>>& columns) {
+  ColumnTexts all, figures, others;
+  for (std::size_t row = 0; row < table.rows.size(); ++row) {
+    for (std::size_t i = 0; i < table.rows[row].size(); ++i) {
+      VNKTableCell& cell = table.rows[row][i];
+      if (columns[row][i] != column || cell.columnSpan > 1) continue;
+      for (DItem& item : cell.items) {
+        const auto* para = std::get_if<ParaInfo>(&item.what);
+        if (!para) continue;
+        istr text;
+        for (const TextRun& run : para->runs) text += run.text;
+        all.Add(item, cell.box);
+        (vnkIsFigure(text) || !vnkHasLetter(text) ? figures : others).Add(item, cell.box);
+      }
+    }
+  }
+  if (all.AreTogether()) return alignTexts(all);
+  alignTexts(figures);
+  alignTexts(others);
 }
 
 // Edges of coloured cells make a table, too: which of them are lines that people see?

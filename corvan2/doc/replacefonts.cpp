@@ -66,6 +66,9 @@ class Exchange {
     return 0;
   }
 
+  /// For another walk: lines that have changed are shown by new objects.
+  void ForgetDrawn() { drawn_.clear(); }
+
   /// Whether a page shows letters in the old font and size.
   bool IsOn(DKPage* page) const {
     const DKGroup* root = dkPageGetContent(page)->root;
@@ -114,11 +117,8 @@ class Exchange {
   void findDrawn(const DKTLStory& story) {
     for (const DKTLPageSeen& seen : story.pages) {
       Drawn& drawn = drawn_[seen.page->ref];
-      if (drawn.life.expired())
-        drawn = {seen.life, {}, {}};
-      else if (drawn.changeCount == seen.changeCount)
-        continue;
-      drawn.changeCount = seen.changeCount;
+      if (!drawn.life.expired()) continue;
+      drawn = {seen.life, {}};
       VNKPage page = *vnkPageRead(seen.page);
       vnkPageFindBlocks(page, vnkPageLookAround(page, kPagesAround));
       vnkPagePartFormulas(page);
@@ -170,7 +170,6 @@ class Exchange {
   std::map<istr, bool> lacks_;
   struct Drawn {
     std::weak_ptr<const void> life;  ///< of the page's objects
-    std::optional<std::uint32_t> changeCount;
     std::unordered_set<const DKText*> texts;
   };
   std::map<DKRef, Drawn> drawn_;  ///< pictures and formulas, by page
@@ -198,6 +197,7 @@ int vnkDocExchangeFont(DKDoc* doc, const VNKFontExchange& what, VNKProgress* pro
     };
     if (const int error = dkDocForEachPage(doc, dkDocGetAllPages(doc), nullptr, look)) return error;
     done.kept = 0;  // they may have room now
+    exchange.ForgetDrawn();
     if (const int error = dkDocForEachPage(doc, left, nullptr, changePage, 1, kPagesOfStory)) return error;
   }
   return 0;

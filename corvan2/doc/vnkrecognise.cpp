@@ -23,7 +23,8 @@ struct Job {
   ~Job() {
     const VNKErrorGuard guard;
     ocr.reset();  // ends the process
-    if (!picture.empty()) vnkUnlink(picture);
+    for (const std::string& file : {picture, turned})
+      if (!file.empty()) vnkUnlink(file);
   }
   Job(const Job&) = delete;
   Job& operator=(const Job&) = delete;
@@ -32,9 +33,64 @@ struct Job {
   bool held;  ///< its objects were in memory before
   double dotsPerInch = 0;
   std::string picture;
+  std::string turned;             ///< the same on its head, where little could be read
+  std::vector<VNKOCRLine> lines;  ///< that were read before that
+  Point corner;                   ///< the upper right one
   enum { Drawn, Running, Done } state = Drawn;
   std::optional<VNKOCR> ocr{std::in_place};
 };
+
+// How sure the program is of its letters, from 0 to 100.
+double confidenceOf(const std::vector<VNKOCRLine>& lines) {
+  double letters = 0, sure = 0;
+  for (const VNKOCRLine& line : lines) {
+    for (const VNKOCRWord& word : line.words) {
+      letters += static_cast<double>(word.text.size());
+      sure += word.confidence * static_cast<double>(word.text.size());
+    }
+  }
+  return letters > 0 ? sure / letters : 0;
+}
+
+int turnPicture(Job& job) {
+  VNKImage image;
+  if (const int error = vnkImageRead(job.picture, image)) return error;
+  job.corner = {static_cast<double>(image.width), static_cast<double>(image.height)};
+  std::reverse(image.rows.begin(), image.rows.end());
+  if (image.channels == 3)
+    for (std::size_t i = 0; i + 2 < image.rows.size(); i += 3) std::swap(image.rows[i], image.rows[i + 2]);
+  VNKMemoryOutput out;
+  std::unique_ptr<VNKImageOutput> output;
+  if (const int error = VNKImageOutput::Create(VNKImageFormat::BMP, out, output)) return error;
+  VNKImagePage page;
+  page.width = image.width;
+  page.height = image.height;
+  page.dotsPerInch = job.dotsPerInch;
+  page.kind = image.channels == 3 ? VNKPixelKind::RGB : VNKPixelKind::Grey;
+  if (const int error = output->Begin(page)) return error;
+  const std::size_t row = vnkPixelRowBytes(page.kind, page.width);
+  for (std::size_t at = 0; at + row <= image.rows.size(); at += row) {
+    if (const int error = output->WriteRow(reinterpret_cast<const std::uint8_t*>(image.rows.data() + at))) return error;
+  }
+  if (const int error = output->End()) return error;
+  if (const int error = vnkTmpName(job.turned, ".bmp")) return error;
+  return vnkWriteTmpFile(job.turned, out.Take());
+}
+
+void turnLines(std::vector<VNKOCRLine>& lines, Point corner) {
+  constexpr double kHalf = 180, kLargest = 315;
+  for (VNKOCRLine& line : lines) {
+    line.base = {corner.x - line.base.x, corner.y - line.base.y};
+    line.angle += line.angle + kHalf < kLargest ? kHalf : -kHalf;
+    for (VNKOCRWord& word : line.words) {
+      const Rect box = word.box;
+      word.box.left = corner.x - box.right;
+      word.box.right = corner.x - box.left;
+      word.box.bottom = corner.y - box.top;
+      word.box.top = corner.y - box.bottom;
+    }
+  }
+}
 
 class Recogniser {
  public:
@@ -95,7 +151,8 @@ class Recogniser {
     for (Job& job : jobs_) {
       if (running == most_) break;
       if (job.state != Job::Drawn) continue;
-      if (const int error = job.ocr->Start(job.picture, job.dotsPerInch, recognition_.codes, VNKOCRLayout::Page))
+      if (const int error = job.ocr->Start(job.turned.empty() ? job.picture : job.turned, job.dotsPerInch,
+                                           recognition_.codes, VNKOCRLayout::Page))
         return error;
       job.state = Job::Running;
       ++running;
@@ -114,6 +171,18 @@ class Recogniser {
       if (const int error = startDrawn()) return error;
       std::vector<VNKOCRLine> lines;
       if (const int error = job.ocr->Finish(lines)) return error;
+      if (isOnItsHead(job, lines)) {
+        if (const int error = turnPicture(job)) return error;
+        job.lines = std::move(lines);
+        job.ocr.emplace();
+        job.state = Job::Drawn;
+        if (const int error = startDrawn()) return error;
+        continue;
+      }
+      if (!job.turned.empty()) {
+        turnLines(lines, job.corner);
+        if (confidenceOf(lines) <= confidenceOf(job.lines)) lines = std::move(job.lines);
+      }
       if (const int error = use(job, lines)) return error;
       ++recognition_.recognised;
       if (const int error = finish(job)) return error;
@@ -121,12 +190,18 @@ class Recogniser {
     return 0;
   }
 
+  // Few letters don't tell how they are turned: they are taken for upright, and nothing that they say is a word.
+  static bool isOnItsHead(const Job& job, const std::vector<VNKOCRLine>& lines) {
+    constexpr double kPoor = 60;
+    return job.turned.empty() && !lines.empty() && confidenceOf(lines) < kPoor;
+  }
+
   int use(const Job& job, const std::vector<VNKOCRLine>& lines) {
     DKPage* page = dkDocGetPage(doc_, job.page);
     if (!recognition_.editable) return dkPageSetRecognised(page, lines, job.dotsPerInch);
     VNKImage print;
     if (const int error = vnkImageRead(job.picture, print)) return error;
-    return dkPageSetEditable(page, lines, job.dotsPerInch, print);
+    return dkPageSetEditable(page, lines, job.dotsPerInch, print, font_);
   }
 
   int finish(Job& job) {
@@ -142,6 +217,7 @@ class Recogniser {
   VNKRecognition& recognition_;
   VNKProgress* progress_;
   const std::size_t most_ = std::max(1U, std::thread::hardware_concurrency());
+  const char* font_ = nullptr;  ///< of most pages that are editable by now
   double step_;
   std::list<Job> jobs_;
 };

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "dkd/document/dkpage.h"
+#include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dktabs.h"
 #include "dkd/layout/dktlbefore.h"
 #include "dkd/layout/dktlplace.h"
@@ -150,7 +151,8 @@ void vnkFlowFitGalleys(DKTLStory& story) {
     // White above a text may have given way to it.
     if (first && line.galley < own)
       galley.box.top = std::max(story.flow->tops.try_emplace(line.galley, galley.box.top).first->second, top);
-    galley.box.bottom = first ? bottom : std::min(galley.box.bottom, bottom);
+    if (first) galley.box.bottom = line.galley < own && dkTLGalleyKeepsHeight(galley) ? galley.foot : bottom;
+    galley.box.bottom = std::min(galley.box.bottom, bottom);
   }
   std::size_t count = story.galleys.size();
   while (count > own && !used[count - 1]) --count;

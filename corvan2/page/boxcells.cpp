@@ -241,6 +241,14 @@ class CellMaker {
       if (columns[i].others || columns[i + 1].heads || columns[i + 1].words || edges_[i].at == edges_[i].begin)
         continue;
       edges_.erase(edges_.begin() + static_cast<std::ptrdiff_t>(i));
+      columns.erase(columns.begin() + static_cast<std::ptrdiff_t>(i + 1));
+      columns[i].others = true;
+    }
+    // One in the middle of its column, and short texts below it at the left.
+    for (std::size_t i = 0; i + 1 < columns.size(); ++i) {
+      if (columns[i].heads || !columns[i + 1].heads || columns[i + 1].others) continue;
+      edges_.erase(edges_.begin() + static_cast<std::ptrdiff_t>(i));
+      columns.erase(columns.begin() + static_cast<std::ptrdiff_t>(i));
       columns[i].others = true;
     }
   }

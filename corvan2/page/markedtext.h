@@ -8,5 +8,7 @@
 DKPageText vnkPageGetMarkedText(DKPage* page);
 /// What is marked of it: whole cells where it runs over several of a table that lines part.
 DKTextRange vnkPageMarkCells(DKPage* page, const DKPageText& text, DKTextRange range);
+/// The same as people copy it: paragraphs without the ends of their lines, and tabs between the cells of a row.
+istr vnkPageCopyMarked(DKPage* page, const DKPageText& text, DKTextRange range);
 /// The reading for it, without the pages around.
 VNKPage vnkPageAnalyseInRows(DKPage* page);

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <optional>
+#include <set>
 #include <unordered_map>
 
 #include "corvan2/page/boxcells.h"
@@ -104,6 +106,51 @@ class TagReader {
       ++rows_;
     }
     for (Cell& cell : cells_) cell.place.rowSpan = std::min(cell.place.rowSpan, rows_ - cell.place.row);
+    if (std::ranges::all_of(cells_, [](const Cell& cell) { return cell.place.rowSpan == 1; })) placeByText();
+  }
+
+  // Some programs leave empty cells out. What is there of such a row stands below or above the texts of whole ones.
+  void placeByText() {
+    constexpr int kMostCells = 100'000;
+    if (rows_ * columns_ > kMostCells) return;
+    std::vector<int> ends(static_cast<std::size_t>(rows_));
+    for (const Cell& cell : cells_)
+      ends[static_cast<std::size_t>(cell.place.row)] = cell.place.column + cell.place.columnSpan;
+    const auto isWhole = [&](const Cell& cell) { return ends[static_cast<std::size_t>(cell.place.row)] == columns_; };
+    std::vector<std::optional<Rect>> columns(static_cast<std::size_t>(columns_));
+    for (const Cell& cell : cells_) {
+      if (!isWhole(cell) || !cell.any || cell.place.columnSpan > 1) continue;
+      std::optional<Rect>& column = columns[static_cast<std::size_t>(cell.place.column)];
+      column = column ? rectAddRect(*column, cell.text) : cell.text;
+    }
+    if (!std::ranges::all_of(columns, [](const auto& column) { return column.has_value(); })) return;
+    const auto distance = [&](const Cell& cell, int column) {
+      const Rect& texts = *columns[static_cast<std::size_t>(column)];
+      return std::max(cell.text.left, texts.left) - std::min(cell.text.right, texts.right);
+    };
+    // From the last cell on: each leaves room for those before it.
+    int end = columns_;
+    for (std::size_t i = cells_.size(); i-- > 0;) {
+      Cell& cell = cells_[i];
+      if (i + 1 == cells_.size() || cells_[i + 1].place.row != cell.place.row) end = columns_;
+      if (!isWhole(cell) && cell.any && cell.place.columnSpan == 1) {
+        int nearest = cell.place.column;
+        for (int column = nearest + 1; column < end; ++column)
+          if (distance(cell, column) < distance(cell, nearest)) nearest = column;
+        cell.place.column = nearest;
+      }
+      end = cell.place.column;
+    }
+    addEmpty();
+  }
+  void addEmpty() {
+    std::set<std::pair<int, int>> taken;
+    for (const Cell& cell : cells_)
+      for (int i = 0; i < cell.place.columnSpan; ++i) taken.emplace(cell.place.row, cell.place.column + i);
+    for (int row = 0; row < rows_; ++row)
+      for (int column = 0; column < columns_; ++column)
+        if (!taken.contains({row, column})) cells_.push_back({{{row, column, 1, 1, {}}, {}, false}, nullptr});
+    std::ranges::stable_sort(cells_, {}, [](const Cell& cell) { return std::pair(cell.place.row, cell.place.column); });
   }
 
   // Whether nearly all words stand in their cells.

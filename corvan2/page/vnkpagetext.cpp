@@ -4,6 +4,7 @@
 #include <unordered_map>
 #include <utility>
 
+#include "corvan2/page/hyphens.h"
 #include "corvan2/page/linefacts.h"
 #include "corvan2/page/markedtext.h"
 #include "corvan2/page/vnkpage.h"
@@ -197,6 +198,71 @@ DKTextRange vnkPageMarkCells(DKPage* page, const DKPageText& text, DKTextRange r
     return {first, end - first};
   }
   return range;
+}
+
+namespace {
+
+// What stands for the white between two words when they are copied.
+class CopiedWhite {
+ public:
+  CopiedWhite(const VNKPage& page, const DKPageText& text) : page_(page), text_(text) {}
+
+  /// Before the first of several rows: what stands there has its column, too.
+  istr Before(std::size_t first, std::size_t last) const {
+    const VNKCellPlace from = placeOf(first), to = placeOf(last);
+    if (from.grid < 0 || from.grid != to.grid) return {};
+    const VNKGridCell& cell = vnkPageGetCell(page_, from);
+    return istr(vnkPageGetCell(page_, to).row > cell.row ? static_cast<std::size_t>(cell.column) : 0, u'\t');
+  }
+  istr At(std::size_t blank) const {
+    const VNKCellPlace from = placeOf(blank - 1), to = placeOf(blank + 1);
+    if (from.grid >= 0 && from == to) return u" ";  // another line of a cell would be another row
+    if (from.grid >= 0 && from.grid == to.grid) {
+      const VNKGridCell &left = vnkPageGetCell(page_, from), &right = vnkPageGetCell(page_, to);
+      if (right.row < left.row + left.rowSpan && right.column > left.column)
+        return istr(static_cast<std::size_t>(right.column - left.column), u'\t');
+      return u'\n' + istr(static_cast<std::size_t>(right.column), u'\t');
+    }
+    return from != to || std::ranges::binary_search(text_.paras, blank + 1) ? u"\n" : u" ";
+  }
+  /// Writes the white within a paragraph: none behind a hyphen that ends a line, and that goes if it only parts a word.
+  void Join(std::size_t blank, istr& copy) const {
+    const istrview before = istrview(text_.text).substr(0, blank), behind = istrview(text_.text).substr(blank + 1);
+    const bool hyphen = blank > 1 && vnkIsHyphen(char32_t{before.back()}) && vnkIsAlpha(char32_t{before[blank - 2]}) &&
+                        dkTextBoxesAreOnOtherLines(text_.boxes[blank - 1], text_.boxes[blank + 1]);
+    if (!hyphen || vnkHyphenHasBlank(page_.vocabulary, before, behind))
+      copy += u' ';
+    else if (vnkHyphenJoin(page_.vocabulary, before, behind))
+      copy.pop_back();
+  }
+
+ private:
+  VNKCellPlace placeOf(std::size_t at) const {
+    const auto upright = std::ranges::find_if(page_.turns, dkMatrixIsIdentity);
+    return vnkPageFindCell(page_, static_cast<std::uint16_t>(upright - page_.turns.begin()),
+                           rectCentre(text_.boxes[at]));
+  }
+
+  const VNKPage& page_;
+  const DKPageText& text_;
+};
+
+}  // namespace
+
+istr vnkPageCopyMarked(DKPage* page, const DKPageText& text, DKTextRange range) {
+  if (range.length == 0) return {};
+  const std::shared_ptr<const VNKPage> read = vnkPageRead(page);
+  const CopiedWhite white(*read, text);
+  istr copy = white.Before(range.first, range.first + range.length - 1);
+  for (std::size_t i = range.first, end = range.first + range.length; i < end; ++i) {
+    const bool between = text.text[i] == u' ' && i > range.first && i + 1 < end;
+    const istr sign = between ? white.At(i) : istr(1, text.text[i]);
+    if (between && sign == u" ")
+      white.Join(i, copy);
+    else
+      copy += sign;
+  }
+  return copy;
 }
 
 static void findUnseen(const DKPage* page, const DKGroup* group, bool hidden, std::vector<const DKText*>& texts) {

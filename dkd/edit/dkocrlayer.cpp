@@ -307,14 +307,15 @@ std::vector<bool> findBoldLines(const std::vector<std::vector<double>>& weights)
 
 }  // namespace
 
-int dkPageSetEditable(DKPage* page, const std::vector<VNKOCRLine>& lines, double dotsPerInch, const VNKImage& print) {
+int dkPageSetEditable(DKPage* page, const std::vector<VNKOCRLine>& lines, double dotsPerInch, const VNKImage& print,
+                      const char*& mostly) {
   constexpr double kSure = 60;      // percent
   constexpr double kAround = 2;     // pixels, where letters fade into the paper
   constexpr double kClearly = 0.1;  // words further off tell by themselves
   constexpr double kWidestBlank = 0.7, kFewPixels = 3.5;
   if (const int error = removeHidden(page)) return error;
   Layer layer(page, dotsPerInch);
-  const std::vector<DKPrintedLine> looks = dkPrintReadLines(lines);
+  const std::vector<DKPrintedLine> looks = dkPrintReadLines(lines, mostly);
   std::vector<Quad> places;
   std::vector<Rect> wipedBoxes;  // in pixels
   std::vector<DKRGB> papers, inks;

@@ -24,7 +24,8 @@ int dkPageSetRecognised(DKPage* page, const std::vector<VNKOCRLine>& lines, doub
 /// The same, but with letters that are seen and can be edited, in the place of the printed ones, which are wiped from
 /// the page's pictures. `print` is the page as it was recognised, in colours. A word that may be wrong, or stands on
 /// something else than paper, stays in the picture and gets invisible text.
-int dkPageSetEditable(DKPage* page, const std::vector<VNKOCRLine>& lines, double dotsPerInch, const VNKImage& print);
+int dkPageSetEditable(DKPage* page, const std::vector<VNKOCRLine>& lines, double dotsPerInch, const VNKImage& print,
+                      const char*& mostly);
 
 /// Hides the texts that lie visibly over a picture of themselves, as some programs leave them. Gives how many there
 /// were.

@@ -14,7 +14,7 @@ namespace {
 
 constexpr const char* kEvenFont = "Courier New";
 constexpr const char* kFonts[] = {"Arial", "Times New Roman", kEvenFont};
-constexpr std::size_t kFewWords = 4;
+constexpr std::size_t kFewWords = 4, kManyWords = 30;
 constexpr double kClearly = 0.4;  // a line has another font than most when its widths differ by this part
 constexpr double kSameSize = 0.08;
 
@@ -121,7 +121,15 @@ DKPrintedWord dkPrintReadWord(const VNKImage& picture, const Rect& box) {
   return word;
 }
 
-std::vector<DKPrintedLine> dkPrintReadLines(const std::vector<VNKOCRLine>& lines) {
+// Whether one line stands below the other as in a paragraph.
+static bool areTogether(const VNKOCRLine& a, const VNKOCRLine& b) {
+  constexpr double kLeading = 2;  // times the size
+  const bool upright = std::lround(a.angle / 90) % 2 == 0;
+  const double apart = std::abs(upright ? a.base.y - b.base.y : a.base.x - b.base.x);
+  return std::abs(a.size - b.size) < kSameSize * a.size && apart < kLeading * a.size;
+}
+
+std::vector<DKPrintedLine> dkPrintReadLines(const std::vector<VNKOCRLine>& lines, const char*& mostly) {
   std::array<std::shared_ptr<DKFontFace>, std::size(kFonts)> faces;
   for (std::size_t i = 0; i < faces.size(); ++i) faces[i] = dkFontFindInstalled(wishFor(kFonts[i]));
   // Sizes of lines are measured by their letters, of which few may reach up and down.
@@ -152,12 +160,26 @@ std::vector<DKPrintedLine> dkPrintReadLines(const std::vector<VNKOCRLine>& lines
         std::min_element(of.begin(), of.end(), [](const auto& a, const auto& b) { return spread(a) < spread(b); }) -
         of.begin());
   };
-  const std::size_t usual = best(all);
+  // Pages of one document have one font, unless their words clearly say something else.
+  std::size_t usual = best(all);
+  const auto before = std::ranges::find(kFonts, mostly);
+  if (before != std::end(kFonts)) {
+    const auto same = static_cast<std::size_t>(before - std::begin(kFonts));
+    if (spread(all[usual]) >= kClearly * spread(all[same])) usual = same;
+  }
+  if (all[usual].size() >= kManyWords) mostly = kFonts[usual];
+  std::vector<std::size_t> fonts;
+  for (const auto& each : widths) {
+    const std::size_t own = best(each);
+    const bool other = each[own].size() >= kFewWords && spread(each[own]) < kClearly * spread(each[usual]);
+    fonts.push_back(other ? own : usual);
+  }
   for (std::size_t i = 0; i < lines.size(); ++i) {
-    const std::size_t own = best(widths[i]);
-    const bool other =
-        widths[i][own].size() >= kFewWords && spread(widths[i][own]) < kClearly * spread(widths[i][usual]);
-    const std::size_t font = other ? own : usual;
+    // A line has few words: within a paragraph it has another font only together with the next one.
+    const bool above = i > 0 && areTogether(lines[i], lines[i - 1]),
+               below = i + 1 < lines.size() && areTogether(lines[i], lines[i + 1]);
+    const bool alone = !(above && fonts[i - 1] == fonts[i]) && !(below && fonts[i + 1] == fonts[i]);
+    const std::size_t font = (above || below) && alone ? usual : fonts[i];
     looks[i].font = kFonts[font];
     // Titles can have another font than the text, of which only the width is known.
     std::vector<double> alike;

@@ -132,6 +132,10 @@ const DKTLStyle* findScriptBase(const DKTLStory& story, std::uint32_t at) {
 
 }  // namespace
 
+bool dkTLIsScript(const DKTLStory& story, std::uint32_t at) {
+  return findScriptBase(story, at) != nullptr;
+}
+
 // ---- Looking
 
 static DKTLFormat formatAt(const DKTLStory& story, std::uint32_t at) {
@@ -460,6 +464,15 @@ class Formatter {
   // ---- Styles
 
   Look lookFor(std::uint16_t number, std::uint32_t at, const Face& face) {
+    const DKFont* before = story_.styles[number].font;
+    const std::uint16_t changed = styleFor(number, at, face), around = dkTLStyleAround(story_, number);
+    // What is typed behind a letter from another font looks as the text around that would now.
+    if (around != number && face.font == before)
+      dkTLNoteStandIn(story_, changed, styleFor(around, at, ownFace(story_.styles[around])));
+    return {changed, face.font != before, face.standsIn};
+  }
+
+  std::uint16_t styleFor(std::uint16_t number, std::uint32_t at, const Face& face) {
     const DKTLStyle before = story_.styles[number];
     DKTLStyle style = before;
     if (face.font != style.font) dkTLStyleSetFont(style, face.font);
@@ -477,7 +490,7 @@ class Formatter {
       neighbours_.push_back(changed);
       stylePages_.push_back(pageOf(at));
     }
-    return {changed, face.font != before.font, face.standsIn};
+    return changed;
   }
 
   DKPage* pageOf(std::uint32_t at) const { return story_.homePages[story_.chars[at].home]; }

@@ -29,6 +29,9 @@ struct DKTLFormat {
 /// What all letters of a selection have in common; without one, what would be typed there.
 DKTLFormat dkTLSelectGetFormat(const DKTLSelection& range);
 
+/// Whether a letter is a superscript or subscript of those around it.
+bool dkTLIsScript(const DKTLStory& story, std::uint32_t at);
+
 /// Whether it leaves all letters as they are.
 bool dkTLFormatIsEmpty(const DKTLFormat& format);
 

@@ -18,12 +18,14 @@
 #include "dkd/edit/dkkerning.h"
 #include "dkd/edit/dklabels.h"
 #include "dkd/edit/dkparaformat.h"
+#include "dkd/edit/dkselformat.h"
 #include "dkd/edit/dkshapewords.h"
 #include "dkd/font/dkfontextend.h"
 #include "dkd/font/dkfontlookup.h"
 #include "dkd/font/dkfontnames.h"
 #include "dkd/font/dkfontshape.h"
 #include "dkd/form/dkannotfollow.h"
+#include "dkd/form/dklink.h"
 #include "dkd/layout/dkbidi.h"
 #include "dkd/layout/dkcolumns.h"
 #include "dkd/layout/dkframelines.h"
@@ -612,19 +614,40 @@ static std::uint32_t passStandIns(const DKTLStory& story, std::uint32_t at) {
   return standsIn ? word : at;
 }
 
-std::uint32_t dkTLFindModel(const DKTLStory& story, std::uint32_t at) {
+// Marks of footnotes, exponents and links end with their last letter: behind them the text goes on as it was around
+// them. What somebody has typed so is meant.
+static bool endsAside(const DKTLStory& story, std::uint32_t letter, std::uint32_t at) {
+  const auto& chars = story.chars;
+  const DKTLChar& c = chars[letter];
+  const auto next = std::find_if(chars.begin() + at, chars.end(),
+                                 [](const DKTLChar& each) { return isLetter(each) || each.flags & DKTL_PARA_END; });
+  if (c.flags & DKTL_TYPED || (next != chars.end() && isLetter(*next) && next->style == c.style)) return false;
+  if (dkTLIsScript(story, letter)) return true;
+  const DKTLCaret begin = dkTLGetCaret(story, {letter}), end = dkTLGetCaret(story, {letter + 1, true});
+  const Point middle{(begin.foot.x + end.head.x) / 2, (begin.foot.y + end.head.y) / 2};
+  return begin.page && dkPageFindLink(begin.page, middle).kind != DKLink::None;
+}
+
+std::uint32_t dkTLFindModel(const DKTLStory& story, std::uint32_t at, bool apart) {
   const auto& chars = story.chars;
   const auto count = static_cast<std::uint32_t>(chars.size());
-  std::uint32_t model = count;
+  std::uint32_t model = count, aside = count;
   for (std::uint32_t i = at; i-- > 0 && !(chars[i].flags & DKTL_PARA_END);) {
     if (chars[i].flags & DKTL_LABEL) break;
+    apart |= !isLetter(chars[i]);
     // One letter that came from another font doesn't take those behind it along.
-    if (isLetter(chars[i]) && !(chars[i].flags & DKTL_OTHER_FONT)) return passStandIns(story, i);
+    if (isLetter(chars[i]) && !(chars[i].flags & DKTL_OTHER_FONT)) {
+      const bool more = aside < count && chars[i].style == chars[aside].style;
+      if (!more && !(apart && endsAside(story, i, at))) return passStandIns(story, i);
+      if (aside == count) aside = i;
+      continue;
+    }
     if (model == count || (isLetter(chars[i]) && !isLetter(chars[model]))) model = i;
   }
   for (std::uint32_t i = at; i < count && !(chars[i].flags & DKTL_PARA_END); ++i) {
     if (isLetter(chars[i])) return i;
   }
+  if (aside < count) return aside;
   if (model < count) return model;
   if (at < count && chars[at].flags & DKTL_PARA_END && chars[at].style < story.styles.size()) return at;
   for (std::uint32_t i = at; i-- > 0;) {
@@ -635,9 +658,11 @@ std::uint32_t dkTLFindModel(const DKTLStory& story, std::uint32_t at) {
 
 // Behind a letter that came from another font the text goes on as it was around that. Where nothing stands before what
 // is typed, it looks like what was deleted there.
-static DKTLChar findLooks(const DKTLSelection& at) {
+static DKTLChar findLooks(const DKTLSelection& at, istrview text) {
+  constexpr istrview kApart = u" \t\n,.;:!?)";  // no mark or link goes on with these
   const DKTLStory& story = *at.story;
-  const std::uint32_t place = at.empty() ? at.first : at.begin() + 1, model = dkTLFindModel(story, place);
+  const bool apart = at.empty() && !text.empty() && kApart.find(text.front()) != istrview::npos;
+  const std::uint32_t place = at.empty() ? at.first : at.begin() + 1, model = dkTLFindModel(story, place, apart);
   DKTLChar looks = story.chars[model];
   if (place > 0 && story.chars[place - 1].flags & DKTL_OTHER_FONT && isLetter(story.chars[place - 1]))
     looks = story.chars[place - 1];
@@ -656,7 +681,7 @@ int dkTLInsertText(DKTLSelection& at, istrview text) {
   Edit edit(*at.story);
   std::vector<DKTLChar> made;
   // A replaced text gives its looks to the new one.
-  DKTLChar model = findLooks(at);
+  DKTLChar model = findLooks(at, text);
   dkTLTakeField(at, model);
   if (const int error = edit.Make(at.begin(), model, text, made)) return error;
   if (text == u"\n" && at.empty() && dkTLIsEmptyItem(at)) return dkTLSelectIndent(at, -1);  // it ends the list

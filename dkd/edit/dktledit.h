@@ -27,8 +27,8 @@ int dkTLSelectionDelete(DKTLSelection& range);
 int dkTLDeleteChar(DKTLSelection& at, bool before);
 
 /// The character that text typed at a place looks like: the one before it, else behind it; in an empty paragraph its
-/// end.
-std::uint32_t dkTLFindModel(const DKTLStory& story, std::uint32_t at);
+/// end. Text that stands `apart` from what is before it, as behind a blank, isn't part of a footnote's mark or a link.
+std::uint32_t dkTLFindModel(const DKTLStory& story, std::uint32_t at, bool apart = false);
 /// Whether text there can be changed, and replaced by this one: 0 or an error code.
 int dkTLSelectionCheck(const DKTLSelection& range);
 

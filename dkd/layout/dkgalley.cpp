@@ -86,13 +86,13 @@ int dkTLGalleyResize(DKTLStory& story, std::uint32_t number, const Rect& wanted)
 
 static const DKName kCanGrow = dkNameCreate("CanGrow");
 
-static bool keepsHeight(const DKTLGalley& galley) {
+bool dkTLGalleyKeepsHeight(const DKTLGalley& galley) {
   const DKObj stored = dkDictGet(galley.dict, kCanGrow);
   return !stored.isNull() && !stored.asBool();
 }
 
 bool dkTLGalleyCanGrow(const DKTLStory& story, const DKTLGalley& galley) {
-  return !keepsHeight(galley) ||
+  return !dkTLGalleyKeepsHeight(galley) ||
          (dkSettings().growAllBoxes && !dkTLStoryIsFitted(story) && dkTLGalleyGetVAlign(galley) == DKTLVAlign::Top);
 }
 
@@ -103,7 +103,7 @@ bool dkTLGalleyHasGivenWidth(const DKTLGalley& galley) {
 void dkTLGalleyKeepHeight(DKTLStory& story, std::uint32_t number) {
   const DKTLLineRange lines = dkTLGalleyGetLineRange(story, number);
   DKTLGalley& galley = story.galleys[number];
-  if (!keepsHeight(galley)) dkDictPut(dkTLGalleyOwnDict(galley), kCanGrow, DKObj(false));
+  if (!dkTLGalleyKeepsHeight(galley)) dkDictPut(dkTLGalleyOwnDict(galley), kCanGrow, DKObj(false));
   galley.foot = galley.box.bottom;
   galley.lowest = dkTLGalleyCanGrow(story, galley) ? std::min(galley.lowest, galley.foot) : galley.foot;
   galley.filled = galley.lowest;

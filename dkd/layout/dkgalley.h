@@ -13,6 +13,7 @@ int dkTLGalleyResize(DKTLStory& story, std::uint32_t galley, const Rect& box);
 /// Text no longer makes the frame higher, unless all frames grow (DKSettings).
 void dkTLGalleyKeepHeight(DKTLStory& story, std::uint32_t galley);
 void dkTLGalleyLetGrow(DKTLGalley& galley);  ///< again
+bool dkTLGalleyKeepsHeight(const DKTLGalley& galley);
 /// Whether its width was given by somebody or by the lines of a table. Text may widen all others.
 bool dkTLGalleyHasGivenWidth(const DKTLGalley& galley);
 bool dkTLGalleyCanGrow(const DKTLStory& story, const DKTLGalley& galley);

@@ -133,7 +133,7 @@ DKTLWordEnds DKTLWordParter::Find(std::uint32_t para, double room) const {
   return ends;
 }
 
-// Behind a sign only where another part of an address begins; no sign begins a line.
+// Behind a sign only where another part of an address begins; no sign begins a line. Words get a hyphen, codes none.
 void DKTLWordParter::addAnywhere(std::uint32_t first, std::uint32_t end, DKTLWordEnds& ends) const {
   const auto isSign = [](const DKTLChar& c) { return !vnkIsAlpha(c.unit) && !vnkIsDigit(c.unit); };
   const bool address = isAddress(story_, first, end);
@@ -144,14 +144,19 @@ void DKTLWordParter::addAnywhere(std::uint32_t first, std::uint32_t end, DKTLWor
         !dkTLMayBeSpaced(c.unit) || !dkTLMayBeSpaced(next.unit))
       continue;
     const bool parts = address && (c.unit == u'/' || c.unit == u'.');
-    ends.try_emplace(i, DKTLWordEnd{0, parts ? DKTLPartEnd::InAddress : DKTLPartEnd::BetweenLetters});
+    const bool inWord = !address && vnkIsLower(c.unit) && vnkIsLower(next.unit);
+    ends.try_emplace(i, DKTLWordEnd{inWord ? hyphenOf(c.style, true) : 0,
+                                    parts ? DKTLPartEnd::InAddress : DKTLPartEnd::BetweenLetters});
   }
 }
 
-// `needed`: the word has no room otherwise, so the hyphen may come from another font.
 void DKTLWordParter::addHyphen(std::uint32_t at, bool needed, DKTLWordEnds& ends) const {
   if (at == kWithin || story_.chars[at + 1].flags & DKTL_SOFT_HYPHEN) return;
-  const std::uint16_t number = story_.chars[at].style;
+  if (const float hyphen = hyphenOf(story_.chars[at].style, needed); hyphen > 0) ends[at] = {hyphen};
+}
+
+// Its width, or 0 where there is none. `needed`: the word has no room otherwise, so it may come from another font.
+float DKTLWordParter::hyphenOf(std::uint16_t number, bool needed) const {
   const auto [known, fresh] = widths_.try_emplace({number, needed}, 0.0F);
   if (fresh) {
     const DKTLStyle& own = story_.styles[number];
@@ -159,5 +164,5 @@ void DKTLWordParter::addHyphen(std::uint32_t at, bool needed, DKTLWordEnds& ends
     const std::optional<DKFontCode> code = dkTLStyleGetHyphen(style);
     if (code) known->second = dkTLStyleGetAdvance(style, *code);
   }
-  if (known->second > 0) ends[at] = {known->second};
+  return known->second;
 }

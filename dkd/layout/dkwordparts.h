@@ -35,6 +35,7 @@ class DKTLWordParter {
 
  private:
   void addHyphen(std::uint32_t at, bool needed, DKTLWordEnds& ends) const;
+  float hyphenOf(std::uint16_t style, bool needed) const;
   void addAnywhere(std::uint32_t first, std::uint32_t end, DKTLWordEnds& ends) const;
 
   const DKTLStory& story_;

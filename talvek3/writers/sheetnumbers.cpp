@@ -44,19 +44,6 @@ ichar decimalSignIn(istrview text) {
   return digits > 0 && digits != 3 ? text[last] : 0;
 }
 
-ichar findDecimalSign(const std::vector<SheetTable>& tables, const std::string& language) {
-  int points = 0;
-  for (const SheetTable& table : tables) {
-    for (const SheetCell& cell : table.cells) {
-      const ichar sign = decimalSignIn(cell.text);
-      points += sign == u'.' ? 1 : sign == u',' ? -1 : 0;
-    }
-  }
-  if (points != 0) return points > 0 ? u'.' : u',';
-  constexpr std::array kWithPoints = {"en", "ja", "zh", "ko", "he", "th", "hi"};
-  return language.empty() || std::ranges::find(kWithPoints, language.substr(0, 2)) != kWithPoints.end() ? u'.' : u',';
-}
-
 // What a text says, as far as it can say so by itself.
 struct Figure {
   SheetNumber number;
@@ -77,7 +64,7 @@ std::string formatOfGroups(ichar sign, int parted) {
   return format + between + "##0";
 }
 
-// Digits with groups of three, and their decimals.
+// Digits with groups of three, all parted by one sign, and their decimals.
 bool readDigits(istrview text, ichar decimalSign, Figure& figure) {
   constexpr std::size_t kMostDigits = 15;  // that spreadsheets count with
   const std::size_t point = std::min(text.find(decimalSign), text.size());
@@ -94,7 +81,7 @@ bool readDigits(istrview text, ichar decimalSign, Figure& figure) {
       continue;
     }
     const bool isGroup = text[i] == group || isBlank(text[i]) || text[i] == u'\'' || text[i] == u'\u2019';
-    if (!isGroup || i == 0 || (parted > 0 ? sinceGroup != 3 : sinceGroup > 3)) return false;
+    if (!isGroup || i == 0 || (parted > 0 ? sinceGroup != 3 || text[i] != sign : sinceGroup > 3)) return false;
     sign = text[i];
     ++parted;
     sinceGroup = 0;
@@ -118,6 +105,27 @@ bool readDigits(istrview text, ichar decimalSign, Figure& figure) {
   if (digits.size() > kMostDigits + (number.decimals > 0)) return false;
   std::from_chars(digits.data(), digits.data() + digits.size(), number.value);
   return true;
+}
+
+// "86.2 13.8 0 3,375" are several numbers, which tell nothing about their signs.
+bool hasOneNumber(istrview text, ichar decimalSign) {
+  const std::size_t first = text.find_first_of(kDigits);
+  Figure figure;
+  return first != istrview::npos &&
+         readDigits(text.substr(first, text.find_last_of(kDigits) + 1 - first), decimalSign, figure);
+}
+
+ichar findDecimalSign(const std::vector<SheetTable>& tables, const std::string& language) {
+  int points = 0;
+  for (const SheetTable& table : tables) {
+    for (const SheetCell& cell : table.cells) {
+      const ichar sign = decimalSignIn(cell.text);
+      if (hasOneNumber(cell.text, sign)) points += sign == u'.' ? 1 : sign == u',' ? -1 : 0;
+    }
+  }
+  if (points != 0) return points > 0 ? u'.' : u',';
+  constexpr std::array kWithPoints = {"en", "ja", "zh", "ko", "he", "th", "hi"};
+  return language.empty() || std::ranges::find(kWithPoints, language.substr(0, 2)) != kWithPoints.end() ? u'.' : u',';
 }
 
 // Takes a sign off the front of a text, or off its end.

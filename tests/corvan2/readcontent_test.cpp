@@ -327,6 +327,20 @@ TEST(ReadContent, ALogoMayStandBesideTheNameInItsCell) {
   EXPECT_TRUE(std::holds_alternative<PictureInfo>(cell[1].what));
 }
 
+TEST(ReadContent, FiguresStayAtTheRightBelowAHeadInTheMiddle) {
+  const VNKContent content = read(PdfBuilder::Page(
+      "10 10 180 60 re 100 10 m 100 70 l 10 30 m 190 30 l 10 50 m 190 50 l S BT /F 8 Tf 14 57 Td (State) Tj 115 0 Td "
+      "(Revenue) Tj -115 -20 Td (Assam) Tj 152 0 Td (1,250) Tj -152 -20 Td (Goa) Tj 163.1 0 Td (90) Tj ET",
+      kFonts));
+  ASSERT_EQ(content.items.size(), 1U);
+  std::vector<DKTLAlign> alignment;
+  for (const auto& row : std::get<VNKTable>(content.items[0].what).rows)
+    alignment.push_back(std::get<ParaInfo>(row.at(1).items.at(0).what).props.align);
+  EXPECT_NE(alignment.at(0), DKTLAlign::Right);
+  EXPECT_EQ(alignment.at(1), DKTLAlign::Right);
+  EXPECT_EQ(alignment.at(2), DKTLAlign::Right);
+}
+
 // A drawing above them, and a last line that nothing stands beside.
 TEST(ReadContent, TextsBesideEachOtherKeepTheirPlaceBelowAPicture) {
   const VNKContent content = read(PdfBuilder::Page(

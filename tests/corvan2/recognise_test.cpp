@@ -83,6 +83,17 @@ TEST(Recognise, WordsLieInvisiblyOverThePrintedOnesHoweverThePageIsTurned) {
   }
 }
 
+// They don't tell how they are turned, but upside down they are no words.
+TEST(Recognise, AFewWordsOnTheirHeadAreRead) {
+  const std::unique_ptr<DKDoc> doc = scan(
+      EditedPage(PdfBuilder::Page("BT /F 12 Tf 14 TL 20 60 Td (Five brown judges) Tj (quietly asked for paper) ' ET",
+                                  "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>")));
+  dkPageSetRotation(dkDocGetPage(doc.get(), 0), 2);
+  int pages = 0;
+  ASSERT_EQ(recognise(doc.get(), pages), 0);
+  EXPECT_EQ(textOf(doc.get()), "Five brown judges quietly asked for paper");
+}
+
 TEST(Recognise, HiddenTextIsReplacedAndVisibleTextIsNotReadAgain) {
   const std::unique_ptr<DKDoc> doc = scan(printedPage());
   DKPage* page = dkDocGetPage(doc.get(), 0);

@@ -633,6 +633,16 @@ TEST(Tables, NamesBelowTheirHeadingEndAnywhere) {
   EXPECT_EQ(sizesOf(prices), "5x2 ") << "these have no heading";
 }
 
+TEST(Tables, HeadsInTheMiddleBelongToTheShortTextsBelowThem) {
+  std::string rows = "BT /B 4 Tf 29 85 Td (Day) Tj 63 0 Td (Subject) Tj 65 0 Td (Place) Tj /F 4 Tf -152 0 Td ";
+  for (const auto& [day, subject, place] : {std::array{"Monday", "Maths", "Room 12"},
+                                            {"Tuesday", "English literature", "Room 3"},
+                                            {"Wednesday", "History of art", "Hall"},
+                                            {"Thursday", "Sports", "Gym"}})
+    rows += "0 -6 Td (" + std::string(day) + ") Tj 56 0 Td (" + subject + ") Tj 78 0 Td (" + place + ") Tj -134 0 Td ";
+  EXPECT_EQ(sizesOf(rows + "ET"), "5x3 ");
+}
+
 TEST(Tables, ColumnsOfSpreadsheetsKeepHeadingsAndFigures) {
   std::string sheet = text(10, 90, "Account") + text(51, 90, "Name") + text(100, 90, "Debit") + text(142, 90, "Credit");
   std::string cells = "0,0 1x1; 0,1 1x1; 0,2 1x1; 0,3 1x1; ";
@@ -646,20 +656,24 @@ TEST(Tables, ColumnsOfSpreadsheetsKeepHeadingsAndFigures) {
   EXPECT_EQ(cellsOf(sheet), cells + "# ");
 }
 
+// Browsers leave empty cells out: the last row begins with one.
 TEST(Tables, TagsTellCellsThatNothingParts) {
   std::string content;
-  const std::string texts[] = {text(12, 80, "Both"), text(12, 70, "One"), text(24, 70, "Two")};
-  for (int i = 0; i < 3; ++i) content += "/P <</MCID " + std::to_string(i) + ">> BDC " + texts[i] + "EMC ";
+  const std::string texts[] = {text(12, 80, "Both"), text(12, 70, "One"), text(24, 70, "Two"), text(24, 60, "Sum")};
+  for (int i = 0; i < 4; ++i) content += "/P <</MCID " + std::to_string(i) + ">> BDC " + texts[i] + "EMC ";
   PdfBuilder pdf = PdfBuilder::Page(content, kFonts);
   pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/StructParents 0/Resources<<" + std::string(kFonts) + ">>>>");
-  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/StructTreeRoot<</K 5 0 R/ParentTree<</Nums[0[8 0 R 9 0 R 10 0 R]]>>>>>>");
-  pdf.Add("<</S/Table/K[6 0 R 7 0 R]>>");
+  pdf.Replace(
+      1, "<</Type/Catalog/Pages 2 0 R/StructTreeRoot<</K 5 0 R/ParentTree<</Nums[0[8 0 R 9 0 R 10 0 R 12 0 R]]>>>>>>");
+  pdf.Add("<</S/Table/K[6 0 R 7 0 R 11 0 R]>>");
   pdf.Add("<</S/TR/K 8 0 R/P 5 0 R>>");
   pdf.Add("<</S/TR/K[9 0 R 10 0 R]/P 5 0 R>>");
   pdf.Add("<</S/TH/K 0/P 6 0 R/A<</O/Table/ColSpan 2>>>>");
   pdf.Add("<</S/TD/K 1/P 7 0 R>>");
   pdf.Add("<</S/TD/K 2/P 7 0 R>>");
-  EXPECT_EQ(cellsOf(pdf), "0,0 1x2; 1,0 1x1; 1,1 1x1; # ");
+  pdf.Add("<</S/TR/K 12 0 R/P 5 0 R>>");
+  pdf.Add("<</S/TD/K 3/P 11 0 R>>");
+  EXPECT_EQ(cellsOf(pdf), "0,0 1x2; 1,0 1x1; 1,1 1x1; 2,0 1x1; 2,1 1x1; # ");
 }
 
 TEST(Tables, WideOnesWithThousandsOfWordsAreReadInSeconds) {

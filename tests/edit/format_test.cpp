@@ -311,6 +311,47 @@ TEST(Formats, TheNumberOfANewFootnoteIsASuperscript) {
   EXPECT_EQ(dkTLSelectGetFormat(number).size, 10);
 }
 
+// Unless somebody goes on with the mark or the link itself.
+TEST(Formats, TextGoesOnBehindMarksAndLinksAsItWasBeforeThem) {
+  PdfBuilder pdf = PdfBuilder::Page(
+      "BT /F 10 Tf 20 170 Td (Old trees) Tj /F 6 Tf 4 Ts (1) Tj /F 10 Tf 0 Ts 0 -50 Td (See ) Tj 1 0 0 rg (there) Tj "
+      "ET",
+      kFonts);
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + std::string(kFonts) +
+                     ">>/Annots[<</Type/Annot/Subtype/Link/Rect[38 117 66 130]/A<</S/URI/URI(a:b)>>>>]>>");
+  const struct {
+    const char16_t *behind, *typed;
+    bool goesOn;
+  } kCases[] = {{u"trees1", u" are", false}, {u"trees1", u",", false}, {u"trees1", u"2", true},
+                {u"there", u" is", false},   {u"there", u".", false},  {u"there", u"s", true}};
+  for (const auto& [behind, typed, goesOn] : kCases) {
+    const EditedPage page(pdf);
+    std::vector<DKTLStory*> stories;
+    ASSERT_EQ(vnkPageBeginEdit(page.page(), stories), 0);
+    const DKTLSelection words = findWords(stories, behind);
+    ASSERT_TRUE(words.story) << istrtoUTF8(behind);
+    DKTLSelection at{words.story, words.end(), words.end()};
+    for (const ichar letter : istrview(typed)) ASSERT_EQ(dkTLInsertText(at, istr(1, letter)), 0);
+    const auto styleAt = [&](std::uint32_t i) { return at.story->chars[i].style; };
+    EXPECT_EQ(styleAt(at.last - 1), styleAt(goesOn ? words.end() - 1 : 0)) << istrtoUTF8(istr(behind) + typed);
+  }
+}
+
+TEST(Formats, LettersFromOtherFontsDontBringOldLinesBack) {
+  FormattedPage page;
+  DKTLFormat line;
+  line.underline = {.on = true};
+  ASSERT_EQ(page.Set(u"three", line), 0);
+  DKTLSelection at = page.Find(u"three");
+  at.first = at.last;
+  ASSERT_EQ(dkTLInsertText(at, u"\u0436"), 0);
+  DKTLSelection sign{at.story, at.last - 1, at.last};
+  line.underline->on = false;
+  ASSERT_EQ(dkTLSelectSetFormat(sign, line), 0);
+  ASSERT_EQ(dkTLInsertText(at, u"a"), 0);
+  EXPECT_FALSE(dkTLSelectGetFormat({at.story, at.last - 1, at.last}).underline->on);
+}
+
 // Pages leave memory one by one.
 TEST(Format, TheSameWordsOnAnotherPageLendNoLooks) {
   constexpr char kSame[] = "BT /F 10 Tf 20 70 Td (Same) Tj ET";

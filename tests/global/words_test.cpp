@@ -35,7 +35,7 @@ TEST(Words, ThaiLinesEndBetweenWords) {
 }
 
 TEST(Words, TitleCase) {
-  EXPECT_EQ(istrChangeCase(u"hello wORLD, o'neil 3rd", IstrCase::Title), u"Hello World, O'neil 3Rd");
+  EXPECT_EQ(istrChangeCase(u"hello wORLD, o'neil 3rd (e.g.)", IstrCase::Title), u"Hello World, O'neil 3rd (E.g.)");
   EXPECT_EQ(istrCapitaliseWords(u"hello\nwORLD o'neil"), u"Hello\nWORLD O'neil");
   EXPECT_EQ(istrChangeCase(u"stra\u00dfe \u0416", IstrCase::Lower), u"stra\u00dfe \u0436");
   EXPECT_EQ(istrChangeCase(u"\u0131l\u0131k i\u015f", IstrCase::Upper, true), u"ILIK \u0130\u015e") << "Turkish";

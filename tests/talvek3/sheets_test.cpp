@@ -67,6 +67,8 @@ TEST(Sheets, WhatCanBeCountedWithIsANumber) {
   EXPECT_EQ(numbersOf({u"\u00A3539.16", u"12", u"+3", u"CHF 5"}), "539.16 12 3 5") << "signs of money and plus";
   EXPECT_EQ(numbersOf({u"10.00", u"$1, 034.00"}), "10 1034") << "a blank behind the comma, as in formulas";
   EXPECT_EQ(numbersOf({u"12.539,16 \u20AC", u"-7,00 \u20AC", u"3,50-"}), "12539.16 -7 -3.5");
+  EXPECT_EQ(numbersOf({u"Austria 86.2 13.8 0 3,375", u"151,292", u"292,652 255,744", u"894 264,140"}), "- 151292 - -")
+      << "several numbers in a cell are none, nor do they tell about signs";
   EXPECT_EQ(numbersOf({u"12", u"none", u"see note 3"}), "12 - -") << "words say nothing about the others";
   EXPECT_EQ(numbersOf({u"21.5 \u00B0C", u"19 \u00B0C"}), "21.5 19");
   EXPECT_EQ(numbersOf({u"5 mm", u"3 cm"}), "- -") << "their sum would be wrong";

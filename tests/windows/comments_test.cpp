@@ -1,5 +1,6 @@
 // People comment on pages, and find their comments in the pane.
 #include <QComboBox>
+#include <QContextMenuEvent>
 #include <QLineEdit>
 #include <QPlainTextEdit>
 #include <QTest>
@@ -585,6 +586,12 @@ TEST_F(Comments, ToolsForTextsTypeIntoTextBoxesToo) {
   ASSERT_TRUE(run(Cmd::HandTool));
   click(at(70, 25));
   EXPECT_FALSE(textBox()) << "the hand selects first";
+  std::string menu;
+  QObject::connect(&view(), &CTalvekSevoView::MenuWanted, [&menu](const char* name) { menu = name; });
+  QContextMenuEvent event(QContextMenuEvent::Mouse, at(70, 25), view().viewport()->mapToGlobal(at(70, 25)));
+  QApplication::sendEvent(view().viewport(), &event);
+  if (QWidget* open = QApplication::activePopupWidget()) open->close();
+  EXPECT_EQ(menu, "comment");
 }
 
 TEST_F(Comments, ATextBoxWithoutTextIsNone) {

@@ -8,6 +8,7 @@
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/form/dkbookmark.h"
 #include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpagetext.h"
@@ -251,4 +252,16 @@ TEST_F(Text, TextIsMarkedAndCopiedOverPages) {
   ASSERT_TRUE(document.Edit("Delete Pages", DK_PERM_ASSEMBLE, {DocChange::PageList, 0, 0},
                             [&] { return dkDocDeletePages(document.GetDKDoc(), 1, 1); }));
   EXPECT_FALSE(run(Cmd::Copy)) << "the marked text is gone";
+}
+
+TEST_F(Text, ANewBookmarkIsCalledLikeTheMarkedText) {
+  const PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 70 Td (1 Introduction) Tj ET",
+                                          "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("heading.pdf", pdf.File()))));
+  ASSERT_TRUE(run(Cmd::TextEditTool));
+  ASSERT_TRUE(run(Cmd::SelectAll));
+  ASSERT_TRUE(run(Cmd::InsertNewBookmark));
+  const DKBookmark made = dkDocGetBookmarks(document().GetDKDoc()).at(0);
+  EXPECT_EQ(made.title, u"1 Introduction");
+  EXPECT_NEAR(dkBookmarkGetLink(document().GetDKDoc(), made.item).dest.top, 79, 3);
 }

@@ -53,6 +53,9 @@ TEST_F(TextFramesTest, AnEdgeIsDraggedAndTheTextFlowsAnewAsOneStep) {
   ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_FALSE(document().CanUndo()) << "however far the mouse went, it is one step";
   EXPECT_EQ(lineCount(), before);
+  const double foot = editor().GetSelection()->story->galleys[0].box.bottom;
+  drag(side(3), {0, 30});
+  EXPECT_NEAR(editor().GetSelection()->story->galleys[0].box.bottom, foot - 10, 1) << "it keeps its new height";
 }
 
 TEST_F(TextFramesTest, AnEditMayTakeThePageOfTheCaretAwayWhileTheWindowPaints) {

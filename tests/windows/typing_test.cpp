@@ -344,8 +344,11 @@ TEST_F(Typing, TablesTakeRowsAndGiveThemBack) {
   const QPoint end = placeOf("All of them");
   QTest::mousePress(view().viewport(), Qt::LeftButton, {}, placeOf("Bears"));
   QTest::mouseMove(view().viewport(), placeOf("Bears", 4));
-  QTest::mouseMove(view().viewport(), placeOf("7", 1) + QPoint(4, 0));
-  QTest::mouseRelease(view().viewport(), Qt::LeftButton, {}, placeOf("7", 1) + QPoint(4, 0));
+  QTest::mouseMove(view().viewport(), placeOf("7"));
+  const QPoint behind = view().DocToClient(view().column().FromPage(0, {196, 75}).toPoint());
+  QTest::mouseMove(view().viewport(), behind);  // nobody stops on the last letter
+  QTest::mouseRelease(view().viewport(), Qt::LeftButton, {}, behind);
+  EXPECT_EQ(copied(), "Bears\t7");
   key(Qt::Key_Delete);
   EXPECT_EQ(text(), "Seals/12/Birds/40/All of them live here.");
   EXPECT_NEAR(placeOf("All of them").y(), end.y() - 30, 2) << "10 points at three times their size";

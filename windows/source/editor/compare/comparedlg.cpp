@@ -20,7 +20,7 @@ CompareOptions CompareOptions::Load() {
   const auto read = [](const char* key, bool standard) {
     return profile().value(QStringLiteral("Compare/") + QLatin1String(key), standard).toBool();
   };
-  return {read("CompareAppearance", true), read("IgnoreImages", false), read("IgnoreText", false),
+  return {read("CompareAppearance", false), read("IgnoreImages", false), read("IgnoreText", false),
           read("IgnoreStyle", false)};
 }
 

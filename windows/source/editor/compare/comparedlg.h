@@ -4,7 +4,7 @@
 #include "platform/dialog.h"
 
 struct CompareOptions {
-  bool appearance = true;  ///< false: the text
+  bool appearance = false;  ///< else the text, to the letter: one new line makes all below it look otherwise
   bool ignoreImages = false, ignoreText = false;
   bool ignoreStyle = false;  ///< of text
   /// Those that were chosen last.

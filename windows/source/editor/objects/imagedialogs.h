@@ -43,7 +43,7 @@ class DownsampleImgDlg : public PageRangeDialog {
  private:
   struct Class {
     bool wanted = true, limited = true;
-    int limit = 72, format = 0, quality = 75;
+    int limit = 150, format = 0, quality = 75;  // small print of scans can still be read then
     DKResampleClass Get() const;
   };
   void enableWhatCounts();

@@ -42,6 +42,19 @@ DKDest placeOf(const CTalvekSevoView& view) {
   return GetDestOfView(view, DKDest::Position);
 }
 
+// Marked text begins at the upper edge of the window then.
+DKDest placeOf(const CTalvekSevoView& view, const MarkedText& marked) {
+  DKDest place = placeOf(view);
+  if (marked.places.empty()) return place;
+  const auto& [page, quads] = *marked.places.begin();
+  const DKPage* record = dkDocGetPage(GetActiveDKDoc(), page);
+  if (!record || record->rotation != 0 || quads.empty()) return place;
+  place.page = page;
+  place.hasTop = true;
+  place.top = rectFromQuad(quads.front()).top;
+  return place;
+}
+
 bool mayEdit() {
   return GetActiveDocument().CheckPermission(DK_PERM_ASSEMBLE);
 }
@@ -257,12 +270,17 @@ void BookmarksPane::OnUpdateDelete(CCmdUI& ui) {
   ui.Enable(mayEdit() && isVisible() && !tree_->selectedItems().isEmpty());
 }
 
-// The bookmark leads to what the window shows now, and its name can be typed at once.
+// The bookmark leads to marked text and is called so; else it leads to what the window shows now. Its name can be typed
+// at once.
 void BookmarksPane::OnNewBookmark() {
+  constexpr int kLongest = 100;
+  const MarkedText marked = frame_.GetSevoView().GetMarkedText();
+  const QString text = marked.text.simplified().left(kLongest),
+                name = text.isEmpty() ? translated("New Bookmark") : text;
   DKDict* item = nullptr;
   edit("New Bookmark", [&] {
-    item = dkBookmarkAdd(GetActiveDKDoc(), itemOf(tree_->currentItem()), translated("New Bookmark").toStdU16String(),
-                         placeOf(frame_.GetSevoView()));
+    item = dkBookmarkAdd(GetActiveDKDoc(), itemOf(tree_->currentItem()), name.toStdU16String(),
+                         placeOf(frame_.GetSevoView(), marked));
     if (item) current_ = item->ref;
     return 0;
   });

@@ -355,7 +355,7 @@ void TextEditor::BeginIn(int index, const VNKEmptyCell& cell) {
 }
 
 // The place of the story that is nearest; `other`: the mouse is over text that belongs to another story.
-DKTLPlace TextEditor::placeAt(QPoint client, bool& other) {
+DKTLPlace TextEditor::placeAt(QPoint client, bool beyond, bool& other) {
   const DKTLStory& story = *selection_.story;
   int index = -1;
   Point point;
@@ -365,16 +365,16 @@ DKTLPlace TextEditor::placeAt(QPoint client, bool& other) {
   std::vector<DKTLStory*> stories;
   if (vnkPageBeginEdit(page, stories)) vnkErrorClear();
   const DKTLStory* under = dkTLFindNearest(stories, page, point, 0.5, place);
-  other = under && under != &story;
+  other = under ? under != &story : beyond;
   if (showsPage(story, page)) return dkTLCharNearest(story, page, point);
   return index > mark_.page ? DKTLPlace{dkTLStoryEnd(story)} : DKTLPlace{};
 }
 
-bool TextEditor::DragTo(QPoint client) {
+bool TextEditor::DragTo(QPoint client, bool beyond) {
   if (!renew()) return false;
   if (clicked_.story != selection_.story) clicked_ = selection_;
   bool other = false;
-  const DKTLPlace place = placeAt(client, other);
+  const DKTLPlace place = placeAt(client, beyond, other);
   if (other) return false;
   DKTLSelection here{selection_.story, place.at, place.at, place.atLineEnd};
   if (unit_ == Word) dkTLSelectWordOrNumber(here);

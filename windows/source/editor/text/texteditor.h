@@ -54,8 +54,9 @@ class TextEditor : public QObject, public CCmdTarget {
   /// Of the letters of new text, in points.
   static double GetNewSize();
   double GetSizeOfNew() const;
-  /// Selects up to there, by the unit that was clicked. False over text that doesn't flow on from this.
-  bool DragTo(QPoint client);
+  /// Selects up to there, by the unit that was clicked. False over text that doesn't flow on from this, and in the
+  /// white around it once the mouse was there: `beyond`.
+  bool DragTo(QPoint client, bool beyond = false);
   /// No caret any longer. What was typed is on the page.
   void Close();
 
@@ -145,7 +146,7 @@ class TextEditor : public QObject, public CCmdTarget {
   bool renew();
   void forget(const Mark& mark);
   void findCaret();
-  DKTLPlace placeAt(QPoint client, bool& other);
+  DKTLPlace placeAt(QPoint client, bool beyond, bool& other);
   void select(std::uint32_t first, DKTLPlace last);
 
   void moveTo(DKTLPlace place, bool extend);

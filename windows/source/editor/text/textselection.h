@@ -26,7 +26,7 @@ class TextSelection {
   bool HasTextIn(int page, const QRectF& area);
 
   bool IsEmpty() const { return !(first_ < last_); }
-  /// With the ends of lines as the pages show them.
+  /// As people copy it, see vnkPageCopyMarked.
   istr GetText() const;
   /// By page, in its text as vnkPageGetText gives it.
   std::map<int, DKTextRange> GetRanges() const;

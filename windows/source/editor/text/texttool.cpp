@@ -8,8 +8,8 @@
 
 #include "commandnames.h"
 #include "corvan2/doc/deletetext.h"
-#include "corvan2/page/unreadable.h"
 #include "corvan2/page/markedtext.h"
+#include "corvan2/page/unreadable.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/text/charpalette.h"
@@ -180,7 +180,7 @@ void TextTool::dragTo(QPoint client) {
   const CTalvekSevoView& view = frame_.GetSevoView();
   dragged_ |= (view.ClientToDoc(client) - pressed_).manhattanLength() >= QApplication::startDragDistance();
   if (!dragged_) return;
-  if (editor_.IsOpen() && editor_.DragTo(client)) {
+  if (editor_.IsOpen() && editor_.DragTo(client, !selection_.IsEmpty())) {
     if (!selection_.IsEmpty()) selection_.Clear();
     return;
   }

@@ -189,8 +189,8 @@ void CTalvekSevoView::contextMenuEvent(QContextMenuEvent* event) {
     // A text field has the keyboard then, and the menu is about what it holds.
     const bool text = items_.Press(place);
     items_.Release();
-    Q_EMIT MenuWanted(text ? "text" : "page", place);
-    return;
+    if (text) return Q_EMIT MenuWanted("text", place);
+    tool = GetTool(HandTool);  // which has clicks there, too
   }
   const char* menu = !tool   ? nullptr
                      : byKey ? tool->GetMenuOfSelected(tool_, place)

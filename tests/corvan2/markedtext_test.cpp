@@ -1,0 +1,21 @@
+// What people have when they copy text over several boxes.
+#include "corvan2/page/markedtext.h"
+
+#include "tests/corvan2/flowingpages.h"
+
+TEST(MarkedText, IsCopiedAsParagraphsAndRows) {
+  const EditedPage edited(PdfBuilder::Page(
+      "BT /F 5 Tf 6 TL 10 90 Td (Who walks here sees many gar-) Tj T* (dens, some well-known) Tj T* (trees.) Tj ET "
+      "0.5 w 10 60 120 8 re S 10 52 120 8 re S 50 52 m 50 68 l 90 52 m 90 68 l S "
+      "BT /F 5 Tf 8 TL 12 62 Td (Old town) Tj 80 0 Td (12) Tj -80 0 Td T* (Tea) Tj 40 0 Td (one) Tj 40 0 Td (7) Tj ET "
+      "BT /F 5 Tf 10 30 Td (The end.) Tj ET",
+      kFonts));
+  const DKPageText text = vnkPageGetMarkedText(edited.page());
+  const auto copy = [&](istrview from, istrview to) {
+    const std::size_t first = text.text.find(from), end = text.text.find(to) + to.size();
+    return istrtoUTF8(vnkPageCopyMarked(edited.page(), text, {first, end - first}));
+  };
+  EXPECT_EQ(copy(u"sees", u"trees."), "sees many gardens, some well-known trees.");
+  EXPECT_EQ(copy(u"trees", u"The end."), "trees.\nOld town\t\t12\nTea\tone\t7\nThe end.");
+  EXPECT_EQ(copy(u"12", u"7"), "\t\t12\nTea\tone\t7") << "each below its own column";
+}
