@@ -1,6 +1,6 @@
 // Where nothing can make room for a text that grows (a form, in which all stays where people fill it in; a label, a
-// slide, the box of a poster), its blanks and letters come a little closer, as far as hardly anybody sees it, before
-// any of it is hidden.
+// slide, the box of a poster), its blanks and letters come a little closer, and then they and its lines get smaller,
+// before any of it is hidden.
 #pragma once
 
 #include <cstddef>

@@ -7,10 +7,8 @@
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/columnflow.h"
 #include "corvan2/flow/decimals.h"
-#include "corvan2/flow/formfit.h"
 #include "corvan2/flow/listbehind.h"
-#include "corvan2/flow/makeroom.h"
-#include "corvan2/flow/rowflow.h"
+#include "corvan2/flow/modestways.h"
 #include "corvan2/page/surroundings.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dkgalley.h"
@@ -26,14 +24,13 @@ static int changeStory(DKTLStory& story, const std::function<int(DKTLStory&)>& e
   if (std::any_of(story.pages.begin(), story.pages.end(), isGone))
     return vnkErrorSet(VNK_NO_SUCH_OBJECT, "The page has changed");
   const VNKOtherStories others(story.pages.front().page->doc, &story);
-  VNKFormFit fit(story);
+  VNKModestWays ways(story);
   VNKDecimalColumn decimals(story);
-  vnkFlowTakeBack(story);
-  vnkRowsTakeBack(story);
-  int error = edit(story);
-  if (!error) decimals.Align();
-  if (!error && !vnkFlowOn(story, error) && !vnkRowsFlowOn(story, error)) error = vnkShowStory(story);
-  if (!error) error = fit.Run();
+  const int error = ways.Bring([&](DKTLStory& text) {
+    const int failed = edit(text);
+    if (!failed) decimals.Align();
+    return failed;
+  });
   if (error) ++story.pages.front().changeCount;
   // Kept for the next edit it would name pages that may be gone by then. Those that were added for text go with it.
   damage = dkTLTakeDamage(story);

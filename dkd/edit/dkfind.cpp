@@ -165,7 +165,7 @@ class StoryMatches {
   /// From the last one on, so that those before it keep their places. What does harm by itself goes back.
   int Replace(std::span<Match* const> matches) {
     const int error = how_.change(story_, [&](DKTLStory&) { return put(matches); });
-    if (error || !how_.harms || !how_.harms()) return error;
+    if (error || !how_.harms || !how_.harms(story_)) return error;
     if (const int failed = how_.takeBack(story_, [&](DKTLStory&) { return takeBack(matches); })) return failed;
     if (matches.size() == 1) return matches[0]->collides = true, 0;
     const std::size_t half = matches.size() / 2;

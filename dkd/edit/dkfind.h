@@ -33,7 +33,7 @@ using DKTLChange = std::function<int(DKTLStory& story, const std::function<int(D
 struct DKReplaceHow {
   DKTLChange change;
   /// Whether the last change has harmed other text. What did is taken back, and counts as collided.
-  std::function<bool()> harms = {};
+  std::function<bool(const DKTLStory& story)> harms = {};
   DKTLChange takeBack = {};  ///< likewise, and all that had moved goes back
 };
 

@@ -79,6 +79,7 @@ int dkTLGalleyResize(DKTLStory& story, std::uint32_t number, const Rect& wanted)
   }
   galley.top += box.top - before.top;
   galley.box = box;
+  dkTLGalleyNoteWider(galley, {});
   if (topMoved || bottomMoved) dkTLGalleyKeepHeight(story, number);
   story.edited = true;
   return dkTLReflow(story, first, endPara);
@@ -307,6 +308,17 @@ DKTLAlone dkTLGalleyGetAlone(const DKTLGalley& galley) {
 
 void dkTLGalleyNoteAlone(DKTLGalley& galley, const DKTLAlone& alone) {
   note(galley, kAlone, {static_cast<double>(alone.lines), alone.height});
+}
+
+static const DKName kWider = dkNameCreate("Wider");
+
+DKTLPush dkTLGalleyGetWider(const DKTLGalley& galley) {
+  const double all = noted(galley, kWider, 0), left = noted(galley, kWider, 1);
+  return {left, all - left};
+}
+
+void dkTLGalleyNoteWider(DKTLGalley& galley, const DKTLPush& wider) {
+  note(galley, kWider, {wider.left + wider.right, wider.left});
 }
 
 static const DKName kRowBefore = dkNameCreate("RowBefore");

@@ -62,6 +62,11 @@ struct DKTLAlone {
 DKTLAlone dkTLGalleyGetAlone(const DKTLGalley& galley);
 void dkTLGalleyNoteAlone(DKTLGalley& galley, const DKTLAlone& alone);
 
+/// How far its edges have gone into the white beside it, for a text that had no room otherwise. Whoever gives it
+/// another box forgets that.
+DKTLPush dkTLGalleyGetWider(const DKTLGalley& galley);
+void dkTLGalleyNoteWider(DKTLGalley& galley, const DKTLPush& wider);
+
 /// The row of a table that the text of this cell has made higher, as it was before: its height, the white under its
 /// texts, whether this text decided how high it was, and where the foot of the page began. No height for others.
 struct DKTLRowBefore {

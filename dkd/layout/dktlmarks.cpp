@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <span>
+#include <unordered_map>
 #include <unordered_set>
 #include <utility>
 
@@ -55,12 +56,29 @@ Rect dkTLMarkGetInk(const DKVisual* visual) {
   return ink;
 }
 
+// The strokes of a drawing under large letters are no marks of theirs.
+static void forgetDrawings(DKTLStory& story, std::size_t first) {
+  constexpr std::size_t kMost = 4, kPerLetter = 3;  // marks of a line; each letter can have its own
+  std::unordered_map<std::uint32_t, std::size_t> marks;
+  const auto lineOf = [&story](const DKTLMark& mark) { return dkTLLineOf(story, {mark.at, false}); };
+  for (std::size_t i = first; i < story.marks.size(); ++i) ++marks[lineOf(story.marks[i])];
+  const auto isDrawing = [&](const DKTLMark& mark) {
+    const DKTLLine& line = story.lines[lineOf(mark)];
+    return mark.path->kind == DKVisualKind::Path &&
+           marks.at(lineOf(mark)) > kMost + kPerLetter * (line.end - line.first);
+  };
+  story.marks.erase(
+      std::remove_if(story.marks.begin() + static_cast<std::ptrdiff_t>(first), story.marks.end(), isDrawing),
+      story.marks.end());
+}
+
 void dkTLFindMarks(DKTLStory& story, DKPage* page) {
   constexpr double kReach = 2;     // points beyond the letters
   constexpr double kAround = 0.4;  // times their size: a colour behind words reaches above and below them
   const DKGroup* root = dkPageGetContent(page)->root;
   const std::vector<DKVisual*> redacted = dkPageGetRedactBoxes(page);
   const std::unordered_set<const DKText*> own = dkTLGetTexts(story);
+  const std::size_t known = story.marks.size();
   const DKVisual* shape = nullptr;  // a label stands behind its box, and goes where that goes
   for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
     const bool label = each->kind == DKVisualKind::Text && shape &&
@@ -104,4 +122,5 @@ void dkTLFindMarks(DKTLStory& story, DKPage* page) {
       break;
     }
   }
+  forgetDrawings(story, known);
 }

@@ -183,7 +183,7 @@ TEST(MakeRoom, TextWithoutRoomStaysWithItsFrameWhenItIsReplaced) {
   ASSERT_EQ(vnkShowStory(*stories[0]), 0);
   ASSERT_EQ(linesOf(edited.page()), "90 84 78! # ");
   DKReplaceCount count;
-  ASSERT_EQ(vnkPageReplaceText(edited.page(), {{u"goes on"}, u"continues"}, count), 0);
+  ASSERT_EQ(vnkPageReplaceText(edited.page(), {{u"goes on"}, u"runs on"}, count), 0);
   EXPECT_EQ(count.replaced, 1);
   edited.SaveAndReopen(false);
   EXPECT_EQ(linesOf(edited.page()), "90 84 78! # ");

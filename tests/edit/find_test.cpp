@@ -51,9 +51,10 @@ TEST(Find, OnlyTheMatchThatHarmsOtherTextIsTakenBack) {
   const DKPageText text = vnkPageGetText(page);
   std::vector<DKReplacement> replacements;
   for (const DKTextRange& range : dkPageTextFind(text, {u"old"})) replacements.push_back({range, u"very old"});
-  const DKReplaceHow how{[](DKTLStory& story, const auto& edit) { return vnkChangeStory(story, edit); },
-                         [page] { return vnkPageGetText(page).text.find(u"very old elm") != istr::npos; },
-                         vnkUndoChange};
+  const DKReplaceHow how{
+      [](DKTLStory& story, const auto& edit) { return vnkChangeStory(story, edit); },
+      [page](const DKTLStory&) { return vnkPageGetText(page).text.find(u"very old elm") != istr::npos; },
+      vnkUndoChange};
   DKReplaceCount count;
   EXPECT_EQ(dkPageReplace(page, stories, text, replacements, {}, how, count), 0);
   EXPECT_EQ(count.replaced, 2);

@@ -10,6 +10,7 @@
 #include "corvan2/flow/columnflow.h"
 #include "corvan2/flow/emptycell.h"
 #include "corvan2/flow/formfit.h"
+#include "corvan2/flow/pageguard.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/flow/textboxes.h"
 #include "dkd/document/dklayoutinfo.h"
@@ -593,6 +594,8 @@ bool TextEditor::change(const char* name, const std::function<int(DKTLSelection&
     oversetNote_.Begin();
   } else if (!hadRoom && !HasNoRoom(story)) {
     oversetNote_.End();
+  } else if (const bool harms = vnkStoryHarmsPages(story); harms != std::exchange(harms_, harms)) {
+    SetStatusText(harms ? translated("There is no room here: this text lies on something else.") : QString());
   }
   if (after.empty() && after.last > selection_.begin()) fontNote_.Look(story, selection_.begin(), after.last);
   if (GetActiveDKDoc()->changes != before) {  // else there is no step that the next key could join

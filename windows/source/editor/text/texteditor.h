@@ -200,6 +200,7 @@ class TextEditor : public QObject, public CCmdTarget {
   QRectF box_;                    ///< where it will be, in points of the page as it is shown
   double newSize_ = 0;            ///< of its letters
   bool run_ = false;              ///< keys join the last step for Undo
+  bool harms_ = false;            ///< it was told that letters lie on others
   bool changing_ = false;         ///< the document, right now
   bool refused_ = false;          ///< the user knows why nothing can be typed here
   QElapsedTimer typed_;

@@ -1,0 +1,40 @@
+// What an edit does to its pages that nobody wanted, whatever has moved there: text that can't be seen, letters on
+// others, lines through them.
+#pragma once
+
+#include <vector>
+
+#include "dkd/object/dkobj.h"
+
+struct DKPage;
+struct DKTLStory;
+
+/// In letters.
+struct VNKHarm {
+  int hidden = 0;                                           ///< that found no room
+  int lying = 0;                                            ///< on others
+  int crossed = 0;                                          ///< by lines
+  int Sum() const { return hidden + 2 * lying + crossed; }  ///< what lies on other text hides both
+  /// New accents lie on their letters, and new signs may touch a line.
+  bool Any() const { return hidden > 0 || lying > 1 || crossed > 1; }
+};
+
+/// Whether a page has so many objects that nobody can look at all of them for each key.
+bool vnkPageIsMap(const DKPage* page);
+/// Letters of a page that have no room, that lie on others, and those that lines go through. Watermarks and accents
+/// always did. Maps aren't looked at.
+VNKHarm vnkPageCountHarm(DKPage* page);
+
+/// Whether letters lie on others, or lines go through them, since somebody edits this story.
+bool vnkStoryHarmsPages(const DKTLStory& story);
+
+/// Stands around an edit.
+class VNKPageGuard {
+ public:
+  explicit VNKPageGuard(const DKTLStory& story);
+  /// What is worse now than before the first one of several edits, on the pages that were in memory.
+  VNKHarm Look(const DKTLStory& story) const;
+
+ private:
+  std::vector<DKRef> pages_;
+};
