@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "dkd/document/dkpage.h"
+#include "dkd/edit/dkclauses.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/layout/dklists.h"
 #include "dkd/layout/dkliststyles.h"
@@ -152,12 +153,13 @@ int dkTLUpdateLabels(DKTLSelection& range, std::uint32_t first, std::uint32_t& e
     const auto number = static_cast<std::uint32_t>(before);
     if (i >= given && (before < 0 || (number >= given && !changed[number]))) continue;
     if (hasTypedLabel(story, i)) dkTLTakeLabel(story, i);
-    const istr label = labelFor(story, i);
-    if (label == dkTLLabelGetStr(story, i)) continue;
+    const istr label = labelFor(story, i), old = dkTLLabelGetStr(story, i);
+    if (label == old) continue;
     if (const int error = setLabel(range, i, label)) return error;
     fitIndent(story, i);
     changed[i] = true;
     end = std::max(end, i + 1);
+    if (const int error = dkTLFollowNumber(range, i, old, end)) return error;
   }
   return 0;
 }
