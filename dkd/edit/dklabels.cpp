@@ -2,15 +2,22 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
+#include <ranges>
 
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dkclauses.h"
 #include "dkd/edit/dktledit.h"
+#include "dkd/layout/dkdrawnbullets.h"
 #include "dkd/layout/dklists.h"
 #include "dkd/layout/dkliststyles.h"
 #include "dkd/layout/dkparachange.h"
+#include "dkd/layout/dkreflow.h"
+#include "dkd/layout/dktlplace.h"
+#include "dkd/layout/dktlshow.h"
 #include "dkd/visual/dkcolourlike.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dktreeedit.h"
 
 namespace {
 
@@ -126,6 +133,30 @@ void fitIndent(DKTLStory& story, std::uint32_t para) {
 }
 
 }  // namespace
+
+int dkTLTakeDrawnBullets(DKTLSelection& range) {
+  DKTLStory& story = *range.story;
+  const std::vector<DKTLDrawnBullet> drawn = dkTLFindDrawnBullets(story);
+  const std::uint32_t begin = dkTLParaOf(story, range.begin()), end = dkTLParaOf(story, range.end());
+  auto first = std::ranges::find_if(drawn, [begin](const DKTLDrawnBullet& each) { return each.para >= begin; });
+  if (first == drawn.end() || first->para > end) return 0;
+  auto last = first;  // other lists stay as they are
+  while (first != drawn.begin() && std::prev(first)->para + 1 == first->para) --first;
+  while (std::next(last) != drawn.end() && (std::next(last)->para == last->para + 1 || std::next(last)->para <= end))
+    ++last;
+  for (const DKTLDrawnBullet& each : std::ranges::subrange(first, std::next(last))) {
+    DKTLParaProps props = story.paras[each.para].props;
+    dkTLTakeDrawnBullet(each, props);
+    dkTLParaSetProps(story, each.para, props);
+    if (const int error = setLabel(range, each.para, each.sign)) return error;
+    const DKTLLine& line = story.lines[dkTLLineOf(story, {dkTLParaStart(story, each.para), false})];
+    DKPage* page = story.galleys[line.galley].page;
+    dkTLAddDamage(story, page, each.path->bbox);
+    each.path->fill = each.path->stroke = false;
+    dkVisSetChanged(page, each.path);
+  }
+  return dkTLReflow(story, dkTLParaStart(story, first->para), last->para + 1);
+}
 
 int dkTLSetLabel(DKTLSelection& range, std::uint32_t para, istrview label) {
   return setLabel(range, para, label);

@@ -534,10 +534,12 @@ void widenToLabels(const DKTLStory& story, std::uint32_t& first, std::uint32_t& 
 }
 
 int replaceFreely(DKTLSelection& at, const std::vector<DKTLChar>& made) {
+  const bool otherParas =
+      std::any_of(made.begin(), made.end(), endsPara) ||
+      std::any_of(at.story->chars.begin() + at.begin(), at.story->chars.begin() + at.end(), endsPara);
+  if (const int error = otherParas ? dkTLTakeDrawnBullets(at) : 0) return error;
   Edit edit(*at.story);
   std::uint32_t first = at.begin(), end = at.end();
-  const bool otherParas = std::any_of(made.begin(), made.end(), endsPara) ||
-                          std::any_of(at.story->chars.begin() + first, at.story->chars.begin() + end, endsPara);
   const std::vector<bool> own =
       otherParas ? dkTLOwnNumbers(*at.story, dkTLParaOf(*at.story, end) + 1) : std::vector<bool>();
   const istr joined = made.empty() ? dkTLLabelGetStr(*at.story, dkTLParaOf(*at.story, end)) : istr();
