@@ -8,5 +8,7 @@
 DKPageText vnkPageGetMarkedText(DKPage* page);
 /// What is marked of it: whole cells where it runs over several of a table that lines part.
 DKTextRange vnkPageMarkCells(DKPage* page, const DKPageText& text, DKTextRange range);
+/// That as people copy it: with its lines, and tabs between the cells of a row, which other programs part them by.
+istr vnkPageCopyMarked(const DKPageText& text, DKTextRange range);
 /// The reading for it, without the pages around.
 VNKPage vnkPageAnalyseInRows(DKPage* page);

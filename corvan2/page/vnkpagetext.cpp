@@ -199,6 +199,14 @@ DKTextRange vnkPageMarkCells(DKPage* page, const DKPageText& text, DKTextRange r
   return range;
 }
 
+istr vnkPageCopyMarked(const DKPageText& text, DKTextRange range) {
+  istr copied = dkPageTextGetLines(text, range);
+  for (const std::size_t end : text.paras)  // behind the blank that parts it from the next text
+    if (end > range.first + 1 && end < range.first + range.length && copied[end - 1 - range.first] == u' ')
+      copied[end - 1 - range.first] = u'\t';
+  return copied;
+}
+
 static void findUnseen(const DKPage* page, const DKGroup* group, bool hidden, std::vector<const DKText*>& texts) {
   for (const DKVisual* each = group->first; each; each = each->next) {
     const bool unseen = hidden || dkVisIsHidden(page, each);

@@ -106,6 +106,7 @@ TEST(NewRows, CellsAreMarkedAsAWholeWithOthers) {
     return text.text.substr(range.first, range.length);
   };
   EXPECT_EQ(mark(u"ake", u"3.7"), u"Cake 3.75");
+  EXPECT_EQ(vnkPageCopyMarked(text, {text.text.find(u"Cake"), 19}), u"Cake\t3.75\nMilk\t1.20");
   EXPECT_EQ(mark(u"ak", u"ak"), u"ak");
   EXPECT_EQ(mark(u".75", u"Thank"), u".75 Milk 1.20 Eggs 2.80 Thank") << "with the text behind it";
 }

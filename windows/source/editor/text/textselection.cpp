@@ -171,7 +171,7 @@ istr TextSelection::GetText() const {
     const DKTextRange range = rangeOn(page);
     if (!range.length) continue;
     if (!all.empty()) all += u'\n';
-    all += dkPageTextGetLines(text, range);
+    all += vnkPageCopyMarked(text, range);
   }
   return all;
 }
