@@ -618,6 +618,18 @@ static std::uint32_t passStandIns(const DKTLStory& story, std::uint32_t at) {
   return standsIn ? word : at;
 }
 
+// The sign of a footnote behind a sentence is no model for the next one; that in "m2" is.
+static std::uint32_t passNoteSign(const DKTLStory& story, std::uint32_t at) {
+  constexpr istrview kSigns = u"0123456789*\u2020\u2021", kEnds = u".,;:!?)\"\u201D\u2019\u00BB";
+  const auto isRaised = [&story](std::uint32_t i) {
+    const DKTLStyle& style = story.styles[story.chars[i].style];
+    return style.shape.f > 0 || style.rise > 0;
+  };
+  std::uint32_t end = at;
+  while (end > 0 && isRaised(end) && kSigns.find(story.chars[end].unit) != istr::npos) --end;
+  return end < at && !isRaised(end) && kEnds.find(story.chars[end].unit) != istr::npos ? end : at;
+}
+
 std::uint32_t dkTLFindModel(const DKTLStory& story, std::uint32_t at) {
   const auto& chars = story.chars;
   const auto count = static_cast<std::uint32_t>(chars.size());
@@ -625,7 +637,7 @@ std::uint32_t dkTLFindModel(const DKTLStory& story, std::uint32_t at) {
   for (std::uint32_t i = at; i-- > 0 && !(chars[i].flags & DKTL_PARA_END);) {
     if (chars[i].flags & DKTL_LABEL) break;
     // One letter that came from another font doesn't take those behind it along.
-    if (isLetter(chars[i]) && !(chars[i].flags & DKTL_OTHER_FONT)) return passStandIns(story, i);
+    if (isLetter(chars[i]) && !(chars[i].flags & DKTL_OTHER_FONT)) return passStandIns(story, passNoteSign(story, i));
     if (model == count || (isLetter(chars[i]) && !isLetter(chars[model]))) model = i;
   }
   for (std::uint32_t i = at; i < count && !(chars[i].flags & DKTL_PARA_END); ++i) {

@@ -179,3 +179,15 @@ TEST(Footnotes, UnderSeveralColumnsGrowUpwards) {
   EXPECT_EQ(placeOf(edited.page(), u"110").substr(0, 4), "105 ");
   EXPECT_EQ(placeOf(edited.page(1), u"121").substr(0, 3), "10 ");
 }
+
+TEST(Footnotes, TextBehindTheirSignIsAsLargeAsTheSentenceBefore) {
+  for (const auto& [before, same] : {std::pair("trees.", true), {"a garden of 20 m", false}}) {
+    const EditedPage edited(PdfBuilder::Page(
+        "BT /F 8 Tf 10 80 Td (Here are " + std::string(before) + ") Tj /F 5 Tf 3 Ts (2) Tj ET", kFonts));
+    Typed(edited, utf8toistr(before) + u"2").Type(u" More");
+    const DKPageText text = vnkPageGetText(edited.page());
+    const std::size_t more = text.text.find(u"More");
+    ASSERT_NE(more, istr::npos) << istrtoUTF8(text.text);
+    EXPECT_EQ(std::fabs(text.boxes[more].height() - text.boxes[0].height()) < 0.1, same) << before;
+  }
+}
