@@ -8,6 +8,7 @@
 #include <utility>
 #include <vector>
 
+#include "dkd/layout/dkdrawnbullets.h"
 #include "global/quad.h"
 
 class VNKRunReader;
@@ -46,6 +47,7 @@ class VNKParaReader {
   VNKRunReader& runs_;
   const std::vector<bool>& pages_;
   std::map<std::pair<const DKTLStory*, std::uint32_t>, int> frames_;  ///< their numbers
+  std::vector<DKTLDrawnBullet> bullets_;                              ///< of the story that is read
   bool wraps_ = false;
   double lastBase_ = 0;  ///< of the last item's last line, on the shown page
 };

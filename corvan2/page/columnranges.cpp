@@ -14,6 +14,8 @@ namespace {
 
 constexpr double kNarrowest = 8;       // ems of a column
 constexpr std::size_t kManyLines = 8;  // that no cell has
+constexpr double kSmallest = 0.75;     // times the text: references have small letters
+constexpr double kSameWidth = 0.9;     // of two columns: notes in the margin are narrower
 
 using Item = VNKBlockItem;
 using Range = VNKColumnRange;
@@ -30,7 +32,8 @@ class RangeFinder {
     for (const Body& body : findBeside()) add(body.range);
     std::ranges::sort(ranges_, {}, &Range::left);
     if (ranges_.size() > 1 && areRows()) ranges_.clear();
-    addSideColumn();
+    addSideColumn(1, 0);
+    addSideColumn(kSmallest, kSameWidth);
     if (ranges_.size() < 2) takeRangesAround();
     takeFrames();
     if (ranges_.size() < 2) findPictureBeside();
@@ -99,8 +102,9 @@ class RangeFinder {
     if (free) *same = both;
   }
 
-  // An index or the like beside the columns may have larger letters than these.
-  void addSideColumn() {
+  // An index or the like beside the columns may have larger letters than these, and what is as wide as they are,
+  // smaller ones: rules behind their reasons.
+  void addSideColumn(double smallest, double width) {
     constexpr double kLargest = 1.3;  // times the text; titles are larger
     if (ranges_.size() < 2) return;
     const Range text{ranges_.front().left, ranges_.back().right};
@@ -108,12 +112,14 @@ class RangeFinder {
     std::size_t lines = 0;
     for (const Item& item : items_) {
       const bool beside = item.box.left > text.right || item.box.right < text.left;
-      if (item.line < 0 || !beside || line(item).running || item.size < size_ || item.size > kLargest * size_) continue;
+      if (item.line < 0 || !beside || line(item).running || item.size < smallest * size_ ||
+          item.size > kLargest * size_)
+        continue;
       side = {std::min(side.left, item.box.left), std::max(side.right, item.box.right)};
       ++lines;
     }
-    if (lines < kManyLines || side.right - side.left < kNarrowest * size_ || side.Overlaps(text.left, text.right, 0))
-      return;
+    const double least = std::max(kNarrowest * size_, width * (ranges_.front().right - ranges_.front().left));
+    if (lines < kManyLines || side.right - side.left < least || side.Overlaps(text.left, text.right, 0)) return;
     ranges_.insert(side.left < text.left ? ranges_.begin() : ranges_.end(), side);
   }
 
@@ -186,7 +192,7 @@ class RangeFinder {
 
   // A page may have nothing but pictures in one of its columns: then those around tell it, if its text stands in them.
   void takeRangesAround() {
-    constexpr double kSmallest = 0.75, kLargest = 1.1;  // times the text: references have small letters
+    constexpr double kLargest = 1.1;  // times the text
     std::vector<Range> ranges = findAround();
     if (ranges.size() < 2) return;
     std::size_t within = 0, across = 0;  // lines of this page

@@ -124,13 +124,16 @@ bool vnkLineIsInMiddleOfRule(const VNKParaFacts& facts, const VNKLine& each) {
   });
 }
 
-// The label of a box in a drawing.
+// The label of a box in a drawing. In a high one it stands in the middle of its height, too.
 bool vnkLineIsInMiddleOfShape(const VNKParaFacts& facts, const VNKLine& each) {
-  constexpr double kWhite = 0.3, kFar = 3, kNearly = 0.3;  // ems; in a long bar a blank more makes no difference
+  constexpr double kWhite = 0.3, kFar = 3, kNearly = 0.3;     // ems; in a long bar a blank more makes no difference
+  constexpr double kHigh = 4, kHighest = 12, kMiddle = 0.35;  // likewise; the last: of letters, over their baseline
   return std::ranges::any_of(vnkPageGetObstacles(facts.page, each.turn).pictures, [&](const Rect& shape) {
     const double left = each.left - shape.left, right = shape.right - each.right;
+    const double off = (shape.top + shape.bottom) / 2 - each.base - kMiddle * each.size;
+    const double highest = std::abs(off) < kWhite * each.size ? kHighest : kHigh;
     return shape.top > each.base + each.size && shape.bottom < each.base - kWhite * each.size &&
-           shape.height() < 4 * each.size && left > kWhite * each.size &&
+           shape.height() < highest * each.size && left > kWhite * each.size &&
            std::abs(left - right) < (left > kFar * each.size ? kNearly : kAligned) * each.size;
   });
 }

@@ -225,6 +225,7 @@ VNKPageFacts vnkPageGetFacts(const VNKPage& page) {
   facts.changeCount = page.page->changeCount;
   facts.wordCount = page.words.size();
   facts.lineCount = page.lines.size();
+  facts.sheet = page.page->cropBox.width();
   facts.drawn = findDrawn(page.page);
   facts.foot = findFoot(page.page->cropBox, facts.drawn);
   std::vector<const VNKLine*> lines;

@@ -40,6 +40,7 @@ struct VNKPageFacts {
   std::shared_ptr<VNKPageWords> words;
   std::vector<std::size_t> said;  ///< by its lines, without digits: hashes in order
   double left = 0;                ///< where most text begins
+  double sheet = 0;               ///< how wide the page is
   double foot = -1e9;             ///< the top of a ground that reaches down to the edge of the page
   istr onFoot;                    ///< what stands on that
 };

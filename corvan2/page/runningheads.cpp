@@ -426,15 +426,35 @@ void addRows(const std::vector<Row>& own, const std::vector<const Facts*>& other
     running.push_back({own[i].base, own[i].size});
 }
 
+// "5-15", "A-3", "Page 7 of 12", "7" beside other words: extracts of longer documents keep their numbers.
+bool readsAsPageNumber(const Row& row, int index) {
+  constexpr std::size_t kMostDigits = 4, kMostLetters = 5, kMostWords = 4;
+  std::size_t words = 1, letters = 0, digits = 0;
+  for (const ichar c : row.text) {
+    if (c == u' ' || c == u'-' || c == u'\u2013' || c == u'/') {
+      words += c == u' ';
+      letters = digits = 0;
+    } else if ((vnkIsDigit(c) ? ++digits > kMostDigits : !vnkIsAlpha(c) || ++letters > kMostLetters)) {
+      return row.number == index + 1;
+    }
+  }
+  return digits > 0 && words <= kMostWords;
+}
+
 // "Page 1", small and far below the text or in the middle of it or of the sheet, where "1" alone stands, too: a
-// document of a single page has a foot.
-bool isFootWithNumber(const VNKPageFacts& own, int index, double size, const Rect& crop) {
+// document of a single page has a foot. In the lower margin any number is that of a page, and small letters at the edge
+// of the sheet are those of a foot.
+bool isFoot(const VNKPageFacts& own, int index, double size, const Rect& crop) {
   constexpr double kSmaller = 0.95, kFar = 3, kOffMiddle = 2;  // times the size of the text; ems; points
+  constexpr double kMargin = 0.12, kEdge = 0.05;               // of the sheet
   const istr number = utf8toistr(std::to_string(index + 1));
   if (own.margins.empty() || !own.margins.back().apart) return false;
   const Row& row = own.margins.back();
-  if (row.text != number && !row.text.ends_with(u' ' + number)) return false;
-  if (row.text != number && row.size < kSmaller * size && row.inner - row.base > kFar * size) return true;
+  const bool small = row.size < kSmaller * size;
+  if (small && row.base < crop.bottom + kEdge * crop.height()) return true;
+  const bool isLow = row.base < crop.bottom + kMargin * crop.height() && readsAsPageNumber(row, index);
+  if (row.text != number && !row.text.ends_with(u' ' + number) && !isLow) return false;
+  if (!isNumber(row.text) && small && row.inner - row.base > kFar * size) return true;
   const auto isInMiddle = [&row](double left, double right) {
     return std::abs(row.left + row.width / 2 - (left + right) / 2) < kOffMiddle;
   };
@@ -444,6 +464,27 @@ bool isFootWithNumber(const VNKPageFacts& own, int index, double size, const Rec
     right = std::max(right, static_cast<double>(line.right));
   }
   return vnkGetCaptionLabel(row.text) == 0 && (isInMiddle(crop.left, crop.right) || isInMiddle(left, right));
+}
+
+// Letters have their company and bank in small lines at the foot, below a line as wide as their text. White parts that
+// from the text, which no table has above its last line; a number or a sign begins footnotes.
+void addRowsBelowRule(const VNKPageFacts& own, double usual, const Rect& crop, Running& running) {
+  constexpr double kThin = 2, kWide = 0.9, kFoot = 0.25, kSmaller = 0.95;  // points; of text, sheet and its letters
+  double widest = 0;
+  for (const VNKSurroundings::Extent& line : own.extents)
+    widest = std::max(widest, static_cast<double>(line.right - line.left));
+  for (const VNKSurroundings::Drawn& rule : own.drawn) {
+    if (rule.box.height() > kThin || rule.box.width() < kWide * widest ||
+        rule.box.top > crop.bottom + kFoot * crop.height())
+      continue;
+    const auto above = std::ranges::find_if(own.feet, [&rule](const Row& row) { return row.base > rule.box.top; });
+    if (above == own.feet.begin() || above == own.feet.end() || above->bottom - rule.box.top < usual ||
+        vnkIsNoteMark(istrview(std::prev(above)->text).substr(0, 1)))
+      continue;
+    const auto isSmall = [usual](const Row& row) { return row.size < kSmaller * usual; };
+    if (std::all_of(own.feet.begin(), above, isSmall))
+      for (const Row& row : std::ranges::subrange(own.feet.begin(), above)) running.push_back({row.base, row.size});
+  }
 }
 
 // Over a line as wide as its page's text, smaller than that or higher than any text of the others: a document of two
@@ -525,7 +566,7 @@ VNKRunningHeads vnkFindRunning(const VNKPage& page, int index, const VNKPageFact
   findChangingHeads(facts, usual, running);
   for (const Row& row : own.margins)
     if (row.closes && row.size < kLargest * usual) running.push_back({row.base, row.size});
-  if (isFootWithNumber(own, index, usual, crop)) running.push_back({own.margins.back().base, own.margins.back().size});
+  if (isFoot(own, index, usual, crop)) running.push_back({own.margins.back().base, own.margins.back().size});
   for (std::size_t i = 0; i < facts.size(); ++i)
     for (const Row& row : facts[i]->margins)
       if (numbersPage(facts, i, row)) running.push_back({row.base, row.size});
@@ -542,6 +583,7 @@ VNKRunningHeads vnkFindRunning(const VNKPage& page, int index, const VNKPageFact
   dropTableRows(own.heads, page, running);
   dropTableRows(own.feet, page, running);
   dropInnerLines(crop, running);
+  addRowsBelowRule(own, usual, crop, running);
   if (index > 0 && isHeadOverRule(own, others, usual))
     running.push_back({own.margins.front().base, own.margins.front().size});
   // Among its text a page may have a line where others have their heads.

@@ -223,7 +223,8 @@ class CopiedWhite {
         return istr(static_cast<std::size_t>(right.column - left.column), u'\t');
       return u'\n' + istr(static_cast<std::size_t>(right.column), u'\t');
     }
-    return from != to || std::ranges::binary_search(text_.paras, blank + 1) ? u"\n" : u" ";
+    if (from == to && !std::ranges::binary_search(text_.paras, blank + 1)) return u" ";
+    return dkTextBoxesAreOnOtherLines(text_.boxes[blank - 1], text_.boxes[blank + 1]) ? u"\n" : u"\t";
   }
   /// Writes the white within a paragraph: none behind a hyphen that ends a line, and that goes if it only parts a word.
   void Join(std::size_t blank, istr& copy) const {

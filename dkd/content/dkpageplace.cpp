@@ -129,9 +129,29 @@ class HiddenKeeper {
   std::uint32_t count_ = 0;
 };
 
-// Takes placed streams of one kind out, and the pairs of "open" and "close" with nothing behind them.
-bool takeOut(DKDoc* doc, DKName kind, std::vector<DKObj>& elements) {
-  const auto removed = std::erase_if(elements, [&](const DKObj& each) { return placedBy(doc, each) == kind; });
+// Forms of one kind, or some of them.
+struct Wanted {
+  DKName kind;
+  const std::function<bool(const DKStream* form)>& meant;
+  bool Has(const DKStream* form) const { return form && dkDictFind(form->dict, kind) && (!meant || meant(form)); }
+};
+
+// The form that a placed stream draws on a page: others may have another one by that name.
+const DKStream* formOf(DKDoc* doc, const DKObj& stream, const DKDict* resources) {
+  DKStreamData data;
+  if (dkStreamDecode(dkDocResolve(doc, stream).asStream(), data)) return nullptr;
+  const std::string_view operators = data.bytes;
+  const std::size_t name = std::min(operators.rfind(kFormName), operators.size());
+  const DKObj* form = dkDictFind(dkDictGetDict(resources, DKN.XObject),
+                                 dkNameCreate(operators.substr(name, operators.find(' ', name) - name)));
+  return form ? dkDocResolve(doc, *form).asStream() : nullptr;
+}
+
+// Takes placed streams out, and the pairs of "open" and "close" with nothing behind them.
+bool takeOut(DKDoc* doc, const Wanted& wanted, const DKDict* resources, std::vector<DKObj>& elements) {
+  const auto removed = std::erase_if(elements, [&](const DKObj& each) {
+    return placedBy(doc, each) == wanted.kind && (!wanted.meant || wanted.Has(formOf(doc, each, resources)));
+  });
   for (std::size_t close = elements.size(); removed && close-- > 0;) {
     if (placedBy(doc, elements[close]) != kClose) continue;
     if (close + 1 < elements.size() && placedBy(doc, elements[close + 1]) != kClose) continue;
@@ -156,17 +176,16 @@ bool isMarkAround(const DKVisual* begin, const DKVisual* end) {
          static_cast<const DKMark*>(end)->type == DKMark::End;
 }
 
-bool isFormOf(const DKVisual* visual, DKName kind) {
-  const DKStream* form = visual->kind == DKVisualKind::Group ? static_cast<const DKGroup*>(visual)->form : nullptr;
-  return form && dkDictFind(form->dict, kind);
+bool isFormOf(const DKVisual* visual, const Wanted& wanted) {
+  return visual->kind == DKVisualKind::Group && wanted.Has(static_cast<const DKGroup*>(visual)->form);
 }
 
 // On pages that were written anew since, the form is one of their objects.
-bool takeOutObjects(DKPage* page, DKName kind) {
+bool takeOutObjects(DKPage* page, const Wanted& wanted) {
   const DKGroup* root = dkPageGetContent(page)->root;
   std::vector<DKVisual*> found;
   for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
-    if (isFormOf(each, kind)) found.push_back(each);
+    if (isFormOf(each, wanted)) found.push_back(each);
   }
   for (DKVisual* each : found) {
     if (isMarkAround(each->prev, each->next)) {
@@ -180,12 +199,12 @@ bool takeOutObjects(DKPage* page, DKName kind) {
 }
 
 // The names under which resources hold such forms.
-std::vector<DKName> namesOf(const DKDict* resources, DKName kind) {
+std::vector<DKName> namesOf(const DKDict* resources, const Wanted& wanted) {
   std::vector<DKName> names;
   const DKDict* objects = dkDictGetDict(resources, DKN.XObject);
   for (std::uint32_t i = 0; objects && i < objects->count; ++i) {
     const DKStream* form = dkDocResolve(objects->doc, objects->entries[i].value).asStream();
-    if (form && dkDictFind(form->dict, kind)) names.push_back(objects->entries[i].key);
+    if (wanted.Has(form)) names.push_back(objects->entries[i].key);
   }
   return names;
 }
@@ -360,12 +379,12 @@ static void forEachResources(DKDoc* doc, DKRef page, std::unordered_set<const DK
 
 // Takes the names out of all resources that pages have or inherit, also of those that no page looks into any more. What
 // the pages that keep their forms use stays.
-static void forgetNames(DKDoc* doc, DKName kind, const std::unordered_set<DKRef>& keep) {
+static void forgetNames(DKDoc* doc, const Wanted& wanted, const std::unordered_set<DKRef>& keep) {
   std::unordered_set<const DKDict*> seen;
   for (const DKRef page : keep) forEachResources(doc, page, seen, [](DKDict*) {});
   for (const DKPageSlot& slot : doc->pages) {
     forEachResources(doc, slot.ref, seen, [&](DKDict* resources) {
-      const std::vector<DKName> names = namesOf(resources, kind);
+      const std::vector<DKName> names = namesOf(resources, wanted);
       DKDict* objects = names.empty() ? nullptr : dkDictGetDict(resources, DKN.XObject);
       for (const DKName name : names) dkDictRemove(objects, name);
       if (objects && !dkDictRemove(resources, kWasEmpty) && !objects->count) dkDictRemove(resources, DKN.XObject);
@@ -374,29 +393,30 @@ static void forgetNames(DKDoc* doc, DKName kind, const std::unordered_set<DKRef>
 }
 
 bool dkVisIsPlaced(const DKVisual* visual, DKPlaced kind) {
-  return isFormOf(visual, nameOf(kind));
+  return isFormOf(visual, {nameOf(kind), {}});
 }
 
-int dkDocRemovePlaced(DKDoc* doc, DKPlaced kind, int& count, const std::vector<int>* pages) {
-  const DKName name = nameOf(kind);
-  const std::unordered_set<int> wanted =
+int dkDocRemovePlaced(DKDoc* doc, DKPlaced kind, int& count, const std::vector<int>* pages,
+                      const std::function<bool(const DKStream* form)>& meant) {
+  const Wanted wanted{nameOf(kind), meant};
+  const std::unordered_set<int> among =
       pages ? std::unordered_set<int>(pages->begin(), pages->end()) : std::unordered_set<int>();
   std::unordered_set<DKRef> keep;
   std::unordered_map<const DKDict*, bool> known;  // resources that name such forms
   count = 0;
   for (int i = 0; i < dkDocGetPageCount(doc); ++i) {
-    if (pages && !wanted.contains(i)) {
+    if (pages && !among.contains(i)) {
       keep.insert(doc->pages[static_cast<std::size_t>(i)].ref);
       continue;
     }
     DKPage* page = dkDocGetPage(doc, i);
     const DKDict* resources = resourcesInFile(page);
     const auto [has, fresh] = known.try_emplace(resources);
-    if (fresh) has->second = !namesOf(resources, name).empty();
+    if (fresh) has->second = !namesOf(resources, wanted).empty();
     if (!has->second && !page->changed) continue;
     std::vector<DKObj> elements = contentsOf(page);
-    if (page->changed || !takeOut(doc, name, elements)) {
-      count += takeOutObjects(page, name);
+    if (page->changed || !takeOut(doc, wanted, resources, elements)) {
+      count += takeOutObjects(page, wanted);
       continue;
     }
     HiddenKeeper hidden(page);
@@ -407,7 +427,7 @@ int dkDocRemovePlaced(DKDoc* doc, DKPlaced kind, int& count, const std::vector<i
     dkPageCountChange(page);
     ++count;
   }
-  forgetNames(doc, name, keep);
+  forgetNames(doc, wanted, keep);
   return 0;
 }
 

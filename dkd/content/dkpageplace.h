@@ -4,6 +4,7 @@
 // is read as objects for it, and taken out again it leaves the page as it was.
 #pragma once
 
+#include <functional>
 #include <map>
 #include <string>
 #include <vector>
@@ -68,8 +69,9 @@ class DKPagePlacer {
 };
 
 /// Takes all watermarks, or all headers, off some pages of a document, or off all without `pages`. `count` is how many
-/// pages had some.
-int dkDocRemovePlaced(DKDoc* doc, DKPlaced kind, int& count, const std::vector<int>* pages = nullptr);
+/// pages had some. With `meant`, only those forms go that it is true for.
+int dkDocRemovePlaced(DKDoc* doc, DKPlaced kind, int& count, const std::vector<int>* pages = nullptr,
+                      const std::function<bool(const DKStream* form)>& meant = {});
 
 /// Whether an object of a page is a form that was placed so.
 bool dkVisIsPlaced(const DKVisual* visual, DKPlaced kind);

@@ -1,10 +1,12 @@
 #include "dkd/edit/dkclauses.h"
 
+#include <algorithm>
 #include <optional>
 #include <string>
 #include <vector>
 
 #include "dkd/edit/dktledit.h"
+#include "dkd/layout/dklists.h"
 #include "dkd/layout/dktlplace.h"
 #include "global/icharcase.h"
 
@@ -68,7 +70,34 @@ int countOn(DKTLSelection& at, std::uint32_t para, Clause number, int by) {
   return 0;
 }
 
+// What the clauses below an item begin with: "5." for "5.", "5" and "(5)".
+istr stemOf(istrview label) {
+  constexpr istrview kDigits = u"0123456789";
+  const std::size_t last = label.find_last_of(kDigits);
+  if (last == istrview::npos) return {};
+  const std::size_t before = label.substr(0, last).find_last_not_of(kDigits);
+  const std::size_t first = before == istrview::npos ? 0 : before + 1;
+  return istr(label.substr(first, last + 1 - first)) + u'.';
+}
+
 }  // namespace
+
+int dkTLFollowNumber(DKTLSelection& range, std::uint32_t item, istrview old, std::uint32_t& end) {
+  const std::vector<DKTLPara>& paras = range.story->paras;
+  const istr stem = stemOf(old), anew = stemOf(dkTLLabelGetStr(*range.story, item));
+  if (stem.empty() || anew.empty() || stem == anew) return 0;
+  for (std::uint32_t para = item + 1; para < paras.size(); ++para) {
+    const DKTLParaProps& props = paras[para].props;
+    if (props.list == DKTLList::Numbers && props.level <= paras[item].props.level) break;
+    std::optional<Clause> clause = clauseOf(*range.story, para);
+    if (!clause) continue;
+    if (!clause->before.starts_with(stem)) break;
+    clause->before.replace(0, stem.size(), anew);
+    if (const int error = setLabel(range, *clause, clause->GetLabel())) return error;
+    end = std::max(end, para + 1);
+  }
+  return 0;
+}
 
 bool dkTLIsAtClauseEnd(const DKTLSelection& at) {
   const DKTLStory& story = *at.story;

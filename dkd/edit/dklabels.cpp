@@ -2,14 +2,22 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
+#include <ranges>
 
 #include "dkd/document/dkpage.h"
+#include "dkd/edit/dkclauses.h"
 #include "dkd/edit/dktledit.h"
+#include "dkd/layout/dkdrawnbullets.h"
 #include "dkd/layout/dklists.h"
 #include "dkd/layout/dkliststyles.h"
 #include "dkd/layout/dkparachange.h"
+#include "dkd/layout/dkreflow.h"
+#include "dkd/layout/dktlplace.h"
+#include "dkd/layout/dktlshow.h"
 #include "dkd/visual/dkcolourlike.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dktreeedit.h"
 
 namespace {
 
@@ -126,6 +134,30 @@ void fitIndent(DKTLStory& story, std::uint32_t para) {
 
 }  // namespace
 
+int dkTLTakeDrawnBullets(DKTLSelection& range) {
+  DKTLStory& story = *range.story;
+  const std::vector<DKTLDrawnBullet> drawn = dkTLFindDrawnBullets(story);
+  const std::uint32_t begin = dkTLParaOf(story, range.begin()), end = dkTLParaOf(story, range.end());
+  auto first = std::ranges::find_if(drawn, [begin](const DKTLDrawnBullet& each) { return each.para >= begin; });
+  if (first == drawn.end() || first->para > end) return 0;
+  auto last = first;  // other lists stay as they are
+  while (first != drawn.begin() && std::prev(first)->para + 1 == first->para) --first;
+  while (std::next(last) != drawn.end() && (std::next(last)->para == last->para + 1 || std::next(last)->para <= end))
+    ++last;
+  for (const DKTLDrawnBullet& each : std::ranges::subrange(first, std::next(last))) {
+    DKTLParaProps props = story.paras[each.para].props;
+    dkTLTakeDrawnBullet(each, props);
+    dkTLParaSetProps(story, each.para, props);
+    if (const int error = setLabel(range, each.para, each.sign)) return error;
+    const DKTLLine& line = story.lines[dkTLLineOf(story, {dkTLParaStart(story, each.para), false})];
+    DKPage* page = story.galleys[line.galley].page;
+    dkTLAddDamage(story, page, each.path->bbox);
+    each.path->fill = each.path->stroke = false;
+    dkVisSetChanged(page, each.path);
+  }
+  return dkTLReflow(story, dkTLParaStart(story, first->para), last->para + 1);
+}
+
 int dkTLSetLabel(DKTLSelection& range, std::uint32_t para, istrview label) {
   return setLabel(range, para, label);
 }
@@ -152,12 +184,13 @@ int dkTLUpdateLabels(DKTLSelection& range, std::uint32_t first, std::uint32_t& e
     const auto number = static_cast<std::uint32_t>(before);
     if (i >= given && (before < 0 || (number >= given && !changed[number]))) continue;
     if (hasTypedLabel(story, i)) dkTLTakeLabel(story, i);
-    const istr label = labelFor(story, i);
-    if (label == dkTLLabelGetStr(story, i)) continue;
+    const istr label = labelFor(story, i), old = dkTLLabelGetStr(story, i);
+    if (label == old) continue;
     if (const int error = setLabel(range, i, label)) return error;
     fitIndent(story, i);
     changed[i] = true;
     end = std::max(end, i + 1);
+    if (const int error = dkTLFollowNumber(range, i, old, end)) return error;
   }
   return 0;
 }

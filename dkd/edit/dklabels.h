@@ -7,6 +7,9 @@
 /// Puts the labels of some paragraphs right, and those that count on from them. `end` is then behind the last one that
 /// has changed, and the selection is where its characters are. Returns 0 or an error code.
 int dkTLUpdateLabels(DKTLSelection& range, std::uint32_t first, std::uint32_t& end, const std::vector<bool>& own = {});
+/// The drawn bullets of the list that is edited become letters, so that new items get one, too, and those that go take
+/// theirs along.
+int dkTLTakeDrawnBullets(DKTLSelection& range);
 /// Gives an item another label than its list would.
 int dkTLSetLabel(DKTLSelection& range, std::uint32_t para, istrview label);
 /// Which paragraphs from this one on have numbers that don't count on from the item before them, and so are to stay;

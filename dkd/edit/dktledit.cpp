@@ -13,6 +13,7 @@
 #include "dkd/document/dkchanges.h"
 #include "dkd/document/dklayoutinfo.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/edit/dkclauses.h"
 #include "dkd/edit/dkcorrect.h"
 #include "dkd/edit/dkfields.h"
 #include "dkd/edit/dkkerning.h"
@@ -535,12 +536,15 @@ void widenToLabels(const DKTLStory& story, std::uint32_t& first, std::uint32_t& 
 }
 
 int replaceFreely(DKTLSelection& at, const std::vector<DKTLChar>& made) {
+  const bool otherParas =
+      std::any_of(made.begin(), made.end(), endsPara) ||
+      std::any_of(at.story->chars.begin() + at.begin(), at.story->chars.begin() + at.end(), endsPara);
+  if (const int error = otherParas ? dkTLTakeDrawnBullets(at) : 0) return error;
   Edit edit(*at.story);
   std::uint32_t first = at.begin(), end = at.end();
-  const bool otherParas = std::any_of(made.begin(), made.end(), endsPara) ||
-                          std::any_of(at.story->chars.begin() + first, at.story->chars.begin() + end, endsPara);
   const std::vector<bool> own =
       otherParas ? dkTLOwnNumbers(*at.story, dkTLParaOf(*at.story, end) + 1) : std::vector<bool>();
+  const istr joined = made.empty() ? dkTLLabelGetStr(*at.story, dkTLParaOf(*at.story, end)) : istr();
   if (!at.empty()) {
     if (made.empty()) widenToLabels(*at.story, first, end);
     edit.Remove(first, end);
@@ -559,6 +563,8 @@ int replaceFreely(DKTLSelection& at, const std::vector<DKTLChar>& made) {
   if (otherParas) {
     const std::uint32_t para = dkTLParaOf(*at.story, std::min(changed, first));
     if (const int error = dkTLUpdateLabels(at, para, endPara, own)) return error;
+    // An item may have got the number of the one before it.
+    if (const int error = dkTLFollowNumber(at, dkTLParaOf(*at.story, at.last), joined, endPara)) return error;
     first = at.last;
   }
   if (const int error = dkTLReflow(*at.story, std::min(changed, first), endPara)) return error;

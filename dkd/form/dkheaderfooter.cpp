@@ -1,5 +1,5 @@
-// Each text becomes a form of the size of its place. One with numbers has the entry VelnoFields, which leads to what
-// all forms of its text have in common, and its Bates number.
+// Each text becomes a form of the size of its place. Its entry VelnoFields leads to what all forms of the text have in
+// common, by which they are found again, and it knows its Bates number.
 #include "dkd/form/dkheaderfooter.h"
 
 #include <algorithm>
@@ -32,7 +32,8 @@ constexpr double kWidth = 400, kHeight = 200;  // of a place, where the page has
 constexpr int kMostDigits = 100;
 constexpr istrview kDigits = u"0123456789";
 
-const DKName kFields = dkNameCreate("VelnoFields"), kBates = dkNameCreate("VelnoBates");
+const DKName kFields = dkNameCreate("VelnoFields"), kBates = dkNameCreate("VelnoBates"),
+             kPosition = dkNameCreate("Position");
 
 bool isBottom(HeaderFooterItem::Position position) {
   return position >= HeaderFooterItem::BottomLeft;
@@ -89,6 +90,10 @@ istr textOn(const PageFacts& page, const HeaderFooterRun& run, istrview date, is
 
 bool has(istrview text, istrview macro) {
   return text.find(macro) != text.npos;
+}
+// Whether it reads otherwise when pages were moved.
+bool isNumbered(istrview text) {
+  return has(text, u"[PAGENUM]") || has(text, u"[PAGECOUNT]");
 }
 
 // ---- Fonts
@@ -209,7 +214,7 @@ DKRef writeFields(DKDoc* doc, Fields fields) {
       dkDictPut(dict, name, DKObj(value));
   };
   forEachField(fields, put);
-  dkDictPut(dict, dkNameCreate("Position"), DKObj(static_cast<int>(fields.style.position)));
+  dkDictPut(dict, kPosition, DKObj(static_cast<int>(fields.style.position)));
   DKDict* font = fields.style.font->dict();
   dkDictPut(dict, DKN.Font, DKObj::Ref(font->ref ? font->ref : dkDocAddObj(doc, DKObj(font))));
   return dkDocAddObj(doc, DKObj(dict));
@@ -232,7 +237,7 @@ bool readFields(DKDoc* doc, const DKDict* dict, Fields& fields) {
   for (std::string* colour : {&fields.style.colour, &fields.style.stroke}) {
     if (!colour->empty()) *colour = dkTextStyleRead(*colour).colour;  // operators from a file go no further
   }
-  const std::int64_t position = dkDictGetInt(dict, dkNameCreate("Position"));
+  const std::int64_t position = dkDictGetInt(dict, kPosition);
   fields.style.position = static_cast<HeaderFooterItem::Position>(
       std::clamp<std::int64_t>(position, HeaderFooterItem::TopLeft, HeaderFooterItem::BottomCentre));
   const DKObj* font = dkDictFind(dict, DKN.Font);
@@ -253,6 +258,9 @@ class Stamper {
 
   int Run(VNKProgress* progress) {
     if (const int error = placer_.Prepare(true, progress)) return error;
+    if (TakeEarlierOnes()) {
+      if (const int error = placer_.Prepare(true, nullptr)) return error;
+    }
     date_ = dateOf(run_);
     for (const HeaderFooterItem& item : run_.items) {
       DKFont* font = fontOf(doc_, item);
@@ -269,6 +277,21 @@ class Stamper {
   }
 
  private:
+  // Who corrects a header or numbers pages again means those that are there: at the same place, or the same text, which
+  // gets another place.
+  bool TakeEarlierOnes() {
+    const auto isMeant = [this](const DKStream* form) {
+      const DKDict* common = dkDictGetDict(form->dict, kFields);
+      return common && std::ranges::any_of(run_.items, [common](const HeaderFooterItem& item) {
+               return dkDictGetInt(common, kPosition) == item.position ||
+                      dkString2ichar(dkDictGet(common, dkNameCreate("Text")).asString()) == item.text;
+             });
+    };
+    int count = 0;
+    dkDocRemovePlaced(doc_, DKPlaced::Header, count, &pages_, isMeant);
+    return count > 0;
+  }
+
   int Page(int index) {
     const DKPage* page = dkDocGetPage(doc_, index);
     const double width = dkPageGetShownWidth(page), height = dkPageGetShownHeight(page);
@@ -282,11 +305,9 @@ class Stamper {
       const istr text = textOn(facts, run_, date_, item.text);
       DKRef& form = forms_[{i, text, place.width(), place.height()}];
       if (!form) {
-        const bool bates = has(item.text, u"[BATES]");
-        const bool numbered = has(item.text, u"[PAGENUM]") || has(item.text, u"[PAGECOUNT]");
         const Point size{place.width(), place.height()};
-        form = maker_.Store(maker_.Lay(text, styles_[i], size), size, numbered ? FieldsOf(i) : 0,
-                            numbered && bates ? facts.bates : istr());
+        form = maker_.Store(maker_.Lay(text, styles_[i], size), size, FieldsOf(i),
+                            has(item.text, u"[BATES]") ? facts.bates : istr());
       }
       const DKMatrix matrix = dkMatrixConcat(dkMatrixTranslation(place.left, place.bottom), toPage);
       if (const int error = placer_.Place(index, form, matrix, false, static_cast<int>(i))) return error;
@@ -415,7 +436,8 @@ int vnkFieldMacrosUpdate(DKDoc* doc, int& count) {
       const DKDict* common = form ? dkDictGetDict(form->dict, kFields) : nullptr;
       Fields fields;
       Rect box;
-      if (!common || !readFields(doc, common, fields) || !dkArrayToRect(dkDictGetArray(form->dict, DKN.BBox), box))
+      if (!common || !readFields(doc, common, fields) || !isNumbered(fields.text) ||
+          !dkArrayToRect(dkDictGetArray(form->dict, DKN.BBox), box))
         continue;
       const istr bates = dkString2ichar(dkDictGet(form->dict, kBates).asString());
       const istr text =

@@ -1,7 +1,7 @@
 // Headers, footers and Bates numbers: texts at the edges of pages, with page numbers, counts and dates in them.
 //
-// What reads the same on several pages is one form that they share. Forms with numbers know what they were made of, so
-// that they can be brought up to date after pages were moved.
+// What reads the same on several pages is one form that they share. Forms know what they were made of, so that numbers
+// can be brought up to date after pages were moved, and a new text takes the place of the earlier one.
 #pragma once
 
 #include <climits>
@@ -53,7 +53,8 @@ istr vnkFieldMacroPageNumber(const HeaderFooterRun& run, std::int64_t number, in
 /// pages that have no room for them.
 Rect dkHeaderFooterGetRect(const HeaderFooterItem& item, double width, double height);
 
-/// Puts the texts on the document's pages, all or nothing, and counts the Bates number on. Returns 0 or an error code.
+/// Puts the texts on the document's pages, all or nothing, and counts the Bates number on. Earlier ones with the same
+/// place or text go. Returns 0 or an error code.
 int dkDocAddHeaderFooter(DKDoc* doc, HeaderFooterRun& run, VNKProgress* progress);
 
 /// The characters of the texts that no font here can show.

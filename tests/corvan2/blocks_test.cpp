@@ -236,7 +236,7 @@ TEST(Blocks, UniversitiesOfAuthorsAreNoNotesThoughTheyHaveNumbers) {
 // Below a drawing, where the column begins late.
 TEST(Blocks, NumberedNotesMayStandAboveTheMiddleOfTheirColumn) {
   EXPECT_EQ(kindsOf("0 100 200 90 re f " + linesAt(10, 76, "One", "two") +
-                        "10 53 45 .3 re f BT /F 4 Tf 10 47 Td (1 We thank all who helped) Tj 0 -40 Td (All rights "
+                        "10 53 45 .3 re f BT /F 4 Tf 10 47 Td (1 We thank all who helped) Tj 0 -30 Td (All rights "
                         "reserved) Tj ET",
                     200),
             "P[] TOne N1! NAll! ");

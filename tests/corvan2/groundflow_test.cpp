@@ -198,6 +198,20 @@ TEST(GroundFlow, AGroundGrowsWithTheTextOnIt) {
   }
 }
 
+TEST(GroundFlow, ColoursThatRunIntoEachOtherGoWithTheirDrawing) {
+  const EditedPage edited(PdfBuilder::Page(
+      "BT /F 5 Tf " + column(10, 90, 0, 5) + "ET q 20 30 m 60 30 l 40 59 l h W n /S sh Q 20 30 m 60 30 l 40 59 l h S",
+      std::string(kFonts) + "/Shading<</S<</ShadingType 2/ColorSpace/DeviceRGB/Extend[true true]/Coords[0 0 0 100]"
+                            "/Function<</FunctionType 2/Domain[0 1]/N 1/C0[0.5 1 1]/C1[0.5 1 1]>>>>>>"));
+  const std::string colour = edited.Colour(40, 32);
+  Typed typed(edited, u"101 goes");
+  typed.Type(kSentence);
+  EXPECT_EQ(edited.Colour(40, 26), colour);
+  typed.Delete(kSentence.size());
+  EXPECT_EQ(edited.Colour(40, 26), "FFFFFF");
+  EXPECT_EQ(edited.Colour(40, 32), colour);
+}
+
 // While it is written anew it is short, and its ground reaches far beyond it.
 TEST(GroundFlow, ATitleWrittenAnewTakesNoMoreGroundThanItHad) {
   const EditedPage edited(PdfBuilder::Page(

@@ -59,6 +59,17 @@ TEST(LineEdges, ShortLinesStandBelowEachOtherByChance) {
   }
 }
 
+TEST(LineEdges, ASheetThatLiesOnItsSideMakesNoLinesLonger) {
+  const auto linesOf = [](const std::string& words) {
+    return "BT /F 5 Tf 6 TL 20 90 Td (" + words + "one) Tj T* (" + words + "three) Tj T* (" + words + "or two) Tj ET";
+  };
+  PdfBuilder pdf = PdfBuilder::Page(linesOf("These lines go on to their edge and end where "), kFonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 200 300]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/MediaBox[0 0 300 200]/Resources<<" + std::string(kFonts) + ">>/Contents 6 0 R>>");
+  pdf.AddStream("", linesOf("A wide table needs a sheet that lies on its side, so that its lines end at "));
+  EXPECT_LT(onlyStory(EditedPage(pdf)).galleys[0].box.right, 181);
+}
+
 // Three pages with "The Book" at the left of their heads, and something else at the right.
 static PdfBuilder pagesWithHead(const std::string& head) {
   const std::string page =

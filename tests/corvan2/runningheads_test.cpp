@@ -247,16 +247,35 @@ TEST(RunningHeads, BooksHaveTheirNumbersOutside) {
 }
 
 TEST(RunningHeads, ANumberInTheMiddleBelowTheTextOfASinglePageIsItsFoot) {
-  const auto withFoot = [](int x, const std::string& number, const std::string& sheet = "500 700") {
-    return runningOn({{{10, 50, 600, kText}, {10, 50, 588, kText}, {10, 50, 100, "That is all."}, {10, x, 60, number}}},
-                     {}, sheet);
+  const auto withFoot = [](int x, const std::string& number, const std::string& sheet = "500 700", int y = 60) {
+    return runningOn(
+        {{{10, 50, 600, kText}, {10, 50, 588, kText}, {10, 50, y + 40, "That is all."}, {10, x, y, number}}}, {},
+        sheet)[0];
   };
-  EXPECT_EQ(withFoot(247, "1")[0], "1|");
-  EXPECT_EQ(withFoot(247, "7")[0], "") << "no page has that number";
-  EXPECT_EQ(withFoot(400, "1")[0], "") << "a figure";
-  EXPECT_EQ(withFoot(231, "1", "560 700")[0], "1|") << "the margins differ";
-  EXPECT_EQ(withFoot(234, "Page 1")[0], "Page 1|") << "as large as the text";
-  EXPECT_EQ(withFoot(400, "Room 1")[0], "");
+  EXPECT_EQ(withFoot(247, "1"), "1|");
+  EXPECT_EQ(withFoot(247, "7"), "7|") << "that of a longer document";
+  EXPECT_EQ(withFoot(239, "5-15"), "5-15|");
+  EXPECT_EQ(withFoot(247, "7", "500 700", 120), "") << "no page has that number above its margin";
+  EXPECT_EQ(withFoot(400, "1"), "") << "a figure";
+  EXPECT_EQ(withFoot(231, "1", "560 700"), "1|") << "the margins differ";
+  EXPECT_EQ(withFoot(234, "Page 1"), "Page 1|") << "as large as the text";
+  EXPECT_EQ(withFoot(400, "Room 1"), "");
+}
+
+TEST(RunningHeads, SmallLinesBelowALineAtTheFootOfALetterAre) {
+  const auto withFoot = [](const std::string& first, int rule) {
+    return runningOn({{{10, 50, 600, kText},
+                       {10, 50, 588, kText},
+                       {10, 50, 130, "Yours sincerely"},
+                       {8, 50, 90, first},
+                       {8, 50, 80, "Bank of the Harbour, account 2017"}}},
+                     "50 " + std::to_string(rule) + " 410 .5 re f")[0];
+  };
+  EXPECT_EQ(withFoot("Lamps and Chairs, 14 Harbour Street", 104),
+            "Lamps and Chairs, 14 Harbour Street|Bank of the "
+            "Harbour, account 2017|");
+  EXPECT_EQ(withFoot("1 This is told elsewhere", 104), "") << "a footnote";
+  EXPECT_EQ(withFoot("Source: what we counted ourselves", 122), "") << "the last line of a table";
 }
 
 TEST(RunningHeads, NumbersOfPagesAreSomeThoughNobodyKnowsTheirDigits) {

@@ -118,6 +118,20 @@ TEST(Lists, ClausesBehindOneThatGoesCountOn) {
   EXPECT_EQ(textOf(page), "3.1\tThree.\n3.2\tFour.\n3.2.1\tPart of four.\n4.1\tOther.");
 }
 
+TEST(Lists, ClausesFollowTheNumberOfTheirHeading) {
+  FlowingPage page({"Parties\n", "The first one.\n", "Payment\n", "In June.\n", "In cash.\n", "Courts\n", "None.\n"});
+  for (const istrview heading : {u"Parties", u"Payment", u"Courts"})
+    ASSERT_EQ(setList(page, heading, heading, DKTLList::Numbers), 0);
+  for (const auto& [para, number] : {std::pair(1U, u"1.1\t"), {3U, u"2.1\t"}, {4U, u"2.1.1\t"}, {6U, u"3.1\t"}}) {
+    const std::uint32_t start = dkTLParaStart(page.story, para);
+    DKTLSelection at{&page.story, start, start};
+    ASSERT_EQ(dkTLInsertText(at, number), 0);
+  }
+  DKTLSelection parties{&page.story, 0, page.Behind(u"first one.\n").last};
+  ASSERT_EQ(dkTLDeleteWithClauses(parties), 0);
+  EXPECT_EQ(textOf(page), "1.\tPayment\n1.1\tIn June.\n1.1.1\tIn cash.\n2.\tCourts\n2.1\tNone.");
+}
+
 // Until the pasted paragraphs are plain text they are items, too, and "4." seems to count on from them.
 TEST(Lists, NumbersFarBehindAPasteStay) {
   FlowingPage page({"Bread\n", "Soup\n", "Cake\n", "Milk\n", "Some honey\n"});

@@ -6,9 +6,11 @@
 #include <fstream>
 
 #include "corvan2/page/vnkpagetext.h"
+#include "dkd/content/dkpageplace.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/save/dkheaderfiles.h"
 #include "dkd/save/dksave.h"
+#include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkvisual.h"
 #include "global/vnkerror.h"
 #include "tests/support/tempfolder.h"
@@ -69,6 +71,29 @@ TEST(HeaderFooter, NumbersAndCountsAreBroughtUpToDateAndBatesNumbersStay) {
   EXPECT_EQ(textOf(doc.get(), 2), "A099: 3/3");
   ASSERT_EQ(vnkFieldMacrosUpdate(doc.get(), count), 0);
   EXPECT_EQ(count, 0);
+}
+
+// Also when the page was written anew since, and its own text is one of its objects.
+TEST(HeaderFooter, NewTextsReplaceThoseOfTheSamePlaceOrTheSameWords) {
+  const std::unique_ptr<DKDoc> doc = documentOf(3);
+  const auto put = [&doc](istrview text, HeaderFooterItem::Position position) {
+    HeaderFooterRun run = runWith(text, position);
+    return dkDocAddHeaderFooter(doc.get(), run, nullptr);
+  };
+  ASSERT_EQ(put(u"Offer", HeaderFooterItem::TopLeft), 0);
+  ASSERT_EQ(put(u"[PAGENUM]", HeaderFooterItem::BottomCentre), 0);
+  ASSERT_EQ(put(u"Contract", HeaderFooterItem::TopLeft), 0);
+  EXPECT_EQ(textOf(doc.get(), 1), "Contract 2");
+  dkPageGetContent(dkDocGetPage(doc.get(), 2));
+  dkPageSetChanged(dkDocGetPage(doc.get(), 2));
+  ASSERT_EQ(dkDocDeletePages(doc.get(), 0, 0), 0);
+  ASSERT_EQ(put(u"[PAGENUM]", HeaderFooterItem::BottomRight), 0);
+  EXPECT_EQ(textOf(doc.get(), 0), "Contract 1");
+  EXPECT_EQ(textOf(doc.get(), 1), "Contract 2");
+  int count = 0;
+  ASSERT_EQ(dkDocRemovePlaced(doc.get(), DKPlaced::Header, count), 0);
+  EXPECT_EQ(count, 2);
+  EXPECT_EQ(textOf(doc.get(), 1), "");
 }
 
 TEST(HeaderFooter, PlacesLieWithinTheMargins) {

@@ -93,6 +93,11 @@ TEST_F(Stamping, TheOpenDocumentGetsPageNumbers) {
   };
   answering({fill({}), write}, [&] { EXPECT_TRUE(run(Cmd::PageAndBatesNumbersHeadersFooters)); });
   EXPECT_EQ(istrtoUTF8(vnkPageGetText(dkDocGetPage(document().GetDKDoc(), 2)).text), "Page 3 of 3");
+  EXPECT_TRUE(run(Cmd::RemoveHeadersFooters));
+  EXPECT_EQ(drawnPages(), std::vector<int>());
+  messageOf([&] { run(Cmd::RemoveHeadersFooters); });  // there are none
+  document().Undo();
+  EXPECT_EQ(drawnPages(), (std::vector{1, 2, 3}));
   document().Undo();
   EXPECT_EQ(drawnPages(), std::vector<int>());
 }

@@ -162,6 +162,16 @@ TEST_F(Typing, TheMouseSelectsWordsAndParagraphs) {
   EXPECT_NE(text().find("One t-ive six"), std::string::npos) << text();
 }
 
+TEST_F(Typing, WhatIsPastedOverAParagraphDoesNotJoinTheNextOne) {
+  open(kText);
+  const QPoint three = placeOf("three", 2);
+  QTest::mouseDClick(view().viewport(), Qt::LeftButton, {}, three);
+  QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, three);
+  QApplication::clipboard()->setText("New ones.");
+  ASSERT_TRUE(run(Cmd::Paste));
+  EXPECT_EQ(text(), "New ones.\nLast words");
+}
+
 TEST_F(Typing, ClicksLeaveThePageUnderTheMouse) {
   open(kText);
   view().SetZoom(12, CTalvekSevoView::Custom);

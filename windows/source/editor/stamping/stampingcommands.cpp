@@ -20,6 +20,7 @@ StampingCommands::StampingCommands(CMainFrame& frame) : frame_(frame) {
   Command(Cmd::RemoveWatermark, &Me::OnRemoveWatermark, frame_.WhenAllowed(DK_PERM_MODIFY));
   Command(Cmd::UpdateFields, &Me::OnUpdateFields, frame_.WhenAllowed(DK_PERM_MODIFY));
   Command(Cmd::PageAndBatesNumbersHeadersFooters, &Me::OnAddBatesNumbering);
+  Command(Cmd::RemoveHeadersFooters, &Me::OnRemoveHeaders, frame_.WhenAllowed(DK_PERM_MODIFY));
 }
 
 // The objects of pages are not read for it, so damaged pages get theirs too.
@@ -50,6 +51,16 @@ void StampingCommands::OnRemoveWatermark() {
       frame_, "Remove Watermark", [&] { return dkDocRemovePlaced(GetActiveDKDoc(), DKPlaced::Watermark, count); },
       "The watermarks could not be removed.");
   if (done && count == 0) showMessage(translated("There is no watermark in this document."));
+}
+
+void StampingCommands::OnRemoveHeaders() {
+  int count = 0;
+  const bool done = editAllPages(
+      frame_, "Remove Headers and Footers",
+      [&] { return dkDocRemovePlaced(GetActiveDKDoc(), DKPlaced::Header, count); },
+      "The headers and footers could not be removed.");
+  if (done && count == 0)
+    showMessage(translated("There are no headers or footers in this document that were added here."));
 }
 
 void StampingCommands::OnUpdateFields() {

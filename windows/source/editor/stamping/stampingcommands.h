@@ -12,6 +12,7 @@ class StampingCommands : public CCmdTarget {
  private:
   void OnAddWatermark();
   void OnRemoveWatermark();
+  void OnRemoveHeaders();
   void OnUpdateFields();
   void OnAddBatesNumbering();
 

@@ -406,16 +406,17 @@ static void tellWhyNot() {
                                               : translated("The text could not be changed."));
 }
 
+// A paragraph that was taken as a whole is written anew, and the next one doesn't join it.
+static void keepParaEnd(DKTLSelection& at, istrview text) {
+  if (at.empty() || text.ends_with(u'\n') || !(at.story->chars[at.end() - 1].flags & DKTL_PARA_END)) return;
+  at = {at.story, at.begin(), at.end() - 1};
+}
+
 void TextEditor::Type(const QString& text) {
   const istr typed = text.toStdU16String();
   if (fresh_) return void(typeFirst(typed));
   change("Typing", [&](DKTLSelection& at) {
-    // A paragraph that was taken as a whole is written anew, and the next one doesn't join it.
-    const bool endsPara = at.end() > at.begin() && at.story->chars[at.end() - 1].flags & DKTL_PARA_END;
-    if (endsPara && typed != u"\n") {
-      const std::uint32_t end = at.end() - 1;
-      at = {at.story, at.begin(), end};
-    }
+    keepParaEnd(at, typed);
     return typed == u"\n" && dkTLIsAtClauseEnd(at) ? dkTLEndClause(at) : typeWithFormat(at, typed);
   });
 }
@@ -701,7 +702,10 @@ void TextEditor::OnPaste(int id) {
   } else {
     EndRun();
   }
-  const bool pasted = change("Paste", [&](DKTLSelection& at) { return clipboard_.Paste(at, *content); });
+  const bool pasted = change("Paste", [&](DKTLSelection& at) {
+    keepParaEnd(at, content->plain);
+    return clipboard_.Paste(at, *content);
+  });
   EndRun();
   if (!pasted && replaces) frame_.GetActiveDocument().ForgetUndoStep();
 }

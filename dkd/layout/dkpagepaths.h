@@ -1,0 +1,10 @@
+// The paths of a page, for each of its stories that looks for what is drawn around its letters.
+#pragma once
+
+#include <vector>
+
+struct DKPage;
+struct DKPathObject;
+
+/// In drawing order; they hold until the page changes.
+const std::vector<DKPathObject*>& dkPageGetPaths(DKPage* page);

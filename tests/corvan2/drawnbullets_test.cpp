@@ -1,0 +1,49 @@
+// Lists whose bullets are drawn, as browsers print them.
+#include "tests/corvan2/flowingpages.h"
+#include "tests/support/pdfbuilder.h"
+
+namespace {
+
+// Three points wide, and as round as two curves are.
+std::string disc(int x, int y) {
+  const auto curve = [](int from, int to, const std::string& edge) {
+    const std::string end = std::to_string(to);
+    return std::to_string(from) + " " + edge + " " + end + " " + edge + " " + end + " ";
+  };
+  const std::string middle = std::to_string(y);
+  return std::to_string(x) + " " + middle + " m " + curve(x, x + 3, std::to_string(y + 1) + ".5") + middle + " c " +
+         curve(x + 3, x, std::to_string(y - 2) + ".5") + middle + " c f ";
+}
+
+const std::string kText =
+    "BT /F 8 Tf 10 TL 10 90 Td (We need:) Tj 12 -14 Td (Bread) Tj T* (Milk) Tj T* (Honey) Tj -12 -14 Td (Thank you.) "
+    "Tj ET ";
+
+std::string textOf(const EditedPage& edited) {
+  return istrtoUTF8(vnkPageGetText(edited.page()).text);
+}
+
+}  // namespace
+
+TEST(DrawnBullets, ComeWithNewItemsAndGoWithOldOnes) {
+  const EditedPage edited(PdfBuilder::Page(kText + disc(13, 79) + disc(13, 69) + disc(13, 59), kFonts));
+  const auto discs = [&edited] {
+    const DKGroup* root = dkPageGetContent(edited.page())->root;
+    int count = 0;
+    for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root))
+      count += each->kind == DKVisualKind::Path && static_cast<const DKPathObject*>(each)->fill;
+    return count;
+  };
+  Typed typed(edited, u"Milk");
+  typed.Type(u" and");
+  EXPECT_EQ(discs(), 3) << "they stay as they are while no item comes or goes";
+  typed.Type(u"\nSalt");
+  EXPECT_EQ(discs(), 0);
+  EXPECT_NE(textOf(edited).find("\u2022 Milk and \u2022 Salt \u2022 Honey"), std::string::npos) << textOf(edited);
+}
+
+TEST(DrawnBullets, OneAloneMarksAnything) {
+  const EditedPage edited(PdfBuilder::Page(kText + disc(13, 69), kFonts));
+  Typed(edited, u"Milk").Type(u"\nSalt");
+  EXPECT_EQ(textOf(edited).find("\u2022"), std::string::npos) << textOf(edited);
+}
