@@ -342,7 +342,7 @@ void VNKFrameEdges::widen() {
     const double shared = findSharedHalf();
     const double free = std::min(std::min(right, facts_.beside.FindRight(galley_)) - box.right,
                                  box.left - std::max(left, facts_.beside.FindLeft(galley_)));
-    const double more = std::max(0.0, shared > 0 ? shared - box.width() / 2 : free);
+    const double more = std::max(0.0, shared > box.width() / 2 ? shared - box.width() / 2 : free);
     box.left -= more;
     box.right += more;
   } else {  // see setIn
