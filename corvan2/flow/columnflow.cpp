@@ -40,6 +40,7 @@
 #include "dkd/layout/dkrunaround.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
+#include "dkd/visual/dkvistransform.h"
 #include "global/vnkerror.h"
 
 namespace {
@@ -260,12 +261,17 @@ static void tellOthers(DKTLStory& story, const VNKFlowSteps& steps) {
   for (DKTLPageSeen& seen : story.pages) seen.changeCount = seen.page->changeCount;
 }
 
-// Words in a drawing may lie in its group, and have gone with it.
+// Words in a drawing may lie in its group, and have gone with it. Those beside them on a line follow.
 static void noteCarried(DKTLStory& story, const VNKFlowSteps& steps) {
+  const auto isCarried = [&steps](const DKText* text) { return steps.moved.contains(text); };
   for (DKTLLine& line : story.lines) {
-    const auto found = line.texts.empty() ? steps.moved.end() : steps.moved.find(line.texts.front());
-    if (found == steps.moved.end()) continue;
-    const Point by = dkVectorTransform(found->second, story.flow->upright);
+    const auto carried = std::ranges::find_if(line.texts, isCarried);
+    if (carried == line.texts.end()) continue;
+    const Point way = steps.moved.at(*carried), by = dkVectorTransform(way, story.flow->upright);
+    for (DKText* text : line.texts)
+      if (!isCarried(text) &&
+          dkVisualTransform(story.galleys[line.galley].page, text, dkMatrixTranslation(way.x, way.y)))
+        vnkErrorClear();
     line.shown = {line.shown.x + by.x, line.shown.y + by.y};
     line.flags |= DKTL_LINE_MOVED;
   }
