@@ -105,8 +105,9 @@ void VNKFrameEdges::alignInCell() {
       para.props.end = 0;
     }
     if (para.props.align == DKTLAlign::Left) continue;
-    para.props.start = para.props.first = 0;
-    para.props.end = para.props.align == DKTLAlign::Right ? std::max(behind, 0.0) : 0;
+    const double cut = std::max(room_->right - galley_.box.right, 0.0);  // by what stands in the cell behind it
+    para.props.start = para.props.first = para.props.align == DKTLAlign::Centre ? cut : 0;
+    para.props.end = para.props.align == DKTLAlign::Right ? std::max(behind - cut, 0.0) : 0;
   }
 }
 
