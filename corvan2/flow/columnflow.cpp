@@ -134,6 +134,13 @@ static bool isProse(const DKTLStory& story) {
   return false;
 }
 
+// The labels of a form may have many lines, but these are short.
+static bool isWide(const DKTLStory& story) {
+  constexpr double kWide = 12;  // ems
+  return std::ranges::any_of(story.lines,
+                             [](const DKTLLine& line) { return line.width > kWide * static_cast<double>(line.size); });
+}
+
 static void begin(DKTLStory& story) {
   story.flow = std::make_shared<VNKColumnFlow>();
   VNKColumnFlow& flow = *story.flow;
@@ -142,7 +149,8 @@ static void begin(DKTLStory& story) {
     flow.turn = turn;
   // What people fill in stays where it is, and so do the labels beside it. Only the text of a contract moves them.
   DKPage* page = story.galleys.front().page;
-  flow.runs = canFlow(story, flow.cells) && (!vnkPageKeepsPlaces(page) || (flow.prose && vnkPageHasFields(page)));
+  flow.runs = canFlow(story, flow.cells) &&
+              (!vnkPageKeepsPlaces(page) || (flow.prose && isWide(story) && vnkPageHasFields(page)));
   flow.runs &= !vnkPageHasLooseTexts(page);  // those beside and below one stay in their places
   flow.full = flow.runs && isAlone(story);
   flow.runs &= !flow.full;
