@@ -40,6 +40,7 @@
 #include "dkd/layout/dkrunaround.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
+#include "dkd/visual/dkvistransform.h"
 #include "global/vnkerror.h"
 
 namespace {
@@ -133,6 +134,13 @@ static bool isProse(const DKTLStory& story) {
   return false;
 }
 
+// The labels of a form may have many lines, but these are short.
+static bool isWide(const DKTLStory& story) {
+  constexpr double kWide = 12;  // ems
+  return std::ranges::any_of(story.lines,
+                             [](const DKTLLine& line) { return line.width > kWide * static_cast<double>(line.size); });
+}
+
 static void begin(DKTLStory& story) {
   story.flow = std::make_shared<VNKColumnFlow>();
   VNKColumnFlow& flow = *story.flow;
@@ -141,7 +149,8 @@ static void begin(DKTLStory& story) {
     flow.turn = turn;
   // What people fill in stays where it is, and so do the labels beside it. Only the text of a contract moves them.
   DKPage* page = story.galleys.front().page;
-  flow.runs = canFlow(story, flow.cells) && (!vnkPageKeepsPlaces(page) || (flow.prose && vnkPageHasFields(page)));
+  flow.runs = canFlow(story, flow.cells) &&
+              (!vnkPageKeepsPlaces(page) || (flow.prose && isWide(story) && vnkPageHasFields(page)));
   flow.runs &= !vnkPageHasLooseTexts(page);  // those beside and below one stay in their places
   flow.full = flow.runs && isAlone(story);
   flow.runs &= !flow.full;
@@ -260,12 +269,17 @@ static void tellOthers(DKTLStory& story, const VNKFlowSteps& steps) {
   for (DKTLPageSeen& seen : story.pages) seen.changeCount = seen.page->changeCount;
 }
 
-// Words in a drawing may lie in its group, and have gone with it.
+// Words in a drawing may lie in its group, and have gone with it. Those beside them on a line follow.
 static void noteCarried(DKTLStory& story, const VNKFlowSteps& steps) {
+  const auto isCarried = [&steps](const DKText* text) { return steps.moved.contains(text); };
   for (DKTLLine& line : story.lines) {
-    const auto found = line.texts.empty() ? steps.moved.end() : steps.moved.find(line.texts.front());
-    if (found == steps.moved.end()) continue;
-    const Point by = dkVectorTransform(found->second, story.flow->upright);
+    const auto carried = std::ranges::find_if(line.texts, isCarried);
+    if (carried == line.texts.end()) continue;
+    const Point way = steps.moved.at(*carried), by = dkVectorTransform(way, story.flow->upright);
+    for (DKText* text : line.texts)
+      if (!isCarried(text) &&
+          dkVisualTransform(story.galleys[line.galley].page, text, dkMatrixTranslation(way.x, way.y)))
+        vnkErrorClear();
     line.shown = {line.shown.x + by.x, line.shown.y + by.y};
     line.flags |= DKTL_LINE_MOVED;
   }

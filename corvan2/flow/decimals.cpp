@@ -51,6 +51,9 @@ struct Number {
 std::vector<Number> findOthers(const DKTLStory& story) {
   constexpr std::size_t kMost = 8;
   const DKTLGalley& own = story.galleys.front();
+  const DKTLLine& first = story.lines.front();  // its frame may reach over the next column
+  const double left = first.width > 0 ? first.x : own.box.left,
+               right = first.width > 0 ? first.x + first.width : own.box.right;
   std::vector<Number> others;
   const VNKKnownStories& known = dkDocCache<VNKKnownStories>(own.page->doc);
   const auto page = known.pages.find(own.page->ref);
@@ -59,9 +62,7 @@ std::vector<Number> findOthers(const DKTLStory& story) {
     if (each.get() == &story || !isCell(*each)) continue;
     const DKTLLine& line = each->lines.front();
     const DKTLGalley& galley = each->galleys.front();
-    if (galley.page != own.page || !(galley.turn == own.turn) || line.x > own.box.right ||
-        line.x + line.width < own.box.left)
-      continue;
+    if (galley.page != own.page || !(galley.turn == own.turn) || line.x > right || line.x + line.width < left) continue;
     const istr number = numberOf(*each);
     const std::size_t point = number.find_last_of(kPoints);
     if (point == istr::npos) continue;
@@ -83,13 +84,33 @@ bool standAtPoints(const std::vector<Number>& numbers) {
   return numbers.size() > 1 && !varies(&Number::point) && varies(&Number::left) && varies(&Number::right);
 }
 
+// Whether more amounts of a column end where one does than begin there. Those as long as each other don't show at which
+// edge they stand, and mostly it is the right one.
+bool endAt(const std::vector<Number>& numbers, double left, double right) {
+  int ends = 0, begins = 0, both = 0;
+  for (const Number& each : numbers) {
+    const bool end = std::fabs(each.right - right) < kSame, begin = std::fabs(each.left - left) < kSame;
+    both += end && begin;
+    ends += end && !begin;
+    begins += begin && !end;
+  }
+  return ends + both > 0 && (ends >= begins || both > begins);
+}
+
 }  // namespace
 
 VNKDecimalColumn::VNKDecimalColumn(DKTLStory& story) : story_(story) {
   if (!isCell(story)) return;
   const std::vector<Number> others = findOthers(story);
-  if (!standAtPoints(others)) return;
   const istr number = numberOf(story);
+  if (!standAtPoints(others)) {
+    const DKTLLine& line = story.lines.front();
+    if (others.empty() || story.paras.front().props.align != DKTLAlign::Left) return;
+    const double left = number.empty() ? others.front().left : line.x,
+                 right = number.empty() ? others.front().right : line.x + line.width;
+    if (endAt(others, left, right)) end_ = right;
+    return;
+  }
   const double point = others.front().point;
   if (!number.empty() && std::fabs(findPoint(story, number, others.front().sign) - point) > kSame) return;
   point_ = point;
@@ -97,10 +118,10 @@ VNKDecimalColumn::VNKDecimalColumn(DKTLStory& story) : story_(story) {
 }
 
 void VNKDecimalColumn::Align() {
-  if (!point_ || !isCell(story_)) return;
+  if (!(point_ || end_) || !isCell(story_)) return;
   const istr number = numberOf(story_);
   if (number.empty()) return;
   DKTLLine& line = story_.lines.front();
-  line.x += *point_ - findPoint(story_, number, sign_);
+  line.x += point_ ? *point_ - findPoint(story_, number, sign_) : *end_ - line.x - line.width;
   line.flags |= DKTL_LINE_MOVED;
 }

@@ -1,4 +1,4 @@
-// Numbers that stand below each other at their decimal points do so again when one of them was changed.
+// Numbers that stand below each other at their decimal points, or end there, do so again when one of them was changed.
 #pragma once
 
 #include <optional>
@@ -15,5 +15,6 @@ class VNKDecimalColumn {
  private:
   DKTLStory& story_;
   std::optional<double> point_;  ///< where those of its column stand; none when it isn't one of them
+  std::optional<double> end_;    ///< or where they end
   char16_t sign_ = 0;            ///< a full stop or a comma
 };

@@ -192,6 +192,9 @@ bool vnkPageKeepCell(DKPage* page, Point point, std::vector<DKTLStory*>& stories
   const std::optional<FoundCell> at = findCell(page, point);
   const auto isHere = [&](const DKTLStory* story) { return hasTextIn(*story, page, at->box); };
   if (!at || std::ranges::none_of(stories, isHere)) return false;
+  DKTLPlace place;
+  const DKTLStory* under = dkTLFindNearest(stories, page, point, 0, place);
+  if (under && !isHere(under)) return false;  // a title may run over several cells
   std::erase_if(stories, std::not_fn(isHere));
   return true;
 }

@@ -23,5 +23,5 @@ std::optional<VNKEmptyCell> vnkPageGetEmptyCell(DKPage* page, const Rect& table,
 int vnkBeginInCell(const VNKEmptyCell& cell, DKTLSelection& at);
 
 /// Leaves only the texts of the cell at a point, which all of it stands for: below a short text the next row can be
-/// nearer. false when there are none.
+/// nearer. false when there are none, or when letters of another text are at the point.
 bool vnkPageKeepCell(DKPage* page, Point point, std::vector<DKTLStory*>& stories);

@@ -27,26 +27,34 @@ VNKCellFigures::VNKCellFigures(const VNKPage& page) : page_(page) {
   }
 }
 
-// Other figures tell it when they are wider or narrower. Heads do when they share an edge with the figure, and where
-// all figures are as wide as each other, one in the middle of a cell shows at which side of it they stand.
+// Most of the other figures tell it that are wider or narrower: a bold sum may happen to begin where one does. Heads do
+// when they share an edge with the figure, and where all figures are as wide as each other, one in the middle of a cell
+// shows at which side of it they stand.
 VNKCellFigures::Side VNKCellFigures::sideOf(const Column& column, const Text& figure) {
-  Side side = Side::Unknown, head = Side::Unknown;
+  Side head = Side::Unknown;
+  int right = 0, elsewhere = 0;
   std::size_t alike = 0;
+  bool centred = false;  // below its head
   for (const Text& other : column.texts) {
     const bool begins = std::abs(other.left - figure.left) < column.same,
                ends = std::abs(other.right - figure.right) < column.same;
     alike += begins && ends && other.figure;
-    if (begins == ends) {
-      const double off = (figure.left + figure.right - other.left - other.right) / 2;
-      if (!begins && std::abs(off) < column.same) return Side::Elsewhere;
-      if (!begins && !other.figure && head == Side::Unknown) head = off > 0 ? Side::Right : Side::Elsewhere;
-      continue;
+    const double off = (figure.left + figure.right - other.left - other.right) / 2;
+    const bool middle = !begins && !ends && std::abs(off) < column.same;
+    if (other.figure) {
+      right += ends && !begins;
+      elsewhere += middle || (begins && !ends);
+    } else if (middle) {
+      centred = true;
+    } else if (begins != ends) {
+      head = begins ? Side::Elsewhere : Side::Right;
+    } else if (!begins && head == Side::Unknown) {
+      head = off > 0 ? Side::Right : Side::Elsewhere;
     }
-    if (begins && other.figure) return Side::Elsewhere;
-    (other.figure ? side : head) = begins ? Side::Elsewhere : Side::Right;
   }
-  if (side != Side::Unknown || alike < 2) return side;  // it is one of them
-  return head;
+  if (right + elsewhere > 0) return right > elsewhere ? Side::Right : Side::Elsewhere;
+  if (centred) return Side::Elsewhere;
+  return alike < 2 ? Side::Unknown : head;  // it is one of them
 }
 
 bool VNKCellFigures::EndsAtRight(const VNKLine& line) const {

@@ -105,8 +105,9 @@ void VNKFrameEdges::alignInCell() {
       para.props.end = 0;
     }
     if (para.props.align == DKTLAlign::Left) continue;
-    para.props.start = para.props.first = 0;
-    para.props.end = para.props.align == DKTLAlign::Right ? std::max(behind, 0.0) : 0;
+    const double cut = std::max(room_->right - galley_.box.right, 0.0);  // by what stands in the cell behind it
+    para.props.start = para.props.first = para.props.align == DKTLAlign::Centre ? cut : 0;
+    para.props.end = para.props.align == DKTLAlign::Right ? std::max(behind - cut, 0.0) : 0;
   }
 }
 
@@ -342,7 +343,7 @@ void VNKFrameEdges::widen() {
     const double shared = findSharedHalf();
     const double free = std::min(std::min(right, facts_.beside.FindRight(galley_)) - box.right,
                                  box.left - std::max(left, facts_.beside.FindLeft(galley_)));
-    const double more = std::max(0.0, shared > 0 ? shared - box.width() / 2 : free);
+    const double more = std::max(0.0, shared > box.width() / 2 ? shared - box.width() / 2 : free);
     box.left -= more;
     box.right += more;
   } else {  // see setIn

@@ -276,6 +276,9 @@ VNKPageFacts vnkPageGetFacts(const VNKPage& page) {
     facts.heads.push_back(rows[i]);
     facts.feet.push_back(rows[rows.size() - 1 - i]);
   }
+  constexpr std::size_t kMostOfLetterhead = 16;  // with the heads of a table
+  facts.letterhead.assign(rows.begin(),
+                          rows.begin() + static_cast<std::ptrdiff_t>(std::min(rows.size(), kMostOfLetterhead)));
   for (std::size_t i = 0; i < rows.size(); ++i)
     if (i < kMarginRows || i + kMarginRows >= rows.size()) facts.margins.push_back(std::move(rows[i]));
   return facts;

@@ -34,6 +34,7 @@ struct VNKPageFacts {
   std::map<int, double> widths;              ///< of all lines, by size in quarters
   std::vector<VNKMarginRow> margins;
   std::vector<VNKMarginRow> heads, feet;  ///< from both edges of the page inwards, more than most pages have
+  std::vector<VNKMarginRow> letterhead;   ///< from the upper edge on, as many as any has
   std::vector<VNKSurroundings::Extent> extents;
   VNKLeadings leadings;
   std::vector<VNKSurroundings::Drawn> drawn;

@@ -441,6 +441,31 @@ bool readsAsPageNumber(const Row& row, int index) {
   return digits > 0 && words <= kMostWords;
 }
 
+// Invoices and statements begin each page with the same letterhead, address, number and heads of their columns, and say
+// which page it is: how many rows are such. Those below a longer one stand lower.
+std::size_t countLetterhead(const VNKPagesAround& around) {
+  const auto& [pages, others, size] = around;
+  const auto at = std::ranges::mismatch(pages, others).in1 - pages.begin();  // the page itself
+  if (at == std::ssize(pages)) return 0;
+  const std::vector<Row>& own = pages[static_cast<std::size_t>(at)]->letterhead;
+  const auto wordsOf = [](istr text) {  // blanks and tabs may change places
+    std::erase_if(text, [](ichar c) { return c == u'\t' || c == u' '; });
+    return text;
+  };
+  std::size_t most = 0;
+  for (std::ptrdiff_t i = 0; i < std::ssize(pages); ++i) {
+    bool counts = false;
+    const auto isSame = [&](const Row& row, const Row& other) {
+      const istr text = wordsOf(row.text), theirs = wordsOf(other.text);
+      counts |= text != theirs && countsOn(text, theirs, static_cast<int>(i - at));
+      return text == theirs || countsOn(text, theirs, static_cast<int>(i - at));
+    };
+    const auto differs = std::ranges::mismatch(own, pages[static_cast<std::size_t>(i)]->letterhead, isSame).in1;
+    if (counts && differs != own.end()) most = std::max(most, static_cast<std::size_t>(differs - own.begin()));
+  }
+  return most;
+}
+
 // "Page 1", small and far below the text or in the middle of it or of the sheet, where "1" alone stands, too: a
 // document of a single page has a foot. In the lower margin any number is that of a page, and small letters at the edge
 // of the sheet are those of a foot.
@@ -584,6 +609,10 @@ VNKRunningHeads vnkFindRunning(const VNKPage& page, int index, const VNKPageFact
   dropTableRows(own.feet, page, running);
   dropInnerLines(crop, running);
   addRowsBelowRule(own, usual, crop, running);
+  // The first page has its letterhead for itself.
+  if (const std::size_t rows = index > 0 ? countLetterhead(around) : 0; rows > kMarginRows)
+    for (std::size_t i = 0; i < rows; ++i)
+      for (Running* all : {&running, &high}) all->push_back({own.letterhead[i].base, own.letterhead[i].size});
   if (index > 0 && isHeadOverRule(own, others, usual))
     running.push_back({own.margins.front().base, own.margins.front().size});
   // Among its text a page may have a line where others have their heads.

@@ -81,6 +81,16 @@ bool fitsInLine(const DKTLSelection& range, istrview text, const DKReplaceInfo& 
   return needed <= box.right - props.end - line.push.right - left + kSpare;
 }
 
+// Such text moves nothing, whatever its paragraph looks like: a year in the place of another.
+bool isAsWide(const DKTLSelection& range, istrview text, const DKReplaceInfo& info) {
+  constexpr double kSame = 0.12;  // of the size
+  if (info.keepLetters || info.fit || !dkTLFormatIsEmpty(info.format)) return false;
+  const DKTLStory& story = *range.story;
+  const DKTLLine& line = story.lines[lineOf(range)];
+  const double width = placeIn(story, line, range.end()) - placeIn(story, line, range.begin());
+  return std::fabs(widthOf(range, text, info, 1) - width) < kSame * static_cast<double>(line.size);
+}
+
 // Moves what stands behind a place of a line, or all of the line.
 void moveFrom(DKTLStory& story, DKTLLine& line, std::uint32_t at, double by) {
   if (at == line.first) return void(line.x += by);
@@ -192,6 +202,7 @@ int dkTLReplaceSelection(DKTLSelection& range, istrview wanted, const DKReplaceI
   istr text(wanted);
   dkReplaceInfoFromSelection(range, info, text);
   const bool inLine = isInLine(range, text);
+  if (inLine && info.reflow == DKReflowMode::Para && isAsWide(range, text, info)) info.reflow = DKReflowMode::Text;
   const auto put = inLine && info.reflow == DKReflowMode::Text                                    ? putInPlace
                    : inLine && info.reflow == DKReflowMode::Line && fitsInLine(range, text, info) ? putInLine
                                                                                                   : putText;

@@ -259,7 +259,8 @@ bool dkTLFrameIsTextPlus(const DKDict* dict) {
 
 // With the first, how far the text went down from its first line then; with the second, where the frame has stood
 // since.
-static const DKName kPushed = dkNameCreate("Pushed"), kLowered = dkNameCreate("Lowered");
+static const DKName kPushed = dkNameCreate("Pushed"), kLowered = dkNameCreate("Lowered"),
+                    kRaised = dkNameCreate("Raised");
 
 // Nothing when the first value is 0.
 static void note(DKTLGalley& galley, DKName key, std::initializer_list<double> values) {
@@ -280,9 +281,15 @@ double dkTLGalleyGetPushed(const DKTLGalley& galley) {
   return noted(galley, kPushed, 0);
 }
 
-double dkTLGalleyGetLowered(const DKTLGalley& galley) {
+static double notedHere(const DKTLGalley& galley, DKName key) {
   constexpr double kThere = 0.5;  // points
-  return std::fabs(noted(galley, kLowered, 1) - galley.box.top) < kThere ? noted(galley, kLowered, 0) : 0;
+  return std::fabs(noted(galley, key, 1) - galley.box.top) < kThere ? noted(galley, key, 0) : 0;
+}
+double dkTLGalleyGetLowered(const DKTLGalley& galley) {
+  return notedHere(galley, kLowered);
+}
+double dkTLGalleyGetRaised(const DKTLGalley& galley) {
+  return notedHere(galley, kRaised);
 }
 
 void dkTLGalleyNotePushed(DKTLStory& story, std::uint32_t number, double by) {
@@ -293,6 +300,10 @@ void dkTLGalleyNotePushed(DKTLStory& story, std::uint32_t number, double by) {
 
 void dkTLGalleyNoteLowered(DKTLGalley& galley, double by) {
   note(galley, kLowered, {by, galley.box.top});
+}
+
+void dkTLGalleyNoteRaised(DKTLGalley& galley, double by) {
+  note(galley, kRaised, {by, galley.box.top});
 }
 
 void dkTLGalleyFindFilled(DKTLStory& story, std::uint32_t number) {

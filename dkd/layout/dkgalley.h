@@ -50,6 +50,9 @@ double dkTLGalleyGetPushed(const DKTLGalley& galley);
 double dkTLGalleyGetLowered(const DKTLGalley& galley);
 void dkTLGalleyNotePushed(DKTLStory& story, std::uint32_t galley, double by);
 void dkTLGalleyNoteLowered(DKTLGalley& galley, double by);
+/// How far it went up for text that had no room below.
+double dkTLGalleyGetRaised(const DKTLGalley& galley);
+void dkTLGalleyNoteRaised(DKTLGalley& galley, double by);
 /// For a story that was just made: finds out how far down the text of a frame went before it pushed others.
 void dkTLGalleyFindFilled(DKTLStory& story, std::uint32_t galley);
 

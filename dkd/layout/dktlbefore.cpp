@@ -5,10 +5,12 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <ranges>
 #include <utility>
 
 #include "dkd/font/dkfontcodes.h"
 #include "dkd/layout/dktlplace.h"
+#include "dkd/layout/dktlstyle.h"
 #include "dkd/visual/dktextchars.h"
 #include "global/icharorder.h"
 
@@ -141,17 +143,45 @@ static bool isInSuchFrames(const DKTLStory& story, const OriginalPara& original,
   return true;
 }
 
+// Where the lines of a paragraph end that has the characters [first, end) now: as they did, where it reads as it did,
+// or has one word in the place of another that was as wide. Else nowhere.
+static std::vector<std::uint32_t> endsAsIn(const OriginalPara& original, const DKTLStory& story, std::uint32_t first,
+                                           std::uint32_t end) {
+  constexpr double kAsWide = 0.12;  // of the size
+  const std::span<const DKTLChar> was = original.chars, now(story.chars.data() + first, end - first);
+  const auto [from, other] = std::ranges::mismatch(was, now, dkTLCharIsSame);
+  if (from == was.end() && other == now.end()) return original.ends;
+  const auto [to, otherTo] =
+      std::ranges::mismatch(std::ranges::subrange(from, was.end()) | std::views::reverse,
+                            std::ranges::subrange(other, now.end()) | std::views::reverse, dkTLCharIsSame);
+  const auto widthOf = [&story](auto begin, auto behind) {
+    double width = 0;
+    for (; begin != behind; ++begin) width += dkTLCharWidth(story, *begin);
+    return width;
+  };
+  if (from == to.base() || other == otherTo.base()) return {};
+  const double size = dkTLStyleGetSize(story.styles[other->style]);
+  if (std::fabs(widthOf(from, to.base()) - widthOf(other, otherTo.base())) > kAsWide * size) return {};
+  const auto begin = static_cast<std::uint32_t>(from - was.begin()),
+             behind = static_cast<std::uint32_t>(to.base() - was.begin());
+  std::vector<std::uint32_t> ends = original.ends;
+  for (std::uint32_t& each : ends) {
+    if (each > begin && each < behind) return {};
+    if (each >= behind) each += static_cast<std::uint32_t>(now.size() - was.size());
+  }
+  return ends;
+}
+
 DKTLLinesBefore dkTLParaFindLines(const DKTLStory& story, std::uint32_t para,
                                   const std::function<DKTLPush(std::size_t line)>& pushOf) {
   constexpr double kSameLeading = 0.01;
   const std::uint32_t first = dkTLParaStart(story, para), end = story.paras[para].end;
   for (const OriginalPara& original : parasOf(story)) {
-    if (original.chars.size() == end - first &&
-        std::equal(original.chars.begin(), original.chars.end(), story.chars.begin() + first, dkTLCharIsSame) &&
-        arePushedAlike(original.pushes, pushOf) && isInSuchFrames(story, original, first, end) &&
+    std::vector<std::uint32_t> ends = endsAsIn(original, story, first, end);
+    if (!ends.empty() && arePushedAlike(original.pushes, pushOf) && isInSuchFrames(story, original, first, end) &&
         dkTLHaveSameEdges(original.props, story.paras[para].props)) {
       const bool apart = std::fabs(original.props.leading - story.paras[para].props.leading) > kSameLeading;
-      return {original.ends, apart ? std::vector<double>() : original.drops};
+      return {std::move(ends), apart ? std::vector<double>() : original.drops};
     }
   }
   return {};

@@ -14,8 +14,8 @@
 /// Notes a paragraph as it is before an edit.
 void dkTLParaTouch(DKTLStory& story, std::uint32_t para);
 
-/// The lines of a paragraph that has the characters again which it had before; none for any other one. `pushOf` tells
-/// how pictures push its lines now.
+/// The lines of a paragraph that has the characters again which it had before, or one word in the place of another that
+/// was as wide; none for any other one. `pushOf` tells how pictures push its lines now.
 struct DKTLLinesBefore {
   std::vector<std::uint32_t> ends = {};  ///< counted from its start
   std::vector<double> drops = {};        ///< below the line before; empty when its lines stand apart otherwise now

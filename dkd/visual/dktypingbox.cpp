@@ -52,13 +52,7 @@ class Finder {
     point_ = point;
     labelled_.reset();
     if (const DKText* typed = findTyped()) return DKTypingBox{typed->bbox, false, false, typed->bbox};
-    const Part* holder = findHolder();
-    Rect box = holder ? cell(holder->box) : Rect{};
-    // Many tables are drawn line by line: then the rule below is only an edge of the cell.
-    const Rect between = findBetweenLines();
-    const bool lined =
-        !isEmpty(between) && (!holder || isRule(holder->box) || rectArea(between) < rectArea(box) - kInside);
-    if (lined) box = between;
+    auto [holder, lined, box] = findPlace();
     if (!holder && !lined) return findSigns();
     const Rect whole = box;
     if (const std::vector<Rect> labels = findLabels(box); !labels.empty()) {
@@ -74,8 +68,9 @@ class Finder {
                            : nullptr;
     if (path && (dkPathIsStraight(path->path) || isRule(holder->box)))
       return DKTypingBox{inside(box), true, false, typed};
-    if (isCheck(box)) return DKTypingBox{box, false, true, typed};
-    return DKTypingBox{inside(box), false, false, typed};
+    if (!isCheck(box)) return DKTypingBox{inside(box), false, false, typed};
+    const Rect row = findRowOf(box);
+    return isEmpty(row) ? DKTypingBox{box, false, true, typed} : DKTypingBox{inside(row), false, false, typedIn(row)};
   }
 
   std::vector<DKTypingBox> All() {
@@ -138,6 +133,40 @@ class Finder {
   struct Line {
     double at, from, to;
   };
+  struct Place {
+    const Part* holder;
+    bool lined;  ///< lines around it make the box
+    Rect box;
+  };
+
+  Place findPlace() const {
+    const Part* holder = findHolder();
+    const Rect box = holder ? cell(holder->box) : Rect{};
+    // Many tables are drawn line by line: then the rule below is only an edge of the cell.
+    const Rect between = findBetweenLines();
+    const bool lined =
+        !isEmpty(between) && (!holder || isRule(holder->box) || rectArea(between) < rectArea(box) - kInside);
+    return {holder, lined, lined ? between : box};
+  }
+
+  // Several squares that touch each other have a letter or a digit each, and are one place. Empty for others.
+  Rect findRowOf(const Rect& square) {
+    constexpr int kFewest = 3, kMost = 100;
+    const Point point = point_;
+    Rect row = square;
+    int count = 1;
+    for (const double way : {-1, 1}) {
+      for (Rect last = square; count < kMost; ++count) {
+        point_ = {rectCentre(last).x + way * last.width(), rectCentre(last).y};
+        const Rect next = findPlace().box;
+        const bool touches = std::fabs(rectCentre(next).x - point_.x) < kSquare && isCheck(next);
+        if (!touches || std::fabs(next.bottom - square.bottom) > kSquare || !findLabels(next).empty()) break;
+        row = rectUnion(row, last = next);
+      }
+    }
+    point_ = point;
+    return count < kFewest ? Rect{} : row;
+  }
 
   static bool isRule(const Rect& rect) { return rect.width() > kShortestRule && rect.height() < kThickestRule; }
   bool isCheck(const Rect& rect) const {

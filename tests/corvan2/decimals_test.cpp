@@ -32,3 +32,19 @@ TEST(Decimals, ChangedNumbersStandBelowTheOthersAtTheirPoints) {
   Typed(edited, u"1250.75").Delete(4);
   EXPECT_NEAR(endOf(u"125"), kPoint, 0.1);
 }
+
+TEST(Decimals, LongerAmountsEndWhereTheOthersDo) {
+  std::string content = "BT /F 5 Tf 8 TL 10 90 Td ";
+  for (const char* amount : {"5.39", "3.89", "5.39", "7.10"})
+    content += "(Repairs) Tj 70 0 Td (" + std::string(amount) + ") Tj -70 0 Td T* ";
+  const EditedPage edited(PdfBuilder::Page(content + "ET", kFonts));
+  const auto endOf = [&edited](istr amount) {
+    const DKPageText text = vnkPageGetText(edited.page());
+    return text.boxes[text.text.find(amount) + amount.size() - 1].right;
+  };
+  const double end = endOf(u"3.89");
+  Typed amount(edited, u"3.89");
+  amount.Delete(4);
+  amount.Type(u"1003.89");
+  EXPECT_NEAR(endOf(u"1003.89"), end, 0.1);
+}

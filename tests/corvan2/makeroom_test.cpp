@@ -179,17 +179,20 @@ TEST(MakeRoom, TextWithoutRoomStaysWithItsFrameWhenItIsReplaced) {
   std::vector<DKTLStory*> stories;
   ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
   DKTLSelection at{stories[0], 4, 4};
-  ASSERT_EQ(dkTLInsertText(at, u" more text that leaves no room for all of the"), 0);
+  ASSERT_EQ(dkTLInsertText(at,
+                           u" more text that leaves no room for all of the rest, and still more of it than smaller "
+                           u"letters could spare, in"),
+            0);
   ASSERT_EQ(vnkShowStory(*stories[0]), 0);
-  ASSERT_EQ(linesOf(edited.page()), "90 84 78! # ");
+  ASSERT_EQ(linesOf(edited.page()), "90 84 78! 72! # ");
   DKReplaceCount count;
   ASSERT_EQ(vnkPageReplaceText(edited.page(), {{u"goes on"}, u"runs on"}, count), 0);
   EXPECT_EQ(count.replaced, 1);
   edited.SaveAndReopen(false);
-  EXPECT_EQ(linesOf(edited.page()), "90 84 78! # ");
+  EXPECT_EQ(linesOf(edited.page()), "90 84 78! 72! # ");
 }
 
-TEST(MakeRoom, ReplacingTellsHowManyTextsHaveLostTheirRoom) {
+TEST(MakeRoom, NothingIsReplacedByWhatHasNoRoom) {
   PdfBuilder pdf = pageWith(
       "6 TL 10 90 Td (Some text that stands at the head of the page,) Tj T* (and in the second "
       "line it goes on here.) Tj ET 0 70 200 10 re f BT");
@@ -199,11 +202,14 @@ TEST(MakeRoom, ReplacingTellsHowManyTextsHaveLostTheirRoom) {
   const EditedPage edited(pdf);
   DKReplaceCount count;
   ASSERT_EQ(vnkPageReplaceText(edited.page(), {{u"head"}, u"top"}, count), 0);
-  EXPECT_EQ(count.overset, 0);
+  EXPECT_EQ(count.replaced, 1);
+  const std::string before = linesOf(edited.page());
   istr more = u"second one";
   for (int i = 0; i < 100; ++i) more += u" and the next";
   ASSERT_EQ(vnkPageReplaceText(edited.page(), {{u"second"}, more}, count), 0);
-  EXPECT_EQ(count.overset, 1);
+  EXPECT_EQ(count.overset, 0);
+  EXPECT_EQ(count.collided, 1);
+  EXPECT_EQ(linesOf(edited.page()), before);
 }
 
 TEST(MakeRoom, WhatThePageHasNoRoomForIsHidden) {

@@ -304,3 +304,24 @@ TEST(RunningHeads, LargeLettersBehindTheFootOfEachPageAre) {
   }
   for (const std::string& running : runningOn(pages)) EXPECT_EQ(running, "Draft|");
 }
+
+// What comes from the page before stands below all of it.
+TEST(RunningHeads, PagesOfAnInvoiceBeginWithItsAddressAndHeads) {
+  Pages pages(2);
+  for (std::size_t i = 0; i < pages.size(); ++i) {
+    pages[i] = {{7, 50, 620, "The sender, 1 Quay"},
+                {10, 50, 560, "The receiver"},
+                {10, 50, 548, "2 Hill Road"},
+                {12, 50, 500, "Invoice"},
+                {10, 300, 488, count("Page ", i)},
+                {10, 50, 450, "Item"},
+                {10, 400, 450, "Price"}};
+    for (int row = 0; row < 9; ++row)
+      pages[i].push_back({10, 50, 430 - 12 * row, std::string(static_cast<std::size_t>(row) + i, 'a') + " " + kText});
+  }
+  const std::vector<std::string> running = runningOn(pages);
+  EXPECT_EQ(running[0].find("receiver"), std::string::npos) << "the first page has it for itself";
+  for (const char* row : {"receiver", "Hill", "Invoice", "Page 2", "Price"})
+    EXPECT_NE(running[1].find(row), std::string::npos) << row;
+  EXPECT_EQ(running[1].find("All of this"), std::string::npos);
+}

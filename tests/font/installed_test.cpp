@@ -74,6 +74,7 @@ TEST(FontNames, SpellingsCompare) {
       {"DejaVu Sans Bold Oblique", "DejaVuSansBoldOblique", "DejaVuSans", "BoldOblique", DKFontStyle::BoldItalic},
       {"Times New Roman", "TimesNewRoman", "TimesNewRoman", "Regular", DKFontStyle::Regular},
       {"Times-Roman", "TimesRoman", "Times", "Roman", DKFontStyle::Regular},
+      {"PlainSansStd-BlkCn", "PlainSansStdBlkCn", "PlainSansStdBlkCn", "Regular", DKFontStyle::Bold},
       {"HiraKakuPro-W6", "HiraKakuProW6", "HiraKakuProW6", "Regular", DKFontStyle::Bold},
       {"NimbusRomNo9L-MediItal", "NimbusRomNo9LMediItal", "NimbusRomNo9L", "MediItal", DKFontStyle::BoldItalic},
       {"URWPalladioL-Roma", "URWPalladioLRoma", "URWPalladioL", "Roma", DKFontStyle::Regular},

@@ -13,6 +13,8 @@ constexpr char kForm[] =
     "110 2 80 20 re S BT /F 8 Tf 9 TL 111 14 Td (Some words here) Tj T* (and there) Tj ET "
     // A cell that is drawn line by line, with its label at the top.
     "110 52 m 140 52 l 110 66 m 140 66 l 110 52 m 110 66 l 140 52 m 140 66 l S BT /F 4 Tf 111 62 Td (To) Tj ET "
+    // For letters, one in each.
+    "110 88 9 9 re 119 88 9 9 re 128 88 9 9 re S "
     "BT /F 10 Tf 148 60 Td (\\001 ......) Tj ET "
     "q 12 0 0 12 80 84 cm BI /W 1 /H 1 /BPC 8 /CS /G ID 0 EI Q";
 
@@ -38,6 +40,7 @@ TEST(TypingBox, IsTheSmallestOneAtAPoint) {
                  {"a cell between lines", {125, 60}, {0, 111, 53, 139}, false, false},
                  {"a small label itself", {65, 30}, {0, 61, 11, 95}, false, false},
                  {"a box that is a letter", {150, 62}, {0, 148, 0, 154}, false, true},
+                 {"squares that touch each other", {123, 92}, {96, 111, 89, 136}, false, false},
                  {"dots", {170, 62}, {0, 160, 0, 196}, true, false}};
   for (const auto& each : kPlaces) {
     const std::optional<DKTypingBox> found = dkPageFindTypingBox(edited.page(), each.point, 14);

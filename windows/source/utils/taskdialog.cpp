@@ -112,15 +112,17 @@ bool showXFAFormTaskDlg(QWidget* parent) {
                         "does not interpret this XML data but just shows the PDF as it is.") +
                  QStringLiteral("\n\n") +
                  translated("Other, free PDF viewers can be used to fill-in interactive forms"),
-             {{kLeave, translated("&Do not load the form components."),
-               translated("The form will remain in the PDF after saving. Any edits you make may not show up when "
-                          "viewed in a LiveCycle-compatible viewer (which rebuilds the display based upon the XML data "
-                          "stored inside the PDF).")},
-              {kLoad, translated("&Load the form components."),
+             // Who opens a form mostly wants to fill it in, which only the first answer allows.
+             {{kLoad, translated("&Load the form components."),
                translated("This form may not display correctly and any LiveCycle definition will be removed on saving. "
                           "Do this if you do not care about the LiveCycle data and just want to print the PDF or use "
                           "with a viewer without LiveCycle capability. Changes you make will be visible in all "
-                          "viewers.")}}) == kLoad;
+                          "viewers.")},
+              {kLeave, translated("&Do not load the form components."),
+               translated("The form will remain in the PDF after saving. Any edits you make may not show up when "
+                          "viewed in a LiveCycle-compatible viewer (which rebuilds the display based upon the XML data "
+                          "stored inside the PDF)."),
+               true}}) == kLoad;
 }
 
 OcrAnswer showOcrTaskDlg(QWidget* parent, int page, std::optional<OcrAnswer>& forAll) {
