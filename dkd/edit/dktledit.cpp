@@ -443,13 +443,11 @@ class Edit {
 
   // The Latin words and the figures of a Hebrew or Japanese text have a font of their own, and so do others that are
   // typed there: that of the nearest ones. A font that shows some itself only lacks this letter.
-  DKFont* fontOfScript(const DKFont* font, char32_t character) const {
+  DKFont* fontOfScript(DKFont* font, char32_t character) const {
     const auto isLike = isWestern(character) ? isWestern : isUsualSign;
     if (!isLike(character)) return nullptr;
-    const auto isOwn = [&](const DKTLChar& c) {
-      return isLetter(c) && (isWestern(c.unit) || isLike(c.unit)) && story_.styles[c.style].font == font;
-    };
-    if (std::ranges::any_of(story_.chars, isOwn)) return nullptr;
+    for (char32_t c = u'!'; c <= u'~'; ++c)
+      if ((isWestern(c) || isLike(c)) && dkFontGetGlyphIndex(font, c)) return nullptr;
     return nearestFont([&](const DKTLChar& c) { return isLetter(c) && isLike(c.unit); });
   }
 
