@@ -606,6 +606,7 @@ static std::uint32_t passStandIns(const DKTLStory& story, std::uint32_t at) {
   const DKTLStyle &sign = story.styles[chars[at].style], &own = story.styles[chars[word].style];
   const auto familyOf = [](const DKTLStyle& style) { return dkFontFamilyKey(style.font->wish().name); };
   const bool standsIn = sign.font != own.font && sign.size == own.size && familyOf(sign) != familyOf(own) &&
+                        dkFontGetStyleCode(sign.font) == dkFontGetStyleCode(own.font) &&
                         !dkFontGetGlyphIndex(own.font, chars[at].unit);
   return standsIn ? word : at;
 }
