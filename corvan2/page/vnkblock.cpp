@@ -152,8 +152,9 @@ class BlockFinder {
   // From the head of the page to its foot: it parts what stands on it from what stands beside it, but holds nothing
   // together.
   bool isSideBar(const Rect& box) const {
-    constexpr double kTall = 0.95;
-    return box.width() > kThin && box.height() > kTall * page_.page->cropBox.height();
+    constexpr double kWide = 0.1, kTall = 0.95;  // of the page
+    const Rect& paper = page_.page->cropBox;
+    return box.width() > kWide * paper.width() && box.height() > kTall * paper.height();
   }
 
   // A ground below most text of its page, as covers have, isn't behind it, however large it is.
