@@ -1,6 +1,7 @@
 // Flyers, cards and slides keep their design when their texts grow.
 #include <gtest/gtest.h>
 
+#include "corvan2/doc/vnkreplace.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "tests/corvan2/evenpage.h"
@@ -236,8 +237,8 @@ TEST(Designs, DatesGoWithTheJobsBesideThem) {
 // What stands at the foot keeps its place while there is white above it.
 TEST(Designs, TextBesideACardMovesNothingOnIt) {
   const EditedPage edited = pageOf(
-      "0.9 g 160 60 120 130 re f 0 g BT /F 16 Tf 10 160 Td (River) Tj /F 8 Tf 0 -20 Td (Bring warm socks) Tj 0 -130 Td "
-      "(Address) Tj /F 12 Tf 160 140 Td (Prices) Tj /F 8 Tf 0 -14 Td (One) Tj 60 0 Td (8.00) Tj -60 -12 Td (Ten) Tj "
+      "0.9 g 160 60 120 130 re f 0 g BT /F 16 Tf 10 150 Td (River) Tj /F 8 Tf 0 -20 Td (Bring warm socks) Tj 0 -120 Td "
+      "(Address) Tj /F 12 Tf 160 160 Td (Prices) Tj /F 8 Tf 0 -20 Td (One) Tj 60 0 Td (8.00) Tj -60 -20 Td (Ten) Tj "
       "60 0 Td (65.00) Tj ET",
       "300 200");
   DKPage* page = edited.page();
@@ -263,4 +264,12 @@ TEST(Designs, TextOnASideBarBreaksThere) {
   EXPECT_NEAR(bottomOf(page, u"More"), work, 0.01);
   const DKPageText text = vnkPageGetText(page);
   EXPECT_LT(text.boxes[text.text.find(u"school") + 5].right, 90);
+}
+
+TEST(Designs, WordsAreReplacedWithTheirShadow) {
+  const EditedPage edited = pageOf("0.5 g BT /F 30 Tf 21 99 Td (Rolls) Tj ET 0 g BT /F 30 Tf 20 100 Td (Rolls) Tj ET");
+  DKReplaceCount count;
+  ASSERT_EQ(vnkPageReplaceText(edited.page(), {{u"Rolls"}, u"Warm cakes"}, count, 0), 0);
+  EXPECT_EQ(count.replaced, 2);
+  EXPECT_EQ(vnkPageGetText(edited.page()).text.find(u"Rolls"), istr::npos);
 }
