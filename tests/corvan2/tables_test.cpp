@@ -69,6 +69,17 @@ TEST(Tables, WallsMakeCellsHoweverTheyAreDrawn) {
   EXPECT_EQ(cellsOf(kTexts + pieces + "10 30 120 60 re 10 70 m 130 70 l 70 30 m 70 70 l S"), merged) << "pieces";
 }
 
+// Web pages colour the cells of every other row, within a frame.
+TEST(Tables, RowsHaveTheColumnsOfTheirNeighbours) {
+  const std::string grounds =
+                        "0.9 g 10 70 40 20 re 50 70 40 20 re 90 70 40 20 re f 0 g 10 30 120 60 re 10 50 m 130 50 l S ",
+                    head = text(12, 76, "No") + text(52, 76, "Name") + text(92, 76, "Price");
+  const std::string row = "1,0 1x1; 1,1 1x1; 1,2 1x1; ", across = "2,0 1x3; ", first = "0,0 1x1; 0,1 1x1; 0,2 1x1; ";
+  EXPECT_EQ(cellsOf(grounds + head + text(12, 56, "1") + text(52, 56, "Rose") + text(92, 56, "4.20") +
+                    text(12, 36, "This line runs across all of them")),
+            first + row + across + "# ");
+}
+
 TEST(Tables, FormsHaveEmptyCellsBesideTheirLabels) {
   const std::string lines = "10 30 120 60 re 10 50 m 130 50 l 10 70 m 130 70 l 50 30 m 50 90 l S";
   EXPECT_EQ(cellsOf(text(12, 78, "Name") + text(12, 58, "Street") + text(12, 38, "Town") + lines),
