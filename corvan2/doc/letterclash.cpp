@@ -35,6 +35,15 @@ bool lieOnEachOther(const Letter& a, const Letter& b) {
          rectArea(both) > kCovers * std::min(rectArea(a.body), rectArea(b.body)) && !isShadow(a, b);
 }
 
+// Slanted letters lean over the next ones.
+DKMatrix withoutSlant(DKMatrix matrix) {
+  const double along = matrix.a * matrix.a + matrix.b * matrix.b;
+  const double slant = along > 0 ? (matrix.a * matrix.c + matrix.b * matrix.d) / along : 0;
+  matrix.c -= slant * matrix.a;
+  matrix.d -= slant * matrix.b;
+  return matrix;
+}
+
 std::vector<Letter> lettersOf(DKPage* page) {
   std::vector<Letter> letters;
   const DKGroup* root = dkPageGetContent(page)->root;
@@ -43,7 +52,8 @@ std::vector<Letter> lettersOf(DKPage* page) {
     if (!text || text->excluded || text->mode == 3 || text->font->vertical() || dkVisIsCutOff(page, text)) continue;
     dkTextForEachChar(text, [&](const DKPlacedChar& c) {
       if (c.next.x <= c.pen.x || dkTextOfCode(text->font, c.code, c.length) == u" ") return;
-      const Quad body = dkQuadTransform({{{c.pen.x, 0}, {c.pen.x, kBody}, {c.next.x, kBody}, {c.next.x, 0}}}, c.matrix);
+      const Quad body =
+          dkQuadTransform({{{c.pen.x, 0}, {c.pen.x, kBody}, {c.next.x, kBody}, {c.next.x, 0}}}, withoutSlant(c.matrix));
       letters.push_back({rectFromQuad(body), c.code, text->font});
     });
   }
