@@ -217,12 +217,21 @@ class CellFinder {
     const VNKLine& line = head(galley, para);
     return std::any_of(page_.galleys.begin(), page_.galleys.end(), [&](const VNKGalley& other) {
       if (&other == &galley || other.turn != galley.turn || other.running || haveGutter(galley, other) ||
-          page_.lines[other.lines.front()].countsLines)
+          page_.lines[other.lines.front()].countsLines || isOnCard(galley, other) || isOnCard(other, galley))
         return false;
       return std::any_of(other.paras.begin(), other.paras.end(), [&](const VNKPara& beside) {
         return (isShort(para) || isShort(beside)) &&
                std::abs(head(other, beside).base - line.base) < kSameRow * line.size;
       });
+    });
+  }
+
+  // Whether it stands on a ground that the other one doesn't stand on, and that is higher than a row.
+  bool isOnCard(const VNKGalley& galley, const VNKGalley& other) const {
+    constexpr double kRow = 5;  // ems
+    return std::ranges::any_of(page_.obstacles.at(galley.turn).pictures, [&](const Rect& ground) {
+      return ground.height() > kRow * page_.lines[galley.lines.front()].size && rectInside(galley.box, ground) &&
+             !rectOverlap(other.box, ground);
     });
   }
 

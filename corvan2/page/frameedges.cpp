@@ -328,7 +328,8 @@ void VNKFrameEdges::widen() {
     left = std::max(left, column->left);
     right = std::max(std::min(right, column->right), box.right);
   }
-  if (const Rect* shape = facts_.beside.FindShape(galley_)) {
+  const Rect* shape = facts_.beside.FindShape(galley_);
+  if (shape) {
     left = std::max(left, shape->left + VNKBeside::kInShape * line(0).size);
     right = std::min(right, facts_.beside.FindInShape(galley_));
   }
@@ -340,7 +341,7 @@ void VNKFrameEdges::widen() {
   if (count(DKTLAlign::Right) == all) {
     box.left = std::min(box.left, std::max(left, facts_.beside.FindLeft(galley_)));
   } else if (count(DKTLAlign::Centre) == all) {  // the middle stays where it is
-    const double shared = findSharedHalf();
+    const double shared = shape ? 0 : findSharedHalf();
     const double free = std::min(std::min(right, facts_.beside.FindRight(galley_)) - box.right,
                                  box.left - std::max(left, facts_.beside.FindLeft(galley_)));
     const double more = std::max(0.0, shared > box.width() / 2 ? shared - box.width() / 2 : free);

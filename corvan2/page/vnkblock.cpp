@@ -133,7 +133,7 @@ class BlockFinder {
         for (; next && dkVisHasAncestor(next, static_cast<DKGroup*>(each)); next = dkVisGetNextInTree(next, root))
           inForms[next] = items_.size();
         items_.push_back({dkRectTransform(box, upright_), 0, -1, each});
-      } else if (isSeen(each, read, box) && (rectArea(box) < most || isBelowText(*each, box)) &&
+      } else if (isSeen(each, read, box) && !isSideBar(box) && (rectArea(box) < most || isBelowText(*each, box)) &&
                  !vnkIsOfLineNumber(page_, dkRectTransform(box, upright_))) {
         items_.push_back({dkRectTransform(box, upright_), 0, -1, each});
       }
@@ -147,6 +147,14 @@ class BlockFinder {
       const auto form = inForms.find(page_.words[line(item).words.front()].text);
       if (form != inForms.end()) within_[form->second].push_back(static_cast<std::uint32_t>(item.line)), item.line = -2;
     }
+  }
+
+  // From the head of the page to its foot: it parts what stands on it from what stands beside it, but holds nothing
+  // together.
+  bool isSideBar(const Rect& box) const {
+    constexpr double kWide = 0.1, kTall = 0.95;  // of the page
+    const Rect& paper = page_.page->cropBox;
+    return box.width() > kWide * paper.width() && box.height() > kTall * paper.height();
   }
 
   // A ground below most text of its page, as covers have, isn't behind it, however large it is.

@@ -446,13 +446,11 @@ class Edit {
 
   // The Latin words and the figures of a Hebrew or Japanese text have a font of their own, and so do others that are
   // typed there: that of the nearest ones. A font that shows some itself only lacks this letter.
-  DKFont* fontOfScript(const DKFont* font, char32_t character) const {
+  DKFont* fontOfScript(DKFont* font, char32_t character) const {
     const auto isLike = isWestern(character) ? isWestern : isUsualSign;
     if (!isLike(character)) return nullptr;
-    const auto isOwn = [&](const DKTLChar& c) {
-      return isLetter(c) && (isWestern(c.unit) || isLike(c.unit)) && story_.styles[c.style].font == font;
-    };
-    if (std::ranges::any_of(story_.chars, isOwn)) return nullptr;
+    for (char32_t c = u'!'; c <= u'~'; ++c)
+      if ((isWestern(c) || isLike(c)) && dkFontGetGlyphIndex(font, c)) return nullptr;
     return nearestFont([&](const DKTLChar& c) { return isLetter(c) && isLike(c.unit); });
   }
 
@@ -616,6 +614,7 @@ static std::uint32_t passStandIns(const DKTLStory& story, std::uint32_t at) {
   const DKTLStyle &sign = story.styles[chars[at].style], &own = story.styles[chars[word].style];
   const auto familyOf = [](const DKTLStyle& style) { return dkFontFamilyKey(style.font->wish().name); };
   const bool standsIn = sign.font != own.font && sign.size == own.size && familyOf(sign) != familyOf(own) &&
+                        dkFontGetStyleCode(sign.font) == dkFontGetStyleCode(own.font) &&
                         !dkFontGetGlyphIndex(own.font, chars[at].unit);
   return standsIn ? word : at;
 }

@@ -1,10 +1,47 @@
 #include "dkd/font/dkfontdict.h"
 
 #include <algorithm>
+#include <string_view>
 
 #include "dkd/document/dkdoc.h"
 #include "dkd/file/dkstream.h"
+#include "dkd/font/dkfontaliases.h"
 #include "dkd/object/dknames.h"
+
+// Variable fonts are called by the weight that their file begins with, whichever is shown: "Inter" and "Inter-Regular"
+// also with 700.
+static std::string nameOfWeight(std::string_view name, double weight) {
+  static constexpr std::string_view kWeights[] = {"Thin",     "ExtraLight", "Light",     "Regular", "Medium",
+                                                  "SemiBold", "Bold",       "ExtraBold", "Black"};
+  constexpr std::string_view kRegular = kWeights[3], kItalic = "Italic";
+  const std::size_t hyphen = std::min(name.rfind('-'), name.size());
+  std::string_view style = name.substr(std::min(hyphen + 1, name.size()));
+  const bool italic = style.ends_with(kItalic);
+  if (italic) style.remove_suffix(kItalic.size());
+  if (style.empty()) style = kRegular;
+  const std::size_t number = static_cast<std::size_t>(std::clamp(weight / 100, 0., 10.)) - 1;
+  if (number >= std::size(kWeights) || kWeights[number] == style ||
+      std::ranges::find(kWeights, style) == std::end(kWeights))
+    return std::string(name);
+  const std::string_view shown = italic && kWeights[number] == kRegular ? std::string_view() : kWeights[number];
+  return std::string(name.substr(0, hyphen)) + '-' + std::string(shown) + std::string(italic ? kItalic : "");
+}
+
+// BaseFont, which some files have as a string, else Name. Fonts whose letters are drawn have only a descriptor's.
+std::string dkFontGetNameInFile(const DKDict* font) {
+  for (const DKName key : {DKN.BaseFont, DKN.Name}) {
+    const DKObj value = dkDictGet(font, key);
+    const std::string_view name = value.asName() ? value.name->view() : value.asString();
+    if (!name.empty()) return dkFontConvertCJKName(name);
+  }
+  const DKDict* descriptor = dkDictGetDict(font, DKN.FontDescriptor);
+  const DKName name = dkDictGetName(descriptor, DKN.FontName);
+  return name ? nameOfWeight(name->view(), dkDictGetReal(descriptor, DKN.FontWeight)) : std::string();
+}
+
+bool dkFontIsTraced(const DKDict* font) {
+  return dkDictGetName(font, DKN.Subtype) == DKN.Type3 && dkDictGetDict(font, DKN.FontDescriptor);
+}
 
 std::vector<DKStream*> dkFontGetPrograms(const DKDict* descriptor) {
   std::vector<DKStream*> programs;

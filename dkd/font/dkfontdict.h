@@ -9,6 +9,13 @@
 
 #include "dkd/object/dkobj.h"
 
+/// What the file calls a font; empty when it has no name.
+std::string dkFontGetNameInFile(const DKDict* font);
+
+/// Whether it draws the letters of another font, whose descriptor it has, in the units of that: so browsers show
+/// variable fonts, each in several parts.
+bool dkFontIsTraced(const DKDict* font);
+
 /// The programs that a descriptor names, the likeliest first; mostly one.
 std::vector<DKStream*> dkFontGetPrograms(const DKDict* descriptor);
 

@@ -41,16 +41,6 @@ const DKDict* descriptorOf(const DKDict* font) {
   return dkDictGetDict(descendant ? descendant : font, DKN.FontDescriptor);
 }
 
-// BaseFont, which some files have as a string, else Name.
-std::string nameInFile(const DKDict* font) {
-  for (const DKName key : {DKN.BaseFont, DKN.Name}) {
-    const DKObj value = dkDictGet(font, key);
-    const std::string_view name = value.asName() ? value.name->view() : value.asString();
-    if (!name.empty()) return dkFontConvertCJKName(name);
-  }
-  return {};
-}
-
 // Walks resources and all that has resources of its own. What was seen is not looked at again.
 class Recorder {
  public:
@@ -82,7 +72,7 @@ class Recorder {
   void AddFont(DKDict* font, int page) {
     if (!font || !seen_.insert(font).second) return;
     DKFontListEntry& entry = entries_.emplace_back();
-    entry.name = nameInFile(font);
+    entry.name = dkFontGetNameInFile(font);
     if (entry.name.empty()) entry.name = "type3Font" + std::to_string(nameless_++);
     entry.dict = font;
     entry.page = page;
@@ -153,7 +143,7 @@ void makeNamesUnique(FontList& list) {
       entry.name = tagOf(entry.dict, attempt) + base;
       fresh = taken.try_emplace(entry.name, program).second;
     }
-    if (entry.name != nameInFile(entry.dict)) list.names[entry.dict] = entry.name;
+    if (entry.name != dkFontGetNameInFile(entry.dict)) list.names[entry.dict] = entry.name;
   }
 }
 
@@ -215,11 +205,11 @@ void dkDocPassFontList(DKDoc* from, DKDoc* to) {
   const auto isDirect = [](const DKFontListEntry& entry) { return !entry.dict->ref; };
   if (!old.complete || std::ranges::any_of(old.entries, isDirect)) return;
   std::vector<FontList::Known> known = old.gone;
-  for (const DKFontListEntry& entry : old.entries) known.push_back({entry.dict->ref, nameInFile(entry.dict), entry});
+  for (const DKFontListEntry& entry : old.entries) known.push_back({entry.dict->ref, dkFontGetNameInFile(entry.dict), entry});
   FontList& list = dkDocCache<FontList>(to);
   for (FontList::Known& font : known) {
     font.entry.dict = dkDocGetObj(to, font.ref).asDict();
-    const bool isThere = font.entry.dict && nameInFile(font.entry.dict) == font.name;
+    const bool isThere = font.entry.dict && dkFontGetNameInFile(font.entry.dict) == font.name;
     // A font that went with an Undo may have come again, as the same object.
     const auto isFont = [&](const DKFontListEntry& entry) { return entry.dict == font.entry.dict; };
     if (!isThere)
@@ -237,7 +227,7 @@ void dkDocPassFontList(DKDoc* from, DKDoc* to) {
 std::string dkFontGetName(const DKFont* font) {
   const auto& names = dkDocCache<FontList>(font->doc()).names;
   const auto found = names.find(font->dict());
-  return found != names.end() ? found->second : nameInFile(font->dict());
+  return found != names.end() ? found->second : dkFontGetNameInFile(font->dict());
 }
 
 // ---- Fonts of page objects
@@ -298,9 +288,9 @@ DKFont* findOwn(DKDoc* doc, DKFont* font, const std::vector<DKFontCharUse>& uses
   const std::vector<DKFontListEntry>& fonts = dkDocGetFontList(doc);
   const auto isFont = [&](const DKFontListEntry& entry) { return entry.dict == font->dict(); };
   if (std::any_of(fonts.begin(), fonts.end(), isFont)) return font;
-  const std::string name = nameInFile(font->dict());
+  const std::string name = dkFontGetNameInFile(font->dict());
   for (const DKFontListEntry& entry : fonts) {
-    if (stripSubsetTag(nameInFile(entry.dict)) != stripSubsetTag(name)) continue;
+    if (stripSubsetTag(dkFontGetNameInFile(entry.dict)) != stripSubsetTag(name)) continue;
     DKFont* own = dkDocGetFont(doc, DKObj(entry.dict));
     if (showsTheSame(own, font, uses)) return own;
   }

@@ -5,6 +5,7 @@
 
 #include "dkd/document/dkchanges.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/font/dkfontdict.h"
 #include "dkd/font/dkfontextend.h"
 #include "dkd/font/dkfontlookup.h"
 #include "dkd/layout/dkgalleyio.h"
@@ -231,7 +232,7 @@ void markWords(std::vector<Char>& chars, const Change& change, istrview string, 
 }  // namespace
 
 bool dkFontStandsOnHead(const DKFont* font) {
-  return font->kind() == DKFont::Kind::Type3 && font->matrix().d < 0;
+  return font->kind() == DKFont::Kind::Type3 && font->matrix().d < 0 && !dkFontIsTraced(font->dict());
 }
 
 // Lines that go down have one order only, and a few mixed ones would not come back as they were.

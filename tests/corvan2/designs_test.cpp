@@ -1,6 +1,7 @@
 // Flyers, cards and slides keep their design when their texts grow.
 #include <gtest/gtest.h>
 
+#include "corvan2/doc/vnkreplace.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "tests/corvan2/evenpage.h"
@@ -231,4 +232,44 @@ TEST(Designs, DatesGoWithTheJobsBesideThem) {
   EXPECT_GT(down, 5);
   EXPECT_NEAR(bottomOf(page, u"1862"), date - down, 0.01);
   EXPECT_NEAR(bottomOf(page, u"1888"), first, 0.01);
+}
+
+// What stands at the foot keeps its place while there is white above it.
+TEST(Designs, TextBesideACardMovesNothingOnIt) {
+  const EditedPage edited = pageOf(
+      "0.9 g 160 60 120 130 re f 0 g BT /F 16 Tf 10 150 Td (River) Tj /F 8 Tf 0 -20 Td (Bring warm socks) Tj 0 -120 Td "
+      "(Address) Tj /F 12 Tf 160 160 Td (Prices) Tj /F 8 Tf 0 -20 Td (One) Tj 60 0 Td (8.00) Tj -60 -20 Td (Ten) Tj "
+      "60 0 Td (65.00) Tj ET",
+      "300 200");
+  DKPage* page = edited.page();
+  const DKPageText before = vnkPageGetText(page);
+  const double socks = bottomOf(page, u"socks");
+  typeBehind(page, u"River", u" and the boat house");
+  EXPECT_LT(bottomOf(page, u"socks"), socks - 10);
+  for (const istrview word : {u"Prices", u"One", u"65.00", u"Address"})
+    EXPECT_NEAR(bottomOf(page, word), before.boxes[before.text.find(word)].bottom, 0.01) << istrtoUTF8(word);
+}
+
+TEST(Designs, TextOnASideBarBreaksThere) {
+  const EditedPage edited = pageOf(
+      "q 0 0 300 200 re W n 0.3 g 0 0 90 200 re f 0.5 g 20 150 50 40 re f 1 g 10 92 60 4 re f BT /F 8 Tf 10 130 Td "
+      "(Mill Lane) Tj 0 -30 Td (Skills) Tj ET Q 0 g BT /F 8 Tf 110 130 Td (Some work) Tj 0 -30 Td (More work) Tj ET",
+      "300 200");
+  DKPage* page = edited.page();
+  const double skills = bottomOf(page, u"Skills"), bar = bottomsOfPaths(page)[2], work = bottomOf(page, u"More");
+  typeBehind(page, u"Lane", u" behind the old school");
+  const double down = skills - bottomOf(page, u"Skills");
+  EXPECT_GT(down, 5);
+  EXPECT_NEAR(bar - bottomsOfPaths(page)[2], down, 0.1) << "drawn below the word";
+  EXPECT_NEAR(bottomOf(page, u"More"), work, 0.01);
+  const DKPageText text = vnkPageGetText(page);
+  EXPECT_LT(text.boxes[text.text.find(u"school") + 5].right, 90);
+}
+
+TEST(Designs, WordsAreReplacedWithTheirShadow) {
+  const EditedPage edited = pageOf("0.5 g BT /F 30 Tf 21 99 Td (Rolls) Tj ET 0 g BT /F 30 Tf 20 100 Td (Rolls) Tj ET");
+  DKReplaceCount count;
+  ASSERT_EQ(vnkPageReplaceText(edited.page(), {{u"Rolls"}, u"Warm cakes"}, count, 0), 0);
+  EXPECT_EQ(count.replaced, 2);
+  EXPECT_EQ(vnkPageGetText(edited.page()).text.find(u"Rolls"), istr::npos);
 }

@@ -3,6 +3,7 @@
 
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/document/dkchanges.h"
+#include "dkd/font/dkfontlookup.h"
 #include "dkd/save/dksave.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpagetext.h"
@@ -78,6 +79,33 @@ TEST(TextReplace, AnotherFontIsAsHighAsOneOfLittlePages) {
   EXPECT_EQ(istrtoUTF8(dkTextGetString(word)), "ba");
   EXPECT_NEAR(word->size, 20, 0.01);
   EXPECT_GT(word->matrix.d, 0) << "it would stand on its head";
+}
+
+// Browsers draw the letters of variable fonts: upright, in several parts, with one empty glyph for all other codes.
+TEST(TextReplace, LettersOfTracedFontsComeFromTheirOtherParts) {
+  PdfBuilder pdf =
+      PdfBuilder::Page("BT 10 50 Td /F 9 Tf <01> Tj 50 0 Td /G 9 Tf <02> Tj ET", "/Font<</F 5 0 R/G 6 0 R>>");
+  for (const char* part : {"1/a", "2/b"}) {
+    const std::string code(1, part[0]), map = part[0] == '1' ? "9 0 R" : "10 0 R";
+    pdf.Add("<</Type/Font/Subtype/Type3/FontBBox[0 20 500 -" + code + "00]/FontMatrix[.001 0 0 -.001 0 0]/FirstChar " +
+            code + "/LastChar 98/Widths[500]/CharProcs<</a 7 0 R/g0 7 0 R>>/FontDescriptor 8 0 R/ToUnicode " + map +
+            "/Encoding<</Differences[" + code + "/a 53/g0 97/g0/g0]>>>>");
+  }
+  pdf.AddStream("", "500 0 d0 0 0 400 -700 re f");
+  pdf.Add("<</Type/FontDescriptor/Flags 4/FontName/ABCDEF+Unheard/FontWeight 700>>");
+  pdf.AddStream("", "1 beginbfchar <01> <0061> endbfchar");
+  pdf.AddStream("", "1 beginbfchar <02> <0062> endbfchar");
+  const EditedPage edited(pdf);
+  auto* text = static_cast<DKText*>(edited.At(0));
+  const DKFont* other = static_cast<const DKText*>(edited.At(1))->font;
+  EXPECT_EQ(text->font->wish().name, "Unheard-Bold");
+  EXPECT_EQ(dkFontFindSubstitute(edited.page()->doc, text->font, U'b'), other);
+  ASSERT_EQ(dkTextSetString(edited.page(), text, u"a 5"), 0);
+  const auto* figure = static_cast<const DKText*>(edited.At(1));
+  EXPECT_EQ(istrtoUTF8(dkTextGetString(figure)), "5");
+  EXPECT_EQ(dkFontGetStyleCode(figure->font), DKFontStyle::Bold);
+  EXPECT_NEAR(figure->size, 9, 0.01);
+  EXPECT_GT(figure->matrix.d, 0) << "it would stand on its head";
 }
 
 TEST(TextReplace, LinesThatGoDownGoOnSo) {
