@@ -557,10 +557,10 @@ TEST(GroundFlow, LabelsOfAFormGiveALittleBeforeTheyLoseText) {
   EXPECT_TRUE(typed.HasRoom());
   EXPECT_LT(typed.Size(), 5);
   EXPECT_NE(placeOf(edited.page(), u"and rest"), "");
-  typed.Type(u" and all that people do when they should be asleep");
+  typed.Type(u" and all that people do when they should be asleep, and what they would rather do then");
   EXPECT_FALSE(typed.HasRoom());
   EXPECT_NEAR(typed.Size(), 5, 1e-6) << "smaller letters wouldn't help";
-  typed.Delete(59);
+  typed.Delete(95);
   EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 4)), 0);
   EXPECT_EQ(placeOf(edited.page(), u"drink"), next);
 }
