@@ -39,11 +39,21 @@ bool isSeen(const DKText* text, const DKPlacedChar& c) {
   return c.next.x > c.pen.x && read != u" " && read != u"." && read != u"\u00a0";
 }
 
+// Slanted letters lean over the next ones.
+DKMatrix withoutSlant(DKMatrix matrix) {
+  const double along = matrix.a * matrix.a + matrix.b * matrix.b;
+  const double slant = along > 0 ? (matrix.a * matrix.c + matrix.b * matrix.d) / along : 0;
+  matrix.c -= slant * matrix.a;
+  matrix.d -= slant * matrix.b;
+  return matrix;
+}
+
 std::vector<Letter> lettersOf(const DKText* text) {
   std::vector<Letter> letters;
   dkTextForEachChar(text, [&](const DKPlacedChar& c) {
     if (!isSeen(text, c)) return;
-    const Quad body = dkQuadTransform({{{c.pen.x, 0}, {c.pen.x, kBody}, {c.next.x, kBody}, {c.next.x, 0}}}, c.matrix);
+    const Quad body =
+        dkQuadTransform({{{c.pen.x, 0}, {c.pen.x, kBody}, {c.next.x, kBody}, {c.next.x, 0}}}, withoutSlant(c.matrix));
     letters.push_back({rectFromQuad(body), c.code});
   });
   return letters;
