@@ -83,7 +83,7 @@ bool fitsInLine(const DKTLSelection& range, istrview text, const DKReplaceInfo& 
 
 // Such text moves nothing, whatever its paragraph looks like: a year in the place of another.
 bool isAsWide(const DKTLSelection& range, istrview text, const DKReplaceInfo& info) {
-  constexpr double kSame = 0.12;  // of the size
+  constexpr double kSame = 0.08;  // of the size; others read more white as a blank
   if (info.keepLetters || info.fit || !dkTLFormatIsEmpty(info.format)) return false;
   const DKTLStory& story = *range.story;
   const DKTLLine& line = story.lines[lineOf(range)];
