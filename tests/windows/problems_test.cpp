@@ -25,13 +25,16 @@ constexpr char kNarrow[] =
     "BT /F 10 Tf 12 TL 10 80 Td (One two three four) Tj T* (five six seven eight) Tj T* (nine ten eleven.) Tj ET "
     "10 50 90 1 re f BT /F 8 Tf 130 80 Td (Beside) Tj ET";
 
+constexpr char kTooMuch[] =  // for typing, and little enough for Text Fitting
+    "and some more words that have no room here, however small their letters get and however close they ";
+
 class ProblemsTest : public TypingWindow {
  protected:
   void overfill() {
     profile().setValue("OversetWarning/DontAskAgain", 1);
     open(kNarrow);
     click("seven");
-    type("and some more words that have no room here ");
+    type(kTooMuch);
   }
   CDialog& report() { return *frame().findChild<CDialog*>("ProblemReport"); }
   QTreeWidget& results() { return *report().Item<QTreeWidget>("results"); }
@@ -187,7 +190,7 @@ TEST_F(ProblemsTest, TheRedSquareIsExplainedOnce) {
   overfill();
   profile().remove("OversetWarning/DontAskAgain");
   ASSERT_TRUE(run(Cmd::Undo));
-  type("and some more words that have no room here ");
+  type(kTooMuch);
   const auto links = [this]() -> QLabel* {
     for (QLabel* each : frame().findChildren<QLabel*>())
       if (each->isVisible() && each->text().contains("again</a>")) return each;
@@ -200,7 +203,7 @@ TEST_F(ProblemsTest, TheRedSquareIsExplainedOnce) {
   if (const char* pictures = std::getenv("DOVRA_PICTURES")) frame().grab().save(QString(pictures) + "/overset.png");
   ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_FALSE(links()) << "there is room again";
-  type("and some more words that have no room here ");
+  type(kTooMuch);
   ASSERT_TRUE(QTest::qWaitFor([&] { return links(); }));
   Q_EMIT links()->linkActivated("5");
   EXPECT_TRUE(QTest::qWaitFor([&] { return !links(); }));

@@ -157,7 +157,7 @@ TEST_F(TextFramesTest, WhyBoxesStayApartIsToldUntilTheNextEdit) {
 TEST_F(TextFramesTest, TextWithoutRoomGoesOnInABoxThatIsDrawn) {
   open(kTwoBoxes);
   click("seven");
-  type("and some more words that have no room here ");
+  type("and some more words that have no room here, however small their letters get and however close they come ");
   ASSERT_TRUE(editor().GetFrames()[0].overset);
   ASSERT_TRUE(run(Cmd::LinkText));
   const QPoint place = placeOf("Beside");
@@ -177,7 +177,7 @@ TEST_F(TextFramesTest, TextWithoutRoomGoesOnInABoxThatIsDrawn) {
 TEST_F(TextFramesTest, AnEmptyBoxWaitsForTheTextThatIsLinkedToIt) {
   open(kTwoBoxes);
   click("seven");
-  type("and some more words that have no room here ");
+  type("and some more words that have no room here, however small their letters get and however close they come ");
   const QPoint place = placeOf("Beside") + QPoint(0, 60);
   for (const bool link : {false, true}) {
     drag(place, {150, 150});
