@@ -674,6 +674,10 @@ TEST(Tables, TagsTellCellsThatNothingParts) {
   pdf.Add("<</S/TR/K 12 0 R/P 5 0 R>>");
   pdf.Add("<</S/TD/K 3/P 11 0 R>>");
   EXPECT_EQ(cellsOf(pdf), "0,0 1x2; 1,0 1x1; 1,1 1x1; 2,0 1x1; 2,1 1x1; # ");
+  const EditedPage page(pdf);
+  const VNKPage read = vnkPageAnalyse(page.page());
+  ASSERT_EQ(read.grids.size(), 1U);
+  EXPECT_TRUE(read.grids.front().stored) << "new rows have no tags, so the cells themselves say where they are";
 }
 
 TEST(Tables, WideOnesWithThousandsOfWordsAreReadInSeconds) {
