@@ -205,7 +205,8 @@ void dkDocPassFontList(DKDoc* from, DKDoc* to) {
   const auto isDirect = [](const DKFontListEntry& entry) { return !entry.dict->ref; };
   if (!old.complete || std::ranges::any_of(old.entries, isDirect)) return;
   std::vector<FontList::Known> known = old.gone;
-  for (const DKFontListEntry& entry : old.entries) known.push_back({entry.dict->ref, dkFontGetNameInFile(entry.dict), entry});
+  for (const DKFontListEntry& entry : old.entries)
+    known.push_back({entry.dict->ref, dkFontGetNameInFile(entry.dict), entry});
   FontList& list = dkDocCache<FontList>(to);
   for (FontList::Known& font : known) {
     font.entry.dict = dkDocGetObj(to, font.ref).asDict();
