@@ -63,10 +63,14 @@ std::vector<Letter> lettersOf(const DKText* text) {
 struct Text {
   const DKText* text;
   Rect body;
-  std::vector<Letter> letters = {};
+  std::vector<Letter> letters = {};  ///< from left to right
+  double widest = 0;
   bool read = false;
   const std::vector<Letter>& Letters() {
-    if (!std::exchange(read, true)) letters = lettersOf(text);
+    if (std::exchange(read, true)) return letters;
+    letters = lettersOf(text);
+    std::ranges::sort(letters, {}, [](const Letter& letter) { return letter.body.left; });
+    for (const Letter& letter : letters) widest = std::max(widest, letter.body.width());
     return letters;
   }
 };
@@ -97,17 +101,10 @@ std::vector<Text> textsOf(DKPage* page, int& hidden) {
   return texts;
 }
 
-int countLying(Text& a, Text& b) {
-  const bool same = a.text->font == b.text->font;
-  int pairs = 0;
-  for (const Letter& one : a.Letters()) {
-    Rect both;
-    for (const Letter& other : b.Letters())
-      pairs += rectIntersect(both, one.body, other.body) &&
-               rectArea(both) > kCovers * std::min(rectArea(one.body), rectArea(other.body)) &&
-               !(same && isShadow(one, other));
-  }
-  return pairs;
+bool liesOn(const Letter& one, const Letter& other) {
+  Rect both;
+  return rectIntersect(both, one.body, other.body) &&
+         rectArea(both) > kCovers * std::min(rectArea(one.body), rectArea(other.body));
 }
 
 // What is known of a page, for each key asks again.
@@ -115,6 +112,7 @@ struct KnownPages {
   struct Known {
     std::weak_ptr<const void> life;  ///< of the page's objects
     std::uint32_t changeCount = 0;
+    bool dense = false;  ///< to look at it takes longer than people wait for a key
     std::unordered_set<const DKText*> watermarks;
     VNKHarm now, first;        ///< and before its text was edited
     const void* by = nullptr;  ///< the story that is edited
@@ -133,17 +131,32 @@ class HarmCounter {
     for (const auto& [lower, upper] : pairs_)
       if (!isWatermark(*lower) && !isWatermark(*upper)) harm_.lying += countLying(*lower, *upper);
     harm_.crossed = countCrossed();
-    return harm_;
+    known_.dense = looks_ <= 0;
+    return known_.dense ? VNKHarm() : harm_;
   }
 
  private:
   bool isWatermark(const Text& text) const { return known_.watermarks.contains(text.text); }
+  bool mayLook() { return looks_ > 0 && --looks_ > 0; }
 
   void findPairs() {
     for (auto lower = texts_.begin(); lower != texts_.end(); ++lower)
-      for (auto upper = lower + 1; upper != texts_.end() && upper->body.bottom < lower->body.top; ++upper)
+      for (auto upper = lower + 1; upper != texts_.end() && upper->body.bottom < lower->body.top && mayLook(); ++upper)
         if (upper->body.left < lower->body.right && upper->body.right > lower->body.left)
           pairs_.emplace_back(&*lower, &*upper);
+  }
+
+  int countLying(Text& a, Text& b) {
+    const bool same = a.text->font == b.text->font;
+    int pairs = 0;
+    auto from = b.Letters().begin();
+    const auto end = b.Letters().end();
+    for (const Letter& one : a.Letters()) {
+      while (from != end && from->body.left + b.widest <= one.body.left) ++from;
+      for (auto other = from; other != end && other->body.left < one.body.right && mayLook(); ++other)
+        pairs += liesOn(one, *other) && !(same && isShadow(one, *other));
+    }
+    return pairs;
   }
 
   // Large letters over several texts, before anybody has changed these.
@@ -165,11 +178,11 @@ class HarmCounter {
   }
 
   // A line through words begins and ends with them.
-  bool isStrike(const Rect& rule, const Text& text) const {
+  bool isStrike(const Rect& rule) {
     constexpr double kNear = 1.5;  // points
     const auto endsWith = [&](auto Rect::*edge) {
       return std::ranges::any_of(texts_, [&](const Text& each) {
-        return std::fabs(each.body.*edge - rule.*edge) < kNear && rectOverlapY(each.body, text.body);
+        return !mayLook() || (std::fabs(each.body.*edge - rule.*edge) < kNear && rectOverlapY(each.body, rule));
       });
     };
     return rule.height() < kNear && endsWith(&Rect::left) && endsWith(&Rect::right);
@@ -177,6 +190,7 @@ class HarmCounter {
 
   int countCrossed() {
     std::vector<Rect> rules = vnkPageFindRules(page_);
+    std::erase_if(rules, [this](const Rect& rule) { return isStrike(rule); });
     std::ranges::sort(rules, {}, &Rect::bottom);
     std::vector<double> tops;  // the highest of a rule and those before it
     for (const Rect& rule : rules) tops.push_back(std::max(tops.empty() ? rule.top : tops.back(), rule.top));
@@ -184,19 +198,20 @@ class HarmCounter {
     for (Text& text : texts_) {
       const Rect& body = text.body;
       const auto isThere = [&](const Rect& rule) {
-        return rule.top > body.bottom && rule.right > body.left && rule.left < body.right && !isStrike(rule, text);
+        return rule.top > body.bottom && rule.right > body.left && rule.left < body.right;
       };
       const auto end = std::ranges::lower_bound(rules, body.top, {}, &Rect::bottom) - rules.begin();
       const auto first = std::ranges::upper_bound(tops, body.bottom) - tops.begin();
       std::vector<const Rect*> there;
-      for (auto i = first; i < end; ++i)
+      for (auto i = first; i < end && mayLook(); ++i)
         if (isThere(rules[static_cast<std::size_t>(i)])) there.push_back(&rules[static_cast<std::size_t>(i)]);
       if (there.empty() || isWatermark(text)) continue;
-      crossed += static_cast<int>(std::ranges::count_if(text.Letters(), [&there](const Letter& letter) {
+      crossed += static_cast<int>(std::ranges::count_if(text.Letters(), [&](const Letter& letter) {
         Rect inner = letter.body;
         rectGrow(inner, -kInner * inner.width(), -kInner * inner.height());
-        return std::ranges::any_of(
-            there, [&inner](const Rect* rule) { return rectOverlapX(*rule, inner) && rectOverlapY(*rule, inner); });
+        return std::ranges::any_of(there, [&](const Rect* rule) {
+          return !mayLook() || (rectOverlapX(*rule, inner) && rectOverlapY(*rule, inner));
+        });
       }));
     }
     return crossed;
@@ -204,6 +219,7 @@ class HarmCounter {
 
   DKPage* page_;
   KnownPages::Known& known_;
+  int looks_ = 3'000'000;  // that are left for comparing letters, texts and lines
   VNKHarm harm_;
   std::vector<Text> texts_;
   std::vector<std::pair<Text*, Text*>> pairs_;
@@ -226,7 +242,8 @@ static bool look(DKPage* page, KnownPages::Known& known) {
   if (!fresh && known.changeCount == page->changeCount) return false;
   known.life = life;
   known.changeCount = page->changeCount;
-  known.now = vnkPageIsMap(page) ? VNKHarm() : HarmCounter(page, known).Run(fresh);
+  known.dense &= !fresh;
+  known.now = known.dense || vnkPageIsMap(page) ? VNKHarm() : HarmCounter(page, known).Run(fresh);
   return true;
 }
 

@@ -23,3 +23,9 @@ TEST(PageGuard, LinesThroughLettersCount) {
   EXPECT_EQ(countHarm("ET 10 53 m 45 53 l S BT").crossed, 0) << "they are struck out";
   EXPECT_EQ(countHarm("ET 5 48 m 60 48 l S BT").crossed, 0) << "it stands under them";
 }
+
+TEST(PageGuard, NobodyWaitsForAllPairsOfLetters) {
+  const std::string upwards = "0 0.02 -0.02 0 10 20 Tm (" + std::string(5000, 'a') + ") Tj ";
+  EXPECT_GT(countHarm("2 -1 Td (another) Tj " + upwards).Sum(), 0);
+  EXPECT_EQ(countHarm("2 -1 Td (another) Tj " + upwards + upwards).Sum(), 0);
+}
