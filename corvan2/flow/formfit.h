@@ -3,8 +3,6 @@
 // before any of it is hidden.
 #pragma once
 
-#include <cstddef>
-
 struct DKTLStory;
 
 /// Whether the last edit has made letters smaller. They have their size again before the next one.
@@ -16,9 +14,10 @@ class VNKFormFit {
   explicit VNKFormFit(DKTLStory& story);
   /// When the edit was brought to the page. Returns 0 or an error code.
   int Run();
+  /// Likewise; the text is as it was written then.
+  int TakeBack();
 
  private:
   DKTLStory& story_;
-  const std::size_t length_;
   const bool fitted_;
 };

@@ -28,9 +28,7 @@ class VNKModestWays {
 
   DKTLStory& story_;
   const VNKPageGuard guard_;
-  const std::size_t length_;
   const bool single_;   ///< each of its lines is a paragraph
-  const bool changed_;  ///< the last edit needed such a way
   VNKFormFit fit_;
   VNKHarm harm_;
 };

@@ -80,8 +80,11 @@ TEST(FormLabels, GrowIntoTheWhiteOfTheirCell) {
   const Shown grown = find(edited, u"Property");
   EXPECT_EQ(grown.letters, 26) << "nothing is hidden";
   EXPECT_GT(grown.first, before + 1);
-  EXPECT_LT(grown.first, 70);
-  label.Delete(17);
+  EXPECT_LT(grown.first + 0.75 * label.Size(), 72) << "its letters stand below the line";
+  for (std::size_t left = 26; left-- > 9;) {
+    label.Delete(1);
+    EXPECT_EQ(find(edited, u"Property").letters, left) << "nor while it gets shorter";
+  }
   EXPECT_NEAR(find(edited, u"Property").first, before, 0.01) << "and back";
 }
 

@@ -1,6 +1,7 @@
 // What is replaced on a page, and nothing else.
 #include "corvan2/doc/vnkreplace.h"
 
+#include "corvan2/flow/pageguard.h"
 #include "tests/corvan2/flowingpages.h"
 
 TEST(Replace, OnlyAShadowChangesTogetherWithItsWords) {
@@ -19,4 +20,12 @@ TEST(Replace, OnlyAShadowChangesTogetherWithItsWords) {
     std::ranges::replace(text, u'\n', u' ');
     EXPECT_EQ(istrtoUTF8(text), expected);
   }
+}
+
+TEST(Replace, WiderWordsOfAsManyLettersLieOnNoOthers) {
+  const EditedPage edited(
+      PdfBuilder::Page("BT /F 8 Tf 10 40 Td (illlli) Tj /F 5 Tf 20 0 Td (another text) Tj ET", kFonts));
+  DKReplaceCount count;
+  EXPECT_EQ(vnkPageReplaceText(edited.page(), {{u"illlli"}, u"WMWMWM"}, count), 0);
+  EXPECT_EQ(vnkPageCountHarm(edited.page()).Sum(), 0);
 }
