@@ -3,6 +3,11 @@
 // before any of it is hidden.
 #pragma once
 
+#include <cstdint>
+#include <vector>
+
+#include "global/ichar.h"
+
 struct DKTLStory;
 
 /// Whether the last edit has made letters smaller. They have their size again before the next one.
@@ -18,6 +23,9 @@ class VNKFormFit {
   int TakeBack();
 
  private:
+  std::uint32_t findEdited() const;
+
   DKTLStory& story_;
+  const std::vector<istr> paras_;
   const bool fitted_;
 };

@@ -32,7 +32,7 @@ constexpr double kFree = 0.2;                   // of a line's height: less whit
 const DKName kTextScale = dkNameCreate("TS"), kFontAdjust = dkNameCreate("FontAdjust"),
              kAbsMinFontSize = dkNameCreate("AbsMinFontSize"), kLeadingAdjust = dkNameCreate("LeadingAdjust"),
              kParaAdjust = dkNameCreate("ParaAdjust"), kCharSpaceAdjust = dkNameCreate("CharSpaceAdjust"),
-             kWordSpaceAdjust = dkNameCreate("WordSpaceAdjust");
+             kWordSpaceAdjust = dkNameCreate("WordSpaceAdjust"), kFittedPara = dkNameCreate("FittedPara");
 
 // A text that is adjusted says "Full", and the place of what doesn't fill its frame by a letter.
 const DKName kVAlign = dkNameCreate("VAlign"), kFull = dkNameCreate("Full"), kAlignment = dkNameCreate("Alignment");
@@ -122,8 +122,11 @@ struct Scale {
 
 class Fit {
  public:
-  explicit Fit(DKTLStory& story) : story_(story), settings_(dkTLStoryGetAutofitSettings(story)) {
+  Fit(DKTLStory& story, std::uint32_t only) : story_(story), settings_(dkTLStoryGetAutofitSettings(story)) {
     const DKDict* dict = story.galleys.front().dict;
+    const std::int64_t fitted = dkDictGetInt(dict, kFittedPara);
+    if (only == kDKTLAllParas && fitted > 0) only = static_cast<std::uint32_t>(fitted - 1);
+    if (only < story.paras.size()) first_ = only, end_ = only + 1;
     now_.size = readFactor(dict, kTextScale, 1);
     now_.points = readPoints(dict, kFontAdjust);
     now_.leading = readFactor(dict, kLeadingAdjust, 1);
@@ -136,8 +139,9 @@ class Fit {
 
   int Run() {
     if (const int error = dkTLCheckEditable(story_)) return error;
-    for (std::uint32_t i = 0; i < story_.paras.size(); ++i) dkTLParaTouch(story_, i);
-    for (DKTLLine& line : story_.lines) dkTLLineTouch(story_, line);
+    for (std::uint32_t i = first_; i < end_; ++i) dkTLParaTouch(story_, i);
+    for (DKTLLine& line : story_.lines)
+      if (changes(line)) dkTLLineTouch(story_, line);
     found_ = {story_.chars, story_.lines, story_.paras, story_.galleys, story_.styles.size()};
     lay({});
     if (settings_.adjust)
@@ -245,6 +249,12 @@ class Fit {
     return room > kFree * static_cast<double>(last.ascent);
   }
 
+  bool isAll() const { return end_ - first_ == story_.paras.size(); }
+  bool changes(const DKTLLine& line) const {
+    const std::uint32_t para = dkTLParaOf(story_, line.first);
+    return para >= first_ && para < end_;
+  }
+
   // Of all sizes that its letters have now, in points.
   double smallest() const {
     double size = kMostSpace;
@@ -265,7 +275,7 @@ class Fit {
     story_.paras = found_.paras;
     story_.galleys = found_.galleys;
     story_.styles.resize(found_.styles);  // nobody needs those of the last try
-    keepTops(wanted);
+    if (isAll()) keepTops(wanted);
     setParas(wanted);
     setLetters(wanted);
     for (DKTLGalley& galley : story_.galleys) galley.box.bottom = galley.foot = galley.lowest;
@@ -292,7 +302,8 @@ class Fit {
 
   void setLetters(const Scale& wanted) {
     std::map<std::uint16_t, std::uint16_t> scaled;
-    for (DKTLChar& c : story_.chars) {
+    const std::uint32_t first = dkTLParaStart(story_, first_), end = story_.paras[end_ - 1].end;
+    for (DKTLChar& c : std::span(story_.chars).subspan(first, end - first)) {
       const auto [known, fresh] = scaled.try_emplace(c.style, c.style);
       if (fresh) {
         DKTLStyle style = story_.styles[c.style];
@@ -309,10 +320,10 @@ class Fit {
   }
 
   void setParas(const Scale& wanted) {
-    for (std::uint32_t i = 0; i < story_.paras.size(); ++i) {
+    for (std::uint32_t i = first_; i < end_; ++i) {
       DKTLParaProps props = story_.paras[i].props;
       const double growth = growthOf(dkTLParaGetSize(story_, i), wanted);
-      const double times = growth * wanted.leading / now_.leading;
+      const double times = isAll() ? growth * wanted.leading / now_.leading : 1;  // others keep their places
       props.leading *= props.leadingMode == DKTLLeading::Exactly ? times / growth : times;
       props.spaceAfter = (props.spaceAfter - now_.paraSpace) * times + wanted.paraSpace;
       dkTLParaSetProps(story_, i, props);
@@ -328,11 +339,13 @@ class Fit {
     putUnless(dict, kParaAdjust, laid_.paraSpace, 0.0);
     putUnless(dict, kCharSpaceAdjust, laid_.charSpace * 1000, 0.0);
     putUnless(dict, kWordSpaceAdjust, laid_.wordSpace * 1000, 0.0);
+    putUnless(dict, kFittedPara, isAll() || !settings_.shrink ? 0 : static_cast<int>(end_), 0);
     story_.edited = true;
   }
 
   DKTLStory& story_;
   const Settings settings_;
+  std::uint32_t first_ = 0, end_ = static_cast<std::uint32_t>(story_.paras.size());  // paragraphs that change
   const Limits& limits_ = settings_.limits;
   struct {
     std::vector<DKTLChar> chars;
@@ -409,8 +422,8 @@ bool dkTLStoryIsFitted(const DKTLStory& story) {
   return settings.shrink || settings.stretch || settings.adjust;
 }
 
-int dkTLAutofit(DKTLStory& story) {
-  return story.lines.empty() ? 0 : Fit(story).Run();
+int dkTLAutofit(DKTLStory& story, std::uint32_t only) {
+  return story.lines.empty() ? 0 : Fit(story, only).Run();
 }
 
 int dkTLStoryEndAutofit(DKTLStory& story) {

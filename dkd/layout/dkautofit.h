@@ -41,9 +41,10 @@ bool dkTLStoryIsFitted(const DKTLStory& story);
 /// Its text is as it was written again, and its one frame grows with it.
 int dkTLStoryEndAutofit(DKTLStory& story);
 
+constexpr std::uint32_t kDKTLAllParas = ~0u;
 /// Changes the text as little as it must be; dkTLShow brings it to the page. What has no room at its smallest is
-/// overset.
-int dkTLAutofit(DKTLStory& story);
+/// overset. `only`: a paragraph, while the others keep their letters, also when the fit ends.
+int dkTLAutofit(DKTLStory& story, std::uint32_t only = kDKTLAllParas);
 
 /// Times the size that its letters were written in; those that begin it, where all of them changed by as many points.
 double dkTLStoryGetTextScale(const DKTLStory& story);
