@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <map>
 #include <memory>
 #include <unordered_map>
 #include <unordered_set>
@@ -114,8 +113,8 @@ struct KnownPages {
     std::uint32_t changeCount = 0;
     bool dense = false;  ///< to look at it takes longer than people wait for a key
     std::unordered_set<const DKText*> watermarks;
-    VNKHarm now, first;        ///< and before its text was edited
-    const void* by = nullptr;  ///< the story that is edited
+    VNKHarm now, first;            ///< and before its text was edited
+    std::weak_ptr<const void> by;  ///< the life of the story that is edited
   };
   std::unordered_map<DKRef, Known> pages;
 };
@@ -253,7 +252,7 @@ VNKHarm vnkPageCountHarm(DKPage* page) {
   return known.now;
 }
 
-VNKPageGuard::VNKPageGuard(const DKTLStory& story) {
+VNKPageGuard::VNKPageGuard(const DKTLStory& story, bool begins) {
   constexpr int kBehind = 2;  // pages that its text pushes others to
   DKDoc* doc = story.pages.front().page->doc;
   auto& pages = dkDocCache<KnownPages>(doc).pages;
@@ -264,9 +263,11 @@ VNKPageGuard::VNKPageGuard(const DKTLStory& story) {
     if (!page || !page->content) continue;
     KnownPages::Known& known = pages[page->ref];
     const bool changed = look(page, known);
+    const bool own = known.by.lock() == story.life;
     // What one letter after the other does is one edit.
-    if (std::exchange(known.by, &story) != &story || changed) known.first = known.now;
-    pages_.push_back(page->ref);
+    if (begins && (!own || changed)) known.first = known.now;
+    if (begins) known.by = story.life;
+    if (begins || own) pages_.push_back(page->ref);
   }
 }
 
@@ -288,5 +289,5 @@ VNKHarm VNKPageGuard::Look(const DKTLStory& story) const {
 }
 
 bool vnkStoryHarmsPages(const DKTLStory& story) {
-  return VNKPageGuard(story).Look(story).Any();
+  return VNKPageGuard(story, false).Look(story).Any();
 }

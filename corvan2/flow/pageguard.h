@@ -31,7 +31,8 @@ bool vnkStoryHarmsPages(const DKTLStory& story);
 /// Stands around an edit.
 class VNKPageGuard {
  public:
-  explicit VNKPageGuard(const DKTLStory& story);
+  /// Unless an edit `begins`, it only looks at what the last one did.
+  explicit VNKPageGuard(const DKTLStory& story, bool begins = true);
   /// What is worse now than before the first one of several edits, on the pages that were in memory.
   VNKHarm Look(const DKTLStory& story) const;
 

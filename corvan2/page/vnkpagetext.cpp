@@ -240,6 +240,7 @@ class CopiedWhite {
  private:
   VNKCellPlace placeOf(std::size_t at) const {
     const auto upright = std::ranges::find_if(page_.turns, dkMatrixIsIdentity);
+    if (upright == page_.turns.end()) return {};  // all of its text is turned
     return vnkPageFindCell(page_, static_cast<std::uint16_t>(upright - page_.turns.begin()),
                            rectCentre(text_.boxes[at]));
   }
