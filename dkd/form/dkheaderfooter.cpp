@@ -258,9 +258,6 @@ class Stamper {
 
   int Run(VNKProgress* progress) {
     if (const int error = placer_.Prepare(true, progress)) return error;
-    if (TakeEarlierOnes()) {
-      if (const int error = placer_.Prepare(true, nullptr)) return error;
-    }
     date_ = dateOf(run_);
     for (const HeaderFooterItem& item : run_.items) {
       DKFont* font = fontOf(doc_, item);
@@ -268,6 +265,9 @@ class Stamper {
       istr letters = item.text + date_ + run_.batesPrefix + run_.batesSuffix + utf8toistr(run_.pageFormat);
       if (dkFontIsFromFile(font)) dkFontEmbedCharacters(font, letters.append(kDigits));
       styles_.push_back({font, item.size, item.colour, item.stroke, item.strokeWidth, item.position});
+    }
+    if (TakeEarlierOnes()) {
+      if (const int error = placer_.Prepare(true, nullptr)) return error;
     }
     for (const int index : pages_) {
       if (const int error = Page(index)) return error;
@@ -277,15 +277,19 @@ class Stamper {
   }
 
  private:
-  // Who corrects a header or numbers pages again means those that are there: at the same place, or the same text, which
-  // gets another place.
+  // Who corrects a header means the one at the same place, and who numbers pages again those numbers, wherever they
+  // stand. Bates numbers name pages for good.
   bool TakeEarlierOnes() {
     const auto isMeant = [this](const DKStream* form) {
       const DKDict* common = dkDictGetDict(form->dict, kFields);
-      return common && std::ranges::any_of(run_.items, [common](const HeaderFooterItem& item) {
-               return dkDictGetInt(common, kPosition) == item.position ||
-                      dkString2ichar(dkDictGet(common, dkNameCreate("Text")).asString()) == item.text;
-             });
+      if (!common) return false;
+      const istr text = dkString2ichar(dkDictGet(common, dkNameCreate("Text")).asString());
+      const bool numbers = isNumbered(text);
+      return !has(text, u"[BATES]") && std::ranges::any_of(run_.items, [&](const HeaderFooterItem& item) {
+        const bool samePlace = dkDictGetInt(common, kPosition) == item.position;
+        return !has(item.text, u"[BATES]") && isNumbered(item.text) == numbers &&
+               (samePlace || (numbers && text == item.text));
+      });
     };
     int count = 0;
     dkDocRemovePlaced(doc_, DKPlaced::Header, count, &pages_, isMeant);

@@ -74,7 +74,7 @@ TEST(HeaderFooter, NumbersAndCountsAreBroughtUpToDateAndBatesNumbersStay) {
 }
 
 // Also when the page was written anew since, and its own text is one of its objects.
-TEST(HeaderFooter, NewTextsReplaceThoseOfTheSamePlaceOrTheSameWords) {
+TEST(HeaderFooter, NewTextsReplaceThoseOfTheSameKindAndPlace) {
   const std::unique_ptr<DKDoc> doc = documentOf(3);
   const auto put = [&doc](istrview text, HeaderFooterItem::Position position) {
     HeaderFooterRun run = runWith(text, position);
@@ -94,6 +94,11 @@ TEST(HeaderFooter, NewTextsReplaceThoseOfTheSamePlaceOrTheSameWords) {
   ASSERT_EQ(dkDocRemovePlaced(doc.get(), DKPlaced::Header, count), 0);
   EXPECT_EQ(count, 2);
   EXPECT_EQ(textOf(doc.get(), 1), "");
+  ASSERT_EQ(put(u"[BATES]", HeaderFooterItem::BottomLeft), 0);
+  const std::string bates = textOf(doc.get(), 1);
+  ASSERT_EQ(put(u"Draft", HeaderFooterItem::TopLeft), 0);
+  ASSERT_EQ(put(u"Draft", HeaderFooterItem::BottomLeft), 0);
+  EXPECT_EQ(textOf(doc.get(), 1).size(), bates.size() + 2 * std::string(" Draft").size());
 }
 
 TEST(HeaderFooter, PlacesLieWithinTheMargins) {
