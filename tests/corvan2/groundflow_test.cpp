@@ -1,4 +1,5 @@
 // What is drawn around, below and behind text goes with it, or stays where it belongs to the page.
+#include "dkd/layout/dkautofit.h"
 #include "dkd/visual/dkvisplaces.h"
 #include "tests/corvan2/flowingpages.h"
 
@@ -482,6 +483,11 @@ TEST(GroundFlow, AFullLabelTakesAFewLettersMore) {
   typed.Type(u"s x");
   EXPECT_TRUE(typed.HasRoom());
   EXPECT_LT(typed.Size(), 12);
+  DKTLStory& story = onlyStory(edited);
+  DKTLAutofitSettings earlier = dkTLStoryGetAutofitSettings(story);  // of files that other versions have saved
+  earlier.shrinkLeading = false;
+  earlier.limits.minFontSize = 0.88;
+  ASSERT_EQ(dkTLStorySetAutofitSettings(story, earlier), 0);
   typed.Delete(3);
   EXPECT_DOUBLE_EQ(typed.Size(), 12);
 }
