@@ -52,6 +52,28 @@ TEST(Autofit, TextShrinksWithWhatIsTypedAndComesBackAsItWas) {
   EXPECT_EQ(dkTLStoryGetTextScale(story), 1);
 }
 
+TEST(Autofit, OneParagraphShrinksWhileTheOthersStayWhereTheyAre) {
+  FlowingPage page({"The quick brown fox jumps\n", "Sleeping dogs lie.\n"});
+  DKTLStory& story = page.story;
+  const Rect box = story.galleys[0].box;
+  const double next = story.lines[1].y;
+  ASSERT_EQ(dkTLGalleyResize(story, 0, {box.top, box.left, next - 3, box.right}), 0);
+  page.Type(u"jumps", u" over the dog");
+  ASSERT_EQ(dkTLStorySetAutofitSettings(story, {.shrink = true, .shrinkFonts = true}), 0);
+  ASSERT_EQ(dkTLAutofit(story, 0), 0);
+  EXPECT_FALSE(isOverset(page)) << page.Lines();
+  EXPECT_LT(sizeOf(page), 10);
+  const auto expectSame = [&] {
+    EXPECT_NEAR(dkTLParaGetSize(story, 1), 10, 1e-6);
+    EXPECT_NEAR(story.lines.back().y, next, 0.3) << "points, which nobody sees";
+  };
+  expectSame();
+  page.Delete(u"jumps over the dog", 13);
+  ASSERT_EQ(dkTLStoryEndAutofit(story), 0);
+  EXPECT_NEAR(sizeOf(page), 10, 1e-6);
+  expectSame();
+}
+
 TEST(Autofit, TextThatGoesOnInAnotherBoxIsAsLargeAsItWasWritten) {
   FlowingPage page(kText);
   ASSERT_EQ(dkTLGalleySplitAfter(page.story, 0), 0);
