@@ -358,6 +358,19 @@ TEST(Tables, TitlesOfGroupsPartNoHeadFromItsRows) {
   EXPECT_EQ(sizesOf(content), "7x3 ");
 }
 
+TEST(Tables, SumsOfGroupsArePartOfTheirTable) {
+  std::string content;
+  for (int y = 88; const char* name : {"Article", "White", "Red", "", "Tools", "Brush", "Tape", ""}) {
+    const bool sum = !*name, last = y < 20;
+    if (!last) content += "10 " + std::to_string(y - 3) + " m 130 " + std::to_string(y - 3) + " l S ";
+    content += sum ? text(90, y, "Sum 8.40") : text(12, y, name);
+    if (!sum && y != 48)
+      content += text(70, y, y == 88 ? "Unit" : "piece") + (y == 88 ? text(102, y, "Price") : text(104, y, "4.20"));
+    y -= 10;
+  }
+  EXPECT_EQ(sizesOf(content), "8x3 ");
+}
+
 // The ground of the first row touches that of the heading, so these two look like a table of their own.
 TEST(Tables, RowsMayBeNumberedAndShaded) {
   std::string grounds = ".9 g ";
