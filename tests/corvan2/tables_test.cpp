@@ -625,6 +625,15 @@ TEST(Tables, CellsOfSeveralLinesNeedNoneEither) {
   EXPECT_EQ(cellsOf(books), "") << "a list of books beside other text";
 }
 
+TEST(Tables, ItemsMayHaveNotesBelowTheirNames) {
+  std::string content = text(12, 90, "Item") + text(60, 90, "Number") + text(100, 90, "Price");
+  for (const int y : {78, 42}) {
+    content += text(12, y, "Repair") + text(60, y, y > 50 ? "12" : "5") + text(100, y, y > 50 ? "10.00" : "1.50");
+    for (int line = 1; line < 4; ++line) content += text(12, y - 8 * line, line < 3 ? "Parts: a cap" : "Tax: 2%");
+  }
+  EXPECT_EQ(sizesOf(content), "3x3 ");
+}
+
 // Headings stand at the left of their columns, figures at the right, and little white before the next column.
 TEST(Tables, NamesBelowTheirHeadingEndAnywhere) {
   const std::string head = text(12, 90, "Name") + text(62, 90, "Task") + text(130, 90, "Room");
