@@ -634,6 +634,18 @@ TEST(Tables, ItemsMayHaveNotesBelowTheirNames) {
   EXPECT_EQ(sizesOf(content), "3x3 ");
 }
 
+TEST(Tables, NamesOfColumnsBelongToTheRowsBelowTheirLine) {
+  std::string content = "10 96 m 180 96 l S 10 59 m 180 59 l S ";
+  for (int i = 0; i < 4; ++i)
+    content += text(12 + 45 * i, 88, "Name") + text(12 + 45 * i, 79, "17" + std::to_string(i));
+  for (int i = 0; i < 3; ++i) {
+    const int x = 12 + 65 * i;
+    content += text(x, 62, "Price");
+    for (const int y : {50, 41, 32}) content += text(x, y, i > 0 ? std::to_string(y * i) + ".50" : "Apples");
+  }
+  EXPECT_EQ(sizesOf(content), "2x4 4x3 ");
+}
+
 // Headings stand at the left of their columns, figures at the right, and little white before the next column.
 TEST(Tables, NamesBelowTheirHeadingEndAnywhere) {
   const std::string head = text(12, 90, "Name") + text(62, 90, "Task") + text(130, 90, "Room");
