@@ -634,6 +634,16 @@ TEST(Tables, ItemsMayHaveNotesBelowTheirNames) {
   EXPECT_EQ(sizesOf(content), "3x3 ");
 }
 
+TEST(Tables, SpreadsheetsSetWordsLeftAndFiguresRight) {
+  std::string content;
+  for (int i = 0; i < 7; ++i) {
+    const int y = 90 - 9 * i;
+    content += text(12, y, "Paper") + text(100, y, std::to_string(i + 11) + ".40");
+    content += i < 4 ? text(50, y, i % 2 ? "box" : "piece") : text(i < 6 ? 70 : 67, y, i < 6 ? "12" : "500");
+  }
+  EXPECT_EQ(sizesOf(content), "7x3 ");
+}
+
 TEST(Tables, NamesOfColumnsBelongToTheRowsBelowTheirLine) {
   std::string content = "10 96 m 180 96 l S 10 59 m 180 59 l S ";
   for (int i = 0; i < 4; ++i)
