@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <span>
 #include <utility>
 
@@ -198,18 +199,26 @@ bool VNKGridTexts::hasPages(const Column& column) const {
   return column.size() > 2 && !values.empty() && values.front() > 0 && std::ranges::is_sorted(values);
 }
 
+// Spreadsheets set words at the left of a column, and figures at its right.
 bool VNKGridTexts::isAligned(const Column& column) {
-  const auto most = [&](auto getEdge) {
+  const auto most = [&](auto getEdge, auto isWanted) {
     std::size_t best = 0;
     for (const Text* text : column) {
-      const auto same = [&](const Text* other) { return std::fabs(getEdge(*text) - getEdge(*other)) < kSameEdge; };
-      best = std::max(best, static_cast<std::size_t>(std::ranges::count_if(column, same)));
+      const auto same = [&](const Text* other) {
+        return isWanted(*other) && std::fabs(getEdge(*text) - getEdge(*other)) < kSameEdge;
+      };
+      if (isWanted(*text)) best = std::max(best, static_cast<std::size_t>(std::ranges::count_if(column, same)));
     }
     return best;
   };
-  const std::size_t aligned =
-      std::max({most([](const Text& text) { return text.left; }), most([](const Text& text) { return text.right; }),
-                most([](const Text& text) { return (text.left + text.right) / 2; })});
+  const auto left = [](const Text& text) { return text.left; };
+  const auto right = [](const Text& text) { return text.right; };
+  const auto all = [](const Text&) { return true; };
+  const auto isNumber = [](const Text& text) { return text.number; };
+  const std::size_t words = most(left, std::not_fn(isNumber)), figures = most(right, isNumber);
+  const std::size_t aligned = std::max({most(left, all), most(right, all),
+                                        most([](const Text& text) { return (text.left + text.right) / 2; }, all),
+                                        words >= kManyRows / 2 && figures >= kManyRows / 2 ? words + figures : 0});
   return column.size() < 3 || 4 * aligned >= 3 * column.size();
 }
 

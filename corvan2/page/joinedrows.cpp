@@ -24,6 +24,12 @@ class RowJoiner {
     }
   }
 
+  void JoinNotes() {
+    constexpr double kMostWhite = 1;  // ems
+    for (std::size_t row = rows_.size(); --row > 1;)
+      if (isNote(row) && areNear(row, kMostWhite) && haveSameCells(row)) join(row);
+  }
+
  private:
   struct Row {
     std::vector<char> filled;  // by column
@@ -71,14 +77,14 @@ class RowJoiner {
     return end;
   }
 
-  bool areNear(std::size_t row) const {
-    constexpr double kMostWhite = 0.7;  // ems
+  // `most`: ems of white.
+  bool areNear(std::size_t row, double most = 0.7) const {
     const Row &above = rows_[row - 1], &below = rows_[row];
     const auto isBetween = [&](const VNKWall& wall) {
       return wall.at < above.bottom + 1 && wall.at > below.top - 1 && wall.to > grid_.box.left &&
              wall.from < grid_.box.right;
     };
-    return above.bottom - below.top < kMostWhite * below.size && std::ranges::none_of(walls_.across, isBetween);
+    return above.bottom - below.top < most * below.size && std::ranges::none_of(walls_.across, isBetween);
   }
   bool haveSameCells(std::size_t row) const {
     std::vector<std::pair<int, int>> cells[2];
@@ -88,6 +94,12 @@ class RowJoiner {
       if (at == 0 || at == 1) cells[at].emplace_back(cell.column, cell.columnSpan);
     }
     return cells[0] == cells[1];
+  }
+  // Whether a row has a name only, and stands no nearer to the row below it, as the title of a group would.
+  bool isNote(std::size_t row) const {
+    const auto whiteAbove = [this](std::size_t below) { return rows_[below - 1].bottom - rows_[below].top; };
+    return rows_[row].HasName() && rows_[row].CountOthers() == 0 &&
+           (row + 1 == rows_.size() || whiteAbove(row) < whiteAbove(row + 1) + 1);
   }
   // Whether a row is the end of a long name, which alone stands above it, and its figures.
   bool isEndOfName(std::size_t row) const {
@@ -124,4 +136,8 @@ class RowJoiner {
 
 void vnkGridJoinRows(const VNKPage& page, const VNKWalls& walls, VNKGrid& grid) {
   if (grid.rows.size() > 2) RowJoiner(page, walls, grid).Run();
+}
+
+void vnkGridJoinNotes(const VNKPage& page, const VNKWalls& walls, VNKGrid& grid) {
+  if (grid.rows.size() > 3) RowJoiner(page, walls, grid).JoinNotes();
 }

@@ -71,9 +71,11 @@ static bool isOneStep(const DKText* text) {
 
 double dkTextGetLetterSpace(const DKText* text) {
   constexpr double kSeen = 0.02, kNone = 0.012, kBlank = 0.15;  // of the size
+  constexpr double kFarthest = 2;  // the same; so some programs step from one column of figures to the next
   if (std::fabs(text->charSpace) < kSeen * std::fabs(text->size)) return text->charSpace + findSteps(text);
   if (isOneStep(text)) return 0;
   const double space = text->charSpace / text->size;
+  if (space > kFarthest) return 0;
   std::int64_t none = 0, all = static_cast<std::int64_t>(dkTextGetCodeCount(text)) - 1;  // places between letters
   for (std::uint32_t i = 0; i + 1 < text->pieceCount; ++i) {
     const double taken = text->pieces[i].adjust / 1000;

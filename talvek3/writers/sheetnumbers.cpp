@@ -51,6 +51,7 @@ struct Figure {
   bool money = false;      // it has a sign or a name of money
   bool bracketed = false;  // so accounts write what is less than nothing, others their remarks
   bool sure = false;       // nobody writes codes like this
+  bool apart = false;      // its minus stands apart from it
   istr measure = {};       // "kg"
 };
 
@@ -160,7 +161,9 @@ std::optional<Figure> readFigure(istrview text, ichar decimalSign) {
   }
   const bool plus = takeSign(before, u"+");
   // Behind a number a dash can also mean that something goes on: "1998-".
-  const bool minus = takeSign(before, kMinus) || (number.decimals > 0 && takeSign(behind, kMinus));
+  const bool minus = takeSign(before, kMinus) ||
+                     (number.decimals > 0 && behind.find_first_of(kMinus) == 0 && takeSign(behind, kMinus));
+  figure.apart = minus && before.size() > 0 && isBlank(before.front());
   const istrview money = trimmed(before), unit = trimmed(behind);
   if (money.empty()) before = {};
   if (unit.empty()) behind = {};
@@ -284,6 +287,17 @@ bool meanLosses(const std::vector<std::optional<Figure>>& figures) {
   return amounts && decimals.size() == 1;
 }
 
+// "-", "0.25" and "6.08 -": two columns were read as one, where a dash stands for nothing.
+bool hasSeveral(istrview text, ichar decimalSign) {
+  std::size_t parts = 0;
+  for (text = trimmed(text); !text.empty(); ++parts) {
+    const istrview part = text.substr(0, std::ranges::find_if(text, isBlank) - text.begin());
+    if (kMinus.find(part) == istrview::npos && !readFigure(part, decimalSign)) return false;
+    text = trimmed(text.substr(part.size()));
+  }
+  return parts > 1;
+}
+
 // "5 mm" and "3 cm" are no 8.
 bool haveOneMeasure(const std::vector<std::optional<Figure>>& figures) {
   std::set<istr> measures;
@@ -298,10 +312,11 @@ void findInColumn(const std::vector<SheetCell*>& column, ichar decimalSign) {
   const DateOrder order = findDateOrder(column);
   std::vector<std::optional<Figure>> figures;
   int numbers = 0, codes = 0;
-  bool zeros = false;
+  bool zeros = false, several = false;
   for (SheetCell* cell : column) {
     cell->number = readDate(cell->text, order);
     figures.push_back(cell->number ? std::nullopt : readFigure(cell->text, decimalSign));
+    several |= !cell->number && !figures.back() && hasSeveral(cell->text, decimalSign);
     if (cell->number || cell == column.front()) continue;
     zeros |= !figures.back() && keepsZeros(cell->text);
     if (figures.back())
@@ -313,7 +328,7 @@ void findInColumn(const std::vector<SheetCell*>& column, ichar decimalSign) {
              allCodes = zeros || kCodes * codes > numbers + codes;
   for (std::size_t i = 0; i < column.size(); ++i) {
     const std::optional<Figure>& figure = figures[i];
-    if (figure && (figure->sure || !allCodes) && (!figure->bracketed || losses) &&
+    if (figure && (figure->sure || !allCodes) && (!figure->bracketed || losses) && !(figure->apart && several) &&
         (figure->measure.empty() || oneMeasure))
       column[i]->number = figure->number;
   }

@@ -840,6 +840,8 @@ TEST(Analysis, TextBeyondAllNumbersIsPassedOver) {
 TEST(Analysis, SpacingBetweenLettersThatIsTakenBackJoinsNoWords) {
   const EditedPage edited(pageWith("10 80 Td 1.55 Tc [(T)310(h)310(i)310(s)(w)310(a)310(s)(d)310(o)310(n)310(e)] TJ"));
   EXPECT_EQ(vnkPageGetText(edited.page()).text, u"This was done");
+  const EditedPage figures(pageWith("10 80 Td 20.5 Tc [(12)4125(3)4125(45)4125(6)] TJ"));
+  EXPECT_EQ(vnkPageGetText(figures.page()).text, u"1 234 56") << "it steps from column to column";
 }
 
 // Some programs write kerning and blanks as spacing of two letters.

@@ -358,6 +358,19 @@ TEST(Tables, TitlesOfGroupsPartNoHeadFromItsRows) {
   EXPECT_EQ(sizesOf(content), "7x3 ");
 }
 
+TEST(Tables, SumsOfGroupsArePartOfTheirTable) {
+  std::string content;
+  for (int y = 88; const char* name : {"Article", "White", "Red", "", "Tools", "Brush", "Tape", ""}) {
+    const bool sum = !*name, last = y < 20;
+    if (!last) content += "10 " + std::to_string(y - 3) + " m 130 " + std::to_string(y - 3) + " l S ";
+    content += sum ? text(90, y, "Sum 8.40") : text(12, y, name);
+    if (!sum && y != 48)
+      content += text(70, y, y == 88 ? "Unit" : "piece") + (y == 88 ? text(102, y, "Price") : text(104, y, "4.20"));
+    y -= 10;
+  }
+  EXPECT_EQ(sizesOf(content), "8x3 ");
+}
+
 // The ground of the first row touches that of the heading, so these two look like a table of their own.
 TEST(Tables, RowsMayBeNumberedAndShaded) {
   std::string grounds = ".9 g ";
@@ -610,6 +623,37 @@ TEST(Tables, CellsOfSeveralLinesNeedNoneEither) {
   EXPECT_EQ(cellsOf(columns), "") << "running text";
   EXPECT_EQ(cellsOf(list), "");
   EXPECT_EQ(cellsOf(books), "") << "a list of books beside other text";
+}
+
+TEST(Tables, ItemsMayHaveNotesBelowTheirNames) {
+  std::string content = text(12, 90, "Item") + text(60, 90, "Number") + text(100, 90, "Price");
+  for (const int y : {78, 42}) {
+    content += text(12, y, "Repair") + text(60, y, y > 50 ? "12" : "5") + text(100, y, y > 50 ? "10.00" : "1.50");
+    for (int line = 1; line < 4; ++line) content += text(12, y - 8 * line, line < 3 ? "Parts: a cap" : "Tax: 2%");
+  }
+  EXPECT_EQ(sizesOf(content), "3x3 ");
+}
+
+TEST(Tables, SpreadsheetsSetWordsLeftAndFiguresRight) {
+  std::string content;
+  for (int i = 0; i < 7; ++i) {
+    const int y = 90 - 9 * i;
+    content += text(12, y, "Paper") + text(100, y, std::to_string(i + 11) + ".40");
+    content += i < 4 ? text(50, y, i % 2 ? "box" : "piece") : text(i < 6 ? 70 : 67, y, i < 6 ? "12" : "500");
+  }
+  EXPECT_EQ(sizesOf(content), "7x3 ");
+}
+
+TEST(Tables, NamesOfColumnsBelongToTheRowsBelowTheirLine) {
+  std::string content = "10 96 m 180 96 l S 10 59 m 180 59 l S ";
+  for (int i = 0; i < 4; ++i)
+    content += text(12 + 45 * i, 88, "Name") + text(12 + 45 * i, 79, "17" + std::to_string(i));
+  for (int i = 0; i < 3; ++i) {
+    const int x = 12 + 65 * i;
+    content += text(x, 62, "Price");
+    for (const int y : {50, 41, 32}) content += text(x, y, i > 0 ? std::to_string(y * i) + ".50" : "Apples");
+  }
+  EXPECT_EQ(sizesOf(content), "2x4 4x3 ");
 }
 
 // Headings stand at the left of their columns, figures at the right, and little white before the next column.

@@ -69,6 +69,8 @@ TEST(Sheets, WhatCanBeCountedWithIsANumber) {
   EXPECT_EQ(numbersOf({u"12.539,16 \u20AC", u"-7,00 \u20AC", u"3,50-"}), "12539.16 -7 -3.5");
   EXPECT_EQ(numbersOf({u"Austria 86.2 13.8 0 3,375", u"151,292", u"292,652 255,744", u"894 264,140"}), "- 151292 - -")
       << "several numbers in a cell are none, nor do they tell about signs";
+  EXPECT_EQ(numbersOf({u"- 1,234.00", u"17.50", u"-"}), "-1234 17.5 -") << "accounts have the sign at the edge";
+  EXPECT_EQ(numbersOf({u"- 0.25", u"6.08 -", u"- -", u"1,000.5"}), "- - - 1000.5") << "dashes of the column before";
   EXPECT_EQ(numbersOf({u"12", u"none", u"see note 3"}), "12 - -") << "words say nothing about the others";
   EXPECT_EQ(numbersOf({u"21.5 \u00B0C", u"19 \u00B0C"}), "21.5 19");
   EXPECT_EQ(numbersOf({u"5 mm", u"3 cm"}), "- -") << "their sum would be wrong";
