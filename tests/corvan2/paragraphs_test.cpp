@@ -341,3 +341,13 @@ TEST(Paragraphs, GoOnBehindASignThatWasRaisedOrLowered) {
     EXPECT_EQ(page.lines.size(), 1U) << rise;
   }
 }
+
+// Their lines are nearly as long as each other, by chance.
+TEST(Paragraphs, ArePointsThatEachHadRoomForMore) {
+  const auto count = [](const char* second) {
+    return countParas(read(pageOf("(Shops open in York) Tj T* (" + std::string(second) +
+                                  ") Tj T* (Guests come back now) Tj T* (Posters are printed) Tj")));
+  };
+  EXPECT_EQ(count("Trains run to Leeds"), 4U);
+  EXPECT_LT(count("and trains to Leeds"), 4U);  // it goes on
+}
