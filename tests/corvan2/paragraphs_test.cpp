@@ -351,3 +351,18 @@ TEST(Paragraphs, ArePointsThatEachHadRoomForMore) {
   EXPECT_EQ(count("Trains run to Leeds"), 4U);
   EXPECT_LT(count("and trains to Leeds"), 4U);  // it goes on
 }
+
+TEST(Paragraphs, InCardsGoOnThoughTheyStandInRows) {
+  std::string content = "BT 11 TL ";
+  const std::vector<std::vector<const char*>> cards = {{"Country loaf", "Sourdough, baked on", "stone, 1 kg", "4.80"},
+                                                       {"Breakfast", "Two rolls, butter, jam", "and coffee", "6.50"},
+                                                       {"Cakes", "To order, for 8 to 12", "people", "24.00"}};
+  for (std::size_t i = 0; i < cards.size(); ++i) {
+    content += "1 0 0 1 " + std::to_string(10 + 120 * i) + " 80 Tm ";
+    for (std::size_t k = 0; k < cards[i].size(); ++k)
+      content += std::string(k % 3 ? "/F 8" : "/B 10") + " Tf (" + cards[i][k] + ") Tj T* ";
+  }
+  PdfBuilder pdf = PdfBuilder::Page(content + "ET", fonts());
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 400 100]>>");
+  EXPECT_EQ(countParas(read(EditedPage(pdf))), 9U);
+}
