@@ -366,3 +366,14 @@ TEST(Paragraphs, InCardsGoOnThoughTheyStandInRows) {
   pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 400 100]>>");
   EXPECT_EQ(countParas(read(EditedPage(pdf))), 9U);
 }
+
+// Many programs draw a gradient as strips.
+TEST(Paragraphs, ReachOverAllOfAGradient) {
+  std::string strips;
+  for (int i = 0; i < 32; ++i)
+    strips += "0 " + std::to_string(0.3 + 0.01 * i) + " 0.8 rg " + std::to_string(3 * i) + " 60 3 40 re f ";
+  const EditedPage edited(PdfBuilder::Page(strips + "BT /F 5 Tf 40 80 Td (Title) Tj ET", fonts()));
+  const VNKPage page = read(edited);
+  ASSERT_EQ(page.galleys.size(), 1U);
+  EXPECT_GT(page.galleys[0].box.right, 80);
+}
