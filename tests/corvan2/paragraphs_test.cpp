@@ -367,6 +367,20 @@ TEST(Paragraphs, InCardsGoOnThoughTheyStandInRows) {
   EXPECT_EQ(countParas(read(EditedPage(pdf))), 9U);
 }
 
+// In small letters, too, as in the head of a CV.
+TEST(Paragraphs, AreTheValuesBehindTheirNames) {
+  std::string content = "BT /F 9 Tf 14 TL ";
+  const std::pair<const char*, const char*> rows[] = {
+      {"Name", "Anna Green"}, {"Home", "Mill Lane 9, 2040 York"}, {"Family", "married"}, {"Born", "31 May 1990"}};
+  for (const bool value : {false, true}) {
+    content += value ? "1 0 0 1 80 80 Tm " : "1 0 0 1 10 80 Tm ";
+    for (const auto& [name, what] : rows) content += std::string("(") + (value ? what : name) + ") Tj T* ";
+  }
+  PdfBuilder pdf = PdfBuilder::Page(content + "ET", fonts());
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 400 100]>>");
+  EXPECT_EQ(countParas(read(EditedPage(pdf))), 8U);
+}
+
 // Many programs draw a gradient as strips.
 TEST(Paragraphs, ReachOverAllOfAGradient) {
   std::string strips;
