@@ -72,6 +72,7 @@ class Mover {
   void stretch(VNKFlowItem& item);
   void stretch(VNKFlowItem& item, const VNKFlowPart& part, DKPage* page, DKPathObject* path, Point at);
   void stretchShaded(const VNKFlowItem& item);
+  void keepPoints(VNKFlowItem& item);
   const DKVisual* findAbove(const VNKFlowItem& item, DKPage* page) const;
 
   DKTLStory& story_;
@@ -140,24 +141,33 @@ void Mover::Put(VNKFlowItem& item, DKPage* page, Point by) {
 // What stands above the text that grew stays.
 void Mover::stretch(VNKFlowItem& item) {
   if (item.IsShapedAs(item.stretched)) return;
-  if (item.objects[0]->kind == DKVisualKind::Path)
-    stretch(item, item.part, item.home, static_cast<DKPathObject*>(item.objects[0]), item.own);
+  auto* path = item.objects[0]->kind == DKVisualKind::Path ? static_cast<DKPathObject*>(item.objects[0]) : nullptr;
+  // Browsers fill shapes with photos and gradients, which end where these did. Round corners stay round.
+  const bool filled = path && path->fill && path->gstate->fill.isPattern() && dkPathIsRectangle(path->path) &&
+                      item.part.IsAll() && item.stretched.part.IsAll();
+  if (path) keepPoints(item);
+  if (path && !filled)
+    stretch(item, item.part, item.home, path, item.own);
   else
     stretchShaded(item);
   item.stretched = {item.longer, item.part};
 }
 
+// Those of its path at first.
+void Mover::keepPoints(VNKFlowItem& item) {
+  const DKPath& own = static_cast<const DKPathObject*>(item.objects[0])->path;
+  if (item.points.size() == own.pointCount) return;
+  item.points.assign(own.points, own.points + own.pointCount);
+  for (Point& point : item.points) {
+    point = dkPointTransform(point, story_.flow->upright);
+    point = {point.x - item.own.x, point.y - item.own.y};
+  }
+}
+
 // `at`: how far it stands from its place at first.
 void Mover::stretch(VNKFlowItem& item, const VNKFlowPart& part, DKPage* page, DKPathObject* path, Point at) {
   const std::uint32_t count = path->path.pointCount;
-  if (item.points.size() != count) {
-    const DKPath& own = static_cast<const DKPathObject*>(item.objects[0])->path;
-    item.points.assign(own.points, own.points + count);
-    for (Point& point : item.points) {
-      point = dkPointTransform(point, story_.flow->upright);
-      point = {point.x - item.own.x, point.y - item.own.y};
-    }
-  }
+  keepPoints(item);
   damage(page, path);
   const DKAttachedOff attached(page, path);
   auto* points = dkPageGetContent(page)->pool.NewArray<Point>(count);

@@ -46,8 +46,9 @@ istr labelFor(const DKTLStory& story, std::uint32_t para) {
   return dkTLLabelGetNext(label, second < 0 ? istr() : dkTLLabelGetStr(story, static_cast<std::uint32_t>(second)));
 }
 
-// What a new label looks like: those of its list and level, the item before first; else the text.
-DKTLChar modelFor(DKTLStory& story, std::uint32_t para) {
+// What a new label looks like: those of its list and level, the item before first; else the text. One that was drawn
+// keeps its colour.
+DKTLChar modelFor(DKTLStory& story, std::uint32_t para, const DKPathObject* drawn) {
   const DKTLParaProps& props = story.paras[para].props;
   const auto isLike = [&](std::uint32_t i) {
     const DKTLParaProps& other = story.paras[i].props;
@@ -61,17 +62,20 @@ DKTLChar modelFor(DKTLStory& story, std::uint32_t para) {
     while (like + 1 < story.paras.size() && !isLike(like)) ++like;
   }
   DKTLChar model = story.chars[dkTLParaStart(story, isLike(like) ? like : para)];
-  const DKListStyle* known = isLike(like) || props.list != DKTLList::Bullets ? nullptr : styleFor(story, para);
-  if (!known || model.style >= story.styles.size() || story.styles.size() >= 0xFFFF) return model;
+  if (isLike(like)) return model;
+  const DKListStyle* known = drawn || props.list != DKTLList::Bullets ? nullptr : styleFor(story, para);
+  if ((!known && !drawn) || model.style >= story.styles.size() || story.styles.size() >= 0xFFFF) return model;
   DKTLStyle style = story.styles[model.style];
-  if (known->font) {
+  if (known && known->font) {
     style.font = known->font;
     style.fontObject = known->fontObject;
     style.size *= known->size;
   }
-  if (known->space && style.gstate) {
+  const DKColour colour = known         ? DKColour{known->space, known->colour.data(), {}}
+                          : drawn->fill ? drawn->gstate->fill
+                                        : drawn->gstate->stroke;
+  if (colour.space && style.gstate) {
     DKPage* page = story.homePages[story.chars[dkTLParaStart(story, para)].home];
-    const DKColour colour{known->space, known->colour.data(), {}};
     auto* state = dkPageGetContent(page)->pool.New<DKGState>(*style.gstate);
     state->fill = dkColourConvertLike(page, state->fill, colour, colour);
     style.gstate = state;
@@ -90,12 +94,12 @@ bool hasTypedLabel(const DKTLStory& story, std::uint32_t para) {
   return story.chars[end].flags & DKTL_TAB && dkTLLabelGetKind(dkTLGetStr(story, start, end)) != DKTLList::None;
 }
 
-int setLabel(DKTLSelection& range, std::uint32_t para, istrview label) {
+int setLabel(DKTLSelection& range, std::uint32_t para, istrview label, const DKPathObject* drawn = nullptr) {
   DKTLStory& story = *range.story;
   const std::uint32_t start = dkTLParaStart(story, para), end = dkTLLabelEnd(story, para);
   std::vector<DKTLChar> made;
   if (!label.empty()) {
-    const DKTLChar model = modelFor(story, para);
+    const DKTLChar model = modelFor(story, para, drawn);
     if (const int error = dkTLMakeChars(story, start, model, istr(label) + u"\t", made)) return error;
     for (DKTLChar& c : made) {
       c.home = story.chars[end].home;  // the model may stand on another page
@@ -148,7 +152,7 @@ int dkTLTakeDrawnBullets(DKTLSelection& range) {
     DKTLParaProps props = story.paras[each.para].props;
     dkTLTakeDrawnBullet(each, props);
     dkTLParaSetProps(story, each.para, props);
-    if (const int error = setLabel(range, each.para, each.sign)) return error;
+    if (const int error = setLabel(range, each.para, each.sign, each.path)) return error;
     const DKTLLine& line = story.lines[dkTLLineOf(story, {dkTLParaStart(story, each.para), false})];
     DKPage* page = story.galleys[line.galley].page;
     dkTLAddDamage(story, page, each.path->bbox);

@@ -533,11 +533,18 @@ void widenToLabels(const DKTLStory& story, std::uint32_t& first, std::uint32_t& 
     end = dkTLLabelEnd(story, next);
 }
 
+// Whether a paragraph loses all of its text, but stays.
+bool emptiesPara(const DKTLSelection& at, const std::vector<DKTLChar>& made) {
+  return made.empty() && !at.empty() && at.begin() == dkTLParaStart(*at.story, dkTLParaOf(*at.story, at.begin())) &&
+         endsPara(at.story->chars[at.end()]);
+}
+
 int replaceFreely(DKTLSelection& at, const std::vector<DKTLChar>& made) {
   const bool otherParas =
       std::any_of(made.begin(), made.end(), endsPara) ||
       std::any_of(at.story->chars.begin() + at.begin(), at.story->chars.begin() + at.end(), endsPara);
-  if (const int error = otherParas ? dkTLTakeDrawnBullets(at) : 0) return error;
+  // Backspace takes the label of an item without text away, but nothing that is drawn.
+  if (const int error = otherParas || emptiesPara(at, made) ? dkTLTakeDrawnBullets(at) : 0) return error;
   Edit edit(*at.story);
   std::uint32_t first = at.begin(), end = at.end();
   const std::vector<bool> own =

@@ -86,7 +86,10 @@ const DKInstalledFont* findFamilyOrStandIn(std::string_view name, DKFontStyle st
 }
 
 // Fonts of most documents are about as wide as these. Those with the most characters are wider.
-std::vector<std::string> usualFamilies(bool fixed, bool serif) {
+std::vector<std::string> usualFamilies(bool fixed, bool serif, bool narrow) {
+  if (narrow)
+    return fixed || serif ? std::vector<std::string>()
+                          : std::vector<std::string>{"Liberation Sans Narrow", "Nimbus Sans Narrow"};
   if (fixed) return {"Liberation Mono", "Nimbus Mono PS"};
   if (serif) return {"Liberation Serif", "Nimbus Roman"};
   return {"Liberation Sans", "Nimbus Sans"};
@@ -107,7 +110,7 @@ struct Look {
         fixed(dkFontIsFixedPitch(font)),
         serif(font->wish().serif || dkFontNameLooksSerif(wishedName)),
         narrow(dkFontNameLooksNarrow(wishedName)) {
-    if (standIns.empty() && !narrow) standIns = usualFamilies(fixed, serif);
+    if (standIns.empty()) standIns = usualFamilies(fixed, serif, narrow);
     for (std::string& standIn : standIns) standIn = dkFontFamilyKey(standIn);
   }
 
@@ -280,6 +283,14 @@ DKFont* dkFontFindSubstituteForText(DKDoc* doc, DKFont* font, istrview text) {
     return missing.empty() && other->vertical() == font->vertical();
   });
   if (same) return same;
+  // So may one of its family: a semibold letter among bold ones is hardly seen.
+  DKFont* sibling = findInDocument(doc, [&](const DKFontListEntry& entry) {
+    if (key.empty() || entry.familyKey != look.family || !installedByFamily(look.family).empty()) return false;
+    DKFont* other = dkDocGetFont(doc, DKObj(entry.dict));
+    return hasStyle(doc, entry, look.style) && other->vertical() == font->vertical() &&
+           dkFontFindMissing(other, text).empty();
+  });
+  if (sibling) return sibling;
 
   for (const DKInstalledFont* installed : findAlike(look, text, doc)) {
     DKFont* loaded = dkLoadFontFileFont(doc, *installed, font->vertical());

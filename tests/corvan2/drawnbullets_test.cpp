@@ -42,6 +42,16 @@ TEST(DrawnBullets, ComeWithNewItemsAndGoWithOldOnes) {
   EXPECT_NE(textOf(edited).find("\u2022 Milk and \u2022 Salt \u2022 Honey"), std::string::npos) << textOf(edited);
 }
 
+TEST(DrawnBullets, OfTheLastItemCanBeTakenOut) {
+  const EditedPage edited(PdfBuilder::Page(kText + "1 0 0 rg " + disc(13, 79) + disc(13, 69) + disc(13, 59), kFonts));
+  Typed typed(edited, u"Honey");
+  typed.Delete(5);
+  EXPECT_NE(textOf(edited).find("\u2022 Milk \u2022"), std::string::npos) << textOf(edited);
+  typed.Delete(1);
+  EXPECT_NE(textOf(edited).find("\u2022 Milk Thank"), std::string::npos) << textOf(edited);
+  EXPECT_EQ(edited.Colour(14, 79), "FF0000");
+}
+
 TEST(DrawnBullets, OneAloneMarksAnything) {
   const EditedPage edited(PdfBuilder::Page(kText + disc(13, 69), kFonts));
   Typed(edited, u"Milk").Type(u"\nSalt");

@@ -175,16 +175,20 @@ TEST(GroundFlow, GroundsBesideEachOtherGrowTogether) {
 
 TEST(GroundFlow, AGroundGrowsWithTheTextOnIt) {
   constexpr const char* kGrounds[] = {"0.5 1 1 rg 5 62 90 34 re f ",
-                                      "0 g 5 62 90 34 re f q 5 62 90 34 re W n /Shaded Do Q "};
+                                      "0 g 5 62 90 34 re f q 5 62 90 34 re W n /Shaded Do Q ",
+                                      "/Pattern cs /P scn 5 62 90 34 re f "};
   for (const char* drawn : kGrounds) {
     SCOPED_TRACE(drawn);
     PdfBuilder pdf = PdfBuilder::Page(drawn + ("0 g BT /F 5 Tf " + column(10, 90, 0, 5)) + column(10, 50, 6, 3) + "ET",
-                                      std::string(kFonts) + "/XObject<</Shaded 5 0 R>>");
+                                      std::string(kFonts) + "/XObject<</Shaded 5 0 R>>/Pattern<</P 6 0 R>>");
     pdf.AddStream(
         "/Type/XObject/Subtype/Form/BBox[5 62 195 96]/Resources<</Shading<</S<</ShadingType 2/ColorSpace"
         "/DeviceRGB/Extend[true true]/Coords[0 62 0 96]/Function<</FunctionType 2/Domain[0 1]/N 1"
         "/C0[0.5 1 1]/C1[0.5 1 1]>>>>>>>>",
         "/S sh");
+    pdf.AddStream(
+        "/Type/Pattern/PatternType 1/PaintType 1/TilingType 1/BBox[5 62 95 96]/XStep 200/YStep 200/Resources<<>>",
+        "0.5 1 1 rg 5 62 90 34 re f");
     const EditedPage edited(pdf);
     ASSERT_EQ(edited.Colour(90, 59), "FFFFFF");
     const std::string ground = edited.Colour(90, 70), below = placeOf(edited.page(), u"107");

@@ -341,3 +341,53 @@ TEST(Paragraphs, GoOnBehindASignThatWasRaisedOrLowered) {
     EXPECT_EQ(page.lines.size(), 1U) << rise;
   }
 }
+
+// Their lines are nearly as long as each other, by chance.
+TEST(Paragraphs, ArePointsThatEachHadRoomForMore) {
+  const auto count = [](const char* second) {
+    return countParas(read(pageOf("(Shops open in York) Tj T* (" + std::string(second) +
+                                  ") Tj T* (Guests come back now) Tj T* (Posters are printed) Tj")));
+  };
+  EXPECT_EQ(count("Trains run to Leeds"), 4U);
+  EXPECT_LT(count("and trains to Leeds"), 4U);  // it goes on
+}
+
+TEST(Paragraphs, InCardsGoOnThoughTheyStandInRows) {
+  std::string content = "BT 11 TL ";
+  const std::vector<std::vector<const char*>> cards = {{"Country loaf", "Sourdough, baked on", "stone, 1 kg", "4.80"},
+                                                       {"Breakfast", "Two rolls, butter, jam", "and coffee", "6.50"},
+                                                       {"Cakes", "To order, for 8 to 12", "people", "24.00"}};
+  for (std::size_t i = 0; i < cards.size(); ++i) {
+    content += "1 0 0 1 " + std::to_string(10 + 120 * i) + " 80 Tm ";
+    for (std::size_t k = 0; k < cards[i].size(); ++k)
+      content += std::string(k % 3 ? "/F 8" : "/B 10") + " Tf (" + cards[i][k] + ") Tj T* ";
+  }
+  PdfBuilder pdf = PdfBuilder::Page(content + "ET", fonts());
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 400 100]>>");
+  EXPECT_EQ(countParas(read(EditedPage(pdf))), 9U);
+}
+
+// In small letters, too, as in the head of a CV.
+TEST(Paragraphs, AreTheValuesBehindTheirNames) {
+  std::string content = "BT /F 9 Tf 14 TL ";
+  const std::pair<const char*, const char*> rows[] = {
+      {"Name", "Anna Green"}, {"Home", "Mill Lane 9, 2040 York"}, {"Family", "married"}, {"Born", "31 May 1990"}};
+  for (const bool value : {false, true}) {
+    content += value ? "1 0 0 1 80 80 Tm " : "1 0 0 1 10 80 Tm ";
+    for (const auto& [name, what] : rows) content += std::string("(") + (value ? what : name) + ") Tj T* ";
+  }
+  PdfBuilder pdf = PdfBuilder::Page(content + "ET", fonts());
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 400 100]>>");
+  EXPECT_EQ(countParas(read(EditedPage(pdf))), 8U);
+}
+
+// Many programs draw a gradient as strips.
+TEST(Paragraphs, ReachOverAllOfAGradient) {
+  std::string strips;
+  for (int i = 0; i < 32; ++i)
+    strips += "0 " + std::to_string(0.3 + 0.01 * i) + " 0.8 rg " + std::to_string(3 * i) + " 60 3 40 re f ";
+  const EditedPage edited(PdfBuilder::Page(strips + "BT /F 5 Tf 40 80 Td (Title) Tj ET", fonts()));
+  const VNKPage page = read(edited);
+  ASSERT_EQ(page.galleys.size(), 1U);
+  EXPECT_GT(page.galleys[0].box.right, 80);
+}

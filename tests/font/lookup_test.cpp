@@ -93,6 +93,27 @@ TEST_F(FontLookup, ByText) {
   EXPECT_NE(serif.find("Serif"), std::string::npos) << serif;
 }
 
+// Browsers tell of a font nothing but its name.
+TEST_F(FontLookup, NamesTellLookAndFamily) {
+  const auto font = [](const char* name, const char* letter) {
+    return std::string("<</Type/Font/Subtype/TrueType/BaseFont/ABCDEF+") + name + "/Encoding<</Differences[1/" +
+           letter + "]>>/FirstChar 1/Widths[500]/FontDescriptor<</Flags 4>>>>";
+  };
+  const std::pair<const char*, const char*> cases[] = {{"PlayfairDisplay-Bold", "LiberationSerif-Bold"},
+                                                       {"Oswald-Regular", "LiberationSansNarrow"},
+                                                       {"Unheard-Bold", "Unheard-SemiBold"}};
+  for (const auto& [name, found] : cases) {
+    PdfBuilder pdf = PdfBuilder::Page("", "/Font<</A 5 0 R/B 6 0 R>>");
+    pdf.Add(font(name, "a"));
+    pdf.Add(font("Unheard-SemiBold", "k"));
+    std::unique_ptr<DKDoc> document;
+    ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, document), 0);
+    EXPECT_EQ(nameOf(dkFontFindSubstituteForText(document.get(),
+                                                 dkDocGetFont(document.get(), DKObj::Ref(dkRefMake(5, 0))), u"k")),
+              found);
+  }
+}
+
 // Subsets have their letters under any codes. One width for all of them is what tells a typewriter's font.
 TEST_F(FontLookup, WidthsTellFontsOfOneWidth) {
   const std::string codes = "/Encoding<</Differences[1/a/b/c/d/e/f/g/i]>>/FirstChar 1/Widths[";
