@@ -258,6 +258,25 @@ TEST_F(Signatures, NobodyChangesWhatWasReadHeardOrOpened) {
   }
 }
 
+TEST_F(Signatures, ThousandsOfBookmarksAreComparedToTheLast) {
+  constexpr int kLast = 3000;
+  PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/Outlines<</First 5 0 R>>>>");
+  for (int next = 6; next <= kLast; ++next) pdf.Add("<</Title(a)/Next " + std::to_string(next) + " 0 R>>");
+  pdf.Add("<</Title(last)>>");
+  const std::string file = sign(pdf.File(), *anna_);
+  EXPECT_EQ(check(sign(file, *root_, {60, 120, 20, 190}))[0].reason, "");
+
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(file), {}, doc), 0);
+  DKDict* last = dkDictGetDict(dkDictGetDict(doc->catalog, DKN.Outlines), DKN.First);
+  while (DKDict* next = dkDictGetDict(last, DKN.Next)) last = next;
+  dkDictPut(last, DKN.Title, DKObj(dkStringCreate(doc->pool, "other")));
+  VNKMemoryOutput out;
+  ASSERT_EQ(dkDocAppend(doc.get(), out, {last->ref}), 0) << vnkErrorMessage();
+  EXPECT_EQ(check(out.Take())[0].reason, "changed later: Root/Outlines");
+}
+
 TEST_F(Signatures, AReadOnlyFieldIsFilledInByTheFormAlone) {
   for (const bool calculated : {false, true}) {
     std::unique_ptr<DKDoc> doc;
