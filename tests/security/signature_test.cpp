@@ -46,11 +46,13 @@ class Signatures : public testing::Test {
     return identity;
   }
 
-  std::string sign(const std::string& file, const Person& person, const Rect& place = {60, 10, 20, 110}) {
+  std::string sign(const std::string& file, const Person& person, const Rect& place = {60, 10, 20, 110},
+                   std::optional<DKSignRoad> road = {}) {
     std::unique_ptr<DKDoc> doc;
     EXPECT_EQ(dkDocOpenSource(VNKSource::FromMemory(file), {}, doc), 0);
     const std::string path = folder_.file("signed.pdf");
-    EXPECT_EQ(dkDocSign(dkDocGetPage(doc.get(), 0), place, *identityOf(person), path), 0) << vnkErrorMessage();
+    EXPECT_EQ(dkDocSign(dkDocGetPage(doc.get(), 0), place, *identityOf(person), path, {}, nullptr, road), 0)
+        << vnkErrorMessage();
     return readWholeFile(path);
   }
 
@@ -275,6 +277,48 @@ TEST_F(Signatures, ThousandsOfBookmarksAreComparedToTheLast) {
   VNKMemoryOutput out;
   ASSERT_EQ(dkDocAppend(doc.get(), out, {last->ref}), 0) << vnkErrorMessage();
   EXPECT_EQ(check(out.Take())[0].reason, "changed later: Root/Outlines");
+}
+
+namespace {
+
+// Writes an object anew behind a file, with `old` in it replaced.
+std::string rewritten(const std::string& file, int number, std::string_view old, std::string_view now) {
+  const std::string name = std::to_string(number) + " 0 obj";
+  const std::size_t begin = file.rfind("\n" + name) + 1, end = file.find("endobj", begin),
+                    last = file.rfind("startxref");
+  std::string object = file.substr(begin, end - begin) + "endobj\n";
+  const std::size_t at = object.find(old);
+  EXPECT_NE(at, object.npos) << old;
+  object.replace(at, old.size(), now);
+  char row[32];
+  std::snprintf(row, sizeof row, "%010zu 00000 n \n", file.size());
+  return file + object + "xref\n" + std::to_string(number) + " 1\n" + row + "trailer\n<</Size 99/Root 1 0 R/Prev " +
+         std::to_string(std::stoul(file.substr(last + 9))) + ">>\nstartxref\n" +
+         std::to_string(file.size() + object.size()) + "\n%%EOF\n";
+}
+
+}  // namespace
+
+// This program would go on showing what was signed.
+TEST_F(Signatures, OtherProgramsHaveToFindTheSamePages) {
+  PdfBuilder pdf = PdfBuilder::Page("");
+  pdf.Replace(4, "<</Length 5 0 R>>\nstream\n0 0 9 9 re f\nendstream");
+  pdf.Add("12");
+  pdf.Add("<</Type/Pages/Kids[3 0 R]/Count 1/Rotate 90>>");
+  const std::string file = sign(pdf.File(), *anna_, {60, 10, 20, 110}, DKSignRoad::Append);
+  const struct {
+    int number;
+    const char *old, *now, *where;
+  } cases[] = {
+      {2, "/Kids", "/Kids", ""},
+      {2, "/Count 1", "/Count 0", "Root/Pages"},
+      {3, "/Parent 2", "/Parent 6", "Root/Pages/0/Parent"},
+      {5, "12", "99", "Root/Pages/0/Contents"},
+  };
+  for (const auto& each : cases) {
+    const std::string reason = check(rewritten(file, each.number, each.old, each.now))[0].reason, where = each.where;
+    EXPECT_EQ(reason, where.empty() ? where : "changed later: " + where) << each.now;
+  }
 }
 
 TEST_F(Signatures, AReadOnlyFieldIsFilledInByTheFormAlone) {
