@@ -281,8 +281,9 @@ TEST_F(Signatures, ThousandsOfBookmarksAreComparedToTheLast) {
 
 namespace {
 
-// Writes an object anew behind a file, with `old` in it replaced.
-std::string rewritten(const std::string& file, int number, std::string_view old, std::string_view now) {
+// Writes an object anew behind a file, with `old` in it replaced. The new table can be one that some programs read and
+// others don't, and not name the object.
+std::string rewritten(const std::string& file, int number, std::string_view old, std::string_view now, bool named) {
   const std::string name = std::to_string(number) + " 0 obj";
   const std::size_t begin = file.rfind("\n" + name) + 1, end = file.find("endobj", begin),
                     last = file.rfind("startxref");
@@ -292,7 +293,8 @@ std::string rewritten(const std::string& file, int number, std::string_view old,
   object.replace(at, old.size(), now);
   char row[32];
   std::snprintf(row, sizeof row, "%010zu 00000 n \n", file.size());
-  return file + object + "xref\n" + std::to_string(number) + " 1\n" + row + "trailer\n<</Size 99/Root 1 0 R/Prev " +
+  const std::string table = named ? std::to_string(number) + " 1\n" + row : "0 3\n0000000000 65535 f \n";
+  return file + object + "xref\n" + table + "trailer\n<</Size 99/Root 1 0 R/Prev " +
          std::to_string(std::stoul(file.substr(last + 9))) + ">>\nstartxref\n" +
          std::to_string(file.size() + object.size()) + "\n%%EOF\n";
 }
@@ -309,14 +311,17 @@ TEST_F(Signatures, OtherProgramsHaveToFindTheSamePages) {
   const struct {
     int number;
     const char *old, *now, *where;
+    bool named = true;
   } cases[] = {
       {2, "/Kids", "/Kids", ""},
       {2, "/Count 1", "/Count 0", "Root/Pages"},
       {3, "/Parent 2", "/Parent 6", "Root/Pages/0/Parent"},
       {5, "12", "99", "Root/Pages/0/Contents"},
+      {4, "0 0 9 9", "1 1 9 9", "trailer", false},
   };
   for (const auto& each : cases) {
-    const std::string reason = check(rewritten(file, each.number, each.old, each.now))[0].reason, where = each.where;
+    const std::string reason = check(rewritten(file, each.number, each.old, each.now, each.named))[0].reason,
+                      where = each.where;
     EXPECT_EQ(reason, where.empty() ? where : "changed later: " + where) << each.now;
   }
 }
