@@ -220,6 +220,14 @@ TEST_F(Signatures, NobodyChangesWhatWasReadHeardOrOpened) {
          dkArrayAppend(dkDictGetArray(page, DKN.Annots), DKObj::Ref(dkDocAddObj(doc, field)));
          return page;
        }},
+      {"a signature covers part of page 1",
+       [](DKDoc* doc) {
+         DKDict* page = dkDocGetPage(doc, 0)->dict;  // there is no look, but other programs draw the frame
+         const DKObj field =
+             dkDocReadValue(doc, "<</Subtype/Widget/FT/Sig/T(new)/Rect[0 70 200 100]/MK<</BC[1]>>/BS<</W 15>>>>");
+         dkArrayAppend(dkDictGetArray(page, DKN.Annots), DKObj::Ref(dkDocAddObj(doc, field)));
+         return page;
+       }},
       {"Root/Pages/0/Resources",
        [](DKDoc* doc) {
          const auto formIn = [](const DKDict* resources, const char* name) {
