@@ -268,6 +268,28 @@ TEST_F(Signatures, NobodyChangesWhatWasReadHeardOrOpened) {
   }
 }
 
+TEST_F(Signatures, ALaterOneWritesNoNoughtsBehindAPrice) {
+  const std::string font = "<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>>>";
+  const PdfBuilder pdf =
+      PdfBuilder::Page("BT /F 12 Tf 10 80 Td (Total: 100) Tj ET", font.substr(2, font.size() - 4));  // ends at 63.4
+  const std::string file = sign(pdf.File(), *anna_);
+  for (const int left : {64, 76}) {
+    std::unique_ptr<DKDoc> doc;
+    ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(file), {}, doc), 0);
+    DKDict* page = dkDocGetPage(doc.get(), 0)->dict;
+    const std::string place = std::to_string(left) + " 77 " + std::to_string(left + 40) + " 91";
+    DKDict* field = dkDocReadValue(doc.get(), "<</Subtype/Widget/FT/Sig/T(new)/F 4/Rect[" + place + "]>>").asDict();
+    DKDict* keys = dkDocReadValue(doc.get(), "<</Subtype/Form/BBox[0 0 40 14]/Resources" + font + ">>").asDict();
+    DKStream* look = dkStreamCreate(doc.get(), doc->pool, keys, "BT /F 12 Tf 0 3 Td (000) Tj ET");
+    dkDictPut(dkDictMakeDict(field, DKN.AP), DKN.N, DKObj::Ref(dkDocAddObj(doc.get(), DKObj(look))));
+    dkArrayAppend(dkDictGetArray(page, DKN.Annots), DKObj::Ref(dkDocAddObj(doc.get(), DKObj(field))));
+    VNKMemoryOutput out;
+    ASSERT_EQ(dkDocAppend(doc.get(), out, {page->ref}), 0) << vnkErrorMessage();
+    EXPECT_EQ(check(out.Take())[0].reason,
+              left == 64 ? "changed later: a signature covers part of page 1" : "a later signature is not sound");
+  }
+}
+
 TEST_F(Signatures, ThousandsOfBookmarksAreComparedToTheLast) {
   constexpr int kLast = 3000;
   PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
