@@ -14,6 +14,7 @@ class VNKProgress;
 struct DKRevisionChanges {
   bool comments = false;       ///< were added, changed or taken away
   bool other = false;          ///< anything that signing, filling in and commenting don't do
+  bool endless = false;        ///< its pages take too long to draw, so nobody knows
   std::string where;           ///< the first such place: "Root/Pages/0/Contents", "a field covers part of page 1"
   std::set<istr> fields;       ///< whole names of those that were filled in
   std::set<DKRef> signatures;  ///< fields of signatures that show something and were not there, or not signed

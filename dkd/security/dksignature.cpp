@@ -354,6 +354,8 @@ void judge(const Rules& rules, const DKRevisionChanges& changes, const std::vect
       return each.result.field == field && each.intact && each.ranges.end > signature.ranges.end;
     });
   };
+  if (changes.endless)
+    return signature.Refuse(DKSigned::Unchecked, "the pages take too long to compare: " + changes.where);
   std::string reason;
   if (changes.other)
     reason = "changed later: " + changes.where;

@@ -46,11 +46,13 @@ class Signatures : public testing::Test {
     return identity;
   }
 
-  std::string sign(const std::string& file, const Person& person, const Rect& place = {60, 10, 20, 110}) {
+  std::string sign(const std::string& file, const Person& person, const Rect& place = {60, 10, 20, 110},
+                   std::optional<DKSignRoad> road = {}) {
     std::unique_ptr<DKDoc> doc;
     EXPECT_EQ(dkDocOpenSource(VNKSource::FromMemory(file), {}, doc), 0);
     const std::string path = folder_.file("signed.pdf");
-    EXPECT_EQ(dkDocSign(dkDocGetPage(doc.get(), 0), place, *identityOf(person), path), 0) << vnkErrorMessage();
+    EXPECT_EQ(dkDocSign(dkDocGetPage(doc.get(), 0), place, *identityOf(person), path, {}, nullptr, road), 0)
+        << vnkErrorMessage();
     return readWholeFile(path);
   }
 
@@ -218,6 +220,14 @@ TEST_F(Signatures, NobodyChangesWhatWasReadHeardOrOpened) {
          dkArrayAppend(dkDictGetArray(page, DKN.Annots), DKObj::Ref(dkDocAddObj(doc, field)));
          return page;
        }},
+      {"a signature covers part of page 1",
+       [](DKDoc* doc) {
+         DKDict* page = dkDocGetPage(doc, 0)->dict;  // there is no look, but other programs draw the frame
+         const DKObj field =
+             dkDocReadValue(doc, "<</Subtype/Widget/FT/Sig/T(new)/Rect[0 70 200 100]/MK<</BC[1]>>/BS<</W 15>>>>");
+         dkArrayAppend(dkDictGetArray(page, DKN.Annots), DKObj::Ref(dkDocAddObj(doc, field)));
+         return page;
+       }},
       {"Root/Pages/0/Resources",
        [](DKDoc* doc) {
          const auto formIn = [](const DKDict* resources, const char* name) {
@@ -255,6 +265,94 @@ TEST_F(Signatures, NobodyChangesWhatWasReadHeardOrOpened) {
     const std::string where = each.where;
     EXPECT_EQ(found.content, where.empty() ? DKSigned::Filled : DKSigned::Changed) << where;
     EXPECT_EQ(found.reason, where.empty() ? "" : "changed later: " + where);
+  }
+}
+
+TEST_F(Signatures, ALaterOneWritesNoNoughtsBehindAPrice) {
+  const std::string font = "<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>>>";
+  const PdfBuilder pdf =
+      PdfBuilder::Page("BT /F 12 Tf 10 80 Td (Total: 100) Tj ET", font.substr(2, font.size() - 4));  // ends at 63.4
+  const std::string file = sign(pdf.File(), *anna_);
+  for (const int left : {64, 76}) {
+    std::unique_ptr<DKDoc> doc;
+    ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(file), {}, doc), 0);
+    DKDict* page = dkDocGetPage(doc.get(), 0)->dict;
+    const std::string place = std::to_string(left) + " 77 " + std::to_string(left + 40) + " 91";
+    DKDict* field = dkDocReadValue(doc.get(), "<</Subtype/Widget/FT/Sig/T(new)/F 4/Rect[" + place + "]>>").asDict();
+    DKDict* keys = dkDocReadValue(doc.get(), "<</Subtype/Form/BBox[0 0 40 14]/Resources" + font + ">>").asDict();
+    DKStream* look = dkStreamCreate(doc.get(), doc->pool, keys, "BT /F 12 Tf 0 3 Td (000) Tj ET");
+    dkDictPut(dkDictMakeDict(field, DKN.AP), DKN.N, DKObj::Ref(dkDocAddObj(doc.get(), DKObj(look))));
+    dkArrayAppend(dkDictGetArray(page, DKN.Annots), DKObj::Ref(dkDocAddObj(doc.get(), DKObj(field))));
+    VNKMemoryOutput out;
+    ASSERT_EQ(dkDocAppend(doc.get(), out, {page->ref}), 0) << vnkErrorMessage();
+    EXPECT_EQ(check(out.Take())[0].reason,
+              left == 64 ? "changed later: a signature covers part of page 1" : "a later signature is not sound");
+  }
+}
+
+TEST_F(Signatures, ThousandsOfBookmarksAreComparedToTheLast) {
+  constexpr int kLast = 3000;
+  PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/Outlines<</First 5 0 R>>>>");
+  for (int next = 6; next <= kLast; ++next) pdf.Add("<</Title(a)/Next " + std::to_string(next) + " 0 R>>");
+  pdf.Add("<</Title(last)>>");
+  const std::string file = sign(pdf.File(), *anna_);
+  EXPECT_EQ(check(sign(file, *root_, {60, 120, 20, 190}))[0].reason, "");
+
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(file), {}, doc), 0);
+  DKDict* last = dkDictGetDict(dkDictGetDict(doc->catalog, DKN.Outlines), DKN.First);
+  while (DKDict* next = dkDictGetDict(last, DKN.Next)) last = next;
+  dkDictPut(last, DKN.Title, DKObj(dkStringCreate(doc->pool, "other")));
+  VNKMemoryOutput out;
+  ASSERT_EQ(dkDocAppend(doc.get(), out, {last->ref}), 0) << vnkErrorMessage();
+  EXPECT_EQ(check(out.Take())[0].reason, "changed later: Root/Outlines");
+}
+
+namespace {
+
+// Writes an object anew behind a file, with `old` in it replaced. The new table can be one that some programs read and
+// others don't, and not name the object.
+std::string rewritten(const std::string& file, int number, std::string_view old, std::string_view now, bool named) {
+  const std::string name = std::to_string(number) + " 0 obj";
+  const std::size_t begin = file.rfind("\n" + name) + 1, end = file.find("endobj", begin),
+                    last = file.rfind("startxref");
+  std::string object = file.substr(begin, end - begin) + "endobj\n";
+  const std::size_t at = object.find(old);
+  EXPECT_NE(at, object.npos) << old;
+  object.replace(at, old.size(), now);
+  char row[32];
+  std::snprintf(row, sizeof row, "%010zu 00000 n \n", file.size());
+  const std::string table = named ? std::to_string(number) + " 1\n" + row : "0 3\n0000000000 65535 f \n";
+  return file + object + "xref\n" + table + "trailer\n<</Size 99/Root 1 0 R/Prev " +
+         std::to_string(std::stoul(file.substr(last + 9))) + ">>\nstartxref\n" +
+         std::to_string(file.size() + object.size()) + "\n%%EOF\n";
+}
+
+}  // namespace
+
+// This program would go on showing what was signed.
+TEST_F(Signatures, OtherProgramsHaveToFindTheSamePages) {
+  PdfBuilder pdf = PdfBuilder::Page("");
+  pdf.Replace(4, "<</Length 5 0 R>>\nstream\n0 0 9 9 re f\nendstream");
+  pdf.Add("12");
+  pdf.Add("<</Type/Pages/Kids[3 0 R]/Count 1/Rotate 90>>");
+  const std::string file = sign(pdf.File(), *anna_, {60, 10, 20, 110}, DKSignRoad::Append);
+  const struct {
+    int number;
+    const char *old, *now, *where;
+    bool named = true;
+  } cases[] = {
+      {2, "/Kids", "/Kids", ""},
+      {2, "/Count 1", "/Count 0", "Root/Pages"},
+      {3, "/Parent 2", "/Parent 6", "Root/Pages/0/Parent"},
+      {5, "12", "99", "Root/Pages/0/Contents"},
+      {4, "0 0 9 9", "1 1 9 9", "trailer", false},
+  };
+  for (const auto& each : cases) {
+    const std::string reason = check(rewritten(file, each.number, each.old, each.now, each.named))[0].reason,
+                      where = each.where;
+    EXPECT_EQ(reason, where.empty() ? where : "changed later: " + where) << each.now;
   }
 }
 
