@@ -94,7 +94,8 @@ struct Candidate {
   double text = 0, labelEnd = 0;     ///< where the text behind it begins, and where the label ends
   double aside = 0;                  ///< so much farther to the left its frame begins than that of its list
   double size = 0;
-  bool hangs = false;  ///< the other lines stand below the text
+  bool hangs = false;  ///< the other lines stand below the text,
+  bool flush = false;  ///< or below the label, as in contracts
   bool tight = false;  ///< no more than a blank parts them
   bool item = false;   ///< it was found to be one
 };
@@ -132,18 +133,32 @@ Candidate candidateOf(const DKTLStory& story, std::uint32_t para) {
     const DKTLLine& next = story.lines[number + 1];
     found.hangs = line.x < next.x - kAligned * found.size &&
                   std::abs(next.x - story.galleys[next.galley].box.left - found.text) < kAligned * found.size;
+    found.flush = next.galley == line.galley && std::abs(next.x - line.x) < kAligned * found.size;
     // Somebody speaks: lists with dashes hang.
     if (isPlainSign(found.label) && next.x < line.x + kAligned * found.size) found.kind = DKTLList::None;
   }
   return found;
 }
 
+// Justified lines have blanks of any width behind their labels, so that only those align.
 bool alignWith(const Candidate& a, const Candidate& b) {
-  return a.kind != DKTLList::None && a.kind == b.kind &&
-         std::abs(a.text - a.aside - b.text + b.aside) < kAligned * a.size;
+  const bool labels = a.kind == DKTLList::Numbers && (a.flush || b.flush) && !a.hangs && !b.hangs;
+  const double between = labels ? a.start - b.start : a.text - b.text;
+  return a.kind != DKTLList::None && a.kind == b.kind && std::abs(between - a.aside + b.aside) < kAligned * a.size;
 }
 bool goOn(const Candidate& a, const Candidate& b) {
   return a.kind == DKTLList::Numbers ? dkTLLabelGetNext(a.label, {}) == b.label : a.label == b.label && !a.tight;
+}
+
+// An item of one line is as those beside it.
+void findFlush(std::vector<Candidate>& candidates) {
+  const auto follow = [&](std::size_t at, std::size_t like) {
+    Candidate& item = candidates[at];
+    const Candidate& other = candidates[like];
+    if (item.kind == DKTLList::Numbers && !item.hangs && other.flush && alignWith(item, other)) item.flush = true;
+  };
+  for (std::size_t i = 1; i < candidates.size(); ++i) follow(i, i - 1);
+  for (std::size_t i = candidates.size(); i-- > 1;) follow(i - 1, i);
 }
 
 // The next page may have something in its margin, so that its frame begins there: a list that goes on is known by its
@@ -271,6 +286,7 @@ void dkTLFindLists(DKTLStory& story) {
   std::vector<Candidate> candidates;
   for (std::uint32_t i = 0; i < story.paras.size(); ++i) candidates.push_back(candidateOf(story, i));
   findAside(story, candidates);
+  findFlush(candidates);
   bool any = false;
   for (std::uint32_t i = 0; i < candidates.size(); ++i) {
     DKTLParaProps& props = story.paras[i].props;
@@ -282,7 +298,10 @@ void dkTLFindLists(DKTLStory& story) {
     candidates[i].item = true;
     props.list = candidates[i].kind;
     // A number that is longer than its indent pushes the text of its own first line only.
-    if (!known || candidates[i].labelEnd < props.start) props.start = candidates[i].text;
+    if (candidates[i].flush && !known && props.list == DKTLList::Numbers)
+      props.start = props.first;
+    else if (!known || candidates[i].labelEnd < props.start)
+      props.start = candidates[i].text;
     any = true;
   }
   if (!any) return;
