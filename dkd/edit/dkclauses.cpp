@@ -95,6 +95,17 @@ istr stemOf(istrview label) {
   return istr(label.substr(first, last + 1 - first)) + u'.';
 }
 
+// A marked sentence goes with the blank behind it when there is another before it, or the paragraph begins there.
+void takeBlankBehind(DKTLSelection& at) {
+  const DKTLStory& story = *at.story;
+  const std::uint32_t first = at.begin(), end = at.end();
+  if (at.empty() || !istrEndsSentence(dkTLGetStr(story, first, end)) || story.chars[end - 1].flags & kWhite) return;
+  const bool begins = first == dkTLLabelEnd(story, dkTLParaOf(story, first));
+  if ((begins || (first > 0 && story.chars[first - 1].flags & kWhite)) &&
+      story.chars[end].flags & (DKTL_GAP | DKTL_BLANK))
+    at = {at.story, first, end + 1};
+}
+
 }  // namespace
 
 int dkTLFollowNumber(DKTLSelection& range, std::uint32_t item, istrview old, std::uint32_t& end) {
@@ -142,6 +153,7 @@ int dkTLEndClause(DKTLSelection& at) {
 }
 
 int dkTLDeleteWithClauses(DKTLSelection& at) {
+  takeBlankBehind(at);
   const DKTLStory& story = *at.story;
   const std::uint32_t para = dkTLParaOf(story, at.begin());
   std::optional<Clause> next;  // the one behind those that go

@@ -105,6 +105,17 @@ TEST(Lists, ClausesBeforeABlankAreKnownByTheirNeighbours) {
   EXPECT_EQ(textOf(page), "24.12. We are closed.\n1.1. One.\n1.2. \n1.3. Two.\n1.4. Three.");
 }
 
+TEST(Lists, SentencesGoWithOneBlank) {
+  for (const auto& [gone, left] :
+       {std::pair(u"One.", "Two. Three."), {u"Two.", "One. Three."}, {u"One", ". Two. Three."}}) {
+    FlowingPage page({"One. Two. Three.\n"});
+    DKTLSelection at = page.Behind(gone);
+    at.first -= static_cast<std::uint32_t>(istrview(gone).size());
+    ASSERT_EQ(dkTLDeleteWithClauses(at), 0);
+    EXPECT_EQ(textOf(page), left);
+  }
+}
+
 TEST(Lists, ClausesBehindOneThatGoesCountOn) {
   FlowingPage page({"One.\n", "Two.\n", "Part of two.\n", "Three.\n", "Four.\n", "Part of four.\n", "Other.\n"});
   std::uint32_t para = 0;
