@@ -360,13 +360,23 @@ static void findLeaders(DKTLStory& story) {
     for (const Dots& field : fields) {
       takeUpTo(field.first);
       const char32_t sign{story.chars[field.sign].unit};
-      story.chars[kept] = story.chars[field.sign];
-      makeTab(story, story.chars[kept++], field.width);
-      taken = field.end;
+      const DKTLChar model = story.chars[field.sign];
+      // Lines to write on that stand beside each other, as for two signatures: the white between them is a tab, too.
+      const double drawn = field.last + field.step - field.x;
+      const bool apart = sign == U'_' && field.width - drawn > kApart * std::abs(unitOf(story, model));
+      const double width = apart ? drawn : field.width;
+      story.chars[kept] = model;
+      makeTab(story, story.chars[kept++], width);
       DKTLParaProps& props = story.paras[para].props;
       if (line.flags & DKTL_LINE_FIRST && props.start > field.x) props.start = props.first;
       if (!props.tabs) props.tabs.emplace();
-      props.tabs->push_back({field.x + field.width, DKTLTabKind::Start, sign, field.step, field.begin, field.last});
+      props.tabs->push_back({field.x + width, DKTLTabKind::Start, sign, field.step, field.begin, field.last});
+      if (apart) {
+        story.chars[kept] = model;
+        makeTab(story, story.chars[kept++], field.width - drawn);
+        props.tabs->push_back({field.x + field.width, DKTLTabKind::Start});
+      }
+      taken = field.end;
     }
     if (dots.end > dots.first) {
       takeUpTo(dots.first);
