@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <utility>
 
 #include "dkd/layout/dktlplace.h"
@@ -133,32 +134,42 @@ Candidate candidateOf(const DKTLStory& story, std::uint32_t para) {
     const DKTLLine& next = story.lines[number + 1];
     found.hangs = line.x < next.x - kAligned * found.size &&
                   std::abs(next.x - story.galleys[next.galley].box.left - found.text) < kAligned * found.size;
-    found.flush = next.galley == line.galley && std::abs(next.x - line.x) < kAligned * found.size;
+    found.flush = found.kind == DKTLList::Numbers && next.galley == line.galley &&
+                  std::abs(next.x - line.x) < kAligned * found.size;
     // Somebody speaks: lists with dashes hang.
     if (isPlainSign(found.label) && next.x < line.x + kAligned * found.size) found.kind = DKTLList::None;
   }
   return found;
 }
 
-// Justified lines have blanks of any width behind their labels, so that only those align.
+bool areAlike(istrview a, istrview b) {
+  const DKTLLabel one = parse(a, true), other = parse(b, true);
+  return one.before == other.before && one.after == other.after &&
+         (one.kind == DKTLLabel::Digits) == (other.kind == DKTLLabel::Digits);
+}
+
+// Justified lines have blanks of any width behind their labels, so that only those align. What is within such an item
+// may begin there, too.
 bool alignWith(const Candidate& a, const Candidate& b) {
-  const bool labels = a.kind == DKTLList::Numbers && (a.flush || b.flush) && !a.hangs && !b.hangs;
-  const double between = labels ? a.start - b.start : a.text - b.text;
-  return a.kind != DKTLList::None && a.kind == b.kind && std::abs(between - a.aside + b.aside) < kAligned * a.size;
+  if (a.kind == DKTLList::None || a.kind != b.kind) return false;
+  const bool flush = a.flush || b.flush;
+  if (flush && (a.hangs || b.hangs || !areAlike(a.label, b.label))) return false;
+  const double between = flush ? a.start - b.start : a.text - b.text;
+  return std::abs(between - a.aside + b.aside) < kAligned * a.size;
 }
 bool goOn(const Candidate& a, const Candidate& b) {
   return a.kind == DKTLList::Numbers ? dkTLLabelGetNext(a.label, {}) == b.label : a.label == b.label && !a.tight;
 }
 
-// An item of one line is as those beside it.
+// An item of one line is as others of its list.
 void findFlush(std::vector<Candidate>& candidates) {
-  const auto follow = [&](std::size_t at, std::size_t like) {
-    Candidate& item = candidates[at];
-    const Candidate& other = candidates[like];
-    if (item.kind == DKTLList::Numbers && !item.hangs && other.flush && alignWith(item, other)) item.flush = true;
-  };
-  for (std::size_t i = 1; i < candidates.size(); ++i) follow(i, i - 1);
-  for (std::size_t i = candidates.size(); i-- > 1;) follow(i - 1, i);
+  for (std::size_t i = 0; i < candidates.size(); ++i) {
+    Candidate& item = candidates[i];
+    if (item.kind != DKTLList::Numbers || item.hangs || item.flush) continue;
+    const std::size_t end = std::min(i + kFarthest, candidates.size());
+    for (std::size_t other = i - std::min(i, kFarthest); other < end && !item.flush; ++other)
+      item.flush = candidates[other].flush && alignWith(item, candidates[other]);
+  }
 }
 
 // The next page may have something in its margin, so that its frame begins there: a list that goes on is known by its
@@ -228,17 +239,26 @@ void markLabel(DKTLStory& story, std::uint32_t start, const Candidate& item) {
 
 // An item belongs to the level whose text begins where its own does.
 void findLevels(DKTLStory& story, const std::vector<Candidate>& candidates) {
-  std::vector<double> open;  // where the texts of the levels begin
+  struct Level {
+    double start;  ///< of its texts
+    istrview label;
+  };
+  std::vector<Level> open;
   for (DKTLPara& para : story.paras) {
     const Candidate& item = candidates[static_cast<std::size_t>(&para - story.paras.data())];
     const double start = para.props.start - item.aside;
     const double same = std::max(1.0, kAligned * item.size);  // there is a little white before a fraction
     if (para.props.list == DKTLList::None) {
-      if (!open.empty() && start < open.front() - same) open.clear();
+      if (!open.empty() && start < open.front().start - same) open.clear();
       continue;
     }
-    while (!open.empty() && start < open.back() - same) open.pop_back();
-    if (open.empty() || start > open.back() + same) open.push_back(start);
+    while (!open.empty() && start < open.back().start - same) open.pop_back();
+    const auto known = std::ranges::find_if(
+        open, [&](const Level& level) { return start <= level.start + same && areAlike(level.label, item.label); });
+    if (item.flush && known != open.end())
+      open.erase(std::next(known), open.end());
+    else if (item.flush || open.empty() || start > open.back().start + same)
+      open.push_back({start, item.label});
     para.props.level = static_cast<std::uint8_t>(std::min<std::size_t>(open.size(), kMostLevels));
   }
 }

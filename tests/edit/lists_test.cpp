@@ -227,6 +227,13 @@ TEST(Lists, CountOnWhereLinesBeginBelowTheNumber) {
   for (const DKTLPara& para : page.story.paras) EXPECT_EQ(para.props.start, 0);
 }
 
+TEST(Lists, PartsOfAClauseThatBeginBelowItsNumberCountByThemselves) {
+  FlowingPage page({"1. Bread", "and\n", "a. butter", "or\n", "b. honey\n", "2. Milk\n"});
+  page.Type(u"honey", u"\njam");
+  page.Type(u"and", u"\nEggs");
+  EXPECT_EQ(textOf(page), "1.\tBread and\n2.\tEggs\na.\tbutter or\nb.\thoney\nc.\tjam\n3.\tMilk");
+}
+
 TEST(Lists, GoOnInFramesThatBeginElsewhere) {
   constexpr double kMargin = 15;
   FlowingPage page({"1. Bread\n", "2. Milk\n", "3. Honey\n"});
