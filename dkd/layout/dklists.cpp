@@ -161,15 +161,25 @@ bool goOn(const Candidate& a, const Candidate& b) {
   return a.kind == DKTLList::Numbers ? dkTLLabelGetNext(a.label, {}) == b.label : a.label == b.label && !a.tight;
 }
 
-// An item of one line is as others of its list.
+// An item of one line is as the next one of its list that has several.
 void findFlush(std::vector<Candidate>& candidates) {
+  std::vector<std::size_t> found;
+  const auto tells = [&](const Candidate& item, std::size_t at) {
+    const Candidate& other = candidates[at];
+    return other.kind == DKTLList::Numbers && (other.flush || other.hangs) && areAlike(item.label, other.label) &&
+           std::abs(item.start - item.aside - other.start + other.aside) < kAligned * item.size;
+  };
   for (std::size_t i = 0; i < candidates.size(); ++i) {
-    Candidate& item = candidates[i];
+    const Candidate& item = candidates[i];
     if (item.kind != DKTLList::Numbers || item.hangs || item.flush) continue;
-    const std::size_t end = std::min(i + kFarthest, candidates.size());
-    for (std::size_t other = i - std::min(i, kFarthest); other < end && !item.flush; ++other)
-      item.flush = candidates[other].flush && alignWith(item, candidates[other]);
+    for (std::size_t way = 1; way <= kFarthest; ++way) {
+      const bool above = way <= i && tells(item, i - way), below = i + way < candidates.size() && tells(item, i + way);
+      if (!above && !below) continue;
+      if (candidates[above ? i - way : i + way].flush) found.push_back(i);
+      break;
+    }
   }
+  for (const std::size_t i : found) candidates[i].flush = true;
 }
 
 // The next page may have something in its margin, so that its frame begins there: a list that goes on is known by its
@@ -242,6 +252,7 @@ void findLevels(DKTLStory& story, const std::vector<Candidate>& candidates) {
   struct Level {
     double start;  ///< of its texts
     istrview label;
+    bool flush;
   };
   std::vector<Level> open;
   for (DKTLPara& para : story.paras) {
@@ -249,7 +260,7 @@ void findLevels(DKTLStory& story, const std::vector<Candidate>& candidates) {
     const double start = para.props.start - item.aside;
     const double same = std::max(1.0, kAligned * item.size);  // there is a little white before a fraction
     if (para.props.list == DKTLList::None) {
-      if (!open.empty() && start < open.front().start - same) open.clear();
+      if (!open.empty() && (open.front().flush || start < open.front().start - same)) open.clear();
       continue;
     }
     while (!open.empty() && start < open.back().start - same) open.pop_back();
@@ -258,7 +269,7 @@ void findLevels(DKTLStory& story, const std::vector<Candidate>& candidates) {
     if (item.flush && known != open.end())
       open.erase(std::next(known), open.end());
     else if (item.flush || open.empty() || start > open.back().start + same)
-      open.push_back({start, item.label});
+      open.push_back({start, item.label, item.flush});
     para.props.level = static_cast<std::uint8_t>(std::min<std::size_t>(open.size(), kMostLevels));
   }
 }
