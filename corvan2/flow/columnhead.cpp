@@ -32,6 +32,9 @@ double vnkFlowFindAside(const VNKFlowColumn& from, const VNKFlowColumn& to, cons
   if (std::fabs(aside) < kFlowSameLeft) return 0;
   if (std::fabs(to.box.width() - from.box.width()) < kFlowSameLeft) return aside;
   if (vnkFlowHaveSameEdge(from, to)) return 0;
+  // A paragraph that runs from one to the other tells it best.
+  if (from.goesAt && to.comesAt) return *to.comesAt - *from.goesAt;
+  if (from.comesAt && to.goesAt) return *to.goesAt - *from.comesAt;
   const auto count = [&](double by) { return vnkFlowGetShared(from, to, by); };
   double best = to.left - from.left, most = count(best);
   const bool below = to.left < from.box.right && from.left < to.box.right;

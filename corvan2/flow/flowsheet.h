@@ -120,6 +120,8 @@ struct VNKFlowColumn {
   std::optional<double> right;      ///< where most of its lines end, if they fill it
   bool comesOn = false;             ///< it begins within a sentence
   bool goesOn = false;              ///< and ends so
+  std::optional<double> comesAt;    ///< where the lines of that paragraph begin at its head
+  std::optional<double> goesAt;     ///< and at its foot
   const DKText* first = nullptr;    ///< that begins it
   double firstWord = 0;             ///< how wide its first word is, with a blank
   double lastEnd = 0;               ///< where its last line ends

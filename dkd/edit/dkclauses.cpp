@@ -19,18 +19,20 @@ struct Clause {
   istr before;    ///< "12."
   int value = 0;  ///< 3
   istr after;     ///< a dot, or nothing
+  istr white;     ///< behind it: a tab, or a blank as between words
   std::uint32_t first = 0, end = 0, text = 0;
   istr GetLabel() const { return before + utf8toistr(std::to_string(value)) + after; }
   istr GetStem() const { return before + utf8toistr(std::to_string(value)) + u'.'; }  ///< what its parts begin with
 };
 
-std::optional<Clause> clauseOf(const DKTLStory& story, std::uint32_t para) {
+std::optional<Clause> read(const DKTLStory& story, std::uint32_t para) {
   Clause clause;
   clause.first = clause.end = dkTLParaStart(story, para);
   const std::uint32_t end = story.paras[para].end - 1;
   if (story.paras[para].props.list != DKTLList::None) return {};
   while (clause.end < end && !(story.chars[clause.end].flags & kWhite)) ++clause.end;
-  if (clause.end == end || !(story.chars[clause.end].flags & (DKTL_TAB | DKTL_GAP))) return {};
+  if (clause.end == end) return {};
+  clause.white = story.chars[clause.end].flags & DKTL_BLANK ? u" " : u"\t";
   for (clause.text = clause.end; clause.text < end && story.chars[clause.text].flags & kWhite;) ++clause.text;
   istr label = dkTLGetStr(story, clause.first, clause.end);
   const std::vector<int> parts = istrReadClause(label);
@@ -39,6 +41,19 @@ std::optional<Clause> clauseOf(const DKTLStory& story, std::uint32_t para) {
   clause.before = label.substr(0, label.rfind(u'.') + 1);
   clause.value = parts.back();
   return clause;
+}
+
+// Before a mere blank the same may be a date or a sum: those don't count on.
+std::optional<Clause> clauseOf(const DKTLStory& story, std::uint32_t para) {
+  constexpr std::uint32_t kFarthest = 20;
+  std::optional<Clause> clause = read(story, para);
+  if (!clause || clause->white != u" ") return clause;
+  const auto end = std::min(para + kFarthest, static_cast<std::uint32_t>(story.paras.size()));
+  for (std::uint32_t i = para - std::min(para, kFarthest); i < end; ++i) {
+    const std::optional<Clause> other = read(story, i);
+    if (other && other->before == clause->before && other->value == clause->value + (i < para ? -1 : 1)) return clause;
+  }
+  return {};
 }
 
 int setLabel(DKTLSelection& at, const Clause& clause, istrview label) {
@@ -53,7 +68,7 @@ int setLabel(DKTLSelection& at, const Clause& clause, istrview label) {
 int countOn(DKTLSelection& at, std::uint32_t para, Clause number, int by) {
   istr old, anew;  // what the parts of the last one began with, and do now
   for (; para < at.story->paras.size(); ++para) {
-    std::optional<Clause> clause = clauseOf(*at.story, para);
+    std::optional<Clause> clause = read(*at.story, para);
     if (!clause) continue;
     if (clause->before.size() > number.before.size()) {  // it belongs to the clause above it
       if (old.empty() || !clause->before.starts_with(old)) continue;
@@ -80,6 +95,17 @@ istr stemOf(istrview label) {
   return istr(label.substr(first, last + 1 - first)) + u'.';
 }
 
+// A marked sentence goes with the blank behind it when there is another before it, or the paragraph begins there.
+void takeBlankBehind(DKTLSelection& at) {
+  const DKTLStory& story = *at.story;
+  const std::uint32_t first = at.begin(), end = at.end();
+  if (at.empty() || !istrEndsSentence(dkTLGetStr(story, first, end)) || story.chars[end - 1].flags & kWhite) return;
+  const bool begins = first == dkTLLabelEnd(story, dkTLParaOf(story, first));
+  if ((begins || (first > 0 && story.chars[first - 1].flags & kWhite)) &&
+      story.chars[end].flags & (DKTL_GAP | DKTL_BLANK))
+    at = {at.story, first, end + 1};
+}
+
 }  // namespace
 
 int dkTLFollowNumber(DKTLSelection& range, std::uint32_t item, istrview old, std::uint32_t& end) {
@@ -102,7 +128,9 @@ int dkTLFollowNumber(DKTLSelection& range, std::uint32_t item, istrview old, std
 bool dkTLIsAtClauseEnd(const DKTLSelection& at) {
   const DKTLStory& story = *at.story;
   const std::uint32_t para = dkTLParaOf(story, at.last);
-  if (!at.empty() || at.last + 1 != story.paras[para].end) return false;
+  std::uint32_t end = at.last;
+  while (story.chars[end].flags & kWhite) ++end;  // many files have a blank at the end
+  if (!at.empty() || end + 1 != story.paras[para].end) return false;
   const std::optional<Clause> clause = clauseOf(story, para);
   if (!clause) return false;
   const istr said = dkTLGetStr(story, clause->text, at.last);
@@ -115,7 +143,7 @@ int dkTLEndClause(DKTLSelection& at) {
   if (!clause) return dkTLInsertText(at, u"\n");
   ++clause->value;
   if (at.last > clause->text) {
-    if (const int error = dkTLInsertText(at, u"\n" + clause->GetLabel() + u"\t")) return error;
+    if (const int error = dkTLInsertText(at, u"\n" + clause->GetLabel() + clause->white)) return error;
     return countOn(at, para + 2, *clause, 1);
   }
   DKTLSelection number{at.story, clause->first, clause->text};
@@ -125,6 +153,7 @@ int dkTLEndClause(DKTLSelection& at) {
 }
 
 int dkTLDeleteWithClauses(DKTLSelection& at) {
+  takeBlankBehind(at);
   const DKTLStory& story = *at.story;
   const std::uint32_t para = dkTLParaOf(story, at.begin());
   std::optional<Clause> next;  // the one behind those that go

@@ -12,5 +12,6 @@ int dkTLEndClause(DKTLSelection& at);
 /// The number of an item of a list was `old`: the clauses below it had that in theirs, as "5.1" below "5." has. `end`
 /// is then behind the last of them, at least. Returns 0 or an error code.
 int dkTLFollowNumber(DKTLSelection& range, std::uint32_t item, istrview old, std::uint32_t& end);
-/// Deletes what is marked. When whole clauses go, those behind them count on from the one before.
+/// Deletes what is marked. A sentence goes with one of the blanks around it; when whole clauses go, those behind them
+/// count on from the one before.
 int dkTLDeleteWithClauses(DKTLSelection& at);

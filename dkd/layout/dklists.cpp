@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <utility>
 
 #include "dkd/layout/dktlplace.h"
@@ -94,7 +95,8 @@ struct Candidate {
   double text = 0, labelEnd = 0;     ///< where the text behind it begins, and where the label ends
   double aside = 0;                  ///< so much farther to the left its frame begins than that of its list
   double size = 0;
-  bool hangs = false;  ///< the other lines stand below the text
+  bool hangs = false;  ///< the other lines stand below the text,
+  bool flush = false;  ///< or below the label, as in contracts
   bool tight = false;  ///< no more than a blank parts them
   bool item = false;   ///< it was found to be one
 };
@@ -132,18 +134,52 @@ Candidate candidateOf(const DKTLStory& story, std::uint32_t para) {
     const DKTLLine& next = story.lines[number + 1];
     found.hangs = line.x < next.x - kAligned * found.size &&
                   std::abs(next.x - story.galleys[next.galley].box.left - found.text) < kAligned * found.size;
+    found.flush = found.kind == DKTLList::Numbers && next.galley == line.galley &&
+                  std::abs(next.x - line.x) < kAligned * found.size;
     // Somebody speaks: lists with dashes hang.
     if (isPlainSign(found.label) && next.x < line.x + kAligned * found.size) found.kind = DKTLList::None;
   }
   return found;
 }
 
+bool areAlike(istrview a, istrview b) {
+  const DKTLLabel one = parse(a, true), other = parse(b, true);
+  return one.before == other.before && one.after == other.after &&
+         (one.kind == DKTLLabel::Digits) == (other.kind == DKTLLabel::Digits);
+}
+
+// Justified lines have blanks of any width behind their labels, so that only those align. What is within such an item
+// may begin there, too.
 bool alignWith(const Candidate& a, const Candidate& b) {
-  return a.kind != DKTLList::None && a.kind == b.kind &&
-         std::abs(a.text - a.aside - b.text + b.aside) < kAligned * a.size;
+  if (a.kind == DKTLList::None || a.kind != b.kind) return false;
+  const bool flush = a.flush || b.flush;
+  if (flush && (a.hangs || b.hangs || !areAlike(a.label, b.label))) return false;
+  const double between = flush ? a.start - b.start : a.text - b.text;
+  return std::abs(between - a.aside + b.aside) < kAligned * a.size;
 }
 bool goOn(const Candidate& a, const Candidate& b) {
   return a.kind == DKTLList::Numbers ? dkTLLabelGetNext(a.label, {}) == b.label : a.label == b.label && !a.tight;
+}
+
+// An item of one line is as the next one of its list that has several.
+void findFlush(std::vector<Candidate>& candidates) {
+  std::vector<std::size_t> found;
+  const auto tells = [&](const Candidate& item, std::size_t at) {
+    const Candidate& other = candidates[at];
+    return other.kind == DKTLList::Numbers && (other.flush || other.hangs) && areAlike(item.label, other.label) &&
+           std::abs(item.start - item.aside - other.start + other.aside) < kAligned * item.size;
+  };
+  for (std::size_t i = 0; i < candidates.size(); ++i) {
+    const Candidate& item = candidates[i];
+    if (item.kind != DKTLList::Numbers || item.hangs || item.flush) continue;
+    for (std::size_t way = 1; way <= kFarthest; ++way) {
+      const bool above = way <= i && tells(item, i - way), below = i + way < candidates.size() && tells(item, i + way);
+      if (!above && !below) continue;
+      if (candidates[above ? i - way : i + way].flush) found.push_back(i);
+      break;
+    }
+  }
+  for (const std::size_t i : found) candidates[i].flush = true;
 }
 
 // The next page may have something in its margin, so that its frame begins there: a list that goes on is known by its
@@ -213,17 +249,27 @@ void markLabel(DKTLStory& story, std::uint32_t start, const Candidate& item) {
 
 // An item belongs to the level whose text begins where its own does.
 void findLevels(DKTLStory& story, const std::vector<Candidate>& candidates) {
-  std::vector<double> open;  // where the texts of the levels begin
+  struct Level {
+    double start;  ///< of its texts
+    istrview label;
+    bool flush;
+  };
+  std::vector<Level> open;
   for (DKTLPara& para : story.paras) {
     const Candidate& item = candidates[static_cast<std::size_t>(&para - story.paras.data())];
     const double start = para.props.start - item.aside;
     const double same = std::max(1.0, kAligned * item.size);  // there is a little white before a fraction
     if (para.props.list == DKTLList::None) {
-      if (!open.empty() && start < open.front() - same) open.clear();
+      if (!open.empty() && (open.front().flush || start < open.front().start - same)) open.clear();
       continue;
     }
-    while (!open.empty() && start < open.back() - same) open.pop_back();
-    if (open.empty() || start > open.back() + same) open.push_back(start);
+    while (!open.empty() && start < open.back().start - same) open.pop_back();
+    const auto known = std::ranges::find_if(
+        open, [&](const Level& level) { return start <= level.start + same && areAlike(level.label, item.label); });
+    if (item.flush && known != open.end())
+      open.erase(std::next(known), open.end());
+    else if (item.flush || open.empty() || start > open.back().start + same)
+      open.push_back({start, item.label, item.flush});
     para.props.level = static_cast<std::uint8_t>(std::min<std::size_t>(open.size(), kMostLevels));
   }
 }
@@ -271,6 +317,7 @@ void dkTLFindLists(DKTLStory& story) {
   std::vector<Candidate> candidates;
   for (std::uint32_t i = 0; i < story.paras.size(); ++i) candidates.push_back(candidateOf(story, i));
   findAside(story, candidates);
+  findFlush(candidates);
   bool any = false;
   for (std::uint32_t i = 0; i < candidates.size(); ++i) {
     DKTLParaProps& props = story.paras[i].props;
@@ -282,7 +329,10 @@ void dkTLFindLists(DKTLStory& story) {
     candidates[i].item = true;
     props.list = candidates[i].kind;
     // A number that is longer than its indent pushes the text of its own first line only.
-    if (!known || candidates[i].labelEnd < props.start) props.start = candidates[i].text;
+    if (candidates[i].flush && !known && props.list == DKTLList::Numbers)
+      props.start = props.first;
+    else if (!known || candidates[i].labelEnd < props.start)
+      props.start = candidates[i].text;
     any = true;
   }
   if (!any) return;

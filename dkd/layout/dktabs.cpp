@@ -17,7 +17,8 @@ constexpr double kBeyond = 0.05;           // points from which on a stop lies b
 constexpr double kStandard = 72;           // points between the stops of paragraphs without own ones
 constexpr double kSameWidth = 0.05;        // points
 constexpr double kLeastWidth = 0.25;       // ems between two texts that have no room for their stop
-constexpr double kLeastBehindLabel = 0.1;  // ems; some files have no more
+constexpr double kLeastBehindLabel = 0.1;  // ems; some files have no more,
+constexpr double kMostBehindLabel = 0.5;   // and where the text has no indent no more than this is a blank
 constexpr double kSameStop = 1;            // points between the ends of lines that dots lead to
 constexpr std::uint32_t kNone = UINT32_MAX;
 constexpr std::uint16_t kWhite = DKTL_GAP | DKTL_BLANK, kEnd = DKTL_PARA_END | DKTL_LINE_BREAK;
@@ -29,8 +30,11 @@ double unitOf(const DKTLStory& story, const DKTLChar& c) {
 void setWidth(const DKTLStory& story, DKTLChar& tab, double width) {
   const double unit = unitOf(story, tab);
   if (unit == 0) return;
-  const double least = tab.flags & DKTL_LABEL ? kLeastBehindLabel : kLeastWidth;
-  if (width < least * std::abs(unit)) width = kLeastWidth * std::abs(unit);
+  const bool label = tab.flags & DKTL_LABEL;
+  if (width < (label ? kLeastBehindLabel : kLeastWidth) * std::abs(unit)) {
+    const double own = dkTLCharWidth(story, tab) / std::abs(unit);
+    width = (label && own > kLeastBehindLabel && own < kMostBehindLabel ? own : kLeastWidth) * std::abs(unit);
+  }
   if (std::abs(width - dkTLCharWidth(story, tab)) > kSameWidth)
     tab.adjust = (static_cast<double>(tab.advance) - width) / unit * 1000;
 }
@@ -356,13 +360,23 @@ static void findLeaders(DKTLStory& story) {
     for (const Dots& field : fields) {
       takeUpTo(field.first);
       const char32_t sign{story.chars[field.sign].unit};
-      story.chars[kept] = story.chars[field.sign];
-      makeTab(story, story.chars[kept++], field.width);
-      taken = field.end;
+      const DKTLChar model = story.chars[field.sign];
+      // Lines to write on that stand beside each other, as for two signatures: the white between them is a tab, too.
+      const double drawn = field.last + field.step - field.x;
+      const bool apart = sign == U'_' && field.width - drawn > kApart * std::abs(unitOf(story, model));
+      const double width = apart ? drawn : field.width;
+      story.chars[kept] = model;
+      makeTab(story, story.chars[kept++], width);
       DKTLParaProps& props = story.paras[para].props;
       if (line.flags & DKTL_LINE_FIRST && props.start > field.x) props.start = props.first;
       if (!props.tabs) props.tabs.emplace();
-      props.tabs->push_back({field.x + field.width, DKTLTabKind::Start, sign, field.step, field.begin, field.last});
+      props.tabs->push_back({field.x + width, DKTLTabKind::Start, sign, field.step, field.begin, field.last});
+      if (apart) {
+        story.chars[kept] = model;
+        makeTab(story, story.chars[kept++], field.width - drawn);
+        props.tabs->push_back({field.x + field.width, DKTLTabKind::Start});
+      }
+      taken = field.end;
     }
     if (dots.end > dots.first) {
       takeUpTo(dots.first);

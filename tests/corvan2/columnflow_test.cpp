@@ -726,6 +726,24 @@ TEST(ColumnFlow, TextGoesOnWhereAFewIndentedLinesEndIt) {
   EXPECT_EQ(placeOf(edited.page(1), u"Three"), "17 46") << "with the white between items";
 }
 
+// Most lines of the first page belong to the item, and hardly any of the second one.
+TEST(ColumnFlow, TheRestOfAnItemBeginsWhereThatGoesOn) {
+  const auto lines = [](int x, int y, int first, int count) {
+    std::string content;
+    for (int i = first; i < first + count; ++i, y -= 7)
+      content += "1 0 0 1 " + std::to_string(x) + " " + std::to_string(y) + " Tm (and line " + std::to_string(100 + i) +
+                 " goes on with it) Tj ";
+    return content;
+  };
+  const EditedPage edited(pages("BT /F 5 Tf 1 0 0 1 16 90 Tm (The items:) Tj " + lines(28, 83, 0, 11) + "ET",
+                                "BT /F 5 Tf " + lines(28, 90, 11, 2) + lines(10, 76, 13, 9) + "ET"));
+  Typed(edited, u"103 goes").Type(kSentence, 2);
+  ASSERT_NE(placeOf(edited.page(1), u"110"), "");
+  const DrawnPage second(edited.doc(), 1, 1);
+  for (int x = 5; x < 26; ++x)
+    for (int y = 85; y < 95; ++y) EXPECT_EQ(second.At(x, y), "FFFFFF") << x << " " << y;
+}
+
 // It doesn't show how wide the page is.
 TEST(ColumnFlow, TextBelowAPictureGoesOnAboveAShortList) {
   std::string list = "BT /F 5 Tf 1 0 0 1 10 90 Tm (All the forms) Tj ";

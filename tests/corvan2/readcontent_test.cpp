@@ -809,6 +809,17 @@ TEST(ReadContent, TextKnowsItsColumns) {
   EXPECT_NEAR(parted.items.back().column.gap, content.items.back().column.gap, 0.1) << "a line stands in the white";
 }
 
+TEST(ReadContent, TheWhiteBelowATextStaysWhereADateIsReadBehindIt) {
+  std::string page =
+      "BT /F 10 Tf 20 180 Td (Mill Lane 14) Tj 0 -12 Td (Leeds) Tj 0 -36 Td (Dear Ms Field,) Tj ET "
+      "BT /F 10 Tf 230 150 Td (12 March) Tj ET BT /F 10 Tf 20 106 Td ";
+  for (int i = 0; i < 4; ++i) page += "(Thank you for your letter of last week, which we have read) Tj 0 -12 Td ";
+  const VNKContent content = readPages({page + "ET"});
+  ASSERT_EQ(content.items.size(), 5U);
+  EXPECT_EQ(textOf(content.items[3]), u"Dear Ms Field,");
+  EXPECT_NEAR(std::get<ParaInfo>(content.items[3].what).props.spaceAfter, 13, 1);
+}
+
 TEST(ReadContent, NotesKeepTheirGroundWhereThatIsWanted) {
   const std::string page =
       "1 .9 .9 rg 20 100 200 40 re f 1 0 0 RG 20 100 200 40 re S 0 g BT /F 10 Tf 20 170 Td (Before the note) Tj "

@@ -20,6 +20,7 @@
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/document/dkdocstates.h"
 #include "dkd/document/dksettings.h"
+#include "dkd/edit/dkclauses.h"
 #include "dkd/edit/dkparaformat.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/font/dkfontface.h"
@@ -229,7 +230,8 @@ DKTLSelection findPlace(const std::vector<DKTLStory*>& stories, istrview word) {
 
 int typeKey(DKTLSelection& caret, ichar key) {
   return vnkChangeStory(*caret.story, [&](DKTLStory&) {
-    return key == u'\b' ? dkTLDeleteChar(caret, true) : dkTLInsertText(caret, istrview(&key, 1));
+    if (key == u'\b') return dkTLDeleteChar(caret, true);
+    return key == u'\n' && dkTLIsAtClauseEnd(caret) ? dkTLEndClause(caret) : dkTLInsertText(caret, istrview(&key, 1));
   });
 }
 

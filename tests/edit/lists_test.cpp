@@ -96,6 +96,26 @@ TEST(Lists, ReturnBehindAClauseBeginsTheNextOne) {
   EXPECT_EQ(textOf(page), "1.1\tParties\n1.2\tThe first one.\n\n1.3\tThe second one.");
 }
 
+TEST(Lists, ClausesBeforeABlankAreKnownByTheirNeighbours) {
+  FlowingPage page({"24.12. We are closed.\n", "1.1. One.\n", "1.2. Two.\n", "1.3. Three.\n"});
+  EXPECT_FALSE(dkTLIsAtClauseEnd(page.Behind(u"closed.")));
+  DKTLSelection at = page.Behind(u"One.");
+  ASSERT_TRUE(dkTLIsAtClauseEnd(at));
+  ASSERT_EQ(dkTLEndClause(at), 0);
+  EXPECT_EQ(textOf(page), "24.12. We are closed.\n1.1. One.\n1.2. \n1.3. Two.\n1.4. Three.");
+}
+
+TEST(Lists, SentencesGoWithOneBlank) {
+  for (const auto& [gone, left] :
+       {std::pair(u"One.", "Two. Three."), {u"Two.", "One. Three."}, {u"One", ". Two. Three."}}) {
+    FlowingPage page({"One. Two. Three.\n"});
+    DKTLSelection at = page.Behind(gone);
+    at.first -= static_cast<std::uint32_t>(istrview(gone).size());
+    ASSERT_EQ(dkTLDeleteWithClauses(at), 0);
+    EXPECT_EQ(textOf(page), left);
+  }
+}
+
 TEST(Lists, ClausesBehindOneThatGoesCountOn) {
   FlowingPage page({"One.\n", "Two.\n", "Part of two.\n", "Three.\n", "Four.\n", "Part of four.\n", "Other.\n"});
   std::uint32_t para = 0;
@@ -197,6 +217,21 @@ TEST(Lists, AreFoundByHangingLinesOrNeighbours) {
   EXPECT_EQ(list.story.paras[2].props.list, DKTLList::None);
   const FlowingPage talk({"- Hello.\n", "- Good morning.\n", "1999. A year.\n"});
   for (const DKTLPara& para : talk.story.paras) EXPECT_EQ(para.props.list, DKTLList::None);
+}
+
+// Contracts have them, with a blank of any width behind the number where lines are justified.
+TEST(Lists, CountOnWhereLinesBeginBelowTheNumber) {
+  FlowingPage page({"(1)  Bread and", "butter\n", "(2) Milk\n", "(3) Honey\n"});
+  page.Type(u"butter", u"\nEggs");
+  EXPECT_EQ(textOf(page), "(1) \tBread and butter\n(2)\tEggs\n(3)\tMilk\n(4)\tHoney");
+  for (const DKTLPara& para : page.story.paras) EXPECT_EQ(para.props.start, 0);
+}
+
+TEST(Lists, PartsOfAClauseThatBeginBelowItsNumberCountByThemselves) {
+  FlowingPage page({"1. Bread", "and\n", "a. butter", "or\n", "b. honey\n", "2. Milk\n"});
+  page.Type(u"honey", u"\njam");
+  page.Type(u"and", u"\nEggs");
+  EXPECT_EQ(textOf(page), "1.\tBread and\n2.\tEggs\na.\tbutter or\nb.\thoney\nc.\tjam\n3.\tMilk");
 }
 
 TEST(Lists, GoOnInFramesThatBeginElsewhere) {

@@ -83,6 +83,21 @@ TEST(FontCodes, SignsOfThePrivateAreaCanTakeTwoUnits) {
   EXPECT_EQ(fontOf(doc.get())->Unicode(0x24, 1), u"👓");
 }
 
+TEST(FontCodes, SignsOfWingdingsThatNothingNamesAreBullets) {
+  const auto textOf = [](const std::string& name, std::uint32_t code) {
+    const auto doc =
+        open({"<</Type/Font/Subtype/Type0/BaseFont/" + name + "/Encoding/Identity-H/DescendantFonts[6 0 R]>>",
+              "<</Type/Font/Subtype/CIDFontType2/BaseFont/X/CIDToGIDMap/Identity/FontDescriptor 7 0 R>>",
+              "<</Type/FontDescriptor/FontName/X/Flags 4/FontFile2 8 0 R>>"},
+             kTrueType);
+    return fontOf(doc.get())->Unicode(code, 2);
+  };
+  std::uint32_t nameless = 1;
+  while (nameless < 10000 && !textOf("X", nameless).empty()) nameless += 97;
+  EXPECT_EQ(textOf("ABCDEF+Wingdings-Regular", nameless), u"●");
+  EXPECT_EQ(textOf("ABCDEF+Wingdings-Regular", 0), u"");
+}
+
 // A map may call both glyph 0, which is a box, and glyph 3 a blank. Of a blank that neither it nor the widths name the
 // program has a part, but files would leave the room of a wide letter for it.
 TEST(FontCodes, ABlankThatShowsABoxOrHasNoWidthIsNone) {

@@ -75,7 +75,7 @@ TEST(Tabs, LeadersGrowAndShrinkWithTheTitle) {
 
 TEST(Tabs, BlanksOfAFormGetShorterWhereTheirLabelGrows) {
   FlowingPage page({"Phone:____________      Town:________________\n"});
-  EXPECT_EQ(dkTLGetStr(page.story, 0, dkTLStoryEnd(page.story)), u"Phone:\tTown:\t");
+  EXPECT_EQ(dkTLGetStr(page.story, 0, dkTLStoryEnd(page.story)), u"Phone:\t\tTown:\t") << "the white between them, too";
   const double town = placeOf(page, page.Behind(u"Phone:\t").last);
   page.Type(u"Phone", u" at home");
   EXPECT_NEAR(placeOf(page, page.Behind(u"home:\t").last), town, 0.1);
