@@ -347,6 +347,7 @@ TEST_F(Signatures, OtherProgramsHaveToFindTheSamePages) {
       {2, "/Count 1", "/Count 0", "Root/Pages"},
       {3, "/Parent 2", "/Parent 6", "Root/Pages/0/Parent"},
       {5, "12", "99", "Root/Pages/0/Contents"},
+      {3, "/Contents 4 0", "/Contents 4 1", "Root/Pages/0/Contents"},
       {4, "0 0 9 9", "1 1 9 9", "trailer", false},
   };
   for (const auto& each : cases) {
