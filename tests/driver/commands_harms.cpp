@@ -25,6 +25,7 @@
 #include "global/vnkutils.h"
 #include "rip/rip.h"
 #include "tests/driver/commands.h"
+#include "tests/support/pageflaws.h"
 #include "tests/support/pageharms.h"
 
 namespace {
@@ -77,7 +78,7 @@ bool takeOptions(Words& files, HarmOptions& options) {
 // Of one file, in memory that its process shares with the first one.
 struct Tally {
   struct Count {
-    int edits = 0, harmed = 0;
+    int edits = 0, harmed = 0, unreadable = 0;
   };
   Count counts[kKinds][2];  // running text, and frames of their own
   int refused = 0;
@@ -96,11 +97,11 @@ struct Word {
   std::uint32_t first, end;
 };
 
-bool isSeen(const DKTLStory& story, const DKTLLine& line, const SeenPage& page) {
+bool isSeen(const DKTLLine& line, const SeenPage& page) {
   if (line.flags & DKTL_LINE_OVERSET || line.texts.empty()) return false;
-  const DKText* text = line.texts.front();
-  return std::ranges::find(page.letters, text, &SeenLetter::text) != page.letters.end() &&
-         story.styles[story.chars[line.first].style].mode != 3;
+  const auto isHere = [text = line.texts.front()](const SeenLetter& letter) { return letter.text == text; };
+  const auto letter = std::ranges::find_if(page.letters, isHere);
+  return letter != page.letters.end() && !isUnseen(page, *letter);
 }
 
 std::vector<Word> findWords(const DKTLStory& story, const DKPage* page) {
@@ -120,6 +121,21 @@ std::vector<Word> findWords(const DKTLStory& story, const DKPage* page) {
 
 int countInk(istrview text) {
   return static_cast<int>(std::ranges::count_if(text, [](ichar c) { return c > u' ' && c != u'\u00a0' && c != u'.'; }));
+}
+
+SeenParagraph paragraphOf(const DKTLStory& story, std::uint32_t at) {
+  const std::uint32_t para = dkTLParaOf(story, at), first = dkTLParaStart(story, para), end = story.paras[para].end;
+  SeenParagraph seen;
+  for (const DKTLLine& line : story.lines) {
+    seen.story.insert(line.texts.begin(), line.texts.end());
+    if (line.first < first || line.first >= end || line.flags & DKTL_LINE_OVERSET) continue;
+    seen.texts.insert(line.texts.begin(), line.texts.end());
+    const Rect box{line.y + line.size, line.x, line.y, line.x + line.width};
+    seen.lines.push_back(dkRectTransform(box, story.galleys[line.galley].turn));
+    seen.letters += countInk(dkTLGetStr(story, line.first, line.end));
+  }
+  for (const DKTLMark& mark : story.marks) seen.marks.insert(mark.path);
+  return seen;
 }
 
 class FileJudge {
@@ -161,26 +177,31 @@ class FileJudge {
     const std::vector<Word> words = findWords(story, page);
     if (words.empty()) return;
     const Word word = words[random() % words.size()];
-    const SeenPage seen = lookAtPage(page);
-    if (!isSeen(story, story.lines[dkTLLineOf(story, {word.first})], seen)) return;
-    const std::string where = istrtoUTF8(dkTLGetStr(story, word.first, word.end));
-    const std::vector<std::uint32_t> before = countChanges(doc.get());
-    const int typed =
-        countInk(kTyped[edit.kind]) - (edit.kind == kDeletion ? countInk(dkTLGetStr(story, word.first, word.end)) : 0);
+    SeenPages before{page->ref, {lookAtPage(page)}, paragraphOf(story, word.first)}, after{page->ref, {}, {}};
+    if (!isSeen(story.lines[dkTLLineOf(story, {word.first})], before.pages.front())) return;
+    const istr old = dkTLGetStr(story, word.first, word.end);
+    const std::vector<std::uint32_t> changes = countChanges(doc.get());
     if (change(story, word, edit.kind)) {
       ++tally_.refused;
       return;
     }
-    const bool runs = story.flow && story.flow->runs;
-    const std::vector<FoundHarm> harms = compare(doc.get(), before, seen, typed);
+    after.paragraph = paragraphOf(story, std::min(word.first, dkTLStoryEnd(story)));
+    lookAtChanged(doc.get(), changes, before, after);
+    const int typed = countInk(kTyped[edit.kind]) - (edit.kind == kDeletion ? countInk(old) : 0);
+    const std::vector<FoundHarm> harms = findHarms(before, after, typed);
+    note(edit, story.flow && story.flow->runs, harms, istrtoUTF8(old));
+    if (!harms.empty() && !options_.pictures.empty()) draw(doc.get(), edit, harms);
+  }
+
+  void note(const Edit& edit, bool runs, const std::vector<FoundHarm>& harms, const std::string& word) {
     Tally::Count& count = tally_.counts[edit.kind][runs ? 0 : 1];
     ++count.edits;
     count.harmed += !harms.empty();
+    count.unreadable += std::ranges::any_of(harms, hidesText, &FoundHarm::harm);
     if (harms.empty() && !options_.all) return;
     std::printf("%s\t%d\t%d\t%s\t%s\t%s\t[%s]\n", name_.c_str(), edit.page + 1, edit.place, kKindNames[edit.kind],
-                runs ? "text" : "frame", harms.empty() ? "fine" : describe(harms).c_str(), oneLine(where).c_str());
+                runs ? "text" : "frame", harms.empty() ? "fine" : describe(harms).c_str(), oneLine(word).c_str());
     std::fflush(stdout);
-    if (!harms.empty() && !options_.pictures.empty()) draw(doc.get(), edit, harms);
   }
 
   // Letter after letter, as people type.
@@ -203,17 +224,14 @@ class FileJudge {
   }
 
   // All pages that the edit has changed, beside those of the untouched file.
-  std::vector<FoundHarm> compare(DKDoc* doc, const std::vector<std::uint32_t>& counts, const SeenPage& edited,
-                                 int typed) {
-    std::vector<SeenPage> before, after;
+  void lookAtChanged(DKDoc* doc, const std::vector<std::uint32_t>& counts, SeenPages& before, SeenPages& after) {
     for (int i = 0; i < dkDocGetPageCount(doc); ++i) {
       const DKPageSlot& slot = doc->pages[static_cast<std::size_t>(i)];
       const int was = dkDocFindPage(original_.get(), slot.ref);
       if (was >= 0 && dkPageSlotGetChangeCount(slot) == counts[static_cast<std::size_t>(was)]) continue;
-      if (was >= 0) before.push_back(slot.ref == edited.page ? edited : lookAtPage(dkDocGetPage(original_.get(), was)));
-      after.push_back(lookAtPage(dkDocGetPage(doc, i)));
+      if (was >= 0 && slot.ref != before.edited) before.pages.push_back(lookAtPage(dkDocGetPage(original_.get(), was)));
+      after.pages.push_back(lookAtPage(dkDocGetPage(doc, i)));
     }
-    return findHarms(before, after, typed);
   }
 
   void draw(DKDoc* doc, const Edit& edit, const std::vector<FoundHarm>& harms);
@@ -311,8 +329,8 @@ pid_t begin(const std::string& path, const HarmOptions& options, Tally& tally) {
   _exit(0);
 }
 
-void printShare(const char* name, const Tally::Count& count) {
-  std::printf("%s%.1f %% of %d", name, 100.0 * count.harmed / std::max(count.edits, 1), count.edits);
+double shareOf(int part, const Tally::Count& count) {
+  return 100.0 * part / std::max(count.edits, 1);
 }
 
 void printFigures(std::span<const Tally> tallies) {
@@ -323,13 +341,13 @@ void printFigures(std::span<const Tally> tallies) {
         for (Tally::Count* sum : {&all, &parts[part]}) {
           sum->edits += tally.counts[kind][part].edits;
           sum->harmed += tally.counts[kind][part].harmed;
+          sum->unreadable += tally.counts[kind][part].unreadable;
         }
     if (all.edits == 0) continue;
-    std::printf("%-8s  ", kKindNames[kind]);
-    printShare("harmed ", all);
-    printShare(" (running text ", parts[0]);
-    printShare(", frames of their own ", parts[1]);
-    std::printf(")\n");
+    std::printf(
+        "%-8s  %5.1f %% of %d harmed: %.1f %% in running text, %.1f %% in frames of their own; %.1f %% unreadable\n",
+        kKindNames[kind], shareOf(all.harmed, all), all.edits, shareOf(parts[0].harmed, parts[0]),
+        shareOf(parts[1].harmed, parts[1]), shareOf(all.unreadable, all));
   }
 }
 
@@ -343,7 +361,6 @@ int harms(DKDoc*, const Options&, const Words& words) {
   if (shared == MAP_FAILED) return vnkErrorSet(VNK_NO_MEMORY);
   const std::span<Tally> tallies(static_cast<Tally*>(shared), files.size());
   std::map<pid_t, std::size_t> running;
-  int died = 0;
   for (std::size_t next = 0; next < files.size() || !running.empty();) {
     if (next < files.size() && std::ssize(running) < options.jobs) {
       running[begin(files[next], options, tallies[next])] = next;
@@ -353,16 +370,15 @@ int harms(DKDoc*, const Options&, const Words& words) {
     int status = 0;
     const auto ended = running.find(wait(&status));
     if (ended == running.end()) continue;
+    Tally& tally = tallies[ended->second];
     if (WIFSIGNALED(status)) {
-      const Tally& tally = tallies[ended->second];
       std::printf("%s\t%d\t%s\t%s\n", files[ended->second].c_str(), tally.page, kKindNames[tally.kind],
                   WTERMSIG(status) == SIGALRM ? "hangs" : "crashes");
-      ++died;
+      ++tally.counts[tally.kind][1].edits, ++tally.counts[tally.kind][1].harmed;
     }
     running.erase(ended);
   }
   printFigures(tallies);
-  if (died) std::printf("%d files crashed or hung\n", died);
   munmap(shared, files.size() * sizeof(Tally));
   return 0;
 }
