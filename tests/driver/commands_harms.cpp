@@ -8,6 +8,7 @@
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
+#include <ctime>
 #include <cwctype>
 #include <map>
 #include <random>
@@ -82,6 +83,7 @@ struct Tally {
   };
   Count counts[kKinds][2];  // running text, and frames of their own
   int refused = 0;
+  double slowest = 0;      // milliseconds of a letter
   int page = 0, kind = 0;  // of the edit that is on its way; 0: none
 };
 
@@ -199,21 +201,27 @@ class FileJudge {
     count.harmed += !harms.empty();
     count.unreadable += std::ranges::any_of(harms, hidesText, &FoundHarm::harm);
     if (harms.empty() && !options_.all) return;
-    std::printf("%s\t%d\t%d\t%s\t%s\t%s\t[%s]\n", name_.c_str(), edit.page + 1, edit.place, kKindNames[edit.kind],
-                runs ? "text" : "frame", harms.empty() ? "fine" : describe(harms).c_str(), oneLine(word).c_str());
+    std::printf("%s\t%d\t%d\t%s\t%s\t%s\t[%s]\t%.0f ms\n", name_.c_str(), edit.page + 1, edit.place,
+                kKindNames[edit.kind], runs ? "text" : "frame", harms.empty() ? "fine" : describe(harms).c_str(),
+                oneLine(word).c_str(), slowest_);
     std::fflush(stdout);
   }
 
   // Letter after letter, as people type.
-  static int change(DKTLStory& story, const Word& word, Kind kind) {
+  int change(DKTLStory& story, const Word& word, Kind kind) {
     if (kind == kDeletion) {
       DKTLSelection range{&story, word.first, word.end};
       return vnkChangeStory(story, [&range](DKTLStory&) { return dkTLSelectionDelete(range); });
     }
     DKTLSelection caret{&story, word.end, word.end};
-    for (const ichar& key : kTyped[kind])
+    slowest_ = 0;
+    for (const ichar& key : kTyped[kind]) {
+      const std::clock_t start = std::clock();
       if (const int error = vnkChangeStory(story, [&](DKTLStory&) { return dkTLInsertText(caret, istrview(&key, 1)); }))
         return error;
+      slowest_ = std::max(slowest_, 1000.0 * static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC);
+    }
+    tally_.slowest = std::max(tally_.slowest, slowest_);
     return 0;
   }
 
@@ -240,6 +248,7 @@ class FileJudge {
   const HarmOptions& options_;
   Tally& tally_;
   std::unique_ptr<DKDoc> original_;
+  double slowest_ = 0;  // milliseconds of a letter of the last edit
 };
 
 // ---- Pictures: the page before and behind an edit, beside each other, with a red frame around each harm
@@ -379,6 +388,9 @@ int harms(DKDoc*, const Options&, const Words& words) {
     running.erase(ended);
   }
   printFigures(tallies);
+  const auto slowest = std::ranges::max_element(tallies, {}, &Tally::slowest);
+  std::printf("The slowest letter took %.0f ms: %s\n", slowest->slowest,
+              files[static_cast<std::size_t>(slowest - tallies.begin())].c_str());
   munmap(shared, files.size() * sizeof(Tally));
   return 0;
 }
