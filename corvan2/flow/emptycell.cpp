@@ -101,6 +101,34 @@ bool isColumnItsOwn(DKPage* page, const std::vector<Neighbour>& all, const Neigh
   return sameFont && own.size == its.size;
 }
 
+bool beginsWithLetter(const Neighbour& one) {
+  return vnkIsAlpha(char32_t{one.story->chars[dkTLGalleyGetLines(*one.story, one.galley).front().first].unit});
+}
+
+// At which edge the texts of a column stand, where that can be seen: one of them alone may fill its cell. Those as long
+// as each other tell nothing, but words begin below each other.
+std::optional<DKTLAlign> findAlign(const std::vector<Neighbour>& all, const Rect& cell, bool words) {
+  constexpr double kSame = 1.5;  // points
+  std::vector<Rect> texts;
+  for (const Neighbour& each : all)
+    if (isWithin(each.middle.x, cell.left, cell.right))
+      texts.push_back(dkTLLineGetBox(dkTLGalleyGetLines(*each.story, each.galley).front()));
+  const auto count = [&texts](auto edgeOf) {
+    std::ptrdiff_t most = 0;
+    for (const Rect& text : texts)
+      most = std::max(most, std::ranges::count_if(texts, [&](const Rect& other) {
+                        return std::fabs(edgeOf(other) - edgeOf(text)) < kSame;
+                      }));
+    return most;
+  };
+  const auto left = count([](const Rect&text) { return text.left; }),
+             right = count([](const Rect&text) { return text.right; }),
+             middle = count([](const Rect&text) { return rectCentre(text).x; });
+  if (left > std::max(right, middle) || (words && left == right)) return DKTLAlign::Left;
+  if (right > std::max(left, middle)) return DKTLAlign::Right;
+  return middle > std::max(left, right) ? std::optional(DKTLAlign::Centre) : std::nullopt;
+}
+
 // Letters begin or end where others of the column do, or have their middle. `last`: where no lines are, the frames of
 // that column may reach beyond the table.
 void findSides(const Neighbour& column, bool last, VNKEmptyCell& found) {
@@ -166,7 +194,8 @@ std::optional<VNKEmptyCell> vnkPageGetEmptyCell(DKPage* page, const Rect& table,
     found.letters = dkTLSelectGetFormat(firstLetterOf(text));
     found.letters.size = size;
   }
-  if (column.story) found.align = dkTLSelectGetParaFormat(firstLetterOf(column)).align;
+  if (column.story) found.align = findAlign(all, cell, beginsWithLetter(column));
+  if (column.story && !found.align) found.align = dkTLSelectGetParaFormat(firstLetterOf(column)).align;
   findSides(column, cell.right >= table.right, found);
   const double size = found.letters.size.value_or(0);
   const Neighbour& level = row.story ? row : column;

@@ -29,8 +29,11 @@ struct VNKNewRow {
   Rect table = {};
   double base = 0;                       ///< of its first lines
   std::optional<VNKCellNote> note = {};  ///< of its first cell, in a table that white parts
+  std::vector<istr> below = {};          ///< the texts of the next row
 
   VNKCellArea GetCell(std::size_t column) const;
+  /// Whether it is still there: after Undo, the next row may stand in its place.
+  bool IsOn(DKPage* on) const;
 };
 
 /// Where Tab leads from a place in a table.
