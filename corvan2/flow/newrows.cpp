@@ -88,6 +88,28 @@ class Row {
   }
 
   const std::vector<DKTLStory*>& GetTexts() const { return texts_; }
+  /// The columns of a table as these texts have them: they may run over an edge, or stand beside each other between
+  /// two. These are for the row below.
+  void FindColumns(const VNKGrid& grid, VNKNewRow& made) const {
+    std::vector<VNKLinePart> texts;
+    for (const DKTLStory* text : texts_) {
+      const std::vector<VNKLinePart> parts = vnkLineFindParts(*text, text->lines.front());
+      texts.insert(texts.end(), parts.begin(), parts.end());
+    }
+    std::ranges::sort(texts, {}, &VNKLinePart::left);
+    auto text = texts.begin();
+    for (std::size_t i = 0; i < grid.columns.size(); ++i) {
+      const double edge = grid.columns[i];
+      const auto add = [&made, number = static_cast<int>(i)](double at, int before) {
+        made.columns.push_back(at);
+        made.numbers.push_back(number - before);
+      };
+      for (; text != texts.end() && text->right < edge + kOnLine; ++text)
+        if (text != texts.begin() && !made.columns.empty() && text[-1].left > made.columns.back() - kOnLine)
+          add((text[-1].right + text->left) / 2, 1);
+      if (text == texts.end() || text->left > edge - kOnLine) add(edge, 0);
+    }
+  }
   double GetTop() const { return top_; }
   /// From there to its first line.
   double GetHead() const { return top_ - findBase(true); }
@@ -175,7 +197,7 @@ double findBottom(const VNKNewRow& made, Point from) {
 
 VNKCellArea VNKNewRow::GetCell(std::size_t column) const {
   VNKCellArea cell{page, table, {top, columns[column], bottom, columns[column + 1]}, base, note};
-  if (note) (*cell.note)[3] = static_cast<std::int64_t>(column);
+  if (note) (*cell.note)[3] = numbers.empty() ? static_cast<std::int64_t>(column) : numbers[column];
   return cell;
 }
 
@@ -270,7 +292,8 @@ int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
     DKPage* on = story->galleys[line.galley].page;
     // The rows above tell how a column is set whose cell in the last one is empty.
     const double begin = on == page ? grid.box.top + top - row.GetTop() : top;
-    made = {on, edge, bottom, grid.columns, {begin, grid.box.left, bottom, grid.box.right}, edge - head, note, below};
+    made = {on, edge, bottom, {}, {begin, grid.box.left, bottom, grid.box.right}, edge - head, note, below};
+    row.FindColumns(grid, made);
     if (note) countRow(made);
     if (const int error = vnkPagePartRow(made.page, {top, edge, bottom, drawn.left, drawn.right}, last)) return error;
     return vnkPageMendStripes(made.page, {rectCentre(grid.box).x, (top + edge) / 2}, std::array{edge, bottom});

@@ -881,7 +881,7 @@ class TableFinder {
     const Rect box = dkRectTransform(grid.box, turnOf(grid.turn));
     for (const VNKGrid& other : page_.grids) {
       if (!rectOverlap(box, dkRectTransform(other.box, turnOf(other.turn)))) continue;
-      if (other.stored || (other.columns.size() == grid.columns.size() && other.rows.size() == grid.rows.size()))
+      if (other.stored || (other.columns.size() == grid.columns.size() && other.rows.size() >= grid.rows.size()))
         return;
       grid.ruled = true;
     }
