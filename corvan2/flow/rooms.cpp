@@ -224,14 +224,13 @@ bool VNKRooms::Keep(const VNKFlowItem& item) const {
          (moving.top > own_.bottom && (moving.left > own_.right - kTouches || moving.right < own_.left + kTouches));
 }
 
-// The ground under the text, or a box around it, which may be four lines. In a table its upright lines too.
+// The ground under the text, a box around it, and upright lines beside it.
 bool VNKRooms::isAround(const Rect& drawn, double top, double bottom) const {
   if (top < growth_.edited + 2 || bottom > growth_.edited - 1) return false;
   // What covers a few words of one line, such as a redaction, is no ground.
   const bool words = top - bottom < 1.6 * state_.leading && drawn.width() < 0.5 * galley_.box.width();
   const bool covers = !words && drawn.left < growth_.left + state_.size && drawn.right > growth_.left + 2 * state_.size;
-  return covers || growth_.row || (state_.cells && drawn.width() < kFlowThin) ||
-         findFootOf(column_, drawn, galley_) != nullptr;
+  return covers || growth_.row || drawn.width() < kFlowThin;
 }
 
 void VNKRooms::findAround(double grown) {
@@ -438,7 +437,7 @@ double VNKRooms::findFootOnGround() const {
 void VNKRooms::findFoot(double grown) {
   constexpr double kLeast = 2;  // lines of white that stay
   const double onGround = findFootOnGround();
-  if (galley_.page->doc->pages.size() == 1 || sheet_.cover) {
+  if (galley_.page->doc->pages.size() == 1 || sheet_.ends) {
     double end = HUGE_VAL, foot = -HUGE_VAL;
     for (const auto& [top, bottom] :
          findTaken([this](const VNKFlowItem& item) { return column_.Moves(item) && !Keep(item); })) {
