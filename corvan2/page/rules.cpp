@@ -298,6 +298,15 @@ static std::vector<VNKDrawn> joinStrips(const std::vector<VNKDrawn>& drawn) {
   return joined;
 }
 
+// The boxes of a diagram have a few words each, and ornaments none.
+static bool holdsWords(const VNKPage& page, std::uint16_t turn, const Rect& shape) {
+  constexpr double kHighest = 6, kLetters = 0.7;  // times the size of words
+  return std::ranges::any_of(page.words, [&](const VNKWord& word) {
+    return word.turn == turn && !word.blank && shape.height() < kHighest * word.size && word.left > shape.left &&
+           word.right < shape.right && word.base > shape.bottom && word.base + kLetters * word.size < shape.top;
+  });
+}
+
 VNKObstacles vnkPageFindObstacles(const VNKPage& page, std::uint16_t turn) {
   VNKObstacles found;
   DKMatrix upright;
@@ -310,11 +319,12 @@ VNKObstacles vnkPageFindObstacles(const VNKPage& page, std::uint16_t turn) {
   for (const auto& [visual, seen, said] : joinStrips(all)) {
     // Text flows around the boxes of redacted words as it did around these.
     if (std::find(page.redacted.begin(), page.redacted.end(), visual) != page.redacted.end()) continue;
-    if (std::ranges::any_of(backdrops, [&visual](const DKVisual* backdrop) {
-          return visual == backdrop || dkVisHasAncestor(visual, static_cast<const DKGroup*>(backdrop));
-        }))
-      continue;
-    const Rect& box = boxes.emplace_back(dkRectTransform(seen, upright));
+    const Rect box = dkRectTransform(seen, upright);
+    const auto isBehind = [&visual](const DKVisual* backdrop) {
+      return visual == backdrop || dkVisHasAncestor(visual, static_cast<const DKGroup*>(backdrop));
+    };
+    if (std::ranges::any_of(backdrops, isBehind) && !holdsWords(page, turn, box)) continue;
+    boxes.push_back(box);
     if (vnkIsRule(box))
       found.rules.push_back(box);
     else if (box.height() > kThin && box.width() > kThin && rectArea(box) < most)
