@@ -248,19 +248,19 @@ static bool isInDrawing(DKTLStory& story) {
   return std::ranges::any_of(dkTLGetTexts(story), [&sheet](const DKText* text) { return sheet.labels.contains(text); });
 }
 
-// Words in a drawing: it doesn't move for them. Larger ones are the title of a flyer, and those of several sizes say
-// something on a card.
+// A few words in a drawing: it doesn't move for them. Larger ones are the title of a flyer, and those of several sizes
+// say something on a card.
 static bool isLabel(DKTLStory& story) {
   constexpr std::size_t kMostLines = 4, kMostParas = 2;
-  constexpr double kLargest = 1.8;   // times the size of most text
-  constexpr double kSameSize = 0.5;  // points
+  constexpr double kWidest = 14, kLargest = 1.8;  // ems; times the size of most text
+  constexpr double kSameSize = 0.5;               // points
   const std::vector<VNKFlowMark>& before = story.flow->before;
   if (story.flow->row) return isInDrawing(story);
   if (before.size() > kMostLines || story.paras.size() > kMostParas) return false;
   DKPage* page = story.galleys.front().page;
   const VNKFlowSheet& sheet = vnkFlowGetSheet(story, page);
   return std::ranges::all_of(before, [&, largest = kLargest * vnkPageRead(page)->mainSize](const VNKFlowMark& line) {
-    return sheet.labels.contains(line.text) && line.size < largest &&
+    return sheet.labels.contains(line.text) && line.width < kWidest * line.size && line.size < largest &&
            std::fabs(line.size - before.front().size) < kSameSize;
   });
 }

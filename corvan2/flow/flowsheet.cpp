@@ -583,23 +583,13 @@ class SheetReader {
     }
     return objects;
   }
-  // Whether a picture is a diagram, a chart or the like, and not a photo with text on it: nearly all of its texts are a
-  // few words.
-  bool hasLabels(const VNKBlock& block) const {
-    constexpr double kFew = 14, kMost = 0.8;  // ems; of the lines
-    const auto isShort = [this](std::uint32_t i) {
-      return reading_.lines[i].right - reading_.lines[i].left < kFew * reading_.lines[i].size;
-    };
-    return block.kind == VNKBlockKind::Picture && static_cast<double>(std::ranges::count_if(block.lines, isShort)) >
-                                                      kMost * static_cast<double>(block.lines.size());
-  }
   void noteOwn(VNKFlowColumn& column, const Part& part, const VNKLine& line, const DKText* text, std::uint32_t galley) {
     if (std::ranges::find(column.galleys, galley) == column.galleys.end()) column.galleys.push_back(galley);
     column.ownNotes |= part.placed == VNKFlowPlaced::Foot;
     column.running |= !part.block.placed;
     if (part.placed == VNKFlowPlaced::Head) column.placed.emplace(text, line.base);
     if (part.placed != VNKFlowPlaced::Foot) foot_ = std::min(foot_, line.base - kFlowDown * line.size);
-    if (hasLabels(part.block)) sheet_.labels.emplace(text, part.number);
+    if (part.Is(VNKBlockKind::Picture)) sheet_.labels.emplace(text, part.number);
     if (part.Is(VNKBlockKind::Formula)) sheet_.formulas.emplace(text, part.block.box.top - line.base);
     if (part.together >= 0) sheet_.together.emplace(text, part.together);
     sheet_.columnOf.emplace(text, static_cast<std::size_t>(&column - sheet_.columns.data()));
