@@ -142,12 +142,13 @@ class Judge {
       add(Harm::Scattered, page->page, after_.paragraph.lines, 0);
   }
 
-  // Letters that weren't of the edited text, line by line.
+  // Letters line by line, but those beside an edited text, which its own may lie on.
   static std::vector<std::vector<const SeenLetter*>> findRows(const SeenPage& page, const SeenParagraph& edited) {
     constexpr double kUneven = 0.6;  // points from one letter to the next higher one
     std::vector<std::vector<const SeenLetter*>> rows;
     for (const SeenLetter& letter : page.letters) {
-      if (!letter.upright || edited.texts.contains(letter.text)) continue;
+      const auto isBeside = [&letter](const Rect& line) { return rectOverlapY(line, letter.body); };
+      if (!letter.upright || std::ranges::any_of(edited.lines, isBeside)) continue;
       if (rows.empty() || letter.body.bottom - rows.back().back()->body.bottom > kUneven) rows.emplace_back();
       rows.back().push_back(&letter);
     }
@@ -186,7 +187,7 @@ class Judge {
       const std::size_t left = found == now.end() ? 0 : found->second.size();
       for (std::size_t i = left; i < places.size(); ++i) parted.push_back(places[i]);
     }
-    add(Harm::Parted, after_.edited, std::move(parted), 0);
+    add(Harm::Parted, after_.edited, std::move(parted), 1);
   }
 
   // Up to what stands at its right, and no farther than other text of the page.
