@@ -23,6 +23,7 @@ class VNKModestWays {
 
  private:
   using Step = std::function<int(DKTLStory&)>;
+  VNKHarm look() const;
   int run();
   int tryWay(const Step& way, const Step& back);
   int endBefore();
