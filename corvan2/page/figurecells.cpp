@@ -6,38 +6,16 @@
 #include <utility>
 #include <vector>
 
-#include "corvan2/page/linefacts.h"
+#include "corvan2/page/figurelines.h"
 #include "corvan2/page/tables.h"
-#include "corvan2/page/textbands.h"
 #include "corvan2/page/vnkpage.h"
-#include "global/ichartype.h"
 
 namespace {
 
 constexpr double kOver = 1;               // points that a text may reach over an edge
 constexpr std::size_t kLeastFigures = 3;  // beside others, in as many lines
 
-// Words that blanks keep together.
-struct Piece {
-  double left, right;
-  bool figure;  ///< digits and signs alone, or a sign that stands for one
-  bool digits;
-  bool lower;  ///< it begins with a small letter, or in brackets
-};
-struct Line {
-  double base, top, bottom;
-  std::vector<Piece> pieces;  ///< from left to right
-
-  bool Crosses(double x) const {
-    return std::ranges::any_of(pieces,
-                               [x](const Piece& each) { return each.left < x - kOver && each.right > x + kOver; });
-  }
-  bool IsBeside(const Line& other) const {
-    constexpr double kSame = 0.3;  // of its height
-    return std::fabs(base - other.base) < kSame * (top - bottom);
-  }
-  bool IsFigure() const { return pieces.size() == 1 && pieces.front().figure; }
-};
+using Line = VNKFigureLine;
 using Lines = std::vector<Line>;  // from top to bottom
 
 class FigureParter {
@@ -61,48 +39,8 @@ class FigureParter {
       if (cell >= 0) words[static_cast<std::size_t>(cell)].push_back(&word);
     }
     cells_.clear();
-    for (std::vector<const VNKWord*>& each : words) cells_.push_back(readLines(each));
-  }
-  Lines readLines(std::vector<const VNKWord*>& words) const {
-    constexpr double kRaised = 0.45;  // ems: exponents belong to their line
-    std::ranges::stable_sort(words, std::greater(), &VNKWord::base);
-    Lines lines;
-    for (std::size_t first = 0, end; first < words.size(); first = end) {
-      for (end = first + 1; end < words.size() && words[first]->base - words[end]->base < kRaised * words[end]->size;)
-        ++end;
-      std::sort(words.begin() + static_cast<std::ptrdiff_t>(first), words.begin() + static_cast<std::ptrdiff_t>(end),
-                [](const VNKWord* a, const VNKWord* b) { return a->left < b->left; });
-      Line line{HUGE_VAL, -HUGE_VAL, HUGE_VAL, {}};
-      for (std::size_t i = first; i < end; ++i) addWord(*words[i], line);
-      lines.push_back(std::move(line));
-    }
-    return lines;
-  }
-  void addWord(const VNKWord& word, Line& line) const {
-    constexpr double kApart = 0.4, kTyped = 0.9;  // ems of white, more than a blank has
-    const istrview text = vnkWordText(page_, word);
-    const bool figure = !vnkHasLetter(text), digits = vnkHasDigit(text) && !isNote(text);
-    line.base = std::min(line.base, word.base);
-    line.top = std::max(line.top, word.base + static_cast<double>(word.ascent));
-    line.bottom = std::min(line.bottom, word.base + static_cast<double>(word.descent));
-    const double apart = word.follows && vnkPageIsFixedFont(page_, word.text->font) ? kTyped : kApart;
-    Piece* last = line.pieces.empty() ? nullptr : &line.pieces.back();
-    const bool parted = last && last->figure && figure && std::ranges::any_of(edges_, [&](double edge) {
-                          return edge > last->right - kOver && edge < word.left + kOver;
-                        });
-    if (last && !parted && word.left - last->right < apart * word.size) {
-      last->right = std::max(last->right, word.right);
-      last->figure &= figure;
-      last->digits |= digits;
-      return;
-    }
-    const char32_t first{text.front()};
-    line.pieces.push_back({word.left, word.right, figure, digits, vnkIsLower(first) || first == U'('});
-  }
-  // "(2)" behind a figure.
-  static bool isNote(istrview text) {
-    constexpr std::size_t kLongest = 4;
-    return text.size() <= kLongest && text.front() == u'(' && text.back() == u')';
+    for (std::vector<const VNKWord*>& each : words)
+      cells_.push_back(vnkFindFigureLines(page_, std::move(each), edges_));
   }
 
   // ---- Columns
@@ -113,11 +51,11 @@ class FigureParter {
       for (std::size_t i = 0; i < grid_.cells.size(); ++i)
         if (grid_.cells[i].column == column && grid_.cells[i].columnSpan == 1)
           lines.insert(lines.end(), cells_[i].begin(), cells_[i].end());
-      addEdges(lines, edges_);
+      addEdges(lines);
     }
-    if (!edges_.empty()) readCells();
+    if (!edges_.figures.empty()) readCells();
     std::vector<double> columns = grid_.columns;
-    columns.insert(columns.end(), edges_.begin(), edges_.end());
+    columns.insert(columns.end(), edges_.figures.begin(), edges_.figures.end());
     std::ranges::sort(columns);
     std::vector<VNKGridCell> cells;
     for (std::size_t i = 0; i < grid_.cells.size(); ++i) cutCell(grid_.cells[i], cells_[i], columns, cells);
@@ -129,35 +67,46 @@ class FigureParter {
     return true;
   }
 
+  struct Edge {
+    double at, end;  ///< the second: of the figures before it
+  };
   // Between figures that stand beside each other in line after line, as often as there are such.
-  static void addEdges(const Lines& lines, std::vector<double>& edges) {
-    const std::optional<double> edge = findEdge(lines);
+  void addEdges(const Lines& lines) {
+    const std::optional<Edge> edge = findEdge(lines);
     if (!edge) return;
-    edges.push_back(*edge);
+    edges_.figures.push_back(edge->at);
+    edges_.names.push_back(edge->end);
     Lines before, behind;
     for (const Line& line : lines) {
-      if (line.Crosses(*edge)) continue;
-      Line parts[2] = {{line.base, line.top, line.bottom, {}}, {line.base, line.top, line.bottom, {}}};
-      for (const Piece& piece : line.pieces) parts[piece.left + piece.right > 2 * *edge].pieces.push_back(piece);
+      if (line.Crosses(edge->at)) continue;
+      Line parts[2] = {{line.base, line.top, line.bottom, line.size, {}},
+                       {line.base, line.top, line.bottom, line.size, {}}};
+      for (const VNKLineText& text : line.texts) parts[text.left + text.right > 2 * edge->at].texts.push_back(text);
       before.push_back(std::move(parts[0]));
       behind.push_back(std::move(parts[1]));
     }
-    addEdges(before, edges);
-    addEdges(behind, edges);
+    addEdges(before);
+    addEdges(behind);
   }
-  static std::optional<double> findEdge(const Lines& lines) {
+  // A unit may stand behind each figure, but not far behind it.
+  static bool areTwo(const VNKLineText& one, const VNKLineText& other, double size) {
+    return (one.IsFigure() && other.IsFigure()) ||
+           (one.IsAmount() && other.IsAmount() && other.left - one.right > size);
+  }
+  static std::optional<Edge> findEdge(const Lines& lines) {
     constexpr double kBefore = 2;  // points; white belongs to the text before it, unless that is set right
     std::vector<std::pair<double, int>> steps;
     std::size_t figures = 0;
     for (const Line& line : lines) {
-      figures += std::ranges::any_of(line.pieces, &Piece::digits);
-      for (std::size_t i = 1; i < line.pieces.size(); ++i) {
-        if (!line.pieces[i - 1].figure || !line.pieces[i].figure) continue;
-        steps.emplace_back(line.pieces[i - 1].right, 1);
-        steps.emplace_back(line.pieces[i].left, -1);
+      figures += std::ranges::any_of(line.texts, &VNKLineText::HasDigits);
+      for (std::size_t i = 1; i < line.texts.size(); ++i) {
+        if (!areTwo(line.texts[i - 1], line.texts[i], line.size)) continue;
+        steps.emplace_back(line.texts[i - 1].right, 1);
+        steps.emplace_back(line.texts[i].left, -1);
       }
     }
-    if (steps.size() < 2 * kLeastFigures) return {};
+    const std::size_t least = std::clamp<std::size_t>(figures, 2, kLeastFigures);  // a table may have two rows
+    if (steps.size() < 2 * least) return {};
     std::ranges::sort(steps);
     int count = 0, most = 0;
     double from = 0, to = 0;
@@ -170,15 +119,15 @@ class FigureParter {
     std::size_t pairs = 0, others = 0;
     for (const Line& line : lines) {
       const auto hasDigits = [&](bool behind) {
-        return std::ranges::any_of(line.pieces, [&](const Piece& piece) {
-          return piece.figure && piece.digits && (piece.left + piece.right > 2 * edge) == behind;
+        return std::ranges::any_of(line.texts, [&](const VNKLineText& text) {
+          return text.IsAmount() && text.HasDigits() && (text.left + text.right > 2 * edge) == behind;
         });
       };
       pairs += hasDigits(false) && hasDigits(true);
       others += line.Crosses(edge);
     }
-    const bool are = pairs >= kLeastFigures && 2 * static_cast<std::size_t>(most) > figures && others < pairs;
-    return are ? std::optional(edge) : std::nullopt;
+    const bool are = pairs >= least && 2 * static_cast<std::size_t>(most) > figures && others < pairs;
+    return are ? std::optional(Edge{edge, from}) : std::nullopt;
   }
 
   // Adds the parts of a cell that the columns make of it. What has text over their edges stays whole.
@@ -210,10 +159,10 @@ class FigureParter {
     bool parts = false;
     for (const Line& line : lines) {
       if (line.Crosses(edge)) return false;
-      for (std::size_t i = 1; i < line.pieces.size(); ++i) {
-        const Piece &before = line.pieces[i - 1], &behind = line.pieces[i];
+      for (std::size_t i = 1; i < line.texts.size(); ++i) {
+        const VNKLineText &before = line.texts[i - 1], &behind = line.texts[i];
         if (before.right > edge + kOver || behind.left < edge - kOver) continue;
-        if (before.digits || behind.digits) {
+        if (before.HasDigits() || behind.HasDigits()) {
           parts = true;
           continue;
         }
@@ -312,10 +261,11 @@ class FigureParter {
     for (const Lines* each : others)
       if (!std::ranges::all_of(*each, [&](const Line& line) { return isAmong(line, *figures); })) return {};
     const auto areAsMany = [figures](const Lines* lines) { return lines->size() == figures->size(); };
-    const bool whole = others.size() > 1 && areAsMany(names) && std::ranges::all_of(others, areAsMany);
+    const bool whole =
+        figures->size() > 2 && others.size() > 1 && areAsMany(names) && std::ranges::all_of(others, areAsMany);
     const auto beginsAnew = [&](const Line& figure) {
       return std::ranges::any_of(*names, [&](const Line& line) {
-        return line.IsBeside(figure) && (whole || !(line.pieces.front().lower || line.pieces.front().figure));
+        return line.IsBeside(figure) && (whole || !(line.texts.front().lower || line.texts.front().IsFigure()));
       });
     };
     if (!std::ranges::all_of(*figures, beginsAnew)) return {};
@@ -338,8 +288,8 @@ class FigureParter {
 
   const VNKPage& page_;
   VNKGrid& grid_;
-  std::vector<Lines> cells_;   ///< as VNKGrid::cells
-  std::vector<double> edges_;  ///< between columns that only figures tell
+  std::vector<Lines> cells_;  ///< as VNKGrid::cells
+  VNKTextEdges edges_;        ///< between columns that only figures tell
 };
 
 }  // namespace

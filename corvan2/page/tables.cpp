@@ -10,6 +10,7 @@
 #include "corvan2/page/annots.h"
 #include "corvan2/page/boxcells.h"
 #include "corvan2/page/figurecells.h"
+#include "corvan2/page/itemtables.h"
 #include "corvan2/page/joinedrows.h"
 #include "corvan2/page/knowncells.h"
 #include "corvan2/page/rules.h"
@@ -825,6 +826,9 @@ class TableFinder {
       if (words < kLeast || page_.cards) continue;  // cards stand in rows, too
       std::vector<VNKGrid> grids;
       vnkPageFindAligned(page_, turn, wallsOf(turn), boxesIn(turn), grids);
+      for (const VNKGrid& grid : grids) add(grid, VNKTableArea::Aligned);
+      grids.clear();
+      vnkPageFindItems(page_, turn, wallsOf(turn), boxesIn(turn), grids);
       for (const VNKGrid& grid : grids) add(grid, VNKTableArea::Aligned);
     }
     std::ranges::stable_sort(tables_, std::greater(), [](const VNKTableArea& area) { return area.box.top; });
