@@ -154,27 +154,24 @@ class FigureParter {
     }
     cells.push_back(part);
   }
-  // Whether an edge within a cell over several columns parts names that each stand over some of these, or figures.
+  // Whether an edge within a cell over several columns parts figures, or names that each stand over some of these.
   static bool partsNames(const Lines& lines, const std::vector<double>& columns, double edge) {
-    bool parts = false;
+    constexpr double kApart = 1;  // ems between names
+    bool parts = false, before = false, behind = false, figures = false;
     for (const Line& line : lines) {
       if (line.Crosses(edge)) return false;
+      figures |= std::ranges::count_if(line.texts, &VNKLineText::HasDigits) > 1;
+      for (const VNKLineText& text : line.texts) (text.left + text.right < 2 * edge ? before : behind) = true;
       for (std::size_t i = 1; i < line.texts.size(); ++i) {
-        const VNKLineText &before = line.texts[i - 1], &behind = line.texts[i];
-        if (before.right > edge + kOver || behind.left < edge - kOver) continue;
-        if (before.HasDigits() || behind.HasDigits()) {
-          parts = true;
-          continue;
-        }
-        const double middle = (before.right + behind.left) / 2;
+        const double from = line.texts[i - 1].right, to = line.texts[i].left, middle = (from + to) / 2;
+        if (from > edge + kOver || to < edge - kOver || to - from < kApart * line.size) continue;
         const auto isNearer = [&](double other) {
-          return other > before.right - kOver && other < behind.left + kOver &&
-                 std::fabs(other - middle) < std::fabs(edge - middle);
+          return other > from - kOver && other < to + kOver && std::fabs(other - middle) < std::fabs(edge - middle);
         };
         parts |= std::ranges::none_of(columns, isNearer);
       }
     }
-    return parts;
+    return parts || (figures && before && behind);
   }
 
   // ---- Rows

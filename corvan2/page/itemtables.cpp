@@ -27,6 +27,7 @@ class ItemReader {
     for (std::size_t i = rows_.front().end; i < lines_.size(); ++i)
       if (!addLine(i)) break;
     dropEnd();
+    partNotes();
     const bool several = items_ > 1 || (items_ == 1 && names_.size() >= kNames);
     return several ? rows_.back().end : 0;
   }
@@ -162,6 +163,29 @@ class ItemReader {
   // What stands behind the last item is no row of the table.
   void dropEnd() {
     while (rows_.size() > 1 && !rows_.back().item) rows_.pop_back();
+  }
+
+  // Descriptions may be wider than what the item is called. Those that run below figures are rows by themselves.
+  void partNotes() {
+    const auto runsOn = [this](const VNKLineText& text) {
+      const std::size_t next = columnOf(text) + 1;
+      return next < names_.size() && text.right > names_[next].left;
+    };
+    std::vector<Row> rows;
+    for (const Row& row : rows_) {
+      rows.push_back(row);
+      if (!row.item) continue;
+      for (std::size_t i = row.first + 1; i < row.end; ++i) {
+        const bool wide = std::ranges::any_of(lines_[i].texts, runsOn);
+        if (wide || !rows.back().item) {
+          rows.back().end = i;
+          rows.push_back({i, i + 1, false});
+        } else {
+          for (const VNKLineText& text : lines_[i].texts) widen(names_[columnOf(text)], text);
+        }
+      }
+    }
+    rows_ = std::move(rows);
   }
 
   // White belongs to the text before it, unless figures behind it grow to the left.
