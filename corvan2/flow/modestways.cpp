@@ -141,13 +141,20 @@ static int countBeyond(const DKTLStory& story) {
     const auto begin = story.chars.begin();
     return static_cast<std::uint32_t>(std::find_if(begin + line.first, begin + line.end, isTyped) - begin);
   };
+  // What its author wrote behind them may have stood beyond tick boxes before.
+  const auto behindTyped = [&](const DKTLLine& line) {
+    std::uint32_t end = line.end;
+    while (end > line.first && !isTyped(story.chars[end - 1])) --end;
+    return end;
+  };
   if (std::ranges::none_of(story.chars, isTyped)) return 0;
   const VNKNeighbours others = vnkGalleyFindNeighbours(story, story.galleys.front());
   double beyond = 0;
   for (const DKTLLine& line : story.lines) {
     const std::uint32_t typed = firstTyped(line);
     if (typed == line.end || line.flags & DKTL_LINE_OVERSET) continue;
-    const double from = dkTLLineGetExtent(story, line, typed, line.end).left, right = line.x + line.width;
+    const auto extent = dkTLLineGetExtent(story, line, typed, behindTyped(line));
+    const double from = extent.left, right = extent.right;
     double wall = right;
     for (const Rect& each : others.drawn)
       if (each.left > from && each.height() > each.width() && vnkStandsBeside(line, each))
