@@ -156,7 +156,7 @@ void findSides(const Neighbour& column, bool last, VNKEmptyCell& found) {
 }  // namespace
 
 std::vector<VNKLinePart> vnkLineFindParts(const DKTLStory& story, const DKTLLine& line) {
-  constexpr double kWide = 0.6;  // ems; wider than blanks are
+  constexpr double kWide = 0.45;  // ems; wider than blanks are
   std::vector<VNKLinePart> parts{{line.first, line.first, line.x, line.x}};
   double x = line.x, white = 0;
   for (std::uint32_t at = line.first; at < line.end; ++at) {
