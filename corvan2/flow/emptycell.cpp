@@ -115,8 +115,7 @@ std::optional<DKTLAlign> findAlign(const std::vector<Neighbour>& all, const Rect
   constexpr double kSame = 1.5;  // points
   std::vector<Rect> texts;
   for (const Neighbour& each : all)
-    if (isWithin(each.middle.x, cell.left, cell.right))
-      texts.push_back(each.letters);
+    if (isWithin(each.middle.x, cell.left, cell.right)) texts.push_back(each.letters);
   const auto count = [&texts](auto edgeOf) {
     std::ptrdiff_t most = 0;
     for (const Rect& text : texts)
@@ -210,7 +209,10 @@ std::optional<VNKEmptyCell> vnkPageGetEmptyCell(DKPage* page, const Rect& table,
           continue;
         }
         all.push_back(here);
+        // A short text is as near as one that fills its cell.
+        here.distance = std::fabs(here.middle.x - point.x);
         if (isWithin(here.middle.y, cell.bottom, cell.top) && here.IsNearer(row)) row = here;
+        here.distance = std::fabs(here.middle.y - point.y);
         if (isWithin(here.middle.x, cell.left, cell.right) && here.IsNearer(column)) column = here;
       }
     }

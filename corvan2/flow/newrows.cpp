@@ -168,9 +168,10 @@ bool isInEmptyLine(const DKTLSelection& caret) {
   return vnkIsBehindText(caret) && caret.last > 0 && caret.story->chars[caret.last - 1].flags & DKTL_PARA_END;
 }
 
-// Whether a cell ends an item of a list: nothing stands behind it, and those of its column have one line. Else people
-// want another one there. Addresses stand beside each other, too, but end with no figures.
-bool endsItem(const Place& place) {
+// Whether a cell ends an item of a list. Nothing stands behind it then; addresses stand beside each other, too, but end
+// with no figures. `single`: those of its column have one
+// line, else people may want another one there.
+bool endsItem(const Place& place, bool single) {
   constexpr std::size_t kLeastRows = 3;
   constexpr int kLeastCells = 3;
   const VNKPage& read = *place.read;
@@ -188,9 +189,9 @@ bool endsItem(const Place& place) {
     for (const ichar letter : vnkLineText(read, line)) (vnkIsDigit(letter) ? figures : letters) += vnkIsAlnum(letter);
   }
   if (lines.size() < kLeastRows || columns.empty() || *columns.rbegin() > own.column) return false;
-  const auto single = std::ranges::count_if(lines, [](const auto& row) { return row.second == 1; });
-  const bool listed = std::ssize(columns) >= kLeastCells && figures > letters;
-  return 2 * single > std::ssize(lines) && (listed || hasLevelLines(read, *place.grid));
+  const auto oneLine = std::ranges::count_if(lines, [](const auto& row) { return row.second == 1; });
+  if (single && 2 * oneLine <= std::ssize(lines)) return false;
+  return (std::ssize(columns) >= kLeastCells && figures > letters) || hasLevelLines(read, *place.grid);
 }
 
 // The frames of rows that white parts say which ones they are.
@@ -271,13 +272,13 @@ std::optional<VNKTableWay> vnkFindTableWay(DKPage* page, Point from, bool back, 
 bool vnkEndsTableRow(const DKTLSelection& caret) {
   DKPage* page = caret.story->galleys.front().page;
   const Point at = vnkGetCaretPlace({caret.story, 0, 0});
-  if (!isInEmptyLine(caret)) {
-    if (!vnkIsBehindText(caret) || dkTLStoryEnd(*caret.story) == 0 || vnkPageKeepsPlaces(page)) return false;
-    const auto item = findPlace(page, at, false);
-    return item && !partsColumns(page, item->grid->columns, at.y) && (endsItem(*item) || vnkFindNewRow(caret));
-  }
-  const auto place = findPlace(page, at, true);
-  return place && place->GetCell().column + place->GetCell().columnSpan + 1 == std::ssize(place->grid->columns);
+  const bool emptyLine = isInEmptyLine(caret);
+  if (!emptyLine && (!vnkIsBehindText(caret) || dkTLStoryEnd(*caret.story) == 0)) return false;
+  if (const auto ruled = findPlace(page, at, true))
+    return emptyLine && ruled->GetCell().column + ruled->GetCell().columnSpan + 1 == std::ssize(ruled->grid->columns);
+  const std::optional<Place> item = vnkPageKeepsPlaces(page) ? std::nullopt : findPlace(page, at, false);
+  if (!item || (!emptyLine && partsColumns(page, item->grid->columns, at.y))) return false;
+  return endsItem(*item, !emptyLine) || (!emptyLine && vnkFindNewRow(caret));
 }
 
 int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
