@@ -8,6 +8,7 @@
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
+#include <ctime>
 #include <cwctype>
 #include <map>
 #include <random>
@@ -19,12 +20,14 @@
 #include "corvan2/flow/flowstate.h"
 #include "corvan2/flow/stories.h"
 #include "dkd/document/dksettings.h"
+#include "dkd/edit/dkreplace.h"
 #include "dkd/edit/dktledit.h"
 #include "global/vnkerror.h"
 #include "global/vnkimageout.h"
 #include "global/vnkutils.h"
 #include "rip/rip.h"
 #include "tests/driver/commands.h"
+#include "tests/driver/findwords.h"
 #include "tests/support/pageflaws.h"
 #include "tests/support/pageharms.h"
 
@@ -32,15 +35,16 @@ namespace {
 
 // ---- What is asked for
 
-enum Kind { kLetters, kSentence, kDeletion, kKinds };
-constexpr const char* kKindNames[] = {"letters", "sentence", "deletion"};
-constexpr istrview kTyped[] = {u" and Sons", u" One more sentence was typed here by hand.", u""};
+enum Kind { kLetters, kSentence, kDeletion, kGiven, kKinds };
+constexpr const char* kKindNames[] = {"letters", "sentence", "deletion", "given"};
+constexpr istrview kTyped[] = {u" and Sons", u" One more sentence was typed here by hand.", u"", u""};
 
 struct HarmOptions {
   unsigned seed = 0;
   int edits = 1;  // of each kind on a page
   int jobs = 3;
   std::string kind, pictures;
+  istr at, typed, replaced;  // the only edit: words, and what is typed behind them or replaces them
   bool all = false;
 };
 
@@ -66,6 +70,10 @@ bool takeOptions(Words& files, HarmOptions& options) {
       options.kind = value;
     else if (name == "--pictures")
       options.pictures = value;
+    else if (name == "--type")
+      options.typed = utf8toistr(value);
+    else if (name == "--replace")
+      options.replaced = utf8toistr(value);
     else
       return false;
   }
@@ -82,6 +90,7 @@ struct Tally {
   };
   Count counts[kKinds][2];  // running text, and frames of their own
   int refused = 0;
+  double slowest = 0;      // milliseconds of a letter
   int page = 0, kind = 0;  // of the edit that is on its way; 0: none
 };
 
@@ -92,11 +101,6 @@ struct Edit {
   Kind kind;
 };
 
-// A word of a text as it stands on a page.
-struct Word {
-  std::uint32_t first, end;
-};
-
 bool isSeen(const DKTLLine& line, const SeenPage& page) {
   if (line.flags & DKTL_LINE_OVERSET || line.texts.empty()) return false;
   const auto isHere = [text = line.texts.front()](const SeenLetter& letter) { return letter.text == text; };
@@ -104,15 +108,16 @@ bool isSeen(const DKTLLine& line, const SeenPage& page) {
   return letter != page.letters.end() && !isUnseen(page, *letter);
 }
 
-std::vector<Word> findWords(const DKTLStory& story, const DKPage* page) {
+// All words of a text that stand on a page.
+std::vector<DKTLSelection> wordsOf(DKTLStory& story, const DKPage* page) {
   constexpr std::uint32_t kLeast = 3;  // letters
-  std::vector<Word> words;
+  std::vector<DKTLSelection> words;
   for (const DKTLLine& line : story.lines) {
     if (story.galleys[line.galley].page != page || line.flags & DKTL_LINE_OVERSET) continue;
     std::uint32_t first = line.first;
     for (std::uint32_t i = line.first; i <= line.end; ++i) {
       if (i < line.end && story.chars[i].code != kNoCode && std::iswalnum(story.chars[i].unit)) continue;
-      if (i - first >= kLeast) words.push_back({first, i});
+      if (i - first >= kLeast) words.push_back({&story, first, i});
       first = i + 1;
     }
   }
@@ -146,6 +151,10 @@ class FileJudge {
   int Run() {
     if (const int error = dkDocOpen(path_, {}, original_)) return error;
     const int count = dkDocGetPageCount(original_.get());
+    if (!options_.at.empty()) {
+      for (int page = 0; page < count && !found_; ++page) tryEdit({page, 0, kGiven});
+      return found_ ? 0 : vnkErrorSet(VNK_DOES_NOT_EXIST, "No text has these words");
+    }
     std::vector<int> pages{0, count / 2, count - 1};
     pages.erase(std::unique(pages.begin(), pages.end()), pages.end());
     for (const int page : pages)
@@ -172,25 +181,32 @@ class FileJudge {
     DKPage* page = dkDocOpen(path_, {}, doc) ? nullptr : dkDocGetPage(doc.get(), edit.page);
     std::vector<DKTLStory*> stories;
     if (!page || !dkPageIsEditable(page) || vnkPageBeginEdit(page, stories) || stories.empty()) return;
-    std::mt19937 random(options_.seed * 1'000'003 + static_cast<unsigned>(edit.page * 100 + edit.place));
-    DKTLStory& story = *stories[random() % stories.size()];
-    const std::vector<Word> words = findWords(story, page);
-    if (words.empty()) return;
-    const Word word = words[random() % words.size()];
+    const DKTLSelection word = pick(edit, page, stories);
+    if (!word.story) return;
+    DKTLStory& story = *word.story;
     SeenPages before{page->ref, {lookAtPage(page)}, paragraphOf(story, word.first)}, after{page->ref, {}, {}};
     if (!isSeen(story.lines[dkTLLineOf(story, {word.first})], before.pages.front())) return;
-    const istr old = dkTLGetStr(story, word.first, word.end);
+    found_ = true;
+    const istr old = dkTLSelectionGetText(word);
     const std::vector<std::uint32_t> changes = countChanges(doc.get());
-    if (change(story, word, edit.kind)) {
+    int typed = 0;
+    if (change(word, edit.kind, typed)) {
       ++tally_.refused;
       return;
     }
     after.paragraph = paragraphOf(story, std::min(word.first, dkTLStoryEnd(story)));
     lookAtChanged(doc.get(), changes, before, after);
-    const int typed = countInk(kTyped[edit.kind]) - (edit.kind == kDeletion ? countInk(old) : 0);
     const std::vector<FoundHarm> harms = findHarms(before, after, typed);
     note(edit, story.flow && story.flow->runs, harms, istrtoUTF8(old));
     if (!harms.empty() && !options_.pictures.empty()) draw(doc.get(), edit, harms);
+  }
+
+  // Without a story when there is nothing to edit.
+  DKTLSelection pick(const Edit& edit, const DKPage* page, const std::vector<DKTLStory*>& stories) const {
+    if (edit.kind == kGiven) return findWords(stories, options_.at, page);
+    std::mt19937 random(options_.seed * 1'000'003 + static_cast<unsigned>(edit.page * 100 + edit.place));
+    const std::vector<DKTLSelection> words = wordsOf(*stories[random() % stories.size()], page);
+    return words.empty() ? DKTLSelection() : words[random() % words.size()];
   }
 
   void note(const Edit& edit, bool runs, const std::vector<FoundHarm>& harms, const std::string& word) {
@@ -199,21 +215,34 @@ class FileJudge {
     count.harmed += !harms.empty();
     count.unreadable += std::ranges::any_of(harms, hidesText, &FoundHarm::harm);
     if (harms.empty() && !options_.all) return;
-    std::printf("%s\t%d\t%d\t%s\t%s\t%s\t[%s]\n", name_.c_str(), edit.page + 1, edit.place, kKindNames[edit.kind],
-                runs ? "text" : "frame", harms.empty() ? "fine" : describe(harms).c_str(), oneLine(word).c_str());
+    std::printf("%s\t%d\t%d\t%s\t%s\t%s\t[%s]\t%.0f ms\n", name_.c_str(), edit.page + 1, edit.place,
+                kKindNames[edit.kind], runs ? "text" : "frame", harms.empty() ? "fine" : describe(harms).c_str(),
+                oneLine(word).c_str(), slowest_);
     std::fflush(stdout);
   }
 
-  // Letter after letter, as people type.
-  static int change(DKTLStory& story, const Word& word, Kind kind) {
-    if (kind == kDeletion) {
-      DKTLSelection range{&story, word.first, word.end};
-      return vnkChangeStory(story, [&range](DKTLStory&) { return dkTLSelectionDelete(range); });
-    }
-    DKTLSelection caret{&story, word.end, word.end};
-    for (const ichar& key : kTyped[kind])
+  // Tells how many letters there should be more.
+  int change(DKTLSelection word, Kind kind, int& typed) {
+    const istrview text = kind == kGiven ? options_.typed : kTyped[kind];
+    typed = countInk(text);
+    if (!text.empty()) return type(*word.story, word.last, text);
+    typed = countInk(options_.replaced) - countInk(dkTLSelectionGetText(word));
+    return vnkChangeStory(*word.story, [&](DKTLStory&) {
+      return options_.replaced.empty() ? dkTLSelectionDelete(word) : dkTLReplaceSelection(word, options_.replaced, {});
+    });
+  }
+
+  // Letter after letter, as people do.
+  int type(DKTLStory& story, std::uint32_t at, istrview text) {
+    DKTLSelection caret{&story, at, at};
+    slowest_ = 0;
+    for (const ichar& key : text) {
+      const std::clock_t start = std::clock();
       if (const int error = vnkChangeStory(story, [&](DKTLStory&) { return dkTLInsertText(caret, istrview(&key, 1)); }))
         return error;
+      slowest_ = std::max(slowest_, 1000.0 * static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC);
+    }
+    tally_.slowest = std::max(tally_.slowest, slowest_);
     return 0;
   }
 
@@ -240,6 +269,8 @@ class FileJudge {
   const HarmOptions& options_;
   Tally& tally_;
   std::unique_ptr<DKDoc> original_;
+  double slowest_ = 0;  // milliseconds of a letter of the last edit
+  bool found_ = false;  // something to edit
 };
 
 // ---- Pictures: the page before and behind an edit, beside each other, with a red frame around each harm
@@ -351,9 +382,10 @@ void printFigures(std::span<const Tally> tallies) {
   }
 }
 
-int harms(DKDoc*, const Options&, const Words& words) {
+int harms(DKDoc*, const Options& common, const Words& words) {
   Words files = words;
   HarmOptions options;
+  options.at = common.at;
   if (!takeOptions(files, options)) return usage();
   dkSettings().hyphenation = DOVRA_HYPHENATION "/hyph-en-gb.tex";
   dkSettings().spelling = "en_GB";
@@ -379,13 +411,17 @@ int harms(DKDoc*, const Options&, const Words& words) {
     running.erase(ended);
   }
   printFigures(tallies);
+  const auto slowest = std::ranges::max_element(tallies, {}, &Tally::slowest);
+  std::printf("The slowest letter took %.0f ms: %s\n", slowest->slowest,
+              files[static_cast<std::size_t>(slowest - tallies.begin())].c_str());
   munmap(shared, files.size() * sizeof(Tally));
   return 0;
 }
 
 const DriverCommand kHarms(
     "harms [--seed 0] [--edits 1] [--kind letters|sentence|deletion] [--pictures FOLDER] [--jobs 3] [--all] FILE ...\n"
-    "         what random edits do to their pages; --edits is for a page, --all tells those without harm, too",
+    "         what random edits do to their pages; --edits is for a page, --all tells those without harm, too\n"
+    "harms --at WORDS --type TEXT|--replace TEXT [--pictures FOLDER] FILE     the same for this edit",
     1, 100'000, harms, false);
 
 }  // namespace

@@ -115,7 +115,8 @@ class Judge {
 
   // Whether what the paragraph needs now had room in white below it.
   bool hadWhite(const SeenPage& page) const {
-    constexpr double kMargin = 36, kApart = 24;  // points
+    constexpr double kMargin = 36, kApart = 24, kAboveFoot = 60;  // points
+    constexpr double kFoot = 0.12;                                // of the page
     const Rect text = aroundAll(before_.paragraph.lines);
     const double needed = std::max(aroundAll(after_.paragraph.lines).height() - text.height(), 0.0);
     std::vector<Rect> boxes{{page.paper.bottom + kMargin, 0, page.paper.bottom, 0}};
@@ -125,7 +126,8 @@ class Judge {
     std::ranges::sort(boxes, std::greater(), &Rect::top);
     double reached = text.bottom;
     for (const Rect& box : boxes) {
-      if (reached - box.top > needed + kApart) return true;
+      const bool isFoot = box.top < page.paper.bottom + kFoot * page.paper.height();
+      if (reached - box.top > needed + (isFoot ? kAboveFoot : kApart)) return true;
       reached = std::min(reached, box.bottom);
     }
     return false;
@@ -135,7 +137,8 @@ class Judge {
     const SeenPage* page = findPage(before_, before_.edited);
     const auto isNew = [this](const SeenPage& each) { return !findPage(before_, each.page); };
     const auto fresh = std::ranges::find_if(after_.pages, isNew);
-    if (page && fresh != after_.pages.end() && hadWhite(*page)) add(Harm::Scattered, fresh->page, {Rect()}, 0);
+    if (page && fresh != after_.pages.end() && hadWhite(*page))
+      add(Harm::Scattered, page->page, after_.paragraph.lines, 0);
   }
 
   using Places = std::unordered_map<const DKVisual*, const SeenDrawing*>;

@@ -72,7 +72,8 @@ std::vector<Rect> fieldsOf(DKPage* page) {
   std::vector<Rect> fields;
   for (const DKDict* widget : dkPageGetWidgets(page)) {
     Rect box;
-    if (dkAnnotGetRect(widget, box) && dkAnnotGetSeenRect(page, widget, box)) fields.push_back(box);
+    const bool hidden = dkDictGetInt(widget, DKN.F) & (DK_ANNOT_HIDDEN | DK_ANNOT_NO_VIEW);
+    if (!hidden && dkAnnotGetRect(widget, box)) fields.push_back(box);
   }
   return fields;
 }
