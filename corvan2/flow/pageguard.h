@@ -4,20 +4,11 @@
 
 #include <vector>
 
+#include "corvan2/flow/pageharm.h"
 #include "dkd/object/dkobj.h"
 
 struct DKPage;
 struct DKTLStory;
-
-/// In letters.
-struct VNKHarm {
-  int hidden = 0;                                           ///< that found no room
-  int lying = 0;                                            ///< on others
-  int crossed = 0;                                          ///< by lines
-  int Sum() const { return hidden + 2 * lying + crossed; }  ///< what lies on other text hides both
-  /// New accents lie on their letters, and new signs may touch a line.
-  bool Any() const { return hidden > 0 || lying > 1 || crossed > 1; }
-};
 
 /// Whether a page has so many objects that nobody can look at all of them for each key.
 bool vnkPageIsMap(const DKPage* page);

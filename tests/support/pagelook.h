@@ -1,0 +1,47 @@
+// What people see of a page, for judging what an edit has done to it. Nothing here asks the program's own judgement.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <vector>
+
+#include "dkd/content/dkcolour.h"
+#include "global/quad.h"
+
+class DKFont;
+struct DKPage;
+struct DKText;
+struct DKVisual;
+
+struct SeenLetter {
+  Rect body;  ///< from its baseline nearly up to the height of capitals
+  std::uint32_t code;
+  const DKFont* font;
+  const DKText* text;  ///< only to know it again
+  double size;
+  bool upright;
+  std::optional<DKRGB> colour;  ///< nothing for patterns and outlines
+  int order;                    ///< in which it was drawn, among all of the page
+};
+
+/// A path, a picture or a shading.
+struct SeenDrawing {
+  const DKVisual* visual;  ///< only to know it again
+  Rect box;
+  int order;
+  bool picture;
+  bool ground;                  ///< one filled shape; text stands on it
+  bool closed;                  ///< one shape around what stands in it, filled or not
+  bool opaque;                  ///< hides what lies beneath
+  std::optional<DKRGB> colour;  ///< of a ground
+};
+
+struct SeenPage {
+  DKRef page = 0;
+  Rect paper;
+  std::vector<SeenLetter> letters;    ///< from below upwards; neither blanks nor dots
+  std::vector<Rect> rules;            ///< likewise
+  std::vector<SeenDrawing> drawings;  ///< as they were drawn
+  std::vector<Rect> fields;           ///< to be filled in
+};
+SeenPage lookAtPage(DKPage* page);
