@@ -219,8 +219,8 @@ class Signs {
     return {};
   }
 
-  // An 8 can be made a 3, and a 1 a 4. The sign may get paler, or lie on a tinted ground. A pen or a frame that runs
-  // through a letter goes on behind it; figures are too easily changed for that.
+  // An 8 can be made a 3, and a 1 a 4. The sign may get paler, or lie on a tinted ground. A pen that runs through a
+  // letter goes on behind it; figures are too easily changed for that.
   bool isReshaped(const RipBox& box, bool figure) {
     const Tones old = tonesOf(before_, box), now = tonesOf(after_, box);
     if (old.contrast() == 0) return false;
@@ -243,6 +243,7 @@ class Signs {
     Ink ink = inkOf(after_);
     const auto isNew = [&](int i) { return std::abs(after_[at(i)] - before_[at(i)]) > kContrast / 2; };
     for (int i = 0; i < width_ * height_; ++i) ink[at(i)] = ink[at(i)] && (isNew(i) || ink_[at(i)]);
+    dropLines(ink);  // these strike words out
     pens_.resize(ink.size());
     for (int start = 0; start < width_ * height_; ++start) {
       if (!ink[at(start)]) continue;

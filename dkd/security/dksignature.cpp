@@ -10,6 +10,7 @@
 #include <chrono>
 #include <functional>
 #include <map>
+#include <optional>
 #include <set>
 
 #include "dkd/document/dkdoc.h"
@@ -324,8 +325,13 @@ class Changes {
   /// Since the revision that ends there; nullptr when that takes too long, or somebody has stopped it.
   const DKRevisionChanges* Since(std::uint64_t revision) {
     const auto [since, fresh] = known_.try_emplace(revision);
-    if (fresh && dkDocCompareRevision(file_, revision, since->second, &limit_) != 0) since->second.other = true;
-    return limit_.cancelled() ? nullptr : &since->second;
+    std::optional<DKRevisionChanges>& changes = since->second;
+    if (fresh) {
+      const int error = dkDocCompareRevision(file_, revision, changes.emplace(), &limit_);
+      if (error == VNK_CANCEL) changes.reset();
+      if (changes && error) changes->other = true;
+    }
+    return changes ? &*changes : nullptr;
   }
 
  private:
@@ -335,7 +341,7 @@ class Changes {
   DKDoc* file_;
   const DKSettingsScope scope_;
   VNKProgress limit_;
-  std::map<std::uint64_t, DKRevisionChanges> known_;
+  std::map<std::uint64_t, std::optional<DKRevisionChanges>> known_;
 };
 
 // ---- What signatures allow

@@ -53,6 +53,7 @@ TEST(SignLooks, WhatWasSignedIsStillSeenAndNothingElse) {
       {"a white box on paper alone", kPage, "1 g 0 70 200 30 re f", paper, true, false, said},
       {"a white box where people sign", kPage, "1 g 0 0 200 70 re f", field, true, false, ""},
       {"a pen's strokes through words", kPage, "1 w 10 70 m 20 95 l 30 75 l 40 95 l 50 70 l S", field, true, false, ""},
+      {"a line through them", kPage, "1 w 5 84 m 62 84 l S", field, true, false, said},
       {"and through the price", kPage, "1 w 50 70 m 60 95 l 75 75 l 90 95 l 99 70 l S", field, true, false, said},
       {"a comment", kPage, "0 0 9 9 re f", "/Subtype/Square/F 4", false, true, ""},
   };
