@@ -4,10 +4,13 @@
 #include <cmath>
 #include <map>
 #include <optional>
+#include <unordered_map>
 #include <unordered_set>
+#include <utility>
 #include <vector>
 
 #include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/manytexts.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/page/formulas.h"
 #include "corvan2/page/surroundings.h"
@@ -21,6 +24,7 @@
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextformat.h"
 #include "global/vnkerror.h"
+#include "global/vnkprogress.h"
 
 namespace {
 
@@ -28,8 +32,9 @@ constexpr double kSameSize = 0.051;  // points: what is shown has one decimal
 
 class Exchange {
  public:
-  Exchange(const VNKFontExchange& what, VNKExchanged& done)
+  Exchange(const VNKFontExchange& what, VNKProgress* progress, VNKExchanged& done)
       : what_(what),
+        progress_(progress),
         done_(done),
         key_(what.font.empty()  ? std::string()
              : what.wholeFamily ? dkFontFamilyKey(what.font)
@@ -39,17 +44,27 @@ class Exchange {
     format_.labels = true;
   }
 
-  int Change(DKTLStory& story) {
-    dkTLFindRules(story);  // what has lines gets styles of its own by that, at the latest when its format is asked for
-    if (keepsDrawn()) findDrawn(story);
-    std::vector<std::optional<bool>> known(story.styles.size());
-    const auto isWanted = [&](std::uint32_t i) {
-      if (isDrawn(story, i)) return false;
-      std::optional<bool>& answer = known[story.chars[i].style];
-      if (!answer) answer = hasOld(story, i);
-      return *answer;
+  /// All texts of a page that keep their places then.
+  int ChangeInPlace(DKPage* page) {
+    std::vector<DKTLStory*> stories, changed;
+    if (const int error = vnkPageBeginEdit(page, stories)) return error;
+    std::unordered_map<const DKTLStory*, int> letters;
+    const auto edit = [&](DKTLStory& story) {
+      if (stops()) return false;
+      const std::vector<VNKLookRun> runs = findRuns(story);
+      const int before = done_.letters;
+      const bool isChanged = !runs.empty() && setFormat(story, runs) == 0;
+      letters[&story] = std::exchange(done_.letters, before) - before;
+      return isChanged;
     };
-    const std::vector<VNKLookRun> runs = vnkStoryFindRuns(story, isWanted);
+    const int error = vnkPageChangeInPlace(page, stories, edit, changed);
+    for (const DKTLStory* story : changed) done_.letters += letters[story];
+    return stops() ? VNK_CANCEL : error;
+  }
+
+  int Change(DKTLStory& story) {
+    if (stops()) return VNK_CANCEL;
+    const std::vector<VNKLookRun> runs = findRuns(story);
     if (runs.empty()) return 0;
     const auto edit = [&](DKTLStory& text) { return setFormat(text, runs); };
     if (what_.newFont) {
@@ -79,6 +94,21 @@ class Exchange {
   }
 
  private:
+  // A page of figures takes long when each of them has to find its room.
+  bool stops() { return progress_ && progress_->PollStep(); }
+
+  std::vector<VNKLookRun> findRuns(DKTLStory& story) {
+    dkTLFindRules(story);  // what has lines gets styles of its own by that, at the latest when its format is asked for
+    if (keepsDrawn()) findDrawn(story);
+    std::vector<std::optional<bool>> known(story.styles.size());
+    const auto isWanted = [&](std::uint32_t i) {
+      if (isDrawn(story, i)) return false;
+      std::optional<bool>& answer = known[story.chars[i].style];
+      if (!answer) answer = hasOld(story, i);
+      return *answer;
+    };
+    return vnkStoryFindRuns(story, isWanted);
+  }
   int setFormat(DKTLStory& text, const std::vector<VNKLookRun>& runs) {
     const std::ptrdiff_t partedBefore = countParted(text);
     for (auto run = runs.rbegin(); run != runs.rend(); ++run) {
@@ -164,6 +194,7 @@ class Exchange {
   }
 
   const VNKFontExchange& what_;
+  VNKProgress* progress_;
   VNKExchanged& done_;
   const std::string key_;
   DKTLFormat format_;
@@ -178,13 +209,15 @@ class Exchange {
 }  // namespace
 
 int vnkDocExchangeFont(DKDoc* doc, const VNKFontExchange& what, VNKProgress* progress, VNKExchanged& done) {
-  Exchange exchange(what, done);
-  const auto change = [&](DKTLStory& story) { return exchange.Change(story); };
-  const VNKTextsFlow flow(doc);
-  if (const int error = vnkDocChangeStories(doc, progress, change)) return error;
+  Exchange exchange(what, progress, done);
   const auto changePage = [&](DKPage* page, int) {
-    return dkPageIsEditable(page) ? vnkPageChangeStories(page, change) : 0;
+    if (!dkPageIsEditable(page)) return 0;
+    if (const int error = exchange.ChangeInPlace(page)) return error;
+    return vnkPageChangeStories(page, [&](DKTLStory& story) { return exchange.Change(story); });
   };
+  const VNKTextsFlow flow(doc);
+  if (const int error = dkDocForEachPage(doc, dkDocGetAllPages(doc), progress, changePage, 1, kPagesOfStory))
+    return error;
   // What moved may have been read as other stories then, which the walk had passed. Pages that are added push the last
   // ones behind its end.
   constexpr int kMostWalks = 4;

@@ -321,8 +321,8 @@ static bool findRoom(DKTLStory& story, VNKFlowRoom& room) {
     if ((even || gives > kGives[0]) && find({gives, 0, false, true})) return true;
   for (int lower = 1; lower <= kMostLower; ++lower)
     if (find({kGives[0], lower, false, true})) return true;
-  constexpr int kAllLower = 1000;  // lines; a slide has no next page to go on to
-  if (vnkPageIsSlide(*vnkPageRead(story.galleys.front().page)) && find({kGives[2], kAllLower})) return true;
+  constexpr int kAllLower = 1000;  // lines, where no text goes on
+  if (vnkFlowGetSheet(story, story.galleys.front().page).ends && find({kGives[2], kAllLower})) return true;
   if (find({kGives[0], 0, true})) return true;
   if (story.onlyWithRoom) return false;
   // Some words on each other are better than many lines without room.

@@ -20,8 +20,8 @@ constexpr double kMargin = 2;  // points from the lines of a cell to its text, w
 
 struct Neighbour {
   DKTLStory* story = nullptr;
-  std::uint32_t galley = 0;
-  Rect box;
+  std::uint32_t galley = 0, first = 0;  // and the character that it begins with
+  Rect box, letters;                    // of its frame, and of its first line
   Point middle;
   double distance = 0;
   bool words = false;  // boxes to be ticked tell no font for any
@@ -62,9 +62,13 @@ bool isWithin(const Rect& cell, Point point) {
 bool hasTextIn(const DKTLStory& story, const DKPage* page, const Rect& cell) {
   for (std::uint32_t i = 0; i < story.galleys.size(); ++i) {
     const DKTLGalley& galley = story.galleys[i];
-    if (galley.page == page && dkMatrixIsIdentity(galley.turn) && !dkTLGalleyGetLines(story, i).empty() &&
-        isWithin(cell, findMiddle(story, i)))
-      return true;
+    if (galley.page != page || !dkMatrixIsIdentity(galley.turn) || dkTLGalleyGetLines(story, i).empty()) continue;
+    const Point middle = findMiddle(story, i);
+    const std::vector<VNKLinePart> parts = vnkLineFindParts(story, dkTLGalleyGetLines(story, i).front());
+    const auto isHere = [&](const VNKLinePart& part) {
+      return isWithin(cell, {(part.left + part.right) / 2, middle.y});
+    };
+    if (parts.size() > 1 ? std::ranges::any_of(parts, isHere) : isWithin(cell, middle)) return true;
   }
   return false;
 }
@@ -72,9 +76,9 @@ bool hasTextIn(const DKTLStory& story, const DKPage* page, const Rect& cell) {
 // Boxes to be ticked and bullets come from fonts of their own.
 DKTLSelection firstLetterOf(const Neighbour& one) {
   const DKTLLine& line = dkTLGalleyGetLines(*one.story, one.galley).front();
-  std::uint32_t at = line.first;
+  std::uint32_t at = one.first;
   while (at < line.end && !vnkIsAlnum(char32_t{one.story->chars[at].unit})) ++at;
-  if (at == line.end) at = line.first;
+  if (at == line.end) at = one.first;
   return {one.story, at, at + 1};
 }
 
@@ -101,6 +105,34 @@ bool isColumnItsOwn(DKPage* page, const std::vector<Neighbour>& all, const Neigh
   return sameFont && own.size == its.size;
 }
 
+bool beginsWithLetter(const Neighbour& one) {
+  return vnkIsAlpha(char32_t{one.story->chars[one.first].unit});
+}
+
+// At which edge the texts of a column stand, where that can be seen: one of them alone may fill its cell. Those as long
+// as each other tell nothing, but words begin below each other.
+std::optional<DKTLAlign> findAlign(const std::vector<Neighbour>& all, const Rect& cell, bool words) {
+  constexpr double kSame = 1.5;  // points
+  std::vector<Rect> texts;
+  for (const Neighbour& each : all)
+    if (isWithin(each.middle.x, cell.left, cell.right))
+      texts.push_back(each.letters);
+  const auto count = [&texts](auto edgeOf) {
+    std::ptrdiff_t most = 0;
+    for (const Rect& text : texts)
+      most = std::max(most, std::ranges::count_if(texts, [&](const Rect& other) {
+                        return std::fabs(edgeOf(other) - edgeOf(text)) < kSame;
+                      }));
+    return most;
+  };
+  const auto left = count([](const Rect&text) { return text.left; }),
+             right = count([](const Rect&text) { return text.right; }),
+             middle = count([](const Rect&text) { return rectCentre(text).x; });
+  if (left > std::max(right, middle) || (words && left == right)) return DKTLAlign::Left;
+  if (right > std::max(left, middle)) return DKTLAlign::Right;
+  return middle > std::max(left, right) ? std::optional(DKTLAlign::Centre) : std::nullopt;
+}
+
 // Letters begin or end where others of the column do, or have their middle. `last`: where no lines are, the frames of
 // that column may reach beyond the table.
 void findSides(const Neighbour& column, bool last, VNKEmptyCell& found) {
@@ -112,7 +144,7 @@ void findSides(const Neighbour& column, bool last, VNKEmptyCell& found) {
     found.room.left = column.box.left;
     found.room.right = column.box.right;
   }
-  const Rect letters = dkTLLineGetBox(dkTLGalleyGetLines(*column.story, column.galley).front());
+  const Rect& letters = column.letters;
   if (found.align == DKTLAlign::Right && letters.right < cell.right) found.room.right = letters.right;
   if (found.align == DKTLAlign::Left && letters.left > cell.left) found.room.left = letters.left;
   if (found.align == DKTLAlign::Centre) {
@@ -122,6 +154,26 @@ void findSides(const Neighbour& column, bool last, VNKEmptyCell& found) {
 }
 
 }  // namespace
+
+std::vector<VNKLinePart> vnkLineFindParts(const DKTLStory& story, const DKTLLine& line) {
+  constexpr double kWide = 0.6;  // ems; wider than blanks are
+  std::vector<VNKLinePart> parts{{line.first, line.first, line.x, line.x}};
+  double x = line.x, white = 0;
+  for (std::uint32_t at = line.first; at < line.end; ++at) {
+    const double width = dkTLCharGetWidth(story, line, at);
+    if (story.chars[at].flags & (DKTL_GAP | DKTL_BLANK | DKTL_PARA_END | DKTL_LINE_BREAK)) {
+      white += width;
+    } else {
+      if (white > kWide * static_cast<double>(line.size) && parts.back().end > parts.back().first)
+        parts.push_back({at, at, x, x});
+      white = 0;
+      parts.back().end = at + 1;
+      parts.back().right = x + width;
+    }
+    x += width;
+  }
+  return parts;
+}
 
 std::optional<VNKEmptyCell> vnkPageFindEmptyCell(DKPage* page, Point point) {
   const std::optional<FoundCell> at = findCell(page, point);
@@ -143,17 +195,24 @@ std::optional<VNKEmptyCell> vnkPageGetEmptyCell(DKPage* page, const Rect& table,
       if (galley.page != page || !dkMatrixIsIdentity(galley.turn) || dkTLGalleyGetLines(*story, i).empty()) continue;
       const DKTLLine& first = dkTLGalleyGetLines(*story, i).front();
       if (first.first == first.end) continue;  // emptied
-      const Point middle = findMiddle(*story, i);
-      const bool besides = isWithin(middle.y, cell.bottom, cell.top), above = isWithin(middle.x, cell.left, cell.right);
-      Neighbour here{story, i, galley.box, middle, std::hypot(middle.x - point.x, middle.y - point.y)};
-      here.words = vnkIsAlnum(char32_t{story->chars[firstLetterOf(here).first].unit});
-      if (!isWithin(table, middle)) {
-        if (here.words && here.IsNearer(text) && !isBold(here)) text = here;
-        continue;
+      const std::vector<VNKLinePart> parts = vnkLineFindParts(*story, first);
+      for (const VNKLinePart& part : parts) {
+        Neighbour here{story, i, part.first, galley.box, dkTLLineGetBox(first), findMiddle(*story, i)};
+        if (parts.size() > 1) {
+          here.letters.left = here.box.left = part.left;
+          here.letters.right = here.box.right = part.right;
+          here.middle.x = (part.left + part.right) / 2;
+        }
+        here.distance = std::hypot(here.middle.x - point.x, here.middle.y - point.y);
+        here.words = vnkIsAlnum(char32_t{story->chars[firstLetterOf(here).first].unit});
+        if (!isWithin(table, here.middle)) {
+          if (here.words && here.IsNearer(text) && !isBold(here)) text = here;
+          continue;
+        }
+        all.push_back(here);
+        if (isWithin(here.middle.y, cell.bottom, cell.top) && here.IsNearer(row)) row = here;
+        if (isWithin(here.middle.x, cell.left, cell.right) && here.IsNearer(column)) column = here;
       }
-      all.push_back(here);
-      if (besides && here.IsNearer(row)) row = here;
-      if (above && here.IsNearer(column)) column = here;
     }
   }
   if (!row.story && !column.story) return {};
@@ -166,7 +225,8 @@ std::optional<VNKEmptyCell> vnkPageGetEmptyCell(DKPage* page, const Rect& table,
     found.letters = dkTLSelectGetFormat(firstLetterOf(text));
     found.letters.size = size;
   }
-  if (column.story) found.align = dkTLSelectGetParaFormat(firstLetterOf(column)).align;
+  if (column.story) found.align = findAlign(all, cell, beginsWithLetter(column));
+  if (column.story && !found.align) found.align = dkTLSelectGetParaFormat(firstLetterOf(column)).align;
   findSides(column, cell.right >= table.right, found);
   const double size = found.letters.size.value_or(0);
   const Neighbour& level = row.story ? row : column;

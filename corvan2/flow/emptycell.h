@@ -2,6 +2,7 @@
 #pragma once
 
 #include <optional>
+#include <vector>
 
 #include "corvan2/page/knowncells.h"
 #include "dkd/edit/dkselformat.h"
@@ -12,6 +13,13 @@ struct VNKEmptyCell {
   std::optional<DKTLAlign> align = std::nullopt;  ///< of the text nearest to it in its column
   std::optional<VNKCellNote> note = {};           ///< for its frame, in a table that white parts
 };
+
+/// A part of a line that stands in a column of its own, though it was read together with its neighbours.
+struct VNKLinePart {
+  std::uint32_t first, end;  ///< characters of the story
+  double left, right;        ///< in its frame's space
+};
+std::vector<VNKLinePart> vnkLineFindParts(const DKTLStory& story, const DKTLLine& line);
 
 /// The empty cell at a point of an upright table that lines part, if it has neighbours with text. Changes nothing.
 std::optional<VNKEmptyCell> vnkPageFindEmptyCell(DKPage* page, Point point);

@@ -642,7 +642,7 @@ void Room::fill(const VNKFlowSpot& spot) {
   if (state_.row || ways_.adds || pagesTo(spot) > kFarthest || state_.sheets[spot.sheet].fields) return;
   VNKFlowSpot next{};
   const auto mayFill = [&] {
-    return next.sheet < ways_.staying && (next.sheet == spot.sheet || !state_.sheets[spot.sheet].cover);
+    return next.sheet < ways_.staying && (next.sheet == spot.sheet || !state_.sheets[spot.sheet].ends);
   };
   while (hasHole(spot) && findNext(spot, next) && mayFill() && fillFrom(spot, next)) continue;
 }
@@ -745,7 +745,7 @@ bool Room::areAsWide(const VNKFlowSpot& spot, const VNKFlowSpot& next) const {
 bool Room::findNext(const VNKFlowSpot& spot, VNKFlowSpot& next, Way way) {
   constexpr double kTitle = 1.5, kWhiteHead = 5;  // times the size of the text; lines
   const VNKFlowColumn& own = state_.sheets[spot.sheet].columns[spot.column];
-  if (own.closed) return false;
+  if (own.closed || (way == Way::On && state_.sheets[spot.sheet].ends && !ways_.adds)) return false;
   // A text beside its translation keeps its side of the page.
   const bool parallel = std::ranges::any_of(state_.sheets[spot.sheet].columns, [&own](const VNKFlowColumn& other) {
     return rectOverlapY(other.box, own.box) && other.speech.IsUnlike(own.speech);

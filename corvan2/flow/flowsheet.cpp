@@ -75,7 +75,7 @@ class SheetReader {
     whiteAboveNotes_ = vnkPageGetWhiteAboveNotes(reading_, around, story_.flow->size);
     sheet_.turned = isTurned();
     if (sheet_.turned) return std::move(sheet_);
-    sheet_.cover = isCover(around.size);
+    sheet_.ends = isCover(around.size) || vnkPageIsSlide(reading_);
     sheet_.fixedFonts = reading_.fixedFonts;
     for (const VNKGalley& galley : reading_.galleys) {
       const bool names = vnkGalleyHasNames(reading_, galley);  // each of which goes by itself
@@ -698,18 +698,17 @@ class SheetReader {
   }
 
   // Half of the white below the text, as far as nothing stands there. Text that has gone down so far stays there: the
-  // white at the head of the page tells how much there was. On slides nearly all of it, for they have no margin.
+  // white at the head of the page tells how much there was. Covers and slides have hardly any margin.
   void findFloors() {
     constexpr double kApart = 8;           // points
-    constexpr double kSlideMargin = 0.04;  // of the page
-    const bool slide = vnkPageIsSlide(reading_);
+    constexpr double kLeastMargin = 0.04;  // of the page
     const std::vector<VNKFlowColumn>& columns = sheet_.columns;
     const Rect& page = sheet_.paper;
     double top = page.bottom;
     for (const VNKBlock& block : reading_.blocks) top = std::max(top, block.box.top);
     for (VNKFlowColumn& column : sheet_.columns) {
-      column.floor = slide ? page.bottom + kSlideMargin * page.height()
-                           : std::max(column.bottom + page.bottom, 2 * page.bottom + page.top - top) / 2;
+      column.floor = sheet_.ends ? page.bottom + kLeastMargin * page.height()
+                                 : std::max(column.bottom + page.bottom, 2 * page.bottom + page.top - top) / 2;
       const auto keepOff = [&column](const Rect& box) {
         if (box.left < column.box.right && box.right > column.box.left && box.bottom < column.bottom)
           column.floor = std::max(column.floor, box.top + kApart);
@@ -718,12 +717,12 @@ class SheetReader {
         if (block.column < 0 && !block.betweenColumns) keepOff(block.box);
       for (const VNKFlowColumn& other : columns)
         if (&other != &column) keepOff(other.box);
-      // A line below all of it closes the page; below that of a slide there are ornaments.
+      // A line below all of it closes the page; below that of a cover or a slide there are ornaments.
       double last = 1e9;
       for (const std::uint32_t i : reading_.columns[static_cast<std::size_t>(&column - columns.data())].blocks)
         last = std::min(last, reading_.blocks[i].box.bottom);
       const bool closed = std::any_of(column.items.begin(), column.items.end(), [&, last](const VNKFlowItem& item) {
-        return !item.text && item.box.bottom < last + 1 && (!slide || item.box.width() > page.width() / 2);
+        return !item.text && item.box.bottom < last + 1 && (!sheet_.ends || item.box.width() > page.width() / 2);
       });
       if (closed || column.foot > -1e8) column.floor = column.bottom;
       if (column.floor > column.bottom) column.spare = kFlowSame;

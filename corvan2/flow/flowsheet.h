@@ -193,7 +193,7 @@ struct VNKFlowSheet {
   std::optional<VNKPartedRows> tableRows;                     ///< where its tables may part
   std::vector<VNKCutPath> cuts;                               ///< lines and grounds that went through their rows
   bool fields = false;                                        ///< a form: all that stands on it stays there
-  bool cover = false;    ///< titles and names: what follows began a new page on purpose
+  bool ends = false;     ///< a cover or a slide: all of it has room down to its edge, and no text goes on behind it
   bool added = false;    ///< behind the last page, for text that had no room any more
   bool brought = false;  ///< what had moved is back in its place: room has to be found for it anew
 };

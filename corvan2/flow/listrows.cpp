@@ -115,8 +115,14 @@ int VNKListPlace::BeginLine(DKTLSelection& caret) const {
   return dkTLSelectSetParaFormat(above, {.spaceAfter = after + more});
 }
 
+bool vnkIsBehindText(const DKTLSelection& caret) {
+  std::uint32_t end = dkTLStoryEnd(*caret.story);
+  while (end > caret.last && caret.story->chars[end - 1].flags & (DKTL_BLANK | DKTL_GAP)) --end;
+  return caret.empty() && caret.last >= end;
+}
+
 std::optional<VNKListPlace> vnkFindNewRow(const DKTLSelection& caret) {
-  if (!caret.empty() || caret.last != dkTLStoryEnd(*caret.story) || caret.last == 0) return {};
+  if (!vnkIsBehindText(caret) || caret.last == 0) return {};
   double pitch = 0;
   const Row row = findRow(*caret.story, &pitch);
   if (row.empty() || row.back() != caret.story) return {};
@@ -127,7 +133,7 @@ std::optional<VNKListPlace> vnkFindNewRow(const DKTLSelection& caret) {
 }
 
 std::optional<VNKListPlace> vnkFindNextColumn(const DKTLSelection& caret) {
-  if (!caret.empty() || caret.last != dkTLStoryEnd(*caret.story)) return {};
+  if (!vnkIsBehindText(caret)) return {};
   const Row row = findRow(*caret.story);
   const auto own = std::ranges::find(row, caret.story);
   if (own == row.end() || own + 1 == row.end()) return {};

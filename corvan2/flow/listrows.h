@@ -15,6 +15,8 @@ struct VNKListPlace {
 
   int BeginLine(DKTLSelection& caret) const;  ///< an edit of its story
 };
+/// Whether nothing but blanks stands behind a caret: word processors leave one in each cell.
+bool vnkIsBehindText(const DKTLSelection& caret);
 /// None unless the caret stands behind the last word of a row.
 std::optional<VNKListPlace> vnkFindNewRow(const DKTLSelection& caret);
 /// None unless it stands behind a text of a row that has another column.

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <map>
+#include <set>
 #include <vector>
 
 #include "corvan2/flow/beginedit.h"
@@ -19,6 +21,7 @@
 #include "dkd/edit/dktledit.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlstore.h"
+#include "global/ichartype.h"
 #include "global/vnkerror.h"
 
 namespace {
@@ -51,6 +54,16 @@ std::optional<Place> findPlace(DKPage* page, Point at, bool ruled) {
   return {};
 }
 
+// What stands between two heights of a table.
+std::vector<istr> findTexts(DKPage* page, const Rect& rows) {
+  std::vector<istr> texts;
+  const std::shared_ptr<const VNKPage> read = vnkPageRead(page);
+  for (const VNKLine& line : read->lines)
+    if (dkMatrixIsIdentity(read->turns[line.turn]) && rectHasPoint(rows, {(line.left + line.right) / 2, line.base}))
+      texts.push_back(vnkLineText(*read, line));
+  return texts;
+}
+
 // Whether level lines part its rows, or at least begin and end it. What only white parts may be running text.
 bool hasLevelLines(const VNKPage& read, const VNKGrid& grid) {
   constexpr double kMost = 0.8;  // of its width
@@ -75,6 +88,28 @@ class Row {
   }
 
   const std::vector<DKTLStory*>& GetTexts() const { return texts_; }
+  /// The columns of a table as these texts have them: they may run over an edge, or stand beside each other between
+  /// two. These are for the row below.
+  void FindColumns(const VNKGrid& grid, VNKNewRow& made) const {
+    std::vector<VNKLinePart> texts;
+    for (const DKTLStory* text : texts_) {
+      const std::vector<VNKLinePart> parts = vnkLineFindParts(*text, text->lines.front());
+      texts.insert(texts.end(), parts.begin(), parts.end());
+    }
+    std::ranges::sort(texts, {}, &VNKLinePart::left);
+    auto text = texts.begin();
+    for (std::size_t i = 0; i < grid.columns.size(); ++i) {
+      const double edge = grid.columns[i];
+      const auto add = [&made, number = static_cast<int>(i)](double at, int before) {
+        made.columns.push_back(at);
+        made.numbers.push_back(number - before);
+      };
+      for (; text != texts.end() && text->right < edge + kOnLine; ++text)
+        if (text != texts.begin() && !made.columns.empty() && text[-1].left > made.columns.back() - kOnLine)
+          add((text[-1].right + text->left) / 2, 1);
+      if (text == texts.end() || text->left > edge - kOnLine) add(edge, 0);
+    }
+  }
   double GetTop() const { return top_; }
   /// From there to its first line.
   double GetHead() const { return top_ - findBase(true); }
@@ -112,8 +147,32 @@ bool endsWithRow(const VNKGrid& grid, int row) {
 }
 
 bool isInEmptyLine(const DKTLSelection& caret) {
-  const std::uint32_t end = dkTLStoryEnd(*caret.story);
-  return caret.empty() && caret.last == end && end > 0 && caret.story->chars[end - 1].flags & DKTL_PARA_END;
+  return vnkIsBehindText(caret) && caret.last > 0 && caret.story->chars[caret.last - 1].flags & DKTL_PARA_END;
+}
+
+// Whether a cell ends an item of a list: nothing stands behind it, and those of its column have one line. Else people
+// want another one there. Addresses stand beside each other, too, but end with no figures.
+bool endsItem(const Place& place) {
+  constexpr std::size_t kLeastRows = 3;
+  constexpr int kLeastCells = 3;
+  const VNKPage& read = *place.read;
+  const VNKGridCell& own = place.GetCell();
+  std::map<int, int> lines;  // of the cells below each other, by row
+  std::size_t figures = 0, letters = 0;
+  std::set<int> columns;  // of its row
+  for (const VNKLine& line : read.lines) {
+    if (line.place.grid < 0 || &read.grids[static_cast<std::size_t>(line.place.grid)] != place.grid) continue;
+    const VNKGridCell& cell = vnkPageGetCell(read, line.place);
+    if (cell.row == own.row) columns.insert(cell.column);
+    if (cell.column != own.column) continue;
+    if (line.running) return false;
+    ++lines[cell.row];
+    for (const ichar letter : vnkLineText(read, line)) (vnkIsDigit(letter) ? figures : letters) += vnkIsAlnum(letter);
+  }
+  if (lines.size() < kLeastRows || columns.empty() || *columns.rbegin() > own.column) return false;
+  const auto single = std::ranges::count_if(lines, [](const auto& row) { return row.second == 1; });
+  const bool listed = std::ssize(columns) >= kLeastCells && figures > letters;
+  return 2 * single > std::ssize(lines) && (listed || hasLevelLines(read, *place.grid));
 }
 
 // The frames of rows that white parts say which ones they are.
@@ -138,8 +197,15 @@ double findBottom(const VNKNewRow& made, Point from) {
 
 VNKCellArea VNKNewRow::GetCell(std::size_t column) const {
   VNKCellArea cell{page, table, {top, columns[column], bottom, columns[column + 1]}, base, note};
-  if (note) (*cell.note)[3] = static_cast<std::int64_t>(column);
+  if (note) (*cell.note)[3] = numbers.empty() ? static_cast<std::int64_t>(column) : numbers[column];
   return cell;
+}
+
+bool VNKNewRow::IsOn(DKPage* on) const {
+  if (page != on) return false;
+  if (below.empty()) return true;
+  const std::vector<istr> now = findTexts(page, {top, table.left, bottom, table.right});
+  return !std::ranges::all_of(below, [&now](const istr& text) { return std::ranges::find(now, text) != now.end(); });
 }
 
 bool vnkGridHasRows(const VNKPage& page, const VNKGrid& grid) {
@@ -168,13 +234,11 @@ std::optional<VNKEmptyCell> vnkEnterCell(const VNKCellArea& cell, DKTLSelection&
 }
 
 std::optional<VNKTableWay> vnkFindTableWay(DKPage* page, Point from, bool back, const VNKNewRow& made) {
-  const double bottom = made.page == page && made.note ? findBottom(made, from) : made.bottom;
-  if (made.page == page && from.y < made.top && from.y > bottom &&
-      (made.note || partsColumns(page, made.columns, from.y))) {
+  if (made.IsOn(page) && from.y < made.top && from.y > findBottom(made, from)) {
     const auto next = std::ranges::upper_bound(made.columns, from.x) - made.columns.begin() + (back ? -2 : 0);
     if (next >= 0 && next + 1 < std::ssize(made.columns))
       return VNKTableWay{made.GetCell(static_cast<std::size_t>(next))};
-    if (made.note && !back) return VNKTableWay{};
+    if (!back && (made.note || !partsColumns(page, made.columns, from.y))) return VNKTableWay{};
   }
   std::optional<Place> place = findPlace(page, from, true);
   if (!place) place = findPlace(page, from, false);
@@ -189,7 +253,11 @@ std::optional<VNKTableWay> vnkFindTableWay(DKPage* page, Point from, bool back, 
 bool vnkEndsTableRow(const DKTLSelection& caret) {
   DKPage* page = caret.story->galleys.front().page;
   const Point at = vnkGetCaretPlace({caret.story, 0, 0});
-  if (!isInEmptyLine(caret)) return vnkFindNewRow(caret) && findPlace(page, at, false);
+  if (!isInEmptyLine(caret)) {
+    if (!vnkIsBehindText(caret) || dkTLStoryEnd(*caret.story) == 0 || vnkPageKeepsPlaces(page)) return false;
+    const auto item = findPlace(page, at, false);
+    return item && !partsColumns(page, item->grid->columns, at.y) && (endsItem(*item) || vnkFindNewRow(caret));
+  }
   const auto place = findPlace(page, at, true);
   return place && place->GetCell().column + place->GetCell().columnSpan + 1 == std::ssize(place->grid->columns);
 }
@@ -206,6 +274,9 @@ int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
   const bool last = number > 1 && number + 2 == std::ssize(grid.rows);
   const double head = row.GetHead();  // the row may go up, when white above it makes room
   const double more = row.GetHeightOfLine(number > 1 ? Row(page, grid, number - 1) : row);
+  std::vector<istr> below;
+  if (const auto next = static_cast<std::size_t>(number) + 1; next + 1 < grid.rows.size())
+    below = findTexts(page, {grid.rows[next], grid.box.left, grid.rows[next + 1], grid.box.right});
   Rect drawn = grid.box;
   vnkTableWiden(page, grid, drawn);
   for (DKTLStory* story : row.GetTexts()) {
@@ -221,7 +292,8 @@ int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
     DKPage* on = story->galleys[line.galley].page;
     // The rows above tell how a column is set whose cell in the last one is empty.
     const double begin = on == page ? grid.box.top + top - row.GetTop() : top;
-    made = {on, edge, bottom, grid.columns, {begin, grid.box.left, bottom, grid.box.right}, edge - head, note};
+    made = {on, edge, bottom, {}, {begin, grid.box.left, bottom, grid.box.right}, edge - head, note, below};
+    row.FindColumns(grid, made);
     if (note) countRow(made);
     if (const int error = vnkPagePartRow(made.page, {top, edge, bottom, drawn.left, drawn.right}, last)) return error;
     return vnkPageMendStripes(made.page, {rectCentre(grid.box).x, (top + edge) / 2}, std::array{edge, bottom});

@@ -29,8 +29,12 @@ struct VNKNewRow {
   Rect table = {};
   double base = 0;                       ///< of its first lines
   std::optional<VNKCellNote> note = {};  ///< of its first cell, in a table that white parts
+  std::vector<istr> below = {};          ///< the texts of the next row
+  std::vector<int> numbers = {};         ///< of its columns in the table, where these aren't the same
 
   VNKCellArea GetCell(std::size_t column) const;
+  /// Whether it is still there: after Undo, the next row may stand in its place.
+  bool IsOn(DKPage* on) const;
 };
 
 /// Where Tab leads from a place in a table.

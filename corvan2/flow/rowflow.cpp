@@ -240,7 +240,7 @@ class RowReader {
 
   // What stands by itself at the foot of the page stays there.
   void findFooter() {
-    constexpr double kHighest = 0.1;  // of the page
+    constexpr double kHighest = 0.15;  // of the page: firms have two or three lines there
     std::vector<Rect> boxes;
     for (std::uint32_t i = 0; i < reading_->lines.size(); ++i)
       if (!isWatermark(i)) boxes.push_back(boxOf(reading_->lines[i]));

@@ -2,6 +2,8 @@
 // others are. That takes a third longer than what vnkPageGetText does for searches.
 #pragma once
 
+#include <vector>
+
 #include "corvan2/page/vnkpage.h"
 #include "dkd/visual/dkpagetext.h"
 
@@ -9,6 +11,10 @@ DKPageText vnkPageGetMarkedText(DKPage* page);
 /// What is marked of it: whole cells where it runs over several of a table that lines part.
 DKTextRange vnkPageMarkCells(DKPage* page, const DKPageText& text, DKTextRange range);
 /// The same as people copy it: paragraphs without the ends of their lines, and tabs between the cells of a row.
-istr vnkPageCopyMarked(DKPage* page, const DKPageText& text, DKTextRange range);
+struct VNKCopiedText {
+  istr text;
+  std::vector<DKTextRange> tables = {};  ///< of `text`: whole lines, each of them a row
+};
+VNKCopiedText vnkPageCopyMarked(DKPage* page, const DKPageText& text, DKTextRange range);
 /// The reading for it, without the pages around.
 VNKPage vnkPageAnalyseInRows(DKPage* page);

@@ -1,6 +1,8 @@
 // What stands between texts: ruled lines part titles, rows and footnotes, and text does not flow through pictures.
 #pragma once
 
+#include <array>
+#include <optional>
 #include <vector>
 
 #include "corvan2/page/vnkpage.h"
@@ -40,6 +42,10 @@ bool vnkIsRule(const Rect& box);
 /// Whether a shape is a round or square badge at the height of a line, as numbers on slides have. Frames around words
 /// of running text are lower.
 bool vnkIsBadge(const Rect& shape, double base, double size);
+/// Whether two filled shapes touch with a whole side each, and how their colours differ: by a shade, if anything. Then
+/// people take them for one ground.
+std::optional<std::array<float, 3>> vnkGetShade(const DKVisual* one, const Rect& box, const DKVisual* next,
+                                                const Rect& other);
 /// Some programs draw lines as images of one dot.
 bool vnkIsThinImage(const DKVisual* visual);
 

@@ -226,6 +226,11 @@ class CopiedWhite {
     if (from == to && !std::ranges::binary_search(text_.paras, blank + 1)) return u" ";
     return dkTextBoxesAreOnOtherLines(text_.boxes[blank - 1], text_.boxes[blank + 1]) ? u"\n" : u"\t";
   }
+  /// Whether both sides of a blank belong to one table.
+  bool IsInTable(std::size_t blank) const {
+    const int grid = placeOf(blank - 1).grid;
+    return grid >= 0 && grid == placeOf(blank + 1).grid;
+  }
   /// Writes the white within a paragraph: none behind a hyphen that ends a line, and that goes if it only parts a word.
   void Join(std::size_t blank, istr& copy) const {
     const istrview before = istrview(text_.text).substr(0, blank), behind = istrview(text_.text).substr(blank + 1);
@@ -251,19 +256,32 @@ class CopiedWhite {
 
 }  // namespace
 
-istr vnkPageCopyMarked(DKPage* page, const DKPageText& text, DKTextRange range) {
+VNKCopiedText vnkPageCopyMarked(DKPage* page, const DKPageText& text, DKTextRange range) {
   if (range.length == 0) return {};
   const std::shared_ptr<const VNKPage> read = vnkPageRead(page);
   const CopiedWhite white(*read, text);
-  istr copy = white.Before(range.first, range.first + range.length - 1);
+  VNKCopiedText copy{white.Before(range.first, range.first + range.length - 1)};
+  bool inTable = false;
   for (std::size_t i = range.first, end = range.first + range.length; i < end; ++i) {
-    const bool between = text.text[i] == u' ' && i > range.first && i + 1 < end;
-    const istr sign = between ? white.At(i) : istr(1, text.text[i]);
-    if (between && sign == u" ")
-      white.Join(i, copy);
+    if (text.text[i] != u' ' || i == range.first || i + 1 == end) {
+      copy.text += text.text[i];
+      continue;
+    }
+    const bool wasInTable = std::exchange(inTable, white.IsInTable(i));
+    if (inTable && !wasInTable) {
+      const std::size_t line = copy.text.rfind(u'\n');
+      copy.tables.push_back({line == istr::npos ? 0 : line + 1, 0});
+    }
+    if (wasInTable && !inTable) copy.tables.back().length = copy.text.size() - copy.tables.back().first;
+    if (const istr sign = white.At(i); sign == u" ")
+      white.Join(i, copy.text);
     else
-      copy += sign;
+      copy.text += sign;
   }
+  if (inTable) copy.tables.back().length = copy.text.size() - copy.tables.back().first;
+  std::erase_if(copy.tables, [&copy](const DKTextRange& table) {  // words of one cell are none
+    return istrview(copy.text).substr(table.first, table.length).find(u'\t') == istrview::npos;
+  });
   return copy;
 }
 

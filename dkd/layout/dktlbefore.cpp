@@ -43,6 +43,10 @@ static DKTLBefore& beforeOf(DKTLStory& story) {
   return *story.before;
 }
 
+std::shared_ptr<DKTLBefore> dkTLBeforeCopy(const DKTLStory& story) {
+  return story.before ? std::make_shared<DKTLBefore>(*story.before) : nullptr;
+}
+
 static std::span<const OriginalPara> parasOf(const DKTLStory& story) {
   return story.before ? std::span<const OriginalPara>(story.before->paras) : std::span<const OriginalPara>();
 }

@@ -13,6 +13,8 @@
 
 /// Notes a paragraph as it is before an edit.
 void dkTLParaTouch(DKTLStory& story, std::uint32_t para);
+/// All that was noted of a story, for a copy of it.
+std::shared_ptr<DKTLBefore> dkTLBeforeCopy(const DKTLStory& story);
 
 /// The lines of a paragraph that has the characters again which it had before, or one word in the place of another that
 /// was as wide; none for any other one. `pushOf` tells how pictures push its lines now.

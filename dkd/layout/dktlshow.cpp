@@ -171,6 +171,14 @@ void dkTLLineLeave(DKTLStory& story, DKTLLine& line) {
   line.uneven = std::move(uneven);
 }
 
+DKTLStory dkTLStoryCopy(const DKTLStory& story) {
+  DKTLStory copy = story;
+  if (story.shown) copy.shown = std::make_shared<DKTLShown>(*story.shown);
+  copy.before = dkTLBeforeCopy(story);
+  copy.followers = nullptr;  // they count its characters, and are found again
+  return copy;
+}
+
 std::uint32_t dkTLHomeOn(DKTLStory& story, DKPage* page) {
   const auto known = std::find(story.homePages.begin(), story.homePages.end(), page);
   if (known != story.homePages.end()) return static_cast<std::uint32_t>(known - story.homePages.begin());

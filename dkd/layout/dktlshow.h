@@ -11,6 +11,9 @@
 /// pages and the story's objects are as they were.
 int dkTLShow(DKTLStory& story);
 
+/// A story as it is now, for somebody who tries an edit that is perhaps to be taken back.
+DKTLStory dkTLStoryCopy(const DKTLStory& story);
+
 /// Whether the story's objects can be changed at all. Returns 0 or an error code; asked before each edit, so that
 /// dkTLShow has nothing to refuse.
 int dkTLCheckEditable(DKTLStory& story);

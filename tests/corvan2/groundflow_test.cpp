@@ -176,7 +176,9 @@ TEST(GroundFlow, GroundsBesideEachOtherGrowTogether) {
 TEST(GroundFlow, AGroundGrowsWithTheTextOnIt) {
   constexpr const char* kGrounds[] = {"0.5 1 1 rg 5 62 90 34 re f ",
                                       "0 g 5 62 90 34 re f q 5 62 90 34 re W n /Shaded Do Q ",
-                                      "/Pattern cs /P scn 5 62 90 34 re f "};
+                                      "/Pattern cs /P scn 5 62 90 34 re f ",
+                                      "0.5 1 1 rg 5 90 90 6 re f 5 84 90 6 re f 5 78 90 6 re f 5 62 90 16 re f ",
+                                      "0.5 1 1 rg 5 83.5 90 12.5 re f 5 82 90 1.5 re f 5 62 90 20 re f "};
   for (const char* drawn : kGrounds) {
     SCOPED_TRACE(drawn);
     PdfBuilder pdf = PdfBuilder::Page(drawn + ("0 g BT /F 5 Tf " + column(10, 90, 0, 5)) + column(10, 50, 6, 3) + "ET",

@@ -13,9 +13,13 @@ TEST(MarkedText, IsCopiedAsParagraphsAndRows) {
   const DKPageText text = vnkPageGetMarkedText(edited.page());
   const auto copy = [&](istrview from, istrview to) {
     const std::size_t first = text.text.find(from), end = text.text.find(to) + to.size();
-    return istrtoUTF8(vnkPageCopyMarked(edited.page(), text, {first, end - first}));
+    return vnkPageCopyMarked(edited.page(), text, {first, end - first});
   };
-  EXPECT_EQ(copy(u"sees", u"trees."), "sees many gardens, some well-known trees.");
-  EXPECT_EQ(copy(u"trees", u"The end."), "trees.\nOld town\t\t12\nTea\tone\t7\nThe end.");
-  EXPECT_EQ(copy(u"12", u"7"), "\t\t12\nTea\tone\t7") << "each below its own column";
+  EXPECT_EQ(copy(u"sees", u"trees.").text, u"sees many gardens, some well-known trees.");
+  EXPECT_EQ(copy(u"12", u"7").text, u"\t\t12\nTea\tone\t7") << "each below its own column";
+  EXPECT_TRUE(copy(u"Old", u"town").tables.empty()) << "words of one cell";
+  const VNKCopiedText all = copy(u"trees", u"The end.");
+  EXPECT_EQ(all.text, u"trees.\nOld town\t\t12\nTea\tone\t7\nThe end.");
+  ASSERT_EQ(all.tables.size(), 1u);
+  EXPECT_EQ(all.text.substr(all.tables[0].first, all.tables[0].length), u"Old town\t\t12\nTea\tone\t7");
 }

@@ -153,8 +153,10 @@ TEST(NewRows, GroundsGoOnTakingTurns) {
 
 TEST(NewRows, AreForgottenOnceTheyAreTakenBack) {
   const EditedPage edited(PdfBuilder::Page("0.5 w " + drawings().front().lines + tableTexts(), kFonts));
-  const VNKNewRow gone{edited.page(), 52, 36, {10, 70, 130}};
-  EXPECT_FALSE(vnkFindTableWay(edited.page(), {20, 43}, false, gone)) << "a text stands there";
+  VNKNewRow made{edited.page(), 52, 36, {10, 70, 130}, {92, 10, 36, 130}};
+  EXPECT_TRUE(vnkFindTableWay(edited.page(), {20, 43}, false, made));
+  made.below = {u"Thank you for your order."};
+  EXPECT_FALSE(vnkFindTableWay(edited.page(), {20, 43}, false, made)) << "the text below it stands there again";
 }
 
 // What is typed there must not end up in the sum.

@@ -15,7 +15,33 @@ namespace {
 
 const QString kCopiedText = QStringLiteral("application/x-dovra-text");  // see dkcopybytes.h
 
+QString asHtml(const VNKCopiedText& text) {
+  QString html;
+  const auto add = [&](std::size_t first, std::size_t end, const char* begin, const char* tab, const char* close) {
+    const QString lines = QString::fromStdU16String(text.text.substr(first, end - first)).toHtmlEscaped();
+    for (const QString& line : lines.split(u'\n', Qt::SkipEmptyParts))
+      html += QLatin1String(begin) + QString(line).replace(u'\t', QLatin1String(tab)) + QLatin1String(close);
+  };
+  std::size_t done = 0;
+  for (const auto& [first, length] : text.tables) {
+    add(done, first, "<p>", "\t", "</p>");
+    html += QLatin1String("<table>");
+    add(first, first + length, "<tr><td>", "</td><td>", "</td></tr>");
+    html += QLatin1String("</table>");
+    done = first + length;
+  }
+  add(done, text.text.size(), "<p>", "\t", "</p>");
+  return html;
+}
+
 }  // namespace
+
+void TextClipboard::Copy(const VNKCopiedText& text) {
+  auto* data = new QMimeData;
+  data->setText(QString::fromStdU16String(text.text));
+  if (!text.tables.empty()) data->setHtml(asHtml(text));
+  QApplication::clipboard()->setMimeData(data);
+}
 
 void TextClipboard::Copy(DKTLSelection& selection, const QString& plain) {
   auto* data = new QMimeData;

@@ -5,12 +5,16 @@
 #include <QString>
 #include <optional>
 
+#include "corvan2/page/markedtext.h"
 #include "dkd/edit/dkselcopy.h"
 
 class TextClipboard {
  public:
   /// `plain` is the selection as other programs see it.
   void Copy(DKTLSelection& selection, const QString& plain);
+
+  /// Text that was marked on pages. Word processors get its tables as such, and spreadsheets tabs, too.
+  static void Copy(const VNKCopiedText& text);
 
   struct Content {
     istr plain;

@@ -7,7 +7,6 @@
 #include <tuple>
 #include <utility>
 
-#include "corvan2/page/markedtext.h"
 #include "platform/busy.h"
 #include "sevo/view/selectrect.h"
 #include "sevo/view/view.h"
@@ -165,13 +164,15 @@ DKTextRange TextSelection::rangeOn(int page) const {
   return {begin, end - begin};
 }
 
-istr TextSelection::GetText() const {
-  istr all;
+VNKCopiedText TextSelection::GetCopy() const {
+  VNKCopiedText all;
   for (const auto& [page, text] : texts_) {
     const DKTextRange range = rangeOn(page);
     if (!range.length) continue;
-    if (!all.empty()) all += u'\n';
-    all += vnkPageCopyMarked(dkDocGetPage(GetActiveDKDoc(), page), text, range);
+    if (!all.text.empty()) all.text += u'\n';
+    const VNKCopiedText copy = vnkPageCopyMarked(dkDocGetPage(GetActiveDKDoc(), page), text, range);
+    for (const auto& [first, length] : copy.tables) all.tables.push_back({all.text.size() + first, length});
+    all.text += copy.text;
   }
   return all;
 }

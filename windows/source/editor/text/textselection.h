@@ -5,7 +5,7 @@
 #include <QRectF>
 #include <map>
 
-#include "dkd/visual/dkpagetext.h"
+#include "corvan2/page/markedtext.h"
 
 class CTalvekSevoView;
 class QPainter;
@@ -26,8 +26,9 @@ class TextSelection {
   bool HasTextIn(int page, const QRectF& area);
 
   bool IsEmpty() const { return !(first_ < last_); }
-  /// As people copy it, see vnkPageCopyMarked.
-  istr GetText() const;
+  /// As people copy it, page by page.
+  VNKCopiedText GetCopy() const;
+  istr GetText() const { return GetCopy().text; }
   /// By page, in its text as vnkPageGetText gives it.
   std::map<int, DKTextRange> GetRanges() const;
   /// In page space, by page.

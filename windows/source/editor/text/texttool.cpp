@@ -20,6 +20,7 @@
 #include "editor/text/paracommands.h"
 #include "editor/text/problemreport.h"
 #include "editor/text/spelling.h"
+#include "editor/text/textclipboard.h"
 #include "editor/text/textfitting.h"
 #include "editor/text/textplus.h"
 #include "editor/text/texttag.h"
@@ -319,7 +320,7 @@ void TextTool::OnUpdateSelected(CCmdUI& ui) {
 }
 
 void TextTool::OnCopy() {
-  QApplication::clipboard()->setText(QString::fromStdU16String(selection_.GetText()));
+  TextClipboard::Copy(selection_.GetCopy());
 }
 
 void TextTool::OnUpdateDelete(CCmdUI& ui) {
