@@ -38,11 +38,11 @@ bool leadsBack(const DKDoc* old, const DKDoc* now, std::uint64_t length) {
 class Addition {
  public:
   Addition(DKDoc* old, DKDoc* now, std::uint64_t from)
-      : now_(now),
+      : old_(old),
+        now_(now),
         from_(from),
         text_(textOf(*now->source, from)),
         scanner_(text_),
-        leastSize_(std::ssize(old->xref.entries)),
         table_(old->xref.start),
         plain_(now->headerOffset == 0) {}
 
@@ -117,8 +117,12 @@ class Addition {
       if (!scanner_.Unsigned(count) || !scanner_.SkipSpace()) return false;
       const std::size_t at = scanner_.position();
       if (count > (text_.size() - at) / kRow) return false;
-      for (std::size_t i = 0; i < count; ++i)
-        if (!isRow(text_.substr(at + i * kRow, kRow))) return false;
+      for (std::size_t i = 0; i < count; ++i) {
+        const std::string_view row = text_.substr(at + i * kRow, kRow);
+        const bool known =
+            first + i < old_->xref.entries.size() || places_.contains(static_cast<std::uint32_t>(first + i));
+        if (!isRow(row) || !known) return false;
+      }
       scanner_.Seek(at + count * kRow);
     }
     VNKChain scratch;
@@ -136,18 +140,36 @@ class Addition {
            (row[17] == 'n' || row[17] == 'f') && isBlank(row.substr(18));
   }
 
-  // It has to name the table before it and the catalogue, and to know how many objects there are.
+  // It has to name the table before it and the catalogue, and to know how many objects there are. Whatever else stands
+  // there, or is larger than it needs to be, makes some programs doubt the table.
   bool endTable(std::size_t begin, const DKDict* trailer) {
-    const DKObj *size = dkDictFind(trailer, DKN.Size), *root = dkDictFind(trailer, DKN.Root),
-                *previous = dkDictFind(trailer, DKN.Prev);
-    const std::uint32_t last = places_.empty() ? 0 : places_.rbegin()->first;
-    if (!size || size->type != DKType::Int || size->integer <= last || size->integer < leastSize_ || !root ||
-        root->type != DKType::Ref || !previous || previous->type != DKType::Int ||
-        static_cast<std::uint64_t>(previous->integer) != table_)
+    constexpr std::int64_t kSpare = 1000;  // numbers that nothing has
+    const std::int64_t last = places_.empty() ? 0 : places_.rbegin()->first;
+    const std::int64_t size = std::max(std::ssize(old_->xref.entries), last + 1);
+    for (const auto& [key, value] : *trailer) {
+      const DKObj* before = dkDictFind(old_->xref.trailer, key);
+      if (key == DKN.Size   ? value.asInt() < size || value.asInt() > size + kSpare
+          : key == DKN.Prev ? value.type != DKType::Int || static_cast<std::uint64_t>(value.integer) != table_
+          : key == DKN.Root || key == DKN.Encrypt ? !before || !dkObjEqual(value, *before)
+          : key == DKN.Info                       ? value.type != DKType::Ref
+          : key == DKN.ID                         ? value.type != DKType::Array || value.array->count != 2
+                                                  : !isOfStream(key, value))
+        return false;
+    }
+    if (!dkDictFind(trailer, DKN.Size) || !dkDictFind(trailer, DKN.Prev) || !dkDictFind(trailer, DKN.Root))
       return false;
     table_ = from_ + begin;
     std::uint64_t place = 0;
     return scanner_.Accept("startxref") && scanner_.Unsigned(place) && place == table_;
+  }
+  static bool isOfStream(DKName key, const DKObj& value) {
+    constexpr std::int64_t kWidest = 8;  // bytes
+    if (key == DKN.W)
+      return value.type == DKType::Array &&
+             std::all_of(value.array->begin(), value.array->end(), [](const DKObj& each) {
+               return each.type == DKType::Int && each.integer >= 0 && each.integer <= kWidest;
+             });
+    return key == DKN.Type || key == DKN.Index || key == DKN.Length || key == DKN.Filter || key == DKN.DecodeParms;
   }
 
   // Of several objects with one number the last one counts for those who look by themselves.
@@ -157,11 +179,10 @@ class Addition {
            now_->xref.entries[number].place == place;
   }
 
-  DKDoc* now_;
+  DKDoc *old_, *now_;
   const std::uint64_t from_;
   const std::string_view text_;
   DKScanner scanner_;
-  const std::int64_t leastSize_;
   std::uint64_t table_;                            // where the last one stands
   std::map<std::uint32_t, std::uint64_t> places_;  // of objects; for packed ones the number of their stream
   bool plain_, doubled_ = false;
