@@ -115,8 +115,7 @@ std::optional<DKTLAlign> findAlign(const std::vector<Neighbour>& all, const Rect
   constexpr double kSame = 1.5;  // points
   std::vector<Rect> texts;
   for (const Neighbour& each : all)
-    if (isWithin(each.middle.x, cell.left, cell.right))
-      texts.push_back(each.letters);
+    if (isWithin(each.middle.x, cell.left, cell.right)) texts.push_back(each.letters);
   const auto count = [&texts](auto edgeOf) {
     std::ptrdiff_t most = 0;
     for (const Rect& text : texts)
@@ -156,7 +155,7 @@ void findSides(const Neighbour& column, bool last, VNKEmptyCell& found) {
 }  // namespace
 
 std::vector<VNKLinePart> vnkLineFindParts(const DKTLStory& story, const DKTLLine& line) {
-  constexpr double kWide = 0.6;  // ems; wider than blanks are
+  constexpr double kWide = 0.45;  // ems; wider than blanks are
   std::vector<VNKLinePart> parts{{line.first, line.first, line.x, line.x}};
   double x = line.x, white = 0;
   for (std::uint32_t at = line.first; at < line.end; ++at) {
@@ -210,7 +209,10 @@ std::optional<VNKEmptyCell> vnkPageGetEmptyCell(DKPage* page, const Rect& table,
           continue;
         }
         all.push_back(here);
+        // A short text is as near as one that fills its cell.
+        here.distance = std::fabs(here.middle.x - point.x);
         if (isWithin(here.middle.y, cell.bottom, cell.top) && here.IsNearer(row)) row = here;
+        here.distance = std::fabs(here.middle.y - point.y);
         if (isWithin(here.middle.x, cell.left, cell.right) && here.IsNearer(column)) column = here;
       }
     }

@@ -74,6 +74,23 @@ bool hasLevelLines(const VNKPage& read, const VNKGrid& grid) {
   return std::ranges::count_if(vnkPageFindWalls(read, grid.turn).across, isAcross) > 1;
 }
 
+// Heads that stand in the middle of their columns may seem to have more of these than there are. In such tables no item
+// has text in some columns: which ones.
+std::set<int> findUnused(const Place& place) {
+  const int columns = static_cast<int>(place.grid->columns.size()) - 1;
+  std::set<int> heads, unused;
+  for (int column = 1; column < columns; ++column) unused.insert(column);
+  for (const VNKLine& line : place.read->lines) {
+    if (line.place.grid < 0 || &place.read->grids[static_cast<std::size_t>(line.place.grid)] != place.grid) continue;
+    const VNKGridCell& cell = vnkPageGetCell(*place.read, line.place);
+    if (cell.row == 0)
+      heads.insert(cell.column);
+    else if (cell.columnSpan == 1)
+      unused.erase(cell.column);
+  }
+  return heads.empty() || std::ssize(heads) >= columns ? std::set<int>() : unused;
+}
+
 // The texts of one row.
 class Row {
  public:
@@ -90,7 +107,7 @@ class Row {
   const std::vector<DKTLStory*>& GetTexts() const { return texts_; }
   /// The columns of a table as these texts have them: they may run over an edge, or stand beside each other between
   /// two. These are for the row below.
-  void FindColumns(const VNKGrid& grid, VNKNewRow& made) const {
+  void FindColumns(const VNKGrid& grid, const std::set<int>& unused, VNKNewRow& made) const {
     std::vector<VNKLinePart> texts;
     for (const DKTLStory* text : texts_) {
       const std::vector<VNKLinePart> parts = vnkLineFindParts(*text, text->lines.front());
@@ -107,7 +124,8 @@ class Row {
       for (; text != texts.end() && text->right < edge + kOnLine; ++text)
         if (text != texts.begin() && !made.columns.empty() && text[-1].left > made.columns.back() - kOnLine)
           add((text[-1].right + text->left) / 2, 1);
-      if (text == texts.end() || text->left > edge - kOnLine) add(edge, 0);
+      const bool begins = text == texts.end() || text->left > edge - kOnLine;
+      if (begins && !unused.contains(static_cast<int>(i))) add(edge, 0);
     }
   }
   double GetTop() const { return top_; }
@@ -150,9 +168,10 @@ bool isInEmptyLine(const DKTLSelection& caret) {
   return vnkIsBehindText(caret) && caret.last > 0 && caret.story->chars[caret.last - 1].flags & DKTL_PARA_END;
 }
 
-// Whether a cell ends an item of a list: nothing stands behind it, and those of its column have one line. Else people
-// want another one there. Addresses stand beside each other, too, but end with no figures.
-bool endsItem(const Place& place) {
+// Whether a cell ends an item of a list. Nothing stands behind it then; addresses stand beside each other, too, but end
+// with no figures. `single`: those of its column have one
+// line, else people may want another one there.
+bool endsItem(const Place& place, bool single) {
   constexpr std::size_t kLeastRows = 3;
   constexpr int kLeastCells = 3;
   const VNKPage& read = *place.read;
@@ -170,9 +189,9 @@ bool endsItem(const Place& place) {
     for (const ichar letter : vnkLineText(read, line)) (vnkIsDigit(letter) ? figures : letters) += vnkIsAlnum(letter);
   }
   if (lines.size() < kLeastRows || columns.empty() || *columns.rbegin() > own.column) return false;
-  const auto single = std::ranges::count_if(lines, [](const auto& row) { return row.second == 1; });
-  const bool listed = std::ssize(columns) >= kLeastCells && figures > letters;
-  return 2 * single > std::ssize(lines) && (listed || hasLevelLines(read, *place.grid));
+  const auto oneLine = std::ranges::count_if(lines, [](const auto& row) { return row.second == 1; });
+  if (single && 2 * oneLine <= std::ssize(lines)) return false;
+  return (std::ssize(columns) >= kLeastCells && figures > letters) || hasLevelLines(read, *place.grid);
 }
 
 // The frames of rows that white parts say which ones they are.
@@ -253,13 +272,13 @@ std::optional<VNKTableWay> vnkFindTableWay(DKPage* page, Point from, bool back, 
 bool vnkEndsTableRow(const DKTLSelection& caret) {
   DKPage* page = caret.story->galleys.front().page;
   const Point at = vnkGetCaretPlace({caret.story, 0, 0});
-  if (!isInEmptyLine(caret)) {
-    if (!vnkIsBehindText(caret) || dkTLStoryEnd(*caret.story) == 0 || vnkPageKeepsPlaces(page)) return false;
-    const auto item = findPlace(page, at, false);
-    return item && !partsColumns(page, item->grid->columns, at.y) && (endsItem(*item) || vnkFindNewRow(caret));
-  }
-  const auto place = findPlace(page, at, true);
-  return place && place->GetCell().column + place->GetCell().columnSpan + 1 == std::ssize(place->grid->columns);
+  const bool emptyLine = isInEmptyLine(caret);
+  if (!emptyLine && (!vnkIsBehindText(caret) || dkTLStoryEnd(*caret.story) == 0)) return false;
+  if (const auto ruled = findPlace(page, at, true))
+    return emptyLine && ruled->GetCell().column + ruled->GetCell().columnSpan + 1 == std::ssize(ruled->grid->columns);
+  const std::optional<Place> item = vnkPageKeepsPlaces(page) ? std::nullopt : findPlace(page, at, false);
+  if (!item || (!emptyLine && partsColumns(page, item->grid->columns, at.y))) return false;
+  return endsItem(*item, !emptyLine) || (!emptyLine && vnkFindNewRow(caret));
 }
 
 int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
@@ -274,6 +293,7 @@ int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
   const bool last = number > 1 && number + 2 == std::ssize(grid.rows);
   const double head = row.GetHead();  // the row may go up, when white above it makes room
   const double more = row.GetHeightOfLine(number > 1 ? Row(page, grid, number - 1) : row);
+  const std::set<int> unused = findUnused(*place);
   std::vector<istr> below;
   if (const auto next = static_cast<std::size_t>(number) + 1; next + 1 < grid.rows.size())
     below = findTexts(page, {grid.rows[next], grid.box.left, grid.rows[next + 1], grid.box.right});
@@ -293,7 +313,7 @@ int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
     // The rows above tell how a column is set whose cell in the last one is empty.
     const double begin = on == page ? grid.box.top + top - row.GetTop() : top;
     made = {on, edge, bottom, {}, {begin, grid.box.left, bottom, grid.box.right}, edge - head, note, below};
-    row.FindColumns(grid, made);
+    row.FindColumns(grid, unused, made);
     if (note) countRow(made);
     if (const int error = vnkPagePartRow(made.page, {top, edge, bottom, drawn.left, drawn.right}, last)) return error;
     return vnkPageMendStripes(made.page, {rectCentre(grid.box).x, (top + edge) / 2}, std::array{edge, bottom});

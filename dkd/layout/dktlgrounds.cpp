@@ -43,8 +43,10 @@ bool isFilled(const DKVisual* visual) {
   return visual->kind == DKVisualKind::Path && static_cast<const DKPathObject*>(visual)->fill;
 }
 
-// The strips between these places of a group, which can go beneath the first of them without covering anything else.
-std::vector<DKVisual*> findStrips(DKVisual* first, const std::unordered_set<const DKVisual*>& homes) {
+// The strips between these places of a group, so many of them, which can go beneath the first one without covering
+// anything else.
+std::vector<DKVisual*> findStrips(DKVisual* first, const std::unordered_set<const DKVisual*>& homes,
+                                  std::ptrdiff_t count) {
   constexpr std::size_t kMost = 2000;  // objects among the text; drawings are no grounds
   constexpr double kTouch = 0.1;       // points that a strip may reach into the borders beside it
   const DKVisual* any = first;
@@ -54,9 +56,9 @@ std::vector<DKVisual*> findStrips(DKVisual* first, const std::unordered_set<cons
   std::vector<Covered> between;
   std::vector<DKVisual*> strips;
   std::size_t passed = 0;  // of them, that more of the text comes behind
-  for (DKVisual* each = first; each && between.size() < kMost; each = each->next) {
+  for (DKVisual* each = first; each && count > 0 && between.size() < kMost; each = each->next) {
     if (each->kind == DKVisualKind::Mark) continue;  // each paragraph of a tagged page has its own
-    if (homes.contains(each)) passed = strips.size();
+    if (homes.contains(each)) passed = strips.size(), --count;
     Rect inner = rectFromQuad(dkVisGetSeenQuad(each));
     rectGrow(inner, -kTouch, -kTouch);
     const auto isCovered = [&inner](const Covered& below) {
@@ -90,7 +92,8 @@ DKTLGrounds::DKTLGrounds(const DKTLStory& story) {
     if (!group || !seen.insert(group).second) continue;
     DKVisual* first = group->first;
     while (!homes.contains(first)) first = first->next;
-    for (DKVisual* each : findStrips(first, homes)) strips_.push_back({each, first, each->prev, each->next});
+    const auto count = std::ranges::count(places, group, &DKVisual::parent);
+    for (DKVisual* each : findStrips(first, homes, count)) strips_.push_back({each, first, each->prev, each->next});
   }
 }
 

@@ -90,6 +90,22 @@ TEST(ListRows, ANewRowHasTheLinesAndTheGroundOfItsNeighbours) {
   }
 }
 
+// What is typed into the second cell must not end up in the next row.
+TEST(ListRows, ANewRowIsFilledFromCellToCell) {
+  const EditedPage edited(PdfBuilder::Page(stripedList(), kFonts));
+  VNKNewRow made;
+  ASSERT_EQ(vnkEndTableRow(placeBehind(edited.page(), u"3.50"), made), 0);
+  DKTLSelection at;
+  const std::optional<VNKEmptyCell> cell = vnkEnterCell(made.GetCell(0), at);
+  ASSERT_TRUE(cell);
+  ASSERT_EQ(vnkPageNewTextBox(edited.page(), cell->room, dkDocGetDefaultFont(edited.doc()), 5, u"N", at), 0);
+  ASSERT_EQ(vnkBeginInCell(*cell, at), 0);
+  const std::optional<VNKTableWay> way = vnkFindTableWay(edited.page(), vnkGetCaretPlace(at), false, made);
+  ASSERT_TRUE(way && way->to);
+  EXPECT_NEAR(way->to->box.top, made.top, 1);
+  EXPECT_TRUE(vnkEnterCell(*way->to, at)) << "it is empty";
+}
+
 // Without lines nothing ends the last column where its longest price does.
 TEST(ListRows, ANewPriceHasRoomToGrow) {
   std::string content = "BT /F 5 Tf ";
