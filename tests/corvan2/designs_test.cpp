@@ -96,6 +96,48 @@ TEST(Designs, TheGroundOfACoverEndsAtTheFootOfItsPage) {
   EXPECT_NEAR(after[2].top, before[2].top, 0.1) << "stands at its foot";
 }
 
+// Its pictures have room down to the edge of the paper, and the line beside the title gets longer with that.
+TEST(Designs, NothingLeavesACoverForALongerTitle) {
+  const std::string fonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>";
+  PdfBuilder pdf = PdfBuilder::Page(
+      "0.5 g 12 125 1 55 re f 15 45 170 55 re f 0 g BT /F 16 Tf 18 TL 16 165 Td (A Report) Tj T* (of Ours) Tj /F 8 Tf "
+      "0 -18 Td (Last year) Tj ET",
+      fonts);
+  std::string text = "BT /F 8 Tf 10 TL 15 180 Td ";
+  for (int i = 0; i < 13; ++i) text += "(Text " + std::to_string(i) + " goes on to the end of line) Tj T* ";
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 200 290]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/Contents 6 0 R/Resources<<" + fonts + ">>>>");
+  pdf.AddStream("", text + "ET");
+  const EditedPage edited(pdf);
+  const std::vector<Rect> before = boxesOfPaths(edited.page());
+  typeBehind(edited.page(), u"of Ours", u" on many other things");
+  const std::vector<Rect> after = boxesOfPaths(edited.page());
+  ASSERT_EQ(after.size(), 2u);
+  EXPECT_NEAR(after[0].top, before[0].top, 0.1);
+  EXPECT_LT(after[0].bottom, before[0].bottom - 5);
+  EXPECT_GT(after[1].bottom, 5);
+  EXPECT_NEAR(after[1].height(), before[1].height(), 0.1);
+}
+
+TEST(Designs, ABoxIsAsHighAsThePictureBesideItsText) {
+  const EditedPage edited = pageOf(
+      "0.9 g 10 100 180 70 re f 0.4 g 120 106 60 58 re f 0 g BT /F 6 Tf 8 TL 16 158 Td (The train goes to) Tj T* (all "
+      "of the towns) Tj T* (and says what one) Tj T* (can do there now.) Tj T* (It stays for days.) Tj T* (Then it "
+      "goes "
+      "on.) Tj T* (People like it.) Tj ET BT /F 6 Tf 16 80 Td (Below the box) Tj ET");
+  DKPage* page = edited.page();
+  const std::vector<Rect> before = boxesOfPaths(page);
+  const double below = bottomOf(page, u"Below");
+  DKTLSelection text = placeBehind(page, u"like it.");
+  ASSERT_NE(text.story, nullptr);
+  text.first -= 50;
+  ASSERT_EQ(vnkChangeStory(*text.story, [&](DKTLStory&) { return dkTLSelectionDelete(text); }), 0);
+  const std::vector<Rect> after = boxesOfPaths(page);
+  EXPECT_NEAR(after[0].bottom, before[0].bottom, 2);
+  EXPECT_NEAR(after[1].bottom, before[1].bottom, 0.1);
+  EXPECT_NEAR(bottomOf(page, u"Below"), below, 2);
+}
+
 // The shadow also stands beside the bar with the title.
 TEST(Designs, BarsAndShadowsAtTheSideOfABoxGrowWithIt) {
   const EditedPage edited = pageOf(
