@@ -191,7 +191,9 @@ static int widenEntry(DKTLStory& story) {
       ends.push_back(i);
   const double size = story.lines.front().size, width = galley.box.width();
   const bool breaks = std::ranges::any_of(story.lines, [&](const DKTLLine& line) { return isNewBreak(story, line); });
-  if (!breaks || ends.size() >= kMostLines || (!ends.empty() && width > kNarrow * size)) return 0;
+  // Also where all of it was written anew since.
+  const bool wrapped = !ends.empty() || (story.flow && !std::ranges::all_of(story.flow->first, &VNKFlowMark::begins));
+  if (!breaks || ends.size() >= kMostLines || (wrapped && width > kNarrow * size)) return 0;
   double widest = 0, line = 0;
   for (std::uint32_t i = 0; i < story.chars.size(); ++i) {
     const DKTLChar& c = story.chars[i];

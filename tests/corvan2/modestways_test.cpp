@@ -30,7 +30,8 @@ TEST(ModestWays, ALabelStaysOnItsSideOfALine) {
 // The frame of a number with its date is as wide as these, and nobody meant it to be.
 TEST(ModestWays, DatesTakeTheWhiteBesideThemBeforeTheyBreak) {
   const EditedPage edited(
-      PdfBuilder::Page("BT /F 6 Tf 10 80 Td (Number) Tj 0 -8 Td (Date) Tj 50 8 Td (30064443) Tj 0 -8 Td (7. May 2014) "
+      PdfBuilder::Page("0.4 w 10 5 m 190 5 l S BT /F 6 Tf 10 80 Td (Number) Tj 0 -8 Td (Date) Tj 50 8 Td (30064443) Tj "
+                       "0 -8 Td (7. May 2014) "
                        "Tj -50 -30 Td (Items) "
                        "Tj ET",
                        kFonts));
