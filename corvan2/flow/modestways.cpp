@@ -191,7 +191,11 @@ static int widenEntry(DKTLStory& story) {
       ends.push_back(i);
   const double size = story.lines.front().size, width = galley.box.width();
   const bool breaks = std::ranges::any_of(story.lines, [&](const DKTLLine& line) { return isNewBreak(story, line); });
-  // Also where all of it was written anew since.
+  // Else the frame ends where its column does. That counts for what was written anew since, too.
+  double first = 0;
+  if (story.flow)
+    for (const VNKFlowMark& mark : story.flow->first) first = std::max(first, mark.width);
+  if (width > first + size) return 0;
   const bool wrapped = !ends.empty() || (story.flow && !std::ranges::all_of(story.flow->first, &VNKFlowMark::begins));
   if (!breaks || ends.size() >= kMostLines || (wrapped && width > kNarrow * size)) return 0;
   double widest = 0, line = 0;
