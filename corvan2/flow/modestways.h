@@ -37,6 +37,7 @@ class VNKModestWays {
 
   DKTLStory& story_;
   const VNKPageGuard guard_;
+  const bool isMap_;   ///< where each way would take as long as people wait for a key
   const bool single_;  ///< each of its lines is a paragraph
   VNKFormFit fit_;
   VNKHarm harm_;

@@ -26,3 +26,21 @@ TEST(ModestWays, ALabelStaysOnItsSideOfALine) {
   typed.Delete(7);
   EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 4)), 0);
 }
+
+// The frame of a number with its date is as wide as these, and nobody meant it to be.
+TEST(ModestWays, DatesTakeTheWhiteBesideThemBeforeTheyBreak) {
+  const EditedPage edited(
+      PdfBuilder::Page("0.4 w 10 5 m 190 5 l S BT /F 6 Tf 10 80 Td (Number) Tj 0 -8 Td (Date) Tj 50 8 Td (30064443) Tj "
+                       "0 -8 Td (7. May 2014) "
+                       "Tj -50 -30 Td (Items) "
+                       "Tj ET",
+                       kFonts));
+  const std::string items = placeOf(edited.page(), u"Items");
+  const DrawnPage before(edited.doc(), 4);
+  Typed typed(edited, u"7. May 2014");
+  typed.Type(u" and later");
+  EXPECT_NE(placeOf(edited.page(), u"2014 and later"), "");
+  EXPECT_EQ(placeOf(edited.page(), u"Items"), items);
+  typed.Delete(10);
+  EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 4)), 0);
+}
