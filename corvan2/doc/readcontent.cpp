@@ -24,6 +24,7 @@
 #include "corvan2/doc/contentpictures.h"
 #include "corvan2/doc/contentrules.h"
 #include "corvan2/doc/contentruns.h"
+#include "corvan2/doc/filledlines.h"
 #include "corvan2/doc/grounds.h"
 #include "corvan2/doc/listingrows.h"
 #include "corvan2/doc/pageitems.h"
@@ -247,6 +248,7 @@ class ContentReader {
   int arrangeFlowing(VNKPage& page, bool pictures) {
     vnkItemsDropShadows(items_);
     vnkItemsTakeLineNumbers(items_, page);
+    vnkItemsFillLines(items_);
     if (const int error = sort(page)) return error;
     vnkItemsNameEntities(items_, page);
     vnkItemsJoinListings(items_);
