@@ -1,6 +1,6 @@
 // Where nothing can make room for a text that grows (a form, in which all stays where people fill it in; a label, a
-// slide, the box of a poster), its blanks and letters come a little closer, and then they and its lines get smaller,
-// before any of it is hidden.
+// slide, the box of a poster), the blanks and letters of the paragraph that was edited come a little closer, and then
+// they and its lines get smaller, before any of it is hidden.
 #pragma once
 
 #include <cstdint>
@@ -17,8 +17,10 @@ bool vnkStoryIsFittedToForm(const DKTLStory& story);
 class VNKFormFit {
  public:
   explicit VNKFormFit(DKTLStory& story);
-  /// When the edit was brought to the page. Returns 0 or an error code.
-  int Run();
+  /// Once the edit was brought to the page, and there is no room for it: letters get smaller, down to `least` times
+  /// their size, until the text ends above `ground`. What has no room even then is left as it is. Returns 0 or an error
+  /// code.
+  int Shrink(double least, double ground);
   /// Likewise; the text is as it was written then.
   int TakeBack();
 

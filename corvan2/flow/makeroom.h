@@ -8,6 +8,3 @@
 /// back. A rule right under its last line follows that up too, as do the frames below it. Frames that would lose
 /// text by that stay where they are. What has to be drawn anew is all noted with this story.
 int vnkShowStory(DKTLStory& story);
-
-/// How far its first frame could go up before it meets something.
-double vnkStoryFindWhiteAbove(DKTLStory& story);

@@ -1,16 +1,18 @@
-// Where an edit would harm its page, its text is brought there in more modest ways. Each is tried as long as harm is
-// left, and kept when it does less:
+// Where an edit would harm its page, its text is brought there in more modest ways, from the one that is seen least on:
 //
-// - the lines end before what stands beside them;
-// - a text of single lines gets the white beside it, and others a little more below them;
-// - letters come closer and get smaller, see formfit.h.
+// - its lines end before what stands beside them;
+// - it gets the white beside, below and above it;
+// - letters come closer and get smaller, see formfit.h; in the end so small that one can just read them.
+//
+// Each way is looked at, kept when it does less harm, and taken back otherwise. The next edit begins with the text as
+// it was written, so nothing of that stays when it is short again.
 #pragma once
 
-#include <cstddef>
 #include <functional>
 
 #include "corvan2/flow/formfit.h"
 #include "corvan2/flow/pageguard.h"
+#include "global/quad.h"
 
 /// Stands around an edit, for which the text is as it was written.
 class VNKModestWays {
@@ -20,15 +22,21 @@ class VNKModestWays {
   int Bring(const std::function<int(DKTLStory&)>& edit);
 
  private:
+  using Step = std::function<int(DKTLStory&)>;
+  VNKHarm look() const;
   int run();
-  int tryWay(const std::function<int(DKTLStory&)>& way, const std::function<int(DKTLStory&)>& back);
+  int tryWay(const Step& way, const Step& back);
   int endBefore();
+  Rect findWhite() const;
   int widen();
   int reachLower();
+  int goUp();
+  int endAtWhite();
+  int shrink(double least);
 
   DKTLStory& story_;
   const VNKPageGuard guard_;
-  const bool single_;   ///< each of its lines is a paragraph
+  const bool single_;  ///< each of its lines is a paragraph
   VNKFormFit fit_;
   VNKHarm harm_;
 };

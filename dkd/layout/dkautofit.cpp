@@ -293,9 +293,11 @@ class Fit {
   void keepTops(const Scale& wanted) {
     const DKTLLine* before = nullptr;
     for (const DKTLLine& line : story_.lines) {
-      if (!before || before->galley != line.galley)
-        story_.galleys[line.galley].top +=
-            static_cast<double>(line.ascent) * (1 - growthOf(static_cast<double>(line.size), wanted));
+      if (!before || before->galley != line.galley) {
+        const double growth = growthOf(static_cast<double>(line.size), wanted);
+        story_.galleys[line.galley].top += static_cast<double>(line.ascent) * (1 - growth);
+        story_.galleys[line.galley].topSize *= growth;
+      }
       before = &line;
     }
   }

@@ -14,6 +14,7 @@
 #include "talvek3/writers/exportwords.h"
 #include "talvek3/writers/palmdoc.h"
 #include "talvek3/writers/pptx.h"
+#include "talvek3/writers/sheetplaced.h"
 #include "talvek3/writers/sheets.h"
 #include "talvek3/writers/styledwriter.h"
 
@@ -34,8 +35,8 @@ const ExportKind kKinds[] = {
     {"Simple HTML", "html", {}, exportWriteStyle<kSimple>, 1, true},
     {"Epub", "epub", {}, exportWriteEpub<kBook>, 5},
     {"Epub - CSS", "epub", {}, exportWriteEpub<kBookCSS>, 6},
-    {"Microsoft Excel (.xlsx)", "xlsx", {}, exportWriteXlsx},
-    {"Spreadsheet (.csv)", "csv", {}, exportWriteCsv},
+    {"Microsoft Excel (.xlsx)", "xlsx", {}, exportWriteXlsx, -1, false, true},
+    {"Spreadsheet (.csv)", "csv", {}, exportWriteCsv, -1, false, true},
     {"Plain Text", "txt", {}, exportWriteStyle<kText>, 0, true},
     {"Images", "", {.layout = true}, exportWriteImages},
 };
@@ -67,7 +68,8 @@ std::span<const ExportKind> exportGetTableKinds() {
 
 ExportCount exportCount(const std::vector<int>& pages, const VNKContent& content, const ExportKind& kind) {
   const bool keeps = kind.read.grounds;
-  return {static_cast<int>(pages.size()), content.scans, keeps ? 0 : static_cast<int>(content.backdrops.size())};
+  return {static_cast<int>(pages.size()), content.scans, keeps ? 0 : static_cast<int>(content.backdrops.size()),
+          kind.onlyTables ? sheetFindLeft(content) : std::vector<istr>()};
 }
 
 int exportWritePages(DKDoc* doc, const std::vector<int>& pages, const ExportKind& kind, const ExportSettings& chosen,

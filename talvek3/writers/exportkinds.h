@@ -3,6 +3,7 @@
 
 #include <span>
 #include <string_view>
+#include <vector>
 
 #include "corvan2/doc/readcontent.h"
 #include "talvek3/writers/export.h"
@@ -14,6 +15,7 @@ struct ExportKind {
   ExportWriter write;
   int number = -1;        ///< under "Output Format" in preferences; exportrules goes by it. Office formats have none
   bool inPieces = false;  ///< people can have a file for each page, or for each article
+  bool onlyTables = false;
 
   bool IsFolder() const { return !*suffix; }
 };
@@ -26,8 +28,9 @@ std::span<const ExportKind> exportGetTableKinds();
 const ExportKind* exportFindKind(std::string_view name);
 
 struct ExportCount {
-  int pages = 0, scans = 0;  ///< scans: pages of pictures without text
-  int backdrops = 0;         ///< what was drawn behind texts, and the format has no place for
+  int pages = 0, scans = 0;        ///< scans: pages of pictures without text
+  int backdrops = 0;               ///< what was drawn behind texts, and the format has no place for
+  std::vector<istr> figures = {};  ///< that stand in no table, where the format has nothing else
 };
 ExportCount exportCount(const std::vector<int>& pages, const VNKContent& content, const ExportKind& kind);
 

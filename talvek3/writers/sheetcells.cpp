@@ -6,6 +6,7 @@
 #include "global/ichartype.h"
 #include "talvek3/writers/raiseddigits.h"
 #include "talvek3/writers/sheetnumbers.h"
+#include "talvek3/writers/sheetplaced.h"
 
 namespace {
 
@@ -85,7 +86,12 @@ void turnRound(SheetTable& table) {
 void collect(const std::vector<DItem>& items, const std::vector<CharStyle>& styles, std::vector<SheetTable>& tables) {
   for (const DItem& item : items) {
     const VNKTable* table = std::get_if<VNKTable>(&item.what);
-    if (!table || table->placed) continue;
+    std::optional<VNKTable> placed;
+    if (table && table->placed) {
+      placed = sheetReadPlaced(*table);
+      table = placed ? &*placed : nullptr;
+    }
+    if (!table) continue;
     tables.push_back({table->columns, static_cast<int>(table->rows.size()), cellsOf(*table, styles)});
     turnRound(tables.back());
     for (const auto& row : table->rows)

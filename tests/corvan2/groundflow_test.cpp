@@ -174,11 +174,10 @@ TEST(GroundFlow, GroundsBesideEachOtherGrowTogether) {
 }
 
 TEST(GroundFlow, AGroundGrowsWithTheTextOnIt) {
-  constexpr const char* kGrounds[] = {"0.5 1 1 rg 5 62 90 34 re f ",
-                                      "0 g 5 62 90 34 re f q 5 62 90 34 re W n /Shaded Do Q ",
-                                      "/Pattern cs /P scn 5 62 90 34 re f ",
-                                      "0.5 1 1 rg 5 90 90 6 re f 5 84 90 6 re f 5 78 90 6 re f 5 62 90 16 re f ",
-                                      "0.5 1 1 rg 5 83.5 90 12.5 re f 5 82 90 1.5 re f 5 62 90 20 re f "};
+  constexpr const char* kGrounds[] = {
+      "0.5 1 1 rg 5 62 90 34 re f ", "0 g 5 62 90 34 re f q 5 62 90 34 re W n /Shaded Do Q ",
+      "/Pattern cs /P scn 5 62 90 34 re f ", "0.5 1 1 rg 5 90 90 6 re f 5 84 90 6 re f 5 78 90 6 re f 5 62 90 16 re f ",
+      "0.5 1 1 rg 5 83.5 90 12.5 re f 5 82 90 1.5 re f 5 62 90 20 re f "};
   for (const char* drawn : kGrounds) {
     SCOPED_TRACE(drawn);
     PdfBuilder pdf = PdfBuilder::Page(drawn + ("0 g BT /F 5 Tf " + column(10, 90, 0, 5)) + column(10, 50, 6, 3) + "ET",
@@ -569,10 +568,13 @@ TEST(GroundFlow, LabelsOfAFormGiveALittleBeforeTheyLoseText) {
   EXPECT_TRUE(typed.HasRoom());
   EXPECT_LT(typed.Size(), 5);
   EXPECT_NE(placeOf(edited.page(), u"and rest"), "");
-  typed.Type(u" and all that people do when they should be asleep, and what they would rather do then");
+  const istr more = u" and all that people do when they should be asleep, and what they would rather do then";
+  typed.Type(more);
+  EXPECT_TRUE(typed.HasRoom()) << "what one can just read is better than what nobody sees";
+  typed.Type(more + more + more);
   EXPECT_FALSE(typed.HasRoom());
   EXPECT_NEAR(typed.Size(), 5, 1e-6) << "smaller letters wouldn't help";
-  typed.Delete(95);
+  typed.Delete(9 + 4 * more.size());
   EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 4)), 0);
   EXPECT_EQ(placeOf(edited.page(), u"drink"), next);
 }

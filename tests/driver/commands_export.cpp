@@ -97,11 +97,11 @@ int exportFile(DKDoc* doc, const Options&, const Words& words) {
   ExportCount count;
   std::string folder, name;
   splitPath(stem, folder, name);
-  const int error = eachPage
-                        ? exportWriteEachPage(doc, allOf(range), *kind, settings, folder, name, progress, count)
-                        : exportWritePages(doc, allOf(range), *kind, settings, words[1], progress, count);
+  const int error = eachPage ? exportWriteEachPage(doc, allOf(range), *kind, settings, folder, name, progress, count)
+                             : exportWritePages(doc, allOf(range), *kind, settings, words[1], progress, count);
   if (error) return error;
   std::printf("%d pages, %d of them scans\n", count.pages, count.scans);
+  for (const istr& each : count.figures) std::printf("in no table: %s\n", istrtoUTF8(each).c_str());
   return 0;
 }
 

@@ -1,0 +1,114 @@
+#include "corvan2/flow/framewhite.h"
+
+#include <algorithm>
+
+#include "corvan2/page/rules.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/form/dkannotlist.h"
+#include "dkd/layout/dktlplace.h"
+#include "dkd/layout/dktlshow.h"
+#include "dkd/object/dknames.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dktextchars.h"
+#include "dkd/visual/dkvisquery.h"
+
+namespace {
+
+constexpr double kMargin = 18;      // points from the edge of the paper
+constexpr double kCapitals = 0.75;  // of the size
+constexpr double kSame = 0.5;       // points
+
+void addEdges(const Rect& box, std::vector<Rect>& edges) {
+  edges.push_back({box.top, box.left, box.top, box.right});
+  edges.push_back({box.bottom, box.left, box.bottom, box.right});
+  edges.push_back({box.top, box.left, box.bottom, box.left});
+  edges.push_back({box.top, box.right, box.bottom, box.right});
+}
+
+bool hasLetters(const DKText* text) {
+  bool any = false;
+  dkTextForEachChar(text, [&](const DKPlacedChar& c) { any |= dkTextOfCode(text->font, c.code, c.length) != u" "; });
+  return any && text->mode != 3;
+}
+
+}  // namespace
+
+VNKNeighbours vnkGalleyFindNeighbours(const DKTLStory& story, const DKTLGalley& galley) {
+  VNKNeighbours found;
+  DKMatrix upright;
+  if (!calcInverseMatrix(upright, galley.turn)) return found;
+  const std::unordered_set<const DKText*> own = dkTLGetTexts(story);
+  const DKGroup* root = dkPageGetContent(galley.page)->root;
+  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+    const auto* text = each->kind == DKVisualKind::Text ? static_cast<const DKText*>(each) : nullptr;
+    Rect seen;
+    if (text && !own.contains(text) && hasLetters(text) && vnkGetSeenBox(galley.page, text, seen))
+      found.texts.push_back(dkRectTransform(seen, upright));
+  }
+  for (const Rect& rule : vnkPageFindRules(galley.page)) found.drawn.push_back(dkRectTransform(rule, upright));
+  const Point begin{galley.box.left + kSame, galley.top};
+  for (const VNKDrawn& each : vnkPageFindDrawn(galley.page)) {
+    const Rect box = dkRectTransform(each.box, upright);
+    if (rectHasPoint(box, begin))
+      addEdges(box, found.drawn);
+    else
+      found.drawn.push_back(box);
+  }
+  for (int i = 0; i < dkPageGetAnnotCount(galley.page); ++i) {
+    const DKDict* annot = dkPageGetAnnot(galley.page, i);
+    Rect field;
+    if (dkDictGetName(annot, DKN.Subtype) == DKN.Widget && dkAnnotGetRect(annot, field))
+      found.drawn.push_back(dkRectTransform(field, upright));
+  }
+  return found;
+}
+
+bool vnkStandsBeside(const DKTLLine& line, const Rect& box) {
+  constexpr double kFrom = 0.15, kTo = 0.5;  // of the size, over the baseline
+  const double size = line.size;
+  return box.top > line.y + kFrom * size && box.bottom < line.y + kTo * size;
+}
+
+Rect vnkGalleyFindWhite(const DKTLStory& story, const DKTLGalley& galley, const VNKNeighbours& neighbours) {
+  DKMatrix upright;
+  if (!calcInverseMatrix(upright, galley.turn)) return galley.box;
+  const Rect paper = dkRectTransform(galley.page->cropBox, upright);
+  const auto number = static_cast<std::uint32_t>(&galley - story.galleys.data());
+  const DKTLLine *first = nullptr, *last = nullptr;
+  Rect text = galley.box;
+  for (const DKTLLine& line : dkTLGalleyGetLines(story, number)) {
+    if (line.flags & DKTL_LINE_OVERSET) break;
+    first = first ? first : &line;
+    last = &line;
+    text = {text.top, std::min(text.left, line.x), text.bottom, std::max(text.right, line.x + line.width)};
+  }
+  if (!first) return galley.box;
+
+  double left = text.left, right = text.right;  // as far as anything else stands
+  for (const std::vector<Rect>* boxes : {&neighbours.texts, &neighbours.drawn})
+    for (const Rect& box : *boxes) left = std::min(left, box.left), right = std::max(right, box.right);
+  left = std::max(left, paper.left + kMargin);
+  right = std::min(right, paper.right - kMargin);
+  const double size = first->size, top = first->y + kCapitals * size,
+               foot = last->y + static_cast<double>(last->descent);
+  double ceiling = paper.top - kMargin, ground = paper.bottom + kMargin;
+  const auto look = [&](const Rect& box, double beside, double over) {
+    for (const DKTLLine* line = first; line <= last; ++line) {
+      if (!vnkStandsBeside(*line, box)) continue;
+      const double middle = line->x + std::min(line->width, static_cast<double>(line->size)) / 2;
+      if (box.left > middle) right = std::min(right, box.left - beside * size);
+      if (box.right < middle) left = std::max(left, box.right + beside * size);
+    }
+    if (box.left > text.right || box.right < text.left) return;
+    if (box.bottom > top - kSame) ceiling = std::min(ceiling, box.bottom - over * size);
+    if (box.top < foot + kSame) ground = std::max(ground, box.top + over * size);
+  };
+  for (const Rect& box : neighbours.texts) look(box, kVNKApart, kVNKPad);
+  for (const Rect& box : neighbours.drawn) look(box, kVNKPad, kVNKPad / 2);
+  return {std::max(ceiling, top), std::min(left, galley.box.left), std::min(ground, foot), right};
+}
+
+double vnkGalleyGetCapitals(const DKTLStory& story, const DKTLGalley& galley) {
+  const auto lines = dkTLGalleyGetLines(story, static_cast<std::uint32_t>(&galley - story.galleys.data()));
+  return lines.empty() ? galley.box.top : lines.front().y + kCapitals * static_cast<double>(lines.front().size);
+}

@@ -1,0 +1,182 @@
+#include "corvan2/page/tableends.h"
+
+#include <algorithm>
+#include <cmath>
+#include <functional>
+#include <utility>
+
+#include "corvan2/page/figurelines.h"
+#include "corvan2/page/tables.h"
+#include "corvan2/page/vnkpage.h"
+#include "global/vnkmiddle.h"
+
+namespace {
+
+constexpr double kSame = 2;  // points between edges that are one; sums are often bold
+
+class EndFinder {
+ public:
+  EndFinder(const VNKPage& page, const std::vector<Rect>& others, VNKGrid& grid)
+      : page_(page), others_(others), grid_(grid), columns_(grid.columns.size() - 1) {
+    lines_ = vnkFindFigureLines(page, wordsIn(grid.box));
+    for (const VNKFigureLine& line : lines_)
+      for (const VNKLineText& text : line.texts) addText(text, columnAt(text));
+  }
+
+  bool Run() {
+    constexpr int kMostHead = 3, kMostSums = 6;  // lines
+    if (lines_.size() < 2) return false;
+    bool any = false;
+    for (int i = 0; i < kMostSums && takeRow(false); ++i) any = true;
+    if (std::ranges::none_of(lines_.front().texts, &VNKLineText::IsAmount)) return any;  // it has a head
+    for (int i = 0; i < kMostHead && takeRow(true); ++i) any = true;
+    return any;
+  }
+
+ private:
+  struct Column {
+    double left = HUGE_VAL, right = -HUGE_VAL;  // of its texts
+    std::vector<double> ends = {};              // of its figures
+  };
+
+  std::vector<const VNKWord*> wordsIn(const Rect& box) const {
+    std::vector<const VNKWord*> words;
+    for (const VNKWord& word : page_.words)
+      if (word.turn == grid_.turn && !word.blank && word.size > 0 && rectHasPoint(box, vnkWordGetMiddle(word)))
+        words.push_back(&word);
+    return words;
+  }
+  std::size_t columnAt(const VNKLineText& text) const {
+    const double middle = (text.left + text.right) / 2;
+    return static_cast<std::size_t>(std::upper_bound(grid_.columns.begin() + 1, grid_.columns.end() - 1, middle) -
+                                    grid_.columns.begin() - 1);
+  }
+  void addText(const VNKLineText& text, std::size_t at) {
+    Column& column = columns_[at];
+    if (text.IsAmount()) column.ends.push_back(text.right);
+    if (text.left < grid_.columns[at] - kSame || text.right > grid_.columns[at + 1] + kSame) return;
+    column.left = std::min(column.left, text.left);
+    column.right = std::max(column.right, text.right);
+  }
+
+  // The next line above or below, if it is a row of the table.
+  bool takeRow(bool above) {
+    constexpr double kFar = 60, kBeside = 15, kOver = 5;  // points
+    const double top = above ? grid_.box.top + kFar : grid_.box.bottom;
+    const std::vector<const VNKWord*> words =
+        wordsIn({top, grid_.box.left - kBeside, above ? grid_.box.top : top - kFar, grid_.box.right + kBeside});
+    VNKTextEdges edges;
+    if (above)
+      for (const Column& column : columns_)
+        if (!column.ends.empty()) edges.names.push_back(vnkGetMiddle(column.ends));
+    const std::vector<VNKFigureLine> lines = vnkFindFigureLines(page_, words, edges);
+    if (lines.empty()) return false;
+    const VNKFigureLine& line = above ? lines.back() : lines.front();
+    const Rect box{line.top, grid_.box.left, line.bottom, grid_.box.right};
+    const auto overlaps = [&box](const Rect& other) { return rectOverlap(other, box); };
+    if (std::ranges::any_of(others_, overlaps) || line.texts.front().left < grid_.box.left - kOver ||
+        line.texts.back().right > grid_.box.right + kOver)
+      return false;
+    std::vector<std::size_t> columns;
+    for (const VNKLineText& text : line.texts)
+      columns.push_back(line.texts.size() == columns_.size() ? columns.size() : columnOf(text));
+    if (std::ranges::adjacent_find(columns, std::greater_equal()) != columns.end()) return false;
+    if (!(above ? isHead(line) : isSum(line, columns))) return false;
+    if (above) widenColumns(line, columns);
+    addRow(above, line);
+    return true;
+  }
+  // The one whose texts it overlaps most, or is nearest to.
+  std::size_t columnOf(const VNKLineText& text) const {
+    const auto overlap = [&text](const Column& column) {
+      return std::min(column.right, text.right) - std::max(column.left, text.left);
+    };
+    return static_cast<std::size_t>(std::ranges::max_element(columns_, {}, overlap) - columns_.begin());
+  }
+
+  // Names above most columns, as near to the table as the lines of a head are.
+  bool isHead(const VNKFigureLine& line) const {
+    constexpr double kNear = 1;  // ems
+    constexpr int kMostWords = 5;
+    const auto isName = [](const VNKLineText& text) {
+      return text.letters > 0 && text.digits == 0 && text.words <= kMostWords;
+    };
+    return line.bottom - lines_.front().top < kNear * line.size && line.texts.size() > 1 &&
+           2 * line.texts.size() >= columns_.size() && std::ranges::all_of(line.texts, isName);
+  }
+
+  // All figures end where those of their columns do, and a name says what they are.
+  bool isSum(const VNKFigureLine& line, const std::vector<std::size_t>& columns) const {
+    constexpr double kNear = 1.7, kMore = 1.3;  // ems; times the white between the last rows
+    constexpr int kMostWords = 6;
+    const std::size_t count = lines_.size();
+    const double white = lines_[count - 2].bottom - lines_[count - 1].top;
+    if (lines_.back().bottom - line.top > std::max(kNear * line.size, kMore * white)) return false;
+    std::size_t figures = 0, names = 0;
+    for (std::size_t i = 0; i < columns.size(); ++i) {
+      const VNKLineText& text = line.texts[i];
+      if (!text.IsAmount()) {
+        if (text.words > kMostWords) return false;
+        ++names;
+        continue;
+      }
+      const std::vector<double>& ends = columns_[columns[i]].ends;
+      const auto isThere = [&text](double end) { return std::fabs(end - text.right) < kSame; };
+      if (columns[i] == 0 || 2 * std::ranges::count_if(ends, isThere) <= std::ssize(ends)) return false;
+      ++figures;
+    }
+    return figures > 0 && names > 0;
+  }
+
+  // Names are often wider than what stands below them, and set at another side.
+  void widenColumns(const VNKFigureLine& line, const std::vector<std::size_t>& columns) {
+    for (std::size_t i = 0; i < columns.size(); ++i) {
+      Column& column = columns_[columns[i]];
+      column.left = std::min(column.left, line.texts[i].left);
+      column.right = std::max(column.right, line.texts[i].right);
+    }
+    for (std::size_t i = 1; i < columns_.size(); ++i) {
+      double& edge = grid_.columns[i];
+      const double from = columns_[i - 1].right, to = columns_[i].left;
+      if (std::isfinite(from) && std::isfinite(to) && from < to && (edge < from || edge > to)) edge = (from + to) / 2;
+    }
+  }
+
+  void addRow(bool above, const VNKFigureLine& line) {
+    if (above) {
+      grid_.rows.insert(grid_.rows.begin(), line.top + 1);
+      for (VNKGridCell& cell : grid_.cells) ++cell.row;
+    } else {
+      grid_.rows.push_back(line.bottom - 1);
+    }
+    lines_.insert(above ? lines_.begin() : lines_.end(), line);
+    std::vector<VNKGridCell> cells;
+    VNKGridCell cell{above ? 0 : static_cast<int>(grid_.rows.size()) - 2, 0, 1, 1, {}};
+    for (std::size_t i = 1; i < columns_.size(); ++i) {
+      if (line.Crosses(grid_.columns[i])) {
+        ++cell.columnSpan;
+        continue;
+      }
+      cells.push_back(cell);
+      cell.column = static_cast<int>(i);
+      cell.columnSpan = 1;
+    }
+    cells.push_back(cell);
+    grid_.cells.insert(above ? grid_.cells.begin() : grid_.cells.end(), cells.begin(), cells.end());
+    grid_.box.top = grid_.rows.front();
+    grid_.box.bottom = grid_.rows.back();
+    vnkGridFinish(grid_);
+  }
+
+  const VNKPage& page_;
+  const std::vector<Rect>& others_;
+  VNKGrid& grid_;
+  std::vector<Column> columns_;
+  std::vector<VNKFigureLine> lines_;  ///< of the table
+};
+
+}  // namespace
+
+bool vnkGridTakeEnds(const VNKPage& page, const std::vector<Rect>& others, VNKGrid& grid) {
+  return EndFinder(page, others, grid).Run();
+}

@@ -1,0 +1,111 @@
+#include "talvek3/writers/sheetplaced.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "global/ichartype.h"
+
+namespace {
+
+istr textOf(const DItem& item) {
+  istr text;
+  if (const auto* para = std::get_if<ParaInfo>(&item.what))
+    for (const TextRun& run : para->runs) text += run.text;
+  return text;
+}
+// A number with its sign or unit, but no "3 to 5".
+bool isAmount(istrview text) {
+  constexpr std::size_t kLongest = 20;
+  constexpr std::ptrdiff_t kUnit = 3;  // letters
+  const auto isDigit = [](ichar c) { return vnkIsDigit(char32_t{c}); };
+  const auto isLetter = [](ichar c) { return vnkIsAlpha(char32_t{c}); };
+  const auto first = std::ranges::find_if(text, isDigit);
+  if (first == text.end() || text.size() > kLongest || std::ranges::count_if(text, isLetter) > kUnit) return false;
+  const auto end = std::find_if(text.rbegin(), text.rend(), isDigit).base();
+  return std::none_of(first, end, isLetter);
+}
+// Money has a sign or two decimals.
+bool isMoney(istrview text) {
+  const std::size_t point = text.find_last_of(u".,");
+  const std::size_t end = text.find_last_of(u"0123456789");
+  return text.find_first_of(u"$\u20AC\u00A3\u00A5\u20B9") != istrview::npos ||
+         (point != istrview::npos && end == point + 2);
+}
+
+// Each line of texts beside each other is a row: a cell may have several that stand below each other.
+std::vector<std::vector<VNKTableCell>> partRow(const std::vector<VNKTableCell>& row) {
+  const auto most = std::ranges::max_element(row, {}, [](const VNKTableCell& cell) { return cell.items.size(); });
+  if (most == row.end() || most->items.size() < 2) return {row};
+  std::vector<std::vector<VNKTableCell>> rows(most->items.size(), row);
+  for (auto& each : rows)
+    for (VNKTableCell& cell : each) cell.items.clear(), cell.rowSpan = 1;
+  for (std::size_t column = 0; column < row.size(); ++column) {
+    for (const DItem& item : row[column].items) {
+      const auto distance = [&item](const DItem& line) {
+        return std::fabs(rectCentre(line.box).y - rectCentre(item.box).y);
+      };
+      const auto line = std::ranges::min_element(most->items, {}, distance);
+      if (distance(*line) > item.box.height() / 2) return {row};
+      rows[static_cast<std::size_t>(line - most->items.begin())][column].items.push_back(item);
+    }
+  }
+  return rows;
+}
+
+// How a row of amounts is read: "Total" and what it is.
+struct NamedRow {
+  explicit NamedRow(const std::vector<VNKTableCell>& row) {
+    constexpr std::ptrdiff_t kMostWords = 6;
+    bool name = false;
+    for (const VNKTableCell& cell : row) {
+      for (const DItem& item : cell.items) {
+        const istr text = textOf(item);
+        if (isAmount(text)) {
+          amounts += name;
+          money |= name && isMoney(text);
+        } else if (vnkHasLetter(text)) {
+          name = true;
+          wordy |= std::ranges::count(text, u' ') >= kMostWords;
+        }
+      }
+    }
+  }
+  std::size_t amounts = 0;  // behind a name
+  bool money = false;       // among them
+  bool wordy = false;       // running text stands beside them
+};
+
+// A single row may be the head of the page, or belong to a drawing, unless it says money or has many figures.
+bool saysAmounts(const std::vector<std::vector<VNKTableCell>>& rows) {
+  constexpr std::size_t kMany = 3;
+  std::vector<NamedRow> read(rows.begin(), rows.end());
+  if (std::ranges::any_of(read, &NamedRow::wordy)) return false;
+  const auto named = std::ranges::count_if(read, [](const NamedRow& row) { return row.amounts > 0; });
+  return named > 1 ? 2 * named >= std::ssize(rows)
+                   : rows.size() == 1 && (read.front().money || read.front().amounts >= kMany);
+}
+
+}  // namespace
+
+std::optional<VNKTable> sheetReadPlaced(const VNKTable& placed) {
+  VNKTable table = placed;
+  table.rows.clear();
+  for (const auto& row : placed.rows) std::ranges::move(partRow(row), std::back_inserter(table.rows));
+  return saysAmounts(table.rows) ? std::optional(std::move(table)) : std::nullopt;
+}
+
+std::vector<istr> sheetFindLeft(const VNKContent& content) {
+  std::vector<istr> left;
+  const auto add = [&left](const DItem& item) {
+    if (istr text = textOf(item); isAmount(text)) left.push_back(std::move(text));
+  };
+  for (const DItem& item : content.items) {
+    add(item);
+    const auto* table = std::get_if<VNKTable>(&item.what);
+    if (!table || !table->placed || sheetReadPlaced(*table)) continue;
+    for (const auto& row : table->rows)
+      for (const VNKTableCell& cell : row) std::ranges::for_each(cell.items, add);
+  }
+  return left;
+}

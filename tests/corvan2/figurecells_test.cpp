@@ -1,0 +1,124 @@
+// Tables that lines and white tell only in part: their figures, heads and sums tell the rest.
+#include <gtest/gtest.h>
+
+#include <string>
+
+#include "corvan2/page/tables.h"
+#include "corvan2/page/vnkpage.h"
+#include "global/icharencode.h"
+#include "tests/visual/editedpage.h"
+
+namespace {
+
+std::string text(double x, double y, std::string_view letters) {
+  return "BT /F 8 Tf " + std::to_string(x) + " " + std::to_string(y) + " Td (" + std::string(letters) + ") Tj ET ";
+}
+// Figures of Helvetica are as wide as each other.
+std::string figure(double right, double y, std::string_view digits) {
+  double width = 0;
+  for (const char c : digits) width += c == ',' || c == '.' ? 0.278 : 0.556;
+  return text(right - 8 * width, y, digits);
+}
+std::string line(double left, double y, double right) {
+  return std::to_string(left) + " " + std::to_string(y) + " m " + std::to_string(right) + " " + std::to_string(y) +
+         " l S ";
+}
+std::string upright(double x, double bottom, double top) {
+  return std::to_string(x) + " " + std::to_string(bottom) + " m " + std::to_string(x) + " " + std::to_string(top) +
+         " l S ";
+}
+
+// A row in a line, its cells parted by "|"; tables by an empty line.
+std::string rowsOf(const std::string& content) {
+  PdfBuilder pdf;
+  pdf.Add("<</Type/Catalog/Pages 2 0 R>>");
+  pdf.Add("<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 400 300]>>");
+  pdf.Add(
+      "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica"
+      ">>>>>>>>");
+  pdf.AddStream("", content);
+  const EditedPage edited(pdf);
+  const VNKPage page = vnkPageAnalyse(edited.page());
+  std::string rows;
+  for (const VNKTableArea& area : page.tables) {
+    std::vector<std::string> cells(area.grid.cells.size());
+    for (const VNKWord& word : page.words) {
+      const int cell = word.blank ? -1 : vnkGridFindCell(area.grid, vnkWordGetMiddle(word));
+      if (cell < 0) continue;
+      std::string& all = cells[static_cast<std::size_t>(cell)];
+      all += (all.empty() ? "" : " ") + istrtoUTF8(vnkWordText(page, word));
+    }
+    int row = 0;
+    for (std::size_t i = 0; i < cells.size(); ++i) {
+      const bool anew = area.grid.cells[i].row != row;
+      row = area.grid.cells[i].row;
+      rows += (i == 0 ? "" : anew ? "\n" : "|") + cells[i];
+    }
+    rows += "\n\n";
+  }
+  return rows;
+}
+
+}  // namespace
+
+TEST(FigureCells, FiguresBesideEachOtherAreColumnsWithoutALine) {
+  std::string content = text(20, 252, "Name") + text(120, 252, "2024") + text(180, 252, "2025");
+  const char* const names[] = {"Apples", "Pears", "Plums", "Nuts"};
+  for (int i = 0; i < 4; ++i)
+    content += text(20, 232 - 20 * i, names[i]) + figure(150, 232 - 20 * i, "1,5" + std::to_string(10 + i)) +
+               figure(200, 232 - 20 * i, std::to_string(20 + i) + ".5");
+  for (int i = 0; i < 6; ++i) content += line(15, 265 - 20 * i, 215);
+  content += upright(15, 165, 265) + upright(100, 165, 265) + upright(215, 165, 265);
+  EXPECT_EQ(rowsOf(content),
+            "Name|2024|2025\nApples|1,510|20.5\nPears|1,511|21.5\nPlums|1,512|22.5\nNuts|1,513|23.5\n\n");
+}
+
+TEST(FigureCells, ASignOfMoneyStaysWithItsFigure) {
+  std::string content;
+  const char* const names[] = {"Apples", "Pears", "Plums", "Nuts"};
+  for (int i = 0; i < 4; ++i)
+    content += text(20, 232 - 20 * i, names[i]) + text(169, 232 - 20 * i, "$") +
+               figure(200, 232 - 20 * i, std::to_string(20 + i) + ".50");
+  for (int i = 0; i < 5; ++i) content += line(15, 245 - 20 * i, 215);
+  content += upright(15, 165, 245) + upright(100, 165, 245) + upright(215, 165, 245);
+  EXPECT_EQ(rowsOf(content), "Apples|$ 20.50\nPears|$ 21.50\nPlums|$ 22.50\nNuts|$ 23.50\n\n");
+}
+
+TEST(FigureCells, NamesWithoutLinesBetweenThemAreParted) {
+  std::string content;
+  const char* const names[] = {"Apples", "Pears", "Plums", "Nuts"};
+  for (int i = 0; i < 4; ++i)
+    content += text(20, 232 - 20 * i, names[i]) + figure(150, 232 - 20 * i, "1,5" + std::to_string(10 + i)) +
+               figure(200, 232 - 20 * i, std::to_string(20 + i) + ".5");
+  for (int i = 0; i < 5; ++i) content += line(i % 4 ? 100 : 15, 245 - 20 * i, 215);
+  content += upright(15, 165, 245) + upright(100, 165, 245) + upright(160, 165, 245) + upright(215, 165, 245);
+  EXPECT_EQ(rowsOf(content), "Apples|1,510|20.5\nPears|1,511|21.5\nPlums|1,512|22.5\nNuts|1,513|23.5\n\n");
+}
+
+// The head is set at the left, and the sum below the last line.
+TEST(TableEnds, HeadsAndSumsBelongToTheRowsBetweenLines) {
+  std::string content = text(20, 250, "Item") + text(100, 250, "Amount") + text(170, 250, "Price");
+  const char* const names[] = {"Apples", "Pears", "Plums"};
+  for (int i = 0; i < 3; ++i)
+    content += text(20, 236 - 14 * i, names[i]) + figure(145, 236 - 14 * i, std::to_string(3 + i)) +
+               figure(200, 236 - 14 * i, std::to_string(20 + i) + ".50");
+  for (int i = 0; i < 4; ++i) content += line(15, 246 - 14 * i, 205);
+  content += upright(15, 204, 246) + upright(90, 204, 246) + upright(155, 204, 246) + upright(205, 204, 246);
+  content += text(120, 192, "Sum") + figure(200, 192, "64.50");
+  EXPECT_EQ(rowsOf(content), "Item|Amount|Price\nApples|3|20.50\nPears|4|21.50\nPlums|5|22.50\n|Sum|64.50\n\n");
+}
+
+TEST(ItemTables, LinesBelowAnItemDescribeIt) {
+  std::string content = text(20, 280, "No") + text(60, 280, "Description") + text(220, 280, "Price") +
+                        text(300, 280, "Total") + line(15, 274, 330);
+  for (int i = 0; i < 3; ++i) {
+    const double y = 255 - 56 * i;
+    content += figure(30, y, std::to_string(i + 1)) + text(60, y, "Room " + std::to_string(7 + i) + " with a view") +
+               figure(240, y, "12.50") + figure(320, y, "25.00") + text(60, y - 14, "Two nights, and breakfast") +
+               text(60, y - 28, "Guest: Miller");
+  }
+  const auto item = [](const char* number, const char* room) {
+    return std::string(number) + "|Room " + room + " with a view Two nights, and breakfast Guest: Miller|12.50|25.00\n";
+  };
+  EXPECT_EQ(rowsOf(content), "No|Description|Price|Total\n" + item("1", "7") + item("2", "8") + item("3", "9") + "\n");
+}
