@@ -179,3 +179,22 @@ TEST(Footnotes, UnderSeveralColumnsGrowUpwards) {
   EXPECT_EQ(placeOf(edited.page(), u"110").substr(0, 4), "105 ");
   EXPECT_EQ(placeOf(edited.page(1), u"121").substr(0, 3), "10 ");
 }
+
+TEST(Footnotes, NotesOfATableDontComeBetweenTwoPartsOfASentence) {
+  constexpr const char* kTrees[] = {"alder", "birch", "cedar", "elder",  "fir",   "hazel",  "ivy",   "larch",
+                                    "maple", "oak",   "pine",  "quince", "rowan", "spruce", "tulip", "willow"};
+  const auto lines = [&kTrees](std::size_t first, std::size_t count) {
+    std::string text = "BT /F 5 Tf 1 0 0 1 10 90 Tm 6 TL ";
+    for (std::size_t i = first; i < first + count; ++i)
+      text += std::string("(and the ") + kTrees[i % 16] + " grows beside the " + kTrees[(i * 7 + 3) % 16] +
+              " in all of the old woods here) Tj T* ";
+    return text;
+  };
+  EditedPage edited(
+      pages(lines(0, 10) + "/F 4 Tf 5 TL 1 0 0 1 10 24 Tm (NOTE: These trees were counted by hand in the year of the "
+                           "great storm, so) Tj T* (some may be missing.) Tj T* (SOURCE: Our own books.) Tj ET",
+            lines(10, 12) + "ET"));
+  Typed(edited, u"storm").Type(u" which nobody here will ever forget, for it came at night and took the roofs");
+  EXPECT_NE(placeOf(edited.page(0), u"SOURCE"), "");
+  EXPECT_EQ(placeOf(edited.page(1), u"SOURCE"), "");
+}

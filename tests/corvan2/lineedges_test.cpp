@@ -22,6 +22,14 @@ TEST(LineEdges, LinesThatEndBelowEachOtherAreSetRight) {
   }
 }
 
+TEST(LineEdges, NumbersOnTheAxisOfADiagramLabelNoLineBesideIt) {
+  const EditedPage edited(pageWith(
+      "/F 3.5 Tf 1 0 0 1 10 84 Tm (0.48) Tj 1 0 0 1 10 72 Tm (0.46) Tj /F 5 Tf 6 TL 1 0 0 1 30 90 Tm (People who live) "
+      "Tj T* (are in poor health) Tj T* (more often than it) Tj T* (was before the last) Tj T* (year ended.) Tj"));
+  EXPECT_EQ(read(edited.page()),
+            "0.48|0.46#People who live are in poor health more often than it was before the last year ended.#");
+}
+
 TEST(LineEdges, ShortLinesMayEndBelowEachOtherByChance) {
   const EditedPage edited(pageWith(
       "10 TL 10 90 Td (A \\(via name object\\)) Tj T* (B \\(via string object\\)) Tj T* (C \\(via name object\\)) Tj"));
