@@ -5,7 +5,9 @@
 #include "corvan2/doc/pagebreaks.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/edit/dkannotredact.h"
+#include "dkd/file/dkstream.h"
 #include "dkd/font/dkfont.h"
+#include "dkd/object/dknames.h"
 #include "dkd/save/dkredact.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "global/vnkerror.h"
@@ -37,7 +39,45 @@ std::vector<Quad> quadsOf(const DKPageText& text, const std::vector<DKTextRange>
   return quads;
 }
 
+// Whether one of the strings of an object has a redacted word. What it refers to is looked at by itself.
+bool hasRedacted(DKDoc* redacted, const DKObj& value) {
+  if (value.type == DKType::String) {
+    istr text = dkString2ichar(value.asString());
+    return dkTextRedact(redacted, text) || dkBytesHaveRedacted(redacted, value.asString());
+  }
+  const auto has = [&](const DKObj& each) { return hasRedacted(redacted, each); };
+  if (value.type == DKType::Array) return std::any_of(value.array->begin(), value.array->end(), has);
+  const DKDict* dict = value.asDict();
+  return dict && std::any_of(dict->begin(), dict->end(), [&](const DKDictEntry& each) { return has(each.value); });
+}
+
+bool streamHasRedacted(DKDoc* redacted, const DKStream* stream) {
+  DKStreamData data;
+  return dkStreamDecode(stream, data) == 0 && !data.imageFilter && dkBytesHaveRedacted(redacted, data.bytes);
+}
+
 }  // namespace
+
+VNKRedactedLeft vnkFindRedacted(DKDoc* redacted, DKDoc* saved) {
+  VNKRedactedLeft left;
+  if (!dkDocHasRedactedWords(redacted)) return left;
+  const VNKErrorGuard guard;
+  dkDocForEachPage(saved, dkDocGetAllPages(saved), nullptr, [&](DKPage* page, int index) {
+    istr text = vnkPageGetAllText(page).text;
+    if (dkTextRedact(redacted, text)) left.pages.push_back(index);
+    return 0;
+  });
+  const DKLookScope look(saved->xref);
+  for (std::uint32_t number = 1; number < saved->xref.entries.size(); ++number) {
+    const DKObj value = dkDocGetObj(saved, dkRefMake(number, saved->xref.entries[number].generation));
+    const DKStream* stream = value.asStream();
+    if (stream && dkDictGet(stream->dict, DKN.Type).isName(dkNameCreate("EmbeddedFile")))
+      left.attached = left.attached || streamHasRedacted(redacted, stream);
+    else if (!left.elsewhere)
+      left.elsewhere = hasRedacted(redacted, value) || (stream && streamHasRedacted(redacted, stream));
+  }
+  return left;
+}
 
 VNKRedacted vnkDocRedactText(DKDoc* doc, const DKTextSearch& wanted, const DKRedactStyle& style,
                              VNKProgress* progress) {

@@ -17,3 +17,13 @@ struct VNKRedacted {
 
 /// On all pages and in whatever goes with them.
 VNKRedacted vnkDocRedactText(DKDoc* doc, const DKTextSearch& search, const DKRedactStyle& style, VNKProgress* progress);
+
+/// Where a file still has words that were redacted in the document it was saved from.
+struct VNKRedactedLeft {
+  std::vector<int> pages;
+  bool attached = false;   ///< in attached files, which are somebody's own
+  bool elsewhere = false;  ///< in data that pages don't show
+  bool IsEmpty() const { return pages.empty() && !attached && !elsewhere; }
+};
+/// Reads the saved document as other programs would: the text of its pages, and all its strings and streams.
+VNKRedactedLeft vnkFindRedacted(DKDoc* redacted, DKDoc* saved);

@@ -14,15 +14,14 @@ class VNKProgress;
 struct DKRevisionChanges {
   bool comments = false;       ///< were added, changed or taken away
   bool other = false;          ///< anything that signing, filling in and commenting don't do
-  bool endless = false;        ///< its pages take too long to draw, so nobody knows
-  std::string where;           ///< the first such place: "Root/Pages/0/Contents", "a field covers part of page 1"
+  std::string where;           ///< the first such place: "Root/Pages/0/Contents", or a page with what stood there
   std::set<istr> fields;       ///< whole names of those that were filled in
   std::set<DKRef> signatures;  ///< fields of signatures that show something and were not there, or not signed
 };
 
 /// Compares the first `length` bytes of a file, as a document, with the whole, which nobody has edited since it was
 /// opened. Both are read as pages are, and drawn where new objects could show something else. Returns 0 or an error
-/// code.
+/// code, `VNK_CANCEL` when the progress object stopped it.
 int dkDocCompareRevision(DKDoc* file, std::uint64_t length, DKRevisionChanges& changes,
                          VNKProgress* progress = nullptr);
 

@@ -2,7 +2,8 @@
 // their fields, and so give other elements and lists new kids; what these said before has to stay.
 #include "dkd/document/dktagchanges.h"
 
-#include <unordered_set>
+#include <set>
+#include <unordered_map>
 
 #include "dkd/document/dkdoc.h"
 #include "dkd/object/dknames.h"
@@ -17,17 +18,26 @@ class Speech {
 
   bool IsSame() {
     static const DKName kTree = dkNameCreate("StructTreeRoot");
-    const DKDict* before = dkDictGetDict(before_->catalog, kTree);
-    return !before || isSame(before, dkDictGetDict(now_->catalog, kTree), 0);
+    const DKDict *before = dkDictGetDict(before_->catalog, kTree), *now = dkDictGetDict(now_->catalog, kTree);
+    return !before || (isSame(before, now, 0) && hasSameRoles(before, now));
   }
 
  private:
   // Elements, and references to marked content or to objects.
   bool isSame(const DKDict* before, const DKDict* now, int depth) {
-    static const DKName kSpoken[] = {dkNameCreate("ActualText"), dkNameCreate("Alt"), dkNameCreate("E")},
-                        kLeadsTo[] = {DKN.MCID, DKN.Pg, dkNameCreate("Obj")};
     if (!now || depth > kDeepest) return false;
-    if (before->ref && !seen_.insert(before->ref).second) return true;
+    if (!before->ref) return saysTheSame(before, now, depth);
+    const auto [known, fresh] = same_.try_emplace(before->ref, true);  // those that hold themselves are the same
+    if (!fresh) return known->second;
+    return same_[before->ref] = saysTheSame(before, now, depth);
+  }
+
+  bool saysTheSame(const DKDict* before, const DKDict* now, int depth) {
+    static const DKName kSpoken[] = {dkNameCreate("ActualText"), dkNameCreate("Alt"), dkNameCreate("E"), DKN.Lang},
+                        kLeadsTo[] = {DKN.MCID, DKN.Pg, dkNameCreate("Obj")};
+    const DKName role = dkDictGetName(before, DKN.S);
+    if (dkDictGetName(now, DKN.S) != role) return false;
+    if (role) roles_.insert(role);
     for (const DKName key : kSpoken)
       if (dkDictGet(before, key).asString() != dkDictGet(now, key).asString()) return false;
     for (const DKName key : kLeadsTo) {
@@ -35,6 +45,19 @@ class Speech {
       if (a ? !b || !dkObjEqual(*a, *b) : b != nullptr) return false;
     }
     return hasSameKids(Kids(before), Kids(now), depth + 1);
+  }
+
+  // What the document's own names of elements stand for: paragraphs that become artifacts are read to nobody.
+  bool hasSameRoles(const DKDict* before, const DKDict* now) const {
+    static const DKName kRoleMap = dkNameCreate("RoleMap");
+    const DKDict *a = dkDictGetDict(before, kRoleMap), *b = dkDictGetDict(now, kRoleMap);
+    for (DKName role : roles_)
+      for (int i = 0; role && i < kDeepest; ++i) {
+        const DKName next = dkDictGetName(a, role);
+        if (dkDictGetName(b, role) != next) return false;
+        role = next;
+      }
+    return true;
   }
 
   // One kid need not be in a list.
@@ -85,7 +108,8 @@ class Speech {
   }
 
   DKDoc *before_, *now_;
-  std::unordered_set<DKRef> seen_;
+  std::unordered_map<DKRef, bool> same_;  // elements of both, by their common number
+  std::set<DKName> roles_;                // that elements have
 };
 
 }  // namespace

@@ -380,6 +380,7 @@ DKObj DKScanner::dictionary(bool references, int depth) {
     entries[contents].value = makeString(bytes, sealed->hex);
   }
   DKDict* dict = pool_ ? dkDictCreateFrom(doc_, *pool_, entries.data() + first, entries.size() - first) : nullptr;
+  doubled_ |= dict && dict->count < entries.size() - first;
   entries.resize(first);
   return DKObj(dict);
 }

@@ -57,6 +57,8 @@ class DKScanner {
   bool atEnd() const { return at_ == end_; }
   /// Whether something ended with the bytes before it was complete: more bytes would have changed the value.
   bool cutShort() const { return cutShort_; }
+  /// Whether a dictionary had a key twice. Here the last one counts, for some other programs the first.
+  bool doubled() const { return doubled_; }
 
  private:
   bool value(DKObj& value, bool references, int depth);
@@ -77,7 +79,7 @@ class DKScanner {
   VNKChain* pool_ = nullptr;
   const DKSecurity* security_ = nullptr;
   DKRef ref_ = 0;
-  bool cutShort_ = false;
+  bool cutShort_ = false, doubled_ = false;
 };
 
 /// A value of the document, references included, from its text.

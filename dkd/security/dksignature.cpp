@@ -7,12 +7,15 @@
 
 #include <algorithm>
 #include <array>
+#include <chrono>
 #include <functional>
 #include <map>
+#include <optional>
 #include <set>
 
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dkrevision.h"
+#include "dkd/document/dksettings.h"
 #include "dkd/file/dkscan.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
@@ -308,6 +311,39 @@ class Checker {
   Digests digests_;
 };
 
+// ---- What came later
+
+// Files can make it endless to read and to draw them.
+class Changes {
+ public:
+  Changes(DKDoc* file, VNKProgress* progress) : file_(file) {
+    const Clock::time_point end = Clock::now() + kLongest;
+    limit_.SetCallbacks({{}, {}, [=] { return Clock::now() > end || (progress && progress->PollStep()); }});
+    dkSettings().openProgress = &limit_;
+  }
+
+  /// Since the revision that ends there; nullptr when that takes too long, or somebody has stopped it.
+  const DKRevisionChanges* Since(std::uint64_t revision) {
+    const auto [since, fresh] = known_.try_emplace(revision);
+    std::optional<DKRevisionChanges>& changes = since->second;
+    if (fresh) {
+      const int error = dkDocCompareRevision(file_, revision, changes.emplace(), &limit_);
+      if (error == VNK_CANCEL) changes.reset();
+      if (changes && error) changes->other = true;
+    }
+    return changes ? &*changes : nullptr;
+  }
+
+ private:
+  using Clock = std::chrono::steady_clock;
+  static constexpr std::chrono::seconds kLongest{30};  // for all of them
+
+  DKDoc* file_;
+  const DKSettingsScope scope_;
+  VNKProgress limit_;
+  std::map<std::uint64_t, std::optional<DKRevisionChanges>> known_;
+};
+
 // ---- What signatures allow
 
 struct Rules {
@@ -354,8 +390,6 @@ void judge(const Rules& rules, const DKRevisionChanges& changes, const std::vect
       return each.result.field == field && each.intact && each.ranges.end > signature.ranges.end;
     });
   };
-  if (changes.endless)
-    return signature.Refuse(DKSigned::Unchecked, "the pages take too long to compare: " + changes.where);
   std::string reason;
   if (changes.other)
     reason = "changed later: " + changes.where;
@@ -478,18 +512,20 @@ int dkSourceValidateSignatures(std::shared_ptr<VNKSource> source, istrview passw
     checker.Bytes(each);
     if (progress && progress->cancelled()) return VNK_CANCEL;
   }
-  std::map<std::uint64_t, DKRevisionChanges> changes;  // by the end of the revision
+  Changes changes(file.get(), progress);
   for (Signature& each : found) {
     if (each.timestamp || !each.intact) continue;
-    const auto [since, fresh] = changes.try_emplace(each.ranges.end);
-    if (fresh && dkDocCompareRevision(file.get(), each.ranges.end, since->second, progress) != 0)
-      since->second.other = true;
-    if (progress && progress->PollStep()) return VNK_CANCEL;
+    const DKRevisionChanges* since = changes.Since(each.ranges.end);
+    if (progress && progress->cancelled()) return VNK_CANCEL;
+    if (!since) {
+      each.Refuse(DKSigned::Unchecked, "the pages take too long to compare");
+      continue;
+    }
     Rules rules;
     for (const Signature& other : found) {
       if (other.ranges.end && other.ranges.end <= each.ranges.end) rules.Add(other);
     }
-    judge(rules, since->second, found, each);
+    judge(rules, *since, found, each);
     each.result.closed = rules.level == 1;
     each.result.mayFill = rules.level != 1;
     each.result.locked = rules.locked;

@@ -4,10 +4,12 @@
 // source is rip/ripsignlooks.cpp.
 #pragma once
 
+#include <optional>
 #include <set>
 #include <string>
 
 #include "dkd/object/dkobj.h"
+#include "global/quad.h"
 
 struct DKPage;
 class VNKProgress;
@@ -16,9 +18,11 @@ class VNKProgress;
 struct DKLaterLooks {
   std::set<DKRef> widgets;  ///< signatures, and fields that were filled in
   bool comments = false;
+  std::optional<Rect> anything;  ///< a place of the page in which somebody is about to draw
 };
 
 /// `where` names the page and what people read in such a place; it is empty when the page shows all that it did, and
-/// nothing else besides what came later. Returns 0 or an error code.
+/// nothing else besides what came later. For one and the same page the question is only whether that lies well on it.
+/// Returns 0 or an error code.
 int dkPageFindOtherLook(DKPage* before, DKPage* now, const DKLaterLooks& later, VNKProgress* progress,
                         std::string& where);

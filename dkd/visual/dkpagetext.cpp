@@ -1,6 +1,7 @@
 #include "dkd/visual/dkpagetext.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <unordered_map>
 
@@ -224,11 +225,13 @@ void findPattern(const DKPageText& page, const DKTextSearch& search, const istr&
   findUpTo(page.text.size());
 }
 
-// A blank on which the next letter stands: some programs part words so, and nobody sees it.
+// A blank on which a letter beside it stands: some programs part words so, and nobody sees it.
 bool isCovered(const DKPageText& page, std::size_t at) {
-  Rect common;
   const Rect& blank = page.boxes[at];
-  return rectIntersect(common, blank, page.boxes[at + 1]) && rectArea(common) > rectArea(blank) / 2;
+  return std::ranges::any_of(std::array{at - 1, at + 1}, [&](std::size_t beside) {
+    Rect common;
+    return rectIntersect(common, blank, page.boxes[beside]) && rectArea(common) > rectArea(blank) / 2;
+  });
 }
 
 }  // namespace

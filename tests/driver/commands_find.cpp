@@ -51,7 +51,14 @@ int redact(DKDoc* doc, const Options&, const Words& words) {
   for (const int page : redacted.unreadable) std::printf("page %d is unreadable\n", page + 1);
   for (const int page : redacted.damaged) std::printf("page %d is damaged, and may still have the text\n", page + 1);
   std::printf("%zu places\n", redacted.count);
-  return dkDocSave(doc, words[1]);
+  if (const int error = dkDocSave(doc, words[1])) return error;
+  std::unique_ptr<DKDoc> saved;
+  if (const int error = dkDocOpen(words[1], {}, saved)) return error;
+  const VNKRedactedLeft left = vnkFindRedacted(doc, saved.get());
+  for (const int page : left.pages) std::printf("left on page %d\n", page + 1);
+  if (left.attached) std::printf("left in attached files\n");
+  if (left.elsewhere) std::printf("left in other data\n");
+  return 0;
 }
 
 int redactArea(DKDoc* doc, const Options&, const Words& words) {

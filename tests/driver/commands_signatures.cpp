@@ -21,9 +21,10 @@ int signatures(DKDoc* doc, const Options&, const Words& words) {
   std::vector<DKSignature> found;
   if (const int error = dkDocValidateSignatures(doc, trust, nullptr, found)) return error;
   for (const DKSignature& each : found) {
-    const char* content = each.content == DKSigned::Whole    ? "whole"
-                          : each.content == DKSigned::Filled ? "filled"
-                                                             : "bad";
+    const char* content = each.content == DKSigned::Whole       ? "whole"
+                          : each.content == DKSigned::Filled    ? "filled"
+                          : each.content == DKSigned::Unchecked ? "unchecked"
+                                                                : "bad";
     const istr signer = each.chain.empty() ? istr() : each.chain[0].name;
     std::printf("%s\t%s\t%s\t%s\t%s\n", istrtoUTF8(each.fieldName).c_str(), content,
                 each.trusted ? "trusted" : "untrusted", istrtoUTF8(signer).c_str(), each.reason.c_str());

@@ -27,7 +27,9 @@
 #include "dkd/save/dkprint.h"
 #include "dkd/save/dkredact.h"
 #include "dkd/save/dkredactcontent.h"
+#include "dkd/save/dksave.h"
 #include "global/vnkerror.h"
+#include "global/vnkfile.h"
 #include "tests/visual/editedpage.h"
 
 using namespace std::string_literals;
@@ -165,7 +167,8 @@ TEST(Redact, WordsGoHoweverTheyAreHiddenOrSpaced) {
         "BT /F 10 Tf 0 Tz 20 50 Td (secret) Tj ET", "BT /F 10 Tf 900 900 Td (secret) Tj ET",
         "BT /F 10 Tf 12 TL 50 90 Td (s) Tj (e) ' (c) ' (r) ' (e) ' (t) ' ET",
         "BT /F 10 Tf 10 40 Td (The left column's sec-) Tj 110 40 Td (ret of the right one) Tj ET",
-        "BT /F 10 Tf 10 80 Td (ask me@sec) Tj 0 -12 Td (ret.org) Tj ET"}) {
+        "BT /F 10 Tf 10 80 Td (ask me@sec) Tj 0 -12 Td (ret.org) Tj ET",
+        "BT /F 10 Tf 10 50 Td [(sec) 500 ( ) -222 (ret)] TJ ET"}) {
     PdfBuilder pdf = PdfBuilder::Page(content, std::string(kFonts) + "/Properties<</L 5 0 R>>");
     pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[5 0 R]/D<</OFF[5 0 R]>>>>>>");
     pdf.Add("<</Type/OCG/Name(layer)>>");
@@ -173,6 +176,25 @@ TEST(Redact, WordsGoHoweverTheyAreHiddenOrSpaced) {
     EXPECT_EQ(vnkDocRedactText(edited.doc(), {u"secret"}, kStyle, nullptr).count, 1u) << content;
     const std::string all = written(edited);
     for (const char* part : {"sec", "ret", "(s)"}) EXPECT_EQ(all.find(part), std::string::npos) << content;
+  }
+}
+
+TEST(Redact, WhatIsLeftInTheSavedFileIsNamed) {
+  for (const bool attached : {false, true}) {
+    PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 50 Td (secret) Tj ET", kFonts);
+    pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/Names<</EmbeddedFiles<</Names[(a)<</F(a.txt)/EF<</F 5 0 R>>>>]>>>>>>");
+    pdf.AddStream("/Type/EmbeddedFile", attached ? "the secret" : "none");
+    const EditedPage edited(pdf);
+    EXPECT_EQ(vnkDocRedactText(edited.doc(), {u"secret"}, kStyle, nullptr).count, 1u);
+    VNKMemoryOutput out;
+    std::unique_ptr<DKDoc> saved, before;
+    ASSERT_EQ(dkDocWrite(edited.doc(), out, nullptr, {}), 0);
+    ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(out.Take()), {}, saved), 0);
+    const VNKRedactedLeft left = vnkFindRedacted(edited.doc(), saved.get());
+    EXPECT_EQ(left.attached, attached);
+    EXPECT_TRUE(left.pages.empty() && !left.elsewhere);
+    ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, before), 0);
+    EXPECT_EQ(vnkFindRedacted(edited.doc(), before.get()).pages.size(), 1u) << "as if nothing had been taken out";
   }
 }
 

@@ -4,6 +4,7 @@
 #include <sys/file.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/sysmacros.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -54,6 +55,18 @@ TEST(Files, APipeOrAFolderIsNeverReplaced) {
   EXPECT_EQ(vnkWriteFile(pipe, "new"), VNK_CREATE_FAILED);
   EXPECT_TRUE(fs::is_fifo(pipe));
   EXPECT_EQ(vnkWriteFile(folder.path(), "new"), VNK_CREATE_FAILED);
+}
+
+TEST(Files, ADeviceTakesTheContentAndStaysOne) {
+  const TempFolder folder;
+  const std::string null = folder.file("null"), full = folder.file("full");
+  if (mknod(null.c_str(), S_IFCHR | 0600, makedev(1, 3)) != 0 ||
+      mknod(full.c_str(), S_IFCHR | 0600, makedev(1, 7)) != 0)
+    GTEST_SKIP() << "only the superuser makes devices";
+  EXPECT_EQ(vnkWriteFile(null, "new"), 0);
+  EXPECT_EQ(vnkWriteFile(full, "new"), VNK_WRITE_FAILED);
+  EXPECT_TRUE(fs::is_character_file(null));
+  EXPECT_TRUE(fs::is_character_file(full));
 }
 
 TEST(Files, AFullDiskIsReportedAndLeavesTheOldFile) {

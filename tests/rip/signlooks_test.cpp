@@ -52,8 +52,9 @@ TEST(SignLooks, WhatWasSignedIsStillSeenAndNothingElse) {
       {"a one that becomes a four", kPage, "1.2 w 64 82 m 71 82 l S", field, true, false, said},
       {"a white box on paper alone", kPage, "1 g 0 70 200 30 re f", paper, true, false, said},
       {"a white box where people sign", kPage, "1 g 0 0 200 70 re f", field, true, false, ""},
-      {"a pen's strokes through the text", kPage, "1 w 10 70 m 40 95 l 70 75 l 90 95 l 120 70 l S", field, true, false,
-       ""},
+      {"a pen's strokes through words", kPage, "1 w 10 70 m 20 95 l 30 75 l 40 95 l 50 70 l S", field, true, false, ""},
+      {"a line through them", kPage, "1 w 5 84 m 62 84 l S", field, true, false, said},
+      {"and through the price", kPage, "1 w 50 70 m 60 95 l 75 75 l 90 95 l 99 70 l S", field, true, false, said},
       {"a comment", kPage, "0 0 9 9 re f", "/Subtype/Square/F 4", false, true, ""},
   };
   const std::unique_ptr<DKDoc> before = pageWith(kPage, "", "");
@@ -67,4 +68,52 @@ TEST(SignLooks, WhatWasSignedIsStillSeenAndNothingElse) {
     EXPECT_EQ(dkPageFindOtherLook(dkDocGetPage(before.get(), 0), page, later, nullptr, where), 0) << each.name;
     EXPECT_EQ(where, each.where) << each.name;
   }
+}
+
+// Letters of a page are known, and on scans every sign can be a figure.
+TEST(SignLooks, NumbersDontGoOnBesideThem) {
+  const std::string text = "BT /F 12 Tf 10 40 Td (100) Tj ET ";  // ends at 30
+  std::string scan;                                              // the same as outlines
+  for (const int x : {10, 17, 24})
+    scan += std::to_string(x) + " 40 m " + std::to_string(x + 5) + " 40 l " + std::to_string(x + 2) + " 48.5 l h f ";
+  const auto noughts = [](int left) { return "BT /F 12 Tf " + std::to_string(left) + " 40 Td (000) Tj ET "; };
+  const std::string field = "/Subtype/Widget/FT/Sig/T(s)/F 4";
+  const struct {
+    const char* name;
+    std::string page, look;
+    bool sound;
+  } cases[] = {
+      {"noughts behind a number", text, noughts(31), false},
+      {"in one drawing with a frame", text, noughts(31) + "5 5 190 90 re S", false},
+      {"apart from it", text, noughts(50), true},
+      {"a minus before it", text, "4 43.5 4 1 re f", false},
+      {"a line below it", text, "0 36 190 1 re f", true},
+      {"a frame around it", text, "7 30 40 25 re S", true},
+      {"noughts on a scan", scan, noughts(31), false},
+      {"apart from it there", scan, noughts(50), true},
+  };
+  for (const auto& each : cases) {
+    const std::unique_ptr<DKDoc> before = pageWith(each.page, "", ""), now = pageWith(each.page, each.look, field);
+    DKPage* page = dkDocGetPage(now.get(), 0);
+    DKLaterLooks later;
+    later.widgets = {dkPageGetAnnot(page, 0)->ref};
+    std::string where;
+    EXPECT_EQ(dkPageFindOtherLook(dkDocGetPage(before.get(), 0), page, later, nullptr, where), 0) << each.name;
+    EXPECT_EQ(where.empty(), each.sound) << each.name << ": " << where;
+  }
+}
+
+// Before anybody has drawn there.
+TEST(SignLooks, APlaceToSignIsFreeOfSigns) {
+  const std::unique_ptr<DKDoc> doc = pageWith(kPage, "", "");
+  DKPage* page = dkDocGetPage(doc.get(), 0);
+  const auto isFree = [&](const Rect& place) {
+    DKLaterLooks later;
+    later.anything = place;
+    std::string where;
+    EXPECT_EQ(dkPageFindOtherLook(page, page, later, nullptr, where), 0);
+    return where.empty();
+  };
+  EXPECT_TRUE(isFree({70, 5, 5, 195})) << "lines and boxes are there to sign on";
+  EXPECT_FALSE(isFree({95, 100, 85, 195})) << "it touches letters";
 }

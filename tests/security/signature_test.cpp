@@ -141,7 +141,7 @@ TEST_F(Signatures, ALaterOneThatCoversWhatWasSignedIsAForgery) {
     EXPECT_EQ(below[0].content, DKSigned::Whole) << below[0].reason;
     const std::vector<DKSignature> over = check(sign(first, bo, {92, 70, 78, 130}));
     EXPECT_EQ(over[0].content, DKSigned::Changed);
-    EXPECT_EQ(over[0].reason, "changed later: a signature covers part of page 1");
+    EXPECT_TRUE(over[0].reason.starts_with("changed later: page 1")) << over[0].reason;
     EXPECT_EQ(over[1].content, DKSigned::Whole) << over[1].reason;
   }
 }
@@ -207,6 +207,12 @@ TEST_F(Signatures, NobodyChangesWhatWasReadHeardOrOpened) {
          dkDictPut(element, dkNameCreate("ActualText"), DKObj(dkStringCreate(doc->pool, "9,000")));
          return element;
        }},
+      {"Root/StructTreeRoot",  // it is read to nobody then
+       [](DKDoc* doc) {
+         DKDict* tree = dkDictGetDict(doc->catalog, dkNameCreate("StructTreeRoot"));
+         dkDictPut(dkDictMakeDict(tree, dkNameCreate("RoleMap")), DKN.P, DKObj(DKN.Artifact));
+         return tree->ref ? tree : doc->catalog;
+       }},
       {"Info/Title",
        [](DKDoc* doc) {
          dkDocSetInfo(doc, "Title", u"Other");
@@ -220,7 +226,7 @@ TEST_F(Signatures, NobodyChangesWhatWasReadHeardOrOpened) {
          dkArrayAppend(dkDictGetArray(page, DKN.Annots), DKObj::Ref(dkDocAddObj(doc, field)));
          return page;
        }},
-      {"a signature covers part of page 1",
+      {"page 1, \"A price of 1,000 Euro.\"",
        [](DKDoc* doc) {
          DKDict* page = dkDocGetPage(doc, 0)->dict;  // there is no look, but other programs draw the frame
          const DKObj field =
@@ -252,7 +258,7 @@ TEST_F(Signatures, NobodyChangesWhatWasReadHeardOrOpened) {
          dkDictPut(field, DKN.Parent, dkDocReadValue(doc, "<</T(free)>>"));
          return field;
        }},
-      {"a field covers part of page 1", fill(1)},
+      {"page 1, \"A price of 1,000 Euro.\"", fill(1)},
       {"", fill(2)},
       {"Root/AcroForm/Fields/2", fill(3)},
   };
@@ -286,7 +292,7 @@ TEST_F(Signatures, ALaterOneWritesNoNoughtsBehindAPrice) {
     VNKMemoryOutput out;
     ASSERT_EQ(dkDocAppend(doc.get(), out, {page->ref}), 0) << vnkErrorMessage();
     EXPECT_EQ(check(out.Take())[0].reason,
-              left == 64 ? "changed later: a signature covers part of page 1" : "a later signature is not sound");
+              left == 64 ? "changed later: page 1, \"Total: 100\"" : "a later signature is not sound");
   }
 }
 
@@ -354,6 +360,54 @@ TEST_F(Signatures, OtherProgramsHaveToFindTheSamePages) {
     const std::string reason = check(rewritten(file, each.number, each.old, each.now, each.named))[0].reason,
                       where = each.where;
     EXPECT_EQ(reason, where.empty() ? where : "changed later: " + where) << each.now;
+  }
+}
+
+// Older versions of objects lie in many files. They count for programs that stumble over the tables.
+TEST_F(Signatures, NobodyBringsBackWhatAFileHides) {
+  std::string file = PdfBuilder::Page("0 0 9 9 re f").File();
+  const std::string hidden = "4 0 obj\n<</Length 12>>\nstream\n1 1 9 9 re f\nendstream\nendobj\n";
+  const std::size_t table = file.rfind("\nxref") + 1;
+  file = file.substr(0, table) + hidden + file.substr(table, file.rfind("startxref") - table) + "startxref\n" +
+         std::to_string(table + hidden.size()) + "\n%%EOF\n";
+  file = sign(file, *anna_, {60, 10, 20, 110}, DKSignRoad::Append);
+  EXPECT_EQ(check(sign(file, *root_, {60, 120, 20, 190}))[0].reason, "");
+  EXPECT_EQ(check(rewritten(file, 2, "/Kids", "/Kids", true))[0].reason, "");
+  EXPECT_EQ(check(rewritten(file, 2, "/Kids", "/Kids", false))[0].reason, "changed later: trailer");
+}
+
+// Some programs take the first of two.
+TEST_F(Signatures, NobodySaysSomethingTwice) {
+  const std::string file = sign(PdfBuilder::Page("0 0 9 9 re f").File(), *anna_, {60, 10, 20, 110}, DKSignRoad::Append);
+  EXPECT_EQ(check(rewritten(file, 2, "/Count", "/Count 0/Count", true))[0].reason, "changed later: trailer");
+}
+
+// Others build a form from its XML data, and write there what people fill in.
+TEST_F(Signatures, FormsHaveTheirValuesInTwoPlaces) {
+  PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[6 0 R]/XFA[(datasets)5 0 R]/DA(/F 9 Tf)>>>>");
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Contents 4 0 R/Annots[6 0 R]>>");
+  const std::string data = "<d><price>100</price><town/></d>";
+  pdf.AddStream("", data);
+  pdf.Add("<</Subtype/Widget/FT/Tx/T(town)/F 4/Rect[10 40 80 56]>>");
+  const std::string file = sign(pdf.File(), *anna_, {60, 100, 20, 190}, DKSignRoad::Append);
+  const struct {
+    const char *data, *where;
+  } cases[] = {
+      {"<d><price>100</price><town>Oslo &amp; Bergen</town></d>", ""},
+      {"<d><price>900</price><town>Oslo &amp; Bergen</town></d>", "changed later: Root/AcroForm/XFA"},
+      {"<d><price>100</price><town href='x'/></d>", "changed later: Root/AcroForm/XFA"},
+  };
+  for (const auto& each : cases) {
+    std::unique_ptr<DKDoc> doc;
+    ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(file), {}, doc), 0);
+    DKDict* field = dkPageGetWidgets(dkDocGetPage(doc.get(), 0))[0];
+    ASSERT_EQ(dkAcroFormSetValue(doc.get(), field, u"Oslo & Bergen"), 0);
+    const DKRef xfa = dkRefMake(5, 0);
+    dkDocSetObj(doc.get(), xfa, DKObj(dkStreamCreate(doc.get(), doc->pool, nullptr, each.data)));
+    VNKMemoryOutput out;
+    ASSERT_EQ(dkDocAppend(doc.get(), out, {field->ref, xfa}), 0) << vnkErrorMessage();
+    EXPECT_EQ(check(out.Take())[0].reason, each.where) << each.data;
   }
 }
 

@@ -18,6 +18,13 @@ QString GetPageName(DKDoc* doc, int page) {
   return nameOf(dkDocGetPageLabel(doc, page), page);
 }
 
+QString GetPageNames(DKDoc* doc, const std::vector<int>& pages) {
+  constexpr std::size_t kMost = 10;
+  QStringList names;
+  for (std::size_t i = 0; i < std::min(pages.size(), kMost); ++i) names << GetPageName(doc, pages[i]);
+  return names.join(QStringLiteral(", ")) + (pages.size() > kMost ? QStringLiteral(", ...") : QString());
+}
+
 int FindPage(DKDoc* doc, const QString& typed) {
   const QString text = typed.trimmed();
   const int count = dkDocGetPageCount(doc);

@@ -4,6 +4,7 @@
 
 #include <QDoubleSpinBox>
 #include <QString>
+#include <vector>
 
 #include "platform/form.h"
 
@@ -11,6 +12,8 @@ struct DKDoc;
 
 /// The name of a page everywhere in the window; the place alone where it is also the printed number.
 QString GetPageName(DKDoc* doc, int page);
+/// The names of the first ten of some pages.
+QString GetPageNames(DKDoc* doc, const std::vector<int>& pages);
 /// The page that somebody means who typed this: what is printed on it comes first, then its place. -1 when there is
 /// none.
 int FindPage(DKDoc* doc, const QString& typed);

@@ -57,13 +57,6 @@ class CRedactStyle : public CDialog {
   }
 };
 
-QString pageList(const std::vector<int>& pages) {
-  constexpr std::size_t kMost = 10;
-  QStringList numbers;
-  for (std::size_t i = 0; i < std::min(pages.size(), kMost); ++i) numbers << GetPageName(GetActiveDKDoc(), pages[i]);
-  return numbers.join(QStringLiteral(", ")) + (pages.size() > kMost ? QStringLiteral(", ...") : QString());
-}
-
 }  // namespace
 
 CFindRedactDialog::CFindRedactDialog(CMainFrame& frame)
@@ -194,10 +187,10 @@ void CFindRedactDialog::redactAll() {
     message << translated("The search was stopped: the pages behind the last one were not searched.");
   if (!redacted.damaged.empty())
     message << translated("These pages are damaged and were not changed. They may still have the text: %1")
-                   .arg(pageList(redacted.damaged));
+                   .arg(GetPageNames(doc, redacted.damaged));
   if (!redacted.unreadable.empty())
     message << translated("These pages are pictures, or in letters that can't be read. No text is found there: %1")
-                   .arg(pageList(redacted.unreadable));
+                   .arg(GetPageNames(doc, redacted.unreadable));
   // Somebody's own documents stay as they are.
   if (dkDictGetDict(dkDictGetDict(doc->catalog, DKN.Names), dkNameCreate("EmbeddedFiles")))
     message << translated("Attached files were not searched.");

@@ -187,9 +187,10 @@ void CSignatureView::addSignature(int number, const DKSignature& signature) {
   const QString signer = signature.chain.empty() ? QString() : toQt(signature.chain.front().name);
   auto* top = add(tree_->invisibleRootItem(), signer.isEmpty() ? translated("Signature %1").arg(number + 1) : signer);
   top->setIcon(0, themedIcon(describe(dkSignaturesGetState({signature})).icon));
-  auto* validity = add(top, translated(!signature.IsIntact() ? "Signature is invalid"
-                                       : !signature.trusted  ? "Signature is sound, but its signer is not trusted yet"
-                                                             : "Signature is valid"));
+  auto* validity = add(top, translated(signature.content == DKSigned::Unchecked ? "Signature could not be checked"
+                                       : !signature.IsIntact()                  ? "Signature is invalid"
+                                       : !signature.trusted ? "Signature is sound, but its signer is not trusted yet"
+                                                            : "Signature is valid"));
   if (!signature.reason.empty()) {
     const QString reason = QString::fromStdString(signature.reason), what = reason.section(u':', 0, 0);
     add(validity, translated(what) + reason.mid(what.size()));  // behind it stands where

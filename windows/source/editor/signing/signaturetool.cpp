@@ -7,7 +7,7 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/security/dksecurity.h"
 #include "dkd/security/dksign.h"
-#include "dkd/security/dksigncover.h"
+#include "dkd/security/dksignlooks.h"
 #include "editor/signing/signdialog.h"
 #include "platform/resource.h"
 #include "sevo/document/docsignatures.h"
@@ -71,7 +71,11 @@ void SignatureTool::Paint(QPainter& painter, int page) {
 
 // Those who have signed before vouch for what is seen there, so their signatures would be invalid.
 bool SignatureTool::maySignOver(DKPage* page, const Rect& place) {
-  if (!frame_.GetActiveDocument().GetSignatures().AreIntact() || !dkPageShowsIn(page, place)) return true;
+  if (!frame_.GetActiveDocument().GetSignatures().AreIntact()) return true;
+  DKLaterLooks later;
+  later.anything = place;
+  std::string hidden;
+  if (dkPageFindOtherLook(page, page, later, nullptr, hidden) == 0 && hidden.empty()) return true;
   return askToGoOn(
       translated("Your signature would cover what others have signed, and so invalidate their signatures."),
       translated("&Another Place"), translated("&Sign Anyway"));

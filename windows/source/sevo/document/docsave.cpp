@@ -7,6 +7,7 @@
 
 #include "commandnames.h"
 #include "corvan2/doc/dkflightcheck.h"
+#include "corvan2/doc/vnkredact.h"
 #include "dkd/document/dkautosave.h"
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dkdoccollection.h"
@@ -90,6 +91,18 @@ void tellLostLevel(DKDoc* doc, const DKPDFALoss& loss) {
   ShowNotice(
       translated("This file is no longer %1: %2").arg(QString::fromStdString(dkPDFALevelName(loss.level)), reason),
       {Cmd::SavePDFA});
+}
+
+// What was redacted is looked for in the new file. Empty when it is gone.
+QString describeRedactedLeft(DKDoc* redacted, DKDoc* saved) {
+  const VNKRedactedLeft left = vnkFindRedacted(redacted, saved);
+  if (left.IsEmpty()) return {};
+  QStringList message{
+      translated("The document is saved, but something that you have redacted can still be found in it.")};
+  if (!left.pages.empty()) message << translated("On these pages: %1").arg(GetPageNames(saved, left.pages));
+  if (left.attached) message << translated("In attached files.");
+  if (left.elsewhere) message << translated("In data that no page shows, such as the names of fonts.");
+  return message.join(QStringLiteral("\n\n"));
 }
 
 int copyContent(const std::string& path, VNKSource& source) {
@@ -353,6 +366,7 @@ bool CTalvekSevoDoc::saveBy(const QString& wanted, const Writer& write) {
   for (std::deque<UndoStep>* steps : {&undo_, &redo_}) {
     for (UndoStep& step : *steps) step.modified = true;
   }
+  const QString left = describeRedactedLeft(doc_.get(), saved.get());
   dkDocSetHiddenObjects(saved.get(), dkDocGetHiddenObjects(doc_.get()));
   onDisk_ = saved->source;
   const DKPDFALoss loss = dkDocGetPDFALoss(doc_.get());
@@ -361,6 +375,7 @@ bool CTalvekSevoDoc::saveBy(const QString& wanted, const Writer& write) {
   takeContent(portfolio_ ? doc_ : std::move(saved), path, Load::Again);
   dropHandOff();
   tellLostLevel(doc_.get(), loss);
+  if (!left.isEmpty()) showMessage(left);
   if (!noBackup.isEmpty())
     showMessage(translated("The backup of this document could not be made. It is saved without one.") +
                 QStringLiteral("\n\n") + noBackup);

@@ -1,0 +1,309 @@
+// Letters are known from the page's text. On scans, and where letters are drawn, ink that hangs together is a sign.
+//
+// A sign is lost when it hardly stands out from its ground any more, and another one when strokes were added to it or
+// taken away. Figures can be changed without being touched, by others beside them.
+#include "rip/ripsigns.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+#include <map>
+
+namespace {
+
+constexpr double kLargest = 36;        // points: of a sign that is not known to be one
+constexpr double kLeast = 2.5;         // points: dots are there to write on
+constexpr double kLine = 5;            // times as long as thick: "1" and "-" are shorter
+constexpr double kAllAlong = 0.9;      // of its sides
+constexpr int kContrast = 80;          // of 255: between ink and its ground
+constexpr int kFaint = 12;             // the same for letters, which are known to be there
+constexpr double kLegible = 0.3;       // of its contrast
+constexpr double kReshaped = 0.12;     // of its place
+constexpr double kBeside = 0.5;        // of a figure's height: nearer signs belong to its number
+constexpr double kLargestFigure = 24;  // points: of those that are not known to be one
+
+class Signs {
+ public:
+  Signs(RipSurface& before, RipSurface& after, const RipBox& area, double scale, const RipLater& later)
+      : area_(area),
+        width_(area.width()),
+        height_(area.height()),
+        scale_(scale),
+        before_(greysOf(before, area)),
+        after_(greysOf(after, area)),
+        ink_(inkOf(before_)) {
+    for (const RipBox& each : later.signatures) signatures_.push_back(within(each));
+    for (const RipBox& each : later.unknown) unknown_.push_back(within(each));
+    dropLines(ink_);
+  }
+
+  RipBox FindOther(const std::vector<RipLetter>& letters) {
+    std::vector<bool> left = ink_;
+    for (const RipLetter& letter : letters) {
+      const RipBox cell = within(letter.cell), sign = inkOfLetter(cell);
+      forEach(cell, [&](int i) { left[at(i)] = false; });
+      if (!sign.empty() && isOther(sign, letter.figure, letter.vertical)) return onPicture(sign);
+    }
+    for (int start = 0; start < width_ * height_; ++start) {
+      if (!left[at(start)]) continue;
+      const std::vector<int> pixels = takeInk(left, start);
+      const RipBox box = boundsOf(pixels);
+      if (std::max(box.width(), box.height()) >= kLargest * scale_) {
+        if (const RipBox part = findLostPart(pixels); !part.empty()) return onPicture(part);
+      } else if (isSign(box) && isOther(box, box.height() < kLargestFigure * scale_, false)) {
+        return onPicture(box);
+      }
+    }
+    return {};
+  }
+
+ private:
+  using Greys = std::vector<int>;
+  using Ink = std::vector<bool>;
+
+  static std::size_t at(int i) { return static_cast<std::size_t>(i); }
+
+  RipBox within(const RipBox& box) const {
+    const RipBox common = ripBoxIntersect(box, area_);
+    if (common.empty()) return {};
+    return {common.left - area_.left, common.top - area_.top, common.right - area_.left, common.bottom - area_.top};
+  }
+  RipBox onPicture(const RipBox& box) const {
+    return {box.left + area_.left, box.top + area_.top, box.right + area_.left, box.bottom + area_.top};
+  }
+  static bool anyMeets(const std::vector<RipBox>& boxes, const RipBox& box) {
+    return std::ranges::any_of(boxes, [&](const RipBox& each) { return !ripBoxIntersect(each, box).empty(); });
+  }
+  static bool anyHas(const std::vector<RipBox>& boxes, int x, int y) { return anyMeets(boxes, {x, y, x + 1, y + 1}); }
+
+  template <class Each>
+  void forEach(const RipBox& box, const Each& each) const {
+    for (int y = box.top; y < box.bottom; ++y)
+      for (int x = box.left; x < box.right; ++x) each(y * width_ + x);
+  }
+
+  // ---- Ink
+
+  static Greys greysOf(RipSurface& picture, const RipBox& box) {
+    Greys greys;
+    greys.reserve(at(box.width() * box.height()));
+    for (int y = box.top; y < box.bottom; ++y) {
+      const std::uint8_t* pixel = picture.at(box.left, y);
+      for (int x = 0; x < box.width(); ++x, pixel += 4) greys.push_back((pixel[0] * 3 + pixel[1] * 6 + pixel[2]) / 10);
+    }
+    return greys;
+  }
+
+  int groundOf(const Greys& greys, const RipBox& box) const {
+    Greys all;
+    all.reserve(at(box.width() * box.height()));
+    forEach(box, [&](int i) { all.push_back(greys[at(i)]); });
+    std::ranges::nth_element(all, all.begin() + std::ssize(all) / 2);
+    return all[all.size() / 2];
+  }
+
+  // What stands out from the ground around it.
+  Ink inkOf(const Greys& greys) const {
+    const int cell = static_cast<int>(kLargest * scale_);
+    Ink ink(greys.size());
+    for (int top = 0; top < height_; top += cell)
+      for (int left = 0; left < width_; left += cell) {
+        const RipBox box{left, top, std::min(left + cell, width_), std::min(top + cell, height_)};
+        const int ground = groundOf(greys, box);
+        forEach(box, [&](int i) { ink[at(i)] = std::abs(greys[at(i)] - ground) > kContrast; });
+      }
+    return ink;
+  }
+
+  // Notes the ink in the cell of a letter, however pale that is, and gives its bounds.
+  RipBox inkOfLetter(const RipBox& cell) {
+    if (cell.empty()) return {};
+    const int ground = groundOf(before_, cell);
+    int most = 0;
+    forEach(cell, [&](int i) { most = std::max(most, std::abs(before_[at(i)] - ground)); });
+    std::vector<int> pixels;
+    forEach(cell, [&](int i) {
+      ink_[at(i)] = most > kFaint && std::abs(before_[at(i)] - ground) > most / 2;
+      if (ink_[at(i)]) pixels.push_back(i);
+    });
+    return boundsOf(pixels);
+  }
+
+  // Takes ink away that runs on further than in any letter.
+  void dropLines(Ink& ink) const {
+    const Ink all = ink;
+    const auto drop = [&](int first, int step, int count) {
+      for (int i = 0, end; i < count; i = end + 1) {
+        for (end = i; end < count && all[at(first + end * step)];) ++end;
+        for (int k = i; k < end && end - i > kLargest * scale_; ++k) ink[at(first + k * step)] = false;
+      }
+    };
+    for (int y = 0; y < height_; ++y) drop(y * width_, 1, width_);
+    for (int x = 0; x < width_; ++x) drop(x, width_, height_);
+  }
+
+  // Takes away all ink that hangs together with that of a pixel.
+  std::vector<int> takeInk(Ink& ink, int start) const {
+    std::vector<int> pixels{start};
+    ink[at(start)] = false;
+    for (std::size_t next = 0; next < pixels.size(); ++next) {
+      const int x = pixels[next] % width_, y = pixels[next] / width_;
+      forEach({std::max(x - 1, 0), std::max(y - 1, 0), std::min(x + 2, width_), std::min(y + 2, height_)}, [&](int i) {
+        if (ink[at(i)]) pixels.push_back(i);
+        ink[at(i)] = false;
+      });
+    }
+    return pixels;
+  }
+  RipBox boundsOf(const std::vector<int>& pixels) const {
+    RipBox box{width_, height_, 0, 0};
+    for (const int i : pixels) {
+      const int x = i % width_, y = i / width_;
+      box = {std::min(box.left, x), std::min(box.top, y), std::max(box.right, x + 1), std::max(box.bottom, y + 1)};
+    }
+    return pixels.empty() ? RipBox() : box;
+  }
+
+  // ---- Signs
+
+  static bool isLine(const RipBox& box) {
+    const auto [least, most] = std::minmax({box.width(), box.height()});
+    return most >= kLine * least;
+  }
+  bool isSign(const RipBox& box) const {
+    return std::max(box.width(), box.height()) > kLeast * scale_ && !isLine(box) && !isBox(box);
+  }
+  // To be ticked: it has ink all along its sides, and little within.
+  bool isBox(const RipBox& box) const {
+    int sides = 0, all = 0;
+    forEach(box, [&](int i) {
+      const int x = i % width_, y = i / width_;
+      all += ink_[at(i)];
+      sides += ink_[at(i)] * ((x == box.left || x == box.right - 1) + (y == box.top || y == box.bottom - 1));
+    });
+    return sides > kAllAlong * 2 * (box.width() + box.height()) && all < box.width() * box.height() / 2;
+  }
+
+  bool isOther(const RipBox& box, bool figure, bool vertical) {
+    return isLost(box) || (anyMeets(signatures_, box) && isReshaped(box, figure)) ||
+           (figure && isContinued(box, vertical));
+  }
+
+  // How dark the ink of a sign is, and what lies between it.
+  struct Tones {
+    double ink = 0, ground = 0;
+    double contrast() const { return std::fabs(ink - ground); }
+  };
+  Tones tonesOf(const Greys& greys, const RipBox& box) const {
+    double sums[2] = {}, counts[2] = {};
+    forEach({std::max(box.left - 1, 0), std::max(box.top - 1, 0), std::min(box.right + 1, width_),
+             std::min(box.bottom + 1, height_)},
+            [&](int i) {
+              sums[ink_[at(i)]] += greys[at(i)];
+              counts[ink_[at(i)]] += 1;
+            });
+    return counts[0] && counts[1] ? Tones{sums[1] / counts[1], sums[0] / counts[0]} : Tones();
+  }
+
+  bool isLost(const RipBox& box) const {
+    return anyMeets(unknown_, box) || tonesOf(after_, box).contrast() < kLegible * tonesOf(before_, box).contrast();
+  }
+
+  // Photos, charts and large letters are looked at piece by piece.
+  RipBox findLostPart(const std::vector<int>& pixels) const {
+    const int size = static_cast<int>(kLargest * scale_ / 2);
+    std::map<std::pair<int, int>, std::vector<int>> parts;
+    for (const int i : pixels) parts[{i / width_ / size, i % width_ / size}].push_back(i);
+    for (const auto& [place, inked] : parts)
+      if (const RipBox box = boundsOf(inked); isSign(box) && isLost(box)) return box;
+    return {};
+  }
+
+  // An 8 can be made a 3, and a 1 a 4. The sign may get paler, or lie on a tinted ground. A pen that runs through a
+  // letter goes on behind it; figures are too easily changed for that.
+  bool isReshaped(const RipBox& box, bool figure) {
+    const Tones old = tonesOf(before_, box), now = tonesOf(after_, box);
+    if (old.contrast() == 0) return false;
+    const double factor = (now.ink - now.ground) / (old.ink - old.ground);
+    double changed = 0;
+    forEach(box, [&](int i) {
+      changed += std::fabs(after_[at(i)] - (now.ground + (before_[at(i)] - old.ground) * factor));
+    });
+    if (changed < kReshaped * now.contrast() * box.width() * box.height()) return false;
+    return figure || !isCrossed(box);
+  }
+  bool isCrossed(const RipBox& box) {
+    if (pens_.empty()) findPens();
+    bool crossed = false;
+    forEach(box, [&](int i) { crossed |= pens_[at(i)]; });
+    return crossed;
+  }
+  // Their strokes hang together with the letters that they cross.
+  void findPens() {
+    Ink ink = inkOf(after_);
+    const auto isNew = [&](int i) { return std::abs(after_[at(i)] - before_[at(i)]) > kContrast / 2; };
+    for (int i = 0; i < width_ * height_; ++i) ink[at(i)] = ink[at(i)] && (isNew(i) || ink_[at(i)]);
+    dropLines(ink);  // these strike words out
+    pens_.resize(ink.size());
+    for (int start = 0; start < width_ * height_; ++start) {
+      if (!ink[at(start)]) continue;
+      const std::vector<int> pixels = takeInk(ink, start);
+      std::vector<int> strokes;
+      std::ranges::copy_if(pixels, std::back_inserter(strokes), isNew);
+      const RipBox box = boundsOf(strokes);
+      if (std::max(box.width(), box.height()) > kLargest * scale_)
+        for (const int i : pixels) pens_[at(i)] = true;
+    }
+  }
+
+  // Whether something new stands directly before or behind a figure: noughts, a sign, a point.
+  bool isContinued(const RipBox& box, bool vertical) const {
+    const int size = vertical ? box.width() : box.height(), gap = std::max(1, static_cast<int>(size * kBeside));
+    RipBox before = box, behind = box;
+    if (vertical) {
+      before = {box.left, box.top - gap, box.right, box.top};
+      behind = {box.left, box.bottom, box.right, box.bottom + gap};
+    } else {
+      before = {box.left - gap, box.top, box.left, box.bottom};
+      behind = {box.right, box.top, box.right + gap, box.bottom};
+    }
+    for (RipBox side : {before, behind}) {
+      side = ripBoxIntersect(side, {0, 0, width_, height_});
+      if (anyMeets(unknown_, side)) return true;
+      int added = 0;
+      forEach(side, [&](int i) { added += isAdded(i) && !isInLine(i, 2 * size); });
+      if (added > scale_) return true;
+    }
+    return false;
+  }
+  bool isAdded(int i) const {
+    return std::abs(after_[at(i)] - before_[at(i)]) > kContrast / 2 && anyHas(signatures_, i % width_, i / width_);
+  }
+  // Frames and lines to sign on are longer than figures, and blocks larger.
+  bool isInLine(int i, int longest) const {
+    const auto run = [&](int step, int back, int on) {
+      int length = 1;
+      for (int k = 1; k <= back && length <= longest && isAdded(i - k * step); ++k) ++length;
+      for (int k = 1; k <= on && length <= longest && isAdded(i + k * step); ++k) ++length;
+      return length > longest;
+    };
+    const int x = i % width_, y = i / width_;
+    return run(1, x, width_ - 1 - x) || run(width_, y, height_ - 1 - y);
+  }
+
+  const RipBox area_;
+  const int width_, height_;
+  const double scale_;
+  std::vector<RipBox> signatures_, unknown_;
+  const Greys before_, after_;
+  Ink ink_;
+  Ink pens_;  // what hangs together over more than a sign in the second picture; empty until somebody asks
+};
+
+}  // namespace
+
+RipBox ripFindOtherSign(RipSurface& before, RipSurface& after, const RipBox& area, double scale,
+                        const std::vector<RipLetter>& letters, const RipLater& later) {
+  const RipBox common = ripBoxIntersect(area, ripBoxIntersect(before.box(), after.box()));
+  return common.empty() ? RipBox() : Signs(before, after, common, scale, later).FindOther(letters);
+}
