@@ -316,6 +316,26 @@ TEST_F(Typing, TabFindsTheNextCellBehindABlankAtTheRight) {
   EXPECT_NE(text().find("2955"), std::string::npos) << text();
 }
 
+// Web pages draw such tables: what is typed behind a Tab must not land in the next row.
+TEST_F(Typing, ReturnMakesARowBetweenLevelLines) {
+  std::string content = "0.5 w ";
+  for (const auto& [y, row] : {std::pair{82, "Seals) Tj 60 0 Td (12.50"},
+                               {72, "Bears) Tj 60 0 Td (7.25"},
+                               {62, "Birds) Tj 60 0 Td (40.75"},
+                               {52, "Foxes) Tj 60 0 Td (18.00"}})
+    content += "BT /F 6 Tf 12 " + std::to_string(y) + " Td (" + row + ") Tj ET 10 " + std::to_string(y - 3) +
+               " m 110 " + std::to_string(y - 3) + " l S ";
+  open(content.c_str());
+  click("7.25", 4);
+  key(Qt::Key_End);
+  key(Qt::Key_Return);
+  type("Crabs");
+  key(Qt::Key_Tab);
+  type("3.50");
+  const std::string all = text();
+  EXPECT_NE(all.find("7.25/Crabs/3.50/Birds/40.75"), std::string::npos) << all;
+}
+
 TEST_F(Typing, TablesTakeRowsAndGiveThemBack) {
   open(
       "0.5 w 10 80 180 10 re S 10 70 180 10 re S 10 60 180 10 re S 100 60 m 100 90 l S BT /F 6 Tf 10 TL 12 82 Td "
