@@ -7,6 +7,7 @@
 #include "dkd/edit/dkselformat.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/font/dkfontfind.h"
+#include "dkd/font/dkfontlooks.h"
 #include "dkd/font/dkfontlookup.h"
 #include "dkd/font/dkinstalledfonts.h"
 
@@ -91,7 +92,7 @@ std::string vnkFontGetFamily(const DKFont* font, bool sameWidths) {
     if (other != std::end(kStandIns) && serves(*other)) return other->family;
   }
   if (isFixed(font)) return "Courier New";
-  return wish.serif || dkFontNameLooksSerif(wish.name) ? "Times New Roman" : "Arial";
+  return dkFontHasSerifs(font) ? "Times New Roman" : "Arial";
 }
 
 CharStyle VNKDocFonts::GetStyle(const DKTLFormat& format) {
@@ -102,7 +103,7 @@ CharStyle VNKDocFonts::GetStyle(const DKTLFormat& format) {
     known->second.font = font->wish().name;
     known->second.family = vnkFontGetFamily(font, sameWidths_);
     known->second.fixed = isFixed(font) || known->second.family == "Courier New";
-    known->second.serif = font->wish().serif || dkFontNameLooksSerif(font->wish().name);
+    known->second.serif = dkFontHasSerifs(font);
   }
   CharStyle style = known->second;
   style.size = rounded(format.size.value_or(0), kSizes);

@@ -147,11 +147,9 @@ static void begin(DKTLStory& story) {
   flow.prose = isProse(story);
   if (const DKMatrix& turn = story.galleys.front().turn; !isUpright(turn) && calcInverseMatrix(flow.upright, turn))
     flow.turn = turn;
-  // What people fill in stays where it is, and so do the labels beside it. Only the text of a contract moves them.
-  DKPage* page = story.galleys.front().page;
+  const VNKPageMoves moves = vnkPageGetMoves(story.galleys.front().page);
   flow.runs = canFlow(story, flow.cells) &&
-              (!vnkPageKeepsPlaces(page) || (flow.prose && isWide(story) && vnkPageHasFields(page)));
-  flow.runs &= !vnkPageHasLooseTexts(page);  // those beside and below one stay in their places
+              (moves == VNKPageMoves::Below || (moves == VNKPageMoves::Clauses && flow.prose && isWide(story)));
   flow.full = flow.runs && isAlone(story);
   flow.runs &= !flow.full;
   flow.galleys = story.galleys.size();

@@ -154,7 +154,7 @@ bool isSetRight(const VNKFlowBand& band, const VNKFlowColumn& column) {
 double findPush(const DKTLStory& story, const std::vector<VNKFlowRow>& going, const std::vector<VNKFlowBand>& arriving,
                 const std::vector<VNKFlowRow>& there, const std::vector<VNKFlowBand>& known, double up,
                 const VNKFlowColumn& column) {
-  constexpr double kAboveTable = 0.8;  // lines of white
+  constexpr double kAboveTable = 0.8, kAbovePicture = 0.5;  // lines of white
   VNKColumnFlow& flow = *story.flow;
   const VNKFlowBand &last = arriving.back(), &next = known.front();
   const double usual = flow.WhiteBetweenLines(), below = next.box.top - up - last.lowest;  // without any white
@@ -163,6 +163,7 @@ double findPush(const DKTLStory& story, const std::vector<VNKFlowRow>& going, co
   const double push = lines ? next.base - up - last.base + leading : below + usual;
   if (next.tableRow >= 0) return push + kAboveTable * flow.leading;
   if (last.GoesOnIn(next)) return below;
+  if (last.plain && !next.plain) return push + kAbovePicture * flow.leading;
   if (const std::optional<double> white = findWhiteBetween(flow, last, next)) return below + *white;
   const std::size_t block = vnkFlowFindBlockEnds(known, usual).front();
   if (!isSetRight(next, column) && vnkFlowBeginsWithHeading(story, there, known, block, column.box.width()))

@@ -94,6 +94,7 @@ class Room {
   void put(std::vector<VNKFlowRow> going, const VNKFlowSpot& spot, const VNKFlowSpot& next,
            const std::vector<istr>& headings);
 
+  bool partsSentence(const std::vector<VNKFlowRow>& going, const VNKFlowSpot& next);
   void keepTwo(const VNKFlowSpot& spot);
   void fill(const VNKFlowSpot& spot);
   bool hasHole(const VNKFlowSpot& spot);
@@ -611,10 +612,20 @@ bool Room::settle(const VNKFlowSpot& spot) {
         row.box.left + aside < to.box.left - kMargin && row.box.right + aside > to.box.right + kMargin;
     return row.item && row.text && (row.box.width() > width || reachesOut);
   };
-  if (std::ranges::any_of(going, isTooWide)) return false;
+  if (std::ranges::any_of(going, isTooWide) || partsSentence(going, next)) return false;
   put(std::move(going), spot, next, headings);
   open_.insert(next);
   return true;
+}
+
+// Whether nothing but small print, such as the notes of a table, would come between the two parts of a sentence that
+// goes on in the next column.
+bool Room::partsSentence(const std::vector<VNKFlowRow>& going, const VNKFlowSpot& next) {
+  constexpr double kSmall = 0.9;  // times the text
+  const std::vector<VNKFlowRow>& there = rowsOf(next);
+  if (there.empty() || !state_.sheets[next.sheet].columns[next.column].comesOn) return false;
+  const double size = vnkFlowFindBands(there).front().size;
+  return std::ranges::all_of(going, [&](const VNKFlowRow& row) { return row.text && row.size < kSmall * size; });
 }
 
 // No line of a paragraph of the story is left alone where that goes on: the next one comes back, or this one goes

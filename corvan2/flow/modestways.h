@@ -24,6 +24,7 @@ class VNKModestWays {
  private:
   using Step = std::function<int(DKTLStory&)>;
   VNKHarm look() const;
+  bool isBetter(const VNKHarm& now, const VNKHarm& before) const;
   int run();
   int tryWay(const Step& way, const Step& back);
   int endBefore();
@@ -39,4 +40,5 @@ class VNKModestWays {
   const bool single_;  ///< each of its lines is a paragraph
   VNKFormFit fit_;
   VNKHarm harm_;
+  bool clean_ = false;  ///< a way is to leave no harm, not only less
 };

@@ -44,6 +44,7 @@ static bool look(DKPage* page, KnownPages::Known& known) {
   const std::shared_ptr<const void> life = dkPageGetContent(page)->life;
   const bool fresh = known.life.lock() != life;
   if (!fresh && known.changeCount == page->changeCount) return false;
+  if (fresh) known.drawings = {};  // their addresses may come again
   known.life = life;
   known.changeCount = page->changeCount;
   known.dense &= !fresh;

@@ -274,9 +274,10 @@ class HarmCounter {
         std::min(lower.size, upper.size) < kAlike * std::max(lower.size, upper.size) ||
         (frameOf(lower) && frameOf(lower) == frameOf(upper)))
       return 0;
-    return static_cast<int>(std::ranges::count_if(lower.Letters(), [&upper](const Letter& letter) {
-      return letter.body.right > upper.body.left && letter.body.left < upper.body.right;
-    }));
+    const std::vector<Letter>& letters = lower.Letters();
+    const auto leftOf = [](const Letter& letter) { return letter.body.left; };
+    return static_cast<int>(std::ranges::lower_bound(letters, upper.body.right, {}, leftOf) -
+                            std::ranges::lower_bound(letters, upper.body.left - lower.widest / 2, {}, leftOf));
   }
 
   // A line through words begins and ends with them.

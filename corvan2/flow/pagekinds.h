@@ -1,12 +1,19 @@
-// Pages on which text that grows moves less than elsewhere, or nothing.
+// The page as the outermost room of its texts: what an edit moves on it.
 #pragma once
+
+#include <cstdint>
 
 struct DKPage;
 
+enum class VNKPageMoves : std::uint8_t {
+  Below,    ///< all that stands below the text
+  Frames,   ///< what stands in the same card, box or room: sheets of cards, floor plans, diagrams
+  Clauses,  ///< forms: what people fill in stays, and so do its labels; only running text moves what is below it
+  Nothing,  ///< text that nobody can read, for then nobody knows what belongs together
+};
+VNKPageMoves vnkPageGetMoves(DKPage* page);
+/// Whether all keeps its place there while people type a few words.
+inline bool vnkPageKeepsPlaces(DKPage* page) {
+  return vnkPageGetMoves(page) >= VNKPageMoves::Clauses;
+}
 bool vnkPageHasFields(const DKPage* page);
-/// Whether all keeps its place there while people type: what others fill in, and text that nobody can read, for then
-/// nobody knows what belongs together.
-bool vnkPageKeepsPlaces(DKPage* page);
-/// Whether it is a sheet of cards (vnkPageIsCardSheet), a floor plan or a diagram: what is typed into one card or room
-/// moves nothing else.
-bool vnkPageHasLooseTexts(DKPage* page);

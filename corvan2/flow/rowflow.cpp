@@ -632,8 +632,7 @@ void vnkRowsTakeBack(DKTLStory& story) {
   if (!isCurrent(story)) {
     story.row = std::make_shared<VNKRowGrowth>();
     DKPage* page = story.galleys.front().page;
-    // What people fill in stays where it is, and so do the texts beside it.
-    const bool fixed = vnkPageKeepsPlaces(page) || vnkPageRead(page)->grids.empty();
+    const bool fixed = vnkPageGetMoves(page) != VNKPageMoves::Below || vnkPageRead(page)->grids.empty();
     story.row->life = dkPageGetContent(page)->life;
     story.row->cell = !fixed && RowReader(story, *story.row).Run();
   }

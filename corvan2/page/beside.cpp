@@ -121,6 +121,12 @@ const Rect* VNKBeside::FindShape(const VNKGalley& galley) const {
 }
 
 double VNKBeside::FindInShape(const VNKGalley& galley) const {
+  constexpr double kMost = 0.25;  // of its width that the white at each side of a card has
   const Rect* shape = FindShape(galley);
-  return shape ? std::max(galley.box.right, shape->right - 2 * kInShape * halfSize(galley)) : HUGE_VAL;
+  if (!shape) return HUGE_VAL;
+  const auto beginsThere = [&](std::uint32_t i) { return page_.lines[i].left < galley.box.left + 1; };
+  const double white = galley.box.left - shape->left;
+  const bool told = galley.lines.size() > 1 && std::ranges::all_of(galley.lines, beginsThere) &&
+                    white < kMost * shape->width() && galley.box.right < shape->right - white + 1;
+  return std::max(galley.box.right, shape->right - (told ? white : 2 * kInShape * halfSize(galley)));
 }

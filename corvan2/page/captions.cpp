@@ -413,6 +413,10 @@ class CaptionFinder {
     return first.lower && page_.lines[block.lines.back()].sentenceEnd && std::abs(first.size - size_) < 0.06 * size_;
   }
 
+  bool beginsWithin(const VNKBlock& block) const {
+    return !block.lines.empty() && page_.lines[block.lines.front()].lower;
+  }
+
   // Running text, and below it a caption of nothing that is there: what it names begins the next column. It goes there,
   // too, when it is pushed down. Figures may be made of text, but hardly of whole lines.
   bool endsBeforeTable(const VNKColumn& column) const {
@@ -445,9 +449,9 @@ class CaptionFinder {
     for (const bool fromTop : {true, false}) {
       const auto numberOf = [&](std::size_t i) { return column.blocks[fromTop ? i : count - 1 - i]; };
       const auto block = [&](std::size_t i) -> VNKBlock& { return page_.blocks[numberOf(i)]; };
-      std::size_t end = 0;
+      std::size_t end = 0, i = 0;
       if (count > 0 && (fromTop ? endsSentence(block(0)) : endsBeforeTable(column))) continue;
-      for (std::size_t i = 0; i < count && !isRunningText(block(i), column); ++i) {
+      for (; i < count && !isRunningText(block(i), column); ++i) {
         if (isRunAround(block(i))) {
           while (end > 0 && block(end - 1).entity == "Caption") --end;
           break;
@@ -462,7 +466,9 @@ class CaptionFinder {
             block(i).kind == VNKBlockKind::Listing || (block(i).kind == VNKBlockKind::Box && block(i).lines.size() > 1);
         if (!fromTop && end == 0 && inText) break;
       }
-      for (std::size_t i = 0; i < end; ++i) block(i).placed = true;
+      // Small print between a picture and a sentence that goes on below it is the picture's, as its source is.
+      if (fromTop && end > 0 && i < count && isRunningText(block(i), column) && beginsWithin(block(i))) end = i;
+      for (i = 0; i < end; ++i) block(i).placed = true;
     }
   }
 

@@ -29,7 +29,7 @@ VNKParaFacts::VNKParaFacts(VNKPage& page, const VNKSurroundings& around)
       beside(page),
       cells(page),
       figures(page),
-      tables(page),
+      tables(page, beside),
       columns(page) {
   for (std::uint16_t turn = 0; turn < page.turns.size(); ++turn) margins.emplace_back(page, turn);
 }

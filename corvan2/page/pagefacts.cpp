@@ -60,6 +60,12 @@ double findFoot(const Rect& page, const std::vector<VNKSurroundings::Drawn>& dra
   return foot;
 }
 
+// Whether a sentence runs over from one line into the next, also in a card or a cell.
+bool runsOver(const VNKLine& above, const VNKLine& next) {
+  constexpr double kNarrowest = 5;  // ems; of single words below each other any may begin with a small letter
+  return next.lower && !above.sentenceEnd && !above.tab && above.right - above.left > kNarrowest * above.size;
+}
+
 // The next line above in the same column, or as many as there are. Short lines and such with tabs may be rows of a
 // table: those beside each other tell nothing.
 std::size_t findAbove(const std::vector<const VNKLine*>& lines, std::size_t at) {
@@ -69,7 +75,7 @@ std::size_t findAbove(const std::vector<const VNKLine*>& lines, std::size_t at) 
   const VNKLine& line = *lines[at];
   for (std::size_t i = at; i-- > 0 && at - i <= kMostBeside;)
     if (lines[i]->left < line.right && line.left < lines[i]->right)
-      return i + 1 == at || (isText(line) && isText(*lines[i])) ? i : lines.size();
+      return i + 1 == at || (isText(line) && isText(*lines[i])) || runsOver(*lines[i], line) ? i : lines.size();
   return lines.size();
 }
 
@@ -188,7 +194,8 @@ static void takeDistance(const std::vector<const VNKLine*>& lines, std::size_t a
                       other.base - line.base > kParted * (lines[before]->base - other.base);
   if (above + 1 == at && !parted && !line.label)  // the first word of the next paragraph or item tells nothing
     facts.extents[above].next = static_cast<float>(other.right + other.blank + line.firstWord);
-  if (other.place != line.place || (isInRow(lines, above) && isInRow(lines, at))) return;  // as high as their cells
+  // Rows are as high as their cells; but what goes on in cards beside each other stands in rows, too.
+  if (other.place != line.place || (!runsOver(other, line) && isInRow(lines, above) && isInRow(lines, at))) return;
   // What lies between the lines of a paragraph tells more than what lies between items of a list. Between sentences it
   // may be that of two paragraphs: where none has two lines, one of them is the widest.
   const bool isFull = other.right + other.blank + line.firstWord > edge;

@@ -24,7 +24,7 @@ class EndFinder {
   }
 
   bool Run() {
-    constexpr int kMostHead = 3, kMostSums = 6;  // lines
+    constexpr int kMostHead = 6, kMostSums = 6;  // lines
     if (lines_.size() < 2) return false;
     bool any = false;
     for (int i = 0; i < kMostSums && takeRow(false); ++i) any = true;
@@ -81,8 +81,9 @@ class EndFinder {
     for (const VNKLineText& text : line.texts)
       columns.push_back(line.texts.size() == columns_.size() ? columns.size() : columnOf(text));
     if (std::ranges::adjacent_find(columns, std::greater_equal()) != columns.end()) return false;
-    if (!(above ? isHead(line) : isSum(line, columns))) return false;
-    if (above) widenColumns(line, columns);
+    const bool head = above && isHead(line);
+    if (!head && !isRow(line, columns, above)) return false;
+    if (head) widenColumns(line, columns);
     addRow(above, line);
     return true;
   }
@@ -106,12 +107,14 @@ class EndFinder {
   }
 
   // All figures end where those of their columns do, and a name says what they are.
-  bool isSum(const VNKFigureLine& line, const std::vector<std::size_t>& columns) const {
+  bool isRow(const VNKFigureLine& line, const std::vector<std::size_t>& columns, bool above) const {
     constexpr double kNear = 1.7, kMore = 1.3;  // ems; times the white between the last rows
     constexpr int kMostWords = 6;
-    const std::size_t count = lines_.size();
-    const double white = lines_[count - 2].bottom - lines_[count - 1].top;
-    if (lines_.back().bottom - line.top > std::max(kNear * line.size, kMore * white)) return false;
+    if (above && std::ranges::none_of(lines_.front().texts, &VNKLineText::IsAmount)) return false;  // its head
+    const std::size_t at = above ? 1 : lines_.size() - 1;
+    const double white = lines_[at - 1].bottom - lines_[at].top,
+                 own = above ? line.bottom - lines_.front().top : lines_.back().bottom - line.top;
+    if (own > std::max(kNear * line.size, kMore * white)) return false;
     std::size_t figures = 0, names = 0;
     for (std::size_t i = 0; i < columns.size(); ++i) {
       const VNKLineText& text = line.texts[i];

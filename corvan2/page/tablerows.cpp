@@ -4,6 +4,7 @@
 #include <cmath>
 #include <set>
 
+#include "corvan2/page/beside.h"
 #include "corvan2/page/margins.h"
 #include "corvan2/page/textbands.h"
 #include "corvan2/page/vnkpage.h"
@@ -20,16 +21,21 @@ constexpr std::ptrdiff_t kRows = 3;  // fewer can agree by chance, but for numbe
 
 }  // namespace
 
-VNKTableRows::VNKTableRows(const VNKPage& page)
+VNKTableRows::VNKTableRows(const VNKPage& page, const VNKBeside& beside)
     : page_(page),
+      galleys_(page.lines.size()),
+      cards_(page.galleys.size()),
       mayBe_(page.galleys.size()),
       is_(page.galleys.size()),
       terms_(page.galleys.size()),
       explains_(page.galleys.size()) {
   for (std::uint32_t i = 0; i < page.galleys.size(); ++i)
-    for (const std::uint32_t line : page.galleys[i].lines)
+    for (const std::uint32_t line : page.galleys[i].lines) {
       lines_.push_back({page.lines[line].turn, page.lines[line].base, i, line});
+      galleys_[line] = i;
+    }
   std::sort(lines_.begin(), lines_.end());
+  findCards(beside);
   const auto isFree = [](const VNKGalley& each) { return !each.frame && !each.running; };
   for (std::size_t i = 0; i < mayBe_.size(); ++i)
     mayBe_[i] = isFree(page.galleys[i]) &&
@@ -49,6 +55,26 @@ VNKTableRows::VNKTableRows(const VNKPage& page)
     // Labels in drawings stand beside each other by chance.
     if (!numbers && GetAlign(i).value_or(DKTLAlign::Centre) == DKTLAlign::Centre) is_[i] = 0;
   }
+}
+
+// Cells of a table may have a ground each, too, but these are as high as a row.
+void VNKTableRows::findCards(const VNKBeside& beside) {
+  constexpr double kLeastHeight = 4;  // lines
+  for (std::size_t i = 0; i < cards_.size(); ++i) {
+    const VNKGalley& galley = page_.galleys[i];
+    const Rect* shape = galley.running || galley.place.grid >= 0 ? nullptr : beside.FindShape(galley);
+    if (shape && shape->height() > kLeastHeight * page_.lines[galley.lines.front()].size) cards_[i] = shape;
+  }
+}
+
+// Texts of cards beside each other stand at one height without being rows.
+bool VNKTableRows::areInOtherCards(std::uint32_t one, std::uint32_t other) const {
+  const Rect *a = cards_[one], *b = cards_[other];
+  return a && b && a != b && (a->right < b->left + 1 || b->right < a->left + 1);
+}
+
+std::uint32_t VNKTableRows::galleyOf(const VNKLine& line) const {
+  return galleys_[static_cast<std::size_t>(&line - page_.lines.data())];
 }
 
 template <typename Visit>
@@ -138,7 +164,7 @@ const VNKLine* VNKTableRows::findTerm(const VNKLine& line) const {
   forEachNear(line, kAligned * line.size, [&](const Standing& each) {
     const VNKLine& other = page_.lines[each.line];
     if (terms_[each.galley] && other.right < line.left - line.size && other.place == line.place &&
-        (!isNumber(other) || countDigits(other) >= kYear))
+        (!isNumber(other) || countDigits(other) >= kYear) && !areInOtherCards(each.galley, galleyOf(line)))
       found = &other;
   });
   return found;
@@ -152,8 +178,8 @@ std::size_t VNKTableRows::countDigits(const VNKLine& line) const {
 bool VNKTableRows::isExplained(const VNKLine& line) const {
   bool any = false;
   forEachNear(line, kAligned * line.size, [&](const Standing& each) {
-    any |= explains_[each.galley] && page_.lines[each.line].left > line.right &&
-           page_.lines[each.line].place == line.place;
+    any |= explains_[each.galley] && !areInOtherCards(each.galley, galleyOf(line)) &&
+           page_.lines[each.line].left > line.right && page_.lines[each.line].place == line.place;
   });
   return any;
 }
@@ -190,8 +216,8 @@ bool VNKTableRows::standsInRow(std::uint32_t galley, const VNKLine& line) const 
   // In a table whose rows are known, those within one of its cells.
   bool any = false;
   forEachNear(line, kAligned * line.size, [&](const Standing& each) {
-    any |=
-        each.galley != galley && mayBe_[each.galley] && page_.galleys[each.galley].place == page_.galleys[galley].place;
+    any |= each.galley != galley && mayBe_[each.galley] && !areInOtherCards(each.galley, galley) &&
+           page_.galleys[each.galley].place == page_.galleys[galley].place;
   });
   return any;
 }

@@ -9,15 +9,17 @@
 #include <vector>
 
 #include "dkd/layout/dktlpara.h"
+#include "global/quad.h"
 
+class VNKBeside;
 struct VNKGalley;
 struct VNKLine;
 struct VNKPage;
 
 class VNKTableRows {
  public:
-  /// The page has its frames.
-  explicit VNKTableRows(const VNKPage& page);
+  /// The page has its frames, and `beside` says in which cards they are.
+  VNKTableRows(const VNKPage& page, const VNKBeside& beside);
 
   /// Whether a line of a frame begins a row of such a table.
   bool BeginsRow(std::uint32_t galley, const VNKLine& line) const;
@@ -52,10 +54,15 @@ class VNKTableRows {
   bool isExplained(const VNKLine& term) const;
   bool explainsTerms(const VNKGalley& galley) const;
   bool standsInRow(std::uint32_t galley, const VNKLine& line) const;
+  void findCards(const VNKBeside& beside);
+  bool areInOtherCards(std::uint32_t one, std::uint32_t other) const;
+  std::uint32_t galleyOf(const VNKLine& line) const;
 
   const VNKPage& page_;
-  std::vector<Standing> lines_;   ///< ascending
-  std::vector<char> mayBe_, is_;  ///< columns of a table, by frame
-  std::vector<char> terms_;       ///< each line has only a few words, by frame
-  std::vector<char> explains_;    ///< what stands beside terms, by frame
+  std::vector<Standing> lines_;         ///< ascending
+  std::vector<std::uint32_t> galleys_;  ///< by line
+  std::vector<const Rect*> cards_;      ///< that frames are in, or nullptr
+  std::vector<char> mayBe_, is_;        ///< columns of a table, by frame
+  std::vector<char> terms_;             ///< each line has only a few words, by frame
+  std::vector<char> explains_;          ///< what stands beside terms, by frame
 };

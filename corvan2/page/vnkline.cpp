@@ -382,7 +382,7 @@ class LineFinder {
         // The number of a formula stands before a line of the next column.
         const bool apart = areColumnsParted(line.turn, line.base, line.size, script.left, line.left);
         const bool farther = best && isLabelOf(script, *best) && best->left < line.left;
-        if (label && !apart && !farther && isLabelOf(script, line) && !areNumbers(script, line) &&
+        if (label && !apart && !farther && isLabelOf(script, line) && !isMereNumber(script, line) &&
             !areInTwoCells(script, line))
           best = &line;
         if (script.size > line.size * 0.85) return;
@@ -448,11 +448,15 @@ class LineFinder {
     return std::count_if(text.begin(), text.end(), [](ichar c) { return vnkIsAlpha(char32_t{c}); }) > 1;
   }
 
-  // "2.5" may be a label, but behind it stands no other number.
-  bool areNumbers(const VNKLine& left, const VNKLine& right) const {
-    const istr label = vnkLineText(page_, left), text = vnkLineText(page_, right);
-    return std::all_of(label.begin(), label.end(), [](ichar c) { return vnkIsDigit(c) || c == u'.'; }) &&
-           vnkIsDigit(label.back()) && !vnkHasLetter(text);
+  // "2.5" may be a label, but no other number stands behind that, and it is about as large as its text: smaller ones
+  // belong to the axis of a diagram beside it.
+  bool isMereNumber(const VNKLine& label, const VNKLine& text) const {
+    constexpr double kSmall = 0.8;  // of the text
+    const istr digits = vnkLineText(page_, label);
+    return std::all_of(digits.begin(), digits.end(), [](ichar c) { return vnkIsDigit(c) || c == u'.'; }) &&
+           vnkIsDigit(digits.back()) &&
+           (!vnkHasLetter(vnkLineText(page_, text)) ||
+            (label.size < kSmall * text.size && digits.find(u'.') != istr::npos));
   }
   // Bullets are often of another font, and stand a little higher or lower.
   static bool isLabelOf(const VNKLine& label, const VNKLine& line) {
@@ -637,7 +641,7 @@ class LineFinder {
     if (gap < kTouching * size || areInTypedTable(left, right)) return true;
     if (gap > kOtherSize * size && std::max(left.size, right.size) > 1.5 * size)
       return false;  // a headline beside text
-    if (gap < kWidestGap * size && ((vnkLineIsLabel(page_, left) && !areNumbers(left, right)) || endsWithDots(left)))
+    if (gap < kWidestGap * size && ((vnkLineIsLabel(page_, left) && !isMereNumber(left, right)) || endsWithDots(left)))
       return true;
     if (gap > kWidestGap * size) return false;
     if (areHeads(left, right, first, end)) return false;

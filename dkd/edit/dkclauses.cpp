@@ -43,11 +43,15 @@ std::optional<Clause> read(const DKTLStory& story, std::uint32_t para) {
   return clause;
 }
 
-// Before a mere blank the same may be a date or a sum: those don't count on.
+// Before a mere blank the same may be a date or a sum: those don't count on. Where the lines of a clause hang, its
+// blank was set as wide as that needs.
 std::optional<Clause> clauseOf(const DKTLStory& story, std::uint32_t para) {
   constexpr std::uint32_t kFarthest = 20;
+  constexpr double kHangs = 1;  // points
   std::optional<Clause> clause = read(story, para);
   if (!clause || clause->white != u" ") return clause;
+  const DKTLParaProps& props = story.paras[para].props;
+  if (props.start > props.first + kHangs) clause->white = u"\t";
   const auto end = std::min(para + kFarthest, static_cast<std::uint32_t>(story.paras.size()));
   for (std::uint32_t i = para - std::min(para, kFarthest); i < end; ++i) {
     const std::optional<Clause> other = read(story, i);

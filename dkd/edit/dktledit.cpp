@@ -21,6 +21,7 @@
 #include "dkd/edit/dkparaformat.h"
 #include "dkd/edit/dkselformat.h"
 #include "dkd/edit/dkshapewords.h"
+#include "dkd/edit/dkwordfonts.h"
 #include "dkd/font/dkfontextend.h"
 #include "dkd/font/dkfontlookup.h"
 #include "dkd/font/dkfontnames.h"
@@ -563,6 +564,7 @@ int replaceFreely(DKTLSelection& at, const std::vector<DKTLChar>& made) {
   at.first = at.last = first;
   dkTLShapeWords(at, std::min(changed, first), first);
   first = at.last;
+  dkTLDressWords(*at.story, std::min(changed, first), first);
   at.atLineEnd = false;
   std::uint32_t endPara = dkTLParaOf(*at.story, first) + 1;
   if (otherParas) {

@@ -14,6 +14,7 @@
 #include "dkd/font/dkfontextend.h"
 #include "dkd/font/dkfontfind.h"
 #include "dkd/font/dkfontlist.h"
+#include "dkd/font/dkfontlooks.h"
 #include "dkd/font/dkfontwidths.h"
 #include "dkd/font/dkreplacedict.h"
 #include "global/vnkutils.h"
@@ -87,12 +88,33 @@ const DKInstalledFont* findFamilyOrStandIn(std::string_view name, DKFontStyle st
 
 // Fonts of most documents are about as wide as these. Those with the most characters are wider.
 std::vector<std::string> usualFamilies(bool fixed, bool serif, bool narrow) {
-  if (narrow)
-    return fixed || serif ? std::vector<std::string>()
-                          : std::vector<std::string>{"Liberation Sans Narrow", "Nimbus Sans Narrow"};
   if (fixed) return {"Liberation Mono", "Nimbus Mono PS"};
   if (serif) return {"Liberation Serif", "Nimbus Roman"};
+  if (narrow) return {"Liberation Sans Narrow", "Nimbus Sans Narrow"};
   return {"Liberation Sans", "Nimbus Sans"};
+}
+
+// Measured, for names tell of few fonts.
+bool isNarrow(const DKFontLooks& looks) {
+  const DKInstalledFont *wide = findStyled("Liberation Sans", DKFontStyle::Regular),
+                        *narrow = findStyled("Liberation Sans Narrow", DKFontStyle::Regular);
+  if (!looks.known() || !wide || !narrow) return false;
+  const auto off = [&](const DKInstalledFont* font) {
+    return std::fabs(std::log(looks.WidthBeside(dkInstalledFontGetLooks(*font))));
+  };
+  return off(narrow) < off(wide);
+}
+
+// Which style of a family comes nearer to letters that are called medium, or only by a number.
+DKFontStyle styleNearest(const DKFontLooks& looks, std::string_view family, DKFontStyle named) {
+  const bool italic = dkFontStyleIsItalic(named);
+  const DKInstalledFont *regular = findStyled(family, dkFontStyleMake(false, italic)),
+                        *bold = findStyled(family, dkFontStyleMake(true, italic));
+  if (!looks.known() || !regular || !bold) return named;
+  const auto off = [&](const DKInstalledFont* font) {
+    return std::fabs(looks.stem - dkInstalledFontGetLooks(*font).stem);
+  };
+  return dkFontStyleMake(off(bold) < off(regular), italic);
 }
 
 // What a font looks like, for comparing installed ones with it.
@@ -106,11 +128,15 @@ struct Look {
         name(wishedName.empty() ? std::string() : dkFontNameKey(wishedName)),
         family(dkFontFamilyKey(wishedName)),
         standIns(dkFontStandInFamilies(wishedName)),
+        nearest(style),
         size(dkFontGetDesignSize(wishedName)),
         fixed(dkFontIsFixedPitch(font)),
-        serif(font->wish().serif || dkFontNameLooksSerif(wishedName)),
-        narrow(dkFontNameLooksNarrow(wishedName)) {
-    if (standIns.empty()) standIns = usualFamilies(fixed, serif, narrow);
+        serif(twin ? dkFontNameLooksSerif(wishedName) : dkFontHasSerifs(font)),
+        narrow(dkFontNameLooksNarrow(wishedName) || (!fixed && !serif && isNarrow(dkFontGetLooks(font)))) {
+    if (standIns.empty()) {
+      standIns = usualFamilies(fixed, serif, narrow);
+      if (!twin) nearest = styleNearest(dkFontGetLooks(font), standIns.front(), style);
+    }
     for (std::string& standIn : standIns) standIn = dkFontFamilyKey(standIn);
   }
 
@@ -122,8 +148,9 @@ struct Look {
     int cost = installed.familyKey == family ? 1
                : standIn != standIns.end()   ? 10 + static_cast<int>(standIn - standIns.begin())
                                              : 100;
-    if (dkFontStyleIsBold(installed.code) != dkFontStyleIsBold(style)) cost += 20;
-    if (dkFontStyleIsItalic(installed.code) != dkFontStyleIsItalic(style)) cost += 20;
+    const DKFontStyle wished = installed.familyKey == family ? style : nearest;
+    if (dkFontStyleIsBold(installed.code) != dkFontStyleIsBold(wished)) cost += 20;
+    if (dkFontStyleIsItalic(installed.code) != dkFontStyleIsItalic(wished)) cost += 20;
     if (cost < 100) return cost;
     if (installed.fixed != fixed) cost += 30;
     if (installed.serif != serif) cost += 10;
@@ -141,6 +168,7 @@ struct Look {
   const DKFontStyle style;
   const std::string name, family;
   std::vector<std::string> standIns;
+  DKFontStyle nearest;  ///< of the installed ones
   const double size;  ///< that it was drawn for; 0 when that isn't known
   const bool fixed, serif, narrow;
 };

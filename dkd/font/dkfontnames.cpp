@@ -150,18 +150,15 @@ void cutDesignSize(std::string& family) {
 
 bool dkFontNameLooksSerif(std::string_view name) {
   return !hasWord(name, {"sans", "gothic"}) &&
-         hasWord(name, {"serif",      "roman",    "times",        "nimbusrom", "p052",      "c059",      "palatino",
-                        "palladio",   "bookman",  "century",      "garamond",  "georgia",   "cambria",   "minion",
-                        "caslon",     "cmr",      "cmbx",         "cmti",      "cmsl",      "cmmi",      "sfsl",
-                        "sfrm",       "sfbx",     "sfti",         "cmcsc",     "mincho",    "ming",      "song",
-                        "simsun",     "batang",   "charter",      "utopia",    "libertine", "sabon",     "baskerville",
-                        "bodoni",     "playfair", "merriweather", "lora",      "crimson",   "cormorant", "spectral",
-                        "bitter",     "alegreya", "vollkorn",     "cinzel",    "prata",     "cardo",     "gelasio",
-                        "newsreader", "fraunces", "marcellus",    "slab"});
+         hasWord(name, {"serif",     "roman",   "times",       "nimbusrom", "p052",    "c059",   "palatino", "palladio",
+                        "bookman",   "century", "garamond",    "georgia",   "cambria", "minion", "caslon",   "cmr",
+                        "cmbx",      "cmti",    "cmsl",        "cmmi",      "sfsl",    "sfrm",   "sfbx",     "sfti",
+                        "cmcsc",     "mincho",  "ming",        "song",      "simsun",  "batang", "charter",  "utopia",
+                        "libertine", "sabon",   "baskerville", "bodoni"});
 }
 
 bool dkFontNameLooksNarrow(std::string_view name) {
-  return hasWord(name, {"narrow", "condensed", "oswald", "bebas", "anton", "fjalla"});
+  return hasWord(name, {"narrow", "condensed"});
 }
 
 double dkFontGetDesignSize(std::string_view raw) {

@@ -17,17 +17,22 @@
 
 namespace {
 
-constexpr std::size_t kShortest = 5;           // letters
-constexpr double kWiderFigure = 1.2;           // times the room
+constexpr std::size_t kShortest = 5;  // letters
+// Times the room that a figure has: amounts with their signs, and mere digits, which may be a long code.
+constexpr double kWiderAmount = 2, kWiderNumber = 1.2;
 constexpr std::uint32_t kWithin = 0xFFFFFFFF;  // a letter of a ligature that isn't its last one
 constexpr std::uint16_t kEndsWord = DKTL_GAP | DKTL_BLANK | DKTL_PARA_END | DKTL_LINE_BREAK | DKTL_TAB;
 constexpr std::uint16_t kNoLetter = kEndsWord | DKTL_LABEL;
 
-// An amount, a date or the like, perhaps with a sign before it or behind it.
-bool isFigure(const DKTLStory& story, std::uint32_t first, std::uint32_t end) {
+// How far a word may reach over the edges of its cell before it is parted, times their distance. Half an amount or date
+// is another one: that had better reach out.
+double reachOf(const DKTLStory& story, std::uint32_t first, std::uint32_t end) {
   const auto letters = std::span(story.chars).subspan(first, end - first);
-  return std::ranges::any_of(letters, [](const DKTLChar& c) { return vnkIsDigit(c.unit); }) &&
-         std::ranges::none_of(letters, [](const DKTLChar& c) { return vnkIsAlpha(c.unit); });
+  const auto has = [&letters](auto is) {
+    return std::ranges::any_of(letters, [is](const DKTLChar& c) { return is(c.unit); });
+  };
+  if (!has([](ichar c) { return vnkIsDigit(c); }) || has([](ichar c) { return vnkIsAlpha(c); })) return 1;
+  return has([](ichar c) { return c == u'.' || c == u','; }) ? kWiderAmount : kWiderNumber;
 }
 
 // Names such as McDonald stay whole.
@@ -112,8 +117,7 @@ DKTLWordEnds DKTLWordParter::Find(std::uint32_t para, double room) const {
       for (; behind < end && !(story_.chars[behind].flags & kEndsWord); ++behind)
         width += dkTLCharWidth(story_, story_.chars[behind]);
       address = isAddress(story_, i, behind);
-      // Half a figure is another one: it had better reach over the edge a little.
-      wide = room > 0 && width > (isFigure(story_, i, behind) ? kWiderFigure : 1) * room;
+      wide = room > 0 && width > reachOf(story_, i, behind) * room;
       if (wide) addAnywhere(i, behind, ends);
     }
     const istr read = c.flags & DKTL_LIGATURE ? dkTLCharGetLetters(story_, i) : istr(1, c.unit);

@@ -1,12 +1,9 @@
 #include "dkd/visual/dkpagetidy.h"
 
 #include <algorithm>
-#include <cmath>
 #include <map>
-#include <tuple>
 #include <unordered_set>
 #include <utility>
-#include <vector>
 
 #include "dkd/font/dkfontface.h"
 #include "dkd/object/dknames.h"
@@ -210,89 +207,6 @@ void removeEmptyMarks(DKGroup* group) {
   }
 }
 
-// ---- Grounds
-
-// Word processors draw the ground of a paragraph line by line, and so the sides of its box: what has one colour and one
-// width, and touches, is one piece for people. Where a line parts them, or others stand beside them, they are rows of a
-// table. What is marked with a pen begins where its words do.
-class GroundJoiner {
- public:
-  explicit GroundJoiner(VNKChain& pool) : pool_(pool) {}
-
-  void Join(DKGroup* group) {
-    std::vector<DKPathObject*> pieces;
-    rules_.clear();
-    rows_.clear();
-    for (DKVisual* each = group->first; each; each = each->next) {
-      if (each->kind != DKVisualKind::Path) continue;
-      if (each->bbox.height() < kThin && each->bbox.width() > 2 * kThin) rules_.push_back(each->bbox);
-      if (!isPiece(static_cast<const DKPathObject*>(each))) continue;
-      pieces.push_back(static_cast<DKPathObject*>(each));
-      ++rows_[rowOf(each->bbox)];
-    }
-    for (std::size_t i = 1; i < pieces.size() && pieces.size() < kMost; ++i) {
-      for (std::size_t k = i; k-- > 0 && i - k <= kMostBeside;) {
-        if (!pieces[k] || !goesOn(pieces[k], pieces[i])) continue;
-        const Rect box = rectUnion(pieces[k]->bbox, pieces[i]->bbox);
-        pieces[k]->path = dkPathFromRect(pool_, box);
-        pieces[k]->bbox = box;
-        dkVisRemove(pieces[i]);
-        pieces[i] = std::exchange(pieces[k], nullptr);
-        break;
-      }
-    }
-    for (DKVisual* each = group->first; each; each = each->next)
-      if (DKGroup* inner = asGroup(each)) Join(inner);
-  }
-
- private:
-  static constexpr double kThin = 2, kSame = 0.05, kPen = 0.5;  // points
-  static constexpr double kWide = 4;                            // times the height
-  static constexpr std::size_t kMost = 2000, kMostBeside = 40;  // in a drawing; before a piece
-
-  static bool isPiece(const DKPathObject* path) {
-    const Rect& box = path->bbox;
-    return path->fill && !path->stroke && !path->lineUid && path->gstate && !path->gstate->softMask &&
-           (box.width() < kThin || box.width() > kWide * box.height()) && dkPathIsRectangle(path->path);
-  }
-
-  // Its height, and whether it is a side: a box has two of them.
-  using Row = std::tuple<long, long, bool>;
-  static Row rowOf(const Rect& box) { return {std::lround(box.top), std::lround(box.bottom), box.width() < kThin}; }
-  bool isCell(const Rect& box) const {
-    const auto row = rows_.find(rowOf(box));
-    return row != rows_.end() && row->second > (box.width() < kThin ? 2 : 1);
-  }
-
-  bool goesOn(const DKPathObject* piece, const DKPathObject* next) const {
-    const Rect &box = piece->bbox, &other = next->bbox;
-    const auto isSame = [](double a, double b) { return std::abs(a - b) < kSame; };
-    if (!isSame(box.left, other.left) || !isSame(box.right, other.right) || piece->layer != next->layer) return false;
-    if ((!isSame(box.bottom, other.top) && !isSame(box.top, other.bottom)) || isCell(box) || isCell(other))
-      return false;
-    const DKGState &state = *piece->gstate, &its = *next->gstate;
-    if (!dkColourEqual(state.fill, its.fill) || state.fillAlpha != its.fillAlpha || state.blend != its.blend)
-      return false;
-    const double joint = isSame(box.bottom, other.top) ? box.bottom : box.top;
-    const auto parts = [&](const Rect& rule) {
-      return rule.bottom < joint + 1 && rule.top > joint - 1 && rule.left < box.right + 1 && rule.right > box.left - 1;
-    };
-    if (std::ranges::any_of(rules_, parts)) return false;
-    Rect within = other;
-    rectGrow(within, -kSame, -kSame);
-    for (const DKVisual* each = piece->next; each != next; each = each->next) {
-      if (each->kind == DKVisualKind::Mark || !rectOverlap(each->bbox, each->kind == DKVisualKind::Text ? box : within))
-        continue;
-      if (each->kind != DKVisualKind::Text || each->bbox.left < box.left + kPen) return false;
-    }
-    return true;
-  }
-
-  VNKChain& pool_;
-  std::vector<Rect> rules_;
-  std::map<Row, int> rows_;  ///< how many pieces stand beside each other
-};
-
 }  // namespace
 
 void dkContentTidy(DKPageContent& content) {
@@ -300,6 +214,5 @@ void dkContentTidy(DKPageContent& content) {
   clips.Look(content.root, nullptr);
   clips.Dissolve(content.root);
   ChangeTags().Merge(content.root);
-  GroundJoiner(content.pool).Join(content.root);
   removeEmptyMarks(content.root);
 }

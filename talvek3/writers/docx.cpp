@@ -12,6 +12,7 @@
 #include "global/ichartype.h"
 #include "global/vnkerror.h"
 #include "global/vnkprogress.h"
+#include "talvek3/writers/docxclauses.h"
 #include "talvek3/writers/docxmarks.h"
 #include "talvek3/writers/docxnumbering.h"
 #include "talvek3/writers/docxstyles.h"
@@ -287,7 +288,8 @@ class DocxWriter {
   // What a paragraph has and its style hasn't, in the standard's order.
   std::string paraProperties(const ParaInfo& para, const DocxStyle& style, const ParaPlace& place) {
     std::string xml;
-    const int list = para.props.list != DKTLList::None && para.heading == 0 ? numbering_.Add(para) : 0;
+    const int list =
+        para.props.list != DKTLList::None && (para.heading == 0 || !para.label.empty()) ? numbering_.Add(para) : 0;
     if (para.heading)
       xml += "<w:pStyle w:val=\"Heading" + number(docxStyleOf(para)) + "\"/>";
     else if (list)
@@ -327,7 +329,7 @@ class DocxWriter {
       first = 0;
     }
     // Longer numbers may begin further left, but their texts are aligned.
-    const bool same = list ? std::abs(start - twips(numbering_.GetStart(list))) <= kSame
+    const bool same = list ? std::abs(start - twips(numbering_.GetStart(list, para))) <= kSame
                            : std::abs(start) <= kSame && std::abs(first) <= kSame;
     std::string xml;
     if (!same) {
@@ -886,5 +888,6 @@ class DocxWriter {
 
 int exportWriteDocx(DKDoc* doc, const VNKContent& content, const ExportSettings& settings, const std::string& path,
                     VNKProgress& progress) {
-  return DocxWriter(doc, content, settings, progress).Run(path);
+  const std::optional<VNKContent> counted = settings.retainLayout ? std::nullopt : docxCountClauses(content);
+  return DocxWriter(doc, counted ? *counted : content, settings, progress).Run(path);
 }

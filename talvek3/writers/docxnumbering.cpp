@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "dkd/layout/dklists.h"
+#include "global/icharcase.h"
 #include "talvek3/macros/markuptext.h"
 #include "talvek3/writers/docxstyles.h"
 #include "talvek3/writers/xmltext.h"
@@ -38,6 +39,8 @@ DocxNumbering::Form DocxNumbering::formOf(const ParaInfo& item, istrview before)
 }
 
 int DocxNumbering::Add(const ParaInfo& item) {
+  const std::vector<int> parts = item.label.empty() ? std::vector<int>() : istrReadClause(item.label);
+  if (parts.size() > 1) return addClause(item, parts);
   const std::size_t level = levelOf(item);
   const int known = level < open_.size() && !item.firstItem ? open_[level] : -1;
   open_.resize(level + 1, -1);  // those below end here
@@ -48,39 +51,99 @@ int DocxNumbering::Add(const ParaInfo& item) {
     const bool same = forms_[list.form].hanging <= 0 || formOf(item, {}).hanging > 0;
     if (same && (bullets ? list.label == item.label : dkTLLabelGetNext(list.label, {}) == item.label)) {
       list.label = item.label;
+      for (Clauses& clauses : list.below) clauses.last.clear();
       return known + 1;
     }
   }
-  const Form form = formOf(item, {});
+  open_[level] = static_cast<int>(lists_.size());
+  return addList(formOf(item, {}), std::max(dkTLLabelParse(item.label, {}).value, 1), item.label);
+}
+
+int DocxNumbering::addList(const Form& form, int start, istrview label) {
   const auto same = std::ranges::find(forms_, form);
   const auto number = static_cast<std::size_t>(same - forms_.begin());
   if (same == forms_.end()) forms_.push_back(form);
-  open_[level] = static_cast<int>(lists_.size());
-  lists_.push_back({number, std::max(dkTLLabelParse(item.label, {}).value, 1), item.label});
+  lists_.push_back({number, start, istr(label)});
   return static_cast<int>(lists_.size());
 }
 
-double DocxNumbering::GetStart(int list) const {
-  return forms_[lists_[static_cast<std::size_t>(list - 1)].form].start;
+// The list that has the item above a clause counts it as office programs do: by one from the last one below that item.
+// Where none does, only its last part is counted, and what stands before that is text.
+int DocxNumbering::addClause(const ParaInfo& item, const std::vector<int>& parts) {
+  constexpr std::size_t kFarthest = 50;  // lists
+  Form form = formOf(item, {});
+  const std::string end = item.label.ends_with(u'.') ? "." : "", own = "%" + std::to_string(form.level + 1) + end;
+  const std::vector<int> above(parts.begin(), parts.end() - 1);
+  std::vector<int> before = parts;
+  --before.back();
+  form.kind = "decimal";
+  const std::size_t first = lists_.size() - std::min(lists_.size(), kFarthest);
+  for (std::size_t i = lists_.size(); i-- > first;) {
+    List& list = lists_[i];
+    const Form& top = forms_[list.form];
+    if (istrReadClause(list.label) == before && top.level == form.level) {  // counted in part
+      list.label = item.label;
+      return static_cast<int>(i + 1);
+    }
+    const int depth = form.level - top.level - 1;
+    if (depth < 0 || static_cast<std::size_t>(depth) > list.below.size() || top.kind != "decimal") continue;
+    const auto at = static_cast<std::size_t>(depth);
+    if ((at == 0 ? istrReadClause(list.label) : list.below[at - 1].last) != above) continue;
+    form.text = "%" + std::to_string(top.level + 1);
+    for (int level = top.level + 1; level < form.level; ++level) form.text += ".%" + std::to_string(level + 1);
+    form.text += "." + own;
+    if (at == list.below.size()) list.below.push_back({form});
+    Clauses& clauses = list.below[at];
+    if (clauses.form.text != form.text || parts.back() != (clauses.last.empty() ? 1 : clauses.last.back() + 1)) break;
+    clauses.last = parts;
+    for (std::size_t deeper = at + 1; deeper < list.below.size(); ++deeper) list.below[deeper].last.clear();
+    return static_cast<int>(i + 1);
+  }
+  form.text.clear();
+  for (const int part : above) form.text += std::to_string(part) + ".";
+  form.text += own;
+  return addList(form, parts.back(), item.label);
+}
+
+double DocxNumbering::GetStart(int list, const ParaInfo& item) const {
+  const List& own = lists_[static_cast<std::size_t>(list - 1)];
+  const int depth = static_cast<int>(levelOf(item)) - forms_[own.form].level;
+  return depth > 0 && static_cast<std::size_t>(depth) <= own.below.size()
+             ? own.below[static_cast<std::size_t>(depth - 1)].form.start
+             : forms_[own.form].start;
+}
+
+std::string DocxNumbering::writeLevel(const Form& form) {
+  return "<w:lvl w:ilvl=\"" + std::to_string(form.level) + "\"><w:start w:val=\"1\"/><w:numFmt w:val=\"" + form.kind +
+         "\"/>" + (form.hanging > 0 ? "" : "<w:suff w:val=\"space\"/>") + "<w:lvlText w:val=\"" + form.text +
+         "\"/><w:lvlJc w:val=\"left\"/><w:pPr><w:ind w:left=\"" + std::to_string(twips(form.start)) +
+         (form.hanging < 0 ? "\" w:firstLine=\"" : "\" w:hanging=\"") + std::to_string(twips(std::abs(form.hanging))) +
+         "\"/></w:pPr></w:lvl>";
 }
 
 std::string DocxNumbering::Write() const {
   std::string xml = "<w:numbering xmlns:w=\"http://schemas.openxmlformats.org/wordprocessingml/2006/main\">";
+  const auto begin = [&xml](std::size_t number) {
+    xml += "<w:abstractNum w:abstractNumId=\"" + std::to_string(number) +
+           "\"><w:multiLevelType w:val=\"hybridMultilevel\"/>";
+  };
   for (std::size_t i = 0; i < forms_.size(); ++i) {
-    const Form& form = forms_[i];
-    xml += "<w:abstractNum w:abstractNumId=\"" + std::to_string(i) +
-           "\"><w:multiLevelType w:val=\"hybridMultilevel\"/>" + "<w:lvl w:ilvl=\"" + std::to_string(form.level) +
-           "\"><w:start w:val=\"1\"/><w:numFmt w:val=\"" + form.kind + "\"/>" +
-           (form.hanging > 0 ? "" : "<w:suff w:val=\"space\"/>") + "<w:lvlText w:val=\"" + form.text +
-           "\"/><w:lvlJc w:val=\"left\"/><w:pPr><w:ind w:left=\"" + std::to_string(twips(form.start)) +
-           (form.hanging < 0 ? "\" w:firstLine=\"" : "\" w:hanging=\"") +
-           std::to_string(twips(std::abs(form.hanging))) + "\"/></w:pPr></w:lvl></w:abstractNum>";
+    begin(i);
+    xml += writeLevel(forms_[i]) + "</w:abstractNum>";
+  }
+  // Lists that count clauses have a form each.
+  const auto formOf = [this](std::size_t i) { return lists_[i].below.empty() ? lists_[i].form : forms_.size() + i; };
+  for (std::size_t i = 0; i < lists_.size(); ++i) {
+    if (lists_[i].below.empty()) continue;
+    begin(formOf(i));
+    xml += writeLevel(forms_[lists_[i].form]);
+    for (const Clauses& clauses : lists_[i].below) xml += writeLevel(clauses.form);
+    xml += "</w:abstractNum>";
   }
   for (std::size_t i = 0; i < lists_.size(); ++i) {
-    xml += "<w:num w:numId=\"" + std::to_string(i + 1) + "\"><w:abstractNumId w:val=\"" +
-           std::to_string(lists_[i].form) + "\"/><w:lvlOverride w:ilvl=\"" +
-           std::to_string(forms_[lists_[i].form].level) + "\"><w:startOverride w:val=\"" +
-           std::to_string(lists_[i].start) + "\"/></w:lvlOverride></w:num>";
+    xml += "<w:num w:numId=\"" + std::to_string(i + 1) + "\"><w:abstractNumId w:val=\"" + std::to_string(formOf(i)) +
+           "\"/><w:lvlOverride w:ilvl=\"" + std::to_string(forms_[lists_[i].form].level) +
+           "\"><w:startOverride w:val=\"" + std::to_string(lists_[i].start) + "\"/></w:lvlOverride></w:num>";
   }
   return xml + "</w:numbering>";
 }

@@ -8,10 +8,11 @@
 
 class DocxNumbering {
  public:
-  /// The list of an item, in the order of the text. It goes on with the one before when its label does.
+  /// The list of an item, in the order of the text. It goes on with the one before when its label does; clauses such as
+  /// "2.1" belong to the list that has "2.".
   int Add(const ParaInfo& item);
-  /// Where the texts of its items begin, which these needn't say.
-  double GetStart(int list) const;
+  /// Where the texts of its items begin, which this one of them needn't say.
+  double GetStart(int list, const ParaInfo& item) const;
   bool empty() const { return lists_.empty(); }
   /// word/numbering.xml
   std::string Write() const;
@@ -25,12 +26,20 @@ class DocxNumbering {
     int start = 0, hanging = 0;  ///< in points: where lines begin, and how far before that the label
     bool operator==(const Form&) const = default;
   };
+  struct Clauses {  ///< below the items of a list
+    Form form;
+    std::vector<int> last = {};  ///< the parts of the last one below this item
+  };
   struct List {
     std::size_t form;
     int start;
-    istr label;  ///< of its last item
+    istr label;                       ///< of its last item
+    std::vector<Clauses> below = {};  ///< by level
   };
   static Form formOf(const ParaInfo& item, istrview before);
+  static std::string writeLevel(const Form& form);
+  int addClause(const ParaInfo& item, const std::vector<int>& parts);
+  int addList(const Form& form, int start, istrview label);
 
   std::vector<Form> forms_;
   std::vector<List> lists_;

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <utility>
 
+#include "dkd/layout/dkfigures.h"
 #include "global/ichartype.h"
 
 namespace {
@@ -14,7 +15,7 @@ istr textOf(const DItem& item) {
     for (const TextRun& run : para->runs) text += run.text;
   return text;
 }
-// A number with its sign or unit, but no "3 to 5".
+// A number with its sign or unit, but no "3 to 5", nor "Tax 21%".
 bool isAmount(istrview text) {
   constexpr std::size_t kLongest = 20;
   constexpr std::ptrdiff_t kUnit = 3;  // letters
@@ -23,7 +24,9 @@ bool isAmount(istrview text) {
   const auto first = std::ranges::find_if(text, isDigit);
   if (first == text.end() || text.size() > kLongest || std::ranges::count_if(text, isLetter) > kUnit) return false;
   const auto end = std::find_if(text.rbegin(), text.rend(), isDigit).base();
-  return std::none_of(first, end, isLetter);
+  istrview before = text.substr(0, static_cast<std::size_t>(first - text.begin()));
+  while (!before.empty() && before.back() == u' ') before.remove_suffix(1);
+  return std::none_of(first, end, isLetter) && (!vnkHasLetter(before) || dkTLIsCurrency(before));
 }
 // Money has a sign or two decimals.
 bool isMoney(istrview text) {

@@ -84,6 +84,21 @@ TEST(ContentRules, LinesToWriteOnStayWithTheirLabelsAndKeepTheirLength) {
     EXPECT_EQ(std::get<ParaInfo>(cell.items[0].what).props.align, DKTLAlign::Centre) << "in the middle below them";
 }
 
+TEST(ContentRules, AnswersStandInTheLinesThatTheyWereWrittenOn) {
+  const std::string labels = "BT /F 10 Tf 20 60 Td (Name ____________________ Town ____________________) Tj ET ";
+  const auto answer = [](const char* place, const char* words) {
+    return "BT /F 10 Tf " + std::string(place) + " Td (" + words + ") Tj ET ";
+  };
+  const auto textsOn = [](const std::string& page) {
+    std::string all;
+    for (const DItem& item : readPages({kText + page}).items) all += istrtoUTF8(textOf(item)) + "|";
+    return all.substr(all.find("Name"));
+  };
+  EXPECT_EQ(textsOn(labels + answer("60 62", "Ann Lee")), "Name Ann Lee\t Town\t|");
+  EXPECT_EQ(textsOn(answer("200 62", "York") + answer("60 62", "Ann Lee") + labels), "Name Ann Lee\t Town York\t|");
+  EXPECT_EQ(textsOn(labels + answer("60 40", "Ann Lee")), "Name \t Town\t|Ann Lee|") << "below it";
+}
+
 TEST(ContentRules, RowsHaveThoseAboveAndBelowThem) {
   const VNKContent content =
       readPages({kText + "20 74 m 280 74 l S BT /F 10 Tf 20 60 Td (Ada Miller) Tj 150 0 Td (Tom Baker) Tj -150 -14 Td "

@@ -88,9 +88,8 @@ TEST(Harms, AreSeenByBoth) {
       {"BT /F 10 Tf 10 80 Td (name) Tj ET 0.9 g 50 10 40 50 re f q 20 0 0 20 60 12 cm /P Do Q",
        "BT /F 10 Tf 10 80 Td (name) Tj ET 0.9 g 50 30 40 30 re f q 20 0 0 20 60 12 cm /P Do Q", "left", false,
        "a picture sticks out of its box"},
-      {"BT /F 10 Tf 10 80 Td (name) Tj 0 -30 Td (a) Tj 20 0 Td (b) Tj 20 0 Td (c) Tj ET",
-       "BT /F 10 Tf 10 80 Td (name) Tj 0 -35 Td (a) Tj 20 0 Td (b) Tj 20 0 Td (c) Tj ET", "moved", false,
-       "nothing needed it"},
+      {"BT /F 10 Tf 10 80 Td (name) Tj 0 -30 Td (port) Tj 40 0 Td (ships) Tj ET",
+       "BT /F 10 Tf 10 80 Td (name) Tj 0 -35 Td (port) Tj 40 0 Td (ships) Tj ET", "moved", false, "nothing needed it"},
   };
   for (const HarmCase& each : cases) {
     const auto before = openPage(each.before), after = openPage(each.after);

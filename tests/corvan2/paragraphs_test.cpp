@@ -391,3 +391,17 @@ TEST(Paragraphs, ReachOverAllOfAGradient) {
   ASSERT_EQ(page.galleys.size(), 1U);
   EXPECT_GT(page.galleys[0].box.right, 80);
 }
+
+// Short lines come near to the longest one by chance. Capitals tell points from a sentence, and the white at the left
+// of a card is as wide as that at its right.
+TEST(Paragraphs, OfCardsBesideEachOtherArePointsOrOneSentence) {
+  const EditedPage edited(
+      PdfBuilder::Page("0.9 g 10 40 85 55 re f 105 40 85 55 re f 0 g BT /F 5 Tf 7 TL 15 85 Td "
+                       "(Warm soup and fresh bread from) Tj T* (the bakery that is next door) Tj T* (daily.) Tj "
+                       "95 14 Td (Trees and ponds) Tj T* (Leaves in autumn) Tj T* (Lawn every week) Tj ET",
+                       fonts()));
+  const VNKPage page = read(edited);
+  ASSERT_EQ(page.galleys.size(), 2U);
+  EXPECT_EQ(page.galleys[0].paras.size(), 1U);
+  EXPECT_EQ(page.galleys[1].paras.size(), 3U);
+}

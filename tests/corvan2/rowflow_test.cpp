@@ -231,7 +231,7 @@ TEST(RowFlow, WordsWiderThanTheirCellBreakInItAndStayWords) {
 }
 
 // Whoever reads half of one takes it for another amount.
-TEST(RowFlow, AnAmountThatIsALittleTooWideForItsCellStaysWhole) {
+TEST(RowFlow, AnAmountThatIsTooWideForItsCellStaysWhole) {
   const auto countLines = [](istrview typed) {
     const EditedPage page(PdfBuilder::Page(kTable, kFonts));
     DKTLSelection at = behind(page.page(), u"12.50");
@@ -239,6 +239,7 @@ TEST(RowFlow, AnAmountThatIsALittleTooWideForItsCellStaysWhole) {
     return at.story->lines.size();
   };
   EXPECT_EQ(countLines(u",560.00"), 1u);
+  EXPECT_EQ(countLines(u"1,249,560.00"), 1u);
   EXPECT_GT(countLines(u"4,560.00 and 4,560.00"), 1u);
   EXPECT_GT(countLines(u"handmadewords"), 1u);
 }

@@ -70,6 +70,8 @@ bool takeOptions(Words& files, HarmOptions& options) {
       options.kind = value;
     else if (name == "--pictures")
       options.pictures = value;
+    else if (name == "--at")
+      options.at = utf8toistr(value);
     else if (name == "--type")
       options.typed = utf8toistr(value);
     else if (name == "--replace")
@@ -138,6 +140,7 @@ SeenParagraph paragraphOf(const DKTLStory& story, std::uint32_t at) {
     const Rect box{line.y + line.size, line.x, line.y, line.x + line.width};
     seen.lines.push_back(dkRectTransform(box, story.galleys[line.galley].turn));
     seen.letters += countInk(dkTLGetStr(story, line.first, line.end));
+    seen.parted |= story.galleys[line.galley].page != story.galleys[story.lines[dkTLLineOf(story, {at})].galley].page;
   }
   for (const DKTLMark& mark : story.marks) seen.marks.insert(mark.path);
   return seen;
@@ -198,7 +201,8 @@ class FileJudge {
     lookAtChanged(doc.get(), changes, before, after);
     const std::vector<FoundHarm> harms = findHarms(before, after, typed);
     note(edit, story.flow && story.flow->runs, harms, istrtoUTF8(old));
-    if (!harms.empty() && !options_.pictures.empty()) draw(doc.get(), edit, harms);
+    if (!options_.pictures.empty() && (options_.all || !harms.empty()))
+      draw(doc.get(), edit, harms.empty() ? page->ref : harms.front().page, harms);
   }
 
   // Without a story when there is nothing to edit.
@@ -263,7 +267,7 @@ class FileJudge {
     }
   }
 
-  void draw(DKDoc* doc, const Edit& edit, const std::vector<FoundHarm>& harms);
+  void draw(DKDoc* doc, const Edit& edit, DKRef worst, const std::vector<FoundHarm>& harms);
 
   const std::string path_, name_;
   const HarmOptions& options_;
@@ -334,8 +338,7 @@ int writeBeside(Picture& one, Picture& other, const std::string& path) {
   return output->End();
 }
 
-void FileJudge::draw(DKDoc* doc, const Edit& edit, const std::vector<FoundHarm>& harms) {
-  const DKRef worst = harms.front().page;
+void FileJudge::draw(DKDoc* doc, const Edit& edit, DKRef worst, const std::vector<FoundHarm>& harms) {
   const int was = dkDocFindPage(original_.get(), worst);
   DKPage* now = dkDocGetPage(doc, dkDocFindPage(doc, worst));
   Picture before = drawPage(was < 0 ? nullptr : dkDocGetPage(original_.get(), was)), after = drawPage(now);

@@ -341,7 +341,7 @@ int takeOut(DKDoc* doc, const Options&, const Words& words) {
     dkTLSelectParagraph(range);
   else if (range.first > 0 && range.story->chars[range.first - 1].flags & (DKTL_GAP | DKTL_BLANK))
     --range.first;
-  const auto take = [&range](DKTLStory&) { return dkTLSelectionDelete(range); };
+  const auto take = [&range](DKTLStory&) { return dkTLDeleteWithClauses(range); };
   if (const int error = vnkChangeStory(*range.story, take)) return error;
   return dkDocSave(doc, words[1]);
 }

@@ -252,6 +252,29 @@ TEST(Formats, WhatIsTypedAnewLooksAsBefore) {
   EXPECT_EQ(fontAt(1), usual);
 }
 
+// Letters of two typefaces in one word look like a fault.
+TEST(Formats, AWordHasOneFont) {
+  PdfBuilder pdf =
+      PdfBuilder::Page("BT /F 10 Tf 30 170 Td (ab) Tj ET",
+                       "/Font<</F<</Type/Font/Subtype/Type3/FontBBox[0 0 500 750]/FontMatrix[.001 0 0 .001 0 0]"
+                       "/FirstChar 97/LastChar 98/Widths[500 500]/Encoding<</Differences[97/a/b]>>/CharProcs<</a 5 0 R"
+                       "/b 5 0 R>>>>>>");
+  ASSERT_EQ(pdf.AddStream("", "500 0 0 0 400 700 d1 0 0 400 700 re f"), 5);
+  EditedPage page(pdf);
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(page.page(), stories), 0);
+  DKTLStory& story = *stories.front();
+  const auto fontAt = [&story](std::uint32_t place) { return story.styles[story.chars[place].style].font; };
+  const DKFont* own = fontAt(0);
+  DKTLSelection at{&story, 2, 2};
+  ASSERT_EQ(dkTLInsertText(at, u"c"), 0);
+  EXPECT_NE(fontAt(2), own);
+  EXPECT_EQ(fontAt(0), fontAt(2));
+  EXPECT_EQ(fontAt(1), fontAt(2));
+  ASSERT_EQ(dkTLDeleteChar(at, true), 0);
+  EXPECT_EQ(fontAt(0), own) << "it has all letters again";
+}
+
 TEST(Formats, ATitleOfTwoLinesStaysInTheMiddle) {
   EditedPage page(
       PdfBuilder::Page("BT /F 10 Tf 30 170 Td (A title that is longer than one line) Tj ET "

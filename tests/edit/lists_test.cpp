@@ -103,6 +103,10 @@ TEST(Lists, ClausesBeforeABlankAreKnownByTheirNeighbours) {
   ASSERT_TRUE(dkTLIsAtClauseEnd(at));
   ASSERT_EQ(dkTLEndClause(at), 0);
   EXPECT_EQ(textOf(page), "24.12. We are closed.\n1.1. One.\n1.2. \n1.3. Two.\n1.4. Three.");
+  page.story.paras[4].props.start = page.story.paras[4].props.first + 20;
+  at = page.Behind(u"Three.");
+  ASSERT_EQ(dkTLEndClause(at), 0);
+  EXPECT_TRUE(textOf(page).ends_with("Three.\n1.5.\t")) << "where its lines hang";
 }
 
 TEST(Lists, SentencesGoWithOneBlank) {

@@ -93,14 +93,37 @@ TEST_F(FontLookup, ByText) {
   EXPECT_NE(serif.find("Serif"), std::string::npos) << serif;
 }
 
-// Browsers tell of a font nothing but its name.
+// Browsers tell of a font nothing but its name, and of most fonts nobody knows that.
+TEST_F(FontLookup, LettersTellHowAFontLooks) {
+  for (const char* like : {"LiberationSerif-Bold", "LiberationSerif", "LiberationSansNarrow",
+                           "LiberationSansNarrow-Bold", "LiberationSans"}) {
+    const auto installed = std::ranges::find(dkGetInstalledFontList(), like, &DKInstalledFont::name);
+    ASSERT_NE(installed, dkGetInstalledFontList().end()) << like;
+    const std::shared_ptr<DKFontFace> face = DKFontFace::FromFile(installed->path, installed->index);
+    std::string widths;
+    for (char32_t letter = U'a'; letter <= U'z'; ++letter)
+      widths += std::to_string(std::lround(1000 * face->Advance(face->GlyphByUnicode(letter)))) + " ";
+    PdfBuilder pdf = PdfBuilder::Page("", "/Font<</A 5 0 R>>");
+    pdf.Add(
+        "<</Type/Font/Subtype/TrueType/BaseFont/ABCDEF+Unheard/Encoding/WinAnsiEncoding/FirstChar 97/LastChar 122/"
+        "Widths[" +
+        widths + "]/FontDescriptor 6 0 R>>");
+    pdf.Add("<</Type/FontDescriptor/FontName/ABCDEF+Unheard/Flags 32/FontFile2 7 0 R>>");
+    pdf.AddStream("", std::string(face->program()));
+    std::unique_ptr<DKDoc> document;
+    ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, document), 0);
+    DKFont* font = dkDocGetFont(document.get(), DKObj::Ref(dkRefMake(5, 0)));
+    EXPECT_EQ(nameOf(dkFontFindSubstituteForText(document.get(), font, u"\u0151")), like);
+  }
+}
+
 TEST_F(FontLookup, NamesTellLookAndFamily) {
   const auto font = [](const char* name, const char* letter) {
     return std::string("<</Type/Font/Subtype/TrueType/BaseFont/ABCDEF+") + name + "/Encoding<</Differences[1/" +
            letter + "]>>/FirstChar 1/Widths[500]/FontDescriptor<</Flags 4>>>>";
   };
-  const std::pair<const char*, const char*> cases[] = {{"PlayfairDisplay-Bold", "LiberationSerif-Bold"},
-                                                       {"Oswald-Regular", "LiberationSansNarrow"},
+  const std::pair<const char*, const char*> cases[] = {{"Baskerville-Bold", "LiberationSerif-Bold"},
+                                                       {"Unheard-Condensed", "LiberationSansNarrow"},
                                                        {"Unheard-Bold", "Unheard-SemiBold"}};
   for (const auto& [name, found] : cases) {
     PdfBuilder pdf = PdfBuilder::Page("", "/Font<</A 5 0 R/B 6 0 R>>");

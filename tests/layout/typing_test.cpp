@@ -143,6 +143,18 @@ TEST(Typing, TextLeavesAClipThatWasMadeForItsLine) {
   EXPECT_EQ(text->parent, page.root());
 }
 
+// Such as what was filled in on a form, whose fields have become boxes of the page.
+TEST(Typing, LinesThatMoveLeaveAClipThatWouldCutTheirLetters) {
+  FlowingPage page({"First\n", "Second\n"}, {}, "q 18 70 30 28 re W n ", " Q");  // it cuts the second one
+  DKTLLine& line = page.story.lines[0];
+  ASSERT_NE(line.texts.front()->parent, page.root());
+  line.y += 7;  // the clip still has its baseline
+  line.flags |= DKTL_LINE_MOVED;
+  ASSERT_EQ(dkTLShow(page.story), 0);
+  EXPECT_EQ(line.texts.front()->parent, page.root());
+  EXPECT_NE(page.story.lines[1].texts.front()->parent, page.root());
+}
+
 TEST(Typing, OnlyAMissingLetterChangesItsFont) {
   FlowingPage page(kText);
   page.Type(u"quick", u" \u0416a");

@@ -36,10 +36,11 @@ class Judge {
     findShredded();
     findResized();
     findScattered();
+    findParted();
     for (const SeenPage& now : after_.pages)
       if (const SeenPage* was = findPage(before_, now.page)) compareDrawings(*was, now);
     const SeenPage *was = findPage(before_, before_.edited), *now = findPage(after_, before_.edited);
-    if (was && now) findOutside(*was, *now), findMoved(*was, *now);
+    if (was && now) findOutside(*was, *now), findMoved(*was, *now), findWrapped(*was);
     return std::move(harms_);
   }
 
@@ -141,6 +142,71 @@ class Judge {
       add(Harm::Scattered, page->page, after_.paragraph.lines, 0);
   }
 
+  // Letters line by line, but those beside an edited text, which its own may lie on.
+  static std::vector<std::vector<const SeenLetter*>> findRows(const SeenPage& page, const SeenParagraph& edited) {
+    constexpr double kUneven = 0.6;  // points from one letter to the next higher one
+    std::vector<std::vector<const SeenLetter*>> rows;
+    for (const SeenLetter& letter : page.letters) {
+      const auto isBeside = [&letter](const Rect& line) { return rectOverlapY(line, letter.body); };
+      if (!letter.upright || std::ranges::any_of(edited.lines, isBeside)) continue;
+      if (rows.empty() || letter.body.bottom - rows.back().back()->body.bottom > kUneven) rows.emplace_back();
+      rows.back().push_back(&letter);
+    }
+    for (auto& row : rows)
+      std::ranges::stable_sort(row, {}, [](const SeenLetter* letter) { return letter->body.left; });
+    return rows;
+  }
+
+  // Pairs of words that stand beside each other, wherever that is.
+  using Neighbours = std::map<std::pair<std::uint64_t, std::uint64_t>, std::vector<Rect>>;
+  static Neighbours findNeighbours(const SeenPages& pages, const SeenParagraph& without) {
+    constexpr double kBlank = 0.16, kBeside = 1;  // ems from letter to letter
+    Neighbours found;
+    for (const SeenPage& page : pages.pages)
+      for (const auto& row : findRows(page, without)) {
+        std::uint64_t before = 0, word = 0;
+        for (std::size_t i = 0; i < row.size(); ++i) {
+          const SeenLetter& own = *row[i];
+          word = word * 1'000'003 + own.code + 1;
+          const double gap = i + 1 < row.size() ? (row[i + 1]->body.left - own.body.right) / own.size : kBeside;
+          if (gap < kBlank) continue;
+          if (before) found[{before, word}].push_back(own.body);
+          before = gap < kBeside ? word : 0;
+          word = 0;
+        }
+      }
+    return found;
+  }
+
+  void findParted() {
+    if (before_.paragraph.parted) return;  // nobody knows it on the next page
+    const Neighbours now = findNeighbours(after_, {});
+    std::vector<Rect> parted;
+    for (const auto& [words, places] : findNeighbours(before_, before_.paragraph)) {
+      const auto found = now.find(words);
+      const std::size_t left = found == now.end() ? 0 : found->second.size();
+      for (std::size_t i = left; i < places.size(); ++i) parted.push_back(places[i]);
+    }
+    add(Harm::Parted, after_.edited, std::move(parted), 1);
+  }
+
+  // Up to what stands at its right, and no farther than other text of the page.
+  void findWrapped(const SeenPage& was) {
+    if (before_.paragraph.lines.size() != 1 || after_.paragraph.lines.size() < 2) return;
+    const Rect& line = before_.paragraph.lines.front();
+    double right = line.right, needed = 0;
+    for (const SeenLetter& letter : was.letters) right = std::max(right, letter.body.right);
+    const auto endAt = [&](double edge) {
+      if (edge > line.right) right = std::min(right, edge - line.height());
+    };
+    for (const SeenLetter& letter : was.letters)
+      if (rectOverlapY(letter.body, line)) endAt(letter.body.left);
+    for (const SeenDrawing& drawing : was.drawings)
+      if (rectOverlapY(drawing.box, line)) endAt(drawing.box.left), endAt(drawing.box.right);
+    for (const Rect& each : after_.paragraph.lines) needed += each.width() + line.height() / 3;
+    if (line.left + needed < right) add(Harm::Wrapped, was.page, after_.paragraph.lines, 0);
+  }
+
   using Places = std::unordered_map<const DKVisual*, const SeenDrawing*>;
   static Places placesOf(const SeenPage& page) {
     Places places;
@@ -202,10 +268,9 @@ class Judge {
     if (found == places.end()) return;
     std::vector<Rect> outside;
     for (const SeenLetter& letter : now.letters)
-      if (after_.paragraph.texts.contains(letter.text) &&
-          !rectHasPointTol(found->second->box, rectCentre(letter.body), kSame))
+      if (after_.paragraph.texts.contains(letter.text) && !rectInsideTol(letter.body, found->second->box, kSame))
         outside.push_back(letter.body);
-    add(Harm::Outside, now.page, std::move(outside), 1);
+    add(Harm::Outside, now.page, std::move(outside), 0);
   }
 
   // Where each thing stands; of texts their lowest letter does. What stands beside the paragraph goes with its lines.
@@ -221,19 +286,23 @@ class Judge {
   }
 
   void findMoved(const SeenPage& was, const SeenPage& now) {
-    constexpr std::size_t kMost = 2;
+    constexpr std::size_t kMost = 5;  // letters and drawings
     const Rect text = aroundAll(before_.paragraph.lines), textNow = aroundAll(after_.paragraph.lines);
     const bool same = std::fabs(text.height() - textNow.height()) < kSame;
-    const auto before = findOthers(was, before_.paragraph, text);
     if (!same && !hadWhite(was)) return;
+    const auto before = findOthers(was, before_.paragraph, text), after = findOthers(now, after_.paragraph, Rect());
+    const auto hasMoved = [&](const void* thing) {
+      const auto old = before.find(thing), fresh = after.find(thing);
+      if (old == before.end() || fresh == after.end()) return false;
+      const Rect &from = old->second, &to = fresh->second;
+      const double aside = std::fabs(to.left - from.left), up = to.bottom - from.bottom;
+      return same ? std::max(aside, std::fabs(up)) > kSame : from.bottom >= text.top && aside < kSame && up > kSame;
+    };
     std::vector<Rect> moved;
-    for (const auto& [thing, box] : findOthers(now, after_.paragraph, Rect())) {
-      const auto found = before.find(thing);
-      if (found == before.end()) continue;
-      const double right = std::fabs(box.left - found->second.left), up = box.bottom - found->second.bottom;
-      const bool isAbove = found->second.bottom >= text.top;
-      if (same ? std::max(right, std::fabs(up)) > kSame : isAbove && right < kSame && up > kSame) moved.push_back(box);
-    }
+    for (const SeenLetter& letter : now.letters)
+      if (hasMoved(letter.text)) moved.push_back(letter.body);
+    for (const SeenDrawing& drawing : now.drawings)
+      if (hasMoved(drawing.visual)) moved.push_back(drawing.box);
     add(Harm::Moved, now.page, std::move(moved), kMost);
   }
 
@@ -245,8 +314,9 @@ class Judge {
 }  // namespace
 
 const char* nameOf(Harm harm) {
-  constexpr const char* kNames[] = {"lost",     "lying",   "crossed", "covered", "faint", "pressed", "outside",
-                                    "shredded", "resized", "aside",   "torn",    "left",  "moved",   "scattered"};
+  constexpr const char* kNames[] = {"lost",    "lying",     "crossed", "covered", "faint", "pressed",
+                                    "outside", "shredded",  "resized", "aside",   "torn",  "left",
+                                    "moved",   "scattered", "parted",  "wrapped"};
   return kNames[static_cast<std::size_t>(harm)];
 }
 

@@ -26,6 +26,8 @@ enum class Harm : std::uint8_t {
   Left,       ///< pictures that stood on a ground
   Moved,      ///< what stands elsewhere though the text needs no more room, or has gone up for it
   Scattered,  ///< a new page for what had room
+  Parted,     ///< words of other texts that stood beside each other
+  Wrapped,    ///< a line that takes several though it had white beside it
 };
 const char* nameOf(Harm harm);
 /// Whether it leaves text that nobody can read; the others only look bad.
@@ -47,6 +49,7 @@ struct SeenParagraph {
   std::unordered_set<const DKVisual*> marks;  ///< lines under words and colours behind them, which go with them
   std::vector<Rect> lines;                    ///< of page space
   int letters = 0;
+  bool parted = false;  ///< some of it stands on other pages
 };
 
 /// Pages that an edit has changed.

@@ -9,6 +9,7 @@
 #include "global/vnkprogress.h"
 #include "global/vnkzip.h"
 #include "talvek3/writers/sheetcells.h"
+#include "talvek3/writers/sheetplaced.h"
 #include "tests/support/tempfolder.h"
 
 namespace {
@@ -169,4 +170,32 @@ TEST(Sheets, PagesWithoutATableAreToldAndNothingIsWritten) {
   for (const ExportWriter write : {exportWriteXlsx, exportWriteCsv})
     EXPECT_EQ(write(nullptr, {}, {}, folder.file("a"), progress), VNK_NOT_AVAILABLE);
   EXPECT_FALSE(vnkFileExists(folder.file("a")));
+}
+
+// Texts that only stand beside each other are no table, but the sums of an invoice are worth a sheet.
+TEST(Sheets, SumsBesideTheirNamesAreRows) {
+  const auto placed = [](std::vector<std::vector<VNKTableCell>> rows) {
+    VNKContent content = withTable(std::move(rows));
+    std::get<VNKTable>(content.items[0].what).placed = true;
+    return content;
+  };
+  // Each cell has a column of texts, one line below the other.
+  const auto column = [](std::initializer_list<istrview> lines) {
+    VNKTableCell all;
+    double y = 90;
+    for (const istrview each : lines) {
+      all.items.push_back(cell(each).items.front());
+      all.items.back().box = {y, 10, y - 10, 50};
+      y -= 14;
+    }
+    return all;
+  };
+  const VNKContent sums = placed({{column({u"Subtotal", u"Tax 21%"}), column({u"18.60", u"3.90"})}});
+  EXPECT_EQ(csv(sums), "Subtotal,18.60\r\nTax 21%,3.90\r\n");
+  EXPECT_TRUE(sheetFindLeft(sums).empty());
+
+  const VNKContent head = placed({{cell(u"Annual report 2026"), cell(u"17")}});
+  EXPECT_TRUE(sheetReadTables(head).empty());
+  EXPECT_EQ(sheetFindLeft(head), std::vector<istr>{u"17"});
+  EXPECT_EQ(csv(placed({{cell(u"Total"), cell(u"$22.50")}})), "Total,$22.50\r\n");
 }

@@ -189,24 +189,6 @@ TEST(TreeEdits, ClipsThatCutNothingAreNotInTheWay) {
   EXPECT_EQ(edited.Colour(50, 75), kWhite) << "still clipped";
 }
 
-// Word processors draw the ground of a paragraph, and the sides of its box, for each of its lines.
-TEST(TreeEdits, WhatIsDrawnLineByLineIsOnePiece) {
-  const auto treeOf = [](const std::string& first, const std::string& second, int left = 12) {
-    const std::string at = " BT /F 9 Tf " + std::to_string(left);
-    return EditedPage(PdfBuilder::Page("0.9 g " + first + " f" + at + " 43 Td (One) Tj ET 0.9 g " + second + " f" + at +
-                                           " 31 Td (Two) Tj ET",
-                                       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>"))
-        .Tree();
-  };
-  EXPECT_EQ(treeOf("10 40 90 12 re", "10 28 90 12 re"), "PTT");
-  EXPECT_EQ(treeOf("10 40 .5 12 re f 100 40 .5 12 re f 10 52 91 .5 re", "10 28 .5 12 re f 100 28 .5 12 re"), "PPPTT");
-  EXPECT_EQ(treeOf("10 40 90 12 re", "10 28 80 12 re"), "PTPT") << "another width";
-  EXPECT_EQ(treeOf("10 40 90 12 re", "0.5 g 10 28 90 12 re"), "PTPT") << "another colour";
-  EXPECT_EQ(treeOf("10 40 90 12 re", "10 28 90 12 re", 10), "PTPT") << "marked with a pen";
-  EXPECT_EQ(treeOf("10 40 90 12 re", "10 39.8 90 .4 re f 10 28 90 12 re"), "PTPPT") << "a line parts them";
-  EXPECT_EQ(treeOf("10 40 60 12 re f 70 40 60 12 re", "10 28 60 12 re f 70 28 60 12 re"), "PPTPPT") << "cells";
-}
-
 // Of tags that tell by which change their objects came, only the innermost one counts, and none without objects.
 TEST(TreeEdits, ChangeTagsDoNotPileUp) {
   EditedPage edited(

@@ -126,7 +126,8 @@ void ExportCommands::exportDocument(const std::vector<int>& pages, const ExportK
   if (!count.figures.empty()) {
     constexpr std::size_t kMost = 3;
     QStringList names;
-    for (std::size_t i = 0; i < std::min(count.figures.size(), kMost); ++i) names << QString::fromStdU16String(count.figures[i]);
+    for (std::size_t i = 0; i < std::min(count.figures.size(), kMost); ++i)
+      names << QString::fromStdU16String(count.figures[i]);
     if (count.figures.size() > kMost) names << QStringLiteral("…");
     text += translated("; figures that are in no table: %1 (%2)").arg(count.figures.size()).arg(names.join(", "));
   }

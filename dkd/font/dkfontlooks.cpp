@@ -1,0 +1,254 @@
+#include "dkd/font/dkfontlooks.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+#include <functional>
+#include <optional>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "dkd/document/dkdoc.h"
+#include "dkd/file/dkstream.h"
+#include "dkd/font/dkfont.h"
+#include "dkd/font/dkfontcodes.h"
+#include "dkd/font/dkfontface.h"
+#include "dkd/font/dkfontnames.h"
+#include "dkd/font/dkinstalledfonts.h"
+
+namespace {
+
+// A pen stroke that a line across a letter meets.
+struct Stroke {
+  double begin, end;
+  double width() const { return end - begin; }
+};
+
+// ---- Outlines
+
+// Of a letter that is a little page: where programs draw the letters of a font, they write nothing but one path.
+std::optional<DKGlyphOutline> readDrawnLetter(const DKFont& font, std::uint32_t code) {
+  DKStreamData data;
+  const DKStream* letter = font.CharProc(code);
+  if (!letter || dkStreamDecode(letter, data) != 0) return {};
+  DKGlyphOutline outline;
+  std::vector<double> numbers;
+  const auto add = [&](DKGlyphOutline::Op op, std::size_t points) {
+    if (numbers.size() != 2 * points) return false;
+    outline.ops.push_back(op);
+    for (std::size_t i = 0; i < numbers.size(); i += 2)
+      outline.points.push_back({font.matrix().a * numbers[i], font.matrix().d * numbers[i + 1]});
+    return true;
+  };
+  std::string_view rest = data.bytes;
+  while (true) {
+    rest.remove_prefix(std::min(rest.find_first_not_of(" \r\n\t"), rest.size()));
+    if (rest.empty()) return outline;
+    const std::string_view word = rest.substr(0, rest.find_first_of(" \r\n\t"));
+    rest.remove_prefix(word.size());
+    double number = 0;
+    if (std::from_chars(word.data(), word.data() + word.size(), number).ec == std::errc()) {
+      numbers.push_back(number);
+      continue;
+    }
+    const bool drawn = word == "m"   ? add(DKGlyphOutline::Move, 1)
+                       : word == "l" ? add(DKGlyphOutline::Line, 1)
+                       : word == "c" ? add(DKGlyphOutline::Curve, 3)
+                       : word == "h" ? add(DKGlyphOutline::Close, 0)
+                                     : word == "d0" || word == "d1" || word == "f" || word == "f*";
+    if (!drawn) return {};
+    numbers.clear();
+  }
+}
+
+// Calls `each(from, to)` for the straight pieces of an outline.
+template <class Each>
+void forEachPiece(const DKGlyphOutline& outline, const Each& each) {
+  constexpr int kPieces = 8;  // of a curve
+  Point begin, at;
+  std::size_t next = 0;
+  for (const DKGlyphOutline::Op op : outline.ops) {
+    if (op == DKGlyphOutline::Move) {
+      begin = at = outline.points[next++];
+    } else if (op == DKGlyphOutline::Close) {
+      each(at, begin);
+      at = begin;
+    } else if (op == DKGlyphOutline::Line) {
+      each(at, outline.points[next]);
+      at = outline.points[next++];
+    } else {
+      const Point from = at, *p = &outline.points[next];
+      for (int i = 1; i <= kPieces; ++i) {
+        const double t = static_cast<double>(i) / kPieces, u = 1 - t;
+        const auto along = [&](double a, double b, double c, double d) {
+          return u * u * u * a + 3 * u * u * t * b + 3 * u * t * t * c + t * t * t * d;
+        };
+        const Point to{along(from.x, p[0].x, p[1].x, p[2].x), along(from.y, p[0].y, p[1].y, p[2].y)};
+        each(at, to);
+        at = to;
+      }
+      next += 3;
+    }
+  }
+}
+
+// What a level line meets, from left to right. Parts of a letter may lie over each other.
+std::vector<Stroke> findStrokes(const DKGlyphOutline& outline, double y) {
+  std::vector<std::pair<double, int>> edges;  // and whether the outline goes up there
+  forEachPiece(outline, [&](Point from, Point to) {
+    if ((from.y <= y) == (to.y <= y)) return;
+    edges.emplace_back(from.x + (to.x - from.x) * (y - from.y) / (to.y - from.y), to.y > from.y ? 1 : -1);
+  });
+  std::ranges::sort(edges);
+  std::vector<Stroke> strokes;
+  int inside = 0;
+  for (const auto& [x, up] : edges) {
+    if (inside == 0) strokes.push_back({x, x});
+    inside += up;
+    strokes.back().end = x;
+  }
+  return strokes;
+}
+
+// ---- Letters
+
+using OutlineOf = std::function<std::optional<DKGlyphOutline>(char letter)>;
+
+struct Stem {
+  double width;
+  bool foot;  // it is wider at its lower end
+};
+
+// Of a letter that begins with an upright stroke down to the line.
+std::optional<Stem> measureStem(const DKGlyphOutline& outline) {
+  constexpr double kLow = 0.2, kHigher = 0.3;     // of the letter's height, below all that goes off the stem
+  constexpr double kAbove = 0.008, kFoot = 0.02;  // ems
+  const auto [lowest, highest] = std::ranges::minmax_element(outline.points, {}, &Point::y);
+  if (lowest == outline.points.end()) return {};
+  const double height = highest->y - lowest->y;
+  const auto low = findStrokes(outline, lowest->y + kLow * height),
+             higher = findStrokes(outline, lowest->y + kHigher * height),
+             end = findStrokes(outline, lowest->y + kAbove);
+  if (low.empty() || higher.empty() || end.empty()) return {};
+  const double leans = (higher[0].begin - low[0].begin) / (kHigher - kLow);  // over its whole height
+  return Stem{low[0].width(), low[0].begin - kLow * leans - end[0].begin > kFoot};
+}
+
+// Round letters and digits have no feet, but those that go with serifs are much thinner above and below than beside.
+std::optional<Stem> measureRound(DKGlyphOutline outline) {
+  constexpr double kContrast = 1.6;
+  const auto middleOf = [&outline](auto place) {
+    const auto [least, most] = std::ranges::minmax_element(outline.points, {}, place);
+    return (std::invoke(place, *least) + std::invoke(place, *most)) / 2;
+  };
+  if (outline.points.empty()) return {};
+  const auto across = findStrokes(outline, middleOf(&Point::y));
+  for (Point& point : outline.points) std::swap(point.x, point.y);
+  const auto down = findStrokes(outline, middleOf(&Point::y));
+  if (across.size() != 2 || down.size() != 2) return {};
+  return Stem{across[0].width(), across[0].width() > kContrast * down[0].width()};
+}
+
+DKFontLooks measure(const OutlineOf& outlineOf) {
+  DKFontLooks looks;
+  std::vector<double> widths;
+  std::size_t feet = 0;
+  const auto measureAll = [&](std::string_view letters, const auto& measureOne) {
+    for (const char letter : letters) {
+      const std::optional<DKGlyphOutline> outline = outlineOf(letter);
+      const std::optional<Stem> stem = outline ? measureOne(*outline) : std::nullopt;
+      if (!stem) continue;
+      widths.push_back(stem->width);
+      feet += stem->foot;
+    }
+  };
+  measureAll("nhmrilHIFPR", measureStem);
+  if (widths.empty()) measureAll("o0Oe", measureRound);
+  if (widths.empty()) return looks;
+  const auto middle = widths.begin() + std::ssize(widths) / 2;
+  std::ranges::nth_element(widths, middle);
+  looks.stem = *middle;
+  looks.serif = 2 * feet > widths.size();
+  return looks;
+}
+
+template <class Each>
+void forEachLetter(const Each& each) {
+  for (char c = '0'; c <= '9'; ++c) each(c);
+  for (char c = 'A'; c <= 'Z'; ++c) each(c);
+  for (char c = 'a'; c <= 'z'; ++c) each(c);
+}
+
+}  // namespace
+
+double DKFontLooks::WidthBeside(const DKFontLooks& other) const {
+  double own = 0, its = 0;
+  for (const auto& [letter, width] : widths) {
+    const auto found = other.widths.find(letter);
+    if (found == other.widths.end()) continue;
+    own += width;
+    its += found->second;
+  }
+  return own > 0 && its > 0 ? own / its : 1;
+}
+
+static DKFontLooks measureFace(DKFontFace& face) {
+  const auto glyphOf = [&face](char letter) { return face.GlyphByUnicode(static_cast<unsigned char>(letter)); };
+  DKFontLooks looks = measure([&](char letter) -> std::optional<DKGlyphOutline> {
+    const unsigned glyph = glyphOf(letter);
+    return glyph ? std::optional(face.Outline(glyph)) : std::nullopt;
+  });
+  forEachLetter([&](char letter) {
+    if (const unsigned glyph = glyphOf(letter)) looks.widths[letter] = face.Advance(glyph);
+  });
+  return looks;
+}
+
+static DKFontLooks measureFont(DKFont* font) {
+  const bool drawn = font->kind() == DKFont::Kind::Type3;
+  if (!drawn && !font->embedded()) return {};
+  const auto codeOf = [font](char letter) { return dkFontGetGlyphIndex(font, static_cast<unsigned char>(letter)); };
+  DKFontLooks looks = measure([&](char letter) -> std::optional<DKGlyphOutline> {
+    const std::optional<DKFontCode> code = codeOf(letter);
+    if (!code) return {};
+    if (drawn) return readDrawnLetter(*font, code->code);
+    const DKFontGlyph glyph = font->Glyph(code->code, code->length);
+    return glyph.face ? std::optional(glyph.face->Outline(glyph.glyph)) : std::nullopt;
+  });
+  forEachLetter([&](char letter) {
+    const std::optional<DKFontCode> code = codeOf(letter);
+    if (!code) return;
+    std::string bytes;
+    std::size_t at = 0;
+    dkFontAppendCode(bytes, *code);
+    looks.widths[letter] = font->Next(bytes, at).width;
+  });
+  return looks;
+}
+
+namespace {
+struct KnownLooks {
+  std::unordered_map<const DKDict*, DKFontLooks> of;
+};
+}  // namespace
+
+const DKFontLooks& dkFontGetLooks(const DKFont* font) {
+  const auto [known, fresh] = dkDocCache<KnownLooks>(font->doc()).of.try_emplace(font->dict());
+  if (fresh) known->second = measureFont(dkDocGetFont(font->doc(), DKObj(font->dict())));
+  return known->second;
+}
+
+const DKFontLooks& dkInstalledFontGetLooks(const DKInstalledFont& font) {
+  thread_local std::unordered_map<std::string, DKFontLooks> all;
+  const auto [known, fresh] = all.try_emplace(font.path + '|' + std::to_string(font.index));
+  if (fresh)
+    if (const std::shared_ptr<DKFontFace> face = DKFontFace::FromFile(font.path, font.index))
+      known->second = measureFace(*face);
+  return known->second;
+}
+
+bool dkFontHasSerifs(const DKFont* font) {
+  const DKFontLooks& looks = dkFontGetLooks(font);
+  return looks.known() ? looks.serif : font->wish().serif || dkFontNameLooksSerif(font->wish().name);
+}
