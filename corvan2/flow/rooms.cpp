@@ -266,7 +266,8 @@ void VNKRooms::findAround(double grown) {
   };
   if (const VNKRoom white = findWhite(); white.gives > 0) add(white);
   for (const auto& [ground, room] : found) {
-    if (ground.box.height() > kFlowThin && !state_.cells && !growth_.row) add(room);
+    const bool edges = room.box.width() > kFlowThin;  // an upright line that ends on none is beside the text only
+    if (edges && ground.box.height() > kFlowThin && !state_.cells && !growth_.row) add(room);
     for (const VNKFlowItem* piece : ground.pieces) borders_[piece] = moves_.back();
   }
 }
