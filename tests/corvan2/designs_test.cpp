@@ -289,6 +289,19 @@ TEST(Designs, ANewPointMovesTheNextJobBesideItsLine) {
   EXPECT_NEAR(bottomOf(page, u"Booked"), last - 12, 0.5);
 }
 
+TEST(Designs, TextOnASideBarLeavesTheLinesBesideOtherTexts) {
+  const EditedPage edited = pageOf(
+      "0.8 g 0 0 70 300 re f 0.5 g 80 200 0.8 60 re f 0 g BT /F 8 Tf 12 TL 10 240 Td (12 Mill Lane) Tj 0 -40 Td "
+      "(Skills) Tj /F 10 Tf 80 50 Td (Manager) Tj /F 8 Tf 0 -14 Td (Leads a team) Tj 0 -50 Td (Interests) Tj ET",
+      "200 300");
+  DKPage* page = edited.page();
+  const std::vector<Rect> before = boxesOfPaths(page);
+  const double skills = bottomOf(page, u"Skills");
+  typeBehind(page, u"Lane", u"\rEngland");
+  EXPECT_LT(bottomOf(page, u"Skills"), skills - 5);
+  EXPECT_NEAR(boxesOfPaths(page)[1].height(), before[1].height(), 0.01);
+}
+
 // What stands at the foot keeps its place while there is white above it.
 TEST(Designs, TextBesideACardMovesNothingOnIt) {
   const EditedPage edited = pageOf(
