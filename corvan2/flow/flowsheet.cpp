@@ -77,8 +77,9 @@ class SheetReader {
     if (sheet_.turned) return std::move(sheet_);
     sheet_.ends = isCover(around.size) || vnkPageIsSlide(reading_);
     sheet_.fixedFonts = reading_.fixedFonts;
+    const VNKMarginNotes notes(reading_);
     for (const VNKGalley& galley : reading_.galleys) {
-      const bool names = vnkGalleyHasNames(reading_, galley);  // each of which goes by itself
+      const bool names = notes.AreNames(galley);  // each of which goes by itself
       const bool inRows = galley.cell || names || vnkGalleyIsSetRight(reading_, galley);
       const auto number = static_cast<std::uint32_t>(&galley - reading_.galleys.data());
       const auto galleys = static_cast<std::uint32_t>(reading_.galleys.size());

@@ -8,6 +8,7 @@
 // it was written, so nothing of that stays when it is short again.
 #pragma once
 
+#include <climits>
 #include <functional>
 
 #include "corvan2/flow/formfit.h"
@@ -42,4 +43,6 @@ class VNKModestWays {
   VNKFormFit fit_;
   VNKHarm harm_;
   bool clean_ = false;  ///< a way is to leave no harm, not only less
+  static constexpr int kNotTried = INT_MAX;
+  int left_ = kNotTried;  ///< harm that the last way would have left, which was taken back
 };

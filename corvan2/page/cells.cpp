@@ -184,7 +184,7 @@ class CellFinder {
     for (const VNKGalley& other : page_.galleys) {
       if (&other == &galley || other.turn != galley.turn || other.running || !rectOverlapY(other.box, galley.box))
         continue;
-      if (other.box.right > galley.box.left || !vnkGalleyHasNames(page_, other)) return false;
+      if (other.box.right > galley.box.left || !notes_.AreNames(other)) return false;
       named = true;
     }
     return named && std::ranges::any_of(galley.paras, [&](const VNKPara& para) {
@@ -348,6 +348,7 @@ class CellFinder {
   };
 
   VNKPage& page_;
+  const VNKMarginNotes notes_{page_};
   const VNKColumnEnds columns_{page_};
   std::vector<Gutter> gutters_;
   std::set<const VNKGalley*> addresses_;  ///< beside each other

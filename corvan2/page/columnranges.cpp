@@ -53,9 +53,10 @@ class RangeFinder {
 
   std::vector<Body> findBodies() const {
     std::vector<Body> bodies;
+    const VNKMarginNotes notes(page_);
     for (const VNKGalley& galley : page_.galleys) {
       if (galley.running || galley.turn != page_.mainTurn || page_.lines[galley.lines.front()].inset > 0 ||
-          vnkGalleyHasNames(page_, galley))
+          notes.AreNames(galley))
         continue;
       Body body{{1e9, -1e9}, galley.box.top, galley.box.bottom, 0};
       std::size_t count = 0;

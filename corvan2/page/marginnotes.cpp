@@ -97,13 +97,32 @@ bool vnkGalleyIsSetRight(const VNKPage& page, const VNKGalley& galley) {
   return 2 * shifted > galley.lines.size();
 }
 
-bool vnkGalleyHasNames(const VNKPage& page, const VNKGalley& galley) {
+const std::vector<const VNKLine*>& VNKMarginNotes::findShort(std::uint16_t turn) const {
+  const auto [known, fresh] = short_.try_emplace(turn);
+  if (fresh) {
+    for (const VNKLine& line : page_.lines)
+      if (line.turn == turn && line.words.size() <= kMostWords) {
+        known->second.push_back(&line);
+        largest_ = std::max(largest_, static_cast<double>(line.size));
+      }
+    std::ranges::sort(known->second, {}, &VNKLine::right);
+  }
+  return known->second;
+}
+
+// Maps have thousands of frames, so each is compared with the lines that end near it only.
+bool VNKMarginNotes::AreNames(const VNKGalley& galley) const {
   constexpr std::size_t kFewest = 3;
-  const VNKLine& first = page.lines[galley.lines.front()];
-  if (!std::ranges::all_of(galley.lines, [&](std::uint32_t i) { return endsLike(page.lines[i], first); })) return false;
+  constexpr double kSamePlace = 0.01;  // points, for what rounding does
+  const VNKLine& first = page_.lines[galley.lines.front()];
+  if (!std::ranges::all_of(galley.lines, [&](std::uint32_t i) { return endsLike(page_.lines[i], first); }))
+    return false;
   std::vector<double> begins;  // of all names there: one by itself tells nothing
-  for (const VNKLine& line : page.lines)
-    if (line.turn == first.turn && endsLike(line, first)) begins.push_back(line.left);
+  const std::vector<const VNKLine*>& all = findShort(first.turn);
+  const double reach = kSameEdge * largest_ + kSamePlace;
+  for (auto line = std::ranges::lower_bound(all, first.right - reach, {}, &VNKLine::right);
+       line != all.end() && (*line)->right <= first.right + reach; ++line)
+    if (endsLike(**line, first)) begins.push_back((*line)->left);
   std::ranges::sort(begins);
   std::ptrdiff_t alike = 0;  // some are as long as others by chance, and numbers mostly
   for (auto at = begins.begin(); at != begins.end(); ++at)

@@ -22,19 +22,23 @@ class VNKMarginNotes {
   };
   bool IsBefore(const VNKLine& note, const Next& text) const;
   bool IsBehind(const VNKLine& text, const Next& note) const;
+  /// Whether a frame holds names that are set right, as they stand in the margin. They belong to the text beside them.
+  /// The page's lines are complete then.
+  bool AreNames(const VNKGalley& galley) const;
 
  private:
   using Edges = std::map<std::uint16_t, std::vector<double>>;  ///< of all words in each direction, ascending
   bool isWord(std::uint16_t turn, const VNKWord& word) const;
   const std::vector<double>& find(Edges& edges, std::uint16_t turn, double VNKWord::*side) const;
   bool isEdge(std::uint16_t turn, double at) const;
+  const std::vector<const VNKLine*>& findShort(std::uint16_t turn) const;
 
   const VNKPage& page_;
   mutable Edges begins_, ends_;  ///< found when somebody asks
+  /// Likewise, lines of a few words in each direction, by where they end.
+  mutable std::map<std::uint16_t, std::vector<const VNKLine*>> short_;
+  mutable double largest_ = 0;  ///< size of theirs
 };
-
-/// Whether it holds names that are set right, as they stand in the margin. They belong to the text beside them.
-bool vnkGalleyHasNames(const VNKPage& page, const VNKGalley& galley);
 
 /// Whether its lines are a few words that end at one place and begin at others, as numbers do below their title. They
 /// stand in rows with the texts beside them.

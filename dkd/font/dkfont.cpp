@@ -129,6 +129,7 @@ void DKFont::Reload() {
   glyphs_.clear();
   codes_.reset();
   std::fill(std::begin(names_), std::end(names_), std::string());
+  nameTexts_.clear();
   std::fill(std::begin(named_), std::end(named_), false);
   std::fill(std::begin(widths_), std::end(widths_), 0);
   cidToGlyph_.clear();
@@ -250,6 +251,7 @@ void DKFont::loadEncoding() {
     names_[code] = name->view();
     named_[code] = true;
   }
+  nameTexts_.clear();
 }
 
 void DKFont::loadSimple() {
@@ -607,6 +609,14 @@ istr DKFont::Unicode(std::uint32_t code, int length) const {
   return sign;
 }
 
+// Whoever looks for room reads the texts of a page over and over.
+const istr& DKFont::textOfName(std::uint32_t code) const {
+  if (nameTexts_.empty()) nameTexts_.resize(256);
+  std::optional<istr>& text = nameTexts_[code];
+  if (!text) text = dkGlyphNameToUnicode(names_[code], dingbats_);
+  return *text;
+}
+
 istr DKFont::unicodeInFile(std::uint32_t code, int length) const {
   if (istr text = toUnicode_.Unicode(code); !text.empty() && text[0] != 0 && text[0] != 0xFFFD) return text;
   if (otherFace_ || grows_) return {};
@@ -615,7 +625,7 @@ istr DKFont::unicodeInFile(std::uint32_t code, int length) const {
   if (kind_ == Kind::Composite) return compositeUnicode(code, length);
   istr text;
   if (const char32_t symbol = dkKnownFontSymbol(wish_.name, code)) istrAppend(text, symbol);
-  if (text.empty()) text = dkGlyphNameToUnicode(names_[code & 255], dingbats_);
+  if (text.empty()) text = textOfName(code & 255);
   if (text.empty() && kind_ == Kind::Type3) text = dkGlyphNameToUnicode(nameInBitmaps(names_, code));
   if (text.empty() && face_ && kind_ == Kind::Simple) {
     const unsigned glyph = simpleGlyph(code);

@@ -3,6 +3,7 @@
 
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -112,6 +113,7 @@ class DKFont {
   istr compositeUnicode(std::uint32_t code, int length) const;
   DKFontGlyph standIn(std::uint32_t code, int length);
   istr unicodeInFile(std::uint32_t code, int length) const;
+  const istr& textOfName(std::uint32_t code) const;
   void repairCase();
   void repairWidths();
 
@@ -139,8 +141,9 @@ class DKFont {
   mutable const std::map<std::uint32_t, istr>* remap_ = nullptr;
 
   // simple fonts
-  std::string names_[256];  ///< glyph names by code, as far as an encoding gives them
-  bool named_[256] = {};    ///< the name comes from Differences
+  std::string names_[256];                              ///< glyph names by code, as far as an encoding gives them
+  mutable std::vector<std::optional<istr>> nameTexts_;  ///< what they stand for, once somebody has asked
+  bool named_[256] = {};                                ///< the name comes from Differences
   double widths_[256] = {};
 
   // composite fonts

@@ -176,6 +176,7 @@ class Fit {
       lay(shrunk(each, tightest));
       return !isOverset();
     });
+    if (isOverset()) return;
     findStep(kSteps, [&](int each) {
       lay(shrunk(step, tightest * each / kSteps));
       return !isOverset();
@@ -224,6 +225,7 @@ class Fit {
   template <class Fits>
   static int findStep(int steps, const Fits& fits) {
     if (fits(0)) return 0;
+    if (!fits(steps)) return steps;  // nor does anything between, mostly while people type
     int tooLittle = 0, enough = steps;
     while (enough - tooLittle > 1) {
       const int middle = (tooLittle + enough) / 2;
