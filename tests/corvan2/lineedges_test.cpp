@@ -1,4 +1,5 @@
 // Where lines begin and end shows how they are set, and how far they may reach.
+#include "corvan2/page/rules.h"
 #include "tests/corvan2/readpages.h"
 
 TEST(LineEdges, LinesThatEndBelowEachOtherAreSetRight) {
