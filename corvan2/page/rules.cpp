@@ -219,8 +219,7 @@ std::vector<VNKUpright> vnkJoinUpright(const std::vector<Rect>& drawn, double ap
   std::vector<VNKUpright> lines;
   for (const std::size_t i : thin) {
     const Rect& box = drawn[i];
-    // Pieces may also overlap.
-    if (lines.empty() || !isNear(lines.back().box.left, box.left) || box.top <= lines.back().box.bottom - apart)
+    if (lines.empty() || !isNear(lines.back().box.left, box.left) || !isNear(lines.back().box.bottom, box.top))
       lines.push_back({box, {}});
     lines.back().box = rectUnion(lines.back().box, box);
     lines.back().pieces.push_back(i);

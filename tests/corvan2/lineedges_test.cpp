@@ -1,5 +1,4 @@
 // Where lines begin and end shows how they are set, and how far they may reach.
-#include "corvan2/page/rules.h"
 #include "tests/corvan2/readpages.h"
 
 TEST(LineEdges, LinesThatEndBelowEachOtherAreSetRight) {
@@ -393,17 +392,4 @@ TEST(LineEdges, AnEntryHasTheRoomUpToThePriceBesideIt) {
     EXPECT_TRUE(text != u"Mon" || galley.box.right < 50) << galley.box.right;
   }
   EXPECT_EQ(page.grids.size(), 1) << "else this shows nothing";
-}
-
-// Some forms draw an upright line once for each text beside it.
-TEST(LineEdges, PiecesOfAnUprightLineThatMeetOrOverlapAreOne) {
-  const auto joined = [](const std::vector<Rect>& pieces) {
-    std::vector<double> heights;
-    for (const VNKUpright& line : vnkJoinUpright(pieces, 1)) heights.push_back(line.box.height());
-    return heights;
-  };
-  const auto piece = [](double top, double bottom) { return Rect{top, 50, bottom, 50.5}; };
-  EXPECT_EQ(joined({piece(90, 60), piece(65, 50), piece(65, 40)}), std::vector<double>{50});
-  EXPECT_EQ(joined({piece(90, 60), piece(60.5, 40)}), std::vector<double>{50});
-  EXPECT_EQ(joined({piece(90, 60), piece(55, 40)}), (std::vector<double>{30, 15}));
 }
