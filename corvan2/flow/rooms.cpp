@@ -230,7 +230,10 @@ bool VNKRooms::isAround(const Rect& drawn, double top, double bottom) const {
   // What covers a few words of one line, such as a redaction, is no ground.
   const bool words = top - bottom < 1.6 * state_.leading && drawn.width() < 0.5 * galley_.box.width();
   const bool covers = !words && drawn.left < growth_.left + state_.size && drawn.right > growth_.left + 2 * state_.size;
-  return covers || growth_.row || drawn.width() < kFlowThin;
+  if (covers || growth_.row) return true;
+  // An upright line, but none off the text's own ground, unless that is in a box.
+  const bool near = drawn.right > own_.left - kShadow && drawn.left < own_.right + kShadow;
+  return drawn.width() < kFlowThin && (near || findFootOf(column_, drawn, galley_));
 }
 
 void VNKRooms::findAround(double grown) {
@@ -266,7 +269,8 @@ void VNKRooms::findAround(double grown) {
   };
   if (const VNKRoom white = findWhite(); white.gives > 0) add(white);
   for (const auto& [ground, room] : found) {
-    if (ground.box.height() > kFlowThin && !state_.cells && !growth_.row) add(room);
+    const bool edges = room.box.width() > kFlowThin;  // an upright line that ends on none is beside the text only
+    if (edges && ground.box.height() > kFlowThin && !state_.cells && !growth_.row) add(room);
     for (const VNKFlowItem* piece : ground.pieces) borders_[piece] = moves_.back();
   }
 }

@@ -118,12 +118,14 @@ using OutlineOf = std::function<std::optional<DKGlyphOutline>(char letter)>;
 struct Stem {
   double width;
   bool foot;  // it is wider at its lower end
+  bool leans = false;
 };
 
 // Of a letter that begins with an upright stroke down to the line.
 std::optional<Stem> measureStem(const DKGlyphOutline& outline) {
   constexpr double kLow = 0.2, kHigher = 0.3;     // of the letter's height, below all that goes off the stem
   constexpr double kAbove = 0.008, kFoot = 0.02;  // ems
+  constexpr double kLeans = 0.1;                  // of the height
   const auto [lowest, highest] = std::ranges::minmax_element(outline.points, {}, &Point::y);
   if (lowest == outline.points.end()) return {};
   const double height = highest->y - lowest->y;
@@ -132,7 +134,7 @@ std::optional<Stem> measureStem(const DKGlyphOutline& outline) {
              end = findStrokes(outline, lowest->y + kAbove);
   if (low.empty() || higher.empty() || end.empty()) return {};
   const double leans = (higher[0].begin - low[0].begin) / (kHigher - kLow);  // over its whole height
-  return Stem{low[0].width(), low[0].begin - kLow * leans - end[0].begin > kFoot};
+  return Stem{low[0].width(), low[0].begin - kLow * leans - end[0].begin > kFoot, leans > kLeans * height};
 }
 
 // Round letters and digits have no feet, but those that go with serifs are much thinner above and below than beside.
@@ -153,7 +155,7 @@ std::optional<Stem> measureRound(DKGlyphOutline outline) {
 DKFontLooks measure(const OutlineOf& outlineOf) {
   DKFontLooks looks;
   std::vector<double> widths;
-  std::size_t feet = 0;
+  std::size_t feet = 0, leaning = 0;
   const auto measureAll = [&](std::string_view letters, const auto& measureOne) {
     for (const char letter : letters) {
       const std::optional<DKGlyphOutline> outline = outlineOf(letter);
@@ -161,6 +163,7 @@ DKFontLooks measure(const OutlineOf& outlineOf) {
       if (!stem) continue;
       widths.push_back(stem->width);
       feet += stem->foot;
+      leaning += stem->leans;
     }
   };
   measureAll("nhmrilHIFPR", measureStem);
@@ -170,6 +173,13 @@ DKFontLooks measure(const OutlineOf& outlineOf) {
   std::ranges::nth_element(widths, middle);
   looks.stem = *middle;
   looks.serif = 2 * feet > widths.size();
+  // Italics end in a stroke of the pen, and have no feet.
+  if (!looks.serif && 2 * leaning > widths.size()) {
+    widths.clear();
+    feet = 0;
+    measureAll("o0Oe", measureRound);
+    looks.serif = 2 * feet > widths.size();
+  }
   return looks;
 }
 

@@ -276,6 +276,32 @@ TEST(Designs, DatesGoWithTheJobsBesideThem) {
   EXPECT_NEAR(bottomOf(page, u"1888"), first, 0.01);
 }
 
+// Such a line is no box: the white below the points isn't theirs.
+TEST(Designs, ANewPointMovesTheNextJobBesideItsLine) {
+  const EditedPage edited = pageOf(
+      "0.5 g 20 190 0.8 95 re f 20 120 0.8 70 re f 0 g BT /F 10 Tf 12 TL 30 270 Td (Manager) Tj /F 8 Tf 5 -14 Td "
+      "(Leads a team) Tj T* (Cut costs) Tj /F 10 Tf -5 -60 Td (Assistant) Tj /F 8 Tf 5 -14 Td (Booked rooms) Tj ET",
+      "200 300");
+  DKPage* page = edited.page();
+  const double next = bottomOf(page, u"Assistant"), last = bottomOf(page, u"Booked");
+  typeBehind(page, u"costs", u"\rWon an award");
+  EXPECT_NEAR(bottomOf(page, u"Assistant"), next - 12, 0.5);
+  EXPECT_NEAR(bottomOf(page, u"Booked"), last - 12, 0.5);
+}
+
+TEST(Designs, TextOnASideBarLeavesTheLinesBesideOtherTexts) {
+  const EditedPage edited = pageOf(
+      "0.8 g 0 0 70 300 re f 0.5 g 80 200 0.8 60 re f 0 g BT /F 8 Tf 12 TL 10 240 Td (12 Mill Lane) Tj 0 -40 Td "
+      "(Skills) Tj /F 10 Tf 80 50 Td (Manager) Tj /F 8 Tf 0 -14 Td (Leads a team) Tj 0 -50 Td (Interests) Tj ET",
+      "200 300");
+  DKPage* page = edited.page();
+  const std::vector<Rect> before = boxesOfPaths(page);
+  const double skills = bottomOf(page, u"Skills");
+  typeBehind(page, u"Lane", u"\rEngland");
+  EXPECT_LT(bottomOf(page, u"Skills"), skills - 5);
+  EXPECT_NEAR(boxesOfPaths(page)[1].height(), before[1].height(), 0.01);
+}
+
 // What stands at the foot keeps its place while there is white above it.
 TEST(Designs, TextBesideACardMovesNothingOnIt) {
   const EditedPage edited = pageOf(

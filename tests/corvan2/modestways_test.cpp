@@ -44,3 +44,25 @@ TEST(ModestWays, DatesTakeTheWhiteBesideThemBeforeTheyBreak) {
   typed.Delete(10);
   EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 4)), 0);
 }
+
+// Its frame gets a little wider for the first letters. They break after all when there are more, and the line that
+// comes then counts like any other.
+TEST(ModestWays, ATextThatWasWidenedMovesWhatIsBelowItWhenItBreaks) {
+  PdfBuilder pdf = PdfBuilder::Page(
+      "BT /F 8 Tf 20 240 Td (Trip) Tj /F 6 Tf 7 TL 0 -9 Td (We walked eleven long) Tj T* (miles on foot.) Tj "
+      "0 -14 Td (More) Tj 0 -40 Td (Next week) Tj ET BT /F 8 Tf 120 240 Td (Sale) Tj /F 6 Tf 7 TL 0 -9 Td "
+      "(We sold a lot of) Tj T* (cakes.) Tj 0 -14 Td (More) Tj ET 0.4 w 12 195 93 60 re S 112 195 85 60 re S",
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 220 300]>>");
+  const EditedPage edited(pdf);
+  const auto heightOf = [&edited](istrview word) {
+    const std::string place = placeOf(edited.page(), word);
+    return std::stoi(place.substr(place.find(' ')));
+  };
+  const int more = heightOf(u"More"), next = heightOf(u"Next");
+  Typed typed(edited, u"foot.");
+  typed.Type(u" Tomorrow we rest");
+  EXPECT_TRUE(typed.HasRoom());
+  EXPECT_EQ(heightOf(u"More"), more - 7);
+  EXPECT_EQ(heightOf(u"Next"), next - 7);
+}

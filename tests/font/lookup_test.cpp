@@ -8,6 +8,7 @@
 #include "dkd/font/dkfontextend.h"
 #include "dkd/font/dkfontface.h"
 #include "dkd/font/dkfontlist.h"
+#include "dkd/font/dkfontlooks.h"
 #include "dkd/font/dkfontlookup.h"
 #include "dkd/font/dkinstalledfonts.h"
 #include "dkd/font/dkknownfonts.h"
@@ -114,6 +115,19 @@ TEST_F(FontLookup, LettersTellHowAFontLooks) {
     ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, document), 0);
     DKFont* font = dkDocGetFont(document.get(), DKObj::Ref(dkRefMake(5, 0)));
     EXPECT_EQ(nameOf(dkFontFindSubstituteForText(document.get(), font, u"\u0151")), like);
+  }
+}
+
+// They have no feet, but strokes of a pen.
+TEST_F(FontLookup, ItalicsTellWhetherTheyGoWithSerifs) {
+  const std::pair<const char*, bool> cases[] = {
+      {"LiberationSerif-Italic", true}, {"LiberationSerif-BoldItalic", true}, {"Caladea-Italic", true},
+      {"LiberationSans-Italic", false}, {"LiberationSans-BoldItalic", false}, {"Carlito-Italic", false},
+      {"Carlito-BoldItalic", false},    {"DejaVuSans-Oblique", false}};
+  for (const auto& [name, serif] : cases) {
+    const auto installed = std::ranges::find(dkGetInstalledFontList(), name, &DKInstalledFont::name);
+    ASSERT_NE(installed, dkGetInstalledFontList().end()) << name;
+    EXPECT_EQ(dkInstalledFontGetLooks(*installed).serif, serif) << name;
   }
 }
 
