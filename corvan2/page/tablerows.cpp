@@ -248,7 +248,8 @@ std::optional<DKTLAlign> VNKTableRows::GetAlign(std::uint32_t galley) const {
     const double left = next.left - above.left, right = next.right - above.right, aligned = kAligned * next.size;
     // What ends exactly there, and begins nearly there, is set right.
     begins += std::abs(left) < aligned && (std::abs(left) < kSameWord || std::abs(right) > kSameWord);
-    ends += std::abs(right) < aligned;
+    // Rows of dots end alike however the text before them is set.
+    ends += std::abs(right) < aligned && !above.leader && !next.leader;
     middles += std::abs(left + right) < aligned;
     numbers += isNumber(next);
   }

@@ -193,7 +193,18 @@ class LineFinder {
              vnkIsBadge(shape, next.base, next.size);
     });
   }
-  // Whether a column ends between a line and what comes next at its height, or an upright line stands there.
+  // Whether the white between them is there for a field of a form, which stays when words before it change.
+  template <typename Next>
+  bool isFieldBetween(const VNKLine& line, const Next& next) const {
+    constexpr double kOver = 0.3, kMiddle = 0.3;  // ems; boxes to tick may reach over the letters beside them
+    if (page_.fromRight || page_.turns[next.turn].d < 0.999) return false;
+    const double over = kOver * next.size, middle = next.base + kMiddle * next.size;
+    return std::ranges::any_of(page_.fields, [&](const Rect& field) {
+      return field.left > line.right - over && field.right < next.left + over && field.bottom < middle &&
+             field.top > middle;
+    });
+  }
+  // Whether a column ends between a line and what comes next at its height, or an upright line or a field stands there.
   template <typename Next>
   bool arePartedBefore(const VNKLine& line, const Next& next) const {
     const VNKMarginNotes::Next place{next.left, next.base, next.size, next.turn};
@@ -214,7 +225,7 @@ class LineFinder {
     };
     // A line by itself cuts no label off its item; tables have more of them.
     const auto isItem = [&] { return next.left - line.right < kWidestGap * next.size && vnkLineIsLabel(page_, line); };
-    return (std::any_of(walls.begin(), walls.end(), isBetween) && !isItem()) ||
+    return (std::any_of(walls.begin(), walls.end(), isBetween) && !isItem()) || isFieldBetween(line, next) ||
            areColumnsParted(next.turn, next.base, next.size, line.left, next.left);
   }
   // How far back the next word may reach, in ems.
@@ -383,7 +394,7 @@ class LineFinder {
         const bool apart = areColumnsParted(line.turn, line.base, line.size, script.left, line.left);
         const bool farther = best && isLabelOf(script, *best) && best->left < line.left;
         if (label && !apart && !farther && isLabelOf(script, line) && !isMereNumber(script, line) &&
-            !areInTwoCells(script, line))
+            !areInTwoCells(script, line) && !isFieldBetween(script, line))
           best = &line;
         if (script.size > line.size * 0.85) return;
         // Beside the letters of a title small text may stand at a distance that is none for the title.

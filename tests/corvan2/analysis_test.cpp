@@ -550,6 +550,28 @@ TEST(Analysis, QuestionsBeforeTickBoxesStandAlone) {
   EXPECT_EQ(read(edited.page()), "Pictures of us may be printed there#We can take some other people along#");
 }
 
+// They stay where they are when words before them get longer.
+TEST(Analysis, FieldsPartTheWordsAroundThem) {
+  const struct {
+    const char *what, *content, *fields, *read;
+  } cases[] = {
+      {"labels and their boxes",
+       "(Paid: \\(1\\)) Tj 26 0 Td (Cash) Tj 16 0 Td (\\(2\\)) Tj 14 0 Td (Bank) Tj 16 0 Td (\\(3\\)) Tj 14 0 Td "
+       "(Other) Tj",
+       "/Rect[30 89 35 94]>><</Subtype/Widget/FT/Btn/Rect[60 89 65 94]>><</Subtype/Widget/FT/Btn/Rect[90 89 95 94]",
+       "Paid: (1)#Cash (2)#Bank (3)#Other#"},
+      {"an item that is ticked, whose lines hang",
+       "(a.) Tj 8 0 Td (I want all of it to be sent to me) Tj T* (and to my bank.) Tj", "/Rect[3 89 8 94]",
+       "a.\tI want all of it to be sent to me and to my bank.#"},
+  };
+  for (const auto& [what, content, fields, text] : cases) {
+    PdfBuilder pdf = pageWith("/F 5 Tf 6 TL 10 90 Td " + std::string(content));
+    pdf.Replace(3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Contents 4 0 R/Resources<<" + std::string(kFonts) +
+                       ">>/Annots[<</Subtype/Widget/FT/Btn" + fields + ">>]>>");
+    EXPECT_EQ(read(EditedPage(std::move(pdf)).page()), text) << what;
+  }
+}
+
 TEST(Analysis, BoxesWithNumbersTellWhatIsReadFirst) {
   const auto box = [](const char* rect, int number) {
     return "<</Type/Annot/Subtype/Link/Rect[" + std::string(rect) + "]/A<</S/Velno#20Order#20Box/Flags " +

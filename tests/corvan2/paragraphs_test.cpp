@@ -405,3 +405,24 @@ TEST(Paragraphs, OfCardsBesideEachOtherArePointsOrOneSentence) {
   EXPECT_EQ(page.galleys[0].paras.size(), 1U);
   EXPECT_EQ(page.galleys[1].paras.size(), 3U);
 }
+
+// They lead to the amounts beside them, and end below each other however the text before them is set.
+TEST(Paragraphs, ThatEndWithRowsOfDotsAreNotSetRight) {
+  const auto row = [](double left, double base, const std::string& text, const char* amount) {
+    // Each letter takes 2.5 points, each blank 1.5.
+    const double end =
+        left + 2.5 * static_cast<double>(text.size()) - static_cast<double>(std::ranges::count(text, ' '));
+    const std::string at = std::to_string(base) + " Tm (";
+    std::string dots;
+    for (double x = end + 2; x < 97; x += 4) dots += " .";
+    const double first = 100 - 4 * static_cast<double>(dots.size()) / 2;
+    return "1 0 0 1 " + std::to_string(left) + " " + at + text + ") Tj 1 0 0 1 " + std::to_string(first) + " " + at +
+           dots + ") Tj 1 0 0 1 110 " + at + amount + ") Tj ";
+  };
+  const EditedPage edited =
+      pageOf(row(10, 80, "Interest paid", "12") + row(14, 74, "Tax", "3") + row(14, 68, "Others", "45") +
+             row(10, 62, "All of them", "60") + row(17, 56, "Left", "7"));
+  for (const VNKGalley& galley : read(edited).galleys) {
+    for (const VNKPara& para : galley.paras) EXPECT_TRUE(galley.box.left > 50 || para.props.align != DKTLAlign::Right);
+  }
+}
