@@ -251,7 +251,7 @@ VNKHarm VNKModestWays::look() const {
 }
 
 int VNKModestWays::run() {
-  constexpr double kSmaller = 0.7, kSmall = 0.5, kLegible = 2;  // times the size; points
+  constexpr double kSmaller = 0.7, kSmall = 0.5, kLegible = 4;  // times the size; points
   clean_ = false;
   harm_ = look();
   if (isMap_) return 0;

@@ -251,6 +251,7 @@ class TableTyping {
       if (way) error = way->to ? enter(*way->to) : enterMade(vnkPageAddRow(page, at, made_));
       return way.has_value();
     }
+    if (empty_ && key == u'\n') return true;  // no text begins with it
     if (empty_) return error = begin(key), true;
     if (key != u'\n' || !vnkEndsTableRow(caret_)) return false;
     return error = enterMade(vnkEndTableRow(caret_, made_)), true;

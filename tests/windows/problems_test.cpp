@@ -20,13 +20,18 @@
 
 namespace {
 
-// A rule leaves the first text no room to grow.
+// Others leave the first text no room to grow.
 constexpr char kNarrow[] =
     "BT /F 10 Tf 12 TL 10 80 Td (One two three four) Tj T* (five six seven eight) Tj T* (nine ten eleven.) Tj ET "
-    "10 50 90 1 re f BT /F 8 Tf 130 80 Td (Beside) Tj ET";
+    "BT /F 10 Tf 12 TL 115 80 Td (Beside it stands) Tj T* (another text of) Tj T* (as many lines.) Tj ET "
+    "BT /F 10 Tf 10 42 Td (Below them stands one from edge to edge.) Tj ET";
 
-constexpr char kTooMuch[] =  // for typing, and little enough for Text Fitting
-    "and some more words that have no room here, however small their letters get and however close they ";
+constexpr char
+    kTooMuch[] =  // for typing, which makes letters as small as can be read, and little enough for Text Fitting
+    "and some more words that have no room here, however small their letters get and however close they come to each "
+    "other, for somebody wants to say everything in a box that was made for eleven words, and goes on and on until "
+    "the letters would be so small that nobody could read them without a glass, which is when the rest is hidden, "
+    "and told with a red square, as people know it from other programs that set text in boxes with edges of their own ";
 
 class ProblemsTest : public TypingWindow {
  protected:
@@ -93,7 +98,7 @@ TEST_F(ProblemsTest, AreMendedByMakingTheTextSmaller) {
   };
   EXPECT_FALSE(isOverset());
   click("eleven");
-  type("and now there are even more of them ");
+  type("and now there are even more of them, which have no room in letters of this size ");
   EXPECT_TRUE(isOverset());
   EXPECT_TRUE(QTest::qWaitFor([&] { return !isOverset(); })) << "it is fitted again when typing rests";
   ASSERT_TRUE(run(Cmd::Undo));
@@ -104,6 +109,7 @@ TEST_F(ProblemsTest, AreMendedByMakingTheTextSmaller) {
 TEST_F(ProblemsTest, AreMendedUnaskedWhereNobodyIsToBeAsked) {
   const QScopedValueRollback<bool> unasked(GetTalvekPreferences().oversetAsk, false);
   profile().remove("CGalleyFittingSimple");
+  profile().setValue("CGalleyFittingSimple/minFontSize", 300);  // thousandths
   overfill();
   const auto isOverset = [this] {
     std::vector<DKTLStory*> stories;

@@ -155,14 +155,18 @@ TEST_F(TextFramesTest, WhyBoxesStayApartIsToldUntilTheNextEdit) {
 }
 
 TEST_F(TextFramesTest, TextWithoutRoomGoesOnInABoxThatIsDrawn) {
-  open(kTwoBoxes);
+  open(
+      "BT /F 10 Tf 12 TL 10 80 Td (One two three four) Tj T* (five six seven eight) Tj T* (nine ten eleven.) Tj ET "
+      "BT /F 10 Tf 12 TL 115 80 Td (Beside it stands) Tj T* (another text of) Tj T* (as many lines.) Tj ET "
+      "BT /F 10 Tf 10 42 Td (Below them stands one from edge to edge.) Tj ET");
   click("seven");
-  type("and some more words that have no room here, however small their letters get and however close they come ");
+  for (int i = 0; i < 5; ++i)
+    type("and some more words that have no room here, however small their letters get and however close they come ");
   ASSERT_TRUE(editor().GetFrames()[0].overset);
   ASSERT_TRUE(run(Cmd::LinkText));
-  const QPoint place = placeOf("Beside");
+  const QPoint place = placeOf("Below");
   click("two");
-  drag(place + QPoint(0, 60), {150, 150});
+  drag(place + QPoint(0, 20), {350, 80});
   EXPECT_NE(text().find("some more words"), std::string::npos);
   std::vector<DKTLStory*> stories;
   ASSERT_EQ(vnkPageBeginEdit(view().GetCurrentDKPage(), stories), 0);

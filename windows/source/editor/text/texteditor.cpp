@@ -597,6 +597,8 @@ bool TextEditor::change(const char* name, const std::function<int(DKTLSelection&
     oversetNote_.End();
   } else if (const bool harms = vnkStoryHarmsPages(story); harms != std::exchange(harms_, harms)) {
     SetStatusText(harms ? translated("There is no room here: this text lies on something else.") : QString());
+  } else if (const bool smaller = vnkStoryIsFittedToForm(story); smaller != std::exchange(smaller_, smaller)) {
+    SetStatusText(smaller ? translated("There is little room here, so the letters get smaller.") : QString());
   }
   if (after.empty() && after.last > selection_.begin()) fontNote_.Look(story, selection_.begin(), after.last);
   if (GetActiveDKDoc()->changes != before) {  // else there is no step that the next key could join

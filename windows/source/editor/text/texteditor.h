@@ -201,6 +201,7 @@ class TextEditor : public QObject, public CCmdTarget {
   double newSize_ = 0;            ///< of its letters
   bool run_ = false;              ///< keys join the last step for Undo
   bool harms_ = false;            ///< it was told that letters lie on others
+  bool smaller_ = false;          ///< likewise, that they got smaller
   bool changing_ = false;         ///< the document, right now
   bool refused_ = false;          ///< the user knows why nothing can be typed here
   QElapsedTimer typed_;
