@@ -1,5 +1,5 @@
-// Tables of invoices and offers: names of columns stand beside each other, and below them each item has one line with its
-// figures, and others that describe it.
+// Tables of invoices and offers: names of columns stand beside each other, and below them each item has one line with
+// its figures, and others that describe it.
 #pragma once
 
 #include <cstdint>

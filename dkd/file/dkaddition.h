@@ -1,5 +1,5 @@
-// How the bytes that were appended to a signed file bring their objects. Programs read damaged tables in different ways,
-// and then find other objects than this one does.
+// How the bytes that were appended to a signed file bring their objects. Programs read damaged tables in different
+// ways, and then find other objects than this one does.
 #pragma once
 
 #include <cstdint>

@@ -169,7 +169,7 @@ struct Look {
   const std::string name, family;
   std::vector<std::string> standIns;
   DKFontStyle nearest;  ///< of the installed ones
-  const double size;  ///< that it was drawn for; 0 when that isn't known
+  const double size;    ///< that it was drawn for; 0 when that isn't known
   const bool fixed, serif, narrow;
 };
 

@@ -53,8 +53,8 @@ istr vnkFieldMacroPageNumber(const HeaderFooterRun& run, std::int64_t number, in
 /// pages that have no room for them.
 Rect dkHeaderFooterGetRect(const HeaderFooterItem& item, double width, double height);
 
-/// Puts the texts on the document's pages, all or nothing, and counts the Bates number on. Earlier ones of the same kind
-/// and place go, and so do the same page numbers elsewhere; Bates numbers stay. Returns 0 or an error code.
+/// Puts the texts on the document's pages, all or nothing, and counts the Bates number on. Earlier ones of the same
+/// kind and place go, and so do the same page numbers elsewhere; Bates numbers stay. Returns 0 or an error code.
 int dkDocAddHeaderFooter(DKDoc* doc, HeaderFooterRun& run, VNKProgress* progress);
 
 /// The characters of the texts that no font here can show.

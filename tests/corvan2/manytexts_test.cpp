@@ -14,8 +14,8 @@ std::string rows() {
   std::string content = "BT /F 5 Tf ";
   for (int row = 0; row < 4; ++row) {
     const std::string y = " " + std::to_string(90 - 10 * row) + " Tm (", number = std::to_string(row);
-    content += "1 0 0 1 12" + y + (row < 3 ? "Row" + number : "No white here at all") + ") Tj 1 0 0 1 62" + y +
-               number + ".50) Tj ";
+    content += "1 0 0 1 12" + y + (row < 3 ? "Row" + number : "No white here at all") + ") Tj 1 0 0 1 62" + y + number +
+               ".50) Tj ";
   }
   return content + "ET";
 }
