@@ -137,3 +137,36 @@ bool vnkLineIsInMiddleOfShape(const VNKParaFacts& facts, const VNKLine& each) {
            std::abs(left - right) < (left > kFar * each.size ? kNearly : kAligned) * each.size;
   });
 }
+
+bool vnkLineHasRoom(double white, const VNKLine& above, const VNKLine& next) {
+  return white > std::min(above.blank, above.size / 3) + next.firstWord + 0.1 * above.size;
+}
+
+// What stands beside other lines of their frame is not beside them. Narrow running text ends in white, too, but hardly
+// all of its lines begin with capitals or figures.
+bool vnkLinesAreInTheOpen(const VNKParaFacts& facts, const VNKGalley& galley, std::span<const std::uint32_t> lines) {
+  constexpr std::size_t kFewest = 3;
+  constexpr double kNarrowest = 12, kGutter = 4;  // ems of running text; of white that may part two columns of it
+  if (lines.size() < kFewest || galley.running || facts.cells.Get(galley)) return false;
+  const VNKLine &head = facts.page.lines[lines.front()], &last = facts.page.lines[lines.back()];
+  VNKGalley part;
+  part.turn = galley.turn;
+  part.place = galley.place;
+  part.lines.assign(lines.begin(), lines.end());
+  part.box = {head.top, head.left, last.bottom, head.right};
+  for (const std::uint32_t i : lines) part.box.right = std::max(part.box.right, facts.page.lines[i].right);
+  const double end = std::min({facts.margins[galley.turn].right, facts.beside.FindRight(part),
+                               facts.beside.FindPicture(part), facts.beside.FindInShape(part)});
+  if (end - part.box.right < kGutter * head.size) return false;
+  const auto isEntry = [&](std::uint32_t i) {
+    const VNKLine& each = facts.page.lines[i];
+    return !each.hyphen && !each.label && !each.leader && !each.fixed &&
+           each.right - each.left < kNarrowest * each.size && std::abs(each.left - head.left) < kAligned * each.size;
+  };
+  const auto goesOn = [&](std::uint32_t first, std::uint32_t second) {
+    const VNKLine &above = facts.page.lines[first], &next = facts.page.lines[second];
+    return std::abs(above.right - next.right) < kSameEdge ||  // at an edge of their own
+           !vnkLineHasRoom((next.lower ? part.box.right : end) - above.right, above, next);
+  };
+  return std::ranges::all_of(lines, isEntry) && std::ranges::adjacent_find(lines, goesOn) == lines.end();
+}

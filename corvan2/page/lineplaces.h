@@ -1,6 +1,9 @@
 // Where a line stands that is a paragraph by itself: this shows how it was set.
 #pragma once
 
+#include <cstdint>
+#include <span>
+
 struct VNKGalley;
 struct VNKLine;
 struct VNKPage;
@@ -21,3 +24,9 @@ bool vnkLineIsInMiddleOfColumn(const VNKParaFacts& facts, const VNKLine& each);
 /// Of a line to sign on.
 bool vnkLineIsInMiddleOfRule(const VNKParaFacts& facts, const VNKLine& each);
 bool vnkLineIsInMiddleOfShape(const VNKParaFacts& facts, const VNKLine& each);
+
+/// Whether the first word of the next line, with the blank before it, would have fitted into white of this width.
+bool vnkLineHasRoom(double white, const VNKLine& above, const VNKLine& next);
+/// Whether these lines of the frame, as those of an address, are short and end in white that has room for more: nobody
+/// but their author ended them there.
+bool vnkLinesAreInTheOpen(const VNKParaFacts& facts, const VNKGalley& galley, std::span<const std::uint32_t> lines);

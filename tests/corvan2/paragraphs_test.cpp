@@ -194,6 +194,15 @@ TEST(Paragraphs, AreTheLinesOfAnAddressHoweverNarrowItIs) {
             5U);
 }
 
+// The third line fills its frame, but not the page.
+TEST(Paragraphs, AreShortLinesThatEndInWhite) {
+  const auto countWith = [](const std::string& last) {
+    return countParas(read(pageOf("(LAURENT) Tj T* (de Latour Laurent) Tj T* (27 rue Pierre Moulin) Tj T* " + last)));
+  };
+  EXPECT_EQ(countWith("(69100 Villesurmer) Tj"), 4U);
+  EXPECT_EQ(countWith("(et son jardin) Tj"), 3U) << "it goes on";
+}
+
 // A long line has no room for the first word of the next one, but others of its song do.
 TEST(Paragraphs, AreEachLineOfASong) {
   const EditedPage edited = pageOf(
