@@ -3,10 +3,12 @@
 #include <algorithm>
 #include <cmath>
 #include <ranges>
+#include <set>
 
 #include "corvan2/page/labels.h"
 #include "corvan2/page/vnkpage.h"
 #include "dkd/document/dkpage.h"
+#include "global/icharcase.h"
 #include "global/icharencode.h"
 #include "global/ichartype.h"
 
@@ -538,6 +540,34 @@ bool isHeadOverRule(const VNKPageFacts& own, const std::vector<const Facts*>& ot
          (row.size < kSmaller * usual || std::ranges::all_of(others, beginsLower));
 }
 
+// What changes with the page, above the text of all pages: extracts are too short to tell it otherwise. Where pages
+// have something there, it has one size and is apart from the text. Unless its letters are smaller than the text, it
+// may be a title, but for that of a chapter, which two pages have in turn with that of a section.
+bool isHeadAboveAll(const Facts& own, const std::vector<const Facts*>& others, double usual, const Rect& crop) {
+  constexpr double kSmaller = 0.95, kFar = 3, kMargin = 0.1;  // times the size of the text; ems; of the sheet
+  if (own.margins.size() < 2 * kMarginRows || crop.width() > crop.height()) return false;
+  const Row& row = own.margins.front();
+  if (!row.apart || row.base < crop.top - kMargin * crop.height() || vnkGetCaptionLabel(row.text) > 0) return false;
+  std::vector<const Row*> all{&row};
+  for (const Facts* page : others) {
+    if (page->margins.empty() || page->margins.front().base < row.base - row.size) continue;
+    const Row& other = page->margins.front();
+    const bool counts = row.first > 0 && other.first > 0 && row.first != other.first;
+    if (std::abs(other.base - row.base) >= kSamePlace || !other.apart || counts ||
+        vnkGetSizeKey(other.size) != vnkGetSizeKey(row.size))
+      return false;
+    all.push_back(&other);
+  }
+  if (row.size < kSmaller * usual) return all.size() > 1;
+  const auto mayBeTitle = [usual](const Row* each) {
+    return vnkGetSizeKey(each->size) > vnkGetSizeKey(kLargest * usual) || each->base - each->inner < kFar * each->size;
+  };
+  std::set<istr> said;  // some fonts take small capitals for letters of either kind
+  for (const Row* each : all) said.insert(istrLower(each->letters));
+  return all.size() > others.size() && said.size() > 1 && said.size() < all.size() &&
+         std::ranges::none_of(all, mayBeTitle);
+}
+
 // "44 else" and "75 else" in a program: such numbers don't count pages.
 bool areNumberedLines(const Row& one, const Row& other, int pages) {
   return one.text != other.text && mayBeNumberedLine(one) && mayBeNumberedLine(other) &&
@@ -605,6 +635,7 @@ VNKRunningHeads vnkFindRunning(const VNKPage& page, int index, const VNKPageFact
   dropSeries(own, others, usual, running);
   dropBelowTitle(own, usual, middle, running);
   if (crop.width() > crop.height()) dropGrowing(own, others, usual, running);
+  if (isHeadAboveAll(own, others, usual, crop)) running.push_back({own.margins.front().base, own.margins.front().size});
   dropTableRows(own.heads, page, running);
   dropTableRows(own.feet, page, running);
   dropInnerLines(crop, running);

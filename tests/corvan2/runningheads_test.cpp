@@ -325,3 +325,31 @@ TEST(RunningHeads, PagesOfAnInvoiceBeginWithItsAddressAndHeads) {
     EXPECT_NE(running[1].find(row), std::string::npos) << row;
   EXPECT_EQ(running[1].find("All of this"), std::string::npos);
 }
+
+// Extracts have too few pages for heads that come again.
+TEST(RunningHeads, HeadsOfShortExtractsChangeWithThePage) {
+  struct Case {
+    const char* name;
+    int size;
+    std::vector<std::string> heads;  // none on a page where a chapter begins
+    bool running;
+  };
+  const Case cases[] = {
+      {"small letters", 8, {"", "The report of the year", "Some data"}, true},
+      {"chapter and section", 12, {"The chapter", "A section", "The chapter"}, true},
+      {"titles", 12, {"One thing", "Another", "The last one"}, false},
+      {"large titles", 20, {"The chapter", "A section", "The chapter"}, false},
+      {"a page of its own", 8, {"", "What is told there", ""}, false},
+  };
+  for (const Case& each : cases) {
+    Pages pages;
+    std::vector<std::string> expected;
+    for (const std::string& head : each.heads) {
+      std::vector<Line>& page = pages.emplace_back();
+      if (!head.empty()) page.push_back({each.size, 40, 660, head});
+      for (int line = 0; line < 20; ++line) page.push_back({10, 40, 600 - 12 * line, kText});
+      expected.push_back(each.running && !head.empty() ? head + "|" : "");
+    }
+    EXPECT_EQ(runningOn(pages), expected) << each.name;
+  }
+}
