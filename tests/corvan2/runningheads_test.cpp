@@ -127,6 +127,31 @@ TEST(RunningHeads, RowsOfTablesAreNoneThoughTheyBeginEachPage) {
   for (const std::string& running : runningOn(pages, lines)) EXPECT_EQ(running, "Our plan|");
 }
 
+// The last rows of a table that goes on from the page before differ in nothing but numbers.
+TEST(RunningHeads, RowsOfTablesAreNoneThoughTheirTableEndsThere) {
+  for (const bool textBeside : {false, true}) {  // where others have their first row
+    Pages pages(3);
+    for (std::size_t i = 0; i < pages.size(); ++i) {
+      pages[i] = {{8, 200, 685, "Our contract"}};
+      for (int row = 0; row < 3; ++row) {
+        const std::string number = std::to_string(31 + 29 * static_cast<int>(i) + row);
+        if (i == 0 && textBeside) {
+          pages[i].push_back({10, 50, 645 - 20 * row, kText});
+          continue;
+        }
+        pages[i].push_back({10, 55, 645 - 20 * row, "Tool no. " + number});
+        pages[i].push_back({10, 255, 645 - 20 * row, "1 pc"});
+        pages[i].push_back({10, 355, 645 - 20 * row, number + ".50"});
+      }
+      for (int row = 0; row < 9; ++row)
+        pages[i].push_back({10, 50, 570 - 12 * row, std::string(static_cast<std::size_t>(row) + i, 'a') + " " + kText});
+    }
+    const std::string lines =
+        "50 600 400 60 re S 50 620 m 450 620 l S 50 640 m 450 640 l S 250 600 m 250 660 l S 350 600 m 350 660 l S";
+    for (const std::string& running : runningOn(pages, lines)) EXPECT_EQ(running, "Our contract|") << textBeside;
+  }
+}
+
 // Headings of sections, program text and sentences: others have them at the same place by chance.
 TEST(RunningHeads, TextThatComesAgainSeldomIsNone) {
   const std::string full = "All of this line is as wide as the column that it stands in, and it goes on in the one";
