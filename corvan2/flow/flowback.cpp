@@ -98,6 +98,40 @@ bool hasImage(const std::vector<VNKFlowRow>& rows, const VNKFlowBand& band) {
   });
 }
 
+// What tells whether a drawn table is the rest of another one.
+struct TableLook {
+  std::vector<double> uprights;              // beside its columns, from its left
+  bool firstBold = false, lastBold = false;  // its rows
+};
+
+TableLook lookAtTable(const std::vector<VNKFlowRow>& rows, int together) {
+  TableLook look;
+  double top = -HUGE_VAL, bottom = HUGE_VAL;
+  for (const VNKFlowRow& row : rows) {
+    if (row.together != together) continue;
+    if (!row.text && row.box.width() < kFlowThin && row.box.height() > kFlowThin)
+      look.uprights.push_back(rectCentre(row.box).x);
+    if (row.text && row.base > top) top = row.base, look.firstBold = row.bold;
+    if (row.text && row.base < bottom) bottom = row.base, look.lastBold = row.bold;
+  }
+  std::ranges::sort(look.uprights);
+  if (!look.uprights.empty())
+    for (const double left = look.uprights.front(); double& each : look.uprights) each -= left;
+  return look;
+}
+
+// Whether a table goes on in another column: with the same lines, and with a row that is no heading.
+bool isTableParted(const VNKFlowFilled& column, const VNKFlowBand& above, const VNKFlowFilled& next,
+                   const VNKFlowBand& below) {
+  constexpr std::size_t kTwoColumns = 3;
+  if (above.kind != VNKBlockKind::Table || below.kind != VNKBlockKind::Table) return false;
+  if (above.together < 0 || below.together < 0) return false;
+  const TableLook own = lookAtTable(column.rows, above.together), rest = lookAtTable(next.rows, below.together);
+  const auto isSame = [](double a, double b) { return std::fabs(a - b) < kFlowSameLeft; };
+  return own.uprights.size() >= kTwoColumns && std::ranges::equal(own.uprights, rest.uprights, isSame) &&
+         own.lastBold == rest.firstBold;
+}
+
 }  // namespace
 
 double vnkFlowGetWay(const VNKFlowBand& band, const VNKFlowBand& head) {
@@ -133,10 +167,10 @@ VNKFlowBack vnkFlowFindBack(const DKTLStory& story, const VNKFlowFilled& column,
     if (isProgram) bands.front().begins = false;
     end = above.lowest;
     back.up = end - bands.front().box.top -
-              (isProgram ? 0
-               : runsOn  ? state.WhiteBetweenLines()
-                         : findWhiteAbove(state, {above, above.box.left - column.column.left},
-                                          {bands.front(), bands.front().box.left - next.column.left}, known));
+              (isProgram || isTableParted(column, above, next, bands.front()) ? 0
+               : runsOn                                                       ? state.WhiteBetweenLines()
+                        : findWhiteAbove(state, {above, above.box.left - column.column.left},
+                                         {bands.front(), bands.front().box.left - next.column.left}, known));
   }
   const auto hasRoom = [&](std::size_t i) {
     const bool isText = bands[i - 1].plain && bands[i - 1].together < 0;

@@ -3,10 +3,12 @@
 #include <algorithm>
 #include <cmath>
 #include <ranges>
+#include <set>
 
 #include "corvan2/page/labels.h"
 #include "corvan2/page/vnkpage.h"
 #include "dkd/document/dkpage.h"
+#include "global/icharcase.h"
 #include "global/icharencode.h"
 #include "global/ichartype.h"
 
@@ -248,17 +250,43 @@ void dropGrowing(const Facts& own, const std::vector<const Facts*>& others, doub
       std::erase_if(running, standsAt(row));
 }
 
+// Whether others have the same at the place of a row, but for numbers that don't count their pages: "Tool 35" and
+// "Tool 64" are rows of a table.
+bool countsThings(const VNKPagesAround& around, std::vector<Row> Facts::*rows, const Row& row) {
+  const std::vector<const Facts*>& pages = around.pages;
+  const auto at = std::ranges::mismatch(pages, around.others).in1 - pages.begin();  // the page itself
+  bool again = false;
+  for (std::ptrdiff_t i = 0; i < std::ssize(pages); ++i) {
+    if (i == at) continue;
+    for (const Row& other : pages[static_cast<std::size_t>(i)]->*rows) {
+      if (std::abs(other.base - row.base) >= kSamePlace || other.letters != row.letters) continue;
+      if (countsOn(row.text, other.text, static_cast<int>(i - at))) return false;
+      again = true;
+    }
+  }
+  return again;
+}
+
 // The first and last rows of a table may say the same on many pages, but for numbers: they are no heads and feet while
-// the row within isn't.
-void dropTableRows(const std::vector<Row>& rows, const VNKPage& page, Running& running) {
+// the row within isn't, or when these numbers count what is in the table.
+void dropTableRows(const VNKPagesAround& around, const Facts& own, std::vector<Row> Facts::*edge, const VNKPage& page,
+                   Running& running) {
+  const std::vector<Row>& rows = own.*edge;
+  const auto isIn = [&page](const VNKGrid& grid, const Row& row) {
+    constexpr std::size_t kTwo = 3;  // edges of columns
+    return page.turns[grid.turn].d > 0.999 && grid.columns.size() >= kTwo &&
+           vnkGridFindCell(grid, {row.left, row.base}) >= 0;
+  };
   const auto areOfOne = [&](const Row& row, const Row& other) {
     return std::ranges::any_of(page.grids, [&](const VNKGrid& grid) {
-      constexpr std::size_t kTwo = 3;  // edges of columns
-      const int cell = vnkGridFindCell(grid, {row.left, row.base}),
-                next = vnkGridFindCell(grid, {other.left, other.base});
-      return page.turns[grid.turn].d > 0.999 && grid.columns.size() >= kTwo && cell >= 0 && next >= 0 && cell != next;
+      return isIn(grid, row) && isIn(grid, other) &&
+             vnkGridFindCell(grid, {row.left, row.base}) != vnkGridFindCell(grid, {other.left, other.base});
     });
   };
+  for (const Row& row : rows)
+    if (std::ranges::any_of(page.grids, [&](const VNKGrid& grid) { return isIn(grid, row); }) &&
+        countsThings(around, edge, row))
+      std::erase_if(running, standsAt(row));
   for (std::size_t i = rows.size(); i-- > 1;)
     if (areOfOne(rows[i], rows[i - 1]) && std::ranges::none_of(running, standsAt(rows[i])))
       std::erase_if(running, standsAt(rows[i - 1]));
@@ -538,6 +566,34 @@ bool isHeadOverRule(const VNKPageFacts& own, const std::vector<const Facts*>& ot
          (row.size < kSmaller * usual || std::ranges::all_of(others, beginsLower));
 }
 
+// What changes with the page, above the text of all pages: extracts are too short to tell it otherwise. Where pages
+// have something there, it has one size and is apart from the text. Unless its letters are smaller than the text, it
+// may be a title, but for that of a chapter, which two pages have in turn with that of a section.
+bool isHeadAboveAll(const Facts& own, const std::vector<const Facts*>& others, double usual, const Rect& crop) {
+  constexpr double kSmaller = 0.95, kFar = 3, kMargin = 0.1;  // times the size of the text; ems; of the sheet
+  if (own.margins.size() < 2 * kMarginRows || crop.width() > crop.height()) return false;
+  const Row& row = own.margins.front();
+  if (!row.apart || row.base < crop.top - kMargin * crop.height() || vnkGetCaptionLabel(row.text) > 0) return false;
+  std::vector<const Row*> all{&row};
+  for (const Facts* page : others) {
+    if (page->margins.empty() || page->margins.front().base < row.base - row.size) continue;
+    const Row& other = page->margins.front();
+    const bool counts = row.first > 0 && other.first > 0 && row.first != other.first;
+    if (std::abs(other.base - row.base) >= kSamePlace || !other.apart || counts ||
+        vnkGetSizeKey(other.size) != vnkGetSizeKey(row.size))
+      return false;
+    all.push_back(&other);
+  }
+  if (row.size < kSmaller * usual) return all.size() > 1;
+  const auto mayBeTitle = [usual](const Row* each) {
+    return vnkGetSizeKey(each->size) > vnkGetSizeKey(kLargest * usual) || each->base - each->inner < kFar * each->size;
+  };
+  std::set<istr> said;  // some fonts take small capitals for letters of either kind
+  for (const Row* each : all) said.insert(istrLower(each->letters));
+  return all.size() > others.size() && said.size() > 1 && said.size() < all.size() &&
+         std::ranges::none_of(all, mayBeTitle);
+}
+
 // "44 else" and "75 else" in a program: such numbers don't count pages.
 bool areNumberedLines(const Row& one, const Row& other, int pages) {
   return one.text != other.text && mayBeNumberedLine(one) && mayBeNumberedLine(other) &&
@@ -605,8 +661,9 @@ VNKRunningHeads vnkFindRunning(const VNKPage& page, int index, const VNKPageFact
   dropSeries(own, others, usual, running);
   dropBelowTitle(own, usual, middle, running);
   if (crop.width() > crop.height()) dropGrowing(own, others, usual, running);
-  dropTableRows(own.heads, page, running);
-  dropTableRows(own.feet, page, running);
+  if (isHeadAboveAll(own, others, usual, crop)) running.push_back({own.margins.front().base, own.margins.front().size});
+  dropTableRows(around, own, &Facts::heads, page, running);
+  dropTableRows(around, own, &Facts::feet, page, running);
   dropInnerLines(crop, running);
   addRowsBelowRule(own, usual, crop, running);
   // The first page has its letterhead for itself.

@@ -127,6 +127,31 @@ TEST(RunningHeads, RowsOfTablesAreNoneThoughTheyBeginEachPage) {
   for (const std::string& running : runningOn(pages, lines)) EXPECT_EQ(running, "Our plan|");
 }
 
+// The last rows of a table that goes on from the page before differ in nothing but numbers.
+TEST(RunningHeads, RowsOfTablesAreNoneThoughTheirTableEndsThere) {
+  for (const bool textBeside : {false, true}) {  // where others have their first row
+    Pages pages(3);
+    for (std::size_t i = 0; i < pages.size(); ++i) {
+      pages[i] = {{8, 200, 685, "Our contract"}};
+      for (int row = 0; row < 3; ++row) {
+        const std::string number = std::to_string(31 + 29 * static_cast<int>(i) + row);
+        if (i == 0 && textBeside) {
+          pages[i].push_back({10, 50, 645 - 20 * row, kText});
+          continue;
+        }
+        pages[i].push_back({10, 55, 645 - 20 * row, "Tool no. " + number});
+        pages[i].push_back({10, 255, 645 - 20 * row, "1 pc"});
+        pages[i].push_back({10, 355, 645 - 20 * row, number + ".50"});
+      }
+      for (int row = 0; row < 9; ++row)
+        pages[i].push_back({10, 50, 570 - 12 * row, std::string(static_cast<std::size_t>(row) + i, 'a') + " " + kText});
+    }
+    const std::string lines =
+        "50 600 400 60 re S 50 620 m 450 620 l S 50 640 m 450 640 l S 250 600 m 250 660 l S 350 600 m 350 660 l S";
+    for (const std::string& running : runningOn(pages, lines)) EXPECT_EQ(running, "Our contract|") << textBeside;
+  }
+}
+
 // Headings of sections, program text and sentences: others have them at the same place by chance.
 TEST(RunningHeads, TextThatComesAgainSeldomIsNone) {
   const std::string full = "All of this line is as wide as the column that it stands in, and it goes on in the one";
@@ -324,4 +349,32 @@ TEST(RunningHeads, PagesOfAnInvoiceBeginWithItsAddressAndHeads) {
   for (const char* row : {"receiver", "Hill", "Invoice", "Page 2", "Price"})
     EXPECT_NE(running[1].find(row), std::string::npos) << row;
   EXPECT_EQ(running[1].find("All of this"), std::string::npos);
+}
+
+// Extracts have too few pages for heads that come again.
+TEST(RunningHeads, HeadsOfShortExtractsChangeWithThePage) {
+  struct Case {
+    const char* name;
+    int size;
+    std::vector<std::string> heads;  // none on a page where a chapter begins
+    bool running;
+  };
+  const Case cases[] = {
+      {"small letters", 8, {"", "The report of the year", "Some data"}, true},
+      {"chapter and section", 12, {"The chapter", "A section", "The chapter"}, true},
+      {"titles", 12, {"One thing", "Another", "The last one"}, false},
+      {"large titles", 20, {"The chapter", "A section", "The chapter"}, false},
+      {"a page of its own", 8, {"", "What is told there", ""}, false},
+  };
+  for (const Case& each : cases) {
+    Pages pages;
+    std::vector<std::string> expected;
+    for (const std::string& head : each.heads) {
+      std::vector<Line>& page = pages.emplace_back();
+      if (!head.empty()) page.push_back({each.size, 40, 660, head});
+      for (int line = 0; line < 20; ++line) page.push_back({10, 40, 600 - 12 * line, kText});
+      expected.push_back(each.running && !head.empty() ? head + "|" : "");
+    }
+    EXPECT_EQ(runningOn(pages), expected) << each.name;
+  }
 }

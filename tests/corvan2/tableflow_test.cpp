@@ -170,6 +170,25 @@ TEST(TableFlow, RowsWithoutLinesAreAsFarApartOnTheNextPage) {
   EXPECT_EQ(placeOf(edited.page(1), u"Row31"), second);
 }
 
+// When a paragraph above it goes.
+TEST(TableFlow, TheRestOfATableComesBackRightBelowItsRows) {
+  const auto rest = [](int middle) {
+    const std::string side = std::to_string(middle);
+    return "0.5 w BT /F 5 Tf 1 0 0 1 12 88 Tm (Row3) Tj 1 0 0 1 102 88 Tm (3.50) Tj 1 0 0 1 12 80 Tm (Row4) Tj "
+           "1 0 0 1 102 80 Tm (4.50) Tj ET 10 94 m 130 94 l S 10 86 m 130 86 l S 10 78 m 130 78 l S 10 78 m 10 94 l S "
+           "130 78 m 130 94 l S " +
+           side + " 78 m " + side + " 94 l S BT /F 5 Tf " + column(10, 66, 9, 6) + "ET";
+  };
+  constexpr istrview kPara = u"103 goes on with words to its end 104 goes on with words to its ene 105 ends itf.\n";
+  for (const bool same : {true, false}) {  // else it is another table
+    const EditedPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 9) + "ET " + ruledTable(2), rest(same ? 100 : 90)));
+    Typed(edited, kPara).Delete(kPara.size());
+    EXPECT_EQ(placeOf(edited.page(), u"Row2"), "12 32");
+    EXPECT_EQ(placeOf(edited.page(), u"Row3"), same ? "12 24" : "");
+    EXPECT_EQ(placeOf(edited.page(), u"Row4"), same ? "12 16" : "");
+  }
+}
+
 // Nothing of a line is lost that is drawn in pieces, or as wide as such a piece.
 TEST(TableFlow, DottedAndThickLinesOfATableGoOnWithItsRows) {
   std::string table = "BT /F 5 Tf " + column(10, 90, 0, 3) + "ET " + ruledTable(7);
