@@ -95,20 +95,23 @@ class Speech {
   }
 
   // Whether an element only tells what a field or a comment is.
-  bool isForObjects(const DKObj& kid, int depth) const {
+  bool isForObjects(const DKObj& kid, int depth) {
     const DKObj value = dkDocResolve(now_, kid);
     if (value.isNull()) return true;
     const DKDict* element = value.asDict();
     if (!element || depth > kDeepest || dkDictFind(element, DKN.MCID)) return false;
+    if (element->ref && forObjects_.contains(element->ref)) return true;
     if (dkDictFind(element, dkNameCreate("Obj"))) return true;
     const Kids kids(element);
     for (std::uint32_t i = 0; i < kids.count; ++i)
       if (!isForObjects(kids.first[i], depth + 1)) return false;
+    if (element->ref && kids.count > 0) forObjects_.insert(element->ref);
     return kids.count > 0;
   }
 
   DKDoc *before_, *now_;
   std::unordered_map<DKRef, bool> same_;  // elements of both, by their common number
+  std::set<DKRef> forObjects_;            // new elements that only tell what objects are: many can share one
   std::set<DKName> roles_;                // that elements have
 };
 

@@ -97,10 +97,13 @@ bool isSameStream(const DKStream* before, const DKStream* now, const DKFilledTex
 }  // namespace
 
 void DKFilledTexts::Note(const DKObj& value, std::set<std::string>& texts) const {
-  if (value.type == DKType::Array)
-    for (std::uint32_t i = 0; i < dkArrayGetCount(value.array); ++i) Note(dkArrayGet(value.array, i), texts);
-  if (value.type == DKType::Name) texts.insert(withoutBlanks(value.name->view()));
-  if (value.type == DKType::String) texts.insert(withoutBlanks(istrtoUTF8(dkString2ichar(value.asString()))));
+  const auto note = [&texts](const DKObj& each) {
+    if (each.type == DKType::Name) texts.insert(withoutBlanks(each.name->view()));
+    if (each.type == DKType::String) texts.insert(withoutBlanks(istrtoUTF8(dkString2ichar(each.asString()))));
+  };
+  note(value);
+  // Lists have several values, but no lists among them: one could hold itself.
+  for (std::uint32_t i = 0; i < dkArrayGetCount(value.asArray()); ++i) note(dkArrayGet(value.array, i));
 }
 
 // One stream, or one for each part, behind its name.

@@ -4,6 +4,7 @@
 #include <ctime>
 
 #include "dkd/document/dkdocpages.h"
+#include "dkd/document/dkrevision.h"
 #include "dkd/file/dkfilters.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
@@ -43,6 +44,35 @@ std::string packedFile(int count, std::string_view objects, Offset offset) {
                 dkFlateEncode(index + std::string(objects)));
   const std::string file = pdf.File();
   return file.substr(0, file.find("xref\n0 ")) + kTrailer;
+}
+
+// A file with another revision behind it, which has these objects.
+std::string withAddition(const std::string& file, const std::vector<std::pair<int, std::string>>& objects) {
+  std::string bytes = file, table;
+  int last = 0;
+  for (const auto& [number, body] : objects) {
+    char line[40];
+    std::snprintf(line, sizeof line, "%d 1\n%010zu 00000 n \n", number, bytes.size());
+    table += line;
+    bytes += std::to_string(number) + " 0 obj\n" + body + "\nendobj\n";
+    last = std::max(last, number);
+  }
+  const std::string start = std::to_string(bytes.size()), before = file.substr(file.rfind("startxref") + 10);
+  return bytes + "xref\n" + table + "trailer\n<</Root 1 0 R/Size " + std::to_string(last + 1) + "/Prev " +
+         before.substr(0, before.find('\n')) + ">>\nstartxref\n" + start + "\n%%EOF\n";
+}
+
+// Its page leads to object 8, which the table puts into object 8.
+std::string fileWithObjectInItself() {
+  PdfBuilder pdf = PdfBuilder::Page("");
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/X 8 0 R>>");
+  const std::string file = pdf.File(), start = std::to_string(file.size());
+  std::string place;
+  for (const int shift : {24, 16, 8, 0}) place += static_cast<char>(file.size() >> shift & 0xFF);
+  const std::string table = '\1' + place + '\0' + std::string("\2\0\0\0\10\0", 6);
+  return file + "7 0 obj\n<</Type/XRef/W[1 4 1]/Index[7 2]/Size 9/Root 1 0 R/Length 12/Prev " +
+         std::to_string(file.find("xref\n0 ")) + ">>\nstream\n" + table + "\nendstream\nendobj\nstartxref\n" + start +
+         "\n%%EOF\n";
 }
 
 }  // namespace
@@ -142,4 +172,42 @@ TEST(Hostile, PredictorsTakeNoMoreRoomThanTheirData) {
   DKStreamData data;
   EXPECT_EQ(dkStreamDecode(dkDocGetObj(doc.get(), dkRefMake(5, 0)).asStream(), data), 0);
   EXPECT_EQ(data.bytes, "abc");
+}
+
+// This happens whenever a signed file is opened.
+TEST(Hostile, RevisionsAreComparedWhateverTheirObjectsHold) {
+  using Objects = std::vector<std::pair<int, std::string>>;
+  constexpr int kFirst = 10, kDeep = 150000, kDoubled = 60;
+  const auto reference = [](int number) { return std::to_string(number) + " 0 R"; };
+  PdfBuilder form = PdfBuilder::Page("");
+  form.Replace(1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R]>>/StructTreeRoot 6 0 R>>");
+  form.Add("<</FT/Ch/T(a)/V(b)>>");
+  form.Add("<</K[]>>");
+  const std::string plain = form.File();
+
+  Objects nested{{5, "<</FT/Ch/T(a)/V(b)/Kids[10 0 R]>>"}}, doubled{{6, "<</K[10 0 R]>>"}};
+  for (int i = kFirst; i < kDeep; ++i) nested.emplace_back(i, "<</FT/Sig/Kids[" + reference(i + 1) + "]>>");
+  for (int i = kFirst; i < kFirst + kDoubled; ++i)
+    doubled.emplace_back(i, "<</K[" + reference(i + 1) + " " + reference(i + 1) + "]>>");
+  doubled.emplace_back(kFirst + kDoubled, "<</Obj 5 0 R>>");
+
+  const Objects other{{9, "<<>>"}};
+  const struct {
+    const char* what;
+    std::string file;
+    Objects added;
+  } cases[] = {{"a list that holds itself as a value", plain, {{5, "<</FT/Ch/T(a)/V 7 0 R>>"}, {7, "[7 0 R]"}}},
+               {"new fields within fields", plain, nested},
+               {"old fields within fields", withAddition(plain, nested), other},
+               {"elements that all have the next one twice", plain, doubled},
+               {"a packed object within itself", fileWithObjectInItself(), other}};
+  for (const auto& [what, file, added] : cases) {
+    std::unique_ptr<DKDoc> doc;
+    ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(withAddition(file, added)), {}, doc), 0) << what;
+    EXPECT_FALSE(doc->xref.repaired) << what;
+    const std::clock_t begin = std::clock();
+    DKRevisionChanges changes;
+    EXPECT_EQ(dkDocCompareRevision(doc.get(), file.size(), changes), 0) << what;
+    EXPECT_LT(static_cast<double>(std::clock() - begin) / CLOCKS_PER_SEC, kSeconds) << what;
+  }
 }
