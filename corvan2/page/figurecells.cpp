@@ -156,7 +156,7 @@ class FigureParter {
   }
   // Whether an edge within a cell over several columns parts figures, or names that each stand over some of these.
   static bool partsNames(const Lines& lines, const std::vector<double>& columns, double edge) {
-    constexpr double kApart = 1;  // ems between names
+    constexpr double kApart = 0.5;  // ems between names
     bool parts = false, before = false, behind = false, figures = false;
     for (const Line& line : lines) {
       if (line.Crosses(edge)) return false;
