@@ -197,17 +197,9 @@ class EndFinder {
     }
     lines_.insert(above ? lines_.begin() : lines_.end(), line);
     std::vector<VNKGridCell> cells;
-    VNKGridCell cell{above ? 0 : static_cast<int>(grid_.rows.size()) - 2, 0, 1, 1, {}};
-    for (std::size_t i = 1; i < columns_.size(); ++i) {
-      if (line.Crosses(grid_.columns[i])) {
-        ++cell.columnSpan;
-        continue;
-      }
-      cells.push_back(cell);
-      cell.column = static_cast<int>(i);
-      cell.columnSpan = 1;
-    }
-    cells.push_back(cell);
+    const int row = above ? 0 : static_cast<int>(grid_.rows.size()) - 2;
+    const auto crosses = [&](int column) { return line.Crosses(grid_.columns[static_cast<std::size_t>(column)]); };
+    vnkGridCutCell({row, 0, 1, 1, {}}, static_cast<int>(columns_.size()), crosses, cells);
     grid_.cells.insert(above ? grid_.cells.begin() : grid_.cells.end(), cells.begin(), cells.end());
     grid_.box.top = grid_.rows.front();
     grid_.box.bottom = grid_.rows.back();
