@@ -82,11 +82,11 @@ IstrOrder istrToRead(istrview shown, bool fromRight) {
 istr istrToShow(istrview read, istrview before) {
   const Letters letters(read);
   const bool mixed = letters.toLeft && letters.toRight;
-  return istrToShow(read, mixed ? istrIsRightToLeft(before) : letters.toLeft > 0);
+  return reorder(read, UBIDI_REORDER_DEFAULT, mixed ? istrIsRightToLeft(before) : letters.toLeft > 0).text;
 }
 
-istr istrToShow(istrview read, bool fromRight) {
-  return reorder(read, UBIDI_REORDER_DEFAULT, fromRight).text;
+istr istrToShowFromRight(istrview read) {
+  return reorder(read, UBIDI_REORDER_DEFAULT, true).text;
 }
 
 IstrShapes istrToShapes(istrview read) {

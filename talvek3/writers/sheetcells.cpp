@@ -23,7 +23,7 @@ istr textOf(const std::vector<DItem>& items, const std::vector<CharStyle>& style
     istr own;
     for (const TextRun& run : runs) own += run.text;
     // Only letters tell spreadsheets to begin at the right: "3 001" has none.
-    text += para->fromRight && !vnkHasLetter(own) ? istrToShow(own, true) : own;
+    text += para->fromRight && !vnkHasLetter(own) ? istrToShowFromRight(own) : own;
   }
   std::erase(text, u'\uFFFC');
   std::ranges::replace(text, u'\u2028', u'\n');
