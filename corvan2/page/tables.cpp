@@ -1002,7 +1002,12 @@ bool vnkPageAddTables(VNKPage& page) {
       return grid.turn == area.grid.turn && rectOverlap(grid.box, area.grid.box);
     };
     auto known = std::ranges::find_if(page.grids, isSame);
-    if (known != page.grids.end() && area.why != VNKTableArea::Aligned) continue;
+    // Where only every other row has a ground, the grid of these has but some of the rows.
+    const auto hasMore = [&area](const VNKGrid& grid) {
+      return area.why == VNKTableArea::Aligned ||
+             (area.why == VNKTableArea::Tagged && area.grid.rows.size() > grid.rows.size());
+    };
+    if (known != page.grids.end() && !hasMore(*known)) continue;
     if (known == page.grids.end()) known = page.grids.insert(known, VNKGrid());
     page.grids.erase(std::remove_if(known + 1, page.grids.end(), isSame), page.grids.end());  // pieces of it
     *known = area.grid;
