@@ -94,7 +94,8 @@ int dkStreamDecode(const DKStream* stream, DKStreamData& data, VNKProgress* prog
   const std::size_t limit = std::min(kLargestOutput, kSmallOutput + data.bytes.size() * kGrowth);
   std::string out;
   for (const DKFilterStep& step : dkStreamFilters(stream->dict)) {
-    if (step.name == DKN.Crypt) continue;  // undone with the encryption
+    // The first is undone with the encryption. The second is none, but some write it.
+    if (step.name == DKN.Crypt || step.name == DKN.Identity) continue;
     if (data.imageFilter)
       return vnkErrorSet(VNK_UNEXPECTED_FORMAT, "Filter '%s' after an image filter", step.name->text);
     if (isImageFilter(step.name)) {

@@ -12,6 +12,7 @@
 #include <map>
 #include <set>
 
+#include "dkd/document/dkobjectids.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/font/dkfontlist.h"
 #include "dkd/font/dkfontnames.h"
@@ -585,9 +586,7 @@ int dkTranslateWriteFile(DKDoc* doc, const std::string& documentName, std::strin
   TransFile file{documentName, dkDocGetPageCount(doc)};
   file.getSheet = [doc](int number) {
     const DKPage* page = dkDocGetPage(doc, number);
-    return page ? TransSheet{dkRectTransform(page->mediaBox, dkPageGetMatrix(page)),
-                             std::to_string(dkRefNumber(page->ref))}
-                : TransSheet();
+    return page ? TransSheet{dkRectTransform(page->mediaBox, dkPageGetMatrix(page)), dkPageGetOID(page)} : TransSheet();
   };
   file.getColours = [doc, &progress] {
     std::vector<DKRGB> colours;
