@@ -112,7 +112,9 @@ class Writer {
                   {"SUB SCRIPT MARKUP", run.seen.rise < -1},
                   {"TEXT RISE MARKUP", std::fabs(run.seen.rise) > 0.1},
                   {"TEXT SCALE MARKUP", std::fabs(run.seen.scale - 1) > 0.01},
-                  {"COLOUR", true}};
+                  {"COLOUR", true},
+                  {"HREF MARKUP", run.seen.link != 0},
+                  {"IS RAW CHAR MARKUP", run.seen.isRaw}};
     std::vector<const VNKMarkup*> open;
     for (const auto& each : around)
       if (each.applies && !style_.GetMarkup(each.markup).start.empty()) open.push_back(&style_.GetMarkup(each.markup));

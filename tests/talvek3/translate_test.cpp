@@ -315,6 +315,13 @@ TEST(Translate, ColoursAndLinksOfTheDocumentAreNamed) {
   EXPECT_EQ(dkDictReadLink(edited.doc(), dkPageGetAnnot(edited.page(), 0)).target, "https://example.com/a?b=1");
   EXPECT_EQ(dkPageFindLink(edited.page(), {55, 83}).kind, DKLink::URI);
   EXPECT_EQ(dkPageFindLink(edited.page(), {15, 83}).kind, DKLink::None);
+
+  constexpr char kLinks[] =
+      "VELNO PREFS\nOWNER:DOVRA\nVERSION:4\n[HREF MARKUP]\nStart =<[HREF]>;\nEnd =</>;\n[-- END --]\n";
+  ASSERT_EQ(dkTranslateWriteFile(edited.doc(), "a", kLinks, {}, path, progress, count), 0) << vnkErrorMessage();
+  const std::string linked = readWholeFile(path);
+  EXPECT_NE(linked.find("We saw <xref:"), std::string::npos) << linked;
+  EXPECT_NE(linked.find(">a house</> today."), std::string::npos) << linked;
 }
 
 // Only English and Spanish are known there.
