@@ -241,7 +241,7 @@ class Writer {
   // ---- Places
 
   int page() const { return galley_ ? galley_->page : para_ ? para_->page : story_->page; }
-  TransSheet sheet() const { return file_.getSheet ? file_.getSheet(page()) : TransSheet(); }
+  Rect sheet() const { return file_.getSheet ? file_.getSheet(page()) : Rect(); }
   Rect box() const {
     return galley_ ? galley_->box : para_ ? para_->line : story_->paras.empty() ? Rect() : story_->paras[0].line;
   }
@@ -259,12 +259,12 @@ class Writer {
     addLength("WIDTH", [this] { return box().width(); });
     addLength("HEIGHT", [this] { return box().height(); });
     addLength("POSX", [this] { return box().left; });
-    addLength("POSY", [this] { return sheet().box.top - box().top; });
+    addLength("POSY", [this] { return sheet().top - box().top; });
     addLength("POSYR", [this] { return box().bottom; });
-    addLength("PAGEPOSX", [this] { return sheet().box.left; });
-    addLength("PAGEPOSY", [this] { return sheet().box.bottom; });
-    addLength("PAGEWIDTH", [this] { return sheet().box.width(); });
-    addLength("PAGEHEIGHT", [this] { return sheet().box.height(); });
+    addLength("PAGEPOSX", [this] { return sheet().left; });
+    addLength("PAGEPOSY", [this] { return sheet().bottom; });
+    addLength("PAGEWIDTH", [this] { return sheet().width(); });
+    addLength("PAGEHEIGHT", [this] { return sheet().height(); });
   }
 
   // ---- Colours
@@ -288,7 +288,7 @@ class Writer {
     add("FNAME", [this] { return xmlText(file_.name); });
     add("PAGECOUNT", [this] { return std::to_string(file_.pageCount); });
     add("PAGE", [this] { return std::to_string(page() + 1); });
-    add("PAGEUID", [this] { return sheet().uid; });
+    add("PAGEUID", [this] { return file_.getUid ? file_.getUid(page()) : std::string(); });
     add("GALLEY_IDS", [this] {
       std::string ids;
       for (const TransGalley& each : story_->galleys) ids += (ids.empty() ? "" : ",") + std::to_string(each.id);
@@ -588,7 +588,11 @@ int dkTranslateWriteFile(DKDoc* doc, const std::string& documentName, std::strin
   TransFile file{documentName, dkDocGetPageCount(doc)};
   file.getSheet = [doc](int number) {
     const DKPage* page = dkDocGetPage(doc, number);
-    return page ? TransSheet{dkRectTransform(page->mediaBox, dkPageGetMatrix(page)), dkPageGetOID(page)} : TransSheet();
+    return page ? dkRectTransform(page->mediaBox, dkPageGetMatrix(page)) : Rect();
+  };
+  file.getUid = [doc](int number) {
+    const DKPage* page = dkDocGetPage(doc, number);
+    return page ? dkPageGetOID(page) : std::string();
   };
   file.getColours = [doc, &progress] {
     std::vector<DKRGB> colours;

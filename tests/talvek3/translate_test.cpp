@@ -7,6 +7,7 @@
 #include "corvan2/doc/pageflip.h"
 #include "corvan2/doc/vnkredact.h"
 #include "corvan2/flow/beginedit.h"
+#include "dkd/document/dkobjectids.h"
 #include "dkd/edit/transnotes.h"
 #include "dkd/font/dkinstalledfonts.h"
 #include "dkd/form/dkannot.h"
@@ -317,11 +318,11 @@ TEST(Translate, ColoursAndLinksOfTheDocumentAreNamed) {
   EXPECT_EQ(dkPageFindLink(edited.page(), {15, 83}).kind, DKLink::None);
 
   constexpr char kLinks[] =
-      "VELNO PREFS\nOWNER:DOVRA\nVERSION:4\n[HREF MARKUP]\nStart =<[HREF]>;\nEnd =</>;\n[-- END --]\n";
+      "VELNO PREFS\nOWNER:DOVRA\nVERSION:4\n[HREF MARKUP]\nStart =<[HREF] [PAGEUID]>;\nEnd =</>;\n[-- END --]\n";
   ASSERT_EQ(dkTranslateWriteFile(edited.doc(), "a", kLinks, {}, path, progress, count), 0) << vnkErrorMessage();
   const std::string linked = readWholeFile(path);
   EXPECT_NE(linked.find("We saw <xref:"), std::string::npos) << linked;
-  EXPECT_NE(linked.find(">a house</> today."), std::string::npos) << linked;
+  EXPECT_NE(linked.find(" " + dkPageGetOID(edited.page()) + ">a house</> today."), std::string::npos) << linked;
 }
 
 // Only English and Spanish are known there.
