@@ -116,6 +116,27 @@ TEST(ParaFormat, LinesStandApartAsTheirLettersWantIt) {
   }
 }
 
+TEST(ParaFormat, EachParagraphSpacesItsLinesByItsOwnLetters) {
+  const std::vector<std::string> text = {"A title in two", "lines.\n", "The quick brown fox jumps over the",
+                                         "lazy dog.\n"};
+  FlowingPage page(text, {.leading = 12});
+  DKTLStory& story = page.story;
+  DKTLSelection title{&story, 0, story.paras[0].end}, all{&story, 0, dkTLStoryEnd(story)};
+  ASSERT_EQ(dkTLSelectSetFormat(title, {.size = 15}), 0);
+  ASSERT_EQ(dkTLSelectSetParaFormat(all, {.lines = 1.5, .leadingMode = DKTLLeading::Multiple}), 0);
+  EXPECT_NEAR(story.paras[0].props.leading, 27, 0.01);
+  EXPECT_NEAR(story.paras[1].props.leading, 18, 0.01);
+  EXPECT_NEAR(dkTLSelectGetParaFormat(all).lines.value_or(0), 1.5, 0.01);
+  EXPECT_FALSE(dkTLSelectGetParaFormat(all).leading);
+  DKTLSelection body{&story, story.paras[0].end, dkTLStoryEnd(story)};
+  ASSERT_EQ(dkTLSelectSetParaFormat(body, {.leading = 20, .leadingMode = DKTLLeading::Exactly}), 0);
+  ASSERT_EQ(dkTLSelectStepLeading(all, true), 0);
+  EXPECT_NEAR(story.paras[0].props.leading, 29.7, 0.01) << "a tenth";
+  EXPECT_NEAR(story.paras[1].props.leading, 21, 0.01) << "a point";
+  ASSERT_EQ(dkTLSelectStepLeading(all, false), 0);
+  EXPECT_NEAR(story.paras[1].props.leading, 20, 0.01);
+}
+
 TEST(ParaFormat, ASelectionHasWhatAllOfItsParagraphsHave) {
   FlowingPage page(kText);
   set(page, u"Another", u"Another", {.align = DKTLAlign::Centre, .spaceAfter = 4});
