@@ -2,6 +2,7 @@
 #include "dkd/edit/dkparaformat.h"
 
 #include "dkd/edit/dkselformat.h"
+#include "dkd/edit/dktledit.h"
 #include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dkgalleyio.h"
 #include "tests/layout/flowingpage.h"
@@ -135,6 +136,26 @@ TEST(ParaFormat, EachParagraphSpacesItsLinesByItsOwnLetters) {
   EXPECT_NEAR(story.paras[1].props.leading, 21, 0.01) << "a point";
   ASSERT_EQ(dkTLSelectStepLeading(all, false), 0);
   EXPECT_NEAR(story.paras[1].props.leading, 20, 0.01);
+}
+
+TEST(ParaFormat, WhatIsLeftOfAParagraphKeepsItsFormat) {
+  for (const bool fromStart : {true, false}) {
+    FlowingPage page(kText, {.leading = 12});
+    set(page, u"quick", u"quick", {.align = DKTLAlign::Centre, .leading = 20});
+    DKTLSelection range{&page.story, fromStart ? 0 : page.Behind(u"lazy dog").last, page.Behind(u"Another ").last};
+    ASSERT_EQ(dkTLSelectionDelete(range), 0);
+    ASSERT_EQ(dkTLShow(page.story), 0);
+    ASSERT_EQ(page.story.paras.size(), 1u);
+    EXPECT_EQ(page.story.paras[0].props.align, fromStart ? DKTLAlign::Left : DKTLAlign::Centre);
+    EXPECT_NEAR(page.story.paras[0].props.leading, fromStart ? 12 : 20, 0.01);
+    if (!fromStart) continue;
+    EXPECT_EQ(page.Lines(), "88 paragraph stands here.|");
+  }
+  FlowingPage page(kText, {.leading = 12});
+  set(page, u"quick", u"quick", {.align = DKTLAlign::Centre});
+  DKTLSelection range{&page.story, 0, page.Behind(u"Another").last};
+  ASSERT_EQ(dkTLInsertText(range, u"A title for the"), 0);
+  EXPECT_EQ(page.story.paras[0].props.align, DKTLAlign::Centre) << "what takes its place is as it was";
 }
 
 TEST(ParaFormat, ASelectionHasWhatAllOfItsParagraphsHave) {
