@@ -176,7 +176,7 @@ class Edit {
     const double white = last > para ? story_.paras[last - 1].props.spaceAfter : 0,
                  usual = like > 0 ? story_.paras[like - 1].props.spaceAfter : 0;
     story_.paras[para].props.spaceAfter = story_.paras[last].props.spaceAfter;
-    if (leavesRest) story_.paras[para].props = story_.paras[last].props;
+    if (leavesRest) becomeLike(story_.paras[last].props, para, head, next);
     // Where whole paragraphs go, the next one stays what it is.
     if (whole) {
       const double reach = reachAbove(next, last, white);
@@ -236,6 +236,16 @@ class Edit {
     if (props.tabs) return;
     std::vector<DKTLTab> columns = dkTLFindColumns(story_, line);
     if (!columns.empty()) props.tabs = std::move(columns);
+  }
+
+  // Its lines are left for the rest of another one, which begins where it did before.
+  void becomeLike(const DKTLParaProps& props, std::uint32_t para, std::size_t head, std::size_t behind) {
+    if (!dkTLHaveSameEdges(story_.paras[para].props, props))
+      for (std::size_t i = head; i < behind; ++i) {
+        DKTLLine& line = story_.lines[i];
+        line.x = story_.galleys[line.galley].box.left + line.push.left + (i == head ? props.first : props.start);
+      }
+    story_.paras[para].props = props;
   }
 
   // The lines of a paragraph come to where others stood that are gone, as far as they are in the same frame.

@@ -141,15 +141,16 @@ TEST(ParaFormat, EachParagraphSpacesItsLinesByItsOwnLetters) {
 TEST(ParaFormat, WhatIsLeftOfAParagraphKeepsItsFormat) {
   for (const bool fromStart : {true, false}) {
     FlowingPage page(kText, {.leading = 12});
-    set(page, u"quick", u"quick", {.align = DKTLAlign::Centre, .leading = 20});
+    set(page, u"quick", u"quick", {.align = DKTLAlign::Centre, .start = 30, .leading = 20});
     DKTLSelection range{&page.story, fromStart ? 0 : page.Behind(u"lazy dog").last, page.Behind(u"Another ").last};
     ASSERT_EQ(dkTLSelectionDelete(range), 0);
     ASSERT_EQ(dkTLShow(page.story), 0);
     ASSERT_EQ(page.story.paras.size(), 1u);
     EXPECT_EQ(page.story.paras[0].props.align, fromStart ? DKTLAlign::Left : DKTLAlign::Centre);
     EXPECT_NEAR(page.story.paras[0].props.leading, fromStart ? 12 : 20, 0.01);
-    if (!fromStart) continue;
-    EXPECT_EQ(page.Lines(), "88 paragraph stands here.|");
+    if (fromStart) {
+      EXPECT_NEAR(page.story.lines[0].x, page.story.galleys[0].box.left, 0.1);
+    }
   }
   FlowingPage page(kText, {.leading = 12});
   set(page, u"quick", u"quick", {.align = DKTLAlign::Centre});
