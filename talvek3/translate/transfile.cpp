@@ -300,10 +300,7 @@ class Writer {
     add("GALLEY_ORDER", [this] { return std::to_string(story_->mark); });
     add("FID", [this] { return std::to_string(para_ ? para_->id : 0); });
     add("LISTLEVEL", [this] { return std::to_string(para_ ? para_->level : 0); });
-    add("Align", [this] {
-      constexpr const char* kNames[] = {"left", "center", "right", "justify"};
-      return std::string(kNames[para_ && para_->align ? static_cast<int>(*para_->align) : 0]);
-    });
+    add("Align", [this] { return std::string(transAlignGetName(para_ ? para_->stands : TransAlign())); });
     add("HASH", [this] { return hashOf(segment_ ? segment_->text : para_ ? para_->GetText() : istr()); });
     add("HAS_ALPHA", [this] { return std::string(segment_ && segment_->hasLetters ? "1" : "0"); });
     static constexpr struct {

@@ -18,6 +18,7 @@
 #include "dkd/layout/dkgalleyio.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dktextsplit.h"
+#include "global/ezxml.h"
 #include "global/vnkerror.h"
 #include "global/vnkprogress.h"
 #include "talvek3/macros/vnkstyle.h"
@@ -726,6 +727,31 @@ TEST(Translate, ReadsWhatTranslatorsWrite) {
   EXPECT_EQ(runs[5].wish->colour->r, 1);
   EXPECT_EQ(runs[6].text, u"é");
   EXPECT_FALSE(transReadHTML("<b>a", runs)) << "half a reply";
+}
+
+TEST(Translate, ParagraphsStandAsTranslatorsWantThem) {
+  const struct {
+    const char* value;
+    DKTLAlign align;
+    DKTLLastLine lastLine;
+  } cases[] = {{"center", DKTLAlign::Centre, DKTLLastLine::Left},
+               {"justify", DKTLAlign::Justify, DKTLLastLine::Left},
+               {"JustifyAll", DKTLAlign::Justify, DKTLLastLine::Fill},
+               {"justifyRight", DKTLAlign::Justify, DKTLLastLine::Right},
+               {"middle", DKTLAlign::Left, DKTLLastLine::Left}};
+  for (const auto& each : cases) {
+    TransPara para;
+    const auto root = ezxml_parse_str("<p style='text-align:" + std::string(each.value) + "'>a</p>");
+    transReadElement(*root, para);
+    ASSERT_TRUE(para.align) << each.value;
+    EXPECT_EQ(para.align->align, each.align) << each.value;
+    EXPECT_EQ(para.align->lastLine, each.lastLine) << each.value;
+    const std::string_view name = transAlignGetName(*para.align);
+    para = {};
+    const auto again = ezxml_parse_str("<p style='text-align:" + std::string(name) + "'>a</p>");
+    transReadElement(*again, para);
+    EXPECT_TRUE(para.align && para.align->align == each.align && para.align->lastLine == each.lastLine) << name;
+  }
 }
 
 TEST(Translate, RawSignsStayInTheirFont) {
