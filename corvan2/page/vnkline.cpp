@@ -62,6 +62,8 @@ class LineFinder {
 
   void Run() {
     page_.lines.clear();
+    for (std::uint32_t i = 0; i < page_.words.size(); ++i)
+      if (const istrview text = vnkWordText(page_, word(i)); text == u"{" || text == u"}") braces_.push_back(i);
     vnkPageFindLineNumbers(page_);
     vnkPageFindInsets(page_);
     takeStored();
@@ -212,11 +214,20 @@ class LineFinder {
   }
   // What leads from a brace to a number stays with it.
   bool isBraceBetween(const VNKLine& line, const VNKLine& next) const {
-    return isBraceAround(line.words.back(), next.size, u"{") || isBraceAround(next.words.front(), line.size, u"}");
+    return isBraceBetween(line, next.words.front(), next.size);
   }
   bool isBraceBetween(const VNKLine& line, const VNKWord& next) const {
-    const auto i = static_cast<std::uint32_t>(&next - page_.words.data());
-    return isBraceAround(line.words.back(), next.size, u"{") || isBraceAround(i, line.size, u"}");
+    return isBraceBetween(line, static_cast<std::uint32_t>(&next - page_.words.data()), next.size);
+  }
+  bool isBraceBetween(const VNKLine& line, std::uint32_t next, double size) const {
+    if (isBraceAround(line.words.back(), size, u"{") || isBraceAround(next, line.size, u"}")) return true;
+    return std::ranges::any_of(braces_, [&](std::uint32_t i) {
+      const VNKWord& brace = word(i);
+      const double up = word(next).base - brace.base;
+      return brace.turn == line.turn && brace.left > line.right && brace.right < word(next).left &&
+             up < static_cast<double>(brace.ascent) && up > static_cast<double>(brace.descent) &&
+             isBraceAround(i, size, u"{}");
+    });
   }
   // Whether a column ends between a line and what comes next at its height, or an upright line or a field stands there.
   template <typename Next>
@@ -855,6 +866,7 @@ class LineFinder {
   const VNKRedactedWhite white_;
   const VNKMarginNotes notes_;
   std::vector<std::uint32_t> order_;
+  std::vector<std::uint32_t> braces_;  ///< words, of any size
   std::vector<TypedTable> typedTables_;
   VNKContentsNumbers pageNumbers_;
   std::vector<const VNKLine*> long_;  ///< lines that show where the text's edge is
