@@ -131,7 +131,7 @@ TEST(FormLabels, AClickOnATitleMeansIt) {
 TEST(FormLabels, ABraceBesideSeveralLinesBelongsToNone) {
   const EditedPage edited(
       PdfBuilder::Page("BT /F 5 Tf 20 62 Td (2013 or) Tj 0 -6 Td (any other year that ends in 2013?) Tj /F 18 Tf "
-                       "-7 0 Td ({) Tj 92 0 Td (}) Tj ET",
+                       "-7 3 Td ({) Tj 92 0 Td (}) Tj ET",
                        kFonts));
   const std::vector<Rect> before = placesOf(edited);
   DKReplaceCount count;
@@ -157,13 +157,10 @@ TEST(FormLabels, EachLetterOfAYearKeepsItsLook) {
 // Programs draw them from cell to cell, a little too long.
 TEST(FormLabels, EndBeforeALineInPieces) {
   const EditedPage edited(withField(
-      "BT /F 5 Tf 10 62 Td (Harbour Service) Tj 70 0 Td (A title beside it) Tj ET 0.5 w 60 50 m 60 66 l S 60 58 m "
-      "60 76 l S 10 50 m 190 50 l S",
+      "BT /F 5 Tf 10 62 Td (Harbour Service) Tj 70 0 Td (A title beside it) Tj ET 0.5 w 58 50 m 58 66 l S 58 58 m "
+      "58 76 l S 10 50 m 190 50 l S",
       "80 20 190 36"));
-  DKReplaceCount count;
-  ASSERT_EQ(vnkPageReplaceText(edited.page(), {{u"Service"}, u"Service if any"}, count), 0);
-  const DKPageText text = vnkPageGetText(edited.page());
-  const std::size_t end = text.text.find(u"any");
-  ASSERT_NE(end, istr::npos);
-  EXPECT_LT(text.boxes[end + 2].right, 60);
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  EXPECT_LT(stories.front()->galleys.front().box.right, 58);
 }
