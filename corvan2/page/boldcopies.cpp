@@ -1,5 +1,6 @@
 // Many programs print bold letters by printing the usual ones twice or more, each a little beside the last. For people
-// who edit them they are one text.
+// who edit them they are one text. So is a title with its shadow: that is a copy of what lies over it, and goes with the
+// words that are written anew.
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -22,8 +23,15 @@ constexpr int kMostBetween = 200;  // objects from one copy to the next
 
 bool samePaint(const DKText* a, const DKText* b) {
   if (a == b || a->gstate == b->gstate) return a->mode == b->mode;
-  return a->mode == b->mode && a->gstate && b->gstate && dkColourEqual(a->gstate->fill, b->gstate->fill) &&
+  return a->mode == b->mode && a->gstate && b->gstate && a->gstate->fillAlpha == b->gstate->fillAlpha &&
+         dkColourEqual(a->gstate->fill, b->gstate->fill) &&
          dkColourEqual(a->gstate->stroke, b->gstate->stroke);
+}
+
+// Of outlined letters both parts are needed.
+bool isShadow(const DKText* below, const DKText* above) {
+  constexpr double kOpaque = 0.9;
+  return below->mode == 0 && above->mode == 0 && above->gstate->fillAlpha > kOpaque;
 }
 
 bool isBefore(const VNKCopy& a, const VNKCopy& b) {
@@ -46,6 +54,14 @@ class CopyFinder {
         continue;
       }
       const VNKWord& first = page_.words[*below];
+      if (!samePaint(word.text, first.text)) {
+        for (VNKCopy& copy : page_.copies)
+          if (copy.of == first.text && copy.ofFirst == first.first) copy.of = word.text, copy.ofFirst = word.first;
+        page_.copies.push_back({first.text, first.first, first.end, word.text, word.first, false});
+        isCopy[*below] = true;
+        std::ranges::replace(known_[placeOf(text, scaleOf(first.size), first.left, first.base)], *below, i);
+        continue;
+      }
       const double apart = std::hypot(word.left - first.left, word.base - first.base);
       page_.copies.push_back({word.text, word.first, word.end, first.text, first.first, apart > kSeen * word.size});
       isCopy[i] = true;
@@ -108,7 +124,8 @@ class CopyFinder {
     return !areTwoTexts(word.text, below.text) && word.turn == below.turn && word.text->font == below.text->font &&
            std::fabs(word.size - below.size) < kSameSize && std::fabs(word.left - below.left) < kBeside * word.size &&
            std::fabs(word.right - below.right) < kBeside * word.size &&
-           std::fabs(word.base - below.base) < kBeside * word.size && samePaint(word.text, below.text) &&
+           std::fabs(word.base - below.base) < kBeside * word.size &&
+           (samePaint(word.text, below.text) || isShadow(below.text, word.text)) &&
            vnkWordText(page_, word) == vnkWordText(page_, below) && !isParted(below.text, word.text);
   }
 
