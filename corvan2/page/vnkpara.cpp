@@ -167,7 +167,21 @@ class ParaFinder {
                         !above.sentenceEnd && !above.tab && !above.endsAtEdge;
     const double most = std::max(kMoreSpace * around_.Leading(size, heightOf(above)), goesOn ? kLooseLines * size : 0);
     if (above.base - next.base > most && !isDoublySpaced(first, at, goesOn)) return true;
+    if (isBrokenEntry(pair)) return false;
     return {};
+  }
+  // Where most lines are entries with some white between them, one that stands nearer to a full one goes on with it.
+  bool isBrokenEntry(const Pair& pair) const {
+    constexpr double kMore = 1.1, kMost = 2;  // times as far apart
+    const double apart = pair.above.base - pair.next.base;
+    int entries = 0, others = 0;
+    for (std::size_t i = 1; i < count(); ++i) {
+      const double white = line(i - 1).base - line(i).base;
+      if (!isLike(line(i - 1), line(i)) || !isLike(line(i), pair.next) || white > kMost * apart) continue;
+      ++(white > kMore * apart ? entries : others);
+    }
+    return entries > others && isLike(pair.above, pair.next) && std::abs(pair.above.left - pair.next.left) < kSameEdge &&
+           !pair.next.label && !endsEarly(pair.first, pair.at);
   }
 
   // Scripts without capitals tell nothing by their letters.
