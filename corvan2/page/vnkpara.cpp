@@ -13,6 +13,7 @@
 #include "corvan2/page/hangingentries.h"
 #include "corvan2/page/labels.h"
 #include "corvan2/page/lineplaces.h"
+#include "corvan2/page/pairedlines.h"
 #include "corvan2/page/pushedlines.h"
 #include "corvan2/page/rowtexts.h"
 #include "corvan2/page/surroundings.h"
@@ -58,6 +59,7 @@ class ParaFinder {
       lineByLine_ = isSetLineByLine() || areSentences() || areLabels() || vnkGalleyIsAddress(page_, galley);
       findPoints();
       entries_ = hasEntries();
+      paired_ = vnkFindPairedLines(page_, galley);
       verses_ = vnkFindVerses(page_, galley, edge_);
       hanging_ = vnkFindHangingLines(page_, galley, edge_);
       card_ = cards > 1 && isCard(galley);
@@ -147,6 +149,7 @@ class ParaFinder {
     const bool full = std::abs(above.right - edge_) < (above.full ? std::max(size, next.firstWord) : size);
     const bool hangs =
         at - 1 == first && (std::abs(next.left - head.textLeft) < aligned || isBelowWord(head, next.left));
+    if (paired_[at - 1] && paired_[at]) return true;
     const Pair pair{first, at, head, above, next, size, aligned, full, hangs};
     if (const std::optional<bool> begins = beginsByLook(pair)) return *begins;
     if (const std::optional<bool> begins = beginsByKind(pair)) return *begins;
@@ -958,6 +961,7 @@ class ParaFinder {
   bool entries_ = false;             ///< these may be each by itself
   std::vector<bool> verses_;         ///< its lines that are
   std::vector<bool> points_;         ///< likewise
+  std::vector<bool> paired_;         ///< likewise, for they belong to something beside them
   double hanging_ = HUGE_VAL;        ///< where its lines begin that go on with an entry
   bool card_ = false;                ///< likewise, however long they are
   bool setRight_ = false;            ///< the frame's lines are
