@@ -30,15 +30,17 @@ double vnkGetRiseOnPhoto(const DKTLStory& story, double foot) {
   if (story.galleys.size() > 1 || std::fabs(by) < kSame || galley.turn.a != 1 || galley.turn.d != 1) return 0;
   const std::optional<Rect> photo = findPhoto(galley);
   if (!photo) return 0;
+  const double capitals = vnkGalleyGetCapitals(story, galley);
   double above = photo->top, lowest = foot;
   for (const Rect& text : vnkGalleyFindNeighbours(story, galley).texts) {
     const Point middle = rectCentre(text);
     if (!rectHasPoint(*photo, middle) || text.left > galley.box.right || text.right < galley.box.left) continue;
+    if (middle.y < capitals && middle.y > foot) continue;  // its shadow
     if (middle.y > galley.top)
       above = std::min(above, text.bottom);
     else
       lowest = std::min(lowest, text.bottom);
   }
-  const double free = above - vnkGalleyGetCapitals(story, galley);
+  const double free = above - capitals;
   return free > by && free > kMore * (lowest - photo->bottom) ? by : 0;
 }

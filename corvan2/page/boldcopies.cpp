@@ -1,6 +1,5 @@
 // Many programs print bold letters by printing the usual ones twice or more, each a little beside the last. For people
-// who edit them they are one text. So is a title with its shadow: that is a copy of what lies over it, and goes with the
-// words that are written anew.
+// who edit them they are one text. So are words and others below them that can't be seen.
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -28,10 +27,9 @@ bool samePaint(const DKText* a, const DKText* b) {
          dkColourEqual(a->gstate->stroke, b->gstate->stroke);
 }
 
-// Of outlined letters both parts are needed.
-bool isShadow(const DKText* below, const DKText* above) {
-  constexpr double kOpaque = 0.9;
-  return below->mode == 0 && above->mode == 0 && above->gstate->fillAlpha > kOpaque;
+// Browsers write words with a soft shadow once more, so that they can be marked there.
+bool isUnseenCopy(const DKText* below, const DKText* above) {
+  return below->gstate->fillAlpha == 0 && above->gstate->fillAlpha > 0;
 }
 
 bool isBefore(const VNKCopy& a, const VNKCopy& b) {
@@ -54,7 +52,7 @@ class CopyFinder {
         continue;
       }
       const VNKWord& first = page_.words[*below];
-      if (!samePaint(word.text, first.text)) {
+      if (isUnseenCopy(first.text, word.text)) {
         for (VNKCopy& copy : page_.copies)
           if (copy.of == first.text && copy.ofFirst == first.first) copy.of = word.text, copy.ofFirst = word.first;
         page_.copies.push_back({first.text, first.first, first.end, word.text, word.first, false});
@@ -125,7 +123,7 @@ class CopyFinder {
            std::fabs(word.size - below.size) < kSameSize && std::fabs(word.left - below.left) < kBeside * word.size &&
            std::fabs(word.right - below.right) < kBeside * word.size &&
            std::fabs(word.base - below.base) < kBeside * word.size &&
-           (samePaint(word.text, below.text) || isShadow(below.text, word.text)) &&
+           (samePaint(word.text, below.text) || isUnseenCopy(below.text, word.text)) &&
            vnkWordText(page_, word) == vnkWordText(page_, below) && !isParted(below.text, word.text);
   }
 
