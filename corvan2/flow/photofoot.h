@@ -1,5 +1,5 @@
-// Headlines on photos. A photo has the height that it has, and its words mostly stand at its foot, below much of it that
-// is free: so they grow upwards, and come down again when they get shorter.
+// Headlines on photos. A photo has the height that it has, and its words mostly stand at its foot, below much of it
+// that is free: so they grow upwards, and come down again when they get shorter.
 #pragma once
 
 struct DKTLStory;

@@ -23,8 +23,7 @@ constexpr int kMostBetween = 200;  // objects from one copy to the next
 bool samePaint(const DKText* a, const DKText* b) {
   if (a == b || a->gstate == b->gstate) return a->mode == b->mode;
   return a->mode == b->mode && a->gstate && b->gstate && a->gstate->fillAlpha == b->gstate->fillAlpha &&
-         dkColourEqual(a->gstate->fill, b->gstate->fill) &&
-         dkColourEqual(a->gstate->stroke, b->gstate->stroke);
+         dkColourEqual(a->gstate->fill, b->gstate->fill) && dkColourEqual(a->gstate->stroke, b->gstate->stroke);
 }
 
 // Browsers write words with a soft shadow once more, so that they can be marked there.

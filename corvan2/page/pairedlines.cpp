@@ -24,7 +24,8 @@ bool areSetRight(std::span<const VNKLine* const> lines) {
 
 // As names do.
 bool beginAlike(std::span<const VNKLine* const> lines) {
-  return std::ranges::all_of(lines, [&](const VNKLine* each) { return std::fabs(each->left - lines[0]->left) < kSame; });
+  return std::ranges::all_of(lines,
+                             [&](const VNKLine* each) { return std::fabs(each->left - lines[0]->left) < kSame; });
 }
 
 }  // namespace
