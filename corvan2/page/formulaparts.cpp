@@ -90,13 +90,13 @@ class PartJoiner {
     };
     return isOpen(line) && static_cast<std::size_t>(std::ranges::count_if(line.words, isWord)) >= kText;
   }
-  // Signs part a line of text into pieces, of which some are no text. A brace beside several lines is none of them.
+  // Signs part a line of text into pieces, of which some are no text.
   bool isOfText(const VNKLine& piece) const {
     constexpr double kNear = 6;  // ems
     return std::ranges::any_of(page_.lines, [&](const VNKLine& other) {
-      return other.turn == piece.turn && piece.size < other.size / kSmall &&
-             std::abs(other.base - piece.base) < kTouches * piece.size &&
-             std::max(other.left - piece.right, piece.left - other.right) < kNear * piece.size && isText(other);
+      const double size = std::min(piece.size, other.size);  // a brace may be much larger
+      return other.turn == piece.turn && std::abs(other.base - piece.base) < kTouches * size &&
+             std::max(other.left - piece.right, piece.left - other.right) < kNear * size && isText(other);
     });
   }
 
