@@ -366,7 +366,7 @@ bool partsText(const VNKPage& page, const VNKGrid& grid) {
   std::size_t merged = 0;  // boxes around words and the fields of a form stand anywhere, and few of them below others
   for (const int cell : filled) {
     const VNKGridCell& each = grid.cells[static_cast<std::size_t>(cell)];
-    const bool whole = each.columnSpan + 1 == static_cast<int>(grid.columns.size());  // a row by itself
+    const bool whole = each.columnSpan + 1 == std::ssize(grid.columns) || each.rowSpan + 1 == std::ssize(grid.rows);
     merged += !whole && (each.rowSpan > 1 || each.columnSpan > 1);
     beside |= !rows.insert(each.row).second;
     columns.insert(each.column);
