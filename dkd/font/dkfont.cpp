@@ -152,7 +152,9 @@ DKName dkFontGrowsKey() {
 
 void DKFont::load() {
   grows_ = dkDictFind(dict_, dkFontGrowsKey());
-  baseFont_ = dkDictGetName(dict_, DKN.BaseFont);
+  const DKObj name = dkDictGet(dict_, DKN.BaseFont);
+  baseFont_ = name.asName();
+  if (const std::string_view text = name.asString(); !text.empty()) baseFont_ = dkNameCreate(text);  // in some files
   const DKName subtype = dkDictGetName(dict_, DKN.Subtype);
   if (const DKObj map = dkDictGet(dict_, DKN.ToUnicode); map.asStream()) {
     DKStreamData data;
@@ -370,6 +372,7 @@ static void readCMap(const DKStream* program, DKCMap& map, int depth = 0) {
 void DKFont::loadComposite() {
   const DKDict* descendant = dkFontGetDescendant(dict_);
   const DKDict* descriptor = dkDictGetDict(descendant, DKN.FontDescriptor);
+  if (!descriptor) descriptor = dkDictGetDict(dict_, DKN.FontDescriptor);  // misplaced in some files
   const DKDict* info = dkDictGetDict(descendant, DKN.CIDSystemInfo);
   const std::string collection = std::string(dkDictGet(info, DKN.Registry).asString()) + "-" +
                                  std::string(dkDictGet(info, DKN.Ordering).asString());
@@ -749,6 +752,9 @@ DKFontGlyph DKFont::Glyph(std::uint32_t code, int length) {
   if (!embedded_ || !face_) return result = standIn(code, length);
   result.face = face_.get();
   result.glyph = kind_ == Kind::Composite ? compositeGlyph(encoding_->Cid(code, length)) : simpleGlyph(code);
+  // Some programs name ligatures that the font never had.
+  const std::string_view name = kind_ == Kind::Simple ? std::string_view(names_[code & 255]) : std::string_view();
+  if (!result.glyph && face_->isTrueType() && (name == "fi" || name == "fl")) result = standIn(code, length);
   return result;
 }
 

@@ -268,6 +268,25 @@ TEST(KnownFonts, SignsOfThePrivateAreaAreThoseOfUnicode) {
         << each.font << " " << static_cast<int>(each.character);
 }
 
+// Their letters would be pressed together if wider ones stood in, and the ones that people type would look different.
+TEST_F(FontLookup, UnknownFontsLookLikeTheUsualOnes) {
+  const std::tuple<const char*, int, const char*> cases[] = {
+      {"/Unheard-Of", 32, "LiberationSans"},        {"/Unheard-Of", 34, "LiberationSerif"},
+      {"/Unheard-Of", 33, "LiberationMono"},        {"/Unheard-Condensed", 32, "LiberationSansNarrow"},
+      {"(Times-Bold)", 32, "NimbusRoman-Bold"},     {"/DejaVuSans-Bold", 32, "DejaVuSans-Bold"},
+      {"/Unheard-Bold", 34, "LiberationSerif-Bold"}};
+  for (const auto& [name, flags, face] : cases) {
+    PdfBuilder pdf = PdfBuilder::Page("", "/Font<</A 5 0 R>>");
+    pdf.Add(std::string("<</Type/Font/Subtype/TrueType/BaseFont") + name +
+            "/Encoding/WinAnsiEncoding/FontDescriptor<</Flags " + std::to_string(flags) + ">>>>");
+    std::unique_ptr<DKDoc> document;
+    ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, document), 0);
+    DKFont* font = dkDocGetFont(document.get(), DKObj::Ref(dkRefMake(5, 0)));
+    ASSERT_TRUE(font->face());
+    EXPECT_EQ(font->face()->name(), face) << name << " " << flags;
+  }
+}
+
 TEST_F(FontLookup, CharactersOfNoFontLeaveABox) {
   PdfBuilder pdf = PdfBuilder::Page("", "/Font<</A 5 0 R>>");
   pdf.Add("<</Type/Font/Subtype/TrueType/BaseFont/DejaVuSans/Encoding<</Differences[65/u10FFFE/uni00AD/space]>>>>");
