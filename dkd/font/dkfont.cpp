@@ -256,11 +256,31 @@ void DKFont::loadEncoding() {
   nameTexts_.clear();
 }
 
+// What usually stands in has no letters of many scripts, and one that has them can also show what people type. Answers
+// with a letter when most are lacking.
+static char32_t lackedLetter(const DKFontFace& face, const std::map<std::uint32_t, DKName>& names) {
+  char32_t lacking = 0;
+  int has = 0, lacks = 0;
+  for (const auto& [code, name] : names) {
+    const istr text = dkGlyphNameToUnicode(name->view());
+    if (text.size() != 1) continue;
+    if (face.GlyphByName(name->view()) || face.GlyphByUnicode(text[0]))
+      ++has;
+    else if (++lacks == 1)
+      lacking = text[0];
+  }
+  return lacks > has ? lacking : 0;
+}
+
 void DKFont::loadSimple() {
   const DKDict* descriptor = dkDictGetDict(dict_, DKN.FontDescriptor);
   loadDescriptor(descriptor);
   loadProgram(descriptor);
   loadEncoding();
+  if (face_ && !embedded_ && !ownFace_) {
+    if (const char32_t letter = lackedLetter(*face_, dkFontReadDifferences(dkDictGetDict(dict_, DKN.Encoding))))
+      if (auto other = dkFontFindForCharacter(letter, wish_)) face_ = std::move(other);
+  }
   const DKArray* widths = dkDictGetArray(dict_, DKN.Widths);
   const double missing = dkDictGetReal(descriptor, DKN.MissingWidth) / kEm;
   const std::int64_t first = dkDictGetInt(dict_, DKN.FirstChar);

@@ -285,6 +285,12 @@ TEST_F(FontLookup, UnknownFontsLookLikeTheUsualOnes) {
     ASSERT_TRUE(font->face());
     EXPECT_EQ(font->face()->name(), face) << name << " " << flags;
   }
+  PdfBuilder pdf = PdfBuilder::Page("", "/Font<</A 5 0 R>>");
+  pdf.Add("<</Type/Font/Subtype/Type1/BaseFont/Kitab/Encoding<</Differences[65/uniFE91/uniFE92/uniFE90/period]>>>>");
+  std::unique_ptr<DKDoc> document;
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, document), 0);
+  DKFont* font = dkDocGetFont(document.get(), DKObj::Ref(dkRefMake(5, 0)));
+  EXPECT_TRUE(font->face()->GlyphByUnicode(0xFE92)) << "but they have the letters of the text";
 }
 
 TEST_F(FontLookup, CharactersOfNoFontLeaveABox) {
