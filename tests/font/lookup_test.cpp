@@ -293,6 +293,24 @@ TEST_F(FontLookup, UnknownFontsLookLikeTheUsualOnes) {
   EXPECT_TRUE(font->face()->GlyphByUnicode(0xFE92)) << "but they have the letters of the text";
 }
 
+TEST_F(FontLookup, LigaturesThatAProgramLacksComeFromAnotherFont) {
+  const auto installed = std::ranges::find(dkGetInstalledFontList(), "Lohit-Devanagari", &DKInstalledFont::name);
+  if (installed == dkGetInstalledFontList().end()) GTEST_SKIP() << "no font without ligatures is installed";
+  PdfBuilder pdf = PdfBuilder::Page("", "/Font<</A 5 0 R>>");
+  pdf.Add(
+      "<</Type/Font/Subtype/TrueType/BaseFont/ABCDEF+Lohit/Encoding<</Differences[2/fi/fl]>>/FirstChar 2/LastChar 3"
+      "/Widths[500 500]/FontDescriptor<</Flags 32/FontFile2 6 0 R>>>>");
+  pdf.AddStream("", std::string(DKFontFace::FromFile(installed->path, installed->index)->program()));
+  std::unique_ptr<DKDoc> document;
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, document), 0);
+  DKFont* font = dkDocGetFont(document.get(), DKObj::Ref(dkRefMake(5, 0)));
+  for (const auto& [code, character] : {std::pair(2U, U'\uFB01'), std::pair(3U, U'\uFB02')}) {
+    const DKFontGlyph glyph = font->Glyph(code, 1);
+    ASSERT_TRUE(glyph.face && glyph.glyph);
+    EXPECT_EQ(glyph.face->GlyphByUnicode(character), glyph.glyph);
+  }
+}
+
 TEST_F(FontLookup, CharactersOfNoFontLeaveABox) {
   PdfBuilder pdf = PdfBuilder::Page("", "/Font<</A 5 0 R>>");
   pdf.Add("<</Type/Font/Subtype/TrueType/BaseFont/DejaVuSans/Encoding<</Differences[65/u10FFFE/uni00AD/space]>>>>");
