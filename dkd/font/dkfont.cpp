@@ -256,8 +256,8 @@ void DKFont::loadEncoding() {
   nameTexts_.clear();
 }
 
-// What usually stands in has no letters of many scripts, and one that has them can also show what people type. Answers
-// with a letter when most are lacking.
+// What stands in for unknown fonts has no letters of many scripts, and one that has them can also show what people
+// type. Answers with a letter when most are lacking.
 static char32_t lackedLetter(const DKFontFace& face, const std::map<std::uint32_t, DKName>& names) {
   char32_t lacking = 0;
   int has = 0, lacks = 0;
@@ -277,7 +277,7 @@ void DKFont::loadSimple() {
   loadDescriptor(descriptor);
   loadProgram(descriptor);
   loadEncoding();
-  if (face_ && !embedded_ && !ownFace_) {
+  if (face_ && !embedded_ && !ownFace_ && dkFontStandInFamilies(wish_.name).empty()) {
     if (const char32_t letter = lackedLetter(*face_, dkFontReadDifferences(dkDictGetDict(dict_, DKN.Encoding))))
       if (auto other = dkFontFindForCharacter(letter, wish_)) face_ = std::move(other);
   }
