@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <set>
 #include <unordered_map>
 
 #include "tests/support/pageflaws.h"
@@ -63,11 +64,13 @@ class Judge {
     std::map<decltype(Flaw::look), int> known;
     std::ptrdiff_t more = 0;
     for (const SeenPage& page : before_.pages)
-      for (const Flaw& flaw : find(page)) ++known[flaw.look], --more;
+      for (const Flaw& flaw : find(page))
+        if (!isWanted(flaw, before_)) ++known[flaw.look], --more;
     FoundHarm worst{harm, 0, before_.edited, {}};
     for (const SeenPage& page : after_.pages) {
       std::vector<Rect> fresh;
       for (const Flaw& flaw : find(page)) {
+        if (isWanted(flaw, after_)) continue;
         ++more;
         if (--known[flaw.look] < 0) fresh.push_back(flaw.place);
       }
@@ -75,6 +78,42 @@ class Judge {
     }
     worst.count = static_cast<int>(more);
     if (more > most) harms_.push_back(std::move(worst));
+  }
+
+  // The sizes of large letters over much of a page, such as "COPY".
+  static std::set<long> findWatermarks(const SeenPages& pages) {
+    constexpr int kLeast = 10;  // letters that they lie on
+    std::map<long, int> covered;
+    for (const SeenPage& page : pages.pages)
+      for (const Flaw& flaw : findLying(page))
+        if (const SeenLetter* mark = largeOneOf(flaw)) ++covered[std::lround(mark->size)];
+    std::set<long> sizes;
+    for (const auto& [size, count] : covered)
+      if (count >= kLeast) sizes.insert(size);
+    return sizes;
+  }
+  static const SeenLetter* largeOneOf(const Flaw& flaw) {
+    constexpr double kLarge = 3;  // times the size of the other
+    if (!flaw.other) return nullptr;
+    if (flaw.letter->size > kLarge * flaw.other->size) return flaw.letter;
+    return flaw.other->size > kLarge * flaw.letter->size ? flaw.other : nullptr;
+  }
+
+  // From baseline to baseline of the paragraph, as its author has set it; a large number for a single line.
+  static double findLeading(const SeenParagraph& paragraph) {
+    double least = HUGE_VAL;
+    for (std::size_t i = 1; i < paragraph.lines.size(); ++i)
+      if (const double down = paragraph.lines[i - 1].bottom - paragraph.lines[i].bottom; down > kSame)
+        least = std::min(least, down);
+    return least;
+  }
+
+  // Text under a watermark, and lines of the paragraph as near to each other as their author had them.
+  bool isWanted(const Flaw& flaw, const SeenPages& pages) const {
+    if (const SeenLetter* mark = largeOneOf(flaw); mark && watermarks_.contains(std::lround(mark->size))) return true;
+    const auto isOwn = [&pages](const SeenLetter* letter) { return pages.paragraph.texts.contains(letter->text); };
+    return flaw.other && isOwn(flaw.letter) && isOwn(flaw.other) &&
+           flaw.other->body.bottom - flaw.letter->body.bottom > leading_ - kSame / 2;
   }
 
   void findShredded() {
@@ -190,12 +229,38 @@ class Judge {
     add(Harm::Parted, after_.edited, std::move(parted), 1);
   }
 
+  // Where the next column of a table begins, as the rows above and below a line show it; `ends`: the line itself ends
+  // where those above and below it do, as figures do, and grows to the left.
+  static double findNextColumn(const SeenPage& page, const Rect& line, bool& ends) {
+    constexpr double kNear = 2.6;                    // times the height of the line, up and down
+    std::map<long, std::pair<double, double>> rows;  // by baseline: where the next text begins, and where one ends
+    for (const SeenLetter& letter : page.letters) {
+      const double away = std::fabs(letter.body.bottom - line.bottom);
+      if (away < line.height() / 2 || away > kNear * line.height()) continue;
+      auto& [next, end] = rows.try_emplace(std::lround(letter.body.bottom), HUGE_VAL, HUGE_VAL).first->second;
+      if (letter.body.left > line.right + kSame) next = std::min(next, letter.body.left);
+      end = std::min(end, std::fabs(letter.body.right - line.right));
+    }
+    std::vector<double> begins;
+    int ending = 0;
+    for (const auto& [base, row] : rows) {
+      if (row.first < HUGE_VAL) begins.push_back(row.first);
+      ending += row.second < kSame;
+    }
+    ends = ending > 1;
+    std::ranges::sort(begins);
+    return begins.size() > 1 ? begins[1] : HUGE_VAL;
+  }
+
   // Up to what stands at its right, and no farther than other text of the page.
   void findWrapped(const SeenPage& was) {
     if (before_.paragraph.lines.size() != 1 || after_.paragraph.lines.size() < 2) return;
     const Rect& line = before_.paragraph.lines.front();
     double right = line.right, needed = 0;
     for (const SeenLetter& letter : was.letters) right = std::max(right, letter.body.right);
+    bool ends = false;
+    right = std::min(right, std::max(line.right, findNextColumn(was, line, ends)));
+    if (ends) return;
     const auto endAt = [&](double edge) {
       if (edge > line.right) right = std::min(right, edge - line.height());
     };
@@ -222,7 +287,7 @@ class Judge {
     std::vector<std::pair<const SeenDrawing*, const SeenDrawing*>> pairs;  // before and now
     for (const SeenDrawing& each : was.drawings) {
       const auto found = places.find(each.visual);
-      if (found == places.end() || before_.paragraph.marks.contains(each.visual)) continue;
+      if (found == places.end() || !each.seen || before_.paragraph.marks.contains(each.visual)) continue;
       const Rect& box = found->second->box;
       if (std::fabs(each.box.left - box.left) > kSame && std::fabs(each.box.right - box.right) > kSame)
         aside.push_back(box);
@@ -280,7 +345,7 @@ class Judge {
     for (const SeenLetter& letter : page.letters)
       if (!paragraph.story.contains(letter.text)) others.emplace(letter.text, letter.body);
     for (const SeenDrawing& drawing : page.drawings)
-      if (!paragraph.marks.contains(drawing.visual)) others.emplace(drawing.visual, drawing.box);
+      if (drawing.seen && !paragraph.marks.contains(drawing.visual)) others.emplace(drawing.visual, drawing.box);
     std::erase_if(others, [&beside](const auto& each) { return rectOverlapY(each.second, beside); });
     return others;
   }
@@ -308,6 +373,8 @@ class Judge {
 
   const SeenPages &before_, &after_;
   const int typed_;
+  const std::set<long> watermarks_ = findWatermarks(before_);
+  const double leading_ = findLeading(before_.paragraph);
   std::vector<FoundHarm> harms_;
 };
 

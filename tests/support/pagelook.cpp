@@ -49,10 +49,22 @@ bool isOneShape(const DKPath& path) {
   return path.opCount <= kMost && std::count(path.ops, path.ops + path.opCount, DKPath::Move) == 1;
 }
 
+// What browsers put under their lines has the colour of the paper, mostly.
+bool isVisible(const SeenDrawing& drawing, bool outlined, const std::vector<SeenDrawing>& beneath) {
+  constexpr double kDot = 1;  // point
+  constexpr float kSame = 0.02F;
+  if (std::max(drawing.box.width(), drawing.box.height()) < kDot) return false;
+  if (!drawing.colour || outlined) return true;
+  std::optional<DKRGB> under = kPaper;
+  for (const SeenDrawing& each : beneath)
+    if (rectOverlap(each.box, drawing.box)) under = rectInside(drawing.box, each.box) ? each.colour : std::nullopt;
+  return !under || !isAlike(*under, *drawing.colour, kSame);
+}
+
 void addDrawing(const DKPage* page, const DKVisual* visual, int order, std::vector<SeenDrawing>& drawings) {
   Rect box;
   if (!vnkGetDrawnBox(page, visual, box)) return;
-  SeenDrawing seen{visual, box, order, visual->kind == DKVisualKind::Image, false, false, false, {}};
+  SeenDrawing seen{visual, box, order, visual->kind == DKVisualKind::Image, false, false, false, true, {}};
   const bool solid = visual->gstate->fillAlpha > kOpaque && visual->gstate->blend == DKBlend::Normal;
   if (seen.picture) {
     const DKDict* dict = static_cast<const DKImage*>(visual)->stream->dict;
@@ -64,6 +76,7 @@ void addDrawing(const DKPage* page, const DKVisual* visual, int order, std::vect
     seen.ground = seen.closed && path->fill;
     seen.opaque = seen.ground && solid;
     if (seen.opaque) seen.colour = colourOf(visual->gstate->fill);
+    seen.seen = isVisible(seen, path->stroke, drawings);
   }
   drawings.push_back(seen);
 }
@@ -79,6 +92,10 @@ std::vector<Rect> fieldsOf(DKPage* page) {
 }
 
 }  // namespace
+
+bool isAlike(const DKRGB& a, const DKRGB& b, float within) {
+  return std::max({std::fabs(a.r - b.r), std::fabs(a.g - b.g), std::fabs(a.b - b.b)}) < within;
+}
 
 SeenPage lookAtPage(DKPage* page) {
   SeenPage seen;
