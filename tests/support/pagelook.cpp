@@ -18,10 +18,6 @@ namespace {
 
 constexpr double kOpaque = 0.9;
 
-bool isInk(const istr& read) {
-  return !read.empty() && read != u" " && read != u"." && read != u"\u00a0";
-}
-
 std::optional<DKRGB> colourOf(const DKColour& colour) {
   if (!colour.space || colour.isPattern()) return std::nullopt;
   return colour.rgb();
@@ -34,7 +30,8 @@ void addLetters(const DKPage* page, const DKText* text, int order, std::vector<S
   if (text->mode == kInvisible || text->font->vertical() || !dkVisGetVisibleRect(page, text, seen)) return;
   const std::optional<DKRGB> colour = text->mode == 0 ? colourOf(text->gstate->fill) : std::nullopt;
   dkTextForEachChar(text, [&](const DKPlacedChar& c) {
-    if (c.next.x <= c.pen.x || !isInk(dkTextOfCode(text->font, c.code, c.length))) return;
+    const istr read = dkTextOfCode(text->font, c.code, c.length);
+    if (c.next.x <= c.pen.x || read.empty() || !isInk(read.front())) return;
     const DKMatrix& m = c.matrix;
     const Quad body = dkQuadTransform({{{c.pen.x, 0}, {c.pen.x, kHigh}, {c.next.x, kHigh}, {c.next.x, 0}}}, m);
     const SeenLetter letter{rectFromQuad(body),  c.code, text->font, text, std::hypot(m.c, m.d),
@@ -92,6 +89,11 @@ std::vector<Rect> fieldsOf(DKPage* page) {
 }
 
 }  // namespace
+
+bool isInk(ichar letter) {
+  constexpr istrview kOthers = u" .\u00a0\u2026\u00b7_";
+  return kOthers.find(letter) == istrview::npos;
+}
 
 bool isAlike(const DKRGB& a, const DKRGB& b, float within) {
   return std::max({std::fabs(a.r - b.r), std::fabs(a.g - b.g), std::fabs(a.b - b.b)}) < within;

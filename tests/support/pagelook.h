@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "dkd/content/dkcolour.h"
+#include "global/ichar.h"
 #include "global/quad.h"
 
 class DKFont;
@@ -46,6 +47,9 @@ struct SeenPage {
   std::vector<Rect> fields;           ///< to be filled in
 };
 SeenPage lookAtPage(DKPage* page);
+
+/// Whether a letter is one that is missed: neither a blank nor part of a leader.
+bool isInk(ichar letter);
 
 constexpr DKRGB kPaper{1, 1, 1};
 constexpr float kReadable = 0.12F;  ///< so much letters have to differ from their ground
