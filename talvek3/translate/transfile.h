@@ -16,7 +16,7 @@ struct TransFile {
   std::vector<std::string> fonts = {};  ///< families, for the text form
   // Few styles ask for these.
   std::function<TransSheet(int page)> getSheet = {};
-  std::function<std::vector<DKRGB>()> getColours = {};  ///< all that the document uses
+  std::function<std::vector<std::pair<int, DKRGB>>()> getColours = {};  ///< all that the document uses, by number
 };
 /// Writes what dkTranslateExport has read. Returns 0 or an error code.
 int transWrite(std::string_view style, const TransFile& file, const std::vector<TransStory>& stories, std::string& out);

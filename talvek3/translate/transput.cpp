@@ -667,9 +667,11 @@ class Import {
       if (!font) font = dkDocGetFontByName(doc_, wish.family);
       if (font) format.font = font;
     }
-    const auto* swatches = wish.swatch >= 0 ? &dkDocGetColourCatalogue(doc_, &progress_) : nullptr;
-    if (swatches && static_cast<std::size_t>(wish.swatch) < swatches->size()) {
-      format.fill = DKTLPaint{true, (*swatches)[static_cast<std::size_t>(wish.swatch)].colour};
+    static const std::vector<DKSwatch> kNoSwatches;
+    const std::vector<DKSwatch>& swatches = wish.swatch >= 0 ? dkDocGetColourCatalogue(doc_, &progress_) : kNoSwatches;
+    const auto swatch = std::ranges::find(swatches, wish.swatch, &DKSwatch::number);
+    if (swatch != swatches.end()) {
+      format.fill = DKTLPaint{true, swatch->colour};
     } else if (colour) {
       const double values[] = {static_cast<double>(colour->r), static_cast<double>(colour->g),
                                static_cast<double>(colour->b)};
