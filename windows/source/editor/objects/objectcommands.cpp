@@ -11,6 +11,7 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkarrows.h"
+#include "dkd/visual/dkcolourlike.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktreeedit.h"
 #include "dkd/visual/dkvisflags.h"
@@ -498,6 +499,10 @@ void ObjectCommands::OnUpdateBackground(CCmdUI& ui) {
   ui.Enable(std::any_of(selected.begin(), selected.end(), [&](DKVisual* each) {
     return ui.m_nID == Cmd::BackgroundNone ? dkVisHasBorderBackground(each, DKFrame::Background) : takesGround(each);
   }));
+  const DKCommon<DKColour>& ground = tool_.GetSummary().background;
+  const bool white = ground.state == DKCommon<DKColour>::Same && dkColourIsWhite(ground.value);
+  ui.SetCheck(ui.enabled() && ground.state == DKCommon<DKColour>::Same && white == (ui.m_nID == Cmd::BackgroundWhite) &&
+              ui.m_nID != Cmd::BackgroundNone);
 }
 
 // ---- Lines
