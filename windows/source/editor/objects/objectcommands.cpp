@@ -210,7 +210,11 @@ void ObjectCommands::OnArrange(int id) {
   std::vector<DKVisual*> objects = tool_.GetSelectedInOrder();
   const bool up = id == Cmd::BringForward;
   if (up) std::reverse(objects.begin(), objects.end());
-  tool_.EditPage(tool_.GetKeptPage(), "Arrange Objects", [&](DKPage* page) {
+  const char* name = id == Cmd::BringToFront ? "Bring To Front"
+                     : id == Cmd::SendToBack ? "Send To Back"
+                     : up                    ? "Bring Forward"
+                                             : "Send Backward";
+  tool_.EditPage(tool_.GetKeptPage(), name, [&](DKPage* page) {
     const DKLayersKept layers(page, objects);
     if (id == Cmd::BringToFront) return dkVisListBringToFront(page, objects);
     if (id == Cmd::SendToBack) return dkVisListSendToBack(page, objects);
