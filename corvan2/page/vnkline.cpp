@@ -62,6 +62,8 @@ class LineFinder {
 
   void Run() {
     page_.lines.clear();
+    for (std::uint32_t i = 0; i < page_.words.size(); ++i)
+      if (const istrview text = vnkWordText(page_, word(i)); text == u"{" || text == u"}") braces_.push_back(i);
     vnkPageFindLineNumbers(page_);
     vnkPageFindInsets(page_);
     takeStored();
@@ -204,6 +206,29 @@ class LineFinder {
              field.top > middle;
     });
   }
+  // Whether a word is a brace around several lines of a size: it belongs to none of them.
+  bool isBraceAround(std::uint32_t i, double size, istrview braces) const {
+    constexpr double kTall = 1.8;  // times
+    const istrview text = vnkWordText(page_, word(i));
+    return word(i).size > kTall * size && text.size() == 1 && braces.find(text[0]) != istrview::npos;
+  }
+  // What leads from a brace to a number stays with it.
+  bool isBraceBetween(const VNKLine& line, const VNKLine& next) const {
+    return isBraceBetween(line, next.words.front(), next.size);
+  }
+  bool isBraceBetween(const VNKLine& line, const VNKWord& next) const {
+    return isBraceBetween(line, static_cast<std::uint32_t>(&next - page_.words.data()), next.size);
+  }
+  bool isBraceBetween(const VNKLine& line, std::uint32_t next, double size) const {
+    if (isBraceAround(line.words.back(), size, u"{") || isBraceAround(next, line.size, u"}")) return true;
+    return std::ranges::any_of(braces_, [&](std::uint32_t i) {
+      const VNKWord& brace = word(i);
+      const double up = word(next).base - brace.base;
+      return brace.turn == line.turn && brace.left > line.right && brace.right < word(next).left &&
+             up < static_cast<double>(brace.ascent) && up > static_cast<double>(brace.descent) &&
+             isBraceAround(i, size, u"{}");
+    });
+  }
   // Whether a column ends between a line and what comes next at its height, or an upright line or a field stands there.
   template <typename Next>
   bool arePartedBefore(const VNKLine& line, const Next& next) const {
@@ -213,7 +238,7 @@ class LineFinder {
       return true;
     constexpr double kTouches = 0.5;    // points
     constexpr double kSameWord = 0.01;  // ems between letters that were drawn by themselves
-    if (areInTwoCells(line, next)) return true;
+    if (areInTwoCells(line, next) || isBraceBetween(line, next)) return true;
     if (std::abs(next.left - line.right) < kSameWord * next.size) return false;
     if (next.left < line.right + kTouches)  // no column begins farther back than in the last word
       return areColumnsParted(next.turn, next.base, next.size, word(line.words.back()).left, next.left);
@@ -240,7 +265,8 @@ class LineFinder {
     // Lines beside an initial and below it aren't raised or lowered signs of it.
     const double size = std::min(std::max(line.size, next.size), kLargest * std::min(line.size, next.size));
     const double gap = white_.Between(line.turn, line.base, line.right, next.left);
-    if (gap < -overlapBehind(line, next) * size || gap > kSureGap * size || next.left < line.left - kTouching * size)
+    const double blank = isBraceAround(line.words.back(), next.size, u"}") ? next.size : size;
+    if (gap < -overlapBehind(line, next) * size || gap > kSureGap * blank || next.left < line.left - kTouching * size)
       return false;
     if (isLabelOnBar(line, next, gap)) return false;
     if (isInitialOf(line, {next.left, next.base, next.size})) return true;
@@ -389,7 +415,9 @@ class LineFinder {
       VNKLine *best = nullptr, *behind = nullptr;
       const bool label = vnkLineIsLabel(page_, script), note = isNoteMark(script);
       const auto look = [&](VNKLine& line) {
-        if (line.words.empty() || line.turn != script.turn || line.stored) return;
+        if (line.words.empty() || line.turn != script.turn || line.stored ||
+            isBraceAround(line.words.front(), script.size, u"{}"))
+          return;
         // The number of a formula stands before a line of the next column.
         const bool apart = areColumnsParted(line.turn, line.base, line.size, script.left, line.left);
         const bool farther = best && isLabelOf(script, *best) && best->left < line.left;
@@ -655,7 +683,7 @@ class LineFinder {
     if (gap < kWidestGap * size && ((vnkLineIsLabel(page_, left) && !isMereNumber(left, right)) || endsWithDots(left)))
       return true;
     if (gap > kWidestGap * size) return false;
-    if (areHeads(left, right, first, end)) return false;
+    if (areHeads(left, right, first, end) || areEntry(left, right, first, end)) return false;
     const int columns = columnsAround(left, right, first, end);
     const bool program = isFixed(left) && isFixed(right);  // its blanks are wide, or many
     return columns == 0 ? program || gap < kSureTab * size : columns < 0;
@@ -688,6 +716,38 @@ class LineFinder {
       }
     }
     return false;
+  }
+
+  // Whether rows near them begin where the first piece does and end where the second one does, with much more white
+  // between: what belongs to a name stands at the right, and this one is long.
+  bool areEntry(const VNKLine& left, const VNKLine& right, std::size_t first, std::size_t end) const {
+    constexpr double kNear = 5, kMostLikeBlanks = 1.6;  // ems; times the blanks of the line
+    constexpr double kMuchMore = 4;                     // times the white here
+    constexpr int kEnough = 2;
+    const auto fontOf = [this](const VNKLine& line) { return word(line.words.front()).text->font; };
+    if (fontOf(left) == fontOf(right) ||  // justified lines of a few words look the same
+        right.left - left.right < kMostLikeBlanks * vnkLineGetWidestBlank(page_, left) ||
+        right.left - left.right < kMostLikeBlanks * vnkLineGetWidestBlank(page_, right) ||
+        !vnkIsAlnum(char32_t{vnkWordText(page_, word(right.words.back())).back()}))
+      return false;  // dots that lead to a number end below each other, too
+    const auto lineAt = [this](std::size_t i) -> const VNKLine& { return page_.lines[order_[i]]; };
+    const auto isNear = [&](std::size_t i) {
+      return lineAt(i).turn == left.turn && std::abs(lineAt(i).base - left.base) < kNear * left.size;
+    };
+    while (first > 0 && isNear(first - 1)) --first;
+    while (end < order_.size() && isNear(end)) ++end;
+    int rows = 0;
+    for (std::size_t i = first; i < end; ++i) {
+      const VNKLine& name = lineAt(i);
+      if (&name == &left || name.words.empty() || std::abs(name.left - left.left) > kSameBegin) continue;
+      for (std::size_t j = first; j < end; ++j) {
+        const VNKLine& value = lineAt(j);
+        rows += !value.words.empty() && std::abs(value.right - right.right) < kSameBegin &&
+                value.left - name.right > kMuchMore * (right.left - left.right) &&
+                std::abs(value.base - name.base) < kSameBase * name.size;
+      }
+    }
+    return rows >= kEnough;
   }
 
   // A word or two at the edge that long lines show: what an entry is, or the number of a formula.
@@ -838,6 +898,7 @@ class LineFinder {
   const VNKRedactedWhite white_;
   const VNKMarginNotes notes_;
   std::vector<std::uint32_t> order_;
+  std::vector<std::uint32_t> braces_;  ///< words, of any size
   std::vector<TypedTable> typedTables_;
   VNKContentsNumbers pageNumbers_;
   std::vector<const VNKLine*> long_;  ///< lines that show where the text's edge is
