@@ -172,7 +172,12 @@ void VNKGoesAlong::findBeside(bool named) {
     const double place = rectCentre(first.box).y;
     const bool stays = !state_.prose && !state_.cells && !lines.empty() && place > lines.back().y &&
                        !vnkFlowStandsBesideEntry(lines, first);
-    for (const VNKFlowItem* item : text.items) beside_[item] = stays ? HUGE_VAL : place - first.down;
+    // White that goes on in both parts them into rows.
+    const VNKFlowItem* begin = &first;
+    for (const VNKFlowItem* item : text.items) {
+      if (!text.IsProse(state_.size) && vnkFlowStandsBesideEntry(lines, *item)) begin = item;
+      beside_[item] = stays ? HUGE_VAL : rectCentre(begin->box).y - begin->down;
+    }
     // What is drawn among its lines goes with them.
     for (const VNKFlowItem& item : column_.items)
       if (!item.text && column_.Moves(item) && rectInside(item.box, text.box)) beside_[&item] = beside_[&first];
