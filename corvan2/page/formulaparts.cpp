@@ -94,8 +94,9 @@ class PartJoiner {
   bool isOfText(const VNKLine& piece) const {
     constexpr double kNear = 6;  // ems
     return std::ranges::any_of(page_.lines, [&](const VNKLine& other) {
-      return other.turn == piece.turn && std::abs(other.base - piece.base) < kTouches * piece.size &&
-             std::max(other.left - piece.right, piece.left - other.right) < kNear * piece.size && isText(other);
+      const double size = std::min(piece.size, other.size);  // a brace may be much larger
+      return other.turn == piece.turn && std::abs(other.base - piece.base) < kTouches * size &&
+             std::max(other.left - piece.right, piece.left - other.right) < kNear * size && isText(other);
     });
   }
 

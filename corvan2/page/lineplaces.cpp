@@ -30,6 +30,15 @@ bool beginsWhereOthersDo(const VNKPage& page, const VNKLine& each, bool countsAl
   return false;
 }
 
+// The label of a cell, behind its upright line: where that ends is chance.
+bool beginsInCell(const VNKPage& page, const VNKLine& each) {
+  constexpr double kBehind = 0.9;  // ems
+  return std::ranges::any_of(vnkPageGetObstacles(page, each.turn).walls, [&each](const Rect& wall) {
+    return wall.right < each.left + kSameEdge && wall.right > each.left - kBehind * each.size &&
+           wall.bottom < each.base && wall.top > each.base + each.size / 4;
+  });
+}
+
 }  // namespace
 
 bool vnkLineIsIndented(const VNKPage& page, const VNKGalley& galley, const VNKLine& each, double edge) {
@@ -83,7 +92,7 @@ bool vnkLineIsAtMargin(const VNKParaFacts& facts, const VNKLine& each) {
   // Longer texts that end at the margin may be as wide as others there.
   const bool mayBeAlike = isNear && endsThere && !each.fixed && each.right - each.left > kCell * each.size;
   return !each.tab && !each.leader && each.left > margins.left + kLater * each.size && (isNear || endsThere) &&
-         !beginsWhereOthersDo(facts.page, each, !mayBeAlike);
+         !beginsWhereOthersDo(facts.page, each, !mayBeAlike) && !beginsInCell(facts.page, each);
 }
 
 // As the captions of a paper do.

@@ -224,12 +224,13 @@ std::vector<VNKUpright> vnkJoinUpright(const std::vector<Rect>& drawn, double ap
   for (std::size_t i = 0; i < drawn.size(); ++i)
     if (drawn[i].width() < kThin && drawn[i].height() > kThin) thin.push_back(i);
   std::ranges::sort(thin, {}, [&drawn](std::size_t i) { return std::pair(std::lround(drawn[i].left), -drawn[i].top); });
-  const auto isNear = [apart](double a, double b) { return std::fabs(a - b) < apart; };
+  const auto goesOn = [apart](const Rect& line, const Rect& box) {  // pieces may overlap
+    return std::fabs(line.left - box.left) < apart && box.top > line.bottom - apart && box.bottom < line.top + apart;
+  };
   std::vector<VNKUpright> lines;
   for (const std::size_t i : thin) {
     const Rect& box = drawn[i];
-    if (lines.empty() || !isNear(lines.back().box.left, box.left) || !isNear(lines.back().box.bottom, box.top))
-      lines.push_back({box, {}});
+    if (lines.empty() || !goesOn(lines.back().box, box)) lines.push_back({box, {}});
     lines.back().box = rectUnion(lines.back().box, box);
     lines.back().pieces.push_back(i);
   }

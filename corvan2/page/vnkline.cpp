@@ -62,6 +62,8 @@ class LineFinder {
 
   void Run() {
     page_.lines.clear();
+    for (std::uint32_t i = 0; i < page_.words.size(); ++i)
+      if (const istrview text = vnkWordText(page_, word(i)); text == u"{" || text == u"}") braces_.push_back(i);
     vnkPageFindLineNumbers(page_);
     vnkPageFindInsets(page_);
     takeStored();
@@ -204,6 +206,29 @@ class LineFinder {
              field.top > middle;
     });
   }
+  // Whether a word is a brace around several lines of a size: it belongs to none of them.
+  bool isBraceAround(std::uint32_t i, double size, istrview braces) const {
+    constexpr double kTall = 1.8;  // times
+    const istrview text = vnkWordText(page_, word(i));
+    return word(i).size > kTall * size && text.size() == 1 && braces.find(text[0]) != istrview::npos;
+  }
+  // What leads from a brace to a number stays with it.
+  bool isBraceBetween(const VNKLine& line, const VNKLine& next) const {
+    return isBraceBetween(line, next.words.front(), next.size);
+  }
+  bool isBraceBetween(const VNKLine& line, const VNKWord& next) const {
+    return isBraceBetween(line, static_cast<std::uint32_t>(&next - page_.words.data()), next.size);
+  }
+  bool isBraceBetween(const VNKLine& line, std::uint32_t next, double size) const {
+    if (isBraceAround(line.words.back(), size, u"{") || isBraceAround(next, line.size, u"}")) return true;
+    return std::ranges::any_of(braces_, [&](std::uint32_t i) {
+      const VNKWord& brace = word(i);
+      const double up = word(next).base - brace.base;
+      return brace.turn == line.turn && brace.left > line.right && brace.right < word(next).left &&
+             up < static_cast<double>(brace.ascent) && up > static_cast<double>(brace.descent) &&
+             isBraceAround(i, size, u"{}");
+    });
+  }
   // Whether a column ends between a line and what comes next at its height, or an upright line or a field stands there.
   template <typename Next>
   bool arePartedBefore(const VNKLine& line, const Next& next) const {
@@ -213,7 +238,7 @@ class LineFinder {
       return true;
     constexpr double kTouches = 0.5;    // points
     constexpr double kSameWord = 0.01;  // ems between letters that were drawn by themselves
-    if (areInTwoCells(line, next)) return true;
+    if (areInTwoCells(line, next) || isBraceBetween(line, next)) return true;
     if (std::abs(next.left - line.right) < kSameWord * next.size) return false;
     if (next.left < line.right + kTouches)  // no column begins farther back than in the last word
       return areColumnsParted(next.turn, next.base, next.size, word(line.words.back()).left, next.left);
@@ -240,7 +265,8 @@ class LineFinder {
     // Lines beside an initial and below it aren't raised or lowered signs of it.
     const double size = std::min(std::max(line.size, next.size), kLargest * std::min(line.size, next.size));
     const double gap = white_.Between(line.turn, line.base, line.right, next.left);
-    if (gap < -overlapBehind(line, next) * size || gap > kSureGap * size || next.left < line.left - kTouching * size)
+    const double blank = isBraceAround(line.words.back(), next.size, u"}") ? next.size : size;
+    if (gap < -overlapBehind(line, next) * size || gap > kSureGap * blank || next.left < line.left - kTouching * size)
       return false;
     if (isLabelOnBar(line, next, gap)) return false;
     if (isInitialOf(line, {next.left, next.base, next.size})) return true;
@@ -389,7 +415,9 @@ class LineFinder {
       VNKLine *best = nullptr, *behind = nullptr;
       const bool label = vnkLineIsLabel(page_, script), note = isNoteMark(script);
       const auto look = [&](VNKLine& line) {
-        if (line.words.empty() || line.turn != script.turn || line.stored) return;
+        if (line.words.empty() || line.turn != script.turn || line.stored ||
+            isBraceAround(line.words.front(), script.size, u"{}"))
+          return;
         // The number of a formula stands before a line of the next column.
         const bool apart = areColumnsParted(line.turn, line.base, line.size, script.left, line.left);
         const bool farther = best && isLabelOf(script, *best) && best->left < line.left;
@@ -869,6 +897,7 @@ class LineFinder {
   const VNKRedactedWhite white_;
   const VNKMarginNotes notes_;
   std::vector<std::uint32_t> order_;
+  std::vector<std::uint32_t> braces_;  ///< words, of any size
   std::vector<TypedTable> typedTables_;
   VNKContentsNumbers pageNumbers_;
   std::vector<const VNKLine*> long_;  ///< lines that show where the text's edge is

@@ -177,6 +177,26 @@ int putInPlace(DKTLSelection& range, const istr& text, const DKReplaceInfo& info
   return dkTLReflow(story, line().first);
 }
 
+// Letters of the old text that the new one has at its ends, too: where they look different from the others, as those of
+// a year that is half outlined, they stay, and what changes looks like what it replaces.
+struct SameEnds {
+  std::uint32_t before = 0, behind = 0;
+};
+SameEnds findSameEnds(const DKTLSelection& range, istrview text, const DKReplaceInfo& info) {
+  const DKTLStory& story = *range.story;
+  const std::span<const DKTLChar> chars = std::span(story.chars).subspan(range.begin(), range.end() - range.begin());
+  if (info.keepLetters || !dkTLFormatIsEmpty(info.format) || chars.empty() || text.empty()) return {};
+  const auto isOfFirst = [&chars](const DKTLChar& c) { return c.style == chars.front().style; };
+  const istr old = dkTLGetStr(story, range.begin(), range.end());
+  if (old.size() != chars.size() || std::ranges::all_of(chars, isOfFirst)) return {};
+  const std::size_t most = std::min(old.size(), text.size()) - 1;  // something is always replaced
+  SameEnds same;
+  while (same.before < most && old[same.before] == text[same.before]) ++same.before;
+  while (same.before + same.behind < most && old[old.size() - 1 - same.behind] == text[text.size() - 1 - same.behind])
+    ++same.behind;
+  return same;
+}
+
 }  // namespace
 
 bool dkTLReplacementFits(const DKTLSelection& range, istrview wanted, const DKReplaceInfo& wish,
@@ -201,11 +221,15 @@ int dkTLReplaceSelection(DKTLSelection& range, istrview wanted, const DKReplaceI
   DKReplaceInfo info = wish;
   istr text(wanted);
   dkReplaceInfoFromSelection(range, info, text);
+  const auto [before, behind] = findSameEnds(range, text, info);
+  range = {range.story, range.begin() + before, range.end() - behind};
+  text = text.substr(before, text.size() - before - behind);
   const bool inLine = isInLine(range, text);
   if (inLine && info.reflow == DKReflowMode::Para && isAsWide(range, text, info)) info.reflow = DKReflowMode::Text;
   const auto put = inLine && info.reflow == DKReflowMode::Text                                    ? putInPlace
                    : inLine && info.reflow == DKReflowMode::Line && fitsInLine(range, text, info) ? putInLine
                                                                                                   : putText;
   if (const int error = put(range, text, info)) return error;
+  range = {range.story, range.begin() - before, range.end() + behind};
   return info.deletePara && text.empty() ? deleteEmptyPara(range) : 0;
 }

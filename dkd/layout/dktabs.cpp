@@ -70,6 +70,14 @@ double widthBeforeStop(const DKTLStory& story, DKTLTabKind kind, std::uint32_t f
   return kind == DKTLTabKind::Centre ? visible / 2 : visible;
 }
 
+// Whether a tab would take the blank to write on that belongs to a later one: the text before it has passed its own
+// stop.
+bool takesBlankOfNext(const DKTLStory& story, const DKTLParaProps& props, const DKTLLine& line, std::uint32_t tab,
+                      const DKTLTab& stop) {
+  return stop.leader == U'_' && !props.tabs->empty() && stop.at == props.tabs->back().at &&
+         std::any_of(story.chars.begin() + tab + 1, story.chars.begin() + line.end, dkTLIsTab);
+}
+
 }  // namespace
 
 std::optional<DKTLTab> dkTLTabNext(const DKTLParaProps& props, double x) {
@@ -93,7 +101,8 @@ bool dkTLSetTabs(DKTLStory& story, const DKTLParaProps& props, const DKTLLine& l
     if (c.flags & DKTL_TAB) {
       const bool label = c.flags & DKTL_LABEL;
       // A label that is longer than its indent has its text right behind it.
-      const std::optional<DKTLTab> stop = label ? DKTLTab{std::max(props.start, x)} : dkTLTabNext(props, x);
+      std::optional<DKTLTab> stop = label ? DKTLTab{std::max(props.start, x)} : dkTLTabNext(props, x);
+      if (stop && props.tabs && takesBlankOfNext(story, props, line, i, *stop)) stop = DKTLTab{x};
       if (stop) {
         const double width = stop->at - x - widthBeforeStop(story, stop->kind, i + 1, line.end);
         setWidth(story, c, tight && stop->kind != DKTLTabKind::Start ? 0 : width);
@@ -185,7 +194,8 @@ struct Dots {
   double x = 0, width = 0;     ///< with the white space, from the frame's edge
   double begin = 0, step = 0;  ///< of the dots themselves
   double last = 0;             ///< where the last one begins
-  bool touch = false;          ///< no room for another is behind it
+  int count = 0;
+  bool touch = false;  ///< no room for another is behind it
 };
 
 void makeTab(const DKTLStory& story, DKTLChar& c, double width) {
@@ -221,7 +231,7 @@ int readDots(const DKTLStory& story, const DKTLLine& line, std::uint32_t first, 
   }
   if (count > 1) dots.step = (last - dots.begin) / (count - 1);
   dots.last = last;
-  return count;
+  return dots.count = count;
 }
 
 constexpr double kApart = 1;  // ems from a blank to be filled in to the text that asks for the next one
@@ -284,7 +294,8 @@ Dots findDots(const DKTLStory& story, const DKTLLine& line, bool known) {
 
 // Where a form has several blanks to be filled in on one line. The last one ends it. `alone`: the line is a paragraph.
 std::vector<Dots> findFields(const DKTLStory& story, const DKTLLine& line, bool alone) {
-  constexpr int kFewest = 8;
+  constexpr int kFewest = 8, kFewestToBlank = 4;
+  constexpr std::uint32_t kLabel = 5;  // characters between dots and the blank that they lead to
   std::vector<Dots> fields;
   double x = line.x - story.galleys[line.galley].box.left;
   for (std::uint32_t i = line.first; i < line.end;) {
@@ -292,11 +303,18 @@ std::vector<Dots> findFields(const DKTLStory& story, const DKTLLine& line, bool 
     const int count = i > line.first && isDot(story.chars[i]) ? readDots(story, line, i, x, dots) : 0;
     const std::uint32_t next = std::max(i + 1, dots.end);
     for (; i < next; ++i) x += dkTLCharWidth(story, story.chars[i]);
-    if (count < kFewest) continue;
+    if (count < (story.chars[dots.sign].unit == u'.' ? kFewestToBlank : kFewest)) continue;
     takeWhiteSpace(story, line, dots);
     fields.push_back(dots);
   }
+  const auto leadsToBlank = [&](const Dots& dots) {
+    const Dots* next = &dots + 1;
+    return alone && next <= &fields.back() && story.chars[dots.sign].unit == u'.' &&
+           story.chars[next->sign].unit == u'_' && next->first - dots.end <= kLabel;
+  };
+  std::erase_if(fields, [&](const Dots& dots) { return dots.count < kFewest && !leadsToBlank(dots); });
   const auto isParted = [&](const Dots& dots) {
+    if (leadsToBlank(dots)) return true;
     const double white = dots.x + dots.width - dots.last - dots.step;
     const char16_t sign = story.chars[dots.sign].unit;
     // Text that goes on over several lines has no stops, and dots may be left out words.
@@ -314,12 +332,18 @@ std::vector<Dots> findFields(const DKTLStory& story, const DKTLLine& line, bool 
 
 bool dkTLIsLeader(int dots, istrview behind) {
   constexpr int kEllipsis = 3, kMany = 8;
-  constexpr std::size_t kLongestNumber = 6;
+  constexpr std::size_t kLongestNumber = 6, kLongestFigure = 12;
   if (dots <= kEllipsis) return false;
   while (!behind.empty() && vnkIsSpace(char32_t{behind.front()})) behind.remove_prefix(1);
   while (!behind.empty() && vnkIsSpace(char32_t{behind.back()})) behind.remove_suffix(1);
-  return dots >= kMany || (!behind.empty() && behind.size() <= kLongestNumber &&
-                           std::all_of(behind.begin(), behind.end(), [](ichar c) { return vnkIsAlnum(char32_t{c}); }));
+  if (dots >= kMany) return true;
+  const auto isLetter = [](ichar c) { return vnkIsAlnum(char32_t{c}); };
+  const auto isOfFigure = [](ichar c) {
+    return vnkIsDigit(char32_t{c}) || istrview(u"$\u20AC\u00A3.,").find(c) != istrview::npos;
+  };
+  return std::ranges::any_of(behind, isLetter) &&
+         ((behind.size() <= kLongestNumber && std::ranges::all_of(behind, isLetter)) ||
+          (behind.size() <= kLongestFigure && std::ranges::all_of(behind, isOfFigure)));
 }
 
 // Where a line's letters end, without the blanks behind them.

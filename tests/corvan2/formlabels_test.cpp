@@ -127,3 +127,40 @@ TEST(FormLabels, AClickOnATitleMeansIt) {
   ASSERT_TRUE(story);
   EXPECT_EQ(dkTLGetStr(*story, 0, 7), u"A title");
 }
+
+TEST(FormLabels, ABraceBesideSeveralLinesBelongsToNone) {
+  const EditedPage edited(
+      PdfBuilder::Page("BT /F 5 Tf 20 62 Td (2013 or) Tj 0 -6 Td (any other year that ends in 2013?) Tj /F 18 Tf "
+                       "-7 3 Td ({) Tj 92 0 Td (}) Tj ET",
+                       kFonts));
+  const std::vector<Rect> before = placesOf(edited);
+  DKReplaceCount count;
+  ASSERT_EQ(vnkPageReplaceText(edited.page(), {{u"2013"}, u"2014"}, count), 0);
+  EXPECT_EQ(count.replaced, 2);
+  expectSame(before, placesOf(edited), "the new year");
+}
+
+TEST(FormLabels, EachLetterOfAYearKeepsItsLook) {
+  const EditedPage edited(
+      PdfBuilder::Page("BT /F 18 Tf 20 62 Td 1 Tr (20) Tj 0 Tr (13) Tj /F 5 Tf 0 -20 Td (Instructions) Tj ET", kFonts));
+  DKReplaceCount count;
+  ASSERT_EQ(vnkPageReplaceText(edited.page(), {{u"2013"}, u"2014"}, count), 0);
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  const DKTLStory& story = *stories.front();
+  ASSERT_EQ(dkTLGetStr(story, 0, 4), u"2014");
+  std::vector<int> modes;
+  for (std::size_t i = 0; i < 4; ++i) modes.push_back(story.styles[story.chars[i].style].mode);
+  EXPECT_EQ(modes, (std::vector{1, 1, 0, 0}));
+}
+
+// Programs draw them from cell to cell, a little too long.
+TEST(FormLabels, EndBeforeALineInPieces) {
+  const EditedPage edited(withField(
+      "BT /F 5 Tf 10 62 Td (Harbour Service) Tj 70 0 Td (A title beside it) Tj ET 0.5 w 58 50 m 58 66 l S 58 58 m "
+      "58 76 l S 10 50 m 190 50 l S",
+      "80 20 190 36"));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  EXPECT_LT(stories.front()->galleys.front().box.right, 58);
+}

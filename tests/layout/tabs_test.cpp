@@ -119,6 +119,29 @@ TEST(Tabs, FillingInOneBlankLeavesTheNext) {
   EXPECT_TRUE(on.empty()) << "a double click doesn't mark the colon";
 }
 
+TEST(Tabs, AFewDotsBeforeAFigureOrABlankGiveWay) {
+  const struct {
+    const char* line;
+    istrview read, label, typed, behind;
+  } cases[] = {{"Married filing . . . . . . 76,950\n", u"Married filing\t76,950", u"filing", u" it", u"\t"},
+               {"Contracts (line 22)...... e. __________\n", u"Contracts (line 22)\te. \t", u"22", u" b", u"22 b)\t"}};
+  for (const auto& [line, read, label, typed, behind] : cases) {
+    FlowingPage page({line});
+    EXPECT_EQ(dkTLGetStr(page.story, 0, dkTLStoryEnd(page.story)), read);
+    const double place = placeOf(page, page.Behind(u"\t").last);
+    page.Type(label, typed);
+    EXPECT_NEAR(placeOf(page, page.Behind(behind).last), place, 0.1) << line;
+  }
+}
+
+TEST(Tabs, ALabelThatPassesItsDotsLeavesTheBlankBehindIt) {
+  FlowingPage page({"Contracts (line 22)...... e. __________\n"});
+  page.Type(u"22", u" and so on");
+  const std::string shown = page.Lines();
+  EXPECT_EQ(shown.find('|'), shown.size() - 1) << "one line: " << shown;
+  EXPECT_NE(shown.find("__", shown.find("e. ")), std::string::npos) << shown;
+}
+
 // The longest one isn't the last.
 TEST(Tabs, BlanksOfAFormMayBeDotted) {
   FlowingPage page({"Phone:................       Town:..........\n"});
