@@ -279,7 +279,9 @@ bool vnkEndsTableRow(const DKTLSelection& caret) {
     return emptyLine && ruled->GetCell().column + ruled->GetCell().columnSpan + 1 == std::ssize(ruled->grid->columns);
   const std::optional<Place> item = vnkPageKeepsPlaces(page) ? std::nullopt : findPlace(page, at, false);
   if (!item || (!emptyLine && partsColumns(page, item->grid->columns, at.y))) return false;
-  return endsItem(*item, !emptyLine) || (!emptyLine && vnkFindNewRow(caret));
+  const std::optional<VNKListPlace> row = emptyLine ? std::nullopt : vnkFindNewRow(caret);
+  if (row && row->entry) return false;  // notes stand between the rows
+  return endsItem(*item, !emptyLine) || row;
 }
 
 int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
