@@ -23,14 +23,21 @@ int setEntry(DKPage* page, DKImage* image, DKName key, const DKObj& value) {
   return 0;
 }
 
-// The entry is named by the version of the comments that it stands for.
+// The file, or what a server knows it by.
 std::string originalOf(const DKDict* image) {
-  const DKDict* versions = dkDictGetDict(image, dkNameCreate("OPI"));
-  const DKDict* newer = dkDictGetDict(versions, dkNameCreate("2.0"));
-  return dkFileSpecGetName(dkDictGet(newer ? newer : dkDictGetDict(versions, dkNameCreate("1.3")), DKN.F));
+  const DKDict* original = dkImageGetOPI(image);
+  const std::string file = dkFileSpecGetName(dkDictGet(original, DKN.F));
+  return file.empty() ? istrtoUTF8(dkString2ichar(dkDictGet(original, dkNameCreate("ID")).asString())) : file;
 }
 
 }  // namespace
+
+// The entry is named by the version of the comments that it stands for.
+const DKDict* dkImageGetOPI(const DKDict* image) {
+  const DKDict* versions = dkDictGetDict(image, dkNameCreate("OPI"));
+  const DKDict* newer = dkDictGetDict(versions, dkNameCreate("2.0"));
+  return newer ? newer : dkDictGetDict(versions, dkNameCreate("1.3"));
+}
 
 DKImage dkImageOfStream(DKStream* stream) {
   DKImage image;

@@ -29,6 +29,8 @@ struct DKImageInfo {
 };
 /// False for an image without a sensible size.
 bool dkImageGetInfo(DKDoc* doc, const DKImage* image, DKImageInfo& info);
+/// What the dictionary of an image says of its original (OPI); nullptr when that is nothing.
+const DKDict* dkImageGetOPI(const DKDict* image);
 
 /// A name lies with the image and so holds wherever it is drawn. An empty one takes it away; images that stand in the
 /// content itself cannot have one.
