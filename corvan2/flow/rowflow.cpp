@@ -12,6 +12,7 @@
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/closedrow.h"
 #include "corvan2/flow/columnflow.h"
+#include "corvan2/flow/flowstate.h"
 #include "corvan2/flow/pagekinds.h"
 #include "corvan2/flow/rowlook.h"
 #include "corvan2/flow/rowparts.h"
@@ -620,7 +621,7 @@ bool isCurrent(const DKTLStory& story) {
 // column, and has to be read anew as soon as the text is shown: so that is noted now.
 void noteNoTables(DKTLStory& story) {
   DKPage* page = story.galleys.front().page;
-  if (!vnkPageRead(page)->grids.empty()) return;
+  if (!vnkFlowStays(story) && !vnkPageRead(page)->grids.empty()) return;
   story.row = std::make_shared<VNKRowGrowth>();
   story.row->life = dkPageGetContent(page)->life;
 }
@@ -653,10 +654,11 @@ bool vnkRowsFlowOn(DKTLStory& story, int& error) {
     return (row.tight ? edge : std::min(row.first, edge)) - row.more;
   };
   double edge = edgeFor(lowestOf(story));
-  const double least = row.edge - std::max(row.lowest - row.foot, 0.0);
-  if (edge < std::min(least, row.edge) - kOnEdge) {  // the page has no room for all lines
+  const bool stays = vnkFlowStays(story) && row.more == 0;
+  const double least = stays ? row.first : row.edge - std::max(row.lowest - row.foot, 0.0);
+  if (edge < (stays ? row.first : std::min(least, row.edge)) - kOnEdge) {  // the page has no room for all lines
     // What stands below goes on to the next page, but not the row itself: it is to be parted where it is.
-    const bool fits = row.more == 0 || edge > row.foot - kOnEdge;
+    const bool fits = !stays && (row.more == 0 || edge > row.foot - kOnEdge);
     if (fits && flowOver(story, error)) return true;
     if (row.more > 0) return error = vnkErrorSet(VNK_NOT_IN_SCOPE, "The page has no room for another row"), true;
     if (story.onlyWithRoom) return error = vnkErrorSet(VNK_NOT_IN_SCOPE, "The page has no room for this text"), true;
