@@ -56,13 +56,10 @@ SevoPicProps::SevoPicProps(DKDoc* doc, const DKImage* image, QWidget* parent) : 
   if (image->stream) add("Bytes in the document", locale.toString(static_cast<qulonglong>(image->stream->length)));
   add("Memory", locale.formattedDataSize(info.memory));
   if (!image->ref) add("Place", translated("In the content of the page"));
-  add("Original for printing (OPI)",
-      info.original.empty() ? translated("None") : QString::fromStdString(info.original));
-  const DKDict* versions = dkImageGetOPI(image);
-  const DKDict* original = versions && versions->count ? dkDictGetDict(versions, versions->entries[0].key) : nullptr;
+  const DKDict* original = dkImageGetNewestOPI(image);
+  add("Original for printing (OPI)", original ? QString::fromStdString(info.original) : translated("None"));
   for (std::uint32_t i = 0; original && i < original->count; ++i) {
     const DKDictEntry& entry = original->entries[i];
-    if (entry.key == DKN.F || entry.key == DKN.Type) continue;
     const QString value = QString::fromStdString(dkObjToString(entry.value));
     new QTreeWidgetItem(list, {QStringLiteral("    ") + entry.key->view().data(), value});
   }
