@@ -2,6 +2,7 @@
 #include <QCheckBox>
 #include <QComboBox>
 #include <QLineEdit>
+#include <QPushButton>
 #include <QToolTip>
 
 #include "commandnames.h"
@@ -144,6 +145,11 @@ TEST_F(TranslateWindow, LoginBeginsWithWhatIsMissing) {
     dialog.show();
     ASSERT_TRUE(dialog.focusWidget());
     EXPECT_EQ(dialog.focusWidget()->objectName().toStdString(), first);
+    const auto* login = dialog.findChild<QPushButton*>("ok");
+    EXPECT_FALSE(login->isEnabled());
+    dialog.findChild<QLineEdit*>("user")->setText("me");
+    dialog.findChild<QLineEdit*>("password")->setText("secret");
+    EXPECT_TRUE(login->isEnabled());
   }
 }
 

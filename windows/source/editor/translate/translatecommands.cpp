@@ -90,11 +90,16 @@ void unmark(const CTalvekSevoDoc& document) {
 
 TranslateCommands::TranslateCommands(CMainFrame& frame) : frame_(frame) {
   using Me = TranslateCommands;
-  Command(Cmd::AutoTranslate, &Me::OnAutoTranslate, frame_.WhenAllowed(DK_PERM_MODIFY));
+  Command(Cmd::AutoTranslate, &Me::OnAutoTranslate, &Me::OnUpdateAutoTranslate);
   Command(Cmd::TranslateDocument, &Me::OnTranslateDocument, frame_.WhenOpen());
   Command(Cmd::ExportTranslation, &Me::OnExport, frame_.WhenOpen());
   Command(Cmd::ImportTranslation, &Me::OnImport, frame_.WhenOpen());
   Command(Cmd::RefreshStory, &Me::OnRefreshStory, &Me::OnUpdateRefresh);
+}
+
+// Pages that are read as they are in the file have lines, and no texts that could be translated.
+void TranslateCommands::OnUpdateAutoTranslate(CCmdUI& ui) {
+  ui.Enable(frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY) && !GetTalvekPreferences().diagnostic);
 }
 
 void TranslateCommands::OnUpdateRefresh(CCmdUI& ui) {
