@@ -30,7 +30,7 @@
 namespace {
 
 // What an edition has taken from its documents can't be prepared for them, either.
-bool isWithheld(const char* command) {
+bool isDisabled(const char* command) {
   return GetActiveDKDoc() && GetRestrictions().IsDisabled(command);
 }
 
@@ -94,7 +94,7 @@ class EditingPage : public CPropertyPage {
   void OnInitDialog() override {
     enableColour();
     enableDetecting();
-    if (isWithheld("ShowChanges")) Enable({"showChanges", "changeColour"}, false);
+    if (isDisabled("ShowChanges")) Enable({"showChanges", "changeColour"}, false);
   }
   bool OnOK() override {
     preferences_.pasteWithFormatting = pasteFormats_;
@@ -141,7 +141,7 @@ class SpellingPage : public CPropertyPage {
     Bind("nonLatin", preferences.ignoreNonLatin);
     connect(Item<QComboBox>("spelling"), &QComboBox::currentIndexChanged, this, &SpellingPage::showDictionary);
     showDictionary(language_);
-    if (isWithheld("OnToolsSpelling")) Enable({"spelling", "hyphenation", "upperCase", "numbers", "nonLatin"}, false);
+    if (isDisabled("OnToolsSpelling")) Enable({"spelling", "hyphenation", "upperCase", "numbers", "nonLatin"}, false);
   }
   bool OnOK() override {
     preferences_.language = kSpellLanguages[language_].code;
