@@ -1,4 +1,5 @@
 // Pages that are translated in the window.
+#include <QAbstractButton>
 #include <QCheckBox>
 #include <QComboBox>
 #include <QLineEdit>
@@ -107,6 +108,38 @@ TEST_F(TranslateWindow, AFileForATranslatorComesBack) {
   EXPECT_NE(this->text().find("We are in the red house."), std::string::npos) << this->text();
   EXPECT_EQ(look().Difference(shown), 0);
   EXPECT_FALSE(document().IsModified());
+}
+
+TEST_F(TranslateWindow, ADocumentRemembersHowItsTranslationWasFitted) {
+  open("BT /F 10 Tf 10 80 Td (We are in the red house.) Tj ET");
+  const QString file = QString::fromStdString(folder().file("fitted.xml"));
+  answering({[](QDialog& dialog) { dialog.accept(); }, chooseFile(file)},
+            [&] { EXPECT_TRUE(run(Cmd::ExportTranslation)); });
+  std::string text;
+  ASSERT_EQ(vnkReadFile(file.toStdString(), text), 0);
+  text.replace(text.find("red"), 3, "blue");
+  ASSERT_EQ(vnkWriteFile(file.toStdString(), text), 0);
+  const auto import = [&](QDialog& dialog) {
+    dialog.findChild<QLineEdit*>("file")->setText(file);
+    dialog.findChild<QAbstractButton*>("fitting")->click();
+    dialog.accept();
+  };
+  const auto look = [](bool leading, bool change) {
+    return [=](QDialog& dialog) {
+      auto* box = dialog.findChild<QAbstractButton*>("shrinkLeading");
+      EXPECT_EQ(box->isChecked(), leading);
+      if (change) box->click();
+      change ? dialog.accept() : dialog.reject();
+    };
+  };
+  answering({import, look(true, true)}, [&] { EXPECT_TRUE(run(Cmd::ImportTranslation)); });
+  EXPECT_NE(this->text().find("blue house"), std::string::npos) << this->text();
+  profile().remove("CGalleyFittingSimple");  // on another computer
+  const auto cancel = [](QDialog& dialog) {
+    dialog.findChild<QAbstractButton*>("fitting")->click();
+    dialog.reject();
+  };
+  answering({cancel, look(false, false)}, [&] { EXPECT_TRUE(run(Cmd::ImportTranslation)); });
 }
 
 TEST_F(TranslateWindow, NoTextIsSentToBeTranslatedIntoItsOwnLanguage) {
