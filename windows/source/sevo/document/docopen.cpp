@@ -1,6 +1,8 @@
 // Opening, creating and closing documents.
 #include <QFileInfo>
 #include <QSettings>
+#include <QTimer>
+#include <QWidget>
 #include <cmath>
 #include <utility>
 
@@ -17,6 +19,7 @@
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "global/vnkhold.h"
+#include "platform/profile.h"
 #include "platform/resource.h"
 #include "sevo/document/docsignatures.h"
 #include "sevo/document/document.h"
@@ -122,6 +125,13 @@ bool CTalvekSevoDoc::OnOpenDocument(const QString& name) {
   return true;
 }
 
+// What a program has printed tells of that program, and of the paper it was meant for.
+static void noteAsPrinted(DKDoc* doc) {
+  for (const char* key : {"Title", "Subject", "Keywords", "ModDate", "Trapped"}) dkDocSetInfo(doc, key, {});
+  dkDocSetInfo(doc, "Creator", u"Dovra PDF Printer");
+  dkDocSetInfo(doc, "Author", getUserName().toStdU16String());
+}
+
 // Another program hands over a PDF with a settings file that names it: [PDF] File0=... It becomes a new document.
 bool CTalvekSevoDoc::openHandOff(const QString& path) {
   const QString file = QSettings(path, QSettings::IniFormat).value("PDF/File0").toString();
@@ -130,11 +140,15 @@ bool CTalvekSevoDoc::openHandOff(const QString& path) {
     showErrorMessage(translated("Cannot open PDF file:\n\"%1\"").arg(file.isEmpty() ? path : file));
     return false;
   }
-  dkDocSetModified(doc.get());
-  takeContent(std::move(doc), {}, Load::Created);
   // Only the file that goes with the settings file by its name was left for this purpose.
   const QString own = path.chopped(4) + QStringLiteral(".pdf");
-  if (QFileInfo(file) == QFileInfo(own)) handOff_ = {path, own};
+  const bool printed = QFileInfo(file) == QFileInfo(own);
+  if (printed) noteAsPrinted(doc.get());
+  dkDocSetModified(doc.get());
+  takeContent(std::move(doc), {}, Load::Created);
+  if (printed) handOff_ = {path, own};
+  // Some want printing to do no more than save: closing the window asks for a name.
+  if (profile().value("QuickSave").toString() == u"true") QTimer::singleShot(0, window_, &QWidget::close);
   return true;
 }
 
