@@ -221,6 +221,21 @@ TEST_F(Shell, AWorkModeGreysWhatItDoesNotAllow) {
   EXPECT_EQ(rotate->text(), "&Rotate...");
 }
 
+TEST_F(Shell, WhereTextIsToStayPeopleBeginByTypingOntoThePages) {
+  GetTalvekPreferences().defaultTool = 0;
+  const QString path = QString::fromStdString(pagesFile("fixed.pdf", 1));
+  const auto toolWith = [&](const std::string& setup) {
+    EXPECT_EQ(
+        GetRestrictions().LoadRestrictions(folder().write("product.xml", "<DovraSetup>" + setup + "</DovraSetup>")), 0);
+    EXPECT_TRUE(frame().OpenFile(path));
+    return view().GetToolMode();
+  };
+  EXPECT_EQ(toolWith("<Greyed>OnMouseText</Greyed>"), CTalvekSevoView::TextPlusTool);
+  EXPECT_EQ(toolWith("<Greyed>OnMouseText OnTextPlus</Greyed>"), CTalvekSevoView::HandTool);
+  EXPECT_EQ(toolWith(""), CTalvekSevoView::TextTool);
+  GetTalvekPreferences().defaultTool = 1;
+}
+
 TEST_F(Shell, WhatAProtectedDocumentForbidsIsGrey) {
   const PdfBuilder pdf = PdfBuilder::Page("0 0 50 50 re f 60 0 50 50 re f 0 60 m 50 60 l S");
   const QString path = QString::fromStdString(folder().write("protected.pdf", pdf.File()));
