@@ -33,6 +33,12 @@ TEST_F(Editions, TheLibraryOfAnEditionNamesItAndAddsItsMenusAndBars) {
   QString product;
   GetOEMDLL().GetInstalledProductName(product);
   EXPECT_EQ(product, "Sample 7");
+  QString key;
+  GetOEMDLL().GetTranslationKey(key);
+  EXPECT_EQ(key, "UUID-" + GetComputerNumber());
+  const auto* buttons = frame().GetPane(Cmd::Thumbnails)->findChild<QToolBar*>();
+  ASSERT_TRUE(buttons);
+  EXPECT_EQ(buttons->actions().size(), 7);
 
   ASSERT_TRUE(run(Cmd::ActualSize));
   EXPECT_TRUE(QTest::qWaitFor([&] { return frame().property("sampleZoom").toDouble() == 1; }, 3000));

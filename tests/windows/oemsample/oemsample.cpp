@@ -9,6 +9,7 @@
 #include <cstring>
 
 #include "sevo/shell/oemplugin.h"
+#include "sevo/shell/oemservices.h"
 
 namespace {
 
@@ -78,6 +79,15 @@ int OEMVisualManager(QStyle** style) {
 
 int OEMInstalledProductName(QString* name) {
   *name = "Sample 7";
+  return OEM_HANDLED;
+}
+
+int OEMGetOEMTransAPIKey(QString* key) {
+  *key = "UUID";
+  return OEM_HANDLED;
+}
+
+int OEMThumbnailToolbar() {
   return OEM_HANDLED;
 }
 

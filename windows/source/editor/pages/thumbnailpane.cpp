@@ -20,6 +20,7 @@
 #include "platform/resource.h"
 #include "sevo/document/docidle.h"
 #include "sevo/shell/mainframe.h"
+#include "sevo/shell/oemdll.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
 #include "utils/calmdrag.h"
@@ -240,7 +241,12 @@ ThumbnailPane::ThumbnailPane(CMainFrame& frame)
   list_->setContextMenuPolicy(Qt::CustomContextMenu);
   list_->setMinimumWidth(kNarrowest + 60);
   list_->installEventFilter(this);
-  setWidget(list_);
+  if (GetOEMDLL().GetThumbnailToolbar() == OEM_HANDLED)
+    SetContent({Cmd::RotatePages, Cmd::InsertBlankPages, Cmd::InsertPages, Cmd::InsertFromScanner, Cmd::ExtractPages,
+                Cmd::ReplacePages, Cmd::DeletePages},
+               list_);
+  else
+    setWidget(list_);
   connect(list_->selectionModel(), &QItemSelectionModel::currentChanged, this, [this](const QModelIndex& index) {
     if (!following_ && index.isValid()) frame_.GoToPage(index.row());
   });

@@ -7,7 +7,6 @@
 #include <QHostAddress>
 #include <QLineEdit>
 #include <QLocale>
-#include <QMessageAuthenticationCode>
 #include <QNetworkReply>
 #include <QPlainTextEdit>
 #include <QVersionNumber>
@@ -132,16 +131,13 @@ void UpdateCheck::ask(Answered answered) {
   });
 }
 
-// The computer gets a number that means nothing to anybody else.
 void UpdateCheck::ReportInstallation() {
   QUrl address(GetRestrictions().GetText("InstallationURL"), QUrl::StrictMode);
   if (!isPrivate(address) || profile().value(kReported).toBool()) return;
   profile().setValue(kReported, true);
-  const QByteArray computer = QMessageAuthenticationCode::hash(GetProductName().toUtf8(), QSysInfo::machineUniqueId(),
-                                                               QCryptographicHash::Sha256);
   Fields report{{"version", QLatin1String(kProductVersion)}, {"build", buildText()}};
   for (const auto& each : aboutThisProgram(GetProductName())) report.push_back(each);
-  report.emplace_back("mac", QString::fromLatin1(computer.toHex()));
+  report.emplace_back("mac", GetComputerNumber());
   address.setQuery(QString::fromLatin1(encode(report)), QUrl::StrictMode);
   QNetworkReply* reply = network_.get(requestFor(address));
   QObject::connect(reply, &QNetworkReply::finished, reply, &QObject::deleteLater);
