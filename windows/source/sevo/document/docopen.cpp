@@ -8,6 +8,7 @@
 
 #include "commandnames.h"
 #include "dkd/document/dkautosave.h"
+#include "dkd/document/dkchanges.h"
 #include "dkd/document/dkdoccollection.h"
 #include "dkd/document/dkdocoptions.h"
 #include "dkd/document/dkdocpages.h"
@@ -111,7 +112,10 @@ bool CTalvekSevoDoc::OnOpenDocument(const QString& name) {
                    .arg(lost)
                    .arg(dkDocGetPageCount(doc_.get())));
   SetDialogStartFolder(path);
-  if (!CheckPermission(DK_PERM_MODIFY) && GetRestrictions().GetWorkMode() == WorkMode::Editing) {
+  const bool locked = !CheckPermission(DK_PERM_MODIFY) && GetRestrictions().GetWorkMode() == WorkMode::Editing;
+  if (locked && dkDictFind(dkDocGetPrivateDict(doc_.get(), false), dkNameCreate("DocUid"))) {  // of a translation
+    restricted_ = ShowNotice(translated("This is a preview and cannot be modified in any way."));
+  } else if (locked) {
     const bool fills = dkDocHasFormFields(doc_.get()) && CheckPermission(DK_PERM_FILL_FORMS);
     restricted_ =
         ShowNotice(translated(fills ? "Editing this document is restricted. You may fill in its form."
