@@ -41,6 +41,7 @@
 #include "utils/fontlist.h"
 #include "utils/glyphgrid.h"
 #include "utils/msgbox.h"
+#include "utils/objectcolour.h"
 #include "utils/openfile.h"
 #include "utils/pagenumber.h"
 #include "utils/prefs.h"
@@ -108,6 +109,7 @@ bool CTalvekSevoApp::InitInstance(const CSevoCommandLineInfo& commandLine) {
   }
   SetTemplateExtension(GetRestrictions().GetText("TemplateExtension"));
   UseDesktopColourDialog(GetRestrictions().IsNewFeatureEnabled("OnSimplePickers"));
+  OfferSwatches(!GetRestrictions().IsDisabled("OnUpdateSwatches"));
   QString title = GetRestrictions().GetText("ApplicationTitle");
   if (title.isEmpty()) title = GetProductName();
   GetOEMDLL().SetAppName(title);

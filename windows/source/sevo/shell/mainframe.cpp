@@ -309,8 +309,19 @@ void CMainFrame::makeBars() {
   }
 }
 
+// Editions leave out whole bars with what is most on them.
 void CMainFrame::ShowBarsForDocument() {
+  constexpr std::pair<const char*, const char*> kLeftOut[] = {
+      {"RedactBar", "OnRedactImage"}, {"AlignBar", "OnObjectAlign"}, {"TransBar", "TranslateMenu"},
+      {"CompareBar", "Compare"},      {"FormBar", "OnFormEdit"},     {"PagesBar", "OnResizePages"},
+      {"PagesBar", "OnPageOps"},      {"DrawBar", "OnDrawTools"},    {"AnnotBar", "OnComment"}};
   IsDocumentOpen() ? ShowBarsAgain() : HideBarsBut("StdBar");
+  for (const auto& [name, reason] : kLeftOut) {
+    QToolBar* bar = GetRestrictions().IsDisabled(reason) ? Bar(name) : nullptr;
+    if (!bar) continue;
+    bar->hide();
+    bar->toggleViewAction()->setVisible(false);
+  }
 }
 
 // What the product configuration and the customisation library make of the menus and bars.
