@@ -38,6 +38,9 @@ TEST_F(Editions, TheLibraryOfAnEditionNamesItAndAddsItsMenusAndBars) {
   QString product;
   GetOEMDLL().GetInstalledProductName(product);
   EXPECT_EQ(product, "Sample 7");
+  QString key;
+  GetOEMDLL().GetTranslationKey(key);
+  EXPECT_EQ(key, "UUID-" + GetComputerNumber());
 
   ASSERT_TRUE(run(Cmd::ActualSize));
   EXPECT_TRUE(QTest::qWaitFor([&] { return frame().property("sampleZoom").toDouble() == 1; }, 3000));

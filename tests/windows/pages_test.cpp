@@ -7,6 +7,7 @@
 #include <QTreeWidget>
 
 #include "commandnames.h"
+#include "dkd/document/dkchanges.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkbookmark.h"
 #include "dkd/object/dknames.h"
@@ -109,7 +110,10 @@ TEST_F(Pages, PartedPagesOfAFileAreInsertedTogether) {
   ASSERT_EQ(dkDocOpen(folder().write("source.pdf", pdf.File()), {}, source), 0);
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("target.pdf", 1))));
   DKDoc* doc = document().GetDKDoc();
+  DKDict* own = dkDocGetPrivateDict(doc, true);
+  dkDictPut(own, dkNameCreate("DocUid"), DKObj(dkStringCreate(doc->pool, "of a translation")));
   ASSERT_EQ(InsertPagesFromFile(doc, 1, source.get(), {0, 2}, nullptr), 0);
+  EXPECT_FALSE(dkDictFind(own, dkNameCreate("DocUid")));
   EXPECT_EQ(pageWidths(), (std::vector{1, 2, 3}));
   std::vector<int> levels, pages;
   for (const DKBookmark& each : dkDocGetBookmarks(doc)) {

@@ -9,6 +9,7 @@
 #include <cstring>
 
 #include "sevo/shell/oemplugin.h"
+#include "sevo/shell/oemplugin.h"
 
 namespace {
 
@@ -82,6 +83,11 @@ int OEMVisualManager(QStyle** style) {
 
 int OEMInstalledProductName(QString* name) {
   *name = "Sample 7";
+  return OEM_HANDLED;
+}
+
+int OEMGetOEMTransAPIKey(QString* key) {
+  *key = "UUID";
   return OEM_HANDLED;
 }
 

@@ -33,6 +33,7 @@ class OEMDLL {
   int SetAppName(QString& name);
   int GetAppBitmap(QPixmap& picture);
   int GetInstalledProductName(QString& name);
+  int GetTranslationKey(QString& key);
 
  private:
   template <class Entry, class... Arguments>
@@ -43,6 +44,9 @@ class OEMDLL {
   OEMMainFrameOD own_;
   OEMMainFrameOD* hooks_ = &own_;
 };
+
+/// By which a maker tells computers apart. It means nothing to anybody else.
+QString GetComputerNumber();
 
 /// The library of this program. Before LoadOEMDLL there is none.
 OEMDLL& GetOEMDLL();
