@@ -424,7 +424,8 @@ int VNKModestWays::widen() {
       std::ranges::all_of(story_.paras, [](const DKTLPara& para) { return para.props.align == DKTLAlign::Right; });
   if (right && wider.left > needed) wider.right = 0;  // it ends where it did
   // It leaves its place only where all of it has room then.
-  const bool leaves = single_ && wider.left + wider.right >= needed && !beginsWithOthers(story_, others.texts);
+  const bool leaves =
+      single_ && wider.left + wider.right >= needed && (right || !beginsWithOthers(story_, others.texts));
   wider.left = leaves ? needed - wider.right : 0;
   if (wider.left + wider.right < kSame) return 0;
   return tryWay([&](DKTLStory& story) { return resize(story, wider); },
