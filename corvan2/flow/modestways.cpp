@@ -320,7 +320,8 @@ int VNKModestWays::endAbove() {
   if (story_.galleys.size() > 1 || isGiven(story_, galley)) return 0;
   const std::vector<VNKFlowMark> first = story_.flow ? story_.flow->first : std::vector<VNKFlowMark>();
   if (first.empty() || story_.lines.size() <= first.size()) return 0;
-  const double floor = vnkGalleyFindFloor(story_, galley, others(), first.back().y);
+  const double widest = std::ranges::max(first, {}, &VNKFlowMark::width).width, left = story_.lines.front().x;
+  const double floor = vnkFindFloor(others(), first.back().y, left, left + widest);
   if (floor <= galley.lowest || dkTLLineGetBox(story_.lines.back()).bottom > floor) return 0;
   const int error = bring(story_, [floor](DKTLStory& story) {
     story.galleys.back().lowest = floor;
