@@ -437,6 +437,9 @@ int VNKModestWays::widen() {
   const VNKNeighbours others = vnkGalleyFindNeighbours(story_, galley);
   const Rect white = vnkGalleyFindWhite(story_, galley, others);
   DKTLPush wider{galley.box.left - white.left, std::clamp(white.right - galley.box.right, 0.0, needed)};
+  const bool right =
+      std::ranges::all_of(story_.paras, [](const DKTLPara& para) { return para.props.align == DKTLAlign::Right; });
+  if (right && wider.left > needed) wider.right = 0;  // it ends where it did
   // It leaves its place only where all of it has room then.
   const bool leaves = single_ && wider.left + wider.right >= needed && !beginsWithOthers(story_, others.texts);
   wider.left = leaves ? needed - wider.right : 0;

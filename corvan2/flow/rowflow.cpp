@@ -396,7 +396,8 @@ class RowReader {
         row_.inCell.push_back(each);
       return;
     }
-    if ((each->kind == DKVisualKind::Path || vnkIsThinImage(each)) && rectInsideTol(box, around_, 0)) {
+    if ((each->kind == DKVisualKind::Path || vnkIsThinImage(each)) &&
+        (rectInsideTol(box, around_, 0) || areLinesOfTables(each, box))) {
       if (box.bottom < row_.first + row_.lines)
         row_.across.push_back(each);
       else if (box.height() < kVNKRuleThin && std::fabs(box.top - row_.top) < kNear)
@@ -408,6 +409,16 @@ class RowReader {
       row_.below.push_back(each);
       row_.lowest = std::min(row_.lowest, box.bottom);
     }
+  }
+
+  // Some programs draw the lines of all tables on a page as one path.
+  bool areLinesOfTables(const DKVisual* each, const Rect& box) const {
+    if (each->kind != DKVisualKind::Path || box.top < row_.top || box.bottom > row_.first || box.left < left_ ||
+        box.right > right_)
+      return false;
+    const DKPath& path = static_cast<const DKPathObject*>(each)->path;
+    const auto isThin = [](const Rect& part) { return std::min(part.width(), part.height()) < kVNKRuleThin; };
+    return !pathSegmentStats(path).curved() && std::ranges::all_of(dkPathComputeBBoxes(path), isThin);
   }
 
   void findAnnots() {
