@@ -9,7 +9,6 @@
 #include <cstring>
 
 #include "sevo/shell/oemplugin.h"
-#include "sevo/shell/oemplugin.h"
 
 namespace {
 
