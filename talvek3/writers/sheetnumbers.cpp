@@ -4,6 +4,7 @@
 #include <array>
 #include <charconv>
 #include <chrono>
+#include <cmath>
 #include <cstdint>
 #include <map>
 #include <optional>
@@ -32,8 +33,12 @@ istrview trimmed(istrview text) {
 
 // ---- Numbers
 
+bool isMark(ichar c) {
+  return c == u'.' || c == u',';
+}
+
 // "1,234.5" has a point before its decimals, "1.234,5" a comma. Where one sign stands alone, three digits behind it can
-// be either. 0: the text doesn't tell.
+// be either, but for "0.125". 0: the text doesn't tell.
 ichar decimalSignIn(istrview text) {
   const std::size_t last = text.find_last_of(u".,");
   if (last == istrview::npos || last == 0 || !isDigit(text[last - 1])) return 0;
@@ -41,7 +46,8 @@ ichar decimalSignIn(istrview text) {
   const ichar other = text[last] == u'.' ? u',' : u'.';
   if (text.find(other) != istrview::npos) return text.find(text[last]) == last ? text[last] : 0;
   if (text.find(text[last]) != last) return digits == 3 ? other : 0;  // else a date
-  return digits > 0 && digits != 3 ? text[last] : 0;
+  const bool belowOne = text[last - 1] == u'0' && (last == 1 || !isDigit(text[last - 2]));
+  return digits > 0 && (digits != 3 || belowOne) ? text[last] : 0;
 }
 
 // What a text says, as far as it can say so by itself.
@@ -65,11 +71,10 @@ std::string formatOfGroups(ichar sign, int parted) {
   return format + between + "##0";
 }
 
-// Digits with groups of three, all parted by one sign, and their decimals.
+// Digits with groups of three, all parted by one sign, and their decimals. Without a sign for these there are none.
 bool readDigits(istrview text, ichar decimalSign, Figure& figure) {
   constexpr std::size_t kMostDigits = 15;  // that spreadsheets count with
   const std::size_t point = std::min(text.find(decimalSign), text.size());
-  const ichar group = decimalSign == u'.' ? u',' : u'.';
   std::string digits;
   SheetNumber& number = figure.number;
   std::size_t sinceGroup = 0;
@@ -81,16 +86,16 @@ bool readDigits(istrview text, ichar decimalSign, Figure& figure) {
       ++sinceGroup;
       continue;
     }
-    const bool isGroup = text[i] == group || isBlank(text[i]) || text[i] == u'\'' || text[i] == u'\u2019';
+    const bool isGroup = isMark(text[i]) || isBlank(text[i]) || text[i] == u'\'' || text[i] == u'\u2019';
     if (!isGroup || i == 0 || (parted > 0 ? sinceGroup != 3 || text[i] != sign : sinceGroup > 3)) return false;
     sign = text[i];
     ++parted;
     sinceGroup = 0;
-    if (text[i] == group && i + 1 < point && isBlank(text[i + 1])) ++i;  // "1, 034", as formulas have it
+    if (isMark(text[i]) && i + 1 < point && isBlank(text[i + 1])) ++i;  // "1, 034", as formulas have it
   }
   if ((parted > 0 && sinceGroup != 3) || (digits.size() > 1 && digits[0] == '0')) return false;
   figure.grouped = parted > 0;
-  figure.sure = sign == group;
+  figure.sure = isMark(sign);
   if (!digits.empty()) number.format = formatOfGroups(sign, parted);
   if (point < text.size()) {
     digits += '.';
@@ -114,19 +119,6 @@ bool hasOneNumber(istrview text, ichar decimalSign) {
   Figure figure;
   return first != istrview::npos &&
          readDigits(text.substr(first, text.find_last_of(kDigits) + 1 - first), decimalSign, figure);
-}
-
-ichar findDecimalSign(const std::vector<SheetTable>& tables, const std::string& language) {
-  int points = 0;
-  for (const SheetTable& table : tables) {
-    for (const SheetCell& cell : table.cells) {
-      const ichar sign = decimalSignIn(cell.text);
-      if (hasOneNumber(cell.text, sign)) points += sign == u'.' ? 1 : sign == u',' ? -1 : 0;
-    }
-  }
-  if (points != 0) return points > 0 ? u'.' : u',';
-  constexpr std::array kWithPoints = {"en", "ja", "zh", "ko", "he", "th", "hi"};
-  return language.empty() || std::ranges::find(kWithPoints, language.substr(0, 2)) != kWithPoints.end() ? u'.' : u',';
 }
 
 // Takes a sign off the front of a text, or off its end.
@@ -306,30 +298,63 @@ bool haveOneMeasure(const std::vector<std::optional<Figure>>& figures) {
   return measures.size() < 2;
 }
 
-// "3.597" above "732": a column has as many decimals everywhere, or none, so that three digits behind each sign are a
-// group, whatever the sign means elsewhere.
-bool hasGroups(const std::vector<SheetCell*>& column, ichar sign) {
-  constexpr std::size_t kGroup = 3, kLeast = 3;
-  std::size_t grouped = 0, whole = 0;
+// Three digits behind a sign are decimals or thousands.
+enum class Behind : std::uint8_t { Decimals, Either, Thousands };
+
+// A column has as many decimals everywhere, or none: "3.597" above "732" are thousands, and so is all that stands with
+// "1.234.567". "0.783", "2.5" or "1200" beside them say that they aren't; above them "2026" is a heading.
+Behind findBehind(ichar sign, const std::vector<SheetCell*>& column) {
+  constexpr double kHundred = 100, kThousand = 1000;
+  constexpr int kLeast = 4;  // "1.204", "2.315" and "813" can be two results and how many were asked
+  int parted = 0, whole = 0;
+  bool twice = false;
   for (const SheetCell* cell : column) {
-    const istrview text = trimmed(cell->text);
-    if (text.empty() || !std::ranges::all_of(text, [sign](ichar c) { return isDigit(c) || c == sign; })) continue;
-    const std::size_t first = text.find(sign);
-    if (first == istrview::npos) {
-      whole += text.size() == kGroup;
-      if (text.size() > kGroup) return false;
+    const std::optional<Figure> decimal = readFigure(cell->text, sign), grouped = readFigure(cell->text, 0);
+    if (!grouped) {
+      if (decimal) return Behind::Decimals;
       continue;
     }
-    if (first == 0 || first > kGroup || text[0] == u'0' || (text.size() - first) % (kGroup + 1) != 0) return false;
-    ++grouped;
+    const double value = std::abs(grouped->number.value);
+    if (!decimal)
+      twice = true;
+    else if (decimal->number.value != grouped->number.value)
+      ++parted;
+    else if (!grouped->grouped && value >= kThousand && parted + whole > 0)
+      return Behind::Decimals;
+    else if (!grouped->grouped && value >= kHundred && value < kThousand)
+      ++whole;
   }
-  return grouped >= kLeast && whole > 0;
+  return twice || (parted > 0 && whole > 0 && parted + whole >= kLeast) ? Behind::Thousands : Behind::Either;
+}
+
+using Columns = std::map<int, std::vector<SheetCell*>>;
+
+Columns columnsOf(SheetTable& table) {
+  Columns columns;
+  for (SheetCell& cell : table.cells)
+    if (cell.columnSpan == 1) columns[cell.column].push_back(&cell);
+  return columns;
+}
+
+// Each number that tells has a vote, and so has each column.
+ichar findDecimalSign(std::vector<SheetTable>& tables, const std::string& language) {
+  int points = 0;
+  for (SheetTable& table : tables) {
+    for (const SheetCell& cell : table.cells) {
+      const ichar sign = decimalSignIn(cell.text);
+      if (hasOneNumber(cell.text, sign)) points += sign == u'.' ? 1 : sign == u',' ? -1 : 0;
+    }
+    for (const auto& [number, column] : columnsOf(table))
+      points += (findBehind(u',', column) == Behind::Thousands) - (findBehind(u'.', column) == Behind::Thousands);
+  }
+  if (points != 0) return points > 0 ? u'.' : u',';
+  constexpr std::array kWithPoints = {"en", "ja", "zh", "ko", "he", "th", "hi"};
+  return language.empty() || std::ranges::find(kWithPoints, language.substr(0, 2)) != kWithPoints.end() ? u'.' : u',';
 }
 
 // Where many texts are codes, whatever else has only digits is one, too.
 void findInColumn(const std::vector<SheetCell*>& column, ichar decimalSign) {
   constexpr int kCodes = 4;  // one in so many makes the column theirs
-  if (hasGroups(column, decimalSign)) decimalSign = decimalSign == u'.' ? u',' : u'.';
   const DateOrder order = findDateOrder(column);
   std::vector<std::optional<Figure>> figures;
   int numbers = 0, codes = 0;
@@ -360,9 +385,15 @@ void findInColumn(const std::vector<SheetCell*>& column, ichar decimalSign) {
 void sheetFindNumbers(std::vector<SheetTable>& tables, const std::string& language) {
   const ichar decimalSign = findDecimalSign(tables, language);
   for (SheetTable& table : tables) {
-    std::map<int, std::vector<SheetCell*>> columns;
-    for (SheetCell& cell : table.cells)
-      if (cell.columnSpan == 1) columns[cell.column].push_back(&cell);
-    for (const auto& [number, column] : columns) findInColumn(column, decimalSign);
+    const Columns columns = columnsOf(table);
+    std::map<int, Behind> behind;
+    for (const auto& [number, column] : columns) behind[number] = findBehind(decimalSign, column);
+    const auto has = [&behind](Behind what) {
+      return std::ranges::any_of(behind, [what](const auto& each) { return each.second == what; });
+    };
+    // What one column tells holds for the others, unless one of them tells otherwise.
+    const bool thousands = has(Behind::Thousands) && !has(Behind::Decimals);
+    for (const auto& [number, column] : columns)
+      findInColumn(column, thousands || behind[number] == Behind::Thousands ? ichar(0) : decimalSign);
   }
 }

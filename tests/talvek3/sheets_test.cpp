@@ -74,9 +74,30 @@ TEST(Sheets, WhatCanBeCountedWithIsANumber) {
   EXPECT_EQ(numbersOf({u"- 0.25", u"6.08 -", u"- -", u"1,000.5"}), "- - - 1000.5") << "dashes of the column before";
   EXPECT_EQ(numbersOf({u"3.597", u"1.847", u"1.783", u"732"}, "en-GB"), "3597 1847 1783 732") << "thousands";
   EXPECT_EQ(numbersOf({u"3.597", u"1.847", u"0.783", u"732"}, "en-GB"), "3.597 1.847 0.783 732");
+  EXPECT_EQ(numbersOf({u"1.178", u"92", u"363", u"522", u"813"}, "en-GB"), "1178 92 363 522 813");
+  EXPECT_EQ(numbersOf({u"7.704", u"90.560", u"203", u"913", u"1,710", u"453,515"}), "7704 90560 203 913 1710 453515")
+      << "accounts that part their thousands in two ways";
+  EXPECT_EQ(numbersOf({u"12.345", u"1.234.567"}, "en"), "12345 1234567");
+  EXPECT_EQ(numbersOf({u"1.204", u"2.315", u"813"}, "en"), "1.204 2.315 813") << "results, and how many were asked";
+  EXPECT_EQ(numbersOf({u"1.125", u"2.250", u"1200", u"350", u"410"}, "en"), "1.125 2.25 1200 350 410");
+  EXPECT_EQ(numbersOf({u"0,125", u"1,250"}, "en"), "0.125 1.25") << "only decimals follow a single 0";
   EXPECT_EQ(numbersOf({u"12", u"none", u"see note 3"}), "12 - -") << "words say nothing about the others";
   EXPECT_EQ(numbersOf({u"21.5 \u00B0C", u"19 \u00B0C"}), "21.5 19");
   EXPECT_EQ(numbersOf({u"5 mm", u"3 cm"}), "- -") << "their sum would be wrong";
+}
+
+TEST(Sheets, OtherColumnsAndTablesTellWhatThousandsAre) {
+  const VNKContent beside = withTable({{cell(u"3.597"), cell(u"1.250")},
+                                       {cell(u"1.847"), cell(u"2.125")},
+                                       {cell(u"1.783"), cell(u"4.500")},
+                                       {cell(u"732"), cell(u"1.000")}});
+  EXPECT_EQ(csv(beside), "3597,1250\r\n1847,2125\r\n1783,4500\r\n732,1000\r\n");
+  VNKContent below = beside;
+  below.items.push_back(withTable({{cell(u"Total"), cell(u"1.726")}, {cell(u"Others"), cell(u"97")}}).items[0]);
+  const std::vector<SheetTable> tables = sheetReadTables(below);
+  ASSERT_EQ(tables.size(), 2U);
+  ASSERT_TRUE(tables[1].cells[1].number);
+  EXPECT_EQ(tables[1].cells[1].number->value, 1726);
 }
 
 TEST(Sheets, CodesStayText) {
