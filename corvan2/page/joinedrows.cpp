@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <ranges>
 
 #include "corvan2/page/textbands.h"
 #include "corvan2/page/vnkpage.h"
@@ -16,8 +17,9 @@ class RowJoiner {
 
   void Run() {
     std::size_t head = findHead();
+    const bool small = 2 * std::ranges::count_if(rows_, &Row::small) >= std::ssize(rows_);  // all begin so
     for (std::size_t row = rows_.size(); --row > 0;) {
-      const bool name = isEndOfName(row);
+      const bool name = isEndOfName(row) || (!small && goesOn(row));
       if (!areNear(row) || !haveSameCells(row) || !(name || (row < head && isLineOfHead(row)))) continue;
       join(row);
       head -= row < head;
@@ -35,7 +37,9 @@ class RowJoiner {
     std::vector<char> filled;  // by column
     std::size_t figures = 0;   // in how many columns behind the first one
     double top = -HUGE_VAL, bottom = HUGE_VAL, size = 0;
-    bool lower = false;  // the first column begins with a small letter
+    bool lower = false;                              // the first column begins with a small letter
+    bool small = false;                              // all do
+    std::vector<double> right = {}, firstWord = {};  // of the text in each column, and the width of its first word
 
     bool HasName() const { return filled[0]; }
     std::ptrdiff_t CountOthers() const { return std::count(filled.begin() + 1, filled.end(), 1); }
@@ -44,6 +48,8 @@ class RowJoiner {
     constexpr double kWide = 0.6;  // ems
     Row read;
     read.filled.resize(grid_.columns.size() - 1);
+    read.right.resize(read.filled.size(), -HUGE_VAL);
+    read.firstWord.resize(read.filled.size());
     const Rect box{grid_.rows[row], grid_.box.left, grid_.rows[row + 1], grid_.box.right};
     std::vector<const VNKWord*> words;
     for (const VNKWord& word : page_.words)
@@ -51,6 +57,7 @@ class RowJoiner {
         words.push_back(&word);
     if (words.empty()) return read;
     read.size = vnkGetUsualSize(words);
+    read.small = true;
     for (const VNKBand& band : vnkFindBands(page_, words, kWide)) {
       read.top = std::max(read.top, band.top);
       read.bottom = std::min(read.bottom, band.bottom);
@@ -60,6 +67,9 @@ class RowJoiner {
             grid_.columns.begin() - 1);
         read.lower |= column == 0 && !read.filled[0] && piece.lower;
         read.figures += column > 0 && !read.filled[column] && piece.number;
+        read.small &= piece.lower;
+        if (!read.filled[column]) read.firstWord[column] = piece.firstWord;
+        read.right[column] = std::max(read.right[column], piece.right);
         read.filled[column] = 1;
       }
     }
@@ -105,6 +115,19 @@ class RowJoiner {
   bool isEndOfName(std::size_t row) const {
     return rows_[row - 1].HasName() && rows_[row - 1].CountOthers() == 0 && rows_[row].lower && rows_[row].figures > 0;
   }
+  // Whether all texts of a row go on from those above them, one of which had no room for the next word.
+  bool goesOn(std::size_t row) const {
+    const Row &above = rows_[row - 1], &below = rows_[row];
+    bool full = false;
+    for (std::size_t column = 0; column < below.filled.size(); ++column) {
+      if (!below.filled[column]) continue;
+      if (!above.filled[column]) return false;
+      const auto rightOf = [column](const Row& each) { return each.right[column]; };
+      full |= above.right[column] + below.size / 4 + below.firstWord[column] >
+              std::ranges::max(rows_ | std::views::transform(rightOf));
+    }
+    return full && below.small && below.HasName() && below.CountOthers() > 0;
+  }
   // Two rows that both begin at the left are two.
   bool isLineOfHead(std::size_t row) const {
     const Row &above = rows_[row - 1], &below = rows_[row];
@@ -117,6 +140,7 @@ class RowJoiner {
     Row &above = rows_[row - 1], &below = rows_[row];
     above.bottom = below.bottom;
     above.figures += below.figures;
+    above.small &= below.small;
     for (std::size_t column = 0; column < above.filled.size(); ++column) above.filled[column] |= below.filled[column];
     rows_.erase(rows_.begin() + static_cast<std::ptrdiff_t>(row));
     grid_.rows.erase(grid_.rows.begin() + static_cast<std::ptrdiff_t>(row));

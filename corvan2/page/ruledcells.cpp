@@ -219,9 +219,27 @@ class RowSplitter {
     const auto areTwo = [](const std::vector<Line>& lines) { return lines.size() == 2; };
     const bool two = heights.edges.size() == 2 && (pairs || (prices && std::ranges::all_of(columns, areTwo)));
     if (heights.edges.size() < kLeast && !two) return findMiddleRows(columns, kLeast);
+    if (std::vector<double> edges = findTitledRows(columns, heights.edges.size()); !edges.empty()) return edges;
     addTotals(columns, heights.last, heights.least, heights.edges);
     heights.edges.erase(heights.edges.begin());  // the first one begins at the line
     return heights.edges;
+  }
+
+  // Names without figures above the first that has some are the titles of groups, and so are those between `rows` that
+  // have figures: each line is a row.
+  static std::vector<double> findTitledRows(const Columns& columns, std::size_t rows) {
+    constexpr double kSame = 1;  // points
+    const std::vector<Line>& names = columns.front();
+    const auto isFull = [&](const std::vector<Line>& lines) {
+      return lines.size() == rows && lines.front().base < names.front().base - kSame;
+    };
+    const auto goesOn = [](const Line& line) { return vnkIsLower(char32_t{line.text.front()}); };
+    if (names.size() < rows + 2 || !std::all_of(columns.begin() + 1, columns.end(), isFull) ||
+        std::ranges::any_of(names, goesOn))
+      return {};
+    std::vector<double> edges;
+    for (std::size_t i = 1; i < names.size(); ++i) edges.push_back((names[i - 1].bottom + names[i].top) / 2);
+    return edges;
   }
 
   // Cells of one line and of several may have their middles at one height. Between the rows is more white than between

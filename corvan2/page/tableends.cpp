@@ -28,10 +28,10 @@ class EndFinder {
     constexpr int kMostHead = 6, kMostSums = 6;  // lines
     if (lines_.size() < 2) return false;
     bool any = false;
-    for (int i = 0; i < kMostSums && takeRow(false); ++i) any = true;
+    for (int i = 0; i < kMostSums && (takeRow(false) || takeEndOfName()); ++i) any = true;
     any |= readHeadAnew();
     headed_ = std::ranges::none_of(lines_.front().texts, &VNKLineText::IsAmount);
-    for (int i = 0; i < kMostHead && takeRow(true); ++i) any = true;
+    for (int i = 0; i < kMostHead && (takeRow(true) || takeBeginOfNames()); ++i) any = true;
     return any;
   }
 
@@ -105,30 +105,92 @@ class EndFinder {
     return edges;
   }
 
-  // The next line above or below, if it is a row of the table, or known to be one as it stands below `head`.
-  bool takeRow(bool above, double head = HUGE_VAL) {
+  // The next line above or below, unless it is wider than the table or another one has it. Typewriters part heads from
+  // rows by a line of dashes: this comes first, and then the line above it.
+  std::vector<VNKFigureLine> findNext(bool above, double head = HUGE_VAL) const {
     constexpr double kFar = 60, kBeside = 15, kOver = 5;  // points
-    const bool known = head < HUGE_VAL;
-    const double top = known ? head : above ? grid_.box.top + kFar : grid_.box.bottom;
+    const double top = head < HUGE_VAL ? head : above ? grid_.box.top + kFar : grid_.box.bottom;
     const std::vector<const VNKWord*> words =
         wordsIn({top, grid_.box.left - kBeside, above ? grid_.box.top : top - kFar, grid_.box.right + kBeside});
-    const std::vector<VNKFigureLine> lines = vnkFindFigureLines(page_, words, above ? edgesOfNames() : VNKTextEdges());
-    if (lines.empty()) return false;
-    const VNKFigureLine& line = above ? lines.back() : lines.front();
-    const Rect box{line.top, grid_.box.left, line.bottom, grid_.box.right};
-    const auto overlaps = [&box](const Rect& other) { return rectOverlap(other, box); };
-    if (std::ranges::any_of(others_, overlaps) || line.texts.front().left < grid_.box.left - kOver ||
-        line.texts.back().right > grid_.box.right + kOver)
-      return false;
+    std::vector<VNKFigureLine> lines = vnkFindFigureLines(page_, words, above ? edgesOfNames() : VNKTextEdges());
+    if (above) std::ranges::reverse(lines);
+    const std::size_t count = above && !lines.empty() && isTypedRule(lines.front()) ? 2 : 1;
+    if (lines.size() < count) return {};
+    lines.resize(count);
+    const auto isOutside = [&](const VNKFigureLine& line) {
+      const Rect box{line.top, grid_.box.left, line.bottom, grid_.box.right};
+      return line.texts.front().left < grid_.box.left - kOver || line.texts.back().right > grid_.box.right + kOver ||
+             std::ranges::any_of(others_, [&box](const Rect& other) { return rectOverlap(other, box); });
+    };
+    return std::ranges::any_of(lines, isOutside) ? std::vector<VNKFigureLine>() : lines;
+  }
+  bool isTypedRule(const VNKFigureLine& line) const {
+    const VNKLineText& text = line.texts.front();
+    return line.IsFigure() && text.digits == 0 && 2 * (text.right - text.left) > grid_.box.right - grid_.box.left;
+  }
+
+  // The next line above or below, if it is a row of the table, or known to be one as it stands below `head`.
+  bool takeRow(bool above, double head = HUGE_VAL) {
+    const std::vector<VNKFigureLine> next = findNext(above, head);
+    if (next.empty()) return false;
+    const bool known = head < HUGE_VAL;
+    const VNKFigureLine& line = next.back();
+    const double white = !above            ? lines_.back().bottom - line.top
+                         : next.size() > 1 ? line.bottom - next.front().top
+                                           : line.bottom - lines_.front().top;
     std::vector<std::size_t> columns;
     for (const VNKLineText& text : line.texts)
       columns.push_back(line.texts.size() == columns_.size() ? columns.size() : columnOf(text));
     if (std::ranges::adjacent_find(columns, std::greater_equal()) != columns.end()) return false;
-    const bool names = known || (above && isHead(line));
-    if (!names && !isRow(line, columns, above)) return false;
+    const bool names = known || (above && isHead(line, white));
+    if (!names && !isRow(line, columns, above, white)) return false;
     if (names && !line.texts.back().year) widenColumns(line, columns);
-    addRow(above, line);
+    for (const VNKFigureLine& each : next) addRow(above, each);
     return true;
+  }
+
+  // The names of columns end at one height, so that long ones begin above the others.
+  bool takeBeginOfNames() {
+    const std::vector<VNKFigureLine> next = findNext(true);
+    const std::vector<VNKLineText>& below = lines_.front().texts;
+    if (next.size() != 1 || !isNextLine(next[0], lines_.front()) || std::ranges::any_of(below, &VNKLineText::IsAmount))
+      return false;
+    const auto isBegin = [&](const VNKLineText& text) {
+      const std::size_t column = columnAt(text);
+      const auto goesOn = [&](const VNKLineText& other) {
+        const double left = other.left - text.left, right = other.right - text.right;
+        return columnAt(other) == column &&
+               std::min({std::fabs(left), std::fabs(right), std::fabs(left + right) / 2}) < kSame;
+      };
+      return column > 0 && text.digits == 0 && text.left > grid_.columns[column] - kSame &&
+             text.right < grid_.columns[column + 1] + kSame && std::ranges::any_of(below, goesOn);
+    };
+    if (!std::ranges::all_of(next[0].texts, isBegin)) return false;
+    grid_.box.top = grid_.rows.front() = next[0].top + 1;
+    lines_.insert(lines_.begin(), next[0]);
+    vnkGridFinish(grid_);
+    return true;
+  }
+  // The name of the last row may go on below it, where nothing else stands. Notes begin with "(1)".
+  bool takeEndOfName() {
+    const std::vector<VNKFigureLine> next = findNext(false);
+    if (next.empty() || next[0].texts.size() != 1 || !isNextLine(lines_.back(), next[0]) ||
+        std::ranges::none_of(lines_.back().texts, &VNKLineText::IsAmount))
+      return false;
+    const VNKLineText& text = next[0].texts.front();
+    const std::vector<const VNKWord*> words = wordsIn({next[0].top, text.left - 1, next[0].bottom, text.right + 1});
+    if (!text.lower || text.digits > 0 || text.right > columns_[1].left || words.empty() ||
+        vnkWordText(page_, **std::ranges::min_element(words, {}, &VNKWord::left)).back() == u')')
+      return false;
+    grid_.box.bottom = grid_.rows.back() = next[0].bottom - 1;
+    lines_.push_back(next[0]);
+    vnkGridFinish(grid_);
+    return true;
+  }
+  // Whether two lines stand as near to each other as those of one text.
+  static bool isNextLine(const VNKFigureLine& above, const VNKFigureLine& below) {
+    constexpr double kNear = 0.3;  // ems
+    return above.bottom - below.top < kNear * below.size;
   }
   // The one whose texts it overlaps most, or is nearest to.
   std::size_t columnOf(const VNKLineText& text) const {
@@ -139,26 +201,30 @@ class EndFinder {
   }
 
   // Names above most columns, as near to the table as the lines of a head are. Above its head there may be the years of
-  // several columns each.
-  bool isHead(const VNKFigureLine& line) const {
+  // several columns each. Units may stand for a name: "%", "(x 1000)".
+  bool isHead(const VNKFigureLine& line, double white) const {
     constexpr double kNear = 1;  // ems
     constexpr int kMostWords = 5;
-    if (line.bottom - lines_.front().top > kNear * line.size) return false;
+    if (white > kNear * line.size) return false;
     if (headed_) return line.texts.size() > 1 && std::ranges::all_of(line.texts, &VNKLineText::year);
     const auto isName = [](const VNKLineText& text) {
       return text.letters > 0 && text.digits == 0 && text.words <= kMostWords;
     };
-    return line.texts.size() > 1 && 2 * line.texts.size() >= columns_.size() && std::ranges::all_of(line.texts, isName);
+    const auto isUnit = [](const VNKLineText& text) {
+      return text.words <= kMostWords && (text.digits == 0 || (text.lower && text.letters > 0));
+    };
+    const auto names = static_cast<std::size_t>(std::ranges::count_if(line.texts, isName));
+    return names > 1 && 2 * names >= columns_.size() &&
+           std::ranges::all_of(line.texts, [&](const VNKLineText& text) { return isName(text) || isUnit(text); });
   }
 
   // All figures end where those of their columns do, and a name says what they are.
-  bool isRow(const VNKFigureLine& line, const std::vector<std::size_t>& columns, bool above) const {
+  bool isRow(const VNKFigureLine& line, const std::vector<std::size_t>& columns, bool above, double own) const {
     constexpr double kNear = 1.7, kMore = 1.3;  // ems; times the white between the last rows
     constexpr int kMostWords = 6;
     if (above && std::ranges::none_of(lines_.front().texts, &VNKLineText::IsAmount)) return false;  // its head
     const std::size_t at = above ? 1 : lines_.size() - 1;
-    const double white = lines_[at - 1].bottom - lines_[at].top,
-                 own = above ? line.bottom - lines_.front().top : lines_.back().bottom - line.top;
+    const double white = lines_[at - 1].bottom - lines_[at].top;
     if (own > std::max(kNear * line.size, kMore * white)) return false;
     std::size_t figures = 0, names = 0;
     for (std::size_t i = 0; i < columns.size(); ++i) {

@@ -45,6 +45,19 @@ bool isBold(const std::vector<DItem>& items, const std::vector<CharStyle>& style
   return any;
 }
 
+// Typewriters part the head of a table from its rows by a line of dashes, which says nothing in a sheet.
+void leaveTypedRules(VNKTable& table, const std::vector<CharStyle>& styles) {
+  constexpr std::size_t kLeast = 20;
+  const auto isHigh = [](const VNKTableCell& cell) { return cell.rowSpan > 1; };
+  for (const auto& row : table.rows)
+    if (std::ranges::any_of(row, isHigh)) return;
+  std::erase_if(table.rows, [&](const std::vector<VNKTableCell>& row) {
+    istr text;
+    for (const VNKTableCell& cell : row) text += textOf(cell.items, styles);
+    return text.size() >= kLeast && text.find_first_not_of(u"-_=") == istr::npos;
+  });
+}
+
 std::vector<SheetCell> cellsOf(const VNKTable& table, const std::vector<CharStyle>& styles) {
   std::vector<SheetCell> cells;
   std::vector<int> below(table.columns.size());  // rows that cells from above still reach over
@@ -89,13 +102,11 @@ void turnRound(SheetTable& table) {
 
 void collect(const std::vector<DItem>& items, const std::vector<CharStyle>& styles, std::vector<SheetTable>& tables) {
   for (const DItem& item : items) {
-    const VNKTable* table = std::get_if<VNKTable>(&item.what);
-    std::optional<VNKTable> placed;
-    if (table && table->placed) {
-      placed = sheetReadPlaced(*table);
-      table = placed ? &*placed : nullptr;
-    }
+    const VNKTable* found = std::get_if<VNKTable>(&item.what);
+    if (!found) continue;
+    std::optional<VNKTable> table = found->placed ? sheetReadPlaced(*found) : *found;
     if (!table) continue;
+    leaveTypedRules(*table, styles);
     tables.push_back({table->columns, static_cast<int>(table->rows.size()), cellsOf(*table, styles)});
     turnRound(tables.back());
     for (const auto& row : table->rows)

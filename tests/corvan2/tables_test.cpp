@@ -358,6 +358,28 @@ TEST(Tables, TitlesOfGroupsPartNoHeadFromItsRows) {
   EXPECT_EQ(sizesOf(content), "7x3 ");
 }
 
+TEST(Tables, TitlesOfGroupsInACellAreRowsOfTheirOwn) {
+  std::string content =
+      text(12, 90, "Group") + text(92, 90, "Share") + "10 20 120 78 re 10 87 m 130 87 l 88 20 m 88 98 l S ";
+  for (int y = 80; const char* name : {"Young", "With help", "Without", "Old", "With help", "Without"}) {
+    content += text(12, y, name) + (std::string_view(name).starts_with("With") ? text(92, y, "17.3%") : "");
+    y -= 9;
+  }
+  EXPECT_EQ(sizesOf(content), "7x2 ");
+}
+
+TEST(Tables, NamesMayBeginAboveTheHeadAndEndBelowTheLastRow) {
+  std::string content = text(60, 92, "Students") + text(12, 86, "School") + text(60, 86, "assessed") +
+                        text(110, 86, "Share") + text(12, 41, "(north of it)") + "10 84 m 135 84 l S ";
+  for (int y = 77; y > 45; y -= 10) content += text(12, y, "Town") + text(60, y, "4,292") + text(110, y, "97.5");
+  const EditedPage page(PdfBuilder::Page(content, kFonts));
+  const VNKPage read = vnkPageAnalyse(page.page());
+  ASSERT_EQ(read.tables.size(), 1U);
+  EXPECT_EQ(read.tables[0].grid.rows.size(), 6U);
+  EXPECT_GT(read.tables[0].grid.box.top, 94) << "Students assessed";
+  EXPECT_LT(read.tables[0].grid.box.bottom, 42) << "Town (north of it)";
+}
+
 TEST(Tables, SumsOfGroupsArePartOfTheirTable) {
   std::string content;
   for (int y = 88; const char* name : {"Article", "White", "Red", "", "Tools", "Brush", "Tape", ""}) {
