@@ -1,4 +1,5 @@
 // Editions for other firms: what their library changes in the window.
+#include <QDockWidget>
 #include <QMenuBar>
 #include <QProxyStyle>
 #include <QTest>
@@ -16,6 +17,10 @@ TEST_F(Editions, TheLibraryOfAnEditionNamesItAndAddsItsMenusAndBars) {
   EXPECT_EQ(frame().windowTitle(), "Sample Editor (trial)");
   EXPECT_TRUE(qobject_cast<QProxyStyle*>(QApplication::style())->baseStyle()->property("sample").toBool());
   EXPECT_TRUE(frame().findChild<QToolBar*>("SampleBar"));
+  const auto* pages = frame().findChild<QDockWidget*>("Thumbnails")->findChild<QToolBar*>();
+  ASSERT_TRUE(pages);
+  EXPECT_EQ(pages->actions().size(), 7);
+  EXPECT_FALSE(pages->actions().contains(nullptr));
   EXPECT_TRUE(frame().property("sampleStarted").toBool());
   QAction* menu = frame().menuBar()->actions().constLast();
   ASSERT_EQ(menu->text(), "&Sample");

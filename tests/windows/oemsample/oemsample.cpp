@@ -70,6 +70,10 @@ int OEMMainFrameCreateToolbars(QMainWindow* frame, int first) {
   return OEM_NONE;
 }
 
+int OEMThumbnailToolbar() {
+  return OEM_HANDLED;
+}
+
 int OEMVisualManager(QStyle** style) {
   *style = QStyleFactory::create("Fusion");
   (*style)->setProperty("sample", true);

@@ -70,6 +70,10 @@ int OEMDLL::CreateToolbars(QMainWindow& frame, bool first) {
   return call<decltype(::OEMMainFrameCreateToolbars)>("OEMMainFrameCreateToolbars", &frame, first ? 1 : 0);
 }
 
+int OEMDLL::HasThumbnailToolbar() {
+  return call<decltype(::OEMThumbnailToolbar)>("OEMThumbnailToolbar");
+}
+
 int OEMDLL::GetVisualManager(QStyle*& style) {
   return call<decltype(::OEMVisualManager)>("OEMVisualManager", &style);
 }

@@ -28,6 +28,7 @@ class OEMDLL {
   int ProcessMenuItem(QWidget& frame, int command, const QString& language);
   int AdjustToolbarDocks(BarLists& bars);
   int CreateToolbars(QMainWindow& frame, bool first);
+  int HasThumbnailToolbar();
   int GetVisualManager(QStyle*& style);
   int SetAppName(QString& name);
   int GetAppBitmap(QPixmap& picture);
