@@ -38,7 +38,7 @@ VNKFrameEdges::VNKFrameEdges(const VNKParaFacts& facts, VNKGalley& galley)
     : facts_(facts), galley_(galley), room_(facts.cells.Get(galley)) {
   Rect& box = galley.box;
   if (room_) {
-    box.left = std::min(box.left, room_->left);
+    if (!facts.beside.HasTextBeforeInCell(galley)) box.left = std::min(box.left, room_->left);
     edge_ = std::max(std::min(room_->right, facts.beside.FindInCell(galley)), box.right);
   } else {
     edge_ = facts.columns.Keep(galley, std::min({findEdge(), facts.beside.FindRight(galley),
