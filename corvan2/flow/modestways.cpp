@@ -10,6 +10,7 @@
 #include "corvan2/flow/framewhite.h"
 #include "corvan2/flow/makeroom.h"
 #include "corvan2/flow/pagekinds.h"
+#include "corvan2/flow/photofoot.h"
 #include "corvan2/flow/rowflow.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dkgalley.h"
@@ -233,11 +234,15 @@ VNKModestWays::VNKModestWays(DKTLStory& story)
 
 int VNKModestWays::Bring(const std::function<int(DKTLStory&)>& edit) {
   if (const int error = bring(story_, [&](DKTLStory& story) {
+        const double foot = story.lines.back().y;
         // Only now, for the columns have noted how many lines it had.
         if ((isWide(story) && resize(story, {})) || comeDown(story)) vnkErrorClear();  // the edit tells why
         forgetFree(story);
         const int failed = edit(story);
-        return failed || isMap_ ? failed : widenEntry(story);
+        if (failed || isMap_) return failed;
+        if (const int narrow = widenEntry(story)) return narrow;
+        const double by = vnkGetRiseOnPhoto(story, foot);
+        return by == 0 ? 0 : raise(story, by);
       }))
     return error;
   return run();

@@ -9,6 +9,7 @@
 #include "corvan2/flow/decimals.h"
 #include "corvan2/flow/listbehind.h"
 #include "corvan2/flow/modestways.h"
+#include "corvan2/flow/textshadows.h"
 #include "corvan2/page/surroundings.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dkgalley.h"
@@ -26,12 +27,16 @@ static int changeStory(DKTLStory& story, const std::function<int(DKTLStory&)>& e
   const VNKOtherStories others(story.pages.front().page->doc, &story);
   VNKModestWays ways(story);
   VNKDecimalColumn decimals(story);
+  const VNKTextShadows shadows(story);
   const int error = ways.Bring([&](DKTLStory& text) {
     const int failed = edit(text);
     if (!failed) decimals.Align();
     return failed;
   });
-  if (error) ++story.pages.front().changeCount;
+  if (error)
+    ++story.pages.front().changeCount;
+  else
+    shadows.Follow(story);
   // Kept for the next edit it would name pages that may be gone by then. Those that were added for text go with it.
   damage = dkTLTakeDamage(story);
   std::erase_if(damage, [](const DKTLDamage& each) { return dkDocFindPage(each.page->doc, each.page->ref) < 0; });

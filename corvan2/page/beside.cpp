@@ -134,8 +134,13 @@ double VNKBeside::FindInShape(const VNKGalley& galley) const {
   const Rect* shape = FindShape(galley);
   if (!shape) return HUGE_VAL;
   const auto beginsThere = [&](std::uint32_t i) { return page_.lines[i].left < galley.box.left + 1; };
+  // Some may stand behind icons. Of centred ones only the longest begins there.
+  const auto isShorter = [&](std::uint32_t i) {
+    return beginsThere(i) && page_.lines[i].right < galley.box.right - page_.lines[i].size;
+  };
   const double white = galley.box.left - shape->left;
-  const bool told = galley.lines.size() > 1 && std::ranges::all_of(galley.lines, beginsThere) &&
+  const bool told = galley.lines.size() > 1 &&
+                    (std::ranges::all_of(galley.lines, beginsThere) || std::ranges::any_of(galley.lines, isShorter)) &&
                     white < kMost * shape->width() && galley.box.right < shape->right - white + 1;
   return std::max(galley.box.right, shape->right - (told ? white : 2 * kInShape * halfSize(galley)));
 }

@@ -1,5 +1,5 @@
 // Many programs print bold letters by printing the usual ones twice or more, each a little beside the last. For people
-// who edit them they are one text.
+// who edit them they are one text. So are words and others below them that can't be seen.
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -22,8 +22,13 @@ constexpr int kMostBetween = 200;  // objects from one copy to the next
 
 bool samePaint(const DKText* a, const DKText* b) {
   if (a == b || a->gstate == b->gstate) return a->mode == b->mode;
-  return a->mode == b->mode && a->gstate && b->gstate && dkColourEqual(a->gstate->fill, b->gstate->fill) &&
-         dkColourEqual(a->gstate->stroke, b->gstate->stroke);
+  return a->mode == b->mode && a->gstate && b->gstate && a->gstate->fillAlpha == b->gstate->fillAlpha &&
+         dkColourEqual(a->gstate->fill, b->gstate->fill) && dkColourEqual(a->gstate->stroke, b->gstate->stroke);
+}
+
+// Browsers write words with a soft shadow once more, so that they can be marked there.
+bool isUnseenCopy(const DKText* below, const DKText* above) {
+  return below->gstate->fillAlpha == 0 && above->gstate->fillAlpha > 0;
 }
 
 bool isBefore(const VNKCopy& a, const VNKCopy& b) {
@@ -46,6 +51,14 @@ class CopyFinder {
         continue;
       }
       const VNKWord& first = page_.words[*below];
+      if (isUnseenCopy(first.text, word.text)) {
+        for (VNKCopy& copy : page_.copies)
+          if (copy.of == first.text && copy.ofFirst == first.first) copy.of = word.text, copy.ofFirst = word.first;
+        page_.copies.push_back({first.text, first.first, first.end, word.text, word.first, false});
+        isCopy[*below] = true;
+        std::ranges::replace(known_[placeOf(text, scaleOf(first.size), first.left, first.base)], *below, i);
+        continue;
+      }
       const double apart = std::hypot(word.left - first.left, word.base - first.base);
       page_.copies.push_back({word.text, word.first, word.end, first.text, first.first, apart > kSeen * word.size});
       isCopy[i] = true;
@@ -108,7 +121,8 @@ class CopyFinder {
     return !areTwoTexts(word.text, below.text) && word.turn == below.turn && word.text->font == below.text->font &&
            std::fabs(word.size - below.size) < kSameSize && std::fabs(word.left - below.left) < kBeside * word.size &&
            std::fabs(word.right - below.right) < kBeside * word.size &&
-           std::fabs(word.base - below.base) < kBeside * word.size && samePaint(word.text, below.text) &&
+           std::fabs(word.base - below.base) < kBeside * word.size &&
+           (samePaint(word.text, below.text) || isUnseenCopy(below.text, word.text)) &&
            vnkWordText(page_, word) == vnkWordText(page_, below) && !isParted(below.text, word.text);
   }
 

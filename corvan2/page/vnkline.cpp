@@ -683,7 +683,7 @@ class LineFinder {
     if (gap < kWidestGap * size && ((vnkLineIsLabel(page_, left) && !isMereNumber(left, right)) || endsWithDots(left)))
       return true;
     if (gap > kWidestGap * size) return false;
-    if (areHeads(left, right, first, end)) return false;
+    if (areHeads(left, right, first, end) || areEntry(left, right, first, end)) return false;
     const int columns = columnsAround(left, right, first, end);
     const bool program = isFixed(left) && isFixed(right);  // its blanks are wide, or many
     return columns == 0 ? program || gap < kSureTab * size : columns < 0;
@@ -716,6 +716,38 @@ class LineFinder {
       }
     }
     return false;
+  }
+
+  // Whether rows near them begin where the first piece does and end where the second one does, with much more white
+  // between: what belongs to a name stands at the right, and this one is long.
+  bool areEntry(const VNKLine& left, const VNKLine& right, std::size_t first, std::size_t end) const {
+    constexpr double kNear = 5, kMostLikeBlanks = 1.6;  // ems; times the blanks of the line
+    constexpr double kMuchMore = 4;                     // times the white here
+    constexpr int kEnough = 2;
+    const auto fontOf = [this](const VNKLine& line) { return word(line.words.front()).text->font; };
+    if (fontOf(left) == fontOf(right) ||  // justified lines of a few words look the same
+        right.left - left.right < kMostLikeBlanks * vnkLineGetWidestBlank(page_, left) ||
+        right.left - left.right < kMostLikeBlanks * vnkLineGetWidestBlank(page_, right) ||
+        !vnkIsAlnum(char32_t{vnkWordText(page_, word(right.words.back())).back()}))
+      return false;  // dots that lead to a number end below each other, too
+    const auto lineAt = [this](std::size_t i) -> const VNKLine& { return page_.lines[order_[i]]; };
+    const auto isNear = [&](std::size_t i) {
+      return lineAt(i).turn == left.turn && std::abs(lineAt(i).base - left.base) < kNear * left.size;
+    };
+    while (first > 0 && isNear(first - 1)) --first;
+    while (end < order_.size() && isNear(end)) ++end;
+    int rows = 0;
+    for (std::size_t i = first; i < end; ++i) {
+      const VNKLine& name = lineAt(i);
+      if (&name == &left || name.words.empty() || std::abs(name.left - left.left) > kSameBegin) continue;
+      for (std::size_t j = first; j < end; ++j) {
+        const VNKLine& value = lineAt(j);
+        rows += !value.words.empty() && std::abs(value.right - right.right) < kSameBegin &&
+                value.left - name.right > kMuchMore * (right.left - left.right) &&
+                std::abs(value.base - name.base) < kSameBase * name.size;
+      }
+    }
+    return rows >= kEnough;
   }
 
   // A word or two at the edge that long lines show: what an entry is, or the number of a formula.

@@ -14,6 +14,9 @@
 
 class DKInterpreter {
  public:
+  /// Bytes of a program that are read at most: a small file can unfold into more than memory holds.
+  static constexpr std::size_t kLongest = std::size_t{1} << 28;
+
   DKInterpreter(DKDoc* doc, DKPageContent& content);
 
   void SetStart(const DKMatrix& matrix, const DKGState* start);

@@ -138,6 +138,7 @@ void DKInterpreter::drawForm(DKStream* form) {
   append(group, {});
 
   DKStreamData data;
+  data.most = kLongest;
   group->damaged = dkStreamDecode(form, data) != 0 || data.damaged;
 
   // The form has a state of its own and may not restore what was saved outside it.

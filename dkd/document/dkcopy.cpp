@@ -245,6 +245,7 @@ class Importer {
     for (const DKDictEntry& entry : *page->dict) {
       if (entry.key == DKN.Parent || entry.key == DKN.B || entry.key == DKN.StructParents || entry.key == DKN.Resources)
         continue;
+      if (entry.key == kVKOID && source_ == target_) continue;  // two pages, two names
       const DKObj copy = Value(entry.value, 1);
       if (!copy.isNull()) dkDictPut(dict, entry.key, copy);
     }
@@ -260,7 +261,7 @@ class Importer {
   }
 
   inline static const DKName kGoTo = dkNameCreate("GoTo"), kVKUID = dkNameCreate("VKUID"),
-                             kTextField = dkNameCreate("Field");
+                             kVKOID = dkNameCreate("VKOID"), kTextField = dkNameCreate("Field");
   DKDoc *target_, *source_;
   ImportLists::List& list_;
   std::vector<std::pair<const DKPage*, DKRef>> pages_;

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <unordered_map>
 
-#include "dkd/document/dkdoc.h"
+#include "dkd/document/dkpage.h"
 #include "dkd/document/dksettings.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
@@ -108,6 +108,15 @@ DKDict* dkDocFindObjectByUid(DKDoc* doc, std::string_view uid) {
     if (dkDictGetVKUID(dict) == uid) return dict;
   }
   return nullptr;
+}
+
+std::string dkPageGetOID(const DKPage* page) {
+  static const DKName kVKOID = dkNameCreate("VKOID");
+  const std::string_view known = dkDictGet(page->dict, kVKOID).asString();
+  if (!known.empty()) return std::string(known.substr(0, kUidLength));
+  std::string made = vnkRandomString(kUidLength);
+  dkDictPut(page->dict, kVKOID, DKObj(dkStringCreate(*page->dict->pool, made)));
+  return made;
 }
 
 void dkDocNoteObj(DKDoc* doc, DKRef ref, const DKObj& value) {

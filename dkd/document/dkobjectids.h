@@ -13,6 +13,7 @@
 
 #include "dkd/object/dkobj.h"
 
+struct DKPage;
 class VNKProgress;
 
 /// The identity of an indirect dictionary; empty when it has none.
@@ -22,6 +23,9 @@ void dkDictProtectUid(DKDict* dict);
 
 /// The dictionary, or that of a stream, with this identity; nullptr when there is none.
 DKDict* dkDocFindObjectByUid(DKDoc* doc, std::string_view uid);
+
+/// Letters by which exports name a page. They are made when they are first asked for, and stay with the page.
+std::string dkPageGetOID(const DKPage* page);
 
 /// An object of the document has got a new value: gives it an identity where the settings want that, and makes it known
 /// to later searches.

@@ -23,6 +23,7 @@ constexpr double kSame = 0.01;  // points
 constexpr double kMost = 10000;
 constexpr double kLevelStep = 18;  // points between the texts of two levels, and from a label to its text
 constexpr int kMostLevels = 30;
+constexpr double kUsualLeading = 1.2;  // times the size of the letters
 
 struct ParaRange {
   std::uint32_t first, end;
@@ -41,7 +42,17 @@ std::optional<DKTLAlign> mirrored(const DKTLStory& story, std::optional<DKTLAlig
 
 // ---- Lists
 
-// Gives a paragraph the indents that items of its list and level have in this story.
+const DKListStyle* styleOf(const DKTLStory& story, const DKTLParaProps& props) {
+  return props.list == DKTLList::Bullets ? dkDocGetListStyle(story.pages.front().page->doc, props.level) : nullptr;
+}
+
+bool hasItem(const DKTLStory& story, DKTLList list, int level) {
+  return std::ranges::any_of(
+      story.paras, [&](const DKTLPara& para) { return para.props.list == list && para.props.level == level; });
+}
+
+// Gives a paragraph the indents that items of its list and level have in this story. A level that nobody has made yet
+// begins where the text of the one above it does.
 void takeLevel(const DKTLStory& story, DKTLList list, int level, DKTLParaProps& props) {
   props.list = list;
   props.level = static_cast<std::uint8_t>(list == DKTLList::None ? 0 : std::clamp(level, 1, kMostLevels));
@@ -49,26 +60,28 @@ void takeLevel(const DKTLStory& story, DKTLList list, int level, DKTLParaProps& 
   props.start = props.list == DKTLList::None ? 0 : props.first + kLevelStep;
   if (props.list == DKTLList::None) return;
   if (props.align != DKTLAlign::Justify) props.align = DKTLAlign::Left;
-  for (const DKTLPara& para : story.paras) {
-    if (para.props.list != props.list || para.props.level != props.level) continue;
-    props.start = para.props.start;
-    props.first = para.props.first;
-    return;
+  const auto findItem = [&](int wanted) {
+    return std::ranges::find_if(
+        story.paras, [&](const DKTLPara& para) { return para.props.list == props.list && para.props.level == wanted; });
+  };
+  if (const auto item = findItem(props.level); item != story.paras.end()) {
+    props.start = item->props.start;
+    props.first = item->props.first;
+  } else if (const DKListStyle* style = styleOf(story, props)) {
+    props.start = style->start;
+    props.first = style->first;
+  } else if (const auto above = findItem(props.level - 1); above != story.paras.end()) {
+    const double hang = above->props.start - above->props.first;
+    if (hang < 1) return;
+    props.first = above->props.start;
+    props.start = props.first + hang;
   }
-  const DKListStyle* style =
-      props.list == DKTLList::Bullets ? dkDocGetListStyle(story.pages.front().page->doc, props.level) : nullptr;
-  if (!style) return;
-  props.start = style->start;
-  props.first = style->first;
 }
 
 void changeLevel(const DKTLStory& story, int by, DKTLParaProps& props) {
   const DKTLParaProps before = props;
   // At the edge an item can't go farther out, unless there are others that it counts with.
-  const auto isThere = [&](const DKTLPara& para) {
-    return para.props.list == before.list && para.props.level == before.level + by;
-  };
-  const bool ends = by < 0 && before.first < 1 && std::ranges::none_of(story.paras, isThere);
+  const bool ends = by < 0 && before.first < 1 && !hasItem(story, before.list, before.level + by);
   const int level = ends ? 0 : props.level + by;
   takeLevel(story, level > 0 ? props.list : DKTLList::None, level, props);
   // Among found items a level without any other one lies beside the next.
@@ -93,13 +106,16 @@ int change(DKTLSelection& range, const Change& edit) {
     edit(props, i);
     props.first = std::max(props.first, 0.0);
     if (props == before) continue;
+    // Of a level that nobody has made yet the signs are those of the level that it came from.
+    const bool keepsSign = props.list == DKTLList::Bullets && before.list == DKTLList::Bullets &&
+                           !hasItem(story, props.list, props.level) && !styleOf(story, props);
     dkTLParaSetProps(story, i, props);
     changed = true;
     if (props.list == before.list && props.level == before.level) continue;
     labels = true;
     if (before.list == DKTLList::None)
       dkTLTakeLabel(story, i);
-    else  // it counts anew
+    else if (!keepsSign)  // it counts anew
       dkTLReplaceChars(range, dkTLParaStart(story, i), dkTLLabelEnd(story, i), {});
   }
   if (!changed) return 0;
@@ -118,7 +134,7 @@ bool isSound(const DKTLParaFormat& format) {
   };
   const auto sound = [&](const DKTLTab& tab) { return within(tab.at, 0); };
   return within(format.start, 0) && within(format.first, -kMost) && within(format.end, 0) &&
-         within(format.leading, 0.1) && within(format.spaceAfter, 0) &&
+         within(format.leading, 0.1) && within(format.lines, 0.01) && within(format.spaceAfter, 0) &&
          (!format.level || (*format.level >= 0 && *format.level <= kMostLevels)) &&
          (!format.tabs || std::all_of(format.tabs->begin(), format.tabs->end(), sound));
 }
@@ -148,8 +164,12 @@ constexpr auto kSameInBoth = std::tuple(std::pair(&DKTLParaFormat::align, &DKTLP
                                         std::pair(&DKTLParaFormat::spaceAfter, &DKTLParaProps::spaceAfter),
                                         std::pair(&DKTLParaFormat::hyphenate, &DKTLParaProps::hyphenate));
 // Those of a format alone.
-constexpr auto kOthers =
-    std::tuple(&DKTLParaFormat::first, &DKTLParaFormat::list, &DKTLParaFormat::level, &DKTLParaFormat::fixedWidth);
+constexpr auto kOthers = std::tuple(&DKTLParaFormat::first, &DKTLParaFormat::lines, &DKTLParaFormat::list,
+                                    &DKTLParaFormat::level, &DKTLParaFormat::fixedWidth);
+
+double lineHeightOf(const DKTLStory& story, std::uint32_t para) {
+  return std::max(kUsualLeading * dkTLParaGetSize(story, para), 1.0);
+}
 
 template <class T>
 void keepCommon(std::optional<T>& value, const std::optional<T>& other) {
@@ -192,11 +212,15 @@ void dkTLParaFormatKeepCommon(DKTLParaFormat& format, const DKTLParaFormat& othe
 }
 
 DKTLParaFormat dkTLSelectGetParaFormat(const DKTLSelection& range) {
-  const std::vector<DKTLPara>& paras = range.story->paras;
   const ParaRange touched = parasOf(range);
-  DKTLParaFormat format = dkTLParaPropsGetFormat(paras[touched.first].props);
-  for (std::uint32_t i = touched.first + 1; i < touched.end; ++i)
-    dkTLParaFormatKeepCommon(format, dkTLParaPropsGetFormat(paras[i].props));
+  const auto formatOf = [&story = *range.story](std::uint32_t para) {
+    const DKTLParaProps& props = story.paras[para].props;
+    DKTLParaFormat format = dkTLParaPropsGetFormat(props);
+    format.lines = props.leading / lineHeightOf(story, para);
+    return format;
+  };
+  DKTLParaFormat format = formatOf(touched.first);
+  for (std::uint32_t i = touched.first + 1; i < touched.end; ++i) dkTLParaFormatKeepCommon(format, formatOf(i));
   format.align = mirrored(*range.story, format.align);
   return format;
 }
@@ -205,11 +229,12 @@ int dkTLSelectSetParaFormat(DKTLSelection& range, const DKTLParaFormat& format) 
   if (!isSound(format)) return vnkErrorSet(VNK_INVALID_ARGUMENT, "A paragraph can't have such a format");
   DKTLParaFormat wanted = format;
   wanted.align = mirrored(*range.story, format.align);
-  return change(range, [&](DKTLParaProps& props, std::uint32_t) {
+  return change(range, [&](DKTLParaProps& props, std::uint32_t para) {
     const DKTLList list = format.list.value_or(props.list);
     if (list != props.list || (format.level && *format.level != props.level))
       takeLevel(*range.story, list, format.level.value_or(std::max<int>(props.level, 1)), props);
     dkTLParaPropsTakeFormat(props, wanted);
+    if (format.lines && !format.leading) props.leading = *format.lines * lineHeightOf(*range.story, para);
   });
 }
 
@@ -234,6 +259,15 @@ int dkTLSelectIndent(DKTLSelection& range, double by) {
     props.start += step;
     props.first += step;
     for (std::size_t i = 0; props.tabs && i < props.tabs->size(); ++i) (*props.tabs)[i].at += step;
+  });
+}
+
+int dkTLSelectStepLeading(DKTLSelection& range, bool more) {
+  constexpr double kLeast = 1;  // points
+  return change(range, [&](DKTLParaProps& props, std::uint32_t para) {
+    const double now = props.leading > 0 ? props.leading : lineHeightOf(*range.story, para);
+    const bool multiple = props.leadingMode == DKTLLeading::Multiple;
+    props.leading = std::max(multiple ? now * (more ? 1.1 : 0.9) : now + (more ? 1 : -1), kLeast);
   });
 }
 

@@ -10,6 +10,7 @@ struct DKTLParaFormat {
   std::optional<double> start{}, end{};  ///< indents from the frame's edges
   std::optional<double> first{};         ///< of the first line, counted from `start`; negative where it hangs out
   std::optional<double> leading{}, spaceAfter{};
+  std::optional<double> lines{};  ///< the same as `leading`, but times 1.2 sizes of each paragraph's letters
   std::optional<DKTLLeading> leadingMode{};
   std::optional<std::vector<DKTLTab>> tabs{};  ///< those that all paragraphs have; setting replaces all others
   std::optional<DKTLList> list{};
@@ -37,6 +38,10 @@ int dkTLSelectSetLinesFixed(DKTLSelection& range, bool on);
 /// Moves the paragraphs by an indent, each from where it stands, but not out of the frame; list items change their
 /// level.
 int dkTLSelectIndent(DKTLSelection& range, double by);
+
+/// Moves the lines of each paragraph a little apart, or closer: by a tenth where they go with the size of its letters,
+/// else by a point.
+int dkTLSelectStepLeading(DKTLSelection& range, bool more);
 
 /// Puts a stop in the place of another one in each paragraph, and leaves the others alone. Without `old` it is added,
 /// without `now` the old one goes.

@@ -6,6 +6,7 @@
 #include <cmath>
 #include <utility>
 
+#include "dkd/edit/dkselformat.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/font/dkfontnames.h"
 #include "dkd/font/dkinstalledfonts.h"
@@ -52,25 +53,40 @@ std::string familyOf(const DKFont* font) {
   return installed.empty() ? dkFontGetFamilyAndStyle(written).family : installed.front()->family;
 }
 
-// The opening tag for letters of a style. Names of fonts come from the file: what could end the value is left out.
-std::string spanFor(const DKTLStyle& style) {
+// The tags around letters that look like one.
+struct Tags {
+  std::string open, close;
+};
+
+// Names of fonts come from the file: what could end the value is left out. Small raised letters have the size of those
+// around them, for other programs make them smaller.
+Tags tagsFor(DKTLStory& story, std::uint32_t at) {
+  const DKTLStyle& style = story.styles[story.chars[at].style];
+  const DKTLFormat format = dkTLSelectGetFormat({&story, at, at + 1});
   std::string family;
   for (const char c : familyOf(style.font)) {
     const auto byte = static_cast<unsigned char>(c);
     if (byte >= 128 || std::isalnum(byte) || c == ' ' || c == '-' || c == '_') family += c;
   }
   const DKFontStyle looks = dkFontGetStyleCode(style.font);
-  const double size = dkTLStyleGetSize(style);
+  const double size = format.size.value_or(dkTLStyleGetSize(style));
   const bool strokeOnly = style.mode % 4 == 1;
   const DKRGB colour = style.gstate ? (strokeOnly ? style.gstate->stroke : style.gstate->fill).rgb() : DKRGB();
   char hex[8];
   const auto byte = [](float value) { return static_cast<int>(std::lround(std::clamp(value, 0.0F, 1.0F) * 255)); };
   std::snprintf(hex, sizeof hex, "#%.2X%.2X%.2X", byte(colour.r), byte(colour.g), byte(colour.b));
 
-  std::string span = "<span style = \"font-family: " + family;
-  if (dkFontStyleIsBold(looks)) span += ";font-weight: bold";
-  if (dkFontStyleIsItalic(looks)) span += ";font-style: italic";
-  return span + ";font-size: " + vnkFtoa(std::clamp(size, 1.0, 9999.0), 1) + "pt;color: " + hex + ";\">";
+  Tags tags{"<span style = \"font-family: " + family, "</span>"};
+  if (dkFontStyleIsBold(looks)) tags.open += ";font-weight: bold";
+  if (dkFontStyleIsItalic(looks)) tags.open += ";font-style: italic";
+  tags.open += ";font-size: " + vnkFtoa(std::clamp(size, 1.0, 9999.0), 1) + "pt;color: " + hex + ";\">";
+  const auto add = [&tags](const std::string& name) {
+    tags.open += '<' + name + '>';
+    tags.close = "</" + name + '>' + tags.close;
+  };
+  if (const int script = format.script.value_or(0)) add(script > 0 ? "sup" : "sub");
+  if (format.underline && format.underline->on) add("U");
+  return tags;
 }
 
 bool isDigit(const DKTLStory& story, std::uint32_t at) {
@@ -243,20 +259,20 @@ istr dkTLSelectionGetText(const DKTLSelection& selection) {
 istr dkTLSelectionGetRichText(const DKTLSelection& selection) {
   istr out;
   if (!selection.story) return out;
-  const DKTLStory& story = *selection.story;
+  DKTLStory& story = *selection.story;
+  dkTLFindRules(story);
   bool inPara = false;
-  std::string open;  // the tag that holds
-  const auto closeSpan = [&] {
-    if (!open.empty()) out += u"</span>";
-    open.clear();
+  Tags open, tags;  // those that hold, and those of the last letter
+  const auto close = [&] {
+    out += utf8toistr(open.close);
+    open = {};
   };
   std::uint32_t known = 0xFFFFFFFF;
-  std::string span;
   for (std::uint32_t at = selection.begin(); at < selection.end(); ++at) {
     const DKTLChar& c = story.chars[at];
     if (!std::exchange(inPara, true)) out += u"<p>";
     if (c.flags & DKTL_PARA_END) {
-      closeSpan();
+      close();
       out += u"</p>\n";
       inPara = false;
     } else if (c.flags & DKTL_LINE_BREAK) {
@@ -264,17 +280,17 @@ istr dkTLSelectionGetRichText(const DKTLSelection& selection) {
     } else {
       if (c.style != known && c.style < story.styles.size() && story.styles[c.style].font) {
         known = c.style;
-        span = spanFor(story.styles[known]);
+        tags = tagsFor(story, at);
       }
-      if (span != open) {
-        closeSpan();
-        out += utf8toistr(span);
-        open = span;
+      if (tags.open != open.open) {
+        close();
+        out += utf8toistr(tags.open);
+        open = tags;
       }
       appendEscaped(out, dkTLCharGetStr(story, at));
     }
   }
-  closeSpan();
+  close();
   if (inPara) out += u"</p>";
   return out;
 }

@@ -38,5 +38,6 @@ struct DKTLPageQuad {
 std::vector<DKTLPageQuad> dkTLSelectionGetBBoxes(const DKTLSelection& selection);
 
 istr dkTLSelectionGetText(const DKTLSelection& selection);
-/// The same as a piece of HTML, with fonts, sizes and colours. Escaped: it holds no markup but ours.
+/// The same as a piece of HTML, with fonts, sizes and colours, lines under letters and raised ones. Escaped: it holds
+/// no markup but ours.
 istr dkTLSelectionGetRichText(const DKTLSelection& selection);

@@ -146,7 +146,8 @@ class Edit {
     dkTLKernTyped(story_, at, at + count);
   }
 
-  void Remove(std::uint32_t first, std::uint32_t end) {
+  /// `only`: nothing comes in its place.
+  void Remove(std::uint32_t first, std::uint32_t end, bool only = false) {
     const std::uint32_t count = end - first;
     dkTLFollowRemove(story_, first, end);
     const std::uint32_t para = dkTLParaOf(story_, first), last = dkTLParaOf(story_, end);
@@ -155,6 +156,9 @@ class Edit {
     const bool items = first == dkTLLabelEnd(story_, para) && end == dkTLLabelEnd(story_, last);
     const bool whole =
         last > para && (items || (first == dkTLParaStart(story_, para) && end == dkTLParaStart(story_, last)));
+    // Without its beginning the last paragraph stays what it is, too, unless it goes on behind another one's text.
+    const bool leavesRest =
+        only && !whole && last > para && first <= dkTLLabelEnd(story_, para) && end + 1 < story_.paras[last].end;
     const std::uint32_t like = whole ? findPairWithoutHeading(para, last) : 0;
     if (like > 0) {
       DKTLParaProps props = story_.paras[last].props;
@@ -172,6 +176,7 @@ class Edit {
     const double white = last > para ? story_.paras[last - 1].props.spaceAfter : 0,
                  usual = like > 0 ? story_.paras[like - 1].props.spaceAfter : 0;
     story_.paras[para].props.spaceAfter = story_.paras[last].props.spaceAfter;
+    if (leavesRest) becomeLike(story_.paras[last].props, para, head, next);
     // Where whole paragraphs go, the next one stays what it is.
     if (whole) {
       const double reach = reachAbove(next, last, white);
@@ -231,6 +236,16 @@ class Edit {
     if (props.tabs) return;
     std::vector<DKTLTab> columns = dkTLFindColumns(story_, line);
     if (!columns.empty()) props.tabs = std::move(columns);
+  }
+
+  // Its lines are left for the rest of another one, which begins where it did before.
+  void becomeLike(const DKTLParaProps& props, std::uint32_t para, std::size_t head, std::size_t behind) {
+    if (!dkTLHaveSameEdges(story_.paras[para].props, props))
+      for (std::size_t i = head; i < behind; ++i) {
+        DKTLLine& line = story_.lines[i];
+        line.x = story_.galleys[line.galley].box.left + line.push.left + (i == head ? props.first : props.start);
+      }
+    story_.paras[para].props = props;
   }
 
   // The lines of a paragraph come to where others stood that are gone, as far as they are in the same frame.
@@ -553,7 +568,7 @@ int replaceFreely(DKTLSelection& at, const std::vector<DKTLChar>& made) {
   const istr joined = made.empty() ? dkTLLabelGetStr(*at.story, dkTLParaOf(*at.story, end)) : istr();
   if (!at.empty()) {
     if (made.empty()) widenToLabels(*at.story, first, end);
-    edit.Remove(first, end);
+    edit.Remove(first, end, made.empty());
   }
   if (!made.empty()) edit.Insert(first, at.atLineEnd && at.empty(), made);
   const std::uint32_t changed = first;

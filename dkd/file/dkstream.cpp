@@ -13,7 +13,6 @@
 
 namespace {
 
-constexpr std::size_t kLargestOutput = std::size_t{1} << 30;
 // No sound data grow more than this in one filter; a chain of filters may not multiply it.
 constexpr std::size_t kGrowth = 1100, kSmallOutput = std::size_t{64} << 20;
 
@@ -91,10 +90,11 @@ static std::size_t sizeOfSamples(const DKDict* dict, const DKDict* parameters) {
 
 int dkStreamDecode(const DKStream* stream, DKStreamData& data, VNKProgress* progress) {
   if (const int error = dkStreamGetRaw(stream, data.bytes, progress)) return error;
-  const std::size_t limit = std::min(kLargestOutput, kSmallOutput + data.bytes.size() * kGrowth);
+  const std::size_t limit = std::min(data.most, kSmallOutput + data.bytes.size() * kGrowth);
   std::string out;
   for (const DKFilterStep& step : dkStreamFilters(stream->dict)) {
-    if (step.name == DKN.Crypt) continue;  // undone with the encryption
+    // The first is undone with the encryption. The second is none, but some write it.
+    if (step.name == DKN.Crypt || step.name == DKN.Identity) continue;
     if (data.imageFilter)
       return vnkErrorSet(VNK_UNEXPECTED_FORMAT, "Filter '%s' after an image filter", step.name->text);
     if (isImageFilter(step.name)) {

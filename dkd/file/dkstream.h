@@ -29,6 +29,8 @@ int dkStreamGetRaw(const DKStream* stream, std::string& bytes, VNKProgress* prog
 /// What a decoded stream holds. Image codecs are left to the reader of images, who needs their colours.
 struct DKStreamData {
   std::string bytes;
+  /// Set by the caller: no filter gives more, and data that would are damaged.
+  std::size_t most = std::size_t{1} << 30;
   DKName imageFilter = nullptr;  ///< DCTDecode, JPXDecode, JBIG2Decode or CCITTFaxDecode still to be undone
   const DKDict* imageParameters = nullptr;
   bool damaged = false;  ///< the end is missing; what there was has been kept

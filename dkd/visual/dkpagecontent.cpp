@@ -18,12 +18,12 @@
 
 // All content streams of a page are one program; an operator may even begin in one and end in the next.
 bool dkPageGetProgram(const DKPage* page, std::string& program) {
-  constexpr std::size_t kLongest = 1 << 28;  // a small file can unfold into more than memory holds
   const DKObj contents = dkDictGet(page->dict, DKN.Contents);
   bool whole = true;
   const auto add = [&](const DKObj& value) {
     if (value.isNull()) return;
     DKStreamData data;
+    data.most = DKInterpreter::kLongest;
     if (!value.asStream() || dkStreamDecode(value.stream, data) != 0) {
       whole = false;
       return;
@@ -33,8 +33,8 @@ bool dkPageGetProgram(const DKPage* page, std::string& program) {
       program = std::move(data.bytes);
     else
       program += data.bytes;
-    if (program.size() > kLongest) {
-      program.resize(kLongest);
+    if (program.size() > DKInterpreter::kLongest) {
+      program.resize(DKInterpreter::kLongest);
       program.shrink_to_fit();
       whole = false;
     }

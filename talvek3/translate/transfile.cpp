@@ -12,6 +12,7 @@
 #include <map>
 #include <set>
 
+#include "dkd/document/dkobjectids.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/font/dkfontlist.h"
 #include "dkd/font/dkfontnames.h"
@@ -111,7 +112,9 @@ class Writer {
                   {"SUB SCRIPT MARKUP", run.seen.rise < -1},
                   {"TEXT RISE MARKUP", std::fabs(run.seen.rise) > 0.1},
                   {"TEXT SCALE MARKUP", std::fabs(run.seen.scale - 1) > 0.01},
-                  {"COLOUR", true}};
+                  {"COLOUR", true},
+                  {"HREF MARKUP", run.seen.link != 0},
+                  {"IS RAW CHAR MARKUP", run.seen.isRaw}};
     std::vector<const VNKMarkup*> open;
     for (const auto& each : around)
       if (each.applies && !style_.GetMarkup(each.markup).start.empty()) open.push_back(&style_.GetMarkup(each.markup));
@@ -238,7 +241,7 @@ class Writer {
   // ---- Places
 
   int page() const { return galley_ ? galley_->page : para_ ? para_->page : story_->page; }
-  TransSheet sheet() const { return file_.getSheet ? file_.getSheet(page()) : TransSheet(); }
+  Rect sheet() const { return file_.getSheet ? file_.getSheet(page()) : Rect(); }
   Rect box() const {
     return galley_ ? galley_->box : para_ ? para_->line : story_->paras.empty() ? Rect() : story_->paras[0].line;
   }
@@ -256,12 +259,12 @@ class Writer {
     addLength("WIDTH", [this] { return box().width(); });
     addLength("HEIGHT", [this] { return box().height(); });
     addLength("POSX", [this] { return box().left; });
-    addLength("POSY", [this] { return sheet().box.top - box().top; });
+    addLength("POSY", [this] { return sheet().top - box().top; });
     addLength("POSYR", [this] { return box().bottom; });
-    addLength("PAGEPOSX", [this] { return sheet().box.left; });
-    addLength("PAGEPOSY", [this] { return sheet().box.bottom; });
-    addLength("PAGEWIDTH", [this] { return sheet().box.width(); });
-    addLength("PAGEHEIGHT", [this] { return sheet().box.height(); });
+    addLength("PAGEPOSX", [this] { return sheet().left; });
+    addLength("PAGEPOSY", [this] { return sheet().bottom; });
+    addLength("PAGEWIDTH", [this] { return sheet().width(); });
+    addLength("PAGEHEIGHT", [this] { return sheet().height(); });
   }
 
   // ---- Colours
@@ -285,7 +288,7 @@ class Writer {
     add("FNAME", [this] { return xmlText(file_.name); });
     add("PAGECOUNT", [this] { return std::to_string(file_.pageCount); });
     add("PAGE", [this] { return std::to_string(page() + 1); });
-    add("PAGEUID", [this] { return sheet().uid; });
+    add("PAGEUID", [this] { return file_.getUid ? file_.getUid(page()) : std::string(); });
     add("GALLEY_IDS", [this] {
       std::string ids;
       for (const TransGalley& each : story_->galleys) ids += (ids.empty() ? "" : ",") + std::to_string(each.id);
@@ -297,10 +300,7 @@ class Writer {
     add("GALLEY_ORDER", [this] { return std::to_string(story_->mark); });
     add("FID", [this] { return std::to_string(para_ ? para_->id : 0); });
     add("LISTLEVEL", [this] { return std::to_string(para_ ? para_->level : 0); });
-    add("Align", [this] {
-      constexpr const char* kNames[] = {"left", "center", "right", "justify"};
-      return std::string(kNames[para_ && para_->align ? static_cast<int>(*para_->align) : 0]);
-    });
+    add("Align", [this] { return std::string(transAlignGetName(para_ ? para_->stands : TransAlign())); });
     add("HASH", [this] { return hashOf(segment_ ? segment_->text : para_ ? para_->GetText() : istr()); });
     add("HAS_ALPHA", [this] { return std::string(segment_ && segment_->hasLetters ? "1" : "0"); });
     static constexpr struct {
@@ -585,9 +585,11 @@ int dkTranslateWriteFile(DKDoc* doc, const std::string& documentName, std::strin
   TransFile file{documentName, dkDocGetPageCount(doc)};
   file.getSheet = [doc](int number) {
     const DKPage* page = dkDocGetPage(doc, number);
-    return page ? TransSheet{dkRectTransform(page->mediaBox, dkPageGetMatrix(page)),
-                             std::to_string(dkRefNumber(page->ref))}
-                : TransSheet();
+    return page ? dkRectTransform(page->mediaBox, dkPageGetMatrix(page)) : Rect();
+  };
+  file.getUid = [doc](int number) {
+    const DKPage* page = dkDocGetPage(doc, number);
+    return page ? dkPageGetOID(page) : std::string();
   };
   file.getColours = [doc, &progress] {
     std::vector<DKRGB> colours;

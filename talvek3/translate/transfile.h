@@ -6,16 +6,13 @@
 /// Whose names stand in resources/translation.
 constexpr char kTransXML[] = "transXML", kTransText[] = "transText";
 
-struct TransSheet {
-  Rect box;         ///< of the medium, as the page is shown
-  std::string uid;  ///< by which the document knows it
-};
 struct TransFile {
   std::string name;  ///< of the document, without folder
   int pageCount = 0;
   std::vector<std::string> fonts = {};  ///< families, for the text form
   // Few styles ask for these.
-  std::function<TransSheet(int page)> getSheet = {};
+  std::function<Rect(int page)> getSheet = {};          ///< the medium, as the page is shown
+  std::function<std::string(int page)> getUid = {};     ///< the document keeps one for the page from then on
   std::function<std::vector<DKRGB>()> getColours = {};  ///< all that the document uses
 };
 /// Writes what dkTranslateExport has read. Returns 0 or an error code.

@@ -4,6 +4,7 @@
 
 #include "corvan2/flow/beginedit.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/edit/dkparaformat.h"
 #include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dktlplace.h"
 #include "global/vnkerror.h"
@@ -52,6 +53,9 @@ int dkTranslateExport(DKDoc* doc, const TransWhat& what, VNKProgress& progress, 
       made.id = id;
       made.page = i;
       made.line = lineOnPage(story, para);
+      const std::uint32_t start = dkTLParaStart(story, para);
+      const DKTLParaFormat format = dkTLSelectGetParaFormat({&story, start, start});
+      made.stands = {format.align.value_or(DKTLAlign::Left), format.lastLine.value_or(DKTLLastLine::Left)};
       made.level = props.list == DKTLList::None ? 0 : std::max<int>(props.level, 1);
       for (const TransStretch& stretch : read.stretches)
         made.runs.push_back({.text = stretch.text,

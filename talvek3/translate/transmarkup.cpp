@@ -41,12 +41,24 @@ struct NamedSize {
 constexpr NamedSize kSizes[] = {{"xx-small", 0.57}, {"x-small", 0.71}, {"small", 0.86},   {"medium", 1.0},
                                 {"large", 1.29},    {"x-large", 1.71}, {"xx-large", 2.57}};
 
-// The longest name that a value begins with counts.
-std::optional<DKTLAlign> readAlign(std::string_view value) {
+// Longer names come before those that they begin with.
+struct NamedAlign {
+  std::string_view name;
+  TransAlign align;
+};
+constexpr NamedAlign kAligns[] = {{"left", {}},
+                                  {"center", {DKTLAlign::Centre}},
+                                  {"right", {DKTLAlign::Right}},
+                                  {"justifyAll", {DKTLAlign::Justify, DKTLLastLine::Fill}},
+                                  {"justifyRight", {DKTLAlign::Justify, DKTLLastLine::Right}},
+                                  {"justify", {DKTLAlign::Justify}}};
+
+// A value may go on behind the name.
+TransAlign readAlign(std::string_view value) {
   const std::string name = lower(trimmed(value));
-  if (name.starts_with("center")) return DKTLAlign::Centre;
-  if (name.starts_with("right")) return DKTLAlign::Right;
-  return name.starts_with("justify") ? DKTLAlign::Justify : DKTLAlign::Left;
+  const auto* found =
+      std::ranges::find_if(kAligns, [&name](const NamedAlign& each) { return name.starts_with(lower(each.name)); });
+  return found == std::end(kAligns) ? TransAlign() : found->align;
 }
 
 void readColour(std::string_view value, std::optional<DKRGB>& colour) {
@@ -98,7 +110,7 @@ void readSwatch(std::string_view text, TransWish& wish) {
 }
 
 // What an element within another one says counts more.
-void readStyle(std::string_view style, TransWish& wish, bool& isRaw, std::optional<DKTLAlign>& align) {
+void readStyle(std::string_view style, TransWish& wish, bool& isRaw, std::optional<TransAlign>& align) {
   while (!style.empty()) {
     const std::string_view each = style.substr(0, style.find(';'));
     style = style.substr(std::min(each.size() + 1, style.size()));
@@ -197,6 +209,14 @@ class Reader {
 };
 
 }  // namespace
+
+std::string_view transAlignGetName(const TransAlign& align) {
+  const auto* found = std::ranges::find_if(kAligns, [&align](const NamedAlign& each) {
+    return each.align.align == align.align &&
+           (align.align != DKTLAlign::Justify || each.align.lastLine == align.lastLine);
+  });
+  return found == std::end(kAligns) ? kAligns[0].name : found->name;
+}
 
 void transReadElement(const ezxml& element, TransPara& para) {
   Reader(para).Read(element, 0);

@@ -16,5 +16,8 @@ bool transReadHTML(std::string_view html, std::vector<TransRun>& runs);
 void transAppendParagraph(std::string& page, std::size_t number, std::string_view html);
 void transTakeParagraphs(std::string_view page, std::vector<std::string>& paragraphs);
 
+/// As translation files call it: "left", "justifyAll".
+std::string_view transAlignGetName(const TransAlign& align);
+
 /// The text of an element with all that translators may write into it: strong, em, u, and span with a style.
 void transReadElement(const ezxml& element, TransPara& para);

@@ -697,7 +697,11 @@ class Import {
     }
     putLinks(story, para, planned, now);
     const DKTLParaProps& props = story.paras[para].props;
-    DKTLParaFormat format{.align = planned.now->align};
+    DKTLParaFormat format;
+    if (const std::optional<TransAlign>& wanted = planned.now->align) {
+      format.align = wanted->align;
+      format.lastLine = wanted->lastLine;
+    }
     const int level = planned.now->level;
     if (props.list != DKTLList::None && level > 0 && level != std::max<int>(props.level, 1)) format.level = level;
     if (!format.align && !format.level) return 0;

@@ -53,12 +53,17 @@ struct TransRun {
   bool isApart = false;                        ///< begins with wide white, as text behind the word "Keywords" does
   std::shared_ptr<const TransWish> wish = {};  ///< mostly none
 };
+struct TransAlign {
+  DKTLAlign align = DKTLAlign::Left;
+  DKTLLastLine lastLine = DKTLLastLine::Left;  ///< of a justified paragraph
+};
 struct TransPara {
   std::int32_t id = 0;
   int page = 0, level = 0;  ///< the second: of a list item, from 1
   std::vector<TransRun> runs = {};
-  Rect line = {};                       ///< its first one, on the page as it is shown
-  std::optional<DKTLAlign> align = {};  ///< that the translator asked for
+  Rect line = {};                        ///< its first one, on the page as it is shown
+  TransAlign stands = {};                ///< in the document, as people see it
+  std::optional<TransAlign> align = {};  ///< that the translator asked for
   istr GetText() const;
 };
 struct TransGalley {

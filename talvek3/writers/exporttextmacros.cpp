@@ -6,6 +6,7 @@
 
 #include "corvan2/page/annots.h"
 #include "dkd/document/dkdoc.h"
+#include "dkd/document/dkobjectids.h"
 #include "dkd/document/dkpage.h"
 #include "global/icharencode.h"
 #include "global/vnkerror.h"
@@ -200,7 +201,7 @@ int writePagePlace(ExportScene& scene, const Arguments& arguments, std::string& 
   return macroAppendLength(page ? page->cropBox.*Side : 0, arguments, out);
 }
 int writePageID(ExportScene& scene, const Arguments&, std::string& out) {
-  if (const DKPage* page = pageOf(scene)) out += std::to_string(dkRefNumber(page->ref));
+  if (const DKPage* page = pageOf(scene)) out += dkPageGetOID(page);
   return 0;
 }
 

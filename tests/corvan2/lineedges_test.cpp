@@ -213,8 +213,10 @@ TEST(LineEdges, LinesWithRoomForNotesAreParagraphsToo) {
   const DKTLStory& last = *stories.back();
   ASSERT_GE(last.paras.size(), 2u);
   const auto number = static_cast<std::uint32_t>(last.paras.size()) - 2;
-  EXPECT_EQ(dkTLGetStr(last, dkTLParaStart(last, number), last.paras[number].end - 1),
-            u"and then they go to other places to be on their own see.");
+  EXPECT_EQ(
+      dkTLGetStr(last, dkTLParaStart(last, number), last.paras[number].end - 1),
+      u"men leave stones on high hills up and go home soon when all waters pushed at them now and they go too and "
+      u"then they go to other places to be on their own see.");
 }
 
 TEST(LineEdges, WhatStandsAtTheEdgeOfTheTextBelongsToItsLine) {

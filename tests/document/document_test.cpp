@@ -55,6 +55,7 @@ TEST(Document, DamagedFilesOpenWithWhatTheyHave) {
       {"no end", file.substr(0, file.find("xref\n0 "))},
       {"wrong Length", replaced(file, "/Length 14", "/Length 99")},
       {"Length that names its own stream", replaced(file, "/Length 14", "/Length 4 0 R")},
+      {"filter that is none", replaced(file, "/Length 14", "/Filter/Identity/Length 14")},
       {"shifted objects", replaced(file, "%PDF-1.4\n", "%PDF-1.4\n%more\n")},
       {"no page tree", replaced(file, "/Kids[3 0 R]", "/Kids[9 0 R]")},
       {"circular page tree", replaced(file, "/Kids[3 0 R]", "/Kids[2 0 R 3 0 R]")},

@@ -224,3 +224,19 @@ TEST(ObjectIds, WhatStandsOnALayerStaysOnIt) {
   EXPECT_NE(dkDictGetDict(form(0), DKN.OC), dkDictGetDict(form(1), DKN.OC));
   EXPECT_EQ(form(1), form(2)) << "a second import brings nothing new";
 }
+
+TEST(ObjectIds, PagesKeepTheNamesThatExportsGaveThem) {
+  const TempFolder folder;
+  const std::string path = folder.file("a.pdf");
+  std::string name;
+  {
+    const Doc doc = dkDocCreate(10, 10);
+    name = dkPageGetOID(dkDocGetPage(doc.get(), 0));
+    EXPECT_EQ(name.size(), 19U);
+    EXPECT_FALSE(dkDocIsModified(doc.get()));
+    ASSERT_EQ(dkDocInsertPages(doc.get(), 1, doc.get(), 0, 0), 0) << vnkErrorMessage();
+    EXPECT_NE(dkPageGetOID(dkDocGetPage(doc.get(), 1)), name) << "a copy is another page";
+    ASSERT_EQ(dkDocSave(doc.get(), path), 0) << vnkErrorMessage();
+  }
+  EXPECT_EQ(dkPageGetOID(dkDocGetPage(open(path).get(), 0)), name);
+}

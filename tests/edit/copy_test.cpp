@@ -207,3 +207,17 @@ TEST(TextCopy, NothingOfOthersIsTrusted) {
   EXPECT_EQ(dkTLShow(page.story), 0);
   page.SaveAndReopen(false);
 }
+
+TEST(TextCopy, OtherProgramsGetRaisedAndUnderlinedLetters) {
+  FlowingPage page({"E equals mc2 here\n"});
+  DKTLSelection two{&page.story, page.Behind(u"mc").last, page.Behind(u"mc2").last};
+  ASSERT_EQ(dkTLSelectSetFormat(two, {.script = 1}), 0);
+  DKTLSelection here{&page.story, page.Behind(u"mc2 ").last, page.Behind(u"here").last};
+  ASSERT_EQ(dkTLSelectSetFormat(here, {.underline = DKTLLineStyle{.on = true}}), 0);
+  DKTLSelection all{&page.story};
+  dkTLSelectStory(all);
+  const std::string text = istrtoUTF8(dkTLSelectionGetRichText(all));
+  EXPECT_NE(text.find("<sup>2</sup></span>"), std::string::npos) << text;
+  EXPECT_NE(text.find("<U>here</U></span></p>"), std::string::npos) << text;
+  EXPECT_EQ(text.find("font-size: 6"), std::string::npos) << "other programs make raised letters smaller: " << text;
+}

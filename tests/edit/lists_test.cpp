@@ -331,6 +331,32 @@ TEST(Lists, CopiedItemsBringNoSecondSign) {
   EXPECT_EQ(textOf(page), "1.\tBread\n2.\tMilk\n3.\tSome honeyad\n4.\tMil");
 }
 
+TEST(Lists, ANewLevelLooksLikeTheOneAboveIt) {
+  const EditedPage edited(
+      PdfBuilder::Page("BT /F 10 Tf 26 90 Td 0 0 1 rg (\\226) Tj 14 0 Td 0 g (Bread and butter) Tj -14 -12 Td "
+                       "0 0 1 rg (\\226) Tj 14 0 Td 0 g (Milk) Tj -14 -12 Td 0 0 1 rg (\\226) Tj 14 0 Td 0 g (Honey) "
+                       "Tj ET BT /F 10 Tf 20 20 Td (Words below that tell where the frame begins) Tj ET",
+                       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding>>>>"));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  DKTLStory& story = *stories[0];
+  ASSERT_EQ(story.paras[1].props.list, DKTLList::Bullets);
+  const DKTLParaProps above = story.paras[0].props;
+  const std::uint32_t milk = dkTLLabelEnd(story, 1);
+  DKTLSelection item{&story, milk, milk};
+  ASSERT_EQ(dkTLSelectIndent(item, 18), 0);
+  const DKTLParaProps& props = story.paras[1].props;
+  EXPECT_EQ(props.level, 2);
+  EXPECT_NEAR(props.first, above.start, 0.5);
+  EXPECT_NEAR(props.start, above.start + 14, 0.5);
+  EXPECT_EQ(dkTLLabelGetStr(story, 1), u"\u2013");
+  EXPECT_EQ(story.styles[story.chars[dkTLParaStart(story, 1)].style].gstate->fill.rgb(), (DKRGB{0, 0, 1}));
+  ASSERT_EQ(dkTLSelectIndent(item, -18), 0);
+  EXPECT_EQ(props.level, 1);
+  EXPECT_NEAR(props.start, above.start, 0.5);
+  EXPECT_EQ(dkTLLabelGetStr(story, 1), u"\u2013");
+}
+
 TEST(Lists, NewOnesLookLikeThoseOfTheDocument) {
   const EditedPage edited(
       PdfBuilder::Page("BT /F 10 Tf 20 90 Td 0 0 1 rg (\\225) Tj 14 0 Td 0 g (Bread and butter) Tj -14 -12 Td "

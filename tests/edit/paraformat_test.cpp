@@ -2,6 +2,7 @@
 #include "dkd/edit/dkparaformat.h"
 
 #include "dkd/edit/dkselformat.h"
+#include "dkd/edit/dktledit.h"
 #include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dkgalleyio.h"
 #include "tests/layout/flowingpage.h"
@@ -114,6 +115,48 @@ TEST(ParaFormat, LinesStandApartAsTheirLettersWantIt) {
     EXPECT_EQ(stored.leadingMode, each.mode);
     EXPECT_NEAR(stored.leading, each.mode == DKTLLeading::Multiple ? 9.6 : each.leading, 0.001);
   }
+}
+
+TEST(ParaFormat, EachParagraphSpacesItsLinesByItsOwnLetters) {
+  const std::vector<std::string> text = {"A title in two", "lines.\n", "The quick brown fox jumps over the",
+                                         "lazy dog.\n"};
+  FlowingPage page(text, {.leading = 12});
+  DKTLStory& story = page.story;
+  DKTLSelection title{&story, 0, story.paras[0].end}, all{&story, 0, dkTLStoryEnd(story)};
+  ASSERT_EQ(dkTLSelectSetFormat(title, {.size = 15}), 0);
+  ASSERT_EQ(dkTLSelectSetParaFormat(all, {.lines = 1.5, .leadingMode = DKTLLeading::Multiple}), 0);
+  EXPECT_NEAR(story.paras[0].props.leading, 27, 0.01);
+  EXPECT_NEAR(story.paras[1].props.leading, 18, 0.01);
+  EXPECT_NEAR(dkTLSelectGetParaFormat(all).lines.value_or(0), 1.5, 0.01);
+  EXPECT_FALSE(dkTLSelectGetParaFormat(all).leading);
+  DKTLSelection body{&story, story.paras[0].end, dkTLStoryEnd(story)};
+  ASSERT_EQ(dkTLSelectSetParaFormat(body, {.leading = 20, .leadingMode = DKTLLeading::Exactly}), 0);
+  ASSERT_EQ(dkTLSelectStepLeading(all, true), 0);
+  EXPECT_NEAR(story.paras[0].props.leading, 29.7, 0.01) << "a tenth";
+  EXPECT_NEAR(story.paras[1].props.leading, 21, 0.01) << "a point";
+  ASSERT_EQ(dkTLSelectStepLeading(all, false), 0);
+  EXPECT_NEAR(story.paras[1].props.leading, 20, 0.01);
+}
+
+TEST(ParaFormat, WhatIsLeftOfAParagraphKeepsItsFormat) {
+  for (const bool fromStart : {true, false}) {
+    FlowingPage page(kText, {.leading = 12});
+    set(page, u"quick", u"quick", {.align = DKTLAlign::Centre, .start = 30, .leading = 20});
+    DKTLSelection range{&page.story, fromStart ? 0 : page.Behind(u"lazy dog").last, page.Behind(u"Another ").last};
+    ASSERT_EQ(dkTLSelectionDelete(range), 0);
+    ASSERT_EQ(dkTLShow(page.story), 0);
+    ASSERT_EQ(page.story.paras.size(), 1u);
+    EXPECT_EQ(page.story.paras[0].props.align, fromStart ? DKTLAlign::Left : DKTLAlign::Centre);
+    EXPECT_NEAR(page.story.paras[0].props.leading, fromStart ? 12 : 20, 0.01);
+    if (fromStart) {
+      EXPECT_NEAR(page.story.lines[0].x, page.story.galleys[0].box.left, 0.1);
+    }
+  }
+  FlowingPage page(kText, {.leading = 12});
+  set(page, u"quick", u"quick", {.align = DKTLAlign::Centre});
+  DKTLSelection range{&page.story, 0, page.Behind(u"Another").last};
+  ASSERT_EQ(dkTLInsertText(range, u"A title for the"), 0);
+  EXPECT_EQ(page.story.paras[0].props.align, DKTLAlign::Centre) << "what takes its place is as it was";
 }
 
 TEST(ParaFormat, ASelectionHasWhatAllOfItsParagraphsHave) {

@@ -7,6 +7,7 @@
 #include "corvan2/doc/pageflip.h"
 #include "corvan2/doc/vnkredact.h"
 #include "corvan2/flow/beginedit.h"
+#include "dkd/document/dkobjectids.h"
 #include "dkd/edit/transnotes.h"
 #include "dkd/font/dkinstalledfonts.h"
 #include "dkd/form/dkannot.h"
@@ -17,6 +18,7 @@
 #include "dkd/layout/dkgalleyio.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dktextsplit.h"
+#include "global/ezxml.h"
 #include "global/vnkerror.h"
 #include "global/vnkprogress.h"
 #include "talvek3/macros/vnkstyle.h"
@@ -315,6 +317,13 @@ TEST(Translate, ColoursAndLinksOfTheDocumentAreNamed) {
   EXPECT_EQ(dkDictReadLink(edited.doc(), dkPageGetAnnot(edited.page(), 0)).target, "https://example.com/a?b=1");
   EXPECT_EQ(dkPageFindLink(edited.page(), {55, 83}).kind, DKLink::URI);
   EXPECT_EQ(dkPageFindLink(edited.page(), {15, 83}).kind, DKLink::None);
+
+  constexpr char kLinks[] =
+      "VELNO PREFS\nOWNER:DOVRA\nVERSION:4\n[HREF MARKUP]\nStart =<[HREF] [PAGEUID]>;\nEnd =</>;\n[-- END --]\n";
+  ASSERT_EQ(dkTranslateWriteFile(edited.doc(), "a", kLinks, {}, path, progress, count), 0) << vnkErrorMessage();
+  const std::string linked = readWholeFile(path);
+  EXPECT_NE(linked.find("We saw <xref:"), std::string::npos) << linked;
+  EXPECT_NE(linked.find(" " + dkPageGetOID(edited.page()) + ">a house</> today."), std::string::npos) << linked;
 }
 
 // Only English and Spanish are known there.
@@ -718,6 +727,31 @@ TEST(Translate, ReadsWhatTranslatorsWrite) {
   EXPECT_EQ(runs[5].wish->colour->r, 1);
   EXPECT_EQ(runs[6].text, u"é");
   EXPECT_FALSE(transReadHTML("<b>a", runs)) << "half a reply";
+}
+
+TEST(Translate, ParagraphsStandAsTranslatorsWantThem) {
+  const struct {
+    const char* value;
+    DKTLAlign align;
+    DKTLLastLine lastLine;
+  } cases[] = {{"center", DKTLAlign::Centre, DKTLLastLine::Left},
+               {"justify", DKTLAlign::Justify, DKTLLastLine::Left},
+               {"JustifyAll", DKTLAlign::Justify, DKTLLastLine::Fill},
+               {"justifyRight", DKTLAlign::Justify, DKTLLastLine::Right},
+               {"middle", DKTLAlign::Left, DKTLLastLine::Left}};
+  for (const auto& each : cases) {
+    TransPara para;
+    const auto root = ezxml_parse_str("<p style='text-align:" + std::string(each.value) + "'>a</p>");
+    transReadElement(*root, para);
+    ASSERT_TRUE(para.align) << each.value;
+    EXPECT_EQ(para.align->align, each.align) << each.value;
+    EXPECT_EQ(para.align->lastLine, each.lastLine) << each.value;
+    const std::string_view name = transAlignGetName(*para.align);
+    para = {};
+    const auto again = ezxml_parse_str("<p style='text-align:" + std::string(name) + "'>a</p>");
+    transReadElement(*again, para);
+    EXPECT_TRUE(para.align && para.align->align == each.align && para.align->lastLine == each.lastLine) << name;
+  }
 }
 
 TEST(Translate, RawSignsStayInTheirFont) {

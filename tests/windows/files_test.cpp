@@ -89,6 +89,16 @@ class FullDisk {
 
 class Files : public EditorWindow {};
 
+// Should a file bring the program down, its name is there.
+TEST_F(Files, TheOneThatIsReadIsNotedFirst) {
+  const std::string path = folder().write("Odd.PDF", "none"), note = GetUserDataFolder() + "/lastFileOpenned.txt";
+  EXPECT_FALSE(vnkFileExists(note));
+  messageOf([&] { EXPECT_FALSE(frame().OpenFile(QString::fromStdString(path))); });
+  std::string noted;
+  ASSERT_EQ(vnkReadFile(note, noted), 0);
+  EXPECT_EQ(noted, path);
+}
+
 TEST_F(Files, ADocumentIsOpenedReadSavedAsClosedAndFoundAgain) {
   start({QString::fromStdString(pagesFile("start.pdf", 5))});
   ASSERT_TRUE(frame().IsDocumentOpen());

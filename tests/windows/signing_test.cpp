@@ -144,6 +144,11 @@ TEST_F(Signing, TheFirstEditAsksAndASecondSignatureLeavesTheFirstValid) {
   sign({150, 20, 100, 50});  // reaches out of the page
   ASSERT_EQ(signatures().size(), 2u);
   EXPECT_EQ(signatures()[0].content, DKSigned::Whole) << signatures()[0].reason;
+  ASSERT_TRUE(run(Cmd::Signatures));
+  const auto* tree = frame().GetPane(Cmd::Signatures)->findChild<QTreeWidget*>();
+  EXPECT_EQ(tree->findItems("Page 1 shows: ", Qt::MatchStartsWith | Qt::MatchRecursive).size(), 1)
+      << "what the second signer wrote";
+  frame().GetPane(Cmd::Signatures)->hide();
   const std::string twice = readWholeFile(path.toStdString());
   EXPECT_TRUE(twice.starts_with(once));
 

@@ -1,11 +1,14 @@
 #include "utils/openfile.h"
 
+#include <QFile>
 #include <QFileInfo>
 #include <algorithm>
 #include <array>
 
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkimagepage.h"
+#include "global/vnkfile.h"
+#include "utils/appservices.h"
 
 static QString templateExtension = QStringLiteral("pdf");
 
@@ -27,6 +30,14 @@ bool IsDocumentFile(const QString& path) {
              std::array{QStringLiteral("pdf"), GetTemplateExtension()},
              [&](const QString& ending) { return path.endsWith(u'.' + ending, Qt::CaseInsensitive); }) ||
          IsImageFile(path);
+}
+
+void NoteOpening(const QString& path) {
+  QFile note(QString::fromStdString(vnkPathJoin(GetUserDataFolder(), "lastFileOpenned.txt")));
+  if (path.isEmpty())
+    note.remove();
+  else if (path.contains(QLatin1String(".pdf"), Qt::CaseInsensitive) && note.open(QIODevice::WriteOnly))
+    note.write(path.toUtf8());
 }
 
 int openPagesFile(const QString& path, istrview password, std::unique_ptr<DKDoc>& doc) {

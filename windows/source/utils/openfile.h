@@ -17,5 +17,9 @@ bool IsImageFile(const QString& path);
 /// The same for a PDF or a picture, which becomes one when it is opened.
 bool IsDocumentFile(const QString& path);
 
+/// Leaves the name of a PDF that is about to be read in the user's data folder, where a crash that it causes can be
+/// looked into. An empty one removes the last.
+void NoteOpening(const QString& path);
+
 /// Returns 0 or an error code: VNK_MISMATCH for a wrong password.
 int openPagesFile(const QString& path, istrview password, std::unique_ptr<DKDoc>& doc);

@@ -12,6 +12,8 @@
 #include "dkd/form/dkannot.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/object/dknames.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dktextreplace.h"
 #include "editor/signing/signingcommands.h"
 #include "global/vnkerror.h"
 #include "platform/icons.h"
@@ -82,6 +84,19 @@ int pageOf(DKDoc* doc, const DKDict* widget) {
     if (has(each)) return each;
   }
   return -1;
+}
+
+// What its signer had printed on the page, and where. Who signed before has not seen it.
+QString wordsOf(DKDoc* doc, const DKSignature& signature) {
+  const DKDict* widget = doc ? widgetOf(doc, signature.field) : nullptr;
+  const int page = widget ? pageOf(doc, widget) : -1;
+  if (page < 0) return {};
+  const std::unique_ptr<DKPageContent> look = dkPageGetAppearance(dkDocGetPage(doc, page), widget);
+  QStringList words;
+  for (const DKVisual* each = look ? look->root : nullptr; each; each = dkVisGetNextInTree(each, look->root))
+    if (each->kind == DKVisualKind::Text) words << toQt(dkTextGetString(static_cast<const DKText*>(each)));
+  return words.isEmpty() ? QString()
+                         : translated("Page %1 shows:").arg(page + 1) + u' ' + words.join(u' ').simplified();
 }
 
 // Long rows go on below: the pane is narrow, and each word counts.
@@ -201,6 +216,8 @@ void CSignatureView::addSignature(int number, const DKSignature& signature) {
                         : signature.content == DKSigned::Filled
                             ? "Since this signature was applied, only fields were filled in or comments added"
                             : "Document has been modified since this signature was applied"));
+  if (const QString words = number > 0 ? wordsOf(GetActiveDKDoc(), signature) : QString(); !words.isEmpty())
+    add(top, words);
   QTreeWidgetItem* above = signature.chain.empty() ? nullptr : add(top, translated("Signature Details"));
   for (int i = static_cast<int>(signature.chain.size()) - 1; i >= 0; --i) {
     const DKCertificate& certificate = signature.chain[static_cast<std::size_t>(i)];

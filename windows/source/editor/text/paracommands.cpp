@@ -24,8 +24,7 @@ constexpr struct {
   int command;
   double lines;
 } kLineSpacings[] = {{Cmd::SpacingSingle, 1}, {Cmd::SpacingOneAndHalf, 1.5}, {Cmd::SpacingDouble, 2}};
-constexpr double kIndentStep = 18, kLeadingStep = 1;  // points
-constexpr double kLeastLeading = 1;
+constexpr double kIndentStep = 18;  // points
 
 DKTLParaFormat alignOf(int command) {
   const auto* found = std::find_if(std::begin(kAligns), std::end(kAligns),
@@ -84,13 +83,8 @@ void ParaCommands::OnIndent(int id) {
 }
 
 void ParaCommands::OnLeading(int id) {
-  const double by = id == Cmd::IncreaseLineSpace ? kLeadingStep : -kLeadingStep;
-  target_.Change("Line Spacing", [by](DKTLSelection& range) {
-    DKTLSelection first = range;
-    first.last = first.first = range.begin();
-    const double now = dkTLSelectGetParaFormat(first).leading.value_or(0);
-    return dkTLSelectSetParaFormat(range, {.leading = std::max(now + by, kLeastLeading)});
-  });
+  const bool more = id == Cmd::IncreaseLineSpace;
+  target_.Change("Line Spacing", [more](DKTLSelection& range) { return dkTLSelectStepLeading(range, more); });
 }
 
 static double linesOf(int command) {
@@ -99,15 +93,14 @@ static double linesOf(int command) {
 
 void ParaCommands::OnUpdateLineSpacing(CCmdUI& ui) {
   const DKTLParaFormat& format = target_.GetFormat();
-  const double lines = format.leading.value_or(0) / std::max(target_.GetLineHeight(), kLeastLeading);
-  ui.SetCheck(format.leadingMode == DKTLLeading::Multiple && std::abs(lines - linesOf(ui.m_nID)) < 0.01);
+  ui.SetCheck(format.leadingMode == DKTLLeading::Multiple &&
+              std::abs(format.lines.value_or(0) - linesOf(ui.m_nID)) < 0.01);
   OnUpdate(ui);
 }
 
 void ParaCommands::OnLineSpacing(int id) {
-  const double points = linesOf(id) * target_.GetLineHeight();
-  target_.Change("Line Spacing", [points](DKTLSelection& range) {
-    return dkTLSelectSetParaFormat(range, {.leading = points, .leadingMode = DKTLLeading::Multiple});
+  target_.Change("Line Spacing", [lines = linesOf(id)](DKTLSelection& range) {
+    return dkTLSelectSetParaFormat(range, {.lines = lines, .leadingMode = DKTLLeading::Multiple});
   });
 }
 

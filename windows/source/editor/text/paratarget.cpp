@@ -1,33 +1,15 @@
 #include "editor/text/paratarget.h"
 
 #include <QTimer>
-#include <algorithm>
-#include <cmath>
 #include <span>
 #include <utility>
 
-#include "dkd/layout/dktlstyle.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/text/texteditor.h"
 #include "global/vnkerror.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
 #include "utils/msgbox.h"
-
-namespace {
-
-constexpr double kUsualLeading = 1.2;          // times the size of the letters
-constexpr double kUsualSize = 12, kLeast = 1;  // points
-
-double lineHeightOf(const DKTLSelection& range) {
-  const DKTLStory& story = *range.story;
-  const std::size_t at = range.begin();
-  const std::size_t style = at < story.chars.size() ? story.chars[at].style : story.styles.size();  // behind all text
-  const double size = style < story.styles.size() ? dkTLStyleGetSize(story.styles[style]) : kUsualSize;
-  return std::max(kUsualLeading * size, kLeast);
-}
-
-}  // namespace
 
 // The text that is meant: what is selected in it or the caret, else that of the selected objects.
 std::vector<DKTLSelection> ParaTarget::getRanges() {
@@ -42,12 +24,10 @@ void ParaTarget::look() {
   QTimer::singleShot(0, &context_, [this] { known_ = false; });
   format_ = {};
   letters_.reset();
-  lineHeight_ = kUsualLeading * kUsualSize;
   const std::vector<DKTLSelection> ranges = getRanges();
   canChange_ = !ranges.empty() && frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY);
   if (ranges.empty()) return;
   format_ = dkTLSelectGetParaFormat(ranges.front());
-  lineHeight_ = lineHeightOf(ranges.front());
   for (const DKTLSelection& range : std::span(ranges).subspan(1))
     dkTLParaFormatKeepCommon(format_, dkTLSelectGetParaFormat(range));
 }
@@ -78,11 +58,6 @@ void ParaTarget::ChangeLetters(const char* name, const DKTLFormat& format) {
   known_ = false;
   const auto change = [&](DKTLSelection& range) { return dkTLSelectSetFormat(range, format); };
   tell(editor_.IsOpen() ? editor_.ChangeLetters(name, change) : objects_.Edit(name, change));
-}
-
-double ParaTarget::GetLineHeight() {
-  look();
-  return lineHeight_;
 }
 
 void ParaTarget::Change(const char* name, const TextObjects::Change& change) {

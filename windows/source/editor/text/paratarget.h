@@ -17,8 +17,6 @@ class ParaTarget {
   bool CanChange();
   /// What all of them have. Known until the next input.
   const DKTLParaFormat& GetFormat();
-  /// How far a single line reaches in the first of them.
-  double GetLineHeight();
   /// What the selected letters have, or those of the word at the caret.
   const DKTLFormat& GetLetters();
   void ChangeLetters(const char* name, const DKTLFormat& format);
@@ -36,7 +34,6 @@ class ParaTarget {
   QObject context_;
   bool known_ = false;  ///< the rest holds until the next input
   bool canChange_ = false;
-  double lineHeight_ = 0;
   DKTLParaFormat format_;
   std::optional<DKTLFormat> letters_;
 };

@@ -18,6 +18,7 @@
 namespace {
 
 constexpr double kSmallest = 1, kMost = 1000;  // points
+constexpr double kFewestLines = 0.1, kMostLines = 100;
 constexpr double kThousandth = 0.001, kTightest = -500;
 
 // A value below all others is shown as nothing: then the text has several.
@@ -96,10 +97,6 @@ void TextSpacingDlg::keyPressEvent(QKeyEvent* event) {
   if (auto* next = qobject_cast<QDoubleSpinBox*>(focusWidget())) next->selectAll();
 }
 
-double TextSpacingDlg::pointsInLeading() {
-  return mode_ == DKTLLeading::Multiple ? target_.GetLineHeight() : 1;
-}
-
 void TextSpacingDlg::refresh() {
   const bool open = target_.CanChange();
   Enable({"letterSpace", "wordSpace", "reset", "spaceAfter", "unit", "leading", "leadingMode"}, open);
@@ -118,7 +115,7 @@ void TextSpacingDlg::refresh() {
   };
   show("spaceAfter", notBelow(format.spaceAfter), pointsInUnit());
   if (format.leadingMode) mode_ = *format.leadingMode;
-  show("leading", notBelow(format.leading), pointsInLeading());
+  show("leading", notBelow(mode_ == DKTLLeading::Multiple ? format.lines : format.leading), 1);
   const auto* mode = std::find(std::begin(kModes), std::end(kModes), mode_);
   const QSignalBlocker quiet(Item<QComboBox>("leadingMode"));
   Item<QComboBox>("leadingMode")->setCurrentIndex(open && format.leadingMode ? static_cast<int>(mode - kModes) : -1);
@@ -161,8 +158,10 @@ void TextSpacingDlg::setLeadingMode() {
 void TextSpacingDlg::setLeading() {
   const double value = Item<QDoubleSpinBox>("leading")->value();
   if (value <= 0) return refresh();
-  const double points = std::clamp(value * pointsInLeading(), kSmallest, kMost);
-  target_.Change("Line Spacing", [this, points](DKTLSelection& range) {
-    return dkTLSelectSetParaFormat(range, {.leading = points, .leadingMode = mode_});
-  });
+  DKTLParaFormat format{.leadingMode = mode_};
+  if (mode_ == DKTLLeading::Multiple)
+    format.lines = std::clamp(value, kFewestLines, kMostLines);
+  else
+    format.leading = std::clamp(value, kSmallest, kMost);
+  target_.Change("Line Spacing", [&format](DKTLSelection& range) { return dkTLSelectSetParaFormat(range, format); });
 }

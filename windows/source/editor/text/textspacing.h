@@ -27,8 +27,6 @@ class TextSpacingDlg : public CDialog {
   void setSpaceAfter();
   void setLeadingMode();
   void setLeading();
-  /// Of the unit in which the distance of lines is shown.
-  double pointsInLeading();
 
   CMainFrame& frame_;
   ParaTarget& target_;

@@ -61,6 +61,7 @@ int openWith(const QString& path, istrview password, QWidget* window, std::uniqu
   const DKSettingsScope settings;
   dkSettings().openProgress = &progress.progress();
   std::shared_ptr<VNKSource> source;
+  NoteOpening(path);
   if (const int error = fetch(path.toStdString(), progress.progress(), source)) return error;
   if (!source || IsImageFile(path)) return openPagesFile(path, password, doc);
   if (const int error = dkDocOpenSource(std::move(source), password, doc)) return error;

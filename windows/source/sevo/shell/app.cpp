@@ -81,6 +81,7 @@ CTalvekSevoApp::~CTalvekSevoApp() = default;
 
 bool CTalvekSevoApp::InitInstance(const CSevoCommandLineInfo& commandLine) {
   vnkLogSetPath(GetUserDataFolder(), static_cast<unsigned>(QCoreApplication::applicationPid()));
+  NoteOpening({});
   if (GetOEMDLL().IsMissing()) {
     showMessage(translated("Cannot run! required component is missing or invalid"));
     return false;

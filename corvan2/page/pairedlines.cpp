@@ -1,0 +1,60 @@
+// Columns of running text share their baselines, too. But only values end below each other and begin anywhere.
+#include "corvan2/page/pairedlines.h"
+
+#include <algorithm>
+#include <cmath>
+#include <span>
+
+#include "corvan2/page/vnkpage.h"
+
+namespace {
+
+constexpr double kSame = 0.5;  // points
+
+// Lines that end at one place, of which no two begin at one. Text that is justified begins at one, but for its first
+// line.
+bool areSetRight(std::span<const VNKLine* const> lines) {
+  constexpr double kOther = 0.5;  // ems
+  for (std::size_t i = 1; i < lines.size(); ++i)
+    if (std::fabs(lines[i]->right - lines[0]->right) > kSame) return false;
+  return lines.size() > 1 && std::ranges::adjacent_find(lines, [](const VNKLine* a, const VNKLine* b) {
+                               return std::fabs(a->left - b->left) < kOther * a->size;
+                             }) == lines.end();
+}
+
+// As names do.
+bool beginAlike(std::span<const VNKLine* const> lines) {
+  return std::ranges::all_of(lines,
+                             [&](const VNKLine* each) { return std::fabs(each->left - lines[0]->left) < kSame; });
+}
+
+}  // namespace
+
+std::vector<bool> vnkFindPairedLines(const VNKPage& page, const VNKGalley& galley) {
+  std::vector<bool> paired(galley.lines.size());
+  if (galley.lines.size() < 2) return paired;
+  const auto findBeside = [&](const VNKLine& line, bool right) {
+    const VNKLine* nearest = nullptr;
+    for (const VNKLine& each : page.lines) {
+      const double gap = right ? each.left - line.right : line.left - each.right;
+      if (each.turn != line.turn || std::fabs(each.base - line.base) > kSame || gap <= 0) continue;
+      if (!nearest || (right ? each.left < nearest->left : each.right > nearest->right)) nearest = &each;
+    }
+    return nearest;
+  };
+  for (const bool right : {true, false}) {
+    std::vector<const VNKLine*> own, others;
+    std::vector<std::size_t> places;
+    for (std::size_t i = 0; i < galley.lines.size(); ++i) {
+      const VNKLine& line = page.lines[galley.lines[i]];
+      const VNKLine* beside = findBeside(line, right);
+      if (!beside) continue;
+      own.push_back(&line);
+      others.push_back(beside);
+      places.push_back(i);
+    }
+    if (areSetRight(right ? others : own) && beginAlike(right ? own : others))
+      for (const std::size_t i : places) paired[i] = true;
+  }
+  return paired;
+}
