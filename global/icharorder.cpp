@@ -85,6 +85,10 @@ istr istrToShow(istrview read, istrview before) {
   return reorder(read, UBIDI_REORDER_DEFAULT, mixed ? istrIsRightToLeft(before) : letters.toLeft > 0).text;
 }
 
+istr istrToShowFromRight(istrview read) {
+  return reorder(read, UBIDI_REORDER_DEFAULT, true).text;
+}
+
 IstrShapes istrToShapes(istrview read) {
   const auto length = static_cast<int32_t>(read.size());
   IstrShapes shapes{istr(read), std::vector<std::uint8_t>(read.size())};

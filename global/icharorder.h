@@ -21,6 +21,8 @@ IstrOrder istrToRead(istrview shown, bool fromRight);
 /// The way back: how they stand from left to right, in a line that was `before` and keeps its direction as long as it
 /// has letters of both.
 istr istrToShow(istrview read, istrview before);
+/// The same for a line that is known to begin at the right: "001 3" stands as "3 001" there.
+istr istrToShowFromRight(istrview read);
 
 /// Whether a character may be a ligature, or a form in which an Arabic letter joins others.
 constexpr bool icharIsForm(ichar c) {

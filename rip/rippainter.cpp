@@ -31,6 +31,13 @@ constexpr std::uint8_t kCrossedOps[] = {DKPath::Move, DKPath::Line, DKPath::Line
 constexpr Point kCrossedPoints[] = {{0, 0}, {0, 1}, {1, 1}, {1, 0}, {0, 0}, {1, 1}, {0, 1}, {1, 0}};
 constexpr DKPath kCrossedBox{kCrossedOps, kCrossedPoints, 8, 8};
 
+// Whether some of its letters reach far beyond their cells, as the brackets of formulas and fonts of charts do.
+bool hasFarLetters(const DKFontFace* face) {
+  constexpr Rect kUsual{1.5, -1.5, -0.8, 3};  // ems
+  const Rect box = face ? face->metrics().box : kUsual;
+  return box.width() == 0 || !rectInside(box, kUsual);
+}
+
 }  // namespace
 
 RipNesting::RipNesting(RipShared& shared, const void* what, std::uint32_t code, const RipBox& area)
@@ -80,9 +87,11 @@ void RipPainter::children(const DKGroup* group, RipSteps* steps) {
 Rect ripReachOf(const DKVisual* v) {
   Rect reach = v->bbox;
   if (v->kind != DKVisualKind::Text) return reach;
-  const bool drawn = static_cast<const DKText*>(v)->font->kind() == DKFont::Kind::Type3;
+  const auto* text = static_cast<const DKText*>(v);
+  const bool drawn = text->font->kind() == DKFont::Kind::Type3;
   const double more = drawn ? 1e6 : std::min(reach.width(), reach.height()) / 2;
   rectGrow(reach, more, more);
+  if (Rect ink; !drawn && hasFarLetters(text->font->face()) && dkTextGetInk(text, ink)) reach = rectUnion(reach, ink);
   return reach;
 }
 

@@ -23,8 +23,8 @@ class VNKProgress;
 
 constexpr std::size_t kMostMaskBytes = std::size_t{256} << 20;  ///< of clips in each other, and of masks kept
 
-/// What an object may paint on, in page space. Letters reach beyond their cells, by a part of their size; glyphs that
-/// are little pages may do so without limit.
+/// What an object may paint on, in page space. Letters reach beyond their cells, mostly by a part of their size; glyphs
+/// that are little pages may do so without limit.
 Rect ripReachOf(const DKVisual* v);
 
 /// Device space counts rows downward, so a Rect there has its smaller y at the top.

@@ -85,7 +85,9 @@ std::vector<Part> partLines(const VNKPageItems& items, const DKTLStory& story,
       }
       if (left > right) continue;
       constexpr double kMiddle = 0.4;  // of what rises above the baseline
-      const InCell in = cellAt(items, dkPointTransform({(left + right) / 2, line->y + kMiddle * line->ascent}, turn));
+      // What is too long for its frame may reach into the next cell, where a clip hides it.
+      const double middle = std::min((left + right) / 2, story.galleys[line->galley].box.right);
+      const InCell in = cellAt(items, dkPointTransform({middle, line->y + kMiddle * line->ascent}, turn));
       auto part = std::ranges::find(parts, in, &Part::in);
       if (part == parts.end()) part = parts.insert(part, {in, {}, {}, line, true, {}, {left, line->y}});
       if (std::exchange(part->line, line) != line) {

@@ -184,7 +184,7 @@ static void takeHome(DKTLStory& story) {
 // Its lines are where they belong.
 static void noteBefore(DKTLStory& story) {
   VNKColumnFlow& flow = *story.flow;
-  flow.before = vnkFlowGetMarks(story);
+  flow.before = flow.again ? flow.first : vnkFlowGetMarks(story);
   flow.closedBefore = flow.closed;
   if (flow.lines.empty())
     for (const DKTLLine& line : story.lines) ++flow.lines[line.galley];
@@ -439,7 +439,7 @@ bool vnkFlowOn(DKTLStory& story, int& error) {
   const VNKErrorGuard guard;
   if (story.flow->sheets.empty() && !story.flow->row && standsAsBefore(story)) return error = showInPlace(story), true;
   if (!story.flow->standing.empty()) takeHomeLate(story);
-  if (isLabel(story)) return giveUp(story), false;
+  if (vnkFlowStays(story) || isLabel(story)) return giveUp(story), false;
   if (!story.flow->row && !story.flow->cells) vnkFlowCarryPictures(story);
   vnkFlowTakeNotesHome(*story.flow);
   VNKFlowRoom room;
@@ -448,7 +448,24 @@ bool vnkFlowOn(DKTLStory& story, int& error) {
     if (story.onlyWithRoom) return error = refuse(story, sheets), true;
     return giveUpForGood(story), false;
   }
+  story.flow->again = false;
   error = show(story, room);
+  return true;
+}
+
+void vnkFlowStay(DKTLStory& story) {
+  story.flow->staysFrom = story.chars.size();
+}
+
+bool vnkFlowGoOn(DKTLStory& story) {
+  VNKColumnFlow& state = *story.flow;
+  if (std::exchange(state.staysFrom, SIZE_MAX) == SIZE_MAX) return false;
+  if (!state.full) return true;  // its row knows where all stood
+  dkTLGalleyNoteAlone(story.galleys.back(), {});
+  state.full = false;
+  if (std::exchange(state.row, {})) return story.row = nullptr, true;
+  state.runs = story.freeFoot = state.again = true;
+  state.sheets.clear();
   return true;
 }
 

@@ -24,6 +24,11 @@ void vnkFlowLeave(DKTLStory& story);
 /// pages anew.
 bool vnkFlowKnowsPage(const DKTLStory& story, const DKPage* page);
 
+/// From the next edit on the text moves nothing, and keeps to the white around it: what it has moved did harm.
+void vnkFlowStay(DKTLStory& story);
+/// That was no better: it moves things again. False when it had never stopped.
+bool vnkFlowGoOn(DKTLStory& story);
+
 /// For a text in a cell whose row has no room on its page any more: rows and what stands below them go on to the next
 /// one, now and with each further edit. False when there is no room either.
 bool vnkFlowRow(DKTLStory& story, const VNKRowEdge& row, int& error);

@@ -143,8 +143,9 @@ void Mover::stretch(VNKFlowItem& item) {
   if (item.IsShapedAs(item.stretched)) return;
   auto* path = item.objects[0]->kind == DKVisualKind::Path ? static_cast<DKPathObject*>(item.objects[0]) : nullptr;
   // Browsers fill shapes with photos and gradients, which end where these did. Round corners stay round.
-  const bool filled = path && path->fill && path->gstate->fill.isPattern() && dkPathIsRectangle(path->path) &&
-                      item.part.IsAll() && item.stretched.part.IsAll();
+  // So do the masks of soft shadows.
+  const bool filled = path && path->fill && (path->gstate->fill.isPattern() || path->gstate->softMask) &&
+                      dkPathIsRectangle(path->path) && item.part.IsAll() && item.stretched.part.IsAll();
   if (path) keepPoints(item);
   if (path && !filled)
     stretch(item, item.part, item.home, path, item.own);

@@ -71,12 +71,6 @@ void liftFoot(VNKFlowSheet& sheet, VNKFlowColumn& column, double edited, double 
       item.down += growth;
 }
 
-// A soft one, which has one shape.
-bool isShadow(const VNKFlowItem& item) {
-  const DKGState* gstate = item.text ? nullptr : item.objects[0]->gstate;
-  return gstate && gstate->softMask;
-}
-
 void push(DKTLStory& story, VNKFlowColumn& column, const VNKGrowth& growth) {
   VNKFlowSheet& sheet = vnkFlowGetSheet(story, story.galleys[growth.galley].page);
   double& grown = column.grown[growth.galley];
@@ -97,7 +91,7 @@ void push(DKTLStory& story, VNKFlowColumn& column, const VNKGrowth& growth) {
   for (VNKFlowItem* item : moving) {
     const double* foot = rooms.MoveOfFoot(*item);
     const double by = foot ? *foot : rooms.MoveOf(*item);
-    if (foot && !isShadow(*item) && item->box.top - item->down > growth.edited) {
+    if (foot && item->box.top - item->down > growth.edited) {
       const double end = item->box.bottom - item->longer + kFlowSame;  // the edited line may be where two strips touch
       if (std::fabs(by) >= kFlowSame) lengthen(*item, std::max(growth.edited + item->down, end), by);
       continue;

@@ -168,6 +168,10 @@ bool bringHome(const DKTLStory& story, const std::vector<DKPage*>& pages) {
 
 }  // namespace
 
+bool vnkFlowStays(const DKTLStory& story) {
+  return story.flow && story.chars.size() >= story.flow->staysFrom;
+}
+
 VNKFlowSheet& vnkFlowGetSheet(DKTLStory& story, DKPage* page) {
   VNKColumnFlow& state = *story.flow;
   if (VNKFlowSheet* known = state.FindSheet(page)) return *known;

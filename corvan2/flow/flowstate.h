@@ -38,6 +38,8 @@ struct VNKColumnFlow {
   DKMatrix turn, upright;               ///< from the space of these to that of pages, and back
   bool cells = false;                   ///< it stands in a table
   bool full = false;                    ///< it did, until there was no room any more
+  std::size_t staysFrom = SIZE_MAX;     ///< with so many characters or more the text moves nothing: that did harm
+  bool again = false;                   ///< now it does so after all, from where things stood at first
   bool prose = false;                   ///< it has paragraphs of several lines
   std::optional<VNKRowEdge> row;        ///< it stands in a cell that lines part
   bool partsRows = false;               ///< of tables that are long, or that it stands in
@@ -76,6 +78,8 @@ struct VNKColumnFlow {
   double WhiteBetweenLines() const { return leading - (kFlowUp + kFlowDown) * size; }
 };
 
+/// Whether a text is so long that it keeps to the white around it, for all that it had moved did harm.
+bool vnkFlowStays(const DKTLStory& story);
 /// What stands on a page, as it was before texts moved it. With it come the pages that these have reached.
 VNKFlowSheet& vnkFlowGetSheet(DKTLStory& story, DKPage* page);
 /// Pages before those of the text, which tell how far things stand apart. Nothing moves there.

@@ -1,6 +1,7 @@
 #include "corvan2/flow/framewhite.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "corvan2/page/rules.h"
 #include "dkd/document/dkpage.h"
@@ -9,6 +10,7 @@
 #include "dkd/layout/dktlshow.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkpathgeom.h"
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dkvisquery.h"
 
@@ -33,6 +35,11 @@ bool hasLetters(const DKText* text) {
 
 }  // namespace
 
+static bool hides(const DKVisual* visual) {
+  const auto* path = visual->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(visual) : nullptr;
+  return path && path->fill && dkPathIsRectangle(path->path) && path->gstate->fillAlpha > 0.9;
+}
+
 VNKNeighbours vnkGalleyFindNeighbours(const DKTLStory& story, const DKTLGalley& galley) {
   VNKNeighbours found;
   DKMatrix upright;
@@ -45,15 +52,26 @@ VNKNeighbours vnkGalleyFindNeighbours(const DKTLStory& story, const DKTLGalley& 
     if (text && !own.contains(text) && hasLetters(text) && vnkGetSeenBox(galley.page, text, seen))
       found.texts.push_back(dkRectTransform(seen, upright));
   }
-  for (const Rect& rule : vnkPageFindRules(galley.page)) found.drawn.push_back(dkRectTransform(rule, upright));
   const Point begin{galley.box.left + kSame, galley.top};
+  std::vector<Rect> marks;  // lines under its own words
+  for (const DKTLMark& mark : story.marks)
+    if (mark.path) marks.push_back(mark.path->bbox);
+  const auto isMark = [&marks](const Rect& drawn) {
+    return std::ranges::any_of(marks, [&drawn](const Rect& mark) { return rectInsideTol(drawn, mark, kSame); });
+  };
   for (const VNKDrawn& each : vnkPageFindDrawn(galley.page)) {
+    if (isMark(each.box)) continue;
     const Rect box = dkRectTransform(each.box, upright);
-    if (rectHasPoint(box, begin))
+    const bool behind = rectHasPoint(box, begin);
+    if (behind && hides(each.visual))  // what lies beneath the ground of the text is no neighbour
+      std::erase_if(found.drawn, [&box](const Rect& other) { return rectOverlap(other, box); });
+    if (behind)
       addEdges(box, found.drawn);
     else
       found.drawn.push_back(box);
   }
+  for (const Rect& rule : vnkPageFindRules(galley.page))
+    if (!isMark(rule)) found.drawn.push_back(dkRectTransform(rule, upright));
   for (int i = 0; i < dkPageGetAnnotCount(galley.page); ++i) {
     const DKDict* annot = dkPageGetAnnot(galley.page, i);
     Rect field;
@@ -107,6 +125,19 @@ Rect vnkGalleyFindWhite(const DKTLStory& story, const DKTLGalley& galley, const 
   for (const Rect& box : neighbours.texts) look(box, kVNKApart, kVNKPad);
   for (const Rect& box : neighbours.drawn) look(box, kVNKPad, kVNKPad / 2);
   return {std::max(ceiling, top), std::min(left, galley.box.left), std::min(ground, foot), right};
+}
+
+double vnkGalleyFindFloor(const DKTLStory& story, const DKTLGalley& galley, const VNKNeighbours& neighbours,
+                          double base) {
+  const auto lines = dkTLGalleyGetLines(story, static_cast<std::uint32_t>(&galley - story.galleys.data()));
+  double floor = -HUGE_VAL;
+  if (lines.empty()) return floor;
+  const DKTLLine& first = lines.front();
+  const double right = std::max(first.x + first.width, galley.box.right);
+  for (const std::vector<Rect>* boxes : {&neighbours.texts, &neighbours.drawn})
+    for (const Rect& box : *boxes)
+      if (box.left < right && box.right > first.x && box.top < base + kSame) floor = std::max(floor, box.top);
+  return floor;
 }
 
 double vnkGalleyGetCapitals(const DKTLStory& story, const DKTLGalley& galley) {

@@ -31,10 +31,12 @@ VNKGoesAlong::VNKGoesAlong(const DKTLStory& story, const VNKFlowSheet& sheet, co
 
 bool VNKGoesAlong::Has(const VNKFlowItem& item) const {
   if (isToWriteOn(item) || isInPictureColumn(item)) return false;
-  auto own = beside_.find(&item);
-  if (own == beside_.end() && !item.text)  // the ground of a text goes with it
-    own = std::ranges::find_if(beside_, [&](const auto& each) { return rectInside(each.first->box, item.box); });
-  const double place = own == beside_.end() ? rectCentre(item.box).y - item.down : own->second;
+  const auto own = beside_.find(&item);
+  double place = own == beside_.end() ? -HUGE_VAL : own->second;
+  if (own == beside_.end() && !item.text)  // the ground of texts goes with the first one
+    for (const auto& [text, height] : beside_)
+      if (rectInside(text->box, item.box)) place = std::max(place, height);
+  if (place == -HUGE_VAL) place = rectCentre(item.box).y - item.down;
   return place <= from_ || isAtEndOfText(item);
 }
 
@@ -172,7 +174,12 @@ void VNKGoesAlong::findBeside(bool named) {
     const double place = rectCentre(first.box).y;
     const bool stays = !state_.prose && !state_.cells && !lines.empty() && place > lines.back().y &&
                        !vnkFlowStandsBesideEntry(lines, first);
-    for (const VNKFlowItem* item : text.items) beside_[item] = stays ? HUGE_VAL : place - first.down;
+    // White that goes on in both parts them into rows.
+    const VNKFlowItem* begin = &first;
+    for (const VNKFlowItem* item : text.items) {
+      if (!text.IsProse(state_.size) && vnkFlowStandsBesideEntry(lines, *item)) begin = item;
+      beside_[item] = stays && begin == &first ? HUGE_VAL : rectCentre(begin->box).y - begin->down;
+    }
     // What is drawn among its lines goes with them.
     for (const VNKFlowItem& item : column_.items)
       if (!item.text && column_.Moves(item) && rectInside(item.box, text.box)) beside_[&item] = beside_[&first];

@@ -5,13 +5,21 @@
 #include <optional>
 
 #include "dkd/edit/dksel.h"
+#include "dkd/layout/dktlstory.h"
+
+/// A name below the note of the one above, with its value behind a tab.
+struct VNKListEntry {
+  DKTLStyle letters;  ///< as names have them
+  double end = 0;     ///< of values
+};
 
 /// Where typing goes on.
 struct VNKListPlace {
   DKTLSelection at;
-  bool newLine = false;          ///< first BeginLine is to be called there
-  double lower = 0;              ///< than the last line there: as far as rows stand below each other
-  std::optional<double> base{};  ///< or at the height of what was typed into the column before
+  bool newLine = false;                 ///< first BeginLine is to be called there
+  double lower = 0;                     ///< than the last line there: as far as rows stand below each other
+  std::optional<double> base{};         ///< or at the height of what was typed into the column before
+  std::optional<VNKListEntry> entry{};  ///< where names have notes below them, it begins there
 
   int BeginLine(DKTLSelection& caret) const;  ///< an edit of its story
 };

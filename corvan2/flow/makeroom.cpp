@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/flowstate.h"
 #include "corvan2/flow/pagekinds.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/flow/titlerules.h"
@@ -274,6 +275,7 @@ class Room {
     const DKTLLine* last = nullptr;
     for (const DKTLLine& line : story.lines)
       if (line.galley + 1 == story.galleys.size() && (!last || line.y < last->y)) last = &line;
+    if (&story == &story_ && vnkFlowStays(story)) return 0;
     const DKTLGalley& galley = story.galleys.back();
     const double growth = last ? galley.filled - last->y : 0;
     const bool rises =

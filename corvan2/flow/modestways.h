@@ -10,8 +10,11 @@
 
 #include <climits>
 #include <functional>
+#include <optional>
+#include <utility>
 
 #include "corvan2/flow/formfit.h"
+#include "corvan2/flow/framewhite.h"
 #include "corvan2/flow/pageguard.h"
 #include "global/quad.h"
 
@@ -28,7 +31,11 @@ class VNKModestWays {
   bool isBetter(const VNKHarm& now, const VNKHarm& before) const;
   int run();
   int tryWay(const Step& way, const Step& back);
+  int stay();
+  int fitIn();
   int endBefore();
+  int endAbove();
+  const VNKNeighbours& others() const;
   Rect findWhite() const;
   int widen();
   int reachLower();
@@ -42,7 +49,9 @@ class VNKModestWays {
   const bool single_;  ///< each of its lines is a paragraph
   VNKFormFit fit_;
   VNKHarm harm_;
-  bool clean_ = false;  ///< a way is to leave no harm, not only less
+  mutable std::optional<VNKNeighbours> others_;
+  mutable std::pair<bool, double> othersMoved_;  ///< how far when they were found
+  bool clean_ = false;                           ///< a way is to leave no harm, not only less
   static constexpr int kNotTried = INT_MAX;
   int left_ = kNotTried;  ///< harm that the last way would have left, which was taken back
 };

@@ -135,14 +135,15 @@ class Row {
   /// From its first line to its last one.
   double GetLines() const { return texts_.empty() ? 0 : findBase(true) - findBase(false); }
   /// Of a row like it whose cells have one line each: as far as it stands below the one above. Between rows that only
-  /// white parts, nothing else tells.
-  double GetHeightOfLine(const Row& above) const {
+  /// white parts, nothing else tells, and the `last` row of a table may end with its text.
+  double GetHeightOfLine(const Row& above, bool last) const {
     constexpr double kOther = 0.3;  // ems; then texts don't stand at the head of their cells
     const double height = GetHeight() - GetLines();
     if (texts_.empty() || above.texts_.empty()) return height;
     const double pitch = above.findBase(false) - findBase(true);
-    return std::fabs(pitch - height) < kOther * static_cast<double>(texts_.front()->lines.front().size) ? pitch
-                                                                                                        : height;
+    const double size = static_cast<double>(texts_.front()->lines.front().size);
+    return std::fabs(pitch - height) < kOther * size || (last && height < pitch && pitch < height + size) ? pitch
+                                                                                                          : height;
   }
 
  private:
@@ -278,7 +279,9 @@ bool vnkEndsTableRow(const DKTLSelection& caret) {
     return emptyLine && ruled->GetCell().column + ruled->GetCell().columnSpan + 1 == std::ssize(ruled->grid->columns);
   const std::optional<Place> item = vnkPageKeepsPlaces(page) ? std::nullopt : findPlace(page, at, false);
   if (!item || (!emptyLine && partsColumns(page, item->grid->columns, at.y))) return false;
-  return endsItem(*item, !emptyLine) || (!emptyLine && vnkFindNewRow(caret));
+  const std::optional<VNKListPlace> row = emptyLine ? std::nullopt : vnkFindNewRow(caret);
+  if (row && row->entry) return false;  // notes stand between the rows
+  return endsItem(*item, !emptyLine) || row;
 }
 
 int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
@@ -292,7 +295,7 @@ int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
   // Below the heading there may be another line than between the others.
   const bool last = number > 1 && number + 2 == std::ssize(grid.rows);
   const double head = row.GetHead();  // the row may go up, when white above it makes room
-  const double more = row.GetHeightOfLine(number > 1 ? Row(page, grid, number - 1) : row);
+  const double more = row.GetHeightOfLine(number > 1 ? Row(page, grid, number - 1) : row, last);
   const std::set<int> unused = findUnused(*place);
   std::vector<istr> below;
   if (const auto next = static_cast<std::size_t>(number) + 1; next + 1 < grid.rows.size())

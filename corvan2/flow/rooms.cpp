@@ -16,9 +16,10 @@
 
 namespace {
 
-constexpr double kShadow = 8;   // points that shadows reach beyond their boxes at most
-constexpr double kTouches = 1;  // points between grounds that lie beside each other
-constexpr double kLeast = 12;   // points that a room is high
+constexpr double kShadow = 8;     // points that shadows reach beyond their boxes at most
+constexpr double kTouches = 1;    // points between grounds that lie beside each other
+constexpr double kLeast = 12;     // points that a room is high
+constexpr double kSoftEdge = 10;  // points of a soft shadow around what has it
 
 Rect placeOf(const VNKFlowItem& item) {
   Rect box = item.box;
@@ -73,6 +74,10 @@ bool isSoftShadow(const Rect& box, const Rect& ground) {
          box.height() < ground.height() + kSoft;
 }
 
+bool isSoft(const DKVisual* visual) {
+  return visual->gstate && visual->gstate->softMask;
+}
+
 // The line below the text that an upright one ends on: they are sides of the same box.
 const VNKFlowItem* findFootOf(const VNKFlowColumn& column, const Rect& side, const DKTLGalley& galley) {
   if (side.width() > kFlowThin) return nullptr;
@@ -95,6 +100,7 @@ bool goesOnFrom(const VNKFlowItem& item, const VNKFlowItem& ground) {
   return !item.text && item.objects.size() == 1 && vnkVisualIsRuled(item.objects[0]) &&
          isNear(item.box.top, ground.box.top) && isNear(item.box.bottom, ground.box.bottom) &&
          (isAtEdge(item.box.left) || isAtEdge(item.box.right) ||
+          (isSoft(item.objects[0]) && isSoft(ground.objects[0])) ||
           std::fabs(item.box.width() - ground.box.width()) < kShadow);
 }
 
@@ -192,7 +198,10 @@ void VNKRooms::findOthers() {
         column_.items, [&ground](const VNKFlowItem& item) { return item.text && rectInside(placeOf(item), ground); });
   };
   for (const VNKDrawn& drawn : vnkPageFindDrawn(galley_.page, kLeast)) {
-    const Rect box = dkRectTransform(drawn.box, state_.upright);
+    Rect box = dkRectTransform(drawn.box, state_.upright);
+    // Of a white card only its shadow is drawn, which reaches into others.
+    if (isSoft(drawn.visual) && std::min(box.width(), box.height()) > 4 * kSoftEdge)
+      rectGrow(box, -kSoftEdge, -kSoftEdge);
     if (box.width() > column_.box.width() || box.height() < kLeast || !isGround(drawn.visual)) continue;
     if (!rectInside(edited, box)) {
       if (holdsText(box)) others_.push_back(box);

@@ -12,6 +12,7 @@
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/closedrow.h"
 #include "corvan2/flow/columnflow.h"
+#include "corvan2/flow/flowstate.h"
 #include "corvan2/flow/pagekinds.h"
 #include "corvan2/flow/rowlook.h"
 #include "corvan2/flow/rowparts.h"
@@ -395,7 +396,8 @@ class RowReader {
         row_.inCell.push_back(each);
       return;
     }
-    if ((each->kind == DKVisualKind::Path || vnkIsThinImage(each)) && rectInsideTol(box, around_, 0)) {
+    if ((each->kind == DKVisualKind::Path || vnkIsThinImage(each)) &&
+        (rectInsideTol(box, around_, 0) || areLinesOfTables(each, box))) {
       if (box.bottom < row_.first + row_.lines)
         row_.across.push_back(each);
       else if (box.height() < kVNKRuleThin && std::fabs(box.top - row_.top) < kNear)
@@ -407,6 +409,16 @@ class RowReader {
       row_.below.push_back(each);
       row_.lowest = std::min(row_.lowest, box.bottom);
     }
+  }
+
+  // Some programs draw the lines of all tables on a page as one path.
+  bool areLinesOfTables(const DKVisual* each, const Rect& box) const {
+    if (each->kind != DKVisualKind::Path || box.top < row_.top || box.bottom > row_.first || box.left < left_ ||
+        box.right > right_)
+      return false;
+    const DKPath& path = static_cast<const DKPathObject*>(each)->path;
+    const auto isThin = [](const Rect& part) { return std::min(part.width(), part.height()) < kVNKRuleThin; };
+    return !pathSegmentStats(path).curved() && std::ranges::all_of(dkPathComputeBBoxes(path), isThin);
   }
 
   void findAnnots() {
@@ -620,7 +632,7 @@ bool isCurrent(const DKTLStory& story) {
 // column, and has to be read anew as soon as the text is shown: so that is noted now.
 void noteNoTables(DKTLStory& story) {
   DKPage* page = story.galleys.front().page;
-  if (!vnkPageRead(page)->grids.empty()) return;
+  if (!vnkFlowStays(story) && !vnkPageRead(page)->grids.empty()) return;
   story.row = std::make_shared<VNKRowGrowth>();
   story.row->life = dkPageGetContent(page)->life;
 }
@@ -653,10 +665,11 @@ bool vnkRowsFlowOn(DKTLStory& story, int& error) {
     return (row.tight ? edge : std::min(row.first, edge)) - row.more;
   };
   double edge = edgeFor(lowestOf(story));
-  const double least = row.edge - std::max(row.lowest - row.foot, 0.0);
-  if (edge < std::min(least, row.edge) - kOnEdge) {  // the page has no room for all lines
+  const bool stays = vnkFlowStays(story) && row.more == 0;
+  const double least = stays ? row.first : row.edge - std::max(row.lowest - row.foot, 0.0);
+  if (edge < (stays ? row.first : std::min(least, row.edge)) - kOnEdge) {  // the page has no room for all lines
     // What stands below goes on to the next page, but not the row itself: it is to be parted where it is.
-    const bool fits = row.more == 0 || edge > row.foot - kOnEdge;
+    const bool fits = !stays && (row.more == 0 || edge > row.foot - kOnEdge);
     if (fits && flowOver(story, error)) return true;
     if (row.more > 0) return error = vnkErrorSet(VNK_NOT_IN_SCOPE, "The page has no room for another row"), true;
     if (story.onlyWithRoom) return error = vnkErrorSet(VNK_NOT_IN_SCOPE, "The page has no room for this text"), true;

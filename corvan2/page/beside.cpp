@@ -142,5 +142,30 @@ double VNKBeside::FindInShape(const VNKGalley& galley) const {
   const bool told = galley.lines.size() > 1 &&
                     (std::ranges::all_of(galley.lines, beginsThere) || std::ranges::any_of(galley.lines, isShorter)) &&
                     white < kMost * shape->width() && galley.box.right < shape->right - white + 1;
-  return std::max(galley.box.right, shape->right - (told ? white : 2 * kInShape * halfSize(galley)));
+  return std::max(galley.box.right, shape->right - (told ? white
+                                                         : std::max(2 * kInShape * halfSize(galley),
+                                                                    findWhiteOverIcon(*shape, galley.turn))));
+}
+
+// Cards that begin with an icon or a photo in their middle have as much white at their sides as above that. 0 for
+// others.
+double VNKBeside::findWhiteOverIcon(const Rect& shape, std::uint16_t turn) const {
+  constexpr double kMost = 0.15, kNarrow = 0.7;  // of its width: the white, and pictures that don't fill it
+  constexpr double kOff = 2;                     // points
+  const auto isIn = [&shape](const Rect& box) { return box.top < shape.top && rectInside(box, shape); };
+  double white = kMost * shape.width();
+  const Rect* icon = nullptr;
+  for (const Rect& picture : vnkPageGetObstacles(page_, turn).pictures)
+    if (isIn(picture) && picture.width() < kNarrow * shape.width() && (!icon || picture.top > icon->top))
+      icon = &picture;
+  if (!icon) return 0;
+  bool centred = false;
+  for (const VNKLine& line : page_.lines) {
+    if (line.turn != turn || !isIn({line.top, line.left, line.bottom, line.right})) continue;
+    if (line.top > icon->top) return 0;
+    centred |= std::fabs(line.left + line.right - 2 * rectCentre(*icon).x) < kOff;
+    white = std::min({white, shape.right - line.right, line.left - shape.left});
+  }
+  if (!centred) return 0;
+  return std::max(std::min(white, shape.top - icon->top), 0.0);
 }

@@ -1,29 +1,41 @@
 // Many programs print bold letters by printing the usual ones twice or more, each a little beside the last. For people
 // who edit them they are one text. So are words and others below them that can't be seen.
+//
+// Others cut a page into strips to get rid of transparency, and draw a text once for each that it stands in. Letters of
+// which a strip would show nothing, such as a point, may be missing there.
 #include <algorithm>
 #include <array>
 #include <cmath>
 #include <functional>
+#include <map>
 #include <optional>
 #include <span>
+#include <tuple>
 #include <unordered_map>
+#include <utility>
+#include <vector>
 
 #include "corvan2/page/vnkpage.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dksettings.h"
 #include "dkd/layout/dkgalleyio.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dktextsplit.h"
+#include "dkd/visual/dkvisquery.h"
 
 namespace {
 
 constexpr double kBeside = 0.08, kSeen = 0.004;  // parts of the size: the most that copies are apart, and the least
 constexpr double kSameSize = 5e-4;
-constexpr int kMostBetween = 200;  // objects from one copy to the next
+constexpr double kSamePlace = 0.01, kFarthest = 1e7;  // points
+constexpr int kMostBetween = 200;                     // objects from one copy to the next
 
 bool samePaint(const DKText* a, const DKText* b) {
   if (a == b || a->gstate == b->gstate) return a->mode == b->mode;
+  const bool strokes = a->mode % 4 == 1 || a->mode % 4 == 2;
   return a->mode == b->mode && a->gstate && b->gstate && a->gstate->fillAlpha == b->gstate->fillAlpha &&
-         dkColourEqual(a->gstate->fill, b->gstate->fill) && dkColourEqual(a->gstate->stroke, b->gstate->stroke);
+         dkColourEqual(a->gstate->fill, b->gstate->fill) &&
+         (!strokes || dkColourEqual(a->gstate->stroke, b->gstate->stroke));
 }
 
 // Browsers write words with a soft shadow once more, so that they can be marked there.
@@ -41,9 +53,11 @@ class CopyFinder {
 
   void Run() {
     std::vector<bool> isCopy(page_.words.size());
+    findStrips(isCopy);
     for (std::uint32_t i = 0; i < page_.words.size(); ++i) {
       const VNKWord& word = page_.words[i];
-      if (word.blank || word.length == 0 || !std::isfinite(word.left + word.right + word.base + word.size)) continue;
+      if (isCopy[i] || word.blank || word.length == 0 || !std::isfinite(word.left + word.right + word.base + word.size))
+        continue;
       const std::size_t text = std::hash<istrview>()(vnkWordText(page_, word));
       const std::optional<std::uint32_t> below = findBelow(word, text);
       if (!below) {
@@ -70,6 +84,61 @@ class CopyFinder {
   }
 
  private:
+  // Texts of one line that lie on each other, of which clips show other parts. The one with most letters stays, and of
+  // several the last, for the grounds of later strips lie on the others.
+  void findStrips(std::vector<bool>& isCopy) {
+    const auto placeOf = [](double at) { return std::lround(std::clamp(at, -kFarthest, kFarthest) / kSamePlace); };
+    std::map<std::tuple<const DKFont*, std::uint16_t, long, long>, std::vector<std::pair<const DKText*, std::size_t>>>
+        lines;
+    for (std::size_t i = 0; i < page_.words.size(); ++i) {
+      const VNKWord& word = page_.words[i];
+      if (!word.text->layout && (i == 0 || word.text != page_.words[i - 1].text))
+        lines[{word.text->font, word.turn, placeOf(word.base), placeOf(word.size)}].emplace_back(word.text, i);
+    }
+    std::map<const DKText*, const DKText*> wholes;
+    for (auto& [place, texts] : lines) {
+      std::ranges::sort(texts, {}, [](const auto& each) { return each.first->bbox.left; });
+      for (auto one = texts.begin(); one != texts.end(); ++one) {
+        for (auto other = one + 1; other != texts.end() && other->first->bbox.left < one->first->bbox.right; ++other) {
+          if (!samePaint(one->first, other->first) || !areStrips(*one->first, *other->first)) continue;
+          const auto rank = [](const auto& each) { return std::pair(dkTextGetCodeCount(each.first), each.second); };
+          const auto [strip, whole] =
+              std::minmax(*one, *other, [&](const auto& a, const auto& b) { return rank(a) < rank(b); });
+          wholes[strip.first] = whole.first;
+        }
+      }
+    }
+    for (std::size_t i = 0; !wholes.empty() && i < page_.words.size(); ++i) {
+      const VNKWord& word = page_.words[i];
+      const DKText* whole = word.text;
+      for (auto known = wholes.find(whole); known != wholes.end(); known = wholes.find(whole)) whole = known->second;
+      const VNKWord* below = whole == word.text ? nullptr : findWordOf(whole, word);
+      if (!below) continue;
+      page_.copies.push_back({word.text, word.first, word.end, below->text, below->first, false});
+      isCopy[i] = true;
+    }
+  }
+  // Whether clips leave more of one text than of another one that is as high.
+  bool areStrips(const DKText& one, const DKText& other) const {
+    constexpr double kMore = 0.1;  // points
+    const auto findSeen = [this](const DKText& text, Rect& seen) {
+      Rect free;
+      return dkVisGetVisibleRect(page_.page, &text, free) && rectIntersect(seen, free, text.bbox);
+    };
+    Rect a, b;
+    return findSeen(one, a) && findSeen(other, b) &&
+           std::max(std::fabs(a.top - b.top), std::fabs(a.bottom - b.bottom)) > kMore;
+  }
+  // The word of a text that stands where most of another one does.
+  const VNKWord* findWordOf(const DKText* text, const VNKWord& like) const {
+    const auto isThere = [&](const VNKWord& word) {
+      return word.text == text &&
+             2 * (std::min(word.right, like.right) - std::max(word.left, like.left)) > like.right - like.left;
+    };
+    const auto found = std::ranges::find_if(page_.words, isThere);
+    return found == page_.words.end() ? nullptr : &*found;
+  }
+
   // Words that may lie on each other read the same and stand in the same square or beside its edge. Squares grow with
   // the size of the letters, by powers of two. A place is known by one number of all that.
   static std::size_t placeOf(std::size_t text, int scale, double x, double y) {

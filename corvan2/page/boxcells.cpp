@@ -395,20 +395,14 @@ class CellMaker {
 
   void addCells(VNKGrid& grid, std::size_t row) const {
     const std::size_t end = row + 1 < rows_.size() ? rows_[row + 1] : bands_.size();
-    VNKGridCell cell{static_cast<int>(row), 0, 1, 1, {}};
-    for (const VNKColumnEdge& edge : edges_) {
-      bool whole = false;
-      for (std::size_t band = rows_[row]; band < end; ++band)
-        whole |= std::ranges::any_of(bands_[band].pieces, [&](const VNKPiece& each) { return crossesAt(each, edge); });
-      if (whole) {
-        ++cell.columnSpan;
-        continue;
-      }
-      grid.cells.push_back(cell);
-      cell.column += cell.columnSpan;
-      cell.columnSpan = 1;
-    }
-    grid.cells.push_back(cell);
+    const auto crosses = [&](int column) {
+      const VNKColumnEdge& edge = edges_[static_cast<std::size_t>(column) - 1];
+      const auto isOver = [&edge](const VNKPiece& each) { return crossesAt(each, edge); };
+      return std::any_of(bands_.begin() + static_cast<std::ptrdiff_t>(rows_[row]),
+                         bands_.begin() + static_cast<std::ptrdiff_t>(end),
+                         [&](const VNKBand& band) { return std::ranges::any_of(band.pieces, isOver); });
+    };
+    vnkGridCutCell({static_cast<int>(row), 0, 1, 1, {}}, static_cast<int>(edges_.size()) + 1, crosses, grid.cells);
   }
 
   static constexpr double kMore = 0.16;  // ems of white that tell rows from lines

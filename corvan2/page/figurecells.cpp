@@ -136,27 +136,18 @@ class FigureParter {
     const auto find = [&columns](double edge) {
       return static_cast<int>(std::ranges::lower_bound(columns, edge) - columns.begin());
     };
+    const auto isWhole = [&](int column) {
+      const double edge = columns[static_cast<std::size_t>(column)];
+      return cell.columnSpan == 1 ? std::ranges::any_of(lines, [edge](const Line& line) { return line.Crosses(edge); })
+                                  : !partsNames(lines, columns, edge);
+    };
     VNKGridCell part = cell;
     part.column = find(cell.box.left);
-    part.columnSpan = 1;
-    for (int i = part.column + 1; i < find(cell.box.right); ++i) {
-      const double edge = columns[static_cast<std::size_t>(i)];
-      const bool cuts = cell.columnSpan == 1
-                            ? std::ranges::none_of(lines, [edge](const Line& line) { return line.Crosses(edge); })
-                            : partsNames(lines, columns, edge);
-      if (!cuts) {
-        ++part.columnSpan;
-        continue;
-      }
-      cells.push_back(part);
-      part.column = i;
-      part.columnSpan = 1;
-    }
-    cells.push_back(part);
+    vnkGridCutCell(part, find(cell.box.right), isWhole, cells);
   }
   // Whether an edge within a cell over several columns parts figures, or names that each stand over some of these.
   static bool partsNames(const Lines& lines, const std::vector<double>& columns, double edge) {
-    constexpr double kApart = 1;  // ems between names
+    constexpr double kApart = 0.5;  // ems between names
     bool parts = false, before = false, behind = false, figures = false;
     for (const Line& line : lines) {
       if (line.Crosses(edge)) return false;

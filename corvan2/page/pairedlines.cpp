@@ -9,7 +9,8 @@
 
 namespace {
 
-constexpr double kSame = 0.5;  // points
+constexpr double kSame = 0.5;   // points
+constexpr double kWhite = 1.5;  // ems between a name and its value, where headings of columns are nearer
 
 // Lines that end at one place, of which no two begin at one. Text that is justified begins at one, but for its first
 // line.
@@ -23,7 +24,7 @@ bool areSetRight(std::span<const VNKLine* const> lines) {
 }
 
 // As names do.
-bool beginAlike(std::span<const VNKLine* const> lines) {
+bool areNames(std::span<const VNKLine* const> lines) {
   return std::ranges::all_of(lines,
                              [&](const VNKLine* each) { return std::fabs(each->left - lines[0]->left) < kSame; });
 }
@@ -48,12 +49,12 @@ std::vector<bool> vnkFindPairedLines(const VNKPage& page, const VNKGalley& galle
     for (std::size_t i = 0; i < galley.lines.size(); ++i) {
       const VNKLine& line = page.lines[galley.lines[i]];
       const VNKLine* beside = findBeside(line, right);
-      if (!beside) continue;
+      if (!beside || std::max(beside->left - line.right, line.left - beside->right) < kWhite * line.size) continue;
       own.push_back(&line);
       others.push_back(beside);
       places.push_back(i);
     }
-    if (areSetRight(right ? others : own) && beginAlike(right ? own : others))
+    if (areSetRight(right ? others : own) && areNames(right ? own : others))
       for (const std::size_t i : places) paired[i] = true;
   }
   return paired;

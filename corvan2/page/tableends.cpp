@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <tuple>
 #include <utility>
 
 #include "corvan2/page/figurelines.h"
@@ -28,6 +29,7 @@ class EndFinder {
     if (lines_.size() < 2) return false;
     bool any = false;
     for (int i = 0; i < kMostSums && takeRow(false); ++i) any = true;
+    any |= readHeadAnew();
     if (std::ranges::none_of(lines_.front().texts, &VNKLineText::IsAmount)) return any;  // it has a head
     for (int i = 0; i < kMostHead && takeRow(true); ++i) any = true;
     return any;
@@ -59,17 +61,58 @@ class EndFinder {
     column.right = std::max(column.right, text.right);
   }
 
-  // The next line above or below, if it is a row of the table.
-  bool takeRow(bool above) {
+  // Names that are wider than their columns may have run together in one cell: then the head is taken off, and in again
+  // line by line.
+  bool readHeadAnew() {
+    const int rows = findMergedHead();
+    if (rows == 0) return false;
+    const auto [old, columns, lines] = std::tuple(grid_, columns_, lines_);
+    grid_.rows.erase(grid_.rows.begin(), grid_.rows.begin() + rows);
+    std::erase_if(grid_.cells, [rows](const VNKGridCell& cell) { return cell.row < rows; });
+    for (VNKGridCell& cell : grid_.cells) cell.row -= rows;
+    grid_.box.top = grid_.rows.front();
+    vnkGridFinish(grid_);
+    std::erase_if(lines_, [this](const VNKFigureLine& line) { return line.base > grid_.box.top; });
+    std::ranges::fill(columns_, Column());
+    for (const VNKFigureLine& line : lines_)
+      for (const VNKLineText& text : line.texts) addText(text, columnAt(text));
+    while (!lines_.empty() && lines_.size() < lines.size() && takeRow(true, old.box.top)) {
+    }
+    if (lines_.size() == lines.size()) return true;
+    grid_ = old;
+    columns_ = columns;
+    lines_ = lines;
+    return false;
+  }
+  // Behind the last row at the top in which a cell over several columns has names that end where these do.
+  int findMergedHead() const {
+    constexpr int kMost = 6;  // rows
+    int rows = 0;
+    for (const VNKGridCell& cell : grid_.cells) {
+      if (cell.columnSpan < 2 || cell.rowSpan > 1 || cell.row >= kMost || cell.row + 2 > std::ssize(grid_.rows) - 1)
+        continue;
+      // Two words of one name may stand over the ends of two columns by chance.
+      const VNKTextEdges edges = cell.columnSpan > 2 ? edgesOfNames() : VNKTextEdges();
+      for (const VNKFigureLine& line : vnkFindFigureLines(page_, wordsIn(cell.box), edges))
+        if (std::ssize(line.texts) >= cell.columnSpan) rows = cell.row + 1;
+    }
+    return rows;
+  }
+  VNKTextEdges edgesOfNames() const {
+    VNKTextEdges edges;
+    for (const Column& column : columns_)
+      if (!column.ends.empty()) edges.names.push_back(vnkGetMiddle(column.ends));
+    return edges;
+  }
+
+  // The next line above or below, if it is a row of the table, or known to be one as it stands below `head`.
+  bool takeRow(bool above, double head = HUGE_VAL) {
     constexpr double kFar = 60, kBeside = 15, kOver = 5;  // points
-    const double top = above ? grid_.box.top + kFar : grid_.box.bottom;
+    const bool known = head < HUGE_VAL;
+    const double top = known ? head : above ? grid_.box.top + kFar : grid_.box.bottom;
     const std::vector<const VNKWord*> words =
         wordsIn({top, grid_.box.left - kBeside, above ? grid_.box.top : top - kFar, grid_.box.right + kBeside});
-    VNKTextEdges edges;
-    if (above)
-      for (const Column& column : columns_)
-        if (!column.ends.empty()) edges.names.push_back(vnkGetMiddle(column.ends));
-    const std::vector<VNKFigureLine> lines = vnkFindFigureLines(page_, words, edges);
+    const std::vector<VNKFigureLine> lines = vnkFindFigureLines(page_, words, above ? edgesOfNames() : VNKTextEdges());
     if (lines.empty()) return false;
     const VNKFigureLine& line = above ? lines.back() : lines.front();
     const Rect box{line.top, grid_.box.left, line.bottom, grid_.box.right};
@@ -81,9 +124,9 @@ class EndFinder {
     for (const VNKLineText& text : line.texts)
       columns.push_back(line.texts.size() == columns_.size() ? columns.size() : columnOf(text));
     if (std::ranges::adjacent_find(columns, std::greater_equal()) != columns.end()) return false;
-    const bool head = above && isHead(line);
-    if (!head && !isRow(line, columns, above)) return false;
-    if (head) widenColumns(line, columns);
+    const bool names = known || (above && isHead(line));
+    if (!names && !isRow(line, columns, above)) return false;
+    if (names) widenColumns(line, columns);
     addRow(above, line);
     return true;
   }
@@ -154,17 +197,9 @@ class EndFinder {
     }
     lines_.insert(above ? lines_.begin() : lines_.end(), line);
     std::vector<VNKGridCell> cells;
-    VNKGridCell cell{above ? 0 : static_cast<int>(grid_.rows.size()) - 2, 0, 1, 1, {}};
-    for (std::size_t i = 1; i < columns_.size(); ++i) {
-      if (line.Crosses(grid_.columns[i])) {
-        ++cell.columnSpan;
-        continue;
-      }
-      cells.push_back(cell);
-      cell.column = static_cast<int>(i);
-      cell.columnSpan = 1;
-    }
-    cells.push_back(cell);
+    const int row = above ? 0 : static_cast<int>(grid_.rows.size()) - 2;
+    const auto crosses = [&](int column) { return line.Crosses(grid_.columns[static_cast<std::size_t>(column)]); };
+    vnkGridCutCell({row, 0, 1, 1, {}}, static_cast<int>(columns_.size()), crosses, cells);
     grid_.cells.insert(above ? grid_.cells.begin() : grid_.cells.end(), cells.begin(), cells.end());
     grid_.box.top = grid_.rows.front();
     grid_.box.bottom = grid_.rows.back();

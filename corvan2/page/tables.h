@@ -35,6 +35,22 @@ struct VNKGrid {
 std::vector<double> vnkGridFindEdges(std::vector<double> places);
 /// Fills the boxes of its cells and its slots.
 void vnkGridFinish(VNKGrid& grid);
+/// Adds the cells that the columns behind that of `cell`, up to `end`, make of it: one goes on over the edges on which
+/// texts stand, as `crosses(column)` tells.
+template <typename Crosses>
+void vnkGridCutCell(VNKGridCell cell, int end, const Crosses& crosses, std::vector<VNKGridCell>& cells) {
+  cell.columnSpan = 1;
+  for (int column = cell.column + 1; column < end; ++column) {
+    if (crosses(column)) {
+      ++cell.columnSpan;
+      continue;
+    }
+    cells.push_back(cell);
+    cell.column = column;
+    cell.columnSpan = 1;
+  }
+  cells.push_back(cell);
+}
 /// With the lines and grounds of its rows, which stick out of the text.
 Rect vnkGridGetDrawnBox(const VNKGrid& grid);
 /// The cell at a point, into VNKGrid::cells; -1 outside.

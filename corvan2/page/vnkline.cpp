@@ -707,11 +707,10 @@ class LineFinder {
     return false;
   }
 
-  // Whether rows near them begin where the first piece does and end where the second one does, with much more white
+  // Whether rows near them begin where the first piece does and end where the second one does, with more white
   // between: what belongs to a name stands at the right, and this one is long.
   bool areEntry(const VNKLine& left, const VNKLine& right, std::size_t first, std::size_t end) const {
     constexpr double kNear = 5, kMostLikeBlanks = 1.6;  // ems; times the blanks of the line
-    constexpr double kMuchMore = 4;                     // times the white here
     constexpr int kEnough = 2;
     const auto fontOf = [this](const VNKLine& line) { return word(line.words.front()).text->font; };
     if (fontOf(left) == fontOf(right) ||  // justified lines of a few words look the same
@@ -732,7 +731,7 @@ class LineFinder {
       for (std::size_t j = first; j < end; ++j) {
         const VNKLine& value = lineAt(j);
         rows += !value.words.empty() && std::abs(value.right - right.right) < kSameBegin &&
-                value.left - name.right > kMuchMore * (right.left - left.right) &&
+                value.left - name.right > std::max(right.left - left.right, kSureTab * name.size) &&
                 std::abs(value.base - name.base) < kSameBase * name.size;
       }
     }

@@ -1,6 +1,7 @@
 // Words: what the text objects of a page show between white space.
 #include <algorithm>
 #include <cmath>
+#include <span>
 #include <unordered_map>
 
 #include "corvan2/page/vnkpage.h"
@@ -35,11 +36,13 @@ class WordFinder {
     said_ = spoken == spoken_.end() ? nullptr : &spoken->second;
     code_ = 0;
     open_ = false;
+    const std::size_t first = page_.words.size();
     dkTextForEachChar(text, [&](const DKPlacedChar& c) {
       if (code_ == 0 && !begin(c)) return;
       if (scale_ > 0) add(c);
       ++code_;
     });
+    endWithClip(std::span(page_.words).subspan(first));
   }
 
   // Many files do not say that the letters of a font are all as wide as each other. Of East Asian ones that says
@@ -106,6 +109,21 @@ class WordFinder {
     turns.push_back({along_.x, along_.y, -along_.y, along_.x, 0, 0});
     unseen_.push_back(unseen);
     return static_cast<std::uint16_t>(turns.size() - 1);
+  }
+  // Spreadsheets clip what is too long for its cell, right before the next one. Its words end there, with the white
+  // behind them that parts columns.
+  void endWithClip(std::span<VNKWord> words) const {
+    constexpr double kOver = 1, kStraight = 0.999;  // points
+    Rect seen;
+    if (words.empty() || along_.x < kStraight || text_->layout || !dkVisGetVisibleRect(page_.page, text_, seen) ||
+        seen.right > page_.page->cropBox.right - kOver || text_->bbox.right < seen.right + kOver ||
+        words.front().left > seen.right)
+      return;
+    const double end = std::max(seen.right - size_, words.front().left);
+    for (VNKWord& word : words) {
+      word.left = std::min(word.left, end);
+      word.right = std::min(word.right, end);
+    }
   }
   Point upright(Point p) const { return {p.x * along_.x + p.y * along_.y, p.y * along_.x - p.x * along_.y}; }
 

@@ -23,14 +23,28 @@ int setEntry(DKPage* page, DKImage* image, DKName key, const DKObj& value) {
   return 0;
 }
 
-// The entry is named by the version of the comments that it stands for.
-std::string originalOf(const DKDict* image) {
-  const DKDict* versions = dkDictGetDict(image, dkNameCreate("OPI"));
+// The file's own name. Some programs add an ending of their own to it.
+std::string originalOf(const DKImage* image) {
+  constexpr std::string_view kLayout = ".lay";
+  const DKDict* versions = dkImageGetOPI(image);
   const DKDict* newer = dkDictGetDict(versions, dkNameCreate("2.0"));
-  return dkFileSpecGetName(dkDictGet(newer ? newer : dkDictGetDict(versions, dkNameCreate("1.3")), DKN.F));
+  const DKDict* comments = newer ? newer : dkDictGetDict(versions, dkNameCreate("1.3"));
+  std::string name = dkFileSpecGetName(dkDictGet(comments, DKN.F));
+  if (name.empty()) name = istrtoUTF8(dkString2ichar(dkDictGet(comments, DKN.ID).asString()));
+  name.erase(0, name.find_last_of("/\\:") + 1);
+  if (name.ends_with(kLayout)) name.resize(name.size() - kLayout.size());
+  return name;
 }
 
 }  // namespace
+
+const DKDict* dkImageGetOPI(const DKImage* image) {
+  static const DKName kOPI = dkNameCreate("OPI");
+  const DKDict* versions = dkDictGetDict(image->stream->dict, kOPI);
+  for (const DKGroup* group = image->parent; group && !versions; group = group->parent)
+    if (group->form) versions = dkDictGetDict(group->form->dict, kOPI);
+  return versions;
+}
 
 DKImage dkImageOfStream(DKStream* stream) {
   DKImage image;
@@ -74,7 +88,7 @@ bool dkImageGetInfo(DKDoc* doc, const DKImage* image, DKImageInfo& info) {
     const DKObj greatest = dkArrayGet(dkDocResolve(doc, info.space->source).asArray(), 2);
     info.palette = static_cast<int>(std::clamp<std::int64_t>(greatest.asInt(), 0, 255)) + 1;
   }
-  info.original = originalOf(dict);
+  info.original = originalOf(image);
   return true;
 }
 

@@ -27,6 +27,9 @@ struct DKImageInfo {
   std::string original;                  ///< OPI: the file that a press takes in its place
   std::int64_t memory = 0;               ///< bytes when it is unpacked
 };
+/// What a press is told of the image, by the version ("2.0", "1.3") of the comments that the entries stand for. It can
+/// stand with a form around the image. nullptr where there is none.
+const DKDict* dkImageGetOPI(const DKImage* image);
 /// False for an image without a sensible size.
 bool dkImageGetInfo(DKDoc* doc, const DKImage* image, DKImageInfo& info);
 

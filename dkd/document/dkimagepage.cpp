@@ -166,7 +166,11 @@ void sizeOnPaper(const DKImageXObject& image, double& width, double& height) {
 
 int dkImageBuildXObject(DKDoc* doc, const std::string& path, DKImageXObject& object, int page) {
   VNKPackedImage image;
-  if (const int error = vnkImageReadPacked(path, image, page)) return error;
+  if (const int error = vnkImageReadPacked(path, image, page)) {
+    return error == VNK_UNEXPECTED_FORMAT
+               ? vnkErrorSet(error, "The file: \"%s\" is not a valid/supported format", path.c_str())
+               : error;
+  }
   object.stream = dkImageCreate(
       doc, {image.width, image.height, image.bits, coloursOf(doc, image), dataOf(image), std::move(image.alpha)});
   if (image.lightInks) invertInks(doc, object.stream->dict);

@@ -152,7 +152,9 @@ DKName dkFontGrowsKey() {
 
 void DKFont::load() {
   grows_ = dkDictFind(dict_, dkFontGrowsKey());
-  baseFont_ = dkDictGetName(dict_, DKN.BaseFont);
+  const DKObj name = dkDictGet(dict_, DKN.BaseFont);
+  baseFont_ = name.asName();
+  if (const std::string_view text = name.asString(); !text.empty()) baseFont_ = dkNameCreate(text);  // in some files
   const DKName subtype = dkDictGetName(dict_, DKN.Subtype);
   if (const DKObj map = dkDictGet(dict_, DKN.ToUnicode); map.asStream()) {
     DKStreamData data;
@@ -254,11 +256,31 @@ void DKFont::loadEncoding() {
   nameTexts_.clear();
 }
 
+// What stands in for unknown fonts has no letters of many scripts, and one that has them can also show what people
+// type. Answers with a letter when most are lacking.
+static char32_t lackedLetter(const DKFontFace& face, const std::map<std::uint32_t, DKName>& names) {
+  char32_t lacking = 0;
+  int has = 0, lacks = 0;
+  for (const auto& [code, name] : names) {
+    const istr text = dkGlyphNameToUnicode(name->view());
+    if (text.size() != 1) continue;
+    if (face.GlyphByName(name->view()) || face.GlyphByUnicode(text[0]))
+      ++has;
+    else if (++lacks == 1)
+      lacking = text[0];
+  }
+  return lacks > has ? lacking : 0;
+}
+
 void DKFont::loadSimple() {
   const DKDict* descriptor = dkDictGetDict(dict_, DKN.FontDescriptor);
   loadDescriptor(descriptor);
   loadProgram(descriptor);
   loadEncoding();
+  if (face_ && !embedded_ && !ownFace_ && dkFontStandInFamilies(wish_.name).empty()) {
+    if (const char32_t letter = lackedLetter(*face_, dkFontReadDifferences(dkDictGetDict(dict_, DKN.Encoding))))
+      if (auto other = dkFontFindForCharacter(letter, wish_)) face_ = std::move(other);
+  }
   const DKArray* widths = dkDictGetArray(dict_, DKN.Widths);
   const double missing = dkDictGetReal(descriptor, DKN.MissingWidth) / kEm;
   const std::int64_t first = dkDictGetInt(dict_, DKN.FirstChar);
@@ -370,6 +392,7 @@ static void readCMap(const DKStream* program, DKCMap& map, int depth = 0) {
 void DKFont::loadComposite() {
   const DKDict* descendant = dkFontGetDescendant(dict_);
   const DKDict* descriptor = dkDictGetDict(descendant, DKN.FontDescriptor);
+  if (!descriptor) descriptor = dkDictGetDict(dict_, DKN.FontDescriptor);  // misplaced in some files
   const DKDict* info = dkDictGetDict(descendant, DKN.CIDSystemInfo);
   const std::string collection = std::string(dkDictGet(info, DKN.Registry).asString()) + "-" +
                                  std::string(dkDictGet(info, DKN.Ordering).asString());
@@ -749,6 +772,9 @@ DKFontGlyph DKFont::Glyph(std::uint32_t code, int length) {
   if (!embedded_ || !face_) return result = standIn(code, length);
   result.face = face_.get();
   result.glyph = kind_ == Kind::Composite ? compositeGlyph(encoding_->Cid(code, length)) : simpleGlyph(code);
+  // Some programs name ligatures that the font never had.
+  const std::string_view name = kind_ == Kind::Simple ? std::string_view(names_[code & 255]) : std::string_view();
+  if (!result.glyph && face_->isTrueType() && (name == "fi" || name == "fl")) result = standIn(code, length);
   return result;
 }
 

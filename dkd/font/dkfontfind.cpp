@@ -168,6 +168,14 @@ DKFontWish withStyleOfName(DKFontWish wish) {
   return wish;
 }
 
+// What most fonts are about as wide as: the installed ones with the most characters are wider.
+std::string_view usualFont(const DKFontWish& wish) {
+  return wish.fixed                         ? "Courier New"
+         : wish.serif                       ? "Times New Roman"
+         : dkFontNameLooksNarrow(wish.name) ? "Arial Narrow"
+                                            : "Arial";
+}
+
 std::shared_ptr<DKFontFace> load(const FoundFont& font) {
   return font.path.empty() ? nullptr : DKFontFace::FromFile(font.path, font.index);
 }
@@ -197,7 +205,7 @@ std::shared_ptr<DKFontFace> dkFontFindInstalled(const DKFontWish& asked) {
   // The font itself may be installed. Its family is what stands before the style: "Verdana-Bold", "Verdana,Bold"; but
   // "Arial-Black" is a family too.
   std::vector<std::string> families;
-  const std::vector<std::string> standIns = dkFontStandInFamilies(asked.name);
+  std::vector<std::string> standIns = dkFontStandInFamilies(asked.name);
   const bool symbols = !standIns.empty() && (standIns[0] == "Standard Symbols PS" || standIns[0] == "D050000L");
   if (!symbols) {  // other fonts of symbols have other codes
     families.push_back(dkFontGetFamilyAndStyle(asked.name).family);
@@ -205,6 +213,7 @@ std::shared_ptr<DKFontFace> dkFontFindInstalled(const DKFontWish& asked) {
     const std::string installed = dkECNameLookup(family);
     families.push_back(installed.empty() ? dkFontGetFamilyAndStyle(family).family : installed);
   }
+  if (standIns.empty() && wish.language.empty()) standIns = dkFontStandInFamilies(usualFont(wish));
   families.insert(families.end(), standIns.begin(), standIns.end());
   auto face = load(ask(families, wish, 0));
   if (!face) vnkLog("No font is installed that could stand in for %s", asked.name.c_str());

@@ -104,6 +104,11 @@ std::string dkReplaceDictLookup(DKDoc* doc, std::string_view font) {
   return {};
 }
 
+// That the entry is there says it, whatever its value.
+bool dkReplaceDictSubstituteAllChars(DKDoc* doc) {
+  return dkDictGet(tableOf(doc), dkNameCreate("SubstituteAllChars")).type == DKType::Bool;
+}
+
 DKFont* dkReplaceDictGetFont(DKDoc* doc, const DKFont* font) {
   if (!tableOf(doc)) return nullptr;
   const std::string by = dkReplaceDictLookup(doc, font->wish().name);

@@ -26,6 +26,8 @@ void dkReplaceDictAdd(DKDoc* doc, std::string_view font, std::string_view by);
 /// The replacement of a font, whose name may be spelt in any way; empty when it has none. One step only: where A is
 /// replaced by B and B by C, A becomes B.
 std::string dkReplaceDictLookup(DKDoc* doc, std::string_view font);
+/// Whether translated text takes the replacement for all of its letters, not only where the font lacks one.
+bool dkReplaceDictSubstituteAllChars(DKDoc* doc);
 
 /// The font that was chosen for another one, bold and italic where that is; nullptr when none was, or when it is not
 /// there any more.

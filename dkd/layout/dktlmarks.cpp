@@ -56,6 +56,13 @@ Rect dkTLMarkGetInk(const DKVisual* visual) {
   return ink;
 }
 
+// The head of an arrow or the corner of a frame, near to a line: what is drawn for words runs along or behind them.
+static bool isOfDrawing(const Rect& box, const DKTLLine& line) {
+  constexpr double kLong = 2;  // times its height
+  const double middle = line.y + static_cast<double>(line.ascent) / 3;
+  return box.width() < kLong * box.height() && (box.bottom > middle || box.top < middle);
+}
+
 // The strokes of a drawing under large letters are no marks of theirs.
 static void forgetDrawings(DKTLStory& story, std::size_t first) {
   constexpr std::size_t kMost = 4, kPerLetter = 3;  // marks of a line; each letter can have its own
@@ -105,6 +112,7 @@ void dkTLFindMarks(DKTLStory& story, DKPage* page) {
       if (sign ? middle > top || middle < bottom
                : box.top > top + around || box.bottom < bottom - around || box.width() < box.height())
         continue;
+      if (each->kind == DKVisualKind::Path && isOfDrawing(box, line)) continue;
       if (each->kind == DKVisualKind::Path && dkTLLineIsTypedBetween(story, line, box.left, box.right)) continue;
       double x = line.x;
       std::uint32_t at = line.first;

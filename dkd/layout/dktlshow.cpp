@@ -892,14 +892,16 @@ class Show {
     const Point end = dkPointTransform(dkTextForEachChar(text, [](const DKPlacedChar&) {}), text->matrix);
     const Rect base{std::max(begin.y, end.y), std::min(begin.x, end.x), std::min(begin.y, end.y),
                     std::max(begin.x, end.x)};
-    // Boxes of letters are higher than what is drawn of them, and many clips are a little lower.
+    // Boxes of letters are higher than what is drawn of them, and many clips are a little lower. One that shows a strip
+    // of the letters had other strips beside it, which go with the old text.
     const auto cutOff = [](const Rect& box, const Rect& clip) {
       return std::max(box.top - clip.top, 0.0) + std::max(clip.bottom - box.bottom, 0.0);
     };
     const auto shows = [&](const Rect& clip) {
-      constexpr double kMore = 1;  // points
-      return rectInsideTol(base, clip, kEdge) &&
-             (whole.height() < kMore || cutOff(text->bbox, clip) < cutOff(whole, clip) + kMore);
+      constexpr double kMore = 1, kStrip = 0.4;  // points; of the letters' height
+      const double cut = cutOff(text->bbox, clip);
+      return rectInsideTol(base, clip, kEdge) && cut < kStrip * text->bbox.height() &&
+             (whole.height() < kMore || cut < cutOff(whole, clip) + kMore);
     };
     DKGroup* outermost = nullptr;
     for (DKGroup* each = text->parent; each && each->type != DKGroup::Type::Select; each = each->parent) {

@@ -273,6 +273,12 @@ double dkVisGetBorderWidth(const DKVisual* visual) {
   return border ? dkVisGetLineWidth(border) : 0;
 }
 
+const DKColour* dkVisGetBackgroundColour(const DKVisual* visual) {
+  const DKGroup* group = groupOf(const_cast<DKVisual*>(visual));
+  const DKPathObject* background = group ? partsOf(group).background : nullptr;
+  return background ? &background->gstate->fill : nullptr;
+}
+
 // Out of the clips that went with it, too.
 DKVisual* dkVisWithoutBorder(DKVisual* visual) {
   if (!isGroup(visual)) return visual;

@@ -30,7 +30,8 @@ int dkVisRemoveBorderBackground(DKPage* page, DKVisual* visual, DKFrame::Kind ki
 
 /// Whether an object has one; for the group as well as for what it holds.
 bool dkVisHasBorderBackground(const DKVisual* visual, DKFrame::Kind kind);
-double dkVisGetBorderWidth(const DKVisual* visual);  ///< 0 without a border
+double dkVisGetBorderWidth(const DKVisual* visual);                ///< 0 without a border
+const DKColour* dkVisGetBackgroundColour(const DKVisual* visual);  ///< nullptr without a background
 /// The object in such a group; other objects are their own.
 DKVisual* dkVisWithoutBorder(DKVisual* visual);
 /// Whether a path is a border or a background.

@@ -6,6 +6,7 @@
 #include <unordered_map>
 
 #include "dkd/document/dkpage.h"
+#include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkarrows.h"
 #include "dkd/visual/dkborder.h"
@@ -89,6 +90,7 @@ class Catalogue {
  public:
   const std::vector<DKSwatch>& Update(DKDoc* doc, VNKProgress* progress) {
     const bool first = read_.empty();
+    if (first) addStored(doc);
     std::vector<int> pages = dkDocGetAllPages(doc);
     std::erase_if(pages, [&](int i) {
       const DKPageSlot& slot = doc->pages[static_cast<std::size_t>(i)];
@@ -109,21 +111,36 @@ class Catalogue {
     const auto [known, fresh] = read_.try_emplace(page->ref, page->changeCount);
     if (!fresh && known->second == page->changeCount) return;
     known->second = page->changeCount;
-    const DKGroup* root = dkPageGetContent(page)->root;
+    addObjects(page->doc, dkPageGetContent(page)->root);
+  }
+
+  // Who works on translated text can put its colours into the file, as a form that is painted with them.
+  void addStored(DKDoc* doc) {
+    static const DKName kForm = dkNameCreate("VKA_AP"), kFirst = dkNameCreate("VKA_OFFSET");
+    constexpr std::int64_t kMost = 1 << 24;
+    DKStream* form = dkDictGet(doc->catalog, kForm).asStream();
+    if (!form || dkDictGetName(form->dict, DKN.Subtype) != DKN.Form) return;
+    firstNumber_ = static_cast<int>(std::clamp<std::int64_t>(dkDictGetInt(form->dict, kFirst), 0, kMost));
+    stored_ = dkContentFromForm(doc, form, nullptr, {}, {});
+    addObjects(doc, stored_->root);
+    dkDictRemove(doc->catalog, kForm);
+  }
+
+  void addObjects(DKDoc* doc, const DKGroup* root) {
     const DKGState* last = nullptr;
     for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
       const bool text = each->kind == DKVisualKind::Text;
       if ((!text && each->kind != DKVisualKind::Path) || (each->gstate == last && text == lastText_)) continue;
       if (dkPathIsBorder(each)) continue;
       const bool fills = dkVisIsFilled(each), strokes = dkVisIsStroked(each);
-      if (fills) add(page->doc, each->gstate->fill, text);
-      if (strokes) add(page->doc, each->gstate->stroke, text);
+      if (fills) add(doc, each->gstate->fill, text);
+      if (strokes) add(doc, each->gstate->stroke, text);
       last = fills && strokes ? each->gstate : nullptr;
       lastText_ = text;
     }
     static constexpr double kBlack[] = {0}, kRed[] = {1, 0, 0};
-    add(page->doc, {dkColourDevice(Family::Gray), kBlack, {}}, true);
-    add(page->doc, {dkColourDevice(Family::RGB), kRed, {}}, true);
+    add(doc, {dkColourDevice(Family::Gray), kBlack, {}}, true);
+    add(doc, {dkColourDevice(Family::RGB), kRed, {}}, true);
   }
 
   void add(DKDoc* doc, const DKColour& colour, bool text) {
@@ -133,7 +150,8 @@ class Catalogue {
     const auto [known, fresh] = places_.try_emplace(key, swatches_.size());
     if (fresh) {
       values_.emplace_back(colour.values, colour.values + colour.space->components);
-      swatches_.push_back({static_cast<int>(swatches_.size()), {colour.space, values_.back().data(), {}}, text});
+      swatches_.push_back(
+          {firstNumber_ + static_cast<int>(swatches_.size()), {colour.space, values_.back().data(), {}}, text});
     }
     swatches_[known->second].text |= text;
   }
@@ -142,6 +160,8 @@ class Catalogue {
   std::deque<std::vector<double>> values_;
   std::unordered_map<std::string, std::size_t> places_;
   std::unordered_map<DKRef, std::uint32_t> read_;  ///< pages, by how often they had been changed
+  std::unique_ptr<DKPageContent> stored_;          ///< holds the values of colours that came with the file
+  int firstNumber_ = 0;
   bool lastText_ = false;
 };
 

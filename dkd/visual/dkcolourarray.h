@@ -1,7 +1,7 @@
 // The colours that a document uses, and the exchange of one for another.
 //
 // Colours that look the same and are told the same way are one, whatever objects of the file say so. The list grows
-// with the pages that are read; nothing of it is written.
+// with the pages that are read; nothing of it is written. A file can bring a list along, which then comes first.
 #pragma once
 
 #include <string>
@@ -13,7 +13,7 @@ class VNKProgress;
 struct DKPage;
 
 struct DKSwatch {
-  int number;  ///< its place in the list
+  int number;  ///< by which translators name it; ascending
   DKColour colour;
   bool text;  ///< some text has it
 };

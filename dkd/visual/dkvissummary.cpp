@@ -90,6 +90,8 @@ DKVisSummary dkVisListSummarise(const std::vector<DKVisual*>& objects, const DKM
     if (dkVisIsForm(each)) dkMatrixGetScale(static_cast<DKGroup*>(each)->matrix, scaleX, scaleY);
     add(result.opacity, first, true, dkVisGetOpacity(each));
     add(result.border, first, dkVisHasBorderBackground(each, DKFrame::Border), dkVisGetBorderWidth(each));
+    const DKColour* background = dkVisGetBackgroundColour(each);
+    add(result.background, first, background != nullptr, background ? *background : DKColour());
     add(result.angle, first, true, quadGetAngle(frame));
     add(result.skew, first, true, quadGetSkew(frame));
     add(result.scaleX, first, true, scaleX);

@@ -23,7 +23,8 @@ struct DKVisSummary {
   DKCommon<std::vector<double>> dash;
   DKCommon<int> arrowStart, arrowEnd;  ///< of lines that can have heads
   DKCommon<double> opacity;
-  DKCommon<double> border;          ///< its width
+  DKCommon<double> border;  ///< its width
+  DKCommon<DKColour> background;
   DKCommon<double> angle, skew;     ///< degrees, counter-clockwise and to the right
   DKCommon<double> scaleX, scaleY;  ///< of forms, whose content has a size of its own; 1 for all others
 };

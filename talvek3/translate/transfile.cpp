@@ -273,11 +273,14 @@ class Writer {
     const auto part = [](float value) { return static_cast<unsigned>(std::lround(value * 255)); };
     return part(colour.r) << 16 | part(colour.g) << 8 | part(colour.b);
   }
+  std::vector<std::pair<int, DKRGB>> colours() const {
+    return file_.getColours ? file_.getColours() : std::vector<std::pair<int, DKRGB>>();
+  }
   std::string findColour(const DKRGB& colour) const {
-    const std::vector<DKRGB> all = file_.getColours ? file_.getColours() : std::vector<DKRGB>();
+    const auto all = colours();
     for (const unsigned wanted : {packed(colour), 0U}) {
-      const auto found = std::ranges::find(all, wanted, packed);
-      if (found != all.end()) return std::to_string(found - all.begin());
+      const auto found = std::ranges::find(all, wanted, [](const auto& each) { return packed(each.second); });
+      if (found != all.end()) return std::to_string(found->first);
     }
     return "0";
   }
@@ -342,7 +345,10 @@ class Writer {
           return std::string(text);
         }));
     add("COLOUR_ID", ofRun([this](const TransRun& run) { return findColour(run.seen.colour); }));
-    add("CA_OFFSET", [this] { return std::to_string(file_.getColours ? file_.getColours().size() : 0); });
+    add("CA_OFFSET", [this] {
+      const auto all = colours();
+      return std::to_string(all.empty() ? 0 : all.back().first + 1);
+    });
     for (const char* name : {"COLOR", "COLOUR"}) {
       add(name, ofRun([](const TransRun& run) {
             const unsigned rgb = packed(run.seen.colour);
@@ -592,8 +598,9 @@ int dkTranslateWriteFile(DKDoc* doc, const std::string& documentName, std::strin
     return page ? dkPageGetOID(page) : std::string();
   };
   file.getColours = [doc, &progress] {
-    std::vector<DKRGB> colours;
-    for (const DKSwatch& each : dkDocGetColourCatalogue(doc, &progress)) colours.push_back(each.colour.rgb());
+    std::vector<std::pair<int, DKRGB>> colours;
+    for (const DKSwatch& each : dkDocGetColourCatalogue(doc, &progress))
+      colours.emplace_back(each.number, each.colour.rgb());
     return colours;
   };
   for (const DKFontListEntry& entry : dkDocGetFontList(doc)) {

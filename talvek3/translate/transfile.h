@@ -11,9 +11,9 @@ struct TransFile {
   int pageCount = 0;
   std::vector<std::string> fonts = {};  ///< families, for the text form
   // Few styles ask for these.
-  std::function<Rect(int page)> getSheet = {};          ///< the medium, as the page is shown
-  std::function<std::string(int page)> getUid = {};     ///< the document keeps one for the page from then on
-  std::function<std::vector<DKRGB>()> getColours = {};  ///< all that the document uses
+  std::function<Rect(int page)> getSheet = {};       ///< the medium, as the page is shown
+  std::function<std::string(int page)> getUid = {};  ///< the document keeps one for the page from then on
+  std::function<std::vector<std::pair<int, DKRGB>>()> getColours = {};  ///< all that the document uses, by number
 };
 /// Writes what dkTranslateExport has read. Returns 0 or an error code.
 int transWrite(std::string_view style, const TransFile& file, const std::vector<TransStory>& stories, std::string& out);

@@ -326,13 +326,15 @@ class Import {
       const istr all = dkFontFindMissing(font, letters);
       missing_ += all;
       if (chosen == kDKReplaceIgnore) continue;
+      const bool replacesAll = !chosen.empty() && dkReplaceDictSubstituteAllChars(doc_);
       for (std::size_t at = 0; at < all.size();)
         if (const char32_t c = istrNext(all, at); vnkIsAlpha(c) || vnkIsMark(c)) istrAppend(missing, c);
-      if (missing.empty()) continue;
+      if (missing.empty() && !replacesAll) continue;
       for (std::size_t at = 0; at < letters.size();)
         if (const char32_t c = istrNext(letters, at); c < 0x250 && vnkIsAlnum(c)) istrAppend(usual, c);
       const VNKErrorGuard guard;
       DKFont* other = chosen.empty() ? nullptr : dkReplaceDictGetFont(doc_, font);
+      if (!other && missing.empty()) continue;
       if (!other && dkLanguageHasFonts(how_.language)) other = fontOfLanguage(font, missing);
       if (!other) other = dkFontFindSubstituteForText(doc_, font, usual + missing);
       if (!other) other = dkFontFindSubstituteForText(doc_, font, missing);
@@ -665,9 +667,11 @@ class Import {
       if (!font) font = dkDocGetFontByName(doc_, wish.family);
       if (font) format.font = font;
     }
-    const auto* swatches = wish.swatch >= 0 ? &dkDocGetColourCatalogue(doc_, &progress_) : nullptr;
-    if (swatches && static_cast<std::size_t>(wish.swatch) < swatches->size()) {
-      format.fill = DKTLPaint{true, (*swatches)[static_cast<std::size_t>(wish.swatch)].colour};
+    static const std::vector<DKSwatch> kNoSwatches;
+    const std::vector<DKSwatch>& swatches = wish.swatch >= 0 ? dkDocGetColourCatalogue(doc_, &progress_) : kNoSwatches;
+    const auto swatch = std::ranges::find(swatches, wish.swatch, &DKSwatch::number);
+    if (swatch != swatches.end()) {
+      format.fill = DKTLPaint{true, swatch->colour};
     } else if (colour) {
       const double values[] = {static_cast<double>(colour->r), static_cast<double>(colour->g),
                                static_cast<double>(colour->b)};

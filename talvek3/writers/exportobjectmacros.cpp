@@ -147,11 +147,11 @@ int writeLayerState(ExportScene& scene, const Arguments&, std::string& out) {
 // What a press takes in place of the image.
 int writeOriginal(ExportScene& scene, const Arguments& arguments, std::string& out) {
   const std::string name = infoOf(scene).original;
-  out += name.empty() ? arguments[0] : name.substr(name.find_last_of("/\\:") + 1);
+  out += name.empty() ? arguments[0] : name;
   return 0;
 }
 int writeOriginalEntry(ExportScene& scene, const Arguments& arguments, std::string& out) {
-  const DKDict* versions = dkDictGetDict(imageOf(scene)->stream->dict, dkNameCreate("OPI"));
+  const DKDict* versions = dkImageGetOPI(imageOf(scene));
   for (const char* version : {"2.0", "1.3"}) {
     const DKObj value = dkDictGet(dkDictGetDict(versions, dkNameCreate(version)), dkNameCreate(arguments[0]));
     if (value.isNull()) continue;

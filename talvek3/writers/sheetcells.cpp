@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "global/icharorder.h"
 #include "global/ichartype.h"
 #include "talvek3/writers/raiseddigits.h"
 #include "talvek3/writers/sheetnumbers.h"
@@ -19,7 +20,10 @@ istr textOf(const std::vector<DItem>& items, const std::vector<CharStyle>& style
     if (!para->label.empty()) text += para->label + u' ';
     std::vector<TextRun> runs = para->runs;
     exportRaiseDigits(runs, styles);
-    for (const TextRun& run : runs) text += run.text;
+    istr own;
+    for (const TextRun& run : runs) own += run.text;
+    // Only letters tell spreadsheets to begin at the right: "3 001" has none.
+    text += para->fromRight && !vnkHasLetter(own) ? istrToShowFromRight(own) : own;
   }
   std::erase(text, u'\uFFFC');
   std::ranges::replace(text, u'\u2028', u'\n');

@@ -14,6 +14,7 @@
 #include "dkd/content/dkimagecodecs.h"
 #include "dkd/content/dkimageinfo.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/file/dkscan.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
 #include "global/vnkerror.h"
@@ -279,6 +280,10 @@ TEST(Images, TellTheirResolutionAndTakeNames) {
   EXPECT_EQ(info.channels, 4);
   EXPECT_EQ(info.memory, 300 * 200 * 4);
   EXPECT_EQ(info.original, "large.tif");
+  dkDictPut(images[0]->stream->dict, dkNameCreate("OPI"),
+            dkDocReadValue(doc.get(), "<</1.3<</ID(disk:pages/large.eps.lay)>>>>"));
+  ASSERT_TRUE(dkImageGetInfo(doc.get(), images[0], info));
+  EXPECT_EQ(info.original, "large.eps") << "without its folder and what another program has added";
   DKDict* image = images[0]->stream->dict;
   dkDictPut(image, DKN.BitsPerComponent, DKObj(4));
   images[0]->space = dkColourLoadSpace(doc.get(), dkDocGetObj(doc.get(), dkRefMake(6, 0)), nullptr);

@@ -62,6 +62,17 @@ TEST(BoldCopies, ShadowsAreTextsOfTheirOwn) {
   EXPECT_EQ(storiesOf(page).size(), 2U);
 }
 
+// Without its transparency a page is cut into strips, and each strip has its texts again, some without their points.
+TEST(BoldCopies, StripsOfAPageShowOneText) {
+  const std::string upper = "q 10 72 100 20 re W n " + print("0", 20, "55 3") + "Q ",
+                    lower = "q 10 60 100 12 re W n " + print("0", 20, "55.3") + "Q ",
+                    ground = "0.9 g 10 60 100 12 re f ";
+  EditedPage page(PdfBuilder::Page(upper + ground + lower, kFonts));
+  const std::vector<DKTLStory*> stories = storiesOf(page);
+  ASSERT_EQ(stories.size(), 1U);
+  EXPECT_EQ(dkTLGetStr(*stories[0], 0, dkTLStoryEnd(*stories[0])), u"55.3");
+}
+
 TEST(BoldCopies, AreFoundQuicklyAmongManyLetters) {
   std::string letters = "BT /F 1 Tf 0.02 0 Td (x) Tj ";
   for (int i = 0; i < 60'000; ++i)

@@ -569,9 +569,11 @@ TEST(GroundFlow, LabelsOfAFormGiveALittleBeforeTheyLoseText) {
   EXPECT_LT(typed.Size(), 5);
   EXPECT_NE(placeOf(edited.page(), u"and rest"), "");
   const istr more = u" and all that people do when they should be asleep, and what they would rather do then";
-  typed.Type(more);
+  typed.Type(more.substr(0, 8));
   EXPECT_TRUE(typed.HasRoom()) << "what one can just read is better than what nobody sees";
-  typed.Type(more + more + more);
+  EXPECT_GE(typed.Size(), 4) << "nobody reads smaller ones";
+  typed.Delete(8);
+  typed.Type(more + more + more + more);
   EXPECT_FALSE(typed.HasRoom());
   EXPECT_NEAR(typed.Size(), 5, 1e-6) << "smaller letters wouldn't help";
   typed.Delete(9 + 4 * more.size());

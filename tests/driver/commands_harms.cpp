@@ -127,7 +127,7 @@ std::vector<DKTLSelection> wordsOf(DKTLStory& story, const DKPage* page) {
 }
 
 int countInk(istrview text) {
-  return static_cast<int>(std::ranges::count_if(text, [](ichar c) { return c > u' ' && c != u'\u00a0' && c != u'.'; }));
+  return static_cast<int>(std::ranges::count_if(text, isInk));
 }
 
 SeenParagraph paragraphOf(const DKTLStory& story, std::uint32_t at) {
@@ -139,6 +139,7 @@ SeenParagraph paragraphOf(const DKTLStory& story, std::uint32_t at) {
     seen.texts.insert(line.texts.begin(), line.texts.end());
     const Rect box{line.y + line.size, line.x, line.y, line.x + line.width};
     seen.lines.push_back(dkRectTransform(box, story.galleys[line.galley].turn));
+    if (!calcInverseMatrix(seen.upright, story.galleys[line.galley].turn)) seen.upright = {};
     seen.letters += countInk(dkTLGetStr(story, line.first, line.end));
     seen.parted |= story.galleys[line.galley].page != story.galleys[story.lines[dkTLLineOf(story, {at})].galley].page;
   }

@@ -268,6 +268,49 @@ TEST(KnownFonts, SignsOfThePrivateAreaAreThoseOfUnicode) {
         << each.font << " " << static_cast<int>(each.character);
 }
 
+// Their letters would be pressed together if wider ones stood in, and the ones that people type would look different.
+TEST_F(FontLookup, UnknownFontsLookLikeTheUsualOnes) {
+  const std::tuple<const char*, int, const char*> cases[] = {
+      {"/Unheard-Of", 32, "LiberationSans"},        {"/Unheard-Of", 34, "LiberationSerif"},
+      {"/Unheard-Of", 33, "LiberationMono"},        {"/Unheard-Condensed", 32, "LiberationSansNarrow"},
+      {"(Times-Bold)", 32, "NimbusRoman-Bold"},     {"/DejaVuSans-Bold", 32, "DejaVuSans-Bold"},
+      {"/Unheard-Bold", 34, "LiberationSerif-Bold"}};
+  for (const auto& [name, flags, face] : cases) {
+    PdfBuilder pdf = PdfBuilder::Page("", "/Font<</A 5 0 R>>");
+    pdf.Add(std::string("<</Type/Font/Subtype/TrueType/BaseFont") + name +
+            "/Encoding/WinAnsiEncoding/FontDescriptor<</Flags " + std::to_string(flags) + ">>>>");
+    std::unique_ptr<DKDoc> document;
+    ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, document), 0);
+    DKFont* font = dkDocGetFont(document.get(), DKObj::Ref(dkRefMake(5, 0)));
+    ASSERT_TRUE(font->face());
+    EXPECT_EQ(font->face()->name(), face) << name << " " << flags;
+  }
+  PdfBuilder pdf = PdfBuilder::Page("", "/Font<</A 5 0 R>>");
+  pdf.Add("<</Type/Font/Subtype/Type1/BaseFont/Kitab/Encoding<</Differences[65/uniFE91/uniFE92/uniFE90/period]>>>>");
+  std::unique_ptr<DKDoc> document;
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, document), 0);
+  DKFont* font = dkDocGetFont(document.get(), DKObj::Ref(dkRefMake(5, 0)));
+  EXPECT_TRUE(font->face()->GlyphByUnicode(0xFE92)) << "but they have the letters of the text";
+}
+
+TEST_F(FontLookup, LigaturesThatAProgramLacksComeFromAnotherFont) {
+  const auto installed = std::ranges::find(dkGetInstalledFontList(), "Lohit-Devanagari", &DKInstalledFont::name);
+  if (installed == dkGetInstalledFontList().end()) GTEST_SKIP() << "no font without ligatures is installed";
+  PdfBuilder pdf = PdfBuilder::Page("", "/Font<</A 5 0 R>>");
+  pdf.Add(
+      "<</Type/Font/Subtype/TrueType/BaseFont/ABCDEF+Lohit/Encoding<</Differences[2/fi/fl]>>/FirstChar 2/LastChar 3"
+      "/Widths[500 500]/FontDescriptor<</Flags 32/FontFile2 6 0 R>>>>");
+  pdf.AddStream("", std::string(DKFontFace::FromFile(installed->path, installed->index)->program()));
+  std::unique_ptr<DKDoc> document;
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, document), 0);
+  DKFont* font = dkDocGetFont(document.get(), DKObj::Ref(dkRefMake(5, 0)));
+  for (const auto& [code, character] : {std::pair(2U, U'\uFB01'), std::pair(3U, U'\uFB02')}) {
+    const DKFontGlyph glyph = font->Glyph(code, 1);
+    ASSERT_TRUE(glyph.face && glyph.glyph);
+    EXPECT_EQ(glyph.face->GlyphByUnicode(character), glyph.glyph);
+  }
+}
+
 TEST_F(FontLookup, CharactersOfNoFontLeaveABox) {
   PdfBuilder pdf = PdfBuilder::Page("", "/Font<</A 5 0 R>>");
   pdf.Add("<</Type/Font/Subtype/TrueType/BaseFont/DejaVuSans/Encoding<</Differences[65/u10FFFE/uni00AD/space]>>>>");

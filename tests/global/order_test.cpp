@@ -29,6 +29,7 @@ TEST(IstrOrder, LinesComeAndGo) {
 TEST(IstrOrder, LinesKeepTheirDirection) {
   EXPECT_EQ(istrToShow(u"Say שלום עולם!", u"Say it!"), u"Say םלוע םולש!") << "though most letters are Hebrew";
   EXPECT_EQ(istrToShow(u"שלום!", u"Hello!"), u"!םולש") << "no letter is left of the old direction";
+  EXPECT_EQ(istrToShowFromRight(u"001 3"), u"3 001");
 }
 
 TEST(IstrOrder, FormsBecomeLettersAndLettersForms) {

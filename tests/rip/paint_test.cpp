@@ -2,6 +2,8 @@
 #include <gtest/gtest.h>
 
 #include "dkd/document/dkdoc.h"
+#include "dkd/font/dkcff.h"
+#include "dkd/font/dkfontface.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkvisflags.h"
 #include "global/vnkfile.h"
@@ -337,6 +339,24 @@ TEST(Painting, GlyphsThatArePagesAreShownWhereOthersClip) {
                                     "/CharProcs<</a 5 0 R>>>>>>");
   pdf.AddStream("", "3 0 d0 0 0 2 2 re f");
   EXPECT_EQ(DrawnPage(pdf).At(10, 10), "FF0000");
+}
+
+// A band or a changed part of a page may hold nothing else of them: the signs of formulas hang far below their line.
+TEST(Painting, LettersAreSeenFarFromTheirCells) {
+  DKGlyphOutline pole;
+  pole.ops = {DKGlyphOutline::Move, DKGlyphOutline::Line, DKGlyphOutline::Line, DKGlyphOutline::Line,
+              DKGlyphOutline::Close};
+  pole.points = {{0, 5}, {0.5, 5}, {0.5, 9}, {0, 9}};
+  DKCompactFont font;
+  font.Create("Poles", {{"a", 0, &pole, 1, 0.5}});
+  PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 50 -30 Td (a) Tj ET",
+                                    "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Poles/FirstChar 97/LastChar 97"
+                                    "/Widths[500]/Encoding/WinAnsiEncoding/FontDescriptor<</Flags 32/FontFile3 5 0 R>>"
+                                    ">>>>");
+  pdf.AddStream("/Subtype/Type1C", font.Write());
+  const DrawnPage page(pdf);
+  EXPECT_EQ(page.At(52, 40), "000000");
+  EXPECT_EQ(page.At(52, 10), "FFFFFF");
 }
 
 // Content that would go on for ever, or nearly so, ends.

@@ -8,7 +8,14 @@ namespace {
 Flaw makeFlaw(const SeenLetter& letter, std::uint32_t other, const Rect& box, const Rect& place) {
   return {{letter.code, other, std::lround(2 * (box.left - letter.body.left)),
            std::lround(2 * (box.bottom - letter.body.bottom))},
-          place};
+          place,
+          &letter};
+}
+
+Flaw makeFlaw(const SeenLetter& lower, const SeenLetter& upper) {
+  Flaw flaw = makeFlaw(lower, upper.code, upper.body, rectUnion(lower.body, upper.body));
+  flaw.other = &upper;
+  return flaw;
 }
 
 bool isShadow(const SeenLetter& a, const SeenLetter& b) {
@@ -42,11 +49,6 @@ void forEachPair(const SeenPage& page, const Reach& reach, const Each& each) {
   }
 }
 
-bool isAlike(const DKRGB& a, const DKRGB& b) {
-  constexpr float kSeen = 0.12F;
-  return std::max({std::fabs(a.r - b.r), std::fabs(a.g - b.g), std::fabs(a.b - b.b)}) < kSeen;
-}
-
 // A field, picture or ground over a letter; nullptr without any.
 const Rect* findCover(const SeenPage& page, const SeenLetter& letter) {
   const Point middle = rectCentre(letter.body);
@@ -59,7 +61,6 @@ const Rect* findCover(const SeenPage& page, const SeenLetter& letter) {
 
 // Whether it has the colour that it stands on.
 bool isFaint(const SeenPage& page, const SeenLetter& letter) {
-  constexpr DKRGB kPaper{1, 1, 1};
   if (!letter.colour) return false;
   const Point middle = rectCentre(letter.body);
   std::optional<DKRGB> ground = kPaper;
@@ -78,8 +79,7 @@ std::vector<Flaw> findLying(const SeenPage& page) {
   std::vector<Flaw> flaws;
   const auto height = [](const SeenLetter& lower) { return lower.body.height(); };
   forEachPair(page, height, [&flaws](const SeenLetter& lower, const SeenLetter& upper) {
-    if (liesOn(lower, upper))
-      flaws.push_back(makeFlaw(lower, upper.code, upper.body, rectUnion(lower.body, upper.body)));
+    if (liesOn(lower, upper)) flaws.push_back(makeFlaw(lower, upper));
   });
   return flaws;
 }
@@ -108,7 +108,8 @@ std::vector<Flaw> findCovered(const SeenPage& page) {
 std::vector<Flaw> findFaint(const SeenPage& page) {
   std::vector<Flaw> flaws;
   for (const SeenLetter& letter : page.letters)
-    if (isFaint(page, letter)) flaws.push_back({{letter.code, 0, std::lround(10 * letter.size), 0}, letter.body});
+    if (isFaint(page, letter))
+      flaws.push_back({{letter.code, 0, std::lround(10 * letter.size), 0}, letter.body, &letter});
   return flaws;
 }
 
@@ -125,7 +126,7 @@ std::vector<Flaw> findPressed(const SeenPage& page) {
     const double up = upper.body.bottom - lower.body.bottom;
     if (lower.upright && upper.upright && up > kLying * lower.size && upper.size > kAlike * lower.size &&
         lower.size > kAlike * upper.size)
-      flaws.push_back(makeFlaw(lower, upper.code, upper.body, rectUnion(lower.body, upper.body)));
+      flaws.push_back(makeFlaw(lower, upper));
   });
   return flaws;
 }

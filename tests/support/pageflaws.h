@@ -10,6 +10,7 @@ struct Flaw {
   /// What it looks like wherever it stands: two codes, and the way from one to the other in half points.
   std::tuple<std::uint32_t, std::uint32_t, long, long> look;
   Rect place;
+  const SeenLetter *letter, *other = nullptr;  ///< the second only where letters are too near to each other
 };
 
 std::vector<Flaw> findLying(const SeenPage& page);    ///< letters on others

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <set>
 #include <unordered_map>
 
 #include "tests/support/pageflaws.h"
@@ -50,6 +51,9 @@ class Judge {
     if (places.size() > most) harms_.push_back({harm, static_cast<int>(places.size()), page, std::move(places)});
   }
 
+  Rect toText(const Rect& onPage) const { return dkRectTransform(onPage, before_.paragraph.upright); }
+  Rect aroundAll(const SeenParagraph& paragraph) const { return toText(::aroundAll(paragraph.lines)); }
+
   void countLost() {
     constexpr int kMost = 2;  // hyphens at line ends
     std::ptrdiff_t lost = typed_;
@@ -63,11 +67,13 @@ class Judge {
     std::map<decltype(Flaw::look), int> known;
     std::ptrdiff_t more = 0;
     for (const SeenPage& page : before_.pages)
-      for (const Flaw& flaw : find(page)) ++known[flaw.look], --more;
+      for (const Flaw& flaw : find(page))
+        if (!isWanted(flaw, before_)) ++known[flaw.look], --more;
     FoundHarm worst{harm, 0, before_.edited, {}};
     for (const SeenPage& page : after_.pages) {
       std::vector<Rect> fresh;
       for (const Flaw& flaw : find(page)) {
+        if (isWanted(flaw, after_)) continue;
         ++more;
         if (--known[flaw.look] < 0) fresh.push_back(flaw.place);
       }
@@ -75,6 +81,42 @@ class Judge {
     }
     worst.count = static_cast<int>(more);
     if (more > most) harms_.push_back(std::move(worst));
+  }
+
+  // The sizes of large letters over much of a page, such as "COPY".
+  static std::set<long> findWatermarks(const SeenPages& pages) {
+    constexpr int kLeast = 10;  // letters that they lie on
+    std::map<long, int> covered;
+    for (const SeenPage& page : pages.pages)
+      for (const Flaw& flaw : findLying(page))
+        if (const SeenLetter* mark = largeOneOf(flaw)) ++covered[std::lround(mark->size)];
+    std::set<long> sizes;
+    for (const auto& [size, count] : covered)
+      if (count >= kLeast) sizes.insert(size);
+    return sizes;
+  }
+  static const SeenLetter* largeOneOf(const Flaw& flaw) {
+    constexpr double kLarge = 3;  // times the size of the other
+    if (!flaw.other) return nullptr;
+    if (flaw.letter->size > kLarge * flaw.other->size) return flaw.letter;
+    return flaw.other->size > kLarge * flaw.letter->size ? flaw.other : nullptr;
+  }
+
+  // From baseline to baseline of the paragraph, as its author has set it; a large number for a single line.
+  static double findLeading(const SeenParagraph& paragraph) {
+    double least = HUGE_VAL;
+    for (std::size_t i = 1; i < paragraph.lines.size(); ++i)
+      if (const double down = paragraph.lines[i - 1].bottom - paragraph.lines[i].bottom; down > kSame)
+        least = std::min(least, down);
+    return least;
+  }
+
+  // Text under a watermark, and lines of the paragraph as near to each other as their author had them.
+  bool isWanted(const Flaw& flaw, const SeenPages& pages) const {
+    if (const SeenLetter* mark = largeOneOf(flaw); mark && watermarks_.contains(std::lround(mark->size))) return true;
+    const auto isOwn = [&pages](const SeenLetter* letter) { return pages.paragraph.texts.contains(letter->text); };
+    return flaw.other && isOwn(flaw.letter) && isOwn(flaw.other) &&
+           flaw.other->body.bottom - flaw.letter->body.bottom > leading_ - kSame / 2;
   }
 
   void findShredded() {
@@ -118,16 +160,16 @@ class Judge {
   bool hadWhite(const SeenPage& page) const {
     constexpr double kMargin = 36, kApart = 24, kAboveFoot = 60;  // points
     constexpr double kFoot = 0.12;                                // of the page
-    const Rect text = aroundAll(before_.paragraph.lines);
-    const double needed = std::max(aroundAll(after_.paragraph.lines).height() - text.height(), 0.0);
-    std::vector<Rect> boxes{{page.paper.bottom + kMargin, 0, page.paper.bottom, 0}};
-    for (const SeenLetter& letter : page.letters) boxes.push_back(letter.body);
+    const Rect text = aroundAll(before_.paragraph), paper = toText(page.paper);
+    const double needed = std::max(aroundAll(after_.paragraph).height() - text.height(), 0.0);
+    std::vector<Rect> boxes{{paper.bottom + kMargin, 0, paper.bottom, 0}};
+    for (const SeenLetter& letter : page.letters) boxes.push_back(toText(letter.body));
     for (const SeenDrawing& drawing : page.drawings)
-      if (!drawing.closed || drawing.picture) boxes.push_back(drawing.box);
+      if (!drawing.closed || drawing.picture) boxes.push_back(toText(drawing.box));
     std::ranges::sort(boxes, std::greater(), &Rect::top);
     double reached = text.bottom;
     for (const Rect& box : boxes) {
-      const bool isFoot = box.top < page.paper.bottom + kFoot * page.paper.height();
+      const bool isFoot = box.top < paper.bottom + kFoot * paper.height();
       if (reached - box.top > needed + (isFoot ? kAboveFoot : kApart)) return true;
       reached = std::min(reached, box.bottom);
     }
@@ -190,12 +232,38 @@ class Judge {
     add(Harm::Parted, after_.edited, std::move(parted), 1);
   }
 
+  // Where the next column of a table begins, as the rows above and below a line show it; `ends`: the line itself ends
+  // where those above and below it do, as figures do, and grows to the left.
+  static double findNextColumn(const SeenPage& page, const Rect& line, bool& ends) {
+    constexpr double kNear = 2.6;                    // times the height of the line, up and down
+    std::map<long, std::pair<double, double>> rows;  // by baseline: where the next text begins, and where one ends
+    for (const SeenLetter& letter : page.letters) {
+      const double away = std::fabs(letter.body.bottom - line.bottom);
+      if (away < line.height() / 2 || away > kNear * line.height()) continue;
+      auto& [next, end] = rows.try_emplace(std::lround(letter.body.bottom), HUGE_VAL, HUGE_VAL).first->second;
+      if (letter.body.left > line.right + kSame) next = std::min(next, letter.body.left);
+      end = std::min(end, std::fabs(letter.body.right - line.right));
+    }
+    std::vector<double> begins;
+    int ending = 0;
+    for (const auto& [base, row] : rows) {
+      if (row.first < HUGE_VAL) begins.push_back(row.first);
+      ending += row.second < kSame;
+    }
+    ends = ending > 1;
+    std::ranges::sort(begins);
+    return begins.size() > 1 ? begins[1] : HUGE_VAL;
+  }
+
   // Up to what stands at its right, and no farther than other text of the page.
   void findWrapped(const SeenPage& was) {
     if (before_.paragraph.lines.size() != 1 || after_.paragraph.lines.size() < 2) return;
     const Rect& line = before_.paragraph.lines.front();
     double right = line.right, needed = 0;
     for (const SeenLetter& letter : was.letters) right = std::max(right, letter.body.right);
+    bool ends = false;
+    right = std::min(right, std::max(line.right, findNextColumn(was, line, ends)));
+    if (ends) return;
     const auto endAt = [&](double edge) {
       if (edge > line.right) right = std::min(right, edge - line.height());
     };
@@ -203,6 +271,8 @@ class Judge {
       if (rectOverlapY(letter.body, line)) endAt(letter.body.left);
     for (const SeenDrawing& drawing : was.drawings)
       if (rectOverlapY(drawing.box, line)) endAt(drawing.box.left), endAt(drawing.box.right);
+    for (const Rect& field : was.fields)
+      if (rectOverlapY(field, line)) endAt(field.left), endAt(field.right);
     for (const Rect& each : after_.paragraph.lines) needed += each.width() + line.height() / 3;
     if (line.left + needed < right) add(Harm::Wrapped, was.page, after_.paragraph.lines, 0);
   }
@@ -222,10 +292,10 @@ class Judge {
     std::vector<std::pair<const SeenDrawing*, const SeenDrawing*>> pairs;  // before and now
     for (const SeenDrawing& each : was.drawings) {
       const auto found = places.find(each.visual);
-      if (found == places.end() || before_.paragraph.marks.contains(each.visual)) continue;
-      const Rect& box = found->second->box;
-      if (std::fabs(each.box.left - box.left) > kSame && std::fabs(each.box.right - box.right) > kSame)
-        aside.push_back(box);
+      if (found == places.end() || !each.seen || before_.paragraph.marks.contains(each.visual)) continue;
+      const Rect from = toText(each.box), to = toText(found->second->box);
+      if (std::fabs(from.left - to.left) > kSame && std::fabs(from.right - to.right) > kSame)
+        aside.push_back(found->second->box);
       pairs.emplace_back(&each, found->second);
     }
     std::ranges::sort(pairs, {}, [](const auto& pair) { return pair.first->box.left; });
@@ -255,15 +325,34 @@ class Judge {
            !rectInsideTol(pictureNow.box, groundNow.box, 2 * kSame);
   }
 
+  // A cell whose sides are lines: the next one below the text stays below it.
+  void findBelowEdge(const SeenPage& was, const SeenPage& now, const Places& places) {
+    constexpr double kThin = 3, kNear = 30;  // points
+    const Rect text = ::aroundAll(before_.paragraph.lines);
+    const SeenDrawing* edge = nullptr;
+    for (const SeenDrawing& each : was.drawings)
+      if (each.seen && each.box.height() < kThin && each.box.left < text.left + kSame &&
+          each.box.right > text.right - kSame && each.box.top < text.bottom && each.box.top > text.bottom - kNear &&
+          (!edge || each.box.top > edge->box.top))
+        edge = &each;
+    const auto found = edge ? places.find(edge->visual) : places.end();
+    if (found == places.end()) return;
+    std::vector<Rect> below;
+    for (const SeenLetter& letter : now.letters)
+      if (after_.paragraph.texts.contains(letter.text) && letter.body.top < found->second->box.bottom)
+        below.push_back(letter.body);
+    add(Harm::Outside, now.page, std::move(below), 1);
+  }
+
   void findOutside(const SeenPage& was, const SeenPage& now) {
     const SeenDrawing* around = nullptr;
-    const Rect text = aroundAll(before_.paragraph.lines);
+    const Rect text = ::aroundAll(before_.paragraph.lines);
     for (const SeenDrawing& each : was.drawings)
       if (each.closed && rectInsideTol(text, each.box, kSame) &&
           (!around || rectArea(each.box) < rectArea(around->box)))
         around = &each;
-    if (!around) return;
     const Places places = placesOf(now);
+    if (!around) return findBelowEdge(was, now, places);
     const auto found = places.find(around->visual);
     if (found == places.end()) return;
     std::vector<Rect> outside;
@@ -273,21 +362,31 @@ class Judge {
     add(Harm::Outside, now.page, std::move(outside), 0);
   }
 
+  // A line of it may have gone from one to the other.
+  bool standsInColumns() const {
+    const std::vector<Rect>& lines = before_.paragraph.lines;
+    return std::ranges::any_of(lines, [&](const Rect& line) {
+      return !rectOverlapX(toText(line), toText(lines.front())) || toText(line).top > toText(lines.front()).top + kSame;
+    });
+  }
+
   // Where each thing stands; of texts their lowest letter does. What stands beside the paragraph goes with its lines.
-  static std::unordered_map<const void*, Rect> findOthers(const SeenPage& page, const SeenParagraph& paragraph,
-                                                          const Rect& beside) {
+  std::unordered_map<const void*, Rect> findOthers(const SeenPage& page, const SeenParagraph& paragraph,
+                                                   const Rect& beside) const {
     std::unordered_map<const void*, Rect> others;
     for (const SeenLetter& letter : page.letters)
-      if (!paragraph.story.contains(letter.text)) others.emplace(letter.text, letter.body);
+      if (!paragraph.story.contains(letter.text)) others.emplace(letter.text, toText(letter.body));
     for (const SeenDrawing& drawing : page.drawings)
-      if (!paragraph.marks.contains(drawing.visual)) others.emplace(drawing.visual, drawing.box);
+      if (drawing.seen && !paragraph.marks.contains(drawing.visual))
+        others.emplace(drawing.visual, toText(drawing.box));
     std::erase_if(others, [&beside](const auto& each) { return rectOverlapY(each.second, beside); });
     return others;
   }
 
   void findMoved(const SeenPage& was, const SeenPage& now) {
     constexpr std::size_t kMost = 5;  // letters and drawings
-    const Rect text = aroundAll(before_.paragraph.lines), textNow = aroundAll(after_.paragraph.lines);
+    const Rect text = aroundAll(before_.paragraph), textNow = aroundAll(after_.paragraph);
+    if (standsInColumns()) return;
     const bool same = std::fabs(text.height() - textNow.height()) < kSame;
     if (!same && !hadWhite(was)) return;
     const auto before = findOthers(was, before_.paragraph, text), after = findOthers(now, after_.paragraph, Rect());
@@ -308,6 +407,8 @@ class Judge {
 
   const SeenPages &before_, &after_;
   const int typed_;
+  const std::set<long> watermarks_ = findWatermarks(before_);
+  const double leading_ = findLeading(before_.paragraph);
   std::vector<FoundHarm> harms_;
 };
 

@@ -48,6 +48,7 @@ struct SeenParagraph {
   std::unordered_set<const DKText*> story;    ///< and those that show all of its story
   std::unordered_set<const DKVisual*> marks;  ///< lines under words and colours behind them, which go with them
   std::vector<Rect> lines;                    ///< of page space
+  DKMatrix upright;                           ///< from there to where its lines run from left to right
   int letters = 0;
   bool parted = false;  ///< some of it stands on other pages
 };

@@ -18,10 +18,6 @@ namespace {
 
 constexpr double kOpaque = 0.9;
 
-bool isInk(const istr& read) {
-  return !read.empty() && read != u" " && read != u"." && read != u"\u00a0";
-}
-
 std::optional<DKRGB> colourOf(const DKColour& colour) {
   if (!colour.space || colour.isPattern()) return std::nullopt;
   return colour.rgb();
@@ -34,7 +30,8 @@ void addLetters(const DKPage* page, const DKText* text, int order, std::vector<S
   if (text->mode == kInvisible || text->font->vertical() || !dkVisGetVisibleRect(page, text, seen)) return;
   const std::optional<DKRGB> colour = text->mode == 0 ? colourOf(text->gstate->fill) : std::nullopt;
   dkTextForEachChar(text, [&](const DKPlacedChar& c) {
-    if (c.next.x <= c.pen.x || !isInk(dkTextOfCode(text->font, c.code, c.length))) return;
+    const istr read = dkTextOfCode(text->font, c.code, c.length);
+    if (c.next.x <= c.pen.x || read.empty() || !isInk(read.front())) return;
     const DKMatrix& m = c.matrix;
     const Quad body = dkQuadTransform({{{c.pen.x, 0}, {c.pen.x, kHigh}, {c.next.x, kHigh}, {c.next.x, 0}}}, m);
     const SeenLetter letter{rectFromQuad(body),  c.code, text->font, text, std::hypot(m.c, m.d),
@@ -49,10 +46,22 @@ bool isOneShape(const DKPath& path) {
   return path.opCount <= kMost && std::count(path.ops, path.ops + path.opCount, DKPath::Move) == 1;
 }
 
+// What browsers put under their lines has the colour of the paper, mostly.
+bool isVisible(const SeenDrawing& drawing, bool outlined, const std::vector<SeenDrawing>& beneath) {
+  constexpr double kDot = 1;  // point
+  constexpr float kSame = 0.02F;
+  if (std::max(drawing.box.width(), drawing.box.height()) < kDot) return false;
+  if (!drawing.colour || outlined) return true;
+  std::optional<DKRGB> under = kPaper;
+  for (const SeenDrawing& each : beneath)
+    if (rectOverlap(each.box, drawing.box)) under = rectInside(drawing.box, each.box) ? each.colour : std::nullopt;
+  return !under || !isAlike(*under, *drawing.colour, kSame);
+}
+
 void addDrawing(const DKPage* page, const DKVisual* visual, int order, std::vector<SeenDrawing>& drawings) {
   Rect box;
   if (!vnkGetDrawnBox(page, visual, box)) return;
-  SeenDrawing seen{visual, box, order, visual->kind == DKVisualKind::Image, false, false, false, {}};
+  SeenDrawing seen{visual, box, order, visual->kind == DKVisualKind::Image, false, false, false, true, {}};
   const bool solid = visual->gstate->fillAlpha > kOpaque && visual->gstate->blend == DKBlend::Normal;
   if (seen.picture) {
     const DKDict* dict = static_cast<const DKImage*>(visual)->stream->dict;
@@ -64,6 +73,7 @@ void addDrawing(const DKPage* page, const DKVisual* visual, int order, std::vect
     seen.ground = seen.closed && path->fill;
     seen.opaque = seen.ground && solid;
     if (seen.opaque) seen.colour = colourOf(visual->gstate->fill);
+    seen.seen = isVisible(seen, path->stroke, drawings);
   }
   drawings.push_back(seen);
 }
@@ -79,6 +89,15 @@ std::vector<Rect> fieldsOf(DKPage* page) {
 }
 
 }  // namespace
+
+bool isInk(ichar letter) {
+  constexpr istrview kOthers = u" .\u00a0\u2026\u00b7_";
+  return kOthers.find(letter) == istrview::npos;
+}
+
+bool isAlike(const DKRGB& a, const DKRGB& b, float within) {
+  return std::max({std::fabs(a.r - b.r), std::fabs(a.g - b.g), std::fabs(a.b - b.b)}) < within;
+}
 
 SeenPage lookAtPage(DKPage* page) {
   SeenPage seen;

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "dkd/content/dkcolour.h"
+#include "global/ichar.h"
 #include "global/quad.h"
 
 class DKFont;
@@ -33,6 +34,7 @@ struct SeenDrawing {
   bool ground;                  ///< one filled shape; text stands on it
   bool closed;                  ///< one shape around what stands in it, filled or not
   bool opaque;                  ///< hides what lies beneath
+  bool seen;                    ///< by people: no dot, and no ground of the colour that it stands on
   std::optional<DKRGB> colour;  ///< of a ground
 };
 
@@ -45,3 +47,10 @@ struct SeenPage {
   std::vector<Rect> fields;           ///< to be filled in
 };
 SeenPage lookAtPage(DKPage* page);
+
+/// Whether a letter is one that is missed: neither a blank nor part of a leader.
+bool isInk(ichar letter);
+
+constexpr DKRGB kPaper{1, 1, 1};
+constexpr float kReadable = 0.12F;  ///< so much letters have to differ from their ground
+bool isAlike(const DKRGB& a, const DKRGB& b, float within = kReadable);

@@ -7,9 +7,13 @@
 #include "corvan2/doc/pageflip.h"
 #include "corvan2/doc/vnkredact.h"
 #include "corvan2/flow/beginedit.h"
+#include "dkd/document/dkchanges.h"
 #include "dkd/document/dkobjectids.h"
 #include "dkd/edit/transnotes.h"
+#include "dkd/font/dkfontlist.h"
+#include "dkd/font/dkfontnames.h"
 #include "dkd/font/dkinstalledfonts.h"
+#include "dkd/font/dkreplacedict.h"
 #include "dkd/form/dkannot.h"
 #include "dkd/form/dkannotfollow.h"
 #include "dkd/form/dkannotlist.h"
@@ -141,6 +145,23 @@ TEST(Translate, SignsThatNoFontHasAreLeftOutAndTold) {
   const TransDone done = put(edited.doc(), stories);
   EXPECT_EQ(textOf(edited.page()), u"Wir sahen das red house.\n12.50|");
   EXPECT_EQ(done.leftOut, u"\U0010FFFD\u0378");
+}
+
+TEST(Translate, AFontGivesWayAltogetherWhereTheDocumentWantsIt) {
+  if (dkInstalledFontsByName("dejavusans").empty()) GTEST_SKIP() << "DejaVu Sans is not installed";
+  for (const bool all : {false, true}) {
+    EditedPage edited(letter());
+    dkReplaceDictAdd(edited.doc(), "Helvetica", "DejaVuSans");
+    DKDict* pairs = dkDictMakeDict(dkDocGetPrivateDict(edited.doc(), true), dkNameCreate("ReplaceFonts"));
+    if (all) dkDictPut(pairs, dkNameCreate("SubstituteAllChars"), DKObj(true));
+    std::vector<TransStory> stories = read(edited.doc());
+    ASSERT_FALSE(stories.empty());
+    stories[0].paras[0].runs[0].text = u"They saw the ";
+    EXPECT_EQ(put(edited.doc(), stories).replaced, 1);
+    const DKFont* font = formatOf(edited.page(), u"They saw").font.value_or(nullptr);
+    ASSERT_TRUE(font);
+    EXPECT_EQ(dkFontNameKey(dkFontGetName(font)) == "dejavusans", all) << dkFontGetName(font);
+  }
 }
 
 // Such letters are two code units, and those of one alphabet share the first.

@@ -44,6 +44,20 @@ TEST(ColourArray, EachColourIsListedOnce) {
   find("R=0 G=0 B=255");
 }
 
+TEST(ColourArray, AFileBringsColoursAlongWithTheirNumbers) {
+  PdfBuilder pdf = PdfBuilder::Page("0 0 1 rg 0 0 9 9 re f");
+  const int form = pdf.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 99 99]/VKA_OFFSET 7", "0 1 0 rg 0 0 9 9 re f");
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/VKA_AP " + std::to_string(form) + " 0 R>>");
+  const EditedPage edited(pdf);
+  const std::vector<DKSwatch>& swatches = dkDocGetColourCatalogue(edited.doc(), nullptr);
+  ASSERT_EQ(swatches.size(), 4U) << "black and red are always there";
+  EXPECT_EQ(dkColourGetText(edited.doc(), swatches[0].colour), "R=0 G=255 B=0");
+  EXPECT_EQ(swatches[0].number, 7);
+  EXPECT_EQ(dkColourGetText(edited.doc(), swatches[3].colour), "R=0 G=0 B=255");
+  EXPECT_EQ(swatches[3].number, 10);
+  EXPECT_FALSE(dkDictFind(edited.doc()->catalog, dkNameCreate("VKA_AP"))) << "they are not written again";
+}
+
 TEST(ColourArray, OnlyWhatLooksAlikeIsReplaced) {
   const char* const content =
       "0.784 0.039 0.039 rg 0 0 9 9 re f 0.831 0 0.086 rg 20 0 9 9 re f 0.835 0.039 0.039 rg 40 0 9 9 re f "

@@ -183,6 +183,21 @@ TEST_F(Drags, ACopyIsTurnedWhileTheObjectStays) {
   EXPECT_EQ(boxes(), (Boxes{{20, 20, 60, 40}, {30, 10, 50, 50}}));
 }
 
+TEST_F(Drags, TheMenuTellsTheColourBehindATextBox) {
+  open("BT /F 20 Tf 20 40 Td (Text) Tj ET");
+  click({30, 46});
+  const auto isChecked = [](int command) { return CommandRouter::get().Action(command)->isChecked(); };
+  for (const int command : {Cmd::BackgroundBlack, Cmd::BackgroundWhite}) {
+    ASSERT_TRUE(run(command));
+    CommandRouter::get().UpdateAll();
+    EXPECT_EQ(isChecked(Cmd::BackgroundBlack), command == Cmd::BackgroundBlack);
+    EXPECT_EQ(isChecked(Cmd::BackgroundWhite), command == Cmd::BackgroundWhite);
+  }
+  ASSERT_TRUE(run(Cmd::BackgroundNone));
+  CommandRouter::get().UpdateAll();
+  EXPECT_FALSE(isChecked(Cmd::BackgroundBlack) || isChecked(Cmd::BackgroundWhite));
+}
+
 TEST_F(Drags, BordersGoAlongAndComeOff) {
   open("q 40 0 0 20 20 20 cm BI /W 1 /H 1 /BPC 8 /CS /G ID x EI Q");
   click({40, 30});

@@ -67,6 +67,14 @@ TEST_F(ViewTest, DrawsWhatIsVisible) {
   EXPECT_EQ(colourAt(2, {100, 50}), QColor(Qt::blue));
 }
 
+TEST_F(ViewTest, PagesHaveAShadowToTheRightAndBelow) {
+  view.SetZoom(1, CTalvekSevoView::Custom);
+  const int ground = colourAt(0, {215, 50}).lightness();
+  EXPECT_LT(colourAt(0, {202, 50}).lightness(), ground - 20);
+  EXPECT_LT(colourAt(0, {100, -2}).lightness(), ground - 20);
+  EXPECT_EQ(colourAt(0, {-3, 50}).lightness(), ground);
+}
+
 TEST_F(ViewTest, FitsPagesAndKeepsPlacesWhenZooming) {
   double zoom = 0;
   view.SetZoom(0, CTalvekSevoView::FitWidth);

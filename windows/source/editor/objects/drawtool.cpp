@@ -60,6 +60,22 @@ static ShapeTracker::Shape shapeOf(int tool) {
   }
 }
 
+// What Undo takes back.
+static const char* stepOf(ShapeTracker::Shape shape) {
+  switch (shape) {
+    case ShapeTracker::Line:
+      return "Add Line";
+    case ShapeTracker::Ellipse:
+      return "Add Ellipse";
+    case ShapeTracker::Polygon:
+      return "Add Polygon";
+    case ShapeTracker::Rectangle:
+      return "Add Rectangle";
+    default:
+      return "Drawing";
+  }
+}
+
 DrawTool::DrawTool(CMainFrame& frame) : frame_(frame), tracker_(frame.GetSevoView()) {}
 
 const char* DrawTool::GetHint(int tool) const {
@@ -139,6 +155,7 @@ void DrawTool::draw() {
   const int index = tracker_.page();
   const QPainterPath drawn = tracker_.GetPath();
   const bool area = tracker_.IsClosed(), stays = tracker_.shape() == ShapeTracker::Scribble;
+  const char* const step = stepOf(tracker_.shape());
   Leave();
   DKPage* page = dkDocGetPage(GetActiveDKDoc(), index);
   DKMatrix toPage;
@@ -173,7 +190,7 @@ void DrawTool::draw() {
     object = dkPageDrawPath(page, shapeOnPage, look);
     return object ? 0 : vnkErrorOr(VNK_OUT_OF_RANGE);
   };
-  frame_.GetActiveDocument().Edit("Drawing", DK_PERM_MODIFY, what, change, "The objects could not be changed.");
+  frame_.GetActiveDocument().Edit(step, DK_PERM_MODIFY, what, change, "The objects could not be changed.");
   if (object && !stays) Q_EMIT GetWishes().SelectObject(index, object);
 }
 

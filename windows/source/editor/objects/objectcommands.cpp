@@ -11,6 +11,7 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkarrows.h"
+#include "dkd/visual/dkcolourlike.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktreeedit.h"
 #include "dkd/visual/dkvisflags.h"
@@ -209,7 +210,11 @@ void ObjectCommands::OnArrange(int id) {
   std::vector<DKVisual*> objects = tool_.GetSelectedInOrder();
   const bool up = id == Cmd::BringForward;
   if (up) std::reverse(objects.begin(), objects.end());
-  tool_.EditPage(tool_.GetKeptPage(), "Arrange Objects", [&](DKPage* page) {
+  const char* name = id == Cmd::BringToFront ? "Bring To Front"
+                     : id == Cmd::SendToBack ? "Send To Back"
+                     : up                    ? "Bring Forward"
+                                             : "Send Backward";
+  tool_.EditPage(tool_.GetKeptPage(), name, [&](DKPage* page) {
     const DKLayersKept layers(page, objects);
     if (id == Cmd::BringToFront) return dkVisListBringToFront(page, objects);
     if (id == Cmd::SendToBack) return dkVisListSendToBack(page, objects);
@@ -498,6 +503,10 @@ void ObjectCommands::OnUpdateBackground(CCmdUI& ui) {
   ui.Enable(std::any_of(selected.begin(), selected.end(), [&](DKVisual* each) {
     return ui.m_nID == Cmd::BackgroundNone ? dkVisHasBorderBackground(each, DKFrame::Background) : takesGround(each);
   }));
+  const DKCommon<DKColour>& ground = tool_.GetSummary().background;
+  const bool white = ground.state == DKCommon<DKColour>::Same && dkColourIsWhite(ground.value);
+  ui.SetCheck(ui.enabled() && ground.state == DKCommon<DKColour>::Same && white == (ui.m_nID == Cmd::BackgroundWhite) &&
+              ui.m_nID != Cmd::BackgroundNone);
 }
 
 // ---- Lines

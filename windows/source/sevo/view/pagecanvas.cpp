@@ -14,7 +14,8 @@ namespace {
 
 constexpr qsizetype kPictureBytes = qsizetype(192) << 20;
 constexpr int kPauseAfterInput = 40;  // milliseconds until an interrupted drawing is taken up again
-constexpr int kOutline = 1;
+constexpr int kShadow = 4;            // pixels to the right of a page and below it
+constexpr QColor kShadowColour(0, 0, 0, 80);
 constexpr int kSeenAgain = 40;  // pixels that stay when the window is turned on: a line may have been cut there
 
 }  // namespace
@@ -244,11 +245,12 @@ void PageCanvas::paintEvent(QPaintEvent* event) {
   QPainter painter(viewport());
   if (paintsGround) paintsGround(painter, event->rect());
   const QRect area = event->rect().translated(GetScrollPosition());
-  const auto [first, last] = column_.Between(area.top() - kOutline, area.bottom() + kOutline);
+  const auto [first, last] = column_.Between(area.top() - kShadow, area.bottom() + kShadow);
   // Long edits let the window paint, and may have taken pages away that the column still has.
   const int there = shownDoc() ? dkDocGetPageCount(shownDoc()) : 0;
   for (int i = first; i <= last; ++i) {
     const QRect place = column_.page(i).translated(-GetScrollPosition());
+    painter.fillRect(place.translated(kShadow, kShadow), kShadowColour);
     PaintPaper(painter, place);
     painter.save();
     painter.setClipRect(place);

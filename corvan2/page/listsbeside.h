@@ -1,0 +1,23 @@
+// Lists beside each other, each with titles of its own, such as the two halves of a menu: they are no table together,
+// though their rows may stand at one height.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "global/quad.h"
+
+struct VNKPage;
+
+class VNKListsBeside {
+ public:
+  /// The page has its words.
+  VNKListsBeside(const VNKPage& page, std::uint16_t turn);
+  int count() const { return begins_.empty() ? 0 : static_cast<int>(begins_.size()); }
+  /// From the left one on; 0 for what stands above and below them.
+  int Find(Point begin) const;
+
+ private:
+  std::vector<double> begins_;  ///< ascending
+  double top_ = 0, bottom_ = 0;
+};
