@@ -100,6 +100,30 @@ void VNKItemOrder::Interleave() {
   sortBy(std::move(order));
 }
 
+void VNKItemOrder::ByArticles(const std::vector<std::vector<Rect>>& articles) {
+  std::vector<std::vector<std::size_t>> texts;
+  std::vector<bool> taken(items_.size());
+  for (const std::vector<Rect>& areas : articles) {
+    std::vector<std::size_t>& own = texts.emplace_back();
+    for (const Rect& area : areas) {
+      for (std::size_t i = before_; i < items_.size(); ++i) {
+        if (taken[i] || !rectHasPoint(area, rectCentre(items_[i].box))) continue;
+        taken[i] = true;
+        own.push_back(i);
+      }
+    }
+  }
+  Places order;
+  for (std::size_t i = before_; i < items_.size(); ++i) {
+    if (!taken[i]) order.emplace_back(order.size(), i);
+    for (const std::vector<std::size_t>& own : texts) {
+      if (own.empty() || own.front() != i) continue;
+      for (const std::size_t text : own) order.emplace_back(order.size(), text);
+    }
+  }
+  sortBy(std::move(order));
+}
+
 void VNKItemOrder::ByDrawing(DKPage* page) {
   constexpr std::size_t kNever = ~std::size_t{0};
   Places order;

@@ -45,6 +45,7 @@
 #include "corvan2/page/vnkblock.h"
 #include "corvan2/page/vnkpage.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/form/dkthread.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkvisquery.h"
@@ -378,6 +379,24 @@ class ContentReader {
         order.ByColumns();
       return 0;
     }
+    if (const int error = sortByPlaces(page, order)) return error;
+    order.ByArticles(findThreads());
+    return 0;
+  }
+
+  // The document itself can say where an article goes on.
+  std::vector<std::vector<Rect>> findThreads() const {
+    std::vector<std::vector<Rect>> threads;
+    int last = -1;
+    for (const DKBeadPlace& bead : beads_) {
+      if (bead.page != items_.index) continue;
+      if (std::exchange(last, bead.threadIndex) != bead.threadIndex) threads.emplace_back();
+      threads.back().push_back(dkRectTransform(bead.rect, items_.shown));
+    }
+    return threads;
+  }
+
+  int sortByPlaces(VNKPage& page, VNKItemOrder& order) {
     if (options_.articles) {
       std::vector<Rect> articles;
       if (const int error = findArticles(page, articles)) return error;
@@ -425,6 +444,7 @@ class ContentReader {
   VNKContent& content_;
   std::size_t scansAsPictures_ = 0;
   std::vector<bool> selected_;
+  const std::vector<DKBeadPlace> beads_ = dkDocGetBeads(doc_);
   VNKHeadingFinder headings_;
   VNKPageItems items_{content_, options_};
   VNKLinks links_{doc_, selected_};

@@ -19,14 +19,20 @@ static bool isNote(istrview text) {
   return text.size() <= kLongest && text.front() == u'(' && text.back() == u')';
 }
 
+static bool isYear(istrview text) {
+  constexpr std::size_t kLength = 4;
+  return text.size() == kLength && std::ranges::all_of(text, [](ichar c) { return vnkIsDigit(char32_t{c}); }) &&
+         (text.starts_with(u"19") || text.starts_with(u"20"));
+}
+
 static VNKLineText readWord(const VNKPage& page, const VNKWord& word) {
   const istrview text = vnkWordText(page, word);
   const auto count = [text](bool (*is)(char32_t)) {
     return static_cast<int>(std::ranges::count_if(text, [is](ichar c) { return is(char32_t{c}); }));
   };
   const char32_t first{text.front()};
-  return {word.left,   word.right, 1, count(vnkIsDigit), count(vnkIsAlpha), vnkIsLower(first) || first == U'(',
-          isNote(text)};
+  return {word.left,    word.right,  1, count(vnkIsDigit), count(vnkIsAlpha), vnkIsLower(first) || first == U'(',
+          isNote(text), isYear(text)};
 }
 
 static bool arePartedAt(const VNKTextEdges& edges, const VNKLineText& last, const VNKLineText& next) {
@@ -53,7 +59,7 @@ static void addWord(const VNKPage& page, const VNKWord& word, const VNKTextEdges
   last->right = std::max(last->right, word.right);
   last->digits += text.note ? 0 : text.digits;
   last->letters += text.letters;
-  last->note = false;
+  last->note = last->year = false;
 }
 
 std::vector<VNKFigureLine> vnkFindFigureLines(const VNKPage& page, std::vector<const VNKWord*> words,

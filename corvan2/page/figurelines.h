@@ -13,6 +13,7 @@ struct VNKLineText {
   int words = 0, digits = 0, letters = 0;
   bool lower = false;  ///< it begins with a small letter, or in brackets
   bool note = false;   ///< "(2)", as it stands behind figures
+  bool year = false;   ///< "2026", as it stands above them
 
   /// Digits and signs alone, or a sign that stands for nothing.
   bool IsFigure() const { return letters == 0; }

@@ -30,7 +30,7 @@ class EndFinder {
     bool any = false;
     for (int i = 0; i < kMostSums && takeRow(false); ++i) any = true;
     any |= readHeadAnew();
-    if (std::ranges::none_of(lines_.front().texts, &VNKLineText::IsAmount)) return any;  // it has a head
+    headed_ = std::ranges::none_of(lines_.front().texts, &VNKLineText::IsAmount);
     for (int i = 0; i < kMostHead && takeRow(true); ++i) any = true;
     return any;
   }
@@ -126,7 +126,7 @@ class EndFinder {
     if (std::ranges::adjacent_find(columns, std::greater_equal()) != columns.end()) return false;
     const bool names = known || (above && isHead(line));
     if (!names && !isRow(line, columns, above)) return false;
-    if (names) widenColumns(line, columns);
+    if (names && !line.texts.back().year) widenColumns(line, columns);
     addRow(above, line);
     return true;
   }
@@ -138,15 +138,17 @@ class EndFinder {
     return static_cast<std::size_t>(std::ranges::max_element(columns_, {}, overlap) - columns_.begin());
   }
 
-  // Names above most columns, as near to the table as the lines of a head are.
+  // Names above most columns, as near to the table as the lines of a head are. Above its head there may be the years of
+  // several columns each.
   bool isHead(const VNKFigureLine& line) const {
     constexpr double kNear = 1;  // ems
     constexpr int kMostWords = 5;
+    if (line.bottom - lines_.front().top > kNear * line.size) return false;
+    if (headed_) return line.texts.size() > 1 && std::ranges::all_of(line.texts, &VNKLineText::year);
     const auto isName = [](const VNKLineText& text) {
       return text.letters > 0 && text.digits == 0 && text.words <= kMostWords;
     };
-    return line.bottom - lines_.front().top < kNear * line.size && line.texts.size() > 1 &&
-           2 * line.texts.size() >= columns_.size() && std::ranges::all_of(line.texts, isName);
+    return line.texts.size() > 1 && 2 * line.texts.size() >= columns_.size() && std::ranges::all_of(line.texts, isName);
   }
 
   // All figures end where those of their columns do, and a name says what they are.
@@ -211,6 +213,7 @@ class EndFinder {
   VNKGrid& grid_;
   std::vector<Column> columns_;
   std::vector<VNKFigureLine> lines_;  ///< of the table
+  bool headed_ = false;               ///< names stood above its figures from the beginning
 };
 
 }  // namespace

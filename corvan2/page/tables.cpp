@@ -366,7 +366,7 @@ bool partsText(const VNKPage& page, const VNKGrid& grid) {
   std::size_t merged = 0;  // boxes around words and the fields of a form stand anywhere, and few of them below others
   for (const int cell : filled) {
     const VNKGridCell& each = grid.cells[static_cast<std::size_t>(cell)];
-    const bool whole = each.columnSpan + 1 == static_cast<int>(grid.columns.size());  // a row by itself
+    const bool whole = each.columnSpan + 1 == std::ssize(grid.columns) || each.rowSpan + 1 == std::ssize(grid.rows);
     merged += !whole && (each.rowSpan > 1 || each.columnSpan > 1);
     beside |= !rows.insert(each.row).second;
     columns.insert(each.column);
@@ -582,12 +582,24 @@ class TableFinder {
                     blank_, area.grid);
   }
 
+  // Whether most rows have but one text: some programs tag each line of a cell as a row.
+  bool hasLinesAsRows(const VNKGrid& grid) const {
+    std::map<int, std::set<int>> filled;
+    for (const VNKWord& word : page_.words) {
+      const int cell = word.turn == grid.turn && !word.blank ? vnkGridFindCell(grid, vnkWordGetMiddle(word)) : -1;
+      if (cell >= 0) filled[grid.cells[static_cast<std::size_t>(cell)].row].insert(cell);
+    }
+    return 2 * std::ranges::count_if(filled, [](const auto& row) { return row.second.size() == 1; }) >
+           std::ssize(filled);
+  }
   // Lines that say the same are nearer to what people see, and so are frames: tags know nothing of typed rows.
   void addTagged(VNKGrid& grid) {
     const Rect box = dkRectTransform(grid.box, turnOf(grid.turn));
     for (const VNKGrid& other : page_.grids) {
       if (!rectOverlap(box, dkRectTransform(other.box, turnOf(other.turn)))) continue;
-      if (other.stored || (other.columns.size() == grid.columns.size() && other.rows.size() >= grid.rows.size()))
+      if (other.stored || (other.columns.size() == grid.columns.size() &&
+                           (other.rows.size() >= grid.rows.size() ||
+                            (rectInsideTol(grid.box, other.box, kSame) && hasLinesAsRows(grid)))))
         return;
       grid.ruled = true;
     }

@@ -26,9 +26,7 @@ int setEntry(DKPage* page, DKImage* image, DKName key, const DKObj& value) {
 // The file's own name. Some programs add an ending of their own to it.
 std::string originalOf(const DKImage* image) {
   constexpr std::string_view kLayout = ".lay";
-  const DKDict* versions = dkImageGetOPI(image);
-  const DKDict* newer = dkDictGetDict(versions, dkNameCreate("2.0"));
-  const DKDict* comments = newer ? newer : dkDictGetDict(versions, dkNameCreate("1.3"));
+  const DKDict* comments = dkImageGetNewestOPI(image);
   std::string name = dkFileSpecGetName(dkDictGet(comments, DKN.F));
   if (name.empty()) name = istrtoUTF8(dkString2ichar(dkDictGet(comments, DKN.ID).asString()));
   name.erase(0, name.find_last_of("/\\:") + 1);
@@ -40,10 +38,16 @@ std::string originalOf(const DKImage* image) {
 
 const DKDict* dkImageGetOPI(const DKImage* image) {
   static const DKName kOPI = dkNameCreate("OPI");
-  const DKDict* versions = dkDictGetDict(image->stream->dict, kOPI);
+  const DKDict* versions = dkDictGetDict(image->stream ? image->stream->dict : nullptr, kOPI);
   for (const DKGroup* group = image->parent; group && !versions; group = group->parent)
     if (group->form) versions = dkDictGetDict(group->form->dict, kOPI);
   return versions;
+}
+
+const DKDict* dkImageGetNewestOPI(const DKImage* image) {
+  const DKDict* versions = dkImageGetOPI(image);
+  const DKDict* newer = dkDictGetDict(versions, dkNameCreate("2.0"));
+  return newer ? newer : dkDictGetDict(versions, dkNameCreate("1.3"));
 }
 
 DKImage dkImageOfStream(DKStream* stream) {

@@ -30,6 +30,8 @@ struct DKImageInfo {
 /// What a press is told of the image, by the version ("2.0", "1.3") of the comments that the entries stand for. It can
 /// stand with a form around the image. nullptr where there is none.
 const DKDict* dkImageGetOPI(const DKImage* image);
+/// The comments of the newest version alone.
+const DKDict* dkImageGetNewestOPI(const DKImage* image);
 /// False for an image without a sensible size.
 bool dkImageGetInfo(DKDoc* doc, const DKImage* image, DKImageInfo& info);
 

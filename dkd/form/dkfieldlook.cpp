@@ -479,6 +479,13 @@ int dkFieldGetItemAt(DKDoc* doc, const DKDict* widget, Point point, const Point*
   return down >= 0 && row < rows.count ? static_cast<int>(row) : -1;
 }
 
+// From there on other programs draw the list, too.
+static void storeFirstRow(DKDoc* doc, DKDict* widget) {
+  const int first = dkFieldGetRows(doc, widget).first;
+  if (dkFieldGetInherited(widget, kTI).asInt() == first) return;
+  dkDictPut(dkDictFind(widget, kTI) ? widget : dkFieldGetDict(widget), kTI, DKObj(first));
+}
+
 int dkAcroFormUpdateAppearanceStream(DKDoc* doc, DKDict* widget) {
   Rect place;
   if (!dkAnnotGetRect(widget, place) || !(place.width() > 0) || !(place.height() > 0)) return 0;  // it shows nothing
@@ -491,6 +498,7 @@ int dkAcroFormUpdateAppearanceStream(DKDoc* doc, DKDict* widget) {
   if (kind == DKFieldKind::Text || kind == DKFieldKind::Combo || kind == DKFieldKind::List) {
     const DKLookContent look = dkFieldBuildLook(doc, widget, size.x, size.y);
     dkDictPut(appearances, DKN.N, DKObj::Ref(storeForm(doc, look, size, turn)));
+    if (kind == DKFieldKind::List) storeFirstRow(doc, widget);
   } else if (dkFieldIsBox(kind)) {
     const DKName name = dkAcroFormGetOnState(doc, widget);
     DKDict* states = dkDictCreate(doc, doc->pool);

@@ -9,15 +9,16 @@
 
 int macroAppendLength(double points, const Srep::Arguments& arguments, std::string& out, std::size_t from) {
   constexpr double kInch = 72, kCentimetres = 2.54, kTwips = 20, kPixels = 96;
+  constexpr double kMostTwips = 31'600;  // that word processors take
   constexpr struct {
     std::string_view name;
     double perPoint;
     int decimals = 2;
-    double least = -HUGE_VAL;
+    double least = -HUGE_VAL, most = HUGE_VAL;
   } kUnits[] = {{"cm", kCentimetres / kInch},
                 {"mm", 10 * kCentimetres / kInch},
                 {"in", 1 / kInch},
-                {"tw", kTwips, 0},
+                {"tw", kTwips, 0, -HUGE_VAL, kMostTwips},
                 {"px", kPixels / kInch, 0, 1}};
   const auto* chosen = std::end(kUnits);
   for (std::size_t i = from; i < arguments.size(); ++i) {
@@ -31,5 +32,5 @@ int macroAppendLength(double points, const Srep::Arguments& arguments, std::stri
       points *= scale;
   }
   if (chosen == std::end(kUnits)) return vnkAppendFixed(out, points, 2), 0;
-  return vnkAppendFixed(out, std::max(points * chosen->perPoint, chosen->least), chosen->decimals), 0;
+  return vnkAppendFixed(out, std::clamp(points * chosen->perPoint, chosen->least, chosen->most), chosen->decimals), 0;
 }

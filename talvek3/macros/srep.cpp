@@ -1,6 +1,8 @@
 #include "talvek3/macros/srep.h"
 
 #include <algorithm>
+#include <ctime>
+#include <utility>
 
 #include "global/vnkerror.h"
 
@@ -90,4 +92,20 @@ int Srep::call(std::string_view text, std::size_t& at, std::string& out, int dep
     each = std::move(value);
   }
   return found->second(words, out);
+}
+
+void srepAddDates(Srep& macros, const std::function<void(const std::string& utf8, std::string& out)>& append) {
+  constexpr std::time_t kDay = 86400;
+  for (const auto& [name, days] : {std::pair{"TODAY", 0}, {"TOMORROW", 1}, {"YESTERDAY", -1}}) {
+    macros.Push(name, [append, name = name, days = days](const Srep::Arguments& arguments, std::string& out) {
+      if (arguments.size() > 1) return vnkErrorSet(kTooManyArguments, "Too many arguments for macro '%s'", name);
+      const std::time_t day = std::time(nullptr) + days * kDay;
+      std::tm parts{};
+      localtime_r(&day, &parts);
+      char text[101];
+      const std::string form = arguments.empty() ? "%d/%m/%Y" : arguments[0];
+      append({text, std::strftime(text, sizeof text, form.c_str(), &parts)}, out);
+      return 0;
+    });
+  }
 }

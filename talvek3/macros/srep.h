@@ -30,3 +30,7 @@ class Srep {
 
   std::map<std::string, Generate, std::less<>> macros_;
 };
+
+/// Days in a form that people can ask for: "[TODAY]", "[TOMORROW %A]", "[YESTERDAY]". `append` knows how texts are
+/// written.
+void srepAddDates(Srep& macros, const std::function<void(const std::string& utf8, std::string& out)>& append);

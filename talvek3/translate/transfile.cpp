@@ -288,6 +288,7 @@ class Writer {
   void addMacros() {
     const auto number = [](double value) { return vnkFtoa(value, 1); };
     const auto ofRun = [this](auto give) { return [this, give] { return run_ ? give(*run_) : std::string(); }; };
+    srepAddDates(macros_, [](const std::string& date, std::string& out) { out += xmlText(date); });
     add("FNAME", [this] { return xmlText(file_.name); });
     add("PAGECOUNT", [this] { return std::to_string(file_.pageCount); });
     add("PAGE", [this] { return std::to_string(page() + 1); });

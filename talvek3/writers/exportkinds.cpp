@@ -41,7 +41,8 @@ const ExportKind kKinds[] = {
     {"Images", "", {.layout = true}, exportWriteImages},
 };
 // What only old settings and table boxes ask for.
-const ExportKind kOthers[] = {{"Palm Doc", "pdb", {}, exportWritePalmDoc, 10, true},
+const ExportKind kOthers[] = {{"Quorvel", "qvd", {}, exportWriteStyle<kRTF>, 9, true},
+                              {"Palm Doc", "pdb", {}, exportWritePalmDoc, 10, true},
                               {"SYLK", "slk", {}, exportWriteSylk}};
 const ExportKind kTables[] = {
     {"Tabbed Text", "txt", {}, exportWriteStyle<kText>}, {"Simple HTML", "html", {}, exportWriteStyle<kSimple>},

@@ -24,7 +24,8 @@ struct ExportKind {
 std::span<const ExportKind> exportGetKinds();
 /// Those for a table alone.
 std::span<const ExportKind> exportGetTableKinds();
-/// By a name or a suffix, in any case; nullptr for none. Also what lists don't offer: "Palm Doc" and "SYLK".
+/// By a name or a suffix, in any case; nullptr for none. Also what lists don't offer: "Quorvel", "Palm Doc" and
+/// "SYLK".
 const ExportKind* exportFindKind(std::string_view name);
 
 struct ExportCount {

@@ -45,7 +45,10 @@ int writeTail(ExportScene& scene, const Arguments& arguments, std::string& out) 
 // before its first ":" and INCLUDETO what stands behind it. The lines themselves are never expanded.
 int includeFile(ExportScene& scene, const Arguments& arguments, std::string& out) {
   std::string text;
-  if (const int error = vnkReadFile(arguments[0], text)) {
+  int error = vnkReadFile(arguments[0], text);
+  if (!error && text.empty() && arguments.size() < 3)
+    error = vnkErrorSet(VNK_READ_FAILED, "INCLUDE file '%s'. Reason:%s", arguments[0].c_str(), "it is empty");
+  if (error) {
     if (arguments.size() < 2 || arguments[1] == "true") return error;
     vnkErrorClear();
     return 0;
@@ -96,12 +99,15 @@ int writeInfo(ExportScene& scene, const Arguments&, std::string& out) {
 }
 constexpr char kCreator[] = "Creator", kProducer[] = "Producer", kCreated[] = "CreationDate", kModified[] = "ModDate";
 
-// D:20240131120000+01'00' in the form that people ask for.
+// D:20240131120000+01'00' in the form that people ask for. It may end behind any of its parts.
 template <const char* Key>
 int writeDate(ExportScene& scene, const Arguments& arguments, std::string& out) {
+  constexpr std::string_view kFirst = "D:00000101000000", kYear = "D:2024";
   const std::string stored = scene.doc ? istrtoUTF8(dkDocGetInfo(scene.doc, Key)) : "";
+  std::string whole = stored.substr(0, stored.find_first_not_of("0123456789", 2));
+  if (whole.size() >= kYear.size() && whole.size() < kFirst.size()) whole += kFirst.substr(whole.size());
   std::tm parts{};
-  const char* end = strptime(stored.c_str(), "D:%Y%m%d%H%M%S", &parts);
+  const char* end = strptime(whole.c_str(), "D:%Y%m%d%H%M%S", &parts);
   if (!end) return put(scene, stored, out), 0;
   char text[101];
   const std::string form = arguments.empty() ? "%c" : arguments[0];

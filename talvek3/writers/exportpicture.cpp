@@ -25,6 +25,7 @@
 #include "global/vnkimageout.h"
 #include "global/vnkprogress.h"
 #include "rip/ripfile.h"
+#include "talvek3/writers/exportconfig.h"
 
 namespace {
 
@@ -44,6 +45,17 @@ const FileKind& kindOf(int imageFormat) {
   return imageFormat <= kLastJPEG ? kJPEG : imageFormat <= kLastTIFF ? kTIFF : imageFormat == kBitmaps ? kBMP : kPNG;
 }
 
+std::string captionOf(const DItem& item) {
+  std::string text;
+  const auto* info = std::get_if<PictureInfo>(&item.what);
+  for (std::size_t i = 0; info && i < info->captions.size(); ++i) {
+    const auto* para = std::get_if<ParaInfo>(&info->captions[i].what);
+    for (std::size_t run = 0; para && run < para->runs.size(); ++run) text += istrtoUTF8(para->runs[run].text);
+    text += '\n';
+  }
+  return text;
+}
+
 // What files by themselves tell of their page. Those within other files are the same for each page that shows them.
 std::string commentOf(const DKPage* page, const ExportSettings& settings) {
   if (settings.imageFormat == kExportAsStored) return {};
@@ -61,11 +73,11 @@ std::string authorOf(const DKPage* page, const ExportSettings& settings) {
 }
 
 int draw(const RipParams& params, double dotsPerInch, const FileKind& kind, const ExportSettings& settings,
-         ExportPicture& picture) {
+         ExportPicture& picture, const std::string& caption = {}) {
   RipImageFile file;
   file.dotsPerInch = dotsPerInch;
   file.format = kind.format;
-  file.description = commentOf(params.page, settings);
+  file.description = caption + commentOf(params.page, settings);
   file.author = authorOf(params.page, settings);
   file.source = sourceOf(params.page, settings);
   picture.type = kind.type;
@@ -161,7 +173,7 @@ static bool loadImage(DKDoc* doc, const DItem& item, const ExportSettings& setti
   if (settings.imageFormat != kExportAsStored) file.wanted = kindOf(settings.imageFormat).format;
   file.quality = std::clamp(settings.jpegQuality, 5, 100);
   file.progressive = settings.imageFormat == kProgressive;
-  file.comment = commentOf(page, settings);
+  if (settings.imageFormat != kExportAsStored) file.comment = captionOf(item) + commentOf(page, settings);
   file.copyright = authorOf(page, settings);
   file.source = sourceOf(page, settings);
   if (!vnkImageIsWhole(page, image) || vnkImageGetFile(page, image, file)) return false;
@@ -197,6 +209,14 @@ class HiddenObjects {
   std::vector<DKVisual*> hidden_;
 };
 
+void setArea(RipParams& params, const Rect& box) {
+  const double height = dkPageGetShownHeight(params.page);
+  params.area.left = static_cast<int>(std::floor(box.left * params.scaleX));
+  params.area.right = static_cast<int>(std::ceil(box.right * params.scaleX));
+  params.area.top = static_cast<int>(std::floor((height - box.top) * params.scaleY));
+  params.area.bottom = static_cast<int>(std::ceil((height - box.bottom) * params.scaleY));
+}
+
 void hideOthers(DKPage* page, const std::vector<int>& parts, HiddenObjects& hidden) {
   if (parts.empty()) return;
   const std::vector<DKVisual*> drawn = vnkPageListDrawn(page);
@@ -225,18 +245,15 @@ int exportLoadPicture(DKDoc* doc, const DItem& item, const ExportSettings& setti
     params.annotations = info->parts.empty();
     hideOthers(params.page, info->parts, hidden);
   }
-  const double height = dkPageGetShownHeight(params.page);
-  params.area.left = static_cast<int>(std::floor(item.box.left * x));
-  params.area.right = static_cast<int>(std::ceil(item.box.right * x));
-  params.area.top = static_cast<int>(std::floor((height - item.box.top) * y));
-  params.area.bottom = static_cast<int>(std::ceil((height - item.box.bottom) * y));
+  setArea(params, item.box);
   if (settings.scaleMode != 0) {  // as many pixels as were asked for, wherever it stands between those of its page
     const auto pixels = [](double length) { return std::max(static_cast<int>(std::lround(length)), 1); };
     params.area.right = params.area.left + pixels(item.box.width() * x);
     params.area.bottom = params.area.top + pixels(item.box.height() * y);
   }
   constexpr double kPoints = 72;
-  return draw(params, x * kPoints, kind, settings, picture);
+  return draw(params, x * kPoints, kind, settings, picture,
+              settings.imageFormat == kExportAsStored ? std::string() : captionOf(item));
 }
 
 namespace {
@@ -291,6 +308,13 @@ int exportDrawGround(DKDoc* doc, int page, ExportOver over, VNKProgress& progres
   return any ? draw(params, kDotsPerInch, photo ? kJPEG : kPNG, {}, picture) : 0;
 }
 
+Rect exportGetPageArea(DKPage* page, const ExportSettings& settings) {
+  const Rect whole{dkPageGetShownHeight(page), 0, 0, dkPageGetShownWidth(page)};
+  if (!exportHasFeature(settings.configFile, "Auto Crop Render")) return whole;
+  Rect drawn;
+  return rectIntersect(drawn, whole, dkRectTransform(dkPageVisibleBounds(page), dkPageGetMatrix(page))) ? drawn : whole;
+}
+
 int exportDrawPages(DKDoc* doc, const std::vector<int>& pages, const ExportSettings& settings, const std::string& path,
                     VNKProgress& progress) {
   const std::string stem = path.substr(0, std::min(path.find_last_of('.'), path.size()));
@@ -300,10 +324,11 @@ int exportDrawPages(DKDoc* doc, const std::vector<int>& pages, const ExportSetti
     RipParams params;
     params.page = dkDocGetPage(doc, index);
     if (!params.page) return vnkErrorOr(VNK_NO_SUCH_OBJECT);
-    const auto [x, y] =
-        scaleOf({dkPageGetShownHeight(params.page), 0, 0, dkPageGetShownWidth(params.page)}, kDrawn, settings);
+    const Rect area = exportGetPageArea(params.page, settings);
+    const auto [x, y] = scaleOf(area, kDrawn, settings);
     params.scaleX = x;
     params.scaleY = y;
+    setArea(params, area);
     params.device = deviceOf(settings, kTIFF);
     params.progress = &progress;
     params.progressSpan = progress.total() / static_cast<double>(pages.size());

@@ -38,6 +38,9 @@ bool exportIsSlanted(double turn);
 /// read are part of it. Returns 0 or an error code.
 int exportDrawGround(DKDoc* doc, int page, ExportOver over, VNKProgress& progress, ExportPicture& picture);
 
+/// Of the shown page, what a picture of it shows: all, or what is drawn there when "TalvekX.cfg" says so.
+Rect exportGetPageArea(DKPage* page, const ExportSettings& settings);
+
 /// All pages in one TIFF file. Returns 0 or an error code.
 int exportDrawPages(DKDoc* doc, const std::vector<int>& pages, const ExportSettings& settings, const std::string& path,
                     VNKProgress& progress);

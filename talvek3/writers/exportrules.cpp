@@ -40,6 +40,7 @@ ExportSettings exportGetEffective(const ExportKind& kind, ExportSettings s, bool
   s.tabTable = s.tabTable || exportHasFeature(s.configFile, "Tab Table");
   if (!can.layout || articles) s.retainLayout = 0;
   if (!kind.inPieces) s.filePerPage = 0;
+  s.renderPage = s.renderPage || exportHasFeature(s.configFile, "Full Page Render Zone");
   // Whole pages are pictures only where these are files of their own.
   if (!can.web) s.renderPage = false;
   if (s.renderPage) s.outputText = 0, s.outputImages = 1;

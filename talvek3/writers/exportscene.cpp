@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <ctime>
 #include <functional>
 
 #include "dkd/document/dkdoc.h"
@@ -116,19 +115,6 @@ int writePageNumber(ExportScene& scene, const Arguments& arguments, std::string&
 
 int writePageLabel(ExportScene& scene, const Arguments&, std::string& out) {
   if (scene.doc) appendText(scene, dkDocGetPageLabel(scene.doc, scene.item->page), out);
-  return 0;
-}
-
-template <int Days>
-int writeDate(ExportScene& scene, const Arguments& arguments, std::string& out) {
-  constexpr std::time_t kDay = 86400;
-  const std::time_t day = std::time(nullptr) + Days * kDay;
-  std::tm parts{};
-  localtime_r(&day, &parts);
-  char text[101];
-  const std::size_t length =
-      std::strftime(text, sizeof text, arguments.empty() ? "%d/%m/%Y" : arguments[0].c_str(), &parts);
-  appendText(scene, std::string_view(text, length), out);
   return 0;
 }
 
@@ -642,9 +628,6 @@ constexpr Macro kMacros[] = {
     {"PAGECOUNT", writePageCount},
     {"PAGENUM", writePageNumber, 0, 2, Scope::Page},
     {"PAGELABEL", writePageLabel, 0, 0, Scope::Page},
-    {"TODAY", writeDate<0>, 0, 1},
-    {"TOMORROW", writeDate<1>, 0, 1},
-    {"YESTERDAY", writeDate<-1>, 0, 1},
     {"REPEAT", repeat, 2, 2},
     {"ISEQUAL", isEqual, 3, 4},
     {"ADD", calculate<'+'>, 2, 2},
@@ -743,6 +726,7 @@ std::string exportCleanName(std::string_view name) {
 }
 
 void exportAddMacros(Srep& macros, ExportScene& scene) {
+  srepAddDates(macros, [&scene](const std::string& date, std::string& out) { appendText(scene, date, out); });
   exportAddOtherMacros(macros, scene);
   exportAddObjectMacros(macros, scene);
   exportAddTextMacros(macros, scene);

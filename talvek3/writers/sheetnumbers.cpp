@@ -306,9 +306,30 @@ bool haveOneMeasure(const std::vector<std::optional<Figure>>& figures) {
   return measures.size() < 2;
 }
 
+// "3.597" above "732": a column has as many decimals everywhere, or none, so that three digits behind each sign are a
+// group, whatever the sign means elsewhere.
+bool hasGroups(const std::vector<SheetCell*>& column, ichar sign) {
+  constexpr std::size_t kGroup = 3, kLeast = 3;
+  std::size_t grouped = 0, whole = 0;
+  for (const SheetCell* cell : column) {
+    const istrview text = trimmed(cell->text);
+    if (text.empty() || !std::ranges::all_of(text, [sign](ichar c) { return isDigit(c) || c == sign; })) continue;
+    const std::size_t first = text.find(sign);
+    if (first == istrview::npos) {
+      whole += text.size() == kGroup;
+      if (text.size() > kGroup) return false;
+      continue;
+    }
+    if (first == 0 || first > kGroup || text[0] == u'0' || (text.size() - first) % (kGroup + 1) != 0) return false;
+    ++grouped;
+  }
+  return grouped >= kLeast && whole > 0;
+}
+
 // Where many texts are codes, whatever else has only digits is one, too.
 void findInColumn(const std::vector<SheetCell*>& column, ichar decimalSign) {
   constexpr int kCodes = 4;  // one in so many makes the column theirs
+  if (hasGroups(column, decimalSign)) decimalSign = decimalSign == u'.' ? u',' : u'.';
   const DateOrder order = findDateOrder(column);
   std::vector<std::optional<Figure>> figures;
   int numbers = 0, codes = 0;

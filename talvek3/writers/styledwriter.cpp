@@ -16,6 +16,7 @@
 #include "global/vnkfile.h"
 #include "global/vnkprogress.h"
 #include "talvek3/writers/exportgrid.h"
+#include "talvek3/writers/exportpicture.h"
 #include "talvek3/writers/exporttabs.h"
 #include "talvek3/writers/styledtext.h"
 
@@ -574,9 +575,9 @@ int exportWritePagePictures(DKDoc* doc, const std::vector<int>& pages, const Exp
     if (!page) return vnkErrorOr(VNK_NO_SUCH_OBJECT);
     DItem item;
     item.page = index;
-    item.box = {dkPageGetShownHeight(page), 0, 0, dkPageGetShownWidth(page)};
+    item.box = exportGetPageArea(page, settings);
     item.what = PictureInfo{};
-    content.pages.push_back({index, item.box.right, item.box.top});
+    content.pages.push_back({index, dkPageGetShownWidth(page), dkPageGetShownHeight(page)});
     content.items.push_back(std::move(item));
   }
   return exportWritePicturesOnly(doc, content, settings, path, progress);

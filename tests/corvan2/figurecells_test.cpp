@@ -108,6 +108,43 @@ TEST(TableEnds, HeadsAndSumsBelongToTheRowsBetweenLines) {
   EXPECT_EQ(rowsOf(content), "Item|Amount|Price\nApples|3|20.50\nPears|4|21.50\nPlums|5|22.50\n|Sum|64.50\n\n");
 }
 
+// White parts the figures where the names above them have letters.
+TEST(TableEnds, NamesWiderThanTheirFiguresHaveCells) {
+  std::string content = text(20, 250, "Loans") + line(15, 262, 240) + line(15, 246, 240) + line(15, 176, 240);
+  for (int i = 0; i < 4; ++i) content += figure(150 + 27.5 * i, 250, std::to_string(i + 1) + "0,000");
+  for (int row = 0; row < 5; ++row) {
+    content += text(20, 236 - 14 * row, "Year " + std::to_string(row + 1));
+    for (int i = 0; i < 4; ++i) content += figure(150 + 27.5 * i, 236 - 14 * row, std::to_string(10 + i + row) + ".5");
+  }
+  EXPECT_EQ(rowsOf(content).substr(0, 33), "Loans|10,000|20,000|30,000|40,000");
+}
+
+TEST(TableEnds, YearsStandAboveTheHead) {
+  std::string content = text(105, 264, "2025") + text(185, 264, "2026") + text(20, 250, "Item") + text(85, 250, "Sum") +
+                        text(125, 250, "Share") + text(165, 250, "Sum") + text(205, 250, "Share") + line(15, 260, 230) +
+                        line(15, 246, 230) + line(15, 190, 230);
+  const char* const names[] = {"Apples", "Pears", "Plums", "Nuts"};
+  for (int row = 0; row < 4; ++row) {
+    content += text(20, 236 - 14 * row, names[row]);
+    for (int i = 0; i < 4; ++i)
+      content += figure(100 + 40 * i + (i % 2 ? 5 : 0), 236 - 14 * row, std::to_string(20 + i + row) + ".5");
+  }
+  const std::string rows = rowsOf(content);
+  EXPECT_NE(rows.find("2025"), std::string::npos) << rows;
+  EXPECT_NE(rows.find("\nItem|Sum|Share|Sum|Share\nApples|20.5"), std::string::npos) << rows;
+}
+
+TEST(AlignedTables, WhatSpreadsheetsClipEndsInItsCell) {
+  std::string content = text(20, 260, "Name") + text(80, 260, "Number") + text(150, 260, "Due");
+  const char* const names[] = {"Miller", "A very long name of a firm", "Smith", "Jones", "Brown"};
+  for (int i = 0; i < 5; ++i)
+    content += "q 20 " + std::to_string(242 - 14 * i) + " 58 12 re W n " + text(20, 246 - 14 * i, names[i]) + "Q " +
+               text(80, 246 - 14 * i, "4711-" + std::to_string(i)) + text(150, 246 - 14 * i, "01.02.2026");
+  EXPECT_EQ(rowsOf(content),
+            "Name|Number|Due\nMiller|4711-0|01.02.2026\nA very long name of a firm|4711-1|01.02.2026\n"
+            "Smith|4711-2|01.02.2026\nJones|4711-3|01.02.2026\nBrown|4711-4|01.02.2026\n\n");
+}
+
 TEST(ItemTables, LinesBelowAnItemDescribeIt) {
   std::string content = text(20, 280, "No") + text(60, 280, "Description") + text(220, 280, "Price") +
                         text(300, 280, "Total") + line(15, 274, 330);

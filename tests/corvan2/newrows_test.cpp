@@ -68,6 +68,18 @@ TEST(NewRows, HaveTheLinesOfTheOthers) {
   }
 }
 
+// Some programs draw the lines of all tables on a page as one path.
+TEST(NewRows, MoveTheLinesOfTheNextTable) {
+  std::string lines = "0.5 w 10 52 m 10 92 l 70 52 m 70 92 l 130 52 m 130 92 l ";
+  for (int row = 0; row < 6; ++row) lines += levelLine(92 - 8 * row);
+  const EditedPage edited(PdfBuilder::Page(
+      lines + levelLine(38) + levelLine(30) + "S" + tableTexts() + "BT /F 5 Tf 12 32 Td (Sum) Tj ET ", kFonts));
+  VNKNewRow made;
+  ASSERT_EQ(vnkPageAddRow(edited.page(), {75, 55}, made), 0);
+  EXPECT_EQ(levelLinesOf(edited.page()), (std::set<long>{22, 30, 44, 52, 60, 68, 76, 84, 92}));
+  EXPECT_EQ(placeOf(edited.page(), u"Sum"), "12 22");
+}
+
 // On a full page, where the white above the table gives way.
 TEST(NewRows, StandBelowARowThatGoesUp) {
   const EditedPage edited(

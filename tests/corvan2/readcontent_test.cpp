@@ -6,6 +6,8 @@
 #include "corvan2/doc/boxedtexts.h"
 #include "corvan2/doc/contentlists.h"
 #include "corvan2/doc/paratext.h"
+#include "dkd/form/dkthread.h"
+#include "global/icharencode.h"
 #include "global/vnkprogress.h"
 #include "tests/corvan2/evenpage.h"
 #include "tests/corvan2/readcontents.h"
@@ -473,6 +475,32 @@ TEST(ReadContent, ColumnsAreReadByHeightWhereThatIsWanted) {
     ASSERT_EQ(content.items.size(), 2U);
     EXPECT_EQ(textOf(content.items[0]).starts_with(u"right"), byHeight);
   }
+}
+
+TEST(ReadContent, ArticlesGoOnWhereTheDocumentSaysSo) {
+  std::string places;
+  const auto add = [&places](int x, int y, int lines, const std::string& name) {
+    for (int line = 0; line < lines; ++line)
+      places += "BT /F 8 Tf " + std::to_string(x) + " " + std::to_string(y - 9 * line) + " Td (" +
+                (line + 1 < lines ? name + " text goes on until it ends" : "here.") + ") Tj ET ";
+  };
+  add(10, 185, 6, "first");
+  add(10, 100, 8, "second");
+  add(160, 185, 9, "third");
+  add(160, 75, 5, "last");
+  const EditedPage edited(pagesOf({places}));
+  const auto order = [&] {
+    VNKProgress progress;
+    VNKContent content;
+    EXPECT_EQ(vnkDocReadContent(edited.doc(), {0}, {}, progress, content), 0);
+    istr names;
+    for (const DItem& item : content.items) names += textOf(item).substr(0, textOf(item).find(u' ') + 1);
+    return istrtoUTF8(names);
+  };
+  EXPECT_EQ(order(), "first second third last ");
+  const DKDict* bead = dkThreadInsertBead(nullptr, edited.page(), {195, 5, 140, 145});
+  dkThreadInsertBead(dkDocGetThread(edited.doc(), 0), edited.page(), {85, 155, 30, 295}, bead);
+  EXPECT_EQ(order(), "first last second third ");
 }
 
 TEST(ReadContent, PicturesLeaveTextToThoseWhoEditIt) {

@@ -180,6 +180,19 @@ TEST(Fields, ItemsAreChosenByTheirPlaces) {
   EXPECT_EQ(dkAcroFormGetSelectedIndexes(combo), std::vector{2});
 }
 
+TEST(Fields, ListsSayWhatTheyWereScrolledTo) {
+  std::string items = "/Opt[";
+  for (int i = 0; i < 20; ++i) items += "(" + std::to_string(i) + ")";
+  Form form({"<<" + kLeft + "/FT/Ch/T(list)/DA(/Helv 10 Tf 0 g)" + items + "]>>"});
+  DKDict* list = form.field(5);
+  ASSERT_EQ(dkAcroFormSetSelectedIndexes(form.doc(), list, {18}), 0);
+  const int seen = dkFieldGetRows(form.doc(), list).seen;
+  ASSERT_GT(seen, 2);
+  EXPECT_EQ(dkDictGetInt(list, dkNameCreate("TI")), 20 - seen);
+  ASSERT_EQ(dkAcroFormSetSelectedIndexes(form.doc(), list, {3}), 0);
+  EXPECT_EQ(dkDictGetInt(list, dkNameCreate("TI")), 3);
+}
+
 TEST(Fields, TextsStandUprightInTurnedFields) {
   Form form({"<<" + kLeft + "/FT/Tx/T(a)/DA(/Helv 40 Tf 0 0 1 rg)/MK<</R 90>>>>",
              "<<" + kRight + "/FT/Tx/T(b)/DA(/Helv 40 Tf 0 0 1 rg)/MK<</R 90>>/V(II)>>"});

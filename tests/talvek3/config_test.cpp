@@ -146,6 +146,30 @@ TEST(ExportConfig, EachKeyActs) {
 
 }  // namespace
 
+TEST(ExportConfig, TurnsPagesIntoPicturesOfWhatIsDrawnThere) {
+  const EditedPage page(PdfBuilder::Page("0 0 1 rg 50 20 100 40 re f", ""));
+  const TempFolder folder;
+  ExportSettings settings;
+  settings.imageFormat = 5;
+  for (const bool cropped : {false, true}) {
+    settings.configFile =
+        folder.write("TalvekX.cfg", std::string("VELNO PREFS\nOWNER:DOVRA\nVERSION:100\n\n[DOCUMENT FEATURES]\n") +
+                                        "Full Page Render Zone =true;\nAuto Crop Render =" + (cropped ? "1" : "0") +
+                                        ";\n[-- END --]\n");
+    VNKProgress progress;
+    ExportCount count;
+    ASSERT_EQ(exportWritePages(page.doc(), {0}, *exportFindKind("HTML 4"), settings, folder.file("out.html"), progress,
+                               count),
+              0);
+    const std::string picture = readWholeFile(folder.file("out0001-01.png"));
+    ASSERT_GT(picture.size(), 24U);
+    const auto side = [&picture](std::size_t at) {
+      return static_cast<unsigned char>(picture[at + 2]) << 8 | static_cast<unsigned char>(picture[at + 3]);
+    };
+    EXPECT_EQ(side(16) > 2.4 * side(20), cropped) << side(16) << " x " << side(20);
+  }
+}
+
 TEST(ExportConfig, TurnsPagesIntoRowsAndColumnsOfText) {
   const TempFolder folder;
   ExportSettings settings;

@@ -61,7 +61,7 @@ struct Scene : ExportScene {
     dkDocSetInfo(doc, "Creator", u"Quill");
     dkDocSetInfo(doc, "Producer", u"Press");
     dkDocSetInfo(doc, "CreationDate", u"D:20200131120000Z");
-    dkDocSetInfo(doc, "ModDate", u"D:20210228130000Z");
+    dkDocSetInfo(doc, "ModDate", u"D:202102");
     content = &made;
     path = kFile;
     usual = docxFindStyles(made);
@@ -85,7 +85,7 @@ TEST(ExportMacros, EachTellsOfWhatIsWritten) {
     const char *text, *expanded;
   } cases[] = {
       {Para, "[TITLE]|[SUBJECT]|[AUTHOR]|[KEYWORDS]|[LANGUAGE]|[CREATOR]|[PRODUCER]|[CREATED]|[MODIFIED]",
-       "Fruit|Apples|Ada|red|en-GB|Quill|Press|Fri Jan 31 12:00:00 2020|Sun Feb 28 13:00:00 2021"},
+       "Fruit|Apples|Ada|red|en-GB|Quill|Press|Fri Jan 31 12:00:00 2020|Mon Feb  1 00:00:00 2021"},
       {Para, "[FILENAME]|[CLEAN_FILENAME]|[CLEAN_FILENAME 'a*b']|[PATHNAME]|[HEAD]|[TAIL]|[HEAD /a/b]|[TAIL /a/b]",
        "Fruit [old]|Fruit (old)|a_b|/home/ada/Fruit [old].html|/home/ada|Fruit [old].html|/a|b"},
       {Para,

@@ -72,6 +72,8 @@ TEST(Sheets, WhatCanBeCountedWithIsANumber) {
       << "several numbers in a cell are none, nor do they tell about signs";
   EXPECT_EQ(numbersOf({u"- 1,234.00", u"17.50", u"-"}), "-1234 17.5 -") << "accounts have the sign at the edge";
   EXPECT_EQ(numbersOf({u"- 0.25", u"6.08 -", u"- -", u"1,000.5"}), "- - - 1000.5") << "dashes of the column before";
+  EXPECT_EQ(numbersOf({u"3.597", u"1.847", u"1.783", u"732"}, "en-GB"), "3597 1847 1783 732") << "thousands";
+  EXPECT_EQ(numbersOf({u"3.597", u"1.847", u"0.783", u"732"}, "en-GB"), "3.597 1.847 0.783 732");
   EXPECT_EQ(numbersOf({u"12", u"none", u"see note 3"}), "12 - -") << "words say nothing about the others";
   EXPECT_EQ(numbersOf({u"21.5 \u00B0C", u"19 \u00B0C"}), "21.5 19");
   EXPECT_EQ(numbersOf({u"5 mm", u"3 cm"}), "- -") << "their sum would be wrong";

@@ -312,7 +312,8 @@ TEST(Translate, ColoursAndLinksOfTheDocumentAreNamed) {
   EditedPage edited(
       PdfBuilder::Page("BT /F 10 Tf 10 80 Td (We saw a house.) Tj 0 -30 Td 1 0 0 rg (Red words) Tj ET", kFonts));
   constexpr char kStyle[] =
-      "VELNO PREFS\nOWNER:DOVRA\nVERSION:4\n[PARA MARKUP]\nStart ={[PAGE] [PAGEWIDTH in] [POSX] [POSYR tw] [CA_OFFSET] "
+      "VELNO PREFS\nOWNER:DOVRA\nVERSION:4\n[PARA MARKUP]\nStart ={[TODAY n][PAGE] [PAGEWIDTH in] [POSX] [POSYR tw] "
+      "[CA_OFFSET] "
       "[SEGMENTS]|[GALLEY_DEFS]|[CHARSTYLE_DEFS]};\n[-- END --]\n[SEGMENTS MARKUP]\nStart =<[HASH] [HAS_ALPHA]>;\n"
       "[-- END --]\n[GALLEY_DEFS MARKUP]\nStart =g[GALLEY_NEXT];\n[-- END --]\n[CHARSTYLE_DEFS MARKUP]\n"
       "Start =[COLOUR_ID] [STYLENAME] [HREF];\n[-- END --]\n";
@@ -322,7 +323,7 @@ TEST(Translate, ColoursAndLinksOfTheDocumentAreNamed) {
   int count = 0;
   ASSERT_EQ(dkTranslateWriteFile(edited.doc(), "a", kStyle, {}, path, progress, count), 0) << vnkErrorMessage();
   const std::string text = readWholeFile(path);
-  EXPECT_NE(text.find("{1 2.78 10 "), std::string::npos) << text;
+  EXPECT_NE(text.find("{n1 2.78 10 "), std::string::npos) << text;
   EXPECT_NE(text.find(" 2 <"), std::string::npos) << text;
   EXPECT_NE(text.find(" 1>We saw a house.|g0|0 We }"), std::string::npos) << text;
   EXPECT_NE(text.find("|1 Red }"), std::string::npos) << text;

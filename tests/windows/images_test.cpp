@@ -276,13 +276,18 @@ TEST_F(Images, PicturesInFormsAreFoundAndReplaced) {
   PdfBuilder pdf = PdfBuilder::Page("/Fm Do", "/XObject<</Fm 5 0 R>>");
   pdf.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 200 100]/Resources<</XObject<</I 6 0 R>>>>",
                 "q 60 0 0 60 20 20 cm /I Do Q");
-  pdf.AddStream("/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceRGB/Filter/ASCIIHexDecode",
-                "0000FF>");
+  pdf.AddStream(
+      "/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceRGB/Filter/ASCIIHexDecode"
+      "/OPI<</2.0<</Type/OPI/Version 2.0/F(press.tif)/Tags[7(x)]>>>>",
+      "0000FF>");
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("form.pdf", pdf.File()))));
   ASSERT_TRUE(run(Cmd::ObjectTool));
   ASSERT_TRUE(run(Cmd::SelectAll));
   const auto look = [](QDialog& dialog) {
-    EXPECT_EQ(dialog.findChild<QTreeWidget*>("properties")->topLevelItem(0)->text(1), "1 x 1");
+    const auto* list = dialog.findChild<QTreeWidget*>("properties");
+    EXPECT_EQ(list->topLevelItem(0)->text(1), "1 x 1");
+    EXPECT_EQ(list->findItems("press.tif", Qt::MatchExactly, 1).size(), 1);
+    EXPECT_EQ(list->findItems("    Tags", Qt::MatchExactly).size(), 1);
     dialog.reject();
   };
   answering({look}, [&] { EXPECT_TRUE(run(Cmd::ImageProperties)); });

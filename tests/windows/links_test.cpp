@@ -175,6 +175,20 @@ TEST_F(Links, MarkedAreasHoldForTheirPages) {
   EXPECT_EQ(count(2), 1);
 }
 
+TEST_F(Links, ASmallBoxIsHadWithinALargeOne) {
+  VNKAnnotSetup image;
+  image.kind = VNKAnnotKind::Image;
+  ASSERT_NE(vnkAnnotCreate(view().GetDKPage(0), {220, 50, 180, 90}, image), nullptr);
+  ASSERT_NE(vnkAnnotCreate(view().GetDKPage(0), {280, 10, 100, 190}, image), nullptr);
+  ASSERT_TRUE(run(Cmd::ImageBoxTool));
+  click(70, 200);
+  key(Qt::Key_Delete);
+  ASSERT_EQ(count(), 1);
+  Rect rect;
+  ASSERT_TRUE(dkAnnotGetRect(dkPageGetAnnot(view().GetDKPage(0), 0), rect));
+  EXPECT_EQ(rect.top, 280);
+}
+
 TEST_F(Links, ImageBoxesKeepHowTheyAreExported) {
   ASSERT_TRUE(run(Cmd::ImageBoxTool));
   answering({[](QDialog& dialog) { dialog.accept(); }}, [&] { drag(at(20, 150), at(120, 270)); });

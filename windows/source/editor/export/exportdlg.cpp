@@ -36,8 +36,9 @@ void keepFormat(const ExportKind& kind) {
 
 // What only people with old settings have in their lists.
 const ExportKind* oldFormat() {
-  const ExportKind* palm = exportFindKind("Palm Doc");
-  return GetTalvekPreferences().outputFormat == palm->number ? palm : nullptr;
+  for (const char* name : {"Quorvel", "Palm Doc"})
+    if (const ExportKind* kind = exportFindKind(name); GetTalvekPreferences().outputFormat == kind->number) return kind;
+  return nullptr;
 }
 
 // The last choice, else the first of the list: Word.

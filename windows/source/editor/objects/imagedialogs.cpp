@@ -55,7 +55,14 @@ SevoPicProps::SevoPicProps(DKDoc* doc, const DKImage* image, QWidget* parent) : 
   add("Compression", info.filter ? QString::fromUtf8(info.filter->view().data()) : translated("None"));
   if (image->stream) add("Bytes in the document", locale.toString(static_cast<qulonglong>(image->stream->length)));
   add("Memory", locale.formattedDataSize(info.memory));
-  if (!info.original.empty()) add("Original for printing (OPI)", QString::fromStdString(info.original));
+  if (!image->ref) add("Place", translated("In the content of the page"));
+  const DKDict* original = dkImageGetNewestOPI(image);
+  add("Original for printing (OPI)", original ? QString::fromStdString(info.original) : translated("None"));
+  for (std::uint32_t i = 0; original && i < original->count; ++i) {
+    const DKDictEntry& entry = original->entries[i];
+    const QString value = QString::fromStdString(dkObjToString(entry.value));
+    new QTreeWidgetItem(list, {QStringLiteral("    ") + entry.key->view().data(), value});
+  }
   if (const istr name = dkImageGetName(image); !name.empty()) add("Name", QString::fromStdU16String(name));
   list->resizeColumnToContents(0);
 }

@@ -5,6 +5,7 @@
 #include <QMouseEvent>
 #include <QPainter>
 #include <algorithm>
+#include <cmath>
 
 #include "dkd/form/dkannotlist.h"
 #include "dkd/security/dksecurity.h"
@@ -58,15 +59,20 @@ void BoxTool::select(int page, DKDict* box) {
   view_.viewport()->update();
 }
 
+// The smallest one: others around it can still be had beside it.
 DKDict* BoxTool::boxAt(QPoint client, int& page) const {
   Point point;
   page = view_.PointToPageSpace(client, point);
   const std::vector<DKDict*> boxes = view_.GetDKPage(page) ? getBoxes(page) : std::vector<DKDict*>();
-  const auto found = std::find_if(boxes.rbegin(), boxes.rend(), [&](const DKDict* box) {
+  DKDict* found = nullptr;
+  double least = HUGE_VAL;
+  for (auto box = boxes.rbegin(); box != boxes.rend(); ++box) {
     Rect rect;
-    return dkAnnotGetRect(box, rect) && rectHasPoint(rect, point);
-  });
-  return found == boxes.rend() ? nullptr : *found;
+    if (!dkAnnotGetRect(*box, rect) || !rectHasPoint(rect, point) || rectArea(rect) >= least) continue;
+    found = *box;
+    least = rectArea(rect);
+  }
+  return found;
 }
 
 // One that holds for several pages is selected on the page where it was clicked.
