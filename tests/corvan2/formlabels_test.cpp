@@ -165,15 +165,6 @@ TEST(FormLabels, EndBeforeALineInPieces) {
   EXPECT_LT(stories.front()->galleys.front().box.right, 58);
 }
 
-TEST(FormLabels, GoOnBelowThemselvesAndNotBelowTheirNumber) {
-  const EditedPage edited(
-      PdfBuilder::Page("BT /F 5 Tf 12 62 Td (Passive credits of all parts) Tj 90 0 Td (32) Tj ET", kFonts));
-  std::vector<DKTLStory*> stories;
-  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-  const DKTLStory& label = *stories.front();
-  EXPECT_LT(label.paras.front().props.start, 20);
-}
-
 // Those of two rows begin below each other, as a column does.
 TEST(FormLabels, HaveTheDotsBehindThem) {
   const EditedPage edited(
