@@ -14,6 +14,7 @@
 #include <QProgressBar>
 #include <QPushButton>
 #include <QRadioButton>
+#include <QScopedValueRollback>
 #include <QSlider>
 #include <QTabWidget>
 #include <QTreeWidget>
@@ -74,10 +75,19 @@ class Memo : public QPlainTextEdit {
   QSize sizeHint() const override { return {QPlainTextEdit::sizeHint().width(), minimumHeight()}; }
 };
 
-// Where a text stands for the smallest value there is no number yet, and steps begin at 0. A number that is too large
-// becomes the largest one: Qt would refuse its last digit, and "150" be 15.
+// Shows "12", but "12.5", and has room for all decimals. Where a text stands for the smallest value there is no number
+// yet, and steps begin at 0. A number that is too large becomes the largest one: Qt would refuse its last digit, and
+// "150" be 15.
 class NumberField : public QDoubleSpinBox {
  public:
+  QSize sizeHint() const override {
+    const QScopedValueRollback<bool> whole(isWhole_, true);
+    return QDoubleSpinBox::sizeHint();
+  }
+  QSize minimumSizeHint() const override {
+    const QScopedValueRollback<bool> whole(isWhole_, true);
+    return QDoubleSpinBox::minimumSizeHint();
+  }
   QValidator::State validate(QString& text, int& at) const override {
     const QValidator::State state = QDoubleSpinBox::validate(text, at);
     return state == QValidator::Invalid && isTooLarge(text) ? QValidator::Intermediate : state;
@@ -86,15 +96,16 @@ class NumberField : public QDoubleSpinBox {
     isTooLarge(text) ? void(text = prefix() + textFromValue(maximum()) + suffix()) : QDoubleSpinBox::fixup(text);
   }
   QString textFromValue(double value) const override {
-    return isShort ? locale().toString(value, 'g', QLocale::FloatingPointShortest)
-                   : QDoubleSpinBox::textFromValue(value);
+    QString text = QDoubleSpinBox::textFromValue(value);
+    if (isWhole_ || decimals() == 0) return text;
+    while (text.endsWith(locale().zeroDigit())) text.chop(1);
+    if (text.endsWith(locale().decimalPoint())) text.chop(1);
+    return text;
   }
   void stepBy(int steps) override {
     if (specialValueText().isEmpty() || value() > minimum()) return QDoubleSpinBox::stepBy(steps);
     setValue(steps * singleStep());
   }
-
-  bool isShort = false;  ///< "12", but "12.5"
 
  private:
   bool isTooLarge(QString text) const {
@@ -103,11 +114,12 @@ class NumberField : public QDoubleSpinBox {
     bool number = false;
     return locale().toDouble(text.trimmed(), &number) > maximum() && number;
   }
+
+  mutable bool isWhole_ = false;
 };
 
 QWidget* makeNumber(const QHash<QString, QString>& options) {
   auto* spin = new NumberField;
-  spin->isShort = options.contains("short");
   spin->setDecimals(options.value("decimals", "0").toInt());
   spin->setRange(options.value("min", "0").toDouble(), options.value("max", "99999").toDouble());
   spin->setSingleStep(options.value("step", "1").toDouble());

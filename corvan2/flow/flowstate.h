@@ -39,6 +39,8 @@ struct VNKColumnFlow {
   bool cells = false;                   ///< it stands in a table
   bool full = false;                    ///< it did, until there was no room any more
   std::size_t staysFrom = SIZE_MAX;     ///< with so many characters or more the text moves nothing: that did harm
+  std::size_t tooLongFrom = SIZE_MAX;   ///< and with so many the smallest letters have no room there either
+  std::optional<double> lowest;         ///< of its frame, before its lines were to end above something
   bool again = false;                   ///< now it does so after all, from where things stood at first
   bool prose = false;                   ///< it has paragraphs of several lines
   std::optional<VNKRowEdge> row;        ///< it stands in a cell that lines part

@@ -127,16 +127,11 @@ Rect vnkGalleyFindWhite(const DKTLStory& story, const DKTLGalley& galley, const 
   return {std::max(ceiling, top), std::min(left, galley.box.left), std::min(ground, foot), right};
 }
 
-double vnkGalleyFindFloor(const DKTLStory& story, const DKTLGalley& galley, const VNKNeighbours& neighbours,
-                          double base) {
-  const auto lines = dkTLGalleyGetLines(story, static_cast<std::uint32_t>(&galley - story.galleys.data()));
+double vnkFindFloor(const VNKNeighbours& neighbours, double base, double left, double right) {
   double floor = -HUGE_VAL;
-  if (lines.empty()) return floor;
-  const DKTLLine& first = lines.front();
-  const double right = std::max(first.x + first.width, galley.box.right);
   for (const std::vector<Rect>* boxes : {&neighbours.texts, &neighbours.drawn})
     for (const Rect& box : *boxes)
-      if (box.left < right && box.right > first.x && box.top < base + kSame) floor = std::max(floor, box.top);
+      if (box.left < right && box.right > left && box.top < base + kSame) floor = std::max(floor, box.top);
   return floor;
 }
 

@@ -23,8 +23,7 @@ constexpr double kVNKPad = 0.3;    // ems from letters to the edge of a box
 /// the page; from the tops of capitals to below the last letters. A frame may reach over something at its right, and is
 /// wider than that then.
 Rect vnkGalleyFindWhite(const DKTLStory& story, const DKTLGalley& galley, const VNKNeighbours& neighbours);
-/// The edge of what stands next below one of its baselines; -HUGE_VAL for nothing.
-double vnkGalleyFindFloor(const DKTLStory& story, const DKTLGalley& galley, const VNKNeighbours& neighbours,
-                          double base);
+/// The edge of what stands next below a baseline; -HUGE_VAL for nothing.
+double vnkFindFloor(const VNKNeighbours& neighbours, double base, double left, double right);
 /// Where the capitals of its first line end.
 double vnkGalleyGetCapitals(const DKTLStory& story, const DKTLGalley& galley);

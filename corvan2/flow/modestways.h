@@ -32,7 +32,7 @@ class VNKModestWays {
   int run();
   int tryWay(const Step& way, const Step& back);
   int stay();
-  int fitIn();
+  int fitIn(const VNKHarm& first);
   int endBefore();
   int endAbove();
   const VNKNeighbours& others() const;

@@ -22,7 +22,7 @@ struct VNKHarm {
   /// What lies on other text hides both.
   int Sum() const { return hidden + 2 * lying + crossed + unseen + pressed / 2 + std::min(torn, kTorn); }
   /// New accents lie on their letters, and new signs may touch a line.
-  bool Any() const { return hidden > 0 || Beside() || pressed > 3 || torn > 2; }
+  bool Any() const { return hidden > 0 || Beside() || pressed > 3 || torn > 0; }
   /// Lines go on where something else stands, or beyond what they stand on.
   bool Beside() const { return lying > 1 || crossed > 1 || unseen > 1; }
 };

@@ -42,5 +42,6 @@ double vnkGetRiseOnPhoto(const DKTLStory& story, double foot) {
       lowest = std::min(lowest, text.bottom);
   }
   const double free = above - capitals;
-  return free > by && free > kMore * (lowest - photo->bottom) ? by : 0;
+  // More text than white stands on a box with a title at its head.
+  return free > by && free > kMore * (lowest - photo->bottom) && free > foot - lowest ? by : 0;
 }

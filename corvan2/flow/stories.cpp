@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <set>
+#include <utility>
 
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/columnflow.h"
@@ -107,8 +108,32 @@ static bool overlap(const DKTLStory& a, const DKTLStory& b) {
   });
 }
 
+namespace {
+
+// Maps have ten thousand texts, and nobody asks all of them several times for each key: whoever shows a story again
+// while it changes takes the others over from who began.
+struct ManyOthers {
+  const DKTLStory* changing = nullptr;
+  const std::vector<std::shared_ptr<DKTLStory>>* stories = nullptr;
+  std::uint64_t seen = 0;  ///< the document's changes when they last held
+};
+
+std::uint64_t countChanges(const DKDoc* doc) {
+  std::uint64_t count = 0;
+  for (const DKPageSlot& slot : doc->pages) count += dkPageSlotGetChangeCount(slot);
+  return count;
+}
+
+}  // namespace
+
 VNKOtherStories::VNKOtherStories(DKDoc* doc, const DKTLStory* changing) : doc_(doc) {
+  constexpr std::size_t kMany = 1000;
   VNKKnownStories& known = dkDocCache<VNKKnownStories>(doc);
+  ManyOthers& many = dkDocCache<ManyOthers>(doc);
+  if (changing && many.changing == changing) {
+    ++known.changing;
+    return;
+  }
   // Long jobs let pages go, and needn't keep their stories.
   if (known.changing++ == 0)
     std::erase_if(known.pages, [changing](const auto& each) {
@@ -122,14 +147,21 @@ VNKOtherStories::VNKOtherStories(DKDoc* doc, const DKTLStory* changing) : doc_(d
       if (each.get() != changing && dkTLStoryIsCurrent(*each) && !(changing && overlap(*each, *changing)))
         others_.push_back(each);
   }
+  if (changing && !many.changing && others_.size() > kMany) many = {changing, &others_, countChanges(doc)};
 }
 
 VNKOtherStories::~VNKOtherStories() {
   --dkDocCache<VNKKnownStories>(doc_).changing;
+  ManyOthers& many = dkDocCache<ManyOthers>(doc_);
+  const std::vector<std::shared_ptr<DKTLStory>>& others = others_.empty() && many.stories ? *many.stories : others_;
+  const bool ends = many.stories == &others_, shared = &others == many.stories;
+  const std::uint64_t changes = shared ? countChanges(doc_) : 0;
+  if (ends) many.changing = nullptr, many.stories = nullptr;
+  if (shared && std::exchange(many.seen, changes) == changes) return;
   const auto isWhole = [](const DKTLLine& line) {
     return std::none_of(line.texts.begin(), line.texts.end(), [](const DKText* text) { return text->excluded; });
   };
-  for (const auto& each : others_) {
+  for (const auto& each : others) {
     const bool gone =
         std::any_of(each->pages.begin(), each->pages.end(), [](auto& seen) { return seen.life.expired(); });
     if (gone || dkTLStoryIsCurrent(*each) || !std::all_of(each->lines.begin(), each->lines.end(), isWhole)) continue;

@@ -138,3 +138,44 @@ bool vnkLinesAreProgram(const VNKPage& page, std::span<const std::uint32_t> line
   return 2 * others < std::ssize(lines) + isFixed(lines.front()) &&  // where both are as many, the first line tells
          !areSentences(page, lines);
 }
+
+bool vnkLinesArePoints(const VNKPage& page, std::span<const std::uint32_t> lines) {
+  constexpr int kFewest = 3;
+  constexpr double kChance = 0.05, kSameEdge = 0.5;     // the second: points
+  int points = 0, others = 0, capitals = 1, words = 2;  // as if one of two more words had one: a few tell little
+  double last = HUGE_VAL;
+  for (const std::uint32_t i : lines) {
+    const VNKLine& each = page.lines[i];
+    const istrview end = vnkWordText(page, page.words[each.words.back()]);
+    if (each.hyphen || each.label || each.leader || each.fixed || end.find_last_of(u".,;:!?") == end.size() - 1 ||
+        std::abs(each.right - std::exchange(last, each.right)) < kSameEdge)
+      return false;
+    for (const std::uint32_t at : each.words) {
+      const istrview word = vnkWordText(page, page.words[at]);
+      const bool letter = !word.empty() && vnkIsAlpha(word.front()), capital = letter && !vnkIsLower(word.front());
+      if (at == each.words.front()) {
+        ++(capital ? points : others);
+      } else {
+        words += letter;
+        capitals += capital;
+      }
+    }
+  }
+  return points >= kFewest && 4 * others <= points + others &&
+         std::pow(static_cast<double>(capitals) / words, points - 1) < kChance;
+}
+
+bool vnkLineIsNearerThanEntries(const VNKPage& page, const VNKGalley& galley, std::size_t at) {
+  constexpr double kMore = 1.1, kMost = 2, kSameSize = 0.1;  // times as far apart; points
+  const auto line = [&](std::size_t i) -> const VNKLine& { return page.lines[galley.lines[i]]; };
+  const auto isLike = [&](std::size_t i) {
+    return line(i).font == line(at).font && std::abs(line(i).size - line(at).size) < kSameSize;
+  };
+  const double apart = line(at - 1).base - line(at).base;
+  int entries = 0, others = 0;
+  for (std::size_t i = 1; i < galley.lines.size(); ++i) {
+    const double white = line(i - 1).base - line(i).base;
+    if (isLike(i - 1) && isLike(i) && white <= kMost * apart) ++(white > kMore * apart ? entries : others);
+  }
+  return entries > others;
+}

@@ -27,3 +27,11 @@ bool vnkGalleyIsAddress(const VNKPage& page, const VNKGalley& galley);
 /// Whether these lines of a paragraph are program text, which ends where it ends. Sentences may have a command or an
 /// address that fills a line, and programs have remarks.
 bool vnkLinesAreProgram(const VNKPage& page, std::span<const std::uint32_t> lines);
+
+/// Whether these lines, in one font, are points of a slide, a card or a list: none ends a sentence, and nearly each
+/// begins with a capital letter, as few of the words within them do.
+bool vnkLinesArePoints(const VNKPage& page, std::span<const std::uint32_t> lines);
+
+/// Whether a line of a frame, by its number there, stands nearer to the one above than most others like it: these are
+/// entries with some white between them.
+bool vnkLineIsNearerThanEntries(const VNKPage& page, const VNKGalley& galley, std::size_t at);

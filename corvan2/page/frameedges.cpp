@@ -41,8 +41,14 @@ VNKFrameEdges::VNKFrameEdges(const VNKParaFacts& facts, VNKGalley& galley)
     if (!facts.beside.HasTextBeforeInCell(galley)) box.left = std::min(box.left, room_->left);
     edge_ = std::max(std::min(room_->right, facts.beside.FindInCell(galley)), box.right);
   } else {
-    edge_ = facts.columns.Keep(galley, std::min({findEdge(), facts.beside.FindRight(galley),
-                                                 facts.beside.FindPicture(galley), facts.beside.FindInShape(galley)}));
+    // Two lines in a card or panel say little of it: that shows how far they could have gone.
+    constexpr std::size_t kFew = 2;
+    const double shape = facts.beside.FindInShape(galley);
+    const bool told = galley.lines.size() == kFew && !line(1).lower &&
+                      std::abs(line(0).left - line(1).left) < kSameEdge && shape < HUGE_VAL &&
+                      !facts.linesAround.edge();
+    edge_ = facts.columns.Keep(galley, std::min({told ? std::max(findEdge(), shape) : findEdge(), shape,
+                                                 facts.beside.FindRight(galley), facts.beside.FindPicture(galley)}));
   }
   if (galley.place.isZone()) limit_ = vnkGalleyGetZone(facts.page, galley).right;
   edge_ = std::min(edge_, std::max(limit_, box.right));

@@ -12,6 +12,7 @@
 #include <span>
 
 #include "dkd/document/dkpage.h"
+#include "dkd/layout/dkfitsettings.h"
 #include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dkparachange.h"
 #include "dkd/layout/dkreflow.h"
@@ -24,8 +25,6 @@
 namespace {
 
 constexpr int kSteps = 128, kFineSteps = 1024;  // of a fit; lines add up, so their distance needs the fine ones
-constexpr double kLeast = 0.05, kMost = 20;     // times a size or distance, whatever a file says
-constexpr int kMostSpace = 1000;                // thousandths, and points
 constexpr double kLeastSize = 1;                // points that letters keep when some are taken off
 constexpr double kFree = 0.2;                   // of a line's height: less white space than that is none
 
@@ -40,59 +39,6 @@ const struct {
   DKName name;
   int letter;
 } kVAligns[] = {{dkNameCreate("Top"), 'T'}, {dkNameCreate("Middle"), 'M'}, {dkNameCreate("Bottom"), 'B'}};
-
-// ---- Settings in dictionaries
-
-using Settings = DKTLAutofitSettings;
-const struct {
-  DKName key;
-  bool Settings::*value;
-} kSwitches[] = {{dkNameCreate("DoShrink"), &Settings::shrink},
-                 {dkNameCreate("ShrinkFonts"), &Settings::shrinkFonts},
-                 {dkNameCreate("ShrinkLeading"), &Settings::shrinkLeading},
-                 {dkNameCreate("DoStretch"), &Settings::stretch},
-                 {dkNameCreate("StretchFonts"), &Settings::stretchFonts},
-                 {dkNameCreate("StretchLeading"), &Settings::stretchLeading},
-                 {dkNameCreate("DoWordSpace"), &Settings::wordSpace},
-                 {dkNameCreate("DoCharSpace"), &Settings::charSpace},
-                 {dkNameCreate("DoLeading"), &Settings::leading},
-                 {dkNameCreate("DoParaSpace"), &Settings::paraSpace},
-                 {dkNameCreate("DoFontSize"), &Settings::fontSize},
-                 {dkNameCreate("OnlyFitIfOverSet"), &Settings::onlyIfOverset}};
-
-using Limits = DKTLAutofitLimits;
-const struct {
-  DKName key;
-  double Limits::*value;
-} kSizes[] = {{dkNameCreate("MinFontSize"), &Limits::minFontSize}, {dkNameCreate("MaxFontSize"), &Limits::maxFontSize}},
-  kFactors[] = {{dkNameCreate("MinLeading"), &Limits::minLeading}, {dkNameCreate("MaxLeading"), &Limits::maxLeading}},
-  kDistances[] = {{dkNameCreate("MinParaSpace"), &Limits::minParaSpace},
-                  {dkNameCreate("MaxParaSpace"), &Limits::maxParaSpace}};
-const struct {
-  DKName key;
-  int Limits::*value;
-} kSpaces[] = {{dkNameCreate("MinWordSpace"), &Limits::minWordSpace},
-               {dkNameCreate("MaxWordSpace"), &Limits::maxWordSpace},
-               {dkNameCreate("MinCharSpace"), &Limits::minCharSpace},
-               {dkNameCreate("MaxCharSpace"), &Limits::maxCharSpace}};
-
-double readFactor(const DKDict* dict, DKName key, double otherwise) {
-  const double value = dkDictGetReal(dict, key, otherwise);
-  return value >= kLeast && value <= kMost ? value : otherwise;
-}
-double readPoints(const DKDict* dict, DKName key, double otherwise = 0) {
-  const double value = dkDictGetReal(dict, key, otherwise);
-  return std::fabs(value) <= kMostSpace ? value : otherwise;
-}
-double readSpace(const DKDict* dict, DKName key) {
-  return std::clamp<double>(dkDictGetReal(dict, key), -kMostSpace, kMostSpace) / 1000;
-}
-
-// What is as usual isn't said.
-template <class Number>
-void putUnless(DKDict* dict, DKName key, Number value, Number usual) {
-  value == usual ? void(dkDictRemove(dict, key)) : dkDictPut(dict, key, DKObj(value));
-}
 
 bool isAdjusted(const DKTLGalley& galley) {
   return dkDictGetName(galley.dict, kVAlign) == kFull;
@@ -127,12 +73,12 @@ class Fit {
     const std::int64_t fitted = dkDictGetInt(dict, kFittedPara);
     if (only == kDKTLAllParas && fitted > 0) only = static_cast<std::uint32_t>(fitted - 1);
     if (only < story.paras.size()) first_ = only, end_ = only + 1;
-    now_.size = readFactor(dict, kTextScale, 1);
-    now_.points = readPoints(dict, kFontAdjust);
-    now_.leading = readFactor(dict, kLeadingAdjust, 1);
-    now_.paraSpace = readPoints(dict, kParaAdjust);
-    now_.charSpace = readSpace(dict, kCharSpaceAdjust);
-    now_.wordSpace = readSpace(dict, kWordSpaceAdjust);
+    now_.size = dkTLFitReadFactor(dict, kTextScale, 1);
+    now_.points = dkTLFitReadPoints(dict, kFontAdjust);
+    now_.leading = dkTLFitReadFactor(dict, kLeadingAdjust, 1);
+    now_.paraSpace = dkTLFitReadPoints(dict, kParaAdjust);
+    now_.charSpace = dkTLFitReadSpace(dict, kCharSpaceAdjust);
+    now_.wordSpace = dkTLFitReadSpace(dict, kWordSpaceAdjust);
     // Somebody has made letters smaller than what was added to them.
     if (smallest() - now_.points < kLeastSize) now_.points = 0;
   }
@@ -209,13 +155,13 @@ class Fit {
         return !isOverset();
       });
     };
-    const Settings& may = settings_;
+    const DKTLAutofitSettings& may = settings_;
     search(may.wordSpace, &Scale::wordSpace, limits_.minWordSpace / 1000.0, limits_.maxWordSpace / 1000.0, kSteps);
     search(may.charSpace, &Scale::charSpace, limits_.minCharSpace / 1000.0, limits_.maxCharSpace / 1000.0, kSteps);
     search(may.leading, &Scale::leading, limits_.minLeading, limits_.maxLeading, kFineSteps);
     search(may.paraSpace, &Scale::paraSpace, limits_.minParaSpace, limits_.maxParaSpace, kFineSteps);
     // Whole points only, and no letter goes below the least size.
-    const double floor = std::max(kLeastSize, readPoints(story_.galleys.front().dict, kAbsMinFontSize));
+    const double floor = std::max(kLeastSize, dkTLFitReadPoints(story_.galleys.front().dict, kAbsMinFontSize));
     const double least = std::ceil(std::max(limits_.minFontSize, std::min(floor - smallest(), 0.0))),
                  most = std::floor(limits_.maxFontSize), points = overset ? -least : most;
     if (points >= 1) search(may.fontSize, &Scale::points, least, most, static_cast<int>(points));
@@ -259,7 +205,7 @@ class Fit {
 
   // Of all sizes that its letters have now, in points.
   double smallest() const {
-    double size = kMostSpace;
+    double size = HUGE_VAL;
     std::vector<bool> seen(story_.styles.size());
     for (const DKTLChar& c : story_.chars) {
       if (!seen[c.style]) size = std::min(size, dkTLStyleGetSize(story_.styles[c.style]));
@@ -337,20 +283,20 @@ class Fit {
 
   void store() {
     DKDict* dict = dkTLGalleyOwnDict(story_.galleys.front());
-    putUnless(dict, kTextScale, laid_.size, 1.0);
-    putUnless(dict, kFontAdjust, laid_.points, 0.0);
-    putUnless(dict, kLeadingAdjust, laid_.leading, 1.0);
-    putUnless(dict, kParaAdjust, laid_.paraSpace, 0.0);
-    putUnless(dict, kCharSpaceAdjust, laid_.charSpace * 1000, 0.0);
-    putUnless(dict, kWordSpaceAdjust, laid_.wordSpace * 1000, 0.0);
-    putUnless(dict, kFittedPara, isAll() || !settings_.shrink ? 0 : static_cast<int>(end_), 0);
+    dkTLFitPutUnless(dict, kTextScale, laid_.size, 1.0);
+    dkTLFitPutUnless(dict, kFontAdjust, laid_.points, 0.0);
+    dkTLFitPutUnless(dict, kLeadingAdjust, laid_.leading, 1.0);
+    dkTLFitPutUnless(dict, kParaAdjust, laid_.paraSpace, 0.0);
+    dkTLFitPutUnless(dict, kCharSpaceAdjust, laid_.charSpace * 1000, 0.0);
+    dkTLFitPutUnless(dict, kWordSpaceAdjust, laid_.wordSpace * 1000, 0.0);
+    dkTLFitPutUnless(dict, kFittedPara, isAll() || !settings_.shrink ? 0 : static_cast<int>(end_), 0);
     story_.edited = true;
   }
 
   DKTLStory& story_;
-  const Settings settings_;
+  const DKTLAutofitSettings settings_;
   std::uint32_t first_ = 0, end_ = static_cast<std::uint32_t>(story_.paras.size());  // paragraphs that change
-  const Limits& limits_ = settings_.limits;
+  const DKTLAutofitLimits& limits_ = settings_.limits;
   struct {
     std::vector<DKTLChar> chars;
     std::vector<DKTLLine> lines;
@@ -364,36 +310,14 @@ class Fit {
 }  // namespace
 
 DKTLAutofitSettings dkTLStoryGetAutofitSettings(const DKTLStory& story) {
-  const DKDict* dict = story.galleys.front().dict;
-  const auto isOn = [dict](const auto& each) { return dkDictGetInt(dict, each.key) != 0; };
-  const bool scaled = isOn(kSwitches[0]) || isOn(kSwitches[3]);
-  const bool adjusted = !scaled && dkDictGetName(dict, kVAlign) == kFull;
-  DKTLAutofitSettings settings;
-  settings.adjust = adjusted;
-  for (const auto& each : kSwitches) settings.*each.value = dkDictGetInt(dict, each.key, settings.*each.value) != 0;
-  DKTLAutofitLimits& limits = settings.limits;
-  if (adjusted) limits = kDKTLAdjustLimits;
-  for (const auto& each : kSizes)
-    limits.*each.value = (adjusted ? readPoints : readFactor)(dict, each.key, limits.*each.value);
-  for (const auto& each : kFactors) limits.*each.value = readFactor(dict, each.key, limits.*each.value);
-  for (const auto& each : kDistances) limits.*each.value = readPoints(dict, each.key, limits.*each.value);
-  for (const auto& each : kSpaces) {
-    const std::int64_t value = dkDictGetInt(dict, each.key, limits.*each.value);
-    limits.*each.value = static_cast<int>(std::clamp<std::int64_t>(value, -kMostSpace, kMostSpace));
-  }
-  return settings;
+  return dkTLAutofitSettingsRead(story.galleys.front().dict, isAdjusted(story.galleys.front()));
 }
 
 int dkTLStorySetAutofitSettings(DKTLStory& story, const DKTLAutofitSettings& settings) {
   if (const int error = dkTLCheckEditable(story)) return error;
   const DKTLVAlign align = dkTLGalleyGetVAlign(story.galleys.front());
   DKDict* dict = dkTLGalleyOwnDict(story.galleys.front());
-  const Settings off;
-  for (const auto& each : kSwitches) putUnless(dict, each.key, settings.*each.value ? 1 : 0, off.*each.value ? 1 : 0);
-  const Limits &limits = settings.limits, usual = settings.adjust ? kDKTLAdjustLimits : Limits();
-  for (const auto& table : {std::span(kSizes), std::span(kFactors), std::span(kDistances)})
-    for (const auto& each : table) putUnless(dict, each.key, limits.*each.value, usual.*each.value);
-  for (const auto& each : kSpaces) putUnless(dict, each.key, limits.*each.value, usual.*each.value);
+  dkTLAutofitSettingsWrite(dict, settings);
   for (std::uint32_t i = 0; i < story.galleys.size(); ++i) {
     DKTLGalley& galley = story.galleys[i];
     if (settings.adjust != isAdjusted(galley)) putVAlign(galley, align, settings.adjust);
@@ -440,6 +364,6 @@ int dkTLStoryEndAutofit(DKTLStory& story) {
 
 double dkTLStoryGetTextScale(const DKTLStory& story) {
   const DKDict* dict = story.galleys.front().dict;
-  const double size = dkTLParaGetSize(story, 0), points = readPoints(dict, kFontAdjust);
-  return readFactor(dict, kTextScale, 1) * (size > points + kLeastSize ? size / (size - points) : 1);
+  const double size = dkTLParaGetSize(story, 0), points = dkTLFitReadPoints(dict, kFontAdjust);
+  return dkTLFitReadFactor(dict, kTextScale, 1) * (size > points + kLeastSize ? size / (size - points) : 1);
 }

@@ -147,13 +147,15 @@ istr detailsOf(const DKIdentity& identity, std::time_t when) {
   return u"Digitally signed by " + identity.Describe().name + u"\n" + utf8toistr(date);
 }
 
+// The first signature is marked as the one that certifies, but asks for no limits.
 DKDict* makeSignature(DKDoc* doc, const DKIdentity& identity, const std::string& mark, std::size_t room,
-                      std::time_t when) {
+                      std::time_t when, bool first) {
   VNKChain& pool = doc->pool;
   DKDict* dict = dkDictCreate(doc, pool);
   dkDictPut(dict, DKN.Type, DKObj(dkNameCreate("Sig")));
   dkDictPut(dict, DKN.Filter, DKObj(dkNameCreate("Adobe.PPKLite")));
   dkDictPut(dict, dkNameCreate("SubFilter"), DKObj(dkNameCreate("adbe.pkcs7.detached")));
+  if (first) dkDictPut(dict, dkNameCreate("TransformMethod"), DKObj(dkNameCreate("DocMDP")));
   dkDictPut(dict, dkNameCreate("Name"), DKObj(dkStringCreateText(pool, identity.Describe().name)));
   char date[32];
   std::tm utc{};
@@ -203,7 +205,8 @@ int dkDocSign(DKPage* page, const Rect& rect, const DKIdentity& identity, const 
   int error = dkSignMakeLook(page, rect, identity.Describe().name, how, look);
   if (!error) error = dkAnnotStoreLook(widget, look);
   if (!error) {
-    dkDictPut(widget, DKN.V, DKObj::Ref(makeSignature(doc, identity, mark, room, when)->ref));
+    const bool first = road != DKSignRoad::Append;
+    dkDictPut(widget, DKN.V, DKObj::Ref(makeSignature(doc, identity, mark, room, when, first)->ref));
     constexpr int kExistAndAppendOnly = 3;
     dkDictPut(dkDictGetDict(doc->catalog, DKN.AcroForm), dkNameCreate("SigFlags"), DKObj(kExistAndAppendOnly));
     DKSaveOptions options;

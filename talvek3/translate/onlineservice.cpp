@@ -70,6 +70,11 @@ std::string stemOf(const std::string& path) {
 
 }  // namespace
 
+std::string OnlineLanguage::GetText() const {
+  const bool own = !nativeName.empty() && nativeName != displayName && nativeName != language;
+  return own ? displayName + " - " + nativeName : displayName;
+}
+
 OnlineService::OnlineService(std::string_view address) : address_(vnkHttpComplete(address)) {
   while (!address_.empty() && (address_.back() == '/' || address_.back() == ' ')) address_.pop_back();
 }
@@ -174,7 +179,7 @@ int OnlineService::UploadDocument(const std::string& path, const OnlineLanguage&
   };
   const std::string head = part("session_id", session_) + part("auto_trans", "0") + part("final", "1") +
                            part("original_lang", codeOf(from)) + part("target_lang", codeOf(to)) +
-                           part("target_lang_name", to.displayName) + fileHead(vnkPathGetName(path), "application/pdf");
+                           part("target_lang_name", to.GetText()) + fileHead(vnkPathGetName(path), "application/pdf");
   std::string reply;
   if (const int error = upload("/segments/remote_upload/", head, path, reply, &progress)) return error;
   Json document;

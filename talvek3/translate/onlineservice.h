@@ -11,6 +11,8 @@ struct VNKHttpRequest;
 struct OnlineLanguage {
   std::string displayName, language, code, variation, nativeName;
   int id = 0;
+  /// As people choose it: "Spanish - español".
+  std::string GetText() const;
 };
 
 class OnlineService {

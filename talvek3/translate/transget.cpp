@@ -27,6 +27,13 @@ static Rect lineOnPage(const DKTLStory& story, std::uint32_t para) {
   return dkRectTransform(box, dkMatrixConcat(galley.turn, dkPageGetMatrix(galley.page)));
 }
 
+// What printers write beside the page is no part of the document.
+static bool isOnPages(const DKTLStory& story) {
+  return std::ranges::any_of(story.galleys, [](const DKTLGalley& each) {
+    return rectOverlap(dkRectTransform(each.box, each.turn), each.page->cropBox);
+  });
+}
+
 int dkTranslateExport(DKDoc* doc, const TransWhat& what, VNKProgress& progress, std::vector<TransStory>& stories) {
   TransNumbers numbers(doc);
   const int count = dkDocGetPageCount(doc), last = what.last < 0 ? count - 1 : std::min(what.last, count - 1);
@@ -37,7 +44,7 @@ int dkTranslateExport(DKDoc* doc, const TransWhat& what, VNKProgress& progress, 
     const DKTLStory* before = nullptr;
     const auto each = [&](DKTLStory& story, std::uint32_t para, const TransRead& read, const TransReader& reader) {
       const std::int32_t id = numbers.Get(story.paras[para].props, read.GetText());
-      if (i < what.first || (what.wants && !what.wants(story))) return;
+      if (i < what.first || (what.wants && !what.wants(story)) || !isOnPages(story)) return;
       if (before != &story) {
         stories.push_back({.page = i});
         for (const DKTLGalley& galley : story.galleys) {

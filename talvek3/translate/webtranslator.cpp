@@ -116,12 +116,13 @@ int WebTranslator::translateBatch(std::string& text, const std::string& to, VNKP
 
 int WebTranslator::Translate(std::vector<std::string>& paragraphs, const std::string& to, VNKProgress& progress) {
   std::vector<std::string> translated(paragraphs.size());
+  progress.Status(0, "Translating in cloud...");
   for (std::size_t at = 0; at < paragraphs.size();) {
-    progress.Status(0, "Translating in cloud...");
     progress.Percent(1, "Translated", static_cast<double>(paragraphs.size()), static_cast<double>(at));
     std::string batch;
     for (; at < paragraphs.size() && batch.size() < kBatch; ++at) transAppendParagraph(batch, at, paragraphs[at]);
     if (const int error = translateBatch(batch, to, progress)) return error;
+    if (!from.empty()) progress.Status(0, "Translating in cloud: %s -> %s", from.c_str(), to.c_str());
     transTakeParagraphs(batch, translated);
   }
   paragraphs = std::move(translated);

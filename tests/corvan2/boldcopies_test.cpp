@@ -62,6 +62,20 @@ TEST(BoldCopies, ShadowsAreTextsOfTheirOwn) {
   EXPECT_EQ(storiesOf(page).size(), 2U);
 }
 
+// Browsers write the words of a soft shadow so that they can be marked.
+TEST(BoldCopies, WordsThatNobodySeesGoWithThoseAboveThem) {
+  EditedPage page(PdfBuilder::Page("/N gs " + print("0", 20.3, "Shadow") + "/A gs " + print("1", 20, "Shadow"),
+                                   std::string(kFonts) + "/ExtGState<</N<</ca 0>>/A<</ca 1>>>>"));
+  std::vector<DKTLStory*> stories = storiesOf(page);
+  ASSERT_EQ(stories.size(), 1U);
+  DKTLSelection caret{stories[0], 6, 6};
+  ASSERT_EQ(dkTLInsertText(caret, u"s"), 0);
+  ASSERT_EQ(dkTLShow(*stories[0]), 0);
+  int seen = 0;
+  for (int i = 0; const DKVisual* each = page.At(i); ++i) seen += !each->excluded && each->gstate->fillAlpha > 0;
+  EXPECT_EQ(seen, 1) << "it looks as the seen one did";
+}
+
 // Without its transparency a page is cut into strips, and each strip has its texts again, some without their points.
 TEST(BoldCopies, StripsOfAPageShowOneText) {
   const std::string upper = "q 10 72 100 20 re W n " + print("0", 20, "55 3") + "Q ",

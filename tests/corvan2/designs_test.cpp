@@ -2,6 +2,8 @@
 #include <gtest/gtest.h>
 
 #include "corvan2/doc/vnkreplace.h"
+#include "corvan2/page/listsbeside.h"
+#include "corvan2/page/vnkpage.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "tests/corvan2/evenpage.h"
@@ -340,4 +342,55 @@ TEST(Designs, WordsAreReplacedWithTheirShadow) {
   ASSERT_EQ(vnkPageReplaceText(edited.page(), {{u"Rolls"}, u"Warm cakes"}, count, 0), 0);
   EXPECT_EQ(count.replaced, 2);
   EXPECT_EQ(vnkPageGetText(edited.page()).text.find(u"Rolls"), istr::npos);
+}
+
+// The photo has the height that it has, and all below it stays.
+TEST(Designs, AHeadlineAtTheFootOfItsPhotoGrowsUpwards) {
+  const EditedPage edited = pageOf(
+      "q 280 0 0 120 10 170 cm BI /W 1 /H 1 /CS /G /BPC 8 ID x EI Q BT /F 20 Tf 20 200 Td (Stones) Tj /F 8 Tf 0 -18 Td "
+      "(Since then) Tj 0 -40 Td (What people like who come into our shop) Tj ET",
+      "300 300");
+  DKPage* page = edited.page();
+  const double title = bottomOf(page, u"Stones"), since = bottomOf(page, u"Since"), below = bottomOf(page, u"What");
+  typeBehind(page, u"Stones", u" and hills for all who like them much");
+  EXPECT_GT(bottomOf(page, u"Stones"), title + 10);
+  EXPECT_NEAR(bottomOf(page, u"much"), title, 0.1);
+  EXPECT_NEAR(bottomOf(page, u"Since"), since, 0.1);
+  EXPECT_NEAR(bottomOf(page, u"What"), below, 0.1);
+}
+
+TEST(Designs, ListsWithTitlesOfTheirOwnStandBesideEachOther) {
+  std::string content = "BT /F 14 Tf ";
+  for (const int x : {20, 120})
+    for (const int y : {180, 100})
+      content += "1 0 0 1 " + std::to_string(x) + ' ' + std::to_string(y) + " Tm (Meals) Tj ";
+  content += "/F 8 Tf ";
+  for (const int x : {20, 120})
+    for (const int y : {160, 140, 120, 80, 60, 40})
+      content += "1 0 0 1 " + std::to_string(x) + ' ' + std::to_string(y) + " Tm (Soup of stones) Tj ";
+  const EditedPage edited = pageOf(content + "1 0 0 1 20 10 Tm (Ask us what else we have in our shop) Tj ET");
+  const VNKPage page = vnkPageAnalyse(edited.page());
+  const VNKListsBeside lists(page, 0);
+  EXPECT_EQ(lists.count(), 2);
+  EXPECT_EQ(lists.Find({20, 60}), 1);
+  EXPECT_EQ(lists.Find({120, 140}), 2);
+  EXPECT_EQ(lists.Find({20, 10}), 0) << "a line below both belongs to none";
+}
+
+// The fullest one needs its height.
+TEST(Designs, CardsInARowStayAsHighAsEachOther) {
+  const EditedPage edited = pageOf(
+      "0.9 g 10 100 80 80 re f 100 100 80 80 re f 0 g BT /F 10 Tf 12 TL 20 160 Td (Soup and) Tj T* (bread) Tj T* "
+      "(here) Tj "
+      "90 24 Td (Cake and) Tj T* (coffee) Tj T* (there) Tj -90 -70 Td (Ask us what else we have) Tj ET");
+  DKPage* page = edited.page();
+  const std::vector<double> bottoms = bottomsOfPaths(page);
+  const double below = bottomOf(page, u"Ask");
+  DKTLSelection line = placeBehind(page, u"here");
+  ASSERT_NE(line.story, nullptr);
+  const istr text = dkTLGetStr(*line.story, 0, dkTLStoryEnd(*line.story));
+  line.first = static_cast<std::uint32_t>(text.find(u"bread"));
+  ASSERT_EQ(vnkChangeStory(*line.story, [&](DKTLStory&) { return dkTLSelectionDelete(line); }), 0);
+  EXPECT_EQ(bottomsOfPaths(page), bottoms);
+  EXPECT_NEAR(bottomOf(page, u"Ask"), below, 0.1);
 }

@@ -1,5 +1,6 @@
 // A text that would harm its page comes there in a more modest way, and nothing is left of that when it is deleted.
 #include "corvan2/flow/pageguard.h"
+#include "corvan2/flow/torndrawings.h"
 #include "tests/corvan2/flowingpages.h"
 
 TEST(ModestWays, WordsEndBeforeALineThatBeginsBehindThem) {
@@ -65,4 +66,26 @@ TEST(ModestWays, ATextThatWasWidenedMovesWhatIsBelowItWhenItBreaks) {
   EXPECT_TRUE(typed.HasRoom());
   EXPECT_EQ(heightOf(u"More"), more - 7);
   EXPECT_EQ(heightOf(u"Next"), next - 7);
+}
+
+// The upright lines of this table are drawn row by row, and none of them may come apart from the next.
+TEST(ModestWays, ALongRemarkLeavesItsTableWhole) {
+  std::string lines = "0.4 w ", texts = "BT /F 6 Tf ";
+  for (int row = 0; row < 6; ++row) {
+    const std::string bottom = std::to_string(80 - 10 * row), top = std::to_string(90 - 10 * row);
+    for (const char* x : {"70", "130"}) lines += std::string(x) + " " + bottom + " m " + x + " " + top + " l S ";
+    for (const char* x : {"10", "75", "135"})
+      texts += "1 0 0 1 " + std::string(x) + " " + std::to_string(83 - 10 * row) + " Tm (" +
+               std::to_string(1000 + row) + ") Tj ";
+  }
+  const EditedPage edited(PdfBuilder::Page(lines + texts + "ET", kFonts));
+  const DrawnPage before(edited.doc(), 4);
+  const VNKDrawingsBefore drawings(edited.page());
+  Typed typed(edited, u"1002");
+  const istr more = u" with a remark that is longer";
+  typed.Type(more);
+  EXPECT_TRUE(typed.HasRoom());
+  EXPECT_EQ(drawings.CountTorn(edited.page(), {}), 0);
+  typed.Delete(more.size());
+  EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 4)), 0);
 }

@@ -435,3 +435,16 @@ TEST(Paragraphs, ThatEndWithRowsOfDotsAreNotSetRight) {
     for (const VNKPara& para : galley.paras) EXPECT_TRUE(galley.box.left > 50 || para.props.align != DKTLAlign::Right);
   }
 }
+
+TEST(Paragraphs, ValuesBesideNamesAreRowsWhateverLetterBeginsThem) {
+  std::string content = "BT /F 5 Tf ";
+  const std::pair<std::string, std::string> kRows[] = {{"Monday", "byappointment"}, {"Sunday", "closed"}};
+  for (int i = 0; i < 2; ++i) {
+    const std::string y = ' ' + std::to_string(90 - 7 * i) + " Tm (";
+    const double width = 2.5 * static_cast<double>(kRows[i].second.size());
+    content += "1 0 0 1 10" + y + kRows[i].first + ") Tj 1 0 0 1 " + std::to_string(120 - width) + y + kRows[i].second +
+               ") Tj ";
+  }
+  const VNKPage page = read(EditedPage(PdfBuilder::Page(content + "ET", evenFont())));
+  for (const VNKGalley& galley : page.galleys) EXPECT_EQ(galley.paras.size(), galley.lines.size());
+}

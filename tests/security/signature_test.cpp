@@ -603,6 +603,17 @@ TEST_F(Signatures, ASigningThatFailsLeavesFileAndDocumentAsTheyWere) {
   EXPECT_EQ(readWholeFile(path), PdfBuilder::Page("0 0 9 9 re f").File());
 }
 
+TEST_F(Signatures, OnlyTheFirstOneIsMarkedAsCertifying) {
+  const auto count = [](const std::string& file) {
+    std::size_t marks = 0;
+    for (std::size_t at = 0; (at = file.find("/TransformMethod/DocMDP", at)) != file.npos; ++at) ++marks;
+    return marks;
+  };
+  const std::string once = sign(PdfBuilder::Page("0 0 9 9 re f").File(), *anna_);
+  EXPECT_EQ(count(once), 1u);
+  EXPECT_EQ(count(sign(once, *anna_, {60, 120, 20, 190})), 1u);
+}
+
 TEST_F(Signatures, ALookThatCallsItselfAFieldIsComparedAllTheSame) {
   std::unique_ptr<DKDoc> doc;
   ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(PdfBuilder::Page("0 0 9 9 re f").File()), {}, doc), 0);

@@ -325,6 +325,14 @@ class Judge {
            !rectInsideTol(pictureNow.box, groundNow.box, 2 * kSame);
   }
 
+  // Programs draw a ground in strips, one for each line.
+  static bool standsOn(const SeenPage& page, const SeenLetter& letter, const std::optional<DKRGB>& colour) {
+    const SeenDrawing* beneath = nullptr;
+    for (const SeenDrawing& each : page.drawings)
+      if (each.order < letter.order && each.ground && rectHasPoint(each.box, rectCentre(letter.body))) beneath = &each;
+    return colour && beneath && beneath->colour == colour;
+  }
+
   // A cell whose sides are lines: the next one below the text stays below it.
   void findBelowEdge(const SeenPage& was, const SeenPage& now, const Places& places) {
     constexpr double kThin = 3, kNear = 30;  // points
@@ -357,7 +365,8 @@ class Judge {
     if (found == places.end()) return;
     std::vector<Rect> outside;
     for (const SeenLetter& letter : now.letters)
-      if (after_.paragraph.texts.contains(letter.text) && !rectInsideTol(letter.body, found->second->box, kSame))
+      if (after_.paragraph.texts.contains(letter.text) && !rectInsideTol(letter.body, found->second->box, kSame) &&
+          !standsOn(now, letter, around->colour))
         outside.push_back(letter.body);
     add(Harm::Outside, now.page, std::move(outside), 0);
   }

@@ -93,6 +93,19 @@ DKTLFormat formatOf(DKPage* page, istrview words) {
 
 }  // namespace
 
+TEST(Translate, PrintersNotesBesideThePageStayOut) {
+  PdfBuilder pdf =
+      PdfBuilder::Page("BT /F 10 Tf 10 70 Td (Words of the page) Tj 0 -60 Td (Words of the printer) Tj ET", kFonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 100]/CropBox[0 40 200 100]>>");
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, doc), 0);
+  VNKProgress progress;
+  std::vector<TransStory> stories;
+  ASSERT_EQ(dkTranslateExport(doc.get(), {}, progress, stories), 0);
+  ASSERT_EQ(stories.size(), 1U);
+  EXPECT_EQ(stories[0].paras.at(0).GetText(), u"Words of the page");
+}
+
 TEST(Translate, WordsKeepTheirLooksWhereverTheyGo) {
   EditedPage edited(letter());
   Table table;

@@ -53,6 +53,12 @@ TEST_F(WebTranslation, TranslatesInBatches) {
   const std::string mark = "<span class=\"7\">caf\xC3\xA9</span> \xF0\x9F\x98\x80";
   EXPECT_EQ(translate("/", {"a", mark}), "en|A|<span class=\"7\">CAF&#x00e9;</span> &#x1f600;");
   EXPECT_EQ(translate("/", std::vector<std::string>(3, std::string(1500, 'x'))).size(), 2 + 3 * 1501U);
+  std::vector<std::string> text(1, "a");
+  std::string said;
+  VNKProgress progress;
+  progress.SetCallbacks({[&](int level, const std::string& each) { said += level ? "" : each + '\n'; }, {}, {}});
+  ASSERT_EQ(translator.Translate(text, "es", progress), 0) << vnkErrorMessage();
+  EXPECT_EQ(said, "Translating in cloud...\nTranslating in cloud: en -> es\n");
   server.Poll();
   EXPECT_NE(server.output.find("POST /translate?api-version=3.0&to=es&textType=html secret"), std::string::npos);
 }

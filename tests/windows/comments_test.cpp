@@ -6,6 +6,7 @@
 #include <QTest>
 #include <QToolButton>
 #include <QTreeWidget>
+#include <filesystem>
 
 #include "commandnames.h"
 #include "dkd/form/dkannot.h"
@@ -13,6 +14,8 @@
 #include "dkd/form/dkannotitem.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "global/vnkfile.h"
+#include "global/vnkutils.h"
 #include "sevo/document/restrictions.h"
 #include "tests/support/pdfbuilder.h"
 #include "tests/windows/editorwindow.h"
@@ -420,6 +423,21 @@ TEST_F(Comments, StampsAreChosenFromTheirMenu) {
   dkAnnotGetRect(comments()[1], rect);
   EXPECT_GT(rect.height(), 10);
   EXPECT_NEAR(rect.bottom, 0, 0.01) << "it fits on the page";
+}
+
+TEST_F(Comments, WhoChoosesAFolderOfStampsBeginsWithItsFirst) {
+  openPage();
+  const std::string stamps = folder().file("stamps");
+  std::filesystem::create_directories(stamps);
+  ASSERT_EQ(vnkCopyFile(pagesFile("stamp.pdf", 1), vnkPathJoin(stamps, "Paid.pdf")), 0);
+  const auto choose = [&](QDialog& dialog) {
+    dialog.findChild<QLineEdit*>("stamps")->setText(QString::fromStdString(stamps));
+    dialog.accept();
+  };
+  answering({choose}, [&] { EXPECT_TRUE(run(Cmd::SetSourceFolder)); });
+  drag(at(20, 80), at(60, 40));
+  ASSERT_EQ(kinds(), "Stamp ");
+  EXPECT_EQ(dkDictGetName(comments()[0], DKN.Name)->view(), "Paid");
 }
 
 // A text box of another program keeps its look when only its author changes.

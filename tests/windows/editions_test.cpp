@@ -1,4 +1,5 @@
 // Editions for other firms: what their library changes in the window.
+#include <QDockWidget>
 #include <QMenuBar>
 #include <QProxyStyle>
 #include <QTest>
@@ -16,6 +17,10 @@ TEST_F(Editions, TheLibraryOfAnEditionNamesItAndAddsItsMenusAndBars) {
   EXPECT_EQ(frame().windowTitle(), "Sample Editor (trial)");
   EXPECT_TRUE(qobject_cast<QProxyStyle*>(QApplication::style())->baseStyle()->property("sample").toBool());
   EXPECT_TRUE(frame().findChild<QToolBar*>("SampleBar"));
+  const auto* pages = frame().findChild<QDockWidget*>("Thumbnails")->findChild<QToolBar*>();
+  ASSERT_TRUE(pages);
+  EXPECT_EQ(pages->actions().size(), 7);
+  EXPECT_FALSE(pages->actions().contains(nullptr));
   EXPECT_TRUE(frame().property("sampleStarted").toBool());
   QAction* menu = frame().menuBar()->actions().constLast();
   ASSERT_EQ(menu->text(), "&Sample");
@@ -33,6 +38,9 @@ TEST_F(Editions, TheLibraryOfAnEditionNamesItAndAddsItsMenusAndBars) {
   QString product;
   GetOEMDLL().GetInstalledProductName(product);
   EXPECT_EQ(product, "Sample 7");
+  QString key;
+  GetOEMDLL().GetTranslationKey(key);
+  EXPECT_EQ(key, "UUID-" + GetComputerNumber());
 
   ASSERT_TRUE(run(Cmd::ActualSize));
   EXPECT_TRUE(QTest::qWaitFor([&] { return frame().property("sampleZoom").toDouble() == 1; }, 3000));

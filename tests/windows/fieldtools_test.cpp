@@ -143,6 +143,23 @@ TEST_F(FieldTools, PropertiesAreAskedAndRemembered) {
   EXPECT_EQ(dkFieldGetName(fields()[0]), u"Text-1-1") << "one step";
 }
 
+TEST_F(FieldTools, NewFieldsAreSeenWhateverTheLastOneLostOfItsColours) {
+  ASSERT_TRUE(run(Cmd::TextFieldTool));
+  drag(at(20, 250), at(120, 270));
+  const auto clear = [](QDialog& dialog) {
+    showPage(dialog, 1);
+    button(dialog, "fill")->click();
+    button(dialog, "line")->click();
+    dialog.accept();
+  };
+  answering({clear}, [&] { ASSERT_TRUE(run(Cmd::Properties)); });
+  EXPECT_FALSE(dkAcroFormGetColour(fields()[0], DKN.BG));
+  EXPECT_FALSE(dkAcroFormGetColour(fields()[0], DKN.BC));
+  drag(at(20, 200), at(120, 220));
+  EXPECT_TRUE(dkAcroFormGetColour(fields()[1], DKN.BG));
+  EXPECT_TRUE(dkAcroFormGetColour(fields()[1], DKN.BC));
+}
+
 TEST_F(FieldTools, ItemsAndActionsAreChosen) {
   ASSERT_TRUE(run(Cmd::ComboBoxTool));
   drag(at(20, 250), at(120, 270));

@@ -22,6 +22,7 @@
 #include "dkd/document/dkdocpages.h"
 #include "dkd/form/dkbookmark.h"
 #include "dkd/save/dkredact.h"
+#include "dkd/save/dksave.h"
 #include "dkd/security/dkprotection.h"
 #include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -30,6 +31,7 @@
 #include "global/vnkimagein.h"
 #include "global/vnkprogram.h"
 #include "platform/busy.h"
+#include "platform/profile.h"
 #include "sevo/document/docrestrictions.h"
 #include "sevo/shell/noticebar.h"
 #include "tests/support/pdfbuilder.h"
@@ -387,6 +389,7 @@ TEST_F(Files, SeveralFilesAreOfferedForJoiningAndATopicIsABookmark) {
   ASSERT_TRUE(document().DoSave());
   start({b, "/topic=The end"});
   EXPECT_EQ(view().GetCurrentPage(), 2);
+  EXPECT_TRUE(messageOf([&] { start({b, "/topic=The end", "/target=page"}); }).contains("'page'"));
 }
 
 TEST_F(Files, ANewDocumentHasItsSizeAndNoName) {
@@ -418,6 +421,27 @@ TEST_F(Files, AFileThatIsHandedOverGoesOnlyWhenItWasSavedElsewhere) {
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(report)));
   ASSERT_TRUE(document().OnSaveDocument(QString::fromStdString(folder().file("kept-report.pdf"))));
   EXPECT_TRUE(vnkFileExists(other) && vnkFileExists(report));
+}
+
+TEST_F(Files, WhatWasPrintedTellsNothingOfWhereItCameFrom) {
+  std::unique_ptr<DKDoc> made = dkDocCreate(200, 100);
+  dkDocSetInfo(made.get(), "Title", u"Salaries.xls");
+  const std::string pdf = folder().file("print.pdf"), kept = folder().file("printed.pdf");
+  ASSERT_EQ(dkDocSave(made.get(), pdf), 0);
+  const QString job = QString::fromStdString(folder().write("print.ini", "[PDF]\nFile0=" + pdf + "\n"));
+  ASSERT_TRUE(frame().OpenFile(job));
+  EXPECT_TRUE(dkDocGetInfo(document().GetDKDoc(), "Title").empty());
+  EXPECT_EQ(dkDocGetInfo(document().GetDKDoc(), "Creator"), u"Dovra PDF Printer");
+  EXPECT_EQ(dkDocGetInfo(document().GetDKDoc(), "Author"), getUserName().toStdU16String());
+  document().OnCloseDocument();
+
+  profile().setValue("QuickSave", "true");
+  answering({press(QMessageBox::Save), chooseNamed(kept)}, [&] {
+    ASSERT_TRUE(frame().OpenFile(job));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !frame().isVisible(); }));
+  });
+  profile().remove("QuickSave");
+  EXPECT_TRUE(vnkFileExists(kept) && !vnkFileExists(pdf));
 }
 
 TEST_F(Files, ATemplateOpensAsANewDocument) {

@@ -27,6 +27,7 @@
 #include "editor/find/searchedpages.h"
 #include "global/vnkfile.h"
 #include "platform/profile.h"
+#include "sevo/document/restrictions.h"
 #include "tests/support/pdfbuilder.h"
 #include "tests/windows/editorwindow.h"
 #include "utils/prefs.h"
@@ -99,6 +100,24 @@ TEST_F(Find, AllMatchesAreListedAndLeadToTheirPlaces) {
   click(find, "findAll");
   EXPECT_EQ(status(find), "2 found");
   find.reject();
+}
+
+TEST_F(Find, EditionsLookForWordsOnlyOrLeaveTheTextAsItIs) {
+  openPages();
+  auto& find = dialog<CFindDialog>();
+  const auto seenWith = [&](const std::string& setup) {
+    EXPECT_EQ(
+        GetRestrictions().LoadRestrictions(folder().write("product.xml", "<DovraSetup>" + setup + "</DovraSetup>")), 0);
+    EXPECT_TRUE(run(Cmd::FindText));
+    QStringList seen;
+    for (const char* control : {"text", "format", "wildcards", "replace"})
+      if (find.findChild<QWidget*>(control)->isVisible()) seen << control;
+    find.reject();
+    return seen;
+  };
+  EXPECT_EQ(seenWith("<Greyed>OnAdvancedFindReplace</Greyed>"), (QStringList{"text", "replace"}));
+  EXPECT_EQ(seenWith("<Disabled>OnMouseText</Disabled>"), (QStringList{"text", "format", "wildcards"}));
+  EXPECT_EQ(seenWith("").size(), 4);
 }
 
 // Ligatures are one letter of the text that flows, and the end of a line, or its hyphen, is none.

@@ -1,10 +1,13 @@
 // Commands on pages: what they do to the document, and what its panes show of them.
 #include <QClipboard>
+#include <QLabel>
 #include <QListView>
+#include <QPushButton>
 #include <QTest>
 #include <QTreeWidget>
 
 #include "commandnames.h"
+#include "dkd/document/dkchanges.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkbookmark.h"
 #include "dkd/object/dknames.h"
@@ -12,6 +15,7 @@
 #include "editor/pages/joinfilesdlg.h"
 #include "editor/pages/pageops.h"
 #include "global/vnkprogress.h"
+#include "sevo/document/restrictions.h"
 #include "tests/support/pdfbuilder.h"
 #include "tests/windows/editorwindow.h"
 
@@ -106,7 +110,10 @@ TEST_F(Pages, PartedPagesOfAFileAreInsertedTogether) {
   ASSERT_EQ(dkDocOpen(folder().write("source.pdf", pdf.File()), {}, source), 0);
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("target.pdf", 1))));
   DKDoc* doc = document().GetDKDoc();
+  DKDict* own = dkDocGetPrivateDict(doc, true);
+  dkDictPut(own, dkNameCreate("DocUid"), DKObj(dkStringCreate(doc->pool, "of a translation")));
   ASSERT_EQ(InsertPagesFromFile(doc, 1, source.get(), {0, 2}, nullptr), 0);
+  EXPECT_FALSE(dkDictFind(own, dkNameCreate("DocUid")));
   EXPECT_EQ(pageWidths(), (std::vector{1, 2, 3}));
   std::vector<int> levels, pages;
   for (const DKBookmark& each : dkDocGetBookmarks(doc)) {
@@ -160,6 +167,47 @@ TEST_F(Pages, PanesFollowTheDocumentAndPresetTheDialogs) {
   EXPECT_EQ(tree->topLevelItemCount(), 1);
   answering({choose(1)}, [&] { EXPECT_TRUE(run(Cmd::DeleteSelectedBookmark)); });
   EXPECT_EQ(tree->topLevelItemCount(), 0);
+}
+
+TEST_F(Pages, KeysInThePanesLeadOnOrTellWhyNot) {
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("keys.pdf", 3))));
+  DKDoc* doc = document().GetDKDoc();
+  ASSERT_TRUE(document().Edit("New Bookmark", 0, {DocChange::Bookmarks}, [doc] {
+    DKDest dest;
+    dest.page = 0;
+    DKDict* first = dkBookmarkAdd(doc, nullptr, u"One", dest);
+    dest.page = 2;
+    dkBookmarkAdd(doc, first, u"Three", dest);
+    return 0;
+  }));
+  ASSERT_TRUE(run(Cmd::Bookmarks));
+  auto* tree = frame().GetPane(Cmd::Bookmarks)->findChild<QTreeWidget*>();
+  tree->setCurrentItem(tree->topLevelItem(0));
+  QTest::keyClick(tree, Qt::Key_Down);
+  EXPECT_EQ(view().GetCurrentPage(), 2);
+  QTest::keyClick(tree, Qt::Key_Up);
+  EXPECT_EQ(view().GetCurrentPage(), 0);
+
+  ASSERT_TRUE(run(Cmd::Thumbnails));
+  auto* pages = frame().GetPane(Cmd::Thumbnails)->findChild<QListView*>();
+  GetRestrictions().SetWorkMode(WorkMode::Viewing);
+  for (QWidget* list : {static_cast<QWidget*>(tree), static_cast<QWidget*>(pages)})
+    EXPECT_TRUE(messageOf([list] { QTest::keyClick(list, Qt::Key_Delete); }).contains("current Work Mode"));
+  GetRestrictions().SetWorkMode(WorkMode::Editing);
+  EXPECT_EQ(pageWidths().size(), 3U);
+}
+
+TEST_F(Pages, WordsBesideThePageArentCounted) {
+  PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 70 Td (Three words here) Tj 0 -60 Td (and a printer's note) Tj ET",
+                                    "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 100]/CropBox[0 40 200 100]>>");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("note.pdf", pdf.File()))));
+  const auto count = [](QDialog& dialog) {
+    dialog.findChild<QPushButton*>("start")->click();
+    EXPECT_EQ(dialog.findChild<QLabel*>("words")->text(), "3 (14 chars)");
+    dialog.reject();
+  };
+  answering({count}, [&] { EXPECT_TRUE(run(Cmd::WordCount)); });
 }
 
 TEST(WordCount, WordsHoldLettersOrDigits) {

@@ -1,5 +1,6 @@
 // What documents and the product configuration ask of whoever edits.
 #include <QAbstractButton>
+#include <QListWidget>
 
 #include "commandnames.h"
 #include "dkd/document/dkrespages.h"
@@ -102,6 +103,28 @@ TEST_F(Restrictions, AnEditionOpensOnlyItsOwnDocuments) {
   ASSERT_TRUE(document().DoSave());
   configure("<NeedRestrictions>true</NeedRestrictions>");
   EXPECT_TRUE(frame().OpenFile(path));
+}
+
+TEST_F(Restrictions, WhatAnEditionHasNotIsOffInItsDialogs) {
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("three.pdf", 3))));
+  configure(
+      "<Disabled>ShowChanges OnToolsSpelling</Disabled><Greyed>OnExtractFilePerPage</Greyed>"
+      "<GreySuffix>(in the large edition)</GreySuffix>");
+  const auto look = [](QDialog& dialog) {
+    dialog.findChild<QListWidget*>()->setCurrentRow(1);  // pages are set up when they are seen
+    for (const char* control : {"showChanges", "changeColour", "spelling", "upperCase", "hyphenation"})
+      EXPECT_FALSE(dialog.findChild<QWidget*>(control)->isEnabled()) << control;
+    EXPECT_TRUE(dialog.findChild<QWidget*>("smartQuotes")->isEnabled());
+    dialog.reject();
+  };
+  answering({look}, [&] { EXPECT_TRUE(run(Cmd::Preferences)); });
+  const auto extract = [](QDialog& dialog) {
+    const auto* separate = dialog.findChild<QAbstractButton*>("separate");
+    EXPECT_FALSE(separate->isEnabled());
+    EXPECT_TRUE(separate->text().endsWith("(in the large edition)")) << separate->text().toStdString();
+    dialog.reject();
+  };
+  answering({extract}, [&] { EXPECT_TRUE(run(Cmd::ExtractPages)); });
 }
 
 TEST_F(Restrictions, DocumentsKeepEdgesProportionsFontsAndColours) {

@@ -7,6 +7,7 @@
 #include <QLineEdit>
 #include <QListWidget>
 #include <QPrinter>
+#include <QTabBar>
 #include <QTest>
 #include <QTimer>
 #include <QToolBar>
@@ -14,6 +15,7 @@
 #include <QTreeWidget>
 
 #include "commandnames.h"
+#include "dkd/document/dkchanges.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dksettings.h"
 #include "dkd/font/dkfontremap.h"
@@ -27,10 +29,12 @@
 #include "sevo/shell/commandline.h"
 #include "sevo/shell/gating.h"
 #include "sevo/shell/languages.h"
+#include "sevo/shell/noticebar.h"
 #include "sevo/shell/printing.h"
 #include "tests/support/pdfbuilder.h"
 #include "tests/windows/editorwindow.h"
 #include "utils/appservices.h"
+#include "utils/objectcolour.h"
 #include "utils/prefs.h"
 #include "utils/taskdialog.h"
 
@@ -221,6 +225,40 @@ TEST_F(Shell, AWorkModeGreysWhatItDoesNotAllow) {
   EXPECT_EQ(rotate->text(), "&Rotate...");
 }
 
+TEST_F(Shell, WhereTextIsToStayPeopleBeginByTypingOntoThePages) {
+  GetTalvekPreferences().defaultTool = 0;
+  const QString path = QString::fromStdString(pagesFile("fixed.pdf", 1));
+  const auto toolWith = [&](const std::string& setup) {
+    EXPECT_EQ(
+        GetRestrictions().LoadRestrictions(folder().write("product.xml", "<DovraSetup>" + setup + "</DovraSetup>")), 0);
+    EXPECT_TRUE(frame().OpenFile(path));
+    return view().GetToolMode();
+  };
+  EXPECT_EQ(toolWith("<Greyed>OnMouseText</Greyed>"), CTalvekSevoView::TextPlusTool);
+  EXPECT_EQ(toolWith("<Greyed>OnMouseText OnTextPlus</Greyed>"), CTalvekSevoView::HandTool);
+  EXPECT_EQ(toolWith(""), CTalvekSevoView::TextTool);
+  GetTalvekPreferences().defaultTool = 1;
+}
+
+TEST_F(Shell, EditionsLeaveOutWholeBarsAndTheSwatches) {
+  const auto load = [&](const std::string& disabled) {
+    const std::string setup = "<DovraSetup><Disabled>" + disabled + "</Disabled></DovraSetup>";
+    return GetRestrictions().LoadRestrictions(folder().write("product.xml", setup));
+  };
+  ASSERT_EQ(load("OnFormEdit OnPageOps OnVerticalRuler"), 0);
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("bars.pdf", 1))));
+  EXPECT_FALSE(frame().Bar("PagesBar")->isVisible() || frame().Bar("FormBar")->toggleViewAction()->isVisible());
+  EXPECT_TRUE(frame().Bar("ToolBar")->isVisible() && frame().Bar("DrawBar")->toggleViewAction()->isVisible());
+  OfferSwatches(false);
+  const auto count = [](QDialog& dialog) {
+    EXPECT_EQ(dialog.findChild<QTabBar*>("model")->count(), 4);
+    dialog.reject();
+  };
+  answering({count}, [&] { EXPECT_TRUE(run(Cmd::ColourOfObjects)); });
+  OfferSwatches(true);
+  ASSERT_EQ(load(""), 0);
+}
+
 TEST_F(Shell, WhatAProtectedDocumentForbidsIsGrey) {
   const PdfBuilder pdf = PdfBuilder::Page("0 0 50 50 re f 60 0 50 50 re f 0 60 m 50 60 l S");
   const QString path = QString::fromStdString(folder().write("protected.pdf", pdf.File()));
@@ -246,8 +284,11 @@ TEST_F(Shell, WhatAProtectedDocumentForbidsIsGrey) {
   dkDocSetEncryptionVersion(doc, 5);
   dkDocSetSaveOwnerPassword(doc, u"owner");
   dkDocSetChangesAllowed(doc, DKChangesAllowed::None);
+  dkDictPut(dkDocGetPrivateDict(doc, true), dkNameCreate("DocUid"), DKObj(dkStringCreate(doc->pool, "7")));
   ASSERT_TRUE(document().DoSave());
   ASSERT_TRUE(frame().OpenFile(path));
+  const QList<QLabel*> notices = frame().GetNotices().findChildren<QLabel*>();
+  EXPECT_TRUE(std::ranges::any_of(notices, [](const QLabel* each) { return each->text().contains("is a preview"); }));
   ASSERT_TRUE(run(Cmd::ObjectTool));
   ASSERT_TRUE(run(Cmd::SelectAll)) << "one can still look";
   for (const int id : changes) EXPECT_FALSE(CommandRouter::get().IsEnabled(id)) << id;

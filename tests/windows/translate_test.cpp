@@ -1,7 +1,9 @@
 // Pages that are translated in the window.
+#include <QAbstractButton>
 #include <QCheckBox>
 #include <QComboBox>
 #include <QLineEdit>
+#include <QPushButton>
 #include <QToolTip>
 
 #include "commandnames.h"
@@ -108,6 +110,38 @@ TEST_F(TranslateWindow, AFileForATranslatorComesBack) {
   EXPECT_FALSE(document().IsModified());
 }
 
+TEST_F(TranslateWindow, ADocumentRemembersHowItsTranslationWasFitted) {
+  open("BT /F 10 Tf 10 80 Td (We are in the red house.) Tj ET");
+  const QString file = QString::fromStdString(folder().file("fitted.xml"));
+  answering({[](QDialog& dialog) { dialog.accept(); }, chooseFile(file)},
+            [&] { EXPECT_TRUE(run(Cmd::ExportTranslation)); });
+  std::string text;
+  ASSERT_EQ(vnkReadFile(file.toStdString(), text), 0);
+  text.replace(text.find("red"), 3, "blue");
+  ASSERT_EQ(vnkWriteFile(file.toStdString(), text), 0);
+  const auto import = [&](QDialog& dialog) {
+    dialog.findChild<QLineEdit*>("file")->setText(file);
+    dialog.findChild<QAbstractButton*>("fitting")->click();
+    dialog.accept();
+  };
+  const auto look = [](bool leading, bool change) {
+    return [=](QDialog& dialog) {
+      auto* box = dialog.findChild<QAbstractButton*>("shrinkLeading");
+      EXPECT_EQ(box->isChecked(), leading);
+      if (change) box->click();
+      change ? dialog.accept() : dialog.reject();
+    };
+  };
+  answering({import, look(true, true)}, [&] { EXPECT_TRUE(run(Cmd::ImportTranslation)); });
+  EXPECT_NE(this->text().find("blue house"), std::string::npos) << this->text();
+  profile().remove("CGalleyFittingSimple");  // on another computer
+  const auto cancel = [](QDialog& dialog) {
+    dialog.findChild<QAbstractButton*>("fitting")->click();
+    dialog.reject();
+  };
+  answering({cancel, look(false, false)}, [&] { EXPECT_TRUE(run(Cmd::ImportTranslation)); });
+}
+
 TEST_F(TranslateWindow, NoTextIsSentToBeTranslatedIntoItsOwnLanguage) {
   std::vector<OnlineLanguage> languages;
   for (const char* code : {"de", "en-GB", "es"}) {
@@ -144,6 +178,11 @@ TEST_F(TranslateWindow, LoginBeginsWithWhatIsMissing) {
     dialog.show();
     ASSERT_TRUE(dialog.focusWidget());
     EXPECT_EQ(dialog.focusWidget()->objectName().toStdString(), first);
+    const auto* login = dialog.findChild<QPushButton*>("ok");
+    EXPECT_FALSE(login->isEnabled());
+    dialog.findChild<QLineEdit*>("user")->setText("me");
+    dialog.findChild<QLineEdit*>("password")->setText("secret");
+    EXPECT_TRUE(login->isEnabled());
   }
 }
 

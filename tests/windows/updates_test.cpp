@@ -84,7 +84,8 @@ TEST_F(Updates, TheServerIsAskedAndTheUserAnswers) {
   };
   answering({read}, [&] { EXPECT_TRUE(run(Cmd::CheckForUpdates)); });
   EXPECT_EQ(said.toStdString(), "You have the latest version of the software.");
-  EXPECT_TRUE(server.got.endsWith("product=Dovra&version=1.0.0&lang=en")) << server.got.toStdString();
+  EXPECT_TRUE(server.got.contains("\r\n\r\nmajor=1&minor=0&build=0&product=Dovra&plang=")) << server.got.toStdString();
+  EXPECT_TRUE(server.got.endsWith("&platform=Linux&featureLevel=0&buildTxt=Unknown&lang=en"));
   EXPECT_FALSE(server.got.contains("Mozilla")) << "it is no browser";
   server.answer = WebServer::Refuses;
   answering({read}, [&] { EXPECT_TRUE(run(Cmd::CheckForUpdates)); });
@@ -96,6 +97,23 @@ TEST_F(Updates, TheServerIsAskedAndTheUserAnswers) {
   EXPECT_EQ(profile().value("Update/Ignore"), "7.5");
   configure("<CheckForUpgradeURL>http://example.org/new</CheckForUpgradeURL>");
   EXPECT_FALSE(isSeen(Cmd::CheckForUpdates)) << "others could answer";
+}
+
+TEST_F(Updates, AnInstallationIsReportedOnce) {
+  profile().remove("FirstBoot/Notified");
+  WebServer server;
+  configure("<InstallationURL>" + server.address() +
+            "</InstallationURL><InstallationType>trial &amp; test</InstallationType>");
+  UpdateCheck updates(frame());
+  updates.ReportInstallation();
+  EXPECT_TRUE(QTest::qWaitFor([&] { return !server.got.isEmpty(); }));
+  EXPECT_TRUE(server.got.startsWith("GET /form?version=1.0.0&build=Unknown&product=Dovra&plang="))
+      << server.got.toStdString();
+  EXPECT_TRUE(server.got.contains("&type=trial%20%26%20test&platform=Linux&mac="));
+  EXPECT_FALSE(server.got.contains(QSysInfo::machineUniqueId()));
+  server.got.clear();
+  updates.ReportInstallation();
+  EXPECT_FALSE(QTest::qWaitFor([&] { return !server.got.isEmpty(); }, 200));
 }
 
 TEST_F(Updates, SuggestionsAreSent) {

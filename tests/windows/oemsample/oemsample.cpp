@@ -70,6 +70,10 @@ int OEMMainFrameCreateToolbars(QMainWindow* frame, int first) {
   return OEM_NONE;
 }
 
+int OEMThumbnailToolbar() {
+  return OEM_HANDLED;
+}
+
 int OEMVisualManager(QStyle** style) {
   *style = QStyleFactory::create("Fusion");
   (*style)->setProperty("sample", true);
@@ -78,6 +82,11 @@ int OEMVisualManager(QStyle** style) {
 
 int OEMInstalledProductName(QString* name) {
   *name = "Sample 7";
+  return OEM_HANDLED;
+}
+
+int OEMGetOEMTransAPIKey(QString* key) {
+  *key = "UUID";
   return OEM_HANDLED;
 }
 

@@ -19,8 +19,13 @@ namespace {
 
 constexpr char kSwatchesOpen[] = "ColourPickerDialog/SwatchesOpen", kPage[] = "ColourPickerDialog/Page";
 constexpr int kSwatchTab = 4;
+bool offersSwatches = true;
 
 }  // namespace
+
+void OfferSwatches(bool offer) {
+  offersSwatches = offer;
+}
 
 QIcon GetColourIcon(const ColourValue& colour) {
   QPixmap picture(32, 16);
@@ -88,7 +93,8 @@ ObjectColourDialog::ObjectColourDialog(const ColourPair& colours, std::optional<
     accept();
   });
   OnUser("textColours", [this] { fillSwatches(); });
-  mixer_.AddTab(translated("Swatches"));
+  const bool swatches = onlySwatches || offersSwatches;
+  if (swatches) mixer_.AddTab(translated("Swatches"));
   mixer_.tabChanged = [this] { showTab(); };
   if (onlySwatches) {
     for (const char* name : {"model", "white", "black", "widthLabel", "width", "changeAll"}) item(name)->hide();
@@ -97,7 +103,7 @@ ObjectColourDialog::ObjectColourDialog(const ColourPair& colours, std::optional<
   // It opens on the page that was used last; at first, on that of the colour's own model.
   keepsPage_ = profile().contains(kPage);
   if (keepsPage_) mixer_.ChooseTab(std::clamp(profile().value(kPage).toInt(), 0, kSwatchTab - 1));
-  if (onlySwatches || profile().value(kSwatchesOpen).toBool()) mixer_.ChooseTab(kSwatchTab);
+  if (onlySwatches || (swatches && profile().value(kSwatchesOpen).toBool())) mixer_.ChooseTab(kSwatchTab);
   ShowSpaces(nullptr, nullptr);
   showColour();
   showTab();

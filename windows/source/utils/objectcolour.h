@@ -31,6 +31,9 @@ struct ChosenColour {
   bool converts() const { return !IsSwatch(); }
 };
 
+/// Whether people are offered the document's own colours too. Where they may take no others, they always are.
+void OfferSwatches(bool offer);
+
 /// Fill and line in one window. What nobody touches has no value afterwards, and stays as each object has it.
 class ObjectColourDialog : public CDialog {
  public:

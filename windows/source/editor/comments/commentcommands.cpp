@@ -151,9 +151,11 @@ void CommentCommands::OnUpdateStamp(CCmdUI& ui) {
   ui.SetCheck(dkStampFind(currentStamp()) == &dkStampGetAll()[static_cast<std::size_t>(ui.m_nID - Cmd::Approved)]);
 }
 
+// Whoever wanted a stamp goes on with the first of the folder.
 void CommentCommands::OnStampFolder() {
-  // Its page asks for the folder.
   if (CommandRouter::get().IsEnabled(Cmd::Preferences)) ShowPreferences(*GetMainFrame(), "PrefsEditing");
+  if (const QStringList stamps = userStamps(); !stamps.isEmpty() && master_.MayChange())
+    takeStamp(stamps.constFirst().toStdString());
 }
 
 void CommentCommands::OnUpdateStampFolder(CCmdUI& ui) {

@@ -87,7 +87,7 @@ CommentTool::CommentTool(CMainFrame& frame, CAnnotMaster& master)
   Command(2, &Me::OnOpenNote, &Me::OnUpdateNote);
   Command(3, &Me::OnDelete, &Me::OnUpdateChange);
   Command(Cmd::DeleteSelection, &Me::OnDelete, &Me::OnUpdateChange);
-  Command(Cmd::ColourOfObjects, &Me::OnColour, &Me::OnUpdateChange);
+  for (const int id : {Cmd::ColourOfObjects, Cmd::ObjectColours}) Command(id, &Me::OnColour, &Me::OnUpdateChange);
   Command(4, &Me::OnProperties, &Me::OnUpdateChange);
   Command(Cmd::Copy, &Me::OnCopy, &Me::OnUpdateCopy);
   Command(Cmd::Cut, &Me::OnCut, &Me::OnUpdateChange);

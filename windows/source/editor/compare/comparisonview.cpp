@@ -19,6 +19,7 @@ CComparisonView::CComparisonView(std::shared_ptr<DKDoc> doc, CTalvekSevoView& op
   setAccessibleName(translated("Other document"));
   connect(this, &PageCanvas::Scrolled, this, &CComparisonView::lead);
   open.viewport()->installEventFilter(this);
+  open.installEventFilter(this);
   connect(&open, &PageCanvas::Scrolled, this, &CComparisonView::follow);
   connect(&open, &CTalvekSevoView::PositionChanged, this, &CComparisonView::follow);
   connect(&open, &PageCanvas::Redrawn, this, &PageCanvas::Redraw);
@@ -70,6 +71,9 @@ bool CComparisonView::eventFilter(QObject* object, QEvent* event) {
   // Others also come while the open document's view is being taken down, and nobody may ask it for anything then.
   const bool moves = event->type() == QEvent::Move || event->type() == QEvent::Resize;
   if (moves && object == open_.viewport()) standLevel();
+  const bool isKey = event->type() == QEvent::KeyPress || event->type() == QEvent::KeyRelease;
+  if (isKey && object == &open_)  // Ctrl changes what the lens does
+    updateCursor(viewport()->mapFromGlobal(QCursor::pos()), static_cast<QKeyEvent*>(event)->modifiers());
   return PageCanvas::eventFilter(object, event);
 }
 
@@ -162,9 +166,9 @@ void CComparisonView::mouseReleaseEvent(QMouseEvent* event) {
   updateCursor(event->position().toPoint());
 }
 
-void CComparisonView::updateCursor(QPoint client) {
+void CComparisonView::updateCursor(QPoint client, Qt::KeyboardModifiers keys) {
   const ViewTool* lens = open_.GetTool(CTalvekSevoView::ZoomTool);
   viewport()->setCursor(panning_      ? Qt::ClosedHandCursor
-                        : isZooming() ? lens->GetCursor(client, QApplication::keyboardModifiers())
+                        : isZooming() ? lens->GetCursor(client, keys)
                                       : QCursor(Qt::OpenHandCursor));
 }

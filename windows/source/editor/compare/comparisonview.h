@@ -2,6 +2,7 @@
 // what he doesn't look at, and never becomes the active document.
 #pragma once
 
+#include <QApplication>
 #include <memory>
 
 #include "editor/compare/pageanchors.h"
@@ -44,7 +45,7 @@ class CComparisonView : public PageCanvas {
   void lead();
   void align(PageCanvas& follower, const PageCanvas& leader);
   bool isZooming() const;
-  void updateCursor(QPoint client);
+  void updateCursor(QPoint client, Qt::KeyboardModifiers keys = QApplication::keyboardModifiers());
 
   std::shared_ptr<DKDoc> doc_;
   CTalvekSevoView& open_;

@@ -479,11 +479,15 @@ class CWidgetPrefsSheet : public CPropertySheet {
 // New fields look and work like those before them. What hides or locks a field, or limits its text, was meant for that
 // one: whoever gets a form couldn't fill in the others.
 NewFieldProps loadNewFieldDefaults(DKFieldKind kind) {
-  constexpr int kGrey = 192;
+  constexpr float kGrey = 192 / 255.0F;
   const auto flagsOf = [](const char* key) { return std::max(remembered(key, 0).toInt(), 0); };
   NewFieldProps props;
-  props.background = rememberedColour("BG", kGrey);
+  props.background = rememberedColour("BG", 192);
   props.borderColour = rememberedColour("BC", 0);
+  if (!props.background && !props.borderColour) {  // nobody would find such a field again
+    props.background = DKRGB{kGrey, kGrey, kGrey};
+    props.borderColour = DKRGB{};
+  }
   if (const int width = remembered("BS", -1).toInt(); width > 0) props.borderWidth = width;
   const std::string font = remembered("BaseFont", "Helvetica").toString().toStdString();
   if (font != "Helvetica" && std::ranges::find(kFonts, font) != std::end(kFonts)) props.text.font = font;

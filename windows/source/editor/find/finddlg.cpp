@@ -20,6 +20,7 @@
 #include "platform/profile.h"
 #include "platform/resource.h"
 #include "platform/windowplace.h"
+#include "sevo/document/restrictions.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
@@ -87,11 +88,17 @@ void CFindDialog::OnUpdateFindAgain(CCmdUI& ui) {
 // In the small form the button asks for the large one. Return does what the form is for.
 void CFindDialog::showReplacing(bool on) {
   replacing_ = on;
-  for (const char* control : {"replaceLabel", "replacement", "replaceFormat", "options", "replaceAll"})
-    item(control)->setVisible(on);
+  // Some editions look for words only, and some leave the text as it is.
+  const bool wordsOnly = GetRestrictions().IsGreyed("OnAdvancedFindReplace"),
+             mayReplace = !GetRestrictions().IsDisabled("OnMouseText");
+  for (const char* control : {"replaceLabel", "replacement", "replaceAll"}) item(control)->setVisible(on);
+  for (const char* control : {"replaceFormat", "options"}) item(control)->setVisible(on && !wordsOnly);
+  for (const char* control : {"format", "wildcards", "zoom"}) item(control)->setVisible(!wordsOnly);
+  if (wordsOnly) Item<QCheckBox>("wildcards")->setChecked(false);
   auto* replace = Item<QPushButton>("replace");
+  replace->setVisible(mayReplace);
   replace->setText(translated("&Replace") + (on ? QString() : QStringLiteral(" >>")));
-  QPushButton* usual = on ? replace : Item<QPushButton>("next");
+  QPushButton* usual = on && mayReplace ? replace : Item<QPushButton>("next");
   usual->setAutoDefault(true);
   usual->setDefault(true);
   setWindowTitle(translated(on ? "Find & Replace Text" : "Find"));

@@ -50,8 +50,8 @@ class SetupFolders : public CDialog {
     Bind("errors", saveErrors, "Batch/Error Check");
     Bind("errorFolder", errorFolder, "Batch/Error Path");
     for (const char* box : {"processed", "errors"}) OnUser(box, [this] { enable(); });
-    browse("browseProcessed", "processed", processedFolder);
-    browse("browseErrors", "errors", errorFolder);
+    browse("browseProcessed", "processed", processedFolder, "Choose a folder for completed files");
+    browse("browseErrors", "errors", errorFolder, "Choose a folder for error files");
   }
 
   bool saveProcessed = false, saveErrors = false;
@@ -75,11 +75,11 @@ class SetupFolders : public CDialog {
     Enable({"processedFolder", "browseProcessed"}, saveProcessed);
     Enable({"errorFolder", "browseErrors"}, saveErrors);
   }
-  void browse(const char* button, const char* box, QString& folder) {
-    connect(Item<QPushButton>(button), &QPushButton::clicked, this, [this, box, &folder] {
+  void browse(const char* button, const char* box, QString& folder, const char* prompt) {
+    connect(Item<QPushButton>(button), &QPushButton::clicked, this, [this, box, prompt, &folder] {
       Read();
       const QString start = folder.isEmpty() ? GetDialogStartFolder() : folder;
-      const QString chosen = askExistingFolder(this, translated("Setup Folders"), start);
+      const QString chosen = askExistingFolder(this, translated(prompt), start);
       if (!chosen.isEmpty()) folder = chosen;
       Item<QCheckBox>(box)->setChecked(true);
       Show();

@@ -120,6 +120,7 @@ void ColourCommands::OnColour() {
     };
     dialog.ShowSpaces(spaceOf(now.fill), spaceOf(now.line));
   }
+  if (!CommandRouter::get().IsEnabled(Cmd::FindColours)) dialog.Item<QWidget>("changeAll")->hide();
   const ColourPair before = getColours();
   if (dialog.DoModal() != QDialog::Accepted) return;
   const bool line = dialog.GetPart() == ColourPairCtrl::Line;

@@ -30,6 +30,7 @@
 #include "editor/objects/transformpane.h"
 #include "global/quaddrag.h"
 #include "sevo/document/docrestrictions.h"
+#include "sevo/document/restrictions.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/shell/statusbar.h"
 #include "sevo/shell/wishes.h"
@@ -177,7 +178,9 @@ void ObjectCommands::OnUpdateScale(CCmdUI& ui) {
 }
 
 void ObjectCommands::OnScale() {
-  CScaleObjectDialog dialog(GetDocUserRestriction("PreserveAspectRatio"), &frame_);
+  // Editions without a tool for texts leave letters their shape.
+  const bool keepsText = GetRestrictions().IsDisabled("OnMouseText") && tool_.HasText();
+  CScaleObjectDialog dialog(keepsText || GetDocUserRestriction("PreserveAspectRatio"), &frame_);
   if (dialog.DoModal() != QDialog::Accepted) return;
   const double x = dialog.width / 100, y = dialog.height / 100;
   const DKMatrix scale = quadScale(tool_.GetFrame(), quadCentre(tool_.GetFrame()), x, y);

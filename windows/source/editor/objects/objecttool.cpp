@@ -323,8 +323,12 @@ static bool hasText(const DKVisual* visual) {
   return false;
 }
 
+bool ObjectTool::HasText() const {
+  return std::any_of(selected_.begin(), selected_.end(), hasText);
+}
+
 bool ObjectTool::MayScale() const {
-  return !GetDocUserRestriction("NoTextResize") || std::none_of(selected_.begin(), selected_.end(), hasText);
+  return !GetDocUserRestriction("NoTextResize") || !HasText();
 }
 
 // A single object has handles at its own corners, however it is turned.

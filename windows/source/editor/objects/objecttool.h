@@ -91,6 +91,7 @@ class ObjectTool : public ViewTool, public CCmdTarget {
 
   /// Some documents let no text be made larger or smaller.
   bool MayScale() const;
+  bool HasText() const;  ///< among what is selected
   /// Takes the selected objects off their page. They stay selected when that is refused.
   void Remove(const char* name);
 

@@ -15,6 +15,7 @@
 #include "dkd/security/dksecurity.h"
 #include "editor/pages/bookmarkfonts.h"
 #include "global/vnkprogress.h"
+#include "platform/busy.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/shell/wishes.h"
@@ -90,7 +91,7 @@ class BookmarksPane::Tree : public CalmDrag<QTreeWidget> {
     event->setDropAction(Qt::IgnoreAction);
     event->accept();
     const std::vector<DKDict*> moved = pane_.selected();
-    if (moved.empty() || !mayEdit()) return;
+    if (moved.empty()) return;
     for (const QTreeWidgetItem* up = row; up; up = up->parent()) {
       if (up->isSelected()) return;  // nothing can go below itself
     }
@@ -102,14 +103,25 @@ class BookmarksPane::Tree : public CalmDrag<QTreeWidget> {
     if (state() == EditingState)  // Return only ends the name
       QTreeWidget::keyPressEvent(event);
     else if (event->key() == Qt::Key_Delete)
-      CommandRouter::get().Run(Cmd::DeleteSelectedBookmark);
+      remove();
     else if (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter)
       pane_.goTo(currentItem());
     else
-      QTreeWidget::keyPressEvent(event);
+      moveBy(event);
   }
 
  private:
+  void remove() {
+    if (!selectedItems().isEmpty() && GetActiveDocument().MayEdit(DK_PERM_ASSEMBLE))
+      CommandRouter::get().Run(Cmd::DeleteSelectedBookmark);
+  }
+  // The pages follow, as they do in other panes.
+  void moveBy(QKeyEvent* key) {
+    const QTreeWidgetItem* before = currentItem();
+    QTreeWidget::keyPressEvent(key);
+    if (currentItem() != before) pane_.goTo(currentItem(), true);
+  }
+
   BookmarksPane& pane_;
 };
 
@@ -166,9 +178,14 @@ BookmarksPane::BookmarksPane(CMainFrame& frame)
       dkBookmarkSetTitle(GetActiveDKDoc(), itemOf(row), row->text(0).toStdU16String());
       return 0;
     };
-    if (!mayEdit() || !edit("Rename Bookmark", rename))  // the old title comes back, once the row is done
-      QMetaObject::invokeMethod(
-          this, [this] { refresh(); }, Qt::QueuedConnection);
+    const bool may = mayEdit();
+    if (may && edit("Rename Bookmark", rename)) return;
+    // The old title comes back, once the row is done, and people are told why.
+    const auto restore = [this, may] {
+      refresh();
+      if (!may) CInputWatch::RunBetween([this] { frame_.GetActiveDocument().MayEdit(DK_PERM_ASSEMBLE); });
+    };
+    QMetaObject::invokeMethod(this, restore, Qt::QueuedConnection);
   });
   connect(&document, &CTalvekSevoDoc::Edited, this, [this](const DocChange& what) {
     if (!filling_ && what.Has(DocChange::Bookmarks | DocChange::PageList)) refresh();
@@ -246,12 +263,13 @@ std::vector<DKDict*> BookmarksPane::selected() const {
   return items;
 }
 
-void BookmarksPane::goTo(QTreeWidgetItem* row) {
+// Who only passes a bookmark on the way to another one doesn't open files and web pages.
+void BookmarksPane::goTo(QTreeWidgetItem* row, bool passing) {
   const DKDict* item = itemOf(row);
   if (!item) return;
   const DKLink link = dkBookmarkGetLink(GetActiveDKDoc(), item);
   SetStatusText(link.kind == DKLink::None ? translated("This bookmark leads nowhere.") : QString());
-  frame_.GetSevoView().FollowLink(link);
+  if (!passing || link.kind == DKLink::Place) frame_.GetSevoView().FollowLink(link);
 }
 
 void BookmarksPane::OnUpdateEdit(CCmdUI& ui) {

@@ -23,7 +23,7 @@ class BookmarksPane : public CDockablePane {
 
   void refresh();
   bool keepRows();
-  void goTo(QTreeWidgetItem* item);
+  void goTo(QTreeWidgetItem* item, bool passing = false);
   bool edit(const char* name, const std::function<int()>& change, const char* failure = "");
   void move(const std::vector<DKDict*>& items, DKDict* target, DKBookmarkPlace place);
   std::vector<DKDict*> selected() const;

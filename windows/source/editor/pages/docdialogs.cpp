@@ -239,7 +239,9 @@ CChangeLog::CChangeLog(DKDoc* doc, QWidget* parent) : CDialog("ChangeLog", paren
     new QTreeWidgetItem(list, {dateText(change->date), user.isEmpty() ? translated("(unknown)") : user,
                                QString::fromStdString(dkChangeGetPages(*change))});
   }
-  if (changes.empty()) new QTreeWidgetItem(list, {translated("Never edited by Dovra")});
+  if (changes.empty())
+    new QTreeWidgetItem(list,
+                        {translated("Never edited by Dovra").replace(QLatin1String(kProductName), GetProductName())});
   for (int column = 0; column < 2; ++column) list->resizeColumnToContents(column);
   const QString name = info(doc, "VNKAppName");
   Item<QLabel>("application")

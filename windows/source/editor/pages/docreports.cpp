@@ -44,6 +44,15 @@ static std::u16string addedTextOf(DKPage* page) {
   return text;
 }
 
+// Without what printers write beside the page.
+static std::u16string seenTextOf(DKPage* page) {
+  const DKPageText read = vnkPageGetText(page);
+  std::u16string text;
+  for (std::size_t i = 0; i < read.text.size(); ++i)
+    if (rectIsEmpty(read.boxes[i]) || rectOverlap(read.boxes[i], page->cropBox)) text += read.text[i];
+  return text;
+}
+
 WordCountDlg::WordCountDlg(DKDoc* doc, const PageSelection& selection, QWidget* parent)
     : CDialog("WordCount", parent),
       doc_(doc),
@@ -73,7 +82,7 @@ void WordCountDlg::count() {
   shown.start();
   CProgressDialog progress(translated("Word Count"), this);
   const auto countPage = [&](DKPage* page, int) {
-    const WordCount count = countWords(added_ ? addedTextOf(page) : vnkPageGetText(page).text);
+    const WordCount count = countWords(added_ ? addedTextOf(page) : seenTextOf(page));
     total.words += count.words;
     total.characters += count.characters;
     if (shown.elapsed() < kOften) return 0;

@@ -26,7 +26,10 @@ ExtractPageDialog::ExtractPageDialog(int pageCount, const PageSelection& selecti
   Bind("separate", separate);
   constexpr char kSeparate[] = "OnExtractFilePerPage";
   item("separate")->setVisible(!GetRestrictions().IsDisabled(kSeparate));
-  item("separate")->setEnabled(!GetRestrictions().IsGreyed(kSeparate));
+  if (!GetRestrictions().IsGreyed(kSeparate)) return;
+  auto* box = Item<QAbstractButton>("separate");
+  box->setEnabled(false);
+  box->setText((box->text() + u' ' + GetRestrictions().GetText("GreySuffix")).trimmed());  // why it can't be had
 }
 
 RotatePageDialog::RotatePageDialog(const DKDoc* doc, const PageSelection& selection, int currentRotation,

@@ -4,9 +4,11 @@
 #include <numeric>
 
 #include "corvan2/page/scanmargins.h"
+#include "dkd/document/dkchanges.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkguides.h"
 #include "dkd/form/dkplaces.h"
+#include "dkd/object/dkobj.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
@@ -46,10 +48,13 @@ int InsertNewPages(DKDoc* doc, int index, int count, QSizeF size, int model) {
   return 0;
 }
 
+// With pages of others it is no longer the document that a translation service knows.
 int InsertPagesFromFile(DKDoc* doc, int index, DKDoc* source, const std::vector<int>& pages, VNKProgress* progress) {
   std::vector<DKPage*> records;
-  const int error = recordsOf(source, pages, records);
-  return error ? error : dkDocInsertPages(doc, index, records, progress);
+  int error = recordsOf(source, pages, records);
+  if (!error) error = dkDocInsertPages(doc, index, records, progress);
+  if (!error) dkDictRemove(dkDocGetPrivateDict(doc, false), dkNameCreate("DocUid"));
+  return error;
 }
 
 // The old page goes only when the new one is there. It goes for its mistakes: its chapter stays where it was.

@@ -12,6 +12,7 @@
 
 #include "commandnames.h"
 #include "dkd/document/dkdocpages.h"
+#include "dkd/security/dksecurity.h"
 #include "editor/pages/pagecommands.h"
 #include "editor/pages/pagedialogs.h"
 #include "editor/pages/pageops.h"
@@ -20,6 +21,7 @@
 #include "platform/resource.h"
 #include "sevo/document/docidle.h"
 #include "sevo/shell/mainframe.h"
+#include "sevo/shell/oemdll.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
 #include "utils/calmdrag.h"
@@ -240,7 +242,13 @@ ThumbnailPane::ThumbnailPane(CMainFrame& frame)
   list_->setContextMenuPolicy(Qt::CustomContextMenu);
   list_->setMinimumWidth(kNarrowest + 60);
   list_->installEventFilter(this);
-  setWidget(list_);
+  if (GetOEMDLL().HasThumbnailToolbar() == OEM_HANDLED) {
+    SetContent({Cmd::RotatePages, Cmd::InsertBlankPages, Cmd::InsertPages, Cmd::InsertFromScanner, Cmd::ExtractPages,
+                Cmd::ReplacePages, Cmd::DeletePages},
+               list_);
+  } else {
+    setWidget(list_);
+  }
   connect(list_->selectionModel(), &QItemSelectionModel::currentChanged, this, [this](const QModelIndex& index) {
     if (!following_ && index.isValid()) frame_.GoToPage(index.row());
   });
@@ -353,6 +361,11 @@ void ThumbnailPane::drawNext() {
 
 // ---- Pages are deleted, moved, inserted
 
+// Keys and the mouse aren't greyed as menus are: who uses them is told why nothing happens.
+static bool mayEdit(int command) {
+  return GetActiveDocument().MayEdit(DK_PERM_ASSEMBLE) && CommandRouter::get().IsEnabled(command);
+}
+
 bool ThumbnailPane::eventFilter(QObject* watched, QEvent* event) {
   if (watched == list_ && event->type() == QEvent::KeyPress) {
     const int key = static_cast<QKeyEvent*>(event)->key();
@@ -373,7 +386,7 @@ bool ThumbnailPane::eventFilter(QObject* watched, QEvent* event) {
 
 void ThumbnailPane::deleteSelected() {
   const std::vector<int> pages = selectedPages();
-  if (pages.empty() || !CommandRouter::get().IsEnabled(Cmd::DeletePages)) return;
+  if (pages.empty() || !mayEdit(Cmd::DeletePages)) return;
   if (static_cast<int>(pages.size()) == model_->rowCount({})) {
     showMessage(translated("You cannot delete all pages in the document."));
     return;
@@ -388,7 +401,7 @@ void ThumbnailPane::deleteSelected() {
 
 void ThumbnailPane::movePages(int target) {
   const std::vector<int> pages = selectedPages();
-  if (pages.empty() || !CommandRouter::get().IsEnabled(Cmd::ReorderPages)) return;
+  if (pages.empty() || !mayEdit(Cmd::ReorderPages)) return;
   const auto before = GetDocState();
   MovePagesTo(pages, target);
   if (GetDocState() == before) return;
@@ -402,7 +415,7 @@ void ThumbnailPane::movePages(int target) {
 // All files are opened first: one that cannot be leaves the document as it is. Of several pages people choose.
 void ThumbnailPane::insertFiles(const QStringList& files, int target) {
   if (!files.isEmpty() && !frame_.IsDocumentOpen()) return frame_.DropFiles(files);
-  if (files.isEmpty() || !CommandRouter::get().IsEnabled(Cmd::InsertPages)) return;
+  if (files.isEmpty() || !mayEdit(Cmd::InsertPages)) return;
   struct Source {
     std::unique_ptr<DKDoc> doc;
     std::vector<int> pages;

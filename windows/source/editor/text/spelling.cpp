@@ -243,7 +243,10 @@ void CSpellCheckDialog::show(DKTLStory& story, const VNKSpellingWord& word, int 
   editor_.Enter({&story, word.first, word.end});
   const int seen = caret.page ? dkDocFindPage(caret.page->doc, caret.page->ref) : editor_.GetPage();
   const char* status = caret.page ? "Found on page %1" : "Found on page %1 (overset)";
-  Item<QLabel>("status")->setText(translated(status).arg(GetPageName(GetActiveDKDoc(), seen).toHtmlEscaped()));
+  QString found = translated(status).arg(GetPageName(GetActiveDKDoc(), seen).toHtmlEscaped());
+  if (!frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY))
+    found += QStringLiteral(". ") + translated("Words can't be changed in this document.");
+  Item<QLabel>("status")->setText(found);
 
   Item<QLabel>("suspect")->setText(toQt(word_).toHtmlEscaped());
   auto* suggestions = Item<QListWidget>("suggestions");

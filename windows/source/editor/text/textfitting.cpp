@@ -142,9 +142,9 @@ FittingCommands::FittingCommands(CMainFrame& frame, TextEditor& editor) : frame_
   Command(Cmd::TextFitting, &Me::OnFitting, &Me::OnUpdate);
   CommandRange(Cmd::AlignTextTop, Cmd::AlignTextBottom, &Me::OnVAlign, &Me::OnUpdateVAlign);
   QObject::connect(&GetWishes(), &Wishes::AskFitting, &frame, [](DKTLAutofitSettings& settings, QWidget* parent) {
-    CGalleyFittingSimple dialog(LoadGalleyFittingSettings(), parent);
-    dialog.DoModal();
-    settings = LoadGalleyFittingSettings();
+    const bool known = settings != DKTLAutofitSettings();
+    CGalleyFittingSimple dialog(known ? settings : LoadGalleyFittingSettings(), parent);
+    if (dialog.DoModal() == QDialog::Accepted || !known) settings = LoadGalleyFittingSettings();
   });
 }
 

@@ -190,12 +190,15 @@ bool TextRuler::OnMouse(const QMouseEvent& event, QPointF place, double zoom) {
   }
 }
 
-// Snaps to the marks of the scale, but not with Shift.
+// Snaps to the edges of the text and to the marks of the scale, but not with Shift.
 void TextRuler::drag(const QMouseEvent& event, QPointF place, double zoom) {
   const UnitName& unit = kUnitNames[GetTalvekPreferences().GetUnitIndex()];
   const double step = unit.points / (unit.points > 20 ? 10 : 1), points = place.x() / zoom;
   const double snapped = std::round(points / step) * step;
-  place_ = std::clamp(event.modifiers() & Qt::ShiftModifier || step * zoom < 2 ? points : snapped, 0.0, width());
+  const bool free = event.modifiers() & Qt::ShiftModifier;
+  place_ = std::clamp(free || step * zoom < 2 ? points : snapped, 0.0, width());
+  for (const double edge : {0.0, width()})
+    if (!free && std::abs(points - edge) * zoom <= kNear) place_ = edge;
   off_ = place.y() > kHeight + kAway || place.y() < -kAway;
   if (off_ && dragged_ == Mark::NewTab) dragged_ = Mark::None;  // it is a guide
   const CTalvekSevoView& view = window_.GetSevoView();

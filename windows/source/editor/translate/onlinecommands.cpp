@@ -91,12 +91,13 @@ int OnlineCommands::findTranslation() const {
 
 // The first time people see which account is used, and can take another one.
 bool OnlineCommands::ensureLogin(const QString& server) {
-  if (service_ && (server.isEmpty() || OnlineService(server.toStdString()).address() == service_->address()))
-    return true;
+  const auto addressOf = [](const QString& each) { return OnlineService(each.toStdString()).address(); };
+  if (service_ && (server.isEmpty() ? !isOthers_ : addressOf(server) == service_->address())) return true;
   DovraOnlineLogin dialog(server, &frame_);
   if (!(hasAsked_ && dialog.AutoLogin()) && dialog.DoModal() != QDialog::Accepted) return false;
   hasAsked_ = true;
   service_ = std::move(dialog.service);
+  isOthers_ = !server.isEmpty() && addressOf(server) != addressOf(GetOnlineAddress());
   return true;
 }
 
@@ -150,6 +151,7 @@ void OnlineCommands::OnExportXliff() {
                       "2. Drag && Drop your translation on to Dovra for a PDF preview.\n"
                       "3. Choose Translate > Download Final PDF.")
                .replace("&&", "&"));
+  QDesktopServices::openUrl(QUrl::fromLocalFile(QFileInfo(target).absolutePath()));
 }
 
 void OnlineCommands::OnImportXliff() {
@@ -172,7 +174,8 @@ void OnlineCommands::ImportXliff(const QString& file) {
 
 void OnlineCommands::OnDownloadFinal() {
   const int translation = findTranslation();
-  const std::string server = frame_.IsDocumentOpen() ? said("ServerUrl") : std::string();
+  std::string server = frame_.IsDocumentOpen() ? said("ServerUrl") : std::string();
+  if (server.empty() && service_ && translation == service_->target) server = service_->address();
   if (translation < 0 || !ensureLogin(QString::fromStdString(server))) return;
   if (service_->stem.empty())
     service_->stem = QFileInfo(frame_.GetActiveDocument().GetTitle()).completeBaseName().toStdString();

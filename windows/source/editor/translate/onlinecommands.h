@@ -37,4 +37,5 @@ class OnlineCommands : public CCmdTarget {
   CMainFrame& frame_;
   std::unique_ptr<OnlineService> service_;
   bool hasAsked_ = false;  // for the account, since the program began
+  bool isOthers_ = false;  // the server was named by a file, and is not the user's own
 };

@@ -5,6 +5,7 @@
 #include <QFileInfo>
 #include <QLabel>
 #include <QLineEdit>
+#include <QPushButton>
 #include <QUrl>
 #include <algorithm>
 
@@ -45,6 +46,12 @@ DovraOnlineLogin::DovraOnlineLogin(const QString& named, QWidget* parent)
   OnUser("forgotten", [=] { open("/accounts/password/reset/"); });
   OnUser("account", [=] { open("/accounts/register/"); });
   item(user_.isEmpty() ? "user" : "password")->setFocus();
+  Item<QPushButton>("ok")->setText(translated("&Login"));
+  const auto enable = [this] {
+    Enable({"ok"}, !Item<QLineEdit>("user")->text().isEmpty() && !Item<QLineEdit>("password")->text().isEmpty());
+  };
+  for (const char* field : {"user", "password"}) connect(Item<QLineEdit>(field), &QLineEdit::textChanged, this, enable);
+  enable();
 }
 
 bool DovraOnlineLogin::login() {
@@ -80,6 +87,7 @@ void DovraOnlineLogin::OnOK() {
 DovraOnlineExport::DovraOnlineExport(std::vector<OnlineLanguage> languages, const OnlineService& service,
                                      const std::string& textIn, QWidget* parent)
     : CDialog("OnlineExport", parent), languages_(std::move(languages)) {
+  Item<QPushButton>("ok")->setText(translated("&Export"));
   auto* where = Item<QLabel>("where");
   where->setWordWrap(true);
   where->setText(translated("Your document will be uploaded to %1, where the XLIFF will be generated from it and "
@@ -88,11 +96,9 @@ DovraOnlineExport::DovraOnlineExport(std::vector<OnlineLanguage> languages, cons
   std::vector<TransLanguage> known;
   for (const OnlineLanguage& each : languages_) known.push_back({each.code, each.displayName, each.nativeName});
   auto *from = Item<QComboBox>("from"), *to = Item<QComboBox>("to");
-  for (const TransLanguage& each : known) {
-    QString name = QString::fromStdString(each.name);
-    if (!each.nativeName.empty()) name += " - " + QString::fromStdString(each.nativeName);
-    from->addItem(name);
-    to->addItem(name);
+  for (const OnlineLanguage& each : languages_) {
+    from->addItem(QString::fromStdString(each.GetText()));
+    to->addItem(QString::fromStdString(each.GetText()));
   }
   if (known.empty()) return;
   const auto lastOf = [](const char* key) { return profile().value(key).toString().toStdString(); };
@@ -120,6 +126,7 @@ void DovraOnlineExport::OnOK() {
 DovraOnlineUploadXLIFF::DovraOnlineUploadXLIFF(QWidget* parent)
     : CDialog("OnlineUpload", parent), file(profile().value(kLastFile).toString()) {
   if (!QFileInfo(file).isFile()) file.clear();
+  Item<QPushButton>("ok")->setText(translated("&Import"));
   Bind("file", file);
   const auto tell = [this] {
     const std::string named = onlineFindServer(Item<QLineEdit>("file")->text().toStdString());

@@ -8,6 +8,7 @@
 #include "corvan2/flow/beginedit.h"
 #include "dkd/document/dkchanges.h"
 #include "dkd/font/dkreplacedict.h"
+#include "dkd/layout/dkfitsettings.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/translate/autotranslatedlg.h"
@@ -31,7 +32,8 @@
 namespace {
 
 const DKName kLastFile = dkNameCreate("Last Import XML File"), kFit = dkNameCreate("Import XML Auto-fit"),
-             kResetSpacing = dkNameCreate("Import XML Reset Spacing");
+             kResetSpacing = dkNameCreate("Import XML Reset Spacing"), kFitting = dkNameCreate("Fitting"),
+             kAlignment = dkNameCreate("Alignment");
 
 // What the status bar says of a translation that is done.
 QString leftOutText(const TransDone& done) {
@@ -55,6 +57,19 @@ void storeText(DKName key, const QString& text) {
   if (storedText(key) == text) return;
   DKDict* own = dkDocGetPrivateDict(GetActiveDKDoc(), true);
   dkDictPut(own, key, DKObj(dkStringCreateText(*own->pool, text.toStdU16String())));
+}
+
+// How text was fitted when the document got its last translation. An alignment says that it was adjusted.
+constexpr int kToBoth = 'F';
+DKTLAutofitSettings storedFitting() {
+  const DKDict* stored = dkDictGetDict(dkDocGetPrivateDict(GetActiveDKDoc(), false), kFitting);
+  return stored ? dkTLAutofitSettingsRead(stored, dkDictGetInt(stored, kAlignment) == kToBoth) : kTransFitting;
+}
+void storeFitting(const DKTLAutofitSettings& fitting) {
+  if (fitting == storedFitting()) return;
+  DKDict* stored = dkDictMakeDict(dkDocGetPrivateDict(GetActiveDKDoc(), true), kFitting);
+  dkTLAutofitSettingsWrite(stored, fitting);
+  dkTLFitPutUnless(stored, kAlignment, fitting.adjust ? kToBoth : 0, 0);
 }
 
 // The user's own style by its path, or one that comes with the program.
@@ -90,11 +105,16 @@ void unmark(const CTalvekSevoDoc& document) {
 
 TranslateCommands::TranslateCommands(CMainFrame& frame) : frame_(frame) {
   using Me = TranslateCommands;
-  Command(Cmd::AutoTranslate, &Me::OnAutoTranslate, frame_.WhenAllowed(DK_PERM_MODIFY));
+  Command(Cmd::AutoTranslate, &Me::OnAutoTranslate, &Me::OnUpdateAutoTranslate);
   Command(Cmd::TranslateDocument, &Me::OnTranslateDocument, frame_.WhenOpen());
   Command(Cmd::ExportTranslation, &Me::OnExport, frame_.WhenOpen());
   Command(Cmd::ImportTranslation, &Me::OnImport, frame_.WhenOpen());
   Command(Cmd::RefreshStory, &Me::OnRefreshStory, &Me::OnUpdateRefresh);
+}
+
+// Pages that are read as they are in the file have lines, and no texts that could be translated.
+void TranslateCommands::OnUpdateAutoTranslate(CCmdUI& ui) {
+  ui.Enable(frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY) && !GetTalvekPreferences().diagnostic);
 }
 
 void TranslateCommands::OnUpdateRefresh(CCmdUI& ui) {
@@ -247,6 +267,7 @@ void TranslateCommands::OnImport() {
   CTransImport dialog(frame_,
                       translated(story ? "Import Translation for Current Story" : "Import Document Translation"),
                       [&](const QString& file) { return describe(file, how); });
+  dialog.fitting = storedFitting();
   const QString last = storedText(kLastFile);
   if (QFileInfo(last).isFile()) {
     dialog.file = last;
@@ -264,7 +285,7 @@ void TranslateCommands::OnRefreshStory() {
   const DKTLStory* story = currentStory();
   if (!QFileInfo(last).isFile() || !story) return OnImport();
   TransHow how{.only = numbersOf(GetActiveDKDoc(), story), .resetSpacing = storedText(kResetSpacing) != "0"};
-  if (storedText(kFit) != "0") how.fitting = kTransFitting;
+  if (storedText(kFit) != "0") how.fitting = storedFitting();
   importFrom(last, how);
 }
 
@@ -297,6 +318,7 @@ void TranslateCommands::importFrom(const QString& file, const TransHow& how) {
     if (error || done.replaced == 0) return error;
     storeText(kLastFile, file);
     storeText(kFit, how.fitting ? "1" : "0");
+    if (how.fitting) storeFitting(*how.fitting);
     storeText(kResetSpacing, how.resetSpacing ? "1" : "0");
     return 0;
   };

@@ -17,6 +17,7 @@ class TranslateCommands : public CCmdTarget {
   void OnExport();
   void OnImport();
   void OnRefreshStory();
+  void OnUpdateAutoTranslate(CCmdUI& ui);
   void OnUpdateRefresh(CCmdUI& ui);
 
   /// The story that has the caret; nullptr without one.

@@ -9,6 +9,7 @@
 #include "platform/resource.h"
 #include "sevo/document/restrictions.h"
 #include "sevo/shell/mainframe.h"
+#include "sevo/shell/oemdll.h"
 #include "talvek3/translate/apertium.h"
 #include "talvek3/translate/webtranslator.h"
 #include "utils/prefs.h"
@@ -30,8 +31,10 @@ QString getAddress() {
 
 QString getKey() {
   if (!keyOfThisRun().isEmpty()) return keyOfThisRun();
-  const QString own = ReadSecret("translator");
-  return own.isEmpty() ? GetRestrictions().GetText("AutoTransPassword") : own;
+  if (const QString own = ReadSecret("translator"); !own.isEmpty()) return own;
+  QString key = GetRestrictions().GetText("AutoTransPassword");
+  GetOEMDLL().GetTranslationKey(key);
+  return key;
 }
 
 class TranslationPage : public CPropertyPage {

@@ -1,11 +1,14 @@
 // Opening, creating and closing documents.
 #include <QFileInfo>
 #include <QSettings>
+#include <QTimer>
+#include <QWidget>
 #include <cmath>
 #include <utility>
 
 #include "commandnames.h"
 #include "dkd/document/dkautosave.h"
+#include "dkd/document/dkchanges.h"
 #include "dkd/document/dkdoccollection.h"
 #include "dkd/document/dkdocoptions.h"
 #include "dkd/document/dkdocpages.h"
@@ -17,6 +20,7 @@
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "global/vnkhold.h"
+#include "platform/profile.h"
 #include "platform/resource.h"
 #include "sevo/document/docsignatures.h"
 #include "sevo/document/document.h"
@@ -108,7 +112,10 @@ bool CTalvekSevoDoc::OnOpenDocument(const QString& name) {
                    .arg(lost)
                    .arg(dkDocGetPageCount(doc_.get())));
   SetDialogStartFolder(path);
-  if (!CheckPermission(DK_PERM_MODIFY) && GetRestrictions().GetWorkMode() == WorkMode::Editing) {
+  const bool locked = !CheckPermission(DK_PERM_MODIFY) && GetRestrictions().GetWorkMode() == WorkMode::Editing;
+  if (locked && dkDictFind(dkDocGetPrivateDict(doc_.get(), false), dkNameCreate("DocUid"))) {  // of a translation
+    restricted_ = ShowNotice(translated("This is a preview and cannot be modified in any way."));
+  } else if (locked) {
     const bool fills = dkDocHasFormFields(doc_.get()) && CheckPermission(DK_PERM_FILL_FORMS);
     restricted_ =
         ShowNotice(translated(fills ? "Editing this document is restricted. You may fill in its form."
@@ -122,6 +129,13 @@ bool CTalvekSevoDoc::OnOpenDocument(const QString& name) {
   return true;
 }
 
+// What a program has printed tells of that program, and of the paper it was meant for.
+static void noteAsPrinted(DKDoc* doc) {
+  for (const char* key : {"Title", "Subject", "Keywords", "ModDate", "Trapped"}) dkDocSetInfo(doc, key, {});
+  dkDocSetInfo(doc, "Creator", u"Dovra PDF Printer");
+  dkDocSetInfo(doc, "Author", getUserName().toStdU16String());
+}
+
 // Another program hands over a PDF with a settings file that names it: [PDF] File0=... It becomes a new document.
 bool CTalvekSevoDoc::openHandOff(const QString& path) {
   const QString file = QSettings(path, QSettings::IniFormat).value("PDF/File0").toString();
@@ -130,11 +144,15 @@ bool CTalvekSevoDoc::openHandOff(const QString& path) {
     showErrorMessage(translated("Cannot open PDF file:\n\"%1\"").arg(file.isEmpty() ? path : file));
     return false;
   }
-  dkDocSetModified(doc.get());
-  takeContent(std::move(doc), {}, Load::Created);
   // Only the file that goes with the settings file by its name was left for this purpose.
   const QString own = path.chopped(4) + QStringLiteral(".pdf");
-  if (QFileInfo(file) == QFileInfo(own)) handOff_ = {path, own};
+  const bool printed = QFileInfo(file) == QFileInfo(own);
+  if (printed) noteAsPrinted(doc.get());
+  dkDocSetModified(doc.get());
+  takeContent(std::move(doc), {}, Load::Created);
+  if (printed) handOff_ = {path, own};
+  // Some want printing to do no more than save: closing the window asks for a name.
+  if (profile().value("QuickSave").toString() == u"true") QTimer::singleShot(0, window_, &QWidget::close);
   return true;
 }
 

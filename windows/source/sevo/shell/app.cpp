@@ -5,6 +5,7 @@
 #include <QProcess>
 #include <QProxyStyle>
 #include <QTemporaryDir>
+#include <algorithm>
 
 #include "commandnames.h"
 #include "dkd/document/dkautosave.h"
@@ -40,6 +41,7 @@
 #include "utils/fontlist.h"
 #include "utils/glyphgrid.h"
 #include "utils/msgbox.h"
+#include "utils/objectcolour.h"
 #include "utils/openfile.h"
 #include "utils/pagenumber.h"
 #include "utils/prefs.h"
@@ -107,6 +109,7 @@ bool CTalvekSevoApp::InitInstance(const CSevoCommandLineInfo& commandLine) {
   }
   SetTemplateExtension(GetRestrictions().GetText("TemplateExtension"));
   UseDesktopColourDialog(GetRestrictions().IsNewFeatureEnabled("OnSimplePickers"));
+  OfferSwatches(!GetRestrictions().IsDisabled("OnUpdateSwatches"));
   QString title = GetRestrictions().GetText("ApplicationTitle");
   if (title.isEmpty()) title = GetProductName();
   GetOEMDLL().SetAppName(title);
@@ -138,6 +141,7 @@ bool CTalvekSevoApp::InitInstance(const CSevoCommandLineInfo& commandLine) {
   frame_->AddCommandTarget(this);
   auto updates = std::make_unique<UpdateCheck>(*frame_);
   updates->CheckDaily();
+  updates->ReportInstallation();
   frame_->AddCommands(std::move(updates));
   router.UpdateAll();
   if (commandLine.windowLeft >= 0) frame_->move(commandLine.windowLeft + 50, commandLine.windowTop + 50);
@@ -158,12 +162,17 @@ QString welcomeDocument() {
   return path;
 }
 
-void showBookmark(CMainFrame& frame, const QString& title) {
-  for (const DKBookmark& bookmark : dkDocGetBookmarks(GetActiveDKDoc())) {
-    if (title.compare(QString::fromStdU16String(bookmark.title), Qt::CaseInsensitive) == 0)
-      return frame.GetSevoView().FollowLink(dkBookmarkGetLink(GetActiveDKDoc(), bookmark.item));
-  }
-  showMessage(translated("Help topic '%1' not found").arg(title));
+// Help is read, so all of its lines are to be seen.
+void showTopic(CMainFrame& frame, const QString& title, const QString& target) {
+  if (!target.isEmpty() && target != u"bookmark")
+    return void(showMessage(translated("Unsupported target type '%1'").arg(target)));
+  const std::vector<DKBookmark> bookmarks = dkDocGetBookmarks(GetActiveDKDoc());
+  const auto found = std::ranges::find_if(bookmarks, [&](const DKBookmark& each) {
+    return title.compare(QString::fromStdU16String(each.title), Qt::CaseInsensitive) == 0;
+  });
+  if (found == bookmarks.end()) return void(showMessage(translated("Help topic '%1' not found").arg(title)));
+  frame.GetSevoView().FollowLink(dkBookmarkGetLink(GetActiveDKDoc(), found->item));
+  frame.GetSevoView().SetZoom(1, CTalvekSevoView::FitVisible);
 }
 
 }  // namespace
@@ -202,7 +211,7 @@ void CTalvekSevoApp::openFirstDocument(const CSevoCommandLineInfo& commandLine) 
   const QString file = commandLine.files.isEmpty() ? welcomeDocument() : commandLine.files[0];
   if (file.isEmpty() && document.RecoverNewDocument()) return;
   if (file.isEmpty() || !document.OnOpenDocument(file)) return;
-  if (!commandLine.topic.isEmpty()) showBookmark(*frame_, commandLine.topic);
+  if (!commandLine.topic.isEmpty()) showTopic(*frame_, commandLine.topic, commandLine.target);
   if (commandLine.page > 0) frame_->GetSevoView().GoToPageIndex(commandLine.page - 1);
   CommandRouter::get().UpdateAll();
   for (const int command : {commandLine.view, commandLine.command}) {

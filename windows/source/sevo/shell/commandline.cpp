@@ -24,8 +24,8 @@ constexpr Name kViews[] = {
     {"Visible", Cmd::FitVisible}, {"CompareHoz", Cmd::CompareHorizontal}, {"CompareVert", Cmd::CompareVertical}};
 
 // Switches that other versions pass along; they say nothing to this one.
-constexpr const char* kIgnored[] = {"action", "encrypt", "target",   "left", "right", "top",
-                                    "bottom", "linkid",  "nofpages", "mode", "look",  "fapp"};
+constexpr const char* kIgnored[] = {"action", "encrypt",  "left", "right", "top", "bottom",
+                                    "linkid", "nofpages", "mode", "look",  "fapp"};
 
 template <std::size_t size>
 int find(const Name (&names)[size], const QString& text) {
@@ -41,6 +41,8 @@ bool setSwitch(CSevoCommandLineInfo& info, const QString& name, const QString& v
     info.page = value.toInt();
   else if (name == u"topic")
     info.topic = value;
+  else if (name == u"target")
+    info.target = value;
   else if (name == u"command")
     info.command = find(kCommands, value);
   else if (name == u"view")

@@ -14,6 +14,7 @@ struct CSevoCommandLineInfo {
   int page = -1;                        ///< to show first, from 1; -1: none
   int command = -1;                     ///< to run on the first document; -1: none
   QString topic;                        ///< the title of a bookmark to show; empty: none
+  QString target;                       ///< what the topic is: "bookmark", or empty for the same
   int view = -1;                        ///< the zoom command to begin with; -1: none
   int windowLeft = -1, windowTop = -1;  ///< of the window that started this one
   bool newDocument = false;

@@ -73,6 +73,7 @@ CustomiseDialog::CustomiseDialog(CMainFrame& frame)
 
 void CustomiseDialog::listBars() {
   toolbars_ = frame_.Bars();
+  toolbars_.removeIf([](const QToolBar* each) { return !each->toggleViewAction()->isVisible(); });
   std::sort(toolbars_.begin(), toolbars_.end(),
             [](auto* a, auto* b) { return a->windowTitle().localeAwareCompare(b->windowTitle()) < 0; });
   for (const QToolBar* bar : std::as_const(toolbars_)) {

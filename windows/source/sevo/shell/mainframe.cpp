@@ -204,15 +204,21 @@ int CMainFrame::findTool(int command) const {
   return -1;
 }
 
-// That the user begins with, unless the configuration keeps it away.
+// That the user begins with, unless the configuration keeps it away. Where the text itself is to stay, people still
+// type onto the pages.
 int CMainFrame::defaultTool() const {
   constexpr int kTools[] = {CTalvekSevoView::TextTool, CTalvekSevoView::HandTool, CTalvekSevoView::ObjectTool,
                             CTalvekSevoView::TextPlusTool};
   const int choice = std::clamp(GetTalvekPreferences().defaultTool, 0, static_cast<int>(std::size(kTools)) - 1);
-  for (const auto& [command, tool] : toolCommands_) {
-    if (tool == kTools[choice] && GetCommandGate(command) == CommandGate::Open) return tool;
-  }
-  return CTalvekSevoView::HandTool;
+  const auto isOpen = [this](int tool) {
+    return std::ranges::any_of(toolCommands_, [tool](const ToolCommand& each) {
+      return each.tool == tool && GetCommandGate(each.command) == CommandGate::Open;
+    });
+  };
+  int tool = kTools[choice];
+  if (tool == CTalvekSevoView::TextTool && (GetRestrictions().IsGreyed("OnMouseText") || !isOpen(tool)))
+    tool = CTalvekSevoView::TextPlusTool;
+  return isOpen(tool) ? tool : CTalvekSevoView::HandTool;
 }
 
 // What was being edited stays selected.
@@ -303,8 +309,19 @@ void CMainFrame::makeBars() {
   }
 }
 
+// Editions leave out whole bars with what is most on them.
 void CMainFrame::ShowBarsForDocument() {
+  constexpr std::pair<const char*, const char*> kLeftOut[] = {
+      {"RedactBar", "OnRedactImage"}, {"AlignBar", "OnObjectAlign"}, {"TransBar", "TranslateMenu"},
+      {"CompareBar", "Compare"},      {"FormBar", "OnFormEdit"},     {"PagesBar", "OnResizePages"},
+      {"PagesBar", "OnPageOps"},      {"DrawBar", "OnDrawTools"},    {"AnnotBar", "OnComment"}};
   IsDocumentOpen() ? ShowBarsAgain() : HideBarsBut("StdBar");
+  for (const auto& [name, reason] : kLeftOut) {
+    QToolBar* bar = GetRestrictions().IsDisabled(reason) ? Bar(name) : nullptr;
+    if (!bar) continue;
+    bar->hide();
+    bar->toggleViewAction()->setVisible(false);
+  }
 }
 
 // What the product configuration and the customisation library make of the menus and bars.

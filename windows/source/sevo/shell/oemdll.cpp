@@ -1,8 +1,11 @@
 #include "sevo/shell/oemdll.h"
 
+#include <QMessageAuthenticationCode>
+#include <QSysInfo>
 #include <memory>
 
 #include "platform/frame.h"
+#include "sevo/shell/oemplugin.h"
 #include "utils/appservices.h"
 
 namespace {
@@ -70,6 +73,10 @@ int OEMDLL::CreateToolbars(QMainWindow& frame, bool first) {
   return call<decltype(::OEMMainFrameCreateToolbars)>("OEMMainFrameCreateToolbars", &frame, first ? 1 : 0);
 }
 
+int OEMDLL::HasThumbnailToolbar() {
+  return call<decltype(::OEMThumbnailToolbar)>("OEMThumbnailToolbar");
+}
+
 int OEMDLL::GetVisualManager(QStyle*& style) {
   return call<decltype(::OEMVisualManager)>("OEMVisualManager", &style);
 }
@@ -84,6 +91,18 @@ int OEMDLL::GetAppBitmap(QPixmap& picture) {
 
 int OEMDLL::GetInstalledProductName(QString& name) {
   return call<decltype(::OEMInstalledProductName)>("OEMInstalledProductName", &name);
+}
+
+int OEMDLL::GetTranslationKey(QString& key) {
+  const int answer = call<decltype(::OEMGetOEMTransAPIKey)>("OEMGetOEMTransAPIKey", &key);
+  if (answer == OEM_HANDLED && key == u"UUID") key += u'-' + GetComputerNumber();
+  return answer;
+}
+
+QString GetComputerNumber() {
+  const QByteArray number = QMessageAuthenticationCode::hash(GetProductName().toUtf8(), QSysInfo::machineUniqueId(),
+                                                             QCryptographicHash::Sha256);
+  return QString::fromLatin1(number.toHex());
 }
 
 OEMDLL& GetOEMDLL() {

@@ -28,10 +28,12 @@ class OEMDLL {
   int ProcessMenuItem(QWidget& frame, int command, const QString& language);
   int AdjustToolbarDocks(BarLists& bars);
   int CreateToolbars(QMainWindow& frame, bool first);
+  int HasThumbnailToolbar();
   int GetVisualManager(QStyle*& style);
   int SetAppName(QString& name);
   int GetAppBitmap(QPixmap& picture);
   int GetInstalledProductName(QString& name);
+  int GetTranslationKey(QString& key);
 
  private:
   template <class Entry, class... Arguments>
@@ -42,6 +44,9 @@ class OEMDLL {
   OEMMainFrameOD own_;
   OEMMainFrameOD* hooks_ = &own_;
 };
+
+/// By which a maker tells computers apart. It means nothing to anybody else.
+QString GetComputerNumber();
 
 /// The library of this program. Before LoadOEMDLL there is none.
 OEMDLL& GetOEMDLL();

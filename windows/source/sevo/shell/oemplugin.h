@@ -73,6 +73,10 @@ Q_DECL_EXPORT int OEMAdjustToolbarDocks(QString* top, QString* bottom, QString* 
 /// Makes toolbars: with `first` before the program makes its own, which stay hidden when the answer is OEM_HANDLED, and
 /// once more afterwards. Those that have an object name are found again where the user left them.
 Q_DECL_EXPORT int OEMMainFrameCreateToolbars(QMainWindow* frame, int first);
+/// With OEM_HANDLED the pane of thumbnails has buttons of its own.
+Q_DECL_EXPORT int OEMThumbnailToolbar();
+/// The key for the machine translation of the edition; "UUID" stands for one that each computer has of its own.
+Q_DECL_EXPORT int OEMGetOEMTransAPIKey(QString* key);
 /// The style that draws the controls. The program owns it.
 Q_DECL_EXPORT int OEMVisualManager(QStyle** style);
 /// The application's name in titles and messages.

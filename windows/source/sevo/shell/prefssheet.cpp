@@ -29,6 +29,11 @@
 
 namespace {
 
+// What an edition has taken from its documents can't be prepared for them, either.
+bool isDisabled(const char* command) {
+  return GetActiveDKDoc() && GetRestrictions().IsDisabled(command);
+}
+
 class AppearancePage : public CPropertyPage {
  public:
   AppearancePage() : CPropertyPage("PrefsAppearance"), looks_(static_cast<int>(GetChosenLooks())) {
@@ -89,6 +94,7 @@ class EditingPage : public CPropertyPage {
   void OnInitDialog() override {
     enableColour();
     enableDetecting();
+    if (isDisabled("ShowChanges")) Enable({"showChanges", "changeColour"}, false);
   }
   bool OnOK() override {
     preferences_.pasteWithFormatting = pasteFormats_;
@@ -135,6 +141,7 @@ class SpellingPage : public CPropertyPage {
     Bind("nonLatin", preferences.ignoreNonLatin);
     connect(Item<QComboBox>("spelling"), &QComboBox::currentIndexChanged, this, &SpellingPage::showDictionary);
     showDictionary(language_);
+    if (isDisabled("OnToolsSpelling")) Enable({"spelling", "hyphenation", "upperCase", "numbers", "nonLatin"}, false);
   }
   bool OnOK() override {
     preferences_.language = kSpellLanguages[language_].code;

@@ -1,15 +1,20 @@
 #include "sevo/shell/updates.h"
 
+#include <unicode/uloc.h>
+
 #include <QDate>
 #include <QDesktopServices>
 #include <QHostAddress>
 #include <QLineEdit>
+#include <QLocale>
 #include <QNetworkReply>
 #include <QPlainTextEdit>
-#include <QUrlQuery>
 #include <QVersionNumber>
 
 #include "commandnames.h"
+#include "dkd/document/dksettings.h"
+#include "global/vnkfile.h"
+#include "global/vnkutils.h"
 #include "platform/dialog.h"
 #include "platform/profile.h"
 #include "platform/resource.h"
@@ -28,11 +33,45 @@ namespace {
 
 constexpr int kPatience = 15'000;        // milliseconds
 constexpr qint64 kLongestReply = 1'000;  // bytes
-constexpr char kIgnored[] = "Update/Ignore", kChecked[] = "Update/Checked";
+constexpr char kIgnored[] = "Update/Ignore", kChecked[] = "Update/Checked", kReported[] = "FirstBoot/Notified";
 
 // What somebody else could read or change on its way says nothing for sure.
 bool isPrivate(const QUrl& address) {
   return address.scheme() == u"https" || (address.scheme() == u"http" && QHostAddress(address.host()).isLoopback());
+}
+
+using Fields = std::vector<std::pair<const char*, QString>>;
+
+QByteArray encode(const Fields& fields) {
+  QByteArray form;
+  for (const auto& [name, value] : fields)
+    form += (form.isEmpty() ? "" : "&") + QByteArray(name) + '=' + QUrl::toPercentEncoding(value);
+  return form;
+}
+
+// Who built the program can say so in a file beside it.
+QString buildText() {
+  std::string text;
+  const std::string path = vnkPathJoin(GetDataFolder(), "build.txt");
+  if (!vnkFileExists(path) || vnkReadFile(path, text)) return QStringLiteral("Unknown");
+  return QString::fromStdString(text).section(u'\n', 0, 0).trimmed().left(63);
+}
+
+// What servers tell editions apart by. They know languages by number: ten bits for the language, six for its kind.
+Fields aboutThisProgram(const QString& product) {
+  const std::uint32_t language = uloc_getLCID(QLocale::system().name().toLatin1().constData());
+  return {{"product", product},
+          {"plang", QString::number(language & 0x3FF)},
+          {"slang", QString::number(language >> 10 & 0x3F)},
+          {"type", GetRestrictions().GetText("InstallationType")},
+          {"platform", QString::fromStdString(dkSettings().appPlatform)}};
+}
+
+QNetworkRequest requestFor(const QUrl& address) {
+  QNetworkRequest request(address);
+  request.setHeader(QNetworkRequest::UserAgentHeader, QLatin1String(kProductName));  // Qt would name a browser
+  request.setTransferTimeout(kPatience);
+  return request;
 }
 
 class SuggestionDialog : public CDialog {
@@ -73,22 +112,35 @@ QString UpdateCheck::GetNewer(const QByteArray& reply) {
 }
 
 void UpdateCheck::ask(Answered answered) {
-  QUrlQuery form;
   QString product = GetProductName();
   GetOEMDLL().GetInstalledProductName(product);
-  form.addQueryItem("product", product);
-  form.addQueryItem("version", QLatin1String(kProductVersion));
-  form.addQueryItem("lang", QLatin1String(GetUILanguage().code));
-  QNetworkRequest request(GetAddress());
+  const QStringList version = QString::fromLatin1(kProductVersion).split(u'.');
+  const QString level = GetRestrictions().GetText("FeatureLevel");
+  Fields form{{"major", version.value(0)}, {"minor", version.value(1)}, {"build", version.value(2)}};
+  for (const auto& each : aboutThisProgram(product)) form.push_back(each);
+  form.insert(form.end(), {{"featureLevel", level.isEmpty() ? QStringLiteral("0") : level},
+                           {"buildTxt", buildText()},
+                           {"lang", QLatin1String(GetUILanguage().shortCode)}});
+  QNetworkRequest request = requestFor(GetAddress());
   request.setHeader(QNetworkRequest::ContentTypeHeader, "application/x-www-form-urlencoded");
-  request.setHeader(QNetworkRequest::UserAgentHeader, QLatin1String(kProductName));  // Qt would name a browser
-  request.setTransferTimeout(kPatience);
-  QNetworkReply* reply = network_.post(request, form.toString(QUrl::FullyEncoded).toUtf8());
+  QNetworkReply* reply = network_.post(request, encode(form));
   QObject::connect(reply, &QNetworkReply::finished, &network_, [reply, answered = std::move(answered)] {
     reply->deleteLater();
     const bool failed = reply->error() != QNetworkReply::NoError;
     answered(failed ? QString() : GetNewer(reply->read(kLongestReply)), failed ? reply->errorString() : QString());
   });
+}
+
+void UpdateCheck::ReportInstallation() {
+  QUrl address(GetRestrictions().GetText("InstallationURL"), QUrl::StrictMode);
+  if (!isPrivate(address) || profile().value(kReported).toBool()) return;
+  profile().setValue(kReported, true);
+  Fields report{{"version", QLatin1String(kProductVersion)}, {"build", buildText()}};
+  for (const auto& each : aboutThisProgram(GetProductName())) report.push_back(each);
+  report.emplace_back("mac", GetComputerNumber());
+  address.setQuery(QString::fromLatin1(encode(report)), QUrl::StrictMode);
+  QNetworkReply* reply = network_.get(requestFor(address));
+  QObject::connect(reply, &QNetworkReply::finished, reply, &QObject::deleteLater);
 }
 
 void UpdateCheck::CheckDaily() {
@@ -151,13 +203,10 @@ void UpdateCheck::OnSuggest() {
   if (address.scheme() == u"mailto") return void(QDesktopServices::openUrl(address));
   SuggestionDialog dialog(&frame_);
   if (dialog.DoModal() != QDialog::Accepted) return;
-  const std::pair<const char*, QString> fields[] = {{"Suggestion", dialog.text},
-                                                    {"email", dialog.email},
-                                                    {"Product", GetProductName()},
-                                                    {"lang", QLatin1String(GetUILanguage().code)}};
-  QByteArray form;
-  for (const auto& [name, value] : fields)
-    form += (form.isEmpty() ? "" : "&") + QByteArray(name) + '=' + QUrl::toPercentEncoding(value);
+  const QByteArray form = encode({{"Suggestion", dialog.text},
+                                  {"email", dialog.email},
+                                  {"Product", GetProductName()},
+                                  {"lang", QLatin1String(GetUILanguage().code)}});
   if (CWebAccess(&frame_).Post(address, form))
     showErrorMessage(translated("Your suggestion could not be sent."));
   else

@@ -1,5 +1,5 @@
-// Newer versions of the program, as the server of an edition names them, and suggestions to its maker. Without an
-// address in the product configuration nobody is asked and nothing is sent.
+// Newer versions of the program, as the server of an edition names them, and what its maker hears: suggestions, and
+// once that it was installed. Without an address in the product configuration nobody is asked and nothing is sent.
 #pragma once
 
 #include <QNetworkAccessManager>
@@ -18,6 +18,9 @@ class UpdateCheck : public CCmdTarget {
   static QUrl GetAddress();
   /// Asks once a day, when the user wants that.
   void CheckDaily();
+
+  /// Tells, at the first start, what was installed.
+  void ReportInstallation();
 
   /// The version that a server has named, when it is higher than this one; else empty.
   static QString GetNewer(const QByteArray& reply);

@@ -36,7 +36,7 @@ class Wishes : public QObject {
   void ShowBookmark(DKDict* item);
   /// Takes the hyperlink tool and selects a link with it.
   void ShowLink(int page, DKDict* annot);
-  /// Asks how text is fitted to its box. The settings are those that were last chosen then.
+  /// Asks how text is fitted to its box. Settings that say nothing yet are those that were last chosen then.
   void AskFitting(DKTLAutofitSettings& settings, QWidget* parent);
   /// Asks what is to stand in for fonts that lack letters of texts (dkFontAuditNeeds). The edit that brings these texts
   /// has the document remember what was `chosen`. `goOn` becomes false when people would rather stop.

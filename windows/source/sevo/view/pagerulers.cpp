@@ -8,6 +8,7 @@
 #include <cmath>
 #include <functional>
 
+#include "sevo/document/restrictions.h"
 #include "sevo/view/view.h"
 #include "sevo/view/viewswitches.h"
 #include "utils/prefs.h"
@@ -177,7 +178,7 @@ void PageRulers::Refresh() {
 
 void PageRulers::SetVisible(bool on) {
   across_->setVisible(on);
-  down_->setVisible(on);
+  down_->setVisible(on && !GetRestrictions().IsDisabled("OnVerticalRuler"));
   view_.SetRulerSpace(on ? kThickness : 0);
   place();
 }
