@@ -82,7 +82,7 @@ VNKNeighbours vnkGalleyFindNeighbours(const DKTLStory& story, const DKTLGalley& 
 }
 
 bool vnkStandsBeside(const DKTLLine& line, const Rect& box) {
-  constexpr double kFrom = 0.15, kTo = 0.5;  // of the size, over the baseline
+  constexpr double kFrom = 0.15, kTo = 0.65;  // of the size, over the baseline
   const double size = line.size;
   return box.top > line.y + kFrom * size && box.bottom < line.y + kTo * size;
 }
@@ -116,6 +116,7 @@ Rect vnkGalleyFindWhite(const DKTLStory& story, const DKTLGalley& galley, const 
       const double middle = line->x + std::min(line->width, static_cast<double>(line->size)) / 2;
       if (box.left > middle) right = std::min(right, box.left - beside * size);
       if (box.right < middle) left = std::max(left, box.right + beside * size);
+      if (box.left < line->x && box.right >= middle) left = std::max(left, line->x);  // they touch
     }
     if (box.left > text.right || box.right < text.left) return;
     if (box.bottom > top - kSame) ceiling = std::min(ceiling, box.bottom - over * size);

@@ -51,6 +51,7 @@ class VNKRooms {
   void findAround(double grown);
   void addBanners();
   VNKRoom measure(const Rect& border) const;
+  double findWhiteInRow(const Rect& card, double own) const;
   VNKRoom findWhite() const;
   VNKRoom findWhiteBelow() const;
   VNKRoom findWhiteBeside() const;

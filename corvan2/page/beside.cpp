@@ -84,6 +84,15 @@ double VNKBeside::FindInCell(const VNKGalley& galley) const {
   return nearest;
 }
 
+bool VNKBeside::HasTextBeforeInCell(const VNKGalley& galley) const {
+  bool found = false;
+  ForEach(galley, [&](std::uint32_t i) {
+    found |= i < page_.galleys.size() && page_.galleys[i].place == galley.place && &page_.galleys[i] != &galley &&
+             inks_[i].box.right < galley.box.left + 1;
+  });
+  return found;
+}
+
 // Right above a line that is narrower, and has its middle where the picture has it.
 const Rect* VNKBeside::findPictureOver(const VNKLine& line) const {
   constexpr double kNear = 1.5, kFar = 2.5;  // points; ems from a baseline to the picture

@@ -34,6 +34,8 @@ class VNKBeside {
   double FindPicture(const VNKGalley& galley) const;
   /// How far in its cell, before a place for an answer or another text begins; HUGE_VAL where nothing does.
   double FindInCell(const VNKGalley& galley) const;
+  /// Whether another text stands before it there.
+  bool HasTextBeforeInCell(const VNKGalley& galley) const;
   /// The picture whose caption the frame is, in its middle below it; nullptr without one. Others stand beside it, with
   /// theirs: below a single picture captions are as wide as the column.
   const Rect* FindCaptioned(const VNKGalley& galley) const;

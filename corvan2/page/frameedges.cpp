@@ -38,7 +38,7 @@ VNKFrameEdges::VNKFrameEdges(const VNKParaFacts& facts, VNKGalley& galley)
     : facts_(facts), galley_(galley), room_(facts.cells.Get(galley)) {
   Rect& box = galley.box;
   if (room_) {
-    box.left = std::min(box.left, room_->left);
+    if (!facts.beside.HasTextBeforeInCell(galley)) box.left = std::min(box.left, room_->left);
     edge_ = std::max(std::min(room_->right, facts.beside.FindInCell(galley)), box.right);
   } else {
     // Two lines in a card or panel say little of it: that shows how far they could have gone.

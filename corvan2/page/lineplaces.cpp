@@ -179,3 +179,11 @@ bool vnkLinesAreInTheOpen(const VNKParaFacts& facts, const VNKGalley& galley, st
   };
   return std::ranges::all_of(lines, isEntry) && std::ranges::adjacent_find(lines, goesOn) == lines.end();
 }
+
+bool vnkLineLeadsToValue(const VNKPage& page, const VNKLine& each) {
+  if (each.label || each.right - each.textLeft >= each.textLeft - each.left) return false;
+  istrview before;
+  for (const std::uint32_t i : each.words)
+    if (const VNKWord& word = page.words[i]; !word.blank && word.left < each.textLeft) before = vnkWordText(page, word);
+  return !before.ends_with(u':');
+}

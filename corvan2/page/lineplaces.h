@@ -18,6 +18,9 @@ bool vnkLineIsAtEnd(const VNKParaFacts& facts, const VNKLine& each);
 /// Likewise at the margin of its page, or so near to it that it could hardly go on.
 bool vnkLineIsAtMargin(const VNKParaFacts& facts, const VNKLine& each);
 bool vnkLineIsBeforeBadge(const VNKParaFacts& facts, const VNKLine& each);
+/// A label with its dots, number or box far behind it, which goes on below itself. What explains a word is longer than
+/// that, or stands behind a colon.
+bool vnkLineLeadsToValue(const VNKPage& page, const VNKLine& each);
 
 bool vnkLineIsInMiddleOfSheet(const VNKParaFacts& facts, const VNKLine& each);
 bool vnkLineIsInMiddleOfColumn(const VNKParaFacts& facts, const VNKLine& each);

@@ -376,3 +376,21 @@ TEST(Designs, ListsWithTitlesOfTheirOwnStandBesideEachOther) {
   EXPECT_EQ(lists.Find({120, 140}), 2);
   EXPECT_EQ(lists.Find({20, 10}), 0) << "a line below both belongs to none";
 }
+
+// The fullest one needs its height.
+TEST(Designs, CardsInARowStayAsHighAsEachOther) {
+  const EditedPage edited = pageOf(
+      "0.9 g 10 100 80 80 re f 100 100 80 80 re f 0 g BT /F 10 Tf 12 TL 20 160 Td (Soup and) Tj T* (bread) Tj T* "
+      "(here) Tj "
+      "90 24 Td (Cake and) Tj T* (coffee) Tj T* (there) Tj -90 -70 Td (Ask us what else we have) Tj ET");
+  DKPage* page = edited.page();
+  const std::vector<double> bottoms = bottomsOfPaths(page);
+  const double below = bottomOf(page, u"Ask");
+  DKTLSelection line = placeBehind(page, u"here");
+  ASSERT_NE(line.story, nullptr);
+  const istr text = dkTLGetStr(*line.story, 0, dkTLStoryEnd(*line.story));
+  line.first = static_cast<std::uint32_t>(text.find(u"bread"));
+  ASSERT_EQ(vnkChangeStory(*line.story, [&](DKTLStory&) { return dkTLSelectionDelete(line); }), 0);
+  EXPECT_EQ(bottomsOfPaths(page), bottoms);
+  EXPECT_NEAR(bottomOf(page, u"Ask"), below, 0.1);
+}

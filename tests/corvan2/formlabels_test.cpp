@@ -164,3 +164,15 @@ TEST(FormLabels, EndBeforeALineInPieces) {
   ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
   EXPECT_LT(stories.front()->galleys.front().box.right, 58);
 }
+
+// Those of two rows begin below each other, as a column does.
+TEST(FormLabels, HaveTheDotsBehindThem) {
+  const EditedPage edited(
+      PdfBuilder::Page("BT /F 5 Tf 12 62 Td (15 Estates and trusts) Tj 60 0 Td (. . . . . . . . . .) Tj -60 -8 Td "
+                       "(16 Large partnerships) Tj 60 0 Td (. . . . . . . . . .) Tj ET",
+                       kFonts));
+  const auto dots = [&] { return vnkPageGetText(edited.page()).text; };
+  const auto count = std::ranges::count(dots(), u'.');
+  Typed(edited, u"Estates").Type(u" and firms");
+  EXPECT_LT(std::ranges::count(dots(), u'.'), count) << "they give way";
+}

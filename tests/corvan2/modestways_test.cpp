@@ -68,8 +68,8 @@ TEST(ModestWays, ATextThatWasWidenedMovesWhatIsBelowItWhenItBreaks) {
   EXPECT_EQ(heightOf(u"Next"), next - 7);
 }
 
-// The upright lines of this table are drawn row by row. A row that grew would leave a gap in them.
-TEST(ModestWays, ATextThatWouldTearItsTableKeepsToItsRow) {
+// The upright lines of this table are drawn row by row, and none of them may come apart from the next.
+TEST(ModestWays, ALongRemarkLeavesItsTableWhole) {
   std::string lines = "0.4 w ", texts = "BT /F 6 Tf ";
   for (int row = 0; row < 6; ++row) {
     const std::string bottom = std::to_string(80 - 10 * row), top = std::to_string(90 - 10 * row);

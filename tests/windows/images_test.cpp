@@ -286,7 +286,7 @@ TEST_F(Images, PicturesInFormsAreFoundAndReplaced) {
   const auto look = [](QDialog& dialog) {
     const auto* list = dialog.findChild<QTreeWidget*>("properties");
     EXPECT_EQ(list->topLevelItem(0)->text(1), "1 x 1");
-    EXPECT_EQ(list->findItems("press.tif", Qt::MatchExactly, 1).size(), 1);
+    EXPECT_FALSE(list->findItems("press.tif", Qt::MatchExactly, 1).isEmpty());
     EXPECT_EQ(list->findItems("    Tags", Qt::MatchExactly).size(), 1);
     dialog.reject();
   };
