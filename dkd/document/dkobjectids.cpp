@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <unordered_map>
 
+#include "dkd/document/dkdocoptions.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dksettings.h"
 #include "dkd/file/dkstream.h"
@@ -114,6 +115,8 @@ std::string dkPageGetOID(const DKPage* page) {
   static const DKName kVKOID = dkNameCreate("VKOID");
   const std::string_view known = dkDictGet(page->dict, kVKOID).asString();
   if (!known.empty()) return std::string(known.substr(0, kUidLength));
+  // Signed pages have to stay as they are, and keep their numbers.
+  if (dkDocIsSigned(page->doc)) return std::to_string(dkRefNumber(page->ref));
   std::string made = vnkRandomString(kUidLength);
   dkDictPut(page->dict, kVKOID, DKObj(dkStringCreate(*page->dict->pool, made)));
   return made;

@@ -4,6 +4,7 @@
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkdocstates.h"
 #include "dkd/document/dkobjectids.h"
+#include "dkd/document/dkrevision.h"
 #include "dkd/document/dksettings.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/object/dknames.h"
@@ -239,4 +240,19 @@ TEST(ObjectIds, PagesKeepTheNamesThatExportsGaveThem) {
     ASSERT_EQ(dkDocSave(doc.get(), path), 0) << vnkErrorMessage();
   }
   EXPECT_EQ(dkPageGetOID(dkDocGetPage(open(path).get(), 0)), name);
+}
+
+TEST(ObjectIds, SignedPagesStayAsTheyAreWhenExportsNameThem) {
+  PdfBuilder pdf = PdfBuilder::Page("");
+  pdf.Add("<</FT/Sig/T(a)/V<</ByteRange[0 1 2 3]>>>>");
+  std::string file = pdf.File();
+  file.replace(file.find("/Catalog"), 8, "/Catalog/AcroForm<</Fields[5 0 R]>>");
+  const TempFolder folder;
+  const Doc doc = open(folder.write("a.pdf", file));
+  const std::string name = dkPageGetOID(dkDocGetPage(doc.get(), 0));
+  EXPECT_FALSE(name.empty());
+  EXPECT_EQ(dkPageGetOID(dkDocGetPage(doc.get(), 0)), name);
+  std::vector<DKRef> changed;
+  EXPECT_EQ(dkDocGetChangedObjects(doc.get(), changed), 0);
+  EXPECT_TRUE(changed.empty());
 }
