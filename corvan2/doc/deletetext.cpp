@@ -169,6 +169,10 @@ int vnkPageDeleteText(DKPage* page, const DKPageText& text, const DKTextRange& r
     if (row && row->gone) continue;
     const int error = vnkChangeStory(*story, [&marked, row](DKTLStory& changed) {
       if (row && row->ruled) row->gone = vnkRowTakeOut(changed);
+      if (row && row->gone) {  // with blanks behind its words, which need not be marked
+        DKTLSelection all{&changed, 0, dkTLStoryEnd(changed)};
+        return dkTLSelectionDelete(all);
+      }
       for (auto each = marked.rbegin(); each != marked.rend(); ++each) {
         DKTLSelection selection{&changed, each->first, each->end};
         if (const int failed = dkTLSelectionDelete(selection)) return failed;

@@ -109,6 +109,18 @@ TEST(NewRows, LinesToWriteOnGoWithTheirQuestion) {
   EXPECT_EQ(vnkPageFindRules(edited.page()).size(), 1u);
 }
 
+// Nobody marks the blanks that many programs put behind the words of a cell.
+TEST(NewRows, RowsThatAreMarkedGoWithTheBlanksOfTheirCells) {
+  std::string texts = tableTexts();
+  for (std::size_t at = 0; (at = texts.find(") Tj", at)) != std::string::npos; at += 5) texts.insert(at, " ");
+  const EditedPage edited(PdfBuilder::Page("0.5 w " + drawings().front().lines + texts, kFonts));
+  removeRow(edited.page(), u"Milk", u"1.20");
+  const istr left = vnkPageGetMarkedText(edited.page()).text;
+  EXPECT_EQ(left.find(u"Milk"), istr::npos) << istrtoUTF8(left);
+  EXPECT_EQ(left.find(u"1.20"), istr::npos) << istrtoUTF8(left);
+  EXPECT_NE(left.find(u"2.80"), istr::npos) << istrtoUTF8(left);
+}
+
 TEST(NewRows, CellsAreMarkedAsAWholeWithOthers) {
   const EditedPage edited(PdfBuilder::Page("0.5 w " + drawings().front().lines + tableTexts(), kFonts));
   const DKPageText text = vnkPageGetMarkedText(edited.page());
