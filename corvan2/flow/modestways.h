@@ -33,6 +33,7 @@ class VNKModestWays {
   int tryWay(const Step& way, const Step& back);
   int stay();
   int fitIn(const VNKHarm& first);
+  int fitAtHome(const VNKHarm& first);
   int endBefore();
   int endAbove();
   const VNKNeighbours& others() const;
@@ -42,11 +43,15 @@ class VNKModestWays {
   int goUp();
   int endAtWhite();
   int shrink(double least);
+  int goOnInWhite();
+  int keepToItsLines();
+  int takeAllBack();
 
   DKTLStory& story_;
   const VNKPageGuard guard_;
-  const bool isMap_;   ///< where each way would take as long as people wait for a key
-  const bool single_;  ///< each of its lines is a paragraph
+  const bool isMap_;           ///< where each way would take as long as people wait for a key
+  const bool single_;          ///< each of its lines is a paragraph
+  std::optional<Rect> white_;  ///< where its rest stood until now, see nearwhite.h
   VNKFormFit fit_;
   VNKHarm harm_;
   mutable std::optional<VNKNeighbours> others_;
