@@ -2,7 +2,8 @@
 //
 // - its lines end before what stands beside them;
 // - it gets the white beside, below and above it;
-// - letters come closer and get smaller, see formfit.h; in the end so small that one can just read them.
+// - letters come closer and get smaller, see formfit.h; in the end so small that one can just read them;
+// - it goes on in the nearest white, see nearwhite.h.
 //
 // Each way is looked at, kept when it does less harm, and taken back otherwise. The next edit begins with the text as
 // it was written, so nothing of that stays when it is short again.
