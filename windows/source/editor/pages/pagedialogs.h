@@ -42,7 +42,9 @@ class PageSidesDialog : public PageRangeDialog {
   /// `now` holds how it is on the current page now, in points.
   PageSidesDialog(const QString& form, int pageCount, const PageSelection& selection, const QMarginsF& now,
                   QWidget* parent)
-      : PageRangeDialog(form, pageCount, selection, parent), sides_(*this, now) {}
+      : PageRangeDialog(form, pageCount, selection, parent), sides_(*this, now) {
+    if (selection.pages.size() < 2) range_.ChooseAll();  // as a document is set in one way
+  }
   QMarginsF GetSides() const { return sides_.GetSides(); }
 
  private:
