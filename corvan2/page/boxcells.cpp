@@ -280,16 +280,16 @@ class CellMaker {
   // A row begins at a line, and where more white runs across all columns than between the lines of a cell. A cell goes
   // on where its line had no room for the next word.
   void findRows() {
-    constexpr std::size_t kLeastWalls = 3;
+    constexpr std::size_t kLeastWalls = 3, kMostLines = 4;  // the second: between two of them; else they part groups
     std::size_t walls = 0;
     for (std::size_t i = 1; i < bands_.size(); ++i) walls += isWallBetween(bands_[i - 1], bands_[i]);
-    const bool ruled = walls >= kLeastWalls;
+    const bool ruled = walls >= kLeastWalls && kMostLines * walls >= bands_.size();
     std::vector<double> limits(edges_.size() + 1, -HUGE_VAL);  // where the lines of each column end
     for (const VNKBand& band : bands_)
       for (const VNKPiece& piece : band.pieces)
         if (!crosses(piece)) limits[columnOf(piece)] = std::max(limits[columnOf(piece)], piece.right);
     const double lines = findWhite(limits);
-    const bool apart = areApart(lines), byWhite = apart && whiteTells(lines, limits);
+    const bool apart = areApart(lines), byWhite = apart && whiteTells(lines, limits), titles = !ruled && hasTitles(limits);
     rows_ = {0};
     std::vector<char> filled = isFilled(0);
     for (std::size_t i = 1; i < bands_.size(); ++i) {
@@ -300,7 +300,7 @@ class CellMaker {
         fewer |= !own[column] && filled[column];
       }
       const bool rule = bands_[i - 1].pieces.front().rule || bands_[i].pieces.front().rule;
-      const bool goesOn = !rule && !isWallBetween(bands_[i - 1], bands_[i]) && !more &&
+      const bool goesOn = !rule && !isWallBetween(bands_[i - 1], bands_[i]) && !more && !(titles && mayBeTitle(i)) &&
                           whiteAbove(i) < lines + kMore * size_ &&
                           (byWhite || (wraps(i, limits, apart) && (fewer || apart)) || (ruled && fewer));
       if (goesOn || areOneText(bands_[i - 1], bands_[i])) continue;
@@ -322,12 +322,26 @@ class CellMaker {
                                        below = columnsOf(bands_[band], true);
     for (std::size_t column = 0; column < above.size(); ++column) {
       if (!below[column]) continue;
-      if (!above[column] || below[column]->number || (above[column]->words < 2 && !words) ||
+      if (!above[column] || above[column]->leads || below[column]->number || (above[column]->words < 2 && !words) ||
           (crosses(*below[column]) && !crosses(*above[column])) ||  // a title between rows
           above[column]->right + size_ / 4 + below[column]->firstWord < limits[column] + 1)
         return false;
     }
     return true;
+  }
+  bool mayBeTitle(std::size_t band) const {
+    return bands_[band].pieces.size() == 1 && bands_[band - 1].pieces.size() > 1 && !bands_[band].pieces.front().lower;
+  }
+  // Whether most lines by themselves had room above them: they name groups of rows, and the others do so, too.
+  bool hasTitles(const std::vector<double>& limits) const {
+    constexpr std::size_t kLeast = 3;
+    std::size_t all = 0, wrapped = 0;
+    for (std::size_t i = 1; i < bands_.size(); ++i) {
+      if (!mayBeTitle(i)) continue;
+      ++all;
+      wrapped += wraps(i, limits, true);
+    }
+    return all - wrapped >= kLeast && 2 * wrapped < all;
   }
   // Between the lines of a cell.
   double findWhite(const std::vector<double>& limits) const {

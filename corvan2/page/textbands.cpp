@@ -46,6 +46,12 @@ bool vnkWordIsRule(const VNKPage& page, const VNKWord& word) {
          vnkWordText(page, word).find_first_not_of(u'_') == istrview::npos;
 }
 
+// "......" behind the name of a row.
+static bool isLeader(istrview word) {
+  constexpr std::size_t kLeast = 3;
+  return word.size() >= kLeast && word.find_first_not_of(u".\u2026\u00B7_") == istrview::npos;
+}
+
 static std::vector<VNKPiece> findPieces(const VNKPage& page, std::span<const VNKWord* const> all, double blank,
                                         std::span<const VNKColumnEdge> edges) {
   const auto isParted = [&](const VNKPiece& last, const VNKWord& word) {
@@ -85,13 +91,14 @@ static std::vector<VNKPiece> findPieces(const VNKPage& page, std::span<const VNK
           (touches || isInColumn(*last, word) || word.left - last->right < apart * std::max(word.size, last->size))) {
         last->right = std::max(last->right, word.right);
         last->number &= number || vnkWordText(page, word).size() <= kUnit;
+        last->leads = isLeader(vnkWordText(page, word));
         ++last->words;
         continue;
       }
       pieces.push_back({word.left, word.right, word.base + kHigh * word.size, word.base - kDeep * word.size, word.base,
                         word.size, word.right - word.left, 1, number,
                         word.text->layout ? word.text->layout->frame : nullptr, vnkWordIsRule(page, word),
-                        vnkIsLower(char32_t{vnkWordText(page, word).front()})});
+                        vnkIsLower(char32_t{vnkWordText(page, word).front()}), isLeader(vnkWordText(page, word))});
     }
   }
   return pieces;

@@ -19,6 +19,7 @@ struct VNKPiece {
   const DKTextFrame* frame;  ///< where the file tells what the first word belongs to
   bool rule;                 ///< see vnkWordIsRule
   bool lower;                ///< it begins with a small letter
+  bool leads = false;        ///< it ends with dots that lead to what stands behind it
 };
 /// Pieces with no white above or below that runs over all of them.
 struct VNKBand {
