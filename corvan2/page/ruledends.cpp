@@ -182,6 +182,36 @@ class OutsideFinder {
 
 }  // namespace
 
+bool vnkGridLeaveBeside(const VNKPage& page, VNKGrid& grid) {
+  constexpr int kLeastRows = 4;
+  constexpr std::ptrdiff_t kMostWords = 25;  // of a name that stands beside all rows
+  const int rows = static_cast<int>(grid.rows.size()) - 1, columns = static_cast<int>(grid.columns.size()) - 1;
+  const auto isBeside = [&](const VNKGridCell& cell) {
+    const bool first = cell.column == 0, last = cell.column + cell.columnSpan == columns;
+    return rows >= kLeastRows && first != last && 5 * cell.rowSpan > 4 * rows &&
+           std::ranges::count_if(page.words, [&](const VNKWord& word) {
+             return word.turn == grid.turn && !word.blank && rectHasPoint(cell.box, vnkWordGetMiddle(word));
+           }) > kMostWords;
+  };
+  const auto beside = std::ranges::find_if(grid.cells, isBeside);
+  if (beside == grid.cells.end()) return false;
+  const int first = beside->column == 0 ? beside->columnSpan : 0, end = beside->column == 0 ? columns : beside->column;
+  std::vector<VNKGridCell> cells;
+  for (VNKGridCell cell : grid.cells) {
+    const int from = std::max(cell.column, first), to = std::min(cell.column + cell.columnSpan, end);
+    if (from >= to) continue;
+    cell.column = from - first;
+    cell.columnSpan = to - from;
+    cells.push_back(cell);
+  }
+  grid.cells = std::move(cells);
+  grid.columns = {grid.columns.begin() + first, grid.columns.begin() + end + 1};
+  grid.box.left = grid.columns.front();
+  grid.box.right = grid.columns.back();
+  vnkGridFinish(grid);
+  return true;
+}
+
 bool vnkGridTakeOutside(const VNKPage& page, const VNKWalls& walls, const std::vector<Rect>& others, VNKGrid& grid) {
   return OutsideFinder(page, walls, others, grid).Run();
 }

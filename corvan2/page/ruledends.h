@@ -9,6 +9,10 @@ struct VNKGrid;
 struct VNKPage;
 struct VNKWalls;
 
+/// Takes charts, maps and long notes off that stand beside all rows within one frame with them. False when there are
+/// none.
+bool vnkGridLeaveBeside(const VNKPage& page, VNKGrid& grid);
+
 /// Adds them, and takes rows out that are but white between others. `others`: the boxes of other tables, in the same
 /// space. False when nothing changed.
 bool vnkGridTakeOutside(const VNKPage& page, const VNKWalls& walls, const std::vector<Rect>& others, VNKGrid& grid);

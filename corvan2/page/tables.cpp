@@ -10,6 +10,7 @@
 #include "corvan2/page/annots.h"
 #include "corvan2/page/boxcells.h"
 #include "corvan2/page/figurecells.h"
+#include "corvan2/page/gridtexts.h"
 #include "corvan2/page/itemtables.h"
 #include "corvan2/page/joinedrows.h"
 #include "corvan2/page/knowncells.h"
@@ -514,7 +515,8 @@ class TableFinder {
     for (VNKGrid& grid : vnkPageFindTagged(page_)) addTagged(grid);
     for (const VNKGrid& grid : page_.grids) {
       VNKGrid parted = grid;
-      const bool more = !grid.stored && vnkGridPartByWhite(page_, wallsOf(grid.turn), parted);
+      const bool more =
+          !grid.stored && (partBesideChart(parted) || vnkGridPartByWhite(page_, wallsOf(grid.turn), parted));
       add(parted, more || !grid.ruled ? VNKTableArea::Aligned : VNKTableArea::Ruled);
     }
     std::map<std::uint16_t, std::size_t> turns;
@@ -606,6 +608,17 @@ class TableFinder {
       grid.ruled = true;
     }
     add(grid, VNKTableArea::Tagged);
+  }
+
+  // What is left of a frame beside a chart has mostly no lines between its columns.
+  bool partBesideChart(VNKGrid& grid) {
+    VNKGrid left = grid, parted;
+    if (!vnkGridLeaveBeside(page_, left) ||
+        !vnkBoxFindCells(page_, grid.turn, left.box, wallsOf(grid.turn), blank_, parted) ||
+        !VNKGridTexts(page_, parted).IsTable())
+      return false;
+    grid = std::move(parted);
+    return true;
   }
 
   std::vector<Rect> boxesIn(std::uint16_t turn) const {
