@@ -289,7 +289,8 @@ class CellMaker {
       for (const VNKPiece& piece : band.pieces)
         if (!crosses(piece)) limits[columnOf(piece)] = std::max(limits[columnOf(piece)], piece.right);
     const double lines = findWhite(limits);
-    const bool apart = areApart(lines), byWhite = apart && whiteTells(lines, limits), titles = !ruled && hasTitles(limits);
+    const bool apart = areApart(lines), byWhite = apart && whiteTells(lines, limits),
+               titles = !ruled && hasTitles(limits);
     rows_ = {0};
     std::vector<char> filled = isFilled(0);
     for (std::size_t i = 1; i < bands_.size(); ++i) {
@@ -322,7 +323,7 @@ class CellMaker {
                                        below = columnsOf(bands_[band], true);
     for (std::size_t column = 0; column < above.size(); ++column) {
       if (!below[column]) continue;
-      if (!above[column] || above[column]->leads || below[column]->number || (above[column]->words < 2 && !words) ||
+      if (!above[column] || above[column]->leads() || below[column]->number || (above[column]->words < 2 && !words) ||
           (crosses(*below[column]) && !crosses(*above[column])) ||  // a title between rows
           above[column]->right + size_ / 4 + below[column]->firstWord < limits[column] + 1)
         return false;
@@ -395,8 +396,8 @@ class CellMaker {
       for (const VNKPiece& piece : band.pieces) {
         if (crosses(piece)) continue;
         Column& column = columns[columnOf(piece)];
-        column = {std::min(column.left, piece.left), std::max(column.right, piece.right),
-                  std::max(column.mostLeft, piece.left), std::min(column.leastRight, piece.right)};
+        column = {std::min(column.left, piece.left), std::max(column.right, piece.end()),
+                  std::max(column.mostLeft, piece.left), std::min(column.leastRight, piece.end())};
       }
     }
     for (std::size_t i = 0; i < edges_.size(); ++i) {

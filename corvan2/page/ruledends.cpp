@@ -184,14 +184,18 @@ class OutsideFinder {
 
 bool vnkGridLeaveBeside(const VNKPage& page, VNKGrid& grid) {
   constexpr int kLeastRows = 4;
-  constexpr std::ptrdiff_t kMostWords = 25;  // of a name that stands beside all rows
+  constexpr std::ptrdiff_t kLeastFigures = 12;
   const int rows = static_cast<int>(grid.rows.size()) - 1, columns = static_cast<int>(grid.columns.size()) - 1;
+  const auto hasFigures = [&](const Rect& box) {
+    std::ptrdiff_t figures = 0, others = 0;
+    for (const VNKWord& word : page.words)
+      if (word.turn == grid.turn && !word.blank && rectHasPoint(box, vnkWordGetMiddle(word)))
+        ++(vnkIsNumber(vnkWordText(page, word)) ? figures : others);
+    return figures > std::max(kLeastFigures, others);
+  };
   const auto isBeside = [&](const VNKGridCell& cell) {
     const bool first = cell.column == 0, last = cell.column + cell.columnSpan == columns;
-    return rows >= kLeastRows && first != last && 5 * cell.rowSpan > 4 * rows &&
-           std::ranges::count_if(page.words, [&](const VNKWord& word) {
-             return word.turn == grid.turn && !word.blank && rectHasPoint(cell.box, vnkWordGetMiddle(word));
-           }) > kMostWords;
+    return rows >= kLeastRows && first != last && 5 * cell.rowSpan > 4 * rows && hasFigures(cell.box);
   };
   const auto beside = std::ranges::find_if(grid.cells, isBeside);
   if (beside == grid.cells.end()) return false;

@@ -9,7 +9,7 @@ struct VNKGrid;
 struct VNKPage;
 struct VNKWalls;
 
-/// Takes charts, maps and long notes off that stand beside all rows within one frame with them. False when there are
+/// Takes charts off that stand beside all rows within one frame with them. False when there are
 /// none.
 bool vnkGridLeaveBeside(const VNKPage& page, VNKGrid& grid);
 
