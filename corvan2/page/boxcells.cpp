@@ -35,21 +35,26 @@ bool isBehindSameWord(const std::vector<VNKBand>& bands, double to) {
 }
 
 // Whether a strip that is no wider than a blank parts columns: then line after line begins behind it, or has more
-// white.
-bool partsColumns(const std::vector<VNKBand>& bands, double from, double to, double blank) {
-  constexpr std::size_t kLeast = 3;
-  constexpr double kNear = 8;               // blanks
-  constexpr double kSame = 0.1, kUnit = 3;  // points; ems
+// white. `over`: how many lines run over it.
+bool partsColumns(const std::vector<VNKBand>& bands, double from, double to, double blank, int over) {
+  constexpr std::size_t kLeast = 3, kForEach = 4;  // the second: for each of the others
+  constexpr double kNear = 8;                      // blanks
+  constexpr double kSame = 0.1, kUnit = 3;         // points; ems
   std::size_t lines = 0, parted = 0, numbers = 0, units = 0;
   double unit = 0;     // how wide "EUR" is, or the dash of "7:00 - 18:00", that stands behind each number
   bool first = false;  // a number begins there: others are shorter
+  double end = to;     // of the longest one
+  for (const VNKBand& band : bands)
+    for (const VNKPiece& piece : band.pieces)
+      if (std::fabs(piece.left - to) < kSameBegin) end = std::max(end, piece.right);
   for (const VNKBand& band : bands) {
     for (std::size_t i = 1; i < band.pieces.size(); ++i) {
       const VNKPiece &before = band.pieces[i - 1], &behind = band.pieces[i];
       if (before.base != behind.base || before.right > from + kSameBegin || behind.left < to - kSameBegin ||
           behind.left > to + kNear * blank)
         continue;
-      const bool begins = behind.left < to + kSameBegin, number = behind.number && behind.left - before.right > blank;
+      const bool begins = behind.left < to + kSameBegin,
+                 number = behind.number && behind.left - before.right > blank && behind.left < end;
       const bool amid = i > 1 && behind.number && band.pieces[i - 2].number && band.pieces[i - 2].base == before.base;
       const VNKPiece& sign = amid ? before : behind;
       const double width = sign.right - sign.left;
@@ -62,7 +67,8 @@ bool partsColumns(const std::vector<VNKBand>& bands, double from, double to, dou
     }
   }
   if (first) parted += numbers;
-  return lines + first >= kLeast && 4 * parted >= 3 * lines && 4 * units < 3 * lines;
+  return lines + first >= kLeast && parted >= kForEach * static_cast<std::size_t>(over) && 4 * parted >= 3 * lines &&
+         4 * units < 3 * lines;
 }
 
 // Hardly any text has such a column, and to look for white as narrow as blanks takes time.
@@ -157,9 +163,9 @@ std::vector<VNKColumnEdge> findColumnEdges(const std::vector<VNKBand>& bands, do
     const double from = steps[i].first, to = steps[i + 1].first;
     const bool isNarrow = white != White::Wide && to - from > kNarrowest && to - from <= blank;
     const bool figures = isNarrow && endsFigures(bands, from, to);
-    const bool parts = white == White::Wide
-                           ? to - from > blank
-                           : figures || (isNarrow && white == White::Narrow && partsColumns(bands, from, to, blank));
+    const bool parts = white == White::Wide ? to - from > blank
+                                            : figures || (isNarrow && white == White::Narrow &&
+                                                          partsColumns(bands, from, to, blank, count));
     if (parts && !isBehindSameWord(bands, to)) gaps.push_back({from, to, count, figures ? to : HUGE_VAL});
   }
   std::vector<VNKColumnEdge> edges;
