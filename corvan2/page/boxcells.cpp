@@ -341,7 +341,7 @@ class CellMaker {
   }
   // Whether most lines by themselves had room above them: they name groups of rows, and the others do so, too.
   bool hasTitles(const std::vector<double>& limits) const {
-    constexpr std::size_t kLeast = 3;
+    constexpr std::size_t kLeast = 2;
     std::size_t all = 0, wrapped = 0;
     for (std::size_t i = 1; i < bands_.size(); ++i) {
       if (!mayBeTitle(i)) continue;

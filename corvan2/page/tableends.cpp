@@ -33,6 +33,7 @@ class EndFinder {
     any |= readHeadAnew();
     headed_ = std::ranges::none_of(lines_.front().texts, &VNKLineText::IsAmount);
     for (int i = 0; i < kMostHead && (takeRow(true) || takeBeginOfNames()); ++i) any = true;
+    if (!any) any = takeTitle();
     return any;
   }
 
@@ -115,7 +116,8 @@ class EndFinder {
         wordsIn({top, grid_.box.left - kBeside, above ? grid_.box.top : top - kFar, grid_.box.right + kBeside});
     std::vector<VNKFigureLine> lines = vnkFindFigureLines(page_, words, above ? edgesOfNames() : VNKTextEdges());
     if (above) std::ranges::reverse(lines);
-    const std::size_t count = above && !lines.empty() && (isTypedRule(lines.front()) || isTitle(lines.front())) ? 2 : 1;
+    const bool two = above && lines.size() > 1 && (isTypedRule(lines.front()) || isTitle(lines.front()));
+    const std::size_t count = two ? 2 : 1;
     if (lines.size() < count) return {};
     lines.resize(count);
     const auto isOutside = [&](const VNKFigureLine& line) {
@@ -156,6 +158,20 @@ class EndFinder {
     if (!names && !isRow(line, columns, above, white)) return false;
     if (names && !line.texts.back().year) widenColumns(line, columns);
     for (const VNKFigureLine& each : next) addRow(above, each);
+    return true;
+  }
+
+  // The title of the first group, where others have one that begins there.
+  bool takeTitle() {
+    const std::vector<VNKFigureLine> next = findNext(true);
+    if (next.empty() || !isTitle(next.front())) return false;
+    const double left = next.front().texts.front().left;
+    const auto isLikeIt = [&](const VNKFigureLine& line) {
+      const VNKLineText& text = line.texts.front();
+      return line.texts.size() == 1 && text.letters > 0 && !text.lower && std::fabs(text.left - left) < kSame;
+    };
+    if (std::ranges::none_of(lines_, isLikeIt)) return false;
+    addRow(true, next.front());
     return true;
   }
 
