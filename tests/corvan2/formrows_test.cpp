@@ -13,17 +13,21 @@ PdfBuilder form(const std::string& content, const std::vector<std::string>& fiel
   return pdf;
 }
 
-// Counted, with a field behind each of them and its number before that.
+// Counted, with a field behind the last line of each.
 PdfBuilder countedRows() {
-  constexpr const char* kLabels[] = {"Wages and salaries", "Interest of banks", "Rents of houses", "Gains of horses"};
-  std::string content = "BT /F 5 Tf ";
+  constexpr const char* kLabels[][2] = {
+      {"Wages that the taxpayer has got from all of his", "farms and ships . . . . . . ."},
+      {"Interest that any of his banks has paid to him", "or to his spouse . . . . . . ."},
+      {"Rents of all the houses that he has let . .", nullptr},
+      {"Gains of the horses that he has sold . . . .", nullptr}};
+  std::string content = "BT /F 5 Tf 1 0 0 1 10 88 Tm 6 TL ";
   std::vector<std::string> fields;
-  for (int i = 0; i < 4; ++i) {
-    const int base = 80 - 8 * i;
-    const std::string number = std::to_string(i + 1), at = " " + std::to_string(base) + " Tm ";
-    content += "1 0 0 1 10" + at + "(" + number + ") Tj 1 0 0 1 18" + at + "(" + kLabels[i] +
-               " . . . . . . .) Tj 1 0 0 1 122" + at + "(" + number + ") Tj ";
-    fields.push_back("130 " + std::to_string(base - 2) + " 180 " + std::to_string(base + 6));
+  int base = 88, number = 0;
+  for (const auto& [first, second] : kLabels) {
+    content += "[(" + std::to_string(++number) + ") -900 (" + first + ")] TJ T* ";
+    if (second) content += "7.3 0 Td (" + std::string(second) + ") Tj -7.3 0 Td T* ", base -= 6;
+    fields.push_back("140 " + std::to_string(base - 1) + " 190 " + std::to_string(base + 5));
+    base -= 6;
   }
   return form(content + "ET", fields);
 }
@@ -45,21 +49,19 @@ TEST(FormRows, ALongerRowMovesNoOther) {
   const EditedPage edited(countedRows());
   const std::string third = placeOf(edited.page(), u"Rents"), last = placeOf(edited.page(), u"Gains");
   Typed typed(edited, u"Interest");
-  typed.Type(u" of the taxpayer and of his spouse");
+  typed.Type(u" and gains");
   EXPECT_TRUE(typed.HasRoom());
   EXPECT_EQ(placeOf(edited.page(), u"Rents"), third);
   EXPECT_EQ(placeOf(edited.page(), u"Gains"), last);
 }
 
-TEST(FormRows, TheSecondLineOfALabelGoesOnWithIt) {
-  const EditedPage edited(
-      form("BT /F 5 Tf 10 80 Td (4) Tj 8 0 Td (The rents of all houses that the taxpayer) Tj 0 -6 Td (has let . . . . "
-           ".) Tj -8 -8 Td (5) Tj 8 0 Td (Nothing else . . . . . . . . .) Tj ET",
-           {"130 72 180 80", "130 64 180 71"}));
-  const DKTLSelection label = placeBehind(edited.page(), u"The rents");
+TEST(FormRows, EachHasAllLinesOfItsLabel) {
+  const EditedPage edited(countedRows());
+  const DKTLSelection label = placeBehind(edited.page(), u"Interest");
   const istr text = dkTLGetStr(*label.story, 0, dkTLStoryEnd(*label.story));
-  EXPECT_NE(text.find(u"taxpayer has let"), istr::npos);
-  EXPECT_EQ(text.find(u"Nothing"), istr::npos);
+  EXPECT_NE(text.find(u"to him or to his spouse"), istr::npos);
+  EXPECT_EQ(text.find(u"farms"), istr::npos);
+  EXPECT_EQ(text.find(u"Rents"), istr::npos);
 }
 
 TEST(FormRows, WhatStandsBelowADeclarationStaysThere) {
@@ -80,11 +82,13 @@ TEST(FormRows, WhatStandsBelowADeclarationStaysThere) {
   EXPECT_EQ(placeOf(edited.page(), u"Signed"), signedAt) << "there is white above it";
 }
 
-TEST(FormRows, AnAnswerBeginsWhereItsLineDoes) {
-  const EditedPage edited(
-      PdfBuilder::Page("BT /F 5 Tf 10 80 Td (A title of the contract) Tj 0 -8 Td (The tenant "
-                       "_____________________________ and others) Tj 40 1 Td (Anna Green) Tj ET",
-                       kFonts));
+// It stands in the middle of the title above it by chance.
+TEST(FormRows, AnAnswerBeginsWhereItWasWritten) {
+  const EditedPage edited(PdfBuilder::Page(
+      "BT /F 5 Tf 10 88 Td (This is the first title of all, and it is as wide as this) Tj 0 -8 Td (The tenant "
+      "________________________________________) Tj 0 -8 Td (And what is written here goes on to the end) Tj 40.3 9 Td "
+      "(Anna Green) Tj ET",
+      kFonts));
   const std::string begin = placeOf(edited.page(), u"Anna");
   Typed(edited, u"Anna Green").Type(u" and Sons");
   EXPECT_EQ(placeOf(edited.page(), u"Anna"), begin);
@@ -93,8 +97,11 @@ TEST(FormRows, AnAnswerBeginsWhereItsLineDoes) {
 // "HOOD" runs down beside the text.
 TEST(FormRows, LettersBelowEachOtherBelongToNoLineBesideThem) {
   std::string content = "BT /F 5 Tf 6 TL 10 90 Td ";
-  for (int i = 0; i < 8; ++i) content += "(What is said here goes on to its end and on) Tj T* ";
-  content += "/F 8 Tf 1 0 0 1 108 84 Tm 8 TL ";
+  for (int i = 0; i < 2; ++i)
+    for (const char* line : {"What is said here goes on to its end", "and it does so in each of the lines",
+                             "that are set so, which end anywhere,", "but all of them come near to the edge"})
+      content += "(" + std::string(line) + ") Tj T* ";
+  content += "/F 6 Tf 1 0 0 1 96 84 Tm 9 TL ";
   for (const char letter : {'H', 'O', 'O', 'D'}) content += "(" + std::string(1, letter) + ") Tj T* ";
   const EditedPage edited(PdfBuilder::Page(content + "ET", kFonts));
   const DKTLSelection text = placeBehind(edited.page(), u"What is");
