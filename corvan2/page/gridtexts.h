@@ -22,6 +22,8 @@ class VNKGridTexts {
   std::size_t CountFigures() const;
   /// Whether words stand before the figures of many rows.
   bool HasNamedFigures() const;
+  /// Whether one row says how much money something is: no drawing does.
+  bool HasNamedMoney() const;
   /// Whether it is so regular that nothing else has to say it: each column has an edge, or a middle, and one has
   /// values.
   bool StandsAlone() const;
