@@ -159,6 +159,11 @@ bool VNKGridTexts::HasHeading() const {
   return columns_ >= kLeast;
 }
 
+bool VNKGridTexts::IsHead() const {
+  constexpr std::size_t kMost = 4;  // rows
+  return rows_ <= kMost && std::ranges::none_of(texts_, [](const Text& text) { return !text.IsEmpty() && text.number; });
+}
+
 bool VNKGridTexts::HasNamedFigures() const {
   std::size_t named = 0;
   for (std::size_t row = 0; row < rows_; ++row)

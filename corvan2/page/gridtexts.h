@@ -18,6 +18,8 @@ class VNKGridTexts {
   bool IsTable(double leastFilled = 0.4) const;
   /// Whether the first row names all columns.
   bool HasHeading() const;
+  /// Whether few rows have names only: the figures stand elsewhere.
+  bool IsHead() const;
   /// In how many columns behind the first one many rows have numbers.
   std::size_t CountFigures() const;
   /// Whether words stand before the figures of many rows.

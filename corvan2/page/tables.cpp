@@ -537,7 +537,7 @@ class TableFinder {
     }
     std::ranges::stable_sort(tables_, std::greater(), [](const VNKTableArea& area) { return area.box.top; });
     for (std::size_t i = 0; i + 1 < tables_.size();)
-      if (!join(i, i + 1) && !joinOverNext(i)) ++i;
+      if (!joinHead(i) && !join(i, i + 1) && !joinOverNext(i)) ++i;
     for (VNKTableArea& table : tables_) {
       if (!mayJoin(table)) continue;
       if (table.why == VNKTableArea::Aligned) vnkGridJoinRows(page_, wallsOf(table.grid.turn), table.grid);
@@ -658,6 +658,25 @@ class TableFinder {
 
   static bool mayJoin(const VNKTableArea& area) {
     return (area.why == VNKTableArea::Ruled || area.why == VNKTableArea::Aligned) && !area.grid.stored;
+  }
+
+  // Names between two lines stand like a table of their own, when much white follows them before the first figures.
+  bool joinHead(std::size_t at) {
+    constexpr double kFar = 30;  // points
+    const VNKTableArea &head = tables_[at], &rows = tables_[at + 1];
+    const VNKGrid &above = head.grid, &below = rows.grid;
+    const double white = above.box.bottom - below.box.top;
+    if (!mayJoin(head) || !mayJoin(rows) || above.turn != below.turn || white > kFar || white < 0 ||
+        above.box.left < below.box.left - kSameSide || above.box.right > below.box.right + kSameSide ||
+        !VNKGridTexts(page_, above).IsHead() || VNKGridTexts(page_, below).HasHeading())
+      return false;
+    VNKGrid joined;
+    if (!vnkBoxFindCells(page_, below.turn, rectUnion(above.box, below.box), wallsOf(below.turn), blank_, joined) ||
+        joined.columns.size() < below.columns.size() || !VNKGridTexts(page_, joined).IsTable())
+      return false;
+    tables_[at] = {dkRectTransform(joined.box, turnOf(joined.turn)), VNKTableArea::Aligned, nullptr, std::move(joined)};
+    tables_.erase(tables_.begin() + static_cast<std::ptrdiff_t>(at) + 1);
+    return true;
   }
 
   // Some rows may leave a column empty, and look like a table of fewer columns between two others.
