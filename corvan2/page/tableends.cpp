@@ -146,7 +146,7 @@ class EndFinder {
     const std::vector<VNKFigureLine> next = findNext(above, head);
     if (next.empty()) return false;
     const bool known = head < HUGE_VAL;
-    const VNKFigureLine& line = next.back();
+    const VNKFigureLine line = above ? next.back() : joinNames(next.back());
     const double white = !above            ? lines_.back().bottom - line.top
                          : next.size() > 1 ? line.bottom - next.front().top
                                            : line.bottom - lines_.front().top;
@@ -159,6 +159,25 @@ class EndFinder {
     if (names && !line.texts.back().year) widenColumns(line, columns);
     for (const VNKFigureLine& each : next) addRow(above, each);
     return true;
+  }
+
+  // "Average =": texts without figures that stand in one column, though much white parts them.
+  VNKFigureLine joinNames(const VNKFigureLine& line) const {
+    VNKFigureLine joined = line;
+    joined.texts.clear();
+    for (const VNKLineText& text : line.texts) {
+      VNKLineText* last = joined.texts.empty() ? nullptr : &joined.texts.back();
+      const bool isSign = text.digits + text.letters == 0;
+      if (!last || last->letters == 0 || text.digits > 0 || (last->digits > 0 && !isSign) ||
+          columnOf(*last) != columnOf(text)) {
+        joined.texts.push_back(text);
+        continue;
+      }
+      last->right = text.right;
+      last->words += text.words;
+      last->letters += text.letters;
+    }
+    return joined;
   }
 
   // The title of the first group, where others have one that begins there.
@@ -269,12 +288,12 @@ class EndFinder {
     std::size_t figures = 0, names = 0;
     for (std::size_t i = 0; i < columns.size(); ++i) {
       const VNKLineText& text = line.texts[i];
-      if (!text.IsAmount()) {
+      const std::vector<double>& ends = columns_[columns[i]].ends;
+      if (!text.IsAmount() || (text.letters > 0 && ends.empty())) {
         if (text.words > kMostWords) return false;
         ++names;
         continue;
       }
-      const std::vector<double>& ends = columns_[columns[i]].ends;
       const auto isThere = [&text](double end) { return std::fabs(end - text.right) < kSame; };
       if (columns[i] == 0 || 2 * std::ranges::count_if(ends, isThere) <= std::ssize(ends)) return false;
       ++figures;
