@@ -220,6 +220,7 @@ class GridMaker {
       : page_(page), across_(across), upright_(upright) {}
 
   bool Run(VNKGrid& grid) {
+    addHalfRows(grid.turn);
     std::vector<double> x, y;
     Rect all{-HUGE_VAL, HUGE_VAL, HUGE_VAL, -HUGE_VAL};
     for (const Wall& wall : upright_) {
@@ -258,6 +259,33 @@ class GridMaker {
     return std::ranges::any_of(page_.words, [&](const VNKWord& word) {
       return word.turn == turn && !word.blank && rectHasPoint(box, vnkWordGetMiddle(word));
     });
+  }
+
+  // Names of groups may stand above the names of their columns without a line between them: where lines between these
+  // end amid a row, the group begins.
+  void addHalfRows(std::uint16_t turn) {
+    constexpr double kLeast = 6;      // points; lines may not quite reach others
+    constexpr std::size_t kEnds = 2;  // at one height
+    std::vector<Wall> added;
+    for (const Wall& wall : upright_) {
+      const double y = wall.to;
+      const auto isNear = [y](const Wall& other) { return std::fabs(other.at - y) < kLeast; };
+      const auto endsThere = [&](const Wall& other) { return std::fabs(other.to - y) < kSame; };
+      if (std::ranges::any_of(across_, isNear) ||
+          std::ranges::count_if(upright_, endsThere) < static_cast<std::ptrdiff_t>(kEnds))
+        continue;
+      double left = -HUGE_VAL, right = HUGE_VAL, top = HUGE_VAL;
+      for (const Wall& other : upright_) {
+        if (other.from > y - kLeast || other.to < y + kLeast) continue;
+        if (other.at < wall.at) left = std::max(left, other.at);
+        if (other.at > wall.at) right = std::min(right, other.at);
+      }
+      for (const Wall& other : across_)
+        if (other.at > y && other.from < wall.at && other.to > wall.at) top = std::min(top, other.at);
+      if (std::isfinite(left) && std::isfinite(right) && std::isfinite(top) && hasText(turn, {top, left, y, right}))
+        added.push_back({y, left, right});
+    }
+    across_.insert(across_.end(), added.begin(), added.end());
   }
 
   // Whether a wall stands there for more than half of the way.
@@ -326,7 +354,8 @@ class GridMaker {
   }
 
   const VNKPage& page_;
-  const std::vector<Wall>&across_, &upright_;
+  std::vector<Wall> across_;
+  const std::vector<Wall>& upright_;
   int rows_ = 0, columns_ = 0;
 };
 
