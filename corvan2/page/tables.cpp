@@ -11,6 +11,7 @@
 #include "corvan2/page/boxcells.h"
 #include "corvan2/page/figurecells.h"
 #include "corvan2/page/gridtexts.h"
+#include "corvan2/page/headcells.h"
 #include "corvan2/page/itemtables.h"
 #include "corvan2/page/joinedrows.h"
 #include "corvan2/page/knowncells.h"
@@ -573,6 +574,7 @@ class TableFinder {
       if (vnkGridPartFigures(page_, table.grid)) table.why = VNKTableArea::Aligned;
       if (takeOutside(table)) table.why = VNKTableArea::Aligned;
       if (takeEnds(table)) table.why = VNKTableArea::Aligned;
+      if (table.why == VNKTableArea::Aligned) vnkGridPartHead(page_, table.grid);
     }
     return std::move(tables_);
   }
