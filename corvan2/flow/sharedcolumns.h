@@ -20,12 +20,14 @@ class VNKSharedColumns {
   VNKSharedColumns(const VNKSharedColumns&) = delete;
   VNKSharedColumns& operator=(const VNKSharedColumns&) = delete;
 
+  /// Whether the text stands in such a table.
+  bool Any() const { return table_ != nullptr; }
   /// Within the edit, behind it: columns get the width that they have with the new text, with all that stands in them.
   int Share(DKTLStory& story);
   /// The edit has failed: all goes back.
   void TakeBack(DKTLStory& story);
-  /// When all is done: other texts of the table whose lines end elsewhere now are broken anew.
-  int BreakOthers(std::vector<DKTLDamage>& damage);
+  /// When all is done: the frames of the other texts are as wide as their cells, and their lines end there.
+  int FitOthers(std::vector<DKTLDamage>& damage);
 
  private:
   DKPage* page_ = nullptr;

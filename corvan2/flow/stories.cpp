@@ -31,11 +31,12 @@ static int changeStory(DKTLStory& story, const std::function<int(DKTLStory&)>& e
   VNKModestWays ways(story);
   VNKDecimalColumn decimals(story);
   const VNKTextShadows shadows(story);
-  const int error = ways.Bring([&](DKTLStory& text) {
+  const auto editAndShare = [&](DKTLStory& text) {
     if (const int failed = edit(text)) return failed;
     decimals.Align();
     return columns.Share(text);
-  });
+  };
+  const int error = ways.Bring(editAndShare, columns.Any());
   if (error) {
     columns.TakeBack(story);
     ++story.pages.front().changeCount;
@@ -60,7 +61,7 @@ int vnkChangeStory(DKTLStory& story, const std::function<int(DKTLStory&)>& edit,
   std::vector<DKTLDamage> taken;
   VNKSharedColumns columns(story);
   int error = changeStory(story, editText, columns, taken);
-  if (!error) error = columns.BreakOthers(taken);
+  if (!error) error = columns.FitOthers(taken);
   if (!error && sameFrames) items.CountOn(story, taken);
   if (damage) *damage = std::move(taken);
   return error;
