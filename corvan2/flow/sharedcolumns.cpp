@@ -90,33 +90,50 @@ class ColumnMover {
   VNKSideMoves moves_;
 };
 
-// Of a cell. Text keeps to its side, with the indents that it has there, and what has just room doesn't break.
+// Of a cell. Text keeps to its side, with the indents that it has at the left, and what has just room doesn't break.
 Rect findFrame(const VNKSharedTable& table, const VNKSharedCell& cell, const Rect& now) {
   constexpr double kSpare = 0.25;  // points
   const auto [left, right] = table.GetRoom(cell, table.edges);
   Rect frame = now;
   if (cell.side != VNKSide::Left) frame.left = left - kSpare;
-  if (cell.side != VNKSide::Right) frame.right = right + kSpare;
+  frame.right = cell.side == VNKSide::Right ? right + cell.off : right + kSpare;
   return frame;
 }
 
-// The frame of the edited text gets the width of its cell.
-int fitOwn(DKTLStory& story, VNKSharedTable& table, const Edges& before) {
-  const VNKSharedCell& own = table.GetOwn();
-  const auto [left, right] = table.GetRoom(own, table.edges);
-  Rect box = findFrame(table, own, story.galleys.front().box);
-  if (own.side == VNKSide::Left) box.left += left - table.GetRoom(own, before).first;
-  if (own.side == VNKSide::Right) box.right = right + own.off;
+// Its lines end at the edges of its cell. A single line may have been read as standing at another side.
+int fit(DKTLStory& story, VNKSide side, const Rect& frame) {
   for (DKTLPara& para : story.paras) {
     DKTLParaProps& props = para.props;
-    if (own.side == VNKSide::Left) {
-      if (props.align != DKTLAlign::Justify) props.align = DKTLAlign::Left;
-      continue;
-    }
-    props.align = own.side == VNKSide::Right ? DKTLAlign::Right : DKTLAlign::Centre;
-    props.start = props.first = props.end = 0;
+    if (props.align == DKTLAlign::Justify) continue;
+    props.align = side == VNKSide::Left    ? DKTLAlign::Left
+                  : side == VNKSide::Right ? DKTLAlign::Right
+                                           : DKTLAlign::Centre;
+    if (side != VNKSide::Left) props.start = props.first = props.end = 0;
   }
-  return dkTLGalleyResize(story, 0, box);
+  return dkTLGalleyResize(story, 0, frame);
+}
+
+// Whether its lines would begin with other words in a frame of this width. A browser takes all that have room.
+bool breaksElsewhere(const DKTLStory& story, double width) {
+  constexpr double kSpare = 0.1;  // points
+  constexpr std::uint16_t kBlank = DKTL_GAP | DKTL_BLANK, kEnd = DKTL_PARA_END | DKTL_LINE_BREAK;
+  std::vector<std::uint32_t> begins{0};
+  double line = 0, word = 0;
+  std::uint32_t begin = 0;  // of the word
+  for (std::uint32_t i = 0; i < story.chars.size(); ++i) {
+    const DKTLChar& c = story.chars[i];
+    if (!(c.flags & (kEnd | DKTL_SOFT_HYPHEN))) (c.flags & kBlank ? line : word) += dkTLCharWidth(story, c);
+    if (!(c.flags & (kBlank | kEnd | DKTL_MAY_END))) continue;
+    if (word > 0 && line + word - (c.flags & kBlank ? dkTLCharWidth(story, c) : 0) > width + kSpare && line > 0) {
+      begins.push_back(begin);
+      line = c.flags & kBlank ? dkTLCharWidth(story, c) : 0;
+    }
+    line += std::exchange(word, 0);
+    begin = i + 1;
+    if (c.flags & kEnd && i + 1 < story.chars.size()) begins.push_back(i + 1), line = 0;
+  }
+  begins.erase(std::ranges::unique(begins).begin(), begins.end());
+  return !std::ranges::equal(story.lines, begins, {}, &DKTLLine::first);
 }
 
 // Of the text that was edited last: each key asks again.
@@ -143,13 +160,14 @@ VNKSharedColumns::VNKSharedColumns(const DKTLStory& story) {
     return;
   page_ = galley.page;
   LastTable& last = dkDocCache<LastTable>(page_->doc);
-  if (last.breaking) return;
+  given_ = last.breaking;
+  if (given_) return;
   if (!last.Holds(story)) {
     last = {story.life, page_->content->life, page_->changeCount, nullptr};
     if (!vnkPageIsMap(page_) && !vnkPageKeepsPlaces(page_)) last.table = vnkStoryFindSharedTable(story);
   }
   table_ = last.table;
-  if (table_) before_ = table_->edges;
+  if (table_) before_ = table_->edges, given_ = true;
 }
 
 VNKSharedColumns::~VNKSharedColumns() {
@@ -163,9 +181,13 @@ int VNKSharedColumns::Share(DKTLStory& story) {
   table_->GetOwn().needs = vnkStoryGetNeeds(story);
   Edges edges = table_->ShareOut();
   const Edges now = table_->edges;
-  if (std::ranges::equal(edges, now, [](double a, double b) { return std::fabs(a - b) < 0.01; })) return 0;
-  ColumnMover(story, *table_, std::move(edges)).Run();
-  return fitOwn(story, *table_, now);
+  if (!std::ranges::equal(edges, now, [](double a, double b) { return std::fabs(a - b) < 0.01; }))
+    ColumnMover(story, *table_, std::move(edges)).Run();
+  const VNKSharedCell& own = table_->GetOwn();
+  Rect frame = findFrame(*table_, own, story.galleys.front().box);
+  if (own.side == VNKSide::Left)
+    frame.left += table_->GetRoom(own, table_->edges).first - table_->GetRoom(own, now).first;
+  return fit(story, own.side, frame);
 }
 
 void VNKSharedColumns::TakeBack(DKTLStory& story) {
@@ -175,23 +197,37 @@ void VNKSharedColumns::TakeBack(DKTLStory& story) {
 int VNKSharedColumns::FitOthers(std::vector<DKTLDamage>& damage) {
   constexpr double kSame = 0.7;  // points
   if (!table_ || table_->edges == before_) return 0;
+  struct Broken {
+    DKTLStory* story;
+    VNKSide side;
+    Rect frame;
+  };
+  std::vector<Broken> broken;
+  std::vector<DKTLStory*> fitted;
+  {
+    const VNKOtherStories others(page_->doc);  // they all still hold
+    for (const VNKSharedCell& cell : table_->cells) {
+      if (!cell.story || !dkTLStoryIsCurrent(*cell.story)) continue;
+      const auto [left, right] = table_->GetRoom(cell, table_->edges);
+      const auto [leftBefore, rightBefore] = table_->GetRoom(cell, before_);
+      Rect& box = cell.story->galleys.front().box;
+      const Rect frame = findFrame(*table_, cell, box);
+      if (cell.needs.most > std::min(right - left, rightBefore - leftBefore) + kSame &&
+          breaksElsewhere(*cell.story, right - left))
+        broken.push_back({cell.story.get(), cell.side, frame});
+      else
+        box = frame, fitted.push_back(cell.story.get());
+    }
+    for (DKTLStory* story : fitted) dkTLStoreLayout(*story, true);
+  }
   bool& breaking = dkDocCache<LastTable>(page_->doc).breaking;
   breaking = true;
   int error = 0;
-  for (const VNKSharedCell& cell : table_->cells) {
-    if (error || !cell.story || !dkTLStoryIsCurrent(*cell.story)) continue;
-    const auto [left, right] = table_->GetRoom(cell, table_->edges);
-    const auto [leftBefore, rightBefore] = table_->GetRoom(cell, before_);
-    Rect& box = cell.story->galleys.front().box;
-    const Rect frame = findFrame(*table_, cell, box);
-    if (cell.needs.most < std::min(right - left, rightBefore - leftBefore) + kSame) {  // its lines stay as they are
-      box = frame;
-      dkTLStoreLayout(*cell.story, true);
-      continue;
-    }
+  for (const auto& [story, side, frame] : broken) {
+    if (error || !dkTLStoryIsCurrent(*story)) break;
     std::vector<DKTLDamage> more;
     error = vnkChangeStory(
-        *cell.story, [&frame](DKTLStory& text) { return dkTLGalleyResize(text, 0, frame); }, &more);
+        *story, [&](DKTLStory& text) { return fit(text, side, frame); }, &more);
     damage.insert(damage.end(), more.begin(), more.end());
   }
   breaking = false;

@@ -20,8 +20,8 @@ class VNKSharedColumns {
   VNKSharedColumns(const VNKSharedColumns&) = delete;
   VNKSharedColumns& operator=(const VNKSharedColumns&) = delete;
 
-  /// Whether the text stands in such a table.
-  bool Any() const { return table_ != nullptr; }
+  /// Whether they decide how wide the frame of the text is.
+  bool GiveWidth() const { return given_; }
   /// Within the edit, behind it: columns get the width that they have with the new text, with all that stands in them.
   int Share(DKTLStory& story);
   /// The edit has failed: all goes back.
@@ -33,4 +33,5 @@ class VNKSharedColumns {
   DKPage* page_ = nullptr;
   std::shared_ptr<VNKSharedTable> table_;
   std::vector<double> before_;  ///< the edges of its columns
+  bool given_ = false;
 };

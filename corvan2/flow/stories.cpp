@@ -36,7 +36,7 @@ static int changeStory(DKTLStory& story, const std::function<int(DKTLStory&)>& e
     decimals.Align();
     return columns.Share(text);
   };
-  const int error = ways.Bring(editAndShare, columns.Any());
+  const int error = ways.Bring(editAndShare, columns.GiveWidth());
   if (error) {
     columns.TakeBack(story);
     ++story.pages.front().changeCount;
