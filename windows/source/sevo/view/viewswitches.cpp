@@ -177,7 +177,8 @@ void paintInvisibles(QPainter& painter, const PagePainter& place, const DKPage* 
   for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
     if (each->kind != DKVisualKind::Text) continue;
     const auto* text = static_cast<const DKText*>(each);
-    if (text->mode == 3) continue;  // invisible itself: it lies over a scanned picture
+    if (text->mode == 3) continue;        // invisible itself: it lies over a scanned picture
+    if (text->pieceCount == 0) continue;  // an edit has taken its characters elsewhere
     if (!last.isEmpty() && !goesOn(before, text)) paintLineEnd(painter, last);
     before = text;
     last.clear();
