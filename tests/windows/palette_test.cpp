@@ -68,3 +68,16 @@ TEST_F(CharacterPalette, SignsBeginATextToo) {
   ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_EQ(text(), before);
 }
+
+TEST_F(CharacterPalette, LettersThatAreNoNameAreLookedForOneByOne) {
+  open(kText);
+  click("two", 3);
+  ASSERT_TRUE(run(Cmd::CharacterPalette));
+  auto& search = *palette().Item<QLineEdit>("search");
+  search.setText("qzx");
+  const QLabel& character = *palette().Item<QLabel>("character");
+  EXPECT_TRUE(character.text().startsWith("LATIN SMALL LETTER Q (")) << character.text().toStdString();
+  QTest::keyClick(&search, Qt::Key_Return);
+  EXPECT_NE(text().find("twoq three"), std::string::npos) << text();
+  palette().reject();
+}
