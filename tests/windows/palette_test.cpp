@@ -81,3 +81,21 @@ TEST_F(CharacterPalette, LettersThatAreNoNameAreLookedForOneByOne) {
   EXPECT_NE(text().find("twoq three"), std::string::npos) << text();
   palette().reject();
 }
+
+TEST_F(CharacterPalette, TheFontThatItShowsIsRemapped) {
+  open("BT /F 10 Tf 10 80 Td (Helvetica) Tj /G 10 Tf 0 -20 Td (Courier) Tj ET",
+       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>/G<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>");
+  click("Helvetica", 3);
+  ASSERT_TRUE(run(Cmd::CharacterPalette));
+  auto& font = *palette().Item<QComboBox>("font");
+  ASSERT_EQ(font.currentText(), "Helvetica");
+  font.setCurrentIndex(font.findText("Courier"));
+  QString remapped;
+  const auto look = [&](QDialog& dialog) {
+    remapped = dialog.findChild<QComboBox*>("font")->currentText();
+    dialog.reject();
+  };
+  answering({look}, [&] { palette().Item<QPushButton>("remap")->click(); });
+  EXPECT_EQ(remapped, "Courier");
+  palette().reject();
+}

@@ -89,7 +89,7 @@ void InsertCharDialog::insert() {
 }
 
 void InsertCharDialog::remap() {
-  CommandRouter::get().Run(Cmd::RemapFonts);
+  Q_EMIT GetWishes().RemapFont(QString::fromStdString(browser_.GetFont().name));
 }
 
 // The fonts that have what was looked for, as links.
