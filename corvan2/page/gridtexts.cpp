@@ -61,12 +61,34 @@ VNKGridTexts::Column VNKGridTexts::columnOf(std::size_t column) const {
   return texts;
 }
 
+// Rows of figures that nothing names are no contents, though these may be sorted.
+bool VNKGridTexts::isAllFigures() const {
+  constexpr std::size_t kLeast = 3;  // columns
+  return columns_ >= kLeast &&
+         std::ranges::all_of(texts_, [](const Text& text) { return text.IsEmpty() || text.number; });
+}
+
+// Whether a long list goes on beside itself, below the same names again.
+bool VNKGridTexts::goesOnBeside() const {
+  for (std::size_t width = 2; 2 * width <= columns_; ++width) {
+    if (columns_ % width > 0) continue;
+    bool same = true;
+    for (std::size_t i = 0; i < columns_ && same; ++i) {
+      const Text &name = at(i, 0), &first = at(i % width, 0);
+      same = vnkHasLetter(name.all) && name.all == first.all;
+    }
+    if (same) return true;
+  }
+  return false;
+}
+
 // Dots lead from a title to its page, or to the number of a line to fill in, and in a table from the name of a row to
 // several values.
 bool VNKGridTexts::isContents() const {
   constexpr std::size_t kMostDots = 4;  // in each row; contents have more
   constexpr std::size_t kValues = 2;    // columns behind each one with dots
   constexpr std::size_t kNothing = 3;   // dots by themselves, in place of a value
+  if (goesOnBeside()) return false;
   std::size_t dots = 0, values = 0;
   bool leads = false;
   for (std::size_t i = 0; i < columns_; ++i) {
@@ -256,11 +278,12 @@ bool VNKGridTexts::hasPrices(const Column& column) {
 // `values`: the number of columns with values; `last`: whether the last one has some.
 bool VNKGridTexts::isRegular(std::size_t& values, bool& last) const {
   bool groups = false;
+  const bool mayCount = isAllFigures() || goesOnBeside();
   for (std::size_t i = 0; i < columns_; ++i) {
     const Column column = columnOf(i);
     const bool aligned = isAligned(column);
     groups |= !aligned;
-    if ((i > 0 && hasPages(column)) || (!aligned && (i > 0 || !isIndented(column))) ||
+    if ((i > 0 && !mayCount && hasPages(column)) || (!aligned && (i > 0 || !isIndented(column))) ||
         (i + 1 < columns_ && countsEntries(column)) || isRunningText(i))
       return false;
     last = hasValues(column) || hasPrices(column);

@@ -49,6 +49,8 @@ class VNKGridTexts {
 
   const Text& at(std::size_t column, std::size_t row) const { return texts_[column * rows_ + row]; }
   Column columnOf(std::size_t column) const;
+  bool isAllFigures() const;
+  bool goesOnBeside() const;
   bool isNumbered() const;
   bool isContents() const;
   bool hasCaptions() const;

@@ -6,6 +6,7 @@
 #include <tuple>
 #include <utility>
 
+#include "corvan2/page/boxcells.h"
 #include "corvan2/page/figurelines.h"
 #include "corvan2/page/tables.h"
 #include "corvan2/page/vnkpage.h"
@@ -17,8 +18,8 @@ constexpr double kSame = 2;  // points between edges that are one; sums are ofte
 
 class EndFinder {
  public:
-  EndFinder(const VNKPage& page, const std::vector<Rect>& others, VNKGrid& grid)
-      : page_(page), others_(others), grid_(grid), columns_(grid.columns.size() - 1) {
+  EndFinder(const VNKPage& page, const VNKWalls& walls, const std::vector<Rect>& others, VNKGrid& grid)
+      : page_(page), walls_(walls), others_(others), grid_(grid), columns_(grid.columns.size() - 1) {
     lines_ = vnkFindFigureLines(page, wordsIn(grid.box));
     for (const VNKFigureLine& line : lines_)
       for (const VNKLineText& text : line.texts) addText(text, columnAt(text));
@@ -32,6 +33,7 @@ class EndFinder {
     any |= readHeadAnew();
     headed_ = std::ranges::none_of(lines_.front().texts, &VNKLineText::IsAmount);
     for (int i = 0; i < kMostHead && (takeRow(true) || takeBeginOfNames()); ++i) any = true;
+    if (!any) any = takeTitle();
     return any;
   }
 
@@ -106,7 +108,7 @@ class EndFinder {
   }
 
   // The next line above or below, unless it is wider than the table or another one has it. Typewriters part heads from
-  // rows by a line of dashes: this comes first, and then the line above it.
+  // rows by a line of dashes, and others by the title of the first group: this comes first, and then the line above it.
   std::vector<VNKFigureLine> findNext(bool above, double head = HUGE_VAL) const {
     constexpr double kFar = 60, kBeside = 15, kOver = 5;  // points
     const double top = head < HUGE_VAL ? head : above ? grid_.box.top + kFar : grid_.box.bottom;
@@ -114,7 +116,8 @@ class EndFinder {
         wordsIn({top, grid_.box.left - kBeside, above ? grid_.box.top : top - kFar, grid_.box.right + kBeside});
     std::vector<VNKFigureLine> lines = vnkFindFigureLines(page_, words, above ? edgesOfNames() : VNKTextEdges());
     if (above) std::ranges::reverse(lines);
-    const std::size_t count = above && !lines.empty() && isTypedRule(lines.front()) ? 2 : 1;
+    const bool two = above && lines.size() > 1 && (isTypedRule(lines.front()) || isTitle(lines.front()));
+    const std::size_t count = two ? 2 : 1;
     if (lines.size() < count) return {};
     lines.resize(count);
     const auto isOutside = [&](const VNKFigureLine& line) {
@@ -127,6 +130,15 @@ class EndFinder {
   bool isTypedRule(const VNKFigureLine& line) const {
     const VNKLineText& text = line.texts.front();
     return line.IsFigure() && text.digits == 0 && 2 * (text.right - text.left) > grid_.box.right - grid_.box.left;
+  }
+
+  bool isTitle(const VNKFigureLine& line) const {
+    constexpr double kNear = 1;  // ems
+    constexpr int kMostWords = 6;
+    const VNKLineText& text = line.texts.front();
+    return line.texts.size() == 1 && text.letters > text.digits && text.words <= kMostWords && columnAt(text) == 0 &&
+           std::fabs(text.left - grid_.box.left) < kNear * line.size &&
+           line.bottom - lines_.front().top < kNear * line.size;
   }
 
   // The next line above or below, if it is a row of the table, or known to be one as it stands below `head`.
@@ -146,6 +158,20 @@ class EndFinder {
     if (!names && !isRow(line, columns, above, white)) return false;
     if (names && !line.texts.back().year) widenColumns(line, columns);
     for (const VNKFigureLine& each : next) addRow(above, each);
+    return true;
+  }
+
+  // The title of the first group, where others have one that begins there.
+  bool takeTitle() {
+    const std::vector<VNKFigureLine> next = findNext(true);
+    if (next.empty() || !isTitle(next.front())) return false;
+    const double left = next.front().texts.front().left;
+    const auto isLikeIt = [&](const VNKFigureLine& line) {
+      const VNKLineText& text = line.texts.front();
+      return line.texts.size() == 1 && text.letters > 0 && !text.lower && std::fabs(text.left - left) < kSame;
+    };
+    if (std::ranges::none_of(lines_, isLikeIt)) return false;
+    addRow(true, next.front());
     return true;
   }
 
@@ -200,13 +226,27 @@ class EndFinder {
     return static_cast<std::size_t>(std::ranges::max_element(columns_, {}, overlap) - columns_.begin());
   }
 
+  // Whether a line of its own parts a text from the names of some columns, which it stands over.
+  bool namesGroup(const VNKFigureLine& line, const VNKLineText& text) const {
+    constexpr double kMost = 0.8;  // of the width of the table
+    return columnAt(text) > 0 && std::ranges::any_of(walls_.across, [&](const VNKWall& wall) {
+             return wall.at < line.bottom + line.size / 4 && wall.at > lines_.front().top - 1 &&
+                    wall.from < text.left + 1 && wall.to > text.right - 1 &&
+                    wall.to - wall.from < kMost * grid_.box.width();
+           });
+  }
+
   // Names above most columns, as near to the table as the lines of a head are. Above its head there may be the years of
   // several columns each. Units may stand for a name: "%", "(x 1000)".
   bool isHead(const VNKFigureLine& line, double white) const {
     constexpr double kNear = 1;  // ems
     constexpr int kMostWords = 5;
     if (white > kNear * line.size) return false;
-    if (headed_) return line.texts.size() > 1 && std::ranges::all_of(line.texts, &VNKLineText::year);
+    if (line.texts.size() > 1 && columnAt(line.texts.front()) > 0 &&
+        std::ranges::all_of(line.texts, &VNKLineText::year))
+      return true;
+    if (std::ranges::all_of(line.texts, [&](const VNKLineText& text) { return namesGroup(line, text); })) return true;
+    if (headed_) return false;
     const auto isName = [](const VNKLineText& text) {
       return text.letters > 0 && text.digits == 0 && text.words <= kMostWords;
     };
@@ -275,6 +315,7 @@ class EndFinder {
   }
 
   const VNKPage& page_;
+  const VNKWalls& walls_;
   const std::vector<Rect>& others_;
   VNKGrid& grid_;
   std::vector<Column> columns_;
@@ -284,6 +325,6 @@ class EndFinder {
 
 }  // namespace
 
-bool vnkGridTakeEnds(const VNKPage& page, const std::vector<Rect>& others, VNKGrid& grid) {
-  return EndFinder(page, others, grid).Run();
+bool vnkGridTakeEnds(const VNKPage& page, const VNKWalls& walls, const std::vector<Rect>& others, VNKGrid& grid) {
+  return EndFinder(page, walls, others, grid).Run();
 }
