@@ -153,6 +153,11 @@ bool goesOn(const DKText* before, const DKText* text) {
   return begin.x > 0 && std::abs(begin.y) < std::abs(before->size) / 2;
 }
 
+// As heavy as the letters of a line so high.
+void setMarkPen(QPainter& painter, double height) {
+  painter.setPen(QPen(kMarks, std::max(1.0, 0.12 * height), Qt::SolidLine, Qt::RoundCap));
+}
+
 // A hooked arrow behind the last character of a line.
 void paintLineEnd(QPainter& painter, const QPolygonF& cell) {
   const QPointF up = cell[2] - cell[3], along(-up.y(), up.x()), corner = cell[3] + 0.15 * along;
@@ -180,6 +185,7 @@ void paintInvisibles(QPainter& painter, const PagePainter& place, const DKPage* 
     dkTextForEachChar(text, [&](const DKPlacedChar& c) {
       const QPolygonF cell = place.ToClient(dkTextCell(text, c));
       const QPointF gap = last.isEmpty() ? QPointF() : cell[0] - last[3], up = cell[1] - cell[0];
+      if (last.isEmpty()) setMarkPen(painter, std::hypot(up.x(), up.y()));
       if (isBlank(text->font->Unicode(c.code, c.length)))
         painter.drawPoint((cell[0] + cell[2]) / 2);
       else if (gap.manhattanLength() > kWordGap * up.manhattanLength())
@@ -283,7 +289,6 @@ void ViewSwitches::paint(QPainter& painter, int index) {
   }
   if (dkSettings().showInvisibles) {
     painter.setRenderHint(QPainter::Antialiasing);
-    painter.setPen(QPen(kMarks, std::max(1.0, 1.5 * view_.column().zoom()), Qt::SolidLine, Qt::RoundCap));
     paintInvisibles(painter, place, page);
     painter.setRenderHint(QPainter::Antialiasing, false);
   }
