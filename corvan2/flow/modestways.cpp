@@ -296,14 +296,14 @@ VNKModestWays::VNKModestWays(DKTLStory& story)
       white_(vnkStoryLeaveWhite(story)),
       fit_(story) {}
 
-int VNKModestWays::Bring(const std::function<int(DKTLStory&)>& edit) {
+int VNKModestWays::Bring(const std::function<int(DKTLStory&)>& edit, bool given) {
   if (const int error = bring(story_, [&](DKTLStory& story) {
         const double foot = story.lines.back().y;
         // Only now, for the columns have noted how many lines it had.
         takeWaysBack(story);
         const int failed = edit(story);
         if (failed || isMap_) return failed;
-        if (const int narrow = widenEntry(story)) return narrow;
+        if (const int narrow = given ? 0 : widenEntry(story)) return narrow;
         const double by = vnkGetRiseOnPhoto(story, foot);
         return by == 0 ? 0 : raise(story, by);
       }))

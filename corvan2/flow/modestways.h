@@ -23,8 +23,8 @@
 class VNKModestWays {
  public:
   explicit VNKModestWays(DKTLStory& story);
-  /// Edits it and brings it to its pages. Returns 0 or an error code.
-  int Bring(const std::function<int(DKTLStory&)>& edit);
+  /// Edits it and brings it to its pages. `given`: the edit decides how wide its frame is. Returns 0 or an error code.
+  int Bring(const std::function<int(DKTLStory&)>& edit, bool given = false);
 
  private:
   using Step = std::function<int(DKTLStory&)>;

@@ -8,8 +8,10 @@
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/columnflow.h"
 #include "corvan2/flow/decimals.h"
+#include "corvan2/flow/labelgrounds.h"
 #include "corvan2/flow/listbehind.h"
 #include "corvan2/flow/modestways.h"
+#include "corvan2/flow/sharedcolumns.h"
 #include "corvan2/flow/textshadows.h"
 #include "corvan2/page/surroundings.h"
 #include "dkd/document/dkpage.h"
@@ -21,7 +23,8 @@
 #include "global/vnkerror.h"
 #include "global/vnkprogress.h"
 
-static int changeStory(DKTLStory& story, const std::function<int(DKTLStory&)>& edit, std::vector<DKTLDamage>& damage) {
+static int changeStory(DKTLStory& story, const std::function<int(DKTLStory&)>& edit, VNKSharedColumns& columns,
+                       std::vector<DKTLDamage>& damage) {
   const auto isGone = [](const DKTLPageSeen& seen) { return seen.life.expired(); };
   if (std::any_of(story.pages.begin(), story.pages.end(), isGone))
     return vnkErrorSet(VNK_NO_SUCH_OBJECT, "The page has changed");
@@ -29,15 +32,20 @@ static int changeStory(DKTLStory& story, const std::function<int(DKTLStory&)>& e
   VNKModestWays ways(story);
   VNKDecimalColumn decimals(story);
   const VNKTextShadows shadows(story);
-  const int error = ways.Bring([&](DKTLStory& text) {
-    const int failed = edit(text);
-    if (!failed) decimals.Align();
-    return failed;
-  });
-  if (error)
+  VNKLabelGround label(story);
+  const auto editAndShare = [&](DKTLStory& text) {
+    if (const int failed = edit(text)) return failed;
+    decimals.Align();
+    if (const int failed = columns.Share(text)) return failed;
+    return label.Fit(text);
+  };
+  const int error = ways.Bring(editAndShare, columns.GiveWidth() || label.Any());
+  if (error) {
+    columns.TakeBack(story);
     ++story.pages.front().changeCount;
-  else
+  } else {
     shadows.Follow(story);
+  }
   // Kept for the next edit it would name pages that may be gone by then. Those that were added for text go with it.
   damage = dkTLTakeDamage(story);
   std::erase_if(damage, [](const DKTLDamage& each) { return dkDocFindPage(each.page->doc, each.page->ref) < 0; });
@@ -54,7 +62,9 @@ int vnkChangeStory(DKTLStory& story, const std::function<int(DKTLStory&)>& edit,
     return error;
   };
   std::vector<DKTLDamage> taken;
-  const int error = changeStory(story, editText, taken);
+  VNKSharedColumns columns(story);
+  int error = changeStory(story, editText, columns, taken);
+  if (!error) error = columns.FitOthers(taken);
   if (!error && sameFrames) items.CountOn(story, taken);
   if (damage) *damage = std::move(taken);
   return error;

@@ -1,0 +1,42 @@
+// What moves to the side on its page when a text gets wider or narrower.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <unordered_map>
+
+#include "dkd/layout/dktlstory.h"
+
+struct DKVisual;
+
+/// The side of its frame at which a text stands.
+enum class VNKSide : std::uint8_t { Left, Centre, Right };
+constexpr double vnkSideOf(VNKSide side, double left, double right) {
+  return side == VNKSide::Left ? left : side == VNKSide::Right ? right : (left + right) / 2;
+}
+/// Gives a text of one frame other edges, between which its lines end from now on, and lets it stand at one side of
+/// them: a single line may have been read as standing at another one. Returns 0 or an error code.
+int vnkStoryFitTo(DKTLStory& story, VNKSide side, const Rect& frame);
+
+/// Within an edit of a story, whose own text it leaves alone. What fails stays where it is.
+class VNKSideMoves {
+ public:
+  VNKSideMoves(DKTLStory& story, DKPage* page) : story_(story), page_(page) {}
+
+  void MoveText(const DKTLStory& other, double by);
+  void Move(DKVisual* visual, double by);
+  /// Moves each point of a path as far as `moveOf` tells for its x.
+  void Reshape(DKVisual* path, const std::function<double(double x)>& moveOf);
+  /// Links and comments that lie in an area.
+  void MoveAnnots(const Rect& area, const std::function<double(Point)>& moveOf);
+  /// To be called last: the other stories hear of it.
+  void Tell();
+
+ private:
+  void damage(const Rect& area, bool annots = false);
+
+  DKTLStory& story_;
+  DKPage* page_;
+  std::unordered_map<const DKVisual*, Point> moved_;
+};
