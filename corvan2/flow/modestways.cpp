@@ -344,6 +344,7 @@ int VNKModestWays::run() {
 
 // It gets the white around it, and smaller letters. `first`: the harm before all ways.
 int VNKModestWays::fitIn(const VNKHarm& first) {
+  constexpr std::size_t kNextTry = 10;  // characters later
   const auto fit = [&]() -> int {
     if (const int error = fitAtHome(first)) return error;
     return harm_.hidden > 0 ? goOnInWhite() : 0;
@@ -351,7 +352,9 @@ int VNKModestWays::fitIn(const VNKHarm& first) {
   if (const int error = fit()) return error;
   const VNKHarm fitted = harm_;
   if (!fitted.Any() || fitted.Sum() == fitted.hidden || !story_.flow) return 0;
-  if (story_.chars.size() >= story_.flow->noOwnLinesFrom) return 0;
+  // That isn't tried again for each key.
+  const std::size_t length = story_.chars.size(), tried = story_.flow->noOwnLinesFrom;
+  if (length >= tried && length - tried < kNextTry) return 0;
   const std::size_t staysFrom = std::exchange(story_.flow->staysFrom, story_.chars.size());
   if (const int error = keepToItsLines()) return error;
   if (harm_.Sum() < fitted.Sum()) return 0;
