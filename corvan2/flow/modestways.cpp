@@ -15,6 +15,7 @@
 #include "corvan2/flow/rowflow.h"
 #include "corvan2/page/rules.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/form/dkannotfollow.h"
 #include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dkrunaround.h"
@@ -280,8 +281,11 @@ static int breakAnew(DKTLStory& story) {
   return dkTLReflowFrames(story);
 }
 
+// Moves nothing else.
 static int showInPlace(DKTLStory& story) {
-  if (const int error = vnkShowStory(story)) return error;
+  if (const int error = dkTLShow(story)) return error;
+  dkTLNoteFollowers(story);
+  for (DKTLPageSeen& seen : story.pages) seen.changeCount = seen.page->changeCount;
   if (story.flow)
     for (VNKFlowSheet& sheet : story.flow->sheets) sheet.changeCount = sheet.page->changeCount;
   vnkRowsNoteShown(story);
