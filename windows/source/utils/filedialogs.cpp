@@ -5,6 +5,7 @@
 #include <QHeaderView>
 #include <QLineEdit>
 #include <QTreeView>
+#include <algorithm>
 
 #include "platform/profile.h"
 #include "platform/resource.h"
@@ -59,11 +60,16 @@ QStringList run(QFileDialog& dialog) {
   return files;
 }
 
-QStringList askExisting(QWidget* parent, const QString& title, const QString& filter, QFileDialog::FileMode mode) {
+QStringList askExisting(QWidget* parent, const QString& title, const QString& filter, QFileDialog::FileMode mode,
+                        int* chosen = nullptr) {
   FileDialog dialog(parent, title, GetDialogStartFolder());
   dialog.setFileMode(mode);
-  dialog.setNameFilters(translated(filter).split(QStringLiteral(";;")) + QStringList(translated("All Files (*)")));
-  return run(dialog);
+  const QStringList filters = translated(filter).split(QStringLiteral(";;")) + QStringList(translated("All Files (*)"));
+  dialog.setNameFilters(filters);
+  if (chosen) dialog.selectNameFilter(filters.value(*chosen, filters[0]));
+  const QStringList files = run(dialog);
+  if (chosen) *chosen = static_cast<int>(std::max<qsizetype>(filters.indexOf(dialog.selectedNameFilter()), 0));
+  return files;
 }
 
 // Whether files of these names may be written into a folder.
@@ -80,8 +86,8 @@ bool mayReplace(const QString& folder, const QStringList& names) {
 
 }  // namespace
 
-QString askOpenFile(QWidget* parent, const QString& title, const QString& filter) {
-  return askExisting(parent, title, filter, QFileDialog::ExistingFile).value(0);
+QString askOpenFile(QWidget* parent, const QString& title, const QString& filter, int* chosen) {
+  return askExisting(parent, title, filter, QFileDialog::ExistingFile, chosen).value(0);
 }
 
 QString askOpenFileFrom(const char* key, QWidget* parent, const QString& title, const QString& filter) {
