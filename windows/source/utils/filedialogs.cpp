@@ -64,7 +64,9 @@ QStringList askExisting(QWidget* parent, const QString& title, const QString& fi
                         int* chosen = nullptr) {
   FileDialog dialog(parent, title, GetDialogStartFolder());
   dialog.setFileMode(mode);
-  const QStringList filters = translated(filter).split(QStringLiteral(";;")) + QStringList(translated("All Files (*)"));
+  QStringList filters = translated(filter).split(QStringLiteral(";;"));
+  const auto isForAll = [](const QString& each) { return each.endsWith(QLatin1String("(*)")); };
+  if (std::ranges::none_of(filters, isForAll)) filters << translated("All Files (*)");
   dialog.setNameFilters(filters);
   if (chosen) dialog.selectNameFilter(filters.value(*chosen, filters[0]));
   const QStringList files = run(dialog);
