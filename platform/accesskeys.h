@@ -11,6 +11,8 @@ class QWidget;
 void SeparateAccessKeys(QWidget& form);
 /// Of the entries of menus and menu bars, many of which stand in several. Each gets a letter while there is any left.
 void SeparateAccessKeys(const QList<QWidget*>& menus);
+/// A caption as it is read: without the sign of its letter, and with "&" for "&&".
+QString PlainCaption(QString caption);
 /// A caption that takes the place of another one in a menu, with the letter that this has, if there is such a letter in
 /// it. Where the other one got none, others have them all.
 QString KeepAccessKey(const QString& before, QString caption);

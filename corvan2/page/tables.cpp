@@ -20,6 +20,7 @@
 #include "corvan2/page/rules.h"
 #include "corvan2/page/tableends.h"
 #include "corvan2/page/taggedtables.h"
+#include "corvan2/page/uprightlines.h"
 #include "corvan2/page/vnkpage.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -560,6 +561,9 @@ class TableFinder {
       if (words < kLeast || page_.cards) continue;  // cards stand in rows, too
       std::vector<VNKGrid> grids;
       vnkPageFindAligned(page_, turn, wallsOf(turn), boxesIn(turn), grids);
+      for (const VNKGrid& grid : grids) add(grid, VNKTableArea::Aligned);
+      grids.clear();
+      vnkPageFindBetweenUprights(page_, turn, wallsOf(turn), boxesIn(turn), grids);
       for (const VNKGrid& grid : grids) add(grid, VNKTableArea::Aligned);
       grids.clear();
       vnkPageFindItems(page_, turn, wallsOf(turn), boxesIn(turn), grids);
