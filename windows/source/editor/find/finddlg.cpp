@@ -62,6 +62,9 @@ CFindDialog::CFindDialog(CMainFrame& frame, FindResults& results)
   fields_.opens = replacement_.opens = [this](QDialog& dialog) {
     QTimer::singleShot(0, &dialog, [this, &dialog] { finder_.Uncover(dialog); });
   };
+  connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::ContentLoaded, this, [this](CTalvekSevoDoc::Load how) {
+    if (how == CTalvekSevoDoc::Load::Opened || how == CTalvekSevoDoc::Load::Created) begin();
+  });
   showReplacing(false);
   using Me = CFindDialog;
   Command(Cmd::FindText, &Me::OnEditFind, frame_.WhenOpen());
@@ -110,16 +113,19 @@ void CFindDialog::enableButtons() {
   Enable({"replace", "replaceAll"}, may && (!replacing_ || !replacement_.IsEmpty()));
 }
 
+// What was found before is no news now, and this is the place that the search starts from.
+void CFindDialog::begin() {
+  Item<QLabel>("status")->clear();
+  item("problems")->hide();
+  const CTalvekSevoView& view = frame_.GetSevoView();
+  begun_ = std::max(view.GetCurrentPage(), 0);
+  view.GetZoom(&zoomBefore_, &zoomModeBefore_);
+  scrollBefore_ = view.GetScrollPosition();
+}
+
 void CFindDialog::Open(bool replace) {
   showReplacing(replace);
-  if (!isVisible()) {
-    Item<QLabel>("status")->clear();
-    item("problems")->hide();
-    const CTalvekSevoView& view = frame_.GetSevoView();
-    begun_ = std::max(view.GetCurrentPage(), 0);
-    view.GetZoom(&zoomBefore_, &zoomModeBefore_);
-    scrollBefore_ = view.GetScrollPosition();
-  }
+  if (!isVisible()) begin();
   enableButtons();
   const bool marked = !frame_.GetSevoView().GetMarkedText().places.empty();
   const bool words = fields_.TakeMarked();
