@@ -204,7 +204,13 @@ static void noteBefore(DKTLStory& story) {
 
 void vnkFlowTakeBack(DKTLStory& story) {
   if (dkTLCheckEditable(story)) return vnkErrorClear();  // the edit tells why
-  if (!story.flow || (story.flow->full ? isShortAgain(story) : !isCurrent(*story.flow))) begin(story);
+  if (story.flow && story.flow->full && isShortAgain(story)) {
+    std::vector<VNKFlowMark> first = std::move(story.flow->first);  // a line may be longer yet than its author's
+    begin(story);
+    story.flow->first = std::move(first);
+  } else if (!story.flow || (!story.flow->full && !isCurrent(*story.flow))) {
+    begin(story);
+  }
   VNKColumnFlow& flow = *story.flow;
   story.freeFoot = flow.runs;
   vnkFlowNoteSeen(story);

@@ -73,7 +73,8 @@ class TableReader {
 
   // The lines and grounds of its rows end where it does.
   bool findEdges() {
-    constexpr double kAround = 4, kMostWhite = 30;  // points
+    constexpr double kAround = 4;  // points
+    constexpr double kMost = 2;    // ems; short texts in the middle of wide columns don't show the white of these
     left_ = std::ranges::min(table_.cells, {}, &VNKSharedCell::left).left;
     right_ = std::ranges::max(table_.cells, {}, &VNKSharedCell::right).right;
     Rect& box = table_.box;
@@ -88,21 +89,27 @@ class TableReader {
       box.top = std::max(box.top, each.box.top);
       box.bottom = std::min(box.bottom, each.box.bottom);
     }
-    return std::min(left_ - box.left, box.right - right_) < kMostWhite && box.width() < page_->cropBox.width();
+    for (const Rect& rule : vnkPageFindRules(page_))
+      if (rule.height() > kAround && rule.width() < kVNKRuleThin && rectOverlapY(rule, box) && rule.left > box.left &&
+          rule.right < box.right)
+        walls_.push_back(rectCentre(rule).x);
+    mostWhite_ = kMost * static_cast<double>(story_.lines.front().size);
+    return std::min(left_ - box.left, box.right - right_) < mostWhite_ && box.width() < page_->cropBox.width();
   }
 
   // The white in each cell, by what is seen at both edges of the table. Texts that don't reach an edge tell nothing of
   // it there: then it is mostly as wide as at the other one.
   bool obeys() {
-    constexpr double kStep = 0.75, kMost = 24;  // points; a pixel
+    constexpr double kStep = 0.75;  // points; a pixel
     const Rect box = table_.box;
     const double before = std::max(left_ - box.left, 0.0), behind = std::max(box.right - right_, 0.0);
     if (std::fabs(before - behind) < kPixel)
       return obeys(left_ - before, right_ + before, before, before) ||
              obeys(left_ - behind, right_ + behind, behind, behind);
     const double least = std::min(before, behind);
-    if (obeys(box.left, box.right, least, least) || obeys(box.left, box.right, before, behind)) return true;
-    for (double white = 0; white < std::min(behind, kMost); white += kStep)
+    if (obeys(box.left, box.right, least, least)) return true;
+    if (std::max(before, behind) < mostWhite_ && obeys(box.left, box.right, before, behind)) return true;
+    for (double white = 0; white < std::min(behind, mostWhite_); white += kStep)
       if (obeys(box.left, box.right, before, white) && tells_ > 1) return true;
     return false;
   }
@@ -164,18 +171,24 @@ class TableReader {
     return counts;
   }
 
-  // Columns as wide as each other are what any program makes.
+  // Columns nearly as wide as each other are what any program makes.
   bool areEven() const {
+    constexpr double kNearly = 3;  // points
     const double usual = table_.box.width() / static_cast<double>(table_.CountColumns());
     for (std::size_t i = 1; i < table_.edges.size(); ++i)
-      if (std::fabs(table_.edges[i] - table_.edges[i - 1] - usual) > kPixel) return false;
+      if (std::fabs(table_.edges[i] - table_.edges[i - 1] - usual) > kNearly) return false;
     return true;
+  }
+
+  bool isEdge(double wall) const {
+    constexpr double kOnEdge = 1.5;  // points
+    return std::ranges::any_of(table_.edges, [wall](double edge) { return std::fabs(edge - wall) < kOnEdge; });
   }
 
   bool standsSo() {
     table_.edges = table_.ShareOut();
     tells_ = 0;
-    if (areEven()) return false;
+    if (areEven() || !std::ranges::all_of(walls_, [this](double wall) { return isEdge(wall); })) return false;
     const auto counts = countSides();
     for (VNKSharedCell& cell : table_.cells) {
       // What fills its column stands at all sides of it: there it goes with the others.
@@ -216,6 +229,8 @@ class TableReader {
   VNKSharedTable& table_;
   const VNKGrid* grid_ = nullptr;
   double left_ = 0, right_ = 0;  ///< of all its texts
+  double mostWhite_ = 0;         ///< beside the texts of a cell
+  std::vector<double> walls_;    ///< upright lines in it
   int tells_ = 0;                ///< so many columns stand where only this rule puts them
 };
 

@@ -11,6 +11,7 @@
 #include "corvan2/page/textbands.h"
 #include "corvan2/page/vnkpage.h"
 #include "dkd/font/dkfont.h"
+#include "dkd/layout/dkfigures.h"
 #include "global/icharcase.h"
 #include "global/ichartype.h"
 
@@ -158,11 +159,31 @@ bool VNKGridTexts::HasHeading() const {
   return columns_ >= kLeast;
 }
 
+bool VNKGridTexts::IsHead() const {
+  constexpr std::size_t kMost = 4;  // rows
+  return rows_ <= kMost && std::ranges::none_of(texts_, [](const Text& text) { return !text.IsEmpty() && text.number; });
+}
+
 bool VNKGridTexts::HasNamedFigures() const {
   std::size_t named = 0;
   for (std::size_t row = 0; row < rows_; ++row)
     named += vnkHasLetter(at(0, row).all) && !at(columns_ - 1, row).IsEmpty() && at(columns_ - 1, row).number;
   return named >= kManyRows && 3 * named >= 2 * rows_;
+}
+
+bool VNKGridTexts::HasNamedMoney() const {
+  const auto isMoney = [](istrview text) {
+    const std::size_t first = text.find_first_of(u"0123456789"), last = text.find_last_of(u"0123456789");
+    const auto isSign = [](istrview sign) {
+      while (sign.starts_with(u' ')) sign.remove_prefix(1);
+      while (sign.ends_with(u' ')) sign.remove_suffix(1);
+      return dkTLIsCurrency(sign);
+    };
+    return first != istrview::npos && (isSign(text.substr(0, first)) || isSign(text.substr(last + 1)));
+  };
+  for (std::size_t row = 0; row < rows_; ++row)
+    if (vnkHasLetter(at(0, row).all) && isMoney(at(columns_ - 1, row).all)) return true;
+  return false;
 }
 
 namespace {
