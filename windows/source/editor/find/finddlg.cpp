@@ -20,6 +20,7 @@
 #include "platform/profile.h"
 #include "platform/resource.h"
 #include "platform/windowplace.h"
+#include "sevo/document/portfoliomembers.h"
 #include "sevo/document/restrictions.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
@@ -348,7 +349,7 @@ void CFindDialog::replaceAll() {
     return vnkDocFindText(doc, search_, range_.range.pages, nullptr, matches, ignore) == 0 && matches.count.replaced;
   };
   CTalvekSevoDoc& document = frame_.GetActiveDocument();
-  EditSearchedDocs(document, range_.range, DK_PERM_MODIFY, unread, has, [&] {
+  EditMembers(document, range_.range.HasPortfolio(), DK_PERM_MODIFY, unread, has, [&] {
     member = document.GetPortfolioItem();
     return replaceInDocument(count, last);
   });

@@ -13,12 +13,12 @@
 #include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
-#include "editor/find/searchrange.h"
 #include "global/vnkerror.h"
 #include "platform/profile.h"
 #include "platform/resource.h"
 #include "platform/windowplace.h"
 #include "sevo/document/document.h"
+#include "sevo/document/portfoliomembers.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/shell/wishes.h"
 #include "sevo/view/view.h"
@@ -72,8 +72,8 @@ void FindRepFormatDlg::OnOpen() {
 
 void FindRepFormatDlg::OpenWith(const QString& font) {
   begin(font);
-  DKDoc* portfolio = frame_.GetActiveDocument().GetPortfolio();
-  say(portfolio ? SearchRange{SearchRange::Portfolio}.GetText(portfolio) : QString());
+  say(frame_.GetActiveDocument().GetPortfolio() ? translated("Search all pages in all documents in portfolio")
+                                                : QString());
   item("problems")->hide();
   show();
   raise();
@@ -131,8 +131,7 @@ void FindRepFormatDlg::replaceAll() {
     });
   };
   const auto has = [&what](DKDoc* doc) { return vnkDocHasExchanged(doc, what); };
-  if (EditSearchedDocs(document, {SearchRange::Portfolio}, DK_PERM_MODIFY, unread, has, edit) || done.letters)
-    sayDone(done, unread);
+  if (EditMembers(document, true, DK_PERM_MODIFY, unread, has, edit) || done.letters) sayDone(done, unread);
 }
 
 void FindRepFormatDlg::sayDone(const VNKExchanged& done, const QStringList& unread) {
