@@ -71,9 +71,10 @@ std::string formatOfGroups(ichar sign, int parted) {
   return format + between + "##0";
 }
 
+constexpr std::size_t kMostDigits = 15;  // that spreadsheets count with
+
 // Digits with groups of three, all parted by one sign, and their decimals. Without a sign for these there are none.
 bool readDigits(istrview text, ichar decimalSign, Figure& figure) {
-  constexpr std::size_t kMostDigits = 15;  // that spreadsheets count with
   const std::size_t point = std::min(text.find(decimalSign), text.size());
   std::string digits;
   SheetNumber& number = figure.number;
@@ -267,6 +268,13 @@ bool keepsZeros(istrview text) {
   return text.size() > 1 && text[0] == u'0' && isDigit(text[1]);
 }
 
+// "412,413,414,417,421,423" are the numbers of several things.
+bool isList(istrview text) {
+  return std::ranges::all_of(text, [](ichar c) { return isDigit(c) || isMark(c) || isBlank(c); }) &&
+         std::ranges::count_if(text, isDigit) > static_cast<std::ptrdiff_t>(kMostDigits) &&
+         std::ranges::count_if(text, isMark) > 1;
+}
+
 // Accounts write losses in brackets: these have the decimals of the amounts around them.
 bool meanLosses(const std::vector<std::optional<Figure>>& figures) {
   std::set<int> decimals;
@@ -358,11 +366,12 @@ void findInColumn(const std::vector<SheetCell*>& column, ichar decimalSign) {
   const DateOrder order = findDateOrder(column);
   std::vector<std::optional<Figure>> figures;
   int numbers = 0, codes = 0;
-  bool zeros = false, several = false;
+  bool zeros = false, several = false, lists = false;
   for (SheetCell* cell : column) {
     cell->number = readDate(cell->text, order);
     figures.push_back(cell->number ? std::nullopt : readFigure(cell->text, decimalSign));
     several |= !cell->number && !figures.back() && hasSeveral(cell->text, decimalSign);
+    lists |= !figures.back() && isList(cell->text);
     if (cell->number || cell == column.front()) continue;
     zeros |= !figures.back() && keepsZeros(cell->text);
     if (figures.back())
@@ -371,10 +380,11 @@ void findInColumn(const std::vector<SheetCell*>& column, ichar decimalSign) {
       ++codes;
   }
   const bool losses = meanLosses(figures), oneMeasure = haveOneMeasure(figures),
-             allCodes = zeros || kCodes * codes > numbers + codes;
+             allCodes = zeros || lists || kCodes * codes > numbers + codes;
   for (std::size_t i = 0; i < column.size(); ++i) {
     const std::optional<Figure>& figure = figures[i];
-    if (figure && (figure->sure || !allCodes) && (!figure->bracketed || losses) && !(figure->apart && several) &&
+    const bool listed = lists && figure && figure->grouped;  // "413,424" beside longer lists is one, too
+    if (figure && !listed && (figure->sure || !allCodes) && (!figure->bracketed || losses) && !(figure->apart && several) &&
         (figure->measure.empty() || oneMeasure))
       column[i]->number = figure->number;
   }

@@ -84,6 +84,7 @@ TEST(Sheets, WhatCanBeCountedWithIsANumber) {
   EXPECT_EQ(numbersOf({u"12", u"none", u"see note 3"}), "12 - -") << "words say nothing about the others";
   EXPECT_EQ(numbersOf({u"21.5 \u00B0C", u"19 \u00B0C"}), "21.5 19");
   EXPECT_EQ(numbersOf({u"5 mm", u"3 cm"}), "- -") << "their sum would be wrong";
+  EXPECT_EQ(numbersOf({u"412,413,414,417,421,423", u"413,417,421", u"413,424"}), "- - -") << "lists of things";
 }
 
 TEST(Sheets, OtherColumnsAndTablesTellWhatThousandsAre) {
