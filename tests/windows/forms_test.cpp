@@ -16,6 +16,7 @@
 
 #include "commandnames.h"
 #include "dkd/document/dkdoc.h"
+#include "platform/accesskeys.h"
 #include "platform/dialog.h"
 #include "platform/resource.h"
 #include "sevo/shell/languages.h"
@@ -169,6 +170,15 @@ TEST_P(EachLanguage, EveryTextIsTranslatedAndEveryHelpPageIsThere) {
   CommandRouter::get().ResetKeys();
   qputenv("PATH", programs);
   EXPECT_EQ(QStringList(missing_.begin(), missing_.end()).join('\n').toStdString(), "");
+}
+
+TEST_F(Commands, HaveALetterWhileTheirMenuHasOneLeft) {
+  QMenu menu;
+  for (const char* caption : {"Cut", "&Copy", "Cat", "Tact", "Ac"}) menu.addAction(caption);
+  SeparateAccessKeys({&menu});
+  QStringList captions;
+  for (const QAction* action : menu.actions()) captions << action->text();
+  EXPECT_EQ(captions.join(' ').toStdString(), "C&ut &Copy C&at &Tact Ac");
 }
 
 // Each command does something, and can be found somewhere.
