@@ -419,6 +419,10 @@ TEST_F(Comments, StampsAreChosenFromTheirMenu) {
   drag(at(20, 80), at(120, 40));
   ASSERT_EQ(kinds(), "Stamp ");
   EXPECT_EQ(dkDictGetName(comments()[0], DKN.Name)->view(), "Sold");
+  ASSERT_TRUE(run(Cmd::Comments));
+  const auto* listed = frame().GetPane(Cmd::Comments)->findChild<QTreeWidget*>();
+  EXPECT_EQ(listed->topLevelItem(0)->child(0)->child(0)->text(0), "Sold");
+  frame().GetPane(Cmd::Comments)->hide();
   Rect rect;
   dkAnnotGetRect(comments()[0], rect);
   EXPECT_NEAR(rect.width(), 100, 1);
