@@ -62,7 +62,9 @@ QStringList run(QFileDialog& dialog) {
 QStringList askExisting(QWidget* parent, const QString& title, const QString& filter, QFileDialog::FileMode mode) {
   FileDialog dialog(parent, title, GetDialogStartFolder());
   dialog.setFileMode(mode);
-  dialog.setNameFilters(translated(filter).split(QStringLiteral(";;")) + QStringList(translated("All Files (*)")));
+  QStringList filters = translated(filter).split(QStringLiteral(";;")) + QStringList(translated("All Files (*)"));
+  filters.removeDuplicates();
+  dialog.setNameFilters(filters);
   return run(dialog);
 }
 
