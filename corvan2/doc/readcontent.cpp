@@ -281,13 +281,15 @@ class ContentReader {
   }
 
   // The labels of a diagram stand beside each other, too, but its caption says what it is, or there is little else.
-  bool isDrawn(const VNKPage& page, const VNKBlock& block, const Rect& table) const {
+  bool isDrawn(const VNKPage& page, const VNKBlock& block, const VNKTableArea& area) const {
+    const Rect& table = area.box;
     constexpr double kMost = 0.4, kWide = 0.5;  // of a table
     constexpr double kThin = 4.5;               // points, of lines between rows
     constexpr std::ptrdiff_t kFewest = 6;       // signs of a diagram
     if (block.kind != VNKBlockKind::Picture) return false;
     const Rect box = items_.GetShownBox(page, block.box);
-    if (!block.captions.empty() && rectHasPoint(box, rectCentre(table))) return true;
+    if (!block.captions.empty() && rectHasPoint(box, rectCentre(table)))
+      return !VNKGridTexts(page, area.grid).HasNamedMoney();
     Rect common;
     if (!rectIntersect(common, box, table) || rectArea(common) < kMost * rectArea(table)) return false;
     return std::ranges::count_if(block.drawn, [&](const DKVisual* visual) {
@@ -336,7 +338,7 @@ class ContentReader {
     std::erase_if(items_.tables, [&](const VNKTableArea& each) {
       if (!each.annot && isRunning(page, each)) return true;
       return std::ranges::any_of(page.blocks, [&](const VNKBlock& block) {
-        return each.why == VNKTableArea::Aligned ? isDrawn(page, block, each.box)
+        return each.why == VNKTableArea::Aligned ? isDrawn(page, block, each)
                                                  : !each.annot && isPartOfPicture(page, block, each);
       });
     });

@@ -20,9 +20,10 @@
 
 namespace {
 
-constexpr double kFarthest = 200;   // points from a field to the words that say what it is
-constexpr double kNear = 30;        // from a box to its words
-constexpr double kMostHeight = 20;  // of a line beside a field; what is higher is a paragraph that it stands next to
+constexpr double kFarthest = 200;    // points from a field to the words that say what it is
+constexpr double kNear = 30;         // from a box to its words
+constexpr double kRightBefore = 10;  // from the words that ask for a field to that
+constexpr double kMostHeight = 20;   // of a line beside a field; what is higher is a paragraph that it stands next to
 
 constexpr const ichar* kOn = u"\u2612";
 constexpr const ichar* kOff = u"\u2610";
@@ -92,6 +93,28 @@ Cell findCell(const Rect& field, int page, std::vector<DItem>& items) {
         if (rectHasPoint(cell.box, rectCentre(field))) return {&cell, table->ruled};
   }
   return {};
+}
+
+// What other fields say.
+bool isOfField(const DItem& item) {
+  const auto* para = std::get_if<ParaInfo>(&item.what);
+  return para && para->runs.size() == 1 && !para->runs[0].field.empty();
+}
+
+// Boxes of forms have what belongs into them in small letters at their upper edge.
+const DItem* findAbove(const Field& field, int page, std::vector<DItem>& items) {
+  constexpr double kAbove = 6;                   // points from the field to them
+  constexpr double kFarthest = 20, kBefore = 3;  // from where it begins to where they do
+  std::vector<DItem*> paras;
+  findParas(items, page, paras);
+  const DItem* found = nullptr;
+  for (const DItem* item : paras)
+    if (item->turn == 0 && !isOfField(*item) && item->box.left > field.box.left - kBefore &&
+        item->box.left < std::min(field.box.left + kFarthest, field.box.right) &&
+        item->box.bottom < field.box.top + kAbove && rectCentre(item->box).y > rectCentre(field.box).y &&
+        (!found || item->box.left < found->box.left))
+      found = item;
+  return found;
 }
 
 // The words beside a field on its line; nullptr when there are none.
@@ -255,15 +278,34 @@ void placeField(DKPage* page, const Field& field, int index, VNKContent& content
 
 // ---- Flowing text
 
-// Into a cell, or between what stands above it and below it on its page.
+// Between what stands above it and below it in its cell, which may have several labels, or on its page.
 void insertItem(DItem item, VNKTableCell* cell, std::vector<DItem>& items) {
   if (cell) {
-    cell->items.push_back(std::move(item));
+    const auto isBelow = [middle = rectCentre(item.box).y](const DItem& each) { return each.box.top < middle; };
+    cell->items.insert(std::ranges::find_if(cell->items, isBelow), std::move(item));
     return;
   }
   const auto [first, end] = std::ranges::equal_range(items, item.page, {}, &DItem::page);
   items.insert(std::find_if(first, end, [&](const DItem& each) { return each.box.top < item.box.top; }),
                std::move(item));
+}
+
+// Below words, and what other fields say there. False when these aren't among the items.
+bool insertBelow(const DItem* words, DItem& item, std::vector<DItem>& items) {
+  for (auto each = items.begin(); each != items.end(); ++each) {
+    if (&*each == words) {
+      const DKTLParaProps& props = std::get<ParaInfo>(words->what).props;
+      auto& own = std::get<ParaInfo>(item.what).props;
+      own.start = own.first = props.first;
+      items.insert(std::find_if_not(std::next(each), items.end(), isOfField), std::move(item));
+      return true;
+    }
+    if (auto* table = std::get_if<VNKTable>(&each->what))
+      for (auto& row : table->rows)
+        for (VNKTableCell& cell : row)
+          if (insertBelow(words, item, cell.items)) return true;
+  }
+  return false;
 }
 
 // Its look is a picture to other programs, with its words for those who can't see it.
@@ -308,6 +350,9 @@ void addField(Field field, int page, VNKContent& content) {
   const auto [cell, ruled] = field.alone || field.isBox ? Cell() : findCell(field.box, page, items);
   const bool own = cell && cell->items.empty();  // its label stands in another cell
   DItem* beside = field.alone || own ? nullptr : findBeside(field, page, items);
+  const DItem* above = field.alone || field.isBox || own ? nullptr : findAbove(field, page, items);
+  if (above && beside && !isOfField(*beside) && field.box.left - beside->box.right < kRightBefore) above = nullptr;
+  if (above) beside = nullptr;
   if (field.text.empty()) {
     if (ruled) return;
     constexpr double kSpare = 6;  // points of a cell, so that the line doesn't break
@@ -339,7 +384,7 @@ void addField(Field field, int page, VNKContent& content) {
   para.runs = {runOf(field, styleOf(field, content))};
   para.props.align = field.align;
   item.what = std::move(para);
-  insertItem(std::move(item), cell, items);
+  if (!above || !insertBelow(above, item, items)) insertItem(std::move(item), cell, items);
 }
 
 bool isSignature(const DKDict* annot) {

@@ -26,6 +26,7 @@
 #include "corvan2/flow/pagekinds.h"
 #include "corvan2/flow/programgrounds.h"
 #include "corvan2/flow/stories.h"
+#include "corvan2/page/formrows.h"
 #include "corvan2/page/surroundings.h"
 #include "corvan2/page/vnkpage.h"
 #include "dkd/document/dkdocpages.h"
@@ -141,6 +142,16 @@ static bool isWide(const DKTLStory& story) {
                              [](const DKTLLine& line) { return line.width > kWide * static_cast<double>(line.size); });
 }
 
+// The label of a row, however long it is: its number and its field stay, and so does it.
+static bool isFormRow(const DKTLStory& story) {
+  const std::shared_ptr<const VNKPage> page = vnkPageRead(story.galleys.back().page);
+  const VNKFormRows rows(*page);
+  const DKTLLine& last = story.lines.back();
+  return std::ranges::any_of(page->lines, [&](const VNKLine& line) {
+    return std::fabs(line.base - last.y) < 1 && std::fabs(line.left - last.x) < 1 && rows.IsAsked(line);
+  });
+}
+
 static void begin(DKTLStory& story) {
   story.flow = std::make_shared<VNKColumnFlow>();
   VNKColumnFlow& flow = *story.flow;
@@ -149,7 +160,8 @@ static void begin(DKTLStory& story) {
     flow.turn = turn;
   const VNKPageMoves moves = vnkPageGetMoves(story.galleys.front().page);
   flow.runs = canFlow(story, flow.cells) &&
-              (moves == VNKPageMoves::Below || (moves == VNKPageMoves::Clauses && flow.prose && isWide(story)));
+              (moves == VNKPageMoves::Below ||
+               (moves == VNKPageMoves::Clauses && flow.prose && isWide(story) && !isFormRow(story)));
   flow.full = flow.runs && isAlone(story);
   flow.runs &= !flow.full;
   flow.galleys = story.galleys.size();
@@ -192,7 +204,13 @@ static void noteBefore(DKTLStory& story) {
 
 void vnkFlowTakeBack(DKTLStory& story) {
   if (dkTLCheckEditable(story)) return vnkErrorClear();  // the edit tells why
-  if (!story.flow || (story.flow->full ? isShortAgain(story) : !isCurrent(*story.flow))) begin(story);
+  if (story.flow && story.flow->full && isShortAgain(story)) {
+    std::vector<VNKFlowMark> first = std::move(story.flow->first);  // a line may be longer yet than its author's
+    begin(story);
+    story.flow->first = std::move(first);
+  } else if (!story.flow || (!story.flow->full && !isCurrent(*story.flow))) {
+    begin(story);
+  }
   VNKColumnFlow& flow = *story.flow;
   story.freeFoot = flow.runs;
   vnkFlowNoteSeen(story);

@@ -17,8 +17,9 @@ constexpr double kTogether = 0.5;  // points; such texts were moved alike, and s
 
 struct Standing {
   Rect box;
-  const DKPage* home;  ///< where it belongs; nullptr for a line that was edited or broken anew
-  Point by;            ///< from there
+  const DKPage* home;                 ///< where it belongs; nullptr for a line that was edited or broken anew
+  Point by;                           ///< from there
+  const VNKFlowItem* item = nullptr;  ///< none for a line of the story
 };
 
 bool clash(const Standing& a, const Standing& b) {
@@ -29,12 +30,26 @@ bool clash(const Standing& a, const Standing& b) {
   return across > std::max(kAside, std::min(kSign * height, width / 2)) && deep > kDeep * height;
 }
 
-std::size_t countClashes(std::vector<Standing>& texts) {
+// Whether something was written on a line of the story, as on underscores. It goes where that does.
+bool isWrittenOn(const VNKColumnFlow& flow, const VNKFlowItem& item) {
+  constexpr double kAbove = 0.7, kBelow = 0.2;  // ems from the baseline of that line
+  return std::ranges::any_of(flow.before, [&](const VNKFlowMark& line) {
+    const double up = item.base - line.y;
+    if (!line.text || up > kAbove * line.size || up < -kBelow * line.size) return false;
+    const double left = dkRectTransform(line.text->bbox, flow.upright).left;
+    return item.box.left > left && item.box.right < left + line.width;
+  });
+}
+
+std::size_t countClashes(const VNKColumnFlow& flow, std::vector<Standing>& texts) {
+  const auto areTogether = [&flow](const Standing& a, const Standing& b) {
+    return !a.item != !b.item && isWrittenOn(flow, a.item ? *a.item : *b.item);
+  };
   std::size_t count = 0;
   std::ranges::sort(texts, std::greater<>(), [](const Standing& each) { return each.box.top; });
   for (auto upper = texts.begin(); upper != texts.end(); ++upper)
     for (auto lower = upper + 1; lower != texts.end() && lower->box.top > upper->box.bottom; ++lower)
-      if (clash(*upper, *lower)) {
+      if (clash(*upper, *lower) && !areTogether(*upper, *lower)) {
         ++count;
         break;
       }
@@ -111,7 +126,7 @@ VNKFlowClashes vnkFlowFindClashes(const DKTLStory& story, const VNKFlowRoom& roo
         moving.insert(row.item);
         Rect box = row.box;
         box.right -= row.item->over;
-        if (row.text || isPictureAway(*story.flow, row, page)) there.push_back({box, row.item->from, row.by});
+        if (row.text || isPictureAway(*story.flow, row, page)) there.push_back({box, row.item->from, row.by, row.item});
         continue;
       }
       clashes[page] += isOnInset(story, row, page);
@@ -133,7 +148,7 @@ VNKFlowClashes vnkFlowFindClashes(const DKTLStory& story, const VNKFlowRoom& roo
           texts[item.followed ? item.followed->page : sheet.page].push_back(standing(column, item));
   VNKFlowClashes found;
   for (auto& [page, there] : texts) {
-    clashes[page] += countClashes(there);
+    clashes[page] += countClashes(*story.flow, there);
     found.count += clashes[page];
   }
   const auto first = std::ranges::find_if(story.flow->sheets,

@@ -40,6 +40,21 @@ static bool hides(const DKVisual* visual) {
   return path && path->fill && dkPathIsRectangle(path->path) && path->gstate->fillAlpha > 0.9;
 }
 
+bool vnkIsUnseen(const VNKDrawn& drawn, const std::vector<VNKDrawn>& all) {
+  constexpr float kPaper = 0.98F;
+  const auto isWhite = [](const DKVisual* visual) {
+    const auto* path = visual->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(visual) : nullptr;
+    if (!path || !path->fill || path->stroke || path->gstate->fill.isPattern() || !path->gstate->fill.space)
+      return false;
+    const DKRGB colour = path->gstate->fill.rgb();
+    return std::min({colour.r, colour.g, colour.b}) > kPaper;
+  };
+  if (!isWhite(drawn.visual)) return false;
+  return std::none_of(all.data(), &drawn, [&](const VNKDrawn& beneath) {
+    return rectOverlap(beneath.box, drawn.box) && !isWhite(beneath.visual);
+  });
+}
+
 VNKNeighbours vnkGalleyFindNeighbours(const DKTLStory& story, const DKTLGalley& galley) {
   VNKNeighbours found;
   DKMatrix upright;
@@ -59,8 +74,9 @@ VNKNeighbours vnkGalleyFindNeighbours(const DKTLStory& story, const DKTLGalley& 
   const auto isMark = [&marks](const Rect& drawn) {
     return std::ranges::any_of(marks, [&drawn](const Rect& mark) { return rectInsideTol(drawn, mark, kSame); });
   };
-  for (const VNKDrawn& each : vnkPageFindDrawn(galley.page)) {
-    if (isMark(each.box)) continue;
+  const std::vector<VNKDrawn> drawn = vnkPageFindDrawn(galley.page);
+  for (const VNKDrawn& each : drawn) {
+    if (isMark(each.box) || vnkIsUnseen(each, drawn)) continue;
     const Rect box = dkRectTransform(each.box, upright);
     const bool behind = rectHasPoint(box, begin);
     if (behind && hides(each.visual))  // what lies beneath the ground of the text is no neighbour

@@ -264,6 +264,26 @@ bool isFull(const VNKStoryPart& part) {
   return roomBelow(galley) < kLineLeft * part.page->lines[galley.lines.back()].size;
 }
 
+// Text may also go on above its first frame, or in a column before that.
+void joinStored(std::vector<VNKStoryChain>& chains) {
+  for (auto chain = chains.begin(); chain != chains.end();) {
+    VNKStoryPart& first = chain->front();
+    const auto before = std::ranges::find_if(chains, [&](const VNKStoryChain& each) {
+      const VNKStoryPart& last = each.back();
+      return &each != &*chain && last.frame() && first.frame() && last.frame()->next == first.frame()->id &&
+             first.frame()->previous == last.frame()->id;
+    });
+    const Flow flow = before == chains.end() ? Flow() : flowOf(before->back(), first);
+    if (!flow.linked) {
+      ++chain;
+      continue;
+    }
+    first.continues = flow.para;
+    before->insert(before->end(), chain->begin(), chain->end());
+    chain = chains.erase(chain);
+  }
+}
+
 }  // namespace
 
 std::vector<VNKStoryChain> vnkPageFindChains(const std::shared_ptr<const VNKPage>& page) {
@@ -281,6 +301,7 @@ std::vector<VNKStoryChain> vnkPageFindChains(const std::shared_ptr<const VNKPage
     else
       open.erase(at);
   }
+  joinStored(chains);
   return chains;
 }
 

@@ -2,7 +2,8 @@
 //
 // - its lines end before what stands beside them;
 // - it gets the white beside, below and above it;
-// - letters come closer and get smaller, see formfit.h; in the end so small that one can just read them.
+// - letters come closer and get smaller, see formfit.h; in the end so small that one can just read them;
+// - it goes on in the nearest white, see nearwhite.h.
 //
 // Each way is looked at, kept when it does less harm, and taken back otherwise. The next edit begins with the text as
 // it was written, so nothing of that stays when it is short again.
@@ -22,8 +23,8 @@
 class VNKModestWays {
  public:
   explicit VNKModestWays(DKTLStory& story);
-  /// Edits it and brings it to its pages. Returns 0 or an error code.
-  int Bring(const std::function<int(DKTLStory&)>& edit);
+  /// Edits it and brings it to its pages. `given`: the edit decides how wide its frame is. Returns 0 or an error code.
+  int Bring(const std::function<int(DKTLStory&)>& edit, bool given = false);
 
  private:
   using Step = std::function<int(DKTLStory&)>;
@@ -33,6 +34,7 @@ class VNKModestWays {
   int tryWay(const Step& way, const Step& back);
   int stay();
   int fitIn(const VNKHarm& first);
+  int fitAtHome(const VNKHarm& first);
   int endBefore();
   int endAbove();
   const VNKNeighbours& others() const;
@@ -42,11 +44,15 @@ class VNKModestWays {
   int goUp();
   int endAtWhite();
   int shrink(double least);
+  int goOnInWhite();
+  int keepToItsLines();
+  int takeAllBack();
 
   DKTLStory& story_;
   const VNKPageGuard guard_;
-  const bool isMap_;   ///< where each way would take as long as people wait for a key
-  const bool single_;  ///< each of its lines is a paragraph
+  const bool isMap_;           ///< where each way would take as long as people wait for a key
+  const bool single_;          ///< each of its lines is a paragraph
+  std::optional<Rect> white_;  ///< where its rest stood until now, see nearwhite.h
   VNKFormFit fit_;
   VNKHarm harm_;
   mutable std::optional<VNKNeighbours> others_;

@@ -183,12 +183,15 @@ class HarmCounter {
     std::erase_if(pairs_, [&watermarks](const auto& pair) {
       return watermarks.contains(pair.first->text) || watermarks.contains(pair.second->text);
     });
+    const ByHeight grounds(std::move(grounds_));
     for (const auto& [lower, upper] : pairs_) {
-      harm_.lying += countLying(*lower, *upper);
+      if (const int lying = countLying(*lower, *upper);
+          lying > 0 && !isCovered(*lower, grounds) && !isCovered(*upper, grounds))
+        harm_.lying += lying;
       harm_.pressed += countPressed(*lower, *upper);
     }
     countCrossed(watermarks);
-    countUnseen();
+    countUnseen(grounds);
     return harm_;
   }
 
@@ -233,7 +236,12 @@ class HarmCounter {
       return;
     }
     const DKMatrix& m = text->matrix;
-    texts_.push_back({text, bodyOf(text), order, text->size * std::hypot(m.c, m.d), m.b == 0 && m.c == 0});
+    const Rect body = bodyOf(text);
+    if (!rectInside(body, page_->cropBox))
+      harm_.unseen += static_cast<int>(std::ranges::count_if(lettersOf(text), [this](const Letter& letter) {
+        return !rectHasPoint(page_->cropBox, rectCentre(letter.body));
+      }));
+    texts_.push_back({text, body, order, text->size * std::hypot(m.c, m.d), m.b == 0 && m.c == 0});
   }
 
   void addGround(const DKVisual* visual, const Rect& seen, int order) {
@@ -307,8 +315,14 @@ class HarmCounter {
     }
   }
 
-  void countUnseen() {
-    const ByHeight grounds(std::move(grounds_));
+  // Old titles lie under a new one with a ground of its own.
+  bool isCovered(const Text& text, const ByHeight<Ground>& grounds) {
+    return std::ranges::any_of(grounds.FindAt(text.body, looks_), [&text](const Ground* ground) {
+      return ground->order > text.order && ground->opaque && rectInside(text.body, ground->box);
+    });
+  }
+
+  void countUnseen(const ByHeight<Ground>& grounds) {
     for (Text& text : texts_) {
       const std::vector<const Ground*> there = grounds.FindAt(text.body, looks_);
       const std::optional<DKRGB> colour = text.text->mode == 0 ? colourOfText(*text.text) : std::nullopt;

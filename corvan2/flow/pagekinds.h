@@ -17,3 +17,6 @@ inline bool vnkPageKeepsPlaces(DKPage* page) {
   return vnkPageGetMoves(page) >= VNKPageMoves::Clauses;
 }
 bool vnkPageHasFields(const DKPage* page);
+/// Whether fields belong to many of its lines: what is printed there stays beside them. A contract that is only signed
+/// in some is none.
+bool vnkPageIsForm(DKPage* page);

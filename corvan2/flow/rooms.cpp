@@ -8,6 +8,7 @@
 #include <tuple>
 #include <utility>
 
+#include "corvan2/flow/pagekinds.h"
 #include "corvan2/page/rules.h"
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dkpage.h"
@@ -276,7 +277,7 @@ void VNKRooms::findAround(double grown) {
     now = room.Follow(now);
     moves_.push_back(now - before);
   };
-  if (const VNKRoom white = findWhite(); white.gives > 0) add(white);
+  if (const std::optional<VNKRoom> white = findWhite()) add(*white);
   for (const auto& [ground, room] : found) {
     const bool edges = room.box.width() > kFlowThin;  // an upright line that ends on none is beside the text only
     if (edges && ground.box.height() > kFlowThin && !state_.cells && !growth_.row) add(room);
@@ -339,9 +340,29 @@ double VNKRooms::findWhiteInRow(const Rect& card, double own) const {
 }
 
 // White without borders: that below a text by itself, or beside a longer one.
-VNKRoom VNKRooms::findWhite() const {
-  const VNKRoom below = findWhiteBelow();
-  return below.gives > 0 ? below : findWhiteBeside();
+std::optional<VNKRoom> VNKRooms::findWhite() const {
+  if (const std::optional<VNKRoom> form = findWhiteOfForm()) return form;
+  for (const VNKRoom& room : {findWhiteBelow(), findWhiteBeside()})
+    if (room.gives > 0) return room;
+  return {};
+}
+
+// What is printed on a form stays where it is when the text above it gets shorter, and goes down only when that has
+// taken all of the white.
+std::optional<VNKRoom> VNKRooms::findWhiteOfForm() const {
+  constexpr double kApart = 0.2;  // of a line
+  const auto isFieldBelow = [this](const VNKFlowItem& item) {
+    return item.objects.empty() && !item.annots.empty() && item.box.top - item.down < growth_.edited;
+  };
+  if (!vnkPageIsForm(galley_.page) || std::ranges::none_of(column_.items, isFieldBelow)) return {};
+  const auto [left, right] = findReach(story_, growth_.galley);
+  double end = HUGE_VAL, next = -HUGE_VAL;
+  for (const VNKFlowMark& line : vnkFlowGetFirst(state_, growth_.galley))
+    end = std::min(end, line.y - kFlowDown * line.size);
+  for (const VNKFlowItem& item : column_.items)
+    if (item.box.left < right && item.box.right > left && item.box.top < end + kFlowSpare)
+      next = std::max(next, item.box.top);
+  return VNKRoom{{HUGE_VAL, left, end, right}, std::max(end - next - kApart * state_.leading, 0.0), 0};
 }
 
 // An address or the like that has much white below it, beside a text that reaches farther down. A list of jobs is none:

@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 #include <unordered_map>
 #include <unordered_set>
 #include <utility>
@@ -52,7 +53,8 @@ class VNKRooms {
   void addBanners();
   VNKRoom measure(const Rect& border) const;
   double findWhiteInRow(const Rect& card, double own) const;
-  VNKRoom findWhite() const;
+  std::optional<VNKRoom> findWhite() const;
+  std::optional<VNKRoom> findWhiteOfForm() const;
   VNKRoom findWhiteBelow() const;
   VNKRoom findWhiteBeside() const;
   void findOwnDrawing();

@@ -696,6 +696,10 @@ bool vnkRowsFlowOn(DKTLStory& story, int& error) {
   return true;
 }
 
+void vnkRowsNoteShown(DKTLStory& story) {
+  if (story.row) story.row->changeCount = story.galleys.front().page->changeCount;
+}
+
 int vnkRowMakeHigher(DKTLStory& story, double more) {
   if (!story.row || !story.row->cell || !story.freeFoot)
     return vnkErrorSet(VNK_NOT_IN_SCOPE, "Rows of this table cannot be added");

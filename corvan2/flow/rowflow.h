@@ -14,6 +14,9 @@ void vnkRowsTakeBack(DKTLStory& story);
 /// cell.
 bool vnkRowsFlowOn(DKTLStory& story, int& error);
 
+/// The text was shown again since, with the row as it is.
+void vnkRowsNoteShown(DKTLStory& story);
+
 /// Within an edit: the row of this cell gets so much more room below its texts, from which another row is made. An
 /// error when it is no cell that moves what stands below it.
 int vnkRowMakeHigher(DKTLStory& story, double more);

@@ -10,6 +10,7 @@
 #include "corvan2/flow/decimals.h"
 #include "corvan2/flow/listbehind.h"
 #include "corvan2/flow/modestways.h"
+#include "corvan2/flow/sharedcolumns.h"
 #include "corvan2/flow/textshadows.h"
 #include "corvan2/page/surroundings.h"
 #include "dkd/document/dkpage.h"
@@ -21,7 +22,8 @@
 #include "global/vnkerror.h"
 #include "global/vnkprogress.h"
 
-static int changeStory(DKTLStory& story, const std::function<int(DKTLStory&)>& edit, std::vector<DKTLDamage>& damage) {
+static int changeStory(DKTLStory& story, const std::function<int(DKTLStory&)>& edit, VNKSharedColumns& columns,
+                       std::vector<DKTLDamage>& damage) {
   const auto isGone = [](const DKTLPageSeen& seen) { return seen.life.expired(); };
   if (std::any_of(story.pages.begin(), story.pages.end(), isGone))
     return vnkErrorSet(VNK_NO_SUCH_OBJECT, "The page has changed");
@@ -29,15 +31,18 @@ static int changeStory(DKTLStory& story, const std::function<int(DKTLStory&)>& e
   VNKModestWays ways(story);
   VNKDecimalColumn decimals(story);
   const VNKTextShadows shadows(story);
-  const int error = ways.Bring([&](DKTLStory& text) {
-    const int failed = edit(text);
-    if (!failed) decimals.Align();
-    return failed;
-  });
-  if (error)
+  const auto editAndShare = [&](DKTLStory& text) {
+    if (const int failed = edit(text)) return failed;
+    decimals.Align();
+    return columns.Share(text);
+  };
+  const int error = ways.Bring(editAndShare, columns.GiveWidth());
+  if (error) {
+    columns.TakeBack(story);
     ++story.pages.front().changeCount;
-  else
+  } else {
     shadows.Follow(story);
+  }
   // Kept for the next edit it would name pages that may be gone by then. Those that were added for text go with it.
   damage = dkTLTakeDamage(story);
   std::erase_if(damage, [](const DKTLDamage& each) { return dkDocFindPage(each.page->doc, each.page->ref) < 0; });
@@ -54,7 +59,9 @@ int vnkChangeStory(DKTLStory& story, const std::function<int(DKTLStory&)>& edit,
     return error;
   };
   std::vector<DKTLDamage> taken;
-  const int error = changeStory(story, editText, taken);
+  VNKSharedColumns columns(story);
+  int error = changeStory(story, editText, columns, taken);
+  if (!error) error = columns.FitOthers(taken);
   if (!error && sameFrames) items.CountOn(story, taken);
   if (damage) *damage = std::move(taken);
   return error;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "corvan2/flow/framewhite.h"
 #include "corvan2/page/rules.h"
 #include "dkd/visual/dkvisual.h"
 
@@ -19,28 +20,12 @@ static bool touch(Rect a, const Rect& b, double within) {
   return rectOverlapX(a, b) && rectOverlapY(a, b);
 }
 
-// White on the paper: browsers draw such grounds under their lines.
-static bool isUnseen(const VNKDrawn& drawn, const std::vector<VNKDrawn>& all) {
-  constexpr float kPaper = 0.98F;
-  const auto isWhite = [](const DKVisual* visual) {
-    const auto* path = visual->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(visual) : nullptr;
-    if (!path || !path->fill || path->stroke || path->gstate->fill.isPattern() || !path->gstate->fill.space)
-      return false;
-    const DKRGB colour = path->gstate->fill.rgb();
-    return std::min({colour.r, colour.g, colour.b}) > kPaper;
-  };
-  if (!isWhite(drawn.visual)) return false;
-  return std::none_of(all.data(), &drawn, [&](const VNKDrawn& beneath) {
-    return rectOverlap(beneath.box, drawn.box) && !isWhite(beneath.visual);
-  });
-}
-
 VNKDrawingsBefore::VNKDrawingsBefore(DKPage* page) {
   constexpr std::size_t kMap = 2000;
   const std::vector<VNKDrawn> drawn = vnkPageFindDrawn(page, kApart, kMap);
   if (drawn.size() == kMap) return;
   for (const VNKDrawn& each : drawn)
-    if (!isUnseen(each, drawn)) drawings_.push_back({each.visual, each.box});
+    if (!vnkIsUnseen(each, drawn)) drawings_.push_back({each.visual, each.box});
   std::ranges::sort(drawings_, {}, [](const Drawing& drawing) { return drawing.box.left; });
 }
 

@@ -35,21 +35,26 @@ bool isBehindSameWord(const std::vector<VNKBand>& bands, double to) {
 }
 
 // Whether a strip that is no wider than a blank parts columns: then line after line begins behind it, or has more
-// white.
-bool partsColumns(const std::vector<VNKBand>& bands, double from, double to, double blank) {
-  constexpr std::size_t kLeast = 3;
-  constexpr double kNear = 8;               // blanks
-  constexpr double kSame = 0.1, kUnit = 3;  // points; ems
+// white. `over`: how many lines run over it.
+bool partsColumns(const std::vector<VNKBand>& bands, double from, double to, double blank, int over) {
+  constexpr std::size_t kLeast = 3, kForEach = 4;  // the second: for each of the others
+  constexpr double kNear = 8;                      // blanks
+  constexpr double kSame = 0.1, kUnit = 3;         // points; ems
   std::size_t lines = 0, parted = 0, numbers = 0, units = 0;
   double unit = 0;     // how wide "EUR" is, or the dash of "7:00 - 18:00", that stands behind each number
   bool first = false;  // a number begins there: others are shorter
+  double end = to;     // of the longest one
+  for (const VNKBand& band : bands)
+    for (const VNKPiece& piece : band.pieces)
+      if (std::fabs(piece.left - to) < kSameBegin) end = std::max(end, piece.right);
   for (const VNKBand& band : bands) {
     for (std::size_t i = 1; i < band.pieces.size(); ++i) {
       const VNKPiece &before = band.pieces[i - 1], &behind = band.pieces[i];
       if (before.base != behind.base || before.right > from + kSameBegin || behind.left < to - kSameBegin ||
           behind.left > to + kNear * blank)
         continue;
-      const bool begins = behind.left < to + kSameBegin, number = behind.number && behind.left - before.right > blank;
+      const bool begins = behind.left < to + kSameBegin,
+                 number = behind.number && behind.left - before.right > blank && behind.left < end;
       const bool amid = i > 1 && behind.number && band.pieces[i - 2].number && band.pieces[i - 2].base == before.base;
       const VNKPiece& sign = amid ? before : behind;
       const double width = sign.right - sign.left;
@@ -62,7 +67,8 @@ bool partsColumns(const std::vector<VNKBand>& bands, double from, double to, dou
     }
   }
   if (first) parted += numbers;
-  return lines + first >= kLeast && 4 * parted >= 3 * lines && 4 * units < 3 * lines;
+  return lines + first >= kLeast && parted >= kForEach * static_cast<std::size_t>(over) && 4 * parted >= 3 * lines &&
+         4 * units < 3 * lines;
 }
 
 // Hardly any text has such a column, and to look for white as narrow as blanks takes time.
@@ -157,9 +163,9 @@ std::vector<VNKColumnEdge> findColumnEdges(const std::vector<VNKBand>& bands, do
     const double from = steps[i].first, to = steps[i + 1].first;
     const bool isNarrow = white != White::Wide && to - from > kNarrowest && to - from <= blank;
     const bool figures = isNarrow && endsFigures(bands, from, to);
-    const bool parts = white == White::Wide
-                           ? to - from > blank
-                           : figures || (isNarrow && white == White::Narrow && partsColumns(bands, from, to, blank));
+    const bool parts = white == White::Wide ? to - from > blank
+                                            : figures || (isNarrow && white == White::Narrow &&
+                                                          partsColumns(bands, from, to, blank, count));
     if (parts && !isBehindSameWord(bands, to)) gaps.push_back({from, to, count, figures ? to : HUGE_VAL});
   }
   std::vector<VNKColumnEdge> edges;
@@ -280,16 +286,17 @@ class CellMaker {
   // A row begins at a line, and where more white runs across all columns than between the lines of a cell. A cell goes
   // on where its line had no room for the next word.
   void findRows() {
-    constexpr std::size_t kLeastWalls = 3;
+    constexpr std::size_t kLeastWalls = 3, kMostLines = 4;  // the second: between two of them; else they part groups
     std::size_t walls = 0;
     for (std::size_t i = 1; i < bands_.size(); ++i) walls += isWallBetween(bands_[i - 1], bands_[i]);
-    const bool ruled = walls >= kLeastWalls;
+    const bool ruled = walls >= kLeastWalls && kMostLines * walls >= bands_.size();
     std::vector<double> limits(edges_.size() + 1, -HUGE_VAL);  // where the lines of each column end
     for (const VNKBand& band : bands_)
       for (const VNKPiece& piece : band.pieces)
         if (!crosses(piece)) limits[columnOf(piece)] = std::max(limits[columnOf(piece)], piece.right);
     const double lines = findWhite(limits);
-    const bool apart = areApart(lines), byWhite = apart && whiteTells(lines, limits);
+    const bool apart = areApart(lines), byWhite = apart && whiteTells(lines, limits),
+               titles = !ruled && hasTitles(limits);
     rows_ = {0};
     std::vector<char> filled = isFilled(0);
     for (std::size_t i = 1; i < bands_.size(); ++i) {
@@ -300,7 +307,7 @@ class CellMaker {
         fewer |= !own[column] && filled[column];
       }
       const bool rule = bands_[i - 1].pieces.front().rule || bands_[i].pieces.front().rule;
-      const bool goesOn = !rule && !isWallBetween(bands_[i - 1], bands_[i]) && !more &&
+      const bool goesOn = !rule && !isWallBetween(bands_[i - 1], bands_[i]) && !more && !(titles && mayBeTitle(i)) &&
                           whiteAbove(i) < lines + kMore * size_ &&
                           (byWhite || (wraps(i, limits, apart) && (fewer || apart)) || (ruled && fewer));
       if (goesOn || areOneText(bands_[i - 1], bands_[i])) continue;
@@ -322,12 +329,26 @@ class CellMaker {
                                        below = columnsOf(bands_[band], true);
     for (std::size_t column = 0; column < above.size(); ++column) {
       if (!below[column]) continue;
-      if (!above[column] || below[column]->number || (above[column]->words < 2 && !words) ||
+      if (!above[column] || above[column]->leads() || below[column]->number || (above[column]->words < 2 && !words) ||
           (crosses(*below[column]) && !crosses(*above[column])) ||  // a title between rows
           above[column]->right + size_ / 4 + below[column]->firstWord < limits[column] + 1)
         return false;
     }
     return true;
+  }
+  bool mayBeTitle(std::size_t band) const {
+    return bands_[band].pieces.size() == 1 && bands_[band - 1].pieces.size() > 1 && !bands_[band].pieces.front().lower;
+  }
+  // Whether most lines by themselves had room above them: they name groups of rows, and the others do so, too.
+  bool hasTitles(const std::vector<double>& limits) const {
+    constexpr std::size_t kLeast = 2;
+    std::size_t all = 0, wrapped = 0;
+    for (std::size_t i = 1; i < bands_.size(); ++i) {
+      if (!mayBeTitle(i)) continue;
+      ++all;
+      wrapped += wraps(i, limits, true);
+    }
+    return all - wrapped >= kLeast && 2 * wrapped < all;
   }
   // Between the lines of a cell.
   double findWhite(const std::vector<double>& limits) const {
@@ -365,8 +386,10 @@ class CellMaker {
   bool crosses(const VNKPiece& piece) const {
     return std::ranges::any_of(edges_, [&](const VNKColumnEdge& edge) { return crossesAt(piece, edge); });
   }
+  // Sums may be bold, and wider than the other figures of their column.
   static bool crossesAt(const VNKPiece& piece, const VNKColumnEdge& edge) {
-    return piece.left < edge.at - 1 && piece.right > edge.begin + 1;
+    const double over = piece.number && piece.words == 1 ? std::max((piece.right - piece.left) / 4, 1.0) : 1;
+    return piece.left < edge.at - over && piece.right > edge.begin + 1;
   }
 
   // White belongs to the text before it, unless what stands behind it is set right and grows to the left.
@@ -381,8 +404,8 @@ class CellMaker {
       for (const VNKPiece& piece : band.pieces) {
         if (crosses(piece)) continue;
         Column& column = columns[columnOf(piece)];
-        column = {std::min(column.left, piece.left), std::max(column.right, piece.right),
-                  std::max(column.mostLeft, piece.left), std::min(column.leastRight, piece.right)};
+        column = {std::min(column.left, piece.left), std::max(column.right, piece.end()),
+                  std::max(column.mostLeft, piece.left), std::min(column.leastRight, piece.end())};
       }
     }
     for (std::size_t i = 0; i < edges_.size(); ++i) {

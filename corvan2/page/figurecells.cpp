@@ -8,7 +8,10 @@
 
 #include "corvan2/page/figurelines.h"
 #include "corvan2/page/tables.h"
+#include "corvan2/page/textbands.h"
 #include "corvan2/page/vnkpage.h"
+#include "dkd/layout/dkfigures.h"
+#include "global/ichartype.h"
 
 namespace {
 
@@ -24,6 +27,7 @@ class FigureParter {
 
   bool Run() {
     bool any = partColumns();
+    any |= partLabels();
     any |= partNames();
     return partRows() || any;
   }
@@ -39,8 +43,11 @@ class FigureParter {
       if (cell >= 0) words[static_cast<std::size_t>(cell)].push_back(&word);
     }
     cells_.clear();
-    for (std::vector<const VNKWord*>& each : words)
-      cells_.push_back(vnkFindFigureLines(page_, std::move(each), edges_));
+    for (std::vector<const VNKWord*>& each : words) {
+      std::ranges::stable_sort(each, {}, &VNKWord::left);
+      cells_.push_back(vnkFindFigureLines(page_, each, edges_));
+    }
+    words_ = std::move(words);
   }
 
   // ---- Columns
@@ -165,6 +172,60 @@ class FigureParter {
     return parts || (figures && before && behind);
   }
 
+  // ---- Labels
+
+  // Sums often have their label right before them, in the room of their column: "Subtotal $ 112.00". Returns whether
+  // labels went to the cells beside them, which are empty.
+  bool partLabels() {
+    bool any = false;
+    for (int column = 1; column + 1 < static_cast<int>(grid_.columns.size()); ++column) {
+      const std::optional<double> edge = findLabelEdge(column);
+      if (!edge) continue;
+      grid_.columns[static_cast<std::size_t>(column)] = *edge;
+      any = true;
+    }
+    if (any) vnkGridFinish(grid_);
+    if (any) readCells();
+    return any;
+  }
+  // Between the labels and all figures of a column.
+  std::optional<double> findLabelEdge(int column) const {
+    double labels = -HUGE_VAL, figures = HUGE_VAL, names = HUGE_VAL;
+    std::size_t amounts = 0, others = 0;
+    const auto hasDigit = [this](const VNKWord* word) { return vnkHasDigit(vnkWordText(page_, *word)); };
+    for (std::size_t i = 0; i < grid_.cells.size(); ++i) {
+      const VNKGridCell& cell = grid_.cells[i];
+      if (cell.column != column || cell.columnSpan > 1) continue;
+      const std::vector<const VNKWord*>& words = words_[i];
+      std::size_t first = words.size();  // of the amount; letters may have been placed one by one
+      while (first > 0 && isPartOfAmount(*words[first - 1])) --first;
+      const auto amount = words.begin() + static_cast<std::ptrdiff_t>(first);
+      if (std::none_of(amount, words.end(), hasDigit)) {
+        if (!words.empty()) names = std::min(names, words.front()->left);
+        continue;
+      }
+      figures = std::min(figures, (*amount)->left);
+      ++(first > 0 ? others : amounts);
+      if (first == 0) continue;
+      if (cells_[i].size() > 1 || std::any_of(words.begin(), amount, hasDigit) || !isEmptyBefore(cell)) return {};
+      labels = std::max(labels, words[first - 1]->right);
+    }
+    const double edge = (labels + figures) / 2;
+    const bool parts = others > 0 && amounts > others && labels < figures && edge < names;
+    return parts ? std::optional(edge) : std::nullopt;
+  }
+  bool isPartOfAmount(const VNKWord& word) const {
+    const istrview text = vnkWordText(page_, word);
+    return !vnkHasLetter(text) || dkTLIsCurrency(text);
+  }
+  bool isEmptyBefore(const VNKGridCell& cell) const {
+    const std::size_t columns = grid_.columns.size() - 1;
+    const int before =
+        grid_.slots[static_cast<std::size_t>(cell.row) * columns + static_cast<std::size_t>(cell.column) - 1];
+    return before >= 0 && cells_[static_cast<std::size_t>(before)].empty() &&
+           grid_.cells[static_cast<std::size_t>(before)].columnSpan == 1;
+  }
+
   // ---- Rows
 
   // No lines may part the names of rows, but their figures.
@@ -276,8 +337,9 @@ class FigureParter {
 
   const VNKPage& page_;
   VNKGrid& grid_;
-  std::vector<Lines> cells_;  ///< as VNKGrid::cells
-  VNKTextEdges edges_;        ///< between columns that only figures tell
+  std::vector<Lines> cells_;                        ///< as VNKGrid::cells
+  std::vector<std::vector<const VNKWord*>> words_;  ///< likewise, from left to right
+  VNKTextEdges edges_;                              ///< between columns that only figures tell
 };
 
 }  // namespace

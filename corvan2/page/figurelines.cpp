@@ -19,10 +19,16 @@ static bool isNote(istrview text) {
   return text.size() <= kLongest && text.front() == u'(' && text.back() == u')';
 }
 
+// Also "2013-" and "2013/14".
 static bool isYear(istrview text) {
   constexpr std::size_t kLength = 4;
-  return text.size() == kLength && std::ranges::all_of(text, [](ichar c) { return vnkIsDigit(char32_t{c}); }) &&
-         (text.starts_with(u"19") || text.starts_with(u"20"));
+  const auto isDigit = [](ichar c) { return vnkIsDigit(char32_t{c}); };
+  if (text.size() < kLength || !(text.starts_with(u"19") || text.starts_with(u"20"))) return false;
+  const istrview year = text.substr(0, kLength), behind = text.substr(kLength);
+  return std::ranges::all_of(year, isDigit) &&
+         (behind.empty() || (behind.size() != 2 && behind.size() <= kLength + 1 &&
+                             istrview(u"-/\u2013").find(behind[0]) != istrview::npos &&
+                             std::ranges::all_of(behind.substr(1), isDigit)));
 }
 
 static VNKLineText readWord(const VNKPage& page, const VNKWord& word) {

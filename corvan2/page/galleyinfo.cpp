@@ -10,7 +10,9 @@
 #include <tuple>
 
 #include "corvan2/page/acrosstitles.h"
+#include "corvan2/page/answers.h"
 #include "corvan2/page/cardsheet.h"
+#include "corvan2/page/formrows.h"
 #include "corvan2/page/formulas.h"
 #include "corvan2/page/insets.h"
 #include "corvan2/page/nearby.h"
@@ -151,7 +153,7 @@ class GalleyFinder {
       page_.galleys.push_back({{order_[at]}, {}, {}, 0, next.turn, true});
       return;
     }
-    if (isSignBesideText(next)) {
+    if (isSignBesideText(next) || answers_.Has(next)) {
       page_.galleys.push_back({{order_[at]}, {}, {}, 0, next.turn, false});
       return;
     }
@@ -169,7 +171,8 @@ class GalleyFinder {
          page_.lines[page_.galleys[above->galley].lines.back()].across != next.across || hasNeighbour(at, *above) ||
          isBelowBoth(*above, next) || isBesideMiddle(*above, next) || isOffMiddle(*above, next) ||
          isRuledOff(*above, next) || isInOtherShape(*above, next) || isPartedByText(*above, next) ||
-         isBesidePicture(*above, next) || turnsRound(*above, next) || isNumberOfFormula(*above, next));
+         isBesidePicture(*above, next) || turnsRound(*above, next) || isNumberOfFormula(*above, next) ||
+         rows_.ArePartedBetween(page_.lines[page_.galleys[above->galley].lines.back()], next));
     if (apart) above = nullptr;
     if (!above) {
       VNKGalley& galley = page_.galleys.emplace_back();
@@ -567,6 +570,8 @@ class GalleyFinder {
   VNKPage& page_;
   const VNKSurroundings& around_;
   const VNKFormulas formulas_{page_};
+  const VNKFormRows rows_{page_};
+  const VNKAnswers answers_{page_};
   std::vector<Entry> entries_;  ///< of each line, on forms
   std::vector<std::uint32_t> order_;
   std::vector<Frame> frames_;

@@ -11,6 +11,7 @@
 #include "corvan2/page/textbands.h"
 #include "corvan2/page/vnkpage.h"
 #include "dkd/font/dkfont.h"
+#include "dkd/layout/dkfigures.h"
 #include "global/icharcase.h"
 #include "global/ichartype.h"
 
@@ -61,12 +62,34 @@ VNKGridTexts::Column VNKGridTexts::columnOf(std::size_t column) const {
   return texts;
 }
 
+// Rows of figures that nothing names are no contents, though these may be sorted.
+bool VNKGridTexts::isAllFigures() const {
+  constexpr std::size_t kLeast = 3;  // columns
+  return columns_ >= kLeast &&
+         std::ranges::all_of(texts_, [](const Text& text) { return text.IsEmpty() || text.number; });
+}
+
+// Whether a long list goes on beside itself, below the same names again.
+bool VNKGridTexts::goesOnBeside() const {
+  for (std::size_t width = 2; 2 * width <= columns_; ++width) {
+    if (columns_ % width > 0) continue;
+    bool same = true;
+    for (std::size_t i = 0; i < columns_ && same; ++i) {
+      const Text &name = at(i, 0), &first = at(i % width, 0);
+      same = vnkHasLetter(name.all) && name.all == first.all;
+    }
+    if (same) return true;
+  }
+  return false;
+}
+
 // Dots lead from a title to its page, or to the number of a line to fill in, and in a table from the name of a row to
 // several values.
 bool VNKGridTexts::isContents() const {
   constexpr std::size_t kMostDots = 4;  // in each row; contents have more
   constexpr std::size_t kValues = 2;    // columns behind each one with dots
   constexpr std::size_t kNothing = 3;   // dots by themselves, in place of a value
+  if (goesOnBeside()) return false;
   std::size_t dots = 0, values = 0;
   bool leads = false;
   for (std::size_t i = 0; i < columns_; ++i) {
@@ -136,11 +159,31 @@ bool VNKGridTexts::HasHeading() const {
   return columns_ >= kLeast;
 }
 
+bool VNKGridTexts::IsHead() const {
+  constexpr std::size_t kMost = 4;  // rows
+  return rows_ <= kMost && std::ranges::none_of(texts_, [](const Text& text) { return !text.IsEmpty() && text.number; });
+}
+
 bool VNKGridTexts::HasNamedFigures() const {
   std::size_t named = 0;
   for (std::size_t row = 0; row < rows_; ++row)
     named += vnkHasLetter(at(0, row).all) && !at(columns_ - 1, row).IsEmpty() && at(columns_ - 1, row).number;
   return named >= kManyRows && 3 * named >= 2 * rows_;
+}
+
+bool VNKGridTexts::HasNamedMoney() const {
+  const auto isMoney = [](istrview text) {
+    const std::size_t first = text.find_first_of(u"0123456789"), last = text.find_last_of(u"0123456789");
+    const auto isSign = [](istrview sign) {
+      while (sign.starts_with(u' ')) sign.remove_prefix(1);
+      while (sign.ends_with(u' ')) sign.remove_suffix(1);
+      return dkTLIsCurrency(sign);
+    };
+    return first != istrview::npos && (isSign(text.substr(0, first)) || isSign(text.substr(last + 1)));
+  };
+  for (std::size_t row = 0; row < rows_; ++row)
+    if (vnkHasLetter(at(0, row).all) && isMoney(at(columns_ - 1, row).all)) return true;
+  return false;
 }
 
 namespace {
@@ -256,11 +299,12 @@ bool VNKGridTexts::hasPrices(const Column& column) {
 // `values`: the number of columns with values; `last`: whether the last one has some.
 bool VNKGridTexts::isRegular(std::size_t& values, bool& last) const {
   bool groups = false;
+  const bool mayCount = isAllFigures() || goesOnBeside();
   for (std::size_t i = 0; i < columns_; ++i) {
     const Column column = columnOf(i);
     const bool aligned = isAligned(column);
     groups |= !aligned;
-    if ((i > 0 && hasPages(column)) || (!aligned && (i > 0 || !isIndented(column))) ||
+    if ((i > 0 && !mayCount && hasPages(column)) || (!aligned && (i > 0 || !isIndented(column))) ||
         (i + 1 < columns_ && countsEntries(column)) || isRunningText(i))
       return false;
     last = hasValues(column) || hasPrices(column);

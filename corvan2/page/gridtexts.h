@@ -18,10 +18,14 @@ class VNKGridTexts {
   bool IsTable(double leastFilled = 0.4) const;
   /// Whether the first row names all columns.
   bool HasHeading() const;
+  /// Whether few rows have names only: the figures stand elsewhere.
+  bool IsHead() const;
   /// In how many columns behind the first one many rows have numbers.
   std::size_t CountFigures() const;
   /// Whether words stand before the figures of many rows.
   bool HasNamedFigures() const;
+  /// Whether one row says how much money something is: no drawing does.
+  bool HasNamedMoney() const;
   /// Whether it is so regular that nothing else has to say it: each column has an edge, or a middle, and one has
   /// values.
   bool StandsAlone() const;
@@ -49,6 +53,8 @@ class VNKGridTexts {
 
   const Text& at(std::size_t column, std::size_t row) const { return texts_[column * rows_ + row]; }
   Column columnOf(std::size_t column) const;
+  bool isAllFigures() const;
+  bool goesOnBeside() const;
   bool isNumbered() const;
   bool isContents() const;
   bool hasCaptions() const;

@@ -40,6 +40,7 @@ class RowJoiner {
     bool lower = false;                              // the first column begins with a small letter
     bool small = false;                              // all do
     std::vector<double> right = {}, firstWord = {};  // of the text in each column, and the width of its first word
+    std::vector<Rect> texts = {};                    // likewise
 
     bool HasName() const { return filled[0]; }
     std::ptrdiff_t CountOthers() const { return std::count(filled.begin() + 1, filled.end(), 1); }
@@ -50,6 +51,7 @@ class RowJoiner {
     read.filled.resize(grid_.columns.size() - 1);
     read.right.resize(read.filled.size(), -HUGE_VAL);
     read.firstWord.resize(read.filled.size());
+    read.texts.resize(read.filled.size());
     const Rect box{grid_.rows[row], grid_.box.left, grid_.rows[row + 1], grid_.box.right};
     std::vector<const VNKWord*> words;
     for (const VNKWord& word : page_.words)
@@ -70,6 +72,7 @@ class RowJoiner {
         read.small &= piece.lower;
         if (!read.filled[column]) read.firstWord[column] = piece.firstWord;
         read.right[column] = std::max(read.right[column], piece.right);
+        read.texts[column] = rectAddRect(read.texts[column], {piece.top, piece.left, piece.bottom, piece.right});
         read.filled[column] = 1;
       }
     }
@@ -94,7 +97,21 @@ class RowJoiner {
       return wall.at < above.bottom + 1 && wall.at > below.top - 1 && wall.to > grid_.box.left &&
              wall.from < grid_.box.right;
     };
-    return above.bottom - below.top < most * below.size && std::ranges::none_of(walls_.across, isBetween);
+    return above.bottom - below.top < most * below.size && std::ranges::none_of(walls_.across, isBetween) &&
+           !namesGroup(above, below);
+  }
+  // Whether a line runs below a text and above what stands in its column, though not below all others.
+  bool namesGroup(const Row& above, const Row& below) const {
+    for (std::size_t column = 0; column < above.filled.size(); ++column) {
+      if (!above.filled[column] || !below.filled[column]) continue;
+      const Rect &name = above.texts[column], &text = below.texts[column];
+      const auto isBetween = [&](const VNKWall& wall) {
+        return wall.at < name.bottom + 1 && wall.at > text.top - 1 && wall.from < name.left + 1 &&
+               wall.to > name.right - 1;
+      };
+      if (std::ranges::any_of(walls_.across, isBetween)) return true;
+    }
+    return false;
   }
   bool haveSameCells(std::size_t row) const {
     std::vector<std::pair<int, int>> cells[2];

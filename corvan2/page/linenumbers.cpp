@@ -126,7 +126,7 @@ class NumberFinder {
   }
 
   // Lists and tables count too, but begin where other text does. Where notes stand farther out, or other numbers below
-  // them, it tells that they have steps of their own: those of listed programs don't.
+  // them, it tells that they have steps of their own: those of listed programs don't. Beside figures they are figures.
   bool isBeyondText(std::span<VNKWord* const> run, bool alone) const {
     constexpr std::size_t kFewestSteps = 12, kNoted = 4, kOff = 4;  // one of so many, at most and at least
     if (run.size() < kFewestSteps) return false;
@@ -134,8 +134,10 @@ class NumberFinder {
     if (2 * program > std::ssize(run)) return false;
     const Range strip = stripOf(run);
     std::set<const VNKWord*> before, behind, aligned;
+    std::size_t figures = 0, others = 0;
     for (const VNKWord& word : page_.words) {
       if (word.blank || word.turn != run[0]->turn || std::ranges::find(run, &word) != run.end()) continue;
+      ++(vnkHasLetter(vnkWordText(page_, word)) ? others : figures);
       if (word.left <= strip.right && word.right >= strip.left) return false;
       const auto beside = std::ranges::find_if(
           run, [&](const VNKWord* number) { return std::abs(number->base - word.base) < number->size; });
@@ -143,6 +145,7 @@ class NumberFinder {
       (word.left > strip.right ? behind : before).insert(number);
       if (number && std::abs(number->base - word.base) < kSameBase * word.size) aligned.insert(number);
     }
+    if (figures > others) return false;
     const std::size_t noted = std::min(before.size(), behind.size());
     return (alone && noted == 0) || (kNoted * noted <= run.size() && kOff * (run.size() - aligned.size()) > run.size());
   }

@@ -5,6 +5,7 @@
 
 #include "corvan2/page/linefacts.h"
 #include "corvan2/page/vnkpage.h"
+#include "global/ichartype.h"
 
 static constexpr std::size_t kMostWords = 3;  // of a name
 static constexpr double kSameEdge = 0.1;      // ems
@@ -62,9 +63,45 @@ bool VNKMarginNotes::IsBehind(const VNKLine& text, const Next& note) const {
   constexpr std::size_t kFewestWords = 5;
   constexpr double kShortest = 15, kNarrowGap = 0.3, kSameGap = 0.05;  // ems
   const double gap = note.left - text.right;
+  if (gap > 0 && isStacked(note)) return true;
   return text.words.size() >= kFewestWords && text.right - text.left > kShortest * text.size &&
          gap > kNarrowGap * text.size && gap > vnkLineGetWidestBlank(page_, text) + kSameGap * text.size &&
          isEdge(note.turn, text.right);
+}
+
+std::vector<Point> VNKMarginNotes::findStacked() const {
+  constexpr double kAside = 0.15, kNearest = 0.8, kFarthest = 2.2;  // ems; words stand farther apart
+  constexpr std::size_t kFewest = 4;
+  std::vector<const VNKWord*> letters;
+  for (const VNKWord& word : page_.words) {
+    if (word.length != 1 || page_.turns[word.turn].d < 0.999) continue;
+    const char32_t letter = vnkWordText(page_, word).front();
+    if (vnkIsAlpha(letter) && !vnkIsLower(letter) && !vnkIsIdeograph(letter)) letters.push_back(&word);
+  }
+  if (letters.size() < kFewest) return {};
+  std::ranges::sort(letters, std::ranges::greater(), &VNKWord::base);
+  const auto isBelow = [](const VNKWord* above, const VNKWord* next) {
+    const double aside = (above->left + above->right - next->left - next->right) / 2, drop = above->base - next->base;
+    return std::abs(aside) < kAside * above->size && drop > kNearest * above->size && drop < kFarthest * above->size;
+  };
+  std::vector<Point> stacked;
+  std::vector<bool> taken(letters.size());
+  for (std::size_t first = 0; first < letters.size(); ++first) {
+    if (taken[first]) continue;
+    std::vector<const VNKWord*> stack{letters[first]};
+    for (std::size_t i = first + 1; i < letters.size(); ++i)
+      if (!taken[i] && isBelow(stack.back(), letters[i])) stack.push_back(letters[i]), taken[i] = true;
+    if (stack.size() < kFewest) continue;
+    for (const VNKWord* letter : stack) stacked.push_back({letter->left, letter->base});
+  }
+  return stacked;
+}
+
+bool VNKMarginNotes::isStacked(const Next& letter) const {
+  if (!stacked_) stacked_ = findStacked();
+  return std::ranges::any_of(*stacked_, [&letter](Point place) {
+    return pointsNear(place, {letter.left, letter.base}, 0.01);
+  });
 }
 
 // Whether many words end at a place, and hardly any runs over it.

@@ -4,7 +4,10 @@
 
 #include <cstdint>
 #include <map>
+#include <optional>
 #include <vector>
+
+#include "global/quad.h"
 
 struct VNKGalley;
 struct VNKLine;
@@ -32,12 +35,16 @@ class VNKMarginNotes {
   const std::vector<double>& find(Edges& edges, std::uint16_t turn, double VNKWord::*side) const;
   bool isEdge(std::uint16_t turn, double at) const;
   const std::vector<const VNKLine*>& findShort(std::uint16_t turn) const;
+  bool isStacked(const Next& letter) const;
+  std::vector<Point> findStacked() const;
 
   const VNKPage& page_;
   mutable Edges begins_, ends_;  ///< found when somebody asks
   /// Likewise, lines of a few words in each direction, by where they end.
   mutable std::map<std::uint16_t, std::vector<const VNKLine*>> short_;
   mutable double largest_ = 0;  ///< size of theirs
+  /// Likewise, letters of words that run down beside the text, one below the other.
+  mutable std::optional<std::vector<Point>> stacked_;
 };
 
 /// Whether its lines are a few words that end at one place and begin at others, as numbers do below their title. They

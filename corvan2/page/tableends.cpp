@@ -6,6 +6,7 @@
 #include <tuple>
 #include <utility>
 
+#include "corvan2/page/boxcells.h"
 #include "corvan2/page/figurelines.h"
 #include "corvan2/page/tables.h"
 #include "corvan2/page/vnkpage.h"
@@ -17,8 +18,8 @@ constexpr double kSame = 2;  // points between edges that are one; sums are ofte
 
 class EndFinder {
  public:
-  EndFinder(const VNKPage& page, const std::vector<Rect>& others, VNKGrid& grid)
-      : page_(page), others_(others), grid_(grid), columns_(grid.columns.size() - 1) {
+  EndFinder(const VNKPage& page, const VNKWalls& walls, const std::vector<Rect>& others, VNKGrid& grid)
+      : page_(page), walls_(walls), others_(others), grid_(grid), columns_(grid.columns.size() - 1) {
     lines_ = vnkFindFigureLines(page, wordsIn(grid.box));
     for (const VNKFigureLine& line : lines_)
       for (const VNKLineText& text : line.texts) addText(text, columnAt(text));
@@ -27,11 +28,12 @@ class EndFinder {
   bool Run() {
     constexpr int kMostHead = 6, kMostSums = 6;  // lines
     if (lines_.size() < 2) return false;
-    bool any = false;
+    bool any = leaveNextHead();
     for (int i = 0; i < kMostSums && (takeRow(false) || takeEndOfName()); ++i) any = true;
     any |= readHeadAnew();
     headed_ = std::ranges::none_of(lines_.front().texts, &VNKLineText::IsAmount);
     for (int i = 0; i < kMostHead && (takeRow(true) || takeBeginOfNames()); ++i) any = true;
+    if (!any) any = takeTitle();
     return any;
   }
 
@@ -59,6 +61,31 @@ class EndFinder {
     if (text.left < grid_.columns[at] - kSame || text.right > grid_.columns[at + 1] + kSame) return;
     column.left = std::min(column.left, text.left);
     column.right = std::max(column.right, text.right);
+  }
+
+  // Above a typed line the last rows may be the head of what follows, with more white above them than other rows have.
+  bool leaveNextHead() {
+    constexpr double kFar = 20;       // points
+    constexpr std::size_t kMost = 3;  // lines
+    const std::vector<VNKFigureLine> below =
+        vnkFindFigureLines(page_, wordsIn({grid_.box.bottom, grid_.box.left, grid_.box.bottom - kFar, HUGE_VAL}));
+    if (below.empty() || !isTypedRule(below.front())) return false;
+    const auto whiteAbove = [this](std::size_t line) { return lines_[line - 1].bottom - lines_[line].top; };
+    for (std::size_t first = lines_.size() - 1; first > kMost && first + kMost >= lines_.size(); --first) {
+      if (whiteAbove(first) < whiteAbove(1) + lines_[first].size / 2) continue;
+      const double edge = (lines_[first - 1].bottom + lines_[first].top) / 2;
+      const auto distance = [edge](double other) { return std::fabs(other - edge); };
+      const auto row = std::ranges::min_element(grid_.rows, {}, distance) - grid_.rows.begin();
+      std::erase_if(grid_.cells, [row](const VNKGridCell& cell) { return cell.row >= row; });
+      grid_.rows.resize(static_cast<std::size_t>(row));
+      grid_.rows.push_back(edge);
+      for (VNKGridCell& cell : grid_.cells) cell.rowSpan = std::min(cell.rowSpan, static_cast<int>(row) - cell.row);
+      grid_.box.bottom = edge;
+      lines_.resize(first);
+      vnkGridFinish(grid_);
+      return true;
+    }
+    return false;
   }
 
   // Names that are wider than their columns may have run together in one cell: then the head is taken off, and in again
@@ -106,7 +133,7 @@ class EndFinder {
   }
 
   // The next line above or below, unless it is wider than the table or another one has it. Typewriters part heads from
-  // rows by a line of dashes: this comes first, and then the line above it.
+  // rows by a line of dashes, and others by the title of the first group: this comes first, and then the line above it.
   std::vector<VNKFigureLine> findNext(bool above, double head = HUGE_VAL) const {
     constexpr double kFar = 60, kBeside = 15, kOver = 5;  // points
     const double top = head < HUGE_VAL ? head : above ? grid_.box.top + kFar : grid_.box.bottom;
@@ -114,12 +141,14 @@ class EndFinder {
         wordsIn({top, grid_.box.left - kBeside, above ? grid_.box.top : top - kFar, grid_.box.right + kBeside});
     std::vector<VNKFigureLine> lines = vnkFindFigureLines(page_, words, above ? edgesOfNames() : VNKTextEdges());
     if (above) std::ranges::reverse(lines);
-    const std::size_t count = above && !lines.empty() && isTypedRule(lines.front()) ? 2 : 1;
-    if (lines.size() < count) return {};
+    const bool two = above && lines.size() > 1 && (isTypedRule(lines.front()) || isTitle(lines.front()));
+    const std::size_t count = two ? 2 : 1;
+    if (lines.size() < count || (!above && lines.size() > 1 && isTypedRule(lines[1]))) return {};  // the next head
     lines.resize(count);
     const auto isOutside = [&](const VNKFigureLine& line) {
       const Rect box{line.top, grid_.box.left, line.bottom, grid_.box.right};
-      return line.texts.front().left < grid_.box.left - kOver || line.texts.back().right > grid_.box.right + kOver ||
+      const double over = isTypedRule(line) ? 2 * kOver : kOver;
+      return line.texts.front().left < grid_.box.left - over || line.texts.back().right > grid_.box.right + over ||
              std::ranges::any_of(others_, [&box](const Rect& other) { return rectOverlap(other, box); });
     };
     return std::ranges::any_of(lines, isOutside) ? std::vector<VNKFigureLine>() : lines;
@@ -129,12 +158,21 @@ class EndFinder {
     return line.IsFigure() && text.digits == 0 && 2 * (text.right - text.left) > grid_.box.right - grid_.box.left;
   }
 
+  bool isTitle(const VNKFigureLine& line) const {
+    constexpr double kNear = 1;  // ems
+    constexpr int kMostWords = 6;
+    const VNKLineText& text = line.texts.front();
+    return line.texts.size() == 1 && text.letters > text.digits && text.words <= kMostWords && columnAt(text) == 0 &&
+           std::fabs(text.left - grid_.box.left) < kNear * line.size &&
+           line.bottom - lines_.front().top < kNear * line.size;
+  }
+
   // The next line above or below, if it is a row of the table, or known to be one as it stands below `head`.
   bool takeRow(bool above, double head = HUGE_VAL) {
     const std::vector<VNKFigureLine> next = findNext(above, head);
     if (next.empty()) return false;
     const bool known = head < HUGE_VAL;
-    const VNKFigureLine& line = next.back();
+    const VNKFigureLine line = above ? next.back() : joinNames(next.back());
     const double white = !above            ? lines_.back().bottom - line.top
                          : next.size() > 1 ? line.bottom - next.front().top
                                            : line.bottom - lines_.front().top;
@@ -142,10 +180,47 @@ class EndFinder {
     for (const VNKLineText& text : line.texts)
       columns.push_back(line.texts.size() == columns_.size() ? columns.size() : columnOf(text));
     if (std::ranges::adjacent_find(columns, std::greater_equal()) != columns.end()) return false;
-    const bool names = known || (above && isHead(line, white));
+    // Above a typed line figures can be names, too.
+    const bool typed = next.size() > 1 && isTypedRule(next.front()) && line.texts.size() == columns_.size() &&
+                       line.texts.front().letters > 0;
+    const bool names = known || (above && (isHead(line, white) || typed));
     if (!names && !isRow(line, columns, above, white)) return false;
     if (names && !line.texts.back().year) widenColumns(line, columns);
     for (const VNKFigureLine& each : next) addRow(above, each);
+    typed_ = typed;
+    return true;
+  }
+
+  // "Average =": texts without figures that stand in one column, though much white parts them.
+  VNKFigureLine joinNames(const VNKFigureLine& line) const {
+    VNKFigureLine joined = line;
+    joined.texts.clear();
+    for (const VNKLineText& text : line.texts) {
+      VNKLineText* last = joined.texts.empty() ? nullptr : &joined.texts.back();
+      const bool isSign = text.digits + text.letters == 0;
+      if (!last || last->letters == 0 || text.digits > 0 || (last->digits > 0 && !isSign) ||
+          columnOf(*last) != columnOf(text)) {
+        joined.texts.push_back(text);
+        continue;
+      }
+      last->right = text.right;
+      last->words += text.words;
+      last->letters += text.letters;
+    }
+    return joined;
+  }
+
+  // The title of the first group, where others have one that begins there.
+  bool takeTitle() {
+    const std::vector<VNKFigureLine> next = findNext(true);
+    if (next.empty() || !isTitle(next.front())) return false;
+    const double left = next.front().texts.front().left;
+    const auto isLikeIt = [&](const VNKFigureLine& line) {
+      const VNKLineText& text = line.texts.front();
+      return line.texts.size() == 1 && text.letters > 0 && !text.lower && std::fabs(text.left - left) < kSame;
+    };
+    if (std::ranges::none_of(lines_, isLikeIt)) return false;
+    addRow(true, next.front());
     return true;
   }
 
@@ -200,13 +275,28 @@ class EndFinder {
     return static_cast<std::size_t>(std::ranges::max_element(columns_, {}, overlap) - columns_.begin());
   }
 
+  // Whether a line of its own parts a text from the names of some columns, which it stands over.
+  bool namesGroup(const VNKFigureLine& line, const VNKLineText& text) const {
+    constexpr double kMost = 0.8;  // of the width of the table
+    return columnAt(text) > 0 && std::ranges::any_of(walls_.across, [&](const VNKWall& wall) {
+             return wall.at < line.bottom + line.size / 4 && wall.at > lines_.front().top - 1 &&
+                    wall.from < text.left + 1 && wall.to > text.right - 1 &&
+                    wall.to - wall.from < kMost * grid_.box.width();
+           });
+  }
+
   // Names above most columns, as near to the table as the lines of a head are. Above its head there may be the years of
   // several columns each. Units may stand for a name: "%", "(x 1000)".
   bool isHead(const VNKFigureLine& line, double white) const {
     constexpr double kNear = 1;  // ems
     constexpr int kMostWords = 5;
     if (white > kNear * line.size) return false;
-    if (headed_) return line.texts.size() > 1 && std::ranges::all_of(line.texts, &VNKLineText::year);
+    if (line.texts.size() > 1 && columnAt(line.texts.front()) > 0 &&
+        std::ranges::all_of(line.texts, &VNKLineText::year))
+      return true;
+    if (std::ranges::all_of(line.texts, [&](const VNKLineText& text) { return namesGroup(line, text); })) return true;
+    if (typed_) return line.texts.size() == 1 && columnAt(line.texts.front()) > 0;
+    if (headed_) return false;
     const auto isName = [](const VNKLineText& text) {
       return text.letters > 0 && text.digits == 0 && text.words <= kMostWords;
     };
@@ -229,12 +319,12 @@ class EndFinder {
     std::size_t figures = 0, names = 0;
     for (std::size_t i = 0; i < columns.size(); ++i) {
       const VNKLineText& text = line.texts[i];
-      if (!text.IsAmount()) {
+      const std::vector<double>& ends = columns_[columns[i]].ends;
+      if (!text.IsAmount() || (text.letters > 0 && ends.empty())) {
         if (text.words > kMostWords) return false;
         ++names;
         continue;
       }
-      const std::vector<double>& ends = columns_[columns[i]].ends;
       const auto isThere = [&text](double end) { return std::fabs(end - text.right) < kSame; };
       if (columns[i] == 0 || 2 * std::ranges::count_if(ends, isThere) <= std::ssize(ends)) return false;
       ++figures;
@@ -275,15 +365,17 @@ class EndFinder {
   }
 
   const VNKPage& page_;
+  const VNKWalls& walls_;
   const std::vector<Rect>& others_;
   VNKGrid& grid_;
   std::vector<Column> columns_;
   std::vector<VNKFigureLine> lines_;  ///< of the table
+  bool typed_ = false;                ///< a typed line was below the last row of the head
   bool headed_ = false;               ///< names stood above its figures from the beginning
 };
 
 }  // namespace
 
-bool vnkGridTakeEnds(const VNKPage& page, const std::vector<Rect>& others, VNKGrid& grid) {
-  return EndFinder(page, others, grid).Run();
+bool vnkGridTakeEnds(const VNKPage& page, const VNKWalls& walls, const std::vector<Rect>& others, VNKGrid& grid) {
+  return EndFinder(page, walls, others, grid).Run();
 }

@@ -8,6 +8,7 @@
 
 struct VNKGrid;
 struct VNKPage;
+struct VNKWalls;
 
 /// Adds them. `others`: the boxes of other tables, in the same space. False when there are none.
-bool vnkGridTakeEnds(const VNKPage& page, const std::vector<Rect>& others, VNKGrid& grid);
+bool vnkGridTakeEnds(const VNKPage& page, const VNKWalls& walls, const std::vector<Rect>& others, VNKGrid& grid);

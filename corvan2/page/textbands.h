@@ -1,6 +1,7 @@
 // Words as tables see them: pieces that blanks keep together, and bands of them with white above and below.
 #pragma once
 
+#include <cmath>
 #include <span>
 #include <vector>
 
@@ -19,6 +20,9 @@ struct VNKPiece {
   const DKTextFrame* frame;  ///< where the file tells what the first word belongs to
   bool rule;                 ///< see vnkWordIsRule
   bool lower;                ///< it begins with a small letter
+  double dots = -HUGE_VAL;   ///< where dots behind it end, which lead to its figures
+  bool leads() const { return dots > left; }
+  double end() const { return dots > right ? dots : right; }
 };
 /// Pieces with no white above or below that runs over all of them.
 struct VNKBand {

@@ -8,7 +8,9 @@
 #include <map>
 #include <optional>
 
+#include "corvan2/page/answers.h"
 #include "corvan2/page/entrylines.h"
+#include "corvan2/page/formrows.h"
 #include "corvan2/page/frameedges.h"
 #include "corvan2/page/hangingentries.h"
 #include "corvan2/page/labels.h"
@@ -752,6 +754,7 @@ class ParaFinder {
     return justified ? DKTLAlign::Justify : DKTLAlign::Left;
   }
   DKTLAlign alignSingle(const VNKLine& only) const {
+    if (answers_.Has(only) || rows_.IsCounted(only)) return DKTLAlign::Left;
     if ((!only.label || isMarkedNote(only) || isHour(only)) && standsInMiddle(only)) return DKTLAlign::Centre;
     if (galley_->running && vnkLineIsAtEnd(facts_, only)) return DKTLAlign::Right;
     const DKTLAlign align = only.label || only.leader || only.endsAtEdge ? DKTLAlign::Left : alignAmongOthers(only);
@@ -924,6 +927,8 @@ class ParaFinder {
   VNKPage& page_;
   const VNKSurroundings& around_;
   const VNKParaFacts facts_;
+  const VNKAnswers answers_{page_};
+  const VNKFormRows rows_{page_};
   VNKGalley* galley_ = nullptr;
   double edge_ = 0;
   bool lineByLine_ = false;          ///< each of the frame's lines is a paragraph

@@ -72,6 +72,11 @@ void DKInterpreter::opRectangle() {
 }
 
 DKPath DKInterpreter::takePath() {
+  // Nothing is drawn from there, but what reaches as far as that would count as part of it.
+  if (ops_.size() > 1 && ops_.back() == DKPath::Move) {
+    ops_.pop_back();
+    points_.pop_back();
+  }
   const DKPath path = dkPathCreate(pool_, ops_, points_);
   ops_.clear();
   points_.clear();

@@ -18,6 +18,7 @@
 #include "dkd/visual/dkcolourlike.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktreeedit.h"
+#include "global/vnkerror.h"
 
 namespace {
 
@@ -149,10 +150,16 @@ int dkTLTakeDrawnBullets(DKTLSelection& range) {
   while (std::next(last) != drawn.end() && (std::next(last)->para == last->para + 1 || std::next(last)->para <= end))
     ++last;
   for (const DKTLDrawnBullet& each : std::ranges::subrange(first, std::next(last))) {
-    DKTLParaProps props = story.paras[each.para].props;
+    const DKTLParaProps before = story.paras[each.para].props;
+    DKTLParaProps props = before;
     dkTLTakeDrawnBullet(each, props);
     dkTLParaSetProps(story, each.para, props);
-    if (const int error = setLabel(range, each.para, each.sign, each.path)) return error;
+    if (const int error = setLabel(range, each.para, each.sign, each.path)) {
+      if (error != VNK_NOT_AVAILABLE) return error;
+      vnkErrorClear();  // no font has such a box: they stay drawn
+      dkTLParaSetProps(story, each.para, before);
+      return 0;
+    }
     const DKTLLine& line = story.lines[dkTLLineOf(story, {dkTLParaStart(story, each.para), false})];
     DKPage* page = story.galleys[line.galley].page;
     dkTLAddDamage(story, page, each.path->bbox);

@@ -4,20 +4,34 @@
 #include <cmath>
 #include <set>
 
+#include "dkd/form/dkannotlist.h"
+#include "dkd/form/dkfield.h"
 #include "dkd/layout/dkpagepaths.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/visual/dkpathgeom.h"
+
+static constexpr istrview kToTick = u"\u2610";
 
 // The letter that a path looks like; empty when it is no bullet.
 static istrview signOf(const DKPathObject* path) {
   const std::uint8_t* end = path->path.ops + path->path.opCount;
   const bool round = std::find(path->path.ops, end, DKPath::Curve) != end;
   if (path->fill) return round ? u"\u2022" : dkPathIsRectangle(path->path) ? u"\u25AA" : u"";
-  return path->stroke && round ? u"\u25E6" : u"";
+  if (!path->stroke) return {};
+  return round ? u"\u25E6" : dkPathIsRectangle(path->path) ? kToTick : u"";
+}
+
+// Fields that are drawn stay where they are.
+static bool hasField(DKPage* page, const Rect& place) {
+  return std::ranges::any_of(dkPageGetWidgets(page), [&place](const DKDict* widget) {
+    Rect box;
+    return dkAnnotGetRect(widget, box) && rectOverlap(box, place);
+  });
 }
 
 std::vector<DKTLDrawnBullet> dkTLFindDrawnBullets(const DKTLStory& story) {
   constexpr double kSmallest = 0.15, kLargest = 0.6, kFarthest = 2.5;  // ems; the last: from its text
+  constexpr double kLeastToTick = 0.6, kLargestToTick = 1.2;           // likewise
   constexpr double kLowest = 0.1, kHighest = 0.6;                      // its middle over the baseline
   constexpr double kSame = 0.5, kStep = 2;                             // points
   std::vector<DKTLDrawnBullet> found;
@@ -31,13 +45,16 @@ std::vector<DKTLDrawnBullet> dkTLFindDrawnBullets(const DKTLStory& story) {
     DKMatrix upright;
     if (line.texts.empty() || line.flags & DKTL_LINE_OVERSET || !calcInverseMatrix(upright, galley.turn)) continue;
     for (DKPathObject* path : dkPageGetPaths(galley.page)) {
-      const Rect box = dkRectTransform(path->bbox, upright);
+      const istrview sign = signOf(path);
+      const bool toTick = sign == kToTick;
+      const Rect box = dkRectTransform(toTick ? dkPathGetBounds(path->path) : path->bbox, upright);
       const double middle = (box.top + box.bottom) / 2 - line.y;
       if (box.right > line.x || box.right < line.x - kFarthest * size || middle < kLowest * size ||
-          middle > kHighest * size || box.width() < kSmallest * size || box.width() > kLargest * size ||
-          std::fabs(box.width() - box.height()) > kSame || path->hidden || signOf(path).empty())
+          middle > kHighest * size || box.width() < (toTick ? kLeastToTick : kSmallest) * size ||
+          box.width() > (toTick ? kLargestToTick : kLargest) * size || std::fabs(box.width() - box.height()) > kSame ||
+          path->hidden || sign.empty() || (toTick && hasField(galley.page, path->bbox)))
         continue;
-      found.push_back({para, path, signOf(path), box.left - galley.box.left, line.x - galley.box.left});
+      found.push_back({para, path, sign, box.left - galley.box.left, line.x - galley.box.left});
       if (number + 1 < story.lines.size() && story.lines[number + 1].first < story.paras[para].end &&
           story.lines[number + 1].galley == line.galley && std::fabs(story.lines[number + 1].x - line.x) > kSame)
         notHanging.insert(para);

@@ -269,6 +269,14 @@ Dots findNumber(const DKTLStory& story, const DKTLLine& line) {
   return dots;
 }
 
+// A few dots far from each other that end a line: on forms they lead on to a box.
+bool leadsOutOfLine(const DKTLStory& story, const Dots& dots, istrview behind) {
+  constexpr int kFewest = 4;
+  constexpr double kFar = 1;  // ems
+  return dots.count >= kFewest && dots.step > kFar * std::abs(unitOf(story, story.chars[dots.sign])) &&
+         std::ranges::all_of(behind, [](ichar c) { return vnkIsSpace(char32_t{c}); });
+}
+
 // The longest row of dots that leads to something; `known`: the line ends where such lines do, so two are enough.
 Dots findDots(const DKTLStory& story, const DKTLLine& line, bool known) {
   Dots best;
@@ -281,7 +289,8 @@ Dots findDots(const DKTLStory& story, const DKTLLine& line, bool known) {
     // Underscores are to be written on: those that end a line go on to its end.
     const bool drawn = story.chars[i].unit != u'_' ||
                        (i > line.first && std::ranges::all_of(behind, [](ichar c) { return vnkIsSpace(char32_t{c}); }));
-    if (count > most && drawn && dkTLIsLeader(known ? std::max(count, 4) : count, behind)) {
+    if (count > most && drawn &&
+        (dkTLIsLeader(known ? std::max(count, 4) : count, behind) || leadsOutOfLine(story, dots, behind))) {
       most = count;
       best = dots;
     }

@@ -56,9 +56,11 @@ Rect dkTLMarkGetInk(const DKVisual* visual) {
   return ink;
 }
 
-// The head of an arrow or the corner of a frame, near to a line: what is drawn for words runs along or behind them.
+// The head of an arrow, the corner of a frame or the foot of a table, near to a line: what is drawn for words runs
+// along or behind them.
 static bool isOfDrawing(const Rect& box, const DKTLLine& line) {
   constexpr double kLong = 2;  // times its height
+  if (box.bottom > line.y + static_cast<double>(line.ascent)) return true;
   const double middle = line.y + static_cast<double>(line.ascent) / 3;
   return box.width() < kLong * box.height() && (box.bottom > middle || box.top < middle);
 }

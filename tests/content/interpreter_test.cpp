@@ -1,7 +1,9 @@
 // Damaged page content: what is sound of it is drawn.
 #include <gtest/gtest.h>
 
+#include "dkd/visual/dkpagecontent.h"
 #include "tests/support/drawnpage.h"
+#include "tests/visual/editedpage.h"
 
 // The red corner stands behind an image whose data look like the end of it.
 TEST(Interpreter, FindsTheEndOfInlineImages) {
@@ -49,6 +51,11 @@ TEST(Interpreter, GoesOnBehindDamage) {
     EXPECT_EQ(page.At(30, 30), each.colour);
     EXPECT_EQ(page.At(170, 75), "FF0000");
   }
+}
+
+TEST(Interpreter, APlaceFromWhichNothingIsDrawnIsNoPartOfAPath) {
+  const EditedPage edited(PdfBuilder::Page("10 10 20 20 re 150 90 m S"));
+  EXPECT_LT(dkPageGetContent(edited.page())->root->first->bbox.right, 40);
 }
 
 TEST(Interpreter, FormsWithoutBoxAreNotClipped) {

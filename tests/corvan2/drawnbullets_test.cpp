@@ -57,3 +57,21 @@ TEST(DrawnBullets, OneAloneMarksAnything) {
   Typed(edited, u"Milk").Type(u"\nSalt");
   EXPECT_EQ(textOf(edited).find("\u2022"), std::string::npos) << textOf(edited);
 }
+
+// Others are fields of a form, which stay.
+TEST(DrawnBullets, BoxesToTickComeAndGoWithTheirItems) {
+  std::string boxes;
+  for (const int y : {74, 64, 54}) boxes += "0.5 w 12 " + std::to_string(y) + " 7 7 re S ";
+  PdfBuilder pdf = PdfBuilder::Page(kText + boxes, kFonts);
+  const EditedPage edited(pdf);
+  Typed(edited, u"Milk").Type(u"\nSalt");
+  EXPECT_NE(textOf(edited).find("\u2610 Milk \u2610 Salt \u2610 Honey"), std::string::npos) << textOf(edited);
+  std::string annots;
+  for (const int y : {74, 64, 54})
+    annots += "<</Subtype/Widget/FT/Btn/T(a)/Rect[12 " + std::to_string(y) + " 19 " + std::to_string(y + 7) + "]>>";
+  pdf.Replace(
+      3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + std::string(kFonts) + ">>/Annots[" + annots + "]>>");
+  const EditedPage form(pdf);
+  Typed(form, u"Milk").Type(u"\nSalt");
+  EXPECT_EQ(textOf(form).find("\u2610"), std::string::npos) << textOf(form);
+}

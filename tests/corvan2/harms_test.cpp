@@ -87,6 +87,13 @@ TEST(Harms, AreSeenByBoth) {
       {"BT /F 10 Tf 10 80 Td (name) Tj 0 -20 Td (town and port) Tj ET",
        "BT /F 10 Tf 10 80 Td (name) Tj /F 8 Tf 0 -20 Td (town and port) Tj ET", "resized", false,
        "smaller letters in another text"},
+      {"BT /F 10 Tf 10 50 Td (name) Tj ET BT /F 10 Tf 10 80 Td (port) Tj ET 1 g 5 75 90 20 re f 0 g BT /F 10 Tf 10 80 "
+       "Td "
+       "(town) Tj ET",
+       "BT /F 10 Tf 10 50 Td (name) Tj ET BT /F 10 Tf 10 80 Td (port) Tj ET 1 g 5 75 90 20 re f 0 g BT /F 10 Tf 12 80 "
+       "Td "
+       "(town) Tj ET",
+       "", false, "an old title lies under the new one"},
       {"BT /F 10 Tf 10 80 Td (name) Tj ET 50 20 40 20 re S 90 20 40 20 re S",
        "BT /F 10 Tf 10 80 Td (name) Tj ET 50 20 40 20 re S 90 45 40 20 re S", "torn", false, "two cells of a table"},
       {"BT /F 10 Tf 10 80 Td (name) Tj ET 0.9 g 50 10 40 50 re f q 20 0 0 20 60 12 cm /P Do Q",

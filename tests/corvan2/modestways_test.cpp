@@ -89,3 +89,37 @@ TEST(ModestWays, ALongRemarkLeavesItsTableWhole) {
   typed.Delete(more.size());
   EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 4)), 0);
 }
+
+// Neither the number of a line nor the white letters on a badge have room for a sentence, and nobody may write into the
+// cells around them.
+TEST(ModestWays, WhatHasNoRoomGoesOnInTheNearestWhite) {
+  std::string cells = "0.5 w ", texts = "BT /F 8 Tf ";
+  for (int row = 0; row < 4; ++row) {
+    const int bottom = 700 - 14 * row;
+    for (const char* x : {"40 ", "64 ", "300 "})
+      cells += x + std::to_string(bottom) +
+               (*x == '6'   ? " 236 14 re S "
+                : *x == '4' ? " 24 14 re S "
+                            : " 120 14 re S ");
+    texts += "1 0 0 1 43 " + std::to_string(bottom + 4) + " Tm (" + std::to_string(21 + row) + "a) Tj 1 0 0 1 67 " +
+             std::to_string(bottom + 4) + " Tm (Credit for boats of kind " + std::to_string(row) + ") Tj ";
+  }
+  cells += "0 g 40 730 28 12 re f ";
+  texts += "1 g 1 0 0 1 43 733 Tm (Part) Tj 0 g 1 0 0 1 75 733 Tm (Boats and harbours) Tj ET";
+  PdfBuilder pdf = letterPage(cells + texts);
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + std::string(kFonts) +
+                     ">>/Annots[<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/Rect[302 702 418 712]>>]>>");
+  for (const istrview word : {u"22a", u"Part"}) {
+    const EditedPage edited(pdf);
+    const DrawnPage before(edited.doc(), 2);
+    const std::string next = placeOf(edited.page(), u"23a");
+    Typed typed(edited, word);
+    typed.Type(kSentence);
+    EXPECT_TRUE(typed.HasRoom());
+    EXPECT_EQ(vnkPageCountHarm(edited.page()).Sum(), 0) << istrtoUTF8(word);
+    EXPECT_EQ(placeOf(edited.page(), u"23a"), next);
+    EXPECT_GE(typed.Size(), 8) << "its own letters stay as they were";
+    typed.Delete(kSentence.size());
+    EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 2)), 0) << istrtoUTF8(word);
+  }
+}

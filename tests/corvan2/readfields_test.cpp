@@ -30,6 +30,29 @@ TEST(ReadFields, ColumnsOfFormsBeginAtTheirBoxesToTick) {
   EXPECT_NEAR(table->columns[0], 90, 3) << "not 100, where the word begins";
 }
 
+// Another box, or a sign in it, is nearer at the left than the words above.
+TEST(ReadFields, WhatIsFilledIntoABoxStandsBelowTheWordsAtItsUpperEdge) {
+  PdfBuilder pdf = withAnnots(
+      "BT /F 5 Tf 12 84 Td (Name) Tj 90 0 Td (Born) Tj -90 -30 Td (Town) Tj 90 0 Td (Paid) Tj -16 20 Td (/) Tj ET",
+      "5 0 R 6 0 R 7 0 R 8 0 R");
+  int number = 0;
+  for (const char* place : {"10 70 98 84", "100 70 190 84", "10 40 98 54", "100 40 190 54"})
+    pdf.Add("<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/V(value" + std::to_string(++number) + ")/DA(/F 5 Tf)/Rect[" +
+            place + "]>>");
+  istr all;
+  const auto read = [&all](const auto& self, const std::vector<DItem>& items) -> void {
+    for (const DItem& item : items) {
+      if (std::holds_alternative<ParaInfo>(item.what)) all += textOf(item) + u'|';
+      if (const auto* table = std::get_if<VNKTable>(&item.what))
+        for (const auto& row : table->rows)
+          for (const VNKTableCell& cell : row) self(self, cell.items);
+    }
+  };
+  read(read, readFile(pdf).items);
+  for (const istrview pair : {u"Name|value1", u"Born|value2", u"Town|value3", u"Paid|value4"})
+    EXPECT_NE(all.find(pair), istr::npos) << istrtoUTF8(all);
+}
+
 TEST(ReadFields, HighFieldsStandBehindTheWordsOfTheirFirstLine) {
   PdfBuilder pdf = withAnnots("BT /F 10 Tf 10 80 Td (Remarks) Tj 0 -70 Td (Thank you) Tj ET", "5 0 R");
   pdf.Add("<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/DA(/F 5 Tf)/Rect[60 30 126 90]>>");

@@ -100,6 +100,20 @@ TEST(TakenOut, ABoxComesBackOnlyWhereItEndsAboveTheNotes) {
   }
 }
 
+TEST(TakenOut, ABoxedTitleStaysWithItsText) {
+  constexpr char kBold[] =
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>/B<</Type/Font/Subtype/Type1/BaseFont/"
+      "Helvetica-Bold>>>>";
+  const EditedPage edited(pages(
+      "BT /F 5 Tf " + column(10, 90, 0, 13) + "ET",
+      "0.5 w 10 84 80 10 re S BT /B 5 Tf 1 0 0 1 30 87 Tm (Boxed) Tj /F 5 Tf " + column(10, 76, 13, 10) + "ET", kBold));
+  const std::string place = placeOf(edited.page(1), u"Boxed");
+  constexpr istrview kGone = u" 104 goes on with words to its ene 105 ends itf.";
+  Typed(edited, kGone).Delete(kGone.size());  // leaves room for the box alone
+  EXPECT_EQ(placeOf(edited.page(), u"Boxed"), "");
+  EXPECT_EQ(placeOf(edited.page(1), u"Boxed"), place);
+}
+
 // Rows of a table stand closer than what follows it.
 TEST(TakenOut, WhatComesBackBelowATableStandsApart) {
   const EditedPage edited(

@@ -92,6 +92,7 @@ struct Tally {
   };
   Count counts[kKinds][2];  // running text, and frames of their own
   int refused = 0;
+  int apart = 0;           // text had no room, and goes on elsewhere on its page
   double slowest = 0;      // milliseconds of a letter
   int page = 0, kind = 0;  // of the edit that is on its way; 0: none
 };
@@ -130,13 +131,19 @@ int countInk(istrview text) {
   return static_cast<int>(std::ranges::count_if(text, isInk));
 }
 
-SeenParagraph paragraphOf(const DKTLStory& story, std::uint32_t at) {
+bool runsThroughColumns(const DKTLStory& story) {
+  return story.flow && story.flow->runs;
+}
+
+// `frames`: how many the story had at first.
+SeenParagraph paragraphOf(const DKTLStory& story, std::uint32_t at, std::size_t frames) {
   const std::uint32_t para = dkTLParaOf(story, at), first = dkTLParaStart(story, para), end = story.paras[para].end;
   SeenParagraph seen;
   for (const DKTLLine& line : story.lines) {
     seen.story.insert(line.texts.begin(), line.texts.end());
     if (line.first < first || line.first >= end || line.flags & DKTL_LINE_OVERSET) continue;
     seen.texts.insert(line.texts.begin(), line.texts.end());
+    if (line.galley >= frames && !runsThroughColumns(story)) seen.apart.insert(line.texts.begin(), line.texts.end());
     const Rect box{line.y + line.size, line.x, line.y, line.x + line.width};
     seen.lines.push_back(dkRectTransform(box, story.galleys[line.galley].turn));
     if (!calcInverseMatrix(seen.upright, story.galleys[line.galley].turn)) seen.upright = {};
@@ -188,7 +195,8 @@ class FileJudge {
     const DKTLSelection word = pick(edit, page, stories);
     if (!word.story) return;
     DKTLStory& story = *word.story;
-    SeenPages before{page->ref, {lookAtPage(page)}, paragraphOf(story, word.first)}, after{page->ref, {}, {}};
+    const std::size_t frames = story.galleys.size();
+    SeenPages before{page->ref, {lookAtPage(page)}, paragraphOf(story, word.first, frames)}, after{page->ref, {}, {}};
     if (!isSeen(story.lines[dkTLLineOf(story, {word.first})], before.pages.front())) return;
     found_ = true;
     const istr old = dkTLSelectionGetText(word);
@@ -198,10 +206,11 @@ class FileJudge {
       ++tally_.refused;
       return;
     }
-    after.paragraph = paragraphOf(story, std::min(word.first, dkTLStoryEnd(story)));
+    after.paragraph = paragraphOf(story, std::min(word.first, dkTLStoryEnd(story)), frames);
     lookAtChanged(doc.get(), changes, before, after);
     const std::vector<FoundHarm> harms = findHarms(before, after, typed);
-    note(edit, story.flow && story.flow->runs, harms, istrtoUTF8(old));
+    note(edit, runsThroughColumns(story), harms, istrtoUTF8(old));
+    tally_.apart += !after.paragraph.apart.empty();
     if (!options_.pictures.empty() && (options_.all || !harms.empty()))
       draw(doc.get(), edit, harms.empty() ? page->ref : harms.front().page, harms);
   }
@@ -415,6 +424,9 @@ int harms(DKDoc*, const Options& common, const Words& words) {
     running.erase(ended);
   }
   printFigures(tallies);
+  int apart = 0;
+  for (const Tally& tally : tallies) apart += tally.apart;
+  if (apart > 0) std::printf("In %d edits text had no room, and goes on elsewhere on its page\n", apart);
   const auto slowest = std::ranges::max_element(tallies, {}, &Tally::slowest);
   std::printf("The slowest letter took %.0f ms: %s\n", slowest->slowest,
               files[static_cast<std::size_t>(slowest - tallies.begin())].c_str());

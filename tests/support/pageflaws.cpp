@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <unordered_set>
 
 namespace {
 
@@ -78,10 +79,20 @@ bool isFaint(const SeenPage& page, const SeenLetter& letter) {
 std::vector<Flaw> findLying(const SeenPage& page) {
   std::vector<Flaw> flaws;
   const auto height = [](const SeenLetter& lower) { return lower.body.height(); };
-  forEachPair(page, height, [&flaws](const SeenLetter& lower, const SeenLetter& upper) {
-    if (liesOn(lower, upper)) flaws.push_back(makeFlaw(lower, upper));
+  forEachPair(page, height, [&](const SeenLetter& lower, const SeenLetter& upper) {
+    if (liesOn(lower, upper) && !findCover(page, lower) && !findCover(page, upper))
+      flaws.push_back(makeFlaw(lower, upper));
   });
   return flaws;
+}
+
+int countLetters(const SeenPage& page) {
+  std::unordered_set<const SeenLetter*> copies;
+  const auto height = [](const SeenLetter&) { return 1.0; };
+  forEachPair(page, height, [&copies](const SeenLetter& lower, const SeenLetter& upper) {
+    if (isShadow(lower, upper)) copies.insert(&upper);
+  });
+  return static_cast<int>(page.letters.size() - copies.size());
 }
 
 std::vector<Flaw> findCrossed(const SeenPage& page) {

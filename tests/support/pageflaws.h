@@ -13,6 +13,9 @@ struct Flaw {
   const SeenLetter *letter, *other = nullptr;  ///< the second only where letters are too near to each other
 };
 
+/// Some are drawn twice, to look bold.
+int countLetters(const SeenPage& page);
+
 std::vector<Flaw> findLying(const SeenPage& page);    ///< letters on others
 std::vector<Flaw> findCrossed(const SeenPage& page);  ///< letters with a line through them
 std::vector<Flaw> findCovered(const SeenPage& page);  ///< letters under fields, pictures and grounds

@@ -56,10 +56,10 @@ class Judge {
 
   void countLost() {
     constexpr int kMost = 2;  // hyphens at line ends
-    std::ptrdiff_t lost = typed_;
-    for (const SeenPage& page : before_.pages) lost += std::ssize(page.letters);
-    for (const SeenPage& page : after_.pages) lost -= std::ssize(page.letters);
-    if (lost > kMost) harms_.push_back({Harm::Lost, static_cast<int>(lost), before_.edited, after_.paragraph.lines});
+    int lost = typed_;
+    for (const SeenPage& page : before_.pages) lost += countLetters(page);
+    for (const SeenPage& page : after_.pages) lost -= countLetters(page);
+    if (lost > kMost) harms_.push_back({Harm::Lost, lost, before_.edited, after_.paragraph.lines});
   }
 
   // Those that there are more of than before, with the places of such as weren't there.
@@ -284,6 +284,13 @@ class Judge {
     return places;
   }
 
+  // Those that touch its words. Some are only looked for with the first edit.
+  bool isMark(const SeenDrawing& drawing) const {
+    const auto touches = [&drawing](const Rect& line) { return touch(line, drawing.box, kSame); };
+    return before_.paragraph.marks.contains(drawing.visual) ||
+           (after_.paragraph.marks.contains(drawing.visual) && std::ranges::any_of(before_.paragraph.lines, touches));
+  }
+
   void compareDrawings(const SeenPage& was, const SeenPage& now) {
     constexpr std::size_t kMap = 3000, kMostAside = 2;
     if (was.drawings.size() > kMap) return;
@@ -292,7 +299,7 @@ class Judge {
     std::vector<std::pair<const SeenDrawing*, const SeenDrawing*>> pairs;  // before and now
     for (const SeenDrawing& each : was.drawings) {
       const auto found = places.find(each.visual);
-      if (found == places.end() || !each.seen || before_.paragraph.marks.contains(each.visual)) continue;
+      if (found == places.end() || !each.seen || isMark(each)) continue;
       const Rect from = toText(each.box), to = toText(found->second->box);
       if (std::fabs(from.left - to.left) > kSame && std::fabs(from.right - to.right) > kSame)
         aside.push_back(found->second->box);
@@ -333,6 +340,11 @@ class Judge {
     return colour && beneath && beneath->colour == colour;
   }
 
+  // What goes on elsewhere has to be readable there, but doesn't belong into the box.
+  bool isAtHome(const SeenLetter& letter) const {
+    return after_.paragraph.texts.contains(letter.text) && !after_.paragraph.apart.contains(letter.text);
+  }
+
   // A cell whose sides are lines: the next one below the text stays below it.
   void findBelowEdge(const SeenPage& was, const SeenPage& now, const Places& places) {
     constexpr double kThin = 3, kNear = 30;  // points
@@ -347,8 +359,7 @@ class Judge {
     if (found == places.end()) return;
     std::vector<Rect> below;
     for (const SeenLetter& letter : now.letters)
-      if (after_.paragraph.texts.contains(letter.text) && letter.body.top < found->second->box.bottom)
-        below.push_back(letter.body);
+      if (isAtHome(letter) && letter.body.top < found->second->box.bottom) below.push_back(letter.body);
     add(Harm::Outside, now.page, std::move(below), 1);
   }
 
@@ -365,7 +376,7 @@ class Judge {
     if (found == places.end()) return;
     std::vector<Rect> outside;
     for (const SeenLetter& letter : now.letters)
-      if (after_.paragraph.texts.contains(letter.text) && !rectInsideTol(letter.body, found->second->box, kSame) &&
+      if (isAtHome(letter) && !rectInsideTol(letter.body, found->second->box, kSame) &&
           !standsOn(now, letter, around->colour))
         outside.push_back(letter.body);
     add(Harm::Outside, now.page, std::move(outside), 0);

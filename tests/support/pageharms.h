@@ -46,6 +46,7 @@ struct FoundHarm {
 struct SeenParagraph {
   std::unordered_set<const DKText*> texts;    ///< that show it
   std::unordered_set<const DKText*> story;    ///< and those that show all of its story
+  std::unordered_set<const DKText*> apart;    ///< of the first ones: in a new frame, for there was no room
   std::unordered_set<const DKVisual*> marks;  ///< lines under words and colours behind them, which go with them
   std::vector<Rect> lines;                    ///< of page space
   DKMatrix upright;                           ///< from there to where its lines run from left to right

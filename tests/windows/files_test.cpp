@@ -704,6 +704,28 @@ TEST_F(Files, ANewPasswordChangesNoPermission) {
   }
 }
 
+TEST_F(Files, ALevelThatNeedsAnUnknownPasswordAsksForIt) {
+  const std::string plain = pagesFile("plain.pdf", 1), path = folder().file("strong.pdf");
+  ASSERT_EQ(vnkRunCommand({"qpdf", "--encrypt", "reader", "owner", "256", "--", plain, path}, 20), 0);
+  answering({typePassword("owner")}, [&] { ASSERT_TRUE(frame().OpenFile(QString::fromStdString(path))); });
+  const auto choose = [](QDialog& dialog) {
+    const auto* ok = dialog.findChild<QPushButton*>("ok");
+    auto* user = dialog.findChild<QLineEdit*>("user");
+    EXPECT_TRUE(ok->isEnabled()) << "the password stays";
+    auto* level = dialog.findChild<QComboBox*>("level");
+    level->setFocus();
+    QTest::keyClick(level, Qt::Key_Up);
+    EXPECT_FALSE(ok->isEnabled());
+    user->setFocus();
+    QTest::keyClicks(user, "reader");
+    EXPECT_TRUE(ok->isEnabled());
+    dialog.accept();
+  };
+  answering({choose, typePassword("reader")}, [&] { EXPECT_TRUE(run(Cmd::DocumentSecurity)); });
+  EXPECT_TRUE(document().DoSave());
+  EXPECT_EQ(vnkRunCommand({"qpdf", "--check", "--password=reader", path}, 20), 0);
+}
+
 // Browsers and mail programs leave PDF files without an ending, which the dialog's filter hides.
 TEST_F(Files, SeveralTypedNamesAreAllTaken) {
   const QString first = QString::fromStdString(pagesFile("typed.pdf", 1));

@@ -56,6 +56,12 @@ TEST_F(Pages, PageCommandsChangeTheDocumentAsTheirDialogsSay) {
   EXPECT_NEAR(dkPageGetShownHeight(dkDocGetPage(document().GetDKDoc(), 0)), 842, 0.1);
 }
 
+TEST_F(Pages, TheWholeDocumentIsCroppedUnlessPagesAreSelected) {
+  ASSERT_TRUE(document().OnOpenDocument(QString::fromStdString(pagesFile("cropped.pdf", 3))));
+  answering({fill({{"left", 1}})}, [&] { EXPECT_TRUE(run(Cmd::CropExact)); });
+  for (int i = 0; i < 3; ++i) EXPECT_GT(dkDocGetPage(document().GetDKDoc(), i)->cropBox.left, 0) << i;
+}
+
 // Whoever arranges pages goes on reading where he was.
 TEST_F(Pages, WhatIsSeenStaysInSight) {
   const QString path = QString::fromStdString(pagesFile("seen.pdf", 6));

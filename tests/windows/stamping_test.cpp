@@ -51,6 +51,10 @@ TEST_F(Stamping, AWatermarkComesAndGoesInOneStep) {
   EXPECT_TRUE(run(Cmd::RemoveWatermark));
   EXPECT_EQ(drawnPages(), std::vector<int>());
   messageOf([&] { run(Cmd::RemoveWatermark); });  // there is none
+
+  // The next one begins with the last choices, the pages among them.
+  answering({watermark(draft, {})}, [&] { EXPECT_TRUE(run(Cmd::AddWatermark)); });
+  EXPECT_EQ(drawnPages(), (std::vector{1, 3, 5}));
 }
 
 TEST_F(Stamping, AWatermarkThatCannotBeReadLeavesTheDialogOpen) {

@@ -5,6 +5,7 @@
 #include <QHeaderView>
 #include <QLineEdit>
 #include <QTreeView>
+#include <algorithm>
 
 #include "platform/profile.h"
 #include "platform/resource.h"
@@ -62,8 +63,9 @@ QStringList run(QFileDialog& dialog) {
 QStringList askExisting(QWidget* parent, const QString& title, const QString& filter, QFileDialog::FileMode mode) {
   FileDialog dialog(parent, title, GetDialogStartFolder());
   dialog.setFileMode(mode);
-  QStringList filters = translated(filter).split(QStringLiteral(";;")) + QStringList(translated("All Files (*)"));
-  filters.removeDuplicates();
+  QStringList filters = translated(filter).split(QStringLiteral(";;"));
+  const auto isForAll = [](const QString& each) { return each.endsWith(QLatin1String("(*)")); };
+  if (std::ranges::none_of(filters, isForAll)) filters << translated("All Files (*)");
   dialog.setNameFilters(filters);
   return run(dialog);
 }

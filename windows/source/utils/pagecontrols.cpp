@@ -72,6 +72,16 @@ void PageRangeControls::ChooseAll() {
   dialog_.Enable({"restriction", "restrictLabel"}, true);
 }
 
+// The numbers were those of another document.
+void PageRangeControls::ChooseLast() {
+  ChooseAll();
+  if (pageCount_ == 1 || selection_.pages.size() > 1) return;
+  dialog_.Bind("range", choice_, "range");
+  dialog_.Bind("restriction", restriction_, "restriction");
+  dialog_.Load();
+  dialog_.Enable({"restriction", "restrictLabel"}, choice_ != Current);
+}
+
 std::vector<int> PageRangeControls::GetPages() const {
   std::vector<int> pages = selection_.pages;
   if (choice_ != Selected) {

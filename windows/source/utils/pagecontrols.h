@@ -32,6 +32,8 @@ class PageRangeControls {
 
   /// Begins with all pages, and with a range that leads from the current one to the last.
   void ChooseAll();
+  /// The same, but with what was chosen in this dialog last. That counts less than pages that are selected now.
+  void ChooseLast();
 
   /// The chosen pages, ascending. Empty after a message when the choice holds none.
   std::vector<int> GetPages() const;

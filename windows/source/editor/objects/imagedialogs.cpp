@@ -101,7 +101,7 @@ NameImagesDlg::NameImagesDlg(QWidget* parent) : CDialog("NameImages", parent), n
 
 DownsampleImgDlg::DownsampleImgDlg(int pageCount, const PageSelection& selection, bool selected, QWidget* parent)
     : PageRangeDialog("ResampleImages", pageCount, selection, parent) {
-  range_.ChooseAll();
+  selected ? range_.ChooseAll() : range_.ChooseLast();
   mono_.limit = 300;  // scanned letters need that much to be read
   Bind("colour", colour_.wanted, "initDownsampleCol");
   Bind("colourLimited", colour_.limited, "initResampleColCheck");

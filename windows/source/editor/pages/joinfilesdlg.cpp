@@ -1,6 +1,7 @@
 #include "editor/pages/joinfilesdlg.h"
 
 #include <QFileInfo>
+#include <QLabel>
 #include <QPushButton>
 
 #include "dkd/document/dkdoccollection.h"
@@ -59,6 +60,7 @@ void CJoinFilesDialog::OnOK() {
     const QString name = failed.isEmpty() ? QString() : QStringLiteral("\n\n") + QFileInfo(failed).fileName();
     return showErrorMessage(translated("The files could not be joined.") + name);
   }
+  Item<QLabel>("status0")->setText(translated("Completed joining %1 files").arg(GetFiles().size()));
   if (!showMessage(translated("Document creation complete.\nWould you like to open the new document?"), true)) return;
   result = target;
   End(Accepted);

@@ -63,8 +63,8 @@ void insertDocument(const QString& path) {
       });
 }
 
-void crop(const QMarginsF& cut) {
-  PageSidesDialog dialog("CropPages", pageCount(), selection(), cut, &frame());
+void crop(const QMarginsF& cut, bool drawn) {
+  PageSidesDialog dialog("CropPages", pageCount(), selection(), cut, drawn, &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
   EditPages("Crop Pages", currentPage(), "Unable To Crop Page/s",
             [&] { return CropPages(GetActiveDKDoc(), dialog.pages, dialog.GetSides()); });
@@ -75,7 +75,7 @@ void cropToArea(int index, const QRectF& area) {
   const DKPage* page = dkDocGetPage(GetActiveDKDoc(), index);
   if (!CommandRouter::get().IsEnabled(Cmd::CropTool)) return;
   const double right = dkPageGetShownWidth(page) - area.right(), top = dkPageGetShownHeight(page) - area.bottom();
-  crop(GetCropInsets(page) + QMarginsF(area.left(), top, right, area.top()));
+  crop(GetCropInsets(page) + QMarginsF(area.left(), top, right, area.top()), true);
 }
 
 void askToJoin(const QStringList& files) {
@@ -225,13 +225,13 @@ void MovePagesTo(const std::vector<int>& pages, int target) {
 }
 
 void PageCommands::OnCropExact() {
-  if (const DKPage* page = frame().GetSevoView().GetCurrentDKPage()) crop(GetCropInsets(page));
+  if (const DKPage* page = frame().GetSevoView().GetCurrentDKPage()) crop(GetCropInsets(page), false);
 }
 
 // They are shown with the guides.
 void PageCommands::OnMargins() {
   DKDoc* doc = GetActiveDKDoc();
-  PageSidesDialog dialog("PageMargins", pageCount(), selection(), GetMargins(dkDocGetPage(doc, currentPage())),
+  PageSidesDialog dialog("PageMargins", pageCount(), selection(), GetMargins(dkDocGetPage(doc, currentPage())), false,
                          &frame());
   if (dialog.DoModal() != QDialog::Accepted) return;
   EditPages("Page Margins", currentPage(), "Unable To Set Page Margins", [&] {

@@ -39,10 +39,13 @@ class RotatePageDialog : public PageRangeDialog {
 /// How far from the sides of the pages something ends: what "CropPages" leaves of them, or the "PageMargins".
 class PageSidesDialog : public PageRangeDialog {
  public:
-  /// `now` holds how it is on the current page now, in points.
-  PageSidesDialog(const QString& form, int pageCount, const PageSelection& selection, const QMarginsF& now,
+  /// `now` holds how it is on the current page now, in points. Numbers are mostly for the whole document, but not those
+  /// of a frame that was `drawn` on one page.
+  PageSidesDialog(const QString& form, int pageCount, const PageSelection& selection, const QMarginsF& now, bool drawn,
                   QWidget* parent)
-      : PageRangeDialog(form, pageCount, selection, parent), sides_(*this, now) {}
+      : PageRangeDialog(form, pageCount, selection, parent), sides_(*this, now) {
+    if (!drawn && selection.pages.size() < 2) range_.ChooseAll();
+  }
   QMarginsF GetSides() const { return sides_.GetSides(); }
 
  private:

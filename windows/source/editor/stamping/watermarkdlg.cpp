@@ -34,7 +34,7 @@ QString builtInFolder() {
 
 WatermarkDialog::WatermarkDialog(int pageCount, const PageSelection& selection, Place place, QWidget* parent)
     : PageRangeDialog("AddWatermark", pageCount, selection, parent), place_(std::move(place)) {
-  if (selection.pages.size() < 2) range_.ChooseAll();
+  if (selection.pages.size() < 2) range_.ChooseLast();
   auto* files = Item<QComboBox>("file");
   LoadComboHistory(*files, kFilesKey);
   Bind("file", file_, "file");

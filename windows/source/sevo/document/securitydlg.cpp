@@ -152,7 +152,8 @@ void SecurityDlg::choosePassword(const char* field, bool needed) {
   Item<QLineEdit>(field)->setFocus();
 }
 
-// A box that is ticked promises a password. One that the document has and nobody here knows can stay as it is.
+// A box that is ticked promises a password. One that the document has and nobody here knows can stay as it is, but for
+// levels that make their keys of it: only 256 bits don't.
 void SecurityDlg::checkPasswords() {
   Read();
   const bool on = level_ != None && dkDocHasOwnerAccess(doc_);
@@ -160,7 +161,8 @@ void SecurityDlg::checkPasswords() {
     Item<QLineEdit>(field)->setPlaceholderText(unknown ? translated("(unchanged)") : QString());
     return on && needed && password.isEmpty() && !unknown;
   };
-  const bool user = lacks("user", open_, user_, oldUser_.isEmpty() && !dkDocHasEmptyUserPassword(doc_));
+  const bool keeps = level_ == AES256 && oldUser_.isEmpty() && !dkDocHasEmptyUserPassword(doc_);
+  const bool user = lacks("user", open_, user_, keeps);
   const bool master = lacks("master", change_, master_, oldMaster_.isEmpty() && !dkDocHasOwnerAccess(doc_));
   const char* problem = user     ? "Type the password that opens the document."
                         : master ? "Type the password that is needed to change the security."

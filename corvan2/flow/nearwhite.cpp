@@ -1,0 +1,251 @@
+#include "corvan2/flow/nearwhite.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+#include <vector>
+
+#include "dkd/document/dkpage.h"
+#include "dkd/edit/dkselformat.h"
+#include "dkd/layout/dkframelines.h"
+#include "dkd/layout/dkgalley.h"
+#include "dkd/layout/dkgalleylinks.h"
+#include "dkd/layout/dkreflow.h"
+#include "dkd/layout/dktlbefore.h"
+#include "dkd/layout/dktlplace.h"
+#include "dkd/layout/dktlshow.h"
+#include "dkd/visual/dkvispaint.h"
+#include "global/vnkerror.h"
+
+namespace {
+
+const DKName kInWhite = dkNameCreate("InWhite"), kDarkened = dkNameCreate("Darkened");
+
+bool isInWhite(const DKTLStory& story) {
+  return story.galleys.size() > 1 && dkDictGet(story.galleys.back().dict, kInWhite).asBool();
+}
+
+// What stands in the last frame.
+DKTLSelection restOf(DKTLStory& story) {
+  const DKTLLineRange lines = dkTLGalleyGetLineRange(story, static_cast<std::uint32_t>(story.galleys.size() - 1));
+  const std::uint32_t end = dkTLStoryEnd(story);
+  return {&story, lines.first < lines.end ? std::min(story.lines[lines.first].first, end) : end, end};
+}
+
+// They look as the letter before them does.
+void lightenAgain(DKTLStory& story) {
+  DKTLSelection rest = restOf(story);
+  if (rest.first == 0 || rest.first == rest.last) return;
+  DKTLFormat format;
+  format.fill = dkTLSelectGetFormat({&story, rest.first - 1, rest.first}).fill;
+  if (format.fill && dkTLSelectSetFormat(rest, format)) vnkErrorClear();  // the edit tells why
+}
+
+// Points from the edge of the paper: what printers leave free, and how far frames around a whole page stand from it.
+constexpr double kMargin = 12, kEdge = 20;
+
+// A page in squares, some of which are taken.
+class WhiteMap {
+ public:
+  WhiteMap(const Rect& paper, double step)
+      : paper_(paper),
+        step_(step),
+        columns_(static_cast<int>(paper.width() / step) + 1),
+        rows_(static_cast<int>(paper.height() / step) + 1),
+        taken_(static_cast<std::size_t>(columns_) * static_cast<std::size_t>(rows_)) {}
+
+  void Take(const Rect& box) {
+    const int left = column(box.left), right = column(box.right), bottom = row(box.bottom), top = row(box.top);
+    for (int y = std::max(bottom, 0); y <= std::min(top, rows_ - 1); ++y)
+      for (int x = std::max(left, 0); x <= std::min(right, columns_ - 1); ++x) taken_[at(x, y)] = true;
+  }
+
+  /// What lines part from the margin isn't free either. No more can be taken then.
+  void Close() {
+    std::vector<bool> open(taken_.size());
+    std::vector<std::pair<int, int>> next;
+    const auto enter = [&](int x, int y) {
+      if (x < 0 || y < 0 || x >= columns_ || y >= rows_ || taken_[at(x, y)] || open[at(x, y)]) return;
+      open[at(x, y)] = true;
+      next.emplace_back(x, y);
+    };
+    const int margin = marginOf(kEdge);
+    for (int y = 0; y < rows_; ++y)
+      for (int x = 0; x < columns_; ++x)
+        if (std::min({x, y, columns_ - 1 - x, rows_ - 1 - y}) < margin) enter(x, y);
+    while (!next.empty()) {
+      const auto [x, y] = next.back();
+      next.pop_back();
+      enter(x - 1, y), enter(x + 1, y), enter(x, y - 1), enter(x, y + 1);
+    }
+    sums_.assign(static_cast<std::size_t>(columns_ + 1) * static_cast<std::size_t>(rows_ + 1), 0);
+    for (int y = 0; y < rows_; ++y)
+      for (int x = 0; x < columns_; ++x)
+        sum(x + 1, y + 1) = sum(x, y + 1) + sum(x + 1, y) - sum(x, y) + (open[at(x, y)] ? 0 : 1);
+  }
+
+  bool IsFree(const Rect& box) const {
+    return isFree(column(box.left), row(box.bottom), column(box.right) + 1, row(box.top) + 1);
+  }
+
+  /// The place of that size, away from the edges of the paper, that is nearest to a text. One below or beside it is
+  /// better than one above.
+  std::optional<Rect> FindNear(double width, double height, const Rect& text) const {
+    constexpr double kAbove = 2;  // times as far
+    const int wide = static_cast<int>(std::ceil(width / step_)), high = static_cast<int>(std::ceil(height / step_)),
+              margin = marginOf(kMargin);
+    double least = HUGE_VAL;
+    std::optional<Rect> found;
+    for (int y = margin; y + high < rows_ - margin; ++y)
+      for (int x = margin; x + wide < columns_ - margin; ++x) {
+        const double left = paper_.left + x * step_, bottom = paper_.bottom + y * step_;
+        const Rect box{bottom + high * step_, left, bottom, left + wide * step_};
+        const double aside = std::max({box.left - text.right, text.left - box.right, 0.0}),
+                     below = std::max(text.bottom - box.top, 0.0),
+                     above = kAbove * std::max(box.bottom - text.top, 0.0),
+                     off = std::fabs(box.left - text.left) / 100;  // else it begins where the text does
+        const double way = aside + below + above + off;
+        if (way < least && isFree(x, y, x + wide, y + high)) least = way, found = box;
+      }
+    return found;
+  }
+
+ private:
+  int marginOf(double points) const { return static_cast<int>(std::ceil(points / step_)); }
+  int column(double x) const { return static_cast<int>(std::floor((x - paper_.left) / step_)); }
+  int row(double y) const { return static_cast<int>(std::floor((y - paper_.bottom) / step_)); }
+  std::size_t at(int x, int y) const {
+    return static_cast<std::size_t>(y) * static_cast<std::size_t>(columns_) + static_cast<std::size_t>(x);
+  }
+  int& sum(int x, int y) {
+    return sums_[static_cast<std::size_t>(y) * static_cast<std::size_t>(columns_ + 1) + static_cast<std::size_t>(x)];
+  }
+  int sum(int x, int y) const { return const_cast<WhiteMap*>(this)->sum(x, y); }
+  bool isFree(int left, int bottom, int right, int top) const {
+    return left >= 0 && bottom >= 0 && right <= columns_ && top <= rows_ &&
+           sum(right, top) - sum(left, top) - sum(right, bottom) + sum(left, bottom) == 0;
+  }
+
+  const Rect paper_;
+  const double step_;
+  const int columns_, rows_;
+  std::vector<bool> taken_;
+  std::vector<int> sums_;  ///< how many are taken left of and below a corner
+};
+
+constexpr double kSpare = 1;  // point
+
+// What has no room, and where it would stand.
+struct Rest {
+  double width = 0;                          ///< on one line
+  double size = 0, height = 0, leading = 0;  ///< of a line, without and with the white between two
+  Rect text;                                 ///< what is seen before it
+};
+Rest measure(const DKTLStory& story) {
+  Rest rest;
+  const auto last = static_cast<std::uint32_t>(story.galleys.size() - 1);
+  bool any = false;
+  for (const DKTLLine& line : dkTLGalleyGetLines(story, last)) {
+    if (line.flags & DKTL_LINE_OVERSET) {
+      rest.size = std::max(rest.size, static_cast<double>(line.size));
+      rest.height = std::max(rest.height, dkTLLineGetBox(line).height() + kSpare);
+      rest.leading = std::max(rest.leading, dkTLParaFindLeading(story, dkTLParaOf(story, line.first)));
+      rest.width += line.width + rest.size / 2;
+    } else {
+      const Rect box = dkTLLineGetBox(line);
+      rest.text = std::exchange(any, true) ? rectUnion(rest.text, box) : box;
+    }
+  }
+  return rest;
+}
+
+WhiteMap drawMap(const DKTLStory& story, const VNKNeighbours& others, double pad) {
+  constexpr double kStep = 2.5, kMostSteps = 400;  // points; along a side
+  const DKTLGalley& galley = story.galleys.back();
+  DKMatrix upright;
+  const bool known = calcInverseMatrix(upright, galley.turn);
+  const Rect paper = known ? dkRectTransform(galley.page->cropBox, upright) : galley.box;
+  WhiteMap map(paper, std::max({kStep, paper.width() / kMostSteps, paper.height() / kMostSteps}));
+  const auto take = [&](Rect box, double around) {
+    rectGrow(box, around, around);
+    map.Take(box);
+  };
+  for (const Rect& text : others.texts) take(text, pad);
+  for (const Rect& drawn : others.drawn) take(drawn, 0);
+  for (const DKTLLine& line : story.lines)
+    if (!(line.flags & DKTL_LINE_OVERSET) && story.galleys[line.galley].page == galley.page)
+      take(dkTLLineGetBox(line), pad);
+  map.Close();
+  return map;
+}
+
+// The smallest box that holds it, in a few lines, where there is white for that.
+std::optional<Rect> findPlace(const WhiteMap& map, const Rest& rest) {
+  constexpr int kMostLines = 8;
+  constexpr double kLines = 0.4, kLeast = 8, kMore = 20;  // lines that are as far as one point; ems; for what comes
+  for (const double more : {kMore * rest.size, 0.0}) {
+    std::optional<Rect> best;
+    double least = HUGE_VAL;
+    for (int lines = 1; lines <= kMostLines; ++lines) {
+      const double width = (rest.width + more) / lines + (lines > 1 ? 3 : 1) * rest.size;
+      if (lines > 1 && width < kLeast * rest.size) break;
+      const std::optional<Rect> place = map.FindNear(width, (lines - 1) * rest.leading + rest.height, rest.text);
+      if (!place) continue;
+      const double way = std::hypot(std::max({place->left - rest.text.right, rest.text.left - place->right, 0.0}),
+                                    std::max({rest.text.bottom - place->top, place->bottom - rest.text.top, 0.0})) +
+                         kLines * lines * rest.leading;
+      if (way < least) least = way, best = place;
+    }
+    if (best) return best;
+  }
+  return {};
+}
+
+}  // namespace
+
+int vnkStoryGoOnInWhite(DKTLStory& story, const VNKNeighbours& others, std::optional<Rect>& place) {
+  constexpr double kPad = 0.2;  // ems
+  const Rest rest = measure(story);
+  if (rest.width == 0 || isInWhite(story)) return 0;
+  const WhiteMap map = drawMap(story, others, kPad * rest.size);
+  const auto hasRoom = [&rest](const Rect& box) {
+    const double lines = std::floor((box.height() - rest.height) / rest.leading + 1.01);
+    return lines * box.width() > rest.width + (lines - 1) * 2 * rest.size;
+  };
+  if (!place || !hasRoom(*place) || !map.IsFree(*place)) place = findPlace(map, rest);
+  if (!place) return 0;
+  DKTLGalley galley;
+  galley.page = story.galleys.back().page;
+  galley.turn = story.galleys.back().turn;
+  galley.box = *place;
+  galley.lowest = place->bottom;
+  dkTLPutGalley(story, galley);
+  dkDictPut(dkTLGalleyOwnDict(story.galleys.back()), kInWhite, DKObj(true));
+  return dkTLReflowFrames(story);
+}
+
+int vnkStoryDarkenInWhite(DKTLStory& story) {
+  constexpr double kBlack[] = {0};
+  DKTLSelection rest = restOf(story);
+  DKTLFormat format;
+  format.fill = DKTLPaint{true, dkPageMakeColour(story.galleys.back().page, DKColourSpace::Family::Gray, kBlack)};
+  if (!isInWhite(story) || rest.first == rest.last) return 0;
+  dkDictPut(dkTLGalleyOwnDict(story.galleys.back()), kDarkened, DKObj(true));
+  return dkTLSelectSetFormat(rest, format);
+}
+
+std::optional<Rect> vnkStoryLeaveWhite(DKTLStory& story) {
+  if (!isInWhite(story) || dkTLCheckEditable(story)) return vnkErrorClear(), std::nullopt;
+  const Rect place = story.galleys.back().box;
+  if (dkDictGet(story.galleys.back().dict, kDarkened).asBool()) lightenAgain(story);
+  DKTLGalley& home = story.galleys[story.galleys.size() - 2];
+  const double filled = std::exchange(home.filled, -HUGE_VAL), lowest = std::exchange(home.lowest, -HUGE_VAL);
+  if (dkTLReflowFrames(story)) vnkErrorClear();  // the edit tells why
+  home.filled = filled, home.lowest = lowest;
+  const auto left = static_cast<std::uint32_t>(story.galleys.size() - 1);
+  for (DKTLMark& mark : story.marks) mark.galley = std::min(mark.galley, left - 1);
+  for (DKTLLine& line : story.lines) line.galley = std::min(line.galley, left - 1);
+  story.galleys.pop_back();
+  if (dkTLReflowFrames(story)) vnkErrorClear();
+  return place;
+}

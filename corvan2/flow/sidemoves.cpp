@@ -1,0 +1,62 @@
+#include "corvan2/flow/sidemoves.h"
+
+#include <algorithm>
+
+#include "corvan2/flow/stories.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/form/dkannotlist.h"
+#include "dkd/form/dkplaces.h"
+#include "dkd/layout/dktlshow.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dktreeedit.h"
+#include "dkd/visual/dkvistransform.h"
+#include "global/vnkerror.h"
+
+void VNKSideMoves::damage(const Rect& area, bool annots) {
+  Rect around = area;
+  rectGrow(around, 2, 2);
+  dkTLAddDamage(story_, page_, around, annots);
+}
+
+void VNKSideMoves::MoveText(const DKTLStory& other, double by) {
+  for (const DKTLLine& line : other.lines)
+    for (DKText* text : line.texts)
+      if (!moved_.contains(text)) Move(text, by);  // lines may share one
+}
+
+void VNKSideMoves::Move(DKVisual* visual, double by) {
+  if (by == 0) return;
+  damage(visual->bbox);
+  if (dkVisualTransform(page_, visual, dkMatrixTranslation(by, 0))) return vnkErrorClear();
+  damage(visual->bbox);
+  moved_[visual].x += by;
+}
+
+void VNKSideMoves::Reshape(DKVisual* visual, const std::function<double(double x)>& moveOf) {
+  auto* path = static_cast<DKPathObject*>(visual);
+  const DKPath& old = path->path;
+  Point* points = dkPageGetContent(page_)->pool.NewArray<Point>(old.pointCount);
+  std::transform(old.points, old.points + old.pointCount, points, [&moveOf](const Point& p) {
+    return Point{p.x + moveOf(p.x), p.y};
+  });
+  damage(path->bbox);
+  dkPathReshape(page_, path, points);
+  damage(path->bbox);
+}
+
+void VNKSideMoves::MoveAnnots(const Rect& area, const std::function<double(Point)>& moveOf) {
+  for (int i = 0; i < dkPageGetAnnotCount(page_); ++i) {
+    DKDict* annot = dkPageGetAnnot(page_, i);
+    Rect rect;
+    if (!annot || !dkAnnotGetRect(annot, rect) || !rectInsideTol(rect, area, 1)) continue;
+    const double by = moveOf(rectCentre(rect));
+    if (by == 0) continue;
+    damage(rect, true);
+    dkAnnotMove(annot, dkMatrixTranslation(by, 0));
+    if (dkAnnotGetRect(annot, rect)) damage(rect, true);
+  }
+}
+
+void VNKSideMoves::Tell() {
+  if (!moved_.empty()) vnkStoriesFollow(story_, moved_, {});
+}

@@ -1,0 +1,32 @@
+// What moves to the side on its page when a text gets wider or narrower.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <unordered_map>
+
+#include "dkd/layout/dktlstory.h"
+
+struct DKVisual;
+
+/// Within an edit of a story, whose own text it leaves alone. What fails stays where it is.
+class VNKSideMoves {
+ public:
+  VNKSideMoves(DKTLStory& story, DKPage* page) : story_(story), page_(page) {}
+
+  void MoveText(const DKTLStory& other, double by);
+  void Move(DKVisual* visual, double by);
+  /// Moves each point of a path as far as `moveOf` tells for its x.
+  void Reshape(DKVisual* path, const std::function<double(double x)>& moveOf);
+  /// Links and comments that lie in an area.
+  void MoveAnnots(const Rect& area, const std::function<double(Point)>& moveOf);
+  /// To be called last: the other stories hear of it.
+  void Tell();
+
+ private:
+  void damage(const Rect& area, bool annots = false);
+
+  DKTLStory& story_;
+  DKPage* page_;
+  std::unordered_map<const DKVisual*, Point> moved_;
+};

@@ -1,0 +1,130 @@
+// What is printed on a form stays beside the numbers and fields that it belongs to.
+#include "tests/corvan2/flowingpages.h"
+
+namespace {
+
+// Fields as "LEFT BOTTOM RIGHT TOP".
+PdfBuilder form(const std::string& content, const std::vector<std::string>& fields) {
+  PdfBuilder pdf = PdfBuilder::Page(content, kFonts);
+  std::string annots;
+  for (const std::string& place : fields) annots += "<</Subtype/Widget/FT/Tx/T(a)/Rect[" + place + "]>>";
+  pdf.Replace(
+      3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + std::string(kFonts) + ">>/Annots[" + annots + "]>>");
+  return pdf;
+}
+
+// Counted, with a field behind the last line of each.
+PdfBuilder countedRows() {
+  constexpr const char* kLabels[][2] = {
+      {"Wages that the taxpayer has got from all of his", "farms and ships . . . . . . ."},
+      {"Interest that any of his banks has paid to him", "or to his spouse . . . . . . ."},
+      {"Rents of all the houses that he has let . .", nullptr},
+      {"Gains of the horses that he has sold . . . .", nullptr}};
+  std::string content = "BT /F 5 Tf 1 0 0 1 10 88 Tm 6 TL ";
+  std::vector<std::string> fields;
+  int base = 88, number = 0;
+  for (const auto& [first, second] : kLabels) {
+    content += "[(" + std::to_string(++number) + ") -900 (" + first + ")] TJ T* ";
+    if (second) content += "7.3 0 Td (" + std::string(second) + ") Tj -7.3 0 Td T* ", base -= 6;
+    fields.push_back("140 " + std::to_string(base - 1) + " 190 " + std::to_string(base + 5));
+    base -= 6;
+  }
+  return form(content + "ET", fields);
+}
+
+}  // namespace
+
+TEST(FormRows, ARowThatIsTakenOutMovesNoOther) {
+  const EditedPage edited(countedRows());
+  const std::string third = placeOf(edited.page(), u"Rents"), last = placeOf(edited.page(), u"Gains");
+  DKTLSelection gone = placeBehind(edited.page(), u"Interest");
+  dkTLSelectParagraph(gone);
+  ASSERT_EQ(vnkChangeStory(*gone.story, [&](DKTLStory&) { return dkTLSelectionDelete(gone); }), 0);
+  EXPECT_EQ(placeOf(edited.page(), u"Interest"), "");
+  EXPECT_EQ(placeOf(edited.page(), u"Rents"), third);
+  EXPECT_EQ(placeOf(edited.page(), u"Gains"), last);
+}
+
+TEST(FormRows, ALongerRowMovesNoOther) {
+  const EditedPage edited(countedRows());
+  const std::string third = placeOf(edited.page(), u"Rents"), last = placeOf(edited.page(), u"Gains");
+  Typed typed(edited, u"Interest");
+  typed.Type(u" and gains");
+  EXPECT_TRUE(typed.HasRoom());
+  EXPECT_EQ(placeOf(edited.page(), u"Rents"), third);
+  EXPECT_EQ(placeOf(edited.page(), u"Gains"), last);
+}
+
+TEST(FormRows, EachHasAllLinesOfItsLabel) {
+  const EditedPage edited(countedRows());
+  const DKTLSelection label = placeBehind(edited.page(), u"Interest");
+  const istr text = dkTLGetStr(*label.story, 0, dkTLStoryEnd(*label.story));
+  EXPECT_NE(text.find(u"to him or to his spouse"), istr::npos);
+  EXPECT_EQ(text.find(u"farms"), istr::npos);
+  EXPECT_EQ(text.find(u"Rents"), istr::npos);
+}
+
+TEST(FormRows, WhatStandsBelowADeclarationStaysThere) {
+  std::string content = "BT /F 5 Tf 6 TL 10 90 Td ";
+  for (const char* line :
+       {"I declare that what I have said here is true", "and that I have kept no part of it from the",
+        "office. All that I know of it is said there,", "and nothing of it has been changed since."})
+    content += "(" + std::string(line) + ") Tj T* ";
+  const EditedPage edited(form(content + "0 -14 Td (Signed) Tj 0 -12 Td (Date) Tj ET",
+                               {"40 50 90 58", "100 50 150 58", "40 38 90 46", "100 38 150 46", "40 20 90 30"}));
+  const std::string signedAt = placeOf(edited.page(), u"Signed");
+  constexpr istrview kGone = u" All that I know of it is said there, and nothing of it has been changed since.";
+  Typed typed(edited, u"changed since.");
+  typed.Delete(kGone.size());
+  EXPECT_EQ(placeOf(edited.page(), u"Signed"), signedAt);
+  typed.Type(kGone);
+  typed.Type(u" So it is.");
+  EXPECT_EQ(placeOf(edited.page(), u"Signed"), signedAt) << "there is white above it";
+}
+
+// It stands in the middle of the title above it by chance.
+TEST(FormRows, AnAnswerBeginsWhereItWasWritten) {
+  const EditedPage edited(PdfBuilder::Page(
+      "BT /F 5 Tf 10 88 Td (This is the first title of all, and it is as wide as this) Tj 0 -8 Td (The tenant "
+      "________________________________________) Tj 0 -8 Td (And what is written here goes on to the end) Tj 40.3 9 Td "
+      "(Anna Green) Tj ET",
+      kFonts));
+  const std::string begin = placeOf(edited.page(), u"Anna");
+  Typed(edited, u"Anna Green").Type(u" and Sons");
+  EXPECT_EQ(placeOf(edited.page(), u"Anna"), begin);
+}
+
+// White gives way to the first edit, and comes back with the second one.
+TEST(FormRows, AnswersGoWithTheirLinesInLaterSessions) {
+  const std::string items = "(What is said first) Tj T* (What comes then) Tj T* (What ends it all) Tj 0 -14 Td ";
+  EditedPage edited(
+      pages("BT /F 5 Tf 6 TL 10 90 Td " + items +
+                "(The tenant ______________________________) Tj 0 -14 Td (The owner "
+                "______________________________) Tj 0 -14 Td (Both of them agree on this) Tj T* (and have "
+                "said so) Tj T* (more than once.) Tj /F 4 Tf 1 0 0 1 45 65 Tm (Anna Green) Tj ET",
+            "BT /F 5 Tf " + column(10, 90, 0, 12) + "ET"));
+  const auto apart = [&edited] {
+    const DKPageText text = vnkPageGetText(edited.page());
+    return text.boxes[text.text.find(u"Anna")].bottom - text.boxes[text.text.find(u"tenant")].bottom;
+  };
+  const double before = apart();
+  Typed(edited, u"said first").Type(u"\nWhat was forgotten\nand what was not");
+  EXPECT_NEAR(apart(), before, 0.1);
+  edited.SaveAndReopen(false);
+  Typed(edited, u"What comes then\n").Delete(16);
+  EXPECT_NEAR(apart(), before, 0.1);
+}
+
+// "HOOD" runs down beside the text.
+TEST(FormRows, LettersBelowEachOtherBelongToNoLineBesideThem) {
+  std::string content = "BT /F 5 Tf 6 TL 10 90 Td ";
+  for (int i = 0; i < 2; ++i)
+    for (const char* line : {"What is said here goes on to its end", "and it does so in each of the lines",
+                             "that are set so, which end anywhere,", "but all of them come near to the edge"})
+      content += "(" + std::string(line) + ") Tj T* ";
+  content += "/F 6 Tf 1 0 0 1 96 84 Tm 9 TL ";
+  for (const char letter : {'H', 'O', 'O', 'D'}) content += "(" + std::string(1, letter) + ") Tj T* ";
+  const EditedPage edited(PdfBuilder::Page(content + "ET", kFonts));
+  const DKTLSelection text = placeBehind(edited.page(), u"What is");
+  EXPECT_EQ(dkTLGetStr(*text.story, 0, dkTLStoryEnd(*text.story)).find_first_of(u"HOD"), istr::npos);
+}

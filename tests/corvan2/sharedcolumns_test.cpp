@@ -1,0 +1,77 @@
+// Tables of web pages, whose columns share their width.
+#include "tests/corvan2/flowingpages.h"
+
+namespace {
+
+constexpr char kCourier[] = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>";
+constexpr double kLetter = 3;  // the width of each, at 5 points
+
+struct Column {
+  std::vector<std::string> texts;  // the heading first
+  bool right = false;
+};
+
+// With 2 points of white in each cell, from 10 to 112; the columns begin at `edges`.
+PdfBuilder tableOf(const std::vector<Column>& columns, const std::vector<double>& edges) {
+  std::string content = ".5 w ";
+  for (const int y : {92, 83, 74, 65}) content += "10 " + std::to_string(y) + " m 112 " + std::to_string(y) + " l S ";
+  for (const double x : edges) content += std::to_string(x) + " 92 m " + std::to_string(x) + " 65 l S ";
+  content += "BT /F 5 Tf ";
+  for (std::size_t i = 0; i < columns.size(); ++i) {
+    double y = 86;
+    for (const std::string& text : columns[i].texts) {
+      const double x = columns[i].right ? edges[i + 1] - 2 - kLetter * static_cast<double>(text.size()) : edges[i] + 2;
+      content += "1 0 0 1 " + std::to_string(x) + " " + std::to_string(y) + " Tm (" + text + ") Tj ";
+      y -= 9;
+    }
+  }
+  return PdfBuilder::Page(content + "ET", kCourier);
+}
+
+Rect boxOf(const EditedPage& page, istrview word) {
+  const DKPageText text = vnkPageGetText(page.page());
+  const std::size_t at = text.text.find(word);
+  if (at == istr::npos) return {};
+  Rect box = text.boxes[at];
+  for (std::size_t i = 1; i < word.size(); ++i) box = rectUnion(box, text.boxes[at + i]);
+  return box;
+}
+
+const std::vector<Column> kParts{
+    {{"Item", "Bolts", "Nut"}}, {{"Qty", "12", "4"}, true}, {{"Price", "12.50", "3.75"}, true}};
+// They need 19, 13 and 19 points, and get twice as much.
+const std::vector<double> kShared{10, 48, 74, 112};
+
+}  // namespace
+
+TEST(SharedColumns, ALongerNameTakesItsPartOfTheWidthAndGivesItBack) {
+  EditedPage page(tableOf(kParts, kShared));
+  Typed bolts(page, u"Bolts");
+  bolts.Type(u" of steel");  // 46 of 78 points now
+  EXPECT_NEAR(boxOf(page, u"12.50").right, 110, 0.1);
+  EXPECT_NEAR(boxOf(page, u"Qty").right, 10 + 102 * 59 / 78.0 - 2, 0.1);
+  EXPECT_NEAR(boxOf(page, u"4").right, 10 + 102 * 59 / 78.0 - 2, 0.1) << "also in other rows";
+  EXPECT_NEAR(boxOf(page, u"Nut").left, 12, 0.1);
+  page.SaveAndReopen(false);
+  Typed(page, u"of steel").Delete(9);
+  EXPECT_NEAR(boxOf(page, u"Qty").right, 72, 0.3);
+  EXPECT_NEAR(boxOf(page, u"4").right, 72, 0.3);
+}
+
+TEST(SharedColumns, TextsThatHaveNoRoomAnyMoreAreBroken) {
+  EditedPage page(tableOf({{{"Item", "Bolts", "Nuts and caps"}}, {{"Qty", "12", "4"}, true}, {{"Note", "new", "old"}}},
+                          {10, 10 + 102 * 43 / 72.0, 10 + 102 * 56 / 72.0, 112}));
+  EXPECT_NEAR(boxOf(page, u"Nuts").top, boxOf(page, u"caps").top, 0.1);
+  Typed(page, u"new").Type(u" and twice as long as before");
+  EXPECT_GT(boxOf(page, u"Nuts").top, boxOf(page, u"caps").top + 3) << "on two lines now";
+  EXPECT_LT(boxOf(page, u"12").right, boxOf(page, u"new").left);
+}
+
+TEST(SharedColumns, TablesThatWereMadeOtherwiseKeepTheirColumns) {
+  for (const std::vector<double>& edges : {std::vector<double>{10, 44, 78, 112}, {10, 60, 80, 112}}) {
+    EditedPage page(tableOf(kParts, edges));
+    const double right = boxOf(page, u"Qty").right;
+    Typed(page, u"Bolts").Type(u" M4");
+    EXPECT_NEAR(boxOf(page, u"Qty").right, right, 0.01);
+  }
+}
