@@ -18,7 +18,7 @@
 #include "dkd/object/dknames.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/comments/commentdialogs.h"
-#include "global/vnkutils.h"
+#include "global/ichar.h"
 #include "platform/busy.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
