@@ -77,6 +77,11 @@ bool hideEachOther(const QWidget* one, const QWidget* other) {
 
 }  // namespace
 
+QString PlainCaption(QString caption) {
+  for (qsizetype at = caption.indexOf(u'&'); at >= 0; at = caption.indexOf(u'&', at + 1)) caption.remove(at, 1);
+  return caption;
+}
+
 void SeparateAccessKeys(QWidget& form) {
   std::vector<Caption> captions;
   std::vector<const QWidget*> owners;

@@ -11,5 +11,7 @@ class QWidget;
 void SeparateAccessKeys(QWidget& form);
 /// Of the entries of menus and menu bars, many of which stand in several.
 void SeparateAccessKeys(const QList<QWidget*>& menus);
+/// A caption as it is read: without the sign of its letter, and with "&" for "&&".
+QString PlainCaption(QString caption);
 /// A caption that takes the place of another one, with the letter that this has, if there is such a letter in it.
 QString KeepAccessKey(const QString& before, QString caption);

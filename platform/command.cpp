@@ -67,8 +67,7 @@ void CommandRouter::Load(const QString& resource) {
     }
     standardKeys_.insert(id, keys);
     const QString tip = line.tokens.value(4).text;
-    QString caption = line.tokens[3].text;
-    action->setIconText(tip.isEmpty() ? caption.remove(u'&').remove(QStringLiteral("...")) : tip);
+    action->setIconText(tip.isEmpty() ? PlainCaption(line.tokens[3].text).remove(QStringLiteral("...")) : tip);
     // Where the user wants no key, the entry is empty, which would be read as one key without a name.
     const QVariant own = profile().value(keyboardEntry(id));
     if (own.isValid()) keys = QKeySequence::listFromString(own.toString());

@@ -21,6 +21,7 @@
 #include <QVBoxLayout>
 #include <algorithm>
 
+#include "platform/accesskeys.h"
 #include "platform/icons.h"
 
 namespace {
@@ -307,8 +308,7 @@ void FormBuilder::nameFields(const QWidgetList& row) const {
     } else if (widget && widget->focusPolicy() != Qt::NoFocus && typeid(*widget) != typeid(QPushButton)) {
       ++fields;
       if (widget == buddy || !widget->accessibleName().isEmpty()) continue;
-      QString name = caption;
-      name.remove(u'&');
+      QString name = PlainCaption(caption);
       if (name.endsWith(u':')) name.chop(1);
       widget->setAccessibleName(fields == 1 ? name : name + u' ' + QString::number(fields));
     }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "corvan2/page/rules.h"
 #include "dkd/document/dkpage.h"
@@ -31,6 +32,29 @@ bool hasLetters(const DKText* text) {
   bool any = false;
   dkTextForEachChar(text, [&](const DKPlacedChar& c) { any |= dkTextOfCode(text->font, c.code, c.length) != u" "; });
   return any && text->mode != 3;
+}
+
+// What a text shows, but for underscores: people write on these.
+void addTexts(const DKText* text, const Rect& seen, const DKMatrix& upright, std::vector<Rect>& texts) {
+  constexpr int kToWriteOn = 4;
+  std::vector<Rect> words;
+  int underscores = 0, row = 0;  // the second: behind each other
+  dkTextForEachChar(text, [&](const DKPlacedChar& c) {
+    const istr sign = dkTextOfCode(text->font, c.code, c.length);
+    if (sign == u"_") {
+      underscores = std::max(underscores, ++row);
+      return;
+    }
+    if (sign == u" ") return;
+    Rect cell = rectFromQuad(dkTextCell(text, c));
+    if (!rectIntersect(cell, Rect(cell), seen)) return;
+    if (std::exchange(row, 0) > 0 || words.empty())
+      words.push_back(cell);
+    else
+      words.back() = rectUnion(words.back(), cell);
+  });
+  if (underscores < kToWriteOn) words = {seen};
+  for (const Rect& word : words) texts.push_back(dkRectTransform(word, upright));
 }
 
 }  // namespace
@@ -65,7 +89,7 @@ VNKNeighbours vnkGalleyFindNeighbours(const DKTLStory& story, const DKTLGalley& 
     const auto* text = each->kind == DKVisualKind::Text ? static_cast<const DKText*>(each) : nullptr;
     Rect seen;
     if (text && !own.contains(text) && hasLetters(text) && vnkGetSeenBox(galley.page, text, seen))
-      found.texts.push_back(dkRectTransform(seen, upright));
+      addTexts(text, seen, upright, found.texts);
   }
   const Point begin{galley.box.left + kSame, galley.top};
   std::vector<Rect> marks;  // lines under its own words

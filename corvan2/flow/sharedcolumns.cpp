@@ -100,19 +100,6 @@ Rect findFrame(const VNKSharedTable& table, const VNKSharedCell& cell, const Rec
   return frame;
 }
 
-// Its lines end at the edges of its cell. A single line may have been read as standing at another side.
-int fit(DKTLStory& story, VNKSide side, const Rect& frame) {
-  for (DKTLPara& para : story.paras) {
-    DKTLParaProps& props = para.props;
-    if (props.align == DKTLAlign::Justify) continue;
-    props.align = side == VNKSide::Left    ? DKTLAlign::Left
-                  : side == VNKSide::Right ? DKTLAlign::Right
-                                           : DKTLAlign::Centre;
-    if (side != VNKSide::Left) props.start = props.first = props.end = 0;
-  }
-  return dkTLGalleyResize(story, 0, frame);
-}
-
 // Whether its lines would begin with other words in a frame of this width. A browser takes all that have room.
 bool breaksElsewhere(const DKTLStory& story, double width) {
   constexpr double kSpare = 0.1;  // points
@@ -187,7 +174,7 @@ int VNKSharedColumns::Share(DKTLStory& story) {
   Rect frame = findFrame(*table_, own, story.galleys.front().box);
   if (own.side == VNKSide::Left)
     frame.left += table_->GetRoom(own, table_->edges).first - table_->GetRoom(own, now).first;
-  return fit(story, own.side, frame);
+  return vnkStoryFitTo(story, own.side, frame);
 }
 
 void VNKSharedColumns::TakeBack(DKTLStory& story) {
@@ -227,7 +214,7 @@ int VNKSharedColumns::FitOthers(std::vector<DKTLDamage>& damage) {
     if (error || !dkTLStoryIsCurrent(*story)) break;
     std::vector<DKTLDamage> more;
     error = vnkChangeStory(
-        *story, [&](DKTLStory& text) { return fit(text, side, frame); }, &more);
+        *story, [&](DKTLStory& text) { return vnkStoryFitTo(text, side, frame); }, &more);
     damage.insert(damage.end(), more.begin(), more.end());
   }
   breaking = false;

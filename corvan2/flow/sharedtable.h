@@ -8,13 +8,8 @@
 #include <vector>
 
 #include "corvan2/flow/columnneeds.h"
+#include "corvan2/flow/sidemoves.h"
 #include "dkd/layout/dktlstory.h"
-
-/// The side of its column at which a text stands.
-enum class VNKSide : std::uint8_t { Left, Centre, Right };
-constexpr double vnkSideOf(VNKSide side, double left, double right) {
-  return side == VNKSide::Left ? left : side == VNKSide::Right ? right : (left + right) / 2;
-}
 
 struct VNKSharedCell {
   std::shared_ptr<DKTLStory> story;  ///< nullptr for the edited one

@@ -1,16 +1,45 @@
 #include "corvan2/flow/sidemoves.h"
 
 #include <algorithm>
+#include <optional>
+#include <utility>
 
 #include "corvan2/flow/stories.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/form/dkplaces.h"
+#include "dkd/layout/dkgalley.h"
+#include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktreeedit.h"
 #include "dkd/visual/dkvistransform.h"
 #include "global/vnkerror.h"
+
+int vnkStoryFitTo(DKTLStory& story, VNKSide side, const Rect& frame) {
+  for (std::uint32_t i = 0; i < story.paras.size(); ++i) {
+    DKTLParaProps& props = story.paras[i].props;
+    if (props.align == DKTLAlign::Justify) continue;
+    // Lines at the left tell where the next ones begin.
+    for (DKTLLine& line : story.lines)
+      if (side == VNKSide::Left && props.align != DKTLAlign::Left && dkTLParaOf(story, line.first) == i)
+        line.x = story.galleys.front().box.left + (line.flags & DKTL_LINE_FIRST ? props.first : props.start);
+    props.align = side == VNKSide::Left    ? DKTLAlign::Left
+                  : side == VNKSide::Right ? DKTLAlign::Right
+                                           : DKTLAlign::Centre;
+    if (side != VNKSide::Left) props.start = props.first = props.end = 0;
+  }
+  const std::optional<DKTLHeldLine> held = std::exchange(story.held, {});  // its lines may well end elsewhere
+  const int error = dkTLGalleyResize(story, 0, frame);
+  story.held = held;
+  if (error || story.lines.size() > 1) return error;
+  DKTLLine& line = story.lines.front();
+  const double indent = side == VNKSide::Left ? story.paras.front().props.first : 0;
+  line.x = frame.left + indent;
+  if (side != VNKSide::Left) line.x += vnkSideOf(side, 0, frame.width() - line.width);
+  line.flags |= DKTL_LINE_MOVED;
+  return 0;
+}
 
 void VNKSideMoves::damage(const Rect& area, bool annots) {
   Rect around = area;

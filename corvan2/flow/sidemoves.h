@@ -1,6 +1,7 @@
 // What moves to the side on its page when a text gets wider or narrower.
 #pragma once
 
+#include <cstdint>
 #include <functional>
 #include <memory>
 #include <unordered_map>
@@ -8,6 +9,15 @@
 #include "dkd/layout/dktlstory.h"
 
 struct DKVisual;
+
+/// The side of its frame at which a text stands.
+enum class VNKSide : std::uint8_t { Left, Centre, Right };
+constexpr double vnkSideOf(VNKSide side, double left, double right) {
+  return side == VNKSide::Left ? left : side == VNKSide::Right ? right : (left + right) / 2;
+}
+/// Gives a text of one frame other edges, between which its lines end from now on, and lets it stand at one side of
+/// them: a single line may have been read as standing at another one. Returns 0 or an error code.
+int vnkStoryFitTo(DKTLStory& story, VNKSide side, const Rect& frame);
 
 /// Within an edit of a story, whose own text it leaves alone. What fails stays where it is.
 class VNKSideMoves {

@@ -8,6 +8,7 @@
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/columnflow.h"
 #include "corvan2/flow/decimals.h"
+#include "corvan2/flow/labelgrounds.h"
 #include "corvan2/flow/listbehind.h"
 #include "corvan2/flow/modestways.h"
 #include "corvan2/flow/sharedcolumns.h"
@@ -31,12 +32,14 @@ static int changeStory(DKTLStory& story, const std::function<int(DKTLStory&)>& e
   VNKModestWays ways(story);
   VNKDecimalColumn decimals(story);
   const VNKTextShadows shadows(story);
+  VNKLabelGround label(story);
   const auto editAndShare = [&](DKTLStory& text) {
     if (const int failed = edit(text)) return failed;
     decimals.Align();
-    return columns.Share(text);
+    if (const int failed = columns.Share(text)) return failed;
+    return label.Fit(text);
   };
-  const int error = ways.Bring(editAndShare, columns.GiveWidth());
+  const int error = ways.Bring(editAndShare, columns.GiveWidth() || label.Any());
   if (error) {
     columns.TakeBack(story);
     ++story.pages.front().changeCount;

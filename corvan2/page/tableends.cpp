@@ -176,15 +176,18 @@ class EndFinder {
     const double white = !above            ? lines_.back().bottom - line.top
                          : next.size() > 1 ? line.bottom - next.front().top
                                            : line.bottom - lines_.front().top;
+    const bool cells = !above && standsInCells(line);
     std::vector<std::size_t> columns;
     for (const VNKLineText& text : line.texts)
-      columns.push_back(line.texts.size() == columns_.size() ? columns.size() : columnOf(text));
+      columns.push_back(cells                                  ? columnAt(text)
+                        : line.texts.size() == columns_.size() ? columns.size()
+                                                               : columnOf(text));
     if (std::ranges::adjacent_find(columns, std::greater_equal()) != columns.end()) return false;
     // Above a typed line figures can be names, too.
     const bool typed = next.size() > 1 && isTypedRule(next.front()) && line.texts.size() == columns_.size() &&
                        line.texts.front().letters > 0;
     const bool names = known || (above && (isHead(line, white) || typed));
-    if (!names && !isRow(line, columns, above, white)) return false;
+    if (!names && !cells && !isRow(line, columns, above, white)) return false;
     if (names && !line.texts.back().year) widenColumns(line, columns);
     for (const VNKFigureLine& each : next) addRow(above, each);
     typed_ = typed;
@@ -306,6 +309,19 @@ class EndFinder {
     const auto names = static_cast<std::size_t>(std::ranges::count_if(line.texts, isName));
     return names > 1 && 2 * names >= columns_.size() &&
            std::ranges::all_of(line.texts, [&](const VNKLineText& text) { return isName(text) || isUnit(text); });
+  }
+
+  // Sums may have a frame of their own, apart from the table, but with the same lines between their columns.
+  bool standsInCells(const VNKFigureLine& line) const {
+    constexpr std::ptrdiff_t kLeast = 3;
+    const auto isDrawn = [&](double edge) {
+      return std::ranges::any_of(walls_.upright, [&](const VNKWall& wall) {
+        return std::fabs(wall.at - edge) < kSame && wall.from < line.base && wall.to > line.base;
+      });
+    };
+    const std::ptrdiff_t drawn = std::count_if(grid_.columns.begin() + 1, grid_.columns.end(), isDrawn);
+    return drawn >= kLeast && 3 * drawn >= 2 * (std::ssize(grid_.columns) - 1) &&
+           std::ranges::any_of(line.texts, &VNKLineText::IsAmount);
   }
 
   // All figures end where those of their columns do, and a name says what they are.

@@ -75,6 +75,7 @@ class ParaFinder {
       describeByOthers();
       measureSpaces();
       edges.GiveRoom(2 * std::ranges::count(verses_, true) > std::ssize(verses_));
+      galley.box.right = std::max(std::min(galley.box.right, answers_.FindEnd(line(0))), line(0).right);
     }
   }
 

@@ -149,8 +149,10 @@ void dkDocSetPageLabel(DKDoc* doc, const DKPageLabel& label) {
   dkDocSetModified(doc);
 }
 
+// Before another range the first pages get their plain numbers, so that the other one stays as it is.
 void dkDocRemovePageLabel(DKDoc* doc, int start) {
   std::vector<DKNumTreeEntry> ranges = rangesOf(doc);
+  if (start == 0 && ranges.size() > 1) return dkDocSetPageLabel(doc, {0, 'D', 1, {}});
   if (std::erase_if(ranges, [start](const DKNumTreeEntry& each) { return each.key == start; }))
     storeRanges(doc, ranges);
 }

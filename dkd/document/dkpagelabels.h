@@ -28,7 +28,7 @@ istr dkPageLabelAddPageNumber(istrview label, int pageNumber);
 std::vector<DKPageLabel> dkDocGetPageLabels(DKDoc* doc);
 /// Adds a range, or changes the one that starts at the same page.
 void dkDocSetPageLabel(DKDoc* doc, const DKPageLabel& label);
-/// Its pages belong to the range before it then, or to the next one when it was the first.
+/// Its pages belong to the range before it then. The first pages have plain numbers.
 void dkDocRemovePageLabel(DKDoc* doc, int start);
 
 // ---- Pages come and go, and each range numbers those that it has left on without a gap. To be told when the pages

@@ -146,6 +146,29 @@ DKTLSelection dkFindInStories(std::span<DKTLStory* const> stories, const DKPage*
   return found;
 }
 
+static bool runsOverParas(const DKTLSelection& at) {
+  return dkTLParaOf(*at.story, at.begin()) != dkTLParaOf(*at.story, at.end() - 1);
+}
+
+// A name or a title on lines of its own, which may have been broken for want of room: all of them are replaced, and all
+// look alike.
+static bool isWholeName(const DKTLSelection& at) {
+  constexpr std::uint32_t kMostParas = 3;
+  const DKTLStory& story = *at.story;
+  const std::uint32_t first = dkTLParaOf(story, at.begin()), last = dkTLParaOf(story, at.end() - 1);
+  const auto isSign = [](const DKTLChar& c) {
+    return (c.flags & (DKTL_PARA_END | DKTL_LINE_BREAK | DKTL_GAP | DKTL_BLANK)) != 0;
+  };
+  const auto begin = story.chars.begin();
+  const DKTLStyle& look = story.styles[story.chars[at.begin()].style];
+  return last - first < kMostParas && dkTLParaStart(story, first) == at.begin() &&
+         std::all_of(begin + at.end(), begin + story.paras[last].end, isSign) &&
+         std::all_of(begin + at.begin(), begin + at.end(), [&](const DKTLChar& c) {
+           const DKTLStyle& own = story.styles[c.style];
+           return isSign(c) || (own.font == look.font && own.size == look.size && own.gstate == look.gstate);
+         });
+}
+
 static bool isLocked(const DKTLStory& story) {
   return std::ranges::any_of(story.homes, [](const DKText* home) { return home->locked; });
 }
@@ -222,9 +245,7 @@ int dkPageReplace(DKPage* page, std::span<DKTLStory* const> stories, const DKPag
   for (const Replacement& each : replacements) {
     Match& match = matches.emplace_back(Match{&each, dkFindInStories(stories, page, text, each.range)});
     // Nobody who puts one word in the place of others wants two paragraphs to become one.
-    const DKTLSelection& at = match.at;
-    match.joinsParas =
-        !info.keepLetters && at.story && dkTLParaOf(*at.story, at.begin()) != dkTLParaOf(*at.story, at.end() - 1);
+    match.joinsParas = !info.keepLetters && match.at.story && runsOverParas(match.at) && !isWholeName(match.at);
   }
   std::vector<Match*> order;
   for (Match& match : matches) order.push_back(&match);

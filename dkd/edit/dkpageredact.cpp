@@ -565,9 +565,10 @@ double widthOf(const DKText* text) {
   return dkTextForEachChar(text, [](const DKPlacedChar&) {}).x;
 }
 
-// In the middle of the box along its longer side, or not at all.
+// In the middle of the box along its longer side: as high as it has room, and not at all where nobody could read it.
 void putLabel(DKPage* page, const Quad& box, const DKRedactStyle& style) {
-  constexpr double kSize = 0.7, kMargin = 0.15, kBaseline = 0.28;  // of the height of the box
+  constexpr double kSize = 0.7, kMargin = 0.15, kHalfLetter = 0.22;  // of the height of the box
+  constexpr double kLeast = 0.45;                                    // of the usual size
   double width, height;
   quadGetSize(box, width, height);
   if (style.label.empty() || width < height || height <= 0) return;
@@ -575,8 +576,8 @@ void putLabel(DKPage* page, const Quad& box, const DKRedactStyle& style) {
   DKFont* font = dkDocGetFont(page->doc, DKObj(dkFontCreateStandard(page->doc, dkNameCreate("Helvetica"))));
   DKText* text = nullptr;
   if (dkPageInsertText(page, box.p[0], font, height * kSize, style.label, text)) return;
-  const double used = widthOf(text);
-  if (text->next || used > width - 2 * kMargin * height) {  // too long, or the font lacks something
+  const double whole = widthOf(text), size = std::min(1.0, (width - 2 * kMargin * height) / whole);
+  if (text->next || size < kLeast) {  // too long, or the font lacks something
     DKVisual* next;
     for (DKVisual* each = text; each; each = next) {
       next = each->next;
@@ -586,9 +587,13 @@ void putLabel(DKPage* page, const Quad& box, const DKRedactStyle& style) {
   }
   const Point along{(box.p[3].x - box.p[0].x) / width, (box.p[3].y - box.p[0].y) / width},
       up{(box.p[1].x - box.p[0].x) / height, (box.p[1].y - box.p[0].y) / height};
-  const double x = (width - used) / 2, y = height * kBaseline;
-  text->matrix = {
-      along.x, along.y, up.x, up.y, box.p[0].x + along.x * x + up.x * y, box.p[0].y + along.y * x + up.y * y};
+  const double x = (width - whole * size) / 2, y = height * (0.5 - kHalfLetter * size);
+  text->matrix = {along.x * size,
+                  along.y * size,
+                  up.x * size,
+                  up.y * size,
+                  box.p[0].x + along.x * x + up.x * y,
+                  box.p[0].y + along.y * x + up.y * y};
   dkVisSetFillColour(page, text, dkColourLegibleOn(page, style.fill));
   dkVisUpdateBounds(text);
 }

@@ -465,6 +465,9 @@ static void findGaps(DKTLStory& story) {
       const double width = dkTLCharWidth(story, c);
       const double least = (sure ? kLeast : kLeastUsual) * std::abs(unitOf(story, c));
       const bool gap = c.flags & DKTL_GAP && c.length == 0 && i + 1 < line.end && width > least;
+      if (dkTLIsTab(c))  // dots lead to all that stands behind them
+        if (const std::optional<DKTLTab> stop = dkTLTabNext(props, x); stop && stop->kind != DKTLTabKind::Start)
+          taken = stop->at;
       if (const std::optional<DKTLTab> stop = gap ? dkTLTabNext(props, x) : std::nullopt) {
         const double end = stop->at - widthBeforeStop(story, stop->kind, i + 1, line.end);
         const bool chance = !props.tabs && stop->at != props.start &&

@@ -88,6 +88,14 @@ void dkDocSetSaveOwnerPassword(DKDoc* doc, istrview password) {
   change(doc).ownerPassword = istr(password.substr(0, kLongestPassword));
 }
 
+void dkDocKeepPasswords(const DKDoc* doc, DKDoc* saved) {
+  if (!saved->security || saved->security->userPassword) return;
+  if (doc->saveSecurity && doc->saveSecurity->userPassword)
+    saved->security->userPassword = doc->saveSecurity->userPassword;
+  else if (doc->security)
+    saved->security->userPassword = doc->security->userPassword;
+}
+
 bool dkDocHasOwnerAccess(const DKDoc* doc) {
   return !doc->security || doc->security->ownerAccess;
 }

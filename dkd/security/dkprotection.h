@@ -34,6 +34,8 @@ istr dkDocGetSaveUserPassword(const DKDoc* doc);
 istr dkDocGetSaveOwnerPassword(const DKDoc* doc);
 void dkDocSetSaveUserPassword(DKDoc* doc, istrview password);  ///< at most 127 code units count
 void dkDocSetSaveOwnerPassword(DKDoc* doc, istrview password);
+/// `saved` is what was written of the document, read back. One password opened it; the other goes on being known.
+void dkDocKeepPasswords(const DKDoc* doc, DKDoc* saved);
 
 /// Whether nothing is forbidden: the document is open, or was opened or unlocked with the owner's password.
 bool dkDocHasOwnerAccess(const DKDoc* doc);

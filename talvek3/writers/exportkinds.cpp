@@ -70,7 +70,8 @@ std::span<const ExportKind> exportGetTableKinds() {
 ExportCount exportCount(const std::vector<int>& pages, const VNKContent& content, const ExportKind& kind) {
   const bool keeps = kind.read.grounds;
   return {static_cast<int>(pages.size()), content.scans, keeps ? 0 : static_cast<int>(content.backdrops.size()),
-          kind.onlyTables ? sheetFindLeft(content) : std::vector<istr>()};
+          kind.onlyTables ? sheetFindLeft(content) : std::vector<istr>(),
+          kind.onlyTables ? sheetFindNamesLeft(content) : std::vector<istr>()};
 }
 
 int exportWritePages(DKDoc* doc, const std::vector<int>& pages, const ExportKind& kind, const ExportSettings& chosen,

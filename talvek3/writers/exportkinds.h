@@ -32,6 +32,7 @@ struct ExportCount {
   int pages = 0, scans = 0;        ///< scans: pages of pictures without text
   int backdrops = 0;               ///< what was drawn behind texts, and the format has no place for
   std::vector<istr> figures = {};  ///< that stand in no table, where the format has nothing else
+  std::vector<istr> names = {};    ///< likewise, of columns and rows
 };
 ExportCount exportCount(const std::vector<int>& pages, const VNKContent& content, const ExportKind& kind);
 

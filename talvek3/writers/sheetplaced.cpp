@@ -112,3 +112,48 @@ std::vector<istr> sheetFindLeft(const VNKContent& content) {
   }
   return left;
 }
+
+namespace {
+
+struct TablePlace {
+  int page;
+  Rect box;
+};
+
+bool isShortName(istrview text) {
+  constexpr std::ptrdiff_t kMostBlanks = 4;
+  constexpr std::size_t kLongest = 40;
+  return vnkHasLetter(text) && text.size() <= kLongest && std::ranges::count(text, u' ') <= kMostBlanks;
+}
+
+}  // namespace
+
+std::vector<istr> sheetFindNamesLeft(const VNKContent& content) {
+  constexpr double kAbove = 1.2, kBeside = 60;  // times the height of a line; points
+  std::vector<TablePlace> tables;
+  for (const DItem& item : content.items)
+    if (const auto* table = std::get_if<VNKTable>(&item.what); table && (!table->placed || sheetReadPlaced(*table)))
+      tables.push_back({item.page, item.box});
+  std::vector<istr> left;
+  const auto add = [&](const DItem& item) {
+    const istr text = textOf(item);
+    const auto isNear = [&item](const TablePlace& table) {
+      const double line = item.box.height(), middle = rectCentre(item.box).y;
+      const bool above = item.box.bottom > table.box.top - line / 2 &&
+                         item.box.bottom < table.box.top + kAbove * line && item.box.right > table.box.left &&
+                         item.box.left < table.box.right;
+      const bool beside = middle < table.box.top && middle > table.box.bottom &&
+                          item.box.right > table.box.left - kBeside && item.box.left < table.box.right + kBeside;
+      return table.page == item.page && (above || beside);
+    };
+    if (isShortName(text) && !isAmount(text) && std::ranges::any_of(tables, isNear)) left.push_back(text);
+  };
+  for (const DItem& item : content.items) {
+    add(item);
+    const auto* table = std::get_if<VNKTable>(&item.what);
+    if (!table || !table->placed || sheetReadPlaced(*table)) continue;
+    for (const auto& row : table->rows)
+      for (const VNKTableCell& cell : row) std::ranges::for_each(cell.items, add);
+  }
+  return left;
+}

@@ -12,3 +12,6 @@ std::optional<VNKTable> sheetReadPlaced(const VNKTable& placed);
 
 /// Figures that stand by themselves, but in no table.
 std::vector<istr> sheetFindLeft(const VNKContent& content);
+
+/// Short texts that stand right above a table, or beside its rows, and are in none: its heads and labels, as a rule.
+std::vector<istr> sheetFindNamesLeft(const VNKContent& content);

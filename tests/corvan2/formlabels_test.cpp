@@ -176,3 +176,16 @@ TEST(FormLabels, HaveTheDotsBehindThem) {
   Typed(edited, u"Estates").Type(u" and firms");
   EXPECT_LT(std::ranges::count(dots(), u'.'), count) << "they give way";
 }
+
+TEST(FormLabels, WhatTheirDotsLeadToStays) {
+  const EditedPage edited(PdfBuilder::Page(
+      "BT /F 5 Tf 12 62 Td [(Real taxes ..............................  5.  __________) -1200 (.00)] TJ ET", kFonts));
+  const auto placeAt = [&edited](istrview word) {
+    const DKPageText text = vnkPageGetText(edited.page());
+    return text.boxes[text.text.find(word)].left;
+  };
+  const double number = placeAt(u"5."), pence = placeAt(u".00");
+  Typed(edited, u"Real").Type(u" and other");
+  EXPECT_NEAR(placeAt(u"5."), number, 0.5);
+  EXPECT_NEAR(placeAt(u".00"), pence, 0.5);
+}

@@ -60,7 +60,8 @@ TEST(PageLabels, RangesKeepTheirPages) {
       {[](DKDoc* doc) { dkDocMovePages(doc, 3, 5, 0); }, "i ii iii iv v vi "},
       {[](DKDoc* doc) { dkDocMovePages(doc, 5, 5, 3); }, "i ii iii 1 2 3 "},
       {[](DKDoc* doc) { dkDocMovePages(doc, 0, 0, 6); }, "i ii 1 2 3 4 "},
-      {[](DKDoc* doc) { dkDocRemovePageLabel(doc, 0); }, "1 2 3 4 5 6 "},
+      {[](DKDoc* doc) { dkDocRemovePageLabel(doc, 0); }, "1 2 3 1 2 3 "},
+      {[](DKDoc* doc) { dkDocRemovePageLabel(doc, 3); }, "i ii iii iv v vi "},
   };
   const auto make = [] {
     auto doc = openWith("");

@@ -102,6 +102,7 @@ int exportFile(DKDoc* doc, const Options&, const Words& words) {
   if (error) return error;
   std::printf("%d pages, %d of them scans\n", count.pages, count.scans);
   for (const istr& each : count.figures) std::printf("in no table: %s\n", istrtoUTF8(each).c_str());
+  for (const istr& each : count.names) std::printf("beside a table: %s\n", istrtoUTF8(each).c_str());
   return 0;
 }
 

@@ -198,6 +198,18 @@ TEST(Find, ReplacingJoinsNoParagraphs) {
   EXPECT_EQ(count.left, 1);
 }
 
+TEST(Find, ANameOnTwoLinesIsReplacedAsAWhole) {
+  EditedPage edited(
+      PdfBuilder::Page("BT /F 10 Tf 70 80 Td (Anna Maria) Tj 3 -12 Td (Lindqvist) Tj /F 7 Tf 12 -10 Td (Nurse) Tj ET",
+                       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>"));
+  DKReplaceCount count;
+  EXPECT_EQ(vnkPageReplaceText(edited.page(), {{u"Maria Lindqvist"}, u"Berg"}, count), 0);
+  EXPECT_EQ(count.left, 1) << "a part of it says nothing of both lines";
+  EXPECT_EQ(vnkPageReplaceText(edited.page(), {{u"Anna Maria Lindqvist"}, u"Tom Wu"}, count), 0);
+  EXPECT_EQ(count.replaced, 1);
+  EXPECT_EQ(istrtoUTF8(vnkPageGetText(edited.page()).text), "Tom Wu Nurse");
+}
+
 TEST(Find, LockedTextIsLeftAndDoesNotStopTheRest) {
   EditedPage edited(PdfBuilder::Page("BT /F 10 Tf 10 80 Td (one word) Tj ET BT /F 10 Tf 10 20 Td (other word) Tj ET",
                                      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>"));

@@ -195,6 +195,21 @@ TEST(Sheets, PagesWithoutATableAreToldAndNothingIsWritten) {
   EXPECT_FALSE(vnkFileExists(folder.file("a")));
 }
 
+TEST(Sheets, NamesRightBesideATableThatItLacksAreTold) {
+  VNKContent content = withTable({{cell(u"Apples"), cell(u"3")}});
+  content.items[0].box = {200, 100, 100, 300};
+  const auto add = [&content](istrview text, const Rect& box) {
+    content.items.push_back(cell(text).items.front());
+    content.items.back().box = box;
+  };
+  add(u"Sales by region", {213, 100, 203, 180});
+  add(u"North", {160, 60, 150, 90});
+  add(u"What was sold in all regions of the country last year", {213, 100, 203, 300});
+  add(u"Far above", {300, 100, 290, 150});
+  add(u"17", {160, 60, 150, 70});  // counts as a figure
+  EXPECT_EQ(sheetFindNamesLeft(content), (std::vector<istr>{u"Sales by region", u"North"}));
+}
+
 // Texts that only stand beside each other are no table, but the sums of an invoice are worth a sheet.
 TEST(Sheets, SumsBesideTheirNamesAreRows) {
   const auto placed = [](std::vector<std::vector<VNKTableCell>> rows) {

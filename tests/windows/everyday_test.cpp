@@ -316,8 +316,6 @@ TEST_F(Everyday, AWordIsReplacedWithTheKeysAlone) {
   ASSERT_TRUE(QTest::qWaitFor([&] { return QGuiApplication::focusWindow() == replace->windowHandle(); }));
   type("story");
   key(Qt::Key_Return);
-  EXPECT_TRUE(textOf(0).contains("A paragraph that")) << "it is shown first";
-  key(Qt::Key_Return);
   EXPECT_TRUE(textOf(0).contains("A story that")) << textOf(0).toStdString();
   EXPECT_EQ(view().GetCurrentPage(), 1);
   key(Qt::Key_F3);

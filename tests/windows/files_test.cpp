@@ -704,6 +704,22 @@ TEST_F(Files, ANewPasswordChangesNoPermission) {
   }
 }
 
+TEST_F(Files, AnotherLevelOfSecurityKeepsThePasswords) {
+  const std::string plain = pagesFile("plain.pdf", 1), path = folder().file("levels.pdf");
+  for (const char* owner : {"reader", "owner"}) {  // one password can serve for both
+    ASSERT_EQ(vnkRunCommand({"qpdf", "--encrypt", "reader", owner, "256", "--", plain, path}, 20), 0);
+    answering({typePassword("reader")}, [&] { ASSERT_TRUE(frame().OpenFile(QString::fromStdString(path))); });
+    ASSERT_TRUE(dkDocCheckOwnerPassword(document().GetDKDoc(), utf8toistr(owner)));
+    for (const int level : {4, 5, 2}) {
+      answering({fill({{"level", static_cast<double>(level)}})}, [&] { EXPECT_TRUE(run(Cmd::DocumentSecurity)); });
+      ASSERT_TRUE(document().DoSave()) << owner << level;
+      EXPECT_NE(vnkRunCommand({"qpdf", "--check", path}, 20), 0);
+      for (const std::string password : {"reader", owner})
+        EXPECT_EQ(vnkRunCommand({"qpdf", "--check", "--password=" + password, path}, 20), 0) << password << level;
+    }
+  }
+}
+
 TEST_F(Files, ALevelThatNeedsAnUnknownPasswordAsksForIt) {
   const std::string plain = pagesFile("plain.pdf", 1), path = folder().file("strong.pdf");
   ASSERT_EQ(vnkRunCommand({"qpdf", "--encrypt", "reader", "owner", "256", "--", plain, path}, 20), 0);

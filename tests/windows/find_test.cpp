@@ -280,6 +280,7 @@ TEST_F(Find, NewTextHasItsFormatAndStopsWhereThereIsNoRoom) {
   click(find, "replaceAll");
   EXPECT_EQ(text(0), "A bird and a cat Old") << "only its looks";
   EXPECT_NEAR(sizeOf(u"cat"), 14, 0.01);
+  EXPECT_TRUE(find.findChild<QPushButton*>("replaceFormat")->text().endsWith(": 14 pt")) << "it is seen what will come";
 
   const auto options = [](QDialog& dialog) {
     dialog.findChild<QComboBox*>("reflow")->setCurrentIndex(2);
@@ -319,6 +320,9 @@ TEST_F(Find, WhatIsTypedForMarkedTextTakesTheLastReplacementsPlace) {
   ASSERT_TRUE(run(Cmd::FindAndReplace));
   QTest::keyClicks(replacement->lineEdit(), "news");
   EXPECT_EQ(replacement->currentText(), "news");
+  click(find, "replace");
+  EXPECT_EQ(text(0), "A news on page 1") << "it was seen before";
+  EXPECT_EQ(view().GetCurrentPage(), 1);
   find.reject();
 }
 

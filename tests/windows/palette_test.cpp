@@ -68,3 +68,34 @@ TEST_F(CharacterPalette, SignsBeginATextToo) {
   ASSERT_TRUE(run(Cmd::Undo));
   EXPECT_EQ(text(), before);
 }
+
+TEST_F(CharacterPalette, LettersThatAreNoNameAreLookedForOneByOne) {
+  open(kText);
+  click("two", 3);
+  ASSERT_TRUE(run(Cmd::CharacterPalette));
+  auto& search = *palette().Item<QLineEdit>("search");
+  search.setText("qzx");
+  const QLabel& character = *palette().Item<QLabel>("character");
+  EXPECT_TRUE(character.text().startsWith("LATIN SMALL LETTER Q (")) << character.text().toStdString();
+  QTest::keyClick(&search, Qt::Key_Return);
+  EXPECT_NE(text().find("twoq three"), std::string::npos) << text();
+  palette().reject();
+}
+
+TEST_F(CharacterPalette, TheFontThatItShowsIsRemapped) {
+  open("BT /F 10 Tf 10 80 Td (Helvetica) Tj /G 10 Tf 0 -20 Td (Courier) Tj ET",
+       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>/G<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>");
+  click("Helvetica", 3);
+  ASSERT_TRUE(run(Cmd::CharacterPalette));
+  auto& font = *palette().Item<QComboBox>("font");
+  ASSERT_EQ(font.currentText(), "Helvetica");
+  font.setCurrentIndex(font.findText("Courier"));
+  QString remapped;
+  const auto look = [&](QDialog& dialog) {
+    remapped = dialog.findChild<QComboBox*>("font")->currentText();
+    dialog.reject();
+  };
+  answering({look}, [&] { palette().Item<QPushButton>("remap")->click(); });
+  EXPECT_EQ(remapped, "Courier");
+  palette().reject();
+}

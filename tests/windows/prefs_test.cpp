@@ -92,7 +92,7 @@ const std::map<std::string, Seen> kKeys = {
     {"Word-wrap Single-Line Paras", kElsewhere},
     {"Paste in Original Pos", kElsewhere},
     {"Overset Remedy", kElsewhere},
-    {"Show Text Popups", kKept},
+    {"Show Text Popups", {"PrefsEditing", "textPopups"}},
     {"Remove Redundant Clips", kKept},
     {"Subset Fonts", kKept},
     {"Detect Lists", kKept},

@@ -158,10 +158,11 @@ TEST_F(Switches, OutlinesFieldsAndBoundaries) {
   EXPECT_EQ(at(150, 20), QColor(220, 220, 255));
   const QImage before = view().viewport()->grab().toImage();
   ASSERT_TRUE(run(Cmd::Boundaries));
-  const QImage framed = view().viewport()->grab().toImage();
-  EXPECT_NE(framed, before);
+  const auto now = [&] { return view().viewport()->grab().toImage(); };
+  EXPECT_TRUE(QTest::qWaitFor([&] { return now() != before; }, 3000)) << "texts have frames";
+  const QImage framed = now();
   ASSERT_TRUE(run(Cmd::NonPrintingCharacters));
-  EXPECT_NE(view().viewport()->grab().toImage(), framed) << "blanks and line ends have marks";
+  EXPECT_NE(now(), framed) << "blanks and line ends have marks";
   CommandRouter::get().UpdateAll();
   for (const int command : {Cmd::FieldShading, Cmd::Boundaries, Cmd::NonPrintingCharacters})
     EXPECT_TRUE(CommandRouter::get().Action(command)->isChecked()) << command;

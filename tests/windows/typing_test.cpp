@@ -553,3 +553,27 @@ TEST_F(Typing, ReturnMakesARowOfAListAndTabGoesOnInIt) {
   EXPECT_GT(tea.y(), placeOf("garden of Cakes").y() + 5);
   EXPECT_GT(placeOf("Juice").y(), tea.y() + 5);
 }
+
+// Many programs write each letter by itself, and an edit leaves nothing of those that it moves.
+TEST_F(Typing, MarksOfBlanksAndLineEndsGoWithTheText) {
+  std::string letters = "BT /F 10 Tf ";
+  int x = 1000;
+  for (const char letter : std::string("one noon banana")) {
+    letters += "1 0 0 1 " + std::to_string(x / 100.0) + " 80 Tm (" + letter + ") Tj ";
+    x += letter == ' ' ? 278 : 556;
+  }
+  open((letters + "ET").c_str());
+  click("one", 1);
+  type("WWW");
+  ASSERT_TRUE(run(Cmd::NonPrintingCharacters));
+  const QRect word(placeOf("banana") - QPoint(0, 9), placeOf("banana", 6) + QPoint(-3, 9));
+  const QImage seen = view().viewport()->grab(word).toImage();
+  int marked = 0;
+  for (int i = 0; i < seen.width() * seen.height(); ++i) {
+    const QColor colour = seen.pixelColor(i % seen.width(), i / seen.width());
+    marked += colour.blue() > colour.red() + 100;
+  }
+  ASSERT_TRUE(run(Cmd::NonPrintingCharacters));
+  EXPECT_GT(word.width(), 40);
+  EXPECT_EQ(marked, 0);
+}

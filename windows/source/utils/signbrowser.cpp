@@ -142,6 +142,26 @@ void SignBrowser::ShowOnly(std::vector<std::size_t> places) {
   search();
 }
 
+istr SignBrowser::textOf(const DKFontSign& sign) const {
+  if (sign.font && getText) return getText(sign);
+  return sign.character || sign.font ? signs_.GetText(sign) : istr();
+}
+
+// With signs of several letters that have one of them, as ligatures do.
+void SignBrowser::ShowTyped() {
+  const istr typed = search_.text().toStdU16String();
+  std::vector<std::size_t> places;
+  for (std::size_t at = 0; at < typed.size();) {
+    istr letter;
+    istrAppend(letter, istrNext(typed, at));
+    for (const std::size_t place : all_) {
+      const bool known = std::ranges::find(places, place) != places.end();
+      if (!known && letter != u" " && textOf(signs_.list()[place]).find(letter) != istr::npos) places.push_back(place);
+    }
+  }
+  grid_.Show(&signs_, std::move(places));
+}
+
 void SignBrowser::search() {
   const istr typed = search_.text().trimmed().toStdU16String();
   if (typed.empty()) {
@@ -152,9 +172,7 @@ void SignBrowser::search() {
   std::vector<std::pair<int, std::size_t>> found;
   for (const std::size_t place : all_) {
     const DKFontSign& sign = signs_.list()[place];
-    const istr text = sign.font && getText          ? getText(sign)
-                      : sign.character || sign.font ? signs_.GetText(sign)
-                                                    : istr();
+    const istr text = textOf(sign);
     std::size_t at = 0;
     const int rate = text.empty() ? -1 : wanted.Rate(istrNext(text, at));
     if (rate >= 0 && at == text.size()) found.emplace_back(rate, place);
@@ -164,7 +182,8 @@ void SignBrowser::search() {
   for (const auto& [rate, place] : found) places.push_back(place);
   const bool none = places.empty();
   grid_.Show(&signs_, std::move(places));
-  const std::vector<char32_t> elsewhere = none ? wanted.FindAll() : std::vector<char32_t>();
+  const std::vector<char32_t> elsewhere = none && installed_ ? wanted.FindAll() : std::vector<char32_t>();
+  if (none && elsewhere.empty()) ShowTyped();
   Q_EMIT Missing(elsewhere.empty() ? 0 : elsewhere.front());
 }
 

@@ -28,6 +28,8 @@ class SignBrowser : public QObject {
   void ShowFont(const std::string& name);
   /// Shows only some of the font's signs, by their places in its list, until another font is chosen.
   void ShowOnly(std::vector<std::size_t> places);
+  /// What was typed into the search means its letters, each by itself, and no name.
+  void ShowTyped();
 
   const DKFontSigns& GetSigns() const { return signs_; }
   const FontVariation& GetFont() const { return font_; }
@@ -51,6 +53,7 @@ class SignBrowser : public QObject {
   void step(int by);
   void showChosen();
   void search();
+  istr textOf(const DKFontSign& sign) const;
 
   Form& form_;
   QComboBox& fonts_;

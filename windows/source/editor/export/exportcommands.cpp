@@ -97,6 +97,14 @@ bool ExportCommands::tell(int error, const char* text) {
   return error != 0;
 }
 
+static QString firstOf(const std::vector<istr>& texts) {
+  constexpr std::size_t kMost = 3;
+  QStringList names;
+  for (std::size_t i = 0; i < std::min(texts.size(), kMost); ++i) names << QString::fromStdU16String(texts[i]);
+  if (texts.size() > kMost) names << QStringLiteral("…");
+  return names.join(", ");
+}
+
 void ExportCommands::exportDocument(const std::vector<int>& pages, const ExportKind& kind, bool eachPage) {
   const std::string stem = QFileInfo(frame_.GetActiveDocument().GetTitle()).completeBaseName().toStdString();
   QStringList names;
@@ -123,14 +131,10 @@ void ExportCommands::exportDocument(const std::vector<int>& pages, const ExportK
           .arg(QFileInfo(target).fileName());
   if (count.scans > 0) text += translated("; pages without text: %1").arg(count.scans);
   if (count.backdrops > 0) text += translated("; drawings behind text left out: %1").arg(count.backdrops);
-  if (!count.figures.empty()) {
-    constexpr std::size_t kMost = 3;
-    QStringList names;
-    for (std::size_t i = 0; i < std::min(count.figures.size(), kMost); ++i)
-      names << QString::fromStdU16String(count.figures[i]);
-    if (count.figures.size() > kMost) names << QStringLiteral("…");
-    text += translated("; figures that are in no table: %1 (%2)").arg(count.figures.size()).arg(names.join(", "));
-  }
+  if (!count.figures.empty())
+    text += translated("; figures that are in no table: %1 (%2)").arg(count.figures.size()).arg(firstOf(count.figures));
+  if (!count.names.empty())
+    text += translated("; names beside tables left out: %1 (%2)").arg(count.names.size()).arg(firstOf(count.names));
   SetStatusText(text);
 }
 

@@ -250,11 +250,23 @@ void CFindDialog::findAll() {
 
 // ---- Replace
 
+// Who marks a word and asks to have it replaced sees it already.
+bool CFindDialog::findMarked() {
+  const MarkedText marked = frame_.GetSevoView().GetMarkedText();
+  const bool sought = marked.text.simplified() == Item<QComboBox>("text")->currentText().simplified();
+  FindNext(true, true);
+  const auto places = marked.places.find(finder_.Shows(search_) ? finder_.page() : -1);
+  if (!sought || places == marked.places.end()) return false;
+  const DKPageText text = vnkPageGetText(dkDocGetPage(GetActiveDKDoc(), finder_.page()));
+  const std::vector<DKTextRange> ranges = dkPageTextFindInside(text, places->second);
+  return !ranges.empty() && ranges.front().first == finder_.range().first;
+}
+
 // The match that is shown, and then on to the next one; without one it only finds.
 void CFindDialog::replace() {
   if (!replacing_) return Open(true);
   if (item("text")->hasFocus() && findTyped()) return;  // its user has only just seen what would go
-  if (!finder_.Shows(fields_.Get())) return FindNext(true, true);
+  if (!finder_.Shows(fields_.Get()) && !findMarked()) return;
   if (!isReady() || !frame_.GetSevoView().LeaveEditingState()) return;
   if (!finder_.Shows(search_)) return FindNext();  // what was typed on the page has changed it
   const int index = finder_.page();

@@ -40,6 +40,7 @@ class CFindDialog : public CDialog, public CCmdTarget {
   void say(const QString& text, const QStringList& unread);
   void findAll();
   void replace();
+  bool findMarked();
   void replaceAll();
   void warnOfScan();
   bool replaceInDocument(DKReplaceCount& count, int& last);

@@ -204,11 +204,13 @@ void CFindFilesDialog::AddFiles(const QStringList& paths) {
     vnkDropBackups(files);  // they are there to stay as they were
     for (const std::string& file : files) add(QString::fromStdString(file));
   }
+  showCounts();
   updateButtons();
 }
 
 void CFindFilesDialog::removeFiles(const QList<QTreeWidgetItem*>& rows) {
   qDeleteAll(rows);
+  showCounts();
   updateButtons();
 }
 
@@ -252,13 +254,13 @@ void CFindFilesDialog::setStatus(QTreeWidgetItem& row, Status status, const QStr
   for (const int column : {StatusColumn, CommentColumn}) row.setForeground(column, brush);
 }
 
-void CFindFilesDialog::showCounts(int matches) {
+void CFindFilesDialog::showCounts() {
   int counts[Failed + 1] = {};
   for (int i = 0; i < list_->topLevelItemCount(); ++i)
     ++counts[list_->topLevelItem(i)->data(NameColumn, StatusData).toInt()];
   const QString text = translated("Matches: %1. Files processed: %2, skipped: %3, failed: %4, unprocessed: %5");
   Item<QLabel>("status")->setText(
-      text.arg(matches).arg(counts[Done]).arg(counts[Error]).arg(counts[Failed]).arg(counts[Waiting]));
+      text.arg(matches_).arg(counts[Done]).arg(counts[Error]).arg(counts[Failed]).arg(counts[Waiting]));
 }
 
 static QString commentOf(const VNKFileMatches& matches) {
@@ -278,7 +280,7 @@ static QString commentOf(const VNKFileMatches& matches) {
 void CFindFilesDialog::run(const char* title, const Work& work) {
   fields_.KeepText();
   const int count = list_->topLevelItemCount();
-  int matches = 0;
+  matches_ = 0;
   std::optional<CProgressDialog> progress(std::in_place, translated(title), this);
   for (int i = 0; i < count; ++i) setStatus(*list_->topLevelItem(i), Waiting);
   for (int done = 0; done < count && !progress->progress().Add(100.0 / count); ++done) {
@@ -299,7 +301,7 @@ void CFindFilesDialog::run(const char* title, const Work& work) {
     }
     setStatus(row, error || found.lostPages ? Error : Done, error ? trouble : commentOf(found));
     row.setData(NameColumn, TargetData, target);
-    matches += error ? 0 : found.count.replaced;
+    matches_ += error ? 0 : found.count.replaced;
     if (error && !Item<QCheckBox>("ignoreErrors")->isChecked()) {
       progress.reset();  // it takes all input
       const QString question = translated("Error:\n%1\n\nDo you wish to stop the entire process?")
@@ -313,7 +315,7 @@ void CFindFilesDialog::run(const char* title, const Work& work) {
     }
   }
   vnkErrorClear();
-  showCounts(matches);
+  showCounts();
 }
 
 // ---- Find

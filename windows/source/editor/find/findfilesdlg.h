@@ -46,7 +46,7 @@ class CFindFilesDialog : public CDialog, public CCmdTarget {
   using Work = std::function<int(const QString& path, QString& target, VNKFileMatches&, VNKProgress&)>;
   void run(const char* title, const Work& work);
   static void setStatus(QTreeWidgetItem& row, Status status, const QString& comment = {});
-  void showCounts(int matches);
+  void showCounts();
 
   CMainFrame& frame_;
   FindResults& results_;
@@ -55,4 +55,5 @@ class CFindFilesDialog : public CDialog, public CCmdTarget {
   SearchRangeLink range_;
   std::unique_ptr<FindSource> links_;
   QTreeWidget* list_;
+  int matches_ = 0;  ///< of the last run
 };

@@ -60,6 +60,7 @@ void FindResults::AddButton(CDialog& dialog) {
 void FindResults::Clear() {
   list_->clear();
   rows_.clear();
+  setWindowTitle(translated("Find Results"));
   SayWhenEmpty({});  // nobody has searched
 }
 

@@ -13,6 +13,7 @@
 #include "sevo/shell/mainframe.h"
 #include "sevo/shell/wishes.h"
 #include "utils/colourbutton.h"
+#include "utils/colourpicker.h"
 #include "utils/fontlist.h"
 #include "utils/objectcolour.h"
 
@@ -122,6 +123,16 @@ std::optional<DKTLAlign> alignOf(int choice) {
 
 }  // namespace
 
+QString ReplaceFormat::GetText() const {
+  QStringList parts;
+  if (useStyle && !font.name.empty()) parts << GetFamilyName(font.name);
+  if (useStyle && size > 0) parts << QLocale().toString(size) + QStringLiteral(" pt");
+  for (const auto& [on, colour] : {std::pair(fill, fillColour), {line, lineColour}})
+    if (useStyle && on) parts << toQColor(colour).name();
+  if (reflow != Paragraph) parts << translated(reflow == Line ? "Containing Line" : "New Text Only");
+  return parts.join(QStringLiteral(", "));
+}
+
 int ReplaceFormat::GetInfo(DKDoc* doc, DKReplaceInfo& info) const {
   info.reflow = reflow == NewText ? DKReflowMode::Text : reflow == Line ? DKReflowMode::Line : DKReflowMode::Para;
   if (reflow != Paragraph) info.align = alignOf(reflow == Line ? lineAlign : textAlign + Left);
@@ -144,7 +155,8 @@ int ReplaceFormat::GetInfo(DKDoc* doc, DKReplaceInfo& info) const {
 
 // ---- In dialogs
 
-ReplaceFields::ReplaceFields(CDialog& dialog, CMainFrame& frame) : dialog_(dialog), frame_(frame) {
+ReplaceFields::ReplaceFields(CDialog& dialog, CMainFrame& frame)
+    : dialog_(dialog), frame_(frame), caption_(dialog.Item<QPushButton>("replaceFormat")->text()) {
   format_.useStyle = profile().value(kStyleKey).toBool();
   QWidget::setTabOrder(dialog.item("text"), dialog.item("replacement"));  // most people want nothing of the rest
   dialog.OnUser("replaceFormat", [this] { chooseFormat(); });
@@ -174,6 +186,7 @@ void ReplaceFields::chooseFormat() {
   if (dialog.DoModal() != QDialog::Accepted) return;
   format_ = dialog.format;
   dialog_.Enable({"replacement"}, !format_.keepText);
+  showFormat();
   if (changed) changed();
 }
 
@@ -184,5 +197,15 @@ void ReplaceFields::chooseOptions() {
   if (dialog.DoModal() != QDialog::Accepted) return;
   format_.reflow = dialog.GetReflow();
   format_.keepClear = dialog.collision;
+  showFormat();
   if (wildcards->isChecked() != dialog.wildcards) wildcards->click();
+}
+
+// As the other one, for what is looked for.
+void ReplaceFields::showFormat() {
+  const QString text = format_.GetText();
+  const QString plain = QString(caption_).remove(QStringLiteral("..."));
+  dialog_.Item<QPushButton>("replaceFormat")
+      ->setText(text.isEmpty() ? caption_
+                               : plain + QStringLiteral(": ") + QString(text).replace(u'&', QStringLiteral("&&")));
 }

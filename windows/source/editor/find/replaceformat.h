@@ -29,6 +29,8 @@ struct ReplaceFormat {
   bool keepClear = false;  ///< stops where the new text would lie on other text
 
   bool HasStyle() const { return resetSpacing || (useStyle && (!font.name.empty() || size > 0 || fill || line)); }
+  /// "Arial, 12 pt, Containing Line": what differs from the usual. Empty when nothing does.
+  QString GetText() const;
   /// For one document, which gets the font. Returns 0, or an error code when it can't.
   int GetInfo(DKDoc* doc, DKReplaceInfo& info) const;
 };
@@ -53,8 +55,10 @@ class ReplaceFields {
  private:
   void chooseFormat();
   void chooseOptions();
+  void showFormat();
 
   CDialog& dialog_;
   CMainFrame& frame_;
+  const QString caption_;  ///< of the button for the format
   ReplaceFormat format_;
 };

@@ -47,6 +47,8 @@ class FontCommands : public CCmdTarget {
     Command(Cmd::RemapFonts, &FontCommands::OnRemap, &FontCommands::OnUpdateRemap);
     Command(Cmd::RemapDocumentFonts, &FontCommands::OnDocumentFonts, frame_.WhenOpen());
     Command(Cmd::FontSubstitutions, &FontCommands::OnSubstitutions, frame_.WhenOpen());
+    QObject::connect(&GetWishes(), &Wishes::RemapFont, &frame,
+                     [this](const QString& name) { remap(name.toStdString(), {}); });
     QObject::connect(&GetWishes(), &Wishes::AskFonts, &frame,
                      [&frame](std::vector<DKFontNeed>& needs, QWidget* parent, std::vector<DKFontReplacement>& chosen,
                               bool& goOn) { goOn = AskForFonts(frame, parent, needs, chosen); });

@@ -108,6 +108,7 @@ DocPropsDialog::DocPropsDialog(DKDoc* doc, QWidget* parent) : CDialog("DocumentP
                      ? yesNo(true)
                      : translated(dkDictFind(dkDocGetPrivateDict(doc_, false), DKN.ModDate) ? "Invalid" : "No"));
   showLinks();
+  item("title")->setFocus();  // the first that can be changed
 }
 
 // The windows about them are those of the shown document.

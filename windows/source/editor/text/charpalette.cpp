@@ -89,7 +89,7 @@ void InsertCharDialog::insert() {
 }
 
 void InsertCharDialog::remap() {
-  CommandRouter::get().Run(Cmd::RemapFonts);
+  Q_EMIT GetWishes().RemapFont(QString::fromStdString(browser_.GetFont().name));
 }
 
 // The fonts that have what was looked for, as links.
@@ -117,8 +117,10 @@ void InsertCharDialog::offerFonts(char32_t character) {
                     .arg(QString::fromStdString(font->name).toHtmlEscaped(),
                          QString::fromStdString(font->family).toHtmlEscaped());
     const QString name = QString::fromStdString(vnkCharName(character)).toHtmlEscaped();
-    lacking_ = offers.isEmpty() ? translated("No installed font has %1").arg(name)
-                                : translated("%1 is in %2").arg(name, offers.join(u", "));
+    if (offers.isEmpty()) browser_.ShowTyped();
+    if (!browser_.GetSign())
+      lacking_ = offers.isEmpty() ? translated("No installed font has %1").arg(name)
+                                  : translated("%1 is in %2").arg(name, offers.join(u", "));
   }
   updateButtons();
 }

@@ -363,6 +363,7 @@ bool CTalvekSevoDoc::saveBy(const QString& wanted, const Writer& write) {
         translated("Error during save '%1'.\nRestoring previously un-modified file.").arg(QFileInfo(path).fileName()));
     return false;
   }
+  dkDocKeepPasswords(wholeDoc(), saved.get());
   for (std::deque<UndoStep>* steps : {&undo_, &redo_}) {
     for (UndoStep& step : *steps) step.modified = true;
   }

@@ -68,6 +68,8 @@ void SecurityDlg::OnInitDialog() {
   open_ = !dkDocHasEmptyUserPassword(doc_);
   oldUser_ = user_ = QString::fromStdU16String(dkDocGetSaveUserPassword(doc_));
   oldMaster_ = master_ = QString::fromStdU16String(dkDocGetSaveOwnerPassword(doc_));
+  one_ = !user_.isEmpty() && master_ == user_;
+  if (one_) oldMaster_ = master_ = QString();
   change_ = !dkDocHasOwnerAccess(doc_) || !master_.isEmpty();
   const int version = dkDocGetEncryptionVersion(doc_);
   level_ = version == 0 ? None
@@ -216,7 +218,7 @@ void SecurityDlg::OnOK() {
     dkDocSetEncryptionVersion(doc_, kVersions[level_]);
     if (level_ != None) {
       if (kVersions[level_] == 4) dkDocSetAES128(doc_, level_ == AES128);
-      if (master != oldMaster_) dkDocSetSaveOwnerPassword(doc_, master.toStdU16String());
+      if (master != oldMaster_ || one_) dkDocSetSaveOwnerPassword(doc_, master.toStdU16String());
       // A password that is not known, for the owner's was given, can still be taken away.
       if (user != oldUser_ || (!open_ && !dkDocHasEmptyUserPassword(doc_)))
         dkDocSetSaveUserPassword(doc_, user.toStdU16String());

@@ -37,4 +37,5 @@ class SecurityDlg : public CDialog {
   bool open_ = false, change_ = false, editing_ = true, printing_ = true;
   bool copying_ = true, accessibility_ = true, metadata_ = false, unlocking_ = false;
   QString user_, master_, oldUser_, oldMaster_;
+  bool one_ = false;  ///< the file has a single password, which serves for both
 };

@@ -12,6 +12,7 @@
 #include <QTreeWidget>
 #include <algorithm>
 
+#include "platform/accesskeys.h"
 #include "platform/command.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
@@ -20,7 +21,7 @@
 namespace {
 
 QString plainCaption(QString text) {
-  return text.remove(u'&').remove(QStringLiteral("..."));
+  return PlainCaption(std::move(text)).remove(QStringLiteral("..."));
 }
 
 // "Pages > Crop > Exact", so that commands of one name can be told apart.

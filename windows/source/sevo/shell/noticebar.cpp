@@ -6,6 +6,7 @@
 #include <QToolButton>
 #include <QVBoxLayout>
 
+#include "platform/accesskeys.h"
 #include "platform/command.h"
 #include "platform/icons.h"
 #include "platform/resource.h"
@@ -13,7 +14,7 @@
 constexpr std::size_t kButtons = 2;  // that stand beside a notice
 
 NoticeButton::NoticeButton(int command)
-    : text(CommandRouter::get().Action(command)->text().remove(u'&')),
+    : text(PlainCaption(CommandRouter::get().Action(command)->text())),
       run([command] { CommandRouter::get().Run(command); }) {}
 
 NoticeBar::NoticeBar() : lines_(new QVBoxLayout(this)) {

@@ -41,6 +41,8 @@ class Wishes : public QObject {
   /// Asks what is to stand in for fonts that lack letters of texts (dkFontAuditNeeds). The edit that brings these texts
   /// has the document remember what was `chosen`. `goOn` becomes false when people would rather stop.
   void AskFonts(std::vector<DKFontNeed>& needs, QWidget* parent, std::vector<DKFontReplacement>& chosen, bool& goOn);
+  /// Says what the signs of a font stand for; it is named as files name it.
+  void RemapFont(const QString& name);
   /// The font of the letters that are selected or under the caret, as files name it; it stays empty for several.
   void AskTextFont(QString& name);
   /// Their size in points; it stays 0 for several.

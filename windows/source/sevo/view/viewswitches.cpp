@@ -3,8 +3,10 @@
 #include <QDoubleSpinBox>
 #include <QPainter>
 #include <cmath>
+#include <utility>
 
 #include "commandnames.h"
+#include "corvan2/page/vnkpage.h"
 #include "dkd/document/dkdocoptions.h"
 #include "dkd/document/dkguides.h"
 #include "dkd/document/dksettings.h"
@@ -17,6 +19,7 @@
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dkvisquery.h"
 #include "global/ichartype.h"
+#include "platform/busy.h"
 #include "platform/dialog.h"
 #include "platform/resource.h"
 #include "sevo/document/document.h"
@@ -31,6 +34,8 @@ namespace {
 
 constexpr QColor kGuideColour(149, 200, 188), kCaughtColour(230, 110, 20), kMajorLine(230, 230, 230),
     kMinorLine(242, 242, 242), kFieldShade(220, 220, 255), kBoundary(110, 150, 220), kMarks(60, 130, 230);
+constexpr int kWait = 50;            // milliseconds until it is tried again to read a page
+constexpr int kPauseOfTyping = 300;  // milliseconds without an edit
 constexpr double kGrasp = 3;         // pixels beside a guide that still take hold of it
 constexpr double kWordGap = 0.15;    // of the height of a line; smaller gaps are between letters
 constexpr double kClosestLines = 4;  // pixels; closer ones would only darken the page
@@ -135,17 +140,6 @@ void paintTextFields(QPainter& painter, const PagePainter& place, const DKPage* 
   }
 }
 
-// The texts that the text tool opens. A page that is still being read has none yet.
-void paintBoundaries(QPainter& painter, const PagePainter& place, const DKPage* page) {
-  if (!page->content) return;
-  const QRectF seen = painter.clipBoundingRect();
-  const DKGroup* root = page->content->root;
-  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
-    if (each->kind == DKVisualKind::Text && place.ToClient(each->bbox).intersects(seen))
-      painter.drawPolygon(place.ToClient(dkVisGetQuad(each)));
-  }
-}
-
 bool isBlank(istrview characters) {
   return std::all_of(characters.begin(), characters.end(),
                      [](ichar unit) { return vnkIsSpace(static_cast<char32_t>(unit)); });
@@ -157,6 +151,11 @@ bool goesOn(const DKText* before, const DKText* text) {
   if (!calcInverseMatrix(back, before->matrix)) return true;
   const Point begin = dkPointTransform({text->matrix.e, text->matrix.f}, back);
   return begin.x > 0 && std::abs(begin.y) < std::abs(before->size) / 2;
+}
+
+// As heavy as the letters of a line so high.
+void setMarkPen(QPainter& painter, double height) {
+  painter.setPen(QPen(kMarks, std::max(1.0, 0.12 * height), Qt::SolidLine, Qt::RoundCap));
 }
 
 // A hooked arrow behind the last character of a line.
@@ -177,7 +176,8 @@ void paintInvisibles(QPainter& painter, const PagePainter& place, const DKPage* 
   for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
     if (each->kind != DKVisualKind::Text) continue;
     const auto* text = static_cast<const DKText*>(each);
-    if (text->mode == 3) continue;  // invisible itself: it lies over a scanned picture
+    if (text->mode == 3) continue;        // invisible itself: it lies over a scanned picture
+    if (text->pieceCount == 0) continue;  // an edit has taken its characters elsewhere
     if (!last.isEmpty() && !goesOn(before, text)) paintLineEnd(painter, last);
     before = text;
     last.clear();
@@ -185,6 +185,7 @@ void paintInvisibles(QPainter& painter, const PagePainter& place, const DKPage* 
     dkTextForEachChar(text, [&](const DKPlacedChar& c) {
       const QPolygonF cell = place.ToClient(dkTextCell(text, c));
       const QPointF gap = last.isEmpty() ? QPointF() : cell[0] - last[3], up = cell[1] - cell[0];
+      if (last.isEmpty()) setMarkPen(painter, std::hypot(up.x(), up.y()));
       if (isBlank(text->font->Unicode(c.code, c.length)))
         painter.drawPoint((cell[0] + cell[2]) / 2);
       else if (gap.manhattanLength() > kWordGap * up.manhattanLength())
@@ -223,6 +224,16 @@ ViewSwitches::ViewSwitches(CTalvekSevoView& view, CTalvekSevoDoc& document)
   dkSettings().outlineView = GetTalvekPreferences().showOutlines;
   rulers_->SetVisible(GetTalvekPreferences().rulerVisible);
   view_.AddLayer([this](QPainter& painter, int page) { paint(painter, page); });
+  framesWanted_.setSingleShot(true);
+  QObject::connect(&framesWanted_, &QTimer::timeout, &framesWanted_,
+                   [this] { CBusyScope::busy() ? framesWanted_.start(kWait) : readFrames(); });
+  QObject::connect(&document_, &CTalvekSevoDoc::Edited, &framesWanted_, [this](const DocChange& what) {
+    if (what.Has(DocChange::PageList)) frames_.clear();
+    if (frames_.empty()) return;
+    framesChanged_ = true;
+    framesWanted_.start(kPauseOfTyping);
+  });
+  QObject::connect(&document_, &CTalvekSevoDoc::ContentClosed, &framesWanted_, [this] { frames_.clear(); });
 }
 
 ViewSwitches::~ViewSwitches() = default;
@@ -231,8 +242,28 @@ void ViewSwitches::repaint() {
   view_.viewport()->update();
 }
 
+// Around the texts as the text tool opens them, whatever pieces a file has made of them. A page without content is
+// still being drawn, and asks again when that is done.
+void ViewSwitches::readFrames() {
+  constexpr double kAround = 3;  // points
+  if (std::exchange(framesChanged_, false)) frames_.clear();
+  const auto [first, last] = view_.GetVisiblePages();
+  for (int i = first; i <= last; ++i) {
+    DKPage* page = view_.GetDKPage(i);
+    if (!page || !page->content || frames_.contains(i)) continue;
+    const std::shared_ptr<const VNKPage> read = vnkPageRead(page);
+    std::vector<Quad>& frames = frames_[i];
+    for (const VNKGalley& galley : read->galleys) {
+      Rect box = galley.box;
+      rectGrow(box, kAround, kAround);
+      frames.push_back(dkQuadTransform(quadFromRect(box), read->turns[galley.turn]));
+    }
+    repaint();
+  }
+}
+
 // Under what the page shows, as far as that can be had over its picture: light colours darken the paper only.
-void ViewSwitches::paint(QPainter& painter, int index) const {
+void ViewSwitches::paint(QPainter& painter, int index) {
   const DKPage* page = dkDocGetPage(document_.GetDKDoc(), index);
   if (!page) return;
   const PagePainter place(painter, view_, index, page);
@@ -250,10 +281,14 @@ void ViewSwitches::paint(QPainter& painter, int index) const {
   painter.setCompositionMode(QPainter::CompositionMode_SourceOver);
   if (options.showGuides) paintGuides(painter, place, page);
   painter.setPen(kBoundary);
-  if (GetTalvekPreferences().showTextBoxes) paintBoundaries(painter, place, page);
+  if (GetTalvekPreferences().showTextBoxes) {
+    const auto frames = frames_.find(index);
+    if (frames == frames_.end()) framesWanted_.start(0);
+    for (std::size_t i = 0; frames != frames_.end() && i < frames->second.size(); ++i)
+      painter.drawPolygon(place.ToClient(frames->second[i]));
+  }
   if (dkSettings().showInvisibles) {
     painter.setRenderHint(QPainter::Antialiasing);
-    painter.setPen(QPen(kMarks, std::max(1.0, 1.5 * view_.column().zoom()), Qt::SolidLine, Qt::RoundCap));
     paintInvisibles(painter, place, page);
     painter.setRenderHint(QPainter::Antialiasing, false);
   }
@@ -412,6 +447,7 @@ void ViewSwitches::OnFieldShading() {
 }
 
 void ViewSwitches::OnBoundaries() {
+  frames_.clear();
   GetTalvekPreferences().showTextBoxes = !GetTalvekPreferences().showTextBoxes;
   repaint();
 }

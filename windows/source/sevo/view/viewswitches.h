@@ -3,8 +3,12 @@
 #pragma once
 
 #include <QPoint>
+#include <QTimer>
+#include <map>
 #include <memory>
+#include <vector>
 
+#include "global/quad.h"
 #include "platform/command.h"
 
 class CTalvekSevoDoc;
@@ -54,11 +58,15 @@ class ViewSwitches : public CCmdTarget {
 
   void change(bool DKDocOptions::*option);
   void repaint();
-  void paint(QPainter& painter, int page) const;
+  void paint(QPainter& painter, int page);
+  void readFrames();
 
   CTalvekSevoView& view_;
   CTalvekSevoDoc& document_;
   std::unique_ptr<PageRulers> rulers_;
   enum class Dragged { None, Vertical, Horizontal } dragged_ = Dragged::None;
   QPoint place_;
+  std::map<int, std::vector<Quad>> frames_;  ///< of the texts on each page that was read
+  bool framesChanged_ = false;               ///< by an edit since then
+  QTimer framesWanted_;
 };

@@ -1,0 +1,27 @@
+// Labels that have a ground of their own: skills in a CV, badges, buttons. The ground is as wide as its words need, and
+// those beside it in the row make room.
+#pragma once
+
+#include <memory>
+
+#include "dkd/layout/dktlstory.h"
+
+struct VNKLabel;
+
+/// Stands around an edit of a story.
+class VNKLabelGround {
+ public:
+  explicit VNKLabelGround(const DKTLStory& story);
+  ~VNKLabelGround();
+  VNKLabelGround(const VNKLabelGround&) = delete;
+  VNKLabelGround& operator=(const VNKLabelGround&) = delete;
+
+  /// Whether the text has such a ground.
+  bool Any() const { return label_ != nullptr; }
+  /// Within the edit, behind it.
+  int Fit(DKTLStory& story);
+
+ private:
+  DKPage* page_ = nullptr;
+  std::shared_ptr<VNKLabel> label_;
+};

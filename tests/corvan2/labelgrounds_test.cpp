@@ -1,0 +1,57 @@
+// Labels that have a ground of their own.
+#include "tests/corvan2/flowingpages.h"
+
+namespace {
+
+constexpr char kCourier[] = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>";
+
+// Words of 5 points with 7 points of ground at each side, and 8 points between them.
+PdfBuilder labels(const std::vector<std::string>& words, double left, double least = 0) {
+  std::string content, texts;
+  for (const std::string& word : words) {
+    const double text = 3 * static_cast<double>(word.size()), width = std::max(text + 14, least);
+    const auto number = [](double value) { return std::to_string(value) + " "; };
+    content += ".8 g " + number(left) + "50 " + number(width) + "10 re f 0 g ";
+    texts += "BT /F 5 Tf " + number(left + (width - text) / 2) + "53.5 Td (" + word + ") Tj ET ";
+    left += width + 8;
+  }
+  return PdfBuilder::Page(content + texts + "BT /F 5 Tf 10 80 Td (What we can do for you in the garden) Tj ET",
+                          kCourier);
+}
+
+// The grounds from left to right, each as its edges.
+std::vector<std::pair<int, int>> groundsOf(const EditedPage& page) {
+  std::vector<std::pair<int, int>> grounds;
+  const DKGroup* root = page.root();
+  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root))
+    if (each->kind == DKVisualKind::Path)
+      grounds.emplace_back(std::lround(each->bbox.left), std::lround(each->bbox.right));
+  std::ranges::sort(grounds);
+  return grounds;
+}
+
+using Grounds = std::vector<std::pair<int, int>>;
+
+}  // namespace
+
+TEST(LabelGrounds, ALabelIsAsWideAsItsWordsAndTheOthersMakeRoom) {
+  EditedPage page(labels({"Lawns", "Trees", "Ponds"}, 10));
+  ASSERT_EQ(groundsOf(page), (Grounds{{10, 39}, {47, 76}, {84, 113}}));
+  Typed(page, u"Trees").Type(u" and hedges");
+  EXPECT_EQ(groundsOf(page), (Grounds{{10, 39}, {47, 109}, {117, 146}}));
+  page.SaveAndReopen(false);
+  Typed(page, u"hedges").Delete(11);
+  EXPECT_EQ(groundsOf(page), (Grounds{{10, 39}, {47, 76}, {84, 113}}));
+}
+
+TEST(LabelGrounds, AtTheRightItGrowsToTheLeft) {
+  EditedPage page(labels({"Sale"}, 164));
+  Typed(page, u"Sale").Type(u" now");
+  EXPECT_EQ(groundsOf(page), (Grounds{{152, 190}}));
+}
+
+TEST(LabelGrounds, TilesOfOneWidthKeepIt) {
+  EditedPage page(labels({"Lawns", "Roses", "Fish"}, 10, 29));
+  Typed(page, u"Roses").Type(u"!");
+  EXPECT_EQ(groundsOf(page), (Grounds{{10, 39}, {47, 76}, {84, 113}}));
+}
