@@ -113,7 +113,7 @@ TEST(Translate, PeopleTranslateNumbersToo) {
   ASSERT_EQ(stories.back().paras.back().GetText(), u"12.50");
   stories.back().paras.back().runs = {{.text = u"12,50"}};
   EXPECT_EQ(put(edited.doc(), stories).replaced, 1);
-  EXPECT_EQ(textOf(edited.page()), u"We saw the red house.|12,50|");
+  EXPECT_EQ(textOf(edited.page()), u"We saw the red house.\n12,50|");
 }
 
 TEST(Translate, WordsKeepTheirLooksWhereverTheyGo) {
