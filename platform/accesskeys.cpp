@@ -96,6 +96,7 @@ void SeparateAccessKeys(QWidget& form) {
     captions.push_back({text, std::move(set)});
   };
   QWidgetList widgets = form.findChildren<QWidget*>();
+  widgets.removeIf([&form](const QWidget* each) { return each->window() != form.window(); });  // dialogs of its own
   // What is hidden now may take the place of something else later, and gives way to what is seen.
   std::ranges::stable_sort(widgets, std::greater(), [&](const QWidget* each) { return !each->isHidden(); });
   for (QWidget* each : widgets) {

@@ -177,7 +177,8 @@ void keepLooks(std::vector<TransRun>& now, const std::vector<TransRun>& old) {
 int dkTranslatePages(DKDoc* doc, Translator& translator, const TransTask& task, VNKProgress& progress,
                      TransDone& done) {
   std::vector<TransStory> stories;
-  if (const int error = dkTranslateExport(doc, {task.first, task.last, true}, progress, stories)) return error;
+  const TransWhat what{.first = task.first, .last = task.last, .alone = true, .wordsOnly = true};
+  if (const int error = dkTranslateExport(doc, what, progress, stories)) return error;
   const bool keepCode = hasCode(stories);
   std::vector<Piece> pieces;
   std::vector<std::string> texts;

@@ -44,6 +44,7 @@ int dkTranslateExport(DKDoc* doc, const TransWhat& what, VNKProgress& progress, 
     const DKTLStory* before = nullptr;
     const auto each = [&](DKTLStory& story, std::uint32_t para, const TransRead& read, const TransReader& reader) {
       const std::int32_t id = numbers.Get(story.paras[para].props, read.GetText());
+      if (what.wordsOnly && !read.HasWords()) return;
       if (i < what.first || (what.wants && !what.wants(story)) || !isOnPages(story)) return;
       if (before != &story) {
         stories.push_back({.page = i});
@@ -81,7 +82,8 @@ int dkTranslateExport(DKDoc* doc, const TransWhat& what, VNKProgress& progress, 
 bool dkPageHasWords(DKPage* page) {
   bool any = false;
   const VNKErrorGuard guard;
-  return page && transForEachPara(page, {}, [&](auto&, auto, auto&, auto&) { any = true; }) == 0 && any;
+  return page && transForEachPara(page, {}, [&](auto&, auto, auto& read, auto&) { any |= read.HasWords(); }) == 0 &&
+         any;
 }
 
 std::string dkPageGetLanguage(DKPage* page) {

@@ -81,6 +81,10 @@ istr TransRead::GetText() const {
   return text;
 }
 
+bool TransRead::IsBlank() const {
+  return std::ranges::all_of(GetText(), isBlank);
+}
+
 // Labels in drawings, numbers and signs mean the same in all languages.
 bool TransRead::HasWords() const {
   const istr text = GetText();
@@ -288,7 +292,7 @@ int transForEachPara(DKPage* page, const std::function<bool(const DKTLStory&)>& 
       if (passes ? passes(story->paras[para]) : story->galleys[line.galley].page != page) continue;
       if (!reader) reader.emplace(*story);
       TransRead read = reader->Read(para);
-      if (read.HasWords()) each(*story, para, read, *reader);
+      if (!read.IsBlank()) each(*story, para, read, *reader);
     }
   }
   return 0;

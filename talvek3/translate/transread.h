@@ -23,6 +23,7 @@ struct TransRead {
   std::vector<TransStretch> stretches;
   int base = 0;  ///< the number that the look 0 would have
   bool HasWords() const;
+  bool IsBlank() const;
   istr GetText() const;
 };
 
@@ -51,7 +52,7 @@ class TransReader {
   std::unordered_map<const DKFont*, bool> fixedPitch_;
 };
 
-/// Calls `each` for the paragraphs that begin on a page and have words, in reading order. With `passes` it is called
+/// Calls `each` for the paragraphs that begin on a page and aren't blank, in reading order. With `passes` it is called
 /// for all paragraphs of the stories that are on the page but those that this names.
 using TransEach = std::function<void(DKTLStory& story, std::uint32_t para, TransRead& read, const TransReader& reader)>;
 int transForEachPara(DKPage* page, const std::function<bool(const DKTLStory&)>& wants, const TransEach& each,

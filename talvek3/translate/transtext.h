@@ -85,8 +85,10 @@ struct TransWhat {
   bool alone = false;
   std::function<bool(const DKTLStory&)> wants = {};  ///< empty: all stories
   bool markedOnly = false;                           ///< text boxes that people have marked for that
+  /// Without numbers and signs. People translate them too: "1,234.50" is "1.234,50" in German.
+  bool wordsOnly = false;
 };
-/// Reads the paragraphs that begin on these pages and have words. The document stays as it is. Returns 0 or an error
+/// Reads the paragraphs that begin on these pages. The document stays as it is. Returns 0 or an error
 /// code.
 int dkTranslateExport(DKDoc* doc, const TransWhat& what, VNKProgress& progress, std::vector<TransStory>& stories);
 

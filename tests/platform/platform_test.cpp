@@ -1,6 +1,8 @@
 // The window layer, without a display: forms that exchange values, commands that find their way.
 #include <gtest/gtest.h>
 
+#include <QAbstractButton>
+
 #include "platform/busy.h"
 #include "platform/command.h"
 #include "platform/dialog.h"
@@ -88,6 +90,21 @@ TEST_F(PlatformTest, ABusyScopeTakesInputFromAllOtherWindows) {
     EXPECT_TRUE(CBusyScope::busy());
   }
   EXPECT_FALSE(CBusyScope::busy());
+}
+
+// Dialogs that are made with another one, to be asked later, have the whole alphabet for themselves.
+TEST_F(PlatformTest, ADialogKeepsItsLettersWhateverItsOwnDialogsHave) {
+  CDialog outer("HeaderMargins");
+  CDialog inner("HeaderMargins", &outer);
+  const auto captions = [](const CDialog& dialog) {
+    QStringList all;
+    for (const char* control : {"tied", "reset"}) all << dialog.Item<QAbstractButton>(control)->text();
+    return all.join('|').toStdString();
+  };
+  inner.show();
+  outer.show();
+  EXPECT_EQ(captions(outer), "Tie &values together|Re&set");
+  EXPECT_EQ(captions(inner), "Tie &values together|Re&set");
 }
 
 TEST_F(PlatformTest, AWindowThatGaveWayComesBack) {

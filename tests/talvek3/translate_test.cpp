@@ -106,6 +106,16 @@ TEST(Translate, PrintersNotesBesideThePageStayOut) {
   EXPECT_EQ(stories[0].paras.at(0).GetText(), u"Words of the page");
 }
 
+// A program leaves numbers alone; people write them as their language does.
+TEST(Translate, PeopleTranslateNumbersToo) {
+  EditedPage edited(letter());
+  std::vector<TransStory> stories = read(edited.doc());
+  ASSERT_EQ(stories.back().paras.back().GetText(), u"12.50");
+  stories.back().paras.back().runs = {{.text = u"12,50"}};
+  EXPECT_EQ(put(edited.doc(), stories).replaced, 1);
+  EXPECT_EQ(textOf(edited.page()), u"We saw the red house.\n12,50|");
+}
+
 TEST(Translate, WordsKeepTheirLooksWhereverTheyGo) {
   EditedPage edited(letter());
   Table table;
@@ -451,7 +461,7 @@ TEST(Translate, FilesBringBackWhatWasWritten) {
     std::vector<TransStory> same;
     ASSERT_EQ(transRead(wide, vnkStyleFind(kTransText), "a", same), 0) << vnkErrorMessage();
     EXPECT_EQ(same.back().paras.at(0).GetText(), back.back().paras.at(0).GetText());
-    EXPECT_EQ(put(edited.doc(), back).same, 1) << text;
+    EXPECT_EQ(put(edited.doc(), back).same, 2) << text;
     const std::size_t red = text.find("red");
     ASSERT_NE(red, std::string::npos);
     text.replace(red, 3, "blue");

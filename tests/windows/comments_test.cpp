@@ -259,6 +259,21 @@ TEST_F(Comments, TheHandMovesResizesAndDeletesThem) {
   EXPECT_EQ(kinds(), "Square ");
 }
 
+TEST_F(Comments, WhatIsDraggedOffThePageStaysAtItsEdge) {
+  openPage("<</Type/Annot/Subtype/Square/Rect[50 40 90 60]/C[1 0 0]/BS<</W 2>>>>");
+  ASSERT_TRUE(run(Cmd::HandTool));
+  drag(at(51, 50), at(-150, 300));
+  Rect rect;
+  ASSERT_TRUE(dkAnnotGetRect(comments()[0], rect));
+  EXPECT_NEAR(rect.left, 0, 0.01);
+  EXPECT_NEAR(rect.top, 100, 0.01);
+  QTest::keyClick(&view(), Qt::Key_Left, Qt::ShiftModifier);
+  QTest::keyClick(&view(), Qt::Key_Down);
+  ASSERT_TRUE(dkAnnotGetRect(comments()[0], rect));
+  EXPECT_NEAR(rect.left, 0, 0.01);
+  EXPECT_NEAR(rect.top, 99, 0.01);
+}
+
 TEST_F(Comments, ACopyLiesBesideTheOther) {
   openPage("<</Type/Annot/Subtype/Square/C[1 0 0]/BS<</W 2>>/Rect[40 30 100 70]/Contents(Old)/T(Ann)>>");
   const auto left = [&](std::size_t number) {
@@ -404,6 +419,10 @@ TEST_F(Comments, StampsAreChosenFromTheirMenu) {
   drag(at(20, 80), at(120, 40));
   ASSERT_EQ(kinds(), "Stamp ");
   EXPECT_EQ(dkDictGetName(comments()[0], DKN.Name)->view(), "Sold");
+  ASSERT_TRUE(run(Cmd::Comments));
+  const auto* listed = frame().GetPane(Cmd::Comments)->findChild<QTreeWidget*>();
+  EXPECT_EQ(listed->topLevelItem(0)->child(0)->child(0)->text(0), "Sold");
+  frame().GetPane(Cmd::Comments)->hide();
   Rect rect;
   dkAnnotGetRect(comments()[0], rect);
   EXPECT_NEAR(rect.width(), 100, 1);

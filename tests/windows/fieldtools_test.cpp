@@ -75,6 +75,12 @@ TEST_F(FieldTools, FieldsAreDrawnMovedAndDeleted) {
   EXPECT_NEAR(rectOf(0).right, 180, 1);
   EXPECT_NEAR(rectOf(0).bottom, 150, 1);
 
+  const double width = rectOf(0).width();
+  drag(at(100, 170), at(400, 170));
+  EXPECT_NEAR(rectOf(0).right, 200, 0.01) << "beside the page nobody could take hold of it";
+  ASSERT_TRUE(run(Cmd::Undo));
+  EXPECT_NEAR(rectOf(0).width(), width, 0.01);
+
   ASSERT_TRUE(run(Cmd::Copy));
   ASSERT_TRUE(run(Cmd::Paste));
   ASSERT_EQ(fields().size(), 2u);

@@ -14,6 +14,7 @@
 #include "platform/profile.h"
 #include "sevo/document/document.h"
 #include "sevo/shell/mainframe.h"
+#include "sevo/view/selectrect.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
 #include "utils/colourpicker.h"
@@ -110,6 +111,12 @@ QRectF CAnnotMaster::GetBox(const Comment& comment) const {
                 !dkAnnotGetRect(comment.annot, rect)))
     return {};
   return toQRectF(dkRectTransform(rect, dkPageGetMatrix(page)));
+}
+
+Rect CAnnotMaster::GetRect(const Comment& comment) const {
+  const DKPage* page = pageOf(comment);
+  Rect rect;
+  return page && dkAnnotGetRect(comment.annot, rect) ? dkRectTransform(rect, dkPageGetMatrix(page)) : Rect();
 }
 
 // ---- Changes
@@ -215,7 +222,9 @@ void CAnnotMaster::Nudge(double x, double y) {
   const DKPage* page = pageOf(selected_);
   if (!page || !calcInverseMatrix(toPage, dkPageGetMatrix(page))) return;
   if (!nudged_.isValid() || nudged_.elapsed() > kPause) EndRun();
-  const Point way = dkVectorTransform({x, y}, toPage);
+  const QPointF by = CSevoSelectRect::LimitToPage(page, GetRect(selected_), {x, y});
+  if (by.isNull()) return;
+  const Point way = dkVectorTransform({by.x(), by.y()}, toPage);
   Edit(
       "Move Comment", selected_, [&](DKPage* on) { return dkAnnotItemMove(on, selected_.annot, way.x, way.y); },
       Repeated);

@@ -39,6 +39,8 @@ class CAnnotMaster : public QObject {
   void Select(const Comment& comment);
   /// Where a comment is seen, in points of the page as it is shown.
   QRectF GetBox(const Comment& comment) const;
+  /// Its rectangle as the file has it, there too. What is seen may reach over it, like the curved ends of highlights.
+  Rect GetRect(const Comment& comment) const;
 
   // ---- Changes; each is a step for Undo, and false means that nothing was done
 

@@ -14,9 +14,11 @@
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/form/dkannot.h"
 #include "dkd/form/dkannotdraw.h"
+#include "dkd/form/dkstamp.h"
 #include "dkd/object/dknames.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/comments/commentdialogs.h"
+#include "global/ichar.h"
 #include "platform/busy.h"
 #include "platform/resource.h"
 #include "sevo/shell/mainframe.h"
@@ -76,8 +78,11 @@ void showComment(QTreeWidgetItem& row, bool withKind) {
   const QString kind = GetCommentKind(annot);
   const QString text = contents.trimmed().isEmpty() ? row.data(0, kMarked).toString() : contents;
   QString shown = text.isEmpty() ? kind : withKind || text != contents ? kind + QStringLiteral(": ") + text : contents;
-  if (dkDictGetName(annot, DKN.Subtype) == DKN.Stamp)
-    shown = toQt(dkAnnotGetDisplayText(annot, DKAnnotPrefix::SubtypeOrStamp));
+  if (const DKName stamp = dkDictGetName(annot, DKN.Name); stamp && dkDictGetName(annot, DKN.Subtype) == DKN.Stamp) {
+    const DKStandardStamp* known = dkStampFind(stamp->view());
+    shown = known ? translated(known->caption) : toQt(utf8toistr(stamp->view()));
+    if (!text.isEmpty()) shown += QStringLiteral(": ") + text;
+  }
   if (row.text(0) != shown) row.setText(0, shown);
   if (row.data(0, kContents).toString() != contents)
     row.setToolTip(0, Qt::convertFromPlainText(contents, Qt::WhiteSpaceNormal));

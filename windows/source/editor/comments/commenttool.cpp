@@ -124,6 +124,7 @@ CSevoSelectRect CommentTool::frameOf(const Comment& comment) const {
               fixed   ? CSevoSelectRect::None
               : stamp ? CSevoSelectRect::Corners
                       : CSevoSelectRect::All);
+  frame.StayOnPage(master_.GetRect(comment));
   return frame;
 }
 

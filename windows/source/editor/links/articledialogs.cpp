@@ -93,6 +93,14 @@ CArticleDeleteDialog::CArticleDeleteDialog(DKDoc* doc, const DKBeadPlace& bead, 
   for (const auto& [control, choice] : {std::pair("firstBead", "scope.beads"), std::pair("lastBead", "scope.beads"),
                                         std::pair("firstPage", "scope.pages"), std::pair("lastPage", "scope.pages")})
     OnUser(control, [this, choice] { Item<QAbstractButton>(choice)->setChecked(true); });
+  OnUser("scope", [this] {
+    for (const auto& [choice, control] :
+         {std::pair("scope.beads", "firstBead"), std::pair("scope.pages", "firstPage")}) {
+      if (!Item<QAbstractButton>(choice)->isChecked()) continue;
+      item(control)->setFocus();
+      Item<QDoubleSpinBox>(control)->selectAll();
+    }
+  });
 }
 
 void CArticleDeleteDialog::OnOK() {

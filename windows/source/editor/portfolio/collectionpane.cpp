@@ -256,7 +256,7 @@ void CollectionPane::OnUpdateEdit(CCmdUI& ui) {
 }
 
 void CollectionPane::OnAdd() {
-  addFiles(askOpenFiles(&frame_, translated("Add a file to the portfolio")));
+  addFiles(askOpenFiles(&frame_, translated("Add a file to the portfolio"), kPortfolioFilter));
 }
 
 void CollectionPane::addFiles(const QStringList& files) {

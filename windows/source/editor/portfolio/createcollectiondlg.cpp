@@ -11,7 +11,7 @@
 
 // The files go in as they are, also those that are protected or damaged.
 CreateCollectionDlg::CreateCollectionDlg(QWidget* parent)
-    : CMultiFileDialog("CreatePortfolio", {.filter = kPagesFilter, .unopened = true}, parent) {
+    : CMultiFileDialog("CreatePortfolio", {.filter = kPortfolioFilter, .unopened = true}, parent) {
   Item<QPushButton>("ok")->setText(translated("Create"));
 }
 

@@ -3,6 +3,9 @@
 
 #include "utils/multifiledlg.h"
 
+/// What can become a part of one, as its users know it: texts and sounds too.
+constexpr char kPortfolioFilter[] = "All Files (*);;PDF Document (*.pdf)";
+
 class CreateCollectionDlg : public CMultiFileDialog {
  public:
   explicit CreateCollectionDlg(QWidget* parent);

@@ -2,9 +2,7 @@
 
 #include <QCheckBox>
 #include <QComboBox>
-#include <QDialogButtonBox>
 #include <QDoubleSpinBox>
-#include <QPushButton>
 #include <algorithm>
 
 #include "dkd/font/dkfontfind.h"
@@ -144,10 +142,12 @@ HeaderFontColour::HeaderFontColour(QWidget* parent) : CDialog("HeaderFont", pare
     if (!isKnown()) font_ = QString::fromStdString(family);
   }
   Bind("font", font_, "font");
-  OnUser("font", [this] {
-    buttons()->button(QDialogButtonBox::Ok)->setEnabled(!Item<CCustFontComboBox>("font")->GetChoice().name.empty());
-  });
+  OnUser("font", [this] { update(); });
   Bind("size", size_, "size");
+  OnUser("size", [this] {
+    Read();
+    update();
+  });
   Bind("fill", fill_, "fill");
   Bind("stroke", stroke_, "stroke");
   for (const char* part : {"fill", "stroke"}) {
@@ -167,6 +167,14 @@ void HeaderFontColour::update() {
   Enable({"stroke"}, fill);
   Enable({"fillColour"}, fill);
   Enable({"strokeColour"}, stroke);
+  Enable({"ok"}, !Item<CCustFontComboBox>("font")->GetChoice().name.empty() && size() > 0);
+}
+
+// A number may have been written in another language.
+double HeaderFontColour::size() const {
+  constexpr double kLargest = 1000;
+  const double size = QString(size_).replace(u',', u'.').toDouble();
+  return size <= kLargest ? std::max(size, 0.0) : 0;
 }
 
 void HeaderFontColour::OnOK() {
@@ -177,14 +185,14 @@ void HeaderFontColour::OnOK() {
 
 void HeaderFontColour::PutInto(HeaderFooterItem& item) const {
   item.font = font_.toStdString();
-  item.size = size_;
+  item.size = size() > 0 ? size() : item.size;
   item.colour = fill_ ? operatorsOf(Item<CColourButton>("fillColour")->colour()) : std::string();
   item.strokeWidth = strokeWidth_;
   item.stroke = stroke_ ? operatorsOf(Item<CColourButton>("strokeColour")->colour()) : std::string();
 }
 
 QString HeaderFontColour::GetText() const {
-  return font_ + QStringLiteral(", ") + translated("%1 pts").arg(QLocale().toString(size_, 'f', 1));
+  return font_ + QStringLiteral(", ") + translated("%1 pts").arg(QLocale().toString(size(), 'f', 1));
 }
 
 // ---- Fields

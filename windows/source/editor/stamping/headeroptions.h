@@ -42,9 +42,9 @@ class HeaderFontColour : public CDialog {
 
  private:
   void update();
+  double size() const;  ///< 0 when that is no size
 
-  QString font_ = "Arial";
-  double size_ = 12;
+  QString font_ = "Arial", size_ = "12";
   bool fill_ = true, stroke_ = false;
   double strokeWidth_ = 0;
 };

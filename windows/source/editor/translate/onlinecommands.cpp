@@ -101,18 +101,22 @@ bool OnlineCommands::ensureLogin(const QString& server) {
   return true;
 }
 
-// The service says so by signs in its message. Whether to try again.
-bool OnlineCommands::askAboutFullAccount() {
+// That an account is full says the service by signs in its message. Whether to try again.
+bool OnlineCommands::askAboutProblem() {
   const QString message = lastErrorText();
   std::string oldest;
-  const bool full = message.contains("[-TMF-]") || message.contains("[-FTL-]");
-  if (!full || service_->GetOldestDocument(oldest)) {
-    vnkErrorClear();
-    showMessage(translated("There was a problem processing your PDF.") + "\n\n" + message);
-    return false;
-  }
-  const QString question = translated("Delete the oldest PDF of your account, \"%1\", and try again?");
-  if (!showMessage(message + "\n\n" + question.arg(QString::fromStdString(oldest)), true)) return false;
+  const bool full = (message.contains("[-TMF-]") || message.contains("[-FTL-]")) &&
+                    service_->GetOldestDocument(oldest) == 0 && !oldest.empty();
+  vnkErrorClear();
+  enum { Delete, Account, Cancel };
+  std::vector<TaskChoice> choices{
+      {Account, translated("Go to your Lantrove account"),
+       translated("From there you can see and remove old PDFs and resolve other problems.")},
+      {Cancel, translated("Cancel"), {}, true}};
+  if (full) choices.insert(choices.begin(), {Delete, translated("Delete oldest PDF"), QString::fromStdString(oldest)});
+  const int answer = runTaskDialog(&frame_, translated("There was a problem processing your PDF."), message, choices);
+  if (answer == Account) OnGotoAccount();
+  if (answer != Delete) return false;
   if (service_->DeleteOldestDocument() == 0) return true;
   showErrorMessage(translated("The document could not be deleted."));
   return false;
@@ -137,7 +141,7 @@ void OnlineCommands::OnExportXliff() {
     }
     if (error == VNK_CANCEL) return vnkErrorClear();
     if (!error) break;
-    if (!askAboutFullAccount()) return;
+    if (!askAboutProblem()) return;
   }
   std::string made;
   if (vnkTmpName(made, "xlf") || service_->DownloadXliff(made, nullptr))

@@ -28,7 +28,7 @@ class OnlineCommands : public CCmdTarget {
 
   /// Asks for the account unless there is a session at this server; none: the usual one.
   bool ensureLogin(const QString& server = {});
-  bool askAboutFullAccount();
+  bool askAboutProblem();
   void downloadPdf(bool final);
   void askForOriginal();
   /// Which one the open document is, else that which was last worked on; -1 for none.

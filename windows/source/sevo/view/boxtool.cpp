@@ -85,8 +85,10 @@ DKDict* BoxTool::selectAt(QPoint client) {
 
 CSevoSelectRect BoxTool::around() const {
   CSevoSelectRect rect;
-  if (selected_)
-    rect.SetUp(page_, quadFromRect(toRect(GetShownRect(view_.GetDKPage(page_), selected_))), CSevoSelectRect::All);
+  if (!selected_) return rect;
+  const Rect shown = toRect(GetShownRect(view_.GetDKPage(page_), selected_));
+  rect.SetUp(page_, quadFromRect(shown), CSevoSelectRect::All);
+  rect.StayOnPage(shown);
   return rect;
 }
 
@@ -239,7 +241,8 @@ bool BoxTool::OnKey(QKeyEvent& event) {
 void BoxTool::nudge(double x, double y) {
   constexpr int kPause = 1000;  // milliseconds
   const bool goesOn = nudged_.isValid() && nudged_.elapsed() < kPause && nudgedState_ == GetDocState();
-  move(dkMatrixTranslation(x, y), goesOn ? nullptr : moveName());
+  const QPointF by = CSevoSelectRect::LimitToPage(view_.GetDKPage(page_), rectFromQuad(around().quad()), {x, y});
+  move(dkMatrixTranslation(by.x(), by.y()), goesOn ? nullptr : moveName());
   nudgedState_ = GetDocState();
   nudged_.start();
 }

@@ -108,7 +108,18 @@ DKMatrix CSevoSelectRect::Follow(const CTalvekSevoView& view, QPoint client, Qt:
   Rect there = rectFromQuad(quad_);
   there = {there.top + by.y(), there.left + by.x(), there.bottom + by.y(), there.right + by.x()};
   const Point snap = shift ? Point() : dkPageSnapRect(page, there, reach);
-  return {1, 0, 0, 1, by.x() + snap.x, by.y() + snap.y};
+  by += QPointF(snap.x, snap.y);
+  if (staying_) by = LimitToPage(page, *staying_, by);
+  return {1, 0, 0, 1, by.x(), by.y()};
+}
+
+// What is larger than the page covers it. What lies beside it already may stay there.
+QPointF CSevoSelectRect::LimitToPage(const DKPage* page, const Rect& box, QPointF by) {
+  const auto limit = [](double way, double from, double to, double room) {
+    return std::clamp(way, std::min({-from, room - to, 0.0}), std::max({-from, room - to, 0.0}));
+  };
+  return {limit(by.x(), box.left, box.right, dkPageGetShownWidth(page)),
+          limit(by.y(), box.bottom, box.top, dkPageGetShownHeight(page))};
 }
 
 // In proportion a corner stays on its diagonal: it comes to where that crosses a guide.

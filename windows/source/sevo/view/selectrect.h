@@ -4,6 +4,7 @@
 
 #include <QPointF>
 #include <QPolygonF>
+#include <optional>
 
 #include "global/quad.h"
 
@@ -30,6 +31,10 @@ class CSevoSelectRect {
   /// A line has grips at its ends, the corners 0 and 2.
   void SetUpLine(int page, Point from, Point to) { SetUp(page, {{from, from, to, to}}, Ends); }
   bool IsLine() const { return handles_ == Ends; }
+  /// What is moved stays on its page, where people can take hold of it again. `box` is what counts of it.
+  void StayOnPage(const Rect& box) { staying_ = box; }
+  /// How far such a box can be moved, in points of the page as it is shown.
+  static QPointF LimitToPage(const struct DKPage* page, const Rect& box, QPointF by);
   int page() const { return page_; }
   const Quad& quad() const { return quad_; }
 
@@ -57,13 +62,14 @@ class CSevoSelectRect {
   /// Calls `each` for the handles that there are and their places in the window, until it returns true.
   template <class Each>
   void forEachHandle(const CTalvekSevoView& view, const Each& each) const;
-  DKMatrix stretch(const struct DKPage* page, QPointF by, double reach, bool evenly) const;
+  DKMatrix stretch(const DKPage* page, QPointF by, double reach, bool evenly) const;
   DKMatrix turn(QPointF from, QPointF to, bool steps) const;
   DKMatrix dragEnd(const DKPage* page, QPointF to, double reach, bool steps) const;
 
   int page_ = -1;
   Quad quad_;
   Handles handles_ = None;
+  std::optional<Rect> staying_;
   Grip grip_;
   QPoint pressed_;
 };
