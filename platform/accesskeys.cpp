@@ -38,8 +38,10 @@ qsizetype findFreeLetter(const QString& text, const std::function<bool(QChar)>& 
   return -1;
 }
 
-/// `meet` says whether two captions, by their places, can be seen together. The first of them keeps its letter.
-void separate(std::vector<Caption>& captions, const std::function<bool(std::size_t, std::size_t)>& meet) {
+/// `meet` says whether two captions, by their places, can be seen together. The first of them keeps its letter. `all`:
+/// those without a letter get one, too, when there is any left.
+void separate(std::vector<Caption>& captions, const std::function<bool(std::size_t, std::size_t)>& meet,
+              bool all = false) {
   QHash<QChar, std::vector<std::size_t>> users;  // of each letter; few have the same one
   const auto takenFor = [&](std::size_t one) {
     return [&, one](QChar letter) {
@@ -47,16 +49,20 @@ void separate(std::vector<Caption>& captions, const std::function<bool(std::size
       return std::ranges::any_of(others, [&](std::size_t other) { return meet(one, other); });
     };
   };
-  std::vector<std::size_t> late;
+  std::vector<std::size_t> late, without;
   for (std::size_t i = 0; i < captions.size(); ++i) {
     const qsizetype mark = markOf(captions[i].text);
-    if (mark < 0) continue;
+    if (mark < 0) {
+      if (all) without.push_back(i);
+      continue;
+    }
     const QChar key = captions[i].text[mark + 1].toLower();
     takenFor(i)(key) ? late.push_back(i) : users[key].push_back(i);
   }
+  late.insert(late.end(), without.begin(), without.end());
   for (const std::size_t i : late) {
     Caption& caption = captions[i];
-    caption.text.remove(markOf(caption.text), 1);
+    if (const qsizetype mark = markOf(caption.text); mark >= 0) caption.text.remove(mark, 1);
     if (const qsizetype at = findFreeLetter(caption.text, takenFor(i)); at >= 0) {
       users[caption.text[at].toLower()].push_back(i);
       caption.text.insert(at, u'&');
@@ -106,11 +112,14 @@ void SeparateAccessKeys(QWidget& form) {
   separate(captions, [&](std::size_t a, std::size_t b) { return !hideEachOther(owners[a], owners[b]); });
 }
 
+// Numbers of entries are their keys.
 QString KeepAccessKey(const QString& before, QString caption) {
   const qsizetype had = markOf(before), has = markOf(caption);
-  if (had < 0 || has < 0 || caption[has + 1].toLower() == before[had + 1].toLower()) return caption;
+  if (has < 0 || caption[has + 1].isDigit()) return caption;
+  if (had >= 0 && caption[has + 1].toLower() == before[had + 1].toLower()) return caption;
   QString plain = caption;
   plain.remove(has, 1);
+  if (had < 0) return plain;
   const qsizetype at = plain.indexOf(before[had + 1], 0, Qt::CaseInsensitive);
   return at < 0 ? caption : plain.insert(at, u'&');
 }
@@ -129,5 +138,6 @@ void SeparateAccessKeys(const QList<QWidget*>& menus) {
       places[action] << menu;
     }
   }
-  separate(captions, [&](std::size_t a, std::size_t b) { return places[actions[a]].intersects(places[actions[b]]); });
+  separate(
+      captions, [&](std::size_t a, std::size_t b) { return places[actions[a]].intersects(places[actions[b]]); }, true);
 }

@@ -208,6 +208,15 @@ class Exchange {
 
 }  // namespace
 
+bool vnkDocHasExchanged(DKDoc* doc, const VNKFontExchange& what) {
+  VNKExchanged done;
+  const Exchange exchange(what, nullptr, done);
+  bool has = false;
+  const auto look = [&](DKPage* page, int) { return (has = exchange.IsOn(page)) ? VNK_CANCEL : 0; };
+  dkDocForEachPage(doc, dkDocGetAllPages(doc), nullptr, look);
+  return has;
+}
+
 int vnkDocExchangeFont(DKDoc* doc, const VNKFontExchange& what, VNKProgress* progress, VNKExchanged& done) {
   Exchange exchange(what, progress, done);
   const auto changePage = [&](DKPage* page, int) {

@@ -28,6 +28,9 @@ struct VNKExchanged {
   int kept = 0;         ///< texts that have room only in their old size, which they keep
 };
 
+/// Whether a page shows letters in the old font and size.
+bool vnkDocHasExchanged(DKDoc* doc, const VNKFontExchange& what);
+
 /// Does it in all text that flows, labels of lists with it. A text without room for a new size keeps its own. What was
 /// done is counted also when the progress object stops it. Returns 0 or an error code.
 int vnkDocExchangeFont(DKDoc* doc, const VNKFontExchange& what, VNKProgress* progress, VNKExchanged& done);

@@ -205,9 +205,10 @@ static void noteBefore(DKTLStory& story) {
 void vnkFlowTakeBack(DKTLStory& story) {
   if (dkTLCheckEditable(story)) return vnkErrorClear();  // the edit tells why
   if (story.flow && story.flow->full && isShortAgain(story)) {
-    std::vector<VNKFlowMark> first = std::move(story.flow->first);  // a line may be longer yet than its author's
+    const std::shared_ptr<VNKColumnFlow> before = story.flow;  // a line may be longer yet than its author's
     begin(story);
-    story.flow->first = std::move(first);
+    story.flow->first = std::move(before->first);
+    story.flow->staysFrom = before->staysFrom;
   } else if (!story.flow || (!story.flow->full && !isCurrent(*story.flow))) {
     begin(story);
   }

@@ -34,20 +34,21 @@ struct VNKFlowAround {
 };
 
 struct VNKColumnFlow {
-  bool runs = false;                    ///< this text goes through columns
-  DKMatrix turn, upright;               ///< from the space of these to that of pages, and back
-  bool cells = false;                   ///< it stands in a table
-  bool full = false;                    ///< it did, until there was no room any more
-  std::size_t staysFrom = SIZE_MAX;     ///< with so many characters or more the text moves nothing: that did harm
-  std::size_t tooLongFrom = SIZE_MAX;   ///< and with so many the smallest letters have no room there either
-  std::optional<double> lowest;         ///< of its frame, before its lines were to end above something
-  bool again = false;                   ///< now it does so after all, from where things stood at first
-  bool prose = false;                   ///< it has paragraphs of several lines
-  std::optional<VNKRowEdge> row;        ///< it stands in a cell that lines part
-  bool partsRows = false;               ///< of tables that are long, or that it stands in
-  int tableRow = -1;                    ///< then its number, see VNKPartedRows
-  double closed = 0, closedBefore = 0;  ///< so far up came what stands below its emptied row; before the last edit
-  int together = 0;                     ///< how many VNKFlowItem::together there are
+  bool runs = false;                      ///< this text goes through columns
+  DKMatrix turn, upright;                 ///< from the space of these to that of pages, and back
+  bool cells = false;                     ///< it stands in a table
+  bool full = false;                      ///< it did, until there was no room any more
+  std::size_t staysFrom = SIZE_MAX;       ///< with so many characters or more the text moves nothing: that did harm
+  std::size_t tooLongFrom = SIZE_MAX;     ///< and with so many the smallest letters have no room there either
+  std::size_t noOwnLinesFrom = SIZE_MAX;  ///< and with so many it was no better to keep to its author's lines
+  std::optional<double> lowest;           ///< of its frame, before its lines were to end above something
+  bool again = false;                     ///< now it does so after all, from where things stood at first
+  bool prose = false;                     ///< it has paragraphs of several lines
+  std::optional<VNKRowEdge> row;          ///< it stands in a cell that lines part
+  bool partsRows = false;                 ///< of tables that are long, or that it stands in
+  int tableRow = -1;                      ///< then its number, see VNKPartedRows
+  double closed = 0, closedBefore = 0;    ///< so far up came what stands below its emptied row; before the last edit
+  int together = 0;                       ///< how many VNKFlowItem::together there are
   std::vector<std::pair<DKPage*, DKVisual*>> closing;  ///< lines above rows that have come to another page
   std::vector<std::pair<const VNKFlowItem*, VNKFlowFollowed>> noteRules;  ///< see footnotes.h
   std::map<std::array<long, 4>, std::vector<double>> whites;              ///< see whitearound.h

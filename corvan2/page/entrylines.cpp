@@ -91,6 +91,18 @@ istr vnkLineGetFirstWord(const VNKPage& page, const VNKLine& line) {
   return first;
 }
 
+bool vnkLineIsNamedNumber(const VNKPage& page, const VNKLine& line) {
+  constexpr std::ptrdiff_t kFewest = 6;  // digits
+  const istr text = vnkLineText(page, line);
+  const std::size_t colon = text.find(u':');
+  if (line.lower || colon == istr::npos || text.find(u' ') < colon) return false;
+  const istrview number = istrview(text).substr(colon + 1);
+  const auto isDigit = [](ichar c) { return vnkIsDigit(char32_t{c}); };
+  const auto isSign = [](ichar c) { return istrview(u" +()/-.\u00A0").find(c) != istrview::npos; };
+  return std::ranges::count_if(number, isDigit) >= kFewest &&
+         std::ranges::all_of(number, [&](ichar c) { return isDigit(c) || isSign(c); });
+}
+
 bool vnkLineTellsWhatFollows(const VNKPage& page, const VNKLine& line) {
   constexpr double kLongest = 20;  // ems
   if (line.right - line.left > kLongest * line.size) return false;

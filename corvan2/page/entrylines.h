@@ -15,6 +15,8 @@ istr vnkLineGetFirstWord(const VNKPage& page, const VNKLine& line);
 
 /// As "phone:" and "Fax:" do, perhaps without a blank before the number. Lines of running text are longer.
 bool vnkLineTellsWhatFollows(const VNKPage& page, const VNKLine& line);
+/// "Phone: 0800 496 0220": below an address it has a line of its own, however long the one above is.
+bool vnkLineIsNamedNumber(const VNKPage& page, const VNKLine& line);
 
 /// Whether both begin below each other with something in quotation marks, as lists of titles do. Lines of running text
 /// hardly ever do.

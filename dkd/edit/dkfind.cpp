@@ -6,6 +6,7 @@
 
 #include "dkd/edit/dkselcopy.h"
 #include "dkd/edit/dktledit.h"
+#include "dkd/font/dkfontnames.h"
 #include "dkd/layout/dkbidi.h"
 #include "global/ichartype.h"
 #include "global/vnkerror.h"
@@ -161,12 +162,16 @@ static bool isWholeName(const DKTLSelection& at) {
   };
   const auto begin = story.chars.begin();
   const DKTLStyle& look = story.styles[story.chars[at.begin()].style];
+  // Fonts of the web come in parts, each with some of the letters.
+  const auto looksAlike = [&](const DKTLChar& c) {
+    const DKTLStyle& own = story.styles[c.style];
+    return isSign(c) || (own.size == look.size && own.gstate && look.gstate &&
+                         dkFontGetStyleCode(own.font) == dkFontGetStyleCode(look.font) &&
+                         dkColourEqual(own.gstate->fill, look.gstate->fill));
+  };
   return last - first < kMostParas && dkTLParaStart(story, first) == at.begin() &&
          std::all_of(begin + at.end(), begin + story.paras[last].end, isSign) &&
-         std::all_of(begin + at.begin(), begin + at.end(), [&](const DKTLChar& c) {
-           const DKTLStyle& own = story.styles[c.style];
-           return isSign(c) || (own.font == look.font && own.size == look.size && own.gstate == look.gstate);
-         });
+         std::all_of(begin + at.begin(), begin + at.end(), looksAlike);
 }
 
 static bool isLocked(const DKTLStory& story) {

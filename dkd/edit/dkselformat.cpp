@@ -25,6 +25,7 @@
 #include "dkd/layout/dktlbefore.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/layout/dktlstyle.h"
+#include "dkd/visual/dkcolourlike.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dkvispaint.h"
@@ -532,6 +533,12 @@ class Formatter {
     setRise(style, rise);
   }
 
+  // Letters that are printed in four inks stay so. Greys and spot colours can't hold what was mixed.
+  static DKColour paintLike(const DKTLPaint& paint, const DKColour& before, DKPage* page) {
+    const bool holds = before.space && !before.isPattern() && before.space->components >= 3;
+    return paint.mixed && holds ? dkColourConvertLike(page, before, paint.colour, before) : paint.colour;
+  }
+
   // Colours and outlines. Invisible text stays invisible.
   void paint(DKTLStyle& style, const DKTLStyle& before, bool outlined, DKPage* page) {
     if ((style.mode & 3) == 3 || !style.gstate) return;
@@ -542,11 +549,11 @@ class Formatter {
     if (wasOutlined) painted.stroke = false;
     if (format_.fill) {
       painted.fill = format_.fill->on;
-      if (painted.fill) state.fill = format_.fill->colour;
+      if (painted.fill) state.fill = paintLike(*format_.fill, style.gstate->fill, page);
     }
     if (format_.stroke) {
       painted.stroke = format_.stroke->on;
-      if (painted.stroke) state.stroke = format_.stroke->colour;
+      if (painted.stroke) state.stroke = paintLike(*format_.stroke, style.gstate->stroke, page);
     }
     if (outlined && painted.fill && !painted.stroke) {
       painted.stroke = true;

@@ -10,6 +10,7 @@
 struct DKTLPaint {
   bool on = true;
   DKColour colour;
+  bool mixed = false;  ///< goes into the inks or lights of the letters, as a colour out of the document doesn't
 };
 
 /// Empty members: letters differ, or are to stay as they are.

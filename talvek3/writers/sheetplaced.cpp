@@ -101,7 +101,15 @@ std::optional<VNKTable> sheetReadPlaced(const VNKTable& placed) {
 std::vector<istr> sheetFindLeft(const VNKContent& content) {
   std::vector<istr> left;
   const auto add = [&left](const DItem& item) {
-    if (istr text = textOf(item); isAmount(text)) left.push_back(std::move(text));
+    istr text = textOf(item);
+    // Dots lead to a figure, or a tab that stands for them.
+    constexpr istrview kDots = u"...";
+    if (const std::size_t tab = text.rfind(u'\t'); tab != istr::npos)
+      text.erase(0, tab + 1);
+    else if (const std::size_t dots = text.rfind(kDots); dots != istr::npos)
+      text.erase(0, dots + kDots.size());
+    text.erase(0, text.find_first_not_of(u" \u00A0"));
+    if (isAmount(text)) left.push_back(std::move(text));
   };
   for (const DItem& item : content.items) {
     add(item);

@@ -51,6 +51,17 @@ TEST(Paragraphs, OfOneLineEachAreNotTheLinesOfOne) {
   EXPECT_LT(page.galleys[0].paras[0].props.leading, 7);
 }
 
+TEST(Paragraphs, BeginWithAPhoneNumberThatHadNoRoomInTheLineAbove) {
+  const auto address = [](const char* last) {
+    return "(3/64, Old Kiln Road, next to the mill and the) Tj T* (long enclave.) Tj T* (Lucknow 226010 in Uttar "
+           "Pradesh, North) "
+           "Tj T* (" +
+           std::string(last) + ") Tj";
+  };
+  const std::size_t whole = countParas(read(pageOf(address("India and the rest"))));
+  EXPECT_EQ(countParas(read(pageOf(address("Phone: 8756390642")))), whole + 1);
+}
+
 TEST(Paragraphs, AreJustifiedThoughAFullStopHangsOverTheirEdge) {
   const std::string text =
       "(one line and the next line) Tj T* 0.04 Tc (two line and the next one.) Tj 0 Tc T* (six line and the next line) "

@@ -207,7 +207,9 @@ TEST(Sheets, NamesRightBesideATableThatItLacksAreTold) {
   add(u"What was sold in all regions of the country last year", {213, 100, 203, 300});
   add(u"Far above", {300, 100, 290, 150});
   add(u"17", {160, 60, 150, 70});  // counts as a figure
+  add(u"Other countries ..... 99.50", {90, 100, 80, 300});
   EXPECT_EQ(sheetFindNamesLeft(content), (std::vector<istr>{u"Sales by region", u"North"}));
+  EXPECT_EQ(sheetFindLeft(content), (std::vector<istr>{u"17", u"99.50"}));
 }
 
 // Texts that only stand beside each other are no table, but the sums of an invoice are worth a sheet.

@@ -135,7 +135,7 @@ TEST_F(Editing, UndoAndRedoGoToThePlaceAndSelectWhatIsThere) {
   EXPECT_EQ(view().GetCurrentPage(), 0);
   EXPECT_EQ(lefts(), (std::vector{2, 12}));
   CommandRouter::get().UpdateAll();
-  EXPECT_EQ(CommandRouter::get().Action(Cmd::Redo)->text(), "&Redo Delete Objects");
+  EXPECT_EQ(CommandRouter::get().Action(Cmd::Redo)->text(), "Redo Delete Objects");
   QTest::keyClick(&view(), Qt::Key_Right, Qt::ShiftModifier);
   EXPECT_EQ(lefts(), (std::vector{3, 12})) << "what came back is selected";
   EXPECT_FALSE(run(Cmd::Redo)) << "a new edit leaves nothing to be done again";

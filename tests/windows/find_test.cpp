@@ -99,6 +99,8 @@ TEST_F(Find, AllMatchesAreListedAndLeadToTheirPlaces) {
   EXPECT_TRUE(find.findChild<QLabel*>("pages")->text().contains("Search pages 2 - 3"));
   click(find, "findAll");
   EXPECT_EQ(status(find), "2 found");
+  openPages();
+  EXPECT_EQ(status(find), "") << "another document";
   find.reject();
 }
 

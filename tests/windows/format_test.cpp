@@ -1,8 +1,10 @@
 // The Text Format bar and its keys, on text and on selected objects.
 #include <QCheckBox>
 #include <QComboBox>
+#include <QDoubleSpinBox>
 #include <QLineEdit>
 #include <QListWidget>
+#include <QTabBar>
 #include <QToolBar>
 
 #include "commandnames.h"
@@ -140,6 +142,23 @@ TEST_F(Formatting, TheColourButtonShowsTheLettersThatAreEdited) {
   QTest::qWait(1);
   Q_EMIT frame().Idle();
   EXPECT_TRUE(has(Qt::blue) && !has(Qt::red));
+}
+
+TEST_F(Formatting, AMixedColourStaysInTheInksOfTheLetters) {
+  open("BT /F 12 Tf 20 60 Td 0 0 0 1 k (ink) Tj 0 0 0 rg ( light) Tj ET");
+  const auto redden = [](QDialog& dialog) {
+    dialog.findChild<QTabBar*>("model")->setCurrentIndex(2);
+    dialog.findChild<QDoubleSpinBox*>("number1")->setValue(255);
+    dialog.accept();
+  };
+  for (const auto& [word, channels] : {std::pair("ink", 4U), {"light", 3U}}) {
+    select(word);
+    answering({redden}, [&] { EXPECT_TRUE(run(Cmd::ColourOfObjects)); });
+    const DKTLFormat format = formatOf(utf8toistr(word));
+    ASSERT_TRUE(format.fill && format.fill->colour.space) << word;
+    EXPECT_EQ(format.fill->colour.space->components, channels) << word;
+    EXPECT_GT(format.fill->colour.rgb().r, 0.8) << word;
+  }
 }
 
 TEST_F(Formatting, TheObjectToolChangesWholeObjects) {

@@ -5,9 +5,11 @@
 #include <QTreeWidget>
 
 #include "commandnames.h"
+#include "dkd/document/dkportfolio.h"
 #include "dkd/edit/dkselformat.h"
 #include "dkd/font/dkfont.h"
 #include "tests/windows/typingwindow.h"
+#include "utils/fontsample.h"
 
 namespace {
 
@@ -90,4 +92,35 @@ TEST_F(ReplaceFonts, TheListOfFontsLeadsToTheirReplacement) {
   CDialog& fonts = dialog("ReplaceFont");
   EXPECT_TRUE(fonts.isVisible());
   EXPECT_EQ(fonts.Item<QComboBox>("old")->currentText(), "Times");
+}
+
+TEST_F(ReplaceFonts, AllFilesOfAPortfolioAreChanged) {
+  std::vector<std::string> files;
+  for (const char* name : {"one", "two", "three"}) {  // the second has nothing to be changed
+    const std::string words =
+        std::string(name == std::string("two") ? "BT /T" : "BT /B") + " 12 Tf 10 70 Td (Text) Tj ET";
+    files.push_back(folder().write((std::string(name) + ".pdf").c_str(), PdfBuilder::Page(words, kTwoFonts).File()));
+  }
+  std::unique_ptr<DKDoc> portfolio;
+  ASSERT_EQ(dkDocCreatePortfolio(files, nullptr, portfolio), 0);
+  ASSERT_EQ(dkDocSave(portfolio.get(), folder().file("case.pdf")), 0);
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().file("case.pdf"))));
+  ASSERT_TRUE(document().OpenPortfolioItem(2));
+  ASSERT_TRUE(run(Cmd::ReplaceFonts));
+  CDialog& fonts = dialog("ReplaceFont");
+  fonts.Item<QComboBox>("new")->setEditText("DejaVu Sans");
+  fonts.Item<QPushButton>("replaceAll")->click();
+  EXPECT_EQ(fonts.Item<QLabel>("status")->text(), "8 letters have been changed.");
+  EXPECT_EQ(document().GetPortfolioItem(), 2);
+  const auto usedFonts = [&] {
+    std::string names;
+    for (const FontFamily& each : GetDocumentFamilies(document().GetDKDoc())) names += each.name.toStdString() + ",";
+    return names;
+  };
+  for (const auto& [member, changed] : {std::pair(2, true), {0, true}, {1, false}}) {
+    ASSERT_TRUE(document().OpenPortfolioItem(member));
+    EXPECT_EQ(document().CanUndo(), changed) << member;
+    EXPECT_EQ(usedFonts().find("DejaVu") != std::string::npos, changed) << usedFonts();
+    EXPECT_EQ(run(Cmd::Undo), changed) << "each has its own step";
+  }
 }

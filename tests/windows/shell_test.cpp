@@ -294,6 +294,25 @@ TEST_F(Shell, WhatAProtectedDocumentForbidsIsGrey) {
   for (const int id : changes) EXPECT_FALSE(CommandRouter::get().IsEnabled(id)) << id;
 }
 
+TEST_F(Shell, WhoMayNotCopyOrPrintIsToldSo) {
+  const PdfBuilder pdf = PdfBuilder::Page("0 0 50 50 re f");
+  const QString path = QString::fromStdString(folder().write("uncopied.pdf", pdf.File()));
+  ASSERT_TRUE(frame().OpenFile(path));
+  DKDoc* doc = document().GetDKDoc();
+  dkDocSetEncryptionVersion(doc, 5);
+  dkDocSetSaveOwnerPassword(doc, u"owner");
+  dkDocSetCopyPermission(doc, false);
+  dkDocSetPrintPermission(doc, false, false);
+  ASSERT_TRUE(document().DoSave());
+  ASSERT_TRUE(frame().OpenFile(path));
+  ASSERT_TRUE(run(Cmd::ObjectTool));
+  ASSERT_TRUE(run(Cmd::SelectAll));
+  for (const int id : {Cmd::Copy, Cmd::Cut})
+    EXPECT_TRUE(messageOf([&] { run(id); }).contains("do not allow copying")) << id;
+  EXPECT_FALSE(document().CanUndo()) << "what can't be copied isn't cut either";
+  EXPECT_TRUE(messageOf([&] { run(Cmd::Print); }).contains("do not allow printing"));
+}
+
 TEST_F(Shell, TheConfigurationDisablesByWholeNames) {
   folder().write("more.xml", "<Greyed>OnSecurity</Greyed>");
   const std::string path = folder().write(

@@ -60,14 +60,18 @@ QStringList run(QFileDialog& dialog) {
   return files;
 }
 
-QStringList askExisting(QWidget* parent, const QString& title, const QString& filter, QFileDialog::FileMode mode) {
+QStringList askExisting(QWidget* parent, const QString& title, const QString& filter, QFileDialog::FileMode mode,
+                        int* chosen = nullptr) {
   FileDialog dialog(parent, title, GetDialogStartFolder());
   dialog.setFileMode(mode);
   QStringList filters = translated(filter).split(QStringLiteral(";;"));
   const auto isForAll = [](const QString& each) { return each.endsWith(QLatin1String("(*)")); };
   if (std::ranges::none_of(filters, isForAll)) filters << translated("All Files (*)");
   dialog.setNameFilters(filters);
-  return run(dialog);
+  if (chosen) dialog.selectNameFilter(filters.value(*chosen, filters[0]));
+  const QStringList files = run(dialog);
+  if (chosen) *chosen = static_cast<int>(std::max<qsizetype>(filters.indexOf(dialog.selectedNameFilter()), 0));
+  return files;
 }
 
 // Whether files of these names may be written into a folder.
@@ -84,8 +88,8 @@ bool mayReplace(const QString& folder, const QStringList& names) {
 
 }  // namespace
 
-QString askOpenFile(QWidget* parent, const QString& title, const QString& filter) {
-  return askExisting(parent, title, filter, QFileDialog::ExistingFile).value(0);
+QString askOpenFile(QWidget* parent, const QString& title, const QString& filter, int* chosen) {
+  return askExisting(parent, title, filter, QFileDialog::ExistingFile, chosen).value(0);
 }
 
 QString askOpenFileFrom(const char* key, QWidget* parent, const QString& title, const QString& filter) {

@@ -11,10 +11,18 @@ class QWidget;
 constexpr char kPdfFilter[] = "PDF Document (*.pdf)";
 /// What pages can be taken from.
 constexpr char kPagesFilter[] = "PDF documents and images (*.pdf *.png *.jpg *.jpeg *.tif *.tiff *.bmp)";
+/// The same and its parts, for those who look for a document.
+constexpr char kDocumentsFilter[] =
+    "PDF documents and images (*.pdf *.png *.jpg *.jpeg *.tif *.tiff *.bmp);;PDF Document (*.pdf);;"
+    "All Images (*.png *.jpg *.jpeg *.tif *.tiff *.bmp);;JPEG (*.jpg *.jpeg);;TIFF (*.tif *.tiff);;BMP (*.bmp);;"
+    "PNG (*.png)";
+constexpr char kImagesFilter[] =
+    "All Images (*.png *.jpg *.jpeg *.tif *.tiff *.bmp);;JPEG (*.jpg *.jpeg);;TIFF (*.tif *.tiff);;BMP (*.bmp);;"
+    "PNG (*.png)";
 
 /// An existing file, or several; empty when the user cancelled. Of several filters, with ";;" between them, the first
-/// one is chosen.
-QString askOpenFile(QWidget* parent, const QString& title, const QString& filter = kPagesFilter);
+/// one is chosen, or that of the number `chosen`, which then tells what the user has chosen.
+QString askOpenFile(QWidget* parent, const QString& title, const QString& filter = kPagesFilter, int* chosen = nullptr);
 /// Begins in a folder of its own, which the profile knows by this key.
 QString askOpenFileFrom(const char* key, QWidget* parent, const QString& title, const QString& filter);
 QStringList askOpenFiles(QWidget* parent, const QString& title, const QString& filter = kPagesFilter);

@@ -21,6 +21,7 @@
 #include "editor/comments/notewnd.h"
 #include "global/vnkfile.h"
 #include "platform/resource.h"
+#include "sevo/document/docrestrictions.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
@@ -89,7 +90,7 @@ CommentTool::CommentTool(CMainFrame& frame, CAnnotMaster& master)
   Command(Cmd::DeleteSelection, &Me::OnDelete, &Me::OnUpdateChange);
   for (const int id : {Cmd::ColourOfObjects, Cmd::ObjectColours}) Command(id, &Me::OnColour, &Me::OnUpdateChange);
   Command(4, &Me::OnProperties, &Me::OnUpdateChange);
-  Command(Cmd::Copy, &Me::OnCopy, &Me::OnUpdateCopy);
+  Command(Cmd::Copy, &Me::OnCopy, &Me::OnUpdateNote);
   Command(Cmd::Cut, &Me::OnCut, &Me::OnUpdateChange);
   // Before the first click: behind it people type their note, and a dialog would take that for their name.
   CTalvekSevoView& view = frame.GetSevoView();
@@ -387,7 +388,7 @@ bool CommentTool::copy() {
 }
 
 void CommentTool::OnCopy() {
-  copy();
+  if (MayCopyContent()) copy();
 }
 
 void CommentTool::OnCut() {
@@ -400,10 +401,6 @@ void CommentTool::OnColour() {
 
 void CommentTool::OnUpdateNote(CCmdUI& ui) {
   ui.Enable(bool(master_.GetSelected()));
-}
-
-void CommentTool::OnUpdateCopy(CCmdUI& ui) {
-  ui.Enable(master_.GetSelected() && frame_.GetActiveDocument().CheckPermission(DK_PERM_COPY));
 }
 
 void CommentTool::OnUpdateChange(CCmdUI& ui) {

@@ -49,7 +49,6 @@ class CommentTool : public ViewTool, public CCmdTarget {
   bool copy();
   void OnCopy();
   void OnCut();
-  void OnUpdateCopy(CCmdUI& ui);
   void OnColour();
   void OnUpdateNote(CCmdUI& ui);
   void OnUpdateChange(CCmdUI& ui);

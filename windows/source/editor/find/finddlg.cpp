@@ -20,6 +20,7 @@
 #include "platform/profile.h"
 #include "platform/resource.h"
 #include "platform/windowplace.h"
+#include "sevo/document/portfoliomembers.h"
 #include "sevo/document/restrictions.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
@@ -62,6 +63,9 @@ CFindDialog::CFindDialog(CMainFrame& frame, FindResults& results)
   fields_.opens = replacement_.opens = [this](QDialog& dialog) {
     QTimer::singleShot(0, &dialog, [this, &dialog] { finder_.Uncover(dialog); });
   };
+  connect(&frame.GetActiveDocument(), &CTalvekSevoDoc::ContentLoaded, this, [this](CTalvekSevoDoc::Load how) {
+    if (how == CTalvekSevoDoc::Load::Opened || how == CTalvekSevoDoc::Load::Created) begin();
+  });
   showReplacing(false);
   using Me = CFindDialog;
   Command(Cmd::FindText, &Me::OnEditFind, frame_.WhenOpen());
@@ -110,16 +114,19 @@ void CFindDialog::enableButtons() {
   Enable({"replace", "replaceAll"}, may && (!replacing_ || !replacement_.IsEmpty()));
 }
 
+// What was found before is no news now, and this is the place that the search starts from.
+void CFindDialog::begin() {
+  Item<QLabel>("status")->clear();
+  item("problems")->hide();
+  const CTalvekSevoView& view = frame_.GetSevoView();
+  begun_ = std::max(view.GetCurrentPage(), 0);
+  view.GetZoom(&zoomBefore_, &zoomModeBefore_);
+  scrollBefore_ = view.GetScrollPosition();
+}
+
 void CFindDialog::Open(bool replace) {
   showReplacing(replace);
-  if (!isVisible()) {
-    Item<QLabel>("status")->clear();
-    item("problems")->hide();
-    const CTalvekSevoView& view = frame_.GetSevoView();
-    begun_ = std::max(view.GetCurrentPage(), 0);
-    view.GetZoom(&zoomBefore_, &zoomModeBefore_);
-    scrollBefore_ = view.GetScrollPosition();
-  }
+  if (!isVisible()) begin();
   enableButtons();
   const bool marked = !frame_.GetSevoView().GetMarkedText().places.empty();
   const bool words = fields_.TakeMarked();
@@ -342,7 +349,7 @@ void CFindDialog::replaceAll() {
     return vnkDocFindText(doc, search_, range_.range.pages, nullptr, matches, ignore) == 0 && matches.count.replaced;
   };
   CTalvekSevoDoc& document = frame_.GetActiveDocument();
-  EditSearchedDocs(document, range_.range, DK_PERM_MODIFY, unread, has, [&] {
+  EditMembers(document, range_.range.HasPortfolio(), DK_PERM_MODIFY, unread, has, [&] {
     member = document.GetPortfolioItem();
     return replaceInDocument(count, last);
   });

@@ -35,6 +35,7 @@ class CFindDialog : public CDialog, public CCmdTarget {
   void restart();
   void searchTyped();
   bool findTyped();
+  void begin();
   void leaveMatch();
   void say(TextFinder::Result result);
   void say(const QString& text, const QStringList& unread);

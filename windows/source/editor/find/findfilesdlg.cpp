@@ -22,6 +22,7 @@
 #include "platform/profile.h"
 #include "platform/resource.h"
 #include "platform/windowplace.h"
+#include "sevo/document/portfoliomembers.h"
 #include "sevo/shell/mainframe.h"
 #include "utils/appservices.h"
 #include "utils/filedialogs.h"

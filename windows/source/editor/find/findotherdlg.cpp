@@ -11,6 +11,7 @@
 #include "global/vnkerror.h"
 #include "platform/resource.h"
 #include "platform/windowplace.h"
+#include "sevo/document/portfoliomembers.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
@@ -107,7 +108,8 @@ void CFindOtherDialog::findNext() {
     foundIn = member;
     return member == document.GetPortfolioItem() || document.OpenPortfolioItem(member) ? VNK_CANCEL : 0;
   };
-  if (ForEachSearchedDoc(document, getRange(), true, unread, search) == 0) found = findIn(first, 0, current + 1);
+  if (ForEachMember(document, getRange().HasPortfolio(), true, unread, search) == 0)
+    found = findIn(first, 0, current + 1);
   current_ = found;
   QString text = translated("'%1' was not found.").arg(toQtWithin(fields_.Get().text));
   if (found >= 0) {
@@ -130,7 +132,7 @@ void CFindOtherDialog::findAll() {
   CTalvekSevoDoc& document = frame_.GetActiveDocument();
   int count = 0;
   QStringList unread;
-  ForEachSearchedDoc(document, getRange(), true, unread, [&](DKDoc* doc, int member) {
+  ForEachMember(document, getRange().HasPortfolio(), true, unread, [&](DKDoc* doc, int member) {
     for (const FindEntry& entry : source_->Read(doc)) {
       if (!isMatch(entry)) continue;
       ++count;
@@ -195,8 +197,8 @@ void CFindOtherDialog::replaceAll() {
     }
     return 0;
   };
-  const bool done = EditSearchedDocs(frame_.GetActiveDocument(), getRange(), source_->permission, unread, has,
-                                     [&] { return edit("Replace All", change); });
+  const bool done = EditMembers(frame_.GetActiveDocument(), getRange().HasPortfolio(), source_->permission, unread, has,
+                                [&] { return edit("Replace All", change); });
   current_ = -1;
   if (!done && replaced == 0) return;
   QString text = translated(source_->replaced).arg(replaced);

@@ -14,6 +14,7 @@
 #include "global/icharfind.h"
 #include "global/vnkerror.h"
 #include "platform/resource.h"
+#include "sevo/document/portfoliomembers.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
@@ -108,7 +109,7 @@ void FindResults::AddLink(const Row& row) {
 int FindResults::FindText(const DKTextSearch& search, const SearchRange& range, QStringList& unread, QWidget* window) {
   Begin(search);
   CTalvekSevoDoc& document = frame_.GetActiveDocument();
-  const int docs = CountSearchedDocs(document, range);
+  const int docs = CountMembers(document, range.HasPortfolio());
   CProgressDialog progress(translated("Find All"), window);
   const bool textOnly = search.format.IsAny() && range.areas.empty();
   const auto searchPage = [&](DKPage* page, int index, int member, const QString& name) {
@@ -135,7 +136,7 @@ int FindResults::FindText(const DKTextSearch& search, const SearchRange& range, 
     const auto search = [&](DKPage* page, int index) { return searchPage(page, index, member, name), 0; };
     return dkDocForEachPage(doc, pages, &progress.progress(), search, 1.0 / docs);
   };
-  const int error = ForEachSearchedDoc(document, range, true, unread, searchDoc);
+  const int error = ForEachMember(document, range.HasPortfolio(), true, unread, searchDoc);
   vnkErrorClear();
   return error ? -1 : static_cast<int>(rows_.size());
 }

@@ -17,6 +17,7 @@
 #include "platform/profile.h"
 #include "platform/resource.h"
 #include "platform/windowplace.h"
+#include "sevo/document/portfoliomembers.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
@@ -176,7 +177,7 @@ TextFinder::Result TextFinder::searchFrom(int start, bool forward, QWidget* wind
   const int begun = forward ? pageCount - from : from + 1;  // none when it goes on behind the end
   const int item = document.GetPortfolioItem();
   CProgressDialog progress(translated("Find"), window);
-  const double share = 100.0 / (CountSearchedDocs(document, range_) + 1);
+  const double share = 100.0 / (CountMembers(document, range_.HasPortfolio()) + 1);
   unread_.clear();
   const auto search = [&](DKDoc* doc, int member) {
     const int count = doc == first ? begun : dkDocGetPageCount(doc);
@@ -184,7 +185,7 @@ TextFinder::Result TextFinder::searchFrom(int start, bool forward, QWidget* wind
     return searchPages(doc, member, at, count, forward, progress.progress(), share) ? VNK_CANCEL : 0;
   };
   const bool ended =
-      ForEachSearchedDoc(document, range_, forward, unread_, search) != 0 ||
+      ForEachMember(document, range_.HasPortfolio(), forward, unread_, search) != 0 ||
       searchPages(first, item, forward ? 0 : pageCount - 1, pageCount - begun, forward, progress.progress(), share);
   if (!matches_.empty()) return show(page_, forward ? 0 : matches_.size() - 1, window);
   vnkErrorClear();

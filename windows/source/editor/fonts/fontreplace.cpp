@@ -13,10 +13,12 @@
 #include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
+#include "global/vnkerror.h"
 #include "platform/profile.h"
 #include "platform/resource.h"
 #include "platform/windowplace.h"
 #include "sevo/document/document.h"
+#include "sevo/document/portfoliomembers.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/shell/wishes.h"
 #include "sevo/view/view.h"
@@ -70,7 +72,8 @@ void FindRepFormatDlg::OnOpen() {
 
 void FindRepFormatDlg::OpenWith(const QString& font) {
   begin(font);
-  say({});
+  say(frame_.GetActiveDocument().GetPortfolio() ? translated("Search all pages in all documents in portfolio")
+                                                : QString());
   item("problems")->hide();
   show();
   raise();
@@ -108,22 +111,36 @@ void FindRepFormatDlg::takeOld(VNKFontExchange& what) const {
 }
 
 void FindRepFormatDlg::replaceAll() {
+  VNKFontExchange what;
+  takeOld(what);
+  if (!takeNew(what)) return;
   CTalvekSevoDoc& document = frame_.GetActiveDocument();
   VNKExchanged done;
-  bool ready = true;
-  const DocChange all{DocChange::Look | DocChange::Text, 0, dkDocGetPageCount(document.GetDKDoc()) - 1};
-  const bool changed = document.EditSlowly("Replace Fonts", DK_PERM_MODIFY, all, [&](VNKProgress* progress) {
-    VNKFontExchange what;
-    takeOld(what);
-    ready = getExchange(document.GetDKDoc(), what);
-    return ready ? vnkDocExchangeFont(document.GetDKDoc(), what, progress, done) : 0;
-  });
-  if (!ready || (!changed && !done.letters)) return;
+  QStringList unread;
+  const auto edit = [&] {
+    DKDoc* doc = document.GetDKDoc();
+    const DocChange all{DocChange::Look | DocChange::Text, 0, dkDocGetPageCount(doc) - 1};
+    return document.EditSlowly("Replace Fonts", DK_PERM_MODIFY, all, [&](VNKProgress* progress) {
+      if (!vnkDocHasExchanged(doc, what)) return 0;  // it shall not get a font that nothing is written in
+      VNKFontExchange here = what;
+      if (loadNew(doc, here)) return vnkDocExchangeFont(doc, here, progress, done);
+      const QString member = GetMemberName(document.GetPortfolio(), document.GetPortfolioItem());
+      if (member.isEmpty()) return vnkErrorSet(VNK_NOT_AVAILABLE, "The font could not be loaded");
+      unread << member;
+      return 0;
+    });
+  };
+  const auto has = [&what](DKDoc* doc) { return vnkDocHasExchanged(doc, what); };
+  if (EditMembers(document, true, DK_PERM_MODIFY, unread, has, edit) || done.letters) sayDone(done, unread);
+}
+
+void FindRepFormatDlg::sayDone(const VNKExchanged& done, const QStringList& unread) {
   QStringList lines(done.letters ? translated("%1 letters have been changed.").arg(done.letters)
                                  : translated("No text has been changed."));
   if (!done.missing.empty()) lines += translated("The new font lacks %1").arg(toQt(done.missing.substr(0, 40)));
   if (done.kept) lines += translated("Texts that keep their size for want of room: %1").arg(done.kept);
   if (done.withoutRoom) lines += translated("Texts without room now: %1").arg(done.withoutRoom);
+  if (!unread.isEmpty()) lines += translated("(could not be opened: %1)").arg(unread.join(QStringLiteral(", ")));
   say(lines.join(u'\n'));
   item("problems")->setVisible(done.withoutRoom > 0);
   adjustSize();
@@ -139,10 +156,14 @@ void FindRepFontDlg::begin(const QString& font) {
   item("new")->setFocus();
 }
 
-bool FindRepFontDlg::getExchange(DKDoc* doc, VNKFontExchange& what) {
-  what.newFont = LoadFont(doc, Item<CCustFontComboBox>("new")->GetChoice());
-  if (!what.newFont) say(translated("Choose the new font first."));
-  return what.newFont;
+bool FindRepFontDlg::takeNew(VNKFontExchange&) {
+  const bool chosen = !Item<CCustFontComboBox>("new")->GetChoice().name.empty();
+  if (!chosen) say(translated("Choose the new font first."));
+  return chosen;
+}
+
+bool FindRepFontDlg::loadNew(DKDoc* doc, VNKFontExchange& what) {
+  return (what.newFont = LoadFont(doc, Item<CCustFontComboBox>("new")->GetChoice()));
 }
 
 // ---- Sizes
@@ -174,7 +195,7 @@ double FindRepFontSizeDlg::sizeIn(const char* control) const {
   return size >= kLeastSize && size <= kMostSize ? size : 0;
 }
 
-bool FindRepFontSizeDlg::getExchange(DKDoc*, VNKFontExchange& what) {
+bool FindRepFontSizeDlg::takeNew(VNKFontExchange& what) {
   what.size = sizeIn("oldSize");
   what.newSize = sizeIn("newSize");
   if (what.newSize <= 0) return say(translated("Type the new size first.")), false;

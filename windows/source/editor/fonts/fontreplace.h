@@ -1,4 +1,5 @@
-// Exchanges a font or a size everywhere in the document. The windows stay open beside the work.
+// Exchanges a font or a size everywhere in the document, or in all files of a portfolio. The windows stay open beside
+// the work.
 #pragma once
 
 #include "corvan2/doc/replacefonts.h"
@@ -21,8 +22,10 @@ class FindRepFormatDlg : public CDialog, public CCmdTarget {
   void OnCancel() override;
   /// Shows what the text at the caret has.
   virtual void begin(const QString& font) = 0;
-  /// False, with a reason shown, when nothing can be replaced. `doc` gets the new font by that.
-  virtual bool getExchange(DKDoc* doc, VNKFontExchange& what) = 0;
+  /// False, with a reason shown, when the new look isn't chosen.
+  virtual bool takeNew(VNKFontExchange& what) = 0;
+  /// A document gets the new font by that; false when there is none for it.
+  virtual bool loadNew(DKDoc*, VNKFontExchange&) { return true; }
 
   /// The families of the document with their styles below them; `first` stands before them.
   void listOld(const QString& font, const QString& first = {});
@@ -34,6 +37,7 @@ class FindRepFormatDlg : public CDialog, public CCmdTarget {
  private:
   void OnOpen();
   void replaceAll();
+  void sayDone(const VNKExchanged& done, const QStringList& unread);
 };
 
 class FindRepFontDlg : public FindRepFormatDlg {
@@ -42,7 +46,8 @@ class FindRepFontDlg : public FindRepFormatDlg {
 
  private:
   void begin(const QString& font) override;
-  bool getExchange(DKDoc* doc, VNKFontExchange& what) override;
+  bool takeNew(VNKFontExchange& what) override;
+  bool loadNew(DKDoc* doc, VNKFontExchange& what) override;
 };
 
 class FindRepFontSizeDlg : public FindRepFormatDlg {
@@ -51,6 +56,6 @@ class FindRepFontSizeDlg : public FindRepFormatDlg {
 
  private:
   void begin(const QString& font) override;
-  bool getExchange(DKDoc* doc, VNKFontExchange& what) override;
+  bool takeNew(VNKFontExchange& what) override;
   double sizeIn(const char* control) const;  ///< 0 for any
 };

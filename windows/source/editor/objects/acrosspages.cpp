@@ -117,17 +117,17 @@ void AcrossPages::OnAcross(int id) {
 // The document is copied as it is now, and the copy converted.
 void AcrossPages::OnOutlines() {
   const bool wanted = showMessage(
-      translated("This saves a new document in which all text is shapes. It looks the same and needs no fonts, but its "
-                 "text can no longer be edited, searched or copied. The open document stays as it is.\n\nDo you want "
-                 "to continue?"),
+      translated("This will convert all text to vector outlines and save the result to a new PDF.\n\nIt looks the same "
+                 "and needs no fonts, but its text can no longer be edited, searched or copied. The open document "
+                 "stays as it is.\n\nDo you want to continue?"),
       true);
   if (!wanted) return;
   CTalvekSevoDoc& document = frame_.GetActiveDocument();
-  const QString target = document.AskCopyName(translated("Create Outlines"), translated("-outlines"));
+  const QString target = document.AskCopyName(translated("Convert Text to Outlines"), translated("-outlines"));
   if (target.isEmpty()) return;
   std::size_t kept = 0;
   const int error = document.SaveChangedCopy(target, [&](std::unique_ptr<DKDoc>& copy) {
-    CProgressDialog progress(translated("Create Outlines"), &frame_);
+    CProgressDialog progress(translated("Convert Text to Outlines"), &frame_);
     return dkDocCreateTextOutlines(copy, &progress.progress(), kept);
   });
   if (error) return showErrorMessage(translated("The document could not be saved."));

@@ -22,6 +22,7 @@
 #include "global/vnkfile.h"
 #include "global/vnkimageout.h"
 #include "global/vnkprogress.h"
+#include "platform/profile.h"
 #include "platform/resource.h"
 #include "sevo/document/attributesdlg.h"
 #include "sevo/document/passworddlg.h"
@@ -273,10 +274,12 @@ void ImageCommands::OnReplace() {
 // The new image is selected, so that it can be moved and scaled at once.
 void ImageCommands::insert(const char* name, int index, DKVisual* target) {
   DKInsertImage request;
+  constexpr char kFormat[] = "Image Dialog/Image Format";
+  int format = profile().value(kFormat).toInt();
   request.path =
-      askOpenFile(&frame_, translated("Select image to insert"), "Images (*.png *.jpg *.jpeg *.tif *.tiff *.bmp)")
-          .toStdString();
+      askOpenFile(&frame_, translated("Select file to insert into document"), kImagesFilter, &format).toStdString();
   if (request.path.empty()) return;
+  profile().setValue(kFormat, format);
   request.target = target;
   DKImage* image = nullptr;
   const bool done = tool_.EditPage(index, name, [&](DKPage* page) {
@@ -342,7 +345,7 @@ static DKMatrix fitInto(const DKPage* page, const QRectF& part, DKPage* source) 
 }
 
 void ImageCommands::OnPlacePage() {
-  const QString path = askOpenFile(&frame_, translated("Select PDF file to place on the page"));
+  const QString path = askOpenFile(&frame_, translated("Select PDF file to place on to the current page"));
   if (!path.isEmpty()) PlacePageOf(path);
 }
 

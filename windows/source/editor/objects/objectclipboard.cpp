@@ -22,6 +22,7 @@
 #include "global/vnkfile.h"
 #include "platform/resource.h"
 #include "rip/rip.h"
+#include "sevo/document/docrestrictions.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
@@ -120,7 +121,7 @@ ObjectClipboard::~ObjectClipboard() = default;
 
 void ObjectClipboard::OnUpdateCopy(CCmdUI& ui) {
   const std::vector<DKVisual*>& objects = ui.m_nID == Cmd::Cut ? tool_.GetChangeable() : tool_.selected();
-  ui.Enable(!objects.empty() && frame_.GetActiveDocument().CheckPermission(DK_PERM_COPY));
+  ui.Enable(!objects.empty());
 }
 
 void ObjectClipboard::OnUpdatePaste(CCmdUI& ui) {
@@ -129,6 +130,7 @@ void ObjectClipboard::OnUpdatePaste(CCmdUI& ui) {
 }
 
 bool ObjectClipboard::copy() {
+  if (!MayCopyContent()) return false;
   const std::vector<DKVisual*> objects = tool_.GetSelectedInOrder();
   const QByteArray bytes = exported(tool_.page(), objects);
   if (bytes.isEmpty()) return showErrorMessage(translated("The objects could not be copied.")), false;

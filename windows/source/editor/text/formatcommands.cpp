@@ -331,7 +331,7 @@ void FormatCommands::OnColour() {
     using State = ColourValue::State;
     if (colour.value.state() == State::None) return DKTLPaint{false, {}};
     if (colour.value.state() == State::NoValue && !colour.IsSwatch()) return std::nullopt;
-    return DKTLPaint{true, colour.Get(page)};
+    return DKTLPaint{true, colour.Get(page), colour.converts()};
   };
   const DKTLFormat format{.fill = chosen(dialog.GetFill()), .stroke = chosen(dialog.GetLine())};
   if (!dkTLFormatIsEmpty(format)) apply("Colour", format);

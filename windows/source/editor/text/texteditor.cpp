@@ -74,10 +74,6 @@ QString shownText(const istr& text) {
   return QString::fromStdU16String(text).replace(QChar::LineSeparator, u'\n');
 }
 
-bool mayCopy() {
-  return GetActiveDocument().CheckPermission(DK_PERM_COPY);
-}
-
 // Whether text without room is fitted as Text Fitting was last set, instead of being noted.
 bool isFittedUnasked() {
   const DKTLAutofitSettings settings = LoadGalleyFittingSettings();
@@ -663,7 +659,7 @@ bool TextEditor::Change(const char* name, const std::function<int(DKTLSelection&
 
 void TextEditor::OnUpdateCopy(CCmdUI& ui) {
   const bool cuts = ui.m_nID == Cmd::Cut;
-  ui.Enable(HasSelection() && mayCopy() && (!cuts || frame_.GetActiveDocument().CheckPermission(permission_)));
+  ui.Enable(HasSelection() && (!cuts || frame_.GetActiveDocument().CheckPermission(permission_)));
 }
 
 void TextEditor::OnUpdateEdit(CCmdUI& ui) {
@@ -680,12 +676,17 @@ void TextEditor::OnUpdateSelected(CCmdUI& ui) {
 }
 
 void TextEditor::OnCopy() {
+  copy();
+}
+
+bool TextEditor::copy() {
+  if (!MayCopyContent()) return false;
   if (renew() && !selection_.empty()) clipboard_.Copy(selection_, GetSelectedText());
+  return true;
 }
 
 void TextEditor::OnCut() {
-  OnCopy();
-  OnDelete();
+  if (copy()) OnDelete();
 }
 
 void TextEditor::OnDelete() {

@@ -168,6 +168,7 @@ class TextEditor : public QObject, public CCmdTarget {
   void compose(const QInputMethodEvent& event);
   QVariant inputState(Qt::InputMethodQuery query) const;
 
+  bool copy();
   void OnCopy();
   void OnCut();
   void OnPaste(int id);

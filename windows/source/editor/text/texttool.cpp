@@ -25,6 +25,7 @@
 #include "editor/text/textplus.h"
 #include "editor/text/texttag.h"
 #include "platform/resource.h"
+#include "sevo/document/docrestrictions.h"
 #include "sevo/shell/mainframe.h"
 #include "sevo/shell/wishes.h"
 #include "sevo/view/view.h"
@@ -316,20 +317,20 @@ bool TextTool::OnKey(QKeyEvent& event) {
 }
 
 void TextTool::OnUpdateSelected(CCmdUI& ui) {
-  ui.Enable(!selection_.IsEmpty() && (ui.m_nID != Cmd::Copy || mayCopy(frame_)));
+  ui.Enable(!selection_.IsEmpty());
 }
 
 void TextTool::OnCopy() {
-  TextClipboard::Copy(selection_.GetCopy());
+  if (MayCopyContent()) TextClipboard::Copy(selection_.GetCopy());
 }
 
 void TextTool::OnUpdateDelete(CCmdUI& ui) {
-  ui.Enable(!selection_.IsEmpty() && frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY) &&
-            (ui.m_nID != Cmd::Cut || mayCopy(frame_)));
+  ui.Enable(!selection_.IsEmpty() && frame_.GetActiveDocument().CheckPermission(DK_PERM_MODIFY));
 }
 
 void TextTool::OnCut() {
-  OnCopy();
+  if (!MayCopyContent()) return;
+  TextClipboard::Copy(selection_.GetCopy());
   OnDelete();
 }
 

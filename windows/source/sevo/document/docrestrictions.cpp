@@ -1,12 +1,22 @@
 #include "sevo/document/docrestrictions.h"
 
 #include "dkd/document/dkrespages.h"
+#include "dkd/security/dksecurity.h"
+#include "platform/resource.h"
+#include "sevo/document/document.h"
 #include "sevo/document/restrictions.h"
 #include "utils/appservices.h"
+#include "utils/msgbox.h"
 
 bool GetDocUserRestriction(const char* name) {
   DKDoc* doc = GetActiveDKDoc();
   return doc && dkDocGetUserRestriction(doc, name);
+}
+
+bool MayCopyContent() {
+  const bool may = GetActiveDocument().CheckPermission(DK_PERM_COPY);
+  if (!may) showMessage(translated("The permissions set for this document do not allow copying"));
+  return may;
 }
 
 bool IsApprovalLocked(DKDoc* doc) {

@@ -9,6 +9,9 @@ struct DKDoc;
 /// Of the open document; false when there is none.
 bool GetDocUserRestriction(const char* name);
 
+/// Whether something out of the open document may go to other programs. The user is told when it may not.
+bool MayCopyContent();
+
 /// Whether changes of a document have to be approved by somebody else: only those may who can change its restrictions.
 bool IsApprovalLocked(DKDoc* doc);
 

@@ -3,6 +3,7 @@
 #include <QLabel>
 #include <QUrl>
 
+#include "dkd/document/dksettings.h"
 #include "platform/resource.h"
 #include "sevo/document/restrictions.h"
 #include "sevo/shell/oemdll.h"
@@ -22,7 +23,10 @@ AboutDlg::AboutDlg(QWidget* parent) : CDialog("About", parent) {
   const QString message = GetRestrictions().GetText("AboutMessage");
   auto* version = Item<QLabel>("version");
   version->setAlignment(Qt::AlignCenter);
-  version->setText(translated("Version %1").arg(kProductVersion) + (message.isEmpty() ? QString() : u'\n' + message));
+  QString text =
+      translated("Version %1").arg(kProductVersion) + u' ' + QString::fromStdString(dkSettings().appPlatform);
+  if (GetRestrictions().IsNewFeatureEnabled("OnBidi")) text += QStringLiteral(" ( BIDI )");
+  version->setText(message.isEmpty() ? text : text + u'\n' + message);
   const QUrl address(GetRestrictions().GetText("URL"), QUrl::StrictMode);
   auto* link = Item<QLabel>("link");
   link->setVisible(address.scheme().startsWith(u"http"));

@@ -65,7 +65,7 @@ CTalvekSevoApp::CTalvekSevoApp(const QString& product) {
   Command(Cmd::AttachToEmail, &App::OnAttachToEmail, &App::OnUpdateOpen);
   Command(Cmd::Close, &App::OnFileClose, &App::OnUpdateOpen);
   Command(Cmd::RevertToSaved, &App::OnRevert, &App::OnUpdateRevert);
-  Command(Cmd::Print, &App::OnFilePrint, &App::OnUpdateFilePrint);
+  Command(Cmd::Print, &App::OnFilePrint, &App::OnUpdateOpen);
   Command(Cmd::Undo, &App::OnEditUndo, &App::OnUpdateEditUndo);
   Command(Cmd::Redo, &App::OnEditRedo, &App::OnUpdateEditRedo);
   Command(Cmd::Exit, &App::OnAppExit);
@@ -255,10 +255,11 @@ void CTalvekSevoApp::OnFileNew() {
 
 // Templates have an entry of their own where they end otherwise.
 static QString askDocument(QWidget* parent) {
-  QString filter = translated(kPagesFilter);
-  if (const QString ending = QStringLiteral("*.") + GetTemplateExtension(); !filter.contains(ending))
-    filter = filter.replace(QStringLiteral("*.pdf"), QStringLiteral("*.pdf ") + ending) + QStringLiteral(";;") +
-             translated("PDF Template") + QStringLiteral(" (%1)").arg(ending);
+  QString filter = translated(kDocumentsFilter);
+  if (const QString ending = QStringLiteral("*.") + GetTemplateExtension(); !filter.contains(ending)) {
+    filter.replace(filter.indexOf(u"*.pdf"), 5, QStringLiteral("*.pdf ") + ending);
+    filter += QStringLiteral(";;") + translated("PDF Template") + QStringLiteral(" (%1)").arg(ending);
+  }
   return askOpenFile(parent, translated("Select PDF file to edit"), filter);
 }
 
@@ -391,11 +392,9 @@ void CTalvekSevoApp::OnUpdateEditRedo(CCmdUI& ui) {
 }
 
 void CTalvekSevoApp::OnFilePrint() {
+  if (!frame_->GetActiveDocument().CheckPermission(DK_PERM_PRINT))
+    return void(showMessage(translated("The security settings on this PDF do not allow printing.")));
   PrintDocument(frame_->GetActiveDocument(), frame_->GetSevoView().GetCurrentPage(), frame_.get());
-}
-
-void CTalvekSevoApp::OnUpdateFilePrint(CCmdUI& ui) {
-  ui.Enable(frame_->GetActiveDocument().CheckPermission(DK_PERM_PRINT));
 }
 
 void CTalvekSevoApp::OnAppExit() {

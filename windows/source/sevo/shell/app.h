@@ -38,7 +38,6 @@ class CTalvekSevoApp : public CCmdTarget {
   void OnRevert();
   void OnUpdateRevert(CCmdUI& ui);
   void OnFilePrint();
-  void OnUpdateFilePrint(CCmdUI& ui);
   void OnAppExit();
   void OnPreferences();
   void OnQuickStart();
