@@ -20,6 +20,7 @@ namespace {
 constexpr std::size_t kManyRows = 6;  // of which fewer can be alike by chance
 constexpr double kTouches = 0.08;     // ems between the parts of a word
 constexpr double kSameEdge = 1.5;     // points
+constexpr double kMisread = 0.2;      // ems; the line beside a recognised word may be taken for its last sign
 
 }  // namespace
 
@@ -49,6 +50,7 @@ VNKGridTexts::VNKGridTexts(const VNKPage& page, const VNKGrid& grid)
     text.left = std::min(text.left, word.left);
     text.right = std::max(text.right, word.right);
     text.size = word.size;
+    if ((word.text->mode & 3) == 3) text.inexact = kMisread * word.size;
     if (word.base > text.top + 1) text.top = word.base, text.firstWord = word.right - word.left;
     if (word.base < text.base - 1) text.base = word.base, text.lastRight = word.right, ++text.lines;
     if (word.base < text.base + 1) text.lastRight = std::max(text.lastRight, word.right);
@@ -161,7 +163,8 @@ bool VNKGridTexts::HasHeading() const {
 
 bool VNKGridTexts::IsHead() const {
   constexpr std::size_t kMost = 4;  // rows
-  return rows_ <= kMost && std::ranges::none_of(texts_, [](const Text& text) { return !text.IsEmpty() && text.number; });
+  return rows_ <= kMost &&
+         std::ranges::none_of(texts_, [](const Text& text) { return !text.IsEmpty() && text.number; });
 }
 
 bool VNKGridTexts::HasNamedFigures() const {
@@ -248,7 +251,7 @@ bool VNKGridTexts::isAligned(const Column& column) {
     std::size_t best = 0;
     for (const Text* text : column) {
       const auto same = [&](const Text* other) {
-        return isWanted(*other) && std::fabs(getEdge(*text) - getEdge(*other)) < kSameEdge;
+        return isWanted(*other) && std::fabs(getEdge(*text) - getEdge(*other)) < kSameEdge + text->inexact;
       };
       if (isWanted(*text)) best = std::max(best, static_cast<std::size_t>(std::ranges::count_if(column, same)));
     }

@@ -41,6 +41,7 @@ class VNKGridTexts {
     double left = HUGE_VAL, right = -HUGE_VAL, size = 0;
     double top = -HUGE_VAL, firstWord = 0;  ///< the baseline of its first line, and how wide its first word is
     double base = HUGE_VAL, lastRight = 0;  ///< that of its last line, and where that ends
+    double inexact = 0;                     ///< how far recognised words may reach beyond the printed ones
     bool number = true;                     ///< digits and signs alone
     bool bold = true;
     bool whole = false;  ///< it runs over several columns

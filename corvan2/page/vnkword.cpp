@@ -3,6 +3,7 @@
 #include <cmath>
 #include <span>
 #include <unordered_map>
+#include <utility>
 
 #include "corvan2/page/vnkpage.h"
 #include "dkd/document/dkpage.h"
@@ -17,6 +18,7 @@
 #include "dkd/visual/dkvisflags.h"
 #include "dkd/visual/dkvisquery.h"
 #include "global/ichartype.h"
+#include "global/vnkmiddle.h"
 
 namespace {
 
@@ -25,6 +27,45 @@ constexpr int kManyBlanks = 3;        // may part columns
 constexpr std::size_t kEnoughLetters = 5;
 constexpr double kSameDirection = 0.5;  // degrees
 constexpr double kFarthest = 1e7;       // points; no page is so large, and what comes of such numbers has no order
+
+// How far the lines of a scan go up or down, as a slope. Its recognised words lie level over the printed ones, each a
+// little higher or lower than the one before: without the slope, the ends of a row would stand beside other rows.
+double findSlopeOfScan(DKPage* page) {
+  constexpr std::size_t kEnough = 3;                  // lines
+  constexpr double kLeast = 0.002, kSteepest = 0.06;  // less moves no word into another row
+  constexpr double kNext = 0.6, kLong = 12;           // of the size: further up or down is another line
+  struct Line {
+    double along = 0, up = 0;  // from its first word to its last one
+  };
+  std::vector<Line> lines(1);
+  const DKText* before = nullptr;
+  const DKGroup* root = dkPageGetContent(page)->root;
+  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+    if (each->kind != DKVisualKind::Text) continue;
+    const auto* text = static_cast<const DKText*>(each);
+    if ((text->mode & 3) != 3) continue;
+    const DKText* last = std::exchange(before, text);
+    const DKMatrix& m = text->matrix;
+    const double unit = std::hypot(m.a, m.b), size = text->size * unit;
+    if (!last || !(size > 0)) continue;
+    const Point from = rectCentre(last->bbox), to = rectCentre(text->bbox);
+    const double along = ((to.x - from.x) * m.a + (to.y - from.y) * m.b) / unit;
+    const double up = ((m.f - last->matrix.f) * m.a - (m.e - last->matrix.e) * m.b) / unit;
+    const bool sameWay = std::abs(last->matrix.a * m.b - last->matrix.b * m.a) < kLeast * unit * unit;
+    if (sameWay && along > 0 && std::abs(up) < kNext * size) {
+      lines.back().along += along / size;
+      lines.back().up += up / size;
+    } else if (lines.back().along > 0) {
+      lines.emplace_back();
+    }
+  }
+  std::erase_if(lines, [](const Line& line) { return line.along < kLong; });
+  if (lines.size() < kEnough) return 0;
+  std::vector<double> slopes;
+  for (const Line& line : lines) slopes.push_back(line.up / line.along);
+  const double slope = vnkGetMiddle(slopes);
+  return std::abs(slope) > kLeast && std::abs(slope) < kSteepest ? slope : 0;
+}
 
 class WordFinder {
  public:
@@ -35,13 +76,16 @@ class WordFinder {
     const auto spoken = spoken_.find(text);
     said_ = spoken == spoken_.end() ? nullptr : &spoken->second;
     code_ = 0;
-    open_ = false;
+    open_ = follows_ = false;
     const std::size_t first = page_.words.size();
     dkTextForEachChar(text, [&](const DKPlacedChar& c) {
       if (code_ == 0 && !begin(c)) return;
       if (scale_ > 0) add(c);
       ++code_;
     });
+    // A level word is as high as the printed one in its middle.
+    if (follows_)
+      for (VNKWord& word : std::span(page_.words).subspan(first)) word.base -= *slope_ * (word.right - word.left) / 2;
     endWithClip(std::span(page_.words).subspan(first));
   }
 
@@ -102,6 +146,7 @@ class WordFinder {
     std::vector<DKMatrix>& turns = page_.turns;
     const bool overset = text_->layout && text_->layout->frame->overset;
     const bool unseen = !overset && ((text_->mode & 3) == 3 || dkVisIsCutOff(page_.page, text_));
+    if ((text_->mode & 3) == 3) followScan();
     for (std::size_t i = 0; i < turns.size(); ++i) {
       if (unseen_[i] == unseen && turns[i].a * along_.x + turns[i].b * along_.y > kSame)
         return static_cast<std::uint16_t>(i);
@@ -109,6 +154,15 @@ class WordFinder {
     turns.push_back({along_.x, along_.y, -along_.y, along_.x, 0, 0});
     unseen_.push_back(unseen);
     return static_cast<std::uint16_t>(turns.size() - 1);
+  }
+  // What was corrected runs along the printed line already.
+  void followScan() {
+    constexpr double kLevel = 0.001;
+    if (std::min(std::abs(along_.x), std::abs(along_.y)) > kLevel) return;
+    if (!slope_) slope_ = findSlopeOfScan(page_.page);
+    follows_ = *slope_ != 0;
+    const double length = std::hypot(1, *slope_);
+    along_ = {(along_.x - *slope_ * along_.y) / length, (along_.y + *slope_ * along_.x) / length};
   }
   // Spreadsheets clip what is too long for its cell, right before the next one. Its words end there, with the white
   // behind them that parts columns.
@@ -202,7 +256,9 @@ class WordFinder {
   bool open_ = false;    ///< the last word may go on
   bool turned_ = false;  ///< see isTurnedLetter
   std::uint16_t turn_ = 0;
-  std::vector<bool> unseen_;  ///< by turn
+  std::vector<bool> unseen_;     ///< by turn
+  std::optional<double> slope_;  ///< see findSlopeOfScan
+  bool follows_ = false;         ///< the text does
   Point along_;
   double scale_ = 0, size_ = 0, ascent_ = 0, descent_ = 0, spread_ = 0, wordSpread_ = 0;
   int blanks_ = 0;  ///< behind the last letter

@@ -801,3 +801,21 @@ TEST(Tables, CentredTextHasTheWholeWidthOfItsCell) {
   }
   EXPECT_EQ(crosses, 10);
 }
+
+// Recognised words lie level over the printed ones, so each row of a scan that lies askew goes down in steps.
+TEST(Tables, RowsOfScansThatLieAskewStayTogether) {
+  constexpr std::array kNames = {"Apples", "Pears", "Plums", "Cherries", "Quinces", "Grapes"};
+  const auto drawn = [&kNames](double slope) {
+    std::string words = "3 Tr ";
+    for (std::size_t row = 0; row < kNames.size(); ++row) {
+      for (int column = 0; column < 4; ++column) {
+        const int x = 10 + 50 * column;
+        words += "BT /F 6 Tf " + std::to_string(x) + " " + std::to_string(88 - 9.0 * row + slope * x) + " Td (" +
+                 (column == 0 ? std::string(kNames[row]) : std::to_string(column) + std::to_string(row) + ".50") +
+                 ") Tj ET ";
+      }
+    }
+    return words;
+  };
+  for (const double slope : {0.0, -0.035, 0.035}) EXPECT_EQ(sizesOf(drawn(slope)), "6x4 ") << slope;
+}
