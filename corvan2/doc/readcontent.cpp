@@ -286,10 +286,13 @@ class ContentReader {
     constexpr double kMost = 0.4, kWide = 0.5;  // of a table
     constexpr double kThin = 4.5;               // points, of lines between rows
     constexpr std::ptrdiff_t kFewest = 6;       // signs of a diagram
+    constexpr std::size_t kFigures = 3;         // columns; the axes of a chart have some, too
     if (block.kind != VNKBlockKind::Picture) return false;
+    // Rows of names with their figures in many columns are no diagram, whatever is painted behind them.
+    const VNKGridTexts texts(page, area.grid);
+    if (texts.HasNamedFigures() && texts.CountFigures() > kFigures) return false;
     const Rect box = items_.GetShownBox(page, block.box);
-    if (!block.captions.empty() && rectHasPoint(box, rectCentre(table)))
-      return !VNKGridTexts(page, area.grid).HasNamedMoney();
+    if (!block.captions.empty() && rectHasPoint(box, rectCentre(table))) return !texts.HasNamedMoney();
     Rect common;
     if (!rectIntersect(common, box, table) || rectArea(common) < kMost * rectArea(table)) return false;
     return std::ranges::count_if(block.drawn, [&](const DKVisual* visual) {

@@ -11,6 +11,7 @@
 #include "corvan2/page/tables.h"
 #include "corvan2/page/textbands.h"
 #include "corvan2/page/vnkpage.h"
+#include "global/ichartype.h"
 
 namespace {
 
@@ -188,9 +189,12 @@ bool vnkGridLeaveBeside(const VNKPage& page, VNKGrid& grid) {
   const int rows = static_cast<int>(grid.rows.size()) - 1, columns = static_cast<int>(grid.columns.size()) - 1;
   const auto hasFigures = [&](const Rect& box) {
     std::ptrdiff_t figures = 0, others = 0;
-    for (const VNKWord& word : page.words)
-      if (word.turn == grid.turn && !word.blank && rectHasPoint(box, vnkWordGetMiddle(word)))
-        ++(vnkIsNumber(vnkWordText(page, word)) ? figures : others);
+    for (const VNKWord& word : page.words) {
+      if (word.turn != grid.turn || word.blank || !rectHasPoint(box, vnkWordGetMiddle(word))) continue;
+      const istrview text = vnkWordText(page, word);
+      const bool mark = text.size() == 1 && vnkHasLetter(text);  // of an axis: months from J to D
+      if (!mark) ++(vnkIsNumber(text) ? figures : others);
+    }
     return figures > std::max(kLeastFigures, others);
   };
   const auto isBeside = [&](const VNKGridCell& cell) {

@@ -673,6 +673,10 @@ class TableFinder {
         !vnkBoxFindCells(page_, grid.turn, left.box, wallsOf(grid.turn), blank_, parted) ||
         !VNKGridTexts(page_, parted).IsTable())
       return false;
+    Rect chart = grid.box;
+    (left.box.left > chart.left + kSame ? chart.right : chart.left) =
+        left.box.left > chart.left + kSame ? left.box.left : left.box.right;
+    charts_.push_back(dkRectTransform(chart, turnOf(grid.turn)));
     grid = std::move(parted);
     return true;
   }
@@ -680,8 +684,9 @@ class TableFinder {
   std::vector<Rect> boxesIn(std::uint16_t turn) const {
     std::vector<Rect> boxes;
     DKMatrix upright;
-    if (calcInverseMatrix(upright, turnOf(turn)))
-      for (const VNKTableArea& table : tables_) boxes.push_back(dkRectTransform(table.box, upright));
+    if (!calcInverseMatrix(upright, turnOf(turn))) return boxes;
+    for (const VNKTableArea& table : tables_) boxes.push_back(dkRectTransform(table.box, upright));
+    for (const Rect& chart : charts_) boxes.push_back(dkRectTransform(chart, upright));
     return boxes;
   }
   std::vector<Rect> boxesBeside(const VNKTableArea& table) const {
@@ -784,6 +789,7 @@ class TableFinder {
   const DKMatrix shown_;
   std::map<std::uint16_t, VNKWalls> walls_;
   std::vector<VNKTableArea> tables_;
+  std::vector<Rect> charts_;  // beside tables; their labels stand in rows, too
 };
 
 }  // namespace
