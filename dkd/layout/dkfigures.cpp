@@ -84,10 +84,10 @@ bool isDate(istrview word, istrview next) {
 }  // namespace
 
 bool dkTLIsCurrency(istrview word) {
-  static constexpr std::array kSigns{u"\u20AC", u"$",   u"\u00A3", u"\u00A5", u"EUR",     u"USD",
-                                     u"GBP",    u"CHF", u"JPY",    u"SEK",    u"NOK",     u"DKK",
-                                     u"PLN",    u"CZK", u"HUF",    u"kr",     u"z\u0142", u"K\u010D",
-                                     u"Ft",     u"Fr",  u"\u20BD", u"\u20BA", u"\u20B9"};
+  static constexpr std::array kSigns{u"\u20AC", u"$",      u"\u00A3",  u"\u00A5",  u"EUR", u"USD", u"GBP",
+                                     u"CHF",    u"JPY",    u"SEK",     u"NOK",     u"DKK", u"PLN", u"CZK",
+                                     u"HUF",    u"kr",     u"z\u0142", u"K\u010D", u"Ft",  u"Fr",  u"\u20BD",
+                                     u"\u20BA", u"\u20B9", u"Rs",      u"Rs.",     u"INR"};
   return std::ranges::find(kSigns, word) != kSigns.end();
 }
 bool dkTLIsUnit(istrview word) {
