@@ -12,6 +12,7 @@
 #include "corvan2/page/figurecells.h"
 #include "corvan2/page/gridtexts.h"
 #include "corvan2/page/headcells.h"
+#include "corvan2/page/headgroups.h"
 #include "corvan2/page/itemtables.h"
 #include "corvan2/page/joinedrows.h"
 #include "corvan2/page/knowncells.h"
@@ -595,7 +596,9 @@ class TableFinder {
       if (vnkGridPartFigures(page_, table.grid)) table.why = VNKTableArea::Aligned;
       if (takeOutside(table)) table.why = VNKTableArea::Aligned;
       if (takeEnds(table)) table.why = VNKTableArea::Aligned;
-      if (table.why == VNKTableArea::Aligned) vnkGridPartHead(page_, table.grid);
+      if (table.why != VNKTableArea::Aligned) continue;
+      vnkGridPartHead(page_, table.grid);
+      vnkGridGroupHead(page_, wallsOf(table.grid.turn), table.grid);
     }
     return std::move(tables_);
   }
