@@ -32,9 +32,11 @@ bool haveSameColumns(const DItem& above, const DItem& below, bool all) {
   return same(above.box.left, below.box.left) && std::ranges::equal(a, b, same);
 }
 
-// White alone tells where a cell ends: its lines are one text.
-void joinLines(std::vector<DItem>& items) {
-  std::ranges::stable_sort(items, std::greater(), [](const DItem& item) { return item.box.top; });
+// White alone tells where a cell ends: its lines are one text. `upright` turns the table so that they are read from its
+// top.
+void joinLines(std::vector<DItem>& items, const DKMatrix& upright) {
+  const auto boxOf = [&upright](const DItem& item) { return dkRectTransform(item.box, upright); };
+  std::ranges::stable_sort(items, std::greater(), [&](const DItem& item) { return boxOf(item).top; });
   std::vector<DItem> joined;
   for (DItem& item : items) {
     auto* above = joined.empty() ? nullptr : std::get_if<ParaInfo>(&joined.back().what);
@@ -43,9 +45,9 @@ void joinLines(std::vector<DItem>& items) {
       joined.push_back(std::move(item));
       continue;
     }
-    const DItem& last = joined.back();
-    const bool beside = item.box.top - last.box.bottom > item.box.height() / 2;  // on the same line
-    if (beside && item.box.left < last.box.left) {
+    const Rect last = boxOf(joined.back()), next = boxOf(item);
+    const bool beside = next.top - last.bottom > next.height() / 2;  // on the same line
+    if (beside && next.left < last.left) {
       std::swap(joined.back(), item);
       above = &std::get<ParaInfo>(joined.back().what);
       para = &std::get<ParaInfo>(item.what);
@@ -56,6 +58,20 @@ void joinLines(std::vector<DItem>& items) {
     joined.back().targets.insert(joined.back().targets.end(), item.targets.begin(), item.targets.end());
   }
   items = std::move(joined);
+}
+
+// The lines of names that stand on their side follow each other across the page. False for others.
+bool sortTurned(std::vector<DItem>& items) {
+  constexpr double kSide = 45;  // degrees; more is no upright text
+  if (items.empty() || std::fabs(items[0].turn) < kSide) return false;
+  const double turn = items[0].turn;
+  if (std::ranges::any_of(items, [turn](const DItem& item) { return std::fabs(item.turn - turn) > 1; })) return false;
+  const double down = std::sin(degToRad(turn)), right = std::cos(degToRad(turn));
+  std::ranges::stable_sort(items, {}, [=](const DItem& item) {
+    const Point centre = rectCentre(item.box);
+    return centre.x * down - centre.y * right;
+  });
+  return true;
 }
 
 // Within a cell with lines around it, or an address, there may be names with their figures, each line of two texts:
@@ -297,11 +313,12 @@ VNKTable vnkPageReadTable(const VNKPage& page, const VNKTableArea& area, const V
     constexpr double kMargins = 8;  // points; white behind the text, as all other columns have some
     table.columns.back() += kMargins;
     for (auto& row : table.rows)
-      for (VNKTableCell& cell : row) joinLines(cell.items);
+      for (VNKTableCell& cell : row) joinLines(cell.items, toGrid);
   }
   if (!table.placed && grid.ruled)
     for (auto& row : table.rows)
-      for (VNKTableCell& cell : row) joinBeside(cell);
+      for (VNKTableCell& cell : row)
+        if (!sortTurned(cell.items)) joinBeside(cell);
   std::vector<std::vector<int>> columns(table.rows.size());
   for (const VNKGridCell& cell : grid.cells) columns[static_cast<std::size_t>(cell.row)].push_back(cell.column);
   for (int column = 0; column < static_cast<int>(table.columns.size()); ++column) alignColumn(table, column, columns);
