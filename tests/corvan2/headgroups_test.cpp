@@ -1,0 +1,43 @@
+#include <gtest/gtest.h>
+
+#include "tests/corvan2/tablepages.h"
+
+using tablepages::figure, tablepages::line, tablepages::rowsOf, tablepages::text;
+
+namespace {
+
+std::string rowsBelow(double y) {
+  std::string rows;
+  for (const char* name : {"North", "South", "East", "West", "Centre"}) {
+    rows += text(20, y, name);
+    for (const int right : {140, 190, 240, 290, 340}) rows += figure(right, y, "12.5");
+    y -= 12;
+  }
+  return rows;
+}
+
+constexpr char kRows[] =
+    "North|12.5|12.5|12.5|12.5|12.5\nSouth|12.5|12.5|12.5|12.5|12.5\nEast|12.5|12.5|12.5|12.5|12.5\n"
+    "West|12.5|12.5|12.5|12.5|12.5\nCentre|12.5|12.5|12.5|12.5|12.5\n\n";
+
+}  // namespace
+
+// "Planned" stands over three columns by its line, or by its place in their middle.
+TEST(HeadGroups, NamesOfGroupsHaveAllTheirColumns) {
+  const std::string names = text(20, 200, "Region") + text(124, 200, "Old") + text(174, 200, "New") +
+                            text(224, 200, "All") + text(274, 200, "Old") + text(324, 200, "New");
+  const std::string rows = names + rowsBelow(186);
+  EXPECT_EQ(rowsOf(text(165, 212, "Planned") + text(297, 212, "Done") + rows),
+            std::string("|Planned|Done\nRegion|Old|New|All|Old|New\n") + kRows);
+  EXPECT_EQ(rowsOf(text(165, 213, "Planned") + line(122, 210, 242) + rows),
+            std::string("|Planned||\nRegion|Old|New|All|Old|New\n") + kRows);
+}
+
+TEST(HeadGroups, LinesOfNamesAreOneRow) {
+  const std::string names = text(122, 218, "Any") + text(222, 218, "Other") + text(122, 209, "new") +
+                            text(172, 209, "Old") + text(222, 209, "new") + text(322, 209, "Not") +
+                            text(20, 200, "Region") + text(122, 200, "way") + text(172, 200, "way") +
+                            text(222, 200, "way") + text(272, 200, "None") + text(322, 200, "said");
+  EXPECT_EQ(rowsOf(names + rowsBelow(186)),
+            std::string("Region|Any new way|Old way|Other new way|None|Not said\n") + kRows);
+}
