@@ -265,9 +265,10 @@ int VNKOCR::Start(const std::string& picture, double dotsPerInch, const std::str
   // Data for Cyrillic letters know no others, and English words stand in most such texts.
   const bool cyrillic = codes == "rus" || codes == "bul";
   const std::string known = cyrillic ? codes + "+eng" : codes;
+  const char* mode = layout == VNKOCRLayout::Line ? "7" : layout == VNKOCRLayout::Lines ? "6" : "1";
   // With threads of its own each process would wait for those of the others when several run at once.
   return program_.Start({"tesseract", picture, "stdout", "-l", known, "--dpi", std::to_string(std::lround(dotsPerInch)),
-                         "--psm", layout == VNKOCRLayout::Line ? "7" : "1", "hocr"},
+                         "--psm", mode, "hocr"},
                         {"OMP_THREAD_LIMIT=1"});
 }
 

@@ -37,8 +37,9 @@ std::vector<VNKOCRLanguage> vnkOCRLanguages();
 std::string vnkOCRMissingPackage(const std::string& codes);
 
 enum class VNKOCRLayout {
-  Page,  ///< may be turned by quarters, have columns and pictures
-  Line,  ///< one upright line
+  Page,   ///< may be turned by quarters, have columns and pictures
+  Line,   ///< one upright line
+  Lines,  ///< upright ones, each below the other
 };
 
 /// The recognition of one picture, which runs beside us. Have several of them at once. The end of the object ends it.

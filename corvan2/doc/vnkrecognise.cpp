@@ -6,6 +6,7 @@
 #include <list>
 #include <thread>
 
+#include "corvan2/doc/cutwords.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dkocrlayer.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -23,7 +24,7 @@ struct Job {
   ~Job() {
     const VNKErrorGuard guard;
     ocr.reset();  // ends the process
-    for (const std::string& file : {picture, turned})
+    for (const std::string& file : {picture, turned, words})
       if (!file.empty()) vnkUnlink(file);
   }
   Job(const Job&) = delete;
@@ -33,7 +34,9 @@ struct Job {
   bool held;  ///< its objects were in memory before
   double dotsPerInch = 0;
   std::string picture;
-  std::string turned;             ///< the same on its head, where little could be read
+  std::string turned;  ///< the same on its head, where little could be read
+  std::string words;   ///< those that were cut, to be read once more
+  VNKCutWords cut;
   std::vector<VNKOCRLine> lines;  ///< that were read before that
   Point corner;                   ///< the upper right one
   enum { Drawn, Running, Done } state = Drawn;
@@ -52,20 +55,14 @@ double confidenceOf(const std::vector<VNKOCRLine>& lines) {
   return letters > 0 ? sure / letters : 0;
 }
 
-int turnPicture(Job& job) {
-  VNKImage image;
-  if (const int error = vnkImageRead(job.picture, image)) return error;
-  job.corner = {static_cast<double>(image.width), static_cast<double>(image.height)};
-  std::reverse(image.rows.begin(), image.rows.end());
-  if (image.channels == 3)
-    for (std::size_t i = 0; i + 2 < image.rows.size(); i += 3) std::swap(image.rows[i], image.rows[i + 2]);
+int writePicture(const VNKImage& image, double dotsPerInch, std::string& path) {
   VNKMemoryOutput out;
   std::unique_ptr<VNKImageOutput> output;
   if (const int error = VNKImageOutput::Create(VNKImageFormat::BMP, out, output)) return error;
   VNKImagePage page;
   page.width = image.width;
   page.height = image.height;
-  page.dotsPerInch = job.dotsPerInch;
+  page.dotsPerInch = dotsPerInch;
   page.kind = image.channels == 3 ? VNKPixelKind::RGB : VNKPixelKind::Grey;
   if (const int error = output->Begin(page)) return error;
   const std::size_t row = vnkPixelRowBytes(page.kind, page.width);
@@ -73,8 +70,26 @@ int turnPicture(Job& job) {
     if (const int error = output->WriteRow(reinterpret_cast<const std::uint8_t*>(image.rows.data() + at))) return error;
   }
   if (const int error = output->End()) return error;
-  if (const int error = vnkTmpName(job.turned, ".bmp")) return error;
-  return vnkWriteTmpFile(job.turned, out.Take());
+  if (const int error = vnkTmpName(path, ".bmp")) return error;
+  return vnkWriteTmpFile(path, out.Take());
+}
+
+int turnPicture(Job& job) {
+  VNKImage image;
+  if (const int error = vnkImageRead(job.picture, image)) return error;
+  job.corner = {static_cast<double>(image.width), static_cast<double>(image.height)};
+  std::reverse(image.rows.begin(), image.rows.end());
+  if (image.channels == 3)
+    for (std::size_t i = 0; i + 2 < image.rows.size(); i += 3) std::swap(image.rows[i], image.rows[i + 2]);
+  return writePicture(image, job.dotsPerInch, job.turned);
+}
+
+/// Draws the words that were cut, if there are any.
+int drawCutWords(Job& job, const std::vector<VNKOCRLine>& lines) {
+  VNKImage image;
+  if (const int error = vnkImageRead(job.picture, image)) return error;
+  job.cut.Find(image, lines);
+  return job.cut.empty() ? 0 : writePicture(job.cut.Draw(image), job.dotsPerInch, job.words);
 }
 
 void turnLines(std::vector<VNKOCRLine>& lines, Point corner) {
@@ -151,8 +166,10 @@ class Recogniser {
     for (Job& job : jobs_) {
       if (running == most_) break;
       if (job.state != Job::Drawn) continue;
-      if (const int error = job.ocr->Start(job.turned.empty() ? job.picture : job.turned, job.dotsPerInch,
-                                           recognition_.codes, VNKOCRLayout::Page))
+      const bool again = !job.words.empty();
+      const std::string& picture = again ? job.words : job.turned.empty() ? job.picture : job.turned;
+      if (const int error = job.ocr->Start(picture, job.dotsPerInch, recognition_.codes,
+                                           again ? VNKOCRLayout::Lines : VNKOCRLayout::Page))
         return error;
       job.state = Job::Running;
       ++running;
@@ -173,15 +190,22 @@ class Recogniser {
       if (const int error = job.ocr->Finish(lines)) return error;
       if (isOnItsHead(job, lines)) {
         if (const int error = turnPicture(job)) return error;
-        job.lines = std::move(lines);
-        job.ocr.emplace();
-        job.state = Job::Drawn;
-        if (const int error = startDrawn()) return error;
+        if (const int error = readAgain(job, lines)) return error;
         continue;
       }
-      if (!job.turned.empty()) {
-        turnLines(lines, job.corner);
-        if (confidenceOf(lines) <= confidenceOf(job.lines)) lines = std::move(job.lines);
+      if (!job.words.empty()) {
+        job.cut.Mend(lines, job.lines);
+        lines = std::move(job.lines);
+      } else {
+        if (!job.turned.empty()) {
+          turnLines(lines, job.corner);
+          if (confidenceOf(lines) <= confidenceOf(job.lines)) lines = std::move(job.lines);
+        }
+        if (const int error = drawCutWords(job, lines)) return error;
+        if (!job.words.empty()) {
+          if (const int error = readAgain(job, lines)) return error;
+          continue;
+        }
       }
       if (const int error = use(job, lines)) return error;
       ++recognition_.recognised;
@@ -190,10 +214,17 @@ class Recogniser {
     return 0;
   }
 
+  int readAgain(Job& job, std::vector<VNKOCRLine>& lines) {
+    job.lines = std::move(lines);
+    job.ocr.emplace();
+    job.state = Job::Drawn;
+    return startDrawn();
+  }
+
   // Few letters don't tell how they are turned: they are taken for upright, and nothing that they say is a word.
   static bool isOnItsHead(const Job& job, const std::vector<VNKOCRLine>& lines) {
     constexpr double kPoor = 60;
-    return job.turned.empty() && !lines.empty() && confidenceOf(lines) < kPoor;
+    return job.turned.empty() && job.words.empty() && !lines.empty() && confidenceOf(lines) < kPoor;
   }
 
   int use(const Job& job, const std::vector<VNKOCRLine>& lines) {

@@ -18,9 +18,9 @@ class VNKFormFit {
  public:
   explicit VNKFormFit(DKTLStory& story);
   /// Once the edit was brought to the page, and there is no room for it: letters get smaller, down to `least` times
-  /// their size, until the text ends above `ground`. What has no room even then is left as it is. Returns 0 or an error
-  /// code.
-  int Shrink(double least, double ground);
+  /// their size, until the text ends above `ground` and, for `words`, each of them within its frame. What has no room
+  /// even then is left as it is. Returns 0 or an error code.
+  int Shrink(double least, double ground, bool words = false);
   /// Likewise; the text is as it was written then.
   int TakeBack();
 

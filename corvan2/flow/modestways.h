@@ -1,5 +1,6 @@
 // Where an edit would harm its page, its text is brought there in more modest ways, from the one that is seen least on:
 //
+// - a single word that is longer than its blank keeps to the white around that;
 // - its lines end before what stands beside them;
 // - it gets the white beside, below and above it;
 // - letters come closer and get smaller, see formfit.h; in the end so small that one can just read them;
@@ -36,6 +37,7 @@ class VNKModestWays {
   int fitIn(const VNKHarm& first);
   int fitAtHome(const VNKHarm& first);
   int endBefore();
+  int fitWord();
   int endAbove();
   const VNKNeighbours& others() const;
   Rect findWhite() const;

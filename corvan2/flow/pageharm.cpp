@@ -38,10 +38,10 @@ bool isShadow(const Letter& a, const Letter& b) {
          std::fabs(a.body.bottom - b.body.bottom) < kShadow;
 }
 
-// Blanks, and the dots of leaders, hide nothing.
+// Blanks, the dots of leaders, and underscores, which people write on, hide nothing.
 bool isSeen(const DKText* text, const DKPlacedChar& c) {
   const istr read = dkTextOfCode(text->font, c.code, c.length);
-  return c.next.x > c.pen.x && read != u" " && read != u"." && read != u"\u00a0";
+  return c.next.x > c.pen.x && read != u" " && read != u"." && read != u"_" && read != u"\u00a0";
 }
 
 // Slanted letters lean over the next ones.

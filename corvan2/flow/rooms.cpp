@@ -8,6 +8,7 @@
 #include <tuple>
 #include <utility>
 
+#include "corvan2/flow/headedcards.h"
 #include "corvan2/flow/pagekinds.h"
 #include "corvan2/page/rules.h"
 #include "dkd/document/dkdoc.h"
@@ -340,11 +341,29 @@ double VNKRooms::findWhiteInRow(const Rect& card, double own) const {
 }
 
 // White without borders: that below a text by itself, or beside a longer one.
-std::optional<VNKRoom> VNKRooms::findWhite() const {
+std::optional<VNKRoom> VNKRooms::findWhite() {
   if (const std::optional<VNKRoom> form = findWhiteOfForm()) return form;
+  if (const std::optional<VNKRoom> card = findCard()) return card;
   for (const VNKRoom& room : {findWhiteBelow(), findWhiteBeside()})
     if (room.gives > 0) return room;
   return {};
+}
+
+// A card below a bar of its own, beside others: their texts stay, and so does what stands below the row as long as one
+// of them needs the height.
+std::optional<VNKRoom> VNKRooms::findCard() {
+  if (state_.cells || growth_.row || vnkPageIsForm(galley_.page)) return {};
+  const std::vector<VNKFlowMark> lines = vnkFlowGetFirst(state_, growth_.galley);
+  if (lines.empty()) return {};
+  Rect text{-HUGE_VAL, galley_.box.left, HUGE_VAL, galley_.box.right};
+  for (const VNKFlowMark& line : lines) {
+    text.top = std::max(text.top, line.y + kFlowUp * line.size);
+    text.bottom = std::min(text.bottom, line.y - kFlowDown * line.size);
+  }
+  const std::optional<VNKHeadedCards> row = vnkFlowFindHeadedCards(column_, text);
+  if (!row) return {};
+  others_.insert(others_.end(), row->others.begin(), row->others.end());
+  return VNKRoom{row->own, std::max(row->white, 0.0), std::max(-row->white, 0.0)};
 }
 
 // What is printed on a form stays where it is when the text above it gets shorter, and goes down only when that has

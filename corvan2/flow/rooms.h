@@ -53,8 +53,9 @@ class VNKRooms {
   void addBanners();
   VNKRoom measure(const Rect& border) const;
   double findWhiteInRow(const Rect& card, double own) const;
-  std::optional<VNKRoom> findWhite() const;
+  std::optional<VNKRoom> findWhite();
   std::optional<VNKRoom> findWhiteOfForm() const;
+  std::optional<VNKRoom> findCard();
   VNKRoom findWhiteBelow() const;
   VNKRoom findWhiteBeside() const;
   void findOwnDrawing();

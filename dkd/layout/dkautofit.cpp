@@ -68,7 +68,8 @@ struct Scale {
 
 class Fit {
  public:
-  Fit(DKTLStory& story, std::uint32_t only) : story_(story), settings_(dkTLStoryGetAutofitSettings(story)) {
+  Fit(DKTLStory& story, std::uint32_t only, bool words)
+      : story_(story), settings_(dkTLStoryGetAutofitSettings(story)), words_(words) {
     const DKDict* dict = story.galleys.front().dict;
     const std::int64_t fitted = dkDictGetInt(dict, kFittedPara);
     if (only == kDKTLAllParas && fitted > 0) only = static_cast<std::uint32_t>(fitted - 1);
@@ -182,8 +183,7 @@ class Fit {
   }
 
   bool isOverset() const {
-    return std::any_of(story_.galleys.begin(), story_.galleys.end(),
-                       [](const DKTLGalley& each) { return each.overset; });
+    return std::ranges::any_of(story_.galleys, &DKTLGalley::overset) || (words_ && dkTLStoryHasLongWord(story_));
   }
   // Also above text that stands in the middle or at the bottom.
   bool hasRoom() const {
@@ -295,6 +295,7 @@ class Fit {
 
   DKTLStory& story_;
   const DKTLAutofitSettings settings_;
+  const bool words_;
   std::uint32_t first_ = 0, end_ = static_cast<std::uint32_t>(story_.paras.size());  // paragraphs that change
   const DKTLAutofitLimits& limits_ = settings_.limits;
   struct {
@@ -350,8 +351,15 @@ bool dkTLStoryIsFitted(const DKTLStory& story) {
   return settings.shrink || settings.stretch || settings.adjust;
 }
 
-int dkTLAutofit(DKTLStory& story, std::uint32_t only) {
-  return story.lines.empty() ? 0 : Fit(story, only).Run();
+int dkTLAutofit(DKTLStory& story, std::uint32_t only, bool words) {
+  return story.lines.empty() ? 0 : Fit(story, only, words).Run();
+}
+
+bool dkTLStoryHasLongWord(const DKTLStory& story) {
+  constexpr double kBeyond = 0.5;  // points
+  return std::ranges::any_of(story.lines, [&story](const DKTLLine& line) {
+    return !(line.flags & DKTL_LINE_OVERSET) && line.width > story.galleys[line.galley].box.width() + kBeyond;
+  });
 }
 
 int dkTLStoryEndAutofit(DKTLStory& story) {

@@ -43,8 +43,11 @@ int dkTLStoryEndAutofit(DKTLStory& story);
 
 constexpr std::uint32_t kDKTLAllParas = ~0u;
 /// Changes the text as little as it must be; dkTLShow brings it to the page. What has no room at its smallest is
-/// overset. `only`: a paragraph, while the others keep their letters, also when the fit ends.
-int dkTLAutofit(DKTLStory& story, std::uint32_t only = kDKTLAllParas);
+/// overset. `only`: a paragraph, while the others keep their letters, also when the fit ends. `words`: those that are
+/// longer than their line have no room, either.
+int dkTLAutofit(DKTLStory& story, std::uint32_t only = kDKTLAllParas, bool words = false);
+/// Whether some word is longer than its frame is wide, and reaches beyond it.
+bool dkTLStoryHasLongWord(const DKTLStory& story);
 
 /// Times the size that its letters were written in; those that begin it, where all of them changed by as many points.
 double dkTLStoryGetTextScale(const DKTLStory& story);

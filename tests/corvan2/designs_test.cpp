@@ -394,3 +394,22 @@ TEST(Designs, CardsInARowStayAsHighAsEachOther) {
   EXPECT_EQ(bottomsOfPaths(page), bottoms);
   EXPECT_NEAR(bottomOf(page, u"Ask"), below, 0.1);
 }
+
+// Each below a bar of its own, without a frame.
+TEST(Designs, CardsBelowBarsShareTheirHeight) {
+  const std::string content =
+      "0.9 g 10 178 80 3 re f 100 178 80 3 re f 0 g BT /F 10 Tf 12 TL 20 160 Td (Soup and) Tj T* (bread) Tj T* (here) "
+      "Tj "
+      "90 24 Td (Cake and) Tj T* (coffee) Tj T* (there) Tj -90 -40 Td (Ask us what else we have) Tj ET";
+  const EditedPage shorter = pageOf(content), longer = pageOf(content);
+  const double below = bottomOf(shorter.page(), u"Ask"), beside = bottomOf(shorter.page(), u"there");
+  DKTLSelection line = placeBehind(shorter.page(), u"here");
+  ASSERT_NE(line.story, nullptr);
+  const istr text = dkTLGetStr(*line.story, 0, dkTLStoryEnd(*line.story));
+  line.first = static_cast<std::uint32_t>(text.find(u"bread"));
+  ASSERT_EQ(vnkChangeStory(*line.story, [&](DKTLStory&) { return dkTLSelectionDelete(line); }), 0);
+  EXPECT_NEAR(bottomOf(shorter.page(), u"Ask"), below, 0.1) << "the other card needs the height";
+  typeBehind(longer.page(), u"here", u" with cheese and more");
+  EXPECT_LT(bottomOf(longer.page(), u"Ask"), below - 5);
+  EXPECT_NEAR(bottomOf(longer.page(), u"there"), beside, 0.1);
+}

@@ -28,6 +28,20 @@ TEST(ModestWays, ALabelStaysOnItsSideOfALine) {
   EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 4)), 0);
 }
 
+// No line can end in an amount, and what stands behind its blank keeps its place.
+TEST(ModestWays, AnAmountThatIsTooLongKeepsToItsBlank) {
+  const EditedPage edited(PdfBuilder::Page(
+      "BT /F 6 Tf 10 40 Td (Fee is ______ % of the loan) Tj ET BT /F 6 Tf 33 40.5 Td (500) Tj ET", kFonts));
+  const DrawnPage before(edited.doc(), 4);
+  Typed typed(edited, u"500");
+  typed.Type(u".000,00");
+  EXPECT_TRUE(typed.HasRoom());
+  EXPECT_NE(placeOf(edited.page(), u"500.000,00"), "");
+  EXPECT_EQ(vnkPageCountHarm(edited.page()).Sum(), 0);
+  typed.Delete(7);
+  EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 4)), 0);
+}
+
 // The frame of a number with its date is as wide as these, and nobody meant it to be.
 TEST(ModestWays, DatesTakeTheWhiteBesideThemBeforeTheyBreak) {
   const EditedPage edited(

@@ -1,5 +1,6 @@
 // Scans get their text, and nothing else of them changes.
 #include <chrono>
+#include <cstdlib>
 
 #include "corvan2/doc/vnkrecognise.h"
 #include "corvan2/flow/makeroom.h"
@@ -92,6 +93,46 @@ TEST(Recognise, AFewWordsOnTheirHeadAreRead) {
   int pages = 0;
   ASSERT_EQ(recognise(doc.get(), pages), 0);
   EXPECT_EQ(textOf(doc.get()), "Five brown judges quietly asked for paper");
+}
+
+// As it happens in narrow columns. The first reading of the page is given: "27." of "27.86", then two words that have
+// all their print, one before a rule and one before the next column, and would be read rightly if they were read again.
+TEST(Recognise, AWordThatWasCutIsReadAgainAndNoOther) {
+  const std::unique_ptr<DKDoc> doc = scan(EditedPage(
+      PdfBuilder::Page("BT /F 12 Tf 24 TL 20 76 Td (Apples) Tj 100 0 Td (27.86) Tj -100 -24 Td (Milk) Tj 100 "
+                       "0 Td (1.55) Tj -100 -24 Td (Bread) Tj 100 0 Td (1.40) Tj 29 0 Td (each) Tj ET "
+                       "147 40 m 147 70 l S",
+                       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>")));
+  const auto word = [](double left, double right, double base, const char* text) {
+    constexpr double kPixels = kDotsPerInch / 72;
+    const auto pixel = [](double points) { return std::to_string(std::lround(points * kPixels)) + ' '; };
+    const std::string box = "bbox " + pixel(left) + pixel(100 - base - 9) + pixel(right) + pixel(100 - base);
+    return "<span class='ocr_line' title='" + box + "; baseline 0 0; x_size 46'><span class='ocrx_word' title='" + box +
+           "; x_wconf 95'>" + text + "</span></span>";
+  };
+  const TempFolder folder;
+  const std::string path = folder.write(
+      "tesseract",
+      "#!/bin/sh\ncase \"$*\" in *'--psm 1 '*) cat <<END\n<div class='ocr_page' title='bbox 0 0 833 417'>" +
+          word(20, 58, 76, "Apples") + word(120, 137, 76, "27.") + word(20, 41, 52, "Milk") +
+          word(120, 144, 52, "whole") + word(20, 52, 28, "Bread") + word(120, 144, 28, "too") +
+          word(149, 175, 28, "each") + "</div>\nEND\n;; *) PATH=${PATH#*:} exec tesseract \"$@\";; esac\n");
+  std::filesystem::permissions(path, std::filesystem::perms::owner_all);
+  const std::string before = std::getenv("PATH");
+  setenv("PATH", (folder.path().string() + ':' + before).c_str(), 1);
+  int pages = 0;
+  const int error = recognise(doc.get(), pages);
+  setenv("PATH", before.c_str(), 1);
+  ASSERT_EQ(error, 0);
+  const DKPageText text = vnkPageGetText(dkDocGetPage(doc.get(), 0));
+  for (const char16_t* kept : {u"Apples", u"Milk", u"whole", u"Bread", u"too", u"each"})
+    EXPECT_EQ(dkPageTextFind(text, {kept}).size(), 1U) << istrtoUTF8(kept);
+  const std::vector<DKTextRange> amount = dkPageTextFind(text, {u"27.86"});
+  ASSERT_EQ(amount.size(), 1U) << istrtoUTF8(text.text);
+  const Rect box = dkPageTextGetBoxes(text, amount[0])[0];
+  EXPECT_NEAR(box.left, 120, 1.5);
+  EXPECT_NEAR(box.right, 150, 1.5);
+  EXPECT_NEAR((box.top + box.bottom) / 2, 80, 2);
 }
 
 TEST(Recognise, HiddenTextIsReplacedAndVisibleTextIsNotReadAgain) {
