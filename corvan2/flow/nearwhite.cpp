@@ -21,10 +21,6 @@ namespace {
 
 const DKName kInWhite = dkNameCreate("InWhite"), kDarkened = dkNameCreate("Darkened");
 
-bool isInWhite(const DKTLStory& story) {
-  return story.galleys.size() > 1 && dkDictGet(story.galleys.back().dict, kInWhite).asBool();
-}
-
 // What stands in the last frame.
 DKTLSelection restOf(DKTLStory& story) {
   const DKTLLineRange lines = dkTLGalleyGetLineRange(story, static_cast<std::uint32_t>(story.galleys.size() - 1));
@@ -203,10 +199,14 @@ std::optional<Rect> findPlace(const WhiteMap& map, const Rest& rest) {
 
 }  // namespace
 
+bool vnkStoryIsInWhite(const DKTLStory& story) {
+  return story.galleys.size() > 1 && dkDictGet(story.galleys.back().dict, kInWhite).asBool();
+}
+
 int vnkStoryGoOnInWhite(DKTLStory& story, const VNKNeighbours& others, std::optional<Rect>& place) {
   constexpr double kPad = 0.2;  // ems
   const Rest rest = measure(story);
-  if (rest.width == 0 || isInWhite(story)) return 0;
+  if (rest.width == 0 || vnkStoryIsInWhite(story)) return 0;
   const WhiteMap map = drawMap(story, others, kPad * rest.size);
   const auto hasRoom = [&rest](const Rect& box) {
     const double lines = std::floor((box.height() - rest.height) / rest.leading + 1.01);
@@ -229,13 +229,13 @@ int vnkStoryDarkenInWhite(DKTLStory& story) {
   DKTLSelection rest = restOf(story);
   DKTLFormat format;
   format.fill = DKTLPaint{true, dkPageMakeColour(story.galleys.back().page, DKColourSpace::Family::Gray, kBlack)};
-  if (!isInWhite(story) || rest.first == rest.last) return 0;
+  if (!vnkStoryIsInWhite(story) || rest.first == rest.last) return 0;
   dkDictPut(dkTLGalleyOwnDict(story.galleys.back()), kDarkened, DKObj(true));
   return dkTLSelectSetFormat(rest, format);
 }
 
 std::optional<Rect> vnkStoryLeaveWhite(DKTLStory& story) {
-  if (!isInWhite(story) || dkTLCheckEditable(story)) return vnkErrorClear(), std::nullopt;
+  if (!vnkStoryIsInWhite(story) || dkTLCheckEditable(story)) return vnkErrorClear(), std::nullopt;
   const Rect place = story.galleys.back().box;
   if (dkDictGet(story.galleys.back().dict, kDarkened).asBool()) lightenAgain(story);
   DKTLGalley& home = story.galleys[story.galleys.size() - 2];

@@ -11,6 +11,8 @@
 /// Lets the last frame of a story hand its rest on to a new one. `place`: that of the last time, where it stays as long
 /// as it has room; gets the new one. Returns 0 also when there is no such white: then nothing has changed.
 int vnkStoryGoOnInWhite(DKTLStory& story, const VNKNeighbours& others, std::optional<Rect>& place);
+/// Whether some of a text stands there.
+bool vnkStoryIsInWhite(const DKTLStory& story);
 /// Letters there that were made for a dark ground become black, until they come home.
 int vnkStoryDarkenInWhite(DKTLStory& story);
 /// Takes all of the text home again, and tells where it went on; nothing when it didn't.

@@ -3,6 +3,7 @@
 #include <QComboBox>
 #include <QCommandLinkButton>
 #include <QLabel>
+#include <QPushButton>
 #include <QScopedValueRollback>
 #include <QTreeWidget>
 
@@ -214,4 +215,55 @@ TEST_F(ProblemsTest, TheRedSquareIsExplainedOnce) {
   Q_EMIT links()->linkActivated("5");
   EXPECT_TRUE(QTest::qWaitFor([&] { return !links(); }));
   EXPECT_EQ(profile().value("OversetWarning/DontAskAgain").toInt(), 1);
+}
+
+// The number of a line in a form has no room for a sentence, and its row can't grow.
+TEST_F(ProblemsTest, WhereTextGoesOnIsToldAndShown) {
+  std::string cells = "0.5 w ", texts = "BT /F 8 Tf ";
+  for (int row = 0; row < 4; ++row) {
+    const std::string bottom = std::to_string(700 - 14 * row), foot = std::to_string(704 - 14 * row);
+    cells += "40 " + bottom + " 24 14 re S 64 " + bottom + " 236 14 re S 300 " + bottom + " 120 14 re S ";
+    texts += "1 0 0 1 43 " + foot + " Tm (" + std::to_string(21 + row) + "a) Tj 1 0 0 1 67 " + foot +
+             " Tm (Credit for boats of kind " + std::to_string(row) + ") Tj ";
+  }
+  PdfBuilder pdf = PdfBuilder::Page(cells + texts + "ET", kFonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 595 842]>>");
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + std::string(kFonts) +
+                     ">>/Annots[<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/Rect[302 702 418 712]>>]>>");
+  document().OnCloseDocument();
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("form.pdf", pdf.File()))));
+  ASSERT_TRUE(run(Cmd::TextEditTool));
+  view().SetZoom(2, CTalvekSevoView::Custom);
+  QTest::qWait(30);
+  const auto button = [this](const char* caption) -> QPushButton* {
+    for (QPushButton* each : frame().findChildren<QPushButton*>())
+      if (each->isVisible() && each->text() == caption) return each;
+    return nullptr;
+  };
+  const QString sentence = " One more sentence was typed here by hand";
+  click("22a", 3);
+  type(sentence);
+  const bool told = QTest::qWaitFor([&] { return button("Show the Rest"); });
+  if (const char* pictures = std::getenv("DOVRA_PICTURES")) frame().grab().save(QString(pictures) + "/white.png");
+  ASSERT_TRUE(told);
+  key(Qt::Key_Home, Qt::ControlModifier);
+  button("Show the Rest")->click();
+  QTest::qWait(1);
+  const std::string rest = copied();
+  EXPECT_TRUE(rest.size() > 10 && rest.ends_with("typed here by hand")) << rest;
+  EXPECT_FALSE(rest.starts_with("22a"));
+  key(Qt::Key_End, Qt::ControlModifier);
+  for (qsizetype i = 0; i < sentence.size(); ++i) key(Qt::Key_Backspace);
+  EXPECT_FALSE(button("Show the Rest")) << "all has room again";
+
+  type(sentence);
+  ASSERT_TRUE(QTest::qWaitFor([&] { return button("Don't tell me again"); }));
+  button("Don't tell me again")->click();
+  EXPECT_TRUE(QTest::qWaitFor([&] { return !button("Show the Rest"); }));
+  // Its frame there isn't one that people have made, and commands for these do no harm.
+  for (const int command : {Cmd::Disconnect, Cmd::SplitParagraphs, Cmd::MergeVertically}) {
+    const std::string before = text();
+    run(command);
+    EXPECT_EQ(text(), before);
+  }
 }

@@ -1,27 +1,31 @@
-// Says that text has no room, and explains the red square above the page once typing rests. Neither takes a key.
+// Says that text has no room in its place, and once typing rests, where it went and what helps. Neither takes a key.
 #pragma once
 
 #include <QTimer>
-#include <functional>
+
+#include "editor/text/textchange.h"
 
 class CTalvekSevoView;
+class TextEditor;
 
 class OversetNote {
  public:
-  /// `findPage` tells on which page text still lacks room when the notice comes; -1 when it has found some.
-  OversetNote(CTalvekSevoView& view, std::function<int()> findPage);
+  OversetNote(CTalvekSevoView& view, TextEditor& editor);
   /// Text has lost its room, or found it.
-  void Begin();
-  void End();
+  void Tell(TextRest rest);
   /// Something else has changed, which may have made room.
   void Check();
 
  private:
+  TextRest find() const;
   void show();
+  void explainHidden(int page);
+  void explainInWhite(int page);
+  void showRest();
 
   CTalvekSevoView& view_;
-  std::function<int()> findPage_;
+  TextEditor& editor_;
   QTimer timer_;
-  bool told_ = false;
+  TextRest told_ = TextRest::None;
   int notice_ = 0;
 };

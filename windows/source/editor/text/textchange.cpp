@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "corvan2/flow/nearwhite.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dkreflow.h"
 #include "sevo/document/docedit.h"
@@ -12,9 +13,22 @@ bool HasNoRoom(const DKTLStory& story) {
   return std::ranges::any_of(story.galleys, &DKTLGalley::overset);
 }
 
-int FindPageWithoutRoom(const DKTLStory& story) {
-  const auto found = std::ranges::find_if(story.galleys, &DKTLGalley::overset);
-  return found == story.galleys.end() ? -1 : dkDocFindPage(found->page->doc, found->page->ref);
+TextRest GetTextRest(const DKTLStory& story) {
+  if (HasNoRoom(story)) return TextRest::Hidden;
+  return vnkStoryIsInWhite(story) ? TextRest::InWhite : TextRest::None;
+}
+
+void ShowTextRest(TextRest rest) {
+  switch (rest) {
+    case TextRest::None:
+      return void(SetStatusText({}));
+    case TextRest::InWhite:
+      return void(SetStatusText(
+          translated("There is no room here for all of the text. It goes on in the nearest white of the page.")));
+    case TextRest::Hidden:
+      return void(SetStatusText(
+          translated("There is no room here for all of the text. The rest is kept, and comes back with room.")));
+  }
 }
 
 void NoteDamage(const std::vector<DKTLDamage>& damages, DocChange& what) {

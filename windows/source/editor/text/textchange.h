@@ -10,8 +10,11 @@ struct DocChange;
 
 /// Whether some of a text has no room, and isn't seen.
 bool HasNoRoom(const DKTLStory& story);
-/// The page where that begins, -1 when all has room.
-int FindPageWithoutRoom(const DKTLStory& story);
+/// Where that goes which has no room in its place: nowhere, to the nearest white of its page, or out of sight.
+enum class TextRest { None, InWhite, Hidden };
+TextRest GetTextRest(const DKTLStory& story);
+/// Tells the user in the status bar.
+void ShowTextRest(TextRest rest);
 
 /// Widens a change to all pages that have to be drawn anew.
 void NoteDamage(const std::vector<DKTLDamage>& damages, DocChange& what);

@@ -88,8 +88,7 @@ TextEditor::TextEditor(CMainFrame& frame, bool textPlus)
       permission_(textPlus ? DK_PERM_FILL_FORMS : DK_PERM_MODIFY),
       caret_(frame.GetSevoView()),
       tableKeys_(frame, *this),
-      oversetNote_(frame.GetSevoView(),
-                   [this] { return GetSelection() ? FindPageWithoutRoom(*selection_.story) : -1; }) {
+      oversetNote_(frame.GetSevoView(), *this) {
   using Me = TextEditor;
   Command(Cmd::Copy, &Me::OnCopy, &Me::OnUpdateCopy);
   Command(Cmd::Cut, &Me::OnCut, &Me::OnUpdateCopy);
@@ -563,7 +562,7 @@ bool TextEditor::change(const char* name, const std::function<int(DKTLSelection&
   DKTLStory& story = *selection_.story;
   DocChange what{DocChange::Look | DocChange::Text, mark_.page, mark_.page, {}, true};
   int error = 0;
-  const bool hadRoom = !HasNoRoom(story);
+  const TextRest restBefore = GetTextRest(story);
   changing_ = true;
   const bool allowed = document.Edit(joins ? nullptr : name, permission_, what, [&] {
     std::vector<DKTLDamage> damages;
@@ -587,10 +586,10 @@ bool TextEditor::change(const char* name, const std::function<int(DKTLSelection&
     if (!fitting_) fitLater();
   } else if (HasNoRoom(story) && isFittedUnasked()) {
     fitLater();
-  } else if (hadRoom && HasNoRoom(story)) {
-    oversetNote_.Begin();
-  } else if (!hadRoom && !HasNoRoom(story)) {
-    oversetNote_.End();
+  } else if (const TextRest rest = GetTextRest(story); rest != restBefore) {
+    oversetNote_.Tell(rest);
+    harms_ = vnkStoryHarmsPages(story);  // else the next key would tell of that in its place
+    smaller_ = vnkStoryIsFittedToForm(story);
   } else if (const bool harms = vnkStoryHarmsPages(story); harms != std::exchange(harms_, harms)) {
     SetStatusText(harms ? translated("There is no room here: this text lies on something else.") : QString());
   } else if (const bool smaller = vnkStoryIsFittedToForm(story); smaller != std::exchange(smaller_, smaller)) {

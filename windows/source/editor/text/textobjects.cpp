@@ -94,13 +94,13 @@ int TextObjects::edit(const char* name, Selected& objects, std::vector<DKTLSelec
   const int index = dkDocFindPage(document.GetDKDoc(), objects.page->ref);
   DocChange what{DocChange::Look | DocChange::Text, index, index};
   int error = 0;
-  bool lost = false;  // the room for some of the text
+  TextRest worst = TextRest::None;  // of what has lost its room
   document.Edit(name, DK_PERM_MODIFY, what, [&] {
     std::set<const DKTLStory*> changed;
     for (std::size_t i = ranges.size(); i-- > 0;) {  // those behind may go to another page
       DKTLStory* const each = ranges[i].story;
       if (!changed.insert(each).second) continue;
-      const bool hadRoom = !HasNoRoom(*each);
+      const TextRest before = GetTextRest(*each);
       std::vector<DKTLDamage> damage;
       const auto changeAll = [&](DKTLStory& story) {
         for (DKTLSelection& range : ranges) {
@@ -110,12 +110,11 @@ int TextObjects::edit(const char* name, Selected& objects, std::vector<DKTLSelec
       };
       if (const int failed = vnkChangeStory(*each, changeAll, &damage)) return failed;
       NoteDamage(damage, what);
-      lost |= hadRoom && HasNoRoom(*each);
+      if (const TextRest rest = GetTextRest(*each); rest != before) worst = std::max(worst, rest);
     }
     return 0;
   });
-  if (lost)
-    SetStatusText(translated("There is no room here for all of the text. The rest is kept, and comes back with room."));
+  if (worst != TextRest::None) ShowTextRest(worst);
   // Texts were made anew; pictures and groups are what they were.
   std::erase_if(objects.all, [](const DKVisual* each) { return each->kind == DKVisualKind::Text; });
   for (const DKTLSelection& range : objects.texts) addObjects(objects.all, range);
