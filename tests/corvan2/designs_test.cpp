@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "corvan2/doc/vnkreplace.h"
+#include "corvan2/flow/headedcards.h"
 #include "corvan2/page/listsbeside.h"
 #include "corvan2/page/vnkpage.h"
 #include "corvan2/page/vnkpagetext.h"
@@ -395,21 +396,23 @@ TEST(Designs, CardsInARowStayAsHighAsEachOther) {
   EXPECT_NEAR(bottomOf(page, u"Ask"), below, 0.1);
 }
 
-// Each below a bar of its own, without a frame.
+// Without a frame, each below a bar of its own. The second one is fuller, and the row ends above the next bars.
 TEST(Designs, CardsBelowBarsShareTheirHeight) {
-  const std::string content =
-      "0.9 g 10 178 80 3 re f 100 178 80 3 re f 0 g BT /F 10 Tf 12 TL 20 160 Td (Soup and) Tj T* (bread) Tj T* (here) "
-      "Tj "
-      "90 24 Td (Cake and) Tj T* (coffee) Tj T* (there) Tj -90 -40 Td (Ask us what else we have) Tj ET";
-  const EditedPage shorter = pageOf(content), longer = pageOf(content);
-  const double below = bottomOf(shorter.page(), u"Ask"), beside = bottomOf(shorter.page(), u"there");
-  DKTLSelection line = placeBehind(shorter.page(), u"here");
-  ASSERT_NE(line.story, nullptr);
-  const istr text = dkTLGetStr(*line.story, 0, dkTLStoryEnd(*line.story));
-  line.first = static_cast<std::uint32_t>(text.find(u"bread"));
-  ASSERT_EQ(vnkChangeStory(*line.story, [&](DKTLStory&) { return dkTLSelectionDelete(line); }), 0);
-  EXPECT_NEAR(bottomOf(shorter.page(), u"Ask"), below, 0.1) << "the other card needs the height";
-  typeBehind(longer.page(), u"here", u" with cheese and more");
-  EXPECT_LT(bottomOf(longer.page(), u"Ask"), below - 5);
-  EXPECT_NEAR(bottomOf(longer.page(), u"there"), beside, 0.1);
+  VNKFlowColumn column;
+  const auto add = [&column](bool text, const Rect& box) {
+    VNKFlowItem item;
+    item.text = text;
+    item.box = box;
+    if (!text) item.objects.push_back(nullptr);
+    column.items.push_back(item);
+  };
+  for (const double left : {10, 110}) add(false, {180, left, 177, left + 90});
+  add(true, {160, 120, 120, 190});
+  add(false, {100, 10, 97, 200});
+  add(true, {90, 20, 40, 190});
+  const auto row = vnkFlowFindHeadedCards(column, {160, 20, 135, 90});
+  ASSERT_TRUE(row);
+  EXPECT_EQ(row->others.size(), 1u);
+  EXPECT_DOUBLE_EQ(row->white, 15);
+  EXPECT_FALSE(vnkFlowFindHeadedCards(column, {90, 20, 40, 90})) << "a bar alone";
 }
