@@ -26,9 +26,9 @@ static bool isYear(istrview text) {
   if (text.size() < kLength || !(text.starts_with(u"19") || text.starts_with(u"20"))) return false;
   const istrview year = text.substr(0, kLength), behind = text.substr(kLength);
   return std::ranges::all_of(year, isDigit) &&
-         (behind.empty() || (behind.size() != 2 && behind.size() <= kLength + 1 &&
-                             istrview(u"-/\u2013").find(behind[0]) != istrview::npos &&
-                             std::ranges::all_of(behind.substr(1), isDigit)));
+         (behind.empty() ||
+          (behind.size() != 2 && behind.size() <= kLength + 1 &&
+           istrview(u"-/\u2013").find(behind[0]) != istrview::npos && std::ranges::all_of(behind.substr(1), isDigit)));
 }
 
 static VNKLineText readWord(const VNKPage& page, const VNKWord& word) {

@@ -26,13 +26,7 @@ class OutsideFinder {
   }
 
  private:
-  std::vector<const VNKWord*> wordsIn(const Rect& box) const {
-    std::vector<const VNKWord*> words;
-    for (const VNKWord& word : page_.words)
-      if (word.turn == grid_.turn && !word.blank && word.size > 0 && rectHasPoint(box, vnkWordGetMiddle(word)))
-        words.push_back(&word);
-    return words;
-  }
+  std::vector<const VNKWord*> wordsIn(const Rect& box) const { return vnkPageFindWordsIn(page_, grid_.turn, box); }
   bool isFree(const Rect& box) const {
     return std::ranges::none_of(others_, [&box](const Rect& other) { return rectOverlap(other, box); });
   }

@@ -9,6 +9,7 @@
 #include "corvan2/page/boxcells.h"
 #include "corvan2/page/figurelines.h"
 #include "corvan2/page/tables.h"
+#include "corvan2/page/textbands.h"
 #include "corvan2/page/vnkpage.h"
 #include "global/vnkmiddle.h"
 
@@ -43,13 +44,7 @@ class EndFinder {
     std::vector<double> ends = {};              // of its figures
   };
 
-  std::vector<const VNKWord*> wordsIn(const Rect& box) const {
-    std::vector<const VNKWord*> words;
-    for (const VNKWord& word : page_.words)
-      if (word.turn == grid_.turn && !word.blank && word.size > 0 && rectHasPoint(box, vnkWordGetMiddle(word)))
-        words.push_back(&word);
-    return words;
-  }
+  std::vector<const VNKWord*> wordsIn(const Rect& box) const { return vnkPageFindWordsIn(page_, grid_.turn, box); }
   std::size_t columnAt(const VNKLineText& text) const {
     const double middle = (text.left + text.right) / 2;
     return static_cast<std::size_t>(std::upper_bound(grid_.columns.begin() + 1, grid_.columns.end() - 1, middle) -

@@ -40,6 +40,14 @@ int vnkReadWhole(istrview word) {
   return end.ec == std::errc() && end.ptr + 1 >= text.data() + text.size() ? value : -1;
 }
 
+std::vector<const VNKWord*> vnkPageFindWordsIn(const VNKPage& page, std::uint16_t turn, const Rect& box) {
+  std::vector<const VNKWord*> words;
+  for (const VNKWord& word : page.words)
+    if (word.turn == turn && !word.blank && word.size > 0 && rectHasPoint(box, vnkWordGetMiddle(word)))
+      words.push_back(&word);
+  return words;
+}
+
 bool vnkWordIsRule(const VNKPage& page, const VNKWord& word) {
   constexpr double kLeast = 30;  // ems; shorter ones are there to write on
   return word.right - word.left > kLeast * word.size &&

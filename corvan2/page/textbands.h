@@ -2,10 +2,12 @@
 #pragma once
 
 #include <cmath>
+#include <cstdint>
 #include <span>
 #include <vector>
 
 #include "global/ichar.h"
+#include "global/quad.h"
 
 struct DKTextFrame;
 struct VNKPage;
@@ -40,6 +42,9 @@ std::vector<VNKBand> vnkFindBands(const VNKPage& page, std::span<const VNKWord* 
                                   std::span<const VNKColumnEdge> edges = {});
 /// The size of most words; there are some.
 double vnkGetUsualSize(std::span<const VNKWord* const> words);
+
+/// Words in a box of the space that a turn makes upright, without blanks.
+std::vector<const VNKWord*> vnkPageFindWordsIn(const VNKPage& page, std::uint16_t turn, const Rect& box);
 
 /// Whether underscores part rows, as lines do that are drawn.
 bool vnkWordIsRule(const VNKPage& page, const VNKWord& word);

@@ -384,8 +384,8 @@ void findInColumn(const std::vector<SheetCell*>& column, ichar decimalSign) {
   for (std::size_t i = 0; i < column.size(); ++i) {
     const std::optional<Figure>& figure = figures[i];
     const bool listed = lists && figure && figure->grouped;  // "413,424" beside longer lists is one, too
-    if (figure && !listed && (figure->sure || !allCodes) && (!figure->bracketed || losses) && !(figure->apart && several) &&
-        (figure->measure.empty() || oneMeasure))
+    if (figure && !listed && (figure->sure || !allCodes) && (!figure->bracketed || losses) &&
+        !(figure->apart && several) && (figure->measure.empty() || oneMeasure))
       column[i]->number = figure->number;
   }
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <utility>
 
 #include "dkd/layout/dkfigures.h"
@@ -98,6 +99,17 @@ std::optional<VNKTable> sheetReadPlaced(const VNKTable& placed) {
   return saysAmounts(table.rows) ? std::optional(std::move(table)) : std::nullopt;
 }
 
+// Also what stands in tables that no sheet takes.
+static void forEachOutsideSheets(const VNKContent& content, const std::function<void(const DItem&)>& look) {
+  for (const DItem& item : content.items) {
+    look(item);
+    const auto* table = std::get_if<VNKTable>(&item.what);
+    if (!table || !table->placed || sheetReadPlaced(*table)) continue;
+    for (const auto& row : table->rows)
+      for (const VNKTableCell& cell : row) std::ranges::for_each(cell.items, look);
+  }
+}
+
 std::vector<istr> sheetFindLeft(const VNKContent& content) {
   std::vector<istr> left;
   const auto add = [&left](const DItem& item) {
@@ -111,13 +123,7 @@ std::vector<istr> sheetFindLeft(const VNKContent& content) {
     text.erase(0, text.find_first_not_of(u" \u00A0"));
     if (isAmount(text)) left.push_back(std::move(text));
   };
-  for (const DItem& item : content.items) {
-    add(item);
-    const auto* table = std::get_if<VNKTable>(&item.what);
-    if (!table || !table->placed || sheetReadPlaced(*table)) continue;
-    for (const auto& row : table->rows)
-      for (const VNKTableCell& cell : row) std::ranges::for_each(cell.items, add);
-  }
+  forEachOutsideSheets(content, add);
   return left;
 }
 
@@ -156,12 +162,6 @@ std::vector<istr> sheetFindNamesLeft(const VNKContent& content) {
     };
     if (isShortName(text) && !isAmount(text) && std::ranges::any_of(tables, isNear)) left.push_back(text);
   };
-  for (const DItem& item : content.items) {
-    add(item);
-    const auto* table = std::get_if<VNKTable>(&item.what);
-    if (!table || !table->placed || sheetReadPlaced(*table)) continue;
-    for (const auto& row : table->rows)
-      for (const VNKTableCell& cell : row) std::ranges::for_each(cell.items, add);
-  }
+  forEachOutsideSheets(content, add);
   return left;
 }
