@@ -8,6 +8,7 @@
 
 namespace {
 constexpr double kLargestKept = 120;                    // pixels of the font's size
+constexpr double kLargestBox = 1000;                    // pixels; outlines may reach far beyond that size
 constexpr std::size_t kBudget = std::size_t{32} << 20;  // bytes of all masks
 constexpr int kParts = 4;                               // places within a pixel that are told apart
 constexpr double kHalf = 0.5137;  // many letters stand at an eighth of a pixel, but for the last digits of the file
@@ -62,13 +63,8 @@ const RipMask* RipGlyphCache::Get(DKFontFace* face, unsigned glyph, const DKMatr
                 partY,
                 thirds};
   if (const auto found = masks_.find(key); found != masks_.end()) return &found->second;
-  if (total_ > kBudget) {
-    masks_.clear();
-    total_ = 0;
-  }
-  RipMask& mask = masks_[key];
   const DKGlyphOutline& outline = face->Outline(glyph);
-  if (outline.points.empty()) return &mask;
+  if (outline.points.empty()) return &masks_[key];
   DKMatrix place = m;
   place.e = static_cast<double>(partX) / kParts;
   place.f = static_cast<double>(partY) / kParts;
@@ -80,6 +76,13 @@ const RipMask* RipGlyphCache::Get(DKFontFace* face, unsigned glyph, const DKMatr
     bounds = {std::min(bounds.top, q.y), std::min(bounds.left, q.x), std::max(bounds.bottom, q.y),
               std::max(bounds.right, q.x)};
   }
+  if (bounds.right - bounds.left > (thirds ? 3 : 1) * kLargestBox || bounds.bottom - bounds.top > kLargestBox)
+    return nullptr;
+  if (total_ > kBudget) {
+    masks_.clear();
+    total_ = 0;
+  }
+  RipMask& mask = masks_[key];
   mask.box = ripBoxAround(bounds, {-4096, -4096, 4096, 4096});
   if (thirds) {  // whole pixels, with room for what is softened
     const auto down = [](int third) { return (third >= 0 ? third : third - 2) / 3 * 3; };
