@@ -713,10 +713,11 @@ class LineFinder {
     constexpr double kNear = 5, kMostLikeBlanks = 1.6;  // ems; times the blanks of the line
     constexpr int kEnough = 2;
     const auto fontOf = [this](const VNKLine& line) { return word(line.words.front()).text->font; };
-    if (fontOf(left) == fontOf(right) ||  // justified lines of a few words look the same
+    const istrview last = vnkWordText(page_, word(right.words.back()));  // empty where no font tells its letters
+    if (fontOf(left) == fontOf(right) ||                                 // justified lines of a few words look the same
         right.left - left.right < kMostLikeBlanks * vnkLineGetWidestBlank(page_, left) ||
-        right.left - left.right < kMostLikeBlanks * vnkLineGetWidestBlank(page_, right) ||
-        !vnkIsAlnum(char32_t{vnkWordText(page_, word(right.words.back())).back()}))
+        right.left - left.right < kMostLikeBlanks * vnkLineGetWidestBlank(page_, right) || last.empty() ||
+        !vnkIsAlnum(char32_t{last.back()}))
       return false;  // dots that lead to a number end below each other, too
     const auto lineAt = [this](std::size_t i) -> const VNKLine& { return page_.lines[order_[i]]; };
     const auto isNear = [&](std::size_t i) {

@@ -118,6 +118,7 @@ class Dresser {
   void dress(std::uint32_t at, std::uint16_t style, bool other) {
     DKTLChar& c = story_.chars[at];
     const istr letters = dkTLCharGetStr(story_, at);
+    if (letters.empty()) return;
     std::size_t next = 0;
     const std::optional<DKFontCode> code = dkFontGetGlyphIndex(story_.styles[style].font, istrNext(letters, next));
     if (c.style == style || !code || next != letters.size()) return;
