@@ -13,10 +13,7 @@
 static bool hasShortRows(const VNKPage& page, const VNKGrid& grid) {
   constexpr int kMostWords = 4;
   constexpr std::size_t kLeastRows = 3;
-  std::vector<const VNKWord*> words;
-  for (const VNKWord& word : page.words)
-    if (word.turn == grid.turn && !word.blank && word.size > 0 && rectHasPoint(grid.box, vnkWordGetMiddle(word)))
-      words.push_back(&word);
+  const std::vector<const VNKWord*> words = vnkPageFindWordsIn(page, grid.turn, grid.box);
   if (words.empty()) return false;
   const std::vector<VNKBand> bands = vnkFindBands(page, words, kCellBlank);
   const std::size_t columns = grid.columns.size() - 1;
