@@ -30,7 +30,7 @@ class AcrossFinder {
     for (std::size_t i = lines_.size(); i-- > 0;) {
       VNKLine& line = *lines_[i];
       line.across = line.place.grid < 0 && isAlone(i) && (beginsColumns(i) || endsColumns(i) || isFirstOfTwo(i)) &&
-                    !hasPictureBeside(line);
+                    !hasPictureBeside(line) && !hasSeparatorBeside(line);
     }
   }
 
@@ -107,6 +107,18 @@ class AcrossFinder {
     return std::ranges::any_of(picturesOf(title), [&](const VNKPicture& picture) {
       return picture.top > middle && picture.bottom < middle &&
              (picture.left > title.right || picture.right < title.left);
+    });
+  }
+  // An upright line that runs on above and below the title, with text beyond it, keeps it in its column.
+  bool hasSeparatorBeside(const VNKLine& title) const {
+    return std::ranges::any_of(page_.obstacles.at(title.turn).walls, [&](const Rect& wall) {
+      if (wall.top < title.base + kFarthest * title.size || wall.bottom > title.base - kFarthest * title.size)
+        return false;
+      const bool after = wall.left > title.right;
+      return (after || wall.right < title.left) && std::ranges::any_of(lines_, [&](const VNKLine* other) {
+               return other->turn == title.turn && other->base < wall.top && other->base > wall.bottom &&
+                      (after ? other->left > wall.left : other->right < wall.right);
+             });
     });
   }
 

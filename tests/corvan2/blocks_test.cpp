@@ -110,6 +110,15 @@ TEST(Blocks, ATitleBelowTwoColumnsStandsAboveTheTextBelowIt) {
   EXPECT_EQ(blocksOf(columns + "BT /F 5 Tf 10 68 Td (last) Tj ET " + across), "One-last#Five-six#This-on#");
 }
 
+// It stands as high as white between the lines of the other column.
+TEST(Blocks, ATitleBesideALineBetweenColumnsStaysInItsOwn) {
+  const std::string left = linesAt(10, 92, "One", "two") + "BT /F 7 Tf 10 61 Td (Title) Tj ET " +
+                           linesAt(10, 50, "Three", "four") + linesAt(10, 24, "then", "end");
+  const std::string right =
+      linesAt(110, 92, "Five", "it") + linesAt(110, 50, "Six", "it") + linesAt(110, 24, "as", "six");
+  EXPECT_EQ(blocksOf("0.4 w 103 2 m 103 98 l S " + left + right), "One-two Title-Title Three-end#Five-it Six-six#");
+}
+
 TEST(Blocks, AFormulaThatIsTooWideStaysInItsColumn) {
   const std::string right = linesAt(110, 92, "Five", "it") + linesAt(110, 68, "then", "six");
   const std::string left = linesAt(10, 92, "One", "it") + linesAt(10, 62, "then", "two");
