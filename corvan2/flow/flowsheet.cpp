@@ -10,6 +10,7 @@
 #include "corvan2/flow/flownotes.h"
 #include "corvan2/flow/flowstate.h"
 #include "corvan2/flow/galleychains.h"
+#include "corvan2/flow/pagekinds.h"
 #include "corvan2/flow/senderside.h"
 #include "corvan2/flow/separatorflow.h"
 #include "corvan2/flow/whitearound.h"
@@ -38,9 +39,7 @@ constexpr double kLeftWhite = 1;    // lines of white at the foot of a column th
 constexpr double kWithText = 2;     // lines of text that stay with a picture above them
 constexpr double kSetRight = 0.6;   // of the lines of a column end at one place, and hardly any begin at one
 
-bool isField(const DKDict* annot) {
-  return dkDictGetName(annot, DKN.Subtype) == DKN.Widget;
-}
+constexpr auto isField = [](const DKDict* annot) { return dkDictGetName(annot, DKN.Subtype) == DKN.Widget; };
 
 // Most pages have their text upright. Rows of tables part on these only.
 bool runsAlongPages(const VNKColumnFlow& flow) {
@@ -785,7 +784,7 @@ class SheetReader {
       VNKFlowItem item;
       if (!isField(annot) || !dkAnnotGetRect(annot, item.box) || rectArea(item.box) < 1) continue;
       item.box = toColumns(item.box);
-      sheet_.fields = true;
+      sheet_.fields |= vnkIsFilledIn(annot);
       VNKFlowColumn* nearest = nullptr;
       double least = 1e9;
       for (VNKFlowColumn& column : sheet_.columns) {

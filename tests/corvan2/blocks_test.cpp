@@ -97,6 +97,11 @@ TEST(Blocks, WordsOnALayerThatIsOffBelongToNone) {
   EXPECT_EQ(blocksOf(pdf), blocksOf(text));
 }
 
+TEST(Blocks, TurnedWordsBesideAllColumnsBelongToNone) {
+  const std::string text = linesAt(14, 80, "One", "two") + linesAt(110, 80, "Three", "four");
+  EXPECT_EQ(blocksOf(text + "BT /F 5 Tf 0 1 -1 0 8 3 Tm (printed on Monday by the office) Tj ET"), blocksOf(text));
+}
+
 TEST(Blocks, WhatIsWrittenAcrossTheSheetBelongsToNone) {
   const std::string text = linesAt(10, 80, "One", "two") + linesAt(110, 80, "Three", "four");
   EXPECT_EQ(blocksOf(text + "BT /F 60 Tf .7 .7 -.7 .7 60 20 Tm (DRAFT) Tj ET"), blocksOf(text));
