@@ -6,6 +6,7 @@
 #include "corvan2/doc/boxedtexts.h"
 #include "corvan2/doc/contentlists.h"
 #include "corvan2/doc/paratext.h"
+#include "corvan2/page/annots.h"
 #include "dkd/form/dkthread.h"
 #include "global/icharencode.h"
 #include "global/vnkprogress.h"
@@ -543,6 +544,23 @@ TEST(ReadContent, TablesHaveTheirTextsInCells) {
   EXPECT_EQ(textOf(table.rows[1][0].items.at(0)), u"A cell of many words");
   EXPECT_EQ(textOf(table.rows[1][1].items.at(0)), u"12.50");
   EXPECT_EQ(std::get<ParaInfo>(table.rows[1][1].items[0].what).props.start, 0) << "it counts from its cell";
+}
+
+TEST(ReadContent, AMarkedTableIsReadWithoutTheTextAroundIt) {
+  const EditedPage edited(PdfBuilder::Page(
+      "BT /F 6 Tf 10 90 Td (Above it) Tj 4 -18 Td (Tea) Tj 0 -20 Td (Cups) Tj 75 0 Td (12.50) Tj 0 20 Td (3.00) Tj "
+      "-79 -46 Td (Below it) Tj ET",
+      kFonts));
+  VNKAnnotSetup box;
+  box.kind = VNKAnnotKind::Table;
+  VNKReadOptions options;
+  options.table = vnkAnnotCreate(edited.page(), {80, 5, 40, 120}, box);
+  ASSERT_TRUE(options.table);
+  VNKProgress progress;
+  VNKContent content;
+  ASSERT_EQ(vnkDocReadContent(edited.doc(), {0}, options, progress, content), 0);
+  ASSERT_EQ(content.items.size(), 1U);
+  EXPECT_EQ(std::get<VNKTable>(content.items[0].what).rows.size(), 2U);
 }
 
 TEST(ReadContent, BulletsStayInTheirCells) {
