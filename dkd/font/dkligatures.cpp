@@ -11,6 +11,9 @@
 
 namespace {
 
+constexpr istrview kLigatures[] = {u"fi", u"fl", u"ff", u"ffi", u"ffl", u"fb", u"fh", u"fj",
+                                   u"fk", u"ft", u"Th", u"tt",  u"ti",  u"ct", u"st"};
+
 struct Letter {
   DKFontCode code;
   double width;
@@ -53,35 +56,48 @@ bool beginsLike(DKFont& font, const Letter& ligature, const Letter& letter) {
   return all > 0 && same >= kPart * all;
 }
 
+// `like`: all glyphs that the map calls by its last letter. Where there is no other "i" or "l", which are narrow, an
+// "f" tells enough.
+bool isAsWideAs(istrview ligature, const Letter& letter, const Letter& first, const std::vector<Letter>& like) {
+  constexpr double kTighter = 0.12, kWider = 0.02;  // than its letters, in sizes
+  constexpr double kLeast = 1.3, kMore = 0.8;       // widths of an "f"
+  const auto before = static_cast<double>(ligature.size() - 1);
+  if (like.size() == 1) {
+    const double more = letter.width / first.width - before;
+    return istrview(u"il").find(ligature.back()) != istrview::npos && ligature[0] == u'f' && more > kLeast - 1 &&
+           more < kLeast - 1 + kMore;
+  }
+  const double last = std::ranges::min_element(like, {}, &Letter::width)->width;
+  const double wider = letter.width - last - before * first.width;
+  return letter.width > last && wider > -kTighter && wider < kWider;
+}
+
 }  // namespace
 
 void dkFontMendLigatures(DKFont& font, DKCMap& map) {
   constexpr std::size_t kMostCodes = 0x10000;
-  constexpr double kTighter = 0.1, kWider = 0.02;  // than its letters, in sizes
   if (!font.embedded()) return;
   std::map<ichar, std::vector<Letter>> letters;
   map.ForEachText(kMostCodes, [&](std::uint32_t code, const istr& text) {
-    if (text != u"f" && text != u"i" && text != u"l") return;
+    if (text.size() != 1 || istrview(u"Tbcfhijklst").find(text[0]) == istrview::npos) return;
     std::string bytes;
     const DKFontCode own{code, font.kind() == DKFont::Kind::Composite ? 2 : 1};
     dkFontAppendCode(bytes, own);
     std::size_t at = 0;
     letters[text[0]].push_back({own, font.Next(bytes, at).width});
   });
-  const std::vector<Letter>& f = letters[u'f'];
-  if (f.empty()) return;
-  const Letter& first = *std::ranges::min_element(f, {}, &Letter::width);
-  for (const ichar last : {u'i', u'l'}) {
-    const std::vector<Letter>& all = letters[last];
-    if (all.size() < 2) continue;
-    const double width = std::ranges::min_element(all, {}, &Letter::width)->width;
-    for (const Letter& letter : all) {
-      for (const istrview before : {u"f", u"ff"}) {
-        const double wider = letter.width - width - first.width * static_cast<double>(before.size());
-        if (wider < -kTighter || wider > kWider || letter.width <= width || !beginsLike(font, letter, first)) continue;
-        map.SetText(letter.code.code, istr(before) + last);
-        break;
-      }
-    }
+  const std::map<ichar, std::vector<Letter>> told = letters;
+  for (const istrview ligature : kLigatures) {
+    const auto begins = told.find(ligature[0]);
+    const auto ends = letters.find(ligature.back());
+    if (begins == told.end() || ends == letters.end()) continue;
+    const Letter& first = *std::ranges::min_element(begins->second, {}, &Letter::width);
+    std::erase_if(ends->second, [&](const Letter& letter) {
+      if (letter.code == first.code || !isAsWideAs(ligature, letter, first, told.at(ligature.back())) ||
+          !beginsLike(font, letter, first))
+        return false;
+      map.SetText(letter.code.code, ligature);
+      return true;
+    });
   }
 }
