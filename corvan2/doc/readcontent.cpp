@@ -185,6 +185,7 @@ class ContentReader {
     vnkContentBoxTexts(items_.grounds, content_);
     vnkContentPlaceSideColumns(items_.sides, content_);
     vnkItemsTakeBackdrops(items_);
+    if (options_.shortLines) vnkContentJoinShortLines(content_);
     if (options_.darkLetters) vnkContentDarkenLetters(content_);
   }
 

@@ -563,6 +563,24 @@ TEST(ReadContent, AMarkedTableIsReadWithoutTheTextAroundIt) {
   EXPECT_EQ(std::get<VNKTable>(content.items[0].what).rows.size(), 2U);
 }
 
+TEST(ReadContent, LinesOfAddressesAndVersesAreOneParagraphWhereThatIsWanted) {
+  const std::string address =
+      "BT /F 8 Tf 10 TL 20 185 Td (Anna Berg) Tj T* (Northwind Cycles Ltd) Tj T* (12 Mill Lane) Tj ET ";
+  const std::string verses =
+      "BT /F 8 Tf 10 TL 20 130 Td (The light was gone and in the lane) Tj T* (A dog went by without a sound) Tj T* "
+      "(And I could hear the evening train) Tj T* (That took my friends to other ground) Tj 0 -18 Td (For there was "
+      "nobody who knew) Tj T* (That it would never come again) Tj T* (So I went home as people do) Tj T* (And closed "
+      "the window for the rain) Tj ET";
+  EXPECT_EQ(readPages({address}).items.size(), 3U);
+  EXPECT_EQ(readPages({verses}).items.size(), 8U) << "they are no running text, though they end at one edge";
+  VNKReadOptions options;
+  options.shortLines = true;
+  const VNKContent content = readPages({address + verses}, options);
+  ASSERT_EQ(content.items.size(), 3U);
+  EXPECT_EQ(textOf(content.items[0]), u"Anna Berg\u2028Northwind Cycles Ltd\u202812 Mill Lane");
+  EXPECT_TRUE(textOf(content.items[2]).starts_with(u"For there was nobody who knew\u2028That it"));
+}
+
 TEST(ReadContent, BulletsStayInTheirCells) {
   const VNKContent content = read(PdfBuilder::Page(
       "BT /F 6 Tf 14 82 Td (\\267) Tj 20 0 Td (a) Tj 20 0 Td (b) Tj -40 -10 Td (c) Tj 20 0 Td (d) Tj 20 0 Td (e) Tj ET "
