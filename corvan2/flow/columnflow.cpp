@@ -19,6 +19,7 @@
 #include "corvan2/flow/flownotes.h"
 #include "corvan2/flow/flowpages.h"
 #include "corvan2/flow/flowpictures.h"
+#include "corvan2/flow/flowplaces.h"
 #include "corvan2/flow/flowpush.h"
 #include "corvan2/flow/flowroom.h"
 #include "corvan2/flow/footnotes.h"
