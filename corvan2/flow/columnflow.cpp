@@ -23,7 +23,6 @@
 #include "corvan2/flow/flowpush.h"
 #include "corvan2/flow/flowroom.h"
 #include "corvan2/flow/footnotes.h"
-#include "corvan2/flow/galleychains.h"
 #include "corvan2/flow/pagekinds.h"
 #include "corvan2/flow/programgrounds.h"
 #include "corvan2/flow/stories.h"
