@@ -404,11 +404,23 @@ class RowReader {
         row_.above.push_back(each);
       return;
     }
+    if (holdsTable(each, box)) {
+      row_.across.push_back(each);
+      row_.lowest = std::min(row_.lowest, box.bottom);
+      return;
+    }
     // Below all text there are only the lines of a footer.
     if (box.top < row_.first + kOnEdge && (each->kind != DKVisualKind::Path || box.top > row_.lowest - kAround)) {
       row_.below.push_back(each);
       row_.lowest = std::min(row_.lowest, box.bottom);
     }
+  }
+
+  // A ground or a frame around the table and more ends as far below its texts as it did. That of the page stays.
+  bool holdsTable(const DKVisual* each, const Rect& box) const {
+    constexpr double kNearFoot = 12;  // points
+    return each->kind == DKVisualKind::Path && rectInside(boxOf(*grid_), box) &&
+           box.bottom > std::max(row_.footer, page_->cropBox.bottom + kFar) && box.bottom > row_.lowest - kNearFoot;
   }
 
   // Some programs draw the lines of all tables on a page as one path.

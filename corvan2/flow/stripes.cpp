@@ -22,7 +22,7 @@ constexpr double kMostOfRow = 0.8;
 
 struct Band {
   double top, bottom;
-  std::vector<DKPathObject*> boxes = {};  // its ground
+  std::vector<DKPathObject*> boxes = {};  // its ground, with the frames of that behind it
 
   bool IsLike(const Band& other) const {
     if (boxes.empty() || other.boxes.empty()) return boxes.empty() == other.boxes.empty();
@@ -30,23 +30,43 @@ struct Band {
   }
 };
 
+// An item with others below it may have one ground with them.
+void dropEdgesOnGrounds(const std::vector<VNKDrawn>& drawn, const VNKGrid& grid, std::vector<double>& edges) {
+  for (const VNKDrawn& each : drawn) {
+    const Rect& box = each.box;
+    if (each.visual->kind != DKVisualKind::Path || !static_cast<const DKPathObject*>(each.visual)->fill ||
+        std::min(box.right, grid.box.right) - std::max(box.left, grid.box.left) < kMostOfRow * grid.box.width() ||
+        2 * box.height() > grid.box.height())
+      continue;
+    const auto isOn = [&edges](double y) {
+      return std::ranges::any_of(edges, [y](double edge) { return std::fabs(edge - y) < kOnEdge; });
+    };
+    if (isOn(box.top) && isOn(box.bottom))
+      std::erase_if(edges, [&box](double edge) { return edge < box.top - kOnEdge && edge > box.bottom + kOnEdge; });
+  }
+}
+
 // Without the heading.
 std::vector<Band> findBands(const DKPage* page, const VNKGrid& grid, std::span<const double> made) {
   std::vector<Band> bands;
   std::vector<double> edges = grid.rows;
+  const std::vector<VNKDrawn> drawn = vnkPageFindDrawn(page);
+  dropEdgesOnGrounds(drawn, grid, edges);
   for (const double edge : made)
     if (std::ranges::none_of(edges, [edge](double known) { return std::fabs(known - edge) < kOnEdge; }))
       edges.insert(std::ranges::upper_bound(edges, edge, std::greater()), edge);
   for (std::size_t i = 2; i < edges.size(); ++i)
     if (edges[i - 1] - edges[i] > kThin) bands.push_back({edges[i - 1], edges[i]});  // else a row was taken out there
-  for (const VNKDrawn& each : vnkPageFindDrawn(page)) {
+  for (std::size_t i = 0; i < drawn.size(); ++i) {
+    const VNKDrawn& each = drawn[i];
     if (each.visual->kind != DKVisualKind::Path || each.box.height() < kThin || !rectOverlapX(each.box, grid.box))
       continue;
     auto* path = static_cast<DKPathObject*>(each.visual);
     const auto band = std::ranges::find_if(bands, [&box = each.box](const Band& one) {
       return std::fabs(one.top - box.top) < kOnEdge && std::fabs(one.bottom - box.bottom) < kOnEdge;
     });
-    if (path->fill && each.box.width() > kThin && band != bands.end()) band->boxes.push_back(path);
+    if ((path->fill || vnkFramesGround(drawn, i)) && each.box.width() > kThin && band != bands.end())
+      band->boxes.push_back(path);
   }
   // Single cells may have grounds for what they say.
   for (Band& band : bands) {
