@@ -31,7 +31,8 @@ class RuledEdge {
  public:
   explicit RuledEdge(double height) : height_(height) {}
 
-  void Add(const DKPathObject& path) {
+  void Add(const DKPathObject& path, const Rect& seen) {
+    if (seen.bottom > height_ + kOnEdge || seen.top < height_ - kOnEdge) return;
     if (path.fill) {
       for (const Rect& box : dkPathComputeBBoxes(path.path))
         if (box.height() < kThin && isOn((box.top + box.bottom) / 2, height_))
@@ -181,7 +182,7 @@ VNKRowLine vnkTableFindLine(const DKPage* page, const VNKGrid& grid, int row) {
   for (std::size_t i = 0; i < drawn.size(); ++i)
     if (drawn[i].visual->kind == DKVisualKind::Path && rectOverlapX(drawn[i].box, grid.box) &&
         !vnkFramesGround(drawn, i))
-      for (RuledEdge& edge : edges) edge.Add(*static_cast<const DKPathObject*>(drawn[i].visual));
+      for (RuledEdge& edge : edges) edge.Add(*static_cast<const DKPathObject*>(drawn[i].visual), drawn[i].box);
   std::vector<int> looks;
   for (const RuledEdge& edge : edges) looks.push_back(edge.GetLook(grid.box.width()));
   const auto count = [&looks](int look) { return std::count(looks.begin() + 1, looks.end() - 1, look); };

@@ -77,18 +77,30 @@ std::vector<Band> findBands(const DKPage* page, const VNKGrid& grid, std::span<c
   return bands;
 }
 
-bool hasText(const VNKPage& page, const VNKGrid& grid, const Band& band) {
-  return std::ranges::any_of(page.lines, [&](const VNKLine& line) {
-    return line.base < band.top && line.base > band.bottom && line.right > grid.box.left && line.left < grid.box.right;
-  });
+// The text or line of a row that is drawn first.
+DKVisual* findFirstOf(DKPage* page, const VNKGrid& grid, const Band& band) {
+  const DKGroup* root = dkPageGetContent(page)->root;
+  for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+    const Rect& box = each->bbox;
+    if (!rectOverlapX(box, grid.box) || box.bottom > band.top || box.top < band.bottom) continue;
+    if (each->kind == DKVisualKind::Text
+            ? rectCentre(box).y < band.top && rectCentre(box).y > band.bottom
+            : each->kind == DKVisualKind::Path && std::min(box.width(), box.height()) < kThin)
+      return each;
+  }
+  return nullptr;
 }
 
-// The ground of one row, for another one.
-int copyGround(DKPage* page, const Band& from, const Band& to) {
+// The ground of one row, for another one. What is copied is drawn where its model is, unless that is `before`
+// something.
+int copyGround(DKPage* page, const Band& from, const Band& to, DKVisual* before = nullptr) {
+  while (before && before->parent && before->parent->parent && !dkVisIsForm(before->parent)) before = before->parent;
   for (DKPathObject* box : from.boxes) {
     DKVisual* copy = nullptr;
     if (const int error = dkVisDuplicate(page, box, copy)) return error;
     vnkGroundMoveEdges(page, static_cast<DKPathObject*>(copy), to.top - from.top, to.bottom - from.bottom);
+    if (!before) continue;
+    if (const int error = dkVisMoveChainAfter(page, before->parent, before->prev, copy, copy)) return error;
   }
   return 0;
 }
@@ -108,12 +120,16 @@ int vnkPageMendStripes(DKPage* page, Point at, std::span<const double> made) {
   if (upper == bands.end() || std::adjacent_find(upper + 1, bands.end(), alike) != bands.end() ||
       std::ssize(bands) - 2 < kLeastTurns)
     return 0;
-  // What is copied is drawn where its model is: from above it can't cover any text.
   const auto first = upper + 1;
-  auto other = upper > bands.begin() ? upper - 1 : first + 1;
-  if (other == bands.end() || (other > first && hasText(*read, *grid, *first))) return 0;
-  for (auto band = first; band != bands.end(); ++band)
-    if (const int error = copyGround(page, band->IsLike(*upper) ? *other : *upper, *band)) return error;
+  const auto other = upper > bands.begin() ? upper - 1 : first + 1;
+  if (other == bands.end()) return 0;
+  // From above nothing can cover a text.
+  DKVisual* before = other > first ? findFirstOf(page, *grid, *first) : nullptr;
+  for (auto band = first; band != bands.end(); ++band) {
+    const bool like = band->IsLike(*upper);
+    if (const int error = copyGround(page, like ? *other : *upper, *band, like && band == first ? before : nullptr))
+      return error;
+  }
   for (auto band = first; band != bands.end(); ++band)
     for (DKPathObject* box : band->boxes)
       if (const int error = dkPageRemoveVisObject(page, dkVisWithOwnClip(box))) return error;
