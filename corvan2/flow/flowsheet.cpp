@@ -9,7 +9,6 @@
 
 #include "corvan2/flow/flownotes.h"
 #include "corvan2/flow/flowstate.h"
-#include "corvan2/flow/galleychains.h"
 #include "corvan2/flow/pagekinds.h"
 #include "corvan2/flow/senderside.h"
 #include "corvan2/flow/separatorflow.h"
@@ -39,7 +38,9 @@ constexpr double kLeftWhite = 1;    // lines of white at the foot of a column th
 constexpr double kWithText = 2;     // lines of text that stay with a picture above them
 constexpr double kSetRight = 0.6;   // of the lines of a column end at one place, and hardly any begin at one
 
-constexpr auto isField = [](const DKDict* annot) { return dkDictGetName(annot, DKN.Subtype) == DKN.Widget; };
+bool isField(const DKDict* annot) {
+  return dkDictGetName(annot, DKN.Subtype) == DKN.Widget;
+}
 
 // Most pages have their text upright. Rows of tables part on these only.
 bool runsAlongPages(const VNKColumnFlow& flow) {

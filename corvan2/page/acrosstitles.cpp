@@ -30,7 +30,7 @@ class AcrossFinder {
     for (std::size_t i = lines_.size(); i-- > 0;) {
       VNKLine& line = *lines_[i];
       line.across = line.place.grid < 0 && isAlone(i) && (beginsColumns(i) || endsColumns(i) || isFirstOfTwo(i)) &&
-                    !hasPictureBeside(line) && !hasSeparatorBeside(line);
+                    !hasPictureBeside(line) && !hasWallBeside(line);
     }
   }
 
@@ -109,16 +109,15 @@ class AcrossFinder {
              (picture.left > title.right || picture.right < title.left);
     });
   }
-  // An upright line that runs on above and below the title, with text beyond it, keeps it in its column.
-  bool hasSeparatorBeside(const VNKLine& title) const {
+
+  // A line between the columns goes on beside the titles of each.
+  bool hasWallBeside(const VNKLine& title) const {
     return std::ranges::any_of(page_.obstacles.at(title.turn).walls, [&](const Rect& wall) {
-      if (wall.top < title.base + kFarthest * title.size || wall.bottom > title.base - kFarthest * title.size)
-        return false;
-      const bool after = wall.left > title.right;
-      return (after || wall.right < title.left) && std::ranges::any_of(lines_, [&](const VNKLine* other) {
-               return other->turn == title.turn && other->base < wall.top && other->base > wall.bottom &&
-                      (after ? other->left > wall.left : other->right < wall.right);
-             });
+      if (wall.top < title.base + 2 * title.size || wall.bottom > title.base - 2 * title.size) return false;
+      return std::ranges::any_of(lines_, [&](const VNKLine* other) {
+        return other->turn == title.turn && ((title.right < wall.left && other->left > wall.right) ||
+                                             (title.left > wall.right && other->right < wall.left));
+      });
     });
   }
 
