@@ -478,6 +478,21 @@ TEST(ReadContent, ColumnsAreReadByHeightWhereThatIsWanted) {
   }
 }
 
+TEST(ReadContent, NumberedTextsAreReadInTheirOrder) {
+  std::string page;
+  for (const auto& [x, word] : {std::pair(10, "Left"), {110, "Right"}}) {
+    page += "BT /F 5 Tf 6 TL " + std::to_string(x) + " 85 Td ";
+    for (int i = 0; i < 5; ++i) page += "(" + std::string(word) + " words that go on and on) Tj T* ";
+    page += "ET ";
+  }
+  PdfBuilder pdf = withAnnots(page, "5 0 R 6 0 R");
+  for (const char* box : {"/Rect[5 50 95 92]/A<</Flags 2", "/Rect[105 50 195 92]/A<</Flags 1"})
+    pdf.Add("<</Type/Annot/Subtype/Link" + std::string(box) + "/S/Velno#20Order#20Box>>>>");
+  const VNKContent content = readFile(pdf);
+  ASSERT_FALSE(content.items.empty());
+  EXPECT_TRUE(textOf(content.items[0]).starts_with(u"Right words"));
+}
+
 TEST(ReadContent, ArticlesGoOnWhereTheDocumentSaysSo) {
   std::string places;
   const auto add = [&places](int x, int y, int lines, const std::string& name) {
