@@ -59,6 +59,7 @@ namespace {
 void findBlocks(VNKPage& page) {
   VNKSurroundings around = vnkPageLookAround(page, kPagesAround);
   around.drawn.clear();
+  around.sideBars = true;
   vnkPageFindBlocks(page, around);
   vnkPagePartFormulas(page);
 }
