@@ -26,7 +26,10 @@ namespace {
 
 bool isForSymbols(const DKFont* font) {
   if (font->kind() == DKFont::Kind::Type3) return true;
-  const std::vector<std::string> standIns = dkFontStandInFamilies(font->wish().name);
+  const std::string name = vnkStrLower(font->wish().name);
+  for (const char* signs : {"wingdings", "webdings", "symbol", "dingbats"})
+    if (name.find(signs) != std::string::npos) return true;
+  const std::vector<std::string> standIns = dkFontStandInFamilies(name);
   return !standIns.empty() && (standIns[0] == "Standard Symbols PS" || standIns[0] == "D050000L");
 }
 
