@@ -195,10 +195,13 @@ void RipPainter::paint(const DKPathObject* object) {
       const RipBox box = ripSnapRectangle(rect, clip.box);
       for (int y = box.top; y < box.bottom; ++y) span(box.left, y, box.width(), nullptr, clip, paint, state.blend);
     } else {
-      ripFillPath(object->path, matrix_, object->evenOdd, clip.box,
-                  [&](int x, int y, int count, const std::uint8_t* covers) {
-                    span(x, y, count, covers, clip, paint, state.blend);
-                  });
+      const auto fill = [&](int x, int y, int count, const std::uint8_t* covers) {
+        span(x, y, count, covers, clip, paint, state.blend);
+      };
+      if (ripIsLine(object->path, matrix_))
+        ripStrokePath(object->path, matrix_, {.width = 0, .pen = {}, .thinnest = 1, .wholeRows = true}, clip.box, fill);
+      else
+        ripFillPath(object->path, matrix_, object->evenOdd, clip.box, fill);
     }
   }
   if (object->stroke) {
