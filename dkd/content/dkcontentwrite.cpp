@@ -454,7 +454,19 @@ void DKContentWriter::write(const DKShadingObject* object) {
   restore();
 }
 
+// What was marked is gone. An empty field of a form is marked for those who fill it in.
+static bool marksNothing(const DKMark* object) {
+  static const DKName kTx = dkNameCreate("Tx");
+  const auto isPair = [](const DKVisual* begin, const DKVisual* end) {
+    return begin && end && begin->kind == DKVisualKind::Mark && end->kind == DKVisualKind::Mark &&
+           static_cast<const DKMark*>(begin)->type >= DKMark::Begin && static_cast<const DKMark*>(begin)->tag != kTx &&
+           static_cast<const DKMark*>(end)->type == DKMark::End;
+  };
+  return object->type == DKMark::End ? isPair(object->prev, object) : isPair(object, object->next);
+}
+
 void DKContentWriter::write(const DKMark* object) {
+  if (marksNothing(object)) return;
   endText();
   if (object->type == DKMark::End) {
     if (openMarks_ == 0) return;
