@@ -102,6 +102,9 @@ TEST_F(Stamping, TheOpenDocumentGetsPageNumbers) {
   messageOf([&] { run(Cmd::RemoveHeadersFooters); });  // there are none
   document().Undo();
   EXPECT_EQ(drawnPages(), (std::vector{1, 2, 3}));
+  ASSERT_TRUE(document().IsModified());
+  answering({fill({}), write}, [&] { EXPECT_TRUE(run(Cmd::PageAndBatesNumbersHeadersFooters)) << "nothing is saved"; });
+  document().Undo();
   document().Undo();
   EXPECT_EQ(drawnPages(), std::vector<int>());
 }

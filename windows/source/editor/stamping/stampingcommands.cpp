@@ -76,14 +76,17 @@ void StampingCommands::OnUpdateFields() {
 }
 
 void StampingCommands::OnAddBatesNumbering() {
-  QString open;
-  if (!frame_.GetActiveDocument().SaveForReading(open)) return;
+  CTalvekSevoDoc& document = frame_.GetActiveDocument();
+  QString open = document.GetPathName();
+  if (open.isEmpty() && !document.SaveForReading(open)) return;  // it needs a file to be in the list
   const auto edit = [&](HeaderFooterRun& run) {
     const auto change = [&](VNKProgress* progress) { return dkDocAddHeaderFooter(GetActiveDKDoc(), run, progress); };
-    return frame_.GetActiveDocument().EditSlowly("Add Header and Footer", DK_PERM_MODIFY, allPages(frame_), change,
-                                                 "Unable to start processing");
+    return document.EditSlowly("Add Header and Footer", DK_PERM_MODIFY, allPages(frame_), change,
+                               "Unable to start processing");
   };
-  CBatesFileDialog(open, edit, &frame_).DoModal();
+  CBatesFileDialog(
+      open, edit, [&] { return document.SaveModified(); }, &frame_)
+      .DoModal();
 }
 
 void AddStamping(CMainFrame& frame) {
