@@ -198,8 +198,12 @@ void RipPainter::paint(const DKPathObject* object) {
       const auto fill = [&](int x, int y, int count, const std::uint8_t* covers) {
         span(x, y, count, covers, clip, paint, state.blend);
       };
+      RipStroke row;  // of pixels
+      row.width = 0;
+      row.thinnest = 1;
+      row.wholeRows = true;
       if (ripIsLine(object->path, matrix_))
-        ripStrokePath(object->path, matrix_, {.width = 0, .pen = {}, .thinnest = 1, .wholeRows = true}, clip.box, fill);
+        ripStrokePath(object->path, matrix_, row, clip.box, fill);
       else
         ripFillPath(object->path, matrix_, object->evenOdd, clip.box, fill);
     }
