@@ -202,7 +202,7 @@ void RipPainter::paint(const DKPathObject* object) {
       row.width = 0;
       row.thinnest = 1;
       row.wholeRows = true;
-      if (ripIsLine(object->path, matrix_))
+      if (!object->stroke && ripIsLine(object->path, matrix_))
         ripStrokePath(object->path, matrix_, row, clip.box, fill);
       else
         ripFillPath(object->path, matrix_, object->evenOdd, clip.box, fill);
