@@ -57,6 +57,17 @@ TEST_F(Stamping, AWatermarkComesAndGoesInOneStep) {
   EXPECT_EQ(drawnPages(), (std::vector{1, 3, 5}));
 }
 
+TEST_F(Stamping, OwnWordsBecomeAWatermark) {
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("plain.pdf", 2))));
+  const auto write = [](QDialog& dialog) {
+    dialog.findChild<QLineEdit*>("words")->setText("Für Žofie");
+    dialog.accept();
+  };
+  answering({write}, [&] { EXPECT_TRUE(run(Cmd::AddWatermark)); });
+  EXPECT_EQ(drawnPages(), (std::vector{1, 2}));
+  EXPECT_EQ(istrtoUTF8(vnkPageGetText(dkDocGetPage(document().GetDKDoc(), 1)).text), "Für Žofie");
+}
+
 TEST_F(Stamping, AWatermarkThatCannotBeReadLeavesTheDialogOpen) {
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("plain.pdf", 2))));
   const auto close = [](QDialog& dialog) { dialog.reject(); };
