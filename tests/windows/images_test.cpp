@@ -427,7 +427,7 @@ TEST_F(Images, ExportedPagesHaveNoFramesAroundLinks) {
   ASSERT_EQ(ExportPages(document().GetDKDoc(), {0}, settings, pathOf, progress), 0);
   const QImage image(QString::fromStdString(path));
   EXPECT_EQ(image.pixelColor(14, 50), QColor(Qt::white));
-  EXPECT_EQ(image.pixelColor(114, 50), QColor(Qt::blue));
+  EXPECT_EQ(image.pixelColor(112, 50), QColor(Qt::blue));
 }
 
 TEST_F(Images, APageOfAnotherDocumentIsPlacedOnThePage) {

@@ -47,8 +47,8 @@ WatermarkDialog::WatermarkDialog(int pageCount, const PageSelection& selection, 
   Item<QPushButton>("ok")->setText(translated("Apply"));
   connect(Item<QPushButton>("browse"), &QPushButton::clicked, this, &WatermarkDialog::browse);
   connect(Item<QPushButton>("builtIn"), &QPushButton::clicked, this, &WatermarkDialog::browseBuiltIn);
-  connect(files, &QComboBox::activated, this, [this, files] { chooseFile(files->currentText()); });
-  connect(files->lineEdit(), &QLineEdit::textEdited, Item<QLineEdit>("words"), &QLineEdit::clear);
+  connect(files, &QComboBox::activated, this, &WatermarkDialog::showPageCount);
+  connect(files, &QComboBox::currentTextChanged, Item<QLineEdit>("words"), &QLineEdit::clear);
   connect(files->lineEdit(), &QLineEdit::editingFinished, this, &WatermarkDialog::showPageCount);
 }
 
@@ -71,7 +71,7 @@ void WatermarkDialog::browseBuiltIn() {
 void WatermarkDialog::chooseFile(const QString& path) {
   if (path.isEmpty()) return;
   Item<QComboBox>("file")->setCurrentText(path);
-  Item<QLineEdit>("words")->clear();
+  Item<QLineEdit>("words")->clear();  // also when it is the file that stands there already
   Item<QDoubleSpinBox>("page")->setValue(1);
   showPageCount();
 }
