@@ -645,7 +645,9 @@ istr DKFont::Unicode(std::uint32_t code, int length) const {
 const istr& DKFont::textOfName(std::uint32_t code) const {
   if (nameTexts_.empty()) {
     nameTexts_.resize(256);
-    for (const auto& [named, meant] : dkGlyphNamesReadCodes(names_))
+    // TrueType programs know their letters, and their glyphs have such names by their numbers.
+    const bool knows = embedded_ && face_ && face_->isTrueType();
+    for (const auto& [named, meant] : knows ? std::vector<DKCodeName>() : dkGlyphNamesReadCodes(names_))
       nameTexts_[named] = dkGlyphNameToUnicode(dkEncodingGlyphNames(DKN.WinAnsiEncoding)[meant]);
   }
   std::optional<istr>& text = nameTexts_[code];
