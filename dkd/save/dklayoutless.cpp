@@ -32,8 +32,8 @@ class LayoutHider {
 
   void HideIn(DKDict* page) {
     static const DKName kFrames = dkNameCreate("GIDArray"), kOverset = dkNameCreate("Overset"),
-                        kEmpty = dkNameCreate("EmptyFrames"), kShift = dkNameCreate("GIDShift"), kValid = dkNameCreate("VNKValidStructure"),
-                        kMargins = dkNameCreate("Margins");
+                        kEmpty = dkNameCreate("EmptyFrames"), kShift = dkNameCreate("GIDShift"),
+                        kValid = dkNameCreate("VNKValidStructure"), kMargins = dkNameCreate("Margins");
     take(page, {kFrames, kFields, kOverset, kEmpty, kShift, kValid}, kept_);
     if (all_) take(page, {kMargins}, kept_);
     hideInResources(dkDictGetDict(page, DKN.Resources), 0);
