@@ -16,14 +16,6 @@ bool vnkFlowHaveSameEdge(const VNKFlowColumn& a, const VNKFlowColumn& b) {
   return same(a.box.left, b.box.left) || same(a.left, b.left) || same(a.box.left, b.left) || same(a.left, b.box.left);
 }
 
-double vnkFlowGetShared(const VNKFlowColumn& from, const VNKFlowColumn& to, double by) {
-  double same = 0;
-  for (const VNKFlowEdge& a : from.begins)
-    for (const VNKFlowEdge& b : to.begins)
-      if (std::fabs(a.at + by - b.at) < kFlowSameLeft) same += std::min(a.share, b.share);
-  return same;
-}
-
 // The most lines begin at the same places then. Pages mostly have the same margins, though one may show nothing but
 // indented lines. Where text would leave the paper, lines of tables and lists were the most.
 double vnkFlowFindAside(const VNKFlowColumn& from, const VNKFlowColumn& to, const Rect& paper) {

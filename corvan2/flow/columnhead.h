@@ -21,8 +21,6 @@ struct VNKFlowReached {
 /// Whether the text of two columns begins at the same place. Line numbers and names in the margin make columns wider on
 /// some pages, and indented lines are the most on others.
 bool vnkFlowHaveSameEdge(const VNKFlowColumn& a, const VNKFlowColumn& b);
-/// Which part of their lines begins at the same places when those of the first one go aside `by` so much.
-double vnkFlowGetShared(const VNKFlowColumn& from, const VNKFlowColumn& to, double by);
 /// How far text goes aside to stand in another column as it does in its own. `paper`: of the page with that column.
 double vnkFlowFindAside(const VNKFlowColumn& from, const VNKFlowColumn& to, const Rect& paper);
 /// A table goes on there, below its heading when that is written again. `anew`: gets lines that are broken anew.

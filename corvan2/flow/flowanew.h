@@ -4,6 +4,8 @@
 #include "corvan2/flow/flownotes.h"
 #include "corvan2/flow/flowrows.h"
 
+/// Which part of their lines begins at the same places when those of the first one go aside `by` so much.
+double vnkFlowGetShared(const VNKFlowColumn& from, const VNKFlowColumn& to, double by);
 /// Whether lines that fill one column wouldn't fill the other one, or would stick out of it.
 bool vnkFlowHasOtherWidth(const VNKFlowColumn& from, const VNKFlowColumn& to);
 

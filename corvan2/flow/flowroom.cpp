@@ -13,7 +13,6 @@
 #include "corvan2/flow/flowback.h"
 #include "corvan2/flow/flownotes.h"
 #include "corvan2/flow/flowpages.h"
-#include "corvan2/flow/galleychains.h"
 #include "corvan2/flow/pagekinds.h"
 #include "corvan2/flow/programgrounds.h"
 #include "corvan2/flow/whitearound.h"

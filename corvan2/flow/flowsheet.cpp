@@ -9,7 +9,7 @@
 
 #include "corvan2/flow/flownotes.h"
 #include "corvan2/flow/flowstate.h"
-#include "corvan2/flow/galleychains.h"
+#include "corvan2/flow/pagekinds.h"
 #include "corvan2/flow/senderside.h"
 #include "corvan2/flow/separatorflow.h"
 #include "corvan2/flow/whitearound.h"

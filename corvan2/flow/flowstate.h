@@ -7,7 +7,6 @@
 #include "corvan2/flow/flowsheet.h"
 #include "dkd/layout/dktlstory.h"
 
-struct VNKFlowRoom;
 struct VNKMoved;
 
 struct VNKFlowPlace {
@@ -85,6 +84,9 @@ struct VNKColumnFlow {
 bool vnkFlowStays(const DKTLStory& story);
 /// What stands on a page, as it was before texts moved it. With it come the pages that these have reached.
 VNKFlowSheet& vnkFlowGetSheet(DKTLStory& story, DKPage* page);
+/// Notes a column of a page if something stands in it that belongs to a later one, `to` on `home`.
+void vnkFlowNoteFilled(const VNKFlowSheet& sheet, VNKFlowColumn& column, const VNKFlowSheet& home,
+                       const VNKFlowColumn& to);
 /// Pages before those of the text, which tell how far things stand apart. Nothing moves there.
 std::deque<VNKFlowSheet>& vnkFlowGetExamples(const DKTLStory& story);
 /// A text was cut in two: both parts go where it goes.
@@ -95,13 +97,9 @@ bool vnkFlowIsGone(const DKTLStory& story, const DKTLLine& line);
 std::vector<VNKFlowMark> vnkFlowGetMarks(const DKTLStory& story);  ///< of its lines
 /// Notes what the story shows before an edit.
 void vnkFlowNoteSeen(DKTLStory& story);
-/// Where lines of the story belong that its pages say have moved.
-void vnkFlowFindPlaces(DKTLStory& story);
-/// Whether they were all moved alike within their column. Then an edit that changes no line's height may leave them
+/// Whether all lines were moved alike within their column. Then an edit that changes no line's height may leave them
 /// there, and nobody has to know what else stands on the page.
 bool vnkFlowStandsTogether(const DKTLStory& story);
 const VNKMoved* vnkFlowFindNote(const std::vector<VNKMoved>& notes, const DKTLLine& line);
 /// Lets a frame begin with another line.
 void vnkFlowBeginAt(DKTLStory& story, std::uint32_t galley, const VNKFlowBegin& line);
-/// Tells the pages what has moved on them. `homes`: the pages that the story's lines belong to.
-void vnkFlowNoteMoved(const DKTLStory& story, const VNKFlowRoom& room, const std::vector<DKPage*>& homes);

@@ -6,6 +6,7 @@
 #include <functional>
 #include <set>
 
+#include "corvan2/flow/pagekinds.h"
 #include "corvan2/page/columnspeech.h"
 #include "corvan2/page/labels.h"
 #include "dkd/document/dklayoutinfo.h"
@@ -127,26 +128,6 @@ int vnkPageMainGalley(const VNKPage& page, bool last) {
     if (!last) break;
   }
   return found;
-}
-
-// Screens have other proportions than paper.
-static bool isScreen(const Rect& sheet) {
-  constexpr double kSame = 0.005;
-  return std::ranges::any_of(std::array{4.0 / 3, 16.0 / 10, 16.0 / 9},
-                             [&](double shape) { return std::abs(sheet.width() / sheet.height() - shape) < kSame; });
-}
-
-bool vnkPageIsSlide(const VNKPage& page) {
-  constexpr double kWide = 1.2, kLarger = 1.15;  // times the height of the page; times the size of most text
-  constexpr double kLetters = 0.025;             // of the height of the page
-  const Rect& sheet = page.page->cropBox;
-  const double size = page.mainSize;
-  if (sheet.width() < kWide * sheet.height() || size < kLetters * sheet.height()) return false;
-  const VNKLine* title = nullptr;
-  for (const VNKLine& line : page.lines)
-    if (!line.running && line.turn == page.mainTurn && (!title || line.base > title->base)) title = &line;
-  // Books for the screen go on within a sentence now and then.
-  return title && (title->size > kLarger * size || (isScreen(sheet) && !title->lower));
 }
 
 namespace {

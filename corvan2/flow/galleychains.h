@@ -6,8 +6,6 @@
 
 #include "corvan2/flow/storysource.h"
 
-/// Whether a page is one of a presentation, below a title of its own: no text goes on there.
-bool vnkPageIsSlide(const VNKPage& page);
 
 /// The first or last frame of a page's main text, -1 for a page without: no headers, footnotes or notes at the side.
 int vnkPageMainGalley(const VNKPage& page, bool last);

@@ -4,7 +4,6 @@
 #include <cmath>
 
 #include "corvan2/flow/beginedit.h"
-#include "corvan2/flow/stories.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/edit/dklabels.h"
 #include "dkd/layout/dklists.h"
@@ -109,7 +108,7 @@ VNKOpenItems::Place VNKOpenItems::FindNext(const DKTLStory& story, const Item& i
   return {};
 }
 
-void VNKOpenItems::CountOn(DKTLStory& story, std::vector<DKTLDamage>& damage) const {
+void VNKOpenItems::CountOn(DKTLStory& story, std::vector<DKTLDamage>& damage, VNKChangeStory change) const {
   if (items_.empty()) return;
   const VNKErrorGuard guard;
   const VNKOpenItems now(story);
@@ -119,7 +118,7 @@ void VNKOpenItems::CountOn(DKTLStory& story, std::vector<DKTLDamage>& damage) co
     const Place place = FindNext(story, item);
     if (!place.story) continue;
     std::vector<DKTLDamage> more;
-    vnkChangeStory(
+    change(
         *place.story, [&](DKTLStory& text) { return setNumber(text, place.para, same->next); }, &more);
     damage.insert(damage.end(), more.begin(), more.end());
   }

@@ -4,6 +4,7 @@
 
 #include <vector>
 
+#include "corvan2/flow/knownstories.h"
 #include "global/ichar.h"
 
 struct DKTLDamage;
@@ -14,7 +15,7 @@ class VNKOpenItems {
   /// To be made before an edit.
   explicit VNKOpenItems(const DKTLStory& story);
   /// Behind it. Numbers stay where their page can't be edited. `damage` gets what has to be drawn anew.
-  void CountOn(DKTLStory& story, std::vector<DKTLDamage>& damage) const;
+  void CountOn(DKTLStory& story, std::vector<DKTLDamage>& damage, VNKChangeStory change) const;
 
  private:
   struct Item {

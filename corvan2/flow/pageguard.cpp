@@ -5,6 +5,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "corvan2/flow/pagekinds.h"
 #include "corvan2/flow/torndrawings.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkpage.h"
@@ -30,14 +31,6 @@ struct KnownPages {
 };
 
 }  // namespace
-
-bool vnkPageIsMap(const DKPage* page) {
-  constexpr int kMost = 6000;
-  const DKGroup* root = page->content->root;
-  int objects = 0;
-  for (const DKVisual* each = root->first; each && objects < kMost; each = dkVisGetNextInTree(each, root)) ++objects;
-  return objects == kMost;
-}
 
 // Whether the page has changed since it was looked at.
 static bool look(DKPage* page, KnownPages::Known& known) {

@@ -10,8 +10,6 @@
 struct DKPage;
 struct DKTLStory;
 
-/// Whether a page has so many objects that nobody can look at all of them for each key.
-bool vnkPageIsMap(const DKPage* page);
 /// Letters of a page that have no room, that lie on others, and those that lines go through. Watermarks and accents
 /// always did. Maps aren't looked at.
 VNKHarm vnkPageCountHarm(DKPage* page);

@@ -4,6 +4,7 @@
 #include <cstdint>
 
 struct DKPage;
+struct VNKPage;
 
 enum class VNKPageMoves : std::uint8_t {
   Below,    ///< all that stands below the text
@@ -20,3 +21,7 @@ bool vnkPageHasFields(const DKPage* page);
 /// Whether fields belong to many of its lines: what is printed there stays beside them. A contract that is only signed
 /// in some is none.
 bool vnkPageIsForm(DKPage* page);
+/// Whether a page is one of a presentation, below a title of its own: no text goes on there.
+bool vnkPageIsSlide(const VNKPage& page);
+/// Whether a page has so many objects that nobody can look at all of them for each key.
+bool vnkPageIsMap(const DKPage* page);

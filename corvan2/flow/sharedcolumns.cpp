@@ -4,7 +4,6 @@
 #include <cmath>
 #include <utility>
 
-#include "corvan2/flow/pageguard.h"
 #include "corvan2/flow/pagekinds.h"
 #include "corvan2/flow/sharedtable.h"
 #include "corvan2/flow/sidemoves.h"
@@ -181,7 +180,7 @@ void VNKSharedColumns::TakeBack(DKTLStory& story) {
   if (table_ && table_->edges != before_) ColumnMover(story, *table_, before_).Run();
 }
 
-int VNKSharedColumns::FitOthers(std::vector<DKTLDamage>& damage) {
+int VNKSharedColumns::FitOthers(std::vector<DKTLDamage>& damage, VNKChangeStory change) {
   constexpr double kSame = 0.7;  // points
   if (!table_ || table_->edges == before_) return 0;
   struct Broken {
@@ -213,7 +212,7 @@ int VNKSharedColumns::FitOthers(std::vector<DKTLDamage>& damage) {
   for (const auto& [story, side, frame] : broken) {
     if (error || !dkTLStoryIsCurrent(*story)) break;
     std::vector<DKTLDamage> more;
-    error = vnkChangeStory(
+    error = change(
         *story, [&](DKTLStory& text) { return vnkStoryFitTo(text, side, frame); }, &more);
     damage.insert(damage.end(), more.begin(), more.end());
   }

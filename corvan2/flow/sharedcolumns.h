@@ -8,6 +8,7 @@
 #include <memory>
 #include <vector>
 
+#include "corvan2/flow/knownstories.h"
 #include "dkd/layout/dktlstory.h"
 
 struct VNKSharedTable;
@@ -27,7 +28,7 @@ class VNKSharedColumns {
   /// The edit has failed: all goes back.
   void TakeBack(DKTLStory& story);
   /// When all is done: the frames of the other texts are as wide as their cells, and their lines end there.
-  int FitOthers(std::vector<DKTLDamage>& damage);
+  int FitOthers(std::vector<DKTLDamage>& damage, VNKChangeStory change);
 
  private:
   DKPage* page_ = nullptr;

@@ -1,0 +1,204 @@
+// Reads a page: all steps, one after the other.
+#include <algorithm>
+#include <cmath>
+#include <functional>
+#include <iterator>
+#include <map>
+#include <unordered_map>
+#include <utility>
+
+#include "corvan2/page/annots.h"
+#include "corvan2/page/knowncells.h"
+#include "corvan2/page/lettercolumns.h"
+#include "corvan2/page/markedtext.h"
+#include "corvan2/page/surroundings.h"
+#include "corvan2/page/vnkpage.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/edit/dkpageredact.h"
+#include "dkd/form/dkannotlist.h"
+#include "dkd/layout/dkgalleyio.h"
+#include "dkd/object/dknames.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "global/vnkerror.h"
+
+static std::vector<VNKAnnot> areasOn(const DKPage* page, VNKAnnotKind kind) {
+  const int number = dkDocFindPage(page->doc, page->ref);
+  std::vector<VNKAnnot> areas = number < 0 ? std::vector<VNKAnnot>() : vnkPageReadAnnots(page->doc, number);
+  std::erase_if(areas, [kind](const VNKAnnot& each) { return vnkAnnotGetKind(each.annot) != kind; });
+  return areas;
+}
+
+std::vector<Rect> vnkPageGetZones(const DKPage* page) {
+  constexpr double kLeast = 4;  // points in both directions
+  std::vector<Rect> zones;
+  for (const VNKAnnot& each : areasOn(page, VNKAnnotKind::Zone))
+    if (each.rect.width() >= kLeast || each.rect.height() >= kLeast) zones.push_back(each.rect);
+  return zones;
+}
+
+static void readFields(VNKPage& page) {
+  for (int i = 0; i < dkPageGetAnnotCount(page.page); ++i) {
+    const DKDict* annot = dkPageGetAnnot(page.page, i);
+    Rect rect;
+    if (dkDictGetName(annot, DKN.Subtype) == DKN.Widget && dkAnnotGetRect(annot, rect) && rectArea(rect) > 1)
+      page.fields.push_back(rect);
+  }
+}
+
+// Boxes that tell what is read together, each with a number.
+static void readOrder(VNKPage& page) {
+  constexpr double kTouches = 0.1;  // points
+  for (const VNKAnnot& each : areasOn(page.page, VNKAnnotKind::Order)) {
+    int number = 0;
+    if (dkLinkGetActionFlags(each.annot, number)) vnkErrorClear();
+    Rect area = each.rect;
+    rectGrow(area, kTouches, kTouches);
+    for (VNKGalley& galley : page.galleys)
+      if (galley.order == 0 && rectOverlap(dkRectTransform(galley.box, page.turns[galley.turn]), area))
+        galley.order = std::clamp(number, 0, 10'000) + 1;
+  }
+}
+
+static double findMainSize(const VNKPage& page) {
+  std::map<int, double> widths;  // by size in quarters of points
+  for (const VNKLine& line : page.lines)
+    if (!line.running) widths[static_cast<int>(std::lround(line.size * 4))] += line.right - line.left;
+  const auto more = [](const auto& a, const auto& b) { return a.second < b.second; };
+  const auto most = std::max_element(widths.begin(), widths.end(), more);
+  return most == widths.end() ? 0 : most->first / 4.0;
+}
+
+static void findFrames(VNKPage& page, const VNKSurroundings& around) {
+  page.galleys.clear();
+  vnkPageFindGalleys(page, around);
+  vnkPageFindParas(page, around);
+  vnkPageFindRoom(page, around);
+  vnkPageFindCells(page);
+}
+
+// All steps, for the text that is read from one side; those of the right side are known from the left one.
+static VNKPage readFrom(DKPage* page, bool right, bool alone, bool copies, bool rows) {
+  VNKPage result;
+  result.page = page;
+  result.redacted = dkPageGetRedactBoxes(page);
+  if (right || !vnkPageTakeWords(result)) vnkPageFindWords(result);
+  if (!copies) vnkPageDropCopies(result);
+  if (right) vnkPageTurnRound(result);
+  if (!right) vnkPageTurnLetterColumns(result);
+  result.zones = vnkPageGetZones(page);
+  readFields(result);
+  vnkPageFindGrids(result);
+  vnkPageAddStoredTables(result);
+  vnkPageFindLines(result);
+  if (!right && vnkPageDropTornFrames(result)) vnkPageFindLines(result);
+  const VNKSurroundings around = vnkPageLookAround(result, alone ? 0 : kPagesAround);
+  result.vocabulary = around.vocabulary;
+  findFrames(result, around);
+  if (rows && vnkPageAddTables(result)) {
+    vnkPageFindLines(result);
+    findFrames(result, around);
+  }
+  return result;
+}
+
+static VNKPage analyse(DKPage* page, bool alone, bool copies, bool rows) {
+  if (dkPageGetContent(page)->cut) {  // nobody would wait for its end
+    VNKPage nothing;
+    nothing.page = page;
+    return nothing;
+  }
+  dkPageCheckFrames(page);
+  VNKPage result = readFrom(page, false, alone, copies, rows);
+  if (!alone && vnkPageHasFromRight(result)) {
+    VNKPage right = readFrom(page, true, false, copies, true);
+    vnkPageShareGalleys(result, right);
+    vnkPageAppend(result, std::move(right));
+  }
+  readOrder(result);
+  vnkPageSortGalleys(result);
+  result.mainSize = findMainSize(result);
+  return result;
+}
+
+VNKPage vnkPageAnalyse(DKPage* page, bool alone, bool copies) {
+  return analyse(page, alone, copies, !alone);
+}
+
+VNKPage vnkPageAnalyseInRows(DKPage* page) {
+  return analyse(page, true, false, true);
+}
+
+VNKPage vnkPageReadBox(DKPage* page, const DKTextFrame* frame) {
+  const auto read = [&](bool right) {
+    VNKPage result;
+    result.page = page;
+    vnkPageFindWords(result);
+    vnkPageDropCopies(result);
+    std::erase_if(result.words,
+                  [frame](const VNKWord& word) { return !word.text->layout || word.text->layout->frame != frame; });
+    if (right) vnkPageTurnRound(result);
+    vnkPageFindLines(result);
+    return result;
+  };
+  VNKPage result = read(false);
+  if (vnkPageHasFromRight(result)) result = read(true);
+  const VNKSurroundings around = vnkPageLookAround(result, kPagesAround);
+  result.vocabulary = around.vocabulary;
+  vnkPageFindGalleys(result, around);
+  for (VNKGalley& galley : result.galleys) galley.frame = nullptr;
+  for (VNKLine& line : result.lines) line.stored = nullptr;
+  for (const VNKWord& word : result.words) word.text->layout = nullptr;
+  vnkPageFindParas(result, around);
+  vnkPageFindRoom(result, around);
+  return result;
+}
+
+namespace {
+
+struct Reading {
+  std::weak_ptr<const void> life;  ///< of the page's objects
+  std::uint32_t changeCount = 0;
+  std::size_t texts = 0;  ///< see below
+  std::shared_ptr<const VNKPage> page;
+};
+struct Readings {
+  std::unordered_map<DKRef, Reading> pages;
+};
+
+// Which texts a page has, and in which stored frames: neither counts as a change while stories are made.
+std::size_t textsOf(const DKPage* page) {
+  std::size_t hash = 0;
+  const auto add = [&hash](const void* each) { hash = hash * 1'000'003 + std::hash<const void*>()(each); };
+  const DKGroup* root = dkPageGetContent(const_cast<DKPage*>(page))->root;
+  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+    if (each->kind != DKVisualKind::Text) continue;
+    const DKTextLayout* layout = static_cast<const DKText*>(each)->layout;
+    add(each);
+    add(layout ? layout->frame : nullptr);
+  }
+  return hash;
+}
+
+}  // namespace
+
+std::shared_ptr<const VNKPage> vnkPageRead(DKPage* page) {
+  Readings& known = dkDocCache<Readings>(page->doc);
+  std::erase_if(known.pages, [](const auto& each) { return each.second.life.expired(); });
+  const auto found = known.pages.find(page->ref);
+  if (found != known.pages.end() && found->second.changeCount == page->changeCount &&
+      found->second.life.lock() == dkPageGetContent(page)->life && found->second.texts == textsOf(page) &&
+      std::ranges::equal(found->second.page->zones, vnkPageGetZones(page), rectEqual))
+    return found->second.page;
+  auto reading = std::make_shared<const VNKPage>(vnkPageAnalyse(page));
+  known.pages[page->ref] = {dkPageGetContent(page)->life, page->changeCount, textsOf(page), reading};
+  return reading;
+}
+
+void vnkPageKeepReading(DKPage* page) {
+  const auto known = dkDocCache<Readings>(page->doc).pages.find(page->ref);
+  if (known != dkDocCache<Readings>(page->doc).pages.end()) known->second.texts = textsOf(page);
+}
+
+void vnkDocForgetReadings(DKDoc* doc) {
+  dkDocCache<Readings>(doc).pages.clear();
+}
