@@ -460,6 +460,26 @@ TEST(Paragraphs, ValuesBesideNamesAreRowsWhateverLetterBeginsThem) {
   for (const VNKGalley& galley : page.galleys) EXPECT_EQ(galley.paras.size(), galley.lines.size());
 }
 
+// Their full lines are as long as each other, and tell of neither.
+TEST(Paragraphs, AreJustifiedBelowOneThatIsSetRight) {
+  std::string content = "BT /F 5 Tf 6 TL ";
+  const std::string full(40, 'a');
+  int y = 90;
+  const auto add = [&](int left, const std::string& text) {
+    content += "1 0 0 1 " + std::to_string(left) + ' ' + std::to_string(y) + " Tm (" + text + ") Tj ";
+    y -= 6;
+  };
+  for (int i = 0; i < 3; ++i) add(10, full.substr(0, 19) + " " + full.substr(20));
+  add(60, std::string(20, 'b'));
+  for (int i = 0; i < 3; ++i) add(10, full.substr(0, 10 + i) + " " + full.substr(11 + i));
+  add(10, std::string(11, 'c') + '.');
+  const VNKPage page = read(EditedPage(PdfBuilder::Page(content + "ET", evenFont())));
+  ASSERT_EQ(countParas(page), 2U);
+  const std::vector<VNKPara>& paras = page.galleys.at(0).paras;
+  EXPECT_EQ(paras.at(0).props.align, DKTLAlign::Right);
+  EXPECT_EQ(paras.at(1).props.align, DKTLAlign::Justify);
+}
+
 // Columns that begin at one place each; what is said of one name never goes on with the next.
 TEST(Paragraphs, ValuesBelowEachOtherAreRowsWhereTheirNamesAre) {
   const std::string content =
