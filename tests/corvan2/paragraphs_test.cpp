@@ -462,22 +462,29 @@ TEST(Paragraphs, ValuesBesideNamesAreRowsWhateverLetterBeginsThem) {
 
 // Their full lines are as long as each other, and tell of neither.
 TEST(Paragraphs, AreJustifiedBelowOneThatIsSetRight) {
-  std::string content = "BT /F 5 Tf 6 TL ";
-  const std::string full(40, 'a');
-  int y = 90;
-  const auto add = [&](int left, const std::string& text) {
-    content += "1 0 0 1 " + std::to_string(left) + ' ' + std::to_string(y) + " Tm (" + text + ") Tj ";
-    y -= 6;
+  struct Row {
+    const char *begin, *blank, *text;
   };
-  for (int i = 0; i < 3; ++i) add(10, full.substr(0, 19) + " " + full.substr(20));
-  add(60, std::string(20, 'b'));
-  for (int i = 0; i < 3; ++i) add(10, full.substr(0, 10 + i) + " " + full.substr(11 + i));
-  add(10, std::string(11, 'c') + '.');
-  const VNKPage page = read(EditedPage(PdfBuilder::Page(content + "ET", evenFont())));
-  ASSERT_EQ(countParas(page), 2U);
-  const std::vector<VNKPara>& paras = page.galleys.at(0).paras;
-  EXPECT_EQ(paras.at(0).props.align, DKTLAlign::Right);
-  EXPECT_EQ(paras.at(1).props.align, DKTLAlign::Justify);
+  const Row rows[] = {{"86.568 780", "0", "Lorem ipsum dolor sit amet consectetur adipiscing elit"},
+                      {"92.532 765.6", "0", "sed do eiusmod tempor incididunt ut labore et dolore"},
+                      {"94.56 751.2", "0", "magna aliqua ut enim ad minim veniam quis nostrud"},
+                      {"121.908 736.8", "0", "exercitation ullamco laboris nisi ut aliquip ex ea"},
+                      {"260.616 722.4", "0", "commodo consequat"},
+                      {"72 684", "2.53527", "It was a bright cold day in April and the clocks were"},
+                      {"72 669.6", "4.096", "striking thirteen when Winston Smith slipped quickly"},
+                      {"72 655.2", "3.3135", "through the glass doors of the mansions though not"},
+                      {"72 640.8", "3.32133", "quickly enough to prevent a swirl of gritty dust from"},
+                      {"72 626.4", "0", "entering along with him and so on"}};
+  std::string content = "BT /F 12 Tf ";
+  for (const auto& [begin, blank, text] : rows)
+    content += std::string(blank) + " Tw 1 0 0 1 " + begin + " Tm (" + text + ") Tj ";
+  PdfBuilder pdf = PdfBuilder::Page(content + "ET", "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 595 842]>>");
+  std::vector<DKTLAlign> aligns;
+  const VNKPage page = read(EditedPage(pdf));
+  for (const VNKGalley& galley : page.galleys)
+    for (const VNKPara& para : galley.paras) aligns.push_back(para.props.align);
+  EXPECT_EQ(aligns, (std::vector{DKTLAlign::Right, DKTLAlign::Justify}));
 }
 
 // Columns that begin at one place each; what is said of one name never goes on with the next.
