@@ -389,6 +389,7 @@ DKObj dkObjCopyToDoc(DKDoc* target, DKDoc* source, const DKObj& value) {
   Importer importer(target, source);
   const DKObj copy = importer.Value(value);
   importer.Finish(nullptr);
+  linkLayers(target, source, importer.layers());
   return copy;
 }
 
