@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "corvan2/flow/flowsheet.h"
+#include "corvan2/flow/flowstate.h"
 #include "corvan2/flow/makeroom.h"
 #include "corvan2/flow/pagekinds.h"
 #include "dkd/layout/dkautofit.h"
@@ -136,9 +136,18 @@ static int fit(DKTLStory& story, bool again, std::uint32_t only, double least, d
   return keepBase(story, single || !fits, base);
 }
 
+static bool hasNewParas(const DKTLStory& story) {
+  return story.flow &&
+         std::ranges::count_if(story.flow->first, &VNKFlowMark::begins) < static_cast<long>(story.paras.size());
+}
+
 int VNKFormFit::Shrink(double least, double ground, bool words) {
   if (story_.galleys.size() != 1 || dkTLStoryIsFitted(story_) || !dkTLGalleyCanGrow(story_, story_.galleys.front()))
     return 0;
-  if (const int error = fit(story_, fitted_, findEdited(), least, ground, words)) return error;
+  const std::uint32_t edited = findEdited();
+  if (const int error = fit(story_, fitted_, edited, least, ground, words)) return error;
+  // Where it has become two, one of them alone may not get small enough for both.
+  if (edited != kDKTLAllParas && !vnkStoryIsFittedToForm(story_) && hasNewParas(story_))
+    if (const int error = fit(story_, fitted_, kDKTLAllParas, least, ground, words)) return error;
   return vnkShowStory(story_);
 }
