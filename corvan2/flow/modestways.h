@@ -3,6 +3,7 @@
 // - a single word that is longer than its blank keeps to the white around that;
 // - its lines end before what stands beside them;
 // - it gets the white beside, below and above it;
+// - the lines of a list come closer;
 // - letters come closer and get smaller, see formfit.h;
 // - its row grows, where white further down makes room for that, see whitebelow.h;
 // - letters get so small that one can just read them;
@@ -56,6 +57,7 @@ class VNKModestWays {
   int goUp();
   int growRow();
   int endAtWhite();
+  int closeUp();
   int shrink(double least);
   int shrinkBeside(double least, const VNKHarm& before, std::vector<VNKBeside> beside);
   int goOnInWhite();

@@ -208,6 +208,7 @@ class Ranker {
       findBody();
       findOutline(doc, sources.outline);
       findHeadings();
+      dropBylines();
       join();
       dropEntries();
       findInitials();
@@ -341,6 +342,30 @@ class Ranker {
     std::ranges::sort(found_, {}, &Found::first);
   }
 
+  // "By Anna Berg", right below the title of what she wrote.
+  void dropBylines() {
+    const auto isByline = [](istrview title) {
+      constexpr istrview kBy = u"By ";
+      constexpr std::size_t kLongest = 60;
+      if (!title.starts_with(kBy) || title.size() > kLongest) return false;
+      for (std::size_t at = kBy.size() - 1; at != istr::npos;) {
+        const std::size_t end = title.find(u' ', at + 1);
+        const istrview word = title.substr(at + 1, end - at - 1);
+        at = end;
+        if (word.empty() || (vnkIsLower(char32_t{word[0]}) && word != u"and")) return false;
+      }
+      return true;
+    };
+    std::vector<Found> kept;
+    for (const Found& each : found_) {
+      const bool below = each.first > 0 && !paras_[each.first - 1].title.empty() &&
+                         paras_[each.first - 1].page == paras_[each.first].page &&
+                         looks_[paras_[each.first - 1].look].size > looks_[paras_[each.first].look].size;
+      if (outline_.contains(each.first) || !below || !isByline(paras_[each.first].title)) kept.push_back(each);
+    }
+    found_ = std::move(kept);
+  }
+
   // Titles that take several paragraphs, as they seem; what counts a chapter stands above its title.
   void join() {
     std::vector<Found> joined;
@@ -420,6 +445,18 @@ class Ranker {
     return 2 * numbered > end ? end : 0;
   }
 
+  // Whether what is as large as a title stands together on its page. Headings of chapters have text between them.
+  bool isOneTitle(int page, int size) const {
+    std::size_t end = 0;
+    for (const Found& each : found_) {
+      if (last(each).page != page || looks_[last(each).look].size != size || paras_[each.first].number.end > 0)
+        continue;
+      if (end > 0 && each.first != end) return false;
+      end = each.end;
+    }
+    return true;
+  }
+
   // The title of the document stands above all and by itself: it has no rank. Whatever else is on a title page (names,
   // a date) has none either.
   void dropTitle() {
@@ -438,8 +475,9 @@ class Ranker {
       const bool again = std::any_of(found_.begin(), end, [&](const Found& each) {
         return last(each).page > page && sizeOf(each) >= largest - kSameSize;
       });
+      const bool alone = !again && isOneTitle(page, largest);
       std::erase_if(found_, [&](const Found& each) {
-        const bool title = sizeOf(each) == largest && !again && paras_[each.first].number.end == 0;
+        const bool title = sizeOf(each) == largest && alone && paras_[each.first].number.end == 0;
         return last(each).page == page && !outline_.contains(each.first) && (page < begin_ || title);
       });
     }
