@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "corvan2/flow/flowsheet.h"
+#include "corvan2/flow/flowstate.h"
 #include "corvan2/flow/makeroom.h"
 #include "corvan2/flow/pagekinds.h"
 #include "dkd/layout/dkautofit.h"
@@ -160,8 +160,17 @@ int VNKFormFit::CloseUp(double ground) {
   return vnkShowStory(story_);
 }
 
+static bool hasNewParas(const DKTLStory& story) {
+  return story.flow &&
+         std::ranges::count_if(story.flow->first, &VNKFlowMark::begins) < static_cast<long>(story.paras.size());
+}
+
 int VNKFormFit::Shrink(double least, double ground, bool words) {
   if (!mayFit()) return 0;
-  if (const int error = fit(story_, fitted_, findEdited(), least, ground, words)) return error;
+  const std::uint32_t edited = findEdited();
+  if (const int error = fit(story_, fitted_, edited, least, ground, words)) return error;
+  // Where it has become two, one of them alone may not get small enough for both.
+  if (edited != kDKTLAllParas && !vnkStoryIsFittedToForm(story_) && hasNewParas(story_))
+    if (const int error = fit(story_, fitted_, kDKTLAllParas, least, ground, words)) return error;
   return vnkShowStory(story_);
 }

@@ -56,8 +56,8 @@ class WhiteMap {
       for (int x = std::max(left, 0); x <= std::min(right, columns_ - 1); ++x) taken_[at(x, y)] = true;
   }
 
-  /// What lines part from the margin isn't free either. No more can be taken then.
-  void Close() {
+  /// What lines part from both the margin and the text, which is `own`, isn't free either. No more can be taken then.
+  void Close(const std::vector<Rect>& own) {
     std::vector<bool> open(taken_.size());
     std::vector<std::pair<int, int>> next;
     const auto enter = [&](int x, int y) {
@@ -69,15 +69,17 @@ class WhiteMap {
     for (int y = 0; y < rows_; ++y)
       for (int x = 0; x < columns_; ++x)
         if (std::min({x, y, columns_ - 1 - x, rows_ - 1 - y}) < margin) enter(x, y);
+    for (const Rect& line : own) enter(column(rectCentre(line).x), row(rectCentre(line).y));
     while (!next.empty()) {
       const auto [x, y] = next.back();
       next.pop_back();
       enter(x - 1, y), enter(x + 1, y), enter(x, y - 1), enter(x, y + 1);
     }
+    for (const Rect& line : own) Take(line);
     sums_.assign(static_cast<std::size_t>(columns_ + 1) * static_cast<std::size_t>(rows_ + 1), 0);
     for (int y = 0; y < rows_; ++y)
       for (int x = 0; x < columns_; ++x)
-        sum(x + 1, y + 1) = sum(x, y + 1) + sum(x + 1, y) - sum(x, y) + (open[at(x, y)] ? 0 : 1);
+        sum(x + 1, y + 1) = sum(x, y + 1) + sum(x + 1, y) - sum(x, y) + (open[at(x, y)] && !taken_[at(x, y)] ? 0 : 1);
   }
 
   bool IsFree(const Rect& box) const {
@@ -171,10 +173,13 @@ WhiteMap drawMap(const DKTLStory& story, const VNKNeighbours& others, double pad
   };
   for (const Rect& text : others.texts) take(text, pad);
   for (const Rect& drawn : others.drawn) take(drawn, 0);
-  for (const DKTLLine& line : story.lines)
-    if (!(line.flags & DKTL_LINE_OVERSET) && story.galleys[line.galley].page == galley.page)
-      take(dkTLLineGetBox(line), pad);
-  map.Close();
+  std::vector<Rect> own;
+  for (const DKTLLine& line : story.lines) {
+    if (line.flags & DKTL_LINE_OVERSET || story.galleys[line.galley].page != galley.page) continue;
+    own.push_back(dkTLLineGetBox(line));
+    rectGrow(own.back(), pad, pad);
+  }
+  map.Close(own);
   return map;
 }
 
@@ -231,25 +236,37 @@ bool vnkStoryIsNearWhite(const DKTLStory& story, const VNKNeighbours& others) {
   });
 }
 
+static int addFrame(DKTLStory& story, const Rect& place) {
+  DKTLGalley galley;
+  galley.page = story.galleys.back().page;
+  galley.turn = story.galleys.back().turn;
+  galley.box = place;
+  galley.lowest = place.bottom;
+  dkTLPutGalley(story, galley);
+  dkDictPut(dkTLGalleyOwnDict(story.galleys.back()), kInWhite, DKObj(true));
+  return dkTLReflowFrames(story);
+}
+
 int vnkStoryGoOnInWhite(DKTLStory& story, const VNKNeighbours& others, std::optional<Rect>& place) {
-  constexpr double kPad = 0.2;  // ems
-  const Rest rest = measure(story);
+  constexpr double kPad = 0.2;                  // ems
+  constexpr double kWidths[] = {1, 1.5, 2.25};  // times: dots up to a number, and indents, may take more in new lines
+  Rest rest = measure(story);
   if (rest.width == 0 || vnkStoryIsInWhite(story)) return 0;
   const WhiteMap map = drawMap(story, others, kPad * rest.size);
   const auto hasRoom = [&rest](const Rect& box) {
     const double lines = std::floor((box.height() - rest.height) / rest.leading + 1.01);
     return lines * box.width() > rest.width + (lines - 1) * 2 * rest.size;
   };
-  if (!place || !hasRoom(*place) || !map.IsFree(*place)) place = findPlace(map, rest);
-  if (!place) return 0;
-  DKTLGalley galley;
-  galley.page = story.galleys.back().page;
-  galley.turn = story.galleys.back().turn;
-  galley.box = *place;
-  galley.lowest = place->bottom;
-  dkTLPutGalley(story, galley);
-  dkDictPut(dkTLGalleyOwnDict(story.galleys.back()), kInWhite, DKObj(true));
-  return dkTLReflowFrames(story);
+  const double width = rest.width;
+  for (const double times : kWidths) {
+    rest.width = times * width;
+    if (!place || !hasRoom(*place) || !map.IsFree(*place)) place = findPlace(map, rest);
+    if (!place) return 0;
+    if (const int error = addFrame(story, *place)) return error;
+    if (!story.galleys.back().overset || times == kWidths[std::size(kWidths) - 1]) return 0;
+    vnkStoryLeaveWhite(story);
+  }
+  return 0;
 }
 
 int vnkStoryDarkenInWhite(DKTLStory& story) {

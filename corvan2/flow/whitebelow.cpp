@@ -105,12 +105,13 @@ class WhiteTaker {
         cut_(base - kDown * size_) {}
 
   bool Run(double more, TakenWhite& taken) {
-    constexpr double kParts = 1024;  // so nothing is lost on the way down and up again
+    constexpr std::size_t kMost = 1000;  // things that can be moved while people wait for a key
+    constexpr double kParts = 1024;      // so nothing is lost on the way down and up again
     more = std::ceil(more * kParts) / kParts;
     if (!findParagraphs()) return false;
     findObjects(dkPageGetContent(page_)->root);
     findAnnots();
-    if (tooLarge_) return false;
+    if (tooLarge_ || items_.size() + paths_.size() > kMost) return false;
     leaveMargins();
     placeCut();
     if (!share(more)) return false;
@@ -280,11 +281,11 @@ class WhiteTaker {
   // Each gives some of its white, the next one first.
   bool share(double more) {
     constexpr double kBetweenLines = 0.45, kToWriteIn = 1.8;  // ems that stay
-    constexpr double kPart = 0.5;                             // of the rest
+    constexpr double kPart = 0.5, kMuch = 2;                  // of the rest; ems that are enough anywhere
     for (const Strip& strip : findStrips()) {
       const bool foot = strip.bottom < page_->cropBox.bottom + 21;
-      const double kept = (strip.closed ? kToWriteIn : kBetweenLines) * size_,
-                   spare = (foot ? 1 : kPart) * (strip.top - strip.bottom - kept);
+      const double white = strip.top - strip.bottom, kept = (strip.closed ? kToWriteIn : kBetweenLines) * size_;
+      const double spare = std::max((foot ? 1 : kPart) * (white - kept), strip.closed ? 0 : white - kMuch * size_);
       if (spare <= 0) continue;
       const double given = std::min(spare, more);
       given_.push_back({(strip.top + strip.bottom) / 2, given});

@@ -126,3 +126,28 @@ TEST(Harms, DrawingsThatTouchedAreTornWhenOneMoves) {
   move(1, 30);
   EXPECT_EQ(before.CountTorn(edited->page(), {}), 0) << "both went there";
 }
+
+// Whoever types looks for the rest of the text right beside it or a few lines below it.
+TEST(Harms, IsTextThatGoesOnFarAway) {
+  const auto contentWith = [](const std::string& more) {
+    return "BT /F 10 Tf 10 70 Td (name) Tj ET " + more + " BT /F 10 Tf 10 46 Td (town) Tj ET";
+  };
+  const auto before = openPage(contentWith("BT ET"));
+  const SeenPage was = lookAtPage(before->page());
+  for (const auto& [place, name] :
+       {std::pair("10 58", ""), {"45 70", ""}, {"10 34", "astray"}, {"10 10", "astray"}, {"120 70", "astray"}}) {
+    const auto after = openPage(contentWith("BT /F 10 Tf " + std::string(place) + " Td (more) Tj ET"));
+    SeenPage now = lookAtPage(after->page());
+    now.page = was.page;
+    const int added = std::ranges::find_if(now.letters, [](const SeenLetter& each) {
+                        return each.code == 'r';  // only there
+                      })->order;
+    SeenPages old{was.page, {was}, firstOf(was)}, fresh{was.page, {now}, firstOf(now)};
+    for (const SeenLetter& letter : now.letters)
+      if (letter.order == added) fresh.paragraph.texts.insert(letter.text), fresh.paragraph.apart.insert(letter.text);
+    std::string found;
+    for (const FoundHarm& harm : findHarms(old, fresh, 4))
+      if (harm.harm == Harm::Astray) found = nameOf(harm.harm);
+    EXPECT_EQ(found, name) << place;
+  }
+}

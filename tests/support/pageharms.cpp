@@ -279,7 +279,7 @@ class Judge {
 
   // Who types looks at the line, and finds its rest right beside or a few lines below it, with nothing between them.
   void findAstray(const SeenPage& now) {
-    constexpr double kMost = 3.5;  // times the size of its letters
+    constexpr double kMost = 4;  // times the size of its letters
     const SeenParagraph& paragraph = after_.paragraph;
     std::vector<Rect> apart, home;
     double size = 0;
