@@ -107,8 +107,16 @@ istr VNKStraySigns::find(const Shape& shape) {
 
 bool VNKStraySigns::hasFew(const DKFont* font) {
   constexpr int kMost = 24;
+  constexpr std::size_t kMostTexts = 1000;
+  constexpr ichar kFirstJoined = 0x0590, kLastJoined = 0x1CFF;
   const auto [few, fresh] = few_.try_emplace(font, false);
   if (!fresh) return few->second;
+  // Where letters join, a glyph without a text is a part of one.
+  bool joined = false;
+  font->toUnicode().ForEachText(kMostTexts, [&](std::uint32_t, const istr& text) {
+    joined |= !text.empty() && text[0] >= kFirstJoined && text[0] <= kLastJoined;
+  });
+  if (joined) return false;
   const DKFontFace* face = font->face();
   int count = 0;
   for (unsigned glyph = 1; glyph < face->glyphCount() && count <= kMost; ++glyph) count += face->HasInk(glyph);
@@ -124,6 +132,8 @@ const istr& VNKStraySigns::Read(DKFont* font, std::uint32_t code, int length) {
   const bool isTold = !told.empty() && told[0] >= u' ' && !(told[0] >= 0x7F && told[0] < 0xA0) && told[0] != 0xFFFD;
   if (isTold || !hasFew(font)) return read->second;
   const DKFontGlyph glyph = font->Glyph(code, length);
-  if (glyph.face && glyph.face->HasInk(glyph.glyph)) read->second = find(draw(glyph.face->Outline(glyph.glyph)));
+  // The first glyph is the box for characters that the font lacks.
+  if (glyph.face && glyph.glyph != 0 && glyph.face->HasInk(glyph.glyph))
+    read->second = find(draw(glyph.face->Outline(glyph.glyph)));
   return read->second;
 }

@@ -472,6 +472,11 @@ void StyledText::putPicture(const DItem& item, const char* section, const Export
     appendHexadecimal(picture.bytes);
   const DItem* outer = std::exchange(scene_.item, &item);
   putStart(markup);
+  if (section == kCaptionedPicture) {
+    const std::string file = scene_.pictureFile;
+    writeCaptions(item);  // they may have signs of their own
+    scene_.pictureFile = file;
+  }
   putEnd(markup);
   scene_.item = outer;
   scene_.pictureFile.clear();

@@ -16,6 +16,9 @@
 
 class VNKProgress;
 
+/// Markup for pictures that have their captions with them; without it these are paragraphs below.
+constexpr std::string_view kCaptionedPicture = "CAPTIONED PIC";
+
 class StyledText {
  public:
   StyledText(DKDoc* doc, const VNKContent& content, const ExportSettings& settings, const std::string& path,
@@ -63,6 +66,8 @@ class StyledText {
 
   // ---- Pictures
   void writePicture(const DItem& item, const char* section);
+  /// For markup that holds them, between its start and its end.
+  virtual void writeCaptions(const DItem& /*picture*/) {}
   /// Writes a section around a picture that is there already.
   void putPicture(const DItem& item, const char* section, const ExportPicture& picture);
   void fail(int error) {

@@ -252,12 +252,20 @@ class FlowWriter : public StyledText {
     } else {
       if (!plain_) endLists(0);
       putTargets(item, "Block Dest");
-      writePicture(item, "PIC");
+      const std::vector<DItem>& captions = std::get<PictureInfo>(item.what).captions;
+      const bool within = !captions.empty() && !style_.GetMarkup(kCaptionedPicture).start.empty();
+      writePicture(item, within ? kCaptionedPicture.data() : "PIC");
       endLetters("Pic");
-      for (const DItem& caption : std::get<PictureInfo>(item.what).captions) writeItem(caption);
+      if (!within)
+        for (const DItem& caption : captions) writeItem(caption);
       endLetters("Caption");
     }
     scene_.item = outer;
+  }
+
+  void writeCaptions(const DItem& picture) override {
+    writePlain(std::get<PictureInfo>(picture.what).captions, "CAPTION");
+    closeMarkup(0);
   }
 
   void writePara(const DItem& item, const ParaInfo& para) {

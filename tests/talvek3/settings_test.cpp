@@ -78,7 +78,7 @@ const Case kCases[] = {
     {"Image Format", "5", "HTML 4", ".png"},
     {"RenderPage", "1", "HTML 4", nullptr},
     {"ImageSubfolder", "1", "HTML 4", "images/"},
-    {"Include Captions", "1", "HTML 4", nullptr},
+    {"Include Captions", "1", "HTML 4", "<CAPTION"},
     {"Retain Layout", "1", "HTML 4 - CSS", "left: 20pt"},
     {"Ignore Text", "0", "HTML 4", ">label"},
     {"Interpret as a book", "1", "HTML 4", "<P>\xE2\x80\x9CWho"},
