@@ -7,6 +7,7 @@
 #include "corvan2/flow/newrows.h"
 #include "corvan2/flow/pagekinds.h"
 #include "corvan2/flow/rowflow.h"
+#include "corvan2/flow/rowlook.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/flow/stripes.h"
 #include "corvan2/page/rules.h"
@@ -108,13 +109,15 @@ std::vector<DKVisual*> findRules(DKPage* page, const std::vector<DKTLStory*>& st
 
 struct MarkedRow {
   Rect box;
-  bool ruled;  ///< lines part it, and so would keep it; others close up when they are empty
+  bool kept;  ///< by its lines or its height, and so it is taken out; others close up when they are empty
+  VNKRowLine line;
   bool gone = false;
 };
 
 // Rows of tables all of whose words are marked. A table of which nothing else is left keeps them, to be filled in
 // again.
 std::vector<MarkedRow> findMarkedRows(DKPage* page, const DKPageText& text, const DKTextRange& range) {
+  constexpr double kMostWhite = 20;  // points; lists have less between their lines
   std::vector<MarkedRow> rows;
   if (vnkPageKeepsPlaces(page)) return rows;
   const std::shared_ptr<const VNKPage> read = vnkPageRead(page);
@@ -122,6 +125,7 @@ std::vector<MarkedRow> findMarkedRows(DKPage* page, const DKPageText& text, cons
     if (!dkMatrixIsIdentity(read->turns[grid.turn])) continue;
     const bool ruled = vnkGridHasRows(*read, grid);
     std::vector<std::pair<int, int>> words(grid.rows.size() - 1);  // letters that are marked, and others
+    std::vector<Rect> letters(words.size());                       // where they are
     for (std::size_t i = 0; i < text.boxes.size(); ++i) {
       if (!text.owners[i] || text.text[i] == u' ') continue;
       const int cell = vnkGridFindCell(grid, rectCentre(text.boxes[i]));
@@ -129,14 +133,19 @@ std::vector<MarkedRow> findMarkedRows(DKPage* page, const DKPageText& text, cons
       const VNKGridCell& of = grid.cells[static_cast<std::size_t>(cell)];
       const bool marked = i >= range.first && i < range.first + range.length;
       for (int row = of.row; row < of.row + of.rowSpan; ++row) {
+        Rect& box = letters[static_cast<std::size_t>(row)];
+        box = box.height() > 0 ? rectUnion(box, text.boxes[i]) : text.boxes[i];
         auto& [in, out] = words[static_cast<std::size_t>(row)];
         ++(marked && of.rowSpan == 1 ? in : out);
       }
     }
     if (std::ranges::none_of(words, [](const auto& row) { return row.second > 0; })) continue;
     for (std::size_t row = 0; row < words.size(); ++row)
-      if (words[row].first > 0 && words[row].second == 0)
-        rows.push_back({{grid.rows[row], grid.box.left, grid.rows[row + 1], grid.box.right}, ruled});
+      if (words[row].first > 0 && words[row].second == 0) {
+        const Rect box{grid.rows[row], grid.box.left, grid.rows[row + 1], grid.box.right};
+        const bool high = box.height() - letters[row].height() > kMostWhite;
+        rows.push_back({box, ruled || high, vnkTableFindLine(page, grid, static_cast<int>(row))});
+      }
   }
   return rows;
 }
@@ -168,7 +177,7 @@ int vnkPageDeleteText(DKPage* page, const DKPageText& text, const DKTextRange& r
     MarkedRow* row = findRowOf(*story, rows);
     if (row && row->gone) continue;
     const int error = vnkChangeStory(*story, [&marked, row](DKTLStory& changed) {
-      if (row && row->ruled) row->gone = vnkRowTakeOut(changed);
+      if (row && row->kept) row->gone = vnkRowTakeOut(changed, row->line);
       if (row && row->gone) {  // with blanks behind its words, which need not be marked
         DKTLSelection all{&changed, 0, dkTLStoryEnd(changed)};
         return dkTLSelectionDelete(all);
@@ -183,7 +192,7 @@ int vnkPageDeleteText(DKPage* page, const DKPageText& text, const DKTextRange& r
   }
   for (DKVisual* rule : rules)
     if (const int error = dkPageRemoveVisObject(page, rule)) return error;
-  std::erase_if(rows, [](const MarkedRow& each) { return each.ruled && !each.gone; });
+  std::erase_if(rows, [](const MarkedRow& each) { return each.kept && !each.gone; });
   const auto highest = std::ranges::max_element(rows, {}, [](const MarkedRow& each) { return each.box.top; });
   return highest == rows.end() ? 0 : vnkPageMendStripes(page, {rectCentre(highest->box).x, highest->box.top + 1});
 }

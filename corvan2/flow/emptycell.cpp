@@ -8,9 +8,11 @@
 #include "corvan2/flow/beginedit.h"
 #include "corvan2/page/vnkpage.h"
 #include "dkd/edit/dkparaformat.h"
+#include "dkd/edit/dktledit.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
+#include "dkd/visual/dkstatecopies.h"
 #include "global/ichartype.h"
 #include "global/vnkerror.h"
 
@@ -105,13 +107,32 @@ bool isColumnItsOwn(DKPage* page, const std::vector<Neighbour>& all, const Neigh
   return sameFont && own.size == its.size;
 }
 
+double opacityOf(const Neighbour& one) {
+  const DKTLStory& story = *one.story;
+  const DKGState* state = story.styles[story.chars[firstLetterOf(one).first].style].gstate;
+  return state ? state->fillAlpha : 1;
+}
+
+// Pale letters may be transparent black ones.
+void setOpacity(DKTLStory& story, double opacity) {
+  DKPage* page = story.galleys.front().page;
+  DKStateCopies states(page, [page, opacity](DKGState& state) {
+    if (state.fillAlpha == opacity) return false;
+    return dkGStateSetOpacity(page, state, opacity), true;
+  });
+  for (DKTLStyle& style : story.styles)
+    if (style.gstate) style.gstate = states.Get(style.gstate);
+}
+
 bool beginsWithLetter(const Neighbour& one) {
   return vnkIsAlpha(char32_t{one.story->chars[one.first].unit});
 }
 
 // At which edge the texts of a column stand, where that can be seen: one of them alone may fill its cell. Those as long
-// as each other tell nothing, but words begin below each other.
-std::optional<DKTLAlign> findAlign(const std::vector<Neighbour>& all, const Rect& cell, bool words) {
+// as each other tell nothing, but words begin below each other. `more`: the texts of the rows below, which are asked
+// when those above have no edge in common.
+std::optional<DKTLAlign> findAlign(const std::vector<Neighbour>& all, const Rect& cell, bool words,
+                                   const std::vector<Neighbour>& more = {}) {
   constexpr double kSame = 1.5;  // points
   std::vector<Rect> texts;
   for (const Neighbour& each : all)
@@ -124,9 +145,14 @@ std::optional<DKTLAlign> findAlign(const std::vector<Neighbour>& all, const Rect
                       }));
     return most;
   };
-  const auto left = count([](const Rect&text) { return text.left; }),
-             right = count([](const Rect&text) { return text.right; }),
-             middle = count([](const Rect&text) { return rectCentre(text).x; });
+  const auto left = count([](const Rect& text) { return text.left; }),
+             right = count([](const Rect& text) { return text.right; }),
+             middle = count([](const Rect& text) { return rectCentre(text).x; });
+  if (!more.empty() && std::max({left, right, middle}) < 2) {
+    std::vector<Neighbour> both = all;
+    both.insert(both.end(), more.begin(), more.end());
+    return findAlign(both, cell, words);
+  }
   if (left > std::max(right, middle) || (words && left == right)) return DKTLAlign::Left;
   if (right > std::max(left, middle)) return DKTLAlign::Right;
   return middle > std::max(left, right) ? std::optional(DKTLAlign::Centre) : std::nullopt;
@@ -150,6 +176,29 @@ void findSides(const Neighbour& column, bool last, VNKEmptyCell& found) {
     const double middle = rectCentre(letters).x, half = std::min(middle - cell.left, cell.right - middle) - kMargin;
     if (half > 0) found.room.left = middle - half, found.room.right = middle + half;
   }
+}
+
+// The stops of a text that ends with dots up to the next column, from the left edge of the new text on.
+std::vector<DKTLTab> findLeaders(const Neighbour& column, double left) {
+  const DKTLStory& story = *column.story;
+  std::uint32_t end = story.paras[dkTLParaOf(story, column.first)].end;
+  while (end > column.first && story.chars[end - 1].flags & (DKTL_PARA_END | DKTL_GAP | DKTL_BLANK)) --end;
+  std::vector<DKTLTab> tabs = dkTLSelectGetParaFormat(firstLetterOf(column)).tabs.value_or(std::vector<DKTLTab>());
+  const auto leads = [](const DKTLTab& tab) { return tab.leader != 0; };
+  if (end == column.first || !(story.chars[end - 1].flags & DKTL_TAB) || std::ranges::none_of(tabs, leads)) return {};
+  for (DKTLTab& tab : tabs) {
+    for (double* place : {&tab.at, &tab.phase}) *place += story.galleys[column.galley].box.left - left;
+    if (tab.last > 0) tab.last += story.galleys[column.galley].box.left - left;
+  }
+  return tabs;
+}
+
+// Dots behind the first letter, which go on giving way while people type before them.
+int addLeaders(const std::vector<DKTLTab>& tabs, DKTLSelection& at) {
+  const std::uint32_t typed = at.last;
+  if (const int error = dkTLInsertText(at, u"\t")) return error;
+  at.first = at.last = typed;
+  return dkTLSelectSetParaFormat(at, {.tabs = tabs});
 }
 
 }  // namespace
@@ -186,7 +235,7 @@ std::optional<VNKEmptyCell> vnkPageGetEmptyCell(DKPage* page, const Rect& table,
   if (std::ranges::any_of(stories, [&](const DKTLStory* story) { return hasTextIn(*story, page, cell); })) return {};
 
   const Point point = rectCentre(cell);
-  std::vector<Neighbour> all;
+  std::vector<Neighbour> all, outside;
   Neighbour row, column, text;  // the last: the nearest one outside the table that isn't bold
   for (DKTLStory* story : stories) {
     for (std::uint32_t i = 0; i < story->galleys.size(); ++i) {
@@ -205,6 +254,7 @@ std::optional<VNKEmptyCell> vnkPageGetEmptyCell(DKPage* page, const Rect& table,
         here.distance = std::hypot(here.middle.x - point.x, here.middle.y - point.y);
         here.words = vnkIsAlnum(char32_t{story->chars[firstLetterOf(here).first].unit});
         if (!isWithin(table, here.middle)) {
+          outside.push_back(here);
           if (here.words && here.IsNearer(text) && !isBold(here)) text = here;
           continue;
         }
@@ -220,23 +270,28 @@ std::optional<VNKEmptyCell> vnkPageGetEmptyCell(DKPage* page, const Rect& table,
   if (!row.story && !column.story) return {};
 
   const Neighbour& model = row.story && !isColumnItsOwn(page, all, row, column) ? row : column;
-  VNKEmptyCell found{cell, dkTLSelectGetFormat(firstLetterOf(model))};
+  VNKEmptyCell found{cell, dkTLSelectGetFormat(firstLetterOf(model)), opacityOf(model)};
   // Below nothing but a heading, letters are those of the page.
   if (!row.story && text.story && isBold(model) && isOneRow(all)) {
     const std::optional<double> size = found.letters.size;
     found.letters = dkTLSelectGetFormat(firstLetterOf(text));
     found.letters.size = size;
+    found.opacity = opacityOf(text);
   }
-  if (column.story) found.align = findAlign(all, cell, beginsWithLetter(column));
+  const std::optional<FoundCell> above = column.story ? findCell(page, column.middle) : std::nullopt;
+  std::erase_if(outside, [&](const Neighbour& each) { return !above || !isWithin(above->table, each.middle); });
+  if (column.story) found.align = findAlign(all, cell, beginsWithLetter(column), outside);
   if (column.story && !found.align) found.align = dkTLSelectGetParaFormat(firstLetterOf(column)).align;
+  const bool leads = column.story && !findLeaders(column, 0).empty();
+  if (leads) found.align = DKTLAlign::Left;
   findSides(column, cell.right >= table.right, found);
+  if (leads) found.leaders = findLeaders(column, found.room.left);
   const double size = found.letters.size.value_or(0);
   const Neighbour& level = row.story ? row : column;
   if (size > 0) found.room.top = dkTLGalleyGetLines(*level.story, level.galley).front().y + size;
   if (row.story) return found;
   // In an empty row text stands as far below its upper edge as elsewhere.
-  const std::optional<FoundCell> other = findCell(page, column.middle);
-  found.room.top = other ? found.room.top + cell.top - other->box.top : cell.top;
+  found.room.top = above ? found.room.top + cell.top - above->box.top : cell.top;
   return found;
 }
 
@@ -245,8 +300,11 @@ int vnkBeginInCell(const VNKEmptyCell& cell, DKTLSelection& at) {
   DKTLSelection typed{at.story, 0, at.last};
   if (dkTLSelectSetFormat(typed, cell.letters)) vnkErrorClear();  // the letter stands there all the same
   at.first = at.last = typed.last;
+  setOpacity(*at.story, cell.opacity);
   if (cell.align)
     if (const int error = dkTLSelectSetParaFormat(at, {.align = cell.align})) return error;
+  if (!cell.leaders.empty())
+    if (const int error = addLeaders(cell.leaders, at)) return error;
   return dkTLShow(*at.story);
 }
 

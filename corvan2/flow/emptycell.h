@@ -10,7 +10,9 @@
 struct VNKEmptyCell {
   Rect room;                                      ///< for its text, in page space; the first line stands at its head
   DKTLFormat letters;                             ///< of the text beside it in its row, else in its column
+  double opacity = 1;                             ///< likewise
   std::optional<DKTLAlign> align = std::nullopt;  ///< of the text nearest to it in its column
+  std::vector<DKTLTab> leaders = {};              ///< of a column whose names have dots behind them
   std::optional<VNKCellNote> note = {};           ///< for its frame, in a table that white parts
 };
 

@@ -138,10 +138,13 @@ class Row {
   /// white parts, nothing else tells, and the `last` row of a table may end with its text.
   double GetHeightOfLine(const Row& above, bool last) const {
     constexpr double kOther = 0.3;  // ems; then texts don't stand at the head of their cells
+    constexpr double kOtherSize = 0.05;
     const double height = GetHeight() - GetLines();
     if (texts_.empty() || above.texts_.empty()) return height;
     const double pitch = above.findBase(false) - findBase(true);
-    const double size = static_cast<double>(texts_.front()->lines.front().size);
+    const auto sizeOf = [](const Row& row) { return static_cast<double>(row.texts_.front()->lines.front().size); };
+    const double size = sizeOf(*this);
+    if (std::fabs(sizeOf(above) - size) > kOtherSize * size) return height;  // it says more of the item above it
     return std::fabs(pitch - height) < kOther * size || (last && height < pitch && pitch < height + size) ? pitch
                                                                                                           : height;
   }
@@ -169,9 +172,25 @@ bool isInEmptyLine(const DKTLSelection& caret) {
   return vnkIsBehindText(caret) && caret.last > 0 && caret.story->chars[caret.last - 1].flags & DKTL_PARA_END;
 }
 
+// Whether a cell ends a row whose texts have one line each, as most of its column have: elsewhere people may want
+// another line there.
+bool endsRowOfLines(const Place& place) {
+  const VNKGridCell& own = place.GetCell();
+  std::map<int, int> row, column;  // lines by cell
+  for (const VNKLine& line : place.read->lines) {
+    if (line.place.grid < 0 || &place.read->grids[static_cast<std::size_t>(line.place.grid)] != place.grid) continue;
+    const VNKGridCell& cell = vnkPageGetCell(*place.read, line.place);
+    if (cell.row == own.row && cell.column > own.column) return false;
+    if (cell.row == own.row) ++row[line.place.cell];
+    if (cell.column == own.column) ++column[line.place.cell];
+  }
+  const auto isLine = [](const auto& cell) { return cell.second == 1; };
+  return row.size() > 1 && std::ranges::all_of(row, isLine) &&
+         2 * std::ranges::count_if(column, isLine) > std::ssize(column);
+}
+
 // Whether a cell ends an item of a list. Nothing stands behind it then; addresses stand beside each other, too, but end
-// with no figures. `single`: those of its column have one
-// line, else people may want another one there.
+// with no figures. `single`: those of its column have one line, else people may want another one there.
 bool endsItem(const Place& place, bool single) {
   constexpr std::size_t kLeastRows = 3;
   constexpr int kLeastCells = 3;
@@ -185,8 +204,9 @@ bool endsItem(const Place& place, bool single) {
     const VNKGridCell& cell = vnkPageGetCell(read, line.place);
     if (cell.row == own.row) columns.insert(cell.column);
     if (cell.column != own.column) continue;
-    if (line.running) return false;
+    if (line.running && cell.row > 0) return false;
     ++lines[cell.row];
+    if (line.running) continue;  // the heading comes again on each page
     for (const ichar letter : vnkLineText(read, line)) (vnkIsDigit(letter) ? figures : letters) += vnkIsAlnum(letter);
   }
   if (lines.size() < kLeastRows || columns.empty() || *columns.rbegin() > own.column) return false;
@@ -275,8 +295,12 @@ bool vnkEndsTableRow(const DKTLSelection& caret) {
   const Point at = vnkGetCaretPlace({caret.story, 0, 0});
   const bool emptyLine = isInEmptyLine(caret);
   if (!emptyLine && (!vnkIsBehindText(caret) || dkTLStoryEnd(*caret.story) == 0)) return false;
-  if (const auto ruled = findPlace(page, at, true))
-    return emptyLine && ruled->GetCell().column + ruled->GetCell().columnSpan + 1 == std::ssize(ruled->grid->columns);
+  if (const auto ruled = findPlace(page, at, true)) {
+    const VNKGridCell& cell = ruled->GetCell();
+    if (emptyLine) return cell.column + cell.columnSpan + 1 == std::ssize(ruled->grid->columns);
+    return !vnkPageKeepsPlaces(page) && endsRowOfLines(*ruled) &&
+           endsWithRow(*ruled->grid, cell.row + cell.rowSpan - 1);
+  }
   const std::optional<Place> item = vnkPageKeepsPlaces(page) ? std::nullopt : findPlace(page, at, false);
   if (!item || (!emptyLine && partsColumns(page, item->grid->columns, at.y))) return false;
   const std::optional<VNKListPlace> row = emptyLine ? std::nullopt : vnkFindNewRow(caret);
@@ -302,6 +326,7 @@ int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
     below = findTexts(page, {grid.rows[next], grid.box.left, grid.rows[next + 1], grid.box.right});
   Rect drawn = grid.box;
   vnkTableWiden(page, grid, drawn);
+  const VNKRowLine line = vnkTableFindLine(page, grid, number);
   for (DKTLStory* story : row.GetTexts()) {
     const double above = row.GetTop() - story->lines.front().y;
     const std::optional<VNKCellNote> note = vnkGalleyGetNoteBelow(story->galleys.front());
@@ -310,15 +335,15 @@ int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
       vnkErrorClear();
       continue;
     }
-    const DKTLLine& line = story->lines.front();
-    const double top = line.y + above, edge = top - more - row.GetLines(), bottom = top - row.GetHeight() - more;
-    DKPage* on = story->galleys[line.galley].page;
+    const DKTLLine& first = story->lines.front();
+    const double top = first.y + above, edge = top - more - row.GetLines(), bottom = top - row.GetHeight() - more;
+    DKPage* on = story->galleys[first.galley].page;
     // The rows above tell how a column is set whose cell in the last one is empty.
     const double begin = on == page ? grid.box.top + top - row.GetTop() : top;
     made = {on, edge, bottom, {}, {begin, grid.box.left, bottom, grid.box.right}, edge - head, note, below};
     row.FindColumns(grid, unused, made);
     if (note) countRow(made);
-    if (const int error = vnkPagePartRow(made.page, {top, edge, bottom, drawn.left, drawn.right}, last)) return error;
+    if (const int error = vnkPagePartRow(made.page, {top, edge, bottom, drawn.left, drawn.right}, line)) return error;
     return vnkPageMendStripes(made.page, {rectCentre(grid.box).x, (top + edge) / 2}, std::array{edge, bottom});
   }
   return refuse();

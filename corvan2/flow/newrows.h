@@ -51,8 +51,8 @@ std::optional<VNKEmptyCell> vnkEnterCell(const VNKCellArea& cell, DKTLSelection&
 /// Makes an empty row below the one at a place. It looks like that one and is as high as one line needs; what stands
 /// below it makes room, as it does for text. Returns 0 or an error code.
 int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made);
-/// Whether a caret stands in an empty line below the text of a row's last cell: Return there asks for another row. In
-/// lists whose columns only white parts it does so behind the last word of a row.
+/// Whether Return at a caret asks for another row: behind the last word of one whose cells have one line each, and in an
+/// empty line below the text of the last cell.
 bool vnkEndsTableRow(const DKTLSelection& caret);
 /// Makes that one, and an empty line goes.
 int vnkEndTableRow(DKTLSelection caret, VNKNewRow& made);

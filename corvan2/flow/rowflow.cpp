@@ -62,6 +62,7 @@ struct VNKRowGrowth {
   double more = 0;                ///< room for another row below its texts
   bool goes = false;              ///< the row is taken out
   bool last = false;              ///< what is below it closes the table
+  double pitch = 0;               ///< from the texts of the row above to its own, as far as that can be told
   Rect table;                     ///< with its outermost lines
   std::vector<DKVisual*> inCell;  ///< texts below this one in the same cell
   std::vector<DKVisual*> below;   ///< what goes down as it is
@@ -179,6 +180,8 @@ class RowReader {
       }
       if (end == cell_->row + cell_->rowSpan && !isOwn(line)) row_.others = std::min(row_.others, line.bottom);
     }
+    const auto above = whites.find(cell_->row), own = whites.find(cell_->row + cell_->rowSpan);
+    if (above != whites.end() && own != whites.end()) row_.pitch = row_.top - row_.first + above->second - own->second;
     const double least = findUsualWhite(whites), more = kAsTight * static_cast<double>(story_.lines.front().size);
     row_.tight = row_.text - row_.first < least + more;
     row_.white = std::max(least, 0.0);
@@ -242,13 +245,16 @@ class RowReader {
   // What stands by itself at the foot of the page stays there.
   void findFooter() {
     constexpr double kHighest = 0.15;  // of the page: firms have two or three lines there
+    constexpr double kTallest = 0.6;   // likewise; else it is the ground or the frame of the page
     std::vector<Rect> boxes;
     for (std::uint32_t i = 0; i < reading_->lines.size(); ++i)
       if (!isWatermark(i)) boxes.push_back(boxOf(reading_->lines[i]));
     const DKGroup* root = dkPageGetContent(page_)->root;
     for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
       Rect box;
-      if (each->kind != DKVisualKind::Text && vnkGetDrawnBox(page_, each, box)) boxes.push_back(box);
+      if (each->kind != DKVisualKind::Text && vnkGetDrawnBox(page_, each, box) &&
+          box.height() < kTallest * page_->cropBox.height())
+        boxes.push_back(box);
     }
     std::ranges::sort(boxes, {}, &Rect::bottom);
     double top = page_->cropBox.bottom;
@@ -404,11 +410,23 @@ class RowReader {
         row_.above.push_back(each);
       return;
     }
+    if (holdsTable(each, box)) {
+      row_.across.push_back(each);
+      row_.lowest = std::min(row_.lowest, box.bottom);
+      return;
+    }
     // Below all text there are only the lines of a footer.
     if (box.top < row_.first + kOnEdge && (each->kind != DKVisualKind::Path || box.top > row_.lowest - kAround)) {
       row_.below.push_back(each);
       row_.lowest = std::min(row_.lowest, box.bottom);
     }
+  }
+
+  // A ground or a frame around the table and more ends as far below its texts as it did. That of the page stays.
+  bool holdsTable(const DKVisual* each, const Rect& box) const {
+    constexpr double kNearFoot = 12;  // points
+    return each->kind == DKVisualKind::Path && rectInside(boxOf(*grid_), box) &&
+           box.bottom > std::max(row_.footer, page_->cropBox.bottom + kFar) && box.bottom > row_.lowest - kNearFoot;
   }
 
   // Some programs draw the lines of all tables on a page as one path.
@@ -521,7 +539,6 @@ class RowMover {
 
   /// Takes the row away, whose last text was emptied.
   void Close() {
-    if (row_.goes) row_.closes = row_.top - row_.edge;
     if (row_.closes <= 0 || row_.closed) return;
     row_.closed = true;
     row_.shapes.clear();
@@ -707,8 +724,8 @@ int vnkRowMakeHigher(DKTLStory& story, double more) {
   return 0;
 }
 
-// Its texts, lines from cell to cell, and ground. The line below it goes too, unless that closes the table.
-static bool isOfRow(const VNKRowGrowth& row, const DKVisual* visual) {
+// Its texts, lines from cell to cell, and ground. `below`: the line below it, too.
+static bool isOfRow(const VNKRowGrowth& row, const DKVisual* visual, bool below) {
   constexpr double kHigh = 4;  // points; of more than a line
   Rect box = visual->bbox;
   if (visual->kind == DKVisualKind::Text) {
@@ -719,21 +736,43 @@ static bool isOfRow(const VNKRowGrowth& row, const DKVisual* visual) {
   if (visual->kind != DKVisualKind::Path) return false;
   box = dkPathGetBounds(static_cast<const DKPathObject*>(visual)->path);
   if (!rectInsideTol(box, row.table, kNear) || box.top > row.top + kNear || box.bottom < row.edge - kNear) return false;
-  return box.height() > kHigh || (!row.last && box.top < row.edge + row.lines);
+  return box.height() > kHigh || (below && box.top < row.edge + row.lines);
 }
 
-bool vnkRowTakeOut(DKTLStory& story) {
+// How far what is below a row comes up. Lines from cell to cell may be a bit longer than the rows that are read between
+// their texts, and end a bit lower where a line closes the table: that one stands as far below the row above then, and
+// leaves as much of them.
+static void findClosing(VNKRowGrowth& row, bool closed) {
+  constexpr double kSameHeight = 2, kLeft = 0.5;  // points
+  const double height = row.top - row.edge;
+  const auto heightOf = [&row](const DKVisual* each) {
+    if (each->kind != DKVisualKind::Path) return 0.0;
+    const Rect box = dkPathGetBounds(static_cast<const DKPathObject*>(each)->path);
+    return box.width() < kVNKRuleThin && std::fabs(box.height() - (row.top - row.edge)) < kSameHeight ? box.height()
+                                                                                                      : 0;
+  };
+  const auto line = std::ranges::find_if(row.ground, [&](const DKVisual* each) { return heightOf(each) > 0; });
+  row.closes = line == row.ground.end() ? height : heightOf(*line);
+  if (!closed || row.pitch <= 0 || std::fabs(row.pitch - height) > kSameHeight) return;
+  row.closes = row.pitch;
+  std::erase_if(row.ground, [&](const DKVisual* each) { return heightOf(each) > row.closes + kLeft; });
+}
+
+bool vnkRowTakeOut(DKTLStory& story, VNKRowLine line) {
   if (!story.row || !story.row->cell || !story.freeFoot) return false;
   VNKRowGrowth& row = *story.row;
   const std::unordered_set<const DKText*> own = dkTLGetTexts(story);
   const DKGroup* root = dkPageGetContent(story.galleys.front().page)->root;
   row.ground.clear();
-  if (row.last) row.ground = row.above;
+  if (row.last && line == VNKRowLine::Below) line = VNKRowLine::Above;  // the other one closes the table
+  if (line == VNKRowLine::Above) row.ground = row.above;
   for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root))
-    if (isOfRow(row, each) && !(each->kind == DKVisualKind::Text && own.contains(static_cast<DKText*>(each))))
+    if (isOfRow(row, each, line == VNKRowLine::Below) &&
+        !(each->kind == DKVisualKind::Text && own.contains(static_cast<DKText*>(each))))
       row.ground.push_back(each);
   row.inCell.clear();
   row.others = std::numeric_limits<double>::max();
+  findClosing(row, line != VNKRowLine::Below);
   row.goes = true;
   return true;
 }

@@ -21,6 +21,8 @@ void vnkRowsNoteShown(DKTLStory& story);
 /// error when it is no cell that moves what stands below it.
 int vnkRowMakeHigher(DKTLStory& story, double more);
 
-/// Within an edit that empties this cell: its row goes with all that stands in it, and what is below it comes up.
-/// False, with nothing changed, where rows can't.
-bool vnkRowTakeOut(DKTLStory& story);
+enum class VNKRowLine;
+
+/// Within an edit that empties this cell: its row goes with all that stands in it, and what is below it comes up. Of
+/// the lines around it that `line` goes, too (vnkTableFindLine). False, with nothing changed, where rows can't.
+bool vnkRowTakeOut(DKTLStory& story, VNKRowLine line);

@@ -3,14 +3,17 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
+#include <map>
 #include <vector>
 
 #include "corvan2/page/rules.h"
+#include "dkd/content/dkcolour.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpathgeom.h"
 #include "dkd/visual/dkpathshape.h"
 #include "dkd/visual/dktreeedit.h"
+#include "dkd/visual/dkvisquery.h"
 #include "dkd/visual/dkvistransform.h"
 
 namespace {
@@ -22,6 +25,44 @@ constexpr double kLeans = 0.5;  // between the ends of one that is level
 bool isOn(double y, double edge) {
   return std::fabs(y - edge) < kOnEdge;
 }
+
+// The lines between two rows, by their looks.
+class RuledEdge {
+ public:
+  explicit RuledEdge(double height) : height_(height) {}
+
+  void Add(const DKPathObject& path, const Rect& seen) {
+    if (seen.bottom > height_ + kOnEdge || seen.top < height_ - kOnEdge) return;
+    if (path.fill) {
+      for (const Rect& box : dkPathComputeBBoxes(path.path))
+        if (box.height() < kThin && isOn((box.top + box.bottom) / 2, height_))
+          add(path.gstate->fill, box.height(), box.width());
+    } else {
+      dkPathForEachRule(path.path, [&](Point a, Point b) {
+        if (std::fabs(a.y - b.y) < kLeans && isOn(a.y, height_))
+          add(path.gstate->stroke, dkVisGetLineWidth(&path), std::fabs(a.x - b.x));
+      });
+    }
+  }
+  /// 0 where no lines run across most of a table.
+  int GetLook(double width) const {
+    constexpr double kMost = 0.5;
+    const auto longest = std::ranges::max_element(lengths_, {}, [](const auto& look) { return look.second; });
+    return longest != lengths_.end() && longest->second > kMost * width ? longest->first : 0;
+  }
+
+ private:
+  void add(const DKColour& colour, double thickness, double length) {
+    constexpr double kShades = 15, kSteps = 4;  // of a colour, and of a point
+    constexpr int kFirst = 16;
+    const DKRGB light = colour.rgb();
+    const auto shade = static_cast<int>(std::lround(kShades * static_cast<double>(light.r + light.g + light.b) / 3));
+    lengths_[kFirst * (1 + static_cast<int>(std::lround(kSteps * thickness))) + shade] += length;
+  }
+
+  double height_;
+  std::map<int, double> lengths_;
+};
 
 // The level lines of a path at some height.
 DKPath findLines(VNKChain& pool, const DKPathObject& path, double height) {
@@ -48,16 +89,19 @@ DKPath findLines(VNKChain& pool, const DKPathObject& path, double height) {
 
 class RowParter {
  public:
-  RowParter(DKPage* page, const VNKHighRow& row, bool last) : page_(page), row_(row), last_(last) {}
+  RowParter(DKPage* page, const VNKHighRow& row, VNKRowLine line) : page_(page), row_(row), line_(line) {}
 
   int Run() {
-    for (const VNKDrawn& each : vnkPageFindDrawn(page_)) {
+    const std::vector<VNKDrawn> drawn = vnkPageFindDrawn(page_);
+    for (std::size_t i = 0; i < drawn.size(); ++i) {
+      const VNKDrawn& each = drawn[i];
       const Rect& box = each.box;
       if (each.visual->kind != DKVisualKind::Path || box.left < row_.left - kOnEdge ||
           box.right > row_.right + kOnEdge || box.top < row_.bottom - kOnEdge || box.bottom > row_.top + kOnEdge)
         continue;
       auto* path = static_cast<DKPathObject*>(each.visual);
       const bool fills = box.height() > kThin && isOn(box.top, row_.top) && isOn(box.bottom, row_.bottom);
+      if (!fills && vnkFramesGround(drawn, i)) continue;
       if (const int error = fills ? cut(path) : addLines(path)) return error;
     }
     return 0;
@@ -74,7 +118,8 @@ class RowParter {
   }
 
   int addLines(DKPathObject* path) {
-    const double from = last_ ? row_.top : row_.bottom;
+    if (line_ == VNKRowLine::None) return 0;
+    const double from = line_ == VNKRowLine::Above ? row_.top : row_.bottom;
     const DKPath lines = findLines(dkPageGetContent(page_)->pool, *path, from);
     if (lines.pointCount == 0) return 0;
     DKVisual* copy = nullptr;
@@ -86,10 +131,23 @@ class RowParter {
 
   DKPage* page_;
   const VNKHighRow& row_;
-  const bool last_;
+  const VNKRowLine line_;
 };
 
 }  // namespace
+
+bool vnkFramesGround(const std::vector<VNKDrawn>& drawn, std::size_t number) {
+  constexpr double kSame = 1;  // point
+  if (number == 0 || drawn[number].visual->kind != DKVisualKind::Path ||
+      drawn[number - 1].visual->kind != DKVisualKind::Path)
+    return false;
+  const auto* frame = static_cast<const DKPathObject*>(drawn[number].visual);
+  const auto* ground = static_cast<const DKPathObject*>(drawn[number - 1].visual);
+  return frame->stroke && !frame->fill && ground->fill && drawn[number].box.height() > kThin &&
+         rectInsideTol(drawn[number].box, drawn[number - 1].box, kSame) &&
+         rectInsideTol(drawn[number - 1].box, drawn[number].box, kSame) &&
+         dkColourEqual(frame->gstate->stroke, ground->gstate->fill);
+}
 
 void vnkTableWiden(const DKPage* page, const VNKGrid& grid, Rect& table) {
   if (grid.ruled && !grid.stored) return;
@@ -118,6 +176,22 @@ void vnkGroundMoveEdges(DKPage* page, DKPathObject* ground, double top, double b
   dkPathReshape(page, ground, points);
 }
 
-int vnkPagePartRow(DKPage* page, const VNKHighRow& row, bool last) {
-  return RowParter(page, row, last).Run();
+VNKRowLine vnkTableFindLine(const DKPage* page, const VNKGrid& grid, int row) {
+  std::vector<RuledEdge> edges(grid.rows.begin(), grid.rows.end());
+  const std::vector<VNKDrawn> drawn = vnkPageFindDrawn(page);
+  for (std::size_t i = 0; i < drawn.size(); ++i)
+    if (drawn[i].visual->kind == DKVisualKind::Path && rectOverlapX(drawn[i].box, grid.box) &&
+        !vnkFramesGround(drawn, i))
+      for (RuledEdge& edge : edges) edge.Add(*static_cast<const DKPathObject*>(drawn[i].visual), drawn[i].box);
+  std::vector<int> looks;
+  for (const RuledEdge& edge : edges) looks.push_back(edge.GetLook(grid.box.width()));
+  const auto count = [&looks](int look) { return std::count(looks.begin() + 1, looks.end() - 1, look); };
+  const int above = looks[static_cast<std::size_t>(row)], below = looks[static_cast<std::size_t>(row) + 1];
+  if (count(0) > std::max(count(above), count(below))) return VNKRowLine::None;
+  if (count(above) != count(below)) return count(above) > count(below) ? VNKRowLine::Above : VNKRowLine::Below;
+  return row > 1 ? VNKRowLine::Above : VNKRowLine::Below;
+}
+
+int vnkPagePartRow(DKPage* page, const VNKHighRow& row, VNKRowLine line) {
+  return RowParter(page, row, line).Run();
 }

@@ -1,11 +1,17 @@
 // The lines and grounds of a row that is made out of another one.
 #pragma once
 
+#include <vector>
+
 #include "global/quad.h"
 
 struct DKPage;
 struct DKPathObject;
+struct VNKDrawn;
 struct VNKGrid;
+
+/// Some programs draw a frame of the same colour around each ground, right behind it. That is no line of the table.
+bool vnkFramesGround(const std::vector<VNKDrawn>& drawn, std::size_t number);
 
 /// Columns that only white parts end with their longest text, but lines and grounds of the rows go on: widens the box
 /// of such a table to theirs.
@@ -20,6 +26,10 @@ struct VNKHighRow {
 /// Makes a ground higher or lower: so far its upper and its lower edge go up.
 void vnkGroundMoveEdges(DKPage* page, DKPathObject* ground, double top, double bottom);
 
-/// Lines from cell to cell and grounds end at the new edge then, and begin again below it. Lines between rows stand
-/// there as well; `last`: those above the row, for what is below it closes the table. Returns 0 or an error code.
-int vnkPagePartRow(DKPage* page, const VNKHighRow& row, bool last);
+/// What stands between a row and the one that is made out of it: the lines above or below it.
+enum class VNKRowLine { None, Above, Below };
+/// Those that most rows of a table have between them: others are below its heading, above its sums, or close it.
+VNKRowLine vnkTableFindLine(const DKPage* page, const VNKGrid& grid, int row);
+
+/// Lines from cell to cell and grounds end at the new edge then, and begin again below it. Returns 0 or an error code.
+int vnkPagePartRow(DKPage* page, const VNKHighRow& row, VNKRowLine line);

@@ -22,7 +22,7 @@ constexpr double kMostOfRow = 0.8;
 
 struct Band {
   double top, bottom;
-  std::vector<DKPathObject*> boxes = {};  // its ground
+  std::vector<DKPathObject*> boxes = {};  // its ground, with the frames of that behind it
 
   bool IsLike(const Band& other) const {
     if (boxes.empty() || other.boxes.empty()) return boxes.empty() == other.boxes.empty();
@@ -30,23 +30,43 @@ struct Band {
   }
 };
 
+// An item with others below it may have one ground with them.
+void dropEdgesOnGrounds(const std::vector<VNKDrawn>& drawn, const VNKGrid& grid, std::vector<double>& edges) {
+  for (const VNKDrawn& each : drawn) {
+    const Rect& box = each.box;
+    if (each.visual->kind != DKVisualKind::Path || !static_cast<const DKPathObject*>(each.visual)->fill ||
+        std::min(box.right, grid.box.right) - std::max(box.left, grid.box.left) < kMostOfRow * grid.box.width() ||
+        2 * box.height() > grid.box.height())
+      continue;
+    const auto isOn = [&edges](double y) {
+      return std::ranges::any_of(edges, [y](double edge) { return std::fabs(edge - y) < kOnEdge; });
+    };
+    if (isOn(box.top) && isOn(box.bottom))
+      std::erase_if(edges, [&box](double edge) { return edge < box.top - kOnEdge && edge > box.bottom + kOnEdge; });
+  }
+}
+
 // Without the heading.
 std::vector<Band> findBands(const DKPage* page, const VNKGrid& grid, std::span<const double> made) {
   std::vector<Band> bands;
   std::vector<double> edges = grid.rows;
+  const std::vector<VNKDrawn> drawn = vnkPageFindDrawn(page);
+  dropEdgesOnGrounds(drawn, grid, edges);
   for (const double edge : made)
     if (std::ranges::none_of(edges, [edge](double known) { return std::fabs(known - edge) < kOnEdge; }))
       edges.insert(std::ranges::upper_bound(edges, edge, std::greater()), edge);
   for (std::size_t i = 2; i < edges.size(); ++i)
     if (edges[i - 1] - edges[i] > kThin) bands.push_back({edges[i - 1], edges[i]});  // else a row was taken out there
-  for (const VNKDrawn& each : vnkPageFindDrawn(page)) {
+  for (std::size_t i = 0; i < drawn.size(); ++i) {
+    const VNKDrawn& each = drawn[i];
     if (each.visual->kind != DKVisualKind::Path || each.box.height() < kThin || !rectOverlapX(each.box, grid.box))
       continue;
     auto* path = static_cast<DKPathObject*>(each.visual);
     const auto band = std::ranges::find_if(bands, [&box = each.box](const Band& one) {
       return std::fabs(one.top - box.top) < kOnEdge && std::fabs(one.bottom - box.bottom) < kOnEdge;
     });
-    if (path->fill && each.box.width() > kThin && band != bands.end()) band->boxes.push_back(path);
+    if ((path->fill || vnkFramesGround(drawn, i)) && each.box.width() > kThin && band != bands.end())
+      band->boxes.push_back(path);
   }
   // Single cells may have grounds for what they say.
   for (Band& band : bands) {
@@ -57,18 +77,30 @@ std::vector<Band> findBands(const DKPage* page, const VNKGrid& grid, std::span<c
   return bands;
 }
 
-bool hasText(const VNKPage& page, const VNKGrid& grid, const Band& band) {
-  return std::ranges::any_of(page.lines, [&](const VNKLine& line) {
-    return line.base < band.top && line.base > band.bottom && line.right > grid.box.left && line.left < grid.box.right;
-  });
+// The text or line of a row that is drawn first.
+DKVisual* findFirstOf(DKPage* page, const VNKGrid& grid, const Band& band) {
+  const DKGroup* root = dkPageGetContent(page)->root;
+  for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+    const Rect& box = each->bbox;
+    if (!rectOverlapX(box, grid.box) || box.bottom > band.top || box.top < band.bottom) continue;
+    if (each->kind == DKVisualKind::Text
+            ? rectCentre(box).y < band.top && rectCentre(box).y > band.bottom
+            : each->kind == DKVisualKind::Path && std::min(box.width(), box.height()) < kThin)
+      return each;
+  }
+  return nullptr;
 }
 
-// The ground of one row, for another one.
-int copyGround(DKPage* page, const Band& from, const Band& to) {
+// The ground of one row, for another one. What is copied is drawn where its model is, unless that is `before`
+// something.
+int copyGround(DKPage* page, const Band& from, const Band& to, DKVisual* before = nullptr) {
+  while (before && before->parent && before->parent->parent && !dkVisIsForm(before->parent)) before = before->parent;
   for (DKPathObject* box : from.boxes) {
     DKVisual* copy = nullptr;
     if (const int error = dkVisDuplicate(page, box, copy)) return error;
     vnkGroundMoveEdges(page, static_cast<DKPathObject*>(copy), to.top - from.top, to.bottom - from.bottom);
+    if (!before) continue;
+    if (const int error = dkVisMoveChainAfter(page, before->parent, before->prev, copy, copy)) return error;
   }
   return 0;
 }
@@ -88,12 +120,16 @@ int vnkPageMendStripes(DKPage* page, Point at, std::span<const double> made) {
   if (upper == bands.end() || std::adjacent_find(upper + 1, bands.end(), alike) != bands.end() ||
       std::ssize(bands) - 2 < kLeastTurns)
     return 0;
-  // What is copied is drawn where its model is: from above it can't cover any text.
   const auto first = upper + 1;
-  auto other = upper > bands.begin() ? upper - 1 : first + 1;
-  if (other == bands.end() || (other > first && hasText(*read, *grid, *first))) return 0;
-  for (auto band = first; band != bands.end(); ++band)
-    if (const int error = copyGround(page, band->IsLike(*upper) ? *other : *upper, *band)) return error;
+  const auto other = upper > bands.begin() ? upper - 1 : first + 1;
+  if (other == bands.end()) return 0;
+  // From above nothing can cover a text.
+  DKVisual* before = other > first ? findFirstOf(page, *grid, *first) : nullptr;
+  for (auto band = first; band != bands.end(); ++band) {
+    const bool like = band->IsLike(*upper);
+    if (const int error = copyGround(page, like ? *other : *upper, *band, like && band == first ? before : nullptr))
+      return error;
+  }
   for (auto band = first; band != bands.end(); ++band)
     for (DKPathObject* box : band->boxes)
       if (const int error = dkPageRemoveVisObject(page, dkVisWithOwnClip(box))) return error;

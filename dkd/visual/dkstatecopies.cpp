@@ -31,6 +31,12 @@ void dkGStatePutExt(DKPage* page, DKGState& state, DKName key, const DKObj& valu
   state.ext = ext;
 }
 
+void dkGStateSetOpacity(DKPage* page, DKGState& state, double opacity) {
+  state.fillAlpha = state.strokeAlpha = opacity;
+  dkGStatePutExt(page, state, DKN.ca, DKObj(opacity));
+  dkGStatePutExt(page, state, DKN.CA, DKObj(opacity));
+}
+
 void dkGStateStrokeAsFilled(DKPage* page, DKGState& state) {
   if (state.strokeAlpha == state.fillAlpha) return;
   state.strokeAlpha = state.fillAlpha;

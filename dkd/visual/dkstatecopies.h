@@ -34,5 +34,7 @@ class DKStateCopies {
 
 /// Sets an entry of the state's ExtGState dictionaries.
 void dkGStatePutExt(DKPage* page, DKGState& state, DKName key, const DKObj& value);
+/// From 0 to 1, for what is filled and for lines.
+void dkGStateSetOpacity(DKPage* page, DKGState& state, double opacity);
 /// Lines become as transparent as what is filled.
 void dkGStateStrokeAsFilled(DKPage* page, DKGState& state);

@@ -66,12 +66,6 @@ void setStroked(DKVisual* visual, bool stroke) {
 
 // ---- Opacity
 
-void setAlpha(DKPage* page, DKGState& state, double opacity) {
-  state.fillAlpha = state.strokeAlpha = opacity;
-  dkGStatePutExt(page, state, DKN.ca, DKObj(opacity));
-  dkGStatePutExt(page, state, DKN.CA, DKObj(opacity));
-}
-
 // The objects of a form that was not composed by itself were painted with its opacity, blend mode and mask. Once it is,
 // these hold for the whole.
 bool dropInherited(DKPage* page, DKGState& state, const DKGState& outer) {
@@ -244,7 +238,7 @@ void dkVisSetOpacity(DKPage* page, DKVisual* visual, double opacity) {
   opacity = std::clamp(opacity, 0.0, 1.0);
   DKStateCopies states(page, [&](DKGState& state) {
     if (state.fillAlpha == opacity && state.strokeAlpha == opacity) return false;
-    return setAlpha(page, state, opacity), true;
+    return dkGStateSetOpacity(page, state, opacity), true;
   });
   applyOpacity(page, visual, opacity, states);
   dkVisSetChanged(page, visual);
@@ -257,7 +251,7 @@ int dkVisMakeTransparencyGroup(DKPage* page, DKVisual* first, DKVisual* last, do
   state->fill = state->stroke = dkInitialColour();
   group->gstate = state;
   group->transparency = true;
-  setAlpha(page, *state, std::clamp(opacity, 0.0, 1.0));
+  dkGStateSetOpacity(page, *state, std::clamp(opacity, 0.0, 1.0));
   state->blend = blend;
   dkGStatePutExt(page, *state, DKN.BM, DKObj(dkBlendGetName(blend)));
   return 0;

@@ -90,6 +90,34 @@ TEST(ListRows, ANewRowHasTheLinesAndTheGroundOfItsNeighbours) {
   }
 }
 
+// An item with others below it may share its ground with them.
+TEST(ListRows, GroundsOfSeveralRowsTakeTurnsToo) {
+  std::string content = "0.8 g 10 72 80 16 re f 10 56 80 8 re f 10 40 80 8 re f 0 g BT /F 5 Tf ";
+  for (int i = 0; i < 7; ++i) {
+    const std::string y = " " + std::to_string(91 - 8 * i) + " Tm (", number = std::to_string(i);
+    content += "1 0 0 1 12" + y + "Row" + number + ") Tj 1 0 0 1 60" + y + number + ".50) Tj ";
+  }
+  const EditedPage edited(PdfBuilder::Page(content + "ET", kFonts));
+  VNKNewRow made;
+  ASSERT_EQ(vnkEndTableRow(placeBehind(edited.page(), u"3.50"), made), 0);
+  std::set<long> grounds;
+  for (const VNKDrawn& each : vnkPageFindDrawn(edited.page())) grounds.insert(std::lround(each.box.bottom));
+  EXPECT_EQ(grounds, (std::set<long>{72, 56, 40}));
+}
+
+// The heading comes again on each page.
+TEST(ListRows, TheOnlyItemOfAPageGetsAnotherOne) {
+  const auto page = [](const char* item, const char* price, const char* sum) {
+    return "0.5 w 10 88 m 130 88 l S 10 98 m 130 98 l S 10 70 m 130 70 l S BT /F 5 Tf 1 0 0 1 12 91 Tm (Article) Tj 1 "
+           "0 0 1 "
+           "60 91 Tm (Pieces) Tj 1 0 0 1 110 91 Tm (Amount) Tj 1 0 0 1 12 80 Tm (" +
+           std::string(item) + ") Tj 1 0 0 1 60 80 Tm (1) Tj 1 0 0 1 110 80 Tm (" + price + ") Tj 1 0 0 1 60 62 Tm (" +
+           sum + ") Tj 1 0 0 1 110 62 Tm (9" + price + ") Tj ET";
+  };
+  const EditedPage edited(pages(page("Hammer", "12.50", "Carried over"), page("Saw", "30.75", "Total")));
+  EXPECT_TRUE(vnkEndsTableRow(placeBehind(edited.page(1), u"30.75")));
+}
+
 // What is typed into the second cell must not end up in the next row.
 TEST(ListRows, ANewRowIsFilledFromCellToCell) {
   const EditedPage edited(PdfBuilder::Page(stripedList(), kFonts));

@@ -68,6 +68,23 @@ TEST(NewRows, HaveTheLinesOfTheOthers) {
   }
 }
 
+TEST(NewRows, BeginWithReturnBehindTheLastTextOfARow) {
+  const EditedPage edited(PdfBuilder::Page("0.5 w " + drawings().front().lines + tableTexts(), kFonts));
+  EXPECT_TRUE(vnkEndsTableRow(placeBehind(edited.page(), u"3.75")));
+  EXPECT_FALSE(vnkEndsTableRow(placeBehind(edited.page(), u"3.7")));
+  EXPECT_FALSE(vnkEndsTableRow(placeBehind(edited.page(), u"Cake")));
+
+  // Where cells have several lines, people want another one.
+  std::string content = "0.5 w 10 40 m 10 88 l 70 40 m 70 88 l 130 40 m 130 88 l ";
+  for (int y = 40; y <= 88; y += 16) content += levelLine(y);
+  content += "S BT /F 5 Tf 6 TL ";
+  for (const char* row : {"82", "66", "50"})
+    content += "1 0 0 1 12 " + std::string(row) + " Tm (Item" + row + ") Tj 1 0 0 1 72 " + row +
+               " Tm (It is) Tj T* (old" + row + ") Tj ";
+  const EditedPage lines(PdfBuilder::Page(content + "ET", kFonts));
+  EXPECT_FALSE(vnkEndsTableRow(placeBehind(lines.page(), u"old66")));
+}
+
 // Some programs draw the lines of all tables on a page as one path.
 TEST(NewRows, MoveTheLinesOfTheNextTable) {
   std::string lines = "0.5 w 10 52 m 10 92 l 70 52 m 70 92 l 130 52 m 130 92 l ";

@@ -236,7 +236,7 @@ int typeKey(DKTLSelection& caret, ichar key) {
 }
 
 // Keys in tables that lines part, as in the window: Tab goes on to the next cell and makes a row behind the last one,
-// as Return does in an empty line that ends a row.
+// as Return does behind its text.
 class TableTyping {
  public:
   explicit TableTyping(DKTLSelection& caret) : caret_(caret) {}

@@ -13,7 +13,7 @@ class TableKeys {
   /// Tab: the caret goes on to the next cell, or back to the one before. Behind the last one it begins a row. False
   /// outside of tables.
   bool GoOn(bool back);
-  /// Return: in an empty line that ends the last cell of a row, the next row begins instead. False elsewhere.
+  /// Return: behind a row the next one begins, see vnkEndsTableRow. False elsewhere.
   bool EndRow();
   /// Return in an empty cell: behind the last one of a row the next row begins, the others stay as they are. False
   /// outside of tables.

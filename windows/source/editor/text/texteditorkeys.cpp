@@ -82,7 +82,7 @@ bool TextEditor::OnKey(QKeyEvent& event) {
     if (tab && tableKeys_.GoOn(event.key() == Qt::Key_Backtab)) return true;
     if ((event.key() == Qt::Key_Return || event.key() == Qt::Key_Enter) && tableKeys_.EndEmptyCell()) return true;
     if (isTyped(event)) return Type(event.text()), true;
-    // Tables with lines want it twice before they make a row, others once.
+    // In a new row: who has pressed it twice stays there.
     if (event.key() == Qt::Key_Return || event.key() == Qt::Key_Enter) return true;
     Close();
     return event.key() == Qt::Key_Escape;
