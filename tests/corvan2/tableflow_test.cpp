@@ -110,6 +110,19 @@ TEST(TableFlow, RowsOfATableGoOnToTheNextPageAndComeBack) {
   EXPECT_LT(second.Difference(DrawnPage(edited.doc(), 4, 1)), 0.1);
 }
 
+// There is white below them, though text ends above that.
+TEST(TableFlow, ATableAndItsNotesEndALineLowerBeforeTheyPart) {
+  const std::string table = "BT /F 5 Tf " + column(10, 94, 0, 3) +
+                            "ET BT /F 4 Tf 12 16 Td (Note: Prices of May) Tj ET 1 0 0 1 0 8 cm " + ruledTable(7);
+  const EditedPage edited(pages(table, "BT /F 5 Tf " + column(10, 90, 20, 6) + "ET"));
+  Typed typed(edited, u"102 ends itc.");
+  typed.Type(kSentence);
+  EXPECT_EQ(placeOf(edited.page(), u"Row7"), "12 16");
+  EXPECT_EQ(placeOf(edited.page(), u"Note"), "12 9");
+  typed.Type(kSentence, 3);
+  EXPECT_EQ(placeOf(edited.page(), u"Row7"), "");
+}
+
 TEST(TableFlow, RowsGoOnToTheSameNewPageInEachSession) {
   std::string table = "BT /F 5 Tf " + column(10, 90, 0, 3) + "ET " + ruledTable(7);
   PdfBuilder pdf = PdfBuilder::Page(table, kFonts);
@@ -285,4 +298,32 @@ TEST(TableFlow, TypedRowsAreRowsOfTheirTableAfterSaving) {
   ASSERT_EQ(read.tables.size(), 1U);
   EXPECT_EQ(read.tables[0].grid.rows.size(), 6U) << "edges of five rows";
   EXPECT_EQ(read.tables[0].grid.cells.size(), 15U);
+}
+
+// As the two halves of a menu, where some dishes stand at one height.
+TEST(TableFlow, AnotherDishMovesOnlyItsOwnList) {
+  std::string menu = "BT ";
+  const auto add = [&menu](int left, int y, int size, const std::string& text) {
+    menu += "/F " + std::to_string(size) + " Tf 1 0 0 1 " + std::to_string(left) + " " + std::to_string(y) + " Tm (" +
+            text + ") Tj ";
+  };
+  for (const int list : {0, 1}) {
+    const std::string mark(1, static_cast<char>('a' + list));
+    const int left = 10 + 100 * list;
+    int y = 90;
+    for (const char* title : {"First", "Second"}) {
+      add(left, y, 7, title + mark);
+      for (int dish = 1; dish < 4; ++dish) {
+        y -= 9;
+        add(left, y, 5, std::string(title) + "dish" + std::to_string(dish) + mark);
+        add(left + 65, y, 5, std::to_string(dish) + "." + std::to_string(dish + 3) + "0");
+      }
+      y -= 12;
+    }
+  }
+  const EditedPage edited(PdfBuilder::Page(menu + "ET", kFonts));
+  const std::string beside = placeOf(edited.page(), u"Seconddish1a"), below = placeOf(edited.page(), u"Seconddish1b");
+  Typed(edited, u"Firstdish2b").Type(u" with a sauce of our own");
+  EXPECT_NE(placeOf(edited.page(), u"Seconddish1b"), below);
+  EXPECT_EQ(placeOf(edited.page(), u"Seconddish1a"), beside);
 }
