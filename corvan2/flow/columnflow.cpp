@@ -12,7 +12,6 @@
 #include <set>
 #include <unordered_set>
 
-#include "corvan2/flow/beginedit.h"
 #include "corvan2/flow/flowclash.h"
 #include "corvan2/flow/flowitems.h"
 #include "corvan2/flow/flowlines.h"

@@ -875,26 +875,3 @@ VNKFlowSheet vnkFlowReadSheet(const DKTLStory& story, DKPage* page) {
 VNKFlowSheet vnkFlowReadExample(const DKTLStory& story, DKPage* page) {
   return SheetReader(story, page, false).Run();
 }
-
-static VNKFlowColumn* findColumnAt(VNKFlowSheet& sheet, const Point& place, bool notes, const VNKFlowColumn* seen) {
-  constexpr double kBeside = 3;  // points
-  VNKFlowColumn* nearest = nullptr;
-  double least = 1e9;
-  for (VNKFlowColumn& column : sheet.columns) {
-    if ((column.notes && !notes) || (seen && column.box.top < seen->box.bottom + kFlowSpare)) continue;
-    if (place.x < column.box.left - kBeside || place.x > column.box.right + kBeside) continue;
-    const double off = std::max({column.box.bottom - place.y, place.y - column.box.top, 0.0});
-    const bool closer = off < least || (off == least && column.box.width() < nearest->box.width());
-    if (closer) least = off, nearest = &column;
-  }
-  return nearest;
-}
-
-VNKFlowColumn* vnkFlowColumnAt(VNKFlowSheet& sheet, const Point& place) {
-  return findColumnAt(sheet, place, true, nullptr);
-}
-
-VNKFlowColumn* vnkFlowHomeAt(VNKFlowSheet& sheet, const Point& place, const VNKFlowColumn* seen) {
-  VNKFlowColumn* column = findColumnAt(sheet, place, false, seen);
-  return column || !seen ? column : findColumnAt(sheet, place, false, nullptr);
-}

@@ -4,7 +4,7 @@
 #include <set>
 #include <utility>
 
-#include "corvan2/page/surroundings.h"
+#include "corvan2/page/vnkpage.h"
 #include "dkd/layout/dkgalleyio.h"
 #include "global/ichartype.h"
 
