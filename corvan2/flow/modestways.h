@@ -25,7 +25,7 @@
 #include "global/quad.h"
 
 /// A place that a line is to leave free, as far from where it stands.
-struct VNKBeside {
+struct VNKLineStop {
   std::uint32_t first;  ///< character of the line, which may have another number when its text is brought back
   Point from;
   Rect place;
@@ -59,7 +59,7 @@ class VNKModestWays {
   int endAtWhite();
   int closeUp();
   int shrink(double least);
-  int shrinkBeside(double least, const VNKHarm& before, std::vector<VNKBeside> beside);
+  int shrinkBeside(double least, const VNKHarm& before, std::vector<VNKLineStop> beside);
   int goOnInWhite();
   int goOnThere();
   int leaveWhite();

@@ -671,12 +671,18 @@ class ParaFinder {
     return sides;
   }
 
+  // As the last line of justified text does, which may stand below lines that are set right.
+  bool endsAtLeft(const VNKPara& para) const {
+    if (para.end - para.first < 3) return false;
+    const VNKLine &above = line(para.end - 2), &last = line(para.end - 1);
+    return std::abs(last.left - above.left) < kAligned * last.size && above.right - last.right > last.size;
+  }
   DKTLAlign alignOf(const VNKPara& para, const Sides& sides) const {
     const VNKLine &head = line(para.first), &last = line(para.end - 1);
     const std::size_t lines = para.end - para.first;
     if (column_) return *column_;
-    if (setRight_ || (lines > 2 && isSetRight(para.first, para.end) && !blanksOf(para).AreStretched()) ||
-        areTwoSetRight(para))
+    if ((setRight_ && !endsAtLeft(para)) ||
+        (lines > 2 && isSetRight(para.first, para.end) && !blanksOf(para).AreStretched()) || areTwoSetRight(para))
       return DKTLAlign::Right;
     if (lines == 1) return alignSingle(head);
     const double aligned = kAligned * head.size;

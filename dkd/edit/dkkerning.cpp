@@ -90,7 +90,7 @@ std::optional<double> dkTLFindUsualAdjust(const DKTLStory& story, std::uint32_t 
   return std::fabs(usual) < kSame ? 0 : usual;
 }
 
-void dkTLKernTyped(DKTLStory& story, std::uint32_t first, std::uint32_t end) {
+void dkTLKernTyped(DKTLStory& story, std::uint32_t first, std::uint32_t end, double wide) {
   if (end == first) return;
   // Letters that are set wide all have the same, but for the last one of a text.
   const auto findWide = [&]() -> double {
@@ -106,6 +106,7 @@ void dkTLKernTyped(DKTLStory& story, std::uint32_t first, std::uint32_t end) {
   const double parted = first > 0 && isLetter(story.chars[from]) ? story.chars[from].adjust : 0;
   double usual = findWide();
   if (usual == 0 && first > para + kEnough) usual = dkTLFindUsualAdjust(story, para, first, false).value_or(0);
+  if (usual == 0) usual = wide;
   std::map<std::tuple<const DKFont*, std::uint32_t, std::uint32_t>, std::optional<double>>
       pairs;  // pasted text has many
   const auto distanceOf = [&](std::uint32_t at) {
@@ -122,7 +123,10 @@ void dkTLKernTyped(DKTLStory& story, std::uint32_t first, std::uint32_t end) {
       story.chars[i].adjust = known->second.value_or(i + 1 == end ? parted : 0);
       continue;
     }
-    if (!areTogether(story, i)) continue;
+    if (!areTogether(story, i)) {  // a letter that the font lacks is as far from the others
+      if (wide != 0 && isLetter(story.chars[i]) && isLetter(story.chars[i + 1])) story.chars[i].adjust = wide;
+      continue;
+    }
     // The last one keeps what the letters had that were parted, for when they come together again.
     const double otherwise = i + 1 == end && parted != 0 ? parted : isLetter(story.chars[i]) ? usual : 0;
     story.chars[i].adjust = distanceOf(i).value_or(otherwise);

@@ -10,8 +10,9 @@ struct DKTLStory;
 /// kerning does.
 std::optional<double> dkTLFindUsualAdjust(const DKTLStory& story, std::uint32_t first, std::uint32_t end, bool blanks);
 
-/// Characters [first, end) were typed: each pair of letters stands as it does elsewhere in the text.
-void dkTLKernTyped(DKTLStory& story, std::uint32_t first, std::uint32_t end);
+/// Characters [first, end) were typed: each pair of letters stands as it does elsewhere in the text. `wide`: what
+/// letters had that stood there before, where the others tell nothing.
+void dkTLKernTyped(DKTLStory& story, std::uint32_t first, std::uint32_t end, double wide = 0);
 
 /// Something was deleted between a letter and the next one. `otherwise`: its distance where nothing tells.
 void dkTLKernJoined(DKTLStory& story, std::uint32_t letter, double otherwise);

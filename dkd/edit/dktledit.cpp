@@ -141,9 +141,11 @@ class Edit {
     story_.chars.insert(story_.chars.begin() + at, made.begin(), made.end());
     if (count > 0 && made.back().flags & DKTL_PARA_END) dressEmptyPara(at + count, plainLetter(at, made.back()));
     for (DKTLMark& mark : story_.marks) mark.at += mark.at >= at ? count : 0;
+    const DKTLChar* gone = dkTLFindGone(story_, at);
+    const double wide = gone ? gone->adjust : 0;
     dkTLForgetGone(story_);
     dkTLFollowInsert(story_, at, count);
-    dkTLKernTyped(story_, at, at + count);
+    dkTLKernTyped(story_, at, at + count, wide);
   }
 
   /// `only`: nothing comes in its place.
@@ -197,7 +199,8 @@ class Edit {
     const double adjust = isLetter(removed) && removed.flags & DKTL_TYPED ? removed.adjust : 0;
     const auto begin = story_.chars.begin() + first, behindLast = story_.chars.begin() + end;
     const auto letter = std::find_if(begin, behindLast, isLetter);
-    const std::optional<DKTLChar> looks = letter == behindLast ? std::nullopt : std::optional(*letter);
+    std::optional<DKTLChar> looks = letter == behindLast ? std::nullopt : std::optional(*letter);
+    if (looks) looks->adjust = dkTLFindUsualAdjust(story_, first, end, false).value_or(0);
     if (looks) dkTLNoteGone(story_, first, *looks);
     story_.chars.erase(begin, behindLast);
     if (first > 0) dkTLKernJoined(story_, first - 1, adjust);

@@ -16,7 +16,10 @@
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dktextsplit.h"
+#include "dkd/visual/dkvismove.h"
 #include "dkd/visual/dkvisquery.h"
+#include "dkd/visual/dkvistransform.h"
+#include "global/vnkerror.h"
 
 namespace {
 
@@ -133,4 +136,74 @@ void dkTLFindMarks(DKTLStory& story, DKPage* page) {
     }
   }
   forgetDrawings(story, known);
+}
+
+// ---- Marks that move
+
+struct DKTLMarkAway {
+  DKVisual* own;
+  DKPage *home, *page;
+  std::uint32_t galley;  ///< of `home`
+  Point place;
+  DKVisAway objects;
+};
+
+// Where a character stands in its frame, and in which line.
+static Point placeOf(const DKTLStory& story, std::uint32_t at, std::uint32_t& line) {
+  line = dkTLLineOf(story, {at, false});
+  const DKTLLine& its = story.lines[line];
+  return {dkTLLineGetExtent(story, its, at, std::min(at + 1, its.end)).left, its.y};
+}
+
+static void takeBack(DKTLStory& story, DKTLMark& mark) {
+  const std::shared_ptr<DKTLMarkAway> away = std::exchange(mark.away, nullptr);
+  dkTLAddDamageOf(story, away->page, mark.path);
+  dkVisMoveBack(away->home, away->page, {away->own}, away->objects);
+  mark.path = away->own;
+  mark.galley = std::min(away->galley, static_cast<std::uint32_t>(story.galleys.size() - 1));
+  mark.place = away->place;
+  dkTLAddDamageOf(story, away->home, mark.path);
+}
+
+// Behind the letters there, as it was.
+static void takeAway(DKTLStory& story, DKTLMark& mark, std::uint32_t number, Point place) {
+  const DKTLGalley &from = story.galleys[mark.galley], &to = story.galleys[number];
+  const Point begin = dkPointTransform(mark.place, from.turn), end = dkPointTransform(place, to.turn);
+  const auto away = std::make_shared<DKTLMarkAway>(mark.path, from.page, to.page, mark.galley, mark.place);
+  const auto home = std::ranges::find(story.homePages, to.page);
+  const DKVisual* above = home == story.homePages.end() ? nullptr : story.homes[home - story.homePages.begin()];
+  if (above && above->parent != dkPageGetContent(to.page)->root) above = nullptr;
+  dkTLAddDamageOf(story, from.page, mark.path);
+  const DKMatrix matrix = dkMatrixTranslation(end.x - begin.x, end.y - begin.y);
+  if (dkVisMoveToPage(from.page, to.page, {mark.path}, matrix, above, away->objects)) return vnkErrorClear();
+  mark = {away->objects.copies.front(), mark.at, number, place, away, mark.whole};
+  dkTLAddDamageOf(story, to.page, mark.path);
+}
+
+// Lines under letters are drawn anew on another page, see dkdecor.h.
+void dkTLMoveMarks(DKTLStory& story) {
+  constexpr double kNear = 0.1;  // points
+  for (DKTLMark& mark : story.marks) {
+    std::uint32_t line = 0;
+    Point place = placeOf(story, mark.at, line);
+    if (mark.whole) place.x = story.lines[line].x;
+    const std::uint32_t number = story.lines[line].galley;
+    const DKTLGalley& to = story.galleys[number];
+    if (mark.away && mark.away->page != to.page) takeBack(story, mark);
+    if (!mark.away && story.galleys[mark.galley].page != to.page && !dkTLIsRule(story, mark.path))
+      takeAway(story, mark, number, place);
+    const DKTLGalley& from = story.galleys[mark.galley];
+    if (from.page != to.page || pointsNear(place, mark.place, kNear)) continue;
+    const Point begin = dkPointTransform(mark.place, from.turn), end = dkPointTransform(place, to.turn);
+    dkTLAddDamage(story, to.page, dkTLMarkGetInk(mark.path));
+    dkTLAddDamageOf(story, to.page, mark.path);
+    if (dkVisualTransform(to.page, mark.path, dkMatrixTranslation(end.x - begin.x, end.y - begin.y))) {
+      vnkErrorClear();
+      continue;
+    }
+    dkTLAddDamage(story, to.page, dkTLMarkGetInk(mark.path));
+    dkTLAddDamageOf(story, to.page, mark.path);
+    mark.place = place;
+    mark.galley = number;
+  }
 }

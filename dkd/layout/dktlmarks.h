@@ -12,3 +12,5 @@ struct DKVisual;
 void dkTLFindMarks(DKTLStory& story, DKPage* page);
 /// What it covers; of letters only what is drawn.
 Rect dkTLMarkGetInk(const DKVisual* visual);
+/// Brings them to where their letters stand now, perhaps on another page, and back.
+void dkTLMoveMarks(DKTLStory& story);

@@ -89,14 +89,6 @@ struct DKTLShown {
   bool checked = false;
 };
 
-struct DKTLMarkAway {
-  DKVisual* own;
-  DKPage *home, *page;
-  std::uint32_t galley;  ///< of `home`
-  Point place;
-  DKVisAway objects;
-};
-
 std::shared_ptr<DKTLShown> dkTLShownCreate(const DKTLStory& story, DKTLShownParts parts) {
   auto shown = std::make_shared<DKTLShown>();
   shown->parts = std::move(parts);
@@ -201,13 +193,6 @@ void dkTLForgetOriginals(DKTLStory& story) {
   story.followers = nullptr;
 }
 
-// Where a character stands in its frame, and in which line.
-static Point placeOf(const DKTLStory& story, std::uint32_t at, std::uint32_t& line) {
-  line = dkTLLineOf(story, {at, false});
-  const DKTLLine& its = story.lines[line];
-  return {dkTLLineGetExtent(story, its, at, std::min(at + 1, its.end)).left, its.y};
-}
-
 std::unordered_set<const DKText*> dkTLGetTexts(const DKTLStory& story) {
   std::unordered_set<const DKText*> texts(story.shown->loose.begin(), story.shown->loose.end());
   for (const DKTLLine& line : story.lines) texts.insert(line.texts.begin(), line.texts.end());
@@ -233,6 +218,13 @@ void dkTLAddDamage(DKTLStory& story, DKPage* page, const Rect& area, bool annots
   if (known == story.damage.end()) known = story.damage.insert(known, {page, area});
   known->area = rectUnion(known->area, area);
   known->annots |= annots;
+}
+
+void dkTLAddDamageOf(DKTLStory& story, DKPage* page, const DKVisual* visual) {
+  Rect box = visual->bbox;
+  const double spare = std::max(1.0, 0.3 * std::min(std::fabs(box.height()), std::fabs(box.width())));
+  rectGrow(box, spare, spare);
+  dkTLAddDamage(story, page, box);
 }
 
 static int check(DKTLStory& story) {
@@ -288,7 +280,7 @@ class Show {
       line.shown = {line.x, line.y};
     }
     if (isAsBefore()) shown_.grounds.PutBack(story_);
-    moveMarks();
+    dkTLMoveMarks(story_);
     dkTLShowRules(story_);
     dkPageFollowText(story_);
     dkTLStoreLayout(story_, true);
@@ -307,12 +299,7 @@ class Show {
            });
   }
 
-  void damage(DKPage* page, const DKVisual* visual) {
-    Rect box = visual->bbox;
-    const double spare = std::max(1.0, 0.3 * std::min(std::fabs(box.height()), std::fabs(box.width())));
-    rectGrow(box, spare, spare);
-    dkTLAddDamage(story_, page, box);
-  }
+  void damage(DKPage* page, const DKVisual* visual) { dkTLAddDamageOf(story_, page, visual); }
 
   // Text that has flowed to another page stands there with its neighbours.
   std::uint32_t homeOn(DKPage* page, std::uint32_t home, const DKTLLine& line) {
@@ -523,58 +510,6 @@ class Show {
       damage(page, text);
     }
     return 0;
-  }
-
-  void takeMarkBack(DKTLMark& mark) {
-    const std::shared_ptr<DKTLMarkAway> away = std::exchange(mark.away, nullptr);
-    damage(away->page, mark.path);
-    dkVisMoveBack(away->home, away->page, {away->own}, away->objects);
-    mark.path = away->own;
-    mark.galley = std::min(away->galley, static_cast<std::uint32_t>(story_.galleys.size() - 1));
-    mark.place = away->place;
-    damage(away->home, mark.path);
-  }
-
-  // Behind the letters there, as it was.
-  void takeMarkAway(DKTLMark& mark, std::uint32_t number, Point place) {
-    const DKTLGalley &from = story_.galleys[mark.galley], &to = story_.galleys[number];
-    const Point begin = dkPointTransform(mark.place, from.turn), end = dkPointTransform(place, to.turn);
-    const auto away = std::make_shared<DKTLMarkAway>(mark.path, from.page, to.page, mark.galley, mark.place);
-    const auto home = std::ranges::find(story_.homePages, to.page);
-    const DKVisual* above = home == story_.homePages.end() ? nullptr : story_.homes[home - story_.homePages.begin()];
-    if (above && above->parent != dkPageGetContent(to.page)->root) above = nullptr;
-    damage(from.page, mark.path);
-    const DKMatrix matrix = dkMatrixTranslation(end.x - begin.x, end.y - begin.y);
-    if (dkVisMoveToPage(from.page, to.page, {mark.path}, matrix, above, away->objects)) return vnkErrorClear();
-    mark = {away->objects.copies.front(), mark.at, number, place, away, mark.whole};
-    damage(to.page, mark.path);
-  }
-
-  // Lines under letters are drawn anew on another page, see dkdecor.h.
-  void moveMarks() {
-    for (DKTLMark& mark : story_.marks) {
-      std::uint32_t line = 0;
-      Point place = placeOf(story_, mark.at, line);
-      if (mark.whole) place.x = story_.lines[line].x;
-      const std::uint32_t number = story_.lines[line].galley;
-      const DKTLGalley& to = story_.galleys[number];
-      if (mark.away && mark.away->page != to.page) takeMarkBack(mark);
-      if (!mark.away && story_.galleys[mark.galley].page != to.page && !dkTLIsRule(story_, mark.path))
-        takeMarkAway(mark, number, place);
-      const DKTLGalley& from = story_.galleys[mark.galley];
-      if (from.page != to.page || pointsNear(place, mark.place, kNear)) continue;
-      const Point begin = dkPointTransform(mark.place, from.turn), end = dkPointTransform(place, to.turn);
-      dkTLAddDamage(story_, to.page, dkTLMarkGetInk(mark.path));
-      damage(to.page, mark.path);
-      if (dkVisualTransform(to.page, mark.path, dkMatrixTranslation(end.x - begin.x, end.y - begin.y))) {
-        vnkErrorClear();
-        continue;
-      }
-      dkTLAddDamage(story_, to.page, dkTLMarkGetInk(mark.path));
-      damage(to.page, mark.path);
-      mark.place = place;
-      mark.galley = number;
-    }
   }
 
   // ---- New objects

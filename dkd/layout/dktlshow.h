@@ -28,6 +28,8 @@ void dkTLAddTexts(const DKTLStory& story, std::vector<const DKText*>& texts);
 
 /// Notes an area of a page that has to be drawn anew; `annots`: it has other annotations now.
 void dkTLAddDamage(DKTLStory& story, DKPage* page, const Rect& area, bool annots = false);
+/// The area of an object, with the edges that its drawing may reach over.
+void dkTLAddDamageOf(DKTLStory& story, DKPage* page, const DKVisual* visual);
 
 // ---- For those who change lines
 

@@ -460,6 +460,33 @@ TEST(Paragraphs, ValuesBesideNamesAreRowsWhateverLetterBeginsThem) {
   for (const VNKGalley& galley : page.galleys) EXPECT_EQ(galley.paras.size(), galley.lines.size());
 }
 
+// Their full lines are as long as each other, and tell of neither.
+TEST(Paragraphs, AreJustifiedBelowOneThatIsSetRight) {
+  struct Row {
+    const char *begin, *blank, *text;
+  };
+  const Row rows[] = {{"86.568 780", "0", "Lorem ipsum dolor sit amet consectetur adipiscing elit"},
+                      {"92.532 765.6", "0", "sed do eiusmod tempor incididunt ut labore et dolore"},
+                      {"94.56 751.2", "0", "magna aliqua ut enim ad minim veniam quis nostrud"},
+                      {"121.908 736.8", "0", "exercitation ullamco laboris nisi ut aliquip ex ea"},
+                      {"260.616 722.4", "0", "commodo consequat"},
+                      {"72 684", "2.53527", "It was a bright cold day in April and the clocks were"},
+                      {"72 669.6", "4.096", "striking thirteen when Winston Smith slipped quickly"},
+                      {"72 655.2", "3.3135", "through the glass doors of the mansions though not"},
+                      {"72 640.8", "3.32133", "quickly enough to prevent a swirl of gritty dust from"},
+                      {"72 626.4", "0", "entering along with him and so on"}};
+  std::string content = "BT /F 12 Tf ";
+  for (const auto& [begin, blank, text] : rows)
+    content += std::string(blank) + " Tw 1 0 0 1 " + begin + " Tm (" + text + ") Tj ";
+  PdfBuilder pdf = PdfBuilder::Page(content + "ET", "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 595 842]>>");
+  std::vector<DKTLAlign> aligns;
+  const VNKPage page = read(EditedPage(pdf));
+  for (const VNKGalley& galley : page.galleys)
+    for (const VNKPara& para : galley.paras) aligns.push_back(para.props.align);
+  EXPECT_EQ(aligns, (std::vector{DKTLAlign::Right, DKTLAlign::Justify}));
+}
+
 // Columns that begin at one place each; what is said of one name never goes on with the next.
 TEST(Paragraphs, ValuesBelowEachOtherAreRowsWhereTheirNamesAre) {
   const std::string content =

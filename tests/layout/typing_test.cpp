@@ -260,6 +260,29 @@ TEST(Typing, KerningThatAFileHasAsSpacingIsNotTyped) {
   }
 }
 
+// Browsers place each letter of a heading that is set wide. Nothing is left of that when another word takes its place.
+TEST(Typing, LettersStandAsFarApartAsThoseThatTheyReplace) {
+  EditedPage page(
+      PdfBuilder::Page("BT /F 10 Tf 20 80 Td (s) Tj 6.5 0 Td (k) Tj 6.5 0 Td (i) Tj 3.72 0 Td (l) Tj "
+                       "3.72 0 Td (l) Tj 3.72 0 Td (s) Tj ET",
+                       kHelvetica));
+  DKTLSourceGalley source;
+  source.galley.page = page.page();
+  source.galley.box = {90, 20, 0, 180};
+  source.lines.resize(1);
+  source.lines[0].end = DKTLLineEnd::Para;
+  for (int i = 0; DKVisual* each = page.At(i); ++i) {
+    auto* text = static_cast<DKText*>(each);
+    source.lines[0].spans.push_back({text, 0, static_cast<std::uint32_t>(dkTextGetCodeCount(text)), false});
+  }
+  source.paras.resize(1);
+  DKTLStory story;
+  ASSERT_EQ(dkTLCreateFromTexts({&source, 1}, story), 0);
+  DKTLSelection word{&story, 0, 6, false};
+  ASSERT_EQ(dkTLInsertText(word, u"nene"), 0);
+  EXPECT_NEAR(story.lines[0].width, 4 * 5.56 + 3 * 1.5, 0.05);
+}
+
 TEST(Typing, ALigatureComesApartWhereSomebodyTypesWithinIt) {
   FlowingPage page({"A \256nal word\n"});
   DKTLStory& story = page.story;
