@@ -32,6 +32,22 @@ VNKParaFacts::VNKParaFacts(VNKPage& page, const VNKSurroundings& around)
       tables(page, beside),
       columns(page) {
   for (std::uint16_t turn = 0; turn < page.turns.size(); ++turn) margins.emplace_back(page, turn);
+  constexpr std::size_t kBeside = 6, kWords = 4;  // lines of other columns between two of one; of running text
+  for (std::size_t i = 1; i < page.lines.size(); ++i) {
+    const VNKLine& next = page.lines[i];
+    for (std::size_t k = i - 1; next.lower && k < i && k + kBeside >= i; --k) {
+      const VNKLine& above = page.lines[k];
+      if (std::abs(above.left - next.left) > kSameEdge || std::abs(above.size - next.size) > kSameWord) continue;
+      if (!above.sentenceEnd && above.words.size() >= kWords) leadings_.emplace_back(next.size, above.base - next.base);
+      break;
+    }
+  }
+}
+
+bool VNKParaFacts::HasTextWithLeading(double size, double leading) const {
+  return std::ranges::any_of(leadings_, [=](const std::pair<double, double>& each) {
+    return std::abs(each.first - size) < kSameWord && std::abs(each.second - leading) < kSameEdge;
+  });
 }
 
 VNKFrameEdges::VNKFrameEdges(const VNKParaFacts& facts, VNKGalley& galley)

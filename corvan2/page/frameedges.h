@@ -27,6 +27,11 @@ struct VNKParaFacts {
   const VNKTableRows tables;
   const VNKColumnEnds columns;
   std::vector<VNKMargins> margins;  ///< by turn
+  /// Whether sentences go on so far below, in letters of a size. The rows of a list tell nothing of that.
+  bool HasTextWithLeading(double size, double leading) const;
+
+ private:
+  std::vector<std::pair<double, double>> leadings_;  ///< by size, of lines within sentences
 };
 
 class VNKFrameEdges {

@@ -745,7 +745,9 @@ class ParaFinder {
     };
     const bool between =
         (para.first > 0 && isRowBeside(para.first - 1)) || (para.end < count() && isRowBeside(para.end));
-    return between && facts_.tables.BeginsRow(number(), only) ? std::min(leading, kUsual * only.size) : leading;
+    return between && !facts_.HasTextWithLeading(only.size, leading) && facts_.tables.BeginsRow(number(), only)
+               ? std::min(leading, kUsual * only.size)
+               : leading;
   }
   // A paragraph of one line doesn't show how it would go on. Most of those that begin like it do. Among ragged ones the
   // two full lines of one may end at the same place by chance, short of the edge.

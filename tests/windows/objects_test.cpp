@@ -68,6 +68,33 @@ TEST_F(Objects, ObjectsAreSelectedMovedAndDeleted) {
   EXPECT_EQ(boxes(), (std::vector{50, 120}));
 }
 
+// As people see it: one thing, with what is printed on it. Words beside it stay, and so does a text that goes on there.
+TEST_F(Objects, ACardTakesItsWordsAlong) {
+  const PdfBuilder pdf = PdfBuilder::Page(
+      "0.8 g 20 20 60 40 re f 0 g BT /F 6 Tf 25 45 Td (On it) Tj ET 1 0 0 rg 60 25 10 10 re f 0 g "
+      "BT /F 6 Tf 130 45 Td (Beside) Tj ET",
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("card.pdf", pdf.File()))));
+  ASSERT_TRUE(run(Cmd::ObjectTool));
+  QTest::qWait(50);
+  const auto at = [&](double x, double y) { return view().DocToClient(view().column().FromPage(0, {x, y}).toPoint()); };
+  const auto lefts = [&] {
+    std::vector<int> found;
+    const DKGroup* root = dkPageGetContent(view().GetCurrentDKPage())->root;
+    for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root))
+      if (dkVisIsSelectable(each)) found.push_back(qRound(each->bbox.left));
+    return found;
+  };
+  const std::vector<int> before = lefts();
+  ASSERT_EQ(before.size(), 4U);
+  QTest::mousePress(view().viewport(), Qt::LeftButton, {}, at(40, 27));
+  QTest::mouseMove(view().viewport(), at(45, 27));
+  QTest::mouseRelease(view().viewport(), Qt::LeftButton, {}, at(60, 27));
+  EXPECT_EQ(lefts(), (std::vector{before[0] + 20, before[1] + 20, before[2] + 20, before[3]}));
+  EXPECT_TRUE(run(Cmd::Undo));
+  EXPECT_EQ(lefts(), before) << "in one step";
+}
+
 TEST_F(Objects, TextThatIsMovedOverOtherTextPushesIt) {
   const PdfBuilder pdf = PdfBuilder::Page(
       "BT /F 10 Tf 12 TL 10 80 Td (One two three four five six seven) Tj T* (eight nine ten eleven twelve) Tj T* "

@@ -11,6 +11,7 @@
 
 #include "commandnames.h"
 #include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/standson.h"
 #include "dkd/content/dkimageinfo.h"
 #include "dkd/form/dkplaces.h"
 #include "dkd/security/dksecurity.h"
@@ -470,13 +471,28 @@ void ObjectTool::resizeBox(const DKMatrix& drag) {
   if (done) SetSelected(box.objects, index);
 }
 
+// A card, badge or button takes along what stands on it, though only the ground is selected.
+void ObjectTool::moveSelected(const char* name, const DKMatrix& by, int how) {
+  const std::vector<DKVisual*> selected = selected_;
+  std::vector<DKVisual*> moving = selected;
+  for (const DKVisual* each : selected)
+    for (DKVisual* other : vnkPageFindStandingOn(page(), each))
+      if (std::ranges::find(moving, other) == moving.end()) moving.push_back(other);
+  const bool more = moving.size() > selected.size() && !GetChangeable().empty();
+  const int index = page_;
+  if (more) SetSelected(std::move(moving), index);
+  TransformEach(
+      name, [&by](const DKVisual*) { return by; }, how);
+  if (more && !(how & Copy)) SetSelected(selected, index);
+}
+
 void ObjectTool::endDrag(Qt::KeyboardModifiers keys) {
   const DKMatrix drag = dragMatrix(now_);
   const auto all = [&](const DKVisual*) { return drag; };
   const bool corner = grip_.on == CSevoSelectRect::Grip::Corner;
   if (drag_ == Drag::Move)
-    TransformEach(keys & Qt::ControlModifier ? "Copy Objects" : "Move Objects", all,
-                  keys & Qt::ControlModifier ? Copy : Transform);
+    moveSelected(keys & Qt::ControlModifier ? "Copy Objects" : "Move Objects", drag,
+                 keys & Qt::ControlModifier ? Copy : Transform);
   else if (dragged_.IsLine())
     moveLineEnd(drag);
   else if (singleBox() && !rotates() && !(keys & Qt::ControlModifier && MayScale()))
@@ -635,7 +651,7 @@ bool ObjectTool::OnKey(QKeyEvent& event) {
 void ObjectTool::nudge(double x, double y) {
   constexpr int kPause = 1000;  // milliseconds
   const bool goesOn = nudged_.isValid() && nudged_.elapsed() < kPause && nudgedState_ == GetDocState();
-  TransformEach(goesOn ? nullptr : "Move Objects", [=](const DKVisual*) { return dkMatrixTranslation(x, y); });
+  moveSelected(goesOn ? nullptr : "Move Objects", dkMatrixTranslation(x, y), Transform);
   nudgedState_ = GetDocState();
   nudged_.start();
 }

@@ -140,6 +140,7 @@ class ObjectTool : public ViewTool, public CCmdTarget {
   void click(Qt::KeyboardModifiers keys);
   void endDrag(Qt::KeyboardModifiers keys);
   void moveLineEnd(const DKMatrix& drag);
+  void moveSelected(const char* name, const DKMatrix& by, int how);
   void hover();
   void endHover();
 
