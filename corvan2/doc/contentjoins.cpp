@@ -216,3 +216,47 @@ void vnkItemsKeepDistances(VNKPageItems& items) {
       para->props.spaceAfter = std::min(para->props.spaceAfter, distance + kLine * para->props.leading);
   }
 }
+
+void vnkContentJoinShortLines(VNKContent& content) {
+  constexpr double kWhite = 0.25, kOneLine = 1.8, kSameSide = 1;  // sizes; points
+  const auto sizeOf = [&content](const ParaInfo& para) {
+    double size = 0;
+    for (const TextRun& run : para.runs)
+      size = std::max(size, content.styles[static_cast<std::size_t>(run.style)].size);
+    return size;
+  };
+  // What has a line, a label or an indent of its own says by that where it begins.
+  const auto isLine = [&](const DItem& item) {
+    const auto* para = std::get_if<ParaInfo>(&item.what);
+    return para && !para->runs.empty() && para->heading == 0 && para->label.empty() && !para->newPage &&
+           !para->ruleAbove && !para->ruleBelow && para->props.first <= para->props.start &&
+           item.box.height() < kOneLine * sizeOf(*para);
+  };
+  const auto standsBelow = [](const DItem& above, const DItem& item) {
+    const DKTLAlign align = std::get<ParaInfo>(item.what).props.align;
+    if (above.page != item.page || std::get<ParaInfo>(above.what).props.align != align) return false;
+    if (align == DKTLAlign::Centre) return std::fabs(rectCentre(above.box).x - rectCentre(item.box).x) < 2 * kSameSide;
+    return std::fabs(align == DKTLAlign::Right ? above.box.right - item.box.right : above.box.left - item.box.left) <
+           kSameSide;
+  };
+  std::vector<DItem> joined;
+  DItem last;  // of the lines that the paragraph has so far
+  bool open = false;
+  for (DItem& item : content.items) {
+    const bool line = isLine(item);
+    if (line && open && standsBelow(last, item) && item.targets.empty()) {
+      auto &above = std::get<ParaInfo>(joined.back().what), &para = std::get<ParaInfo>(item.what);
+      if (above.props.spaceAfter < kWhite * sizeOf(para)) {
+        last = item;
+        vnkParaEndLine(above);
+        vnkParaAppend(above, para);
+        joined.back().box = rectUnion(joined.back().box, item.box);
+        continue;
+      }
+    }
+    open = line;
+    if (line) last = item;
+    joined.push_back(std::move(item));
+  }
+  content.items = std::move(joined);
+}

@@ -1,6 +1,7 @@
 // Paragraphs of a page that belong together, and those that don't.
 #pragma once
 
+struct VNKContent;
 struct VNKPageItems;
 struct VNKVocabulary;
 
@@ -19,3 +20,6 @@ void vnkItemsJoinCentred(VNKPageItems& items);
 void vnkItemsPartFrames(VNKPageItems& items);
 /// Tables are as far from the texts around them as they were.
 void vnkItemsKeepDistances(VNKPageItems& items);
+/// The lines of an address or a verse are paragraphs without white between them. Formats that put some between any two
+/// need one paragraph instead, whose lines end there.
+void vnkContentJoinShortLines(VNKContent& content);

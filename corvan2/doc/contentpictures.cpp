@@ -60,6 +60,10 @@ void VNKPagePictures::AddToCells(const VNKPage& page, const VNKTableArea& area) 
 }
 
 void VNKPagePictures::Read(const VNKPage& page) {
+  for (const Rect& chart : items_.charts) {
+    auto [labels, place] = items_.Take([&](std::size_t i) { return rectHasPoint(chart, rectCentre(items_[i].box)); });
+    addPicture(chart, place, chart, {.words = vnkItemsGetText(labels), .captions = {}});
+  }
   for (const VNKColumn& column : page.columns) {
     for (std::size_t at = 0; at < column.blocks.size(); ++at) {
       const VNKBlock& block = page.blocks[column.blocks[at]];

@@ -217,7 +217,16 @@ bool VNKRunReader::showsNothing(const DKFont* font) {
 
 bool VNKRunReader::isUnreadable(const DKTLStory& story, std::uint32_t at) const {
   const DKTLChar& c = story.chars[at];
-  return !unreadable_.empty() && !(c.flags & kWhite) && unreadable_.contains(story.styles[c.style].font);
+  return !unreadable_.empty() && !(c.flags & kWhite) && unreadable_.contains(story.styles[c.style].font) &&
+         straySignAt(story, at).empty();
+}
+
+// Pages that keep their looks show it as it was drawn.
+const istr& VNKRunReader::straySignAt(const DKTLStory& story, std::uint32_t at) const {
+  static const istr kNone;
+  const DKTLChar& c = story.chars[at];
+  if (options_.layout || c.flags & (kWhite | kUnread | DKTL_TAB | DKTL_LINE_BREAK)) return kNone;
+  return strays_.Read(story.styles[c.style].font, c.code, c.length);
 }
 
 // Small print is text like any other. What nobody sees there, or a font of drawings has, is the mark of some program.
@@ -250,6 +259,7 @@ istr VNKRunReader::textAt(const DKTLStory& story, std::uint32_t at) const {
   if (rule && rule->glyphNames && !(flags & (kWhite | kUnread | DKTL_TAB | DKTL_LINE_BREAK)))
     return glyphAt(story, at, *rule);
   if (options_.labels && flags & DKTL_TAB) return u" ";  // what follows has its place
+  if (const istr& sign = straySignAt(story, at); !sign.empty()) return sign;
   return flags & DKTL_SOFT_HYPHEN ? istr(1, options_.keepHyphens ? u'-' : kPartedWord) : dkTLCharGetStr(story, at);
 }
 

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "corvan2/doc/docfonts.h"
+#include "corvan2/doc/straysigns.h"
 #include "dkd/layout/dktlstory.h"
 #include "global/ichar.h"
 
@@ -57,6 +58,7 @@ class VNKRunReader {
   bool isLined(int style) const;
   bool showsNothing(const DKFont* font);
   bool isUnreadable(const DKTLStory& story, std::uint32_t at) const;
+  const istr& straySignAt(const DKTLStory& story, std::uint32_t at) const;
   bool isTinyMark(const DKTLStory& story, std::uint32_t at) const;
   bool isRead(const DKTLStory& story, std::uint32_t at) const;
   istr textAt(const DKTLStory& story, std::uint32_t at) const;
@@ -68,6 +70,7 @@ class VNKRunReader {
   VNKDocFonts fonts_;
   std::unordered_map<const DKTLStory*, Known> known_;
   std::set<const DKFont*> unreadable_;
+  mutable VNKStraySigns strays_;
   mutable std::unordered_map<const DKFont*, const VNKFontRule*> rules_;
   std::unordered_map<const DKFont*, bool> empty_;  ///< fonts, as showsNothing found them
 };

@@ -17,6 +17,7 @@ void VNKPageItems::Begin(DKPage* next, int number) {
   listings.clear();
   crops.clear();
   images.clear();
+  charts.clear();
   tables.clear();
   turns.clear();
 }

@@ -47,6 +47,7 @@ struct VNKPageItems {
   std::vector<Rect> columns = {};
   std::vector<Rect> listings = {};            ///< whose lines have parts that stand apart
   std::vector<Rect> crops = {}, images = {};  ///< boxes that people have marked
+  std::vector<Rect> charts = {};              ///< within boxes of text
   std::vector<VNKTableArea> tables = {};      ///< of which those that were read are items
   std::vector<DKMatrix> turns = {};           ///< as tables name them
 

@@ -9,6 +9,7 @@
 #include <cmath>
 #include <utility>
 
+#include "corvan2/doc/barcharts.h"
 #include "corvan2/doc/contentcells.h"
 #include "corvan2/doc/contententities.h"
 #include "corvan2/doc/contentheadings.h"
@@ -184,6 +185,7 @@ class ContentReader {
     vnkContentBoxTexts(items_.grounds, content_);
     vnkContentPlaceSideColumns(items_.sides, content_);
     vnkItemsTakeBackdrops(items_);
+    if (options_.shortLines) vnkContentJoinShortLines(content_);
     if (options_.darkLetters) vnkContentDarkenLetters(content_);
   }
 
@@ -257,6 +259,7 @@ class ContentReader {
     if (options_.acrossFrames && !options_.keepHyphens) vnkItemsJoinWords(items_, page.vocabulary);
     if (options_.limits.centredSizes >= 0) vnkItemsJoinCentred(items_);
     addTablesAndPictures(page, pictures);
+    if (options_.table) keepOnlyTables();
     vnkItemsKeepZones(items_);
     vnkItemsKeepMarked(items_, page);
     vnkItemsFindColumns(items_, page);
@@ -267,6 +270,12 @@ class ContentReader {
     }
     if (pictures && !options_.table) vnkItemsFindBackdrops(items_);
     return 0;
+  }
+
+  // Whoever marked a table wants nothing of what stands around it.
+  void keepOnlyTables() {
+    items_.Take([this](std::size_t i) { return !std::holds_alternative<VNKTable>(items_[i].what); });
+    items_.running.clear();
   }
 
   bool isTooComplex(DKPage* page, VNKProgress& progress) const {
@@ -351,6 +360,13 @@ class ContentReader {
       vnkPageFindParallel(page, items_.tables);
       vnkPageFindPlaced(page, items_.tables);
     }
+    if (options_.pictures && options_.drawings && !options_.textInPictures)
+      items_.charts = vnkPageFindBarCharts(page, items_.shown);
+    std::erase_if(items_.tables, [this](const VNKTableArea& each) {
+      return !each.annot && std::ranges::any_of(items_.charts, [&each](const Rect& chart) {
+        return rectHasPoint(chart, rectCentre(each.box));
+      });
+    });
     for (const VNKColumn& column : page.columns) items_.columns.push_back(items_.GetShownBox(page, column.box));
   }
 

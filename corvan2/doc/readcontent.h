@@ -52,6 +52,7 @@ struct VNKReadOptions {
   bool lists = true;            ///< are looked for; else their labels are text
   bool spaces = true;           ///< between paragraphs are kept
   bool frameSpaces = true;      ///< also between the last paragraph of a frame and what is below it
+  bool shortLines = false;      ///< right below each other, as in an address, are one paragraph that ends them
   bool acrossFrames = true;     ///< paragraphs go on in the next column and on the next page
   bool darkLetters = true;      ///< white ones become black, unless they keep their ground
   bool singleBlanks = false;    ///< two blanks between words are one

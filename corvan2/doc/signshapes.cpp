@@ -17,38 +17,6 @@ constexpr std::u16string_view kOthers = u"-!#$%&()*+/:;<=>?@[\\]^_{|}~–—•�
 constexpr int kCurveSteps = 6;
 constexpr char16_t kEastAsia = 0x2C00;  // behind the signs; there are too many characters from here on
 
-struct Edge {
-  Point from, to;
-};
-
-std::vector<Edge> edgesOf(const DKGlyphOutline& outline) {
-  std::vector<Edge> edges;
-  Point start, pen;
-  std::size_t at = 0;
-  const auto to = [&](Point next) {
-    edges.push_back({pen, next});
-    pen = next;
-  };
-  for (const DKGlyphOutline::Op op : outline.ops) {
-    if (op == DKGlyphOutline::Move) {
-      start = pen = outline.points[at++];
-    } else if (op == DKGlyphOutline::Line) {
-      to(outline.points[at++]);
-    } else if (op == DKGlyphOutline::Curve) {
-      const Point a = pen, b = outline.points[at], c = outline.points[at + 1], d = outline.points[at + 2];
-      at += 3;
-      for (int i = 1; i <= kCurveSteps; ++i) {
-        const double t = static_cast<double>(i) / kCurveSteps, u = 1 - t;
-        const double wa = u * u * u, wb = 3 * u * u * t, wc = 3 * u * t * t, wd = t * t * t;
-        to({wa * a.x + wb * b.x + wc * c.x + wd * d.x, wa * a.y + wb * b.y + wc * c.y + wd * d.y});
-      }
-    } else {
-      to(start);
-    }
-  }
-  return edges;
-}
-
 // A number for an outline. Programs that embed fonts may round its points to a thousandth of the size.
 std::size_t numberOf(const DKGlyphOutline& outline) {
   constexpr double kSteps = 250;
@@ -78,10 +46,38 @@ istr usualFirst(istr characters) {
 
 }  // namespace
 
+std::vector<VNKEdge> vnkOutlineGetEdges(const DKGlyphOutline& outline) {
+  std::vector<VNKEdge> edges;
+  Point start, pen;
+  std::size_t at = 0;
+  const auto to = [&](Point next) {
+    edges.push_back({pen, next});
+    pen = next;
+  };
+  for (const DKGlyphOutline::Op op : outline.ops) {
+    if (op == DKGlyphOutline::Move) {
+      start = pen = outline.points[at++];
+    } else if (op == DKGlyphOutline::Line) {
+      to(outline.points[at++]);
+    } else if (op == DKGlyphOutline::Curve) {
+      const Point a = pen, b = outline.points[at], c = outline.points[at + 1], d = outline.points[at + 2];
+      at += 3;
+      for (int i = 1; i <= kCurveSteps; ++i) {
+        const double t = static_cast<double>(i) / kCurveSteps, u = 1 - t;
+        const double wa = u * u * u, wb = 3 * u * u * t, wc = 3 * u * t * t, wd = t * t * t;
+        to({wa * a.x + wb * b.x + wc * c.x + wd * d.x, wa * a.y + wb * b.y + wc * c.y + wd * d.y});
+      }
+    } else {
+      to(start);
+    }
+  }
+  return edges;
+}
+
 VNKSignShapes::Shape VNKSignShapes::draw(const DKGlyphOutline& outline) {
   constexpr int kParts = 4;  // lines through each row, so that thin strokes aren't missed
   Shape shape;
-  const std::vector<Edge> edges = edgesOf(outline);
+  const std::vector<VNKEdge> edges = vnkOutlineGetEdges(outline);
   std::vector<std::pair<double, int>> crossings;
   for (int line = 0; line < kRows * kParts; ++line) {
     const double y = kBottom + (line + 0.5) * kCell / kParts;

@@ -11,6 +11,12 @@
 #include "dkd/font/dkfontfind.h"
 #include "global/ichar.h"
 
+/// A piece of an outline, whose curves are many short ones.
+struct VNKEdge {
+  Point from, to;
+};
+std::vector<VNKEdge> vnkOutlineGetEdges(const DKGlyphOutline& outline);
+
 class VNKSignShapes {
  public:
   /// Of all signs, or only of those that are surely no letter: no letter looks like them, or they look exactly like

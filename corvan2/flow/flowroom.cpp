@@ -90,6 +90,7 @@ class Room {
   std::size_t findCut(const std::vector<VNKFlowRow>& rows, const std::vector<VNKFlowBand>& bands,
                       const std::vector<std::size_t>& ends, const std::vector<double>& gives, double bottom,
                       const VNKFlowSpot& spot, double& rest) const;
+  bool partsTable(const std::vector<VNKFlowBand>& bands, std::size_t cut) const;
   void put(std::vector<VNKFlowRow> going, const VNKFlowSpot& spot, const VNKFlowSpot& next,
            const std::vector<istr>& headings);
 
@@ -557,8 +558,16 @@ double Room::findSpare(const VNKFlowSheet& sheet, const VNKFlowColumn& column) {
              : column.GetSpare();
 }
 
+// Whether the last rows of a table or the small print below it would go on without the others.
+bool Room::partsTable(const std::vector<VNKFlowBand>& bands, std::size_t cut) const {
+  constexpr double kSmall = 0.9;  // times the text
+  while (cut > 0 && bands[cut].tableRow < 0 && bands[cut].size < kSmall * state_.size) --cut;
+  return bands[cut].tableRow >= 0;
+}
+
 bool Room::settle(const VNKFlowSpot& spot) {
-  constexpr double kMargin = 20;  // points
+  constexpr double kMargin = 20;       // points
+  constexpr double kMostForTable = 2;  // lines that a page ends lower
   const VNKFlowSheet& sheet = state_.sheets[spot.sheet];
   const VNKFlowColumn& column = sheet.columns[spot.column];
   std::vector<VNKFlowRow>& rows = rowsOf(spot);
@@ -590,6 +599,7 @@ bool Room::settle(const VNKFlowSpot& spot) {
   // The last lines go on.
   const std::size_t cut = sheet.fields ? 0 : findCut(rows, bands, ends, gives, bottom, spot, rest);
   if (cut == 0) return false;
+  if (excess < kMostForTable * leading_ && bands.back().lowest > column.floor && partsTable(bands, cut)) return true;
   const double left = bottom - bands[cut - 1].lowest;
   if (left > column.GetSpare()) shrink(rows, bands, gives, cut, left, rest);
   const std::vector<istr> headings = vnkFlowGetTableHeadings(story_, rows, bands, cut);

@@ -785,7 +785,7 @@ class SheetReader {
       VNKFlowItem item;
       if (!isField(annot) || !dkAnnotGetRect(annot, item.box) || rectArea(item.box) < 1) continue;
       item.box = toColumns(item.box);
-      sheet_.fields = true;
+      sheet_.fields |= vnkIsFilledIn(annot);
       VNKFlowColumn* nearest = nullptr;
       double least = 1e9;
       for (VNKFlowColumn& column : sheet_.columns) {

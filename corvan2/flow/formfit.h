@@ -17,6 +17,9 @@ bool vnkStoryIsFittedToForm(const DKTLStory& story);
 class VNKFormFit {
  public:
   explicit VNKFormFit(DKTLStory& story);
+  /// The lines of all its paragraphs come closer, as far as these are set with white between them, and end above
+  /// `ground` then; else nothing changes. Letters keep their size.
+  int CloseUp(double ground);
   /// Once the edit was brought to the page, and there is no room for it: letters get smaller, down to `least` times
   /// their size, until the text ends above `ground` and, for `words`, each of them within its frame. What has no room
   /// even then is left as it is. Returns 0 or an error code.
@@ -26,6 +29,7 @@ class VNKFormFit {
 
  private:
   std::uint32_t findEdited() const;
+  bool mayFit() const;
 
   DKTLStory& story_;
   const std::vector<istr> paras_;

@@ -459,6 +459,7 @@ int VNKModestWays::fitAtHome(const VNKHarm& first) {
   } ways[] = {{[&] { return widen(); }, false},
               {[&] { return reachLower(); }, false},
               {[&] { return goUp(); }, false},
+              {[&] { return closeUp(); }, true},
               {[&] { return shrink(std::max(kSmaller, least)); }, true},
               {[&] { return shrink(std::max(kSmall, least)); }, true}};
   // What leaves no harm at all by itself is best. Else all the white is taken together, before letters get smaller yet.
@@ -671,6 +672,34 @@ int VNKModestWays::endAtWhite() {
     forgetFree(story);
     return resize(story, {0, -over});
   });
+}
+
+// Not where lines keep the height of something: a number, a field, a box to tick.
+int VNKModestWays::closeUp() {
+  constexpr double kRow = 2.5;  // ems; what is higher stands beside several lines
+  if (story_.paras.size() < 2) return 0;
+  const VNKNeighbours& neighbours = others();
+  const double ground = findWhite().bottom;
+  const auto isHeld = [&](const DKTLLine& line) {
+    if (line.y < ground) return false;  // it has yet to come up
+    const double foot = dkTLLineGetBox(line).bottom;
+    const auto isBeside = [&](const Rect& box) {
+      return (box.left > line.x + line.width || box.right < line.x) && box.height() < kRow * line.size &&
+             vnkStandsBeside(line, box);
+    };
+    return std::ranges::any_of(neighbours.drawn, isBeside) ||
+           std::ranges::any_of(neighbours.texts, [&](const Rect& text) {
+             return std::fabs(text.bottom - foot) < kSame && isBeside(text);
+           });
+  };
+  if (std::any_of(story_.lines.begin() + 1, story_.lines.end(), isHeld)) return 0;
+  const VNKHarm before = harm_;
+  if (const int error = fit_.CloseUp(ground)) return error;
+  harm_ = look();
+  if (isBetter(harm_, before)) return 0;
+  const int error = fit_.TakeBack();
+  harm_ = look();
+  return error;
 }
 
 int VNKModestWays::shrink(double least) {

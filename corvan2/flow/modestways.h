@@ -3,6 +3,7 @@
 // - a single word that is longer than its blank keeps to the white around that;
 // - its lines end before what stands beside them;
 // - it gets the white beside, below and above it;
+// - the lines of a list come closer;
 // - letters come closer and get smaller, see formfit.h; in the end so small that one can just read them;
 // - it goes on in the nearest white, see nearwhite.h.
 //
@@ -45,6 +46,7 @@ class VNKModestWays {
   int reachLower();
   int goUp();
   int endAtWhite();
+  int closeUp();
   int shrink(double least);
   int goOnInWhite();
   int keepToItsLines();

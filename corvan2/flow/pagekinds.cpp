@@ -11,12 +11,18 @@
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkannotlist.h"
+#include "dkd/form/dkfield.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
 
+bool vnkIsFilledIn(const DKDict* annot) {
+  if (dkDictGetName(annot, DKN.Subtype) != DKN.Widget) return false;
+  return dkAcroFormGetKind(annot) != DKFieldKind::Signature || !dkFieldGetInherited(annot, DKN.V).asDict();
+}
+
 bool vnkPageHasFields(const DKPage* page) {
   for (int i = 0; i < dkPageGetAnnotCount(page); ++i)
-    if (dkDictGetName(dkPageGetAnnot(page, i), DKN.Subtype) == DKN.Widget) return true;
+    if (vnkIsFilledIn(dkPageGetAnnot(page, i))) return true;
   return false;
 }
 

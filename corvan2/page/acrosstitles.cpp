@@ -30,7 +30,7 @@ class AcrossFinder {
     for (std::size_t i = lines_.size(); i-- > 0;) {
       VNKLine& line = *lines_[i];
       line.across = line.place.grid < 0 && isAlone(i) && (beginsColumns(i) || endsColumns(i) || isFirstOfTwo(i)) &&
-                    !hasPictureBeside(line);
+                    !hasPictureBeside(line) && !hasWallBeside(line);
     }
   }
 
@@ -107,6 +107,17 @@ class AcrossFinder {
     return std::ranges::any_of(picturesOf(title), [&](const VNKPicture& picture) {
       return picture.top > middle && picture.bottom < middle &&
              (picture.left > title.right || picture.right < title.left);
+    });
+  }
+
+  // A line between the columns goes on beside the titles of each.
+  bool hasWallBeside(const VNKLine& title) const {
+    return std::ranges::any_of(page_.obstacles.at(title.turn).walls, [&](const Rect& wall) {
+      if (wall.top < title.base + 2 * title.size || wall.bottom > title.base - 2 * title.size) return false;
+      return std::ranges::any_of(lines_, [&](const VNKLine* other) {
+        return other->turn == title.turn && ((title.right < wall.left && other->left > wall.right) ||
+                                             (title.left > wall.right && other->right < wall.left));
+      });
     });
   }
 

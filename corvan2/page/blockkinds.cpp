@@ -239,6 +239,7 @@ class KindFinder {
 
   // Under a short line at the foot, or in small letters behind a raised number; and all that is small below one.
   bool isNote(const VNKBlock& block, const VNKColumn& column, bool behindNote) const {
+    constexpr double kMostNotes = 0.75;  // of the column: papers of lawyers have more notes than text
     if (!isSmall(block) || isAboveColumn(block, column)) return false;
     if (behindNote) return true;
     const VNKLine& first = line(block.lines.front());
@@ -250,8 +251,11 @@ class KindFinder {
     });
     // Below something wide a column may be a short one.
     const double middle = column.blocks.size() > 1 ? (column.box.top + column.box.bottom) / 2 : middle_;
-    if (block.box.top > (numbered ? std::max(middle, middle_) : middle)) return false;
-    if (isBelowRule(block, column, numbered)) return true;
+    double highest = numbered ? std::max(middle, middle_) : middle;
+    const bool ruled = isBelowRule(block, column, numbered);
+    if (numbered && ruled) highest = std::max(highest, column.box.bottom + kMostNotes * column.box.height());
+    if (block.box.top > highest) return false;
+    if (ruled) return true;
     // A number or a sign that is raised.
     return mark.length < 4 && mark.size < 0.85 * first.size && mark.base > first.base + 0.1 * first.size;
   }

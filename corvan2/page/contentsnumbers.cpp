@@ -54,3 +54,31 @@ bool VNKContentsNumbers::Has(const VNKLine& line) const {
   constexpr double kSameBase = 0.1;  // ems
   return line.words.size() == 1 && isNear(line, kSameBase * line.size);
 }
+
+// 0 where there is anything else.
+std::size_t VNKContentsNumbers::countDots(const VNKLine& line) const {
+  const istr text = vnkLineText(page_, line);
+  return text.find_first_not_of(u". ") == istr::npos ? static_cast<std::size_t>(std::ranges::count(text, u'.')) : 0;
+}
+
+bool VNKContentsNumbers::AreLeaders(const VNKLine& text, std::span<const std::uint32_t> behind) const {
+  std::size_t dots = 0;
+  for (const std::uint32_t i : behind) {
+    const std::size_t more = countDots(page_.lines[i]);
+    if (more == 0) break;
+    dots += more;
+  }
+  if (dots == 0 || countDots(text) > 0) return false;
+  // The brace behind several rows is higher than they are.
+  const VNKLine& next = page_.lines[behind.front()];
+  const auto isBetween = [&](const VNKWord& word) {
+    return word.turn == text.turn && !word.blank && word.left > text.right - 1 && word.right < next.left + 1 &&
+           word.base < text.base + word.size && word.base + word.size > text.base;
+  };
+  if (std::ranges::any_of(page_.words, isBetween)) return false;
+  const istr own = vnkLineText(page_, text);
+  const std::size_t end = own.find_last_not_of(u". ");
+  return dots + static_cast<std::size_t>(
+                    std::count(own.begin() + static_cast<std::ptrdiff_t>(end + 1), own.end(), u'.')) >=
+         kDots;
+}

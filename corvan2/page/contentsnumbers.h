@@ -23,8 +23,12 @@ class VNKContentsNumbers {
   void FindChapters(std::span<const std::uint32_t> lines);
   /// Whether a line is such a number, or ends its row as one does.
   bool Has(const VNKLine& line) const;
+  /// Whether dots lead on from a text. Some programs write two at a time: `behind` are the pieces behind it, which may
+  /// go on with those that it has already.
+  bool AreLeaders(const VNKLine& text, std::span<const std::uint32_t> behind) const;
 
  private:
+  std::size_t countDots(const VNKLine& line) const;
   struct Number {
     std::uint16_t turn;
     double right, base;

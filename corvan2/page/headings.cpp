@@ -420,6 +420,18 @@ class Ranker {
     return 2 * numbered > end ? end : 0;
   }
 
+  // Whether what is as large as a title stands together on its page. Headings of chapters have text between them.
+  bool isOneTitle(int page, int size) const {
+    std::size_t end = 0;
+    for (const Found& each : found_) {
+      if (last(each).page != page || looks_[last(each).look].size != size || paras_[each.first].number.end > 0)
+        continue;
+      if (end > 0 && each.first != end) return false;
+      end = each.end;
+    }
+    return true;
+  }
+
   // The title of the document stands above all and by itself: it has no rank. Whatever else is on a title page (names,
   // a date) has none either.
   void dropTitle() {
@@ -438,8 +450,9 @@ class Ranker {
       const bool again = std::any_of(found_.begin(), end, [&](const Found& each) {
         return last(each).page > page && sizeOf(each) >= largest - kSameSize;
       });
+      const bool alone = !again && isOneTitle(page, largest);
       std::erase_if(found_, [&](const Found& each) {
-        const bool title = sizeOf(each) == largest && !again && paras_[each.first].number.end == 0;
+        const bool title = sizeOf(each) == largest && alone && paras_[each.first].number.end == 0;
         return last(each).page == page && !outline_.contains(each.first) && (page < begin_ || title);
       });
     }

@@ -6,6 +6,7 @@
 
 #include "corvan2/page/textbands.h"
 #include "corvan2/page/vnkpage.h"
+#include "global/ichartype.h"
 
 namespace {
 
@@ -16,9 +17,14 @@ class RowJoiner {
   }
 
   void Run() {
+    constexpr double kMostAboveItem = 1;  // ems of white
     std::size_t head = findHead();
     const bool small = 2 * std::ranges::count_if(rows_, &Row::small) >= std::ssize(rows_);  // all begin so
     for (std::size_t row = rows_.size(); --row > 0;) {
+      if (isItemOfCell(row) && areNear(row, kMostAboveItem) && haveSameCells(row)) {
+        join(row);
+        continue;
+      }
       const bool name = isEndOfName(row) || (!small && goesOn(row));
       if (!areNear(row) || !haveSameCells(row) || !(name || (row < head && isLineOfHead(row)))) continue;
       join(row);
@@ -39,6 +45,7 @@ class RowJoiner {
     double top = -HUGE_VAL, bottom = HUGE_VAL, size = 0;
     bool lower = false;                              // the first column begins with a small letter
     bool small = false;                              // all do
+    bool item = false;                               // its first text begins with a bullet
     std::vector<double> right = {}, firstWord = {};  // of the text in each column, and the width of its first word
     std::vector<Rect> texts = {};                    // likewise
 
@@ -60,7 +67,9 @@ class RowJoiner {
     if (words.empty()) return read;
     read.size = vnkGetUsualSize(words);
     read.small = true;
-    for (const VNKBand& band : vnkFindBands(page_, words, kWide)) {
+    const std::vector<VNKBand> bands = vnkFindBands(page_, words, kWide);
+    read.item = beginsWithBullet(words, *std::ranges::min_element(bands.front().pieces, {}, &VNKPiece::left));
+    for (const VNKBand& band : bands) {
       read.top = std::max(read.top, band.top);
       read.bottom = std::min(read.bottom, band.bottom);
       for (const VNKPiece& piece : band.pieces) {
@@ -77,6 +86,14 @@ class RowJoiner {
       }
     }
     return read;
+  }
+
+  bool beginsWithBullet(std::span<const VNKWord* const> words, const VNKPiece& piece) const {
+    const auto isBullet = [&](const VNKWord* word) {
+      const istrview text = vnkWordText(page_, *word);
+      return word->left == piece.left && word->base == piece.base && text.size() == 1 && vnkIsBullet(char32_t{text[0]});
+    };
+    return words.size() > 1 && std::ranges::any_of(words, isBullet);
   }
 
   // Behind the last row above the first one with figures; 0 where few of the others have some.
@@ -131,6 +148,11 @@ class RowJoiner {
   // Whether a row is the end of a long name, which alone stands above it, and its figures.
   bool isEndOfName(std::size_t row) const {
     return rows_[row - 1].HasName() && rows_[row - 1].CountOthers() == 0 && rows_[row].lower && rows_[row].figures > 0;
+  }
+  // Whether a row is nothing but one more item of the list in the last cell above it.
+  bool isItemOfCell(std::size_t row) const {
+    const Row &above = rows_[row - 1], &below = rows_[row];
+    return below.item && !below.HasName() && below.CountOthers() == 1 && below.filled.back() && above.filled.back();
   }
   // Whether all texts of a row go on from those above them, one of which had no room for the next word.
   bool goesOn(std::size_t row) const {

@@ -454,11 +454,20 @@ void addRows(const std::vector<Row>& own, const std::vector<const Facts*>& other
     running.push_back({own[i].base, own[i].size});
 }
 
+// "-1-" and "- 1 -" are "1"; everything else is itself.
+istrview withoutDashes(istrview text) {
+  const auto isDash = [](ichar c) { return c == u'-' || c == u'\u2013'; };
+  if (text.size() < 3 || !isDash(text.front()) || !isDash(text.back())) return text;
+  text = text.substr(1, text.size() - 2);
+  const std::size_t first = text.find_first_not_of(u' ');
+  return first == istrview::npos ? text : text.substr(first, text.find_last_not_of(u' ') + 1 - first);
+}
+
 // "5-15", "A-3", "Page 7 of 12", "7" beside other words: extracts of longer documents keep their numbers.
 bool readsAsPageNumber(const Row& row, int index) {
   constexpr std::size_t kMostDigits = 4, kMostLetters = 5, kMostWords = 4;
   std::size_t words = 1, letters = 0, digits = 0;
-  for (const ichar c : row.text) {
+  for (const ichar c : withoutDashes(row.text)) {
     if (c == u' ' || c == u'-' || c == u'\u2013' || c == u'/') {
       words += c == u' ';
       letters = digits = 0;
@@ -501,12 +510,14 @@ bool isFoot(const VNKPageFacts& own, int index, double size, const Rect& crop) {
   constexpr double kSmaller = 0.95, kFar = 3, kOffMiddle = 2;  // times the size of the text; ems; points
   constexpr double kMargin = 0.12, kEdge = 0.05;               // of the sheet
   const istr number = utf8toistr(std::to_string(index + 1));
-  if (own.margins.empty() || !own.margins.back().apart) return false;
+  if (own.margins.empty()) return false;
   const Row& row = own.margins.back();
+  const istrview bare = withoutDashes(row.text);
+  if (!row.apart && (bare != number || bare == row.text)) return false;  // nothing else reads "-1-"
   const bool small = row.size < kSmaller * size;
   if (small && row.base < crop.bottom + kEdge * crop.height()) return true;
   const bool isLow = row.base < crop.bottom + kMargin * crop.height() && readsAsPageNumber(row, index);
-  if (row.text != number && !row.text.ends_with(u' ' + number) && !isLow) return false;
+  if (bare != number && !row.text.ends_with(u' ' + number) && !isLow) return false;
   if (!isNumber(row.text) && small && row.inner - row.base > kFar * size) return true;
   const auto isInMiddle = [&row](double left, double right) {
     return std::abs(row.left + row.width / 2 - (left + right) / 2) < kOffMiddle;

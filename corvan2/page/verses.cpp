@@ -25,23 +25,33 @@ class VerseFinder {
 
  private:
   // Running text has room for the next word only where a sentence ended, so capital letters in the middle of one,
-  // behind a comma and white, are those of verses. One frame may hold several songs with their titles.
+  // behind a comma and white, are those of verses. One frame may hold several songs with their titles. Where lines are
+  // about as long as each other, many such letters tell it, if nearly all lines have them. Justified ones are text.
   std::vector<bool> findByCapitals() const {
-    constexpr std::size_t kFewest = 2, kOneIn = 4;
+    constexpr std::size_t kFewest = 2, kOneIn = 4, kMany = 6;
     std::vector<bool> verses(count());
-    std::size_t broken = 0, commas = 0, lines = 0;
+    constexpr double kRagged = 1.5;  // ems between the ends of lines
+    std::size_t broken = 0, commas = 0, lines = 0, within = 0;
+    double shortest = HUGE_VAL, longest = 0;
     for (Stanza stanza{}; stanza.first < count(); stanza.first = stanza.end) {
       stanza.end = findEnd(stanza.first);
       if (stanza.end - stanza.first < 2 || !beginsAnew(stanza)) continue;
       for (std::size_t i = stanza.first; i < stanza.end; ++i) {
         verses[i] = true;
+        if (i + 1 < stanza.end) {  // the last line may end anywhere
+          shortest = std::min(shortest, line(i).right / line(i).size);
+          longest = std::max(longest, line(i).right / line(i).size);
+        }
+        within += i > stanza.first && !line(i - 1).sentenceEnd && !isInCapitals(line(i));
         if (i == stanza.first || !isBroken(line(i - 1), line(i))) continue;
         ++broken;
         commas += endsWithComma(line(i - 1));
       }
       lines += stanza.end - stanza.first;
     }
-    if (commas < 1 || broken < kFewest || broken * kOneIn < lines) verses.assign(count(), false);
+    const bool all =
+        within >= kMany && longest - shortest > kRagged && 2 * within >= lines && kOneIn * (count() - lines) <= lines;
+    if (!all && (commas < 1 || broken < kFewest || broken * kOneIn < lines)) verses.assign(count(), false);
     return verses;
   }
 
@@ -151,6 +161,10 @@ class VerseFinder {
     const istr text = vnkLineText(page_, each);
     const auto letter = std::ranges::find_if(text, [](ichar c) { return vnkIsAlpha(char32_t{c}); });
     return letter != text.end() && vnkToLower(*letter) != *letter;
+  }
+
+  bool isInCapitals(const VNKLine& each) const {
+    return std::ranges::none_of(vnkLineText(page_, each), [](ichar c) { return vnkIsLower(char32_t{c}); });
   }
 
   bool endsWithComma(const VNKLine& each) const {

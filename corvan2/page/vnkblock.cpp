@@ -383,7 +383,7 @@ class BlockFinder {
       if (item.line == -2) continue;
       const bool goesWithRunning =
           item.line >= 0
-              ? line(item).running
+              ? line(item).running || isBesideSheet(item)
               : isBesideRunning(item) || (item.box.height() < kThin &&
                                           isNearRunning(item, std::max(item.box.bottom - top, bottom - item.box.top)));
       if (goesWithRunning) {
@@ -429,6 +429,12 @@ class BlockFinder {
       text.right = std::max(text.right, std::min(static_cast<double>(extent.right), sheet.right));
     }
     return dkRectTransform(text, upright_).bottom;
+  }
+
+  // Turned words in the margin, such as who has printed a page and when, reach down past all columns.
+  bool isBesideSheet(const Item& item) const {
+    return item.size == 0 && ranges_.size() > 1 &&
+           (item.box.right < ranges_.front().left || item.box.left > ranges_.back().right);
   }
 
   // Whether no more white parts a line from a running head than from the text, beyond which it stands.

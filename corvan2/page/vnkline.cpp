@@ -555,7 +555,7 @@ class LineFinder {
     const bool entry = pageNumbers_.Has(page_.lines[row.back()]);
     for (std::size_t i = 1; i < row.size(); ++i) {
       VNKLine& next = page_.lines[row[i]];
-      if (isCommentOf(*line, next) || goesOnProgram(*line, next) || leadsOn(*line, next)) {
+      if (isCommentOf(*line, next) || goesOnProgram(*line, next) || leadsOn(*line, std::span(row).subspan(i))) {
         merge(*line, next);
         continue;
       }
@@ -650,15 +650,12 @@ class LineFinder {
            (gap > right.size && vnkGetCaptionLabel(vnkLineText(page_, right)) > 0);
   }
   // Dots that lead on from a text, though those of the next row may begin below them.
-  bool leadsOn(const VNKLine& left, const VNKLine& right) const {
+  bool leadsOn(const VNKLine& left, std::span<const std::uint32_t> behind) const {
+    const VNKLine& right = page_.lines[behind.front()];
     const double gap = right.left - left.right;
-    return !left.stored && !right.stored && gap > 0 && gap < kWidestGap * left.size && isDots(right) && !isDots(left) &&
-           !isWallBetween(left, right) && !areInTwoCells(left, right) && !isFieldBetween(left, right);
-  }
-  bool isDots(const VNKLine& line) const {
-    const istr text = vnkLineText(page_, line);
-    return text.find_first_not_of(u". ") == istr::npos &&
-           std::ranges::count(text, u'.') >= static_cast<std::ptrdiff_t>(VNKContentsNumbers::kDots);
+    return !left.stored && !right.stored && gap > 0 && gap < kWidestGap * left.size &&
+           pageNumbers_.AreLeaders(left, behind) && !isWallBetween(left, right) && !areInTwoCells(left, right) &&
+           !isFieldBetween(left, right);
   }
   bool belongTogether(const VNKLine& left, const VNKLine& right, std::size_t first, std::size_t end) const {
     const double size = std::min(left.size, right.size),

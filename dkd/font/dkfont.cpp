@@ -18,6 +18,7 @@
 #include "dkd/font/dkfontremap.h"
 #include "dkd/font/dkglyphnames.h"
 #include "dkd/font/dkknownfonts.h"
+#include "dkd/font/dkligatures.h"
 #include "dkd/object/dknames.h"
 #include "global/vnkutils.h"
 
@@ -171,6 +172,7 @@ void DKFont::load() {
     loadSimple();
     if (dkDictGet(dict_, DKN.Encoding).isName(DKN.WinAnsiEncoding)) repairCase();
   }
+  if (toUnicode_.hasTexts()) dkFontMendLigatures(*this, toUnicode_);
   const DKFontStyle named = dkFontGetStyleCode(baseFont_ ? baseFont_->view() : std::string_view());
   style_ = dkFontStyleMake(wish_.bold || dkFontStyleIsBold(named), wish_.italic || dkFontStyleIsItalic(named));
 }

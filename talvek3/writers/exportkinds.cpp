@@ -29,25 +29,27 @@ const ExportKind kKinds[] = {
     {"PowerPoint (.pptx)", "pptx", {.layout = true}, exportWritePptx},
     {"Rich Text (.rtf)", "rtf", {}, exportWriteStyle<kRTF>, 7, true},
     {"Microsoft Word 97 (.doc)", "doc", {}, exportWriteStyle<kRTF>, 8, true},
-    {"HTML 4 - CSS", "html", {}, exportWriteStyle<kCSS>, 4, true},
-    {"HTML 4", "html", {}, exportWriteStyle<kHTML4>, 3, true},
-    {"HTML 3", "html", {}, exportWriteStyle<kHTML3>, 2, true},
-    {"Simple HTML", "html", {}, exportWriteStyle<kSimple>, 1, true},
-    {"Epub", "epub", {}, exportWriteEpub<kBook>, 5},
-    {"Epub - CSS", "epub", {}, exportWriteEpub<kBookCSS>, 6},
+    {"HTML 4 - CSS", "html", {.shortLines = true}, exportWriteStyle<kCSS>, 4, true},
+    {"HTML 4", "html", {.shortLines = true}, exportWriteStyle<kHTML4>, 3, true},
+    {"HTML 3", "html", {.shortLines = true}, exportWriteStyle<kHTML3>, 2, true},
+    {"Simple HTML", "html", {.shortLines = true}, exportWriteStyle<kSimple>, 1, true},
+    {"Epub", "epub", {.shortLines = true}, exportWriteEpub<kBook>, 5},
+    {"Epub - CSS", "epub", {.shortLines = true}, exportWriteEpub<kBookCSS>, 6},
     {"Microsoft Excel (.xlsx)", "xlsx", {}, exportWriteXlsx, -1, false, true},
     {"Spreadsheet (.csv)", "csv", {}, exportWriteCsv, -1, false, true},
-    {"Plain Text", "txt", {}, exportWriteStyle<kText>, 0, true},
+    {"Plain Text", "txt", {.shortLines = true}, exportWriteStyle<kText>, 0, true},
     {"Images", "", {.layout = true}, exportWriteImages},
 };
 // What only old settings and table boxes ask for.
 const ExportKind kOthers[] = {{"Quorvel", "qvd", {}, exportWriteStyle<kRTF>, 9, true},
-                              {"Palm Doc", "pdb", {}, exportWritePalmDoc, 10, true},
+                              {"Palm Doc", "pdb", {.shortLines = true}, exportWritePalmDoc, 10, true},
                               {"SYLK", "slk", {}, exportWriteSylk}};
-const ExportKind kTables[] = {
-    {"Tabbed Text", "txt", {}, exportWriteStyle<kText>}, {"Simple HTML", "html", {}, exportWriteStyle<kSimple>},
-    {"HTML 3.2", "html", {}, exportWriteStyle<kHTML3>},  {"HTML 4", "html", {}, exportWriteStyle<kHTML4>},
-    {"Rich Text", "rtf", {}, exportWriteStyle<kRTF>},    {"Symbolic Link", "slk", {}, exportWriteSylk}};
+const ExportKind kTables[] = {{"Tabbed Text", "txt", {}, exportWriteStyle<kText>},
+                              {"Simple HTML", "html", {}, exportWriteStyle<kSimple>},
+                              {"HTML 3.2", "html", {}, exportWriteStyle<kHTML3>},
+                              {"HTML 4", "html", {}, exportWriteStyle<kHTML4>},
+                              {"Rich Text", "rtf", {}, exportWriteStyle<kRTF>},
+                              {"Symbolic Link", "slk", {}, exportWriteSylk}};
 
 }  // namespace
 

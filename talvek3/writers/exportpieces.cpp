@@ -6,6 +6,7 @@
 #include <map>
 #include <set>
 
+#include "corvan2/doc/docfonts.h"
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkthread.h"
@@ -16,6 +17,7 @@
 #include "global/vnkfile.h"
 #include "global/vnkprogress.h"
 #include "global/vnkutils.h"
+#include "talvek3/writers/docxstyles.h"
 #include "talvek3/writers/exportlink.h"
 #include "talvek3/writers/exportoutline.h"
 #include "talvek3/writers/exportrules.h"
@@ -26,9 +28,9 @@ namespace {
 
 // ---- Parts of a document
 
-DItem paragraph(istrview text, int heading = 0) {
+DItem paragraph(istrview text, int style, int heading = 0) {
   ParaInfo para;
-  para.runs = {{istr(text)}};
+  para.runs = {{istr(text), style}};
   para.heading = heading;
   return {.what = para};
 }
@@ -120,17 +122,18 @@ class PieceWriter {
   std::map<int, std::size_t> places_;
 };
 
-// One line with links to files.
+// One line with links to files, in the letters of most text.
 DItem linksTo(VNKContent& content, const std::vector<std::pair<istr, std::string>>& files) {
-  DItem line = paragraph(u"");
+  const int letters = vnkContentAddStyle(content, docxFindStyles(content)[0].letters);
+  DItem line = paragraph(u"", letters);
   ParaInfo& para = std::get<ParaInfo>(line.what);
   para.runs.clear();
   for (const auto& [text, file] : files) {
-    if (!para.runs.empty()) para.runs.push_back({u" \u00A0 "});
+    if (!para.runs.empty()) para.runs.push_back({u" \u00A0 ", letters});
     VNKContentLink link;
     link.link.kind = DKLink::File;
     link.link.target = file;
-    para.runs.push_back({.text = text, .link = static_cast<int>(content.links.size())});
+    para.runs.push_back({.text = text, .style = letters, .link = static_cast<int>(content.links.size())});
     content.links.push_back(link);
   }
   return line;
@@ -205,8 +208,10 @@ int exportWritePieces(DKDoc* doc, const VNKContent& content, const std::vector<E
       const DItem line = linksTo(part, files);
       const double top = part.pages.empty() ? 0 : part.pages.front().height;
       constexpr double kEdge = 16;  // points from the edge of a page that keeps its layout
-      part.items.insert(part.items.begin(), placedAt(line, pieces[i].page, {kEdge, top - kEdge}));
-      part.items.push_back(placedAt(line, pieces[i].page, {kEdge, kEdge}));
+      const int above = part.items.empty() ? pieces[i].page : part.items.front().page;
+      const int below = part.items.empty() ? pieces[i].page : part.items.back().page;
+      part.items.insert(part.items.begin(), placedAt(line, above, {kEdge, top - kEdge}));
+      part.items.push_back(placedAt(line, below, {kEdge, kEdge}));
     }
     const std::string path = vnkPathJoin(folder, writer.fileOf(pieces[i].name));
     if (!vnkFileExists(path)) fresh.push_back(path);
@@ -338,12 +343,17 @@ int exportWriteArticles(DKDoc* doc, const std::vector<int>& threads, const Expor
     pieces.back().thread = thread;
   }
   std::ranges::stable_sort(pieces, {}, [](const ExportPiece& piece) { return istrLower(piece.title); });
+  const DocxStyles usual = docxFindStyles(content);
+  const int letters = vnkContentAddStyle(content, usual[0].letters),
+            titles = vnkContentAddStyle(content, usual[1].letters),
+            heads = vnkContentAddStyle(content, usual[2].letters);
   for (std::vector<DItem>* items : vnkContentListTexts(content)) items->clear();  // its pieces have them
 
   const bool single = !vnkIsDirectory(path), listed = pieces.size() > 1;
   VNKContent index = content;
   const std::string file = doc->path.empty() ? name : vnkPathGetName(doc->path);
-  index.items = {paragraph(utf8toistr("Extracted " + std::to_string(pieces.size()) + " threads from " + file), 2)};
+  index.items = {
+      paragraph(utf8toistr("Extracted " + std::to_string(pieces.size()) + " threads from " + file), heads, 2)};
   for (ExportPiece& piece : pieces) {
     VNKContentLink link;
     if (single) {
@@ -352,7 +362,7 @@ int exportWriteArticles(DKDoc* doc, const std::vector<int>& threads, const Expor
       link.link.kind = DKLink::File;
       link.link.target = piece.name + '.' + kind.suffix;
     }
-    DItem entry = paragraph(piece.title), title = paragraph(piece.title, 1);
+    DItem entry = paragraph(piece.title, letters), title = paragraph(piece.title, titles, 1);
     std::get<ParaInfo>(entry.what).runs[0].link = static_cast<int>(index.links.size());
     index.links.push_back(link);
     index.items.push_back(std::move(entry));

@@ -97,6 +97,11 @@ TEST(Blocks, WordsOnALayerThatIsOffBelongToNone) {
   EXPECT_EQ(blocksOf(pdf), blocksOf(text));
 }
 
+TEST(Blocks, TurnedWordsBesideAllColumnsBelongToNone) {
+  const std::string text = linesAt(14, 80, "One", "two") + linesAt(110, 80, "Three", "four");
+  EXPECT_EQ(blocksOf(text + "BT /F 5 Tf 0 1 -1 0 8 3 Tm (printed on Monday by the office) Tj ET"), blocksOf(text));
+}
+
 TEST(Blocks, WhatIsWrittenAcrossTheSheetBelongsToNone) {
   const std::string text = linesAt(10, 80, "One", "two") + linesAt(110, 80, "Three", "four");
   EXPECT_EQ(blocksOf(text + "BT /F 60 Tf .7 .7 -.7 .7 60 20 Tm (DRAFT) Tj ET"), blocksOf(text));
@@ -108,6 +113,15 @@ TEST(Blocks, ATitleBelowTwoColumnsStandsAboveTheTextBelowIt) {
       "BT /F 5 Tf 10 40 Td (This text stands across all of what is above it, and goes on) Tj ET ";
   EXPECT_EQ(blocksOf(columns + "BT /F 7 Tf 10 50 Td (Title) Tj ET " + across), "One-two#Five-six#Title-Title This-on#");
   EXPECT_EQ(blocksOf(columns + "BT /F 5 Tf 10 68 Td (last) Tj ET " + across), "One-last#Five-six#This-on#");
+}
+
+// It stands as high as white between the lines of the other column.
+TEST(Blocks, ATitleBesideALineBetweenColumnsStaysInItsOwn) {
+  const std::string left = linesAt(10, 92, "One", "two") + "BT /F 7 Tf 10 61 Td (Title) Tj ET " +
+                           linesAt(10, 50, "Three", "four") + linesAt(10, 24, "then", "end");
+  const std::string right =
+      linesAt(110, 92, "Five", "it") + linesAt(110, 50, "Six", "it") + linesAt(110, 24, "as", "six");
+  EXPECT_EQ(blocksOf("0.4 w 103 2 m 103 98 l S " + left + right), "One-two Title-Title Three-end#Five-it Six-six#");
 }
 
 TEST(Blocks, AFormulaThatIsTooWideStaysInItsColumn) {

@@ -1,4 +1,5 @@
 // What is typed finds room as whoever made the page would have given it.
+#include "corvan2/flow/pagekinds.h"
 #include "tests/corvan2/flowingpages.h"
 
 TEST(ColumnFlow, WholeLinesGoOnToTheNextColumnAndPageAndComeBack) {
@@ -831,4 +832,17 @@ TEST(ColumnFlow, TextGoesOnAboveTwoColumnsThoughItsLastLinesAreShort) {
   Typed(edited, u"101 goes").Type(kSentence);
   EXPECT_EQ(dkDocGetPageCount(edited.doc()), 2);
   EXPECT_NE(placeOf(edited.page(1), u"A line as"), "");
+}
+
+// An office has signed it with its seal.
+TEST(ColumnFlow, OnlyWhatPeopleFillInKeepsAllOfAPageInItsPlace) {
+  const auto movesWith = [](const std::string& field) {
+    PdfBuilder pdf = PdfBuilder::Page("BT /F 5 Tf " + column(10, 90, 0, 13) + "ET", kFonts);
+    pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[<</Subtype/Widget/T(a)/Rect[180 94 195 99]" +
+                       field + ">>]/Resources<<" + std::string(kFonts) + ">>>>");
+    return vnkPageGetMoves(EditedPage(pdf).page());
+  };
+  EXPECT_EQ(movesWith("/FT/Sig/V<</Type/Sig>>"), VNKPageMoves::Below);
+  EXPECT_EQ(movesWith("/FT/Sig"), VNKPageMoves::Clauses);
+  EXPECT_EQ(movesWith("/FT/Tx"), VNKPageMoves::Clauses);
 }

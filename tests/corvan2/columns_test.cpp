@@ -224,6 +224,8 @@ TEST(Columns, BeginAnewBelowWhatStandsAcross) {
   };
   const Case cases[] = {
       {twoColumns(90, 'a', 'b') + lineAt(10, 62, "Title", 8) + twoColumns(50, 'c', 'd'), "aaabbbTcccddd"},
+      {twoColumns(90, 'a', 'b') + lineAt(10, 62, "Title", 8) + twoColumns(50, 'c', 'd') + "97 20 m 97 97 l S ",
+       "aaaTcccbbbddd"},  // a line between the columns
       {twoColumns(90, 'a', 'b') + "10 60 172 10 re f " + twoColumns(50, 'c', 'd'), "aaabbbcccddd"},
       {twoColumns(90, 'a', 'b') + "10 60 80 10 re f " + twoColumns(50, 'c', 'd'), "aaacccbbbddd"},
       {twoColumns(90, 'a', 'b') + lineAt(10, 62, "text", 4) + twoColumns(50, 'c', 'd'), "aaatcccbbbddd"},

@@ -81,6 +81,16 @@ TEST(Headings, AreRankedByLooksNumbersAndBookmarks) {
   EXPECT_EQ(headingsOf(edited.doc()), "1 1 Large|1 1.1 Less|2 1.1.1 Least|");
 }
 
+TEST(Headings, OfOnePageAreNoTitleUnlessOneStandsAlone) {
+  const auto section = [](const std::string& title, int y) {
+    const std::string at = std::to_string(y);
+    return "BT /B 9 Tf 10 " + at + " Td (" + title + ") Tj /F 5 Tf 6 TL 0 -9 Td " +
+           "(This is a line of the text that goes on and on and on and on) Tj T* (and ends here.) Tj ET ";
+  };
+  const EditedPage two(PdfBuilder::Page(section("Apples", 85) + section("Pears", 50), kFonts));
+  EXPECT_EQ(headingsOf(two.doc()), "1 Apples|1 Pears|");
+}
+
 // Neither what has no number, set larger than sections, nor an index that is set larger than all.
 TEST(Headings, OthersDoNotComeBetweenNumbers) {
   std::string content;

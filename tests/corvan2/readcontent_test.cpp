@@ -6,6 +6,7 @@
 #include "corvan2/doc/boxedtexts.h"
 #include "corvan2/doc/contentlists.h"
 #include "corvan2/doc/paratext.h"
+#include "corvan2/page/annots.h"
 #include "dkd/form/dkthread.h"
 #include "global/icharencode.h"
 #include "global/vnkprogress.h"
@@ -543,6 +544,41 @@ TEST(ReadContent, TablesHaveTheirTextsInCells) {
   EXPECT_EQ(textOf(table.rows[1][0].items.at(0)), u"A cell of many words");
   EXPECT_EQ(textOf(table.rows[1][1].items.at(0)), u"12.50");
   EXPECT_EQ(std::get<ParaInfo>(table.rows[1][1].items[0].what).props.start, 0) << "it counts from its cell";
+}
+
+TEST(ReadContent, AMarkedTableIsReadWithoutTheTextAroundIt) {
+  const EditedPage edited(PdfBuilder::Page(
+      "BT /F 6 Tf 10 90 Td (Above it) Tj 4 -18 Td (Tea) Tj 0 -20 Td (Cups) Tj 75 0 Td (12.50) Tj 0 20 Td (3.00) Tj "
+      "-79 -46 Td (Below it) Tj ET",
+      kFonts));
+  VNKAnnotSetup box;
+  box.kind = VNKAnnotKind::Table;
+  VNKReadOptions options;
+  options.table = vnkAnnotCreate(edited.page(), {80, 5, 40, 120}, box);
+  ASSERT_TRUE(options.table);
+  VNKProgress progress;
+  VNKContent content;
+  ASSERT_EQ(vnkDocReadContent(edited.doc(), {0}, options, progress, content), 0);
+  ASSERT_EQ(content.items.size(), 1U);
+  EXPECT_EQ(std::get<VNKTable>(content.items[0].what).rows.size(), 2U);
+}
+
+TEST(ReadContent, LinesOfAddressesAndVersesAreOneParagraphWhereThatIsWanted) {
+  const std::string address =
+      "BT /F 8 Tf 10 TL 20 185 Td (Anna Berg) Tj T* (Northwind Cycles Ltd) Tj T* (12 Mill Lane) Tj ET ";
+  const std::string verses =
+      "BT /F 8 Tf 10 TL 20 130 Td (The light was gone and in the lane) Tj T* (A dog went by without a sound) Tj T* "
+      "(And I could hear the evening train) Tj T* (That took my friends to other ground) Tj 0 -18 Td (For there was "
+      "nobody who knew) Tj T* (That it would never come again) Tj T* (So I went home as people do) Tj T* (And closed "
+      "the window for the rain) Tj ET";
+  EXPECT_EQ(readPages({address}).items.size(), 3U);
+  EXPECT_EQ(readPages({verses}).items.size(), 8U) << "they are no running text, though they end at one edge";
+  VNKReadOptions options;
+  options.shortLines = true;
+  const VNKContent content = readPages({address + verses}, options);
+  ASSERT_EQ(content.items.size(), 3U);
+  EXPECT_EQ(textOf(content.items[0]), u"Anna Berg\u2028Northwind Cycles Ltd\u202812 Mill Lane");
+  EXPECT_TRUE(textOf(content.items[2]).starts_with(u"For there was nobody who knew\u2028That it"));
 }
 
 TEST(ReadContent, BulletsStayInTheirCells) {

@@ -280,6 +280,7 @@ TEST(RunningHeads, ANumberInTheMiddleBelowTheTextOfASinglePageIsItsFoot) {
   EXPECT_EQ(withFoot(247, "1"), "1|");
   EXPECT_EQ(withFoot(247, "7"), "7|") << "that of a longer document";
   EXPECT_EQ(withFoot(239, "5-15"), "5-15|");
+  EXPECT_EQ(withFoot(244, "-1-"), "-1-|");
   EXPECT_EQ(withFoot(247, "7", "500 700", 120), "") << "no page has that number above its margin";
   EXPECT_EQ(withFoot(400, "1"), "") << "a figure";
   EXPECT_EQ(withFoot(231, "1", "560 700"), "1|") << "the margins differ";

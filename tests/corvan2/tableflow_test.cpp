@@ -110,6 +110,19 @@ TEST(TableFlow, RowsOfATableGoOnToTheNextPageAndComeBack) {
   EXPECT_LT(second.Difference(DrawnPage(edited.doc(), 4, 1)), 0.1);
 }
 
+// There is white below them, though text ends above that.
+TEST(TableFlow, ATableAndItsNotesEndALineLowerBeforeTheyPart) {
+  const std::string table = "BT /F 5 Tf " + column(10, 94, 0, 3) +
+                            "ET BT /F 4 Tf 12 16 Td (Note: Prices of May) Tj ET 1 0 0 1 0 8 cm " + ruledTable(7);
+  const EditedPage edited(pages(table, "BT /F 5 Tf " + column(10, 90, 20, 6) + "ET"));
+  Typed typed(edited, u"102 ends itc.");
+  typed.Type(kSentence);
+  EXPECT_EQ(placeOf(edited.page(), u"Row7"), "12 16");
+  EXPECT_EQ(placeOf(edited.page(), u"Note"), "12 9");
+  typed.Type(kSentence, 3);
+  EXPECT_EQ(placeOf(edited.page(), u"Row7"), "");
+}
+
 TEST(TableFlow, RowsGoOnToTheSameNewPageInEachSession) {
   std::string table = "BT /F 5 Tf " + column(10, 90, 0, 3) + "ET " + ruledTable(7);
   PdfBuilder pdf = PdfBuilder::Page(table, kFonts);

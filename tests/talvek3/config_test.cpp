@@ -101,7 +101,7 @@ std::vector<Case> cases() {
        "Tea cups", "", true},
       {"DOCUMENT XFEATURES", "List Breaks", "0", "Simple HTML",
        at(10, 10, 270, "1. One thing") + at(10, 10, 255, "2. Another thing") + at(10, 10, 240, "3. The last thing"),
-       "<P>2.", "<LI>"},
+       "<BR>\n2.", "<LI>"},
   };
 }
 

@@ -46,6 +46,25 @@ TEST(Pieces, LinksLeadToTheFileWhereTheirPlaceIsAndEachHasItsOwnNotes) {
   EXPECT_TRUE(has(second, "<A HREF=\"a01.html\">")) << second;
 }
 
+// However large the first letters of the document are.
+TEST(Pieces, LinksToOtherPagesLookLikeTextOnTheirPage) {
+  std::vector<std::string> pages;
+  for (const char* title : {"Apples", "Pears"})
+    pages.push_back("BT /C 30 Tf 20 150 Td (" + std::string(title) +
+                    ") Tj /F 10 Tf 0 -40 Td (Words that people read on this page, and) Tj 0 -12 Td (some more of them "
+                    "below the first line.) Tj ET");
+  const EditedPage edited(pagesOf(pages));
+  const TempFolder folder;
+  VNKProgress progress;
+  ExportCount count;
+  ASSERT_EQ(exportWriteEachPage(edited.doc(), {0, 1}, *exportFindKind("HTML 4 - CSS"), {}, folder.path(), "fruit",
+                                progress, count),
+            0);
+  const std::string second = readWholeFile(folder.file("fruit02.html"));
+  EXPECT_NE(second.find("<P><A HREF=\"fruit01.html\">&lt;- Previous</A>"), std::string::npos) << second;
+  EXPECT_EQ(second.find("<HR>"), std::string::npos) << "a page of its own";
+}
+
 // Pages have the heads of both sides when they are written one by one; articles have none.
 TEST(Pieces, LeftPagesHaveTheirOwnHeads) {
   const EditedPage edited(pagesOf(bookWithTwoHeads()));

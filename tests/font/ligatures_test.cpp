@@ -1,0 +1,45 @@
+#include "dkd/font/dkligatures.h"
+
+#include <gtest/gtest.h>
+
+#include "dkd/font/dkfontface.h"
+#include "dkd/font/dkfontlist.h"
+#include "global/icharencode.h"
+#include "tests/support/tempfolder.h"
+#include "tests/visual/editedpage.h"
+
+// The map calls "fi" and "fl" by their last letters, and has "L" for an "l": that one is as wide as "fl", too.
+TEST(Ligatures, AreMoreThanTheLetterThatTheirMapTells) {
+  const std::string program = readWholeFile("/usr/share/fonts/truetype/liberation/LiberationSerif-Regular.ttf");
+  const std::shared_ptr<DKFontFace> face = DKFontFace::FromMemory(program);
+  ASSERT_TRUE(face);
+  std::string widths, map = "7 beginbfchar";
+  std::vector<unsigned> glyphs;
+  const std::pair<char32_t, char> letters[] = {{'f', 'f'},    {'i', 'i'}, {'l', 'l'}, {0xFB01, 'i'},
+                                               {0xFB02, 'l'}, {'L', 'l'}, {'a', 'a'}};
+  for (const auto& [character, told] : letters) {
+    glyphs.push_back(face->GlyphByUnicode(character));
+    ASSERT_NE(glyphs.back(), 0U);
+    char line[40];
+    std::snprintf(line, sizeof line, " <%04X> <%04X>", glyphs.back(), static_cast<unsigned>(told));
+    map += line;
+    widths +=
+        std::to_string(glyphs.back()) + "[" + std::to_string(std::lround(1000 * face->Advance(glyphs.back()))) + "]";
+  }
+  PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 80 Td <0001> Tj ET", "/Font<</F 5 0 R>>");
+  pdf.Add("<</Type/Font/Subtype/Type0/BaseFont/Text/Encoding/Identity-H/DescendantFonts[6 0 R]/ToUnicode 8 0 R>>");
+  pdf.Add(
+      "<</Type/Font/Subtype/CIDFontType2/BaseFont/Text/CIDSystemInfo<</Registry(Adobe)/Ordering(Identity)"
+      "/Supplement 0>>/W[" +
+      widths +
+      "]/CIDToGIDMap/Identity/FontDescriptor<</Type/FontDescriptor/FontName/Text"
+      "/Flags 4/FontFile2 7 0 R>>>>");
+  pdf.AddStream("", program);
+  pdf.AddStream("", map + " endbfchar");
+  const EditedPage edited(pdf);
+  const auto* text = static_cast<const DKText*>(edited.At(0));
+  ASSERT_TRUE(text);
+  std::string read;
+  for (const unsigned glyph : glyphs) read += istrtoUTF8(text->font->Unicode(glyph, 2)) + " ";
+  EXPECT_EQ(read, "f i l fi fl l a ");
+}
