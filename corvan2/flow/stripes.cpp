@@ -52,7 +52,9 @@ void dropEdgesOnGrounds(const std::vector<VNKDrawn>& drawn, const VNKGrid& grid,
 // Some programs draw the grounds of all rows as one path, often cell by cell: each row gets its own.
 int partGrounds(DKPage* page, const VNKGrid& grid) {
   for (const VNKDrawn& each : vnkPageFindDrawn(page)) {
-    if (each.visual->kind != DKVisualKind::Path || !rectInsideTol(each.box, grid.box, kOnEdge)) continue;
+    if (each.visual->kind != DKVisualKind::Path || !rectOverlapX(each.box, grid.box) ||
+        each.box.top > grid.box.top + kOnEdge || each.box.bottom < grid.box.bottom - kOnEdge)
+      continue;
     auto* path = static_cast<DKPathObject*>(each.visual);
     if (!path->fill || pathSegmentStats(path->path).curved()) continue;
     std::map<long, std::vector<Rect>, std::greater<>> rows;  // by their upper edge
