@@ -107,6 +107,27 @@ bool isColumnItsOwn(DKPage* page, const std::vector<Neighbour>& all, const Neigh
   return sameFont && own.size == its.size;
 }
 
+// A text begins or ends where most of its column do when the nearest one stands by itself, such as a figure among
+// words. Between narrow columns the others tell how far it may reach to its other side.
+void findRoomLike(const std::vector<Neighbour>& all, const Rect& cell, VNKEmptyCell& found) {
+  constexpr double kSame = 1.5;  // points
+  if (found.align != DKTLAlign::Right && found.align != DKTLAlign::Left) return;
+  const auto side = found.align == DKTLAlign::Left ? &Rect::left : &Rect::right;
+  std::vector<Rect> texts;
+  for (const Neighbour& each : all)
+    if (isWithin(each.middle.x, cell.left, cell.right)) texts.push_back(each.letters);
+  const auto count = [&](double edge) {
+    return std::ranges::count_if(texts, [=](const Rect& text) { return std::fabs(text.*side - edge) < kSame; });
+  };
+  const auto usual = std::ranges::max_element(texts, {}, [&](const Rect& text) { return count(text.*side); });
+  if (usual != texts.end() && count(found.room.*side) < 2 && count((*usual).*side) > 2)
+    found.room.*side = (*usual).*side;
+  for (const Rect& text : texts) {
+    if (found.align == DKTLAlign::Right) found.room.left = std::min(found.room.left, text.left);
+    if (found.align == DKTLAlign::Left) found.room.right = std::max(found.room.right, text.right);
+  }
+}
+
 double opacityOf(const Neighbour& one) {
   const DKTLStory& story = *one.story;
   const DKGState* state = story.styles[story.chars[firstLetterOf(one).first].style].gstate;
@@ -285,6 +306,7 @@ std::optional<VNKEmptyCell> vnkPageGetEmptyCell(DKPage* page, const Rect& table,
   const bool leads = column.story && !findLeaders(column, 0).empty();
   if (leads) found.align = DKTLAlign::Left;
   findSides(column, cell.right >= table.right, found);
+  findRoomLike(all, cell, found);
   if (leads) found.leaders = findLeaders(column, found.room.left);
   const double size = found.letters.size.value_or(0);
   const Neighbour& level = row.story ? row : column;

@@ -91,6 +91,14 @@ std::set<int> findUnused(const Place& place) {
   return heads.empty() || std::ssize(heads) >= columns ? std::set<int>() : unused;
 }
 
+// Where lines part them.
+std::vector<double> findEdgesOfCells(const VNKGrid& grid, int row) {
+  std::set<double> edges;
+  for (const VNKGridCell& cell : grid.cells)
+    if (cell.row <= row && cell.row + cell.rowSpan > row) edges.insert({cell.box.left, cell.box.right});
+  return {edges.begin(), edges.end()};
+}
+
 // The texts of one row.
 class Row {
  public:
@@ -100,7 +108,8 @@ class Row {
     for (DKTLStory* story : stories) {
       if (story->galleys.size() != 1 || story->galleys.front().page != page || story->lines.empty()) continue;
       const int cell = vnkGridFindCell(grid, rectCentre(dkTLLineGetBox(story->lines.front())));
-      if (cell >= 0 && grid.cells[index(cell)].row == row) texts_.push_back(story);
+      if (cell >= 0 && grid.cells[index(cell)].row == row && grid.cells[index(cell)].rowSpan == 1)
+        texts_.push_back(story);
     }
   }
 
@@ -122,7 +131,8 @@ class Row {
         made.numbers.push_back(number - before);
       };
       for (; text != texts.end() && text->right < edge + kOnLine; ++text)
-        if (text != texts.begin() && !made.columns.empty() && text[-1].left > made.columns.back() - kOnLine)
+        if (text != texts.begin() && !made.columns.empty() && text[-1].left > made.columns.back() - kOnLine &&
+            text->left > text[-1].right)  // else it stands below that one
           add((text[-1].right + text->left) / 2, 1);
       const bool begins = text == texts.end() || text->left > edge - kOnLine;
       if (begins && !unused.contains(static_cast<int>(i))) add(edge, 0);
@@ -163,30 +173,39 @@ class Row {
   std::vector<DKTLStory*> texts_;
 };
 
-bool endsWithRow(const VNKGrid& grid, int row) {
-  return std::ranges::none_of(
-      grid.cells, [row](const VNKGridCell& cell) { return cell.row <= row && cell.row + cell.rowSpan > row + 1; });
+// The first column that ends with a row. Cells before it may name a group of rows, and get higher with a new one; none
+// where others go on below.
+std::optional<int> findFirstColumn(const VNKGrid& grid, int row) {
+  int first = 0, last = 0;
+  for (const VNKGridCell& cell : grid.cells) {
+    if (cell.row > row || cell.row + cell.rowSpan <= row) continue;
+    if (cell.row + cell.rowSpan > row + 1)
+      first = std::max(first, cell.column + cell.columnSpan);
+    else
+      last = last == 0 ? cell.column + 1 : std::min(last, cell.column + 1);
+  }
+  return first < last ? std::optional(first) : std::nullopt;
 }
 
 bool isInEmptyLine(const DKTLSelection& caret) {
   return vnkIsBehindText(caret) && caret.last > 0 && caret.story->chars[caret.last - 1].flags & DKTL_PARA_END;
 }
 
-// Whether a cell ends a row whose texts have one line each, as most of its column have: elsewhere people may want
-// another line there.
+// Whether a cell is the last one with text of its row, and has one line, as most of its column have: elsewhere people
+// may want another line there. Names and descriptions beside it may have several.
 bool endsRowOfLines(const Place& place) {
   const VNKGridCell& own = place.GetCell();
-  std::map<int, int> row, column;  // lines by cell
+  std::set<int> row;          // its columns
+  std::map<int, int> column;  // lines by cell
   for (const VNKLine& line : place.read->lines) {
     if (line.place.grid < 0 || &place.read->grids[static_cast<std::size_t>(line.place.grid)] != place.grid) continue;
     const VNKGridCell& cell = vnkPageGetCell(*place.read, line.place);
-    if (cell.row == own.row && cell.column > own.column) return false;
-    if (cell.row == own.row) ++row[line.place.cell];
+    if (cell.row == own.row) row.insert(cell.column);
     if (cell.column == own.column) ++column[line.place.cell];
   }
-  const auto isLine = [](const auto& cell) { return cell.second == 1; };
-  return row.size() > 1 && std::ranges::all_of(row, isLine) &&
-         2 * std::ranges::count_if(column, isLine) > std::ssize(column);
+  const auto lines = std::ranges::count_if(column, [](const auto& cell) { return cell.second == 1; });
+  return row.size() > 1 && *row.rbegin() == own.column && column[place.cell] == 1 && 2 * lines > std::ssize(column) &&
+         findFirstColumn(*place.grid, own.row + own.rowSpan - 1);
 }
 
 // Whether a cell ends an item of a list. Nothing stands behind it then; addresses stand beside each other, too, but end
@@ -239,6 +258,12 @@ VNKCellArea VNKNewRow::GetCell(std::size_t column) const {
   VNKCellArea cell{page, table, {top, columns[column], bottom, columns[column + 1]}, base, note};
   if (note) (*cell.note)[3] = numbers.empty() ? static_cast<std::int64_t>(column) : numbers[column];
   return cell;
+}
+
+void VNKNewRow::SkipColumns(double left) {
+  const auto count = std::ranges::count_if(columns, [left](double edge) { return edge < left - kOnLine; });
+  columns.erase(columns.begin(), columns.begin() + count);
+  numbers.erase(numbers.begin(), numbers.begin() + std::min(count, std::ssize(numbers)));
 }
 
 bool VNKNewRow::IsOn(DKPage* on) const {
@@ -295,14 +320,12 @@ bool vnkEndsTableRow(const DKTLSelection& caret) {
   const Point at = vnkGetCaretPlace({caret.story, 0, 0});
   const bool emptyLine = isInEmptyLine(caret);
   if (!emptyLine && (!vnkIsBehindText(caret) || dkTLStoryEnd(*caret.story) == 0)) return false;
-  if (const auto ruled = findPlace(page, at, true)) {
-    const VNKGridCell& cell = ruled->GetCell();
-    if (emptyLine) return cell.column + cell.columnSpan + 1 == std::ssize(ruled->grid->columns);
-    return !vnkPageKeepsPlaces(page) && endsRowOfLines(*ruled) &&
-           endsWithRow(*ruled->grid, cell.row + cell.rowSpan - 1);
-  }
+  const auto ruled = findPlace(page, at, true);
+  if (ruled && emptyLine)
+    return ruled->GetCell().column + ruled->GetCell().columnSpan + 1 == std::ssize(ruled->grid->columns);
   const std::optional<Place> item = vnkPageKeepsPlaces(page) ? std::nullopt : findPlace(page, at, false);
-  if (!item || (!emptyLine && partsColumns(page, item->grid->columns, at.y))) return false;
+  if (!item) return false;
+  if (!emptyLine && partsColumns(page, item->grid->columns, at.y)) return endsRowOfLines(*item);
   const std::optional<VNKListPlace> row = emptyLine ? std::nullopt : vnkFindNewRow(caret);
   if (row && row->entry) return false;  // notes stand between the rows
   return endsItem(*item, !emptyLine) || row;
@@ -314,7 +337,8 @@ int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
   if (!place || vnkPageKeepsPlaces(page)) return refuse();
   const VNKGrid& grid = *place->grid;
   const int number = place->GetCell().row + place->GetCell().rowSpan - 1;
-  if (!endsWithRow(grid, number)) return refuse();
+  const std::optional<int> begin = findFirstColumn(grid, number);
+  if (!begin) return refuse();
   const Row row(page, grid, number);
   // Below the heading there may be another line than between the others.
   const bool last = number > 1 && number + 2 == std::ssize(grid.rows);
@@ -327,6 +351,7 @@ int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
   Rect drawn = grid.box;
   vnkTableWiden(page, grid, drawn);
   const VNKRowLine line = vnkTableFindLine(page, grid, number);
+  const bool ruled = vnkGridHasRows(*place->read, grid) && partsColumns(page, grid.columns, at.y);
   for (DKTLStory* story : row.GetTexts()) {
     const double above = row.GetTop() - story->lines.front().y;
     const std::optional<VNKCellNote> note = vnkGalleyGetNoteBelow(story->galleys.front());
@@ -339,9 +364,13 @@ int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
     const double top = first.y + above, edge = top - more - row.GetLines(), bottom = top - row.GetHeight() - more;
     DKPage* on = story->galleys[first.galley].page;
     // The rows above tell how a column is set whose cell in the last one is empty.
-    const double begin = on == page ? grid.box.top + top - row.GetTop() : top;
-    made = {on, edge, bottom, {}, {begin, grid.box.left, bottom, grid.box.right}, edge - head, note, below};
-    row.FindColumns(grid, unused, made);
+    const double from = on == page ? grid.box.top + top - row.GetTop() : top;
+    made = {on, edge, bottom, {}, {from, grid.box.left, bottom, grid.box.right}, edge - head, note, below};
+    if (ruled)
+      made.columns = findEdgesOfCells(grid, number);
+    else
+      row.FindColumns(grid, unused, made);
+    made.SkipColumns(grid.columns[static_cast<std::size_t>(*begin)]);
     if (note) countRow(made);
     if (const int error = vnkPagePartRow(made.page, {top, edge, bottom, drawn.left, drawn.right}, line)) return error;
     return vnkPageMendStripes(made.page, {rectCentre(grid.box).x, (top + edge) / 2}, std::array{edge, bottom});

@@ -33,6 +33,7 @@ struct VNKNewRow {
   std::vector<int> numbers = {};         ///< of its columns in the table, where these aren't the same
 
   VNKCellArea GetCell(std::size_t column) const;
+  void SkipColumns(double left);  ///< that begin before this place
   /// Whether it is still there: after Undo, the next row may stand in its place.
   bool IsOn(DKPage* on) const;
 };
@@ -51,8 +52,8 @@ std::optional<VNKEmptyCell> vnkEnterCell(const VNKCellArea& cell, DKTLSelection&
 /// Makes an empty row below the one at a place. It looks like that one and is as high as one line needs; what stands
 /// below it makes room, as it does for text. Returns 0 or an error code.
 int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made);
-/// Whether Return at a caret asks for another row: behind the last word of one whose cells have one line each, and in an
-/// empty line below the text of the last cell.
+/// Whether Return at a caret asks for another row: behind the last word of one where the last cells have one line each,
+/// and in an empty line below the text of the last cell.
 bool vnkEndsTableRow(const DKTLSelection& caret);
 /// Makes that one, and an empty line goes.
 int vnkEndTableRow(DKTLSelection caret, VNKNewRow& made);

@@ -752,7 +752,7 @@ static void findClosing(VNKRowGrowth& row, bool closed) {
                                                                                                       : 0;
   };
   const auto line = std::ranges::find_if(row.ground, [&](const DKVisual* each) { return heightOf(each) > 0; });
-  row.closes = line == row.ground.end() ? height : heightOf(*line);
+  row.closes = line == row.ground.end() ? height : std::max(height, heightOf(*line));
   if (!closed || row.pitch <= 0 || std::fabs(row.pitch - height) > kSameHeight) return;
   row.closes = row.pitch;
   std::erase_if(row.ground, [&](const DKVisual* each) { return heightOf(each) > row.closes + kLeft; });

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdint>
 #include <functional>
+#include <map>
 #include <vector>
 
 #include "corvan2/flow/rowlook.h"
@@ -12,6 +14,7 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpathgeom.h"
+#include "dkd/visual/dkpathshape.h"
 #include "dkd/visual/dktreeedit.h"
 
 namespace {
@@ -44,6 +47,40 @@ void dropEdgesOnGrounds(const std::vector<VNKDrawn>& drawn, const VNKGrid& grid,
     if (isOn(box.top) && isOn(box.bottom))
       std::erase_if(edges, [&box](double edge) { return edge < box.top - kOnEdge && edge > box.bottom + kOnEdge; });
   }
+}
+
+// Some programs draw the grounds of all rows as one path, often cell by cell: each row gets its own.
+int partGrounds(DKPage* page, const VNKGrid& grid) {
+  for (const VNKDrawn& each : vnkPageFindDrawn(page)) {
+    if (each.visual->kind != DKVisualKind::Path || !rectOverlapX(each.box, grid.box) ||
+        each.box.top > grid.box.top + kOnEdge || each.box.bottom < grid.box.bottom - kOnEdge)
+      continue;
+    auto* path = static_cast<DKPathObject*>(each.visual);
+    if (!path->fill || pathSegmentStats(path->path).curved()) continue;
+    std::map<long, std::vector<Rect>, std::greater<>> rows;  // by their upper edge
+    bool grounds = true;
+    for (const Rect& box : dkPathComputeBBoxes(path->path)) {
+      if (box.height() < 1) continue;  // of a row that was taken out
+      grounds &= box.height() > kThin && box.width() > kThin;
+      rows[std::lround(box.top)].push_back(box);
+    }
+    if (!grounds || rows.size() < 2) continue;
+    for (const auto& [top, boxes] : rows) {
+      std::vector<std::uint8_t> ops;
+      std::vector<Point> points;
+      for (const Rect& box : boxes) {
+        ops.insert(ops.end(), {DKPath::Move, DKPath::Line, DKPath::Line, DKPath::Line, DKPath::Close});
+        points.insert(points.end(),
+                      {{box.left, box.bottom}, {box.right, box.bottom}, {box.right, box.top}, {box.left, box.top}});
+      }
+      DKVisual* copy = nullptr;
+      if (const int error = dkVisDuplicate(page, path, copy)) return error;
+      static_cast<DKPathObject*>(copy)->path = dkPathCreate(dkPageGetContent(page)->pool, ops, points);
+      dkVisUpdateBounds(copy);
+    }
+    if (const int error = dkPageRemoveVisObject(page, path)) return error;
+  }
+  return 0;
 }
 
 // Without the heading.
@@ -114,6 +151,7 @@ int vnkPageMendStripes(DKPage* page, Point at, std::span<const double> made) {
     return dkMatrixIsIdentity(read->turns[each.turn]) && rectHasPoint(each.box, at);
   });
   if (grid == read->grids.end()) return 0;
+  if (const int error = partGrounds(page, *grid)) return error;
   const std::vector<Band> bands = findBands(page, *grid, made);
   const auto alike = [](const Band& above, const Band& below) { return above.IsLike(below); };
   const auto upper = std::ranges::adjacent_find(bands, alike);

@@ -90,6 +90,21 @@ TEST(ListRows, ANewRowHasTheLinesAndTheGroundOfItsNeighbours) {
   }
 }
 
+TEST(ListRows, GroundsOfOnePathTakeTurns) {
+  std::string content = "0.8 g 10 80 80 8 re 10 64 80 8 re 10 48 80 8 re f 0 g BT /F 5 Tf ";
+  for (int i = 0; i < 7; ++i) {
+    const std::string y = " " + std::to_string(91 - 8 * i) + " Tm (", number = std::to_string(i);
+    content += "1 0 0 1 12" + y + "Row" + number + ") Tj 1 0 0 1 60" + y + number + ".50) Tj ";
+  }
+  const EditedPage edited(PdfBuilder::Page(content + "ET", kFonts));
+  const DKPageText text = vnkPageGetMarkedText(edited.page());
+  const std::size_t first = text.text.find(u"Row3"), end = text.text.find(u"3.50") + 4;
+  ASSERT_EQ(vnkPageDeleteText(edited.page(), text, {first, end - first}), 0);
+  std::set<long> grounds;
+  for (const VNKDrawn& each : vnkPageFindDrawn(edited.page())) grounds.insert(std::lround(each.box.bottom));
+  EXPECT_EQ(grounds, (std::set<long>{80, 64, 48}));
+}
+
 // An item with others below it may share its ground with them.
 TEST(ListRows, GroundsOfSeveralRowsTakeTurnsToo) {
   std::string content = "0.8 g 10 72 80 16 re f 10 56 80 8 re f 10 40 80 8 re f 0 g BT /F 5 Tf ";

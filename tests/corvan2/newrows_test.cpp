@@ -85,6 +85,27 @@ TEST(NewRows, BeginWithReturnBehindTheLastTextOfARow) {
   EXPECT_FALSE(vnkEndsTableRow(placeBehind(lines.page(), u"old66")));
 }
 
+// The name of several rows stands beside all of them, and the new one.
+TEST(NewRows, BeginBehindTheNameOfTheirGroup) {
+  std::string content = "0.5 w 40 76 m 130 76 l ";
+  for (const int x : {10, 40, 80, 130}) content += std::to_string(x) + " 52 m " + std::to_string(x) + " 92 l ";
+  for (const int y : {92, 84, 68, 60, 52}) content += levelLine(y);
+  content += "S BT /F 5 Tf 1 0 0 1 12 74 Tm (Hot) Tj 1 0 0 1 12 62 Tm (Cold) Tj 1 0 0 1 12 54 Tm (Raw) Tj ";
+  int y = 86;
+  for (const char* row : {"Name) Tj 40 0 Td (Price", "Tea) Tj 40 0 Td (2.50", "Soup) Tj 40 0 Td (3.75",
+                          "Milk) Tj 40 0 Td (1.20", "Eggs) Tj 40 0 Td (2.80"}) {
+    content += "1 0 0 1 42 " + std::to_string(y) + " Tm (" + row + ") Tj ";
+    y -= 8;
+  }
+  const EditedPage edited(PdfBuilder::Page(content + "ET", kFonts));
+  const DKTLSelection caret = placeBehind(edited.page(), u"2.50");
+  ASSERT_TRUE(vnkEndsTableRow(caret));
+  VNKNewRow made;
+  ASSERT_EQ(vnkEndTableRow(caret, made), 0);
+  EXPECT_NEAR(made.GetCell(0).box.left, 40, 1);
+  EXPECT_EQ(placeOf(edited.page(), u"Soup"), "42 60");
+}
+
 // Some programs draw the lines of all tables on a page as one path.
 TEST(NewRows, MoveTheLinesOfTheNextTable) {
   std::string lines = "0.5 w 10 52 m 10 92 l 70 52 m 70 92 l 130 52 m 130 92 l ";

@@ -359,7 +359,13 @@ TEST_F(Typing, TablesTakeRowsAndGiveThemBack) {
 
   // A line more in a cell, or a row in the middle.
   click("7", 1);
-  key(Qt::Key_Return);
+  key(Qt::Key_Return, Qt::ShiftModifier);
+  type("old");
+  EXPECT_NEAR(placeOf("old").x(), placeOf("7").x(), 2);
+  EXPECT_NEAR(placeOf("Bears").y(), placeOf("7").y(), 4);
+  while (text() != before && run(Cmd::Undo)) {
+  }
+  click("7", 1);
   key(Qt::Key_Return);
   type("Frogs");
   EXPECT_EQ(text(), "Seals/12/Bears/7/Frogs/Birds/40/All of them live here.");
