@@ -182,6 +182,16 @@ void RipPainter::outline(const DKPath& path, const DKMatrix& matrix) {
   });
 }
 
+// Many programs fill each shape of a chart and then draw its outline. An axis has nothing to fill, and the colour of
+// the bars would show beside it.
+static bool isDrawnToo(const DKPathObject* object) {
+  constexpr double kSame = 0.1;  // points
+  const DKVisual* next = object->next;
+  return object->stroke ||
+         (next && next->kind == DKVisualKind::Path && static_cast<const DKPathObject*>(next)->stroke &&
+          rectInsideTol(object->bbox, next->bbox, kSame));
+}
+
 void RipPainter::paint(const DKPathObject* object) {
   if (shared_.look.outlines) return outline(object->path, matrix_);
   const DKGState& state = *object->gstate;
@@ -195,10 +205,17 @@ void RipPainter::paint(const DKPathObject* object) {
       const RipBox box = ripSnapRectangle(rect, clip.box);
       for (int y = box.top; y < box.bottom; ++y) span(box.left, y, box.width(), nullptr, clip, paint, state.blend);
     } else {
-      ripFillPath(object->path, matrix_, object->evenOdd, clip.box,
-                  [&](int x, int y, int count, const std::uint8_t* covers) {
-                    span(x, y, count, covers, clip, paint, state.blend);
-                  });
+      const auto fill = [&](int x, int y, int count, const std::uint8_t* covers) {
+        span(x, y, count, covers, clip, paint, state.blend);
+      };
+      RipStroke row;  // of pixels
+      row.width = 0;
+      row.thinnest = 1;
+      row.wholeRows = true;
+      if (!isDrawnToo(object) && ripIsLine(object->path, matrix_))
+        ripStrokePath(object->path, matrix_, row, clip.box, fill);
+      else
+        ripFillPath(object->path, matrix_, object->evenOdd, clip.box, fill);
     }
   }
   if (object->stroke) {

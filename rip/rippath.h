@@ -27,6 +27,9 @@ struct RipStroke {
 void ripStrokePath(const DKPath& path, const DKMatrix& matrix, const RipStroke& stroke, const RipBox& box,
                    const RipSpanFunction& span);
 
+/// Whether all of the path lies on one line. Its area has nothing to fill, but some programs draw rules so.
+bool ripIsLine(const DKPath& path, const DKMatrix& matrix);
+
 /// Whether the path is an upright rectangle in device space; its edges come out unrounded.
 bool ripIsRectangle(const DKPath& path, const DKMatrix& matrix, Rect& rect);
 /// The whole pixels that stand for such a rectangle: neighbours share their edge, and none vanishes.

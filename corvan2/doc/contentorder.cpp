@@ -32,6 +32,23 @@ void VNKItemOrder::ByAreas(const std::vector<Rect>& areas) {
   sortBy(std::move(order));
 }
 
+void VNKItemOrder::ByNumbers(const std::vector<std::pair<int, Rect>>& areas) {
+  Places order, numbered;
+  std::vector<std::size_t> places;
+  for (std::size_t i = before_; i < items_.size(); ++i) {
+    const Point start = startOf(i);
+    const auto area = std::ranges::find_if(areas, [&](const auto& each) { return rectHasPoint(each.second, start); });
+    if (area != areas.end()) {
+      places.push_back(order.size());
+      numbered.emplace_back(static_cast<std::size_t>(area->first), i);
+    }
+    order.emplace_back(order.size(), i);
+  }
+  std::ranges::sort(numbered);
+  for (std::size_t i = 0; i < places.size(); ++i) order[places[i]].second = numbered[i].second;
+  sortBy(std::move(order));
+}
+
 void VNKItemOrder::ByHeight() {
   constexpr double kSame = 2;  // points, between baselines of one line
   Places order;

@@ -28,6 +28,8 @@ class VNKItemOrder {
   /// Texts of one article are read one after the other, from where its first one stands: each list has the areas of an
   /// article, in their order.
   void ByArticles(const std::vector<std::vector<Rect>>& articles);
+  /// Texts that people have numbered change places among each other: areas with their numbers.
+  void ByNumbers(const std::vector<std::pair<int, Rect>>& areas);
   /// As the file draws it.
   void ByDrawing(DKPage* page);
 

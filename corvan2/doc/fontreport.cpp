@@ -186,8 +186,23 @@ std::string vnkFontReportWrite(const VNKFontReport& report, const std::string& t
   return page.Take();
 }
 
+bool vnkFontNeedsLetters(const DKFontAudit& font) {
+  return !font.onlyInstalled.empty() || (font.installed && font.unembedded == font.count);
+}
+
+static istr lettersToEmbed(const DKFontAudit& audit, const DKInstalledFont& font, istrview wanted) {
+  if (audit.unembedded < audit.count) return audit.onlyInstalled;
+  istr letters;
+  for (std::size_t at = 0; at < wanted.size();) {
+    istr letter;
+    istrAppend(letter, istrNext(wanted, at));
+    if (dkInstalledFontHasText(font, letter)) letters += letter;
+  }
+  return letters;
+}
+
 // They are the document's only when a page has them, which is hidden, and joins those that it has already.
-int vnkDocEmbedMissingLetters(DKDoc* doc, const std::vector<DKFontAudit>& fonts, int& fixed) {
+int vnkDocEmbedMissingLetters(DKDoc* doc, const std::vector<DKFontAudit>& fonts, istrview wanted, int& fixed) {
   std::unique_ptr<DKDoc> keeper;
   std::string path;
   if (const int error = vnkTmpName(path, ".pdf")) return error;
@@ -203,14 +218,15 @@ int vnkDocEmbedMissingLetters(DKDoc* doc, const std::vector<DKFontAudit>& fonts,
   double top = kHeight - kMargin;
   for (const DKFontAudit& audit : fonts) {
     const auto& installed = dkInstalledFontsByName(dkFontNameKey(audit.name));
-    if (audit.onlyInstalled.empty() || installed.empty()) continue;
+    if (!vnkFontNeedsLetters(audit) || installed.empty()) continue;
+    const istr letters = lettersToEmbed(audit, *installed.front(), wanted);
+    if (letters.empty()) continue;
     DKFont* font = dkLoadFontFileFont(keeper.get(), *installed.front());
     if (!font) return VNK_INVALID_DATA;
-    dkFontAddCharacters(font, audit.onlyInstalled);
+    dkFontAddCharacters(font, letters);
     DKTLSelection made;
     const Rect box{top, kMargin, top - kFrame, kWidth - kMargin};
-    if (const int error =
-            vnkPageNewTextBox(dkDocGetPage(keeper.get(), index), box, font, kSize, audit.onlyInstalled, made))
+    if (const int error = vnkPageNewTextBox(dkDocGetPage(keeper.get(), index), box, font, kSize, letters, made))
       return error;
     top = std::max(top - kFrame, kFrame + kMargin);
     ++fixed;

@@ -31,6 +31,10 @@ std::vector<std::string> vnkDocListColourSpaces(DKDoc* doc, VNKProgress* progres
 /// The report as HTML; `title` is the name of the document.
 std::string vnkFontReportWrite(const VNKFontReport& report, const std::string& title);
 
+/// Whether letters of a font are here only because it is installed. Some may lack in the document, or it has none.
+bool vnkFontNeedsLetters(const DKFontAudit& font);
+
 /// Puts the letters that only installed fonts have into the document, on a hidden page, so that text can be written in
-/// these fonts elsewhere too. `fixed` counts the fonts. Returns 0 or an error code.
-int vnkDocEmbedMissingLetters(DKDoc* doc, const std::vector<DKFontAudit>& fonts, int& fixed);
+/// these fonts elsewhere too. Fonts that the document has none of get all that are `wanted`. `fixed` counts the fonts.
+/// Returns 0 or an error code.
+int vnkDocEmbedMissingLetters(DKDoc* doc, const std::vector<DKFontAudit>& fonts, istrview wanted, int& fixed);

@@ -281,11 +281,12 @@ class Flip {
     if (unit.back) return dkPageFromShown(page_, dkMatrixTranslation(*unit.back, 0));
     return unit.angle == 0 || unit.figure ? placeOf(unit.figure.value_or(unit.box)) : placeOfTurned(unit);
   }
-  // Text that is read upwards is read downwards there.
+  // Text that is read upwards is read downwards there, and what leans to the left leans to the right.
   DKMatrix placeOfTurned(const Unit& unit) const {
     const double angle = unit.angle * std::numbers::pi / 180;
+    const bool isPicture = unit.objects.front()->kind == DKVisualKind::Image;
     const Point centre =
-        std::fabs(std::remainder(unit.angle, 90)) < kAskew ? rectCentre(unit.box) : middleOf(unit, angle);
+        isPicture || std::fabs(std::remainder(unit.angle, 90)) < kAskew ? rectCentre(unit.box) : middleOf(unit, angle);
     return dkPageFromShown(page_, dkMatrixConcat(dkMatrixRotateAbout(-2 * angle, centre),
                                                  dkMatrixTranslation(writable(width_ - 2 * centre.x), 0)));
   }
@@ -303,6 +304,12 @@ class Flip {
   double angleOf(const DKVisual* text) const {
     const double angle = quadGetAngle(dkQuadTransform(dkVisGetQuad(text), shown_));
     return std::fabs(std::remainder(angle, 180)) < kAskew ? 0 : angle;
+  }
+
+  // 0 for pictures whose edges lie along the page: many are upright because their data lie on their side.
+  double slantOf(const DKVisual* picture) const {
+    const double angle = angleOf(picture);
+    return std::fabs(std::remainder(angle, 90)) < kAskew ? 0 : angle;
   }
 
   static bool isAlong(const Unit& one, const Unit& other) {
@@ -556,7 +563,7 @@ class Flip {
       if (with)
         with->objects.push_back(each);
       else if (each->kind == DKVisualKind::Image)
-        figures_.push_back({.objects = {each}, .box = box});
+        figures_.push_back({.objects = {each}, .box = box, .angle = slantOf(each)});
       else
         drawn.push_back(each);
     }

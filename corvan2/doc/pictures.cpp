@@ -13,6 +13,7 @@
 #include "dkd/visual/dkvisquery.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
+#include "global/vnkjpeg.h"
 
 namespace {
 
@@ -159,6 +160,45 @@ bool copyFax(const DKImage* image, double dotsPerInch, VNKPictureFile& file) {
   return true;
 }
 
+void appendSegment(std::string& out, unsigned char mark, std::string_view bytes) {
+  constexpr std::size_t kLongest = 65533;
+  bytes = bytes.substr(0, kLongest);
+  const std::size_t length = bytes.size() + 2;
+  out += '\xFF';
+  for (const std::size_t each : {std::size_t{mark}, length >> 8, length & 255}) out += static_cast<char>(each);
+  out += bytes;
+}
+
+// Writes into copied JPEG data what files that are written anew tell, too: how large the image was, and what it is. The
+// segment for the first also says what its colours are, and so can't be added where another one says otherwise.
+void tellFacts(double dotsPerInch, VNKPictureFile& file) {
+  constexpr unsigned char kFirst = 0xE0, kColours = 0xEE, kComment = 0xFE;
+  constexpr std::size_t kUnit = 11, kSize = 18, kTransform = 15;  // places in these segments, and a whole one
+  std::string& bytes = file.bytes;
+  const auto dots = static_cast<unsigned>(std::clamp(dotsPerInch + 0.5, 1.0, 65535.0));
+  const char high = static_cast<char>(dots >> 8), low = static_cast<char>(dots & 255);
+  const std::string density{'\1', high, low, high, low};
+  std::size_t at = 0, behind = 2;
+  bool known = false, others = false;
+  for (VNKJPEGSegment segment; vnkJPEGNextSegment(bytes, at, segment);) {
+    const std::string_view data = segment.bytes.substr(4);
+    if (segment.mark == kFirst && data.starts_with("JFIF") && segment.bytes.size() >= kSize) {
+      bytes.replace(at - segment.bytes.size() + kUnit, density.size(), density);
+      known = true;
+      behind = at;
+      break;
+    }
+    others |= segment.mark == kColours && data.starts_with("Adobe") && segment.bytes.size() > kTransform &&
+              segment.bytes[kTransform] != 1;
+  }
+  if (!bytes.starts_with("\xFF\xD8")) return;
+  std::string facts;
+  if (!known && !others) appendSegment(facts, kFirst, std::string("JFIF\0\1\2", 7) + density + std::string(2, '\0'));
+  for (const std::string& text : {file.comment, file.copyright})
+    if (!text.empty()) appendSegment(facts, kComment, text);
+  bytes.insert(behind, facts);
+}
+
 // Segments stand one behind the other, each with its length, up to the one that begins a frame.
 bool isProgressive(std::string_view jpeg) {
   constexpr unsigned char kFirstFrame = 0xC0, kLastFrame = 0xCF, kProgressive = 0xC2;
@@ -203,13 +243,17 @@ int vnkImageGetFile(DKPage* page, const DKImage* image, VNKPictureFile& file) {
     return vnkErrorSet(VNK_INVALID_IMAGE, "An image needs a size");
   file.width = turn.swapped ? height : width;
   file.height = turn.swapped ? width : height;
-  if (jpeg && file.format == VNKImageFormat::JPEG && turn.IsUpright()) {
-    const int error = dkStreamGetRaw(image->stream, file.bytes);
-    if (error || !file.progressive || isProgressive(file.bytes)) return error;
-  }
   constexpr double kPoints = 72;
   const double length = std::hypot(image->matrix.a, image->matrix.b);
   const double dotsPerInch = length > 0 ? width * kPoints / length : kPoints;
+  if (jpeg && file.format == VNKImageFormat::JPEG && turn.IsUpright()) {
+    const int error = dkStreamGetRaw(image->stream, file.bytes);
+    if (error) return error;
+    if (!file.progressive || isProgressive(file.bytes)) {
+      if (file.wanted) tellFacts(dotsPerInch, file);
+      return 0;
+    }
+  }
   if (file.format == VNKImageFormat::TIFF && turn.IsUpright() && copyFax(image, dotsPerInch, file)) return 0;
   const std::shared_ptr<const DKPixels> pixels = dkImageLoad(page->doc, image, width, height);
   if (!pixels || pixels->rgb.empty()) return vnkErrorOr(VNK_INVALID_IMAGE);

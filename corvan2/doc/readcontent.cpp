@@ -59,6 +59,7 @@ namespace {
 void findBlocks(VNKPage& page) {
   VNKSurroundings around = vnkPageLookAround(page, kPagesAround);
   around.drawn.clear();
+  around.sideBars = true;
   vnkPageFindBlocks(page, around);
   vnkPagePartFormulas(page);
 }
@@ -401,8 +402,20 @@ class ContentReader {
       return 0;
     }
     if (const int error = sortByPlaces(page, order)) return error;
+    order.ByNumbers(findNumbered(page));
     order.ByArticles(findThreads());
     return 0;
+  }
+
+  // By boxes that people have drawn.
+  std::vector<std::pair<int, Rect>> findNumbered(const VNKPage& page) const {
+    std::vector<std::pair<int, Rect>> areas;
+    for (const VNKGalley& galley : page.galleys) {
+      if (galley.order > 0)
+        areas.emplace_back(galley.order,
+                           dkRectTransform(galley.box, dkMatrixConcat(page.turns[galley.turn], items_.shown)));
+    }
+    return areas;
   }
 
   // The document itself can say where an article goes on.

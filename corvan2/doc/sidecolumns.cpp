@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "corvan2/doc/pageitems.h"
+#include "corvan2/page/sidebars.h"
 #include "corvan2/page/vnkpage.h"
 #include "dkd/document/dkpage.h"
 
@@ -49,6 +50,14 @@ bool hasLabels(const VNKPage& page, const VNKColumn& column) {
 }  // namespace
 
 void vnkItemsFindSideColumn(VNKPageItems& items, const VNKPage& page) {
+  if (const std::optional<Rect> bar = vnkPageFindSideBar(page)) {
+    Rect side = items.GetShownBox(page, *bar), text;
+    for (std::size_t i = items.before; i < items.size(); ++i)
+      if (rectHasPoint(side, rectCentre(items[i].box))) text = rectAddRect(text, items[i].box);
+    side.left = std::max(side.left, text.left), side.right = std::min(side.right, text.right);
+    if (side.left < side.right) items.sides.push_back({items.index, side});
+    return;
+  }
   constexpr double kNarrow = 0.15, kWide = 0.35, kHigh = 0.3;  // of the page
   const double width = dkPageGetShownWidth(items.page);
   for (std::size_t i = 0; i < items.columns.size(); ++i) {

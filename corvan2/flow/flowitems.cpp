@@ -73,6 +73,7 @@ class Mover {
   void stretch(VNKFlowItem& item, const VNKFlowPart& part, DKPage* page, DKPathObject* path, Point at);
   void stretchShaded(const VNKFlowItem& item);
   void keepPoints(VNKFlowItem& item);
+  bool isCut(const VNKFlowItem& item, DKPathObject* path) const;
   const DKVisual* findAbove(const VNKFlowItem& item, DKPage* page) const;
 
   DKTLStory& story_;
@@ -138,6 +139,18 @@ void Mover::Put(VNKFlowItem& item, DKPage* page, Point by) {
   item.moved = by;
 }
 
+// Whether a clip of its own ends where it does: both get longer.
+bool Mover::isCut(const VNKFlowItem& item, DKPathObject* path) const {
+  constexpr double kMore = 2;  // points
+  const DKVisual* whole = dkVisWithOwnClip(path);
+  if (whole == path || !item.part.IsAll() || !item.stretched.part.IsAll()) return false;
+  for (const DKGroup* clip = path->parent;; clip = clip->parent) {
+    const Rect shown = dkRectTransform(dkPathGetBounds(clip->path), story_.flow->upright);
+    if (clip->path.pointCount > 0 && shown.height() < item.box.height() + item.stretched.longer + kMore) return true;
+    if (clip == whole) return false;
+  }
+}
+
 // What stands above the text that grew stays.
 void Mover::stretch(VNKFlowItem& item) {
   if (item.IsShapedAs(item.stretched)) return;
@@ -147,7 +160,7 @@ void Mover::stretch(VNKFlowItem& item) {
   const bool filled = path && path->fill && (path->gstate->fill.isPattern() || path->gstate->softMask) &&
                       dkPathIsRectangle(path->path) && item.part.IsAll() && item.stretched.part.IsAll();
   if (path) keepPoints(item);
-  if (path && !filled)
+  if (path && !filled && !isCut(item, path))
     stretch(item, item.part, item.home, path, item.own);
   else
     stretchShaded(item);

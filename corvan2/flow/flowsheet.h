@@ -18,6 +18,7 @@
 
 #include "corvan2/flow/rowparts.h"
 #include "corvan2/page/columnspeech.h"
+#include "corvan2/page/listsbeside.h"
 #include "corvan2/page/vnkblock.h"
 #include "dkd/visual/dkvismove.h"
 #include "global/quad.h"
@@ -191,6 +192,7 @@ struct VNKFlowSheet {
   std::unordered_set<const DKVisual*> signs;                  ///< in the text, of the footnotes below it
   std::vector<const DKFont*> fixedFonts;                      ///< of its program text
   std::optional<VNKPartedRows> tableRows;                     ///< where its tables may part
+  std::optional<VNKListsBeside> lists;                        ///< at first
   std::vector<VNKCutPath> cuts;                               ///< lines and grounds that went through their rows
   bool fields = false;                                        ///< a form: all that stands on it stays there
   bool ends = false;     ///< a cover or a slide: all of it has room down to its edge, and no text goes on behind it

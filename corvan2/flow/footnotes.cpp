@@ -401,6 +401,12 @@ void Footnotes::placeRules() {
 
 }  // namespace
 
+bool VNKFlowColumn::HasLooseNotes() const {
+  return !ownNotes && lift == 0 && std::ranges::none_of(items, [](const VNKFlowItem& item) {
+    return item.placed == VNKFlowPlaced::Foot && !item.text && item.box.height() > kFlowThin;
+  });
+}
+
 void vnkFlowTakeNotesHome(VNKColumnFlow& flow) {
   flow.noteRules.clear();
   for (VNKFlowSheet& sheet : flow.sheets) {

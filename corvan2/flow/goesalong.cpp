@@ -21,16 +21,32 @@ std::vector<VNKFlowMark> vnkFlowGetFirst(const VNKColumnFlow& state, std::uint32
   return lines;
 }
 
+std::function<bool(const VNKFlowItem&)> vnkFlowFindOtherLists(const DKTLStory& story, const VNKFlowSheet& sheet,
+                                                              std::uint32_t galley) {
+  const auto first = std::ranges::find(story.flow->first, galley, &VNKFlowMark::galley);
+  if (!sheet.lists || first == story.flow->first.end()) return [](const VNKFlowItem&) { return false; };
+  const VNKListsBeside& lists = *sheet.lists;
+  return [&lists, own = lists.Find({story.galleys[galley].box.left, first->y})](const VNKFlowItem& item) {
+    const int other = lists.Find({item.box.left, item.box.bottom});
+    return own > 0 && other > 0 && own != other && lists.Find({item.box.right - kFlowThin, item.box.bottom}) == other;
+  };
+}
+
 VNKGoesAlong::VNKGoesAlong(const DKTLStory& story, const VNKFlowSheet& sheet, const VNKFlowColumn& column,
                            const VNKGrowth& growth)
-    : state_(*story.flow), column_(column), growth_(growth), galley_(story.galleys[growth.galley]), from_(growth.from) {
+    : state_(*story.flow),
+      column_(column),
+      growth_(growth),
+      galley_(story.galleys[growth.galley]),
+      from_(growth.from),
+      isInOtherList_(vnkFlowFindOtherLists(story, sheet, growth.galley)) {
   const VNKFlowItem* name = findNextName();
   if (name) from_ = std::min(from_, name->box.top - name->down);
   if (!sheet.fields) findBeside(name != nullptr);  // the labels of a form go with their fields
 }
 
 bool VNKGoesAlong::Has(const VNKFlowItem& item) const {
-  if (isToWriteOn(item) || isInPictureColumn(item)) return false;
+  if (isToWriteOn(item) || isInPictureColumn(item) || isInOtherList_(item)) return false;
   const auto own = beside_.find(&item);
   double place = own == beside_.end() ? -HUGE_VAL : own->second;
   if (own == beside_.end() && !item.text)  // the ground of texts goes with the first one

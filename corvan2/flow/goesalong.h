@@ -2,6 +2,7 @@
 // whatever belongs to a line below that.
 #pragma once
 
+#include <functional>
 #include <unordered_map>
 
 #include "corvan2/flow/flowstate.h"
@@ -35,9 +36,14 @@ class VNKGoesAlong {
   const VNKGrowth& growth_;
   const DKTLGalley& galley_;
   double from_;
+  std::function<bool(const VNKFlowItem&)> isInOtherList_;
   std::unordered_map<const VNKFlowItem*, double> beside_;  ///< the height that counts for each; HUGE_VAL for what stays
 };
 
+/// Tells what stands in another list than a frame: each half of a menu has dishes of its own, though they may stand in
+/// rows.
+std::function<bool(const VNKFlowItem&)> vnkFlowFindOtherLists(const DKTLStory& story, const VNKFlowSheet& sheet,
+                                                              std::uint32_t galley);
 /// Whether an entry of the text begins at the height of something beside it: the dates of a job, in letters of their
 /// own, stand nearly on one line with it. White above it parts entries.
 bool vnkFlowStandsBesideEntry(const std::vector<VNKFlowMark>& lines, const VNKFlowItem& item);

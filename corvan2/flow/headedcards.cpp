@@ -9,6 +9,7 @@ constexpr double kThick = 12;  // points that a bar is high at most
 constexpr double kWide = 60;   // and wide at least
 constexpr double kSame = 1;
 constexpr double kAsWide = 3;  // points; round ends are drawn in parts
+constexpr double kBeyond = 5;  // points that the frame of centred text may reach beyond its card
 
 bool isBar(const VNKFlowItem& item) {
   return !item.text && !item.objects.empty() && item.box.height() < kThick && item.box.width() > kWide;
@@ -30,7 +31,8 @@ bool overlaps(const Rect& bar, const Rect& box) {
 
 }  // namespace
 
-std::optional<VNKHeadedCards> vnkFlowFindHeadedCards(const VNKFlowColumn& column, const Rect& text) {
+std::optional<VNKHeadedCards> vnkFlowFindHeadedCards(const VNKFlowColumn& column, Rect text) {
+  rectGrow(text, -kBeyond, 0);
   const VNKFlowItem* head = nullptr;
   for (const VNKFlowItem& item : column.items)
     if (isBar(item) && isOver(item.box, text) && (!head || item.box.bottom < head->box.bottom)) head = &item;

@@ -14,4 +14,4 @@ struct VNKHeadedCards {
 };
 
 /// `text`: the lines of the edited frame at first. Nothing where they stand in no such card.
-std::optional<VNKHeadedCards> vnkFlowFindHeadedCards(const VNKFlowColumn& column, const Rect& text);
+std::optional<VNKHeadedCards> vnkFlowFindHeadedCards(const VNKFlowColumn& column, Rect text);

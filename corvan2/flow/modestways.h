@@ -4,7 +4,9 @@
 // - its lines end before what stands beside them;
 // - it gets the white beside, below and above it;
 // - the lines of a list come closer;
-// - letters come closer and get smaller, see formfit.h; in the end so small that one can just read them;
+// - letters come closer and get smaller, see formfit.h;
+// - its row grows, where white further down makes room for that, see whitebelow.h;
+// - letters get so small that one can just read them;
 // - it goes on in the nearest white, see nearwhite.h.
 //
 // Each way is looked at, kept when it does less harm, and taken back otherwise. The next edit begins with the text as
@@ -15,11 +17,19 @@
 #include <functional>
 #include <optional>
 #include <utility>
+#include <vector>
 
 #include "corvan2/flow/formfit.h"
 #include "corvan2/flow/framewhite.h"
 #include "corvan2/flow/pageguard.h"
 #include "global/quad.h"
+
+/// A place that a line is to leave free, as far from where it stands.
+struct VNKBeside {
+  std::uint32_t first;  ///< character of the line, which may have another number when its text is brought back
+  Point from;
+  Rect place;
+};
 
 /// Stands around an edit, for which the text is as it was written.
 class VNKModestWays {
@@ -45,15 +55,22 @@ class VNKModestWays {
   int widen();
   int reachLower();
   int goUp();
+  int growRow();
   int endAtWhite();
   int closeUp();
   int shrink(double least);
+  int shrinkBeside(double least, const VNKHarm& before, std::vector<VNKBeside> beside);
   int goOnInWhite();
+  int goOnThere();
+  int leaveWhite();
+  int partRows();
+  int takeRowsBack();
   int keepToItsLines();
   int takeAllBack();
 
   DKTLStory& story_;
   const VNKPageGuard guard_;
+  const bool grown_;           ///< its row was higher until now, see whitebelow.h
   const bool isMap_;           ///< where each way would take as long as people wait for a key
   const bool single_;          ///< each of its lines is a paragraph
   std::optional<Rect> white_;  ///< where its rest stood until now, see nearwhite.h

@@ -138,6 +138,7 @@ struct Rest {
   Rect text;                                 ///< what is seen before it
 };
 Rest measure(const DKTLStory& story) {
+  constexpr double kBlank = 0.3;  // ems between two lines that become one
   Rest rest;
   const auto last = static_cast<std::uint32_t>(story.galleys.size() - 1);
   bool any = false;
@@ -146,12 +147,14 @@ Rest measure(const DKTLStory& story) {
       rest.size = std::max(rest.size, static_cast<double>(line.size));
       rest.height = std::max(rest.height, dkTLLineGetBox(line).height() + kSpare);
       rest.leading = std::max(rest.leading, dkTLParaFindLeading(story, dkTLParaOf(story, line.first)));
-      rest.width += line.width + rest.size / 2;
+      rest.width += line.width + kBlank * rest.size;
     } else {
       const Rect box = dkTLLineGetBox(line);
       rest.text = std::exchange(any, true) ? rectUnion(rest.text, box) : box;
     }
   }
+  const Rect& home = story.galleys.back().box;
+  if (!any) rest.text = {home.top, home.left, home.top - rest.size, home.right};
   return rest;
 }
 
@@ -175,32 +178,57 @@ WhiteMap drawMap(const DKTLStory& story, const VNKNeighbours& others, double pad
   return map;
 }
 
-// The smallest box that holds it, in a few lines, where there is white for that.
+// The smallest box that holds it, in a few lines, where there is white for that. One with room for more text is better,
+// for it stays there then, but not if that is far off.
 std::optional<Rect> findPlace(const WhiteMap& map, const Rest& rest) {
   constexpr int kMostLines = 8;
-  constexpr double kLines = 0.4, kLeast = 8, kMore = 20;  // lines that are as far as one point; ems; for what comes
-  for (const double more : {kMore * rest.size, 0.0}) {
-    std::optional<Rect> best;
-    double least = HUGE_VAL;
+  constexpr double kLines = 0.4, kLeast = 8, kMore = 20, kFar = 1.5;  // lines that are as far as one point; ems
+  std::optional<Rect> best;
+  double least = HUGE_VAL;
+  for (const double more : {0.0, kMore / 4 * rest.size, kMore * rest.size}) {
+    if (more > 0) least += kFar * rest.size;
     for (int lines = 1; lines <= kMostLines; ++lines) {
       const double width = (rest.width + more) / lines + (lines > 1 ? 3 : 1) * rest.size;
       if (lines > 1 && width < kLeast * rest.size) break;
       const std::optional<Rect> place = map.FindNear(width, (lines - 1) * rest.leading + rest.height, rest.text);
       if (!place) continue;
-      const double way = std::hypot(std::max({place->left - rest.text.right, rest.text.left - place->right, 0.0}),
+      const double end = place->right - more / lines;  // its lines begin at the left
+      const double way = std::hypot(std::max({place->left - rest.text.right, rest.text.left - end, 0.0}),
                                     std::max({rest.text.bottom - place->top, place->bottom - rest.text.top, 0.0})) +
                          kLines * lines * rest.leading;
       if (way < least) least = way, best = place;
     }
-    if (best) return best;
   }
-  return {};
+  return best;
 }
 
 }  // namespace
 
 bool vnkStoryIsInWhite(const DKTLStory& story) {
   return story.galleys.size() > 1 && dkDictGet(story.galleys.back().dict, kInWhite).asBool();
+}
+
+bool vnkStoryIsNearWhite(const DKTLStory& story, const VNKNeighbours& others) {
+  constexpr double kMost = 3.4;  // ems
+  if (!vnkStoryIsInWhite(story)) return false;
+  std::optional<Rect> home, there;
+  for (const DKTLLine& line : story.lines) {
+    std::optional<Rect>& part = line.galley + 1 == story.galleys.size() ? there : home;
+    const Rect box = dkTLLineGetBox(line);
+    part = part ? rectUnion(*part, box) : box;
+  }
+  if (!there || !home) return true;
+  const double aside = std::max({there->left - home->right, home->left - there->right, 0.0}),
+               down = std::max({home->bottom - there->top, there->bottom - home->top, 0.0});
+  if (std::hypot(aside, down) > kMost * static_cast<double>(story.lines.back().size)) return false;
+  const auto span = [](double a, double b, double c, double d) { return std::pair(std::max(a, c), std::min(b, d)); };
+  auto [left, right] = span(home->left, home->right, there->left, there->right);
+  auto [bottom, top] = span(home->bottom, home->top, there->bottom, there->top);
+  if (left > right) std::swap(left, right);
+  if (bottom > top) std::swap(bottom, top);
+  return std::ranges::none_of(others.texts, [between = Rect{top, left, bottom, right}](const Rect& text) {
+    return rectHasPoint(between, rectCentre(text));
+  });
 }
 
 int vnkStoryGoOnInWhite(DKTLStory& story, const VNKNeighbours& others, std::optional<Rect>& place) {

@@ -71,7 +71,11 @@ class Rebuild {
   void cutTexts() {
     const std::shared_ptr<const VNKPage> page = vnkPageRead(page_);
     std::unordered_map<DKText*, std::map<std::uint32_t, bool>> texts;
-    forEachWord(*page, [&](const VNKWord& word) { texts[word.text][word.first] = isWanted(*page, word); });
+    forEachWord(*page, [&](const VNKWord& word) {
+      const bool wanted = isWanted(*page, word);
+      texts[word.text][word.first] = wanted;
+      for (const VNKCopy& copy : vnkWordGetCopies(*page, word)) texts[copy.text][copy.first] = wanted;
+    });
     for (const auto& [text, words] : texts) {
       for (auto word = words.rbegin(); word != words.rend() && std::next(word) != words.rend(); ++word)
         if (word->second != std::next(word)->second) dkContentSplitTextAt(*dkPageGetContent(page_), text, word->first);
@@ -79,12 +83,14 @@ class Rebuild {
     ++page_->changeCount;
   }
 
-  // Those that run as most of them do.
+  // Those that run as most of them do, with what is printed over them to make them bold.
   void findTaken() {
     const std::shared_ptr<const VNKPage> page = vnkPageRead(page_);
     std::map<std::uint16_t, Texts> byTurn;
     forEachWord(*page, [&](const VNKWord& word) {
-      if (isWanted(*page, word)) byTurn[word.turn].insert(word.text);
+      if (!isWanted(*page, word)) return;
+      byTurn[word.turn].insert(word.text);
+      for (const VNKCopy& copy : vnkWordGetCopies(*page, word)) byTurn[word.turn].insert(copy.text);
     });
     const auto fewer = [](const auto& a, const auto& b) { return a.second.size() < b.second.size(); };
     const auto most = std::max_element(byTurn.begin(), byTurn.end(), fewer);

@@ -18,6 +18,7 @@
 
 namespace {
 
+constexpr double kBorder = 4.5;   // points that a line around a card is thick at most
 constexpr double kShadow = 8;     // points that shadows reach beyond their boxes at most
 constexpr double kTouches = 1;    // points between grounds that lie beside each other
 constexpr double kLeast = 12;     // points that a room is high
@@ -30,20 +31,10 @@ Rect placeOf(const VNKFlowItem& item) {
   return box;
 }
 
-// Colours that run into each other, drawn over a plain ground or alone.
-bool isShaded(const DKVisual* visual) {
-  if (visual->kind != DKVisualKind::Group) return false;
-  const auto* group = static_cast<const DKGroup*>(visual);
-  bool any = false;
-  for (const DKVisual* each = group->first; each; each = dkVisGetNextInTree(each, group)) {
-    if (each->kind != DKVisualKind::Group && each->kind != DKVisualKind::Shading) return false;
-    any |= each->kind == DKVisualKind::Shading;
-  }
-  return any;
-}
-
 bool isDrawn(const VNKFlowItem& item) {
-  return !item.text && item.objects.size() == 1 && (vnkVisualIsRuled(item.objects[0]) || isShaded(item.objects[0]));
+  if (item.text || item.objects.size() != 1) return false;
+  const bool side = std::min(item.box.width(), item.box.height()) < kBorder;  // a clip may show no more of a border
+  return (side && item.objects[0]->kind == DKVisualKind::Path) || vnkVisualIsGround(item.objects[0]);
 }
 
 // What people see as one ground or border, from top to bottom: programs also draw them in strips, or line by line.
@@ -82,11 +73,11 @@ bool isSoft(const DKVisual* visual) {
 
 // The line below the text that an upright one ends on: they are sides of the same box.
 const VNKFlowItem* findFootOf(const VNKFlowColumn& column, const Rect& side, const DKTLGalley& galley) {
-  if (side.width() > kFlowThin) return nullptr;
+  if (side.width() > kBorder) return nullptr;
   const auto foot = std::ranges::find_if(column.items, [&](const VNKFlowItem& item) {
-    return !item.text && item.box.height() < kFlowThin && std::fabs(item.box.top - side.bottom) < kFlowThin &&
-           item.box.left < std::min(side.right, galley.box.left) + kFlowThin &&
-           item.box.right > std::max(side.left, galley.box.right) - kFlowThin;
+    return !item.text && item.box.height() < kBorder && std::fabs(item.box.top - side.bottom) < kBorder &&
+           item.box.left < std::min(side.right, galley.box.left) + kBorder &&
+           item.box.right > std::max(side.left, galley.box.right) - kBorder;
   });
   return foot == column.items.end() ? nullptr : &*foot;
 }
@@ -95,9 +86,11 @@ const VNKFlowItem* findFootOf(const VNKFlowColumn& column, const Rect& side, con
 // of one size.
 bool goesOnFrom(const VNKFlowItem& item, const VNKFlowItem& ground) {
   const auto isNear = [](double a, double b) { return std::fabs(a - b) < kTouches; };
-  const double off = item.box.width() < kFlowThin ? kFlowThin : kTouches;  // a thick line has no width here
+  const double off = item.box.width() < kBorder ? kBorder : kTouches;  // a thick line has no width here
+  const bool bar = item.box.width() < kShadow;                         // its ground may begin beneath it
   const auto isAtEdge = [&](double edge) {
-    return std::min(std::fabs(edge - ground.box.left), std::fabs(edge - ground.box.right)) < off;
+    return std::min(std::fabs(edge - ground.box.left), std::fabs(edge - ground.box.right)) <
+           (bar ? std::max(off, item.box.width()) : off);
   };
   return !item.text && item.objects.size() == 1 && vnkVisualIsRuled(item.objects[0]) &&
          isNear(item.box.top, ground.box.top) && isNear(item.box.bottom, ground.box.bottom) &&
@@ -156,6 +149,34 @@ bool vnkVisualIsRuled(const DKVisual* visual) {
     sides += std::hypot(to.x - from.x, to.y - from.y) > kUpright;
   }
   return curves == 0 || sides >= kFewestSides;  // a badge has none
+}
+
+// Colours that run into each other, drawn over a plain ground or alone.
+static bool isShaded(const DKGroup* group) {
+  bool any = false;
+  for (const DKVisual* each = group->first; each; each = dkVisGetNextInTree(each, group)) {
+    if (each->kind != DKVisualKind::Group && each->kind != DKVisualKind::Shading) return false;
+    any |= each->kind == DKVisualKind::Shading;
+  }
+  return any;
+}
+
+// A ground and its border, cut to round corners together. Browsers draw dashed ones so.
+static bool isBordered(const DKGroup* group) {
+  constexpr double kEdge = 4;  // points
+  bool any = false;
+  for (const DKVisual* each = group->first; each; each = dkVisGetNextInTree(each, group)) {
+    if (each->kind == DKVisualKind::Group || each->kind == DKVisualKind::Mark) continue;
+    if (each->kind != DKVisualKind::Path || !rectInsideTol(group->bbox, each->bbox, kEdge)) return false;
+    any = true;
+  }
+  return any;
+}
+
+bool vnkVisualIsGround(const DKVisual* visual) {
+  if (visual->kind != DKVisualKind::Group) return vnkVisualIsRuled(visual);
+  const auto* group = static_cast<const DKGroup*>(visual);
+  return isShaded(group) || isBordered(group);
 }
 
 VNKRooms::VNKRooms(const DKTLStory& story, const VNKFlowSheet& sheet, const VNKFlowColumn& column,
@@ -244,7 +265,7 @@ bool VNKRooms::isAround(const Rect& drawn, double top, double bottom) const {
   if (covers || growth_.row) return true;
   // An upright line, but none off the text's own ground, unless that is in a box.
   const bool near = drawn.right > own_.left - kShadow && drawn.left < own_.right + kShadow;
-  return drawn.width() < kFlowThin && (near || findFootOf(column_, drawn, galley_));
+  return drawn.width() < kBorder && (near || findFootOf(column_, drawn, galley_));
 }
 
 void VNKRooms::findAround(double grown) {
@@ -272,7 +293,7 @@ void VNKRooms::findAround(double grown) {
   moves_.push_back(growth_.by);
   const auto add = [&](const VNKRoom& room) {
     // A ground may be drawn several times, and a box has two sides.
-    if (!around_.empty() && std::fabs(around_.back().box.bottom - room.box.bottom) < kFlowThin) return;
+    if (!around_.empty() && std::fabs(around_.back().box.bottom - room.box.bottom) < kBorder) return;
     around_.push_back(room);
     before = room.Follow(before);
     now = room.Follow(now);
@@ -280,8 +301,8 @@ void VNKRooms::findAround(double grown) {
   };
   if (const std::optional<VNKRoom> white = findWhite()) add(*white);
   for (const auto& [ground, room] : found) {
-    const bool edges = room.box.width() > kFlowThin;  // an upright line that ends on none is beside the text only
-    if (edges && ground.box.height() > kFlowThin && !state_.cells && !growth_.row) add(room);
+    const bool edges = room.box.width() > kBorder;  // an upright line that ends on none is beside the text only
+    if (edges && ground.box.height() > kBorder && !state_.cells && !growth_.row) add(room);
     for (const VNKFlowItem* piece : ground.pieces) borders_[piece] = moves_.back();
   }
 }
@@ -291,7 +312,7 @@ void VNKRooms::addBanners() {
   const auto around = borders_;
   for (const VNKFlowItem& item : column_.items)
     for (const auto& [ground, move] : around)
-      if (ground->box.height() > kFlowThin && !around.contains(&item) &&
+      if (ground->box.height() > kBorder && !around.contains(&item) &&
           (goesOnFrom(item, *ground) || isShadowBeside(item, *ground, growth_.edited)))
         borders_.emplace(&item, move);
 }
@@ -311,7 +332,7 @@ VNKRoom VNKRooms::measure(const Rect& border) const {
     end = std::min(end, line.y - kFlowDown * line.size);
   }
   for (const VNKFlowItem& item : column_.items) {
-    if (item.box.top > room.box.top - kFlowThin || item.box.bottom < room.box.bottom + kFlowThin ||
+    if (item.box.top > room.box.top - kBorder || item.box.bottom < room.box.bottom + kBorder ||
         !rectHasPoint(room.box, rectCentre(item.box)))
       continue;
     top = std::max(top, item.box.top);
@@ -332,7 +353,7 @@ double VNKRooms::findWhiteInRow(const Rect& card, double own) const {
   double least = HUGE_VAL;
   for (const VNKFlowItem& other : column_.items) {
     if (!isDrawn(other) || !isNear(other.box.top, card.top) || !isNear(other.box.bottom, card.bottom) ||
-        rectOverlapX(other.box, card) || other.box.width() < kFlowThin)
+        rectOverlapX(other.box, card) || other.box.width() < kBorder)
       continue;
     for (const VNKFlowItem& item : column_.items)
       if (item.text && rectInside(item.box, other.box)) least = std::min(least, item.box.bottom - other.box.bottom);
@@ -415,6 +436,7 @@ VNKRoom VNKRooms::findWhiteBelow() const {
 // Beside a cell of a table without lines there may be a longer one, or a longer address beside another: down to its end
 // there is room.
 VNKRoom VNKRooms::findWhiteBeside() const {
+  constexpr double kLines = 1.8;  // ems from line to line, at most
   const std::vector<VNKFlowMark> lines = vnkFlowGetFirst(state_, growth_.galley);
   if ((state_.prose && !state_.cells) || lines.empty()) return {};
   const double first = lines.front().y, end = std::ranges::min(lines, {}, &VNKFlowMark::y).y;
@@ -422,11 +444,16 @@ VNKRoom VNKRooms::findWhiteBeside() const {
     return item.text && item.frame != UINT32_MAX &&
            (item.box.right < galley_.box.left || item.box.left > galley_.box.right);
   };
+  const bool named = std::ranges::any_of(
+      column_.items, [this](const VNKFlowItem& item) { return item.name && rectOverlapX(item.box, galley_.box); });
   double free = 0;
   for (const VNKFlowItem& head : column_.items) {
     if (!isBeside(head) || !head.begins || std::fabs(head.base - first) > 1) continue;
+    double last = head.base;  // white parts its next entry from it, but for text with names beside it
     for (const VNKFlowItem& item : column_.items)
-      if (item.IsInFrameOf(head)) free = std::max(free, end - item.base);
+      if (item.IsInFrameOf(head) && item.base < last && (named || last - item.base < kLines * item.size))
+        last = item.base;
+    free = std::max(free, end - last);
   }
   // A list of numbers in the margin goes on beside other rows, and below a title its own text stands.
   for (const VNKFlowItem& item : column_.items)
@@ -445,7 +472,7 @@ void VNKRooms::findOwnDrawing() {
   if (label == growth_.before.end()) return;
   auto [left, right] = findReach(story_, growth_.galley);
   for (const auto& [border, move] : borders_)  // what stands below a box isn't beside its text
-    if (border->box.height() > kFlowThin) {
+    if (border->box.height() > kBorder) {
       left = std::min(left, border->box.left - kShadow);
       right = std::max(right, border->box.right + kShadow);
     }

@@ -83,3 +83,5 @@ class VNKRooms {
 
 /// Whether a path has lines and right angles only, but for round corners: boxes, and all lines of a form.
 bool vnkVisualIsRuled(const DKVisual* visual);
+/// Whether it is one ground or border, which can get longer: such a path, a gradient, or both in a clip of their own.
+bool vnkVisualIsGround(const DKVisual* visual);

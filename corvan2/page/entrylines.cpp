@@ -26,9 +26,13 @@ bool beginsWithNumber(istrview text) {
 }
 
 // "DelarueStraat 25", "Hauptstr. 7a", "Springfield, IL 62701".
+// Also "BS1 4DJ".
 bool endsWithNumber(istrview text) {
   constexpr std::size_t kLongest = 6;
   const istrview last = text.substr(text.rfind(u' ') + 1);
+  const auto isCapital = [](ichar c) { return c >= u'A' && c <= u'Z'; };
+  if (last.size() == 3 && last.size() < text.size() && isDigit(last[0]) && isCapital(last[1]) && isCapital(last[2]))
+    return true;
   return last.size() < text.size() && last.size() <= kLongest && vnkIsAlpha(char32_t{text[0]}) &&
          !vnkIsLower(char32_t{text[0]}) && isDigit(last[0]) &&
          std::ranges::all_of(last.substr(0, last.size() - 1), isDigit) && vnkIsAlnum(char32_t{last.back()});
@@ -123,7 +127,7 @@ bool vnkLinesAreQuoted(const VNKPage& page, const VNKLine& above, const VNKLine&
 }
 
 bool vnkGalleyIsAddress(const VNKPage& page, const VNKGalley& galley) {
-  constexpr std::size_t kFewest = 3, kMost = 10, kPlaces = 2;
+  constexpr std::size_t kFewest = 2, kMost = 10, kPlaces = 2;
   constexpr double kWidest = 25;  // ems
   if (galley.lines.size() < kFewest || galley.lines.size() > kMost) return false;
   std::size_t places = 0, goingOn = 0;

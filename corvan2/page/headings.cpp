@@ -208,6 +208,7 @@ class Ranker {
       findBody();
       findOutline(doc, sources.outline);
       findHeadings();
+      dropBylines();
       join();
       dropEntries();
       findInitials();
@@ -339,6 +340,30 @@ class Ranker {
       for (const std::size_t i : initials)
         if (initials.size() >= kFewestInitials) found_.push_back({i, i + 1});
     std::ranges::sort(found_, {}, &Found::first);
+  }
+
+  // "By Anna Berg", right below the title of what she wrote.
+  void dropBylines() {
+    const auto isByline = [](istrview title) {
+      constexpr istrview kBy = u"By ";
+      constexpr std::size_t kLongest = 60;
+      if (!title.starts_with(kBy) || title.size() > kLongest) return false;
+      for (std::size_t at = kBy.size() - 1; at != istr::npos;) {
+        const std::size_t end = title.find(u' ', at + 1);
+        const istrview word = title.substr(at + 1, end - at - 1);
+        at = end;
+        if (word.empty() || (vnkIsLower(char32_t{word[0]}) && word != u"and")) return false;
+      }
+      return true;
+    };
+    std::vector<Found> kept;
+    for (const Found& each : found_) {
+      const bool below = each.first > 0 && !paras_[each.first - 1].title.empty() &&
+                         paras_[each.first - 1].page == paras_[each.first].page &&
+                         looks_[paras_[each.first - 1].look].size > looks_[paras_[each.first].look].size;
+      if (outline_.contains(each.first) || !below || !isByline(paras_[each.first].title)) kept.push_back(each);
+    }
+    found_ = std::move(kept);
   }
 
   // Titles that take several paragraphs, as they seem; what counts a chapter stands above its title.

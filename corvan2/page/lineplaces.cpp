@@ -126,6 +126,7 @@ bool vnkLineIsInMiddleOfRule(const VNKParaFacts& facts, const VNKLine& each) {
   constexpr double kWhite = 0.6, kBelow = 2, kOn = 0.6, kLongest = 0.5;  // ems; the last: of the sheet
   const double longest = kLongest * vnkPageGetSheet(facts.page, each.turn).width(),
                same = std::max(2 * kSameEdge, vnkLineGetSlack(each));
+  if (beginsWhereOthersDo(facts.page, each)) return false;  // such as the first of a list below its title
   return std::ranges::any_of(vnkPageGetObstacles(facts.page, each.turn).rules, [&](const Rect& rule) {
     const double left = each.left - rule.left, right = rule.right - each.right;
     return rule.width() < longest && rule.bottom > each.base - kOn * each.size &&

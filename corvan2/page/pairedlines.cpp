@@ -5,6 +5,7 @@
 #include <cmath>
 #include <span>
 
+#include "corvan2/page/rules.h"
 #include "corvan2/page/vnkpage.h"
 
 namespace {
@@ -29,11 +30,34 @@ bool areNames(std::span<const VNKLine* const> lines) {
                              [&](const VNKLine* each) { return std::fabs(each->left - lines[0]->left) < kSame; });
 }
 
+// Whether a list stands at the left, line beside line, and each of its lines begins anew: "Milk" and "Flour" before
+// "two litres" and "one pound". Behind a wall begins something else.
+bool hasNamesBeside(const VNKPage& page, const VNKGalley& galley) {
+  const std::vector<Rect>& walls = vnkPageGetObstacles(page, galley.turn).walls;
+  const auto hasWall = [&walls](const VNKLine& left, const VNKLine& right) {
+    return std::ranges::any_of(walls, [&](const Rect& wall) {
+      return wall.left > left.right && wall.right < right.left && wall.bottom < left.top && wall.top > left.bottom;
+    });
+  };
+  const auto isBeside = [&](const VNKGalley& names) {
+    if (names.paras.size() != galley.lines.size() || names.lines.size() != galley.lines.size() || names.cell ||
+        names.running || names.turn != galley.turn || names.box.left > galley.box.left)
+      return false;
+    return std::ranges::equal(names.lines, galley.lines, [&](std::uint32_t name, std::uint32_t value) {
+      const VNKLine &left = page.lines[name], &right = page.lines[value];
+      return std::fabs(left.base - right.base) < kSame && right.left - left.right > kWhite * left.size &&
+             !hasWall(left, right);
+    });
+  };
+  return !galley.cell && !galley.running && std::ranges::any_of(page.galleys, isBeside);
+}
+
 }  // namespace
 
 std::vector<bool> vnkFindPairedLines(const VNKPage& page, const VNKGalley& galley) {
   std::vector<bool> paired(galley.lines.size());
   if (galley.lines.size() < 2) return paired;
+  if (hasNamesBeside(page, galley)) return std::vector<bool>(galley.lines.size(), true);
   const auto findBeside = [&](const VNKLine& line, bool right) {
     const VNKLine* nearest = nullptr;
     for (const VNKLine& each : page.lines) {

@@ -7,5 +7,5 @@
 struct VNKGalley;
 struct VNKPage;
 
-/// For each line of a frame, whether it is such a name or value.
+/// For each line of a frame, whether it is such a name or value. The frames before it know their paragraphs.
 std::vector<bool> vnkFindPairedLines(const VNKPage& page, const VNKGalley& galley);

@@ -46,6 +46,7 @@ struct VNKSurroundings {
   double lowestBeside = 1e9;  ///< where it really does on the other pages, to the boxes of their letters
   double below = 0;           ///< how much farther down its letters reach there than VNKBlock::box does
   double size = 0;            ///< of most text; 0 without any
+  bool sideBars = false;      ///< are columns: whoever reads the page from its beginning to its end wants them so
 
   /// From one baseline to the next within a paragraph, for text of a size.
   /// `height`: of its letters, which tells where no lines do and these are high.

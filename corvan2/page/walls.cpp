@@ -29,7 +29,7 @@ class WallFinder {
       if (vnkIsThinImage(each)) addBox(seen_);
       if (each->kind != DKVisualKind::Path) continue;
       const auto* path = static_cast<const DKPathObject*>(each);
-      if (path->lineUid) continue;  // under letters
+      if (path->lineUid || path->gstate->softMask) continue;  // under letters; a soft shadow, which has no edges
       if (path->stroke)
         dkPathForEachRule(path->path, [this](Point from, Point to) { addLine(from, to); });
       else if (!pathSegmentStats(path->path).curved())

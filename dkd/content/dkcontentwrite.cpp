@@ -454,7 +454,20 @@ void DKContentWriter::write(const DKShadingObject* object) {
   restore();
 }
 
+// A mark around nothing: what it told of is gone. Some say something by themselves, for readers that do not look at the
+// page, and an empty field is marked for those who fill it in.
+static bool isEmptyPair(DKDoc* doc, const DKVisual* first, const DKVisual* last) {
+  if (!first || !last || first->kind != DKVisualKind::Mark || last->kind != DKVisualKind::Mark) return false;
+  const auto *begin = static_cast<const DKMark*>(first), *end = static_cast<const DKMark*>(last);
+  if (begin->type != DKMark::Begin && begin->type != DKMark::BeginWithProperties) return false;
+  static const DKName kTx = dkNameCreate("Tx");
+  const DKDict* properties = dkDocResolve(doc, begin->properties).asDict();
+  const auto says = [properties](const char* key) { return dkDictFind(properties, dkNameCreate(key)) != nullptr; };
+  return end->type == DKMark::End && begin->tag != kTx && !says("ActualText") && !says("Alt") && !says("E");
+}
+
 void DKContentWriter::write(const DKMark* object) {
+  if (isEmptyPair(doc_, object, object->next) || isEmptyPair(doc_, object->prev, object)) return;
   endText();
   if (object->type == DKMark::End) {
     if (openMarks_ == 0) return;

@@ -360,6 +360,9 @@ class ImageReader {
           }))
         return false;
       factor_ = std::max(1, factor_ * samples_.width / std::max(width, 1));
+      // The data know what they are: some files say that colours are grey.
+      if (space_ && space_->components == 1 && samples_.components - samples_.hasAlpha == 3)
+        space_ = dkColourDevice(DKColourSpace::Family::RGB);
       return true;
     }
     samples_.width = width;

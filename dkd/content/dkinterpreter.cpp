@@ -340,6 +340,10 @@ void DKInterpreter::mark(DKMark::Type type) {
     if (const DKObj found = resource(kParaCategory, para); !found.isNull()) properties = found;
   }
 
+  static const DKName kOldWordSpace = dkNameCreate("VelnoTw"), kTw = dkNameCreate("Tw");  // of old versions
+  if (type == DKMark::PointWithProperties && tag == kOldWordSpace)
+    text_.wordSpace = dkDictGetReal(dkDocResolve(doc_, properties).asDict(), kTw, text_.wordSpace);
+
   OpenMark open{layer_, nullptr, 0, marked_.locked};
   open.meaning = dkMarkRead(marked_, type, tag, properties, pool_);
   if (open.meaning == DKMarkMeaning::Group) {

@@ -20,6 +20,8 @@ class DKInterpreter {
   DKInterpreter(DKDoc* doc, DKPageContent& content);
 
   void SetStart(const DKMatrix& matrix, const DKGState* start);
+  /// What reaches further than any paper ends at the edge of this one.
+  void SetPaper(const Rect& paper) { paper_ = paper; }
   /// Texts get the layout that their marks tell; else those are passed over.
   void ReadLayout() { readsLayout_ = true; }
   void SetProgress(VNKProgress* progress) { progress_ = progress; }
@@ -94,6 +96,7 @@ class DKInterpreter {
   void opClipEvenOdd();
   void paint(bool fill, bool stroke, bool evenOdd);
   void addPoint(DKPath::Op op, Point p);
+  void endAtPaper();
   DKPath takePath();
   void openClip(const DKPath& path, bool evenOdd, DKVisual* texts);
 
@@ -166,6 +169,7 @@ class DKInterpreter {
   VNKChain shown_;                   ///< has their strings until then
 
   DKMatrix matrix_;
+  Rect paper_ = {};  ///< in the space that `matrix_` leads to; empty where there is none
   DKGState gstate_;
   const DKGState* shared_ = nullptr;  ///< the record that equals gstate_, when there is one
   DKTextState text_;

@@ -83,8 +83,23 @@ DKPath DKInterpreter::takePath() {
   return path;
 }
 
+// Some programs draw grounds that are larger than anything. Nobody could take hold of their corners, and turned a
+// little they would leave the page. Slanted lines stay, for they would lead elsewhere.
+void DKInterpreter::endAtPaper() {
+  constexpr double kFarthest = 1e6;
+  const auto isFar = [](double v) { return std::fabs(v) > kFarthest; };
+  if (rectIsEmpty(paper_) || std::ranges::none_of(points_, [&](Point p) { return isFar(p.x) || isFar(p.y); })) return;
+  const auto isSlanted = [](Point a, Point b) { return a.x != b.x && a.y != b.y; };
+  if (std::ranges::adjacent_find(points_, isSlanted) != points_.end()) return;
+  for (Point& p : points_) {
+    if (isFar(p.x)) p.x = p.x < 0 ? paper_.left : paper_.right;
+    if (isFar(p.y)) p.y = p.y < 0 ? paper_.bottom : paper_.top;
+  }
+}
+
 // A clip set before the painting operator holds only for what comes after it.
 void DKInterpreter::paint(bool fill, bool stroke, bool evenOdd) {
+  if (fill || stroke) endAtPaper();
   const DKPath path = takePath();
   if ((fill || stroke) && path.opCount) {
     auto* object = pool_.New<DKPathObject>();

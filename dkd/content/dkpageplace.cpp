@@ -449,7 +449,8 @@ int dkPagesAddWatermark(DKDoc* doc, const std::vector<int>& pages, const DKWater
   }
   dkFormSetPlaced(form, DKPlaced::Watermark);
 
-  const Rect shown = dkRectTransform(source->cropBox, upright);
+  // What is to fill a page is the mark itself, however large the paper is on which it was made.
+  const Rect shown = dkRectTransform(watermark.fit ? dkPageVisibleBounds(source) : source->cropBox, upright);
   for (const int index : pages) {
     const DKPage* page = dkDocGetPage(doc, index);
     const Rect seen{dkPageGetShownHeight(page), 0, 0, dkPageGetShownWidth(page)};

@@ -8,6 +8,7 @@
 
 #include "dkd/content/dkresources.h"
 #include "dkd/document/dkdocsettle.h"
+#include "dkd/document/dkframenumbers.h"
 #include "dkd/document/dklayoutinfo.h"
 #include "dkd/document/dkobjectids.h"
 #include "dkd/document/dkpage.h"
@@ -388,6 +389,7 @@ DKObj dkObjCopyToDoc(DKDoc* target, DKDoc* source, const DKObj& value) {
   Importer importer(target, source);
   const DKObj copy = importer.Value(value);
   importer.Finish(nullptr);
+  linkLayers(target, source, importer.layers());
   return copy;
 }
 
@@ -407,6 +409,7 @@ int dkDocImportPages(DKDoc* target, const std::vector<DKPage*>& pages, std::vect
     DKDict* copy = dkDocGetObj(target, copies[i]).asDict();
     if (dkPageHasFrames(copy)) dkDocSetValidStructure(target, copy, dkPageHasValidStructure(pages[i]));
   }
+  dkDocRenumberFrames(target, source, copies);
   linkLayers(target, source, importer.layers());
   linkFields(target, source, copies);
   dkDocImportFields(target, pages, copies);

@@ -13,6 +13,7 @@ struct DKDoc;
 struct DKPage;
 class VNKProgress;
 
+/// Layers that the value stands on come along, shown or hidden as they are.
 DKObj dkObjCopyToDoc(DKDoc* target, DKDoc* source, const DKObj& value);
 
 /// Copies pages of one document as objects of their own, which are in no page tree yet. Links between them keep their

@@ -73,6 +73,22 @@ std::shared_ptr<const DKCMap> loadPredefined(std::string_view name, int depth) {
   return loaded.emplace(key, std::move(map)).first->second;
 }
 
+// A collection has a map that tells what people read, and an older list that tells how each sign looks: wide digits, or
+// the form of a bracket in lines from top to bottom. Texts of several characters are left to the map.
+void preferTexts(const DKCMap& map, std::vector<char32_t>& characters) {
+  constexpr std::size_t kMostCids = 0x10000;
+  constexpr char32_t kUnknown = 0xFFFD, kHalfBlank = 0x2002;  // the second: what stands between Latin words
+  const auto isVariation = [](char32_t c) { return (c >= 0xFE00 && c <= 0xFE0F) || (c >= 0xE0100 && c <= 0xE01EF); };
+  map.ForEachText(kMostCids, [&](std::uint32_t cid, const istr& text) {
+    std::size_t at = 0;
+    const char32_t first = text.empty() ? kUnknown : istrNext(text, at);
+    if (cid >= kMostCids || first < U' ' || first == kUnknown) return;
+    if (cid >= characters.size()) characters.resize(cid + 1);
+    const bool isOne = at == text.size() || (isVariation(istrNext(text, at)) && at == text.size());
+    characters[cid] = !isOne ? 0 : first == kHalfBlank ? U' ' : first;
+  });
+}
+
 // Of the texts that a block gives to one code the last one holds: some programs write a range that reaches far into
 // what comes behind it. Of several blocks the first one holds.
 void preferLast(std::span<DKSpan> block) {
@@ -283,5 +299,7 @@ const std::vector<char32_t>& dkCMapCidToUnicode(std::string_view collection) {
       at = end + 1;
     }
   }
+  if (const auto texts = fresh ? dkCMapGetPredefined(std::string(collection) + "-UCS2") : nullptr)
+    preferTexts(*texts, place->second);
   return place->second;
 }

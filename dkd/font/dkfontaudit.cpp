@@ -24,10 +24,15 @@
 
 namespace {
 
-bool isForSymbols(const DKFont* font) {
-  if (font->kind() == DKFont::Kind::Type3) return true;
-  const std::vector<std::string> standIns = dkFontStandInFamilies(font->wish().name);
+bool namesSymbols(std::string_view font) {
+  const std::string name = vnkStrLower(font);
+  for (const char* signs : {"wingdings", "webdings", "symbol", "dingbats"})
+    if (name.find(signs) != std::string::npos) return true;
+  const std::vector<std::string> standIns = dkFontStandInFamilies(name);
   return !standIns.empty() && (standIns[0] == "Standard Symbols PS" || standIns[0] == "D050000L");
+}
+bool isForSymbols(const DKFont* font) {
+  return font->kind() == DKFont::Kind::Type3 || namesSymbols(font->wish().name);
 }
 
 // Calls `lacks(text)` for each letter, and for the letters of ligatures that are lacking.
@@ -56,7 +61,7 @@ static bool hasText(const std::vector<const DKInstalledFont*>& fonts, const istr
 
 istr dkFontNameFindMissing(DKDoc* doc, std::string_view name, istrview letters) {
   const std::vector<DKFont*> fonts = dkDocGetMatchingFontsArray(doc, name);
-  if (std::ranges::any_of(fonts, isForSymbols)) return {};
+  if (namesSymbols(name) || std::ranges::any_of(fonts, isForSymbols)) return {};
   const auto& installed = dkInstalledFontsByName(dkFontNameKey(name));
   return collectMissing(letters, [&](const istr& text) { return !hasText(fonts, text) && !hasText(installed, text); });
 }

@@ -176,6 +176,32 @@ std::string_view usualFont(const DKFontWish& wish) {
                                             : "Arial";
 }
 
+// The shortest installed family that has the name within its own: "DejaVu Sans" for "DejaVu".
+std::string familyAround(std::string_view name) {
+  static const std::vector<std::string> installed = [] {
+    std::vector<std::string> names;
+    FcPattern* any = FcPatternCreate();
+    FcObjectSet* wanted = FcObjectSetBuild(FC_FAMILY, nullptr);
+    FcFontSet* fonts = FcFontList(nullptr, any, wanted);
+    for (int i = 0; fonts && i < fonts->nfont; ++i) {
+      FcChar8* family = nullptr;
+      if (FcPatternGetString(fonts->fonts[i], FC_FAMILY, 0, &family) == FcResultMatch)
+        names.emplace_back(reinterpret_cast<const char*>(family));
+    }
+    if (fonts) FcFontSetDestroy(fonts);
+    FcObjectSetDestroy(wanted);
+    FcPatternDestroy(any);
+    std::ranges::sort(names, {}, [](const std::string& each) { return std::pair(each.size(), each); });
+    return names;
+  }();
+  constexpr std::size_t kShortest = 3;  // letters that say more than a number such as "F1"
+  const std::string key = dkFontFamilyKey(name);
+  if (key.size() < kShortest || key == "bold" || key == "italic" || key == "bolditalic" || key == "black") return {};
+  const auto found = std::ranges::find_if(
+      installed, [&](const std::string& each) { return dkFontFamilyKey(each).find(key) != std::string::npos; });
+  return found == installed.end() ? std::string() : *found;
+}
+
 std::shared_ptr<DKFontFace> load(const FoundFont& font) {
   return font.path.empty() ? nullptr : DKFontFace::FromFile(font.path, font.index);
 }
@@ -213,7 +239,10 @@ std::shared_ptr<DKFontFace> dkFontFindInstalled(const DKFontWish& asked) {
     const std::string installed = dkECNameLookup(family);
     families.push_back(installed.empty() ? dkFontGetFamilyAndStyle(family).family : installed);
   }
-  if (standIns.empty() && wish.language.empty()) standIns = dkFontStandInFamilies(usualFont(wish));
+  if (standIns.empty() && wish.language.empty()) {
+    if (const std::string around = familyAround(asked.name); !around.empty()) families.push_back(around);
+    standIns = dkFontStandInFamilies(usualFont(wish));
+  }
   families.insert(families.end(), standIns.begin(), standIns.end());
   auto face = load(ask(families, wish, 0));
   if (!face) vnkLog("No font is installed that could stand in for %s", asked.name.c_str());

@@ -20,6 +20,7 @@
 #include "dkd/form/dkboxtext.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dktextchars.h"
 #include "global/ichartype.h"
 #include "global/vnkerror.h"
 #include "global/vnknumbers.h"
@@ -400,12 +401,40 @@ Rect dkHeaderFooterGetRect(const HeaderFooterItem& wish, double width, double he
   return {bottom + h, left, bottom, left + w};
 }
 
-int dkDocAddHeaderFooter(DKDoc* doc, HeaderFooterRun& run, VNKProgress* progress) {
+static std::vector<int> pagesOf(DKDoc* doc, const HeaderFooterRun& run) {
   std::vector<int> pages;
   for (int i = std::max(run.first, 0); i < dkDocGetPageCount(doc) && i <= run.last; ++i) {
     if (isMeant(run, i)) pages.push_back(i);
   }
-  return Stamper(doc, run, std::move(pages)).Run(progress);
+  return pages;
+}
+
+int dkDocAddHeaderFooter(DKDoc* doc, HeaderFooterRun& run, VNKProgress* progress) {
+  return Stamper(doc, run, pagesOf(doc, run)).Run(progress);
+}
+
+static bool hasHeaderOnText(DKPage* page) {
+  std::vector<Rect> headers, others;
+  const DKGroup* root = dkPageGetContent(page)->root;
+  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+    Rect ink;
+    if (each->kind != DKVisualKind::Text || !dkTextGetInk(static_cast<const DKText*>(each), ink)) continue;
+    const DKVisual* form = each;
+    while (form && !dkVisIsPlaced(form, DKPlaced::Header)) form = form->parent;
+    (form ? headers : others).push_back(ink);
+  }
+  return std::ranges::any_of(headers, [&](const Rect& header) {
+    Rect both;
+    return std::ranges::any_of(others, [&](const Rect& other) { return rectIntersect(both, header, other); });
+  });
+}
+
+int dkDocFindHeaderOnText(DKDoc* doc, const HeaderFooterRun& run) {
+  constexpr std::size_t kMost = 20;
+  std::vector<int> pages = pagesOf(doc, run);
+  pages.resize(std::min(pages.size(), kMost));
+  const auto found = std::ranges::find_if(pages, [doc](int page) { return hasHeaderOnText(dkDocGetPage(doc, page)); });
+  return found == pages.end() ? -1 : *found;
 }
 
 istr dkHeaderFooterGetMissing(DKDoc* doc, const HeaderFooterRun& run) {

@@ -57,6 +57,10 @@ Rect dkHeaderFooterGetRect(const HeaderFooterItem& item, double width, double he
 /// kind and place go, and so do the same page numbers elsewhere; Bates numbers stay. Returns 0 or an error code.
 int dkDocAddHeaderFooter(DKDoc* doc, HeaderFooterRun& run, VNKProgress* progress);
 
+/// The first page of the run on which such a text lies on another one, as on a number that the file has itself; -1 for
+/// none. Of many pages it looks at the first ones.
+int dkDocFindHeaderOnText(DKDoc* doc, const HeaderFooterRun& run);
+
 /// The characters of the texts that no font here can show.
 istr dkHeaderFooterGetMissing(DKDoc* doc, const HeaderFooterRun& run);
 

@@ -66,8 +66,10 @@ double dkTLParaFindLeading(const DKTLStory& story, std::size_t para) {
   }
   if (any > 0) return any;
   const DKTLLine& line = story.lines[std::min(dkTLFindLineAt(story, start), story.lines.size() - 1)];
-  const double height = line.ascent - line.descent;
-  return height > 0 ? 1.2 * height : 12;
+  // Letters of tall scripts, such as Arabic, need the height of their font; that of others tells nothing.
+  constexpr double kUsual = 1.2, kTall = 1.5;  // of their size
+  const double size = line.size, height = line.ascent - line.descent;
+  return size > 0 ? std::max(kUsual * size, height > kTall * size ? height : 0) : kUsual * 10;
 }
 
 namespace {

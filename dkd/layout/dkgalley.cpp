@@ -93,8 +93,9 @@ bool dkTLGalleyKeepsHeight(const DKTLGalley& galley) {
 }
 
 bool dkTLGalleyCanGrow(const DKTLStory& story, const DKTLGalley& galley) {
+  if (dkTLStoryIsFitted(story)) return false;  // its letters have to find room in it
   return !dkTLGalleyKeepsHeight(galley) ||
-         (dkSettings().growAllBoxes && !dkTLStoryIsFitted(story) && dkTLGalleyGetVAlign(galley) == DKTLVAlign::Top);
+         (dkSettings().growAllBoxes && dkTLGalleyGetVAlign(galley) == DKTLVAlign::Top);
 }
 
 bool dkTLGalleyHasGivenWidth(const DKTLGalley& galley) {

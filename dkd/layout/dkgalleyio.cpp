@@ -8,10 +8,12 @@
 #include <unordered_set>
 #include <utility>
 
+#include "dkd/document/dkframenumbers.h"
 #include "dkd/document/dklayoutinfo.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dksettings.h"
 #include "dkd/file/dkserialiser.h"
+#include "dkd/layout/dkemptyframes.h"
 #include "dkd/layout/dkrunaround.h"
 #include "dkd/layout/dkstylestore.h"
 #include "dkd/layout/dktlmake.h"
@@ -300,7 +302,22 @@ void forEachLaidOut(DKPage* page, const Visit& visit) {
   }
 }
 
-// Copied pages have the same numbers at first.
+// Of a page that was copied; links to frames that did not come along lead nowhere.
+void shiftNumbers(DKPage* page, DKTextFrame* frame, std::int64_t shift) {
+  frame->id += shift;
+  const auto relink = [&](std::int64_t& id, DKRef& place) {
+    if (id == 0) return;
+    id += shift;
+    const int index = dkDocFindPageByGID(page->doc, id);
+    if (index < 0 && !dkPageHasEmptyFrame(page, id)) id = 0;
+    const DKRef found = index < 0 ? 0 : page->doc->pages[static_cast<std::size_t>(index)].ref;
+    place = found == page->ref ? 0 : found;
+  };
+  relink(frame->next, frame->nextPage);
+  relink(frame->previous, frame->previousPage);
+}
+
+// Other programs copy pages with the numbers of their frames.
 struct KnownFrames {
   std::unordered_map<std::int64_t, DKRef> pages;
 };
@@ -331,7 +348,16 @@ void dkPageNoteFrames(DKPage* page) {
     ++layout.frame->texts;
     layout.place = {text->matrix.e, text->matrix.f};
   });
-  for (const auto& [id, frame] : frames) giveNumber(page, frame);
+  // Where no frame says what ended the line before it, another program wrote them: then the frame before tells.
+  if (std::ranges::none_of(frames, [](const auto& each) { return each.second->lineBefore.has_value(); })) {
+    for (const auto& [id, frame] : frames)
+      if (frame->previous) frame->lineBefore = DKTLLineEnd::Wrap;
+  }
+  const std::int64_t shift = dkPageGetFrameShift(page->dict);
+  for (const auto& [id, frame] : frames) {
+    if (shift > 0) shiftNumbers(page, frame, shift);
+    giveNumber(page, frame);
+  }
 }
 
 void dkPageCheckFrames(DKPage* page) {
@@ -400,6 +426,7 @@ void dkPageTakeFrames(DKPage* page, std::span<const std::pair<const DKText*, DKT
 }
 
 bool dkPageStoreFrames(DKPage* page) {
+  dkPageForgetFrameShift(page->dict);
   std::unordered_set<std::int64_t> known;
   DKArray* numbers = dkArrayCreate(page->doc, page->doc->pool);
   bool overset = false;
@@ -592,15 +619,20 @@ const ParaKey kParaKeys[] = {
 
 }  // namespace
 
-// A multiple counts in sizes of the letters. One that only comes from the style of a font says nothing: then the lines
-// tell.
+// A multiple counts in sizes of the letters. The usual one, which the style of each font has, says nothing: then the
+// lines tell.
 static void readLeading(DKTLParaProps& props, const DKDict* dict) {
-  const DKName* mode = std::find(std::begin(kLeadingModes), std::end(kLeadingModes), dkDictGetName(dict, kLeadingMode));
+  constexpr double kOfFonts = 1.2, kSame = 0.001;
+  const DKName* mode =
+      std::find(std::begin(kLeadingModes), std::end(kLeadingModes), dkStyleGetValue(dict, kLeadingMode).asName());
   if (mode == std::end(kLeadingModes)) return;
-  props.leadingMode = static_cast<DKTLLeading>(mode - std::begin(kLeadingModes));
-  const bool multiple = props.leadingMode == DKTLLeading::Multiple;
+  const auto kind = static_cast<DKTLLeading>(mode - std::begin(kLeadingModes));
+  const bool multiple = kind == DKTLLeading::Multiple, own = dkDictFind(dict, kLeadingMode);
+  const double leading = std::max(lengthOf(dkStyleGetValue(dict, kLeading)), 0.0);
+  if (!own && multiple && std::fabs(leading - kOfFonts) < kSame) return;
+  props.leadingMode = kind;
   const double unit = multiple ? std::max(lengthOf(dkStyleGetValue(dict, kFontSize)), 0.0) : 1;
-  props.leading = rounded(std::max(lengthOf(dkDictGet(dict, kLeading)), 0.0) * unit);
+  props.leading = rounded(leading * unit);
 }
 
 static void writeLeading(const DKTLParaProps& props, DKDict* dict) {

@@ -63,6 +63,7 @@ class ParaLines {
     const bool cheapest = story_.paras[para].props.align == DKTLAlign::Justify && !story_.habits.firstFit;
     const double width = dkTLParaGetWidth(story_, static_cast<std::uint32_t>(para));
     anew |= std::fabs(std::exchange(story_.paras[para].width, width) - width) > kSameRoom;
+    anew |= story_.paras[para].props.align == DKTLAlign::Justify && wasRagged(first, behind);
     std::vector<Room> rooms;
     std::vector<double> widths;
     for (std::size_t i = 0; i <= behind - first + 1; ++i) {
@@ -120,6 +121,15 @@ class ParaLines {
  private:
   std::vector<DKTLLine>& lines() { return story_.lines; }
 
+  // Lines that nobody has stretched so far end anywhere, and tell nothing of justified ones.
+  bool wasRagged(std::size_t first, std::size_t behind) const {
+    const auto begin = story_.lines.begin();
+    return behind > first + 1 && std::all_of(begin + static_cast<std::ptrdiff_t>(first),
+                                             begin + static_cast<std::ptrdiff_t>(behind) - 1, [](const DKTLLine& line) {
+                                               return line.gap == 0 && line.letterGap == 0 && line.uneven.empty();
+                                             });
+  }
+
   // ---- Words
 
   struct Words {
@@ -137,7 +147,8 @@ class ParaLines {
     std::uint32_t lettersEnd = start;  // of the word, without the blanks behind it
     const std::uint32_t para = dkTLParaOf(story_, start);
     const DKTLWordEnds ends = parter_.Find(para, mostRoom);
-    const bool mayPart = story_.paras[para].props.hyphenate;
+    const DKTLPara& its = story_.paras[para];
+    const bool mayPart = its.props.hyphenate, aligned = its.before.letters == 0 || its.before.align == its.props.align;
     istr units;
     for (std::uint32_t i = start; i < end; ++i) units += story_.chars[i].unit;
     const std::vector<std::uint32_t> unspaced = istrFindWordEnds(units);
@@ -150,7 +161,8 @@ class ParaLines {
       while (cheapest && firstLine < endLine && story_.lines[firstLine].end <= at)
         word.endsNow |= story_.lines[firstLine++].end >= whole;
       for (std::uint32_t i = at; i > behind; --i)
-        if (story_.chars[i - 1].flags & DKTL_ENDED_LINE) (i >= whole ? word.endedInFile : word.changed) = true;
+        if (aligned && story_.chars[i - 1].flags & DKTL_ENDED_LINE)
+          (i >= whole ? word.endedInFile : word.changed) = true;
       if (!cheapest) word.endsNow = word.endedInFile;
       word.endsNow &= !anew;
       word.changed |= anew;
@@ -422,7 +434,8 @@ class ParaLines {
     if (fills && authored && !last) width += beyondEdge(from, to);
     if (authored) giveAuthoredBlanks(line, width);
     measure(line, width);
-    if (line.width > room.width && dkTLGalleyHasGivenWidth(story_.galleys[room.galley])) moveCloser(line, room.width);
+    if (line.width > room.width + kSameRoom && dkTLGalleyHasGivenWidth(story_.galleys[room.galley]))
+      moveCloser(line, room.width);
     line.x = beginOf(para, from, room, {lines().data() + first, behind - first});
     if (align == DKTLAlign::Centre) line.x += (room.width - line.width) / 2;
     if (align == DKTLAlign::Right || lastLine == DKTLLastLine::Right) line.x += room.width - line.width;

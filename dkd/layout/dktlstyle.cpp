@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "dkd/font/dkfontextend.h"
 #include "dkd/font/dkfontlookup.h"
 #include "dkd/visual/dkstatecopies.h"
 #include "dkd/visual/dktextreplace.h"
@@ -102,7 +103,9 @@ std::optional<DKFontCode> dkTLStyleGetHyphen(const DKTLStyle& style) {
     if (!dkFontCheckChar(style.font, hyphen)) continue;
     if (const std::optional<DKFontCode> code = dkFontGetGlyphIndex(style.font, hyphen)) return code;
   }
-  return {};
+  // One that was installed gets its letters as they are typed.
+  if (!dkFontIsFromFile(style.font) || !dkFontAddCharacters(style.font, u"-").empty()) return {};
+  return dkFontGetGlyphIndex(style.font, U'-');
 }
 
 DKTLStyle dkTLStyleWithHyphen(DKDoc* doc, const DKTLStyle& style) {

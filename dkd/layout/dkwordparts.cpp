@@ -89,6 +89,31 @@ DKTLWordParter::DKTLWordParter(const DKTLStory& story) : story_(story) {
   dict_ = vnkHyphenGet(patterns);
 }
 
+// Who sets a text without any hyphen at the ends of its justified lines wants none. New text has no such lines.
+bool DKTLWordParter::partsWords(std::uint32_t para) const {
+  constexpr std::uint32_t kAround = 6000;  // characters
+  constexpr int kEnough = 6;               // lines
+  if (partsWords_) return *partsWords_;
+  const std::uint32_t start = dkTLParaStart(story_, para), end = story_.paras[para].end,
+                      most = static_cast<std::uint32_t>(story_.chars.size()) - 1,
+                      last = dkTLParaOf(story_, std::min(end + kAround, most));
+  int lines = 0;
+  bool parted = false;
+  for (std::uint32_t i = dkTLParaOf(story_, start - std::min(start, kAround)); i <= last && !parted; ++i) {
+    const DKTLPara& each = story_.paras[i];
+    const bool authored = !each.edited || each.before.letters > 0;
+    if (!authored || (each.edited ? each.before.align : each.props.align) != DKTLAlign::Justify) continue;
+    for (std::uint32_t at = dkTLParaStart(story_, i); at < each.end; ++at) {
+      const std::uint16_t flags = story_.chars[at].flags;
+      if (!(flags & DKTL_ENDED_LINE) || flags & (DKTL_PARA_END | DKTL_LINE_BREAK)) continue;
+      ++lines;
+      parted |= (flags & DKTL_SOFT_HYPHEN) != 0;
+    }
+  }
+  partsWords_ = parted || lines < kEnough;
+  return *partsWords_;
+}
+
 DKTLWordEnds DKTLWordParter::Find(std::uint32_t para, double room) const {
   DKTLWordEnds ends;
   const std::uint32_t start = dkTLParaStart(story_, para), end = story_.paras[para].end;
@@ -99,7 +124,7 @@ DKTLWordEnds DKTLWordParter::Find(std::uint32_t para, double room) const {
     const bool goesOn = !(c.flags & (kEndsWord | DKTL_MAY_END | DKTL_SOFT_HYPHEN)) && !(next.flags & kEndsWord);
     if (c.flags & DKTL_ENDED_LINE && goesOn) addHyphen(i, false, ends);
   }
-  const bool hyphenates = dict_ && mayPart;
+  const bool hyphenates = dict_ && mayPart, always = hyphenates && partsWords(para);
   if (!hyphenates && room <= 0) return ends;
   istr word;
   std::vector<std::uint32_t> characters;  // that show its letters
@@ -127,7 +152,8 @@ DKTLWordEnds DKTLWordParter::Find(std::uint32_t para, double room) const {
       characters.back() = i;
       continue;
     }
-    if (hyphenates && !address && !vnkIsDigit(c.unit) && !joined && !joins(c) && mayBeParted(word)) {
+    if (hyphenates && (always || wide) && !address && !vnkIsDigit(c.unit) && !joined && !joins(c) &&
+        mayBeParted(word)) {
       for (const std::uint32_t letters : vnkHyphenateWord(*dict_, word)) addHyphen(characters[letters - 1], wide, ends);
     }
     word.clear();

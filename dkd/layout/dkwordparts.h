@@ -3,6 +3,7 @@
 
 #include <map>
 #include <memory>
+#include <optional>
 #include <utility>
 
 #include "dkd/layout/dktlstory.h"
@@ -25,7 +26,8 @@ struct DKTLWordEnd {
 };
 using DKTLWordEnds = std::map<std::uint32_t, DKTLWordEnd>;
 
-/// By the patterns that dkSettings() names; nowhere without them, or when the document or a paragraph wants none.
+/// By the patterns that dkSettings() names; nowhere without them, or when the document, a paragraph or the author of
+/// the text around wants none.
 class DKTLWordParter {
  public:
   explicit DKTLWordParter(const DKTLStory& story);
@@ -35,10 +37,12 @@ class DKTLWordParter {
 
  private:
   void addHyphen(std::uint32_t at, bool needed, DKTLWordEnds& ends) const;
+  bool partsWords(std::uint32_t para) const;
   float hyphenOf(std::uint16_t style, bool needed) const;
   void addAnywhere(std::uint32_t first, std::uint32_t end, DKTLWordEnds& ends) const;
 
   const DKTLStory& story_;
   std::shared_ptr<const DKHyphenDict> dict_;
   mutable std::map<std::pair<std::uint16_t, bool>, float> widths_;  ///< of hyphens, by style and need
+  mutable std::optional<bool> partsWords_;                          ///< whether the author of the text around does
 };

@@ -32,9 +32,9 @@ class LayoutHider {
 
   void HideIn(DKDict* page) {
     static const DKName kFrames = dkNameCreate("GIDArray"), kOverset = dkNameCreate("Overset"),
-                        kEmpty = dkNameCreate("EmptyFrames"), kValid = dkNameCreate("VNKValidStructure"),
-                        kMargins = dkNameCreate("Margins");
-    take(page, {kFrames, kFields, kOverset, kEmpty, kValid}, kept_);
+                        kEmpty = dkNameCreate("EmptyFrames"), kShift = dkNameCreate("GIDShift"),
+                        kValid = dkNameCreate("VNKValidStructure"), kMargins = dkNameCreate("Margins");
+    take(page, {kFrames, kFields, kOverset, kEmpty, kShift, kValid}, kept_);
     if (all_) take(page, {kMargins}, kept_);
     hideInResources(dkDictGetDict(page, DKN.Resources), 0);
   }

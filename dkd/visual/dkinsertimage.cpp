@@ -39,6 +39,20 @@ Fit fitFor(const DKInsertImage& request, const DKImageFit& tag) {
   return old && !dkImageGetName(old).empty() && tag.scale == 1 ? DKInsertImage::Fill : DKInsertImage::Inside;
 }
 
+// Scans often lie on their side, and their pages are shown turned: the frame begins at the corner that people see at
+// the lower left.
+Quad uprightAsShown(const DKPage* page, const Quad& frame) {
+  const Quad shown = dkQuadTransform(frame, dkPageGetMatrix(page));
+  const auto steepness = [&shown](int corner) {
+    const Point from = shown.p[corner], to = shown.p[(corner + 1) % 4];
+    return (to.y - from.y) / std::max(pointsDistance(from, to), kGeometryTolerance);
+  };
+  Quad upright = frame;
+  const int first = std::ranges::max({0, 1, 2, 3}, {}, steepness);
+  std::rotate(upright.p, upright.p + first, upright.p + 4);
+  return upright;
+}
+
 // Along the edges of a frame, however it is turned. `covered` is the part of the frame's sides that the image takes;
 // more than 1 sticks out.
 struct Covered {
@@ -115,7 +129,8 @@ int dkInsertImageApply(DKPage* page, const DKInsertImage& request, DKImage*& ima
   image->kind = DKVisualKind::Image;
   const DKImageFit tag = old ? dkImageGetFit(old) : DKImageFit();
   const Fit fit = fitFor(request, tag);
-  const Quad frame = target ? dkVisGetFrame(target) : Quad();
+  Quad frame = target ? dkVisGetFrame(target) : Quad();
+  if (target && page->rotation != 0) frame = uprightAsShown(page, frame);
   Covered covered;
   if (fit == DKInsertImage::SamePixels && old)
     image->matrix = old->matrix;

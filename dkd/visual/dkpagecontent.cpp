@@ -57,6 +57,7 @@ DKPageContent* dkPageGetContent(DKPage* page, VNKProgress* progress) {
     const bool whole = dkPageGetProgram(page, program);
     DKInterpreter interpreter(page->doc, *content);
     interpreter.SetProgress(progress);
+    interpreter.SetPaper(page->cropBox);
     const std::vector<const DKDict*> outer = dkPageGetOuterResources(page);
     interpreter.SetOuterResources(outer);
     if (dkPageHasValidStructure(page)) interpreter.ReadLayout();

@@ -241,10 +241,10 @@ bool pathTouches(const DKPathObject* object, const Rect& rect) {
          (object->fill && dkPolygonContainsPoint(polygon, rectCentre(rect), object->evenOdd));
 }
 
-// Adds those that can be selected at a point, the topmost one first; only that one without `all`.
+// Adds those that stand at a point, locked ones too, the topmost one first; only that one without `all`.
 void findAt(DKPage* page, const DKGroup* group, Point point, double zoom, bool all, std::vector<DKVisual*>& found) {
   for (DKVisual* each = group->last; each && (all || found.empty()); each = each->prev) {
-    if (each->kind == DKVisualKind::Mark || each->hidden || each->locked || each->excluded) continue;
+    if (each->kind == DKVisualKind::Mark || each->hidden || each->excluded) continue;
     if (each->layer && !dkLayerChainIsVisible(page->doc, each->layer)) continue;
     // The scanned page must not move away from under the text that is corrected.
     if (each->kind == DKVisualKind::Image && dkDocGetOCRCorrectionMode(page->doc)) continue;
@@ -416,12 +416,13 @@ bool dkVisIsInRect(const DKVisual* visual, const Rect& rect) {
 DKVisual* dkPageFindObjectAt(DKPage* page, Point point, double zoom) {
   std::vector<DKVisual*> found;
   findAt(page, dkPageGetContent(page)->root, point, zoom, false, found);
-  return found.empty() ? nullptr : found.front();
+  return found.empty() || found.front()->locked ? nullptr : found.front();
 }
 
 DKVisual* dkPageNextObjectBeneath(DKPage* page, DKVisual* current, Point point, double zoom) {
   std::vector<DKVisual*> found;
   findAt(page, dkPageGetContent(page)->root, point, zoom, true, found);
+  std::erase_if(found, [](const DKVisual* each) { return each->locked; });
   const auto at = std::find(found.begin(), found.end(), current);
   if (found.empty()) return current;
   return at == found.end() || at + 1 == found.end() ? found.front() : at[1];

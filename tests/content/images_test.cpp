@@ -109,6 +109,7 @@ TEST(Images, JPEG2000ColoursAndOpacity) {
                     half = makeJPX({255, 0, 0, 51}, OPJ_CLRSPC_SRGB);
   EXPECT_EQ(colourOfImage("/Filter/JPXDecode", red), "FF0000");
   EXPECT_EQ(colourOfImage("/Filter/JPXDecode/ColorSpace/DeviceRGB", differences), "FE0000");
+  EXPECT_EQ(colourOfImage("/Filter/JPXDecode/ColorSpace/DeviceGray", red), "FF0000") << "the data know better";
   EXPECT_EQ(colourOfImage("/Filter/JPXDecode", half), "FF0000");
   EXPECT_EQ(colourOfImage("/Filter/JPXDecode/SMaskInData 1", half), "FFCCCC");
   DKSamples cut;

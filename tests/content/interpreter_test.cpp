@@ -58,6 +58,18 @@ TEST(Interpreter, APlaceFromWhichNothingIsDrawnIsNoPartOfAPath) {
   EXPECT_LT(dkPageGetContent(edited.page())->root->first->bbox.right, 40);
 }
 
+TEST(Interpreter, GroundsBeyondAllPapersEndAtThePage) {
+  const EditedPage edited(PdfBuilder::Page("-2000000 -2000000 4000000 4000000 re f 0 0 m 2000000 2000000 l S"));
+  EXPECT_TRUE(rectEqual(edited.At(0)->bbox, {100, 0, 0, 200}));
+  EXPECT_GT(edited.At(1)->bbox.right, 1e6) << "it would lead elsewhere";
+}
+
+TEST(Interpreter, OldVersionsMarkedTheSpaceBetweenWords) {
+  const EditedPage edited(PdfBuilder::Page("BT /F 10 Tf /VelnoTw <</Tw 7>> DP (a b) Tj ET",
+                                           "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>"));
+  EXPECT_EQ(static_cast<const DKText*>(edited.At(0))->wordSpace, 7);
+}
+
 TEST(Interpreter, FormsWithoutBoxAreNotClipped) {
   PdfBuilder pdf = PdfBuilder::Page("/Fm Do", "/XObject<</Fm 5 0 R>>");
   pdf.AddStream("/Subtype/Form", "1 0 0 rg 50 20 100 50 re f");

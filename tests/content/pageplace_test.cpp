@@ -99,6 +99,22 @@ TEST(Watermark, StandsUprightInTheMiddleOfWhatIsSeenAndLeavesNoTrace) {
   }
 }
 
+TEST(Watermark, FillsThePageWithWhatIsSeenOfItAndKeepsItsHiddenLayers) {
+  PdfBuilder pdf =
+      PdfBuilder::Page("1 0 0 rg 90 45 20 10 re f /OC/L BDC 0 0 1 rg 90 45 20 10 re f EMC", "/Properties<</L 5 0 R>>");
+  pdf.Add("<</Type/OCG/Name(L)>>");
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[5 0 R]/D<</OFF[5 0 R]>>>>>>");
+  const std::unique_ptr<DKDoc> mark = opened(pdf.File());
+  for (const bool fit : {true, false}) {
+    std::unique_ptr<DKDoc> doc = opened(PdfBuilder::Page("").File());
+    ASSERT_EQ(dkPagesAddWatermark(doc.get(), {0}, {dkDocGetPage(mark.get(), 0), true, fit}, nullptr), 0);
+    const std::unique_ptr<DKDoc> saved = savedAndOpened(doc.get());
+    const DrawnPage drawn(saved.get(), 1);
+    EXPECT_EQ(drawn.At(100, 50), "FF0000");
+    EXPECT_EQ(drawn.At(10, 50), fit ? "FF0000" : "FFFFFF");
+  }
+}
+
 TEST(Watermark, ComesOffAPageThatWasWrittenAnewSince) {
   const std::unique_ptr<DKDoc> mark = opened(PdfBuilder::Page("0 0 20 10 re f").File());
   std::unique_ptr<DKDoc> doc = opened(PdfBuilder::Page("0 0 10 10 re f").File());

@@ -106,11 +106,20 @@ TEST(Rewrite, NoResourceHoldsPropertiesOfAWrongKind) {
 }
 
 TEST(Rewrite, ReferencesOfMarksStayInTheResources) {
-  const std::unique_ptr<DKDoc> doc = opened(PdfBuilder::Page(
-      "/Placed /P BDC 5 5 50 50 re f EMC /Span <</Lang(de)>> BDC EMC", "/Properties<</P<</Metadata 4 0 R>>>>"));
+  const std::unique_ptr<DKDoc> doc =
+      opened(PdfBuilder::Page("/Placed /P BDC 5 5 50 50 re f EMC /Span <</Lang(de)>> BDC 60 5 9 9 re f EMC",
+                              "/Properties<</P<</Metadata 4 0 R>>>>"));
   const std::string content = contentOf(rewritten(doc.get()).get());
   EXPECT_NE(content.find("/Placed /P"), std::string::npos) << content;
   EXPECT_NE(content.find("/Lang"), std::string::npos) << content;
+}
+
+TEST(Rewrite, MarksAroundNothingGo) {
+  const std::string content = contentOf(
+      rewritten(opened(PdfBuilder::Page("/P <</MCID 3>> BDC EMC /Tx BMC EMC /Q BMC 0 0 9 9 re f EMC")).get()).get());
+  EXPECT_EQ(content.find("/P"), std::string::npos) << content;
+  EXPECT_NE(content.find("/Tx BMC"), std::string::npos) << "an empty field has it";
+  EXPECT_NE(content.find("/Q BMC"), std::string::npos);
 }
 
 // The form's lines take their width from the page's state, and its matrix moves a soft mask that was set before.

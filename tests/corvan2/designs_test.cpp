@@ -7,7 +7,7 @@
 #include "corvan2/page/vnkpage.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/visual/dkpagecontent.h"
-#include "tests/corvan2/evenpage.h"
+#include "tests/corvan2/flowingpages.h"
 #include "tests/visual/editedpage.h"
 
 namespace {
@@ -415,4 +415,40 @@ TEST(Designs, CardsBelowBarsShareTheirHeight) {
   EXPECT_EQ(row->others.size(), 1u);
   EXPECT_DOUBLE_EQ(row->white, 15);
   EXPECT_FALSE(vnkFlowFindHeadedCards(column, {90, 20, 40, 90})) << "a bar alone";
+}
+
+// In a card that each of its lines fills.
+TEST(Designs, TwoLinesWithAPostcodeAreAnAddress) {
+  const EditedPage edited(
+      letterPage("BT /F 11 Tf 15 TL 51 580 Td (Payment is due within thirty days of the invoice. We) Tj T* "
+                 "(thank you for your order and your trust in our work.) Tj ET .9 g 354 547 190.5 48 re f 0 g BT "
+                 "/F 11 Tf 15 TL 369 575 Td (3 The Old Bakery, Harbour Street) Tj T* (Newcastle upon Tyne NE1 "
+                 "4XD) Tj ET"));
+  const VNKGalley& address = vnkPageRead(edited.page())->galleys.back();
+  EXPECT_EQ(address.paras.size(), 2U);
+}
+
+// The first entry may stand in the middle of the rule by chance.
+TEST(Designs, EntriesBelowARuledTitleBeginWhereTheyDo) {
+  const EditedPage edited(
+      letterPage("0.1 0.3 0.8 rg 40 100 175 700 re f 1 g 53 706.5 151 1 re f BT /F 12 Tf 53 711 Td (Contact) Tj "
+                 "/F 10 Tf 16.5 -22 Td (office@northwind.example) Tj 0 -16 Td (030 1234567) Tj 0 -16 Td (York "
+                 "YO1 7HH) Tj ET 0 g BT /F 10 Tf 16 TL 232 720 Td (Payment is due within thirty days of the "
+                 "invoice. If you have any) Tj T* (questions, please ring us at any time.) Tj ET"));
+  const VNKGalley& entries = vnkPageRead(edited.page())->galleys.front();
+  ASSERT_EQ(entries.paras.size(), 4U);
+  for (const VNKPara& para : entries.paras) EXPECT_EQ(para.props.align, DKTLAlign::Left);
+}
+
+TEST(Designs, ATitleAtTheMarginIsNoPartOfTheCardAboveIt) {
+  const EditedPage edited(
+      letterPage("0 g 40 615 165 3 re f 215 615 165 3 re f BT /F 11 Tf 1 0 0 1 80.75 562 Tm (Birthday cake for) "
+                 "Tj 1 0 0 1 106.4 546 Tm (twelve) Tj 1 0 0 1 71.85 526 Tm (The goods leave our) Tj 1 0 0 1 73.7 "
+                 "508 Tm (workshop within ten) Tj /F 16 Tf 1 0 0 1 97.55 465 Tm (132.00) Tj 1 0 0 1 40 406 Tm "
+                 "(Visit us) Tj /F 11 Tf 1 0 0 1 273.45 562 Tm (Oak table) Tj 1 0 0 1 233.1 546 Tm (If you have "
+                 "any questions,) Tj 1 0 0 1 251 528 Tm (ring us at any time.) Tj 18 TL 1 0 0 1 40 383 Tm (Our "
+                 "shop will be closed during the holidays. The) Tj T* (goods leave our workshop within ten "
+                 "days.) Tj ET"));
+  const VNKGalley& card = vnkPageRead(edited.page())->galleys.front();
+  EXPECT_EQ(card.lines.size(), 5U);
 }

@@ -6,7 +6,7 @@
 namespace {
 
 constexpr const char* kHouse = "10 10 180 80 re S 10 50 m 40 50 l S 60 50 m 92 50 l S 100 60 m 100 90 l S ";
-const std::string kDoor = "100 10 m 100 35 l S ", kNoDoor = "100 10 m 100 60 l S ";
+const std::string kDoor = "100 10 m 100 36 l S ", kNoDoor = "100 10 m 100 60 l S ";
 
 std::string labels() {
   return "BT /F 5 Tf 20 40 Td (Kitchen) Tj 0 -6 Td (12 m) Tj 100 6 Td (Hall) Tj 0 -6 Td (9 m) Tj "

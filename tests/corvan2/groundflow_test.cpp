@@ -3,6 +3,12 @@
 #include "dkd/visual/dkvisplaces.h"
 #include "tests/corvan2/flowingpages.h"
 
+// Of the line that begins with these words.
+static int heightOf(const EditedPage& edited, istrview text) {
+  const std::string place = placeOf(edited.page(), text);
+  return std::atoi(place.substr(std::min(place.find(' '), place.size())).c_str());
+}
+
 // A chapter that begins on a new page, though there was room, stays there.
 // A picture that had no room below the text comes back with its caption and the text that stays with it, but only when
 // there is room for all of them.
@@ -673,4 +679,45 @@ TEST(GroundFlow, TheBoxThatEndsAProofGoesWithTheLastLine) {
   typed.Delete(kSentence.size());
   EXPECT_EQ(placeOf(edited.page(), u"itc."), end);
   EXPECT_EQ(boxAboveEnd(), above);
+}
+
+// Words beside a box are read as one drawing with it. Its texts are no labels: it grows, with the bar at its side.
+TEST(GroundFlow, ACardGrowsWithItsShortTextsAndItsBar) {
+  const EditedPage edited(
+      PdfBuilder::Page("0.9 g 120 60 70 26 re f 0.2 g 120 60 3.8 26 re f 0 g BT /F 5 Tf "
+                       "1 0 0 1 10 80 Tm 6 TL (Payment is due within thirty days of the) Tj T* "
+                       "(invoice. You find us here.) Tj "
+                       "1 0 0 1 128 78 Tm (Mill Lane 4) Tj T* (York) Tj ET",
+                       kFonts));
+  const int before = heightOf(edited, u"York");
+  Typed(edited, u"Lane 4").Type(u" behind the old bakery");
+  EXPECT_EQ(heightOf(edited, u"York"), before - 6);
+  const DKGroup* root = edited.root();
+  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root))
+    if (each->kind == DKVisualKind::Path) {
+      EXPECT_NEAR(each->bbox.top, 86, 0.1);
+      EXPECT_NEAR(each->bbox.bottom, 54, 0.5);
+    }
+}
+
+// As on a ticket: the next row keeps its distance, and all four sides of the border stay together.
+TEST(GroundFlow, ALongerValueMovesAllOfTheNextRowAndClosesTheBorder) {
+  std::string texts = "BT /F 5 Tf ";
+  const char* const rows[] = {"Name", "Tom Wu", "To", "Leeds"};
+  const int heights[] = {88, 81, 68, 61};
+  for (int column = 0; column < 3; ++column)
+    for (int row = 0; row < 4; ++row)
+      texts += "1 0 0 1 " + std::to_string(12 + 60 * column) + " " + std::to_string(heights[row]) + " Tm (" +
+               rows[row] + static_cast<char>('a' + column) + ") Tj ";
+  const EditedPage edited(PdfBuilder::Page(
+      "6 94 188 1.5 re f 6 52 188 1.5 re f 6 52 1.5 43.5 re f 192.5 52 1.5 43.5 re f " + texts + "ET", kFonts));
+  const int beside = heightOf(edited, u"Wub"), below = heightOf(edited, u"Leedsb");
+  Typed(edited, u"Wua").Type(u" and his whole large family");
+  EXPECT_EQ(heightOf(edited, u"Wub"), beside);
+  for (const istrview next : {u"Leedsa", u"Leedsb", u"Leedsc"}) EXPECT_EQ(heightOf(edited, next), below - 6);
+  std::vector<long> feet;
+  const DKGroup* root = edited.root();
+  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root))
+    if (each->kind == DKVisualKind::Path) feet.push_back(std::lround(each->bbox.bottom));
+  EXPECT_EQ(feet, (std::vector<long>{94, 46, 46, 46}));
 }

@@ -81,6 +81,18 @@ TEST(Headings, AreRankedByLooksNumbersAndBookmarks) {
   EXPECT_EQ(headingsOf(edited.doc()), "1 1 Large|1 1.1 Less|2 1.1.1 Least|");
 }
 
+TEST(Headings, WhoWroteTheTextBelowIsNone) {
+  const auto article = [](const std::string& title, const std::string& writer, int y) {
+    std::string text = "BT /B 9 Tf 10 " + std::to_string(y) + " Td (" + title + ") Tj /B 4 Tf 0 -8 Td (" + writer +
+                       ") Tj /F 4 Tf 5 TL 0 -8 Td ";
+    for (int i = 0; i < 4; ++i) text += "(This is a line of the text that goes on and on and on and on) Tj T* ";
+    return text + "ET ";
+  };
+  const EditedPage edited(PdfBuilder::Page(
+      article("Apples", "By Anna Berg and Tom Miller", 88) + article("Pears", "By the sea", 42), kFonts));
+  EXPECT_EQ(headingsOf(edited.doc()), "1 Apples|1 Pears|2 By the sea|");
+}
+
 TEST(Headings, OfOnePageAreNoTitleUnlessOneStandsAlone) {
   const auto section = [](const std::string& title, int y) {
     const std::string at = std::to_string(y);

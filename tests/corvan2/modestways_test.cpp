@@ -1,6 +1,7 @@
 // A text that would harm its page comes there in a more modest way, and nothing is left of that when it is deleted.
 #include "corvan2/flow/pageguard.h"
 #include "corvan2/flow/torndrawings.h"
+#include "dkd/form/dkannotlist.h"
 #include "tests/corvan2/flowingpages.h"
 
 TEST(ModestWays, WordsEndBeforeALineThatBeginsBehindThem) {
@@ -136,4 +137,65 @@ TEST(ModestWays, WhatHasNoRoomGoesOnInTheNearestWhite) {
     typed.Delete(kSentence.size());
     EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 2)), 0) << istrtoUTF8(word);
   }
+}
+
+// A form whose rows stand so close that a label has no room for another line: its row grows, and the white above the
+// remark gives room for that. Rows stay whole, with their lines and fields, and the remark stays where it is.
+TEST(ModestWays, ARowGrowsIntoTheWhiteBelowTheForm) {
+  std::string lines = "0.5 w ", texts = "BT /F 8 Tf ", fields;
+  for (int row = 0; row < 6; ++row) {
+    const int bottom = 700 - 11 * row;
+    const std::string y = std::to_string(bottom), base = std::to_string(bottom + 3);
+    lines += "300 " + y + " 20 11 re S 320 " + y + " 100 11 re S ";
+    texts += "1 0 0 1 40 " + base + " Tm (Tax of kind " + std::to_string(row) + ") Tj 1 0 0 1 305 " + base + " Tm (" +
+             std::to_string(row + 21) + ") Tj ";
+    fields += "<</Type/Annot/Subtype/Widget/FT/Tx/T(f" + std::to_string(row) + ")/Rect[321 " +
+              std::to_string(bottom + 1) + " 419 " + std::to_string(bottom + 10) + "]>>";
+  }
+  texts += "1 0 0 1 40 560 Tm (Send it to the office) Tj 1 0 0 1 40 540 Tm (Remarks) Tj ET";
+  PdfBuilder pdf = letterPage(lines + texts);
+  pdf.Replace(
+      3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + std::string(kFonts) + ">>/Annots[" + fields + "]>>");
+  const EditedPage edited(pdf);
+  const DrawnPage before(edited.doc(), 2);
+  const VNKDrawingsBefore drawings(edited.page());
+  const auto heightOf = [&edited](istrview word) {
+    const std::string place = placeOf(edited.page(), word);
+    return std::stoi(place.substr(place.find(' ')));
+  };
+  const auto bottomOf = [&edited](int field) {
+    Rect box;
+    dkAnnotGetRect(dkPageGetAnnot(edited.page(), field), box);
+    return box.bottom;
+  };
+  const int first = heightOf(u"Tax of kind 2"), remarks = heightOf(u"Remarks");
+  Typed typed(edited, u"Tax of kind 2");
+  typed.Type(u"\nLocal tax");
+  EXPECT_TRUE(typed.HasRoom());
+  EXPECT_GE(typed.Size(), 8);
+  const int own = heightOf(u"Tax of kind 2"), added = heightOf(u"Local tax"), next = heightOf(u"Tax of kind 3");
+  EXPECT_EQ(own, first);
+  EXPECT_LT(added, own);
+  EXPECT_LT(next, added);
+  EXPECT_EQ(heightOf(u"24"), next) << "its number stays beside it";
+  EXPECT_NEAR(bottomOf(3) - next, 1, 1) << "and its field";
+  EXPECT_NEAR(bottomOf(1), 690, 0.01);
+  EXPECT_EQ(heightOf(u"Remarks"), remarks);
+  EXPECT_EQ(drawings.CountTorn(edited.page(), {}), 0);
+  typed.Delete(10);
+  EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 2)), 0);
+  EXPECT_NEAR(bottomOf(3), 668, 0.01);
+}
+
+// The sign before a centred line is a text of its own. The line gets smaller, and neither lies on it nor breaks.
+TEST(ModestWays, ACentredLineKeepsBehindItsSign) {
+  const EditedPage edited(PdfBuilder::Page(
+      "0.4 w 10 36 m 190 36 l S 10 20 180 60 re S BT /F 6 Tf 40 60 Td (A form of the office) Tj 0 -20 Td "
+      "(See the office for help with it) Tj ET BT /F 6 Tf 33 40 Td (*) Tj ET",
+      kFonts));
+  Typed typed(edited, u"for help");
+  typed.Type(u" and more");
+  EXPECT_TRUE(typed.HasRoom());
+  EXPECT_NE(placeOf(edited.page(), u"See the office for help and more with it"), "") << "on one line";
+  EXPECT_EQ(vnkPageCountHarm(edited.page()).Sum(), 0);
 }

@@ -459,3 +459,11 @@ TEST(Paragraphs, ValuesBesideNamesAreRowsWhateverLetterBeginsThem) {
   const VNKPage page = read(EditedPage(PdfBuilder::Page(content + "ET", evenFont())));
   for (const VNKGalley& galley : page.galleys) EXPECT_EQ(galley.paras.size(), galley.lines.size());
 }
+
+// Columns that begin at one place each; what is said of one name never goes on with the next.
+TEST(Paragraphs, ValuesBelowEachOtherAreRowsWhereTheirNamesAre) {
+  const std::string content =
+      "BT /F 5 Tf 7 TL 10 90 Td (Milk) Tj T* (Flour) Tj 50 7 Td (two litres) Tj T* (one pound) Tj ET";
+  const VNKPage page = read(EditedPage(PdfBuilder::Page(content, evenFont())));
+  EXPECT_EQ(countParas(page), 4U);
+}

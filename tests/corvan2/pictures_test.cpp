@@ -49,3 +49,33 @@ TEST(Pictures, AreAsFineAsTheirMasks) {
   ASSERT_EQ(vnkImageGetFile(page.page(), images[0], file), 0);
   EXPECT_EQ(std::pair(file.width, file.height), std::pair(8, 4));
 }
+
+// With a segment that tells another size, without any, and with one that says that the colours are red, green and blue.
+TEST(Pictures, CopiedPhotographsTellTheirSizeAndWhatTheyAre) {
+  const std::string size = std::string("\xFF\xE0\0\x10JFIF\0\1\1\0\0\1\0\1\0\0", 20), colours(
+                                                                                          "\xFF\xEE\0\x0E"
+                                                                                          "Adobe\0\x64\0\0\0\0\0",
+                                                                                          16);
+  const std::string rest = std::string("\xFF\xDA\0\2", 4) + "data";
+  for (const std::string& head : {size, std::string(), colours}) {
+    PdfBuilder pdf = PdfBuilder::Page("q 72 0 0 36 10 10 cm /I Do Q", "/XObject<</I 5 0 R>>");
+    pdf.AddStream(
+        "/Type/XObject/Subtype/Image/BitsPerComponent 8/Width 300/Height 150/ColorSpace/DeviceRGB/Filter/DCTDecode",
+        "\xFF\xD8" + head + rest);
+    const EditedPage page(pdf);
+    const std::vector<DKImage*> images = dkPageGetImageArray(page.page(), true);
+    ASSERT_EQ(images.size(), 1U);
+    VNKPictureFile file;
+    file.wanted = VNKImageFormat::JPEG;
+    file.comment = "A mill";
+    ASSERT_EQ(vnkImageGetFile(page.page(), images[0], file), 0);
+    const std::string density = std::string("JFIF\0\1", 6), dots("\1\x01\x2C\x01\x2C", 5);  // 300 an inch
+    EXPECT_EQ(file.bytes.find(dots) != std::string::npos, head != colours);
+    EXPECT_EQ(file.bytes.find(density) != std::string::npos, head != colours);
+    EXPECT_NE(file.bytes.find(std::string("\xFF\xFE\0\x08"
+                                          "A mill",
+                                          10)),
+              std::string::npos);
+    EXPECT_TRUE(file.bytes.ends_with(rest));
+  }
+}

@@ -478,6 +478,33 @@ TEST(ReadContent, ColumnsAreReadByHeightWhereThatIsWanted) {
   }
 }
 
+TEST(ReadContent, WhatStandsOnABarAtTheSideIsReadByItself) {
+  std::string page = "0.8 1 1 rg 0 0 90 200 re f 0 g BT /F 8 Tf ";
+  for (int i = 0; i < 8; ++i) {
+    const std::string y = std::to_string(180 - 15 * i);
+    page += "1 0 0 1 10 " + y + " Tm (Skill) Tj 1 0 0 1 100 " + y + " Tm (What I did then) Tj 1 0 0 1 240 " + y +
+            " Tm (2019) Tj ";
+  }
+  const VNKContent content = readPages({page + "ET"});
+  ASSERT_GE(content.items.size(), 9U);
+  for (std::size_t i = 0; i < 8; ++i) EXPECT_EQ(textOf(content.items[i]), u"Skill");
+}
+
+TEST(ReadContent, NumberedTextsAreReadInTheirOrder) {
+  std::string page;
+  for (const auto& [x, word] : {std::pair(10, "Left"), {110, "Right"}}) {
+    page += "BT /F 5 Tf 6 TL " + std::to_string(x) + " 85 Td ";
+    for (int i = 0; i < 5; ++i) page += "(" + std::string(word) + " words that go on and on) Tj T* ";
+    page += "ET ";
+  }
+  PdfBuilder pdf = withAnnots(page, "5 0 R 6 0 R");
+  for (const char* box : {"/Rect[5 50 95 92]/A<</Flags 2", "/Rect[105 50 195 92]/A<</Flags 1"})
+    pdf.Add("<</Type/Annot/Subtype/Link" + std::string(box) + "/S/Velno#20Order#20Box>>>>");
+  const VNKContent content = readFile(pdf);
+  ASSERT_FALSE(content.items.empty());
+  EXPECT_TRUE(textOf(content.items[0]).starts_with(u"Right words"));
+}
+
 TEST(ReadContent, ArticlesGoOnWhereTheDocumentSaysSo) {
   std::string places;
   const auto add = [&places](int x, int y, int lines, const std::string& name) {

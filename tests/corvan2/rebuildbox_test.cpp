@@ -70,3 +70,12 @@ TEST(RebuildBox, RefusesAnEmptyPlace) {
   vnkErrorClear();
   EXPECT_EQ(boxesOf(page.page()), before);
 }
+
+TEST(RebuildBox, TakesWhatMakesItsWordsBold) {
+  const std::string words = "(Bold words here) Tj ";
+  EditedPage page(PdfBuilder::Page("BT /F 5 Tf 40 90 Td " + words + "0.15 0 Td " + words + "ET", kFonts));
+  ASSERT_EQ(rebuild(page.page(), {97, 5, 80, 54}), 0) << "the first word, on both of them";
+  EXPECT_EQ(boxesOf(page.page()), "Bold |# words here|# ");
+  page.SaveAndReopen(false);
+  EXPECT_EQ(boxesOf(page.page()), "Bold |# words here|# ");
+}

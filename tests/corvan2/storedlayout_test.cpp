@@ -418,6 +418,63 @@ TEST(StoredLayout, CopiedPagesHaveFramesOfTheirOwn) {
   EXPECT_EQ(numbers.size(), 3U);
 }
 
+// Two pages with a frame each, linked; then the same two again, from a copy of the file.
+TEST(StoredLayout, CopiedPagesStayLinkedAmongThemselves) {
+  const auto contentOf = [](const char* text, const char* frame) {
+    return std::string("BT /F 5 Tf 10 90 Td /VelnoObject<</Type/Galley/Quad[10 80 10 95 150 95 150 80]") + frame +
+           ">>DP /LineWrap MP (" + text + ") Tj ET";
+  };
+  const auto open = [&] {
+    PdfBuilder pdf = PdfBuilder::Page(contentOf("first", "/ID 1/NextID 2/NextPg 1/LastLine/LineWrap"), kFonts);
+    pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/Dovra<</ModDate(D:2026)/MaxGID 2>>>>");
+    pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 200 100]>>");
+    pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/GIDArray[1]/Resources<<" + std::string(kFonts) + ">>>>");
+    pdf.Add("<</Type/Page/Parent 2 0 R/Contents 6 0 R/GIDArray[2]/Resources<<" + std::string(kFonts) + ">>>>");
+    pdf.AddStream("", contentOf("second", "/ID 2/PrevID 1/PrevPg 0"));
+    return openStored(pdf);
+  };
+  const std::unique_ptr<DKDoc> doc = open(), copy = open();
+  ASSERT_EQ(dkDocInsertPages(doc.get(), 2, copy.get(), 0, 1), 0);
+  const std::unique_ptr<DKDoc> saved = reopen(doc.get());
+  for (const int page : {2, 0}) {
+    const DKTLStory& story = *storiesOf(saved.get(), page).at(0);
+    ASSERT_EQ(story.galleys.size(), 2U) << page;
+    EXPECT_EQ(story.galleys[0].page, dkDocGetPage(saved.get(), page));
+    EXPECT_EQ(story.galleys[1].page, dkDocGetPage(saved.get(), page + 1));
+  }
+}
+
+// Whoever set it wants the letters to find room in it, whatever else the frame says.
+TEST(StoredLayout, FittedTextKeepsItsBox) {
+  PdfBuilder pdf = pageWith(
+      "10 90 Td /VelnoObject<</Type/Galley/ID 1/DoStretch 1/Quad[10 50 10 95 150 95 150 50]>>DP "
+      "/LineWrap MP (A few words) Tj");
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/Dovra<</ModDate(D:2026)>>>>");
+  const std::unique_ptr<DKDoc> doc = openStored(pdf);
+  DKTLStory& story = *storiesOf(doc.get()).at(0);
+  type(story, u"few", u" more");
+  EXPECT_NEAR(story.galleys[0].foot, 50, 0.01);
+  EXPECT_NEAR(story.galleys[0].lowest, 50, 0.01);
+}
+
+// One line tells nothing of how far others stand below it.
+TEST(StoredLayout, LeadingComesFromTheStyleWhereNoLinesTellIt) {
+  for (const auto& [style, leading] : {std::pair("/Auto/Leading 1.2", 6.0), std::pair("/Exactly/Leading 9", 9.0)}) {
+    PdfBuilder pdf = pageWith(
+        "10 90 Td /VelnoObject<</Type/Galley/ID 1/Quad[10 50 10 95 90 95 90 50]>>DP "
+        "/VelnoObject<</Type/Para/Name/P>>DP /LineWrap MP (A few words) Tj");
+    pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/Dovra<</ModDate(D:2026)>>>>");
+    pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/GIDArray[1]/Resources<<" + std::string(kFonts) +
+                       "/Para<</P<</Type/Para/Parent 5 0 R>>>>>>>>");
+    pdf.Add("<</Type/Para/Name/PStyle1/FontName/Helvetica/FontSize 5/LeadingMode" + std::string(style) + ">>");
+    const std::unique_ptr<DKDoc> doc = openStored(pdf);
+    DKTLStory& story = *storiesOf(doc.get()).at(0);
+    type(story, u"words", u" that are followed by others, up to the next line");
+    ASSERT_GT(story.lines.size(), 1U);
+    EXPECT_NEAR(story.lines[0].y - story.lines[1].y, leading, 0.01) << style;
+  }
+}
+
 TEST(StoredLayout, LinkedFramesWaitForTheirText) {
   const EditedPage edited(pageWith(kText));
   DKTLStory& story = *storiesOf(edited.doc())[0];

@@ -299,3 +299,31 @@ TEST(TableFlow, TypedRowsAreRowsOfTheirTableAfterSaving) {
   EXPECT_EQ(read.tables[0].grid.rows.size(), 6U) << "edges of five rows";
   EXPECT_EQ(read.tables[0].grid.cells.size(), 15U);
 }
+
+// As the two halves of a menu, where some dishes stand at one height.
+TEST(TableFlow, AnotherDishMovesOnlyItsOwnList) {
+  std::string menu = "BT ";
+  const auto add = [&menu](int left, int y, int size, const std::string& text) {
+    menu += "/F " + std::to_string(size) + " Tf 1 0 0 1 " + std::to_string(left) + " " + std::to_string(y) + " Tm (" +
+            text + ") Tj ";
+  };
+  for (const int list : {0, 1}) {
+    const std::string mark(1, static_cast<char>('a' + list));
+    const int left = 10 + 100 * list;
+    int y = 90;
+    for (const char* title : {"First", "Second"}) {
+      add(left, y, 7, title + mark);
+      for (int dish = 1; dish < 4; ++dish) {
+        y -= 9;
+        add(left, y, 5, std::string(title) + "dish" + std::to_string(dish) + mark);
+        add(left + 65, y, 5, std::to_string(dish) + "." + std::to_string(dish + 3) + "0");
+      }
+      y -= 12;
+    }
+  }
+  const EditedPage edited(PdfBuilder::Page(menu + "ET", kFonts));
+  const std::string beside = placeOf(edited.page(), u"Seconddish1a"), below = placeOf(edited.page(), u"Seconddish1b");
+  Typed(edited, u"Firstdish2b").Type(u" with a sauce of our own");
+  EXPECT_NE(placeOf(edited.page(), u"Seconddish1b"), below);
+  EXPECT_EQ(placeOf(edited.page(), u"Seconddish1a"), beside);
+}

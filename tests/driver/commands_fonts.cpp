@@ -151,8 +151,8 @@ int letters(DKDoc*, const Options&, const Words& words) {
 // Those of all installed fonts that the document uses.
 int embedLetters(DKDoc* doc, const Options&, const Words& words) {
   int fixed = 0;
-  if (const int error = vnkDocEmbedMissingLetters(doc, dkDocCheckFonts(doc, dkLanguageGetLetters(words[2])), fixed))
-    return error;
+  const istr wanted = dkLanguageGetLetters(words[2]);
+  if (const int error = vnkDocEmbedMissingLetters(doc, dkDocCheckFonts(doc, wanted), wanted, fixed)) return error;
   std::printf("%d fonts\n", fixed);
   return dkDocSave(doc, words[1]);
 }

@@ -136,6 +136,27 @@ TEST(FontCodes, CollectionsOfEastAsianFontsHaveTheirCodes) {
   EXPECT_EQ(dkFontTextToString(fontOf(doc.get()), u"A亜z"), "A\x88\x9F") << "z would be as wide as an ideograph";
 }
 
+TEST(FontCodes, CollectionsTellWhatPeopleRead) {
+  if (!std::filesystem::exists("/usr/share/poppler/cMap")) GTEST_SKIP() << "poppler-data is not installed";
+  const struct {
+    const char *ordering, *encoding;
+    std::string_view bytes;
+    istrview text;
+  } cases[] = {
+      {"GB1", "GBK-EUC-H", "A 123", u"A 123"},
+      {"GB1", "GBK-EUC-V", "\xA3\xA8", u"（"},  // which has another form there
+      {"Japan1", "90ms-RKSJ-H", "C_D-1`", u"C_D-1`"},
+      {"Japan1", "Identity-H", {"\x29\x1D\x28\x7D\x27\x98", 6}, u"21あ十一"},
+  };
+  for (const auto& each : cases) {
+    const auto doc = open({"<</Type/Font/Subtype/Type0/BaseFont/Some/DescendantFonts[6 0 R]/Encoding/" +
+                               std::string(each.encoding) + ">>",
+                           "<</Type/Font/Subtype/CIDFontType0/BaseFont/Some/CIDSystemInfo<</Registry(Adobe)/Ordering(" +
+                               std::string(each.ordering) + ")/Supplement 2>>>>"});
+    EXPECT_EQ(read(fontOf(doc.get()), each.bytes), each.text) << each.encoding;
+  }
+}
+
 // Others replace a missing font in their own way: what its codes show is not for new text.
 TEST(FontCodes, GlyphNumbersOfMissingFontsAreNoCodesForTyping) {
   const auto doc = open(
@@ -441,6 +462,23 @@ TEST(FontEncoding, SymbolHasItsOwn) {
     EXPECT_EQ(read(font, "ab\xB7"), u"αβ•");
     std::size_t at = 0;
     EXPECT_NEAR(font->Next("a", at).width, 0.631, 0.002);
+  }
+}
+
+TEST(FontEncoding, NamesThatAreNumbersStandForCodes) {
+  const struct {
+    const char* names;  // of the codes from 1 on
+    istrview text;
+  } cases[] = {
+      {"/G48/G61/G6C/G6C/G6F", u"Hallo"}, {"/C72/C97/C108/C108/C111", u"Hallo"},    {"/72/97/108/108/111", u"Hallo"},
+      {"/x48/x61/x6C/G01/x6F", u"Halo"},  {"/g146/g72/space/g97/eacute", u"’H aé"}, {"/g3/g36/g72/g97/g98", u""},
+      {"/g72/g97/g381/g98/g99", u""}};
+  for (const auto& each : cases) {
+    const auto doc =
+        open({"<</Type/Font/Subtype/Type3/FontBBox[0 0 9 9]/FontMatrix[.1 0 0 .1 0 0]/FirstChar 1/LastChar 5"
+              "/Widths[9 9 9 9 9]/CharProcs<<>>/Encoding<</Differences[1" +
+              std::string(each.names) + "]>>>>"});
+    EXPECT_EQ(read(fontOf(doc.get()), "\1\2\3\4\5"), each.text) << each.names;
   }
 }
 

@@ -28,13 +28,14 @@ class FontReplacements : public testing::Test {
 }  // namespace
 
 TEST_F(FontReplacements, NeedsAreMetByTheFontOrItsReplacement) {
-  std::vector<DKFontNeed> needs(3);
+  std::vector<DKFontNeed> needs(4);
   needs[0] = {.font = "ABCDEF+Unheard-Of", .letters = u"a ЖЖ\uFB01\t"};
   needs[1] = {.font = "ZapfDingbats", .letters = u"Ж"};
   needs[2] = {.font = "DejaVuSans", .letters = u"Ж"};
+  needs[3] = {.font = "Wingdings", .letters = u"Ж"};
   EXPECT_TRUE(dkFontAuditNeeds(doc.get(), needs));
   EXPECT_EQ(needs[0].missing, u"Ж") << "the ligature has its letters";
-  EXPECT_EQ(needs[1].missing + needs[2].missing, u"");
+  EXPECT_EQ(needs[1].missing + needs[2].missing + needs[3].missing, u"");
   EXPECT_EQ(doc->changes, 0U);
 
   dkReplaceDictAdd(doc.get(), "Unheard-Of", "ZapfChancery");

@@ -13,6 +13,8 @@
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkvisual.h"
 #include "global/vnkerror.h"
+#include "global/vnkfile.h"
+#include "tests/support/pdfbuilder.h"
 #include "tests/support/tempfolder.h"
 
 namespace {
@@ -99,6 +101,20 @@ TEST(HeaderFooter, NewTextsReplaceThoseOfTheSameKindAndPlace) {
   ASSERT_EQ(put(u"Draft", HeaderFooterItem::TopLeft), 0);
   ASSERT_EQ(put(u"Draft", HeaderFooterItem::BottomLeft), 0);
   EXPECT_EQ(textOf(doc.get(), 1).size(), bates.size() + 2 * std::string(" Draft").size());
+}
+
+TEST(HeaderFooter, TextThatWasThereIsNoticed) {
+  for (const bool isThere : {true, false}) {
+    const std::string x = isThere ? "96" : "150";
+    const PdfBuilder pdf = PdfBuilder::Page("BT /F 12 Tf " + x + " 36 Td (7) Tj ET",
+                                            "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>");
+    std::unique_ptr<DKDoc> doc;
+    ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, doc), 0);
+    HeaderFooterRun run = runWith(u"[PAGENUM]", HeaderFooterItem::BottomCentre);
+    EXPECT_EQ(dkDocFindHeaderOnText(doc.get(), run), -1);
+    ASSERT_EQ(dkDocAddHeaderFooter(doc.get(), run, nullptr), 0);
+    EXPECT_EQ(dkDocFindHeaderOnText(doc.get(), run), isThere ? 0 : -1);
+  }
 }
 
 TEST(HeaderFooter, PlacesLieWithinTheMargins) {

@@ -119,7 +119,7 @@ TEST(Justify, BlanksBecomeAsNarrowAsTheAuthorHadThem) {
 
 TEST(Justify, LettersMoveCloserOnlyWhereThatSparesAHole) {
   const std::string_view hole = "aa! bb cc dddddddd eeeeeeeeeeee", sound = "aaaaaa! bbbbbb cccccc dddddd e ffff";
-  EXPECT_EQ(breaksOf(hole, 148, DKTLAlign::Justify), "1 4 5 ");
+  EXPECT_EQ(breaksOf(hole, 148, DKTLAlign::Justify), "2 4 5 ");
   EXPECT_EQ(breaksOf(hole, 148, DKTLAlign::Justify, {}, 10), "4 5 ");
   EXPECT_EQ(breaksOf(sound, 262, DKTLAlign::Justify, {}, 10), "4 6 ");
 }

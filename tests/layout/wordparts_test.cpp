@@ -1,6 +1,7 @@
 // Words are parted where justified lines would have too much white space, and are whole again when they have room.
 #include "dkd/document/dklayoutinfo.h"
 #include "dkd/document/dksettings.h"
+#include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dktlmake.h"
 #include "tests/layout/flowingpage.h"
 
@@ -68,7 +69,7 @@ TEST_F(WordParts, AddressesAndCommandsGetNoHyphens) {
     FlowingPage page(kText, justified());
     page.story.galleys[0].box.right = 140;
     page.Type(u"all", address);
-    EXPECT_EQ(page.Lines().find("-|"), std::string::npos) << page.Lines();
+    EXPECT_NE(page.Lines().find(istrtoUTF8(address.substr(1))), std::string::npos) << page.Lines();
   }
 }
 
@@ -139,5 +140,39 @@ TEST_F(WordParts, LinesWithSpacedLettersStayAboveTypedText) {
     ASSERT_EQ(dkTLInsertText(at, typed), 0);
     ASSERT_EQ(dkTLShow(story), 0);
     EXPECT_TRUE(page.Lines().starts_with(above)) << page.Lines();
+  }
+}
+
+// Their letters stand apart there. Half of such lines are wider than the cell by less than anybody could measure.
+TEST_F(WordParts, JustifiedLinesInACellAllReachItsEdge) {
+  DKTLParaProps props = justified();
+  props.hyphenate = false;
+  FlowingPage page(kText, props);
+  page.story.galleys[0].ruled = true;
+  page.Type(u"all", u" incomprehensibilities notwithstanding internationalization of");
+  int spaced = 0;
+  for (double right = 140; right < 170; right += 1.7) {
+    ASSERT_EQ(dkTLGalleyResize(page.story, 0, {98, 20, 0, right}), 0);
+    ASSERT_EQ(dkTLShow(page.story), 0);
+    for (std::size_t i = 0; i + 1 < page.story.lines.size(); ++i) {
+      const DKTLLine& line = page.story.lines[i];
+      if (line.gap == 0) continue;  // a word alone
+      EXPECT_NEAR(line.texts.back()->bbox.right, right, 1) << page.Lines();
+      spaced += line.letterGap > 0;
+    }
+  }
+  EXPECT_GT(spaced, 3);
+}
+
+TEST_F(WordParts, StayWholeInATextWhoseAuthorPartsNone) {
+  std::vector<std::string> lines(6, "All of these lines are as wide as");
+  for (const bool parts : {false, true}) {
+    if (parts) lines[1] = "All of these lines are as wide-";
+    lines.back() = "the others are.\n";
+    lines.insert(lines.begin(), "Some of these lines are as wide as");
+    FlowingPage page(lines, justified());
+    page.Type(u"Some", u" incomprehensibilities notwithstanding internationalization");
+    const std::string now = page.Lines();
+    EXPECT_EQ(now.find("-|") != std::string::npos, parts) << now;
   }
 }

@@ -41,7 +41,7 @@ class Judge {
     for (const SeenPage& now : after_.pages)
       if (const SeenPage* was = findPage(before_, now.page)) compareDrawings(*was, now);
     const SeenPage *was = findPage(before_, before_.edited), *now = findPage(after_, before_.edited);
-    if (was && now) findOutside(*was, *now), findMoved(*was, *now), findWrapped(*was);
+    if (was && now) findOutside(*was, *now), findMoved(*was, *now), findWrapped(*was), findAstray(*now);
     return std::move(harms_);
   }
 
@@ -277,6 +277,33 @@ class Judge {
     if (line.left + needed < right) add(Harm::Wrapped, was.page, after_.paragraph.lines, 0);
   }
 
+  // Who types looks at the line, and finds its rest right beside or a few lines below it, with nothing between them.
+  void findAstray(const SeenPage& now) {
+    constexpr double kMost = 3.5;  // times the size of its letters
+    const SeenParagraph& paragraph = after_.paragraph;
+    std::vector<Rect> apart, home;
+    double size = 0;
+    for (const SeenLetter& letter : now.letters) {
+      if (!paragraph.texts.contains(letter.text)) continue;
+      size = std::max(size, letter.size);
+      (paragraph.apart.contains(letter.text) ? apart : home).push_back(letter.body);
+    }
+    if (apart.empty()) return;
+    const Rect from = home.empty() ? aroundAll(before_.paragraph) : toText(::aroundAll(home)),
+               to = toText(::aroundAll(apart));
+    const double aside = std::max({to.left - from.right, from.left - to.right, 0.0}),
+                 down = std::max({from.bottom - to.top, to.bottom - from.top, 0.0});
+    // From one to the other; where they stand beside or below each other it is as wide as both.
+    const Rect between{std::max(std::min(from.top, to.top), std::max(from.bottom, to.bottom)),
+                       std::min(std::max(from.left, to.left), std::min(from.right, to.right)),
+                       std::min(std::min(from.top, to.top), std::max(from.bottom, to.bottom)),
+                       std::max(std::max(from.left, to.left), std::min(from.right, to.right))};
+    const bool parted = std::ranges::any_of(now.letters, [&](const SeenLetter& letter) {
+      return !paragraph.texts.contains(letter.text) && rectHasPoint(between, rectCentre(toText(letter.body)));
+    });
+    if (parted || std::hypot(aside, down) > kMost * size) add(Harm::Astray, now.page, std::move(apart), 0);
+  }
+
   using Places = std::unordered_map<const DKVisual*, const SeenDrawing*>;
   static Places placesOf(const SeenPage& page) {
     Places places;
@@ -437,7 +464,7 @@ class Judge {
 const char* nameOf(Harm harm) {
   constexpr const char* kNames[] = {"lost",    "lying",     "crossed", "covered", "faint", "pressed",
                                     "outside", "shredded",  "resized", "aside",   "torn",  "left",
-                                    "moved",   "scattered", "parted",  "wrapped"};
+                                    "moved",   "scattered", "parted",  "wrapped", "astray"};
   return kNames[static_cast<std::size_t>(harm)];
 }
 

@@ -28,6 +28,7 @@ enum class Harm : std::uint8_t {
   Scattered,  ///< a new page for what had room
   Parted,     ///< words of other texts that stood beside each other
   Wrapped,    ///< a line that takes several though it had white beside it
+  Astray,     ///< letters of the edited text that go on where nobody looks for them
 };
 const char* nameOf(Harm harm);
 /// Whether it leaves text that nobody can read; the others only look bad.

@@ -82,8 +82,9 @@ TEST(Styled, NothingFromTheDocumentIsMarkupOrAMacro) {
   EXPECT_EQ(page.find("<script>"), std::string::npos);
   EXPECT_NE(page.find("<TITLE>&lt;/title&gt;&lt;script&gt;[Y]</TITLE>"), std::string::npos);
   EXPECT_NE(page.find(">&lt;/P&gt;&lt;script&gt;[TITLE]&amp;</P>"), std::string::npos);
-  const std::string rich = write("rtf", {text(u"}{\\par \u0142\U0001F600")}, u"}");
-  EXPECT_NE(rich.find("\\}\\{\\\\par \\u322\\'2a\\u-10179\\'2a\\u-8704\\'2a\\par"), std::string::npos);
+  const std::string rich = write("rtf", {text(u"}{\\par \u0142\U0001F600\u00E9\u2019")}, u"}");
+  EXPECT_NE(rich.find("\\}\\{\\\\par \\u322\\'2a\\u-10179\\'2a\\u-8704\\'2a\\u233\\'e9\\u8217\\'92\\par"),
+            std::string::npos);
   EXPECT_NE(rich.find("{\\title \\}}"), std::string::npos);
 }
 

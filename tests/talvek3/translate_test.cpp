@@ -555,6 +555,22 @@ TEST(Translate, PagesAreFlipped) {
   EXPECT_LE(before.Difference(DrawnPage(edited.doc(), 2)), 3);
 }
 
+// A picture that lies on its side in the file stands upright for all that.
+TEST(Translate, FlippedPicturesLeanTheOtherWay) {
+  const EditedPage edited(PdfBuilder::Page(
+      "q 26 15 -10 17.32 40 30 cm BI /W 1 /H 1 /BPC 8 /CS /G ID 0 EI Q q 0 20 -20 0 150 40 cm BI /W 1 /H 1 /BPC 8 /CS "
+      "/G ID 0 EI Q"));
+  ASSERT_EQ(vnkPageFlip(edited.page()), 0) << vnkErrorMessage();
+  std::vector<DKMatrix> places;
+  const DKGroup* root = edited.root();
+  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root))
+    if (each->kind == DKVisualKind::Image) places.push_back(static_cast<const DKImage*>(each)->matrix);
+  ASSERT_EQ(places.size(), 2u);
+  EXPECT_NEAR(places[0].a, 26, 0.1);
+  EXPECT_NEAR(places[0].b, -15, 0.1);
+  EXPECT_NEAR(places[1].b, 20, 0.01);
+}
+
 // A line of the left column comes close to the right one, and seems to go on there when the page is flipped.
 TEST(Translate, FlippedColumnsComeBack) {
   const std::string lines = "(Some words in a line) Tj T* (and a few more here) Tj T* (and again some words) Tj T* ";

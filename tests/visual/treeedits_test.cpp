@@ -274,7 +274,7 @@ TEST(TreeEdits, ObjectsAreSentToAnotherLayer) {
   EXPECT_EQ(layersOf(edited), " Left Right Left Right Right");
   EXPECT_EQ(edited.Tree(), "MMPMMMMPMMMMPMMMPIM");
   dkVisListSetLayer(edited.page(), {edited.At(0), edited.At(1)}, nullptr);
-  edited.SaveAndReopen();
+  edited.SaveAndReopen(false);  // marks around nothing go
   EXPECT_EQ(layersOf(edited), "   Left Right Right");
   int tagged = 0;
   for (DKVisual* each = edited.root()->first; each; each = each->next)

@@ -58,6 +58,14 @@ TEST(VisFlags, HiddenObjectsAreFoundBehindJoinedTexts) {
   EXPECT_EQ(drawn.At(30, 30), "FF0000") << "the green one is hidden";
 }
 
+TEST(VisFlags, ALockedObjectKeepsClicksFromWhatItCovers) {
+  const EditedPage edited(PdfBuilder::Page(kSquares));
+  dkVisSetLocked(edited.page(), edited.At(2), true);
+  EXPECT_FALSE(dkPageFindObjectAt(edited.page(), {50, 50}, 1));
+  EXPECT_EQ(dkPageFindObjectAt(edited.page(), {30, 30}, 1), edited.At(1));
+  EXPECT_EQ(dkPageNextObjectBeneath(edited.page(), edited.At(2), {50, 50}, 1), edited.At(1)) << "who asks for more";
+}
+
 TEST(VisFlags, LockedObjectsStayLockedInTheFile) {
   EditedPage edited(PdfBuilder::Page(std::string(kSquares) + " /P BMC 100 0 9 9 re f EMC q 0 0 90 90 re W n "
                                                              "80 80 20 20 re f 70 70 20 20 re f Q"));

@@ -412,6 +412,24 @@ TEST_F(Images, ExportedPagesDoNotStayInMemory) {
   }
 }
 
+TEST_F(Images, ExportedPagesHaveNoFramesAroundLinks) {
+  PdfBuilder pdf = PdfBuilder::Page("");
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Annots[5 0 R 6 0 R]>>");
+  pdf.Add("<</Type/Annot/Subtype/Link/Rect[10 10 90 90]/Border[0 0 9]/C[1 0 0]>>");
+  pdf.Add("<</Type/Annot/Subtype/Square/Rect[110 10 190 90]/BS<</W 9>>/C[0 0 1]>>");
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(folder().write("link.pdf", pdf.File()))));
+  PageFileSettings settings;
+  settings.format = ExportFormat::PNG;
+  settings.dotsPerInch = 72;
+  VNKProgress progress;
+  const std::string path = folder().file("link.png");
+  const auto pathOf = [&path](int) { return path; };
+  ASSERT_EQ(ExportPages(document().GetDKDoc(), {0}, settings, pathOf, progress), 0);
+  const QImage image(QString::fromStdString(path));
+  EXPECT_EQ(image.pixelColor(14, 50), QColor(Qt::white));
+  EXPECT_EQ(image.pixelColor(112, 50), QColor(Qt::blue));
+}
+
 TEST_F(Images, APageOfAnotherDocumentIsPlacedOnThePage) {
   PdfBuilder pdf = PdfBuilder::Page("0 0 1 rg 0 0 200 100 re f");
   pdf.Replace(2, "<</Type/Pages/Kids[5 0 R 3 0 R]/Count 2/MediaBox[0 0 200 100]>>");

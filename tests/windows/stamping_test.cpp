@@ -57,6 +57,22 @@ TEST_F(Stamping, AWatermarkComesAndGoesInOneStep) {
   EXPECT_EQ(drawnPages(), (std::vector{1, 3, 5}));
 }
 
+TEST_F(Stamping, OwnWordsBecomeAWatermark) {
+  ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("plain.pdf", 2))));
+  const auto write = [](QDialog& dialog) {
+    dialog.findChild<QLineEdit*>("words")->setText("Für Žofie");
+    fill({{"restriction", 0}})(dialog);
+  };
+  answering({write}, [&] { EXPECT_TRUE(run(Cmd::AddWatermark)); });
+  EXPECT_EQ(drawnPages(), (std::vector{1, 2}));
+  EXPECT_EQ(istrtoUTF8(vnkPageGetText(dkDocGetPage(document().GetDKDoc(), 1)).text), "Für Žofie");
+  const auto read = [](QDialog& dialog) {
+    EXPECT_EQ(dialog.findChild<QLineEdit*>("words")->text(), "Für Žofie") << "the next one begins with them";
+    dialog.reject();
+  };
+  answering({read}, [&] { run(Cmd::AddWatermark); });
+}
+
 TEST_F(Stamping, AWatermarkThatCannotBeReadLeavesTheDialogOpen) {
   ASSERT_TRUE(frame().OpenFile(QString::fromStdString(pagesFile("plain.pdf", 2))));
   const auto close = [](QDialog& dialog) { dialog.reject(); };
@@ -102,6 +118,9 @@ TEST_F(Stamping, TheOpenDocumentGetsPageNumbers) {
   messageOf([&] { run(Cmd::RemoveHeadersFooters); });  // there are none
   document().Undo();
   EXPECT_EQ(drawnPages(), (std::vector{1, 2, 3}));
+  ASSERT_TRUE(document().IsModified());
+  answering({fill({}), write}, [&] { EXPECT_TRUE(run(Cmd::PageAndBatesNumbersHeadersFooters)) << "nothing is saved"; });
+  document().Undo();
   document().Undo();
   EXPECT_EQ(drawnPages(), std::vector<int>());
 }

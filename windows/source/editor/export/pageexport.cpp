@@ -1,7 +1,10 @@
 #include "editor/export/pageexport.h"
 
 #include <QString>
+#include <set>
 
+#include "dkd/form/dkannotlist.h"
+#include "dkd/object/dknames.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "global/vnkprogress.h"
@@ -33,6 +36,18 @@ int openOutput(const PageFileSettings& settings, const std::string& path, std::u
   return 0;
 }
 
+// Icons of notes and frames around links help those who work with the document. A picture has nothing to click.
+std::set<DKRef> findAids(const DKPage* page) {
+  std::set<DKRef> aids;
+  for (int i = 0; i < dkPageGetAnnotCount(page); ++i) {
+    const DKDict* annot = dkPageGetAnnot(page, i);
+    const DKName kind = dkDictGetName(annot, DKN.Subtype);
+    if (kind == DKN.Link || kind == DKN.Text) aids.insert(annot->ref);
+  }
+  aids.erase(0);
+  return aids;
+}
+
 int exportImages(DKDoc* doc, const std::vector<int>& pages, const PageFileSettings& settings,
                  const std::function<std::string(int page)>& pathOf, VNKProgress& progress) {
   std::unique_ptr<VNKImageOutput> output;
@@ -40,6 +55,8 @@ int exportImages(DKDoc* doc, const std::vector<int>& pages, const PageFileSettin
     RipParams params;
     params.page = dkDocGetPage(doc, index);
     if (!params.page) return vnkErrorSet(VNK_NO_SUCH_OBJECT, "Page %d", index + 1);
+    const std::set<DKRef> aids = findAids(params.page);
+    params.annotView.without = &aids;
     params.device = settings.device;
     params.scaleX = params.scaleY = settings.dotsPerInch / 72.0;
     params.progress = &progress;

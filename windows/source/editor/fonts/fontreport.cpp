@@ -185,10 +185,9 @@ void FontReportDialog::check() {
     return list();
   }
   int fixed = 0;
-  const bool lacks = std::ranges::any_of(report_.fonts, [](const auto& font) { return !font.onlyInstalled.empty(); });
-  if (lacks && Item<QCheckBox>("embed")->isChecked()) {
+  if (std::ranges::any_of(report_.fonts, vnkFontNeedsLetters) && Item<QCheckBox>("embed")->isChecked()) {
     const bool done = frame_.GetActiveDocument().Edit("Add Missing Letters", DK_PERM_MODIFY, {DocChange::Facts}, [&] {
-      return vnkDocEmbedMissingLetters(GetActiveDKDoc(), report_.fonts, fixed);
+      return vnkDocEmbedMissingLetters(GetActiveDKDoc(), report_.fonts, letters, fixed);
     });
     if (done) examine(letters);
   }

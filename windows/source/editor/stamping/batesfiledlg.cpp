@@ -11,10 +11,12 @@
 #include "utils/filedialogs.h"
 #include "utils/msgbox.h"
 
-CBatesFileDialog::CBatesFileDialog(const QString& open, std::function<bool(HeaderFooterRun& run)> edit, QWidget* parent)
+CBatesFileDialog::CBatesFileDialog(const QString& open, std::function<bool(HeaderFooterRun& run)> edit,
+                                   std::function<bool()> save, QWidget* parent)
     : CMultiFileDialog("BatesFiles", {.filter = kPdfFilter, .minimum = 1}, parent),
       open_(open),
-      edit_(std::move(edit)) {
+      edit_(std::move(edit)),
+      save_(std::move(save)) {
   BeginWith(open);
 }
 
@@ -29,6 +31,7 @@ void CBatesFileDialog::OnOK() {
     HeaderFooterRun run = texts.GetRun();
     return edit_(run) ? End(Accepted) : void();
   }
+  if (GetFiles().contains(open_) && !save_()) return;
   std::vector<HeaderFooterFile> files;
   for (const QString& path : GetFiles()) files.emplace_back().path = path.toStdString();
   QStringList names;

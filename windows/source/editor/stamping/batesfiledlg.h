@@ -9,8 +9,10 @@ struct HeaderFooterRun;
 
 class CBatesFileDialog : public CMultiFileDialog {
  public:
-  /// `open` is the file of the open document. When it is alone in the list, `edit` changes the document itself.
-  CBatesFileDialog(const QString& open, std::function<bool(HeaderFooterRun& run)> edit, QWidget* parent);
+  /// `open` is the file of the open document. When it is alone in the list, `edit` changes the document itself. Among
+  /// others it is read as it was saved last, and `save` asks about changes before that; false when the user cancelled.
+  CBatesFileDialog(const QString& open, std::function<bool(HeaderFooterRun& run)> edit, std::function<bool()> save,
+                   QWidget* parent);
 
  protected:
   bool IsAcceptableFile(const QString& path) const override;
@@ -19,4 +21,5 @@ class CBatesFileDialog : public CMultiFileDialog {
  private:
   const QString open_;
   const std::function<bool(HeaderFooterRun& run)> edit_;
+  const std::function<bool()> save_;
 };

@@ -13,6 +13,7 @@
 #include "sevo/view/view.h"
 #include "utils/appservices.h"
 #include "utils/msgbox.h"
+#include "utils/pagenumber.h"
 
 StampingCommands::StampingCommands(CMainFrame& frame) : frame_(frame) {
   using Me = StampingCommands;
@@ -76,14 +77,32 @@ void StampingCommands::OnUpdateFields() {
 }
 
 void StampingCommands::OnAddBatesNumbering() {
-  QString open;
-  if (!frame_.GetActiveDocument().SaveForReading(open)) return;
+  CTalvekSevoDoc& document = frame_.GetActiveDocument();
+  QString open = document.GetPathName();
+  if (open.isEmpty() && !document.SaveForReading(open)) return;  // it needs a file to be in the list
   const auto edit = [&](HeaderFooterRun& run) {
     const auto change = [&](VNKProgress* progress) { return dkDocAddHeaderFooter(GetActiveDKDoc(), run, progress); };
-    return frame_.GetActiveDocument().EditSlowly("Add Header and Footer", DK_PERM_MODIFY, allPages(frame_), change,
-                                                 "Unable to start processing");
+    const bool done = document.EditSlowly("Add Header and Footer", DK_PERM_MODIFY, allPages(frame_), change,
+                                          "Unable to start processing");
+    if (done) tellCovered(run);
+    return done;
   };
-  CBatesFileDialog(open, edit, &frame_).DoModal();
+  CBatesFileDialog(
+      open, edit, [&] { return document.SaveModified(); }, &frame_)
+      .DoModal();
+}
+
+void StampingCommands::tellCovered(const HeaderFooterRun& run) {
+  HideNotice(covered_);
+  DKDoc* doc = GetActiveDKDoc();
+  const int page = dkDocFindHeaderOnText(doc, run);
+  if (page < 0) return;
+  covered_ = ShowNotice(translated("Page %1").arg(GetPageName(doc, page)) + QStringLiteral(": ") +
+                            translated("The new text stands on text that was there before. Other margins help."),
+                        {{translated("Undo"), [this] {
+                            HideNotice(covered_);
+                            frame_.GetActiveDocument().Undo();
+                          }}});
 }
 
 void AddStamping(CMainFrame& frame) {

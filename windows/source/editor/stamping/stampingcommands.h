@@ -4,6 +4,7 @@
 #include "platform/command.h"
 
 class CMainFrame;
+struct HeaderFooterRun;
 
 class StampingCommands : public CCmdTarget {
  public:
@@ -15,6 +16,8 @@ class StampingCommands : public CCmdTarget {
   void OnRemoveHeaders();
   void OnUpdateFields();
   void OnAddBatesNumbering();
+  void tellCovered(const HeaderFooterRun& run);
 
   CMainFrame& frame_;
+  int covered_ = 0;  ///< the notice that a new text stands on an old one
 };

@@ -8,6 +8,7 @@
 
 #include "dkd/content/dkpageplace.h"
 #include "dkd/document/dkdoc.h"
+#include "dkd/form/dkwordmark.h"
 #include "global/vnkerror.h"
 #include "platform/resource.h"
 #include "sevo/document/passworddlg.h"
@@ -38,6 +39,7 @@ WatermarkDialog::WatermarkDialog(int pageCount, const PageSelection& selection, 
   auto* files = Item<QComboBox>("file");
   LoadComboHistory(*files, kFilesKey);
   Bind("file", file_, "file");
+  Bind("words", words_, "words");
   Bind("page", page_, "page");
   Bind("location", location_, "location");
   Bind("fit", fit_, "fit");
@@ -46,6 +48,7 @@ WatermarkDialog::WatermarkDialog(int pageCount, const PageSelection& selection, 
   connect(Item<QPushButton>("browse"), &QPushButton::clicked, this, &WatermarkDialog::browse);
   connect(Item<QPushButton>("builtIn"), &QPushButton::clicked, this, &WatermarkDialog::browseBuiltIn);
   connect(files, &QComboBox::activated, this, &WatermarkDialog::showPageCount);
+  connect(files, &QComboBox::currentTextChanged, Item<QLineEdit>("words"), &QLineEdit::clear);
   connect(files->lineEdit(), &QLineEdit::editingFinished, this, &WatermarkDialog::showPageCount);
 }
 
@@ -68,6 +71,7 @@ void WatermarkDialog::browseBuiltIn() {
 void WatermarkDialog::chooseFile(const QString& path) {
   if (path.isEmpty()) return;
   Item<QComboBox>("file")->setCurrentText(path);
+  Item<QLineEdit>("words")->clear();  // also when it is the file that stands there already
   Item<QDoubleSpinBox>("page")->setValue(1);
   showPageCount();
 }
@@ -95,12 +99,19 @@ std::unique_ptr<DKDoc> WatermarkDialog::openFile() {
   return doc;
 }
 
+std::unique_ptr<DKDoc> WatermarkDialog::writeWords() {
+  std::unique_ptr<DKDoc> doc = dkWordMarkCreate(words_.toStdU16String());
+  if (!doc) showMessage(translated("The watermark could not be added."));
+  return doc;
+}
+
 void WatermarkDialog::OnOK() {
   pages = range_.GetPages();
-  const std::unique_ptr<DKDoc> doc = pages.empty() ? nullptr : openFile();
+  const bool isFile = words_.trimmed().isEmpty();
+  const std::unique_ptr<DKDoc> doc = pages.empty() ? nullptr : isFile ? openFile() : writeWords();
   if (!doc) return;
-  SaveComboHistory(*Item<QComboBox>("file"), kFilesKey);
-  const DKWatermark watermark{dkDocGetPage(doc.get(), page_ - 1), location_ == 0, fit_,
+  if (isFile) SaveComboHistory(*Item<QComboBox>("file"), kFilesKey);
+  const DKWatermark watermark{dkDocGetPage(doc.get(), isFile ? page_ - 1 : 0), location_ == 0, fit_,
                               kOpacities[static_cast<std::size_t>(opacity_)]};
   if (!watermark.source) {
     showMessage(translated("Please enter a valid page range"));

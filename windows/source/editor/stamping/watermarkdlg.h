@@ -26,9 +26,10 @@ class WatermarkDialog : public PageRangeDialog {
   void chooseFile(const QString& path);
   void showPageCount();
   std::unique_ptr<DKDoc> openFile();
+  std::unique_ptr<DKDoc> writeWords();
 
   Place place_;
-  QString file_;
+  QString file_, words_;  ///< the second counts where both are given
   int page_ = 1, location_ = 0, opacity_ = 0;
   bool fit_ = false;
 };
