@@ -133,7 +133,7 @@ Row findRow(const DKTLStory& story, double* pitch = nullptr) {
   const std::vector<DKTLStory*> cells = findCells(page);
   const DKTLLine& first = story.lines.front();
   Row row = findRowAt(cells, story);
-  if (row.size() < 2 || !isList(cells, row)) return {};
+  if (row.size() < 2 || row.back()->lines.size() > row.back()->paras.size() || !isList(cells, row)) return {};
   const double left = row.front()->lines.front().x, right = row.back()->lines.front().x;
   if (vnkRulesPart(vnkPageFindRules(page), first.y, left, right)) return {};
   if (pitch) *pitch = findPitch(cells, row);

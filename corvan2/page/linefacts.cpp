@@ -280,6 +280,11 @@ bool vnkLineIsLabel(const VNKPage& page, const VNKLine& line) {
   return dkTLIsLabel(text);
 }
 
+bool vnkLineIsLetter(const VNKPage& page, const VNKLine& line) {
+  const istr text = vnkLineText(page, line);
+  return text.size() == 1 && vnkIsLower(char32_t{text[0]});
+}
+
 bool vnkLineIsCounted(const VNKPage& page, const VNKLine& line, double text) {
   constexpr double kSmaller = 0.9, kRaised = 0.1;  // times the text; ems, as those of notes
   const VNKWord& number = page.words[line.words.front()];

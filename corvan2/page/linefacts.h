@@ -28,6 +28,8 @@ class VNKRedactedWhite {
 bool vnkPageIsFixedFont(const VNKPage& page, const DKFont* font);
 /// Whether a line is nothing but the label of an item.
 bool vnkLineIsLabel(const VNKPage& page, const VNKLine& line);
+/// Whether it is nothing but a small letter, with which the notes of tables are often counted.
+bool vnkLineIsLetter(const VNKPage& page, const VNKLine& line);
 /// Whether it begins with a number that is smaller than its text, as the lines of listed programs do. That has a font
 /// of its own.
 bool vnkLineIsCounted(const VNKPage& page, const VNKLine& line, double text);

@@ -410,8 +410,8 @@ class LineFinder {
         if (standsBelow(script, line)) return;
         // In the margin they stand farther from their text.
         constexpr double kLeastRaised = 1, kNoteFarthest = 18;  // points
-        if (note && up > kLeastRaised && script.left < line.left && script.right > line.left - kNoteFarthest &&
-            !arePartedBefore(script, line))
+        if ((note || (vnkLineIsLetter(page_, script) && isWord(line))) && up > kLeastRaised &&
+            script.left < line.left && script.right > line.left - kNoteFarthest && !arePartedBefore(script, line))
           behind = &line;
         if (script.right < line.left - kNoteGap * around || script.left > line.right + near) return;
         if (script.right - script.left > 3 * around) return;

@@ -102,3 +102,12 @@ TEST(FormLists, DotsThatLeadToAFieldBelongToTheirLabel) {
       content += "BT /F 5 Tf " + std::to_string(left) + " " + std::to_string(base) + " Td [(.) -1300 (.)] TJ ET ";
   for (const std::string& frame : framesOf(content)) EXPECT_NE(frame.find_first_not_of(". "), std::string::npos);
 }
+
+// They are raised, and stand as far before the text as in a list.
+TEST(FormLists, NotesOfATableKeepTheirLetters) {
+  const std::vector<std::string> frames = framesOf(
+      "BT /F 3.7 Tf 1 0 0 1 10 42 Tm (a) Tj 1 0 0 1 10 35 Tm (b) Tj /F 5 Tf 1 0 0 1 18 40 Tm (Weights are given as "
+      "means.) Tj 1 0 0 1 18 33 Tm (Number of those weighed on Monday) Tj ET");
+  EXPECT_TRUE(has(frames, "a\tWeights are given as means. b\tNumber of those weighed on Monday"))
+      << testing::PrintToString(frames);
+}

@@ -44,6 +44,25 @@ TEST(ListRows, OnlyListsGetANewRow) {
   }
 }
 
+// As in a list of jobs, with their years at the left.
+TEST(ListRows, WhereTheLastCellHasALineMoreAnotherOneFollows) {
+  std::string content = "BT /F 5 Tf 6 TL ";
+  int y = 90;
+  for (const auto& [year, job, more] : std::initializer_list<std::tuple<const char*, const char*, const char*>>{
+           {"1995", "Member of the group", ""},
+           {"1996", "Built a program for maps and", "for the plans of towns."},
+           {"1997", "Head of the workshop", ""},
+           {"1998", "Writer of books", ""}}) {
+    const std::string at = " " + std::to_string(y) + " Tm (";
+    content += "1 0 0 1 10" + at + year + ") Tj 1 0 0 1 60" + at + job + ") Tj ";
+    if (*more) content += "T* (" + std::string(more) + ") Tj ", y -= 6;
+    y -= 8;
+  }
+  const EditedPage edited(PdfBuilder::Page(content + "ET", kFonts));
+  EXPECT_TRUE(vnkFindNewRow(placeBehind(edited.page(), u"Head of the workshop")));
+  EXPECT_FALSE(vnkFindNewRow(placeBehind(edited.page(), u"plans of towns.")));
+}
+
 // What only white parts may be running text.
 TEST(ListRows, TabGoesFromCellToCellBetweenLevelLines) {
   std::string texts, lines = "0.5 w ";
