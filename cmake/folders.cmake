@@ -10,7 +10,8 @@ endfunction()
 # Makes the test program of the current folder from its sources, and registers each of its cases with ctest.
 # Further arguments are libraries of the windows.
 function(dovra_add_tests name)
-  file(GLOB sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp)
+  file(GLOB sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp
+       ${CMAKE_CURRENT_SOURCE_DIR}/*/*_test.cpp)
   if(NOT sources)
     return()
   endif()

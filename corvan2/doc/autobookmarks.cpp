@@ -4,8 +4,8 @@
 #include <cmath>
 #include <map>
 
+#include "corvan2/page/basics/labels.h"
 #include "corvan2/page/headings.h"
-#include "corvan2/page/labels.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkbookmark.h"
 #include "global/ichartype.h"

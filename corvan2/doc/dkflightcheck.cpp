@@ -7,7 +7,7 @@
 #include <set>
 #include <string>
 
-#include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/frames/beginedit.h"
 #include "dkd/content/dkimageinfo.h"
 #include "dkd/document/dkdoccollection.h"
 #include "dkd/document/dkpage.h"

@@ -1,6 +1,6 @@
 #include "corvan2/doc/exportmarks.h"
 
-#include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/frames/beginedit.h"
 #include "corvan2/flow/stories.h"
 #include "dkd/document/dkchanges.h"
 #include "dkd/document/dkpage.h"

@@ -4,6 +4,7 @@
 // A page whose lines end at another side can be read otherwise than before. So it notes what has moved as one, and that
 // goes back as it came, unless it has changed since.
 #include "corvan2/doc/pageflip.h"
+#include "corvan2/page/readpage.h"
 
 #include <algorithm>
 #include <array>
@@ -17,10 +18,10 @@
 #include <unordered_set>
 #include <vector>
 
-#include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/frames/beginedit.h"
 #include "corvan2/flow/textboxes.h"
-#include "corvan2/page/tables.h"
-#include "corvan2/page/vnkpage.h"
+#include "corvan2/page/basics/vnkpage.h"
+#include "corvan2/page/tables/tables.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/form/dkannotlist.h"

@@ -5,10 +5,10 @@
 #include <unordered_set>
 #include <utility>
 
-#include "corvan2/flow/decimals.h"
-#include "corvan2/flow/flowstate.h"
-#include "corvan2/flow/stories.h"
-#include "corvan2/page/rules.h"
+#include "corvan2/flow/rows/decimals.h"
+#include "corvan2/flow/state/flowtext.h"
+#include "corvan2/flow/state/knownstories.h"
+#include "corvan2/page/basics/rules.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkannotfollow.h"
 #include "dkd/layout/dktlshow.h"

@@ -4,7 +4,7 @@
 #include <optional>
 #include <vector>
 
-#include "corvan2/flow/emptycell.h"
+#include "corvan2/flow/rows/emptycell.h"
 #include "dkd/edit/dksel.h"
 
 struct DKPage;

@@ -1,6 +1,9 @@
 // The texts of a page say in which frame they stand (dkgalleyio.h): a box is rebuilt by changing what they say. The
 // words in it are then read as if they stood on the page alone, which finds their paragraphs.
 #include "corvan2/flow/rebuildbox.h"
+#include "corvan2/page/lines/boldcopies.h"
+#include "corvan2/page/lines/storedgalleys.h"
+#include "corvan2/page/readpage.h"
 
 #include <algorithm>
 #include <cmath>
@@ -10,10 +13,10 @@
 #include <utility>
 #include <vector>
 
-#include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/frames/beginedit.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/flow/textboxes.h"
-#include "corvan2/page/vnkpage.h"
+#include "corvan2/page/basics/vnkpage.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dkgalleyio.h"
 #include "dkd/layout/dktlmake.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "corvan2/flow/textboxes.h"
-#include "corvan2/page/rules.h"
+#include "corvan2/page/basics/rules.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/visual/dkpagecontent.h"
 

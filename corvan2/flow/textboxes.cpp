@@ -3,12 +3,13 @@
 #include <algorithm>
 #include <unordered_set>
 
-#include "corvan2/flow/beginedit.h"
-#include "corvan2/flow/columnflow.h"
+#include "corvan2/flow/columns/columnflow.h"
+#include "corvan2/flow/frames/beginedit.h"
+#include "corvan2/flow/frames/titlerules.h"
+#include "corvan2/flow/state/knownstories.h"
 #include "corvan2/flow/stories.h"
-#include "corvan2/flow/titlerules.h"
-#include "corvan2/page/hyphens.h"
-#include "corvan2/page/vnkpage.h"
+#include "corvan2/page/basics/hyphens.h"
+#include "corvan2/page/basics/vnkpage.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dknewtext.h"
 #include "dkd/form/dkannotfollow.h"

@@ -2,6 +2,7 @@
 // that set hardly anything else. Letters of one look have one rank, larger ones the higher one. Where a look serves
 // several ranks their numbers tell them apart: "2.1.1" stands below "2.1".
 #include "corvan2/page/headings.h"
+#include "corvan2/page/readpage.h"
 
 #include <algorithm>
 #include <cmath>
@@ -9,9 +10,9 @@
 #include <set>
 #include <unordered_map>
 
-#include "corvan2/page/labels.h"
-#include "corvan2/page/pagetags.h"
-#include "corvan2/page/vnkpage.h"
+#include "corvan2/page/basics/labels.h"
+#include "corvan2/page/basics/pagetags.h"
+#include "corvan2/page/basics/vnkpage.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dktag.h"
 #include "dkd/font/dkfont.h"

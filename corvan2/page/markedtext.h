@@ -4,7 +4,7 @@
 
 #include <vector>
 
-#include "corvan2/page/vnkpage.h"
+#include "corvan2/page/basics/vnkpage.h"
 #include "dkd/visual/dkpagetext.h"
 
 DKPageText vnkPageGetMarkedText(DKPage* page);

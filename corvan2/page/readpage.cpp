@@ -1,4 +1,5 @@
-// Reads a page: all steps, one after the other.
+#include "corvan2/page/readpage.h"
+
 #include <algorithm>
 #include <cmath>
 #include <functional>
@@ -7,12 +8,22 @@
 #include <unordered_map>
 #include <utility>
 
-#include "corvan2/page/annots.h"
-#include "corvan2/page/knowncells.h"
-#include "corvan2/page/lettercolumns.h"
+#include "corvan2/page/basics/annots.h"
+#include "corvan2/page/basics/vnkpage.h"
+#include "corvan2/page/frames/cells.h"
+#include "corvan2/page/frames/galleyinfo.h"
+#include "corvan2/page/frames/readingorder.h"
+#include "corvan2/page/lines/boldcopies.h"
+#include "corvan2/page/lines/directions.h"
+#include "corvan2/page/lines/lettercolumns.h"
+#include "corvan2/page/lines/storedgalleys.h"
+#include "corvan2/page/lines/vnkline.h"
+#include "corvan2/page/lines/vnkword.h"
 #include "corvan2/page/markedtext.h"
-#include "corvan2/page/surroundings.h"
-#include "corvan2/page/vnkpage.h"
+#include "corvan2/page/paragraphs/vnkpara.h"
+#include "corvan2/page/sheet/surroundings.h"
+#include "corvan2/page/tables/knowncells.h"
+#include "corvan2/page/tables/tables.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dkpageredact.h"
 #include "dkd/form/dkannotlist.h"

@@ -4,10 +4,11 @@
 #include <unordered_map>
 #include <utility>
 
-#include "corvan2/page/hyphens.h"
-#include "corvan2/page/linefacts.h"
+#include "corvan2/page/basics/hyphens.h"
+#include "corvan2/page/basics/vnkpage.h"
+#include "corvan2/page/lines/linefacts.h"
 #include "corvan2/page/markedtext.h"
-#include "corvan2/page/vnkpage.h"
+#include "corvan2/page/readpage.h"
 #include "dkd/font/dkfontface.h"
 #include "dkd/layout/dkgalleyio.h"
 #include "dkd/layout/dktlmake.h"

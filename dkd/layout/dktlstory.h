@@ -195,9 +195,9 @@ struct DKTLHeldLine {
 
 /// Annotations that go where their words go, see dkannotfollow.h.
 struct DKTLFollowers;
-/// Where what stands around it on its pages was at first, see corvan2/flow/columnflow.h.
+/// Where what stands around it on its pages was at first, see corvan2/flow/columns/columnflow.h.
 struct VNKColumnFlow;
-/// How high its row in a table is, see corvan2/flow/rowflow.h.
+/// How high its row in a table is, see corvan2/flow/rows/rowflow.h.
 struct VNKRowGrowth;
 
 /// An area that has to be drawn anew, in page space.

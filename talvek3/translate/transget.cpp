@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <ranges>
 
-#include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/frames/beginedit.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dkparaformat.h"
 #include "dkd/layout/dkgalley.h"

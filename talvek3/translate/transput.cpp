@@ -12,12 +12,12 @@
 #include <unordered_map>
 #include <unordered_set>
 
-#include "corvan2/flow/beginedit.h"
-#include "corvan2/flow/makeroom.h"
+#include "corvan2/flow/frames/beginedit.h"
+#include "corvan2/flow/frames/makeroom.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/flow/textboxes.h"
-#include "corvan2/page/annots.h"
-#include "corvan2/page/surroundings.h"
+#include "corvan2/page/basics/annots.h"
+#include "corvan2/page/sheet/surroundings.h"
 #include "dkd/document/dkchanges.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dkparaformat.h"

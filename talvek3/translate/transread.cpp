@@ -6,7 +6,7 @@
 #include <cmath>
 #include <map>
 
-#include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/frames/beginedit.h"
 #include "dkd/content/dkcolour.h"
 #include "dkd/edit/dkfields.h"
 #include "dkd/font/dkfont.h"

@@ -7,7 +7,7 @@
 #include <set>
 #include <utility>
 
-#include "corvan2/doc/contentbackdrops.h"
+#include "corvan2/doc/content/contentbackdrops.h"
 #include "global/icharencode.h"
 #include "global/ichartype.h"
 #include "global/vnkerror.h"

@@ -3,7 +3,7 @@
 
 #include <optional>
 
-#include "corvan2/doc/ditem.h"
+#include "corvan2/doc/items/ditem.h"
 
 /// The content with the numbers of its clauses, and of the titles above these, as labels (ParaInfo::label) that
 /// DocxNumbering counts; nothing where it has none.

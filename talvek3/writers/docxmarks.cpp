@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "corvan2/doc/contentheads.h"
+#include "corvan2/doc/content/contentheads.h"
 #include "global/icharencode.h"
 #include "global/ichartype.h"
 #include "global/vnkutils.h"

@@ -3,7 +3,7 @@
 
 #include <string>
 
-#include "corvan2/doc/ditem.h"
+#include "corvan2/doc/items/ditem.h"
 
 /// Stand in texts for the number of the page, and for that of all pages.
 constexpr ichar kPageNumber = u'\uFFFC', kPageCount = u'\uFFFB';

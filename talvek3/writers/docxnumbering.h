@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "corvan2/doc/ditem.h"
+#include "corvan2/doc/items/ditem.h"
 
 class DocxNumbering {
  public:

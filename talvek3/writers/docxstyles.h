@@ -7,7 +7,7 @@
 #include <set>
 #include <string>
 
-#include "corvan2/doc/ditem.h"
+#include "corvan2/doc/items/ditem.h"
 
 /// How a paragraph is set, in twentieths of a point.
 struct DocxPara {

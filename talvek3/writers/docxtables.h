@@ -4,7 +4,7 @@
 #include <functional>
 #include <string>
 
-#include "corvan2/doc/ditem.h"
+#include "corvan2/doc/items/ditem.h"
 
 struct ExportSection;
 

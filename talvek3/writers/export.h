@@ -6,7 +6,7 @@
 
 #include <string>
 
-#include "corvan2/doc/ditem.h"
+#include "corvan2/doc/items/ditem.h"
 #include "talvek3/writers/exportsettings.h"
 
 struct DKDoc;

@@ -5,8 +5,8 @@
 #include <cstdlib>
 #include <span>
 
-#include "corvan2/doc/fontrules.h"
-#include "corvan2/page/tables.h"
+#include "corvan2/doc/items/fontrules.h"
+#include "corvan2/page/tables/tables.h"
 #include "global/prefs.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"

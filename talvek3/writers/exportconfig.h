@@ -8,7 +8,7 @@
 
 #include <string>
 
-#include "corvan2/doc/readcontent.h"
+#include "corvan2/doc/content/readcontent.h"
 
 /// Changes what the file names; nothing when there is none. What a format excludes stays so.
 void exportReadConfig(const std::string& path, VNKReadOptions& options);

@@ -4,7 +4,7 @@
 #include <span>
 #include <vector>
 
-#include "corvan2/doc/ditem.h"
+#include "corvan2/doc/items/ditem.h"
 #include "talvek3/writers/exportletters.h"
 
 struct ExportFrame {

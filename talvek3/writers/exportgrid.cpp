@@ -4,7 +4,7 @@
 #include <cmath>
 #include <utility>
 
-#include "corvan2/page/tables.h"
+#include "corvan2/page/tables/tables.h"
 #include "talvek3/writers/exportframes.h"
 
 namespace {

@@ -2,7 +2,7 @@
 // pictures, and each of them is a cell.
 #pragma once
 
-#include "corvan2/doc/ditem.h"
+#include "corvan2/doc/items/ditem.h"
 
 /// The content was read with VNKReadOptions::layout; each page becomes a table.
 void exportMakeGrid(VNKContent& content);

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <numeric>
 
-#include "corvan2/page/annots.h"
+#include "corvan2/page/basics/annots.h"
 #include "global/vnkerror.h"
 #include "global/vnkutils.h"
 #include "talvek3/writers/docx.h"
@@ -44,12 +44,10 @@ const ExportKind kKinds[] = {
 const ExportKind kOthers[] = {{"Quorvel", "qvd", {}, exportWriteStyle<kRTF>, 9, true},
                               {"Palm Doc", "pdb", {.shortLines = true}, exportWritePalmDoc, 10, true},
                               {"SYLK", "slk", {}, exportWriteSylk}};
-const ExportKind kTables[] = {{"Tabbed Text", "txt", {}, exportWriteStyle<kText>},
-                              {"Simple HTML", "html", {}, exportWriteStyle<kSimple>},
-                              {"HTML 3.2", "html", {}, exportWriteStyle<kHTML3>},
-                              {"HTML 4", "html", {}, exportWriteStyle<kHTML4>},
-                              {"Rich Text", "rtf", {}, exportWriteStyle<kRTF>},
-                              {"Symbolic Link", "slk", {}, exportWriteSylk}};
+const ExportKind kTables[] = {
+    {"Tabbed Text", "txt", {}, exportWriteStyle<kText>}, {"Simple HTML", "html", {}, exportWriteStyle<kSimple>},
+    {"HTML 3.2", "html", {}, exportWriteStyle<kHTML3>},  {"HTML 4", "html", {}, exportWriteStyle<kHTML4>},
+    {"Rich Text", "rtf", {}, exportWriteStyle<kRTF>},    {"Symbolic Link", "slk", {}, exportWriteSylk}};
 
 }  // namespace
 

@@ -5,7 +5,7 @@
 #include <string_view>
 #include <vector>
 
-#include "corvan2/doc/readcontent.h"
+#include "corvan2/doc/content/readcontent.h"
 #include "talvek3/writers/export.h"
 
 struct ExportKind {

@@ -7,7 +7,7 @@
 #include <memory>
 #include <vector>
 
-#include "corvan2/doc/ditem.h"
+#include "corvan2/doc/items/ditem.h"
 
 struct ExportLetters {
   double stretch = 1;    ///< sideways

@@ -3,7 +3,7 @@
 
 #include <vector>
 
-#include "corvan2/doc/ditem.h"
+#include "corvan2/doc/items/ditem.h"
 
 /// A document without bookmarks has its headings in their place.
 void exportLeadToHeadings(VNKContent& content);

@@ -8,11 +8,11 @@
 #include <utility>
 #include <vector>
 
-#include "corvan2/doc/contentbackdrops.h"
+#include "corvan2/doc/content/contentbackdrops.h"
+#include "corvan2/doc/content/readfields.h"
 #include "corvan2/doc/pictures.h"
-#include "corvan2/doc/readfields.h"
-#include "corvan2/flow/beginedit.h"
-#include "corvan2/page/unreadable.h"
+#include "corvan2/flow/frames/beginedit.h"
+#include "corvan2/page/basics/unreadable.h"
 #include "dkd/content/dkimage.h"
 #include "dkd/content/dkimageinfo.h"
 #include "dkd/form/dkannotlist.h"

@@ -6,7 +6,7 @@
 #include <map>
 #include <set>
 
-#include "corvan2/doc/docfonts.h"
+#include "corvan2/doc/items/docfonts.h"
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkthread.h"

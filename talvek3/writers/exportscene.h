@@ -7,7 +7,7 @@
 #include <utility>
 #include <vector>
 
-#include "corvan2/doc/ditem.h"
+#include "corvan2/doc/items/ditem.h"
 #include "global/vnkerror.h"
 #include "talvek3/macros/markuptext.h"
 #include "talvek3/macros/srep.h"

@@ -6,7 +6,7 @@
 #include <set>
 #include <vector>
 
-#include "corvan2/doc/ditem.h"
+#include "corvan2/doc/items/ditem.h"
 
 /// Pages that follow each other and are as large as each other. Lengths are in points.
 struct ExportSection {

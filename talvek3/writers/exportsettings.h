@@ -30,7 +30,7 @@ struct ExportSettings {
 
   /// Files of the program that exports read; empty or absent ones say nothing.
   std::string configFile = {};   ///< see exportconfig.h
-  std::string fontsFile = {};    ///< settings with what the user says of fonts, see corvan2/doc/fontrules.h
+  std::string fontsFile = {};    ///< settings with what the user says of fonts, see corvan2/doc/items/fontrules.h
   std::string wordsFile = {};    ///< words and what comes in their place, see exportwords.h
   std::string bylinesFile = {};  ///< words to look for in bylines, see talvek3/macros/lookup.h
   std::string frame = {};        ///< in which links open: only who writes frames sets it

@@ -4,7 +4,7 @@
 // column; empty cells and rows fill what is between.
 #pragma once
 
-#include "corvan2/doc/ditem.h"
+#include "corvan2/doc/items/ditem.h"
 
 /// One table for each page, in place of its items. The content was read with VNKReadOptions::layout.
 void exportMakeTabs(VNKContent& content);

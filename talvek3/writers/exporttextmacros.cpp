@@ -4,7 +4,7 @@
 #include <cstdlib>
 #include <string_view>
 
-#include "corvan2/page/annots.h"
+#include "corvan2/page/basics/annots.h"
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dkobjectids.h"
 #include "dkd/document/dkpage.h"

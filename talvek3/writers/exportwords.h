@@ -10,7 +10,7 @@
 
 #include <vector>
 
-#include "corvan2/doc/readcontent.h"
+#include "corvan2/doc/content/readcontent.h"
 #include "talvek3/writers/exportsettings.h"
 
 /// Reads pages for a writer, with the words of ExportSettings::wordsFile replaced. Returns 0 or an error code.

@@ -1,6 +1,6 @@
 #include "talvek3/writers/officefile.h"
 
-#include "corvan2/doc/ditem.h"
+#include "corvan2/doc/items/ditem.h"
 #include "talvek3/writers/xmltext.h"
 
 namespace {

@@ -3,7 +3,7 @@
 
 #include <vector>
 
-#include "corvan2/doc/ditem.h"
+#include "corvan2/doc/items/ditem.h"
 
 /// They become the characters that look so, each in its place, unless there are letters among them.
 void exportRaiseDigits(std::vector<TextRun>& runs, const std::vector<CharStyle>& styles);

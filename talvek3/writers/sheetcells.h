@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "corvan2/doc/ditem.h"
+#include "corvan2/doc/items/ditem.h"
 
 struct SheetNumber {
   double value = 0;         ///< 0.25 for "25 %"; the days since 30 December 1899 for a date

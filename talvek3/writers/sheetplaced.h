@@ -5,7 +5,7 @@
 #include <optional>
 #include <vector>
 
-#include "corvan2/doc/ditem.h"
+#include "corvan2/doc/items/ditem.h"
 
 /// The rows of texts that are placed beside each other; nothing where they say no amounts.
 std::optional<VNKTable> sheetReadPlaced(const VNKTable& placed);

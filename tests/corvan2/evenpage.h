@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/frames/beginedit.h"
 #include "corvan2/flow/stories.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/layout/dktlplace.h"

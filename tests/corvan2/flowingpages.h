@@ -1,13 +1,13 @@
 // Pages of text for tests that type in them.
 #pragma once
 
-#include "corvan2/flow/columnflow.h"
+#include "corvan2/flow/columns/columnflow.h"
 
-#include "corvan2/doc/vnkreplace.h"
-#include "corvan2/flow/beginedit.h"
-#include "corvan2/flow/flownotes.h"
+#include "corvan2/doc/replace/vnkreplace.h"
+#include "corvan2/flow/frames/beginedit.h"
+#include "corvan2/flow/state/flownotes.h"
 #include "corvan2/flow/stories.h"
-#include "corvan2/page/vnkpage.h"
+#include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/form/dkannotlist.h"

@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "corvan2/doc/readcontent.h"
+#include "corvan2/doc/content/readcontent.h"
 #include "global/vnkprogress.h"
 #include "tests/visual/editedpage.h"
 

@@ -3,12 +3,11 @@
 
 #include <gtest/gtest.h>
 
-#include "corvan2/doc/vnkreplace.h"
-#include "corvan2/flow/beginedit.h"
-#include "corvan2/flow/makeroom.h"
-#include "corvan2/flow/stories.h"
+#include "corvan2/doc/replace/vnkreplace.h"
+#include "corvan2/flow/frames/beginedit.h"
+#include "corvan2/flow/frames/makeroom.h"
 #include "corvan2/flow/textboxes.h"
-#include "corvan2/page/vnkpage.h"
+#include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/document/dksettings.h"
 #include "dkd/edit/dkparaformat.h"

@@ -5,8 +5,8 @@
 #include <string_view>
 #include <vector>
 
-#include "corvan2/page/tables.h"
-#include "corvan2/page/vnkpage.h"
+#include "corvan2/page/basics/vnkpage.h"
+#include "corvan2/page/readpage.h"
 #include "global/icharencode.h"
 #include "tests/visual/editedpage.h"
 

@@ -1,9 +1,11 @@
 // What belongs together on pages: columns, blocks and their kinds.
 #include <cstdio>
 
-#include "corvan2/page/pagestories.h"
-#include "corvan2/page/surroundings.h"
-#include "corvan2/page/vnkpage.h"
+#include "corvan2/page/basics/vnkpage.h"
+#include "corvan2/page/columns/pagestories.h"
+#include "corvan2/page/columns/vnkblock.h"
+#include "corvan2/page/readpage.h"
+#include "corvan2/page/sheet/surroundings.h"
 #include "tests/driver/commands.h"
 
 namespace {

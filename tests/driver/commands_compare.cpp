@@ -1,7 +1,7 @@
 // What has changed between two versions of a document.
 #include <cstdio>
 
-#include "corvan2/doc/vnkcomparelooks.h"
+#include "corvan2/doc/compare/vnkcomparelooks.h"
 #include "dkd/document/dkdoc.h"
 #include "tests/driver/commands.h"
 

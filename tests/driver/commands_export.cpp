@@ -4,8 +4,8 @@
 #include <numeric>
 #include <string>
 
-#include "corvan2/doc/readcontent.h"
-#include "corvan2/page/annots.h"
+#include "corvan2/doc/content/readcontent.h"
+#include "corvan2/page/basics/annots.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "global/vnkprogress.h"

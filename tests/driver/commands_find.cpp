@@ -5,8 +5,8 @@
 #include <string>
 #include <vector>
 
-#include "corvan2/doc/vnkredact.h"
-#include "corvan2/doc/vnkreplace.h"
+#include "corvan2/doc/replace/vnkredact.h"
+#include "corvan2/doc/replace/vnkreplace.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/edit/dkannotredact.h"
 #include "dkd/edit/dkpageredact.h"

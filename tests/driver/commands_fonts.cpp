@@ -3,10 +3,10 @@
 #include <cstdio>
 #include <cstdlib>
 
-#include "corvan2/doc/fontreport.h"
-#include "corvan2/doc/readcodes.h"
-#include "corvan2/doc/replacefonts.h"
-#include "corvan2/flow/beginedit.h"
+#include "corvan2/doc/recognise/readcodes.h"
+#include "corvan2/doc/replace/fontreport.h"
+#include "corvan2/doc/replace/replacefonts.h"
+#include "corvan2/flow/frames/beginedit.h"
 #include "corvan2/flow/stories.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/font/dkfontlist.h"

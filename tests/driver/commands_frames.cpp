@@ -5,7 +5,7 @@
 #include <cstdlib>
 #include <set>
 
-#include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/frames/beginedit.h"
 #include "corvan2/flow/rebuildbox.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/flow/textboxes.h"

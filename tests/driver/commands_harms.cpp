@@ -16,8 +16,8 @@
 #include <string>
 #include <vector>
 
-#include "corvan2/flow/beginedit.h"
-#include "corvan2/flow/flowstate.h"
+#include "corvan2/flow/frames/beginedit.h"
+#include "corvan2/flow/state/flowstate.h"
 #include "corvan2/flow/stories.h"
 #include "dkd/document/dksettings.h"
 #include "dkd/edit/dkreplace.h"

@@ -4,7 +4,7 @@
 #include <cstdlib>
 #include <string>
 
-#include "corvan2/page/annots.h"
+#include "corvan2/page/basics/annots.h"
 #include "dkd/form/dkthread.h"
 #include "dkd/object/dknames.h"
 #include "dkd/save/dksave.h"

@@ -3,7 +3,7 @@
 #include <cstdio>
 #include <cstdlib>
 
-#include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/frames/beginedit.h"
 #include "corvan2/flow/stories.h"
 #include "dkd/edit/dkparaformat.h"
 #include "dkd/layout/dklists.h"

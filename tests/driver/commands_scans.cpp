@@ -1,7 +1,7 @@
 // Scans: from paper, and text recognition.
 #include <cstdio>
 
-#include "corvan2/doc/vnkrecognise.h"
+#include "corvan2/doc/recognise/vnkrecognise.h"
 #include "corvan2/flow/stories.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkimagepage.h"

@@ -1,8 +1,8 @@
 // Words that may be spelt wrongly.
 #include <cstdio>
 
-#include "corvan2/doc/spelling.h"
-#include "corvan2/flow/beginedit.h"
+#include "corvan2/doc/replace/spelling.h"
+#include "corvan2/flow/frames/beginedit.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/save/dksave.h"
 #include "global/vnkerror.h"

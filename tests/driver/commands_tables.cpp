@@ -4,8 +4,9 @@
 #include <cstdio>
 #include <utility>
 
-#include "corvan2/page/tables.h"
-#include "corvan2/page/vnkpage.h"
+#include "corvan2/page/basics/vnkpage.h"
+#include "corvan2/page/readpage.h"
+#include "corvan2/page/tables/tables.h"
 #include "tests/driver/commands.h"
 
 namespace {

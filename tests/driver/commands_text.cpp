@@ -8,12 +8,12 @@
 #include <string>
 #include <vector>
 
-#include "corvan2/doc/deletetext.h"
-#include "corvan2/doc/vnkreplace.h"
-#include "corvan2/flow/beginedit.h"
-#include "corvan2/flow/emptycell.h"
-#include "corvan2/flow/listrows.h"
+#include "corvan2/doc/replace/deletetext.h"
+#include "corvan2/doc/replace/vnkreplace.h"
+#include "corvan2/flow/frames/beginedit.h"
 #include "corvan2/flow/newrows.h"
+#include "corvan2/flow/rows/emptycell.h"
+#include "corvan2/flow/rows/listrows.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/flow/textboxes.h"
 #include "corvan2/page/markedtext.h"

@@ -6,9 +6,9 @@
 #include <string>
 #include <vector>
 
-#include "corvan2/doc/filltemplate.h"
-#include "corvan2/doc/textfields.h"
-#include "corvan2/flow/beginedit.h"
+#include "corvan2/doc/replace/filltemplate.h"
+#include "corvan2/doc/replace/textfields.h"
+#include "corvan2/flow/frames/beginedit.h"
 #include "corvan2/flow/stories.h"
 #include "dkd/edit/dkfieldpages.h"
 #include "dkd/object/dknames.h"

@@ -13,8 +13,8 @@
 #include <cstdio>
 #include <ctime>
 
-#include "corvan2/doc/comparedpages.h"
-#include "corvan2/doc/vnkcompare.h"
+#include "corvan2/doc/compare/comparedpages.h"
+#include "corvan2/doc/compare/vnkcompare.h"
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dkpage.h"
 #include "editor/compare/comparisonview.h"

@@ -6,7 +6,7 @@
 #include <sstream>
 #include <string_view>
 
-#include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/frames/beginedit.h"
 #include "global/vnkerror.h"
 #include "global/vnkutils.h"
 #include "tests/driver/commands.h"

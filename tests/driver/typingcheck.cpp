@@ -34,7 +34,7 @@
 #include <map>
 #include <string>
 
-#include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/frames/beginedit.h"
 #include "corvan2/flow/stories.h"
 #include "dkd/document/dkdocstates.h"
 #include "dkd/edit/dkselformat.h"

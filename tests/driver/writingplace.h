@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <vector>
 
-#include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/frames/beginedit.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dktlplace.h"
 

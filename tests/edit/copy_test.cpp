@@ -1,7 +1,7 @@
 // Text keeps its looks when it is put elsewhere.
 #include "dkd/edit/dkselcopy.h"
 
-#include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/frames/beginedit.h"
 #include "dkd/edit/dkcopybytes.h"
 #include "dkd/edit/dkselformat.h"
 #include "dkd/edit/dktledit.h"

@@ -1,5 +1,5 @@
 // Lines under letters and through them.
-#include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/frames/beginedit.h"
 #include "dkd/document/dksettings.h"
 #include "dkd/edit/dkselformat.h"
 #include "dkd/layout/dkdecor.h"

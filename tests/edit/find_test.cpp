@@ -4,8 +4,8 @@
 #include <cmath>
 #include <map>
 
-#include "corvan2/doc/vnkreplace.h"
-#include "corvan2/flow/beginedit.h"
+#include "corvan2/doc/replace/vnkreplace.h"
+#include "corvan2/flow/frames/beginedit.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/layout/dktlshow.h"

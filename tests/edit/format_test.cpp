@@ -1,7 +1,7 @@
 // Letters get another font, size and colour, and their old ones back.
 #include "dkd/edit/dkselformat.h"
 
-#include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/frames/beginedit.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/layout/dktlmake.h"

@@ -1,5 +1,5 @@
 // Lists: found, made, counted and ended.
-#include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/frames/beginedit.h"
 #include "dkd/document/dkchanges.h"
 #include "dkd/edit/dkclauses.h"
 #include "dkd/edit/dklabels.h"

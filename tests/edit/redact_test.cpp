@@ -1,8 +1,8 @@
 // What is redacted is gone, and nothing beside it has moved.
 #include <regex>
 
-#include "corvan2/doc/vnkredact.h"
-#include "corvan2/flow/beginedit.h"
+#include "corvan2/doc/replace/vnkredact.h"
+#include "corvan2/flow/frames/beginedit.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/flow/textboxes.h"
 #include "corvan2/page/vnkpagetext.h"

@@ -1,5 +1,5 @@
 // Tabs: where they lead, and what leads there.
-#include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/frames/beginedit.h"
 #include "dkd/edit/dkfields.h"
 #include "dkd/edit/dkparaformat.h"
 #include "dkd/layout/dktabs.h"

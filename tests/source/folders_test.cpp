@@ -16,13 +16,25 @@ using Includes = std::map<std::string, std::vector<std::string>>;  // by file, a
 
 constexpr const char* kRoots[] = {"global", "dkd", "rip", "corvan2", "talvek3", "platform", "windows/source"};
 
+// The rooms of corvan2 from the ground up, as the table of its README has them.
+std::vector<std::string> readRooms() {
+  std::ifstream file(fs::path(DOVRA_SOURCES) / "corvan2/README.md");
+  const std::string begin = "| [";
+  std::vector<std::string> rooms;
+  for (std::string line; std::getline(file, line);)
+    if (line.starts_with(begin)) rooms.push_back("corvan2/" + line.substr(begin.size(), line.find(']') - begin.size()));
+  return rooms;
+}
+
 // Whom each folder may include besides itself.
 const std::map<std::string, std::set<std::string>>& order() {
   static const auto order = [] {
     std::map<std::string, std::set<std::string>> order;
     std::set<std::string> below;
-    for (const char* folder : {"global", "dkd", "rip", "corvan2/page", "corvan2/flow", "corvan2/doc", "talvek3/macros",
-                               "talvek3/writers", "talvek3/translate"}) {
+    std::vector<std::string> folders = {"global", "dkd", "rip"};
+    for (const std::string& room : readRooms()) folders.push_back(room);
+    for (const char* folder : {"talvek3/macros", "talvek3/writers", "talvek3/translate"}) folders.push_back(folder);
+    for (const std::string& folder : folders) {
       order[folder] = below;
       below.insert(folder);
     }
@@ -38,9 +50,10 @@ const std::map<std::string, std::set<std::string>>& order() {
   return order;
 }
 
-// Features are folders of their own, and none is below another.
+// Features are folders of their own, and none is below another. Rooms of corvan2 may lie in others.
 std::string folderOf(const std::string& file) {
-  static const std::set<std::string> divided = {"corvan2", "talvek3", "sevo", "editor"};
+  if (file.starts_with("corvan2/")) return file.substr(0, file.rfind('/'));
+  static const std::set<std::string> divided = {"talvek3", "sevo", "editor"};
   const std::size_t first = file.find('/');
   const std::string top = file.substr(0, first);
   return divided.count(top) ? file.substr(0, file.find('/', first + 1)) : top;

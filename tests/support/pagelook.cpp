@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "corvan2/page/rules.h"
+#include "corvan2/page/basics/rules.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/form/dkannot.h"

@@ -1,7 +1,7 @@
 // What "TalvekX.cfg" beside the program says of reading pages: a table names each key, and what is in the file then.
 #include <gtest/gtest.h>
 
-#include "corvan2/page/annots.h"
+#include "corvan2/page/basics/annots.h"
 #include "global/vnkerror.h"
 #include "global/vnkprogress.h"
 #include "talvek3/writers/exportkinds.h"

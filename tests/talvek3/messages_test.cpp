@@ -4,7 +4,7 @@
 #include <functional>
 
 #include "corvan2/doc/dkflightcheck.h"
-#include "corvan2/doc/vnkrecognise.h"
+#include "corvan2/doc/recognise/vnkrecognise.h"
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkpageresize.h"

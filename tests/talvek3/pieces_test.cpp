@@ -3,7 +3,7 @@
 
 #include <gtest/gtest.h>
 
-#include "corvan2/doc/contentheads.h"
+#include "corvan2/doc/content/contentheads.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/form/dkthread.h"
 #include "dkd/object/dknames.h"

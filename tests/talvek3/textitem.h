@@ -1,7 +1,7 @@
 // A paragraph of an export, made by hand.
 #pragma once
 
-#include "corvan2/doc/ditem.h"
+#include "corvan2/doc/items/ditem.h"
 
 inline DItem text(istrview words, int heading = 0) {
   ParaInfo para;

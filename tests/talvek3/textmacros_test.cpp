@@ -1,7 +1,7 @@
 // Macros of letters, paragraphs and frames over a small document, word lists, and maps of characters.
 #include <gtest/gtest.h>
 
-#include "corvan2/doc/fontrules.h"
+#include "corvan2/doc/items/fontrules.h"
 #include "global/prefs.h"
 #include "global/vnkerror.h"
 #include "global/vnkprogress.h"

@@ -5,8 +5,8 @@
 
 #include "corvan2/doc/exportmarks.h"
 #include "corvan2/doc/pageflip.h"
-#include "corvan2/doc/vnkredact.h"
-#include "corvan2/flow/beginedit.h"
+#include "corvan2/doc/replace/vnkredact.h"
+#include "corvan2/flow/frames/beginedit.h"
 #include "dkd/document/dkchanges.h"
 #include "dkd/document/dkobjectids.h"
 #include "dkd/edit/transnotes.h"

@@ -8,7 +8,7 @@
 #include <QTreeWidget>
 
 #include "commandnames.h"
-#include "corvan2/page/annots.h"
+#include "corvan2/page/basics/annots.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/form/dkthread.h"
 #include "dkd/object/dknames.h"

@@ -10,7 +10,7 @@
 #include <tuple>
 
 #include "commandnames.h"
-#include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/frames/beginedit.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/object/dknames.h"

@@ -5,7 +5,7 @@
 #include <QTest>
 
 #include "commandnames.h"
-#include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/frames/beginedit.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dktlplace.h"
 #include "tests/support/pdfbuilder.h"

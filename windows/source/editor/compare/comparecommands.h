@@ -7,8 +7,8 @@
 #include <QObject>
 #include <memory>
 
-#include "corvan2/doc/comparedpages.h"
-#include "corvan2/doc/vnkcomparelooks.h"
+#include "corvan2/doc/compare/comparedpages.h"
+#include "corvan2/doc/compare/vnkcomparelooks.h"
 #include "editor/compare/comparedlg.h"
 #include "editor/compare/differencemarks.h"
 #include "platform/command.h"

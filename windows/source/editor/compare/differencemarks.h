@@ -6,7 +6,7 @@
 #include <map>
 #include <vector>
 
-#include "corvan2/doc/vnkcompare.h"
+#include "corvan2/doc/compare/vnkcompare.h"
 
 class PageCanvas;
 class QPainter;

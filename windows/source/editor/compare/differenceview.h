@@ -3,7 +3,7 @@
 
 #include <functional>
 
-#include "corvan2/doc/vnkcompare.h"
+#include "corvan2/doc/compare/vnkcompare.h"
 #include "platform/frame.h"
 
 class QTreeWidget;

@@ -4,7 +4,7 @@
 #include <span>
 #include <vector>
 
-#include "corvan2/doc/vnkcompare.h"
+#include "corvan2/doc/compare/vnkcompare.h"
 
 class PageColumn;
 struct DKDoc;

@@ -8,8 +8,8 @@
 #include <algorithm>
 
 #include "commandnames.h"
-#include "corvan2/doc/pagebreaks.h"
-#include "corvan2/flow/beginedit.h"
+#include "corvan2/doc/replace/pagebreaks.h"
+#include "corvan2/flow/frames/beginedit.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/security/dksecurity.h"

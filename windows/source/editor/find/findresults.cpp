@@ -7,7 +7,7 @@
 #include <algorithm>
 
 #include "commandnames.h"
-#include "corvan2/doc/pagebreaks.h"
+#include "corvan2/doc/replace/pagebreaks.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "editor/find/findsource.h"
 #include "editor/find/searchedpages.h"

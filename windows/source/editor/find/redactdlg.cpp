@@ -6,7 +6,7 @@
 #include <map>
 
 #include "commandnames.h"
-#include "corvan2/doc/vnkredact.h"
+#include "corvan2/doc/replace/vnkredact.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/edit/dkannotredact.h"
 #include "dkd/object/dknames.h"

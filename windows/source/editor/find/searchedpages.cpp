@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "corvan2/doc/pagebreaks.h"
+#include "corvan2/doc/replace/pagebreaks.h"
 #include "dkd/document/dkdoc.h"
 #include "global/ichartype.h"
 

@@ -4,7 +4,7 @@
 #include <QLabel>
 #include <algorithm>
 
-#include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/frames/beginedit.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "global/vnkerror.h"
 #include "platform/resource.h"

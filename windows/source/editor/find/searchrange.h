@@ -4,7 +4,7 @@
 #include <QObject>
 #include <functional>
 
-#include "corvan2/doc/vnkreplace.h"
+#include "corvan2/doc/replace/vnkreplace.h"
 #include "platform/dialog.h"
 
 class CTalvekSevoDoc;

@@ -5,9 +5,9 @@
 #include <cmath>
 
 #include "corvan2/doc/dkflightcheck.h"
-#include "corvan2/doc/pagebreaks.h"
-#include "corvan2/doc/vnkreplace.h"
-#include "corvan2/flow/beginedit.h"
+#include "corvan2/doc/replace/pagebreaks.h"
+#include "corvan2/doc/replace/vnkreplace.h"
+#include "corvan2/flow/frames/beginedit.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/edit/dkfind.h"
 #include "dkd/visual/dkpagecontent.h"

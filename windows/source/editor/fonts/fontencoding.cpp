@@ -8,8 +8,8 @@
 #include <memory>
 #include <set>
 
-#include "corvan2/doc/readcodes.h"
-#include "corvan2/flow/beginedit.h"
+#include "corvan2/doc/recognise/readcodes.h"
+#include "corvan2/flow/frames/beginedit.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dksettings.h"
 #include "dkd/font/dkfontcodes.h"

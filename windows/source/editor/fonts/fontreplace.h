@@ -2,7 +2,7 @@
 // the work.
 #pragma once
 
-#include "corvan2/doc/replacefonts.h"
+#include "corvan2/doc/replace/replacefonts.h"
 #include "platform/command.h"
 #include "platform/dialog.h"
 

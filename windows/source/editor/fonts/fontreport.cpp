@@ -13,8 +13,8 @@
 #include <algorithm>
 
 #include "commandnames.h"
-#include "corvan2/doc/replacefonts.h"
-#include "corvan2/doc/vnkreplace.h"
+#include "corvan2/doc/replace/replacefonts.h"
+#include "corvan2/doc/replace/vnkreplace.h"
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dklink.h"

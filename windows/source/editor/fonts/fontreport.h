@@ -2,7 +2,7 @@
 // one. The window goes from problem to problem, gives fonts others, and writes the report as a web page.
 #pragma once
 
-#include "corvan2/doc/fontreport.h"
+#include "corvan2/doc/replace/fontreport.h"
 #include "platform/command.h"
 #include "platform/dialog.h"
 

@@ -1,7 +1,7 @@
 // For how many pages an area is marked, and the dialog that asks so when a new one was drawn.
 #pragma once
 
-#include "corvan2/page/annots.h"
+#include "corvan2/page/basics/annots.h"
 #include "platform/dialog.h"
 
 /// The controls of the form AreaPages, for the dialogs that include it.

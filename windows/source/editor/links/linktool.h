@@ -6,7 +6,7 @@
 
 #include <memory>
 
-#include "corvan2/page/annots.h"
+#include "corvan2/page/basics/annots.h"
 #include "sevo/view/boxtool.h"
 
 class CLinkDialog;

@@ -4,7 +4,7 @@
 #include <algorithm>
 
 #include "commandnames.h"
-#include "corvan2/doc/pagenumbers.h"
+#include "corvan2/doc/replace/pagenumbers.h"
 #include "dkd/content/dkpageplace.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/security/dksecurity.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "commandnames.h"
-#include "corvan2/flow/letterlines.h"
+#include "corvan2/flow/frames/letterlines.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkcolourarray.h"

@@ -5,7 +5,7 @@
 
 #include "commandnames.h"
 #include "corvan2/doc/pictures.h"
-#include "corvan2/flow/framenotes.h"
+#include "corvan2/flow/frames/framenotes.h"
 #include "dkd/content/dkimage.h"
 #include "dkd/content/dkimageinfo.h"
 #include "dkd/file/dkstream.h"

@@ -10,7 +10,7 @@
 #include <unordered_set>
 
 #include "commandnames.h"
-#include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/frames/beginedit.h"
 #include "corvan2/flow/standson.h"
 #include "dkd/content/dkimageinfo.h"
 #include "dkd/form/dkplaces.h"

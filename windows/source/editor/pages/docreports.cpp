@@ -6,7 +6,8 @@
 #include <QLocale>
 #include <QPushButton>
 
-#include "corvan2/page/vnkpage.h"
+#include "corvan2/page/basics/vnkpage.h"
+#include "corvan2/page/readpage.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dkgalleyio.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <numeric>
 
-#include "corvan2/page/scanmargins.h"
+#include "corvan2/page/sheet/scanmargins.h"
 #include "dkd/document/dkchanges.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkguides.h"

@@ -4,7 +4,7 @@
 #include <numeric>
 
 #include "commandnames.h"
-#include "corvan2/doc/vnkrecognise.h"
+#include "corvan2/doc/recognise/vnkrecognise.h"
 #include "dkd/document/dkimagepage.h"
 #include "dkd/document/dklayoutinfo.h"
 #include "dkd/document/dkpage.h"

@@ -1,7 +1,7 @@
 #include "editor/stamping/stampingcommands.h"
 
 #include "commandnames.h"
-#include "corvan2/doc/pagenumbers.h"
+#include "corvan2/doc/replace/pagenumbers.h"
 #include "dkd/content/dkpageplace.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/form/dkheaderfooter.h"

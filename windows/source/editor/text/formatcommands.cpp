@@ -6,7 +6,7 @@
 #include <cstdlib>
 
 #include "commandnames.h"
-#include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/frames/beginedit.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dkselcase.h"
 #include "dkd/font/dkfont.h"

@@ -6,7 +6,7 @@
 #include <algorithm>
 
 #include "commandnames.h"
-#include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/frames/beginedit.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/flow/textboxes.h"
 #include "dkd/document/dkpage.h"

@@ -1,7 +1,7 @@
 #include "editor/text/pagenumbers.h"
 
 #include "commandnames.h"
-#include "corvan2/doc/pagenumbers.h"
+#include "corvan2/doc/replace/pagenumbers.h"
 #include "editor/text/texteditor.h"
 #include "platform/dialog.h"
 #include "sevo/shell/mainframe.h"

@@ -6,7 +6,7 @@
 #include <QPushButton>
 
 #include "commandnames.h"
-#include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/frames/beginedit.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dktlplace.h"

@@ -5,7 +5,7 @@
 #include <QPointF>
 #include <optional>
 
-#include "corvan2/doc/spelling.h"
+#include "corvan2/doc/replace/spelling.h"
 #include "platform/command.h"
 #include "platform/dialog.h"
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "corvan2/flow/nearwhite.h"
+#include "corvan2/flow/net/nearwhite.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dkreflow.h"
 #include "sevo/document/docedit.h"

@@ -6,11 +6,11 @@
 #include <limits>
 
 #include "commandnames.h"
-#include "corvan2/flow/beginedit.h"
-#include "corvan2/flow/columnflow.h"
-#include "corvan2/flow/emptycell.h"
-#include "corvan2/flow/formfit.h"
-#include "corvan2/flow/pageguard.h"
+#include "corvan2/flow/columns/columnflow.h"
+#include "corvan2/flow/frames/beginedit.h"
+#include "corvan2/flow/net/formfit.h"
+#include "corvan2/flow/net/pageguard.h"
+#include "corvan2/flow/rows/emptycell.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/flow/textboxes.h"
 #include "dkd/document/dklayoutinfo.h"

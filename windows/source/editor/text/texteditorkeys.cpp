@@ -5,7 +5,7 @@
 #include <cmath>
 
 #include "commandnames.h"
-#include "corvan2/flow/listrows.h"
+#include "corvan2/flow/rows/listrows.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dkclauses.h"
 #include "dkd/edit/dklabels.h"

@@ -6,8 +6,8 @@
 #include <cmath>
 
 #include "commandnames.h"
-#include "corvan2/flow/beginedit.h"
-#include "corvan2/flow/columnflow.h"
+#include "corvan2/flow/columns/columnflow.h"
+#include "corvan2/flow/frames/beginedit.h"
 #include "corvan2/flow/rebuildbox.h"
 #include "corvan2/flow/textboxes.h"
 #include "dkd/document/dkpage.h"

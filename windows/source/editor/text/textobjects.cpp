@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <set>
 
-#include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/frames/beginedit.h"
 #include "corvan2/flow/stories.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dktlplace.h"

@@ -7,9 +7,9 @@
 #include <QPainter>
 
 #include "commandnames.h"
-#include "corvan2/doc/deletetext.h"
+#include "corvan2/doc/replace/deletetext.h"
+#include "corvan2/page/basics/unreadable.h"
 #include "corvan2/page/markedtext.h"
-#include "corvan2/page/unreadable.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/text/charpalette.h"

@@ -4,7 +4,7 @@
 
 #include <QElapsedTimer>
 
-#include "corvan2/flow/emptycell.h"
+#include "corvan2/flow/rows/emptycell.h"
 #include "dkd/form/dklink.h"
 #include "editor/text/texteditor.h"
 #include "editor/text/textframes.h"

@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "commandnames.h"
-#include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/frames/beginedit.h"
 #include "dkd/document/dkchanges.h"
 #include "dkd/font/dkreplacedict.h"
 #include "dkd/layout/dkfitsettings.h"

@@ -7,7 +7,7 @@
 
 #include "commandnames.h"
 #include "corvan2/doc/dkflightcheck.h"
-#include "corvan2/doc/vnkredact.h"
+#include "corvan2/doc/replace/vnkredact.h"
 #include "dkd/document/dkautosave.h"
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dkdoccollection.h"

@@ -5,7 +5,7 @@
 #include <QUrl>
 #include <cmath>
 
-#include "corvan2/flow/beginedit.h"
+#include "corvan2/flow/frames/beginedit.h"
 #include "dkd/document/dkdocoptions.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dksettings.h"

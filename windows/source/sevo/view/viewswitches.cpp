@@ -6,7 +6,8 @@
 #include <utility>
 
 #include "commandnames.h"
-#include "corvan2/page/vnkpage.h"
+#include "corvan2/page/basics/vnkpage.h"
+#include "corvan2/page/readpage.h"
 #include "dkd/document/dkdocoptions.h"
 #include "dkd/document/dkguides.h"
 #include "dkd/document/dksettings.h"

@@ -1,0 +1,564 @@
+#include "corvan2/doc/content/contentheads.h"
+
+#include <algorithm>
+#include <cmath>
+#include <functional>
+#include <iterator>
+#include <map>
+#include <set>
+#include <utility>
+
+#include "corvan2/doc/items/pageitems.h"
+#include "corvan2/doc/items/paratext.h"
+#include "corvan2/page/basics/vnkpage.h"
+#include "dkd/document/dkpagelabels.h"
+#include "global/icharcase.h"
+#include "global/ichartype.h"
+#include "global/vnkutils.h"
+
+namespace {
+
+constexpr ichar kNumber = u'\uFFFC';  // of the page
+
+bool isDigit(ichar c) {
+  return c >= u'0' && c <= u'9';
+}
+
+bool isWordSign(ichar c) {
+  return isDigit(c) || (c | 0x20) >= u'a';
+}
+
+// How the pages of a document are numbered, or some of them: the first ones of a book often have roman numbers.
+struct Numbering {
+  char style = 'D';  // as DKPageLabel has it
+  int offset = 0;    // of the number, beyond the place of its page in the file
+  bool found = false;
+  int NumberOf(int page) const { return page + 1 + offset; }
+  istr TextOf(int page) const {
+    const int number = NumberOf(page);
+    return number > 0 ? dkPageLabelGetStr({page, style, number, {}}, page) : istr();
+  }
+};
+
+// The number that a word is in a style; 0 for none.
+int readNumber(istrview word, char style) {
+  constexpr std::size_t kMostDigits = 6;
+  constexpr int kMostRoman = 50;
+  if (style == 'D') {
+    int value = 0;
+    for (const ichar c : word.substr(0, kMostDigits)) {
+      if (!isDigit(c)) return 0;
+      value = 10 * value + c - u'0';
+    }
+    return value;
+  }
+  if (word.find_first_not_of(style == 'r' ? u"ivxl" : u"IVXL") != istr::npos) return 0;
+  for (int number = 1; number <= kMostRoman; ++number)
+    if (dkPageLabelGetStr({0, style, number, {}}, 0) == word) return number;
+  return 0;
+}
+
+Numbering findNumbering(const std::vector<DItem>& running, char style) {
+  std::map<int, std::set<int>> pages;
+  for (const DItem& item : running) {
+    const istr text = vnkItemGetText(item);
+    for (std::size_t at = 0; at < text.size();) {
+      std::size_t end = at;
+      while (end < text.size() && (style == 'D' ? isDigit(text[end]) : isWordSign(text[end]))) ++end;
+      if (const int number = readNumber(istrview(text).substr(at, end - at), style))
+        pages[number - item.page - 1].insert(item.page);
+      at = std::max(end, at + 1);
+    }
+  }
+  const auto most = std::ranges::max_element(pages, {}, [](const auto& each) { return each.second.size(); });
+  if (most == pages.end() || most->second.size() < 2) return {style};
+  return {style, most->first, true};
+}
+
+// Where the number of a page stands in a text: as the last word, but for "2 of 2".
+std::size_t findPageNumber(istrview text, istrview number) {
+  constexpr std::size_t kLongest = 5;  // " von "
+  const std::size_t last = number.empty() ? istr::npos : text.rfind(number);
+  const std::size_t first = last == istr::npos || last == 0 ? istr::npos : text.rfind(number, last - 1);
+  if (first == istr::npos || first + number.size() >= last) return last;
+  const istrview between = text.substr(first + number.size(), last - first - number.size());
+  return between.size() > kLongest || std::ranges::any_of(between, [](ichar c) { return c == u'\t' || isDigit(c); })
+             ? last
+             : first;
+}
+
+// Where a text has the number of its page, alone or behind words, the number counts on.
+bool markPageNumber(DItem& item, const istr& number) {
+  for (TextRun& run : std::get<ParaInfo>(item.what).runs) {
+    const std::size_t at = findPageNumber(run.text, number);
+    if (at == istr::npos) continue;
+    const std::size_t end = at + number.size();
+    if ((at > 0 && isWordSign(run.text[at - 1])) || (end < run.text.size() && isWordSign(run.text[end]))) continue;
+    run.text.replace(at, number.size(), 1, kNumber);
+    return true;
+  }
+  return false;
+}
+
+void findNumbers(DKDoc* doc, std::vector<DItem>& running, std::vector<VNKPageLook>& pages) {
+  std::vector<Numbering> all;
+  for (const char style : {'D', 'r', 'R'})
+    if (Numbering each = findNumbering(running, style); style == 'D' || each.found) all.push_back(each);
+  std::map<int, const Numbering*> known;
+  std::map<istr, std::set<int>> texts;
+  std::set<int> headed;
+  for (const DItem& item : running) texts[vnkItemGetText(item)].insert(item.page), headed.insert(item.page);
+  for (DItem& item : running) {
+    // A date on many pages has the number of one of them by chance.
+    const std::size_t same = texts[vnkItemGetText(item)].size();
+    if (same > 1 && 3 * same >= headed.size()) continue;
+    const auto own = std::ranges::find_if(
+        all, [&item](const Numbering& each) { return markPageNumber(item, each.TextOf(item.page)); });
+    if (own != all.end())
+      known.emplace(item.page, &*own);
+    else
+      markPageNumber(item, dkDocGetPageLabel(doc, item.page));
+  }
+  // Pages without a number count back from the next one that has it, as far as there are numbers.
+  const Numbering* next = known.empty() ? &all.front() : known.rbegin()->second;
+  for (std::size_t i = pages.size(); i-- > 0;) {
+    auto before = known.upper_bound(pages[i].page);
+    if (before != known.begin() && (std::prev(before)->first == pages[i].page || next->NumberOf(pages[i].page) < 1))
+      next = std::prev(before)->second;
+    pages[i].number = std::max(next->NumberOf(pages[i].page), 0);
+    pages[i].numbers = next->style;
+  }
+}
+
+// What stands on one line becomes one, with tabs between its parts.
+DItem joinLine(std::vector<DItem>& line, const VNKPageLook& look) {
+  std::ranges::stable_sort(line, {}, [](const DItem& item) { return item.box.left; });
+  const Rect area{look.height, look.left, 0, look.width - look.right};
+  DItem joined = line.front();
+  ParaInfo& para = std::get<ParaInfo>(joined.what);
+  para.props.start = para.props.first = para.props.end = para.props.spaceAfter = 0;
+  if (line.size() == 1) {
+    para.props.align = vnkAlignIn(area, joined.box);
+    return joined;
+  }
+  para.props.align = DKTLAlign::Left;
+  std::vector<DKTLTab> tabs;
+  para.runs.clear();
+  for (const DItem& item : line) {
+    const ParaInfo& each = std::get<ParaInfo>(item.what);
+    const std::vector<TextRun>& runs = each.runs;
+    if (each.ruleAbove) para.ruleAbove = each.ruleAbove;
+    if (each.ruleBelow) para.ruleBelow = each.ruleBelow;
+    if (runs.empty()) continue;
+    const DKTLAlign align = vnkAlignIn(area, item.box);
+    if (align == DKTLAlign::Right && &item == &line.back())
+      tabs.push_back({area.width(), DKTLTabKind::End});
+    else if (align != DKTLAlign::Left)
+      tabs.push_back({rectCentre(item.box).x - area.left, DKTLTabKind::Centre});
+    if (align != DKTLAlign::Left || !para.runs.empty())
+      para.runs.push_back({align == DKTLAlign::Left ? u" " : u"\t", runs.front().style});
+    para.runs.insert(para.runs.end(), runs.begin(), runs.end());
+  }
+  para.props.tabs = std::move(tabs);
+  return joined;
+}
+
+// From top to bottom.
+std::vector<DItem> joinLines(std::vector<DItem> items, const VNKPageLook& look) {
+  constexpr double kSameLine = 2;  // points
+  std::ranges::stable_sort(items, std::greater(), [](const DItem& item) { return item.box.bottom; });
+  std::vector<DItem> joined, line;
+  for (DItem& item : items) {
+    if (!line.empty() && std::fabs(line.back().box.bottom - item.box.bottom) > kSameLine) {
+      joined.push_back(joinLine(line, look));
+      line.clear();
+    }
+    line.push_back(std::move(item));
+  }
+  if (!line.empty()) joined.push_back(joinLine(line, look));
+  return joined;
+}
+
+// Heads of chapters may have other numbers, capitals and blanks than the titles that they name.
+istr lettersOf(istrview text) {
+  istr letters;
+  for (const ichar c : istrLower(text))
+    if (vnkIsAlpha(char32_t{c})) letters += c;
+  return letters;
+}
+
+// Else it may be the number of a page.
+bool hasWords(istrview letters) {
+  constexpr std::size_t kShortest = 3;
+  return letters.size() >= kShortest && readNumber(letters, 'r') == 0;
+}
+
+// "Chapter 2" may be a part of its title, but not of the head, which may have the name of the document before it.
+bool namesChapter(const istr& head, const std::set<istr>& titles) {
+  return !head.empty() && std::ranges::any_of(titles, [&head](const istr& title) {
+    return title.ends_with(head) || (hasWords(title) && head.ends_with(title));
+  });
+}
+
+// The page that has most of what many pages have stands for all. `bare`: whether the first one has nothing there.
+std::vector<DItem> findShared(std::vector<DItem>& running, bool head, const std::vector<VNKPageLook>& all,
+                              const std::set<istr>& titles, bool& bare) {
+  std::map<int, std::vector<DItem*>> pages;
+  std::map<istr, std::size_t> counts;
+  std::map<int, const VNKPageLook*> looks;
+  std::map<istr, std::set<int>> opposite;  // numbers at the other end of the pages
+  for (const VNKPageLook& look : all) looks[look.page] = &look;
+  for (DItem& item : running) {
+    const istr text = vnkItemGetText(item);
+    if ((rectCentre(item.box).y > looks[item.page]->height / 2) == head) {
+      pages[item.page].push_back(&item);
+      ++counts[text];
+    } else if (text.find(kNumber) != istr::npos) {
+      opposite[text].insert(item.page);
+    }
+  }
+  const bool numbered =
+      std::ranges::any_of(opposite, [&all](const auto& each) { return 2 * each.second.size() > all.size(); });
+  const auto chapters =
+      std::ranges::count_if(counts, [&](const auto& each) { return namesChapter(lettersOf(each.first), titles); });
+  // Where few pages have a head, it isn't that of all. Neither is the name of a chapter that takes half of them, and
+  // where others have theirs, first pages without one count, too.
+  const auto isRare = [&](const DItem* item) {
+    const istr text = vnkItemGetText(*item);
+    const std::size_t count = counts[text], headed = chapters > 1 ? all.size() : pages.size();
+    return count * 2 < pages.size() || count * 3 < all.size() || (count == 1 && pages.size() > 1) ||
+           (count * 3 <= headed * 2 && namesChapter(lettersOf(text), titles));
+  };
+  // Beside the title of a chapter the number of the page still counts, unless it is that of the chapter by chance.
+  for (auto& [page, items] : pages) {
+    if (numbered) break;
+    for (DItem* item : items) {
+      if (!isRare(item) || vnkItemGetText(*item).find(kNumber) == istr::npos) continue;
+      for (TextRun& run : std::get<ParaInfo>(item->what).runs)
+        std::erase_if(run.text, [](ichar c) { return c != kNumber && c != u'\t'; });
+      ++counts[vnkItemGetText(*item)];
+    }
+  }
+  const std::vector<DItem*>* best = nullptr;
+  std::size_t most = 0;
+  for (const auto& [page, items] : pages) {
+    std::size_t sum = 0;
+    for (const DItem* item : items) sum += counts[vnkItemGetText(*item)];
+    if (sum > most) best = &items, most = sum;
+  }
+  if (!best) return {};
+  bare = !pages.contains(all.front().page);
+  std::vector<DItem> found;
+  for (const DItem* item : *best)
+    if (!isRare(item)) found.push_back(*item);  // else of one chapter only
+  return joinLines(std::move(found), *looks[best->front()->page]);
+}
+
+bool areAlike(const std::vector<DItem>& one, const std::vector<DItem>& other) {
+  return std::ranges::equal(one, other, [](const DItem& a, const DItem& b) {
+    return vnkItemGetText(a) == vnkItemGetText(b) &&
+           std::get<ParaInfo>(a.what).props.align == std::get<ParaInfo>(b.what).props.align;
+  });
+}
+
+// Books have the number of a page at its outer edge, and the title of the chapter facing that of its section.
+void findSides(const std::vector<DItem>& running, const std::set<istr>& titles, VNKContent& content) {
+  constexpr std::size_t kFewest = 3;  // pages of a book
+  if (content.pages.size() < kFewest) return;
+  struct Side {
+    std::vector<VNKPageLook> pages;
+    std::vector<DItem> running;
+    std::set<int> numbers;
+  } left, right;
+  for (const VNKPageLook& look : content.pages) {
+    Side& side = look.number % 2 == 0 ? left : right;
+    side.pages.push_back(look);
+    side.numbers.insert(look.page);
+  }
+  for (const DItem& item : running) (left.numbers.contains(item.page) ? left : right).running.push_back(item);
+  if (left.pages.empty() || right.pages.empty()) return;
+  const auto part = [&](bool head, std::vector<DItem>& all, std::vector<DItem>& even) {
+    bool bare = false;  // is known of all pages
+    std::vector<DItem> ofLeft = findShared(left.running, head, left.pages, titles, bare),
+                       ofRight = findShared(right.running, head, right.pages, titles, bare);
+    if (ofLeft.empty() || ofRight.empty() || areAlike(ofLeft, ofRight)) return;
+    all = std::move(ofRight);
+    even = std::move(ofLeft);
+  };
+  part(true, content.header, content.evenHeader);
+  part(false, content.footer, content.evenFooter);
+}
+
+}  // namespace
+
+std::vector<DItem> vnkItemsTakeLogos(VNKPageItems& items) {
+  constexpr double kEdge = 0.15, kSame = 2;  // of the page; points
+  std::vector<VNKPageLook>& pages = items.content.pages;
+  std::map<int, VNKPageLook*> looks;
+  for (VNKPageLook& look : pages) looks[look.page] = &look;
+  const auto isAtEdge = [&looks](const DItem& item) {
+    const auto* picture = std::get_if<PictureInfo>(&item.what);
+    const double height = looks[item.page]->height;
+    return picture && picture->captions.empty() &&
+           (item.box.bottom > (1 - kEdge) * height || item.box.top < kEdge * height);
+  };
+  std::vector<DItem> logos;
+  for (std::size_t i = 0; i < items.size(); ++i) {
+    if (!isAtEdge(items[i])) continue;
+    const DItem first = items[i];
+    const auto isSame = [&](const DItem& item) {
+      return isAtEdge(item) && rectInsideTol(item.box, first.box, kSame) && rectInsideTol(first.box, item.box, kSame) &&
+             std::get<PictureInfo>(item.what).words == std::get<PictureInfo>(first.what).words;
+    };
+    const auto count = static_cast<std::size_t>(std::ranges::count_if(items.content.items, isSame));
+    if (count < 2 || 2 * count <= pages.size()) continue;
+    for (std::size_t at = items.size(); at-- > i;)
+      if (isSame(items[at])) items.Erase(at);
+    --i;
+    logos.push_back(first);
+  }
+  if (logos.empty()) return logos;
+  std::map<int, double> tops;  // of what is left on each page
+  for (const DItem& item : items.content.items) tops[item.page] = std::max(tops[item.page], item.box.top);
+  for (const auto& [page, top] : tops) looks[page]->top = std::max(looks[page]->top, looks[page]->height - top);
+  return logos;
+}
+
+void vnkContentAddLogos(const std::vector<DItem>& logos, VNKContent& content) {
+  for (const DItem& logo : logos) {
+    const auto look = std::ranges::find(content.pages, logo.page, &VNKPageLook::page);
+    const bool head = logo.turn != 0 || rectCentre(logo.box).y > look->height / 2;
+    std::vector<DItem>& all = head ? content.header : content.footer;
+    all.insert(head ? all.begin() : all.end(), logo);
+    for (std::vector<DItem>* own :
+         {head ? &content.evenHeader : &content.evenFooter, head ? &content.firstHeader : &content.firstFooter})
+      if (!own->empty()) own->insert(head ? own->begin() : own->end(), logo);
+  }
+}
+
+// Texts beside each other, unless there is something to be written behind them: "Signature:".
+static bool mayBeFoot(const VNKTable& table) {
+  return table.placed && std::ranges::none_of(table.rows[0], [](const VNKTableCell& cell) {
+           return vnkItemsGetText(cell.items).ends_with(u':');
+         });
+}
+
+std::vector<DItem> vnkItemsTakeFoot(VNKPageItems& items) {
+  constexpr double kEdge = 0.12, kWhite = 0.05, kAboveNumber = 0.025;  // of the page
+  constexpr double kAbove = 9;                                         // points from the text to the foot, at least
+  if (items.content.pages.size() != 1 || items.size() < 2 || !items.running.empty()) return {};
+  VNKPageLook& page = items.content.pages[0];
+  const auto last = std::ranges::min_element(items.content.items, {}, [](const DItem& item) { return item.box.top; });
+  const auto at = static_cast<std::size_t>(last - items.content.items.begin());
+  const auto* table = std::get_if<VNKTable>(&last->what);
+  const bool isText = items.GetPara(at) || (table && mayBeFoot(*table));
+  if (!isText || last->turn != 0 || last->box.top > kEdge * page.height) return {};
+  double lowest = page.height;  // where the text ends
+  for (const DItem& item : items.content.items)
+    if (&item != &*last) lowest = std::min(lowest, item.box.bottom);
+  const bool number = !table && readNumber(vnkItemGetText(*last), 'D') == page.page + 1;
+  if (lowest - last->box.top < (number ? kAboveNumber : kWhite) * page.height) return {};
+  page.bottom = std::max(page.bottom, last->box.top + kAbove);
+  std::vector<DItem> texts;
+  (table ? texts : items.running).push_back(std::move(*last));
+  items.Erase(at);
+  DItem& end = items.content.items.back();  // nothing is left that it could stand apart from
+  if (auto* above = std::get_if<VNKTable>(&end.what)) above->spaceAfter = 0;
+  if (auto* para = std::get_if<ParaInfo>(&end.what)) para->props.spaceAfter = 0;
+  return texts;
+}
+
+// Of a case or a patent: pages have fewer digits. Empty without one.
+static istrview findFileNumber(istrview text) {
+  constexpr std::ptrdiff_t kFewestDigits = 5;
+  for (std::size_t at = 0; at < text.size();) {
+    const std::size_t end = std::min(text.find_first_of(u" \t", at), text.size());
+    const istrview word = text.substr(at, end - at);
+    if (std::ranges::count_if(word, isDigit) >= kFewestDigits) return word;
+    at = end + 1;
+  }
+  return {};
+}
+
+void vnkItemsKeepLetterheads(VNKPageItems& items) {
+  const std::vector<VNKPageLook>& pages = items.content.pages;
+  if (pages.size() < 2) return;
+  const auto isHead = [&](const DItem& item) {
+    const auto look = std::ranges::find(pages, item.page, &VNKPageLook::page);
+    const istr text = vnkItemGetText(item);
+    return look != pages.end() && rectCentre(item.box).y > look->height / 2 &&
+           (hasWords(lettersOf(text)) || !findFileNumber(text).empty());
+  };
+  std::set<int> headed;
+  for (const DItem& item : items.running)
+    if (isHead(item)) headed.insert(item.page);
+  if (!headed.contains(pages[0].page) || headed.contains(pages[1].page) || 2 * headed.size() > pages.size()) return;
+  const auto others = std::ranges::stable_partition(items.running, [&](const DItem& item) { return !isHead(item); });
+  for (DItem& item : others) items.InsertByHeight(std::move(item));
+  items.running.erase(others.begin(), others.end());
+}
+
+void vnkContentFindHeads(DKDoc* doc, std::vector<DItem> running, bool sides, VNKContent& content) {
+  if (content.pages.empty()) return;
+  findNumbers(doc, running, content.pages);
+  std::vector<DItem> all = running;
+  std::set<istr> titles;
+  for (const DItem& item : content.items)
+    if (const auto* para = std::get_if<ParaInfo>(&item.what); para && para->heading > 0)
+      titles.insert(lettersOf(vnkItemGetText(item)));
+  content.header = findShared(all, true, content.pages, titles, content.bareHeader);
+  content.footer = findShared(all, false, content.pages, titles, content.bareFooter);
+  if (sides) findSides(running, titles, content);
+}
+
+// What was a head or a foot stands in the text without the number of its page.
+static void makeText(const VNKPageItems& items, DItem& item) {
+  auto& para = std::get<ParaInfo>(item.what);
+  istr& last = para.runs.back().text;
+  const std::size_t behind = last.find_last_of(u'\t') + 1;
+  const auto look = std::ranges::find(items.content.pages, item.page, &VNKPageLook::page);
+  const int number = readNumber(istrview(last).substr(behind), 'D');
+  if (number > 0 && look != items.content.pages.end() && look->number == number) last.resize(behind);
+  vnkParaTrimEnd(para);
+}
+
+// All that the first page has there.
+static std::vector<DItem> findFirst(const std::vector<DItem>& running, bool head, const VNKPageLook& look) {
+  std::vector<DItem> own;
+  std::ranges::copy_if(running, std::back_inserter(own), [&](const DItem& item) {
+    return item.page == look.page && (rectCentre(item.box).y > look.height / 2) == head;
+  });
+  return joinLines(std::move(own), look);
+}
+
+void vnkItemsKeepNotes(VNKPageItems& items) {
+  if (items.running.empty()) return;
+  istr known = u"|", all;
+  for (const std::vector<DItem>* each : vnkContentListTexts(items.content)) {
+    all += vnkItemsGetText(*each) + u' ';
+    known += lettersOf(vnkItemsGetText(*each)) + u'|';
+  }
+  // Of heads that begin with the name of the document, and end with those of its chapters, the first one says it.
+  const auto isSaid = [&known](istrview text) {
+    const istr letters = lettersOf(text);
+    if (!hasWords(letters) || known.find(letters) != istr::npos) return true;
+    for (std::size_t at = text.find(u' '); at != istr::npos; at = text.find(u' ', at + 1)) {
+      const istr name = lettersOf(text.substr(0, at)), chapter = lettersOf(text.substr(at));
+      if (hasWords(name) && hasWords(chapter) && known.find(u'|' + name) != istr::npos &&
+          known.find(chapter) != istr::npos)
+        return true;
+    }
+    return false;
+  };
+  std::set<istr> seen;
+  const VNKPageLook& first = items.content.pages.front();
+  const bool mayHaveOwn = items.options.sides && items.content.pages.size() > 1;
+  const std::vector<DItem> running = std::exchange(items.running, {});
+  for (DItem item : running) {
+    const istr text = vnkItemGetText(item);
+    bool isKnown = all.find(findFileNumber(text)) != istr::npos;
+    if (!seen.insert(text).second) continue;
+    for (std::size_t at = 0; at <= text.size();) {
+      const std::size_t end = std::min(text.find(u'\t', at), text.size());
+      isKnown &= isSaid(istrview(text).substr(at, end - at));
+      at = end + 1;
+    }
+    if (isKnown) continue;
+    known += lettersOf(text) + u'|';
+    all += text + u' ';
+    if (mayHaveOwn && item.page == first.page && item.turn == 0) {
+      const bool head = rectCentre(item.box).y > first.height / 2;
+      (head ? items.content.firstHeader : items.content.firstFooter) = findFirst(running, head, first);
+      continue;
+    }
+    makeText(items, item);
+    items.InsertByHeight(std::move(item));
+  }
+}
+
+void vnkItemsTakeLineNumbers(VNKPageItems& items, const VNKPage& analysed) {
+  std::vector<Rect> places;
+  for (const VNKLine& line : analysed.lines)
+    if (line.countsLines)
+      places.push_back(dkRectTransform({line.top, line.left, line.bottom, line.right},
+                                       dkMatrixConcat(analysed.turns[line.turn], items.shown)));
+  if (places.empty()) return;
+  const auto counts = [&places](const DItem& item) {
+    const auto* para = std::get_if<ParaInfo>(&item.what);
+    const istr text = para ? vnkItemGetText(item) : istr();
+    return std::ranges::any_of(text, isDigit) && std::ranges::none_of(text, vnkIsAlpha) &&
+           std::ranges::any_of(places,
+                               [&item](const Rect& place) { return rectHasPoint(item.box, rectCentre(place)); });
+  };
+  std::vector<DItem> taken = items.Take([&](std::size_t i) { return counts(items[i]); }).first;
+  std::ranges::move(taken, std::back_inserter(items.numbers));
+  // The last one seemed to be that of the page.
+  std::erase_if(items.running, [&](const DItem& item) { return item.page == items.index && counts(item); });
+}
+
+void vnkItemsCountLines(VNKPageItems& items) {
+  std::set<int> pages;
+  for (const DItem& item : items.numbers) pages.insert(item.page);
+  items.content.countsLines = !pages.empty() && 2 * pages.size() >= items.content.pages.size();
+  for (DItem& item : std::exchange(items.numbers, {}))
+    if (!items.content.countsLines) items.InsertByHeight(std::move(item));
+}
+
+std::vector<DItem> vnkItemsTakeWatermarks(VNKPageItems& items) {
+  std::map<istr, std::set<int>> pages;
+  for (const DItem& item : items.watermarks) pages[vnkItemGetText(item)].insert(item.page);
+  std::vector<DItem> taken;
+  std::set<istr> known;
+  for (DItem& item : std::exchange(items.watermarks, {})) {
+    const istr text = vnkItemGetText(item);
+    if (item.turn == 0 || 2 * pages[text].size() < items.content.pages.size()) {
+      items.watermarks.push_back(std::move(item));
+    } else if (known.insert(text).second) {
+      std::get<ParaInfo>(item.what).entity = "Watermark";
+      taken.push_back(std::move(item));
+    }
+  }
+  return taken;
+}
+
+void vnkItemsKeepWatermarks(VNKPageItems& items) {
+  std::set<istr> known;
+  for (DItem& item : std::exchange(items.watermarks, {})) {
+    if (!known.insert(vnkItemGetText(item)).second) continue;
+    const auto place = std::ranges::lower_bound(items.content.items, item.page, {}, &DItem::page);
+    items.Insert(static_cast<std::size_t>(place - items.content.items.begin()), std::move(item));
+  }
+}
+
+istr vnkItemGetText(const DItem& item) {
+  istr text;
+  for (const TextRun& run : std::get<ParaInfo>(item.what).runs) text += run.text;
+  return text;
+}
+
+istr vnkItemsGetText(const std::vector<DItem>& items) {
+  istr all;
+  const auto add = [&all](const istr& text) {
+    if (!all.empty() && !text.empty()) all += u' ';
+    all += text;
+  };
+  for (const DItem& item : items) {
+    if (std::holds_alternative<ParaInfo>(item.what)) add(vnkItemGetText(item));
+    if (const auto* picture = std::get_if<PictureInfo>(&item.what)) {
+      add(picture->words);
+      add(vnkItemsGetText(picture->captions));
+    }
+    if (const auto* table = std::get_if<VNKTable>(&item.what))
+      for (const auto& row : table->rows)
+        for (const VNKTableCell& cell : row) add(vnkItemsGetText(cell.items));
+  }
+  return all;
+}
+
+DKTLAlign vnkAlignIn(const Rect& area, const Rect& box) {
+  constexpr double kSame = 0.15;  // of the area
+  const double left = box.left - area.left, right = area.right - box.right;
+  return std::fabs(left - right) < kSame * area.width() ? DKTLAlign::Centre
+         : left < right                                 ? DKTLAlign::Left
+                                                        : DKTLAlign::Right;
+}

@@ -1,0 +1,363 @@
+#include "corvan2/doc/content/readtable.h"
+
+#include <algorithm>
+#include <cmath>
+#include <iterator>
+#include <utility>
+
+#include "corvan2/doc/items/grounds.h"
+#include "corvan2/page/basics/textbands.h"
+#include "corvan2/page/basics/vnkpage.h"
+#include "dkd/document/dkpage.h"
+#include "global/ichartype.h"
+
+namespace {
+
+istr textOf(const std::vector<VNKTableCell>& row) {
+  istr text;
+  for (const VNKTableCell& cell : row) {
+    text += u'\t';
+    for (const DItem& item : cell.items)
+      if (const auto* para = std::get_if<ParaInfo>(&item.what))
+        for (const TextRun& run : para->runs) text += run.text;
+  }
+  return text;
+}
+
+bool haveSameColumns(const DItem& above, const DItem& below, bool all) {
+  constexpr double kSame = 1.5;  // points
+  const std::vector<double>&a = std::get<VNKTable>(above.what).columns, &b = std::get<VNKTable>(below.what).columns;
+  if (all) return a.size() == b.size();
+  const auto same = [](double one, double other) { return std::fabs(one - other) < kSame; };
+  return same(above.box.left, below.box.left) && std::ranges::equal(a, b, same);
+}
+
+// White alone tells where a cell ends: its lines are one text. `upright` turns the table so that they are read from its
+// top.
+void joinLines(std::vector<DItem>& items, const DKMatrix& upright) {
+  const auto boxOf = [&upright](const DItem& item) { return dkRectTransform(item.box, upright); };
+  std::ranges::stable_sort(items, std::greater(), [&](const DItem& item) { return boxOf(item).top; });
+  std::vector<DItem> joined;
+  for (DItem& item : items) {
+    auto* above = joined.empty() ? nullptr : std::get_if<ParaInfo>(&joined.back().what);
+    auto* para = std::get_if<ParaInfo>(&item.what);
+    if (!above || !para || above->runs.empty() || para->runs.empty()) {
+      joined.push_back(std::move(item));
+      continue;
+    }
+    const Rect last = boxOf(joined.back()), next = boxOf(item);
+    const bool beside = next.top - last.bottom > next.height() / 2;  // on the same line
+    if (beside && next.left < last.left) {
+      std::swap(joined.back(), item);
+      above = &std::get<ParaInfo>(joined.back().what);
+      para = &std::get<ParaInfo>(item.what);
+    }
+    above->runs.back().text += u' ';
+    std::ranges::move(para->runs, std::back_inserter(above->runs));
+    joined.back().box = rectAddRect(joined.back().box, item.box);
+    joined.back().targets.insert(joined.back().targets.end(), item.targets.begin(), item.targets.end());
+  }
+  items = std::move(joined);
+}
+
+// The lines of names that stand on their side follow each other across the page. False for others.
+bool sortTurned(std::vector<DItem>& items) {
+  constexpr double kSide = 45;  // degrees; more is no upright text
+  if (items.empty() || std::fabs(items[0].turn) < kSide) return false;
+  const double turn = items[0].turn;
+  if (std::ranges::any_of(items, [turn](const DItem& item) { return std::fabs(item.turn - turn) > 1; })) return false;
+  const double down = std::sin(degToRad(turn)), right = std::cos(degToRad(turn));
+  std::ranges::stable_sort(items, {}, [=](const DItem& item) {
+    const Point centre = rectCentre(item.box);
+    return centre.x * down - centre.y * right;
+  });
+  return true;
+}
+
+// Within a cell with lines around it, or an address, there may be names with their figures, each line of two texts:
+// these stay beside each other.
+void joinBeside(VNKTableCell& cell) {
+  constexpr double kOneLine = 1.6, kEdge = 6, kInside = 3;  // of its leading; points from the text to the cell's edges
+  const auto lineOf = [](DItem& item) {
+    auto* para = std::get_if<ParaInfo>(&item.what);
+    const bool one = para && !para->runs.empty() && para->label.empty() && item.turn == 0 && !para->fromRight &&
+                     item.box.height() < kOneLine * para->props.leading;
+    return one ? para : nullptr;
+  };
+  const auto areBeside = [](const Rect& one, const Rect& other) {
+    return std::min(one.top, other.top) - std::max(one.bottom, other.bottom) >
+               std::min(one.height(), other.height()) / 2 &&
+           (one.right < other.left || other.right < one.left);
+  };
+  std::vector<DItem>& items = cell.items;
+  for (DItem& item : items) {
+    if (!lineOf(item) && std::ranges::any_of(items, [&](const DItem& other) {
+          return &other != &item && areBeside(item.box, other.box);
+        }))
+      return;  // a paragraph beside others
+  }
+  std::vector<DItem> joined;
+  std::ranges::stable_sort(items, std::greater(), [](const DItem& item) { return item.box.top; });
+  for (auto first = items.begin(); first != items.end();) {
+    const Rect line = first->box;
+    const auto end =
+        std::stable_partition(first + 1, items.end(), [&](const DItem& item) { return areBeside(line, item.box); });
+    std::ranges::stable_sort(first, end, {}, [](const DItem& item) { return item.box.left; });
+    if (end - first > 1) {
+      ParaInfo& para = *lineOf(*first);
+      para.props.align = DKTLAlign::Left;
+      para.props.start = para.props.first = std::max(first->box.left - cell.box.left - kInside, 0.0);
+      para.props.end = 0;
+      para.props.tabs.emplace();
+      for (auto next = first + 1; next != end; ++next) {
+        const bool atEdge = cell.box.right - next->box.right < kEdge;
+        para.props.tabs->push_back({(atEdge ? next->box.right : next->box.left) - cell.box.left - kInside,
+                                    atEdge ? DKTLTabKind::End : DKTLTabKind::Start});
+        para.runs.back().text += u'\t';
+        std::ranges::move(std::get<ParaInfo>(next->what).runs, std::back_inserter(para.runs));
+        first->box = rectAddRect(first->box, next->box);
+        first->targets.insert(first->targets.end(), next->targets.begin(), next->targets.end());
+      }
+    }
+    joined.push_back(std::move(*first));
+    first = end;
+  }
+  items = std::move(joined);
+}
+
+// Texts of a column, and where they stand together.
+struct ColumnTexts {
+  void Add(DItem& item, const Rect& cell) {
+    constexpr double kSame = 1.5;  // points
+    if (paras.empty()) first = item.box, box = cell;
+    paras.push_back(&std::get<ParaInfo>(item.what));
+    left &= std::fabs(item.box.left - first.left) < kSame;
+    right &= std::fabs(item.box.right - first.right) < kSame;
+    centre &= std::fabs(rectCentre(item.box).x - rectCentre(first).x) < kSame;
+  }
+  bool AreTogether() const { return left || right || centre; }
+
+  std::vector<ParaInfo*> paras;
+  Rect first, box;
+  bool left = true, right = true, centre = true;
+};
+
+// Those that end below each other, or have the same middle, are set so. What begins at the right ends at the left.
+void alignTexts(const ColumnTexts& texts) {
+  constexpr double kEdge = 5.5;  // points between an edge and its text
+  const auto& [paras, first, box, left, right, centre] = texts;
+  if (paras.empty()) return;
+  const bool fromRight = paras[0]->fromRight;
+  const bool begin = fromRight ? right : left, end = fromRight ? left : right;
+  // A short text at the end of its cell is set so; a long one fills it.
+  const double behind = fromRight ? first.left - box.left : box.right - first.right;
+  if (paras.size() == 1 && behind < kEdge && 2 * first.width() < box.width()) {
+    paras[0]->props.align = DKTLAlign::Right;
+    return;
+  }
+  if (begin || (!end && !centre) || paras.size() < 2) return;
+  for (ParaInfo* para : paras) para->props.align = end ? DKTLAlign::Right : DKTLAlign::Centre;
+}
+
+// Heads often stand otherwise than the figures below them.
+void alignColumn(VNKTable& table, int column, const std::vector<std::vector<int>>& columns) {
+  ColumnTexts all, figures, others;
+  for (std::size_t row = 0; row < table.rows.size(); ++row) {
+    for (std::size_t i = 0; i < table.rows[row].size(); ++i) {
+      VNKTableCell& cell = table.rows[row][i];
+      if (columns[row][i] != column || cell.columnSpan > 1) continue;
+      for (DItem& item : cell.items) {
+        const auto* para = std::get_if<ParaInfo>(&item.what);
+        if (!para) continue;
+        istr text;
+        for (const TextRun& run : para->runs) text += run.text;
+        all.Add(item, cell.box);
+        (vnkIsFigure(text) || !vnkHasLetter(text) ? figures : others).Add(item, cell.box);
+      }
+    }
+  }
+  if (all.AreTogether()) return alignTexts(all);
+  alignTexts(figures);
+  alignTexts(others);
+}
+
+// Edges of coloured cells make a table, too: which of them are lines that people see?
+void findLines(const VNKGrid& grid, const DKMatrix& shown, const VNKGrounds& grounds, VNKTable& table) {
+  int edges[2] = {}, lines[2] = {};  // across, upright
+  const auto look = [&](int kind, Point from, Point to) {
+    ++edges[kind];
+    const std::optional<DKRGB> colour = grounds.AlongLine(dkPointTransform(from, shown), dkPointTransform(to, shown));
+    if (!colour) return;
+    ++lines[kind];
+    table.lines = *colour;
+  };
+  for (const VNKGridCell& cell : grid.cells) {
+    const Rect& box = cell.box;
+    look(0, {box.left, box.bottom}, {box.right, box.bottom});
+    if (cell.column > 0) look(1, {box.left, box.bottom}, {box.left, box.top});
+  }
+  const bool across = 2 * lines[0] > edges[0], upright = 2 * lines[1] > edges[1];
+  table.ruled = across || upright;
+  table.onlyAcross = !upright;
+}
+
+// One line in each row: what is between them belongs to the rows.
+void setLeading(std::vector<DItem>& items) {
+  constexpr double kMost = 1.5;  // times the height of a line
+  for (DItem& item : items) {
+    auto* para = std::get_if<ParaInfo>(&item.what);
+    if (!para) continue;
+    if (&item == &items.back()) para->props.spaceAfter = 0;
+    if (para->props.leading > kMost * item.box.height()) para->props.leading = item.box.height();
+  }
+}
+
+// Stanzas of a song that stand in one cell.
+void keepWhite(std::vector<DItem>& items) {
+  constexpr double kLeast = 0.6;  // lines
+  for (std::size_t i = 1; i < items.size(); ++i) {
+    auto* para = std::get_if<ParaInfo>(&items[i - 1].what);
+    const double white = items[i - 1].box.bottom - items[i].box.top;
+    if (para && white > kLeast * para->props.leading) para->props.spaceAfter = white;
+  }
+}
+
+// "Name" stands above the names, not above their numbers.
+void keepIndents(VNKTableCell& cell) {
+  constexpr double kBefore = 2, kLeast = 6;  // points from the edge of a cell to its text; an indent
+  constexpr double kWider = 0.1;             // of a text, in other fonts
+  for (DItem& item : cell.items) {
+    auto* para = std::get_if<ParaInfo>(&item.what);
+    const double more = item.box.left - cell.box.left - kBefore;
+    const bool fits = item.box.right + kWider * item.box.width() < cell.box.right;
+    if (para && para->props.align == DKTLAlign::Left && para->props.start == 0 && para->props.first == 0 &&
+        more > kLeast && fits)
+      para->props.start = para->props.first = more;
+  }
+}
+
+// Labels that end below each other keep the white before what stands behind them, as far as other fonts leave it.
+void keepEnds(VNKTable& table, std::size_t column) {
+  constexpr double kWider = 0.05;  // of a text, in other fonts
+  double white = HUGE_VAL;
+  std::vector<ParaInfo*> paras;
+  for (auto& row : table.rows) {
+    for (DItem& item : row[column].items) {
+      auto* para = std::get_if<ParaInfo>(&item.what);
+      if (!para || para->props.align != DKTLAlign::Right) return;
+      const Rect& cell = row[column].box;
+      const double behind = para->fromRight ? item.box.left - cell.left : cell.right - item.box.right;
+      white = std::min({white, behind, cell.width() - (1 + kWider) * item.box.width()});
+      paras.push_back(para);
+    }
+  }
+  for (ParaInfo* para : paras) para->props.end = std::max(white, 0.0);
+}
+
+// Rows keep their height, and the place that most texts have in theirs.
+void findHeights(const VNKGrid& grid, const DKMatrix& shown, const std::vector<DItem>& items, VNKTable& table) {
+  constexpr double kWhite = 4, kSame = 3;  // points
+  for (std::size_t i = 1; i < grid.rows.size(); ++i) table.heights.push_back(grid.rows[i - 1] - grid.rows[i]);
+  int texts = 0, middle = 0;
+  for (const VNKGridCell& cell : grid.cells) {
+    const Rect box = dkRectTransform(cell.box, shown);
+    Rect text;
+    for (const DItem& item : items)
+      if (rectHasPoint(box, rectCentre(item.box))) text = rectAddRect(text, item.box);
+    if (text.width() <= 0 || box.height() - text.height() < kWhite) continue;
+    ++texts;
+    middle += std::fabs((box.top - text.top) - (text.bottom - box.bottom)) < kSame;
+  }
+  table.middle = 2 * middle > texts;
+}
+
+}  // namespace
+
+VNKTable vnkPageReadTable(const VNKPage& page, const VNKTableArea& area, const VNKGrounds& grounds,
+                          std::vector<DItem> items) {
+  VNKTable table;
+  const VNKGrid& grid = area.grid;
+  const DKMatrix shown = dkMatrixConcat(page.turns[grid.turn], dkPageGetMatrix(page.page));
+  table.placed = area.why == VNKTableArea::Placed;
+  if (!table.placed) findLines(grid, shown, grounds, table);
+  findHeights(grid, shown, items, table);
+  for (std::size_t i = 1; i < grid.columns.size(); ++i) table.columns.push_back(grid.columns[i] - grid.columns[i - 1]);
+  table.rows.resize(grid.rows.size() - 1);
+  std::vector<std::pair<std::size_t, std::size_t>> places;
+  for (const VNKGridCell& cell : grid.cells) {
+    std::vector<VNKTableCell>& row = table.rows[static_cast<std::size_t>(cell.row)];
+    places.emplace_back(static_cast<std::size_t>(cell.row), row.size());
+    row.push_back({cell.rowSpan,
+                   cell.columnSpan,
+                   {},
+                   grounds.At(dkRectTransform(cell.box, shown)),
+                   dkRectTransform(cell.box, shown)});
+  }
+  DKMatrix toGrid;
+  if (!calcInverseMatrix(toGrid, shown)) toGrid = {};
+  std::pair<std::size_t, std::size_t> last{0, 0};
+  for (DItem& item : items) {
+    const int cell = vnkGridFindCell(grid, dkPointTransform(rectCentre(item.box), toGrid));
+    if (cell >= 0) last = places[static_cast<std::size_t>(cell)];  // else on a line: it goes with the one before
+    table.rows[last.first][last.second].items.push_back(std::move(item));
+  }
+  const auto fromAbove = [](const DItem& a, const DItem& b) { return a.box.top > b.box.top; };
+  if (table.placed) {
+    for (auto& row : table.rows)
+      for (VNKTableCell& cell : row) {
+        std::ranges::stable_sort(cell.items, fromAbove);
+        joinBeside(cell);
+        keepWhite(cell.items);
+      }
+  } else if (!grid.ruled) {
+    constexpr double kMargins = 8;  // points; white behind the text, as all other columns have some
+    table.columns.back() += kMargins;
+    for (auto& row : table.rows)
+      for (VNKTableCell& cell : row) joinLines(cell.items, toGrid);
+  }
+  if (!table.placed && grid.ruled)
+    for (auto& row : table.rows)
+      for (VNKTableCell& cell : row)
+        if (!sortTurned(cell.items)) joinBeside(cell);
+  std::vector<std::vector<int>> columns(table.rows.size());
+  for (const VNKGridCell& cell : grid.cells) columns[static_cast<std::size_t>(cell.row)].push_back(cell.column);
+  for (int column = 0; column < static_cast<int>(table.columns.size()); ++column) alignColumn(table, column, columns);
+  // Each row of texts beside each other has a cell in all columns.
+  for (std::size_t column = 0; table.placed && column + 1 < table.columns.size(); ++column) keepEnds(table, column);
+  constexpr float kDark = 0.5F;
+  for (auto& row : table.rows) {
+    for (VNKTableCell& cell : row) {
+      setLeading(cell.items);
+      if (table.placed) keepIndents(cell);
+      // These are no cells to people: only light letters need what is behind them.
+      if (table.placed && cell.ground && cell.ground->g > kDark) cell.ground.reset();
+    }
+  }
+  return table;
+}
+
+void vnkContentJoinTables(VNKContent& content, bool all) {
+  // In place, for a book has a hundred thousand items.
+  std::vector<DItem>& items = content.items;
+  std::size_t count = 0;
+  int end = -1;  // the page on which the last one ends
+  for (DItem& item : items) {
+    auto* table = std::get_if<VNKTable>(&item.what);
+    auto* above = count == 0 ? nullptr : std::get_if<VNKTable>(&items[count - 1].what);
+    if (!table || !above || table->placed || above->placed || item.page != end + 1 ||
+        !haveSameColumns(items[count - 1], item, all)) {
+      if (table) end = item.page;
+      if (&items[count] != &item) items[count] = std::move(item);
+      ++count;
+      continue;
+    }
+    end = item.page;
+    const bool repeated = table->rows.size() > 1 && textOf(table->rows[0]) == textOf(above->rows[0]);
+    above->headed |= repeated;
+    std::move(table->rows.begin() + repeated, table->rows.end(), std::back_inserter(above->rows));
+    above->heights.insert(above->heights.end(), table->heights.begin() + repeated, table->heights.end());
+    std::vector<int>& targets = items[count - 1].targets;
+    targets.insert(targets.end(), item.targets.begin(), item.targets.end());
+  }
+  items.resize(count);
+}

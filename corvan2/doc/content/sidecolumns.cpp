@@ -1,0 +1,122 @@
+#include "corvan2/doc/content/sidecolumns.h"
+
+#include <algorithm>
+#include <cmath>
+#include <ranges>
+#include <utility>
+
+#include "corvan2/doc/items/pageitems.h"
+#include "corvan2/page/basics/vnkpage.h"
+#include "corvan2/page/columns/sidebars.h"
+#include "dkd/document/dkpage.h"
+
+namespace {
+
+constexpr double kOver = 3;  // points, by which texts may reach beyond their column
+
+// Whether all that stands level with it lies on the same side of it, and there is much.
+bool isBeside(const Rect& side, const std::vector<Rect>& columns, double pageWidth) {
+  constexpr double kLeast = 0.35;  // of the page
+  Rect text;
+  for (const Rect& column : columns)
+    if (&column != &side && rectOverlapY(column, side)) text = rectAddRect(text, column);
+  return text.width() > kLeast * pageWidth && (text.right < side.left + kOver || text.left > side.right - kOver);
+}
+
+// Notes in the margin are few, and each stands beside its own words.
+bool isFilled(const VNKPage& page, const VNKColumn& column) {
+  constexpr double kLeast = 0.4;  // of its height
+  double height = 0;
+  for (const std::uint32_t block : column.blocks)
+    for (const std::uint32_t line : page.blocks[block].lines) height += page.lines[line].top - page.lines[line].bottom;
+  return height > kLeast * column.box.height();
+}
+
+// Labels are level with what they belong to.
+bool hasLabels(const VNKPage& page, const VNKColumn& column) {
+  constexpr double kSame = 0.5, kMany = 0.6;  // points; of its lines
+  double count = 0, level = 0;
+  for (const std::uint32_t block : column.blocks)
+    for (const std::uint32_t number : page.blocks[block].lines) {
+      const VNKLine& line = page.lines[number];
+      ++count;
+      level += std::ranges::any_of(page.lines, [&](const VNKLine& other) {
+        return std::fabs(other.base - line.base) < kSame && (other.left > line.right || other.right < line.left);
+      });
+    }
+  return level > kMany * count;
+}
+
+}  // namespace
+
+void vnkItemsFindSideColumn(VNKPageItems& items, const VNKPage& page) {
+  if (const std::optional<Rect> bar = vnkPageFindSideBar(page)) {
+    Rect side = items.GetShownBox(page, *bar), text;
+    for (std::size_t i = items.before; i < items.size(); ++i)
+      if (rectHasPoint(side, rectCentre(items[i].box))) text = rectAddRect(text, items[i].box);
+    side.left = std::max(side.left, text.left), side.right = std::min(side.right, text.right);
+    if (side.left < side.right) items.sides.push_back({items.index, side});
+    return;
+  }
+  constexpr double kNarrow = 0.15, kWide = 0.35, kHigh = 0.3;  // of the page
+  const double width = dkPageGetShownWidth(items.page);
+  for (std::size_t i = 0; i < items.columns.size(); ++i) {
+    const Rect& side = items.columns[i];
+    const bool counts = side.width() > kNarrow * width && side.width() < kWide * width &&
+                        side.height() > kHigh * dkPageGetShownHeight(items.page);
+    if (!counts || !isFilled(page, page.columns[i]) || hasLabels(page, page.columns[i]) ||
+        !isBeside(side, items.columns, width))
+      continue;
+    const bool parted = std::any_of(
+        items.content.items.begin() + static_cast<std::ptrdiff_t>(items.before), items.content.items.end(),
+        [&](const DItem& item) {
+          return rectOverlap(item.box, side) &&
+                 (item.column.count > 1 || item.box.left < side.left - kOver || item.box.right > side.right + kOver);
+        });
+    if (parted) continue;
+    items.sides.push_back({items.index, side});
+    return;
+  }
+}
+
+void vnkContentPlaceSideColumns(const std::vector<VNKSideColumn>& sides, VNKContent& content) {
+  for (const VNKSideColumn& column : sides) {
+    const Rect& side = column.box;
+    const auto isLevel = [&](const DItem& item) {
+      const double middle = rectCentre(item.box).y;
+      return item.page == column.page && middle <= side.top && middle >= side.bottom;
+    };
+    const auto isIn = [&side](const DItem& item) { return rectHasPoint(side, rectCentre(item.box)); };
+    // The text may belong to a paragraph of the page before.
+    auto level = content.items | std::views::filter(isLevel);
+    if (std::ranges::none_of(level, isIn) || std::ranges::all_of(level, isIn)) continue;
+    std::vector<DItem> text, beside, others;
+    std::size_t place = 0;
+    for (DItem& item : content.items) {
+      if (!isLevel(item)) {
+        others.push_back(std::move(item));
+        continue;
+      }
+      if (text.empty() && beside.empty()) place = others.size();
+      item.column = {};
+      (isIn(item) ? beside : text).push_back(std::move(item));
+    }
+    DItem item;
+    item.page = column.page;
+    Rect box;
+    for (const DItem& each : text) box = rectAddRect(box, each.box);
+    const bool right = box.left < side.left;
+    const Rect &first = right ? box : side, &last = right ? side : box;
+    VNKTable table;
+    table.placed = true;
+    table.columns = {first.width(), std::max(last.left - first.right, 1.0), last.width()};
+    table.rows.resize(1);
+    table.rows[0].push_back({.items = std::move(right ? text : beside), .box = first});
+    table.rows[0].emplace_back();  // the white between them
+    table.rows[0].push_back({.items = std::move(right ? beside : text), .box = last});
+    item.box = rectAddRect(box, side);
+    item.what = std::move(table);
+    others.insert(others.begin() + static_cast<std::ptrdiff_t>(place), std::move(item));
+    content.items = std::move(others);
+  }
+}

@@ -1,0 +1,67 @@
+#include "corvan2/doc/items/contentlooks.h"
+
+#include <algorithm>
+
+#include "corvan2/doc/items/docfonts.h"
+#include "corvan2/doc/items/pageitems.h"
+#include "corvan2/page/basics/covered.h"
+
+void vnkItemsHideCovered(VNKPageItems& items) {
+  const std::vector<Rect> covered = vnkPageFindCoveredTexts(items.page);
+  const auto isCovered = [&](const LinePlace& line) {
+    const Point middle{line.start.x + line.width / 2, line.start.y + line.ascent / 2};
+    return std::ranges::any_of(
+        covered, [&](const Rect& box) { return rectHasPoint(dkRectTransform(box, items.shown), middle); });
+  };
+  for (std::size_t i = items.before; !covered.empty() && i < items.size(); ++i) {
+    auto* para = std::get_if<ParaInfo>(&items[i].what);
+    if (!para || items[i].turn != 0 || !std::ranges::all_of(para->lines, isCovered)) continue;
+    const auto hide = [&items](int& style) {
+      CharStyle look = items.content.styles[static_cast<std::size_t>(style)];
+      look.unseen = true;
+      look.underline = look.strike = false;
+      style = vnkContentAddStyle(items.content, look);
+    };
+    for (TextRun& run : para->runs) hide(run.style);
+    if (para->labelStyle >= 0) hide(para->labelStyle);
+  }
+}
+
+void vnkContentDropSpaces(VNKContent& content) {
+  for (DItem& item : content.items) {
+    if (auto* para = std::get_if<ParaInfo>(&item.what)) para->props.spaceAfter = 0;
+    if (auto* table = std::get_if<VNKTable>(&item.what)) table->spaceAfter = 0;
+  }
+}
+
+bool vnkIsLight(const DKRGB& colour) {
+  constexpr float kLight = 0.85F;
+  return 0.3F * colour.r + 0.59F * colour.g + 0.11F * colour.b > kLight;
+}
+
+void vnkContentDarkenLetters(VNKContent& content) {
+  const std::size_t count = content.styles.size();
+  std::vector<int> dark(count, -1);
+  for (std::size_t i = 0; i < count; ++i) {
+    if (!vnkIsLight(content.styles[i].colour)) continue;
+    CharStyle style = content.styles[i];
+    style.colour = {};
+    dark[i] = vnkContentAddStyle(content, style);
+  }
+  const auto darken = [&dark](std::vector<DItem>& items, const auto& self) -> void {
+    for (DItem& item : items) {
+      if (auto* para = std::get_if<ParaInfo>(&item.what)) {
+        for (TextRun& run : para->runs)
+          if (const int style = dark[static_cast<std::size_t>(run.style)]; style >= 0) run.style = style;
+      } else if (auto* table = std::get_if<VNKTable>(&item.what)) {
+        for (auto& row : table->rows)
+          for (VNKTableCell& cell : row)
+            if (!cell.ground) self(cell.items, self);
+      } else {
+        self(std::get<PictureInfo>(item.what).captions, self);
+      }
+    }
+  };
+  for (std::vector<DItem>* items : vnkContentListTexts(content)) darken(*items, darken);
+  for (std::vector<DItem>& note : content.notes) darken(note, darken);
+}

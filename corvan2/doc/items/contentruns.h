@@ -1,0 +1,83 @@
+// Letters of stories, as exports write them: runs of one look.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <set>
+#include <unordered_map>
+#include <vector>
+
+#include "corvan2/doc/items/docfonts.h"
+#include "corvan2/doc/items/straysigns.h"
+#include "dkd/layout/dktlstory.h"
+#include "global/ichar.h"
+
+class VNKLinks;
+struct DKFont;
+struct DKPage;
+struct LinePlace;
+struct ParaInfo;
+struct VNKContent;
+struct VNKFontRule;
+struct VNKReadOptions;
+
+class VNKRunReader {
+ public:
+  VNKRunReader(const VNKReadOptions& options, VNKLinks& links, VNKContent& content);
+
+  /// Before anything of a page is read. What was found out about its stories on the pages before is kept.
+  void Begin(DKPage* page, const std::vector<DKTLStory*>& stories);
+  /// Fonts of the page whose letters nobody can read as text.
+  const std::set<const DKFont*>& unreadable() const { return unreadable_; }
+
+  void Add(DKTLStory& story, std::uint32_t first, std::uint32_t end, ParaInfo& para);
+  /// Of a letter, into VNKContent::styles.
+  int GetStyle(DKTLStory& story, std::uint32_t at);
+  /// Where a line and its words stand. `turn` leads to the shown page. `letters`: how many the paragraph has before it.
+  LinePlace GetPlace(const DKTLStory& story, const DKTLLine& line, const DKMatrix& turn, std::uint32_t letters) const;
+  /// What the user says of the font of a letter; nullptr for nothing.
+  const VNKFontRule* FindRule(const DKTLStory& story, std::uint32_t at) const;
+
+ private:
+  // What is known of a story while its pages are read.
+  struct Known {
+    std::shared_ptr<DKTLFollowers> life;  ///< a new one means another story, or other links
+    std::vector<int> styles;              ///< into VNKContent::styles; -1 for those that nobody asked for yet
+    struct Link {
+      std::uint32_t first, end;
+      int link;
+    };
+    std::vector<Link> links;
+  };
+
+  Known know(DKTLStory& story);
+  static int linkAt(const Known& known, std::uint32_t at);
+  int styleAt(DKTLStory& story, std::uint32_t at);
+  int withSmallCapitals(int style);
+  bool isLined(int style) const;
+  bool showsNothing(const DKFont* font);
+  bool isUnreadable(const DKTLStory& story, std::uint32_t at) const;
+  const istr& straySignAt(const DKTLStory& story, std::uint32_t at) const;
+  bool isTinyMark(const DKTLStory& story, std::uint32_t at) const;
+  bool isRead(const DKTLStory& story, std::uint32_t at) const;
+  istr textAt(const DKTLStory& story, std::uint32_t at) const;
+  istr glyphAt(const DKTLStory& story, std::uint32_t at, const VNKFontRule& rule) const;
+
+  const VNKReadOptions& options_;
+  VNKLinks& links_;
+  VNKContent& content_;
+  VNKDocFonts fonts_;
+  std::unordered_map<const DKTLStory*, Known> known_;
+  std::set<const DKFont*> unreadable_;
+  mutable VNKStraySigns strays_;
+  mutable std::unordered_map<const DKFont*, const VNKFontRule*> rules_;
+  std::unordered_map<const DKFont*, bool> empty_;  ///< fonts, as showsNothing found them
+};
+
+/// Ends a line where the author did.
+void vnkParaEndLine(ParaInfo& para);
+/// Takes white and line ends off the end.
+void vnkParaTrimEnd(ParaInfo& para);
+/// Two blanks between words are one.
+void vnkParaJoinBlanks(ParaInfo& para);

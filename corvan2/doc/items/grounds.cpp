@@ -1,0 +1,121 @@
+#include "corvan2/doc/items/grounds.h"
+
+#include <algorithm>
+#include <cmath>
+#include <ranges>
+#include <utility>
+
+#include "corvan2/page/basics/rules.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkpathshape.h"
+
+namespace {
+
+constexpr double kThin = 3.5;        // points; a bar that is no higher is a line
+constexpr double kMost = 0.6;        // of a box that its ground covers, and of an edge that its line runs along
+constexpr double kSame = 3;          // points from an edge to its line
+constexpr double kClear = 0.5;       // what is more transparent is no ground
+constexpr std::size_t kMany = 5000;  // objects of a map, on which no table stands
+
+}  // namespace
+
+bool vnkIsWhite(const DKRGB& colour) {
+  constexpr float kLeast = 0.985F;
+  return std::min({colour.r, colour.g, colour.b}) > kLeast;
+}
+
+DKRGB vnkGetOnPaper(const DKRGB& colour, double strength) {
+  const auto mix = [strength](float part) {
+    return static_cast<float>(1 - strength * (1 - static_cast<double>(part)));
+  };
+  return {mix(colour.r), mix(colour.g), mix(colour.b)};
+}
+
+VNKGrounds::VNKGrounds(const DKPage* page) {
+  const DKMatrix shown = dkPageGetMatrix(page);
+  const std::vector<VNKDrawn> drawn = vnkPageFindDrawn(page, 0, kMany + 1);
+  if (drawn.size() > kMany) return;
+  for (const auto& [visual, seen, said] : drawn) {
+    const Rect box = dkRectTransform(seen, shown);
+    if (visual->kind == DKVisualKind::Path)
+      addPath(static_cast<const DKPathObject&>(*visual), box, shown);
+    else
+      areas_.push_back({box, {}});
+  }
+}
+
+void VNKGrounds::addPath(const DKPathObject& path, const Rect& seen, const DKMatrix& shown) {
+  const DKGState& state = *path.gstate;
+  const auto clipped = [&seen](Rect box) {
+    return Rect{std::min(box.top, seen.top + kThin), std::max(box.left, seen.left - kThin),
+                std::max(box.bottom, seen.bottom - kThin), std::min(box.right, seen.right + kThin)};
+  };
+  if (path.lineUid) return;  // under letters
+  if (path.fill && state.fillAlpha > 0 && !pathSegmentStats(path.path).curved()) {
+    const std::optional<DKRGB> colour =
+        state.fill.isPattern() ? std::optional<DKRGB>() : vnkGetOnPaper(state.fill.rgb(), state.fillAlpha);
+    for (const Rect& each : dkPathComputeBBoxes(path.path)) {
+      const Rect box = clipped(dkRectTransform(each, shown));
+      if (std::min(box.width(), box.height()) < kThin)
+        lines_.push_back({box, colour});
+      else if (state.fillAlpha > kClear)
+        areas_.push_back({box, colour});
+    }
+  }
+  if (!path.stroke || state.strokeAlpha <= 0 || state.stroke.isPattern()) return;
+  dkPathForEachRule(path.path, [&](Point from, Point to) {
+    from = dkPointTransform(from, shown);
+    to = dkPointTransform(to, shown);
+    const Rect box =
+        clipped({std::max(from.y, to.y), std::min(from.x, to.x), std::min(from.y, to.y), std::max(from.x, to.x)});
+    if (std::min(box.width(), box.height()) < kThin)
+      lines_.push_back({box, vnkGetOnPaper(state.stroke.rgb(), state.strokeAlpha)});
+  });
+}
+
+std::optional<DKRGB> VNKGrounds::At(const Rect& box) const {
+  Rect common;
+  double covered = 0;  // by several that are alike, as cells beside each other are
+  std::optional<DKRGB> colour;
+  for (const Area& area : std::views::reverse(areas_)) {
+    if (!rectIntersect(common, area.box, box)) continue;
+    if (std::exchange(colour, area.colour) != area.colour) covered = 0;
+    covered += rectArea(common);
+    if (covered >= kMost * rectArea(box)) return colour && !vnkIsWhite(*colour) ? colour : std::nullopt;
+  }
+  return {};
+}
+
+std::optional<DKRGB> VNKGrounds::AlongLine(Point from, Point to) const {
+  const bool across = std::fabs(from.y - to.y) < std::fabs(from.x - to.x);
+  const double at = across ? from.y : from.x, first = across ? std::min(from.x, to.x) : std::min(from.y, to.y),
+               end = across ? std::max(from.x, to.x) : std::max(from.y, to.y);
+  double covered = 0;
+  std::optional<DKRGB> colour;
+  for (const Area& line : lines_) {
+    const Rect& box = line.box;
+    const double place = across ? (box.top + box.bottom) / 2 : (box.left + box.right) / 2;
+    if (std::fabs(place - at) > kSame || !line.colour || vnkIsWhite(*line.colour)) continue;
+    const double common = std::min(across ? box.right : box.top, end) - std::max(across ? box.left : box.bottom, first);
+    if (common <= 0) continue;
+    covered += common;
+    colour = line.colour;
+  }
+  return covered > kMost * (end - first) ? colour : std::nullopt;
+}
+
+std::vector<VNKGroundLine> VNKGrounds::GetAcross(double least) const {
+  std::vector<VNKGroundLine> found;
+  for (const Area& line : lines_)
+    if (line.box.width() > std::max(least, line.box.height()) && line.colour && !vnkIsWhite(*line.colour))
+      found.push_back({line.box, *line.colour});
+  return found;
+}
+
+std::vector<VNKGroundLine> VNKGrounds::GetAreas() const {
+  std::vector<VNKGroundLine> found;
+  for (const Area& area : areas_)
+    if (area.colour && !vnkIsWhite(*area.colour)) found.push_back({area.box, *area.colour});
+  return found;
+}

@@ -1,0 +1,199 @@
+#include "corvan2/doc/replace/deletetext.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "corvan2/flow/frames/beginedit.h"
+#include "corvan2/flow/newrows.h"
+#include "corvan2/flow/rows/rowflow.h"
+#include "corvan2/flow/rows/rowlook.h"
+#include "corvan2/flow/rows/stripes.h"
+#include "corvan2/flow/state/pagekinds.h"
+#include "corvan2/flow/stories.h"
+#include "corvan2/page/basics/rules.h"
+#include "corvan2/page/basics/vnkpage.h"
+#include "corvan2/page/readpage.h"
+#include "corvan2/page/sheet/surroundings.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/edit/dkfind.h"
+#include "dkd/edit/dktledit.h"
+#include "dkd/layout/dklists.h"
+#include "dkd/layout/dktlplace.h"
+#include "dkd/layout/dktlshow.h"
+#include "dkd/visual/dktreeedit.h"
+#include "global/vnkerror.h"
+
+namespace {
+
+struct Marked {
+  std::uint32_t first, end;
+};
+
+// What is marked of each story, object by object: a range of the page may run through several of them.
+std::vector<Marked> findMarked(DKTLStory& story, const DKPage* page, const DKPageText& text, const DKTextRange& range) {
+  std::vector<Marked> marked;
+  DKTLStory* const only[] = {&story};
+  const std::unordered_set<const DKText*> own = dkTLGetTexts(story);
+  const std::size_t end = range.first + range.length;
+  for (std::size_t at = range.first; at < end;) {
+    std::size_t behind = at + 1;
+    while (behind < end && text.owners[behind] == text.owners[at]) ++behind;
+    if (text.owners[at] && own.contains(text.owners[at])) {
+      const DKTLSelection found = dkFindInStories(only, page, text, {at, behind - at});
+      if (found.story) marked.push_back({found.begin(), found.end()});
+    }
+    at = behind;
+  }
+  std::ranges::sort(marked, {}, &Marked::first);
+  return marked;
+}
+
+// Blanks and ends of paragraphs between two marked places are marked too. So are signs on one line with both, which are
+// read before or after it: a root that is higher than the letters around it.
+void join(const DKTLStory& story, std::vector<Marked>& marked) {
+  const auto isNothing = [](const DKTLChar& c) {
+    return (c.flags &
+            (DKTL_PARA_END | DKTL_LINE_BREAK | DKTL_TAB | DKTL_GAP | DKTL_BLANK | DKTL_LABEL | DKTL_SOFT_HYPHEN)) != 0;
+  };
+  std::vector<Marked> joined;
+  for (const Marked& each : marked) {
+    const auto begin = story.chars.begin();
+    const auto areOnLine = [&story](std::uint32_t last, std::uint32_t next) {
+      return dkTLLineOf(story, {last, false}) == dkTLLineOf(story, {next, false});
+    };
+    if (!joined.empty() && (joined.back().end >= each.first || areOnLine(joined.back().end - 1, each.first) ||
+                            std::all_of(begin + joined.back().end, begin + each.first, isNothing)))
+      joined.back().end = std::max(joined.back().end, each.end);
+    else
+      joined.push_back(each);
+  }
+  // Whole paragraphs leave no empty one behind.
+  for (Marked& each : joined) {
+    const std::uint32_t para = dkTLParaOf(story, each.first);
+    if (each.first <= dkTLLabelEnd(story, para) && each.end < dkTLStoryEnd(story) &&
+        story.chars[each.end].flags & DKTL_PARA_END)
+      ++each.end;
+  }
+  marked = std::move(joined);
+}
+
+// Lines to write an answer on, and those over fractions and below roots, at whose height nothing else is written. Those
+// of tables stay with them.
+std::vector<DKVisual*> findRules(DKPage* page, const std::vector<DKTLStory*>& stories,
+                                 const std::vector<std::pair<DKTLStory*, std::vector<Marked>>>& changing) {
+  constexpr double kAbove = 0.25;  // of the height of a line, where roots are
+  std::vector<Rect> going, staying;
+  for (DKTLStory* story : stories) {
+    const auto marked = std::ranges::find(changing, story, &std::pair<DKTLStory*, std::vector<Marked>>::first);
+    for (const DKTLLine& line : story->lines) {
+      if (story->galleys[line.galley].page != page) continue;
+      const auto isAround = [&line](const Marked& each) {  // the end of a text can't be marked
+        return each.first <= line.first && each.end + 1 >= line.end;
+      };
+      const bool goes = marked != changing.end() && std::ranges::any_of(marked->second, isAround);
+      Rect box = dkTLLineGetBox(line);
+      if (goes) box.top += kAbove * box.height();
+      (goes ? going : staying).push_back(box);
+    }
+  }
+  const std::shared_ptr<const VNKPage> read = vnkPageRead(page);
+  std::vector<DKVisual*> rules;
+  for (const VNKDrawn& each : vnkPageFindDrawn(page)) {
+    const auto isBeside = [&each](const Rect& line) { return rectOverlapY(line, each.box); };
+    const auto isIn = [&each](const VNKGrid& grid) { return rectHasPoint(grid.box, rectCentre(each.box)); };
+    if (each.box.height() < kVNKRuleThin && each.box.width() > kVNKRuleThin && std::ranges::any_of(going, isBeside) &&
+        std::ranges::none_of(staying, isBeside) && std::ranges::none_of(read->grids, isIn))
+      rules.push_back(each.visual);
+  }
+  return rules;
+}
+
+struct MarkedRow {
+  Rect box;
+  bool kept;  ///< by its lines or its height, and so it is taken out; others close up when they are empty
+  VNKRowLine line;
+  bool gone = false;
+};
+
+// Rows of tables all of whose words are marked. A table of which nothing else is left keeps them, to be filled in
+// again.
+std::vector<MarkedRow> findMarkedRows(DKPage* page, const DKPageText& text, const DKTextRange& range) {
+  constexpr double kMostWhite = 20;  // points; lists have less between their lines
+  std::vector<MarkedRow> rows;
+  if (vnkPageKeepsPlaces(page)) return rows;
+  const std::shared_ptr<const VNKPage> read = vnkPageRead(page);
+  for (const VNKGrid& grid : read->grids) {
+    if (!dkMatrixIsIdentity(read->turns[grid.turn])) continue;
+    const bool ruled = vnkGridHasRows(*read, grid);
+    std::vector<std::pair<int, int>> words(grid.rows.size() - 1);  // letters that are marked, and others
+    std::vector<Rect> letters(words.size());                       // where they are
+    for (std::size_t i = 0; i < text.boxes.size(); ++i) {
+      if (!text.owners[i] || text.text[i] == u' ') continue;
+      const int cell = vnkGridFindCell(grid, rectCentre(text.boxes[i]));
+      if (cell < 0) continue;
+      const VNKGridCell& of = grid.cells[static_cast<std::size_t>(cell)];
+      const bool marked = i >= range.first && i < range.first + range.length;
+      for (int row = of.row; row < of.row + of.rowSpan; ++row) {
+        Rect& box = letters[static_cast<std::size_t>(row)];
+        box = box.height() > 0 ? rectUnion(box, text.boxes[i]) : text.boxes[i];
+        auto& [in, out] = words[static_cast<std::size_t>(row)];
+        ++(marked && of.rowSpan == 1 ? in : out);
+      }
+    }
+    if (std::ranges::none_of(words, [](const auto& row) { return row.second > 0; })) continue;
+    for (std::size_t row = 0; row < words.size(); ++row)
+      if (words[row].first > 0 && words[row].second == 0) {
+        const Rect box{grid.rows[row], grid.box.left, grid.rows[row + 1], grid.box.right};
+        const bool high = box.height() - letters[row].height() > kMostWhite;
+        rows.push_back({box, ruled || high, vnkTableFindLine(page, grid, static_cast<int>(row))});
+      }
+  }
+  return rows;
+}
+
+MarkedRow* findRowOf(const DKTLStory& story, std::vector<MarkedRow>& rows) {
+  const Point middle = rectCentre(dkTLLineGetBox(story.lines.front()));
+  const auto row = std::ranges::find_if(rows, [&](const MarkedRow& each) { return rectHasPoint(each.box, middle); });
+  return row == rows.end() ? nullptr : &*row;
+}
+
+}  // namespace
+
+int vnkPageDeleteText(DKPage* page, const DKPageText& text, const DKTextRange& range) {
+  const VNKTextsFlow flow(page->doc);
+  std::vector<DKTLStory*> stories;
+  if (const int error = vnkPageBeginEdit(page, stories)) return error;
+  std::vector<std::pair<DKTLStory*, std::vector<Marked>>> changing;
+  for (DKTLStory* story : stories) {
+    std::vector<Marked> marked = findMarked(*story, page, text, range);
+    if (marked.empty()) continue;
+    join(*story, marked);
+    changing.emplace_back(story, std::move(marked));
+  }
+  if (changing.empty()) return vnkErrorSet(VNK_NOT_IN_SCOPE, "This text cannot be changed");
+  std::vector<MarkedRow> rows = findMarkedRows(page, text, range);
+  const std::vector<DKVisual*> rules = findRules(page, stories, changing);
+  std::ranges::reverse(changing);  // what stands above others moves them
+  for (const auto& [story, marked] : changing) {
+    MarkedRow* row = findRowOf(*story, rows);
+    if (row && row->gone) continue;
+    const int error = vnkChangeStory(*story, [&marked, row](DKTLStory& changed) {
+      if (row && row->kept) row->gone = vnkRowTakeOut(changed, row->line);
+      if (row && row->gone) {  // with blanks behind its words, which need not be marked
+        DKTLSelection all{&changed, 0, dkTLStoryEnd(changed)};
+        return dkTLSelectionDelete(all);
+      }
+      for (auto each = marked.rbegin(); each != marked.rend(); ++each) {
+        DKTLSelection selection{&changed, each->first, each->end};
+        if (const int failed = dkTLSelectionDelete(selection)) return failed;
+      }
+      return 0;
+    });
+    if (error) return error;
+  }
+  for (DKVisual* rule : rules)
+    if (const int error = dkPageRemoveVisObject(page, rule)) return error;
+  std::erase_if(rows, [](const MarkedRow& each) { return each.kept && !each.gone; });
+  const auto highest = std::ranges::max_element(rows, {}, [](const MarkedRow& each) { return each.box.top; });
+  return highest == rows.end() ? 0 : vnkPageMendStripes(page, {rectCentre(highest->box).x, highest->box.top + 1});
+}

@@ -1,0 +1,52 @@
+// What goes along when an edited text grows: all that stands below the edited line, and of what stands beside the text
+// whatever belongs to a line below that.
+#pragma once
+
+#include <functional>
+#include <unordered_map>
+
+#include "corvan2/flow/state/flowcolumns.h"
+#include "corvan2/flow/state/flowtext.h"
+
+/// How a frame has grown by the last edit.
+struct VNKGrowth {
+  std::uint32_t galley;
+  std::vector<VNKFlowMark> before;  ///< its lines before that
+  double by;
+  double edited;  ///< the baseline of the edited line
+  double left;    ///< where that begins
+  double from;    ///< what stands below this height goes along
+  bool row;       ///< all of its row has gone, or is back
+};
+
+class VNKGoesAlong {
+ public:
+  VNKGoesAlong(const DKTLStory& story, const VNKFlowSheet& sheet, const VNKFlowColumn& column, const VNKGrowth& growth);
+  bool Has(const VNKFlowItem& item) const;
+
+ private:
+  const VNKFlowItem* findNextName() const;
+  void findBeside(bool named);
+  bool hasPartner(const VNKFlowItem& cell) const;
+  bool isToWriteOn(const VNKFlowItem& item) const;
+  bool isAtEndOfText(const VNKFlowItem& item) const;
+  bool isInPictureColumn(const VNKFlowItem& picture) const;
+
+  const VNKColumnFlow& state_;
+  const VNKFlowColumn& column_;
+  const VNKGrowth& growth_;
+  const DKTLGalley& galley_;
+  double from_;
+  std::function<bool(const VNKFlowItem&)> isInOtherList_;
+  std::unordered_map<const VNKFlowItem*, double> beside_;  ///< the height that counts for each; HUGE_VAL for what stays
+};
+
+/// Tells what stands in another list than a frame: each half of a menu has dishes of its own, though they may stand in
+/// rows.
+std::function<bool(const VNKFlowItem&)> vnkFlowFindOtherLists(const DKTLStory& story, const VNKFlowSheet& sheet,
+                                                              std::uint32_t galley);
+/// Whether an entry of the text begins at the height of something beside it: the dates of a job, in letters of their
+/// own, stand nearly on one line with it. White above it parts entries.
+bool vnkFlowStandsBesideEntry(const std::vector<VNKFlowMark>& lines, const VNKFlowItem& item);
+/// The lines of a frame, as they were at first.
+std::vector<VNKFlowMark> vnkFlowGetFirst(const VNKColumnFlow& state, std::uint32_t galley);

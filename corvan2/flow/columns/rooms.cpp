@@ -1,0 +1,545 @@
+// Where text of the edited frame ends tells how much white its rooms have; all of that is measured where things stood
+// at first, so that they come back when the text does.
+#include "corvan2/flow/columns/rooms.h"
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <tuple>
+#include <utility>
+
+#include "corvan2/flow/columns/headedcards.h"
+#include "corvan2/flow/state/pagekinds.h"
+#include "corvan2/page/basics/rules.h"
+#include "dkd/document/dkdoc.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/layout/dktlstory.h"
+#include "dkd/visual/dkvisual.h"
+
+namespace {
+
+constexpr double kBorder = 4.5;   // points that a line around a card is thick at most
+constexpr double kShadow = 8;     // points that shadows reach beyond their boxes at most
+constexpr double kTouches = 1;    // points between grounds that lie beside each other
+constexpr double kLeast = 12;     // points that a room is high
+constexpr double kSoftEdge = 10;  // points of a soft shadow around what has it
+
+Rect placeOf(const VNKFlowItem& item) {
+  Rect box = item.box;
+  box.top -= item.down;
+  box.bottom -= item.down + item.longer;
+  return box;
+}
+
+bool isDrawn(const VNKFlowItem& item) {
+  if (item.text || item.objects.size() != 1) return false;
+  const bool side = std::min(item.box.width(), item.box.height()) < kBorder;  // a clip may show no more of a border
+  return (side && item.objects[0]->kind == DKVisualKind::Path) || vnkVisualIsGround(item.objects[0]);
+}
+
+// What people see as one ground or border, from top to bottom: programs also draw them in strips, or line by line.
+struct Ground {
+  std::vector<const VNKFlowItem*> pieces;
+  Rect box;  ///< at first
+};
+std::vector<Ground> findGrounds(const VNKFlowColumn& column) {
+  std::vector<const VNKFlowItem*> drawn;
+  for (const VNKFlowItem& item : column.items)
+    if (isDrawn(item)) drawn.push_back(&item);
+  std::ranges::stable_sort(drawn, {}, [](const VNKFlowItem* item) {
+    return std::tuple(std::lround(item->box.left), std::lround(item->box.right), -item->box.top);
+  });
+  std::vector<Ground> grounds;
+  for (const VNKFlowItem* item : drawn) {
+    const VNKFlowItem* above = grounds.empty() ? nullptr : grounds.back().pieces.back();
+    if (!above || !vnkGetShade(above->objects[0], above->box, item->objects[0], item->box))
+      grounds.push_back({{}, item->box});
+    grounds.back().pieces.push_back(item);
+    grounds.back().box = rectUnion(grounds.back().box, item->box);
+  }
+  return grounds;
+}
+
+// Soft ones reach far around their ground.
+bool isSoftShadow(const Rect& box, const Rect& ground) {
+  constexpr double kSoft = 60;  // points that it is wider
+  return rectInside(ground, box) && box.width() > ground.width() + kTouches && box.width() < ground.width() + kSoft &&
+         box.height() < ground.height() + kSoft;
+}
+
+bool isSoft(const DKVisual* visual) {
+  return visual->gstate && visual->gstate->softMask;
+}
+
+// The line below the text that an upright one ends on: they are sides of the same box.
+const VNKFlowItem* findFootOf(const VNKFlowColumn& column, const Rect& side, const DKTLGalley& galley) {
+  if (side.width() > kBorder) return nullptr;
+  const auto foot = std::ranges::find_if(column.items, [&](const VNKFlowItem& item) {
+    return !item.text && item.box.height() < kBorder && std::fabs(item.box.top - side.bottom) < kBorder &&
+           item.box.left < std::min(side.right, galley.box.left) + kBorder &&
+           item.box.right > std::max(side.left, galley.box.right) - kBorder;
+  });
+  return foot == column.items.end() ? nullptr : &*foot;
+}
+
+// A ground that goes on beside another one, as high as that, or a bar along its side: they are one banner. So are cards
+// of one size.
+bool goesOnFrom(const VNKFlowItem& item, const VNKFlowItem& ground) {
+  const auto isNear = [](double a, double b) { return std::fabs(a - b) < kTouches; };
+  const double off = item.box.width() < kBorder ? kBorder : kTouches;  // a thick line has no width here
+  const bool bar = item.box.width() < kShadow;                         // its ground may begin beneath it
+  const auto isAtEdge = [&](double edge) {
+    return std::min(std::fabs(edge - ground.box.left), std::fabs(edge - ground.box.right)) <
+           (bar ? std::max(off, item.box.width()) : off);
+  };
+  return !item.text && item.objects.size() == 1 && vnkVisualIsRuled(item.objects[0]) &&
+         isNear(item.box.top, ground.box.top) && isNear(item.box.bottom, ground.box.bottom) &&
+         (isAtEdge(item.box.left) || isAtEdge(item.box.right) ||
+          (isSoft(item.objects[0]) && isSoft(ground.objects[0])) ||
+          std::fabs(item.box.width() - ground.box.width()) < kShadow);
+}
+
+// The shadow at the side of a box, which may also stand beside the bar above it.
+bool isShadowBeside(const VNKFlowItem& item, const VNKFlowItem& ground, double edited) {
+  const double top = std::fabs(item.box.top - ground.box.top), bottom = std::fabs(item.box.bottom - ground.box.bottom);
+  const double side =
+      std::min(std::fabs(item.box.left - ground.box.right), std::fabs(item.box.right - ground.box.left));
+  const Rect place = placeOf(item);
+  return isDrawn(item) && item.box.width() < kShadow && std::min(top, bottom) < kShadow && side < kTouches &&
+         place.top > edited && place.bottom < edited;
+}
+
+// Where the lines of a frame begin and end at most, now and as wide as they were at first: a title that was written
+// anew and is short as yet still stands on its ground, and not beside it.
+std::pair<double, double> findReach(const DKTLStory& story, std::uint32_t galley) {
+  std::pair reach{HUGE_VAL, -HUGE_VAL};
+  for (const DKTLLine& line : story.lines)
+    if (line.galley == galley) reach = {std::min(reach.first, line.x), std::max(reach.second, line.x + line.width)};
+  double widest = 0;
+  for (const VNKFlowMark& line : vnkFlowGetFirst(*story.flow, galley)) widest = std::max(widest, line.width);
+  const Rect& frame = story.galleys[galley].box;
+  return {std::min(reach.first, std::max(reach.second - widest, frame.left)),
+          std::max(reach.second, std::min(reach.first + widest, frame.right))};
+}
+
+}  // namespace
+
+bool vnkVisualIsRuled(const DKVisual* visual) {
+  constexpr double kUpright = 2;  // points; scanned forms are crooked
+  constexpr double kCorner = 20;
+  constexpr int kFewestSides = 2;
+  int curves = 0, sides = 0;
+  constexpr std::uint32_t kRectangle = 5;
+  if (visual->kind != DKVisualKind::Path) return false;
+  const DKPath& path = static_cast<const DKPathObject*>(visual)->path;
+  if (path.opCount <= kRectangle) return true;
+  for (std::uint32_t op = 0, point = 0; op < path.opCount; ++op) {
+    if (path.ops[op] == DKPath::Close) continue;
+    if (path.ops[op] == DKPath::Curve) {
+      const Point from = path.points[point - 1], to = path.points[point + 2];
+      if (std::max(std::fabs(to.x - from.x), std::fabs(to.y - from.y)) > kCorner) return false;
+      ++curves;
+      point += 3;
+      continue;
+    }
+    const Point to = path.points[point++];
+    if (path.ops[op] == DKPath::Move) continue;
+    const Point from = path.points[point - 2];
+    if (std::fabs(to.x - from.x) > kUpright && std::fabs(to.y - from.y) > kUpright) return false;
+    sides += std::hypot(to.x - from.x, to.y - from.y) > kUpright;
+  }
+  return curves == 0 || sides >= kFewestSides;  // a badge has none
+}
+
+// Colours that run into each other, drawn over a plain ground or alone.
+static bool isShaded(const DKGroup* group) {
+  bool any = false;
+  for (const DKVisual* each = group->first; each; each = dkVisGetNextInTree(each, group)) {
+    if (each->kind != DKVisualKind::Group && each->kind != DKVisualKind::Shading) return false;
+    any |= each->kind == DKVisualKind::Shading;
+  }
+  return any;
+}
+
+// A ground and its border, cut to round corners together. Browsers draw dashed ones so.
+static bool isBordered(const DKGroup* group) {
+  constexpr double kEdge = 4;  // points
+  bool any = false;
+  for (const DKVisual* each = group->first; each; each = dkVisGetNextInTree(each, group)) {
+    if (each->kind == DKVisualKind::Group || each->kind == DKVisualKind::Mark) continue;
+    if (each->kind != DKVisualKind::Path || !rectInsideTol(group->bbox, each->bbox, kEdge)) return false;
+    any = true;
+  }
+  return any;
+}
+
+bool vnkVisualIsGround(const DKVisual* visual) {
+  if (visual->kind != DKVisualKind::Group) return vnkVisualIsRuled(visual);
+  const auto* group = static_cast<const DKGroup*>(visual);
+  return isShaded(group) || isBordered(group);
+}
+
+VNKRooms::VNKRooms(const DKTLStory& story, const VNKFlowSheet& sheet, const VNKFlowColumn& column,
+                   const VNKGrowth& growth, const VNKGoesAlong& along, double grown)
+    : story_(story),
+      state_(*story.flow),
+      sheet_(sheet),
+      column_(column),
+      growth_(growth),
+      along_(along),
+      galley_(story.galleys[growth.galley]) {
+  findOthers();
+  findAround(grown);
+  addBanners();
+  findOwnDrawing();
+  findFoot(grown);
+}
+
+double VNKRooms::MoveOf(const VNKFlowItem& item) const {
+  std::size_t room = 0;
+  while (room < around_.size() && !rectHasPoint(around_[room].box, rectCentre(item.box))) ++room;
+  return moves_[room];
+}
+
+const double* VNKRooms::MoveOfFoot(const VNKFlowItem& border) const {
+  const auto found = borders_.find(&border);
+  return found == borders_.end() ? nullptr : &found->second;
+}
+
+// Any ground or border that holds text is a room, however that was drawn.
+void VNKRooms::findOthers() {
+  Rect edited{growth_.edited + 1, growth_.left, growth_.edited, growth_.left + 1};  // the beginning of its line
+  for (const VNKFlowMark& line : growth_.before)
+    if (std::fabs(line.y - growth_.edited) < 1) edited.top = line.y + kFlowUp * line.size;
+  head_ = std::max(growth_.from, edited.top);
+  const auto isGround = [](const DKVisual* drawn) {
+    return drawn->kind != DKVisualKind::Path || static_cast<const DKPathObject*>(drawn)->fill ||
+           vnkVisualIsRuled(drawn);
+  };
+  const auto holdsText = [this](const Rect& ground) {
+    return std::ranges::any_of(
+        column_.items, [&ground](const VNKFlowItem& item) { return item.text && rectInside(placeOf(item), ground); });
+  };
+  for (const VNKDrawn& drawn : vnkPageFindDrawn(galley_.page, kLeast)) {
+    Rect box = dkRectTransform(drawn.box, state_.upright);
+    // Of a white card only its shadow is drawn, which reaches into others.
+    if (isSoft(drawn.visual) && std::min(box.width(), box.height()) > 4 * kSoftEdge)
+      rectGrow(box, -kSoftEdge, -kSoftEdge);
+    if (box.width() > column_.box.width() || box.height() < kLeast || !isGround(drawn.visual)) continue;
+    if (!rectInside(edited, box)) {
+      if (holdsText(box)) others_.push_back(box);
+    } else if (!state_.cells && !growth_.row && box.width() < own_.width()) {
+      own_ = box;
+    }
+  }
+  std::erase_if(others_, [all = others_](const Rect& ground) {
+    return std::ranges::any_of(all, [&ground](const Rect& other) { return isSoftShadow(ground, other); });
+  });
+}
+
+bool VNKRooms::isShadow(const VNKFlowItem& item) const {
+  return std::ranges::any_of(others_, [&](const Rect& ground) { return isSoftShadow(placeOf(item), ground); });
+}
+
+bool VNKRooms::Keep(const VNKFlowItem& item) const {
+  if (item.box.top < foot_) return true;
+  if (borders_.contains(&item)) return false;
+  const Rect place = placeOf(item);
+  const Rect* room = nullptr;  // that it stands in, or is
+  for (const Rect& ground : others_)
+    if (isSoftShadow(place, ground) ||
+        (rectHasPoint(ground, rectCentre(place)) && rectArea(ground) > rectArea(room ? *room : place) - kTouches))
+      room = &ground;
+  if (room && room->top > head_) return true;
+  const Rect& moving = room ? *room : place;
+  return drawing_.contains(&item) ||
+         (moving.top > own_.bottom && (moving.left > own_.right - kTouches || moving.right < own_.left + kTouches));
+}
+
+// The ground under the text, a box around it, and upright lines beside it.
+bool VNKRooms::isAround(const Rect& drawn, double top, double bottom) const {
+  if (top < growth_.edited + 2 || bottom > growth_.edited - 1) return false;
+  // What covers a few words of one line, such as a redaction, is no ground.
+  const bool words = top - bottom < 1.6 * state_.leading && drawn.width() < 0.5 * galley_.box.width();
+  const bool covers = !words && drawn.left < growth_.left + state_.size && drawn.right > growth_.left + 2 * state_.size;
+  if (covers || growth_.row) return true;
+  // An upright line, but none off the text's own ground, unless that is in a box.
+  const bool near = drawn.right > own_.left - kShadow && drawn.left < own_.right + kShadow;
+  return drawn.width() < kBorder && (near || findFootOf(column_, drawn, galley_));
+}
+
+void VNKRooms::findAround(double grown) {
+  struct Found {
+    Ground ground;
+    VNKRoom room;
+  };
+  std::vector<Found> found;
+  const auto isAbove = [this](const VNKFlowItem* piece) { return piece->box.top - piece->down > growth_.edited; };
+  for (Ground& ground : findGrounds(column_)) {
+    const VNKFlowItem &head = *ground.pieces.front(), &foot = *ground.pieces.back();
+    const double bottom = foot.box.bottom - foot.down - (growth_.row ? 0 : foot.longer);
+    if (!isShadow(head) && isAround(ground.box, head.box.top - head.down, bottom))
+      found.push_back({std::move(ground), {}});
+  }
+  for (Found& each : found) {
+    // Strips above the edited line stay.
+    std::vector<const VNKFlowItem*>& pieces = each.ground.pieces;
+    while (pieces.size() > 1 && isAbove(pieces[1])) pieces.erase(pieces.begin());
+    for (const VNKFlowItem* piece : pieces) borders_.emplace(piece, 0);
+  }
+  for (Found& each : found) each.room = measure(each.ground.box);
+  std::ranges::stable_sort(found, {}, [](const Found& each) { return rectArea(each.room.box); });
+  double before = grown - growth_.by, now = grown;
+  moves_.push_back(growth_.by);
+  const auto add = [&](const VNKRoom& room) {
+    // A ground may be drawn several times, and a box has two sides.
+    if (!around_.empty() && std::fabs(around_.back().box.bottom - room.box.bottom) < kBorder) return;
+    around_.push_back(room);
+    before = room.Follow(before);
+    now = room.Follow(now);
+    moves_.push_back(now - before);
+  };
+  if (const std::optional<VNKRoom> white = findWhite()) add(*white);
+  for (const auto& [ground, room] : found) {
+    const bool edges = room.box.width() > kBorder;  // an upright line that ends on none is beside the text only
+    if (edges && ground.box.height() > kBorder && !state_.cells && !growth_.row) add(room);
+    for (const VNKFlowItem* piece : ground.pieces) borders_[piece] = moves_.back();
+  }
+}
+
+// They grow with the ground that they go on from.
+void VNKRooms::addBanners() {
+  const auto around = borders_;
+  for (const VNKFlowItem& item : column_.items)
+    for (const auto& [ground, move] : around)
+      if (ground->box.height() > kBorder && !around.contains(&item) &&
+          (goesOnFrom(item, *ground) || isShadowBeside(item, *ground, growth_.edited)))
+        borders_.emplace(&item, move);
+}
+
+// Boxes of posters, slides and labels are as high as their place is, and have white below their text. Of that as much
+// stays as there is above the text, and a line at least. What stands beside the text needs its room, too.
+VNKRoom VNKRooms::measure(const Rect& border) const {
+  constexpr double kWide = 2;  // lines; less white is meant to be there
+  VNKRoom room{border};
+  if (const VNKFlowItem* foot = findFootOf(column_, border, galley_))
+    room.box.left = foot->box.left, room.box.right = foot->box.right;
+  double top = -HUGE_VAL, goes = HUGE_VAL, stays = HUGE_VAL;
+  for (const VNKFlowMark& line : state_.first) {
+    if (story_.galleys[line.galley].page != galley_.page || line.y > room.box.top || line.y < room.box.bottom) continue;
+    top = std::max(top, line.y + kFlowUp * line.size);
+    double& end = line.galley == growth_.galley || line.y < growth_.from ? goes : stays;
+    end = std::min(end, line.y - kFlowDown * line.size);
+  }
+  for (const VNKFlowItem& item : column_.items) {
+    if (item.box.top > room.box.top - kBorder || item.box.bottom < room.box.bottom + kBorder ||
+        !rectHasPoint(room.box, rectCentre(item.box)))
+      continue;
+    top = std::max(top, item.box.top);
+    double& end = borders_.contains(&item) || along_.Has(item) ? goes : stays;
+    end = std::min(end, item.box.bottom);
+  }
+  const double white = std::min(goes, stays) - room.box.bottom - std::max(room.box.top - top, state_.leading);
+  const bool wide = white > kWide * state_.leading;
+  room.gives = std::max(goes - stays, 0.0) + (wide ? white : 0);
+  room.keeps = wide ? 0 : std::min(std::max(stays - goes, 0.0), findWhiteInRow(room.box, goes - room.box.bottom));
+  return room;
+}
+
+// Cards beside each other are as high as the fullest of them needs: so far its foot may come up, where `own` is the
+// white below the text of this one.
+double VNKRooms::findWhiteInRow(const Rect& card, double own) const {
+  const auto isNear = [](double a, double b) { return std::fabs(a - b) < kTouches; };
+  double least = HUGE_VAL;
+  for (const VNKFlowItem& other : column_.items) {
+    if (!isDrawn(other) || !isNear(other.box.top, card.top) || !isNear(other.box.bottom, card.bottom) ||
+        rectOverlapX(other.box, card) || other.box.width() < kBorder)
+      continue;
+    for (const VNKFlowItem& item : column_.items)
+      if (item.text && rectInside(item.box, other.box)) least = std::min(least, item.box.bottom - other.box.bottom);
+  }
+  return least == HUGE_VAL ? least : std::max(least - own, 0.0);
+}
+
+// White without borders: that below a text by itself, or beside a longer one.
+std::optional<VNKRoom> VNKRooms::findWhite() {
+  if (const std::optional<VNKRoom> form = findWhiteOfForm()) return form;
+  if (const std::optional<VNKRoom> card = findCard()) return card;
+  for (const VNKRoom& room : {findWhiteBelow(), findWhiteBeside()})
+    if (room.gives > 0) return room;
+  return {};
+}
+
+// A card below a bar of its own, beside others: their texts stay, and so does what stands below the row as long as one
+// of them needs the height.
+std::optional<VNKRoom> VNKRooms::findCard() {
+  if (state_.cells || growth_.row || vnkPageIsForm(galley_.page)) return {};
+  const std::vector<VNKFlowMark> lines = vnkFlowGetFirst(state_, growth_.galley);
+  if (lines.empty()) return {};
+  Rect text{-HUGE_VAL, galley_.box.left, HUGE_VAL, galley_.box.right};
+  for (const VNKFlowMark& line : lines) {
+    text.top = std::max(text.top, line.y + kFlowUp * line.size);
+    text.bottom = std::min(text.bottom, line.y - kFlowDown * line.size);
+  }
+  const std::optional<VNKHeadedCards> row = vnkFlowFindHeadedCards(column_, text);
+  if (!row) return {};
+  others_.insert(others_.end(), row->others.begin(), row->others.end());
+  return VNKRoom{row->own, std::max(row->white, 0.0), std::max(-row->white, 0.0)};
+}
+
+// What is printed on a form stays where it is when the text above it gets shorter, and goes down only when that has
+// taken all of the white.
+std::optional<VNKRoom> VNKRooms::findWhiteOfForm() const {
+  constexpr double kApart = 0.2;  // of a line
+  const auto isFieldBelow = [this](const VNKFlowItem& item) {
+    return item.objects.empty() && !item.annots.empty() && item.box.top - item.down < growth_.edited;
+  };
+  if (!vnkPageIsForm(galley_.page) || std::ranges::none_of(column_.items, isFieldBelow)) return {};
+  const auto [left, right] = findReach(story_, growth_.galley);
+  double end = HUGE_VAL, next = -HUGE_VAL;
+  for (const VNKFlowMark& line : vnkFlowGetFirst(state_, growth_.galley))
+    end = std::min(end, line.y - kFlowDown * line.size);
+  for (const VNKFlowItem& item : column_.items)
+    if (item.box.left < right && item.box.right > left && item.box.top < end + kFlowSpare)
+      next = std::max(next, item.box.top);
+  return VNKRoom{{HUGE_VAL, left, end, right}, std::max(end - next - kApart * state_.leading, 0.0), 0};
+}
+
+// An address or the like that has much white below it, beside a text that reaches farther down. A list of jobs is none:
+// what stands before its entries goes along, and so does all below it.
+VNKRoom VNKRooms::findWhiteBelow() const {
+  constexpr double kApart = 4;  // lines of white that stay
+  if (state_.prose || state_.cells) return {};
+  const std::vector<VNKFlowMark> lines = vnkFlowGetFirst(state_, growth_.galley);
+  double left = HUGE_VAL, right = -HUGE_VAL, end = HUGE_VAL;
+  for (const DKTLLine& line : story_.lines)
+    if (line.galley == growth_.galley) left = std::min(left, line.x), right = std::max(right, line.x + line.width);
+  for (const VNKFlowMark& line : lines) end = std::min(end, line.y - kFlowDown * line.size);
+  std::vector<const VNKFlowItem*> below;
+  bool beside = false;
+  for (const VNKFlowItem& item : column_.items) {
+    if (item.text && item.box.right < left && vnkFlowStandsBesideEntry(lines, item)) return {};
+    if (item.box.top > end + kFlowSpare) continue;
+    if (item.box.left < right && item.box.right > left)
+      below.push_back(&item);
+    else
+      beside |= item.text;
+  }
+  std::ranges::sort(below, std::ranges::greater(), [](const VNKFlowItem* item) { return item->box.top; });
+  auto next = below.begin();
+  for (; next != below.end() && (*next)->text && end - (*next)->box.top < state_.leading / 2; ++next)
+    end = std::min(end, (*next)->box.bottom);  // its other lines
+  const double free = next == below.end() ? 0 : end - (*next)->box.top - kApart * state_.leading;
+  return beside && free > state_.leading ? VNKRoom{{HUGE_VAL, left, end, right}, free, 0} : VNKRoom();
+}
+
+// Beside a cell of a table without lines there may be a longer one, or a longer address beside another: down to its end
+// there is room.
+VNKRoom VNKRooms::findWhiteBeside() const {
+  constexpr double kLines = 1.8;  // ems from line to line, at most
+  const std::vector<VNKFlowMark> lines = vnkFlowGetFirst(state_, growth_.galley);
+  if ((state_.prose && !state_.cells) || lines.empty()) return {};
+  const double first = lines.front().y, end = std::ranges::min(lines, {}, &VNKFlowMark::y).y;
+  const auto isBeside = [this](const VNKFlowItem& item) {
+    return item.text && item.frame != UINT32_MAX &&
+           (item.box.right < galley_.box.left || item.box.left > galley_.box.right);
+  };
+  const bool named = std::ranges::any_of(
+      column_.items, [this](const VNKFlowItem& item) { return item.name && rectOverlapX(item.box, galley_.box); });
+  double free = 0;
+  for (const VNKFlowItem& head : column_.items) {
+    if (!isBeside(head) || !head.begins || std::fabs(head.base - first) > 1) continue;
+    double last = head.base;  // white parts its next entry from it, but for text with names beside it
+    for (const VNKFlowItem& item : column_.items)
+      if (item.IsInFrameOf(head) && item.base < last && (named || last - item.base < kLines * item.size))
+        last = item.base;
+    free = std::max(free, end - last);
+  }
+  // A list of numbers in the margin goes on beside other rows, and below a title its own text stands.
+  for (const VNKFlowItem& item : column_.items)
+    if (const double white = end - item.base - state_.leading;
+        item.text && !isBeside(item) && item.base < end - 1 && white < free)
+      free = state_.cells ? std::max(white, 0.0) : 0;
+  return {{HUGE_VAL, galley_.box.left, end, galley_.box.right}, free, 0};
+}
+
+// A drawing beside its label isn't torn apart. One that stands below it goes down as a whole.
+void VNKRooms::findOwnDrawing() {
+  if (own_.right < 1e8) return;
+  const auto label = std::ranges::find_if(growth_.before, [this](const VNKFlowMark& line) {
+    return std::fabs(line.y - growth_.edited) < 1 && sheet_.labels.contains(line.text);
+  });
+  if (label == growth_.before.end()) return;
+  auto [left, right] = findReach(story_, growth_.galley);
+  for (const auto& [border, move] : borders_)  // what stands below a box isn't beside its text
+    if (border->box.height() > kBorder) {
+      left = std::min(left, border->box.left - kShadow);
+      right = std::max(right, border->box.right + kShadow);
+    }
+  const std::uint32_t drawing = sheet_.labels.at(label->text);
+  bool tears = false;
+  for (const VNKFlowItem& item : column_.items) {
+    const double middle = rectCentre(item.box).x;
+    if (item.drawing != drawing || (middle >= left && middle <= right)) continue;
+    drawing_.insert(&item);
+    tears |= item.box.top - item.down > growth_.edited;
+  }
+  if (!tears) drawing_.clear();
+}
+
+bool VNKRooms::EndsWithPage(const VNKFlowItem& item) const {
+  return !item.text && item.box.top > foot_ && item.box.bottom < foot_ && item.box.top - item.down < growth_.edited &&
+         isDrawn(item);
+}
+
+// The heights that things take, at first, from top to bottom.
+template <class Is>
+std::vector<std::pair<double, double>> VNKRooms::findTaken(const Is& is) const {
+  std::vector<std::pair<double, double>> taken;
+  for (const VNKFlowItem& item : column_.items)
+    if (is(item)) taken.emplace_back(item.box.top, item.box.bottom);
+  for (const VNKFlowMark& line : state_.first)
+    taken.emplace_back(line.y + kFlowUp * line.size, line.y - kFlowDown * line.size);
+  std::ranges::sort(taken, std::ranges::greater());
+  return taken;
+}
+
+// The ground of a cover reaches nearly to the foot of the sheet. Much of it is free, for one that text fills belongs to
+// that.
+double VNKRooms::findFootOnGround() const {
+  constexpr double kMargin = 0.06, kWide = 0.75, kTall = 0.25;  // of the sheet
+  constexpr double kFree = 0.3;                                 // of its height
+  const Rect& paper = sheet_.paper;
+  const auto ground = std::ranges::find_if(column_.items, [&](const VNKFlowItem& item) {
+    return isDrawn(item) && item.box.bottom < paper.bottom + kMargin * paper.height() &&
+           item.box.width() > kWide * paper.width() && item.box.height() > kTall * paper.height() &&
+           item.box.top - item.down < growth_.edited;
+  });
+  if (ground == column_.items.end()) return -HUGE_VAL;
+  auto taken = findTaken([&](const VNKFlowItem& item) { return &item != &*ground; });
+  taken.emplace_back(ground->box.bottom, ground->box.bottom);
+  double end = ground->box.top, free = kFree * ground->box.height(), foot = -HUGE_VAL;
+  for (const auto& [top, bottom] : taken) {
+    if (top >= ground->box.top) continue;
+    if (end - top > free) free = end - top, foot = (end + top) / 2;
+    end = std::min(end, bottom);
+  }
+  return foot;
+}
+
+// What ends a page that no text goes on from, such as the address on a flyer, keeps its place at the foot as long as
+// there is white above it: nobody makes a second page for it.
+void VNKRooms::findFoot(double grown) {
+  constexpr double kLeast = 2;  // lines of white that stay
+  const double onGround = findFootOnGround();
+  if (galley_.page->doc->pages.size() == 1 || sheet_.ends) {
+    double end = HUGE_VAL, foot = -HUGE_VAL;
+    for (const auto& [top, bottom] :
+         findTaken([this](const VNKFlowItem& item) { return column_.Moves(item) && !Keep(item); })) {
+      if (end < HUGE_VAL && end - top > grown + kLeast * state_.leading) foot = (end + top) / 2;
+      end = std::min(end, bottom);
+    }
+    if (end - grown < column_.floor - kFlowSpare) foot_ = foot;
+  }
+  foot_ = std::max(foot_, onGround);
+}

@@ -1,0 +1,181 @@
+#include "corvan2/flow/net/framewhite.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "corvan2/page/basics/rules.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/form/dkannotlist.h"
+#include "dkd/layout/dktlplace.h"
+#include "dkd/layout/dktlshow.h"
+#include "dkd/object/dknames.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkpathgeom.h"
+#include "dkd/visual/dktextchars.h"
+#include "dkd/visual/dkvisquery.h"
+
+namespace {
+
+constexpr double kMargin = 18;      // points from the edge of the paper
+constexpr double kCapitals = 0.75;  // of the size
+constexpr double kSame = 0.5;       // points
+
+void addEdges(const Rect& box, std::vector<Rect>& edges) {
+  edges.push_back({box.top, box.left, box.top, box.right});
+  edges.push_back({box.bottom, box.left, box.bottom, box.right});
+  edges.push_back({box.top, box.left, box.bottom, box.left});
+  edges.push_back({box.top, box.right, box.bottom, box.right});
+}
+
+bool hasLetters(const DKText* text) {
+  bool any = false;
+  dkTextForEachChar(text, [&](const DKPlacedChar& c) { any |= dkTextOfCode(text->font, c.code, c.length) != u" "; });
+  return any && text->mode != 3;
+}
+
+// What a text shows, but for underscores: people write on these.
+void addTexts(const DKText* text, const Rect& seen, const DKMatrix& upright, std::vector<Rect>& texts) {
+  constexpr int kToWriteOn = 4;
+  std::vector<Rect> words;
+  int underscores = 0, row = 0;  // the second: behind each other
+  dkTextForEachChar(text, [&](const DKPlacedChar& c) {
+    const istr sign = dkTextOfCode(text->font, c.code, c.length);
+    if (sign == u"_") {
+      underscores = std::max(underscores, ++row);
+      return;
+    }
+    if (sign == u" ") return;
+    Rect cell = rectFromQuad(dkTextCell(text, c));
+    if (!rectIntersect(cell, Rect(cell), seen)) return;
+    if (std::exchange(row, 0) > 0 || words.empty())
+      words.push_back(cell);
+    else
+      words.back() = rectUnion(words.back(), cell);
+  });
+  if (underscores < kToWriteOn) words = {seen};
+  for (const Rect& word : words) texts.push_back(dkRectTransform(word, upright));
+}
+
+}  // namespace
+
+static bool hides(const DKVisual* visual) {
+  const auto* path = visual->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(visual) : nullptr;
+  return path && path->fill && dkPathIsRectangle(path->path) && path->gstate->fillAlpha > 0.9;
+}
+
+bool vnkIsUnseen(const VNKDrawn& drawn, const std::vector<VNKDrawn>& all) {
+  constexpr float kPaper = 0.98F;
+  const auto isWhite = [](const DKVisual* visual) {
+    const auto* path = visual->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(visual) : nullptr;
+    if (!path || !path->fill || path->stroke || path->gstate->fill.isPattern() || !path->gstate->fill.space)
+      return false;
+    const DKRGB colour = path->gstate->fill.rgb();
+    return std::min({colour.r, colour.g, colour.b}) > kPaper;
+  };
+  if (!isWhite(drawn.visual)) return false;
+  return std::none_of(all.data(), &drawn, [&](const VNKDrawn& beneath) {
+    return rectOverlap(beneath.box, drawn.box) && !isWhite(beneath.visual);
+  });
+}
+
+VNKNeighbours vnkGalleyFindNeighbours(const DKTLStory& story, const DKTLGalley& galley) {
+  VNKNeighbours found;
+  DKMatrix upright;
+  if (!calcInverseMatrix(upright, galley.turn)) return found;
+  const std::unordered_set<const DKText*> own = dkTLGetTexts(story);
+  const DKGroup* root = dkPageGetContent(galley.page)->root;
+  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+    const auto* text = each->kind == DKVisualKind::Text ? static_cast<const DKText*>(each) : nullptr;
+    Rect seen;
+    if (text && !own.contains(text) && hasLetters(text) && vnkGetSeenBox(galley.page, text, seen))
+      addTexts(text, seen, upright, found.texts);
+  }
+  const Point begin{galley.box.left + kSame, galley.top};
+  std::vector<Rect> marks;  // lines under its own words
+  for (const DKTLMark& mark : story.marks)
+    if (mark.path) marks.push_back(mark.path->bbox);
+  const auto isMark = [&marks](const Rect& drawn) {
+    return std::ranges::any_of(marks, [&drawn](const Rect& mark) { return rectInsideTol(drawn, mark, kSame); });
+  };
+  const std::vector<VNKDrawn> drawn = vnkPageFindDrawn(galley.page);
+  for (const VNKDrawn& each : drawn) {
+    if (isMark(each.box) || vnkIsUnseen(each, drawn)) continue;
+    const Rect box = dkRectTransform(each.box, upright);
+    const bool behind = rectHasPoint(box, begin);
+    if (behind && hides(each.visual))  // what lies beneath the ground of the text is no neighbour
+      std::erase_if(found.drawn, [&box](const Rect& other) { return rectOverlap(other, box); });
+    if (behind)
+      addEdges(box, found.drawn);
+    else
+      found.drawn.push_back(box);
+  }
+  for (const Rect& rule : vnkPageFindRules(galley.page))
+    if (!isMark(rule)) found.drawn.push_back(dkRectTransform(rule, upright));
+  for (int i = 0; i < dkPageGetAnnotCount(galley.page); ++i) {
+    const DKDict* annot = dkPageGetAnnot(galley.page, i);
+    Rect field;
+    if (dkDictGetName(annot, DKN.Subtype) == DKN.Widget && dkAnnotGetRect(annot, field))
+      found.drawn.push_back(dkRectTransform(field, upright));
+  }
+  return found;
+}
+
+bool vnkStandsBeside(const DKTLLine& line, const Rect& box) {
+  constexpr double kFrom = 0.15, kTo = 0.65;  // of the size, over the baseline
+  const double size = line.size;
+  return box.top > line.y + kFrom * size && box.bottom < line.y + kTo * size;
+}
+
+Rect vnkGalleyFindWhite(const DKTLStory& story, const DKTLGalley& galley, const VNKNeighbours& neighbours) {
+  DKMatrix upright;
+  if (!calcInverseMatrix(upright, galley.turn)) return galley.box;
+  const Rect paper = dkRectTransform(galley.page->cropBox, upright);
+  const auto number = static_cast<std::uint32_t>(&galley - story.galleys.data());
+  const DKTLLine *first = nullptr, *last = nullptr;
+  Rect text = galley.box;
+  for (const DKTLLine& line : dkTLGalleyGetLines(story, number)) {
+    if (line.flags & DKTL_LINE_OVERSET) break;
+    first = first ? first : &line;
+    last = &line;
+    text = {text.top, std::min(text.left, line.x), text.bottom, std::max(text.right, line.x + line.width)};
+  }
+  if (!first) return galley.box;
+
+  double left = text.left, right = text.right;  // as far as anything else stands
+  for (const std::vector<Rect>* boxes : {&neighbours.texts, &neighbours.drawn})
+    for (const Rect& box : *boxes) left = std::min(left, box.left), right = std::max(right, box.right);
+  left = std::max(left, paper.left + kMargin);
+  right = std::min(right, paper.right - kMargin);
+  const double size = first->size, top = first->y + kCapitals * size,
+               foot = last->y + static_cast<double>(last->descent);
+  double ceiling = paper.top - kMargin, ground = paper.bottom + kMargin;
+  const auto look = [&](const Rect& box, double beside, double over) {
+    for (const DKTLLine* line = first; line <= last; ++line) {
+      if (!vnkStandsBeside(*line, box)) continue;
+      const double middle = line->x + std::min(line->width, static_cast<double>(line->size)) / 2;
+      if (box.left > middle) right = std::min(right, box.left - beside * size);
+      if (box.right < middle) left = std::max(left, box.right + beside * size);
+      if (box.left < line->x && box.right >= middle) left = std::max(left, line->x);  // they touch
+    }
+    if (box.left > text.right || box.right < text.left) return;
+    if (box.bottom > top - kSame) ceiling = std::min(ceiling, box.bottom - over * size);
+    if (box.top < foot + kSame) ground = std::max(ground, box.top + over * size);
+  };
+  for (const Rect& box : neighbours.texts) look(box, kVNKApart, kVNKPad);
+  for (const Rect& box : neighbours.drawn) look(box, kVNKPad, kVNKPad / 2);
+  return {std::max(ceiling, top), std::min(left, galley.box.left), std::min(ground, foot), right};
+}
+
+double vnkFindFloor(const VNKNeighbours& neighbours, double base, double left, double right) {
+  double floor = -HUGE_VAL;
+  for (const std::vector<Rect>* boxes : {&neighbours.texts, &neighbours.drawn})
+    for (const Rect& box : *boxes)
+      if (box.left < right && box.right > left && box.top < base + kSame) floor = std::max(floor, box.top);
+  return floor;
+}
+
+double vnkGalleyGetCapitals(const DKTLStory& story, const DKTLGalley& galley) {
+  const auto lines = dkTLGalleyGetLines(story, static_cast<std::uint32_t>(&galley - story.galleys.data()));
+  return lines.empty() ? galley.box.top : lines.front().y + kCapitals * static_cast<double>(lines.front().size);
+}

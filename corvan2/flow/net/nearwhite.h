@@ -1,0 +1,22 @@
+// Text that has no room in its cell, label or box, and can't get smaller there either, goes on in the nearest white of
+// its page, in letters of its own size: whoever typed it sees it, and nothing else moves.
+//
+// The white is that around all that is printed. Cells and boxes stay free, for people fill them in.
+#pragma once
+
+#include <optional>
+
+#include "corvan2/flow/net/framewhite.h"
+
+/// Lets the last frame of a story hand its rest on to a new one. `place`: that of the last time, where it stays as long
+/// as it has room; gets the new one. Returns 0 also when there is no such white: then nothing has changed.
+int vnkStoryGoOnInWhite(DKTLStory& story, const VNKNeighbours& others, std::optional<Rect>& place);
+/// Whether some of a text stands there.
+bool vnkStoryIsInWhite(const DKTLStory& story);
+/// Whether that is right beside or a few lines below what stands at home, with no other text between them: there people
+/// find it. False also when it doesn't go on.
+bool vnkStoryIsNearWhite(const DKTLStory& story, const VNKNeighbours& others);
+/// Letters there that were made for a dark ground become black, until they come home.
+int vnkStoryDarkenInWhite(DKTLStory& story);
+/// Takes all of the text home again, and tells where it went on; nothing when it didn't.
+std::optional<Rect> vnkStoryLeaveWhite(DKTLStory& story);

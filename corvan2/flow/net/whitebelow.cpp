@@ -1,0 +1,434 @@
+#include "corvan2/flow/net/whitebelow.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <optional>
+#include <unordered_map>
+#include <unordered_set>
+#include <utility>
+#include <vector>
+
+#include "corvan2/flow/frames/beginedit.h"
+#include "corvan2/flow/state/knownstories.h"
+#include "corvan2/page/basics/rules.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/form/dkannotfollow.h"
+#include "dkd/form/dkannotlist.h"
+#include "dkd/form/dkplaces.h"
+#include "dkd/layout/dktlplace.h"
+#include "dkd/layout/dktlshow.h"
+#include "dkd/object/dknames.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkpathgeom.h"
+#include "dkd/visual/dktreeedit.h"
+#include "dkd/visual/dkvisquery.h"
+#include "dkd/visual/dkvistransform.h"
+#include "global/vnkerror.h"
+
+namespace {
+
+constexpr double kUp = 0.7, kDown = 0.2;  // ems that a line of text reaches from its baseline
+constexpr double kLeans = 1e-3;           // of its height; nobody sees that
+
+// ---- What has moved
+
+// All in page space; down is positive.
+struct TakenWhite {
+  std::weak_ptr<const void> by;    ///< the life of the text
+  std::weak_ptr<const void> life;  ///< of the page's objects
+  std::uint32_t changeCount = 0;   ///< of the page
+  std::vector<std::pair<DKVisual*, double>> moved;
+  std::vector<std::pair<DKPathObject*, const Point*>> shapes;  ///< as they were
+  std::vector<std::pair<DKDict*, double>> annots;
+};
+struct TakenWhites {
+  std::unordered_map<DKRef, TakenWhite> pages;
+  std::weak_ptr<const void> refused;  ///< the life of the text that got none the last time
+  std::size_t length = 0;             ///< and its characters
+  double asked = 0, most = 0;         ///< how much was asked for now, and then
+};
+
+// ---- What stands there
+
+// What goes down as a whole.
+struct Item {
+  double top, bottom;
+  double left, right;
+  double place;  ///< its baseline or middle, which says to which side of a cut it belongs
+  std::vector<DKVisual*> visuals = {};
+  DKDict* annot = nullptr;
+  bool turned = false;
+};
+
+// Some height without any text, field or edge.
+struct Strip {
+  double top, bottom;
+  bool closed;  ///< an edge is right below it: people write there
+};
+
+// A subpath as the points from `first` on.
+struct Part {
+  std::uint32_t first, end;
+  bool curved;
+  Rect box;
+};
+std::vector<Part> partsOf(const DKPath& path) {
+  std::vector<Part> parts;
+  std::uint32_t at = 0;
+  for (std::uint32_t i = 0; i < path.opCount; ++i) {
+    const std::uint8_t op = path.ops[i];
+    const std::uint32_t count = op == DKPath::Curve ? 3 : op == DKPath::Close ? 0 : 1;
+    if (op == DKPath::Move || parts.empty())
+      parts.push_back({at, at, false, {-HUGE_VAL, HUGE_VAL, HUGE_VAL, -HUGE_VAL}});
+    Part& part = parts.back();
+    part.curved |= op == DKPath::Curve;
+    for (; part.end < at + count; ++part.end) {
+      const Point& p = path.points[part.end];
+      part.box = {std::max(part.box.top, p.y), std::min(part.box.left, p.x), std::min(part.box.bottom, p.y),
+                  std::max(part.box.right, p.x)};
+    }
+    at += count;
+  }
+  std::erase_if(parts, [](const Part& part) { return part.first == part.end; });
+  return parts;
+}
+
+class WhiteTaker {
+ public:
+  WhiteTaker(DKTLStory& story, double base)
+      : story_(story),
+        page_(story.galleys.front().page),
+        size_(story.lines.front().size),
+        own_(dkTLGetTexts(story)),
+        base_(base),
+        cut_(base - kDown * size_) {}
+
+  bool Run(double more, TakenWhite& taken) {
+    constexpr std::size_t kMost = 1000;  // things that can be moved while people wait for a key
+    constexpr double kParts = 1024;      // so nothing is lost on the way down and up again
+    more = std::ceil(more * kParts) / kParts;
+    if (!findParagraphs()) return false;
+    findObjects(dkPageGetContent(page_)->root);
+    findAnnots();
+    if (tooLarge_ || items_.size() + paths_.size() > kMost) return false;
+    leaveMargins();
+    placeCut();
+    if (!share(more)) return false;
+    move(taken);
+    return true;
+  }
+
+ private:
+  // ---- Reading the page
+
+  // Paragraphs of other texts stay whole.
+  bool findParagraphs() {
+    std::vector<DKTLStory*> stories;
+    if (vnkPageBeginEdit(page_, stories)) return vnkErrorClear(), false;
+    for (const DKTLStory* story : stories) {
+      if (story == &story_) continue;
+      std::uint32_t para = 0;
+      for (const DKTLLine& line : story->lines) {
+        const DKTLGalley& galley = story->galleys[line.galley];
+        if (galley.page != page_ || line.texts.empty()) continue;
+        while (para + 1 < story->paras.size() && line.first >= story->paras[para].end) ++para;
+        for (const DKText* text : line.texts) paragraphs_.try_emplace(text, std::pair(story, para));
+      }
+    }
+    return true;
+  }
+
+  void findObjects(const DKGroup* group) {
+    for (DKVisual* each = group->first; each; each = each->next) {
+      const auto* inner = each->kind == DKVisualKind::Group ? static_cast<const DKGroup*>(each) : nullptr;
+      const auto holds = [inner](const DKText* text) { return dkVisHasAncestor(text, inner); };
+      if (inner && (!dkVisIsForm(inner) || std::ranges::any_of(own_, holds)))
+        findObjects(inner);
+      else if (each->kind == DKVisualKind::Text)
+        addText(static_cast<DKText*>(each));
+      else if (each->kind == DKVisualKind::Path)
+        addPath(static_cast<DKPathObject*>(each));
+      else if (Rect box; each->kind != DKVisualKind::Mark && vnkGetSeenBox(page_, each, box))
+        addWhole(each, box);
+    }
+  }
+
+  void addText(DKText* text) {
+    if (own_.contains(text)) return;
+    const DKMatrix& m = text->matrix;
+    const bool upright = std::fabs(m.b) + std::fabs(m.c) < kLeans * m.d;
+    const double size = upright ? text->size * m.d : 0;
+    Item item{upright ? m.f + kUp * size : text->bbox.top,
+              upright ? m.f - kDown * size : text->bbox.bottom,
+              text->bbox.left,
+              text->bbox.right,
+              upright ? m.f : rectCentre(text->bbox).y,
+              {text},
+              nullptr,
+              !upright};
+    const auto paragraph = paragraphs_.find(text);
+    if (paragraph == paragraphs_.end()) {
+      items_.push_back(std::move(item));
+      return;
+    }
+    const auto [known, fresh] = numbers_.try_emplace(paragraph->second, items_.size());
+    if (fresh) {
+      items_.push_back(std::move(item));
+      return;
+    }
+    Item& whole = items_[known->second];
+    whole = {std::max(whole.top, item.top),
+             std::min(whole.bottom, item.bottom),
+             std::min(whole.left, item.left),
+             std::max(whole.right, item.right),
+             std::max(whole.place, item.place),
+             std::move(whole.visuals),
+             nullptr,
+             whole.turned};
+    whole.visuals.push_back(text);
+  }
+
+  // Thin lines and the edges of grounds; their sides get longer.
+  void addPath(DKPathObject* path) {
+    constexpr double kEdge = 0.5;  // points
+    Rect seen;
+    if (!vnkGetDrawnBox(page_, path, seen)) seen = path->bbox;
+    paths_.push_back(path);
+    for (const Part& part : partsOf(path->path)) {
+      const Rect& box = part.box;
+      if (box.left > seen.right || box.right < seen.left || box.bottom > seen.top || box.top < seen.bottom) continue;
+      if (box.width() < kVNKRuleThin && box.height() > kVNKRuleThin) {
+        ends_.push_back(box.top), ends_.push_back(box.bottom);
+        continue;
+      }
+      if (isWhole(part)) {
+        edges_.push_back({box.top, box.left, box.bottom, box.right});
+        continue;
+      }
+      for (const double y : {box.top, box.bottom}) {
+        edges_.push_back({y + kEdge, box.left, y - kEdge, box.right});
+        ends_.push_back(y);
+      }
+      if (box.height() < kVNKRuleThin) rules_.push_back(box);
+    }
+  }
+
+  // Boxes to tick, and shapes.
+  bool isWhole(const Part& part) const {
+    constexpr double kSquare = 0.6, kSmall = 2;  // of the longer side; ems
+    const double width = part.box.width(), height = part.box.height();
+    return part.curved || (std::max(width, height) < kSmall * size_ && std::min(width, height) > kVNKRuleThin &&
+                           std::min(width, height) > kSquare * std::max(width, height));
+  }
+
+  void addWhole(DKVisual* visual, const Rect& box) {
+    tooLarge_ |= box.top > base_ + size_ && box.bottom < cut_ - size_;
+    items_.push_back({box.top, box.bottom, box.left, box.right, rectCentre(box).y, {visual}});
+  }
+
+  void findAnnots() {
+    for (int i = 0; i < dkPageGetAnnotCount(page_); ++i) {
+      DKDict* annot = dkPageGetAnnot(page_, i);
+      Rect box;
+      if (annot && dkAnnotGetRect(annot, box))
+        items_.push_back({box.top, box.bottom, box.left, box.right, rectCentre(box).y, {}, annot});
+    }
+  }
+
+  // ---- Where white comes from
+
+  // Large letters from head to foot beside all lines say what the sheet is for.
+  void leaveMargins() {
+    constexpr double kLong = 100;  // points
+    double left = HUGE_VAL, right = -HUGE_VAL;
+    for (const Rect& rule : rules_)
+      if (rule.width() > kLong) left = std::min(left, rule.left), right = std::max(right, rule.right);
+    if (left > right) return;
+    std::erase_if(items_, [=](const Item& item) { return item.right < left || item.left > right; });
+  }
+
+  // Lines and the sides of boxes that meet near the cut stay on one side of it.
+  void placeCut() {
+    constexpr double kClear = 0.75, kStep = 0.25;  // points
+    const double highest = base_ + kDown * size_;
+    double cut = cut_;
+    const auto isNear = [&cut](double y) { return std::fabs(y - cut) < kClear; };
+    while (cut < highest && std::ranges::any_of(ends_, isNear)) cut += kStep;
+    if (cut < highest) cut_ = cut;
+  }
+
+  std::vector<Strip> findStrips() const {
+    constexpr double kFoot = 20;  // points that stay free at the edge of the paper
+    struct Taken {
+      double top, bottom;
+      bool edge;
+    };
+    std::vector<Taken> taken{{page_->cropBox.bottom + kFoot, page_->cropBox.bottom, false}};
+    for (const Item& item : items_)
+      if (!item.turned) taken.push_back({item.top, item.bottom, item.annot != nullptr});
+    for (const Rect& edge : edges_) taken.push_back({edge.top, edge.bottom, true});
+    std::ranges::sort(taken, std::greater(), &Taken::top);
+    std::vector<Strip> strips;
+    double reached = cut_;
+    for (const Taken& each : taken) {
+      if (each.top < reached) strips.push_back({reached, each.top, each.edge});
+      reached = std::min(reached, each.bottom);
+    }
+    return strips;
+  }
+
+  // Each gives some of its white, the next one first.
+  bool share(double more) {
+    constexpr double kBetweenLines = 0.45, kToWriteIn = 1.8;  // ems that stay
+    constexpr double kPart = 0.5, kMuch = 2;                  // of the rest; ems that are enough anywhere
+    for (const Strip& strip : findStrips()) {
+      const bool foot = strip.bottom < page_->cropBox.bottom + 21;
+      const double white = strip.top - strip.bottom, kept = (strip.closed ? kToWriteIn : kBetweenLines) * size_;
+      const double spare = std::max((foot ? 1 : kPart) * (white - kept), strip.closed ? 0 : white - kMuch * size_);
+      if (spare <= 0) continue;
+      const double given = std::min(spare, more);
+      given_.push_back({(strip.top + strip.bottom) / 2, given});
+      more -= given;
+      if (more <= 0) return true;
+    }
+    return false;
+  }
+
+  double wayOf(double y) const {
+    if (y >= cut_) return 0;
+    double way = 0;
+    for (const auto& [at, by] : given_)
+      if (y > at) way += by;
+    return way;
+  }
+
+  // ---- Moving
+
+  void move(TakenWhite& taken) {
+    std::map<double, std::vector<DKVisual*>> together;
+    for (const Item& item : items_) {
+      const double way = wayOf(item.place);
+      if (way == 0) continue;
+      for (DKVisual* visual : item.visuals) together[way].push_back(visual), taken.moved.emplace_back(visual, way);
+      if (item.annot) taken.annots.emplace_back(item.annot, way);
+    }
+    for (const auto& [way, visuals] : together)
+      if (dkVisListTransform(page_, visuals, dkMatrixTranslation(0, -way))) vnkErrorClear();
+    for (DKPathObject* path : paths_) reshape(path, taken);
+  }
+
+  void reshape(DKPathObject* path, TakenWhite& taken) {
+    const DKPath& old = path->path;
+    Point* points = nullptr;
+    for (const Part& part : partsOf(old)) {
+      const double whole = isWhole(part) ? wayOf(rectCentre(part.box).y) : 0;
+      for (std::uint32_t i = part.first; i < part.end; ++i) {
+        const double way = isWhole(part) ? whole : wayOf(old.points[i].y);
+        if (way == 0) continue;
+        if (!points) {
+          points = dkPageGetContent(page_)->pool.NewArray<Point>(old.pointCount);
+          std::copy_n(old.points, old.pointCount, points);
+        }
+        points[i].y -= way;
+      }
+    }
+    if (!points) return;
+    taken.shapes.emplace_back(path, old.points);
+    dkPathReshape(page_, path, points);
+  }
+
+  DKTLStory& story_;
+  DKPage* page_;
+  const double size_;
+  const std::unordered_set<const DKText*> own_;
+  const double base_;
+  double cut_;  ///< what stands below it goes down
+  bool tooLarge_ = false;
+  std::unordered_map<const DKText*, std::pair<const DKTLStory*, std::uint32_t>> paragraphs_;
+  std::map<std::pair<const DKTLStory*, std::uint32_t>, std::size_t> numbers_;  ///< of their items
+  std::vector<Item> items_;
+  std::vector<DKPathObject*> paths_;
+  std::vector<Rect> edges_, rules_;
+  std::vector<double> ends_;
+  std::vector<std::pair<double, double>> given_;  ///< at which heights, and how much
+};
+
+// Other texts go with their objects.
+void follow(DKTLStory& story, const TakenWhite& taken, double sign) {
+  std::unordered_map<const DKVisual*, Point> moved;
+  for (const auto& [visual, way] : taken.moved) moved[visual] = {0, -sign * way};
+  for (const auto& [path, points] : taken.shapes) {
+    const double way = points[0].y - path->path.points[0].y;
+    if (way != 0) moved[path] = {0, -way};
+  }
+  DKPage* page = story.galleys.front().page;
+  vnkStoriesFollow(story, moved, {});
+  dkTLNoteFollowers(story);
+  dkTLAddDamage(story, page, page->cropBox, !taken.annots.empty());
+}
+
+}  // namespace
+
+bool vnkStoryTakeWhiteBelow(DKTLStory& story, double base, double more) {
+  constexpr std::size_t kNextTry = 10;  // characters later
+  DKPage* page = story.galleys.front().page;
+  TakenWhites& known = dkDocCache<TakenWhites>(page->doc);
+  const std::size_t length = story.chars.size();
+  known.asked = more;
+  if (known.refused.lock() == story.life && length >= known.length && length - known.length < kNextTry &&
+      more >= known.most)
+    return false;
+  TakenWhite taken;
+  if (!WhiteTaker(story, base).Run(more, taken)) return vnkStoryRefuseWhite(story), false;
+  for (const auto& [annot, way] : taken.annots) dkAnnotMove(annot, dkMatrixTranslation(0, -way));
+  follow(story, taken, 1);
+  taken.by = story.life;
+  taken.life = dkPageGetContent(page)->life;
+  taken.changeCount = page->changeCount;
+  dkDocCache<TakenWhites>(page->doc).pages[page->ref] = std::move(taken);
+  return true;
+}
+
+void vnkStoryRefuseWhite(const DKTLStory& story) {
+  TakenWhites& known = dkDocCache<TakenWhites>(story.galleys.front().page->doc);
+  known.refused = story.life;
+  known.length = story.chars.size();
+  known.most = known.asked;
+}
+
+static TakenWhite* findTaken(const DKTLStory& story) {
+  const DKPage* page = story.galleys.front().page;
+  auto& pages = dkDocCache<TakenWhites>(page->doc).pages;
+  const auto found = pages.find(page->ref);
+  return found == pages.end() ? nullptr : &found->second;
+}
+
+void vnkStoryNoteWhite(const DKTLStory& story) {
+  TakenWhite* taken = findTaken(story);
+  if (taken && taken->by.lock() == story.life) taken->changeCount = story.galleys.front().page->changeCount;
+}
+
+bool vnkStoryGiveWhiteBack(DKTLStory& story) {
+  DKPage* page = story.galleys.front().page;
+  TakenWhite* known = findTaken(story);
+  if (!known) return false;
+  const TakenWhite taken = std::move(*known);
+  dkDocCache<TakenWhites>(page->doc).pages.erase(page->ref);
+  if (taken.by.lock() != story.life || taken.life.lock() != dkPageGetContent(page)->life ||
+      taken.changeCount != page->changeCount)
+    return false;
+  std::map<double, std::vector<DKVisual*>> together;
+  for (const auto& [visual, way] : taken.moved) together[way].push_back(visual);
+  for (const auto& [way, visuals] : together)
+    if (dkVisListTransform(page, visuals, dkMatrixTranslation(0, way))) vnkErrorClear();
+  for (const auto& [annot, way] : taken.annots) dkAnnotMove(annot, dkMatrixTranslation(0, way));
+  TakenWhite back = taken;
+  for (auto& [path, points] : back.shapes) {
+    const Point* now = path->path.points;
+    dkPathReshape(page, path, points);
+    points = now;
+  }
+  follow(story, back, -1);
+  return true;
+}

@@ -1,0 +1,226 @@
+#include "corvan2/flow/rows/labelgrounds.h"
+
+#include <algorithm>
+#include <cmath>
+#include <ranges>
+#include <vector>
+
+#include "corvan2/flow/rows/sharedtable.h"
+#include "corvan2/flow/rows/sidemoves.h"
+#include "corvan2/flow/state/knownstories.h"
+#include "corvan2/flow/state/pagekinds.h"
+#include "corvan2/page/basics/rules.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/visual/dkpagecontent.h"
+
+namespace {
+
+constexpr double kSame = 1.2;  // points; browsers draw grounds at whole pixels
+
+// One ground with what stands on it.
+struct Plate {
+  Rect box;
+  std::vector<DKVisual*> drawn;
+  std::vector<std::shared_ptr<DKTLStory>> texts;
+};
+
+bool isUprightLine(const DKTLStory& story) {
+  return story.galleys.size() == 1 && story.lines.size() == 1 && dkMatrixIsIdentity(story.galleys.front().turn) &&
+         !story.galleys.front().running;
+}
+
+}  // namespace
+
+struct VNKLabel {
+  Plate own;
+  double white = 0;  ///< at each side of its text
+  std::vector<Plate> before, behind;
+  VNKSide side = VNKSide::Left;  ///< at which the row stands in what is around it
+  double left = 0, right = 0;    ///< so far it may go
+};
+
+namespace {
+
+// Finds the ground of a text, and the row that it stands in.
+class LabelReader {
+ public:
+  LabelReader(const DKTLStory& story, VNKLabel& label)
+      : story_(story), line_(story.lines.front()), page_(story.galleys.front().page), label_(label) {}
+
+  bool Run() {
+    for (const VNKDrawn& each : vnkPageFindDrawn(page_))
+      if (each.visual->kind == DKVisualKind::Path) drawn_.push_back(each);
+    return findOwn() && findRow() && findAround();
+  }
+
+ private:
+  static bool isSame(const Rect& a, const Rect& b) { return rectInsideTol(a, b, kSame) && rectInsideTol(b, a, kSame); }
+
+  // It is as far from the first letter as from the last one, and not much higher than they are.
+  bool findOwn() {
+    constexpr double kHighest = 3.2, kWidest = 2.2, kLeast = 0.15;  // ems
+    const double size = line_.size, right = line_.x + line_.width;
+    const VNKDrawn* ground = nullptr;
+    for (const VNKDrawn& each : drawn_) {
+      const double before = line_.x - each.box.left, behind = each.box.right - right;
+      if (each.box.height() > kHighest * size || each.box.top < line_.y + size / 2 || each.box.bottom > line_.y ||
+          std::fabs(before - behind) > kSame || before < kLeast * size || before > kWidest * size)
+        continue;
+      if (!ground || each.box.width() < ground->box.width()) ground = &each;
+    }
+    if (!ground) return false;
+    label_.own.box = ground->box;
+    label_.white = (ground->box.width() - line_.width) / 2;
+    fill(label_.own);
+    return label_.own.texts.empty();
+  }
+
+  // All grounds that are the same, one over the other, and the texts on them but the edited one.
+  void fill(Plate& plate) const {
+    for (const VNKDrawn& each : drawn_)
+      if (isSame(each.box, plate.box)) plate.drawn.push_back(each.visual);
+    const VNKKnownStories& known = dkDocCache<VNKKnownStories>(page_->doc);
+    const auto found = known.pages.find(page_->ref);
+    if (found == known.pages.end()) return;
+    for (const std::shared_ptr<DKTLStory>& story : found->second.stories) {
+      if (story.get() == &story_ || story->lines.empty()) continue;
+      const DKTLLine& line = story->lines.front();
+      const Point middle{line.x + line.width / 2, line.y + static_cast<double>(line.size) / 4};
+      if (story->galleys[line.galley].page == page_ && rectHasPoint(plate.box, middle)) plate.texts.push_back(story);
+    }
+  }
+
+  // Others beside it are as wide as their words, too. Cells touch each other, and tiles have one width.
+  bool findRow() {
+    constexpr double kApart = 2;  // ems
+    std::vector<Plate> row;
+    for (const VNKDrawn& each : drawn_) {
+      const bool beside = std::fabs(each.box.top - label_.own.box.top) < kSame &&
+                          std::fabs(each.box.bottom - label_.own.box.bottom) < kSame;
+      if (beside && !isSame(each.box, label_.own.box) &&
+          std::ranges::none_of(row, [&each](const Plate& plate) { return isSame(plate.box, each.box); }))
+        row.push_back({each.box, {}, {}});
+    }
+    for (Plate& plate : row) fill(plate);
+    std::ranges::sort(row, {}, [](const Plate& plate) { return plate.box.left; });
+    const double most = kApart * static_cast<double>(line_.size);
+    double edge = label_.own.box.right;
+    for (const Plate& plate : row) {
+      if (plate.box.left < label_.own.box.right - kSame) continue;
+      if (plate.box.left - edge > most) break;
+      if (plate.box.left - edge < kSame || !isAsWideAsText(plate)) return false;
+      edge = plate.box.right;
+      label_.behind.push_back(plate);
+    }
+    edge = label_.own.box.left;
+    for (const Plate& plate : std::views::reverse(row)) {
+      if (plate.box.right > label_.own.box.left + kSame) continue;
+      if (edge - plate.box.right > most) break;
+      if (edge - plate.box.right < kSame || !isAsWideAsText(plate)) return false;
+      edge = plate.box.left;
+      label_.before.push_back(plate);
+    }
+    return true;
+  }
+  bool isAsWideAsText(const Plate& plate) const {
+    if (plate.texts.size() != 1 || !isUprightLine(*plate.texts.front())) return false;
+    return std::fabs(plate.box.width() - plate.texts.front()->lines.front().width - 2 * label_.white) < 2 * kSame;
+  }
+
+  // The row keeps to the side of the card or page at which it stands.
+  bool findAround() {
+    Rect row = label_.own.box;
+    for (const std::vector<Plate>& plates : {label_.before, label_.behind})
+      for (const Plate& plate : plates) row = rectUnion(row, plate.box);
+    const Rect& sheet = page_->cropBox;
+    Rect around = sheet;
+    const Point middle = rectCentre(row);
+    for (const VNKDrawn& each : drawn_)
+      if (each.box.left < row.left - kSame && each.box.right > row.right + kSame &&
+          each.box.height() > 2 * row.height() && each.box.bottom < middle.y + row.height() &&
+          each.box.top > middle.y - row.height() && each.box.width() < around.width())
+        around = each.box;
+    const double before = row.left - around.left, behind = around.right - row.right;
+    label_.side = std::fabs(before - behind) < 2 * kSame ? VNKSide::Centre
+                  : before < behind                      ? VNKSide::Left
+                                                         : VNKSide::Right;
+    const double white = std::min(before, behind);
+    label_.left = around.left + white;
+    label_.right = around.right - white;
+    if (label_.side == VNKSide::Centre) label_.left = around.left, label_.right = around.right;
+    return true;
+  }
+
+  const DKTLStory& story_;
+  const DKTLLine& line_;
+  DKPage* page_;
+  VNKLabel& label_;
+  std::vector<VNKDrawn> drawn_;
+};
+
+// Of the text that was edited last: an emptied label keeps its ground.
+struct LastLabel {
+  std::weak_ptr<const void> by, life;  ///< of the story and of the page's objects
+  std::uint32_t changeCount = 0;       ///< of the page behind the last edit
+  std::shared_ptr<VNKLabel> label;
+};
+
+void move(VNKSideMoves& moves, Plate& plate, double by) {
+  for (DKVisual* each : plate.drawn) moves.Move(each, by);
+  for (const std::shared_ptr<DKTLStory>& text : plate.texts) moves.MoveText(*text, by);
+  moves.MoveAnnots(plate.box, [by](Point) { return by; });
+  plate.box.left += by;
+  plate.box.right += by;
+}
+
+}  // namespace
+
+VNKLabelGround::VNKLabelGround(const DKTLStory& story) {
+  const bool isGone = std::ranges::any_of(story.pages, [](const DKTLPageSeen& seen) { return seen.life.expired(); });
+  if (isGone || !isUprightLine(story)) return;
+  page_ = story.galleys.front().page;
+  LastLabel& last = dkDocCache<LastLabel>(page_->doc);
+  if (last.by.lock() != story.life || last.life.lock() != page_->content->life ||
+      last.changeCount != page_->changeCount) {
+    last = {story.life, page_->content->life, page_->changeCount, nullptr};
+    auto label = std::make_shared<VNKLabel>();
+    if (story.lines.front().width > 0 && !vnkPageKeepsPlaces(page_) && LabelReader(story, *label).Run())
+      last.label = std::move(label);
+  }
+  label_ = last.label;
+}
+
+VNKLabelGround::~VNKLabelGround() {
+  if (!page_) return;
+  LastLabel& last = dkDocCache<LastLabel>(page_->doc);
+  if (last.label == label_) last.changeCount = page_->changeCount;
+}
+
+int VNKLabelGround::Fit(DKTLStory& story) {
+  if (!label_ || story.paras.size() > 1) return 0;
+  const double width = vnkStoryGetNeeds(story).most, more = width + 2 * label_->white - label_->own.box.width();
+  if (width == 0) return 0;
+  const double left = label_->side == VNKSide::Right ? more : label_->side == VNKSide::Centre ? more / 2 : 0;
+  const Plate &first = label_->before.empty() ? label_->own : label_->before.back(),
+              &last = label_->behind.empty() ? label_->own : label_->behind.back();
+  // Where the row is full, other ways are better.
+  if (more > 0 &&
+      (first.box.left - left < label_->left - kSame || last.box.right + more - left > label_->right + kSame))
+    return 0;
+  VNKSideMoves moves(story, page_);
+  Rect& ground = label_->own.box;
+  const double middle = rectCentre(ground).x;
+  for (DKVisual* each : label_->own.drawn)
+    moves.Reshape(each, [=](double x) { return x < middle ? -left : more - left; });
+  for (Plate& plate : label_->before) move(moves, plate, -left);
+  for (Plate& plate : label_->behind) move(moves, plate, more - left);
+  moves.Tell();
+  ground.left -= left;
+  ground.right += more - left;
+  Rect frame = story.galleys.front().box;
+  frame.left = ground.left + label_->white;
+  frame.right = ground.right - label_->white + kSame;
+  DKTLParaProps& props = story.paras.front().props;
+  props.start = props.first = props.end = 0;
+  return vnkStoryFitTo(story, VNKSide::Left, frame);
+}

@@ -1,0 +1,197 @@
+#include "corvan2/flow/rows/rowlook.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdint>
+#include <map>
+#include <vector>
+
+#include "corvan2/page/basics/rules.h"
+#include "dkd/content/dkcolour.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkpathgeom.h"
+#include "dkd/visual/dkpathshape.h"
+#include "dkd/visual/dktreeedit.h"
+#include "dkd/visual/dkvisquery.h"
+#include "dkd/visual/dkvistransform.h"
+
+namespace {
+
+constexpr double kOnEdge = 3;   // points; lines of neighbours may stand side by side
+constexpr double kThin = 4;     // of a line
+constexpr double kLeans = 0.5;  // between the ends of one that is level
+
+bool isOn(double y, double edge) {
+  return std::fabs(y - edge) < kOnEdge;
+}
+
+// The lines between two rows, by their looks.
+class RuledEdge {
+ public:
+  explicit RuledEdge(double height) : height_(height) {}
+
+  void Add(const DKPathObject& path, const Rect& seen) {
+    if (seen.bottom > height_ + kOnEdge || seen.top < height_ - kOnEdge) return;
+    if (path.fill) {
+      for (const Rect& box : dkPathComputeBBoxes(path.path))
+        if (box.height() < kThin && isOn((box.top + box.bottom) / 2, height_))
+          add(path.gstate->fill, box.height(), box.width());
+    } else {
+      dkPathForEachRule(path.path, [&](Point a, Point b) {
+        if (std::fabs(a.y - b.y) < kLeans && isOn(a.y, height_))
+          add(path.gstate->stroke, dkVisGetLineWidth(&path), std::fabs(a.x - b.x));
+      });
+    }
+  }
+  /// 0 where no lines run across most of a table.
+  int GetLook(double width) const {
+    constexpr double kMost = 0.5;
+    const auto longest = std::ranges::max_element(lengths_, {}, [](const auto& look) { return look.second; });
+    return longest != lengths_.end() && longest->second > kMost * width ? longest->first : 0;
+  }
+
+ private:
+  void add(const DKColour& colour, double thickness, double length) {
+    constexpr double kShades = 15, kSteps = 4;  // of a colour, and of a point
+    constexpr int kFirst = 16;
+    const DKRGB light = colour.rgb();
+    const auto shade = static_cast<int>(std::lround(kShades * static_cast<double>(light.r + light.g + light.b) / 3));
+    lengths_[kFirst * (1 + static_cast<int>(std::lround(kSteps * thickness))) + shade] += length;
+  }
+
+  double height_;
+  std::map<int, double> lengths_;
+};
+
+// The level lines of a path at some height.
+DKPath findLines(VNKChain& pool, const DKPathObject& path, double height) {
+  std::vector<std::uint8_t> ops;
+  std::vector<Point> points;
+  const auto add = [&](std::initializer_list<Point> run, bool closed) {
+    for (const Point& point : run) {
+      ops.push_back(&point == run.begin() ? DKPath::Move : DKPath::Line);
+      points.push_back(point);
+    }
+    if (closed) ops.push_back(DKPath::Close);
+  };
+  if (path.fill) {
+    for (const Rect& box : dkPathComputeBBoxes(path.path))
+      if (box.height() < kThin && box.width() > box.height() && isOn((box.top + box.bottom) / 2, height))
+        add({{box.left, box.bottom}, {box.right, box.bottom}, {box.right, box.top}, {box.left, box.top}}, true);
+  } else {
+    dkPathForEachRule(path.path, [&](Point a, Point b) {
+      if (std::fabs(a.y - b.y) < kLeans && std::fabs(a.x - b.x) > kThin && isOn(a.y, height)) add({a, b}, false);
+    });
+  }
+  return dkPathCreate(pool, ops, points);
+}
+
+class RowParter {
+ public:
+  RowParter(DKPage* page, const VNKHighRow& row, VNKRowLine line) : page_(page), row_(row), line_(line) {}
+
+  int Run() {
+    const std::vector<VNKDrawn> drawn = vnkPageFindDrawn(page_);
+    for (std::size_t i = 0; i < drawn.size(); ++i) {
+      const VNKDrawn& each = drawn[i];
+      const Rect& box = each.box;
+      if (each.visual->kind != DKVisualKind::Path || box.left < row_.left - kOnEdge ||
+          box.right > row_.right + kOnEdge || box.top < row_.bottom - kOnEdge || box.bottom > row_.top + kOnEdge)
+        continue;
+      auto* path = static_cast<DKPathObject*>(each.visual);
+      const bool fills = box.height() > kThin && isOn(box.top, row_.top) && isOn(box.bottom, row_.bottom);
+      if (!fills && vnkFramesGround(drawn, i)) continue;
+      if (const int error = fills ? cut(path) : addLines(path)) return error;
+    }
+    return 0;
+  }
+
+ private:
+  // What is as high as the row becomes two.
+  int cut(DKPathObject* path) {
+    DKVisual* copy = nullptr;
+    if (const int error = dkVisDuplicate(page_, path, copy)) return error;
+    vnkGroundMoveEdges(page_, path, 0, row_.edge - row_.bottom);
+    vnkGroundMoveEdges(page_, static_cast<DKPathObject*>(copy), row_.edge - row_.top, 0);
+    return 0;
+  }
+
+  int addLines(DKPathObject* path) {
+    if (line_ == VNKRowLine::None) return 0;
+    const double from = line_ == VNKRowLine::Above ? row_.top : row_.bottom;
+    const DKPath lines = findLines(dkPageGetContent(page_)->pool, *path, from);
+    if (lines.pointCount == 0) return 0;
+    DKVisual* copy = nullptr;
+    if (const int error = dkVisDuplicate(page_, path, copy)) return error;
+    static_cast<DKPathObject*>(copy)->path = lines;
+    dkVisUpdateBounds(copy);
+    return dkVisualTransform(page_, copy, dkMatrixTranslation(0, row_.edge - from));
+  }
+
+  DKPage* page_;
+  const VNKHighRow& row_;
+  const VNKRowLine line_;
+};
+
+}  // namespace
+
+bool vnkFramesGround(const std::vector<VNKDrawn>& drawn, std::size_t number) {
+  constexpr double kSame = 1;  // point
+  if (number == 0 || drawn[number].visual->kind != DKVisualKind::Path ||
+      drawn[number - 1].visual->kind != DKVisualKind::Path)
+    return false;
+  const auto* frame = static_cast<const DKPathObject*>(drawn[number].visual);
+  const auto* ground = static_cast<const DKPathObject*>(drawn[number - 1].visual);
+  return frame->stroke && !frame->fill && ground->fill && drawn[number].box.height() > kThin &&
+         rectInsideTol(drawn[number].box, drawn[number - 1].box, kSame) &&
+         rectInsideTol(drawn[number - 1].box, drawn[number].box, kSame) &&
+         dkColourEqual(frame->gstate->stroke, ground->gstate->fill);
+}
+
+void vnkTableWiden(const DKPage* page, const VNKGrid& grid, Rect& table) {
+  if (grid.ruled && !grid.stored) return;
+  const auto isOnEdge = [&grid](double y) {
+    return std::ranges::any_of(grid.rows, [y](double edge) { return isOn(y, edge); });
+  };
+  std::vector<Rect> drawn;
+  for (const VNKDrawn& each : vnkPageFindDrawn(page))
+    if (each.visual->kind == DKVisualKind::Path && isOnEdge(each.box.top) && isOnEdge(each.box.bottom))
+      drawn.push_back(each.box);
+  std::ranges::sort(drawn, {}, &Rect::left);  // each cell may have its own
+  for (const Rect& box : drawn) {
+    if (!rectOverlapX(box, table)) continue;
+    table.left = std::min(table.left, box.left);
+    table.right = std::max(table.right, box.right);
+  }
+}
+
+void vnkGroundMoveEdges(DKPage* page, DKPathObject* ground, double top, double bottom) {
+  const DKPath& path = ground->path;
+  const double middle = rectCentre(dkPathGetBounds(path)).y;
+  Point* points = dkPageGetContent(page)->pool.NewArray<Point>(path.pointCount);
+  std::transform(path.points, path.points + path.pointCount, points, [=](const Point& point) {
+    return Point{point.x, point.y + (point.y > middle ? top : bottom)};
+  });
+  dkPathReshape(page, ground, points);
+}
+
+VNKRowLine vnkTableFindLine(const DKPage* page, const VNKGrid& grid, int row) {
+  std::vector<RuledEdge> edges(grid.rows.begin(), grid.rows.end());
+  const std::vector<VNKDrawn> drawn = vnkPageFindDrawn(page);
+  for (std::size_t i = 0; i < drawn.size(); ++i)
+    if (drawn[i].visual->kind == DKVisualKind::Path && rectOverlapX(drawn[i].box, grid.box) &&
+        !vnkFramesGround(drawn, i))
+      for (RuledEdge& edge : edges) edge.Add(*static_cast<const DKPathObject*>(drawn[i].visual), drawn[i].box);
+  std::vector<int> looks;
+  for (const RuledEdge& edge : edges) looks.push_back(edge.GetLook(grid.box.width()));
+  const auto count = [&looks](int look) { return std::count(looks.begin() + 1, looks.end() - 1, look); };
+  const int above = looks[static_cast<std::size_t>(row)], below = looks[static_cast<std::size_t>(row) + 1];
+  if (count(0) > std::max(count(above), count(below))) return VNKRowLine::None;
+  if (count(above) != count(below)) return count(above) > count(below) ? VNKRowLine::Above : VNKRowLine::Below;
+  return row > 1 ? VNKRowLine::Above : VNKRowLine::Below;
+}
+
+int vnkPagePartRow(DKPage* page, const VNKHighRow& row, VNKRowLine line) {
+  return RowParter(page, row, line).Run();
+}

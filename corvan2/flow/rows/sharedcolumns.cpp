@@ -1,0 +1,220 @@
+#include "corvan2/flow/rows/sharedcolumns.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "corvan2/flow/rows/sharedtable.h"
+#include "corvan2/flow/rows/sidemoves.h"
+#include "corvan2/flow/state/pagekinds.h"
+#include "corvan2/page/basics/rules.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/layout/dkgalley.h"
+#include "dkd/layout/dktlstore.h"
+#include "dkd/visual/dkpagecontent.h"
+
+namespace {
+
+using Edges = std::vector<double>;
+
+// Brings the columns of a table to other places.
+class ColumnMover {
+ public:
+  ColumnMover(DKTLStory& story, VNKSharedTable& table, Edges edges)
+      : story_(story), table_(table), edges_(std::move(edges)), moves_(story, table.page) {}
+
+  void Run() {
+    for (const VNKDrawn& each : vnkPageFindDrawn(table_.page))
+      if (rectInsideTol(each.box, table_.box, kOnEdge)) moveDrawn(each);
+    moves_.MoveAnnots(table_.box, [this](Point place) { return moveAt(place); });
+    for (const VNKSharedCell& cell : table_.cells)
+      if (cell.story) moves_.MoveText(*cell.story, moveOf(cell));
+    moves_.Tell();
+    table_.edges = edges_;
+    table_.box.left = edges_.front();
+    table_.box.right = edges_.back();
+  }
+
+ private:
+  double moveOf(const VNKSharedCell& cell) const {
+    const auto [left, right] = table_.GetRoom(cell, edges_);
+    const auto [leftNow, rightNow] = table_.GetRoom(cell, table_.edges);
+    return vnkSideOf(cell.side, left, right) - vnkSideOf(cell.side, leftNow, rightNow);
+  }
+
+  // Lines and grounds go with the edges on which they stand, and what lies in a cell with its text.
+  void moveDrawn(const VNKDrawn& drawn) {
+    const int left = edgeAt(drawn.box.left), right = edgeAt(drawn.box.right);
+    if (drawn.visual->kind == DKVisualKind::Path && left != right)
+      moves_.Reshape(drawn.visual, [this](double x) { return moveBetween(x); });
+    else
+      moves_.Move(drawn.visual, left >= 0 ? moveOfEdge(left) : moveAt(rectCentre(drawn.box)));
+  }
+  int edgeAt(double x) const {
+    for (std::size_t i = 0; i < edges_.size(); ++i)
+      if (std::fabs(table_.edges[i] - x) < kOnEdge) return static_cast<int>(i);
+    return -1;
+  }
+  double moveOfEdge(int edge) const {
+    const auto i = static_cast<std::size_t>(edge);
+    return edges_[i] - table_.edges[i];
+  }
+  double moveBetween(double x) const {
+    if (const int edge = edgeAt(x); edge >= 0) return moveOfEdge(edge);
+    const Edges& now = table_.edges;
+    const auto behind = static_cast<std::size_t>(std::ranges::upper_bound(now, x) - now.begin());
+    if (behind == 0 || behind == now.size()) return 0;
+    const double part = (x - now[behind - 1]) / (now[behind] - now[behind - 1]);
+    return std::lerp(moveOfEdge(static_cast<int>(behind) - 1), moveOfEdge(static_cast<int>(behind)), part);
+  }
+  // Of something in a cell.
+  double moveAt(Point place) const {
+    const VNKSharedCell* nearest = nullptr;
+    double least = HUGE_VAL;
+    for (const VNKSharedCell& cell : table_.cells) {
+      if (place.x < table_.edges[static_cast<std::size_t>(cell.first)] ||
+          place.x > table_.edges[static_cast<std::size_t>(cell.end)])
+        continue;
+      const double far = std::fabs((cell.story ? *cell.story : story_).lines.front().y - place.y);
+      if (far < least) nearest = &cell, least = far;
+    }
+    return nearest ? moveOf(*nearest) : 0;
+  }
+
+  static constexpr double kOnEdge = 1.2;  // points
+  DKTLStory& story_;
+  VNKSharedTable& table_;
+  Edges edges_;
+  VNKSideMoves moves_;
+};
+
+// Of a cell. Text keeps to its side, with the indents that it has at the left, and what has just room doesn't break.
+Rect findFrame(const VNKSharedTable& table, const VNKSharedCell& cell, const Rect& now) {
+  constexpr double kSpare = 0.25;  // points
+  const auto [left, right] = table.GetRoom(cell, table.edges);
+  Rect frame = now;
+  if (cell.side != VNKSide::Left) frame.left = left - kSpare;
+  frame.right = cell.side == VNKSide::Right ? right + cell.off : right + kSpare;
+  return frame;
+}
+
+// Whether its lines would begin with other words in a frame of this width. A browser takes all that have room.
+bool breaksElsewhere(const DKTLStory& story, double width) {
+  constexpr double kSpare = 0.1;  // points
+  constexpr std::uint16_t kBlank = DKTL_GAP | DKTL_BLANK, kEnd = DKTL_PARA_END | DKTL_LINE_BREAK;
+  std::vector<std::uint32_t> begins{0};
+  double line = 0, word = 0;
+  std::uint32_t begin = 0;  // of the word
+  for (std::uint32_t i = 0; i < story.chars.size(); ++i) {
+    const DKTLChar& c = story.chars[i];
+    if (!(c.flags & (kEnd | DKTL_SOFT_HYPHEN))) (c.flags & kBlank ? line : word) += dkTLCharWidth(story, c);
+    if (!(c.flags & (kBlank | kEnd | DKTL_MAY_END))) continue;
+    if (word > 0 && line + word - (c.flags & kBlank ? dkTLCharWidth(story, c) : 0) > width + kSpare && line > 0) {
+      begins.push_back(begin);
+      line = c.flags & kBlank ? dkTLCharWidth(story, c) : 0;
+    }
+    line += std::exchange(word, 0);
+    begin = i + 1;
+    if (c.flags & kEnd && i + 1 < story.chars.size()) begins.push_back(i + 1), line = 0;
+  }
+  begins.erase(std::ranges::unique(begins).begin(), begins.end());
+  return !std::ranges::equal(story.lines, begins, {}, &DKTLLine::first);
+}
+
+// Of the text that was edited last: each key asks again.
+struct LastTable {
+  std::weak_ptr<const void> by, life;  ///< of the story and of the page's objects
+  std::uint32_t changeCount = 0;       ///< of the page behind the last edit
+  std::shared_ptr<VNKSharedTable> table;
+  bool breaking = false;  ///< others of its texts, which leave its columns as they are
+
+  bool Holds(const DKTLStory& story) const {
+    const DKPage* page = story.galleys.front().page;
+    const auto isCurrent = [](const VNKSharedCell& cell) { return !cell.story || dkTLStoryIsCurrent(*cell.story); };
+    return by.lock() == story.life && life.lock() == page->content->life && changeCount == page->changeCount &&
+           (!table || std::ranges::all_of(table->cells, isCurrent));
+  }
+};
+
+}  // namespace
+
+VNKSharedColumns::VNKSharedColumns(const DKTLStory& story) {
+  const DKTLGalley& galley = story.galleys.front();
+  const bool isGone = std::ranges::any_of(story.pages, [](const DKTLPageSeen& seen) { return seen.life.expired(); });
+  if (isGone || story.galleys.size() > 1 || story.lines.empty() || galley.running || !dkMatrixIsIdentity(galley.turn))
+    return;
+  page_ = galley.page;
+  LastTable& last = dkDocCache<LastTable>(page_->doc);
+  given_ = last.breaking;
+  if (given_) return;
+  if (!last.Holds(story)) {
+    last = {story.life, page_->content->life, page_->changeCount, nullptr};
+    if (!vnkPageIsMap(page_) && !vnkPageKeepsPlaces(page_)) last.table = vnkStoryFindSharedTable(story);
+  }
+  table_ = last.table;
+  if (table_) before_ = table_->edges, given_ = true;
+}
+
+VNKSharedColumns::~VNKSharedColumns() {
+  if (!page_) return;
+  LastTable& last = dkDocCache<LastTable>(page_->doc);
+  if (!last.breaking && last.table == table_) last.changeCount = page_->changeCount;
+}
+
+int VNKSharedColumns::Share(DKTLStory& story) {
+  if (!table_) return 0;
+  table_->GetOwn().needs = vnkStoryGetNeeds(story);
+  Edges edges = table_->ShareOut();
+  const Edges now = table_->edges;
+  if (!std::ranges::equal(edges, now, [](double a, double b) { return std::fabs(a - b) < 0.01; }))
+    ColumnMover(story, *table_, std::move(edges)).Run();
+  const VNKSharedCell& own = table_->GetOwn();
+  Rect frame = findFrame(*table_, own, story.galleys.front().box);
+  if (own.side == VNKSide::Left)
+    frame.left += table_->GetRoom(own, table_->edges).first - table_->GetRoom(own, now).first;
+  return vnkStoryFitTo(story, own.side, frame);
+}
+
+void VNKSharedColumns::TakeBack(DKTLStory& story) {
+  if (table_ && table_->edges != before_) ColumnMover(story, *table_, before_).Run();
+}
+
+int VNKSharedColumns::FitOthers(std::vector<DKTLDamage>& damage, VNKChangeStory change) {
+  constexpr double kSame = 0.7;  // points
+  if (!table_ || table_->edges == before_) return 0;
+  struct Broken {
+    DKTLStory* story;
+    VNKSide side;
+    Rect frame;
+  };
+  std::vector<Broken> broken;
+  std::vector<DKTLStory*> fitted;
+  {
+    const VNKOtherStories others(page_->doc);  // they all still hold
+    for (const VNKSharedCell& cell : table_->cells) {
+      if (!cell.story || !dkTLStoryIsCurrent(*cell.story)) continue;
+      const auto [left, right] = table_->GetRoom(cell, table_->edges);
+      const auto [leftBefore, rightBefore] = table_->GetRoom(cell, before_);
+      Rect& box = cell.story->galleys.front().box;
+      const Rect frame = findFrame(*table_, cell, box);
+      if (cell.needs.most > std::min(right - left, rightBefore - leftBefore) + kSame &&
+          breaksElsewhere(*cell.story, right - left))
+        broken.push_back({cell.story.get(), cell.side, frame});
+      else
+        box = frame, fitted.push_back(cell.story.get());
+    }
+    for (DKTLStory* story : fitted) dkTLStoreLayout(*story, true);
+  }
+  bool& breaking = dkDocCache<LastTable>(page_->doc).breaking;
+  breaking = true;
+  int error = 0;
+  for (const auto& [story, side, frame] : broken) {
+    if (error || !dkTLStoryIsCurrent(*story)) break;
+    std::vector<DKTLDamage> more;
+    error = change(
+        *story, [&](DKTLStory& text) { return vnkStoryFitTo(text, side, frame); }, &more);
+    damage.insert(damage.end(), more.begin(), more.end());
+  }
+  breaking = false;
+  return error;
+}

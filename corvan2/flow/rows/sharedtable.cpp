@@ -1,0 +1,288 @@
+#include "corvan2/flow/rows/sharedtable.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <functional>
+
+#include "corvan2/flow/state/knownstories.h"
+#include "corvan2/page/basics/rules.h"
+#include "corvan2/page/basics/vnkpage.h"
+#include "corvan2/page/readpage.h"
+#include "dkd/document/dkpage.h"
+
+namespace {
+
+constexpr double kSame = 0.7, kPixel = 0.8;  // points; browsers draw lines at whole pixels, but not their texts
+constexpr std::array kSides{VNKSide::Left, VNKSide::Right, VNKSide::Centre};
+
+// Reads the table around a text.
+class TableReader {
+ public:
+  TableReader(const DKTLStory& story, VNKSharedTable& table)
+      : story_(story), page_(story.galleys.front().page), reading_(vnkPageRead(page_)), table_(table) {}
+
+  /// False when the rule isn't that of its table.
+  bool Run() {
+    table_.page = page_;
+    for (const VNKGrid& grid : reading_->grids)
+      if (dkMatrixIsIdentity(reading_->turns[grid.turn]) && findCell(grid, story_.lines.front()) >= 0) grid_ = &grid;
+    if (!grid_ || grid_->columns.size() < 3 || !findCells() || !findEdges() || !obeys()) return false;
+    findFree();
+    return true;
+  }
+
+ private:
+  static int findCell(const VNKGrid& grid, const DKTLLine& line) {
+    return vnkGridFindCell(grid, {line.x + line.width / 2, line.y + static_cast<double>(line.size) / 4});
+  }
+
+  bool findCells() {
+    const VNKKnownStories& known = dkDocCache<VNKKnownStories>(page_->doc);
+    const auto found = known.pages.find(page_->ref);
+    if (found == known.pages.end()) return false;
+    for (const std::shared_ptr<DKTLStory>& story : found->second.stories)
+      if (!addCell(story)) return false;
+    return std::ranges::any_of(table_.cells, [](const VNKSharedCell& cell) { return !cell.story; });
+  }
+  // False when a text lies in several columns, or goes on elsewhere.
+  bool addCell(const std::shared_ptr<DKTLStory>& story) {
+    const bool own = story.get() == &story_;
+    std::optional<VNKSharedCell> cell;
+    for (const DKTLLine& line : story->lines) {
+      const DKTLGalley& galley = story->galleys[line.galley];
+      const int number = galley.page == page_ && dkMatrixIsIdentity(galley.turn) ? findCell(*grid_, line) : -1;
+      if (number < 0 && !cell) continue;
+      if (number < 0 || story->galleys.size() > 1) return false;
+      const VNKGridCell& place = grid_->cells[static_cast<std::size_t>(number)];
+      if (!cell)
+        cell = VNKSharedCell{.story = own ? nullptr : story,
+                             .first = place.column,
+                             .end = place.column + place.columnSpan,
+                             .needs = vnkStoryGetNeeds(*story),
+                             .left = line.x,
+                             .right = line.x + line.width};
+      if (cell->first != place.column) return false;
+      cell->left = std::min(cell->left, line.x);
+      cell->right = std::max(cell->right, line.x + line.width);
+    }
+    if (!cell || cell->needs.most == 0) return !own;
+    if (own) table_.own = table_.cells.size();
+    table_.cells.push_back(std::move(*cell));
+    return true;
+  }
+
+  // The lines and grounds of its rows end where it does.
+  bool findEdges() {
+    constexpr double kAround = 4;  // points
+    constexpr double kMost = 2;    // ems; short texts in the middle of wide columns don't show the white of these
+    left_ = std::ranges::min(table_.cells, {}, &VNKSharedCell::left).left;
+    right_ = std::ranges::max(table_.cells, {}, &VNKSharedCell::right).right;
+    Rect& box = table_.box;
+    box = {grid_->box.top, -HUGE_VAL, grid_->box.bottom, HUGE_VAL};
+    for (const VNKDrawn& each : vnkPageFindDrawn(page_)) {
+      const double middle = rectCentre(each.box).y;
+      if (each.visual->kind != DKVisualKind::Path || middle > grid_->box.top + kAround ||
+          middle < grid_->box.bottom - kAround || each.box.height() > grid_->box.height() + 2 * kAround)
+        continue;
+      if (each.box.left < left_ + kSame) box.left = std::max(box.left, each.box.left);
+      if (each.box.right > right_ - kSame) box.right = std::min(box.right, each.box.right);
+      box.top = std::max(box.top, each.box.top);
+      box.bottom = std::min(box.bottom, each.box.bottom);
+    }
+    for (const Rect& rule : vnkPageFindRules(page_))
+      if (rule.height() > kAround && rule.width() < kVNKRuleThin && rectOverlapY(rule, box) && rule.left > box.left &&
+          rule.right < box.right)
+        walls_.push_back(rectCentre(rule).x);
+    mostWhite_ = kMost * static_cast<double>(story_.lines.front().size);
+    return std::min(left_ - box.left, box.right - right_) < mostWhite_ && box.width() < page_->cropBox.width();
+  }
+
+  // The white in each cell, by what is seen at both edges of the table. Texts that don't reach an edge tell nothing of
+  // it there: then it is mostly as wide as at the other one.
+  bool obeys() {
+    constexpr double kStep = 0.75;  // points; a pixel
+    const Rect box = table_.box;
+    const double before = std::max(left_ - box.left, 0.0), behind = std::max(box.right - right_, 0.0);
+    if (std::fabs(before - behind) < kPixel)
+      return obeys(left_ - before, right_ + before, before, before) ||
+             obeys(left_ - behind, right_ + behind, behind, behind);
+    const double least = std::min(before, behind);
+    if (obeys(box.left, box.right, least, least)) return true;
+    if (std::max(before, behind) < mostWhite_ && obeys(box.left, box.right, before, behind)) return true;
+    for (double white = 0; white < std::min(behind, mostWhite_); white += kStep)
+      if (obeys(box.left, box.right, before, white) && tells_ > 1) return true;
+    return false;
+  }
+
+  bool isIn(const VNKSharedCell& cell, std::size_t column) const {
+    return cell.first == static_cast<int>(column) && cell.end == cell.first + 1;
+  }
+  // Amounts with their currency, which end below each other.
+  bool isOfFigures(std::size_t column) const {
+    double leftmost = HUGE_VAL, rightmost = -HUGE_VAL, right = HUGE_VAL, left = -HUGE_VAL;
+    for (const VNKSharedCell& cell : table_.cells) {
+      if (!isIn(cell, column)) continue;
+      leftmost = std::min(leftmost, cell.left), left = std::max(left, cell.left);
+      rightmost = std::max(rightmost, cell.right), right = std::min(right, cell.right);
+    }
+    return rightmost - right < kSame && left - leftmost > kSame;
+  }
+
+  // Tries which columns are never broken, for only where words have no room one can see it.
+  bool obeys(double left, double right, double before, double behind) {
+    constexpr std::size_t kMostOpen = 5;
+    table_.box.left = left;
+    table_.box.right = right;
+    table_.before = before;
+    table_.behind = behind;
+    table_.whole.assign(grid_->columns.size() - 1, false);
+    std::vector<std::size_t> open;
+    for (std::size_t column = 0; column < table_.CountColumns() && open.size() < kMostOpen; ++column) {
+      const auto mayBreak = [&](const VNKSharedCell& cell) {
+        return isIn(cell, column) && cell.needs.least < cell.needs.most;
+      };
+      const auto isBroken = [&](const VNKSharedCell& cell) {
+        return mayBreak(cell) && cell.right - cell.left < cell.needs.most - kSame;
+      };
+      if (std::ranges::any_of(table_.cells, mayBreak) && std::ranges::none_of(table_.cells, isBroken))
+        open.push_back(column);
+    }
+    for (const std::size_t column : open) table_.whole[column] = isOfFigures(column);
+    const std::vector<char> usual = table_.whole;
+    for (std::uint32_t others = 0; others < 1U << open.size(); ++others) {
+      for (std::size_t i = 0; i < open.size(); ++i)
+        table_.whole[open[i]] = static_cast<char>((usual[open[i]] != 0) != ((others >> i & 1) != 0));
+      if (standsSo()) return true;
+    }
+    return false;
+  }
+
+  double offOf(const VNKSharedCell& cell, VNKSide side) const {
+    const auto [left, right] = table_.GetRoom(cell, table_.edges);
+    return vnkSideOf(side, cell.left, cell.right) - vnkSideOf(side, left, right);
+  }
+  // How many texts of each column stand at each side of it.
+  std::vector<std::array<int, kSides.size()>> countSides() const {
+    std::vector<std::array<int, kSides.size()>> counts(table_.CountColumns());
+    for (const VNKSharedCell& cell : table_.cells)
+      for (const VNKSide side : kSides)
+        counts[static_cast<std::size_t>(cell.first)][static_cast<std::size_t>(side)] +=
+            std::fabs(offOf(cell, side)) < kSame;
+    return counts;
+  }
+
+  // Columns nearly as wide as each other are what any program makes.
+  bool areEven() const {
+    constexpr double kNearly = 3;  // points
+    const double usual = table_.box.width() / static_cast<double>(table_.CountColumns());
+    for (std::size_t i = 1; i < table_.edges.size(); ++i)
+      if (std::fabs(table_.edges[i] - table_.edges[i - 1] - usual) > kNearly) return false;
+    return true;
+  }
+
+  bool isEdge(double wall) const {
+    constexpr double kOnEdge = 1.5;  // points
+    return std::ranges::any_of(table_.edges, [wall](double edge) { return std::fabs(edge - wall) < kOnEdge; });
+  }
+
+  bool standsSo() {
+    table_.edges = table_.ShareOut();
+    tells_ = 0;
+    if (areEven() || !std::ranges::all_of(walls_, [this](double wall) { return isEdge(wall); })) return false;
+    const auto counts = countSides();
+    for (VNKSharedCell& cell : table_.cells) {
+      // What fills its column stands at all sides of it: there it goes with the others.
+      const auto& count = counts[static_cast<std::size_t>(cell.first)];
+      auto sides = kSides;
+      std::ranges::stable_sort(sides, std::greater(),
+                               [&count](VNKSide side) { return count[static_cast<std::size_t>(side)]; });
+      const auto side = std::ranges::find_if(sides, [&](VNKSide each) { return std::fabs(offOf(cell, each)) < kSame; });
+      if (side == sides.end()) return false;
+      cell.side = *side;
+      cell.off = offOf(cell, *side);
+    }
+    // What stands at the edges of the table would do so in any.
+    for (std::size_t column = 0; column < table_.CountColumns(); ++column)
+      tells_ += std::ranges::any_of(table_.cells, [&](const VNKSharedCell& cell) {
+        return isIn(cell, column) && !(column == 0 && cell.side == VNKSide::Left) &&
+               !(column + 1 == table_.CountColumns() && cell.side == VNKSide::Right);
+      });
+    return tells_ > 0;
+  }
+
+  // The text around it has as much white at one side of the page as at the other.
+  void findFree() {
+    double all = 0, margin = left_;
+    for (const VNKColumnNeeds& each : table_.GetNeeds()) all += each.most;
+    if (std::fabs(all - table_.box.width()) > kPixel) return;
+    for (const VNKLine& line : reading_->lines)
+      if (!line.running) margin = std::min(margin, line.left);
+    margin -= page_->cropBox.left;
+    const double left = page_->cropBox.left + margin, right = page_->cropBox.right - margin;
+    const bool centred = std::fabs(rectCentre(table_.box).x - (left + right) / 2) < kPixel;
+    table_.free = {centred ? right - left : right - table_.box.left, centred};
+  }
+
+  const DKTLStory& story_;
+  DKPage* page_;
+  std::shared_ptr<const VNKPage> reading_;
+  VNKSharedTable& table_;
+  const VNKGrid* grid_ = nullptr;
+  double left_ = 0, right_ = 0;  ///< of all its texts
+  double mostWhite_ = 0;         ///< beside the texts of a cell
+  std::vector<double> walls_;    ///< upright lines in it
+  int tells_ = 0;                ///< so many columns stand where only this rule puts them
+};
+
+}  // namespace
+
+VNKColumnNeeds vnkStoryGetNeeds(const DKTLStory& story) {
+  constexpr std::uint16_t kBlank = DKTL_GAP | DKTL_BLANK, kEnd = DKTL_PARA_END | DKTL_LINE_BREAK;
+  VNKColumnNeeds needs;
+  double line = 0, word = 0;
+  for (const DKTLChar& c : story.chars) {
+    if (c.flags & kEnd) {
+      line = word = 0;
+      continue;
+    }
+    if (c.flags & DKTL_SOFT_HYPHEN) continue;
+    const double width = dkTLCharWidth(story, c);
+    line += width;
+    word = c.flags & kBlank ? 0 : word + width;
+    if (!(c.flags & kBlank)) needs.Join({word, line});
+    if (c.flags & DKTL_MAY_END) word = 0;
+  }
+  return needs;
+}
+
+std::vector<VNKColumnNeeds> VNKSharedTable::GetNeeds() const {
+  std::vector<VNKColumnNeeds> needs(CountColumns());
+  for (const VNKSharedCell& cell : cells) {
+    const auto column = static_cast<std::size_t>(cell.first);
+    if (cell.end == cell.first + 1)
+      needs[column].Join({whole[column] ? cell.needs.most : cell.needs.least, cell.needs.most});
+  }
+  for (VNKColumnNeeds& each : needs) {
+    each.least += before + behind;
+    each.most += before + behind;
+  }
+  return needs;
+}
+
+std::vector<double> VNKSharedTable::ShareOut() const {
+  const std::vector<VNKColumnNeeds> needs = GetNeeds();
+  double left = box.left, width = box.width();
+  if (free) {
+    width = 0;
+    for (const VNKColumnNeeds& each : needs) width += each.most;
+    width = std::min(width, free->most);
+    if (free->centred) left = rectCentre(box).x - width / 2;
+  }
+  return vnkShareOutWidth(left, width, needs);
+}
+
+std::shared_ptr<VNKSharedTable> vnkStoryFindSharedTable(const DKTLStory& story) {
+  auto table = std::make_shared<VNKSharedTable>();
+  return TableReader(story, *table).Run() ? table : nullptr;
+}

@@ -1,0 +1,91 @@
+#include "corvan2/flow/rows/sidemoves.h"
+
+#include <algorithm>
+#include <optional>
+#include <utility>
+
+#include "corvan2/flow/state/knownstories.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/form/dkannotlist.h"
+#include "dkd/form/dkplaces.h"
+#include "dkd/layout/dkgalley.h"
+#include "dkd/layout/dktlplace.h"
+#include "dkd/layout/dktlshow.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dktreeedit.h"
+#include "dkd/visual/dkvistransform.h"
+#include "global/vnkerror.h"
+
+int vnkStoryFitTo(DKTLStory& story, VNKSide side, const Rect& frame) {
+  for (std::uint32_t i = 0; i < story.paras.size(); ++i) {
+    DKTLParaProps& props = story.paras[i].props;
+    if (props.align == DKTLAlign::Justify) continue;
+    // Lines at the left tell where the next ones begin.
+    for (DKTLLine& line : story.lines)
+      if (side == VNKSide::Left && props.align != DKTLAlign::Left && dkTLParaOf(story, line.first) == i)
+        line.x = story.galleys.front().box.left + (line.flags & DKTL_LINE_FIRST ? props.first : props.start);
+    props.align = side == VNKSide::Left    ? DKTLAlign::Left
+                  : side == VNKSide::Right ? DKTLAlign::Right
+                                           : DKTLAlign::Centre;
+    if (side != VNKSide::Left) props.start = props.first = props.end = 0;
+  }
+  const std::optional<DKTLHeldLine> held = std::exchange(story.held, {});  // its lines may well end elsewhere
+  const int error = dkTLGalleyResize(story, 0, frame);
+  story.held = held;
+  if (error || story.lines.size() > 1) return error;
+  DKTLLine& line = story.lines.front();
+  const double indent = side == VNKSide::Left ? story.paras.front().props.first : 0;
+  line.x = frame.left + indent;
+  if (side != VNKSide::Left) line.x += vnkSideOf(side, 0, frame.width() - line.width);
+  line.flags |= DKTL_LINE_MOVED;
+  return 0;
+}
+
+void VNKSideMoves::damage(const Rect& area, bool annots) {
+  Rect around = area;
+  rectGrow(around, 2, 2);
+  dkTLAddDamage(story_, page_, around, annots);
+}
+
+void VNKSideMoves::MoveText(const DKTLStory& other, double by) {
+  for (const DKTLLine& line : other.lines)
+    for (DKText* text : line.texts)
+      if (!moved_.contains(text)) Move(text, by);  // lines may share one
+}
+
+void VNKSideMoves::Move(DKVisual* visual, double by) {
+  if (by == 0) return;
+  damage(visual->bbox);
+  if (dkVisualTransform(page_, visual, dkMatrixTranslation(by, 0))) return vnkErrorClear();
+  damage(visual->bbox);
+  moved_[visual].x += by;
+}
+
+void VNKSideMoves::Reshape(DKVisual* visual, const std::function<double(double x)>& moveOf) {
+  auto* path = static_cast<DKPathObject*>(visual);
+  const DKPath& old = path->path;
+  Point* points = dkPageGetContent(page_)->pool.NewArray<Point>(old.pointCount);
+  std::transform(old.points, old.points + old.pointCount, points, [&moveOf](const Point& p) {
+    return Point{p.x + moveOf(p.x), p.y};
+  });
+  damage(path->bbox);
+  dkPathReshape(page_, path, points);
+  damage(path->bbox);
+}
+
+void VNKSideMoves::MoveAnnots(const Rect& area, const std::function<double(Point)>& moveOf) {
+  for (int i = 0; i < dkPageGetAnnotCount(page_); ++i) {
+    DKDict* annot = dkPageGetAnnot(page_, i);
+    Rect rect;
+    if (!annot || !dkAnnotGetRect(annot, rect) || !rectInsideTol(rect, area, 1)) continue;
+    const double by = moveOf(rectCentre(rect));
+    if (by == 0) continue;
+    damage(rect, true);
+    dkAnnotMove(annot, dkMatrixTranslation(by, 0));
+    if (dkAnnotGetRect(annot, rect)) damage(rect, true);
+  }
+}
+
+void VNKSideMoves::Tell() {
+  if (!moved_.empty()) vnkStoriesFollow(story_, moved_, {});
+}

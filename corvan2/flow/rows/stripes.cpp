@@ -1,0 +1,176 @@
+#include "corvan2/flow/rows/stripes.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <vector>
+
+#include "corvan2/flow/rows/rowlook.h"
+#include "corvan2/page/basics/rules.h"
+#include "corvan2/page/basics/vnkpage.h"
+#include "corvan2/page/readpage.h"
+#include "dkd/content/dkcolour.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkpathgeom.h"
+#include "dkd/visual/dkpathshape.h"
+#include "dkd/visual/dktreeedit.h"
+
+namespace {
+
+constexpr double kOnEdge = 3;  // points
+constexpr double kThin = 4;    // what is lower is a line
+constexpr double kMostOfRow = 0.8;
+
+struct Band {
+  double top, bottom;
+  std::vector<DKPathObject*> boxes = {};  // its ground, with the frames of that behind it
+
+  bool IsLike(const Band& other) const {
+    if (boxes.empty() || other.boxes.empty()) return boxes.empty() == other.boxes.empty();
+    return dkColourEqual(boxes.front()->gstate->fill, other.boxes.front()->gstate->fill);
+  }
+};
+
+// An item with others below it may have one ground with them.
+void dropEdgesOnGrounds(const std::vector<VNKDrawn>& drawn, const VNKGrid& grid, std::vector<double>& edges) {
+  for (const VNKDrawn& each : drawn) {
+    const Rect& box = each.box;
+    if (each.visual->kind != DKVisualKind::Path || !static_cast<const DKPathObject*>(each.visual)->fill ||
+        std::min(box.right, grid.box.right) - std::max(box.left, grid.box.left) < kMostOfRow * grid.box.width() ||
+        2 * box.height() > grid.box.height())
+      continue;
+    const auto isOn = [&edges](double y) {
+      return std::ranges::any_of(edges, [y](double edge) { return std::fabs(edge - y) < kOnEdge; });
+    };
+    if (isOn(box.top) && isOn(box.bottom))
+      std::erase_if(edges, [&box](double edge) { return edge < box.top - kOnEdge && edge > box.bottom + kOnEdge; });
+  }
+}
+
+// Some programs draw the grounds of all rows as one path, often cell by cell: each row gets its own.
+int partGrounds(DKPage* page, const VNKGrid& grid) {
+  for (const VNKDrawn& each : vnkPageFindDrawn(page)) {
+    if (each.visual->kind != DKVisualKind::Path || !rectOverlapX(each.box, grid.box) ||
+        each.box.top > grid.box.top + kOnEdge || each.box.bottom < grid.box.bottom - kOnEdge)
+      continue;
+    auto* path = static_cast<DKPathObject*>(each.visual);
+    if (!path->fill || pathSegmentStats(path->path).curved()) continue;
+    std::map<long, std::vector<Rect>, std::greater<>> rows;  // by their upper edge
+    bool grounds = true;
+    for (const Rect& box : dkPathComputeBBoxes(path->path)) {
+      if (box.height() < 1) continue;  // of a row that was taken out
+      grounds &= box.height() > kThin && box.width() > kThin;
+      rows[std::lround(box.top)].push_back(box);
+    }
+    if (!grounds || rows.size() < 2) continue;
+    for (const auto& [top, boxes] : rows) {
+      std::vector<std::uint8_t> ops;
+      std::vector<Point> points;
+      for (const Rect& box : boxes) {
+        ops.insert(ops.end(), {DKPath::Move, DKPath::Line, DKPath::Line, DKPath::Line, DKPath::Close});
+        points.insert(points.end(),
+                      {{box.left, box.bottom}, {box.right, box.bottom}, {box.right, box.top}, {box.left, box.top}});
+      }
+      DKVisual* copy = nullptr;
+      if (const int error = dkVisDuplicate(page, path, copy)) return error;
+      static_cast<DKPathObject*>(copy)->path = dkPathCreate(dkPageGetContent(page)->pool, ops, points);
+      dkVisUpdateBounds(copy);
+    }
+    if (const int error = dkPageRemoveVisObject(page, path)) return error;
+  }
+  return 0;
+}
+
+// Without the heading.
+std::vector<Band> findBands(const DKPage* page, const VNKGrid& grid, std::span<const double> made) {
+  std::vector<Band> bands;
+  std::vector<double> edges = grid.rows;
+  const std::vector<VNKDrawn> drawn = vnkPageFindDrawn(page);
+  dropEdgesOnGrounds(drawn, grid, edges);
+  for (const double edge : made)
+    if (std::ranges::none_of(edges, [edge](double known) { return std::fabs(known - edge) < kOnEdge; }))
+      edges.insert(std::ranges::upper_bound(edges, edge, std::greater()), edge);
+  for (std::size_t i = 2; i < edges.size(); ++i)
+    if (edges[i - 1] - edges[i] > kThin) bands.push_back({edges[i - 1], edges[i]});  // else a row was taken out there
+  for (std::size_t i = 0; i < drawn.size(); ++i) {
+    const VNKDrawn& each = drawn[i];
+    if (each.visual->kind != DKVisualKind::Path || each.box.height() < kThin || !rectOverlapX(each.box, grid.box))
+      continue;
+    auto* path = static_cast<DKPathObject*>(each.visual);
+    const auto band = std::ranges::find_if(bands, [&box = each.box](const Band& one) {
+      return std::fabs(one.top - box.top) < kOnEdge && std::fabs(one.bottom - box.bottom) < kOnEdge;
+    });
+    if ((path->fill || vnkFramesGround(drawn, i)) && each.box.width() > kThin && band != bands.end())
+      band->boxes.push_back(path);
+  }
+  // Single cells may have grounds for what they say.
+  for (Band& band : bands) {
+    double covered = 0;
+    for (const DKPathObject* box : band.boxes) covered += box->bbox.width();
+    if (covered < kMostOfRow * grid.box.width()) band.boxes.clear();
+  }
+  return bands;
+}
+
+// The text or line of a row that is drawn first.
+DKVisual* findFirstOf(DKPage* page, const VNKGrid& grid, const Band& band) {
+  const DKGroup* root = dkPageGetContent(page)->root;
+  for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+    const Rect& box = each->bbox;
+    if (!rectOverlapX(box, grid.box) || box.bottom > band.top || box.top < band.bottom) continue;
+    if (each->kind == DKVisualKind::Text
+            ? rectCentre(box).y < band.top && rectCentre(box).y > band.bottom
+            : each->kind == DKVisualKind::Path && std::min(box.width(), box.height()) < kThin)
+      return each;
+  }
+  return nullptr;
+}
+
+// The ground of one row, for another one. What is copied is drawn where its model is, unless that is `before`
+// something.
+int copyGround(DKPage* page, const Band& from, const Band& to, DKVisual* before = nullptr) {
+  while (before && before->parent && before->parent->parent && !dkVisIsForm(before->parent)) before = before->parent;
+  for (DKPathObject* box : from.boxes) {
+    DKVisual* copy = nullptr;
+    if (const int error = dkVisDuplicate(page, box, copy)) return error;
+    vnkGroundMoveEdges(page, static_cast<DKPathObject*>(copy), to.top - from.top, to.bottom - from.bottom);
+    if (!before) continue;
+    if (const int error = dkVisMoveChainAfter(page, before->parent, before->prev, copy, copy)) return error;
+  }
+  return 0;
+}
+
+}  // namespace
+
+int vnkPageMendStripes(DKPage* page, Point at, std::span<const double> made) {
+  constexpr std::ptrdiff_t kLeastTurns = 2;
+  const std::shared_ptr<const VNKPage> read = vnkPageRead(page);
+  const auto grid = std::ranges::find_if(read->grids, [&](const VNKGrid& each) {
+    return dkMatrixIsIdentity(read->turns[each.turn]) && rectHasPoint(each.box, at);
+  });
+  if (grid == read->grids.end()) return 0;
+  if (const int error = partGrounds(page, *grid)) return error;
+  const std::vector<Band> bands = findBands(page, *grid, made);
+  const auto alike = [](const Band& above, const Band& below) { return above.IsLike(below); };
+  const auto upper = std::ranges::adjacent_find(bands, alike);
+  if (upper == bands.end() || std::adjacent_find(upper + 1, bands.end(), alike) != bands.end() ||
+      std::ssize(bands) - 2 < kLeastTurns)
+    return 0;
+  const auto first = upper + 1;
+  const auto other = upper > bands.begin() ? upper - 1 : first + 1;
+  if (other == bands.end()) return 0;
+  // From above nothing can cover a text.
+  DKVisual* before = other > first ? findFirstOf(page, *grid, *first) : nullptr;
+  for (auto band = first; band != bands.end(); ++band) {
+    const bool like = band->IsLike(*upper);
+    if (const int error = copyGround(page, like ? *other : *upper, *band, like && band == first ? before : nullptr))
+      return error;
+  }
+  for (auto band = first; band != bands.end(); ++band)
+    for (DKPathObject* box : band->boxes)
+      if (const int error = dkPageRemoveVisObject(page, dkVisWithOwnClip(box))) return error;
+  return 0;
+}

@@ -1,0 +1,33 @@
+#include "corvan2/flow/state/flowcolumns.h"
+
+#include <algorithm>
+#include <cmath>
+
+static VNKFlowColumn* findColumnAt(VNKFlowSheet& sheet, const Point& place, bool notes, const VNKFlowColumn* seen) {
+  constexpr double kBeside = 3;  // points
+  VNKFlowColumn* nearest = nullptr;
+  double least = 1e9;
+  for (VNKFlowColumn& column : sheet.columns) {
+    if ((column.notes && !notes) || (seen && column.box.top < seen->box.bottom + kFlowSpare)) continue;
+    if (place.x < column.box.left - kBeside || place.x > column.box.right + kBeside) continue;
+    const double off = std::max({column.box.bottom - place.y, place.y - column.box.top, 0.0});
+    const bool closer = off < least || (off == least && column.box.width() < nearest->box.width());
+    if (closer) least = off, nearest = &column;
+  }
+  return nearest;
+}
+
+bool VNKFlowColumn::HasLooseNotes() const {
+  return !ownNotes && lift == 0 && std::ranges::none_of(items, [](const VNKFlowItem& item) {
+    return item.placed == VNKFlowPlaced::Foot && !item.text && item.box.height() > kFlowThin;
+  });
+}
+
+VNKFlowColumn* vnkFlowColumnAt(VNKFlowSheet& sheet, const Point& place) {
+  return findColumnAt(sheet, place, true, nullptr);
+}
+
+VNKFlowColumn* vnkFlowHomeAt(VNKFlowSheet& sheet, const Point& place, const VNKFlowColumn* seen) {
+  VNKFlowColumn* column = findColumnAt(sheet, place, false, seen);
+  return column || !seen ? column : findColumnAt(sheet, place, false, nullptr);
+}

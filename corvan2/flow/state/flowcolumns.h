@@ -1,0 +1,206 @@
+// What stands in the columns of a page, for text that grows or shrinks there: each thing that moves as one, with its
+// place at first, how far the text above has pushed it, and where it is seen.
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+#include <cstdint>
+#include <deque>
+#include <functional>
+#include <map>
+#include <memory>
+#include <optional>
+#include <unordered_map>
+#include <unordered_set>
+#include <vector>
+
+#include "corvan2/flow/state/rowparts.h"
+#include "corvan2/page/columns/columnspeech.h"
+#include "corvan2/page/tables/listsbeside.h"
+#include "dkd/visual/dkvismove.h"
+#include "global/quad.h"
+
+struct DKDict;
+struct DKPage;
+struct DKVisual;
+
+// In points.
+constexpr double kFlowSame = 0.01, kFlowSpare = 1.5;
+constexpr double kFlowSameLeft = 1;     // between columns that begin alike on their pages
+constexpr double kFlowThin = 3.5;       // lines are no higher
+constexpr double kFlowMoreWhite = 1.5;  // beyond the gap between lines, that parts blocks
+
+constexpr double kFlowUp = kVNKBlockUp, kFlowDown = kVNKBlockDown;
+constexpr double kFlowSameColumn = 0.12;  // of their width, between columns that text goes on in
+
+/// Text passes what stands at the head or at the foot of its column.
+enum class VNKFlowPlaced : std::uint8_t { Nowhere, Head, Foot };
+
+/// Where a footnote stands that has followed its text.
+struct VNKFlowFollowed {
+  DKPage* page;
+  Point by;  ///< from its place at first
+};
+
+/// What is seen of a ground that parts with the lines on it, in heights of its item's box.
+struct VNKFlowPart {
+  double top = HUGE_VAL, bottom = -HUGE_VAL;
+  bool operator==(const VNKFlowPart&) const = default;
+  bool IsAll() const { return *this == VNKFlowPart(); }
+};
+/// How a ground is drawn on a page.
+struct VNKFlowShape {
+  double longer = 0;
+  VNKFlowPart part;
+};
+
+/// What moves as one, and is none of the story's lines.
+struct VNKFlowItem {
+  std::vector<DKVisual*> objects;
+  std::vector<DKDict*> annots;
+  Rect box;         ///< in its column at first
+  double over = 0;  ///< a line that is too wide for its column: so much of it lies on the text beside that
+  double base = 0, size = 0;
+  bool text = false, whole = false;        ///< the second: it belongs to a block that isn't parted
+  VNKBlockKind kind = VNKBlockKind::Text;  ///< of that block
+  bool begins = false, ends = false;       ///< a line: its paragraph
+  bool bold = false, program = false;      ///< a line: all of it; the second: in letters as wide as each other
+  bool cell = false;                       ///< likewise: it stands in a row with those beside it
+  bool name = false;                       ///< likewise: in the margin, beside the text that it belongs to
+  int tableRow = -1;                       ///< but between rows, see VNKPartedRows
+  int together = -1;                       ///< a number of its picture, table or formula, and of the caption of that
+  std::uint32_t drawing = UINT32_MAX;      ///< that it is part of, among the page's blocks
+  std::uint32_t frame = UINT32_MAX;        ///< of the page in which a line stands
+  VNKFlowPlaced placed = VNKFlowPlaced::Nowhere;
+  bool beside = false;                      ///< a picture that lines run around: see flowpictures.h
+  const DKText* sign = nullptr;             ///< in the text, of the footnote whose first line this is
+  std::size_t signColumn = 0;               ///< of the page, when it was read
+  std::optional<VNKFlowFollowed> followed;  ///< see footnotes.h
+  double down = 0;                          ///< how far the text above has pushed it
+  double longer = 0;  ///< a ground, border or the lines of a form: how far its end has gone down with the text on it
+  VNKFlowPart part;   ///< see programgrounds.h
+  VNKFlowShape stretched;                             ///< of both, what is seen on its own page
+  VNKFlowShape copied;                                ///< and on another one
+  std::map<double, double, std::greater<>> longerAt;  ///< by how much, from which of its heights on
+  std::vector<Point> points;                          ///< of its path at first
+
+  DKPage* from = nullptr;                   ///< the page of its column
+  Point off;                                ///< from where its objects stood at first to `box`
+  DKPage *home = nullptr, *page = nullptr;  ///< where its objects are, and where it is seen
+  Point moved, own;  ///< from its place at first; the second: its own objects, which may have stayed behind
+  DKVisAway away;    ///< on another page than its own
+
+  bool IsShapedAs(const VNKFlowShape& shape) const {
+    return std::fabs(longer - shape.longer) < kFlowSame && part == shape.part;
+  }
+  /// What people see of it: its own texts have no letters while it is on another page.
+  const std::vector<DKVisual*>& Shown() const { return page == home ? objects : away.copies; }
+  /// Pages count their frames by themselves, and lines may have come back from the next one.
+  bool IsInFrameOf(const VNKFlowItem& other) const { return frame == other.frame && home == other.home; }
+};
+
+/// A place where lines begin or end, and how much of all lines does so.
+struct VNKFlowEdge {
+  double at = 0, share = 0;
+};
+
+struct VNKFlowColumn {
+  Rect box;
+  double bottom = 0;          ///< down to there it has room
+  double floor = 0;           ///< and down to there where text would be lost otherwise
+  double spare = kFlowSpare;  ///< so much farther, if it makes no difference; less where that has been done before
+  double lowest = 0;          ///< where all that stands in it ends at first
+  double reached = 1e9;       ///< so far down it was filled, but for what is placed at its foot
+  double left = 0;            ///< where most of its lines begin
+  std::vector<VNKFlowEdge> begins;  ///< the most frequent ones first
+  std::optional<double> end;        ///< of text that is set against the right edge
+  std::optional<double> right;      ///< where most of its lines end, if they fill it
+  bool comesOn = false;             ///< it begins within a sentence
+  bool goesOn = false;              ///< and ends so
+  std::optional<double> comesAt;    ///< where the lines of that paragraph begin at its head
+  std::optional<double> goesAt;     ///< and at its foot
+  const DKText* first = nullptr;    ///< that begins it
+  double firstWord = 0;             ///< how wide its first word is, with a blank
+  double lastEnd = 0;               ///< where its last line ends
+  std::deque<VNKFlowItem> items;
+  std::vector<std::uint32_t> galleys;                  ///< of the story
+  std::unordered_map<const DKVisual*, double> placed;  ///< texts of the story that others pass, with their baselines
+  bool isLoose = false;  ///< somebody types among what is placed at its head: now that moves like everything else
+  double foot = -1e9;    ///< where what is placed at its foot begins
+  double lift = 0;       ///< how far that goes up, for somebody types there
+  bool notes = false;    ///< it has nothing else, and stands under the columns that these belong to
+  std::map<std::uint32_t, double> grown;  ///< how far the text above has pushed it in frames that have both
+  bool running = false;                   ///< it has running text
+  bool free = false;                      ///< or it would have some: nothing stands there
+  VNKColumnSpeech speech = {};            ///< only where several stand beside each other
+  bool ownNotes = false;                  ///< lines of the story are among what is placed at its foot
+  double followed = 0;                    ///< so much higher it ends since footnotes have followed their text
+  bool strict = false;                    ///< it ends where it does, and no white gives way to more text
+  bool filled = false;                    ///< text of the next one has come back to its foot
+  std::vector<std::size_t> below;         ///< columns under one that stands across them
+  bool across = false;                    ///< it is a title over all columns below it
+  bool closed = false;                    ///< text neither goes on behind it nor comes back to it
+  double lowered = 0;                     ///< so far all of it goes down with the end of the columns above it
+
+  /// How much farther down than `bottom` it has room; hardly any above notes that have come, for these tell it well.
+  double GetSpare() const { return followed > 0 ? std::min(spare, kFlowSame) : spare; }
+  /// Notes, under one of their columns.
+  bool IsUnder(const VNKFlowColumn& other) const {
+    return notes && !other.notes && other.box.bottom > box.top - 2 * kFlowSpare && other.box.left < box.right &&
+           other.box.right > box.left;
+  }
+  /// Whether what is placed at its foot may follow its text: lines and the rule above them, no boxes and no line of the
+  /// story.
+  bool HasLooseNotes() const;
+  bool Moves(const VNKFlowItem& item) const {
+    return item.placed == VNKFlowPlaced::Nowhere || (item.placed == VNKFlowPlaced::Head && isLoose);
+  }
+};
+
+/// Where text begins and ends.
+struct VNKFlowExtent {
+  double top = -HUGE_VAL, end = HUGE_VAL;
+  void Add(const Rect& box) { top = std::max(top, box.top), end = std::min(end, box.bottom); }
+};
+/// A line between columns. It begins and ends with their text.
+struct VNKFlowSeparator {
+  Rect box;                               ///< at first
+  std::vector<std::size_t> columns = {};  ///< that begin beside it
+  VNKFlowExtent text = {};                ///< of these, at first
+  bool ends = false;                      ///< with this text, and not at the foot of the page
+  std::deque<VNKFlowItem> pieces = {};
+};
+
+struct VNKFlowSheet {
+  DKPage* page = nullptr;
+  std::uint32_t changeCount = 0;
+  std::weak_ptr<const void> life;
+  std::vector<VNKFlowColumn> columns;  ///< in reading order
+  std::deque<VNKFlowSeparator> separators;
+  Rect paper;           ///< all of the page, as its columns are measured
+  bool turned = false;  ///< its text runs in another direction than the story: it has no columns for that
+  double top = 0;
+  double foot = 0;                                            ///< where text ends on full pages
+  std::unordered_map<const DKVisual*, std::size_t> columnOf;  ///< texts of the story
+  std::unordered_map<const DKVisual*, std::uint32_t> labels;  ///< those in drawings, with VNKFlowItem::drawing
+  std::unordered_map<const DKVisual*, int> together;          ///< likewise: see VNKFlowItem
+  std::unordered_map<const DKVisual*, double> formulas;       ///< of the story: how far they reach above their line
+  std::unordered_set<const DKVisual*> signs;                  ///< in the text, of the footnotes below it
+  std::vector<const DKFont*> fixedFonts;                      ///< of its program text
+  std::optional<VNKPartedRows> tableRows;                     ///< where its tables may part
+  std::optional<VNKListsBeside> lists;                        ///< at first
+  std::vector<VNKCutPath> cuts;                               ///< lines and grounds that went through their rows
+  bool fields = false;                                        ///< a form: all that stands on it stays there
+  bool ends = false;     ///< a cover or a slide: all of it has room down to its edge, and no text goes on behind it
+  bool added = false;    ///< behind the last page, for text that had no room any more
+  bool brought = false;  ///< what had moved is back in its place: room has to be found for it anew
+};
+/// The column of a page that is nearest to a place above or below it, or nullptr.
+VNKFlowColumn* vnkFlowColumnAt(VNKFlowSheet& sheet, const Point& place);
+/// Likewise, where text belongs that has moved: notes at the foot of the page may stand there. `seen`: its column now,
+/// if that is one of these. Nothing has come up to it from columns below.
+VNKFlowColumn* vnkFlowHomeAt(VNKFlowSheet& sheet, const Point& place, const VNKFlowColumn* seen = nullptr);
+/// What letters take on a line.
+inline Rect vnkFlowGetLineBox(double base, double left, double right, double size) {
+  return {base + kFlowUp * size, left, base - kFlowDown * size, right};
+}

@@ -1,0 +1,67 @@
+#include "corvan2/page/basics/grids.h"
+
+#include <algorithm>
+
+#include "corvan2/page/basics/vnkpage.h"
+#include "corvan2/page/basics/walls.h"
+
+std::vector<double> vnkGridFindEdges(std::vector<double> places) {
+  std::ranges::sort(places);
+  std::vector<double> edges;
+  for (const double place : places)
+    if (edges.empty() || place - edges.back() > kVNKSameWall) edges.push_back(place);
+  return edges;
+}
+
+void vnkGridFinish(VNKGrid& grid) {
+  for (VNKGridCell& cell : grid.cells)
+    cell.box = {grid.rows[static_cast<std::size_t>(cell.row)], grid.columns[static_cast<std::size_t>(cell.column)],
+                grid.rows[static_cast<std::size_t>(cell.row + cell.rowSpan)],
+                grid.columns[static_cast<std::size_t>(cell.column + cell.columnSpan)]};
+  const std::size_t columns = grid.columns.size() - 1;
+  grid.slots.assign((grid.rows.size() - 1) * columns, -1);
+  for (std::size_t i = 0; i < grid.cells.size(); ++i) {
+    const VNKGridCell& cell = grid.cells[i];
+    for (int row = cell.row; row < cell.row + cell.rowSpan; ++row)
+      std::fill_n(
+          grid.slots.begin() + static_cast<std::ptrdiff_t>(row) * static_cast<std::ptrdiff_t>(columns) + cell.column,
+          cell.columnSpan, static_cast<int>(i));
+  }
+}
+
+Rect vnkGridGetDrawnBox(const VNKGrid& grid) {
+  constexpr double kBeside = 8, kAbove = 4;  // points
+  Rect box = grid.box;
+  rectGrow(box, kBeside, kAbove);
+  return box;
+}
+
+int vnkGridFindCell(const VNKGrid& grid, Point point) {
+  if (!rectHasPoint(grid.box, point)) return -1;
+  // A point on an edge belongs to what is above it or on its left.
+  const auto column = std::lower_bound(grid.columns.begin() + 1, grid.columns.end() - 1, point.x);
+  const auto row = std::lower_bound(grid.rows.begin() + 1, grid.rows.end() - 1, point.y, std::greater());
+  return grid.slots[static_cast<std::size_t>(row - grid.rows.begin() - 1) * (grid.columns.size() - 1) +
+                    static_cast<std::size_t>(column - grid.columns.begin() - 1)];
+}
+
+VNKCellPlace vnkPageFindCell(const VNKPage& page, std::uint16_t turn, Point point) {
+  for (std::size_t i = 0; i < page.grids.size(); ++i) {
+    if (page.grids[i].turn != turn) continue;
+    const int cell = vnkGridFindCell(page.grids[i], point);
+    if (cell >= 0) return {static_cast<int>(i), cell};
+  }
+  const Point place = page.zones.empty() ? point : dkPointTransform(point, page.turns[turn]);
+  for (std::size_t i = page.zones.size(); i-- > 0;)
+    if (rectHasPoint(page.zones[i], place)) return {-1, static_cast<int>(i)};
+  return {};
+}
+
+const VNKGridCell& vnkPageGetCell(const VNKPage& page, VNKCellPlace place) {
+  return page.grids[static_cast<std::size_t>(place.grid)].cells[static_cast<std::size_t>(place.cell)];
+}
+
+VNKCellColumn vnkPageGetCellColumn(const VNKPage& page, VNKCellPlace place) {
+  const VNKGridCell& cell = vnkPageGetCell(page, place);
+  return {place.grid, cell.column, cell.columnSpan};
+}

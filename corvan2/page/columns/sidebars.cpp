@@ -1,0 +1,42 @@
+#include "corvan2/page/columns/sidebars.h"
+
+#include <algorithm>
+
+#include "corvan2/page/basics/rules.h"
+#include "corvan2/page/basics/vnkpage.h"
+#include "dkd/document/dkpage.h"
+
+namespace {
+
+constexpr double kNarrow = 0.15, kWide = 0.45, kHigh = 0.95;  // of the page
+constexpr double kEdge = 2;                                   // points
+
+bool partsTheText(const VNKPage& page, const Rect& bar) {
+  constexpr int kFewest = 5;  // lines on each side
+  int within = 0, beside = 0;
+  for (const VNKLine& line : page.lines) {
+    if (line.turn != page.mainTurn || line.running) continue;
+    const double from = line.left + kEdge, to = line.right - kEdge;
+    if ((from < bar.left && to > bar.left) || (from < bar.right && to > bar.right)) return false;
+    ++(from > bar.left && from < bar.right ? within : beside);
+  }
+  return within >= kFewest && beside > within / 2 && beside >= kFewest;
+}
+
+}  // namespace
+
+std::optional<Rect> vnkPageFindSideBar(const VNKPage& page) {
+  DKMatrix upright;
+  if (page.mainTurn >= page.turns.size() || !calcInverseMatrix(upright, page.turns[page.mainTurn])) return {};
+  const Rect sheet = dkRectTransform(page.page->cropBox, upright);
+  constexpr std::size_t kMost = 2000;  // drawn things; a bar lies below all others
+  for (const VNKDrawn& drawn : vnkPageFindDrawn(page.page, kHigh * sheet.height(), kMost)) {
+    Rect bar = dkRectTransform(drawn.box, upright);
+    if (!rectIntersect(bar, bar, sheet) || bar.height() < kHigh * sheet.height() ||
+        bar.width() < kNarrow * sheet.width() || bar.width() > kWide * sheet.width() ||
+        (bar.left > sheet.left + kEdge && bar.right < sheet.right - kEdge))
+      continue;
+    if (partsTheText(page, bar)) return bar;
+  }
+  return {};
+}

@@ -1,0 +1,171 @@
+#include "corvan2/page/frames/beside.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "corvan2/page/basics/rules.h"
+
+VNKBeside::VNKBeside(const VNKPage& page) : page_(page) {
+  for (const VNKGalley& galley : page.galleys) inks_.push_back({galley.box, galley.turn});
+  for (const auto& [turn, obstacles] : page.obstacles)
+    for (const Rect& wall : obstacles.walls) inks_.push_back({wall, turn});
+  // A coloured box ends farther out than the text on it.
+  for (const VNKGalley& galley : page.galleys)
+    for (const Rect& ground : page.obstacles.at(galley.turn).pictures)
+      if (rectInside(galley.box, ground)) inks_.push_back({ground, galley.turn});
+  for (std::uint16_t turn = 0; turn < page.turns.size(); ++turn) {
+    DKMatrix upright;
+    if (!calcInverseMatrix(upright, page.turns[turn])) continue;
+    for (const Rect& field : page.fields) inks_.push_back({dkRectTransform(field, upright), turn});
+  }
+  std::vector<Rect> boxes;
+  for (const Ink& ink : inks_) boxes.push_back(ink.box);
+  nearby_.emplace(boxes);
+}
+
+// Lines below each other may touch. A name that is set right stands between the lines of two paragraphs, not beside
+// them.
+bool VNKBeside::isBeside(const VNKGalley& galley, const Ink& ink) const {
+  constexpr double kTouch = 0.25;  // of the lower one's height
+  const auto isAtHeightOf = [&ink](double top, double bottom) {
+    return std::min(ink.box.top, top) - std::max(ink.box.bottom, bottom) >
+           kTouch * std::min(ink.box.height(), top - bottom);
+  };
+  return ink.turn == galley.turn && isAtHeightOf(galley.box.top, galley.box.bottom) &&
+         std::ranges::any_of(galley.lines,
+                             [&](std::uint32_t i) { return isAtHeightOf(page_.lines[i].top, page_.lines[i].bottom); });
+}
+
+// Lines that run around a picture stand beside its caption, though their frame reaches over that.
+template <class Visit>
+void VNKBeside::forEachBox(const VNKGalley& galley, const Visit& visit) const {
+  ForEach(galley, [&](std::uint32_t i) {
+    const VNKGalley* text = i < page_.galleys.size() ? &page_.galleys[i] : nullptr;
+    if (!text || text == &galley || text->around.empty() || !rectOverlapX(text->box, galley.box))
+      return visit(inks_[i].box);
+    for (const std::uint32_t number : text->lines) {
+      const VNKLine& line = page_.lines[number];
+      const Rect box{line.top, line.left, line.bottom, line.right};
+      if (isBeside(galley, {box, line.turn})) visit(box);
+    }
+  });
+}
+
+double VNKBeside::FindRight(const VNKGalley& galley) const {
+  double nearest = 1e9;
+  forEachBox(galley, [&](const Rect& other) {
+    if (other.left > galley.box.right) nearest = std::min(nearest, other.left);
+  });
+  return std::max(nearest - halfSize(galley), galley.box.right);
+}
+
+double VNKBeside::FindLeft(const VNKGalley& galley) const {
+  double nearest = -1e9;
+  forEachBox(galley, [&](const Rect& other) {
+    if (other.right < galley.box.left) nearest = std::max(nearest, other.right);
+  });
+  return std::min(nearest + halfSize(galley), galley.box.left);
+}
+
+double VNKBeside::FindPicture(const VNKGalley& galley) const {
+  double nearest = HUGE_VAL;
+  for (const Rect& picture : vnkPageGetObstacles(page_, galley.turn).pictures)
+    if (picture.left > galley.box.right && isBeside(galley, {picture, galley.turn}))
+      nearest = std::min(nearest, picture.left);
+  return nearest == HUGE_VAL ? nearest : std::max(nearest - halfSize(galley), galley.box.right);
+}
+
+double VNKBeside::FindInCell(const VNKGalley& galley) const {
+  double nearest = HUGE_VAL;
+  ForEach(galley, [&](std::uint32_t i) {
+    const bool other = i < page_.galleys.size() && page_.galleys[i].place != galley.place;
+    if (!other && inks_[i].box.left > galley.box.right - 1) nearest = std::min(nearest, inks_[i].box.left - 1);
+  });
+  return nearest;
+}
+
+bool VNKBeside::HasTextBeforeInCell(const VNKGalley& galley) const {
+  bool found = false;
+  ForEach(galley, [&](std::uint32_t i) {
+    found |= i < page_.galleys.size() && page_.galleys[i].place == galley.place && &page_.galleys[i] != &galley &&
+             inks_[i].box.right < galley.box.left + 1;
+  });
+  return found;
+}
+
+// Right above a line that is narrower, and has its middle where the picture has it.
+const Rect* VNKBeside::findPictureOver(const VNKLine& line) const {
+  constexpr double kNear = 1.5, kFar = 2.5;  // points; ems from a baseline to the picture
+  const std::vector<VNKPicture>& pictures = vnkPageGetObstacles(page_, line.turn).pictures;
+  const auto isOver = [&line](const Rect& picture) {
+    const double white = picture.bottom - line.base;
+    return white > line.size / 2 && white < kFar * line.size && picture.width() > line.right - line.left &&
+           std::fabs(picture.left + picture.right - line.left - line.right) < 2 * kNear;
+  };
+  const auto found = std::ranges::find_if(pictures, isOver);
+  return found == pictures.end() ? nullptr : &*found;
+}
+
+const Rect* VNKBeside::FindCaptioned(const VNKGalley& galley) const {
+  const VNKLine& own = page_.lines[galley.lines.front()];
+  const Rect* picture = galley.lines.size() == 1 && !galley.running ? findPictureOver(own) : nullptr;
+  const auto isBesideOwn = [&](const VNKLine& line) {
+    if (&line == &own || line.turn != own.turn || std::fabs(line.base - own.base) > 1) return false;
+    const Rect* other = findPictureOver(line);
+    return other && other != picture && !rectOverlapX(*other, *picture);
+  };
+  return picture && std::ranges::any_of(page_.lines, isBesideOwn) ? picture : nullptr;
+}
+
+const Rect* VNKBeside::FindShape(const VNKGalley& galley) const {
+  const VNKObstacles& obstacles = vnkPageGetObstacles(page_, galley.turn);
+  const Rect* found = nullptr;
+  const auto add = [&found](const Rect& shape, bool inside) {
+    if (inside && (!found || rectArea(shape) < rectArea(*found))) found = &shape;
+  };
+  constexpr double kOut = 1.5;  // points; fonts say that their letters are higher than they are
+  for (const Rect& shape : obstacles.pictures) add(shape, rectInside(galley.box, shape));
+  for (const Rect& frame : obstacles.frames) add(frame, rectInsideTol(galley.box, frame, kOut));
+  return found;
+}
+
+double VNKBeside::FindInShape(const VNKGalley& galley) const {
+  constexpr double kMost = 0.25;  // of its width that the white at each side of a card has
+  const Rect* shape = FindShape(galley);
+  if (!shape) return HUGE_VAL;
+  const auto beginsThere = [&](std::uint32_t i) { return page_.lines[i].left < galley.box.left + 1; };
+  // Some may stand behind icons. Of centred ones only the longest begins there.
+  const auto isShorter = [&](std::uint32_t i) {
+    return beginsThere(i) && page_.lines[i].right < galley.box.right - page_.lines[i].size;
+  };
+  const double white = galley.box.left - shape->left;
+  const bool told = galley.lines.size() > 1 &&
+                    (std::ranges::all_of(galley.lines, beginsThere) || std::ranges::any_of(galley.lines, isShorter)) &&
+                    white < kMost * shape->width() && galley.box.right < shape->right - white + 1;
+  return std::max(galley.box.right, shape->right - (told ? white
+                                                         : std::max(2 * kInShape * halfSize(galley),
+                                                                    findWhiteOverIcon(*shape, galley.turn))));
+}
+
+// Cards that begin with an icon or a photo in their middle have as much white at their sides as above that. 0 for
+// others.
+double VNKBeside::findWhiteOverIcon(const Rect& shape, std::uint16_t turn) const {
+  constexpr double kMost = 0.15, kNarrow = 0.7;  // of its width: the white, and pictures that don't fill it
+  constexpr double kOff = 2;                     // points
+  const auto isIn = [&shape](const Rect& box) { return box.top < shape.top && rectInside(box, shape); };
+  double white = kMost * shape.width();
+  const Rect* icon = nullptr;
+  for (const Rect& picture : vnkPageGetObstacles(page_, turn).pictures)
+    if (isIn(picture) && picture.width() < kNarrow * shape.width() && (!icon || picture.top > icon->top))
+      icon = &picture;
+  if (!icon) return 0;
+  bool centred = false;
+  for (const VNKLine& line : page_.lines) {
+    if (line.turn != turn || !isIn({line.top, line.left, line.bottom, line.right})) continue;
+    if (line.top > icon->top) return 0;
+    centred |= std::fabs(line.left + line.right - 2 * rectCentre(*icon).x) < kOff;
+    white = std::min({white, shape.right - line.right, line.left - shape.left});
+  }
+  if (!centred) return 0;
+  return std::max(std::min(white, shape.top - icon->top), 0.0);
+}

@@ -1,0 +1,360 @@
+#include "corvan2/page/frames/cells.h"
+
+#include <algorithm>
+#include <cmath>
+#include <set>
+
+#include "corvan2/page/basics/labels.h"
+#include "corvan2/page/basics/rules.h"
+#include "corvan2/page/basics/textbands.h"
+#include "corvan2/page/basics/vnkpage.h"
+#include "corvan2/page/frames/columnends.h"
+#include "corvan2/page/frames/galleyinfo.h"
+#include "corvan2/page/lines/marginnotes.h"
+#include "corvan2/page/sheet/margins.h"
+#include "dkd/font/dkfont.h"
+#include "dkd/visual/dkvisual.h"
+#include "global/ichartype.h"
+
+namespace {
+
+constexpr double kSameRow = 0.15;      // ems
+constexpr double kSameSize = 0.1;      // points between letters that are meant to be as large
+constexpr double kAside = 1;           // points that a line may begin before its column
+constexpr std::uint32_t kFewRows = 2;  // less can agree by chance
+constexpr std::size_t kMost = 400;     // frames; a map has more
+
+class CellFinder {
+ public:
+  explicit CellFinder(VNKPage& page) : page_(page) {}
+
+  void Run() {
+    if (page_.galleys.size() > kMost || page_.cards) return;
+    findGutters();
+    findAddresses();
+    std::vector<VNKGalley> result;
+    for (const VNKGalley& galley : page_.galleys) {
+      if (galley.place.grid >= 0) {  // lines tell it
+        result.push_back(galley);
+        continue;
+      }
+      const std::vector<char> cells = isBesideCard(galley) ? std::vector<char>(galley.paras.size()) : findCells(galley);
+      if (galley.frame) {  // stays whole
+        result.push_back(galley);
+        result.back().cell = cells.front();
+        continue;
+      }
+      for (std::uint32_t first = 0, end; first < cells.size(); first = end) {
+        end = first + 1;
+        if (!cells[first] && isCaptionBeforeText(galley, first)) {
+          result.push_back(part(galley, first, end));
+          continue;
+        }
+        while (!cells[first] && end < cells.size() && !cells[end] && !isCaptionWithinText(galley, end)) ++end;
+        result.push_back(part(galley, first, end));
+        result.back().cell = cells[first];
+        if (!cells[first] && cells.size() > end - first) widenShort(result.back());
+      }
+    }
+    page_.galleys = std::move(result);
+    spaceRows();
+  }
+
+ private:
+  const VNKLine& head(const VNKGalley& galley, const VNKPara& para) const {
+    return page_.lines[galley.lines[para.first]];
+  }
+
+  // The last entry of a column may stand in a frame of its own, which doesn't tell how far below it the next one would
+  // stand. Those beside it do.
+  void spaceRows() {
+    for (VNKGalley& galley : page_.galleys) {
+      DKTLParaProps& props = galley.paras.back().props;
+      if (!galley.cell || galley.frame || galley.place.grid >= 0 || props.spaceAfter != 0) continue;
+      const VNKLine& line = head(galley, galley.paras.back());
+      for (const VNKGalley& other : page_.galleys) {
+        const VNKPara& beside = other.paras.back();
+        if (other.cell && other.turn == galley.turn && std::abs(beside.props.leading - props.leading) < kSameSize &&
+            std::abs(head(other, beside).base - line.base) < kSameRow * line.size)
+          props.spaceAfter = std::max(props.spaceAfter, beside.props.spaceAfter);
+      }
+    }
+  }
+
+  // Cards stand in rows, but what each of them says stays together.
+  bool isCard(const VNKGalley& galley) const {
+    const auto isFigure = [&](const VNKPara& para) {
+      return vnkIsFigure(vnkLineText(page_, page_.lines[galley.lines[para.first]]));
+    };
+    return !galley.running &&
+           vnkIsCard(static_cast<std::size_t>(std::ranges::count_if(galley.paras, isFigure)), galley.paras.size());
+  }
+  bool isBesideCard(const VNKGalley& galley) const {
+    return isCard(galley) && std::ranges::any_of(page_.galleys, [&](const VNKGalley& other) {
+             return &other != &galley && other.turn == galley.turn && other.box.top > galley.box.bottom &&
+                    other.box.bottom < galley.box.top && isCard(other);
+           });
+  }
+
+  // How many lines fill the width of their frame, as running text does.
+  std::ptrdiff_t countFull(const VNKGalley& galley, const VNKPara& para) const {
+    constexpr double kFull = 0.8;
+    constexpr std::size_t kWords = 3;
+    return std::count_if(galley.lines.begin() + para.first, galley.lines.begin() + para.end, [&](std::uint32_t i) {
+      const VNKLine& line = page_.lines[i];
+      return line.words.size() >= kWords && line.right - line.left > kFull * galley.box.width();
+    });
+  }
+
+  // Running text beside running text: what stands in one column is in no row with the other one.
+  void findGutters() {
+    constexpr std::uint32_t kProse = 8;  // lines of a frame
+    constexpr std::ptrdiff_t kPara = 4;  // full ones of a paragraph in it: a list in a cell has none
+    constexpr double kNarrow = 0.6;      // of the other column; else these are notes in the margin
+    const auto hasProse = [&](const VNKGalley& galley) {
+      return std::ranges::any_of(galley.paras, [&](const VNKPara& para) { return countFull(galley, para) >= kPara; });
+    };
+    std::vector<const VNKGalley*> prose;
+    for (const VNKGalley& galley : page_.galleys)
+      if (!galley.running && galley.place.grid < 0 && galley.lines.size() >= kProse && hasProse(galley))
+        prose.push_back(&galley);
+    const auto areAsWide = [](double one, double other) {
+      return std::min(one, other) > kNarrow * std::max(one, other);
+    };
+    for (const VNKGalley* left : prose)
+      for (const VNKGalley* right : prose)
+        if (left->turn == right->turn && left->box.right < right->box.left && rectOverlapY(left->box, right->box) &&
+            areAsWide(left->box.width(), right->box.width()))
+          gutters_.push_back({left->turn, left->box.left, right->box.left, right->box.right});
+  }
+
+  // Two addresses beside each other, or what those who sign write: some lines have numbers, and others none. Cells
+  // below each other are of one kind.
+  void findAddresses() {
+    constexpr std::size_t kFewest = 3, kMost = 10;  // lines
+    const auto isShort = [](const VNKGalley& galley) {
+      return galley.lines.size() >= kFewest && galley.lines.size() <= kMost && galley.paras.size() > 1;
+    };
+    std::vector<Rect> boxes;  // of their lines: frames reach as far as there is white
+    for (const VNKGalley& galley : page_.galleys) {
+      const auto boxOf = [this](std::uint32_t i) {
+        const VNKLine& line = page_.lines[i];
+        return Rect{line.base + line.size / 2, line.left, line.base, line.right};
+      };
+      Rect& box = boxes.emplace_back();
+      for (const std::uint32_t i : galley.lines) box = rectAddRect(box, boxOf(i));
+    }
+    for (std::size_t left = 0; left < boxes.size(); ++left) {
+      const VNKGalley& galley = page_.galleys[left];
+      if (galley.running || galley.place.grid >= 0 || !isShort(galley)) continue;
+      std::vector<std::size_t> beside;
+      for (std::size_t i = 0; i < boxes.size(); ++i)
+        if (const VNKGalley& other = page_.galleys[i];
+            i != left && other.turn == galley.turn && !other.running && rectOverlapY(boxes[i], boxes[left]))
+          beside.push_back(i);
+      if (beside.size() != 1 || boxes[beside[0]].left < boxes[left].right) continue;
+      const VNKGalley& right = page_.galleys[beside[0]];
+      const std::ptrdiff_t unnumbered = countUnnumbered(galley);
+      if (isShort(right) && unnumbered > 1 && unnumbered < std::ssize(galley.lines) && countUnnumbered(right) > 1)
+        addresses_.insert({&galley, &right});
+    }
+  }
+  // Lines without a number. Names of files and commands may have figures in them.
+  std::ptrdiff_t countUnnumbered(const VNKGalley& galley) const {
+    return std::ranges::count_if(galley.lines, [this](std::uint32_t i) {
+      const istr text = u' ' + vnkLineText(page_, page_.lines[i]);
+      return std::ranges::adjacent_find(
+                 text, [](ichar before, ichar c) { return before == u' ' && vnkIsDigit(char32_t{c}); }) == text.end();
+    });
+  }
+  bool haveGutter(const VNKGalley& one, const VNKGalley& other) const {
+    const Rect &left = one.box.left < other.box.left ? one.box : other.box,
+               &right = &left == &one.box ? other.box : one.box;
+    return std::ranges::any_of(gutters_, [&](const Gutter& each) {
+      return each.turn == one.turn && left.left > each.begin - kAside && left.right < each.next &&
+             right.left > each.next - kAside && right.left < each.end;
+    });
+  }
+
+  // Names in the margin stand beside some paragraphs of running text, and others go on without any.
+  bool isNamedText(const VNKGalley& galley) const {
+    constexpr std::ptrdiff_t kProse = 2;  // full lines of a paragraph
+    bool named = false;
+    for (const VNKGalley& other : page_.galleys) {
+      if (&other == &galley || other.turn != galley.turn || other.running || !rectOverlapY(other.box, galley.box))
+        continue;
+      if (other.box.right > galley.box.left || !notes_.AreNames(other)) return false;
+      named = true;
+    }
+    return named && std::ranges::any_of(galley.paras, [&](const VNKPara& para) {
+             return countFull(galley, para) >= kProse && !hasNeighbour(galley, para);
+           });
+  }
+
+  // Which of a frame's paragraphs are cells: several in a row that have a neighbour.
+  std::vector<char> findCells(const VNKGalley& galley) const {
+    std::vector<char> cells(galley.paras.size());
+    // Columns that are read downwards begin beside each other, as lines do.
+    const VNKLine& first = page_.lines[galley.lines.front()];
+    const DKFont* font = page_.words[first.words.front()].text->font;
+    if ((font && font->vertical()) || vnkGalleyHasEntries(page_, galley) || addresses_.contains(&galley) ||
+        isNamedText(galley))
+      return cells;
+    for (std::size_t i = 0; i < cells.size(); ++i)
+      cells[i] = !galley.running && !first.countsLines && hasNeighbour(galley, galley.paras[i]);
+    if (cells.size() == 1 && isTitleBesideAnother(galley)) cells[0] = 0;
+    for (std::size_t first = 0, end; first < cells.size(); first = end) {
+      for (end = first + 1; end < cells.size() && cells[end] == cells[first];) ++end;
+      if (cells[first] && end - first < kFewRows && cells.size() > 1)
+        std::fill(cells.begin() + static_cast<std::ptrdiff_t>(first), cells.begin() + static_cast<std::ptrdiff_t>(end),
+                  char{0});
+    }
+    return cells;
+  }
+  static bool isShort(const VNKPara& para) { return para.end - para.first == 1; }
+  bool hasNeighbour(const VNKGalley& galley, const VNKPara& para) const {
+    const VNKLine& line = head(galley, para);
+    return std::any_of(page_.galleys.begin(), page_.galleys.end(), [&](const VNKGalley& other) {
+      if (&other == &galley || other.turn != galley.turn || other.running || haveGutter(galley, other) ||
+          page_.lines[other.lines.front()].countsLines || isOnCard(galley, other) || isOnCard(other, galley))
+        return false;
+      return std::any_of(other.paras.begin(), other.paras.end(), [&](const VNKPara& beside) {
+        return (isShort(para) || isShort(beside)) &&
+               std::abs(head(other, beside).base - line.base) < kSameRow * line.size;
+      });
+    });
+  }
+
+  // Whether it stands on a ground that the other one doesn't stand on, and that is higher than a row.
+  bool isOnCard(const VNKGalley& galley, const VNKGalley& other) const {
+    constexpr double kRow = 5;  // ems
+    return std::ranges::any_of(page_.obstacles.at(galley.turn).pictures, [&](const Rect& ground) {
+      return ground.height() > kRow * page_.lines[galley.lines.front()].size && rectInside(galley.box, ground) &&
+             !rectOverlap(other.box, ground);
+    });
+  }
+
+  // Two columns may begin with a title each: below the other one running text follows.
+  bool isTitleBesideAnother(const VNKGalley& galley) const {
+    constexpr std::uint32_t kProse = 3;  // lines
+    const VNKLine& title = head(galley, galley.paras[0]);
+    const auto isLike = [&](const VNKLine& line) {
+      return std::abs(line.base - title.base) < kSameRow * line.size && std::abs(line.size - title.size) < kSameSize;
+    };
+    return galley.lines.size() == 1 && std::ranges::any_of(page_.galleys, [&](const VNKGalley& other) {
+             if (&other == &galley || other.turn != galley.turn || other.paras.size() < 2) return false;
+             const VNKPara& text = other.paras[1];
+             return isShort(other.paras[0]) && isLike(head(other, other.paras[0])) && text.end - text.first >= kProse &&
+                    head(other, text).size < title.size - kSameSize;
+           });
+  }
+
+  // Below a picture at the head of a column text may go on that began in the column before.
+  bool isCaptionBeforeText(const VNKGalley& galley, std::uint32_t para) const {
+    return para == 0 && galley.paras.size() > 1 && head(galley, galley.paras[1]).lower && isCaption(galley, para);
+  }
+
+  // Behind a table at the foot of its column a sentence may go on in the next one.
+  bool isCaptionWithinText(const VNKGalley& galley, std::size_t para) const {
+    return para + 1 == galley.paras.size() && !page_.lines[galley.lines[galley.paras[para - 1].end - 1]].sentenceEnd &&
+           isCaption(galley, para);
+  }
+
+  bool isCaption(const VNKGalley& galley, std::size_t para) const {
+    return vnkGetCaptionLabel(vnkLineText(page_, head(galley, galley.paras[para]))) > 0;
+  }
+
+  // Some paragraphs of a frame as one of their own, as wide as it.
+  VNKGalley part(const VNKGalley& galley, std::uint32_t first, std::uint32_t end) const {
+    if (first == 0 && end == galley.paras.size()) return galley;
+    const std::uint32_t from = galley.paras[first].first, to = galley.paras[end - 1].end;
+    VNKGalley result{{galley.lines.begin() + from, galley.lines.begin() + to},
+                     {galley.paras.begin() + first, galley.paras.begin() + end},
+                     galley.box,
+                     galley.lowest,
+                     galley.turn,
+                     galley.running};
+    result.place = galley.place;
+    result.around = galley.around;
+    result.boxesOver = galley.boxesOver;
+    for (VNKPara& para : result.paras) {
+      para.first -= from;
+      para.end -= from;
+    }
+    const auto whiteBehind = [&galley](std::uint32_t para) {
+      const DKTLParaProps& props = galley.paras[para].props;
+      return para + 1 < galley.paras.size() ? vnkGetWhiteOfEntry(props.spaceAfter, props.leading) : 0;
+    };
+    const double white = whiteBehind(end - 1);
+    result.paras.back().props.spaceAfter = white == 0 && end > 1 ? whiteBehind(end - 2) : white;
+    result.box.top = page_.lines[result.lines.front()].top;
+    result.box.bottom = page_.lines[result.lines.back()].bottom;
+    if (to < galley.lines.size()) result.lowest = std::min(page_.lines[galley.lines[to]].top, result.box.bottom);
+    if (!result.running) widenTitle(result);
+    return result;
+  }
+
+  // Lines, pictures and walls that stand beside a frame, or in it.
+  template <typename Visit>
+  void forEachBeside(const VNKGalley& galley, const Visit& visit) const {
+    const double touch = kSameRow * head(galley, galley.paras.front()).size;
+    const auto look = [&](const Rect& box) {
+      if (std::min(box.top, galley.box.top) - std::max(box.bottom, galley.box.bottom) > touch) visit(box);
+    };
+    for (const VNKLine& line : page_.lines)
+      if (line.turn == galley.turn) look({line.top, line.left, line.bottom, line.right});
+    for (const VNKPicture& picture : vnkPageGetObstacles(page_, galley.turn).pictures) look(picture);
+    for (const Rect& wall : vnkPageGetObstacles(page_, galley.turn).walls) look(wall);
+  }
+
+  // Short lines above and below a row of entries don't end where the second entry begins.
+  void widenShort(VNKGalley& text) const {
+    const auto isPlain = [](const VNKPara& para) { return isShort(para) && para.props.align == DKTLAlign::Left; };
+    if (text.running || !std::ranges::all_of(text.paras, isPlain)) return;
+    const double size = head(text, text.paras.front()).size;
+    double right = columns_.Keep(text, VNKMargins(page_, text.turn).right);
+    forEachBeside(text, [&](const Rect& box) {
+      if (box.left > text.box.left + size) right = std::min(right, box.left - size / 2);
+    });
+    text.box.right = std::max(text.box.right, right);
+  }
+
+  // A title in the middle of the page is no part of the column that happens to stand below it.
+  void widenTitle(VNKGalley& title) const {
+    const auto isCentred = [](const VNKPara& para) { return para.props.align == DKTLAlign::Centre; };
+    if (!std::ranges::all_of(title.paras, isCentred)) return;
+    const VNKMargins margins(page_, title.turn);
+    const auto standsInMiddle = [&](const VNKPara& para) { return margins.HasInMiddle(head(title, para)); };
+    if (!std::ranges::all_of(title.paras, standsInMiddle)) return;
+    const VNKLine& first = head(title, title.paras.front());
+    const double middle = (first.left + first.right) / 2;
+    double half = std::min(middle - margins.left, margins.right - middle);
+    forEachBeside(title, [&](const Rect& box) {
+      if (box.left > middle)
+        half = std::min(half, box.left - middle - first.size / 2);
+      else if (box.right < middle)
+        half = std::min(half, middle - box.right - first.size / 2);
+    });
+    for (const std::uint32_t i : title.lines) half = std::max(half, (page_.lines[i].right - page_.lines[i].left) / 2);
+    title.box.left = middle - half;
+    title.box.right = middle + half;
+    for (VNKPara& para : title.paras) para.props.start = para.props.first = para.props.end = 0;
+  }
+
+  struct Gutter {
+    std::uint16_t turn;
+    double begin, next, end;  ///< where the column before it begins, and the one behind it begins and ends
+  };
+
+  VNKPage& page_;
+  const VNKMarginNotes notes_{page_};
+  const VNKColumnEnds columns_{page_};
+  std::vector<Gutter> gutters_;
+  std::set<const VNKGalley*> addresses_;  ///< beside each other
+};
+
+}  // namespace
+
+void vnkPageFindCells(VNKPage& page) {
+  CellFinder(page).Run();
+}

@@ -1,0 +1,56 @@
+#include "corvan2/page/frames/columnends.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <utility>
+
+#include "corvan2/page/basics/vnkpage.h"
+
+VNKColumnEnds::VNKColumnEnds(const VNKPage& page) {
+  constexpr double kNarrowest = 12;   // ems of running text
+  constexpr std::size_t kFewest = 3;  // lines
+  using Lines = std::vector<const VNKLine*>;
+  Lines all;
+  std::map<std::pair<std::uint16_t, long>, Lines> begins;  // by turn and place
+  for (const VNKLine& line : page.lines)
+    if (!line.running && line.place.grid < 0 && line.right - line.left > kNarrowest * line.size)
+      all.push_back(&line), begins[{line.turn, std::lround(line.left)}].push_back(&line);
+  std::erase_if(begins, [](const auto& each) { return each.second.size() < kFewest; });
+  for (const auto& [begin, beside] : begins) {
+    const double next = beside.front()->left;
+    const double top = std::ranges::max(beside, {}, &VNKLine::top)->top,
+                 end = std::ranges::min(beside, {}, &VNKLine::bottom)->bottom;
+    // Text over both columns ends them.
+    const auto isAcross = [&, turn = begin.first](const VNKLine* line) {
+      return line->turn == turn && line->left < next - 1 && line->right > next && line->top < top;
+    };
+    if (std::ranges::any_of(all, isAcross)) continue;
+    for (const auto& [place, lines] : begins) {
+      if (place >= begin || place.first != begin.first) continue;
+      Column column{begin.first, lines.front()->left, 0, end, end, next};
+      std::size_t inside = 0, below = 0;
+      for (const VNKLine* line : lines) {
+        if (line->right > next) continue;
+        ++inside;
+        below += line->top < end;
+        column.right = std::max(column.right, line->right);
+        column.bottom = std::min(column.bottom, line->bottom);
+      }
+      if (inside >= kFewest && below > 0) columns_.push_back(column);
+    }
+  }
+}
+
+double VNKColumnEnds::Keep(const VNKGalley& galley, double right) const {
+  const Rect& box = galley.box;
+  double end = 0, next = right;
+  for (const Column& column : columns_) {
+    if (galley.running || column.turn != galley.turn || column.left > box.left + 1 || column.right < box.left ||
+        box.top > column.top || box.bottom < column.bottom - 1 || column.next < box.right || column.next > next)
+      continue;
+    end = column.next < next ? column.right : std::max(end, column.right);
+    next = column.next;
+  }
+  return end > 0 ? std::max(end, box.right) : right;
+}

@@ -1,0 +1,99 @@
+#include "corvan2/page/frames/formrows.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "corvan2/page/basics/vnkpage.h"
+#include "global/ichartype.h"
+
+namespace {
+
+constexpr double kMiddle = 0.3;  // of the size over the baseline
+
+// "7", "12", "4a", "b".
+bool isRowNumber(istrview text) {
+  constexpr std::size_t kLongest = 4;
+  while (!text.empty() && (vnkIsSpace(char32_t{text.back()}) || text.back() == u'.')) text.remove_suffix(1);
+  if (text.empty() || text.size() > kLongest) return false;
+  const auto isDigit = [](ichar c) { return vnkIsDigit(char32_t{c}); };
+  const auto letter = std::ranges::find_if_not(text, isDigit);
+  return letter == text.end() || (std::next(letter) == text.end() && vnkIsLower(char32_t{*letter}));
+}
+
+bool areOnOneLine(const VNKLine& a, const VNKLine& b) {
+  return a.turn == b.turn && std::abs(a.base - b.base) < kMiddle * std::max(a.size, b.size);
+}
+
+}  // namespace
+
+VNKFormRows::VNKFormRows(const VNKPage& page) : page_(page), lines_(page.fields.empty() ? 0 : page.lines.size()) {}
+
+const VNKFormRows::Line& VNKFormRows::get(const VNKLine& line) const {
+  static constexpr Line kNone{HUGE_VAL, false, false};
+  if (lines_.empty() || page_.turns[line.turn].d < 0.999 || line.words.empty()) return kNone;
+  std::optional<Line>& known = lines_[static_cast<std::size_t>(&line - page_.lines.data())];
+  if (!known) known = {findFieldEnd(line), isCounted(line), isNumber(line)};
+  return *known;
+}
+
+double VNKFormRows::findFieldEnd(const VNKLine& line) const {
+  const double middle = line.base + kMiddle * line.size;
+  const Rect* nearest = nullptr;
+  for (const Rect& field : page_.fields)
+    if (field.bottom < middle && field.top > middle && field.left > line.right - 1 &&
+        (!nearest || field.left < nearest->left))
+      nearest = &field;
+  if (!nearest) return HUGE_VAL;
+  const auto isBetween = [&](const VNKLine& other) {
+    return &other != &line && areOnOneLine(line, other) && other.left > line.right - 1 && other.left < nearest->left;
+  };
+  const auto mayStandThere = [this](const VNKLine& other) {
+    const istr text = vnkLineText(page_, other);
+    return isRowNumber(text) || text.find_first_not_of(u". ") == istr::npos;
+  };
+  const bool own =
+      std::ranges::all_of(page_.lines, [&](const VNKLine& other) { return !isBetween(other) || mayStandThere(other); });
+  return own ? nearest->bottom : HUGE_VAL;
+}
+
+// The white between a number and its text. Articles, which may begin a line, are nearer to the next word.
+static bool isBehindNumber(double white, double size) {
+  constexpr double kNearest = 0.6, kFarthest = 3;  // ems
+  return white > kNearest * size && white < kFarthest * size;
+}
+
+bool VNKFormRows::isCounted(const VNKLine& line) const {
+  const auto second =
+      std::find_if(line.words.begin() + 1, line.words.end(), [this](std::uint32_t i) { return !page_.words[i].blank; });
+  const VNKWord& first = page_.words[line.words.front()];
+  if (second != line.words.end() && isRowNumber(vnkWordText(page_, first)))
+    return isBehindNumber(page_.words[*second].left - first.right, line.size);
+  return std::ranges::any_of(page_.lines, [&](const VNKLine& other) {
+    return other.words.size() == 1 && areOnOneLine(line, other) && isBehindNumber(line.left - other.right, line.size) &&
+           isRowNumber(vnkLineText(page_, other));
+  });
+}
+
+bool VNKFormRows::isNumber(const VNKLine& line) const {
+  return line.words.size() == 1 && isRowNumber(vnkLineText(page_, line)) &&
+         std::ranges::any_of(page_.lines, [&line](const VNKLine& other) {
+           return !other.words.empty() && areOnOneLine(line, other) &&
+                  isBehindNumber(other.left - line.right, line.size);
+         });
+}
+
+bool VNKFormRows::IsAsked(const VNKLine& line) const {
+  return get(line).fieldEnd < HUGE_VAL;
+}
+
+bool VNKFormRows::IsCounted(const VNKLine& line) const {
+  return get(line).counted;
+}
+
+bool VNKFormRows::ArePartedBetween(const VNKLine& above, const VNKLine& next) const {
+  if (get(above).number && get(next).number) return true;
+  // A field may be as high as all lines of its row.
+  const bool ends = IsAsked(above) && get(above).fieldEnd > next.base + kMiddle * next.size;
+  if (get(next).counted) return ends || IsAsked(next);
+  return ends && !next.lower && (vnkLineText(page_, above).ends_with(u'.') || IsAsked(next));
+}

@@ -1,0 +1,197 @@
+#include "corvan2/page/paragraphs/entrylines.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "corvan2/page/basics/vnkpage.h"
+#include "corvan2/page/lines/linefacts.h"
+#include "dkd/layout/dkwordparts.h"
+#include "global/ichartype.h"
+
+namespace {
+
+bool isDigit(ichar c) {
+  return vnkIsDigit(char32_t{c});
+}
+
+// "4321 Brux-aile", "D-70173 Stuttgart", "52, rue Delarue".
+bool beginsWithNumber(istrview text) {
+  constexpr std::size_t kCountry = 3, kLongest = 5;  // letters of "NL-"; digits
+  const std::size_t dash = text.find(u'-');
+  if (dash != istrview::npos && dash < kCountry && !isDigit(text[0])) text.remove_prefix(dash + 1);
+  const auto digits = static_cast<std::size_t>(std::ranges::find_if_not(text, isDigit) - text.begin());
+  const std::size_t name = text.find_first_not_of(u", ", digits);
+  if (digits == 0 || digits > kLongest || name == istrview::npos || name == digits) return false;
+  return vnkIsAlpha(char32_t{text[name]}) && (text[digits] == u',' || !vnkIsLower(char32_t{text[name]}));
+}
+
+// "DelarueStraat 25", "Hauptstr. 7a", "Springfield, IL 62701".
+// Also "BS1 4DJ".
+bool endsWithNumber(istrview text) {
+  constexpr std::size_t kLongest = 6;
+  const istrview last = text.substr(text.rfind(u' ') + 1);
+  const auto isCapital = [](ichar c) { return c >= u'A' && c <= u'Z'; };
+  if (last.size() == 3 && last.size() < text.size() && isDigit(last[0]) && isCapital(last[1]) && isCapital(last[2]))
+    return true;
+  return last.size() < text.size() && last.size() <= kLongest && vnkIsAlpha(char32_t{text[0]}) &&
+         !vnkIsLower(char32_t{text[0]}) && isDigit(last[0]) &&
+         std::ranges::all_of(last.substr(0, last.size() - 1), isDigit) && vnkIsAlnum(char32_t{last.back()});
+}
+
+// "+32 2 123 45 67", "05.56.31.32.33."
+bool isPhoneNumber(istrview text) {
+  constexpr std::ptrdiff_t kFewest = 7;
+  return std::ranges::count_if(text, isDigit) >= kFewest &&
+         text.find_first_not_of(u"0123456789 +-./()\u2013\u00A0") == istrview::npos;
+}
+
+// Letters with what may stand around them in a sentence.
+bool isWordOfSentence(istrview word) {
+  constexpr istrview kAround = u"\"'\u2018\u2019\u201C\u201D.,;:!?()";
+  const std::size_t first = word.find_first_not_of(kAround), last = word.find_last_not_of(kAround);
+  return first != istrview::npos &&
+         std::all_of(word.begin() + static_cast<std::ptrdiff_t>(first),
+                     word.begin() + static_cast<std::ptrdiff_t>(last) + 1,
+                     [](ichar c) { return vnkIsAlnum(char32_t{c}) || c == u'-' || c == u'\'' || c == u'\u2019'; });
+}
+
+// Whether lines of a typewriter are sentences that were broken at an edge: none has room for the next word.
+bool areSentences(const VNKPage& page, std::span<const std::uint32_t> lines) {
+  constexpr double kShortest = 15;                 // ems
+  constexpr std::size_t kOthers = 10, kLower = 2;  // one word in ten may be something else; half of the lines go on
+  constexpr double kSamePlace = 0.5;               // points
+  double edge = 0;
+  for (const std::uint32_t i : lines) edge = std::max(edge, page.lines[i].right);
+  std::size_t words = 0, others = 0, lower = 0;
+  for (std::size_t i = 0; i < lines.size(); ++i) {
+    const VNKLine& line = page.lines[lines[i]];
+    const bool isSetIn = i > 1 && std::abs(line.left - page.lines[lines[1]].left) > kSamePlace;
+    if (line.tab || line.leader || isSetIn) return false;
+    const istr text = vnkLineText(page, line);
+    for (std::size_t first = 0, end; first < text.size(); first = end + 1) {
+      end = std::min(text.find(u' ', first), text.size());
+      const bool other = !isWordOfSentence(istrview(text).substr(first, end - first));
+      if (other && (first == 0 || end == text.size())) return false;
+      others += other;
+      ++words;
+    }
+    if (i == 0) continue;
+    const VNKLine& above = page.lines[lines[i - 1]];
+    if (above.right - above.left < kShortest * above.size || above.right + above.blank + line.firstWord < edge)
+      return false;
+    lower += line.lower;
+  }
+  return kOthers * others <= words && kLower * lower + 1 >= lines.size();
+}
+
+}  // namespace
+
+istr vnkLineGetFirstWord(const VNKPage& page, const VNKLine& line) {
+  istr first;
+  for (const std::uint32_t i : line.words) {
+    if (page.words[i].blank) break;
+    first += vnkWordText(page, page.words[i]);
+  }
+  return first;
+}
+
+bool vnkLineIsNamedNumber(const VNKPage& page, const VNKLine& line) {
+  constexpr std::ptrdiff_t kFewest = 6;  // digits
+  const istr text = vnkLineText(page, line);
+  const std::size_t colon = text.find(u':');
+  if (line.lower || colon == istr::npos || text.find(u' ') < colon) return false;
+  const istrview number = istrview(text).substr(colon + 1);
+  const auto isDigit = [](ichar c) { return vnkIsDigit(char32_t{c}); };
+  const auto isSign = [](ichar c) { return istrview(u" +()/-.\u00A0").find(c) != istrview::npos; };
+  return std::ranges::count_if(number, isDigit) >= kFewest &&
+         std::ranges::all_of(number, [&](ichar c) { return isDigit(c) || isSign(c); });
+}
+
+bool vnkLineTellsWhatFollows(const VNKPage& page, const VNKLine& line) {
+  constexpr double kLongest = 20;  // ems
+  if (line.right - line.left > kLongest * line.size) return false;
+  const istr first = vnkLineGetFirstWord(page, line);
+  const std::size_t colon = first.find(u':');
+  return colon != istr::npos && colon > 1 && (colon + 1 == first.size() || first[colon + 1] != u'/') &&
+         std::all_of(first.begin(), first.begin() + static_cast<std::ptrdiff_t>(colon),
+                     [](ichar c) { return vnkIsAlpha(char32_t{c}) || c == u'-' || c == u'.'; });
+}
+
+bool vnkLinesAreQuoted(const VNKPage& page, const VNKLine& above, const VNKLine& next) {
+  constexpr istrview kEnds = u"\"\u201C\u201D\u00BB\u00AB";  // a language may end with what another one begins with
+  const auto isQuoted = [&](const VNKLine& line) {
+    return line.speech == VNKSpeech::Quoted && vnkLineText(page, line).find_first_of(kEnds, 2) != istr::npos;
+  };
+  constexpr double kSameEdge = 0.5;  // points; what somebody says is set in where it begins
+  return std::abs(above.left - next.left) < kSameEdge && isQuoted(above) && isQuoted(next);
+}
+
+bool vnkGalleyIsAddress(const VNKPage& page, const VNKGalley& galley) {
+  constexpr std::size_t kFewest = 2, kMost = 10, kPlaces = 2;
+  constexpr double kWidest = 25;  // ems
+  if (galley.lines.size() < kFewest || galley.lines.size() > kMost) return false;
+  std::size_t places = 0, goingOn = 0;
+  for (const std::uint32_t i : galley.lines) {
+    const VNKLine& line = page.lines[i];
+    const bool mail = dkTLIsAddress(vnkLineGetFirstWord(page, line));  // often in the font of programs
+    if ((line.fixed && !mail) || line.leader || line.hyphen || line.label ||
+        line.right - line.left > kWidest * line.size)
+      return false;
+    const istr text = vnkLineText(page, line);
+    const bool place = mail || beginsWithNumber(text) || endsWithNumber(text) || isPhoneNumber(text) ||
+                       vnkLineTellsWhatFollows(page, line);
+    places += place;
+    goingOn += line.lower && !place;
+  }
+  return places >= kPlaces && 3 * places >= galley.lines.size() && goingOn <= 1;
+}
+
+bool vnkLinesAreProgram(const VNKPage& page, std::span<const std::uint32_t> lines) {
+  const auto isFixed = [&page](std::uint32_t i) { return page.lines[i].fixed; };
+  const auto isMostlyFixed = [&page](std::uint32_t i) { return vnkPageIsFixedFont(page, page.lines[i].font); };
+  if (lines.size() < 2 || std::ranges::none_of(lines, isFixed)) return false;
+  const std::ptrdiff_t others = std::ssize(lines) - std::ranges::count_if(lines, isMostlyFixed);
+  return 2 * others < std::ssize(lines) + isFixed(lines.front()) &&  // where both are as many, the first line tells
+         !areSentences(page, lines);
+}
+
+bool vnkLinesArePoints(const VNKPage& page, std::span<const std::uint32_t> lines) {
+  constexpr int kFewest = 3;
+  constexpr double kChance = 0.05, kSameEdge = 0.5;     // the second: points
+  int points = 0, others = 0, capitals = 1, words = 2;  // as if one of two more words had one: a few tell little
+  double last = HUGE_VAL;
+  for (const std::uint32_t i : lines) {
+    const VNKLine& each = page.lines[i];
+    const istrview end = vnkWordText(page, page.words[each.words.back()]);
+    if (each.hyphen || each.label || each.leader || each.fixed || end.find_last_of(u".,;:!?") == end.size() - 1 ||
+        std::abs(each.right - std::exchange(last, each.right)) < kSameEdge)
+      return false;
+    for (const std::uint32_t at : each.words) {
+      const istrview word = vnkWordText(page, page.words[at]);
+      const bool letter = !word.empty() && vnkIsAlpha(word.front()), capital = letter && !vnkIsLower(word.front());
+      if (at == each.words.front()) {
+        ++(capital ? points : others);
+      } else {
+        words += letter;
+        capitals += capital;
+      }
+    }
+  }
+  return points >= kFewest && 4 * others <= points + others &&
+         std::pow(static_cast<double>(capitals) / words, points - 1) < kChance;
+}
+
+bool vnkLineIsNearerThanEntries(const VNKPage& page, const VNKGalley& galley, std::size_t at) {
+  constexpr double kMore = 1.1, kMost = 2, kSameSize = 0.1;  // times as far apart; points
+  const auto line = [&](std::size_t i) -> const VNKLine& { return page.lines[galley.lines[i]]; };
+  const auto isLike = [&](std::size_t i) {
+    return line(i).font == line(at).font && std::abs(line(i).size - line(at).size) < kSameSize;
+  };
+  const double apart = line(at - 1).base - line(at).base;
+  int entries = 0, others = 0;
+  for (std::size_t i = 1; i < galley.lines.size(); ++i) {
+    const double white = line(i - 1).base - line(i).base;
+    if (isLike(i - 1) && isLike(i) && white <= kMost * apart) ++(white > kMore * apart ? entries : others);
+  }
+  return entries > others;
+}

@@ -1,0 +1,77 @@
+// How far the text of a frame may reach: short texts don't show it, but lines, cells, margins and what stands beside
+// them do.
+#pragma once
+
+#include <optional>
+#include <utility>
+#include <vector>
+
+#include "corvan2/page/frames/beside.h"
+#include "corvan2/page/frames/columnends.h"
+#include "corvan2/page/frames/linesaround.h"
+#include "corvan2/page/lines/linefacts.h"
+#include "corvan2/page/paragraphs/cellfigures.h"
+#include "corvan2/page/paragraphs/cellrooms.h"
+#include "corvan2/page/paragraphs/tablerows.h"
+#include "corvan2/page/sheet/margins.h"
+
+/// What is known of a page when its paragraphs are looked for.
+struct VNKParaFacts {
+  VNKParaFacts(VNKPage& page, const VNKSurroundings& around);
+
+  VNKPage& page;
+  const VNKSurroundings& around;
+  const VNKLinesAround linesAround;
+  const VNKBeside beside;
+  const VNKCellRooms cells;
+  const VNKCellFigures figures;
+  const VNKTableRows tables;
+  const VNKColumnEnds columns;
+  std::vector<VNKMargins> margins;  ///< by turn
+  /// Whether sentences go on so far below, in letters of a size. The rows of a list tell nothing of that.
+  bool HasTextWithLeading(double size, double leading) const;
+
+ private:
+  std::vector<std::pair<double, double>> leadings_;  ///< by size, of lines within sentences
+};
+
+class VNKFrameEdges {
+ public:
+  /// In a cell the frame begins where others of its column do.
+  VNKFrameEdges(const VNKParaFacts& facts, VNKGalley& galley);
+
+  /// The place at which lines break.
+  double right() const { return edge_; }
+  /// Once the frame's paragraphs are known: gives it the room that these have, and them their places in it.
+  /// Verses are as long as their author wanted, whatever other text of their page is.
+  void GiveRoom(bool verses);
+
+ private:
+  const VNKLine& line(std::size_t i) const { return facts_.page.lines[galley_.lines[i]]; }
+  void alignInCell();
+  std::pair<double, double> findHeadingsAround() const;
+  void takeWhiteBehind();
+  double findEdge() const;
+  bool runOn(double edge) const;
+  static std::ptrdiff_t countBeyond(const std::vector<double>& ends, double edge);
+  bool doTwoReach(double edge) const;
+  void keepMiddle();
+  void setIn();
+  void widen();
+  void widenVerses();
+  void moveLeft(double left);
+  double findSharedHalf() const;
+  bool isInMiddle(const Rect& sheet) const;
+  Rect findSheet() const { return vnkPageGetSheet(facts_.page, galley_.turn); }
+  std::vector<VNKSurroundings::Extent> findLike() const;
+  double raggedEdge(double longest) const;
+  bool areEntries() const;
+  bool isBrokenByHand(double longest) const;
+  double findNextWord(double longest) const;
+
+  const VNKParaFacts& facts_;
+  VNKGalley& galley_;
+  const std::optional<VNKCellRoom> room_;  ///< in a cell
+  double edge_ = 0;
+  double limit_ = HUGE_VAL;  ///< of the zone that somebody drew
+};

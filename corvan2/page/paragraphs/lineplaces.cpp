@@ -1,0 +1,190 @@
+#include "corvan2/page/paragraphs/lineplaces.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstddef>
+
+#include "corvan2/page/basics/rules.h"
+#include "corvan2/page/basics/vnkpage.h"
+#include "corvan2/page/paragraphs/frameedges.h"
+#include "corvan2/page/sheet/surroundings.h"
+
+namespace {
+
+constexpr double kAligned = 0.15;  // ems between edges that are meant to be the same
+constexpr double kSameEdge = 0.5;  // points
+constexpr double kSameWord = 0.1;  // points
+
+// On the whole page, and ends elsewhere, or where all of them do.
+bool beginsWhereOthersDo(const VNKPage& page, const VNKLine& each, bool countsAlike = true) {
+  constexpr int kChance = 2;  // other lines in the middle may be as wide
+  int same = 0;
+  const double slack = vnkLineGetSlack(each);
+  for (const VNKLine& other : page.lines) {
+    if (&other == &each || other.turn != each.turn || other.running != each.running ||
+        std::abs(other.left - each.left) > kSameWord)
+      continue;
+    const double alike = std::max({kSameEdge, slack, vnkLineGetSlack(other)});
+    if (std::abs(other.right - each.right) > alike || (countsAlike && ++same > kChance)) return true;
+  }
+  return false;
+}
+
+// The label of a cell, behind its upright line: where that ends is chance.
+bool beginsInCell(const VNKPage& page, const VNKLine& each) {
+  constexpr double kBehind = 0.9;  // ems
+  return std::ranges::any_of(vnkPageGetObstacles(page, each.turn).walls, [&each](const Rect& wall) {
+    return wall.right < each.left + kSameEdge && wall.right > each.left - kBehind * each.size &&
+           wall.bottom < each.base && wall.top > each.base + each.size / 4;
+  });
+}
+
+}  // namespace
+
+bool vnkLineIsIndented(const VNKPage& page, const VNKGalley& galley, const VNKLine& each, double edge) {
+  constexpr double kMostIndent = 3;  // ems
+  const double indent = (each.left - galley.box.left) / each.size;
+  if (each.label || each.tab || indent < 1 || indent > kMostIndent) return false;
+  const auto goesOn = [&](std::uint32_t first, std::uint32_t second) {
+    const VNKLine &above = page.lines[first], &below = page.lines[second];
+    return above.font == each.font && std::abs(above.size - each.size) < kSameWord &&
+           std::abs(above.left - each.left) < kSameWord && std::abs(above.right - edge) < kSameEdge &&
+           std::abs(below.left - galley.box.left) < kSameEdge;
+  };
+  return std::ranges::any_of(page.galleys, [&](const VNKGalley& other) {
+    return other.turn == galley.turn && std::ranges::adjacent_find(other.lines, goesOn) != other.lines.end();
+  });
+}
+
+// Headers, footers and dates: they end where other text does, but begin later. Those of other pages end there, too, so
+// two that begin below each other are no such ones.
+bool vnkLineIsAtEnd(const VNKParaFacts& facts, const VNKLine& each) {
+  constexpr double kLater = 4;           // ems
+  constexpr std::ptrdiff_t kShare = 20;  // one in so many lines ends there, even where few are justified
+  const auto endsThere = [&](const VNKSurroundings::Extent& extent) {
+    return std::abs(static_cast<double>(extent.right) - each.right) < kSameEdge;
+  };
+  const auto beginsBefore = [&](const VNKSurroundings::Extent& extent) {
+    return static_cast<double>(extent.left) < each.left - kLater * each.size;
+  };
+  const auto lines = static_cast<std::ptrdiff_t>(facts.around.extents.size());
+  return !beginsWhereOthersDo(facts.page, each, false) && std::ranges::any_of(facts.around.extents, beginsBefore) &&
+         std::ranges::count_if(facts.around.extents, endsThere) > std::max<std::ptrdiff_t>(2, lines / kShare);
+}
+
+// The point of a slide that ends at its number, which stands on a badge, and begins anywhere.
+bool vnkLineIsBeforeBadge(const VNKParaFacts& facts, const VNKLine& each) {
+  const auto isBadge = [&each](const Rect& shape) {
+    return shape.left > each.right && shape.left < each.right + each.size && vnkIsBadge(shape, each.base, each.size);
+  };
+  return std::ranges::any_of(vnkPageGetObstacles(facts.page, each.turn).pictures, isBadge) &&
+         std::ranges::none_of(facts.page.lines, [&each](const VNKLine& other) {
+           return &other != &each && other.turn == each.turn && std::abs(other.left - each.left) < kSameEdge;
+         });
+}
+
+// Dates and senders of letters end there, or so near to it that they could hardly go on.
+bool vnkLineIsAtMargin(const VNKParaFacts& facts, const VNKLine& each) {
+  constexpr double kLater = 4, kNear = 3, kCell = 5;  // ems; the last: of figures and words in a column
+  const VNKMargins& margins = facts.margins[each.turn];
+  const bool isNear = each.left > (margins.left + margins.right) / 2 && each.right > margins.right - kNear * each.size;
+  const bool endsThere = margins.HasAtEnd(each) || vnkLineIsAtEnd(facts, each);
+  // Longer texts that end at the margin may be as wide as others there.
+  const bool mayBeAlike = isNear && endsThere && !each.fixed && each.right - each.left > kCell * each.size;
+  return !each.tab && !each.leader && each.left > margins.left + kLater * each.size && (isNear || endsThere) &&
+         !beginsWhereOthersDo(facts.page, each, !mayBeAlike) && !beginsInCell(facts.page, each);
+}
+
+// As the captions of a paper do.
+bool vnkLineIsInMiddleOfColumn(const VNKParaFacts& facts, const VNKLine& each) {
+  const VNKLinesAround::Column* column = facts.linesAround.FindColumn(each.left, each.right);
+  return column && each.left > column->left + each.size && !each.tab && !each.leader &&
+         !beginsWhereOthersDo(facts.page, each) &&
+         std::abs(each.left - column->left - column->right + each.right) < 2 * kSameEdge;
+}
+
+// As titles do, while other text begins at the left, or in the middle, too.
+bool vnkLineIsInMiddleOfSheet(const VNKParaFacts& facts, const VNKLine& each) {
+  const auto fills = [&](const VNKLine& other) {
+    return &other != &each && other.turn == each.turn && std::abs(other.left - each.left) < kSameEdge;
+  };
+  if (!facts.margins[each.turn].HasInMiddle(each) || each.tab || each.leader || beginsWhereOthersDo(facts.page, each) ||
+      (each.left < facts.margins[each.turn].left + kSameEdge && std::ranges::any_of(facts.page.lines, fills)))
+    return false;
+  // A long title nearly fills the page.
+  constexpr double kTitle = 1.3;  // times the size of the text
+  const double least = each.size > kTitle * facts.around.size ? 0.2 : 2;
+  return std::ranges::any_of(facts.page.lines, [&](const VNKLine& other) {
+    return other.turn == each.turn &&
+           (other.left < each.left - least * std::min(each.size, other.size) ||
+            (other.left > each.left + each.size && facts.margins[each.turn].HasInMiddle(other)));
+  });
+}
+
+// Names, places and dates below the short lines that people sign on, or on them.
+bool vnkLineIsInMiddleOfRule(const VNKParaFacts& facts, const VNKLine& each) {
+  constexpr double kWhite = 0.6, kBelow = 2, kOn = 0.6, kLongest = 0.5;  // ems; the last: of the sheet
+  const double longest = kLongest * vnkPageGetSheet(facts.page, each.turn).width(),
+               same = std::max(2 * kSameEdge, vnkLineGetSlack(each));
+  if (beginsWhereOthersDo(facts.page, each)) return false;  // such as the first of a list below its title
+  return std::ranges::any_of(vnkPageGetObstacles(facts.page, each.turn).rules, [&](const Rect& rule) {
+    const double left = each.left - rule.left, right = rule.right - each.right;
+    return rule.width() < longest && rule.bottom > each.base - kOn * each.size &&
+           rule.top < each.base + kBelow * each.size && left > kWhite * each.size && std::abs(left - right) < same;
+  });
+}
+
+// The label of a box in a drawing. In a high one it stands in the middle of its height, too.
+bool vnkLineIsInMiddleOfShape(const VNKParaFacts& facts, const VNKLine& each) {
+  constexpr double kWhite = 0.3, kFar = 3, kNearly = 0.3;     // ems; in a long bar a blank more makes no difference
+  constexpr double kHigh = 4, kHighest = 12, kMiddle = 0.35;  // likewise; the last: of letters, over their baseline
+  return std::ranges::any_of(vnkPageGetObstacles(facts.page, each.turn).pictures, [&](const Rect& shape) {
+    const double left = each.left - shape.left, right = shape.right - each.right;
+    const double off = (shape.top + shape.bottom) / 2 - each.base - kMiddle * each.size;
+    const double highest = std::abs(off) < kWhite * each.size ? kHighest : kHigh;
+    return shape.top > each.base + each.size && shape.bottom < each.base - kWhite * each.size &&
+           shape.height() < highest * each.size && left > kWhite * each.size &&
+           std::abs(left - right) < (left > kFar * each.size ? kNearly : kAligned) * each.size;
+  });
+}
+
+bool vnkLineHasRoom(double white, const VNKLine& above, const VNKLine& next) {
+  return white > std::min(above.blank, above.size / 3) + next.firstWord + 0.1 * above.size;
+}
+
+// What stands beside other lines of their frame is not beside them. Narrow running text ends in white, too, but hardly
+// all of its lines begin with capitals or figures.
+bool vnkLinesAreInTheOpen(const VNKParaFacts& facts, const VNKGalley& galley, std::span<const std::uint32_t> lines) {
+  constexpr std::size_t kFewest = 3;
+  constexpr double kNarrowest = 12, kGutter = 4;  // ems of running text; of white that may part two columns of it
+  if (lines.size() < kFewest || galley.running || facts.cells.Get(galley)) return false;
+  const VNKLine &head = facts.page.lines[lines.front()], &last = facts.page.lines[lines.back()];
+  VNKGalley part;
+  part.turn = galley.turn;
+  part.place = galley.place;
+  part.lines.assign(lines.begin(), lines.end());
+  part.box = {head.top, head.left, last.bottom, head.right};
+  for (const std::uint32_t i : lines) part.box.right = std::max(part.box.right, facts.page.lines[i].right);
+  const double end = std::min({facts.margins[galley.turn].right, facts.beside.FindRight(part),
+                               facts.beside.FindPicture(part), facts.beside.FindInShape(part)});
+  if (end - part.box.right < kGutter * head.size) return false;
+  const auto isEntry = [&](std::uint32_t i) {
+    const VNKLine& each = facts.page.lines[i];
+    return !each.hyphen && !each.label && !each.leader && !each.fixed &&
+           each.right - each.left < kNarrowest * each.size && std::abs(each.left - head.left) < kAligned * each.size;
+  };
+  const auto goesOn = [&](std::uint32_t first, std::uint32_t second) {
+    const VNKLine &above = facts.page.lines[first], &next = facts.page.lines[second];
+    return std::abs(above.right - next.right) < kSameEdge ||  // at an edge of their own
+           !vnkLineHasRoom((next.lower ? part.box.right : end) - above.right, above, next);
+  };
+  return std::ranges::all_of(lines, isEntry) && std::ranges::adjacent_find(lines, goesOn) == lines.end();
+}
+
+bool vnkLineLeadsToValue(const VNKPage& page, const VNKLine& each) {
+  if (each.label || each.right - each.textLeft >= each.textLeft - each.left) return false;
+  istrview before;
+  for (const std::uint32_t i : each.words)
+    if (const VNKWord& word = page.words[i]; !word.blank && word.left < each.textLeft) before = vnkWordText(page, word);
+  return !before.ends_with(u':');
+}

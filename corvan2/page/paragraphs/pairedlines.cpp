@@ -1,0 +1,85 @@
+// Columns of running text share their baselines, too. But only values end below each other and begin anywhere.
+#include "corvan2/page/paragraphs/pairedlines.h"
+
+#include <algorithm>
+#include <cmath>
+#include <span>
+
+#include "corvan2/page/basics/rules.h"
+#include "corvan2/page/basics/vnkpage.h"
+
+namespace {
+
+constexpr double kSame = 0.5;   // points
+constexpr double kWhite = 1.5;  // ems between a name and its value, where headings of columns are nearer
+
+// Lines that end at one place, of which no two begin at one. Text that is justified begins at one, but for its first
+// line.
+bool areSetRight(std::span<const VNKLine* const> lines) {
+  constexpr double kOther = 0.5;  // ems
+  for (std::size_t i = 1; i < lines.size(); ++i)
+    if (std::fabs(lines[i]->right - lines[0]->right) > kSame) return false;
+  return lines.size() > 1 && std::ranges::adjacent_find(lines, [](const VNKLine* a, const VNKLine* b) {
+                               return std::fabs(a->left - b->left) < kOther * a->size;
+                             }) == lines.end();
+}
+
+// As names do.
+bool areNames(std::span<const VNKLine* const> lines) {
+  return std::ranges::all_of(lines,
+                             [&](const VNKLine* each) { return std::fabs(each->left - lines[0]->left) < kSame; });
+}
+
+// Whether a list stands at the left, line beside line, and each of its lines begins anew: "Milk" and "Flour" before
+// "two litres" and "one pound". Behind a wall begins something else.
+bool hasNamesBeside(const VNKPage& page, const VNKGalley& galley) {
+  const std::vector<Rect>& walls = vnkPageGetObstacles(page, galley.turn).walls;
+  const auto hasWall = [&walls](const VNKLine& left, const VNKLine& right) {
+    return std::ranges::any_of(walls, [&](const Rect& wall) {
+      return wall.left > left.right && wall.right < right.left && wall.bottom < left.top && wall.top > left.bottom;
+    });
+  };
+  const auto isBeside = [&](const VNKGalley& names) {
+    if (names.paras.size() != galley.lines.size() || names.lines.size() != galley.lines.size() || names.cell ||
+        names.running || names.turn != galley.turn || names.box.left > galley.box.left)
+      return false;
+    return std::ranges::equal(names.lines, galley.lines, [&](std::uint32_t name, std::uint32_t value) {
+      const VNKLine &left = page.lines[name], &right = page.lines[value];
+      return std::fabs(left.base - right.base) < kSame && right.left - left.right > kWhite * left.size &&
+             !hasWall(left, right);
+    });
+  };
+  return !galley.cell && !galley.running && std::ranges::any_of(page.galleys, isBeside);
+}
+
+}  // namespace
+
+std::vector<bool> vnkFindPairedLines(const VNKPage& page, const VNKGalley& galley) {
+  std::vector<bool> paired(galley.lines.size());
+  if (galley.lines.size() < 2) return paired;
+  if (hasNamesBeside(page, galley)) return std::vector<bool>(galley.lines.size(), true);
+  const auto findBeside = [&](const VNKLine& line, bool right) {
+    const VNKLine* nearest = nullptr;
+    for (const VNKLine& each : page.lines) {
+      const double gap = right ? each.left - line.right : line.left - each.right;
+      if (each.turn != line.turn || std::fabs(each.base - line.base) > kSame || gap <= 0) continue;
+      if (!nearest || (right ? each.left < nearest->left : each.right > nearest->right)) nearest = &each;
+    }
+    return nearest;
+  };
+  for (const bool right : {true, false}) {
+    std::vector<const VNKLine*> own, others;
+    std::vector<std::size_t> places;
+    for (std::size_t i = 0; i < galley.lines.size(); ++i) {
+      const VNKLine& line = page.lines[galley.lines[i]];
+      const VNKLine* beside = findBeside(line, right);
+      if (!beside || std::max(beside->left - line.right, line.left - beside->right) < kWhite * line.size) continue;
+      own.push_back(&line);
+      others.push_back(beside);
+      places.push_back(i);
+    }
+    if (areSetRight(right ? others : own) && areNames(right ? own : others))
+      for (const std::size_t i : places) paired[i] = true;
+  }
+  return paired;
+}

@@ -1,0 +1,55 @@
+#include "corvan2/page/paragraphs/rowtexts.h"
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "corvan2/page/basics/textbands.h"
+#include "corvan2/page/basics/vnkpage.h"
+
+static constexpr double kSamePlace = 0.1;    // points; words of running text hardly ever begin so near below each other
+static constexpr double kLongestNumber = 8;  // ems
+
+static bool beginsWordAt(const VNKPage& page, const VNKLine& line, double left) {
+  return std::ranges::any_of(line.words, [&](std::uint32_t i) {
+    return !page.words[i].blank && std::abs(page.words[i].left - left) < kSamePlace;
+  });
+}
+
+// Behind a date or a year, which are as wide as each other; else where the line begins, as that of a telephone number.
+static double findBehindNumber(const VNKPage& page, const VNKLine& line) {
+  bool white = false;
+  for (const std::uint32_t i : line.words) {
+    const VNKWord& word = page.words[i];
+    if (word.blank) continue;
+    const bool number = vnkIsNumber(vnkWordText(page, word)), apart = white || word.gap;
+    if (number == apart) return line.left;
+    if (apart) return word.left < line.left + kLongestNumber * line.size ? word.left : line.left;
+    white = word.blankBehind;
+  }
+  return line.left;
+}
+
+void vnkFindRowTexts(VNKPage& page, const VNKGalley& galley) {
+  struct Row {
+    VNKLine* line;
+    double behindNumber;
+  };
+  std::vector<Row> rows;
+  for (const std::uint32_t i : galley.lines) {
+    VNKLine& line = page.lines[i];
+    if (!line.label && !line.fixed && !line.leader && !line.endsAtEdge)
+      rows.push_back({&line, findBehindNumber(page, line)});
+  }
+  for (const auto& [line, behindNumber] : rows) {
+    if (line->textLeft > line->left) continue;
+    for (const Row& other : rows) {
+      if (other.line == line || std::abs(other.line->left - line->left) > kSamePlace) continue;
+      const double left = other.line->left,
+                   begin = other.line->textLeft > left ? other.line->textLeft : other.behindNumber;
+      if (begin > left &&
+          (other.line->tab ? beginsWordAt(page, *line, begin) : std::abs(begin - behindNumber) < kSamePlace))
+        line->textLeft = begin;
+    }
+  }
+}

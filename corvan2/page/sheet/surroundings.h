@@ -1,0 +1,77 @@
+// What the pages around one tell about it: their margins, the usual leading of each size, and the lines that stand on
+// every page. One page alone is too little text to know.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <vector>
+
+#include "corvan2/page/basics/hyphens.h"
+#include "corvan2/page/basics/vnkpage.h"
+
+/// How often each distance between baselines comes, in tenths of points, by size in quarters.
+using VNKLeadings = std::map<int, std::map<int, int>>;
+
+struct VNKSurroundings {
+  /// Where headers and footers of pages stand, and how large their letters are at most.
+  struct Running {
+    double base, size;
+  };
+  std::vector<Running> running;
+  double foot = -1e9;  ///< where the ground ends that running feet stand on
+  bool IsRunning(const VNKLine& line) const;
+  /// What is drawn on the other pages, in page space.
+  struct Drawn {
+    Rect box;
+    std::uint64_t bytes;  ///< that an image has in the file; else 0
+  };
+  std::vector<Drawn> drawn;
+  /// Whether something, which is seen in this box of page space, stands there on another page too: logos do, and the
+  /// grounds and rules of heads.
+  bool IsDrawnAgain(const DKVisual* visual, const Rect& box) const;
+  /// Where lines that run along x begin and end.
+  struct Extent {
+    float left, right;
+    float next;             ///< where it would end with the first word of the line below; 0 when there is none
+    bool fixed;             ///< program text, which ends where it likes
+    DKName font = nullptr;  ///< of most of its letters, and their size
+    float size = 0;
+    float base = 0;
+    bool running = false;  ///< at the height of a header or footer
+  };
+  std::vector<Extent> extents;
+  VNKLeadings leadings;
+  VNKVocabulary vocabulary;
+  double lowest = 1e9;        ///< where text ends at the foot of a page
+  double lowestBeside = 1e9;  ///< where it really does on the other pages, to the boxes of their letters
+  double below = 0;           ///< how much farther down its letters reach there than VNKBlock::box does
+  double size = 0;            ///< of most text; 0 without any
+  bool sideBars = false;      ///< are columns: whoever reads the page from its beginning to its end wants them so
+
+  /// From one baseline to the next within a paragraph, for text of a size.
+  /// `height`: of its letters, which tells where no lines do and these are high.
+  double Leading(double size, double height = 0) const;
+};
+
+constexpr int kPagesAround = 3;  // before and behind
+
+/// `page` has its lines already. The pages beside it are read where they were not, and let go again.
+VNKSurroundings vnkPageLookAround(const VNKPage& page, int pagesAround);
+/// Its words, when they were found for another page before its turn, and nobody has taken them yet.
+bool vnkPageTakeWords(VNKPage& page);
+
+/// Whether they belong to one person each: letters to many people, certificates and cards say the same but for names.
+bool vnkPagesSayTheSame(DKPage* page, DKPage* other);
+
+/// Within its block only stories change, and what goes with them: pages tell about each other what they told before. So
+/// a new font or size meets the same margins on the last page as on the first one.
+class VNKTextsFlow {
+ public:
+  explicit VNKTextsFlow(DKDoc* doc);
+  ~VNKTextsFlow();
+  VNKTextsFlow(const VNKTextsFlow&) = delete;
+  VNKTextsFlow& operator=(const VNKTextsFlow&) = delete;
+
+ private:
+  DKDoc* doc_;
+};

@@ -1,0 +1,864 @@
+#include "corvan2/page/tables/alignedtables.h"
+
+#include <algorithm>
+#include <cmath>
+#include <set>
+#include <span>
+#include <utility>
+
+#include "corvan2/page/basics/labels.h"
+#include "corvan2/page/basics/rules.h"
+#include "corvan2/page/basics/textbands.h"
+#include "corvan2/page/basics/vnkpage.h"
+#include "corvan2/page/tables/boxcells.h"
+#include "corvan2/page/tables/gridtexts.h"
+#include "corvan2/page/tables/joinedrows.h"
+#include "corvan2/page/tables/listsbeside.h"
+#include "global/ichartype.h"
+#include "global/vnkmiddle.h"
+
+namespace {
+
+constexpr double kWide = 0.6;  // ems of white between columns
+constexpr double kApart = 1;   // the same where nothing else shows them
+constexpr double kSame = 3;    // points between lines that are one
+
+class AlignedFinder {
+ public:
+  AlignedFinder(const VNKPage& page, std::uint16_t turn, const VNKWalls& walls, const std::vector<Rect>& taken,
+                std::vector<VNKGrid>& grids)
+      : page_(page),
+        turn_(turn),
+        walls_(walls),
+        taken_(taken),
+        grids_(grids),
+        lists_(page, turn),
+        prose_(page.words.size()) {
+    markProse();
+  }
+
+  // Lines as long as each other above, below and between rows.
+  void FindBetweenLines() {
+    constexpr double kLeast = 50, kSameEnd = 5;  // points
+    std::vector<char> used(walls_.across.size());
+    for (std::size_t i = walls_.across.size(); i-- > 0;) {
+      const VNKWall& top = walls_.across[i];
+      if (used[i] || top.to - top.from < kLeast) continue;
+      std::vector<double> lines{top.at};
+      for (std::size_t j = i; j-- > 0;) {
+        const VNKWall& next = walls_.across[j];
+        if (std::fabs(next.from - top.from) > kSameEnd || std::fabs(next.to - top.to) > kSameEnd) continue;
+        used[j] = 1;
+        lines.push_back(next.at);
+      }
+      for (std::size_t first = 0, end; first + 1 < lines.size(); first = std::max(end, first + 1)) {
+        end = first;  // behind the last strip that has rows
+        for (std::size_t next = first; next + 1 < lines.size(); ++next) {
+          const Rect strip{lines[next], top.from, lines[next + 1], top.to};
+          if (isTaken(strip) || hasGap(strip)) break;
+          if (isRows(strip) || (next > first && isExplained({lines[first], top.from, lines[next], top.to}, strip)))
+            end = next + 1;
+          else if (next == first || !goesOnBelow(std::span(lines).subspan(next - 1), strip))
+            break;
+        }
+        if (end > first) add({lines[first], top.from, lines[end], top.to});
+      }
+    }
+  }
+
+  // Rows whose cells have several lines: white runs down past all of them, between the same columns.
+  void FindWrapped() {
+    for (int list = 0; list <= lists_.count(); ++list) findWrapped(list);
+  }
+  // Rows below each other with no lines at all.
+  void FindAlone() {
+    for (int list = 0; list <= lists_.count(); ++list) findAlone(list);
+  }
+
+ private:
+  using Range = std::pair<double, double>;
+  void findWrapped(int list) {
+    constexpr std::size_t kLeastBands = 4;
+    constexpr double kMostlyFilled = 0.75, kSomeFilled = 0.4;
+    constexpr std::size_t kFigures = 2;  // columns; drawings have some, too
+    const std::vector<const VNKWord*> words = findFree([&](std::size_t i) { return isOf(i, list); });
+    if (words.empty()) return;
+    const double size = vnkGetUsualSize(words);
+    const std::vector<VNKBand> bands = vnkFindBands(page_, words, kWide);
+    const double mostWhite = findMostWhite(bands, size);
+    for (std::size_t first = 0, end; first < bands.size(); first = std::max(end, first + 1)) {
+      end = first + 1;
+      std::vector<Range> free = whiteIn(bands[first]);
+      const std::span below = std::span(bands).subspan(first);
+      const std::size_t title = findTitle(below, size);
+      const std::size_t most = partsLists(below, title, size) ? first + title : bands.size();
+      for (; end < most && bands[end - 1].bottom - bands[end].top < mostWhite; ++end) {
+        std::vector<Range> left = keepFree(free, bands[end], kWide * size);
+        if (left.empty() || (left.size() < free.size() && partsTables(free, std::span(bands).subspan(end)))) break;
+        free = std::move(left);
+      }
+      if (free.empty()) continue;
+      const std::size_t last = first + trimEnd(std::span(bands).subspan(first, end - first), size);
+      if (last < first + kLeastBands) continue;
+      Rect box;
+      for (std::size_t i = first; i < last; ++i)
+        for (const VNKPiece& piece : bands[i].pieces)
+          box = rectAddRect(box, {piece.top, piece.left, piece.bottom, piece.right});
+      rectGrow(box, 1, 1);
+      if (isDrawing(box, size) || !leaveParagraphs(box)) continue;
+      keepRows(box);
+      VNKGrid grid;
+      // Where all stands in rows and columns, these may be nearer to each other.
+      const auto finds = [&](double blank) {
+        grid = {};
+        if (!vnkBoxFindCells(page_, turn_, box, walls_, blank, grid)) return false;
+        vnkGridJoinRows(page_, walls_, grid);
+        const auto isTable = [&] {
+          const VNKGridTexts texts(page_, grid);
+          const bool sure = texts.HasHeading() || texts.CountFigures() > kFigures;
+          return texts.IsTable(sure ? kSomeFilled : kMostlyFilled) && texts.StandsAloneWithLines();
+        };
+        if (isTable()) return true;
+        if (!VNKGridTexts(page_, grid).HasHeading()) return false;
+        vnkGridJoinNotes(page_, walls_, grid);
+        return isTable();
+      };
+      if (!finds(kCellBlank) && !finds(kWide)) continue;
+      taken_.push_back(grid.box);
+      grids_.push_back(std::move(grid));
+    }
+  }
+
+  void findAlone(int list) {
+    constexpr double kMostWhite = 1.6;  // ems
+    constexpr std::size_t kLeastRows = 3;
+    const std::vector<const VNKWord*> words = findFree([&](std::size_t i) { return !prose_[i] && isOf(i, list); });
+    if (words.empty()) return;
+    const double size = vnkGetUsualSize(words);
+    const std::vector<VNKBand> bands = vnkFindBands(page_, words, kApart);
+    const auto isRow = [&](std::size_t i) { return bands[i].pieces.size() > 1; };
+    for (std::size_t first = 0, end; first < bands.size(); first = end) {
+      end = first + 1;
+      if (!isRow(first)) continue;
+      std::size_t rows = 1, last = first;
+      for (; end < bands.size() && bands[end - 1].bottom - bands[end].top < kMostWhite * size; ++end) {
+        if (!isRow(end) && !isRow(end - 1)) break;
+        if (hasNote(std::span(bands).subspan(first, end + 1 - first))) break;
+        if (!isRow(end)) continue;
+        ++rows;
+        last = end;
+      }
+      end = last + 1;
+      if (rows == 1) {
+        const std::size_t even = countEvenRows(std::span(bands).subspan(first), size);
+        if (even >= kLeastRows && addAlone(std::span(bands).subspan(first, even), size)) end = first + even;
+      }
+      if (rows < kLeastRows) continue;
+      while (end < bands.size() && goesOnInCell(std::span(bands).subspan(first, end + 1 - first))) ++end;
+      const std::span all = std::span(bands).subspan(first, end - first);
+      // What stands below a title may have columns of its own, as the steps of a list have.
+      const std::size_t title = findTitle(all, size);
+      if (!partsLists(all, title, size) && addAlone(all, size)) continue;
+      if (title >= kLeastRows && title < all.size() && addAlone(all.first(title), size)) end = first + title;
+    }
+  }
+
+  bool isOf(std::size_t word, int list) const {
+    return lists_.Find({page_.words[word].left, page_.words[word].base}) == list;
+  }
+  // The words, of those that `isWanted` by their numbers, that are in no table yet. None where there are too many: a
+  // map has them.
+  template <typename Wanted>
+  std::vector<const VNKWord*> findFree(const Wanted& isWanted) const {
+    constexpr std::size_t kMost = 5000;
+    std::vector<const VNKWord*> words;
+    for (std::size_t i = 0; i < page_.words.size(); ++i) {
+      const VNKWord& word = page_.words[i];
+      const auto isIn = [&](const Rect& box) { return rectHasPoint(box, vnkWordGetMiddle(word)); };
+      if (word.turn == turn_ && !word.blank && !word.countsLines && word.size > 0 && isWanted(i) &&
+          !isPrintedWall(word) && std::ranges::none_of(taken_, isIn))
+        words.push_back(&word);
+    }
+    if (words.size() > kMost) words.clear();
+    return words;
+  }
+  // Scans have lines between their columns, which are taken for letters.
+  bool isPrintedWall(const VNKWord& word) const {
+    return (word.text->mode & 3) == 3 && vnkWordText(page_, word) == u"|";
+  }
+  // Makes a table of such rows, if they are one.
+  bool addAlone(std::span<const VNKBand> bands, double size) {
+    Rect box;
+    for (const VNKBand& band : bands)
+      for (const VNKPiece& piece : band.pieces)
+        box = rectAddRect(box, {piece.top, piece.left, piece.bottom, piece.right});
+    rectGrow(box, 1, 1);
+    if (isDrawing(box, size) || !leaveParagraphs(box)) return false;
+    keepRows(box);
+    VNKGrid grid, narrow;
+    const auto finds = [&](double blank, VNKGrid& found) {
+      if (!vnkBoxFindCells(page_, turn_, box, walls_, blank, found)) return false;
+      vnkGridJoinRows(page_, walls_, found);
+      const VNKGridTexts texts(page_, found);
+      return texts.IsTable() && texts.StandsAlone();
+    };
+    if (!finds(kApart, grid) || cutsPieces(bands, grid)) return false;
+    const bool more = finds(kWide, narrow);
+    grids_.push_back(std::move(more ? narrow : grid));
+    return true;
+  }
+  // Rows at the head of these bands that stand as far below each other: they may have much white between them.
+  static std::size_t countEvenRows(std::span<const VNKBand> bands, double size) {
+    constexpr double kMost = 4;  // ems of white
+    // Fractions reach above the row that they stand in.
+    const auto baseOf = [&](std::size_t band) {
+      return std::ranges::min_element(bands[band].pieces, {}, &VNKPiece::left)->base;
+    };
+    const auto stepTo = [&](std::size_t band) { return baseOf(band - 1) - baseOf(band); };
+    std::size_t end = 1;
+    while (end < bands.size() && bands[end].pieces.size() > 1 &&
+           bands[end - 1].bottom - bands[end].top < kMost * size && std::fabs(stepTo(end) - stepTo(1)) < kSame)
+      ++end;
+    return end;
+  }
+  // The first line by itself with more white above it than rows have between them; the number of bands for none.
+  static std::size_t findTitle(std::span<const VNKBand> bands, double size) {
+    constexpr double kMore = 0.5;  // ems
+    const auto whiteAbove = [&](std::size_t band) { return bands[band - 1].bottom - bands[band].top; };
+    for (std::size_t i = 2; i < bands.size(); ++i)
+      if (bands[i].pieces.size() == 1 && whiteAbove(i) > whiteAbove(1) + kMore * size) return i;
+    return bands.size();
+  }
+  // Whether a title parts two lists that have as many columns, but the last one elsewhere.
+  static bool partsLists(std::span<const VNKBand> bands, std::size_t title, double size) {
+    struct Columns {
+      std::size_t count = 0;
+      double left = HUGE_VAL, right = -HUGE_VAL;  // of the last one
+    };
+    const auto columnsOf = [](std::span<const VNKBand> rows) {
+      Columns columns;
+      for (const VNKBand& row : rows) {
+        if (row.pieces.size() < 2) continue;
+        const VNKPiece& last = *std::ranges::max_element(row.pieces, {}, &VNKPiece::left);
+        columns = {std::max(columns.count, row.pieces.size()), std::min(columns.left, last.left),
+                   std::max(columns.right, last.right)};
+      }
+      return columns;
+    };
+    if (title == bands.size()) return false;
+    const std::span below = bands.subspan(title + 1);
+    const Columns one = columnsOf(bands.first(title)), other = columnsOf(below.first(findTitle(below, size)));
+    return one.count == other.count && (one.right < other.left || other.right < one.left);
+  }
+  static std::vector<Range> whiteIn(const VNKBand& band) {
+    std::vector<Range> covered, white;
+    for (const VNKPiece& piece : band.pieces) covered.emplace_back(piece.left, piece.right);
+    std::ranges::sort(covered);
+    for (std::size_t i = 1; i < covered.size(); ++i) {
+      if (covered[i].first > covered[i - 1].second) white.emplace_back(covered[i - 1].second, covered[i].first);
+      covered[i].second = std::max(covered[i].second, covered[i - 1].second);
+    }
+    return white;
+  }
+  // That may stand between rows: more where it does so all over the page.
+  static double findMostWhite(std::span<const VNKBand> bands, double size) {
+    constexpr double kUsual = 2, kMost = 4, kUneven = 0.5;  // ems
+    std::vector<double> white;
+    for (std::size_t i = 1; i < bands.size(); ++i) white.push_back(bands[i - 1].bottom - bands[i].top);
+    return std::max(kUsual * size, std::min(vnkGetMiddle(white) + kUneven * size, kMost * size));
+  }
+  // What a band leaves of free ranges, where that is wide enough.
+  static std::vector<Range> keepFree(std::vector<Range> free, const VNKBand& band, double least) {
+    for (const VNKPiece& piece : band.pieces) {
+      std::vector<Range> left;
+      for (const Range& range : free) {
+        if (piece.right <= range.first || piece.left >= range.second) {
+          left.push_back(range);
+          continue;
+        }
+        left.emplace_back(range.first, piece.left);
+        left.emplace_back(piece.right, range.second);
+      }
+      std::erase_if(left, [least](const Range& range) { return range.second - range.first < least; });
+      free = std::move(left);
+    }
+    return free;
+  }
+  // Whether the first of these bands is a line by itself that begins where the table does and runs over white between
+  // the columns `above` it, which what stands below it covers, too: another table.
+  static bool partsTables(const std::vector<Range>& above, std::span<const VNKBand> bands) {
+    constexpr std::size_t kLook = 8;
+    constexpr double kSeen = 1;  // points of white
+    const VNKPiece& line = bands.front().pieces.front();
+    if (bands.front().pieces.size() > 1 || line.left > above.front().first) return false;
+    std::vector<Range> free = above;
+    std::size_t rows = 0;
+    for (const VNKBand& band : bands.subspan(1, std::min(bands.size() - 1, kLook))) {
+      if (band.pieces.size() < 2) continue;  // another line across columns
+      free = keepFree(std::move(free), band, kSeen);
+      ++rows;
+    }
+    const auto isCovered = [&free, &line](const Range& range) {
+      return range.second < line.right && std::ranges::none_of(free, [&range](const Range& each) {
+               return each.first < range.second && each.second > range.first;
+             });
+    };
+    return rows > 1 && std::ranges::any_of(above, isCovered);
+  }
+  // Whether something in the last of these bands stands left of all the others: it is a note beside running text.
+  static bool hasNote(std::span<const VNKBand> bands) {
+    double left = HUGE_VAL;
+    for (const VNKBand& above : bands.first(bands.size() - 1))
+      for (const VNKPiece& piece : above.pieces) left = std::min(left, piece.left);
+    return std::ranges::any_of(bands.back().pieces, [left](const VNKPiece& piece) { return piece.right < left; });
+  }
+  // Whether the last of these bands is one more line of a cell behind the first one, as near to it as others are.
+  static bool goesOnInCell(std::span<const VNKBand> bands) {
+    constexpr double kSame = 1;  // points
+    const VNKBand &above = bands[bands.size() - 2], &line = bands.back();
+    const auto isBelow = [&line](const VNKPiece& piece) { return std::fabs(piece.left - line.pieces[0].left) < kSame; };
+    if (line.pieces.size() > 1 || (above.pieces.size() > 1 && isBelow(above.pieces[0]))) return false;
+    const double white = above.bottom - line.top;
+    for (std::size_t i = 1; i + 1 < bands.size(); ++i)
+      if (bands[i].pieces.size() == 1 && std::fabs(bands[i - 1].bottom - bands[i].top - white) < kSame)
+        return std::ranges::any_of(above.pieces, isBelow);
+    return false;
+  }
+  // Whether an edge between columns runs through what stands together. Names may begin right behind their numbers.
+  static bool cutsPieces(std::span<const VNKBand> bands, const VNKGrid& grid) {
+    constexpr double kWithin = 3;  // points
+    return std::ranges::any_of(bands, [&grid](const VNKBand& band) {
+      return std::ranges::any_of(band.pieces, [&grid](const VNKPiece& piece) {
+        const double middle = (piece.top + piece.bottom) / 2;
+        return std::ranges::any_of(grid.cells, [&](const VNKGridCell& cell) {
+          return cell.box.top > middle && cell.box.bottom < middle &&
+                 std::fabs(cell.box.left - piece.left - piece.firstWord) > kWithin &&
+                 cell.box.left > piece.left + kWithin && cell.box.left < piece.right - kWithin;
+        });
+      });
+    });
+  }
+  // Behind the last of these bands that isn't alone on its height, and no line of what stands above it.
+  static std::size_t trimEnd(std::span<const VNKBand> bands, double size) {
+    constexpr double kMore = 0.16;  // ems of white that tell rows from lines
+    const auto whiteAbove = [&](std::size_t band) { return bands[band - 1].bottom - bands[band].top; };
+    double least = HUGE_VAL;
+    for (std::size_t i = 1; i < bands.size(); ++i) least = std::min(least, whiteAbove(i));
+    std::size_t end = bands.size();
+    const auto isAlone = [](const VNKBand& band) { return band.pieces.size() < 2; };
+    const auto isApart = [&](std::size_t band) {
+      return whiteAbove(band) > least + kMore * size || std::ranges::none_of(bands.first(band), isAlone);
+    };
+    while (end > 1 && ((isAlone(bands[end - 1]) && isApart(end - 1)) || hasNote(bands.first(end)))) --end;
+    return end;
+  }
+
+  // Leaves out what stands beside the rows.
+  void keepRows(Rect& box) const {
+    VNKGrid grid;
+    if (!vnkBoxFindCells(page_, turn_, box, walls_, kWide, grid)) return;
+    const auto [first, end] = VNKGridTexts(page_, grid).FindInRows();
+    if (first > 0) box.left = grid.columns[first];
+    if (end + 1 < grid.columns.size()) box.right = grid.columns[end];
+  }
+
+  // The labels of a chart stand below each other, too. Grounds of rows and cells are no drawing.
+  bool isDrawing(const Rect& box, double size) const {
+    constexpr double kRow = 2.5, kMost = 0.15;  // ems; of the box
+    double drawn = 0;
+    Rect common;
+    for (const Rect& picture : vnkPageGetObstacles(page_, turn_).pictures)
+      if (picture.height() > kRow * size && !rectInsideTol(box, picture, size) && rectIntersect(common, picture, box))
+        drawn += rectArea(common);
+    return drawn > kMost * rectArea(box);
+  }
+
+  // Paragraphs of three lines and more that fill their width, and which no neighbour makes cells. Names in letters of
+  // one width do so by chance.
+  void markProse() {
+    constexpr std::uint32_t kLeast = 3;
+    constexpr std::uint32_t kLeastFull = 4;         // where lines are ragged, but none has room for the next word
+    constexpr std::size_t kWords = 3;               // on a line; entries below each other have less
+    constexpr double kNarrow = 10, kRagged = 0.25;  // ems; of the width
+    for (const VNKGalley& galley : page_.galleys) {
+      if (galley.turn != turn_) continue;
+      for (const VNKPara& para : galley.paras) {
+        if (para.end - para.first < kLeast || page_.lines[galley.lines[para.first]].fixed) continue;
+        double left = HUGE_VAL, right = -HUGE_VAL, shortest = HUGE_VAL, least = HUGE_VAL;
+        std::size_t words = 0;
+        for (std::uint32_t i = para.first; i < para.end; ++i) {
+          const VNKLine& line = page_.lines[galley.lines[i]];
+          left = std::min(left, line.left);
+          right = std::max(right, line.right);
+          words += line.words.size();
+          if (i + 1 == para.end) continue;
+          shortest = std::min(shortest, line.right);
+          least = std::min(least, line.right + line.blank + page_.lines[galley.lines[i + 1]].firstWord);
+        }
+        const std::uint32_t lines = para.end - para.first;
+        const bool full = lines >= kLeastFull && words >= kWords * lines && least > right;
+        if (right - left < kNarrow * page_.lines[galley.lines[para.first]].size ||
+            (right - shortest > kRagged * (right - left) && !full) || isName(galley, para))
+          continue;
+        for (std::uint32_t i = para.first; i < para.end && !galley.cell; ++i)
+          for (const std::uint32_t word : page_.lines[galley.lines[i]].words) prose_[word] = 1;
+        const VNKLine &first = page_.lines[galley.lines[para.first]], &last = page_.lines[galley.lines[para.end - 1]];
+        paragraphs_.push_back({first.base, left, last.base, right});
+      }
+    }
+  }
+  // The long name of a row has figures beside its end, as other texts of its frame have.
+  bool isName(const VNKGalley& galley, const VNKPara& para) const {
+    constexpr std::uint32_t kLongest = 5;  // lines
+    const auto hasFigures = [&](const VNKPara& each) {
+      const VNKLine& line = page_.lines[galley.lines[each.end - 1]];
+      return std::ranges::count_if(page_.words, [&](const VNKWord& word) {
+               return word.turn == turn_ && word.left > line.right && std::fabs(word.base - line.base) < 1 &&
+                      vnkIsNumber(vnkWordText(page_, word));
+             }) > 1;
+    };
+    return para.end - para.first <= kLongest && hasFigures(para) && std::ranges::count_if(galley.paras, hasFigures) > 1;
+  }
+  // Text that goes on above or below stands beside some rows by chance. Returns whether rows are left beside it.
+  bool leaveParagraphs(Rect& box) const {
+    for (const Rect& para : paragraphs_) {
+      const bool begins = para.top < box.top && para.top > box.bottom;
+      const bool ends = para.bottom < box.top && para.bottom > box.bottom;
+      if (begins == ends || para.left > box.right || para.right < box.left) continue;
+      if (rectCentre(para).x < rectCentre(box).x)
+        box.left = para.right;
+      else
+        box.right = para.left;
+    }
+    return box.left < box.right;
+  }
+
+  bool isTaken(const Rect& box) const {
+    return std::ranges::any_of(taken_, [&box](const Rect& known) { return rectOverlap(known, box); });
+  }
+
+  bool isRows(Rect strip) const {
+    rectGrow(strip, kSame, 0);
+    bool any = false;
+    std::vector<const VNKWord*> words;
+    for (std::size_t i = 0; i < page_.words.size(); ++i) {
+      const VNKWord& word = page_.words[i];
+      if (word.turn != turn_ || word.blank || !rectHasPoint(strip, vnkWordGetMiddle(word))) continue;
+      if (prose_[i]) return false;
+      words.push_back(&word);
+      any = true;
+    }
+    if (!any) return false;
+    // Above and below a table is more white than between its lines and its rows.
+    constexpr double kMostWhite = 1.5;  // ems
+    const std::vector<VNKBand> bands = vnkFindBands(page_, words, kWide);
+    const double white = kMostWhite * vnkGetUsualSize(words);
+    return strip.top - bands.front().top < white && bands.back().bottom - strip.bottom < white &&
+           std::ranges::any_of(bands, [](const VNKBand& band) { return band.pieces.size() > 1; });
+  }
+
+  // Whether so much white is amid its texts that they are not the same table.
+  bool hasGap(const Rect& strip) const {
+    constexpr double kMostWhite = 6;  // ems
+    const std::vector<const VNKWord*> words = wordsIn(strip);
+    if (words.empty()) return false;
+    const std::vector<VNKBand> bands = vnkFindBands(page_, words, kWide);
+    const auto isFar = [white = kMostWhite * vnkGetUsualSize(words)](const VNKBand& above, const VNKBand& below) {
+      return above.bottom - below.top > white;
+    };
+    return std::ranges::adjacent_find(bands, isFar) != bands.end();
+  }
+  // Whether one line stands below the first of these strips, a sum or the name of a group, and then a row with the same
+  // columns as that strip's.
+  bool goesOnBelow(std::span<const double> lines, Rect strip) const {
+    constexpr std::size_t kMost = 4;  // strips
+    std::vector<Range> white;
+    for (std::size_t i = 0; i < std::min(kMost, lines.size() - 1); ++i) {
+      strip.top = lines[i];
+      strip.bottom = lines[i + 1];
+      const std::vector<const VNKWord*> words = wordsIn(strip);
+      if (words.empty()) return false;
+      const std::vector<VNKBand> bands = vnkFindBands(page_, words, kWide);
+      if (i == 0) {
+        white = whiteIn(bands.front());
+      } else if (isRows(strip)) {
+        const std::size_t columns = whiteIn(bands.front()).size();
+        return columns == white.size() && keepFree(std::move(white), bands.front(), kSame).size() == columns;
+      } else if (bands.size() > 1 || strip.height() > 3 * vnkGetUsualSize(words)) {
+        return false;
+      }
+    }
+    return false;
+  }
+
+  std::vector<const VNKWord*> wordsIn(const Rect& strip) const {
+    std::vector<const VNKWord*> words;
+    for (const VNKWord& word : page_.words)
+      if (word.turn == turn_ && !word.blank && word.size > 0 && rectHasPoint(strip, vnkWordGetMiddle(word)))
+        words.push_back(&word);
+    return words;
+  }
+
+  // Whether whole paragraphs stand behind names, in the columns that the head above them has.
+  bool isExplained(const Rect& head, const Rect& strip) const {
+    const std::vector<const VNKWord*> names = wordsIn(head), words = wordsIn(strip);
+    if (names.empty() || words.empty()) return false;
+    const double size = vnkGetUsualSize(words);
+    std::vector<Range> free;
+    for (const VNKBand& band : vnkFindBands(page_, names, kWide))
+      free = free.empty() ? whiteIn(band) : keepFree(std::move(free), band, kWide * size);
+    for (const VNKBand& band : vnkFindBands(page_, words, kWide)) free = keepFree(std::move(free), band, kWide * size);
+    if (free.empty()) return false;
+    std::size_t named = 0, prose = 0;
+    for (const VNKWord* word : words)
+      if (word->right < free.front().second)
+        ++named, prose += prose_[static_cast<std::size_t>(word - page_.words.data())] != 0;
+    return 2 * prose < named;
+  }
+
+  bool isCaption(const Rect& strip) const {
+    istr text;
+    for (const VNKWord& word : page_.words)
+      if (word.turn == turn_ && rectHasPoint(strip, vnkWordGetMiddle(word)))
+        text.append(vnkWordText(page_, word)).append(u" ");
+    return vnkGetCaptionLabel(text) > 0;
+  }
+
+  // The lines may stand under the figures only: what stands beside each row names it.
+  Rect widen(const Rect& box) const {
+    constexpr double kMost = 350;  // points
+    std::vector<const VNKWord*> inside, left;
+    for (std::size_t i = 0; i < page_.words.size(); ++i) {
+      const VNKWord& word = page_.words[i];
+      const Point middle = vnkWordGetMiddle(word);
+      if (word.turn != turn_ || word.blank || prose_[i] || middle.y > box.top || middle.y < box.bottom) continue;
+      if (rectHasPoint(box, middle))
+        inside.push_back(&word);
+      else if (word.right < box.left + kSame && word.left > box.left - kMost)
+        left.push_back(&word);
+    }
+    if (inside.empty() || left.empty()) return box;
+    const std::vector<VNKBand> rows = vnkFindBands(page_, inside, kWide);
+    std::size_t named = 0;
+    double begin = box.left;
+    for (const VNKBand& row : rows) {
+      const auto isBeside = [&](const VNKWord* word) {
+        return std::ranges::any_of(row.pieces,
+                                   [&](const VNKPiece& piece) { return std::fabs(piece.base - word->base) < 1; });
+      };
+      bool any = false;
+      for (const VNKWord* word : left) {
+        if (!isBeside(word)) continue;
+        any = true;
+        begin = std::min(begin, word->left);
+      }
+      named += any;
+    }
+    if (3 * named < 2 * rows.size()) return box;
+    return {box.top, begin - 1, box.bottom, box.right};
+  }
+
+  // Names of columns at the end, with more white above them than the row before has, belong to what follows.
+  void leaveNextHead(Rect& box) const {
+    constexpr std::size_t kLeastRows = 3, kLeastNames = 3;
+    const std::vector<const VNKWord*> words = wordsIn(box);
+    if (words.empty()) return;
+    const std::vector<VNKBand> bands = vnkFindBands(page_, words, kWide);
+    if (bands.size() < kLeastRows || bands.back().pieces.size() < kLeastNames) return;
+    const VNKBand &head = bands.back(), &above = bands[bands.size() - 2], &before = bands[bands.size() - 3];
+    const auto hasDigit = [&](const VNKBand& band) {
+      return std::ranges::any_of(words, [&](const VNKWord* word) {
+        const double middle = vnkWordGetMiddle(*word).y;
+        return middle < band.top && middle > band.bottom && vnkHasDigit(vnkWordText(page_, *word));
+      });
+    };
+    const double white = above.bottom - head.top, size = vnkGetUsualSize(words);
+    if (white > std::max(size, before.bottom - above.top + size / 2) && hasDigit(above) && !hasDigit(head))
+      box.bottom = above.bottom - 1;
+  }
+
+  void add(Rect box) {
+    rectGrow(box, kSame, 0);
+    if (isTaken(box)) return;
+    leaveNextHead(box);
+    VNKGrid grid;
+    if (!vnkBoxFindCells(page_, turn_, widen(box), walls_, kWide, grid) || !VNKGridTexts(page_, grid).IsTable()) return;
+    for (const bool above : {true, false})
+      while (takeRowBeyond(box, above, grid)) {
+      }
+    taken_.push_back(grid.box);
+    grids_.push_back(std::move(grid));
+  }
+
+  // Whether a line by itself ends with a figure where the last column does.
+  bool isSum(const VNKPiece& line, const VNKGrid& grid) const {
+    const std::vector<const VNKWord*> words = wordsIn(grid.box),
+                                      own = wordsIn({line.top, line.left, line.bottom, line.right});
+    const auto rightOf = [](const std::vector<const VNKWord*>& all) {
+      return std::ranges::max(all, {}, &VNKWord::right);
+    };
+    return !words.empty() && !own.empty() && std::fabs(rightOf(words)->right - line.right) < 1 &&
+           vnkIsNumber(vnkWordText(page_, *rightOf(own)));
+  }
+  // Between the first two lines of a table, or the last two.
+  double findRowWhite(const VNKGrid& grid, bool first) const {
+    const std::vector<const VNKWord*> words = wordsIn(grid.box);
+    if (words.empty()) return 0;
+    const std::vector<VNKBand> bands = vnkFindBands(page_, words, kWide);
+    if (bands.size() < 2) return 0;
+    const std::size_t below = first ? 1 : bands.size() - 1;
+    return bands[below - 1].bottom - bands[below].top;
+  }
+
+  // Lines may stand below each row only, or every other row has a ground: then the head or the last row stands beyond
+  // the lines, as near to them as others, and in the same columns.
+  bool takeRowBeyond(Rect& box, bool above, VNKGrid& grid) const {
+    constexpr double kNear = 1, kSameRow = 0.45;  // ems
+    constexpr double kMoreWhite = 1.1;            // times as much as between the rows beside it
+    constexpr double kFar = 50;                   // points
+    constexpr std::ptrdiff_t kMostHead = 3;       // rows
+    const double line = above ? box.top : box.bottom;
+    const double left = std::min(box.left, grid.box.left);  // the lines may stand under the figures only
+    const Rect strip = above ? Rect{line + kFar, left, line, box.right} : Rect{line, left, line - kFar, box.right};
+    std::vector<const VNKWord*> words;
+    for (std::size_t i = 0; i < page_.words.size(); ++i) {
+      const VNKWord& word = page_.words[i];
+      const Point middle = vnkWordGetMiddle(word);
+      const auto isIn = [&](const Rect& known) { return rectHasPoint(known, middle); };
+      if (word.turn == turn_ && !word.blank && word.size > 0 && !prose_[i] && rectHasPoint(strip, middle) &&
+          std::ranges::none_of(taken_, isIn))
+        words.push_back(&word);
+    }
+    if (words.empty()) return false;
+    const double size = vnkGetUsualSize(words);
+    std::vector<VNKBand> bands = vnkFindBands(page_, words, kWide);
+    if (above) std::ranges::reverse(bands);
+    const double near = std::max(kNear * size, kMoreWhite * findRowWhite(grid, above));
+    const auto whiteBetween = [&](double from, const VNKBand& band) {
+      return above ? band.bottom - from : from - band.top;
+    };
+    double end = line;
+    bool any = false, sum = false;
+    const bool title = above && bands.size() > 1 && bands[0].pieces.size() == 1 && bands[1].pieces.size() > 1 &&
+                       std::fabs(bands[0].pieces[0].left - grid.box.left) < kSame;
+    for (const VNKBand& band : bands) {
+      const bool row = end == line || (title && &band == &bands[1]);
+      if (whiteBetween(end, band) > (row ? near : kSameRow * size)) break;
+      end = above ? band.top : band.bottom;
+      any |= band.pieces.size() > 1;
+      sum |= band.pieces.size() == 1 && !above && isSum(band.pieces[0], grid);
+    }
+    if (!(any || sum) || isCaption(above ? Rect{end, box.left, line, box.right} : Rect{line, box.left, end, box.right}))
+      return false;
+    Rect more = box;
+    (above ? more.top : more.bottom) = end;
+    VNKGrid found;
+    if (!vnkBoxFindCells(page_, turn_, widen(more), walls_, kWide, found)) return false;
+    if (above) vnkGridJoinRows(page_, walls_, found);
+    const auto isHead = [line](double edge) { return edge > line + kSame; };
+    if (found.columns.size() != grid.columns.size() ||
+        (above ? std::ranges::count_if(found.rows, isHead) > kMostHead
+               : found.rows.size() != grid.rows.size() + (title ? 2 : 1)) ||
+        (any && !VNKGridTexts(page_, found).IsTable()))
+      return false;
+    const int last = static_cast<int>(found.rows.size()) - 2;
+    const auto isOver = [last](const VNKGridCell& cell) { return cell.row == last && cell.columnSpan > 1; };
+    if (!above && std::ranges::any_of(found.cells, isOver)) return false;
+    box = more;
+    grid = std::move(found);
+    return true;
+  }
+
+  const VNKPage& page_;
+  const std::uint16_t turn_;
+  const VNKWalls& walls_;
+  std::vector<Rect> taken_;
+  std::vector<VNKGrid>& grids_;
+  const VNKListsBeside lists_;
+  std::vector<char> prose_;       // of each word
+  std::vector<Rect> paragraphs_;  // of prose, from the first baseline to the last one
+};
+
+}  // namespace
+
+void vnkPageFindAligned(const VNKPage& page, std::uint16_t turn, const VNKWalls& walls, const std::vector<Rect>& taken,
+                        std::vector<VNKGrid>& grids) {
+  AlignedFinder finder(page, turn, walls, taken, grids);
+  finder.FindBetweenLines();
+  finder.FindWrapped();
+  finder.FindAlone();
+}
+
+static std::vector<VNKBand> bandsIn(const VNKPage& page, std::uint16_t turn, const Rect& box, double blank = kApart) {
+  std::vector<const VNKWord*> words;
+  for (const VNKWord& word : page.words)
+    if (word.turn == turn && !word.blank && word.size > 0 && rectHasPoint(box, vnkWordGetMiddle(word)))
+      words.push_back(&word);
+  return words.empty() ? std::vector<VNKBand>() : vnkFindBands(page, words, blank);
+}
+
+// Whether line after line of a column ends with a number far behind its other words.
+static bool hasFiguresBeside(const VNKPage& page, const VNKGrid& grid, std::size_t column) {
+  constexpr std::ptrdiff_t kLeast = 4;
+  const std::vector<VNKBand> bands =
+      bandsIn(page, grid.turn, {grid.box.top, grid.columns[column], grid.box.bottom, grid.columns[column + 1]});
+  const auto ends = std::ranges::count_if(bands, [](const VNKBand& band) {
+    const auto last = std::ranges::max_element(band.pieces, {}, &VNKPiece::right);
+    return band.pieces.size() > 1 && last->number;
+  });
+  return ends >= kLeast && 2 * ends > std::ssize(bands);
+}
+
+// Whether the lines of a cell have the columns of the cells above it: only the head of such a table has lines of its
+// own.
+static bool hasRowsOfHead(const VNKPage& page, const VNKGrid& grid, const VNKGridCell& cell) {
+  constexpr std::ptrdiff_t kLeast = 2;
+  if (cell.row == 0 || cell.columnSpan < 2) return false;
+  const std::vector<VNKBand> bands = bandsIn(page, grid.turn, cell.box);
+  const auto columnOf = [&grid](double x) { return std::ranges::upper_bound(grid.columns, x) - grid.columns.begin(); };
+  const auto rows = std::ranges::count_if(bands, [&](const VNKBand& band) {
+    const auto isInColumn = [&](const VNKPiece& piece) { return columnOf(piece.left) == columnOf(piece.right); };
+    return band.pieces.size() > 1 && std::ranges::all_of(band.pieces, isInColumn);
+  });
+  return rows >= kLeast && 2 * rows > std::ssize(bands);
+}
+
+namespace {
+
+// Parts columns between lines into those that white shows there. Headings stay over all of them: what is above the
+// first row that has texts in several.
+class ColumnParter {
+ public:
+  ColumnParter(const VNKPage& page, const VNKGrid& grid) : page_(page), grid_(grid) {}
+
+  // `edges`: where white parts the same table.
+  VNKGrid Run(const std::vector<double>& edges) {
+    for (std::size_t column = 0; column + 1 < grid_.columns.size(); ++column) {
+      const double left = grid_.columns[column], right = grid_.columns[column + 1];
+      columns_.push_back(left);
+      for (const double edge : edges)
+        if (edge > left && edge < right && hasRows(columns_.back(), edge) && hasRows(edge, right))
+          columns_.push_back(settle(edge, columns_.back(), right));
+    }
+    columns_.push_back(grid_.columns.back());
+    VNKGrid parted = grid_;
+    parted.columns = columns_;
+    parted.cells.clear();
+    std::vector<char> begun(columns_.size());  // rows of several texts, by the first column of their cell
+    for (const VNKGridCell& cell : grid_.cells) addCells(cell, begun, parted.cells);
+    vnkGridFinish(parted);
+    return parted;
+  }
+
+ private:
+  std::size_t find(double edge) const {
+    return static_cast<std::size_t>(std::ranges::lower_bound(columns_, edge) - columns_.begin());
+  }
+  // Names of columns may be wider than what stands below them: moves an edge to the widest white beside these.
+  double settle(double edge, double left, double right) const {
+    constexpr double kBefore = 2;  // points; white belongs to the text before it
+    constexpr int kMost = 1;       // words over the white of all others
+    std::vector<std::pair<double, int>> steps{{left, 0}, {right, 0}};
+    for (const VNKWord* word : wordsBetween(left, right)) {
+      steps.emplace_back(word->left, 1);
+      steps.emplace_back(word->right, -1);
+    }
+    std::ranges::sort(steps);
+    int count = 0, fewest = kMost + 1;
+    double widest = 0, best = edge;
+    bool passed = false;  // the edge is in this white, or before it
+    for (std::size_t i = 0; i + 1 < steps.size(); ++i) {
+      count += steps[i].second;
+      const double from = steps[i].first, to = steps[i + 1].first;
+      if (count > kMost && passed) break;
+      if (count > kMost) fewest = kMost + 1, widest = 0;
+      passed |= to > edge;
+      if (count > kMost || count > fewest || (count == fewest && to - from <= widest)) continue;
+      fewest = count;
+      widest = to - from;
+      best = std::max(to - kBefore, (from + to) / 2);
+    }
+    return best;
+  }
+  // Whether texts stand there below each other: a head may have a word by itself.
+  bool hasRows(double left, double right) const {
+    constexpr double kBelow = 5;  // points
+    const std::vector<const VNKWord*> words = wordsBetween(left, right);
+    if (words.empty()) return false;
+    const auto [lowest, highest] = std::ranges::minmax(words, {}, &VNKWord::base);
+    return highest->base - lowest->base > kBelow;
+  }
+  std::vector<const VNKWord*> wordsBetween(double left, double right) const {
+    std::vector<const VNKWord*> words;
+    for (const VNKWord& word : page_.words)
+      if (const Point middle = vnkWordGetMiddle(word); word.turn == grid_.turn && !word.blank && middle.x > left &&
+                                                       middle.x < right && rectHasPoint(grid_.box, middle))
+        words.push_back(&word);
+    return words;
+  }
+
+  void addCells(const VNKGridCell& cell, std::vector<char>& begun, std::vector<VNKGridCell>& cells) const {
+    const std::size_t first = find(cell.box.left), end = find(cell.box.right);
+    std::vector<char> crossed(columns_.size());
+    std::set<std::size_t> filled;
+    for (const VNKBand& band : bandsIn(page_, grid_.turn, cell.box, kWide)) {
+      for (const VNKPiece& piece : band.pieces) {
+        const double over = piece.words == 1 ? (piece.right - piece.left) / 4 : 1;  // a name wider than its figures
+        for (std::size_t i = first + 1; i < end; ++i)
+          crossed[i] |= piece.left < columns_[i] - over && piece.right > columns_[i] + over;
+        filled.insert(find((piece.left + piece.right) / 2));
+      }
+    }
+    begun[first] |= filled.size() > 1;
+    vnkGridCutCell(
+        {cell.row, static_cast<int>(first), cell.rowSpan, 1, {}}, static_cast<int>(end),
+        [&](int column) { return crossed[static_cast<std::size_t>(column)] || !begun[first]; }, cells);
+  }
+
+  const VNKPage& page_;
+  const VNKGrid& grid_;
+  std::vector<double> columns_;
+};
+
+}  // namespace
+
+// The same table with the columns that its head has between lines: they go on below it.
+static VNKGrid keepColumns(const VNKPage& page, const VNKGrid& grid, const std::vector<double>& rows) {
+  VNKGrid kept = grid;
+  kept.rows = rows;
+  kept.rows.front() = grid.box.top;
+  kept.rows.back() = grid.box.bottom;
+  kept.cells.clear();
+  for (std::size_t row = 0; row + 1 < rows.size(); ++row) {
+    const std::vector<VNKBand> bands =
+        bandsIn(page, grid.turn, {rows[row], grid.box.left, rows[row + 1], grid.box.right}, kWide);
+    const auto crosses = [&](int column) {
+      const double edge = grid.columns[static_cast<std::size_t>(column)];
+      const auto isOver = [edge](const VNKPiece& piece) { return piece.left < edge - 1 && piece.right > edge + 1; };
+      return std::ranges::any_of(bands, [&](const VNKBand& band) { return std::ranges::any_of(band.pieces, isOver); });
+    };
+    vnkGridCutCell({static_cast<int>(row), 0, 1, 1, {}}, static_cast<int>(grid.columns.size()) - 1, crosses,
+                   kept.cells);
+  }
+  vnkGridFinish(kept);
+  return kept;
+}
+
+bool vnkGridPartByWhite(const VNKPage& page, const VNKWalls& walls, VNKGrid& grid) {
+  bool columns = false;
+  for (std::size_t column = 0; column + 1 < grid.columns.size(); ++column)
+    columns |= hasFiguresBeside(page, grid, column);
+  const bool rows =
+      std::ranges::any_of(grid.cells, [&](const VNKGridCell& cell) { return hasRowsOfHead(page, grid, cell); });
+  VNKGrid parted;
+  if ((!columns && !rows) || !vnkBoxFindCells(page, grid.turn, grid.box, walls, kWide, parted) ||
+      (parted.columns.size() <= grid.columns.size() && !rows) || !VNKGridTexts(page, parted).IsTable())
+    return false;
+  constexpr double kMoreRows = 1.25;  // times as many: there are some that no lines part
+  if (rows && !columns)
+    parted = keepColumns(page, grid, parted.rows);
+  else if (!rows && static_cast<double>(parted.rows.size()) < kMoreRows * static_cast<double>(grid.rows.size()))
+    parted = ColumnParter(page, grid).Run(parted.columns);
+  grid = std::move(parted);
+  return true;
+}

@@ -1,0 +1,468 @@
+#include "corvan2/page/tables/boxcells.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "corvan2/page/basics/textbands.h"
+#include "corvan2/page/basics/vnkpage.h"
+
+namespace {
+
+constexpr double kSameBegin = 0.7;        // points
+constexpr std::size_t kLeastFigures = 3;  // that end below each other in a column
+
+// Whether what begins there stands behind a word that most lines begin with, such as "Go to" and "Go back". Figures and
+// signs are as wide as each other anyway.
+bool isBehindSameWord(const std::vector<VNKBand>& bands, double to) {
+  constexpr double kWidestBlank = 0.7;  // ems; a typewriter has such ones
+  constexpr double kSame = 0.1;         // points
+  constexpr std::size_t kLeast = 3;     // lines
+  std::vector<double> words;
+  for (const VNKBand& band : bands) {
+    for (std::size_t i = 1; i < band.pieces.size(); ++i) {
+      const VNKPiece &before = band.pieces[i - 1], &behind = band.pieces[i];
+      if (before.base != behind.base || std::fabs(behind.left - to) > kSameBegin) continue;
+      const double width = before.right - before.left;
+      if (before.number || width < before.size || behind.left - before.right > kWidestBlank * before.size) return false;
+      words.push_back(width);
+    }
+  }
+  const auto isRepeated = [&](double word) {
+    return std::ranges::count_if(words, [word](double other) { return std::fabs(other - word) < kSame; }) > 1;
+  };
+  return words.size() >= kLeast && 3 * std::ranges::count_if(words, isRepeated) > 2 * std::ssize(words);
+}
+
+// Whether a strip that is no wider than a blank parts columns: then line after line begins behind it, or has more
+// white. `over`: how many lines run over it.
+bool partsColumns(const std::vector<VNKBand>& bands, double from, double to, double blank, int over) {
+  constexpr std::size_t kLeast = 3, kForEach = 4;  // the second: for each of the others
+  constexpr double kNear = 8;                      // blanks
+  constexpr double kSame = 0.1, kUnit = 3;         // points; ems
+  std::size_t lines = 0, parted = 0, numbers = 0, units = 0;
+  double unit = 0;     // how wide "EUR" is, or the dash of "7:00 - 18:00", that stands behind each number
+  bool first = false;  // a number begins there: others are shorter
+  double end = to;     // of the longest one
+  for (const VNKBand& band : bands)
+    for (const VNKPiece& piece : band.pieces)
+      if (std::fabs(piece.left - to) < kSameBegin) end = std::max(end, piece.right);
+  for (const VNKBand& band : bands) {
+    for (std::size_t i = 1; i < band.pieces.size(); ++i) {
+      const VNKPiece &before = band.pieces[i - 1], &behind = band.pieces[i];
+      if (before.base != behind.base || before.right > from + kSameBegin || behind.left < to - kSameBegin ||
+          behind.left > to + kNear * blank)
+        continue;
+      const bool begins = behind.left < to + kSameBegin,
+                 number = behind.number && behind.left - before.right > blank && behind.left < end;
+      const bool amid = i > 1 && behind.number && band.pieces[i - 2].number && band.pieces[i - 2].base == before.base;
+      const VNKPiece& sign = amid ? before : behind;
+      const double width = sign.right - sign.left;
+      if (unit == 0) unit = width;
+      units += (amid || before.number) && !sign.number && width < kUnit * sign.size && std::fabs(width - unit) < kSame;
+      ++lines;
+      parted += begins;
+      numbers += number && !begins;
+      first |= begins && behind.number;
+    }
+  }
+  if (first) parted += numbers;
+  return lines + first >= kLeast && parted >= kForEach * static_cast<std::size_t>(over) && 4 * parted >= 3 * lines &&
+         4 * units < 3 * lines;
+}
+
+// Hardly any text has such a column, and to look for white as narrow as blanks takes time.
+bool haveFigureColumn(const VNKPage& page, const std::vector<const VNKWord*>& words) {
+  std::vector<double> ends;
+  for (const VNKWord* word : words)
+    if (vnkIsNumber(vnkWordText(page, *word))) ends.push_back(word->right);
+  std::ranges::sort(ends);
+  for (std::size_t i = kLeastFigures - 1; i < ends.size(); ++i)
+    if (ends[i] - ends[i + 1 - kLeastFigures] < 2 * kSameBegin) return true;
+  return false;
+}
+
+// Spreadsheets set figures at the right of their columns and headings at the left, so that a figure ends right before
+// the next heading, or the next text. "EUR" and signs stand behind figures, too, but are as wide as each other.
+bool endsFigures(const std::vector<VNKBand>& bands, double from, double to) {
+  constexpr double kSame = 0.1;  // points
+  std::size_t ends = 0;
+  bool heading = false, figures = false;  // in the first line
+  std::vector<double> texts;              // their widths
+  for (const VNKBand& band : bands) {
+    for (const VNKPiece& piece : band.pieces) {
+      const bool figure = piece.number && std::fabs(piece.right - from) < kSameBegin;
+      ends += figure;
+      figures |= figure && &band == &bands.front();
+      if (std::fabs(piece.left - to) > kSameBegin) continue;
+      if (piece.number || piece.right - piece.left < piece.size) return false;
+      texts.push_back(piece.right - piece.left);
+      heading |= &band == &bands.front();
+    }
+  }
+  if (ends < kLeastFigures || texts.empty()) return false;
+  const auto alike =
+      std::ranges::count_if(texts, [&](double width) { return std::fabs(width - texts.front()) < kSame; });
+  return texts.size() < kLeastFigures ? heading && !figures : 2 * alike < std::ssize(texts);
+}
+
+// The last lines of a table that have nothing at its left: sums, whose labels run over columns. Behind the last line
+// when there are too many.
+std::size_t findSums(const std::vector<VNKBand>& bands) {
+  constexpr double kIn = 3;           // ems
+  constexpr std::size_t kFewest = 3;  // other lines
+  const auto leftOf = [](const VNKBand& band) { return std::ranges::min(band.pieces, {}, &VNKPiece::left).left; };
+  double left = HUGE_VAL;
+  for (const VNKBand& band : bands) left = std::min(left, leftOf(band));
+  std::size_t first = bands.size();
+  while (first > 0 && leftOf(bands[first - 1]) > left + kIn * bands[first - 1].pieces.front().size) --first;
+  return first >= kFewest && 2 * first > bands.size() ? first : bands.size();
+}
+
+// Narrow white is no wider than a blank.
+enum class White { Wide, Narrow, BehindFigures };
+
+// Places that white keeps free from top to bottom, but for few lines: headings run over several columns.
+std::vector<VNKColumnEdge> findColumnEdges(const std::vector<VNKBand>& bands, double blank, White white) {
+  constexpr std::size_t kOneIn = 12;
+  std::vector<std::pair<double, int>> steps;
+  std::size_t lines = 0;
+  const std::size_t sums = findSums(bands);
+  for (const VNKBand& band : bands) {
+    if (band.pieces.front().rule) continue;
+    std::vector<std::pair<double, double>> covered;  // a band counts once
+    for (const VNKPiece& piece : band.pieces) covered.emplace_back(piece.left, piece.right);
+    std::ranges::sort(covered);
+    if (lines >= sums) covered.erase(covered.begin());
+    double end = -HUGE_VAL;
+    for (const auto& [left, right] : covered) {
+      if (right <= end) continue;
+      steps.emplace_back(std::max(left, end), 1);
+      steps.emplace_back(right, -1);
+      end = right;
+    }
+    ++lines;
+  }
+  std::ranges::sort(steps);
+  const int most = static_cast<int>(std::max(lines / kOneIn, lines > 3 ? std::size_t{1} : std::size_t{0}));
+  struct Gap {
+    double from, to;
+    int count;
+    double begin;  // of most lines behind it
+  };
+  std::vector<Gap> gaps;
+  int count = 0;
+  for (std::size_t i = 0; i < steps.size(); ++i) {
+    count += steps[i].second;
+    if (i + 1 == steps.size()) continue;
+    if (count > most) {
+      for (std::size_t gap = gaps.size(); gap-- > 0 && gaps[gap].begin == HUGE_VAL;) gaps[gap].begin = steps[i].first;
+      continue;
+    }
+    constexpr double kNarrowest = 1.5;  // points
+    const double from = steps[i].first, to = steps[i + 1].first;
+    const bool isNarrow = white != White::Wide && to - from > kNarrowest && to - from <= blank;
+    const bool figures = isNarrow && endsFigures(bands, from, to);
+    const bool parts = white == White::Wide ? to - from > blank
+                                            : figures || (isNarrow && white == White::Narrow &&
+                                                          partsColumns(bands, from, to, blank, count));
+    if (parts && !isBehindSameWord(bands, to)) gaps.push_back({from, to, count, figures ? to : HUGE_VAL});
+  }
+  std::vector<VNKColumnEdge> edges;
+  for (std::size_t i = 0; i < gaps.size(); ++i) {
+    const Gap& gap = gaps[i];
+    // White beside a heading that runs over the gap belongs to the same gap.
+    const auto isBetter = [&](const Gap& other) {
+      return other.count < gap.count && other.from < gap.to + 2 * blank && other.to > gap.from - 2 * blank;
+    };
+    constexpr double kBefore = 2;  // points; white belongs to the text before it
+    if (gap.count == 0 || std::ranges::none_of(gaps, isBetter))
+      edges.push_back(
+          {std::max(gap.to - kBefore, (gap.from + gap.to) / 2), gap.begin == HUGE_VAL ? gap.to : gap.begin});
+  }
+  return edges;
+}
+
+class CellMaker {
+ public:
+  CellMaker(std::vector<VNKBand> bands, std::vector<VNKColumnEdge> edges, const VNKWalls& walls, const Rect& box,
+            double size)
+      : bands_(std::move(bands)), walls_(walls), box_(box), size_(size), edges_(std::move(edges)) {}
+
+  bool Run(VNKGrid& grid) {
+    if (bands_.empty()) return false;
+    for (const VNKWall& wall : walls_.upright)
+      if (wall.from < bands_.back().top && wall.to > bands_.front().bottom) addEdge(wall.at);
+    dropEmpty();
+    joinHeadings();
+    findRows();
+    grid.box = box_;
+    for (const VNKColumnEdge& edge : edges_) grid.columns.push_back(edge.at);
+    grid.columns.insert(grid.columns.begin(), box_.left);
+    grid.columns.push_back(box_.right);
+    grid.rows = {box_.top};
+    for (std::size_t row = 1; row < rows_.size(); ++row) {
+      const VNKBand &above = bands_[rows_[row] - 1], &below = bands_[rows_[row]];
+      const VNKWall* wall = findWallBetween(above, below);
+      grid.rows.push_back(wall ? wall->at : (above.bottom + below.top) / 2);
+    }
+    grid.rows.push_back(box_.bottom);
+    for (std::size_t row = 0; row < rows_.size(); ++row) addCells(grid, row);
+    shareWhite(grid);
+    vnkGridFinish(grid);
+    return true;
+  }
+
+ private:
+  void addEdge(double at) {
+    const auto near = [&](const VNKColumnEdge& edge) { return std::fabs(edge.at - at) < size_; };
+    if (at < box_.left + size_ || at > box_.right - size_ || std::ranges::any_of(edges_, near)) return;
+    edges_.insert(std::ranges::upper_bound(edges_, at, {}, &VNKColumnEdge::at), {at, at});
+  }
+  // Columns without any text, as between double lines.
+  void dropEmpty() {
+    std::vector<std::size_t> counts(edges_.size() + 1);
+    for (const VNKBand& band : bands_)
+      for (const VNKPiece& piece : band.pieces) ++counts[columnOf(piece)];
+    for (std::size_t i = edges_.size(); i-- > 0;) {
+      if (counts[i + 1] > 0 && counts[i] > 0) continue;
+      edges_.erase(edges_.begin() + static_cast<std::ptrdiff_t>(i));
+      counts[i] += counts[i + 1];
+    }
+  }
+  // A heading at the left of its column, and figures below it at the right, with white between the two.
+  void joinHeadings() {
+    struct Texts {
+      bool heads = false, others = false, words = false;  // the last: among the others
+    };
+    std::vector<Texts> columns(edges_.size() + 1);
+    for (const VNKBand& band : bands_) {
+      for (const VNKPiece& piece : band.pieces) {
+        Texts& texts = columns[columnOf(piece)];
+        (&band == &bands_.front() ? texts.heads : texts.others) = true;
+        texts.words |= &band != &bands_.front() && !piece.number;
+      }
+    }
+    for (std::size_t i = edges_.size(); i-- > 0;) {
+      if (columns[i].others || columns[i + 1].heads || columns[i + 1].words || edges_[i].at == edges_[i].begin)
+        continue;
+      edges_.erase(edges_.begin() + static_cast<std::ptrdiff_t>(i));
+      columns.erase(columns.begin() + static_cast<std::ptrdiff_t>(i + 1));
+      columns[i].others = true;
+    }
+    // One in the middle of its column, and short texts below it at the left.
+    for (std::size_t i = 0; i + 1 < columns.size(); ++i) {
+      if (columns[i].heads || !columns[i + 1].heads || columns[i + 1].others) continue;
+      edges_.erase(edges_.begin() + static_cast<std::ptrdiff_t>(i));
+      columns.erase(columns.begin() + static_cast<std::ptrdiff_t>(i));
+      columns[i].others = true;
+    }
+  }
+  std::size_t columnOf(const VNKPiece& piece) const {
+    return static_cast<std::size_t>(
+        std::ranges::upper_bound(edges_, (piece.left + piece.right) / 2, {}, &VNKColumnEdge::at) - edges_.begin());
+  }
+  const VNKWall* findWallBetween(const VNKBand& above, const VNKBand& below) const {
+    const auto wall = std::ranges::find_if(walls_.across, [&](const VNKWall& each) {
+      return each.at < above.bottom + 1 && each.at > below.top - 1 &&
+             std::min(each.to, box_.right) - std::max(each.from, box_.left) > box_.width() / 2;
+    });
+    return wall == walls_.across.end() ? nullptr : &*wall;
+  }
+  bool isWallBetween(const VNKBand& above, const VNKBand& below) const { return findWallBetween(above, below); }
+
+  // The lowest text of each column.
+  std::vector<const VNKPiece*> columnsOf(const VNKBand& band, bool first) const {
+    std::vector<const VNKPiece*> columns(edges_.size() + 1);
+    for (const VNKPiece& piece : band.pieces) {
+      const VNKPiece*& known = columns[columnOf(piece)];
+      if (!known || (first ? piece.base > known->base || (piece.base == known->base && piece.left < known->left)
+                           : piece.base < known->base || (piece.base == known->base && piece.right > known->right)))
+        known = &piece;
+    }
+    return columns;
+  }
+
+  // A row begins at a line, and where more white runs across all columns than between the lines of a cell. A cell goes
+  // on where its line had no room for the next word.
+  void findRows() {
+    constexpr std::size_t kLeastWalls = 3, kMostLines = 4;  // the second: between two of them; else they part groups
+    std::size_t walls = 0;
+    for (std::size_t i = 1; i < bands_.size(); ++i) walls += isWallBetween(bands_[i - 1], bands_[i]);
+    const bool ruled = walls >= kLeastWalls && kMostLines * walls >= bands_.size();
+    std::vector<double> limits(edges_.size() + 1, -HUGE_VAL);  // where the lines of each column end
+    for (const VNKBand& band : bands_)
+      for (const VNKPiece& piece : band.pieces)
+        if (!crosses(piece)) limits[columnOf(piece)] = std::max(limits[columnOf(piece)], piece.right);
+    const double lines = findWhite(limits);
+    const bool apart = areApart(lines), byWhite = apart && whiteTells(lines, limits),
+               titles = !ruled && hasTitles(limits);
+    rows_ = {0};
+    std::vector<char> filled = isFilled(0);
+    for (std::size_t i = 1; i < bands_.size(); ++i) {
+      const std::vector<char> own = isFilled(i);
+      bool more = false, fewer = false;
+      for (std::size_t column = 0; column < own.size(); ++column) {
+        more |= own[column] && !filled[column];
+        fewer |= !own[column] && filled[column];
+      }
+      const bool rule = bands_[i - 1].pieces.front().rule || bands_[i].pieces.front().rule;
+      const bool goesOn = !rule && !isWallBetween(bands_[i - 1], bands_[i]) && !more && !(titles && mayBeTitle(i)) &&
+                          whiteAbove(i) < lines + kMore * size_ &&
+                          (byWhite || (wraps(i, limits, apart) && (fewer || apart)) || (ruled && fewer));
+      if (goesOn || areOneText(bands_[i - 1], bands_[i])) continue;
+      rows_.push_back(i);
+      filled = own;
+    }
+  }
+  static bool areOneText(const VNKBand& above, const VNKBand& below) {
+    return std::ranges::any_of(above.pieces, [&](const VNKPiece& piece) {
+      return piece.frame && std::ranges::find(below.pieces, piece.frame, &VNKPiece::frame) != below.pieces.end();
+    });
+  }
+  double whiteAbove(std::size_t band) const { return bands_[band - 1].bottom - bands_[band].top; }
+  // Whether all that stands there goes on from the line above. `words`: single words may have been too long, too.
+  bool wraps(std::size_t band, const std::vector<double>& limits, bool words) const {
+    constexpr double kMostWhite = 1.6;  // ems between the lines of a cell
+    if (whiteAbove(band) > kMostWhite * size_) return false;
+    const std::vector<const VNKPiece*> above = columnsOf(bands_[band - 1], false),
+                                       below = columnsOf(bands_[band], true);
+    for (std::size_t column = 0; column < above.size(); ++column) {
+      if (!below[column]) continue;
+      if (!above[column] || above[column]->leads() || below[column]->number || (above[column]->words < 2 && !words) ||
+          (crosses(*below[column]) && !crosses(*above[column])) ||  // a title between rows
+          above[column]->right + size_ / 4 + below[column]->firstWord < limits[column] + 1)
+        return false;
+    }
+    return true;
+  }
+  bool mayBeTitle(std::size_t band) const {
+    return bands_[band].pieces.size() == 1 && bands_[band - 1].pieces.size() > 1 && !bands_[band].pieces.front().lower;
+  }
+  // Whether most lines by themselves had room above them: they name groups of rows, and the others do so, too.
+  bool hasTitles(const std::vector<double>& limits) const {
+    constexpr std::size_t kLeast = 2;
+    std::size_t all = 0, wrapped = 0;
+    for (std::size_t i = 1; i < bands_.size(); ++i) {
+      if (!mayBeTitle(i)) continue;
+      ++all;
+      wrapped += wraps(i, limits, true);
+    }
+    return all - wrapped >= kLeast && 2 * wrapped < all;
+  }
+  // Between the lines of a cell.
+  double findWhite(const std::vector<double>& limits) const {
+    double least = HUGE_VAL;
+    for (std::size_t i = 1; i < bands_.size(); ++i)
+      if (!isWallBetween(bands_[i - 1], bands_[i]) && wraps(i, limits, true)) least = std::min(least, whiteAbove(i));
+    return least;
+  }
+  // Whether most of what stands nearer to each other is the same text: else these are groups of rows.
+  bool whiteTells(double lines, const std::vector<double>& limits) const {
+    std::size_t near = 0, wrapped = 0;
+    for (std::size_t i = 1; i < bands_.size(); ++i) {
+      if (whiteAbove(i) > lines + kMore * size_) continue;
+      ++near;
+      wrapped += wraps(i, limits, true);
+    }
+    return 3 * wrapped > 2 * near;
+  }
+  // Whether rows stand farther apart than lines.
+  bool areApart(double lines) const {
+    constexpr std::ptrdiff_t kOneIn = 4;
+    std::ptrdiff_t wide = 0, all = 0;
+    for (std::size_t i = 1; i < bands_.size(); ++i) {
+      if (isWallBetween(bands_[i - 1], bands_[i])) continue;
+      ++all;
+      wide += whiteAbove(i) > lines + kMore * size_;
+    }
+    return wide > 0 && kOneIn * wide >= all;
+  }
+  std::vector<char> isFilled(std::size_t band) const {
+    std::vector<char> filled(edges_.size() + 1);
+    for (const VNKPiece& piece : bands_[band].pieces) filled[columnOf(piece)] = 1;
+    return filled;
+  }
+  bool crosses(const VNKPiece& piece) const {
+    return std::ranges::any_of(edges_, [&](const VNKColumnEdge& edge) { return crossesAt(piece, edge); });
+  }
+  // Sums may be bold, and wider than the other figures of their column.
+  static bool crossesAt(const VNKPiece& piece, const VNKColumnEdge& edge) {
+    const double over = piece.number && piece.words == 1 ? std::max((piece.right - piece.left) / 4, 1.0) : 1;
+    return piece.left < edge.at - over && piece.right > edge.begin + 1;
+  }
+
+  // White belongs to the text before it, unless what stands behind it is set right and grows to the left.
+  void shareWhite(VNKGrid& grid) const {
+    constexpr double kSame = 1, kAfter = 2;  // points
+    struct Column {
+      double left = HUGE_VAL, right = -HUGE_VAL, mostLeft = -HUGE_VAL, leastRight = HUGE_VAL;
+      bool isSetRight() const { return right - leastRight < kSame && mostLeft - left > kSame; }
+    };
+    std::vector<Column> columns(edges_.size() + 1);
+    for (const VNKBand& band : bands_) {
+      for (const VNKPiece& piece : band.pieces) {
+        if (crosses(piece)) continue;
+        Column& column = columns[columnOf(piece)];
+        column = {std::min(column.left, piece.left), std::max(column.right, piece.end()),
+                  std::max(column.mostLeft, piece.left), std::min(column.leastRight, piece.end())};
+      }
+    }
+    for (std::size_t i = 0; i < edges_.size(); ++i) {
+      const Column &before = columns[i], &behind = columns[i + 1];
+      const bool wall = edges_[i].at == edges_[i].begin;
+      if (wall || !behind.isSetRight() || before.right + 2 * kAfter > behind.left) continue;
+      grid.columns[i + 1] = before.isSetRight() ? before.right + kAfter : (before.right + behind.left) / 2;
+    }
+  }
+
+  void addCells(VNKGrid& grid, std::size_t row) const {
+    const std::size_t end = row + 1 < rows_.size() ? rows_[row + 1] : bands_.size();
+    const auto crosses = [&](int column) {
+      const VNKColumnEdge& edge = edges_[static_cast<std::size_t>(column) - 1];
+      const auto isOver = [&edge](const VNKPiece& each) { return crossesAt(each, edge); };
+      return std::any_of(bands_.begin() + static_cast<std::ptrdiff_t>(rows_[row]),
+                         bands_.begin() + static_cast<std::ptrdiff_t>(end),
+                         [&](const VNKBand& band) { return std::ranges::any_of(band.pieces, isOver); });
+    };
+    vnkGridCutCell({static_cast<int>(row), 0, 1, 1, {}}, static_cast<int>(edges_.size()) + 1, crosses, grid.cells);
+  }
+
+  static constexpr double kMore = 0.16;  // ems of white that tell rows from lines
+
+  const std::vector<VNKBand> bands_;
+  const VNKWalls& walls_;
+  const Rect box_;
+  const double size_;
+  std::vector<VNKColumnEdge> edges_;  // between columns
+  std::vector<std::size_t> rows_;     // the first band of each
+};
+
+}  // namespace
+
+bool vnkBoxFindCells(const VNKPage& page, std::uint16_t turn, const Rect& box, const VNKWalls& walls, double blank,
+                     VNKGrid& grid) {
+  std::vector<const VNKWord*> words;
+  Rect text;
+  for (const VNKWord& word : page.words) {
+    if (word.turn != turn || word.blank || !(word.size > 0) || !rectHasPoint(box, vnkWordGetMiddle(word))) continue;
+    words.push_back(&word);
+    text = rectAddRect(text, {word.base + static_cast<double>(word.ascent), word.left,
+                              word.base + static_cast<double>(word.descent), word.right});
+  }
+  if (words.empty()) return false;
+  const double size = vnkGetUsualSize(words);
+  rectGrow(text, 1, 1);
+  grid = {};
+  grid.turn = turn;
+  std::vector<VNKColumnEdge> edges = findColumnEdges(vnkFindBands(page, words, blank), blank * size, White::Wide);
+  const White narrow = blank <= kCellBlank ? White::Narrow : White::BehindFigures;
+  if (narrow == White::Narrow || haveFigureColumn(page, words)) {
+    for (const VNKColumnEdge& edge : findColumnEdges(vnkFindBands(page, words, 0), blank * size, narrow))
+      if (std::ranges::none_of(edges,
+                               [&](const VNKColumnEdge& other) { return std::fabs(other.begin - edge.begin) < size; }))
+        edges.push_back(edge);
+    std::ranges::sort(edges, {}, &VNKColumnEdge::at);
+  }
+  return CellMaker(vnkFindBands(page, words, blank, edges), edges, walls, text, size).Run(grid);
+}

@@ -1,0 +1,529 @@
+#include "corvan2/page/tables/gridtexts.h"
+
+#include <algorithm>
+#include <cmath>
+#include <functional>
+#include <span>
+#include <utility>
+
+#include "corvan2/page/basics/labels.h"
+#include "corvan2/page/basics/textbands.h"
+#include "corvan2/page/basics/vnkpage.h"
+#include "corvan2/page/lines/linefacts.h"
+#include "dkd/font/dkfont.h"
+#include "dkd/layout/dkfigures.h"
+#include "global/icharcase.h"
+#include "global/ichartype.h"
+
+namespace {
+
+constexpr std::size_t kManyRows = 6;  // of which fewer can be alike by chance
+constexpr double kTouches = 0.08;     // ems between the parts of a word
+constexpr double kSameEdge = 1.5;     // points
+constexpr double kMisread = 0.2;      // ems; the line beside a recognised word may be taken for its last sign
+
+}  // namespace
+
+VNKGridTexts::VNKGridTexts(const VNKPage& page, const VNKGrid& grid)
+    : rows_(grid.rows.size() - 1), columns_(grid.columns.size() - 1), texts_(rows_ * columns_) {
+  for (const VNKWord& word : page.words) {
+    if (word.turn != grid.turn || word.blank || vnkWordIsRule(page, word)) continue;
+    const int cell = vnkGridFindCell(grid, vnkWordGetMiddle(word));
+    if (cell < 0) continue;
+    const VNKGridCell& found = grid.cells[static_cast<std::size_t>(cell)];
+    Text& text = texts_[static_cast<std::size_t>(found.column) * rows_ + static_cast<std::size_t>(found.row)];
+    const istrview letters = vnkWordText(page, word);
+    const bool touches = !text.IsEmpty() && std::fabs(word.base - text.base) < 1 &&
+                         std::fabs(word.left - text.lastRight) < kTouches * word.size;
+    text.word = text.IsEmpty() || (touches && text.words == 1) ? text.word.append(letters) : istr();
+    text.value = vnkReadWhole(text.word);
+    text.bold &= dkFontStyleIsBold(dkFontGetStyleCode(word.text->font));
+    text.all.append(touches ? u"" : u" ").append(letters);
+    text.number = vnkIsNumber(text.all);
+    text.whole = found.columnSpan > 1;
+    const bool dots = letters.find_first_not_of(u"\u2026\u00B7._ ") == istrview::npos;
+    if (dots)
+      text.dots += letters.size();
+    else if (!touches)
+      text.fixed += vnkPageIsFixedFont(page, word.text->font);
+    text.words += !touches && (!dots || text.IsEmpty());
+    text.left = std::min(text.left, word.left);
+    text.right = std::max(text.right, word.right);
+    text.size = word.size;
+    if ((word.text->mode & 3) == 3) text.inexact = kMisread * word.size;
+    if (word.base > text.top + 1) text.top = word.base, text.firstWord = word.right - word.left;
+    if (word.base < text.base - 1) text.base = word.base, text.lastRight = word.right, ++text.lines;
+    if (word.base < text.base + 1) text.lastRight = std::max(text.lastRight, word.right);
+  }
+}
+
+VNKGridTexts::Column VNKGridTexts::columnOf(std::size_t column) const {
+  Column texts;
+  for (std::size_t row = 0; row < rows_; ++row)
+    if (const Text& text = at(column, row); !text.IsEmpty() && !text.whole) texts.push_back(&text);
+  return texts;
+}
+
+// Rows of figures that nothing names are no contents, though these may be sorted.
+bool VNKGridTexts::isAllFigures() const {
+  constexpr std::size_t kLeast = 3;  // columns
+  return columns_ >= kLeast &&
+         std::ranges::all_of(texts_, [](const Text& text) { return text.IsEmpty() || text.number; });
+}
+
+// Whether a long list goes on beside itself, below the same names again.
+bool VNKGridTexts::goesOnBeside() const {
+  for (std::size_t width = 2; 2 * width <= columns_; ++width) {
+    if (columns_ % width > 0) continue;
+    bool same = true;
+    for (std::size_t i = 0; i < columns_ && same; ++i) {
+      const Text &name = at(i, 0), &first = at(i % width, 0);
+      same = vnkHasLetter(name.all) && name.all == first.all;
+    }
+    if (same) return true;
+  }
+  return false;
+}
+
+// Dots lead from a title to its page, or to the number of a line to fill in, and in a table from the name of a row to
+// several values.
+bool VNKGridTexts::isContents() const {
+  constexpr std::size_t kMostDots = 4;  // in each row; contents have more
+  constexpr std::size_t kValues = 2;    // columns behind each one with dots
+  constexpr std::size_t kNothing = 3;   // dots by themselves, in place of a value
+  if (goesOnBeside()) return false;
+  std::size_t dots = 0, values = 0;
+  bool leads = false;
+  for (std::size_t i = 0; i < columns_; ++i) {
+    std::size_t own = 0;
+    for (std::size_t row = 0; row < rows_; ++row)
+      if (const Text& text = at(i, row); text.words > 1 || text.dots > kNothing) own += text.dots;
+    dots += own;
+    const Column column = columnOf(i);
+    if (own < kMostDots * rows_ / 2) {
+      values += 2 * column.size() > rows_ && !hasPages(column);
+      continue;
+    }
+    if (leads && values < kValues) break;
+    leads = true;
+    values = 0;
+  }
+  return dots >= kMostDots * rows_ && (!leads || values < kValues);
+}
+
+// Below the labels of a chart's axis stands what it shows. The first row of a table may be its title, and columns may
+// name figures, but say no more of them.
+bool VNKGridTexts::hasCaptions() const {
+  constexpr std::size_t kFew = 3;  // words
+  for (std::size_t i = 0; i < texts_.size(); ++i)
+    if (i % rows_ > 0 && texts_[i].words > kFew && vnkGetCaptionLabel(istrview(texts_[i].all).substr(1)) > 0)
+      return true;
+  return false;
+}
+
+std::size_t VNKGridTexts::CountFigures() const {
+  std::size_t values = 0;
+  for (std::size_t i = 1; i < columns_; ++i) {
+    const Column column = columnOf(i);
+    values += column.size() >= kManyRows && 4 * std::ranges::count_if(column, &Text::number) >= 3 * std::ssize(column);
+  }
+  return values;
+}
+
+// Program text has no columns of numbers, unlike what else is typed in letters of one width.
+bool VNKGridTexts::IsTable(double leastFilled) const {
+  constexpr std::size_t kLeastCells = 5;
+  std::vector<std::size_t> rows(rows_), columns(columns_);
+  std::size_t cells = 0, all = 0, words = 0, fixed = 0;
+  for (std::size_t column = 0; column < columns_; ++column) {
+    for (std::size_t row = 0; row < rows_; ++row) {
+      const Text& text = at(column, row);
+      ++all;
+      if (text.IsEmpty()) continue;
+      ++cells;
+      ++rows[row];
+      ++columns[column];
+      words += text.words;
+      fixed += text.fixed;
+    }
+  }
+  const auto several = [](std::size_t count) { return count > 1; };
+  return 2 * std::ranges::count_if(rows, several) > std::ssize(rows) && std::ranges::count_if(columns, several) > 1 &&
+         static_cast<double>(cells) >= leastFilled * static_cast<double>(all) && cells >= kLeastCells &&
+         !isNumbered() && !isContents() && !hasCaptions() && (2 * fixed < words || CountFigures() > 1);
+}
+
+bool VNKGridTexts::HasHeading() const {
+  constexpr std::size_t kLeast = 3;
+  for (std::size_t column = 0; column < columns_; ++column)
+    if (const Text& text = at(column, 0); text.IsEmpty() || text.whole || text.number || vnkIsValue(text.all))
+      return false;
+  return columns_ >= kLeast;
+}
+
+bool VNKGridTexts::IsHead() const {
+  constexpr std::size_t kMost = 4;  // rows
+  return rows_ <= kMost &&
+         std::ranges::none_of(texts_, [](const Text& text) { return !text.IsEmpty() && text.number; });
+}
+
+bool VNKGridTexts::HasNamedFigures() const {
+  std::size_t named = 0;
+  for (std::size_t row = 0; row < rows_; ++row)
+    named += vnkHasLetter(at(0, row).all) && !at(columns_ - 1, row).IsEmpty() && at(columns_ - 1, row).number;
+  return named >= kManyRows && 3 * named >= 2 * rows_;
+}
+
+bool VNKGridTexts::HasNamedMoney() const {
+  const auto isMoney = [](istrview text) {
+    const std::size_t first = text.find_first_of(u"0123456789"), last = text.find_last_of(u"0123456789");
+    const auto isSign = [](istrview sign) {
+      while (sign.starts_with(u' ')) sign.remove_prefix(1);
+      while (sign.ends_with(u' ')) sign.remove_suffix(1);
+      return dkTLIsCurrency(sign);
+    };
+    return first != istrview::npos && (isSign(text.substr(0, first)) || isSign(text.substr(last + 1)));
+  };
+  for (std::size_t row = 0; row < rows_; ++row)
+    if (vnkHasLetter(at(0, row).all) && isMoney(at(columns_ - 1, row).all)) return true;
+  return false;
+}
+
+namespace {
+
+// "2.1" comes behind "2.", and "2.2" or "3." behind "2.1".
+bool isNextClause(const std::vector<int>& before, std::vector<int> number) {
+  if (number.size() == before.size() + 1)
+    return number.back() == 1 && std::ranges::equal(before, std::span(number).first(before.size()));
+  if (number.empty() || number.size() > before.size()) return false;
+  --number.back();
+  return std::ranges::equal(number, std::span(before).first(number.size()));
+}
+
+}  // namespace
+
+// The clauses of a contract, whose numbers stand before their text. Before values such numbers are values, too.
+bool VNKGridTexts::countsClauses() const {
+  constexpr std::size_t kLeast = 3;
+  const Column column = columnOf(0);
+  for (std::size_t i = 1; i < columns_; ++i)
+    if (hasValues(columnOf(i))) return false;
+  std::vector<int> before;
+  for (const Text* text : column) {
+    std::vector<int> number = istrReadClause(text->word);
+    if (number.empty() || (!before.empty() && !isNextClause(before, number))) return false;
+    before = std::move(number);
+  }
+  return column.size() >= kLeast;
+}
+
+// A listing, or a list: what stands before its rows only counts them. Those of a table have values, too.
+bool VNKGridTexts::isNumbered() const {
+  if (countsClauses()) return true;
+  for (std::size_t column = 0; column < columns_; ++column) {
+    std::size_t counted = 0, others = 0, first = rows_;
+    for (std::size_t row = 0; row < rows_; ++row) {
+      const Text& text = at(column, row);
+      if (text.IsEmpty() || text.whole) continue;
+      if (first == rows_) first = row;
+      const int begin = at(column, first).value;
+      (text.value > 0 && begin > 0 && text.value - begin == static_cast<int>(row - first) ? counted : others) += 1;
+    }
+    if (counted < 2 || others > 0) continue;
+    bool values = false;
+    for (std::size_t i = 0; i < columns_; ++i) values |= i != column && hasValues(columnOf(i));
+    return !values || columns_ < 4;
+  }
+  return false;
+}
+
+// Of a table of contents; the first ones may have Roman numbers.
+bool VNKGridTexts::hasPages(const Column& column) const {
+  std::vector<int> values;
+  for (const Text* text : column)
+    if (text->word.empty() || text->word.find_first_not_of(u"ivxl") != istr::npos) values.push_back(text->value);
+  return column.size() > 2 && !values.empty() && values.front() > 0 && std::ranges::is_sorted(values);
+}
+
+// Spreadsheets set words at the left of a column, and figures at its right.
+bool VNKGridTexts::isAligned(const Column& column) {
+  const auto most = [&](auto getEdge, auto isWanted) {
+    std::size_t best = 0;
+    for (const Text* text : column) {
+      const auto same = [&](const Text* other) {
+        return isWanted(*other) && std::fabs(getEdge(*text) - getEdge(*other)) < kSameEdge + text->inexact;
+      };
+      if (isWanted(*text)) best = std::max(best, static_cast<std::size_t>(std::ranges::count_if(column, same)));
+    }
+    return best;
+  };
+  const auto left = [](const Text& text) { return text.left; };
+  const auto right = [](const Text& text) { return text.right; };
+  const auto all = [](const Text&) { return true; };
+  const auto isNumber = [](const Text& text) { return text.number; };
+  const std::size_t words = most(left, std::not_fn(isNumber)), figures = most(right, isNumber);
+  const std::size_t aligned = std::max({most(left, all), most(right, all),
+                                        most([](const Text& text) { return (text.left + text.right) / 2; }, all),
+                                        words >= kManyRows / 2 && figures >= kManyRows / 2 ? words + figures : 0});
+  return column.size() < 3 || 4 * aligned >= 3 * column.size();
+}
+
+// Names of rows stand farther in than the name of their group: most begin where others do.
+bool VNKGridTexts::isIndented(const Column& column) {
+  constexpr double kMost = 5;  // ems
+  const double left = std::ranges::min(column, {}, &Text::left)->left;
+  const auto isLevel = [&](const Text* text) {
+    const auto beginsThere = [text](const Text* other) { return std::fabs(other->left - text->left) < kSameEdge; };
+    return text->left < left + kMost * text->size && std::ranges::count_if(column, beginsThere) > 1;
+  };
+  return 4 * std::ranges::count_if(column, isLevel) >= 3 * std::ssize(column);
+}
+
+// Numbers, what begins with digits, or codes that are all as long as each other.
+bool VNKGridTexts::hasValues(const Column& column) {
+  constexpr std::size_t kLongestCode = 4;
+  const auto isDigit = [](ichar c) { return vnkIsDigit(char32_t{c}); };
+  const auto isCode = [&](const Text* text) {
+    return text->word.size() > 1 && text->word.size() <= kLongestCode &&
+           text->word.size() == column.front()->word.size() &&
+           std::ranges::all_of(text->word, [&](ichar c) { return (c >= u'A' && c <= u'Z') || isDigit(c); });
+  };
+  const auto begins = [&](const Text* text) { return !text->word.empty() && isDigit(text->word[0]); };
+  return column.size() > 2 && (3 * std::ranges::count_if(column, &Text::number) > 2 * std::ssize(column) ||
+                               std::ranges::all_of(column, isCode) || std::ranges::all_of(column, begins));
+}
+
+// Prices, times and dates, and few words such as "closed".
+bool VNKGridTexts::hasPrices(const Column& column) {
+  const auto isPrice = [](const Text* text) { return text->lines == 1 && vnkIsValue(text->all); };
+  return column.size() > 2 && 3 * std::ranges::count_if(column, isPrice) >= 2 * std::ssize(column);
+}
+
+// `values`: the number of columns with values; `last`: whether the last one has some.
+bool VNKGridTexts::isRegular(std::size_t& values, bool& last) const {
+  bool groups = false;
+  const bool mayCount = isAllFigures() || goesOnBeside();
+  for (std::size_t i = 0; i < columns_; ++i) {
+    const Column column = columnOf(i);
+    const bool aligned = isAligned(column);
+    groups |= !aligned;
+    if ((i > 0 && !mayCount && hasPages(column)) || (!aligned && (i > 0 || !isIndented(column))) ||
+        (i + 1 < columns_ && countsEntries(column)) || isRunningText(i))
+      return false;
+    last = hasValues(column) || hasPrices(column);
+    values += last;
+  }
+  return !groups || (values > 1 && last);
+}
+
+// As columns of running text are.
+bool VNKGridTexts::isWordy() const {
+  constexpr std::size_t kFew = 2;  // words in a cell
+  std::size_t words = 0, cells = 0;
+  for (const Text& text : texts_) words += text.words, cells += !text.IsEmpty();
+  return words > kFew * cells;
+}
+
+// A column of few words, which others explain.
+bool VNKGridTexts::hasLabels() const {
+  constexpr std::size_t kFew = 3;  // words in a cell
+  for (std::size_t column = 0; column < columns_; ++column) {
+    const Column texts = columnOf(column);
+    std::size_t words = 0;
+    for (const Text* text : texts) words += text->words;
+    if (words <= kFew * texts.size()) return true;
+  }
+  return false;
+}
+
+bool VNKGridTexts::hasBoldHead(const Column& column) {
+  return column.front()->bold && std::ranges::none_of(column.begin() + 1, column.end(), &Text::bold);
+}
+
+// Rows of names, tasks and places below a bold head that names them, without a gap.
+bool VNKGridTexts::isHeaded() const {
+  constexpr std::size_t kLeastRows = 4;
+  if (rows_ < kLeastRows || !HasHeading()) return false;
+  for (std::size_t i = 0; i < columns_; ++i)
+    if (const Column column = columnOf(i); column.size() < rows_ || !hasBoldHead(column)) return false;
+  return std::ranges::all_of(texts_, [](const Text& text) { return text.lines == 1; });
+}
+
+// Below a bold head words stand before much longer texts. People who sign beside each other have as many words.
+bool VNKGridTexts::isVocabulary(const Column& names, const Column& others) {
+  constexpr std::size_t kLonger = 2;
+  std::size_t named = 0, said = 0;
+  for (std::size_t row = 1; row < names.size(); ++row) named += names[row]->words, said += others[row]->words;
+  return hasBoldHead(names) && hasBoldHead(others) && said > kLonger * named;
+}
+
+// Words with their meanings, years with jobs, days with hours: row after row says one short thing of another. What is
+// named is of one kind then, words or figures, while addresses beside each other have both, and running text fills its
+// lines.
+bool VNKGridTexts::hasPairs() const {
+  constexpr std::size_t kLeastRows = 3, kFewWords = 5;
+  constexpr double kRoom = 1, kSameEdge = 1.5;  // ems that are left before the next column; points
+  const Column names = columnOf(0), others = columnOf(1);
+  if (columns_ != 2 || rows_ < kLeastRows || names.size() != rows_ || others.size() != rows_) return false;
+  const auto countFigures = [](const Column& column) {
+    return std::ranges::count_if(column, [](const Text* text) { return vnkHasDigit(text->all); });
+  };
+  const std::ptrdiff_t figures = countFigures(names);
+  if (figures != 0 && figures != std::ssize(names)) return false;
+  if (rows_ == kLeastRows && figures + countFigures(others) == 0 && !isVocabulary(names, others))
+    return false;  // so do names, streets and towns
+  double begin = HUGE_VAL;
+  for (const Text* text : others) begin = std::min(begin, text->left);
+  std::size_t full = 0, wide = 0, apart = 0;
+  for (std::size_t row = 0; row < rows_; ++row) {
+    if (names[row]->lines > 1 || others[row]->lines > 1) return false;
+    wide += names[row]->words > kFewWords;
+    apart += others[row]->left > begin + kSameEdge;
+    full += row > 0 && names[row - 1]->lastRight + names[row]->firstWord > begin - kRoom * names[row]->size;
+  }
+  return 2 * full < rows_ && 2 * wide < rows_ && apart == 0 && !isList();
+}
+
+bool VNKGridTexts::StandsAlone() const {
+  std::size_t values = 0;
+  bool last = false;
+  return isRegular(values, last) &&
+         (columns_ > 2 ? values > 0 || isHeaded() || (rows_ >= kManyRows && !(isWordy() && runsOn(false)))
+                       : (values > 0 && (rows_ >= kManyRows || hasPrices(columnOf(1)))) || hasPairs());
+}
+
+bool VNKGridTexts::StandsAloneWithLines() const {
+  std::size_t values = 0;
+  bool last = false;
+  return isRegular(values, last) &&
+         (columns_ > 2 ? values > 0 || rows_ >= kManyRows || isHeaded() : last && rows_ >= kManyRows) &&
+         !runsOn(values > 0 && HasHeading()) && !isList();
+}
+
+// Whether most texts of a column begin, end or have their middle as high as one beside them.
+bool VNKGridTexts::standsInRows(std::size_t column) const {
+  constexpr double kSame = 1.5;  // points
+  const auto near = [](double a, double b) { return std::fabs(a - b) < kSame; };
+  std::size_t all = 0, alike = 0;
+  for (std::size_t row = 0; row < rows_; ++row) {
+    const Text& text = at(column, row);
+    if (text.IsEmpty() || text.whole) continue;
+    bool beside = false, same = false;
+    for (std::size_t i = 0; i < columns_; ++i) {
+      const Text& other = at(i, row);
+      if (i == column || other.IsEmpty() || other.whole) continue;
+      beside = true;
+      same |= near(text.top, other.top) || near(text.base, other.base) ||
+              near(text.top + text.base, other.top + other.base);
+    }
+    all += beside;
+    alike += same;
+  }
+  return 2 * alike >= all;
+}
+
+std::pair<std::size_t, std::size_t> VNKGridTexts::FindInRows() const {
+  std::size_t first = 0, end = columns_;
+  while (first + 2 < end && !standsInRows(first)) ++first;
+  while (first + 2 < end && !standsInRows(end - 1)) --end;
+  return {first, end};
+}
+
+// Where justified lines end, though a long word may stand out; else where the longest one does.
+double VNKGridTexts::findEnd(const Column& column) {
+  constexpr double kSameEdge = 1;  // points
+  constexpr std::ptrdiff_t kLeast = 3;
+  double end = std::ranges::max(column, {}, &Text::right)->right;
+  std::ptrdiff_t most = kLeast - 1;
+  for (const Text* text : column) {
+    const std::ptrdiff_t count = std::ranges::count_if(
+        column, [text](const Text* other) { return std::fabs(other->right - text->right) < kSameEdge; });
+    if (count > most) most = count, end = text->right;
+  }
+  return end;
+}
+
+// One line after the other of a paragraph, beside contents or notes in the margin: most rows end where the first word
+// of the next one has no room.
+bool VNKGridTexts::isRunningText(std::size_t column) const {
+  constexpr std::size_t kLeast = 4, kLeastWords = 5;  // rows; in a line
+  constexpr double kMost = 0.6;
+  const Column texts = columnOf(column);
+  std::size_t words = 0, lines = 0, full = 0, all = 0;
+  for (const Text* text : texts) words += text->words, lines += text->lines;
+  if (texts.empty() || words < kLeastWords * lines) return false;
+  const double limit = findEnd(texts);
+  for (std::size_t row = 1; row < rows_; ++row) {
+    const Text &above = at(column, row - 1), &below = at(column, row);
+    if (above.IsEmpty() || below.IsEmpty() || above.whole || below.whole) continue;
+    ++all;
+    full += above.lastRight + below.size / 4 + below.firstWord > limit + 1;
+  }
+  return all >= kLeast && static_cast<double>(full) > kMost * static_cast<double>(all);
+}
+
+// Lines of running text end where the next word has no room, also from one row to the next; or long texts stand beside
+// each other. Names that a heading stands above end anywhere.
+bool VNKGridTexts::runsOn(bool headed) const {
+  constexpr double kMost = 0.6;
+  constexpr std::size_t kLong = 8, kFew = 3;              // lines; words
+  constexpr std::size_t kSentences = 4, kLeastWords = 5;  // that go on in the next row; in the first of them
+  std::vector<std::size_t> tall(rows_);
+  std::size_t full = 0, all = 0, sentences = 0;
+  // Single words that others explain beside them are no lines of text.
+  const bool codes = 2 * std::ranges::count_if(texts_, [](const Text& text) { return text.words > 1 && !text.whole; }) >
+                     std::ssize(tall);
+  for (std::size_t column = 0; column < columns_; ++column) {
+    const Column texts = columnOf(column);
+    if (headed && std::ranges::all_of(texts, [](const Text* text) { return text->lines == 1 && text->words <= kFew; }))
+      continue;
+    double limit = -HUGE_VAL;
+    for (const Text* text : texts) limit = std::max(limit, text->right);
+    for (std::size_t row = 0; row < rows_; ++row) {
+      const Text& below = at(column, row);
+      tall[row] += below.lines > kLong;
+      if (row == 0) continue;
+      const Text& above = at(column, row - 1);
+      if (above.IsEmpty() || below.IsEmpty() || above.whole || below.whole || above.number || below.number) continue;
+      if (codes && above.words == 1 && below.words == 1) continue;
+      ++all;
+      if (above.lastRight + below.size / 4 + below.firstWord <= limit + 1) continue;
+      ++full;
+      sentences += above.words >= kLeastWords && !istrEndsSentence(above.all) && vnkIsLower(char32_t{below.all[1]});
+    }
+  }
+  return static_cast<double>(full) > kMost * static_cast<double>(all) || (sentences >= kSentences && !hasLabels()) ||
+         std::ranges::any_of(tall, [](std::size_t count) { return count > 1; });
+}
+
+// "[1]", "[2]" and so on before a list of books, which may stand beside other text.
+bool VNKGridTexts::countsEntries(const Column& column) {
+  constexpr int kLeast = 4;
+  int first = 0, last = 0;
+  for (const Text* text : column) {
+    for (std::size_t at = text->all.find(u'['); at != istr::npos; at = text->all.find(u'[', at + 1)) {
+      const std::size_t end = text->all.find(u']', at);
+      const int number = end == istr::npos ? -1 : vnkReadWhole(istrview(text->all).substr(at + 1, end - at - 1));
+      if (number < 1 || (last > 0 && number != last + 1)) return false;
+      if (first == 0) first = number;
+      last = number;
+    }
+  }
+  return last > 0 && last - first + 1 >= kLeast;
+}
+
+// Labels before text, or options of which each is explained below itself.
+bool VNKGridTexts::isList() const {
+  const Column first = columnOf(0);
+  const auto isLabel = [](const Text* text) {
+    constexpr int kMost = 999;  // years name what stands beside them
+    return (text->value > 0 && text->value <= kMost) ||
+           (!text->word.empty() && istrview(u".):\u2022").find(text->word.back()) != istrview::npos) ||
+           (text->word.size() == 1 && vnkIsBullet(text->word[0]));
+  };
+  std::size_t alone = 0;
+  for (std::size_t row = 0; row < rows_; ++row) alone += at(0, row).whole;
+  std::size_t values = 0;
+  for (std::size_t i = 1; i < columns_; ++i) values += hasValues(columnOf(i));
+  return 3 * alone >= rows_ || (values == 0 && 2 * std::ranges::count_if(first, isLabel) > std::ssize(first));
+}

@@ -1,0 +1,220 @@
+#include "corvan2/page/tables/headgroups.h"
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "corvan2/page/basics/textbands.h"
+#include "corvan2/page/basics/vnkpage.h"
+#include "corvan2/page/basics/walls.h"
+
+namespace {
+
+// What a row has in one column.
+struct Text {
+  double left = HUGE_VAL, right = -HUGE_VAL, top = -HUGE_VAL, bottom = HUGE_VAL, size = 0;
+  bool number = true;
+
+  bool IsEmpty() const { return left > right; }
+  double middle() const { return (left + right) / 2; }
+};
+
+class HeadGrouper {
+ public:
+  HeadGrouper(const VNKPage& page, const VNKWalls& walls, VNKGrid& grid) : walls_(walls), grid_(grid) {
+    const std::size_t columns = grid.columns.size() - 1;
+    rows_.assign(grid.rows.size() - 1, std::vector<Text>(columns));
+    for (const VNKWord& word : page.words) {
+      const Point middle = vnkWordGetMiddle(word);
+      if (word.turn != grid.turn || word.blank || !(word.size > 0) || vnkGridFindCell(grid, middle) < 0) continue;
+      const auto row = std::lower_bound(grid.rows.begin() + 1, grid.rows.end() - 1, middle.y, std::greater());
+      const auto column = std::lower_bound(grid.columns.begin() + 1, grid.columns.end() - 1, middle.x);
+      Text& text = rows_[static_cast<std::size_t>(row - grid.rows.begin() - 1)]
+                        [static_cast<std::size_t>(column - grid.columns.begin() - 1)];
+      text.left = std::min(text.left, word.left);
+      text.right = std::max(text.right, word.right);
+      text.top = std::max(text.top, word.base + word.size);
+      text.bottom = std::min(text.bottom, word.base);
+      text.size = std::max(text.size, static_cast<double>(word.size));
+      text.number &= vnkIsNumber(vnkWordText(page, word));
+    }
+  }
+
+  bool Run() {
+    const auto hasFigures = [](const std::vector<Text>& row) {
+      return std::count_if(row.begin() + 1, row.end(),
+                           [](const Text& text) { return !text.IsEmpty() && text.number; }) > 1;
+    };
+    const auto first = std::ranges::find_if(rows_, hasFigures);
+    if (first == rows_.end()) return false;
+    auto head = static_cast<std::size_t>(first - rows_.begin());
+    bool any = false;
+    for (std::size_t row = head; row-- > 1;) {
+      if (!isOneRow(row)) continue;
+      join(row);
+      --head;
+      any = true;
+    }
+    for (std::size_t row = 0; row < head; ++row) any |= widen(row);
+    return any;
+  }
+
+ private:
+  // Whether a line runs between two texts above each other.
+  const VNKWall* findLine(const Text& above, const Text& below) const {
+    const auto isBetween = [&](const VNKWall& wall) {
+      return wall.at < above.bottom + 1 && wall.at > below.bottom && wall.from < above.left + 1 &&
+             wall.to > above.right - 1;
+    };
+    const auto line = std::ranges::find_if(walls_.across, isBetween);
+    return line == walls_.across.end() ? nullptr : &*line;
+  }
+  // Whether a text may be the next line of the one above it.
+  bool goesOn(const Text& above, const Text& below) const {
+    constexpr double kMostStep = 1.4;  // ems from line to line
+    return !below.IsEmpty() && above.bottom - (below.top - below.size) < kMostStep * below.size &&
+           !findLine(above, below);
+  }
+  bool isHigh(std::size_t row) const {
+    return std::ranges::any_of(grid_.cells, [at = static_cast<int>(row)](const VNKGridCell& cell) {
+      return cell.rowSpan > 1 && cell.row <= at && cell.row + cell.rowSpan > at;
+    });
+  }
+
+  // Whether a row of the head has the next lines of the names above it. Texts that run together over several columns
+  // are names of these only where each stands right above or below another one.
+  bool isOneRow(std::size_t row) const {
+    constexpr double kSame = 2;  // points
+    const std::vector<Text>&above = rows_[row - 1], &below = rows_[row];
+    if (isHigh(row - 1) || isHigh(row) || !above[0].IsEmpty()) return false;
+    std::size_t names = 0;
+    for (std::size_t column = 0; column < above.size(); ++column) {
+      const Text &name = above[column], &next = below[column];
+      if (name.IsEmpty()) continue;
+      if (!goesOn(name, next)) return false;
+      ++names;
+    }
+    const auto isApart = [&](const VNKGridCell& cell) {
+      const auto at = static_cast<std::size_t>(cell.row);
+      if (cell.columnSpan == 1 || (at != row && at + 1 != row)) return true;
+      for (int i = 0; i < cell.columnSpan; ++i) {
+        const auto column = static_cast<std::size_t>(cell.column + i);
+        const Text &name = above[column], &next = below[column];
+        if (!name.IsEmpty() && !next.IsEmpty() && std::fabs(name.middle() - next.middle()) > kSame) return false;
+      }
+      return true;
+    };
+    return names > 1 && std::ranges::all_of(grid_.cells, isApart);
+  }
+  void join(std::size_t row) {
+    const int number = static_cast<int>(row);
+    for (std::size_t column = 0; column < rows_[row].size(); ++column) {
+      Text &above = rows_[row - 1][column], &below = rows_[row][column];
+      above = {std::min(above.left, below.left),     std::max(above.right, below.right), std::max(above.top, below.top),
+               std::min(above.bottom, below.bottom), std::max(above.size, below.size),   above.number && below.number};
+    }
+    rows_.erase(rows_.begin() + number);
+    grid_.rows.erase(grid_.rows.begin() + number);
+    std::erase_if(grid_.cells, [=](const VNKGridCell& cell) { return cell.row == number || cell.row == number - 1; });
+    for (VNKGridCell& cell : grid_.cells) cell.row -= cell.row > number;
+    for (int column = 0; column + 1 < static_cast<int>(grid_.columns.size()); ++column)
+      grid_.cells.push_back({number - 1, column, 1, 1, {}});
+    finish();
+  }
+
+  // Names of groups have a line below them that is as wide as the group, or stand in its middle.
+  bool widen(std::size_t row) {
+    if (isHigh(row)) return false;
+    std::vector<VNKGridCell> groups;
+    for (const VNKGridCell& cell : grid_.cells) {
+      if (cell.row != static_cast<int>(row) || cell.column == 0) continue;
+      const VNKGridCell group = findGroup(cell);
+      if (group.columnSpan > cell.columnSpan) groups.push_back(group);
+    }
+    for (const VNKGridCell& group : groups) {
+      const auto isIn = [&group](const VNKGridCell& cell) {
+        return cell.row == group.row && cell.column >= group.column &&
+               cell.column + cell.columnSpan <= group.column + group.columnSpan;
+      };
+      std::erase_if(grid_.cells, isIn);
+      grid_.cells.push_back(group);
+    }
+    if (groups.empty()) return false;
+    joinBeside(static_cast<int>(row));
+    finish();
+    return true;
+  }
+  // Names of single columns beside those of groups may have their next line as high as the names within these.
+  void joinBeside(int row) {
+    std::vector<int> joined;
+    for (VNKGridCell& cell : grid_.cells) {
+      const auto column = static_cast<std::size_t>(cell.column), at = static_cast<std::size_t>(row);
+      if (cell.row != row || cell.columnSpan > 1 || rows_[at][column].IsEmpty()) continue;
+      const auto isBelow = [&cell](const VNKGridCell& other) {
+        return other.row == cell.row + 1 && other.column == cell.column && other.columnSpan == 1 && other.rowSpan == 1;
+      };
+      if (!goesOn(rows_[at][column], rows_[at + 1][column]) || std::ranges::none_of(grid_.cells, isBelow)) continue;
+      cell.rowSpan = 2;
+      joined.push_back(cell.column);
+    }
+    std::erase_if(grid_.cells, [&](const VNKGridCell& cell) {
+      return cell.row == row + 1 && std::ranges::find(joined, cell.column) != joined.end();
+    });
+  }
+  VNKGridCell findGroup(const VNKGridCell& cell) const {
+    constexpr double kSame = 2.5;  // points
+    const std::vector<Text>&names = rows_[static_cast<std::size_t>(cell.row)],
+          &below = rows_[static_cast<std::size_t>(cell.row) + 1];
+    const auto from = static_cast<std::size_t>(cell.column), to = from + static_cast<std::size_t>(cell.columnSpan);
+    Text name;
+    for (std::size_t i = from; i < to; ++i) {
+      if (names[i].IsEmpty()) continue;
+      name.left = std::min(name.left, names[i].left);
+      name.right = std::max(name.right, names[i].right);
+      name.bottom = std::min(name.bottom, names[i].bottom);
+    }
+    if (name.IsEmpty()) return cell;
+    // As far as nothing else stands beside it, and names stand below.
+    std::size_t first = from, end = to;
+    while (first > 1 && names[first - 1].IsEmpty() && !below[first - 1].IsEmpty()) --first;
+    while (end < names.size() && names[end].IsEmpty() && !below[end].IsEmpty()) ++end;
+    const auto groupOf = [&cell](std::size_t begin, std::size_t behind) {
+      VNKGridCell group = cell;
+      group.column = static_cast<int>(begin);
+      group.columnSpan = static_cast<int>(behind - begin);
+      return group;
+    };
+    for (std::size_t i = from; i < to; ++i)
+      if (below[i].IsEmpty()) return cell;
+    if (const VNKWall* line = findLine(name, below[from])) {
+      std::size_t begin = first, behind = end;
+      while (begin < from && below[begin].middle() < line->from) ++begin;
+      while (behind > to && below[behind - 1].middle() > line->to) --behind;
+      const bool whole = line->from > below[begin].left - below[begin].size * 2 &&
+                         line->to < below[behind - 1].right + below[behind - 1].size * 2;
+      if (whole) return groupOf(begin, behind);
+    }
+    if (goesOn(name, below[(from + to) / 2])) return cell;
+    for (std::size_t begin = first; begin <= from; ++begin)
+      for (std::size_t behind = end; behind >= to; --behind)
+        if (behind - begin > to - from &&
+            std::fabs((below[begin].middle() + below[behind - 1].middle()) / 2 - name.middle()) < kSame)
+          return groupOf(begin, behind);
+    return cell;
+  }
+
+  void finish() {
+    std::ranges::stable_sort(grid_.cells, {}, [](const VNKGridCell& cell) { return std::pair(cell.row, cell.column); });
+    vnkGridFinish(grid_);
+  }
+
+  const VNKWalls& walls_;
+  VNKGrid& grid_;
+  std::vector<std::vector<Text>> rows_;
+};
+
+}  // namespace
+
+bool vnkGridGroupHead(const VNKPage& page, const VNKWalls& walls, VNKGrid& grid) {
+  return grid.rows.size() > 3 && grid.columns.size() > 3 && HeadGrouper(page, walls, grid).Run();
+}

@@ -1,0 +1,278 @@
+#include "corvan2/page/tables/knowncells.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <map>
+#include <optional>
+
+#include "corvan2/page/basics/vnkpage.h"
+#include "corvan2/page/basics/walls.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/layout/dkgalley.h"
+#include "dkd/layout/dkgalleyio.h"
+#include "dkd/layout/dktlstory.h"
+
+namespace {
+
+constexpr int kMostRows = 10'000, kMostColumns = 1000;
+const DKName kCell = dkNameCreate("Cell");
+
+struct Extent {
+  int first, span;
+  double from, to;
+};
+
+// Halfway between what ends before an edge and what begins behind it.
+template <class GetExtent>
+std::vector<double> findEdges(std::span<const VNKKnownCell> cells, int count, double from, double to, GetExtent get) {
+  const auto size = static_cast<std::size_t>(count) + 1;
+  std::vector<double> ends(size, -HUGE_VAL), begins(size, HUGE_VAL);
+  for (const VNKKnownCell& cell : cells) {
+    if (!cell.any) continue;
+    const Extent extent = get(cell);
+    double& begin = begins[static_cast<std::size_t>(extent.first)];
+    double& end = ends[static_cast<std::size_t>(extent.first + extent.span)];
+    begin = std::min(begin, extent.from);
+    end = std::max(end, extent.to);
+  }
+  std::vector<double> edges(size, from);
+  edges.back() = to;
+  for (std::size_t i = 1; i + 1 < size; ++i) {
+    const bool ended = ends[i] != -HUGE_VAL, begun = begins[i] != HUGE_VAL;
+    const double edge = ended && begun ? (ends[i] + begins[i]) / 2 : ended ? ends[i] + 1 : begun ? begins[i] - 1 : from;
+    edges[i] = std::max(edges[i - 1], edge);
+  }
+  return edges;
+}
+
+std::optional<VNKCellNote> readNote(const DKDict* frame) {
+  const DKArray* array = frame ? dkDictGetArray(frame, kCell) : nullptr;
+  std::array<double, 6> values;
+  if (dkArrayGetReals(array, values.data(), values.size()) != values.size()) return {};
+  constexpr double kMost = 1e9;
+  VNKCellNote note;
+  for (std::size_t i = 0; i < note.size(); ++i) {
+    if (!(values[i] >= 0 && values[i] < kMost)) return {};
+    note[i] = static_cast<std::int64_t>(values[i]);
+  }
+  const auto [page, table, row, column, rowSpan, columnSpan] = note;
+  if (rowSpan < 1 || columnSpan < 1 || row + rowSpan > kMostRows || column + columnSpan > kMostColumns) return {};
+  return note;
+}
+
+// Rows may have gone to another page, and columns have lost their text: those that are left stand beside each other.
+int closeUp(std::vector<VNKKnownCell>& cells, int VNKGridCell::*first, int VNKGridCell::*span) {
+  std::map<int, int> places;
+  for (const VNKKnownCell& cell : cells) places[cell.place.*first] = places[cell.place.*first + cell.place.*span] = 0;
+  int count = 0;
+  for (auto& [place, number] : places) number = count++;
+  for (VNKKnownCell& cell : cells) {
+    const int end = places[cell.place.*first + cell.place.*span];
+    cell.place.*first = places[cell.place.*first];
+    cell.place.*span = end - cell.place.*first;
+  }
+  return count - 1;
+}
+
+// Files may say anything: cells that lie on each other, or more of them than anybody has made.
+bool haveRoom(const std::vector<VNKKnownCell>& cells, int rows, int columns) {
+  constexpr int kMostCells = 100'000;
+  std::int64_t room = std::int64_t{rows} * columns;
+  if (room > kMostCells) return false;
+  for (const VNKKnownCell& cell : cells) room -= std::int64_t{cell.place.rowSpan} * cell.place.columnSpan;
+  return room >= 0;
+}
+
+// What nobody has written in is a cell, too.
+void addEmpty(std::vector<VNKKnownCell>& cells, int rows, int columns) {
+  std::vector<char> taken(static_cast<std::size_t>(rows * columns));
+  const auto at = [&](int row, int column) -> char& { return taken[static_cast<std::size_t>(row * columns + column)]; };
+  for (const VNKKnownCell& cell : cells)
+    for (int row = 0; row < cell.place.rowSpan; ++row)
+      for (int column = 0; column < cell.place.columnSpan; ++column)
+        at(cell.place.row + row, cell.place.column + column) = 1;
+  for (int row = 0; row < rows; ++row)
+    for (int column = 0; column < columns; ++column)
+      if (!at(row, column)) cells.push_back({{row, column, 1, 1, {}}, {}, false});
+  std::ranges::stable_sort(cells, {},
+                           [](const VNKKnownCell& cell) { return std::pair(cell.place.row, cell.place.column); });
+}
+
+// Where lines part rows these end, and so does the table.
+void takeWalls(const VNKWalls& walls, VNKGrid& grid, std::span<const VNKKnownCell> cells) {
+  constexpr double kOver = 6;  // points that lines stand beyond the text
+  std::size_t lines = 0;
+  for (std::size_t i = 0; i < grid.rows.size(); ++i) {
+    double above = grid.rows[i] + (i == 0 ? kOver : 0), below = grid.rows[i] - (i + 1 == grid.rows.size() ? kOver : 0);
+    for (const VNKKnownCell& cell : cells) {
+      if (!cell.any) continue;
+      if (cell.place.row + cell.place.rowSpan == static_cast<int>(i)) above = std::max(above, cell.text.bottom);
+      if (cell.place.row == static_cast<int>(i)) below = std::min(below, cell.text.top);
+    }
+    // Underlined words may reach over half the table, too.
+    const double halfway = grid.rows[i];
+    double longest = grid.box.width() / 2;
+    for (const VNKWall& wall : walls.across) {
+      constexpr double kSame = 1;  // points
+      const double length = std::min(wall.to, grid.box.right) - std::max(wall.from, grid.box.left);
+      const bool nearer = std::fabs(wall.at - halfway) < std::fabs(grid.rows[i] - halfway);
+      if (wall.at > above + 1 || wall.at < below - 1 || length < longest + (nearer ? -kSame : kSame)) continue;
+      if (i > 0 && wall.at >= grid.rows[i - 1]) continue;
+      longest = std::max(longest, length);
+      grid.rows[i] = wall.at;
+    }
+    lines += longest > grid.box.width() / 2;
+  }
+  grid.ruled = 3 * lines > 2 * grid.rows.size();
+  grid.box.top = grid.rows.front();
+  grid.box.bottom = grid.rows.back();
+}
+
+}  // namespace
+
+bool vnkGridFromCells(std::span<const VNKKnownCell> cells, int rows, int columns, const VNKWalls& walls,
+                      VNKGrid& grid) {
+  if (cells.empty() || columns < 2 || rows < 2) return false;
+  Rect all;
+  for (const VNKKnownCell& cell : cells)
+    if (cell.any) all = rectAddRect(all, cell.text);
+  rectGrow(all, 1, 1);
+  grid.columns = findEdges(cells, columns, all.left, all.right, [](const VNKKnownCell& cell) {
+    return Extent{cell.place.column, cell.place.columnSpan, cell.text.left, cell.text.right};
+  });
+  grid.rows = findEdges(cells, rows, -all.top, -all.bottom, [](const VNKKnownCell& cell) {
+    return Extent{cell.place.row, cell.place.rowSpan, -cell.text.top, -cell.text.bottom};
+  });
+  for (double& row : grid.rows) row = -row;
+  grid.box = all;
+  takeWalls(walls, grid, cells);
+  for (const VNKKnownCell& cell : cells) grid.cells.push_back(cell.place);
+  if (!std::ranges::is_sorted(grid.columns) || !std::ranges::is_sorted(grid.rows, std::greater())) return false;
+  vnkGridFinish(grid);
+  return true;
+}
+
+void vnkPageAddStoredTables(VNKPage& page) {
+  struct Table {
+    std::map<const DKTextFrame*, VNKKnownCell> cells;
+  };
+  std::map<std::tuple<std::int64_t, std::int64_t, std::uint16_t>, Table> tables;
+  for (const VNKWord& word : page.words) {
+    const DKTextFrame* frame = word.text->layout ? word.text->layout->frame : nullptr;
+    const std::optional<VNKCellNote> note = frame && !word.blank ? readNote(frame->others) : std::nullopt;
+    DKMatrix upright;
+    if (!note || !calcInverseMatrix(upright, page.turns[word.turn])) continue;
+    const auto [of, table, row, column, rowSpan, columnSpan] = *note;
+    VNKKnownCell& cell = tables[{of, table, word.turn}].cells[frame];
+    const Rect text{word.base + static_cast<double>(word.ascent), word.left,
+                    word.base + static_cast<double>(word.descent), word.right};
+    if (!cell.any) {
+      cell.place = {
+          static_cast<int>(row), static_cast<int>(column), static_cast<int>(rowSpan), static_cast<int>(columnSpan), {}};
+      cell.text = text;
+      cell.any = true;
+    }
+    cell.text = rectUnion(cell.text, text);
+  }
+  for (const auto& [key, table] : tables) {
+    std::vector<VNKKnownCell> cells;
+    for (const auto& [frame, cell] : table.cells) cells.push_back(cell);
+    const int rows = closeUp(cells, &VNKGridCell::row, &VNKGridCell::rowSpan),
+              columns = closeUp(cells, &VNKGridCell::column, &VNKGridCell::columnSpan);
+    if (!haveRoom(cells, rows, columns)) continue;
+    addEmpty(cells, rows, columns);
+    VNKGrid grid;
+    grid.turn = std::get<2>(key);
+    grid.stored = {std::get<0>(key), std::get<1>(key)};
+    if (!vnkGridFromCells(cells, rows, columns, vnkPageFindWalls(page, grid.turn), grid)) continue;
+    std::erase_if(page.grids, [&](const VNKGrid& other) {
+      const bool same = other.turn == grid.turn && rectOverlap(other.box, grid.box);
+      grid.ruled |= same && other.ruled;
+      return same;
+    });
+    page.grids.push_back(std::move(grid));
+  }
+}
+
+// What stands in a row below this height gets a row of its own. Cells of several rows stay whole.
+static void partRow(VNKGrid& grid, int row, double at) {
+  grid.rows.insert(grid.rows.begin() + row + 1, at);
+  std::vector<VNKGridCell> below;
+  for (VNKGridCell& cell : grid.cells) {
+    if (cell.row > row) {
+      ++cell.row;
+    } else if (cell.row == row && cell.rowSpan == 1) {
+      below.push_back(cell);
+      ++below.back().row;
+    } else if (cell.row + cell.rowSpan > row) {
+      ++cell.rowSpan;
+    }
+  }
+  grid.cells.insert(grid.cells.end(), below.begin(), below.end());
+  std::ranges::sort(grid.cells, {}, [](const VNKGridCell& cell) { return std::pair(cell.row, cell.column); });
+}
+
+void vnkGridPartTypedRows(const VNKPage& page, VNKGrid& grid) {
+  constexpr double kSameBase = 0.1;  // ems
+  struct Begin {
+    int row;
+    double base, top, size;
+  };
+  std::vector<Begin> begins;  // of all paragraphs but the first ones of their cells
+  for (const VNKGalley& galley : page.galleys) {
+    if (galley.turn != grid.turn || !galley.frame) continue;
+    const VNKLine& head = page.lines[galley.lines.front()];
+    const int cell = vnkGridFindCell(grid, {(head.left + head.right) / 2, (head.top + head.bottom) / 2});
+    if (cell < 0 || grid.cells[static_cast<std::size_t>(cell)].rowSpan > 1) continue;
+    for (std::size_t i = 1; i < galley.paras.size(); ++i) {
+      const VNKLine& line = page.lines[galley.lines[galley.paras[i].first]];
+      begins.push_back({grid.cells[static_cast<std::size_t>(cell)].row, line.base, line.top, line.size});
+    }
+  }
+  // From below, so that the numbers of the rows above hold.
+  std::ranges::sort(begins, {}, &Begin::base);
+  for (std::size_t first = 0, end; first < begins.size(); first = end) {
+    const Begin& begin = begins[first];
+    double top = begin.top;
+    for (end = first + 1;
+         end < begins.size() && begins[end].row == begin.row && begins[end].base - begin.base < kSameBase * begin.size;
+         ++end)
+      top = std::max(top, begins[end].top);
+    const auto row = static_cast<std::size_t>(begin.row);
+    if (end - first > 1 && top < grid.rows[row] && top > grid.rows[row + 1]) partRow(grid, begin.row, top);
+  }
+  vnkGridFinish(grid);
+}
+
+void vnkGalleyNoteCell(const VNKPage& page, const VNKGalley& galley, DKTLGalley& frame) {
+  if (galley.place.grid < 0) return;
+  const VNKGrid& grid = page.grids[static_cast<std::size_t>(galley.place.grid)];
+  if (!grid.stored) return;
+  const VNKGridCell& cell = vnkPageGetCell(page, galley.place);
+  const VNKCellNote note{grid.stored->first, grid.stored->second, cell.row, cell.column, cell.rowSpan, cell.columnSpan};
+  if (readNote(frame.dict) != note) vnkGalleyNoteCell(frame, note);
+}
+
+void vnkGalleyNoteCell(DKTLGalley& frame, const VNKCellNote& note) {
+  DKDoc* doc = frame.page->doc;
+  DKDict* dict = dkTLGalleyOwnDict(frame);
+  DKArray* array = dkArrayCreate(doc, doc->pool, note.size());
+  for (const std::int64_t value : note) dkArrayAppend(array, DKObj(value));
+  dkDictPut(dict, kCell, DKObj(array));
+}
+
+std::optional<VNKCellNote> vnkGalleyGetNoteBelow(const DKTLGalley& frame) {
+  const std::optional<VNKCellNote> note = readNote(frame.dict);
+  if (!note) return {};
+  const auto [page, table, row, column, rowSpan, columnSpan] = *note;
+  return VNKCellNote{page, table, row + rowSpan, 0, 1, 1};
+}
+
+bool vnkGalleyCountRow(DKTLGalley& frame, const VNKCellNote& made) {
+  std::optional<VNKCellNote> note = readNote(frame.dict);
+  if (!note || (*note)[0] != made[0] || (*note)[1] != made[1] || (*note)[2] < made[2]) return false;
+  ++(*note)[2];
+  vnkGalleyNoteCell(frame, *note);
+  return true;
+}

@@ -1,0 +1,56 @@
+#include "corvan2/page/tables/listsbeside.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+
+#include "corvan2/page/basics/vnkpage.h"
+#include "global/vnkmiddle.h"
+
+VNKListsBeside::VNKListsBeside(const VNKPage& page, std::uint16_t turn) {
+  constexpr double kTitle = 1.2, kLargest = 2.2;    // times the size of the page's text
+  constexpr double kSame = 1, kBefore = 3;          // points; the second: of white before a list
+  constexpr std::size_t kTitles = 2, kMost = 5000;  // of each list; words: a map has more
+  if (page.words.size() > kMost) return;
+  std::vector<double> sizes;
+  for (const VNKWord& word : page.words)
+    if (word.turn == turn && !word.blank && word.size > 0) sizes.push_back(word.size);
+  if (sizes.empty()) return;
+  const double size = vnkGetMiddle(sizes);
+  const auto isTitle = [&](const VNKWord& word) {
+    return word.turn == turn && !word.blank && word.size > kTitle * size && word.size < kLargest * size;
+  };
+  std::map<long, std::vector<const VNKWord*>> titles;  // by where they begin
+  for (const VNKWord& word : page.words) {
+    const auto standsBefore = [&](const VNKWord& other) {
+      return &other != &word && isTitle(other) && std::fabs(other.base - word.base) < kSame && other.left < word.left &&
+             other.right > word.left - word.size;
+    };
+    if (isTitle(word) && std::ranges::none_of(page.words, standsBefore))
+      titles[std::lround(word.left / kSame)].push_back(&word);
+  }
+  top_ = -HUGE_VAL;
+  for (const auto& [place, words] : titles) {
+    if (words.size() < kTitles) continue;
+    begins_.push_back(words.front()->left);
+    for (const VNKWord* word : words) top_ = std::max(top_, word->base + word->size);
+  }
+  // They end where something runs over the white between them.
+  bottom_ = -HUGE_VAL;
+  for (std::size_t i = 1; i < begins_.size(); ++i)
+    for (const VNKWord& word : page.words)
+      if (word.turn == turn && !word.blank && word.base < top_ && word.left < begins_[i] - kBefore &&
+          word.right > begins_[i] - kBefore)
+        bottom_ = std::max(bottom_, word.base);
+  std::size_t within = 0;
+  for (const auto& [place, words] : titles)
+    if (words.size() >= kTitles)
+      within += std::ranges::all_of(words, [this](const VNKWord* word) { return word->base > bottom_; });
+  if (begins_.size() < 2 || within < begins_.size()) begins_.clear();
+}
+
+int VNKListsBeside::Find(Point begin) const {
+  if (begins_.empty() || begin.y > top_ || begin.y <= bottom_) return 0;
+  const auto next = std::ranges::upper_bound(begins_, begin.x + 1);
+  return std::max(static_cast<int>(next - begins_.begin()), 1);
+}

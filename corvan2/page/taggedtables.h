@@ -1,9 +1,0 @@
-// Tables that the structure of a tagged document tells.
-#pragma once
-
-#include <vector>
-
-#include "corvan2/page/tables.h"
-
-/// Those of a page with their cells, as far as what is tagged stands where a table has it.
-std::vector<VNKGrid> vnkPageFindTagged(const VNKPage& page);

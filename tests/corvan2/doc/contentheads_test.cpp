@@ -1,0 +1,400 @@
+// Headers and footers, and what seems to be some.
+#include "corvan2/doc/content/contentheads.h"
+
+#include <gtest/gtest.h>
+
+#include "corvan2/doc/content/contentheadings.h"
+#include "corvan2/doc/items/pageitems.h"
+#include "corvan2/page/headings.h"
+#include "tests/corvan2/readcontents.h"
+
+// The first pages of a book count by themselves, and some show no number.
+TEST(ContentHeads, PagesKnowTheirNumbers) {
+  const struct {
+    const char *text, *number;
+  } shown[] = {{"A title", ""},        {"Thanks to all", "ii"}, {"What it is for", "iii"}, {"How to read it", "iv"},
+               {"Here it begins", ""}, {"Apples are red", "2"}, {"Pears are not", "3"},    {"Plums end it", "4"}};
+  std::vector<std::string> pages;
+  for (const auto& each : shown)
+    pages.push_back(std::string("BT /F 10 Tf 20 150 Td (") + each.text + ") Tj 125 -135 Td (" + each.number +
+                    ") Tj ET");
+  std::string numbers;
+  const VNKContent content = readPages(pages);
+  for (const VNKPageLook& page : content.pages) numbers += page.numbers + std::to_string(page.number) + ' ';
+  EXPECT_EQ(numbers, "r1 r2 r3 r4 D1 D2 D3 D4 ");
+  ASSERT_EQ(content.footer.size(), 1U);
+  EXPECT_EQ(textOf(content.footer[0]), u"\uFFFC");
+}
+
+// Vouchers end alike, right below what each of them says; nothing of that is a footer.
+TEST(ContentHeads, LastLinesThatComeAgainAreText) {
+  const auto page = [](const std::string& text) {
+    return "BT /F 12 Tf 14 TL 20 120 Td (" + text +
+           ") Tj T* (and it goes on and on) Tj T* (until it ends here.) Tj "
+           "/F 8 Tf 10 TL 0 -12 Td (Thank you for using this one today) Tj T* (and come again soon) Tj ET";
+  };
+  const std::string text = textsOf({page("One for apples"), page("This is for pears"), page("Another for all plums")});
+  EXPECT_NE(text.find("today and come again soon|"), std::string::npos) << text;
+}
+
+TEST(ContentHeads, SlidesKeepTheTitlesThatGoOnOnTheNextOne) {
+  const auto slide = [](const std::string& title, const std::string& text) {
+    return "BT /F 24 Tf 20 160 Td (" + title + ") Tj /F 12 Tf 0 -40 Td (" + text + " is what this one says) Tj ET";
+  };
+  EXPECT_EQ(textsOf({slide("Apples", "Green"), slide("Apples", "Red"), slide("Pears", "Yellow"), slide("Plums", "Blue"),
+                     slide("Nuts", "Brown")}),
+            "Apples|Green is what this one says|page:Apples|Red is what this one says|page:Pears|Yellow is what this "
+            "one says|page:Plums|Blue is what this one says|page:Nuts|Brown is what this one says|");
+}
+
+// Lines of programs begin with small numbers.
+TEST(ContentHeads, ThoseAsLargeAsMostLettersAreNoTitles) {
+  std::vector<std::string> pages;
+  for (int i = 0; i < 5; ++i)
+    pages.push_back("BT /F 6 Tf 20 150 Td (1) Tj /F 10 Tf 8 0 Td (" + std::string(i + 1, 'a') +
+                    " word is what this one says) Tj 100 -135 Td (" + std::to_string(i + 1) + ") Tj ET");
+  const VNKContent content = readPages(pages);
+  EXPECT_EQ(istrtoUTF8(vnkItemsGetText(content.footer)), "\uFFFC");
+}
+
+TEST(ContentHeads, SlidesKeepTitlesThatCount) {
+  std::vector<std::string> slides;
+  for (int i = 0; i < 5; ++i) {
+    const std::string number = std::to_string(i + 1);
+    slides.push_back("BT /F 13 Tf 20 170 Td (Case " + number + ") Tj /F 12 Tf 0 -50 Td (" + std::string(i + 1, 'a') +
+                     " word is what this one says) Tj /F 6 Tf 120 -110 Td (" + number + " / 5) Tj ET");
+  }
+  const std::string text = textsOf(slides);
+  EXPECT_EQ(text.find("head:"), std::string::npos) << text;
+  for (int i = 1; i <= 5; ++i) EXPECT_NE(text.find("Case " + std::to_string(i) + "|"), std::string::npos) << text;
+}
+
+TEST(ContentHeads, SeriesKeepWhatTheirPagesHaveInCommon) {
+  const auto card = [](const std::string& name) {
+    return "BT /F 16 Tf 100 180 Td (Certificate) Tj /F 10 Tf -40 -50 Td (This is to certify that " + name +
+           ") Tj 0 -20 Td (has completed the course.) Tj 0 -90 Td (Head of school) Tj ET";
+  };
+  const std::string text = textsOf({card("Anna"), card("Tom"), card("Maria")});
+  EXPECT_EQ(text.find("head:"), std::string::npos) << text;
+  for (const char* name : {"Anna", "Tom", "Maria"})
+    EXPECT_NE(text.find(std::string("certify that ") + name), std::string::npos) << text;
+  std::size_t found = 0;
+  for (std::size_t at = 0; (at = text.find("Certificate|", at)) != std::string::npos; ++at) ++found;
+  EXPECT_EQ(found, 3U) << text;
+  EXPECT_NE(text.find("page:Certificate"), std::string::npos) << "each begins a page: " << text;
+}
+
+TEST(ContentHeads, WhatIsTextOnEachPageStandsWhereItDid) {
+  const auto letter = [](const std::string& name) {
+    return "BT /F 14 Tf 20 180 Td (Miller and Sons) Tj /F 10 Tf 0 -14 Td (12 Mill Lane) Tj 0 -30 Td (" + name +
+           ") Tj 0 -20 Td (Dear " + name + ",) Tj 0 -14 Td (we thank you for your order.) Tj ET";
+  };
+  const VNKContent content = readPages({letter("Anna"), letter("Tom"), letter("Maria")});
+  EXPECT_LT(content.pages[0].top, 15) << "its margin ends there";
+  ASSERT_EQ(textOf(content.items[1]), u"12 Mill Lane");
+  EXPECT_LT(std::get<ParaInfo>(content.items[0].what).props.spaceAfter, 5);
+  EXPECT_NEAR(std::get<ParaInfo>(content.items[1].what).props.spaceAfter, 20, 4);
+}
+
+TEST(ContentHeads, WhatOnlyOneFootSaysIsText) {
+  const auto page = [](const std::string& text, const std::string& foot) {
+    return "BT /F 10 Tf 20 150 Td (" + text + " are what this page is about) Tj 0 -130 Td (" + foot + ") Tj ET";
+  };
+  const VNKContent content = readPages({page("Apples", "Submitted in June"), page("Pears", "2"), page("Plums", "3"),
+                                        page("Nuts", "4"), page("Figs", "5")});
+  istr text;
+  for (const DItem& item : content.items) text += textOf(item) + u'|';
+  EXPECT_NE(text.find(u"about|Submitted in June|Pears"), istr::npos) << istrtoUTF8(text);
+  ASSERT_EQ(content.footer.size(), 1U);
+  EXPECT_EQ(textOf(content.footer[0]), u"\uFFFC");
+}
+
+TEST(ContentHeads, ALetterOfOnePageHasItsFoot) {
+  const std::string letter = "BT /F 10 Tf 20 180 Td (Dear Anna,) Tj 0 -15 Td (thank you for your letter.) Tj ET ";
+  const VNKContent content = readPages({letter + "BT /F 6 Tf 60 10 Td (14 Harbour Road, Bristol) Tj ET"});
+  ASSERT_EQ(content.footer.size(), 1U);
+  EXPECT_EQ(textOf(content.footer[0]), u"14 Harbour Road, Bristol");
+  EXPECT_GT(content.pages[0].bottom, 15) << "the text ends above it";
+  EXPECT_TRUE(readPages({letter + "BT /F 10 Tf 20 140 Td (Yours, Tom) Tj ET"}).footer.empty());
+}
+
+TEST(ContentHeads, LinesOfProofsAreCountedAndWatermarksAreSaidOnce) {
+  const auto page = [](int first) {
+    std::string text = "BT /F 40 Tf 0.7 0.7 -0.7 0.7 30 20 Tm (Draft) Tj ET BT /F 8 Tf 8 TL 40 180 Td ", numbers;
+    for (int i = 0; i < 14; ++i) {
+      text += "(Nobody reads line " + std::string(static_cast<std::size_t>(i + 1), 'x') + " of a draft) Tj T* ";
+      numbers += " BT /F 5 Tf 10 " + std::to_string(180 - 10 * i) + " Td (" + std::to_string(first + i) + ") Tj ET";
+    }
+    return text + "ET" + numbers;
+  };
+  VNKReadOptions word;
+  word.sides = true;
+  const VNKContent inWord = readPages({page(1), page(15)}, word);
+  ASSERT_EQ(inWord.header.size(), 1U);
+  EXPECT_EQ(std::get<ParaInfo>(inWord.header[0].what).entity, "Watermark");
+  EXPECT_NEAR(inWord.header[0].turn, 45, 1);
+  const VNKContent content = readPages({page(1), page(15)});
+  EXPECT_TRUE(content.countsLines);
+  istr text;
+  for (const DItem& item : content.items) text += textOf(item) + u'|';
+  EXPECT_EQ(text.find_first_of(u"0123456789"), istr::npos) << istrtoUTF8(text);
+  EXPECT_EQ(text.find(u"Draft|"), 0U) << istrtoUTF8(text);
+  EXPECT_EQ(text.rfind(u"Draft"), 0U) << istrtoUTF8(text);
+}
+
+TEST(ContentHeads, LeftAndRightPagesHaveTheirOwn) {
+  const std::vector<std::string> pages = bookWithTwoHeads();
+  VNKReadOptions options;
+  const VNKContent one = readPages(pages, options);
+  EXPECT_TRUE(one.evenHeader.empty()) << "nobody asked";
+  options.sides = true;
+  const VNKContent content = readPages(pages, options);
+  EXPECT_EQ(istrtoUTF8(vnkItemsGetText(content.header)), "How they grow\t\uFFFC");
+  EXPECT_EQ(istrtoUTF8(vnkItemsGetText(content.evenHeader)), "\uFFFC\tA Book of Fruit");
+  EXPECT_EQ(content.items.size(), 6U);
+}
+
+TEST(ContentHeads, EachPartHasItsPlace) {
+  std::vector<std::string> pages;
+  for (const char* text : {"Apples", "Pears", "Plums"})
+    pages.push_back("BT /F 8 Tf 20 185 Td (Ann) Tj 105 0 Td (Problem set) Tj 75 0 Td (Dr. Hill) Tj 76 0 Td (" +
+                    std::to_string(pages.size() + 1) + ") Tj ET BT /F 10 Tf 20 150 Td (" + text +
+                    " are the subject of this page, and of no other one) Tj ET");
+  const VNKContent content = readPages(pages);
+  ASSERT_EQ(content.header.size(), 1U);
+  EXPECT_EQ(istrtoUTF8(textOf(content.header[0])), "Ann\tProblem set\tDr. Hill\t\uFFFC");
+  const auto& tabs = std::get<ParaInfo>(content.header[0].what).props.tabs;
+  ASSERT_TRUE(tabs && tabs->size() == 3);
+  EXPECT_NEAR((*tabs)[1].at, 195, 5);
+  EXPECT_EQ(tabs->back().kind, DKTLTabKind::End);
+}
+
+TEST(ContentHeads, NumbersOfCasesAreSaidOnce) {
+  std::vector<std::string> pages;
+  for (int i = 1; i <= 4; ++i)
+    pages.push_back("BT /F 8 Tf 20 185 Td (" + std::to_string(i) + ") Tj 60 0 Td (" +
+                    (i % 2 ? "Smith and Jones" : "No. 22-451") + ") Tj /F 10 Tf -60 -65 Td (" + std::string(i, 'a') +
+                    " is what this page is about) Tj ET");
+  const VNKContent content = readPages(pages);
+  istr all;
+  for (const std::vector<DItem>* each : vnkContentListTexts(content)) all += vnkItemsGetText(*each) + u'|';
+  for (const istrview head : {u"22-451", u"Smith and Jones"}) {
+    EXPECT_NE(all.find(head), istr::npos) << istrtoUTF8(all);
+    EXPECT_EQ(all.find(head), all.rfind(head)) << istrtoUTF8(all);
+  }
+}
+
+TEST(ContentHeads, ThoseOfBooksNameNoChapter) {
+  constexpr struct {
+    int pages, second, bare;  // where the second chapter begins, and pages without heads
+  } kBooks[] = {{10, 6, 10}, {16, 10, 12}};
+  for (const auto& book : kBooks) {
+    std::vector<std::string> pages;
+    for (int i = 0; i < book.pages; ++i) {
+      const std::string number = std::to_string(i + 1), chapter = i < book.second ? "Growing them" : "Eating them";
+      std::string& page = pages.emplace_back();
+      page = i % 2 ? "BT /F 8 Tf 20 185 Td (" + number + ") Tj 200 0 Td (" + chapter + ") Tj ET "
+                   : "BT /F 8 Tf 270 185 Td (" + number + ") Tj ET ";
+      if (i >= book.bare) page.clear();
+      if (i == 0 || i == book.second) page += "BT /F 18 Tf 20 155 Td (" + chapter + ") Tj ET ";
+      page += "BT /F 10 Tf 20 120 Td (" + std::string(static_cast<std::size_t>(i + 1), 'a') +
+              " is what this page is about) Tj ET";
+    }
+    VNKReadOptions options;
+    options.sides = true;
+    const VNKContent content = readPages(pages, options);
+    EXPECT_EQ(istrtoUTF8(vnkItemsGetText(content.header)), "\uFFFC") << book.pages;
+    EXPECT_EQ(istrtoUTF8(vnkItemsGetText(content.evenHeader)), "\uFFFC") << book.pages;
+  }
+}
+
+// Also on three pages whose heads have nothing in common but their numbers.
+TEST(ContentHeads, NumbersThatCountOnMakeAHead) {
+  const auto page = [](const std::string& head, const std::string& text) {
+    return "BT /F 8 Tf 20 185 Td (" + head + ") Tj ET BT /F 10 Tf 20 150 Td (" + text + " are its subject) Tj ET";
+  };
+  VNKReadOptions options;
+  options.sides = true;
+  const VNKContent content =
+      readPages({page("Fruit, vol. 3) Tj 250 0 Td (1", "Apples"), page("2) Tj 200 0 Td (On growing it", "Pears"),
+                 page("Fruit, vol. 3) Tj 250 0 Td (3", "Plums")},
+                options);
+  EXPECT_EQ(istrtoUTF8(vnkItemsGetText(content.evenHeader)), "\uFFFC\tOn growing it");
+  EXPECT_EQ(content.items.size(), 3U);
+}
+
+// A curriculum and the letter that goes with it have the same head, and the pages between them none.
+TEST(ContentHeads, LetterheadsAreText) {
+  const std::string head = "BT /F 14 Tf 20 180 Td (Ada Miller) Tj /F 8 Tf 180 0 Td (ada@example.org) Tj ET ";
+  const auto text = [](const std::string& words) { return "BT /F 10 Tf 20 140 Td (" + words + ") Tj ET"; };
+  EXPECT_EQ(
+      textsOf({head + text("She worked in mills"), text("and went on to a school"), text("where she taught"),
+               head + text("Dear Tom, please read this")}),
+      "Ada Miller|ada@example.org|She worked in mills|page:and went on to a school|page:where she taught|page:Ada "
+      "Miller|ada@example.org|Dear Tom, please read this|");
+}
+
+// Its lines stand at the heights of those on the other pages, some by chance.
+TEST(ContentHeads, LetterheadsAreTextAsAWhole) {
+  const std::string head =
+      "BT /F 8 Tf 10 TL 240 188 Td (Mobile) Tj T* (At home) Tj T* (ada@x.org) Tj T* (www.x.org) Tj ET "
+      "BT /F 16 Tf 20 176 Td (Ada Miller) Tj /F 11 Tf 0 -13 Td (Teacher) Tj ET ";
+  const auto text = [](const std::string& word) {
+    return "BT /F 10 Tf 12 TL 20 188 Td (" + word +
+           " is what this page is about, and it goes on to the end) Tj T* (of " + word +
+           " and of this line, which is as long as the other, and) Tj T* (then ends.) Tj ET";
+  };
+  const auto letter = [](const std::string& words) { return "BT /F 10 Tf 12 TL 20 130 Td (" + words + ") Tj ET"; };
+  const VNKContent content =
+      readPages({head + letter("She worked in mills) Tj T* (and then in a school) Tj T* (for all"), text("Wood"),
+                 text("Paper"), head + letter("Dear Tom) Tj T* (please read this) Tj T* (and write to me")});
+  ASSERT_FALSE(content.items.empty());
+  const auto* table = std::get_if<VNKTable>(&content.items[0].what);
+  ASSERT_TRUE(table) << istrtoUTF8(vnkItemsGetText(content.items));
+  EXPECT_EQ(istrtoUTF8(vnkItemsGetText(table->rows[0][0].items)), "Ada Miller Teacher");
+}
+
+// Journals say there where an article stands.
+TEST(ContentHeads, FirstPagesMayHaveTheirOwn) {
+  const auto page = [](const std::string& head, const std::string& text) {
+    return "BT /F 8 Tf 20 185 Td (" + head + ") Tj ET BT /F 10 Tf 20 150 Td (" + text + " are its subject) Tj ET";
+  };
+  const std::vector<std::string> pages = {page("Fruit news, May, pp. 1-3) Tj 250 0 Td (1", "Apples"),
+                                          page("2) Tj 200 0 Td (On growing it", "Pears"),
+                                          page("All about fruit) Tj 250 0 Td (3", "Plums")};
+  VNKReadOptions options;
+  options.sides = true;
+  const VNKContent content = readPages(pages, options);
+  EXPECT_EQ(istrtoUTF8(vnkItemsGetText(content.firstHeader)), "Fruit news, May, pp. 1-3\t1");
+  EXPECT_EQ(istrtoUTF8(vnkItemsGetText(readPages(pages).items)).find("Fruit news"), 0U) << "others say it in the text";
+}
+
+TEST(ContentHeads, LogosOfAllPagesAreOne) {
+  std::vector<std::string> pages;
+  for (const char* text : {"Apples are red", "Pears are not", "Plums are blue"})
+    pages.push_back("q 40 0 0 20 240 175 cm BI /W 1 /H 1 /CS /G /BPC 8 ID x EI Q BT /F 10 Tf 20 140 Td (" +
+                    std::string(text) + ") Tj ET");
+  const VNKContent content = readPages(pages);
+  EXPECT_EQ(content.items.size(), 3U);
+  ASSERT_EQ(content.header.size(), 1U);
+  EXPECT_TRUE(std::holds_alternative<PictureInfo>(content.header[0].what));
+}
+
+// Reports have boxes with a logo, a title and a version there. A picture of all that would say it twice.
+TEST(ContentHeads, BoxesAroundThemAreNoPictures) {
+  const std::string box =
+      "0.5 w 20 175 m 280 175 l S 20 196 m 280 196 l S 20 175 m 20 196 l S 280 175 m 280 196 l S 70 175 m 70 195 l S "
+      "200 175 m 200 195 l S q 30 0 0 15 25 178 cm BI /W 1 /H 1 /CS /G /BPC 8 ID x EI Q BT /F 7 Tf 100 183 Td (Work "
+      "instruction) Tj /F 4 Tf 102 8 Td (Document 12) Tj 0 -5 Td (Version two) Tj 0 -5 Td ";
+  std::vector<std::string> pages;
+  for (const char* text :
+       {"(Page 1 of 3) Tj /F 8 Tf -182 -56 Td (Apples are red", "(Page 2 of 3) Tj /F 8 Tf -182 -56 Td (Pears are not",
+        "(Page 3 of 3) Tj /F 8 Tf -182 -56 Td (Plums are blue"})
+    pages.push_back(box + text + ") Tj 0 -10 Td (and this is what it says about them, at some length) Tj ET");
+  const VNKContent content = readPages(pages);
+  EXPECT_NE(vnkItemsGetText(content.header).find(u"Version two"), istr::npos);
+  const auto isPicture = [](const DItem& item) { return std::holds_alternative<PictureInfo>(item.what); };
+  const auto logo = std::ranges::find_if(content.header, isPicture);
+  ASSERT_NE(logo, content.header.end());
+  EXPECT_NEAR(logo->box.width(), 30, 1);
+}
+
+TEST(ContentHeads, TheLastPageIsNumberedAsTheOthersAre) {
+  std::vector<std::string> pages;
+  for (const char* text : {"Apples are red) Tj 120 -130 Td (1 of 2", "Pears are not) Tj 120 -130 Td (2 of 2"})
+    pages.push_back("BT /F 10 Tf 20 150 Td (" + std::string(text) + ") Tj ET");
+  EXPECT_EQ(istrtoUTF8(vnkItemsGetText(readPages(pages).footer)), "\uFFFC of 2");
+}
+
+// Its pages say much the same, but they are no letters to several people.
+TEST(ContentHeads, AnInvoiceOfTwoPagesHasOneFoot) {
+  const auto page = [](const std::string& number, const std::string& goods) {
+    return "BT /F 10 Tf 20 150 Td (Miller and Sons, mills of all kinds) Tj 200 0 Td (Page " + number +
+           " / 2) Tj -200 -40 Td (" + goods + ") Tj /F 6 Tf 0 -80 Td (Please pay within a month, and name the number " +
+           "of the invoice) Tj 0 -8 Td (Bank of Bristol, 123 456 789) Tj ET";
+  };
+  const VNKContent content = readPages({page("1", "Two wheels"), page("2", "A long belt")});
+  EXPECT_EQ(istrtoUTF8(vnkItemsGetText(content.footer)),
+            "Please pay within a month, and name the number of the invoice Bank of Bristol, 123 456 789");
+}
+
+TEST(ContentHeads, TheFootOfALetterMayHaveColumns) {
+  const auto letter = [](const std::string& left, const std::string& right) {
+    return readPages(
+        {"BT /F 10 Tf 20 180 Td (Dear Anna,) Tj 0 -15 Td (thank you for your letter.) Tj ET "
+         "BT /F 6 Tf 20 16 Td (Harbour Road 14) Tj 0 -7 Td (" +
+         left + ") Tj ET BT /F 6 Tf 120 16 Td (Telephone 4960182) Tj 0 -7 Td (" + right + ") Tj ET"});
+  };
+  const VNKContent content = letter("Bristol", "office@example.org");
+  ASSERT_EQ(content.footer.size(), 1U);
+  EXPECT_TRUE(std::holds_alternative<VNKTable>(content.footer[0].what));
+  EXPECT_EQ(istrtoUTF8(vnkItemsGetText(content.items)), "Dear Anna, thank you for your letter.");
+  EXPECT_TRUE(letter("Signed:", "Place and date:").footer.empty()) << "a form";
+}
+
+TEST(ContentHeads, WhatOnlyTheFirstPageHasIsTextWithoutItsNumber) {
+  const char* heads[] = {"Journal of Fruit, volume 7) Tj 200 0 Td (1", "2) Tj 200 0 Td (Apples",
+                         "Apples) Tj 200 0 Td (3", "4) Tj 200 0 Td (Apples"};
+  const char* texts[] = {"Apples are what it is about", "They are red", "Pears are not", "Plums are blue"};
+  std::vector<std::string> pages;
+  for (int i = 0; i < 4; ++i)
+    pages.push_back("BT /F 8 Tf 20 185 Td (" + std::string(heads[i]) + ") Tj ET BT /F 10 Tf 20 150 Td (" + texts[i] +
+                    ") Tj ET");
+  EXPECT_EQ(textsOf(pages).substr(0, 55), "Journal of Fruit, volume 7|Apples are what it is about|");
+}
+
+TEST(ContentHeads, ALineThatEndsEarlyStaysOneInItsHeading) {
+  const VNKContent content = readPages(
+      {"BT /F 14 Tf 124.7 175 Td (On Fruit) Tj ET BT /F 14 Tf 53.5 159 Td (What apples and pears are like) Tj ET "
+       "BT /F 14 Tf 115 143 Td (in a garden) Tj ET BT /F 10 Tf 12 TL 20 90 Td (Apples are red, and pears are not, as "
+       "everybody knows who) Tj T* (has seen some of them on a tree, and these people are) Tj T* (many, as there are "
+       "fruit trees in most of our gardens.) Tj ET"});
+  ASSERT_FALSE(content.items.empty());
+  EXPECT_EQ(textOf(content.items[0]), u"On Fruit\u2028What apples and pears are like in a garden");
+}
+
+// "Manual - 2 Oil" is on page 2 by chance: the feet have the numbers.
+TEST(ContentHeads, OfThoseThatNameChaptersTheFirstOneIsText) {
+  constexpr struct {
+    const char *chapter, *text;
+    bool begins = true;
+  } kPages[] = {{"1 Safety first", "Never open it while it turns, or you lose a hand"},
+                {"2 Oil and water", "Both are poured in from above each month"},
+                {"3 Broken wheels", "Whoever hears a creak should call us at once"},
+                {"4 Spare parts", "Belts, bolts and lamps are sold in our shop"},
+                {"4 Spare parts", "Others come by mail within some days", false}};
+  std::vector<std::string> pages;
+  for (const auto& [chapter, text, begins] : kPages)
+    pages.push_back("BT /F 8 Tf 20 185 Td (Millers manual - " + std::string(chapter) + ") Tj 0 -170 Td (Page " +
+                    std::to_string(pages.size() + 1) + " of 5) Tj /F 16 Tf 0 135 Td (" + (begins ? chapter : "") +
+                    ") Tj /F 10 Tf 0 -30 Td (" + text + ") Tj ET");
+  const std::string text = textsOf(pages);
+  EXPECT_EQ(text.find("head:"), std::string::npos) << text;
+  EXPECT_EQ(text.find("Millers manual - 1 Safety first|"), 0U) << text;
+  EXPECT_EQ(text.rfind("Millers manual"), 0U) << text;
+}
+
+TEST(ContentHeads, WhatStandsAboveATitleBeginsItsPage) {
+  VNKContent content;
+  const VNKReadOptions options;
+  VNKPageItems items{content, options};
+  VNKHeadings titles;
+  const auto text = [](int page, double top) {
+    ParaInfo para;
+    para.runs = {{u"Fruit"}};
+    return DItem{.page = page, .box = {top, 20, top - 20, 120}, .what = para};
+  };
+  for (int page = 0; page < 3; ++page) {
+    content.pages.push_back({.page = page, .width = 150, .height = 200, .top = 50});
+    items.Add(text(page, 180), {20, 160});
+    items.Add(text(page, 150), {20, 130});
+    titles.all.emplace_back().page = page;
+    titles.all.back().starts = {{20, 130}};
+  }
+  vnkItemsMarkHeadings(items, titles);
+  EXPECT_TRUE(items.GetPara(2)->newPage);
+  EXPECT_FALSE(items.GetPara(3)->newPage) << "it would stand alone";
+  items.InsertByHeight(text(1, 199));
+  EXPECT_TRUE(items.GetPara(2)->newPage);
+  EXPECT_FALSE(items.GetPara(3)->newPage);
+}

@@ -1,0 +1,50 @@
+// Pictures that stand beside each other, or beside texts that do.
+#include "corvan2/doc/content/placedpictures.h"
+
+#include "tests/corvan2/readcontents.h"
+
+TEST(PlacedPictures, TheyStayBesideEachOtherWithTheirCaptions) {
+  const auto image = [](int left) {
+    return "q 120 0 0 80 " + std::to_string(left) + " 80 cm BI /W 1 /H 1 /CS /G /BPC 8 ID x EI Q ";
+  };
+  const VNKContent content = readPages(
+      {"BT /F 10 Tf 10 180 Td (These are the photographs of this week) Tj ET " + image(10) + image(150) +
+       "BT /F 8 Tf 30 68 Td (Inner wall) Tj 165.5 0 Td (Scaffold) Tj ET BT /F 10 Tf 10 30 Td (Nothing else was "
+       "seen there) Tj ET"});
+  ASSERT_EQ(content.items.size(), 3U);
+  const auto& table = std::get<VNKTable>(content.items[1].what);
+  EXPECT_TRUE(table.placed);
+  ASSERT_EQ(table.rows.size(), 1U);
+  ASSERT_EQ(table.rows[0].size(), 2U);
+  for (const auto& [at, caption] : {std::pair(0, u"Inner wall"), {1, u"Scaffold"}}) {
+    const std::vector<DItem>& cell = table.rows[0][static_cast<std::size_t>(at)].items;
+    ASSERT_EQ(cell.size(), 2U);
+    EXPECT_TRUE(std::holds_alternative<PictureInfo>(cell[0].what));
+    EXPECT_EQ(textOf(cell[1]), caption);
+    EXPECT_EQ(std::get<ParaInfo>(cell[1].what).props.align, at ? DKTLAlign::Centre : DKTLAlign::Left);
+  }
+}
+
+TEST(PlacedPictures, APhotographStandsBesideAnAddressAndWhatIsBesideThat) {
+  const VNKContent content = readPages(
+      {"q 30 0 0 30 10 155 cm BI /W 1 /H 1 /CS /G /BPC 8 ID x EI Q BT /F 8 Tf 9 TL 60 178 Td (Ada Miller) Tj T* (High "
+       "Street) Tj T* (Oxford) Tj 90 18 Td (Bob Green) Tj T* (Station Road) Tj T* (Leeds) Tj ET BT /F 8 Tf 10 80 Td "
+       "(They look for work in a school) Tj ET"});
+  ASSERT_EQ(content.items.size(), 2U);
+  const auto& row = std::get<VNKTable>(content.items[0].what).rows[0];
+  ASSERT_EQ(row.size(), 3U);
+  EXPECT_TRUE(std::holds_alternative<PictureInfo>(row[0].items[0].what));
+}
+
+TEST(PlacedPictures, TextBesideOneStaysThere) {
+  const VNKContent content = readPages(
+      {"BT /F 10 Tf 10 180 Td (These are the photographs of this week, and what we know of them) Tj ET q 90 0 0 60 10 "
+       "100 cm BI /W 1 /H 1 /CS /G /BPC 8 ID x EI Q BT /F 10 Tf 12 TL 115 150 Td (The inner wall has stood here for) "
+       "Tj T* (a long time, and nobody knows who) Tj T* (built it, or what it was made for.) Tj ET BT /F 10 Tf 10 60 "
+       "Td (Nothing else was seen there on any of the days of this long week) Tj ET"});
+  ASSERT_EQ(content.items.size(), 3U);
+  const auto* table = std::get_if<VNKTable>(&content.items[1].what);
+  ASSERT_TRUE(table && table->rows[0].size() == 2);
+  EXPECT_TRUE(std::holds_alternative<PictureInfo>(table->rows[0][0].items[0].what));
+  EXPECT_EQ(textOf(table->rows[0][1].items[0]).find(u"The inner wall"), 0U);
+}

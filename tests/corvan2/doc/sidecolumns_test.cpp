@@ -1,0 +1,29 @@
+#include "corvan2/doc/content/sidecolumns.h"
+
+#include "tests/corvan2/readcontents.h"
+
+TEST(SideColumns, NarrowColumnsStayBesideTheText) {
+  std::string page = "210 54 60 122 re S BT /F 6 Tf 7.2 TL 20 170 Td (Ships come in at night, and no one has seen) Tj ";
+  for (int i = 0; i < 8; ++i)
+    page += "T* (or knows who brings what they have loaded, so) Tj T* (there are many tales of it) Tj ";
+  page += "ET BT /F 6 Tf 8.2 TL 215 168 Td (Tides today) Tj ";
+  for (int i = 0; i < 6; ++i) page += "T* (in at four, out at) Tj T* (ten, and again) Tj ";
+  VNKReadOptions options;
+  options.grounds = true;
+  const VNKContent content = readPages({page + "ET"}, options);
+  ASSERT_EQ(content.items.size(), 1U);
+  const auto* table = std::get_if<VNKTable>(&content.items[0].what);
+  ASSERT_TRUE(table && table->columns.size() == 3);
+  EXPECT_EQ(textOf(table->rows[0][0].items[0]).find(u"Ships"), 0U);
+  EXPECT_EQ(textOf(table->rows[0][2].items[0]).find(u"Tides"), 0U);
+}
+
+// All of it may belong to a paragraph of the page before.
+TEST(SideColumns, StayAsTheyAreWithoutTextBesideThem) {
+  VNKContent content = readPages({"BT /F 10 Tf 20 170 Td (Tides today) Tj ET"});
+  for (const Rect& side : {Rect{200, 10, 100, 290}, Rect{200, 200, 100, 290}}) {
+    vnkContentPlaceSideColumns({{0, side}}, content);
+    ASSERT_EQ(content.items.size(), 1U);
+    EXPECT_TRUE(std::holds_alternative<ParaInfo>(content.items[0].what));
+  }
+}

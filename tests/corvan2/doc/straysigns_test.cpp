@@ -1,0 +1,58 @@
+// Signs whose font says nothing of them, as printer drivers write it.
+#include <hb-subset.h>
+
+#include "corvan2/doc/items/straysigns.h"
+#include "tests/corvan2/readcontents.h"
+#include "tests/support/tempfolder.h"
+
+namespace {
+
+// An installed font with these characters only, whose glyphs count from 1 and have neither names nor characters.
+std::string programOf(const char* path, std::u16string_view characters) {
+  hb_blob_t* file = hb_blob_create_from_file(path);
+  hb_face_t* face = hb_face_create(file, 0);
+  hb_subset_input_t* input = hb_subset_input_create_or_fail();
+  for (const char16_t character : characters) hb_set_add(hb_subset_input_unicode_set(input), character);
+  for (const char* table : {"cmap", "post"})
+    hb_set_add(hb_subset_input_set(input, HB_SUBSET_SETS_DROP_TABLE_TAG), hb_tag_from_string(table, -1));
+  hb_face_t* few = hb_subset_or_fail(face, input);
+  hb_blob_t* program = hb_face_reference_blob(few);
+  unsigned length = 0;
+  const char* bytes = hb_blob_get_data(program, &length);
+  std::string result(bytes, length);
+  hb_blob_destroy(program);
+  hb_face_destroy(few);
+  hb_subset_input_destroy(input);
+  hb_face_destroy(face);
+  hb_blob_destroy(file);
+  return result;
+}
+
+istr readWith(std::u16string_view characters, const std::string& content) {
+  PdfBuilder pdf = PdfBuilder::Page(content, "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>/G 5 0 R>>");
+  pdf.Add("<</Type/Font/Subtype/Type0/BaseFont/MSTT31/Encoding/Identity-H/DescendantFonts[6 0 R]>>");
+  pdf.Add(
+      "<</Type/Font/Subtype/CIDFontType2/BaseFont/MSTT31/CIDSystemInfo<</Registry(Adobe)/Ordering(Identity)"
+      "/Supplement 0>>/DW 600/CIDToGIDMap/Identity/FontDescriptor<</Type/FontDescriptor/FontName/MSTT31/Flags 4"
+      "/FontFile2 7 0 R>>>>");
+  pdf.AddStream("", programOf("/usr/share/fonts/truetype/dejavu/DejaVuSerif.ttf", characters));
+  const VNKContent read = readFile(pdf);
+  return read.items.empty() ? istr() : textOf(read.items[0]);
+}
+
+}  // namespace
+
+TEST(StraySigns, AreReadByTheirLooks) {
+  const std::string text = "BT /F 10 Tf 10 80 Td (10 ) Tj /G 10 Tf <0001> Tj /F 10 Tf (g/kg) Tj ET";
+  for (const char16_t sign : std::u16string(u"µ±•Ω≤")) {
+    const istr found = readWith(std::u16string(1, sign), text);
+    EXPECT_EQ(found, u"10 " + istr(1, sign) + u"g/kg") << static_cast<int>(sign);
+  }
+}
+
+// A whole text of such letters would have wrong ones among them.
+TEST(StraySigns, AreFew) {
+  EXPECT_EQ(
+      readWith(u"abcdefghijklmnopqrstuvwxyzµ", "BT /F 10 Tf 10 80 Td (10 ) Tj /G 10 Tf <0001> Tj /F 10 Tf (g) Tj ET"),
+      u"10 g");
+}

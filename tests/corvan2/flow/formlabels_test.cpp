@@ -1,0 +1,191 @@
+// Small changes in forms and dense print.
+#include "corvan2/flow/rows/emptycell.h"
+#include "tests/corvan2/flowingpages.h"
+
+namespace {
+
+// The places of all letters, one by one.
+std::vector<Rect> placesOf(const EditedPage& edited) {
+  return vnkPageGetText(edited.page()).boxes;
+}
+
+void expectSame(const std::vector<Rect>& before, const std::vector<Rect>& now, const std::string& what) {
+  constexpr double kSame = 0.1;  // points
+  ASSERT_EQ(before.size(), now.size()) << what;
+  for (std::size_t i = 0; i < now.size(); ++i) {
+    EXPECT_NEAR(now[i].left, before[i].left, kSame) << what << ", letter " << i;
+    EXPECT_NEAR(now[i].bottom, before[i].bottom, kSame) << what << ", letter " << i;
+  }
+}
+
+PdfBuilder withField(const std::string& content, const std::string& place) {
+  PdfBuilder pdf = PdfBuilder::Page(content, kFonts);
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + std::string(kFonts) +
+                     ">>/Annots[<</Subtype/Widget/FT/Tx/T(Name)/Rect[" + place + "]>>]>>");
+  return pdf;
+}
+
+// How many of its letters are seen, and where its first line stands.
+struct Shown {
+  std::size_t letters = 0;
+  double first = 0;
+};
+Shown find(const EditedPage& edited, istrview begin) {
+  std::vector<DKTLStory*> stories;
+  EXPECT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  for (const DKTLStory* story : stories) {
+    if (!dkTLGetStr(*story, 0, dkTLStoryEnd(*story)).starts_with(begin)) continue;
+    Shown shown{0, story->lines.front().y};
+    for (const DKTLLine& line : story->lines)
+      if (!(line.flags & DKTL_LINE_OVERSET)) shown.letters += line.end - line.first;
+    return shown;
+  }
+  return {};
+}
+
+}  // namespace
+
+TEST(FormLabels, AWordAsWideAsTheOneBeforeItMovesNothing) {
+  const struct {
+    const char *what, *content;
+  } cases[] = {
+      {"justified lines",
+       "5 Tw (The sum of all that was paid in 2013) Tj T* 1 Tw (is given with the other amounts here) Tj "
+       "T* 0 Tw (and once more below.) Tj"},
+      {"a number with white behind it", "[(17) -900 (The credit of 2013 that is left over)] TJ"},
+  };
+  for (const auto& [what, content] : cases) {
+    const PdfBuilder pdf = PdfBuilder::Page("BT /F 5 Tf 6 TL 10 80 Td " + std::string(content) + " ET", kFonts);
+    const EditedPage replaced(pdf), typed(pdf);
+    const std::vector<Rect> before = placesOf(replaced);
+    DKReplaceCount count;
+    ASSERT_EQ(vnkPageReplaceText(replaced.page(), {{u"2013"}, u"2014"}, count), 0);
+    EXPECT_EQ(count.replaced, 1) << what;
+    expectSame(before, placesOf(replaced), what);
+    Typed year(typed, u"2013");
+    year.Delete(1);
+    year.Type(u"4");
+    EXPECT_EQ(vnkPageGetText(typed.page()).text, vnkPageGetText(replaced.page()).text) << what << ", typed";
+  }
+}
+
+TEST(FormLabels, GrowIntoTheWhiteOfTheirCell) {
+  const EditedPage edited(withField(
+      "BT /F 6 Tf 62 57 Td (Property) Tj 40 0 Td (Number) Tj -40 -18 Td (A) Tj 40 0 Td (12) Tj ET 0.5 w 60 30 "
+      "m 140 30 l 60 50 m 140 50 l 60 72 m 140 72 l 60 30 m 60 72 l 100 30 m 100 72 l 140 30 m 140 72 l S",
+      "150 30 190 46"));
+  const double before = find(edited, u"Property").first;
+  Typed label(edited, u"Property");
+  label.Type(u" in the year 2014");
+  const Shown grown = find(edited, u"Property");
+  EXPECT_EQ(grown.letters, 26) << "nothing is hidden";
+  EXPECT_GT(grown.first, before + 1);
+  EXPECT_LT(grown.first + 0.75 * label.Size(), 72) << "its letters stand below the line";
+  for (std::size_t left = 26; left-- > 9;) {
+    label.Delete(1);
+    EXPECT_EQ(find(edited, u"Property").letters, left) << "nor while it gets shorter";
+  }
+  EXPECT_NEAR(find(edited, u"Property").first, before, 0.01) << "and back";
+}
+
+TEST(FormLabels, LinesOfAHeadAreTextsOfTheirOwn) {
+  const EditedPage edited(withField(
+      "BT /F 18 Tf 10 80 Td (8820) Tj /F 5 Tf 0 -20 Td (Department of Ships) Tj 0 -6 Td (Harbour Service) Tj ET "
+      "0.5 w 70 40 m 70 98 l S 10 40 m 190 40 l S",
+      "80 20 190 36"));
+  const auto baseOf = [&](istrview word) {
+    const DKPageText text = vnkPageGetText(edited.page());
+    return text.boxes[text.text.find(word)].bottom;
+  };
+  const double number = baseOf(u"8820"), office = baseOf(u"Department");
+  Typed(edited, u"Harbour Service").Type(u" for 2014");
+  EXPECT_NEAR(baseOf(u"8820"), number, 0.01);
+  EXPECT_NEAR(baseOf(u"Department"), office, 0.01);
+}
+
+TEST(FormLabels, AreFoundWhereTheFileWritesThemWithTheirNumber) {
+  const EditedPage edited(
+      PdfBuilder::Page("BT /F 5 Tf 12 62 Td (8       Up to $10,000 for each) Tj ET BT /F 5 Tf 12 42 Td "
+                       "(9       Add both of them) Tj ET",
+                       kFonts));
+  DKReplaceCount count;
+  ASSERT_EQ(vnkPageReplaceText(edited.page(), {{u"$10,000"}, u"$110,000"}, count), 0);
+  EXPECT_EQ(count.replaced, 1);
+}
+
+TEST(FormLabels, AClickOnATitleMeansIt) {
+  const EditedPage edited(
+      PdfBuilder::Page("BT /F 5 Tf 12 62 Td (A title that runs over several cells) Tj 60 -10 Td "
+                       "(Two) Tj -60 -12 Td (Three) Tj 60 0 Td (Four) Tj ET 0.5 w 10 30 120 40 re "
+                       "10 46 m 130 46 l 70 30 m 70 70 l S",
+                       kFonts));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  vnkPageKeepCell(edited.page(), {80, 63}, stories);
+  DKTLPlace place;
+  const DKTLStory* story = dkTLFindNearest(stories, edited.page(), {80, 63}, 10, place);
+  ASSERT_TRUE(story);
+  EXPECT_EQ(dkTLGetStr(*story, 0, 7), u"A title");
+}
+
+TEST(FormLabels, ABraceBesideSeveralLinesBelongsToNone) {
+  const EditedPage edited(
+      PdfBuilder::Page("BT /F 5 Tf 20 62 Td (2013 or) Tj 0 -6 Td (any other year that ends in 2013?) Tj /F 18 Tf "
+                       "-7 3 Td ({) Tj 92 0 Td (}) Tj ET",
+                       kFonts));
+  const std::vector<Rect> before = placesOf(edited);
+  DKReplaceCount count;
+  ASSERT_EQ(vnkPageReplaceText(edited.page(), {{u"2013"}, u"2014"}, count), 0);
+  EXPECT_EQ(count.replaced, 2);
+  expectSame(before, placesOf(edited), "the new year");
+}
+
+TEST(FormLabels, EachLetterOfAYearKeepsItsLook) {
+  const EditedPage edited(
+      PdfBuilder::Page("BT /F 18 Tf 20 62 Td 1 Tr (20) Tj 0 Tr (13) Tj /F 5 Tf 0 -20 Td (Instructions) Tj ET", kFonts));
+  DKReplaceCount count;
+  ASSERT_EQ(vnkPageReplaceText(edited.page(), {{u"2013"}, u"2014"}, count), 0);
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  const DKTLStory& story = *stories.front();
+  ASSERT_EQ(dkTLGetStr(story, 0, 4), u"2014");
+  std::vector<int> modes;
+  for (std::size_t i = 0; i < 4; ++i) modes.push_back(story.styles[story.chars[i].style].mode);
+  EXPECT_EQ(modes, (std::vector{1, 1, 0, 0}));
+}
+
+// Programs draw them from cell to cell, a little too long.
+TEST(FormLabels, EndBeforeALineInPieces) {
+  const EditedPage edited(withField(
+      "BT /F 5 Tf 10 62 Td (Harbour Service) Tj 70 0 Td (A title beside it) Tj ET 0.5 w 58 50 m 58 66 l S 58 58 m "
+      "58 76 l S 10 50 m 190 50 l S",
+      "80 20 190 36"));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  EXPECT_LT(stories.front()->galleys.front().box.right, 58);
+}
+
+// Those of two rows begin below each other, as a column does.
+TEST(FormLabels, HaveTheDotsBehindThem) {
+  const EditedPage edited(
+      PdfBuilder::Page("BT /F 5 Tf 12 62 Td (15 Estates and trusts) Tj 60 0 Td (. . . . . . . . . .) Tj -60 -8 Td "
+                       "(16 Large partnerships) Tj 60 0 Td (. . . . . . . . . .) Tj ET",
+                       kFonts));
+  const auto dots = [&] { return vnkPageGetText(edited.page()).text; };
+  const auto count = std::ranges::count(dots(), u'.');
+  Typed(edited, u"Estates").Type(u" and firms");
+  EXPECT_LT(std::ranges::count(dots(), u'.'), count) << "they give way";
+}
+
+TEST(FormLabels, WhatTheirDotsLeadToStays) {
+  const EditedPage edited(PdfBuilder::Page(
+      "BT /F 5 Tf 12 62 Td [(Real taxes ..............................  5.  __________) -1200 (.00)] TJ ET", kFonts));
+  const auto placeAt = [&edited](istrview word) {
+    const DKPageText text = vnkPageGetText(edited.page());
+    return text.boxes[text.text.find(word)].left;
+  };
+  const double number = placeAt(u"5."), pence = placeAt(u".00");
+  Typed(edited, u"Real").Type(u" and other");
+  EXPECT_NEAR(placeAt(u"5."), number, 0.5);
+  EXPECT_NEAR(placeAt(u".00"), pence, 0.5);
+}

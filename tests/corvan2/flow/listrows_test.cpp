@@ -1,0 +1,226 @@
+// Return behind the last word of a row.
+#include "corvan2/flow/rows/listrows.h"
+
+#include "corvan2/doc/content/readcontent.h"
+#include "corvan2/doc/replace/deletetext.h"
+#include "corvan2/flow/newrows.h"
+#include "corvan2/flow/textboxes.h"
+#include "corvan2/page/basics/rules.h"
+#include "corvan2/page/markedtext.h"
+#include "dkd/font/dkfontlookup.h"
+#include "global/vnkprogress.h"
+#include "tests/corvan2/flowingpages.h"
+
+TEST(ListRows, OnlyListsGetANewRow) {
+  using Rows = std::vector<std::pair<const char*, const char*>>;
+  const struct {
+    const char* what;
+    Rows rows;
+    bool list;
+  } kCases[] = {
+      {"prices", {{"Coffee", "2.50"}, {"Cake", "3.75"}, {"Juice", "4.25"}, {"Water", "1.80"}}, true},
+      {"programme", {{"9:00", "Welcome"}, {"10:30", "Elections"}, {"12:00", "Lunch"}}, true},
+      {"letter",
+       {{"Anna Berger", "0191 498 0022"}, {"12 Mill Lane", "23 May 2026"}, {"10115 Berlin", "Ref. 12"}},
+       false},
+      {"labels", {{"Date:", "23 May 2026"}, {"Phone:", "0191 498 0022"}, {"Name:", "Tom Wu"}, {"Age:", "42"}}, false},
+      {"signatures", {{"Anna Berger", "Tom Wu"}, {"Director", "Tenant"}}, false},
+  };
+  for (const auto& [what, rows, list] : kCases) {
+    std::string content = "BT /F 5 Tf ";
+    int y = 90;
+    for (const auto& [left, right] : rows) {
+      content += "1 0 0 1 10 " + std::to_string(y) + " Tm (" + left + ") Tj 60 0 Td (" + right + ") Tj ";
+      y -= 8;
+    }
+    const EditedPage edited(PdfBuilder::Page(content + "ET", kFonts));
+    const DKTLSelection end = placeBehind(edited.page(), utf8toistr(rows[1].second));
+    ASSERT_TRUE(end.story) << what;
+    const std::optional<VNKListPlace> place = vnkFindNewRow(end);
+    EXPECT_EQ(place.has_value(), list) << what;
+    if (place) {
+      EXPECT_EQ(istrtoUTF8(dkTLGetStr(*place->at.story, 0, place->at.last)), rows[1].first);
+    }
+  }
+}
+
+// As in a list of jobs, with their years at the left.
+TEST(ListRows, WhereTheLastCellHasALineMoreAnotherOneFollows) {
+  std::string content = "BT /F 5 Tf 6 TL ";
+  int y = 90;
+  for (const auto& [year, job, more] : std::initializer_list<std::tuple<const char*, const char*, const char*>>{
+           {"1995", "Member of the group", ""},
+           {"1996", "Built a program for maps and", "for the plans of towns."},
+           {"1997", "Head of the workshop", ""},
+           {"1998", "Writer of books", ""}}) {
+    const std::string at = " " + std::to_string(y) + " Tm (";
+    content += "1 0 0 1 10" + at + year + ") Tj 1 0 0 1 60" + at + job + ") Tj ";
+    if (*more) content += "T* (" + std::string(more) + ") Tj ", y -= 6;
+    y -= 8;
+  }
+  const EditedPage edited(PdfBuilder::Page(content + "ET", kFonts));
+  EXPECT_TRUE(vnkFindNewRow(placeBehind(edited.page(), u"Head of the workshop")));
+  EXPECT_FALSE(vnkFindNewRow(placeBehind(edited.page(), u"plans of towns.")));
+}
+
+// What only white parts may be running text.
+TEST(ListRows, TabGoesFromCellToCellBetweenLevelLines) {
+  std::string texts, lines = "0.5 w ";
+  for (int i = 0; i < 5; ++i) {
+    const std::string y = std::to_string(90 - 8 * i), line = std::to_string(88 - 8 * i), number = std::to_string(i);
+    texts += "BT /F 5 Tf 1 0 0 1 12 " + y + " Tm (Row" + number + ") Tj 60 0 Td (" + number + ".50) Tj ET ";
+    lines += "10 " + line + " m 90 " + line + " l S ";
+  }
+  const auto wayFrom = [](const EditedPage& edited, istrview word) {
+    return vnkFindTableWay(edited.page(), vnkGetCaretPlace(placeBehind(edited.page(), word)), false, {});
+  };
+  const EditedPage ruled(PdfBuilder::Page(lines + texts, kFonts)), plain(PdfBuilder::Page(texts, kFonts));
+  const std::optional<VNKTableWay> next = wayFrom(ruled, u"Row2"), behind = wayFrom(ruled, u"4.50");
+  ASSERT_TRUE(next && next->to);
+  EXPECT_TRUE(rectHasPoint(next->to->box, {75, 75}));
+  EXPECT_TRUE(behind && !behind->to) << "there a new row begins";
+  EXPECT_FALSE(wayFrom(plain, u"Row2"));
+}
+
+// Seven rows of which every other one has a ground, and lines above, between and below them.
+static std::string stripedList() {
+  std::string content = "0.5 w ";
+  for (int i = 0; i < 7; ++i) {
+    const std::string y = std::to_string(91 - 8 * i), line = std::to_string(88 - 8 * i), number = std::to_string(i);
+    if (i % 2) content += "0.8 g 10 " + line + " 80 8 re f 0 g ";
+    content += "BT /F 5 Tf 1 0 0 1 12 " + y + " Tm (Row" + number + ") Tj 60 0 Td (" + number + ".50) Tj ET 10 " +
+               line + " m 90 " + line + " l S ";
+  }
+  return content;
+}
+
+TEST(ListRows, ANewRowHasTheLinesAndTheGroundOfItsNeighbours) {
+  for (const istrview row : {u"3.50", u"6.50"}) {
+    const EditedPage edited(PdfBuilder::Page(stripedList(), kFonts));
+    const DKTLSelection caret = placeBehind(edited.page(), row);
+    ASSERT_TRUE(vnkEndsTableRow(caret));
+    VNKNewRow made;
+    ASSERT_EQ(vnkEndTableRow(caret, made), 0);
+    std::set<long> lines, grounds;
+    for (const VNKDrawn& each : vnkPageFindDrawn(edited.page()))
+      (each.box.height() < 1 ? lines : grounds).insert(std::lround(each.box.bottom));
+    EXPECT_EQ(lines, (std::set<long>{88, 80, 72, 64, 56, 48, 40, 32})) << istrtoUTF8(row);
+    EXPECT_EQ(grounds, (std::set<long>{80, 64, 48, 32})) << istrtoUTF8(row);
+  }
+}
+
+TEST(ListRows, GroundsOfOnePathTakeTurns) {
+  std::string content = "0.8 g 10 80 80 8 re 10 64 80 8 re 10 48 80 8 re f 0 g BT /F 5 Tf ";
+  for (int i = 0; i < 7; ++i) {
+    const std::string y = " " + std::to_string(91 - 8 * i) + " Tm (", number = std::to_string(i);
+    content += "1 0 0 1 12" + y + "Row" + number + ") Tj 1 0 0 1 60" + y + number + ".50) Tj ";
+  }
+  const EditedPage edited(PdfBuilder::Page(content + "ET", kFonts));
+  const DKPageText text = vnkPageGetMarkedText(edited.page());
+  const std::size_t first = text.text.find(u"Row3"), end = text.text.find(u"3.50") + 4;
+  ASSERT_EQ(vnkPageDeleteText(edited.page(), text, {first, end - first}), 0);
+  std::set<long> grounds;
+  for (const VNKDrawn& each : vnkPageFindDrawn(edited.page())) grounds.insert(std::lround(each.box.bottom));
+  EXPECT_EQ(grounds, (std::set<long>{80, 64, 48}));
+}
+
+// An item with others below it may share its ground with them.
+TEST(ListRows, GroundsOfSeveralRowsTakeTurnsToo) {
+  std::string content = "0.8 g 10 72 80 16 re f 10 56 80 8 re f 10 40 80 8 re f 0 g BT /F 5 Tf ";
+  for (int i = 0; i < 7; ++i) {
+    const std::string y = " " + std::to_string(91 - 8 * i) + " Tm (", number = std::to_string(i);
+    content += "1 0 0 1 12" + y + "Row" + number + ") Tj 1 0 0 1 60" + y + number + ".50) Tj ";
+  }
+  const EditedPage edited(PdfBuilder::Page(content + "ET", kFonts));
+  VNKNewRow made;
+  ASSERT_EQ(vnkEndTableRow(placeBehind(edited.page(), u"3.50"), made), 0);
+  std::set<long> grounds;
+  for (const VNKDrawn& each : vnkPageFindDrawn(edited.page())) grounds.insert(std::lround(each.box.bottom));
+  EXPECT_EQ(grounds, (std::set<long>{72, 56, 40}));
+}
+
+// The heading comes again on each page.
+TEST(ListRows, TheOnlyItemOfAPageGetsAnotherOne) {
+  const auto page = [](const char* item, const char* price, const char* sum) {
+    return "0.5 w 10 88 m 130 88 l S 10 98 m 130 98 l S 10 70 m 130 70 l S BT /F 5 Tf 1 0 0 1 12 91 Tm (Article) Tj 1 "
+           "0 0 1 "
+           "60 91 Tm (Pieces) Tj 1 0 0 1 110 91 Tm (Amount) Tj 1 0 0 1 12 80 Tm (" +
+           std::string(item) + ") Tj 1 0 0 1 60 80 Tm (1) Tj 1 0 0 1 110 80 Tm (" + price + ") Tj 1 0 0 1 60 62 Tm (" +
+           sum + ") Tj 1 0 0 1 110 62 Tm (9" + price + ") Tj ET";
+  };
+  const EditedPage edited(pages(page("Hammer", "12.50", "Carried over"), page("Saw", "30.75", "Total")));
+  EXPECT_TRUE(vnkEndsTableRow(placeBehind(edited.page(1), u"30.75")));
+}
+
+// What is typed into the second cell must not end up in the next row.
+TEST(ListRows, ANewRowIsFilledFromCellToCell) {
+  const EditedPage edited(PdfBuilder::Page(stripedList(), kFonts));
+  VNKNewRow made;
+  ASSERT_EQ(vnkEndTableRow(placeBehind(edited.page(), u"3.50"), made), 0);
+  DKTLSelection at;
+  const std::optional<VNKEmptyCell> cell = vnkEnterCell(made.GetCell(0), at);
+  ASSERT_TRUE(cell);
+  ASSERT_EQ(vnkPageNewTextBox(edited.page(), cell->room, dkDocGetDefaultFont(edited.doc()), 5, u"N", at), 0);
+  ASSERT_EQ(vnkBeginInCell(*cell, at), 0);
+  const std::optional<VNKTableWay> way = vnkFindTableWay(edited.page(), vnkGetCaretPlace(at), false, made);
+  ASSERT_TRUE(way && way->to);
+  EXPECT_NEAR(way->to->box.top, made.top, 1);
+  EXPECT_TRUE(vnkEnterCell(*way->to, at)) << "it is empty";
+}
+
+// Without lines nothing ends the last column where its longest price does.
+TEST(ListRows, ANewPriceHasRoomToGrow) {
+  std::string content = "BT /F 5 Tf ";
+  for (int i = 1; i < 6; ++i) {
+    const std::string y = " " + std::to_string(90 - 8 * i) + " Tm (", number = std::to_string(i);
+    content += "1 0 0 1 12" + y + "Row" + number + ") Tj 1 0 0 1 60" + y + number + ".50) Tj ";
+  }
+  const EditedPage edited(PdfBuilder::Page(content + "ET", kFonts));
+  VNKNewRow made;
+  ASSERT_EQ(vnkEndTableRow(placeBehind(edited.page(), u"5.50"), made), 0);
+  DKTLSelection at;
+  const std::optional<VNKEmptyCell> cell = vnkEnterCell(made.GetCell(1), at);
+  ASSERT_TRUE(cell);
+  EXPECT_GT(cell->room.right, made.table.right);
+}
+
+TEST(ListRows, ANewRowCanBeTakenOutAgain) {
+  const EditedPage edited(PdfBuilder::Page(stripedList(), kFonts));
+  DKPage* page = edited.page();
+  const std::string before = placeOf(page, u"Row4");
+  VNKNewRow made;
+  ASSERT_EQ(vnkEndTableRow(placeBehind(page, u"3.50"), made), 0);
+  for (const std::size_t column : {0, 1}) {
+    DKTLSelection at;
+    const std::optional<VNKEmptyCell> cell = vnkEnterCell(made.GetCell(column), at);
+    ASSERT_TRUE(cell);
+    DKFont* font = dkDocGetDefaultFont(edited.doc());
+    ASSERT_EQ(vnkPageNewTextBox(page, cell->room, font, 5, column ? u"9" : u"N", at), 0);
+    ASSERT_EQ(vnkBeginInCell(*cell, at), 0);
+  }
+  EXPECT_NE(placeOf(page, u"Row4"), before);
+  const DKPageText text = vnkPageGetMarkedText(page);
+  const std::size_t first = text.text.find(u'N'), end = text.text.find(u'9') + 1;
+  ASSERT_LT(first, end);
+  ASSERT_EQ(vnkPageDeleteText(page, text, {first, end - first}), 0);
+  EXPECT_EQ(placeOf(page, u"Row4"), before);
+  EXPECT_NE(placeOf(page, u"Row3"), "");
+}
+
+TEST(ListRows, ANewRowIsOneInExportsToo) {
+  std::string content = "BT /F 5 Tf ";
+  for (int i = 1; i < 7; ++i) {
+    const std::string y = " " + std::to_string(90 - 8 * i) + " Tm (", number = std::to_string(i);
+    content += "1 0 0 1 12" + y + "Row" + number + ") Tj 1 0 0 1 60" + y + (i % 2 ? "fresh" : "garden") + number +
+               ") Tj 1 0 0 1 120" + y + number + ".50) Tj ";
+  }
+  const EditedPage edited(PdfBuilder::Page(content + "ET", kFonts));
+  for (const istrview cell : {u"Row3", u"fresh3", u"3.50"}) Typed(edited, cell).Type(u"\nNew");
+  vnkDocRereadTexts(edited.doc());
+  VNKProgress progress;
+  VNKContent read;
+  ASSERT_EQ(vnkDocReadContent(edited.doc(), {0}, {}, progress, read), 0);
+  const VNKTable* table = read.items.empty() ? nullptr : std::get_if<VNKTable>(&read.items.front().what);
+  ASSERT_TRUE(table);
+  EXPECT_EQ(table->rows.size(), 7U);
+}

@@ -1,0 +1,201 @@
+// A text that would harm its page comes there in a more modest way, and nothing is left of that when it is deleted.
+#include "corvan2/flow/net/pageguard.h"
+#include "corvan2/flow/net/torndrawings.h"
+#include "dkd/form/dkannotlist.h"
+#include "tests/corvan2/flowingpages.h"
+
+TEST(ModestWays, WordsEndBeforeALineThatBeginsBehindThem) {
+  const EditedPage edited(PdfBuilder::Page("0.4 w 45 42 m 150 42 l S BT /F 6 Tf 10 40 Td (Street) Tj ET", kFonts));
+  const DrawnPage before(edited.doc(), 4);
+  Typed typed(edited, u"Street");
+  typed.Type(u" and Sons");
+  EXPECT_TRUE(typed.HasRoom());
+  EXPECT_EQ(vnkPageCountHarm(edited.page()).Sum(), 0);
+  typed.Delete(9);
+  EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 4)), 0);
+}
+
+// An upright line parts a label from what stands beside it. It may run between two letters, and then crosses none.
+TEST(ModestWays, ALabelStaysOnItsSideOfALine) {
+  const EditedPage edited(PdfBuilder::Page(
+      "0.4 w 60 10 m 60 60 l S BT /F 6 Tf 10 40 Td (Department) Tj 0 -7 Td (Revenue service with names) Tj ET",
+      kFonts));
+  const DrawnPage before(edited.doc(), 4);
+  Typed typed(edited, u"Department");
+  typed.Type(u" if any");
+  EXPECT_TRUE(typed.HasRoom());
+  EXPECT_LT(std::stod(placeOf(edited.page(), u"any")), 55);
+  typed.Delete(7);
+  EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 4)), 0);
+}
+
+// No line can end in an amount, and what stands behind its blank keeps its place.
+TEST(ModestWays, AnAmountThatIsTooLongKeepsToItsBlank) {
+  const EditedPage edited(PdfBuilder::Page(
+      "BT /F 6 Tf 10 40 Td (Fee is ______ % of the loan) Tj ET BT /F 6 Tf 33 40.5 Td (500) Tj ET", kFonts));
+  const DrawnPage before(edited.doc(), 4);
+  Typed typed(edited, u"500");
+  typed.Type(u".000,00");
+  EXPECT_TRUE(typed.HasRoom());
+  EXPECT_NE(placeOf(edited.page(), u"500.000,00"), "");
+  EXPECT_EQ(vnkPageCountHarm(edited.page()).Sum(), 0);
+  typed.Delete(7);
+  EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 4)), 0);
+}
+
+// The frame of a number with its date is as wide as these, and nobody meant it to be.
+TEST(ModestWays, DatesTakeTheWhiteBesideThemBeforeTheyBreak) {
+  const EditedPage edited(
+      PdfBuilder::Page("0.4 w 10 5 m 190 5 l S BT /F 6 Tf 10 80 Td (Number) Tj 0 -8 Td (Date) Tj 50 8 Td (30064443) Tj "
+                       "0 -8 Td (7. May 2014) "
+                       "Tj -50 -30 Td (Items) "
+                       "Tj ET",
+                       kFonts));
+  const std::string items = placeOf(edited.page(), u"Items");
+  const DrawnPage before(edited.doc(), 4);
+  Typed typed(edited, u"7. May 2014");
+  typed.Type(u" and later");
+  EXPECT_NE(placeOf(edited.page(), u"2014 and later"), "");
+  EXPECT_EQ(placeOf(edited.page(), u"Items"), items);
+  typed.Delete(10);
+  EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 4)), 0);
+}
+
+// Its frame gets a little wider for the first letters. They break after all when there are more, and the line that
+// comes then counts like any other.
+TEST(ModestWays, ATextThatWasWidenedMovesWhatIsBelowItWhenItBreaks) {
+  PdfBuilder pdf = PdfBuilder::Page(
+      "BT /F 8 Tf 20 240 Td (Trip) Tj /F 6 Tf 7 TL 0 -9 Td (We walked eleven long) Tj T* (miles on foot.) Tj "
+      "0 -14 Td (More) Tj 0 -40 Td (Next week) Tj ET BT /F 8 Tf 120 240 Td (Sale) Tj /F 6 Tf 7 TL 0 -9 Td "
+      "(We sold a lot of) Tj T* (cakes.) Tj 0 -14 Td (More) Tj ET 0.4 w 12 195 93 60 re S 112 195 85 60 re S",
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 220 300]>>");
+  const EditedPage edited(pdf);
+  const auto heightOf = [&edited](istrview word) {
+    const std::string place = placeOf(edited.page(), word);
+    return std::stoi(place.substr(place.find(' ')));
+  };
+  const int more = heightOf(u"More"), next = heightOf(u"Next");
+  Typed typed(edited, u"foot.");
+  typed.Type(u" Tomorrow we rest");
+  EXPECT_TRUE(typed.HasRoom());
+  EXPECT_EQ(heightOf(u"More"), more - 7);
+  EXPECT_EQ(heightOf(u"Next"), next - 7);
+}
+
+// The upright lines of this table are drawn row by row, and none of them may come apart from the next.
+TEST(ModestWays, ALongRemarkLeavesItsTableWhole) {
+  std::string lines = "0.4 w ", texts = "BT /F 6 Tf ";
+  for (int row = 0; row < 6; ++row) {
+    const std::string bottom = std::to_string(80 - 10 * row), top = std::to_string(90 - 10 * row);
+    for (const char* x : {"70", "130"}) lines += std::string(x) + " " + bottom + " m " + x + " " + top + " l S ";
+    for (const char* x : {"10", "75", "135"})
+      texts += "1 0 0 1 " + std::string(x) + " " + std::to_string(83 - 10 * row) + " Tm (" +
+               std::to_string(1000 + row) + ") Tj ";
+  }
+  const EditedPage edited(PdfBuilder::Page(lines + texts + "ET", kFonts));
+  const DrawnPage before(edited.doc(), 4);
+  const VNKDrawingsBefore drawings(edited.page());
+  Typed typed(edited, u"1002");
+  const istr more = u" with a remark that is longer";
+  typed.Type(more);
+  EXPECT_TRUE(typed.HasRoom());
+  EXPECT_EQ(drawings.CountTorn(edited.page(), {}), 0);
+  typed.Delete(more.size());
+  EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 4)), 0);
+}
+
+// Neither the number of a line nor the white letters on a badge have room for a sentence, and nobody may write into the
+// cells around them.
+TEST(ModestWays, WhatHasNoRoomGoesOnInTheNearestWhite) {
+  std::string cells = "0.5 w ", texts = "BT /F 8 Tf ";
+  for (int row = 0; row < 4; ++row) {
+    const int bottom = 700 - 14 * row;
+    for (const char* x : {"40 ", "64 ", "300 "})
+      cells += x + std::to_string(bottom) +
+               (*x == '6'   ? " 236 14 re S "
+                : *x == '4' ? " 24 14 re S "
+                            : " 120 14 re S ");
+    texts += "1 0 0 1 43 " + std::to_string(bottom + 4) + " Tm (" + std::to_string(21 + row) + "a) Tj 1 0 0 1 67 " +
+             std::to_string(bottom + 4) + " Tm (Credit for boats of kind " + std::to_string(row) + ") Tj ";
+  }
+  cells += "0 g 40 730 28 12 re f ";
+  texts += "1 g 1 0 0 1 43 733 Tm (Part) Tj 0 g 1 0 0 1 75 733 Tm (Boats and harbours) Tj ET";
+  PdfBuilder pdf = letterPage(cells + texts);
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + std::string(kFonts) +
+                     ">>/Annots[<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/Rect[302 702 418 712]>>]>>");
+  for (const istrview word : {u"22a", u"Part"}) {
+    const EditedPage edited(pdf);
+    const DrawnPage before(edited.doc(), 2);
+    const std::string next = placeOf(edited.page(), u"23a");
+    Typed typed(edited, word);
+    typed.Type(kSentence);
+    EXPECT_TRUE(typed.HasRoom());
+    EXPECT_EQ(vnkPageCountHarm(edited.page()).Sum(), 0) << istrtoUTF8(word);
+    EXPECT_EQ(placeOf(edited.page(), u"23a"), next);
+    EXPECT_GE(typed.Size(), 8) << "its own letters stay as they were";
+    typed.Delete(kSentence.size());
+    EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 2)), 0) << istrtoUTF8(word);
+  }
+}
+
+// A form whose rows stand so close that a label has no room for another line: its row grows, and the white above the
+// remark gives room for that. Rows stay whole, with their lines and fields, and the remark stays where it is.
+TEST(ModestWays, ARowGrowsIntoTheWhiteBelowTheForm) {
+  std::string lines = "0.5 w ", texts = "BT /F 8 Tf ", fields;
+  for (int row = 0; row < 6; ++row) {
+    const int bottom = 700 - 11 * row;
+    const std::string y = std::to_string(bottom), base = std::to_string(bottom + 3);
+    lines += "300 " + y + " 20 11 re S 320 " + y + " 100 11 re S ";
+    texts += "1 0 0 1 40 " + base + " Tm (Tax of kind " + std::to_string(row) + ") Tj 1 0 0 1 305 " + base + " Tm (" +
+             std::to_string(row + 21) + ") Tj ";
+    fields += "<</Type/Annot/Subtype/Widget/FT/Tx/T(f" + std::to_string(row) + ")/Rect[321 " +
+              std::to_string(bottom + 1) + " 419 " + std::to_string(bottom + 10) + "]>>";
+  }
+  texts += "1 0 0 1 40 560 Tm (Send it to the office) Tj 1 0 0 1 40 540 Tm (Remarks) Tj ET";
+  PdfBuilder pdf = letterPage(lines + texts);
+  pdf.Replace(
+      3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + std::string(kFonts) + ">>/Annots[" + fields + "]>>");
+  const EditedPage edited(pdf);
+  const DrawnPage before(edited.doc(), 2);
+  const VNKDrawingsBefore drawings(edited.page());
+  const auto heightOf = [&edited](istrview word) {
+    const std::string place = placeOf(edited.page(), word);
+    return std::stoi(place.substr(place.find(' ')));
+  };
+  const auto bottomOf = [&edited](int field) {
+    Rect box;
+    dkAnnotGetRect(dkPageGetAnnot(edited.page(), field), box);
+    return box.bottom;
+  };
+  const int first = heightOf(u"Tax of kind 2"), remarks = heightOf(u"Remarks");
+  Typed typed(edited, u"Tax of kind 2");
+  typed.Type(u"\nLocal tax");
+  EXPECT_TRUE(typed.HasRoom());
+  EXPECT_GE(typed.Size(), 8);
+  const int own = heightOf(u"Tax of kind 2"), added = heightOf(u"Local tax"), next = heightOf(u"Tax of kind 3");
+  EXPECT_EQ(own, first);
+  EXPECT_LT(added, own);
+  EXPECT_LT(next, added);
+  EXPECT_EQ(heightOf(u"24"), next) << "its number stays beside it";
+  EXPECT_NEAR(bottomOf(3) - next, 1, 1) << "and its field";
+  EXPECT_NEAR(bottomOf(1), 690, 0.01);
+  EXPECT_EQ(heightOf(u"Remarks"), remarks);
+  EXPECT_EQ(drawings.CountTorn(edited.page(), {}), 0);
+  typed.Delete(10);
+  EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 2)), 0);
+  EXPECT_NEAR(bottomOf(3), 668, 0.01);
+}
+
+// The sign before a centred line is a text of its own. The line gets smaller, and neither lies on it nor breaks.
+TEST(ModestWays, ACentredLineKeepsBehindItsSign) {
+  const EditedPage edited(PdfBuilder::Page(
+      "0.4 w 10 36 m 190 36 l S 10 20 180 60 re S BT /F 6 Tf 40 60 Td (A form of the office) Tj 0 -20 Td "
+      "(See the office for help with it) Tj ET BT /F 6 Tf 33 40 Td (*) Tj ET",
+      kFonts));
+  Typed typed(edited, u"for help");
+  typed.Type(u" and more");
+  EXPECT_TRUE(typed.HasRoom());
+  EXPECT_NE(placeOf(edited.page(), u"See the office for help and more with it"), "") << "on one line";
+  EXPECT_EQ(vnkPageCountHarm(edited.page()).Sum(), 0);
+}

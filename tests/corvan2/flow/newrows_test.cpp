@@ -1,0 +1,243 @@
+// A row more or less in tables that lines part.
+#include "corvan2/flow/newrows.h"
+
+#include <set>
+
+#include "corvan2/doc/replace/deletetext.h"
+#include "corvan2/flow/rows/emptycell.h"
+#include "corvan2/page/basics/rules.h"
+#include "corvan2/page/markedtext.h"
+#include "global/vnkerror.h"
+#include "tests/corvan2/flowingpages.h"
+
+// A heading and four rows, 8 points high and 92 above the foot of the page, with a text below them.
+static std::string tableTexts() {
+  std::string content = " BT /F 5 Tf 8 TL 12 86 Td (Name) Tj 60 0 Td (Price) Tj -60 0 Td ";
+  for (const char* row :
+       {"Tea) Tj 60 0 Td (2.50", "Cake) Tj 60 0 Td (3.75", "Milk) Tj 60 0 Td (1.20", "Eggs) Tj 60 0 Td (2.80"})
+    content += "T* (" + std::string(row) + ") Tj -60 0 Td ";
+  return content + "ET BT /F 5 Tf 10 42 Td (Thank you for your order.) Tj ET ";
+}
+
+static std::string levelLine(int height) {
+  return "10 " + std::to_string(height) + " m 130 " + std::to_string(height) + " l ";
+}
+
+static std::set<long> levelLinesOf(const DKPage* page) {
+  std::set<long> heights;
+  for (const Rect& rule : vnkPageFindRules(page))
+    if (rule.width() > rule.height()) heights.insert(std::lround((rule.top + rule.bottom) / 2));
+  return heights;
+}
+
+struct Drawing {
+  const char* what;
+  std::string lines;
+  bool closed = false;  // only a line above and below the rows
+};
+
+// The same table, as programs draw it.
+static std::vector<Drawing> drawings() {
+  const std::string sides = "10 52 m 10 92 l 70 52 m 70 92 l 130 52 m 130 92 l ";
+  std::string all = sides, boxes;
+  for (int row = 0; row < 5; ++row) {
+    const std::string bottom = " " + std::to_string(84 - 8 * row) + " 60 8 re S ";
+    boxes += "10" + bottom + "70" + bottom;
+    all += levelLine(92 - 8 * row);
+  }
+  all += levelLine(52) + "S";
+  std::string single = all;
+  for (std::size_t at = 0; (at = single.find(" l ", at)) != std::string::npos; at += 4) single.replace(at, 3, " l S ");
+  return {{"lines", single},
+          {"one path", all},
+          {"boxes", boxes},
+          {"closed by a line", sides + levelLine(92) + levelLine(84) + levelLine(52) + "S", true}};
+}
+
+TEST(NewRows, HaveTheLinesOfTheOthers) {
+  for (const auto& [what, lines, closed] : drawings()) {
+    const EditedPage edited(PdfBuilder::Page("0.5 w " + lines + tableTexts(), kFonts));
+    const std::set<long> after = closed ? std::set<long>{44, 84, 92} : std::set<long>{44, 52, 60, 68, 76, 84, 92};
+    VNKNewRow made;
+    ASSERT_EQ(vnkPageAddRow(edited.page(), {75, 55}, made), 0) << what;
+    EXPECT_EQ(levelLinesOf(edited.page()), after) << what;
+    EXPECT_NEAR(made.top, 52, 1) << what;
+    EXPECT_NEAR(made.bottom, 44, 1) << what;
+    EXPECT_EQ(placeOf(edited.page(), u"Thank"), "10 32") << what;
+    EXPECT_TRUE(vnkPageGetEmptyCell(made.page, made.table, made.GetCell(1).box)) << what;
+  }
+}
+
+TEST(NewRows, BeginWithReturnBehindTheLastTextOfARow) {
+  const EditedPage edited(PdfBuilder::Page("0.5 w " + drawings().front().lines + tableTexts(), kFonts));
+  EXPECT_TRUE(vnkEndsTableRow(placeBehind(edited.page(), u"3.75")));
+  EXPECT_FALSE(vnkEndsTableRow(placeBehind(edited.page(), u"3.7")));
+  EXPECT_FALSE(vnkEndsTableRow(placeBehind(edited.page(), u"Cake")));
+
+  // Where cells have several lines, people want another one.
+  std::string content = "0.5 w 10 40 m 10 88 l 70 40 m 70 88 l 130 40 m 130 88 l ";
+  for (int y = 40; y <= 88; y += 16) content += levelLine(y);
+  content += "S BT /F 5 Tf 6 TL ";
+  for (const char* row : {"82", "66", "50"})
+    content += "1 0 0 1 12 " + std::string(row) + " Tm (Item" + row + ") Tj 1 0 0 1 72 " + row +
+               " Tm (It is) Tj T* (old" + row + ") Tj ";
+  const EditedPage lines(PdfBuilder::Page(content + "ET", kFonts));
+  EXPECT_FALSE(vnkEndsTableRow(placeBehind(lines.page(), u"old66")));
+}
+
+// The name of several rows stands beside all of them, and the new one.
+TEST(NewRows, BeginBehindTheNameOfTheirGroup) {
+  std::string content = "0.5 w 40 76 m 130 76 l ";
+  for (const int x : {10, 40, 80, 130}) content += std::to_string(x) + " 52 m " + std::to_string(x) + " 92 l ";
+  for (const int y : {92, 84, 68, 60, 52}) content += levelLine(y);
+  content += "S BT /F 5 Tf 1 0 0 1 12 74 Tm (Hot) Tj 1 0 0 1 12 62 Tm (Cold) Tj 1 0 0 1 12 54 Tm (Raw) Tj ";
+  int y = 86;
+  for (const char* row : {"Name) Tj 40 0 Td (Price", "Tea) Tj 40 0 Td (2.50", "Soup) Tj 40 0 Td (3.75",
+                          "Milk) Tj 40 0 Td (1.20", "Eggs) Tj 40 0 Td (2.80"}) {
+    content += "1 0 0 1 42 " + std::to_string(y) + " Tm (" + row + ") Tj ";
+    y -= 8;
+  }
+  const EditedPage edited(PdfBuilder::Page(content + "ET", kFonts));
+  const DKTLSelection caret = placeBehind(edited.page(), u"2.50");
+  ASSERT_TRUE(vnkEndsTableRow(caret));
+  VNKNewRow made;
+  ASSERT_EQ(vnkEndTableRow(caret, made), 0);
+  EXPECT_NEAR(made.GetCell(0).box.left, 40, 1);
+  EXPECT_EQ(placeOf(edited.page(), u"Soup"), "42 60");
+}
+
+// Some programs draw the lines of all tables on a page as one path.
+TEST(NewRows, MoveTheLinesOfTheNextTable) {
+  std::string lines = "0.5 w 10 52 m 10 92 l 70 52 m 70 92 l 130 52 m 130 92 l ";
+  for (int row = 0; row < 6; ++row) lines += levelLine(92 - 8 * row);
+  const EditedPage edited(PdfBuilder::Page(
+      lines + levelLine(38) + levelLine(30) + "S" + tableTexts() + "BT /F 5 Tf 12 32 Td (Sum) Tj ET ", kFonts));
+  VNKNewRow made;
+  ASSERT_EQ(vnkPageAddRow(edited.page(), {75, 55}, made), 0);
+  EXPECT_EQ(levelLinesOf(edited.page()), (std::set<long>{22, 30, 44, 52, 60, 68, 76, 84, 92}));
+  EXPECT_EQ(placeOf(edited.page(), u"Sum"), "12 22");
+}
+
+// On a full page, where the white above the table gives way.
+TEST(NewRows, StandBelowARowThatGoesUp) {
+  const EditedPage edited(
+      pages("BT /F 5 Tf 1 0 0 1 10 94 Tm (101 begins the text.) Tj 1 0 0 1 10 70 Tm (102 ends the text.) Tj ET " +
+                ruledTable(5),
+            "BT /F 5 Tf " + column(10, 94, 20, 14) + "ET"));
+  VNKNewRow made;
+  ASSERT_EQ(vnkPageAddRow(edited.page(), {20, 28}, made), 0);
+  const std::string row = placeOf(edited.page(), u"Row4");
+  EXPECT_GT(std::stoi(row.substr(3)), 24);
+  EXPECT_NEAR(made.base, std::stoi(row.substr(3)) - 8, 2);
+}
+
+static void removeRow(DKPage* page, istrview from, istrview to) {
+  const DKPageText text = vnkPageGetMarkedText(page);
+  const std::size_t first = text.text.find(from), end = text.text.find(to) + to.size();
+  EXPECT_EQ(vnkPageDeleteText(page, text, {first, end - first}), 0);
+}
+
+TEST(NewRows, LinesToWriteOnGoWithTheirQuestion) {
+  const EditedPage edited(
+      PdfBuilder::Page("BT /F 5 Tf 1 0 0 1 10 85 Tm (1. What is this?) Tj 1 0 0 1 80 70 Tm (Answer:) "
+                       "Tj 1 0 0 1 10 55 Tm (2. And what is that?) Tj 1 0 0 1 80 40 Tm (Answer:) Tj "
+                       "ET 0.5 w 100 69 m 180 69 l S 100 39 m 180 39 l S",
+                       kFonts));
+  removeRow(edited.page(), u"1.", u"Answer:");
+  EXPECT_EQ(vnkPageFindRules(edited.page()).size(), 1u);
+}
+
+// Nobody marks the blanks that many programs put behind the words of a cell.
+TEST(NewRows, RowsThatAreMarkedGoWithTheBlanksOfTheirCells) {
+  std::string texts = tableTexts();
+  for (std::size_t at = 0; (at = texts.find(") Tj", at)) != std::string::npos; at += 5) texts.insert(at, " ");
+  const EditedPage edited(PdfBuilder::Page("0.5 w " + drawings().front().lines + texts, kFonts));
+  removeRow(edited.page(), u"Milk", u"1.20");
+  const istr left = vnkPageGetMarkedText(edited.page()).text;
+  EXPECT_EQ(left.find(u"Milk"), istr::npos) << istrtoUTF8(left);
+  EXPECT_EQ(left.find(u"1.20"), istr::npos) << istrtoUTF8(left);
+  EXPECT_NE(left.find(u"2.80"), istr::npos) << istrtoUTF8(left);
+}
+
+TEST(NewRows, CellsAreMarkedAsAWholeWithOthers) {
+  const EditedPage edited(PdfBuilder::Page("0.5 w " + drawings().front().lines + tableTexts(), kFonts));
+  const DKPageText text = vnkPageGetMarkedText(edited.page());
+  const auto mark = [&](istrview from, istrview to) {
+    const std::size_t first = text.text.find(from), end = text.text.find(to) + to.size();
+    const DKTextRange range = vnkPageMarkCells(edited.page(), text, {first, end - first});
+    return text.text.substr(range.first, range.length);
+  };
+  EXPECT_EQ(mark(u"ake", u"3.7"), u"Cake 3.75");
+  EXPECT_EQ(mark(u"ak", u"ak"), u"ak");
+  EXPECT_EQ(mark(u".75", u"Thank"), u".75 Milk 1.20 Eggs 2.80 Thank") << "with the text behind it";
+}
+
+TEST(NewRows, GoWhenAllOfThemIsDeleted) {
+  for (const auto& [what, lines, closed] : drawings()) {
+    const EditedPage edited(PdfBuilder::Page("0.5 w " + lines + tableTexts(), kFonts));
+    removeRow(edited.page(), u"Cake", u"3.75");
+    EXPECT_EQ(levelLinesOf(edited.page()), closed ? (std::set<long>{60, 84, 92}) : (std::set<long>{60, 68, 76, 84, 92}))
+        << what;
+    EXPECT_EQ(placeOf(edited.page(), u"Thank"), "10 48") << what;
+    removeRow(edited.page(), u"Eggs", u"2.8");
+    EXPECT_EQ(placeOf(edited.page(), u"Thank"), "10 48") << what << ": some of it is left";
+  }
+}
+
+TEST(NewRows, LeaveTheLineThatClosesTheTable) {
+  for (const auto& [what, lines, closed] : drawings()) {
+    const EditedPage edited(PdfBuilder::Page("0.5 w " + lines + tableTexts(), kFonts));
+    removeRow(edited.page(), u"Eggs", u"2.80");
+    EXPECT_EQ(levelLinesOf(edited.page()), closed ? (std::set<long>{60, 84, 92}) : (std::set<long>{60, 68, 76, 84, 92}))
+        << what;
+  }
+}
+
+TEST(NewRows, GroundsGoOnTakingTurns) {
+  std::string content = "0.5 w 0.8 g ";
+  for (const int bottom : {68, 52}) content += "10 " + std::to_string(bottom) + " 120 8 re f ";
+  content += "0 g 10 52 m 10 92 l 70 52 m 70 92 l 130 52 m 130 92 l S ";
+  for (int height = 52; height <= 92; height += 8) content += levelLine(height) + "S ";
+  const EditedPage edited(PdfBuilder::Page(content + tableTexts(), kFonts));
+  const auto grounds = [&] {
+    std::set<long> bottoms;
+    for (const VNKDrawn& each : vnkPageFindDrawn(edited.page()))
+      if (std::fabs(each.box.height() - 8) < 1) bottoms.insert(std::lround(each.box.bottom));
+    return bottoms;
+  };
+  ASSERT_EQ(grounds(), (std::set<long>{52, 68}));
+  VNKNewRow made;
+  ASSERT_EQ(vnkPageAddRow(edited.page(), {75, 55}, made), 0);
+  EXPECT_EQ(grounds(), (std::set<long>{52, 68})) << "none below the last one that had one";
+  ASSERT_EQ(vnkPageAddRow(edited.page(), {75, 64}, made), 0);
+  EXPECT_EQ(grounds(), (std::set<long>{36, 52, 68})) << "those below a row in the middle have changed";
+}
+
+TEST(NewRows, AreForgottenOnceTheyAreTakenBack) {
+  const EditedPage edited(PdfBuilder::Page("0.5 w " + drawings().front().lines + tableTexts(), kFonts));
+  VNKNewRow made{edited.page(), 52, 36, {10, 70, 130}, {92, 10, 36, 130}};
+  EXPECT_TRUE(vnkFindTableWay(edited.page(), {20, 43}, false, made));
+  made.below = {u"Thank you for your order."};
+  EXPECT_FALSE(vnkFindTableWay(edited.page(), {20, 43}, false, made)) << "the text below it stands there again";
+}
+
+// What is typed there must not end up in the sum.
+TEST(NewRows, CanBeFilledBelowASumWithoutAName) {
+  std::string texts = tableTexts();
+  texts.replace(texts.find("Eggs"), 4, "");
+  const EditedPage edited(PdfBuilder::Page("0.5 w " + drawings().front().lines + texts, kFonts));
+  VNKNewRow made;
+  ASSERT_EQ(vnkPageAddRow(edited.page(), {75, 55}, made), 0);
+  EXPECT_TRUE(vnkPageGetEmptyCell(made.page, made.table, made.GetCell(0).box));
+}
+
+// Another row would take this one to the next page, where nobody looks for it.
+TEST(NewRows, NeedRoomBelowTheirPageLastOne) {
+  const EditedPage edited(pages(ruledTable(9), ruledTable(9)));
+  const std::set<long> before = levelLinesOf(edited.page());
+  const std::string place = placeOf(edited.page(), u"Row9");
+  VNKNewRow made;
+  EXPECT_EQ(vnkPageAddRow(edited.page(), {120, 18}, made), VNK_NOT_IN_SCOPE);
+  EXPECT_EQ(levelLinesOf(edited.page()), before);
+  EXPECT_EQ(placeOf(edited.page(), u"Row9"), place);
+}

@@ -1,0 +1,74 @@
+// A new row looks like the others, whatever stands above and below it.
+#include "corvan2/flow/rows/rowlook.h"
+
+#include "corvan2/flow/newrows.h"
+#include "corvan2/flow/rows/emptycell.h"
+#include "corvan2/flow/textboxes.h"
+#include "corvan2/page/basics/rules.h"
+#include "dkd/font/dkfontlookup.h"
+#include "tests/corvan2/flowingpages.h"
+
+namespace {
+
+// Four rows, 8 points high and 500 above the foot of the page, in two columns.
+std::string rows(const std::string& names, const std::string& lines) {
+  std::string content = "q 1 0 0 1 0 500 cm 0.5 w 10 52 m 10 84 l 70 52 m 70 84 l 130 52 m 130 84 l S " + lines;
+  for (int i = 0; i < 4; ++i) {
+    const std::string y = std::to_string(78 - 8 * i), number = std::to_string(i);
+    content += "BT /F 5 Tf 1 0 0 1 12 " + y + " Tm (Row" + number + ") Tj " + names + " 1 0 0 1 72 " + y + " Tm (" +
+               number + ".50) Tj ET ";
+  }
+  return content + "BT /F 5 Tf 1 0 0 1 12 40 Tm (Thank you for your order.) Tj ET Q";
+}
+
+std::string thinLines(std::initializer_list<int> heights) {
+  std::string lines;
+  for (const int y : heights) lines += "10 " + std::to_string(y) + " 120 0.5 re f ";
+  return lines;
+}
+
+VNKNewRow addBelow(const EditedPage& edited, istrview word) {
+  VNKNewRow made;
+  EXPECT_EQ(vnkEndTableRow(placeBehind(edited.page(), word), made), 0);
+  return made;
+}
+
+}  // namespace
+
+TEST(RowLook, TheLineAboveASumStaysThere) {
+  const EditedPage edited(letterPage(rows("", thinLines({84, 76, 68, 52}) + "10 60 120 2 re f ")));
+  addBelow(edited, u"2.50");
+  std::map<long, long> lines;  // by their height, how thick they are
+  for (const Rect& rule : vnkPageFindRules(edited.page()))
+    if (rule.width() > rule.height()) lines[std::lround(rule.bottom)] = std::lround(2 * rule.height());
+  EXPECT_EQ(lines, (std::map<long, long>{{584, 1}, {576, 1}, {568, 1}, {560, 1}, {552, 4}, {544, 1}}));
+}
+
+TEST(RowLook, AGroundAroundMoreThanTheTableGrowsWithIt) {
+  const EditedPage edited(letterPage("0.9 g 5 530 150 60 re f 0 g " + rows("", thinLines({84, 76, 68, 60, 52}))));
+  addBelow(edited, u"2.50");
+  const std::vector<VNKDrawn> drawn = vnkPageFindDrawn(edited.page());
+  EXPECT_NEAR(drawn.front().box.top, 590, 0.1);
+  EXPECT_NEAR(drawn.front().box.bottom, 522, 0.5);
+}
+
+TEST(RowLook, NewNamesHaveTheDotsAndTheOpacityOfTheOthers) {
+  const std::string dots = "28 0 Td (. . . . . . . . . .) Tj";
+  const std::string fonts = std::string(kFonts) + "/ExtGState<</G<</ca 0.5>>>>";
+  PdfBuilder pdf = PdfBuilder::Page("/G gs " + rows(dots, thinLines({84, 76, 68, 60, 52})), fonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 595 842]>>");
+  const EditedPage edited(pdf);
+  const VNKNewRow made = addBelow(edited, u"2.50");
+  DKTLSelection at;
+  const std::optional<VNKEmptyCell> cell = vnkEnterCell(made.GetCell(0), at);
+  ASSERT_TRUE(cell);
+  EXPECT_EQ(cell->opacity, 0.5);
+  EXPECT_EQ(cell->align, DKTLAlign::Left);
+  ASSERT_EQ(vnkPageNewTextBox(edited.page(), cell->room, dkDocGetDefaultFont(edited.doc()), 5, u"N", at), 0);
+  ASSERT_EQ(vnkBeginInCell(*cell, at), 0);
+  ASSERT_EQ(vnkChangeStory(*at.story, [&](DKTLStory&) { return dkTLInsertText(at, u"ew"); }), 0);
+  const istr text = vnkPageGetText(edited.page()).text;
+  const std::size_t typed = text.find(u"New");
+  ASSERT_NE(typed, istr::npos) << istrtoUTF8(text);
+  EXPECT_NE(text.substr(typed, 12).find(u". ."), istr::npos) << istrtoUTF8(text.substr(typed, 20));
+}

@@ -1,0 +1,170 @@
+// Text that is taken out leaves no hole, and what comes back stands as the author's program would have set it.
+#include "corvan2/flow/state/flowrows.h"
+#include "tests/corvan2/flowingpages.h"
+
+TEST(TakenOut, ColumnsBehindItAreLevelAgain) {
+  // Two paragraphs.
+  constexpr istrview kText =
+      u"103 goes on with words to its end 104 goes on with words to its ene 105 ends itf.\n"
+      u"106 goes on with words to its eng 107 goes on with words to its enh 108 ends iti.\n";
+  const struct {
+    int lines;  // of each column of the last page; the next paragraph had little more room than it needs to begin
+    istrview right, then;
+  } kCases[] = {{6, u"130", u"133"}, {9, u"133", u"136"}};
+  for (const auto& [lines, right, then] : kCases) {
+    const EditedPage edited(
+        pages("BT /F 5 Tf " + column(10, 90, 0, 12) + column(105, 90, 12, 12) + "ET",
+              "BT /F 5 Tf " + column(10, 90, 24, lines) + column(105, 90, 24 + lines, lines) + "ET"));
+    const std::string left = placeOf(edited.page(1), u"124"), head = placeOf(edited.page(1), right);
+    Typed(edited, kText).Delete(kText.size());
+    EXPECT_EQ(placeOf(edited.page(1), u"130"), left);
+    EXPECT_EQ(placeOf(edited.page(1), then), head);
+  }
+}
+
+TEST(TakenOut, NoLineOfAParagraphStandsAloneWhereItGoesOn) {
+  const PdfBuilder pdf =
+      PdfBuilder::Page("BT /F 5 Tf " + column(10, 90, 0, 13) + column(105, 90, 13, 11) + "ET", kFonts);
+  const struct {
+    istrview gone, together;
+  } kCases[] = {{u" 113 goes on with words to its enn", u"112"},  // the last line was left to the next column
+                {u"112 goes on with words to its enm 113 goes on with words to its enn 114 ends ito.\n", u"115"}};
+  for (const auto& [gone, together] : kCases) {
+    const EditedPage edited(pdf);
+    const std::string head = placeOf(edited.page(), u"113");
+    Typed(edited, gone).Delete(gone.size());
+    EXPECT_EQ(placeOf(edited.page(), together), head);
+  }
+}
+
+// Their lines are higher than those of the text.
+TEST(TakenOut, AHeadingOrFormulaStaysAsFarBelowTheTextAsItWas) {
+  const struct {
+    const char* content;
+    istrview word;
+    const char *place, *then;  // three lines higher
+  } kCases[] = {
+      {"/F 9 Tf 1 0 0 1 10 47 Tm (Headings) Tj ", u"Headings", "10 44", "10 62"},
+      {"1 0 0 1 10 44 Tm (fx goes on with words) Tj /F 6 Tf 1 0 0 1 59.5 46 Tm (to its) Tj ", u"fx", "10 42", "10 60"}};
+  for (const auto& [content, word, place, then] : kCases) {
+    const EditedPage edited(PdfBuilder::Page(
+        "BT /F 5 Tf " + column(10, 90, 0, 6) + content + "/F 5 Tf " + column(10, 33, 6, 3) + "ET", kFonts));
+    DKTLSelection gone = placeBehind(edited.page(), u"104 goes");
+    dkTLSelectParagraph(gone);
+    ASSERT_EQ(placeOf(edited.page(), word), place);
+    ASSERT_EQ(vnkChangeStory(*gone.story, [&](DKTLStory&) { return dkTLSelectionDelete(gone); }), 0);
+    EXPECT_EQ(placeOf(edited.page(), word), then);
+  }
+}
+
+TEST(TakenOut, TextStandsAsElsewhereWhenTheHeadingAboveItGoes) {
+  const struct {
+    int indent, white;  // of paragraphs of two lines; the first one below a heading has no indent
+    istrview last;      // of its first line, which has no room for it behind an indent
+    const char *then, *name;
+  } kCases[] = {{0, 3, u"", "40 58", "10 59"}, {8, 0, u" now", "48 64", "10 65"}};
+  for (const auto& [indent, white, last, then, name] : kCases) {
+    const auto text = [&](int top, int first) {
+      std::string content = "/F 5 Tf 6 TL 1 0 0 1 40 " + std::to_string(top) + " Tm ";
+      for (int i = first; i < first + 2; ++i) {
+        const std::string by = std::to_string(i == first ? 0 : indent);
+        content += by + " 0 Td (" + std::to_string(100 + i) + " begins with as many words as it needs" +
+                   (i == first ? istrtoUTF8(last) : "") + ") Tj -" + by + " -6 Td (" + std::to_string(200 + i) +
+                   " ends it.) Tj 0 " + std::to_string(-6 - white) + " Td ";
+      }
+      return content;
+    };
+    const EditedPage edited(PdfBuilder::Page("BT " + text(90, 0) + "/F 9 Tf 1 0 0 1 40 50 Tm (Heading) Tj " +
+                                                 text(38, 2) + "/F 4 Tf 1 0 0 1 10 38 Tm (Name) Tj ET",
+                                             kFonts));
+    DKTLSelection gone = placeBehind(edited.page(), u"Heading");
+    dkTLSelectParagraph(gone);
+    ASSERT_EQ(vnkChangeStory(*gone.story, [&](DKTLStory&) { return dkTLSelectionDelete(gone); }), 0);
+    EXPECT_EQ(placeOf(edited.page(), u"102"), then);
+    EXPECT_EQ(placeOf(edited.page(), u"Name"), name) << "in the margin";
+  }
+}
+
+TEST(TakenOut, ABoxComesBackOnlyWhereItEndsAboveTheNotes) {
+  const std::string text = "BT /F 5 Tf " + column(10, 90, 0, 12) +
+                           "ET 0.5 w 10 18 m 60 18 l S BT /F 4 Tf 1 0 0 1 10 11 Tm (1 A note that tells more of this, "
+                           "and is set below the text of it) Tj ET";
+  for (const int height : {12, 14}) {
+    const std::string box = "0.5 w 10 " + std::to_string(94 - height) + " 80 " + std::to_string(height) +
+                            " re S BT /F 5 Tf 1 0 0 1 30 " + std::to_string(92 - height / 2) + " Tm (Boxed) Tj ";
+    const EditedPage edited(pages(text, box + column(10, 84 - height, 12, 9) + "ET"));
+    DKTLSelection gone = placeBehind(edited.page(), u"104 goes");
+    dkTLSelectParagraph(gone);
+    ASSERT_EQ(vnkChangeStory(*gone.story, [&](DKTLStory&) { return dkTLSelectionDelete(gone); }), 0);
+    EXPECT_EQ(placeOf(edited.page(), u"Boxed").empty(), height == 14);
+  }
+}
+
+TEST(TakenOut, ABoxedTitleStaysWithItsText) {
+  constexpr char kBold[] =
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>/B<</Type/Font/Subtype/Type1/BaseFont/"
+      "Helvetica-Bold>>>>";
+  const EditedPage edited(pages(
+      "BT /F 5 Tf " + column(10, 90, 0, 13) + "ET",
+      "0.5 w 10 84 80 10 re S BT /B 5 Tf 1 0 0 1 30 87 Tm (Boxed) Tj /F 5 Tf " + column(10, 76, 13, 10) + "ET", kBold));
+  const std::string place = placeOf(edited.page(1), u"Boxed");
+  constexpr istrview kGone = u" 104 goes on with words to its ene 105 ends itf.";
+  Typed(edited, kGone).Delete(kGone.size());  // leaves room for the box alone
+  EXPECT_EQ(placeOf(edited.page(), u"Boxed"), "");
+  EXPECT_EQ(placeOf(edited.page(1), u"Boxed"), place);
+}
+
+// Rows of a table stand closer than what follows it.
+TEST(TakenOut, WhatComesBackBelowATableStandsApart) {
+  const EditedPage edited(
+      pages("BT /F 5 Tf " + column(10, 90, 0, 8) + "ET " + ruledTable(3),
+            "0.5 w 10 86 120 8 re S BT /F 5 Tf 1 0 0 1 30 88 Tm (Boxed) Tj " + column(10, 74, 9, 9) + "ET"));
+  DKTLSelection gone = placeBehind(edited.page(), u"104 goes");
+  dkTLSelectParagraph(gone);
+  ASSERT_EQ(vnkChangeStory(*gone.story, [&](DKTLStory&) { return dkTLSelectionDelete(gone); }), 0);
+  EXPECT_EQ(placeOf(edited.page(), u"Row3"), "12 32");
+  EXPECT_EQ(placeOf(edited.page(), u"Boxed"), "30 15");
+}
+
+TEST(TakenOut, NothingComesBackToACover) {
+  const EditedPage edited(
+      pages("BT /F 14 Tf 14 TL 10 84 Td (A long title that goes on) Tj T* (in its second line and) Tj T* (in the third "
+            "one) Tj /F 5 Tf 0 -12 Td (Anna Green) Tj ET 0.8 g 10 10 180 28 re f",
+            "BT /F 5 Tf " + column(10, 90, 0, 13) + "ET"));
+  const std::string head = placeOf(edited.page(1), u"100");
+  constexpr istrview kGone = u" that goes on in its second line and in the third one";
+  DKTLSelection gone = placeBehind(edited.page(), kGone);
+  gone.first -= static_cast<std::uint32_t>(kGone.size());
+  ASSERT_EQ(vnkChangeStory(*gone.story, [&](DKTLStory&) { return dkTLSelectionDelete(gone); }), 0);
+  EXPECT_EQ(placeOf(edited.page(1), u"100"), head);
+}
+
+// Else the first line of an item could stand alone.
+TEST(TakenOut, TheSignBeforeAnItemEndsNoParagraph) {
+  VNKFlowRow sign, line;
+  sign.box = {90, 105, 85, 107};
+  line.box = {90, 112, 85, 180};
+  sign.text = line.text = sign.begins = line.begins = sign.ends = true;
+  for (const std::vector<VNKFlowRow>& rows : {std::vector{sign, line}, std::vector{line, sign}}) {
+    const std::vector<VNKFlowBand> bands = vnkFlowFindBands(rows);
+    ASSERT_EQ(bands.size(), 1u);
+    EXPECT_TRUE(bands[0].begins && bands[0].goesOn);
+  }
+}
+
+// Where text would stand if its column had no end, there are notes.
+TEST(TakenOut, WhatHadGoneOnAboveNotesIsBackAfterSavingToo) {
+  const std::string notes =
+      "ET 0.5 w 10 26 m 60 26 l S BT /F 4 Tf 1 0 0 1 10 20 Tm (1 A note that tells more of this, and is set across "
+      "both "
+      "of the columns) Tj 1 0 0 1 10 15 Tm (2 Another note, which nobody has to read who knows the first one well) Tj "
+      "ET";
+  EditedPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 10) + column(105, 90, 10, 10) + notes,
+                          "BT /F 5 Tf " + column(10, 90, 20, 13) + column(105, 90, 33, 5) + "ET"));
+  const DrawnPage before(edited.doc(), 2, 0);
+  const istr text = istr(kSentence) + istr(kSentence) + u" So it ends.";
+  Typed(edited, u"103 goes").Type(text);
+  edited.SaveAndReopen(false);
+  Typed(edited, u"So it ends.").Delete(text.size());
+  EXPECT_LE(before.Difference(DrawnPage(edited.doc(), 2, 0)), 3);
+}
