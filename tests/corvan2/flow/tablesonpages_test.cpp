@@ -13,16 +13,23 @@ namespace {
 
 constexpr int kRows = 6, kRow = 22, kTableFoot = 76;
 
-std::string lines(int left, int top, int count, const char* word) {
+// Each line has its own words: pages that say the same are letters to several people.
+std::string lines(int left, int top, int count, int words) {
   std::string content = "1 0 0 1 " + std::to_string(left) + " " + std::to_string(top) + " Tm 12 TL ";
-  for (int i = 0; i < count; ++i)
-    content += "(" + std::string(word) + (i % 4 == 3 ? " ends it.) Tj T* " : " goes on) Tj T* ");
+  for (int i = 0; i < count; ++i) {
+    content += "(";
+    for (int word = 0; word < words; ++word) {
+      for (int letter = 0, code = left + 31 * top + 7 * i + 101 * word * (i + 1); letter < 5; ++letter, code /= 2)
+        content += static_cast<char>('a' + code % 26);
+      content += word + 1 < words ? " " : i % 4 == 3 ? ".) Tj T* " : ") Tj T* ";
+    }
+  }
   return content;
 }
 std::string foot(int page) {
   return "1 0 0 1 72 40 Tm (Report of the year, page " + std::to_string(page) + ") Tj ";
 }
-constexpr char kWide[] = "All of these words go from one side of their page to the other one";
+constexpr int kWide = 14;  // words
 
 // On the first page a table below a text; on the next one text beside a remark, and below both text as wide as the
 // page.
@@ -37,9 +44,8 @@ PdfBuilder report() {
     lined += "72 " + std::to_string(edge) + " m 500 " + std::to_string(edge) + " l S ";
   for (const char* side : {"72", "300", "500"})
     lined += std::string(side) + " 76 m " + side + " " + std::to_string(top) + " l S ";
-  const std::string second = "BT /F 10 Tf 1 0 0 1 72 780 Tm (Achievements) Tj " +
-                             lines(72, 756, 12, "Few words beside a remark") +
-                             lines(320, 750, 8, "Remark that stands here") + lines(72, 588, 40, kWide) + foot(2) + "ET";
+  const std::string second = "BT /F 10 Tf 1 0 0 1 72 780 Tm (Achievements) Tj 1 0 0 1 320 762 Tm (Remark) Tj " +
+                             lines(72, 756, 12, 6) + lines(320, 750, 8, 4) + lines(72, 588, 40, kWide) + foot(2) + "ET";
   PdfBuilder pdf = PdfBuilder::Page(first + lined, evenFont());
   pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 595 842]>>");
   pdf.Add("<</Type/Page/Parent 2 0 R/Contents 6 0 R/Resources<<" + evenFont() + ">>>>");
