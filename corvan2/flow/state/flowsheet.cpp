@@ -118,7 +118,7 @@ class SheetReader {
     widenShort();
     bindAnnots();
     for (const VNKLine& line : reading_.lines)
-      if (!line.running) sheet_.top = std::max(sheet_.top, line.top);
+      if (!line.running && line.base < sheet_.paper.top) sheet_.top = std::max(sheet_.top, line.top);
     for (const VNKColumn& column : reading_.columns) sheet_.top = std::max(sheet_.top, column.box.top);
     return std::move(sheet_);
   }
