@@ -458,6 +458,23 @@ TEST(StoredLayout, FittedTextKeepsItsBox) {
   EXPECT_NEAR(story.galleys[0].lowest, 50, 0.01);
 }
 
+// Other programs leave no text in them, only a point in the content and a number with a minus.
+TEST(StoredLayout, EmptyFramesOfOtherProgramsTakeText) {
+  PdfBuilder pdf = pageWith(
+      "10 90 Td /VelnoObject<</Type/Galley/ID 1/CanGrow false/NextID 2/Quad[10 88 10 96 90 96 90 88]>>DP "
+      "/LineWrap MP (A few words) Tj /VelnoObject<</Type/Galley/ID 2/PrevID 1/Quad[10 20 10 60 90 60 90 20]>>DP");
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/Dovra<</ModDate(D:2026)>>>>");
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/GIDArray[1 -2]/Resources<<" + std::string(kFonts) + ">>>>");
+  const std::unique_ptr<DKDoc> doc = openStored(pdf);
+  EXPECT_FALSE(dkDocIsModified(doc.get()));
+  DKTLStory& story = *storiesOf(doc.get()).at(0);
+  ASSERT_EQ(story.galleys.size(), 2U);
+  type(story, u"few words", u" that go on and on until there is no more room for them");
+  EXPECT_EQ(story.lines.back().galley, 1U);
+  const std::unique_ptr<DKDoc> saved = reopen(doc.get());
+  EXPECT_EQ(storiesOf(saved.get()).at(0)->galleys.size(), 2U);
+}
+
 // One line tells nothing of how far others stand below it.
 TEST(StoredLayout, LeadingComesFromTheStyleWhereNoLinesTellIt) {
   for (const auto& [style, leading] : {std::pair("/Auto/Leading 1.2", 6.0), std::pair("/Exactly/Leading 9", 9.0)}) {
