@@ -13,6 +13,8 @@
 
 namespace {
 
+constexpr double kOneLine = 1.6;  // of its leading: higher texts have several
+
 istr textOf(const std::vector<VNKTableCell>& row) {
   istr text;
   for (const VNKTableCell& cell : row) {
@@ -77,7 +79,7 @@ bool sortTurned(std::vector<DItem>& items) {
 // Within a cell with lines around it, or an address, there may be names with their figures, each line of two texts:
 // these stay beside each other.
 void joinBeside(VNKTableCell& cell) {
-  constexpr double kOneLine = 1.6, kEdge = 6, kInside = 3;  // of its leading; points from the text to the cell's edges
+  constexpr double kEdge = 6, kInside = 3;  // points from the text to the cell's edges
   const auto lineOf = [](DItem& item) {
     auto* para = std::get_if<ParaInfo>(&item.what);
     const bool one = para && !para->runs.empty() && para->label.empty() && item.turn == 0 && !para->fromRight &&
@@ -159,8 +161,8 @@ void alignTexts(const ColumnTexts& texts) {
   for (ParaInfo* para : paras) para->props.align = end ? DKTLAlign::Right : DKTLAlign::Centre;
 }
 
-// Heads often stand otherwise than the figures below them.
-void alignColumn(VNKTable& table, int column, const std::vector<std::vector<int>>& columns) {
+// Heads often stand otherwise than the figures below them. `told`: texts of several lines have shown how they are set.
+void alignColumn(VNKTable& table, int column, const std::vector<std::vector<int>>& columns, bool told) {
   ColumnTexts all, figures, others;
   for (std::size_t row = 0; row < table.rows.size(); ++row) {
     for (std::size_t i = 0; i < table.rows[row].size(); ++i) {
@@ -168,7 +170,7 @@ void alignColumn(VNKTable& table, int column, const std::vector<std::vector<int>
       if (columns[row][i] != column || cell.columnSpan > 1) continue;
       for (DItem& item : cell.items) {
         const auto* para = std::get_if<ParaInfo>(&item.what);
-        if (!para) continue;
+        if (!para || (told && item.box.height() > kOneLine * para->props.leading)) continue;
         istr text;
         for (const TextRun& run : para->runs) text += run.text;
         all.Add(item, cell.box);
@@ -321,7 +323,8 @@ VNKTable vnkPageReadTable(const VNKPage& page, const VNKTableArea& area, const V
         if (!sortTurned(cell.items)) joinBeside(cell);
   std::vector<std::vector<int>> columns(table.rows.size());
   for (const VNKGridCell& cell : grid.cells) columns[static_cast<std::size_t>(cell.row)].push_back(cell.column);
-  for (int column = 0; column < static_cast<int>(table.columns.size()); ++column) alignColumn(table, column, columns);
+  for (int column = 0; column < static_cast<int>(table.columns.size()); ++column)
+    alignColumn(table, column, columns, area.why == VNKTableArea::Ruled);
   // Each row of texts beside each other has a cell in all columns.
   for (std::size_t column = 0; table.placed && column + 1 < table.columns.size(); ++column) keepEnds(table, column);
   constexpr float kDark = 0.5F;
