@@ -159,6 +159,8 @@ class AlignedFinder {
       if (rows == 1) {
         const std::size_t even = countEvenRows(std::span(bands).subspan(first), size);
         if (even >= kLeastRows && addAlone(std::span(bands).subspan(first, even), size)) end = first + even;
+        const std::size_t below = end > first + 1 ? 0 : countBelowHead(std::span(bands).subspan(first), size);
+        if (below >= kLeastRows && addAlone(std::span(bands).subspan(first, below + 1), size)) end = first + below + 1;
       }
       if (rows < kLeastRows) continue;
       while (end < bands.size() && goesOnInCell(std::span(bands).subspan(first, end + 1 - first))) ++end;
@@ -227,6 +229,20 @@ class AlignedFinder {
            bands[end - 1].bottom - bands[end].top < kMost * size && std::fabs(stepTo(end) - stepTo(1)) < kSame)
       ++end;
     return end;
+  }
+  // Rows below the first of these bands, which may be their head with a line of white below it.
+  static std::size_t countBelowHead(std::span<const VNKBand> bands, double size) {
+    constexpr double kFar = 2.5, kNear = 1;  // ems of white
+    const auto isNumber = [](const VNKPiece& piece) { return piece.number; };
+    const auto isRow = [&](std::size_t band, double white) {
+      return band < bands.size() && bands[band].pieces.size() == bands[0].pieces.size() &&
+             bands[band - 1].bottom - bands[band].top < white * size &&
+             std::ranges::any_of(bands[band].pieces, isNumber);
+    };
+    if (std::ranges::any_of(bands[0].pieces, isNumber) || !isRow(1, kFar)) return 0;
+    std::size_t end = 2;
+    while (isRow(end, kNear)) ++end;
+    return end - 1;
   }
   // The first line by itself with more white above it than rows have between them; the number of bands for none.
   static std::size_t findTitle(std::span<const VNKBand> bands, double size) {
