@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "corvan2/doc/items/grounds.h"
+#include "corvan2/page/basics/labels.h"
 #include "corvan2/page/basics/textbands.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "dkd/document/dkpage.h"
@@ -15,13 +16,17 @@ namespace {
 
 constexpr double kOneLine = 1.6;  // of its leading: higher texts have several
 
+istr textOf(const DItem& item) {
+  istr text;
+  if (const auto* para = std::get_if<ParaInfo>(&item.what))
+    for (const TextRun& run : para->runs) text += run.text;
+  return text;
+}
 istr textOf(const std::vector<VNKTableCell>& row) {
   istr text;
   for (const VNKTableCell& cell : row) {
     text += u'\t';
-    for (const DItem& item : cell.items)
-      if (const auto* para = std::get_if<ParaInfo>(&item.what))
-        for (const TextRun& run : para->runs) text += run.text;
+    for (const DItem& item : cell.items) text += textOf(item);
   }
   return text;
 }
@@ -76,6 +81,33 @@ bool sortTurned(std::vector<DItem>& items) {
   return true;
 }
 
+// The number of a line, or of an item, stands before its text, which may have several lines.
+void joinLabels(std::vector<DItem>& items) {
+  constexpr double kSameTop = 0.4;    // times the height of the label
+  constexpr std::size_t kNumber = 3;  // letters
+  const auto isLabel = [](const istr& text) {
+    return vnkIsLabelAlone(text) || (!text.empty() && text.size() <= kNumber && vnkIsDigit(char32_t{text[0]}));
+  };
+  for (std::size_t i = 0; i < items.size(); ++i) {
+    const auto* label = std::get_if<ParaInfo>(&items[i].what);
+    if (!label || label->fromRight || items[i].turn != 0 || !isLabel(textOf(items[i]))) continue;
+    const Rect box = items[i].box;
+    const auto isBehind = [&](const DItem& item) {
+      return std::holds_alternative<ParaInfo>(item.what) && item.box.left > box.right &&
+             std::fabs(item.box.top - box.top) < kSameTop * box.height() && item.box.height() > box.height() / 2;
+    };
+    DItem* text = nullptr;
+    for (DItem& item : items)
+      if (isBehind(item) && (!text || item.box.left < text->box.left)) text = &item;
+    if (!text || std::get<ParaInfo>(text->what).runs.empty()) continue;
+    auto& runs = std::get<ParaInfo>(text->what).runs;
+    runs.insert(runs.begin(), label->runs.begin(), label->runs.end());
+    runs[label->runs.size() - 1].text += u' ';
+    text->box = rectAddRect(text->box, box);
+    items.erase(items.begin() + static_cast<std::ptrdiff_t>(i--));
+  }
+}
+
 // Within a cell with lines around it, or an address, there may be names with their figures, each line of two texts:
 // these stay beside each other.
 void joinBeside(VNKTableCell& cell) {
@@ -91,12 +123,15 @@ void joinBeside(VNKTableCell& cell) {
                std::min(one.height(), other.height()) / 2 &&
            (one.right < other.left || other.right < one.left);
   };
+  constexpr double kHigh = 2;  // times the height of what stands beside it: a brace around several lines
   std::vector<DItem>& items = cell.items;
   for (DItem& item : items) {
-    if (!lineOf(item) && std::ranges::any_of(items, [&](const DItem& other) {
-          return &other != &item && areBeside(item.box, other.box);
+    const bool line = lineOf(item);
+    if (std::ranges::any_of(items, [&](const DItem& other) {
+          return &other != &item && (!line || item.box.height() > kHigh * other.box.height()) &&
+                 areBeside(item.box, other.box);
         }))
-      return;  // a paragraph beside others
+      return joinLabels(items);  // a paragraph beside others
   }
   std::vector<DItem> joined;
   std::ranges::stable_sort(items, std::greater(), [](const DItem& item) { return item.box.top; });
