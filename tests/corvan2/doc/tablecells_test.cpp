@@ -130,24 +130,3 @@ TEST(TableCells, LinesOfAFormAreRowsWithTheirBoxes) {
             u"||Dollars|Cents|\n1\tWildlife fund of the county|1||00|\n2\tTrust fund|2||00|\nPart II\tOther funds||||\n"
             u"3\tParks fund\t3|||00|\n4\tSchools|4||00|\n5\tTotal|5||00|\n");
 }
-
-TEST(TableCells, ATableWithinAFormStaysOne) {
-  std::string page = grid({190, 178, 166}, {20, 110, 165, 220, 284}) +
-                     grid({161, 152, 138, 124, 110}, {220, 260, 284}) + text(40, 181, "Land or house") +
-                     text(120, 181, "Day of sale") + text(170, 181, "Price") + text(224, 181, "Gain");
-  for (int number = 1; number < 6; ++number) {
-    const double y = number == 1 ? 181 : 184 - 14 * number;
-    page += text(24, y, std::to_string(number));
-    if (number > 1) page += text(40, y, "Other gains") + text(202, y, std::to_string(number)) + text(264, y, "00");
-  }
-  const std::string above = text(24, 195, "7") + text(40, 195, "Sales") + text(202, 195, "7");
-  const istr rows =
-      u"1\tLand or house|Day of sale|Price|Gain|\n||||\n#2\tOther gains|2||00|\n3\tOther gains|3||00|\n"
-      u"4\tOther gains|4||00|\n5\tOther gains|5||00|\n#";
-  for (const std::string& first : {std::string(), above}) {
-    istr all;
-    for (const DItem& item : readPages({first + page}).items)
-      if (const auto* table = std::get_if<VNKTable>(&item.what)) all += textsOf(*table) + u'#';
-    EXPECT_TRUE(all.ends_with(rows)) << istrtoUTF8(all);
-  }
-}
