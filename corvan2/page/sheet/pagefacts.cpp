@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/lines/storedgalleys.h"
@@ -83,14 +84,14 @@ std::size_t findAbove(const std::vector<const VNKLine*>& lines, std::size_t at) 
 // Whether a line stands behind a few words of the same row, such as the years beside jobs: how far the next one is
 // tells nothing of the lines of a paragraph.
 bool isInRow(const std::vector<const VNKLine*>& lines, std::size_t at) {
-  constexpr double kShort = 12, kSameBase = 0.15;  // ems
+  constexpr double kShort = 12;  // ems
   const VNKLine& line = *lines[at];
   const auto names = [&](const VNKLine& other) {
     return !other.countsLines && other.right < line.left && other.right - other.left < kShort * other.size;
   };
-  for (std::size_t i = at; i-- > 0 && lines[i]->base - line.base < kSameBase * line.size;)
+  for (std::size_t i = at; i-- > 0 && lines[i]->base - line.base < kVNKAligned * line.size;)
     if (names(*lines[i])) return true;
-  for (std::size_t i = at + 1; i < lines.size() && line.base - lines[i]->base < kSameBase * line.size; ++i)
+  for (std::size_t i = at + 1; i < lines.size() && line.base - lines[i]->base < kVNKAligned * line.size; ++i)
     if (names(*lines[i])) return true;
   return false;
 }
