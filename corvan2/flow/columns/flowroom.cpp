@@ -257,7 +257,7 @@ void Room::addOwn(const VNKFlowSpot& spot, std::vector<VNKFlowRow>& rows) {
 VNKFlowRow makeRow(VNKFlowItem& item) {
   VNKFlowRow row;
   row.box = item.box;
-  row.box.bottom -= item.longer;
+  row.box.bottom -= item.longer.all();
   row.base = item.base;
   row.size = item.size;
   row.text = item.text;
@@ -395,7 +395,7 @@ bool Room::holdBelow(std::vector<VNKFlowRow>& rows, const VNKFlowColumn& column)
       const double white = other.box.bottom - row.item->box.top;
       if (isOnItsWay(other) || white < -kFlowSpare || !rectOverlapX(other.box, row.box)) continue;
       const double usual = std::max(state_.WhiteBetweenLines(), kLeast * row.size);
-      const double over = row.box.top + std::min(white, usual) - other.box.bottom + other.longer;
+      const double over = row.box.top + std::min(white, usual) - other.box.bottom + other.longer.all();
       if (over > kFlowSame) held.push_back({row.item, std::min(over, row.by.y)});
     }
   }

@@ -246,7 +246,7 @@ class Ends {
 bool endsAsAtFirst(const DKTLStory& story, const VNKFlowColumn& column) {
   double end = HUGE_VAL;
   for (const VNKFlowItem& item : column.items)
-    if (column.Moves(item)) end = std::min(end, item.box.bottom - item.down - item.longer);
+    if (column.Moves(item)) end = std::min(end, item.box.bottom - item.down - item.longer.all());
   for (const DKTLLine& line : story.lines)
     if (std::ranges::find(column.galleys, line.galley) != column.galleys.end())
       end = std::min(end, line.y - kFlowDown * line.size);

@@ -54,44 +54,74 @@ struct VNKFlowShape {
   VNKFlowPart part;
 };
 
-/// What moves as one, and is none of the story's lines.
-struct VNKFlowItem {
+/// How much longer a ground, a border or the lines of a form are than at first: their end goes down with the text on
+/// them.
+class VNKFlowLonger {
+ public:
+  /// All of them below a height, as it is now, goes down by so much.
+  void Add(double at, double by);
+  void Clear() { *this = {}; }
+  double all() const { return all_; }
+  /// By how much, from which height of the item's box on.
+  const std::map<double, double, std::greater<>>& steps() const { return steps_; }
+
+ private:
+  double all_ = 0;  ///< the sum of the steps
+  std::map<double, double, std::greater<>> steps_;
+};
+
+/// What was read of a thing in a column. It changes only when what earlier sessions have moved goes back to its place.
+struct VNKFlowThing {
   std::vector<DKVisual*> objects;
   std::vector<DKDict*> annots;
-  Rect box;         ///< in its column at first
-  double over = 0;  ///< a line that is too wide for its column: so much of it lies on the text beside that
-  double base = 0, size = 0;
-  bool text = false, whole = false;        ///< the second: it belongs to a block that isn't parted
-  VNKBlockKind kind = VNKBlockKind::Text;  ///< of that block
-  bool begins = false, ends = false;       ///< a line: its paragraph
-  bool bold = false, program = false;      ///< a line: all of it; the second: in letters as wide as each other
-  bool cell = false;                       ///< likewise: it stands in a row with those beside it
-  bool name = false;                       ///< likewise: in the margin, beside the text that it belongs to
+  DKPage* from = nullptr;  ///< the page of its column
+  Rect box;                ///< in its column at first
+  Point off;               ///< from where its objects stood at first to `box`
+  VNKFlowPlaced placed = VNKFlowPlaced::Nowhere;
+  VNKBlockKind kind = VNKBlockKind::Text;  ///< of its block
+  bool whole = false;                      ///< it belongs to a block that isn't parted
   int tableRow = -1;                       ///< but between rows, see VNKPartedRows
   int together = -1;                       ///< a number of its picture, table or formula, and of the caption of that
   std::uint32_t drawing = UINT32_MAX;      ///< that it is part of, among the page's blocks
-  std::uint32_t frame = UINT32_MAX;        ///< of the page in which a line stands
-  VNKFlowPlaced placed = VNKFlowPlaced::Nowhere;
-  bool beside = false;                      ///< a picture that lines run around: see flowpictures.h
-  const DKText* sign = nullptr;             ///< in the text, of the footnote whose first line this is
-  std::size_t signColumn = 0;               ///< of the page, when it was read
-  std::optional<VNKFlowFollowed> followed;  ///< see footnotes.h
+
+  // Of a line.
+  bool text = false;
+  double base = 0, size = 0;
+  double over = 0;                     ///< it is too wide for its column: so much of it lies on the text beside that
+  bool begins = false, ends = false;   ///< its paragraph
+  bool bold = false, program = false;  ///< all of it; the second: in letters as wide as each other
+  bool cell = false;                   ///< it stands in a row with those beside it
+  bool name = false;                   ///< it stands in the margin, beside the text that it belongs to
+  std::uint32_t frame = UINT32_MAX;    ///< of the page in which it stands
+  const DKText* sign = nullptr;        ///< in the text, of the footnote whose first line this is
+  std::size_t signColumn = 0;          ///< of the page, when it was read
+};
+
+/// Where an edit wants it.
+struct VNKFlowPushed {
   double down = 0;                          ///< how far the text above has pushed it
-  double longer = 0;  ///< a ground, border or the lines of a form: how far its end has gone down with the text on it
-  VNKFlowPart part;   ///< see programgrounds.h
-  VNKFlowShape stretched;                             ///< of both, what is seen on its own page
-  VNKFlowShape copied;                                ///< and on another one
-  std::map<double, double, std::greater<>> longerAt;  ///< by how much, from which of its heights on
-  std::vector<Point> points;                          ///< of its path at first
+  VNKFlowLonger longer;                     ///< and how far its end
+  VNKFlowPart part;                         ///< see programgrounds.h
+  bool beside = false;                      ///< a picture that lines run around: see flowpictures.h
+  std::optional<VNKFlowFollowed> followed;  ///< see footnotes.h
+};
 
-  DKPage* from = nullptr;                   ///< the page of its column
-  Point off;                                ///< from where its objects stood at first to `box`
-  DKPage *home = nullptr, *page = nullptr;  ///< where its objects are, and where it is seen
-  Point moved, own;  ///< from its place at first; the second: its own objects, which may have stayed behind
-  DKVisAway away;    ///< on another page than its own
+/// Where its objects are, and where people see it: flowitems alone changes that.
+struct VNKFlowSeen {
+  DKPage *home = nullptr, *page = nullptr;  ///< of its objects, and where it is seen; the same until it goes away
+  Point moved, own;           ///< from its place at first; the second: its own objects, which may have stayed behind
+  DKVisAway away;             ///< on another page than its own
+  VNKFlowShape stretched;     ///< as it is drawn on its own page
+  VNKFlowShape copied;        ///< and on another one
+  std::vector<Point> points;  ///< of its path at first
+};
 
+/// What moves as one, and is none of the story's lines.
+struct VNKFlowItem : VNKFlowThing, VNKFlowPushed, VNKFlowSeen {
+  /// It was read there, and nothing has moved it yet.
+  void ReadOn(DKPage* sheet) { from = home = page = sheet; }
   bool IsShapedAs(const VNKFlowShape& shape) const {
-    return std::fabs(longer - shape.longer) < kFlowSame && part == shape.part;
+    return std::fabs(longer.all() - shape.longer) < kFlowSame && part == shape.part;
   }
   /// What people see of it: its own texts have no letters while it is on another page.
   const std::vector<DKVisual*>& Shown() const { return page == home ? objects : away.copies; }

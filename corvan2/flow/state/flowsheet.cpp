@@ -677,7 +677,7 @@ class SheetReader {
   void add(VNKFlowColumn& column, VNKFlowItem item, bool parts = true) {
     if (sheet_.tableRows && parts) item.tableRow = sheet_.tableRows->Find(item.box, column.box);
     column.running |= item.tableRow >= 0;
-    item.from = item.home = item.page = sheet_.page;
+    item.ReadOn(sheet_.page);
     column.items.push_back(std::move(item));
   }
 
