@@ -134,14 +134,12 @@ struct VNKFlowEdge {
   double at = 0, share = 0;
 };
 
-struct VNKFlowColumn {
+/// What was read of a column: where its text stands, and how that comes and goes on. An edit changes nothing of it.
+struct VNKFlowSides {
   Rect box;
-  double bottom = 0;          ///< down to there it has room
-  double floor = 0;           ///< and down to there where text would be lost otherwise
-  double spare = kFlowSpare;  ///< so much farther, if it makes no difference; less where that has been done before
-  double lowest = 0;          ///< where all that stands in it ends at first
-  double reached = 1e9;       ///< so far down it was filled, but for what is placed at its foot
-  double left = 0;            ///< where most of its lines begin
+  double lowest = 0;                ///< where all that stands in it ends at first
+  double foot = -1e9;               ///< where what is placed at its foot begins
+  double left = 0;                  ///< where most of its lines begin
   std::vector<VNKFlowEdge> begins;  ///< the most frequent ones first
   std::optional<double> end;        ///< of text that is set against the right edge
   std::optional<double> right;      ///< where most of its lines end, if they fill it
@@ -152,28 +150,52 @@ struct VNKFlowColumn {
   const DKText* first = nullptr;    ///< that begins it
   double firstWord = 0;             ///< how wide its first word is, with a blank
   double lastEnd = 0;               ///< where its last line ends
+  bool running = false;             ///< it has running text
+  bool free = false;                ///< or it would have some: nothing stands there
+  bool notes = false;               ///< it has nothing else, and stands under the columns that these belong to
+  bool ownNotes = false;            ///< lines of the story are among what is placed at its foot
+  bool across = false;              ///< it is a title over all columns below it
+  std::vector<std::size_t> below;   ///< columns under one that stands across them
+  VNKColumnSpeech speech = {};      ///< only where several stand beside each other
+};
+
+/// Where the text of a column ends. Notes that follow their text and columns that are made level change that while room
+/// is looked for, and take it back: who saves this record has all of it.
+struct VNKFlowEnd {
+  double bottom = 0;          ///< down to there it has room
+  double floor = 0;           ///< and down to there where text would be lost otherwise; never above `bottom`
+  double spare = kFlowSpare;  ///< so much farther, if it makes no difference; less where that has been done before
+  double reached = 1e9;       ///< so far down it was filled, but for what is placed at its foot
+  double followed = 0;        ///< so much higher all of these are since footnotes have followed their text
+  double lowered = 0;         ///< so far all of it goes down with the end of the columns above it
+  bool strict = false;        ///< it ends where it does, and no white gives way to more text
+  bool closed = false;        ///< text neither goes on behind it nor comes back to it
+
+  /// For notes that have come, or less than nothing for some that have gone.
+  void EndHigher(double up) {
+    for (double* each : {&bottom, &floor, &reached, &followed}) *each += up;
+  }
+  void TakeNotesHome() {
+    EndHigher(-followed);
+    followed = 0;
+  }
+  /// How much farther down than `bottom` it has room; hardly any above notes that have come, for these tell it well.
+  double GetSpare() const { return followed > 0 ? std::min(spare, kFlowSame) : spare; }
+};
+
+/// How far text has pushed what stands in its column.
+struct VNKFlowGrown {
+  std::map<std::uint32_t, double> grown;  ///< in frames that have both
+  bool isLoose = false;  ///< somebody types among what is placed at its head: now that moves like everything else
+  double lift = 0;       ///< how far what is placed at its foot goes up, for somebody types there
+};
+
+struct VNKFlowColumn : VNKFlowSides, VNKFlowEnd, VNKFlowGrown {
   std::deque<VNKFlowItem> items;
   std::vector<std::uint32_t> galleys;                  ///< of the story
   std::unordered_map<const DKVisual*, double> placed;  ///< texts of the story that others pass, with their baselines
-  bool isLoose = false;  ///< somebody types among what is placed at its head: now that moves like everything else
-  double foot = -1e9;    ///< where what is placed at its foot begins
-  double lift = 0;       ///< how far that goes up, for somebody types there
-  bool notes = false;    ///< it has nothing else, and stands under the columns that these belong to
-  std::map<std::uint32_t, double> grown;  ///< how far the text above has pushed it in frames that have both
-  bool running = false;                   ///< it has running text
-  bool free = false;                      ///< or it would have some: nothing stands there
-  VNKColumnSpeech speech = {};            ///< only where several stand beside each other
-  bool ownNotes = false;                  ///< lines of the story are among what is placed at its foot
-  double followed = 0;                    ///< so much higher it ends since footnotes have followed their text
-  bool strict = false;                    ///< it ends where it does, and no white gives way to more text
-  bool filled = false;                    ///< text of the next one has come back to its foot
-  std::vector<std::size_t> below;         ///< columns under one that stands across them
-  bool across = false;                    ///< it is a title over all columns below it
-  bool closed = false;                    ///< text neither goes on behind it nor comes back to it
-  double lowered = 0;                     ///< so far all of it goes down with the end of the columns above it
+  bool filled = false;                                 ///< text of the next one has come back to its foot
 
-  /// How much farther down than `bottom` it has room; hardly any above notes that have come, for these tell it well.
-  double GetSpare() const { return followed > 0 ? std::min(spare, kFlowSame) : spare; }
   /// Notes, under one of their columns.
   bool IsUnder(const VNKFlowColumn& other) const {
     return notes && !other.notes && other.box.bottom > box.top - 2 * kFlowSpare && other.box.left < box.right &&
