@@ -22,7 +22,7 @@
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/lines/storedgalleys.h"
 #include "corvan2/page/readpage.h"
-#include "corvan2/page/sheet/surroundings.h"
+#include "corvan2/page/sheet/lookaround.h"
 #include "corvan2/page/sheet/watermarks.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkannotfollow.h"

@@ -19,7 +19,7 @@
 #include "corvan2/page/lines/linefacts.h"
 #include "corvan2/page/lines/marginnotes.h"
 #include "corvan2/page/readpage.h"
-#include "corvan2/page/sheet/surroundings.h"
+#include "corvan2/page/sheet/lookaround.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkannotlist.h"

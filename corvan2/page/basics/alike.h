@@ -17,6 +17,10 @@ constexpr double kVNKSameSize = 0.1;
 constexpr double kVNKAligned = 0.15;
 /// Ems between baselines of words that stand on one line.
 constexpr double kVNKSameBase = 0.1;
+/// Points between places of one thing on several pages, such as their running heads.
+constexpr double kVNKSameOnPages = 1;
+/// Points between walls or edges of cells that are one: lines are drawn on either side of the edge.
+constexpr double kVNKSameWall = 3;
 
 inline bool vnkIsSamePlace(double a, double b) {
   return std::fabs(a - b) < kVNKSamePlace;
@@ -32,4 +36,7 @@ inline bool vnkIsAligned(double a, double b, double size) {
 }
 inline bool vnkIsSameBase(double a, double b, double size) {
   return std::fabs(a - b) < kVNKSameBase * size;
+}
+inline bool vnkIsSameOnPages(double a, double b) {
+  return std::fabs(a - b) < kVNKSameOnPages;
 }

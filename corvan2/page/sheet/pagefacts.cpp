@@ -106,7 +106,7 @@ bool closesColumns(const VNKPage& page, const std::vector<const VNKLine*>& lines
   const VNKLine& last = *lines.back();
   const Rect& crop = page.page->cropBox;
   if (last.base > crop.bottom + kFoot * crop.height()) return false;
-  if (std::ssize(lines) < 2 * kFewest || lines[lines.size() - 2]->base - last.base < kSamePlace) return false;
+  if (std::ssize(lines) < 2 * kFewest || lines[lines.size() - 2]->base - last.base < kVNKSameOnPages) return false;
   const auto isRule = [&](const Rect& rule) {
     return rule.bottom > last.base && rule.top < row.inner && rule.left < last.right && rule.right > last.left;
   };
@@ -159,10 +159,6 @@ std::vector<std::size_t> findSaid(const std::vector<Row>& rows, double size) {
 
 }  // namespace
 
-int vnkGetSizeKey(double size) {
-  return static_cast<int>(std::lround(size * 4));
-}
-
 double vnkFactsGetSize(const std::vector<const VNKPageFacts*>& pages) {
   std::map<int, double> widths;
   for (const Facts* page : pages)
@@ -170,11 +166,6 @@ double vnkFactsGetSize(const std::vector<const VNKPageFacts*>& pages) {
   const auto less = [](const auto& a, const auto& b) { return a.second < b.second; };
   const auto most = std::max_element(widths.begin(), widths.end(), less);
   return most == widths.end() ? 0 : most->first / 4.0;
-}
-
-std::uint64_t vnkVisualGetBytes(const DKVisual* visual) {
-  const auto* image = visual->kind == DKVisualKind::Image ? static_cast<const DKImage*>(visual) : nullptr;
-  return image && image->stream ? image->stream->length : 0;
 }
 
 bool vnkSayTheSame(const std::vector<std::size_t>& one, const std::vector<std::size_t>& other) {
@@ -257,7 +248,7 @@ VNKPageFacts vnkPageGetFacts(const VNKPage& page) {
                              line->fixed, line->font->baseFont(), static_cast<float>(line->size),
                              static_cast<float>(line->base)});
     const istr text = vnkLineText(page, *line), letters = withoutNumbers(text);
-    if (!rows.empty() && rows.back().base - line->base < kSamePlace)
+    if (!rows.empty() && rows.back().base - line->base < kVNKSameOnPages)
       rows.back().letters += letters, rows.back().text += text;
     else
       rows.push_back(
