@@ -180,12 +180,13 @@ double joinTable(const std::vector<VNKFlowBand>& arriving, std::vector<VNKFlowRo
   return push;
 }
 
-void putAtHead(const DKTLStory& story, VNKFlowLeaving& from, const VNKFlowReached& to, std::deque<VNKFlowAnew>& anew) {
+double putAtHead(const DKTLStory& story, VNKFlowLeaving& from, const VNKFlowReached& to,
+                 std::deque<VNKFlowAnew>& anew) {
   std::vector<VNKFlowRow>&going = from.going, &there = to.rows;
   const std::vector<VNKFlowBand> known = vnkFlowFindBands(there);
   double aside = vnkFlowFindAside(from.column, to.column, to.paper);
   std::optional<double> ended;  // where the last line stood that now belongs to those that arrive
-  if (vnkFlowHasOtherWidth(from.column, to.column))
+  if (to.others.empty() && vnkFlowHasOtherWidth(from.column, to.column))
     ended = vnkFlowBreakAnew(story, going, there, from.column, to.column, aside, anew);
   std::vector<VNKFlowBand> arriving = vnkFlowFindBands(going);
   if (!known.empty() && arriving.back().GoesOnIn(known.front()))
@@ -200,13 +201,15 @@ void putAtHead(const DKTLStory& story, VNKFlowLeaving& from, const VNKFlowReache
     const double up = to.column.box.top - arriving.front().box.top;
     for (VNKFlowRow& row : going) row.Move(to.column.left - from.column.left, up);
     there = std::move(going);
-    return;
+    return 0;
   }
   double up = vnkFlowGetWay(arriving.front(), known.front());
   const double push = table   ? joinTable(arriving, there, known, *table, up)
                       : ended ? *ended - arriving.back().base - up
                               : findPush(story, going, arriving, there, known, up, to.column);
   for (VNKFlowRow& row : there) row.Move(0, -push);
+  for (std::vector<VNKFlowRow>* other : to.others)
+    for (VNKFlowRow& row : *other) row.Move(0, -push);
   for (const VNKFlowBand& band : arriving) {
     const bool atEnd = from.column.end || to.column.end;
     const double by = atEnd ? findAsideOf(band, from.column, to.column) : aside;
@@ -215,14 +218,16 @@ void putAtHead(const DKTLStory& story, VNKFlowLeaving& from, const VNKFlowReache
       there.push_back(going[i]);
     }
   }
+  return push;
 }
 
 }  // namespace
 
-void vnkFlowPutAtHead(const DKTLStory& story, VNKFlowLeaving from, const VNKFlowReached& to,
-                      std::deque<VNKFlowAnew>& anew) {
+double vnkFlowPutAtHead(const DKTLStory& story, VNKFlowLeaving from, const VNKFlowReached& to,
+                        std::deque<VNKFlowAnew>& anew) {
   std::vector<VNKFlowRow> placed;
   if (to.column.isLoose) placed = takePlaced(to.rows);
-  putAtHead(story, from, to, anew);
+  const double push = putAtHead(story, from, to, anew);
   std::ranges::move(placed, std::back_inserter(to.rows));
+  return push;
 }
