@@ -249,7 +249,9 @@ static int widenEntry(DKTLStory& story) {
   }
   const double needed = widest + kMore - width;
   const VNKNeighbours neighbours = vnkGalleyFindNeighbours(story, galley);
-  const Rect white = vnkGalleyFindWhite(story, galley, neighbours);
+  const bool known = story.flow && !story.flow->first.empty();
+  const Rect white =
+      vnkGalleyFindWhite(story, galley, neighbours, known ? story.flow->first.size() : story.lines.size());
   const DKTLAlign align = story.paras.front().props.align;
   const double part = align == DKTLAlign::Centre ? 0.5 : align == DKTLAlign::Right ? 1 : 0;
   DKTLPush wider{part * needed, (1 - part) * needed};
