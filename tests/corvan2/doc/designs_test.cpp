@@ -8,6 +8,7 @@
 #include "corvan2/page/tables/listsbeside.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dktextreplace.h"
 #include "tests/corvan2/flowingpages.h"
 #include "tests/visual/editedpage.h"
 
@@ -338,12 +339,26 @@ TEST(Designs, TextOnASideBarBreaksThere) {
   EXPECT_LT(text.boxes[text.text.find(u"school") + 5].right, 90);
 }
 
-TEST(Designs, WordsAreReplacedWithTheirShadow) {
+// It is made anew with each letter, and stays a little beside and below its words.
+TEST(Designs, WordsChangeWithTheirShadow) {
   const EditedPage edited = pageOf("0.5 g BT /F 30 Tf 21 99 Td (Rolls) Tj ET 0 g BT /F 30 Tf 20 100 Td (Rolls) Tj ET");
+  const auto findTexts = [&edited] {
+    std::vector<std::string> texts;
+    const DKGroup* root = edited.root();
+    for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root))
+      if (each->kind == DKVisualKind::Text && !each->excluded) {
+        const auto* text = static_cast<const DKText*>(each);
+        texts.push_back(istrtoUTF8(dkTextGetString(text)) + ' ' + std::to_string(std::lround(text->matrix.e)) + ' ' +
+                        std::to_string(std::lround(100 * text->gstate->fill.rgb().r)));
+      }
+    return texts;
+  };
   DKReplaceCount count;
-  ASSERT_EQ(vnkPageReplaceText(edited.page(), {{u"Rolls"}, u"Warm cakes"}, count, 0), 0);
-  EXPECT_EQ(count.replaced, 2);
-  EXPECT_EQ(vnkPageGetText(edited.page()).text.find(u"Rolls"), istr::npos);
+  ASSERT_EQ(vnkPageReplaceText(edited.page(), {{u"Rolls"}, u"Warm tea"}, count, 0), 0);
+  EXPECT_EQ(count.replaced, 1);
+  EXPECT_EQ(findTexts(), (std::vector<std::string>{"Warm tea 21 50", "Warm tea 20 0"}));
+  typeBehind(edited.page(), u"Warm", u"er");
+  EXPECT_EQ(findTexts(), (std::vector<std::string>{"Warmer tea 21 50", "Warmer tea 20 0"}));
 }
 
 // The photo has the height that it has, and all below it stays.
