@@ -152,3 +152,26 @@ TEST(TableCells, LinesDrawnInPiecesStayAboveTheirRows) {
   EXPECT_TRUE(table.ruled || std::ranges::all_of(table.rows[1], isRuled));
   EXPECT_FALSE(table.ruled || std::ranges::any_of(table.rows[2], isRuled));
 }
+
+TEST(TableCells, WordsInPlaceOfFiguresStandAsTheseDo) {
+  std::string page = grid({180, 166, 152, 138, 124, 110}, {20, 160, 220, 280}) + text(24, 170, "Region") +
+                     text(176, 170, "2012") + text(236, 170, "2007");
+  int row = 0;
+  for (const std::array<const char*, 3>& cells :
+       std::initializer_list<std::array<const char*, 3>>{{"Assam ............", "104.8", "17.7"},
+                                                         {"Bihar ..", "2.4", "NA"},
+                                                         {"Kerala", "NA", "3.4"},
+                                                         {"Goa etc...", "32.5", "115.2"}}) {
+    const double y = 156 - 14 * row++;
+    page += text(24, y, cells[0]);
+    for (const int i : {1, 2})
+      page += cells[i][0] == 'N' ? text(60 * i + 130, y, "NA") : tablepages::figure(60 * i + 154, y, cells[i]);
+  }
+  const VNKContent content = readPages({page});
+  const VNKTable& table = tableIn(content);
+  ASSERT_EQ(table.rows.size(), 5U);
+  for (const auto& [at, column] : {std::pair(2U, 2U), std::pair(3U, 1U)})
+    EXPECT_EQ(std::get<ParaInfo>(table.rows[at].at(column).items.at(0).what).props.align, DKTLAlign::Right);
+  EXPECT_EQ(textsOf(table),
+            u"Region|2012|2007|\nAssam|104.8|17.7|\nBihar|2.4|NA|\nKerala|NA|3.4|\nGoa etc...|32.5|115.2|\n");
+}
