@@ -28,6 +28,7 @@ istr textOf(const std::vector<DItem>& items, const std::vector<CharStyle>& style
   std::erase(text, u'\uFFFC');
   std::ranges::replace(text, u'\u2028', u'\n');
   std::ranges::replace(text, u'\t', u' ');
+  text.erase(text.find_last_not_of(u' ') + 1);  // where dots led to the figures
   return text;
 }
 
