@@ -66,10 +66,8 @@ static bool isLeader(istrview word, bool goesOn) {
 static std::vector<VNKPiece> findPieces(const VNKPage& page, std::span<const VNKWord* const> all, double blank,
                                         std::span<const VNKColumnEdge> edges) {
   const auto isParted = [&](const VNKPiece& last, const VNKWord& word) {
-    constexpr double kSameBegin = 1;  // points
-    return std::ranges::any_of(edges, [&](const VNKColumnEdge& edge) {
-      return last.right < edge.begin && std::fabs(word.left - edge.begin) < kSameBegin;
-    });
+    return std::ranges::any_of(
+        edges, [&](const VNKColumnEdge& edge) { return last.right < edge.begin && vnkIsNear(word.left, edge.begin); });
   };
   // Justified lines of a narrow column have wide blanks.
   const auto isInColumn = [&](const VNKPiece& last, const VNKWord& word) {

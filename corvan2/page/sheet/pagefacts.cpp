@@ -106,7 +106,7 @@ bool closesColumns(const VNKPage& page, const std::vector<const VNKLine*>& lines
   const VNKLine& last = *lines.back();
   const Rect& crop = page.page->cropBox;
   if (last.base > crop.bottom + kFoot * crop.height()) return false;
-  if (std::ssize(lines) < 2 * kFewest || lines[lines.size() - 2]->base - last.base < kVNKSameOnPages) return false;
+  if (std::ssize(lines) < 2 * kFewest || lines[lines.size() - 2]->base - last.base < kVNKNear) return false;
   const auto isRule = [&](const Rect& rule) {
     return rule.bottom > last.base && rule.top < row.inner && rule.left < last.right && rule.right > last.left;
   };
@@ -248,7 +248,7 @@ VNKPageFacts vnkPageGetFacts(const VNKPage& page) {
                              line->fixed, line->font->baseFont(), static_cast<float>(line->size),
                              static_cast<float>(line->base)});
     const istr text = vnkLineText(page, *line), letters = withoutNumbers(text);
-    if (!rows.empty() && rows.back().base - line->base < kVNKSameOnPages)
+    if (!rows.empty() && rows.back().base - line->base < kVNKNear)
       rows.back().letters += letters, rows.back().text += text;
     else
       rows.push_back(

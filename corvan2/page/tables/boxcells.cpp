@@ -392,10 +392,10 @@ class CellMaker {
 
   // White belongs to the text before it, unless what stands behind it is set right and grows to the left.
   void shareWhite(VNKGrid& grid) const {
-    constexpr double kSame = 1, kAfter = 2;  // points
+    constexpr double kAfter = 2;  // points
     struct Column {
       double left = HUGE_VAL, right = -HUGE_VAL, mostLeft = -HUGE_VAL, leastRight = HUGE_VAL;
-      bool isSetRight() const { return right - leastRight < kSame && mostLeft - left > kSame; }
+      bool isSetRight() const { return right - leastRight < kVNKNear && mostLeft - left > kVNKNear; }
     };
     std::vector<Column> columns(edges_.size() + 1);
     for (const VNKBand& band : bands_) {

@@ -115,10 +115,9 @@ void takeWalls(const VNKWalls& walls, VNKGrid& grid, std::span<const VNKKnownCel
     const double halfway = grid.rows[i];
     double longest = grid.box.width() / 2;
     for (const VNKWall& wall : walls.across) {
-      constexpr double kSame = 1;  // points
       const double length = std::min(wall.to, grid.box.right) - std::max(wall.from, grid.box.left);
       const bool nearer = std::fabs(wall.at - halfway) < std::fabs(grid.rows[i] - halfway);
-      if (wall.at > above + 1 || wall.at < below - 1 || length < longest + (nearer ? -kSame : kSame)) continue;
+      if (wall.at > above + 1 || wall.at < below - 1 || length < longest + (nearer ? -kVNKNear : kVNKNear)) continue;
       if (i > 0 && wall.at >= grid.rows[i - 1]) continue;
       longest = std::max(longest, length);
       grid.rows[i] = wall.at;
