@@ -44,9 +44,3 @@ constexpr double kVNKAligned = 0.15;
 inline bool vnkIsAligned(double a, double b, double size) {
   return std::fabs(a - b) < kVNKAligned * size;
 }
-
-/// Ems between baselines of words that stand on one line.
-constexpr double kVNKSameBase = 0.15;
-inline bool vnkIsSameBase(double a, double b, double size) {
-  return std::fabs(a - b) < kVNKSameBase * size;
-}

@@ -86,7 +86,7 @@ static std::vector<VNKPiece> findPieces(const VNKPage& page, std::span<const VNK
   std::vector<VNKPiece> pieces;
   for (std::size_t first = 0, end; first < words.size(); first = end) {
     for (end = first + 1;
-         end < words.size() && words[end - 1]->base - words[end]->base < kVNKSameBase * words[first]->size;)
+         end < words.size() && words[end - 1]->base - words[end]->base < kVNKAligned * words[first]->size;)
       ++end;
     std::sort(words.begin() + static_cast<std::ptrdiff_t>(first), words.begin() + static_cast<std::ptrdiff_t>(end),
               [](const VNKWord* a, const VNKWord* b) { return a->left < b->left; });

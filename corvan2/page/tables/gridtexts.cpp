@@ -20,7 +20,7 @@ namespace {
 
 constexpr std::size_t kManyRows = 6;  // of which fewer can be alike by chance
 constexpr double kTouches = 0.08;     // ems between the parts of a word
-constexpr double kSameEdge = 1.5;     // points
+constexpr double kSameEdge = 1.5;     // points; menus set by hand fall apart with less
 constexpr double kMisread = 0.2;      // ems; the line beside a recognised word may be taken for its last sign
 
 }  // namespace

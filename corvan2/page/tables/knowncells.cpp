@@ -235,7 +235,7 @@ void vnkGridPartTypedRows(const VNKPage& page, VNKGrid& grid) {
     const Begin& begin = begins[first];
     double top = begin.top;
     for (end = first + 1; end < begins.size() && begins[end].row == begin.row &&
-                          begins[end].base - begin.base < kVNKSameBase * begin.size;
+                          begins[end].base - begin.base < kVNKAligned * begin.size;
          ++end)
       top = std::max(top, begins[end].top);
     const auto row = static_cast<std::size_t>(begin.row);

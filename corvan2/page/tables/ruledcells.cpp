@@ -109,15 +109,14 @@ class RowSplitter {
 
   // The lines of text in each cell, from top to bottom.
   std::vector<std::vector<Line>> readLines() const {
-    constexpr double kSameBase = 0.3;  // ems
     std::vector<std::vector<Line>> cells(grid_.cells.size());
     for (const VNKWord& word : page_.words) {
       if (word.turn != grid_.turn || word.blank) continue;
       const int cell = vnkGridFindCell(grid_, vnkWordGetMiddle(word));
       if (cell < 0) continue;
       std::vector<Line>& lines = cells[static_cast<std::size_t>(cell)];
-      const auto known = std::ranges::find_if(
-          lines, [&](const Line& line) { return std::fabs(line.base - word.base) < kSameBase * word.size; });
+      const auto known =
+          std::ranges::find_if(lines, [&](const Line& line) { return vnkIsAligned(line.base, word.base, word.size); });
       const double top = word.base + static_cast<double>(word.ascent),
                    bottom = word.base + static_cast<double>(word.descent);
       Line& line = known == lines.end() ? lines.emplace_back(Line{word.base, top, bottom, 0, {}, true}) : *known;
