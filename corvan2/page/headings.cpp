@@ -447,14 +447,16 @@ class Ranker {
     return 2 * numbered > end ? end : 0;
   }
 
-  // Whether what is as large as a title stands together on its page. Headings of chapters have text between them.
+  // Whether what is as large as a title stands together on its page. Headings of chapters have text between them, and
+  // look like each other: an amount that is due and a button below it don't.
   bool isOneTitle(int page, int size) const {
-    std::size_t end = 0;
+    std::map<std::size_t, std::size_t> ends;  // of the last one, by looks
     for (const Found& each : found_) {
-      if (last(each).page != page || looks_[last(each).look].size != size || paras_[each.first].number.end > 0)
-        continue;
-      if (end > 0 && each.first != end) return false;
-      end = each.end;
+      const auto look = static_cast<std::size_t>(last(each).look);
+      if (last(each).page != page || looks_[look].size != size || paras_[each.first].number.end > 0) continue;
+      const auto [end, fresh] = ends.try_emplace(look, each.first);
+      if (!fresh && each.first != end->second) return false;
+      end->second = each.end;
     }
     return true;
   }

@@ -127,7 +127,8 @@ bool vnkStandsBeside(const DKTLLine& line, const Rect& box) {
   return box.top > line.y + kFrom * size && box.bottom < line.y + kTo * size;
 }
 
-Rect vnkGalleyFindWhite(const DKTLStory& story, const DKTLGalley& galley, const VNKNeighbours& neighbours) {
+Rect vnkGalleyFindWhite(const DKTLStory& story, const DKTLGalley& galley, const VNKNeighbours& neighbours,
+                        std::size_t lines) {
   DKMatrix upright;
   if (!calcInverseMatrix(upright, galley.turn)) return galley.box;
   const Rect paper = dkRectTransform(galley.page->cropBox, upright);
@@ -135,7 +136,7 @@ Rect vnkGalleyFindWhite(const DKTLStory& story, const DKTLGalley& galley, const 
   const DKTLLine *first = nullptr, *last = nullptr;
   Rect text = galley.box;
   for (const DKTLLine& line : dkTLGalleyGetLines(story, number)) {
-    if (line.flags & DKTL_LINE_OVERSET) break;
+    if (line.flags & DKTL_LINE_OVERSET || lines-- == 0) break;
     first = first ? first : &line;
     last = &line;
     text = {text.top, std::min(text.left, line.x), text.bottom, std::max(text.right, line.x + line.width)};

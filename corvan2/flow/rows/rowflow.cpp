@@ -24,6 +24,7 @@
 #include "corvan2/page/readpage.h"
 #include "corvan2/page/sheet/lookaround.h"
 #include "corvan2/page/sheet/watermarks.h"
+#include "corvan2/page/tables/listsbeside.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkannotfollow.h"
 #include "dkd/form/dkannotlist.h"
@@ -391,7 +392,8 @@ class RowReader {
       box = dkPathGetBounds(static_cast<const DKPathObject*>(each)->path);
     else if (each->kind != DKVisualKind::Text && !vnkGetSeenBox(page_, each, box))
       box = each->bbox;
-    if ((box.top + box.bottom) / 2 < row_.footer) return;
+    const DKTLLine& own = story_.lines.front();
+    if ((box.top + box.bottom) / 2 < row_.footer || lists_.AreApart({own.x, own.y}, box)) return;
     if (each->kind == DKVisualKind::Text) {
       const auto* text = static_cast<const DKText*>(each);
       if (own_.contains(text) || staying_.contains(text)) return;
@@ -501,7 +503,8 @@ class RowReader {
   const VNKGrid* grid_ = nullptr;
   const VNKGridCell* cell_ = nullptr;
   Rect cellBox_;
-  std::vector<Rect> rules_;  ///< all thin lines of the page
+  const VNKListsBeside lists_{*reading_, 0};  ///< rows of others stay
+  std::vector<Rect> rules_;                   ///< all thin lines of the page
   std::unordered_set<const DKText*> own_, staying_;
   std::vector<std::uint32_t> watermarks_;  ///< lines
   std::unordered_map<const DKText*, double> bases_;

@@ -85,8 +85,12 @@ const DKText* vnkGetTextOfShadow(const DKVisual* visual) {
   if (visual->kind != DKVisualKind::Path || !visual->gstate->softMask) return nullptr;
   const DKVisual* next = visual;
   while (next && (next == visual || next->kind == DKVisualKind::Mark)) next = dkVisGetNextInTree(next, nullptr);
-  const bool isText = next && next->kind == DKVisualKind::Text && next->gstate->fillAlpha == 0;
-  return isText && rectOverlap(next->bbox, visual->bbox) ? static_cast<const DKText*>(next) : nullptr;
+  if (!next || next->kind != DKVisualKind::Text || next->gstate->fillAlpha != 0) return nullptr;
+  // While its words are edited their first text is empty.
+  const auto* text = static_cast<const DKText*>(next);
+  const bool isOn = text->excluded ? rectHasPoint(visual->bbox, {text->matrix.e, text->matrix.f})
+                                   : rectOverlap(text->bbox, visual->bbox);
+  return isOn ? text : nullptr;
 }
 
 std::vector<VNKDrawn> vnkPageFindDrawn(const DKPage* page, double least, std::size_t most) {

@@ -201,6 +201,7 @@ class CellFinder {
     for (std::size_t i = 0; i < cells.size(); ++i)
       cells[i] = !galley.running && !first.countsLines && hasNeighbour(galley, galley.paras[i]);
     if (cells.size() == 1 && isTitleBesideAnother(galley)) cells[0] = 0;
+    takeNotes(galley, cells);
     for (std::size_t first = 0, end; first < cells.size(); first = end) {
       for (end = first + 1; end < cells.size() && cells[end] == cells[first];) ++end;
       if (cells[first] && end - first < kFewRows && cells.size() > 1)
@@ -208,6 +209,27 @@ class CellFinder {
                   char{0});
     }
     return cells;
+  }
+  // Dishes have their price behind them, and what is said of them below: each of these is a cell, though nothing may
+  // stand beside every second one.
+  void takeNotes(const VNKGalley& galley, std::vector<char>& cells) const {
+    constexpr std::size_t kLeast = 3, kMostNotes = 2;
+    std::vector<std::size_t> names;
+    for (std::size_t i = 0; i < cells.size(); ++i)
+      if (cells[i] && hasPriceBehind(galley, galley.paras[i])) names.push_back(i);
+    if (names.size() < kLeast) return;
+    names.push_back(std::min(names.back() + 2, cells.size()));
+    for (std::size_t k = 1; k < names.size(); ++k)
+      if (names[k] - names[k - 1] <= kMostNotes + 1)
+        std::fill(cells.begin() + static_cast<std::ptrdiff_t>(names[k - 1]),
+                  cells.begin() + static_cast<std::ptrdiff_t>(names[k]), char{1});
+  }
+  bool hasPriceBehind(const VNKGalley& galley, const VNKPara& para) const {
+    const VNKLine& line = head(galley, para);
+    return isShort(para) && std::ranges::any_of(page_.lines, [&](const VNKLine& other) {
+             return other.turn == galley.turn && other.left > line.right &&
+                    std::abs(other.base - line.base) < kSameRow * line.size && vnkIsValue(vnkLineText(page_, other));
+           });
   }
   static bool isShort(const VNKPara& para) { return para.end - para.first == 1; }
   bool hasNeighbour(const VNKGalley& galley, const VNKPara& para) const {
