@@ -509,8 +509,7 @@ class AlignedFinder {
     const std::vector<const VNKWord*> words = wordsIn(box);
     if (words.empty()) return box;
     const std::vector<VNKBand> bands = vnkFindBands(page_, words, kWide);
-    if (bands.size() > 2 && bands.back().pieces.size() == 1 &&
-        std::fabs(bands.back().pieces[0].left - box.left) < kSame)
+    if (bands.size() > 2 && bands.back().pieces.size() == 1 && vnkIsSameWall(bands.back().pieces[0].left, box.left))
       box.bottom = bands[bands.size() - 2].bottom - 1;
     return box;
   }
