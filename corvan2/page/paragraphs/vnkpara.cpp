@@ -549,6 +549,7 @@ class ParaFinder {
       return std::abs(before - behind) < kAligned * each.size;
     };
     if (shape && isInShape(first) && isInShape(second) && second.left > shape->left + second.size) return true;
+    if (vnkLineFindHead(facts_, first) && vnkLineFindHead(facts_, second)) return true;
     const double left = second.left - first.left;
     const bool titles = vnkLineIsInMiddleOfSheet(facts_, first) && vnkLineIsInMiddleOfSheet(facts_, second);
     const bool label =
@@ -826,7 +827,8 @@ class ParaFinder {
   }
   bool standsInMiddle(const VNKLine& each) const {
     if (vnkLineIsInMiddleOfSheet(facts_, each) || vnkLineIsInMiddleOfColumn(facts_, each) ||
-        vnkLineIsInMiddleOfRule(facts_, each) || (count() == 1 && vnkLineIsInMiddleOfShape(facts_, each)))
+        vnkLineIsInMiddleOfRule(facts_, each) || vnkLineFindHead(facts_, each) ||
+        (count() == 1 && vnkLineIsInMiddleOfShape(facts_, each)))
       return true;
     if (beginsLikeOthers(each)) return false;
     const double left = each.left - galley_->box.left, right = edge_ - each.right;
