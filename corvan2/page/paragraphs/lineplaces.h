@@ -2,9 +2,7 @@
 #pragma once
 
 #include <cstdint>
-#include <optional>
 #include <span>
-#include <utility>
 
 struct VNKGalley;
 struct VNKLine;
@@ -28,8 +26,6 @@ bool vnkLineIsInMiddleOfSheet(const VNKParaFacts& facts, const VNKLine& each);
 bool vnkLineIsInMiddleOfColumn(const VNKParaFacts& facts, const VNKLine& each);
 /// Of a line to sign on.
 bool vnkLineIsInMiddleOfRule(const VNKParaFacts& facts, const VNKLine& each);
-/// From where to where the title of a form has room, which is in the middle of two upright lines that part its head.
-std::optional<std::pair<double, double>> vnkLineFindHead(const VNKParaFacts& facts, const VNKLine& each);
 bool vnkLineIsInMiddleOfShape(const VNKParaFacts& facts, const VNKLine& each);
 
 /// Whether the first word of the next line, with the blank before it, would have fitted into white of this width.

@@ -198,6 +198,31 @@ TEST(ModestWays, NoFigureVanishesUnderAButton) {
   EXPECT_FALSE(vnkPageCountHarm(edited.page()).Any());
 }
 
+// A sheet that lies on its side: its rows grow to the right of the paper.
+TEST(ModestWays, RowsOfSheetsOnTheirSideGrowToo) {
+  std::string lines = "0 1 -1 0 612 0 cm 0.5 w ", texts = "BT /F 8 Tf ";
+  for (int row = 0; row < 6; ++row) {
+    const std::string bottom = std::to_string(500 - 11 * row), base = std::to_string(503 - 11 * row);
+    for (const char* x : {"100 ", "200 "}) lines += x + bottom + " 100 11 re S ";
+    texts += "1 0 0 1 103 " + base + " Tm (Country " + std::to_string(row) + ") Tj 1 0 0 1 203 " + base + " Tm (" +
+             std::to_string(row + 21) + ") Tj ";
+  }
+  const EditedPage edited(letterPage(lines + texts + "ET"));
+  const DrawnPage before(edited.doc(), 2);
+  const auto placeOn = [&edited](istrview word) { return std::stoi(placeOf(edited.page(), word)); };
+  const int second = placeOn(u"Country 2"), third = placeOn(u"Country 3");
+  Typed typed(edited, u"Country 2");
+  typed.Type(kSentence);
+  EXPECT_TRUE(typed.HasRoom());
+  EXPECT_EQ(typed.Size(), 8);
+  EXPECT_EQ(placeOn(u"Country 2"), second);
+  EXPECT_GE(placeOn(u"Country 3"), third + 9);
+  EXPECT_EQ(placeOn(u"24"), placeOn(u"Country 3")) << "cells stay beside each other";
+  EXPECT_EQ(vnkPageCountHarm(edited.page()).Sum(), 0);
+  typed.Delete(kSentence.size());
+  EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 2)), 0);
+}
+
 // Lines of running text break before their letters get smaller.
 TEST(ModestWays, ItemsBelowALongerOneGoDownWithTheLineUnderThem) {
   PdfBuilder pdf = letterPage(
