@@ -641,7 +641,7 @@ class Show {
   DKTLLeaders leadersOf(const DKTLLine& line, const DKTLChar& tab, double x, double& sign) const {
     const double left = story_.galleys[line.galley].box.left;
     const DKTLStyle& style = story_.styles[tab.style];
-    const std::optional<DKTLTab> stop = dkTLTabNext(story_.paras[dkTLParaOf(story_, line.first)].props, x - left);
+    const std::optional<DKTLTab> stop = dkTLTabNext(story_.paras[dkTLParaOf(story_, line.first)].props, x - left, true);
     std::string bytes;
     dkFontAppendCode(bytes, {tab.code, tab.length});
     std::size_t at = 0;
