@@ -30,6 +30,7 @@
 #include "corvan2/doc/content/contentrules.h"
 #include "corvan2/doc/content/filledlines.h"
 #include "corvan2/doc/content/listingrows.h"
+#include "corvan2/doc/content/lonesigns.h"
 #include "corvan2/doc/content/paralleltexts.h"
 #include "corvan2/doc/content/placedpictures.h"
 #include "corvan2/doc/content/placedtexts.h"
@@ -260,6 +261,7 @@ class ContentReader {
     vnkItemsTakeLineNumbers(items_, page);
     vnkItemsFillLines(items_);
     if (const int error = sort(page)) return error;
+    vnkItemsAddLoneSigns(items_, page, runs_);
     vnkItemsNameEntities(items_, page);
     vnkItemsJoinListings(items_);
     vnkItemsJoinLines(items_);
