@@ -29,6 +29,7 @@
 #include "corvan2/doc/content/contentpictures.h"
 #include "corvan2/doc/content/contentrules.h"
 #include "corvan2/doc/content/filledlines.h"
+#include "corvan2/doc/content/formlines.h"
 #include "corvan2/doc/content/listingrows.h"
 #include "corvan2/doc/content/lonesigns.h"
 #include "corvan2/doc/content/paralleltexts.h"
@@ -366,6 +367,7 @@ class ContentReader {
     if (options_.table) {
       std::erase_if(items_.tables, [this](const VNKTableArea& each) { return each.annot != options_.table; });
     } else {
+      vnkPageFindFormLines(page, items_.tables);
       vnkPageFindParallel(page, items_.tables);
       vnkPageFindPlaced(page, items_.tables);
     }

@@ -495,7 +495,8 @@ int VNKModestWays::keepToItsLines() {
 }
 
 int VNKModestWays::fitAtHome(const VNKHarm& first) {
-  constexpr double kSmaller = 0.7, kSmall = 0.5, kLegible = 4;  // times the size; points
+  constexpr double kAlike = 0.9, kSmaller = 0.7, kSmall = 0.5;  // times the size
+  constexpr double kLegible = 4;                                // points
   if (const int error = endAbove()) return error;
   const double least = kLegible / std::max(static_cast<double>(story_.lines.front().size), kLegible);
   const bool tooLong = story_.flow && story_.chars.size() > story_.flow->tooLongFrom;  // it was tried before
@@ -507,8 +508,9 @@ int VNKModestWays::fitAtHome(const VNKHarm& first) {
               {[&] { return reachLower(); }, false},
               {[&] { return goUp(); }, false},
               {[&] { return closeUp(); }, true},
-              {[&] { return shrink(std::max(kSmaller, least)); }, true},
+              {[&] { return shrink(std::max(kAlike, least)); }, true},
               {[&] { return growRow(); }, false},
+              {[&] { return shrink(std::max(kSmaller, least)); }, true},
               {[&] { return shrink(std::max(kSmall, least)); }, true}};
   // What leaves no harm at all by itself is best. Else all the white is taken together, before letters get smaller yet.
   for (const bool alone : {true, false}) {

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "corvan2/flow/frames/beginedit.h"
+#include "corvan2/flow/state/flowtext.h"
 #include "corvan2/flow/state/knownstories.h"
 #include "corvan2/page/basics/rules.h"
 #include "dkd/document/dkpage.h"
@@ -151,6 +152,7 @@ class WhiteTaker {
 
   void findObjects(const DKGroup* group) {
     for (DKVisual* each = group->first; each; each = each->next) {
+      if (each->excluded) continue;  // what a text had before stands where it left it
       const auto* inner = each->kind == DKVisualKind::Group ? static_cast<const DKGroup*>(each) : nullptr;
       const auto holds = [inner](const DKText* text) { return dkVisHasAncestor(text, inner); };
       if (inner && (!dkVisIsForm(inner) || std::ranges::any_of(own_, holds)))
@@ -278,6 +280,9 @@ class WhiteTaker {
       bool edge;
     };
     std::vector<Taken> taken{{paper_.bottom + kFoot, paper_.bottom, false}};
+    // Its own lines go down, too.
+    if (story_.flow && !story_.flow->first.empty())
+      taken.push_back({cut_, story_.flow->first.back().y - kDown * size_, false});
     for (const Item& item : items_)
       if (!item.turned) taken.push_back({item.top, item.bottom, item.annot != nullptr});
     for (const Rect& edge : edges_) taken.push_back({edge.top, edge.bottom, true});

@@ -62,6 +62,30 @@ static bool isLeader(istrview word, bool goesOn) {
   return (goesOn || word.size() >= kLeast) && word.find_first_not_of(u".\u2026\u00B7_") == istrview::npos;
 }
 
+// The number of a note within running text stands on a baseline of its own, and would part the words around it.
+static void joinAroundRaised(std::vector<VNKPiece>& pieces, double blank) {
+  constexpr double kSmaller = 0.85, kRaised = 0.7;  // of the text; ems
+  double largest = 0;
+  for (const VNKPiece& piece : pieces) largest = std::max(largest, piece.size);
+  for (VNKPiece& raised : pieces) {
+    if (!raised.number || raised.words != 1 || raised.size > kSmaller * largest) continue;
+    VNKPiece *before = nullptr, *behind = nullptr;
+    for (VNKPiece& each : pieces) {
+      const double up = raised.base - each.base, near = blank * each.size;
+      if (each.number || each.words == 0 || raised.size > kSmaller * each.size || up <= 0 || up > kRaised * each.size)
+        continue;
+      if (std::fabs(raised.left - each.right) < near) before = &each;
+      if (std::fabs(each.left - raised.right) < near) behind = &each;
+    }
+    if (!before || !behind || before == behind || before->base != behind->base) continue;
+    before->right = behind->right;
+    before->dots = behind->dots;
+    before->words += 1 + behind->words;
+    raised.words = behind->words = 0;
+  }
+  std::erase_if(pieces, [](const VNKPiece& piece) { return piece.words == 0; });
+}
+
 static std::vector<VNKPiece> findPieces(const VNKPage& page, std::span<const VNKWord* const> all, double blank,
                                         std::span<const VNKColumnEdge> edges) {
   const auto isParted = [&](const VNKPiece& last, const VNKWord& word) {
@@ -124,6 +148,7 @@ static std::vector<VNKPiece> findPieces(const VNKPage& page, std::span<const VNK
                     std::fabs(dots.left - name.dots) < kNearDots * dots.size;
            });
   });
+  joinAroundRaised(pieces, blank);
   return pieces;
 }
 

@@ -130,14 +130,18 @@ class CopyFinder {
     return findSeen(one, a) && findSeen(other, b) &&
            std::max(std::fabs(a.top - b.top), std::fabs(a.bottom - b.bottom)) > kMore;
   }
-  // The word of a text that stands where most of another one does.
+  // The word of a text that stands where most of another one does. Where the strip lacks letters, its words may lie
+  // over the ends of two.
   const VNKWord* findWordOf(const DKText* text, const VNKWord& like) const {
-    const auto isThere = [&](const VNKWord& word) {
-      return word.text == text &&
-             2 * (std::min(word.right, like.right) - std::max(word.left, like.left)) > like.right - like.left;
-    };
-    const auto found = std::ranges::find_if(page_.words, isThere);
-    return found == page_.words.end() ? nullptr : &*found;
+    const VNKWord* found = nullptr;
+    double most = 0, all = 0;
+    for (const VNKWord& word : page_.words) {
+      const double common = std::min(word.right, like.right) - std::max(word.left, like.left);
+      if (word.text != text || common <= 0) continue;
+      all += common;
+      if (common > most && !word.blank) most = common, found = &word;
+    }
+    return 2 * all > like.right - like.left ? found : nullptr;
   }
 
   // Words that may lie on each other read the same and stand in the same square or beside its edge. Squares grow with

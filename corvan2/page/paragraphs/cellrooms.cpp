@@ -7,6 +7,7 @@
 namespace {
 
 constexpr double kAligned = 0.15;  // ems between edges that are meant to be the same
+constexpr double kAnywhere = 2;    // ems from both edges of a cell
 
 bool isCentred(const VNKInset& inset, double same) {
   return inset.offMiddle < same &&
@@ -43,9 +44,10 @@ std::optional<VNKCellRoom> VNKCellRooms::Get(const VNKGalley& galley) const {
   if (found == insets_.end()) return {};
   const VNKInset& inset = found->second;
   double white = std::max(std::min(inset.left, inset.right), 0.0);
-  // What is centred doesn't show how near it may come to the lines.
+  // What is centred, or stands anywhere by itself, doesn't show how near it may come to the lines.
   const double size = page_.lines[galley.lines[0]].size;
-  if (isCentred(inset, kAligned * size)) white = std::min(white, size / 2);
+  if (isCentred(inset, kAligned * size) || (inset.lines == 1 && white > kAnywhere * size))
+    white = std::min(white, size / 2);
   const Rect& box = vnkPageGetCell(page_, galley.place).box;
   // Without lines nobody sees how wide the cells of a centred column are, but where its middle is.
   const double off = inset.mostMiddle;

@@ -19,6 +19,8 @@ constexpr double kHangs = 0.3;      // ems that a hyphen or a full stop may hang
 constexpr double kLongestWord = 6;  // ems; more room tells nothing of the edge
 constexpr double kSameWord = 0.1;   // points
 constexpr double kNarrowest = 12;   // ems of running text; shorter lines are entries of a list
+constexpr double kTitle = 4;        // ems before and behind the title of a table
+constexpr double kOffMiddle = 0.1;  // of that white
 
 }  // namespace
 
@@ -118,9 +120,12 @@ void VNKFrameEdges::alignInCell() {
     // The only amount below a heading may have more white behind it.
     const bool endsBelow = !ruled && inset.lines == 1 && facts_.tables.GetAlignAmongOthers(only) == DKTLAlign::Right;
     const bool figure = !right && facts_.figures.EndsAtRight(only);
+    // The blanks of a title that was centred push it a little aside.
+    const bool nearMiddle = ruled && inset.lines == 1 && std::min(before, behind) > kTitle * only.size &&
+                            std::abs(before - behind) < kOffMiddle * (before + behind);
     if (right || figure || endsBelow || (alone && behind < same && before > 4 * same))
       para.props.align = DKTLAlign::Right;
-    else if (centred || (alone && std::abs(before - behind) < same && before > 4 * same))
+    else if (centred || (alone && std::abs(before - behind) < same && before > 4 * same) || nearMiddle)
       para.props.align = DKTLAlign::Centre;
     else if (std::exchange(para.props.align, DKTLAlign::Left) != DKTLAlign::Left) {
       para.props.start = para.props.first = only.left - galley_.box.left;
@@ -130,6 +135,9 @@ void VNKFrameEdges::alignInCell() {
     const double cut = std::max(room_->right - galley_.box.right, 0.0);  // by what stands in the cell behind it
     para.props.start = para.props.first = para.props.align == DKTLAlign::Centre ? cut : 0;
     para.props.end = para.props.align == DKTLAlign::Right ? std::max(behind - cut, 0.0) : 0;
+    if (!nearMiddle || para.props.align != DKTLAlign::Centre) continue;
+    para.props.start = para.props.first = cut + std::max(before - behind, 0.0);
+    para.props.end = std::max(behind - before, 0.0);
   }
 }
 

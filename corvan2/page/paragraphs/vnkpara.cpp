@@ -648,13 +648,14 @@ class ParaFinder {
   };
   Sides findSides(const VNKPara& para) const {
     const VNKLine& head = line(para.first);
-    const double unhung = findUnhung(para);
+    const double unhung = findUnhung(para), counted = rows_.FindCountedText(head);
     const auto endOfText = [&](const VNKLine& each) {
       if (each.fixed) return each.right;  // nothing hangs in program text
       const double end = endOf(each);
       return end > unhung && end < unhung + kHangs * each.size ? unhung : end;
     };
     const double left = para.end - para.first > 1 ? line(para.first + 1).left
+                        : counted < HUGE_VAL      ? counted
                         : isMarkedNote(head)      ? findBeginOfNote()
                         : head.endsAtEdge || isSpoken(head) || vnkLineLeadsToValue(page_, head) ? head.left
                                                                                                 : head.textLeft;

@@ -69,6 +69,7 @@ class VNKGridTexts {
   bool isRegular(std::size_t& values, bool& last) const;
   static bool hasBoldHead(const Column& column);
   static bool isVocabulary(const Column& names, const Column& others);
+  bool hasBoldHeads() const;
   bool isHeaded() const;
   bool hasPairs() const;
   bool isWordy() const;

@@ -212,6 +212,30 @@ TEST(ModestWays, RowsOfSheetsOnTheirSideGrowToo) {
   EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 2)), 0);
 }
 
+// Lines of running text break before their letters get smaller.
+TEST(ModestWays, ItemsBelowALongerOneGoDownWithTheLineUnderThem) {
+  PdfBuilder pdf = letterPage(
+      "40 660 500 0.5 re f BT /F 10 Tf 12 TL 1 0 0 1 40 700 Tm (You must ask for it if all of this is true.) Tj T* "
+      "(\\225 You think that you were paid for what others have done in your place for years.) Tj T* "
+      "(\\225 Nobody has told the office.) Tj T* (\\225 The last one is true, too.) Tj "
+      "1 0 0 1 40 648 Tm (Reasons) Tj 1 0 0 1 40 600 Tm (Signed) Tj ET");
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + std::string(kFonts) +
+                     ">>/Annots[<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/Rect[100 595 300 610]>>]>>");
+  const EditedPage edited(pdf);
+  const auto heightOf = [&edited](istrview word) {
+    const std::string place = placeOf(edited.page(), word);
+    return std::stoi(place.substr(place.find(' ')));
+  };
+  const int apart = heightOf(u"Nobody") - heightOf(u"The last"), reasons = heightOf(u"Reasons");
+  Typed typed(edited, u"for years.");
+  typed.Type(u" You have to show this with a letter of theirs, which names the day and the place of it.");
+  EXPECT_TRUE(typed.HasRoom());
+  EXPECT_GE(typed.Size(), 10) << "letters stay as large as those around them";
+  EXPECT_EQ(heightOf(u"Nobody") - heightOf(u"The last"), apart);
+  EXPECT_LT(heightOf(u"Reasons"), reasons);
+  EXPECT_LT(heightOf(u"Reasons"), heightOf(u"The last"));
+}
+
 // The sign before a centred line is a text of its own. The line gets smaller, and neither lies on it nor breaks.
 TEST(ModestWays, ACentredLineKeepsBehindItsSign) {
   const EditedPage edited(PdfBuilder::Page(
