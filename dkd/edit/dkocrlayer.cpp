@@ -307,6 +307,28 @@ std::vector<bool> findBoldLines(const std::vector<std::vector<double>>& weights)
 
 }  // namespace
 
+// Where a word begins and ends on the way along its line.
+static std::pair<double, double> alongLine(const VNKOCRLine& line, const Rect& box) {
+  switch (std::lround(line.angle / 90)) {
+    case 1:
+      return {box.bottom, box.top};
+    case 2:
+      return {-box.right, -box.left};
+    case 3:
+      return {-box.top, -box.bottom};
+    default:
+      return {box.left, box.right};
+  }
+}
+
+// Adds what lies between a word and the one before it on the same line.
+static void takeBlank(Rect& box, const Rect& before, bool upright) {
+  double &low = upright ? box.left : box.bottom, &high = upright ? box.right : box.top;
+  const double first = upright ? before.left : before.bottom, last = upright ? before.right : before.top;
+  if (last < high) low = std::min(low, last);
+  if (first > low) high = std::max(high, first);
+}
+
 int dkPageSetEditable(DKPage* page, const std::vector<VNKOCRLine>& lines, double dotsPerInch, const VNKImage& print,
                       const char*& mostly) {
   constexpr double kSure = 60;      // percent
@@ -315,7 +337,7 @@ int dkPageSetEditable(DKPage* page, const std::vector<VNKOCRLine>& lines, double
   constexpr double kWidestBlank = 0.7, kFewPixels = 3.5;
   if (const int error = removeHidden(page)) return error;
   Layer layer(page, dotsPerInch);
-  const std::vector<DKPrintedLine> looks = dkPrintReadLines(lines, mostly);
+  const std::vector<DKPrintedLine> looks = dkPrintReadLines(print, lines, mostly);
   std::vector<Quad> places;
   std::vector<Rect> wipedBoxes;  // in pixels
   std::vector<DKRGB> papers, inks;
@@ -342,8 +364,9 @@ int dkPageSetEditable(DKPage* page, const std::vector<VNKOCRLine>& lines, double
       Rect box = word.box;
       rectGrow(box, kAround, kAround);
       // Boxes are sometimes too narrow, and then a part of a letter stands in the blank.
-      const double blank = before ? word.box.left - before->box.right : 0;
-      if (blank > 0 && blank < kWidestBlank * lines[i].size) box.left = std::min(box.left, before->box.right);
+      const double blank = before ? alongLine(lines[i], word.box).first - alongLine(lines[i], before->box).second : 0;
+      if (blank > 0 && blank < kWidestBlank * lines[i].size)
+        takeBlank(box, before->box, std::lround(lines[i].angle / 90) % 2 == 0);
       before = &word;
       places.push_back(layer.GetQuad(box));
       wipedBoxes.push_back(box);
@@ -378,9 +401,8 @@ int dkPageSetEditable(DKPage* page, const std::vector<VNKOCRLine>& lines, double
   for (std::size_t i = 0; i < words.size(); ++i) {
     const auto& [number, word, weight, pixel] = words[i];
     const VNKOCRLine& line = lines[number];
-    const double room = word == &line.words.back() ? 1e9
-                                                   : std::max(std::abs((word + 1)->box.left - word->box.left),
-                                                              std::abs((word + 1)->box.top - word->box.top));
+    const auto beginOf = [&line](const VNKOCRWord& each) { return alongLine(line, each.box).first; };
+    const double room = word == &line.words.back() ? 1e9 : std::abs(beginOf(word[1]) - beginOf(*word));
     const bool clear = word->text.size() > 2 && std::abs(weight - 1) > kClearly + pixel;
     const DKRGB ink = faded[number] > 0 && isDarkGrey(inks[i]) ? DKRGB{} : inks[i];
     layer.AddLetters(line, *word, looks[number], ink, room, clear ? weight > 1 : bold[number]);

@@ -241,6 +241,33 @@ TEST(Recognise, LettersTakeThePlaceOfThePrintedOnesAndTheRestStays) {
   EXPECT_EQ(drawn.At(100, 21), "0000FF");
 }
 
+// The words of both fonts are about as wide; only their strokes tell them apart.
+TEST(Recognise, LettersAreAsWideAndOfTheSameKindHoweverThePageLies) {
+  for (const auto& [printedFont, wanted] :
+       {std::pair{"Helvetica", "LiberationSans"}, {"Times-Roman", "LiberationSerif"}}) {
+    const EditedPage printed(PdfBuilder::Page(
+        "BT /F 10 Tf 14 TL 12 80 Td (Five judges to conversion up on it) Tj (in an oblong container to go) ' ET",
+        std::string("/Font<</F<</Type/Font/Subtype/Type1/BaseFont/") + printedFont + ">>>>"));
+    for (int turn = 1; turn < 4; ++turn) {
+      SCOPED_TRACE(printedFont + std::to_string(turn));
+      const std::unique_ptr<DKDoc> doc = scan(printed);
+      DKPage* page = dkDocGetPage(doc.get(), 0);
+      dkPageSetRotation(page, turn);
+      ASSERT_EQ(makeEditable(doc.get()), 0);
+      const DKGroup* root = dkPageGetContent(page)->root;
+      int letters = 0;
+      for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+        if (each->kind != DKVisualKind::Text) continue;
+        const auto* text = static_cast<const DKText*>(each);
+        EXPECT_EQ(text->font->wish().name, wanted);
+        EXPECT_GT(text->scale, 0.8);
+        letters += text->mode == 0;
+      }
+      EXPECT_GT(letters, 10);
+    }
+  }
+}
+
 TEST(Recognise, WhoSignedAcrossAWordKeepsTheInk) {
   const EditedPage printed(
       PdfBuilder::Page("BT /F 8 Tf 14 TL 20 80 Td (Five judges from Quebec were brown) Tj (A table lay quietly in the "
