@@ -130,7 +130,8 @@ constexpr std::size_t kSerif = 1;  // into kFonts
 // How thin the strokes that go along a line are, beside those across it: letters with serifs have half as much, all
 // others three quarters. The darkness of pixels counts, for strokes are only a few of them wide. 0 when nothing tells.
 double evennessOf(const VNKImage& picture, const Rect& box, bool upright) {
-  constexpr double kThin = 0.3, kFaint = 0.1;  // the thinnest of all strokes; of the way from paper to ink
+  constexpr double kThin = 0.3, kFaint = 0.1;    // the thinnest of all strokes; of the way from paper to ink
+  constexpr double kDust = 0.4, kContrast = 64;  // pixels
   constexpr std::size_t kFewest = 12;
   if (picture.bits != 8 || picture.channels != 3) return 0;
   const int left = std::max(0, static_cast<int>(box.left)),
@@ -143,24 +144,22 @@ double evennessOf(const VNKImage& picture, const Rect& box, bool upright) {
         (static_cast<std::size_t>(y) * static_cast<std::size_t>(picture.width) + static_cast<std::size_t>(x)) * 3;
     return static_cast<int>(static_cast<unsigned char>(picture.rows[at + 1]));
   };
-  int darkest = 255, lightest = 0;
-  for (int y = top; y < bottom; ++y) {
-    for (int x = left; x < right; ++x) {
-      darkest = std::min(darkest, greyAt(x, y));
-      lightest = std::max(lightest, greyAt(x, y));
-    }
-  }
-  if (lightest - darkest < 64) return 0;
+  std::vector<double> greys;
+  for (int y = top; y < bottom; ++y)
+    for (int x = left; x < right; ++x) greys.push_back(greyAt(x, y));
+  const double paper = vnkGetMiddle(greys), contrast = paper - *std::ranges::min_element(greys);
+  if (contrast < kContrast) return 0;
   const auto readStrokes = [&](int lines, int length, const auto& at) {
     std::vector<double> strokes;
     for (int line = 0; line < lines; ++line) {
       double stroke = 0;
       for (int i = 0; i <= length; ++i) {
-        const double ink = i < length ? static_cast<double>(lightest - at(line, i)) / (lightest - darkest) : 0;
+        const double ink = i < length ? (paper - at(line, i)) / contrast : 0;
         if (ink > kFaint) {
           stroke += ink;
-        } else if (stroke > 0) {
-          strokes.push_back(std::exchange(stroke, 0));
+        } else {
+          if (stroke > kDust) strokes.push_back(stroke);
+          stroke = 0;
         }
       }
     }
