@@ -190,6 +190,29 @@ bool dkPathSetLineEnds(DKPage* page, DKPathObject* path, Point from, Point to) {
   return true;
 }
 
+// How far a corner of a clip goes in one direction: with the end of the path that it stands at, and else, as the edge
+// of a hole in the ground of a cell, only as far as the ends on both sides of it.
+static double followEnds(const DKPath& path, const Point* moved, const Point& corner, double Point::*way,
+                         double spare) {
+  double Point::*across = way == &Point::x ? &Point::y : &Point::x;
+  struct End {
+    double off = HUGE_VAL, aside = 0, by = 0;
+  };
+  End above, below;
+  for (std::uint32_t i = 0; i < path.pointCount; ++i) {
+    const double off = path.points[i].*way - corner.*way, aside = std::fabs(path.points[i].*across - corner.*across);
+    const auto isNearer = [&](const End& known) {
+      return std::fabs(off) < known.off || (std::fabs(off) == known.off && aside < known.aside);
+    };
+    for (End* end : {&above, &below})
+      if ((end == &above ? off >= -spare : off <= spare) && isNearer(*end))
+        *end = {std::fabs(off), aside, moved[i].*way - path.points[i].*way};
+  }
+  const End& nearest = above.off < below.off ? above : below;
+  if (nearest.off <= spare || above.off == HUGE_VAL || below.off == HUGE_VAL) return nearest.by;
+  return std::fabs(above.by) < std::fabs(below.by) ? above.by : below.by;
+}
+
 static bool isForItOnly(const DKGroup* clip, const DKPathObject* path) {
   constexpr double kSpare = 1;  // points
   if (!clip || clip->type != DKGroup::Type::Clip || clip->clipTexts || dkVisIsFormBox(clip)) return false;
@@ -202,15 +225,15 @@ static bool isForItOnly(const DKGroup* clip, const DKPathObject* path) {
 void dkPathSetPoints(DKPage* page, DKPathObject* path, const Point* points) {
   const DKPath old = path->path;
   DKGroup* clip = path->parent;
-  if (isForItOnly(clip, path)) {  // its corners go with the nearest ends
+  if (isForItOnly(clip, path)) {
+    constexpr double kBorder = 8, kSpare = 1;  // points; the bevel of a border is no longer than that is wide
+    const Rect box = dkPathGetBounds(old);
+    const double thin = std::min(box.width(), box.height()), spare = kSpare + (thin < kBorder ? thin : 0);
     Point* corners = dkPageGetContent(page)->pool.NewArray<Point>(clip->path.pointCount);
     for (std::uint32_t i = 0; i < clip->path.pointCount; ++i) {
       const Point& at = clip->path.points[i];
-      const auto near = std::min_element(old.points, old.points + old.pointCount, [&](const Point& a, const Point& b) {
-        return std::hypot(a.x - at.x, a.y - at.y) < std::hypot(b.x - at.x, b.y - at.y);
-      });
-      const Point& to = points[near - old.points];
-      corners[i] = {at.x + to.x - near->x, at.y + to.y - near->y};
+      corners[i] = {at.x + followEnds(old, points, at, &Point::x, spare),
+                    at.y + followEnds(old, points, at, &Point::y, spare)};
     }
     clip->path.points = corners;
     dkVisUpdateBounds(clip);

@@ -16,6 +16,8 @@ struct VNKFlowReached {
   const VNKFlowColumn& column;
   const Rect& paper;
   std::vector<VNKFlowRow>& rows;
+  std::vector<std::vector<VNKFlowRow>*> others =
+      {};  ///< columns that go down with it, for what arrives stands across all
 };
 
 /// Whether the text of two columns begins at the same place. Line numbers and names in the margin make columns wider on
@@ -24,5 +26,6 @@ bool vnkFlowHaveSameEdge(const VNKFlowColumn& a, const VNKFlowColumn& b);
 /// How far text goes aside to stand in another column as it does in its own. `paper`: of the page with that column.
 double vnkFlowFindAside(const VNKFlowColumn& from, const VNKFlowColumn& to, const Rect& paper);
 /// A table goes on there, below its heading when that is written again. `anew`: gets lines that are broken anew.
-void vnkFlowPutAtHead(const DKTLStory& story, VNKFlowLeaving from, const VNKFlowReached& to,
-                      std::deque<VNKFlowAnew>& anew);
+/// Returns how far what was there has gone down.
+double vnkFlowPutAtHead(const DKTLStory& story, VNKFlowLeaving from, const VNKFlowReached& to,
+                        std::deque<VNKFlowAnew>& anew);

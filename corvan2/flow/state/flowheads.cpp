@@ -13,7 +13,7 @@
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/columns/vnkblock.h"
 #include "corvan2/page/readpage.h"
-#include "corvan2/page/sheet/surroundings.h"
+#include "corvan2/page/sheet/lookaround.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -21,6 +21,7 @@
 #include "dkd/visual/dktreeedit.h"
 #include "dkd/visual/dkvismove.h"
 #include "dkd/visual/dkvistransform.h"
+#include "global/ichartype.h"
 #include "global/vnkerror.h"
 
 namespace {
@@ -165,12 +166,14 @@ class HeadCopier {
     return !whole || whole == root || std::ranges::any_of(reading.words, isInIt) ? ground : whole;
   }
 
-  // As the measures of a layout are, that one page shows.
+  // As the measures of a layout are, that one page shows. Both sides may have their own lines: another page on its side
+  // has to lack them.
   bool isOfOnePage(const DKVisual* visual, const VNKSurroundings& around) const {
-    constexpr std::size_t kFewest = 3;  // pages, of which two are on one side
+    const auto isOnItsSide = [this](const Before& page) { return (page.index - from_->index) % 2 == 0; };
     Rect box;
-    return before_.size() >= kFewest && !around.drawn.empty() && visual->kind == DKVisualKind::Path &&
-           vnkGetDrawnBox(from_->reading->page, visual, box) && !around.IsDrawnAgain(visual, box);
+    return std::ranges::count_if(before_, isOnItsSide) > 1 && !around.drawn.empty() &&
+           visual->kind == DKVisualKind::Path && vnkGetDrawnBox(from_->reading->page, visual, box) &&
+           !around.IsDrawnAgain(visual, box);
   }
 
   // A form has its texts in it.
@@ -191,9 +194,22 @@ class HeadCopier {
     if (add(copy)) countOn(copy);
   }
 
+  // As the year of a report is, whose words are texts of their own.
+  bool isOnEachPage(istrview number) const {
+    constexpr std::size_t kFewest = 3;  // pages: a chapter has its number on two, too
+    const auto isIn = [&](const Head& head) {
+      const std::size_t at = head.text.find(number), end = at + number.size();
+      return at != istr::npos && (at == 0 || !vnkIsAlnum(head.text[at - 1])) &&
+             (end == head.text.size() || !vnkIsAlnum(head.text[end]));
+    };
+    return before_.size() >= kFewest && number.find_first_not_of(u' ') != istrview::npos &&
+           std::ranges::all_of(before_, [&](const Before& page) { return std::ranges::any_of(page.heads, isIn); });
+  }
+
   // Gives a head the number of its new page, or takes away what belonged to the old one.
   void countOn(DKText* text) {
     istr string = dkTextGetString(text);
+    if (string.empty()) return;  // a sign that its font doesn't name
     const std::vector<Number> numbers = numbersIn(string);
     const auto number =
         std::find_if(numbers.rbegin(), numbers.rend(), [this](const Number& each) { return isOfPage(each); });
@@ -205,6 +221,7 @@ class HeadCopier {
       const bool known = (behind_ && says(*behind_)) || std::ranges::any_of(before_, [&](const Before& page) {
                            return page.index != from_->index && says(page);
                          });
+      if (isNumberAlone(string) && isOnEachPage(string)) return;
       if (isNumberAlone(string) || !(numbers.empty() || isCounted_ || known)) drop(text);
       return;
     }

@@ -19,7 +19,7 @@
 #include "corvan2/page/lines/linefacts.h"
 #include "corvan2/page/lines/marginnotes.h"
 #include "corvan2/page/readpage.h"
-#include "corvan2/page/sheet/surroundings.h"
+#include "corvan2/page/sheet/lookaround.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkannotlist.h"
@@ -118,7 +118,7 @@ class SheetReader {
     widenShort();
     bindAnnots();
     for (const VNKLine& line : reading_.lines)
-      if (!line.running) sheet_.top = std::max(sheet_.top, line.top);
+      if (!line.running && line.base < sheet_.paper.top) sheet_.top = std::max(sheet_.top, line.top);
     for (const VNKColumn& column : reading_.columns) sheet_.top = std::max(sheet_.top, column.box.top);
     return std::move(sheet_);
   }
@@ -677,7 +677,7 @@ class SheetReader {
   void add(VNKFlowColumn& column, VNKFlowItem item, bool parts = true) {
     if (sheet_.tableRows && parts) item.tableRow = sheet_.tableRows->Find(item.box, column.box);
     column.running |= item.tableRow >= 0;
-    item.from = item.home = item.page = sheet_.page;
+    item.ReadOn(sheet_.page);
     column.items.push_back(std::move(item));
   }
 
@@ -728,12 +728,14 @@ class SheetReader {
         if (block.column < 0 && !block.betweenColumns) keepOff(block.box);
       for (const VNKFlowColumn& other : columns)
         if (&other != &column) keepOff(other.box);
-      // A line below all of it closes the page; below that of a cover or a slide there are ornaments.
+      // A line below all of it closes the page, but that of a table's last row goes down with it; below that of a cover
+      // or a slide there are ornaments.
       double last = 1e9;
       for (const std::uint32_t i : reading_.columns[static_cast<std::size_t>(&column - columns.data())].blocks)
         last = std::min(last, reading_.blocks[i].box.bottom);
       const bool closed = std::any_of(column.items.begin(), column.items.end(), [&, last](const VNKFlowItem& item) {
-        return !item.text && item.box.bottom < last + 1 && (!sheet_.ends || item.box.width() > page.width() / 2);
+        return !item.text && item.tableRow < 0 && item.box.bottom < last + 1 &&
+               (!sheet_.ends || item.box.width() > page.width() / 2);
       });
       if (closed || column.foot > -1e8) column.floor = column.bottom;
       if (column.floor > column.bottom) column.spare = kFlowSame;

@@ -1,0 +1,15 @@
+// What stands in a column apart from its text, and doesn't simply follow that up and down.
+#pragma once
+
+#include <vector>
+
+#include "corvan2/flow/state/flowrows.h"
+
+struct VNKColumnFlow;
+
+/// How much of the white between lines counts below a band.
+double vnkFlowGetShareOfLine(const VNKColumnFlow& flow, const VNKFlowBand& above);
+/// What stands far below the text, such as a signature. Returns whether any has moved.
+bool vnkFlowLeaveApart(const VNKColumnFlow& flow, std::vector<VNKFlowRow>& rows, const std::vector<VNKFlowBand>& bands);
+/// What comes up below pictures and notes beside the text. Returns whether some has stopped there.
+bool vnkFlowHoldBelow(const VNKColumnFlow& flow, std::vector<VNKFlowRow>& rows, const VNKFlowColumn& column);

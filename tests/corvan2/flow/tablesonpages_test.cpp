@@ -1,0 +1,96 @@
+// Tables that get longer at the foot of a full page.
+#include <gtest/gtest.h>
+
+#include <string>
+
+#include "corvan2/page/vnkpagetext.h"
+#include "dkd/document/dkdocpages.h"
+#include "tests/corvan2/evenpage.h"
+#include "tests/support/drawnpage.h"
+#include "tests/visual/editedpage.h"
+
+namespace {
+
+constexpr int kRows = 6, kRow = 22, kTableFoot = 76;
+
+// Each line has its own words: pages that say the same are letters to several people.
+std::string lines(int left, int top, int count, int words) {
+  std::string content = "1 0 0 1 " + std::to_string(left) + " " + std::to_string(top) + " Tm 12 TL ";
+  for (int i = 0; i < count; ++i) {
+    content += "(";
+    for (int word = 0; word < words; ++word) {
+      for (int letter = 0, code = left + 31 * top + 7 * i + 101 * word * (i + 1); letter < 5; ++letter, code /= 2)
+        content += static_cast<char>('a' + code % 26);
+      content += word + 1 < words ? " " : i % 4 == 3 ? ".) Tj T* " : ") Tj T* ";
+    }
+  }
+  return content;
+}
+std::string foot(int page) {
+  return "1 0 0 1 72 40 Tm (Report of the year, page " + std::to_string(page) + ") Tj ";
+}
+constexpr int kWide = 14;  // words
+
+// On the first page a table below a text; on the next one text beside a remark, and below both text as wide as the
+// page.
+PdfBuilder report() {
+  std::string first = "BT /F 10 Tf " + lines(72, 780, 44, kWide) + foot(1), lined = "ET 1 w ";
+  const int top = kTableFoot + kRows * kRow;
+  for (int row = 0; row < kRows; ++row) {
+    const std::string number = std::to_string(row + 1), base = std::to_string(top - row * kRow - 10);
+    first += "1 0 0 1 76 " + base + " Tm (Name" + number + ") Tj 1 0 0 1 304 " + base + " Tm (Value" + number + ") Tj ";
+  }
+  for (int edge = top; edge >= kTableFoot; edge -= kRow)
+    lined += "72 " + std::to_string(edge) + " m 500 " + std::to_string(edge) + " l S ";
+  for (const char* side : {"72", "300", "500"})
+    lined += std::string(side) + " 76 m " + side + " " + std::to_string(top) + " l S ";
+  const std::string second = "BT /F 10 Tf 1 0 0 1 72 780 Tm (Achievements) Tj 1 0 0 1 320 762 Tm (Remark) Tj " +
+                             lines(72, 756, 12, 6) + lines(320, 750, 8, 4) + lines(72, 588, 40, kWide) + foot(2) + "ET";
+  PdfBuilder pdf = PdfBuilder::Page(first + lined, evenFont());
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 595 842]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/Contents 6 0 R/Resources<<" + evenFont() + ">>>>");
+  pdf.AddStream("", second);
+  return pdf;
+}
+
+// Where a word stands; 0 when the page doesn't have it.
+double baseOf(DKPage* page, istrview word) {
+  const DKPageText text = vnkPageGetText(page);
+  const std::size_t at = text.text.find(word);
+  return at == istr::npos ? 0 : text.boxes[at].bottom;
+}
+
+}  // namespace
+
+TEST(TablesOnPages, ARowALineTallerLeavesTheTableOnItsPage) {
+  const EditedPage edited(report());
+  const double last = baseOf(edited.page(), u"Name6");
+  typeBehind(edited.page(), u"Name2", u"\nmore");
+  EXPECT_LT(baseOf(edited.page(), u"Name6"), last);
+  EXPECT_GT(baseOf(edited.page(), u"Name6"), 50) << "above the foot of the page";
+  EXPECT_EQ(dkDocGetPageCount(edited.doc()), 2);
+}
+
+TEST(TablesOnPages, ARowThatGoesOnStandsAboveAllOfTheNextPage) {
+  const EditedPage edited(report());
+  const double heading = baseOf(edited.page(1), u"Achievements"), remark = baseOf(edited.page(1), u"Remark");
+  typeBehind(edited.page(), u"Name2", u"\nmore\nmore\nmore\nmore\nmore\nmore");
+  EXPECT_EQ(baseOf(edited.page(), u"Name6"), 0);
+  DKPage* next = edited.page(1);
+  EXPECT_GT(baseOf(next, u"Name6"), baseOf(next, u"Achievements"));
+  const double down = heading - baseOf(next, u"Achievements");
+  EXPECT_GT(down, 10);
+  EXPECT_NEAR(remark - baseOf(next, u"Remark"), down, 0.1) << "beside each other as before";
+}
+
+// Programs cut the ground of a paragraph out of that of its cell.
+TEST(TablesOnPages, TheGroundOfACellHasNoHoleWhenItsRowGrows) {
+  const EditedPage edited(PdfBuilder::Page(
+      "1 .8 .2 rg q 10 80 50 3 re 10 83 2 5 re 58 83 2 5 re 10 88 50 2 re W* n 10 80 50 10 re f Q 12 83 46 5 re f 0 g "
+      "BT /F 5 Tf 13 84 Td (One) Tj 50 0 Td (Much) Tj -50 -10 Td (Two) Tj 50 0 Td (Less) Tj ET "
+      "10 70 80 20 re S 10 80 m 90 80 l S 60 70 m 60 90 l S",
+      evenFont()));
+  typeBehind(edited.page(), u"Much", u" and more of it");
+  const DrawnPage drawn(edited.doc(), 4);
+  for (const double height : {89.0, 82.0, 80.0, 77.0}) EXPECT_EQ(drawn.At(35, height), "FFCC33") << height;
+}
