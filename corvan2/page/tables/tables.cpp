@@ -23,6 +23,7 @@
 #include "corvan2/page/tables/tableends.h"
 #include "corvan2/page/tables/taggedtables.h"
 #include "corvan2/page/tables/uprightlines.h"
+#include "corvan2/page/tables/whitecolumns.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/visual/dkpagecontent.h"
 
