@@ -35,7 +35,8 @@ static int changeStory(DKTLStory& story, const std::function<int(DKTLStory&)>& e
     if (const int failed = columns.Share(text)) return failed;
     return label.Fit(text);
   };
-  const int error = ways.Bring(editAndShare, columns.GiveWidth() || label.Any());
+  const int error =
+      ways.Bring(editAndShare, columns.GiveWidth() || label.Any(), [&columns] { return columns.AreMoving(); });
   if (error) {
     columns.TakeBack(story);
     ++story.pages.front().changeCount;

@@ -312,7 +312,8 @@ VNKModestWays::VNKModestWays(DKTLStory& story)
       white_(vnkStoryLeaveWhite(story)),
       fit_(story) {}
 
-int VNKModestWays::Bring(const std::function<int(DKTLStory&)>& edit, bool given) {
+int VNKModestWays::Bring(const std::function<int(DKTLStory&)>& edit, bool given,
+                         const std::function<bool()>& isMoving) {
   if (const int error = bring(story_, [&](DKTLStory& story) {
         const double foot = story.lines.back().y;
         // Only now, for the columns have noted how many lines it had.
@@ -324,7 +325,7 @@ int VNKModestWays::Bring(const std::function<int(DKTLStory&)>& edit, bool given)
         return by == 0 ? 0 : raise(story, by);
       }))
     return error;
-  const int error = run();
+  const int error = isMoving() ? 0 : run();
   vnkStoryNoteWhite(story_);
   return error;
 }
