@@ -35,8 +35,7 @@ static int changeStory(DKTLStory& story, const std::function<int(DKTLStory&)>& e
     if (const int failed = columns.Share(text)) return failed;
     return label.Fit(text);
   };
-  const int error =
-      ways.Bring(editAndShare, columns.GiveWidth() || label.Any(), [&columns] { return columns.AreMoving(); });
+  const int error = ways.Bring(editAndShare, columns.GiveWidth() || label.Any());
   if (error) {
     columns.TakeBack(story);
     ++story.pages.front().changeCount;

@@ -312,8 +312,7 @@ VNKModestWays::VNKModestWays(DKTLStory& story)
       white_(vnkStoryLeaveWhite(story)),
       fit_(story) {}
 
-int VNKModestWays::Bring(const std::function<int(DKTLStory&)>& edit, bool given,
-                         const std::function<bool()>& isMoving) {
+int VNKModestWays::Bring(const std::function<int(DKTLStory&)>& edit, bool given) {
   if (const int error = bring(story_, [&](DKTLStory& story) {
         const double foot = story.lines.back().y;
         // Only now, for the columns have noted how many lines it had.
@@ -325,7 +324,7 @@ int VNKModestWays::Bring(const std::function<int(DKTLStory&)>& edit, bool given,
         return by == 0 ? 0 : raise(story, by);
       }))
     return error;
-  const int error = isMoving() ? 0 : run();
+  const int error = run();
   vnkStoryNoteWhite(story_);
   return error;
 }

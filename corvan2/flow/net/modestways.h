@@ -36,10 +36,7 @@ class VNKModestWays {
  public:
   explicit VNKModestWays(DKTLStory& story);
   /// Edits it and brings it to its pages. `given`: the edit decides how wide its frame is. Returns 0 or an error code.
-  /// `isMoving`: asked behind the edit whether others have yet to follow it, for then nobody can see what harm it does.
-  int Bring(
-      const std::function<int(DKTLStory&)>& edit, bool given = false,
-      const std::function<bool()>& isMoving = [] { return false; });
+  int Bring(const std::function<int(DKTLStory&)>& edit, bool given = false);
 
  private:
   using Step = std::function<int(DKTLStory&)>;

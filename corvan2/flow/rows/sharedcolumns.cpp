@@ -164,10 +164,6 @@ VNKSharedColumns::~VNKSharedColumns() {
   if (!last.breaking && last.table == table_) last.changeCount = page_->changeCount;
 }
 
-bool VNKSharedColumns::AreMoving() const {
-  return table_ ? table_->edges != before_ : given_;
-}
-
 int VNKSharedColumns::Share(DKTLStory& story) {
   if (!table_) return 0;
   table_->GetOwn().needs = vnkStoryGetNeeds(story);

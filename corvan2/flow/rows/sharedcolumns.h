@@ -23,8 +23,6 @@ class VNKSharedColumns {
 
   /// Whether they decide how wide the frame of the text is.
   bool GiveWidth() const { return given_; }
-  /// Whether other cells have yet to follow: until then texts lie on lines and on each other.
-  bool AreMoving() const;
   /// Within the edit, behind it: columns get the width that they have with the new text, with all that stands in them.
   int Share(DKTLStory& story);
   /// The edit has failed: all goes back.
