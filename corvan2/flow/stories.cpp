@@ -11,7 +11,7 @@
 #include "corvan2/flow/rows/labelgrounds.h"
 #include "corvan2/flow/rows/listbehind.h"
 #include "corvan2/flow/rows/sharedcolumns.h"
-#include "corvan2/page/sheet/surroundings.h"
+#include "corvan2/page/sheet/lookaround.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dkreflow.h"
@@ -25,9 +25,9 @@ static int changeStory(DKTLStory& story, const std::function<int(DKTLStory&)>& e
   if (std::any_of(story.pages.begin(), story.pages.end(), isGone))
     return vnkErrorSet(VNK_NO_SUCH_OBJECT, "The page has changed");
   const VNKOtherStories others(story.pages.front().page->doc, &story);
+  const VNKTextShadows shadows(story);
   VNKModestWays ways(story);
   VNKDecimalColumn decimals(story);
-  const VNKTextShadows shadows(story);
   VNKLabelGround label(story);
   const auto editAndShare = [&](DKTLStory& text) {
     if (const int failed = edit(text)) return failed;
@@ -38,6 +38,7 @@ static int changeStory(DKTLStory& story, const std::function<int(DKTLStory&)>& e
   const int error = ways.Bring(editAndShare, columns.GiveWidth() || label.Any());
   if (error) {
     columns.TakeBack(story);
+    shadows.Cast(story);
     ++story.pages.front().changeCount;
   } else {
     shadows.Follow(story);

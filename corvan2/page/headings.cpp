@@ -2,6 +2,7 @@
 // that set hardly anything else. Letters of one look have one rank, larger ones the higher one. Where a look serves
 // several ranks their numbers tell them apart: "2.1.1" stands below "2.1".
 #include "corvan2/page/headings.h"
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/readpage.h"
 
 #include <algorithm>
@@ -446,14 +447,16 @@ class Ranker {
     return 2 * numbered > end ? end : 0;
   }
 
-  // Whether what is as large as a title stands together on its page. Headings of chapters have text between them.
+  // Whether what is as large as a title stands together on its page. Headings of chapters have text between them, and
+  // look like each other: an amount that is due and a button below it don't.
   bool isOneTitle(int page, int size) const {
-    std::size_t end = 0;
+    std::map<std::size_t, std::size_t> ends;  // of the last one, by looks
     for (const Found& each : found_) {
-      if (last(each).page != page || looks_[last(each).look].size != size || paras_[each.first].number.end > 0)
-        continue;
-      if (end > 0 && each.first != end) return false;
-      end = each.end;
+      const auto look = static_cast<std::size_t>(last(each).look);
+      if (last(each).page != page || looks_[look].size != size || paras_[each.first].number.end > 0) continue;
+      const auto [end, fresh] = ends.try_emplace(look, each.first);
+      if (!fresh && each.first != end->second) return false;
+      end->second = each.end;
     }
     return true;
   }
@@ -638,12 +641,11 @@ VNKHeadings VNKHeadingFinder::Find(DKDoc* doc, const VNKHeadingSources& sources)
 }
 
 const VNKHeading* VNKHeadings::Find(int page, Point start) const {
-  constexpr double kSamePlace = 0.5;  // points
   const auto first = std::lower_bound(all.begin(), all.end(), page,
                                       [](const VNKHeading& heading, int number) { return heading.page < number; });
   for (auto each = first; each != all.end() && each->page == page; ++each)
     for (const Point& line : each->starts)
-      if (pointsNear(line, start, kSamePlace)) return &*each;
+      if (pointsNear(line, start, kVNKSamePlace)) return &*each;
   return nullptr;
 }
 

@@ -279,9 +279,11 @@ class Edit {
 
   // The last one of the paragraph that stands on its line: behind the number of a footnote the text goes on as before.
   DKTLChar plainLetter(std::uint32_t at, const DKTLChar& otherwise) const {
+    constexpr double kLevel = 0.05;  // of the size; what was set piece by piece may be a little off
     for (std::uint32_t i = at; i-- > 0 && !(story_.chars[i].flags & (DKTL_PARA_END | DKTL_LABEL));) {
       const DKTLStyle& style = story_.styles[story_.chars[i].style];
-      if (isLetter(story_.chars[i]) && style.rise == 0 && style.shape.f == 0) return story_.chars[i];
+      const double off = std::fabs(style.rise) * std::hypot(style.shape.c, style.shape.d) + std::fabs(style.shape.f);
+      if (isLetter(story_.chars[i]) && off < kLevel * dkTLStyleGetSize(style)) return story_.chars[i];
     }
     return otherwise;
   }
@@ -325,9 +327,29 @@ class Edit {
     return found;
   }
 
+  // A row of a form, which stands by itself behind its number. More lines of it begin below its text.
+  bool isCountedRow(std::uint32_t para) const {
+    constexpr std::uint32_t kLongest = 4;  // "12", "4a", "b."
+    constexpr double kSameText = 0.3;      // ems
+    const DKTLParaProps& own = story_.paras[para].props;
+    if (para > 0 || own.list != DKTLList::None || own.first > own.start - kSameIndent) return false;
+    const std::uint32_t end = story_.paras[para].end - 1;
+    const auto isWhite = [this](std::uint32_t i) { return (story_.chars[i].flags & (kBlank | DKTL_TAB)) != 0; };
+    std::uint32_t white = 0;
+    while (white < end && !isWhite(white)) ++white;
+    std::uint32_t text = white;
+    while (text < end && isWhite(text)) ++text;
+    if (white > kLongest || text == end || (white > 1 && !vnkIsDigit(char32_t{story_.chars.front().unit})))
+      return false;
+    double width = (text - white) * static_cast<double>(story_.lines.front().gap);
+    for (std::uint32_t i = 0; i < text; ++i) width += dkTLCharWidth(story_, story_.chars[i]);
+    return std::fabs(own.first + width - own.start) < kSameText * dkTLParaGetSize(story_, para);
+  }
+
   // Of the second part of a paragraph: many books have no indent below a title, but for all that follow.
   double indentWithin(std::uint32_t para) const {
     const DKTLParaProps& own = story_.paras[para].props;
+    if (isCountedRow(para)) return own.start;
     if (own.list != DKTLList::None || own.first > own.start || !areAlike(para + 1, para)) return own.first;
     const DKTLParaProps& next = story_.paras[para + 1].props;
     return std::fabs(next.start - own.start) < kSameIndent ? std::max(own.first, next.first) : own.first;

@@ -35,6 +35,15 @@ bool isForSymbols(const DKFont* font) {
   return font->kind() == DKFont::Kind::Type3 || namesSymbols(font->wish().name);
 }
 
+// Every program knows how wide the letters of these are, and what they mean.
+bool isStandard(const DKFont* font) {
+  constexpr std::string_view kStandard[] = {
+      "Courier",        "Courier-Bold",      "Courier-Oblique", "Courier-BoldOblique",  "Helvetica",
+      "Helvetica-Bold", "Helvetica-Oblique", "Times-Roman",     "Times-Bold",           "Times-Italic",
+      "Symbol",         "Times-BoldItalic",  "ZapfDingbats",    "Helvetica-BoldOblique"};
+  return std::ranges::find(kStandard, font->wish().name) != std::end(kStandard);
+}
+
 // Calls `lacks(text)` for each letter, and for the letters of ligatures that are lacking.
 template <class Lacks>
 istr collectMissing(istrview letters, const Lacks& lacks) {
@@ -135,6 +144,7 @@ std::vector<DKFontAudit> dkDocCheckFonts(DKDoc* doc, istrview wanted, const std:
       const bool type3 = font->kind() == DKFont::Kind::Type3;
       audit.unembedded += !type3 && !font->embedded();
       audit.withoutTexts += font->embedded() && !font->toUnicode().hasTexts();
+      audit.unmapped += !type3 && !font->embedded() && !font->toUnicode().hasTexts() && !isStandard(font);
       audit.ambiguous += isAmbiguous(font);
     }
     if (std::ranges::any_of(fonts, isForSymbols)) continue;

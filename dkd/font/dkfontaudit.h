@@ -38,6 +38,7 @@ struct DKFontAudit {
   istr missing;                                         ///< none of them has it, and neither has an installed one
   istr onlyInstalled;                                   ///< an installed one has it: other computers may not
   int unembedded = 0, withoutTexts = 0, ambiguous = 0;  ///< how many; two glyphs that read as one letter are ambiguous
+  int unmapped = 0;                                     ///< not embedded, and nothing says what their letters are
   bool installed = false;
   DKFontStyle style = DKFontStyle::Regular;
   bool styles[4] = {};  ///< that the family has, in the document or installed

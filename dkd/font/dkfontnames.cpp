@@ -206,8 +206,12 @@ DKFontNames dkFontGetFamilyAndStyle(std::string_view raw) {
   return names;
 }
 
+// "LiberationSans-Regular" calls itself "LiberationSans" where it is installed.
 std::string dkFontNameKey(std::string_view name) {
-  return vnkStrLower(dkFontGetFamilyAndStyle(name).name);
+  constexpr std::string_view kPlain = "regular";
+  std::string key = vnkStrLower(dkFontGetFamilyAndStyle(name).name);
+  if (key.size() > kPlain.size() && key.ends_with(kPlain)) key.resize(key.size() - kPlain.size());
+  return key;
 }
 
 // Latin Modern has a short name in its files.

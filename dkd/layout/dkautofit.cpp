@@ -10,6 +10,7 @@
 #include <cmath>
 #include <map>
 #include <span>
+#include <unordered_set>
 
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dkfitsettings.h"
@@ -21,6 +22,8 @@
 #include "dkd/layout/dktlshow.h"
 #include "dkd/layout/dktlstyle.h"
 #include "dkd/object/dknames.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkvisquery.h"
 
 namespace {
 
@@ -28,6 +31,7 @@ constexpr int kSteps = 128, kFineSteps = 1024;  // of a fit; lines add up, so th
 constexpr double kLeastSize = 1;                // points that letters keep when some are taken off
 constexpr double kFree = 0.2;                   // of a line's height: less white space than that is none
 
+const DKName kWrittenSize = dkNameCreate("VelnoFontSize"), kValue = dkNameCreate("v");
 const DKName kTextScale = dkNameCreate("TS"), kFontAdjust = dkNameCreate("FontAdjust"),
              kAbsMinFontSize = dkNameCreate("AbsMinFontSize"), kLeadingAdjust = dkNameCreate("LeadingAdjust"),
              kParaAdjust = dkNameCreate("ParaAdjust"), kCharSpaceAdjust = dkNameCreate("CharSpaceAdjust"),
@@ -82,6 +86,7 @@ class Fit {
     now_.wordSpace = dkTLFitReadSpace(dict, kWordSpaceAdjust);
     // Somebody has made letters smaller than what was added to them.
     if (smallest() - now_.points < kLeastSize) now_.points = 0;
+    if (now_.points < 0) findStopped();
   }
 
   int Run() {
@@ -162,8 +167,7 @@ class Fit {
     search(may.leading, &Scale::leading, limits_.minLeading, limits_.maxLeading, kFineSteps);
     search(may.paraSpace, &Scale::paraSpace, limits_.minParaSpace, limits_.maxParaSpace, kFineSteps);
     // Whole points only, and no letter goes below the least size.
-    const double floor = std::max(kLeastSize, dkTLFitReadPoints(story_.galleys.front().dict, kAbsMinFontSize));
-    const double least = std::ceil(std::max(limits_.minFontSize, std::min(floor - smallest(), 0.0))),
+    const double least = std::ceil(std::max(limits_.minFontSize, std::min(floor() - smallest(), 0.0))),
                  most = std::floor(limits_.maxFontSize), points = overset ? -least : most;
     if (points >= 1) search(may.fontSize, &Scale::points, least, most, static_cast<int>(points));
   }
@@ -214,6 +218,26 @@ class Fit {
     return size;
   }
 
+  // That no letter goes below.
+  double floor() const { return std::max(kLeastSize, dkTLFitReadPoints(story_.galleys.front().dict, kAbsMinFontSize)); }
+
+  // Other programs take points off all letters and stop some at the least size. Before those they say in which one they
+  // were written.
+  void findStopped() {
+    const std::unordered_set<const DKVisual*> own(story_.homes.begin(), story_.homes.end());
+    for (const DKTLPageSeen& seen : story_.pages) {
+      const DKGroup* root = dkPageGetContent(seen.page)->root;
+      double written = 0;
+      for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+        const auto* mark = each->kind == DKVisualKind::Mark ? static_cast<const DKMark*>(each) : nullptr;
+        if (mark && mark->tag == kWrittenSize)
+          written = dkDictGetReal(mark->properties.asDict(), kValue);
+        else if (written > floor() && written + now_.points < floor() && own.contains(each))
+          stopped_ = written;
+      }
+    }
+  }
+
   // ---- One try
 
   // Lines that flow on into another frame may stay there, so each one begins with the same lines.
@@ -233,7 +257,9 @@ class Fit {
 
   // Times what letters of this size have now.
   double growthOf(double size, const Scale& wanted) const {
-    const double written = (size - now_.points) / now_.size;
+    constexpr double kSame = 0.01;
+    const bool stopped = stopped_ > 0 && std::fabs(size - floor()) < kSame;
+    const double written = stopped ? stopped_ : (size - now_.points) / now_.size;
     return written > 0 ? (written * wanted.size + wanted.points) / size : wanted.size / now_.size;
   }
 
@@ -298,6 +324,7 @@ class Fit {
   const bool words_;
   std::uint32_t first_ = 0, end_ = static_cast<std::uint32_t>(story_.paras.size());  // paragraphs that change
   const DKTLAutofitLimits& limits_ = settings_.limits;
+  double stopped_ = 0;  ///< the size in which letters were written that have the least one now
   struct {
     std::vector<DKTLChar> chars;
     std::vector<DKTLLine> lines;

@@ -4,11 +4,15 @@
 #include <cmath>
 #include <set>
 
+#include "dkd/document/dkframenumbers.h"
+#include "dkd/document/dklayoutinfo.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/file/dkscan.h"
 #include "dkd/layout/dkgalleyio.h"
 #include "dkd/layout/dkgalleylinks.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/object/dknames.h"
+#include "dkd/visual/dkpagecontent.h"
 
 namespace {
 
@@ -16,7 +20,8 @@ constexpr int kMostFrames = 200;
 constexpr double kLargest = 14400;  // units that a frame may measure
 
 const DKName kEmptyFrames = dkNameCreate("EmptyFrames"), kQuad = dkNameCreate("Quad"), kStory = dkNameCreate("Story"),
-             kNextID = dkNameCreate("NextID"), kNextPage = dkNameCreate("NextPg");
+             kNextID = dkNameCreate("NextID"), kNextPage = dkNameCreate("NextPg"), kNumbers = dkNameCreate("GIDArray"),
+             kGalley = dkNameCreate("Galley");
 
 const DKDict* findFrame(const DKPage* page, std::int64_t id) {
   const DKArray* frames = page ? dkDictGetArray(page->dict, kEmptyFrames) : nullptr;
@@ -57,7 +62,62 @@ bool readBox(const DKDict* frame, const DKMatrix& turn, Rect& box) {
   return box.width() > 0 && box.width() <= kLargest && box.height() > 0 && box.height() <= kLargest;
 }
 
+// Whether a page counts a frame among its own; `sign` is -1 for an empty one.
+bool counts(const DKDict* page, std::int64_t id, int sign) {
+  const DKArray* numbers = dkDictGetArray(page, kNumbers);
+  return numbers && std::any_of(numbers->begin(), numbers->end(), [&](const DKObj& each) {
+           return each.type == DKType::Int && each.integer == sign * id;
+         });
+}
+
+// As its page lists it, from the dictionary that the content has.
+DKDict* makeListed(DKPage* page, const DKDict* point, std::int64_t id, std::int64_t shift) {
+  DKDoc* doc = page->doc;
+  DKDict* frame = dkDictCreate(doc, doc->pool);
+  DKArray* quad = dkArrayCreate(doc, doc->pool, 8);
+  double values[8];
+  if (dkArrayGetReals(dkDictGetArray(point, kQuad), values, 8) != 8) return nullptr;
+  for (const double value : values) dkArrayAppend(quad, DKObj(value));
+  dkDictPut(frame, DKN.ID, DKObj(id));
+  dkDictPut(frame, kQuad, DKObj(quad));
+  const std::int64_t next = dkDictGetInt(point, kNextID);
+  if (next <= 0 || next > INT32_MAX) return frame;
+  dkDictPut(frame, kNextID, DKObj(next + shift));
+  for (const DKPageSlot& slot : doc->pages) {
+    const DKDict* other = dkDocGetObj(doc, slot.ref).asDict();
+    if (slot.ref == page->ref || (!counts(other, next + shift, 1) && !counts(other, next + shift, -1))) continue;
+    dkDictPut(frame, kNextPage, DKObj::Ref(slot.ref));
+    break;
+  }
+  return frame;
+}
+
 }  // namespace
+
+void dkPageListEmptyFrames(DKPage* page, const std::function<bool(std::int64_t)>& hasText) {
+  constexpr std::string_view kPoint = "/VelnoObject";
+  const DKArray* numbers = dkDictGetArray(page->dict, kNumbers);
+  const auto isEmpty = [](const DKObj& each) { return each.type == DKType::Int && each.integer < 0; };
+  std::string program;
+  if (!numbers || std::none_of(numbers->begin(), numbers->end(), isEmpty) || !dkPageGetProgram(page, program)) return;
+  const std::int64_t shift = dkPageGetFrameShift(page->dict);
+  int found = 0;
+  for (std::size_t at = program.find(kPoint); at != std::string::npos && found < kMostFrames;
+       at = program.find(kPoint, at + 1)) {
+    VNKChain scratch;
+    DKScanner scanner(std::string_view(program).substr(at + kPoint.size()));
+    scanner.SetTarget(page->doc, scratch);
+    DKObj point;
+    if (!scanner.Value(point, false) || dkDictGetName(point.asDict(), DKN.Type) != kGalley) continue;
+    const std::int64_t own = dkDictGetInt(point.asDict(), DKN.ID), id = own + shift;
+    if (own <= 0 || own > INT32_MAX || !counts(page->dict, id, -1) || hasText(own) || findFrame(page, id)) continue;
+    if (DKDict* frame = makeListed(page, point.asDict(), id, shift)) {
+      dkArrayAppend(dkDictMakeArray(page->dict, kEmptyFrames), DKObj(frame));
+      dkDocReserveGID(page->doc, id);
+      ++found;
+    }
+  }
+}
 
 bool dkPageHasEmptyFrame(const DKPage* page, std::int64_t id) {
   return findFrame(page, id) != nullptr;

@@ -348,6 +348,7 @@ void dkPageNoteFrames(DKPage* page) {
     ++layout.frame->texts;
     layout.place = {text->matrix.e, text->matrix.f};
   });
+  if (dkPageHasValidStructure(page)) dkPageListEmptyFrames(page, [&](std::int64_t id) { return frames.contains(id); });
   // Where no frame says what ended the line before it, another program wrote them: then the frame before tells.
   if (std::ranges::none_of(frames, [](const auto& each) { return each.second->lineBefore.has_value(); })) {
     for (const auto& [id, frame] : frames)

@@ -28,6 +28,8 @@ bool speaks(const DKDict* dict) {
   return std::ranges::any_of(kSaid, [dict](DKName key) { return dkDictFind(dict, key); });
 }
 
+// Not 0, which stands for nothing, and no code that a first letter could take back to it.
+constexpr std::uint64_t kFirstSum = 0xCBF29CE484222325;
 void mix(std::uint64_t& sum, std::uint64_t value) {
   sum = (sum ^ value) * 0x100000001B3;
 }
@@ -55,7 +57,7 @@ struct Open {
   DKMark* mark;
   const DKGroup* form;  ///< that it stands in
   bool exactly;
-  std::uint64_t sum = 1;
+  std::uint64_t sum = kFirstSum;
   std::vector<const DKText*> texts = {};  ///< of those that say something
 };
 
@@ -84,7 +86,7 @@ void forEachSpoken(const DKPage* page, const Visit& visit) {
         if (mark->type == DKMark::Begin || mark->type == DKMark::BeginWithProperties) {
           const DKDict* properties = propertiesOf(page->doc, mark);
           const bool said = speaks(properties);
-          open.push_back({mark, form, said, said || dkDictFind(properties, DKN.MCID) ? 1u : 0u});
+          open.push_back({mark, form, said, said || dkDictFind(properties, DKN.MCID) ? kFirstSum : 0});
         } else if (mark->type == DKMark::End && !open.empty()) {
           close();
         }

@@ -21,6 +21,7 @@ class OutputMap {
   int Load(const Entries& section);
   /// Of all letters from now on; 0 leaves them as they are.
   int SetCase(int mode);
+  int GetCase() const { return case_; }
 
   /// Appends a text. What the map has for a character is markup already.
   void Append(std::string& out, istrview text, MarkupForm form);

@@ -89,6 +89,7 @@ class Writer {
       if (!error) error = start(markup);
       for (const TransRun& run : para.runs)
         if (!error) error = write(run);
+      if (!error) error = closeMarks(0);
       if (!error) error = end(markup);
       if (error) return error;
     }
@@ -96,34 +97,87 @@ class Writer {
     return error ? error : end("STORY MARKUP");
   }
 
-  int write(const TransRun& run) {
+  // Markup that stands around letters, and what it says of them: where that changes it ends, and may begin again.
+  struct Mark {
+    const char* section;
+    bool applies;
+    double value = 0, near = 0;  ///< values as near as that are no change
+    std::string_view name = {};
+    bool ofBlanks = false;           ///< also tells how white space looks; all others pass over that
+    const TransRun* from = nullptr;  ///< whose letters opened it
+    bool IsLike(const Mark& other) const {
+      return std::string_view(section) == other.section && std::fabs(value - other.value) <= near && name == other.name;
+    }
+  };
+
+  // In the order in which they are opened; a style may want another one.
+  std::vector<Mark> marksOf(const TransRun& run) {
+    constexpr double kSize = 0.1, kScale = 0.1, kRise = 1, kDark = 0.01;
+    const TransSeen& seen = run.seen;
+    const bool coloured = std::max({seen.colour.r, seen.colour.g, seen.colour.b}) >= kDark;
+    // Once a file has told of narrow letters, it tells of usual ones, too.
+    scaled_ |= std::fabs(seen.scale - 1) > kScale;
+    std::vector<Mark> marks = {
+        {"FONT MARKUP", true, 0, 0, seen.family},
+        {"BOLD MARKUP", seen.bold},
+        {"ITALIC MARKUP", seen.italic},
+        {"MONO SPACED MARKUP", run.fixedPitch},
+        {"FONT SIZE MARKUP", seen.size > 0, seen.size, kSize},
+        {"HREF MARKUP", seen.link != 0, static_cast<double>(seen.link), 0, {}, true},
+        {"COLOUR", coloured, static_cast<double>(packed(seen.colour))},
+        {"COLOUR_ID", coloured, static_cast<double>(packed(seen.colour))},
+        {"SUPER SCRIPT MARKUP", seen.rise > kRise},
+        {"SUB SCRIPT MARKUP", seen.rise < -kRise},
+        {"TEXT RISE MARKUP", std::fabs(seen.rise) > kSize, seen.rise, kSize},
+        {"TEXT SCALE MARKUP", scaled_, seen.scale, kScale},
+        {"CHARSTYLE_USE MARKUP", run.look != 0, static_cast<double>(run.look), 0, {}, true},
+        {"IS RAW CHAR MARKUP", seen.isRaw},
+        {"UNDERLINE MARKUP", seen.underline, 0, 0, {}, true},
+    };
+    std::erase_if(marks,
+                  [this](const Mark& each) { return !each.applies || style_.GetMarkup(each.section).start.empty(); });
+    std::ranges::stable_sort(marks, {}, [this](const Mark& each) { return style_.GetMarkup(each.section).nesting; });
+    for (Mark& each : marks) each.from = &run;
+    return marks;
+  }
+
+  int closeMarks(std::size_t depth) {
+    int error = 0;
+    for (; open_.size() > depth && !error; open_.pop_back()) {
+      run_ = open_.back().from;
+      error = end(open_.back().section);
+    }
+    return error;
+  }
+
+  // What ends closes all that was opened after it, so that markup always nests.
+  int changeMarks(const TransRun& run, bool blank) {
+    std::vector<Mark> wanted = marksOf(run);
+    if (blank) std::erase_if(wanted, [](const Mark& each) { return !each.ofBlanks; });
+    const auto isIn = [](const std::vector<Mark>& marks, const Mark& mark) {
+      return std::ranges::any_of(marks, [&](const Mark& each) { return each.IsLike(mark); });
+    };
+    const auto ended =
+        std::ranges::find_if(open_, [&](const Mark& each) { return (!blank || each.ofBlanks) && !isIn(wanted, each); });
+    int error = closeMarks(static_cast<std::size_t>(ended - open_.begin()));
     run_ = &run;
-    const struct {
-      const char* markup;
-      bool applies;
-    } around[] = {{"CHARSTYLE_USE MARKUP", run.look != 0},
-                  {"FONT MARKUP", true},
-                  {"FONT SIZE MARKUP", true},
-                  {"BOLD MARKUP", run.seen.bold},
-                  {"ITALIC MARKUP", run.seen.italic},
-                  {"MONO SPACED MARKUP", run.fixedPitch},
-                  {"UNDERLINE MARKUP", run.seen.underline},
-                  {"SUPER SCRIPT MARKUP", run.seen.rise > 1},
-                  {"SUB SCRIPT MARKUP", run.seen.rise < -1},
-                  {"TEXT RISE MARKUP", std::fabs(run.seen.rise) > 0.1},
-                  {"TEXT SCALE MARKUP", std::fabs(run.seen.scale - 1) > 0.01},
-                  {"COLOUR", true},
-                  {"HREF MARKUP", run.seen.link != 0},
-                  {"IS RAW CHAR MARKUP", run.seen.isRaw}};
-    std::vector<const VNKMarkup*> open;
-    for (const auto& each : around)
-      if (each.applies && !style_.GetMarkup(each.markup).start.empty()) open.push_back(&style_.GetMarkup(each.markup));
-    std::ranges::stable_sort(open, {}, [](const VNKMarkup* each) { return each->nesting; });
-    for (const VNKMarkup* each : open)
-      if (const int error = macros_.Expand(each->start, out_)) return error;
-    writeText(run.text);
-    for (auto each = open.rbegin(); each != open.rend(); ++each)
-      if (const int error = macros_.Expand((*each)->end, out_)) return error;
+    for (const Mark& each : wanted) {
+      if (error || isIn(open_, each)) continue;
+      error = start(each.section);
+      open_.push_back(each);
+    }
+    return error;
+  }
+
+  int write(const TransRun& run) {
+    const istrview text = run.text;
+    const std::size_t white = std::min(text.find_first_not_of(u" \t\u00A0\u2028"), text.size());
+    for (const bool blank : {true, false}) {
+      const istrview part = blank ? text.substr(0, white) : text.substr(white);
+      if (part.empty()) continue;
+      if (const int error = changeMarks(run, blank)) return error;
+      writeText(part);
+    }
     return 0;
   }
 
@@ -368,6 +422,8 @@ class Writer {
   const TransStory* story_ = nullptr;
   const TransPara* para_ = nullptr;
   const TransRun* run_ = nullptr;
+  std::vector<Mark> open_;               ///< around the last letter, the outermost first
+  bool scaled_ = false;                  ///< letters were narrower or wider than their font has them
   const TransGalley* galley_ = nullptr;  ///< that is being told, or a part of a paragraph
   const Segment* segment_ = nullptr;
 };

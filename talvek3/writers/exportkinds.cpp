@@ -69,9 +69,9 @@ std::span<const ExportKind> exportGetTableKinds() {
 
 ExportCount exportCount(const std::vector<int>& pages, const VNKContent& content, const ExportKind& kind) {
   const bool keeps = kind.read.grounds;
+  SheetLeft left = kind.onlyTables ? sheetFindLeft(content) : SheetLeft();
   return {static_cast<int>(pages.size()), content.scans, keeps ? 0 : static_cast<int>(content.backdrops.size()),
-          kind.onlyTables ? sheetFindLeft(content) : std::vector<istr>(),
-          kind.onlyTables ? sheetFindNamesLeft(content) : std::vector<istr>()};
+          std::move(left.figures), std::move(left.names)};
 }
 
 int exportWritePages(DKDoc* doc, const std::vector<int>& pages, const ExportKind& kind, const ExportSettings& chosen,

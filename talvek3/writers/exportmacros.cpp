@@ -90,7 +90,7 @@ int writeLine(ExportScene& scene, const Arguments&, std::string& out) {
 // ---- The document
 
 int writeKey(ExportScene& scene, const Arguments& arguments, std::string& out) {
-  if (scene.doc) markupAppendText(out, dkDocGetInfo(scene.doc, arguments[0].c_str()), scene.form);
+  if (scene.doc) exportAppendMapped(scene, dkDocGetInfo(scene.doc, arguments[0].c_str()), out);
   return 0;
 }
 template <const char* Key>
@@ -108,10 +108,11 @@ int writeDate(ExportScene& scene, const Arguments& arguments, std::string& out) 
   if (whole.size() >= kYear.size() && whole.size() < kFirst.size()) whole += kFirst.substr(whole.size());
   std::tm parts{};
   const char* end = strptime(whole.c_str(), "D:%Y%m%d%H%M%S", &parts);
-  if (!end) return put(scene, stored, out), 0;
+  if (!end) return exportAppendMapped(scene, utf8toistr(stored), out), 0;
   char text[101];
   const std::string form = arguments.empty() ? "%c" : arguments[0];
-  put(scene, std::string_view(text, std::strftime(text, sizeof text, form.c_str(), &parts)), out);
+  const std::size_t length = std::strftime(text, sizeof text, form.c_str(), &parts);
+  exportAppendMapped(scene, utf8toistr(std::string_view(text, length)), out);
   return 0;
 }
 

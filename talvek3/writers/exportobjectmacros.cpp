@@ -49,9 +49,19 @@ DKImage* imageOf(const ExportScene& scene) {
   });
   return found == images.end() ? nullptr : *found;
 }
+// A drawing becomes an image when it is exported, and this tells of that one.
 DKImageInfo infoOf(const ExportScene& scene) {
   DKImageInfo info;
-  if (const DKImage* image = imageOf(scene)) dkImageGetInfo(scene.doc, image, info);
+  if (const DKImage* image = imageOf(scene)) {
+    dkImageGetInfo(scene.doc, image, info);
+    return info;
+  }
+  constexpr double kPointsPerInch = 72;
+  const Rect& box = scene.item->box;
+  info.channels = 3;
+  info.rows = scene.pictureHeight;
+  info.dpiX = box.width() > 0 ? scene.pictureWidth * kPointsPerInch / box.width() : scene.pictureWidth;
+  info.dpiY = box.height() > 0 ? scene.pictureHeight * kPointsPerInch / box.height() : scene.pictureHeight;
   return info;
 }
 
@@ -104,7 +114,9 @@ int writeWords(ExportScene& scene, const Arguments& arguments, std::string& out)
 }
 
 int writeSpace(ExportScene& scene, const Arguments&, std::string& out) {
-  const DKDict* dict = imageOf(scene)->stream->dict;
+  const DKImage* image = imageOf(scene);
+  if (!image) return out += "DeviceRGB", 0;
+  const DKDict* dict = image->stream->dict;
   if (dkDictGet(dict, DKN.ImageMask).asBool()) return out += "Mask", 0;
   DKObj space = dkDictGet(dict, DKN.ColorSpace);
   if (space.asArray()) space = dkArrayGet(space.asArray(), 0);
@@ -134,13 +146,15 @@ int writeBytes(ExportScene& scene, const Arguments&, std::string& out) {
 }
 
 int writeLayer(ExportScene& scene, const Arguments&, std::string& out) {
-  const DKLayerLink* link = imageOf(scene)->layer;
+  const DKImage* image = imageOf(scene);
+  const DKLayerLink* link = image ? image->layer : nullptr;
   const DKObj layer = link ? dkDocResolve(scene.doc, link->layer) : DKObj();
   if (layer.asDict()) markupAppendText(out, dkString2ichar(dkDictGet(layer.asDict(), DKN.Name).asString()), scene.form);
   return 0;
 }
 int writeLayerState(ExportScene& scene, const Arguments&, std::string& out) {
-  out += dkLayerChainIsVisible(scene.doc, imageOf(scene)->layer) ? '1' : '0';
+  const DKImage* image = imageOf(scene);
+  out += !image || dkLayerChainIsVisible(scene.doc, image->layer) ? '1' : '0';
   return 0;
 }
 
@@ -151,7 +165,8 @@ int writeOriginal(ExportScene& scene, const Arguments& arguments, std::string& o
   return 0;
 }
 int writeOriginalEntry(ExportScene& scene, const Arguments& arguments, std::string& out) {
-  const DKDict* versions = dkImageGetOPI(imageOf(scene));
+  const DKImage* image = imageOf(scene);
+  const DKDict* versions = image ? dkImageGetOPI(image) : nullptr;
   for (const char* version : {"2.0", "1.3"}) {
     const DKObj value = dkDictGet(dkDictGetDict(versions, dkNameCreate(version)), dkNameCreate(arguments[0]));
     if (value.isNull()) continue;
@@ -193,7 +208,8 @@ int writeImageTag(ExportScene& scene, const Arguments&, std::string& out) {
   return markupAppendText(out, name.empty() ? u"Image" : name, scene.form), 0;
 }
 int writeImageObject(ExportScene& scene, const Arguments&, std::string& out) {
-  return append(out, dkRefNumber(imageOf(scene)->ref)), 0;
+  const DKImage* image = imageOf(scene);
+  return append(out, image ? dkRefNumber(image->ref) : 0), 0;
 }
 
 // ---- Tables
@@ -264,23 +280,23 @@ constexpr Macro kMacros[] = {
     {"PIC_NUM", writeNumber, Scope::Picture},
     {"PIC_DISP_NUM", writeNumberOnPage, Scope::Picture},
     {"PIC_WORDS", writeWords, Scope::Picture},
-    {"PIC_SPACE", writeSpace, Scope::Image},
-    {"PIC_DEPTH", writeDepth, Scope::Image},
-    {"PIC_REZ", writeResolution, Scope::Image},
-    {"PICLAYER", writeLayer, Scope::Image},
-    {"PICLAYERVIS", writeLayerState, Scope::Image},
+    {"PIC_SPACE", writeSpace, Scope::Picture},
+    {"PIC_DEPTH", writeDepth, Scope::Picture},
+    {"PIC_REZ", writeResolution, Scope::Picture},
+    {"PICLAYER", writeLayer, Scope::Picture},
+    {"PICLAYERVIS", writeLayerState, Scope::Picture},
     {"PIX_WIDTH", writePixels<&ExportScene::pictureWidth>, Scope::Picture},
     {"PIX_HEIGHT", writePixels<&ExportScene::pictureHeight>, Scope::Picture},
-    {"BYTES_PER_LINE", writeBytesPerLine, Scope::Image},
-    {"NUM_BYTES", writeBytes, Scope::Image},
+    {"BYTES_PER_LINE", writeBytesPerLine, Scope::Picture},
+    {"NUM_BYTES", writeBytes, Scope::Picture},
     {"PIC_EXT", writeSuffix, Scope::Picture},
     {"PIC_KIND", writeKind, Scope::Picture},
     {"OPINAME", writeOriginal, Scope::Picture, 1, 1},
-    {"OPI", writeOriginalEntry, Scope::Image, 1, 1},
+    {"OPI", writeOriginalEntry, Scope::Picture, 1, 1},
     {"CAPTION", writeCaptions, Scope::Picture, 0, 1},
     {"IMAGE_NUM", writeImageNumber, Scope::Image},
     {"IMAGE_TAG", writeImageTag, Scope::Image},
-    {"IMAGE_XID", writeImageObject, Scope::Image},
+    {"IMAGE_XID", writeImageObject, Scope::Picture},
     {"NUMCOLS", writeColumnCount, Scope::Table},
     {"NUMROWS", writeRowCount, Scope::Table},
     {"ROWINDEX", writePlace<&ExportScene::row>, Scope::Table},

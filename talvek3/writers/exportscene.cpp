@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <map>
+#include <set>
 
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dkpage.h"
@@ -12,12 +14,12 @@
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkvisual.h"
-#include "global/vnkcolour.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "global/vnknumbers.h"
 #include "global/vnkutils.h"
 #include "talvek3/macros/macrolength.h"
+#include "talvek3/macros/outputmap.h"
 
 // Each macro is a function that appends to the output. Those that tell of a paragraph, letters, a cell or a page are
 // out of scope elsewhere; the table at the end says which, and how many arguments they take.
@@ -63,16 +65,14 @@ std::string stemOf(const std::string& path) {
 }
 
 int writeTitle(ExportScene& scene, const Arguments&, std::string& out) {
-  if (scene.content->title.empty())
-    appendText(scene, stemOf(scene.path), out);
-  else
-    appendText(scene, scene.content->title, out);
+  const istr& title = scene.content->title;
+  exportAppendMapped(scene, title.empty() ? utf8toistr(stemOf(scene.path)) : title, out);
   return 0;
 }
 
 template <istr VNKContent::*Fact>
 int writeFact(ExportScene& scene, const Arguments&, std::string& out) {
-  appendText(scene, scene.content->*Fact, out);
+  exportAppendMapped(scene, scene.content->*Fact, out);
   return 0;
 }
 
@@ -291,13 +291,25 @@ int writeIndent(ExportScene& scene, const Arguments& arguments, std::string& out
   return 0;
 }
 
+// That most of its letters have.
+double sizeOf(const ExportScene& scene, const ParaInfo& para) {
+  std::map<double, std::size_t> letters;
+  for (const TextRun& run : para.runs)
+    if (static_cast<std::size_t>(run.style) < scene.content->styles.size())
+      letters[scene.content->styles[static_cast<std::size_t>(run.style)].size] += run.text.size();
+  const auto most = std::ranges::max_element(letters, {}, [](const auto& each) { return each.second; });
+  return std::max(most == letters.end() ? scene.usual[0].letters.size : most->first, 1.0);
+}
+
 int writeLeading(ExportScene& scene, const Arguments& arguments, std::string& out) {
-  const double leading = scene.para->props.leading;
+  constexpr double kPercent = 100, kTwips = 20, kLine = 1.6;  // the last one in ems: no box of two lines is as low
+  const double leading = scene.para->props.leading, size = sizeOf(scene, *scene.para);
   const std::string unit = arguments.empty() ? "" : arguments[0];
-  const double size = std::max(scene.usual[static_cast<std::size_t>(scene.kind)].letters.size, 1.0);
-  constexpr double kPercent = 100, kTwips = 20;
   if (unit == "per") return append(out, leading * kPercent / size), 0;
-  if (unit == "em") return append(out, leading > 0 ? leading / size : 1, 2), 0;
+  if (unit == "em") {
+    const bool single = leading <= 0 || (scene.item && scene.item->box.height() < kLine * size);
+    return append(out, single ? 1 : leading / size, 2), 0;
+  }
   if (unit == "rtf") return append(out, leading * kTwips), 0;  // at least, so that larger letters aren't cut
   return macroAppendLength(leading, arguments, out);
 }
@@ -440,15 +452,21 @@ int writeColour(ExportScene& scene, const Arguments& arguments, std::string& out
   const DKRGB colour = scene.letters->colour;
   const std::uint8_t rgb[] = {static_cast<std::uint8_t>(partOf(colour.r)), static_cast<std::uint8_t>(partOf(colour.g)),
                               static_cast<std::uint8_t>(partOf(colour.b))};
-  std::uint8_t inks[4];
-  convertRGBtoCMYK(rgb, 1, inks);
+  // Plain inks, as people reckon them: a colour profile would make black of all four.
+  constexpr int kMost = 255;
+  const int most = std::max({rgb[0], rgb[1], rgb[2]});
+  const auto ink = [most](std::uint8_t light) { return static_cast<std::uint8_t>(most - light); };
   const unsigned whole = static_cast<unsigned>(rgb[0]) << 16 | static_cast<unsigned>(rgb[1]) << 8 | rgb[2];
   char text[8];
   std::snprintf(text, sizeof text, "%06x", whole);
   if (arguments.empty()) return out += text, 0;
-  const std::pair<std::string_view, std::uint8_t> parts[] = {
-      {"red", rgb[0]},      {"grn", rgb[1]},     {"blu", rgb[2]},   {"cyan", inks[0]},
-      {"magenta", inks[1]}, {"yellow", inks[2]}, {"black", inks[3]}};
+  const std::pair<std::string_view, std::uint8_t> parts[] = {{"red", rgb[0]},
+                                                             {"grn", rgb[1]},
+                                                             {"blu", rgb[2]},
+                                                             {"cyan", ink(rgb[0])},
+                                                             {"magenta", ink(rgb[1])},
+                                                             {"yellow", ink(rgb[2])},
+                                                             {"black", static_cast<std::uint8_t>(kMost - most)}};
   std::optional<unsigned> part;
   std::string form = "hex";
   for (const std::string& argument : arguments) {
@@ -725,8 +743,29 @@ std::string exportCleanName(std::string_view name) {
   return clean;
 }
 
+void exportAppendMapped(const ExportScene& scene, istrview text, std::string& out) {
+  if (scene.map)
+    scene.map->Append(out, text, scene.form);
+  else
+    markupAppendText(out, text, scene.form);
+}
+
+std::vector<const DItem*> exportFindFrames(const VNKContent& content, int page) {
+  std::vector<const DItem*> frames;
+  std::set<int> known;
+  const DItem* above = nullptr;
+  for (const DItem& item : content.items) {
+    if (item.page != page) continue;
+    if (item.frame >= 0 ? known.insert(item.frame).second : !above || above->frame >= 0) frames.push_back(&item);
+    above = &item;
+  }
+  return frames;
+}
+
 void exportAddMacros(Srep& macros, ExportScene& scene) {
-  srepAddDates(macros, [&scene](const std::string& date, std::string& out) { appendText(scene, date, out); });
+  srepAddDates(macros, [&scene](const std::string& date, std::string& out) {
+    exportAppendMapped(scene, utf8toistr(date), out);
+  });
   exportAddOtherMacros(macros, scene);
   exportAddObjectMacros(macros, scene);
   exportAddTextMacros(macros, scene);

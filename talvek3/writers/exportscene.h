@@ -30,10 +30,19 @@ struct ExportCell {
   double width = 0, height = 0;  ///< the height is 0 where it goes by the text
 };
 
-struct ExportScene {
+/// What texts of a style set for all that follows.
+struct ExportSwitches {
+  bool writesMarkup = true;    ///< of letters
+  bool writesSections = true;  ///< texts around paragraphs, pages and their like
+  int highlighted = 0;         ///< letters from here on
+  int counter = 0;
+  double mediaWidth = 0, mediaHeight = 0;
+};
+
+struct ExportScene : ExportSwitches {
   DKDoc* doc = nullptr;
   const VNKContent* content = nullptr;
-  std::string path;  ///< of the file that is written
+  std::string path;  ///< of the document; of the file that is written where it has none
   MarkupForm form = MarkupForm::Plain;
   DocxStyles usual;  ///< looks by kinds of paragraphs
   std::vector<ExportSection> sections;
@@ -64,13 +73,8 @@ struct ExportScene {
   OutputMap* map = nullptr;                                 ///< of the style
   const Lookup* bylines = nullptr;                          ///< words that tell who wrote a text
   std::vector<std::pair<std::string, std::string>> values;  ///< that the style has given names
-  bool writesMarkup = true;                                 ///< of letters
-  bool writesSections = true;                               ///< texts around paragraphs, pages and their like
-  int highlighted = 0;                                      ///< letters from here on
   int infoRow = 0;                                          ///< of a table of looks, from 0 on
   const std::string* line = nullptr;                        ///< of a file that is taken in line by line
-  double mediaWidth = 0, mediaHeight = 0;
-  int counter = 0;
 
   DocxNumbering numbering;
   std::vector<std::string> fonts;  ///< that were written, in the order of their numbers
@@ -80,6 +84,13 @@ struct ExportScene {
 
 /// The name of a file without what some systems refuse or read otherwise.
 std::string exportCleanName(std::string_view name);
+
+/// Appends what the document or the calendar says: as the style maps letters, and in the case that it asks for.
+void exportAppendMapped(const ExportScene& scene, istrview text, std::string& out);
+
+/// The items with which the frames of a page begin, in their order. Items in no frame that follow each other count as
+/// one.
+std::vector<const DItem*> exportFindFrames(const VNKContent& content, int page);
 
 /// Adds all macros that exports know. The scene must outlive them, and stay where it is like them.
 void exportAddMacros(Srep& macros, ExportScene& scene);

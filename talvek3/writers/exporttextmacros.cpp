@@ -42,7 +42,7 @@ istr textOf(const ParaInfo& para) {
 
 // ---- What the texts of a style do from here on
 
-template <bool ExportScene::*Switch>
+template <bool ExportSwitches::*Switch>
 int turn(ExportScene& scene, const Arguments& arguments, std::string&) {
   if (arguments[0] != "on" && arguments[0] != "off")
     return vnkErrorSet(VNK_INVALID_ARGUMENT, "%s macro requires 'on' or 'off'",
@@ -130,21 +130,27 @@ int placeOf(const ExportScene& scene, const IsLike& isLike) {
 bool isPara(const DItem& item) {
   return std::holds_alternative<ParaInfo>(item.what);
 }
-// Its first paragraph stands for a frame.
+// Which one of its page the frame is that an item stands in, from 0 on; -1 when it is no part of the text.
 int frameOf(const ExportScene& scene) {
-  int frame = -1, last = -1;
-  for (const DItem& item : scene.content->items) {
-    if (item.page != scene.item->page || !isPara(item)) continue;
-    frame += std::exchange(last, item.frame) != item.frame || frame < 0;
-    if (&item == scene.item) return frame;
-  }
-  return -1;
+  const std::vector<const DItem*> frames = exportFindFrames(*scene.content, scene.item->page);
+  const std::vector<DItem>& items = scene.content->items;
+  const bool listed = !items.empty() && scene.item >= &items.front() && scene.item <= &items.back();
+  const auto found = std::find_if(frames.rbegin(), frames.rend(), [&](const DItem* first) {
+    return first->frame == scene.item->frame && (first->frame >= 0 || (listed && first <= scene.item));
+  });
+  return static_cast<int>(frames.rend() - found) - 1;
 }
 
+// One that the page doesn't have is the first.
 int writeFrameIndex(ExportScene& scene, const Arguments& arguments, std::string& out) {
+  double offset = 0;
+  if (!arguments.empty() && vnkReadReal(arguments[0], offset) == 0)
+    return vnkErrorSet(VNK_SYNTAX, "Invalid offset for GALLEYINDEX macro");
   const int frame = frameOf(scene);
   if (frame < 0) return vnkErrorSet(VNK_DOES_NOT_EXIST, "GALLEYINDEX currently referenced object not a galley");
-  return appendNumber(frame, arguments, out);
+  const double index = frame + std::trunc(offset);
+  const auto count = static_cast<double>(exportFindFrames(*scene.content, scene.item->page).size());
+  return vnkAppendInteger(out, index < 0 || index > count ? 0 : static_cast<int>(index)), 0;
 }
 int writePictureIndex(ExportScene& scene, const Arguments&, std::string& out) {
   const int place = placeOf(scene, [](const DItem& item) { return std::holds_alternative<PictureInfo>(item.what); });

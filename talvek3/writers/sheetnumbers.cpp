@@ -268,6 +268,15 @@ bool keepsZeros(istrview text) {
   return text.size() > 1 && text[0] == u'0' && isDigit(text[1]);
 }
 
+// "1.35 - 1.42", as prices have it. Without decimals it may be a code, or years.
+bool isRange(istrview text, ichar decimalSign) {
+  const std::size_t dash = text.find_first_of(kMinus, text.find_first_of(kDigits));
+  if (dash == istrview::npos) return false;
+  const std::optional<Figure> from = readFigure(text.substr(0, dash), decimalSign),
+                              to = readFigure(text.substr(dash + 1), decimalSign);
+  return from && to && from->number.decimals > 0 && from->number.decimals == to->number.decimals;
+}
+
 // "412,413,414,417,421,423" are the numbers of several things.
 bool isList(istrview text) {
   return std::ranges::all_of(text, [](ichar c) { return isDigit(c) || isMark(c) || isBlank(c); }) &&
@@ -376,7 +385,7 @@ void findInColumn(const std::vector<SheetCell*>& column, ichar decimalSign) {
     zeros |= !figures.back() && keepsZeros(cell->text);
     if (figures.back())
       ++numbers;
-    else if (isCode(cell->text))
+    else if (isCode(cell->text) && !isRange(cell->text, decimalSign))
       ++codes;
   }
   const bool losses = meanLosses(figures), oneMeasure = haveOneMeasure(figures),

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <functional>
 #include <utility>
 
 #include "dkd/layout/dkfigures.h"
@@ -99,40 +98,7 @@ std::optional<VNKTable> sheetReadPlaced(const VNKTable& placed) {
   return saysAmounts(table.rows) ? std::optional(std::move(table)) : std::nullopt;
 }
 
-// Also what stands in tables that no sheet takes.
-static void forEachOutsideSheets(const VNKContent& content, const std::function<void(const DItem&)>& look) {
-  for (const DItem& item : content.items) {
-    look(item);
-    const auto* table = std::get_if<VNKTable>(&item.what);
-    if (!table || !table->placed || sheetReadPlaced(*table)) continue;
-    for (const auto& row : table->rows)
-      for (const VNKTableCell& cell : row) std::ranges::for_each(cell.items, look);
-  }
-}
-
-std::vector<istr> sheetFindLeft(const VNKContent& content) {
-  std::vector<istr> left;
-  const auto add = [&left](const DItem& item) {
-    istr text = textOf(item);
-    // Dots lead to a figure, or a tab that stands for them.
-    constexpr istrview kDots = u"...";
-    if (const std::size_t tab = text.rfind(u'\t'); tab != istr::npos)
-      text.erase(0, tab + 1);
-    else if (const std::size_t dots = text.rfind(kDots); dots != istr::npos)
-      text.erase(0, dots + kDots.size());
-    text.erase(0, text.find_first_not_of(u" \u00A0"));
-    if (isAmount(text)) left.push_back(std::move(text));
-  };
-  forEachOutsideSheets(content, add);
-  return left;
-}
-
 namespace {
-
-struct TablePlace {
-  int page;
-  Rect box;
-};
 
 bool isShortName(istrview text) {
   constexpr std::ptrdiff_t kMostBlanks = 4;
@@ -140,28 +106,52 @@ bool isShortName(istrview text) {
   return vnkHasLetter(text) && text.size() <= kLongest && std::ranges::count(text, u' ') <= kMostBlanks;
 }
 
+// Dots lead to a figure, or a tab that stands for them.
+istr behindDots(istr text) {
+  constexpr istrview kDots = u"...";
+  if (const std::size_t tab = text.rfind(u'\t'); tab != istr::npos)
+    text.erase(0, tab + 1);
+  else if (const std::size_t dots = text.rfind(kDots); dots != istr::npos)
+    text.erase(0, dots + kDots.size());
+  return text.erase(0, text.find_first_not_of(u" \u00A0"));
+}
+
+// Right above a table, or beside its rows.
+bool isNear(const DItem& item, const DItem& table) {
+  constexpr double kAbove = 1.2, kBeside = 60;  // times the height of a line; points
+  const Rect &text = item.box, &rows = table.box;
+  const double line = text.height(), middle = rectCentre(text).y;
+  const bool above = text.bottom > rows.top - line / 2 && text.bottom < rows.top + kAbove * line &&
+                     text.right > rows.left && text.left < rows.right;
+  const bool beside =
+      middle < rows.top && middle > rows.bottom && text.right > rows.left - kBeside && text.left < rows.right + kBeside;
+  return item.page == table.page && (above || beside);
+}
+
 }  // namespace
 
-std::vector<istr> sheetFindNamesLeft(const VNKContent& content) {
-  constexpr double kAbove = 1.2, kBeside = 60;  // times the height of a line; points
-  std::vector<TablePlace> tables;
-  for (const DItem& item : content.items)
-    if (const auto* table = std::get_if<VNKTable>(&item.what); table && (!table->placed || sheetReadPlaced(*table)))
-      tables.push_back({item.page, item.box});
-  std::vector<istr> left;
-  const auto add = [&](const DItem& item) {
-    const istr text = textOf(item);
-    const auto isNear = [&item](const TablePlace& table) {
-      const double line = item.box.height(), middle = rectCentre(item.box).y;
-      const bool above = item.box.bottom > table.box.top - line / 2 &&
-                         item.box.bottom < table.box.top + kAbove * line && item.box.right > table.box.left &&
-                         item.box.left < table.box.right;
-      const bool beside = middle < table.box.top && middle > table.box.bottom &&
-                          item.box.right > table.box.left - kBeside && item.box.left < table.box.right + kBeside;
-      return table.page == item.page && (above || beside);
-    };
-    if (isShortName(text) && !isAmount(text) && std::ranges::any_of(tables, isNear)) left.push_back(text);
-  };
-  forEachOutsideSheets(content, add);
+SheetLeft sheetFindLeft(const VNKContent& content) {
+  std::vector<const DItem*> tables, others;
+  for (const DItem& item : content.items) {
+    const auto* table = std::get_if<VNKTable>(&item.what);
+    if (table && (!table->placed || sheetReadPlaced(*table))) {
+      tables.push_back(&item);
+      continue;
+    }
+    others.push_back(&item);
+    if (!table) continue;
+    for (const auto& row : table->rows)
+      for (const VNKTableCell& cell : row)
+        for (const DItem& each : cell.items) others.push_back(&each);
+  }
+  SheetLeft left;
+  for (const DItem* item : others) {
+    istr text = textOf(*item);
+    if (istr figure = behindDots(text); isAmount(figure))
+      left.figures.push_back(std::move(figure));
+    else if (isShortName(text) &&
+             std::ranges::any_of(tables, [item](const DItem* table) { return isNear(*item, *table); }))
+      left.names.push_back(std::move(text));
+  }
   return left;
 }

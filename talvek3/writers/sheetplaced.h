@@ -10,8 +10,9 @@
 /// The rows of texts that are placed beside each other; nothing where they say no amounts.
 std::optional<VNKTable> sheetReadPlaced(const VNKTable& placed);
 
-/// Figures that stand by themselves, but in no table.
-std::vector<istr> sheetFindLeft(const VNKContent& content);
-
-/// Short texts that stand right above a table, or beside its rows, and are in none: its heads and labels, as a rule.
-std::vector<istr> sheetFindNamesLeft(const VNKContent& content);
+/// What people see and no sheet has.
+struct SheetLeft {
+  std::vector<istr> figures = {};  ///< that stand by themselves
+  std::vector<istr> names = {};    ///< short texts right above a table, or beside its rows: heads and labels, as a rule
+};
+SheetLeft sheetFindLeft(const VNKContent& content);

@@ -5,6 +5,7 @@
 #include <tuple>
 #include <utility>
 
+#include "dkd/document/dkdoc.h"
 #include "global/icharencode.h"
 #include "global/prefs.h"
 #include "global/vnkerror.h"
@@ -18,10 +19,10 @@ static constexpr ichar kPageNumber = u'\uFFFC';
 
 StyledText::StyledText(DKDoc* doc, const VNKContent& content, const ExportSettings& settings, const std::string& path,
                        VNKProgress& progress, const ExportSavePicture& save)
-    : content_(content), settings_(settings), progress_(progress), save_(save) {
+    : content_(content), settings_(settings), progress_(progress), save_(save), path_(path) {
   scene_.doc = doc;
   scene_.content = &content;
-  scene_.path = path;
+  scene_.path = doc && !doc->path.empty() ? doc->path : path;
   scene_.usual = docxFindStyles(content);
   scene_.sections = exportFindSections(content);
   scene_.looks.resize(content.styles.size());
@@ -70,23 +71,43 @@ int StyledText::Run(std::string_view name, std::string& text) {
   scene_.letters = &scene_.usual[0].letters;
   pageHead_ = readPageFile(settings_.pageHeader, settings_.pageHeaderFile);
   pageFoot_ = readPageFile(settings_.pageFooter, settings_.pageFooterFile);
-  writeBody();
-  closeMarkup(0);
-  const std::string body = std::exchange(out_, {});
-  writeRunningHeads();
-  closeMarkup(0);
-  const std::string running = std::exchange(out_, {});
-  scene_.section = 0;
-  // Its tables name fonts and looks that were used, and what stands behind them may use others.
-  expanded(style_.GetMarkup("DOCUMENT").start);
-  putStart(style_.GetMarkup("DOCUMENT"));
-  out_ += running;
-  out_ += body;
-  putEnd(style_.GetMarkup("DOCUMENT"));
+  writeDocument();
   writeStyleSheet();
   encode();
   text = std::move(out_);
   return error_;
+}
+
+// What the head sets, such as "[MARKUP off]", holds for all that follows. But its tables name fonts and looks that were
+// used, so it is expanded once for what it sets, and again for what it says when all else is written.
+void StyledText::writeDocument() {
+  const VNKMarkup& document = style_.GetMarkup("DOCUMENT");
+  const auto get = [this] { return std::pair<ExportSwitches, int>(scene_, map_.GetCase()); };
+  const auto set = [this](const std::pair<ExportSwitches, int>& switches) {
+    static_cast<ExportSwitches&>(scene_) = switches.first;
+    fail(map_.SetCase(switches.second));
+  };
+  const auto first = get();
+  expanded(document.start);
+  const auto behindHead = get();
+  writeBody();
+  closeMarkup(0);
+  const std::string body = std::exchange(out_, {});
+  const auto last = get();
+  set(behindHead);
+  writeRunningHeads();
+  closeMarkup(0);
+  const std::string running = std::exchange(out_, {});
+  scene_.section = 0;
+  // What stands behind its tables may use other fonts.
+  set(first);
+  expanded(document.start);
+  set(first);
+  putStart(document);
+  out_ += running;
+  out_ += body;
+  set(last);
+  putEnd(document);
 }
 
 // Only web pages have them.
@@ -191,14 +212,13 @@ int StyledText::writeInfoRows(const std::string& kind, const std::string& row, s
   const DItem* current = scene_.item;
   const ParaInfo* para = scene_.para;
   std::vector<std::string> known;
-  int frame = -1;
+  const std::vector<const DItem*> frames = exportFindFrames(content_, current->page);
   for (const DItem& item : content_.items) {
     scene_.para = std::get_if<ParaInfo>(&item.what);
-    if (error || item.page != current->page ||
-        (kind == "PictureDef") != std::holds_alternative<PictureInfo>(item.what) ||
-        (kind != "PictureDef" && !scene_.para) ||
-        (kind == "GalleyDef" && std::exchange(frame, item.frame) == item.frame))
-      continue;
+    const bool wanted = kind == "GalleyDef"    ? std::ranges::find(frames, &item) != frames.end()
+                        : kind == "PictureDef" ? std::holds_alternative<PictureInfo>(item.what)
+                                               : scene_.para != nullptr;
+    if (error || item.page != current->page || !wanted) continue;
     scene_.item = &item;
     const std::string text = add();
     if (text.empty() || (kind == "ParaDef" && std::ranges::find(known, text) != known.end())) continue;
@@ -486,10 +506,13 @@ void StyledText::putPicture(const DItem& item, const char* section, const Export
 int StyledText::savePicture(const DItem& item, const ExportPicture& picture) {
   const DItem* outer = std::exchange(scene_.item, &item);
   ++scene_.pictures;
+  // It lies beside the file that is written, and two of these may be of one document.
+  const std::string document = std::exchange(scene_.path, path_);
   const std::string name = (settings_.imageSubfolder ? "images/" : "") +
                            expanded(settings_.opiNames ? "[CLEAN_FILENAME '[OPINAME [FILENAME][PAGENUM]-[PIC_NUM]].']"
                                                        : "[CLEAN_FILENAME][PAGENUM]-[PIC_NUM]") +
                            '.' + picture.suffix;
+  scene_.path = document;
   scene_.item = outer;
   DKLink link;
   link.kind = DKLink::File;

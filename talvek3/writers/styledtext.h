@@ -94,6 +94,8 @@ class StyledText {
     std::string start, end;
   };
 
+  /// What the head of the document sets, what it says, and what ends it, with all between in their order.
+  void writeDocument();
   std::string readPageFile(bool wanted, const std::string& file);
   const ExportEncoding* encoding() const;
   void encode();
@@ -118,6 +120,7 @@ class StyledText {
   int writeInfoRows(const std::string& kind, const std::string& row, std::string& out);
 
   const ExportSavePicture& save_;
+  const std::string path_;  ///< of the file that is written
   Srep macros_;
   OutputMap map_;
   Lookup bylines_;

@@ -6,6 +6,7 @@
 
 #include "corvan2/doc/content/readcontent.h"
 #include "corvan2/page/basics/annots.h"
+#include "dkd/document/dksettings.h"
 #include "global/vnkerror.h"
 #include "global/vnkfile.h"
 #include "global/vnkprogress.h"
@@ -68,6 +69,7 @@ int content(DKDoc* doc, const Options&, const Words& words) {
 }
 
 int exportFile(DKDoc* doc, const Options&, const Words& words) {
+  dkSettings().spelling = "en_GB";  // as the window does for most people
   std::string stem, suffix;
   splitExtension(words[1], stem, suffix);
   const ExportKind* kind = exportFindKind(suffix);

@@ -92,8 +92,9 @@ struct Tally {
   };
   Count counts[kKinds][2];  // running text, and frames of their own
   int refused = 0;
-  int apart = 0;           // text had no room, and goes on elsewhere on its page
-  double slowest = 0;      // milliseconds of a letter
+  int apart = 0;       // text had no room, and goes on elsewhere on its page
+  double slowest = 0;  // milliseconds of a letter
+  int letters = 0, slow = 0;
   int page = 0, kind = 0;  // of the edit that is on its way; 0: none
 };
 
@@ -248,13 +249,17 @@ class FileJudge {
 
   // Letter after letter, as people do.
   int type(DKTLStory& story, std::uint32_t at, istrview text) {
+    constexpr double kFrame = 16;  // milliseconds until a screen is drawn again
     DKTLSelection caret{&story, at, at};
     slowest_ = 0;
     for (const ichar& key : text) {
       const std::clock_t start = std::clock();
       if (const int error = vnkChangeStory(story, [&](DKTLStory&) { return dkTLInsertText(caret, istrview(&key, 1)); }))
         return error;
-      slowest_ = std::max(slowest_, 1000.0 * static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC);
+      const double taken = 1000.0 * static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC;
+      slowest_ = std::max(slowest_, taken);
+      ++tally_.letters;
+      tally_.slow += taken > kFrame;
     }
     tally_.slowest = std::max(tally_.slowest, slowest_);
     return 0;
@@ -424,9 +429,10 @@ int harms(DKDoc*, const Options& common, const Words& words) {
     running.erase(ended);
   }
   printFigures(tallies);
-  int apart = 0;
-  for (const Tally& tally : tallies) apart += tally.apart;
+  int apart = 0, letters = 0, slow = 0;
+  for (const Tally& tally : tallies) apart += tally.apart, letters += tally.letters, slow += tally.slow;
   if (apart > 0) std::printf("In %d edits text had no room, and goes on elsewhere on its page\n", apart);
+  std::printf("%.1f %% of %d letters took longer than 16 ms\n", 100.0 * slow / std::max(letters, 1), letters);
   const auto slowest = std::ranges::max_element(tallies, {}, &Tally::slowest);
   std::printf("The slowest letter took %.0f ms: %s\n", slowest->slowest,
               files[static_cast<std::size_t>(slowest - tallies.begin())].c_str());

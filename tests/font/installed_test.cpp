@@ -101,6 +101,8 @@ TEST(FontNames, SpellingsCompare) {
     EXPECT_EQ(names.style, each.style) << each.raw;
     EXPECT_EQ(dkFontGetStyleCode(each.raw), each.code) << each.raw;
   }
+  EXPECT_EQ(dkFontNameKey("ABCDEF+Velvet-Regular"), dkFontNameKey("Velvet")) << "installed ones call themselves so";
+  EXPECT_EQ(dkFontNameKey("Regular"), "regular");
 }
 
 TEST(FontList, HasEachFontOfADocumentOnce) {

@@ -78,6 +78,19 @@ TEST_F(FontReplacements, TakeTheRoadOverATextFile) {
   EXPECT_NE(dkReplaceDictReadFile(folder.file("none"), read), 0);
 }
 
+TEST(FontAudit, TellsOfFontsThatNobodyCanCopyFrom) {
+  PdfBuilder pdf = PdfBuilder::Page("", "/Font<</F 5 0 R/G 6 0 R>>");
+  pdf.Add("<</Type/Font/Subtype/TrueType/BaseFont/LiberationSans-Regular/Encoding/WinAnsiEncoding>>");
+  pdf.Add("<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding>>");
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, doc), 0);
+  for (const DKFontAudit& font : dkDocCheckFonts(doc.get(), {})) {
+    const bool own = font.name == "LiberationSans-Regular";
+    EXPECT_EQ(font.unmapped, own ? 1 : 0) << font.name;
+    EXPECT_TRUE(!own || font.installed);
+  }
+}
+
 // A map that names more codes than the font shows does no harm; two shapes of one letter do.
 TEST(FontAudit, SeveralCodesForOneLetterCountWhereTheyAreSeen) {
   const auto isAmbiguous = [](const char* differences) {

@@ -115,6 +115,7 @@ TEST(ExportMacros, EachTellsOfWhatIsWritten) {
        "[COLOR hex]|[COLOR dec]|[COLOR red dec]|[COLOR dec red]|[COLOR cyan]|[COLOR magenta %]|[COLOR yellow "
        "hex]|[COLOR black dec]",
        "ff0000|16711680|255|255|0|100|ff|0"},
+      {Para, "[LEADING em]|[LEADING per]", "1.2|120"},
       {Para, "[FONTSIZE rtf adjust]|[FONTSIZE adjust rtf]|[FONTSIZE adjust]|[FONTSIZE 2 adjust]", "28|28|14|28"},
       {Para, "[FILENAME 1]|[FILENAME 2]|[FILENAME 3]|[CLEAN_FILENAME '/b/a b&c(1).pdf']", "ada|home||a b_c(1)"},
       {Para, "[WIDTH tw 1.05]|[WIDTH 1.05 tw]|[WIDTH clip]|[WIDTH adjust]|[WIDTH in 2]", "1260|1260|60|63.2|1.67"},
@@ -159,4 +160,26 @@ TEST(ExportMacros, EachTellsOfWhatIsWritten) {
     EXPECT_EQ(macros.Expand(each.text, out), 0) << each.text << ": " << vnkErrorMessage();
     EXPECT_EQ(out, each.expanded) << each.text;
   }
+}
+
+// Black text is printed with black alone. A drawing is an image as soon as it is exported.
+TEST(ExportMacros, TellOfBlackTextAndOfDrawings) {
+  const EditedPage edited(PdfBuilder::Page("10 10 100 50 re f"));
+  Scene scene(edited);
+  const CharStyle black;
+  scene.letters = &black;
+  scene.item = &scene.made.items[2];
+  std::get<PictureInfo>(scene.made.items[2].what).object = -1;
+  scene.pictureWidth = 200;
+  scene.pictureHeight = 100;
+  Srep macros;
+  exportAddMacros(macros, scene);
+  std::string out;
+  EXPECT_EQ(
+      macros.Expand("[COLOR black] [COLOR cyan dec]|[PIC_SPACE] [PIC_DEPTH] [PIC_REZ] [BYTES_PER_LINE] [NUM_BYTES] "
+                    "[PICLAYER][PICLAYERVIS] [IMAGE_XID]",
+                    out),
+      0)
+      << vnkErrorMessage();
+  EXPECT_EQ(out, "ff 0|DeviceRGB 8 144x144 600 60000 1 0");
 }

@@ -108,6 +108,8 @@ TEST(Sheets, CodesStayText) {
   EXPECT_EQ(numbersOf({u"4", u"5a", u"5g", u"1998-"}), "- - - -");
   EXPECT_EQ(numbersOf({u"1234567890123456"}), "-") << "more digits than spreadsheets count with";
   EXPECT_EQ(numbersOf({u"A7", u"20,000"}), "- 20000") << "nobody writes codes like this";
+  EXPECT_EQ(numbersOf({u"Price", u"1.35 - 1.42", u"1.38 - 1.43", u"2.85"}), "- - - 2.85")
+      << "from one price to another";
 }
 
 TEST(Sheets, BracketsAreLossesInAccountsOnly) {
@@ -209,8 +211,9 @@ TEST(Sheets, NamesRightBesideATableThatItLacksAreTold) {
   add(u"Far above", {300, 100, 290, 150});
   add(u"17", {160, 60, 150, 70});  // counts as a figure
   add(u"Other countries ..... 99.50", {90, 100, 80, 300});
-  EXPECT_EQ(sheetFindNamesLeft(content), (std::vector<istr>{u"Sales by region", u"North"}));
-  EXPECT_EQ(sheetFindLeft(content), (std::vector<istr>{u"17", u"99.50"}));
+  const SheetLeft left = sheetFindLeft(content);
+  EXPECT_EQ(left.names, (std::vector<istr>{u"Sales by region", u"North"}));
+  EXPECT_EQ(left.figures, (std::vector<istr>{u"17", u"99.50"}));
 }
 
 // Texts that only stand beside each other are no table, but the sums of an invoice are worth a sheet.
@@ -233,10 +236,10 @@ TEST(Sheets, SumsBesideTheirNamesAreRows) {
   };
   const VNKContent sums = placed({{column({u"Subtotal", u"Tax 21%"}), column({u"18.60", u"3.90"})}});
   EXPECT_EQ(csv(sums), "Subtotal,18.60\r\nTax 21%,3.90\r\n");
-  EXPECT_TRUE(sheetFindLeft(sums).empty());
+  EXPECT_TRUE(sheetFindLeft(sums).figures.empty());
 
   const VNKContent head = placed({{cell(u"Annual report 2026"), cell(u"17")}});
   EXPECT_TRUE(sheetReadTables(head).empty());
-  EXPECT_EQ(sheetFindLeft(head), std::vector<istr>{u"17"});
+  EXPECT_EQ(sheetFindLeft(head).figures, std::vector<istr>{u"17"});
   EXPECT_EQ(csv(placed({{cell(u"Total"), cell(u"$22.50")}})), "Total,$22.50\r\n");
 }

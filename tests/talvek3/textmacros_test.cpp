@@ -53,7 +53,8 @@ TEST(ExportMacros, TellOfTexts) {
       {"[FONTFAMILY x]", "", VNK_SYNTAX},
       {"[FONTBASENAME] [FONTINDEX] [FONTINDEX 2] [FONTBASENAME index]", "Times New Roman 0 2 1"},
       {"[IGISSUPSCR a b][IGISSUBSCR a b]", "ab"},
-      {"[GALLEYINDEX] [GALLEYINDEX 1] [STORY_NUM] [PARACOUNT]", "1 2 02 2"},
+      {"[GALLEYINDEX] [GALLEYINDEX 1] [GALLEYINDEX 2] [STORY_NUM] [PARACOUNT]", "1 2 0 02 2"},
+      {"[GALLEYINDEX x]", "", VNK_SYNTAX},
       {"[IMAGEINDEX]", "", VNK_DOES_NOT_EXIST},
       {"[PARAINDEX] [ISSNGLLINEPARA one more] [INDENTSIZE] [INDENTSIZE 20]", "2 one 14 280"},
       {"[ANGLE] [NESTING] [NESTING 3] [PAGEPOSX] [PAGEPOSY cm] [PAGEOID]", "90 00 03 0 0 "},
@@ -167,6 +168,29 @@ TEST(Styles, ThoseOfPeopleComeFirst) {
             "f0 Arial\nf1 Courier\nc0\n|<P><B><I><BIG>a&lt;</BIG></I><BIG>bc</BIG></B></P><P>All words of the second "
             "one</P>.");
   EXPECT_EQ(readWholeFile(folder.file("out.css")), "P {}");
+}
+
+// What stands in the head holds for all that follows, in the order of the file.
+TEST(Styles, TheirHeadSetsWhatFollows) {
+  const TempFolder folder;
+  folder.write("text.cfg",
+               "VELNO PREFS\nOWNER:DOVRA\nVERSION:4\n\n"
+               "[DOCUMENT]\nStart =[MARKUP off][CHCASE upper][COUNTER 5][TITLE] [COUNTER]\\;;\nEnd =[COUNTER];\n"
+               "[-- END --]\n[PARA]\nStart =[COUNTER 1][COUNTER] ;\nEnd =\\;;\n[-- END --]\n"
+               "[GALLEY]\nStart =<[GALLEYINDEX]>;\n[-- END --]\n[BOLD MARKUP]\nStart =<B>;\nEnd =</B>;\n[-- END --]\n");
+  VNKContent content;
+  content.title = u"Plan";
+  content.styles = {{.family = "Arial", .size = 10}, {.family = "Arial", .size = 10, .bold = true}};
+  content.items = {{}, text(u"Most words"), text(u"bold"), text(u"Below")};
+  content.items[0].what = VNKTable{};
+  std::get<ParaInfo>(content.items[2].what).runs[0].style = 1;
+  content.items[1].frame = content.items[2].frame = 7;
+  VNKProgress progress;
+  vnkStyleSetFolder(folder.path().string());
+  const int error = exportWriteStyled("text", nullptr, content, {}, folder.file("out.txt"), progress);
+  vnkStyleSetFolder("");
+  ASSERT_EQ(error, 0) << vnkErrorMessage();
+  EXPECT_EQ(readWholeFile(folder.file("out.txt")), "PLAN 5;<0><1>6 MOST WORDS;7 BOLD;<2>8 BELOW;8");
 }
 
 TEST(Styles, MayWantAnotherOrder) {

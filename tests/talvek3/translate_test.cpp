@@ -489,6 +489,39 @@ TEST(Translate, SignsOfTheDocumentAreNoneOfTheFile) {
   }
 }
 
+TEST(Translate, MarkupGoesOnAsLongAsLettersLookAlike) {
+  std::string style = "VELNO PREFS\nOWNER:DOVRA\nVERSION:4\n\n";
+  for (const char* name : {"PARA MARKUP:P", "FONT MARKUP:[FONTNAME]", "BOLD MARKUP:B", "COLOUR:[COLOUR]", "COLOUR_ID:C",
+                           "TEXT SCALE MARKUP:[TEXTSCALE]", "UNDERLINE MARKUP:U"}) {
+    const std::string text = name;
+    const std::size_t colon = text.find(':');
+    style += "[" + text.substr(0, colon) + "]\nStart =<" + text.substr(colon + 1) + ">;\nEnd =</>;\n[-- END --]\n";
+  }
+  const struct {
+    std::vector<TransRun> runs;
+    const char* written;
+  } cases[] = {
+      {{{.text = u"a ", .seen = {.family = "F"}},
+        {.text = u"b", .seen = {.family = "F", .bold = true}},
+        {.text = u" c", .seen = {.family = "F"}},
+        {.text = u"d", .seen = {.family = "F", .colour = {1, 0, 0}}}},
+       "<P><F>a <B>b </>c<ff0000><C>d</></></></>"},
+      {{{.text = u"a", .seen = {.family = "F", .bold = true}}, {.text = u"b", .seen = {.family = "G", .bold = true}}},
+       "<P><F><B>a</></><G><B>b</></></>"},
+      {{{.text = u"a", .seen = {.family = "F", .underline = true}}, {.text = u" b", .seen = {.family = "F"}}},
+       "<P><F><U>a</> b</></>"},
+      {{{.text = u"a", .seen = {.family = "F", .scale = 0.5}}, {.text = u"b", .seen = {.family = "F"}}},
+       "<P><F><50>a</><100>b</></></>"},
+  };
+  for (const auto& each : cases) {
+    std::vector<TransStory> stories(1);
+    stories[0].paras.push_back({.id = 5, .runs = each.runs});
+    std::string text;
+    ASSERT_EQ(transWrite(style, {"a.pdf", 1, {}}, stories, text), 0) << vnkErrorMessage();
+    EXPECT_EQ(text.substr(3), each.written);
+  }
+}
+
 TEST(Translate, MarkedBoxesGoOutInTheirOrder) {
   EditedPage edited(PdfBuilder::Page("BT /F 10 Tf 10 85 Td (First text) Tj 0 -65 Td (Second text) Tj ET", kFonts));
   const auto toggle = [&](double y) { EXPECT_EQ(vnkPageToggleMark(edited.page(), {20, y}), 0) << vnkErrorMessage(); };

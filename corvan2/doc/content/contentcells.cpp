@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "corvan2/doc/content/readtable.h"
+#include "corvan2/doc/items/contentlooks.h"
 #include "corvan2/doc/items/contentruns.h"
 #include "corvan2/doc/items/pageitems.h"
 #include "corvan2/doc/items/paratext.h"
@@ -186,6 +187,7 @@ void vnkItemsReadTable(VNKPageItems& items, const VNKPage& page, const VNKTableA
       most = size, textPlace = kept;
   }
   auto [inside, place] = items.Take(isInside);
+  vnkItemsDropWhite(items.content, grounds, inside);
   if (inside.empty()) return;
   // All names in a margin may be read before the text beside them, and what stands above that.
   for (std::size_t i = place; i < textPlace; ++i)

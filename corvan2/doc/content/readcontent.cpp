@@ -29,6 +29,7 @@
 #include "corvan2/doc/content/contentpictures.h"
 #include "corvan2/doc/content/contentrules.h"
 #include "corvan2/doc/content/filledlines.h"
+#include "corvan2/doc/content/formlines.h"
 #include "corvan2/doc/content/listingrows.h"
 #include "corvan2/doc/content/paralleltexts.h"
 #include "corvan2/doc/content/placedpictures.h"
@@ -49,7 +50,7 @@
 #include "corvan2/page/columns/vnkblock.h"
 #include "corvan2/page/headings.h"
 #include "corvan2/page/lines/formulas.h"
-#include "corvan2/page/sheet/surroundings.h"
+#include "corvan2/page/sheet/lookaround.h"
 #include "corvan2/page/tables/gridtexts.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkthread.h"
@@ -364,6 +365,7 @@ class ContentReader {
     if (options_.table) {
       std::erase_if(items_.tables, [this](const VNKTableArea& each) { return each.annot != options_.table; });
     } else {
+      vnkPageFindFormLines(page, items_.tables);
       vnkPageFindParallel(page, items_.tables);
       vnkPageFindPlaced(page, items_.tables);
     }

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "corvan2/doc/items/grounds.h"
+#include "corvan2/page/basics/labels.h"
 #include "corvan2/page/basics/textbands.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "dkd/document/dkpage.h"
@@ -13,13 +14,19 @@
 
 namespace {
 
+constexpr double kOneLine = 1.6;  // of its leading: higher texts have several
+
+istr textOf(const DItem& item) {
+  istr text;
+  if (const auto* para = std::get_if<ParaInfo>(&item.what))
+    for (const TextRun& run : para->runs) text += run.text;
+  return text;
+}
 istr textOf(const std::vector<VNKTableCell>& row) {
   istr text;
   for (const VNKTableCell& cell : row) {
     text += u'\t';
-    for (const DItem& item : cell.items)
-      if (const auto* para = std::get_if<ParaInfo>(&item.what))
-        for (const TextRun& run : para->runs) text += run.text;
+    for (const DItem& item : cell.items) text += textOf(item);
   }
   return text;
 }
@@ -74,10 +81,37 @@ bool sortTurned(std::vector<DItem>& items) {
   return true;
 }
 
+// The number of a line, or of an item, stands before its text, which may have several lines.
+void joinLabels(std::vector<DItem>& items) {
+  constexpr double kSameTop = 0.4;    // times the height of the label
+  constexpr std::size_t kNumber = 3;  // letters
+  const auto isLabel = [](const istr& text) {
+    return vnkIsLabelAlone(text) || (!text.empty() && text.size() <= kNumber && vnkIsDigit(char32_t{text[0]}));
+  };
+  for (std::size_t i = 0; i < items.size(); ++i) {
+    const auto* label = std::get_if<ParaInfo>(&items[i].what);
+    if (!label || label->fromRight || items[i].turn != 0 || !isLabel(textOf(items[i]))) continue;
+    const Rect box = items[i].box;
+    const auto isBehind = [&](const DItem& item) {
+      return std::holds_alternative<ParaInfo>(item.what) && item.box.left > box.right &&
+             std::fabs(item.box.top - box.top) < kSameTop * box.height() && item.box.height() > box.height() / 2;
+    };
+    DItem* text = nullptr;
+    for (DItem& item : items)
+      if (isBehind(item) && (!text || item.box.left < text->box.left)) text = &item;
+    if (!text || std::get<ParaInfo>(text->what).runs.empty()) continue;
+    auto& runs = std::get<ParaInfo>(text->what).runs;
+    runs.insert(runs.begin(), label->runs.begin(), label->runs.end());
+    runs[label->runs.size() - 1].text += u' ';
+    text->box = rectAddRect(text->box, box);
+    items.erase(items.begin() + static_cast<std::ptrdiff_t>(i--));
+  }
+}
+
 // Within a cell with lines around it, or an address, there may be names with their figures, each line of two texts:
 // these stay beside each other.
 void joinBeside(VNKTableCell& cell) {
-  constexpr double kOneLine = 1.6, kEdge = 6, kInside = 3;  // of its leading; points from the text to the cell's edges
+  constexpr double kEdge = 6, kInside = 3;  // points from the text to the cell's edges
   const auto lineOf = [](DItem& item) {
     auto* para = std::get_if<ParaInfo>(&item.what);
     const bool one = para && !para->runs.empty() && para->label.empty() && item.turn == 0 && !para->fromRight &&
@@ -89,12 +123,15 @@ void joinBeside(VNKTableCell& cell) {
                std::min(one.height(), other.height()) / 2 &&
            (one.right < other.left || other.right < one.left);
   };
+  constexpr double kHigh = 2;  // times the height of what stands beside it: a brace around several lines
   std::vector<DItem>& items = cell.items;
   for (DItem& item : items) {
-    if (!lineOf(item) && std::ranges::any_of(items, [&](const DItem& other) {
-          return &other != &item && areBeside(item.box, other.box);
+    const bool line = lineOf(item);
+    if (std::ranges::any_of(items, [&](const DItem& other) {
+          return &other != &item && (!line || item.box.height() > kHigh * other.box.height()) &&
+                 areBeside(item.box, other.box);
         }))
-      return;  // a paragraph beside others
+      return joinLabels(items);  // a paragraph beside others
   }
   std::vector<DItem> joined;
   std::ranges::stable_sort(items, std::greater(), [](const DItem& item) { return item.box.top; });
@@ -159,8 +196,8 @@ void alignTexts(const ColumnTexts& texts) {
   for (ParaInfo* para : paras) para->props.align = end ? DKTLAlign::Right : DKTLAlign::Centre;
 }
 
-// Heads often stand otherwise than the figures below them.
-void alignColumn(VNKTable& table, int column, const std::vector<std::vector<int>>& columns) {
+// Heads often stand otherwise than the figures below them. `told`: texts of several lines have shown how they are set.
+void alignColumn(VNKTable& table, int column, const std::vector<std::vector<int>>& columns, bool told) {
   ColumnTexts all, figures, others;
   for (std::size_t row = 0; row < table.rows.size(); ++row) {
     for (std::size_t i = 0; i < table.rows[row].size(); ++i) {
@@ -168,7 +205,7 @@ void alignColumn(VNKTable& table, int column, const std::vector<std::vector<int>
       if (columns[row][i] != column || cell.columnSpan > 1) continue;
       for (DItem& item : cell.items) {
         const auto* para = std::get_if<ParaInfo>(&item.what);
-        if (!para) continue;
+        if (!para || (told && item.box.height() > kOneLine * para->props.leading)) continue;
         istr text;
         for (const TextRun& run : para->runs) text += run.text;
         all.Add(item, cell.box);
@@ -321,7 +358,8 @@ VNKTable vnkPageReadTable(const VNKPage& page, const VNKTableArea& area, const V
         if (!sortTurned(cell.items)) joinBeside(cell);
   std::vector<std::vector<int>> columns(table.rows.size());
   for (const VNKGridCell& cell : grid.cells) columns[static_cast<std::size_t>(cell.row)].push_back(cell.column);
-  for (int column = 0; column < static_cast<int>(table.columns.size()); ++column) alignColumn(table, column, columns);
+  for (int column = 0; column < static_cast<int>(table.columns.size()); ++column)
+    alignColumn(table, column, columns, area.why == VNKTableArea::Ruled);
   // Each row of texts beside each other has a cell in all columns.
   for (std::size_t column = 0; table.placed && column + 1 < table.columns.size(); ++column) keepEnds(table, column);
   constexpr float kDark = 0.5F;

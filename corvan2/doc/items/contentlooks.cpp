@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "corvan2/doc/items/docfonts.h"
+#include "corvan2/doc/items/grounds.h"
 #include "corvan2/doc/items/pageitems.h"
 #include "corvan2/page/basics/covered.h"
 
@@ -25,6 +26,19 @@ void vnkItemsHideCovered(VNKPageItems& items) {
     for (TextRun& run : para->runs) hide(run.style);
     if (para->labelStyle >= 0) hide(para->labelStyle);
   }
+}
+
+void vnkItemsDropWhite(const VNKContent& content, const VNKGrounds& grounds, std::vector<DItem>& items) {
+  std::erase_if(items, [&](const DItem& item) {
+    const auto* para = std::get_if<ParaInfo>(&item.what);
+    return para && !para->runs.empty() &&
+           std::ranges::all_of(para->runs,
+                               [&](const TextRun& run) {
+                                 return run.picture < 0 && run.field.empty() &&
+                                        vnkIsWhite(content.styles[static_cast<std::size_t>(run.style)].colour);
+                               }) &&
+           grounds.IsPaper(item.box);
+  });
 }
 
 void vnkContentDropSpaces(VNKContent& content) {

@@ -6,11 +6,14 @@
 #include "dkd/content/dkcolour.h"
 
 struct DItem;
+class VNKGrounds;
 struct VNKContent;
 struct VNKPageItems;
 
 /// In layouts text that something covers must not show above the picture of the page.
 void vnkItemsHideCovered(VNKPageItems& items);
+/// White letters on white paper: spreadsheets hide so what only they count with.
+void vnkItemsDropWhite(const VNKContent& content, const VNKGrounds& grounds, std::vector<DItem>& items);
 void vnkContentDropSpaces(VNKContent& content);
 /// Whether letters of this colour can't be read on white paper.
 bool vnkIsLight(const DKRGB& colour);

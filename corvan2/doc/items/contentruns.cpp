@@ -217,15 +217,15 @@ bool VNKRunReader::showsNothing(const DKFont* font) {
 
 bool VNKRunReader::isUnreadable(const DKTLStory& story, std::uint32_t at) const {
   const DKTLChar& c = story.chars[at];
-  return !unreadable_.empty() && !(c.flags & kWhite) && unreadable_.contains(story.styles[c.style].font) &&
-         straySignAt(story, at).empty();
+  return !unreadable_.empty() && !(c.flags & (kWhite | DKTL_SAID)) &&
+         unreadable_.contains(story.styles[c.style].font) && straySignAt(story, at).empty();
 }
 
-// Pages that keep their looks show it as it was drawn.
+// Pages that keep their looks show it as it was drawn. What the file says of a sign holds, whatever it looks like.
 const istr& VNKRunReader::straySignAt(const DKTLStory& story, std::uint32_t at) const {
   static const istr kNone;
   const DKTLChar& c = story.chars[at];
-  if (options_.layout || c.flags & (kWhite | kUnread | DKTL_TAB | DKTL_LINE_BREAK)) return kNone;
+  if (options_.layout || c.flags & (kWhite | kUnread | DKTL_TAB | DKTL_LINE_BREAK | DKTL_SAID)) return kNone;
   return strays_.Read(story.styles[c.style].font, c.code, c.length);
 }
 

@@ -35,7 +35,8 @@ DKRGB vnkGetOnPaper(const DKRGB& colour, double strength) {
 VNKGrounds::VNKGrounds(const DKPage* page) {
   const DKMatrix shown = dkPageGetMatrix(page);
   const std::vector<VNKDrawn> drawn = vnkPageFindDrawn(page, 0, kMany + 1);
-  if (drawn.size() > kMany) return;
+  many_ = drawn.size() > kMany;
+  if (many_) return;
   for (const auto& [visual, seen, said] : drawn) {
     const Rect box = dkRectTransform(seen, shown);
     if (visual->kind == DKVisualKind::Path)
@@ -52,6 +53,11 @@ void VNKGrounds::addPath(const DKPathObject& path, const Rect& seen, const DKMat
                 std::max(box.bottom, seen.bottom - kThin), std::min(box.right, seen.right + kThin)};
   };
   if (path.lineUid) return;  // under letters
+  const bool shaped =
+      path.fill && (state.fill.isPattern() || !vnkIsWhite(state.fill.rgb())) && pathSegmentStats(path.path).curved();
+  const bool bar =
+      path.stroke && state.lineWidth > kThin && (state.stroke.isPattern() || !vnkIsWhite(state.stroke.rgb()));
+  if (shaped || bar) shapes_.push_back(seen);
   if (path.fill && state.fillAlpha > 0 && !pathSegmentStats(path.path).curved()) {
     const std::optional<DKRGB> colour =
         state.fill.isPattern() ? std::optional<DKRGB>() : vnkGetOnPaper(state.fill.rgb(), state.fillAlpha);
@@ -85,6 +91,17 @@ std::optional<DKRGB> VNKGrounds::At(const Rect& box) const {
     if (covered >= kMost * rectArea(box)) return colour && !vnkIsWhite(*colour) ? colour : std::nullopt;
   }
   return {};
+}
+
+bool VNKGrounds::IsPaper(const Rect& box) const {
+  const auto touches = [&box](const Rect& other) { return rectOverlap(other, box); };
+  if (many_ || std::ranges::any_of(shapes_, touches)) return false;
+  for (const Area& area : std::views::reverse(areas_)) {
+    if (!touches(area.box)) continue;
+    if (!area.colour || !vnkIsWhite(*area.colour)) return false;
+    if (rectInsideTol(box, area.box, 1)) return true;
+  }
+  return true;
 }
 
 std::optional<DKRGB> VNKGrounds::AlongLine(Point from, Point to) const {

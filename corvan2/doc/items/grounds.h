@@ -28,6 +28,8 @@ class VNKGrounds {
 
   /// The plain colour behind most of a box; none on white paper, nor over pictures.
   std::optional<DKRGB> At(const Rect& box) const;
+  /// Whether white letters there would be seen by nobody. Where that isn't sure they would.
+  bool IsPaper(const Rect& box) const;
   /// The colour of a line that runs along most of the way between two points, which lie beside or above each other.
   std::optional<DKRGB> AlongLine(Point from, Point to) const;
   /// Coloured areas in drawing order, without those of pictures.
@@ -44,4 +46,6 @@ class VNKGrounds {
 
   std::vector<Area> areas_;  ///< in drawing order
   std::vector<Area> lines_;
+  std::vector<Rect> shapes_;  ///< anything else that isn't white
+  bool many_ = false;         ///< too much is drawn to look at it
 };

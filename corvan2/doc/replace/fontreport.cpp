@@ -178,6 +178,11 @@ std::string vnkFontReportWrite(const VNKFontReport& report, const std::string& t
     }
     if (!font.HasProblem()) page.Say("No problems");
   }
+  if (std::ranges::any_of(report.fonts, &DKFontAudit::unmapped)) {
+    page.Tag("h3", dkGStrLookup("Unembedded Fonts Missing a To-Unicode map:"));
+    for (const DKFontAudit& font : report.fonts)
+      if (font.unmapped) page.Tag("p", font.name);
+  }
   if (!report.colourSpaces.empty()) {
     page.Tag("h3", dkGStrLookup("Colour Spaces in the Document:"));
     for (const std::string& name : report.colourSpaces) page.Tag("p", name);

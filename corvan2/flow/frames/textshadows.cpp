@@ -2,34 +2,138 @@
 
 #include <algorithm>
 #include <cmath>
-#include <unordered_set>
 
+#include "corvan2/flow/state/flowtext.h"
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
+#include "corvan2/page/lines/boldcopies.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dktextreplace.h"
 #include "dkd/visual/dktextsplit.h"
 #include "dkd/visual/dktreeedit.h"
+#include "dkd/visual/dkvispaint.h"
 #include "dkd/visual/dkvisquery.h"
 #include "dkd/visual/dkvistransform.h"
 #include "global/vnkerror.h"
 
-VNKTextShadows::VNKTextShadows(const DKTLStory& story) {
+namespace {
+
+constexpr double kSameSize = 0.01;
+
+double sizeOf(const DKText* text) {
+  return text->size * std::hypot(text->matrix.c, text->matrix.d);
+}
+
+// Without layout of its own: it belongs to the words above it.
+DKText* castShadow(DKPage* page, DKText* text, const DKColour& colour, double opacity, const Point& by) {
+  auto* shadow = static_cast<DKText*>(dkVisCopy(page, text));
+  shadow->layout = nullptr;
+  if (dkVisInsertAfter(page, text->parent, text->prev, shadow) ||
+      dkVisualTransform(page, shadow, dkMatrixTranslation(by.x, by.y))) {
+    vnkErrorClear();
+    return nullptr;
+  }
+  dkVisSetFillColour(page, shadow, colour);
+  dkVisSetOpacity(page, shadow, opacity);
+  return shadow;
+}
+
+bool isUnseen(const DKText* text) {
+  return text->gstate && text->gstate->fillAlpha == 0;
+}
+
+// What the story knows of its pages still holds.
+void noteChanges(DKTLStory& story) {
+  for (DKTLPageSeen& seen : story.pages) seen.changeCount = seen.page->changeCount;
+  if (story.flow)
+    for (VNKFlowSheet& sheet : story.flow->sheets)
+      if (!sheet.life.expired()) sheet.changeCount = sheet.page->changeCount;
+}
+
+}  // namespace
+
+VNKTextShadows::VNKTextShadows(DKTLStory& story) {
+  constexpr std::size_t kMostLines = 12;  // of a title
   const std::unordered_set<const DKText*> own = dkTLGetTexts(story);
-  const auto isUnseen = [](const DKText* text) { return text->gstate && text->gstate->fillAlpha == 0; };
+  findSoft(story, own);
+  if (story.lines.size() <= kMostLines) takeOff(story, own);
+}
+
+void VNKTextShadows::findSoft(const DKTLStory& story, const std::unordered_set<const DKText*>& own) {
   if (std::ranges::none_of(own, isUnseen)) return;
   for (const DKTLPageSeen& seen : story.pages) {
     const DKGroup* root = dkPageGetContent(seen.page)->root;
-    for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root))
-      if (const DKText* text = vnkGetTextOfShadow(each); text && own.contains(text))
-        shadows_.push_back({seen.page, each, text, text->bbox, dkTextGetCodeCount(text)});
+    for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+      const DKText* text = vnkGetTextOfShadow(each);
+      if (!text || text->excluded || !own.contains(text)) continue;
+      soft_.push_back({seen.page, each, text, text->bbox, dkTextGetCodeCount(text)});
+      addPlain(*each, text, own);
+    }
   }
 }
 
+// In place of a soft one, which has its words below those that are seen.
+void VNKTextShadows::addPlain(const DKVisual& soft, const DKText* below, const std::unordered_set<const DKText*>& own) {
+  constexpr double kHalf = 0.5, kNear = 0.2;  // ems
+  const auto isAbove = [below](const DKText* text) {
+    const double apart = std::hypot(text->matrix.e - below->matrix.e, text->matrix.f - below->matrix.f);
+    return !isUnseen(text) && !text->excluded && text->gstate && std::fabs(sizeOf(text) - sizeOf(below)) < kSameSize &&
+           apart < kNear * sizeOf(text);
+  };
+  const auto words = std::ranges::find_if(own, isAbove);
+  if (words == own.end()) return;
+  const Point by{below->matrix.e - (*words)->matrix.e, below->matrix.f - (*words)->matrix.f};
+  looks_.push_back({soft.gstate->fill, kHalf, by, (*words)->gstate, sizeOf(below)});
+}
+
+// Those of the file are the story's own, and go with its lines.
+void VNKTextShadows::takeOff(DKTLStory& story, const std::unordered_set<const DKText*>& own) {
+  std::vector<std::pair<DKPage*, DKText*>> made;
+  for (const DKTLPageSeen& seen : story.pages) {
+    const DKGroup* root = dkPageGetContent(seen.page)->root;
+    std::vector<DKText*> before;
+    for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+      if (each->kind != DKVisualKind::Text || each->excluded) continue;
+      auto* text = static_cast<DKText*>(each);
+      DKText* shadow = own.contains(text) ? findBelow(before, text) : nullptr;
+      if (shadow && !own.contains(shadow)) made.emplace_back(seen.page, shadow);
+      before.push_back(text);
+    }
+  }
+  for (const auto& [page, shadow] : made) {
+    dkTLAddDamage(story, page, shadow->bbox);
+    if (dkPageRemoveVisObject(page, shadow)) vnkErrorClear();
+  }
+  if (!made.empty()) noteChanges(story);
+}
+
+// The shadow of a title may be drawn as a whole, before any of its words.
+DKText* VNKTextShadows::findBelow(const std::vector<DKText*>& before, const DKText* text) {
+  constexpr std::ptrdiff_t kFarthest = 40;  // texts
+  const auto isBelow = [text](const DKText* other) {
+    return other->font == text->font && std::fabs(sizeOf(other) - sizeOf(text)) < kSameSize &&
+           vnkTextIsShadow(other, text) && dkTextGetString(other) == dkTextGetString(text);
+  };
+  const auto first = before.end() - std::min(kFarthest, std::ssize(before));
+  const auto found = std::find_if(first, before.end(), isBelow);
+  if (found == before.end()) return nullptr;
+  const Point by{(*found)->matrix.e - text->matrix.e, (*found)->matrix.f - text->matrix.f};
+  looks_.push_back({(*found)->gstate->fill, (*found)->gstate->fillAlpha, by, text->gstate, sizeOf(text)});
+  return *found;
+}
+
+const VNKTextShadows::Look* VNKTextShadows::findLook(const DKText* text) const {
+  const auto found = std::ranges::find_if(looks_, [text](const Look& look) {
+    return std::fabs(look.size - sizeOf(text)) < kSameSize && dkColourEqual(look.words->fill, text->gstate->fill);
+  });
+  return found == looks_.end() ? nullptr : &*found;
+}
+
 void VNKTextShadows::Follow(DKTLStory& story) const {
-  constexpr double kSame = 0.1;  // points
-  for (const Shadow& shadow : shadows_) {
+  for (const Shadow& shadow : soft_) {
     const DKGroup* root = dkPageGetContent(shadow.page)->root;
     bool known = false, whole = false;
     for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
@@ -38,14 +142,31 @@ void VNKTextShadows::Follow(DKTLStory& story) const {
     }
     if (!known) continue;
     const Rect& now = shadow.text->bbox;
-    whole = whole && dkTextGetCodeCount(shadow.text) == shadow.letters &&
-            std::fabs(now.width() - shadow.place.width()) < kSame;
+    whole =
+        whole && dkTextGetCodeCount(shadow.text) == shadow.letters && vnkIsExactly(now.width(), shadow.place.width());
     const Point by{now.left - shadow.place.left, now.top - shadow.place.top};
-    if (whole && std::hypot(by.x, by.y) < kSame) continue;
+    if (whole && std::hypot(by.x, by.y) < kVNKExactly) continue;
     dkTLAddDamage(story, shadow.page, shadow.visual->bbox);
     const int error = whole ? dkVisualTransform(shadow.page, shadow.visual, dkMatrixTranslation(by.x, by.y))
                             : dkPageRemoveVisObject(shadow.page, shadow.visual);
     if (error) vnkErrorClear();  // it stays
     if (whole) dkTLAddDamage(story, shadow.page, shadow.visual->bbox);
   }
+  Cast(story);
+}
+
+void VNKTextShadows::Cast(DKTLStory& story) const {
+  if (looks_.empty()) return;
+  for (const DKTLLine& line : story.lines) {
+    if (line.flags & DKTL_LINE_OVERSET) continue;
+    DKPage* page = story.galleys[line.galley].page;
+    for (DKText* text : line.texts) {
+      const Look* look = findLook(text);
+      const auto isBelow = [text](const DKText* other) { return isUnseen(other) || vnkTextIsShadow(other, text); };
+      if (!look || std::ranges::any_of(line.texts, isBelow)) continue;  // as the file has it
+      if (const DKText* shadow = castShadow(page, text, look->colour, look->opacity, look->by))
+        dkTLAddDamage(story, page, shadow->bbox);
+    }
+  }
+  noteChanges(story);
 }

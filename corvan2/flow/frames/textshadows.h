@@ -1,19 +1,23 @@
-// Soft shadows of titles, which browsers paint as pictures: they go where their words go. Those of words that were
-// changed show what isn't there any more, and are taken off.
+// Shadows of titles go where their words go. Soft ones, which browsers paint as pictures, show what isn't there any
+// more when these words change, and are taken off. Others are the same words in another colour, a little beside them:
+// new words get such a shadow, too.
 #pragma once
 
+#include <unordered_set>
 #include <vector>
 
 #include "dkd/layout/dktlstory.h"
 
 struct DKVisual;
 
-/// Stands around an edit.
+/// Stands around an edit. Shadows that earlier edits have made are off the page in the meantime.
 class VNKTextShadows {
  public:
-  explicit VNKTextShadows(const DKTLStory& story);
+  explicit VNKTextShadows(DKTLStory& story);
   /// When it has come to its pages.
   void Follow(DKTLStory& story) const;
+  /// Gives a shadow to all words that had one and have none. Also when the edit has failed.
+  void Cast(DKTLStory& story) const;
 
  private:
   struct Shadow {
@@ -23,5 +27,20 @@ class VNKTextShadows {
     Rect place;  ///< of its words
     std::size_t letters;
   };
-  std::vector<Shadow> shadows_;
+  struct Look {
+    DKColour colour;
+    double opacity;
+    Point by;               ///< from its words
+    const DKGState* words;  ///< that have it
+    double size;
+  };
+
+  void findSoft(const DKTLStory& story, const std::unordered_set<const DKText*>& own);
+  void addPlain(const DKVisual& soft, const DKText* below, const std::unordered_set<const DKText*>& own);
+  void takeOff(DKTLStory& story, const std::unordered_set<const DKText*>& own);
+  DKText* findBelow(const std::vector<DKText*>& before, const DKText* text);
+  const Look* findLook(const DKText* text) const;
+
+  std::vector<Shadow> soft_;
+  std::vector<Look> looks_;
 };

@@ -36,10 +36,11 @@ class VNKModestWays {
  public:
   explicit VNKModestWays(DKTLStory& story);
   /// Edits it and brings it to its pages. `given`: the edit decides how wide its frame is. Returns 0 or an error code.
-  int Bring(const std::function<int(DKTLStory&)>& edit, bool given = false);
+  using Step = std::function<int(DKTLStory&)>;
+  int Bring(const Step& edit, bool given = false);
 
  private:
-  using Step = std::function<int(DKTLStory&)>;
+  bool stayGrown(const Step& edit, int& error);
   VNKHarm look() const;
   bool isBetter(const VNKHarm& now, const VNKHarm& before) const;
   int run();
@@ -70,6 +71,7 @@ class VNKModestWays {
 
   DKTLStory& story_;
   const VNKPageGuard guard_;
+  const bool staysGrown_;      ///< until the edit shows that it needs another height
   const bool grown_;           ///< its row was higher until now, see whitebelow.h
   const bool isMap_;           ///< where each way would take as long as people wait for a key
   const bool single_;          ///< each of its lines is a paragraph

@@ -1,6 +1,7 @@
 #include "corvan2/flow/net/pageharm.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <map>
 #include <optional>
@@ -20,11 +21,12 @@
 
 namespace {
 
-constexpr double kBody = 0.65;   // of the size: nearly as high as capitals
-constexpr double kCovers = 0.2;  // of the smaller letter
-constexpr double kShadow = 0.8;  // points from a letter to itself, drawn twice
-constexpr double kInner = 0.2;   // of a letter, at each side: there lines touch it only
-constexpr double kNear = 0.88;   // ems between baselines: letters with tails touch those below them
+constexpr double kBody = 0.65;    // of the size: nearly as high as capitals
+constexpr double kCovers = 0.2;   // of the smaller letter
+constexpr double kTwice = 0.8;    // points from a letter to itself, drawn twice
+constexpr double kShadow = 0.08;  // ems from a letter to its shadow
+constexpr double kInner = 0.2;    // of a letter, at each side: there lines touch it only
+constexpr double kNear = 0.88;    // ems between baselines: letters with tails touch those below them
 
 // ---- Letters
 
@@ -33,9 +35,10 @@ struct Letter {
   std::uint32_t code;
 };
 
-bool isShadow(const Letter& a, const Letter& b) {
-  return a.code == b.code && std::fabs(a.body.left - b.body.left) < kShadow &&
-         std::fabs(a.body.bottom - b.body.bottom) < kShadow;
+bool isShadow(const Letter& a, const Letter& b, double size) {
+  const double reach = std::max(kTwice, kShadow * size);
+  return a.code == b.code && std::fabs(a.body.left - b.body.left) < reach &&
+         std::fabs(a.body.bottom - b.body.bottom) < reach;
 }
 
 // Blanks, the dots of leaders, and underscores, which people write on, hide nothing.
@@ -107,9 +110,16 @@ std::optional<DKRGB> colourOf(const DKColour& colour) {
   return colour.space && !colour.isPattern() ? std::optional(colour.rgb()) : std::nullopt;
 }
 
+// How bright a colour is for the eye: yellow is nearly white.
+float brightnessOf(const DKRGB& colour) {
+  constexpr float kGamma = 2.2F;
+  return 0.21F * std::pow(colour.r, kGamma) + 0.72F * std::pow(colour.g, kGamma) + 0.07F * std::pow(colour.b, kGamma);
+}
+
 bool isAlike(const DKRGB& a, const DKRGB& b) {
-  constexpr float kSeen = 0.12F;
-  return std::max({std::fabs(a.r - b.r), std::fabs(a.g - b.g), std::fabs(a.b - b.b)}) < kSeen;
+  constexpr float kSeen = 0.12F, kPale = 0.85F;
+  return std::max({std::fabs(a.r - b.r), std::fabs(a.g - b.g), std::fabs(a.b - b.b)}) < kSeen ||
+         std::min(brightnessOf(a), brightnessOf(b)) > kPale;
 }
 
 // A picture or a filled shape that is larger than letters, or a field.
@@ -269,7 +279,7 @@ class HarmCounter {
     for (const Letter& one : a.Letters()) {
       while (from != end && from->body.left + b.widest <= one.body.left) ++from;
       for (auto other = from; other != end && other->body.left < one.body.right && mayLook(); ++other)
-        pairs += liesOn(one, *other) && !(same && isShadow(one, *other));
+        pairs += liesOn(one, *other) && !(same && isShadow(one, *other, a.size));
     }
     return pairs;
   }
@@ -332,7 +342,11 @@ class HarmCounter {
       };
       if (!(colour && isAlike(*colour, kPaper)) && std::ranges::none_of(there, mayHide)) continue;
       harm_.unseen += static_cast<int>(std::ranges::count_if(text.Letters(), [&](const Letter& letter) {
-        return isUnseen(rectCentre(letter.body), text.order, colour, there);
+        constexpr double kHalf = 0.25;  // of its height: nobody can read one of which half is gone
+        const Point middle = rectCentre(letter.body);
+        return std::ranges::any_of(std::array{-kHalf, kHalf}, [&](double up) {
+          return isUnseen({middle.x, middle.y + up * letter.body.height()}, text.order, colour, there);
+        });
       }));
     }
   }

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "corvan2/flow/frames/beginedit.h"
+#include "corvan2/flow/state/flowtext.h"
 #include "corvan2/flow/state/knownstories.h"
 #include "corvan2/page/basics/rules.h"
 #include "dkd/document/dkpage.h"
@@ -33,14 +34,17 @@ constexpr double kLeans = 1e-3;           // of its height; nobody sees that
 
 // ---- What has moved
 
-// All in page space; down is positive.
+// How far each thing went down.
 struct TakenWhite {
   std::weak_ptr<const void> by;    ///< the life of the text
   std::weak_ptr<const void> life;  ///< of the page's objects
   std::uint32_t changeCount = 0;   ///< of the page
+  Point down{0, -1};               ///< a point down, for its readers, in page space
   std::vector<std::pair<DKVisual*, double>> moved;
   std::vector<std::pair<DKPathObject*, const Point*>> shapes;  ///< as they were
   std::vector<std::pair<DKDict*, double>> annots;
+
+  DKMatrix Way(double by) const { return dkMatrixTranslation(by * down.x, by * down.y); }
 };
 struct TakenWhites {
   std::unordered_map<DKRef, TakenWhite> pages;
@@ -51,7 +55,7 @@ struct TakenWhites {
 
 // ---- What stands there
 
-// What goes down as a whole.
+// What goes down as a whole. Its place is that for people who read the text upright, as all places below.
 struct Item {
   double top, bottom;
   double left, right;
@@ -73,7 +77,7 @@ struct Part {
   bool curved;
   Rect box;
 };
-std::vector<Part> partsOf(const DKPath& path) {
+std::vector<Part> partsOf(const DKPath& path, const DKMatrix& upright) {
   std::vector<Part> parts;
   std::uint32_t at = 0;
   for (std::uint32_t i = 0; i < path.opCount; ++i) {
@@ -84,7 +88,7 @@ std::vector<Part> partsOf(const DKPath& path) {
     Part& part = parts.back();
     part.curved |= op == DKPath::Curve;
     for (; part.end < at + count; ++part.end) {
-      const Point& p = path.points[part.end];
+      const Point p = dkPointTransform(path.points[part.end], upright);
       part.box = {std::max(part.box.top, p.y), std::min(part.box.left, p.x), std::min(part.box.bottom, p.y),
                   std::max(part.box.right, p.x)};
     }
@@ -99,6 +103,8 @@ class WhiteTaker {
   WhiteTaker(DKTLStory& story, double base)
       : story_(story),
         page_(story.galleys.front().page),
+        upright_(uprightOf(story.galleys.front())),
+        paper_(dkRectTransform(page_->cropBox, upright_)),
         size_(story.lines.front().size),
         own_(dkTLGetTexts(story)),
         base_(base),
@@ -120,6 +126,11 @@ class WhiteTaker {
   }
 
  private:
+  static DKMatrix uprightOf(const DKTLGalley& galley) {
+    DKMatrix upright;
+    return calcInverseMatrix(upright, galley.turn) ? upright : DKMatrix();
+  }
+
   // ---- Reading the page
 
   // Paragraphs of other texts stay whole.
@@ -141,6 +152,7 @@ class WhiteTaker {
 
   void findObjects(const DKGroup* group) {
     for (DKVisual* each = group->first; each; each = each->next) {
+      if (each->excluded) continue;  // what a text had before stands where it left it
       const auto* inner = each->kind == DKVisualKind::Group ? static_cast<const DKGroup*>(each) : nullptr;
       const auto holds = [inner](const DKText* text) { return dkVisHasAncestor(text, inner); };
       if (inner && (!dkVisIsForm(inner) || std::ranges::any_of(own_, holds)))
@@ -150,20 +162,21 @@ class WhiteTaker {
       else if (each->kind == DKVisualKind::Path)
         addPath(static_cast<DKPathObject*>(each));
       else if (Rect box; each->kind != DKVisualKind::Mark && vnkGetSeenBox(page_, each, box))
-        addWhole(each, box);
+        addWhole(each, dkRectTransform(box, upright_));
     }
   }
 
   void addText(DKText* text) {
     if (own_.contains(text)) return;
-    const DKMatrix& m = text->matrix;
+    const DKMatrix m = dkMatrixConcat(text->matrix, upright_);
+    const Rect bounds = dkRectTransform(text->bbox, upright_);
     const bool upright = std::fabs(m.b) + std::fabs(m.c) < kLeans * m.d;
     const double size = upright ? text->size * m.d : 0;
-    Item item{upright ? m.f + kUp * size : text->bbox.top,
-              upright ? m.f - kDown * size : text->bbox.bottom,
-              text->bbox.left,
-              text->bbox.right,
-              upright ? m.f : rectCentre(text->bbox).y,
+    Item item{upright ? m.f + kUp * size : bounds.top,
+              upright ? m.f - kDown * size : bounds.bottom,
+              bounds.left,
+              bounds.right,
+              upright ? m.f : rectCentre(bounds).y,
               {text},
               nullptr,
               !upright};
@@ -194,8 +207,9 @@ class WhiteTaker {
     constexpr double kEdge = 0.5;  // points
     Rect seen;
     if (!vnkGetDrawnBox(page_, path, seen)) seen = path->bbox;
+    seen = dkRectTransform(seen, upright_);
     paths_.push_back(path);
-    for (const Part& part : partsOf(path->path)) {
+    for (const Part& part : partsOf(path->path, upright_)) {
       const Rect& box = part.box;
       if (box.left > seen.right || box.right < seen.left || box.bottom > seen.top || box.top < seen.bottom) continue;
       if (box.width() < kVNKRuleThin && box.height() > kVNKRuleThin) {
@@ -231,8 +245,9 @@ class WhiteTaker {
     for (int i = 0; i < dkPageGetAnnotCount(page_); ++i) {
       DKDict* annot = dkPageGetAnnot(page_, i);
       Rect box;
-      if (annot && dkAnnotGetRect(annot, box))
-        items_.push_back({box.top, box.bottom, box.left, box.right, rectCentre(box).y, {}, annot});
+      if (!annot || !dkAnnotGetRect(annot, box)) continue;
+      box = dkRectTransform(box, upright_);
+      items_.push_back({box.top, box.bottom, box.left, box.right, rectCentre(box).y, {}, annot});
     }
   }
 
@@ -264,7 +279,10 @@ class WhiteTaker {
       double top, bottom;
       bool edge;
     };
-    std::vector<Taken> taken{{page_->cropBox.bottom + kFoot, page_->cropBox.bottom, false}};
+    std::vector<Taken> taken{{paper_.bottom + kFoot, paper_.bottom, false}};
+    // Its own lines go down, too.
+    if (story_.flow && !story_.flow->first.empty())
+      taken.push_back({cut_, story_.flow->first.back().y - kDown * size_, false});
     for (const Item& item : items_)
       if (!item.turned) taken.push_back({item.top, item.bottom, item.annot != nullptr});
     for (const Rect& edge : edges_) taken.push_back({edge.top, edge.bottom, true});
@@ -283,7 +301,7 @@ class WhiteTaker {
     constexpr double kBetweenLines = 0.45, kToWriteIn = 1.8;  // ems that stay
     constexpr double kPart = 0.5, kMuch = 2;                  // of the rest; ems that are enough anywhere
     for (const Strip& strip : findStrips()) {
-      const bool foot = strip.bottom < page_->cropBox.bottom + 21;
+      const bool foot = strip.bottom < paper_.bottom + 21;
       const double white = strip.top - strip.bottom, kept = (strip.closed ? kToWriteIn : kBetweenLines) * size_;
       const double spare = std::max((foot ? 1 : kPart) * (white - kept), strip.closed ? 0 : white - kMuch * size_);
       if (spare <= 0) continue;
@@ -306,6 +324,8 @@ class WhiteTaker {
   // ---- Moving
 
   void move(TakenWhite& taken) {
+    const Point down = dkVectorTransform({0, -1}, story_.galleys.front().turn);
+    taken.down = {std::round(down.x), std::round(down.y)};  // so nothing is lost there either
     std::map<double, std::vector<DKVisual*>> together;
     for (const Item& item : items_) {
       const double way = wayOf(item.place);
@@ -314,23 +334,23 @@ class WhiteTaker {
       if (item.annot) taken.annots.emplace_back(item.annot, way);
     }
     for (const auto& [way, visuals] : together)
-      if (dkVisListTransform(page_, visuals, dkMatrixTranslation(0, -way))) vnkErrorClear();
+      if (dkVisListTransform(page_, visuals, taken.Way(way))) vnkErrorClear();
     for (DKPathObject* path : paths_) reshape(path, taken);
   }
 
   void reshape(DKPathObject* path, TakenWhite& taken) {
     const DKPath& old = path->path;
     Point* points = nullptr;
-    for (const Part& part : partsOf(old)) {
+    for (const Part& part : partsOf(old, upright_)) {
       const double whole = isWhole(part) ? wayOf(rectCentre(part.box).y) : 0;
       for (std::uint32_t i = part.first; i < part.end; ++i) {
-        const double way = isWhole(part) ? whole : wayOf(old.points[i].y);
+        const double way = isWhole(part) ? whole : wayOf(dkPointTransform(old.points[i], upright_).y);
         if (way == 0) continue;
         if (!points) {
           points = dkPageGetContent(page_)->pool.NewArray<Point>(old.pointCount);
           std::copy_n(old.points, old.pointCount, points);
         }
-        points[i].y -= way;
+        points[i] = dkPointTransform(points[i], taken.Way(way));
       }
     }
     if (!points) return;
@@ -340,6 +360,8 @@ class WhiteTaker {
 
   DKTLStory& story_;
   DKPage* page_;
+  const DKMatrix upright_;  ///< from page space
+  const Rect paper_;
   const double size_;
   const std::unordered_set<const DKText*> own_;
   const double base_;
@@ -357,10 +379,10 @@ class WhiteTaker {
 // Other texts go with their objects.
 void follow(DKTLStory& story, const TakenWhite& taken, double sign) {
   std::unordered_map<const DKVisual*, Point> moved;
-  for (const auto& [visual, way] : taken.moved) moved[visual] = {0, -sign * way};
+  for (const auto& [visual, way] : taken.moved) moved[visual] = {sign * way * taken.down.x, sign * way * taken.down.y};
   for (const auto& [path, points] : taken.shapes) {
-    const double way = points[0].y - path->path.points[0].y;
-    if (way != 0) moved[path] = {0, -way};
+    const Point from = points[0], to = path->path.points[0];
+    if (!pointsEqual(from, to)) moved[path] = {to.x - from.x, to.y - from.y};
   }
   DKPage* page = story.galleys.front().page;
   vnkStoriesFollow(story, moved, {});
@@ -381,7 +403,7 @@ bool vnkStoryTakeWhiteBelow(DKTLStory& story, double base, double more) {
     return false;
   TakenWhite taken;
   if (!WhiteTaker(story, base).Run(more, taken)) return vnkStoryRefuseWhite(story), false;
-  for (const auto& [annot, way] : taken.annots) dkAnnotMove(annot, dkMatrixTranslation(0, -way));
+  for (const auto& [annot, way] : taken.annots) dkAnnotMove(annot, taken.Way(way));
   follow(story, taken, 1);
   taken.by = story.life;
   taken.life = dkPageGetContent(page)->life;
@@ -404,6 +426,17 @@ static TakenWhite* findTaken(const DKTLStory& story) {
   return found == pages.end() ? nullptr : &found->second;
 }
 
+static bool isCurrent(const TakenWhite& taken, const DKTLStory& story) {
+  DKPage* page = story.galleys.front().page;
+  return taken.by.lock() == story.life && taken.life.lock() == dkPageGetContent(page)->life &&
+         taken.changeCount == page->changeCount;
+}
+
+bool vnkStoryHasWhiteBelow(const DKTLStory& story) {
+  const TakenWhite* taken = findTaken(story);
+  return taken && isCurrent(*taken, story);
+}
+
 void vnkStoryNoteWhite(const DKTLStory& story) {
   TakenWhite* taken = findTaken(story);
   if (taken && taken->by.lock() == story.life) taken->changeCount = story.galleys.front().page->changeCount;
@@ -415,14 +448,12 @@ bool vnkStoryGiveWhiteBack(DKTLStory& story) {
   if (!known) return false;
   const TakenWhite taken = std::move(*known);
   dkDocCache<TakenWhites>(page->doc).pages.erase(page->ref);
-  if (taken.by.lock() != story.life || taken.life.lock() != dkPageGetContent(page)->life ||
-      taken.changeCount != page->changeCount)
-    return false;
+  if (!isCurrent(taken, story)) return false;
   std::map<double, std::vector<DKVisual*>> together;
   for (const auto& [visual, way] : taken.moved) together[way].push_back(visual);
   for (const auto& [way, visuals] : together)
-    if (dkVisListTransform(page, visuals, dkMatrixTranslation(0, way))) vnkErrorClear();
-  for (const auto& [annot, way] : taken.annots) dkAnnotMove(annot, dkMatrixTranslation(0, way));
+    if (dkVisListTransform(page, visuals, taken.Way(-way))) vnkErrorClear();
+  for (const auto& [annot, way] : taken.annots) dkAnnotMove(annot, taken.Way(-way));
   TakenWhite back = taken;
   for (auto& [path, points] : back.shapes) {
     const Point* now = path->path.points;

@@ -19,7 +19,7 @@
 #include "corvan2/page/lines/linefacts.h"
 #include "corvan2/page/lines/marginnotes.h"
 #include "corvan2/page/readpage.h"
-#include "corvan2/page/sheet/surroundings.h"
+#include "corvan2/page/sheet/lookaround.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkannotlist.h"
@@ -118,7 +118,7 @@ class SheetReader {
     widenShort();
     bindAnnots();
     for (const VNKLine& line : reading_.lines)
-      if (!line.running) sheet_.top = std::max(sheet_.top, line.top);
+      if (!line.running && line.base < sheet_.paper.top) sheet_.top = std::max(sheet_.top, line.top);
     for (const VNKColumn& column : reading_.columns) sheet_.top = std::max(sheet_.top, column.box.top);
     return std::move(sheet_);
   }
@@ -677,7 +677,7 @@ class SheetReader {
   void add(VNKFlowColumn& column, VNKFlowItem item, bool parts = true) {
     if (sheet_.tableRows && parts) item.tableRow = sheet_.tableRows->Find(item.box, column.box);
     column.running |= item.tableRow >= 0;
-    item.from = item.home = item.page = sheet_.page;
+    item.ReadOn(sheet_.page);
     column.items.push_back(std::move(item));
   }
 

@@ -39,6 +39,7 @@ class CaptionFinder {
 
   void Run() {
     findBeside();
+    findAtSides();
     for (std::uint32_t i = 0; i < page_.blocks.size(); ++i) {
       VNKBlock& block = page_.blocks[i];
       if (block.kind == VNKBlockKind::Running || block.column < 0 || !block.parts.empty() || block.entity == "Caption")
@@ -203,6 +204,52 @@ class CaptionFinder {
     return number;
   }
 
+  // A few short lines beside a picture are in its block. Narrow ones that are set towards it tell what it shows, and so
+  // does what says "Figure 3".
+  void findAtSides() {
+    const std::size_t count = page_.blocks.size();
+    for (std::uint32_t i = 0; i < count; ++i) {
+      const VNKBlock& block = page_.blocks[i];
+      if (block.kind != VNKBlockKind::Picture || block.column < 0 || !block.parts.empty() || !takesCaption(block))
+        continue;
+      const std::vector<Group> pictures = picturesOf(block);
+      if (pictures.size() != 1) continue;
+      std::vector<Group> lines;
+      bool written = false;  // as frames are that stand around words, and drawings with labels
+      for (const std::uint32_t number : block.lines) {
+        const VNKLine& line = page_.lines[number];
+        const Rect box{line.base + line.size, line.left, line.base, line.right};
+        written |= rectOverlap(pictures[0].box, box);
+        if (line.turn == page_.mainTurn) lines.push_back({box, {number}});
+      }
+      const std::vector<Group> texts = part(std::move(lines));
+      if (written || texts.size() != 1 || !isSetTowards(pictures[0].box, texts[0])) continue;
+      const std::uint32_t caption = addPart(i, texts[0], VNKBlockKind::Text);
+      page_.blocks[caption].entity = "Caption";
+      const std::uint32_t picture = addPart(i, pictures[0], VNKBlockKind::Picture);
+      page_.blocks[picture].captions = {caption};
+    }
+  }
+
+  bool isSetTowards(const Rect& picture, const Group& text) const {
+    constexpr double kSameEdge = 1.5;  // points
+    const Rect& box = text.box;
+    const bool right = box.left >= picture.right;
+    if ((!right && box.right > picture.left) || box.top > picture.top + size_ || box.bottom < picture.bottom - size_)
+      return false;
+    std::size_t words = 0;
+    for (const std::uint32_t line : text.lines) words += page_.lines[line].words.size();
+    if (words > kMostWords) return false;
+    if (vnkGetCaptionLabel(vnkLineText(page_, page_.lines[text.lines[0]])) > 0) return true;
+    const bool even = std::ranges::all_of(text.lines, [&](std::uint32_t i) {
+      const VNKLine& line = page_.lines[i];
+      return std::abs(right ? line.left - box.left : line.right - box.right) < kSameEdge;
+    });
+    const double off = right ? (box.left + box.right) / 2 - picture.right : picture.left - (box.left + box.right) / 2;
+    const double near = 1 - off / picture.width();
+    return even && near * box.height() / box.width() * sizeFactor(page_.lines[text.lines[0]]) > kLeast;
+  }
+
   // ---- Weights
 
   void weigh() {
@@ -248,9 +295,8 @@ class CaptionFinder {
     return 10 - std::max(gap, 0.0) / size_ + (says == table ? 3 : 0) + (picture.kind == VNKBlockKind::Picture ? 1 : 0);
   }
 
-  double sizeFactor(const VNKBlock& text) const {
-    const double size = first(text).size;
-    return size > 2 * size_ ? 0 : 1 / std::max(0.2, size - size_);
+  double sizeFactor(const VNKLine& line) const {
+    return line.size > 2 * size_ ? 0 : 1 / std::max(0.2, line.size - size_);
   }
 
   // The best of the places around a picture.
@@ -298,7 +344,7 @@ class CaptionFinder {
     if ((!small && (out || uneven)) || tellsWhatFollows(text)) return 0;
     const double near = std::pow(1 - off / half, 2),
                  wide = t.width() > width ? std::pow(width / t.width(), 3) : across / width;
-    return 10 * near * wide / static_cast<double>(text.lines.size()) * sizeFactor(text);
+    return 10 * near * wide / static_cast<double>(text.lines.size()) * sizeFactor(first(text));
   }
 
   double weightBeside(const VNKBlock& picture, const VNKBlock& text) const {
@@ -307,7 +353,7 @@ class CaptionFinder {
     if (tall < 0.8 * t.height() || (t.left < p.right && t.right > p.left)) return 0;
     const double gap = t.left >= p.right ? t.left - p.right : p.left - t.right;
     if (first(text).size > kSmall * size_ || gap > p.width() / 2) return 0;
-    return (1 - gap / p.width()) * std::min(t.height() / t.width(), 1.0) * sizeFactor(text);
+    return (1 - gap / p.width()) * std::min(t.height() / t.width(), 1.0) * sizeFactor(first(text));
   }
 
   double weightAtTop(const VNKBlock& picture, const VNKBlock& text) const {

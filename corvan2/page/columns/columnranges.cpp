@@ -6,7 +6,6 @@
 #include <utility>
 
 #include "corvan2/page/basics/vnkpage.h"
-#include "corvan2/page/columns/blockitems.h"
 #include "corvan2/page/columns/sidebars.h"
 #include "corvan2/page/lines/marginnotes.h"
 #include "corvan2/page/sheet/surroundings.h"

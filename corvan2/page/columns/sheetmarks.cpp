@@ -15,9 +15,8 @@ bool isMark(double from, double to, double first, double last) {
   return to - from > kShortest && to - from < kLongest * (last - first) && (from < first + kNear || to > last - kNear);
 }
 
-}  // namespace
-
-std::vector<std::size_t> vnkFindSheetMarks(std::span<const VNKBlockItem> items, const Rect& sheet) {
+// Numbers of the lines and arrows that begin at all four edges, and of what is written on them.
+std::vector<std::size_t> findMarks(std::span<const VNKBlockItem> items, const Rect& sheet) {
   std::vector<Rect> lying, upright;
   bool left = false, right = false, top = false, bottom = false;
   for (const VNKBlockItem& item : items) {
@@ -48,6 +47,18 @@ std::vector<std::size_t> vnkFindSheetMarks(std::span<const VNKBlockItem> items, 
       return isOn(box, mark) && box.bottom > mark.bottom - kNear && box.top < mark.top + kNear;
     };
     if (std::ranges::any_of(lying, isAlong) || std::ranges::any_of(upright, isBeside)) found.push_back(i);
+  }
+  return found;
+}
+
+}  // namespace
+
+std::vector<std::size_t> vnkFindSheetMarks(std::span<const VNKBlockItem> items, const Rect& sheet) {
+  const std::vector<std::size_t> marks = findMarks(items, sheet);
+  std::vector<std::size_t> found;
+  for (std::size_t i = 0; i < items.size(); ++i) {
+    const bool outside = !rectOverlapX(items[i].box, sheet) || !rectOverlapY(items[i].box, sheet);
+    if (outside || std::ranges::binary_search(marks, i)) found.push_back(i);
   }
   return found;
 }

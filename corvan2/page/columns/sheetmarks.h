@@ -1,5 +1,6 @@
 // Lines that begin at the edges of the paper, in its margins: measures of a layout, and marks of printers that say
-// where to cut and to fold. They belong to the sheet, and stay when text beside them moves.
+// where to cut and to fold. They belong to the sheet, and stay when text beside them moves. So does what a typesetter
+// notes on paper that is cut off: no text begins there.
 #pragma once
 
 #include <cstddef>

@@ -62,12 +62,27 @@ static bool isBehindNumber(double white, double size) {
   return white > kNearest * size && white < kFarthest * size;
 }
 
-bool VNKFormRows::isCounted(const VNKLine& line) const {
+double VNKFormRows::findTextBehindNumber(const VNKLine& line) const {
   const auto second =
       std::find_if(line.words.begin() + 1, line.words.end(), [this](std::uint32_t i) { return !page_.words[i].blank; });
-  const VNKWord& first = page_.words[line.words.front()];
-  if (second != line.words.end() && isRowNumber(vnkWordText(page_, first)))
-    return isBehindNumber(page_.words[*second].left - first.right, line.size);
+  return second != line.words.end() && isRowNumber(vnkWordText(page_, page_.words[line.words.front()]))
+             ? page_.words[*second].left
+             : HUGE_VAL;
+}
+
+bool VNKFormRows::isCounted(const VNKLine& line) const {
+  constexpr double kSameEdge = 0.5;  // points
+  const auto isFarBehind = [this](const VNKLine& each, double text) {
+    return isBehindNumber(text - page_.words[each.words.front()].right, each.size);
+  };
+  if (const double text = findTextBehindNumber(line); text < HUGE_VAL) {
+    // "2a" comes nearer to its text than "1" above it.
+    return isFarBehind(line, text) || std::ranges::any_of(page_.lines, [&](const VNKLine& other) {
+             if (other.turn != line.turn || other.words.empty()) return false;
+             const double behind = findTextBehindNumber(other);
+             return std::abs(behind - text) < kSameEdge && isFarBehind(other, behind);
+           });
+  }
   return std::ranges::any_of(page_.lines, [&](const VNKLine& other) {
     return other.words.size() == 1 && areOnOneLine(line, other) && isBehindNumber(line.left - other.right, line.size) &&
            isRowNumber(vnkLineText(page_, other));
@@ -90,10 +105,35 @@ bool VNKFormRows::IsCounted(const VNKLine& line) const {
   return get(line).counted;
 }
 
+double VNKFormRows::FindCountedText(const VNKLine& line) const {
+  return IsCounted(line) ? findTextBehindNumber(line) : HUGE_VAL;
+}
+
+// A field may stand behind the last line of its row.
+bool VNKFormRows::isRowAsked(const VNKLine& first) const {
+  constexpr double kNext = 1.6;  // ems from line to line
+  const VNKLine* line = &first;
+  while (line && !IsAsked(*line)) {
+    const VNKLine* next = nullptr;
+    for (const VNKLine& other : page_.lines) {
+      const double down = line->base - other.base;
+      if (other.turn == line->turn && down > kMiddle * line->size && down < kNext * line->size &&
+          other.left < first.right && other.right > first.left && !get(other).counted &&
+          (!next || other.base > next->base))
+        next = &other;
+    }
+    line = next;
+  }
+  return line != nullptr;
+}
+
 bool VNKFormRows::ArePartedBetween(const VNKLine& above, const VNKLine& next) const {
+  constexpr istrview kEnds = u".?!";
   if (get(above).number && get(next).number) return true;
   // A field may be as high as all lines of its row.
   const bool ends = IsAsked(above) && get(above).fieldEnd > next.base + kMiddle * next.size;
-  if (get(next).counted) return ends || IsAsked(next);
-  return ends && !next.lower && (vnkLineText(page_, above).ends_with(u'.') || IsAsked(next));
+  if (get(next).counted) return ends || isRowAsked(next);
+  if (!ends || next.lower) return false;
+  const istr text = vnkLineText(page_, above);
+  return (!text.empty() && kEnds.find(text.back()) != istrview::npos) || IsAsked(next);
 }

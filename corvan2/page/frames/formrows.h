@@ -20,6 +20,8 @@ class VNKFormRows {
   bool IsAsked(const VNKLine& line) const;
   /// Whether a number begins it, or stands before it.
   bool IsCounted(const VNKLine& line) const;
+  /// Where the text begins behind the number that it begins with; HUGE_VAL without one.
+  double FindCountedText(const VNKLine& line) const;
 
  private:
   struct Line {
@@ -29,7 +31,9 @@ class VNKFormRows {
   };
   const Line& get(const VNKLine& line) const;
   double findFieldEnd(const VNKLine& line) const;
+  double findTextBehindNumber(const VNKLine& line) const;
   bool isCounted(const VNKLine& line) const;
+  bool isRowAsked(const VNKLine& first) const;
   bool isNumber(const VNKLine& line) const;
 
   const VNKPage& page_;

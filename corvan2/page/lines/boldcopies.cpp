@@ -40,6 +40,10 @@ bool isUnseenCopy(const DKText* below, const DKText* above) {
   return below->gstate->fillAlpha == 0 && above->gstate->fillAlpha > 0;
 }
 
+bool isBelow(const DKText* below, const DKText* above) {
+  return isUnseenCopy(below, above) || vnkTextIsShadow(below, above);
+}
+
 bool isBefore(const VNKCopy& a, const VNKCopy& b) {
   return a.of != b.of ? std::less<>()(a.of, b.of) : a.ofFirst < b.ofFirst;
 }
@@ -62,7 +66,7 @@ class CopyFinder {
         continue;
       }
       const VNKWord& first = page_.words[*below];
-      if (isUnseenCopy(first.text, word.text)) {
+      if (isBelow(first.text, word.text)) {
         for (VNKCopy& copy : page_.copies)
           if (copy.of == first.text && copy.ofFirst == first.first) copy.of = word.text, copy.ofFirst = word.first;
         page_.copies.push_back({first.text, first.first, first.end, word.text, word.first, false});
@@ -126,14 +130,18 @@ class CopyFinder {
     return findSeen(one, a) && findSeen(other, b) &&
            std::max(std::fabs(a.top - b.top), std::fabs(a.bottom - b.bottom)) > kMore;
   }
-  // The word of a text that stands where most of another one does.
+  // The word of a text that stands where most of another one does. Where the strip lacks letters, its words may lie
+  // over the ends of two.
   const VNKWord* findWordOf(const DKText* text, const VNKWord& like) const {
-    const auto isThere = [&](const VNKWord& word) {
-      return word.text == text &&
-             2 * (std::min(word.right, like.right) - std::max(word.left, like.left)) > like.right - like.left;
-    };
-    const auto found = std::ranges::find_if(page_.words, isThere);
-    return found == page_.words.end() ? nullptr : &*found;
+    const VNKWord* found = nullptr;
+    double most = 0, all = 0;
+    for (const VNKWord& word : page_.words) {
+      const double common = std::min(word.right, like.right) - std::max(word.left, like.left);
+      if (word.text != text || common <= 0) continue;
+      all += common;
+      if (common > most && !word.blank) most = common, found = &word;
+    }
+    return 2 * all > like.right - like.left ? found : nullptr;
   }
 
   // Words that may lie on each other read the same and stand in the same square or beside its edge. Squares grow with
@@ -188,7 +196,7 @@ class CopyFinder {
            std::fabs(word.size - below.size) < kSameSize && std::fabs(word.left - below.left) < kBeside * word.size &&
            std::fabs(word.right - below.right) < kBeside * word.size &&
            std::fabs(word.base - below.base) < kBeside * word.size &&
-           (samePaint(word.text, below.text) || isUnseenCopy(below.text, word.text)) &&
+           (samePaint(word.text, below.text) || isBelow(below.text, word.text)) &&
            vnkWordText(page_, word) == vnkWordText(page_, below) && !isParted(below.text, word.text);
   }
 
@@ -209,6 +217,14 @@ class CopyFinder {
 };
 
 }  // namespace
+
+bool vnkTextIsShadow(const DKText* below, const DKText* above) {
+  const double size = above->size * std::hypot(above->matrix.c, above->matrix.d);
+  const double apart = std::hypot(above->matrix.e - below->matrix.e, above->matrix.f - below->matrix.f);
+  const auto fills = [](const DKText* text) { return text->mode == 0 && text->gstate && text->gstate->fillAlpha > 0; };
+  return apart > kSeen * size && apart < 2 * kBeside * size && fills(below) && fills(above) &&
+         !dkColourEqual(below->gstate->fill, above->gstate->fill);
+}
 
 std::span<const VNKCopy> vnkWordGetCopies(const VNKPage& page, const VNKWord& word) {
   const VNKCopy like{nullptr, 0, 0, word.text, word.first, false};

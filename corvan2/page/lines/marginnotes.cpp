@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/lines/linefacts.h"
 #include "global/ichartype.h"
@@ -29,14 +30,13 @@ const std::vector<double>& VNKMarginNotes::find(Edges& edges, std::uint16_t turn
 // explains them, a little farther off; signs may hang over the edge of that.
 bool VNKMarginNotes::IsBefore(const VNKLine& note, const Next& text) const {
   constexpr double kSmaller = 0.8, kNear = 0.3, kFarther = 0.6, kSetRight = 0.62, kHangs = 0.2;  // times the size; ems
-  constexpr double kSameBase = 0.1;                                                              // ems
-  constexpr double kSamePlace = 0.02, kSameBegin = 0.5;                                          // points
+  constexpr double kSamePlace = 0.02;  // points: each line of running text begins there
   constexpr std::size_t kFewestLetters = 4;
   constexpr std::ptrdiff_t kFewestLines = 5, kMostNotes = 2;
   const double gap = text.left - note.right;
   const bool isSmall = note.size <= kSmaller * text.size;
   if (gap < (isSmall ? kNear : kFarther) * text.size ||
-      std::abs(note.base - text.base) > kSameBase * std::max(note.size, text.size) ||
+      !vnkIsSameBase(note.base, text.base, std::max(note.size, text.size)) ||
       (!isSmall && note.words.size() > kMostWords) || vnkLineText(page_, note).size() < kFewestLetters)
     return false;
   const auto countIn = [](const std::vector<double>& places, double at, double same) {
@@ -49,7 +49,7 @@ bool VNKMarginNotes::IsBefore(const VNKLine& note, const Next& text) const {
   if (vnkLineIsLabel(page_, note) || vnkLineGetWidestBlank(page_, note) > kFarther * text.size) return false;
   // Names that are set right end at one place. Some of them are as long as others. Blanks of program text are narrower.
   const auto ending = countIn(find(ends_, text.turn, &VNKWord::right), note.right, kSamePlace);
-  const auto beginning = countAt(note.left, kSameBegin);
+  const auto beginning = countAt(note.left, kVNKSamePlace);
   if (beginning > kMostNotes && (ending < kFewestLines || ending <= beginning || gap < kSetRight * text.size))
     return false;
   const double hangs = kHangs * text.size;

@@ -7,6 +7,7 @@
 #include <tuple>
 #include <utility>
 
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/lines/linefacts.h"
 #include "dkd/layout/dklists.h"
@@ -15,7 +16,6 @@
 
 namespace {
 
-constexpr double kSameBase = 0.1;   // ems
 constexpr double kSameEdge = 0.6;   // points
 constexpr double kNarrowest = 2.5;  // likewise; no columns are nearer to each other
 constexpr double kTab = 1.5;        // ems of white that end a piece of running text
@@ -75,7 +75,7 @@ std::vector<Row> findRows(const VNKPage& page, const std::vector<VNKWord>& all) 
   std::vector<Row> rows;
   for (const VNKWord* word : words) {
     if (rows.empty() || rows.back().turn != word->turn ||
-        rows.back().base - word->base > kSameBase * std::min(word->size, rows.back().size))
+        rows.back().base - word->base > kVNKSameBase * std::min(word->size, rows.back().size))
       rows.push_back({word->turn, word->base, word->size, false, {}, {}});
     rows.back().words.push_back(word);
   }
@@ -408,7 +408,7 @@ void VNKWhiteGaps::findCuts(const VNKPage& page, const std::vector<VNKWord>& wor
 }
 
 bool VNKWhiteGaps::Part(std::uint16_t turn, double base, double size, double left, double next) const {
-  const double near = kSameBase * size;
+  const double near = kVNKSameBase * size;
   for (auto cut = std::lower_bound(cuts_.begin(), cuts_.end(), Cut{turn, base - near, 0});
        cut != cuts_.end() && cut->turn == turn && cut->base <= base + near; ++cut)
     if (left < cut->at - kSameEdge && next > cut->at - kSameEdge) return true;

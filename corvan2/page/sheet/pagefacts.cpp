@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/lines/storedgalleys.h"
@@ -83,14 +84,14 @@ std::size_t findAbove(const std::vector<const VNKLine*>& lines, std::size_t at) 
 // Whether a line stands behind a few words of the same row, such as the years beside jobs: how far the next one is
 // tells nothing of the lines of a paragraph.
 bool isInRow(const std::vector<const VNKLine*>& lines, std::size_t at) {
-  constexpr double kShort = 12, kSameBase = 0.15;  // ems
+  constexpr double kShort = 12;  // ems
   const VNKLine& line = *lines[at];
   const auto names = [&](const VNKLine& other) {
     return !other.countsLines && other.right < line.left && other.right - other.left < kShort * other.size;
   };
-  for (std::size_t i = at; i-- > 0 && lines[i]->base - line.base < kSameBase * line.size;)
+  for (std::size_t i = at; i-- > 0 && lines[i]->base - line.base < kVNKAligned * line.size;)
     if (names(*lines[i])) return true;
-  for (std::size_t i = at + 1; i < lines.size() && line.base - lines[i]->base < kSameBase * line.size; ++i)
+  for (std::size_t i = at + 1; i < lines.size() && line.base - lines[i]->base < kVNKAligned * line.size; ++i)
     if (names(*lines[i])) return true;
   return false;
 }
@@ -105,7 +106,7 @@ bool closesColumns(const VNKPage& page, const std::vector<const VNKLine*>& lines
   const VNKLine& last = *lines.back();
   const Rect& crop = page.page->cropBox;
   if (last.base > crop.bottom + kFoot * crop.height()) return false;
-  if (std::ssize(lines) < 2 * kFewest || lines[lines.size() - 2]->base - last.base < kSamePlace) return false;
+  if (std::ssize(lines) < 2 * kFewest || lines[lines.size() - 2]->base - last.base < kVNKSameOnPages) return false;
   const auto isRule = [&](const Rect& rule) {
     return rule.bottom > last.base && rule.top < row.inner && rule.left < last.right && rule.right > last.left;
   };
@@ -158,10 +159,6 @@ std::vector<std::size_t> findSaid(const std::vector<Row>& rows, double size) {
 
 }  // namespace
 
-int vnkGetSizeKey(double size) {
-  return static_cast<int>(std::lround(size * 4));
-}
-
 double vnkFactsGetSize(const std::vector<const VNKPageFacts*>& pages) {
   std::map<int, double> widths;
   for (const Facts* page : pages)
@@ -169,11 +166,6 @@ double vnkFactsGetSize(const std::vector<const VNKPageFacts*>& pages) {
   const auto less = [](const auto& a, const auto& b) { return a.second < b.second; };
   const auto most = std::max_element(widths.begin(), widths.end(), less);
   return most == widths.end() ? 0 : most->first / 4.0;
-}
-
-std::uint64_t vnkVisualGetBytes(const DKVisual* visual) {
-  const auto* image = visual->kind == DKVisualKind::Image ? static_cast<const DKImage*>(visual) : nullptr;
-  return image && image->stream ? image->stream->length : 0;
 }
 
 bool vnkSayTheSame(const std::vector<std::size_t>& one, const std::vector<std::size_t>& other) {
@@ -256,7 +248,7 @@ VNKPageFacts vnkPageGetFacts(const VNKPage& page) {
                              line->fixed, line->font->baseFont(), static_cast<float>(line->size),
                              static_cast<float>(line->base)});
     const istr text = vnkLineText(page, *line), letters = withoutNumbers(text);
-    if (!rows.empty() && rows.back().base - line->base < kSamePlace)
+    if (!rows.empty() && rows.back().base - line->base < kVNKSameOnPages)
       rows.back().letters += letters, rows.back().text += text;
     else
       rows.push_back(

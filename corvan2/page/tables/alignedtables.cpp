@@ -52,8 +52,13 @@ class AlignedFinder {
         lines.push_back(next.at);
       }
       for (std::size_t first = 0, end; first + 1 < lines.size(); first = std::max(end, first + 1)) {
-        end = first;  // behind the last strip that has rows
+        end = first;          // behind the last strip that has rows
+        bool titles = false;  // stand above the lines
         for (std::size_t next = first; next + 1 < lines.size(); ++next) {
+          if (next == first) {
+            const double below = findBelowText({lines[next], top.from, lines[next + 1], top.to});
+            titles = std::exchange(lines[next], below) > below;
+          }
           const Rect strip{lines[next], top.from, lines[next + 1], top.to};
           if (isTaken(strip) || hasGap(strip)) break;
           if (isRows(strip) || (next > first && isExplained({lines[first], top.from, lines[next], top.to}, strip)))
@@ -61,7 +66,9 @@ class AlignedFinder {
           else if (next == first || !goesOnBelow(std::span(lines).subspan(next - 1), strip))
             break;
         }
-        if (end > first) add({lines[first], top.from, lines[end], top.to});
+        if (end == first) continue;
+        const Rect box{lines[first], top.from, lines[end], top.to};
+        add(titles ? leaveNextTitle(box) : box);
       }
     }
   }
@@ -152,6 +159,8 @@ class AlignedFinder {
       if (rows == 1) {
         const std::size_t even = countEvenRows(std::span(bands).subspan(first), size);
         if (even >= kLeastRows && addAlone(std::span(bands).subspan(first, even), size)) end = first + even;
+        const std::size_t below = end > first + 1 ? 0 : countBelowHead(std::span(bands).subspan(first), size);
+        if (below >= kLeastRows && addAlone(std::span(bands).subspan(first, below + 1), size)) end = first + below + 1;
       }
       if (rows < kLeastRows) continue;
       while (end < bands.size() && goesOnInCell(std::span(bands).subspan(first, end + 1 - first))) ++end;
@@ -220,6 +229,20 @@ class AlignedFinder {
            bands[end - 1].bottom - bands[end].top < kMost * size && std::fabs(stepTo(end) - stepTo(1)) < kSame)
       ++end;
     return end;
+  }
+  // Rows below the first of these bands, which may be their head with a line of white below it.
+  static std::size_t countBelowHead(std::span<const VNKBand> bands, double size) {
+    constexpr double kFar = 2.5, kNear = 1;  // ems of white
+    const auto isNumber = [](const VNKPiece& piece) { return piece.number; };
+    const auto isRow = [&](std::size_t band, double white) {
+      return band < bands.size() && bands[band].pieces.size() == bands[0].pieces.size() &&
+             bands[band - 1].bottom - bands[band].top < white * size &&
+             std::ranges::any_of(bands[band].pieces, isNumber);
+    };
+    if (std::ranges::any_of(bands[0].pieces, isNumber) || !isRow(1, kFar)) return 0;
+    std::size_t end = 2;
+    while (isRow(end, kNear)) ++end;
+    return end - 1;
   }
   // The first line by itself with more white above it than rows have between them; the number of bands for none.
   static std::size_t findTitle(std::span<const VNKBand> bands, double size) {
@@ -455,6 +478,42 @@ class AlignedFinder {
     const double white = kMostWhite * vnkGetUsualSize(words);
     return strip.top - bands.front().top < white && bands.back().bottom - strip.bottom < white &&
            std::ranges::any_of(bands, [](const VNKBand& band) { return band.pieces.size() > 1; });
+  }
+
+  // Below the paragraph that a strip begins with, as one below an underlined heading does: its first lines fill the
+  // strip, and no white runs down past them.
+  double findBelowText(const Rect& strip) const {
+    constexpr std::size_t kLines = 3;
+    constexpr double kFull = 0.8, kMore = 0.5;  // the second: ems of white
+    constexpr int kWords = 10;
+    const std::vector<const VNKWord*> words = wordsIn(strip);
+    if (words.empty()) return strip.top;
+    const std::vector<VNKBand> bands = vnkFindBands(page_, words, kWide);
+    if (bands.size() <= kLines) return strip.top;
+    std::vector<Range> free = whiteIn(bands.front());
+    for (std::size_t i = 0; i < kLines; ++i) {
+      double covered = 0;
+      int count = 0;
+      for (const VNKPiece& piece : bands[i].pieces) covered += piece.right - piece.left, count += piece.words;
+      if (covered < kFull * strip.width() || count < kWords) return strip.top;
+      free = keepFree(std::move(free), bands[i], 1);
+    }
+    if (!free.empty()) return strip.top;
+    const double white = bands[0].bottom - bands[1].top + kMore * vnkGetUsualSize(words);
+    std::size_t next = kLines;
+    while (next < bands.size() && bands[next - 1].bottom - bands[next].top < white) ++next;
+    return next < bands.size() ? bands[next].top + 1 : strip.top;
+  }
+
+  // The last line, if it is one text at the left.
+  Rect leaveNextTitle(Rect box) const {
+    const std::vector<const VNKWord*> words = wordsIn(box);
+    if (words.empty()) return box;
+    const std::vector<VNKBand> bands = vnkFindBands(page_, words, kWide);
+    if (bands.size() > 2 && bands.back().pieces.size() == 1 &&
+        std::fabs(bands.back().pieces[0].left - box.left) < kSame)
+      box.bottom = bands[bands.size() - 2].bottom - 1;
+    return box;
   }
 
   // Whether so much white is amid its texts that they are not the same table.

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <utility>
 
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/textbands.h"
 #include "corvan2/page/basics/vnkpage.h"
 
@@ -16,7 +17,6 @@ constexpr std::size_t kLeastFigures = 3;  // that end below each other in a colu
 // signs are as wide as each other anyway.
 bool isBehindSameWord(const std::vector<VNKBand>& bands, double to) {
   constexpr double kWidestBlank = 0.7;  // ems; a typewriter has such ones
-  constexpr double kSame = 0.1;         // points
   constexpr std::size_t kLeast = 3;     // lines
   std::vector<double> words;
   for (const VNKBand& band : bands) {
@@ -29,7 +29,7 @@ bool isBehindSameWord(const std::vector<VNKBand>& bands, double to) {
     }
   }
   const auto isRepeated = [&](double word) {
-    return std::ranges::count_if(words, [word](double other) { return std::fabs(other - word) < kSame; }) > 1;
+    return std::ranges::count_if(words, [word](double other) { return vnkIsExactly(other, word); }) > 1;
   };
   return words.size() >= kLeast && 3 * std::ranges::count_if(words, isRepeated) > 2 * std::ssize(words);
 }
@@ -39,7 +39,7 @@ bool isBehindSameWord(const std::vector<VNKBand>& bands, double to) {
 bool partsColumns(const std::vector<VNKBand>& bands, double from, double to, double blank, int over) {
   constexpr std::size_t kLeast = 3, kForEach = 4;  // the second: for each of the others
   constexpr double kNear = 8;                      // blanks
-  constexpr double kSame = 0.1, kUnit = 3;         // points; ems
+  constexpr double kUnit = 3;                      // ems
   std::size_t lines = 0, parted = 0, numbers = 0, units = 0;
   double unit = 0;     // how wide "EUR" is, or the dash of "7:00 - 18:00", that stands behind each number
   bool first = false;  // a number begins there: others are shorter
@@ -59,7 +59,7 @@ bool partsColumns(const std::vector<VNKBand>& bands, double from, double to, dou
       const VNKPiece& sign = amid ? before : behind;
       const double width = sign.right - sign.left;
       if (unit == 0) unit = width;
-      units += (amid || before.number) && !sign.number && width < kUnit * sign.size && std::fabs(width - unit) < kSame;
+      units += (amid || before.number) && !sign.number && width < kUnit * sign.size && vnkIsExactly(width, unit);
       ++lines;
       parted += begins;
       numbers += number && !begins;
@@ -85,7 +85,6 @@ bool haveFigureColumn(const VNKPage& page, const std::vector<const VNKWord*>& wo
 // Spreadsheets set figures at the right of their columns and headings at the left, so that a figure ends right before
 // the next heading, or the next text. "EUR" and signs stand behind figures, too, but are as wide as each other.
 bool endsFigures(const std::vector<VNKBand>& bands, double from, double to) {
-  constexpr double kSame = 0.1;  // points
   std::size_t ends = 0;
   bool heading = false, figures = false;  // in the first line
   std::vector<double> texts;              // their widths
@@ -101,8 +100,7 @@ bool endsFigures(const std::vector<VNKBand>& bands, double from, double to) {
     }
   }
   if (ends < kLeastFigures || texts.empty()) return false;
-  const auto alike =
-      std::ranges::count_if(texts, [&](double width) { return std::fabs(width - texts.front()) < kSame; });
+  const auto alike = std::ranges::count_if(texts, [&](double width) { return vnkIsExactly(width, texts.front()); });
   return texts.size() < kLeastFigures ? heading && !figures : 2 * alike < std::ssize(texts);
 }
 

@@ -150,7 +150,8 @@ bool VNKGridTexts::IsTable(double leastFilled) const {
   const auto several = [](std::size_t count) { return count > 1; };
   return 2 * std::ranges::count_if(rows, several) > std::ssize(rows) && std::ranges::count_if(columns, several) > 1 &&
          static_cast<double>(cells) >= leastFilled * static_cast<double>(all) && cells >= kLeastCells &&
-         !isNumbered() && !isContents() && !hasCaptions() && (2 * fixed < words || CountFigures() > 1);
+         !isNumbered() && !isContents() && !hasCaptions() &&
+         (2 * fixed < words || CountFigures() > 1 || (CountFigures() > 0 && hasBoldHeads()));
 }
 
 bool VNKGridTexts::HasHeading() const {
@@ -341,6 +342,14 @@ bool VNKGridTexts::hasBoldHead(const Column& column) {
 }
 
 // Rows of names, tasks and places below a bold head that names them, without a gap.
+bool VNKGridTexts::hasBoldHeads() const {
+  constexpr std::size_t kLeastRows = 4;
+  for (std::size_t i = 0; i < columns_; ++i)
+    if (const Column column = columnOf(i); column.size() < rows_ || column.front()->number || !hasBoldHead(column))
+      return false;
+  return rows_ >= kLeastRows;
+}
+
 bool VNKGridTexts::isHeaded() const {
   constexpr std::size_t kLeastRows = 4;
   if (rows_ < kLeastRows || !HasHeading()) return false;
@@ -388,8 +397,9 @@ bool VNKGridTexts::StandsAlone() const {
   std::size_t values = 0;
   bool last = false;
   return isRegular(values, last) &&
-         (columns_ > 2 ? values > 0 || isHeaded() || (rows_ >= kManyRows && !(isWordy() && runsOn(false)))
-                       : (values > 0 && (rows_ >= kManyRows || hasPrices(columnOf(1)))) || hasPairs());
+         (columns_ > 2
+              ? values > 0 || isHeaded() || (rows_ >= kManyRows && !(isWordy() && runsOn(false)))
+              : (values > 0 && (rows_ >= kManyRows || hasPrices(columnOf(1)) || hasBoldHeads())) || hasPairs());
 }
 
 bool VNKGridTexts::StandsAloneWithLines() const {

@@ -9,6 +9,8 @@
 #include "corvan2/page/basics/grids.h"
 #include "global/ichar.h"
 
+struct VNKPage;
+
 class VNKGridTexts {
  public:
   VNKGridTexts(const VNKPage& page, const VNKGrid& grid);
@@ -69,6 +71,7 @@ class VNKGridTexts {
   bool isRegular(std::size_t& values, bool& last) const;
   static bool hasBoldHead(const Column& column);
   static bool isVocabulary(const Column& names, const Column& others);
+  bool hasBoldHeads() const;
   bool isHeaded() const;
   bool hasPairs() const;
   bool isWordy() const;

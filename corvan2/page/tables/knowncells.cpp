@@ -6,6 +6,7 @@
 #include <map>
 #include <optional>
 
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/basics/walls.h"
 #include "dkd/document/dkpage.h"
@@ -214,7 +215,6 @@ static void partRow(VNKGrid& grid, int row, double at) {
 }
 
 void vnkGridPartTypedRows(const VNKPage& page, VNKGrid& grid) {
-  constexpr double kSameBase = 0.1;  // ems
   struct Begin {
     int row;
     double base, top, size;
@@ -235,8 +235,8 @@ void vnkGridPartTypedRows(const VNKPage& page, VNKGrid& grid) {
   for (std::size_t first = 0, end; first < begins.size(); first = end) {
     const Begin& begin = begins[first];
     double top = begin.top;
-    for (end = first + 1;
-         end < begins.size() && begins[end].row == begin.row && begins[end].base - begin.base < kSameBase * begin.size;
+    for (end = first + 1; end < begins.size() && begins[end].row == begin.row &&
+                          begins[end].base - begin.base < kVNKSameBase * begin.size;
          ++end)
       top = std::max(top, begins[end].top);
     const auto row = static_cast<std::size_t>(begin.row);

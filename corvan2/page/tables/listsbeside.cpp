@@ -54,3 +54,9 @@ int VNKListsBeside::Find(Point begin) const {
   const auto next = std::ranges::upper_bound(begins_, begin.x + 1);
   return std::max(static_cast<int>(next - begins_.begin()), 1);
 }
+
+bool VNKListsBeside::AreApart(Point own, const Rect& box) const {
+  constexpr double kOver = 3.5;  // points that lines may run over their list
+  const int list = Find(own), other = Find({box.left, box.bottom});
+  return list > 0 && other > 0 && list != other && Find({box.right - kOver, box.bottom}) == other;
+}

@@ -6,6 +6,7 @@
 #include <numeric>
 #include <set>
 
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/annots.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/tables/alignedtables.h"

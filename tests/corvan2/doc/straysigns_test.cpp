@@ -50,6 +50,11 @@ TEST(StraySigns, AreReadByTheirLooks) {
   }
 }
 
+TEST(StraySigns, AreWhatTheFileSays) {
+  EXPECT_EQ(readWith(u"□", "BT /F 10 Tf 10 80 Td (low) Tj /Span<</ActualText<FEFF0029>>>BDC /G 10 Tf <0001> Tj EMC ET"),
+            u"low)");
+}
+
 // A whole text of such letters would have wrong ones among them.
 TEST(StraySigns, AreFew) {
   EXPECT_EQ(

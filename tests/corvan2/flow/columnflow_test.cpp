@@ -847,3 +847,23 @@ TEST(ColumnFlow, OnlyWhatPeopleFillInKeepsAllOfAPageInItsPlace) {
   EXPECT_EQ(movesWith("/FT/Sig"), VNKPageMoves::Clauses);
   EXPECT_EQ(movesWith("/FT/Tx"), VNKPageMoves::Clauses);
 }
+
+// It stands above what people see, and no text goes there.
+TEST(ColumnFlow, NotesOnPaperThatIsCutOffAreNoHeadOfAPage) {
+  PdfBuilder pdf =
+      pages("BT /F 5 Tf 1 0 0 1 10 190 Tm (Proof of the layout, to be removed) Tj " + column(10, 90, 0, 14) + "ET",
+            "BT /F 5 Tf " + column(10, 90, 14, 6) + "ET");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 200 200]/CropBox[0 0 200 100]>>");
+  const EditedPage edited(pdf);
+  const std::string proof = placeOf(edited.page(0), u"Proof"), head = placeOf(edited.page(1), u"114 ends");
+  Typed typed(edited, u"goes on with words to its enb");
+  typed.Type(kSentence, 4);
+  EXPECT_TRUE(typed.HasRoom());
+  EXPECT_EQ(dkDocGetPageCount(edited.doc()), 2);
+  EXPECT_EQ(placeOf(edited.page(0), u"Proof"), proof);
+  const DKPageText behind = vnkPageGetText(edited.page(1));
+  EXPECT_NE(behind.text.find(u"113 goes"), istr::npos);
+  EXPECT_EQ(
+      std::to_string(std::lround(behind.boxes[0].left)) + " " + std::to_string(std::lround(behind.boxes[0].bottom)),
+      head);
+}

@@ -187,6 +187,55 @@ TEST(ModestWays, ARowGrowsIntoTheWhiteBelowTheForm) {
   EXPECT_NEAR(bottomOf(3), 668, 0.01);
 }
 
+// A sheet that lies on its side: its rows grow to the right of the paper.
+TEST(ModestWays, RowsOfSheetsOnTheirSideGrowToo) {
+  std::string lines = "0 1 -1 0 612 0 cm 0.5 w ", texts = "BT /F 8 Tf ";
+  for (int row = 0; row < 6; ++row) {
+    const std::string bottom = std::to_string(500 - 11 * row), base = std::to_string(503 - 11 * row);
+    for (const char* x : {"100 ", "200 "}) lines += x + bottom + " 100 11 re S ";
+    texts += "1 0 0 1 103 " + base + " Tm (Country " + std::to_string(row) + ") Tj 1 0 0 1 203 " + base + " Tm (" +
+             std::to_string(row + 21) + ") Tj ";
+  }
+  const EditedPage edited(letterPage(lines + texts + "ET"));
+  const DrawnPage before(edited.doc(), 2);
+  const auto placeOn = [&edited](istrview word) { return std::stoi(placeOf(edited.page(), word)); };
+  const int second = placeOn(u"Country 2"), third = placeOn(u"Country 3");
+  Typed typed(edited, u"Country 2");
+  typed.Type(kSentence);
+  EXPECT_TRUE(typed.HasRoom());
+  EXPECT_EQ(typed.Size(), 8);
+  EXPECT_EQ(placeOn(u"Country 2"), second);
+  EXPECT_GE(placeOn(u"Country 3"), third + 9);
+  EXPECT_EQ(placeOn(u"24"), placeOn(u"Country 3")) << "cells stay beside each other";
+  EXPECT_EQ(vnkPageCountHarm(edited.page()).Sum(), 0);
+  typed.Delete(kSentence.size());
+  EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 2)), 0);
+}
+
+// Lines of running text break before their letters get smaller.
+TEST(ModestWays, ItemsBelowALongerOneGoDownWithTheLineUnderThem) {
+  PdfBuilder pdf = letterPage(
+      "40 660 500 0.5 re f BT /F 10 Tf 12 TL 1 0 0 1 40 700 Tm (You must ask for it if all of this is true.) Tj T* "
+      "(\\225 You think that you were paid for what others have done in your place for years.) Tj T* "
+      "(\\225 Nobody has told the office.) Tj T* (\\225 The last one is true, too.) Tj "
+      "1 0 0 1 40 648 Tm (Reasons) Tj 1 0 0 1 40 600 Tm (Signed) Tj ET");
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + std::string(kFonts) +
+                     ">>/Annots[<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/Rect[100 595 300 610]>>]>>");
+  const EditedPage edited(pdf);
+  const auto heightOf = [&edited](istrview word) {
+    const std::string place = placeOf(edited.page(), word);
+    return std::stoi(place.substr(place.find(' ')));
+  };
+  const int apart = heightOf(u"Nobody") - heightOf(u"The last"), reasons = heightOf(u"Reasons");
+  Typed typed(edited, u"for years.");
+  typed.Type(u" You have to show this with a letter of theirs, which names the day and the place of it.");
+  EXPECT_TRUE(typed.HasRoom());
+  EXPECT_GE(typed.Size(), 10) << "letters stay as large as those around them";
+  EXPECT_EQ(heightOf(u"Nobody") - heightOf(u"The last"), apart);
+  EXPECT_LT(heightOf(u"Reasons"), reasons);
+  EXPECT_LT(heightOf(u"Reasons"), heightOf(u"The last"));
+}
+
 // The sign before a centred line is a text of its own. The line gets smaller, and neither lies on it nor breaks.
 TEST(ModestWays, ACentredLineKeepsBehindItsSign) {
   const EditedPage edited(PdfBuilder::Page(

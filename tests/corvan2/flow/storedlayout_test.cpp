@@ -18,9 +18,11 @@
 #include "dkd/document/dklayoutinfo.h"
 #include "dkd/edit/dkparaformat.h"
 #include "dkd/edit/dktledit.h"
+#include "dkd/layout/dkautofit.h"
 #include "dkd/layout/dkgalleylinks.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
+#include "dkd/layout/dktlstyle.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpagequery.h"
@@ -456,6 +458,35 @@ TEST(StoredLayout, FittedTextKeepsItsBox) {
   type(story, u"few", u" more");
   EXPECT_NEAR(story.galleys[0].foot, 50, 0.01);
   EXPECT_NEAR(story.galleys[0].lowest, 50, 0.01);
+}
+
+// Another program took three points off eight, but none below six.
+TEST(StoredLayout, FittedLettersGetTheSizeBackInWhichTheyWereWritten) {
+  PdfBuilder pdf = pageWith(
+      "10 90 Td /VelnoObject<</Type/Galley/ID 1/VAlign/Full/FontAdjust -3/AbsMinFontSize 6"
+      "/Quad[10 50 10 95 150 95 150 50]>>DP /VelnoFontSize<</v 8>>DP /F 6 Tf /LineWrap MP (A few words) Tj");
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/Dovra<</ModDate(D:2026)>>>>");
+  const std::unique_ptr<DKDoc> doc = openStored(pdf);
+  DKTLStory& story = *storiesOf(doc.get()).at(0);
+  ASSERT_EQ(dkTLStoryEndAutofit(story), 0);
+  EXPECT_NEAR(dkTLStyleGetSize(story.styles[story.chars[0].style]), 8, 0.01);
+}
+
+// Other programs leave no text in them, only a point in the content and a number with a minus.
+TEST(StoredLayout, EmptyFramesOfOtherProgramsTakeText) {
+  PdfBuilder pdf = pageWith(
+      "10 90 Td /VelnoObject<</Type/Galley/ID 1/CanGrow false/NextID 2/Quad[10 88 10 96 90 96 90 88]>>DP "
+      "/LineWrap MP (A few words) Tj /VelnoObject<</Type/Galley/ID 2/PrevID 1/Quad[10 20 10 60 90 60 90 20]>>DP");
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/Dovra<</ModDate(D:2026)>>>>");
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/GIDArray[1 -2]/Resources<<" + std::string(kFonts) + ">>>>");
+  const std::unique_ptr<DKDoc> doc = openStored(pdf);
+  EXPECT_FALSE(dkDocIsModified(doc.get()));
+  DKTLStory& story = *storiesOf(doc.get()).at(0);
+  ASSERT_EQ(story.galleys.size(), 2U);
+  type(story, u"few words", u" that go on and on until there is no more room for them");
+  EXPECT_EQ(story.lines.back().galley, 1U);
+  const std::unique_ptr<DKDoc> saved = reopen(doc.get());
+  EXPECT_EQ(storiesOf(saved.get()).at(0)->galleys.size(), 2U);
 }
 
 // One line tells nothing of how far others stand below it.

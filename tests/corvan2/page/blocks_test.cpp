@@ -4,7 +4,7 @@
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/columns/vnkblock.h"
 #include "corvan2/page/readpage.h"
-#include "corvan2/page/sheet/surroundings.h"
+#include "corvan2/page/sheet/lookaround.h"
 #include "tests/visual/editedpage.h"
 
 namespace {
@@ -306,6 +306,12 @@ TEST(Blocks, PicturesNameTheirCaptions) {
   EXPECT_EQ(kindsOf("10 65 60 30 re f 90 65 60 30 re f " + longer(10, "Left") + longer(90, "Other") + text),
             "P[]!>Left TLeft! TOne TLeft P[]>Left TOther P[]>Other ")
       << "what is side by side moves as one, and is two";
+  const auto beside = [&](int x, const char* second) {
+    return picture + "BT /F 4 Tf 5 TL " + std::to_string(x) + " 80 Td (The river) Tj " + second + " (at noon) Tj ET " +
+           text;
+  };
+  EXPECT_EQ(kindsOf(beside(76, "T*")), "PThe TOne TThe P[]>The ") << "narrow lines that are set towards it";
+  EXPECT_EQ(kindsOf(beside(76, "9 -5 Td")), "PThe TOne ") << "and no others";
 }
 
 TEST(Blocks, TextPassesPicturesButNoProgramBelowThem) {

@@ -60,9 +60,11 @@ TEST(BoldCopies, StayApartForThoseWhoWantThemSo) {
   EXPECT_EQ(text.size(), 2 * std::string("Bold words").size()) << text;
 }
 
-TEST(BoldCopies, ShadowsAreTextsOfTheirOwn) {
+TEST(BoldCopies, ShadowsBelongToTheWordsAboveThem) {
   EditedPage page(PdfBuilder::Page(print("0.8", 20.3, "Shadow") + print("0", 20, "Shadow"), kFonts));
-  EXPECT_EQ(storiesOf(page).size(), 2U);
+  EXPECT_EQ(storiesOf(page).size(), 1U);
+  EditedPage same(PdfBuilder::Page(print("0.8", 20, "Shadow") + print("0", 20, "Shadow"), kFonts));
+  EXPECT_EQ(storiesOf(same).size(), 2U) << "what lies right below words is none";
 }
 
 // Browsers write the words of a soft shadow so that they can be marked.

@@ -64,6 +64,29 @@ TEST(FormRows, EachHasAllLinesOfItsLabel) {
   EXPECT_EQ(text.find(u"Rents"), istr::npos);
 }
 
+// "2a" comes nearer to its text than "1", and the last row has its field behind its second line.
+TEST(FormRows, LettersCountThemToo) {
+  const EditedPage edited(
+      form("BT /F 5 Tf 1 0 0 1 10 88 Tm (1) Tj 10 0 Td (Did the owner leave a will?) Tj "
+           "-10 -6 Td (2a) Tj 10 0 Td (Has a court named anybody?) Tj -5 -6 Td (b) Tj 5 0 Td "
+           "(if not, will anybody be named?) Tj 0 -6 Td (If you said so, he has to ask for it.) "
+           "Tj -10 -6 Td (3) Tj 10 0 Td (As the one who asks for it, will you pay out all) Tj "
+           "0 -6 Td (of it as the laws say?) Tj ET",
+           {"140 87 150 92", "140 81 150 86", "140 75 150 80", "140 57 150 62"}));
+  for (const istrview row : {u"leave a will?", u"named anybody?", u"be named?", u"ask for it."}) {
+    const DKTLSelection at = placeBehind(edited.page(), row);
+    EXPECT_EQ(at.last, dkTLStoryEnd(*at.story)) << istrtoUTF8(row);
+  }
+  const std::string text = placeOf(edited.page(), u"if not"), last = placeOf(edited.page(), u"As the one");
+  Typed(edited, u"be named?").Type(u"\nWhen?");
+  const std::string added = placeOf(edited.page(), u"When?");
+  EXPECT_EQ(added.substr(0, added.find(' ')), text.substr(0, text.find(' '))) << "below the text, not its number";
+  DKTLSelection gone = placeBehind(edited.page(), u"named anybody?");
+  dkTLSelectParagraph(gone);
+  ASSERT_EQ(vnkChangeStory(*gone.story, [&](DKTLStory&) { return dkTLSelectionDelete(gone); }), 0);
+  EXPECT_EQ(placeOf(edited.page(), u"if not"), text);
+}
+
 TEST(FormRows, WhatStandsBelowADeclarationStaysThere) {
   std::string content = "BT /F 5 Tf 6 TL 10 90 Td ";
   for (const char* line :

@@ -94,13 +94,15 @@ TEST(Headings, WhoWroteTheTextBelowIsNone) {
 }
 
 TEST(Headings, OfOnePageAreNoTitleUnlessOneStandsAlone) {
-  const auto section = [](const std::string& title, int y) {
+  const auto section = [](const std::string& title, int y, const std::string& font = "B") {
     const std::string at = std::to_string(y);
-    return "BT /B 9 Tf 10 " + at + " Td (" + title + ") Tj /F 5 Tf 6 TL 0 -9 Td " +
+    return "BT /" + font + " 9 Tf 10 " + at + " Td (" + title + ") Tj /F 5 Tf 6 TL 0 -9 Td " +
            "(This is a line of the text that goes on and on and on and on) Tj T* (and ends here.) Tj ET ";
   };
   const EditedPage two(PdfBuilder::Page(section("Apples", 85) + section("Pears", 50), kFonts));
   EXPECT_EQ(headingsOf(two.doc()), "1 Apples|1 Pears|");
+  const EditedPage bill(PdfBuilder::Page(section("Due on Friday", 85) + section("Pay now", 50, "F"), kFonts));
+  EXPECT_EQ(headingsOf(bill.doc()), "") << "they don't look like each other";
 }
 
 // Neither what has no number, set larger than sections, nor an index that is set larger than all.

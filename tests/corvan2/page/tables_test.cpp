@@ -802,6 +802,16 @@ TEST(Tables, CentredTextHasTheWholeWidthOfItsCell) {
   EXPECT_EQ(crosses, 10);
 }
 
+TEST(Tables, BoldNamesMayStandALineAboveTheirFigures) {
+  std::string content = "BT /B 6 Tf 12 85 Td (Age group) Tj 60 0 Td (Proportion) Tj ET ";
+  int y = 70;
+  for (const char* figure : {"0.2834", "0.2188", "0.1579", "0.1618"}) {
+    content += text(12, y, std::to_string(y) + "-" + std::to_string(y + 9)) + text(78, y, figure);
+    y -= 8;
+  }
+  EXPECT_EQ(sizesOf(content), "5x2 ");
+}
+
 // Recognised words lie level over the printed ones, so each row of a scan that lies askew goes down in steps.
 TEST(Tables, RowsOfScansThatLieAskewStayTogether) {
   constexpr std::array kNames = {"Apples", "Pears", "Plums", "Cherries", "Quinces", "Grapes"};

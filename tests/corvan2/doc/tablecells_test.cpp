@@ -1,0 +1,132 @@
+// What the cells of tables say, and how it is set.
+#include <array>
+
+#include "tests/corvan2/readcontents.h"
+#include "tests/corvan2/tablepages.h"
+
+namespace {
+
+using tablepages::line, tablepages::text, tablepages::upright;
+
+std::string grid(std::initializer_list<double> rows, std::initializer_list<double> columns) {
+  std::string lines;
+  for (const double y : rows) lines += line(*columns.begin(), y, *(columns.end() - 1));
+  for (const double x : columns) lines += upright(x, *(rows.end() - 1), *rows.begin());
+  return lines;
+}
+
+const VNKTable& tableIn(const VNKContent& content) {
+  for (const DItem& item : content.items)
+    if (const auto* table = std::get_if<VNKTable>(&item.what)) return *table;
+  static const VNKTable kNone;
+  ADD_FAILURE() << "no table";
+  return kNone;
+}
+
+istr textsOf(const VNKTable& table) {
+  istr all;
+  for (const auto& row : table.rows) {
+    for (const VNKTableCell& cell : row) {
+      for (const DItem& item : cell.items) all += textOf(item);
+      all += u'|';
+    }
+    all += u'\n';
+  }
+  return all;
+}
+
+}  // namespace
+
+// The head is centred, and running text below it has the same middle, for it fills its cell.
+TEST(TableCells, RunningTextBelowACentredHeadKeepsItsEdges) {
+  std::string page = grid({190, 176, 130, 84}, {20, 80, 280}) + text(40, 180, "State") + text(164, 180, "Remarks");
+  for (const double top : {164.0, 118.0}) {
+    page += text(24, top - 12, "Bihar");
+    double y = top;
+    for (const char* words :
+         {"4.05 Tw (Cases were reported from two villages)", "1.42 Tw (of this district. All of them were treated at)",
+          "0 Tw (the local health centre.)"}) {
+      page += "BT /F 8 Tf 84 " + std::to_string(y) + " Td " + words + " Tj 0 Tw ET ";
+      y -= 10;
+    }
+  }
+  const VNKContent content = readPages({page});
+  const VNKTable& table = tableIn(content);
+  ASSERT_EQ(table.rows.size(), 3U);
+  for (const std::size_t row : {1U, 2U}) {
+    const auto& para = std::get<ParaInfo>(table.rows[row].at(1).items.at(0).what);
+    EXPECT_NE(para.props.align, DKTLAlign::Centre);
+    EXPECT_NE(para.props.align, DKTLAlign::Right);
+  }
+  EXPECT_EQ(std::get<ParaInfo>(table.rows[0].at(1).items.at(0).what).props.align, DKTLAlign::Centre);
+}
+
+TEST(TableCells, ATitleThatItsBlanksPushAsideIsCentred) {
+  std::string page = grid({170, 150, 130}, {20, 150, 280}) + line(20, 186, 280) + upright(20, 170, 186) +
+                     upright(280, 170, 186) + text(125, 175, "Late reports");
+  for (const double y : {157.0, 137.0}) page += text(24, y, "Town") + text(154, y, "12");
+  const VNKContent content = readPages({page});
+  const VNKTable& table = tableIn(content);
+  ASSERT_EQ(table.rows.at(0).size(), 1U);
+  const auto& title = std::get<ParaInfo>(table.rows[0][0].items.at(0).what);
+  EXPECT_EQ(title.props.align, DKTLAlign::Centre);
+}
+
+// Spreadsheets write what only they count with in white.
+TEST(TableCells, WhiteLettersCountWhereTheirGroundIsDark) {
+  const std::string rows =
+      text(24, 157, "Mean") + text(154, 157, "5.7") + text(24, 137, "Error") + text(154, 137, "0.3");
+  const std::string hidden = "1 g " + text(230, 157, "566.4") + "0 g ";
+  const std::string lines = grid({170, 150, 130}, {20, 150, 220, 280});
+  const std::string dark = "0.1 0.2 0.5 rg 221 151 58 18 re f 0 g ";
+  const std::string oval = "0.1 0.2 0.5 rg 221 151 m 221 175 279 175 279 151 c f 0 g ";
+  EXPECT_EQ(textsOf(tableIn(readPages({lines + rows + hidden}))), u"Mean|5.7||\nError|0.3||\n");
+  for (const std::string& ground : {dark, oval})
+    EXPECT_EQ(textsOf(tableIn(readPages({ground + lines + rows + hidden}))), u"Mean|5.7|566.4|\nError|0.3||\n");
+}
+
+TEST(TableCells, UnderlinedHeadingsAndTheirTextAreNoRows) {
+  std::string page = text(20, 282, "Notes") + line(20, 280, 380);
+  double y = 270;
+  for (const char* words :
+       {"All seed is distributed by the companies that are named in the list below, and by some others",
+        "that sell it to farmers of the region. Their names are marks of these companies, and may only",
+        "be used as long as they agree. Whoever wants to know more of that finds it in the annual report,",
+        "or asks the office."}) {
+    page += text(22, y, words);
+    y -= 10;
+  }
+  for (const std::array<const char*, 4>& row :
+       std::initializer_list<std::array<const char*, 4>>{{"Code", "Technology", "Sign", "Treatment"},
+                                                         {"3111", "Agrisand", "A", "Allegro"},
+                                                         {"AM1", "Optima", "Ac", "Accelo"},
+                                                         {"GT", "Glyfo", "Ce", "Cruiso"},
+                                                         {"LL", "Liberto", "T", "Trilo"}}) {
+    for (std::size_t i = 0; i < 4; ++i) page += text(std::array{30, 90, 210, 270}[i], y - 15, row[i]);
+    y -= 11;
+  }
+  page += text(20, y - 17, "Trademarks") + line(20, y - 19, 380) + text(22, y - 30, "Allegro is a mark of its maker.");
+  EXPECT_EQ(tablepages::rowsOf(page),
+            "Code|Technology|Sign|Treatment\n3111|Agrisand|A|Allegro\nAM1|Optima|Ac|Accelo\nGT|Glyfo|Ce|Cruiso\n"
+            "LL|Liberto|T|Trilo\n\n");
+}
+
+// Forms number their lines once more before the boxes, and have lines around these only. Some boxes stand within a
+// line, and titles between them.
+TEST(TableCells, LinesOfAFormAreRowsWithTheirBoxes) {
+  std::string page = text(20, 190, "Contributions of this year") + text(222, 173, "Dollars") + text(262, 173, "Cents");
+  const std::array lines = {"Wildlife fund", "Trust fund", "Parks fund", "Schools", "Total"};
+  double y = 160;
+  for (std::size_t i = 0; i < lines.size(); ++i) {
+    const std::string number = std::to_string(i + 1);
+    page += text(24, y, number) + text(40, y, lines[i]) + text(i == 2 ? 150 : 202, y, number) + text(264, y, "00");
+    y -= i == 0 ? 22 : 14;
+    if (i == 0) page += text(40, y + 12, "of the county");
+    if (i == 1) page += text(22, y, "Part II") + text(60, y, "Other funds");
+    if (i == 1) y -= 14;
+  }
+  page += grid({182, 157, 135, 107, 93, 79}, {220, 260, 284});
+  EXPECT_EQ(textsOf(tableIn(readPages({page}))),
+            u"||Dollars|Cents|\n1\tWildlife fund of the county|1||00|\n2\tTrust fund|2||00|\nPart II\tOther funds||||\n"
+            u"3\tParks fund\t3|||00|\n4\tSchools|4||00|\n5\tTotal|5||00|\n");
+}
