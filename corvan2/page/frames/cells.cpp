@@ -228,7 +228,7 @@ class CellFinder {
     const VNKLine& line = head(galley, para);
     return isShort(para) && std::ranges::any_of(page_.lines, [&](const VNKLine& other) {
              return other.turn == galley.turn && other.left > line.right &&
-                    std::abs(other.base - line.base) < kSameRow * line.size && vnkIsValue(vnkLineText(page_, other));
+                    vnkIsAligned(other.base, line.base, line.size) && vnkIsValue(vnkLineText(page_, other));
            });
   }
   static bool isShort(const VNKPara& para) { return para.end - para.first == 1; }
