@@ -730,6 +730,7 @@ bool vnkRowsFlowOn(DKTLStory& story, int& error) {
   const double textDown = row.text - lowestOf(story), down = row.edge - edge;
   mover.Run(textDown, down);
   if (dkTLStoryEnd(story) == 0) mover.Close();
+  dkTLOriginalsFollow(story, mover.moved());
   const bool higher = row.first - row.edge > kSame;
   if (row.more == 0 && !row.goes)
     dkTLGalleyNoteRowBefore(
