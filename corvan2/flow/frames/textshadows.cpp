@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "corvan2/flow/state/flowtext.h"
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/lines/boldcopies.h"
 #include "dkd/document/dkpage.h"
@@ -132,7 +133,6 @@ const VNKTextShadows::Look* VNKTextShadows::findLook(const DKText* text) const {
 }
 
 void VNKTextShadows::Follow(DKTLStory& story) const {
-  constexpr double kSame = 0.1;  // points
   for (const Shadow& shadow : soft_) {
     const DKGroup* root = dkPageGetContent(shadow.page)->root;
     bool known = false, whole = false;
@@ -142,10 +142,10 @@ void VNKTextShadows::Follow(DKTLStory& story) const {
     }
     if (!known) continue;
     const Rect& now = shadow.text->bbox;
-    whole = whole && dkTextGetCodeCount(shadow.text) == shadow.letters &&
-            std::fabs(now.width() - shadow.place.width()) < kSame;
+    whole =
+        whole && dkTextGetCodeCount(shadow.text) == shadow.letters && vnkIsExactly(now.width(), shadow.place.width());
     const Point by{now.left - shadow.place.left, now.top - shadow.place.top};
-    if (whole && std::hypot(by.x, by.y) < kSame) continue;
+    if (whole && std::hypot(by.x, by.y) < kVNKExactly) continue;
     dkTLAddDamage(story, shadow.page, shadow.visual->bbox);
     const int error = whole ? dkVisualTransform(shadow.page, shadow.visual, dkMatrixTranslation(by.x, by.y))
                             : dkPageRemoveVisObject(shadow.page, shadow.visual);
