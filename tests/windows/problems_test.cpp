@@ -226,8 +226,9 @@ TEST_F(ProblemsTest, WhereTextGoesOnIsToldAndShown) {
     texts += "1 0 0 1 43 " + foot + " Tm (" + std::to_string(21 + row) + "a) Tj 1 0 0 1 67 " + foot +
              " Tm (Credit for boats of kind " + std::to_string(row) + ") Tj ";
   }
+  // The sheet ends below the rows: they can't grow.
   PdfBuilder pdf = PdfBuilder::Page(cells + texts + "ET", kFonts);
-  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 595 842]>>");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 645 595 842]>>");
   pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + std::string(kFonts) +
                      ">>/Annots[<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/Rect[302 702 418 712]>>]>>");
   document().OnCloseDocument();
