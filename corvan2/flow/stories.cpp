@@ -11,7 +11,7 @@
 #include "corvan2/flow/rows/labelgrounds.h"
 #include "corvan2/flow/rows/listbehind.h"
 #include "corvan2/flow/rows/sharedcolumns.h"
-#include "corvan2/page/sheet/surroundings.h"
+#include "corvan2/page/sheet/lookaround.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dkreflow.h"

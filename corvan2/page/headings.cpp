@@ -2,6 +2,7 @@
 // that set hardly anything else. Letters of one look have one rank, larger ones the higher one. Where a look serves
 // several ranks their numbers tell them apart: "2.1.1" stands below "2.1".
 #include "corvan2/page/headings.h"
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/readpage.h"
 
 #include <algorithm>
@@ -640,12 +641,11 @@ VNKHeadings VNKHeadingFinder::Find(DKDoc* doc, const VNKHeadingSources& sources)
 }
 
 const VNKHeading* VNKHeadings::Find(int page, Point start) const {
-  constexpr double kSamePlace = 0.5;  // points
   const auto first = std::lower_bound(all.begin(), all.end(), page,
                                       [](const VNKHeading& heading, int number) { return heading.page < number; });
   for (auto each = first; each != all.end() && each->page == page; ++each)
     for (const Point& line : each->starts)
-      if (pointsNear(line, start, kSamePlace)) return &*each;
+      if (pointsNear(line, start, kVNKSamePlace)) return &*each;
   return nullptr;
 }
 

@@ -21,7 +21,7 @@
 #include "corvan2/page/lines/vnkword.h"
 #include "corvan2/page/markedtext.h"
 #include "corvan2/page/paragraphs/vnkpara.h"
-#include "corvan2/page/sheet/surroundings.h"
+#include "corvan2/page/sheet/lookaround.h"
 #include "corvan2/page/tables/knowncells.h"
 #include "corvan2/page/tables/tables.h"
 #include "dkd/document/dkpage.h"

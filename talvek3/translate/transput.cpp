@@ -17,7 +17,7 @@
 #include "corvan2/flow/stories.h"
 #include "corvan2/flow/textboxes.h"
 #include "corvan2/page/basics/annots.h"
-#include "corvan2/page/sheet/surroundings.h"
+#include "corvan2/page/sheet/lookaround.h"
 #include "dkd/document/dkchanges.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dkparaformat.h"

@@ -5,7 +5,7 @@
 #include "corvan2/page/columns/pagestories.h"
 #include "corvan2/page/columns/vnkblock.h"
 #include "corvan2/page/readpage.h"
-#include "corvan2/page/sheet/surroundings.h"
+#include "corvan2/page/sheet/lookaround.h"
 #include "tests/driver/commands.h"
 
 namespace {

@@ -122,6 +122,24 @@ TEST(Folders, HeadersDoNotIncludeEachOtherInACircle) {
   }
 }
 
+// A module is a header and its source. Whoever changes one that stands in a circle changes all of them.
+TEST(Folders, NoModulesOfCorvanNeedEachOther) {
+  Includes modules;
+  const auto moduleOf = [](const std::string& file) { return file.substr(0, file.rfind('.')); };
+  for (const auto& [file, includes] : readIncludes()) {
+    if (!file.starts_with("corvan2/")) continue;
+    std::vector<std::string>& needs = modules[moduleOf(file)];
+    for (const std::string& include : includes)
+      if (moduleOf(include) != moduleOf(file)) needs.push_back(moduleOf(include));
+  }
+  EXPECT_GT(modules.size(), 200u);
+  std::set<std::string> done;
+  for (const auto& [module, needs] : modules) {
+    std::vector<std::string> path;
+    EXPECT_EQ(findCircle(modules, module, path, done), "");
+  }
+}
+
 // Two classes of one name are taken for each other when the program is linked, and nobody says so.
 TEST(Source, NoTwoHeadersHaveAClassOfTheSameName) {
   std::map<std::string, std::string> known;

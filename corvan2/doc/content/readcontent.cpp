@@ -50,7 +50,7 @@
 #include "corvan2/page/columns/vnkblock.h"
 #include "corvan2/page/headings.h"
 #include "corvan2/page/lines/formulas.h"
-#include "corvan2/page/sheet/surroundings.h"
+#include "corvan2/page/sheet/lookaround.h"
 #include "corvan2/page/tables/gridtexts.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkthread.h"

@@ -13,7 +13,7 @@
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/readpage.h"
-#include "corvan2/page/sheet/surroundings.h"
+#include "corvan2/page/sheet/lookaround.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dkfind.h"
 #include "dkd/edit/dktledit.h"

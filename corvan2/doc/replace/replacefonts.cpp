@@ -16,7 +16,7 @@
 #include "corvan2/page/columns/vnkblock.h"
 #include "corvan2/page/lines/formulas.h"
 #include "corvan2/page/readpage.h"
-#include "corvan2/page/sheet/surroundings.h"
+#include "corvan2/page/sheet/lookaround.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dkselformat.h"
 #include "dkd/font/dkfontextend.h"

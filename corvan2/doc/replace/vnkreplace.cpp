@@ -10,7 +10,7 @@
 #include "corvan2/flow/frames/beginedit.h"
 #include "corvan2/flow/net/pageguard.h"
 #include "corvan2/flow/stories.h"
-#include "corvan2/page/sheet/surroundings.h"
+#include "corvan2/page/sheet/lookaround.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/document/dkdoccollection.h"
 #include "dkd/document/dkdocoptions.h"

@@ -387,7 +387,7 @@ static bool joinRows(VNKColumnFlow& flow) {
 static bool standsAsAtFirst(const VNKColumnFlow& flow) {
   const auto isHome = [](const VNKFlowItem& item) {
     return item.page == item.home && std::hypot(item.moved.x, item.moved.y) < kFlowSame &&
-           std::fabs(item.longer) < kFlowSame;
+           std::fabs(item.longer.all()) < kFlowSame;
   };
   return std::ranges::all_of(flow.sheets, [&](const VNKFlowSheet& sheet) {
     return std::ranges::all_of(sheet.columns,

@@ -10,6 +10,7 @@
 #include "corvan2/flow/columns/flowback.h"
 #include "corvan2/flow/state/flowtext.h"
 #include "corvan2/flow/state/whitearound.h"
+#include "corvan2/page/basics/alike.h"
 #include "dkd/layout/dktlstory.h"
 
 bool vnkFlowHaveSameEdge(const VNKFlowColumn& a, const VNKFlowColumn& b) {
@@ -66,13 +67,12 @@ std::vector<VNKFlowRow> takePlaced(std::vector<VNKFlowRow>& rows) {
 // How far the first lines of paragraphs stand below the last ones of those above them, where that is more than `least`.
 // White between text and a listed program, which has another size, is none between paragraphs.
 double findParaLeading(std::span<const VNKFlowBand> arriving, std::span<const VNKFlowBand> known, double least) {
-  constexpr double kMost = 2.5;      // times that; more is white for another reason
-  constexpr double kSameSize = 0.1;  // points
+  constexpr double kMost = 2.5;  // times that; more is white for another reason
   double found = kMost * least;
   for (const std::span<const VNKFlowBand> bands : {arriving, known})
     for (std::size_t i = 1; i < bands.size(); ++i)
       if (bands[i].begins && bands[i - 1].ends && bands[i].plain && bands[i - 1].plain &&
-          std::fabs(bands[i].size - bands[i - 1].size) < kSameSize)
+          vnkIsSameSize(bands[i].size, bands[i - 1].size))
         found = std::min(found, bands[i - 1].base - bands[i].base);
   return found < kMost * least ? std::max(found, least) : least;
 }
@@ -129,8 +129,7 @@ std::optional<std::size_t> findTable(const DKTLStory& story, const VNKFlowBand& 
 
 // How far two looks stand apart elsewhere, such as a heading and its text: these had a column each.
 std::optional<double> findWhiteBetween(VNKColumnFlow& flow, const VNKFlowBand& above, const VNKFlowBand& below) {
-  constexpr double kSame = 0.1;  // points
-  const bool alike = above.bold == below.bold && std::fabs(above.size - below.size) < kSame;
+  const bool alike = above.bold == below.bold && vnkIsSameSize(above.size, below.size);
   if (alike || !above.plain || !below.plain || !above.ends || !below.begins) return {};
   const std::vector<double>& whites = vnkFlowGetWhiteAround(flow, above, below);
   return whites.empty() ? std::nullopt : std::optional(whites[whites.size() / 2]);

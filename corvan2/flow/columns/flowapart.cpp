@@ -63,7 +63,7 @@ bool vnkFlowHoldBelow(const VNKColumnFlow& flow, std::vector<VNKFlowRow>& rows, 
       const double white = other.box.bottom - row.item->box.top;
       if (isOnItsWay(other) || white < -kFlowSpare || !rectOverlapX(other.box, row.box)) continue;
       const double usual = std::max(flow.WhiteBetweenLines(), kLeast * row.size);
-      const double over = row.box.top + std::min(white, usual) - other.box.bottom + other.longer;
+      const double over = row.box.top + std::min(white, usual) - other.box.bottom + other.longer.all();
       if (over > kFlowSame) held.push_back({row.item, std::min(over, row.by.y)});
     }
   }

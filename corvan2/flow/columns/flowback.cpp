@@ -7,12 +7,12 @@
 
 #include "corvan2/flow/state/flowtext.h"
 #include "corvan2/flow/state/whitearound.h"
+#include "corvan2/page/basics/alike.h"
 #include "dkd/layout/dktlstory.h"
 
 namespace {
 
 constexpr double kPassed = 1;        // line of white at the foot, above which text goes on behind a picture
-constexpr double kSameSize = 0.1;    // points
 constexpr double kSpare = 0.8;       // lines of white that are no reason to look for one
 constexpr double kSpareOn = 2.5;     // likewise, before a paragraph that goes on: it has no other
 constexpr double kFits = 0.3;        // points below the foot, which is known no better
@@ -31,7 +31,7 @@ double findWhiteAbove(VNKColumnFlow& state, const Indented& above, const Indente
                       const std::vector<VNKFlowFilled>& others) {
   constexpr int kOtherKind = 2, kOther = 4;  // a table for a picture, or for text
   const auto isAlike = [](const VNKFlowBand& a, const VNKFlowBand& b) {
-    return a.plain == b.plain && a.bold == b.bold && (!a.plain || std::fabs(a.size - b.size) < kSameSize);
+    return a.plain == b.plain && a.bold == b.bold && (!a.plain || vnkIsSameSize(a.size, b.size));
   };
   const auto unlike = [&](const Indented& a, const VNKFlowBand& b, const VNKFlowColumn& column) {
     const int look = !isAlike(a.band, b) ? kOther : !a.band.plain && a.band.kind != b.kind ? kOtherKind : 0;
@@ -62,7 +62,7 @@ double findWhiteAbove(VNKColumnFlow& state, const Indented& above, const Indente
     if (const std::vector<double>& whites = vnkFlowGetWhiteAround(state, above.band, band.band); !whites.empty())
       return whites[whites.size() / 2];
   if (found.empty()) {
-    const bool title = !band.band.plain || band.band.size > above.band.size + kSameSize || band.band.bold;
+    const bool title = !band.band.plain || band.band.size > above.band.size + kVNKSameSize || band.band.bold;
     return state.WhiteBetweenLines() + (title ? kTitleWhite * state.leading : 0);
   }
   std::ranges::sort(found);
@@ -85,7 +85,7 @@ bool beginsAsAtFirst(const DKTLStory& story, const VNKFlowFilled& column, const 
 // room in the line before it, which reaches the edge if the others do, and it is set as text is.
 bool mayRunOn(const VNKColumnFlow& state, const VNKFlowColumn& column, const VNKFlowFilled& next,
               const std::vector<VNKFlowBand>& bands) {
-  if (bands.front().bold || std::fabs(bands.front().size - state.size) > kSameSize) return false;
+  if (bands.front().bold || !vnkIsSameSize(bands.front().size, state.size)) return false;
   if (bands.front().box.left > next.column.left + kFlowSameLeft) return false;
   return column.right ? column.lastEnd > *column.right - kFlowSameLeft
                       : column.lastEnd + next.column.firstWord > column.box.right;

@@ -164,7 +164,7 @@ void Mover::stretch(VNKFlowItem& item) {
     stretch(item, item.part, item.home, path, item.own);
   else
     stretchShaded(item);
-  item.stretched = {item.longer, item.part};
+  item.stretched = {item.longer.all(), item.part};
 }
 
 // Those of its path at first.
@@ -186,7 +186,7 @@ void Mover::stretch(VNKFlowItem& item, const VNKFlowPart& part, DKPage* page, DK
   const DKAttachedOff attached(page, path);
   auto* points = dkPageGetContent(page)->pool.NewArray<Point>(count);
   for (std::uint32_t i = 0; i < count; ++i) points[i] = {item.points[i].x + at.x, item.points[i].y + at.y};
-  for (const auto& [height, by] : item.longerAt) {
+  for (const auto& [height, by] : item.longer.steps()) {
     const double from = dkPathGetLengthenHeight(path->path, item.points.data(), height - item.off.y);
     for (std::uint32_t i = 0; i < count; ++i)
       if (item.points[i].y < from) points[i].y -= by;
@@ -202,7 +202,7 @@ void Mover::stretch(VNKFlowItem& item, const VNKFlowPart& part, DKPage* page, DK
 
 // Colours that run from edge to edge go on doing so.
 void Mover::stretchShaded(const VNKFlowItem& item) {
-  const double before = item.box.height() + item.stretched.longer, now = item.box.height() + item.longer;
+  const double before = item.box.height() + item.stretched.longer, now = item.box.height() + item.longer.all();
   if (before <= 0 || now <= 0) return;
   const double top = item.box.top + item.own.y;
   const DKMatrix longer{1, 0, 0, now / before, 0, top - top * now / before};
@@ -238,12 +238,11 @@ const DKVisual* Mover::findAbove(const VNKFlowItem& item, DKPage* page) const {
 
 bool Mover::leave(VNKFlowItem& item, DKPage* page, Point by) {
   // What a clip cuts is cut there too, but none cuts what becomes longer only there.
-  const VNKFlowShape shape{std::exchange(item.longer, 0), std::exchange(item.part, {})};
-  auto longerAt = std::exchange(item.longerAt, {});
+  VNKFlowLonger longer = std::exchange(item.longer, {});
+  const VNKFlowShape shape{longer.all(), std::exchange(item.part, {})};
   stretch(item);
-  item.longer = shape.longer;
+  item.longer = std::move(longer);
   item.part = shape.part;
-  item.longerAt = std::move(longerAt);
   const DKMatrix matrix = onPage({by.x - item.own.x, by.y - item.own.y});
   for (const DKVisual* each : item.objects) damage(item.home, each);
   if (dkVisMoveToPage(item.home, page, item.objects, matrix, findAbove(item, page), item.away))
@@ -412,9 +411,8 @@ VNKFlowSteps vnkFlowMoveItemsBack(DKTLStory& story) {
   mover.DropClosing();
   const auto putBack = [&mover](std::deque<VNKFlowItem>& items) {
     for (VNKFlowItem& item : items) {
-      item.longer = 0;
+      item.longer.Clear();
       item.part = {};
-      item.longerAt.clear();
       mover.Put(item, item.home, {});
     }
   };

@@ -20,16 +20,6 @@
 
 namespace {
 
-void lengthen(VNKFlowItem& item, double at, double growth) {
-  for (const auto& [from, by] : item.longerAt)
-    if (at + by <= from) at += by;
-  item.longerAt[at] += growth;
-  item.longer += growth;
-  if (std::fabs(item.longer) >= kFlowSame) return;
-  item.longer = 0;
-  item.longerAt.clear();
-}
-
 // The columns that a frame reaches over.
 std::vector<VNKFlowColumn*> columnsOf(DKTLStory& story, std::uint32_t galley) {
   std::vector<VNKFlowColumn*> columns;
@@ -93,11 +83,12 @@ void push(DKTLStory& story, VNKFlowColumn& column, const VNKGrowth& growth) {
     const double* foot = rooms.MoveOfFoot(*item);
     const double by = foot ? *foot : rooms.MoveOf(*item);
     if (foot && item->box.top - item->down > growth.edited) {
-      const double end = item->box.bottom - item->longer + kFlowSame;  // the edited line may be where two strips touch
-      if (std::fabs(by) >= kFlowSame) lengthen(*item, std::max(growth.edited + item->down, end), by);
+      const double end =
+          item->box.bottom - item->longer.all() + kFlowSame;  // the edited line may be where two strips touch
+      if (std::fabs(by) >= kFlowSame) item->longer.Add(std::max(growth.edited + item->down, end), by);
       continue;
     }
-    if (!foot && rooms.EndsWithPage(*item)) lengthen(*item, rectCentre(item->box).y, -by);
+    if (!foot && rooms.EndsWithPage(*item)) item->longer.Add(rectCentre(item->box).y, -by);
     item->down += by;
     if (std::fabs(item->down) < kFlowSame) item->down = 0;
   }
@@ -195,9 +186,8 @@ bool pushRow(DKTLStory& story) {
       item.down = row.text - text;
     } else if (!item.text && ends && item.box.height() > kFlowThin && item.objects.size() == 1 &&
                vnkVisualIsRuled(item.objects[0])) {
-      item.longer = 0;
-      item.longerAt.clear();
-      if (std::fabs(growth) >= kFlowSame) lengthen(item, row.edge + row.lines, growth);
+      item.longer.Clear();
+      if (std::fabs(growth) >= kFlowSame) item.longer.Add(row.edge + row.lines, growth);
     }
   }
   return true;
@@ -224,8 +214,8 @@ bool vnkFlowPush(DKTLStory& story) {
   for (VNKFlowSheet& sheet : story.flow->sheets) {
     for (VNKFlowColumn& column : sheet.columns) {
       for (VNKFlowItem& item : column.items) {
-        item.down = item.longer = 0;
-        item.longerAt.clear();
+        item.down = 0;
+        item.longer.Clear();
       }
     }
   }

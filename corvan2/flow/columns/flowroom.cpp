@@ -18,9 +18,10 @@
 #include "corvan2/flow/state/flowstate.h"
 #include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/flow/state/whitearound.h"
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/readpage.h"
-#include "corvan2/page/sheet/surroundings.h"
+#include "corvan2/page/sheet/lookaround.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/font/dkfontnames.h"
@@ -257,7 +258,7 @@ void Room::addOwn(const VNKFlowSpot& spot, std::vector<VNKFlowRow>& rows) {
 VNKFlowRow makeRow(VNKFlowItem& item) {
   VNKFlowRow row;
   row.box = item.box;
-  row.box.bottom -= item.longer;
+  row.box.bottom -= item.longer.all();
   row.base = item.base;
   row.size = item.size;
   row.text = item.text;
@@ -351,10 +352,9 @@ bool isAlone(const VNKFlowSheet& sheet, const VNKFlowColumn& column) {
 // reason.
 double Room::findStretched(const std::vector<VNKFlowBand>& bands, std::size_t at) const {
   constexpr std::size_t kFewest = 4, kLeast = 4;  // the second: one place in so many has no more white
-  constexpr double kSame = 0.1;                   // points, between sizes
   const auto begins = [&bands](std::size_t i) { return bands[i - 1].plain && bands[i].plain && bands[i].begins; };
   const auto isAlike = [](const VNKFlowBand& a, const VNKFlowBand& b) {
-    return a.bold == b.bold && std::fabs(a.size - b.size) < kSame;
+    return a.bold == b.bold && vnkIsSameSize(a.size, b.size);
   };
   if (!begins(at)) return 0;
   const std::vector<double>& whites = vnkFlowGetWhiteAround(state_, bands[at - 1], bands[at]);

@@ -4,7 +4,7 @@
 #include <cmath>
 #include <optional>
 #include <ranges>
-#include <tuple>
+#include <utility>
 
 #include "corvan2/flow/columns/columnhead.h"
 #include "corvan2/flow/columns/levelcolumns.h"
@@ -96,15 +96,11 @@ class Footnotes {
 
   // Finds room while no column takes a line whose note has none there.
   bool FindRoom(const VNKFlowWays& ways, VNKFlowRoom& room) {
-    struct End {
-      VNKFlowColumn* column;
-      double bottom, floor, reached;
-    };
-    std::vector<End> ends;
+    std::vector<std::pair<VNKFlowColumn*, VNKFlowEnd>> before;
     for (const Note& note : notes_) {
       if (!note.limit) continue;
       VNKFlowColumn& column = columnAt(note.limit->spot);
-      ends.push_back({&column, column.bottom, column.floor, column.reached});
+      before.emplace_back(&column, column);
       column.reached = column.bottom;  // the white there was left for want of room for this note
       if (!note.held) continue;
       column.bottom = column.reached = std::max(column.bottom, note.limit->above);
@@ -112,11 +108,7 @@ class Footnotes {
       column.strict = true;
     }
     const bool found = vnkFlowFindLevelRoom(story_, ways, room);
-    for (const End& end : ends | std::views::reverse) {
-      std::tie(end.column->bottom, end.column->floor, end.column->reached) =
-          std::tie(end.bottom, end.floor, end.reached);
-      end.column->strict = false;
-    }
+    for (const auto& [column, end] : before | std::views::reverse) static_cast<VNKFlowEnd&>(*column) = end;
     return found;
   }
 
@@ -370,11 +362,7 @@ void Footnotes::endAt(const VNKFlowSpot& spot, const Foot& foot, double up) {
   for (VNKFlowColumn& column : columns) {
     const bool ends = &column == &columns[spot.column] || (foot.across && column.running && column.below.empty() &&
                                                            column.bottom < foot.top + kSameFoot * state_.leading);
-    if (!ends) continue;
-    column.followed = up;
-    column.bottom += up;
-    column.floor += up;
-    column.reached += up;
+    if (ends) column.EndHigher(up);
   }
 }
 
@@ -405,8 +393,7 @@ void vnkFlowTakeNotesHome(VNKColumnFlow& flow) {
   flow.noteRules.clear();
   for (VNKFlowSheet& sheet : flow.sheets) {
     for (VNKFlowColumn& column : sheet.columns) {
-      for (double* end : {&column.bottom, &column.floor, &column.reached}) *end -= column.followed;
-      column.followed = 0;
+      column.TakeNotesHome();
       for (VNKFlowItem& item : column.items) item.followed.reset();
     }
   }

@@ -25,10 +25,8 @@ std::function<bool(const VNKFlowItem&)> vnkFlowFindOtherLists(const DKTLStory& s
                                                               std::uint32_t galley) {
   const auto first = std::ranges::find(story.flow->first, galley, &VNKFlowMark::galley);
   if (!sheet.lists || first == story.flow->first.end()) return [](const VNKFlowItem&) { return false; };
-  const VNKListsBeside& lists = *sheet.lists;
-  return [&lists, own = lists.Find({story.galleys[galley].box.left, first->y})](const VNKFlowItem& item) {
-    const int other = lists.Find({item.box.left, item.box.bottom});
-    return own > 0 && other > 0 && own != other && lists.Find({item.box.right - kFlowThin, item.box.bottom}) == other;
+  return [&lists = *sheet.lists, own = Point{story.galleys[galley].box.left, first->y}](const VNKFlowItem& item) {
+    return lists.AreApart(own, item.box);
   };
 }
 

@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "corvan2/flow/state/flowtext.h"
+#include "corvan2/page/basics/alike.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dktlstory.h"
@@ -40,7 +41,7 @@ double findLowest(const VNKFlowSheet& sheet, const Section& section) {
 // Parallel texts stand beside each other paragraph by paragraph, with white below the shorter ones. None goes on in the
 // other's column.
 bool hasHole(const VNKFlowColumn& column, const VNKColumnFlow& flow) {
-  constexpr double kHole = 2.5, kSame = 0.1;  // lines; points between sizes
+  constexpr double kHole = 2.5;  // lines
   struct Line {
     double base, size;  // the second: 0 for a title or a picture
   };
@@ -51,8 +52,7 @@ bool hasHole(const VNKFlowColumn& column, const VNKColumnFlow& flow) {
     if (std::ranges::find(column.galleys, line.galley) != column.galleys.end()) lines.push_back({line.y, line.size});
   std::ranges::sort(lines, std::greater<>(), &Line::base);
   const auto isHole = [&](const Line& above, const Line& below) {
-    return below.size > 0 && std::fabs(above.size - below.size) < kSame &&
-           above.base - below.base > kHole * flow.leading;
+    return below.size > 0 && vnkIsSameSize(above.size, below.size) && above.base - below.base > kHole * flow.leading;
   };
   return std::ranges::adjacent_find(lines, isHole) != lines.end();
 }
@@ -246,7 +246,7 @@ class Ends {
 bool endsAsAtFirst(const DKTLStory& story, const VNKFlowColumn& column) {
   double end = HUGE_VAL;
   for (const VNKFlowItem& item : column.items)
-    if (column.Moves(item)) end = std::min(end, item.box.bottom - item.down - item.longer);
+    if (column.Moves(item)) end = std::min(end, item.box.bottom - item.down - item.longer.all());
   for (const DKTLLine& line : story.lines)
     if (std::ranges::find(column.galleys, line.galley) != column.galleys.end())
       end = std::min(end, line.y - kFlowDown * line.size);

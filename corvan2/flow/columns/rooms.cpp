@@ -27,7 +27,7 @@ constexpr double kSoftEdge = 10;  // points of a soft shadow around what has it
 Rect placeOf(const VNKFlowItem& item) {
   Rect box = item.box;
   box.top -= item.down;
-  box.bottom -= item.down + item.longer;
+  box.bottom -= item.down + item.longer.all();
   return box;
 }
 
@@ -277,7 +277,7 @@ void VNKRooms::findAround(double grown) {
   const auto isAbove = [this](const VNKFlowItem* piece) { return piece->box.top - piece->down > growth_.edited; };
   for (Ground& ground : findGrounds(column_)) {
     const VNKFlowItem &head = *ground.pieces.front(), &foot = *ground.pieces.back();
-    const double bottom = foot.box.bottom - foot.down - (growth_.row ? 0 : foot.longer);
+    const double bottom = foot.box.bottom - foot.down - (growth_.row ? 0 : foot.longer.all());
     if (!isShadow(head) && isAround(ground.box, head.box.top - head.down, bottom))
       found.push_back({std::move(ground), {}});
   }

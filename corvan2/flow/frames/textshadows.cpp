@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "corvan2/flow/state/flowtext.h"
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/lines/boldcopies.h"
 #include "dkd/document/dkpage.h"
@@ -27,7 +28,7 @@ double sizeOf(const DKText* text) {
 }
 
 // Without layout of its own: it belongs to the words above it.
-DKText* castShadow(DKPage* page, DKText* text, const DKGState& look, const Point& by) {
+DKText* castShadow(DKPage* page, DKText* text, const DKColour& colour, double opacity, const Point& by) {
   auto* shadow = static_cast<DKText*>(dkVisCopy(page, text));
   shadow->layout = nullptr;
   if (dkVisInsertAfter(page, text->parent, text->prev, shadow) ||
@@ -35,9 +36,13 @@ DKText* castShadow(DKPage* page, DKText* text, const DKGState& look, const Point
     vnkErrorClear();
     return nullptr;
   }
-  dkVisSetFillColour(page, shadow, look.fill);
-  dkVisSetOpacity(page, shadow, look.fillAlpha);
+  dkVisSetFillColour(page, shadow, colour);
+  dkVisSetOpacity(page, shadow, opacity);
   return shadow;
+}
+
+bool isUnseen(const DKText* text) {
+  return text->gstate && text->gstate->fillAlpha == 0;
 }
 
 // What the story knows of its pages still holds.
@@ -58,14 +63,30 @@ VNKTextShadows::VNKTextShadows(DKTLStory& story) {
 }
 
 void VNKTextShadows::findSoft(const DKTLStory& story, const std::unordered_set<const DKText*>& own) {
-  const auto isUnseen = [](const DKText* text) { return text->gstate && text->gstate->fillAlpha == 0; };
   if (std::ranges::none_of(own, isUnseen)) return;
   for (const DKTLPageSeen& seen : story.pages) {
     const DKGroup* root = dkPageGetContent(seen.page)->root;
-    for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root))
-      if (const DKText* text = vnkGetTextOfShadow(each); text && own.contains(text))
-        soft_.push_back({seen.page, each, text, text->bbox, dkTextGetCodeCount(text)});
+    for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+      const DKText* text = vnkGetTextOfShadow(each);
+      if (!text || text->excluded || !own.contains(text)) continue;
+      soft_.push_back({seen.page, each, text, text->bbox, dkTextGetCodeCount(text)});
+      addPlain(*each, text, own);
+    }
   }
+}
+
+// In place of a soft one, which has its words below those that are seen.
+void VNKTextShadows::addPlain(const DKVisual& soft, const DKText* below, const std::unordered_set<const DKText*>& own) {
+  constexpr double kHalf = 0.5, kNear = 0.2;  // ems
+  const auto isAbove = [below](const DKText* text) {
+    const double apart = std::hypot(text->matrix.e - below->matrix.e, text->matrix.f - below->matrix.f);
+    return !isUnseen(text) && !text->excluded && text->gstate && std::fabs(sizeOf(text) - sizeOf(below)) < kSameSize &&
+           apart < kNear * sizeOf(text);
+  };
+  const auto words = std::ranges::find_if(own, isAbove);
+  if (words == own.end()) return;
+  const Point by{below->matrix.e - (*words)->matrix.e, below->matrix.f - (*words)->matrix.f};
+  looks_.push_back({soft.gstate->fill, kHalf, by, (*words)->gstate, sizeOf(below)});
 }
 
 // Those of the file are the story's own, and go with its lines.
@@ -100,7 +121,7 @@ DKText* VNKTextShadows::findBelow(const std::vector<DKText*>& before, const DKTe
   const auto found = std::find_if(first, before.end(), isBelow);
   if (found == before.end()) return nullptr;
   const Point by{(*found)->matrix.e - text->matrix.e, (*found)->matrix.f - text->matrix.f};
-  looks_.push_back({(*found)->gstate, by, text->gstate, sizeOf(text)});
+  looks_.push_back({(*found)->gstate->fill, (*found)->gstate->fillAlpha, by, text->gstate, sizeOf(text)});
   return *found;
 }
 
@@ -112,7 +133,6 @@ const VNKTextShadows::Look* VNKTextShadows::findLook(const DKText* text) const {
 }
 
 void VNKTextShadows::Follow(DKTLStory& story) const {
-  constexpr double kSame = 0.1;  // points
   for (const Shadow& shadow : soft_) {
     const DKGroup* root = dkPageGetContent(shadow.page)->root;
     bool known = false, whole = false;
@@ -122,10 +142,10 @@ void VNKTextShadows::Follow(DKTLStory& story) const {
     }
     if (!known) continue;
     const Rect& now = shadow.text->bbox;
-    whole = whole && dkTextGetCodeCount(shadow.text) == shadow.letters &&
-            std::fabs(now.width() - shadow.place.width()) < kSame;
+    whole =
+        whole && dkTextGetCodeCount(shadow.text) == shadow.letters && vnkIsExactly(now.width(), shadow.place.width());
     const Point by{now.left - shadow.place.left, now.top - shadow.place.top};
-    if (whole && std::hypot(by.x, by.y) < kSame) continue;
+    if (whole && std::hypot(by.x, by.y) < kVNKExactly) continue;
     dkTLAddDamage(story, shadow.page, shadow.visual->bbox);
     const int error = whole ? dkVisualTransform(shadow.page, shadow.visual, dkMatrixTranslation(by.x, by.y))
                             : dkPageRemoveVisObject(shadow.page, shadow.visual);
@@ -142,9 +162,9 @@ void VNKTextShadows::Cast(DKTLStory& story) const {
     DKPage* page = story.galleys[line.galley].page;
     for (DKText* text : line.texts) {
       const Look* look = findLook(text);
-      const auto isBelow = [text](const DKText* other) { return vnkTextIsShadow(other, text); };
+      const auto isBelow = [text](const DKText* other) { return isUnseen(other) || vnkTextIsShadow(other, text); };
       if (!look || std::ranges::any_of(line.texts, isBelow)) continue;  // as the file has it
-      if (const DKText* shadow = castShadow(page, text, *look->gstate, look->by))
+      if (const DKText* shadow = castShadow(page, text, look->colour, look->opacity, look->by))
         dkTLAddDamage(story, page, shadow->bbox);
     }
   }

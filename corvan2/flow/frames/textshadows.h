@@ -28,13 +28,15 @@ class VNKTextShadows {
     std::size_t letters;
   };
   struct Look {
-    const DKGState* gstate;
+    DKColour colour;
+    double opacity;
     Point by;               ///< from its words
     const DKGState* words;  ///< that have it
     double size;
   };
 
   void findSoft(const DKTLStory& story, const std::unordered_set<const DKText*>& own);
+  void addPlain(const DKVisual& soft, const DKText* below, const std::unordered_set<const DKText*>& own);
   void takeOff(DKTLStory& story, const std::unordered_set<const DKText*>& own);
   DKText* findBelow(const std::vector<DKText*>& before, const DKText* text);
   const Look* findLook(const DKText* text) const;

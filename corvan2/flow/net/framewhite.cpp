@@ -4,6 +4,7 @@
 #include <cmath>
 #include <utility>
 
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkannotlist.h"
@@ -19,7 +20,6 @@ namespace {
 
 constexpr double kMargin = 18;      // points from the edge of the paper
 constexpr double kCapitals = 0.75;  // of the size
-constexpr double kSame = 0.5;       // points
 
 void addEdges(const Rect& box, std::vector<Rect>& edges) {
   edges.push_back({box.top, box.left, box.top, box.right});
@@ -91,12 +91,12 @@ VNKNeighbours vnkGalleyFindNeighbours(const DKTLStory& story, const DKTLGalley& 
     if (text && !own.contains(text) && hasLetters(text) && vnkGetSeenBox(galley.page, text, seen))
       addTexts(text, seen, upright, found.texts);
   }
-  const Point begin{galley.box.left + kSame, galley.top};
+  const Point begin{galley.box.left + kVNKSamePlace, galley.top};
   std::vector<Rect> marks;  // lines under its own words
   for (const DKTLMark& mark : story.marks)
     if (mark.path) marks.push_back(mark.path->bbox);
   const auto isMark = [&marks](const Rect& drawn) {
-    return std::ranges::any_of(marks, [&drawn](const Rect& mark) { return rectInsideTol(drawn, mark, kSame); });
+    return std::ranges::any_of(marks, [&drawn](const Rect& mark) { return rectInsideTol(drawn, mark, kVNKSamePlace); });
   };
   const std::vector<VNKDrawn> drawn = vnkPageFindDrawn(galley.page);
   for (const VNKDrawn& each : drawn) {
@@ -127,7 +127,8 @@ bool vnkStandsBeside(const DKTLLine& line, const Rect& box) {
   return box.top > line.y + kFrom * size && box.bottom < line.y + kTo * size;
 }
 
-Rect vnkGalleyFindWhite(const DKTLStory& story, const DKTLGalley& galley, const VNKNeighbours& neighbours) {
+Rect vnkGalleyFindWhite(const DKTLStory& story, const DKTLGalley& galley, const VNKNeighbours& neighbours,
+                        std::size_t lines) {
   DKMatrix upright;
   if (!calcInverseMatrix(upright, galley.turn)) return galley.box;
   const Rect paper = dkRectTransform(galley.page->cropBox, upright);
@@ -135,7 +136,7 @@ Rect vnkGalleyFindWhite(const DKTLStory& story, const DKTLGalley& galley, const 
   const DKTLLine *first = nullptr, *last = nullptr;
   Rect text = galley.box;
   for (const DKTLLine& line : dkTLGalleyGetLines(story, number)) {
-    if (line.flags & DKTL_LINE_OVERSET) break;
+    if (line.flags & DKTL_LINE_OVERSET || lines-- == 0) break;
     first = first ? first : &line;
     last = &line;
     text = {text.top, std::min(text.left, line.x), text.bottom, std::max(text.right, line.x + line.width)};
@@ -159,8 +160,8 @@ Rect vnkGalleyFindWhite(const DKTLStory& story, const DKTLGalley& galley, const 
       if (box.left < line->x && box.right >= middle) left = std::max(left, line->x);  // they touch
     }
     if (box.left > text.right || box.right < text.left) return;
-    if (box.bottom > top - kSame) ceiling = std::min(ceiling, box.bottom - over * size);
-    if (box.top < foot + kSame) ground = std::max(ground, box.top + over * size);
+    if (box.bottom > top - kVNKSamePlace) ceiling = std::min(ceiling, box.bottom - over * size);
+    if (box.top < foot + kVNKSamePlace) ground = std::max(ground, box.top + over * size);
   };
   for (const Rect& box : neighbours.texts) look(box, kVNKApart, kVNKPad);
   for (const Rect& box : neighbours.drawn) look(box, kVNKPad, kVNKPad / 2);
@@ -171,7 +172,7 @@ double vnkFindFloor(const VNKNeighbours& neighbours, double base, double left, d
   double floor = -HUGE_VAL;
   for (const std::vector<Rect>* boxes : {&neighbours.texts, &neighbours.drawn})
     for (const Rect& box : *boxes)
-      if (box.left < right && box.right > left && box.top < base + kSame) floor = std::max(floor, box.top);
+      if (box.left < right && box.right > left && box.top < base + kVNKSamePlace) floor = std::max(floor, box.top);
   return floor;
 }
 

@@ -1,6 +1,8 @@
 // The white around a frame: how far its text could go before it meets other letters, lines, pictures or fields.
 #pragma once
 
+#include <cstddef>
+#include <cstdint>
 #include <vector>
 
 #include "dkd/layout/dktlstory.h"
@@ -27,7 +29,9 @@ constexpr double kVNKPad = 0.3;    // ems from letters to the edge of a box
 /// The white that the text of a frame could take: beside all lines that are seen, and no farther than anything else on
 /// the page; from the tops of capitals to below the last letters. A frame may reach over something at its right, and is
 /// wider than that then.
-Rect vnkGalleyFindWhite(const DKTLStory& story, const DKTLGalley& galley, const VNKNeighbours& neighbours);
+/// Only beside the first `lines`, for a text that needs no more in that white.
+Rect vnkGalleyFindWhite(const DKTLStory& story, const DKTLGalley& galley, const VNKNeighbours& neighbours,
+                        std::size_t lines = SIZE_MAX);
 /// The edge of what stands next below a baseline; -HUGE_VAL for nothing.
 double vnkFindFloor(const VNKNeighbours& neighbours, double base, double left, double right);
 /// Where the capitals of its first line end.

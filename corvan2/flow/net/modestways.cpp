@@ -11,12 +11,11 @@
 #include "corvan2/flow/net/whitebelow.h"
 #include "corvan2/flow/rows/rowflow.h"
 #include "corvan2/flow/state/flowtext.h"
+#include "corvan2/page/basics/alike.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dktlplace.h"
-
-static constexpr double kSame = 0.5;  // points
 
 // Most keys leave all lines in their places. Returns whether the edit did; else its row is as high as at first.
 bool VNKModestWays::stayGrown(const Step& edit, int& error) {
@@ -26,7 +25,7 @@ bool VNKModestWays::stayGrown(const Step& edit, int& error) {
   error = edit(story_);
   if (error) return true;
   if (story_.galleys.size() == 1 && !story_.galleys.front().overset && story_.lines.size() == lines &&
-      std::fabs(dkTLLineGetBox(story_.lines.back()).bottom - foot) < kSame) {
+      std::fabs(dkTLLineGetBox(story_.lines.back()).bottom - foot) < kVNKSamePlace) {
     error = vnkStoryShowInPlace(story_);
     harm_ = look();
     if (error || !harm_.Any()) return true;
@@ -125,7 +124,7 @@ int VNKModestWays::keepToItsLines() {
   const int error = vnkStoryBring(story_, [](DKTLStory& story) {
     vnkStoryTakeWaysBack(story);
     const std::vector<VNKFlowMark>& first = story.flow->first;
-    const double widest = std::ranges::max(first, {}, &VNKFlowMark::width).width + kSame;
+    const double widest = std::ranges::max(first, {}, &VNKFlowMark::width).width + kVNKSamePlace;
     const double over = std::max(story.galleys.front().box.width() - widest, 0.0);
     const DKTLAlign align = story.paras.front().props.align;
     const double part = align == DKTLAlign::Centre ? 0.5 : align == DKTLAlign::Right ? 1 : 0;

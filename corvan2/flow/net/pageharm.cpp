@@ -1,6 +1,7 @@
 #include "corvan2/flow/net/pageharm.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <map>
 #include <optional>
@@ -341,7 +342,11 @@ class HarmCounter {
       };
       if (!(colour && isAlike(*colour, kPaper)) && std::ranges::none_of(there, mayHide)) continue;
       harm_.unseen += static_cast<int>(std::ranges::count_if(text.Letters(), [&](const Letter& letter) {
-        return isUnseen(rectCentre(letter.body), text.order, colour, there);
+        constexpr double kHalf = 0.25;  // of its height: nobody can read one of which half is gone
+        const Point middle = rectCentre(letter.body);
+        return std::ranges::any_of(std::array{-kHalf, kHalf}, [&](double up) {
+          return isUnseen({middle.x, middle.y + up * letter.body.height()}, text.order, colour, there);
+        });
       }));
     }
   }

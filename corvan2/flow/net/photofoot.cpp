@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "corvan2/flow/net/framewhite.h"
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dktlstory.h"
@@ -24,10 +25,10 @@ static std::optional<Rect> findPhoto(const DKTLGalley& galley) {
 }
 
 double vnkGetRiseOnPhoto(const DKTLStory& story, double foot) {
-  constexpr double kSame = 0.5, kMore = 2;  // points; times the white below
+  constexpr double kMore = 2;  // times the white below
   const DKTLGalley& galley = story.galleys.front();
   const double by = foot - story.lines.back().y;
-  if (story.galleys.size() > 1 || std::fabs(by) < kSame || galley.turn.a != 1 || galley.turn.d != 1) return 0;
+  if (story.galleys.size() > 1 || std::fabs(by) < kVNKSamePlace || galley.turn.a != 1 || galley.turn.d != 1) return 0;
   const std::optional<Rect> photo = findPhoto(galley);
   if (!photo) return 0;
   const double capitals = vnkGalleyGetCapitals(story, galley);

@@ -10,6 +10,7 @@
 #include "corvan2/flow/net/whitebelow.h"
 #include "corvan2/flow/rows/rowflow.h"
 #include "corvan2/flow/state/flowcolumns.h"
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/readpage.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkannotfollow.h"
@@ -19,8 +20,6 @@
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
 #include "global/vnkerror.h"
-
-static constexpr double kSame = 0.5;  // points
 
 int vnkStoryBring(DKTLStory& story, const std::function<int(DKTLStory&)>& edit) {
   vnkFlowTakeBack(story);
@@ -133,7 +132,7 @@ bool vnkGalleyIsGiven(const DKTLStory& story, const DKTLGalley& galley) {
 bool vnkGalleyIsSquare(const DKTLGalley& galley) {
   constexpr double kFar = 1000;  // points
   const Point end = dkVectorTransform({kFar, 0}, galley.turn);
-  return std::min(std::fabs(end.x), std::fabs(end.y)) < kSame;
+  return std::min(std::fabs(end.x), std::fabs(end.y)) < kVNKSamePlace;
 }
 
 int vnkStoryRaise(DKTLStory& story, double by) {
@@ -161,7 +160,7 @@ bool vnkStoryBeginsWithOthers(const DKTLStory& story, const std::vector<Rect>& t
   const DKTLLine& first = story.lines.front();
   const double near = kNear * static_cast<double>(first.size);
   return std::ranges::any_of(texts, [&first, near](const Rect& text) {
-    return std::fabs(text.left - first.x) < kSame && std::fabs(rectCentre(text).y - first.y) < near &&
+    return std::fabs(text.left - first.x) < kVNKSamePlace && std::fabs(rectCentre(text).y - first.y) < near &&
            !vnkStandsBeside(first, text);
   });
 }
@@ -198,9 +197,11 @@ int vnkStoryWidenEntry(DKTLStory& story) {
     widest = std::max(widest, line);
     if (c.flags & (DKTL_PARA_END | DKTL_LINE_BREAK) || std::ranges::binary_search(ends, i)) line = 0;
   }
-  const double needed = widest + kSame - width;
+  const double needed = widest + kVNKSamePlace - width;
   const VNKNeighbours neighbours = vnkGalleyFindNeighbours(story, galley);
-  const Rect white = vnkGalleyFindWhite(story, galley, neighbours);
+  const bool known = story.flow && !story.flow->first.empty();
+  const Rect white =
+      vnkGalleyFindWhite(story, galley, neighbours, known ? story.flow->first.size() : story.lines.size());
   const DKTLAlign align = story.paras.front().props.align;
   const double part = align == DKTLAlign::Centre ? 0.5 : align == DKTLAlign::Right ? 1 : 0;
   DKTLPush wider{part * needed, (1 - part) * needed};

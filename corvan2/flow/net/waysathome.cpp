@@ -13,6 +13,7 @@
 #include "corvan2/flow/rows/rowflow.h"
 #include "corvan2/flow/state/flowtext.h"
 #include "corvan2/flow/state/pagekinds.h"
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
 #include "dkd/layout/dkautofit.h"
 #include "dkd/layout/dkgalley.h"
@@ -20,8 +21,6 @@
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
 #include "global/vnkerror.h"
-
-static constexpr double kSame = 0.5;  // points
 
 // Whether its author broke none of its paragraphs.
 static bool isSingle(const DKTLStory& story) {
@@ -86,10 +85,10 @@ static int countBelowEdge(const DKTLStory& story, const VNKNeighbours& others) {
   double letters = 0;
   for (const DKTLLine& line : story.lines) {
     const auto parts = [&](const Rect& rule) {
-      return rule.height() < kVNKRuleThin && rule.top < last && rule.bottom > line.y && rule.left < line.x + kSame &&
-             rule.right > line.x + line.width - kSame;
+      return rule.height() < kVNKRuleThin && rule.top < last && rule.bottom > line.y &&
+             rule.left < line.x + kVNKSamePlace && rule.right > line.x + line.width - kVNKSamePlace;
     };
-    if (line.galley == first.back().galley && !(line.flags & DKTL_LINE_OVERSET) && line.y < last - kSame &&
+    if (line.galley == first.back().galley && !(line.flags & DKTL_LINE_OVERSET) && line.y < last - kVNKSamePlace &&
         std::ranges::any_of(others.drawn, parts))
       letters += line.width / (kLetter * static_cast<double>(line.size));
   }
@@ -208,17 +207,18 @@ int VNKWaysAtHome::fitWord() {
   if (story_.galleys.size() > 1 || story_.lines.size() > 1 || vnkGalleyIsGiven(story_, galley) ||
       !dkTLStoryHasLongWord(story_))
     return 0;
-  if (story_.flow && !story_.flow->first.empty() && line.width < story_.flow->first.front().width + kSame) return 0;
+  if (story_.flow && !story_.flow->first.empty() && line.width < story_.flow->first.front().width + kVNKSamePlace)
+    return 0;
   const double apart = kVNKPad * static_cast<double>(line.size), begin = galley.box.left, end = galley.box.right;
   double left = -HUGE_VAL, right = HUGE_VAL;
   for (const std::vector<Rect>* boxes : {&others().texts, &others().drawn})
     for (const Rect& box : *boxes) {
       if (!vnkStandsBeside(line, box)) continue;
-      if (box.left > end - kSame) right = std::min(right, box.left - apart);
-      if (box.right < begin + kSame) left = std::max(left, box.right + apart);
+      if (box.left > end - kVNKSamePlace) right = std::min(right, box.left - apart);
+      if (box.right < begin + kVNKSamePlace) left = std::max(left, box.right + apart);
     }
   if (line.x + line.width < right && line.x > left) return 0;
-  const double needed = line.width + kSame - (end - begin);
+  const double needed = line.width + kVNKSamePlace - (end - begin);
   DKTLPush wider{std::clamp(begin - left, 0.0, needed), std::clamp(right - end, 0.0, needed)};
   // It begins or ends where it did, as far as there is white.
   if (story_.paras.front().props.align == DKTLAlign::Right)
@@ -272,9 +272,9 @@ int VNKWaysAtHome::endBefore() {
 int VNKWaysAtHome::widen() {
   const DKTLGalley& galley = story_.galleys.front();
   if (story_.galleys.size() > 1 || vnkGalleyIsGiven(story_, galley)) return 0;
-  double needed = kSame;
+  double needed = kVNKSamePlace;
   for (std::uint32_t para = 0; para < story_.paras.size(); ++para)
-    needed = std::max(needed, vnkParaFindWidth(story_, para) + kSame - galley.box.width());
+    needed = std::max(needed, vnkParaFindWidth(story_, para) + kVNKSamePlace - galley.box.width());
   const Rect white = findWhite();
   DKTLPush wider{galley.box.left - white.left, std::clamp(white.right - galley.box.right, 0.0, needed)};
   const bool right =
@@ -282,7 +282,7 @@ int VNKWaysAtHome::widen() {
   if (right && wider.left > needed) wider.right = 0;  // it ends where it did
   const bool leaves = single_ && (right || !vnkStoryBeginsWithOthers(story_, others().texts));
   wider.left = leaves ? std::min(needed - wider.right, wider.left) : 0;
-  if (wider.left + wider.right < kSame) return 0;
+  if (wider.left + wider.right < kVNKSamePlace) return 0;
   return tryWay([&](DKTLStory& story) { return vnkStoryWiden(story, wider); },
                 [](DKTLStory& story) { return vnkStoryWiden(story, {}); });
 }
@@ -307,7 +307,8 @@ static bool isInRow(const DKTLStory& story, const DKTLGalley& galley) {
     const auto isParted = [&](const Rect& text) {
       return std::ranges::any_of(others.drawn, [&](const Rect& wall) {
         return wall.top > line.y && wall.bottom < line.y + static_cast<double>(line.size) / 2 &&
-               wall.right > std::min(text.right, right) - kSame && wall.left < std::max(text.left, line.x) + kSame;
+               wall.right > std::min(text.right, right) - kVNKSamePlace &&
+               wall.left < std::max(text.left, line.x) + kVNKSamePlace;
       });
     };
     return std::ranges::any_of(others.texts, [&](const Rect& text) {
@@ -321,7 +322,7 @@ int VNKWaysAtHome::goUp() {
   if (story_.galleys.size() > 1 || !(galley.cell || vnkPageHasFields(galley.page))) return 0;
   const double lacking = galley.lowest - dkTLLineGetBox(story_.lines.back()).bottom,
                by = std::min(lacking, findWhite().top - vnkGalleyGetCapitals(story_, galley));
-  if (by < kSame || isInRow(story_, galley)) return 0;
+  if (by < kVNKSamePlace || isInRow(story_, galley)) return 0;
   return tryWay([by](DKTLStory& story) { return vnkStoryRaise(story, by); }, vnkStoryComeDown);
 }
 
@@ -393,10 +394,10 @@ int VNKWaysAtHome::endAtWhite() {
   const DKTLGalley& galley = story_.galleys.front();
   if (story_.galleys.size() > 1 || vnkGalleyIsGiven(story_, galley) || vnkStoryIsWider(story_)) return 0;
   const double over = galley.box.right - findWhite().right;
-  if (over < kSame || galley.box.width() - over < kLeast * galley.box.width()) return 0;
+  if (over < kVNKSamePlace || galley.box.width() - over < kLeast * galley.box.width()) return 0;
   // Other paragraphs would break, and not come back as they were.
   const auto breaks = [this, edge = galley.box.right - over](const DKTLLine& line) {
-    return line.x + line.width > edge + kSame && !isTyped(story_, dkTLParaOf(story_, line.first));
+    return line.x + line.width > edge + kVNKSamePlace && !isTyped(story_, dkTLParaOf(story_, line.first));
   };
   if (std::ranges::any_of(story_.lines, breaks)) return 0;
   return vnkStoryBring(story_, [over](DKTLStory& story) {
@@ -420,7 +421,7 @@ int VNKWaysAtHome::closeUp() {
     };
     return std::ranges::any_of(neighbours.drawn, isBeside) ||
            std::ranges::any_of(neighbours.texts, [&](const Rect& text) {
-             return std::fabs(text.bottom - foot) < kSame && isBeside(text);
+             return std::fabs(text.bottom - foot) < kVNKSamePlace && isBeside(text);
            });
   };
   if (std::any_of(story_.lines.begin() + 1, story_.lines.end(), isHeld)) return 0;

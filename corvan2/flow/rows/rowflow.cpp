@@ -17,12 +17,14 @@
 #include "corvan2/flow/state/knownstories.h"
 #include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/flow/state/rowparts.h"
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/lines/storedgalleys.h"
 #include "corvan2/page/readpage.h"
-#include "corvan2/page/sheet/surroundings.h"
+#include "corvan2/page/sheet/lookaround.h"
 #include "corvan2/page/sheet/watermarks.h"
+#include "corvan2/page/tables/listsbeside.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkannotfollow.h"
 #include "dkd/form/dkannotlist.h"
@@ -214,17 +216,15 @@ class RowReader {
   }
 
   bool haveOneHeight() const {
-    constexpr double kSameHeight = 0.5;  // points
     const std::vector<double>& edges = grid_->rows;
     const double height = edges[0] - edges[1];
     for (std::size_t i = 2; i < edges.size(); ++i)
-      if (std::fabs(edges[i - 1] - edges[i] - height) > kSameHeight) return false;
+      if (!vnkIsSamePlace(edges[i - 1] - edges[i], height)) return false;
     return true;
   }
 
   // The edge is the lowest line where two or three stand close together.
   void findLines() {
-    constexpr double kSameHeight = 0.5;     // points
     constexpr double kTouches = 1;          // likewise: upright lines end on it
     if (!grid_->ruled) row_.lines = kSame;  // rows end with their text there, or with a line under all of them
     const Rect row = grid_->ruled ? cellBox_ : boxOf(*grid_);
@@ -238,7 +238,7 @@ class RowReader {
     for (const Rect& line : near) {
       double length = 0;
       for (const Rect& other : near)
-        if (std::fabs(other.top - line.top) < kSameHeight)
+        if (vnkIsSamePlace(other.top, line.top))
           length += std::min(other.right, row.right) - std::max(other.left, row.left);
       if (length > row.width() - 2 * kNear) row_.lines = std::max(row_.lines, line.top + kTouches - row_.first);
     }
@@ -284,7 +284,7 @@ class RowReader {
 
   // A single line in the left margin, at the height of one below the table. Another column has longer texts.
   bool isLabel(const VNKGalley& galley) const {
-    constexpr double kSameBase = 0.1, kWidest = 0.3;  // ems; of what moves
+    constexpr double kWidest = 0.3;  // of what moves
     const VNKLine& label = reading_->lines[galley.lines.front()];
     if (galley.lines.size() > 1 || boxOf(label).right > left_ || label.right - label.left > kWidest * (right_ - left_))
       return false;
@@ -294,7 +294,7 @@ class RowReader {
     };
     if (std::ranges::any_of(reading_->galleys, isColumn)) return false;
     return std::ranges::any_of(reading_->lines, [&](const VNKLine& line) {
-      return line.turn == label.turn && !line.running && std::fabs(line.base - label.base) < kSameBase * label.size &&
+      return line.turn == label.turn && !line.running && vnkIsAligned(line.base, label.base, label.size) &&
              boxOf(line).left < right_ && boxOf(line).right > left_;
     });
   }
@@ -392,7 +392,8 @@ class RowReader {
       box = dkPathGetBounds(static_cast<const DKPathObject*>(each)->path);
     else if (each->kind != DKVisualKind::Text && !vnkGetSeenBox(page_, each, box))
       box = each->bbox;
-    if ((box.top + box.bottom) / 2 < row_.footer) return;
+    const DKTLLine& own = story_.lines.front();
+    if ((box.top + box.bottom) / 2 < row_.footer || lists_.AreApart({own.x, own.y}, box)) return;
     if (each->kind == DKVisualKind::Text) {
       const auto* text = static_cast<const DKText*>(each);
       if (own_.contains(text) || staying_.contains(text)) return;
@@ -502,7 +503,8 @@ class RowReader {
   const VNKGrid* grid_ = nullptr;
   const VNKGridCell* cell_ = nullptr;
   Rect cellBox_;
-  std::vector<Rect> rules_;  ///< all thin lines of the page
+  const VNKListsBeside lists_{*reading_, 0};  ///< rows of others stay
+  std::vector<Rect> rules_;                   ///< all thin lines of the page
   std::unordered_set<const DKText*> own_, staying_;
   std::vector<std::uint32_t> watermarks_;  ///< lines
   std::unordered_map<const DKText*, double> bases_;

@@ -17,6 +17,14 @@ static VNKFlowColumn* findColumnAt(VNKFlowSheet& sheet, const Point& place, bool
   return nearest;
 }
 
+void VNKFlowLonger::Add(double at, double by) {
+  for (const auto& [from, step] : steps_)
+    if (at + step <= from) at += step;
+  steps_[at] += by;
+  all_ += by;
+  if (std::fabs(all_) < kFlowSame) Clear();
+}
+
 bool VNKFlowColumn::HasLooseNotes() const {
   return !ownNotes && lift == 0 && std::ranges::none_of(items, [](const VNKFlowItem& item) {
     return item.placed == VNKFlowPlaced::Foot && !item.text && item.box.height() > kFlowThin;

@@ -54,44 +54,74 @@ struct VNKFlowShape {
   VNKFlowPart part;
 };
 
-/// What moves as one, and is none of the story's lines.
-struct VNKFlowItem {
+/// How much longer a ground, a border or the lines of a form are than at first: their end goes down with the text on
+/// them.
+class VNKFlowLonger {
+ public:
+  /// All of them below a height, as it is now, goes down by so much.
+  void Add(double at, double by);
+  void Clear() { *this = {}; }
+  double all() const { return all_; }
+  /// By how much, from which height of the item's box on.
+  const std::map<double, double, std::greater<>>& steps() const { return steps_; }
+
+ private:
+  double all_ = 0;  ///< the sum of the steps
+  std::map<double, double, std::greater<>> steps_;
+};
+
+/// What was read of a thing in a column. It changes only when what earlier sessions have moved goes back to its place.
+struct VNKFlowThing {
   std::vector<DKVisual*> objects;
   std::vector<DKDict*> annots;
-  Rect box;         ///< in its column at first
-  double over = 0;  ///< a line that is too wide for its column: so much of it lies on the text beside that
-  double base = 0, size = 0;
-  bool text = false, whole = false;        ///< the second: it belongs to a block that isn't parted
-  VNKBlockKind kind = VNKBlockKind::Text;  ///< of that block
-  bool begins = false, ends = false;       ///< a line: its paragraph
-  bool bold = false, program = false;      ///< a line: all of it; the second: in letters as wide as each other
-  bool cell = false;                       ///< likewise: it stands in a row with those beside it
-  bool name = false;                       ///< likewise: in the margin, beside the text that it belongs to
+  DKPage* from = nullptr;  ///< the page of its column
+  Rect box;                ///< in its column at first
+  Point off;               ///< from where its objects stood at first to `box`
+  VNKFlowPlaced placed = VNKFlowPlaced::Nowhere;
+  VNKBlockKind kind = VNKBlockKind::Text;  ///< of its block
+  bool whole = false;                      ///< it belongs to a block that isn't parted
   int tableRow = -1;                       ///< but between rows, see VNKPartedRows
   int together = -1;                       ///< a number of its picture, table or formula, and of the caption of that
   std::uint32_t drawing = UINT32_MAX;      ///< that it is part of, among the page's blocks
-  std::uint32_t frame = UINT32_MAX;        ///< of the page in which a line stands
-  VNKFlowPlaced placed = VNKFlowPlaced::Nowhere;
-  bool beside = false;                      ///< a picture that lines run around: see flowpictures.h
-  const DKText* sign = nullptr;             ///< in the text, of the footnote whose first line this is
-  std::size_t signColumn = 0;               ///< of the page, when it was read
-  std::optional<VNKFlowFollowed> followed;  ///< see footnotes.h
+
+  // Of a line.
+  bool text = false;
+  double base = 0, size = 0;
+  double over = 0;                     ///< it is too wide for its column: so much of it lies on the text beside that
+  bool begins = false, ends = false;   ///< its paragraph
+  bool bold = false, program = false;  ///< all of it; the second: in letters as wide as each other
+  bool cell = false;                   ///< it stands in a row with those beside it
+  bool name = false;                   ///< it stands in the margin, beside the text that it belongs to
+  std::uint32_t frame = UINT32_MAX;    ///< of the page in which it stands
+  const DKText* sign = nullptr;        ///< in the text, of the footnote whose first line this is
+  std::size_t signColumn = 0;          ///< of the page, when it was read
+};
+
+/// Where an edit wants it.
+struct VNKFlowPushed {
   double down = 0;                          ///< how far the text above has pushed it
-  double longer = 0;  ///< a ground, border or the lines of a form: how far its end has gone down with the text on it
-  VNKFlowPart part;   ///< see programgrounds.h
-  VNKFlowShape stretched;                             ///< of both, what is seen on its own page
-  VNKFlowShape copied;                                ///< and on another one
-  std::map<double, double, std::greater<>> longerAt;  ///< by how much, from which of its heights on
-  std::vector<Point> points;                          ///< of its path at first
+  VNKFlowLonger longer;                     ///< and how far its end
+  VNKFlowPart part;                         ///< see programgrounds.h
+  bool beside = false;                      ///< a picture that lines run around: see flowpictures.h
+  std::optional<VNKFlowFollowed> followed;  ///< see footnotes.h
+};
 
-  DKPage* from = nullptr;                   ///< the page of its column
-  Point off;                                ///< from where its objects stood at first to `box`
-  DKPage *home = nullptr, *page = nullptr;  ///< where its objects are, and where it is seen
-  Point moved, own;  ///< from its place at first; the second: its own objects, which may have stayed behind
-  DKVisAway away;    ///< on another page than its own
+/// Where its objects are, and where people see it: flowitems alone changes that.
+struct VNKFlowSeen {
+  DKPage *home = nullptr, *page = nullptr;  ///< of its objects, and where it is seen; the same until it goes away
+  Point moved, own;           ///< from its place at first; the second: its own objects, which may have stayed behind
+  DKVisAway away;             ///< on another page than its own
+  VNKFlowShape stretched;     ///< as it is drawn on its own page
+  VNKFlowShape copied;        ///< and on another one
+  std::vector<Point> points;  ///< of its path at first
+};
 
+/// What moves as one, and is none of the story's lines.
+struct VNKFlowItem : VNKFlowThing, VNKFlowPushed, VNKFlowSeen {
+  /// It was read there, and nothing has moved it yet.
+  void ReadOn(DKPage* sheet) { from = home = page = sheet; }
   bool IsShapedAs(const VNKFlowShape& shape) const {
-    return std::fabs(longer - shape.longer) < kFlowSame && part == shape.part;
+    return std::fabs(longer.all() - shape.longer) < kFlowSame && part == shape.part;
   }
   /// What people see of it: its own texts have no letters while it is on another page.
   const std::vector<DKVisual*>& Shown() const { return page == home ? objects : away.copies; }
@@ -104,14 +134,12 @@ struct VNKFlowEdge {
   double at = 0, share = 0;
 };
 
-struct VNKFlowColumn {
+/// What was read of a column: where its text stands, and how that comes and goes on. An edit changes nothing of it.
+struct VNKFlowSides {
   Rect box;
-  double bottom = 0;          ///< down to there it has room
-  double floor = 0;           ///< and down to there where text would be lost otherwise
-  double spare = kFlowSpare;  ///< so much farther, if it makes no difference; less where that has been done before
-  double lowest = 0;          ///< where all that stands in it ends at first
-  double reached = 1e9;       ///< so far down it was filled, but for what is placed at its foot
-  double left = 0;            ///< where most of its lines begin
+  double lowest = 0;                ///< where all that stands in it ends at first
+  double foot = -1e9;               ///< where what is placed at its foot begins
+  double left = 0;                  ///< where most of its lines begin
   std::vector<VNKFlowEdge> begins;  ///< the most frequent ones first
   std::optional<double> end;        ///< of text that is set against the right edge
   std::optional<double> right;      ///< where most of its lines end, if they fill it
@@ -122,28 +150,52 @@ struct VNKFlowColumn {
   const DKText* first = nullptr;    ///< that begins it
   double firstWord = 0;             ///< how wide its first word is, with a blank
   double lastEnd = 0;               ///< where its last line ends
+  bool running = false;             ///< it has running text
+  bool free = false;                ///< or it would have some: nothing stands there
+  bool notes = false;               ///< it has nothing else, and stands under the columns that these belong to
+  bool ownNotes = false;            ///< lines of the story are among what is placed at its foot
+  bool across = false;              ///< it is a title over all columns below it
+  std::vector<std::size_t> below;   ///< columns under one that stands across them
+  VNKColumnSpeech speech = {};      ///< only where several stand beside each other
+};
+
+/// Where the text of a column ends. Notes that follow their text and columns that are made level change that while room
+/// is looked for, and take it back: who saves this record has all of it.
+struct VNKFlowEnd {
+  double bottom = 0;          ///< down to there it has room
+  double floor = 0;           ///< and down to there where text would be lost otherwise; never above `bottom`
+  double spare = kFlowSpare;  ///< so much farther, if it makes no difference; less where that has been done before
+  double reached = 1e9;       ///< so far down it was filled, but for what is placed at its foot
+  double followed = 0;        ///< so much higher all of these are since footnotes have followed their text
+  double lowered = 0;         ///< so far all of it goes down with the end of the columns above it
+  bool strict = false;        ///< it ends where it does, and no white gives way to more text
+  bool closed = false;        ///< text neither goes on behind it nor comes back to it
+
+  /// For notes that have come, or less than nothing for some that have gone.
+  void EndHigher(double up) {
+    for (double* each : {&bottom, &floor, &reached, &followed}) *each += up;
+  }
+  void TakeNotesHome() {
+    EndHigher(-followed);
+    followed = 0;
+  }
+  /// How much farther down than `bottom` it has room; hardly any above notes that have come, for these tell it well.
+  double GetSpare() const { return followed > 0 ? std::min(spare, kFlowSame) : spare; }
+};
+
+/// How far text has pushed what stands in its column.
+struct VNKFlowGrown {
+  std::map<std::uint32_t, double> grown;  ///< in frames that have both
+  bool isLoose = false;  ///< somebody types among what is placed at its head: now that moves like everything else
+  double lift = 0;       ///< how far what is placed at its foot goes up, for somebody types there
+};
+
+struct VNKFlowColumn : VNKFlowSides, VNKFlowEnd, VNKFlowGrown {
   std::deque<VNKFlowItem> items;
   std::vector<std::uint32_t> galleys;                  ///< of the story
   std::unordered_map<const DKVisual*, double> placed;  ///< texts of the story that others pass, with their baselines
-  bool isLoose = false;  ///< somebody types among what is placed at its head: now that moves like everything else
-  double foot = -1e9;    ///< where what is placed at its foot begins
-  double lift = 0;       ///< how far that goes up, for somebody types there
-  bool notes = false;    ///< it has nothing else, and stands under the columns that these belong to
-  std::map<std::uint32_t, double> grown;  ///< how far the text above has pushed it in frames that have both
-  bool running = false;                   ///< it has running text
-  bool free = false;                      ///< or it would have some: nothing stands there
-  VNKColumnSpeech speech = {};            ///< only where several stand beside each other
-  bool ownNotes = false;                  ///< lines of the story are among what is placed at its foot
-  double followed = 0;                    ///< so much higher it ends since footnotes have followed their text
-  bool strict = false;                    ///< it ends where it does, and no white gives way to more text
-  bool filled = false;                    ///< text of the next one has come back to its foot
-  std::vector<std::size_t> below;         ///< columns under one that stands across them
-  bool across = false;                    ///< it is a title over all columns below it
-  bool closed = false;                    ///< text neither goes on behind it nor comes back to it
-  double lowered = 0;                     ///< so far all of it goes down with the end of the columns above it
+  bool filled = false;                                 ///< text of the next one has come back to its foot
 
-  /// How much farther down than `bottom` it has room; hardly any above notes that have come, for these tell it well.
-  double GetSpare() const { return followed > 0 ? std::min(spare, kFlowSame) : spare; }
   /// Notes, under one of their columns.
   bool IsUnder(const VNKFlowColumn& other) const {
     return notes && !other.notes && other.box.bottom > box.top - 2 * kFlowSpare && other.box.left < box.right &&

@@ -6,6 +6,7 @@
 #include <ranges>
 
 #include "corvan2/flow/state/flowtext.h"
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/labels.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlstory.h"
@@ -232,10 +233,9 @@ static RowEnd findEnd(const std::vector<VNKFlowRow>& rows) {
 }
 
 void vnkFlowKeepClosing(std::vector<VNKFlowRow>& staying, std::vector<VNKFlowRow>& going) {
-  constexpr double kSame = 0.1;  // points
   if (staying.empty()) return;
   const RowEnd above = findEnd(staying), last = findEnd(going);
-  if (above.tableRow < 0 || last.lines.empty() || std::fabs(above.thick - last.thick) < kSame) return;
+  if (above.tableRow < 0 || last.lines.empty() || vnkIsExactly(above.thick, last.thick)) return;
   const auto take = [](std::vector<VNKFlowRow>& rows, const RowEnd& from, const RowEnd& to) {
     std::vector<VNKFlowRow> lines;
     for (const std::size_t i : std::views::reverse(from.lines)) {

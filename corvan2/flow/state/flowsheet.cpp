@@ -12,6 +12,7 @@
 #include "corvan2/flow/state/senderside.h"
 #include "corvan2/flow/state/separatorflow.h"
 #include "corvan2/flow/state/whitearound.h"
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/columns/vnkblock.h"
@@ -19,7 +20,7 @@
 #include "corvan2/page/lines/linefacts.h"
 #include "corvan2/page/lines/marginnotes.h"
 #include "corvan2/page/readpage.h"
-#include "corvan2/page/sheet/surroundings.h"
+#include "corvan2/page/sheet/lookaround.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkannotlist.h"
@@ -677,7 +678,7 @@ class SheetReader {
   void add(VNKFlowColumn& column, VNKFlowItem item, bool parts = true) {
     if (sheet_.tableRows && parts) item.tableRow = sheet_.tableRows->Find(item.box, column.box);
     column.running |= item.tableRow >= 0;
-    item.from = item.home = item.page = sheet_.page;
+    item.ReadOn(sheet_.page);
     column.items.push_back(std::move(item));
   }
 
@@ -751,16 +752,15 @@ class SheetReader {
 
   // The last page of a text may have nothing in its right column yet, which those around it show, or a line before it.
   void addFree(const VNKSurroundings& around) {
-    constexpr double kSame = 1;                 // point
     constexpr std::ptrdiff_t kFewestLines = 8;  // that fill it on other pages
     const auto last = std::ranges::max_element(sheet_.columns, {}, [](const auto& each) { return each.box.left; });
     if (last == sheet_.columns.end() || !last->running || sheet_.fields || !runsAlongPages(*story_.flow)) return;
     if (const std::optional<double> left = findBehindLine(*last)) return addFreeColumn(*last, *left);
     for (const VNKSurroundings::Extent& extent : around.extents) {
       const double left = static_cast<double>(extent.left), right = static_cast<double>(extent.right);
-      if (left < last->box.right || std::fabs(right - left - last->box.width()) > kSame) continue;
+      if (left < last->box.right || !vnkIsNear(right - left, last->box.width())) continue;
       const auto fills = std::ranges::count_if(around.extents, [&extent](const VNKSurroundings::Extent& other) {
-        return std::abs(other.left - extent.left) < kSame && std::abs(other.right - extent.right) < kSame;
+        return vnkIsNear(other.left, extent.left) && vnkIsNear(other.right, extent.right);
       });
       if (fills >= kFewestLines) return addFreeColumn(*last, left);
     }

@@ -3,21 +3,22 @@
 #include <algorithm>
 #include <cmath>
 
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/vnkpage.h"
 
 namespace {
 
 // Whether the lines that begin there are the sender's. Those of a table stand on lines with the rest of its rows.
 bool isSenderSide(const VNKPage& page, double left) {
-  constexpr std::ptrdiff_t kFewest = 6;                          // lines
-  constexpr double kSame = 0.5, kSameBase = 0.2, kWidest = 0.6;  // points; ems; of the text beside it
+  constexpr std::ptrdiff_t kFewest = 6;             // lines
+  constexpr double kSameBase = 0.2, kWidest = 0.6;  // ems; of the text beside it
   const auto isRead = [&page](const VNKLine& line) { return !line.running && line.turn == page.mainTurn; };
   std::ptrdiff_t lines = 0, level = 0;
   double own = 0, text = 0;  // widths
   for (const VNKLine& line : page.lines) {
     if (!isRead(line)) continue;
     if (line.right < left) text = std::max(text, line.right - line.left);
-    if (std::fabs(line.left - left) > kSame) continue;
+    if (!vnkIsSamePlace(line.left, left)) continue;
     ++lines;
     own = std::max(own, line.right - left);
     level += std::ranges::any_of(page.lines, [&](const VNKLine& other) {

@@ -76,7 +76,7 @@ void vnkFlowFindSeparators(const VNKColumnFlow& flow, const VNKPage& reading, VN
       if (piece->kind != DKVisualKind::Path || !vnkGetSeenBox(sheet.page, piece, item.box)) continue;
       item.box = dkRectTransform(item.box, flow.upright);
       item.objects = {piece};
-      item.from = item.home = item.page = sheet.page;
+      item.ReadOn(sheet.page);
       line.pieces.push_back(std::move(item));
     }
     if (!line.columns.empty()) sheet.separators.push_back(std::move(line));
@@ -89,10 +89,8 @@ void vnkFlowStretchSeparators(VNKColumnFlow& flow, const VNKFlowRoom& room) {
       const Way way = findWay(flow, sheet, line, room);
       for (VNKFlowItem& piece : line.pieces) {
         piece.down = way.At(line, piece.box.top);
-        piece.longer = way.At(line, piece.box.bottom) - piece.down;
-        piece.longerAt.clear();
-        if (std::fabs(piece.longer) < kFlowSame) piece.longer = 0;
-        if (piece.longer != 0) piece.longerAt[rectCentre(piece.box).y] = piece.longer;
+        piece.longer.Clear();
+        piece.longer.Add(rectCentre(piece.box).y, way.At(line, piece.box.bottom) - piece.down);
       }
     }
   }

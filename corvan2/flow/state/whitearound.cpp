@@ -9,10 +9,11 @@
 
 #include "corvan2/flow/state/flowrows.h"
 #include "corvan2/flow/state/flowtext.h"
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/readpage.h"
-#include "corvan2/page/sheet/surroundings.h"
+#include "corvan2/page/sheet/lookaround.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/font/dkfont.h"
@@ -21,19 +22,18 @@
 
 namespace {
 
-constexpr double kSameSize = 0.1;  // points
-constexpr double kMost = 6;        // lines of white; then they belong to different things
+constexpr double kMost = 6;  // lines of white; then they belong to different things
 
 template <class One, class Other>
 bool isAlike(const One& one, const Other& other) {
-  return one.bold == other.bold && std::fabs(one.size - other.size) < kSameSize;
+  return one.bold == other.bold && vnkIsSameSize(one.size, other.size);
 }
 
 // In the column of its frame: a title at the left edge may stand below a name at the right one.
 const VNKLine* findLineAbove(const VNKPage& page, const Rect& frame, const VNKLine& line) {
   const VNKLine* next = nullptr;
   for (const VNKLine& each : page.lines)
-    if (each.base > line.base + kSameSize && each.turn == line.turn && each.left < frame.right &&
+    if (each.base > line.base + kVNKSameSize && each.turn == line.turn && each.left < frame.right &&
         each.right > frame.left && (!next || each.base < next->base))
       next = &each;
   return next;
@@ -71,7 +71,7 @@ void goThroughWhites(const VNKColumnFlow& flow, const DKPage* from, const std::f
 
 template <class Above, class Below>
 std::array<long, 4> keyOf(const Above& above, const Below& below) {
-  const auto round = [](double size) { return std::lround(size / kSameSize); };
+  const auto round = [](double size) { return std::lround(size / kVNKSameSize); };
   return {above.bold, round(above.size), below.bold, round(below.size)};
 }
 

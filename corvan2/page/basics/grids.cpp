@@ -2,8 +2,7 @@
 
 #include <algorithm>
 
-#include "corvan2/page/basics/vnkpage.h"
-#include "corvan2/page/basics/walls.h"
+#include "corvan2/page/basics/alike.h"
 
 std::vector<double> vnkGridFindEdges(std::vector<double> places) {
   std::ranges::sort(places);
@@ -43,25 +42,4 @@ int vnkGridFindCell(const VNKGrid& grid, Point point) {
   const auto row = std::lower_bound(grid.rows.begin() + 1, grid.rows.end() - 1, point.y, std::greater());
   return grid.slots[static_cast<std::size_t>(row - grid.rows.begin() - 1) * (grid.columns.size() - 1) +
                     static_cast<std::size_t>(column - grid.columns.begin() - 1)];
-}
-
-VNKCellPlace vnkPageFindCell(const VNKPage& page, std::uint16_t turn, Point point) {
-  for (std::size_t i = 0; i < page.grids.size(); ++i) {
-    if (page.grids[i].turn != turn) continue;
-    const int cell = vnkGridFindCell(page.grids[i], point);
-    if (cell >= 0) return {static_cast<int>(i), cell};
-  }
-  const Point place = page.zones.empty() ? point : dkPointTransform(point, page.turns[turn]);
-  for (std::size_t i = page.zones.size(); i-- > 0;)
-    if (rectHasPoint(page.zones[i], place)) return {-1, static_cast<int>(i)};
-  return {};
-}
-
-const VNKGridCell& vnkPageGetCell(const VNKPage& page, VNKCellPlace place) {
-  return page.grids[static_cast<std::size_t>(place.grid)].cells[static_cast<std::size_t>(place.cell)];
-}
-
-VNKCellColumn vnkPageGetCellColumn(const VNKPage& page, VNKCellPlace place) {
-  const VNKGridCell& cell = vnkPageGetCell(page, place);
-  return {place.grid, cell.column, cell.columnSpan};
 }

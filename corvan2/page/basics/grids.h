@@ -10,7 +10,6 @@
 #include "global/quad.h"
 
 struct DKDict;
-struct VNKPage;
 
 struct VNKGridCell {
   int row = 0, column = 0, rowSpan = 1, columnSpan = 1;
@@ -60,16 +59,12 @@ struct VNKCellPlace {
   bool isZone() const { return grid < 0 && cell >= 0; }
   bool operator==(const VNKCellPlace&) const = default;
 };
-VNKCellPlace vnkPageFindCell(const VNKPage& page, std::uint16_t turn, Point point);
-/// Of a place within a table.
-const VNKGridCell& vnkPageGetCell(const VNKPage& page, VNKCellPlace place);
 
 /// Cells below each other that are as wide as each other.
 struct VNKCellColumn {
   int grid, first, span;
   auto operator<=>(const VNKCellColumn&) const = default;
 };
-VNKCellColumn vnkPageGetCellColumn(const VNKPage& page, VNKCellPlace place);
 
 struct VNKTableArea {
   Rect box;  ///< of the shown page

@@ -2,25 +2,27 @@
 // which language they are. No dictionary knows the words of a subject as well as the text itself.
 #pragma once
 
+#include <array>
+#include <cstddef>
 #include <cstdint>
 #include <memory>
-#include <span>
 #include <unordered_set>
 #include <vector>
 
 #include "global/ichar.h"
 
-struct VNKLine;
-struct VNKPage;
+constexpr std::size_t kVNKMostLanguages = 32;
 
 /// The words of a page that stand within its lines.
 struct VNKPageWords {
-  std::vector<std::uint64_t> words;     ///< hashes of their small letters; "low-level" is one, and two more
-  std::vector<std::uint16_t> frequent;  ///< how many belong to the most frequent ones of each language
+  std::vector<std::uint64_t> words;  ///< hashes of their small letters; "low-level" is one, and two more
+  /// How many belong to the most frequent ones of each language.
+  std::array<std::uint16_t, kVNKMostLanguages> frequent = {};
   std::uint32_t count = 0;
+
+  /// Those of a line; `parted`: it begins within a word.
+  void Add(istrview line, bool parted);
 };
-/// `lines` from top to bottom.
-VNKPageWords vnkPageReadWords(const VNKPage& page, std::span<const VNKLine* const> lines);
 
 using VNKWordSet = std::unordered_set<std::uint64_t>;
 

@@ -69,3 +69,36 @@ istr vnkLineText(const VNKPage& page, const VNKLine& line) {
   }
   return text;
 }
+
+VNKCellPlace vnkPageFindCell(const VNKPage& page, std::uint16_t turn, Point point) {
+  for (std::size_t i = 0; i < page.grids.size(); ++i) {
+    if (page.grids[i].turn != turn) continue;
+    const int cell = vnkGridFindCell(page.grids[i], point);
+    if (cell >= 0) return {static_cast<int>(i), cell};
+  }
+  const Point place = page.zones.empty() ? point : dkPointTransform(point, page.turns[turn]);
+  for (std::size_t i = page.zones.size(); i-- > 0;)
+    if (rectHasPoint(page.zones[i], place)) return {-1, static_cast<int>(i)};
+  return {};
+}
+
+const VNKGridCell& vnkPageGetCell(const VNKPage& page, VNKCellPlace place) {
+  return page.grids[static_cast<std::size_t>(place.grid)].cells[static_cast<std::size_t>(place.cell)];
+}
+
+VNKCellColumn vnkPageGetCellColumn(const VNKPage& page, VNKCellPlace place) {
+  const VNKGridCell& cell = vnkPageGetCell(page, place);
+  return {place.grid, cell.column, cell.columnSpan};
+}
+
+VNKPageWords vnkPageReadWords(const VNKPage& page, std::span<const VNKLine* const> lines) {
+  VNKPageWords found;
+  for (std::size_t i = 0; i < lines.size(); ++i) {
+    const VNKLine& line = *lines[i];
+    const auto above = std::find_if(lines.rend() - static_cast<std::ptrdiff_t>(i), lines.rend(), [&](const auto* each) {
+      return each->left < line.right && line.left < each->right;
+    });
+    found.Add(vnkLineText(page, line), above != lines.rend() && (*above)->hyphen);
+  }
+  return found;
+}

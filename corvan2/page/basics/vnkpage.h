@@ -13,6 +13,7 @@
 #include <cstdint>
 #include <map>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "corvan2/page/basics/blocks.h"
@@ -178,3 +179,11 @@ bool vnkIsSameTurn(const VNKPage& page, std::uint16_t turn, const VNKPage& other
 void vnkPageAppend(VNKPage& page, VNKPage&& more);
 /// The letters of a line with single blanks and tabs, as they stand from left to right.
 istr vnkLineText(const VNKPage& page, const VNKLine& line);
+
+VNKCellPlace vnkPageFindCell(const VNKPage& page, std::uint16_t turn, Point point);
+/// Of a place within a table.
+const VNKGridCell& vnkPageGetCell(const VNKPage& page, VNKCellPlace place);
+VNKCellColumn vnkPageGetCellColumn(const VNKPage& page, VNKCellPlace place);
+
+/// The words of lines, from top to bottom.
+VNKPageWords vnkPageReadWords(const VNKPage& page, std::span<const VNKLine* const> lines);

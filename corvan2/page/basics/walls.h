@@ -13,8 +13,6 @@ struct VNKWall {
 struct VNKWalls {
   std::vector<VNKWall> across, upright;
 };
-/// Points between two of them that are one, as between the edges of cells.
-constexpr double kVNKSameWall = 3;
 /// None where there are too many. `withSeams`: gets the same with the seams where grounds of one colour touch, if there
 /// are any. Nobody sees these, but they may part cells where nothing else does.
 VNKWalls vnkPageFindWalls(const VNKPage& page, std::uint16_t turn, VNKWalls* withSeams = nullptr);

@@ -6,7 +6,7 @@
 #include <optional>
 
 #include "corvan2/page/basics/rules.h"
-#include "corvan2/page/columns/columnranges.h"
+#include "corvan2/page/basics/vnkpage.h"
 #include "dkd/visual/dkcolourlike.h"
 
 void vnkFitWhiteGrounds(std::span<VNKBlockItem> items) {

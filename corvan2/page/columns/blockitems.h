@@ -1,6 +1,7 @@
 // What stands on a page while its columns are looked for, and across how many of them each thing stands.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <span>
@@ -9,8 +10,13 @@
 #include "global/quad.h"
 
 struct DKVisual;
-struct VNKColumnRange;
 struct VNKPage;
+
+/// From where to where a column reaches.
+struct VNKColumnRange {
+  double left, right;
+  bool Overlaps(double from, double to, double by) const { return std::min(right, to) - std::max(left, from) > by; }
+};
 
 /// A line of text, or something that isn't read.
 struct VNKBlockItem {

@@ -3,20 +3,14 @@
 // Running text beside running text tells it, else the pages around, or a picture that text leaves room for.
 #pragma once
 
-#include <algorithm>
 #include <cstddef>
 #include <span>
 #include <vector>
 
-struct VNKBlockItem;
+#include "corvan2/page/columns/blockitems.h"
+
 struct VNKPage;
 struct VNKSurroundings;
-
-/// From where to where a column reaches.
-struct VNKColumnRange {
-  double left, right;
-  bool Overlaps(double from, double to, double by) const { return std::min(right, to) - std::max(left, from) > by; }
-};
 
 /// Less lines beside each other are no columns.
 constexpr std::size_t kVNKFewLines = 3;

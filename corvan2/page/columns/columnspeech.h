@@ -7,6 +7,7 @@
 
 #include "corvan2/page/basics/hyphens.h"
 
+struct VNKPage;
 struct VNKColumn;
 struct VNKGalley;
 

@@ -8,6 +8,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/labels.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
@@ -40,7 +41,6 @@ constexpr double kTouches = 1;        // points that a picture reaches into the 
 constexpr double kNearRule = 1.5;     // ems between a line and what it belongs to
 constexpr double kNearRow = 1.5;      // ems of white between the rows of a table
 constexpr double kMostOfTable = 0.3;  // of the page, that tables take up which stay whole
-constexpr double kSameEdge = 0.5;     // points
 constexpr std::size_t kMost = 6000;   // a map has more, and no blocks
 
 using Item = VNKBlockItem;
@@ -708,7 +708,7 @@ class BlockFinder {
     constexpr double kShort = 0.8;  // of the table
     return std::ranges::all_of(group.items, [&](std::size_t i) {
       const Rect& box = items_[i].box;
-      return box.left > table.left - kSameEdge && box.right < table.right + kSameEdge &&
+      return box.left > table.left - kVNKSamePlace && box.right < table.right + kVNKSamePlace &&
              (items_[i].line < 0 || isCell(items_[i]) || box.width() < kShort * (table.right - table.left));
     });
   }
@@ -723,8 +723,7 @@ class BlockFinder {
   }
 
   static bool areAsWide(const Range& one, const Range& other) {
-    return one.right > one.left && std::abs(one.left - other.left) < kSameEdge &&
-           std::abs(one.right - other.right) < kSameEdge;
+    return one.right > one.left && vnkIsSamePlace(one.left, other.left) && vnkIsSamePlace(one.right, other.right);
   }
 
   // Whether two cells of one stand below two of the other, at the same edge, or lines as wide part them.
@@ -736,8 +735,7 @@ class BlockFinder {
       const Rect& cell = items_[i].box;
       const auto isAbove = [&](std::size_t other) {
         const Rect& box = items_[other].box;
-        return isCell(items_[other]) &&
-               (std::abs(box.left - cell.left) < kSameEdge || std::abs(box.right - cell.right) < kSameEdge);
+        return isCell(items_[other]) && (vnkIsSamePlace(box.left, cell.left) || vnkIsSamePlace(box.right, cell.right));
       };
       const bool known = std::ranges::any_of(same, [&](double left) { return std::abs(left - cell.left) < size_; });
       if (isCell(items_[i]) && !known && std::ranges::any_of(above.items, isAbove)) same.push_back(cell.left);

@@ -36,13 +36,33 @@ bool VNKBeside::isBeside(const VNKGalley& galley, const Ink& ink) const {
                              [&](std::uint32_t i) { return isAtHeightOf(page_.lines[i].top, page_.lines[i].bottom); });
 }
 
+// A title above the lines that stand beside a frame says nothing of how far these reach.
+Rect VNKBeside::withoutTitle(const VNKGalley& galley, std::uint32_t ink) const {
+  constexpr double kSameSize = 0.5;  // points
+  Rect box = inks_[ink].box;
+  const std::vector<std::uint32_t>& lines = page_.galleys[ink].lines;
+  const auto isOfTitle = [&, size = page_.lines[lines.back()].size](std::uint32_t i) {
+    return page_.lines[i].size > size + kSameSize;
+  };
+  const auto text = std::ranges::find_if_not(lines, isOfTitle);
+  if (text == lines.begin() || std::any_of(text, lines.end(), isOfTitle)) return box;
+  const VNKLine& title = page_.lines[*std::prev(text)];
+  if (isBeside(galley, {{title.top, title.left, title.bottom, title.right}, title.turn})) return box;
+  box.left = HUGE_VAL, box.right = -HUGE_VAL;
+  for (auto i = text; i != lines.end(); ++i) {
+    box.left = std::min(box.left, page_.lines[*i].left);
+    box.right = std::max(box.right, page_.lines[*i].right);
+  }
+  return box;
+}
+
 // Lines that run around a picture stand beside its caption, though their frame reaches over that.
 template <class Visit>
 void VNKBeside::forEachBox(const VNKGalley& galley, const Visit& visit) const {
   ForEach(galley, [&](std::uint32_t i) {
     const VNKGalley* text = i < page_.galleys.size() ? &page_.galleys[i] : nullptr;
-    if (!text || text == &galley || text->around.empty() || !rectOverlapX(text->box, galley.box))
-      return visit(inks_[i].box);
+    if (!text || text == &galley) return visit(inks_[i].box);
+    if (text->around.empty() || !rectOverlapX(text->box, galley.box)) return visit(withoutTitle(galley, i));
     for (const std::uint32_t number : text->lines) {
       const VNKLine& line = page_.lines[number];
       const Rect box{line.top, line.left, line.bottom, line.right};

@@ -48,6 +48,7 @@ class VNKBeside {
  private:
   template <class Visit>
   void forEachBox(const VNKGalley& galley, const Visit& visit) const;
+  Rect withoutTitle(const VNKGalley& galley, std::uint32_t ink) const;
   double findWhiteOverIcon(const Rect& shape, std::uint16_t turn) const;
   const Rect* findPictureOver(const VNKLine& line) const;
   bool isBeside(const VNKGalley& galley, const Ink& ink) const;

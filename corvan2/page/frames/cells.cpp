@@ -1,9 +1,9 @@
 #include "corvan2/page/frames/cells.h"
 
 #include <algorithm>
-#include <cmath>
 #include <set>
 
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/labels.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/textbands.h"
@@ -18,8 +18,6 @@
 
 namespace {
 
-constexpr double kSameRow = 0.15;      // ems
-constexpr double kSameSize = 0.1;      // points between letters that are meant to be as large
 constexpr double kAside = 1;           // points that a line may begin before its column
 constexpr std::uint32_t kFewRows = 2;  // less can agree by chance
 constexpr std::size_t kMost = 400;     // frames; a map has more
@@ -74,8 +72,8 @@ class CellFinder {
       const VNKLine& line = head(galley, galley.paras.back());
       for (const VNKGalley& other : page_.galleys) {
         const VNKPara& beside = other.paras.back();
-        if (other.cell && other.turn == galley.turn && std::abs(beside.props.leading - props.leading) < kSameSize &&
-            std::abs(head(other, beside).base - line.base) < kSameRow * line.size)
+        if (other.cell && other.turn == galley.turn && vnkIsSameSize(beside.props.leading, props.leading) &&
+            vnkIsAligned(head(other, beside).base, line.base, line.size))
           props.spaceAfter = std::max(props.spaceAfter, beside.props.spaceAfter);
       }
     }
@@ -203,6 +201,7 @@ class CellFinder {
     for (std::size_t i = 0; i < cells.size(); ++i)
       cells[i] = !galley.running && !first.countsLines && hasNeighbour(galley, galley.paras[i]);
     if (cells.size() == 1 && isTitleBesideAnother(galley)) cells[0] = 0;
+    takeNotes(galley, cells);
     for (std::size_t first = 0, end; first < cells.size(); first = end) {
       for (end = first + 1; end < cells.size() && cells[end] == cells[first];) ++end;
       if (cells[first] && end - first < kFewRows && cells.size() > 1)
@@ -210,6 +209,27 @@ class CellFinder {
                   char{0});
     }
     return cells;
+  }
+  // Dishes have their price behind them, and what is said of them below: each of these is a cell, though nothing may
+  // stand beside every second one.
+  void takeNotes(const VNKGalley& galley, std::vector<char>& cells) const {
+    constexpr std::size_t kLeast = 3, kMostNotes = 2;
+    std::vector<std::size_t> names;
+    for (std::size_t i = 0; i < cells.size(); ++i)
+      if (cells[i] && hasPriceBehind(galley, galley.paras[i])) names.push_back(i);
+    if (names.size() < kLeast) return;
+    names.push_back(std::min(names.back() + 2, cells.size()));
+    for (std::size_t k = 1; k < names.size(); ++k)
+      if (names[k] - names[k - 1] <= kMostNotes + 1)
+        std::fill(cells.begin() + static_cast<std::ptrdiff_t>(names[k - 1]),
+                  cells.begin() + static_cast<std::ptrdiff_t>(names[k]), char{1});
+  }
+  bool hasPriceBehind(const VNKGalley& galley, const VNKPara& para) const {
+    const VNKLine& line = head(galley, para);
+    return isShort(para) && std::ranges::any_of(page_.lines, [&](const VNKLine& other) {
+             return other.turn == galley.turn && other.left > line.right &&
+                    vnkIsAligned(other.base, line.base, line.size) && vnkIsValue(vnkLineText(page_, other));
+           });
   }
   static bool isShort(const VNKPara& para) { return para.end - para.first == 1; }
   bool hasNeighbour(const VNKGalley& galley, const VNKPara& para) const {
@@ -219,8 +239,7 @@ class CellFinder {
           page_.lines[other.lines.front()].countsLines || isOnCard(galley, other) || isOnCard(other, galley))
         return false;
       return std::any_of(other.paras.begin(), other.paras.end(), [&](const VNKPara& beside) {
-        return (isShort(para) || isShort(beside)) &&
-               std::abs(head(other, beside).base - line.base) < kSameRow * line.size;
+        return (isShort(para) || isShort(beside)) && vnkIsAligned(head(other, beside).base, line.base, line.size);
       });
     });
   }
@@ -239,13 +258,13 @@ class CellFinder {
     constexpr std::uint32_t kProse = 3;  // lines
     const VNKLine& title = head(galley, galley.paras[0]);
     const auto isLike = [&](const VNKLine& line) {
-      return std::abs(line.base - title.base) < kSameRow * line.size && std::abs(line.size - title.size) < kSameSize;
+      return vnkIsAligned(line.base, title.base, line.size) && vnkIsSameSize(line.size, title.size);
     };
     return galley.lines.size() == 1 && std::ranges::any_of(page_.galleys, [&](const VNKGalley& other) {
              if (&other == &galley || other.turn != galley.turn || other.paras.size() < 2) return false;
              const VNKPara& text = other.paras[1];
              return isShort(other.paras[0]) && isLike(head(other, other.paras[0])) && text.end - text.first >= kProse &&
-                    head(other, text).size < title.size - kSameSize;
+                    head(other, text).size < title.size - kVNKSameSize;
            });
   }
 
@@ -297,7 +316,7 @@ class CellFinder {
   // Lines, pictures and walls that stand beside a frame, or in it.
   template <typename Visit>
   void forEachBeside(const VNKGalley& galley, const Visit& visit) const {
-    const double touch = kSameRow * head(galley, galley.paras.front()).size;
+    const double touch = kVNKAligned * head(galley, galley.paras.front()).size;
     const auto look = [&](const Rect& box) {
       if (std::min(box.top, galley.box.top) - std::max(box.bottom, galley.box.bottom) > touch) visit(box);
     };

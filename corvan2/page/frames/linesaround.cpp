@@ -5,13 +5,13 @@
 #include <map>
 #include <utility>
 
+#include "corvan2/page/basics/alike.h"
 #include "dkd/document/dkpage.h"
 
 namespace {
 
 using Extent = VNKSurroundings::Extent;
 
-constexpr double kSameEdge = 0.5;  // points
 constexpr double kNarrowest = 12;  // ems of running text; shorter lines are entries of a list
 
 // Lines, and where most of them end.
@@ -22,7 +22,7 @@ struct Text {
     std::ranges::sort(ends);
     edge = VNKLinesAround::FindSharedEdge(ends);
     for (const auto& [left, right] : lines)
-      if (edge && std::abs(right - *edge) < kSameEdge) width = std::max(width, right - left);
+      if (edge && vnkIsSamePlace(right, *edge)) width = std::max(width, right - left);
   }
   std::optional<double> edge;
   double width = 0;  // of the widest line that ends there
@@ -77,9 +77,9 @@ std::span<const Extent> VNKLinesAround::BeginningAt(double left) const {
 }
 
 std::ptrdiff_t VNKLinesAround::CountEndsAt(double right) const {
-  const auto isThere = [right](double end) { return std::abs(end - right) < kSameEdge; };
-  const auto begin = std::ranges::lower_bound(ends_, right - 2 * kSameEdge),
-             end = std::ranges::upper_bound(ends_, right + 2 * kSameEdge);
+  const auto isThere = [right](double end) { return vnkIsSamePlace(end, right); };
+  const auto begin = std::ranges::lower_bound(ends_, right - 2 * kVNKSamePlace),
+             end = std::ranges::upper_bound(ends_, right + 2 * kVNKSamePlace);
   return begin < end ? std::count_if(begin, end, isThere) : 0;
 }
 
@@ -106,7 +106,7 @@ std::optional<double> VNKLinesAround::FindSharedEdge(const std::vector<double>& 
   std::size_t most = std::max<std::size_t>(2, ends.size() / 6);
   std::optional<double> edge;
   for (std::size_t i = 0, end = 0; i < ends.size(); ++i) {
-    while (end < ends.size() && std::abs(ends[end] - ends[i]) < kSameEdge) ++end;
+    while (end < ends.size() && vnkIsSamePlace(ends[end], ends[i])) ++end;
     if (end - i <= most) continue;
     most = end - i;
     edge = std::max(ends[i], ends[end - 1]);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/vnkpage.h"
 
 static bool isPageNumber(istrview text) {
@@ -43,16 +44,13 @@ void VNKContentsNumbers::FindChapters(std::span<const std::uint32_t> lines) {
 }
 
 bool VNKContentsNumbers::isNear(const VNKLine& line, double near) const {
-  constexpr double kSameEdge = 0.5;  // points
   return std::ranges::any_of(numbers_, [&](const Number& each) {
-    return each.turn == line.turn && std::abs(each.right - line.right) < kSameEdge &&
-           std::abs(each.base - line.base) < near;
+    return each.turn == line.turn && vnkIsSamePlace(each.right, line.right) && std::abs(each.base - line.base) < near;
   });
 }
 
 bool VNKContentsNumbers::Has(const VNKLine& line) const {
-  constexpr double kSameBase = 0.1;  // ems
-  return line.words.size() == 1 && isNear(line, kSameBase * line.size);
+  return line.words.size() == 1 && isNear(line, kVNKAligned * line.size);
 }
 
 // 0 where there is anything else.

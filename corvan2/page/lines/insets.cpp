@@ -6,6 +6,7 @@
 #include <cmath>
 #include <span>
 
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "dkd/layout/dkgalleyio.h"
 #include "global/ichartype.h"
@@ -160,9 +161,7 @@ class InsetFinder {
     for (std::size_t i = 0; i < kClear && first > 0 && isBeside(rows[first - 1]); ++i) --first;
     for (std::size_t i = 0; i < kClear && end < rows.size() && isBeside(rows[end]); ++i) ++end;
     const auto flows = [&](std::size_t above) {
-      constexpr double kSameLeading = 0.15;  // ems
-      return rows[above].goesOn &&
-             std::abs(rows[above].base - rows[above + 1].base - leading) < kSameLeading * rows[above].size;
+      return rows[above].goesOn && vnkIsAligned(rows[above].base - rows[above + 1].base, leading, rows[above].size);
     };
     const bool above = first > 0 && isAcross(rows[first - 1]) && flows(first - 1);
     const bool below = end < rows.size() && isAcross(rows[end]) && flows(end - 1);
@@ -171,12 +170,12 @@ class InsetFinder {
 
   // Whether most rows ended there because the next word had no room before the gap, or began where it ends.
   static bool areBroken(std::span<const Row> rows, bool before) {
-    constexpr double kSamePlace = 0.5, kBlank = 0.25;  // points; ems
+    constexpr double kBlank = 0.25;  // ems
     const double edge = std::ranges::max(rows, {}, &Row::right).right;
     std::size_t broken = 0;
     for (std::size_t i = 0; i + 1 < rows.size(); ++i)
       broken += before ? rows[i].right + kBlank * rows[i].size + rows[i + 1].firstWord > edge
-                       : std::abs(rows[i].left - rows[i + 1].left) < kSamePlace;
+                       : vnkIsSamePlace(rows[i].left, rows[i + 1].left);
     return 3 * broken >= 2 * (rows.size() - 1);
   }
 

@@ -6,6 +6,7 @@
 #include <map>
 #include <span>
 
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/lines/vnkword.h"
 #include "dkd/document/dkpage.h"
@@ -349,7 +350,7 @@ Rect vnkPageGetSheet(const VNKPage& page, std::uint16_t turn) {
 }
 
 bool vnkLineIsInMiddle(const VNKPage& page, const VNKLine& line) {
-  constexpr double kSameMiddle = 0.5;  // points
   const Rect sheet = vnkPageGetSheet(page, line.turn);
-  return std::abs((line.left - sheet.left) - (sheet.right - line.right)) < std::max(kSameMiddle, vnkLineGetSlant(line));
+  return std::abs((line.left - sheet.left) - (sheet.right - line.right)) <
+         std::max(kVNKSamePlace, vnkLineGetSlant(line));
 }

@@ -9,6 +9,7 @@
 #include <utility>
 #include <vector>
 
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/lines/linefacts.h"
 #include "global/ichartype.h"
@@ -16,8 +17,6 @@
 namespace {
 
 constexpr double kSmaller = 0.9;      // times the text beside them
-constexpr double kSameEdge = 0.3;     // points
-constexpr double kSameBase = 0.1;     // ems
 constexpr double kNear = 0.5;         // ems of white between them and their line, at least
 constexpr double kLeast = 0.9;        // ems from line to line
 constexpr std::size_t kFewest = 2;    // in a column
@@ -61,7 +60,7 @@ class NumberFinder {
       for (VNKWord& word : page_.words) {
         const int value = valueOf(vnkWordText(page_, word));
         if (value == 0) continue;
-        const std::pair place(word.turn, std::lround(std::lerp(word.left, word.right, part) / kSameEdge));
+        const std::pair place(word.turn, std::lround(std::lerp(word.left, word.right, part) / kVNKSamePlace));
         steps[place].push_back(&word);
         if (const auto beside = word.countsLines || part == kMiddle ? std::nullopt : findLine(word))
           columns[place].push_back({&word, value, *beside, isProgram(word)});
@@ -82,8 +81,7 @@ class NumberFinder {
       const auto row = rows_.find({number.turn, off - std::lround(number.base)});
       if (row == rows_.end()) continue;
       for (const VNKWord* word : row->second) {
-        if (std::abs(word->base - number.base) > kSameBase * word->size || number.size > kSmaller * word->size)
-          continue;
+        if (!vnkIsAligned(word->base, number.base, word->size) || number.size > kSmaller * word->size) continue;
         left = std::min(left, word->left);
         right = std::max(right, word->right);
       }
@@ -106,14 +104,13 @@ class NumberFinder {
 
   // Proofs, court papers and patents count in equal steps, wherever the lines of the text stand.
   void findRulers(std::vector<VNKWord*>& numbers) const {
-    constexpr double kSameStep = 0.5;  // points
     std::ranges::stable_sort(numbers, std::greater<>(), &VNKWord::base);
     for (std::size_t first = 0, end = 0; first + 1 < numbers.size(); first = std::max(first + 1, end - 1)) {
       const int more = countFrom(*numbers[first], *numbers[first + 1]);
       const double step = numbers[first]->base - numbers[first + 1]->base;
       for (end = first + 1; end < numbers.size(); ++end)
         if (countFrom(*numbers[end - 1], *numbers[end]) != more ||
-            std::abs(numbers[end - 1]->base - numbers[end]->base - step) > kSameStep)
+            !vnkIsSamePlace(numbers[end - 1]->base - numbers[end]->base, step))
           break;
       const std::span<VNKWord*> run(numbers.begin() + first, numbers.begin() + end);
       if (more > 0 && step > kLeast * more * run[0]->size &&
@@ -143,7 +140,7 @@ class NumberFinder {
           run, [&](const VNKWord* number) { return std::abs(number->base - word.base) < number->size; });
       const VNKWord* number = beside == run.end() ? nullptr : *beside;
       (word.left > strip.right ? behind : before).insert(number);
-      if (number && std::abs(number->base - word.base) < kSameBase * word.size) aligned.insert(number);
+      if (number && vnkIsAligned(number->base, word.base, word.size)) aligned.insert(number);
     }
     if (figures > others) return false;
     const std::size_t noted = std::min(before.size(), behind.size());

@@ -7,6 +7,7 @@
 #include <numeric>
 #include <span>
 
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/labels.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/textbands.h"
@@ -50,9 +51,7 @@ constexpr double kWidestGap = 4;                   // wider only behind the labe
 constexpr double kSureTab = 1.5;                   // wider than in any justified line
 constexpr double kLong = 20;                       // so long are lines of running text
 
-constexpr double kShort = 0.25;     // of the line
-constexpr double kSameEdge = 0.5;   // points
-constexpr double kSameBegin = 0.1;  // likewise
+constexpr double kShort = 0.25;  // of the line
 constexpr int kEnoughLines = 3;
 
 class LineFinder {
@@ -476,12 +475,12 @@ class LineFinder {
 
   // Word processors set the numbers of footnotes as large as these, a tab before them, below a short rule.
   bool isNoteNumber(const VNKLine& mark, const VNKLine& text) const {
-    constexpr double kShortRule = 0.35;  // of the page
-    constexpr double kHighest = 20;      // ems
+    constexpr double kShortRule = 0.35;             // of the page
+    constexpr double kHighest = 20, kBeside = 0.5;  // ems
     if (!isNoteMark(mark) || !isWord(text) || text.left - mark.right > kWidestGap * text.size) return false;
     return std::ranges::any_of(obstacles(mark.turn).rules, [&](const Rect& rule) {
       const double up = rule.bottom - mark.base;
-      return up > 0 && up < kHighest * mark.size && std::abs(rule.left - mark.left) < kSameEdge * mark.size &&
+      return up > 0 && up < kHighest * mark.size && std::abs(rule.left - mark.left) < kBeside * mark.size &&
              rule.width() < kShortRule * page_.page->cropBox.width();
     });
   }
@@ -606,7 +605,6 @@ class LineFinder {
   // where its words do, as in a table. What lies on it is a line of its own.
   std::size_t stretchedUpTo(const std::vector<std::uint32_t>& row, std::size_t first) const {
     constexpr double kWidest = 8, kNear = 30, kNearTable = 3, kOver = 1;  // ems
-    constexpr double kSamePlace = 0.1;                                    // points
     constexpr double kLeastText = 6, kIndent = 3;
     const VNKLine& head = page_.lines[row[first]];
     std::size_t end = first + 1;
@@ -625,7 +623,6 @@ class LineFinder {
     const double begin = labelled ? word(head.words[1]).left : page_.lines[row[text]].left;
     const bool even =
         haveEvenGaps(std::span(row).subspan(text, end - text), begin);  // words stand below others by chance
-    const auto same = [](double a, double b) { return std::abs(a - b) < kSamePlace; };
     int whole = 0, lines = 0;
     bool column = false;      // others begin where its last piece does
     int equal = 0;            // last words beside it that are as long as its own, as two are by chance
@@ -636,19 +633,22 @@ class LineFinder {
       if (other.words.empty() || other.turn != head.turn || far > kNear * head.size || far < kSameBase * head.size)
         continue;
       const double indent = begin - other.left;
-      const bool begins = indent > -kSameEdge && indent < kIndent * head.size;
+      const bool begins = indent > -kVNKSamePlace && indent < kIndent * head.size;
       if (begins) begun = other.base;
-      column |= same(other.left, tail.left);
-      if (std::abs(other.right - tail.right) < kSameEdge) {
+      column |= vnkIsExactly(other.left, tail.left);
+      if (vnkIsSamePlace(other.right, tail.right)) {
         whole += begins && other.right - other.left > kLeastText * head.size;
         lines += std::abs(begun - other.base) < kSameBase * head.size;  // maybe in pieces, as this one is
       }
       if (even || far > kNearTable * head.size) continue;
-      if (same(other.left, tail.left) && std::abs(other.right - tail.right) < kSameEdge && isWord(tail) && ++equal == 1)
+      if (vnkIsExactly(other.left, tail.left) && vnkIsSamePlace(other.right, tail.right) && isWord(tail) &&
+          ++equal == 1)
         continue;
       for (std::size_t j = text; j < end; ++j) {
         const VNKLine& piece = page_.lines[row[j]];
-        if ((j > text && same(other.left, piece.left)) || (j + 1 < end && same(other.right, piece.right))) return first;
+        if ((j > text && vnkIsExactly(other.left, piece.left)) ||
+            (j + 1 < end && vnkIsExactly(other.right, piece.right)))
+          return first;
       }
     }
     return whole >= kEnoughLines || (whole > 0 && lines >= kEnoughLines && !column && isWord(tail)) ? end : first;
@@ -712,7 +712,7 @@ class LineFinder {
     };
     const auto fontOf = [this](const VNKLine& line) { return word(line.words.front()).text->font; };
     const auto beginAlike = [](const VNKLine& a, const VNKLine& b) {
-      return !a.words.empty() && std::abs(a.left - b.left) < kSameBegin;
+      return !a.words.empty() && vnkIsExactly(a.left, b.left);
     };
     while (first > 0 && isNear(first - 1)) --first;
     while (end < order_.size() && isNear(end)) ++end;
@@ -751,10 +751,10 @@ class LineFinder {
     int rows = 0;
     for (std::size_t i = first; i < end; ++i) {
       const VNKLine& name = lineAt(i);
-      if (&name == &left || name.words.empty() || std::abs(name.left - left.left) > kSameBegin) continue;
+      if (&name == &left || name.words.empty() || !vnkIsExactly(name.left, left.left)) continue;
       for (std::size_t j = first; j < end; ++j) {
         const VNKLine& value = lineAt(j);
-        rows += !value.words.empty() && std::abs(value.right - right.right) < kSameBegin &&
+        rows += !value.words.empty() && vnkIsExactly(value.right, right.right) &&
                 value.left - name.right > std::max(right.left - left.right, kSureTab * name.size) &&
                 std::abs(value.base - name.base) < kSameBase * name.size;
       }
@@ -776,7 +776,7 @@ class LineFinder {
       for (const VNKLine& line : page_.lines)
         if (!line.words.empty() && line.right - line.left > kLong * line.size) long_.push_back(&line);
     }
-    const auto endsAlike = [&](const VNKLine& line) { return std::abs(line.right - right.right) < kSameEdge; };
+    const auto endsAlike = [&](const VNKLine& line) { return vnkIsSamePlace(line.right, right.right); };
     const auto across = std::count_if(long_.begin(), long_.end(), [&](const VNKLine* line) {
       return line->turn == right.turn && line->left < left.right && endsAlike(*line);
     });
@@ -784,7 +784,7 @@ class LineFinder {
     // Where other lines begin below it a column does.
     const auto isColumn = [&](std::size_t i) {
       const VNKLine& line = page_.lines[order_[i]];
-      return !line.words.empty() && std::abs(line.left - right.left) < kSameEdge && !endsAlike(line);
+      return !line.words.empty() && vnkIsSamePlace(line.left, right.left) && !endsAlike(line);
     };
     const auto isNear = [&](std::size_t i) {
       const VNKLine& line = page_.lines[order_[i]];
@@ -835,12 +835,11 @@ class LineFinder {
   // Program text with a remark behind it. All that begins at the same place there does so.
   bool isCommentOf(const VNKLine& line, const VNKLine& next) const {
     constexpr double kFarthest = 30, kNear = 12;  // ems
-    constexpr double kSamePlace = 1;              // points
     if (line.stored || next.stored || !isFixed(line) || !isFixed(next) || !beginsComment(next) || beginsComment(line) ||
         next.left - line.right > kFarthest * next.size)
       return false;
     return std::all_of(page_.lines.begin(), page_.lines.end(), [&](const VNKLine& other) {
-      return other.words.empty() || other.turn != next.turn || std::abs(other.left - next.left) > kSamePlace ||
+      return other.words.empty() || other.turn != next.turn || !vnkIsNear(other.left, next.left) ||
              std::abs(other.base - next.base) > kNear * next.size || beginsComment(other);
     });
   }

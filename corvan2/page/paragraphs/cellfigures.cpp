@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <cmath>
 
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/textbands.h"
 #include "corvan2/page/basics/vnkpage.h"
 
 VNKCellFigures::VNKCellFigures(const VNKPage& page) : page_(page) {
-  constexpr double kAligned = 0.15;       // ems
   constexpr std::ptrdiff_t kEnough = 50;  // lines that are asked, of as many as there are
   for (const VNKLine& line : page.lines) {
     if (line.running) continue;
@@ -18,7 +18,7 @@ VNKCellFigures::VNKCellFigures(const VNKPage& page) : page_(page) {
     }
     Column& column = columns_[vnkPageGetCellColumn(page, line.place)];
     column.texts.push_back({line.left, line.right, vnkIsFigure(vnkLineText(page, line))});
-    column.same = std::max(column.same, kAligned * line.size);
+    column.same = std::max(column.same, kVNKAligned * line.size);
   }
   for (const auto& [place, column] : columns_) {
     const auto end = column.texts.begin() + std::min(std::ssize(column.texts), kEnough);

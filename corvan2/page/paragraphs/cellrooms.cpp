@@ -2,12 +2,12 @@
 
 #include <algorithm>
 
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/lines/storedgalleys.h"
 
 namespace {
 
-constexpr double kAligned = 0.15;  // ems between edges that are meant to be the same
-constexpr double kAnywhere = 2;    // ems from both edges of a cell
+constexpr double kAnywhere = 2;  // ems from both edges of a cell
 
 bool isCentred(const VNKInset& inset, double same) {
   return inset.offMiddle < same &&
@@ -46,12 +46,12 @@ std::optional<VNKCellRoom> VNKCellRooms::Get(const VNKGalley& galley) const {
   double white = std::max(std::min(inset.left, inset.right), 0.0);
   // What is centred, or stands anywhere by itself, doesn't show how near it may come to the lines.
   const double size = page_.lines[galley.lines[0]].size;
-  if (isCentred(inset, kAligned * size) || (inset.lines == 1 && white > kAnywhere * size))
+  if (isCentred(inset, kVNKAligned * size) || (inset.lines == 1 && white > kAnywhere * size))
     white = std::min(white, size / 2);
   const Rect& box = vnkPageGetCell(page_, galley.place).box;
   // Without lines nobody sees how wide the cells of a centred column are, but where its middle is.
   const double off = inset.mostMiddle;
-  if (!page_.grids[static_cast<std::size_t>(galley.place.grid)].ruled && inset.HaveOneMiddle(kAligned * size))
+  if (!page_.grids[static_cast<std::size_t>(galley.place.grid)].ruled && inset.HaveOneMiddle(kVNKAligned * size))
     return VNKCellRoom{box.left + std::max(off, 0.0), box.right + std::min(off, 0.0), &inset};
   return VNKCellRoom{box.left + white, box.right - white, &inset};
 }

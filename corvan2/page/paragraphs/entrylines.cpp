@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/lines/linefacts.h"
 #include "dkd/layout/dkwordparts.h"
@@ -59,13 +60,12 @@ bool isWordOfSentence(istrview word) {
 bool areSentences(const VNKPage& page, std::span<const std::uint32_t> lines) {
   constexpr double kShortest = 15;                 // ems
   constexpr std::size_t kOthers = 10, kLower = 2;  // one word in ten may be something else; half of the lines go on
-  constexpr double kSamePlace = 0.5;               // points
   double edge = 0;
   for (const std::uint32_t i : lines) edge = std::max(edge, page.lines[i].right);
   std::size_t words = 0, others = 0, lower = 0;
   for (std::size_t i = 0; i < lines.size(); ++i) {
     const VNKLine& line = page.lines[lines[i]];
-    const bool isSetIn = i > 1 && std::abs(line.left - page.lines[lines[1]].left) > kSamePlace;
+    const bool isSetIn = i > 1 && !vnkIsSamePlace(line.left, page.lines[lines[1]].left);
     if (line.tab || line.leader || isSetIn) return false;
     const istr text = vnkLineText(page, line);
     for (std::size_t first = 0, end; first < text.size(); first = end + 1) {
@@ -122,8 +122,7 @@ bool vnkLinesAreQuoted(const VNKPage& page, const VNKLine& above, const VNKLine&
   const auto isQuoted = [&](const VNKLine& line) {
     return line.speech == VNKSpeech::Quoted && vnkLineText(page, line).find_first_of(kEnds, 2) != istr::npos;
   };
-  constexpr double kSameEdge = 0.5;  // points; what somebody says is set in where it begins
-  return std::abs(above.left - next.left) < kSameEdge && isQuoted(above) && isQuoted(next);
+  return vnkIsSamePlace(above.left, next.left) && isQuoted(above) && isQuoted(next);
 }
 
 bool vnkGalleyIsAddress(const VNKPage& page, const VNKGalley& galley) {
@@ -157,14 +156,14 @@ bool vnkLinesAreProgram(const VNKPage& page, std::span<const std::uint32_t> line
 
 bool vnkLinesArePoints(const VNKPage& page, std::span<const std::uint32_t> lines) {
   constexpr int kFewest = 3;
-  constexpr double kChance = 0.05, kSameEdge = 0.5;     // the second: points
+  constexpr double kChance = 0.05;
   int points = 0, others = 0, capitals = 1, words = 2;  // as if one of two more words had one: a few tell little
   double last = HUGE_VAL;
   for (const std::uint32_t i : lines) {
     const VNKLine& each = page.lines[i];
     const istrview end = vnkWordText(page, page.words[each.words.back()]);
     if (each.hyphen || each.label || each.leader || each.fixed || end.find_last_of(u".,;:!?") == end.size() - 1 ||
-        std::abs(each.right - std::exchange(last, each.right)) < kSameEdge)
+        vnkIsSamePlace(each.right, std::exchange(last, each.right)))
       return false;
     for (const std::uint32_t at : each.words) {
       const istrview word = vnkWordText(page, page.words[at]);
@@ -182,10 +181,10 @@ bool vnkLinesArePoints(const VNKPage& page, std::span<const std::uint32_t> lines
 }
 
 bool vnkLineIsNearerThanEntries(const VNKPage& page, const VNKGalley& galley, std::size_t at) {
-  constexpr double kMore = 1.1, kMost = 2, kSameSize = 0.1;  // times as far apart; points
+  constexpr double kMore = 1.1, kMost = 2;  // times as far apart
   const auto line = [&](std::size_t i) -> const VNKLine& { return page.lines[galley.lines[i]]; };
   const auto isLike = [&](std::size_t i) {
-    return line(i).font == line(at).font && std::abs(line(i).size - line(at).size) < kSameSize;
+    return line(i).font == line(at).font && vnkIsSameSize(line(i).size, line(at).size);
   };
   const double apart = line(at - 1).base - line(at).base;
   int entries = 0, others = 0;

@@ -6,6 +6,7 @@
 #include <set>
 #include <utility>
 
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dksettings.h"
@@ -13,11 +14,8 @@
 
 namespace {
 
-constexpr double kAligned = 0.15;   // ems between edges that are meant to be the same
-constexpr double kSameEdge = 0.5;   // points
 constexpr double kHangs = 0.3;      // ems that a hyphen or a full stop may hang over the edge of justified text
 constexpr double kLongestWord = 6;  // ems; more room tells nothing of the edge
-constexpr double kSameWord = 0.1;   // points
 constexpr double kNarrowest = 12;   // ems of running text; shorter lines are entries of a list
 constexpr double kTitle = 4;        // ems before and behind the title of a table
 constexpr double kOffMiddle = 0.1;  // of that white
@@ -39,7 +37,7 @@ VNKParaFacts::VNKParaFacts(VNKPage& page, const VNKSurroundings& around)
     const VNKLine& next = page.lines[i];
     for (std::size_t k = i - 1; next.lower && k < i && k + kBeside >= i; --k) {
       const VNKLine& above = page.lines[k];
-      if (std::abs(above.left - next.left) > kSameEdge || std::abs(above.size - next.size) > kSameWord) continue;
+      if (!vnkIsSamePlace(above.left, next.left) || !vnkIsSameSize(above.size, next.size)) continue;
       if (!above.sentenceEnd && above.words.size() >= kWords) leadings_.emplace_back(next.size, above.base - next.base);
       break;
     }
@@ -48,7 +46,7 @@ VNKParaFacts::VNKParaFacts(VNKPage& page, const VNKSurroundings& around)
 
 bool VNKParaFacts::HasTextWithLeading(double size, double leading) const {
   return std::ranges::any_of(leadings_, [=](const std::pair<double, double>& each) {
-    return std::abs(each.first - size) < kSameWord && std::abs(each.second - leading) < kSameEdge;
+    return vnkIsSameSize(each.first, size) && vnkIsSamePlace(each.second, leading);
   });
 }
 
@@ -62,9 +60,8 @@ VNKFrameEdges::VNKFrameEdges(const VNKParaFacts& facts, VNKGalley& galley)
     // Two lines in a card or panel say little of it: that shows how far they could have gone.
     constexpr std::size_t kFew = 2;
     const double shape = facts.beside.FindInShape(galley);
-    const bool told = galley.lines.size() == kFew && !line(1).lower &&
-                      std::abs(line(0).left - line(1).left) < kSameEdge && shape < HUGE_VAL &&
-                      !facts.linesAround.edge();
+    const bool told = galley.lines.size() == kFew && !line(1).lower && vnkIsSamePlace(line(0).left, line(1).left) &&
+                      shape < HUGE_VAL && !facts.linesAround.edge();
     edge_ = facts.columns.Keep(galley, std::min({told ? std::max(findEdge(), shape) : findEdge(), shape,
                                                  facts.beside.FindRight(galley), facts.beside.FindPicture(galley)}));
   }
@@ -97,7 +94,7 @@ void VNKFrameEdges::GiveRoom(bool verses) {
 
 // Short lines show how they are set by those above and below them.
 void VNKFrameEdges::alignInCell() {
-  const double same = kAligned * line(0).size;
+  const double same = kVNKAligned * line(0).size;
   const VNKInset& inset = *room_->inset;
   // Digits below each other begin at one place, too, but far from the left.
   const bool right = inset.mostRight - inset.right < same &&
@@ -215,7 +212,7 @@ double VNKFrameEdges::findEdge() const {
   const bool cropped = 2 * std::ranges::count_if(galley_.lines, runsOffSheet) > std::ssize(galley_.lines);
   const auto tellsNothing = [&](std::uint32_t i) { return isProgram(i) || (!cropped && runsOffSheet(i)); };
   const bool none = std::ranges::all_of(galley_.lines, tellsNothing);
-  double hangs = kSameEdge;
+  double hangs = kVNKSamePlace;
   for (const std::uint32_t i : galley_.lines) {
     if (!none && tellsNothing(i)) continue;
     own.push_back(facts_.page.lines[i].right - facts_.page.lines[i].hang);
@@ -233,13 +230,12 @@ double VNKFrameEdges::findEdge() const {
     if (countBeyond(own, *edge + hangs) * 4 <= std::ssize(own) && !runOn(*edge)) return *edge;
   }
   // Long lines of program text run over the edge at which all other text ends.
-  const auto endsWithOthers = [&](double end) { return std::abs(end - *facts_.linesAround.edge()) < kSameEdge; };
+  const auto endsWithOthers = [&](double end) { return vnkIsSamePlace(end, *facts_.linesAround.edge()); };
   if (facts_.linesAround.edge() && std::ranges::any_of(own, endsWithOthers) &&
       countBeyond(own, *facts_.linesAround.edge() + hangs) * 4 <= std::ssize(own) && !runOn(*facts_.linesAround.edge()))
     return *facts_.linesAround.edge();
   // A footnote of two lines has one that tells: it ends where all other text does. So do two full lines of a letter.
-  if ((facts_.linesAround.edge() && std::abs(own.back() - *facts_.linesAround.edge()) < kSameEdge) ||
-      doTwoReach(own.back()))
+  if ((facts_.linesAround.edge() && vnkIsSamePlace(own.back(), *facts_.linesAround.edge())) || doTwoReach(own.back()))
     return own.back();
   return raggedEdge(own.back());
 }
@@ -273,7 +269,7 @@ std::ptrdiff_t VNKFrameEdges::countBeyond(const std::vector<double>& ends, doubl
 bool VNKFrameEdges::doTwoReach(double edge) const {
   const auto reaches = [&](std::uint32_t i) {
     const VNKLine& each = facts_.page.lines[i];
-    return !each.fixed && std::abs(each.right - edge) < kSameWord && each.right - each.left > kNarrowest * each.size;
+    return !each.fixed && vnkIsExactly(each.right, edge) && each.right - each.left > kNarrowest * each.size;
   };
   return std::ranges::adjacent_find(galley_.lines, [&](std::uint32_t above, std::uint32_t below) {
            return reaches(above) && reaches(below);
@@ -310,7 +306,7 @@ void VNKFrameEdges::setIn() {
     const double before = left - galley_.box.left, behind = galley_.box.right - right;
     if (para.props.align == DKTLAlign::Right)
       para.props.end = behind;
-    else if (std::abs(before - behind) > kSameEdge)
+    else if (!vnkIsSamePlace(before, behind))
       (before > behind ? para.props.start : para.props.end) = std::abs(before - behind);
     para.props.first = para.props.start;
   }
@@ -327,14 +323,14 @@ void VNKFrameEdges::widen() {
   if (dkSettings().wrapSingleLines) {
     galley_.box.right = galley_.box.left;
     for (const std::uint32_t i : galley_.lines)
-      galley_.box.right = std::max(galley_.box.right, facts_.page.lines[i].right + kSameEdge);
+      galley_.box.right = std::max(galley_.box.right, facts_.page.lines[i].right + kVNKSamePlace);
     return;
   }
   const auto hasLeader = [&](std::uint32_t i) { return facts_.page.lines[i].leader; };  // it shows how far lines reach
   if (std::any_of(galley_.lines.begin(), galley_.lines.end(), hasLeader)) return;
   Rect& box = galley_.box;
   double left = std::min(box.left, facts_.linesAround.first()), right = std::max(box.right, facts_.linesAround.last());
-  if (facts_.linesAround.edge() && box.right < *facts_.linesAround.edge() + kSameEdge)
+  if (facts_.linesAround.edge() && box.right < *facts_.linesAround.edge() + kVNKSamePlace)
     right = *facts_.linesAround.edge();  // a few lines run over it
   // Where no text around shows a column the sheet does, with margins as wide as each other.
   const VNKMargins& margins = facts_.margins[galley_.turn];
@@ -452,7 +448,8 @@ std::vector<VNKSurroundings::Extent> VNKFrameEdges::findLike() const {
     return !extent.fixed && std::abs(static_cast<double>(extent.left) - galley_.box.left) < 1 &&
            sizes.contains(std::lround(4 * extent.size));
   });
-  const auto runsAcross = [most = facts_.beside.FindRight(galley_) + kSameEdge](const VNKSurroundings::Extent& extent) {
+  const auto runsAcross = [most = facts_.beside.FindRight(galley_) +
+                                  kVNKSamePlace](const VNKSurroundings::Extent& extent) {
     return static_cast<double>(extent.right) > most;
   };
   if (std::ranges::count_if(like, runsAcross) * kOneIn < std::ranges::count_if(like, VNKLinesAround::IsRunningText))
@@ -486,9 +483,9 @@ double VNKFrameEdges::raggedEdge(double longest) const {
       facts_.margins[galley_.turn].right - facts_.tables.GetInset(line(0), facts_.margins[galley_.turn].left);
   if (lines < kSeveral && isBrokenByHand(longest)) return std::max(facts_.linesAround.edge().value_or(end), longest);
   const bool byHand = lines < kSeveral && longest < (findSheet().left + findSheet().right) / 2 && areEntries();
-  const bool shown = end < next + kSameEdge && (next < 1e9 || lines >= kSeveral);
-  if (lines < kEnough && end > longest - kSameEdge && (byHand || shown))
-    return std::max(byHand ? end : std::min(end, next - kSameWord), longest);
+  const bool shown = end < next + kVNKSamePlace && (next < 1e9 || lines >= kSeveral);
+  if (lines < kEnough && end > longest - kVNKSamePlace && (byHand || shown))
+    return std::max(byHand ? end : std::min(end, next - kVNKExactly), longest);
   if (next > longest + kLongestWord * size) return longest;
   const double most = lines < kEnough ? kLongestWord : kUsualWord / static_cast<double>(lines);
   return longest + std::min((next - longest) / 2, most * size);
@@ -528,7 +525,7 @@ double VNKFrameEdges::findNextWord(double longest) const {
     const VNKLine &above = line(i - 1), &next = line(i);
     const double reached = above.right + above.blank + next.firstWord;
     // A name may begin a line, too, but so does what was begun by hand.
-    const bool below = above.textLeft > above.left && std::abs(next.left - above.textLeft) < kSameEdge &&
+    const bool below = above.textLeft > above.left && vnkIsSamePlace(next.left, above.textLeft) &&
                        reached > facts_.margins[galley_.turn].right;
     if ((next.lower || below) && !next.label && !above.hyphen && !above.sentenceEnd && reached > longest)
       nearest = std::min(nearest, reached);

@@ -3,11 +3,9 @@
 #include <algorithm>
 #include <cmath>
 
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/vnkpage.h"
 
-static constexpr double kAligned = 0.15;    // ems between edges that are meant to be the same
-static constexpr double kSameEdge = 0.5;    // points
-static constexpr double kSameSize = 0.1;    // points
 static constexpr double kSameBlank = 0.01;  // ems
 
 const VNKLine& VNKLineBlanks::line(std::size_t i) const {
@@ -20,10 +18,9 @@ int VNKLineBlanks::countUnstretched(const VNKLine& full) const {
   constexpr std::size_t kWords = 3;  // fewer don't tell the width
   int count = 0;
   for (const VNKLine& other : page_.lines) {
-    if (other.font != full.font || std::abs(other.size - full.size) > kSameSize || other.words.size() < kWords)
-      continue;
+    if (other.font != full.font || !vnkIsSameSize(other.size, full.size) || other.words.size() < kWords) continue;
     const bool alike = std::abs(other.blank - full.blank) < kSameBlank * full.size,
-               here = std::abs(other.right - full.right) < kAligned * full.size;
+               here = vnkIsAligned(other.right, full.right, full.size);
     if (here && !alike) return -1;
     count += alike && !here;
   }
@@ -45,7 +42,8 @@ bool VNKLineBlanks::AreStretched() const {
 bool VNKLineBlanks::areAlike(double right) const {
   constexpr std::size_t kFewest = 3;  // lines that end where most text does are no chance
   const VNKLine& last = page_.lines[lines_.back()];
-  if (last.right < right - kAligned * last.size || (edge_ && lines_.size() >= kFewest) || countUnstretched(line(0)) < 0)
+  if (last.right < right - kVNKAligned * last.size || (edge_ && lines_.size() >= kFewest) ||
+      countUnstretched(line(0)) < 0)
     return false;
   double narrowest = 1e9, widest = 0;
   for (const std::uint32_t i : lines_) {
@@ -73,7 +71,7 @@ bool VNKLineBlanks::isOnlyFullLine() const {
 
 // Two full lines that end near each other, with blanks as wide, aren't stretched to an edge.
 bool VNKLineBlanks::areNearlyAlike(double apart) const {
-  return !edge_ && lines_.size() == 3 && apart > kSameEdge &&
+  return !edge_ && lines_.size() == 3 && apart > kVNKSamePlace &&
          std::abs(line(0).blank - line(1).blank) < kSameBlank * line(0).size;
 }
 

@@ -4,16 +4,13 @@
 #include <cmath>
 #include <cstddef>
 
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/paragraphs/frameedges.h"
 #include "corvan2/page/sheet/surroundings.h"
 
 namespace {
-
-constexpr double kAligned = 0.15;  // ems between edges that are meant to be the same
-constexpr double kSameEdge = 0.5;  // points
-constexpr double kSameWord = 0.1;  // points
 
 // On the whole page, and ends elsewhere, or where all of them do.
 bool beginsWhereOthersDo(const VNKPage& page, const VNKLine& each, bool countsAlike = true) {
@@ -22,9 +19,9 @@ bool beginsWhereOthersDo(const VNKPage& page, const VNKLine& each, bool countsAl
   const double slack = vnkLineGetSlack(each);
   for (const VNKLine& other : page.lines) {
     if (&other == &each || other.turn != each.turn || other.running != each.running ||
-        std::abs(other.left - each.left) > kSameWord)
+        !vnkIsExactly(other.left, each.left))
       continue;
-    const double alike = std::max({kSameEdge, slack, vnkLineGetSlack(other)});
+    const double alike = std::max({kVNKSamePlace, slack, vnkLineGetSlack(other)});
     if (std::abs(other.right - each.right) > alike || (countsAlike && ++same > kChance)) return true;
   }
   return false;
@@ -34,7 +31,7 @@ bool beginsWhereOthersDo(const VNKPage& page, const VNKLine& each, bool countsAl
 bool beginsInCell(const VNKPage& page, const VNKLine& each) {
   constexpr double kBehind = 0.9;  // ems
   return std::ranges::any_of(vnkPageGetObstacles(page, each.turn).walls, [&each](const Rect& wall) {
-    return wall.right < each.left + kSameEdge && wall.right > each.left - kBehind * each.size &&
+    return wall.right < each.left + kVNKSamePlace && wall.right > each.left - kBehind * each.size &&
            wall.bottom < each.base && wall.top > each.base + each.size / 4;
   });
 }
@@ -47,9 +44,8 @@ bool vnkLineIsIndented(const VNKPage& page, const VNKGalley& galley, const VNKLi
   if (each.label || each.tab || indent < 1 || indent > kMostIndent) return false;
   const auto goesOn = [&](std::uint32_t first, std::uint32_t second) {
     const VNKLine &above = page.lines[first], &below = page.lines[second];
-    return above.font == each.font && std::abs(above.size - each.size) < kSameWord &&
-           std::abs(above.left - each.left) < kSameWord && std::abs(above.right - edge) < kSameEdge &&
-           std::abs(below.left - galley.box.left) < kSameEdge;
+    return above.font == each.font && vnkIsSameSize(above.size, each.size) && vnkIsExactly(above.left, each.left) &&
+           vnkIsSamePlace(above.right, edge) && vnkIsSamePlace(below.left, galley.box.left);
   };
   return std::ranges::any_of(page.galleys, [&](const VNKGalley& other) {
     return other.turn == galley.turn && std::ranges::adjacent_find(other.lines, goesOn) != other.lines.end();
@@ -62,7 +58,7 @@ bool vnkLineIsAtEnd(const VNKParaFacts& facts, const VNKLine& each) {
   constexpr double kLater = 4;           // ems
   constexpr std::ptrdiff_t kShare = 20;  // one in so many lines ends there, even where few are justified
   const auto endsThere = [&](const VNKSurroundings::Extent& extent) {
-    return std::abs(static_cast<double>(extent.right) - each.right) < kSameEdge;
+    return vnkIsSamePlace(static_cast<double>(extent.right), each.right);
   };
   const auto beginsBefore = [&](const VNKSurroundings::Extent& extent) {
     return static_cast<double>(extent.left) < each.left - kLater * each.size;
@@ -79,7 +75,7 @@ bool vnkLineIsBeforeBadge(const VNKParaFacts& facts, const VNKLine& each) {
   };
   return std::ranges::any_of(vnkPageGetObstacles(facts.page, each.turn).pictures, isBadge) &&
          std::ranges::none_of(facts.page.lines, [&each](const VNKLine& other) {
-           return &other != &each && other.turn == each.turn && std::abs(other.left - each.left) < kSameEdge;
+           return &other != &each && other.turn == each.turn && vnkIsSamePlace(other.left, each.left);
          });
 }
 
@@ -100,16 +96,16 @@ bool vnkLineIsInMiddleOfColumn(const VNKParaFacts& facts, const VNKLine& each) {
   const VNKLinesAround::Column* column = facts.linesAround.FindColumn(each.left, each.right);
   return column && each.left > column->left + each.size && !each.tab && !each.leader &&
          !beginsWhereOthersDo(facts.page, each) &&
-         std::abs(each.left - column->left - column->right + each.right) < 2 * kSameEdge;
+         std::abs(each.left - column->left - column->right + each.right) < 2 * kVNKSamePlace;
 }
 
 // As titles do, while other text begins at the left, or in the middle, too.
 bool vnkLineIsInMiddleOfSheet(const VNKParaFacts& facts, const VNKLine& each) {
   const auto fills = [&](const VNKLine& other) {
-    return &other != &each && other.turn == each.turn && std::abs(other.left - each.left) < kSameEdge;
+    return &other != &each && other.turn == each.turn && vnkIsSamePlace(other.left, each.left);
   };
   if (!facts.margins[each.turn].HasInMiddle(each) || each.tab || each.leader || beginsWhereOthersDo(facts.page, each) ||
-      (each.left < facts.margins[each.turn].left + kSameEdge && std::ranges::any_of(facts.page.lines, fills)))
+      (each.left < facts.margins[each.turn].left + kVNKSamePlace && std::ranges::any_of(facts.page.lines, fills)))
     return false;
   // A long title nearly fills the page.
   constexpr double kTitle = 1.3;  // times the size of the text
@@ -125,7 +121,7 @@ bool vnkLineIsInMiddleOfSheet(const VNKParaFacts& facts, const VNKLine& each) {
 bool vnkLineIsInMiddleOfRule(const VNKParaFacts& facts, const VNKLine& each) {
   constexpr double kWhite = 0.6, kBelow = 2, kOn = 0.6, kLongest = 0.5;  // ems; the last: of the sheet
   const double longest = kLongest * vnkPageGetSheet(facts.page, each.turn).width(),
-               same = std::max(2 * kSameEdge, vnkLineGetSlack(each));
+               same = std::max(2 * kVNKSamePlace, vnkLineGetSlack(each));
   if (beginsWhereOthersDo(facts.page, each)) return false;  // such as the first of a list below its title
   return std::ranges::any_of(vnkPageGetObstacles(facts.page, each.turn).rules, [&](const Rect& rule) {
     const double left = each.left - rule.left, right = rule.right - each.right;
@@ -144,7 +140,7 @@ bool vnkLineIsInMiddleOfShape(const VNKParaFacts& facts, const VNKLine& each) {
     const double highest = std::abs(off) < kWhite * each.size ? kHighest : kHigh;
     return shape.top > each.base + each.size && shape.bottom < each.base - kWhite * each.size &&
            shape.height() < highest * each.size && left > kWhite * each.size &&
-           std::abs(left - right) < (left > kFar * each.size ? kNearly : kAligned) * each.size;
+           std::abs(left - right) < (left > kFar * each.size ? kNearly : kVNKAligned) * each.size;
   });
 }
 
@@ -171,11 +167,11 @@ bool vnkLinesAreInTheOpen(const VNKParaFacts& facts, const VNKGalley& galley, st
   const auto isEntry = [&](std::uint32_t i) {
     const VNKLine& each = facts.page.lines[i];
     return !each.hyphen && !each.label && !each.leader && !each.fixed &&
-           each.right - each.left < kNarrowest * each.size && std::abs(each.left - head.left) < kAligned * each.size;
+           each.right - each.left < kNarrowest * each.size && vnkIsAligned(each.left, head.left, each.size);
   };
   const auto goesOn = [&](std::uint32_t first, std::uint32_t second) {
     const VNKLine &above = facts.page.lines[first], &next = facts.page.lines[second];
-    return std::abs(above.right - next.right) < kSameEdge ||  // at an edge of their own
+    return vnkIsSamePlace(above.right, next.right) ||  // at an edge of their own
            !vnkLineHasRoom((next.lower ? part.box.right : end) - above.right, above, next);
   };
   return std::ranges::all_of(lines, isEntry) && std::ranges::adjacent_find(lines, goesOn) == lines.end();

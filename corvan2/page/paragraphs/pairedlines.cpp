@@ -5,12 +5,12 @@
 #include <cmath>
 #include <span>
 
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
 
 namespace {
 
-constexpr double kSame = 0.5;   // points
 constexpr double kWhite = 1.5;  // ems between a name and its value, where headings of columns are nearer
 
 // Lines that end at one place, of which no two begin at one. Text that is justified begins at one, but for its first
@@ -18,7 +18,7 @@ constexpr double kWhite = 1.5;  // ems between a name and its value, where headi
 bool areSetRight(std::span<const VNKLine* const> lines) {
   constexpr double kOther = 0.5;  // ems
   for (std::size_t i = 1; i < lines.size(); ++i)
-    if (std::fabs(lines[i]->right - lines[0]->right) > kSame) return false;
+    if (!vnkIsSamePlace(lines[i]->right, lines[0]->right)) return false;
   return lines.size() > 1 && std::ranges::adjacent_find(lines, [](const VNKLine* a, const VNKLine* b) {
                                return std::fabs(a->left - b->left) < kOther * a->size;
                              }) == lines.end();
@@ -26,8 +26,7 @@ bool areSetRight(std::span<const VNKLine* const> lines) {
 
 // As names do.
 bool areNames(std::span<const VNKLine* const> lines) {
-  return std::ranges::all_of(lines,
-                             [&](const VNKLine* each) { return std::fabs(each->left - lines[0]->left) < kSame; });
+  return std::ranges::all_of(lines, [&](const VNKLine* each) { return vnkIsSamePlace(each->left, lines[0]->left); });
 }
 
 // Whether a list stands at the left, line beside line, and each of its lines begins anew: "Milk" and "Flour" before
@@ -45,7 +44,7 @@ bool hasNamesBeside(const VNKPage& page, const VNKGalley& galley) {
       return false;
     return std::ranges::equal(names.lines, galley.lines, [&](std::uint32_t name, std::uint32_t value) {
       const VNKLine &left = page.lines[name], &right = page.lines[value];
-      return std::fabs(left.base - right.base) < kSame && right.left - left.right > kWhite * left.size &&
+      return vnkIsSamePlace(left.base, right.base) && right.left - left.right > kWhite * left.size &&
              !hasWall(left, right);
     });
   };
@@ -62,7 +61,7 @@ std::vector<bool> vnkFindPairedLines(const VNKPage& page, const VNKGalley& galle
     const VNKLine* nearest = nullptr;
     for (const VNKLine& each : page.lines) {
       const double gap = right ? each.left - line.right : line.left - each.right;
-      if (each.turn != line.turn || std::fabs(each.base - line.base) > kSame || gap <= 0) continue;
+      if (each.turn != line.turn || !vnkIsSamePlace(each.base, line.base) || gap <= 0) continue;
       if (!nearest || (right ? each.left < nearest->left : each.right > nearest->right)) nearest = &each;
     }
     return nearest;

@@ -2,6 +2,7 @@
 
 #include <ranges>
 
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/lines/linefacts.h"
 #include "dkd/layout/dkrunaround.h"
@@ -32,7 +33,6 @@ VNKUnpushed::~VNKUnpushed() {
 }
 
 void VNKUnpushed::unpushFromInitials(const VNKGalley& galley) {
-  constexpr double kAligned = 0.15;  // ems between baselines that are meant to be the same
   const VNKWord* initial = nullptr;
   double left = 0;
   for (const std::uint32_t i : galley.lines) {
@@ -40,7 +40,7 @@ void VNKUnpushed::unpushFromInitials(const VNKGalley& galley) {
     if (const VNKWord* own = vnkLineGetInitial(page_, line)) {
       initial = own;
       left = line.left;
-    } else if (initial && line.base > initial->base - kAligned * line.size && line.left > left) {
+    } else if (initial && line.base > initial->base - kVNKAligned * line.size && line.left > left) {
       before_.push_back({i, line.left, line.right, line.textLeft});
       line.textLeft -= line.left - left;
       line.left = left;

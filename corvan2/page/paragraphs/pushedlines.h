@@ -1,3 +1,4 @@
+// Lines beside pictures and initials are shorter than others for that reason alone: it says nothing of their paragraphs.
 #pragma once
 
 #include <cstdint>
@@ -6,7 +7,7 @@
 struct VNKGalley;
 struct VNKPage;
 
-/// For as long as it lives, lines of a frame that are pushed by pictures and initials reach as far as others do.
+/// For as long as it lives, such lines of a frame reach as far as others do.
 class VNKUnpushed {
  public:
   VNKUnpushed(VNKPage& page, const VNKGalley& galley);

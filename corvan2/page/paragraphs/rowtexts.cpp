@@ -1,19 +1,17 @@
 #include "corvan2/page/paragraphs/rowtexts.h"
 
 #include <algorithm>
-#include <cmath>
 #include <vector>
 
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/textbands.h"
 #include "corvan2/page/basics/vnkpage.h"
 
-static constexpr double kSamePlace = 0.1;    // points; words of running text hardly ever begin so near below each other
 static constexpr double kLongestNumber = 8;  // ems
 
 static bool beginsWordAt(const VNKPage& page, const VNKLine& line, double left) {
-  return std::ranges::any_of(line.words, [&](std::uint32_t i) {
-    return !page.words[i].blank && std::abs(page.words[i].left - left) < kSamePlace;
-  });
+  return std::ranges::any_of(
+      line.words, [&](std::uint32_t i) { return !page.words[i].blank && vnkIsExactly(page.words[i].left, left); });
 }
 
 // Behind a date or a year, which are as wide as each other; else where the line begins, as that of a telephone number.
@@ -44,11 +42,10 @@ void vnkFindRowTexts(VNKPage& page, const VNKGalley& galley) {
   for (const auto& [line, behindNumber] : rows) {
     if (line->textLeft > line->left) continue;
     for (const Row& other : rows) {
-      if (other.line == line || std::abs(other.line->left - line->left) > kSamePlace) continue;
+      if (other.line == line || !vnkIsExactly(other.line->left, line->left)) continue;
       const double left = other.line->left,
                    begin = other.line->textLeft > left ? other.line->textLeft : other.behindNumber;
-      if (begin > left &&
-          (other.line->tab ? beginsWordAt(page, *line, begin) : std::abs(begin - behindNumber) < kSamePlace))
+      if (begin > left && (other.line->tab ? beginsWordAt(page, *line, begin) : vnkIsExactly(begin, behindNumber)))
         line->textLeft = begin;
     }
   }

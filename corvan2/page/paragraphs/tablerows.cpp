@@ -4,6 +4,7 @@
 #include <cmath>
 #include <set>
 
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/textbands.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/frames/beside.h"
@@ -12,9 +13,7 @@
 
 namespace {
 
-constexpr double kAligned = 0.15;    // ems between edges and baselines that are meant to be the same
 constexpr double kExactly = 0.04;    // likewise, where few lines tell it
-constexpr double kSameWord = 0.1;    // points
 constexpr double kNear = 4;          // ems from row to row
 constexpr double kNarrow = 15;       // ems; running text is wider
 constexpr std::ptrdiff_t kRows = 3;  // fewer can agree by chance, but for numbers
@@ -121,7 +120,7 @@ bool VNKTableRows::hasValues(const VNKGalley& galley) const {
   for (std::size_t i = 0; i < galley.lines.size(); ++i) {
     const VNKLine& line = page_.lines[galley.lines[i]];
     const VNKLine* number = nullptr;
-    forEachNear(line, kAligned * line.size, [&](const Standing& each) {
+    forEachNear(line, kVNKAligned * line.size, [&](const Standing& each) {
       const VNKLine& other = page_.lines[each.line];
       if (other.left > line.right && isNumber(other)) number = &other;
     });
@@ -138,7 +137,7 @@ bool VNKTableRows::hasValues(const VNKGalley& galley) const {
 // Whether some rows of a table were taken for one: each line has one beside it in the same cell.
 bool VNKTableRows::hasRowsInCell(const VNKGalley& galley) const {
   const auto isBeside = [&](std::uint32_t line, std::uint32_t other) {
-    return std::abs(page_.lines[line].base - page_.lines[other].base) < kAligned * page_.lines[line].size;
+    return vnkIsAligned(page_.lines[line].base, page_.lines[other].base, page_.lines[line].size);
   };
   return galley.place.grid >= 0 && std::ranges::any_of(page_.galleys, [&](const VNKGalley& other) {
            return &other != &galley && other.place == galley.place && other.turn == galley.turn &&
@@ -161,7 +160,7 @@ bool VNKTableRows::hasFewWords(const VNKGalley& galley) const {
 const VNKLine* VNKTableRows::findTerm(const VNKLine& line) const {
   constexpr std::size_t kYear = 4;  // digits
   const VNKLine* found = nullptr;
-  forEachNear(line, kAligned * line.size, [&](const Standing& each) {
+  forEachNear(line, kVNKAligned * line.size, [&](const Standing& each) {
     const VNKLine& other = page_.lines[each.line];
     if (terms_[each.galley] && other.right < line.left - line.size && other.place == line.place &&
         (!isNumber(other) || countDigits(other) >= kYear) && !areInOtherCards(each.galley, galleyOf(line)))
@@ -177,7 +176,7 @@ std::size_t VNKTableRows::countDigits(const VNKLine& line) const {
 
 bool VNKTableRows::isExplained(const VNKLine& line) const {
   bool any = false;
-  forEachNear(line, kAligned * line.size, [&](const Standing& each) {
+  forEachNear(line, kVNKAligned * line.size, [&](const Standing& each) {
     any |= explains_[each.galley] && !areInOtherCards(each.galley, galleyOf(line)) &&
            page_.lines[each.line].left > line.right && page_.lines[each.line].place == line.place;
   });
@@ -215,7 +214,7 @@ bool VNKTableRows::explainsTerms(const VNKGalley& galley) const {
 bool VNKTableRows::standsInRow(std::uint32_t galley, const VNKLine& line) const {
   // In a table whose rows are known, those within one of its cells.
   bool any = false;
-  forEachNear(line, kAligned * line.size, [&](const Standing& each) {
+  forEachNear(line, kVNKAligned * line.size, [&](const Standing& each) {
     any |= each.galley != galley && mayBe_[each.galley] && !areInOtherCards(each.galley, galley) &&
            page_.galleys[each.galley].place == page_.galleys[galley].place;
   });
@@ -245,9 +244,9 @@ std::optional<DKTLAlign> VNKTableRows::GetAlign(std::uint32_t galley) const {
   std::size_t begins = 0, ends = 0, middles = 0, numbers = isNumber(page_.lines[lines[0]]);
   for (std::size_t i = 1; i < lines.size(); ++i) {
     const VNKLine &above = page_.lines[lines[i - 1]], &next = page_.lines[lines[i]];
-    const double left = next.left - above.left, right = next.right - above.right, aligned = kAligned * next.size;
+    const double left = next.left - above.left, right = next.right - above.right, aligned = kVNKAligned * next.size;
     // What ends exactly there, and begins nearly there, is set right.
-    begins += std::abs(left) < aligned && (std::abs(left) < kSameWord || std::abs(right) > kSameWord);
+    begins += std::abs(left) < aligned && (std::abs(left) < kVNKExactly || std::abs(right) > kVNKExactly);
     // Rows of dots end alike however the text before them is set.
     ends += std::abs(right) < aligned && !above.leader && !next.leader;
     middles += std::abs(left + right) < aligned;
@@ -269,11 +268,11 @@ std::optional<DKTLAlign> VNKTableRows::GetAlignAmongOthers(const VNKLine& line) 
   forEachNear(line, near, [&](const Standing& each) {
     const VNKLine& other = page_.lines[each.line];
     const double left = other.left - line.left, right = line.right - other.right, exactly = kExactly * line.size;
-    if (std::abs(other.base - line.base) < kAligned * line.size) return;
+    if (vnkIsAligned(other.base, line.base, line.size)) return;
     if (number && std::abs(left) < exactly && std::abs(right) < exactly) return;  // the same sum tells nothing
     // Words that are nearly as wide as each other begin and end nearly there when they are centred.
     const auto isMeant = [&](double off) {
-      return std::abs(off) < kSameWord || std::abs(left - right) > std::abs(off);
+      return std::abs(off) < kVNKExactly || std::abs(left - right) > std::abs(off);
     };
     begins |= std::abs(left) < 2 * exactly && isMeant(left);
     ends += isShort && std::abs(right) < exactly && isMeant(right);

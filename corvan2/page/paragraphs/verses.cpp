@@ -4,6 +4,7 @@
 #include <cmath>
 #include <functional>
 
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/lines/linefacts.h"
 #include "global/ichartype.h"
@@ -134,12 +135,12 @@ class VerseFinder {
   std::size_t count() const { return galley_.lines.size(); }
 
   std::size_t findEnd(std::size_t first) const {
-    constexpr double kSameSize = 0.1, kMoreSpace = 1.18;  // points; times the white between lines
-    constexpr double kFarthest = 2.2;  // ems from line to line; "Yours sincerely," and a name stand farther apart
+    constexpr double kMoreSpace = 1.18;  // times the white between lines
+    constexpr double kFarthest = 2.2;    // ems from line to line; "Yours sincerely," and a name stand farther apart
     std::size_t end = first + 1;
     for (double least = HUGE_VAL; end < count(); ++end) {
       const double apart = line(end - 1).base - line(end).base;
-      if (std::fabs(line(end).size - line(first).size) > kSameSize || apart > kMoreSpace * least ||
+      if (!vnkIsSameSize(line(end).size, line(first).size) || apart > kMoreSpace * least ||
           apart > kFarthest * line(end).size)
         break;
       // What stands closer is a text of its own, as below "Dear Sir,".

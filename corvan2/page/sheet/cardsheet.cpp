@@ -5,6 +5,8 @@
 #include <unordered_map>
 #include <vector>
 
+#include "corvan2/page/basics/alike.h"
+
 namespace {
 
 constexpr std::size_t kLeastCards = 4, kLeastLines = 2;  // on a sheet; on a card
@@ -12,7 +14,6 @@ constexpr double kMost = 0.75;                           // of all lines are on 
 constexpr double kSameText = 0.5;                        // of all lines; names and seats differ
 constexpr double kLeastHeight = 3;                       // lines: rows of a table may say the same, too
 constexpr double kSame = 2;                              // points; edited texts have moved a little
-constexpr double kSameSize = 0.1;                        // points
 
 // How far apart these lines stand from row to row, or 0 when they aren't in rows that are equally high, as cards are.
 double findPitch(std::vector<const VNKLine*>& lines) {
@@ -33,7 +34,7 @@ double findPitch(std::vector<const VNKLine*>& lines) {
 bool hasLineInPlace(const VNKPage& page, const VNKLine& line, double pitch) {
   return std::ranges::any_of(page.lines, [&](const VNKLine& other) {
     return std::fabs(std::fabs(other.base - line.base) - pitch) < kSame && other.font == line.font &&
-           std::fabs(other.size - line.size) < kSameSize;
+           vnkIsSameSize(other.size, line.size);
   });
 }
 

@@ -4,15 +4,10 @@
 #include <cmath>
 #include <vector>
 
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/lines/linefacts.h"
-
-namespace {
-
-constexpr double kSameEdge = 0.5;  // points
-
-}  // namespace
 
 double vnkLineGetSlack(const VNKLine& line) {
   constexpr double kRounded = 0.0025;  // of its width
@@ -29,11 +24,11 @@ VNKMargins::VNKMargins(const VNKPage& page, std::uint16_t turn) {
   // Short lines in the middle, and some that are as wide as each other, do so by chance.
   const auto isTitle = [&sheet](const auto& line) {
     constexpr double kFull = 0.6;  // of the sheet
-    return std::abs(line.first - sheet.left - sheet.right + line.second) < 2 * kSameEdge &&
+    return std::abs(line.first - sheet.left - sheet.right + line.second) < 2 * kVNKSamePlace &&
            line.second - line.first < kFull * sheet.width();
   };
   const auto beginAlike = [&](const auto& a, const auto& b) {
-    return b.first - a.first < kSameEdge && std::abs(b.second - a.second) > kSameEdge && !isTitle(a) && !isTitle(b);
+    return b.first - a.first < kVNKSamePlace && !vnkIsSamePlace(b.second, a.second) && !isTitle(a) && !isTitle(b);
   };
   const auto two = std::ranges::adjacent_find(lines, beginAlike);
   // Text that begins within a title, as verses do, has more room than it takes.
@@ -49,7 +44,7 @@ VNKMargins::VNKMargins(const VNKPage& page, std::uint16_t turn) {
 
 // Margins may differ: then titles below each other show the middle between them.
 void VNKMargins::findMiddles(const VNKPage& page, std::uint16_t turn) {
-  constexpr double kMostOff = 36, kSame = 0.1;  // points
+  constexpr double kMostOff = 36;  // points
   struct Centred {
     double middle, width;
   };
@@ -61,7 +56,7 @@ void VNKMargins::findMiddles(const VNKPage& page, std::uint16_t turn) {
   }
   std::ranges::sort(lines, {}, &Centred::middle);
   for (std::size_t i = 1; i < lines.size(); ++i)
-    if (lines[i].middle - lines[i - 1].middle < kSame && std::abs(lines[i].width - lines[i - 1].width) > 1)
+    if (lines[i].middle - lines[i - 1].middle < kVNKExactly && std::abs(lines[i].width - lines[i - 1].width) > 1)
       middles_.push_back(lines[i].middle);
 }
 
@@ -83,7 +78,7 @@ std::optional<double> VNKMargins::findShown(const VNKPage& page, std::uint16_t t
     if (line.turn == turn && !line.running && !line.fixed) lines.push_back(&line);
   std::ranges::sort(lines, {}, &VNKLine::right);
   for (std::size_t i = 1; i < lines.size(); ++i)
-    if (lines[i]->right - lines[i - 1]->right < kSameEdge &&
+    if (lines[i]->right - lines[i - 1]->right < kVNKSamePlace &&
         (std::abs(lines[i]->left - lines[i - 1]->left) > 1 || lines[i]->leader))
       add(lines[i]->right);
   return shown;
@@ -92,7 +87,7 @@ std::optional<double> VNKMargins::findShown(const VNKPage& page, std::uint16_t t
 bool VNKMargins::HasInMiddle(const VNKLine& line) const {
   constexpr double kRounded = 0.04;  // ems
   const double middle = (line.left + line.right) / 2,
-               same = std::max({kSameEdge, kRounded * line.size, vnkLineGetSlack(line)}) / 2;
+               same = std::max({kVNKSamePlace, kRounded * line.size, vnkLineGetSlack(line)}) / 2;
   const auto isThere = [&](double other) {
     return std::abs(middle - other) < same || (line.note > 0 && std::abs(middle - line.note / 2 - other) < same);
   };
@@ -100,6 +95,6 @@ bool VNKMargins::HasInMiddle(const VNKLine& line) const {
 }
 
 bool VNKMargins::HasAtEnd(const VNKLine& line) const {
-  const double same = std::max(kSameEdge, vnkLineGetSlack(line));
+  const double same = std::max(kVNKSamePlace, vnkLineGetSlack(line));
   return std::abs(line.right - mirrored_) < same || (shown_ && std::abs(line.right - *shown_) < same);
 }

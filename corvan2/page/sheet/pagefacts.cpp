@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/lines/storedgalleys.h"
@@ -83,14 +84,14 @@ std::size_t findAbove(const std::vector<const VNKLine*>& lines, std::size_t at) 
 // Whether a line stands behind a few words of the same row, such as the years beside jobs: how far the next one is
 // tells nothing of the lines of a paragraph.
 bool isInRow(const std::vector<const VNKLine*>& lines, std::size_t at) {
-  constexpr double kShort = 12, kSameBase = 0.15;  // ems
+  constexpr double kShort = 12;  // ems
   const VNKLine& line = *lines[at];
   const auto names = [&](const VNKLine& other) {
     return !other.countsLines && other.right < line.left && other.right - other.left < kShort * other.size;
   };
-  for (std::size_t i = at; i-- > 0 && lines[i]->base - line.base < kSameBase * line.size;)
+  for (std::size_t i = at; i-- > 0 && lines[i]->base - line.base < kVNKAligned * line.size;)
     if (names(*lines[i])) return true;
-  for (std::size_t i = at + 1; i < lines.size() && line.base - lines[i]->base < kSameBase * line.size; ++i)
+  for (std::size_t i = at + 1; i < lines.size() && line.base - lines[i]->base < kVNKAligned * line.size; ++i)
     if (names(*lines[i])) return true;
   return false;
 }
@@ -99,13 +100,13 @@ bool isInRow(const std::vector<const VNKLine*>& lines, std::size_t at) {
 // there, even those of a single page.
 bool closesColumns(const VNKPage& page, const std::vector<const VNKLine*>& lines, const Row& row) {
   constexpr std::ptrdiff_t kFewest = 6,
-                           kOneCrosses = 8;       // lines that begin in a column, for each that runs over its edge
-  constexpr double kSameEdge = 0.6, kInside = 5;  // points; ems from both ends of the line
-  constexpr double kFoot = 0.2;                   // of the page
+                           kOneCrosses = 8;  // lines that begin in a column, for each that runs over its edge
+  constexpr double kInside = 5;              // ems from both ends of the line
+  constexpr double kFoot = 0.2;              // of the page
   const VNKLine& last = *lines.back();
   const Rect& crop = page.page->cropBox;
   if (last.base > crop.bottom + kFoot * crop.height()) return false;
-  if (std::ssize(lines) < 2 * kFewest || lines[lines.size() - 2]->base - last.base < kSamePlace) return false;
+  if (std::ssize(lines) < 2 * kFewest || lines[lines.size() - 2]->base - last.base < kVNKNear) return false;
   const auto isRule = [&](const Rect& rule) {
     return rule.bottom > last.base && rule.top < row.inner && rule.left < last.right && rule.right > last.left;
   };
@@ -119,8 +120,8 @@ bool closesColumns(const VNKPage& page, const std::vector<const VNKLine*>& lines
   };
   return std::ranges::any_of(begins, [&](double at) {
     if (at < last.left + kInside * last.size || at > last.right - kInside * last.size) return false;
-    const std::ptrdiff_t left = countBelow(begins, at - kSameEdge), before = countBelow(ends, at - kSameEdge),
-                         begin = countBelow(begins, at + kSameEdge) - left,
+    const std::ptrdiff_t left = countBelow(begins, at - kVNKSamePlace), before = countBelow(ends, at - kVNKSamePlace),
+                         begin = countBelow(begins, at + kVNKSamePlace) - left,
                          cross = left - before - 1;  // without the last line
     return begin >= kFewest && before >= kFewest && cross * kOneCrosses <= begin;
   });
@@ -158,10 +159,6 @@ std::vector<std::size_t> findSaid(const std::vector<Row>& rows, double size) {
 
 }  // namespace
 
-int vnkGetSizeKey(double size) {
-  return static_cast<int>(std::lround(size * 4));
-}
-
 double vnkFactsGetSize(const std::vector<const VNKPageFacts*>& pages) {
   std::map<int, double> widths;
   for (const Facts* page : pages)
@@ -169,11 +166,6 @@ double vnkFactsGetSize(const std::vector<const VNKPageFacts*>& pages) {
   const auto less = [](const auto& a, const auto& b) { return a.second < b.second; };
   const auto most = std::max_element(widths.begin(), widths.end(), less);
   return most == widths.end() ? 0 : most->first / 4.0;
-}
-
-std::uint64_t vnkVisualGetBytes(const DKVisual* visual) {
-  const auto* image = visual->kind == DKVisualKind::Image ? static_cast<const DKImage*>(visual) : nullptr;
-  return image && image->stream ? image->stream->length : 0;
 }
 
 bool vnkSayTheSame(const std::vector<std::size_t>& one, const std::vector<std::size_t>& other) {
@@ -256,7 +248,7 @@ VNKPageFacts vnkPageGetFacts(const VNKPage& page) {
                              line->fixed, line->font->baseFont(), static_cast<float>(line->size),
                              static_cast<float>(line->base)});
     const istr text = vnkLineText(page, *line), letters = withoutNumbers(text);
-    if (!rows.empty() && rows.back().base - line->base < kSamePlace)
+    if (!rows.empty() && rows.back().base - line->base < kVNKNear)
       rows.back().letters += letters, rows.back().text += text;
     else
       rows.push_back(

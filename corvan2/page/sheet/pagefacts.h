@@ -47,16 +47,11 @@ struct VNKPageFacts {
 };
 
 constexpr std::size_t kMarginRows = 2;  ///< at the top and at the bottom, that may be running heads
-constexpr double kSamePlace = 1;        ///< points
 constexpr double kApart = 1.8;          ///< ems from a running head to the text, at least
 
 /// The page has its lines.
 VNKPageFacts vnkPageGetFacts(const VNKPage& page);
-/// Equal for sizes that people take for one.
-int vnkGetSizeKey(double size);
 /// Of most text; 0 without any.
 double vnkFactsGetSize(const std::vector<const VNKPageFacts*>& pages);
-/// That an image has in the file; else 0.
-std::uint64_t vnkVisualGetBytes(const DKVisual* visual);
 /// Letters to many people, certificates and cards: half of what one page says stands on the other one too.
 bool vnkSayTheSame(const std::vector<std::size_t>& one, const std::vector<std::size_t>& other);

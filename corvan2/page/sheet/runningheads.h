@@ -16,5 +16,3 @@ struct VNKRunningHeads {
 };
 /// The page has its lines, and is number `index` of the document.
 VNKRunningHeads vnkFindRunning(const VNKPage& page, int index, const VNKPageFacts& own, const VNKPagesAround& around);
-/// Whether letters are no larger than those of a running head: a title may begin a page where others say "(continued)".
-bool vnkIsAsLarge(double size, const VNKSurroundings::Running& head);

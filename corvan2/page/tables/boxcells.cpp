@@ -4,32 +4,31 @@
 #include <cmath>
 #include <utility>
 
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/textbands.h"
 #include "corvan2/page/basics/vnkpage.h"
 
 namespace {
 
-constexpr double kSameBegin = 0.7;        // points
 constexpr std::size_t kLeastFigures = 3;  // that end below each other in a column
 
 // Whether what begins there stands behind a word that most lines begin with, such as "Go to" and "Go back". Figures and
 // signs are as wide as each other anyway.
 bool isBehindSameWord(const std::vector<VNKBand>& bands, double to) {
   constexpr double kWidestBlank = 0.7;  // ems; a typewriter has such ones
-  constexpr double kSame = 0.1;         // points
   constexpr std::size_t kLeast = 3;     // lines
   std::vector<double> words;
   for (const VNKBand& band : bands) {
     for (std::size_t i = 1; i < band.pieces.size(); ++i) {
       const VNKPiece &before = band.pieces[i - 1], &behind = band.pieces[i];
-      if (before.base != behind.base || std::fabs(behind.left - to) > kSameBegin) continue;
+      if (before.base != behind.base || !vnkIsSamePlace(behind.left, to)) continue;
       const double width = before.right - before.left;
       if (before.number || width < before.size || behind.left - before.right > kWidestBlank * before.size) return false;
       words.push_back(width);
     }
   }
   const auto isRepeated = [&](double word) {
-    return std::ranges::count_if(words, [word](double other) { return std::fabs(other - word) < kSame; }) > 1;
+    return std::ranges::count_if(words, [word](double other) { return vnkIsExactly(other, word); }) > 1;
   };
   return words.size() >= kLeast && 3 * std::ranges::count_if(words, isRepeated) > 2 * std::ssize(words);
 }
@@ -39,27 +38,27 @@ bool isBehindSameWord(const std::vector<VNKBand>& bands, double to) {
 bool partsColumns(const std::vector<VNKBand>& bands, double from, double to, double blank, int over) {
   constexpr std::size_t kLeast = 3, kForEach = 4;  // the second: for each of the others
   constexpr double kNear = 8;                      // blanks
-  constexpr double kSame = 0.1, kUnit = 3;         // points; ems
+  constexpr double kUnit = 3;                      // ems
   std::size_t lines = 0, parted = 0, numbers = 0, units = 0;
   double unit = 0;     // how wide "EUR" is, or the dash of "7:00 - 18:00", that stands behind each number
   bool first = false;  // a number begins there: others are shorter
   double end = to;     // of the longest one
   for (const VNKBand& band : bands)
     for (const VNKPiece& piece : band.pieces)
-      if (std::fabs(piece.left - to) < kSameBegin) end = std::max(end, piece.right);
+      if (vnkIsSamePlace(piece.left, to)) end = std::max(end, piece.right);
   for (const VNKBand& band : bands) {
     for (std::size_t i = 1; i < band.pieces.size(); ++i) {
       const VNKPiece &before = band.pieces[i - 1], &behind = band.pieces[i];
-      if (before.base != behind.base || before.right > from + kSameBegin || behind.left < to - kSameBegin ||
+      if (before.base != behind.base || before.right > from + kVNKSamePlace || behind.left < to - kVNKSamePlace ||
           behind.left > to + kNear * blank)
         continue;
-      const bool begins = behind.left < to + kSameBegin,
+      const bool begins = behind.left < to + kVNKSamePlace,
                  number = behind.number && behind.left - before.right > blank && behind.left < end;
       const bool amid = i > 1 && behind.number && band.pieces[i - 2].number && band.pieces[i - 2].base == before.base;
       const VNKPiece& sign = amid ? before : behind;
       const double width = sign.right - sign.left;
       if (unit == 0) unit = width;
-      units += (amid || before.number) && !sign.number && width < kUnit * sign.size && std::fabs(width - unit) < kSame;
+      units += (amid || before.number) && !sign.number && width < kUnit * sign.size && vnkIsExactly(width, unit);
       ++lines;
       parted += begins;
       numbers += number && !begins;
@@ -78,31 +77,29 @@ bool haveFigureColumn(const VNKPage& page, const std::vector<const VNKWord*>& wo
     if (vnkIsNumber(vnkWordText(page, *word))) ends.push_back(word->right);
   std::ranges::sort(ends);
   for (std::size_t i = kLeastFigures - 1; i < ends.size(); ++i)
-    if (ends[i] - ends[i + 1 - kLeastFigures] < 2 * kSameBegin) return true;
+    if (ends[i] - ends[i + 1 - kLeastFigures] < 2 * kVNKSamePlace) return true;
   return false;
 }
 
 // Spreadsheets set figures at the right of their columns and headings at the left, so that a figure ends right before
 // the next heading, or the next text. "EUR" and signs stand behind figures, too, but are as wide as each other.
 bool endsFigures(const std::vector<VNKBand>& bands, double from, double to) {
-  constexpr double kSame = 0.1;  // points
   std::size_t ends = 0;
   bool heading = false, figures = false;  // in the first line
   std::vector<double> texts;              // their widths
   for (const VNKBand& band : bands) {
     for (const VNKPiece& piece : band.pieces) {
-      const bool figure = piece.number && std::fabs(piece.right - from) < kSameBegin;
+      const bool figure = piece.number && vnkIsSamePlace(piece.right, from);
       ends += figure;
       figures |= figure && &band == &bands.front();
-      if (std::fabs(piece.left - to) > kSameBegin) continue;
+      if (!vnkIsSamePlace(piece.left, to)) continue;
       if (piece.number || piece.right - piece.left < piece.size) return false;
       texts.push_back(piece.right - piece.left);
       heading |= &band == &bands.front();
     }
   }
   if (ends < kLeastFigures || texts.empty()) return false;
-  const auto alike =
-      std::ranges::count_if(texts, [&](double width) { return std::fabs(width - texts.front()) < kSame; });
+  const auto alike = std::ranges::count_if(texts, [&](double width) { return vnkIsExactly(width, texts.front()); });
   return texts.size() < kLeastFigures ? heading && !figures : 2 * alike < std::ssize(texts);
 }
 
@@ -394,10 +391,10 @@ class CellMaker {
 
   // White belongs to the text before it, unless what stands behind it is set right and grows to the left.
   void shareWhite(VNKGrid& grid) const {
-    constexpr double kSame = 1, kAfter = 2;  // points
+    constexpr double kAfter = 2;  // points
     struct Column {
       double left = HUGE_VAL, right = -HUGE_VAL, mostLeft = -HUGE_VAL, leastRight = HUGE_VAL;
-      bool isSetRight() const { return right - leastRight < kSame && mostLeft - left > kSame; }
+      bool isSetRight() const { return right - leastRight < kVNKNear && mostLeft - left > kVNKNear; }
     };
     std::vector<Column> columns(edges_.size() + 1);
     for (const VNKBand& band : bands_) {

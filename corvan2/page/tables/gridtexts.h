@@ -9,6 +9,8 @@
 #include "corvan2/page/basics/grids.h"
 #include "global/ichar.h"
 
+struct VNKPage;
+
 class VNKGridTexts {
  public:
   VNKGridTexts(const VNKPage& page, const VNKGrid& grid);

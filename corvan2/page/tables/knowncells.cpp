@@ -6,6 +6,7 @@
 #include <map>
 #include <optional>
 
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/basics/walls.h"
 #include "dkd/document/dkpage.h"
@@ -114,10 +115,9 @@ void takeWalls(const VNKWalls& walls, VNKGrid& grid, std::span<const VNKKnownCel
     const double halfway = grid.rows[i];
     double longest = grid.box.width() / 2;
     for (const VNKWall& wall : walls.across) {
-      constexpr double kSame = 1;  // points
       const double length = std::min(wall.to, grid.box.right) - std::max(wall.from, grid.box.left);
       const bool nearer = std::fabs(wall.at - halfway) < std::fabs(grid.rows[i] - halfway);
-      if (wall.at > above + 1 || wall.at < below - 1 || length < longest + (nearer ? -kSame : kSame)) continue;
+      if (wall.at > above + 1 || wall.at < below - 1 || length < longest + (nearer ? -kVNKNear : kVNKNear)) continue;
       if (i > 0 && wall.at >= grid.rows[i - 1]) continue;
       longest = std::max(longest, length);
       grid.rows[i] = wall.at;
@@ -214,7 +214,6 @@ static void partRow(VNKGrid& grid, int row, double at) {
 }
 
 void vnkGridPartTypedRows(const VNKPage& page, VNKGrid& grid) {
-  constexpr double kSameBase = 0.1;  // ems
   struct Begin {
     int row;
     double base, top, size;
@@ -235,8 +234,8 @@ void vnkGridPartTypedRows(const VNKPage& page, VNKGrid& grid) {
   for (std::size_t first = 0, end; first < begins.size(); first = end) {
     const Begin& begin = begins[first];
     double top = begin.top;
-    for (end = first + 1;
-         end < begins.size() && begins[end].row == begin.row && begins[end].base - begin.base < kSameBase * begin.size;
+    for (end = first + 1; end < begins.size() && begins[end].row == begin.row &&
+                          begins[end].base - begin.base < kVNKAligned * begin.size;
          ++end)
       top = std::max(top, begins[end].top);
     const auto row = static_cast<std::size_t>(begin.row);

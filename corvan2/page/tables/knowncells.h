@@ -11,6 +11,7 @@
 
 #include "corvan2/page/basics/grids.h"
 
+struct VNKPage;
 struct DKTLGalley;
 struct VNKGalley;
 struct VNKWalls;

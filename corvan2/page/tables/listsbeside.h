@@ -16,6 +16,8 @@ class VNKListsBeside {
   int count() const { return begins_.empty() ? 0 : static_cast<int>(begins_.size()); }
   /// From the left one on; 0 for what stands above and below them.
   int Find(Point begin) const;
+  /// Whether a thing is in one of them, and `own` in another one.
+  bool AreApart(Point own, const Rect& box) const;
 
  private:
   std::vector<double> begins_;  ///< ascending

@@ -5,5 +5,7 @@
 
 #include "corvan2/page/basics/grids.h"
 
+struct VNKPage;
+
 /// Those of a page with their cells, as far as what is tagged stands where a table has it.
 std::vector<VNKGrid> vnkPageFindTagged(const VNKPage& page);

@@ -468,3 +468,49 @@ TEST(Designs, ATitleAtTheMarginIsNoPartOfTheCardAboveIt) {
   const VNKGalley& card = vnkPageRead(edited.page())->galleys.front();
   EXPECT_EQ(card.lines.size(), 5U);
 }
+
+// The title above them is wider than the days, and says nothing of the room that the hours have.
+TEST(Designs, HoursReachNearToTheirDay) {
+  std::string content = "BT /F 14 Tf 20 150 Td (Opening hours) Tj /F 8 Tf ";
+  int y = 133;
+  for (const auto& [day, hours] : {std::pair("Monday", "closed"), {"Friday", "9 to 13"}, {"Sunday", "10 to 14"}}) {
+    const auto left = 180 - 4 * std::string_view(hours).size();  // each letter is half as wide as it is high
+    content += "1 0 0 1 20 " + std::to_string(y) + " Tm (" + day + ") Tj 1 0 0 1 " + std::to_string(left) + " " +
+               std::to_string(y) + " Tm (" + hours + ") Tj ";
+    y -= 14;
+  }
+  const EditedPage edited = pageOf(content + "ET");
+  DKPage* page = edited.page();
+  const double friday = bottomOf(page, u"Friday");
+  typeBehind(page, u"closed", u" in all winter");
+  EXPECT_NEAR(bottomOf(page, u"winter"), bottomOf(page, u"Monday"), 0.1);
+  EXPECT_NEAR(bottomOf(page, u"Friday"), friday, 0.1);
+}
+
+TEST(Designs, ADishWithANoteBelowItIsAnEntryOfItsList) {
+  std::string content = "BT ";
+  int y = 180;
+  for (const auto& [dish, note] : {std::pair("Soup", "with bread"), {"Fish", "with leeks"}, {"Cake", "with cream"}}) {
+    const std::string at = " " + std::to_string(y) + " Tm (";
+    content += "/F 10 Tf 1 0 0 1 20" + at + dish + ") Tj 1 0 0 1 150" + at + "7.50) Tj /F 8 Tf 1 0 0 1 20 " +
+               std::to_string(y - 11) + " Tm (" + note + ") Tj ";
+    y -= 35;
+  }
+  const EditedPage edited = pageOf(content + "ET");
+  const VNKPage page = vnkPageAnalyse(edited.page());
+  EXPECT_EQ(std::ranges::count_if(page.galleys, &VNKGalley::cell), 9);
+}
+
+// It takes the white beside it, and not a line of its own that would stand on what is below.
+TEST(Designs, AHeadlineOfTwoLinesGetsWiderBeforeItBreaks) {
+  const EditedPage edited = pageOf(
+      "q 280 0 0 120 10 170 cm BI /W 1 /H 1 /CS /G /BPC 8 ID x EI Q BT /F 20 Tf 22 TL 20 220 Td (Fresh bread,) Tj T* "
+      "(every morning now) Tj /F 8 Tf 0 -15 Td (Baked in an oven of stone since then) Tj "
+      "0 -100 Td (What people like who come into our shop on most of the days) Tj ET",
+      "300 300");
+  DKPage* page = edited.page();
+  const double first = bottomOf(page, u"Fresh"), second = bottomOf(page, u"every");
+  typeBehind(page, u"bread", u" and cakes");
+  EXPECT_NEAR(bottomOf(page, u"cakes"), first, 0.1);
+  EXPECT_NEAR(bottomOf(page, u"every"), second, 0.1);
+}

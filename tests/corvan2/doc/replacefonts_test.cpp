@@ -6,7 +6,7 @@
 #include "corvan2/flow/state/flowheads.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/readpage.h"
-#include "corvan2/page/sheet/surroundings.h"
+#include "corvan2/page/sheet/lookaround.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/font/dkfontlookup.h"
 #include "dkd/save/dksave.h"

@@ -7,7 +7,7 @@
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/columns/vnkblock.h"
 #include "corvan2/page/readpage.h"
-#include "corvan2/page/sheet/surroundings.h"
+#include "corvan2/page/sheet/lookaround.h"
 #include "tests/corvan2/evenpage.h"
 
 namespace {

@@ -7,6 +7,7 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/security/dksecurity.h"
 #include "dkd/visual/dkcolourarray.h"
+#include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkvispaint.h"
 #include "editor/objects/acrosspages.h"
 #include "editor/objects/colourdialogs.h"
@@ -50,6 +51,16 @@ void removePaint(ObjectTool& tool, const char* name, bool fill) {
     removePaint(page, each, fill);
     return 0;
   });
+}
+
+// Gradients and patterns are no colour that could be exchanged.
+bool hasGradients(DKPage* page) {
+  const DKGroup* root = dkPageGetContent(page)->root;
+  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+    const bool filled = each->kind == DKVisualKind::Path && static_cast<const DKPathObject*>(each)->fill;
+    if (each->kind == DKVisualKind::Shading || (filled && each->gstate->fill.isPattern())) return true;
+  }
+  return false;
 }
 
 }  // namespace
@@ -175,10 +186,14 @@ void ColourCommands::replace(const ColourValue& find, const ColourValue& replace
   if (dialog.DoModal() != QDialog::Accepted) return;
   std::size_t count = 0;
   QString leftOut;
-  const bool done = frame_.GetActiveDocument().EditEachPage(
-      "Find/Replace Colour", dialog.pages,
-      [&](DKPage* page) { return dkPageReplaceColours(page, dialog.GetRequest(page), count); }, leftOut);
+  bool gradients = false;
+  const auto change = [&](DKPage* page) {
+    gradients |= hasGradients(page);
+    return dkPageReplaceColours(page, dialog.GetRequest(page), count);
+  };
+  const bool done = frame_.GetActiveDocument().EditEachPage("Find/Replace Colour", dialog.pages, change, leftOut);
   if (!done && !count) return;
-  const QString result = translated("Changes made: %1").arg(count);
+  QString result = translated("Changes made: %1").arg(count);
+  if (gradients) result += u'\n' + translated("Gradients and patterns keep their colours.");
   showMessage(leftOut.isEmpty() ? result : result + u'\n' + leftOut);
 }
