@@ -96,6 +96,10 @@ VNKFormFit::VNKFormFit(DKTLStory& story)
   if (fitted_ && endFit(story)) vnkErrorClear();  // the edit tells why
 }
 
+int VNKFormFit::TakeBackOnly() {
+  return vnkStoryIsFittedToForm(story_) ? endFit(story_) : 0;
+}
+
 int VNKFormFit::TakeBack() {
   if (!vnkStoryIsFittedToForm(story_)) return 0;
   if (const int error = endFit(story_)) return error;
@@ -167,10 +171,16 @@ static bool hasNewParas(const DKTLStory& story) {
 
 int VNKFormFit::Shrink(double least, double ground, bool words) {
   if (!mayFit()) return 0;
+  if (const int error = ShrinkOnly(least, ground, words)) return error;
+  return vnkShowStory(story_);
+}
+
+int VNKFormFit::ShrinkOnly(double least, double ground, bool words) {
+  if (!mayFit()) return 0;
   const std::uint32_t edited = findEdited();
   if (const int error = fit(story_, fitted_, edited, least, ground, words)) return error;
   // Where it has become two, one of them alone may not get small enough for both.
   if (edited != kDKTLAllParas && !vnkStoryIsFittedToForm(story_) && hasNewParas(story_))
     if (const int error = fit(story_, fitted_, kDKTLAllParas, least, ground, words)) return error;
-  return vnkShowStory(story_);
+  return 0;
 }

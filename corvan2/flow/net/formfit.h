@@ -26,6 +26,9 @@ class VNKFormFit {
   int Shrink(double least, double ground, bool words = false);
   /// Likewise; the text is as it was written then.
   int TakeBack();
+  /// Both of them without bringing the text to its page.
+  int ShrinkOnly(double least, double ground, bool words = false);
+  int TakeBackOnly();
 
  private:
   std::uint32_t findEdited() const;

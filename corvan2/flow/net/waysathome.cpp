@@ -169,8 +169,9 @@ int VNKWaysAtHome::fitAtHome(const VNKHarm& first) {
               {[&] { return goUp(); }, false},
               {[&] { return closeUp(); }, true},
               {[&] { return shrink(std::max(kAlike, least)); }, true},
-              {[&] { return growRow(); }, false},
+              {[&] { return growRow(1); }, false},
               {[&] { return shrink(std::max(kSmaller, least)); }, true},
+              {[&] { return growRow(std::max(kSmaller, least)); }, true},
               {[&] { return shrink(std::max(kSmall, least)); }, true}};
   // What leaves no harm at all by itself is best. Else all the white is taken together, before letters get smaller yet.
   for (const bool alone : {true, false}) {
@@ -325,33 +326,58 @@ int VNKWaysAtHome::goUp() {
   return tryWay([by](DKTLStory& story) { return vnkStoryRaise(story, by); }, vnkStoryComeDown);
 }
 
-// What stands below it goes down, as far as white below that can give room.
-int VNKWaysAtHome::growRow() {
-  constexpr double kMost = 9, kSpare = 0.5;  // ems; points
-  DKTLGalley& galley = story_.galleys.front();
+// The edge of what stands next below its row; nothing where that can't go down.
+std::optional<double> VNKWaysAtHome::findRowFloor() const {
+  const DKTLGalley& galley = story_.galleys.front();
   if (!clean_ || story_.galleys.size() > 1 || !vnkGalleyIsSquare(galley) || vnkGalleyIsGiven(story_, galley) ||
       story_.freeFoot || !story_.flow || story_.flow->first.empty() || harm_.hidden == 0)
-    return 0;
-  const double before = galley.lowest, size = story_.lines.front().size;
+    return {};
   const double next = vnkFindFloor(others(), story_.flow->first.back().y, galley.box.left, galley.box.right);
-  const double floor = std::max(next + kVNKPad / 2 * size, findWhite().bottom);
+  return std::max(next + kVNKPad / 2 * story_.lines.front().size, findWhite().bottom);
+}
+
+// What stands below it goes down, as far as white below that can give room. Where there is too little, letters get
+// smaller as well, down to `least` times their size.
+int VNKWaysAtHome::growRow(double least) {
+  constexpr double kMost = 9, kSpare = 0.5;  // ems; points
+  const std::optional<double> floor = findRowFloor();
+  if (!floor) return 0;
+  DKTLGalley& galley = story_.galleys.front();
+  const DKTLGalley before = galley;
+  const double size = story_.lines.front().size;
   const auto reach = [&](double lowest) {
     galley.lowest = lowest;
     return dkTLReflowFrames(story_);
   };
-  if (const int error = reach(before - kMost * size)) return error;
+  if (least < 1) {
+    const double ground = *floor - vnkStoryGetSpareWhite(story_) + 2 * kSpare,
+                 top = vnkGalleyGetCapitals(story_, galley);
+    // There are fewer lines then, and they are lower.
+    if (ground > *floor - size || top - ground < least * least * (top - grownTo_)) return 0;
+    if (const int error = reach(ground)) return error;
+    if (const int error = fit_.ShrinkOnly(least, ground)) return error;
+  } else if (const int error = reach(before.lowest - kMost * size)) {
+    return error;
+  }
+  const auto goBack = [&] {
+    if (const int error = fit_.TakeBackOnly()) return error;
+    galley.box.bottom = before.box.bottom, galley.foot = before.foot, galley.filled = before.filled;
+    return reach(before.lowest);
+  };
   const double foot = dkTLLineGetBox(story_.lines.back()).bottom - kSpare;
-  if (galley.overset || foot >= floor || !vnkStoryTakeWhiteBelow(story_, vnkStoryFindEditedBase(story_), floor - foot))
-    return reach(before);
+  if (least == 1) grownTo_ = galley.overset ? -HUGE_VAL : foot;
+  if (galley.overset || foot >= *floor ||
+      !vnkStoryTakeWhiteBelow(story_, vnkStoryFindEditedBase(story_), *floor - foot))
+    return goBack();
   const std::optional<double> lowest = story_.flow->lowest;
-  if (!lowest) story_.flow->lowest = before;
+  if (!lowest) story_.flow->lowest = before.lowest;
   const int error = vnkStoryShowInPlace(story_);
   others_.reset();
   const VNKHarm now = look();
   if (!error && isBetter(now, harm_)) return harm_ = now, 0;
   if (const int failed = takeRowsBack()) return failed;
   story_.flow->lowest = lowest;
-  if (const int failed = reach(before)) return failed;
+  if (const int failed = goBack()) return failed;
   if (const int failed = vnkStoryShowInPlace(story_)) return failed;
   harm_ = look();
   return error;

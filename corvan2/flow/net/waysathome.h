@@ -3,6 +3,7 @@
 #pragma once
 
 #include <climits>
+#include <cmath>
 #include <functional>
 #include <optional>
 #include <utility>
@@ -50,12 +51,14 @@ class VNKWaysAtHome {
   int widen();
   int reachLower();
   int goUp();
-  int growRow();
+  std::optional<double> findRowFloor() const;
+  int growRow(double least);
   int endAtWhite();
   int closeUp();
   int shrink(double least);
   int shrinkBeside(double least, const VNKHarm& before, std::vector<VNKLineStop> beside);
 
+  double grownTo_ = -HUGE_VAL;                   ///< how far down it would go in letters of its own size
   mutable std::pair<bool, double> othersMoved_;  ///< how far when they were found
   static constexpr int kNotTried = INT_MAX;
   int left_ = kNotTried;  ///< harm that the last way would have left, which was taken back

@@ -51,6 +51,7 @@ struct TakenWhites {
   std::weak_ptr<const void> refused;  ///< the life of the text that got none the last time
   std::size_t length = 0;             ///< and its characters
   double asked = 0, most = 0;         ///< how much was asked for now, and then
+  double spare = 0;                   ///< all that there was instead
 };
 
 // ---- What stands there
@@ -123,6 +124,13 @@ class WhiteTaker {
     if (!share(more)) return false;
     move(taken);
     return true;
+  }
+
+  /// All white that was found, when it was too little.
+  double Spare() const {
+    double spare = 0;
+    for (const auto& [at, by] : given_) spare += by;
+    return spare;
   }
 
  private:
@@ -402,7 +410,11 @@ bool vnkStoryTakeWhiteBelow(DKTLStory& story, double base, double more) {
       more >= known.most)
     return false;
   TakenWhite taken;
-  if (!WhiteTaker(story, base).Run(more, taken)) return vnkStoryRefuseWhite(story), false;
+  if (WhiteTaker taker(story, base); !taker.Run(more, taken)) {
+    vnkStoryRefuseWhite(story);
+    known.spare = taker.Spare();
+    return false;
+  }
   for (const auto& [annot, way] : taken.annots) dkAnnotMove(annot, taken.Way(way));
   follow(story, taken, 1);
   taken.by = story.life;
@@ -416,7 +428,12 @@ void vnkStoryRefuseWhite(const DKTLStory& story) {
   TakenWhites& known = dkDocCache<TakenWhites>(story.galleys.front().page->doc);
   known.refused = story.life;
   known.length = story.chars.size();
-  known.most = known.asked;
+  known.most = known.spare = known.asked;
+}
+
+double vnkStoryGetSpareWhite(const DKTLStory& story) {
+  const TakenWhites& known = dkDocCache<TakenWhites>(story.galleys.front().page->doc);
+  return known.refused.lock() == story.life ? known.spare : 0;
 }
 
 static TakenWhite* findTaken(const DKTLStory& story) {

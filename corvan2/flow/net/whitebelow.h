@@ -10,6 +10,8 @@ struct DKTLStory;
 /// Moves what stands below the baseline `base` of a text down by `more`. False when the page has no white for that:
 /// then nothing has changed. The text is to be shown already.
 bool vnkStoryTakeWhiteBelow(DKTLStory& story, double base, double more);
+/// How much there is where the last answer was no.
+double vnkStoryGetSpareWhite(const DKTLStory& story);
 /// Whether all that it has moved is where it went.
 bool vnkStoryHasWhiteBelow(const DKTLStory& story);
 /// Brings all of it back before the next edit of the text, unless somebody else has changed the page since.
