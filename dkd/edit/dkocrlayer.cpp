@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <numeric>
 
 #include "dkd/content/dkimageinfo.h"
@@ -94,10 +95,7 @@ namespace {
 /// What the words of a page have in common.
 class Layer {
  public:
-  Layer(DKPage* page, double dotsPerInch) : page_(page), unit_(72 / dotsPerInch) {
-    const double height = dkPageGetShownHeight(page);
-    calcInverseMatrix(toPage_, dkPageGetMatrix(page));
-    toPage_ = dkMatrixConcat({unit_, 0, 0, unit_, 0, height - std::ceil(height / unit_ - 1e-3) * unit_}, toPage_);
+  Layer(DKPage* page, double dotsPerInch) : page_(page), toPage_(dkPageGetPrintMatrix(page, dotsPerInch)) {
     font_ = dkDocGetFontByName(page->doc, "Arial", false);
     if (!font_) font_ = dkDocGetDefaultFont(page->doc);
     if (font_) dkFontAddCharacters(font_, u" ");  // else gaps take the place of blanks
@@ -214,23 +212,21 @@ class Layer {
   }
 
   DKPage* page_;
-  double unit_;
   DKMatrix toPage_;
   DKFont* font_ = nullptr;
 };
 
 }  // namespace
 
-static int removeHidden(DKPage* page) {
-  if (const int error = dkPageCheckEditable(page)) return error;
-  for (DKText* text : dkPageGetHiddenTexts(page)) {
+static void remove(DKPage* page, const std::vector<DKText*>& texts) {
+  for (DKText* text : texts) {
     if (dkPageIsEditable(page, text)) dkPageRemoveVisObject(page, text);
   }
-  return 0;
 }
 
 int dkPageSetRecognised(DKPage* page, const std::vector<VNKOCRLine>& lines, double dotsPerInch) {
-  if (const int error = removeHidden(page)) return error;
+  if (const int error = dkPageCheckEditable(page)) return error;
+  remove(page, dkPageGetHiddenTexts(page));
   Layer layer(page, dotsPerInch);
   for (const VNKOCRLine& line : lines) {
     for (const VNKOCRWord& word : line.words) {
@@ -275,13 +271,16 @@ static bool holdsNothingElse(const VNKImage& print, const Rect& part, const std:
 
 namespace {
 
+double contrastOf(const DKPrintedWord& look) {
+  return static_cast<double>(std::max(
+      {std::abs(look.paper.r - look.ink.r), std::abs(look.paper.g - look.ink.g), std::abs(look.paper.b - look.ink.b)}));
+}
+
 // How bold a printed word is: 1 lies between plain and bold. Strokes of few pixels fade into the paper and so seem
 // wider.
 double weightOf(const DKPrintedWord& look, double size) {
   constexpr double kBoldStem = 0.115;  // of the size
-  const float contrast = std::max(
-      {std::abs(look.paper.r - look.ink.r), std::abs(look.paper.g - look.ink.g), std::abs(look.paper.b - look.ink.b)});
-  return look.stem * contrast / (kBoldStem * size);
+  return look.stem * contrastOf(look) / (kBoldStem * size);
 }
 
 bool isDarkGrey(const DKRGB& ink) {
@@ -307,15 +306,39 @@ std::vector<bool> findBoldLines(const std::vector<std::vector<double>>& weights)
 
 }  // namespace
 
-int dkPageSetEditable(DKPage* page, const std::vector<VNKOCRLine>& lines, double dotsPerInch, const VNKImage& print,
-                      const char*& mostly) {
+// Where a word begins and ends on the way along its line.
+static std::pair<double, double> alongLine(const VNKOCRLine& line, const Rect& box) {
+  switch (std::lround(line.angle / 90)) {
+    case 1:
+      return {box.bottom, box.top};
+    case 2:
+      return {-box.right, -box.left};
+    case 3:
+      return {-box.top, -box.bottom};
+    default:
+      return {box.left, box.right};
+  }
+}
+
+// Adds what lies between a word and the one before it on the same line.
+static void takeBlank(Rect& box, const Rect& before, bool upright) {
+  double &low = upright ? box.left : box.bottom, &high = upright ? box.right : box.top;
+  const double first = upright ? before.left : before.bottom, last = upright ? before.right : before.top;
+  if (last < high) low = std::min(low, last);
+  if (first > low) high = std::max(high, first);
+}
+
+// `known`: what these lines are on the page so far; nullptr when they are new, and take the place of all hidden text.
+static int setEditable(DKPage* page, const std::vector<VNKOCRLine>& lines, double dotsPerInch, const VNKImage& print,
+                       const char*& mostly, const std::vector<DKHiddenLine>* known, int& shown) {
   constexpr double kSure = 60;      // percent
+  constexpr double kSeen = 0.2;     // between paper and ink
   constexpr double kAround = 2;     // pixels, where letters fade into the paper
   constexpr double kClearly = 0.1;  // words further off tell by themselves
   constexpr double kWidestBlank = 0.7, kFewPixels = 3.5;
-  if (const int error = removeHidden(page)) return error;
+  if (const int error = dkPageCheckEditable(page)) return error;
   Layer layer(page, dotsPerInch);
-  const std::vector<DKPrintedLine> looks = dkPrintReadLines(lines, mostly);
+  const std::vector<DKPrintedLine> looks = dkPrintReadLines(print, lines, mostly);
   std::vector<Quad> places;
   std::vector<Rect> wipedBoxes;  // in pixels
   std::vector<DKRGB> papers, inks;
@@ -334,7 +357,10 @@ int dkPageSetEditable(DKPage* page, const std::vector<VNKOCRLine>& lines, double
       const DKPrintedWord look = dkPrintReadWord(print, word.box);
       const double weight = weightOf(look, looks[i].size);
       weights[i].push_back(weight);
-      if (word.confidence < kSure || !look.stands) {
+      if (known && !(*known)[i].wanted) continue;
+      // Text that somebody changes would be torn if some of its words stayed in the picture.
+      const bool stands = known ? contrastOf(look) > kSeen : look.stands;
+      if (word.confidence < kSure || !stands) {
         unsure.push_back({&lines[i], &word});
         before = nullptr;
         continue;
@@ -342,8 +368,9 @@ int dkPageSetEditable(DKPage* page, const std::vector<VNKOCRLine>& lines, double
       Rect box = word.box;
       rectGrow(box, kAround, kAround);
       // Boxes are sometimes too narrow, and then a part of a letter stands in the blank.
-      const double blank = before ? word.box.left - before->box.right : 0;
-      if (blank > 0 && blank < kWidestBlank * lines[i].size) box.left = std::min(box.left, before->box.right);
+      const double blank = before ? alongLine(lines[i], word.box).first - alongLine(lines[i], before->box).second : 0;
+      if (blank > 0 && blank < kWidestBlank * lines[i].size)
+        takeBlank(box, before->box, std::lround(lines[i].angle / 90) % 2 == 0);
       before = &word;
       places.push_back(layer.GetQuad(box));
       wipedBoxes.push_back(box);
@@ -354,6 +381,12 @@ int dkPageSetEditable(DKPage* page, const std::vector<VNKOCRLine>& lines, double
       words.push_back({i, &word, weight, look.stem > 0 ? weight / look.stem / 2 : 0});
     }
   }
+  shown = static_cast<int>(words.size());
+  if (known && words.empty()) return 0;
+  std::vector<DKText*> hidden;
+  if (!known) hidden = dkPageGetHiddenTexts(page);
+  for (std::size_t i = 0; known && i < known->size(); ++i)
+    if ((*known)[i].wanted) hidden.insert(hidden.end(), (*known)[i].texts.begin(), (*known)[i].texts.end());
   std::vector<std::pair<DKImage*, DKImage>> wiped;
   std::vector<DKImage*> blank;
   for (DKImage* image : dkPageGetImageArray(page, true)) {
@@ -373,20 +406,43 @@ int dkPageSetEditable(DKPage* page, const std::vector<VNKOCRLine>& lines, double
     dkVisSetChanged(page, image);
   }
   for (DKImage* image : blank) dkPageRemoveVisObject(page, image);
+  remove(page, hidden);
   const VNKErrorGuard guard;
   const std::vector<bool> bold = findBoldLines(weights);
+  const auto isClear = [](const Wiped& each) {
+    return each.word->text.size() > 2 && std::abs(each.weight - 1) > kClearly + each.pixel;
+  };
+  std::vector<int> votes(lines.size());  // of words that tell by themselves, for the short ones between them
+  for (const Wiped& each : words)
+    if (isClear(each)) votes[each.line] += each.weight > 1 ? 1 : -1;
   for (std::size_t i = 0; i < words.size(); ++i) {
     const auto& [number, word, weight, pixel] = words[i];
     const VNKOCRLine& line = lines[number];
-    const double room = word == &line.words.back() ? 1e9
-                                                   : std::max(std::abs((word + 1)->box.left - word->box.left),
-                                                              std::abs((word + 1)->box.top - word->box.top));
-    const bool clear = word->text.size() > 2 && std::abs(weight - 1) > kClearly + pixel;
+    const auto beginOf = [&line](const VNKOCRWord& each) { return alongLine(line, each.box).first; };
+    const double room = word == &line.words.back() ? 1e9 : std::abs(beginOf(word[1]) - beginOf(*word));
+    const bool agree = 2 * std::abs(votes[number]) > static_cast<int>(line.words.size());
+    const bool heavy = isClear(words[i]) ? weight > 1 : agree ? votes[number] > 0 : bold[number];
     const DKRGB ink = faded[number] > 0 && isDarkGrey(inks[i]) ? DKRGB{} : inks[i];
-    layer.AddLetters(line, *word, looks[number], ink, room, clear ? weight > 1 : bold[number]);
+    layer.AddLetters(line, *word, looks[number], ink, room, heavy);
   }
   for (const auto& [line, word] : unsure) layer.Add(*line, *word);
   return 0;
+}
+
+int dkPageSetEditable(DKPage* page, const std::vector<VNKOCRLine>& lines, double dotsPerInch, const VNKImage& print,
+                      const char*& mostly) {
+  int shown = 0;
+  std::vector<VNKOCRLine> measured = lines;
+  for (VNKOCRLine& line : measured) dkPrintMeasureLine(print, line, false);
+  return setEditable(page, measured, dotsPerInch, print, mostly, nullptr, shown);
+}
+
+int dkPageShowHidden(DKPage* page, const std::vector<DKHiddenLine>& lines, double dotsPerInch, const VNKImage& print,
+                     int& shown) {
+  std::vector<VNKOCRLine> read;
+  for (const DKHiddenLine& each : lines) read.push_back(each.line);
+  const char* mostly = nullptr;
+  return setEditable(page, read, dotsPerInch, print, mostly, &lines, shown);
 }
 
 int dkPageHideTextOverPictures(DKPage* page) {

@@ -3,11 +3,7 @@
 
 #include <vector>
 
-#include "dkd/visual/dkvisual.h"
-#include "global/vnkocr.h"
-
-struct DKPage;
-struct VNKImage;
+#include "dkd/edit/dkocrlines.h"
 
 /// The texts of a page that nobody sees, also those in forms: shown without any ink, or covered by a picture. They are
 /// what somebody has recognised there.
@@ -26,6 +22,11 @@ int dkPageSetRecognised(DKPage* page, const std::vector<VNKOCRLine>& lines, doub
 /// something else than paper, stays in the picture and gets invisible text.
 int dkPageSetEditable(DKPage* page, const std::vector<VNKOCRLine>& lines, double dotsPerInch, const VNKImage& print,
                       const char*& mostly);
+
+/// The same as dkPageSetEditable for the wanted lines of text that was recognised earlier. `shown` counts their words
+/// that are seen now; without any the page stays as it is.
+int dkPageShowHidden(DKPage* page, const std::vector<DKHiddenLine>& lines, double dotsPerInch, const VNKImage& print,
+                     int& shown);
 
 /// Hides the texts that lie visibly over a picture of themselves, as some programs leave them. Gives how many there
 /// were.

@@ -1,10 +1,12 @@
-// A font is told by its widths: in the right one all words are wider than usual by the same part.
+// A font is told by its strokes, which are even or not, and by its widths: in the right one all words are wider than
+// usual by the same part.
 #include "dkd/edit/dkocrlooks.h"
 
 #include <algorithm>
 #include <array>
 #include <cmath>
 #include <memory>
+#include <utility>
 
 #include "dkd/font/dkfontface.h"
 #include "dkd/font/dkfontfind.h"
@@ -121,6 +123,66 @@ DKPrintedWord dkPrintReadWord(const VNKImage& picture, const Rect& box) {
   return word;
 }
 
+namespace {
+
+constexpr std::size_t kSerif = 1;  // into kFonts
+
+// How thin the strokes that go along a line are, beside those across it: letters with serifs have half as much, all
+// others three quarters. The darkness of pixels counts, for strokes are only a few of them wide. 0 when nothing tells.
+double evennessOf(const VNKImage& picture, const Rect& box, bool upright) {
+  constexpr double kThin = 0.3, kFaint = 0.1;    // the thinnest of all strokes; of the way from paper to ink
+  constexpr double kDust = 0.4, kContrast = 64;  // pixels
+  constexpr std::size_t kFewest = 12;
+  if (picture.bits != 8 || picture.channels != 3) return 0;
+  const int left = std::max(0, static_cast<int>(box.left)),
+            right = std::min(picture.width, static_cast<int>(std::ceil(box.right))),
+            top = std::max(0, picture.height - static_cast<int>(std::ceil(box.top))),
+            bottom = std::min(picture.height, picture.height - static_cast<int>(box.bottom));
+  if (right <= left || bottom <= top) return 0;
+  const auto greyAt = [&picture](int x, int y) {
+    const std::size_t at =
+        (static_cast<std::size_t>(y) * static_cast<std::size_t>(picture.width) + static_cast<std::size_t>(x)) * 3;
+    return static_cast<int>(static_cast<unsigned char>(picture.rows[at + 1]));
+  };
+  std::vector<double> greys;
+  for (int y = top; y < bottom; ++y)
+    for (int x = left; x < right; ++x) greys.push_back(greyAt(x, y));
+  const double paper = vnkGetMiddle(greys), contrast = paper - *std::ranges::min_element(greys);
+  if (contrast < kContrast) return 0;
+  const auto readStrokes = [&](int lines, int length, const auto& at) {
+    std::vector<double> strokes;
+    for (int line = 0; line < lines; ++line) {
+      double stroke = 0;
+      for (int i = 0; i <= length; ++i) {
+        const double ink = i < length ? (paper - at(line, i)) / contrast : 0;
+        if (ink > kFaint) {
+          stroke += ink;
+        } else {
+          if (stroke > kDust) strokes.push_back(stroke);
+          stroke = 0;
+        }
+      }
+    }
+    return strokes;
+  };
+  std::vector<double> across =
+      readStrokes(bottom - top, right - left, [&](int line, int i) { return greyAt(left + i, top + line); });
+  std::vector<double> along =
+      readStrokes(right - left, bottom - top, [&](int line, int i) { return greyAt(left + line, top + i); });
+  if (!upright) std::swap(across, along);
+  if (std::min(across.size(), along.size()) < kFewest) return 0;
+  std::ranges::sort(along);
+  return along[static_cast<std::size_t>(kThin * static_cast<double>(along.size()))] / vnkGetMiddle(across);
+}
+
+// Whether a font has such strokes; between the two nothing is sure.
+bool hasStrokes(std::size_t font, double evenness) {
+  constexpr double kSerifs = 0.59, kPlain = 0.66;
+  return evenness <= 0 || (font == kSerif ? evenness < kPlain : evenness > kSerifs);
+}
+
+}  // namespace
+
 // Whether one line stands below the other as in a paragraph.
 static bool areTogether(const VNKOCRLine& a, const VNKOCRLine& b) {
   constexpr double kLeading = 2;  // times the size
@@ -129,7 +191,8 @@ static bool areTogether(const VNKOCRLine& a, const VNKOCRLine& b) {
   return std::abs(a.size - b.size) < kSameSize * a.size && apart < kLeading * a.size;
 }
 
-std::vector<DKPrintedLine> dkPrintReadLines(const std::vector<VNKOCRLine>& lines, const char*& mostly) {
+std::vector<DKPrintedLine> dkPrintReadLines(const VNKImage& picture, const std::vector<VNKOCRLine>& lines,
+                                            const char*& mostly) {
   std::array<std::shared_ptr<DKFontFace>, std::size(kFonts)> faces;
   for (std::size_t i = 0; i < faces.size(); ++i) faces[i] = dkFontFindInstalled(wishFor(kFonts[i]));
   // Sizes of lines are measured by their letters, of which few may reach up and down.
@@ -144,9 +207,15 @@ std::vector<DKPrintedLine> dkPrintReadLines(const std::vector<VNKOCRLine>& lines
   // By font: how wide the words of a line are, and those of the page.
   std::vector<std::array<std::vector<double>, std::size(kFonts)>> widths(lines.size());
   std::array<std::vector<double>, std::size(kFonts)> all;
+  std::vector<std::vector<double>> evenness(lines.size());  // of words
+  std::vector<double> allEvenness;
   for (std::size_t i = 0; i < lines.size(); ++i) {
     const bool upright = std::lround(lines[i].angle / 90) % 2 == 0;
     for (const VNKOCRWord& word : lines[i].words) {
+      if (const double even = word.text.size() > 2 ? evennessOf(picture, word.box, upright) : 0; even > 0) {
+        evenness[i].push_back(even);
+        allEvenness.push_back(even);
+      }
       for (std::size_t f = 0; f < faces.size() && word.text.size() > 2; ++f) {
         const double usual = faces[f] ? widthOf(*faces[f], word.text) * looks[i].size : 0;
         if (usual <= 0) continue;
@@ -155,23 +224,28 @@ std::vector<DKPrintedLine> dkPrintReadLines(const std::vector<VNKOCRLine>& lines
       }
     }
   }
-  const auto best = [](const auto& of) {
-    return static_cast<std::size_t>(
-        std::min_element(of.begin(), of.end(), [](const auto& a, const auto& b) { return spread(a) < spread(b); }) -
-        of.begin());
+  const auto best = [](const auto& of, double even) {
+    std::size_t found = of.size();
+    for (std::size_t f = 0; f < of.size(); ++f)
+      if (hasStrokes(f, even) && (found == of.size() || spread(of[f]) < spread(of[found]))) found = f;
+    return found;
   };
+  const double usualEvenness = vnkGetMiddle(allEvenness);
   // Pages of one document have one font, unless their words clearly say something else.
-  std::size_t usual = best(all);
+  std::size_t usual = best(all, usualEvenness);
   const auto before = std::ranges::find(kFonts, mostly);
   if (before != std::end(kFonts)) {
     const auto same = static_cast<std::size_t>(before - std::begin(kFonts));
-    if (spread(all[usual]) >= kClearly * spread(all[same])) usual = same;
+    if (hasStrokes(same, usualEvenness) && spread(all[usual]) >= kClearly * spread(all[same])) usual = same;
   }
   if (all[usual].size() >= kManyWords) mostly = kFonts[usual];
   std::vector<std::size_t> fonts;
-  for (const auto& each : widths) {
-    const std::size_t own = best(each);
-    const bool other = each[own].size() >= kFewWords && spread(each[own]) < kClearly * spread(each[usual]);
+  for (std::size_t i = 0; i < widths.size(); ++i) {
+    const auto& each = widths[i];
+    const double even = evenness[i].size() >= kFewWords ? vnkGetMiddle(evenness[i]) : 0;
+    const std::size_t own = best(each, even);
+    const bool other = each[own].size() >= kFewWords &&
+                       (!hasStrokes(usual, even) || spread(each[own]) < kClearly * spread(each[usual]));
     fonts.push_back(other ? own : usual);
   }
   for (std::size_t i = 0; i < lines.size(); ++i) {

@@ -23,8 +23,10 @@ struct DKPrintedLine {
   double size = 0;   ///< of its letters, in pixels; lines that differ by chance have the same
   double scale = 1;  ///< how much wider its letters are than those of the font
 };
-/// `mostly`: the font of most lines on the pages before, nullptr on the first one; then that of this page.
-std::vector<DKPrintedLine> dkPrintReadLines(const std::vector<VNKOCRLine>& lines, const char*& mostly);
+/// `picture` is as for words. `mostly`: the font of most lines on the pages before, nullptr on the first one; then that
+/// of this page.
+std::vector<DKPrintedLine> dkPrintReadLines(const VNKImage& picture, const std::vector<VNKOCRLine>& lines,
+                                            const char*& mostly);
 
 /// A word of such a line, so wide in pixels: program code and addresses often stand in letters of one width among
 /// others.

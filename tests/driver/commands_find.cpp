@@ -92,6 +92,7 @@ int replaceFile(DKDoc*, const Options&, const Words& words) {
                                   [&](DKDoc* doc) { return vnkDocReplaceText(doc, what, nullptr, matches.count); });
   std::printf("%d replaced, %d left, %d without room\n", matches.count.replaced, matches.count.left,
               matches.count.collided + matches.count.overset);
+  if (matches.count.scanned) std::printf("%d only in the invisible text of scans\n", matches.count.scanned);
   return error;
 }
 

@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "corvan2/doc/recognise/showscanned.h"
 #include "corvan2/doc/replace/deletetext.h"
 #include "corvan2/doc/replace/vnkreplace.h"
 #include "corvan2/flow/frames/beginedit.h"
@@ -317,6 +318,8 @@ int type(DKDoc* doc, const Options& options, const Words& words) {
   DKTLSelection caret =
       clicked ? findClicked(stories, page, istrtoUTF8(options.at.substr(1))) : findPlace(stories, options.at);
   if (!caret.story) return vnkErrorSet(VNK_DOES_NOT_EXIST, "The page has no such text");
+  bool shown = false;
+  if (const int error = vnkShowScanned(caret, shown)) return error;
   TableTyping table(caret);
   for (const ichar key : readKeys(utf8toistr(words[3]))) {
     int error = 0;

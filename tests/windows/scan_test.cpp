@@ -120,6 +120,24 @@ TEST_F(Scans, RecognisedWordsAreCorrectedAndSaved) {
   EXPECT_EQ(dkPageTextFind(words, {u"Kuebec"}).size(), 1U);
 }
 
+// What is typed there is seen: the line gets letters in the place of its picture. It is one step with the letter.
+TEST_F(Scans, RecognisedTextIsTypedIntoWhereItIsSeen) {
+  openScan();
+  answering({[](QDialog& dialog) { QTest::keyClick(&dialog, Qt::Key_Return); }},
+            [&] { ASSERT_TRUE(run(Cmd::RecogniseText)); });
+  const DrawnPage before(document().GetDKDoc(), 2);
+  view().SetToolMode(CTalvekSevoView::TextTool);
+  view().SetZoom(3, CTalvekSevoView::Custom);
+  QTest::qWait(30);
+  click("Quebec", 3);
+  type("kk");
+  EXPECT_NE(text().find("judges from Quekkbec were brown"), std::string::npos) << text();
+  EXPECT_GT(before.Difference(DrawnPage(document().GetDKDoc(), 2)), 100);
+  EXPECT_TRUE(run(Cmd::Undo));
+  EXPECT_NE(text().find("judges from Quebec were brown"), std::string::npos) << text();
+  EXPECT_EQ(before.Difference(DrawnPage(document().GetDKDoc(), 2)), 0);
+}
+
 TEST_F(Scans, WithoutAScannerOrItsProgramsTheDialogsSayWhatIsMissing) {
   openScan();
   folder().write("dll.conf", "\n");

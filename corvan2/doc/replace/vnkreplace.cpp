@@ -1,10 +1,12 @@
 #include "corvan2/doc/replace/vnkreplace.h"
 
 #include <algorithm>
+#include <cmath>
 #include <span>
 #include <unordered_set>
 #include <utility>
 
+#include "corvan2/doc/recognise/showscanned.h"
 #include "corvan2/doc/replace/pagebreaks.h"
 #include "corvan2/doc/replace/replacefonts.h"
 #include "corvan2/flow/frames/beginedit.h"
@@ -214,9 +216,43 @@ static int replaceLost(DKPage* page, const VNKReplaceWhat& what, DKReplaceCount&
   return 0;
 }
 
+// Words of a scan are seen in its picture: there letters take the place of their paragraphs, so that the new words are
+// seen as well. `match` is the number of the one that is meant, or -1; it keeps its place.
+static int showScanned(DKPage* page, const VNKReplaceWhat& what, DKPageText& text,
+                       std::vector<DKReplacement>& replacements, int& match) {
+  std::unordered_set<const DKText*> wanted;
+  for (std::size_t i = 0; i < replacements.size(); ++i) {
+    const DKTextRange& range = replacements[i].range;
+    if ((match >= 0 && static_cast<std::size_t>(match) != i) || !vnkTextIsOfScan(page, text, range)) continue;
+    const auto next = std::ranges::upper_bound(text.paras, range.first);
+    const std::size_t first = next == text.paras.begin() ? 0 : next[-1],
+                      end = std::max(next == text.paras.end() ? text.text.size() : *next, range.first + range.length);
+    wanted.insert(text.owners.begin() + static_cast<std::ptrdiff_t>(first),
+                  text.owners.begin() + static_cast<std::ptrdiff_t>(end));
+  }
+  wanted.erase(nullptr);
+  if (wanted.empty()) return 0;
+  const bool one = match >= 0 && static_cast<std::size_t>(match) < replacements.size();
+  const Point place = one ? rectCentre(text.boxes[replacements[static_cast<std::size_t>(match)].range.first]) : Point();
+  bool shown = false;
+  const auto isWanted = [&wanted](const DKText* each) { return wanted.contains(each); };
+  if (const int error = vnkPageShowScanned(page, isWanted, shown)) return error;
+  if (!shown) return 0;
+  text = vnkPageGetText(page);
+  replacements = findAll(page, text, what);
+  if (!one || replacements.empty()) return 0;
+  const auto distance = [&](const DKReplacement& each) {
+    const Point at = rectCentre(text.boxes[each.range.first]);
+    return std::hypot(at.x - place.x, at.y - place.y);
+  };
+  match = static_cast<int>(std::ranges::min_element(replacements, {}, distance) - replacements.begin());
+  return 0;
+}
+
 int vnkPageReplaceText(DKPage* page, const VNKReplaceWhat& what, DKReplaceCount& count, int match) {
-  const DKPageText pageText = vnkPageGetText(page);
+  DKPageText pageText = vnkPageGetText(page);
   std::vector<DKReplacement> replacements = findAll(page, pageText, what);
+  if (const int error = showScanned(page, what, pageText, replacements, match)) return error;
   const std::size_t whole = replacements.size(), number = static_cast<std::size_t>(match);
   if (match >= 0 && number >= whole) return replaceParted(page, what, count, number - whole);
   if (match >= 0) {

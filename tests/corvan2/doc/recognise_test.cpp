@@ -3,6 +3,7 @@
 #include <cstdlib>
 
 #include "corvan2/doc/recognise/vnkrecognise.h"
+#include "corvan2/doc/replace/vnkreplace.h"
 #include "corvan2/flow/frames/makeroom.h"
 #include "corvan2/flow/textboxes.h"
 #include "corvan2/page/vnkpagetext.h"
@@ -241,6 +242,33 @@ TEST(Recognise, LettersTakeThePlaceOfThePrintedOnesAndTheRestStays) {
   EXPECT_EQ(drawn.At(100, 21), "0000FF");
 }
 
+// The words of both fonts are about as wide; only their strokes tell them apart.
+TEST(Recognise, LettersAreAsWideAndOfTheSameKindHoweverThePageLies) {
+  for (const auto& [printedFont, wanted] :
+       {std::pair{"Helvetica", "LiberationSans"}, {"Times-Roman", "LiberationSerif"}}) {
+    const EditedPage printed(PdfBuilder::Page(
+        "BT /F 10 Tf 14 TL 12 80 Td (Five judges to conversion up on it) Tj (in an oblong container to go) ' ET",
+        std::string("/Font<</F<</Type/Font/Subtype/Type1/BaseFont/") + printedFont + ">>>>"));
+    for (int turn = 1; turn < 4; ++turn) {
+      SCOPED_TRACE(printedFont + std::to_string(turn));
+      const std::unique_ptr<DKDoc> doc = scan(printed);
+      DKPage* page = dkDocGetPage(doc.get(), 0);
+      dkPageSetRotation(page, turn);
+      ASSERT_EQ(makeEditable(doc.get()), 0);
+      const DKGroup* root = dkPageGetContent(page)->root;
+      int letters = 0;
+      for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+        if (each->kind != DKVisualKind::Text) continue;
+        const auto* text = static_cast<const DKText*>(each);
+        EXPECT_EQ(text->font->wish().name, wanted);
+        EXPECT_GT(text->scale, 0.8);
+        letters += text->mode == 0;
+      }
+      EXPECT_GT(letters, 10);
+    }
+  }
+}
+
 TEST(Recognise, WhoSignedAcrossAWordKeepsTheInk) {
   const EditedPage printed(
       PdfBuilder::Page("BT /F 8 Tf 14 TL 20 80 Td (Five judges from Quebec were brown) Tj (A table lay quietly in the "
@@ -251,6 +279,52 @@ TEST(Recognise, WhoSignedAcrossAWordKeepsTheInk) {
   EXPECT_NE(textOf(doc.get()).find("asked for more"), std::string::npos);
   const DrawnPage drawn(doc.get(), 3);
   for (double y = 75; y < 84; y += 0.5) EXPECT_LT(drawn.At(46, y), "60") << y;
+}
+
+// The new word is seen, and its picture no longer shows the old one. The scan can lie a little askew, and a rule below
+// the words stays.
+TEST(Recognise, ARecognisedWordIsReplacedWhereItIsSeen) {
+  for (const char* place : {"1 0 0 1 0 0", "0.99985 -0.01745 0.01745 0.99985 0 3"}) {
+    SCOPED_TRACE(place);
+    const EditedPage printed(PdfBuilder::Page(
+        std::string(place) +
+            " cm BT /F 8 Tf 14 TL 20 80 Td (Five judges from Quebec were brown) Tj (A table lay quietly in the room) ' "
+            "0 -26 Td (Nobody asked for more paper) Tj ET 20 34 150 1 re f",
+        "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>"));
+    const std::unique_ptr<DKDoc> doc = scan(printed);
+    int pages = 0;
+    ASSERT_EQ(recognise(doc.get(), pages), 0);
+    DKPage* page = dkDocGetPage(doc.get(), 0);
+    const DrawnPage before(doc.get(), 3);
+    const auto boxOf = [page](const char16_t* word) {
+      const DKPageText text = vnkPageGetText(page);
+      const std::vector<DKTextRange> found = dkPageTextFind(text, {word});
+      EXPECT_EQ(found.size(), 1U) << istrtoUTF8(word) << " in " << istrtoUTF8(text.text);
+      return found.empty() ? Rect() : dkPageTextGetBoxes(text, found[0])[0];
+    };
+    const Rect old = boxOf(u"Quebec");
+    VNKReplaceWhat what{{u"Quebec"}, u"Oslo"};
+    DKReplaceCount count;
+    ASSERT_EQ(vnkPageReplaceText(page, what, count), 0);
+    EXPECT_EQ(count.replaced, 1);
+    EXPECT_EQ(count.scanned, 0);
+    const DKPageText text = vnkPageGetText(page);
+    const std::vector<DKTextRange> found = dkPageTextFind(text, {u"judges from Oslo were"});
+    ASSERT_EQ(found.size(), 1U) << istrtoUTF8(text.text);
+    EXPECT_EQ(text.owners[found[0].first]->mode, 0);
+    EXPECT_NEAR(text.owners[found[0].first]->size, 8, 0.8);
+    EXPECT_NEAR(boxOf(u"Oslo").left, old.left, 2);
+    const DrawnPage after(doc.get(), 3);
+    for (double x = 10; x < 190; ++x)
+      for (double y = 28; y < 48; ++y) ASSERT_EQ(after.At(x, y), before.At(x, y)) << x << ' ' << y;
+    std::vector<DKVisual*> letters;
+    for (DKVisual* each = dkPageGetContent(page)->root->first; each; each = each->next)
+      if (each->kind == DKVisualKind::Text) letters.push_back(each);
+    for (DKVisual* each : letters) dkPageRemoveVisObject(page, each);
+    const DrawnPage picture(doc.get(), 3);
+    for (double x = old.left; x < old.right; x += 0.5)
+      for (double y = old.bottom + 1; y < old.top - 1; y += 0.5) ASSERT_GT(picture.At(x, y), "F0") << x << ' ' << y;
+  }
 }
 
 // A frame so narrow that it parts words within: no blank stays of such a line when the word is corrected.

@@ -6,6 +6,7 @@
 #include <limits>
 
 #include "commandnames.h"
+#include "corvan2/doc/recognise/showscanned.h"
 #include "corvan2/flow/columns/columnflow.h"
 #include "corvan2/flow/frames/beginedit.h"
 #include "corvan2/flow/net/formfit.h"
@@ -559,27 +560,30 @@ bool TextEditor::change(const char* name, const std::function<int(DKTLSelection&
   const bool joins = run_ && typed_.isValid() && typed_.elapsed() < kPause;
   const std::uint64_t before = GetActiveDKDoc()->changes;
   DKTLSelection after = selection_;
-  DKTLStory& story = *selection_.story;
   DocChange what{DocChange::Look | DocChange::Text, mark_.page, mark_.page, {}, true};
   int error = 0;
-  const TextRest restBefore = GetTextRest(story);
+  const TextRest restBefore = GetTextRest(*selection_.story);
   changing_ = true;
   const bool allowed = document.Edit(joins ? nullptr : name, permission_, what, [&] {
+    bool shown = false;
+    error = vnkShowScanned(after, shown);
+    if (error) return 0;
     std::vector<DKTLDamage> damages;
     error = vnkChangeStory(
-        story, [&](DKTLStory&) { return edit(after); }, &damages);
+        *after.story, [&](DKTLStory&) { return edit(after); }, &damages);
     NoteDamage(damages, what);
     const DKPage* page = dkDocGetPage(GetActiveDKDoc(), mark_.page);
     for (const DKTLDamage& damage : damages) {
       const Rect area = dkRectTransform(damage.area, dkPageGetMatrix(damage.page));
-      if (damage.page == page) what.area = QRectF(area.left, area.bottom, area.width(), area.height());
+      if (damage.page == page && !shown) what.area = QRectF(area.left, area.bottom, area.width(), area.height());
     }
-    what.atOnce = what.first == what.last;
+    what.atOnce = what.first == what.last && !shown;
     return 0;
   });
   changing_ = false;
   if (!allowed) return refused_ = true, false;
   if (error) return tellWhyNot(), false;
+  const DKTLStory& story = *after.story;
   if (!joins && !dkDocGetOCRCorrectionMode(GetActiveDKDoc()) && isUnseen(story, after.begin() ? after.begin() - 1 : 0))
     SetStatusText(translated("This text is invisible: the page shows a picture of it, which stays as it is."));
   if (dkTLStoryIsFitted(story) && !vnkStoryIsFittedToForm(story)) {

@@ -1,0 +1,134 @@
+#include "corvan2/doc/recognise/showscanned.h"
+
+#include <algorithm>
+#include <cmath>
+#include <unordered_set>
+
+#include "corvan2/flow/frames/beginedit.h"
+#include "dkd/document/dklayoutinfo.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/edit/dkocrlayer.h"
+#include "dkd/edit/dksel.h"
+#include "dkd/layout/dktlplace.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "global/vnkerror.h"
+#include "global/vnkimagein.h"
+#include "rip/rip.h"
+
+namespace {
+
+constexpr int kInvisible = 3;  // the mode of such text
+
+int drawPrint(DKPage* page, double dotsPerInch, VNKImage& print) {
+  RipParams params;
+  params.page = page;
+  params.scaleX = params.scaleY = dotsPerInch / 72;
+  params.texts = params.annotations = false;
+  const RipBox box = ripPageBox(page, params.scaleX, params.scaleY);
+  print.width = box.width();
+  print.height = box.height();
+  print.channels = 3;
+  print.rows.reserve(static_cast<std::size_t>(print.width) * static_cast<std::size_t>(print.height) * 3);
+  return ripRenderBands(params, [&print](RipSurface& band) {
+    for (int y = band.box().top; y < band.box().bottom; ++y) {
+      const std::uint8_t* pixel = band.at(band.box().left, y);
+      for (int x = 0; x < print.width; ++x, pixel += static_cast<int>(RipPixel::RGB))
+        print.rows.append(reinterpret_cast<const char*>(pixel), 3);
+    }
+    return 0;
+  });
+}
+
+}  // namespace
+
+int vnkPageShowScanned(DKPage* page, const std::function<bool(const DKText*)>& isWanted, bool& shown) {
+  shown = false;
+  if (!dkPageIsEditable(page) || dkDocGetOCRCorrectionMode(page->doc)) return 0;
+  const double dotsPerInch = dkPageGetRecognisingDpi(page);
+  if (dotsPerInch == 0) return 0;
+  VNKImage print;
+  if (const int error = drawPrint(page, dotsPerInch, print)) return error;
+  std::vector<DKHiddenLine> lines = dkPageReadHiddenLines(page, dotsPerInch, print);
+  std::unordered_set<const DKText*> whole;  // an object goes with all that it shows
+  for (bool more = true; more;) {
+    more = false;
+    for (DKHiddenLine& line : lines) {
+      if (line.wanted ||
+          std::ranges::none_of(line.texts, [&](const DKText* each) { return isWanted(each) || whole.contains(each); }))
+        continue;
+      line.wanted = more = true;
+      whole.insert(line.texts.begin(), line.texts.end());
+    }
+  }
+  if (whole.empty()) return 0;
+  int words = 0;
+  const int error = dkPageShowHidden(page, lines, dotsPerInch, print, words);
+  shown = words > 0;
+  return error;
+}
+
+// The place in a text where the same letters stand around the caret as before: those that are seen now are a little
+// wider or narrower than the others were.
+static std::uint32_t findSame(const DKTLStory& story, std::uint32_t near, const istr& before, const istr& behind) {
+  constexpr std::uint32_t kFar = 12;
+  const std::uint32_t end = dkTLStoryEnd(story);
+  std::uint32_t best = near;
+  std::size_t most = 0;
+  const auto distance = [near](std::uint32_t at) { return at > near ? at - near : near - at; };
+  for (std::uint32_t at = near > kFar ? near - kFar : 0; at <= std::min(end, near + kFar); ++at) {
+    const auto size = static_cast<std::uint32_t>(before.size());
+    const istr left = dkTLGetStr(story, at > size ? at - size : 0, at),
+               right = dkTLGetStr(story, at, std::min(end, at + static_cast<std::uint32_t>(behind.size())));
+    const auto same = static_cast<std::size_t>(
+        std::mismatch(left.rbegin(), left.rend(), before.rbegin(), before.rend()).first - left.rbegin() +
+        (std::mismatch(right.begin(), right.end(), behind.begin(), behind.end()).first - right.begin()));
+    if (same > most || (same == most && distance(at) < distance(best))) best = at;
+    most = std::max(most, same);
+  }
+  return best;
+}
+
+int vnkShowScanned(DKTLSelection& selection, bool& shown) {
+  constexpr double kReach = 20;          // points
+  constexpr std::uint32_t kAround = 12;  // characters
+  shown = false;
+  const DKTLStory& story = *selection.story;
+  DKTLSelection range = selection;
+  dkTLSelectParagraph(range);
+  std::vector<std::pair<DKPage*, std::unordered_set<const DKText*>>> pages;
+  for (const DKTLLine& line : story.lines) {
+    if (line.end <= range.begin() || line.first >= std::max(range.end(), range.begin() + 1)) continue;
+    for (const DKText* text : line.texts) {
+      if (text->mode != kInvisible) continue;
+      DKPage* page = story.galleys[line.galley].page;
+      if (pages.empty() || pages.back().first != page) pages.push_back({page, {}});
+      pages.back().second.insert(text);
+    }
+  }
+  const DKTLCaret caret = dkTLGetCaret(story, selection.caret());
+  if (pages.empty() || !caret.page) return 0;
+  const std::uint32_t last = selection.last, end = dkTLStoryEnd(story);
+  const istr before = dkTLGetStr(story, last > kAround ? last - kAround : 0, last),
+             behind = dkTLGetStr(story, last, std::min(end, last + kAround));
+  const std::int64_t length = std::int64_t{last} - selection.first;
+  for (const auto& [page, texts] : pages) {
+    bool some = false;
+    const auto isWanted = [&texts = texts](const DKText* text) { return texts.contains(text); };
+    if (const int error = vnkPageShowScanned(page, isWanted, some)) return error;
+    shown |= some;
+  }
+  if (!shown) return 0;
+  std::vector<DKTLStory*> stories;
+  if (const int error = vnkPageBeginEdit(caret.page, stories)) return error;
+  DKTLPlace place;
+  const Point middle{(caret.foot.x + caret.head.x) / 2, (caret.foot.y + caret.head.y) / 2};
+  DKTLStory* found = dkTLFindNearest(stories, caret.page, middle, kReach, place);
+  if (!found) return vnkErrorSet(VNK_DOES_NOT_EXIST, "The text is not found any more");
+  selection.story = found;
+  selection.last = findSame(*found, place.at, before, behind);
+  selection.first =
+      static_cast<std::uint32_t>(std::clamp<std::int64_t>(selection.last - length, 0, dkTLStoryEnd(*found)));
+  selection.atLineEnd = place.atLineEnd && selection.last == place.at;
+  selection.within = 0;
+  return 0;
+}
