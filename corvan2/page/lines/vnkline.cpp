@@ -28,15 +28,15 @@
 namespace {
 
 // In ems.
-constexpr double kSameBase = 0.1;
-constexpr double kOtherSize = 0.8;                 // ems between texts of other sizes that are no line
-constexpr double kTouches = 0.5;                   // points between what is meant to touch
-constexpr double kTouching = 0.25;                 // raised and lowered words stand no farther from their neighbour
-constexpr double kNoteBlank = 0.6;                 // between a word and the number of its footnote
-constexpr double kLabelOff = 0.3;                  // up or down
-constexpr double kNarrowest = 0.8;                 // white space that parts columns
-constexpr double kNoteGap = 1.2;                   // between the number of a footnote and its text
-constexpr double kLargest = 2.5;                   // a letter, in sizes of its raised sign
+constexpr double kSameBase = 0.1;   // with more the numbers at the ends of a form's lines get among their words
+constexpr double kOtherSize = 0.8;  // ems between texts of other sizes that are no line
+constexpr double kTouches = 0.5;    // points between what is meant to touch
+constexpr double kTouching = 0.25;  // raised and lowered words stand no farther from their neighbour
+constexpr double kNoteBlank = 0.6;  // between a word and the number of its footnote
+constexpr double kLabelOff = 0.3;   // up or down
+constexpr double kNarrowest = 0.8;  // white space that parts columns
+constexpr double kNoteGap = 1.2;    // between the number of a footnote and its text
+constexpr double kLargest = 2.5;    // a letter, in sizes of its raised sign
 constexpr double kLowest = -0.5, kHighest = 0.75;  // how far they are from the line
 constexpr double kLowestSign = -0.7;               // likewise: accents stand high above their baseline
 constexpr double kBlank = 0.3;                     // such as the line shows before it
