@@ -28,16 +28,8 @@ istr textOf(const std::vector<DItem>& items, const std::vector<CharStyle>& style
   std::erase(text, u'\uFFFC');
   std::ranges::replace(text, u'\u2028', u'\n');
   std::ranges::replace(text, u'\t', u' ');
+  text.erase(text.find_last_not_of(u' ') + 1);  // where dots led to the figures
   return text;
-}
-
-// Dots lead from the name of a row to its figures.
-void dropDots(istr& text) {
-  constexpr std::size_t kLeast = 4;  // where no blank parts them from the name; three leave something out
-  const std::size_t end = text.find_last_not_of(u" \u00A0.\u2026") + 1;
-  const istrview behind = istrview(text).substr(end);
-  const auto dots = static_cast<std::size_t>(std::ranges::count(behind, u'.'));
-  if (end > 0 && (dots >= kLeast || (dots > 1 && behind.front() != u'.'))) text.erase(end);
 }
 
 bool isBold(const std::vector<DItem>& items, const std::vector<CharStyle>& styles) {
@@ -85,7 +77,6 @@ std::vector<SheetCell> cellsOf(const VNKTable& table, const std::vector<CharStyl
            ++column, ++cell.columnSpan)
         below[column] = cell.rowSpan - 1;
       cell.text = textOf(each.items, styles);
-      dropDots(cell.text);
       cell.bold = isBold(each.items, styles);
       cells.push_back(std::move(cell));
     }

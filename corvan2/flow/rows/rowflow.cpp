@@ -299,7 +299,7 @@ class RowReader {
     };
     if (std::ranges::any_of(reading_->galleys, isColumn)) return false;
     return std::ranges::any_of(reading_->lines, [&](const VNKLine& line) {
-      return line.turn == label.turn && !line.running && vnkIsSameBase(line.base, label.base, label.size) &&
+      return line.turn == label.turn && !line.running && vnkIsAligned(line.base, label.base, label.size) &&
              boxOf(line).left < right_ && boxOf(line).right > left_;
     });
   }

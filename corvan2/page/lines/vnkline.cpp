@@ -835,12 +835,11 @@ class LineFinder {
   // Program text with a remark behind it. All that begins at the same place there does so.
   bool isCommentOf(const VNKLine& line, const VNKLine& next) const {
     constexpr double kFarthest = 30, kNear = 12;  // ems
-    constexpr double kSamePlace = 1;              // points
     if (line.stored || next.stored || !isFixed(line) || !isFixed(next) || !beginsComment(next) || beginsComment(line) ||
         next.left - line.right > kFarthest * next.size)
       return false;
     return std::all_of(page_.lines.begin(), page_.lines.end(), [&](const VNKLine& other) {
-      return other.words.empty() || other.turn != next.turn || std::abs(other.left - next.left) > kSamePlace ||
+      return other.words.empty() || other.turn != next.turn || !vnkIsNear(other.left, next.left) ||
              std::abs(other.base - next.base) > kNear * next.size || beginsComment(other);
     });
   }

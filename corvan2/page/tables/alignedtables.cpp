@@ -6,6 +6,7 @@
 #include <span>
 #include <utility>
 
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/labels.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/textbands.h"
@@ -21,7 +22,6 @@ namespace {
 
 constexpr double kWide = 0.6;  // ems of white between columns
 constexpr double kApart = 1;   // the same where nothing else shows them
-constexpr double kSame = 3;    // points between lines that are one
 
 class AlignedFinder {
  public:
@@ -226,7 +226,7 @@ class AlignedFinder {
     const auto stepTo = [&](std::size_t band) { return baseOf(band - 1) - baseOf(band); };
     std::size_t end = 1;
     while (end < bands.size() && bands[end].pieces.size() > 1 &&
-           bands[end - 1].bottom - bands[end].top < kMost * size && std::fabs(stepTo(end) - stepTo(1)) < kSame)
+           bands[end - 1].bottom - bands[end].top < kMost * size && vnkIsSameWall(stepTo(end), stepTo(1)))
       ++end;
     return end;
   }
@@ -337,13 +337,12 @@ class AlignedFinder {
   }
   // Whether the last of these bands is one more line of a cell behind the first one, as near to it as others are.
   static bool goesOnInCell(std::span<const VNKBand> bands) {
-    constexpr double kSame = 1;  // points
     const VNKBand &above = bands[bands.size() - 2], &line = bands.back();
-    const auto isBelow = [&line](const VNKPiece& piece) { return std::fabs(piece.left - line.pieces[0].left) < kSame; };
+    const auto isBelow = [&line](const VNKPiece& piece) { return vnkIsNear(piece.left, line.pieces[0].left); };
     if (line.pieces.size() > 1 || (above.pieces.size() > 1 && isBelow(above.pieces[0]))) return false;
     const double white = above.bottom - line.top;
     for (std::size_t i = 1; i + 1 < bands.size(); ++i)
-      if (bands[i].pieces.size() == 1 && std::fabs(bands[i - 1].bottom - bands[i].top - white) < kSame)
+      if (bands[i].pieces.size() == 1 && vnkIsNear(bands[i - 1].bottom - bands[i].top, white))
         return std::ranges::any_of(above.pieces, isBelow);
     return false;
   }
@@ -461,7 +460,7 @@ class AlignedFinder {
   }
 
   bool isRows(Rect strip) const {
-    rectGrow(strip, kSame, 0);
+    rectGrow(strip, kVNKSameWall, 0);
     bool any = false;
     std::vector<const VNKWord*> words;
     for (std::size_t i = 0; i < page_.words.size(); ++i) {
@@ -510,8 +509,7 @@ class AlignedFinder {
     const std::vector<const VNKWord*> words = wordsIn(box);
     if (words.empty()) return box;
     const std::vector<VNKBand> bands = vnkFindBands(page_, words, kWide);
-    if (bands.size() > 2 && bands.back().pieces.size() == 1 &&
-        std::fabs(bands.back().pieces[0].left - box.left) < kSame)
+    if (bands.size() > 2 && bands.back().pieces.size() == 1 && vnkIsSameWall(bands.back().pieces[0].left, box.left))
       box.bottom = bands[bands.size() - 2].bottom - 1;
     return box;
   }
@@ -542,7 +540,7 @@ class AlignedFinder {
         white = whiteIn(bands.front());
       } else if (isRows(strip)) {
         const std::size_t columns = whiteIn(bands.front()).size();
-        return columns == white.size() && keepFree(std::move(white), bands.front(), kSame).size() == columns;
+        return columns == white.size() && keepFree(std::move(white), bands.front(), kVNKSameWall).size() == columns;
       } else if (bands.size() > 1 || strip.height() > 3 * vnkGetUsualSize(words)) {
         return false;
       }
@@ -593,7 +591,7 @@ class AlignedFinder {
       if (word.turn != turn_ || word.blank || prose_[i] || middle.y > box.top || middle.y < box.bottom) continue;
       if (rectHasPoint(box, middle))
         inside.push_back(&word);
-      else if (word.right < box.left + kSame && word.left > box.left - kMost)
+      else if (word.right < box.left + kVNKSameWall && word.left > box.left - kMost)
         left.push_back(&word);
     }
     if (inside.empty() || left.empty()) return box;
@@ -637,7 +635,7 @@ class AlignedFinder {
   }
 
   void add(Rect box) {
-    rectGrow(box, kSame, 0);
+    rectGrow(box, kVNKSameWall, 0);
     if (isTaken(box)) return;
     leaveNextHead(box);
     VNKGrid grid;
@@ -699,7 +697,7 @@ class AlignedFinder {
     double end = line;
     bool any = false, sum = false;
     const bool title = above && bands.size() > 1 && bands[0].pieces.size() == 1 && bands[1].pieces.size() > 1 &&
-                       std::fabs(bands[0].pieces[0].left - grid.box.left) < kSame;
+                       vnkIsSameWall(bands[0].pieces[0].left, grid.box.left);
     for (const VNKBand& band : bands) {
       const bool row = end == line || (title && &band == &bands[1]);
       if (whiteBetween(end, band) > (row ? near : kSameRow * size)) break;
@@ -714,7 +712,7 @@ class AlignedFinder {
     VNKGrid found;
     if (!vnkBoxFindCells(page_, turn_, widen(more), walls_, kWide, found)) return false;
     if (above) vnkGridJoinRows(page_, walls_, found);
-    const auto isHead = [line](double edge) { return edge > line + kSame; };
+    const auto isHead = [line](double edge) { return edge > line + kVNKSameWall; };
     if (found.columns.size() != grid.columns.size() ||
         (above ? std::ranges::count_if(found.rows, isHead) > kMostHead
                : found.rows.size() != grid.rows.size() + (title ? 2 : 1)) ||
