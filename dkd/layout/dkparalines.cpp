@@ -72,6 +72,7 @@ class ParaLines {
       if (first + i < behind) anew |= !dkTLIsSamePush(rooms.back().push, lines()[first + i].push);
     }
     const bool given = dkTLGalleyHasGivenWidth(story_.galleys[rooms.front().galley]);
+    if (given && kept == 0) makeRoomForWord(start, end, rooms, widths);
     const double mostRoom = given ? std::ranges::min(widths) + kSameRoom : 0;
     Words words;
     std::vector<DKTLBreak> breaks;
@@ -307,6 +308,20 @@ class ParaLines {
     }
     if (x >= right) x = galley.box.left;  // somebody made the frame narrower than the indent
     return {x, right - x, number};
+  }
+
+  // The indent of a first line goes before its first word is parted, which has room without it. In the middle of a cell
+  // lines may look so, too.
+  void makeRoomForWord(std::uint32_t start, std::uint32_t end, std::vector<Room>& rooms,
+                       std::vector<double>& widths) const {
+    double word = 0;
+    for (std::uint32_t i = start; i < end && !(story_.chars[i].flags & (kBlank | kEnd | DKTL_TAB)); ++i)
+      word += dkTLCharWidth(story_, story_.chars[i]);
+    if (word <= widths[0] + kSameRoom || word > widths[1] + kSameRoom || rooms[1].x >= rooms[0].x ||
+        rooms[0].galley != rooms[1].galley)
+      return;
+    rooms[0] = rooms[1];
+    widths[0] = widths[1];
   }
 
   // Cuts a line that goes on into the next paragraph.

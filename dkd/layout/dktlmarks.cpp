@@ -84,6 +84,20 @@ static void forgetDrawings(DKTLStory& story, std::size_t first) {
       story.marks.end());
 }
 
+// Some programs draw the ground of a cell in strips, one behind each line: nobody sees these by themselves.
+static bool isPartOfGround(const DKGroup* root, const DKVisual* strip) {
+  constexpr double kSame = 1;  // points
+  const auto isFilled = [](const DKVisual* each) {
+    return each->kind == DKVisualKind::Path && static_cast<const DKPathObject*>(each)->fill;
+  };
+  if (!isFilled(strip)) return false;
+  for (const DKVisual* each = root->first; each && each != strip; each = dkVisGetNextInTree(each, root))
+    if (isFilled(each) && each->bbox.height() > strip->bbox.height() + kSame &&
+        rectInsideTol(strip->bbox, each->bbox, kSame) && dkColourEqual(each->gstate->fill, strip->gstate->fill))
+      return true;
+  return false;
+}
+
 void dkTLFindMarks(DKTLStory& story, DKPage* page) {
   constexpr double kReach = 2;     // points beyond the letters
   constexpr double kAround = 0.4;  // times their size: a colour behind words reaches above and below them
@@ -119,6 +133,7 @@ void dkTLFindMarks(DKTLStory& story, DKPage* page) {
         continue;
       if (each->kind == DKVisualKind::Path && isOfDrawing(box, line)) continue;
       if (each->kind == DKVisualKind::Path && dkTLLineIsTypedBetween(story, line, box.left, box.right)) continue;
+      if (box.height() > static_cast<double>(line.size) / 2 && isPartOfGround(root, each)) break;
       double x = line.x;
       std::uint32_t at = line.first;
       while (at + 1 < line.end && x + dkTLCharGetWidth(story, line, at) / 2 < box.left)

@@ -267,7 +267,12 @@ class RowReader {
       if (box.bottom > top + kFar && top > page_->cropBox.bottom) break;
       top = std::max(top, box.top);
     }
-    if (top < page_->cropBox.bottom + kHighest * page_->cropBox.height()) row_.footer = top;
+    const double highest = page_->cropBox.bottom + kHighest * page_->cropBox.height();
+    if (top < highest) row_.footer = top;
+    // What stands there on each page does so also near to the end of a table.
+    for (const VNKLine& line : reading_->lines)
+      if (const double head = boxOf(line).top; line.running && line.place.grid < 0 && head < highest)
+        row_.footer = std::max(row_.footer, head);
     // Rows that have grown may have come near to it.
     for (const VNKGalley& each : reading_->galleys) {
       const DKTLRowBefore before = dkTLFrameGetRowBefore(each.frame ? each.frame->others : nullptr);

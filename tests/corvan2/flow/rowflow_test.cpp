@@ -476,3 +476,41 @@ TEST(RowFlow, BordersWithBevelledEndsAreSeenWhereTheyGo) {
   }
   EXPECT_EQ(borders, 1);
 }
+
+// As lines in the middle of a cell may seem to have, too.
+TEST(RowFlow, AWordGetsTheRoomOfTheIndentBeforeItIsParted) {
+  const auto isWhole = [](double indent, std::size_t letters) {
+    const std::string first = std::to_string(12 + indent), back = std::to_string(-indent);
+    EditedPage page(PdfBuilder::Page("BT /F 5 Tf " + first + " 83 Td (Ab cd ef gh) Tj " + back +
+                                         " -6 Td (goes on here so) Tj 50 0 Td (Much) Tj -50 -14 Td (Two) Tj 50 0 Td "
+                                         "(Less) Tj ET 10 50 80 40 re S 10 70 m 90 70 l S 60 50 m 60 90 l S",
+                                     kFonts));
+    DKTLSelection at = behind(page.page(), u"Ab");
+    EXPECT_EQ(vnkChangeStory(*at.story, [&](DKTLStory&) { return dkTLInsertText(at, istr(letters, u'e')); }), 0);
+    return at.story->lines.front().end >= letters + 2;
+  };
+  int parted = 0;
+  for (std::size_t letters = 8; letters < 24; ++letters) {
+    const bool whole = isWhole(0, letters);
+    EXPECT_EQ(isWhole(3, letters), whole) << letters;
+    parted += !whole;
+  }
+  EXPECT_GT(parted, 0);
+}
+
+TEST(RowFlow, StripsOfTheGroundOfACellStayWhenTheirWordsGo) {
+  EditedPage page(PdfBuilder::Page(
+      "1 .8 .2 rg 10 70 50 20 re f 12 82 46 6 re f 12 76 46 6 re f 0 g BT /F 5 Tf 12 83.5 Td (Words of a head) Tj 0 -6 "
+      "Td (that goes on for long) Tj 50 6 Td (Much) Tj -50 -21 Td (Two) Tj 50 0 Td (Less) Tj ET "
+      "10 50 80 40 re S 10 70 m 90 70 l S 60 50 m 60 90 l S",
+      kFonts));
+  DKTLSelection at = behind(page.page(), u"for long");
+  ASSERT_TRUE(at.story);
+  for (int i = 0; i < 21; ++i)
+    ASSERT_EQ(vnkChangeStory(*at.story, [&](DKTLStory&) { return dkTLDeleteChar(at, true); }), 0);
+  int strips = 0;
+  const DKGroup* root = dkPageGetContent(page.page())->root;
+  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root))
+    strips += each->kind == DKVisualKind::Path && std::fabs(each->bbox.width() - 46) < 0.1;
+  EXPECT_EQ(strips, 2);
+}

@@ -29,7 +29,8 @@ std::string lines(int left, int top, int count, int words) {
 std::string foot(int page) {
   return "1 0 0 1 72 40 Tm (Report of the year, page " + std::to_string(page) + ") Tj ";
 }
-constexpr int kWide = 14;  // words
+constexpr int kWide = 14;                               // words
+constexpr char kBar[] = "0 0 1 rg 300 40 200 8 re f ";  // beside the foot
 
 // On the first page a table below a text; on the next one text beside a remark, and below both text as wide as the
 // page.
@@ -42,11 +43,13 @@ PdfBuilder report() {
   }
   for (int edge = top; edge >= kTableFoot; edge -= kRow)
     lined += "72 " + std::to_string(edge) + " m 500 " + std::to_string(edge) + " l S ";
+  first += "1 0 0 1 76 " + std::to_string(top - 2 * kRow - 20) + " Tm (and more) Tj ";  // in the third row
   for (const char* side : {"72", "300", "500"})
     lined += std::string(side) + " 76 m " + side + " " + std::to_string(top) + " l S ";
   const std::string second = "BT /F 10 Tf 1 0 0 1 72 780 Tm (Achievements) Tj 1 0 0 1 320 762 Tm (Remark) Tj " +
-                             lines(72, 756, 12, 6) + lines(320, 750, 8, 4) + lines(72, 588, 40, kWide) + foot(2) + "ET";
-  PdfBuilder pdf = PdfBuilder::Page(first + lined, evenFont());
+                             lines(72, 756, 12, 6) + lines(320, 750, 8, 4) + lines(72, 588, 40, kWide) + foot(2) +
+                             "ET " + kBar;
+  PdfBuilder pdf = PdfBuilder::Page(first + lined + kBar, evenFont());
   pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 595 842]>>");
   pdf.Add("<</Type/Page/Parent 2 0 R/Contents 6 0 R/Resources<<" + evenFont() + ">>>>");
   pdf.AddStream("", second);
@@ -81,6 +84,18 @@ TEST(TablesOnPages, ARowThatGoesOnStandsAboveAllOfTheNextPage) {
   const double down = heading - baseOf(next, u"Achievements");
   EXPECT_GT(down, 10);
   EXPECT_NEAR(remark - baseOf(next, u"Remark"), down, 0.1) << "beside each other as before";
+}
+
+TEST(TablesOnPages, TheFootOfThePageStaysWhenATableGetsShorter) {
+  const EditedPage edited(report());
+  const double last = baseOf(edited.page(), u"Name6");
+  DKTLSelection at = placeBehind(edited.page(), u"and more");
+  for (int i = 0; i < 9; ++i)
+    ASSERT_EQ(vnkChangeStory(*at.story, [&](DKTLStory&) { return dkTLDeleteChar(at, true); }), 0);
+  EXPECT_GT(baseOf(edited.page(), u"Name6"), last + 5);
+  const DrawnPage drawn(edited.doc(), 1);
+  EXPECT_EQ(drawn.At(400, 41), "0000FF");
+  EXPECT_EQ(drawn.At(400, 50), "FFFFFF");
 }
 
 // Programs cut the ground of a paragraph out of that of its cell.
