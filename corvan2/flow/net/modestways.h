@@ -4,9 +4,9 @@
 // - its lines end before what stands beside them;
 // - it gets the white beside, below and above it;
 // - the lines of a list come closer;
-// - letters come closer and get smaller, see formfit.h;
+// - letters come closer and get a little smaller, see formfit.h;
 // - its row grows, where white further down makes room for that, see whitebelow.h;
-// - letters get so small that one can just read them;
+// - letters get smaller, and at last so small that one can just read them;
 // - it goes on in the nearest white, see nearwhite.h.
 //
 // Each way is looked at, kept when it does less harm, and taken back otherwise. The next edit begins with the text as
