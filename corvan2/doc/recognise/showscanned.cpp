@@ -91,6 +91,15 @@ int vnkPageShowScanned(DKPage* page, const DKPageText& text, std::span<const DKT
     }
     wanted.insert(text.owners.begin() + static_cast<std::ptrdiff_t>(first),
                   text.owners.begin() + static_cast<std::ptrdiff_t>(end));
+    // Words that couldn't become letters with the others lie between them, and may be read as a text of their own.
+    Rect para;
+    for (std::size_t i = first; i < end; ++i) para = rectAddRect(para, text.boxes[i]);
+    const DKGroup* root = dkPageGetContent(page)->root;
+    for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+      if (each->kind != DKVisualKind::Text || !rectHasPoint(para, rectCentre(each->bbox))) continue;
+      const auto* word = static_cast<const DKText*>(each);
+      if (word->mode == kInvisible) wanted.insert(word);
+    }
   }
   return showLines(page, wanted, shown);
 }
