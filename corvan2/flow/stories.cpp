@@ -8,6 +8,7 @@
 #include "corvan2/flow/frames/textshadows.h"
 #include "corvan2/flow/net/modestways.h"
 #include "corvan2/flow/rows/decimals.h"
+#include "corvan2/flow/rows/dottedlines.h"
 #include "corvan2/flow/rows/labelgrounds.h"
 #include "corvan2/flow/rows/listbehind.h"
 #include "corvan2/flow/rows/sharedcolumns.h"
@@ -28,12 +29,15 @@ static int changeStory(DKTLStory& story, const std::function<int(DKTLStory&)>& e
   const VNKTextShadows shadows(story);
   VNKModestWays ways(story);
   VNKDecimalColumn decimals(story);
+  const VNKDottedLines dots(story);
   VNKLabelGround label(story);
   const auto editAndShare = [&](DKTLStory& text) {
     if (const int failed = edit(text)) return failed;
     decimals.Align();
     if (const int failed = columns.Share(text)) return failed;
-    return label.Fit(text);
+    if (const int failed = label.Fit(text)) return failed;
+    dots.Follow(text);
+    return 0;
   };
   const int error = ways.Bring(editAndShare, columns.GiveWidth() || label.Any());
   if (error) {

@@ -110,6 +110,16 @@ void takeBlankBehind(DKTLSelection& at) {
     at = {at.story, first, end + 1};
 }
 
+// Nobody can mark the sign that ends a text: its last items go with their labels when all they say is marked, as others
+// do with their ends.
+void takeLastLabel(DKTLSelection& at) {
+  const DKTLStory& story = *at.story;
+  const std::uint32_t para = dkTLParaOf(story, at.begin());
+  if (para > 0 && story.paras[para].props.list != DKTLList::None && at.begin() == dkTLLabelEnd(story, para) &&
+      at.end() == dkTLStoryEnd(story) && !at.empty())
+    at = {at.story, dkTLParaStart(story, para) - 1, at.end()};
+}
+
 }  // namespace
 
 int dkTLFollowNumber(DKTLSelection& range, std::uint32_t item, istrview old, std::uint32_t& end) {
@@ -158,6 +168,7 @@ int dkTLEndClause(DKTLSelection& at) {
 
 int dkTLDeleteWithClauses(DKTLSelection& at) {
   takeBlankBehind(at);
+  takeLastLabel(at);
   const DKTLStory& story = *at.story;
   const std::uint32_t para = dkTLParaOf(story, at.begin());
   std::optional<Clause> next;  // the one behind those that go

@@ -252,7 +252,7 @@ class Fit {
     setLetters(wanted);
     for (DKTLGalley& galley : story_.galleys) galley.box.bottom = galley.foot = galley.lowest;
     laid_ = wanted;
-    dkTLReflow(story_, 0, static_cast<std::uint32_t>(story_.paras.size()));
+    dkTLReflow(story_, dkTLParaStart(story_, first_), end_);  // all others keep their author's lines
   }
 
   // Times what letters of this size have now.

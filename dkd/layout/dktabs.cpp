@@ -78,9 +78,19 @@ bool takesBlankOfNext(const DKTLStory& story, const DKTLParaProps& props, const 
          std::any_of(story.chars.begin() + tab + 1, story.chars.begin() + line.end, dkTLIsTab);
 }
 
+// Whether nothing but a number stands behind a tab: "3. ....... 3." of a row whose name was taken out.
+bool leadsToNumber(const DKTLStory& story, std::uint32_t tab, std::uint32_t end) {
+  bool digit = false;
+  for (std::uint32_t i = tab + 1; i < end && !(story.chars[i].flags & kEnd); ++i) {
+    if (vnkIsAlpha(char32_t{story.chars[i].unit}) || story.chars[i].flags & DKTL_TAB) return false;
+    digit |= vnkIsDigit(char32_t{story.chars[i].unit});
+  }
+  return digit;
+}
+
 }  // namespace
 
-std::optional<DKTLTab> dkTLTabNext(const DKTLParaProps& props, double x) {
+std::optional<DKTLTab> dkTLTabNext(const DKTLParaProps& props, double x, bool leads) {
   std::optional<DKTLTab> next;
   const auto offer = [&](const DKTLTab& tab) {
     if (tab.at > x + kBeyond && (!next || tab.at < next->at)) next = tab;
@@ -89,7 +99,7 @@ std::optional<DKTLTab> dkTLTabNext(const DKTLParaProps& props, double x) {
   const bool none = props.tabs && props.tabs->empty();
   const bool hangs = props.start > x + kBeyond;  // then nothing stops it before the indent
   if (!next && !none && !hangs) offer({kStandard * (std::floor((x + kBeyond) / kStandard) + 1)});
-  offer({props.start});
+  if (!(leads && next && next->leader)) offer({props.start});
   return next;
 }
 
@@ -101,7 +111,8 @@ bool dkTLSetTabs(DKTLStory& story, const DKTLParaProps& props, const DKTLLine& l
     if (c.flags & DKTL_TAB) {
       const bool label = c.flags & DKTL_LABEL;
       // A label that is longer than its indent has its text right behind it.
-      std::optional<DKTLTab> stop = label ? DKTLTab{std::max(props.start, x)} : dkTLTabNext(props, x);
+      std::optional<DKTLTab> stop =
+          label ? DKTLTab{std::max(props.start, x)} : dkTLTabNext(props, x, leadsToNumber(story, i, line.end));
       if (stop && props.tabs && takesBlankOfNext(story, props, line, i, *stop)) stop = DKTLTab{x};
       if (stop) {
         const double width = stop->at - x - widthBeforeStop(story, stop->kind, i + 1, line.end);
@@ -140,7 +151,7 @@ DKTLLeaders dkTLGetLeaders(const DKTLTab& stop, double x, double width, double s
 std::optional<DKTLTab> dkTLTabOf(const DKTLStory& story, std::uint32_t tab) {
   const DKTLLine& line = story.lines[dkTLLineOf(story, {tab, false})];
   const double x = dkTLLineGetExtent(story, line, tab, tab + 1).left - story.galleys[line.galley].box.left;
-  return dkTLTabNext(story.paras[dkTLParaOf(story, tab)].props, x);
+  return dkTLTabNext(story.paras[dkTLParaOf(story, tab)].props, x, leadsToNumber(story, tab, line.end));
 }
 
 // ---- Signs behind a line whose tab begins the next one

@@ -4,8 +4,9 @@
 #include "dkd/layout/dktlstory.h"
 
 /// The stop that a tab leads to from a place, counted from the frame's edge: the paragraph's own, behind them one every
-/// 72 points. Where text hangs out of its paragraph the indent is one too. Nothing when the paragraph wants no stops.
-std::optional<DKTLTab> dkTLTabNext(const DKTLParaProps& props, double x);
+/// 72 points. Where text hangs out of its paragraph the indent is one too, but not for dots that lead to a number
+/// (`leads`). Nothing when the paragraph wants no stops.
+std::optional<DKTLTab> dkTLTabNext(const DKTLParaProps& props, double x, bool leads = false);
 
 /// Gives the tabs of a line their widths, and the signs that lead to their stops; `tight`: those whose text ends or has
 /// its middle at the stop are as narrow as they may be. The line reaches from `x` to `end`, counted from the frame's

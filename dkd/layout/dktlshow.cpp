@@ -193,6 +193,23 @@ void dkTLForgetOriginals(DKTLStory& story) {
   story.followers = nullptr;
 }
 
+void dkTLMoveOriginals(DKTLStory& story, std::uint32_t galley, double dx) {
+  for (auto& [text, original] : story.shown->originals)
+    if (original.galley == galley) original.left += dx;
+}
+
+void dkTLOriginalsFollow(DKTLStory& story, const std::unordered_map<const DKVisual*, Point>& moved) {
+  for (auto& [text, original] : story.shown->originals) {
+    const auto found = moved.find(text);
+    DKMatrix upright;
+    if (found == moved.end() || original.galley >= story.galleys.size() ||
+        !calcInverseMatrix(upright, story.galleys[original.galley].turn))
+      continue;
+    const Point by = dkVectorTransform(found->second, upright);
+    original.place = {original.place.x + by.x, original.place.y + by.y};
+  }
+}
+
 std::unordered_set<const DKText*> dkTLGetTexts(const DKTLStory& story) {
   std::unordered_set<const DKText*> texts(story.shown->loose.begin(), story.shown->loose.end());
   for (const DKTLLine& line : story.lines) texts.insert(line.texts.begin(), line.texts.end());
@@ -641,7 +658,7 @@ class Show {
   DKTLLeaders leadersOf(const DKTLLine& line, const DKTLChar& tab, double x, double& sign) const {
     const double left = story_.galleys[line.galley].box.left;
     const DKTLStyle& style = story_.styles[tab.style];
-    const std::optional<DKTLTab> stop = dkTLTabNext(story_.paras[dkTLParaOf(story_, line.first)].props, x - left);
+    const std::optional<DKTLTab> stop = dkTLTabNext(story_.paras[dkTLParaOf(story_, line.first)].props, x - left, true);
     std::string bytes;
     dkFontAppendCode(bytes, {tab.code, tab.length});
     std::size_t at = 0;

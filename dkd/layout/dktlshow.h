@@ -43,6 +43,10 @@ std::uint32_t dkTLHomeOn(DKTLStory& story, DKPage* page);
 
 /// Frames have got other numbers: how lines were before the first edit is forgotten.
 void dkTLForgetOriginals(DKTLStory& story);
+/// A frame goes aside: lines that come back to what they were begin there, too.
+void dkTLMoveOriginals(DKTLStory& story, std::uint32_t galley, double dx);
+/// Somebody else has moved objects, on their page. Those that lines had before may come back from there.
+void dkTLOriginalsFollow(DKTLStory& story, const std::unordered_map<const DKVisual*, Point>& moved);
 
 struct DKTLCodes {
   std::uint32_t first, end;  ///< as the font counts them

@@ -1,6 +1,7 @@
 #include "talvek3/writers/sheetcells.h"
 
 #include <algorithm>
+#include <numeric>
 #include <utility>
 
 #include "global/icharorder.h"
@@ -28,16 +29,8 @@ istr textOf(const std::vector<DItem>& items, const std::vector<CharStyle>& style
   std::erase(text, u'\uFFFC');
   std::ranges::replace(text, u'\u2028', u'\n');
   std::ranges::replace(text, u'\t', u' ');
+  text.erase(text.find_last_not_of(u' ') + 1);  // where dots led to the figures
   return text;
-}
-
-// Dots lead from the name of a row to its figures.
-void dropDots(istr& text) {
-  constexpr std::size_t kLeast = 4;  // where no blank parts them from the name; three leave something out
-  const std::size_t end = text.find_last_not_of(u" \u00A0.\u2026") + 1;
-  const istrview behind = istrview(text).substr(end);
-  const auto dots = static_cast<std::size_t>(std::ranges::count(behind, u'.'));
-  if (end > 0 && (dots >= kLeast || (dots > 1 && behind.front() != u'.'))) text.erase(end);
 }
 
 bool isBold(const std::vector<DItem>& items, const std::vector<CharStyle>& styles) {
@@ -85,13 +78,34 @@ std::vector<SheetCell> cellsOf(const VNKTable& table, const std::vector<CharStyl
            ++column, ++cell.columnSpan)
         below[column] = cell.rowSpan - 1;
       cell.text = textOf(each.items, styles);
-      dropDots(cell.text);
       cell.bold = isBold(each.items, styles);
       cells.push_back(std::move(cell));
     }
     skip();
   }
   return cells;
+}
+
+// Double lines leave columns and rows between them in which no cell begins: all go on over them.
+void dropUnused(SheetTable& table) {
+  // Where each column or row goes to, and the end of the last one.
+  const auto move = [&table](std::size_t count, int SheetCell::*place, int SheetCell::*span) {
+    std::vector<int> to(count + 1);
+    for (const SheetCell& cell : table.cells) to[static_cast<std::size_t>(cell.*place) + 1] = 1;
+    std::partial_sum(to.begin(), to.end(), to.begin());
+    for (SheetCell& cell : table.cells) {
+      const int end = to[static_cast<std::size_t>(cell.*place + cell.*span)];
+      cell.*place = to[static_cast<std::size_t>(cell.*place)];
+      cell.*span = end - cell.*place;
+    }
+    return to;
+  };
+  const std::vector<int> to = move(table.columns.size(), &SheetCell::column, &SheetCell::columnSpan);
+  std::vector<double> columns(static_cast<std::size_t>(to.back()));
+  for (std::size_t i = 0; i < table.columns.size() && !columns.empty(); ++i)
+    columns[static_cast<std::size_t>(std::max(to[i + 1] - 1, 0))] += table.columns[i];
+  table.columns = std::move(columns);
+  table.rows = move(static_cast<std::size_t>(table.rows), &SheetCell::row, &SheetCell::rowSpan).back();
 }
 
 // People begin with the right column where most cells are read from there.
@@ -118,6 +132,7 @@ void collect(const std::vector<DItem>& items, const std::vector<CharStyle>& styl
     if (!table) continue;
     leaveTypedRules(*table, styles);
     tables.push_back({table->columns, static_cast<int>(table->rows.size()), cellsOf(*table, styles)});
+    dropUnused(tables.back());
     turnRound(tables.back());
     for (const auto& row : table->rows)
       for (const VNKTableCell& cell : row) collect(cell.items, styles, tables);

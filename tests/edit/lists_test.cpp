@@ -120,6 +120,19 @@ TEST(Lists, SentencesGoWithOneBlank) {
   }
 }
 
+// Its text can be marked, but not the sign behind it.
+TEST(Lists, TheLastItemGoesWithItsLabel) {
+  FlowingPage page({"We need:\n", "Bread.\n", "Milk.\n", "Salt.\n"});
+  ASSERT_EQ(setList(page, u"Bread", u"Salt", DKTLList::Numbers), 0);
+  DKTLSelection salt = page.Behind(u"Salt");
+  dkTLSelectParagraph(salt);
+  ASSERT_EQ(dkTLDeleteWithClauses(salt), 0);
+  EXPECT_EQ(textOf(page), "We need:\n1.\tBread.\n2.\tMilk.");
+  DKTLSelection some{&page.story, page.Behind(u"Mi").last, dkTLStoryEnd(page.story)};
+  ASSERT_EQ(dkTLDeleteWithClauses(some), 0);
+  EXPECT_EQ(textOf(page), "We need:\n1.\tBread.\n2.\tMi");
+}
+
 TEST(Lists, ClausesBehindOneThatGoesCountOn) {
   FlowingPage page({"One.\n", "Two.\n", "Part of two.\n", "Three.\n", "Four.\n", "Part of four.\n", "Other.\n"});
   std::uint32_t para = 0;

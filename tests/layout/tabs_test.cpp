@@ -73,6 +73,18 @@ TEST(Tabs, LeadersGrowAndShrinkWithTheTitle) {
   page.SaveAndReopen(false);
 }
 
+// The indent of its paragraph is no stop for them.
+TEST(Tabs, LeadersStayBetweenTwoNumbers) {
+  FlowingPage page({"3. First title . . . . . . . . . . . . . . . . . . 3\n"});
+  page.story.paras.front().props.start = 12;
+  const double number = placeOf(page, page.Behind(u"\t").last);
+  DKTLSelection title{&page.story, 2, page.Behind(u"First title").last};
+  ASSERT_EQ(dkTLSelectionDelete(title), 0);
+  EXPECT_NEAR(placeOf(page, page.Behind(u"\t").last), number, 0.1);
+  page.Type(u"3.", u" Anew");
+  EXPECT_NEAR(placeOf(page, page.Behind(u"\t").last), number, 0.1);
+}
+
 TEST(Tabs, BlanksOfAFormGetShorterWhereTheirLabelGrows) {
   FlowingPage page({"Phone:____________      Town:________________\n"});
   EXPECT_EQ(dkTLGetStr(page.story, 0, dkTLStoryEnd(page.story)), u"Phone:\t\tTown:\t") << "the white between them, too";

@@ -181,6 +181,18 @@ TEST(Sheets, ExcelGetsASheetForEachTable) {
     EXPECT_NE(text.find(part), std::string::npos) << part << " in " << text;
 }
 
+TEST(Sheets, ColumnsInWhichNoCellBeginsAreNone) {
+  const auto wide = [](istrview text) {
+    VNKTableCell all = cell(text);
+    all.columnSpan = 2;
+    return all;
+  };
+  VNKContent content = withTable({{wide(u"State"), cell(u"Sum")}, {wide(u"NC"), cell(u"5")}});
+  std::get<VNKTable>(content.items[0].what).columns = {10, 30, 40};
+  EXPECT_EQ(csv(content), "State,Sum\r\nNC,5\r\n");
+  EXPECT_EQ(sheetReadTables(content).at(0).columns, (std::vector<double>{40, 40}));
+}
+
 TEST(Sheets, SymbolicLinksHaveAllTablesBelowEachOther) {
   VNKContent content = withTable({{cell(u"a;b"), cell(u"Sum")}, {cell(u"x\u2028y"), cell(u"1.50")}});
   content.items.push_back(content.items[0]);

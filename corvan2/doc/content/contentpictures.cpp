@@ -13,6 +13,7 @@
 #include "dkd/form/dkannotlist.h"
 #include "dkd/form/dkfield.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkpathgeom.h"
 #include "dkd/visual/dktextchars.h"
 #include "dkd/visual/dktreeedit.h"
 #include "dkd/visual/dkvisquery.h"
@@ -21,15 +22,26 @@ namespace {
 
 constexpr double kThin = 4.5;  // points, of lines
 
-// Signs that are drawn beside texts, as notes and warnings have them.
+// Signs that are drawn beside texts, as notes and warnings have them. A few filled bars are grounds and lines of cells;
+// codes for scanners have many.
 bool isSign(const DKVisual* visual) {
-  constexpr double kMost = 72;  // points
+  constexpr double kMost = 72;   // points
+  constexpr int kMostBars = 12;  // of grounds
   if (visual->kind != DKVisualKind::Group || std::max(visual->bbox.width(), visual->bbox.height()) > kMost)
     return false;
   const auto* group = static_cast<const DKGroup*>(visual);
-  for (const DKVisual* each = group->first; each; each = dkVisGetNextInTree(each, group))
+  int bars = 0;
+  bool others = false;
+  for (const DKVisual* each = group->first; each; each = dkVisGetNextInTree(each, group)) {
     if (each->kind == DKVisualKind::Text) return false;
-  return true;
+    if (each->kind == DKVisualKind::Group || each->kind == DKVisualKind::Mark) continue;
+    const auto* path = each->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(each) : nullptr;
+    if (path && path->fill && !path->stroke && dkPathIsRectangle(path->path))
+      ++bars;
+    else
+      others = true;
+  }
+  return others || bars > kMostBars;
 }
 
 }  // namespace

@@ -31,6 +31,7 @@
 #include "corvan2/doc/content/filledlines.h"
 #include "corvan2/doc/content/formlines.h"
 #include "corvan2/doc/content/listingrows.h"
+#include "corvan2/doc/content/lonesigns.h"
 #include "corvan2/doc/content/paralleltexts.h"
 #include "corvan2/doc/content/placedpictures.h"
 #include "corvan2/doc/content/placedtexts.h"
@@ -261,6 +262,7 @@ class ContentReader {
     vnkItemsTakeLineNumbers(items_, page);
     vnkItemsFillLines(items_);
     if (const int error = sort(page)) return error;
+    vnkItemsAddLoneSigns(items_, page, runs_);
     vnkItemsNameEntities(items_, page);
     vnkItemsJoinListings(items_);
     vnkItemsJoinLines(items_);

@@ -108,6 +108,25 @@ void joinLabels(std::vector<DItem>& items) {
   }
 }
 
+// Dots lead from the name of a row to its figures, which a cell of their own shows as well.
+void dropDots(DItem& item) {
+  constexpr std::size_t kLeast = 4;  // where no blank parts them from the name; three leave something out
+  const istr text = textOf(item);
+  const std::size_t end = text.find_last_not_of(u" \t\u00A0.\u2026") + 1;
+  const istrview behind = istrview(text).substr(end);
+  const auto dots = std::ranges::count(behind, u'.');
+  if (end == 0 || (dots < static_cast<std::ptrdiff_t>(kLeast) && (dots < 2 || behind.front() == u'.'))) return;
+  std::vector<TextRun>& runs = std::get<ParaInfo>(item.what).runs;
+  for (std::size_t left = behind.size(); left > 0; runs.pop_back()) {
+    istr& last = runs.back().text;
+    if (last.size() > left) {
+      last.resize(last.size() - left);
+      return;
+    }
+    left -= last.size();
+  }
+}
+
 // Within a cell with lines around it, or an address, there may be names with their figures, each line of two texts:
 // these stay beside each other.
 void joinBeside(VNKTableCell& cell) {
@@ -198,7 +217,9 @@ void alignTexts(const ColumnTexts& texts) {
 
 // Heads often stand otherwise than the figures below them. `told`: texts of several lines have shown how they are set.
 void alignColumn(VNKTable& table, int column, const std::vector<std::vector<int>>& columns, bool told) {
+  constexpr std::size_t kShort = 3, kFigures = 3;  // letters, as "NA" has; texts
   ColumnTexts all, figures, others;
+  std::vector<std::pair<DItem*, const Rect*>> instead;  // of figures
   for (std::size_t row = 0; row < table.rows.size(); ++row) {
     for (std::size_t i = 0; i < table.rows[row].size(); ++i) {
       VNKTableCell& cell = table.rows[row][i];
@@ -209,12 +230,23 @@ void alignColumn(VNKTable& table, int column, const std::vector<std::vector<int>
         istr text;
         for (const TextRun& run : para->runs) text += run.text;
         all.Add(item, cell.box);
-        (vnkIsFigure(text) || !vnkHasLetter(text) ? figures : others).Add(item, cell.box);
+        if (vnkIsFigure(text) || !vnkHasLetter(text))
+          figures.Add(item, cell.box);
+        else if (text.size() <= kShort)
+          instead.emplace_back(&item, &cell.box);
+        else
+          others.Add(item, cell.box);
       }
     }
   }
   if (all.AreTogether()) return alignTexts(all);
   alignTexts(figures);
+  for (const auto& [item, box] : instead) {
+    if (figures.paras.size() >= kFigures)
+      std::get<ParaInfo>(item->what).props.align = figures.paras[0]->props.align;
+    else
+      others.Add(*item, *box);
+  }
   alignTexts(others);
 }
 
@@ -366,6 +398,7 @@ VNKTable vnkPageReadTable(const VNKPage& page, const VNKTableArea& area, const V
   for (auto& row : table.rows) {
     for (VNKTableCell& cell : row) {
       setLeading(cell.items);
+      if (!table.placed) std::ranges::for_each(cell.items, dropDots);
       if (table.placed) keepIndents(cell);
       // These are no cells to people: only light letters need what is behind them.
       if (table.placed && cell.ground && cell.ground->g > kDark) cell.ground.reset();

@@ -123,10 +123,21 @@ std::optional<DKRGB> VNKGrounds::AlongLine(Point from, Point to) const {
 }
 
 std::vector<VNKGroundLine> VNKGrounds::GetAcross(double least) const {
+  constexpr double kTouches = 0.5;  // points; many programs draw a line for each column
   std::vector<VNKGroundLine> found;
-  for (const Area& line : lines_)
-    if (line.box.width() > std::max(least, line.box.height()) && line.colour && !vnkIsWhite(*line.colour))
-      found.push_back({line.box, *line.colour});
+  for (const Area& area : lines_) {
+    if (area.box.width() <= area.box.height() || !area.colour || vnkIsWhite(*area.colour)) continue;
+    const Rect& box = area.box;
+    const auto goesOn = [&](const VNKGroundLine& line) {
+      return std::fabs(line.box.right - box.left) < kTouches && std::fabs(line.box.top - box.top) < kTouches / 2 &&
+             std::fabs(line.box.bottom - box.bottom) < kTouches / 2 && line.colour == *area.colour;
+    };
+    if (!found.empty() && goesOn(found.back()))
+      found.back().box.right = box.right;
+    else
+      found.push_back({box, *area.colour});
+  }
+  std::erase_if(found, [least](const VNKGroundLine& line) { return line.box.width() <= least; });
   return found;
 }
 

@@ -8,6 +8,7 @@
 
 #include "corvan2/flow/state/flowstate.h"
 #include "corvan2/flow/state/flowtext.h"
+#include "corvan2/page/basics/alike.h"
 #include "dkd/layout/dkparalines.h"
 #include "dkd/layout/dktlbefore.h"
 #include "dkd/layout/dktlplace.h"
@@ -110,15 +111,14 @@ class Breaker {
   }
   // As far from the text of the column as they are in their own one. Frames may be wider than their text.
   Edges edgesIn(const VNKFlowRow& row) const {
-    constexpr double kSame = 1;  // points
     const Edges own = edgesOf(row);
     Edges edges{to_.left + own.left - from_.left, *to_.right};
     if (to_.galleys.empty()) {
-      if (std::fabs(own.right - *from_.right) < kSame) edges.right += own.right - *from_.right;
+      if (vnkIsNear(own.right, *from_.right)) edges.right += own.right - *from_.right;
       return edges;
     }
     const Rect& box = story_.galleys[std::ranges::min(to_.galleys)].box;
-    return {box.left, std::fabs(box.right - edges.right) < kSame ? box.right : edges.right};
+    return {box.left, vnkIsNear(box.right, edges.right) ? box.right : edges.right};
   }
 
   const DKTLStory& story_;

@@ -3,11 +3,12 @@
 #include <algorithm>
 #include <cmath>
 
+#include "corvan2/page/basics/alike.h"
+
 namespace {
 
 constexpr double kThick = 12;  // points that a bar is high at most
 constexpr double kWide = 60;   // and wide at least
-constexpr double kSame = 1;
 constexpr double kAsWide = 3;  // points; round ends are drawn in parts
 constexpr double kBeyond = 5;  // points that the frame of centred text may reach beyond its card
 
@@ -16,17 +17,17 @@ bool isBar(const VNKFlowItem& item) {
 }
 
 bool isBesideAlike(const Rect& bar, const Rect& other) {
-  return std::fabs(bar.top - other.top) < kSame && std::fabs(bar.bottom - other.bottom) < kSame &&
+  return vnkIsNear(bar.top, other.top) && vnkIsNear(bar.bottom, other.bottom) &&
          std::fabs(bar.width() - other.width()) < kAsWide &&
-         (other.left > bar.right + kSame || other.right < bar.left - kSame);
+         (other.left > bar.right + kVNKNear || other.right < bar.left - kVNKNear);
 }
 
 bool isOver(const Rect& bar, const Rect& box) {
-  return bar.bottom > box.top - kSame && bar.left < box.left + kSame && bar.right > box.right - kSame;
+  return bar.bottom > box.top - kVNKNear && bar.left < box.left + kVNKNear && bar.right > box.right - kVNKNear;
 }
 
 bool overlaps(const Rect& bar, const Rect& box) {
-  return box.left < bar.right - kSame && box.right > bar.left + kSame;
+  return box.left < bar.right - kVNKNear && box.right > bar.left + kVNKNear;
 }
 
 }  // namespace
@@ -45,7 +46,7 @@ std::optional<VNKHeadedCards> vnkFlowFindHeadedCards(const VNKFlowColumn& column
   // The row ends above the next bar, or what is as wide as several cards.
   double next = -HUGE_VAL;
   for (const VNKFlowItem& item : column.items) {
-    if (item.box.top > head->box.bottom - kSame) continue;
+    if (item.box.top > head->box.bottom - kVNKNear) continue;
     const auto under = std::ranges::count_if(row.others, [&](const Rect& bar) { return overlaps(bar, item.box); }) +
                        overlaps(head->box, item.box);
     if (isBar(item) || under > 1) next = std::max(next, item.box.top);
@@ -54,7 +55,7 @@ std::optional<VNKHeadedCards> vnkFlowFindHeadedCards(const VNKFlowColumn& column
   const auto findEnd = [&](const Rect& bar) {
     double end = HUGE_VAL;
     for (const VNKFlowItem& item : column.items)
-      if (item.text && isOver(bar, item.box) && item.box.top > next + kSame) end = std::min(end, item.box.bottom);
+      if (item.text && isOver(bar, item.box) && item.box.top > next + kVNKNear) end = std::min(end, item.box.bottom);
     return end;
   };
   const double own = std::min(findEnd(head->box), text.bottom);

@@ -18,7 +18,8 @@
 
 namespace {
 
-constexpr double kBorder = 4.5;   // points that a line around a card is thick at most
+constexpr double kBorder = 6.5;   // points that a line around a card is thick at most, as its clip shows it
+constexpr double kInside = 4.5;   // points that what a card holds is off its edges at least
 constexpr double kShadow = 8;     // points that shadows reach beyond their boxes at most
 constexpr double kTouches = 1;    // points between grounds that lie beside each other
 constexpr double kLeast = 12;     // points that a room is high
@@ -332,7 +333,7 @@ VNKRoom VNKRooms::measure(const Rect& border) const {
     end = std::min(end, line.y - kFlowDown * line.size);
   }
   for (const VNKFlowItem& item : column_.items) {
-    if (item.box.top > room.box.top - kBorder || item.box.bottom < room.box.bottom + kBorder ||
+    if (item.box.top > room.box.top - kInside || item.box.bottom < room.box.bottom + kInside ||
         !rectHasPoint(room.box, rectCentre(item.box)))
       continue;
     top = std::max(top, item.box.top);

@@ -93,7 +93,7 @@ VNKHarm VNKPageGuard::Look(const DKTLStory& story) const {
     KnownPages::Known& known = pages[ref];
     look(page, known);
     for (int VNKHarm::*kind :
-         {&VNKHarm::hidden, &VNKHarm::lying, &VNKHarm::crossed, &VNKHarm::unseen, &VNKHarm::pressed})
+         {&VNKHarm::hidden, &VNKHarm::lying, &VNKHarm::crossed, &VNKHarm::unseen, &VNKHarm::covered, &VNKHarm::pressed})
       harm.*kind += std::max(known.now.*kind - known.first.*kind, 0);
     if (known.firstCount != page->changeCount && !known.dense) harm.torn += known.drawings.CountTorn(page, marks);
   }

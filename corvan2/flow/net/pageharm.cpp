@@ -355,7 +355,7 @@ class HarmCounter {
     const Ground* beneath = nullptr;
     for (const Ground* ground : there) {
       if (!mayLook() || !rectHasPoint(ground->box, place)) continue;
-      if (ground->order > order && ground->opaque) return true;
+      if (ground->order > order && ground->opaque) return ++harm_.covered > 0;
       if (ground->order < order && (!beneath || beneath->order < ground->order)) beneath = ground;
     }
     const std::optional<DKRGB> under = beneath ? beneath->colour : kPaper;

@@ -16,6 +16,7 @@ struct VNKHarm {
   int lying = 0;    ///< on others
   int crossed = 0;  ///< by lines
   int unseen = 0;   ///< under fields and pictures, of the colour that they stand on, beyond the paper
+  int covered = 0;  ///< those of them under fields and pictures
   int pressed = 0;  ///< that nearly touch the next line of another text
   int torn = 0;     ///< no letters: drawings that came apart, see torndrawings.h
 
@@ -23,8 +24,8 @@ struct VNKHarm {
   int Sum() const { return hidden + 2 * lying + crossed + unseen + pressed / 2 + std::min(torn, kTorn); }
   /// New accents lie on their letters, and new signs may touch a line.
   bool Any() const { return hidden > 0 || Beside() || pressed > 3 || torn > 0; }
-  /// Lines go on where something else stands, or beyond what they stand on.
-  bool Beside() const { return lying > 1 || crossed > 1 || unseen > 1; }
+  /// Lines go on where something else stands, or beyond what they stand on. A figure under a field is lost.
+  bool Beside() const { return lying > 1 || crossed > 1 || unseen > 1 || covered > 0; }
 };
 
 /// Counts it anew. `watermarks` are texts that may lie on others. Stops behind so many `looks` from one thing at

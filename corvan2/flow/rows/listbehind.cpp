@@ -30,8 +30,10 @@ VNKOpenItems::VNKOpenItems(const DKTLStory& story) {
     const auto para = static_cast<std::uint32_t>(i);
     const int before = dkTLItemBefore(story, para);
     const istr second = before < 0 ? istr() : dkTLLabelGetStr(story, static_cast<std::uint32_t>(before));
-    items_.push_back({level, dkTLLabelGetNext(dkTLLabelGetStr(story, para), second),
-                      findLeft(story, para) + props.start, props.start, dkTLParaGetSize(story, para)});
+    const istr label = dkTLLabelGetStr(story, para);
+    if (label.empty()) continue;  // it was taken out, and nothing counts on from there
+    items_.push_back({level, dkTLLabelGetNext(label, second), findLeft(story, para) + props.start, props.start,
+                      dkTLParaGetSize(story, para)});
   }
 }
 

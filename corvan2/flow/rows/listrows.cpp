@@ -7,6 +7,7 @@
 
 #include "corvan2/flow/frames/beginedit.h"
 #include "corvan2/flow/state/pagekinds.h"
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/textbands.h"
 #include "corvan2/page/basics/vnkpage.h"
@@ -53,8 +54,7 @@ Row findRowAt(const std::vector<DKTLStory*>& cells, const DKTLStory& own) {
 }
 
 bool beginTogether(const DKTLStory& a, const DKTLStory& b) {
-  constexpr double kSame = 1;  // point
-  return std::fabs(a.lines.front().x - b.lines.front().x) < kSame;
+  return vnkIsNear(a.lines.front().x, b.lines.front().x);
 }
 
 // An address beside the date of a letter, signatures beside each other, or labels and what is filled in behind them

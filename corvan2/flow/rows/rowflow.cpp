@@ -52,26 +52,28 @@ struct VNKRowGrowth {
   std::weak_ptr<const void> life;
   bool cell = false;  ///< else the text stands in none, and all that follows says nothing
 
-  double first = 0;               ///< the lower edge of the row before the first edit
-  double edge = 0;                ///< and now
-  double lines = kOnEdge;         ///< so far above it there are lines that belong to it
-  double white = 0;               ///< between the text and that edge
-  bool tight = false;             ///< this text decides how high its row is
-  double others = 1e9;            ///< the lowest text of the row's other cells
-  double text = 0;                ///< the lower end of the text before the edit that is going on
-  double lowest = 1e9;            ///< of all that moves
-  double foot = -1e9;             ///< so far down it may go
-  double top = 0;                 ///< of the cell
-  double footer = -1e9;           ///< the top of what stays at the foot of the page
-  double more = 0;                ///< room for another row below its texts
-  bool goes = false;              ///< the row is taken out
-  bool last = false;              ///< what is below it closes the table
-  double pitch = 0;               ///< from the texts of the row above to its own, as far as that can be told
-  Rect table;                     ///< with its outermost lines
-  std::vector<DKVisual*> inCell;  ///< texts below this one in the same cell
-  std::vector<DKVisual*> below;   ///< what goes down as it is
-  std::vector<DKVisual*> across;  ///< lines and boxes of the table that become longer
-  std::vector<DKVisual*> above;   ///< lines between it and the row above
+  double first = 0;                         ///< the lower edge of the row before the first edit
+  double edge = 0;                          ///< and now
+  double lines = kOnEdge;                   ///< so far above it there are lines that belong to it
+  double white = 0;                         ///< between the text and that edge
+  bool tight = false;                       ///< this text decides how high its row is
+  double others = 1e9;                      ///< the lowest text of the row's other cells
+  double text = 0;                          ///< the lower end of the text before the edit that is going on
+  double lowest = 1e9;                      ///< of all that moves
+  double foot = -1e9;                       ///< so far down it may go
+  double top = 0;                           ///< of the cell
+  double footer = -1e9;                     ///< the top of what stays at the foot of the page
+  double more = 0;                          ///< room for another row below its texts
+  bool goes = false;                        ///< the row is taken out
+  bool last = false;                        ///< what is below it closes the table
+  double pitch = 0;                         ///< from the texts of the row above to its own, as far as that can be told
+  Rect table;                               ///< with its outermost lines
+  std::vector<DKVisual*> inCell;            ///< texts below this one in the same cell
+  std::vector<DKVisual*> below;             ///< what goes down as it is
+  std::unordered_set<const void*> beneath;  ///< of that and of `annots`, what stands below the table
+  double rises = 1e9;                       ///< so far may this come up: texts beside the table end there
+  std::vector<DKVisual*> across;            ///< lines and boxes of the table that become longer
+  std::vector<DKVisual*> above;             ///< lines between it and the row above
   std::vector<DKDict*> annots;
 
   double closes = 0;              ///< so far come others up when this text is emptied, the last one of its row
@@ -147,6 +149,7 @@ class RowReader {
     findObjects(dkPageGetContent(page_)->root);
     findSides();
     findAnnots();
+    findRise();
     findClosing();
     // At first the row is as high as it is.
     const double own = row_.GetLowest(row_.text) - row_.first;
@@ -294,7 +297,7 @@ class RowReader {
     };
     if (std::ranges::any_of(reading_->galleys, isColumn)) return false;
     return std::ranges::any_of(reading_->lines, [&](const VNKLine& line) {
-      return line.turn == label.turn && !line.running && vnkIsSameBase(line.base, label.base, label.size) &&
+      return line.turn == label.turn && !line.running && vnkIsAligned(line.base, label.base, label.size) &&
              boxOf(line).left < right_ && boxOf(line).right > left_;
     });
   }
@@ -457,6 +460,27 @@ class RowReader {
     }
   }
 
+  // What stands below a table and a text beside it stays below both.
+  void findRise() {
+    std::vector<Rect> beside;
+    for (const VNKGalley& galley : reading_->galleys) {
+      if (galley.running || reading_->lines[galley.lines.front()].base < row_.first) continue;
+      const Rect last = boxOf(reading_->lines[galley.lines.back()]);
+      if (last.bottom < row_.first && (last.right < around_.left || last.left > around_.right)) beside.push_back(last);
+    }
+    const auto add = [&](const void* thing, const Rect& box) {
+      if (box.top > around_.bottom + kOnEdge) return;
+      row_.beneath.insert(thing);
+      for (const Rect& text : beside)
+        if (rectOverlapX(text, box) && box.bottom < text.bottom)
+          row_.rises = std::min(row_.rises, std::max(text.bottom - box.top, 0.0));
+    };
+    for (const DKVisual* each : row_.below) add(each, each->bbox);
+    Rect rect;
+    for (const DKDict* annot : row_.annots)
+      if (dkAnnotGetRect(annot, rect)) add(annot, rect);
+  }
+
   // Lines between the columns of a table keep its empty rows, to be written in.
   void findClosing() {
     const double first = story_.lines.front().y, last = story_.lines.back().y;
@@ -531,10 +555,14 @@ class RowMover {
       else
         stretchImage(each, down);
     }
-    for (DKVisual* each : row_.below) move(each, down);
+    const double before = row_.first - row_.edge,
+                 beneath = std::max(before + down, -row_.rises) - std::max(before, -row_.rises);
+    const auto wayOf = [&](const void* thing) { return row_.beneath.contains(thing) ? beneath : down; };
+    for (DKVisual* each : row_.below)
+      if (wayOf(each) != 0) move(each, wayOf(each));
     for (DKDict* annot : row_.annots) {
       Rect rect;
-      dkAnnotMove(annot, dkMatrixTranslation(0, -down));
+      dkAnnotMove(annot, dkMatrixTranslation(0, -wayOf(annot)));
       if (dkAnnotGetRect(annot, rect)) dkTLAddDamage(story_, page_, rect, true);
     }
     row_.edge -= down;
@@ -702,6 +730,7 @@ bool vnkRowsFlowOn(DKTLStory& story, int& error) {
   const double textDown = row.text - lowestOf(story), down = row.edge - edge;
   mover.Run(textDown, down);
   if (dkTLStoryEnd(story) == 0) mover.Close();
+  dkTLOriginalsFollow(story, mover.moved());
   const bool higher = row.first - row.edge > kSame;
   if (row.more == 0 && !row.goes)
     dkTLGalleyNoteRowBefore(

@@ -6,6 +6,7 @@
 #include <map>
 #include <vector>
 
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
 #include "dkd/content/dkcolour.h"
 #include "dkd/document/dkpage.h"
@@ -137,15 +138,14 @@ class RowParter {
 }  // namespace
 
 bool vnkFramesGround(const std::vector<VNKDrawn>& drawn, std::size_t number) {
-  constexpr double kSame = 1;  // point
   if (number == 0 || drawn[number].visual->kind != DKVisualKind::Path ||
       drawn[number - 1].visual->kind != DKVisualKind::Path)
     return false;
   const auto* frame = static_cast<const DKPathObject*>(drawn[number].visual);
   const auto* ground = static_cast<const DKPathObject*>(drawn[number - 1].visual);
   return frame->stroke && !frame->fill && ground->fill && drawn[number].box.height() > kThin &&
-         rectInsideTol(drawn[number].box, drawn[number - 1].box, kSame) &&
-         rectInsideTol(drawn[number - 1].box, drawn[number].box, kSame) &&
+         rectInsideTol(drawn[number].box, drawn[number - 1].box, kVNKNear) &&
+         rectInsideTol(drawn[number - 1].box, drawn[number].box, kVNKNear) &&
          dkColourEqual(frame->gstate->stroke, ground->gstate->fill);
 }
 

@@ -17,6 +17,8 @@ namespace {
 
 using Edges = std::vector<double>;
 
+constexpr double kOnEdge = kVNKOnSharedEdge;
+
 // Brings the columns of a table to other places.
 class ColumnMover {
  public:
@@ -25,7 +27,7 @@ class ColumnMover {
 
   void Run() {
     for (const VNKDrawn& each : vnkPageFindDrawn(table_.page))
-      if (rectInsideTol(each.box, table_.box, kOnEdge)) moveDrawn(each);
+      if (table_.drawn.contains(each.visual)) moveDrawn(each);
     moves_.MoveAnnots(table_.box, [this](Point place) { return moveAt(place); });
     for (const VNKSharedCell& cell : table_.cells)
       if (cell.story) moves_.MoveText(*cell.story, moveOf(cell));
@@ -44,7 +46,9 @@ class ColumnMover {
 
   // Lines and grounds go with the edges on which they stand, and what lies in a cell with its text.
   void moveDrawn(const VNKDrawn& drawn) {
-    const int left = edgeAt(drawn.box.left), right = edgeAt(drawn.box.right);
+    const bool upright = drawn.box.width() < kVNKRuleThin && drawn.box.height() > kVNKRuleThin;
+    const double middle = rectCentre(drawn.box).x;
+    const int left = edgeAt(upright ? middle : drawn.box.left), right = edgeAt(upright ? middle : drawn.box.right);
     if (drawn.visual->kind == DKVisualKind::Path && left != right)
       moves_.Reshape(drawn.visual, [this](double x) { return moveBetween(x); });
     else
@@ -81,7 +85,6 @@ class ColumnMover {
     return nearest ? moveOf(*nearest) : 0;
   }
 
-  static constexpr double kOnEdge = 1.2;  // points
   DKTLStory& story_;
   VNKSharedTable& table_;
   Edges edges_;
@@ -182,37 +185,34 @@ void VNKSharedColumns::TakeBack(DKTLStory& story) {
 int VNKSharedColumns::FitOthers(std::vector<DKTLDamage>& damage, VNKChangeStory change) {
   constexpr double kSame = 0.7;  // points
   if (!table_ || table_->edges == before_) return 0;
-  struct Broken {
-    DKTLStory* story;
-    VNKSide side;
-    Rect frame;
-  };
-  std::vector<Broken> broken;
+  std::vector<const VNKSharedCell*> broken;
   std::vector<DKTLStory*> fitted;
+  const auto frameOf = [this](const VNKSharedCell& cell) {
+    return findFrame(*table_, cell, cell.story->galleys.front().box);
+  };
   {
     const VNKOtherStories others(page_->doc);  // they all still hold
     for (const VNKSharedCell& cell : table_->cells) {
       if (!cell.story || !dkTLStoryIsCurrent(*cell.story)) continue;
       const auto [left, right] = table_->GetRoom(cell, table_->edges);
       const auto [leftBefore, rightBefore] = table_->GetRoom(cell, before_);
-      Rect& box = cell.story->galleys.front().box;
-      const Rect frame = findFrame(*table_, cell, box);
       if (cell.needs.most > std::min(right - left, rightBefore - leftBefore) + kSame &&
           breaksElsewhere(*cell.story, right - left))
-        broken.push_back({cell.story.get(), cell.side, frame});
+        broken.push_back(&cell);
       else
-        box = frame, fitted.push_back(cell.story.get());
+        cell.story->galleys.front().box = frameOf(cell), fitted.push_back(cell.story.get());
     }
     for (DKTLStory* story : fitted) dkTLStoreLayout(*story, true);
   }
   bool& breaking = dkDocCache<LastTable>(page_->doc).breaking;
   breaking = true;
   int error = 0;
-  for (const auto& [story, side, frame] : broken) {
-    if (error || !dkTLStoryIsCurrent(*story)) break;
+  for (const VNKSharedCell* cell : broken) {
+    if (error || !dkTLStoryIsCurrent(*cell->story)) break;
     std::vector<DKTLDamage> more;
+    const Rect frame = frameOf(*cell);  // rows above may have pushed it
     error = change(
-        *story, [&](DKTLStory& text) { return vnkStoryFitTo(text, side, frame); }, &more);
+        *cell->story, [&](DKTLStory& text) { return vnkStoryFitTo(text, cell->side, frame); }, &more);
     damage.insert(damage.end(), more.begin(), more.end());
   }
   breaking = false;

@@ -29,6 +29,8 @@ class TableReader {
       if (dkMatrixIsIdentity(reading_->turns[grid.turn]) && findCell(grid, story_.lines.front()) >= 0) grid_ = &grid;
     if (!grid_ || grid_->columns.size() < 3 || !findCells() || !findEdges() || !obeys()) return false;
     findFree();
+    for (const VNKDrawn& each : vnkPageFindDrawn(page_))
+      if (rectInsideTol(each.box, table_.box, kVNKOnSharedEdge)) table_.drawn.insert(each.visual);
     return true;
   }
 
@@ -182,8 +184,7 @@ class TableReader {
   }
 
   bool isEdge(double wall) const {
-    constexpr double kOnEdge = 1.5;  // points
-    return std::ranges::any_of(table_.edges, [wall](double edge) { return std::fabs(edge - wall) < kOnEdge; });
+    return std::ranges::any_of(table_.edges, [wall](double edge) { return std::fabs(edge - wall) < kVNKOnSharedEdge; });
   }
 
   bool standsSo() {

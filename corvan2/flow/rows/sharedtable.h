@@ -4,12 +4,16 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
 #include "corvan2/flow/rows/columnneeds.h"
 #include "corvan2/flow/rows/sidemoves.h"
 #include "dkd/layout/dktlstory.h"
+
+/// In points: so near to the edge of a column its lines stand.
+constexpr double kVNKOnSharedEdge = 1.5;
 
 struct VNKSharedCell {
   std::shared_ptr<DKTLStory> story;  ///< nullptr for the edited one
@@ -22,10 +26,11 @@ struct VNKSharedCell {
 
 struct VNKSharedTable {
   DKPage* page = nullptr;
-  Rect box;                       ///< with its lines
-  double before = 0, behind = 0;  ///< white between the edges of a column and its texts
-  std::vector<double> edges;      ///< of its columns
-  std::vector<char> whole;        ///< columns whose texts are never broken
+  Rect box;                                   ///< with its lines, when it was read
+  std::unordered_set<const DKVisual*> drawn;  ///< lines and grounds, which may reach farther down since
+  double before = 0, behind = 0;              ///< white between the edges of a column and its texts
+  std::vector<double> edges;                  ///< of its columns
+  std::vector<char> whole;                    ///< columns whose texts are never broken
   std::vector<VNKSharedCell> cells;
   std::size_t own = 0;  ///< the cell of the edited text
 

@@ -30,6 +30,8 @@ int vnkStoryFitTo(DKTLStory& story, VNKSide side, const Rect& frame) {
     if (side != VNKSide::Left) props.start = props.first = props.end = 0;
   }
   const std::optional<DKTLHeldLine> held = std::exchange(story.held, {});  // its lines may well end elsewhere
+  const Rect before = story.galleys.front().box;
+  dkTLMoveOriginals(story, 0, vnkSideOf(side, frame.left - before.left, frame.right - before.right));
   const int error = dkTLGalleyResize(story, 0, frame);
   story.held = held;
   if (error || story.lines.size() > 1) return error;

@@ -12,6 +12,7 @@
 #include "corvan2/flow/state/senderside.h"
 #include "corvan2/flow/state/separatorflow.h"
 #include "corvan2/flow/state/whitearound.h"
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/columns/vnkblock.h"
@@ -751,16 +752,15 @@ class SheetReader {
 
   // The last page of a text may have nothing in its right column yet, which those around it show, or a line before it.
   void addFree(const VNKSurroundings& around) {
-    constexpr double kSame = 1;                 // point
     constexpr std::ptrdiff_t kFewestLines = 8;  // that fill it on other pages
     const auto last = std::ranges::max_element(sheet_.columns, {}, [](const auto& each) { return each.box.left; });
     if (last == sheet_.columns.end() || !last->running || sheet_.fields || !runsAlongPages(*story_.flow)) return;
     if (const std::optional<double> left = findBehindLine(*last)) return addFreeColumn(*last, *left);
     for (const VNKSurroundings::Extent& extent : around.extents) {
       const double left = static_cast<double>(extent.left), right = static_cast<double>(extent.right);
-      if (left < last->box.right || std::fabs(right - left - last->box.width()) > kSame) continue;
+      if (left < last->box.right || !vnkIsNear(right - left, last->box.width())) continue;
       const auto fills = std::ranges::count_if(around.extents, [&extent](const VNKSurroundings::Extent& other) {
-        return std::abs(other.left - extent.left) < kSame && std::abs(other.right - extent.right) < kSame;
+        return vnkIsNear(other.left, extent.left) && vnkIsNear(other.right, extent.right);
       });
       if (fills >= kFewestLines) return addFreeColumn(*last, left);
     }

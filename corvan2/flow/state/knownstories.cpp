@@ -9,6 +9,7 @@
 #include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dkgalleyio.h"
 #include "dkd/layout/dkreflow.h"
+#include "dkd/layout/dktlshow.h"
 #include "dkd/layout/dktlstore.h"
 #include "dkd/visual/dkpagecontent.h"
 
@@ -142,6 +143,7 @@ void followObjects(DKTLStory& story, const Ways& moved) {
       galley.foot += dy;
       galley.lowest += dy;
       galley.filled += dy;
+      dkTLMoveOriginals(story, line.galley, dx);
       dkTLGalleyNoteLowered(galley, lowered);
     }
     line.x += dx;
@@ -152,6 +154,7 @@ void followObjects(DKTLStory& story, const Ways& moved) {
     const auto found = moved.find(mark.path);
     if (found != moved.end()) mark.place = {mark.place.x + found->second.x, mark.place.y + found->second.y};
   }
+  dkTLOriginalsFollow(story, moved);
   story.followers = nullptr;
   story.flow = nullptr;
 }

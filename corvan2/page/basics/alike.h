@@ -1,42 +1,46 @@
 // When two measures of a page count as one.
 //
 // Files round what they say, and programs place texts by widths that they have rounded themselves. What their author
-// meant to be the same is near each other, then, and no more. How near depends on what is compared, not on who asks.
+// meant to be the same is near each other, then, and no more. How near depends on what is compared, not on who asks. A
+// module has a limit of its own only for something that none of these is for, and says there what that is.
 #pragma once
 
 #include <cmath>
 
-/// Points between places, heights or widths that are meant to be the same.
+/// Points between places, heights or widths of text that are meant to be the same.
 constexpr double kVNKSamePlace = 0.5;
-/// Points between things that were placed by the same number: words of running text hardly ever begin so near below
-/// each other.
-constexpr double kVNKExactly = 0.1;
-/// Points between letters that are as large as each other.
-constexpr double kVNKSameSize = 0.1;
-/// Ems between edges of texts that are set to the same edge. Letters have white beside them, and it isn't the same.
-constexpr double kVNKAligned = 0.15;
-/// Ems between baselines of words that stand on one line.
-constexpr double kVNKSameBase = 0.1;
-/// Points between places of one thing on several pages, such as their running heads.
-constexpr double kVNKSameOnPages = 1;
-/// Points between walls or edges of cells that are one: lines are drawn on either side of the edge.
-constexpr double kVNKSameWall = 3;
-
 inline bool vnkIsSamePlace(double a, double b) {
   return std::fabs(a - b) < kVNKSamePlace;
 }
+
+/// Points between what was placed by one number: words of running text hardly ever begin so near below each other.
+constexpr double kVNKExactly = 0.1;
 inline bool vnkIsExactly(double a, double b) {
   return std::fabs(a - b) < kVNKExactly;
 }
+
+/// Points between places that programs round to whole points or pixels, as edges of what is drawn and of cells, and
+/// between those of one thing on several pages.
+constexpr double kVNKNear = 1;
+inline bool vnkIsNear(double a, double b) {
+  return std::fabs(a - b) < kVNKNear;
+}
+
+/// Points between walls or edges of cells that are one: lines are drawn on either side of the edge.
+constexpr double kVNKSameWall = 3;
+inline bool vnkIsSameWall(double a, double b) {
+  return std::fabs(a - b) < kVNKSameWall;
+}
+
+/// Points between letters that are as large as each other.
+constexpr double kVNKSameSize = 0.1;
 inline bool vnkIsSameSize(double a, double b) {
   return std::fabs(a - b) < kVNKSameSize;
 }
+
+/// Ems between edges of lines that are set to one edge, for letters have white beside them that isn't the same, and
+/// between baselines of texts beside each other.
+constexpr double kVNKAligned = 0.15;
 inline bool vnkIsAligned(double a, double b, double size) {
   return std::fabs(a - b) < kVNKAligned * size;
-}
-inline bool vnkIsSameBase(double a, double b, double size) {
-  return std::fabs(a - b) < kVNKSameBase * size;
-}
-inline bool vnkIsSameOnPages(double a, double b) {
-  return std::fabs(a - b) < kVNKSameOnPages;
 }

@@ -90,10 +90,8 @@ static void joinAroundRaised(std::vector<VNKPiece>& pieces, double blank) {
 static std::vector<VNKPiece> findPieces(const VNKPage& page, std::span<const VNKWord* const> all, double blank,
                                         std::span<const VNKColumnEdge> edges) {
   const auto isParted = [&](const VNKPiece& last, const VNKWord& word) {
-    constexpr double kSameBegin = 1;  // points
-    return std::ranges::any_of(edges, [&](const VNKColumnEdge& edge) {
-      return last.right < edge.begin && std::fabs(word.left - edge.begin) < kSameBegin;
-    });
+    return std::ranges::any_of(
+        edges, [&](const VNKColumnEdge& edge) { return last.right < edge.begin && vnkIsNear(word.left, edge.begin); });
   };
   // Justified lines of a narrow column have wide blanks.
   const auto isInColumn = [&](const VNKPiece& last, const VNKWord& word) {
@@ -112,7 +110,7 @@ static std::vector<VNKPiece> findPieces(const VNKPage& page, std::span<const VNK
   std::vector<VNKPiece> pieces;
   for (std::size_t first = 0, end; first < words.size(); first = end) {
     for (end = first + 1;
-         end < words.size() && words[end - 1]->base - words[end]->base < kVNKSameBase * words[first]->size;)
+         end < words.size() && words[end - 1]->base - words[end]->base < kVNKAligned * words[first]->size;)
       ++end;
     std::sort(words.begin() + static_cast<std::ptrdiff_t>(first), words.begin() + static_cast<std::ptrdiff_t>(end),
               [](const VNKWord* a, const VNKWord* b) { return a->left < b->left; });

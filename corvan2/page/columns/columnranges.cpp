@@ -15,6 +15,7 @@ namespace {
 constexpr double kNarrowest = 8;       // ems of a column
 constexpr std::size_t kManyLines = 8;  // that no cell has
 constexpr double kSmallest = 0.75;     // times the text: references have small letters
+constexpr double kSameRange = 1.5;     // points; with less two short columns below a text are a table
 constexpr double kSameWidth = 0.9;     // of two columns: notes in the margin are narrower
 
 using Item = VNKBlockItem;
@@ -180,14 +181,14 @@ class RangeFinder {
       Range range;
       int count;
     };
-    constexpr double kSame = 1.5;  // points
     constexpr int kEnough = 12;
     std::vector<Lines> known;
     for (const VNKSurroundings::Extent& extent : around_.extents) {
       const Range range{static_cast<double>(extent.left), static_cast<double>(extent.right)};
       if (range.right - range.left < kNarrowest * size_) continue;
       const auto same = std::ranges::find_if(known, [&range](const Lines& each) {
-        return std::abs(each.range.left - range.left) < kSame && std::abs(each.range.right - range.right) < kSame;
+        return std::abs(each.range.left - range.left) < kSameRange &&
+               std::abs(each.range.right - range.right) < kSameRange;
       });
       if (same == known.end())
         known.push_back({range, 1});
@@ -223,7 +224,6 @@ class RangeFinder {
 
   // The last page may have a few lines in each column: then their frames tell it, which are as wide as each other.
   void takeFrames() {
-    constexpr double kSame = 1.5;                 // points
     constexpr double kFull = 0.8, kSetIn = 0.05;  // of the width; the second: one may begin with a list
     std::vector<Range> ranges;
     const VNKGalley* first = nullptr;
@@ -233,8 +233,8 @@ class RangeFinder {
       const double width = galley.box.width();
       const auto isFull = [&](std::uint32_t i) { return page_.lines[i].right - page_.lines[i].left > kFull * width; };
       if (galley.cell || galley.turn != page_.mainTurn || width < kNarrowest * size_ ||
-          std::abs(width - first->box.width()) > kSetIn * width || std::abs(galley.box.top - first->box.top) > kSame ||
-          std::ranges::none_of(galley.lines, isFull))
+          std::abs(width - first->box.width()) > kSetIn * width ||
+          std::abs(galley.box.top - first->box.top) > kSameRange || std::ranges::none_of(galley.lines, isFull))
         return;
       ranges.push_back({galley.box.left, galley.box.right});
     }

@@ -5,12 +5,13 @@
 #include <functional>
 #include <vector>
 
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/vnkpage.h"
 
 std::optional<double> vnkFindDateline(const VNKPage& page, double left, double right) {
-  constexpr std::size_t kMostAbove = 4;                          // lines
-  constexpr double kSameBase = 0.2, kSameEdge = 0.5, kDown = 2;  // ems; the last: to the columns
-  constexpr double kLongest = 0.5;                               // of the page's text, both ends together
+  constexpr std::size_t kMostAbove = 4;         // lines
+  constexpr double kSameEdge = 0.5, kDown = 2;  // ems; the second: to the columns
+  constexpr double kLongest = 0.5;              // of the page's text, both ends together
   std::vector<const VNKLine*> lines;
   for (const VNKLine& line : page.lines)
     if (line.turn == page.mainTurn && !line.running) lines.push_back(&line);
@@ -18,7 +19,7 @@ std::optional<double> vnkFindDateline(const VNKPage& page, double left, double r
   for (std::size_t i = 0; i + 2 < lines.size() && i <= kMostAbove; ++i) {
     const VNKLine &one = *lines[i], &other = *lines[i + 1], &next = *lines[i + 2];
     const double size = std::max(one.size, other.size);
-    if (one.base - other.base > kSameBase * size) continue;  // it stands above all columns
+    if (one.base - other.base > kVNKAligned * size) continue;  // it stands above all columns
     const VNKLine &begin = one.left < other.left ? one : other, &end = one.left < other.left ? other : one;
     const bool isDateline = std::fabs(begin.left - left) < kSameEdge * size &&
                             std::fabs(end.right - right) < kSameEdge * size && other.base - next.base > kDown * size &&

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "global/ichartype.h"
 
@@ -71,7 +72,6 @@ double VNKFormRows::findTextBehindNumber(const VNKLine& line) const {
 }
 
 bool VNKFormRows::isCounted(const VNKLine& line) const {
-  constexpr double kSameEdge = 0.5;  // points
   const auto isFarBehind = [this](const VNKLine& each, double text) {
     return isBehindNumber(text - page_.words[each.words.front()].right, each.size);
   };
@@ -80,7 +80,7 @@ bool VNKFormRows::isCounted(const VNKLine& line) const {
     return isFarBehind(line, text) || std::ranges::any_of(page_.lines, [&](const VNKLine& other) {
              if (other.turn != line.turn || other.words.empty()) return false;
              const double behind = findTextBehindNumber(other);
-             return std::abs(behind - text) < kSameEdge && isFarBehind(other, behind);
+             return vnkIsSamePlace(behind, text) && isFarBehind(other, behind);
            });
   }
   return std::ranges::any_of(page_.lines, [&](const VNKLine& other) {

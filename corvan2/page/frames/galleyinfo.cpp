@@ -87,9 +87,9 @@ class GalleyFinder {
   static bool areOfOneText(const VNKLine& a, const VNKLine& b) { return a.turn == b.turn && a.inset == b.inset; }
   // How far below the one above a line may stand in its paragraph. Drafts and papers for courts are doubly spaced.
   double farOf(const VNKLine& next) const {
-    constexpr double kLoose = 1.1, kSameSize = 0.25;  // times the usual leading; points
+    constexpr double kLoose = 1.1;  // times the usual leading
     const double far = kNextLine * next.size;
-    return std::abs(next.size - around_.size) < kSameSize ? std::max(far, kLoose * around_.Leading(next.size)) : far;
+    return vnkIsSameSize(next.size, around_.size) ? std::max(far, kLoose * around_.Leading(next.size)) : far;
   }
 
   std::vector<std::uint32_t> findPutOver() const {

@@ -6,6 +6,7 @@
 #include <map>
 #include <utility>
 
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/frames/galleyinfo.h"
@@ -206,14 +207,13 @@ class Sorter {
   // Whether one of them has few lines, or most of these stand beside lines of the other one.
   bool areRows(const Boxes& left, const Boxes& right) const {
     constexpr std::size_t kFew = 8;
-    constexpr double kSameHeight = 1;  // points
     std::vector<double> few = basesOf(left), many = basesOf(right);
     if (few.size() > many.size()) std::swap(few, many);
     if (few.size() < kFew) return true;
     std::sort(many.begin(), many.end());
     const auto isBeside = [&many](double base) {
-      const auto near = std::lower_bound(many.begin(), many.end(), base - kSameHeight);
-      return near != many.end() && *near < base + kSameHeight;
+      const auto near = std::lower_bound(many.begin(), many.end(), base - kVNKNear);
+      return near != many.end() && *near < base + kVNKNear;
     };
     return 2 * static_cast<std::size_t>(std::ranges::count_if(few, isBeside)) > few.size();
   }

@@ -50,7 +50,7 @@ bool VNKContentsNumbers::isNear(const VNKLine& line, double near) const {
 }
 
 bool VNKContentsNumbers::Has(const VNKLine& line) const {
-  return line.words.size() == 1 && isNear(line, kVNKSameBase * line.size);
+  return line.words.size() == 1 && isNear(line, kVNKAligned * line.size);
 }
 
 // 0 where there is anything else.

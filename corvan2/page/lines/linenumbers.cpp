@@ -17,7 +17,6 @@
 namespace {
 
 constexpr double kSmaller = 0.9;      // times the text beside them
-constexpr double kSameEdge = 0.3;     // points
 constexpr double kNear = 0.5;         // ems of white between them and their line, at least
 constexpr double kLeast = 0.9;        // ems from line to line
 constexpr std::size_t kFewest = 2;    // in a column
@@ -61,7 +60,7 @@ class NumberFinder {
       for (VNKWord& word : page_.words) {
         const int value = valueOf(vnkWordText(page_, word));
         if (value == 0) continue;
-        const std::pair place(word.turn, std::lround(std::lerp(word.left, word.right, part) / kSameEdge));
+        const std::pair place(word.turn, std::lround(std::lerp(word.left, word.right, part) / kVNKSamePlace));
         steps[place].push_back(&word);
         if (const auto beside = word.countsLines || part == kMiddle ? std::nullopt : findLine(word))
           columns[place].push_back({&word, value, *beside, isProgram(word)});
@@ -82,7 +81,7 @@ class NumberFinder {
       const auto row = rows_.find({number.turn, off - std::lround(number.base)});
       if (row == rows_.end()) continue;
       for (const VNKWord* word : row->second) {
-        if (!vnkIsSameBase(word->base, number.base, word->size) || number.size > kSmaller * word->size) continue;
+        if (!vnkIsAligned(word->base, number.base, word->size) || number.size > kSmaller * word->size) continue;
         left = std::min(left, word->left);
         right = std::max(right, word->right);
       }
@@ -141,7 +140,7 @@ class NumberFinder {
           run, [&](const VNKWord* number) { return std::abs(number->base - word.base) < number->size; });
       const VNKWord* number = beside == run.end() ? nullptr : *beside;
       (word.left > strip.right ? behind : before).insert(number);
-      if (number && vnkIsSameBase(number->base, word.base, word.size)) aligned.insert(number);
+      if (number && vnkIsAligned(number->base, word.base, word.size)) aligned.insert(number);
     }
     if (figures > others) return false;
     const std::size_t noted = std::min(before.size(), behind.size());

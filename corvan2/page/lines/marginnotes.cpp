@@ -9,7 +9,6 @@
 #include "global/ichartype.h"
 
 static constexpr std::size_t kMostWords = 3;  // of a name
-static constexpr double kSameEdge = 0.1;      // ems
 
 // Dots that lead to numbers stand below each other anyway.
 bool VNKMarginNotes::isWord(std::uint16_t turn, const VNKWord& word) const {
@@ -36,7 +35,7 @@ bool VNKMarginNotes::IsBefore(const VNKLine& note, const Next& text) const {
   const double gap = text.left - note.right;
   const bool isSmall = note.size <= kSmaller * text.size;
   if (gap < (isSmall ? kNear : kFarther) * text.size ||
-      !vnkIsSameBase(note.base, text.base, std::max(note.size, text.size)) ||
+      !vnkIsAligned(note.base, text.base, std::max(note.size, text.size)) ||
       (!isSmall && note.words.size() > kMostWords) || vnkLineText(page_, note).size() < kFewestLetters)
     return false;
   const auto countIn = [](const std::vector<double>& places, double at, double same) {
@@ -120,7 +119,7 @@ bool VNKMarginNotes::isEdge(std::uint16_t turn, double at) const {
 
 // A few words that end where another line does.
 static bool endsLike(const VNKLine& line, const VNKLine& first) {
-  return line.words.size() <= kMostWords && std::abs(line.right - first.right) <= kSameEdge * line.size;
+  return line.words.size() <= kMostWords && vnkIsAligned(line.right, first.right, line.size);
 }
 
 bool vnkGalleyIsSetRight(const VNKPage& page, const VNKGalley& galley) {
@@ -129,7 +128,7 @@ bool vnkGalleyIsSetRight(const VNKPage& page, const VNKGalley& galley) {
   for (const std::uint32_t i : galley.lines) {
     const VNKLine& line = page.lines[i];
     if (!endsLike(line, first)) return false;
-    shifted += std::abs(line.left - first.left) > kSameEdge * line.size;
+    shifted += !vnkIsAligned(line.left, first.left, line.size);
   }
   return 2 * shifted > galley.lines.size();
 }
@@ -156,13 +155,13 @@ bool VNKMarginNotes::AreNames(const VNKGalley& galley) const {
     return false;
   std::vector<double> begins;  // of all names there: one by itself tells nothing
   const std::vector<const VNKLine*>& all = findShort(first.turn);
-  const double reach = kSameEdge * largest_ + kSamePlace;
+  const double reach = kVNKAligned * largest_ + kSamePlace;
   for (auto line = std::ranges::lower_bound(all, first.right - reach, {}, &VNKLine::right);
        line != all.end() && (*line)->right <= first.right + reach; ++line)
     if (endsLike(**line, first)) begins.push_back((*line)->left);
   std::ranges::sort(begins);
   std::ptrdiff_t alike = 0;  // some are as long as others by chance, and numbers mostly
   for (auto at = begins.begin(); at != begins.end(); ++at)
-    alike = std::max(alike, std::upper_bound(at, begins.end(), *at + kSameEdge * first.size) - at);
+    alike = std::max(alike, std::upper_bound(at, begins.end(), *at + kVNKAligned * first.size) - at);
   return begins.size() >= kFewest && 2 * alike <= std::ssize(begins);
 }

@@ -1,7 +1,10 @@
 #include "corvan2/page/lines/storedgalleys.h"
 
 #include <algorithm>
+#include <iterator>
+#include <map>
 #include <unordered_set>
+#include <vector>
 
 #include "corvan2/page/basics/vnkpage.h"
 #include "dkd/layout/dkgalleyio.h"
@@ -68,4 +71,41 @@ void vnkGalleyReadParas(const VNKPage& page, VNKGalley& galley) {
         {i, 0, dkParaPropsRead(line.para), line.para, static_cast<std::uint16_t>(std::max(empty, 0))});
   }
   galley.paras.back().end = static_cast<std::uint32_t>(galley.lines.size());
+}
+
+// Each stored line has a text that begins it; the others belong to the line whose height they have, or say how
+// far they are from it. No other text joins these lines, but they show it where columns and edges are.
+void vnkPageTakeStoredLines(VNKPage& page, const std::function<void(VNKLine&, std::uint32_t)>& add) {
+  std::map<const DKTextFrame*, std::map<double, std::size_t>> lines;  // by height
+  std::vector<std::uint32_t> others;
+  const DKText* begun = nullptr;
+  const auto baseOf = [](const VNKWord& each) {
+    const DKTextReading* reading = each.text->layout->reading;
+    return each.base - (reading ? reading->rise : 0);
+  };
+  for (std::uint32_t i = 0; i < page.words.size(); ++i) {
+    const VNKWord& next = page.words[i];
+    if (!next.text->layout) continue;
+    if (next.text == begun) {
+      add(page.lines.back(), i);
+    } else if (next.text->layout->lineBefore) {
+      begun = next.text;
+      VNKLine& line = page.lines.emplace_back();
+      line.turn = next.turn;
+      line.stored = begun->layout;
+      line.size = 0;
+      add(line, i);
+      lines[begun->layout->frame].emplace(baseOf(next), page.lines.size() - 1);
+    } else {
+      others.push_back(i);
+    }
+  }
+  for (const std::uint32_t i : others) {
+    const std::map<double, std::size_t>& known = lines[page.words[i].text->layout->frame];
+    if (known.empty()) continue;  // nobody sees what isn't in a line: see vnkPageDropTornFrames
+    const double base = baseOf(page.words[i]);
+    auto line = known.lower_bound(base);
+    if (line == known.end() || (line != known.begin() && line->first - base > base - std::prev(line)->first)) --line;
+    add(page.lines[line->second], i);
+  }
 }

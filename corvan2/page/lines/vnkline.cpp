@@ -2,8 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <iterator>
-#include <map>
 #include <numeric>
 #include <span>
 
@@ -19,9 +17,9 @@
 #include "corvan2/page/lines/linefacts.h"
 #include "corvan2/page/lines/linenumbers.h"
 #include "corvan2/page/lines/marginnotes.h"
+#include "corvan2/page/lines/storedgalleys.h"
 #include "corvan2/page/lines/whitegaps.h"
 #include "dkd/document/dkpage.h"
-#include "dkd/layout/dkgalleyio.h"
 #include "dkd/layout/dklists.h"
 #include "global/icharcase.h"
 #include "global/ichartype.h"
@@ -62,7 +60,7 @@ class LineFinder {
     page_.lines.clear();
     vnkPageFindLineNumbers(page_);
     vnkPageFindInsets(page_);
-    takeStored();
+    vnkPageTakeStoredLines(page_, [this](VNKLine& line, std::uint32_t i) { add(line, i); });
     inDrawingOrder();
     weaveIn();
     attachInitials();
@@ -835,12 +833,11 @@ class LineFinder {
   // Program text with a remark behind it. All that begins at the same place there does so.
   bool isCommentOf(const VNKLine& line, const VNKLine& next) const {
     constexpr double kFarthest = 30, kNear = 12;  // ems
-    constexpr double kSamePlace = 1;              // points
     if (line.stored || next.stored || !isFixed(line) || !isFixed(next) || !beginsComment(next) || beginsComment(line) ||
         next.left - line.right > kFarthest * next.size)
       return false;
     return std::all_of(page_.lines.begin(), page_.lines.end(), [&](const VNKLine& other) {
-      return other.words.empty() || other.turn != next.turn || std::abs(other.left - next.left) > kSamePlace ||
+      return other.words.empty() || other.turn != next.turn || !vnkIsNear(other.left, next.left) ||
              std::abs(other.base - next.base) > kNear * next.size || beginsComment(other);
     });
   }
@@ -864,45 +861,6 @@ class LineFinder {
     for (std::size_t i = line.words.size(); i-- > 0 && text.size() < VNKContentsNumbers::kDots;)
       text.insert(0, istr(vnkWordText(page_, word(line.words[i]))));
     return text.ends_with(istr(VNKContentsNumbers::kDots, u'.'));
-  }
-
-  // ---- Where the file tells it
-
-  // Each stored line has a text that begins it; the others belong to the line whose height they have, or say how
-  // far they are from it. No other text joins these lines, but they show it where columns and edges are.
-  void takeStored() {
-    std::map<const DKTextFrame*, std::map<double, std::size_t>> lines;  // by height
-    std::vector<std::uint32_t> others;
-    const DKText* begun = nullptr;
-    const auto baseOf = [](const VNKWord& each) {
-      const DKTextReading* reading = each.text->layout->reading;
-      return each.base - (reading ? reading->rise : 0);
-    };
-    for (std::uint32_t i = 0; i < page_.words.size(); ++i) {
-      const VNKWord& next = word(i);
-      if (!next.text->layout) continue;
-      if (next.text == begun) {
-        add(page_.lines.back(), i);
-      } else if (next.text->layout->lineBefore) {
-        begun = next.text;
-        VNKLine& line = page_.lines.emplace_back();
-        line.turn = next.turn;
-        line.stored = begun->layout;
-        line.size = 0;
-        add(line, i);
-        lines[begun->layout->frame].emplace(baseOf(next), page_.lines.size() - 1);
-      } else {
-        others.push_back(i);
-      }
-    }
-    for (const std::uint32_t i : others) {
-      const std::map<double, std::size_t>& known = lines[word(i).text->layout->frame];
-      if (known.empty()) continue;  // nobody sees what isn't in a line: see vnkPageDropTornFrames
-      const double base = baseOf(word(i));
-      auto line = known.lower_bound(base);
-      if (line == known.end() || (line != known.begin() && line->first - base > base - std::prev(line)->first)) --line;
-      add(page_.lines[line->second], i);
-    }
   }
 
   VNKPage& page_;

@@ -16,7 +16,6 @@
 
 namespace {
 
-constexpr double kSameEdge = 0.6;   // points
 constexpr double kNarrowest = 2.5;  // likewise; no columns are nearer to each other
 constexpr double kTab = 1.5;        // ems of white that end a piece of running text
 constexpr double kLeastText = 6;    // ems of running text at both sides: else it is a label, or a number in a table
@@ -75,7 +74,7 @@ std::vector<Row> findRows(const VNKPage& page, const std::vector<VNKWord>& all) 
   std::vector<Row> rows;
   for (const VNKWord* word : words) {
     if (rows.empty() || rows.back().turn != word->turn ||
-        rows.back().base - word->base > kVNKSameBase * std::min(word->size, rows.back().size))
+        rows.back().base - word->base > kVNKAligned * std::min(word->size, rows.back().size))
       rows.push_back({word->turn, word->base, word->size, false, {}, {}});
     rows.back().words.push_back(word);
   }
@@ -132,9 +131,9 @@ void findBegins(const VNKPage& page, const Row& row, std::size_t number, std::ve
 bool hasBlankBefore(const Row& row, double at, double gap) {
   double end = -HUGE_VAL;
   for (const VNKWord* word : row.words)
-    if (word->left < at - kSameEdge) end = std::max(end, word->right);
+    if (word->left < at - kVNKSamePlace) end = std::max(end, word->right);
   const double blank = at - end;
-  return blank > -kSameEdge && blank < kLikeBlank * row.size && 2 * blank < gap;
+  return blank > -kVNKSamePlace && blank < kLikeBlank * row.size && 2 * blank < gap;
 }
 
 // How a row goes on at the place where a column begins.
@@ -146,10 +145,9 @@ At lookAt(const Row& row, double at, double gap) {
   for (const VNKWord* word : row.words) {
     before |= word->right < at + gap;
     behind |= word->right > at + gap;
-    begins |=
-        std::abs(word->left - at) < kSameEdge && (word == row.words.front() || !isWithinLine(row, word->left - end));
+    begins |= vnkIsSamePlace(word->left, at) && (word == row.words.front() || !isWithinLine(row, word->left - end));
     end = std::max(end, word->right);
-    across |= word->left < at - kSameEdge && word->right > at - gap + kSameEdge;
+    across |= word->left < at - kVNKSamePlace && word->right > at - gap + kVNKSamePlace;
   }
   if (!before || !behind) return begins ? At::Alone : At::Nothing;
   if (begins && hasBlankBefore(row, at, gap)) return At::Across;
@@ -303,7 +301,7 @@ std::vector<std::size_t> findGutter(const VNKPage& page, const std::vector<Row>&
   // The white behind labels of a list is no gap between columns. Numbers of formulas end where the lines do.
   const auto isLabel = [&ends](double end) {
     constexpr std::ptrdiff_t kFewest = 3;
-    return std::ranges::count_if(ends, [end](double each) { return std::abs(each - end) < kSameEdge; }) < kFewest;
+    return std::ranges::count_if(ends, [end](double each) { return vnkIsSamePlace(each, end); }) < kFewest;
   };
   const auto endPart = [&] {
     if (before >= kLeastEach && begun >= kLeastEach && std::ranges::none_of(labels, isLabel))
@@ -314,14 +312,14 @@ std::vector<std::size_t> findGutter(const VNKPage& page, const std::vector<Row>&
     labels.clear();
   };
   for (std::size_t i = top; i <= bottom; ++i) {
-    if (isTitle(rows[i], size) && rows[i].words.front()->left < at - kSameEdge) continue;
+    if (isTitle(rows[i], size) && rows[i].words.front()->left < at - kVNKSamePlace) continue;
     if (hasBlankBefore(rows[i], at, size)) continue;
     const VNKWord* last = nullptr;
     double white = HUGE_VAL;  // before that word
     bool begins = false, across = false;
     for (const VNKWord* word : rows[i].words) {
-      across |= word->left < at - kSameEdge && word->right > at - kNarrowest;
-      begins |= std::abs(word->left - at) < kSameEdge;
+      across |= word->left < at - kVNKSamePlace && word->right > at - kNarrowest;
+      begins |= vnkIsSamePlace(word->left, at);
       if (word->right >= at) continue;
       if (last) white = word->left - last->right;
       last = word;
@@ -361,7 +359,7 @@ bool isBehindNumber(const VNKPage& page, const std::vector<Row>& rows, std::size
   if (before && number->left - before->right <= kTab * row.size) return false;
   return std::ranges::count_if(rows, [&](const Row& other) {
            const VNKWord* last = other.turn == row.turn ? lastBefore(other, begin) : nullptr;
-           return last && std::abs(last->right - number->right) < kSameEdge && !isLabel(*last);
+           return last && vnkIsSamePlace(last->right, number->right) && !isLabel(*last);
          }) < kFewest;
 }
 
@@ -389,7 +387,7 @@ void VNKWhiteGaps::findCuts(const VNKPage& page, const std::vector<VNKWord>& wor
   for (auto first = begins.begin(); first != begins.end();) {
     const std::uint16_t turn = rows[first->row].turn;
     const auto end = std::find_if(first, begins.end(), [&](const Begin& each) {
-      return rows[each.row].turn != turn || each.at >= first->at + kSameEdge;
+      return rows[each.row].turn != turn || each.at >= first->at + kVNKSamePlace;
     });
     if (static_cast<std::size_t>(end - first) > kLeastBeside) {
       const std::vector<Begin> column = dropRepeated({first, end});
@@ -408,9 +406,9 @@ void VNKWhiteGaps::findCuts(const VNKPage& page, const std::vector<VNKWord>& wor
 }
 
 bool VNKWhiteGaps::Part(std::uint16_t turn, double base, double size, double left, double next) const {
-  const double near = kVNKSameBase * size;
+  const double near = kVNKAligned * size;
   for (auto cut = std::lower_bound(cuts_.begin(), cuts_.end(), Cut{turn, base - near, 0});
        cut != cuts_.end() && cut->turn == turn && cut->base <= base + near; ++cut)
-    if (left < cut->at - kSameEdge && next > cut->at - kSameEdge) return true;
+    if (left < cut->at - kVNKSamePlace && next > cut->at - kVNKSamePlace) return true;
   return false;
 }

@@ -3,11 +3,14 @@
 #include <algorithm>
 #include <cmath>
 #include <iterator>
+#include <optional>
 #include <set>
+#include <tuple>
 #include <utility>
 
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
+#include "corvan2/page/paragraphs/headtitles.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dksettings.h"
 #include "global/vnkmiddle.h"
@@ -71,9 +74,13 @@ VNKFrameEdges::VNKFrameEdges(const VNKParaFacts& facts, VNKGalley& galley)
 
 void VNKFrameEdges::GiveRoom(bool verses) {
   Rect& box = galley_.box;
-  if (const Rect* picture = facts_.beside.FindCaptioned(galley_)) {
-    box.left = picture->left;
-    box.right = picture->right;
+  std::optional<std::pair<double, double>> middle;
+  if (const Rect* picture = facts_.beside.FindCaptioned(galley_))
+    middle = {picture->left, picture->right};
+  else if (galley_.lines.size() == 1)
+    middle = vnkLineFindHead(facts_.page, line(0), facts_.around.size);
+  if (middle) {
+    std::tie(box.left, box.right) = *middle;
     DKTLParaProps& props = galley_.paras.front().props;
     props.align = DKTLAlign::Centre;
     props.start = props.first = props.end = 0;

@@ -1,4 +1,5 @@
-// Lines beside pictures and initials are shorter than others for that reason alone: it says nothing of their paragraphs.
+// Lines beside pictures and initials are shorter than others for that reason alone: it says nothing of their
+// paragraphs.
 #pragma once
 
 #include <cstdint>

@@ -14,6 +14,7 @@
 #include "corvan2/page/paragraphs/entrylines.h"
 #include "corvan2/page/paragraphs/frameedges.h"
 #include "corvan2/page/paragraphs/hangingentries.h"
+#include "corvan2/page/paragraphs/headtitles.h"
 #include "corvan2/page/paragraphs/lineblanks.h"
 #include "corvan2/page/paragraphs/lineplaces.h"
 #include "corvan2/page/paragraphs/pairedlines.h"
@@ -545,6 +546,7 @@ class ParaFinder {
       return vnkIsAligned(before, behind, each.size);
     };
     if (shape && isInShape(first) && isInShape(second) && second.left > shape->left + second.size) return true;
+    if (vnkLineFindHead(page_, first, around_.size) && vnkLineFindHead(page_, second, around_.size)) return true;
     const double left = second.left - first.left;
     const bool titles = vnkLineIsInMiddleOfSheet(facts_, first) && vnkLineIsInMiddleOfSheet(facts_, second);
     const bool label =
@@ -823,7 +825,8 @@ class ParaFinder {
   }
   bool standsInMiddle(const VNKLine& each) const {
     if (vnkLineIsInMiddleOfSheet(facts_, each) || vnkLineIsInMiddleOfColumn(facts_, each) ||
-        vnkLineIsInMiddleOfRule(facts_, each) || (count() == 1 && vnkLineIsInMiddleOfShape(facts_, each)))
+        vnkLineIsInMiddleOfRule(facts_, each) || vnkLineFindHead(page_, each, around_.size) ||
+        (count() == 1 && vnkLineIsInMiddleOfShape(facts_, each)))
       return true;
     if (beginsLikeOthers(each)) return false;
     const double left = each.left - galley_->box.left, right = edge_ - each.right;

@@ -3,24 +3,24 @@
 #include <algorithm>
 #include <cmath>
 
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/walls.h"
 #include "corvan2/page/lines/linefacts.h"
 #include "dkd/document/dkpage.h"
 
 namespace {
 
-constexpr double kSame = 3;        // points
 constexpr double kNarrowest = 12;  // points that a door is wide; lines below the heads of columns have gaps, too
 
 // Whether two walls in one line end where none of the others goes across.
 bool haveDoor(const std::vector<VNKWall>& walls, const std::vector<VNKWall>& others) {
   const auto isFree = [&](double at, double end) {
     return std::ranges::none_of(others, [&](const VNKWall& other) {
-      return std::fabs(other.at - end) < kSame && at > other.from - kSame && at < other.to + kSame;
+      return vnkIsSameWall(other.at, end) && at > other.from - kVNKSameWall && at < other.to + kVNKSameWall;
     });
   };
   return std::ranges::adjacent_find(walls, [&](const VNKWall& before, const VNKWall& wall) {
-           return std::fabs(wall.at - before.at) < kSame && wall.from > before.to + kNarrowest &&
+           return vnkIsSameWall(wall.at, before.at) && wall.from > before.to + kNarrowest &&
                   isFree(before.at, before.to) && isFree(wall.at, wall.from);
          }) != walls.end();
 }

@@ -91,7 +91,7 @@ const Facts& factsOf(VNKDoc& known, DKDoc* doc, int index) {
 
 // Whether a header or footer stands at this height.
 static bool hasRunningAt(const std::vector<VNKSurroundings::Running>& running, double base) {
-  return std::ranges::any_of(running, [base](const auto& head) { return vnkIsSameOnPages(head.base, base); });
+  return std::ranges::any_of(running, [base](const auto& head) { return vnkIsNear(head.base, base); });
 }
 
 // Other pages may have text where this one has its number.
@@ -197,7 +197,7 @@ static void findLowest(const VNKPage& page, const Facts& own, const std::vector<
 static void takeNewSizes(const VNKPage& page, const Facts& own, std::vector<VNKSurroundings::Running>& running) {
   for (const VNKLine& line : page.lines) {
     const auto wasHead = [&](const Row& row) {
-      return std::abs(row.base - line.base) < kVNKSameOnPages + std::abs(row.size - line.size) &&
+      return std::abs(row.base - line.base) < kVNKNear + std::abs(row.size - line.size) &&
              hasRunningAt(running, row.base) && row.text.find(vnkLineText(page, line)) != istr::npos;
     };
     if (std::ranges::any_of(own.margins, wasHead)) running.push_back({line.base, line.size});
@@ -225,13 +225,13 @@ VNKSurroundings vnkPageLookAround(const VNKPage& page, int pagesAround) {
   std::ranges::copy_if(facts, std::back_inserter(others),
                        [&](const Facts* each) { return each != &own && each != &known.pages[page.page->ref]; });
   for (const Facts* each : others) around.drawn.insert(around.drawn.end(), each->drawn.begin(), each->drawn.end());
-  const auto hasSameFoot = [&own](const Facts* other) { return vnkIsSameOnPages(other->foot, own.foot); };
+  const auto hasSameFoot = [&own](const Facts* other) { return vnkIsNear(other->foot, own.foot); };
   if (std::ranges::any_of(others, hasSameFoot)) around.foot = own.foot;
   around.vocabulary.words = known.words;
   const double usual = around.size = vnkFactsGetSize(facts);
   for (const Facts* each : facts) {
     around.vocabulary.pages.push_back(each->words);
-    if (vnkIsSameOnPages(each->sheet, own.sheet))  // lines on a sheet that lies on its side are longer
+    if (vnkIsNear(each->sheet, own.sheet))  // lines on a sheet that lies on its side are longer
       around.extents.insert(around.extents.end(), each->extents.begin(), each->extents.end());
   }
   // On a page with much text in that size nobody else is asked.

@@ -100,13 +100,13 @@ bool isInRow(const std::vector<const VNKLine*>& lines, std::size_t at) {
 // there, even those of a single page.
 bool closesColumns(const VNKPage& page, const std::vector<const VNKLine*>& lines, const Row& row) {
   constexpr std::ptrdiff_t kFewest = 6,
-                           kOneCrosses = 8;       // lines that begin in a column, for each that runs over its edge
-  constexpr double kSameEdge = 0.6, kInside = 5;  // points; ems from both ends of the line
-  constexpr double kFoot = 0.2;                   // of the page
+                           kOneCrosses = 8;  // lines that begin in a column, for each that runs over its edge
+  constexpr double kInside = 5;              // ems from both ends of the line
+  constexpr double kFoot = 0.2;              // of the page
   const VNKLine& last = *lines.back();
   const Rect& crop = page.page->cropBox;
   if (last.base > crop.bottom + kFoot * crop.height()) return false;
-  if (std::ssize(lines) < 2 * kFewest || lines[lines.size() - 2]->base - last.base < kVNKSameOnPages) return false;
+  if (std::ssize(lines) < 2 * kFewest || lines[lines.size() - 2]->base - last.base < kVNKNear) return false;
   const auto isRule = [&](const Rect& rule) {
     return rule.bottom > last.base && rule.top < row.inner && rule.left < last.right && rule.right > last.left;
   };
@@ -120,8 +120,8 @@ bool closesColumns(const VNKPage& page, const std::vector<const VNKLine*>& lines
   };
   return std::ranges::any_of(begins, [&](double at) {
     if (at < last.left + kInside * last.size || at > last.right - kInside * last.size) return false;
-    const std::ptrdiff_t left = countBelow(begins, at - kSameEdge), before = countBelow(ends, at - kSameEdge),
-                         begin = countBelow(begins, at + kSameEdge) - left,
+    const std::ptrdiff_t left = countBelow(begins, at - kVNKSamePlace), before = countBelow(ends, at - kVNKSamePlace),
+                         begin = countBelow(begins, at + kVNKSamePlace) - left,
                          cross = left - before - 1;  // without the last line
     return begin >= kFewest && before >= kFewest && cross * kOneCrosses <= begin;
   });
@@ -248,7 +248,7 @@ VNKPageFacts vnkPageGetFacts(const VNKPage& page) {
                              line->fixed, line->font->baseFont(), static_cast<float>(line->size),
                              static_cast<float>(line->base)});
     const istr text = vnkLineText(page, *line), letters = withoutNumbers(text);
-    if (!rows.empty() && rows.back().base - line->base < kVNKSameOnPages)
+    if (!rows.empty() && rows.back().base - line->base < kVNKNear)
       rows.back().letters += letters, rows.back().text += text;
     else
       rows.push_back(

@@ -67,11 +67,10 @@ bool isNumberedTitle(const std::vector<const Facts*>& pages, std::size_t own, co
     const int on = static_cast<int>(i) - static_cast<int>(own);
     counts |= pages[own]->onFoot != pages[i]->onFoot && countsOn(pages[own]->onFoot, pages[i]->onFoot, on);
     for (const Row& other : pages[i]->margins) {
-      const bool beside = vnkIsSameOnPages(other.base, title.base);
+      const bool beside = vnkIsNear(other.base, title.base);
       if (beside && other.text == title.text) return false;
       counts = counts || (!beside && std::ranges::any_of(pages[own]->margins, [&](const Row& row) {
-                 return vnkIsSameOnPages(row.base, other.base) && row.text != other.text &&
-                        countsOn(row.text, other.text, on);
+                 return vnkIsNear(row.base, other.base) && row.text != other.text && countsOn(row.text, other.text, on);
                }));
     }
   }
@@ -93,7 +92,7 @@ bool hasOuterNumber(const std::vector<const Facts*>& pages, std::size_t own, con
   int left = 0, right = 0;
   for (std::size_t i = 0; i < pages.size(); ++i) {
     for (const Row& other : pages[i]->margins) {
-      if (!other.apart || !vnkIsSameOnPages(other.base, row.base)) continue;
+      if (!other.apart || !vnkIsNear(other.base, row.base)) continue;
       left += other.first > 0 && other.first - static_cast<int>(i) == number;
       right += other.last > 0 && other.last - static_cast<int>(i) == number;
     }
@@ -107,7 +106,7 @@ void findChangingHeads(const std::vector<const Facts*>& pages, double size, Runn
   constexpr std::size_t kFewest = 4, kFewestLetters = 10;
   constexpr int kCounted = 3;
   constexpr double kLargestNumber = 1.6;  // like kLargest: pages of program text have small letters
-  const auto isBeside = [](const Row& a, const Row& b) { return vnkIsSameOnPages(a.base, b.base); };
+  const auto isBeside = [](const Row& a, const Row& b) { return vnkIsNear(a.base, b.base); };
   const auto isLike = [](const Row& a, const Row& b) {
     return b.apart && vnkGetSizeKey(a.size) == vnkGetSizeKey(b.size);
   };
@@ -161,7 +160,7 @@ bool standsOnEach(const std::vector<const Facts*>& pages, std::size_t own, const
   for (std::size_t i = 0; i < pages.size(); ++i) {
     const int on = static_cast<int>(i) - static_cast<int>(own);
     for (const Row& row : pages[i]->margins)
-      if (vnkIsSameOnPages(row.base, title.base) && row.text != title.text &&
+      if (vnkIsNear(row.base, title.base) && row.text != title.text &&
           (title.parts.size() < 2 || !countsOn(title.text, row.text, on)))
         return false;
   }
@@ -169,7 +168,7 @@ bool standsOnEach(const std::vector<const Facts*>& pages, std::size_t own, const
 }
 
 auto standsAt(const Row& row) {
-  return [base = row.base](const VNKSurroundings::Running& head) { return vnkIsSameOnPages(head.base, base); };
+  return [base = row.base](const VNKSurroundings::Running& head) { return vnkIsNear(head.base, base); };
 }
 
 // On pages that belong to one person each, what is set as their text is text, though it comes again at one place:
@@ -194,11 +193,11 @@ void dropSeries(const Facts& own, const std::vector<const Facts*>& others, doubl
 // the foot of each page are no such words.
 void dropLastLines(const std::vector<const Facts*>& pages, double usual, double middle, Running& running) {
   const auto isRunning = [&running](double base) {
-    return std::ranges::any_of(running, [base](const auto& head) { return vnkIsSameOnPages(head.base, base); });
+    return std::ranges::any_of(running, [base](const auto& head) { return vnkIsNear(head.base, base); });
   };
   std::vector<double> gone;
   const auto isGone = [&gone](double base) {
-    return std::ranges::any_of(gone, [base](double each) { return vnkIsSameOnPages(each, base); });
+    return std::ranges::any_of(gone, [base](double each) { return vnkIsNear(each, base); });
   };
   for (const Facts* page : pages) {
     for (const Row& row : page->margins) {
@@ -239,7 +238,7 @@ void dropGrowing(const Facts& own, const std::vector<const Facts*>& others, doub
     return less.size() > 1 && std::ranges::includes(more, less);  // a title and a point, at least
   };
   const auto isThere = [](const Row& row) {
-    return [&row](const Row& other) { return vnkIsSameOnPages(other.base, row.base) && other.letters == row.letters; };
+    return [&row](const Row& other) { return vnkIsNear(other.base, row.base) && other.letters == row.letters; };
   };
   if (std::ranges::none_of(others, grows) || std::ranges::all_of(others, grows)) return;
   for (const Row& row : own.margins)
@@ -258,7 +257,7 @@ bool countsThings(const VNKPagesAround& around, std::vector<Row> Facts::*rows, c
   for (std::ptrdiff_t i = 0; i < std::ssize(pages); ++i) {
     if (i == at) continue;
     for (const Row& other : pages[static_cast<std::size_t>(i)]->*rows) {
-      if (!vnkIsSameOnPages(other.base, row.base) || other.letters != row.letters) continue;
+      if (!vnkIsNear(other.base, row.base) || other.letters != row.letters) continue;
       if (countsOn(row.text, other.text, static_cast<int>(i - at))) return false;
       again = true;
     }
@@ -295,7 +294,7 @@ void dropTableRows(const VNKPagesAround& around, const Facts& own, std::vector<R
 void dropWithinText(const std::vector<const Facts*>& pages, const Facts& own, double usual, Running& running) {
   const std::vector<Row>& rows = own.margins;
   const auto find = [&running](const Row& row) {
-    return std::ranges::find_if(running, [&row](const auto& head) { return vnkIsSameOnPages(head.base, row.base); });
+    return std::ranges::find_if(running, [&row](const auto& head) { return vnkIsNear(head.base, row.base); });
   };
   const auto comesAgain = [&pages](const Row& row) {
     return std::ranges::count_if(pages, [&row](const Facts* page) {
@@ -313,7 +312,7 @@ void dropWithinText(const std::vector<const Facts*>& pages, const Facts& own, do
   for (const Row& row : rows | std::views::reverse) {
     if (&row == &rows.back() && row.size > kLargest * usual) continue;
     const bool inner =
-        std::ranges::any_of(running, [&row](const auto& head) { return vnkIsSameOnPages(head.base, row.inner); });
+        std::ranges::any_of(running, [&row](const auto& head) { return vnkIsNear(head.base, row.inner); });
     if (row.full && row.goesOn && !row.apart && !(inner && comesAgain(row)))
       for (auto head = find(row); head != running.end(); head = find(row)) running.erase(head);
   }
@@ -345,7 +344,7 @@ void dropOwnText(const std::vector<const Facts*>& others, const Facts& own, doub
     if (row.apart || isNumber(row.text) || (row.number > 0 && !mayBeNumberedLine(row)) || (small && !isNextLine(row)))
       continue;
     const auto isLike = [&row](const Row& other) {
-      return vnkIsSameOnPages(other.base, row.base) && std::ranges::any_of(row.parts, [&](const istr& part) {
+      return vnkIsNear(other.base, row.base) && std::ranges::any_of(row.parts, [&](const istr& part) {
                return (row.parts.size() < 2 || std::ranges::any_of(part, vnkIsAlpha)) &&
                       std::ranges::find(other.parts, part) != other.parts.end();
              });
@@ -374,7 +373,7 @@ void dropAmongText(const std::vector<const Facts*>& others, const Facts& own, Ru
   const auto isAlone = [&](const Facts* page, const Row& row) {
     return std::ranges::none_of(others, [&](const Facts* each) {
       return each != page && std::ranges::any_of(each->margins, [&](const Row& other) {
-               return vnkIsSameOnPages(other.base, row.base) && hasPart(row, other);
+               return vnkIsNear(other.base, row.base) && hasPart(row, other);
              });
     });
   };
@@ -384,14 +383,14 @@ void dropAmongText(const std::vector<const Facts*>& others, const Facts& own, Ru
     for (const Facts* page : others) {
       for (const Row& other : page->margins) {
         const double apart = std::abs(other.base - row.base);
-        same += apart < kVNKSameOnPages && other.letters == row.letters;
+        same += apart < kVNKNear && other.letters == row.letters;
         if (apart > row.size / 2 || other.apart) continue;
         texts += other.full || other.ends;
         alone += !row.apart && !isNumber(row.text) && !hasPart(row, other) && isAlone(page, other);
       }
     }
     if ((texts > 0 && texts >= same) || (alone > 1 && alone >= 2 * same))
-      std::erase_if(running, [&](const auto& head) { return vnkIsSameOnPages(head.base, row.base); });
+      std::erase_if(running, [&](const auto& head) { return vnkIsNear(head.base, row.base); });
   }
 }
 
@@ -438,7 +437,7 @@ void addRows(const std::vector<Row>& own, const std::vector<const Facts*>& other
   for (const Facts* other : others) {
     const std::vector<Row>& theirs = other->*rows;
     const auto isSame = [](const Row& a, const Row& b) {
-      return vnkIsSameOnPages(a.base, b.base) && a.letters == b.letters && !isOtherSection(a, b);
+      return vnkIsNear(a.base, b.base) && a.letters == b.letters && !isOtherSection(a, b);
     };
     const auto differs = std::ranges::mismatch(own, theirs, isSame).in1;
     if (differs == own.end()) continue;
@@ -588,7 +587,7 @@ bool isHeadAboveAll(const Facts& own, const std::vector<const Facts*>& others, d
     if (page->margins.empty() || page->margins.front().base < row.base - row.size) continue;
     const Row& other = page->margins.front();
     const bool counts = row.first > 0 && other.first > 0 && row.first != other.first;
-    if (!vnkIsSameOnPages(other.base, row.base) || !other.apart || counts ||
+    if (!vnkIsNear(other.base, row.base) || !other.apart || counts ||
         vnkGetSizeKey(other.size) != vnkGetSizeKey(row.size))
       return false;
     all.push_back(&other);
@@ -620,8 +619,8 @@ Running findRepeated(const std::vector<const Facts*>& facts, double usual) {
       const Row& row = margins[at];
       const auto isOn = [&](std::size_t page) {
         return std::ranges::any_of(facts[page]->margins, [&](const Row& other) {
-          return vnkIsSameOnPages(other.base, row.base) && other.letters == row.letters &&
-                 !isOtherSection(row, other) && !areNumberedLines(other, row, static_cast<int>(i - page)) &&
+          return vnkIsNear(other.base, row.base) && other.letters == row.letters && !isOtherSection(row, other) &&
+                 !areNumberedLines(other, row, static_cast<int>(i - page)) &&
                  (row.text == other.text || row.parts.size() > 1 || !isTitle(row));
         });
       };
@@ -679,7 +678,7 @@ VNKRunningHeads vnkFindRunning(const VNKPage& page, int index, const VNKPageFact
   // Among its text a page may have a line where others have their heads.
   VNKRunningHeads heads{running, {}};
   std::ranges::copy_if(running, std::back_inserter(heads.own), [&](const VNKSurroundings::Running& head) {
-    const auto isThere = [&head](const auto& row) { return vnkIsSameOnPages(row.base, head.base); };
+    const auto isThere = [&head](const auto& row) { return vnkIsNear(row.base, head.base); };
     return std::ranges::any_of(own.margins, isThere) || std::ranges::any_of(high, isThere);
   });
   return heads;

@@ -23,15 +23,14 @@ double VNKSurroundings::Leading(double size, double height) const {
 
 bool VNKSurroundings::IsRunning(const VNKLine& line) const {
   return line.base < foot || std::ranges::any_of(running, [&line](const Running& head) {
-           return vnkIsSameOnPages(head.base, line.base) && vnkIsAsLarge(line.size, head);
+           return vnkIsNear(head.base, line.base) && vnkIsAsLarge(line.size, head);
          });
 }
 
 bool VNKSurroundings::IsDrawnAgain(const DKVisual* visual, const Rect& box) const {
   return std::ranges::any_of(drawn, [&, bytes = vnkVisualGetBytes(visual)](const Drawn& other) {
-    return vnkIsSameOnPages(box.left, other.box.left) && vnkIsSameOnPages(box.bottom, other.box.bottom) &&
-           vnkIsSameOnPages(box.right, other.box.right) && vnkIsSameOnPages(box.top, other.box.top) &&
-           bytes == other.bytes;
+    return vnkIsNear(box.left, other.box.left) && vnkIsNear(box.bottom, other.box.bottom) &&
+           vnkIsNear(box.right, other.box.right) && vnkIsNear(box.top, other.box.top) && bytes == other.bytes;
   });
 }
 

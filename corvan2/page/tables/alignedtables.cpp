@@ -2,10 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
-#include <set>
 #include <span>
 #include <utility>
 
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/labels.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/textbands.h"
@@ -14,14 +14,13 @@
 #include "corvan2/page/tables/gridtexts.h"
 #include "corvan2/page/tables/joinedrows.h"
 #include "corvan2/page/tables/listsbeside.h"
+#include "corvan2/page/tables/whitecolumns.h"
 #include "global/ichartype.h"
 #include "global/vnkmiddle.h"
 
 namespace {
 
-constexpr double kWide = 0.6;  // ems of white between columns
-constexpr double kApart = 1;   // the same where nothing else shows them
-constexpr double kSame = 3;    // points between lines that are one
+constexpr double kWide = kVNKWideWhite, kApart = kVNKSureWhite;
 
 class AlignedFinder {
  public:
@@ -226,7 +225,7 @@ class AlignedFinder {
     const auto stepTo = [&](std::size_t band) { return baseOf(band - 1) - baseOf(band); };
     std::size_t end = 1;
     while (end < bands.size() && bands[end].pieces.size() > 1 &&
-           bands[end - 1].bottom - bands[end].top < kMost * size && std::fabs(stepTo(end) - stepTo(1)) < kSame)
+           bands[end - 1].bottom - bands[end].top < kMost * size && vnkIsSameWall(stepTo(end), stepTo(1)))
       ++end;
     return end;
   }
@@ -337,13 +336,12 @@ class AlignedFinder {
   }
   // Whether the last of these bands is one more line of a cell behind the first one, as near to it as others are.
   static bool goesOnInCell(std::span<const VNKBand> bands) {
-    constexpr double kSame = 1;  // points
     const VNKBand &above = bands[bands.size() - 2], &line = bands.back();
-    const auto isBelow = [&line](const VNKPiece& piece) { return std::fabs(piece.left - line.pieces[0].left) < kSame; };
+    const auto isBelow = [&line](const VNKPiece& piece) { return vnkIsNear(piece.left, line.pieces[0].left); };
     if (line.pieces.size() > 1 || (above.pieces.size() > 1 && isBelow(above.pieces[0]))) return false;
     const double white = above.bottom - line.top;
     for (std::size_t i = 1; i + 1 < bands.size(); ++i)
-      if (bands[i].pieces.size() == 1 && std::fabs(bands[i - 1].bottom - bands[i].top - white) < kSame)
+      if (bands[i].pieces.size() == 1 && vnkIsNear(bands[i - 1].bottom - bands[i].top, white))
         return std::ranges::any_of(above.pieces, isBelow);
     return false;
   }
@@ -461,7 +459,7 @@ class AlignedFinder {
   }
 
   bool isRows(Rect strip) const {
-    rectGrow(strip, kSame, 0);
+    rectGrow(strip, kVNKSameWall, 0);
     bool any = false;
     std::vector<const VNKWord*> words;
     for (std::size_t i = 0; i < page_.words.size(); ++i) {
@@ -510,8 +508,7 @@ class AlignedFinder {
     const std::vector<const VNKWord*> words = wordsIn(box);
     if (words.empty()) return box;
     const std::vector<VNKBand> bands = vnkFindBands(page_, words, kWide);
-    if (bands.size() > 2 && bands.back().pieces.size() == 1 &&
-        std::fabs(bands.back().pieces[0].left - box.left) < kSame)
+    if (bands.size() > 2 && bands.back().pieces.size() == 1 && vnkIsSameWall(bands.back().pieces[0].left, box.left))
       box.bottom = bands[bands.size() - 2].bottom - 1;
     return box;
   }
@@ -542,7 +539,7 @@ class AlignedFinder {
         white = whiteIn(bands.front());
       } else if (isRows(strip)) {
         const std::size_t columns = whiteIn(bands.front()).size();
-        return columns == white.size() && keepFree(std::move(white), bands.front(), kSame).size() == columns;
+        return columns == white.size() && keepFree(std::move(white), bands.front(), kVNKSameWall).size() == columns;
       } else if (bands.size() > 1 || strip.height() > 3 * vnkGetUsualSize(words)) {
         return false;
       }
@@ -593,7 +590,7 @@ class AlignedFinder {
       if (word.turn != turn_ || word.blank || prose_[i] || middle.y > box.top || middle.y < box.bottom) continue;
       if (rectHasPoint(box, middle))
         inside.push_back(&word);
-      else if (word.right < box.left + kSame && word.left > box.left - kMost)
+      else if (word.right < box.left + kVNKSameWall && word.left > box.left - kMost)
         left.push_back(&word);
     }
     if (inside.empty() || left.empty()) return box;
@@ -637,7 +634,7 @@ class AlignedFinder {
   }
 
   void add(Rect box) {
-    rectGrow(box, kSame, 0);
+    rectGrow(box, kVNKSameWall, 0);
     if (isTaken(box)) return;
     leaveNextHead(box);
     VNKGrid grid;
@@ -699,7 +696,7 @@ class AlignedFinder {
     double end = line;
     bool any = false, sum = false;
     const bool title = above && bands.size() > 1 && bands[0].pieces.size() == 1 && bands[1].pieces.size() > 1 &&
-                       std::fabs(bands[0].pieces[0].left - grid.box.left) < kSame;
+                       vnkIsSameWall(bands[0].pieces[0].left, grid.box.left);
     for (const VNKBand& band : bands) {
       const bool row = end == line || (title && &band == &bands[1]);
       if (whiteBetween(end, band) > (row ? near : kSameRow * size)) break;
@@ -714,7 +711,7 @@ class AlignedFinder {
     VNKGrid found;
     if (!vnkBoxFindCells(page_, turn_, widen(more), walls_, kWide, found)) return false;
     if (above) vnkGridJoinRows(page_, walls_, found);
-    const auto isHead = [line](double edge) { return edge > line + kSame; };
+    const auto isHead = [line](double edge) { return edge > line + kVNKSameWall; };
     if (found.columns.size() != grid.columns.size() ||
         (above ? std::ranges::count_if(found.rows, isHead) > kMostHead
                : found.rows.size() != grid.rows.size() + (title ? 2 : 1)) ||
@@ -746,178 +743,4 @@ void vnkPageFindAligned(const VNKPage& page, std::uint16_t turn, const VNKWalls&
   finder.FindBetweenLines();
   finder.FindWrapped();
   finder.FindAlone();
-}
-
-static std::vector<VNKBand> bandsIn(const VNKPage& page, std::uint16_t turn, const Rect& box, double blank = kApart) {
-  std::vector<const VNKWord*> words;
-  for (const VNKWord& word : page.words)
-    if (word.turn == turn && !word.blank && word.size > 0 && rectHasPoint(box, vnkWordGetMiddle(word)))
-      words.push_back(&word);
-  return words.empty() ? std::vector<VNKBand>() : vnkFindBands(page, words, blank);
-}
-
-// Whether line after line of a column ends with a number far behind its other words.
-static bool hasFiguresBeside(const VNKPage& page, const VNKGrid& grid, std::size_t column) {
-  constexpr std::ptrdiff_t kLeast = 4;
-  const std::vector<VNKBand> bands =
-      bandsIn(page, grid.turn, {grid.box.top, grid.columns[column], grid.box.bottom, grid.columns[column + 1]});
-  const auto ends = std::ranges::count_if(bands, [](const VNKBand& band) {
-    const auto last = std::ranges::max_element(band.pieces, {}, &VNKPiece::right);
-    return band.pieces.size() > 1 && last->number;
-  });
-  return ends >= kLeast && 2 * ends > std::ssize(bands);
-}
-
-// Whether the lines of a cell have the columns of the cells above it: only the head of such a table has lines of its
-// own.
-static bool hasRowsOfHead(const VNKPage& page, const VNKGrid& grid, const VNKGridCell& cell) {
-  constexpr std::ptrdiff_t kLeast = 2;
-  if (cell.row == 0 || cell.columnSpan < 2) return false;
-  const std::vector<VNKBand> bands = bandsIn(page, grid.turn, cell.box);
-  const auto columnOf = [&grid](double x) { return std::ranges::upper_bound(grid.columns, x) - grid.columns.begin(); };
-  const auto rows = std::ranges::count_if(bands, [&](const VNKBand& band) {
-    const auto isInColumn = [&](const VNKPiece& piece) { return columnOf(piece.left) == columnOf(piece.right); };
-    return band.pieces.size() > 1 && std::ranges::all_of(band.pieces, isInColumn);
-  });
-  return rows >= kLeast && 2 * rows > std::ssize(bands);
-}
-
-namespace {
-
-// Parts columns between lines into those that white shows there. Headings stay over all of them: what is above the
-// first row that has texts in several.
-class ColumnParter {
- public:
-  ColumnParter(const VNKPage& page, const VNKGrid& grid) : page_(page), grid_(grid) {}
-
-  // `edges`: where white parts the same table.
-  VNKGrid Run(const std::vector<double>& edges) {
-    for (std::size_t column = 0; column + 1 < grid_.columns.size(); ++column) {
-      const double left = grid_.columns[column], right = grid_.columns[column + 1];
-      columns_.push_back(left);
-      for (const double edge : edges)
-        if (edge > left && edge < right && hasRows(columns_.back(), edge) && hasRows(edge, right))
-          columns_.push_back(settle(edge, columns_.back(), right));
-    }
-    columns_.push_back(grid_.columns.back());
-    VNKGrid parted = grid_;
-    parted.columns = columns_;
-    parted.cells.clear();
-    std::vector<char> begun(columns_.size());  // rows of several texts, by the first column of their cell
-    for (const VNKGridCell& cell : grid_.cells) addCells(cell, begun, parted.cells);
-    vnkGridFinish(parted);
-    return parted;
-  }
-
- private:
-  std::size_t find(double edge) const {
-    return static_cast<std::size_t>(std::ranges::lower_bound(columns_, edge) - columns_.begin());
-  }
-  // Names of columns may be wider than what stands below them: moves an edge to the widest white beside these.
-  double settle(double edge, double left, double right) const {
-    constexpr double kBefore = 2;  // points; white belongs to the text before it
-    constexpr int kMost = 1;       // words over the white of all others
-    std::vector<std::pair<double, int>> steps{{left, 0}, {right, 0}};
-    for (const VNKWord* word : wordsBetween(left, right)) {
-      steps.emplace_back(word->left, 1);
-      steps.emplace_back(word->right, -1);
-    }
-    std::ranges::sort(steps);
-    int count = 0, fewest = kMost + 1;
-    double widest = 0, best = edge;
-    bool passed = false;  // the edge is in this white, or before it
-    for (std::size_t i = 0; i + 1 < steps.size(); ++i) {
-      count += steps[i].second;
-      const double from = steps[i].first, to = steps[i + 1].first;
-      if (count > kMost && passed) break;
-      if (count > kMost) fewest = kMost + 1, widest = 0;
-      passed |= to > edge;
-      if (count > kMost || count > fewest || (count == fewest && to - from <= widest)) continue;
-      fewest = count;
-      widest = to - from;
-      best = std::max(to - kBefore, (from + to) / 2);
-    }
-    return best;
-  }
-  // Whether texts stand there below each other: a head may have a word by itself.
-  bool hasRows(double left, double right) const {
-    constexpr double kBelow = 5;  // points
-    const std::vector<const VNKWord*> words = wordsBetween(left, right);
-    if (words.empty()) return false;
-    const auto [lowest, highest] = std::ranges::minmax(words, {}, &VNKWord::base);
-    return highest->base - lowest->base > kBelow;
-  }
-  std::vector<const VNKWord*> wordsBetween(double left, double right) const {
-    std::vector<const VNKWord*> words;
-    for (const VNKWord& word : page_.words)
-      if (const Point middle = vnkWordGetMiddle(word); word.turn == grid_.turn && !word.blank && middle.x > left &&
-                                                       middle.x < right && rectHasPoint(grid_.box, middle))
-        words.push_back(&word);
-    return words;
-  }
-
-  void addCells(const VNKGridCell& cell, std::vector<char>& begun, std::vector<VNKGridCell>& cells) const {
-    const std::size_t first = find(cell.box.left), end = find(cell.box.right);
-    std::vector<char> crossed(columns_.size());
-    std::set<std::size_t> filled;
-    for (const VNKBand& band : bandsIn(page_, grid_.turn, cell.box, kWide)) {
-      for (const VNKPiece& piece : band.pieces) {
-        const double over = piece.words == 1 ? (piece.right - piece.left) / 4 : 1;  // a name wider than its figures
-        for (std::size_t i = first + 1; i < end; ++i)
-          crossed[i] |= piece.left < columns_[i] - over && piece.right > columns_[i] + over;
-        filled.insert(find((piece.left + piece.right) / 2));
-      }
-    }
-    begun[first] |= filled.size() > 1;
-    vnkGridCutCell(
-        {cell.row, static_cast<int>(first), cell.rowSpan, 1, {}}, static_cast<int>(end),
-        [&](int column) { return crossed[static_cast<std::size_t>(column)] || !begun[first]; }, cells);
-  }
-
-  const VNKPage& page_;
-  const VNKGrid& grid_;
-  std::vector<double> columns_;
-};
-
-}  // namespace
-
-// The same table with the columns that its head has between lines: they go on below it.
-static VNKGrid keepColumns(const VNKPage& page, const VNKGrid& grid, const std::vector<double>& rows) {
-  VNKGrid kept = grid;
-  kept.rows = rows;
-  kept.rows.front() = grid.box.top;
-  kept.rows.back() = grid.box.bottom;
-  kept.cells.clear();
-  for (std::size_t row = 0; row + 1 < rows.size(); ++row) {
-    const std::vector<VNKBand> bands =
-        bandsIn(page, grid.turn, {rows[row], grid.box.left, rows[row + 1], grid.box.right}, kWide);
-    const auto crosses = [&](int column) {
-      const double edge = grid.columns[static_cast<std::size_t>(column)];
-      const auto isOver = [edge](const VNKPiece& piece) { return piece.left < edge - 1 && piece.right > edge + 1; };
-      return std::ranges::any_of(bands, [&](const VNKBand& band) { return std::ranges::any_of(band.pieces, isOver); });
-    };
-    vnkGridCutCell({static_cast<int>(row), 0, 1, 1, {}}, static_cast<int>(grid.columns.size()) - 1, crosses,
-                   kept.cells);
-  }
-  vnkGridFinish(kept);
-  return kept;
-}
-
-bool vnkGridPartByWhite(const VNKPage& page, const VNKWalls& walls, VNKGrid& grid) {
-  bool columns = false;
-  for (std::size_t column = 0; column + 1 < grid.columns.size(); ++column)
-    columns |= hasFiguresBeside(page, grid, column);
-  const bool rows =
-      std::ranges::any_of(grid.cells, [&](const VNKGridCell& cell) { return hasRowsOfHead(page, grid, cell); });
-  VNKGrid parted;
-  if ((!columns && !rows) || !vnkBoxFindCells(page, grid.turn, grid.box, walls, kWide, parted) ||
-      (parted.columns.size() <= grid.columns.size() && !rows) || !VNKGridTexts(page, parted).IsTable())
-    return false;
-  constexpr double kMoreRows = 1.25;  // times as many: there are some that no lines part
-  if (rows && !columns)
-    parted = keepColumns(page, grid, parted.rows);
-  else if (!rows && static_cast<double>(parted.rows.size()) < kMoreRows * static_cast<double>(grid.rows.size()))
-    parted = ColumnParter(page, grid).Run(parted.columns);
-  grid = std::move(parted);
-  return true;
 }

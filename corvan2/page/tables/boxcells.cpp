@@ -10,7 +10,6 @@
 
 namespace {
 
-constexpr double kSameBegin = 0.7;        // points
 constexpr std::size_t kLeastFigures = 3;  // that end below each other in a column
 
 // Whether what begins there stands behind a word that most lines begin with, such as "Go to" and "Go back". Figures and
@@ -22,7 +21,7 @@ bool isBehindSameWord(const std::vector<VNKBand>& bands, double to) {
   for (const VNKBand& band : bands) {
     for (std::size_t i = 1; i < band.pieces.size(); ++i) {
       const VNKPiece &before = band.pieces[i - 1], &behind = band.pieces[i];
-      if (before.base != behind.base || std::fabs(behind.left - to) > kSameBegin) continue;
+      if (before.base != behind.base || !vnkIsSamePlace(behind.left, to)) continue;
       const double width = before.right - before.left;
       if (before.number || width < before.size || behind.left - before.right > kWidestBlank * before.size) return false;
       words.push_back(width);
@@ -46,14 +45,14 @@ bool partsColumns(const std::vector<VNKBand>& bands, double from, double to, dou
   double end = to;     // of the longest one
   for (const VNKBand& band : bands)
     for (const VNKPiece& piece : band.pieces)
-      if (std::fabs(piece.left - to) < kSameBegin) end = std::max(end, piece.right);
+      if (vnkIsSamePlace(piece.left, to)) end = std::max(end, piece.right);
   for (const VNKBand& band : bands) {
     for (std::size_t i = 1; i < band.pieces.size(); ++i) {
       const VNKPiece &before = band.pieces[i - 1], &behind = band.pieces[i];
-      if (before.base != behind.base || before.right > from + kSameBegin || behind.left < to - kSameBegin ||
+      if (before.base != behind.base || before.right > from + kVNKSamePlace || behind.left < to - kVNKSamePlace ||
           behind.left > to + kNear * blank)
         continue;
-      const bool begins = behind.left < to + kSameBegin,
+      const bool begins = behind.left < to + kVNKSamePlace,
                  number = behind.number && behind.left - before.right > blank && behind.left < end;
       const bool amid = i > 1 && behind.number && band.pieces[i - 2].number && band.pieces[i - 2].base == before.base;
       const VNKPiece& sign = amid ? before : behind;
@@ -78,7 +77,7 @@ bool haveFigureColumn(const VNKPage& page, const std::vector<const VNKWord*>& wo
     if (vnkIsNumber(vnkWordText(page, *word))) ends.push_back(word->right);
   std::ranges::sort(ends);
   for (std::size_t i = kLeastFigures - 1; i < ends.size(); ++i)
-    if (ends[i] - ends[i + 1 - kLeastFigures] < 2 * kSameBegin) return true;
+    if (ends[i] - ends[i + 1 - kLeastFigures] < 2 * kVNKSamePlace) return true;
   return false;
 }
 
@@ -90,10 +89,10 @@ bool endsFigures(const std::vector<VNKBand>& bands, double from, double to) {
   std::vector<double> texts;              // their widths
   for (const VNKBand& band : bands) {
     for (const VNKPiece& piece : band.pieces) {
-      const bool figure = piece.number && std::fabs(piece.right - from) < kSameBegin;
+      const bool figure = piece.number && vnkIsSamePlace(piece.right, from);
       ends += figure;
       figures |= figure && &band == &bands.front();
-      if (std::fabs(piece.left - to) > kSameBegin) continue;
+      if (!vnkIsSamePlace(piece.left, to)) continue;
       if (piece.number || piece.right - piece.left < piece.size) return false;
       texts.push_back(piece.right - piece.left);
       heading |= &band == &bands.front();
@@ -392,10 +391,10 @@ class CellMaker {
 
   // White belongs to the text before it, unless what stands behind it is set right and grows to the left.
   void shareWhite(VNKGrid& grid) const {
-    constexpr double kSame = 1, kAfter = 2;  // points
+    constexpr double kAfter = 2;  // points
     struct Column {
       double left = HUGE_VAL, right = -HUGE_VAL, mostLeft = -HUGE_VAL, leastRight = HUGE_VAL;
-      bool isSetRight() const { return right - leastRight < kSame && mostLeft - left > kSame; }
+      bool isSetRight() const { return right - leastRight < kVNKNear && mostLeft - left > kVNKNear; }
     };
     std::vector<Column> columns(edges_.size() + 1);
     for (const VNKBand& band : bands_) {

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <functional>
 
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/textbands.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/lines/linefacts.h"
@@ -42,9 +43,11 @@ static VNKLineText readWord(const VNKPage& page, const VNKWord& word) {
 }
 
 static bool arePartedAt(const VNKTextEdges& edges, const VNKLineText& last, const VNKLineText& next) {
-  constexpr double kOver = 1, kSame = 0.7;  // points
+  constexpr double kOver = 1;  // points
   const auto isBetween = [&](double edge) { return edge > last.right - kOver && edge < next.left + kOver; };
-  const auto isEnd = [&](double end) { return std::fabs(last.right - end) < kSame && next.left > last.right + kSame; };
+  const auto isEnd = [&](double end) {
+    return vnkIsSamePlace(last.right, end) && next.left > last.right + kVNKSamePlace;
+  };
   return (last.IsFigure() && next.IsFigure() && std::ranges::any_of(edges.figures, isBetween)) ||
          std::ranges::any_of(edges.names, isEnd);
 }

@@ -6,6 +6,7 @@
 #include <span>
 #include <utility>
 
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/labels.h"
 #include "corvan2/page/basics/textbands.h"
 #include "corvan2/page/basics/vnkpage.h"
@@ -19,7 +20,7 @@ namespace {
 
 constexpr std::size_t kManyRows = 6;  // of which fewer can be alike by chance
 constexpr double kTouches = 0.08;     // ems between the parts of a word
-constexpr double kSameEdge = 1.5;     // points
+constexpr double kSameEdge = 1.5;     // points; menus set by hand fall apart with less
 constexpr double kMisread = 0.2;      // ems; the line beside a recognised word may be taken for its last sign
 
 }  // namespace
@@ -441,13 +442,12 @@ std::pair<std::size_t, std::size_t> VNKGridTexts::FindInRows() const {
 
 // Where justified lines end, though a long word may stand out; else where the longest one does.
 double VNKGridTexts::findEnd(const Column& column) {
-  constexpr double kSameEdge = 1;  // points
   constexpr std::ptrdiff_t kLeast = 3;
   double end = std::ranges::max(column, {}, &Text::right)->right;
   std::ptrdiff_t most = kLeast - 1;
   for (const Text* text : column) {
-    const std::ptrdiff_t count = std::ranges::count_if(
-        column, [text](const Text* other) { return std::fabs(other->right - text->right) < kSameEdge; });
+    const std::ptrdiff_t count =
+        std::ranges::count_if(column, [text](const Text* other) { return vnkIsNear(other->right, text->right); });
     if (count > most) most = count, end = text->right;
   }
   return end;

@@ -6,6 +6,7 @@
 #include <utility>
 #include <vector>
 
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/textbands.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "global/vnkmiddle.h"
@@ -82,8 +83,7 @@ class HeadParter {
 
   // Whether each of its columns has words that stand over its figures. Those of one name stand over all of them.
   bool areNames(const VNKGridCell& cell, const std::vector<const VNKWord*>& words) const {
-    constexpr double kSame = 3.5, kSameEdge = 1.5;  // points
-    constexpr int kLeast = 3;                       // two words of one name may stand so by chance
+    constexpr int kLeast = 3;  // two words of one name may stand so by chance
     if (cell.row + cell.rowSpan > head_ || cell.columnSpan < kLeast || cell.column == 0 || words.empty()) return false;
     std::vector<Range> names(static_cast<std::size_t>(cell.columnSpan));
     for (const VNKWord* word : words) {
@@ -103,9 +103,8 @@ class HeadParter {
     for (int i = 0; i < cell.columnSpan; ++i) {
       const Range &name = names[static_cast<std::size_t>(i)],
                   &column = *columns_[static_cast<std::size_t>(cell.column + i)];
-      if (!std::isfinite(name.left) ||
-          (std::fabs(name.middle() - column.middle()) > kSame && std::fabs(name.right - column.right) > kSameEdge &&
-           std::fabs(name.left - column.left) > kSameEdge))
+      if (!std::isfinite(name.left) || (!vnkIsSameWall(name.middle(), column.middle()) &&
+                                        !vnkIsNear(name.right, column.right) && !vnkIsNear(name.left, column.left)))
         return false;
     }
     return true;

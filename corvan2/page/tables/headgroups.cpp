@@ -4,6 +4,7 @@
 #include <cmath>
 #include <vector>
 
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/textbands.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/basics/walls.h"
@@ -84,7 +85,6 @@ class HeadGrouper {
   // Whether a row of the head has the next lines of the names above it. Texts that run together over several columns
   // are names of these only where each stands right above or below another one.
   bool isOneRow(std::size_t row) const {
-    constexpr double kSame = 2;  // points
     const std::vector<Text>&above = rows_[row - 1], &below = rows_[row];
     if (isHigh(row - 1) || isHigh(row) || !above[0].IsEmpty()) return false;
     std::size_t names = 0;
@@ -100,7 +100,7 @@ class HeadGrouper {
       for (int i = 0; i < cell.columnSpan; ++i) {
         const auto column = static_cast<std::size_t>(cell.column + i);
         const Text &name = above[column], &next = below[column];
-        if (!name.IsEmpty() && !next.IsEmpty() && std::fabs(name.middle() - next.middle()) > kSame) return false;
+        if (!name.IsEmpty() && !next.IsEmpty() && !vnkIsSameWall(name.middle(), next.middle())) return false;
       }
       return true;
     };
@@ -162,7 +162,6 @@ class HeadGrouper {
     });
   }
   VNKGridCell findGroup(const VNKGridCell& cell) const {
-    constexpr double kSame = 2.5;  // points
     const std::vector<Text>&names = rows_[static_cast<std::size_t>(cell.row)],
           &below = rows_[static_cast<std::size_t>(cell.row) + 1];
     const auto from = static_cast<std::size_t>(cell.column), to = from + static_cast<std::size_t>(cell.columnSpan);
@@ -198,7 +197,7 @@ class HeadGrouper {
     for (std::size_t begin = first; begin <= from; ++begin)
       for (std::size_t behind = end; behind >= to; --behind)
         if (behind - begin > to - from &&
-            std::fabs((below[begin].middle() + below[behind - 1].middle()) / 2 - name.middle()) < kSame)
+            vnkIsSameWall((below[begin].middle() + below[behind - 1].middle()) / 2, name.middle()))
           return groupOf(begin, behind);
     return cell;
   }

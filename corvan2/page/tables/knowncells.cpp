@@ -115,10 +115,9 @@ void takeWalls(const VNKWalls& walls, VNKGrid& grid, std::span<const VNKKnownCel
     const double halfway = grid.rows[i];
     double longest = grid.box.width() / 2;
     for (const VNKWall& wall : walls.across) {
-      constexpr double kSame = 1;  // points
       const double length = std::min(wall.to, grid.box.right) - std::max(wall.from, grid.box.left);
       const bool nearer = std::fabs(wall.at - halfway) < std::fabs(grid.rows[i] - halfway);
-      if (wall.at > above + 1 || wall.at < below - 1 || length < longest + (nearer ? -kSame : kSame)) continue;
+      if (wall.at > above + 1 || wall.at < below - 1 || length < longest + (nearer ? -kVNKNear : kVNKNear)) continue;
       if (i > 0 && wall.at >= grid.rows[i - 1]) continue;
       longest = std::max(longest, length);
       grid.rows[i] = wall.at;
@@ -236,7 +235,7 @@ void vnkGridPartTypedRows(const VNKPage& page, VNKGrid& grid) {
     const Begin& begin = begins[first];
     double top = begin.top;
     for (end = first + 1; end < begins.size() && begins[end].row == begin.row &&
-                          begins[end].base - begin.base < kVNKSameBase * begin.size;
+                          begins[end].base - begin.base < kVNKAligned * begin.size;
          ++end)
       top = std::max(top, begins[end].top);
     const auto row = static_cast<std::size_t>(begin.row);

@@ -4,12 +4,13 @@
 #include <cmath>
 #include <map>
 
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "global/vnkmiddle.h"
 
 VNKListsBeside::VNKListsBeside(const VNKPage& page, std::uint16_t turn) {
   constexpr double kTitle = 1.2, kLargest = 2.2;    // times the size of the page's text
-  constexpr double kSame = 1, kBefore = 3;          // points; the second: of white before a list
+  constexpr double kBefore = 3;                     // points of white before a list
   constexpr std::size_t kTitles = 2, kMost = 5000;  // of each list; words: a map has more
   if (page.words.size() > kMost) return;
   std::vector<double> sizes;
@@ -23,11 +24,11 @@ VNKListsBeside::VNKListsBeside(const VNKPage& page, std::uint16_t turn) {
   std::map<long, std::vector<const VNKWord*>> titles;  // by where they begin
   for (const VNKWord& word : page.words) {
     const auto standsBefore = [&](const VNKWord& other) {
-      return &other != &word && isTitle(other) && std::fabs(other.base - word.base) < kSame && other.left < word.left &&
+      return &other != &word && isTitle(other) && vnkIsNear(other.base, word.base) && other.left < word.left &&
              other.right > word.left - word.size;
     };
     if (isTitle(word) && std::ranges::none_of(page.words, standsBefore))
-      titles[std::lround(word.left / kSame)].push_back(&word);
+      titles[std::lround(word.left / kVNKNear)].push_back(&word);
   }
   top_ = -HUGE_VAL;
   for (const auto& [place, words] : titles) {

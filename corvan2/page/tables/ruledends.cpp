@@ -6,6 +6,7 @@
 #include <set>
 #include <utility>
 
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/textbands.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/basics/walls.h"
@@ -131,11 +132,11 @@ class OutsideFinder {
 
   // Names between two lines as wide as the table, most columns having one.
   bool takeHead() {
-    constexpr double kSame = 3, kFar = 30, kHighest = 70;  // points
+    constexpr double kFar = 30, kHighest = 70;  // points
     std::vector<double> lines;
     for (const VNKWall& wall : walls_.across)
-      if (wall.at > grid_.box.top + kSame && wall.at < grid_.box.top + kFar + kHighest &&
-          std::fabs(wall.from - grid_.box.left) < kSame && std::fabs(wall.to - grid_.box.right) < kSame)
+      if (wall.at > grid_.box.top + kVNKSameWall && wall.at < grid_.box.top + kFar + kHighest &&
+          vnkIsSameWall(wall.from, grid_.box.left) && vnkIsSameWall(wall.to, grid_.box.right))
         lines.push_back(wall.at);
     std::ranges::sort(lines);
     if (lines.size() < 2 || lines[0] > grid_.box.top + kFar ||

@@ -6,6 +6,7 @@
 #include <tuple>
 #include <utility>
 
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/textbands.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/basics/walls.h"
@@ -13,8 +14,6 @@
 #include "global/vnkmiddle.h"
 
 namespace {
-
-constexpr double kSame = 2;  // points between edges that are one; sums are often bold
 
 class EndFinder {
  public:
@@ -52,7 +51,7 @@ class EndFinder {
   void addText(const VNKLineText& text, std::size_t at) {
     Column& column = columns_[at];
     if (text.IsAmount()) column.ends.push_back(text.right);
-    if (text.left < grid_.columns[at] - kSame || text.right > grid_.columns[at + 1] + kSame) return;
+    if (text.left < grid_.columns[at] - kVNKSameWall || text.right > grid_.columns[at + 1] + kVNKSameWall) return;
     column.left = std::min(column.left, text.left);
     column.right = std::max(column.right, text.right);
   }
@@ -214,7 +213,7 @@ class EndFinder {
     const double left = next.front().texts.front().left;
     const auto isLikeIt = [&](const VNKFigureLine& line) {
       const VNKLineText& text = line.texts.front();
-      return line.texts.size() == 1 && text.letters > 0 && !text.lower && std::fabs(text.left - left) < kSame;
+      return line.texts.size() == 1 && text.letters > 0 && !text.lower && vnkIsSameWall(text.left, left);
     };
     if (std::ranges::none_of(lines_, isLikeIt)) return false;
     addRow(true, next.front());
@@ -232,10 +231,10 @@ class EndFinder {
       const auto goesOn = [&](const VNKLineText& other) {
         const double left = other.left - text.left, right = other.right - text.right;
         return columnAt(other) == column &&
-               std::min({std::fabs(left), std::fabs(right), std::fabs(left + right) / 2}) < kSame;
+               std::min({std::fabs(left), std::fabs(right), std::fabs(left + right) / 2}) < kVNKSameWall;
       };
-      return column > 0 && text.digits == 0 && text.left > grid_.columns[column] - kSame &&
-             text.right < grid_.columns[column + 1] + kSame && std::ranges::any_of(below, goesOn);
+      return column > 0 && text.digits == 0 && text.left > grid_.columns[column] - kVNKSameWall &&
+             text.right < grid_.columns[column + 1] + kVNKSameWall && std::ranges::any_of(below, goesOn);
     };
     if (!std::ranges::all_of(next[0].texts, isBegin)) return false;
     grid_.box.top = grid_.rows.front() = next[0].top + 1;
@@ -310,7 +309,7 @@ class EndFinder {
     constexpr std::ptrdiff_t kLeast = 3;
     const auto isDrawn = [&](double edge) {
       return std::ranges::any_of(walls_.upright, [&](const VNKWall& wall) {
-        return std::fabs(wall.at - edge) < kSame && wall.from < line.base && wall.to > line.base;
+        return vnkIsSameWall(wall.at, edge) && wall.from < line.base && wall.to > line.base;
       });
     };
     const std::ptrdiff_t drawn = std::count_if(grid_.columns.begin() + 1, grid_.columns.end(), isDrawn);
@@ -335,7 +334,7 @@ class EndFinder {
         ++names;
         continue;
       }
-      const auto isThere = [&text](double end) { return std::fabs(end - text.right) < kSame; };
+      const auto isThere = [&text](double end) { return vnkIsSameWall(end, text.right); };
       if (columns[i] == 0 || 2 * std::ranges::count_if(ends, isThere) <= std::ssize(ends)) return false;
       ++figures;
     }

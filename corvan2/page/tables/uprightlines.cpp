@@ -4,6 +4,7 @@
 #include <cmath>
 #include <utility>
 
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/textbands.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/tables/boxcells.h"
@@ -25,8 +26,8 @@ static bool hasShortRows(const VNKPage& page, const VNKGrid& grid) {
 
 void vnkPageFindBetweenUprights(const VNKPage& page, std::uint16_t turn, const VNKWalls& walls,
                                 const std::vector<Rect>& taken, std::vector<VNKGrid>& grids) {
-  constexpr double kSameEnd = 3, kLeast = 20;  // points
-  constexpr std::size_t kLeastLines = 3;       // one at each side, and another one
+  constexpr double kLeast = 20;           // points
+  constexpr std::size_t kLeastLines = 3;  // one at each side, and another one
   constexpr double kLeastFilled = 0.7;
   std::vector<char> used(walls.upright.size());
   for (std::size_t i = 0; i < walls.upright.size(); ++i) {
@@ -36,7 +37,7 @@ void vnkPageFindBetweenUprights(const VNKPage& page, std::uint16_t turn, const V
     std::size_t lines = 0;
     for (std::size_t j = i; j < walls.upright.size(); ++j) {
       const VNKWall& wall = walls.upright[j];
-      if (std::fabs(wall.from - first.from) > kSameEnd || std::fabs(wall.to - first.to) > kSameEnd) continue;
+      if (!vnkIsSameWall(wall.from, first.from) || !vnkIsSameWall(wall.to, first.to)) continue;
       used[j] = 1;
       ++lines;
       box.left = std::min(box.left, wall.at);
@@ -44,7 +45,7 @@ void vnkPageFindBetweenUprights(const VNKPage& page, std::uint16_t turn, const V
     }
     const auto isTaken = [&box](const Rect& known) { return rectOverlap(known, box); };
     const auto isAcross = [&box](const VNKWall& wall) {
-      return wall.at < box.top + kSameEnd && wall.at > box.bottom - kSameEnd && wall.from < box.right &&
+      return wall.at < box.top + kVNKSameWall && wall.at > box.bottom - kVNKSameWall && wall.from < box.right &&
              wall.to > box.left;
     };
     VNKGrid grid;

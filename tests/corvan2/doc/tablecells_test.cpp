@@ -130,3 +130,48 @@ TEST(TableCells, LinesOfAFormAreRowsWithTheirBoxes) {
             u"||Dollars|Cents|\n1\tWildlife fund of the county|1||00|\n2\tTrust fund|2||00|\nPart II\tOther funds||||\n"
             u"3\tParks fund\t3|||00|\n4\tSchools|4||00|\n5\tTotal|5||00|\n");
 }
+
+// Many programs draw a line across a table piece by piece, one for each column.
+TEST(TableCells, LinesDrawnInPiecesStayAboveTheirRows) {
+  std::string page;
+  for (const double y : {170.0, 154.0, 96.0}) page += line(20, y, 110) + line(110, y, 200) + line(200, y, 280);
+  int row = 0;
+  for (const std::array<const char*, 3>& cells :
+       std::initializer_list<std::array<const char*, 3>>{{"State", "1991", "2001"},
+                                                         {"Assam", "24.24", "18.92"},
+                                                         {"Bihar", "23.38", "28.62"},
+                                                         {"Goa", "16.08", "15.21"},
+                                                         {"Kerala", "14.32", "9.43"}}) {
+    const double y = 160 - 14 * row++;
+    page += text(22, y, cells[0]) + tablepages::figure(180, y, cells[1]) + tablepages::figure(270, y, cells[2]);
+  }
+  const VNKContent content = readPages({page});
+  const VNKTable& table = tableIn(content);
+  ASSERT_EQ(table.rows.size(), 5U);
+  const auto isRuled = [](const VNKTableCell& cell) { return cell.ruleAbove.has_value(); };
+  EXPECT_TRUE(table.ruled || std::ranges::all_of(table.rows[1], isRuled));
+  EXPECT_FALSE(table.ruled || std::ranges::any_of(table.rows[2], isRuled));
+}
+
+TEST(TableCells, WordsInPlaceOfFiguresStandAsTheseDo) {
+  std::string page = grid({180, 166, 152, 138, 124, 110}, {20, 160, 220, 280}) + text(24, 170, "Region") +
+                     text(176, 170, "2012") + text(236, 170, "2007");
+  int row = 0;
+  for (const std::array<const char*, 3>& cells :
+       std::initializer_list<std::array<const char*, 3>>{{"Assam ............", "104.8", "17.7"},
+                                                         {"Bihar ..", "2.4", "NA"},
+                                                         {"Kerala", "NA", "3.4"},
+                                                         {"Goa etc...", "32.5", "115.2"}}) {
+    const double y = 156 - 14 * row++;
+    page += text(24, y, cells[0]);
+    for (const int i : {1, 2})
+      page += cells[i][0] == 'N' ? text(60 * i + 130, y, "NA") : tablepages::figure(60 * i + 154, y, cells[i]);
+  }
+  const VNKContent content = readPages({page});
+  const VNKTable& table = tableIn(content);
+  ASSERT_EQ(table.rows.size(), 5U);
+  for (const auto& [at, column] : {std::pair(2U, 2U), std::pair(3U, 1U)})
+    EXPECT_EQ(std::get<ParaInfo>(table.rows[at].at(column).items.at(0).what).props.align, DKTLAlign::Right);
+  EXPECT_EQ(textsOf(table),
+            u"Region|2012|2007|\nAssam\t|104.8|17.7|\nBihar|2.4|NA|\nKerala|NA|3.4|\nGoa etc...|32.5|115.2|\n");
+}

@@ -1,4 +1,5 @@
 // Numbered lists that go on in another text.
+#include "corvan2/doc/replace/deletetext.h"
 #include "tests/corvan2/flowingpages.h"
 
 namespace {
@@ -31,4 +32,13 @@ TEST(ListBehind, CountsOnOverThePageUnlessAnotherListBegins) {
     typed.Delete(5);
     EXPECT_EQ(textOf(edited.page(1)).substr(0, 2), std::to_string(number) + ".");
   }
+}
+
+TEST(ListBehind, StaysAsItIsWhenANumberAboveItIsTakenOut) {
+  const EditedPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 6) + items(12, 48, 1, 2) + "ET",
+                                "BT /F 5 Tf " + items(12, 90, 3, 4) + column(10, 70, 12, 6) + "ET"));
+  const DKPageText text = vnkPageGetText(edited.page());
+  ASSERT_EQ(vnkPageDeleteText(edited.page(), text, {text.text.find(u"2."), 2}), 0);
+  EXPECT_EQ(textOf(edited.page()).find("2."), std::string::npos);
+  EXPECT_EQ(textOf(edited.page(1)).substr(0, 2), "3.");
 }

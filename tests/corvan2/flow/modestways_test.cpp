@@ -187,6 +187,17 @@ TEST(ModestWays, ARowGrowsIntoTheWhiteBelowTheForm) {
   EXPECT_NEAR(bottomOf(3), 668, 0.01);
 }
 
+// The button of a form hides what runs under it, were it only a figure. Another text lies on the beginning of the line.
+TEST(ModestWays, NoFigureVanishesUnderAButton) {
+  PdfBuilder pdf = PdfBuilder::Page("BT /F 5 Tf 10 60 Td (You may) Tj 17 0 Td (yes, lose some.) Tj ET", kFonts);
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + std::string(kFonts) +
+                     ">>/Annots[<</Type/Annot/Subtype/Widget/FT/Btn/Ff 65536/T(a)/Rect[81 58 110 66]>>]>>");
+  const EditedPage edited(pdf);
+  Typed typed(edited, u"lose some.");
+  typed.Type(u" See 9.");
+  EXPECT_FALSE(vnkPageCountHarm(edited.page()).Any());
+}
+
 // A sheet that lies on its side: its rows grow to the right of the paper.
 TEST(ModestWays, RowsOfSheetsOnTheirSideGrowToo) {
   std::string lines = "0 1 -1 0 612 0 cm 0.5 w ", texts = "BT /F 8 Tf ";

@@ -67,6 +67,24 @@ TEST(SharedColumns, TextsThatHaveNoRoomAnyMoreAreBroken) {
   EXPECT_LT(boxOf(page, u"12").right, boxOf(page, u"new").left);
 }
 
+TEST(SharedColumns, LinesStandBesideTheirTextsWhenSeveralRowsGrow) {
+  EditedPage page(
+      tableOf({{{"Item", "Nuts and caps", "Pins and lids"}}, {{"Qty", "12", "4"}, true}, {{"Note", "new", "old"}}},
+              {10, 10 + 102 * 43 / 72.0, 10 + 102 * 56 / 72.0, 112}));
+  Typed(page, u"new").Type(u" and twice as long as before");
+  EXPECT_GT(boxOf(page, u"caps").bottom, boxOf(page, u"Pins").top - 0.5);
+  EXPECT_GT(boxOf(page, u"Pins").top, boxOf(page, u"lids").top + 3);
+  EXPECT_NEAR(boxOf(page, u"Pins").top, boxOf(page, u"old").top, 0.1);
+  std::vector<double> lines;
+  for (const DKVisual* each = page.root()->first; each; each = dkVisGetNextInTree(each, page.root()))
+    if (each->kind == DKVisualKind::Path)
+      if (const Rect box = dkPathGetBounds(static_cast<const DKPathObject*>(each)->path); box.height() > 20)
+        lines.push_back(box.left);
+  ASSERT_EQ(lines.size(), 4U);
+  EXPECT_NEAR(lines[2], boxOf(page, u"old").left - 2, 0.5);
+  EXPECT_NEAR(lines[1], boxOf(page, u"12").right - 11, 0.5);
+}
+
 TEST(SharedColumns, TablesThatWereMadeOtherwiseKeepTheirColumns) {
   for (const std::vector<double>& edges : {std::vector<double>{10, 44, 78, 112}, {10, 60, 80, 112}}) {
     EditedPage page(tableOf(kParts, edges));

@@ -87,6 +87,27 @@ TEST(FormRows, LettersCountThemToo) {
   EXPECT_EQ(placeOf(edited.page(), u"if not"), text);
 }
 
+// They are one line with gaps.
+TEST(FormRows, DotsBeginBehindTheLabel) {
+  const EditedPage edited(
+      form("BT /F 5 Tf 10 60 Td (Did he leave it?) Tj ET 1 w [0.5 5.5] 0 d 47 60 m 140 60 l S", {"145 58 155 66"}));
+  const auto begin = [&edited] {
+    const DKVisual* dots = dkPageGetContent(edited.page())->root->first;
+    while (dots->kind != DKVisualKind::Path) dots = dots->next;
+    return static_cast<const DKPathObject*>(dots)->path.points[0].x;
+  };
+  const double first = begin();
+  Typed typed(edited, u"leave it?");
+  typed.Type(u" When?");
+  const DKTLSelection end = placeBehind(edited.page(), u"When?");
+  const DKTLLine& line = end.story->lines.front();
+  EXPECT_GT(begin(), line.x + line.width - 0.5);
+  EXPECT_LT(begin(), line.x + line.width + 6);
+  EXPECT_NEAR(std::remainder(begin() - first, 6), 0, 0.01) << "below those of other rows";
+  typed.Delete(6);
+  EXPECT_NEAR(begin(), first, 0.01);
+}
+
 TEST(FormRows, WhatStandsBelowADeclarationStaysThere) {
   std::string content = "BT /F 5 Tf 6 TL 10 90 Td ";
   for (const char* line :

@@ -1,0 +1,455 @@
+#include "corvan2/flow/net/waysathome.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+#include <vector>
+
+#include "corvan2/flow/columns/columnflow.h"
+#include "corvan2/flow/net/framewhite.h"
+#include "corvan2/flow/net/nearwhite.h"
+#include "corvan2/flow/net/photofoot.h"
+#include "corvan2/flow/net/whitebelow.h"
+#include "corvan2/flow/rows/rowflow.h"
+#include "corvan2/flow/state/flowtext.h"
+#include "corvan2/flow/state/pagekinds.h"
+#include "corvan2/page/basics/alike.h"
+#include "corvan2/page/basics/rules.h"
+#include "dkd/layout/dkautofit.h"
+#include "dkd/layout/dkgalley.h"
+#include "dkd/layout/dkreflow.h"
+#include "dkd/layout/dktlplace.h"
+#include "dkd/layout/dktlshow.h"
+#include "global/vnkerror.h"
+
+// Whether its author broke none of its paragraphs.
+static bool isSingle(const DKTLStory& story) {
+  if (story.flow && !story.flow->first.empty()) return std::ranges::all_of(story.flow->first, &VNKFlowMark::begins);
+  return std::ranges::all_of(story.lines, [](const DKTLLine& line) { return line.flags & DKTL_LINE_FIRST; });
+}
+
+// Whether its row may stay as high as the last edit has made it: nothing else has been done for the text.
+static bool mayStayGrown(DKTLStory& story) {
+  if (dkTLCheckEditable(story)) return vnkErrorClear(), false;  // the edit tells why
+  return vnkStoryHasWhiteBelow(story) && story.galleys.size() == 1 && !story.freeFoot && story.flow &&
+         !story.flow->runs && !vnkStoryIsFittedToForm(story);
+}
+
+VNKWaysAtHome::VNKWaysAtHome(DKTLStory& story)
+    : story_(story),
+      guard_(story),
+      staysGrown_(mayStayGrown(story)),
+      grown_(staysGrown_ || vnkStoryLowerRow(story)),
+      isMap_(vnkPageIsMap(story.galleys.front().page)),
+      single_(vnkStoryIsWider(story) || isSingle(story)),
+      white_(vnkStoryLeaveWhite(story)),
+      fit_(story) {}
+
+// The letters of lines that somebody typed in, as far as these go on beyond something beside them.
+static int countBeyond(const DKTLStory& story, const std::function<const VNKNeighbours&()>& findOthers) {
+  constexpr double kLetter = 0.5;  // ems
+  const auto isTyped = [](const DKTLChar& c) { return (c.flags & DKTL_TYPED) != 0; };
+  const auto firstTyped = [&](const DKTLLine& line) {
+    const auto begin = story.chars.begin();
+    return static_cast<std::uint32_t>(std::find_if(begin + line.first, begin + line.end, isTyped) - begin);
+  };
+  // What its author wrote behind them may have stood beyond tick boxes before.
+  const auto behindTyped = [&](const DKTLLine& line) {
+    std::uint32_t end = line.end;
+    while (end > line.first && !isTyped(story.chars[end - 1])) --end;
+    return end;
+  };
+  if (std::ranges::none_of(story.chars, isTyped)) return 0;
+  const VNKNeighbours& others = findOthers();
+  double beyond = 0;
+  for (const DKTLLine& line : story.lines) {
+    const std::uint32_t typed = firstTyped(line);
+    if (typed == line.end || line.flags & DKTL_LINE_OVERSET) continue;
+    const auto extent = dkTLLineGetExtent(story, line, typed, behindTyped(line));
+    const double from = extent.left, right = std::min(extent.right, line.x + line.width);  // without the last blank
+    double wall = right;
+    for (const Rect& each : others.drawn)
+      if (each.left > from && each.height() > each.width() && vnkStandsBeside(line, each))
+        wall = std::min(wall, each.left);
+    beyond += (right - wall) / (kLetter * static_cast<double>(line.size));
+  }
+  return static_cast<int>(std::ceil(beyond));
+}
+
+// The letters of new lines that stand below a line which its author had below the text, such as that of its cell.
+static int countBelowEdge(const DKTLStory& story, const VNKNeighbours& others) {
+  constexpr double kLetter = 0.5;  // ems
+  const std::vector<VNKFlowMark>& first = story.flow->first;
+  if (first.empty()) return 0;
+  const double last = first.back().y + story.lines.front().y - first.front().y;  // it may have gone up
+  double letters = 0;
+  for (const DKTLLine& line : story.lines) {
+    const auto parts = [&](const Rect& rule) {
+      return rule.height() < kVNKRuleThin && rule.top < last && rule.bottom > line.y &&
+             rule.left < line.x + kVNKSamePlace && rule.right > line.x + line.width - kVNKSamePlace;
+    };
+    if (line.galley == first.back().galley && !(line.flags & DKTL_LINE_OVERSET) && line.y < last - kVNKSamePlace &&
+        std::ranges::any_of(others.drawn, parts))
+      letters += line.width / (kLetter * static_cast<double>(line.size));
+  }
+  return static_cast<int>(std::ceil(letters));
+}
+
+// Lines that part texts harm, too, where they run between two letters.
+VNKHarm VNKWaysAtHome::look() const {
+  VNKHarm harm = guard_.Look(story_);
+  if (!story_.freeFoot && !isMap_ && story_.galleys.size() == 1)
+    harm.crossed += countBeyond(story_, [this]() -> const VNKNeighbours& { return others(); });
+  if (!story_.freeFoot && !isMap_ && story_.flow && story_.flow->first.size() < story_.lines.size() &&
+      dkTLGalleyGetPushed(story_.galleys.front()) == 0)  // else lines go down with what it has moved
+    harm.crossed += countBelowEdge(story_, others());
+  return harm;
+}
+
+// Found again only when some of them have moved.
+const VNKNeighbours& VNKWaysAtHome::others() const {
+  const DKTLGalley& galley = story_.galleys.back();
+  const std::pair moved{story_.freeFoot, dkTLGalleyGetPushed(galley)};
+  if (!others_ || moved != othersMoved_ || story_.freeFoot) others_ = vnkGalleyFindNeighbours(story_, galley);
+  othersMoved_ = moved;
+  return *others_;
+}
+
+bool VNKWaysAtHome::isBetter(const VNKHarm& now, const VNKHarm& before) const {
+  // Text that ends before something may have no room there at first, but moves nothing for that.
+  if (!clean_ && !story_.freeFoot && before.Beside() && !now.Beside() &&
+      dkTLGalleyGetPushed(story_.galleys.back()) == 0)
+    return true;
+  return clean_ ? !now.Any() : now.Sum() < before.Sum();
+}
+
+// Of the last frame.
+Rect VNKWaysAtHome::findWhite() const {
+  const DKTLGalley& galley = story_.galleys.back();
+  return vnkGalleyFindWhite(story_, galley, others());
+}
+
+// What does no less harm is taken back. Columns that have no room for it don't even try: they couldn't go back.
+int VNKWaysAtHome::tryWay(const Step& way, const Step& back) {
+  const bool flows = story_.flow && story_.flow->runs;
+  const bool only = std::exchange(story_.onlyWithRoom, flows || story_.onlyWithRoom);
+  const int error = vnkStoryBring(story_, way);
+  story_.onlyWithRoom = only;
+  if (error && error != VNK_NOT_IN_SCOPE) return error;
+  if (error) vnkErrorClear();
+  const VNKHarm now = look();
+  if (!error && isBetter(now, harm_)) return harm_ = now, 0;
+  if (!error) left_ = now.Sum();
+  const int failed = vnkStoryBring(story_, back);
+  if (!failed) harm_ = look();
+  return failed;
+}
+
+int VNKWaysAtHome::takeRowsBack() {
+  vnkStoryNoteWhite(story_);
+  vnkStoryLowerRow(story_);
+  vnkStoryRefuseWhite(story_);
+  others_.reset();
+  harm_ = look();
+  return 0;
+}
+
+int VNKWaysAtHome::fitAtHome(const VNKHarm& first) {
+  constexpr double kAlike = 0.9, kSmaller = 0.7, kSmall = 0.5;  // times the size
+  constexpr double kLegible = 4;                                // points
+  if (const int error = endAbove()) return error;
+  const double least = kLegible / std::max(static_cast<double>(story_.lines.front().size), kLegible);
+  const bool tooLong = story_.flow && story_.chars.size() > story_.flow->tooLongFrom;  // it was tried before
+  struct {
+    std::function<int()> take;
+    bool resizes;
+    int left = kNotTried;  ///< harm, by itself
+  } ways[] = {{[&] { return widen(); }, false},
+              {[&] { return reachLower(); }, false},
+              {[&] { return goUp(); }, false},
+              {[&] { return closeUp(); }, true},
+              {[&] { return shrink(std::max(kAlike, least)); }, true},
+              {[&] { return growRow(); }, false},
+              {[&] { return shrink(std::max(kSmaller, least)); }, true},
+              {[&] { return shrink(std::max(kSmall, least)); }, true}};
+  // What leaves no harm at all by itself is best. Else all the white is taken together, before letters get smaller yet.
+  for (const bool alone : {true, false}) {
+    const int before = harm_.Sum();
+    for (auto& way : ways) {
+      if (!harm_.Any()) return 0;
+      if (!alone && harm_.Sum() == before && way.left >= before) continue;  // all is as it was when that didn't help
+      if (way.resizes && tooLong) continue;
+      clean_ = alone || way.resizes;
+      left_ = kNotTried;
+      if (const int error = way.take()) return error;
+      way.left = left_;
+    }
+  }
+  clean_ = false;
+  if (harm_.Any() && !tooLong)
+    if (const int error = shrink(least)) return error;
+  if (harm_.hidden > 0 && story_.flow && !tooLong) story_.flow->tooLongFrom = story_.chars.size();
+  const bool hidesMore = harm_.hidden > first.hidden && harm_.Sum() >= first.Sum();
+  if (!hidesMore || (story_.leftFree.empty() && !(story_.flow && story_.flow->lowest))) return 0;
+  if (const int error = fit_.TakeBack()) return error;
+  const int error =
+      vnkStoryBring(story_, [](DKTLStory& story) { return vnkStoryTakeWaysBack(story), vnkStoryBreakAnew(story); });
+  harm_ = look();
+  return error;
+}
+
+// Where no line can end, such as in an amount: the word gets the white up to its neighbours, and then smaller letters.
+int VNKWaysAtHome::fitWord() {
+  constexpr double kLeast = 0.5;
+  const DKTLGalley& galley = story_.galleys.front();
+  const DKTLLine& line = story_.lines.front();
+  if (story_.galleys.size() > 1 || story_.lines.size() > 1 || vnkGalleyIsGiven(story_, galley) ||
+      !dkTLStoryHasLongWord(story_))
+    return 0;
+  if (story_.flow && !story_.flow->first.empty() && line.width < story_.flow->first.front().width + kVNKSamePlace)
+    return 0;
+  const double apart = kVNKPad * static_cast<double>(line.size), begin = galley.box.left, end = galley.box.right;
+  double left = -HUGE_VAL, right = HUGE_VAL;
+  for (const std::vector<Rect>* boxes : {&others().texts, &others().drawn})
+    for (const Rect& box : *boxes) {
+      if (!vnkStandsBeside(line, box)) continue;
+      if (box.left > end - kVNKSamePlace) right = std::min(right, box.left - apart);
+      if (box.right < begin + kVNKSamePlace) left = std::max(left, box.right + apart);
+    }
+  if (line.x + line.width < right && line.x > left) return 0;
+  const double needed = line.width + kVNKSamePlace - (end - begin);
+  DKTLPush wider{std::clamp(begin - left, 0.0, needed), std::clamp(right - end, 0.0, needed)};
+  // It begins or ends where it did, as far as there is white.
+  if (story_.paras.front().props.align == DKTLAlign::Right)
+    wider.right = std::min(wider.right, needed - wider.left);
+  else
+    wider.left = std::min(wider.left, needed - wider.right);
+  if (const int error = vnkStoryBring(story_, [&wider](DKTLStory& story) { return vnkStoryWiden(story, wider); }))
+    return error;
+  if (dkTLStoryHasLongWord(story_))
+    if (const int error = fit_.Shrink(kLeast, findWhite().bottom, true)) return error;
+  harm_ = look();
+  return 0;
+}
+
+// Its lines don't reach what stands below it: what has no room above that is hidden, until another way finds some.
+int VNKWaysAtHome::endAbove() {
+  DKTLGalley& galley = story_.galleys.back();
+  // What has made room for it comes back as it went.
+  if (story_.galleys.size() > 1 || vnkGalleyIsGiven(story_, galley) || dkTLGalleyGetPushed(galley) != 0) return 0;
+  const std::vector<VNKFlowMark> first = story_.flow ? story_.flow->first : std::vector<VNKFlowMark>();
+  if (first.empty() || story_.lines.size() <= first.size()) return 0;
+  const double widest = std::ranges::max(first, {}, &VNKFlowMark::width).width, left = story_.lines.front().x;
+  const double white = harm_.pressed > 0 ? kVNKPad * first.back().size : 0;
+  const VNKFlowMark& last = first.back();
+  const double floor = std::min(vnkFindFloor(others(), last.y, left, left + widest) + white,
+                                vnkStoryFindFoot(story_, last));  // the author's own lines stay
+  if (floor <= galley.lowest || dkTLLineGetBox(story_.lines.back()).bottom > floor) return 0;
+  const int error = vnkStoryBring(story_, [floor](DKTLStory& story) {
+    if (!story.flow->lowest) story.flow->lowest = story.galleys.back().lowest;
+    story.galleys.back().lowest = floor;
+    return dkTLReflowFrames(story);
+  });
+  harm_ = look();
+  return error;
+}
+
+int VNKWaysAtHome::endBefore() {
+  constexpr int kMost = 4;  // times; lines that go on come beside others
+  for (int i = 0; i < kMost && harm_.Beside(); ++i) {
+    const std::vector<VNKLineStop> beside = vnkStoryFindStops(story_);
+    if (beside.empty()) return 0;
+    const int before = harm_.Sum();
+    const auto way = [&beside](DKTLStory& story) { return vnkStoryLeaveFree(story, beside); };
+    const auto back = [](DKTLStory& story) { return vnkStoryForgetFree(story), vnkStoryBreakAnew(story); };
+    if (const int error = tryWay(way, back)) return error;
+    if (harm_.Sum() >= before) return 0;
+  }
+  return 0;
+}
+
+int VNKWaysAtHome::widen() {
+  const DKTLGalley& galley = story_.galleys.front();
+  if (story_.galleys.size() > 1 || vnkGalleyIsGiven(story_, galley)) return 0;
+  double needed = kVNKSamePlace;
+  for (std::uint32_t para = 0; para < story_.paras.size(); ++para)
+    needed = std::max(needed, vnkParaFindWidth(story_, para) + kVNKSamePlace - galley.box.width());
+  const Rect white = findWhite();
+  DKTLPush wider{galley.box.left - white.left, std::clamp(white.right - galley.box.right, 0.0, needed)};
+  const bool right =
+      std::ranges::all_of(story_.paras, [](const DKTLPara& para) { return para.props.align == DKTLAlign::Right; });
+  if (right && wider.left > needed) wider.right = 0;  // it ends where it did
+  const bool leaves = single_ && (right || !vnkStoryBeginsWithOthers(story_, others().texts));
+  wider.left = leaves ? std::min(needed - wider.right, wider.left) : 0;
+  if (wider.left + wider.right < kVNKSamePlace) return 0;
+  return tryWay([&](DKTLStory& story) { return vnkStoryWiden(story, wider); },
+                [](DKTLStory& story) { return vnkStoryWiden(story, {}); });
+}
+
+int VNKWaysAtHome::reachLower() {
+  const DKTLGalley& galley = story_.galleys.back();
+  const double before = galley.lowest;
+  if (vnkGalleyIsGiven(story_, galley)) return 0;
+  const double lowest = findWhite().bottom, size = story_.lines.back().size;
+  if (lowest > before - size / 2) return 0;
+  const auto reach = [](double to) {
+    return [to](DKTLStory& story) { return story.galleys.back().lowest = to, dkTLReflowFrames(story); };
+  };
+  return tryWay(reach(lowest), reach(before));
+}
+
+// Whether another text stands beside its lines, with no line between them: a label keeps the height of its number.
+static bool isInRow(const DKTLStory& story, const DKTLGalley& galley) {
+  const VNKNeighbours others = vnkGalleyFindNeighbours(story, galley);
+  return std::ranges::any_of(story.lines, [&](const DKTLLine& line) {
+    const double right = line.x + line.width;
+    const auto isParted = [&](const Rect& text) {
+      return std::ranges::any_of(others.drawn, [&](const Rect& wall) {
+        return wall.top > line.y && wall.bottom < line.y + static_cast<double>(line.size) / 2 &&
+               wall.right > std::min(text.right, right) - kVNKSamePlace &&
+               wall.left < std::max(text.left, line.x) + kVNKSamePlace;
+      });
+    };
+    return std::ranges::any_of(others.texts, [&](const Rect& text) {
+      return (text.right < line.x || text.left > right) && vnkStandsBeside(line, text) && !isParted(text);
+    });
+  });
+}
+
+int VNKWaysAtHome::goUp() {
+  const DKTLGalley& galley = story_.galleys.front();
+  if (story_.galleys.size() > 1 || !(galley.cell || vnkPageHasFields(galley.page))) return 0;
+  const double lacking = galley.lowest - dkTLLineGetBox(story_.lines.back()).bottom,
+               by = std::min(lacking, findWhite().top - vnkGalleyGetCapitals(story_, galley));
+  if (by < kVNKSamePlace || isInRow(story_, galley)) return 0;
+  return tryWay([by](DKTLStory& story) { return vnkStoryRaise(story, by); }, vnkStoryComeDown);
+}
+
+// What stands below it goes down, as far as white below that can give room.
+int VNKWaysAtHome::growRow() {
+  constexpr double kMost = 9, kSpare = 0.5;  // ems; points
+  DKTLGalley& galley = story_.galleys.front();
+  if (!clean_ || story_.galleys.size() > 1 || !vnkGalleyIsSquare(galley) || vnkGalleyIsGiven(story_, galley) ||
+      story_.freeFoot || !story_.flow || story_.flow->first.empty() || harm_.hidden == 0)
+    return 0;
+  const double before = galley.lowest, size = story_.lines.front().size;
+  const double next = vnkFindFloor(others(), story_.flow->first.back().y, galley.box.left, galley.box.right);
+  const double floor = std::max(next + kVNKPad / 2 * size, findWhite().bottom);
+  const auto reach = [&](double lowest) {
+    galley.lowest = lowest;
+    return dkTLReflowFrames(story_);
+  };
+  if (const int error = reach(before - kMost * size)) return error;
+  const double foot = dkTLLineGetBox(story_.lines.back()).bottom - kSpare;
+  if (galley.overset || foot >= floor || !vnkStoryTakeWhiteBelow(story_, vnkStoryFindEditedBase(story_), floor - foot))
+    return reach(before);
+  const std::optional<double> lowest = story_.flow->lowest;
+  if (!lowest) story_.flow->lowest = before;
+  const int error = vnkStoryShowInPlace(story_);
+  others_.reset();
+  const VNKHarm now = look();
+  if (!error && isBetter(now, harm_)) return harm_ = now, 0;
+  if (const int failed = takeRowsBack()) return failed;
+  story_.flow->lowest = lowest;
+  if (const int failed = reach(before)) return failed;
+  if (const int failed = vnkStoryShowInPlace(story_)) return failed;
+  harm_ = look();
+  return error;
+}
+
+static bool isTyped(const DKTLStory& story, std::uint32_t para) {
+  return std::any_of(story.chars.begin() + dkTLParaStart(story, para), story.chars.begin() + story.paras[para].end,
+                     [](const DKTLChar& c) { return (c.flags & DKTL_TYPED) != 0; });
+}
+
+// A frame may reach over something beside its lines. Smaller letters would go on there.
+int VNKWaysAtHome::endAtWhite() {
+  constexpr double kLeast = 0.5;  // of its width
+  const DKTLGalley& galley = story_.galleys.front();
+  if (story_.galleys.size() > 1 || vnkGalleyIsGiven(story_, galley) || vnkStoryIsWider(story_)) return 0;
+  const double over = galley.box.right - findWhite().right;
+  if (over < kVNKSamePlace || galley.box.width() - over < kLeast * galley.box.width()) return 0;
+  // Other paragraphs would break, and not come back as they were.
+  const auto breaks = [this, edge = galley.box.right - over](const DKTLLine& line) {
+    return line.x + line.width > edge + kVNKSamePlace && !isTyped(story_, dkTLParaOf(story_, line.first));
+  };
+  if (std::ranges::any_of(story_.lines, breaks)) return 0;
+  return vnkStoryBring(story_, [over](DKTLStory& story) {
+    vnkStoryForgetFree(story);
+    return vnkStoryWiden(story, {0, -over});
+  });
+}
+
+// Not where lines keep the height of something: a number, a field, a box to tick.
+int VNKWaysAtHome::closeUp() {
+  constexpr double kRow = 2.5;  // ems; what is higher stands beside several lines
+  if (story_.paras.size() < 2) return 0;
+  const VNKNeighbours& neighbours = others();
+  const double ground = findWhite().bottom;
+  const auto isHeld = [&](const DKTLLine& line) {
+    if (line.y < ground) return false;  // it has yet to come up
+    const double foot = dkTLLineGetBox(line).bottom;
+    const auto isBeside = [&](const Rect& box) {
+      return (box.left > line.x + line.width || box.right < line.x) && box.height() < kRow * line.size &&
+             vnkStandsBeside(line, box);
+    };
+    return std::ranges::any_of(neighbours.drawn, isBeside) ||
+           std::ranges::any_of(neighbours.texts, [&](const Rect& text) {
+             return std::fabs(text.bottom - foot) < kVNKSamePlace && isBeside(text);
+           });
+  };
+  if (std::any_of(story_.lines.begin() + 1, story_.lines.end(), isHeld)) return 0;
+  const VNKHarm before = harm_;
+  if (const int error = fit_.CloseUp(ground)) return error;
+  harm_ = look();
+  if (isBetter(harm_, before)) return 0;
+  const int error = fit_.TakeBack();
+  harm_ = look();
+  return error;
+}
+
+// Smaller letters may bring a centred line back to the sign before it, which keeps its place.
+int VNKWaysAtHome::shrinkBeside(double least, const VNKHarm& before, std::vector<VNKLineStop> beside) {
+  const auto isCentred = [this](const VNKLineStop& each) {
+    return story_.paras[dkTLParaOf(story_, each.first)].props.align == DKTLAlign::Centre;
+  };
+  if (!story_.leftFree.empty() || std::ranges::none_of(beside, isCentred)) return 0;
+  const auto way = [&](DKTLStory& story) {
+    for (VNKLineStop& each : beside) each.from.x = story.lines[dkTLLineOf(story, {each.first})].x;  // the sign stays
+    return vnkStoryLeaveFree(story, beside);
+  };
+  if (const int error = vnkStoryBring(story_, way)) return error;
+  if (const int error = fit_.Shrink(least, findWhite().bottom)) return error;
+  harm_ = look();
+  if (isBetter(harm_, before)) return 0;
+  if (const int error = fit_.TakeBack()) return error;
+  return vnkStoryBring(story_, [](DKTLStory& story) { return vnkStoryForgetFree(story), vnkStoryBreakAnew(story); });
+}
+
+int VNKWaysAtHome::shrink(double least) {
+  const VNKHarm before = harm_;
+  const std::vector<Rect> left = story_.leftFree;  // the narrower frame does without these
+  const auto widenAgain = [&left](DKTLStory& story) {
+    if (const int error = vnkStoryWiden(story, {})) return error;
+    DKTLGalley& galley = story.galleys.front();
+    galley.around.insert(galley.around.end() - galley.boxesOver, left.begin(), left.end());
+    story.leftFree = left;
+    return left.empty() ? 0 : vnkStoryBreakAnew(story);
+  };
+  const auto isNarrower = [this] { return dkTLGalleyGetWider(story_.galleys.front()).right < 0; };
+  if (const int error = endAtWhite()) return error;
+  for (const bool narrower : {true, false}) {
+    if (narrower && !isNarrower()) continue;
+    if (const int error = fit_.Shrink(least, findWhite().bottom)) return error;
+    harm_ = look();
+    if (isBetter(harm_, before)) return 0;
+    const std::vector<VNKLineStop> beside = harm_.Beside() ? vnkStoryFindStops(story_) : std::vector<VNKLineStop>();
+    if (const int error = fit_.TakeBack()) return error;
+    if (const int error = shrinkBeside(least, before, beside)) return error;
+    if (isBetter(harm_, before)) return 0;
+    if (!narrower) break;
+    if (const int error = vnkStoryBring(story_, widenAgain)) return error;
+  }
+  harm_ = look();
+  return 0;
+}

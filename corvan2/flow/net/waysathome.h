@@ -1,0 +1,62 @@
+// What a text can do where it stands when an edit would harm its page, see modestways.h for the order. Each way is
+// looked at, kept when it does less harm, and taken back otherwise.
+#pragma once
+
+#include <climits>
+#include <functional>
+#include <optional>
+#include <utility>
+#include <vector>
+
+#include "corvan2/flow/net/formfit.h"
+#include "corvan2/flow/net/pageguard.h"
+#include "corvan2/flow/net/storyframe.h"
+
+/// Stands around an edit, for which the text is as it was written.
+class VNKWaysAtHome {
+ protected:
+  using Step = std::function<int(DKTLStory&)>;
+  explicit VNKWaysAtHome(DKTLStory& story);
+
+  VNKHarm look() const;
+  /// What else is seen on its page.
+  const VNKNeighbours& others() const;
+  /// A single word that is longer than its blank.
+  int fitWord();
+  /// Its lines end before what stands beside them.
+  int endBefore();
+  /// All other ways. `first`: the harm before any of them.
+  int fitAtHome(const VNKHarm& first);
+  /// Its row was to grow, but that did harm.
+  int takeRowsBack();
+
+  DKTLStory& story_;
+  const VNKPageGuard guard_;
+  const bool staysGrown_;      ///< until the edit shows that its row needs another height
+  const bool grown_;           ///< its row was higher until now, see whitebelow.h
+  const bool isMap_;           ///< where each way would take as long as people wait for a key
+  const bool single_;          ///< each of its lines is a paragraph
+  std::optional<Rect> white_;  ///< where its rest stood until now, see nearwhite.h
+  VNKFormFit fit_;
+  VNKHarm harm_;
+  mutable std::optional<VNKNeighbours> others_;
+  bool clean_ = false;  ///< a way is to leave no harm, not only less
+
+ private:
+  bool isBetter(const VNKHarm& now, const VNKHarm& before) const;
+  int tryWay(const Step& way, const Step& back);
+  Rect findWhite() const;
+  int endAbove();
+  int widen();
+  int reachLower();
+  int goUp();
+  int growRow();
+  int endAtWhite();
+  int closeUp();
+  int shrink(double least);
+  int shrinkBeside(double least, const VNKHarm& before, std::vector<VNKLineStop> beside);
+
+  mutable std::pair<bool, double> othersMoved_;  ///< how far when they were found
+  static constexpr int kNotTried = INT_MAX;
+  int left_ = kNotTried;  ///< harm that the last way would have left, which was taken back
+};

@@ -1,0 +1,35 @@
+#include "corvan2/page/paragraphs/headtitles.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "corvan2/page/basics/alike.h"
+#include "corvan2/page/basics/rules.h"
+#include "corvan2/page/basics/vnkpage.h"
+
+// Signs that its font lacks, and blanks at its ends, bring it a little out of the middle. The lines beside it may begin
+// a little below it, where the head gets narrower.
+std::optional<std::pair<double, double>> vnkLineFindHead(const VNKPage& page, const VNKLine& each, double textSize) {
+  constexpr double kTitle = 1.2, kLeast = 2, kNearly = 1, kBelow = 1;  // times the size of the text; ems
+  if (each.size < kTitle * std::max(textSize, page.mainSize) || each.label || each.tab || each.leader) return {};
+  const double middle = each.base + each.size / 3;
+  for (const double lowest : {middle, each.base - kBelow * each.size}) {
+    double left = -HUGE_VAL, right = HUGE_VAL;
+    for (const Rect& wall : vnkPageGetObstacles(page, each.turn).walls) {
+      if (wall.bottom > middle || wall.top < lowest) continue;
+      if (wall.right < each.left + kVNKSamePlace) left = std::max(left, wall.right);
+      if (wall.left > each.right - kVNKSamePlace) right = std::min(right, wall.left);
+    }
+    const double before = each.left - left, behind = right - each.right;
+    const auto isBeside = [&](const VNKLine& other) {
+      return &other != &each && other.turn == each.turn && other.bottom < middle && other.top > middle &&
+             other.left > left && other.right < right;
+    };
+    if (std::max(before, behind) < HUGE_VAL && before > kLeast * each.size &&
+        std::abs(before - behind) < kNearly * each.size && std::ranges::none_of(page.lines, isBeside)) {
+      const double white = std::min(before, behind) - each.size / 2;
+      return std::pair(each.left - white, each.right + white);
+    }
+  }
+  return {};
+}

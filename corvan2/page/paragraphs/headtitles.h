@@ -1,0 +1,11 @@
+// Titles of forms, which stand in the middle of the upright lines that part the head of the page.
+#pragma once
+
+#include <optional>
+#include <utility>
+
+struct VNKLine;
+struct VNKPage;
+
+/// From where to where such a title has room; nothing for any other line. It is larger than text of `textSize`.
+std::optional<std::pair<double, double>> vnkLineFindHead(const VNKPage& page, const VNKLine& each, double textSize);
