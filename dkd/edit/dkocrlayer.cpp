@@ -352,15 +352,23 @@ static int setEditable(DKPage* page, const std::vector<VNKOCRLine>& lines, doubl
   std::vector<Wiped> words;
   std::vector<std::pair<const VNKOCRLine*, const VNKOCRWord*>> unsure;
   for (std::size_t i = 0; i < lines.size(); ++i) {
-    const VNKOCRWord* before = nullptr;  // in the line, when it is wiped too
+    std::vector<DKPrintedWord> printed;
+    std::vector<bool> stays;  // in the picture
     for (const VNKOCRWord& word : lines[i].words) {
-      const DKPrintedWord look = dkPrintReadWord(print, word.box);
-      const double weight = weightOf(look, looks[i].size);
-      weights[i].push_back(weight);
-      if (known && !(*known)[i].wanted) continue;
-      // Text that somebody changes would be torn if some of its words stayed in the picture.
+      const DKPrintedWord& look = printed.emplace_back(dkPrintReadWord(print, word.box));
+      weights[i].push_back(weightOf(look, looks[i].size));
+      // Text that somebody changes would be torn if some of its words stayed there.
       const bool stands = known ? contrastOf(look) > kSeen : look.stands;
-      if (word.confidence < kSure || !stands) {
+      stays.push_back(word.confidence < kSure || !stands);
+    }
+    if (known && !(*known)[i].wanted) continue;
+    const bool manyStay = 3 * std::ranges::count(stays, true) > std::ssize(stays);  // the others would seem torn off
+    const VNKOCRWord* before = nullptr;                                             // in the line, when it is wiped too
+    for (std::size_t j = 0; j < stays.size(); ++j) {
+      const VNKOCRWord& word = lines[i].words[j];
+      const DKPrintedWord& look = printed[j];
+      const double weight = weights[i][j];
+      if (stays[j] || manyStay) {
         unsure.push_back({&lines[i], &word});
         before = nullptr;
         continue;

@@ -157,6 +157,13 @@ class HiddenTexts {
     });
   }
 
+  double angleOf(const DKText* text) const {
+    const DKMatrix& m = text->matrix;
+    const double x = m.a * toPixels_.a + m.b * toPixels_.c, y = m.a * toPixels_.b + m.b * toPixels_.d;
+    const double angle = radToDeg(std::atan2(y, x));
+    return angle < -45 ? angle + 360 : angle;
+  }
+
   std::vector<DKHiddenLine> lines;
 
  private:
@@ -172,12 +179,6 @@ class HiddenTexts {
     const double end = std::max(along({end_.left, end_.bottom}), along({end_.right, end_.top}));
     return ahead > end - kBack * size && ahead < end + kFar * size &&
            std::abs(above) < kHigh * size + kSteepest * ahead;
-  }
-  double angleOf(const DKText* text) const {
-    const DKMatrix& m = text->matrix;
-    const double x = m.a * toPixels_.a + m.b * toPixels_.c, y = m.a * toPixels_.b + m.b * toPixels_.d;
-    const double angle = radToDeg(std::atan2(y, x));
-    return angle < -45 ? angle + 360 : angle;
   }
   double sizeOf(const DKText* text) const {
     return text->size * std::hypot(text->matrix.c, text->matrix.d) * std::hypot(toPixels_.c, toPixels_.d);
@@ -228,17 +229,23 @@ void dkPrintMeasureLine(const VNKImage& print, VNKOCRLine& line, bool boxes) {
 }
 
 std::vector<DKHiddenLine> dkPageReadHiddenLines(DKPage* page, double dotsPerInch, const VNKImage& print) {
+  constexpr double kLevel = 0.01, kMostSlant = 5;  // degrees
   DKMatrix toPixels;
   calcInverseMatrix(toPixels, dkPageGetPrintMatrix(page, dotsPerInch));
   HiddenTexts hidden(toPixels);
+  std::vector<double> slants;  // of what else tells how the page lies
   DKGroup* root = dkPageGetContent(page)->root;
   for (DKVisual* each = root; each; each = dkVisGetNextInTree(each, root)) {
     if (each->kind != DKVisualKind::Text) continue;
     auto* text = static_cast<DKText*>(each);
-    if (text->mode == kInvisible) hidden.Add(text);
+    if (text->mode == kInvisible)
+      hidden.Add(text);
+    else
+      slants.push_back(std::remainder(hidden.angleOf(text), 90));
   }
   std::vector<DKHiddenLine> lines = std::move(hidden.lines);
   std::erase_if(lines, [](const DKHiddenLine& each) { return each.line.words.empty(); });
+  std::vector<VNKOCRLine*> level;
   for (DKHiddenLine& each : lines) {
     VNKOCRLine& line = each.line;
     // Where words stand level, only their heights tell the slant.
@@ -247,8 +254,14 @@ std::vector<DKHiddenLine> dkPageReadHiddenLines(DKPage* page, double dotsPerInch
     if (std::hypot(last.x - first.x, last.y - first.y) > 4 * line.size) {
       const double angle = radToDeg(std::atan2(last.y - first.y, last.x - first.x));
       line.angle += std::remainder(angle - line.angle, 360);
+      slants.push_back(std::remainder(line.angle, 90));
+    } else if (std::abs(std::remainder(line.angle, 90)) < kLevel) {
+      level.push_back(&line);
     }
-    dkPrintMeasureLine(print, line, true);
   }
+  const double slant = vnkGetMiddle(slants);
+  for (VNKOCRLine* line : level)
+    if (std::abs(slant) < kMostSlant) line->angle += slant;
+  for (DKHiddenLine& each : lines) dkPrintMeasureLine(print, each.line, true);
   return lines;
 }

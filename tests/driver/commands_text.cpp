@@ -345,6 +345,8 @@ int takeOut(DKDoc* doc, const Options&, const Words& words) {
     dkTLSelectParagraph(range);
   else if (range.first > 0 && range.story->chars[range.first - 1].flags & (DKTL_GAP | DKTL_BLANK))
     --range.first;
+  bool shown = false;
+  if (const int error = vnkShowScanned(range, shown)) return error;
   const auto take = [&range](DKTLStory&) { return dkTLDeleteWithClauses(range); };
   if (const int error = vnkChangeStory(*range.story, take)) return error;
   return dkDocSave(doc, words[1]);

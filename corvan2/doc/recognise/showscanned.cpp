@@ -5,6 +5,7 @@
 #include <unordered_set>
 
 #include "corvan2/flow/frames/beginedit.h"
+#include "dkd/content/dkimageinfo.h"
 #include "dkd/document/dklayoutinfo.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dkocrlayer.h"
@@ -39,32 +40,68 @@ int drawPrint(DKPage* page, double dotsPerInch, VNKImage& print) {
   });
 }
 
-}  // namespace
+using Texts = std::unordered_set<const DKText*>;
 
-int vnkPageShowScanned(DKPage* page, const std::function<bool(const DKText*)>& isWanted, bool& shown) {
+/// Which of them are invisible over a picture. Programs hide text for other reasons as well.
+Texts findScanned(DKPage* page, const Texts& texts) {
+  Texts scanned;
+  const auto isHidden = [](const DKText* text) { return text && text->mode == kInvisible; };
+  if (std::ranges::none_of(texts, isHidden)) return scanned;
+  const std::vector<DKImage*> pictures = dkPageGetImageArray(page, true);
+  for (const DKText* text : texts) {
+    const auto liesOn = [text](const DKImage* each) {
+      return !each->excluded && rectHasPoint(each->bbox, rectCentre(text->bbox));
+    };
+    if (isHidden(text) && std::ranges::any_of(pictures, liesOn)) scanned.insert(text);
+  }
+  return scanned;
+}
+
+/// Shows the lines that hold any of these.
+int showLines(DKPage* page, const Texts& texts, bool& shown) {
   shown = false;
-  if (!dkPageIsEditable(page) || dkDocGetOCRCorrectionMode(page->doc)) return 0;
+  const Texts wanted = findScanned(page, texts);
+  if (wanted.empty() || !dkPageIsEditable(page) || dkDocGetOCRCorrectionMode(page->doc)) return 0;
   const double dotsPerInch = dkPageGetRecognisingDpi(page);
   if (dotsPerInch == 0) return 0;
   VNKImage print;
   if (const int error = drawPrint(page, dotsPerInch, print)) return error;
   std::vector<DKHiddenLine> lines = dkPageReadHiddenLines(page, dotsPerInch, print);
-  std::unordered_set<const DKText*> whole;  // an object goes with all that it shows
-  for (bool more = true; more;) {
-    more = false;
-    for (DKHiddenLine& line : lines) {
-      if (line.wanted ||
-          std::ranges::none_of(line.texts, [&](const DKText* each) { return isWanted(each) || whole.contains(each); }))
-        continue;
-      line.wanted = more = true;
-      whole.insert(line.texts.begin(), line.texts.end());
-    }
+  bool any = false;
+  for (DKHiddenLine& line : lines) {
+    line.wanted = std::ranges::any_of(line.texts, [&wanted](const DKText* each) { return wanted.contains(each); });
+    any |= line.wanted;
   }
-  if (whole.empty()) return 0;
+  if (!any) return 0;
   int words = 0;
   const int error = dkPageShowHidden(page, lines, dotsPerInch, print, words);
   shown = words > 0;
   return error;
+}
+
+}  // namespace
+
+int vnkPageShowScanned(DKPage* page, const DKPageText& text, std::span<const DKTextRange> ranges, bool& shown) {
+  Texts wanted;
+  for (const DKTextRange& range : ranges) {
+    std::size_t first = 0, end = text.text.size();
+    for (const std::size_t para : text.paras) {
+      if (para <= range.first) first = para;
+      if (para >= range.first + range.length) end = std::min(end, para);
+    }
+    wanted.insert(text.owners.begin() + static_cast<std::ptrdiff_t>(first),
+                  text.owners.begin() + static_cast<std::ptrdiff_t>(end));
+    // Words that couldn't become letters with the others lie between them, and may be read as a text of their own.
+    Rect para;
+    for (std::size_t i = first; i < end; ++i) para = rectAddRect(para, text.boxes[i]);
+    const DKGroup* root = dkPageGetContent(page)->root;
+    for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+      if (each->kind != DKVisualKind::Text || !rectHasPoint(para, rectCentre(each->bbox))) continue;
+      const auto* word = static_cast<const DKText*>(each);
+      if (word->mode == kInvisible) wanted.insert(word);
+    }
+  }
+  return showLines(page, wanted, shown);
 }
 
 // The place in a text where the same letters stand around the caret as before: those that are seen now are a little
@@ -95,7 +132,7 @@ int vnkShowScanned(DKTLSelection& selection, bool& shown) {
   const DKTLStory& story = *selection.story;
   DKTLSelection range = selection;
   dkTLSelectParagraph(range);
-  std::vector<std::pair<DKPage*, std::unordered_set<const DKText*>>> pages;
+  std::vector<std::pair<DKPage*, Texts>> pages;
   for (const DKTLLine& line : story.lines) {
     if (line.end <= range.begin() || line.first >= std::max(range.end(), range.begin() + 1)) continue;
     for (const DKText* text : line.texts) {
@@ -113,8 +150,7 @@ int vnkShowScanned(DKTLSelection& selection, bool& shown) {
   const std::int64_t length = std::int64_t{last} - selection.first;
   for (const auto& [page, texts] : pages) {
     bool some = false;
-    const auto isWanted = [&texts = texts](const DKText* text) { return texts.contains(text); };
-    if (const int error = vnkPageShowScanned(page, isWanted, some)) return error;
+    if (const int error = showLines(page, texts, some)) return error;
     shown |= some;
   }
   if (!shown) return 0;

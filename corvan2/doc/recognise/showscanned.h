@@ -2,16 +2,16 @@
 // the old words.
 #pragma once
 
-#include <functional>
+#include <span>
 
-struct DKPage;
-struct DKText;
+#include "dkd/visual/dkpagetext.h"
+
 struct DKTLSelection;
 
-/// The lines of recognised text that hold any of these objects become letters that are seen, in the place of the
-/// printed ones. Words that stand on something else than paper stay in their picture. `shown` says whether anything has
-/// changed. Returns 0 or an error code; then the page is as it was.
-int vnkPageShowScanned(DKPage* page, const std::function<bool(const DKText*)>& isWanted, bool& shown);
+/// The recognised paragraphs that these parts of a page's text touch become letters that are seen, in the place of the
+/// printed ones. `shown` says whether anything has changed; then the page's text is to be read anew. Returns 0 or an
+/// error code.
+int vnkPageShowScanned(DKPage* page, const DKPageText& text, std::span<const DKTextRange> ranges, bool& shown);
 
 /// The same for the paragraphs that a selection touches. It holds the same text afterwards, in the new story.
 int vnkShowScanned(DKTLSelection& selection, bool& shown);

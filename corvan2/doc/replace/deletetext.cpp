@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "corvan2/doc/recognise/showscanned.h"
 #include "corvan2/flow/frames/beginedit.h"
 #include "corvan2/flow/newrows.h"
 #include "corvan2/flow/rows/rowflow.h"
@@ -14,6 +15,7 @@
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/readpage.h"
 #include "corvan2/page/sheet/lookaround.h"
+#include "corvan2/page/vnkpagetext.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dkfind.h"
 #include "dkd/edit/dktledit.h"
@@ -159,7 +161,7 @@ MarkedRow* findRowOf(const DKTLStory& story, std::vector<MarkedRow>& rows) {
 
 }  // namespace
 
-int vnkPageDeleteText(DKPage* page, const DKPageText& text, const DKTextRange& range) {
+static int deleteSeen(DKPage* page, const DKPageText& text, const DKTextRange& range) {
   const VNKTextsFlow flow(page->doc);
   std::vector<DKTLStory*> stories;
   if (const int error = vnkPageBeginEdit(page, stories)) return error;
@@ -196,4 +198,17 @@ int vnkPageDeleteText(DKPage* page, const DKPageText& text, const DKTextRange& r
   std::erase_if(rows, [](const MarkedRow& each) { return each.kept && !each.gone; });
   const auto highest = std::ranges::max_element(rows, {}, [](const MarkedRow& each) { return each.box.top; });
   return highest == rows.end() ? 0 : vnkPageMendStripes(page, {rectCentre(highest->box).x, highest->box.top + 1});
+}
+
+int vnkPageDeleteText(DKPage* page, const DKPageText& text, const DKTextRange& range) {
+  bool shown = false;
+  if (const int error = vnkPageShowScanned(page, text, {&range, 1}, shown)) return error;
+  if (!shown) return deleteSeen(page, text, range);
+  // It says the same, but lines can be read in another order now.
+  const DKPageText now = vnkPageGetText(page);
+  const istr wanted = text.text.substr(range.first, range.length);
+  std::size_t first = now.text.rfind(wanted, range.first);
+  if (first == istr::npos) first = now.text.find(wanted);
+  if (first == istr::npos) return vnkErrorSet(VNK_NOT_IN_SCOPE, "This text cannot be changed");
+  return deleteSeen(page, now, {first, range.length});
 }

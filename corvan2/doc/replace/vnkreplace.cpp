@@ -220,23 +220,14 @@ static int replaceLost(DKPage* page, const VNKReplaceWhat& what, DKReplaceCount&
 // seen as well. `match` is the number of the one that is meant, or -1; it keeps its place.
 static int showScanned(DKPage* page, const VNKReplaceWhat& what, DKPageText& text,
                        std::vector<DKReplacement>& replacements, int& match) {
-  std::unordered_set<const DKText*> wanted;
-  for (std::size_t i = 0; i < replacements.size(); ++i) {
-    const DKTextRange& range = replacements[i].range;
-    if ((match >= 0 && static_cast<std::size_t>(match) != i) || !vnkTextIsOfScan(page, text, range)) continue;
-    const auto next = std::ranges::upper_bound(text.paras, range.first);
-    const std::size_t first = next == text.paras.begin() ? 0 : next[-1],
-                      end = std::max(next == text.paras.end() ? text.text.size() : *next, range.first + range.length);
-    wanted.insert(text.owners.begin() + static_cast<std::ptrdiff_t>(first),
-                  text.owners.begin() + static_cast<std::ptrdiff_t>(end));
-  }
-  wanted.erase(nullptr);
+  std::vector<DKTextRange> wanted;
+  for (std::size_t i = 0; i < replacements.size(); ++i)
+    if (match < 0 || static_cast<std::size_t>(match) == i) wanted.push_back(replacements[i].range);
   if (wanted.empty()) return 0;
-  const bool one = match >= 0 && static_cast<std::size_t>(match) < replacements.size();
-  const Point place = one ? rectCentre(text.boxes[replacements[static_cast<std::size_t>(match)].range.first]) : Point();
+  const bool one = match >= 0;
+  const Point place = one ? rectCentre(text.boxes[wanted.front().first]) : Point();
   bool shown = false;
-  const auto isWanted = [&wanted](const DKText* each) { return wanted.contains(each); };
-  if (const int error = vnkPageShowScanned(page, isWanted, shown)) return error;
+  if (const int error = vnkPageShowScanned(page, text, wanted, shown)) return error;
   if (!shown) return 0;
   text = vnkPageGetText(page);
   replacements = findAll(page, text, what);

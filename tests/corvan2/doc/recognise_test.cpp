@@ -3,6 +3,7 @@
 #include <cstdlib>
 
 #include "corvan2/doc/recognise/vnkrecognise.h"
+#include "corvan2/doc/replace/deletetext.h"
 #include "corvan2/doc/replace/vnkreplace.h"
 #include "corvan2/flow/frames/makeroom.h"
 #include "corvan2/flow/textboxes.h"
@@ -314,9 +315,17 @@ TEST(Recognise, ARecognisedWordIsReplacedWhereItIsSeen) {
     EXPECT_EQ(text.owners[found[0].first]->mode, 0);
     EXPECT_NEAR(text.owners[found[0].first]->size, 8, 0.8);
     EXPECT_NEAR(boxOf(u"Oslo").left, old.left, 2);
+    const std::vector<DKTextRange> marked = dkPageTextFind(text, {u"asked for more"});
+    ASSERT_EQ(marked.size(), 1U);
     const DrawnPage after(doc.get(), 3);
     for (double x = 10; x < 190; ++x)
       for (double y = 28; y < 48; ++y) ASSERT_EQ(after.At(x, y), before.At(x, y)) << x << ' ' << y;
+    const Rect paper = boxOf(u"paper");  // it moves to the left
+    ASSERT_EQ(vnkPageDeleteText(page, text, marked[0]), 0);
+    EXPECT_NE(textOf(doc.get()).find("Nobody paper"), std::string::npos) << textOf(doc.get());
+    const DrawnPage deleted(doc.get(), 3);
+    for (double x = paper.left; x < paper.right; x += 0.5)
+      ASSERT_GT(deleted.At(x, (paper.top + paper.bottom) / 2), "F0");
     std::vector<DKVisual*> letters;
     for (DKVisual* each = dkPageGetContent(page)->root->first; each; each = each->next)
       if (each->kind == DKVisualKind::Text) letters.push_back(each);
