@@ -81,13 +81,29 @@ bool sortTurned(std::vector<DItem>& items) {
   return true;
 }
 
+// "4.", or "10a" as forms have it.
+bool isLabel(istrview text) {
+  constexpr std::size_t kLongest = 3;
+  return vnkIsLabelAlone(text) || (!text.empty() && text.size() <= kLongest && vnkIsDigit(char32_t{text[0]}));
+}
+
+// Behind it the first line goes on, though nobody knows any more where its tab led to.
+void keepNearLabel(DItem& item) {
+  auto* para = std::get_if<ParaInfo>(&item.what);
+  if (!para || (para->props.tabs && !para->props.tabs->empty())) return;
+  istr before;
+  for (TextRun& run : para->runs) {
+    const std::size_t tab = run.text.find(u'\t');
+    before += run.text.substr(0, tab);
+    if (tab == istr::npos) continue;
+    if (isLabel(before)) run.text[tab] = u' ';
+    return;
+  }
+}
+
 // The number of a line, or of an item, stands before its text, which may have several lines.
 void joinLabels(std::vector<DItem>& items) {
-  constexpr double kSameTop = 0.4;    // times the height of the label
-  constexpr std::size_t kNumber = 3;  // letters
-  const auto isLabel = [](const istr& text) {
-    return vnkIsLabelAlone(text) || (!text.empty() && text.size() <= kNumber && vnkIsDigit(char32_t{text[0]}));
-  };
+  constexpr double kSameTop = 0.4;  // times the height of the label
   for (std::size_t i = 0; i < items.size(); ++i) {
     const auto* label = std::get_if<ParaInfo>(&items[i].what);
     if (!label || label->fromRight || items[i].turn != 0 || !isLabel(textOf(items[i]))) continue;
@@ -399,6 +415,7 @@ VNKTable vnkPageReadTable(const VNKPage& page, const VNKTableArea& area, const V
     for (VNKTableCell& cell : row) {
       setLeading(cell.items);
       if (!table.placed) std::ranges::for_each(cell.items, dropDots);
+      if (!table.placed) std::ranges::for_each(cell.items, keepNearLabel);
       if (table.placed) keepIndents(cell);
       // These are no cells to people: only light letters need what is behind them.
       if (table.placed && cell.ground && cell.ground->g > kDark) cell.ground.reset();
