@@ -98,6 +98,25 @@ static bool isPartOfGround(const DKGroup* root, const DKVisual* strip) {
   return false;
 }
 
+// Whether a sign stands right before a line in the middle, as the arrows of forms do: it goes where that begins. Behind
+// another text it belongs to that.
+static bool leadsToCentred(const DKGroup* root, const DKVisual* sign, const Rect& box, const DKTLStory& story,
+                           const DKTLLine& line, const DKMatrix& upright) {
+  constexpr double kNear = 0.5;  // ems
+  const double near = kNear * static_cast<double>(line.size);
+  if (box.left > line.x || std::fabs(line.x - box.right) > near ||
+      story.paras[dkTLParaOf(story, line.first)].props.align != DKTLAlign::Centre)
+    return false;
+  const double middle = (box.top + box.bottom) / 2;
+  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+    if (each->kind != DKVisualKind::Text || each == sign) continue;
+    const Rect other = dkRectTransform(dkTLMarkGetInk(each), upright);
+    if (other.top > middle && other.bottom < middle && other.left < box.left && other.right > box.left - near)
+      return false;
+  }
+  return true;
+}
+
 void dkTLFindMarks(DKTLStory& story, DKPage* page) {
   constexpr double kReach = 2;     // points beyond the letters
   constexpr double kAround = 0.4;  // times their size: a colour behind words reaches above and below them
@@ -125,12 +144,14 @@ void dkTLFindMarks(DKTLStory& story, DKPage* page) {
           !calcInverseMatrix(upright, galley.turn))
         continue;
       const Rect box = dkRectTransform(ink, upright);
-      if (box.left < line.x - kReach || box.right > line.x + line.width + kReach) continue;
+      const bool before = box.left < line.x - kReach;
+      if ((before && !sign) || box.right > line.x + line.width + kReach) continue;
       const double top = line.y + line.ascent, bottom = line.y + line.descent, middle = (box.top + box.bottom) / 2,
                    around = std::max(kReach, kAround * static_cast<double>(line.size));
       if (sign ? middle > top || middle < bottom
                : box.top > top + around || box.bottom < bottom - around || box.width() < box.height())
         continue;
+      if (before && !leadsToCentred(root, each, box, story, line, upright)) continue;
       if (each->kind == DKVisualKind::Path && isOfDrawing(box, line)) continue;
       if (each->kind == DKVisualKind::Path && dkTLLineIsTypedBetween(story, line, box.left, box.right)) continue;
       if (box.height() > static_cast<double>(line.size) / 2 && isPartOfGround(root, each)) break;
@@ -144,8 +165,8 @@ void dkTLFindMarks(DKTLStory& story, DKPage* page) {
       const bool blank = story.chars[at].flags & (DKTL_BLANK | DKTL_GAP);
       if (mirrored || std::ranges::find(redacted, each) != redacted.end())
         keepRoom(story, line, blank && !mirrored ? at : at - 1);
-      const bool whole = !sign && !label && box.height() > static_cast<double>(line.size) / 2 &&
-                         box.left < line.x + kReach && box.right > line.x + line.width - kReach;
+      const bool whole = before || (!sign && !label && box.height() > static_cast<double>(line.size) / 2 &&
+                                    box.left < line.x + kReach && box.right > line.x + line.width - kReach);
       story.marks.push_back({each, at, line.galley, {x, line.y}, {}, whole});
       break;
     }

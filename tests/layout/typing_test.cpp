@@ -131,6 +131,24 @@ TEST(Typing, SignsThatNobodyCanReadGoWithTheirWords) {
   EXPECT_NEAR(sign->matrix.e, before, 0.01);
 }
 
+TEST(Typing, ArrowsStayRightBeforeCentredLines) {
+  constexpr char kArrow[] = "BT /F 10 Tf 14 88 Td (\\001) Tj ET ", kOther[] = "BT /F 10 Tf 5 88 Td (A) Tj ET ";
+  for (const bool behindOther : {false, true}) {
+    SCOPED_TRACE(behindOther);
+    DKTLParaProps props;
+    props.align = DKTLAlign::Centre;
+    FlowingPage page({"Attach to your tax return.\n"}, props, "", behindOther ? kArrow + std::string(kOther) : kArrow);
+    const auto* arrow = static_cast<DKText*>(page.At(1));
+    ASSERT_EQ(arrow->matrix.e, 14);
+    page.Type(u"return", u"s");
+    const double begin = page.story.lines.front().x;
+    EXPECT_GT(begin, 30);
+    EXPECT_NEAR(arrow->matrix.e, behindOther ? 14 : begin - 6, 0.01);
+    page.Type(u"Attach", u" it");
+    EXPECT_NEAR(arrow->matrix.e, behindOther ? 14 : page.story.lines.front().x - 6, 0.01);
+  }
+}
+
 TEST(Typing, TextLeavesAClipThatWasMadeForItsLine) {
   FlowingPage page({"Short\n"}, {}, "q 18 84 40 14 re W n ", " Q");
   page.Type(u"Short", u" but growing");
