@@ -71,7 +71,8 @@ struct VNKRowGrowth {
   std::vector<DKVisual*> inCell;            ///< texts below this one in the same cell
   std::vector<DKVisual*> below;             ///< what goes down as it is
   std::unordered_set<const void*> beneath;  ///< of that and of `annots`, what stands below the table
-  double rises = 1e9;                       ///< so far may this come up: texts beside the table end there
+  std::unordered_set<const void*> feet;     ///< of these, what stands by itself at the foot of the page: it never does
+  double rises = 1e9;                       ///< so far may the others come up: texts beside the table end there
   std::vector<DKVisual*> across;            ///< lines and boxes of the table that become longer
   std::vector<DKVisual*> above;             ///< lines between it and the row above
   std::vector<DKDict*> annots;
@@ -473,17 +474,33 @@ class RowReader {
       const Rect last = boxOf(reading_->lines[galley.lines.back()]);
       if (last.bottom < row_.first && (last.right < around_.left || last.left > around_.right)) beside.push_back(last);
     }
-    const auto add = [&](const void* thing, const Rect& box) {
-      if (box.top > around_.bottom + kOnEdge) return;
-      row_.beneath.insert(thing);
+    std::vector<std::pair<Rect, const void*>> beneath;
+    for (const DKVisual* each : row_.below) beneath.emplace_back(each->bbox, each);
+    Rect rect;
+    for (const DKDict* annot : row_.annots)
+      if (dkAnnotGetRect(annot, rect)) beneath.emplace_back(rect, annot);
+    std::erase_if(beneath, [&](const auto& each) { return each.first.top > around_.bottom + kOnEdge; });
+    for (const auto& [box, thing] : beneath) row_.beneath.insert(thing);
+    for (const void* thing : findFeet(beneath)) row_.feet.insert(thing);
+    for (const auto& [box, thing] : beneath)
       for (const Rect& text : beside)
         if (rectOverlapX(text, box) && box.bottom < text.bottom)
           row_.rises = std::min(row_.rises, std::max(text.bottom - box.top, 0.0));
-    };
-    for (const DKVisual* each : row_.below) add(each, each->bbox);
-    Rect rect;
-    for (const DKDict* annot : row_.annots)
-      if (dkAnnotGetRect(annot, rect)) add(annot, rect);
+  }
+  // What ends near the edge of the paper, with much white above it.
+  std::vector<const void*> findFeet(std::vector<std::pair<Rect, const void*>>& beneath) const {
+    constexpr double kLowest = 72, kMuch = 60;  // points
+    std::ranges::sort(beneath, {}, [](const auto& each) { return each.first.bottom; });
+    std::vector<const void*> feet;
+    double top = page_->cropBox.bottom + kLowest;
+    if (beneath.empty() || beneath.front().first.bottom > top) return feet;
+    top = beneath.front().first.top;
+    for (const auto& [box, thing] : beneath) {
+      if (box.bottom > top + kMuch) return feet;
+      top = std::max(top, box.top);
+      feet.push_back(thing);
+    }
+    return around_.bottom > top + kMuch ? feet : std::vector<const void*>();
   }
 
   // Lines between the columns of a table keep its empty rows, to be written in.
@@ -562,7 +579,10 @@ class RowMover {
     }
     const double before = row_.first - row_.edge,
                  beneath = std::max(before + down, -row_.rises) - std::max(before, -row_.rises);
-    const auto wayOf = [&](const void* thing) { return row_.beneath.contains(thing) ? beneath : down; };
+    const double feet = std::max(before + down, 0.0) - std::max(before, 0.0);
+    const auto wayOf = [&](const void* thing) {
+      return row_.feet.contains(thing) ? feet : row_.beneath.contains(thing) ? beneath : down;
+    };
     for (DKVisual* each : row_.below)
       if (wayOf(each) != 0) move(each, wayOf(each));
     for (DKDict* annot : row_.annots) {
