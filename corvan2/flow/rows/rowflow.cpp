@@ -492,7 +492,7 @@ class RowReader {
     constexpr double kLowest = 72, kMuch = 60;  // points
     std::ranges::sort(beneath, {}, [](const auto& each) { return each.first.bottom; });
     std::vector<const void*> feet;
-    double top = page_->cropBox.bottom + kLowest;
+    double top = std::max(page_->cropBox.bottom + kLowest, row_.footer + kMuch);
     if (beneath.empty() || beneath.front().first.bottom > top) return feet;
     top = beneath.front().first.top;
     for (const auto& [box, thing] : beneath) {

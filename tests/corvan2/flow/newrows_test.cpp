@@ -241,3 +241,28 @@ TEST(NewRows, NeedRoomBelowTheirPageLastOne) {
   EXPECT_EQ(levelLinesOf(edited.page()), before);
   EXPECT_EQ(placeOf(edited.page(), u"Row9"), place);
 }
+
+TEST(NewRows, TheFootOfAPageStaysWhenARowGoes) {
+  std::string lines = "0.5 w ", texts = "BT /F 9 Tf ";
+  const char* const rows[][2] = {{"Kite", "29"}, {"Heron", "20"}, {"Mink", "35"}, {"Otter", "38"}};
+  for (int row = 0; row < 5; ++row) {
+    const std::string y = std::to_string(700 - 16 * row);
+    lines += "50 " + y + " m 300 " + y + " l S ";
+    if (row == 4) break;
+    const std::string base = " " + std::to_string(688 - 16 * row) + " Tm (";
+    texts += "1 0 0 1 54" + base + rows[row][0] + ") Tj 1 0 0 1 204" + base + rows[row][1] + ") Tj ";
+  }
+  for (const char* x : {"50", "200", "300"}) lines += std::string(x) + " 636 m " + x + " 700 l S ";
+  texts +=
+      "1 0 0 1 50 600 Tm (All of them were seen last year.) Tj 1 0 0 1 50 150 Tm (Society of Friends of Birds) Tj "
+      "1 0 0 1 50 105 Tm (Ask for more at the office.) Tj 1 0 0 1 50 60 Tm (Open each day) Tj ET";
+  PdfBuilder pdf = PdfBuilder::Page(lines + texts, kFonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 595 842]>>");
+  const EditedPage edited(pdf);
+  const auto heightOf = [&edited](istrview word) { return std::stoi(placeOf(edited.page(), word).substr(3)); };
+  const int note = heightOf(u"All"), foot = heightOf(u"Society"), last = heightOf(u"Open");
+  removeRow(edited.page(), u"Heron", u"20");
+  EXPECT_EQ(heightOf(u"All"), note + 16);
+  EXPECT_EQ(heightOf(u"Society"), foot);
+  EXPECT_EQ(heightOf(u"Open"), last);
+}
