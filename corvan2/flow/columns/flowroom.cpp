@@ -515,11 +515,12 @@ double Room::findSpare(const VNKFlowSheet& sheet, const VNKFlowColumn& column) {
              : column.GetSpare();
 }
 
-// Whether the last rows of a table or the small print below it would go on without the others.
+// Whether rows of a table or the small print below it would go on, and leave the others or their heading behind. Lists
+// that only white parts have rows, too.
 bool Room::partsTable(const std::vector<VNKFlowBand>& bands, std::size_t cut) const {
   constexpr double kSmall = 0.9;  // times the text
   while (cut > 0 && bands[cut].tableRow < 0 && bands[cut].size < kSmall * state_.size) --cut;
-  return bands[cut].tableRow >= 0;
+  return bands[cut].tableRow >= 0 || bands[cut].kind == VNKBlockKind::Table;
 }
 
 bool Room::settle(const VNKFlowSpot& spot) {
@@ -559,7 +560,8 @@ bool Room::settle(const VNKFlowSpot& spot) {
   const double all = rest;
   const std::size_t cut = sheet.fields ? 0 : findCut(rows, bands, ends, gives, bottom, spot, rest);
   if (cut == 0) return false;
-  if (excess - all < kMostForTable * leading_ && bands.back().lowest + all > column.floor && partsTable(bands, cut))
+  if (excess - all < kMostForTable * leading_ + kFlowSpare && bands.back().lowest + all > column.floor &&
+      partsTable(bands, cut))
     return shrink(rows, bands, gives, bands.size(), all, all), true;
   const double left = bottom - bands[cut - 1].lowest;
   if (left > column.GetSpare()) shrink(rows, bands, gives, cut, left, rest);

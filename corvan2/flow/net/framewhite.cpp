@@ -64,6 +64,13 @@ static bool hides(const DKVisual* visual) {
   return path && path->fill && dkPathIsRectangle(path->path) && path->gstate->fillAlpha > 0.9;
 }
 
+// Some programs lay such a shape under each text.
+static bool isClear(const DKVisual* visual) {
+  const auto* path = visual->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(visual) : nullptr;
+  const bool fills = !path || path->fill, strokes = path && path->stroke;
+  return !(fills && visual->gstate->fillAlpha > 0) && !(strokes && visual->gstate->strokeAlpha > 0);
+}
+
 bool vnkIsUnseen(const VNKDrawn& drawn, const std::vector<VNKDrawn>& all) {
   constexpr float kPaper = 0.98F;
   const auto isWhite = [](const DKVisual* visual) {
@@ -73,6 +80,7 @@ bool vnkIsUnseen(const VNKDrawn& drawn, const std::vector<VNKDrawn>& all) {
     const DKRGB colour = path->gstate->fill.rgb();
     return std::min({colour.r, colour.g, colour.b}) > kPaper;
   };
+  if (isClear(drawn.visual)) return true;
   if (!isWhite(drawn.visual)) return false;
   return std::none_of(all.data(), &drawn, [&](const VNKDrawn& beneath) {
     return rectOverlap(beneath.box, drawn.box) && !isWhite(beneath.visual);

@@ -9,7 +9,8 @@
 
 struct VNKDrawn;
 
-/// Whether it is white on the paper: browsers draw such grounds under their lines. `all` are those of its page.
+/// Whether it is clear, or white on the paper: browsers draw such grounds under their lines. `all` are those of its
+/// page.
 bool vnkIsUnseen(const VNKDrawn& drawn, const std::vector<VNKDrawn>& all);
 
 /// What else is seen on the page of a frame, in its upright space.

@@ -141,6 +141,21 @@ TEST(ModestWays, WhatHasNoRoomGoesOnInTheNearestWhite) {
   }
 }
 
+// Some programs lay a shape under each text that nobody sees. It keeps no other text off.
+TEST(ModestWays, ClearShapesAreWhite) {
+  const std::string fonts = std::string(kFonts) + "/ExtGState<</N<</ca 0>>/A<</ca 1>>>>";
+  const std::string shapes = "/N gs 12 8 176 40 re f 12 57 176 40 re f 42 48 146 9 re f /A gs ";
+  const EditedPage edited(
+      PdfBuilder::Page("0.5 w 10 6 180 92 re S " + shapes + "BT /F 6 Tf 20 50 Td (Core) Tj ET", fonts));
+  const DrawnPage before(edited.doc(), 4);
+  Typed typed(edited, u"Core");
+  typed.Type(kSentence);
+  EXPECT_TRUE(typed.HasRoom());
+  EXPECT_EQ(typed.Size(), 6);
+  typed.Delete(kSentence.size());
+  EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 4)), 0);
+}
+
 // A form whose rows stand so close that a label has no room for another line: its row grows, and the white above the
 // remark gives room for that. Rows stay whole, with their lines and fields, and the remark stays where it is.
 TEST(ModestWays, ARowGrowsIntoTheWhiteBelowTheForm) {

@@ -56,6 +56,20 @@ PdfBuilder report() {
   return pdf;
 }
 
+// A list that only white parts, below a text; the next page goes on with text.
+PdfBuilder listAtFoot() {
+  std::string first = "BT /F 10 Tf 1 0 0 1 72 780 Tm (Opening) Tj " + lines(72, 756, 48, kWide) + foot(1);
+  for (int row = 0; row < kRows; ++row) {
+    const std::string number = std::to_string(row + 1), base = std::to_string(84 + 12 * (kRows - 1 - row));
+    first += "1 0 0 1 72 " + base + " Tm (Name" + number + ") Tj 1 0 0 1 204 " + base + " Tm (0.2" + number + ") Tj ";
+  }
+  PdfBuilder pdf = PdfBuilder::Page(first + "ET", evenFont());
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 595 842]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/Contents 6 0 R/Resources<<" + evenFont() + ">>>>");
+  pdf.AddStream("", "BT /F 10 Tf " + lines(72, 780, 48, kWide) + foot(2) + "ET");
+  return pdf;
+}
+
 // Where a word stands; 0 when the page doesn't have it.
 double baseOf(DKPage* page, istrview word) {
   const DKPageText text = vnkPageGetText(page);
@@ -72,6 +86,18 @@ TEST(TablesOnPages, ARowALineTallerLeavesTheTableOnItsPage) {
   EXPECT_LT(baseOf(edited.page(), u"Name6"), last);
   EXPECT_GT(baseOf(edited.page(), u"Name6"), 50) << "above the foot of the page";
   EXPECT_EQ(dkDocGetPageCount(edited.doc()), 2);
+}
+
+TEST(TablesOnPages, AnotherParagraphLeavesAListWithoutLinesOnItsPage) {
+  const EditedPage edited(listAtFoot());
+  const double last = baseOf(edited.page(), u"Name6"), next = baseOf(edited.page(1), u"Report");
+  typeBehind(edited.page(), u"Opening", u"\nmore");
+  EXPECT_NEAR(last - baseOf(edited.page(), u"Name6"), 24, 0.5) << "with the white between paragraphs";
+  EXPECT_EQ(baseOf(edited.page(1), u"Name6"), 0);
+  EXPECT_EQ(baseOf(edited.page(1), u"Report"), next);
+  typeBehind(edited.page(), u"more", u"\nmuch");
+  EXPECT_EQ(baseOf(edited.page(), u"Name6"), 0) << "there is no room for so much";
+  EXPECT_GT(baseOf(edited.page(1), u"Name6"), 700);
 }
 
 TEST(TablesOnPages, ARowThatGoesOnStandsAboveAllOfTheNextPage) {
