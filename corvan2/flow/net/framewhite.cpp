@@ -92,11 +92,14 @@ VNKNeighbours vnkGalleyFindNeighbours(const DKTLStory& story, const DKTLGalley& 
   DKMatrix upright;
   if (!calcInverseMatrix(upright, galley.turn)) return found;
   const std::unordered_set<const DKText*> own = dkTLGetTexts(story);
+  const auto goesAlong = [&story](const DKVisual* sign) {
+    return std::ranges::find(story.marks, sign, &DKTLMark::path) != story.marks.end();
+  };
   const DKGroup* root = dkPageGetContent(galley.page)->root;
   for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
     const auto* text = each->kind == DKVisualKind::Text ? static_cast<const DKText*>(each) : nullptr;
     Rect seen;
-    if (text && !own.contains(text) && hasLetters(text) && vnkGetSeenBox(galley.page, text, seen))
+    if (text && !own.contains(text) && !goesAlong(text) && hasLetters(text) && vnkGetSeenBox(galley.page, text, seen))
       addTexts(text, seen, upright, found.texts);
   }
   const Point begin{galley.box.left + kVNKSamePlace, galley.top};

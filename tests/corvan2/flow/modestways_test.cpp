@@ -1,8 +1,10 @@
 // A text that would harm its page comes there in a more modest way, and nothing is left of that when it is deleted.
+#include "corvan2/flow/net/framewhite.h"
 #include "corvan2/flow/net/pageguard.h"
 #include "corvan2/flow/net/torndrawings.h"
 #include "dkd/form/dkannotlist.h"
 #include "tests/corvan2/flowingpages.h"
+#include "tests/layout/flowingpage.h"
 
 TEST(ModestWays, WordsEndBeforeALineThatBeginsBehindThem) {
   const EditedPage edited(PdfBuilder::Page("0.4 w 45 42 m 150 42 l S BT /F 6 Tf 10 40 Td (Street) Tj ET", kFonts));
@@ -273,4 +275,14 @@ TEST(ModestWays, ACentredLineKeepsBehindItsSign) {
   EXPECT_TRUE(typed.HasRoom());
   EXPECT_NE(placeOf(edited.page(), u"See the office for help and more with it"), "") << "on one line";
   EXPECT_EQ(vnkPageCountHarm(edited.page()).Sum(), 0);
+}
+
+// An arrow that has no letter goes along with its line, so the line needn't keep off it.
+TEST(ModestWays, TheArrowOfACentredLineIsNoNeighbour) {
+  DKTLParaProps props;
+  props.align = DKTLAlign::Centre;
+  FlowingPage page({"Attach to your tax return.\n"}, props, "", "BT /F 10 Tf 14 88 Td (\\001) Tj ET");
+  page.Type(u"return", u"s");
+  ASSERT_EQ(page.story.marks.size(), 1);
+  EXPECT_TRUE(vnkGalleyFindNeighbours(page.story, page.story.galleys.front()).texts.empty());
 }
