@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "corvan2/flow/frames/makeroom.h"
+#include "corvan2/flow/rows/rowflow.h"
 #include "corvan2/flow/state/flowtext.h"
 #include "corvan2/flow/state/pagekinds.h"
 #include "dkd/layout/dkautofit.h"
@@ -96,6 +97,14 @@ VNKFormFit::VNKFormFit(DKTLStory& story)
   if (fitted_ && endFit(story)) vnkErrorClear();  // the edit tells why
 }
 
+// Its row is as it was, unless others made room. Read anew, lines without room would make it higher.
+static int show(DKTLStory& story) {
+  const double pushed = dkTLGalleyGetPushed(story.galleys.back());
+  if (const int error = vnkShowStory(story)) return error;
+  if (dkTLGalleyGetPushed(story.galleys.back()) == pushed) vnkRowsNoteShown(story);
+  return 0;
+}
+
 int VNKFormFit::TakeBackOnly() {
   return vnkStoryIsFittedToForm(story_) ? endFit(story_) : 0;
 }
@@ -103,7 +112,7 @@ int VNKFormFit::TakeBackOnly() {
 int VNKFormFit::TakeBack() {
   if (!vnkStoryIsFittedToForm(story_)) return 0;
   if (const int error = endFit(story_)) return error;
-  return vnkShowStory(story_);
+  return show(story_);
 }
 
 // The only one that was edited; nobody wants labels of other numbers smaller.
@@ -161,7 +170,7 @@ int VNKFormFit::CloseUp(double ground) {
   }
   if (nearest >= 1) return 0;
   if (const int error = fit(story_, fitted_, kDKTLAllParas, 1, ground, false, nearest)) return error;
-  return vnkShowStory(story_);
+  return show(story_);
 }
 
 static bool hasNewParas(const DKTLStory& story) {
@@ -172,7 +181,7 @@ static bool hasNewParas(const DKTLStory& story) {
 int VNKFormFit::Shrink(double least, double ground, bool words) {
   if (!mayFit()) return 0;
   if (const int error = ShrinkOnly(least, ground, words)) return error;
-  return vnkShowStory(story_);
+  return show(story_);
 }
 
 int VNKFormFit::ShrinkOnly(double least, double ground, bool words) {
