@@ -13,6 +13,7 @@ namespace {
 constexpr std::int64_t kLargestPage = std::int64_t{1} << 28;  // pixels
 constexpr std::int64_t kMostWork = 3 * kLargestPage;
 constexpr std::int64_t kLargestPatterns = std::int64_t{1} << 24;  // pixels; usual ones have a thousand
+constexpr std::int64_t kEachPattern = 64;                         // counts as so many more
 constexpr std::uint32_t kUnknown = 0xFFFFFFFF;
 constexpr std::uint32_t kMostReferences = 1 << 16;
 
@@ -397,7 +398,8 @@ class Decoder {
     const std::uint32_t flags = reader.Number(1);
     const int width = static_cast<int>(reader.Number(1)), height = static_cast<int>(reader.Number(1));
     const std::int64_t count = std::int64_t{reader.Number(4)} + 1;
-    if (reader.failed || width == 0 || height == 0 || count * width * height > kLargestPatterns) return false;
+    if (reader.failed || width == 0 || height == 0 || count * (width * height + kEachPattern) > kLargestPatterns)
+      return false;
     if (!budget_.Take(count * width, height)) return false;
     JBBitmap together;
     const int columns = static_cast<int>(count) * width;

@@ -132,9 +132,10 @@ TEST(JBIG2, DataThatAskForTooMuchOrEndEarlyAreNoDanger) {
   EXPECT_EQ(draw(many, &whole), "....\n");
   EXPECT_FALSE(whole);
   // A few bytes are enough for as many white patterns as one likes.
-  const std::string patterns = page(4, 1) + segment(1, 16, fromHex("282F37") + number(54538) + fromHex("282F0000"));
-  EXPECT_EQ(draw(patterns, &whole), "....\n");
-  EXPECT_FALSE(whole);
+  for (const std::string& patterns : {fromHex("282F37") + number(54538), fromHex("000101") + number(10658304)}) {
+    EXPECT_EQ(draw(page(4, 1) + segment(1, 16, patterns + fromHex("282F0000")), &whole), "....\n");
+    EXPECT_FALSE(whole);
+  }
   const std::string cut = page(4, 2) + segment(1, 38, regionInfo(4, 2) + '\0').substr(0, 20);
   EXPECT_EQ(draw(cut, &whole), "....\n....\n");
   EXPECT_FALSE(whole);
