@@ -137,7 +137,10 @@ class BlankMeasurer {
   void measureBlanks() {
     findGaps();
     for (DKTLLine& line : story_.lines) {
-      if (dkTLLineIsJustified(story_, line)) takeGap(line);
+      if (dkTLLineIsJustified(story_, line))
+        takeGap(line);
+      else
+        takeOverlaps(line);
       noteWidths(line);
       giveLastBlank(line);
     }
@@ -243,6 +246,18 @@ class BlankMeasurer {
     if (count == 0) return;
     line.gap = static_cast<float>(added / count);
     noteUneven(line, std::move(all));
+  }
+
+  // Where the next word begins within the one before, that is a fault of the file. It stays as long as the line does.
+  void takeOverlaps(DKTLLine& line) {
+    for (std::uint32_t i = line.first; i + 1 < line.end; ++i) {
+      DKTLChar& c = story_.chars[i];
+      const double moved = -c.adjust * unitOf(c);
+      if (!(c.flags & DKTL_BLANK) || c.adjust == 0 || static_cast<double>(c.advance) + moved > 0) continue;
+      line.uneven.resize(line.end - line.first);
+      line.uneven[i - line.first] = static_cast<float>(moved);
+      c.adjust = 0;
+    }
   }
 
   // Typesetting programs leave more room behind a sentence. As long as the line stays, its letters stand where they do.
