@@ -254,8 +254,10 @@ class Decoder {
     }
     // `choice` counts the standard ones from `first`; `last` means one of the file's own.
     const JBTable* Take(std::uint32_t choice, int first, std::uint32_t last) {
-      if (choice != last) return &JBTable::Standard(first + static_cast<int>(choice));
-      if (next_ < own_.size()) return own_[next_++];
+      constexpr int kStandard = 15;  // tables; some choices are kept for later ones
+      const int number = first + static_cast<int>(choice);
+      if (choice != last && number <= kStandard) return &JBTable::Standard(number);
+      if (choice == last && next_ < own_.size()) return own_[next_++];
       failed = true;
       return &JBTable::Standard(1);
     }

@@ -136,6 +136,10 @@ TEST(JBIG2, DataThatAskForTooMuchOrEndEarlyAreNoDanger) {
     EXPECT_EQ(draw(page(4, 1) + segment(1, 16, patterns + fromHex("282F0000")), &whole), "....\n");
     EXPECT_FALSE(whole);
   }
+  // A text whose signs are refined by a table that there is none of.
+  EXPECT_EQ(draw(page(4, 1) + segment(1, 6, regionInfo(4, 1) + fromHex("0003") + fromHex("0800") + number(1)), &whole),
+            "....\n");
+  EXPECT_FALSE(whole);
   const std::string cut = page(4, 2) + segment(1, 38, regionInfo(4, 2) + '\0').substr(0, 20);
   EXPECT_EQ(draw(cut, &whole), "....\n....\n");
   EXPECT_FALSE(whole);
