@@ -108,8 +108,7 @@ int VNKModestWays::fitIn(const VNKHarm& first) {
 int VNKModestWays::takeAllBack() {
   vnkStoryLeaveWhite(story_);
   if (const int error = fit_.TakeBack()) return error;
-  const int error =
-      vnkStoryBring(story_, [](DKTLStory& story) { return vnkStoryTakeWaysBack(story), vnkStoryBreakAnew(story); });
+  const int error = vnkStoryBring(story_, vnkStoryBeginAnew);
   harm_ = look();
   return error;
 }
@@ -150,8 +149,7 @@ int VNKModestWays::stay() {
   if (harm_.Sum() < moved.Sum()) return 0;
   if (const int error = fit_.TakeBack()) return error;
   vnkFlowGoOn(story_);
-  const int error =
-      vnkStoryBring(story_, [](DKTLStory& story) { return vnkStoryTakeWaysBack(story), vnkStoryBreakAnew(story); });
+  const int error = vnkStoryBring(story_, vnkStoryBeginAnew);
   harm_ = look();
   return error;
 }

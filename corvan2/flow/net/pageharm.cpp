@@ -118,8 +118,9 @@ float brightnessOf(const DKRGB& colour) {
 
 bool isAlike(const DKRGB& a, const DKRGB& b) {
   constexpr float kSeen = 0.12F, kPale = 0.85F;
+  constexpr float kLeastGreen = 0.89F;  // of all pale colours; few letters have any
   return std::max({std::fabs(a.r - b.r), std::fabs(a.g - b.g), std::fabs(a.b - b.b)}) < kSeen ||
-         std::min(brightnessOf(a), brightnessOf(b)) > kPale;
+         (std::min(a.g, b.g) > kLeastGreen && std::min(brightnessOf(a), brightnessOf(b)) > kPale);
 }
 
 // A picture or a filled shape that is larger than letters, or a field.

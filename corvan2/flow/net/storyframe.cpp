@@ -229,6 +229,11 @@ int vnkStoryBreakAnew(DKTLStory& story) {
   return dkTLReflowFrames(story);
 }
 
+int vnkStoryBeginAnew(DKTLStory& story) {
+  vnkStoryTakeWaysBack(story);
+  return vnkStoryBreakAnew(story);
+}
+
 void vnkStoryNoteShown(DKTLStory& story) {
   dkTLNoteFollowers(story);
   for (DKTLPageSeen& seen : story.pages) seen.changeCount = seen.page->changeCount;

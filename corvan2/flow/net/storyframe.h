@@ -24,6 +24,8 @@ void vnkStoryNoteShown(DKTLStory& story);
 int vnkStoryBreakAnew(DKTLStory& story);
 /// Its frame is as it was before anything below was done to it.
 void vnkStoryTakeWaysBack(DKTLStory& story);
+/// Both.
+int vnkStoryBeginAnew(DKTLStory& story);
 /// What went down for its row comes back, see whitebelow.h. False when nothing did.
 bool vnkStoryLowerRow(DKTLStory& story);
 

@@ -193,8 +193,7 @@ int VNKWaysAtHome::fitAtHome(const VNKHarm& first) {
   const bool hidesMore = harm_.hidden > first.hidden && harm_.Sum() >= first.Sum();
   if (!hidesMore || (story_.leftFree.empty() && !(story_.flow && story_.flow->lowest))) return 0;
   if (const int error = fit_.TakeBack()) return error;
-  const int error =
-      vnkStoryBring(story_, [](DKTLStory& story) { return vnkStoryTakeWaysBack(story), vnkStoryBreakAnew(story); });
+  const int error = vnkStoryBring(story_, vnkStoryBeginAnew);
   harm_ = look();
   return error;
 }

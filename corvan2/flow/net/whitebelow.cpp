@@ -281,8 +281,9 @@ class WhiteTaker {
     if (cut < highest) cut_ = cut;
   }
 
+  static constexpr double kFoot = 20;  // points that stay free at the edge of the paper
+
   std::vector<Strip> findStrips() const {
-    constexpr double kFoot = 20;  // points that stay free at the edge of the paper
     struct Taken {
       double top, bottom;
       bool edge;
@@ -309,7 +310,7 @@ class WhiteTaker {
     constexpr double kBetweenLines = 0.45, kToWriteIn = 1.8;  // ems that stay
     constexpr double kPart = 0.5, kMuch = 2;                  // of the rest; ems that are enough anywhere
     for (const Strip& strip : findStrips()) {
-      const bool foot = strip.bottom < paper_.bottom + 21;
+      const bool foot = strip.bottom < paper_.bottom + kFoot + 1;
       const double white = strip.top - strip.bottom, kept = (strip.closed ? kToWriteIn : kBetweenLines) * size_;
       const double spare = std::max((foot ? 1 : kPart) * (white - kept), strip.closed ? 0 : white - kMuch * size_);
       if (spare <= 0) continue;
@@ -350,9 +351,10 @@ class WhiteTaker {
     const DKPath& old = path->path;
     Point* points = nullptr;
     for (const Part& part : partsOf(old, upright_)) {
-      const double whole = isWhole(part) ? wayOf(rectCentre(part.box).y) : 0;
+      const bool isOne = isWhole(part);
+      const double whole = isOne ? wayOf(rectCentre(part.box).y) : 0;
       for (std::uint32_t i = part.first; i < part.end; ++i) {
-        const double way = isWhole(part) ? whole : wayOf(dkPointTransform(old.points[i], upright_).y);
+        const double way = isOne ? whole : wayOf(dkPointTransform(old.points[i], upright_).y);
         if (way == 0) continue;
         if (!points) {
           points = dkPageGetContent(page_)->pool.NewArray<Point>(old.pointCount);
