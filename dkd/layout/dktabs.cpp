@@ -457,6 +457,16 @@ static bool isWidestFrom(const DKTLStory& story, std::uint32_t first, std::uint3
   });
 }
 
+// Many programs write a blank behind the number of a row, and move on from there to its text.
+static bool isBlankBehindNumber(const DKTLStory& story, const DKTLLine& line, std::uint32_t at) {
+  constexpr double kWider = 2;  // times the blank of the font
+  const DKTLChar& blank = story.chars[at];
+  const bool first = std::none_of(story.chars.begin() + line.first, story.chars.begin() + at,
+                                  [](const DKTLChar& c) { return (c.flags & (kWhite | DKTL_TAB)) != 0; });
+  return blank.flags & DKTL_BLANK && first && at > line.first &&
+         dkTLCharWidth(story, blank) > kWider * static_cast<double>(blank.advance);
+}
+
 // White space that ends where a stop wants it to.
 static void findGaps(DKTLStory& story) {
   constexpr double kAtStop = 0.3;  // points
@@ -475,7 +485,8 @@ static void findGaps(DKTLStory& story) {
       DKTLChar& c = story.chars[i];
       const double width = dkTLCharWidth(story, c);
       const double least = (sure ? kLeast : kLeastUsual) * std::abs(unitOf(story, c));
-      const bool gap = c.flags & DKTL_GAP && c.length == 0 && i + 1 < line.end && width > least;
+      const bool white = (c.flags & DKTL_GAP && c.length == 0) || (hangs && isBlankBehindNumber(story, line, i));
+      const bool gap = white && i + 1 < line.end && width > least;
       if (dkTLIsTab(c))  // dots lead to all that stands behind them
         if (const std::optional<DKTLTab> stop = dkTLTabNext(props, x); stop && stop->kind != DKTLTabKind::Start)
           taken = stop->at;

@@ -33,7 +33,8 @@ VNKParaFacts::VNKParaFacts(VNKPage& page, const VNKSurroundings& around)
       cells(page),
       figures(page),
       tables(page, beside),
-      columns(page) {
+      columns(page),
+      rows(page) {
   for (std::uint16_t turn = 0; turn < page.turns.size(); ++turn) margins.emplace_back(page, turn);
   constexpr std::size_t kBeside = 6, kWords = 4;  // lines of other columns between two of one; of running text
   for (std::size_t i = 1; i < page.lines.size(); ++i) {
@@ -110,6 +111,8 @@ void VNKFrameEdges::alignInCell() {
   const bool spread = inset.mostLeft - inset.left > 2 * same || (ruled && inset.lines > 1 && inset.left > 4 * same);
   const bool centred = !right && ((inset.offMiddle < same && spread) || (!ruled && inset.HaveOneMiddle(same)));
   for (VNKPara& para : galley_.paras) {
+    // The row of a form begins with its number, however its dots fill the cell.
+    if (facts_.rows.FindCountedText(line(para.first)) < HUGE_VAL) continue;
     if (para.end - para.first > 1 && !right && !centred) {
       double end = 0;
       for (std::size_t i = para.first; i < para.end; ++i) end = std::max(end, line(i).right);
