@@ -280,11 +280,13 @@ Dots findNumber(const DKTLStory& story, const DKTLLine& line) {
   return dots;
 }
 
-// A few dots far from each other that end a line: on forms they lead on to a box.
+// A few dots far from each other that end a line: on forms they lead on to a box. A typewriter may set the three of a
+// sentence that breaks off more than an em apart.
 bool leadsOutOfLine(const DKTLStory& story, const Dots& dots, istrview behind) {
   constexpr int kFewest = 4;
-  constexpr double kFar = 1;  // ems
-  return dots.count >= kFewest && dots.step > kFar * std::abs(unitOf(story, story.chars[dots.sign])) &&
+  constexpr double kFar = 1, kFarther = 1.25;  // ems
+  const double step = dots.step / std::abs(unitOf(story, story.chars[dots.sign]));
+  return step > (dots.count >= kFewest ? kFar : kFarther) &&
          std::ranges::all_of(behind, [](ichar c) { return vnkIsSpace(char32_t{c}); });
 }
 

@@ -13,6 +13,7 @@
 #include "corvan2/page/paragraphs/headtitles.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dksettings.h"
+#include "global/ichartype.h"
 #include "global/vnkmiddle.h"
 
 namespace {
@@ -111,8 +112,9 @@ void VNKFrameEdges::alignInCell() {
   const bool spread = inset.mostLeft - inset.left > 2 * same || (ruled && inset.lines > 1 && inset.left > 4 * same);
   const bool centred = !right && ((inset.offMiddle < same && spread) || (!ruled && inset.HaveOneMiddle(same)));
   for (VNKPara& para : galley_.paras) {
-    // The row of a form begins with its number, however its dots fill the cell.
-    if (facts_.rows.FindCountedText(line(para.first)) < HUGE_VAL) continue;
+    // The text of a row begins behind its number, however its dots fill the cell. Amounts stand behind one, too.
+    const VNKLine& head = line(para.first);
+    if (facts_.rows.IsCounted(head) && vnkHasLetter(vnkLineText(facts_.page, head))) continue;
     if (para.end - para.first > 1 && !right && !centred) {
       double end = 0;
       for (std::size_t i = para.first; i < para.end; ++i) end = std::max(end, line(i).right);
