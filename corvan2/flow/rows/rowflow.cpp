@@ -154,6 +154,7 @@ class RowReader {
     findReach();
     findObjects(dkPageGetContent(page_)->root);
     findSides();
+    findBars();
     findAnnots();
     findRise();
     findClosing();
@@ -378,6 +379,7 @@ class RowReader {
       const auto* inner = each->kind == DKVisualKind::Group ? static_cast<const DKGroup*>(each) : nullptr;
       // The sides of a box stand beside its text.
       const double beside = each->kind == DKVisualKind::Path && each->bbox.width() < kBeside ? kBeside : 0;
+      if (beside > 0) bars_.push_back(each);
       if (inner && (!dkVisIsForm(inner) || holdsOwn(inner)))
         findObjects(inner);
       else if (each->kind != DKVisualKind::Mark && each->bbox.right > left_ - beside &&
@@ -387,24 +389,34 @@ class RowReader {
         beyond_.push_back(each);
     }
   }
-  // A box below or around the table may be wider than it: its other side goes along, and so does a bar on its edge.
+  // A bar along the side of a ground around the table is as high as that.
+  void findBars() {
+    constexpr double kSameEnd = 1;  // points
+    std::vector<DKVisual*> bars;
+    for (DKVisual* bar : bars_) {
+      const Rect& side = bar->bbox;
+      const auto isOn = [&side](const DKVisual* ground) {
+        const Rect& box = ground->bbox;
+        return box.width() > side.width() && std::fabs(box.top - side.top) < kSameEnd &&
+               std::fabs(box.bottom - side.bottom) < kSameEnd && side.right > box.left - kSameEnd &&
+               side.left < box.right + kSameEnd;
+      };
+      if (std::ranges::find(row_.across, bar) == row_.across.end() && std::ranges::any_of(row_.across, isOn))
+        bars.push_back(bar);
+    }
+    row_.across.insert(row_.across.end(), bars.begin(), bars.end());
+  }
+  // A box below the table may be wider than it: its other side goes along.
   void findSides() {
     constexpr double kOver = 3;  // points
-    const auto isSideOf = [](const DKVisual* side, const DKVisual* each) {
-      return each->kind == DKVisualKind::Path && rectInsideTol(side->bbox, each->bbox, kOver);
-    };
-    const auto isAsHighAs = [](const DKVisual* side, const DKVisual* each) {
-      return vnkIsSamePlace(side->bbox.top, each->bbox.top) && vnkIsSamePlace(side->bbox.bottom, each->bbox.bottom);
-    };
-    std::vector<DKVisual*> below, across;
-    for (DKVisual* side : beyond_)
-      if (std::ranges::any_of(row_.below, [&](const DKVisual* each) { return isSideOf(side, each); }))
-        below.push_back(side);
-      else if (std::ranges::any_of(
-                   row_.across, [&](const DKVisual* each) { return isSideOf(side, each) && isAsHighAs(side, each); }))
-        across.push_back(side);
-    row_.below.insert(row_.below.end(), below.begin(), below.end());
-    row_.across.insert(row_.across.end(), across.begin(), across.end());
+    const std::size_t known = row_.below.size();
+    for (DKVisual* side : beyond_) {
+      const auto isOn = [side](const DKVisual* each) {
+        return each->kind == DKVisualKind::Path && rectInsideTol(side->bbox, each->bbox, kOver);
+      };
+      if (std::any_of(row_.below.begin(), row_.below.begin() + static_cast<std::ptrdiff_t>(known), isOn))
+        row_.below.push_back(side);
+    }
   }
   void sort(DKVisual* each) {
     // That of a path has room for the corners of thick lines, and that of a form may be larger than all it shows.
@@ -580,6 +592,7 @@ class RowReader {
   std::vector<std::uint32_t> watermarks_;  ///< lines
   std::unordered_map<const DKText*, double> bases_;
   std::vector<DKVisual*> beyond_;  ///< paths that nothing below the table reaches
+  std::vector<DKVisual*> bars_;    ///< narrow paths
   Rect around_;                    ///< the table with its outermost lines
   double left_ = 0, right_ = 0;
 };
