@@ -159,7 +159,7 @@ std::vector<Text> findTexts(const VNKColumnFlow& state, std::vector<const VNKFlo
 // Beside an address or a title, which nobody reads on from, it stays, but the dates of a job go with it.
 // `named`: the text is a name, and paragraphs beside it go one by one.
 void VNKGoesAlong::findBeside(bool named) {
-  constexpr double kMostInRows = 0.7, kBeside = 3;                                 // the second: points
+  constexpr double kMostInRows = 0.65, kBeside = 3;                                // the second: points
   const std::vector<VNKFlowMark> lines = vnkFlowGetFirst(state_, growth_.galley);  // now they may be beside anything
   std::vector<const VNKFlowItem*> found;
   for (const VNKFlowItem& item : column_.items) {

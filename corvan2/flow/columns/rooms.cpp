@@ -194,9 +194,11 @@ VNKRooms::VNKRooms(const DKTLStory& story, const VNKFlowSheet& sheet, const VNKF
   addBanners();
   findOwnDrawing();
   findFoot(grown);
+  findLow();
 }
 
 double VNKRooms::MoveOf(const VNKFlowItem& item) const {
+  if (item.box.top < low_) return movesLow_;
   std::size_t room = 0;
   while (room < around_.size() && !rectHasPoint(around_[room].box, rectCentre(item.box))) ++room;
   return moves_[room];
@@ -265,8 +267,16 @@ bool VNKRooms::isAround(const Rect& drawn, double top, double bottom) const {
   const bool covers = !words && drawn.left < growth_.left + state_.size && drawn.right > growth_.left + 2 * state_.size;
   if (covers || growth_.row) return true;
   // An upright line, but none off the text's own ground, unless that is in a box.
-  const bool near = drawn.right > own_.left - kShadow && drawn.left < own_.right + kShadow;
+  const bool near = drawn.right > own_.left - kShadow && drawn.left < own_.right + kShadow && !isSideOfOther(drawn);
   return drawn.width() < kBorder && (near || findFootOf(column_, drawn, galley_));
+}
+
+// A bar along the side of a ground beside the text, as high as that.
+bool VNKRooms::isSideOfOther(const Rect& bar) const {
+  return std::ranges::any_of(others_, [&bar](const Rect& ground) {
+    return std::fabs(ground.top - bar.top) < kTouches && std::fabs(ground.bottom - bar.bottom) < kTouches &&
+           bar.right > ground.left - kTouches && bar.left < ground.right + kTouches;
+  });
 }
 
 void VNKRooms::findAround(double grown) {
@@ -306,6 +316,7 @@ void VNKRooms::findAround(double grown) {
     if (edges && ground.box.height() > kBorder && !state_.cells && !growth_.row) add(room);
     for (const VNKFlowItem* piece : ground.pieces) borders_[piece] = moves_.back();
   }
+  movesLow_ = std::max(now, 0.0) - std::max(before, 0.0);
 }
 
 // They grow with the ground that they go on from.
@@ -531,16 +542,35 @@ double VNKRooms::findFootOnGround() const {
 // What ends a page that no text goes on from, such as the address on a flyer, keeps its place at the foot as long as
 // there is white above it: nobody makes a second page for it.
 void VNKRooms::findFoot(double grown) {
-  constexpr double kLeast = 2;  // lines of white that stay
+  constexpr double kLeast = 2, kTight = 0.4;  // lines of white that stay; the second: where there is no more
   const double onGround = findFootOnGround();
   if (galley_.page->doc->pages.size() == 1 || sheet_.ends) {
-    double end = HUGE_VAL, foot = -HUGE_VAL;
+    double end = HUGE_VAL, foot = -HUGE_VAL, tight = -HUGE_VAL;
     for (const auto& [top, bottom] :
          findTaken([this](const VNKFlowItem& item) { return column_.Moves(item) && !Keep(item); })) {
-      if (end < HUGE_VAL && end - top > grown + kLeast * state_.leading) foot = (end + top) / 2;
+      const double left = end < HUGE_VAL ? (end - top - grown) / state_.leading : 0;
+      if (left > kLeast) foot = (end + top) / 2;
+      if (left > kTight) tight = (end + top) / 2;
       end = std::min(end, bottom);
     }
-    if (end - grown < column_.floor - kFlowSpare) foot_ = foot;
+    if (end - grown < column_.floor - kFlowSpare) foot_ = foot > -HUGE_VAL ? foot : tight;
   }
   foot_ = std::max(foot_, onGround);
+}
+
+// What stands by itself near the edge of the paper, with much white above it, never comes up: its author has put it
+// there.
+void VNKRooms::findLow() {
+  constexpr double kLowest = 72, kMuch = 60;  // points
+  auto taken = findTaken([this](const VNKFlowItem& item) { return column_.Moves(item) && !borders_.contains(&item); });
+  std::ranges::sort(taken, {}, &std::pair<double, double>::second);
+  if (taken.empty() || taken.front().second > sheet_.paper.bottom + kLowest) return;
+  double top = taken.front().first;
+  for (const auto& [begin, end] : taken) {
+    if (end > top + kMuch) {
+      low_ = (top + end) / 2;
+      return;
+    }
+    top = std::max(top, begin);
+  }
 }

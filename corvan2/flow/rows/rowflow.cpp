@@ -149,6 +149,7 @@ class RowReader {
     findReach();
     findObjects(dkPageGetContent(page_)->root);
     findSides();
+    findBars();
     findAnnots();
     findRise();
     findClosing();
@@ -373,6 +374,7 @@ class RowReader {
       const auto* inner = each->kind == DKVisualKind::Group ? static_cast<const DKGroup*>(each) : nullptr;
       // The sides of a box stand beside its text.
       const double beside = each->kind == DKVisualKind::Path && each->bbox.width() < kBeside ? kBeside : 0;
+      if (beside > 0) bars_.push_back(each);
       if (inner && (!dkVisIsForm(inner) || holdsOwn(inner)))
         findObjects(inner);
       else if (each->kind != DKVisualKind::Mark && each->bbox.right > left_ - beside &&
@@ -381,6 +383,23 @@ class RowReader {
       else if (each->kind == DKVisualKind::Path)
         beyond_.push_back(each);
     }
+  }
+  // A bar along the side of a ground around the table is as high as that.
+  void findBars() {
+    constexpr double kSameEnd = 1;  // points
+    std::vector<DKVisual*> bars;
+    for (DKVisual* bar : bars_) {
+      const Rect& side = bar->bbox;
+      const auto isOn = [&side](const DKVisual* ground) {
+        const Rect& box = ground->bbox;
+        return box.width() > side.width() && std::fabs(box.top - side.top) < kSameEnd &&
+               std::fabs(box.bottom - side.bottom) < kSameEnd && side.right > box.left - kSameEnd &&
+               side.left < box.right + kSameEnd;
+      };
+      if (std::ranges::find(row_.across, bar) == row_.across.end() && std::ranges::any_of(row_.across, isOn))
+        bars.push_back(bar);
+    }
+    row_.across.insert(row_.across.end(), bars.begin(), bars.end());
   }
   // A box below the table may be wider than it: its other side goes along.
   void findSides() {
@@ -555,6 +574,7 @@ class RowReader {
   std::vector<std::uint32_t> watermarks_;  ///< lines
   std::unordered_map<const DKText*, double> bases_;
   std::vector<DKVisual*> beyond_;  ///< paths that nothing below the table reaches
+  std::vector<DKVisual*> bars_;    ///< narrow paths
   Rect around_;                    ///< the table with its outermost lines
   double left_ = 0, right_ = 0;
 };

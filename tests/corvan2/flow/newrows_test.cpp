@@ -266,3 +266,23 @@ TEST(NewRows, TheFootOfAPageStaysWhenARowGoes) {
   EXPECT_EQ(heightOf(u"Society"), foot);
   EXPECT_EQ(heightOf(u"Open"), last);
 }
+
+TEST(NewRows, ABarAtTheSideOfTheirBoxEndsWithIt) {
+  std::string texts = "BT /F 14 Tf 1 0 0 1 70 208 Tm (Dates) Tj /F 9 Tf ";
+  const char* const rows[][3] = {{"9 March", "Evening for parents", "18:00"},
+                                 {"17 March", "Sports day", "9:30"},
+                                 {"28 March", "Spring concert", "19:00"},
+                                 {"3 April", "Last day", "12:15"}};
+  for (int row = 0; row < 4; ++row)
+    for (int column = 0; column < 3; ++column)
+      texts += "1 0 0 1 " + std::to_string(70 + 100 * column) + " " + std::to_string(180 - 14 * row) + " Tm (" +
+               rows[row][column] + ") Tj ";
+  PdfBuilder pdf = PdfBuilder::Page(".9 g 44 126 330 100 re f .5 g 44 126 4 100 re f 0 g " + texts + "ET", kFonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 400 400]>>");
+  const EditedPage edited(pdf);
+  removeRow(edited.page(), u"17 March", u"9:30");
+  std::set<long> ends;
+  for (const DKVisual* each = edited.root()->first; each; each = dkVisGetNextInTree(each, edited.root()))
+    if (each->kind == DKVisualKind::Path) ends.insert(std::lround(each->bbox.bottom));
+  EXPECT_EQ(ends, std::set<long>{140});
+}

@@ -1,0 +1,66 @@
+// Boxes with bars at their side, and what stands at the foot of a page.
+#include "tests/corvan2/evenpage.h"
+
+namespace {
+
+EditedPage pageOf(const std::string& content) {
+  PdfBuilder pdf = PdfBuilder::Page(content, evenFont());
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 400 400]>>");
+  return EditedPage(pdf);
+}
+
+// The upper and lower edges of all paths, in drawing order.
+std::vector<std::pair<int, int>> pathsOf(const EditedPage& edited) {
+  std::vector<std::pair<int, int>> paths;
+  for (const DKVisual* each = edited.root()->first; each; each = dkVisGetNextInTree(each, edited.root()))
+    if (each->kind == DKVisualKind::Path)
+      paths.emplace_back(std::lround(each->bbox.top), std::lround(each->bbox.bottom));
+  return paths;
+}
+
+void takeOut(DKPage* page, istrview text) {
+  DKTLSelection at = placeBehind(page, text);
+  ASSERT_NE(at.story, nullptr);
+  at.first -= static_cast<std::uint32_t>(text.size());
+  ASSERT_EQ(vnkChangeStory(*at.story, [&](DKTLStory&) { return dkTLDeleteChar(at, true); }), 0);
+}
+
+constexpr char kFlyer[] =
+    ".98 g 10 180 380 180 re f .9 g 240 250 140 100 re f .4 g 238 250 4 100 re f 0 0 400 40 re f 0 g BT /F 10 Tf "
+    "1 0 0 1 20 338 Tm (From the first of October you find us in the) Tj "
+    "1 0 0 1 20 326 Tm (old post office. We have twenty seats and a) Tj "
+    "1 0 0 1 20 314 Tm (terrace that looks over the river.) Tj "
+    "1 0 0 1 20 290 Tm (Orders for parties are welcome. We deliver) Tj "
+    "1 0 0 1 20 278 Tm (within ten miles of the town, free of charge) Tj "
+    "1 0 0 1 20 266 Tm (from fifty euros on.) Tj "
+    "1 0 0 1 254 330 Tm (Opening hours) Tj 1 0 0 1 254 312 Tm (Monday to Friday) Tj "
+    "1 0 0 1 20 16 Tm (Harbour Bakery) Tj 1 0 0 1 300 16 Tm (Market Place 4) Tj ET";
+
+}  // namespace
+
+TEST(Rooms, ABarAtTheSideOfABoxStaysAsHighAsThat) {
+  const EditedPage edited = pageOf(kFlyer);
+  const std::vector<std::pair<int, int>> before = pathsOf(edited);
+  typeBehind(edited.page(), u"euros on.", u" Please order some three days ahead of it.");
+  EXPECT_EQ(pathsOf(edited), before) << "longer";
+  const EditedPage other = pageOf(kFlyer);
+  takeOut(other.page(), u"We deliver within ten miles of the town, free of charge from fifty euros on.");
+  EXPECT_EQ(pathsOf(other), before) << "shorter";
+}
+
+TEST(Rooms, OnASlideOnlyWhiteGivesWay) {
+  // A picture stands at the foot, and the text above it has room for one more line.
+  PdfBuilder pdf = PdfBuilder::Page(
+      ".4 g 0 240 480 30 re f 300 10 120 80 re f 0 g BT /F 20 Tf 1 0 0 1 150 248 Tm (What went well) Tj "
+      "1 0 0 1 20 200 Tm (Revenue grew by 12 %) Tj 1 0 0 1 20 170 Tm (Two new shops) Tj "
+      "1 0 0 1 20 140 Tm (Returns fell again) Tj ET",
+      evenFont());
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 480 270]>>");
+  const EditedPage edited(pdf);
+  const std::vector<std::pair<int, int>> before = pathsOf(edited);
+  typeBehind(edited.page(), u"fell again", u"\nThe new web shop");
+  EXPECT_EQ(pathsOf(edited), before);
+  const DKTLSelection first = placeBehind(edited.page(), u"Revenue");
+  ASSERT_NE(first.story, nullptr);
+  EXPECT_NEAR(first.story->lines.front().y, 200, 0.1);
+}
