@@ -120,6 +120,59 @@ void takeLastLabel(DKTLSelection& at) {
     at = {at.story, dkTLParaStart(story, para) - 1, at.end()};
 }
 
+// Items of a list that go as a whole, such as the heading of a section: the clauses below the last one belong to the
+// item above them then, and count on from its own.
+class LeftClauses {
+ public:
+  explicit LeftClauses(const DKTLSelection& going) {
+    const DKTLStory& story = *going.story;
+    const auto count = static_cast<std::uint32_t>(story.paras.size());
+    int above = -1;
+    for (std::uint32_t para = dkTLParaOf(story, going.begin()); para < count; ++para) {
+      if (story.paras[para].end > going.end()) break;
+      if (story.paras[para].props.list != DKTLList::Numbers || dkTLLabelEnd(story, para) < going.begin()) continue;
+      if (old_.empty()) above = dkTLItemBefore(story, para);
+      old_ = stemOf(dkTLLabelGetStr(story, para));
+      level_ = story.paras[para].props.level;
+    }
+    if (above < 0 || dkTLParaStart(story, static_cast<std::uint32_t>(above)) >= going.begin()) return;
+    anew_ = stemOf(dkTLLabelGetStr(story, static_cast<std::uint32_t>(above)));
+    for (auto para = static_cast<std::uint32_t>(above) + 1; dkTLParaStart(story, para) < going.begin(); ++para)
+      if (const std::optional<Clause> clause = clauseOf(story, para); clause && clause->before == anew_)
+        last_ = clause->value;
+    behind_ = count - dkTLParaOf(story, going.end());
+  }
+
+  int CountOn(DKTLSelection& at) const {
+    if (old_.empty() || anew_.empty()) return 0;
+    const std::vector<DKTLPara>& paras = at.story->paras;
+    istr old, anew;  // what the parts of the last one began with, and do now
+    for (auto para = static_cast<std::uint32_t>(paras.size()) - behind_; para < paras.size(); ++para) {
+      const DKTLParaProps& props = paras[para].props;
+      if (props.list == DKTLList::Numbers && props.level <= level_) break;
+      std::optional<Clause> clause = read(*at.story, para);
+      if (!clause) continue;
+      if (clause->before == old_) {
+        old = clause->GetStem();
+        clause->before = anew_;
+        clause->value += last_;
+        anew = clause->GetStem();
+      } else if (!old.empty() && clause->before.starts_with(old)) {
+        clause->before.replace(0, old.size(), anew);
+      } else {
+        break;
+      }
+      if (const int error = setLabel(at, *clause, clause->GetLabel())) return error;
+    }
+    return 0;
+  }
+
+ private:
+  istr old_, anew_;           ///< what the clauses begin with, and those of the item above
+  int level_ = 0, last_ = 0;  ///< the last one of that item
+  std::uint32_t behind_ = 0;  ///< paragraphs, with the first that stays
+};
+
 }  // namespace
 
 int dkTLFollowNumber(DKTLSelection& range, std::uint32_t item, istrview old, std::uint32_t& end) {
@@ -185,6 +238,8 @@ int dkTLDeleteWithClauses(DKTLSelection& at) {
     ++gone;
   }
   const bool within = at.begin() > dkTLParaStart(story, para);  // what is left of that paragraph keeps its number
+  const LeftClauses left(at);
   if (const int error = dkTLSelectionDelete(at)) return error;
+  if (const int error = left.CountOn(at)) return error;
   return next ? countOn(at, para + (within ? 1 : 0), *next, -gone) : 0;
 }
