@@ -25,7 +25,8 @@ struct Clause {
   istr GetStem() const { return before + utf8toistr(std::to_string(value)) + u'.'; }  ///< what its parts begin with
 };
 
-std::optional<Clause> read(const DKTLStory& story, std::uint32_t para) {
+// The first word of a paragraph, when white parts it from others.
+std::optional<Clause> readPlace(const DKTLStory& story, std::uint32_t para) {
   Clause clause;
   clause.first = clause.end = dkTLParaStart(story, para);
   const std::uint32_t end = story.paras[para].end - 1;
@@ -34,24 +35,58 @@ std::optional<Clause> read(const DKTLStory& story, std::uint32_t para) {
   if (clause.end == end) return {};
   clause.white = story.chars[clause.end].flags & DKTL_BLANK ? u" " : u"\t";
   for (clause.text = clause.end; clause.text < end && story.chars[clause.text].flags & kWhite;) ++clause.text;
-  istr label = dkTLGetStr(story, clause.first, clause.end);
-  const std::vector<int> parts = istrReadClause(label);
-  if (parts.size() < 2) return {};
-  if (label.back() == u'.') clause.after = u".", label.pop_back();
-  clause.before = label.substr(0, label.rfind(u'.') + 1);
-  clause.value = parts.back();
   return clause;
 }
 
-// Before a mere blank the same may be a date or a sum: those don't count on. Where the lines of a clause hang, its
-// blank was set as wide as that needs.
+std::optional<Clause> read(const DKTLStory& story, std::uint32_t para) {
+  std::optional<Clause> clause = readPlace(story, para);
+  if (!clause) return {};
+  istr label = dkTLGetStr(story, clause->first, clause->end);
+  const std::vector<int> parts = istrReadClause(label);
+  if (parts.size() < 2) return {};
+  if (label.back() == u'.') clause->after = u".", label.pop_back();
+  clause->before = label.substr(0, label.rfind(u'.') + 1);
+  clause->value = parts.back();
+  return clause;
+}
+
+// Where the lines of a paragraph hang, the blank behind its number was set as wide as that needs.
+bool hangs(const DKTLStory& story, std::uint32_t para) {
+  constexpr double kHangs = 1;  // points
+  const DKTLParaProps& props = story.paras[para].props;
+  return props.start > props.first + kHangs;
+}
+
+// "[3]" before a source, as papers list them at their end.
+std::optional<Clause> readSource(const DKTLStory& story, std::uint32_t para) {
+  constexpr std::size_t kMostDigits = 3;
+  std::optional<Clause> source = readPlace(story, para);
+  if (!source) return {};
+  const istr label = dkTLGetStr(story, source->first, source->end);
+  if (label.size() < 3 || label.size() > kMostDigits + 2 || label.front() != u'[' || label.back() != u']') return {};
+  for (const ichar c : label.substr(1, label.size() - 2)) {
+    if (c < u'0' || c > u'9') return {};
+    source->value = 10 * source->value + (c - u'0');
+  }
+  source->before = u"[";
+  source->after = u"]";
+  if (hangs(story, para)) source->white = u"\t";
+  return source;
+}
+
+// The text names sources by their numbers, so these stay: only the last one is followed by another.
+std::optional<Clause> lastSourceOf(const DKTLStory& story, std::uint32_t para) {
+  const std::optional<Clause> source = readSource(story, para);
+  if (!source || (source->value > 1 && (para == 0 || !readSource(story, para - 1)))) return {};
+  return para + 1 < story.paras.size() && readSource(story, para + 1) ? std::nullopt : source;
+}
+
+// Before a mere blank the same may be a date or a sum: those don't count on.
 std::optional<Clause> clauseOf(const DKTLStory& story, std::uint32_t para) {
   constexpr std::uint32_t kFarthest = 20;
-  constexpr double kHangs = 1;  // points
   std::optional<Clause> clause = read(story, para);
   if (!clause || clause->white != u" ") return clause;
-  const DKTLParaProps& props = story.paras[para].props;
-  if (props.start > props.first + kHangs) clause->white = u"\t";
+  if (hangs(story, para)) clause->white = u"\t";
   const auto end = std::min(para + kFarthest, static_cast<std::uint32_t>(story.paras.size()));
   for (std::uint32_t i = para - std::min(para, kFarthest); i < end; ++i) {
     const std::optional<Clause> other = read(story, i);
@@ -198,6 +233,7 @@ bool dkTLIsAtClauseEnd(const DKTLSelection& at) {
   std::uint32_t end = at.last;
   while (story.chars[end].flags & kWhite) ++end;  // many files have a blank at the end
   if (!at.empty() || end + 1 != story.paras[para].end) return false;
+  if (lastSourceOf(story, para)) return true;
   const std::optional<Clause> clause = clauseOf(story, para);
   if (!clause) return false;
   const istr said = dkTLGetStr(story, clause->text, at.last);
@@ -206,7 +242,8 @@ bool dkTLIsAtClauseEnd(const DKTLSelection& at) {
 
 int dkTLEndClause(DKTLSelection& at) {
   const std::uint32_t para = dkTLParaOf(*at.story, at.last);
-  std::optional<Clause> clause = clauseOf(*at.story, para);
+  const std::optional<Clause> source = lastSourceOf(*at.story, para);
+  std::optional<Clause> clause = source ? source : clauseOf(*at.story, para);
   if (!clause) return dkTLInsertText(at, u"\n");
   ++clause->value;
   if (at.last > clause->text) {

@@ -190,6 +190,25 @@ TEST(Lists, ClausesBelowAHeadingThatGoesBelongToTheOneAbove) {
             "1.\tParties\n1.1\tThe first one.\n2.\tPayment\n2.1\tIn June.\n2.1.1\tIn cash.\n2.2\tNone.");
 }
 
+// What the text says of them stays true.
+TEST(Lists, OnlyTheLastSourceIsFollowedByAnother) {
+  FlowingPage page({"Trees by night, 2015\n", "Cool streets, 2018\n"});
+  for (const istrview number : {u"[2]\t", u"[1]\t"}) {
+    const std::uint32_t start = dkTLParaStart(page.story, number[1] - u'1');
+    DKTLSelection at{&page.story, start, start};
+    ASSERT_EQ(dkTLInsertText(at, number), 0);
+  }
+  EXPECT_FALSE(dkTLIsAtClauseEnd(page.Behind(u"2015")));
+  DKTLSelection at = page.Behind(u"2018");
+  ASSERT_TRUE(dkTLIsAtClauseEnd(at));
+  ASSERT_EQ(dkTLEndClause(at), 0);
+  ASSERT_EQ(dkTLInsertText(at, u"Parks"), 0);
+  EXPECT_EQ(textOf(page), "[1]\tTrees by night, 2015\n[2]\tCool streets, 2018\n[3]\tParks");
+  ASSERT_EQ(dkTLEndClause(at), 0);
+  ASSERT_EQ(dkTLEndClause(at), 0);
+  EXPECT_EQ(textOf(page), "[1]\tTrees by night, 2015\n[2]\tCool streets, 2018\n[3]\tParks\n");
+}
+
 TEST(Lists, ClausesAreAsFarApartAsOthersThoughMoreWhiteEndsTheirSection) {
   FlowingPage page({"1.1\tThe first one.\n", "Signed in June\n", "Signed in July\n"});
   DKTLSelection clause = page.Behind(u"first");
