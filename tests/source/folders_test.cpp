@@ -140,6 +140,42 @@ TEST(Folders, NoModulesOfCorvanNeedEachOther) {
   }
 }
 
+// Who looks for the cause of a fault begins with that list. `name` is a function of the module that is named next, or a
+// module beside the last one.
+TEST(Source, TheListOfWhatPeopleSeeLeadsToModulesThatAreThere) {
+  const fs::path base = DOVRA_SOURCES;
+  std::ifstream file(base / "corvan2/README.md");
+  std::size_t modules = 0;
+  bool inList = false;
+  for (std::string line; std::getline(file, line);) {
+    if (line.starts_with("## ")) inList = line.starts_with("## What people see");
+    if (!inList || !line.starts_with("| ")) continue;
+    std::string function;
+    fs::path folder;
+    for (std::size_t at = line.find('`'); at != line.npos; at = line.find('`', at + 1)) {
+      const std::size_t begin = at + 1;
+      at = line.find('`', begin);
+      ASSERT_NE(at, line.npos) << line;
+      const std::string name = line.substr(begin, at - begin);
+      const bool hasFolder = name.find('/') != name.npos;
+      const fs::path module = hasFolder ? base / (name.starts_with("dkd/") ? "" : "corvan2") / name : folder / name;
+      if (!hasFolder && (folder.empty() || !fs::exists(module.string() + ".cpp"))) {
+        function = name;
+        continue;
+      }
+      ++modules;
+      folder = module.parent_path();
+      std::ifstream source(module.string() + ".cpp");
+      EXPECT_TRUE(source) << name << " in: " << line;
+      const std::string all{std::istreambuf_iterator<char>(source), {}};
+      EXPECT_NE(all.find(function + (function.empty() ? "" : "(")), all.npos) << function << " in: " << line;
+      function.clear();
+    }
+    EXPECT_EQ(function, "") << line;
+  }
+  EXPECT_GT(modules, 20u);
+}
+
 // Two classes of one name are taken for each other when the program is linked, and nobody says so.
 TEST(Source, NoTwoHeadersHaveAClassOfTheSameName) {
   std::map<std::string, std::string> known;
