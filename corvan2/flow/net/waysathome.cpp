@@ -229,8 +229,9 @@ int VNKWaysAtHome::fitWord() {
   const DKTLGalley& galley = story_.galleys.front();
   const DKTLLine& line = story_.lines.front();
   // Dots may have led a little beyond the frame before.
-  const bool tab = std::ranges::any_of(story_.chars, [](const DKTLChar& c) { return (c.flags & DKTL_TAB) != 0; });
-  if (story_.galleys.size() > 1 || story_.lines.size() > 1 || vnkGalleyIsGiven(story_, galley) || tab ||
+  const std::optional<std::vector<DKTLTab>>& tabs = story_.paras.front().props.tabs;
+  const bool leads = tabs && std::ranges::any_of(*tabs, [](const DKTLTab& tab) { return tab.leader != 0; });
+  if (story_.galleys.size() > 1 || story_.lines.size() > 1 || vnkGalleyIsGiven(story_, galley) || leads ||
       !dkTLStoryHasLongWord(story_))
     return 0;
   if (story_.flow && !story_.flow->first.empty() && line.width < story_.flow->first.front().width + kVNKSamePlace)
