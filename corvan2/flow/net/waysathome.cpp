@@ -254,7 +254,8 @@ int VNKWaysAtHome::fitWord() {
     wider.left = std::min(wider.left, needed - wider.right);
   if (const int error = vnkStoryBring(story_, [&wider](DKTLStory& story) { return vnkStoryWiden(story, wider); }))
     return error;
-  for (const double least : {getLeastSize(), getSpeckSize()})
+  constexpr double kSmallest = 0.5;  // times the size: whoever reads half of an amount takes it for another one
+  for (const double least : {getLeastSize(), std::min(getSpeckSize(), kSmallest)})
     if (dkTLStoryHasLongWord(story_))
       if (const int error = fit_.Shrink(least, findWhite().bottom, true)) return error;
   harm_ = look();
