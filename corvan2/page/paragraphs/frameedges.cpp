@@ -11,6 +11,7 @@
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/paragraphs/headtitles.h"
+#include "corvan2/page/paragraphs/lineplaces.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dksettings.h"
 #include "global/vnkmiddle.h"
@@ -87,7 +88,12 @@ void VNKFrameEdges::GiveRoom(bool verses) {
     return;
   }
   box.right = std::max(edge_, box.left);
-  if (room_) {
+  // A title and what stands below it have one middle, wherever their cell has its own.
+  const bool cell = room_ && !std::ranges::all_of(galley_.paras, [this](const VNKPara& para) {
+                      return para.props.align == DKTLAlign::Centre && para.end - para.first == 1 &&
+                             vnkLineIsInMiddleOfTitle(facts_, line(para.first));
+                    });
+  if (cell) {
     alignInCell();
     takeWhiteBehind();
   } else {
@@ -96,7 +102,7 @@ void VNKFrameEdges::GiveRoom(bool verses) {
     if (verses) widenVerses();
   }
   box.right = std::min(box.right, std::max(limit_, edge_));
-  if (!room_) setIn();
+  if (!cell) setIn();
 }
 
 // Short lines show how they are set by those above and below them.
