@@ -11,7 +11,6 @@
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/paragraphs/headtitles.h"
-#include "corvan2/page/paragraphs/lineplaces.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dksettings.h"
 #include "global/ichartype.h"
@@ -93,7 +92,7 @@ void VNKFrameEdges::GiveRoom(bool verses) {
   // A title and what stands below it have one middle, wherever their cell has its own.
   const bool cell = room_ && !std::ranges::all_of(galley_.paras, [this](const VNKPara& para) {
                       return para.props.align == DKTLAlign::Centre && para.end - para.first == 1 &&
-                             vnkLineIsInMiddleOfTitle(facts_, line(para.first));
+                             vnkLineIsInMiddleOfTitle(facts_.page, line(para.first), facts_.around.size);
                     });
   if (cell) {
     alignInCell();

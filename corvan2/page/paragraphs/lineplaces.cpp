@@ -108,22 +108,6 @@ bool vnkLineIsInMiddleOfCell(const VNKParaFacts& facts, const VNKLine& each) {
   });
 }
 
-// A title and what stands right above or below it, one narrower than the other at both sides. Their authors often put
-// them there by eye.
-bool vnkLineIsInMiddleOfTitle(const VNKParaFacts& facts, const VNKLine& each) {
-  constexpr double kTitle = 1.2, kNear = 2.5, kNearly = 0.5, kNarrower = 1;  // times the size of the text; ems
-  if (each.label || each.tab || each.leader) return false;
-  const double text = std::max(facts.around.size, facts.page.mainSize);
-  return std::ranges::any_of(facts.page.lines, [&](const VNKLine& other) {
-    const double size = std::max(each.size, other.size), left = other.left - each.left,
-                 right = each.right - other.right;
-    return &other != &each && other.turn == each.turn && size > kTitle * text && !other.label && !other.tab &&
-           !other.leader && std::abs(other.base - each.base) > size / 2 &&
-           std::abs(other.base - each.base) < kNear * size && std::abs(left - right) < 2 * kNearly * size &&
-           std::min(std::abs(left), std::abs(right)) > kNarrower * size && (left > 0) == (right > 0);
-  });
-}
-
 // As titles do, while other text begins at the left, or in the middle, too.
 bool vnkLineIsInMiddleOfSheet(const VNKParaFacts& facts, const VNKLine& each) {
   const auto fills = [&](const VNKLine& other) {
