@@ -309,8 +309,13 @@ int VNKWaysAtHome::widen() {
   const bool right =
       std::ranges::all_of(story_.paras, [](const DKTLPara& para) { return para.props.align == DKTLAlign::Right; });
   if (right && wider.left > needed) wider.right = 0;  // it ends where it did
+  const bool centred =
+      std::ranges::all_of(story_.paras, [](const DKTLPara& para) { return para.props.align == DKTLAlign::Centre; });
   const bool leaves = single_ && (right || !vnkStoryBeginsWithOthers(story_, others().texts));
-  wider.left = leaves ? std::min(needed - wider.right, wider.left) : 0;
+  if (centred)  // its middle stays where it is
+    wider.left = wider.right = std::clamp(std::min(galley.box.left - white.left, wider.right), 0.0, needed / 2);
+  else
+    wider.left = leaves ? std::min(needed - wider.right, wider.left) : 0;
   if (wider.left + wider.right < kVNKSamePlace) return 0;
   return tryWay([&](DKTLStory& story) { return vnkStoryWiden(story, wider); },
                 [](DKTLStory& story) { return vnkStoryWiden(story, {}); });

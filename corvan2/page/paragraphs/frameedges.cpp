@@ -89,7 +89,12 @@ void VNKFrameEdges::GiveRoom(bool verses) {
     return;
   }
   box.right = std::max(edge_, box.left);
-  if (room_) {
+  // A title and what stands below it have one middle, wherever their cell has its own.
+  const bool cell = room_ && !std::ranges::all_of(galley_.paras, [this](const VNKPara& para) {
+                      return para.props.align == DKTLAlign::Centre && para.end - para.first == 1 &&
+                             vnkLineIsInMiddleOfTitle(facts_.page, line(para.first), facts_.around.size);
+                    });
+  if (cell) {
     alignInCell();
     takeWhiteBehind();
   } else {
@@ -98,7 +103,7 @@ void VNKFrameEdges::GiveRoom(bool verses) {
     if (verses) widenVerses();
   }
   box.right = std::min(box.right, std::max(limit_, edge_));
-  if (!room_) setIn();
+  if (!cell) setIn();
 }
 
 // The text of a row begins behind its number, however dots fill its cell. Amounts stand behind a number, too.
