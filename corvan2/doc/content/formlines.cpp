@@ -7,6 +7,7 @@
 #include <set>
 #include <utility>
 
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/textbands.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "dkd/document/dkpage.h"
@@ -14,7 +15,6 @@
 
 namespace {
 
-constexpr double kSame = 3;     // points between edges that are one
 constexpr double kAbove = 0.9;  // ems that a line reaches above its baseline
 
 // "1", "2." or "10a", without the point; empty for other words.
@@ -76,7 +76,7 @@ class LineFinder {
 
   static double middleOf(const FormLine& line) { return (line.again->left + line.again->right) / 2; }
   static bool isIn(const FormLine& line, double column) {
-    return line.again && std::fabs(middleOf(line) - column) < 2 * kSame;
+    return line.again && std::fabs(middleOf(line) - column) < 2 * kVNKSameWall;
   }
   // In which most numbers stand.
   static double findColumn(const std::vector<FormLine>& lines) {
@@ -148,7 +148,7 @@ Boxes findBoxes(const VNKPage& page, const std::vector<FormLine>& lines, double 
     if (!beside) continue;
     boxes.top = std::max(boxes.top, grid.box.top);
     for (const double edge : grid.columns)
-      if (edge > from && std::ranges::none_of(boxes.edges, [edge](double x) { return std::fabs(x - edge) < kSame; }))
+      if (edge > from && std::ranges::none_of(boxes.edges, [edge](double x) { return vnkIsSameWall(x, edge); }))
         boxes.edges.push_back(edge);
   }
   std::ranges::sort(boxes.edges);
@@ -174,10 +174,10 @@ VNKGrid cutRows(const VNKPage& page, const std::vector<const VNKWord*>& words, c
                 double bottom, double number) {
   constexpr std::size_t kNames = 3;
   constexpr int kLetters = 3;
-  const auto below = std::ranges::find_if(table.rows, [top](double y) { return y < top - kSame; });
+  const auto below = std::ranges::find_if(table.rows, [top](double y) { return y < top - kVNKSameWall; });
   if (below == table.rows.begin() || below == table.rows.end()) return {};
   const auto begin = below - 1;  // names of several lines may begin above that of the form
-  const auto end = std::find_if(begin, table.rows.end(), [bottom](double y) { return y < bottom - kSame; });
+  const auto end = std::find_if(begin, table.rows.end(), [bottom](double y) { return y < bottom - kVNKSameWall; });
   VNKGrid cut;
   if (end - begin < 3) return cut;
   const auto first = static_cast<int>(begin - table.rows.begin()),
@@ -217,9 +217,10 @@ VNKGrid gridOf(const VNKPage& page, const std::vector<const VNKWord*>& words, co
   Boxes boxes = findBoxes(page, lines, behind - 1);
   boxes.top = std::min(boxes.top, ceiling);
   for (const VNKWord* word : words)
-    if (word->base > topOf(lines.front()) && word->left < number) boxes.top = std::min(boxes.top, word->base - kSame);
+    if (word->base > topOf(lines.front()) && word->left < number)
+      boxes.top = std::min(boxes.top, word->base - kVNKSameWall);
   if (boxes.edges.size() < 2) return grid;
-  grid.columns = {left - 1, number - kSame};
+  grid.columns = {left - 1, number - kVNKSameWall};
   grid.columns.insert(grid.columns.end(), boxes.edges.begin(), boxes.edges.end());
   for (const FormLine& line : lines) grid.rows.push_back(topOf(line));
   // Names of the boxes stand above the first line.
@@ -236,8 +237,9 @@ VNKGrid gridOf(const VNKPage& page, const std::vector<const VNKWord*>& words, co
     const std::vector<VNKPiece> pieces = findPieces(page, words, grid, static_cast<std::size_t>(row));
     const auto crosses = [&](int column) {
       const double edge = grid.columns[static_cast<std::size_t>(column)];
-      return std::ranges::any_of(
-          pieces, [edge](const VNKPiece& piece) { return piece.left < edge - kSame && piece.right > edge + kSame; });
+      return std::ranges::any_of(pieces, [edge](const VNKPiece& piece) {
+        return piece.left < edge - kVNKSameWall && piece.right > edge + kVNKSameWall;
+      });
     };
     vnkGridCutCell({row, 0, 1, 1, {}}, static_cast<int>(grid.columns.size()) - 1, crosses, grid.cells);
   }
