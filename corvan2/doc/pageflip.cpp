@@ -4,6 +4,7 @@
 // A page whose lines end at another side can be read otherwise than before. So it notes what has moved as one, and that
 // goes back as it came, unless it has changed since.
 #include "corvan2/doc/pageflip.h"
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/readpage.h"
 
 #include <algorithm>
@@ -43,7 +44,6 @@ namespace {
 constexpr double kApart = 1.5;         // times the height of the letters: white that belongs to no line
 constexpr std::size_t kLeastDots = 4;  // that lead to something
 constexpr std::size_t kMostSigns = 4;  // of a formula, in a text of their own
-constexpr double kSame = 0.1;          // points
 constexpr double kAskew = 3;           // degrees that lines can be apart
 
 // `/VNKFlipped [left bottom right top x ...]`: lines where they are now, on the page as it is shown, and how far each
@@ -386,7 +386,7 @@ class Flip {
     double least = 0;
     for (std::size_t i = 0; i < flipped_.size(); ++i) {
       const double away = std::fabs(rectCentre(text.box).y - rectCentre(flipped_[i].box).y);
-      if (!rectInsideTol(text.box, flipped_[i].box, kSame) || (found && least <= away)) continue;
+      if (!rectInsideTol(text.box, flipped_[i].box, kVNKExactly) || (found && least <= away)) continue;
       found = &flippedUnits_[i];
       least = away;
     }
@@ -404,7 +404,7 @@ class Flip {
         Unit text = texts[k];
         join(line, text);
       }
-      if (rectInsideTol(flipped_[i].box, line.box, kSame)) {
+      if (rectInsideTol(flipped_[i].box, line.box, kVNKExactly)) {
         line.back = flipped_[i].back;
         texts = {std::move(line)};
       }

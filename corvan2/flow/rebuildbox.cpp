@@ -1,6 +1,7 @@
 // The texts of a page say in which frame they stand (dkgalleyio.h): a box is rebuilt by changing what they say. The
 // words in it are then read as if they stood on the page alone, which finds their paragraphs.
 #include "corvan2/flow/rebuildbox.h"
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/lines/boldcopies.h"
 #include "corvan2/page/lines/storedgalleys.h"
 #include "corvan2/page/readpage.h"
@@ -26,8 +27,6 @@
 #include "global/vnkerror.h"
 
 namespace {
-
-constexpr double kSameRow = 0.3;  // times the size of the letters
 
 using Texts = std::unordered_set<DKText*>;
 
@@ -214,7 +213,7 @@ class Rebuild {
     frame->quad = dkQuadTransform(quadFromRect(box), page->turns[turn]);
     for (std::size_t i = 0; i < order.size();) {
       std::size_t end = i + 1;
-      while (end < order.size() && order[end].base > order[i].base - kSameRow * order[i].size) ++end;
+      while (end < order.size() && order[end].base > order[i].base - kVNKInRow * order[i].size) ++end;
       const auto row = order.begin() + static_cast<std::ptrdiff_t>(i);
       const auto behind = order.begin() + static_cast<std::ptrdiff_t>(end);
       const DKText* first =

@@ -29,7 +29,7 @@ namespace {
 
 constexpr std::size_t kFewestLetters = 3, kMostLetters = 250;
 constexpr std::uint32_t kMostLines = 5;
-constexpr int kSameSize = 2;             // quarters of points
+constexpr int kSameSize = 2;             // quarters of points, to which sizes are rounded
 constexpr double kLarger = 1.06;         // times the size of the text
 constexpr double kMuchLarger = 1.3;      // times that size; a term may be a little larger, too
 constexpr double kSmaller = 0.85;        // times that size, for headings with a number

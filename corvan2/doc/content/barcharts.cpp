@@ -4,6 +4,7 @@
 #include <cmath>
 #include <set>
 
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "global/ichartype.h"
@@ -11,7 +12,6 @@
 namespace {
 
 constexpr std::size_t kFewestBars = 6, kFewestLengths = 4;
-constexpr double kSame = 0.7;  // points
 
 // One with its bars upright is turned, so that they begin at the left.
 Rect turned(const Rect& box, bool upright) {
@@ -31,7 +31,7 @@ Bars findBars(const std::vector<Rect>& shapes) {
     std::set<long> rows, lengths;
     Rect all;
     for (const Rect& bar : shapes) {
-      if (std::fabs(bar.left - first.left) > kSame || std::fabs(bar.height() - first.height()) > kSame) continue;
+      if (!vnkIsNear(bar.left, first.left) || !vnkIsNear(bar.height(), first.height())) continue;
       rows.insert(std::lround(bar.top));
       lengths.insert(std::lround(bar.width()));
       all = rectAddRect(all, bar);

@@ -10,6 +10,7 @@
 #include "corvan2/doc/items/contentlooks.h"
 #include "corvan2/doc/items/grounds.h"
 #include "corvan2/doc/items/pageitems.h"
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -191,14 +192,13 @@ std::vector<VNKPlainBox> findBoxes(const Group& group, bool pale) {
 
 // The edges of boxes were taken for lines above and below the texts in them.
 void dropEdges(VNKContent& content, const Boxes& drawn) {
-  constexpr double kSame = 2;  // points
   vnkForEachItem(content.items, [&drawn](DItem& item) {
     auto* para = std::get_if<ParaInfo>(&item.what);
     const auto boxes = drawn.find(item.page);
     if (!para || boxes == drawn.end()) return;
     const auto isEdge = [&](double at) {
       return std::ranges::any_of(boxes->second, [&](const Rect& box) {
-        return rectOverlapX(item.box, box) && std::min(std::fabs(at - box.top), std::fabs(at - box.bottom)) < kSame;
+        return rectOverlapX(item.box, box) && (vnkIsSameWall(at, box.top) || vnkIsSameWall(at, box.bottom));
       });
     };
     if (para->ruleAbove && isEdge(item.box.top + para->ruleAbove->distance)) para->ruleAbove.reset();

@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "corvan2/doc/items/pageitems.h"
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/pagetags.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "dkd/document/dktag.h"
@@ -46,14 +47,13 @@ void vnkItemsNameEntities(VNKPageItems& items, const VNKPage& page) {
     if (block.entity != "Text")
       for (const std::uint32_t line : block.lines) add(page.lines[line], std::string(block.entity));
   if (named.empty()) return;
-  constexpr double kSame = 0.5;  // points
   for (std::size_t i = items.before; i < items.size(); ++i) {
     ParaInfo* para = items.GetPara(i);
     const Point start = items.starts[i];
     if (!para) continue;
-    const auto end = named.upper_bound(start.y + kSame);
-    const auto found = std::find_if(named.lower_bound(start.y - kSame), end,
-                                    [&](const auto& each) { return std::abs(each.second.first - start.x) < kSame; });
+    const auto end = named.upper_bound(start.y + kVNKSamePlace);
+    const auto found = std::find_if(named.lower_bound(start.y - kVNKSamePlace), end,
+                                    [&](const auto& each) { return vnkIsSamePlace(each.second.first, start.x); });
     if (found != end) para->entity = found->second.second;
   }
 }

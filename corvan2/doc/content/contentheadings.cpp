@@ -12,6 +12,7 @@
 #include "corvan2/doc/content/contentheads.h"
 #include "corvan2/doc/items/pageitems.h"
 #include "corvan2/doc/items/paratext.h"
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/headings.h"
 #include "global/icharencode.h"
 #include "global/ichartype.h"
@@ -31,12 +32,11 @@ void makeHeading(ParaInfo& para, int rank) {
 
 // The lines of an address, or a chapter's number above its name: there was room for the next word.
 bool endsEarly(const VNKPageItems& items, const DItem& above, const DItem& below) {
-  constexpr double kSurely = 0.9;    // of the text's width
-  constexpr double kSameSize = 0.3;  // points
+  constexpr double kSurely = 0.9;  // of the text's width
   const VNKContent& content = items.content;
   const double size = items.GetSize(std::get<ParaInfo>(below.what));
   const bool alike = std::ranges::any_of(std::get<ParaInfo>(above.what).runs, [&](const TextRun& run) {
-    return std::fabs(content.styles[static_cast<std::size_t>(run.style)].size - size) < kSameSize;
+    return vnkIsSameSize(content.styles[static_cast<std::size_t>(run.style)].size, size);
   });
   if (!alike && below.box.top < rectCentre(above.box).y) return true;
   const auto isCentred = [](const DItem& item) {

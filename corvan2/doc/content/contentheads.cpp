@@ -10,6 +10,7 @@
 
 #include "corvan2/doc/items/pageitems.h"
 #include "corvan2/doc/items/paratext.h"
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "dkd/document/dkpagelabels.h"
 #include "global/icharcase.h"
@@ -165,7 +166,7 @@ DItem joinLine(std::vector<DItem>& line, const VNKPageLook& look) {
 
 // From top to bottom.
 std::vector<DItem> joinLines(std::vector<DItem> items, const VNKPageLook& look) {
-  constexpr double kSameLine = 2;  // points
+  constexpr double kSameLine = 2;  // points: smaller letters beside a title reach less far down
   std::ranges::stable_sort(items, std::greater(), [](const DItem& item) { return item.box.bottom; });
   std::vector<DItem> joined, line;
   for (DItem& item : items) {
@@ -292,7 +293,7 @@ void findSides(const std::vector<DItem>& running, const std::set<istr>& titles, 
 }  // namespace
 
 std::vector<DItem> vnkItemsTakeLogos(VNKPageItems& items) {
-  constexpr double kEdge = 0.15, kSame = 2;  // of the page; points
+  constexpr double kEdge = 0.15;  // of the page
   std::vector<VNKPageLook>& pages = items.content.pages;
   std::map<int, VNKPageLook*> looks;
   for (VNKPageLook& look : pages) looks[look.page] = &look;
@@ -307,7 +308,8 @@ std::vector<DItem> vnkItemsTakeLogos(VNKPageItems& items) {
     if (!isAtEdge(items[i])) continue;
     const DItem first = items[i];
     const auto isSame = [&](const DItem& item) {
-      return isAtEdge(item) && rectInsideTol(item.box, first.box, kSame) && rectInsideTol(first.box, item.box, kSame) &&
+      return isAtEdge(item) && rectInsideTol(item.box, first.box, kVNKNear) &&
+             rectInsideTol(first.box, item.box, kVNKNear) &&
              std::get<PictureInfo>(item.what).words == std::get<PictureInfo>(first.what).words;
     };
     const auto count = static_cast<std::size_t>(std::ranges::count_if(items.content.items, isSame));
@@ -556,9 +558,9 @@ istr vnkItemsGetText(const std::vector<DItem>& items) {
 }
 
 DKTLAlign vnkAlignIn(const Rect& area, const Rect& box) {
-  constexpr double kSame = 0.15;  // of the area
+  constexpr double kCentred = 0.15;  // of the area; what is farther off belongs to one of its sides
   const double left = box.left - area.left, right = area.right - box.right;
-  return std::fabs(left - right) < kSame * area.width() ? DKTLAlign::Centre
-         : left < right                                 ? DKTLAlign::Left
-                                                        : DKTLAlign::Right;
+  return std::fabs(left - right) < kCentred * area.width() ? DKTLAlign::Centre
+         : left < right                                    ? DKTLAlign::Left
+                                                           : DKTLAlign::Right;
 }

@@ -9,6 +9,7 @@
 #include "corvan2/doc/content/contentheads.h"
 #include "corvan2/doc/items/pageitems.h"
 #include "corvan2/doc/items/paratext.h"
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/hyphens.h"
 #include "corvan2/page/basics/labels.h"
 #include "dkd/layout/dklists.h"
@@ -32,13 +33,13 @@ void vnkItemsDropShadows(VNKPageItems& items) {
 }
 
 void vnkItemsJoinLines(VNKPageItems& items) {
-  constexpr double kFarthest = 40, kSameBase = 1;             // points
+  constexpr double kFarthest = 40;                            // points
   constexpr double kTouch = 0.05, kBlank = 0.4, kLine = 1.6;  // ems
   const auto isLevel = [&](const DItem& item) { return std::fabs(item.turn) <= items.options.limits.angle; };
   for (std::size_t i = items.before + 1; i < items.size(); ++i) {
     DItem &left = items[i - 1], &right = items[i];
     if (items.options.limits.angle > 0 && left.turn != right.turn &&
-        std::fabs(items.starts[i - 1].y - items.starts[i].y) <= kSameBase && right.box.right < left.box.left) {
+        vnkIsNear(items.starts[i - 1].y, items.starts[i].y) && right.box.right < left.box.left) {
       std::swap(left, right);
       std::swap(items.starts[i - 1], items.starts[i]);
     }
@@ -52,7 +53,7 @@ void vnkItemsJoinLines(VNKPageItems& items) {
         dkTLLabelGetKind(text) == DKTLList::Bullets && para->label.empty() && !items.options.HasLabelsInText();
     const bool label = gap < kFarthest && (bullet || vnkIsLabelAlone(text));
     const bool touches = gap < kBlank * size && left.box.height() < kLine * size;
-    if (std::fabs(items.starts[i - 1].y - items.starts[i].y) > kSameBase || gap < -1 || (!label && !touches)) continue;
+    if (!vnkIsNear(items.starts[i - 1].y, items.starts[i].y) || gap < -1 || (!label && !touches)) continue;
     if (label && bullet) {
       para->label = text;
       para->props.list = DKTLList::Bullets;
@@ -86,7 +87,6 @@ static bool beginsInWord(const istr& text) {
 
 void vnkItemsJoinWords(VNKPageItems& items, const VNKVocabulary& known) {
   constexpr std::size_t kMostBetween = 3;  // notes, pictures with their captions
-  constexpr double kSameSize = 0.3;        // points
   const auto isText = [&items](std::size_t i) {
     const ParaInfo* para = items.GetPara(i);
     return para && para->props.list == DKTLList::None && !para->props.keepLines && !items.IsInTable(items[i].box);
@@ -98,7 +98,7 @@ void vnkItemsJoinWords(VNKPageItems& items, const VNKVocabulary& known) {
       if (!isText(next) || items[next].frame == items[i].frame) continue;
       ParaInfo &para = *items.GetPara(i), &rest = *items.GetPara(next);
       const istr behind = vnkItemGetText(items[next]);
-      if (!beginsInWord(behind) || std::fabs(items.GetSize(para) - items.GetSize(rest)) > kSameSize) continue;
+      if (!beginsInWord(behind) || !vnkIsSameSize(items.GetSize(para), items.GetSize(rest))) continue;
       if (vnkHyphenJoin(known, text.substr(0, text.size() - 1), behind)) para.runs.back().text.pop_back();
       para.runs.insert(para.runs.end(), rest.runs.begin(), rest.runs.end());
       para.props.spaceAfter = rest.props.spaceAfter;
@@ -109,8 +109,7 @@ void vnkItemsJoinWords(VNKPageItems& items, const VNKVocabulary& known) {
 }
 
 void vnkItemsJoinPages(VNKPageItems& items) {
-  constexpr double kSameSize = 0.3;  // points
-  constexpr double kLines = 1.5;     // of the first part, at least
+  constexpr double kLines = 1.5;  // of the first part, at least
   const auto isCaption = [&items](std::size_t i) {
     return i < items.size() && items.GetPara(i) && vnkGetCaptionLabel(vnkItemGetText(items[i])) > 0;
   };
@@ -131,7 +130,7 @@ void vnkItemsJoinPages(VNKPageItems& items) {
   const ParaInfo& rest = *items.GetPara(next);
   const double size = items.GetSize(rest);
   const auto isNote = [&](std::size_t i) {
-    return items.GetPara(i) && items.GetSize(*items.GetPara(i)) < size - kSameSize;
+    return items.GetPara(i) && items.GetSize(*items.GetPara(i)) < size - kVNKSameSize;
   };
   while (last > 0 && (isPlaced(last - 1) || isNote(last - 1))) --last;
   if (last == 0 || !isText(last - 1) || items[last - 1].page + 1 != items.index) return;
@@ -141,8 +140,8 @@ void vnkItemsJoinPages(VNKPageItems& items) {
     return items.content.styles[static_cast<std::size_t>(run.style)];
   };
   const CharStyle &end = lookOf(para.runs.back()), &begin = lookOf(rest.runs.front());
-  const bool alike = std::fabs(items.GetSize(para) - size) < kSameSize && end.family == begin.family &&
-                     end.bold == begin.bold && items[last - 1].box.height() > kLines * para.props.leading;
+  const bool alike = vnkIsSameSize(items.GetSize(para), size) && end.family == begin.family && end.bold == begin.bold &&
+                     items[last - 1].box.height() > kLines * para.props.leading;
   const bool goesOn = (vnkIsAlpha(text.back()) || text.back() == u',') && vnkIsLower(behind[0]);
   if (!alike || !goesOn) return;
   vnkParaAppend(para, rest);
@@ -218,7 +217,7 @@ void vnkItemsKeepDistances(VNKPageItems& items) {
 }
 
 void vnkContentJoinShortLines(VNKContent& content) {
-  constexpr double kWhite = 0.25, kOneLine = 1.8, kSameSide = 1;  // sizes; points
+  constexpr double kWhite = 0.25, kOneLine = 1.8;  // sizes
   const auto sizeOf = [&content](const ParaInfo& para) {
     double size = 0;
     for (const TextRun& run : para.runs)
@@ -235,9 +234,9 @@ void vnkContentJoinShortLines(VNKContent& content) {
   const auto standsBelow = [](const DItem& above, const DItem& item) {
     const DKTLAlign align = std::get<ParaInfo>(item.what).props.align;
     if (above.page != item.page || std::get<ParaInfo>(above.what).props.align != align) return false;
-    if (align == DKTLAlign::Centre) return std::fabs(rectCentre(above.box).x - rectCentre(item.box).x) < 2 * kSameSide;
-    return std::fabs(align == DKTLAlign::Right ? above.box.right - item.box.right : above.box.left - item.box.left) <
-           kSameSide;
+    if (align == DKTLAlign::Centre) return std::fabs(rectCentre(above.box).x - rectCentre(item.box).x) < 2 * kVNKNear;
+    return align == DKTLAlign::Right ? vnkIsNear(above.box.right, item.box.right)
+                                     : vnkIsNear(above.box.left, item.box.left);
   };
   std::vector<DItem> joined;
   DItem last;  // of the lines that the paragraph has so far

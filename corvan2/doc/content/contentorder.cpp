@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "corvan2/page/basics/alike.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkvisquery.h"
@@ -50,14 +51,14 @@ void VNKItemOrder::ByNumbers(const std::vector<std::pair<int, Rect>>& areas) {
 }
 
 void VNKItemOrder::ByHeight() {
-  constexpr double kSame = 2;  // points, between baselines of one line
   Places order;
   for (std::size_t i = before_; i < items_.size(); ++i) order.emplace_back(0, i);
   const auto placeOf = [this](const auto& each) { return startOf(each.second); };
   std::ranges::stable_sort(order, std::greater(), [&](const auto& each) { return placeOf(each).y; });
   for (auto line = order.begin(); line != order.end();) {
     const double base = placeOf(*line).y;
-    const auto end = std::find_if(line, order.end(), [&](const auto& each) { return placeOf(each).y < base - kSame; });
+    const auto end =
+        std::find_if(line, order.end(), [&](const auto& each) { return placeOf(each).y < base - kVNKNear; });
     std::stable_sort(line, end, [&](const auto& a, const auto& b) { return placeOf(a).x < placeOf(b).x; });
     line = end;
   }
@@ -89,7 +90,6 @@ void VNKItemOrder::ByColumns() {
 void VNKItemOrder::Interleave() {
   constexpr double kOverlap = 0.3;  // of the lower one: boxes of lines below each other touch
   constexpr double kOneLine = 1.6;  // of its leading
-  constexpr double kSameEdge = 3;   // points
   Rect text;
   for (std::size_t i = before_; i < items_.size(); ++i) text = rectAddRect(text, items_[i].box);
   const double middle = rectCentre(text).x;
@@ -110,7 +110,7 @@ void VNKItemOrder::Interleave() {
     order.emplace_back(2 * static_cast<std::size_t>(below - left.begin()), i);
     auto* para = std::get_if<ParaInfo>(&items_[i].what);
     const bool line = para && items_[i].box.height() < kOneLine * para->props.leading;
-    if (!line || text.right - items_[i].box.right > kSameEdge) continue;
+    if (!line || text.right - items_[i].box.right > kVNKNear) continue;
     para->props.align = DKTLAlign::Right;
     para->props.start = para->props.first = para->props.end = 0;
   }

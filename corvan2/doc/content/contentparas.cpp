@@ -10,6 +10,7 @@
 #include "corvan2/doc/items/fontrules.h"
 #include "corvan2/doc/items/pageitems.h"
 #include "corvan2/doc/items/paratext.h"
+#include "corvan2/page/basics/alike.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dksettings.h"
 #include "dkd/layout/dkbidi.h"
@@ -54,9 +55,9 @@ bool endEarly(const DKTLStory& story, const std::vector<const DKTLLine*>& lines,
 
 // One line doesn't tell by itself whether it is centred.
 bool standsInMiddle(const Rect& column, const Rect& box) {
-  constexpr double kLeast = 0.12, kSame = 0.03;  // of the column
+  constexpr double kLeast = 0.12, kCentred = 0.03;  // of the column; an indent is seldom as wide as what a line lacks
   const double left = box.left - column.left, right = column.right - box.right;
-  return std::min(left, right) > kLeast * column.width() && std::fabs(left - right) < kSame * column.width();
+  return std::min(left, right) > kLeast * column.width() && std::fabs(left - right) < kCentred * column.width();
 }
 
 std::uint32_t countLetters(const ParaInfo& para) {
@@ -67,11 +68,10 @@ std::uint32_t countLetters(const ParaInfo& para) {
 
 // The lines of an item may go on below its label, as in contracts.
 double startOfItem(const DKTLStory& story, const std::vector<const DKTLLine*>& lines, const DKTLParaProps& props) {
-  constexpr double kSame = 1;  // point
   const auto indentOf = [&story](const DKTLLine& line) {
     return line.x - story.galleys[line.galley].box.left - line.push.left;
   };
-  const bool hangs = lines.size() < 2 || indentOf(*lines[1]) > indentOf(*lines[0]) + kSame;
+  const bool hangs = lines.size() < 2 || indentOf(*lines[1]) > indentOf(*lines[0]) + kVNKNear;
   return hangs ? props.start : indentOf(*lines[1]);
 }
 
@@ -275,7 +275,6 @@ bool VNKParaReader::isBeyondPage(const Rect& box) const {
 
 // Indents count from the edges of the column, which frames of notes, program text and addresses don't fill.
 void VNKParaReader::countFromColumn(const Rect& frame, const Rect& box, std::size_t lines, DKTLParaProps& props) const {
-  constexpr double kSame = 1;
   const Rect column = items_.GetColumn(box);
   if (column.width() <= 0 || box.right < column.left || box.left > column.right) return;  // a note in the margin
   if (lines == 1 && props.align != DKTLAlign::Centre && props.list == DKTLList::None && !props.keepLines &&
@@ -287,23 +286,23 @@ void VNKParaReader::countFromColumn(const Rect& frame, const Rect& box, std::siz
   const double middle = rectCentre(box).x;
   if (props.align == DKTLAlign::Centre &&  // whatever else is there
       std::min(std::fabs(middle - dkPageGetShownWidth(items_.page) / 2),
-               std::fabs(middle - rectCentre(items_.text).x)) < 2 * kSame) {
+               std::fabs(middle - rectCentre(items_.text).x)) < 2 * kVNKNear) {
     props.start = props.first = props.end = 0;
     return;
   }
   const double left = frame.left - column.left, right = column.right - frame.right;
-  if (left < -kSame) {  // it holds lines of other columns, too
+  if (left < -kVNKNear) {  // it holds lines of other columns, too
     const double less = std::min(-left, std::min(props.start, props.first));
     props.start -= less;
     props.first -= less;
   }
-  if (left > kSame) {
+  if (left > kVNKNear) {
     props.start += left;
     props.first += left;
     for (std::size_t i = 0; props.tabs && i < props.tabs->size(); ++i) (*props.tabs)[i].at += left;
   }
   const bool centred = props.align == DKTLAlign::Centre || props.align == DKTLAlign::Right;
-  if (centred && right > kSame) props.end += right;
+  if (centred && right > kVNKNear) props.end += right;
   if (props.align == DKTLAlign::Right) props.start = props.first = 0;  // there is room for longer lines
 }
 

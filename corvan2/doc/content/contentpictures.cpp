@@ -7,6 +7,7 @@
 
 #include "corvan2/doc/content/contentheads.h"
 #include "corvan2/doc/items/pageitems.h"
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "dkd/content/dkimageinfo.h"
 #include "dkd/document/dkpage.h"
@@ -321,10 +322,10 @@ bool VNKPagePictures::isPicture(const Rect& box, bool captioned) const {
     begins.push_back(item.box.left);
   });
   // What is drawn all over a page is its ground where most texts begin below each other, as in a CV with a curve.
-  constexpr double kWhole = 0.7, kSameBegin = 1;  // of the page; points
+  constexpr double kWhole = 0.7;  // of the page
   if (rectArea(box) > kWhole * dkPageGetShownWidth(items_.page) * dkPageGetShownHeight(items_.page)) {
     const auto below = std::ranges::count_if(begins, [&](double at) {
-      return std::ranges::count_if(begins, [at](double each) { return std::fabs(each - at) < kSameBegin; }) > 2;
+      return std::ranges::count_if(begins, [at](double each) { return vnkIsNear(each, at); }) > 2;
     });
     if (below > 0 && 2 * below >= std::ssize(begins)) return false;
   }
@@ -373,7 +374,7 @@ bool VNKPagePictures::isTextBeside(const Rect& ink, const Rect& picture) const {
 
 // An image that fills a picture, with nothing over it but what stands in the text, by its number; -1 for none.
 int VNKPagePictures::findImage(const Rect& box) const {
-  constexpr double kSame = 1, kTouch = 0.5;  // points
+  constexpr double kTouch = 0.5;  // points
   const DKVisual* found = nullptr;
   const DKGroup* root = dkPageGetContent(items_.page)->root;
   for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
@@ -388,7 +389,7 @@ int VNKPagePictures::findImage(const Rect& box) const {
     if (Rect ink; each->kind == DKVisualKind::Text &&
                   (!dkTextGetInk(static_cast<const DKText*>(each), ink) || !touches(ink) || isTextBeside(ink, box)))
       continue;
-    const bool fills = rectInsideTol(seen, box, kSame) && rectInsideTol(box, seen, kSame);
+    const bool fills = rectInsideTol(seen, box, kVNKNear) && rectInsideTol(box, seen, kVNKNear);
     found = each->kind == DKVisualKind::Image && fills ? each : nullptr;
   }
   const std::vector<DKImage*> images = dkPageGetImageArray(items_.page, true);

@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "corvan2/doc/content/formlabels.h"
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/textbands.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/basics/walls.h"
@@ -16,7 +17,6 @@
 
 namespace {
 
-constexpr double kSame = 3;     // points between edges that are one
 constexpr double kAbove = 0.9;  // ems that a line reaches above its baseline
 
 double topOf(const VNKFormLine& line) {
@@ -30,10 +30,10 @@ std::vector<VNKWall> findUprights(const VNKWalls& walls, double left, double rig
   for (const VNKWall& wall : walls.upright) {
     const auto isOtherSide = [&wall](const VNKWall& other) {
       const double apart = std::fabs(other.at - wall.at);
-      return apart > kSame && apart < kTick && std::fabs(other.from - wall.from) < kAlike &&
+      return apart > kVNKSameWall && apart < kTick && std::fabs(other.from - wall.from) < kAlike &&
              std::fabs(other.to - wall.to) < kAlike;
     };
-    if (wall.at > left && wall.at < right + kSame && wall.to > bottom && wall.from < top &&
+    if (wall.at > left && wall.at < right + kVNKSameWall && wall.to > bottom && wall.from < top &&
         (wall.to - wall.from > kTick || std::ranges::none_of(walls.upright, isOtherSide)))
       found.push_back(wall);
   }
@@ -43,7 +43,8 @@ std::vector<VNKWall> findUprights(const VNKWalls& walls, double left, double rig
 double coveredBy(const std::vector<VNKWall>& uprights, double at, double top, double bottom) {
   double covered = 0;
   for (const VNKWall& wall : uprights)
-    if (std::fabs(wall.at - at) < kSame) covered += std::max(std::min(wall.to, top) - std::max(wall.from, bottom), 0.0);
+    if (std::fabs(wall.at - at) < kVNKSameWall)
+      covered += std::max(std::min(wall.to, top) - std::max(wall.from, bottom), 0.0);
   return covered / (top - bottom);
 }
 
@@ -59,7 +60,7 @@ Boxes findBoxes(const VNKWalls& walls, const VNKForm& form, double from) {
   const std::vector<VNKWall> uprights = findUprights(walls, from, form.right, top, bottom);
   Boxes boxes;
   const auto add = [&boxes](double x) {
-    if (std::ranges::none_of(boxes.edges, [x](double edge) { return std::fabs(x - edge) < kSame; }))
+    if (std::ranges::none_of(boxes.edges, [x](double edge) { return std::fabs(x - edge) < kVNKSameWall; }))
       boxes.edges.push_back(x);
   };
   for (const VNKWall& wall : uprights)
@@ -70,7 +71,8 @@ Boxes findBoxes(const VNKWalls& walls, const VNKForm& form, double from) {
   const double last = boxes.edges.back();
   std::vector<double> ends;
   for (const VNKWall& wall : walls.across)
-    if (wall.at < top && wall.at > bottom && wall.from < last + kSame && wall.to > last + kSame && wall.to < form.right)
+    if (wall.at < top && wall.at > bottom && wall.from < last + kVNKSameWall && wall.to > last + kVNKSameWall &&
+        wall.to < form.right)
       ends.push_back(wall.to);
   std::ranges::sort(ends);
   if (!ends.empty()) add(ends[ends.size() / 2]);
@@ -135,10 +137,10 @@ constexpr std::ptrdiff_t kNames = 3;  // of columns, in the head of a table
 // A line of a form may be a table, which stays one: its rows down to the next line, if three columns have names there.
 VNKGrid cutRows(const VNKPage& page, const std::vector<const VNKWord*>& words, const VNKGrid& table, double top,
                 double bottom, double number) {
-  const auto below = std::ranges::find_if(table.rows, [top](double y) { return y < top - kSame; });
+  const auto below = std::ranges::find_if(table.rows, [top](double y) { return y < top - kVNKSameWall; });
   if (below == table.rows.begin() || below == table.rows.end()) return {};
   const auto begin = below - 1;  // names of several lines may begin above that of the form
-  const auto end = std::find_if(begin, table.rows.end(), [bottom](double y) { return y < bottom - kSame; });
+  const auto end = std::find_if(begin, table.rows.end(), [bottom](double y) { return y < bottom - kVNKSameWall; });
   const auto first = static_cast<int>(begin - table.rows.begin()),
              last = static_cast<int>(end - table.rows.begin()) - 1;
   if (end - begin < 3 || countNames(page, words, table, first, number) < kNames) return {};
@@ -150,7 +152,7 @@ VNKGrid cutRows(const VNKPage& page, const std::vector<const VNKWord*>& words, c
 VNKGrid cutAbove(const VNKPage& page, const VNKWalls& walls, const std::vector<const VNKWord*>& words,
                  const VNKGrid& table, double bottom) {
   constexpr double kBelow = 6;  // points into the first line
-  const auto end = std::ranges::find_if(table.rows, [bottom](double y) { return y < bottom - kSame; });
+  const auto end = std::ranges::find_if(table.rows, [bottom](double y) { return y < bottom - kVNKSameWall; });
   const auto last = static_cast<int>(end - table.rows.begin()) - 1;
   const auto goesOn = [&](int row) {
     if (row + 1 < last) return std::ranges::count(table.cells, row + 1, &VNKGridCell::row) >= kNames;
@@ -158,7 +160,7 @@ VNKGrid cutAbove(const VNKPage& page, const VNKWalls& walls, const std::vector<c
                                  [&](const VNKGridCell& cell) {
                                    return cell.row == row && cell.column > 0 &&
                                           std::ranges::any_of(walls.upright, [&](const VNKWall& wall) {
-                                            return std::fabs(wall.at - cell.box.left) < kSame &&
+                                            return std::fabs(wall.at - cell.box.left) < kVNKSameWall &&
                                                    wall.from < bottom - kBelow && wall.to > bottom - kBelow;
                                           });
                                  }) +
@@ -187,18 +189,19 @@ VNKGrid gridOf(const VNKPage& page, const VNKWalls& walls, const VNKForm& form, 
   Boxes boxes = findBoxes(walls, form, behind - 1);
   boxes.top = std::min(boxes.top, ceiling);
   for (const VNKWord* word : words)
-    if (word->base > topOf(lines.front()) && word->left < number) boxes.top = std::min(boxes.top, word->base - kSame);
+    if (word->base > topOf(lines.front()) && word->left < number)
+      boxes.top = std::min(boxes.top, word->base - kVNKSameWall);
   if (boxes.edges.size() < 2) return grid;
   // Some lines have boxes of their own within their text.
   const double top = topOf(lines.front()), bottom = lines.back().again->base;
   const std::vector<VNKWall> inner = findUprights(walls, left + kText, number - kText, top, bottom);
   std::set<double> within;
   for (const VNKWall& wall : inner)
-    if (std::ranges::none_of(within, [&wall](double x) { return std::fabs(x - wall.at) < kSame; }))
+    if (std::ranges::none_of(within, [&wall](double x) { return std::fabs(x - wall.at) < kVNKSameWall; }))
       within.insert(wall.at);
   grid.columns = {left - 1};
   grid.columns.insert(grid.columns.end(), within.begin(), within.end());
-  grid.columns.push_back(number - kSame);
+  grid.columns.push_back(number - kVNKSameWall);
   grid.columns.insert(grid.columns.end(), boxes.edges.begin(), boxes.edges.end());
   for (const VNKFormLine& line : lines) grid.rows.push_back(topOf(line));
   // Names of the boxes stand above the first line.
@@ -224,11 +227,12 @@ VNKGrid gridOf(const VNKPage& page, const VNKWalls& walls, const VNKForm& form, 
     const auto crosses = [&](int column) {
       const double edge = grid.columns[static_cast<std::size_t>(column)];
       if (within.contains(edge) && coveredBy(inner, edge, above, below) < kStands) return true;
-      const bool isHead =
-          above > top + kSame && edge > boxes.edges.front() + kSame && edge < boxes.edges.back() - kSame;
+      const bool isHead = above > top + kVNKSameWall && edge > boxes.edges.front() + kVNKSameWall &&
+                          edge < boxes.edges.back() - kVNKSameWall;
       if (isHead && coveredBy(outer, edge, above, below) < kStands) return true;
-      return std::ranges::any_of(
-          pieces, [edge](const VNKPiece& piece) { return piece.left < edge - kSame && piece.right > edge + kSame; });
+      return std::ranges::any_of(pieces, [edge](const VNKPiece& piece) {
+        return piece.left < edge - kVNKSameWall && piece.right > edge + kVNKSameWall;
+      });
     };
     vnkGridCutCell({row, 0, 1, 1, {}}, static_cast<int>(grid.columns.size()) - 1, crosses, grid.cells);
   }

@@ -8,18 +8,16 @@
 
 #include "corvan2/doc/items/pageitems.h"
 #include "corvan2/doc/items/paratext.h"
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/vnkpage.h"
 
 namespace {
-
-constexpr double kSameBase = 0.35;  // ems
 
 bool hasParts(const VNKPage& page, const VNKBlock& block) {
   return std::ranges::any_of(block.lines, [&](std::uint32_t number) {
     const VNKLine& line = page.lines[number];
     return std::ranges::any_of(block.lines, [&](std::uint32_t other) {
-      return page.lines[other].left > line.right &&
-             std::fabs(page.lines[other].base - line.base) < kSameBase * line.size;
+      return page.lines[other].left > line.right && vnkIsInRow(page.lines[other].base, line.base, line.size);
     });
   });
 }
@@ -83,7 +81,7 @@ DItem joinParts(std::vector<DItem>& parts, double pitch) {
   para.props.spaceAfter = std::get<ParaInfo>(parts.back().what).props.spaceAfter;
   for (auto line = parts.begin(); line != parts.end();) {
     const auto end = std::find_if(line, parts.end(), [&](const DItem& part) {
-      return part.box.bottom < line->box.bottom - kSameBase * para.props.leading;
+      return part.box.bottom < line->box.bottom - kVNKInRow * para.props.leading;
     });
     addLine({line, end}, listing.box.left, pitch, para);
     line = end;

@@ -5,14 +5,14 @@
 #include <functional>
 #include <utility>
 
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/columns/columnspeech.h"
 #include "dkd/document/dkpage.h"
 
 namespace {
 
-constexpr double kSameBase = 0.35;  // ems
-constexpr double kWhite = 0.6;      // ems above a line that begins a row, in one of the columns at least
+constexpr double kWhite = 0.6;  // ems above a line that begins a row, in one of the columns at least
 
 struct Line {
   double base, top, bottom, size;
@@ -68,9 +68,7 @@ class ParallelFinder {
                        });
   }
 
-  static bool isSameBase(const Line& one, const Line& other) {
-    return std::fabs(one.base - other.base) < kSameBase * one.size;
-  }
+  static bool isSameBase(const Line& one, const Line& other) { return vnkIsInRow(one.base, other.base, one.size); }
 
   // Where all columns begin a paragraph, or have ended.
   static bool beginsRow(const std::vector<Column>& columns, const Line& line) {
@@ -79,7 +77,7 @@ class ParallelFinder {
            std::ranges::all_of(columns,
                                [&](const Column& column) {
                                  const auto own = std::ranges::find_if(column.lines, [&](const Line& each) {
-                                   return each.base < line.base + kSameBase * line.size;
+                                   return each.base < line.base + kVNKInRow * line.size;
                                  });
                                  if (own == column.lines.begin()) return false;
                                  white |= own != column.lines.end() && own[-1].bottom - own->top > kWhite * line.size;

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "corvan2/doc/items/pageitems.h"
+#include "corvan2/page/basics/alike.h"
 
 namespace {
 
@@ -20,10 +21,9 @@ bool areBeside(const Rect& a, const Rect& b) {
 
 // The cell of a picture reaches to the next one, but a caption stands in the middle of its own.
 void centreBelow(const Rect& picture, double column, DItem& caption) {
-  constexpr double kSame = 2;  // points
   auto* para = std::get_if<ParaInfo>(&caption.what);
   const double left = caption.box.left - picture.left, right = picture.right - caption.box.right;
-  if (!para || left < kSame || std::fabs(left - right) > 2 * kSame) return;
+  if (!para || left < kVNKNear || std::fabs(left - right) > 2 * kVNKNear) return;
   para->props.align = DKTLAlign::Centre;
   para->props.start = para->props.first = 0;
   para->props.end = column - picture.width();

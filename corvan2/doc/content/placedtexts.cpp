@@ -4,6 +4,7 @@
 #include <cmath>
 #include <map>
 
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/labels.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/frames/galleyinfo.h"
@@ -18,7 +19,6 @@ namespace {
 constexpr double kApart = 1;         // em of white between columns
 constexpr double kMostWhite = 2.2;   // ems between rows that belong together
 constexpr double kMostInForms = 4;   // where there is room to write
-constexpr double kSameBase = 0.35;   // ems
 constexpr double kClose = 0.6;       // ems between lines of one text
 constexpr std::uint32_t kProse = 3;  // lines of running text, at least
 constexpr double kLong = 15;         // ems of such lines
@@ -153,7 +153,7 @@ class PlacedFinder {
     const auto next = std::ranges::find_if(band.pieces, [one](const Piece& piece) { return piece.galley != one; });
     if (!one || next == band.pieces.end() || !next->galley || one->lines.size() < 3) return false;
     return std::ranges::equal(one->lines, next->galley->lines, [this](std::uint32_t a, std::uint32_t b) {
-      return std::fabs(page_.lines[a].base - page_.lines[b].base) < kSameBase * page_.lines[a].size;
+      return vnkIsInRow(page_.lines[a].base, page_.lines[b].base, page_.lines[a].size);
     });
   }
 
@@ -229,8 +229,8 @@ class PlacedFinder {
     // The frames of fields are drawings, too; what others have are labels.
     if (drawn > 0 && texts == band.pieces.size()) return false;
     const auto running = std::ranges::count(prose, 1);
-    const bool aligned = std::ranges::all_of(
-        first, [&](double base) { return std::fabs(base - first.front()) < kSameBase * band.size; });
+    const bool aligned =
+        std::ranges::all_of(first, [&](double base) { return vnkIsInRow(base, first.front(), band.size); });
     return texts > 0 && (running == 0 || (running == 1 && !prose.front() && aligned));
   }
 
@@ -271,7 +271,7 @@ class PlacedFinder {
     constexpr double kApart = 0.9;  // ems between its lines at most
     if (below.columns.size() > 1 || above.bottom - below.top > kApart * below.size) return false;
     const std::size_t column = columnOf(columns, below.pieces[0]);
-    return column > 0 && std::fabs(below.columns[0].left - columns[column].left) < kSameBase * below.size &&
+    return column > 0 && vnkIsSameWall(below.columns[0].left, columns[column].left) &&
            (below.columns[0].right - below.columns[0].left < kLong * below.size || haveOneText(above, below, columns));
   }
 
@@ -291,7 +291,7 @@ class PlacedFinder {
       for (const Piece& piece : band.pieces) {
         if (columnOf(columns, piece) > 0) continue;
         const auto beside = std::ranges::find_if(band.pieces, [&](const Piece& other) {
-          return columnOf(columns, other) == 1 && std::fabs(other.base - piece.base) < kSameBase * piece.size;
+          return columnOf(columns, other) == 1 && vnkIsInRow(other.base, piece.base, piece.size);
         });
         if (beside == band.pieces.end()) continue;
         ++labels;

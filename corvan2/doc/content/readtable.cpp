@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "corvan2/doc/items/grounds.h"
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/labels.h"
 #include "corvan2/page/basics/textbands.h"
 #include "corvan2/page/basics/vnkpage.h"
@@ -32,11 +33,9 @@ istr textOf(const std::vector<VNKTableCell>& row) {
 }
 
 bool haveSameColumns(const DItem& above, const DItem& below, bool all) {
-  constexpr double kSame = 1.5;  // points
   const std::vector<double>&a = std::get<VNKTable>(above.what).columns, &b = std::get<VNKTable>(below.what).columns;
   if (all) return a.size() == b.size();
-  const auto same = [](double one, double other) { return std::fabs(one - other) < kSame; };
-  return same(above.box.left, below.box.left) && std::ranges::equal(a, b, same);
+  return vnkIsNear(above.box.left, below.box.left) && std::ranges::equal(a, b, vnkIsNear);
 }
 
 // White alone tells where a cell ends: its lines are one text. `upright` turns the table so that they are read from its
@@ -110,14 +109,13 @@ void keepNearLabel(DItem& item) {
 
 // The number of a line, or of an item, stands before its text, which may have several lines.
 void joinLabels(std::vector<DItem>& items) {
-  constexpr double kSameTop = 0.4;  // times the height of the label
   for (std::size_t i = 0; i < items.size(); ++i) {
     const auto* label = std::get_if<ParaInfo>(&items[i].what);
     if (!label || label->fromRight || items[i].turn != 0 || !isLabel(textOf(items[i]))) continue;
     const Rect box = items[i].box;
     const auto isBehind = [&](const DItem& item) {
       return std::holds_alternative<ParaInfo>(item.what) && item.box.left > box.right &&
-             std::fabs(item.box.top - box.top) < kSameTop * box.height() && item.box.height() > box.height() / 2;
+             vnkIsInRow(item.box.top, box.top, box.height()) && item.box.height() > box.height() / 2;
     };
     DItem* text = nullptr;
     for (DItem& item : items)
@@ -207,7 +205,7 @@ void joinBeside(VNKTableCell& cell) {
 // Texts of a column, and where they stand together.
 struct ColumnTexts {
   void Add(DItem& item, const Rect& cell) {
-    constexpr double kSame = 1.5;  // points
+    constexpr double kSame = 1.5;  // points; with less, columns of figures count as set left or in the middle
     if (paras.empty()) first = item.box, box = cell;
     paras.push_back(&std::get<ParaInfo>(item.what));
     left &= std::fabs(item.box.left - first.left) < kSame;
@@ -349,7 +347,8 @@ void keepEnds(VNKTable& table, std::size_t column) {
 
 // Rows keep their height, and the place that most texts have in theirs.
 void findHeights(const VNKGrid& grid, const DKMatrix& shown, const std::vector<DItem>& items, VNKTable& table) {
-  constexpr double kWhite = 4, kSame = 3;  // points
+  constexpr double kWhite = 4,
+                   kLevel = 3;  // points; boxes of letters have white above and below these, seldom the same
   for (std::size_t i = 1; i < grid.rows.size(); ++i) table.heights.push_back(grid.rows[i - 1] - grid.rows[i]);
   int texts = 0, middle = 0;
   for (const VNKGridCell& cell : grid.cells) {
@@ -359,7 +358,7 @@ void findHeights(const VNKGrid& grid, const DKMatrix& shown, const std::vector<D
       if (rectHasPoint(box, rectCentre(item.box))) text = rectAddRect(text, item.box);
     if (text.width() <= 0 || box.height() - text.height() < kWhite) continue;
     ++texts;
-    middle += std::fabs((box.top - text.top) - (text.bottom - box.bottom)) < kSame;
+    middle += std::fabs((box.top - text.top) - (text.bottom - box.bottom)) < kLevel;
   }
   table.middle = 2 * middle > texts;
 }

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "corvan2/doc/items/pageitems.h"
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/columns/sidebars.h"
 #include "dkd/document/dkpage.h"
@@ -34,14 +35,14 @@ bool isFilled(const VNKPage& page, const VNKColumn& column) {
 
 // Labels are level with what they belong to.
 bool hasLabels(const VNKPage& page, const VNKColumn& column) {
-  constexpr double kSame = 0.5, kMany = 0.6;  // points; of its lines
+  constexpr double kMany = 0.6;  // of its lines
   double count = 0, level = 0;
   for (const std::uint32_t block : column.blocks)
     for (const std::uint32_t number : page.blocks[block].lines) {
       const VNKLine& line = page.lines[number];
       ++count;
       level += std::ranges::any_of(page.lines, [&](const VNKLine& other) {
-        return std::fabs(other.base - line.base) < kSame && (other.left > line.right || other.right < line.left);
+        return vnkIsSamePlace(other.base, line.base) && (other.left > line.right || other.right < line.left);
       });
     }
   return level > kMany * count;

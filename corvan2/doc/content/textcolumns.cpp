@@ -7,6 +7,7 @@
 #include "corvan2/doc/content/contentheads.h"
 #include "corvan2/doc/items/pageitems.h"
 #include "corvan2/doc/items/paratext.h"
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "global/ichartype.h"
@@ -46,14 +47,14 @@ Rect boxWithoutWall(const VNKPage& page, const VNKColumn& column) {
 
 // Lines may run over the edge at which most of the others end.
 double rightEdge(const VNKPage& page, const VNKColumn& column, double farthest) {
-  constexpr double kSame = 2, kMany = 0.3;  // points; of its lines
+  constexpr double kMany = 0.3;  // of its lines
   std::vector<double> ends;
   for (const std::uint32_t block : column.blocks)
     for (const std::uint32_t line : page.blocks[block].lines) ends.push_back(page.lines[line].right);
   std::ranges::sort(ends);
   const auto many = static_cast<std::size_t>(std::ceil(kMany * static_cast<double>(ends.size())));
   for (std::size_t i = ends.size(); i > many && many >= kProse; --i)
-    if (ends[i - 1] - ends[i - many] < kSame) return ends[i - 1];
+    if (vnkIsNear(ends[i - 1], ends[i - many])) return ends[i - 1];
   return farthest;
 }
 
@@ -143,8 +144,7 @@ void vnkItemsFindColumns(VNKPageItems& items, const VNKPage& page) {
 }
 
 void vnkItemsJoinColumns(VNKPageItems& items) {
-  constexpr double kLines = 1.5;     // that both have, at least
-  constexpr double kSameSize = 0.3;  // points
+  constexpr double kLines = 1.5;  // that both have, at least
   const auto isText = [&](std::size_t i) {
     const ParaInfo* para = items.GetPara(i);
     return para && !para->runs.empty() && para->heading == 0 && para->props.list == DKTLList::None &&
@@ -155,8 +155,7 @@ void vnkItemsJoinColumns(VNKPageItems& items) {
     if (column.count < 2 || column.number != before.number + 1 || !isText(i - 1) || !isText(i)) continue;
     ParaInfo &para = *items.GetPara(i - 1), &rest = *items.GetPara(i);
     const istr text = vnkItemGetText(items[i - 1]), behind = vnkItemGetText(items[i]);
-    if (!vnkIsAlpha(text.back()) || !vnkIsLower(behind[0]) ||
-        std::fabs(items.GetSize(para) - items.GetSize(rest)) > kSameSize)
+    if (!vnkIsAlpha(text.back()) || !vnkIsLower(behind[0]) || !vnkIsSameSize(items.GetSize(para), items.GetSize(rest)))
       continue;
     vnkParaAppend(para, rest);
     if (para.props.start > rest.props.start) para.props = rest.props;  // its first lines stood beside a picture

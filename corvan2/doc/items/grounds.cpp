@@ -5,6 +5,7 @@
 #include <ranges>
 #include <utility>
 
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -14,7 +15,6 @@ namespace {
 
 constexpr double kThin = 3.5;        // points; a bar that is no higher is a line
 constexpr double kMost = 0.6;        // of a box that its ground covers, and of an edge that its line runs along
-constexpr double kSame = 3;          // points from an edge to its line
 constexpr double kClear = 0.5;       // what is more transparent is no ground
 constexpr std::size_t kMany = 5000;  // objects of a map, on which no table stands
 
@@ -113,7 +113,7 @@ std::optional<DKRGB> VNKGrounds::AlongLine(Point from, Point to) const {
   for (const Area& line : lines_) {
     const Rect& box = line.box;
     const double place = across ? (box.top + box.bottom) / 2 : (box.left + box.right) / 2;
-    if (std::fabs(place - at) > kSame || !line.colour || vnkIsWhite(*line.colour)) continue;
+    if (!vnkIsSameWall(place, at) || !line.colour || vnkIsWhite(*line.colour)) continue;
     const double common = std::min(across ? box.right : box.top, end) - std::max(across ? box.left : box.bottom, first);
     if (common <= 0) continue;
     covered += common;

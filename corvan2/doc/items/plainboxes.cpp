@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <cmath>
 
+#include "corvan2/page/basics/alike.h"
 #include "dkd/visual/dkpathshape.h"
 #include "dkd/visual/dkvisual.h"
 
 std::optional<VNKPlainBox> vnkGetPlainBox(const DKVisual* visual, const Rect& seen) {
   constexpr double kStraight = 0.8;  // of its edge; the rest are the corners
-  constexpr double kSame = 1;        // point
   constexpr std::ptrdiff_t kCorners = 4;
   if (visual->kind != DKVisualKind::Path) return {};
   const auto& object = *static_cast<const DKPathObject*>(visual);
@@ -22,13 +22,13 @@ std::optional<VNKPlainBox> vnkGetPlainBox(const DKVisual* visual, const Rect& se
   const Rect own = dkPathGetBounds(path);
   const double width = std::min(own.width(), own.height()), height = std::max(own.width(), own.height());
   if (std::count(path.ops, end, DKPath::Move) != 1 || curves > kCorners ||
-      std::fabs(width - std::min(seen.width(), seen.height())) > kSame ||
-      std::fabs(height - std::max(seen.width(), seen.height())) > kSame)
+      !vnkIsNear(width, std::min(seen.width(), seen.height())) ||
+      !vnkIsNear(height, std::max(seen.width(), seen.height())))
     return {};
   double straight = 0;
   dkPathForEachRule(path, [&](Point from, Point to) {
     const auto isEdge = [](double a, double b, double first, double last) {
-      return std::fabs(a - b) < kSame && std::min(std::fabs(a - first), std::fabs(a - last)) < kSame;
+      return vnkIsNear(a, b) && (vnkIsNear(a, first) || vnkIsNear(a, last));
     };
     if (isEdge(from.x, to.x, own.left, own.right) || isEdge(from.y, to.y, own.bottom, own.top))
       straight += std::fabs(from.x - to.x) + std::fabs(from.y - to.y);

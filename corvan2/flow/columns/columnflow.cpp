@@ -8,6 +8,7 @@
 #include "corvan2/flow/columns/columnflow.h"
 #include "corvan2/flow/state/flowstate.h"
 #include "corvan2/flow/state/knownstories.h"
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/readpage.h"
 
 #include <algorithm>
@@ -293,7 +294,6 @@ static bool isCard(const VNKFlowSheet& sheet, std::uint32_t drawing) {
 static bool isLabel(DKTLStory& story) {
   constexpr std::size_t kMostLines = 4, kMostParas = 2;
   constexpr double kWidest = 14, kLargest = 1.8;  // ems; times the size of most text
-  constexpr double kSameSize = 0.5;               // points
   const std::vector<VNKFlowMark>& before = story.flow->before;
   if (story.flow->row) return isInDrawing(story);
   if (before.size() > kMostLines || story.paras.size() > kMostParas) return false;
@@ -303,7 +303,7 @@ static bool isLabel(DKTLStory& story) {
   if (drawing != sheet.labels.end() && isCard(sheet, drawing->second)) return false;
   return std::ranges::all_of(before, [&, largest = kLargest * vnkPageRead(page)->mainSize](const VNKFlowMark& line) {
     return sheet.labels.contains(line.text) && line.width < kWidest * line.size && line.size < largest &&
-           std::fabs(line.size - before.front().size) < kSameSize;
+           vnkIsSameSize(line.size, before.front().size);
   });
 }
 

@@ -21,7 +21,7 @@ bool vnkFlowHaveSameEdge(const VNKFlowColumn& a, const VNKFlowColumn& b) {
 // The most lines begin at the same places then. Pages mostly have the same margins, though one may show nothing but
 // indented lines. Where text would leave the paper, lines of tables and lists were the most.
 double vnkFlowFindAside(const VNKFlowColumn& from, const VNKFlowColumn& to, const Rect& paper) {
-  constexpr double kSamePage = 0.3;  // of all lines
+  constexpr double kSamePage = 0.3;  // of all lines: so much more counts a place that needs no other margins
   const double aside = to.box.left - from.box.left;
   if (std::fabs(aside) < kFlowSameLeft) return 0;
   if (std::fabs(to.box.width() - from.box.width()) < kFlowSameLeft) return aside;
@@ -79,25 +79,25 @@ double findParaLeading(std::span<const VNKFlowBand> arriving, std::span<const VN
 
 // From line to line of the text there: that of a title, which has pushed it, may have another.
 double findLeading(const std::vector<VNKFlowBand>& bands, double usual) {
-  constexpr double kSame = 0.3, kLeast = 0.9, kMost = 1.8;  // points; times the size
+  constexpr double kLeast = 0.9, kMost = 1.8;  // times the size
   for (std::size_t i = 1; i < bands.size(); ++i) {
     const VNKFlowBand &above = bands[i - 1], &below = bands[i];
     const double leading = above.base - below.base;
     if (above.plain && below.plain && !above.ends && !below.begins && above.size == below.size &&
         leading > kLeast * below.size && leading < kMost * below.size)
-      return std::fabs(leading - usual) < kSame ? usual : leading;
+      return vnkIsSamePlace(leading, usual) ? usual : leading;
   }
   return usual;
 }
 
 // What others of its look have above them in the column, beyond the white between lines.
 double findWhiteAbove(const VNKFlowBand& heading, const std::vector<VNKFlowBand>& bands, double usual, double leading) {
-  constexpr double kSame = 0.2, kUsual = 0.8, kLeast = 0.3, kMost = 3;  // points; lines
+  constexpr double kUsual = 0.8, kLeast = 0.3, kMost = 3;  // lines
   for (std::size_t i = 1; i < bands.size(); ++i) {
     const VNKFlowBand& other = bands[i];
     const double white = bands[i - 1].WhiteTo(other) - usual;
-    if (other.bold == heading.bold && std::fabs(other.size - heading.size) < kSame && !bands[i - 1].bold &&
-        other.ends && white > kLeast * leading && white < kMost * leading)
+    if (other.bold == heading.bold && vnkIsSameSize(other.size, heading.size) && !bands[i - 1].bold && other.ends &&
+        white > kLeast * leading && white < kMost * leading)
       return white;
   }
   return kUsual * leading;

@@ -497,7 +497,6 @@ void Room::putAbove(std::vector<VNKFlowRow> going, const VNKFlowSpot& spot, cons
 // How much farther down than the last line there is room. No line says where the text area ends, which may be nearly
 // a line lower, but in word processors most pages have one margin on all sides.
 double Room::findSpare(const VNKFlowSheet& sheet, const VNKFlowColumn& column) {
-  constexpr double kSame = 1.5;      // points
   constexpr double kDeepest = 0.25;  // of their size, that letters need below their line
   const Rect& paper = sheet.paper;
   double left = paper.right, right = paper.left;
@@ -508,8 +507,7 @@ double Room::findSpare(const VNKFlowSheet& sheet, const VNKFlowColumn& column) {
   }
   const double letters = (kDeepest - kFlowDown) * state_.size;  // that they reach below their boxes
   const double margin = left - paper.left, beyond = column.bottom - paper.bottom - margin - letters;
-  const bool isFoot =
-      beyond > column.GetSpare() && beyond < leading_ && std::fabs(paper.right - right - margin) < kSame;
+  const bool isFoot = beyond > column.GetSpare() && beyond < leading_ && vnkIsNear(paper.right - right, margin);
   return isFoot && column.GetSpare() == kFlowSpare && vnkFlowHasEvenWhite(state_, state_.sheets.front().page)
              ? beyond
              : column.GetSpare();

@@ -4,11 +4,12 @@
 #include <cmath>
 #include <iterator>
 #include <vector>
+#include "corvan2/page/basics/alike.h"
 
 bool vnkFlowStandsBesideEntry(const std::vector<VNKFlowMark>& lines, const VNKFlowItem& item) {
-  constexpr double kApart = 1.5, kSameLine = 0.2;  // ems between baselines
+  constexpr double kApart = 1.5;  // ems between baselines
   const auto begins = std::ranges::find_if(lines, [&item](const VNKFlowMark& line) {
-    return line.length > 1 && std::fabs(line.y - item.base) < kSameLine * line.size;
+    return line.length > 1 && vnkIsAligned(line.y, item.base, line.size);
   });
   return begins != lines.end() && begins != lines.begin() &&
          std::prev(begins)->y - begins->y > kApart * std::max(begins->size, std::prev(begins)->size);

@@ -96,7 +96,7 @@ bool areColumns(const VNKPage& page, const VNKGalley& from, const VNKPage& next,
 // Whether text ends above a frame that stands beside another one: that text comes from there, and the frame goes on
 // below a table or picture.
 bool isBelowText(const VNKPage& page, const VNKGalley& beside, const VNKGalley& frame) {
-  constexpr double kSameWidth = 0.06, kSameSize = 0.06;
+  constexpr double kSameWidth = 0.06, kSameSize = 0.06;  // of these; ragged lines make frames of one column differ
   const double width = frame.box.width(), size = page.lines[frame.lines.front()].size;
   return std::ranges::any_of(page.galleys, [&](const VNKGalley& each) {
     const VNKLine &first = page.lines[each.lines.front()], &last = page.lines[each.lines.back()];

@@ -13,6 +13,7 @@
 #include "corvan2/flow/state/flowstate.h"
 #include "corvan2/flow/state/knownstories.h"
 #include "corvan2/flow/state/pagekinds.h"
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dkautofit.h"
@@ -27,8 +28,8 @@
 
 namespace {
 
-constexpr double kSame = 0.01, kSpare = 1;  // points
-constexpr int kDeepest = 40;                // frames below each other, such as the rows of a table
+constexpr double kSpare = 1;  // points
+constexpr int kDeepest = 40;  // frames below each other, such as the rows of a table
 // Moves that fail for one edit; each frame without room tries several. On full pages with up to 350 boxes, 50 hide
 // lines that have room, and more than 200 find no more room.
 constexpr int kMostFailures = 200;
@@ -115,7 +116,7 @@ class Room {
     if (moves.pushed != moves.pushedBefore) dkTLGalleyNotePushed(*story, galley, tidy(moves.pushed));
     if (moves.lowered != moves.loweredBefore) dkTLGalleyNoteLowered(story->galleys[galley], tidy(moves.lowered));
   }
-  static double tidy(double by) { return std::fabs(by) < kSame ? 0 : by; }
+  static double tidy(double by) { return std::fabs(by) < kVNKRounding ? 0 : by; }
 
   // Text that is fitted to its box pushes nobody.
   bool mayMatter(DKTLStory& story) {
@@ -279,7 +280,7 @@ class Room {
     const DKTLGalley& galley = story.galleys.back();
     const double growth = last ? galley.filled - last->y : 0;
     const bool rises =
-        growth <= -kSame && !story.openBehind && dkTLGalleyCanGrow(story, galley) && !dkTLStoryIsFitted(story);
+        growth <= -kVNKRounding && !story.openBehind && dkTLGalleyCanGrow(story, galley) && !dkTLStoryIsFitted(story);
     return rises && vnkStoryStandsOnRule(story, rulesOf(galley), movesOf(story).pushed) ? growth
                                                                                         : std::max(growth, 0.0);
   }
@@ -291,9 +292,9 @@ class Room {
     const Moves& moves = movesOf(story);
     const double growth = growthOf(story), gap = galley.filled + descentOf(story) - galley.lowest - moves.pushed;
     // Larger letters reach farther down than those that the gap was left for.
-    const double wanted = growth < 0 ? growth : growth > gap + kSame ? growth - std::min(gap, 0.0) : 0;
+    const double wanted = growth < 0 ? growth : growth > gap + kVNKRounding ? growth - std::min(gap, 0.0) : 0;
     double by = wanted - moves.pushed;
-    if (std::fabs(by) < kSame) return !galley.overset;
+    if (std::fabs(by) < kVNKRounding) return !galley.overset;
     const bool back = by < 0 ? moves.pushed > 0 : wanted <= 0;  // to where they stood at first
     const std::vector<Below> below = depth < kDeepest ? findBelow(story, galley, back) : std::vector<Below>();
     if (below.empty() || (wanted < 0 && moves.rules.empty()) ||
@@ -311,7 +312,7 @@ class Room {
     std::vector<double> steps{0};  // for one line, for two ...
     for (const DKTLLine& line : story.lines) {
       const double by = galley.filled - line.y - movesOf(story).pushed;
-      if (line.flags & DKTL_LINE_OVERSET && by > steps.back() + kSame) steps.push_back(by);
+      if (line.flags & DKTL_LINE_OVERSET && by > steps.back() + kVNKRounding) steps.push_back(by);
     }
     std::size_t most = 0, tooMany = steps.size();
     while (most + 1 < tooMany) {
@@ -361,7 +362,7 @@ class Room {
       const double rest = by - movedBy(story, each.galley);
       double more = by > 0 ? std::max(rest, 0.0) : std::min(rest, 0.0);
       if (more < 0 && !higher) more = std::max(more, -std::max(movesOf(story, each.galley).lowered, 0.0));
-      if (std::fabs(more) < kSame) continue;
+      if (std::fabs(more) < kVNKRounding) continue;
       if (dkTLGalleyMoveDown(story, each.galley, more)) return fail();
       movesOf(story, each.galley).lowered += more;
       steps_.push_back({&story, each.galley, more});

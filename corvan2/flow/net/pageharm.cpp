@@ -8,6 +8,7 @@
 #include <utility>
 #include <vector>
 
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/file/dkstream.h"
@@ -304,13 +305,12 @@ class HarmCounter {
 
   // A line through words begins and ends with them.
   bool isStrike(const Rect& rule) {
-    constexpr double kSame = 1.5;  // points
     const auto endsWith = [&](auto Rect::*edge) {
       return std::ranges::any_of(texts_, [&](const Text& each) {
-        return !mayLook() || (std::fabs(each.body.*edge - rule.*edge) < kSame && rectOverlapY(each.body, rule));
+        return !mayLook() || (vnkIsNear(each.body.*edge, rule.*edge) && rectOverlapY(each.body, rule));
       });
     };
-    return rule.height() < kSame && endsWith(&Rect::left) && endsWith(&Rect::right);
+    return rule.height() < kVNKNear && endsWith(&Rect::left) && endsWith(&Rect::right);
   }
 
   void countCrossed(const std::unordered_set<const DKText*>& watermarks) {

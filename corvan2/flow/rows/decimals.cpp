@@ -5,13 +5,13 @@
 #include <vector>
 
 #include "corvan2/flow/state/knownstories.h"
+#include "corvan2/page/basics/alike.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dktlplace.h"
 #include "global/ichartype.h"
 
 namespace {
 
-constexpr double kSame = 0.6;         // points between decimal points below each other
 constexpr std::size_t kLongest = 24;  // characters of a number
 constexpr istrview kPoints = u".,";
 
@@ -89,7 +89,7 @@ bool standAtPoints(const std::vector<Number>& numbers) {
 bool endAt(const std::vector<Number>& numbers, double left, double right) {
   int ends = 0, begins = 0, both = 0;
   for (const Number& each : numbers) {
-    const bool end = std::fabs(each.right - right) < kSame, begin = std::fabs(each.left - left) < kSame;
+    const bool end = vnkIsSamePlace(each.right, right), begin = vnkIsSamePlace(each.left, left);
     both += end && begin;
     ends += end && !begin;
     begins += begin && !end;
@@ -112,7 +112,7 @@ VNKDecimalColumn::VNKDecimalColumn(DKTLStory& story) : story_(story) {
     return;
   }
   const double point = others.front().point;
-  if (!number.empty() && std::fabs(findPoint(story, number, others.front().sign) - point) > kSame) return;
+  if (!number.empty() && !vnkIsSamePlace(findPoint(story, number, others.front().sign), point)) return;
   point_ = point;
   sign_ = others.front().sign;
 }

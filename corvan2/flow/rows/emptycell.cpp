@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "corvan2/flow/frames/beginedit.h"
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "dkd/edit/dkparaformat.h"
 #include "dkd/edit/dktledit.h"
@@ -110,14 +111,13 @@ bool isColumnItsOwn(DKPage* page, const std::vector<Neighbour>& all, const Neigh
 // A text begins or ends where most of its column do when the nearest one stands by itself, such as a figure among
 // words. Between narrow columns the others tell how far it may reach to its other side.
 void findRoomLike(const std::vector<Neighbour>& all, const Rect& cell, VNKEmptyCell& found) {
-  constexpr double kSame = 1.5;  // points
   if (found.align != DKTLAlign::Right && found.align != DKTLAlign::Left) return;
   const auto side = found.align == DKTLAlign::Left ? &Rect::left : &Rect::right;
   std::vector<Rect> texts;
   for (const Neighbour& each : all)
     if (isWithin(each.middle.x, cell.left, cell.right)) texts.push_back(each.letters);
   const auto count = [&](double edge) {
-    return std::ranges::count_if(texts, [=](const Rect& text) { return std::fabs(text.*side - edge) < kSame; });
+    return std::ranges::count_if(texts, [=](const Rect& text) { return vnkIsNear(text.*side, edge); });
   };
   const auto usual = std::ranges::max_element(texts, {}, [&](const Rect& text) { return count(text.*side); });
   if (usual != texts.end() && count(found.room.*side) < 2 && count((*usual).*side) > 2)
@@ -154,16 +154,14 @@ bool beginsWithLetter(const Neighbour& one) {
 // when those above have no edge in common.
 std::optional<DKTLAlign> findAlign(const std::vector<Neighbour>& all, const Rect& cell, bool words,
                                    const std::vector<Neighbour>& more = {}) {
-  constexpr double kSame = 1.5;  // points
   std::vector<Rect> texts;
   for (const Neighbour& each : all)
     if (isWithin(each.middle.x, cell.left, cell.right)) texts.push_back(each.letters);
   const auto count = [&texts](auto edgeOf) {
     std::ptrdiff_t most = 0;
     for (const Rect& text : texts)
-      most = std::max(most, std::ranges::count_if(texts, [&](const Rect& other) {
-                        return std::fabs(edgeOf(other) - edgeOf(text)) < kSame;
-                      }));
+      most = std::max(most, std::ranges::count_if(
+                                texts, [&](const Rect& other) { return vnkIsNear(edgeOf(other), edgeOf(text)); }));
     return most;
   };
   const auto left = count([](const Rect& text) { return text.left; }),

@@ -9,13 +9,12 @@
 #include "corvan2/flow/rows/sidemoves.h"
 #include "corvan2/flow/state/knownstories.h"
 #include "corvan2/flow/state/pagekinds.h"
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/visual/dkpagecontent.h"
 
 namespace {
-
-constexpr double kSame = 1.2;  // points; browsers draw grounds at whole pixels
 
 // One ground with what stands on it.
 struct Plate {
@@ -54,7 +53,9 @@ class LabelReader {
   }
 
  private:
-  static bool isSame(const Rect& a, const Rect& b) { return rectInsideTol(a, b, kSame) && rectInsideTol(b, a, kSame); }
+  static bool isSame(const Rect& a, const Rect& b) {
+    return rectInsideTol(a, b, kVNKNear) && rectInsideTol(b, a, kVNKNear);
+  }
 
   // It is as far from the first letter as from the last one, and not much higher than they are.
   bool findOwn() {
@@ -64,7 +65,7 @@ class LabelReader {
     for (const VNKDrawn& each : drawn_) {
       const double before = line_.x - each.box.left, behind = each.box.right - right;
       if (each.box.height() > kHighest * size || each.box.top < line_.y + size / 2 || each.box.bottom > line_.y ||
-          std::fabs(before - behind) > kSame || before < kLeast * size || before > kWidest * size)
+          !vnkIsNear(before, behind) || before < kLeast * size || before > kWidest * size)
         continue;
       if (!ground || each.box.width() < ground->box.width()) ground = &each;
     }
@@ -95,8 +96,8 @@ class LabelReader {
     constexpr double kApart = 2;  // ems
     std::vector<Plate> row;
     for (const VNKDrawn& each : drawn_) {
-      const bool beside = std::fabs(each.box.top - label_.own.box.top) < kSame &&
-                          std::fabs(each.box.bottom - label_.own.box.bottom) < kSame;
+      const bool beside =
+          vnkIsNear(each.box.top, label_.own.box.top) && vnkIsNear(each.box.bottom, label_.own.box.bottom);
       if (beside && !isSame(each.box, label_.own.box) &&
           std::ranges::none_of(row, [&each](const Plate& plate) { return isSame(plate.box, each.box); }))
         row.push_back({each.box, {}, {}});
@@ -106,17 +107,17 @@ class LabelReader {
     const double most = kApart * static_cast<double>(line_.size);
     double edge = label_.own.box.right;
     for (const Plate& plate : row) {
-      if (plate.box.left < label_.own.box.right - kSame) continue;
+      if (plate.box.left < label_.own.box.right - kVNKNear) continue;
       if (plate.box.left - edge > most) break;
-      if (plate.box.left - edge < kSame || !isAsWideAsText(plate)) return false;
+      if (plate.box.left - edge < kVNKNear || !isAsWideAsText(plate)) return false;
       edge = plate.box.right;
       label_.behind.push_back(plate);
     }
     edge = label_.own.box.left;
     for (const Plate& plate : std::views::reverse(row)) {
-      if (plate.box.right > label_.own.box.left + kSame) continue;
+      if (plate.box.right > label_.own.box.left + kVNKNear) continue;
       if (edge - plate.box.right > most) break;
-      if (edge - plate.box.right < kSame || !isAsWideAsText(plate)) return false;
+      if (edge - plate.box.right < kVNKNear || !isAsWideAsText(plate)) return false;
       edge = plate.box.left;
       label_.before.push_back(plate);
     }
@@ -124,7 +125,7 @@ class LabelReader {
   }
   bool isAsWideAsText(const Plate& plate) const {
     if (plate.texts.size() != 1 || !isUprightLine(*plate.texts.front())) return false;
-    return std::fabs(plate.box.width() - plate.texts.front()->lines.front().width - 2 * label_.white) < 2 * kSame;
+    return std::fabs(plate.box.width() - plate.texts.front()->lines.front().width - 2 * label_.white) < 2 * kVNKNear;
   }
 
   // The row keeps to the side of the card or page at which it stands.
@@ -136,14 +137,14 @@ class LabelReader {
     Rect around = sheet;
     const Point middle = rectCentre(row);
     for (const VNKDrawn& each : drawn_)
-      if (each.box.left < row.left - kSame && each.box.right > row.right + kSame &&
+      if (each.box.left < row.left - kVNKNear && each.box.right > row.right + kVNKNear &&
           each.box.height() > 2 * row.height() && each.box.bottom < middle.y + row.height() &&
           each.box.top > middle.y - row.height() && each.box.width() < around.width())
         around = each.box;
     const double before = row.left - around.left, behind = around.right - row.right;
-    label_.side = std::fabs(before - behind) < 2 * kSame ? VNKSide::Centre
-                  : before < behind                      ? VNKSide::Left
-                                                         : VNKSide::Right;
+    label_.side = std::fabs(before - behind) < 2 * kVNKNear ? VNKSide::Centre
+                  : before < behind                         ? VNKSide::Left
+                                                            : VNKSide::Right;
     const double white = std::min(before, behind);
     label_.left = around.left + white;
     label_.right = around.right - white;
@@ -205,7 +206,7 @@ int VNKLabelGround::Fit(DKTLStory& story) {
               &last = label_->behind.empty() ? label_->own : label_->behind.back();
   // Where the row is full, other ways are better.
   if (more > 0 &&
-      (first.box.left - left < label_->left - kSame || last.box.right + more - left > label_->right + kSame))
+      (first.box.left - left < label_->left - kVNKNear || last.box.right + more - left > label_->right + kVNKNear))
     return 0;
   VNKSideMoves moves(story, page_);
   Rect& ground = label_->own.box;
@@ -219,7 +220,7 @@ int VNKLabelGround::Fit(DKTLStory& story) {
   ground.right += more - left;
   Rect frame = story.galleys.front().box;
   frame.left = ground.left + label_->white;
-  frame.right = ground.right - label_->white + kSame;
+  frame.right = ground.right - label_->white + kVNKNear;
   DKTLParaProps& props = story.paras.front().props;
   props.start = props.first = props.end = 0;
   return vnkStoryFitTo(story, VNKSide::Left, frame);

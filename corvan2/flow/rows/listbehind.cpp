@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "corvan2/flow/frames/beginedit.h"
+#include "corvan2/page/basics/alike.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/edit/dklabels.h"
 #include "dkd/layout/dklists.h"
@@ -85,8 +86,7 @@ int setNumber(DKTLStory& story, std::uint32_t para, istrview label) {
 
 // The first item that stands as the list does tells whether that goes on.
 VNKOpenItems::Place VNKOpenItems::FindNext(const DKTLStory& story, const Item& item) {
-  constexpr double kSame = 0.2;  // ems
-  const auto isSame = [&item](double a, double b) { return std::fabs(a - b) < kSame * item.size; };
+  const auto isSame = [&item](double a, double b) { return vnkIsAligned(a, b, item.size); };
   DKPage* last = story.galleys[story.lines.back().galley].page;
   const int number = dkDocFindPage(last->doc, last->ref);
   int i = number;

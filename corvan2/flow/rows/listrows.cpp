@@ -39,14 +39,13 @@ bool isValue(const DKTLStory* story) {
 
 // What begins at the height of a text, in its own one of several lists beside each other.
 Row findRowAt(const std::vector<DKTLStory*>& cells, const DKTLStory& own) {
-  constexpr double kSame = 0.3;  // ems
   const DKTLLine& line = own.lines.front();
   const std::shared_ptr<const VNKPage> page = vnkPageRead(own.galleys.front().page);
   const VNKListsBeside lists(*page, 0);
   const auto listOf = [&lists](const DKTLLine& each) { return lists.Find({each.x, each.y}); };
   Row row;
   std::ranges::copy_if(cells, std::back_inserter(row), [&](const DKTLStory* each) {
-    return std::fabs(each->lines.front().y - line.y) < kSame * static_cast<double>(line.size) &&
+    return vnkIsInRow(each->lines.front().y, line.y, static_cast<double>(line.size)) &&
            listOf(each->lines.front()) == listOf(line);
   });
   std::ranges::sort(row, {}, [](const DKTLStory* each) { return each->lines.front().x; });

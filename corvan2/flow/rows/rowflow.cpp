@@ -96,7 +96,6 @@ struct VNKRowGrowth {
 
 namespace {
 
-constexpr double kSame = 0.01;    // points
 constexpr double kNear = 3;       // points between lines that are one
 constexpr double kAround = 4;     // points between the last text and the lines below it
 constexpr double kAsTight = 0.3;  // ems of white in a row beyond the least of the table
@@ -204,7 +203,7 @@ class RowReader {
   // Where most rows of any height have the same, that is what the author wanted, else the least of the table: rows may
   // be higher than their texts. All of them are on a sheet of cards or labels, which have one height.
   double findUsualWhite(const std::map<int, double>& whites) const {
-    constexpr double kSameWhite = 0.75, kHigher = 4;   // points
+    constexpr double kHigher = 4;                      // points
     constexpr double kMuch = 1.8, kBelowOnCard = 0.5;  // ems
     double least = std::numeric_limits<double>::max();
     for (const auto& [end, white] : whites) least = std::min(least, white);
@@ -214,7 +213,7 @@ class RowReader {
       std::ptrdiff_t count = 0;
       double lowest = std::numeric_limits<double>::max(), highest = 0;
       for (const auto& [other, its] : whites) {
-        if (std::fabs(its - white) > kSameWhite) continue;
+        if (!vnkIsSamePlace(its, white)) continue;
         const double height =
             grid_->rows[static_cast<std::size_t>(other) - 1] - grid_->rows[static_cast<std::size_t>(other)];
         lowest = std::min(lowest, height);
@@ -236,8 +235,8 @@ class RowReader {
 
   // The edge is the lowest line where two or three stand close together.
   void findLines() {
-    constexpr double kTouches = 1;          // likewise: upright lines end on it
-    if (!grid_->ruled) row_.lines = kSame;  // rows end with their text there, or with a line under all of them
+    constexpr double kTouches = 1;                 // likewise: upright lines end on it
+    if (!grid_->ruled) row_.lines = kVNKRounding;  // rows end with their text there, or with a line under all of them
     const Rect row = grid_->ruled ? cellBox_ : boxOf(*grid_);
     const auto isNear = [&](const Rect& box) {
       const double above = (box.top + box.bottom) / 2 - row_.first;
@@ -329,7 +328,7 @@ class RowReader {
       if (stays || vnkLineIsOverset(*reading_, line)) continue;
       const Rect box = boxOf(line);
       const double base = isUpright(reading_->turns[line.turn]) ? line.base : box.bottom;
-      if (base > row_.first || box.top < row_.footer + kSame || box.right < left_ || box.left > right_) continue;
+      if (base > row_.first || box.top < row_.footer + kVNKRounding || box.right < left_ || box.left > right_) continue;
       row_.lowest = std::min(row_.lowest, box.bottom);
     }
     for (const VNKGrid& grid : reading_->grids)
@@ -359,15 +358,13 @@ class RowReader {
   }
   // A bar along the side of a ground around the table is as high as that.
   void findBars() {
-    constexpr double kSameEnd = 1;  // points
     std::vector<DKVisual*> bars;
     for (DKVisual* bar : bars_) {
       const Rect& side = bar->bbox;
       const auto isOn = [&side](const DKVisual* ground) {
         const Rect& box = ground->bbox;
-        return box.width() > side.width() && std::fabs(box.top - side.top) < kSameEnd &&
-               std::fabs(box.bottom - side.bottom) < kSameEnd && side.right > box.left - kSameEnd &&
-               side.left < box.right + kSameEnd;
+        return box.width() > side.width() && vnkIsNear(box.top, side.top) && vnkIsNear(box.bottom, side.bottom) &&
+               side.right > box.left - kVNKNear && side.left < box.right + kVNKNear;
       };
       if (std::ranges::find(row_.across, bar) == row_.across.end() && std::ranges::any_of(row_.across, isOn))
         bars.push_back(bar);
@@ -574,9 +571,9 @@ class RowMover {
     // Of such parts of a point nothing is lost on the way down and up again.
     constexpr double kParts = 1024;
     for (double* way : {&textDown, &down}) *way = std::round(*way * kParts) / kParts;
-    if (std::fabs(textDown) > kSame)
+    if (std::fabs(textDown) > kVNKRounding)
       for (DKVisual* each : row_.inCell) move(each, textDown);
-    if (std::fabs(down) < kSame) return;
+    if (std::fabs(down) < kVNKRounding) return;
     for (DKVisual* each : row_.across) {
       if (each->kind == DKVisualKind::Path)
         stretch(static_cast<DKPathObject*>(each), down);
@@ -765,7 +762,7 @@ bool vnkRowsFlowOn(DKTLStory& story, int& error) {
   mover.Run(textDown, down);
   if (dkTLStoryEnd(story) == 0) mover.Close();
   dkTLOriginalsFollow(story, mover.moved());
-  const bool higher = row.first - row.edge > kSame;
+  const bool higher = row.first - row.edge > kVNKRounding;
   if (row.more == 0 && !row.goes)
     dkTLGalleyNoteRowBefore(
         story.galleys.front(),
@@ -811,17 +808,16 @@ static bool isOfRow(const VNKRowGrowth& row, const DKVisual* visual, bool below)
 // their texts, and end a bit lower where a line closes the table: that one stands as far below the row above then, and
 // leaves as much of them.
 static void findClosing(VNKRowGrowth& row, bool closed) {
-  constexpr double kSameHeight = 2, kLeft = 0.5;  // points
+  constexpr double kLeft = 0.5;  // points
   const double height = row.top - row.edge;
   const auto heightOf = [&row](const DKVisual* each) {
     if (each->kind != DKVisualKind::Path) return 0.0;
     const Rect box = dkPathGetBounds(static_cast<const DKPathObject*>(each)->path);
-    return box.width() < kVNKRuleThin && std::fabs(box.height() - (row.top - row.edge)) < kSameHeight ? box.height()
-                                                                                                      : 0;
+    return box.width() < kVNKRuleThin && vnkIsNear(box.height(), row.top - row.edge) ? box.height() : 0;
   };
   const auto line = std::ranges::find_if(row.ground, [&](const DKVisual* each) { return heightOf(each) > 0; });
   row.closes = line == row.ground.end() ? height : std::max(height, heightOf(*line));
-  if (!closed || row.pitch <= 0 || std::fabs(row.pitch - height) > kSameHeight) return;
+  if (!closed || row.pitch <= 0 || !vnkIsNear(row.pitch, height)) return;
   row.closes = row.pitch;
   std::erase_if(row.ground, [&](const DKVisual* each) { return heightOf(each) > row.closes + kLeft; });
 }

@@ -7,6 +7,7 @@
 #include "corvan2/flow/rows/sharedtable.h"
 #include "corvan2/flow/rows/sidemoves.h"
 #include "corvan2/flow/state/pagekinds.h"
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dkgalley.h"
@@ -183,7 +184,6 @@ void VNKSharedColumns::TakeBack(DKTLStory& story) {
 }
 
 int VNKSharedColumns::FitOthers(std::vector<DKTLDamage>& damage, VNKChangeStory change) {
-  constexpr double kSame = 0.7;  // points
   if (!table_ || table_->edges == before_) return 0;
   std::vector<const VNKSharedCell*> broken;
   std::vector<DKTLStory*> fitted;
@@ -196,7 +196,7 @@ int VNKSharedColumns::FitOthers(std::vector<DKTLDamage>& damage, VNKChangeStory 
       if (!cell.story || !dkTLStoryIsCurrent(*cell.story)) continue;
       const auto [left, right] = table_->GetRoom(cell, table_->edges);
       const auto [leftBefore, rightBefore] = table_->GetRoom(cell, before_);
-      if (cell.needs.most > std::min(right - left, rightBefore - leftBefore) + kSame &&
+      if (cell.needs.most > std::min(right - left, rightBefore - leftBefore) + kVNKNear &&
           breaksElsewhere(*cell.story, right - left))
         broken.push_back(&cell);
       else

@@ -6,6 +6,7 @@
 #include <functional>
 
 #include "corvan2/flow/state/knownstories.h"
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/readpage.h"
@@ -13,7 +14,7 @@
 
 namespace {
 
-constexpr double kSame = 0.7, kPixel = 0.8;  // points; browsers draw lines at whole pixels, but not their texts
+constexpr double kPixel = 0.8;  // points; browsers draw lines at whole pixels, but not their texts
 constexpr std::array kSides{VNKSide::Left, VNKSide::Right, VNKSide::Centre};
 
 // Reads the table around a text.
@@ -87,8 +88,8 @@ class TableReader {
       if (each.visual->kind != DKVisualKind::Path || middle > grid_->box.top + kAround ||
           middle < grid_->box.bottom - kAround || each.box.height() > grid_->box.height() + 2 * kAround)
         continue;
-      if (each.box.left < left_ + kSame) box.left = std::max(box.left, each.box.left);
-      if (each.box.right > right_ - kSame) box.right = std::min(box.right, each.box.right);
+      if (each.box.left < left_ + kVNKNear) box.left = std::max(box.left, each.box.left);
+      if (each.box.right > right_ - kVNKNear) box.right = std::min(box.right, each.box.right);
       box.top = std::max(box.top, each.box.top);
       box.bottom = std::min(box.bottom, each.box.bottom);
     }
@@ -128,7 +129,7 @@ class TableReader {
       leftmost = std::min(leftmost, cell.left), left = std::max(left, cell.left);
       rightmost = std::max(rightmost, cell.right), right = std::min(right, cell.right);
     }
-    return rightmost - right < kSame && left - leftmost > kSame;
+    return rightmost - right < kVNKNear && left - leftmost > kVNKNear;
   }
 
   // Tries which columns are never broken, for only where words have no room one can see it.
@@ -145,7 +146,7 @@ class TableReader {
         return isIn(cell, column) && cell.needs.least < cell.needs.most;
       };
       const auto isBroken = [&](const VNKSharedCell& cell) {
-        return mayBreak(cell) && cell.right - cell.left < cell.needs.most - kSame;
+        return mayBreak(cell) && cell.right - cell.left < cell.needs.most - kVNKNear;
       };
       if (std::ranges::any_of(table_.cells, mayBreak) && std::ranges::none_of(table_.cells, isBroken))
         open.push_back(column);
@@ -170,7 +171,7 @@ class TableReader {
     for (const VNKSharedCell& cell : table_.cells)
       for (const VNKSide side : kSides)
         counts[static_cast<std::size_t>(cell.first)][static_cast<std::size_t>(side)] +=
-            std::fabs(offOf(cell, side)) < kSame;
+            std::fabs(offOf(cell, side)) < kVNKNear;
     return counts;
   }
 
@@ -198,7 +199,8 @@ class TableReader {
       auto sides = kSides;
       std::ranges::stable_sort(sides, std::greater(),
                                [&count](VNKSide side) { return count[static_cast<std::size_t>(side)]; });
-      const auto side = std::ranges::find_if(sides, [&](VNKSide each) { return std::fabs(offOf(cell, each)) < kSame; });
+      const auto side =
+          std::ranges::find_if(sides, [&](VNKSide each) { return std::fabs(offOf(cell, each)) < kVNKNear; });
       if (side == sides.end()) return false;
       cell.side = *side;
       cell.off = offOf(cell, *side);

@@ -4,13 +4,13 @@
 
 #include "corvan2/flow/state/flowcolumns.h"
 #include "corvan2/flow/state/flowtext.h"
+#include "corvan2/page/basics/alike.h"
 #include "dkd/layout/dktlplace.h"
 
 bool VNKClosingRow::Add(double base) {
-  constexpr double kSame = 0.3;  // ems
-  if (base > first_ + kSame * size_)
+  if (base > first_ + kVNKInRow * size_)
     above_ = std::min(above_, base - first_);
-  else if (base < last_ - kSame * size_)
+  else if (base < last_ - kVNKInRow * size_)
     below_ = std::min(below_, last_ - base);
   else
     return false;

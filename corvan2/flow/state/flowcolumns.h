@@ -15,6 +15,7 @@
 #include <vector>
 
 #include "corvan2/flow/state/rowparts.h"
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/columns/columnspeech.h"
 #include "corvan2/page/tables/listsbeside.h"
 #include "dkd/visual/dkvismove.h"
@@ -25,10 +26,10 @@ struct DKPage;
 struct DKVisual;
 
 // In points.
-constexpr double kFlowSame = 0.01, kFlowSpare = 1.5;
-constexpr double kFlowSameLeft = 1;     // between columns that begin alike on their pages
-constexpr double kFlowThin = 3.5;       // lines are no higher
-constexpr double kFlowMoreWhite = 1.5;  // beyond the gap between lines, that parts blocks
+constexpr double kFlowSame = kVNKRounding, kFlowSpare = 1.5;
+constexpr double kFlowSameLeft = kVNKNear;  // between columns that begin alike on their pages
+constexpr double kFlowThin = 3.5;           // lines are no higher
+constexpr double kFlowMoreWhite = 1.5;      // beyond the gap between lines, that parts blocks
 
 constexpr double kFlowUp = kVNKBlockUp, kFlowDown = kVNKBlockDown;
 constexpr double kFlowSameColumn = 0.12;  // of their width, between columns that text goes on in

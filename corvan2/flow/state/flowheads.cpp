@@ -285,9 +285,9 @@ void vnkPageCopyHeads(DKPage* page) {
 }
 
 double vnkPageGetAside(DKPage* page, DKPage* other) {
-  constexpr double kSame = 1.5, kLeast = 3;  // points
-  constexpr double kMost = 0.25;             // of the page's width; farther aside the most text is a column of a table
-  constexpr int kFarthest = 12;              // pages: drawings and scans may stand between those with text
+  constexpr double kLeast = 3;    // points
+  constexpr double kMost = 0.25;  // of the page's width; farther aside the most text is a column of a table
+  constexpr int kFarthest = 12;   // pages: drawings and scans may stand between those with text
   DKDoc* doc = page->doc;
   const int index = dkDocFindPage(doc, page->ref);
   if ((index - dkDocFindPage(doc, other->ref)) % 2 == 0) return 0;
@@ -296,7 +296,7 @@ double vnkPageGetAside(DKPage* page, DKPage* other) {
     const std::optional<double> left = findLeft(dkDocGetPage(doc, i));
     if (!left) continue;
     std::optional<double>& side = sides[(index - i) % 2];
-    if (side && std::fabs(*side - *left) > kSame) return 0;  // it has other reasons
+    if (side && !vnkIsNear(*side, *left)) return 0;  // it has other reasons
     side = left;
     ++found;
   }

@@ -133,7 +133,7 @@ class SheetReader {
 
   Rect toColumns(const Rect& onPage) const { return dkRectTransform(onPage, story_.flow->upright); }
   bool isTurned() const {
-    constexpr double kSame = 0.01;
+    constexpr double kSame = 0.01;  // of the sine: half a degree, as for all texts of one direction
     if (reading_.mainTurn >= reading_.turns.size()) return false;  // there is no text
     const DKMatrix &main = reading_.turns[reading_.mainTurn], &own = story_.flow->turn;
     if (std::fabs(main.c - own.c) > kSame || std::fabs(main.d - own.d) > kSame) return true;

@@ -44,7 +44,7 @@ struct PageKinds {
 // No paper or screen has such a shape: the page was made as large as what is drawn on it.
 static bool isCutOut(const Rect& sheet) {
   constexpr double kUsual[] = {1.4142, 11 / 8.5, 14 / 8.5, 11 / 7.25, 17 / 11.0, 13 / 8.5, 4 / 3.0, 1.6, 16 / 9.0};
-  constexpr double kSame = 0.01;
+  constexpr double kSame = 0.01;  // height to width: paper is cut to whole millimetres
   const double shape = std::max(sheet.width(), sheet.height()) / std::min(sheet.width(), sheet.height());
   return std::ranges::none_of(kUsual, [shape](double each) { return std::abs(each - shape) < kSame; });
 }
@@ -93,7 +93,7 @@ bool vnkPageIsForm(DKPage* page) {
 
 // Screens have other proportions than paper.
 static bool isScreen(const Rect& sheet) {
-  constexpr double kSame = 0.005;
+  constexpr double kSame = 0.005;  // width to height: slides may have whole millimetres, too
   return std::ranges::any_of(std::array{4.0 / 3, 16.0 / 10, 16.0 / 9},
                              [&](double shape) { return std::abs(sheet.width() / sheet.height() - shape) < kSame; });
 }

@@ -10,8 +10,8 @@ namespace {
 
 // Whether the lines that begin there are the sender's. Those of a table stand on lines with the rest of its rows.
 bool isSenderSide(const VNKPage& page, double left) {
-  constexpr std::ptrdiff_t kFewest = 6;             // lines
-  constexpr double kSameBase = 0.2, kWidest = 0.6;  // ems; of the text beside it
+  constexpr std::ptrdiff_t kFewest = 6;  // lines
+  constexpr double kWidest = 0.6;        // of the text beside it
   const auto isRead = [&page](const VNKLine& line) { return !line.running && line.turn == page.mainTurn; };
   std::ptrdiff_t lines = 0, level = 0;
   double own = 0, text = 0;  // widths
@@ -22,7 +22,7 @@ bool isSenderSide(const VNKPage& page, double left) {
     ++lines;
     own = std::max(own, line.right - left);
     level += std::ranges::any_of(page.lines, [&](const VNKLine& other) {
-      return isRead(other) && other.right < left && std::fabs(other.base - line.base) < kSameBase * line.size;
+      return isRead(other) && other.right < left && vnkIsAligned(other.base, line.base, line.size);
     });
   }
   return lines >= kFewest && 2 * level < lines && own < kWidest * text;

@@ -93,10 +93,10 @@ const std::vector<double>& vnkFlowGetWhiteAround(VNKColumnFlow& flow, const VNKF
 }
 
 bool vnkFlowHasEvenWhite(VNKColumnFlow& flow, const DKPage* page) {
-  constexpr std::size_t kFewest = 4, kEnough = 24;   // places
-  constexpr double kSame = 0.15, kMostOfAll = 0.75;  // points
-  constexpr double kLeast = 0.1;                     // lines beyond the white between them
-  constexpr double kStretch = 0.4;                   // lines; what differs by more is meant to
+  constexpr std::size_t kFewest = 4, kEnough = 24;  // places
+  constexpr double kMostOfAll = 0.75;               // of them, that are the same
+  constexpr double kLeast = 0.1;                    // lines beyond the white between them
+  constexpr double kStretch = 0.4;                  // lines; what differs by more is meant to
   if (flow.evenWhite) return *flow.evenWhite;
   std::map<std::array<long, 4>, std::vector<double>> looks;
   std::size_t count = 0;
@@ -116,7 +116,7 @@ bool vnkFlowHasEvenWhite(VNKColumnFlow& flow, const DKPage* page) {
       return std::ranges::count_if(whites, [&](double white) { return std::fabs(white - usual) < most; });
     };
     all += countWithin(kStretch * flow.leading);
-    same += countWithin(kSame);
+    same += countWithin(kVNKExactly);
   }
   flow.evenWhite = all == 0 || static_cast<double>(same) > kMostOfAll * static_cast<double>(all);
   return *flow.evenWhite;

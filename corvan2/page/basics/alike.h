@@ -13,6 +13,9 @@ inline bool vnkIsSamePlace(double a, double b) {
   return std::fabs(a - b) < kVNKSamePlace;
 }
 
+/// Points that come of calculating only: nothing has moved.
+constexpr double kVNKRounding = 0.01;
+
 /// Points between what was placed by one number: words of running text hardly ever begin so near below each other.
 constexpr double kVNKExactly = 0.1;
 inline bool vnkIsExactly(double a, double b) {
@@ -36,6 +39,13 @@ inline bool vnkIsSameWall(double a, double b) {
 constexpr double kVNKSameSize = 0.1;
 inline bool vnkIsSameSize(double a, double b) {
   return std::fabs(a - b) < kVNKSameSize;
+}
+
+/// Ems between baselines of texts that people see in one row, though these are set in letters of other sizes, or
+/// raised. Rows of a table are farther apart.
+constexpr double kVNKInRow = 0.35;
+inline bool vnkIsInRow(double a, double b, double size) {
+  return std::fabs(a - b) < kVNKInRow * size;
 }
 
 /// Ems between edges of lines that are set to one edge, for letters have white beside them that isn't the same, and

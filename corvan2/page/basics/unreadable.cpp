@@ -5,6 +5,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "corvan2/page/basics/alike.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/font/dkknownfonts.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -15,7 +16,6 @@
 namespace {
 
 constexpr double kLargePart = 0.5;  // of the page
-constexpr double kSameEdge = 2;     // points; scanners cut pages into strips
 constexpr int kInvisible = 3;       // mode of texts
 
 bool isPicture(const DKVisual* visual) {
@@ -53,8 +53,7 @@ VNKUnreadable vnkPageFindUnreadable(DKPage* page, Point point) {
   const Rect strip = pictures[hit - 1];
   double covered = 0;
   for (const Rect& each : pictures) {
-    if (std::abs(each.left - strip.left) < kSameEdge && std::abs(each.right - strip.right) < kSameEdge)
-      covered += areaOf(each);
+    if (vnkIsNear(each.left, strip.left) && vnkIsNear(each.right, strip.right)) covered += areaOf(each);
   }
   if (covered < kLargePart * areaOf(page->cropBox)) return VNKUnreadable::None;
   return recognised ? VNKUnreadable::Recognised : VNKUnreadable::Picture;

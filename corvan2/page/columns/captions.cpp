@@ -11,6 +11,7 @@
 #include <limits>
 #include <unordered_set>
 
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/labels.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
@@ -232,7 +233,6 @@ class CaptionFinder {
   }
 
   bool isSetTowards(const Rect& picture, const Group& text) const {
-    constexpr double kSameEdge = 1.5;  // points
     const Rect& box = text.box;
     const bool right = box.left >= picture.right;
     if ((!right && box.right > picture.left) || box.top > picture.top + size_ || box.bottom < picture.bottom - size_)
@@ -243,7 +243,7 @@ class CaptionFinder {
     if (vnkGetCaptionLabel(vnkLineText(page_, page_.lines[text.lines[0]])) > 0) return true;
     const bool even = std::ranges::all_of(text.lines, [&](std::uint32_t i) {
       const VNKLine& line = page_.lines[i];
-      return std::abs(right ? line.left - box.left : line.right - box.right) < kSameEdge;
+      return right ? vnkIsNear(line.left, box.left) : vnkIsNear(line.right, box.right);
     });
     const double off = right ? (box.left + box.right) / 2 - picture.right : picture.left - (box.left + box.right) / 2;
     const double near = 1 - off / picture.width();

@@ -74,11 +74,10 @@ bool VNKBeside::isBeside(const VNKGalley& galley, const Ink& ink) const {
 
 // A title above the lines that stand beside a frame says nothing of how far these reach.
 Rect VNKBeside::withoutTitle(const VNKGalley& galley, std::uint32_t ink) const {
-  constexpr double kSameSize = 0.5;  // points
   Rect box = inks_[ink].box;
   const std::vector<std::uint32_t>& lines = page_.galleys[ink].lines;
   const auto isOfTitle = [&, size = page_.lines[lines.back()].size](std::uint32_t i) {
-    return page_.lines[i].size > size + kSameSize;
+    return page_.lines[i].size > size + kVNKSameSize;
   };
   const auto text = std::ranges::find_if_not(lines, isOfTitle);
   if (text == lines.begin() || std::any_of(text, lines.end(), isOfTitle)) return box;

@@ -23,8 +23,8 @@
 namespace {
 
 constexpr double kBeside = 0.08, kSeen = 0.004;  // parts of the size: the most that copies are apart, and the least
-constexpr double kSameSize = 5e-4;
-constexpr double kSamePlace = 0.01, kFarthest = 1e7;  // points
+constexpr double kSameSize = 5e-4;               // points: copies differ by what single precision loses
+constexpr double kSamePlace = 0.01, kFarthest = 1e7;  // points, of the grid in which copies are looked for
 constexpr int kMostBetween = 200;                     // objects from one copy to the next
 
 bool samePaint(const DKText* a, const DKText* b) {

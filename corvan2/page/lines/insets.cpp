@@ -13,7 +13,6 @@
 
 namespace {
 
-constexpr double kSameRow = 0.5;      // ems; raised signs are part of their row
 constexpr double kNextRow = 2.2;      // ems to the next row of a text
 constexpr double kSameSize = 0.1;     // of the size
 constexpr double kWidestBlank = 2.5;  // ems within a row
@@ -80,7 +79,7 @@ class InsetFinder {
   }
 
   static bool isInRow(const Row& row, const VNKWord& word) {
-    return std::abs(word.base - row.base) < kSameRow * std::max(row.size, word.size);
+    return vnkIsInRow(word.base, row.base, std::max(row.size, word.size));
   }
   // On its last row or on the next one.
   bool goesOn(const Text& text, const VNKWord& word) const {

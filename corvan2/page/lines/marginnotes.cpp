@@ -29,7 +29,7 @@ const std::vector<double>& VNKMarginNotes::find(Edges& edges, std::uint16_t turn
 // explains them, a little farther off; signs may hang over the edge of that.
 bool VNKMarginNotes::IsBefore(const VNKLine& note, const Next& text) const {
   constexpr double kSmaller = 0.8, kNear = 0.3, kFarther = 0.6, kSetRight = 0.62, kHangs = 0.2;  // times the size; ems
-  constexpr double kSamePlace = 0.02;  // points: each line of running text begins there
+  constexpr double kSamePlace = 0.02;  // points: with more, words of any lines begin there by chance
   constexpr std::size_t kFewestLetters = 4;
   constexpr std::ptrdiff_t kFewestLines = 5, kMostNotes = 2;
   const double gap = text.left - note.right;
@@ -105,11 +105,10 @@ bool VNKMarginNotes::isStacked(const Next& letter) const {
 
 // Whether many words end at a place, and hardly any runs over it.
 bool VNKMarginNotes::isEdge(std::uint16_t turn, double at) const {
-  constexpr double kSamePlace = 0.05;  // points
   constexpr std::ptrdiff_t kFewestLines = 5, kOneIn = 8;
   const std::vector<double>& all = find(ends_, turn, &VNKWord::right);
-  const auto first = std::ranges::upper_bound(all, at - kSamePlace);
-  const auto ends = std::lower_bound(first, all.end(), at + kSamePlace) - first;
+  const auto first = std::ranges::upper_bound(all, at - kVNKExactly);
+  const auto ends = std::lower_bound(first, all.end(), at + kVNKExactly) - first;
   if (ends < kFewestLines) return false;
   const auto across = std::ranges::count_if(page_.words, [&](const VNKWord& word) {
     return word.left < at - 1 && word.right > at + 1 && isWord(turn, word);
@@ -149,13 +148,12 @@ const std::vector<const VNKLine*>& VNKMarginNotes::findShort(std::uint16_t turn)
 // Maps have thousands of frames, so each is compared with the lines that end near it only.
 bool VNKMarginNotes::AreNames(const VNKGalley& galley) const {
   constexpr std::size_t kFewest = 3;
-  constexpr double kSamePlace = 0.01;  // points, for what rounding does
   const VNKLine& first = page_.lines[galley.lines.front()];
   if (!std::ranges::all_of(galley.lines, [&](std::uint32_t i) { return endsLike(page_.lines[i], first); }))
     return false;
   std::vector<double> begins;  // of all names there: one by itself tells nothing
   const std::vector<const VNKLine*>& all = findShort(first.turn);
-  const double reach = kVNKAligned * largest_ + kSamePlace;
+  const double reach = kVNKAligned * largest_ + kVNKRounding;
   for (auto line = std::ranges::lower_bound(all, first.right - reach, {}, &VNKLine::right);
        line != all.end() && (*line)->right <= first.right + reach; ++line)
     if (endsLike(**line, first)) begins.push_back((*line)->left);

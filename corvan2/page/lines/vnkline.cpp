@@ -654,7 +654,6 @@ class LineFinder {
   // Between all words from a place on, as only justified lines have them.
   bool haveEvenGaps(std::span<const std::uint32_t> row, double begin) const {
     constexpr int kFewest = 2;
-    constexpr double kSame = 0.2;  // points
     double least = HUGE_VAL, most = 0, end = HUGE_VAL;
     int gaps = 0;
     for (const std::uint32_t piece : row) {
@@ -665,7 +664,7 @@ class LineFinder {
         end = word(i).right;
       }
     }
-    return gaps >= kFewest && most - least < kSame;
+    return gaps >= kFewest && vnkIsExactly(most, least);
   }
   // Captions of two pictures, or a headline beside the text of another article.
   bool areApart(const VNKLine& left, const VNKLine& right) const {

@@ -23,7 +23,7 @@
 
 namespace {
 
-constexpr double kSameWidth = 0.002;  // ems
+constexpr double kSameWidth = 0.002;  // ems: fonts tell widths in thousandths
 constexpr int kManyBlanks = 3;        // may part columns
 constexpr std::size_t kEnoughLetters = 5;
 constexpr double kSameDirection = 0.5;  // degrees

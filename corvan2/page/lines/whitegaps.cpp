@@ -182,12 +182,11 @@ Straight findStraight(std::span<const Begin> column, double gap) {
 
 // Many entries of a list begin with "How can".
 bool haveSameWords(std::span<const Begin> column) {
-  constexpr double kSame = 0.25;  // points
   std::vector<double> widths;
   for (const Begin& each : column) widths.push_back(each.word);
   std::sort(widths.begin(), widths.end());
   std::size_t same = 0;
-  for (std::size_t i = 1; i < widths.size(); ++i) same += widths[i] - widths[i - 1] < kSame;
+  for (std::size_t i = 1; i < widths.size(); ++i) same += vnkIsExactly(widths[i], widths[i - 1]);
   return 2 * same > widths.size();
 }
 
@@ -198,11 +197,10 @@ bool isTitle(const Row& row, double size) {
 
 // Without lines that say the same as others: their words stand below each other, whatever is between them.
 std::vector<Begin> dropRepeated(std::span<const Begin> column) {
-  constexpr double kSame = 0.05;  // points and ems
   const auto isSame = [](const Begin& one, const Begin& other) {
-    const auto near = [](double a, double b) { return std::abs(a - b) < kSame; };
-    return one.gap > 0 && near(one.at, other.at) && near(one.gap, other.gap) && near(one.before, other.before) &&
-           near(one.behind, other.behind) && near(one.word, other.word);
+    return one.gap > 0 && vnkIsExactly(one.at, other.at) && vnkIsExactly(one.gap, other.gap) &&
+           vnkIsExactly(one.before, other.before) && vnkIsExactly(one.behind, other.behind) &&
+           vnkIsExactly(one.word, other.word);
   };
   std::vector<Begin> kept;
   for (const Begin& each : column)

@@ -167,7 +167,7 @@ void VNKFrameEdges::alignInCell() {
 // Lists below each other, with a heading above each, may be read as one table. Their columns needn't be the same.
 // Returns the baselines of the headings above and below the text.
 std::pair<double, double> VNKFrameEdges::findHeadingsAround() const {
-  constexpr double kLarger = 1.1, kSameRow = 0.5;  // times the size of the text; ems
+  constexpr double kLarger = 1.1;  // times the size of the text
   std::pair<double, double> found{HUGE_VAL, -HUGE_VAL};
   const VNKLine& own = line(0);
   const auto isOfTable = [this](const VNKLine& each) { return each.place.grid == galley_.place.grid; };
@@ -175,7 +175,7 @@ std::pair<double, double> VNKFrameEdges::findHeadingsAround() const {
     const bool stands = each.size > kLarger * own.size || (each.bold && !own.bold);
     if (!isOfTable(each) || !stands || each.base >= found.first || each.base <= found.second) continue;
     const auto isBeside = [&](const VNKLine& other) {
-      return &other != &each && isOfTable(other) && std::abs(other.base - each.base) < kSameRow * each.size;
+      return &other != &each && isOfTable(other) && vnkIsInRow(other.base, each.base, each.size);
     };
     if (std::ranges::any_of(facts_.page.lines, isBeside)) continue;
     (each.base > own.base ? found.first : found.second) = each.base;

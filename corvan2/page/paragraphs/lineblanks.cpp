@@ -6,7 +6,7 @@
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/vnkpage.h"
 
-static constexpr double kSameBlank = 0.01;  // ems
+static constexpr double kSameBlank = 0.01;  // ems: justified lines may differ by hardly more
 
 const VNKLine& VNKLineBlanks::line(std::size_t i) const {
   return page_.lines[lines_[i]];
@@ -28,13 +28,12 @@ int VNKLineBlanks::countUnstretched(const VNKLine& full) const {
 }
 
 bool VNKLineBlanks::AreStretched() const {
-  constexpr double kSame = 0.02;     // ems
   constexpr std::size_t kWords = 4;  // fewer don't tell the width
   const VNKLine& head = line(0);
   return std::ranges::any_of(lines_, [&](std::uint32_t i) {
     const VNKLine& each = page_.lines[i];
     return each.font == head.font && std::min(each.words.size(), head.words.size()) >= kWords &&
-           std::abs(each.blank - head.blank) > kSame * head.size;
+           std::abs(each.blank - head.blank) > kSameBlank * head.size;
   });
 }
 

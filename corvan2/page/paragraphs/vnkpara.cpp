@@ -491,7 +491,6 @@ class ParaFinder {
   }
   // Lines that end at the edge and begin each at another place, where hardly any others do.
   bool isSetRight(std::size_t first, std::size_t end) const {
-    constexpr double kSamePlace = 0.03;  // points
     constexpr int kChance = 2;
     constexpr std::size_t kMostLines = 100;
     if (end - first > kMostLines) return false;
@@ -499,11 +498,9 @@ class ParaFinder {
     const double edge = std::max(edge_, line(first).right);  // sums may stand a little beyond the cells above them
     for (std::size_t i = first; i < end; ++i) {
       const double left = line(i).left;
-      const auto beginsThere = [&](std::uint32_t other) {
-        return std::abs(page_.lines[other].left - left) < kSamePlace;
-      };
+      const auto beginsThere = [&](std::uint32_t other) { return vnkIsExactly(page_.lines[other].left, left); };
       const auto lines = galley_->lines.begin();
-      if (!vnkIsAligned(line(i).right, edge, line(i).size) || countBeginsAt(left, kSamePlace) > kChance ||
+      if (!vnkIsAligned(line(i).right, edge, line(i).size) || countBeginsAt(left, kVNKExactly) > kChance ||
           std::any_of(lines + static_cast<std::ptrdiff_t>(first), lines + static_cast<std::ptrdiff_t>(i), beginsThere))
         return false;
     }
@@ -734,11 +731,11 @@ class ParaFinder {
   }
   // Of a paragraph that has one line. The distance of rows isn't that of their lines.
   double leadingOf(const VNKPara& para) const {
-    constexpr double kSame = 0.3, kUsual = 1.2;  // points; times the size
+    constexpr double kUsual = 1.2;  // times the size
     const VNKLine& only = line(para.first);
     const double leading = around_.Leading(only.size, heightOf(only));
     const auto isRowBeside = [&](std::size_t other) {
-      return std::abs(std::abs(line(other).base - only.base) - leading) < kSame;
+      return vnkIsSamePlace(std::abs(line(other).base - only.base), leading);
     };
     const bool between =
         (para.first > 0 && isRowBeside(para.first - 1)) || (para.end < count() && isRowBeside(para.end));

@@ -174,10 +174,9 @@ auto standsAt(const Row& row) {
 // On pages that belong to one person each, what is set as their text is text, though it comes again at one place:
 // "Yours sincerely", and the name below it. So is what stands within it: the sender's small line above an address.
 void dropSeries(const Facts& own, const std::vector<const Facts*>& others, double size, Running& running) {
-  constexpr double kSameLeft = 2;  // points
   if (std::ranges::none_of(others, [&own](const Facts* page) { return vnkSayTheSame(page->said, own.said); })) return;
   const auto isText = [&](const Row& row) {
-    return vnkGetSizeKey(row.size) == vnkGetSizeKey(size) && std::abs(row.left - own.left) <= kSameLeft;
+    return vnkGetSizeKey(row.size) == vnkGetSizeKey(size) && vnkIsNear(row.left, own.left);
   };
   for (const std::vector<Row>* rows : {&own.heads, &own.feet}) {
     bool text = false;  // from the edge of the page inwards
@@ -357,11 +356,11 @@ void dropOwnText(const std::vector<const Facts*>& others, const Facts& own, doub
 // "176" right above "177 end" is an empty line of a program, and no number of a page. `step`: what rows count by, from
 // the edge of the page inwards.
 void dropEmptyLines(const std::vector<Row>& rows, int step, Running& running) {
-  constexpr double kLine = 1.5, kSameLeft = 2;  // ems of the program, whose numbers are smaller; points
+  constexpr double kLine = 1.5;  // ems of the program, whose numbers are smaller
   for (std::size_t i = 0; i + 1 < rows.size(); ++i) {
     const Row &row = rows[i], &inner = rows[i + 1];
     if (row.number > 0 && row.letters.empty() && !inner.letters.empty() &&
-        std::max(inner.first, inner.number) == row.number + step && std::abs(row.left - inner.left) < kSameLeft &&
+        std::max(inner.first, inner.number) == row.number + step && vnkIsNear(row.left, inner.left) &&
         std::abs(row.base - inner.base) < kLine * inner.size)
       std::erase_if(running, standsAt(row));
   }

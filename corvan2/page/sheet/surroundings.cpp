@@ -44,6 +44,6 @@ std::uint64_t vnkVisualGetBytes(const DKVisual* visual) {
 }
 
 bool vnkIsAsLarge(double size, const VNKSurroundings::Running& head) {
-  constexpr double kSame = 1.15;  // times that size
-  return size < kSame * head.size;
+  constexpr double kLarger = 1.15;  // times that size: headings below are larger still
+  return size < kLarger * head.size;
 }

@@ -38,7 +38,7 @@ class AlignedFinder {
 
   // Lines as long as each other above, below and between rows.
   void FindBetweenLines() {
-    constexpr double kLeast = 50, kSameEnd = 5;  // points
+    constexpr double kLeast = 50, kSameEnd = 5;  // points; lines between rows end up to so far before the frame
     std::vector<char> used(walls_.across.size());
     for (std::size_t i = walls_.across.size(); i-- > 0;) {
       const VNKWall& top = walls_.across[i];
@@ -669,7 +669,7 @@ class AlignedFinder {
   // Lines may stand below each row only, or every other row has a ground: then the head or the last row stands beyond
   // the lines, as near to them as others, and in the same columns.
   bool takeRowBeyond(Rect& box, bool above, VNKGrid& grid) const {
-    constexpr double kNear = 1, kSameRow = 0.45;  // ems
+    constexpr double kNear = 1, kSameRow = 0.45;  // ems; the second: of white between lines of one row
     constexpr double kMoreWhite = 1.1;            // times as much as between the rows beside it
     constexpr double kFar = 50;                   // points
     constexpr std::ptrdiff_t kMostHead = 3;       // rows

@@ -10,8 +10,7 @@
 #include "global/ichartype.h"
 
 bool VNKFigureLine::IsBeside(const VNKFigureLine& other) const {
-  constexpr double kSame = 0.3;  // of its height
-  return std::fabs(base - other.base) < kSame * (top - bottom);
+  return vnkIsInRow(base, other.base, top - bottom);
 }
 
 // "(2)" behind a figure.

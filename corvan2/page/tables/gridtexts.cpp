@@ -372,7 +372,7 @@ bool VNKGridTexts::isVocabulary(const Column& names, const Column& others) {
 // lines.
 bool VNKGridTexts::hasPairs() const {
   constexpr std::size_t kLeastRows = 3, kFewWords = 5;
-  constexpr double kRoom = 1, kSameEdge = 1.5;  // ems that are left before the next column; points
+  constexpr double kRoom = 1;  // ems that are left before the next column
   const Column names = columnOf(0), others = columnOf(1);
   if (columns_ != 2 || rows_ < kLeastRows || names.size() != rows_ || others.size() != rows_) return false;
   const auto countFigures = [](const Column& column) {
@@ -388,7 +388,7 @@ bool VNKGridTexts::hasPairs() const {
   for (std::size_t row = 0; row < rows_; ++row) {
     if (names[row]->lines > 1 || others[row]->lines > 1) return false;
     wide += names[row]->words > kFewWords;
-    apart += others[row]->left > begin + kSameEdge;
+    apart += others[row]->left > begin + kVNKNear;
     full += row > 0 && names[row - 1]->lastRight + names[row]->firstWord > begin - kRoom * names[row]->size;
   }
   return 2 * full < rows_ && 2 * wide < rows_ && apart == 0 && !isList();
@@ -413,8 +413,6 @@ bool VNKGridTexts::StandsAloneWithLines() const {
 
 // Whether most texts of a column begin, end or have their middle as high as one beside them.
 bool VNKGridTexts::standsInRows(std::size_t column) const {
-  constexpr double kSame = 1.5;  // points
-  const auto near = [](double a, double b) { return std::fabs(a - b) < kSame; };
   std::size_t all = 0, alike = 0;
   for (std::size_t row = 0; row < rows_; ++row) {
     const Text& text = at(column, row);
@@ -424,8 +422,8 @@ bool VNKGridTexts::standsInRows(std::size_t column) const {
       const Text& other = at(i, row);
       if (i == column || other.IsEmpty() || other.whole) continue;
       beside = true;
-      same |= near(text.top, other.top) || near(text.base, other.base) ||
-              near(text.top + text.base, other.top + other.base);
+      same |= vnkIsNear(text.top, other.top) || vnkIsNear(text.base, other.base) ||
+              vnkIsNear(text.top + text.base, other.top + other.base);
     }
     all += beside;
     alike += same;

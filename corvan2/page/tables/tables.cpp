@@ -323,8 +323,6 @@ namespace {
 
 // What no drawn grid parts, but marks, tags or white.
 class TableFinder {
-  static constexpr double kSameSide = 6;  // points
-
  public:
   TableFinder(const VNKPage& page, double blank) : page_(page), blank_(blank), shown_(dkPageGetMatrix(page.page)) {}
 
@@ -492,7 +490,7 @@ class TableFinder {
     const VNKGrid &above = head.grid, &below = rows.grid;
     const double white = above.box.bottom - below.box.top;
     if (!mayJoin(head) || !mayJoin(rows) || above.turn != below.turn || white > kFar || white < 0 ||
-        above.box.left < below.box.left - kSameSide || above.box.right > below.box.right + kSameSide ||
+        above.box.left < below.box.left - kVNKSameWall || above.box.right > below.box.right + kVNKSameWall ||
         !VNKGridTexts(page_, above).IsHead() || VNKGridTexts(page_, below).HasHeading())
       return false;
     VNKGrid joined;
@@ -509,7 +507,7 @@ class TableFinder {
     if (at + 2 >= tables_.size()) return false;
     const VNKTableArea &upper = tables_[at], &next = tables_[at + 1];
     return mayJoin(next) && next.grid.turn == upper.grid.turn && next.grid.columns.size() < upper.grid.columns.size() &&
-           next.box.left > upper.box.left - kSameSide && next.box.right < upper.box.right + kSameSide &&
+           next.box.left > upper.box.left - kVNKSameWall && next.box.right < upper.box.right + kVNKSameWall &&
            join(at, at + 2);
   }
 
@@ -521,9 +519,9 @@ class TableFinder {
     const double white = above.box.bottom - below.box.top;
     // Figures may end below each other within the first column, whose ground is wider.
     const double begin = std::min(above.box.left, below.box.left), first = std::min(above.columns[1], below.columns[1]);
-    const bool sameBegin = std::max(above.box.left, below.box.left) < std::max(begin + kSameSide, first);
+    const bool sameBegin = std::max(above.box.left, below.box.left) < std::max(begin + kVNKSameWall, first);
     if (!mayJoin(upper) || !mayJoin(lower) || above.turn != below.turn || above.columns.size() < below.columns.size() ||
-        !sameBegin || below.box.right > above.box.right + kSameSide || white > kMost)
+        !sameBegin || below.box.right > above.box.right + kVNKSameWall || white > kMost)
       return false;
     VNKGrid joined;
     if (!vnkBoxFindCells(page_, above.turn, rectUnion(above.box, below.box), wallsOf(above.turn), blank_, joined) ||
