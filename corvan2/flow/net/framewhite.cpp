@@ -71,6 +71,19 @@ static bool isClear(const DKVisual* visual) {
   return !(fills && visual->gstate->fillAlpha > 0) && !(strokes && visual->gstate->strokeAlpha > 0);
 }
 
+// Word processors colour a cell, and each of its paragraphs once more.
+static bool isPartOfGround(const VNKDrawn& drawn, const std::vector<VNKDrawn>& all) {
+  const auto isFilled = [](const DKVisual* visual) {
+    return hides(visual) && !static_cast<const DKPathObject*>(visual)->stroke;
+  };
+  if (!isFilled(drawn.visual)) return false;
+  const auto beneath = std::find_if(std::make_reverse_iterator(&drawn), std::make_reverse_iterator(all.data()),
+                                    [&](const VNKDrawn& each) { return rectOverlap(each.box, drawn.box); });
+  return beneath != std::make_reverse_iterator(all.data()) && isFilled(beneath->visual) &&
+         rectInsideTol(drawn.box, beneath->box, kVNKSamePlace) &&
+         dkColourEqual(beneath->visual->gstate->fill, drawn.visual->gstate->fill);
+}
+
 bool vnkIsUnseen(const VNKDrawn& drawn, const std::vector<VNKDrawn>& all) {
   constexpr float kPaper = 0.98F;
   const auto isWhite = [](const DKVisual* visual) {
@@ -80,7 +93,7 @@ bool vnkIsUnseen(const VNKDrawn& drawn, const std::vector<VNKDrawn>& all) {
     const DKRGB colour = path->gstate->fill.rgb();
     return std::min({colour.r, colour.g, colour.b}) > kPaper;
   };
-  if (isClear(drawn.visual)) return true;
+  if (isClear(drawn.visual) || isPartOfGround(drawn, all)) return true;
   if (!isWhite(drawn.visual)) return false;
   return std::none_of(all.data(), &drawn, [&](const VNKDrawn& beneath) {
     return rectOverlap(beneath.box, drawn.box) && !isWhite(beneath.visual);
