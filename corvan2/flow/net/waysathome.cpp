@@ -324,14 +324,17 @@ int VNKWaysAtHome::reachLower() {
   return tryWay(reach(lowest), reach(before));
 }
 
-// Whether another text stands beside its lines, with no line between them: a label keeps the height of its number.
+// Whether another text stands beside its lines, with no line between them: a label keeps the height of its number, or
+// of its box to tick.
 static bool isInRow(const DKTLStory& story, const DKTLGalley& galley) {
+  constexpr double kBox = 1.4;  // ems that such a box is high at most; cells of that height have one line
   const VNKNeighbours others = vnkGalleyFindNeighbours(story, galley);
   return std::ranges::any_of(story.lines, [&](const DKTLLine& line) {
     const double right = line.x + line.width;
     const auto isParted = [&](const Rect& text) {
       return std::ranges::any_of(others.drawn, [&](const Rect& wall) {
-        return wall.top > line.y && wall.bottom < line.y + static_cast<double>(line.size) / 2 &&
+        const double size = line.size;
+        return wall.height() > kBox * size && wall.top > line.y && wall.bottom < line.y + size / 2 &&
                wall.right > std::min(text.right, right) - kVNKSamePlace &&
                wall.left < std::max(text.left, line.x) + kVNKSamePlace;
       });
@@ -364,7 +367,8 @@ std::optional<double> VNKWaysAtHome::findRowFloor() const {
 // What stands below it goes down, as far as white below that can give room. Where there is too little, letters get
 // smaller as well, down to `least` times their size.
 int VNKWaysAtHome::growRow(double least) {
-  constexpr double kMost = 9, kSpare = 0.5;  // ems; points
+  constexpr double kMost = 9, kBetweenRows = 0.3;  // ems
+  constexpr double kSpare = 0.5;                   // points
   const std::optional<double> floor = findRowFloor();
   if (!floor) return 0;
   DKTLGalley& galley = story_.galleys.front();
@@ -390,9 +394,11 @@ int VNKWaysAtHome::growRow(double least) {
   };
   const double foot = dkTLLineGetBox(story_.lines.back()).bottom - kSpare;
   if (least == 1) grownTo_ = galley.overset ? -HUGE_VAL : foot;
-  if (galley.overset || foot >= *floor ||
-      !vnkStoryTakeWhiteBelow(story_, vnkStoryFindEditedBase(story_), *floor - foot))
-    return goBack();
+  // Rows that touch each other are hard to read.
+  const auto takeWhite = [&](double more) {
+    return vnkStoryTakeWhiteBelow(story_, vnkStoryFindEditedBase(story_), *floor - foot + more);
+  };
+  if (galley.overset || foot >= *floor || !(takeWhite(kBetweenRows * size) || takeWhite(0))) return goBack();
   const std::optional<double> lowest = story_.flow->lowest;
   if (!lowest) story_.flow->lowest = before.lowest;
   const int error = vnkStoryShowInPlace(story_);

@@ -11,6 +11,8 @@
 
 #include "corvan2/flow/columns/columnflow.h"
 #include "corvan2/flow/frames/beginedit.h"
+#include "corvan2/flow/rows/mergedcells.h"
+#include "corvan2/flow/rows/pagefooter.h"
 #include "corvan2/flow/rows/rowlook.h"
 #include "corvan2/flow/state/closedrow.h"
 #include "corvan2/flow/state/flowstate.h"
@@ -65,6 +67,7 @@ struct VNKRowGrowth {
   double footer = -1e9;                     ///< the top of what stays at the foot of the page
   double more = 0;                          ///< room for another row below its texts
   bool goes = false;                        ///< the row is taken out
+  bool beginsGroup = false;                 ///< a cell begins with it that goes on below
   bool last = false;                        ///< what is below it closes the table
   double pitch = 0;                         ///< from the texts of the row above to its own, as far as that can be told
   Rect table;                               ///< with its outermost lines
@@ -73,8 +76,9 @@ struct VNKRowGrowth {
   std::unordered_set<const void*> beneath;  ///< of that and of `annots`, what stands below the table
   std::unordered_set<const void*> feet;     ///< of these, what stands by itself at the foot of the page: it never does
   double rises = 1e9;                       ///< so far may the others come up: texts beside the table end there
-  std::vector<DKVisual*> across;            ///< lines and boxes of the table that become longer
-  std::vector<DKVisual*> above;             ///< lines between it and the row above
+  std::unordered_map<const void*, VNKMergedCell> merged;  ///< what stands in cells that get higher with it
+  std::vector<DKVisual*> across;                          ///< lines and boxes of the table that become longer
+  std::vector<DKVisual*> above;                           ///< lines between it and the row above
   std::vector<DKDict*> annots;
 
   double closes = 0;              ///< so far come others up when this text is emptied, the last one of its row
@@ -140,12 +144,14 @@ class RowReader {
     row_.last = cell_->row > 0 && cell_->row + cell_->rowSpan + 1 == std::ssize(grid_->rows);
     row_.text = lowestOf(story_);
     own_ = dkTLGetTexts(story_);
+    merged_ = VNKMergedCells(*reading_, *grid_, *cell_);
+    row_.beginsGroup = merged_.BeginHere();
     const VNKSurroundings around = vnkPageLookAround(*reading_, kPagesAround);
     watermarks_ = vnkPageFindWatermarks(*reading_, around.size);
     findWhite();
     rules_ = vnkPageFindRules(page_);
     findLines();
-    findFooter();
+    row_.footer = vnkPageFindFooter(*reading_, watermarks_, row_.first);
     findReach();
     findObjects(dkPageGetContent(page_)->root);
     findSides();
@@ -246,39 +252,6 @@ class RowReader {
         if (vnkIsSamePlace(other.top, line.top))
           length += std::min(other.right, row.right) - std::max(other.left, row.left);
       if (length > row.width() - 2 * kNear) row_.lines = std::max(row_.lines, line.top + kTouches - row_.first);
-    }
-  }
-
-  // What stands by itself at the foot of the page stays there.
-  void findFooter() {
-    constexpr double kHighest = 0.15;  // of the page: firms have two or three lines there
-    constexpr double kTallest = 0.6;   // likewise; else it is the ground or the frame of the page
-    std::vector<Rect> boxes;
-    for (std::uint32_t i = 0; i < reading_->lines.size(); ++i)
-      if (!isWatermark(i)) boxes.push_back(boxOf(reading_->lines[i]));
-    const DKGroup* root = dkPageGetContent(page_)->root;
-    for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
-      Rect box;
-      if (each->kind != DKVisualKind::Text && vnkGetDrawnBox(page_, each, box) &&
-          box.height() < kTallest * page_->cropBox.height())
-        boxes.push_back(box);
-    }
-    std::ranges::sort(boxes, {}, &Rect::bottom);
-    double top = page_->cropBox.bottom;
-    for (const Rect& box : boxes) {
-      if (box.bottom > top + kFar && top > page_->cropBox.bottom) break;
-      top = std::max(top, box.top);
-    }
-    const double highest = page_->cropBox.bottom + kHighest * page_->cropBox.height();
-    if (top < highest) row_.footer = top;
-    // What stands there on each page does so also near to the end of a table.
-    for (const VNKLine& line : reading_->lines)
-      if (const double head = boxOf(line).top; line.running && line.place.grid < 0 && head < highest)
-        row_.footer = std::max(row_.footer, head);
-    // Rows that have grown may have come near to it.
-    for (const VNKGalley& each : reading_->galleys) {
-      const DKTLRowBefore before = dkTLFrameGetRowBefore(each.frame ? each.frame->others : nullptr);
-      if (before.height > 0) row_.footer = std::max(row_.footer, before.footer);
     }
   }
 
@@ -424,7 +397,7 @@ class RowReader {
     if ((box.top + box.bottom) / 2 < row_.footer || lists_.AreApart({own.x, own.y}, box)) return;
     if (each->kind == DKVisualKind::Text) {
       const auto* text = static_cast<const DKText*>(each);
-      if (own_.contains(text) || staying_.contains(text)) return;
+      if (own_.contains(text) || staying_.contains(text) || takeMerged(each, box)) return;
       const auto known = bases_.find(text);
       const double base = known == bases_.end() ? text->matrix.f : known->second;
       if (base < row_.first)
@@ -433,6 +406,7 @@ class RowReader {
         row_.inCell.push_back(each);
       return;
     }
+    if (takeMerged(each, box)) return;
     if ((each->kind == DKVisualKind::Path || vnkIsThinImage(each)) &&
         (rectInsideTol(box, around_, 0) || areLinesOfTables(each, box))) {
       if (box.bottom < row_.first + row_.lines)
@@ -451,6 +425,14 @@ class RowReader {
       row_.below.push_back(each);
       row_.lowest = std::min(row_.lowest, box.bottom);
     }
+  }
+
+  bool takeMerged(DKVisual* each, const Rect& box) {
+    const VNKMergedCell* cell = merged_.Find(box);
+    if (!cell) return false;
+    row_.merged.emplace(each, *cell);
+    if (cell->share > 0) row_.below.push_back(each);
+    return true;
   }
 
   // A ground or a frame around the table and more ends as far below its texts as it did. That of the page stays.
@@ -479,8 +461,11 @@ class RowReader {
       Rect rect;
       if (!annot || !dkAnnotGetRect(annot, rect)) continue;
       const Point middle = rectCentre(rect);
-      if (middle.y > row_.footer && middle.y < row_.first && middle.y > row_.lowest && middle.x > left_ &&
-          middle.x < right_)
+      if (const VNKMergedCell* cell = merged_.Find(rect)) {
+        row_.merged.emplace(annot, *cell);
+        row_.annots.push_back(annot);
+      } else if (middle.y > row_.footer && middle.y < row_.first && middle.y > row_.lowest && middle.x > left_ &&
+                 middle.x < right_)
         row_.annots.push_back(annot);
     }
   }
@@ -569,7 +554,8 @@ class RowReader {
   const VNKGridCell* cell_ = nullptr;
   Rect cellBox_;
   const VNKListsBeside lists_{*reading_, 0};  ///< rows of others stay
-  std::vector<Rect> rules_;                   ///< all thin lines of the page
+  VNKMergedCells merged_;
+  std::vector<Rect> rules_;  ///< all thin lines of the page
   std::unordered_set<const DKText*> own_, staying_;
   std::vector<std::uint32_t> watermarks_;  ///< lines
   std::unordered_map<const DKText*, double> bases_;
@@ -601,6 +587,7 @@ class RowMover {
                  beneath = std::max(before + down, -row_.rises) - std::max(before, -row_.rises);
     const double feet = std::max(before + down, 0.0) - std::max(before, 0.0);
     const auto wayOf = [&](const void* thing) {
+      if (const auto cell = row_.merged.find(thing); cell != row_.merged.end()) return cell->second.share * down;
       return row_.feet.contains(thing) ? feet : row_.beneath.contains(thing) ? beneath : down;
     };
     for (DKVisual* each : row_.below)
@@ -663,6 +650,7 @@ class RowMover {
 
   // Its points below the edge go down.
   void stretch(DKPathObject* path, double down) {
+    vnkGroundFillHoles(page_, path);
     const DKPath& old = path->path;
     damage(path);
     Point* points = dkPageGetContent(page_)->pool.NewArray<Point>(old.pointCount);
@@ -755,6 +743,7 @@ bool vnkRowsFlowOn(DKTLStory& story, int& error) {
   RowMover mover(story, row);
   mover.Open();
   const auto edgeFor = [&](double text) {
+    if (row.goes) return row.edge;  // as it is
     const double edge = row.GetLowest(text) - row.white;
     return (row.tight ? edge : std::min(row.first, edge)) - row.more;
   };
@@ -805,6 +794,7 @@ int vnkRowMakeHigher(DKTLStory& story, double more) {
 // Its texts, lines from cell to cell, and ground. `below`: the line below it, too.
 static bool isOfRow(const VNKRowGrowth& row, const DKVisual* visual, bool below) {
   constexpr double kHigh = 4;  // points; of more than a line
+  if (row.merged.contains(visual)) return false;
   Rect box = visual->bbox;
   if (visual->kind == DKVisualKind::Text) {
     const DKText* text = static_cast<const DKText*>(visual);
@@ -843,6 +833,7 @@ bool vnkRowTakeOut(DKTLStory& story, VNKRowLine line) {
   const DKGroup* root = dkPageGetContent(story.galleys.front().page)->root;
   row.ground.clear();
   if (row.last && line == VNKRowLine::Below) line = VNKRowLine::Above;  // the other one closes the table
+  if (row.beginsGroup && line == VNKRowLine::Above) line = VNKRowLine::Below;
   if (line == VNKRowLine::Above) row.ground = row.above;
   for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root))
     if (isOfRow(row, each, line == VNKRowLine::Below) &&
@@ -851,6 +842,10 @@ bool vnkRowTakeOut(DKTLStory& story, VNKRowLine line) {
   row.inCell.clear();
   row.others = std::numeric_limits<double>::max();
   findClosing(row, line != VNKRowLine::Below);
+  for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root))
+    if (const auto cell = row.merged.find(each); cell != row.merged.end() && each->kind == DKVisualKind::Path &&
+                                                 cell->second.HasNoRoomFor(each->bbox, row.closes))
+      row.ground.push_back(each);
   row.goes = true;
   return true;
 }
