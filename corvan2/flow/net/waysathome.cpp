@@ -164,12 +164,6 @@ double VNKWaysAtHome::getLeastSize() const {
   return std::min(std::max({std::min(kSmaller, kEasy / size), kSmallest, kLegible / size}), kAlike);
 }
 
-// Where nothing else is left: letters that one can just make out.
-double VNKWaysAtHome::getSpeckSize() const {
-  constexpr double kSpeck = 4;  // points
-  return std::min(kSpeck / static_cast<double>(story_.lines.front().size), 1.0);
-}
-
 int VNKWaysAtHome::fitAtHome(const VNKHarm& first) {
   if (const int error = endAbove()) return error;
   const double least = getLeastSize();
@@ -221,11 +215,13 @@ int VNKWaysAtHome::goOnBehind() {
 }
 
 int VNKWaysAtHome::shrinkToSpecks() {
-  return shrink(getSpeckSize());
+  constexpr double kSpeck = 4;  // points
+  return shrink(std::min(kSpeck / static_cast<double>(story_.lines.front().size), 1.0));
 }
 
 // Where no line can end, such as in an amount: the word gets the white up to its neighbours, and then smaller letters.
 int VNKWaysAtHome::fitWord() {
+  constexpr double kHalf = 0.5;  // times the size: whoever reads half of an amount takes it for another one
   const DKTLGalley& galley = story_.galleys.front();
   const DKTLLine& line = story_.lines.front();
   if (story_.galleys.size() > 1 || story_.lines.size() > 1 || vnkGalleyIsGiven(story_, galley) ||
@@ -251,7 +247,7 @@ int VNKWaysAtHome::fitWord() {
     wider.left = std::min(wider.left, needed - wider.right);
   if (const int error = vnkStoryBring(story_, [&wider](DKTLStory& story) { return vnkStoryWiden(story, wider); }))
     return error;
-  for (const double least : {getLeastSize(), getSpeckSize()})
+  for (const double least : {getLeastSize(), kHalf})
     if (dkTLStoryHasLongWord(story_))
       if (const int error = fit_.Shrink(least, findWhite().bottom, true)) return error;
   harm_ = look();

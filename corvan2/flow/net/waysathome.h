@@ -50,7 +50,6 @@ class VNKWaysAtHome {
   int tryWay(const Step& way, const Step& back);
   Rect findWhite() const;
   double getLeastSize() const;
-  double getSpeckSize() const;
   int endAbove();
   int widen();
   int reachLower();
