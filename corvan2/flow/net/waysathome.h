@@ -50,6 +50,7 @@ class VNKWaysAtHome {
   int tryWay(const Step& way, const Step& back);
   Rect findWhite() const;
   double getLeastSize() const;
+  double getSpeckSize() const;
   int endAbove();
   int widen();
   int reachLower();
