@@ -359,7 +359,9 @@ class Edit {
   // it may be more, before a title.
   double spaceWithin(std::uint32_t para) const {
     const std::vector<DKTLPara>& paras = story_.paras;
-    const auto isAlike = [&](std::uint32_t i) { return areAlike(i, para); };
+    // Numbered clauses hang, and the signatures below the last one don't.
+    const auto hangs = [&paras](std::uint32_t i) { return paras[i].props.start > paras[i].props.first + kSameIndent; };
+    const auto isAlike = [&](std::uint32_t i) { return areAlike(i, para) && hangs(i) == hangs(para); };
     // The last one of some lines that stand close, as those of addresses and imprints do, has more white behind it.
     const double own = paras[para].props.spaceAfter;
     if (para > 0 && isAlike(para - 1) && paras[para - 1].props.spaceAfter < own &&
@@ -492,7 +494,17 @@ class Edit {
     if (!isLike(character)) return nullptr;
     for (char32_t c = u'!'; c <= u'~'; ++c)
       if ((isWestern(c) || isLike(c)) && dkFontGetGlyphIndex(font, c)) return nullptr;
-    return nearestFont([&](const DKTLChar& c) { return isLetter(c) && isLike(c.unit); });
+    // Browsers cut a typeface into several fonts, one for figures and one for letters. The bold ones above are another.
+    const std::string& name = font->wish().name;
+    const auto isOwn = [&](const DKTLChar& c) {
+      const std::string& other = story_.styles[c.style].font->wish().name;
+      return !name.empty() && dkFontFaceKey(other) == dkFontFaceKey(name);
+    };
+    const auto isLetterLike = [&](const DKTLChar& c) { return isLetter(c) && isLike(c.unit); };
+    if (DKFont* own = nearestFont([&](const DKTLChar& c) { return isLetterLike(c) && isOwn(c); })) return own;
+    DKFont* near = nearestFont(isLetterLike);
+    const bool otherStyle = near && !name.empty() && dkFontFamilyKey(near->wish().name) == dkFontFamilyKey(name);
+    return otherStyle ? nullptr : near;
   }
 
   // The author's program had the same letter to find for words in this font, and took it from there.
