@@ -228,7 +228,10 @@ int VNKWaysAtHome::shrinkToSpecks() {
 int VNKWaysAtHome::fitWord() {
   const DKTLGalley& galley = story_.galleys.front();
   const DKTLLine& line = story_.lines.front();
-  if (story_.galleys.size() > 1 || story_.lines.size() > 1 || vnkGalleyIsGiven(story_, galley) ||
+  // Dots may have led a little beyond the frame before.
+  const std::optional<std::vector<DKTLTab>>& tabs = story_.paras.front().props.tabs;
+  const bool leads = tabs && std::ranges::any_of(*tabs, [](const DKTLTab& tab) { return tab.leader != 0; });
+  if (story_.galleys.size() > 1 || story_.lines.size() > 1 || vnkGalleyIsGiven(story_, galley) || leads ||
       !dkTLStoryHasLongWord(story_))
     return 0;
   if (story_.flow && !story_.flow->first.empty() && line.width < story_.flow->first.front().width + kVNKSamePlace)
@@ -251,7 +254,8 @@ int VNKWaysAtHome::fitWord() {
     wider.left = std::min(wider.left, needed - wider.right);
   if (const int error = vnkStoryBring(story_, [&wider](DKTLStory& story) { return vnkStoryWiden(story, wider); }))
     return error;
-  for (const double least : {getLeastSize(), getSpeckSize()})
+  constexpr double kSmallest = 0.5;  // times the size: whoever reads half of an amount takes it for another one
+  for (const double least : {getLeastSize(), std::min(getSpeckSize(), kSmallest)})
     if (dkTLStoryHasLongWord(story_))
       if (const int error = fit_.Shrink(least, findWhite().bottom, true)) return error;
   harm_ = look();
