@@ -13,7 +13,6 @@
 #include "corvan2/flow/state/flowtext.h"
 #include "corvan2/page/basics/alike.h"
 #include "dkd/document/dkpage.h"
-#include "dkd/layout/dkautofit.h"
 #include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dktlplace.h"
@@ -75,8 +74,6 @@ int VNKModestWays::run() {
   if (isMap_ || isOffSheet(story_)) return 0;
   if (const int error = fitWord()) return error;
   const VNKHarm first = harm_;
-  // Whatever else gives it room parts it, and half an amount is another one.
-  if (story_.lines.size() == 1 && harm_.hidden == 0 && dkTLStoryHasLongWord(story_)) return 0;
   if (harm_.Beside())
     if (const int error = endBefore()) return error;
   if (!story_.freeFoot) return fitIn(first);
