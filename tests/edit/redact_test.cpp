@@ -179,6 +179,16 @@ TEST(Redact, WordsGoHoweverTheyAreHiddenOrSpaced) {
   }
 }
 
+TEST(Redact, ABlankWithoutWidthPartsNoWord) {
+  const EditedPage edited(
+      PdfBuilder::Page("BT /F 10 Tf 20 50 Td (secbret) Tj ET",
+                       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 98/LastChar "
+                       "116/Encoding<</Differences[98/space]>>/Widths[0 500 500 500 500 500 500 500 "
+                       "500 500 500 500 500 500 500 500 500 500 500]>>>>"));
+  EXPECT_EQ(vnkDocRedactText(edited.doc(), {u"secret"}, kStyle, nullptr).count, 1u);
+  EXPECT_EQ(readAll(edited.page()), "");
+}
+
 TEST(Redact, WhatIsLeftInTheSavedFileIsNamed) {
   for (const bool attached : {false, true}) {
     PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 50 Td (secret) Tj ET", kFonts);
