@@ -494,7 +494,17 @@ class Edit {
     if (!isLike(character)) return nullptr;
     for (char32_t c = u'!'; c <= u'~'; ++c)
       if ((isWestern(c) || isLike(c)) && dkFontGetGlyphIndex(font, c)) return nullptr;
-    return nearestFont([&](const DKTLChar& c) { return isLetter(c) && isLike(c.unit); });
+    // Browsers cut a typeface into several fonts, one for figures and one for letters. The bold ones above are another.
+    const std::string& name = font->wish().name;
+    const auto isOwn = [&](const DKTLChar& c) {
+      const std::string& other = story_.styles[c.style].font->wish().name;
+      return !name.empty() && dkFontFaceKey(other) == dkFontFaceKey(name);
+    };
+    const auto isLetterLike = [&](const DKTLChar& c) { return isLetter(c) && isLike(c.unit); };
+    if (DKFont* own = nearestFont([&](const DKTLChar& c) { return isLetterLike(c) && isOwn(c); })) return own;
+    DKFont* near = nearestFont(isLetterLike);
+    const bool otherStyle = near && !name.empty() && dkFontFamilyKey(near->wish().name) == dkFontFamilyKey(name);
+    return otherStyle ? nullptr : near;
   }
 
   // The author's program had the same letter to find for words in this font, and took it from there.
