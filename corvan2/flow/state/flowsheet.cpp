@@ -473,9 +473,10 @@ class SheetReader {
   // Pages with as many lines as they have room for show how near text may come to notes, and others don't.
   void endAboveNotes(VNKFlowColumn& column, double text, double notes, double least = -HUGE_VAL) const {
     // Typesetters fill the column of a sentence that goes on in the next one, and stretch it down to that white.
+    constexpr double kMost = 1.5;  // lines
     const double leading = story_.flow->leading;
     const bool stretched = column.goesOn && !vnkFlowHasEvenWhite(*story_.flow, sheet_.page);
-    const double white = stretched ? leading : whiteAboveNotes_.value_or(kFootLines * leading);
+    const double white = stretched ? kMost * leading : whiteAboveNotes_.value_or(kFootLines * leading);
     column.bottom = std::max(least, std::clamp(text, notes, notes + white));
     if (whiteAboveNotes_ || stretched) column.spare = kSureFoot;
   }

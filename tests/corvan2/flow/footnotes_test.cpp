@@ -206,15 +206,14 @@ TEST(Footnotes, KeepTheirWhiteWhenTheyGrowBelowAStretchedColumn) {
   double y = 190;
   int number = 100;
   for (const double gap : gaps) {
-    for (int line = 0; line < 3; ++line, ++number, y -= line < 3 ? 6 : 0)
+    for (int line = 0; line < 3; ++line, ++number, y -= line < 3 ? 6 : gap)
       first += "1 0 0 1 10 " + std::to_string(y) + " Tm (" + std::to_string(number) +
-               (line == 2 && gap != 9.3
+               (line == 2 && gap != gaps[5]
                     ? " ends it.) Tj "
                     : " goes on with words to its en" + std::string(1, static_cast<char>('a' + number % 26)) + ") Tj ");
-    y -= gap;
   }
-  const double last = y + 9.3;
-  std::string second = "BT /F 5 Tf 1 0 0 1 105 190 Tm (and ends there.) Tj ET ";
+  const double last = y + gaps[5];
+  const std::string second = "BT /F 5 Tf 1 0 0 1 105 190 Tm (and ends there.) Tj ET ";
   const std::string rule = "10 " + std::to_string(last - 9) + " 30 0.3 re f ";
   const std::string note =
       "BT /F 3 Tf 2 Ts 1 0 0 1 10 " + std::to_string(last - 15) + " Tm (1) Tj 0 Ts /F 4 Tf (A note to be read) Tj ET ";
@@ -230,5 +229,8 @@ TEST(Footnotes, KeepTheirWhiteWhenTheyGrowBelowAStretchedColumn) {
     return lowest - ruleOf(edited.page());
   };
   const double white = whiteOf();
+  Typed typed(edited, u"read");
   typed.Type(u" by all who want to know more about it");
+  EXPECT_GT(ruleOf(edited.page()), last - 7) << "the note has another line";
+  EXPECT_NEAR(whiteOf(), white, 0.2);
 }
