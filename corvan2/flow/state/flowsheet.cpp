@@ -472,9 +472,13 @@ class SheetReader {
 
   // Pages with as many lines as they have room for show how near text may come to notes, and others don't.
   void endAboveNotes(VNKFlowColumn& column, double text, double notes, double least = -HUGE_VAL) const {
-    const double white = whiteAboveNotes_.value_or(kFootLines * story_.flow->leading);
+    // Typesetters fill the column of a sentence that goes on in the next one, and stretch it down to that white.
+    constexpr double kMost = 1.5;  // lines
+    const double leading = story_.flow->leading;
+    const bool stretched = column.goesOn && !vnkFlowHasEvenWhite(*story_.flow, sheet_.page);
+    const double white = stretched ? kMost * leading : whiteAboveNotes_.value_or(kFootLines * leading);
     column.bottom = std::max(least, std::clamp(text, notes, notes + white));
-    if (whiteAboveNotes_) column.spare = kSureFoot;
+    if (whiteAboveNotes_ || stretched) column.spare = kSureFoot;
   }
   // Where the page has the columns that it had, each of them knows its own. Rows of a table may part only since
   // something has moved: text didn't run through their column before.
