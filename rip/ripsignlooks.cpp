@@ -1,5 +1,6 @@
 // Without what may have come later both revisions have to give the same pixels, for the same objects always do. Then
-// all that came later is drawn, too: every sign that it lies on has to stay legible.
+// all that came later is drawn, too: every sign that it lies on has to stay legible. Fields that nobody can fill in
+// belong to the page, for people take them for a part of it.
 #include "dkd/security/dksignlooks.h"
 
 #include <algorithm>
@@ -32,6 +33,13 @@ class Looks {
     scale_ = std::min(kScale, std::sqrt(kMostPixels / std::max(area, 1.0)));
     toPicture_ = dkMatrixConcat(dkPageGetMatrix(now), {scale_, 0, 0, -scale_, 0, dkPageGetShownHeight(now) * scale_});
     paper_ = ripPageBox(now, scale_, scale_);
+    open_ = later.widgets;
+    for (int i = 0; i < dkPageGetAnnotCount(before); ++i) {
+      const DKDict* annot = dkPageGetAnnot(before, i);
+      if (!annot || !later.closed.contains(annot->ref)) continue;
+      const std::unique_ptr<DKPageContent> look = dkPageGetAppearance(before, annot);
+      if (look && look->root->first && dkVisGetNextInTree(look->root->first, look->root)) open_.erase(annot->ref);
+    }
   }
 
   int Find(std::string& where) {
@@ -40,16 +48,18 @@ class Looks {
       Picture before, now, whole;
       RipBox other;
       bool flawed = false, later = false;
-      if (const int error = draw(now_, print, false, now, flawed)) return error;
+      if (const int error = draw(now_, print, &later_.widgets, now, flawed)) return error;
       if (before_ != now_) {
-        if (const int error = draw(before_, print, false, before, flawed)) return error;
+        if (const int error = draw(before_, print, &later_.widgets, before, flawed)) return error;
         if (differ(*before, *now, other)) {
           where = describe(other);
           return 0;
         }
       }
       if (!hasLater()) continue;
-      if (const int error = draw(now_, print, true, whole, later)) return error;
+      if (open_.size() < later_.widgets.size())
+        if (const int error = draw(before_, print, &open_, now, flawed)) return error;
+      if (const int error = draw(now_, print, nullptr, whole, later)) return error;
       other = findOtherSign(*now, *whole, print, later && !flawed);
       if (!other.empty()) {
         where = describe(other);
@@ -62,19 +72,18 @@ class Looks {
   }
 
  private:
-  // What came later is left out, or drawn as well.
-  DKAnnotView viewOf(bool print, bool later) const {
+  DKAnnotView viewOf(bool print, const std::set<DKRef>* without) const {
     DKAnnotView view;
     view.print = print;
     view.comments = !later_.comments;
-    view.without = later ? nullptr : &later_.widgets;
+    view.without = without;
     return view;
   }
-  int draw(DKPage* page, bool print, bool later, Picture& picture, bool& flawed) const {
+  int draw(DKPage* page, bool print, const std::set<DKRef>* without, Picture& picture, bool& flawed) const {
     RipParams params;
     params.page = page;
     params.scaleX = params.scaleY = scale_;
-    params.annotView = viewOf(print, later);
+    params.annotView = viewOf(print, without);
     params.progress = progress_;
     params.flawed = &flawed;
     return ripRender(params, picture);
@@ -128,20 +137,37 @@ class Looks {
 
   // Among the signs that stand where something was drawn, or beside it. `unclear`: not all of that could be shown.
   RipBox findOtherSign(RipSurface& now, RipSurface& whole, bool print, bool unclear) const {
-    const RipLater places = findLater(unclear);
+    RipLater places = findLater(unclear);
     RipBox changed;
     differ(now, whole, changed);
     for (const RipBox& each : places.unknown) changed = changed.empty() ? each : around(changed, each);
     if (changed.empty()) return {};
     const int margin = static_cast<int>(kMargin * scale_);
     changed = {changed.left - margin, changed.top - margin, changed.right + margin, changed.bottom + margin};
-    return ripFindOtherSign(now, whole, changed, scale_, findLetters(changed, print), places);
+    const std::vector<RipLetter> letters = findLetters(changed, print);
+    addFieldsOverFigures(letters, places.signatures);
+    return ripFindOtherSign(now, whole, changed, scale_, letters, places);
   }
   static RipBox around(const RipBox& a, const RipBox& b) {
     return {std::min(a.left, b.left), std::min(a.top, b.top), std::max(a.right, b.right), std::max(a.bottom, b.bottom)};
   }
 
   RipBox toPicture(const Rect& place) const { return ripBoxAround(dkRectTransform(place, toPicture_), paper_); }
+
+  // Most fields stand where nothing is. In one that lies over a number people could write on at its end.
+  void addFieldsOverFigures(const std::vector<RipLetter>& letters, std::vector<RipBox>& places) const {
+    for (int i = 0; i < dkPageGetAnnotCount(now_); ++i) {
+      const DKDict* annot = dkPageGetAnnot(now_, i);
+      Rect place;
+      if (!annot || !open_.contains(annot->ref) || !dkAnnotGetRect(annot, place)) continue;
+      const RipBox box = toPicture(place);
+      const auto isCovered = [&](const RipLetter& letter) {
+        const int x = (letter.cell.left + letter.cell.right) / 2, y = (letter.cell.top + letter.cell.bottom) / 2;
+        return letter.figure && !ripBoxIntersect(box, {x, y, x + 1, y + 1}).empty();
+      };
+      if (std::ranges::any_of(letters, isCovered)) places.push_back(box);
+    }
+  }
 
   RipLater findLater(bool unclear) const {
     RipLater places;
@@ -151,7 +177,7 @@ class Looks {
       Rect place;
       if (!annot || !later_.widgets.contains(annot->ref) || !dkAnnotGetRect(annot, place)) continue;
       const bool signature = dkAcroFormGetKind(annot) == DKFieldKind::Signature;
-      if (signature) places.signatures.push_back(toPicture(place));
+      if (signature || !open_.contains(annot->ref)) places.signatures.push_back(toPicture(place));
       // Other programs make up what is missing, and go on where this one has stopped.
       if (unclear || (signature && !dkAnnotGetAppearance(annot)) || isDamaged(annot))
         places.unknown.push_back(toPicture(place));
@@ -183,8 +209,9 @@ class Looks {
         });
       }
     };
-    add(dkPageGetContent(now_)->root);
-    for (const std::unique_ptr<DKPageContent>& look : dkPageGetAppearances(now_, viewOf(print, false))) add(look->root);
+    add(dkPageGetContent(before_)->root);
+    for (const std::unique_ptr<DKPageContent>& look : dkPageGetAppearances(before_, viewOf(print, &open_)))
+      add(look->root);
     return letters;
   }
 
@@ -208,6 +235,7 @@ class Looks {
 
   DKPage *before_, *now_;
   const DKLaterLooks& later_;
+  std::set<DKRef> open_;  // what came later, but for fields that nobody can fill in and that showed something
   VNKProgress* progress_;
   double scale_;  // pixels a point
   DKMatrix toPicture_;

@@ -206,7 +206,10 @@ class Signs {
   }
 
   bool isLost(const RipBox& box) const {
-    return anyMeets(unknown_, box) || tonesOf(after_, box).contrast() < kLegible * tonesOf(before_, box).contrast();
+    // What was dark stays dark: another picture can have as much contrast.
+    const Tones old = tonesOf(before_, box), now = tonesOf(after_, box);
+    const double contrast = old.ink < old.ground ? now.ground - now.ink : now.ink - now.ground;
+    return anyMeets(unknown_, box) || contrast < kLegible * old.contrast();
   }
 
   // Photos, charts and large letters are looked at piece by piece.

@@ -2,6 +2,7 @@
 // their fields, and so give other elements and lists new kids; what these said before has to stay.
 #include "dkd/document/dktagchanges.h"
 
+#include <algorithm>
 #include <set>
 #include <unordered_map>
 
@@ -14,12 +15,15 @@ constexpr int kDeepest = 500;
 
 class Speech {
  public:
-  Speech(DKDoc* before, DKDoc* now) : before_(before), now_(now) {}
+  using Compare = std::function<bool(const DKObj&, const DKObj&)>;
+
+  Speech(DKDoc* before, DKDoc* now, const Compare& isSameValue)
+      : before_(before), now_(now), isSameValue_(isSameValue) {}
 
   bool IsSame() {
     static const DKName kTree = dkNameCreate("StructTreeRoot");
     const DKDict *before = dkDictGetDict(before_->catalog, kTree), *now = dkDictGetDict(now_->catalog, kTree);
-    return !before || (isSame(before, now, 0) && hasSameRoles(before, now));
+    return !before || (isSame(before, now, 0) && hasSameRoles(before, now) && hasSameClasses(before, now));
   }
 
  private:
@@ -33,8 +37,11 @@ class Speech {
   }
 
   bool saysTheSame(const DKDict* before, const DKDict* now, int depth) {
-    static const DKName kSpoken[] = {dkNameCreate("ActualText"), dkNameCreate("Alt"), dkNameCreate("E"), DKN.Lang},
-                        kLeadsTo[] = {DKN.MCID, DKN.Pg, dkNameCreate("Obj")};
+    static const DKName
+        kSpoken[] = {dkNameCreate("ActualText"), dkNameCreate("Alt"), dkNameCreate("E"), DKN.Lang},
+        kLeadsTo[] = {DKN.MCID, DKN.Pg, dkNameCreate("Obj")},
+        // Summaries of tables are among the attributes, and what a role stands for hangs on its namespace.
+        kDescribes[] = {DKN.A, DKN.C, dkNameCreate("NS"), dkNameCreate("Phoneme")};
     const DKName role = dkDictGetName(before, DKN.S);
     if (dkDictGetName(now, DKN.S) != role) return false;
     if (role) roles_.insert(role);
@@ -44,6 +51,8 @@ class Speech {
       const DKObj *a = dkDictFind(before, key), *b = dkDictFind(now, key);
       if (a ? !b || !dkObjEqual(*a, *b) : b != nullptr) return false;
     }
+    for (const DKName key : kDescribes)
+      if (!isSameValue_(dkDictGet(before, key), dkDictGet(now, key))) return false;
     return hasSameKids(Kids(before), Kids(now), depth + 1);
   }
 
@@ -58,6 +67,15 @@ class Speech {
         role = next;
       }
     return true;
+  }
+
+  // Attributes that elements share; there may be new ones.
+  bool hasSameClasses(const DKDict* before, const DKDict* now) const {
+    static const DKName kClassMap = dkNameCreate("ClassMap");
+    const DKDict *a = dkDictGetDict(before, kClassMap), *b = dkDictGetDict(now, kClassMap);
+    return !a || std::all_of(a->begin(), a->end(), [&](const DKDictEntry& entry) {
+      return isSameValue_(dkDictGet(a, entry.key), dkDictGet(b, entry.key));
+    });
   }
 
   // One kid need not be in a list.
@@ -110,6 +128,7 @@ class Speech {
   }
 
   DKDoc *before_, *now_;
+  const Compare& isSameValue_;
   std::unordered_map<DKRef, bool> same_;  // elements of both, by their common number
   std::set<DKRef> forObjects_;            // new elements that only tell what objects are: many can share one
   std::set<DKName> roles_;                // that elements have
@@ -117,6 +136,7 @@ class Speech {
 
 }  // namespace
 
-bool dkDocSaysTheSame(DKDoc* before, DKDoc* now) {
-  return Speech(before, now).IsSame();
+bool dkDocSaysTheSame(DKDoc* before, DKDoc* now,
+                      const std::function<bool(const DKObj& before, const DKObj& now)>& isSame) {
+  return Speech(before, now, isSame).IsSame();
 }

@@ -16,6 +16,7 @@ namespace {
 
 struct Said {
   std::string where, text;
+  bool attribute = false;
   bool operator==(const Said&) const = default;
 };
 
@@ -47,7 +48,7 @@ void addAttributes(const std::string& element, std::string_view mark, std::vecto
                       end = quote == mark.npos ? quote : mark.find(mark[quote], quote + 1);
     const std::string_view each = mark.substr(0, end == mark.npos ? end : end + 1);
     if (std::ranges::none_of(kPlain, [&](std::string_view plain) { return each.starts_with(plain); }))
-      all.push_back({element, std::string(each)});
+      all.push_back({element, std::string(each), true});
     mark.remove_prefix(each.size());
   }
 }
@@ -74,13 +75,18 @@ std::vector<Said> read(std::string_view xml) {
 
 bool follows(const std::string& before, const std::string& now, const DKFilledTexts& filled) {
   const std::vector<Said> was = read(before), is = read(now);
+  // Elements have the names of their fields. Nobody fills in a script.
+  const auto isFilled = [&filled](const Said& said, const std::set<std::string>& texts) {
+    if (said.attribute || !texts.contains(said.text)) return false;
+    return filled.filled.contains(said.where) || (said.where != "script" && !filled.kept.contains(said.where));
+  };
   std::size_t i = 0, k = 0;
   while (i < was.size() || k < is.size()) {
     if (i < was.size() && k < is.size() && was[i] == is[k])
       ++i, ++k;
-    else if (k < is.size() && filled.now.contains(is[k].text))
+    else if (k < is.size() && isFilled(is[k], filled.now))
       ++k;
-    else if (i < was.size() && filled.before.contains(was[i].text))
+    else if (i < was.size() && isFilled(was[i], filled.before))
       ++i;
     else
       return false;
@@ -104,6 +110,10 @@ void DKFilledTexts::Note(const DKObj& value, std::set<std::string>& texts) const
   note(value);
   // Lists have several values, but no lists among them: one could hold itself.
   for (std::uint32_t i = 0; i < dkArrayGetCount(value.asArray()); ++i) note(dkArrayGet(value.array, i));
+}
+
+void DKFilledTexts::NoteField(std::string_view name, bool isFilled) {
+  (isFilled ? filled : kept).insert(istrtoUTF8(dkString2ichar(name.substr(0, name.find('[')))));
 }
 
 // One stream, or one for each part, behind its name.

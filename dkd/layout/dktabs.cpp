@@ -280,11 +280,13 @@ Dots findNumber(const DKTLStory& story, const DKTLLine& line) {
   return dots;
 }
 
-// A few dots far from each other that end a line: on forms they lead on to a box.
+// A few dots far from each other that end a line: on forms they lead on to a box. A typewriter may set the three of a
+// sentence that breaks off more than an em apart.
 bool leadsOutOfLine(const DKTLStory& story, const Dots& dots, istrview behind) {
   constexpr int kFewest = 4;
-  constexpr double kFar = 1;  // ems
-  return dots.count >= kFewest && dots.step > kFar * std::abs(unitOf(story, story.chars[dots.sign])) &&
+  constexpr double kFar = 1, kFarther = 1.25;  // ems
+  const double step = dots.step / std::abs(unitOf(story, story.chars[dots.sign]));
+  return step > (dots.count >= kFewest ? kFar : kFarther) &&
          std::ranges::all_of(behind, [](ichar c) { return vnkIsSpace(char32_t{c}); });
 }
 
@@ -457,6 +459,16 @@ static bool isWidestFrom(const DKTLStory& story, std::uint32_t first, std::uint3
   });
 }
 
+// Many programs write a blank behind the number of a row, and move on from there to its text.
+static bool isBlankBehindNumber(const DKTLStory& story, const DKTLLine& line, std::uint32_t at) {
+  constexpr double kWider = 2;  // times the blank of the font
+  const DKTLChar& blank = story.chars[at];
+  const bool first = std::none_of(story.chars.begin() + line.first, story.chars.begin() + at,
+                                  [](const DKTLChar& c) { return (c.flags & (kWhite | DKTL_TAB)) != 0; });
+  return blank.flags & DKTL_BLANK && first && at > line.first &&
+         dkTLCharWidth(story, blank) > kWider * static_cast<double>(blank.advance);
+}
+
 // White space that ends where a stop wants it to.
 static void findGaps(DKTLStory& story) {
   constexpr double kAtStop = 0.3;  // points
@@ -475,7 +487,8 @@ static void findGaps(DKTLStory& story) {
       DKTLChar& c = story.chars[i];
       const double width = dkTLCharWidth(story, c);
       const double least = (sure ? kLeast : kLeastUsual) * std::abs(unitOf(story, c));
-      const bool gap = c.flags & DKTL_GAP && c.length == 0 && i + 1 < line.end && width > least;
+      const bool white = (c.flags & DKTL_GAP && c.length == 0) || (hangs && isBlankBehindNumber(story, line, i));
+      const bool gap = white && i + 1 < line.end && width > least;
       if (dkTLIsTab(c))  // dots lead to all that stands behind them
         if (const std::optional<DKTLTab> stop = dkTLTabNext(props, x); stop && stop->kind != DKTLTabKind::Start)
           taken = stop->at;

@@ -17,6 +17,7 @@ class VNKProgress;
 /// What may show something else than it did.
 struct DKLaterLooks {
   std::set<DKRef> widgets;  ///< signatures, and fields that were filled in
+  std::set<DKRef> closed;   ///< fields among them that nobody can fill in: what they showed has to stay legible
   bool comments = false;
   std::optional<Rect> anything;  ///< a place of the page in which somebody is about to draw
 };

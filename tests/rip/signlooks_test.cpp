@@ -70,6 +70,27 @@ TEST(SignLooks, WhatWasSignedIsStillSeenAndNothingElse) {
   }
 }
 
+// Of the same kind, with as much black.
+TEST(SignLooks, APictureIsNotReplacedByAnother) {
+  const auto cells = [](int first) {
+    std::string drawn = "1 g 130 5 70 54 re f 0 g ";
+    for (int row = 0; row < 6; ++row)
+      for (int column = (row + first) % 2; column < 10; column += 2)
+        drawn += std::to_string(130 + column * 7) + ' ' + std::to_string(5 + row * 9) + " 7 9 re f ";
+    return drawn;
+  };
+  const std::unique_ptr<DKDoc> before = pageWith(cells(0), "", "");
+  for (const int first : {0, 1}) {
+    const std::unique_ptr<DKDoc> now = pageWith(cells(0), cells(first), "/Subtype/Widget/FT/Sig/T(s)/F 4");
+    DKPage* page = dkDocGetPage(now.get(), 0);
+    DKLaterLooks later;
+    later.widgets = {dkPageGetAnnot(page, 0)->ref};
+    std::string where;
+    EXPECT_EQ(dkPageFindOtherLook(dkDocGetPage(before.get(), 0), page, later, nullptr, where), 0);
+    EXPECT_EQ(where, first ? "page 1" : "");
+  }
+}
+
 // Letters of a page are known, and on scans every sign can be a figure.
 TEST(SignLooks, NumbersDontGoOnBesideThem) {
   const std::string text = "BT /F 12 Tf 10 40 Td (100) Tj ET ";  // ends at 30

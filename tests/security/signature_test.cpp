@@ -226,6 +226,15 @@ TEST_F(Signatures, NobodyChangesWhatWasReadHeardOrOpened) {
          dkArrayAppend(dkDictGetArray(page, DKN.Annots), DKObj::Ref(dkDocAddObj(doc, field)));
          return page;
        }},
+      {"Root/Pages/0/Annots/5",  // its widgets do what a field says
+       [](DKDoc* doc) {
+         DKDict* page = dkDocGetPage(doc, 0)->dict;
+         const DKObj field = dkDocReadValue(doc,
+                                            "<</Subtype/Widget/Rect[0 0 9 9]/Parent<</FT/Sig/T(new)/AA<</K<</S"
+                                            "/JavaScript/JS(app.beep())>>>>>>>>");
+         dkArrayAppend(dkDictGetArray(page, DKN.Annots), DKObj::Ref(dkDocAddObj(doc, field)));
+         return page;
+       }},
       {"page 1, \"A price of 1,000 Euro.\"",
        [](DKDoc* doc) {
          DKDict* page = dkDocGetPage(doc, 0)->dict;  // there is no look, but other programs draw the frame
@@ -376,6 +385,50 @@ TEST_F(Signatures, NobodyBringsBackWhatAFileHides) {
   EXPECT_EQ(check(rewritten(file, 2, "/Kids", "/Kids", false))[0].reason, "changed later: trailer");
 }
 
+// A document can be made so that something waits in it until it was signed.
+TEST_F(Signatures, WhatWasPreparedDoesntComeToLight) {
+  const std::string font = "/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>",
+                    look = "/Subtype/Form/BBox[0 0 100 16]" + font;
+  PdfBuilder pdf = PdfBuilder::Page("BT /F 12 Tf 10 80 Td (Total: 100) Tj ET", font.substr(12));
+  pdf.Replace(1,
+              "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[5 0 R 6 0 R 7 0 R 8 0 R]/DA(/F 9 Tf)>>/OCProperties<<"
+              "/OCGs[9 0 R]/D<</OFF[9 0 R]>>>>/StructTreeRoot<</K 10 0 R>>>>");
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Contents 4 0 R/Annots[5 0 R 6 0 R 7 0 R 11 0 R]" +
+                     font + ">>>>");
+  pdf.Add("<</Subtype/Widget/FT/Sig/T(signature)/F 4/Rect[100 40 190 56]>>");
+  pdf.Add("<</Subtype/Widget/FT/Tx/Ff 1/T(closed)/F 4/Rect[10 40 90 56]/AP<</N 12 0 R>>>>");
+  pdf.Add("<</Subtype/Widget/FT/Tx/T(over)/F 4/Rect[10 76 110 92]>>");
+  pdf.Add("<</T(group)/Kids[11 0 R]>>");
+  pdf.Add("<</Type/OCG/Name(unseen)>>");
+  pdf.Add("<</S/Table/A<</O/Table/Summary(100)>>>>");
+  pdf.Add("<</Subtype/Widget/Parent 8 0 R/FT/Tx/T(kid)/V(100)/F 4/Rect[10 20 90 36]/AP<</N 12 0 R>>>>");
+  pdf.AddStream(look + ">>", "BT /F 12 Tf 2 4 Td (100) Tj ET");
+  pdf.AddStream(look + ">>", "BT /F 12 Tf 2 4 Td (900) Tj ET");
+  pdf.AddStream(look + "/Properties<</L 9 0 R>>>>", "/OC /L BDC 0 0 99 16 re f EMC");
+  pdf.AddStream(look + ">>", "BT /F 12 Tf 54 4 Td (000) Tj ET");
+  const std::string file = sign(pdf.File(), *anna_, {18, 100, 2, 190}, DKSignRoad::Append);
+  const struct {
+    int number;
+    const char *old, *now, *where;
+  } cases[] = {
+      {5, "/F 4", "/F 4/V<<>>/AP<</N 14 0 R>>", "Root/AcroForm/Fields/0"},           // in a layer
+      {5, "/F 4", "/F 4/V<<>>/AP<</N 12 0 R/R 13 0 R>>", "Root/AcroForm/Fields/0"},  // under the mouse
+      {6, "/AP<</N 12", "/V(900)/AP<</N 13", "page 1"},
+      {7, "/F 4", "/F 4/V(000)/AP<</N 15 0 R>>", "page 1, \"Total: 100\""},
+      {7, "/F 4", "/F 4/V()", ""},
+      {10, "100", "900", "Root/StructTreeRoot"},
+  };
+  const auto reasonOf = [&](const std::string& other) { return check(other).back().reason; };
+  for (const auto& each : cases) {
+    const std::string where = each.where;
+    EXPECT_EQ(reasonOf(rewritten(file, each.number, each.old, each.now, true)),
+              where.empty() ? where : "changed later: " + where)
+        << each.now;
+  }
+  const std::string group = rewritten(file, 8, "/T", "/V(x)/T", true);
+  EXPECT_EQ(reasonOf(rewritten(group, 11, "/N 12", "/N 13", true)), "changed later: Root/AcroForm/Fields/3/Kids/0/AP");
+}
+
 // Some programs take the first of two.
 TEST_F(Signatures, NobodySaysSomethingTwice) {
   const std::string file = sign(PdfBuilder::Page("0 0 9 9 re f").File(), *anna_, {60, 10, 20, 110}, DKSignRoad::Append);
@@ -385,11 +438,12 @@ TEST_F(Signatures, NobodySaysSomethingTwice) {
 // Others build a form from its XML data, and write there what people fill in.
 TEST_F(Signatures, FormsHaveTheirValuesInTwoPlaces) {
   PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
-  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[6 0 R]/XFA[(datasets)5 0 R]/DA(/F 9 Tf)>>>>");
+  pdf.Replace(1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[6 0 R 7 0 R]/XFA[(datasets)5 0 R]/DA(/F 9 Tf)>>>>");
   pdf.Replace(3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Contents 4 0 R/Annots[6 0 R]>>");
   const std::string data = "<d><price>100</price><town/></d>";
   pdf.AddStream("", data);
   pdf.Add("<</Subtype/Widget/FT/Tx/T(town)/F 4/Rect[10 40 80 56]>>");
+  pdf.Add("<</FT/Tx/T(price[0])/V(100)>>");
   const std::string file = sign(pdf.File(), *anna_, {60, 100, 20, 190}, DKSignRoad::Append);
   const struct {
     const char *data, *where;
@@ -397,6 +451,8 @@ TEST_F(Signatures, FormsHaveTheirValuesInTwoPlaces) {
       {"<d><price>100</price><town>Oslo &amp; Bergen</town></d>", ""},
       {"<d><price>900</price><town>Oslo &amp; Bergen</town></d>", "changed later: Root/AcroForm/XFA"},
       {"<d><price>100</price><town href='x'/></d>", "changed later: Root/AcroForm/XFA"},
+      {"<d><price>Oslo &amp; Bergen</price><price>100</price><town/></d>", "changed later: Root/AcroForm/XFA"},
+      {"<d><script>Oslo &amp; Bergen</script><price>100</price><town/></d>", "changed later: Root/AcroForm/XFA"},
   };
   for (const auto& each : cases) {
     std::unique_ptr<DKDoc> doc;

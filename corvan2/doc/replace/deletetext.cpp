@@ -1,6 +1,7 @@
 #include "corvan2/doc/replace/deletetext.h"
 
 #include <algorithm>
+#include <map>
 #include <vector>
 
 #include "corvan2/doc/recognise/showscanned.h"
@@ -112,7 +113,7 @@ std::vector<DKVisual*> findRules(DKPage* page, const std::vector<DKTLStory*>& st
 
 struct MarkedRow {
   Rect box;
-  bool kept;  ///< by its lines or its height, and so it is taken out; others close up when they are empty
+  bool kept;  ///< by its lines or its height, where it can't be taken out; others close up when they are empty
   VNKRowLine line;
   bool gone = false;
 };
@@ -129,12 +130,18 @@ std::vector<MarkedRow> findMarkedRows(DKPage* page, const DKPageText& text, cons
     const bool ruled = vnkGridHasRows(*read, grid);
     std::vector<std::pair<int, int>> words(grid.rows.size() - 1);  // letters that are marked, and others
     std::vector<Rect> letters(words.size());                       // where they are
+    std::map<int, Rect> names;                                     // of groups of rows that stay, by their cell
     for (std::size_t i = 0; i < text.boxes.size(); ++i) {
       if (!text.owners[i] || text.text[i] == u' ') continue;
       const int cell = vnkGridFindCell(grid, rectCentre(text.boxes[i]));
       if (cell < 0) continue;
       const VNKGridCell& of = grid.cells[static_cast<std::size_t>(cell)];
       const bool marked = i >= range.first && i < range.first + range.length;
+      if (of.rowSpan > 1 && !marked) {
+        Rect& name = names.try_emplace(cell, text.boxes[i]).first->second;
+        name = rectUnion(name, text.boxes[i]);
+        continue;
+      }
       for (int row = of.row; row < of.row + of.rowSpan; ++row) {
         Rect& box = letters[static_cast<std::size_t>(row)];
         box = box.height() > 0 ? rectUnion(box, text.boxes[i]) : text.boxes[i];
@@ -143,9 +150,24 @@ std::vector<MarkedRow> findMarkedRows(DKPage* page, const DKPageText& text, cons
       }
     }
     if (std::ranges::none_of(words, [](const auto& row) { return row.second > 0; })) continue;
+    const auto boxOf = [&grid](std::size_t row) {
+      return Rect{grid.rows[row], grid.box.left, grid.rows[row + 1], grid.box.right};
+    };
+    const auto goes = [&words](std::size_t row) { return words[row].first > 0 && words[row].second == 0; };
+    // A group keeps its rows where its name would have no room without them.
+    const auto needsRow = [&](std::size_t row) {
+      return std::ranges::any_of(names, [&](const auto& name) {
+        const VNKGridCell& group = grid.cells[static_cast<std::size_t>(name.first)];
+        const auto first = static_cast<std::size_t>(group.row), end = first + static_cast<std::size_t>(group.rowSpan);
+        double left = group.box.height();
+        for (std::size_t each = first; each < end; ++each)
+          if (goes(each)) left -= boxOf(each).height();
+        return row >= first && row < end && left < name.second.height();
+      });
+    };
     for (std::size_t row = 0; row < words.size(); ++row)
-      if (words[row].first > 0 && words[row].second == 0) {
-        const Rect box{grid.rows[row], grid.box.left, grid.rows[row + 1], grid.box.right};
+      if (goes(row) && !needsRow(row)) {
+        const Rect box = boxOf(row);
         const bool high = box.height() - letters[row].height() > kMostWhite;
         rows.push_back({box, ruled || high, vnkTableFindLine(page, grid, static_cast<int>(row))});
       }
@@ -180,7 +202,7 @@ static int deleteSeen(DKPage* page, const DKPageText& text, const DKTextRange& r
     MarkedRow* row = findRowOf(*story, rows);
     if (row && row->gone) continue;
     const int error = vnkChangeStory(*story, [&marked, row](DKTLStory& changed) {
-      if (row && row->kept) row->gone = vnkRowTakeOut(changed, row->line);
+      if (row) row->gone = vnkRowTakeOut(changed, row->line);
       if (row && row->gone) {  // with blanks behind its words, which need not be marked
         DKTLSelection all{&changed, 0, dkTLStoryEnd(changed)};
         return dkTLSelectionDelete(all);

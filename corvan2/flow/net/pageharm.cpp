@@ -274,13 +274,16 @@ class HarmCounter {
   int countLying(Text& a, Text& b) {
     if (!rectOverlap(a.body, b.body)) return 0;
     const bool same = a.text->font == b.text->font;
+    // An accent lies on its letter, but nothing on a brace that holds several lines.
+    constexpr double kBrace = 1.6;  // times the size of the text beside it
+    const int weight = std::max(a.size, b.size) > kBrace * std::min(a.size, b.size) ? 2 : 1;
     int pairs = 0;
     auto from = b.Letters().begin();
     const auto end = b.Letters().end();
     for (const Letter& one : a.Letters()) {
       while (from != end && from->body.left + b.widest <= one.body.left) ++from;
       for (auto other = from; other != end && other->body.left < one.body.right && mayLook(); ++other)
-        pairs += liesOn(one, *other) && !(same && isShadow(one, *other, a.size));
+        pairs += liesOn(one, *other) && !(same && isShadow(one, *other, a.size)) ? weight : 0;
     }
     return pairs;
   }
@@ -316,14 +319,29 @@ class HarmCounter {
       std::vector<const Rect*> there = rules.FindAt(text.body, looks_);
       if (there.empty() || watermarks.contains(text.text)) continue;
       std::erase_if(there, [this](const Rect* rule) { return isStrike(*rule); });
-      harm_.crossed += static_cast<int>(std::ranges::count_if(text.Letters(), [&](const Letter& letter) {
+      const auto crossed = static_cast<int>(std::ranges::count_if(text.Letters(), [&](const Letter& letter) {
         Rect inner = letter.body;
         rectGrow(inner, -kInner * inner.width(), -kInner * inner.height());
         return std::ranges::any_of(there, [&](const Rect* rule) {
           return !mayLook() || (rectOverlapX(*rule, inner) && rectOverlapY(*rule, inner));
         });
       }));
+      const auto parts = std::ranges::count_if(there, [&text](const Rect* rule) { return partsWord(text, *rule); });
+      harm_.crossed += std::max(crossed, 2 * static_cast<int>(parts));
     }
+  }
+
+  // The side of a cell that text runs through harms it, though it may touch one letter or none.
+  static bool partsWord(Text& text, const Rect& rule) {
+    constexpr double kBlank = 0.4, kSide = 0.1;  // ems
+    if (!text.upright || rule.width() > rule.height() || rule.top < text.body.top || rule.bottom > text.body.bottom)
+      return false;
+    const std::vector<Letter>& letters = text.Letters();
+    const double at = (rule.left + rule.right) / 2;
+    const auto next = std::ranges::lower_bound(letters, at, {}, [](const Letter& each) { return each.body.left; });
+    return next != letters.begin() && next != letters.end() &&
+           next->body.left - std::prev(next)->body.right < kBlank * text.size &&
+           at - letters.front().body.left > kSide * text.size;
   }
 
   // Old titles lie under a new one with a ground of its own.

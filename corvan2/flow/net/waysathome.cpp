@@ -298,14 +298,17 @@ int VNKWaysAtHome::reachLower() {
   return tryWay(reach(lowest), reach(before));
 }
 
-// Whether another text stands beside its lines, with no line between them: a label keeps the height of its number.
+// Whether another text stands beside its lines, with no line between them: a label keeps the height of its number, or
+// of its box to tick.
 static bool isInRow(const DKTLStory& story, const DKTLGalley& galley) {
+  constexpr double kBox = 1.4;  // ems that such a box is high at most; cells of that height have one line
   const VNKNeighbours others = vnkGalleyFindNeighbours(story, galley);
   return std::ranges::any_of(story.lines, [&](const DKTLLine& line) {
     const double right = line.x + line.width;
     const auto isParted = [&](const Rect& text) {
       return std::ranges::any_of(others.drawn, [&](const Rect& wall) {
-        return wall.top > line.y && wall.bottom < line.y + static_cast<double>(line.size) / 2 &&
+        const double size = line.size;
+        return wall.height() > kBox * size && wall.top > line.y && wall.bottom < line.y + size / 2 &&
                wall.right > std::min(text.right, right) - kVNKSamePlace &&
                wall.left < std::max(text.left, line.x) + kVNKSamePlace;
       });

@@ -12,16 +12,18 @@ namespace {
 
 constexpr double kTouches = 0.5;  // points
 
-// From one dot to the next; 0 for anything but a level line of dots from left to right.
+// From one dot or short dash to the next; 0 for anything but a level line of them from left to right.
 double periodOf(const DKPathObject* path) {
-  constexpr double kDot = 0.2, kLeast = 2;  // of the period; points
+  constexpr double kLeast = 2, kMost = 12;  // points
   const DKPath& line = path->path;
   const DKDash& dash = path->gstate->dash;
-  if (!path->stroke || path->fill || dash.count != 2 || line.pointCount != 2 || line.opCount != 2 ||
+  if (!path->stroke || path->fill || dash.count < 2 || dash.count % 2 || line.pointCount != 2 || line.opCount != 2 ||
       std::fabs(line.points[0].y - line.points[1].y) > 0.01 || line.points[0].x >= line.points[1].x)
     return 0;
+  for (std::uint32_t i = 2; i < dash.count; ++i)  // some programs write the same several times
+    if (dash.lengths[i] != dash.lengths[i % 2]) return 0;
   const double period = (dash.lengths[0] + dash.lengths[1]) * std::hypot(path->pen.a, path->pen.b);
-  return dash.lengths[0] < kDot * dash.lengths[1] && period > kLeast ? period : 0;
+  return period > kLeast && period < kMost ? period : 0;
 }
 
 // The last line of a text that stands on the same height.

@@ -1,5 +1,5 @@
-// Dots that are drawn as a line, from the label of a row to its field. They begin behind the last word, however long
-// the label is, and each dot stays below those of the rows above.
+// Dots or dashes that are drawn as a line, from the label of a row to its field. They begin behind the last word,
+// however long the label is, and each dot stays below those of the rows above.
 #pragma once
 
 #include <vector>

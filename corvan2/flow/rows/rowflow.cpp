@@ -11,6 +11,7 @@
 
 #include "corvan2/flow/columns/columnflow.h"
 #include "corvan2/flow/frames/beginedit.h"
+#include "corvan2/flow/rows/mergedcells.h"
 #include "corvan2/flow/rows/rowlook.h"
 #include "corvan2/flow/state/closedrow.h"
 #include "corvan2/flow/state/flowstate.h"
@@ -65,6 +66,7 @@ struct VNKRowGrowth {
   double footer = -1e9;                     ///< the top of what stays at the foot of the page
   double more = 0;                          ///< room for another row below its texts
   bool goes = false;                        ///< the row is taken out
+  bool beginsGroup = false;                 ///< a cell begins with it that goes on below
   bool last = false;                        ///< what is below it closes the table
   double pitch = 0;                         ///< from the texts of the row above to its own, as far as that can be told
   Rect table;                               ///< with its outermost lines
@@ -73,8 +75,9 @@ struct VNKRowGrowth {
   std::unordered_set<const void*> beneath;  ///< of that and of `annots`, what stands below the table
   std::unordered_set<const void*> feet;     ///< of these, what stands by itself at the foot of the page: it never does
   double rises = 1e9;                       ///< so far may the others come up: texts beside the table end there
-  std::vector<DKVisual*> across;            ///< lines and boxes of the table that become longer
-  std::vector<DKVisual*> above;             ///< lines between it and the row above
+  std::unordered_map<const void*, VNKMergedCell> merged;  ///< what stands in cells that get higher with it
+  std::vector<DKVisual*> across;                          ///< lines and boxes of the table that become longer
+  std::vector<DKVisual*> above;                           ///< lines between it and the row above
   std::vector<DKDict*> annots;
 
   double closes = 0;              ///< so far come others up when this text is emptied, the last one of its row
@@ -140,6 +143,8 @@ class RowReader {
     row_.last = cell_->row > 0 && cell_->row + cell_->rowSpan + 1 == std::ssize(grid_->rows);
     row_.text = lowestOf(story_);
     own_ = dkTLGetTexts(story_);
+    merged_ = VNKMergedCells(*reading_, *grid_, *cell_);
+    row_.beginsGroup = merged_.BeginHere();
     const VNKSurroundings around = vnkPageLookAround(*reading_, kPagesAround);
     watermarks_ = vnkPageFindWatermarks(*reading_, around.size);
     findWhite();
@@ -424,7 +429,7 @@ class RowReader {
     if ((box.top + box.bottom) / 2 < row_.footer || lists_.AreApart({own.x, own.y}, box)) return;
     if (each->kind == DKVisualKind::Text) {
       const auto* text = static_cast<const DKText*>(each);
-      if (own_.contains(text) || staying_.contains(text)) return;
+      if (own_.contains(text) || staying_.contains(text) || takeMerged(each, box)) return;
       const auto known = bases_.find(text);
       const double base = known == bases_.end() ? text->matrix.f : known->second;
       if (base < row_.first)
@@ -433,6 +438,7 @@ class RowReader {
         row_.inCell.push_back(each);
       return;
     }
+    if (takeMerged(each, box)) return;
     if ((each->kind == DKVisualKind::Path || vnkIsThinImage(each)) &&
         (rectInsideTol(box, around_, 0) || areLinesOfTables(each, box))) {
       if (box.bottom < row_.first + row_.lines)
@@ -451,6 +457,14 @@ class RowReader {
       row_.below.push_back(each);
       row_.lowest = std::min(row_.lowest, box.bottom);
     }
+  }
+
+  bool takeMerged(DKVisual* each, const Rect& box) {
+    const VNKMergedCell* cell = merged_.Find(box);
+    if (!cell) return false;
+    row_.merged.emplace(each, *cell);
+    if (cell->share > 0) row_.below.push_back(each);
+    return true;
   }
 
   // A ground or a frame around the table and more ends as far below its texts as it did. That of the page stays.
@@ -479,8 +493,11 @@ class RowReader {
       Rect rect;
       if (!annot || !dkAnnotGetRect(annot, rect)) continue;
       const Point middle = rectCentre(rect);
-      if (middle.y > row_.footer && middle.y < row_.first && middle.y > row_.lowest && middle.x > left_ &&
-          middle.x < right_)
+      if (const VNKMergedCell* cell = merged_.Find(rect)) {
+        row_.merged.emplace(annot, *cell);
+        row_.annots.push_back(annot);
+      } else if (middle.y > row_.footer && middle.y < row_.first && middle.y > row_.lowest && middle.x > left_ &&
+                 middle.x < right_)
         row_.annots.push_back(annot);
     }
   }
@@ -569,7 +586,8 @@ class RowReader {
   const VNKGridCell* cell_ = nullptr;
   Rect cellBox_;
   const VNKListsBeside lists_{*reading_, 0};  ///< rows of others stay
-  std::vector<Rect> rules_;                   ///< all thin lines of the page
+  VNKMergedCells merged_;
+  std::vector<Rect> rules_;  ///< all thin lines of the page
   std::unordered_set<const DKText*> own_, staying_;
   std::vector<std::uint32_t> watermarks_;  ///< lines
   std::unordered_map<const DKText*, double> bases_;
@@ -601,6 +619,7 @@ class RowMover {
                  beneath = std::max(before + down, -row_.rises) - std::max(before, -row_.rises);
     const double feet = std::max(before + down, 0.0) - std::max(before, 0.0);
     const auto wayOf = [&](const void* thing) {
+      if (const auto cell = row_.merged.find(thing); cell != row_.merged.end()) return cell->second.share * down;
       return row_.feet.contains(thing) ? feet : row_.beneath.contains(thing) ? beneath : down;
     };
     for (DKVisual* each : row_.below)
@@ -663,6 +682,7 @@ class RowMover {
 
   // Its points below the edge go down.
   void stretch(DKPathObject* path, double down) {
+    vnkGroundFillHoles(page_, path);
     const DKPath& old = path->path;
     damage(path);
     Point* points = dkPageGetContent(page_)->pool.NewArray<Point>(old.pointCount);
@@ -755,6 +775,7 @@ bool vnkRowsFlowOn(DKTLStory& story, int& error) {
   RowMover mover(story, row);
   mover.Open();
   const auto edgeFor = [&](double text) {
+    if (row.goes) return row.edge;  // as it is
     const double edge = row.GetLowest(text) - row.white;
     return (row.tight ? edge : std::min(row.first, edge)) - row.more;
   };
@@ -805,6 +826,7 @@ int vnkRowMakeHigher(DKTLStory& story, double more) {
 // Its texts, lines from cell to cell, and ground. `below`: the line below it, too.
 static bool isOfRow(const VNKRowGrowth& row, const DKVisual* visual, bool below) {
   constexpr double kHigh = 4;  // points; of more than a line
+  if (row.merged.contains(visual)) return false;
   Rect box = visual->bbox;
   if (visual->kind == DKVisualKind::Text) {
     const DKText* text = static_cast<const DKText*>(visual);
@@ -843,6 +865,7 @@ bool vnkRowTakeOut(DKTLStory& story, VNKRowLine line) {
   const DKGroup* root = dkPageGetContent(story.galleys.front().page)->root;
   row.ground.clear();
   if (row.last && line == VNKRowLine::Below) line = VNKRowLine::Above;  // the other one closes the table
+  if (row.beginsGroup && line == VNKRowLine::Above) line = VNKRowLine::Below;
   if (line == VNKRowLine::Above) row.ground = row.above;
   for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root))
     if (isOfRow(row, each, line == VNKRowLine::Below) &&
@@ -851,6 +874,10 @@ bool vnkRowTakeOut(DKTLStory& story, VNKRowLine line) {
   row.inCell.clear();
   row.others = std::numeric_limits<double>::max();
   findClosing(row, line != VNKRowLine::Below);
+  for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root))
+    if (const auto cell = row.merged.find(each); cell != row.merged.end() && each->kind == DKVisualKind::Path &&
+                                                 cell->second.HasNoRoomFor(each->bbox, row.closes))
+      row.ground.push_back(each);
   row.goes = true;
   return true;
 }

@@ -2,13 +2,49 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
 
-VNKBeside::VNKBeside(const VNKPage& page) : page_(page) {
+// Strips that touch each other are a gradient.
+static std::vector<Rect> withoutStrips(std::vector<Rect> sides) {
+  std::ranges::sort(sides, {}, &Rect::left);
+  std::vector<bool> strip(sides.size());
+  for (std::size_t i = 0; i < sides.size(); ++i)
+    for (std::size_t k = i + 1; k < sides.size() && sides[k].left < sides[i].right + kVNKExactly; ++k)
+      if (sides[i].width() > kVNKExactly && vnkIsExactly(sides[k].left, sides[i].right) &&
+          vnkIsExactly(sides[k].top, sides[i].top) && vnkIsExactly(sides[k].bottom, sides[i].bottom))
+        strip[i] = strip[k] = true;
+  std::vector<Rect> kept;
+  for (std::size_t i = 0; i < sides.size(); ++i)
+    if (!strip[i]) kept.push_back(sides[i]);
+  return kept;
+}
+
+// A cell has room for a line of text at least. Maps have too many.
+static std::vector<VNKBeside::Ink> findSides(const VNKPage& page) {
+  constexpr double kLowest = 12;       // points
+  constexpr std::size_t kMost = 4000;  // lines
+  std::vector<VNKBeside::Ink> found;
+  const std::vector<Rect> rules = vnkPageFindRules(page.page);
+  for (std::uint16_t turn = 0; turn < page.turns.size() && rules.size() < kMost; ++turn) {
+    DKMatrix upright;
+    if (!calcInverseMatrix(upright, page.turns[turn])) continue;
+    std::vector<Rect> sides;
+    for (const Rect& rule : rules)
+      if (const Rect side = dkRectTransform(rule, upright); side.width() < kVNKRuleThin && side.height() > kLowest)
+        sides.push_back(side);
+    for (const Rect& side : withoutStrips(std::move(sides))) found.push_back({side, turn});
+  }
+  return found;
+}
+
+VNKBeside::VNKBeside(const VNKPage& page) : page_(page), sides_(findSides(page)) {
   for (const VNKGalley& galley : page.galleys) inks_.push_back({galley.box, galley.turn});
   for (const auto& [turn, obstacles] : page.obstacles)
     for (const Rect& wall : obstacles.walls) inks_.push_back({wall, turn});
+  inks_.insert(inks_.end(), sides_.begin(), sides_.end());
   // A coloured box ends farther out than the text on it.
   for (const VNKGalley& galley : page.galleys)
     for (const Rect& ground : page.obstacles.at(galley.turn).pictures)
@@ -69,6 +105,17 @@ void VNKBeside::forEachBox(const VNKGalley& galley, const Visit& visit) const {
       if (isBeside(galley, {box, line.turn})) visit(box);
     }
   });
+}
+
+std::pair<double, double> VNKBeside::FindSidesOfCell(const VNKLine& line) const {
+  const double middle = line.base + line.size / 3;
+  std::pair<double, double> found{-HUGE_VAL, HUGE_VAL};
+  for (const auto& [side, turn] : sides_) {
+    if (turn != line.turn || side.bottom > middle || side.top < middle) continue;
+    if (side.right < line.left + kVNKSamePlace) found.first = std::max(found.first, side.right);
+    if (side.left > line.right - kVNKSamePlace) found.second = std::min(found.second, side.left);
+  }
+  return found;
 }
 
 double VNKBeside::FindRight(const VNKGalley& galley) const {

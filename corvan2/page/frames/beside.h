@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "corvan2/page/basics/nearby.h"
@@ -26,6 +27,9 @@ class VNKBeside {
       if (isBeside(galley, inks_[i])) visit(i);
     });
   }
+
+  /// The upright lines of cells at the height of a text's middle: the next ones before and behind it, or infinity.
+  std::pair<double, double> FindSidesOfCell(const VNKLine& line) const;
 
   /// How far to the right text may reach before something else begins, and how far to the left.
   double FindRight(const VNKGalley& galley) const;
@@ -56,5 +60,6 @@ class VNKBeside {
 
   const VNKPage& page_;
   std::vector<Ink> inks_;
+  std::vector<Ink> sides_;           ///< upright lines, of tables that are one path, too
   std::optional<VNKNearby> nearby_;  ///< their boxes
 };

@@ -48,9 +48,12 @@ double VNKFormRows::findFieldEnd(const VNKLine& line) const {
   const auto isBetween = [&](const VNKLine& other) {
     return &other != &line && areOnOneLine(line, other) && other.left > line.right - 1 && other.left < nearest->left;
   };
+  // Its number, which may have a code before it, dots, and the brace of several lines.
   const auto mayStandThere = [this](const VNKLine& other) {
+    constexpr std::size_t kCodeAndNumber = 2;  // words
     const istr text = vnkLineText(page_, other);
-    return isRowNumber(text) || text.find_first_not_of(u". ") == istr::npos;
+    return text.find_first_not_of(u". {}") == istr::npos ||
+           (other.words.size() <= kCodeAndNumber && isRowNumber(vnkWordText(page_, page_.words[other.words.back()])));
   };
   const bool own =
       std::ranges::all_of(page_.lines, [&](const VNKLine& other) { return !isBetween(other) || mayStandThere(other); });
@@ -83,6 +86,11 @@ bool VNKFormRows::isCounted(const VNKLine& line) const {
              return vnkIsSamePlace(behind, text) && isFarBehind(other, behind);
            });
   }
+  return hasNumberBefore(line);
+}
+
+// A text by itself, which wouldn't go along with the one behind it.
+bool VNKFormRows::hasNumberBefore(const VNKLine& line) const {
   return std::ranges::any_of(page_.lines, [&](const VNKLine& other) {
     return other.words.size() == 1 && areOnOneLine(line, other) && isBehindNumber(line.left - other.right, line.size) &&
            isRowNumber(vnkLineText(page_, other));
@@ -129,11 +137,15 @@ bool VNKFormRows::isRowAsked(const VNKLine& first) const {
 
 bool VNKFormRows::ArePartedBetween(const VNKLine& above, const VNKLine& next) const {
   constexpr istrview kEnds = u".?!";
+  constexpr double kWhite = 1.8;  // ems from line to line
   if (get(above).number && get(next).number) return true;
   // A field may be as high as all lines of its row.
   const bool ends = IsAsked(above) && get(above).fieldEnd > next.base + kMiddle * next.size;
-  if (get(next).counted) return ends || isRowAsked(next);
-  if (!ends || next.lower) return false;
+  if (get(next).counted) return ends || hasNumberBefore(next) || isRowAsked(next);
+  if (next.lower) return false;
   const istr text = vnkLineText(page_, above);
-  return (!text.empty() && kEnds.find(text.back()) != istrview::npos) || IsAsked(next);
+  const bool closed = !text.empty() && kEnds.find(text.back()) != istrview::npos;
+  // Below some white a row follows what was said of all rows.
+  if (!ends) return closed && IsAsked(next) && !IsAsked(above) && above.base - next.base > kWhite * next.size;
+  return closed || IsAsked(next);
 }

@@ -33,6 +33,7 @@ class VNKFormRows {
   double findFieldEnd(const VNKLine& line) const;
   double findTextBehindNumber(const VNKLine& line) const;
   bool isCounted(const VNKLine& line) const;
+  bool hasNumberBefore(const VNKLine& line) const;
   bool isRowAsked(const VNKLine& first) const;
   bool isNumber(const VNKLine& line) const;
 

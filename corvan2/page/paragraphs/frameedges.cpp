@@ -13,6 +13,7 @@
 #include "corvan2/page/paragraphs/headtitles.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dksettings.h"
+#include "global/ichartype.h"
 #include "global/vnkmiddle.h"
 
 namespace {
@@ -33,7 +34,8 @@ VNKParaFacts::VNKParaFacts(VNKPage& page, const VNKSurroundings& around)
       cells(page),
       figures(page),
       tables(page, beside),
-      columns(page) {
+      columns(page),
+      rows(page) {
   for (std::uint16_t turn = 0; turn < page.turns.size(); ++turn) margins.emplace_back(page, turn);
   constexpr std::size_t kBeside = 6, kWords = 4;  // lines of other columns between two of one; of running text
   for (std::size_t i = 1; i < page.lines.size(); ++i) {
@@ -110,6 +112,9 @@ void VNKFrameEdges::alignInCell() {
   const bool spread = inset.mostLeft - inset.left > 2 * same || (ruled && inset.lines > 1 && inset.left > 4 * same);
   const bool centred = !right && ((inset.offMiddle < same && spread) || (!ruled && inset.HaveOneMiddle(same)));
   for (VNKPara& para : galley_.paras) {
+    // The text of a row begins behind its number, however its dots fill the cell. Amounts stand behind one, too.
+    const VNKLine& head = line(para.first);
+    if (facts_.rows.IsCounted(head) && vnkHasLetter(vnkLineText(facts_.page, head))) continue;
     if (para.end - para.first > 1 && !right && !centred) {
       double end = 0;
       for (std::size_t i = para.first; i < para.end; ++i) end = std::max(end, line(i).right);

@@ -8,6 +8,7 @@
 
 #include "corvan2/page/frames/beside.h"
 #include "corvan2/page/frames/columnends.h"
+#include "corvan2/page/frames/formrows.h"
 #include "corvan2/page/frames/linesaround.h"
 #include "corvan2/page/lines/linefacts.h"
 #include "corvan2/page/paragraphs/cellfigures.h"
@@ -27,6 +28,7 @@ struct VNKParaFacts {
   const VNKCellFigures figures;
   const VNKTableRows tables;
   const VNKColumnEnds columns;
+  const VNKFormRows rows;
   std::vector<VNKMargins> margins;  ///< by turn
   /// Whether sentences go on so far below, in letters of a size. The rows of a list tell nothing of that.
   bool HasTextWithLeading(double size, double leading) const;

@@ -28,12 +28,9 @@ bool beginsWhereOthersDo(const VNKPage& page, const VNKLine& each, bool countsAl
 }
 
 // The label of a cell, behind its upright line: where that ends is chance.
-bool beginsInCell(const VNKPage& page, const VNKLine& each) {
+bool beginsInCell(const VNKParaFacts& facts, const VNKLine& each) {
   constexpr double kBehind = 0.9;  // ems
-  return std::ranges::any_of(vnkPageGetObstacles(page, each.turn).walls, [&each](const Rect& wall) {
-    return wall.right < each.left + kVNKSamePlace && wall.right > each.left - kBehind * each.size &&
-           wall.bottom < each.base && wall.top > each.base + each.size / 4;
-  });
+  return facts.beside.FindSidesOfCell(each).first > each.left - kBehind * each.size;
 }
 
 }  // namespace
@@ -88,7 +85,7 @@ bool vnkLineIsAtMargin(const VNKParaFacts& facts, const VNKLine& each) {
   // Longer texts that end at the margin may be as wide as others there.
   const bool mayBeAlike = isNear && endsThere && !each.fixed && each.right - each.left > kCell * each.size;
   return !each.tab && !each.leader && each.left > margins.left + kLater * each.size && (isNear || endsThere) &&
-         !beginsWhereOthersDo(facts.page, each, !mayBeAlike) && !beginsInCell(facts.page, each);
+         !beginsWhereOthersDo(facts.page, each, !mayBeAlike) && !beginsInCell(facts, each);
 }
 
 // As the captions of a paper do.
@@ -97,6 +94,18 @@ bool vnkLineIsInMiddleOfColumn(const VNKParaFacts& facts, const VNKLine& each) {
   return column && each.left > column->left + each.size && !each.tab && !each.leader &&
          !beginsWhereOthersDo(facts.page, each) &&
          std::abs(each.left - column->left - column->right + each.right) < 2 * kVNKSamePlace;
+}
+
+// The only text at its height in a cell, with white at both sides.
+bool vnkLineIsInMiddleOfCell(const VNKParaFacts& facts, const VNKLine& each) {
+  constexpr double kWhite = 0.9;  // ems
+  const auto [left, right] = facts.beside.FindSidesOfCell(each);
+  const double before = each.left - left, behind = right - each.right;
+  if (each.tab || each.leader || before < kWhite * each.size || !vnkIsAligned(before, behind, each.size)) return false;
+  return std::ranges::none_of(facts.page.lines, [&, left = left, right = right](const VNKLine& other) {
+    return &other != &each && other.turn == each.turn && other.left > left - kVNKSamePlace &&
+           other.right < right + kVNKSamePlace && std::abs(other.base - each.base) < each.size / 2;
+  });
 }
 
 // As titles do, while other text begins at the left, or in the middle, too.

@@ -24,6 +24,7 @@ bool vnkLineLeadsToValue(const VNKPage& page, const VNKLine& each);
 
 bool vnkLineIsInMiddleOfSheet(const VNKParaFacts& facts, const VNKLine& each);
 bool vnkLineIsInMiddleOfColumn(const VNKParaFacts& facts, const VNKLine& each);
+bool vnkLineIsInMiddleOfCell(const VNKParaFacts& facts, const VNKLine& each);
 /// Of a line to sign on.
 bool vnkLineIsInMiddleOfRule(const VNKParaFacts& facts, const VNKLine& each);
 bool vnkLineIsInMiddleOfShape(const VNKParaFacts& facts, const VNKLine& each);

@@ -9,7 +9,6 @@
 #include "corvan2/page/basics/labels.h"
 #include "corvan2/page/basics/textbands.h"
 #include "corvan2/page/frames/answers.h"
-#include "corvan2/page/frames/formrows.h"
 #include "corvan2/page/lines/storedgalleys.h"
 #include "corvan2/page/paragraphs/entrylines.h"
 #include "corvan2/page/paragraphs/frameedges.h"
@@ -647,7 +646,7 @@ class ParaFinder {
   };
   Sides findSides(const VNKPara& para) const {
     const VNKLine& head = line(para.first);
-    const double unhung = findUnhung(para), counted = rows_.FindCountedText(head);
+    const double unhung = findUnhung(para), counted = facts_.rows.FindCountedText(head);
     const auto endOfText = [&](const VNKLine& each) {
       if (each.fixed) return each.right;  // nothing hangs in program text
       const double end = endOf(each);
@@ -698,7 +697,7 @@ class ParaFinder {
     return justified ? DKTLAlign::Justify : DKTLAlign::Left;
   }
   DKTLAlign alignSingle(const VNKLine& only) const {
-    if (answers_.Has(only) || rows_.IsCounted(only)) return DKTLAlign::Left;
+    if (answers_.Has(only) || facts_.rows.IsCounted(only)) return DKTLAlign::Left;
     if ((!only.label || isMarkedNote(only) || isHour(only)) && standsInMiddle(only)) return DKTLAlign::Centre;
     if (galley_->running && vnkLineIsAtEnd(facts_, only)) return DKTLAlign::Right;
     const DKTLAlign align = only.label || only.leader || only.endsAtEdge ? DKTLAlign::Left : alignAmongOthers(only);
@@ -825,8 +824,8 @@ class ParaFinder {
   }
   bool standsInMiddle(const VNKLine& each) const {
     if (vnkLineIsInMiddleOfSheet(facts_, each) || vnkLineIsInMiddleOfColumn(facts_, each) ||
-        vnkLineIsInMiddleOfRule(facts_, each) || vnkLineFindHead(page_, each, around_.size) ||
-        (count() == 1 && vnkLineIsInMiddleOfShape(facts_, each)))
+        vnkLineIsInMiddleOfRule(facts_, each) || vnkLineIsInMiddleOfCell(facts_, each) ||
+        vnkLineFindHead(page_, each, around_.size) || (count() == 1 && vnkLineIsInMiddleOfShape(facts_, each)))
       return true;
     if (beginsLikeOthers(each)) return false;
     const double left = each.left - galley_->box.left, right = edge_ - each.right;
@@ -875,7 +874,6 @@ class ParaFinder {
   const VNKSurroundings& around_;
   const VNKParaFacts facts_;
   const VNKAnswers answers_{page_};
-  const VNKFormRows rows_{page_};
   VNKGalley* galley_ = nullptr;
   double edge_ = 0;
   bool lineByLine_ = false;          ///< each of the frame's lines is a paragraph

@@ -109,6 +109,32 @@ TEST(ListRows, ANewRowHasTheLinesAndTheGroundOfItsNeighbours) {
   }
 }
 
+TEST(ListRows, GoBetweenTheLinesThatCloseTheirTable) {
+  std::string content = "BT /F 10 Tf 13 TL ";
+  const auto add = [&content](int x, int y, const std::string& text) {
+    content += "1 0 0 1 " + std::to_string(x) + " " + std::to_string(y) + " Tm (" + text + ") Tj ";
+  };
+  const char* const rows[][3] = {{"", "1994", "1997"},
+                                 {"Lowest", "$9,594 or less", "$22,400 or less"},
+                                 {"Lower middle", "$9,595-$17,992", "$22,401-$29,992"},
+                                 {"Upper middle", "$17,993-$25,771", "$29,993-$40,888"},
+                                 {"Highest", "Greater than $25,771", "Greater than $40,888"}};
+  for (int row = 0; row < 5; ++row)
+    for (int column = 0; column < 3; ++column)
+      if (rows[row][column][0]) add(60 + 130 * column, 600 - 13 * row - (row > 0 ? 14 : 0), rows[row][column]);
+  add(54, 700, "The lowest group has those who had no work. In dollars of each year, the ranges are these:");
+  add(54, 500, "In each year people told what they earned in April, and those who had no work told nothing.");
+  const EditedPage edited(
+      letterPage(content + "ET 1 w 54 612 m 500 612 l S 54 596 m 500 596 l S 54 530 m 500 530 l S"));
+  const DKPageText text = vnkPageGetMarkedText(edited.page());
+  const std::size_t first = text.text.find(u"Upper"), end = text.text.find(u"$40,888") + 7;
+  ASSERT_EQ(vnkPageDeleteText(edited.page(), text, {first, end - first}), 0);
+  EXPECT_EQ(placeOf(edited.page(), u"Highest"), placeOf(EditedPage(letterPage(content + "ET")).page(), u"Upper"));
+  std::set<long> lines;
+  for (const VNKDrawn& each : vnkPageFindDrawn(edited.page())) lines.insert(std::lround(each.box.bottom));
+  EXPECT_EQ(lines, (std::set<long>{543, 596, 612}));
+}
+
 TEST(ListRows, GroundsOfOnePathTakeTurns) {
   std::string content = "0.8 g 10 80 80 8 re 10 64 80 8 re 10 48 80 8 re f 0 g BT /F 5 Tf ";
   for (int i = 0; i < 7; ++i) {

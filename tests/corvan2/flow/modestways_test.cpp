@@ -31,6 +31,25 @@ TEST(ModestWays, ALabelStaysOnItsSideOfALine) {
   EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 4)), 0);
 }
 
+// The label of a box to tick stays at its height, though the next box stands between it and the next label.
+TEST(ModestWays, ALabelOfABoxToTickStaysOnItsLine) {
+  std::string boxes = "0.5 w ", texts = "BT /F 8 Tf ";
+  for (const int base : {52, 40}) {
+    const std::string row = std::to_string(base), foot = std::to_string(base - 1);
+    boxes += "10 " + foot + " 9 9 re S 90 " + foot + " 9 9 re S ";
+    texts += "1 0 0 1 22 " + row + " Tm (Partnership) Tj 1 0 0 1 101 " + row + " Tm (Trust) Tj ";
+  }
+  PdfBuilder pdf = letterPage(boxes + texts + "ET");
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + std::string(kFonts) +
+                     ">>/Annots[<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/Rect[10 5 90 15]>>]>>");
+  const EditedPage edited(pdf);
+  const std::string before = placeOf(edited.page(), u"Partnership");
+  Typed typed(edited, u"Partnership");
+  typed.Type(u" of them");
+  EXPECT_TRUE(typed.HasRoom());
+  EXPECT_EQ(placeOf(edited.page(), u"Partnership of them"), before) << "on one line";
+}
+
 // No line can end in an amount, and what stands behind its blank keeps its place.
 TEST(ModestWays, AnAmountThatIsTooLongKeepsToItsBlank) {
   const EditedPage edited(PdfBuilder::Page(

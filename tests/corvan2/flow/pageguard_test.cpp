@@ -22,6 +22,14 @@ TEST(PageGuard, LinesThroughLettersCount) {
   EXPECT_EQ(countHarm("ET 25 53 m 60 53 l S BT").crossed, 4) << "it begins behind the third one";
   EXPECT_EQ(countHarm("ET 10 53 m 45 53 l S BT").crossed, 0) << "they are struck out";
   EXPECT_EQ(countHarm("ET 5 48 m 60 48 l S BT").crossed, 0) << "it stands under them";
+  EXPECT_EQ(countHarm("ET 25 40 m 25 70 l S BT").crossed, 2) << "the side of a cell between two of them";
+  EXPECT_EQ(countHarm("ET 9 40 m 9 70 l 46 40 m 46 70 l S BT").crossed, 0) << "they stand between its sides";
+}
+
+// One accent may lie on its letter.
+TEST(PageGuard, ALetterOnABraceIsHarm) {
+  EXPECT_TRUE(countHarm("/F 24 Tf 31 -6 Td (\\() Tj").Any());
+  EXPECT_FALSE(countHarm("/F 10 Tf 32 0 Td (') Tj").Any());
 }
 
 TEST(PageGuard, NobodyWaitsForAllPairsOfLetters) {

@@ -87,10 +87,52 @@ TEST(FormRows, LettersCountThemToo) {
   EXPECT_EQ(placeOf(edited.page(), u"if not"), text);
 }
 
-// They are one line with gaps.
-TEST(FormRows, DotsBeginBehindTheLabel) {
+// The file has a blank behind the number, and moves on from there. With its dots a row stands in the middle of its
+// cell.
+TEST(FormRows, TextKeepsItsEdgeInACell) {
+  std::string content = "0.5 w 5 30 m 195 30 l S 5 30 m 5 90 l S 140 30 m 140 90 l S 195 30 m 195 90 l S ";
+  int base = 83, number = 1;
+  for (const char* label : {"Wages of the year", "Rents of the year", "Gains of the year"}) {
+    content += "5 " + std::to_string(base + 7) + " m 195 " + std::to_string(base + 7) + " l S BT /F 5 Tf 1 0 0 1 " +
+               (number == 3 ? "15 " : "13 ") + std::to_string(base) + " Tm [(" + std::to_string(number) + " ) -1500 (" +
+               label + ")] TJ ";
+    for (double dot = 74.6; dot < 132; dot += 8)
+      content += "1 0 0 1 " + std::to_string(dot) + " " + std::to_string(base) + " Tm (.) Tj ";
+    content += "ET ";
+    base -= 20, ++number;
+  }
+  const EditedPage edited(form(content, {"150 72 190 88", "150 52 190 68", "150 32 190 48"}));
+  const std::string second = placeOf(edited.page(), u"2"), text = placeOf(edited.page(), u"Rents");
+  Typed(edited, u"Rents of the year").Type(u" from all the houses that he has let to others");
+  EXPECT_EQ(placeOf(edited.page(), u"2"), second);
+  EXPECT_EQ(placeOf(edited.page(), u"Rents"), text);
+  const DKTLStory& story = *placeBehind(edited.page(), u"Rents").story;
+  ASSERT_EQ(story.lines.size(), 2U);
+  EXPECT_NEAR(story.lines[1].x, std::stod(text), 0.6) << "below the text, not its number";
+}
+
+// One number is a text by itself.
+TEST(FormRows, ARowStaysBesideItsNumber) {
   const EditedPage edited(
-      form("BT /F 5 Tf 10 60 Td (Did he leave it?) Tj ET 1 w [0.5 5.5] 0 d 47 60 m 140 60 l S", {"145 58 155 66"}));
+      form("BT /F 5 Tf 1 0 0 1 24 80 Tm (If he has lost some, he must go on to the next row.) Tj "
+           "0 -6 Td (If he has got some, he ends here.) Tj 0 -6 Td (If he has lost any ship, he says which one it was) "
+           "Tj 0 -6 Td (and where it went down.) Tj 1 0 0 1 10 68 Tm (32) Tj ET",
+           {"150 10 190 20"}));
+  const std::string row = placeOf(edited.page(), u"If he has lost any");
+  DKTLSelection gone = placeBehind(edited.page(), u"got some");
+  dkTLSelectParagraph(gone);
+  ASSERT_EQ(vnkChangeStory(*gone.story, [&](DKTLStory&) { return dkTLSelectionDelete(gone); }), 0);
+  EXPECT_EQ(placeOf(edited.page(), u"got some"), "");
+  EXPECT_EQ(placeOf(edited.page(), u"If he has lost any"), row);
+}
+
+// They are one line with gaps, which some programs write several times.
+class FormDots : public testing::TestWithParam<const char*> {};
+INSTANTIATE_TEST_SUITE_P(Lines, FormDots, testing::Values("[0.5 5.5]", "[3 3]", "[3 3 3 3]"));
+TEST_P(FormDots, BeginBehindTheLabel) {
+  const EditedPage edited(
+      form("BT /F 5 Tf 10 60 Td (Did he leave it?) Tj ET 1 w " + std::string(GetParam()) + " 0 d 47 60 m 140 60 l S",
+           {"145 58 155 66"}));
   const auto begin = [&edited] {
     const DKVisual* dots = dkPageGetContent(edited.page())->root->first;
     while (dots->kind != DKVisualKind::Path) dots = dots->next;

@@ -402,6 +402,25 @@ TEST(Paragraphs, AreTheValuesBehindTheirNames) {
   EXPECT_EQ(countParas(read(EditedPage(pdf))), 8U);
 }
 
+// All lines of the table are one path, which is no upright line by its box.
+TEST(Paragraphs, InTheMiddleOfACellReachToItsSides) {
+  for (const int left : {124, 112}) {
+    SCOPED_TRACE(left);
+    PdfBuilder pdf = PdfBuilder::Page(
+        "0.5 w 10 40 m 190 40 l 190 64 l 10 64 l h 110 64 m 110 40 l S BT /F 5 Tf 12 56 Td (Name) Tj 1 0 0 1 " +
+            std::to_string(left) + " 56 Tm (Security number and so) Tj ET",
+        fonts());
+    pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 100]>>");
+    const VNKPage page = read(EditedPage(pdf));
+    ASSERT_EQ(page.galleys.size(), 2U);
+    const VNKGalley& number = page.galleys[1];
+    EXPECT_EQ(number.paras[0].props.align, left == 124 ? DKTLAlign::Centre : DKTLAlign::Left);
+    EXPECT_GT(number.box.left, 110);
+    EXPECT_LT(number.box.right, 190);
+    EXPECT_LT(page.galleys[0].box.right, 110);
+  }
+}
+
 // Many programs draw a gradient as strips.
 TEST(Paragraphs, ReachOverAllOfAGradient) {
   std::string strips;

@@ -287,6 +287,8 @@ TEST(RunningHeads, ANumberInTheMiddleBelowTheTextOfASinglePageIsItsFoot) {
   EXPECT_EQ(withFoot(231, "1", "560 700"), "1|") << "the margins differ";
   EXPECT_EQ(withFoot(234, "Page 1"), "Page 1|") << "as large as the text";
   EXPECT_EQ(withFoot(400, "Room 1"), "");
+  EXPECT_EQ(withFoot(400, "5", "500 700", 40), "5|") << "no figure stands that low";
+  EXPECT_EQ(withFoot(400, "2013", "500 700", 40), "");
 }
 
 TEST(RunningHeads, SmallLinesBelowALineAtTheFootOfALetterAre) {
