@@ -1,5 +1,8 @@
 // Lists whose bullets are drawn, as browsers print them.
+#include <set>
+
 #include "dkd/edit/dkclauses.h"
+#include "dkd/font/dkfont.h"
 #include "tests/corvan2/evenpage.h"
 #include "tests/corvan2/flowingpages.h"
 #include "tests/support/pdfbuilder.h"
@@ -78,8 +81,11 @@ TEST(DrawnBullets, TicksOfAnIconFontComeWithNewItems) {
   ASSERT_EQ(pdf.AddStream("", "900 0 0 0 700 700 d1 0 0 700 700 re f"), 5);
   const EditedPage edited(pdf);
   typeBehind(edited.page(), u"Honey", u"\nSalt");
-  const std::string tick = "\uF00C ";
-  EXPECT_EQ(textOf(edited), tick + "Bread " + tick + "Honey " + tick + "Salt " + tick + "Milk");
+  std::set<long> ticks;  // their baselines
+  for (const DKVisual* each = edited.root()->first; each; each = dkVisGetNextInTree(each, edited.root()))
+    if (each->kind == DKVisualKind::Text && static_cast<const DKText*>(each)->font->kind() == DKFont::Kind::Type3)
+      ticks.insert(std::lround(static_cast<const DKText*>(each)->matrix.f));
+  EXPECT_EQ(ticks, (std::set<long>{80, 66, 52, 38}));
 }
 
 TEST(DrawnBullets, OneAloneMarksAnything) {
