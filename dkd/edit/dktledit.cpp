@@ -359,7 +359,9 @@ class Edit {
   // it may be more, before a title.
   double spaceWithin(std::uint32_t para) const {
     const std::vector<DKTLPara>& paras = story_.paras;
-    const auto isAlike = [&](std::uint32_t i) { return areAlike(i, para); };
+    // Numbered clauses hang, and the signatures below the last one don't.
+    const auto hangs = [&paras](std::uint32_t i) { return paras[i].props.start > paras[i].props.first + kSameIndent; };
+    const auto isAlike = [&](std::uint32_t i) { return areAlike(i, para) && hangs(i) == hangs(para); };
     // The last one of some lines that stand close, as those of addresses and imprints do, has more white behind it.
     const double own = paras[para].props.spaceAfter;
     if (para > 0 && isAlike(para - 1) && paras[para - 1].props.spaceAfter < own &&
