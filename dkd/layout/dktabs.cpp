@@ -469,13 +469,12 @@ static bool isWidestFrom(const DKTLStory& story, std::uint32_t first, std::uint3
   });
 }
 
-// Many programs write a blank behind the number of a row, and move on from there to its text.
+// Many programs write a blank behind the number of a row, such as "12" or "1 a", and move on from there to its text.
 static bool isBlankBehindNumber(const DKTLStory& story, const DKTLLine& line, std::uint32_t at) {
-  constexpr double kWider = 2;  // times the blank of the font
+  constexpr double kWider = 2;           // times the blank of the font
+  constexpr std::uint32_t kLongest = 5;  // characters
   const DKTLChar& blank = story.chars[at];
-  const bool first = std::none_of(story.chars.begin() + line.first, story.chars.begin() + at,
-                                  [](const DKTLChar& c) { return (c.flags & (kWhite | DKTL_TAB)) != 0; });
-  return blank.flags & DKTL_BLANK && first && at > line.first &&
+  return blank.flags & DKTL_BLANK && at > line.first && at - line.first <= kLongest &&
          dkTLCharWidth(story, blank) > kWider * static_cast<double>(blank.advance);
 }
 

@@ -228,7 +228,10 @@ int VNKWaysAtHome::shrinkToSpecks() {
 int VNKWaysAtHome::fitWord() {
   const DKTLGalley& galley = story_.galleys.front();
   const DKTLLine& line = story_.lines.front();
-  if (story_.galleys.size() > 1 || story_.lines.size() > 1 || vnkGalleyIsGiven(story_, galley) ||
+  // Dots may have led a little beyond the frame before.
+  const std::optional<std::vector<DKTLTab>>& tabs = story_.paras.front().props.tabs;
+  const bool leads = tabs && std::ranges::any_of(*tabs, [](const DKTLTab& tab) { return tab.leader != 0; });
+  if (story_.galleys.size() > 1 || story_.lines.size() > 1 || vnkGalleyIsGiven(story_, galley) || leads ||
       !dkTLStoryHasLongWord(story_))
     return 0;
   if (story_.flow && !story_.flow->first.empty() && line.width < story_.flow->first.front().width + kVNKSamePlace)
@@ -251,7 +254,8 @@ int VNKWaysAtHome::fitWord() {
     wider.left = std::min(wider.left, needed - wider.right);
   if (const int error = vnkStoryBring(story_, [&wider](DKTLStory& story) { return vnkStoryWiden(story, wider); }))
     return error;
-  for (const double least : {getLeastSize(), getSpeckSize()})
+  constexpr double kSmallest = 0.5;  // times the size: whoever reads half of an amount takes it for another one
+  for (const double least : {getLeastSize(), std::min(getSpeckSize(), kSmallest)})
     if (dkTLStoryHasLongWord(story_))
       if (const int error = fit_.Shrink(least, findWhite().bottom, true)) return error;
   harm_ = look();
@@ -305,8 +309,13 @@ int VNKWaysAtHome::widen() {
   const bool right =
       std::ranges::all_of(story_.paras, [](const DKTLPara& para) { return para.props.align == DKTLAlign::Right; });
   if (right && wider.left > needed) wider.right = 0;  // it ends where it did
+  const bool centred =
+      std::ranges::all_of(story_.paras, [](const DKTLPara& para) { return para.props.align == DKTLAlign::Centre; });
   const bool leaves = single_ && (right || !vnkStoryBeginsWithOthers(story_, others().texts));
-  wider.left = leaves ? std::min(needed - wider.right, wider.left) : 0;
+  if (centred)  // its middle stays where it is
+    wider.left = wider.right = std::clamp(std::min(galley.box.left - white.left, wider.right), 0.0, needed / 2);
+  else
+    wider.left = leaves ? std::min(needed - wider.right, wider.left) : 0;
   if (wider.left + wider.right < kVNKSamePlace) return 0;
   return tryWay([&](DKTLStory& story) { return vnkStoryWiden(story, wider); },
                 [](DKTLStory& story) { return vnkStoryWiden(story, {}); });

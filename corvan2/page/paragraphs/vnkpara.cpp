@@ -830,6 +830,7 @@ class ParaFinder {
         vnkLineFindHead(page_, each, around_.size) || (count() == 1 && vnkLineIsInMiddleOfShape(facts_, each)))
       return true;
     if (beginsLikeOthers(each)) return false;
+    if (vnkLineIsInMiddleOfTitle(page_, each, around_.size)) return true;
     const double left = each.left - galley_->box.left, right = edge_ - each.right;
     return left > 2 * each.size && std::abs(left - right) < 0.5 * each.size;
   }

@@ -126,6 +126,18 @@ TEST(FormRows, ARowStaysBesideItsNumber) {
   EXPECT_EQ(placeOf(edited.page(), u"If he has lost any"), row);
 }
 
+// "1 a" is written as two words, with a blank behind them that is as wide as their text is away.
+TEST(FormRows, AMoreLineBeginsBelowTheText) {
+  const EditedPage edited(
+      form("BT /F 5 Tf 10 80 Td [(1 a ) -1200 (Name of the ship)] TJ 0 -12 Td [(1 b ) -1200 (Its port)] TJ ET",
+           {"100 78 190 88", "100 66 190 76"}));
+  const std::string text = placeOf(edited.page(), u"Name");
+  Typed(edited, u"the ship").Type(u"\nand its owner");
+  const std::string more = placeOf(edited.page(), u"and its");
+  EXPECT_EQ(placeOf(edited.page(), u"Name"), text);
+  EXPECT_EQ(more.substr(0, more.find(' ')), text.substr(0, text.find(' ')));
+}
+
 // The sides of the boxes part no label from its number.
 TEST(FormRows, ALabelStaysBesideItsBox) {
   const EditedPage edited(form(
