@@ -50,7 +50,8 @@ bool isSign(const DKVisual* visual) {
 void VNKPagePictures::AddToCells(const VNKPage& page, const VNKTableArea& area) {
   const auto isInside = [&area](const DItem& item) { return rectHasPoint(area.box, rectCentre(item.box)); };
   const auto items = items_.content.items.begin() + static_cast<std::ptrdiff_t>(items_.before);
-  if (area.why == VNKTableArea::Placed || std::none_of(items, items_.content.items.end(), isInside)) return;
+  const bool texts = area.why == VNKTableArea::Placed && !area.grid.ruled;  // beside each other, and no cards
+  if (texts || std::none_of(items, items_.content.items.end(), isInside)) return;
   const std::vector<Rect> boxes = imagesIn(area.box);
   const DKMatrix shown = dkMatrixConcat(page.turns[area.grid.turn], items_.shown);
   for (const Rect& box : boxes) {

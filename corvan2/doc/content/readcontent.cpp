@@ -16,6 +16,7 @@
 #include <utility>
 
 #include "corvan2/doc/content/barcharts.h"
+#include "corvan2/doc/content/cards.h"
 #include "corvan2/doc/content/contentcells.h"
 #include "corvan2/doc/content/contententities.h"
 #include "corvan2/doc/content/contentheadings.h"
@@ -35,6 +36,7 @@
 #include "corvan2/doc/content/paralleltexts.h"
 #include "corvan2/doc/content/placedpictures.h"
 #include "corvan2/doc/content/placedtexts.h"
+#include "corvan2/doc/content/pricelists.h"
 #include "corvan2/doc/content/readfields.h"
 #include "corvan2/doc/content/readtable.h"
 #include "corvan2/doc/content/tablestofill.h"
@@ -371,6 +373,8 @@ class ContentReader {
       vnkPageFindFormLines(page, items_.tables);
       vnkPageFindTablesToFillIn(page, items_.tables);
       vnkPageFindParallel(page, items_.tables);
+      vnkPageFindCards(page, items_.tables);
+      vnkPageFindPriceLists(page, items_.tables);
       vnkPageFindPlaced(page, items_.tables);
     }
     if (options_.pictures && options_.drawings && !options_.textInPictures)

@@ -6,7 +6,7 @@
 #include <list>
 #include <thread>
 
-#include "corvan2/doc/recognise/cutwords.h"
+#include "corvan2/doc/recognise/secondlook.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dkocrlayer.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -35,8 +35,8 @@ struct Job {
   double dotsPerInch = 0;
   std::string picture;
   std::string turned;  ///< the same on its head, where little could be read
-  std::string words;   ///< those that were cut, to be read once more
-  VNKCutWords cut;
+  std::string words;   ///< those that are to be read once more
+  VNKSecondLook second;
   std::vector<VNKOCRLine> lines;  ///< that were read before that
   Point corner;                   ///< the upper right one
   enum { Drawn, Running, Done } state = Drawn;
@@ -84,12 +84,12 @@ int turnPicture(Job& job) {
   return writePicture(image, job.dotsPerInch, job.turned);
 }
 
-/// Draws the words that were cut, if there are any.
-int drawCutWords(Job& job, const std::vector<VNKOCRLine>& lines) {
+/// Draws the words that are to be read once more, if there are any.
+int drawWordsAgain(Job& job, std::vector<VNKOCRLine>& lines) {
   VNKImage image;
   if (const int error = vnkImageRead(job.picture, image)) return error;
-  job.cut.Find(image, lines);
-  return job.cut.empty() ? 0 : writePicture(job.cut.Draw(image), job.dotsPerInch, job.words);
+  job.second.Find(image, lines);
+  return job.second.empty() ? 0 : writePicture(job.second.Draw(image), job.dotsPerInch, job.words);
 }
 
 void turnLines(std::vector<VNKOCRLine>& lines, Point corner) {
@@ -194,14 +194,14 @@ class Recogniser {
         continue;
       }
       if (!job.words.empty()) {
-        job.cut.Mend(lines, job.lines);
+        job.second.Mend(lines, job.lines);
         lines = std::move(job.lines);
       } else {
         if (!job.turned.empty()) {
           turnLines(lines, job.corner);
           if (confidenceOf(lines) <= confidenceOf(job.lines)) lines = std::move(job.lines);
         }
-        if (const int error = drawCutWords(job, lines)) return error;
+        if (const int error = drawWordsAgain(job, lines)) return error;
         if (!job.words.empty()) {
           if (const int error = readAgain(job, lines)) return error;
           continue;

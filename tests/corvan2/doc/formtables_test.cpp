@@ -115,3 +115,34 @@ TEST(FormTables, WhatAProgramWroteOntoThePageIsNotSaidTwice) {
   EXPECT_EQ(all.find("113,700"), all.rfind("113,700")) << all;
   EXPECT_NE(all.find("113,700"), std::string::npos) << all;
 }
+
+// Each letter stands by itself, as browsers print them, and descriptions between the entries.
+TEST(FormTables, NamesWithTheirPricesAreAList) {
+  std::string page = "BT /F 14 Tf 20 180 Td (Starters) Tj ET ";
+  double y = 160;
+  for (const std::array<const char*, 2>& each : std::initializer_list<std::array<const char*, 2>>{
+           {"Soup", "7.50"}, {"Trout", "11.00"}, {"Salad", "9.50"}, {"Cheese", "12.00"}}) {
+    page +=
+        text(20, y, each[0]) + "BT /F 6 Tf 20 " + std::to_string(y - 9) + " Td (With bread, and some butter) Tj ET ";
+    double right = 280;
+    for (std::size_t i = std::string_view(each[1]).size(); i-- > 0; right -= each[1][i] == '.' ? 2.224 : 4.448)
+      page += tablepages::figure(right, y, std::string(1, each[1][i]));
+    y -= 28;
+  }
+  EXPECT_EQ(tablesOf(page),
+            "Starters|2|\nSoupWith bread, and some butter|7.50|\nTroutWith bread, and some butter|11.00|\n"
+            "SaladWith bread, and some butter|9.50|\nCheeseWith bread, and some butter|12.00|\n\n");
+}
+
+// Their lines stand level, but each card is read by itself.
+TEST(FormTables, CardsBesideEachOtherAreCells) {
+  std::string page = text(20, 180, "Our offers");
+  const std::array<std::array<const char*, 3>, 2> cards = {
+      {{"Small", "Lawn every two weeks", "Order now"}, {"Large", "Lawn every week", "Call us"}}};
+  for (std::size_t card = 0; card < 2; ++card) {
+    const double left = 20 + 135 * static_cast<double>(card);
+    page += std::to_string(left) + " 60 120 100 re S ";
+    for (std::size_t i = 0; i < 3; ++i) page += text(left + 10, 140 - 25 * static_cast<double>(i), cards[card][i]);
+  }
+  EXPECT_EQ(tablesOf(page), "SmallLawn every two weeksOrder now|LargeLawn every weekCall us|\n\n");
+}

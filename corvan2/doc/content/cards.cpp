@@ -1,0 +1,114 @@
+#include "corvan2/doc/content/cards.h"
+
+#include <algorithm>
+#include <cmath>
+#include <functional>
+#include <utility>
+
+#include "corvan2/page/basics/rules.h"
+#include "corvan2/page/basics/vnkpage.h"
+#include "dkd/document/dkpage.h"
+#include "global/ichartype.h"
+
+namespace {
+
+constexpr double kSame = 3;  // points between the widths of cards, and their upper edges
+
+std::vector<Rect> findBoxes(const VNKPage& page, const DKMatrix& upright) {
+  constexpr double kLeast = 60, kWidest = 0.5;  // points; of the page
+  constexpr std::size_t kMost = 3000;           // objects; maps and drawings have more
+  std::vector<Rect> boxes;
+  for (const auto& [visual, seen, said] : vnkPageFindDrawn(page.page, kLeast, kMost)) {
+    if (visual->kind != DKVisualKind::Path || visual->gstate->softMask) continue;  // the latter: a shadow
+    const Rect box = dkRectTransform(seen, upright);
+    if (box.width() > kLeast && box.height() > kLeast && box.width() < kWidest * dkPageGetShownWidth(page.page))
+      boxes.push_back(box);
+  }
+  // A card may have parts, such as a head of its own colour.
+  std::vector<Rect> whole;
+  for (const Rect& box : boxes) {
+    const auto isAround = [&box](const Rect& other) {
+      return rectArea(other) > rectArea(box) + 1 && rectInsideTol(box, other, kSame);
+    };
+    const auto isAlike = [&box](const Rect& other) { return rectInsideTol(box, other, kSame); };
+    if (std::ranges::none_of(boxes, isAround) && std::ranges::none_of(whole, isAlike)) whole.push_back(box);
+  }
+  return whole;
+}
+
+// Whether each line that begins in a card ends there, and there are some. Charts have figures, for the most part.
+bool hasOwnText(const VNKPage& page, const Rect& card) {
+  constexpr int kLeast = 3;
+  int lines = 0, figures = 0;
+  for (const VNKWord& word : page.words) {
+    if (word.turn != page.mainTurn || word.blank || !rectHasPoint(card, vnkWordGetMiddle(word))) continue;
+    if (word.left < card.left - 1 || word.right > card.right + 1) return false;
+  }
+  for (const VNKLine& line : page.lines) {
+    if (line.turn != page.mainTurn || line.left < card.left - 1 || line.left > card.right || line.base > card.top ||
+        line.base < card.bottom)
+      continue;
+    ++(vnkHasLetter(vnkLineText(page, line)) ? lines : figures);
+  }
+  return lines >= kLeast && lines > figures;
+}
+
+// The boxes of a diagram belong to its picture, which has more than these.
+bool isInFigure(const VNKPage& page, const Rect& row, const std::vector<Rect>& cards) {
+  constexpr double kMost = 0.6;  // of a picture, that cards fill
+  return std::ranges::any_of(page.blocks, [&](const VNKBlock& block) {
+    if (block.kind != VNKBlockKind::Picture || !rectHasPoint(block.box, rectCentre(row))) return false;
+    double filled = 0;
+    for (const Rect& card : cards)
+      if (rectHasPoint(block.box, rectCentre(card))) filled += rectArea(card);
+    return !block.captions.empty() || filled < kMost * rectArea(block.box);
+  });
+}
+
+}  // namespace
+
+void vnkPageFindCards(const VNKPage& page, std::vector<VNKTableArea>& tables) {
+  constexpr double kApart = 60;  // points between cards
+  DKMatrix upright;
+  if (page.turns.empty() || !page.fields.empty() || !calcInverseMatrix(upright, page.turns[page.mainTurn])) return;
+  std::vector<Rect> boxes = findBoxes(page, upright);
+  std::erase_if(boxes, [&page](const Rect& box) { return !hasOwnText(page, box); });
+  std::ranges::sort(boxes, {}, &Rect::left);
+  const std::vector<Rect> cards = boxes;
+  const DKMatrix shown = dkMatrixConcat(page.turns[page.mainTurn], dkPageGetMatrix(page.page));
+  while (!boxes.empty()) {
+    std::vector<Rect> row = {boxes.front()};
+    for (const Rect& box : boxes) {
+      const Rect& last = row.back();
+      if (box.left > last.right - 1 && box.left < last.right + kApart &&
+          std::fabs(box.width() - last.width()) < kSame && std::fabs(box.top - last.top) < kSame)
+        row.push_back(box);
+    }
+    std::erase_if(boxes, [&row](const Rect& box) {
+      return std::ranges::any_of(row,
+                                 [&box](const Rect& each) { return each.left == box.left && each.top == box.top; });
+    });
+    if (row.size() < 2) continue;
+    VNKGrid grid;
+    grid.turn = page.mainTurn;
+    grid.ruled = true;  // pictures belong to their card
+    double bottom = HUGE_VAL;
+    for (const Rect& card : row) {
+      grid.cells.push_back({0, static_cast<int>(grid.columns.size()), 1, 1, {}});
+      grid.columns.push_back(card.left);
+      bottom = std::min(bottom, card.bottom);
+    }
+    grid.columns.push_back(row.back().right);
+    grid.rows = {row.front().top, bottom};
+    grid.box = {row.front().top, grid.columns.front(), bottom, grid.columns.back()};
+    if (isInFigure(page, grid.box, cards)) continue;
+    vnkGridFinish(grid);
+    const Rect box = dkRectTransform(grid.box, shown);
+    std::erase_if(tables, [&box](const VNKTableArea& table) {
+      return table.why == VNKTableArea::Aligned && rectOverlap(table.box, box);
+    });
+    if (std::ranges::none_of(tables, [&box](const VNKTableArea& table) { return rectOverlap(table.box, box); }))
+      tables.push_back({box, VNKTableArea::Placed, nullptr, std::move(grid)});
+  }
+  std::ranges::stable_sort(tables, std::greater(), [](const VNKTableArea& area) { return area.box.top; });
+}
