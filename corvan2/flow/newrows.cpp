@@ -103,7 +103,8 @@ std::vector<double> findEdgesOfCells(const VNKGrid& grid, int row) {
 // The texts of one row.
 class Row {
  public:
-  Row(DKPage* page, const VNKGrid& grid, int row) : top_(grid.rows[index(row)]), bottom_(grid.rows[index(row) + 1]) {
+  Row(DKPage* page, const VNKGrid& grid, int row)
+      : top_(grid.rows[index(row)]), bottom_(grid.rows[index(row) + 1]), ruled_(grid.ruled) {
     std::vector<DKTLStory*> stories;
     if (vnkPageBeginEdit(page, stories)) vnkErrorClear();
     for (DKTLStory* story : stories) {
@@ -156,8 +157,12 @@ class Row {
     const auto sizeOf = [](const Row& row) { return static_cast<double>(row.texts_.front()->lines.front().size); };
     const double size = sizeOf(*this);
     if (std::fabs(sizeOf(above) - size) > kOtherSize * size) return height;  // it says more of the item above it
-    return std::fabs(pitch - height) < kOther * size || (last && height < pitch && pitch < height + size) ? pitch
-                                                                                                          : height;
+    // White between groups of rows belongs to none.
+    const bool isBeforeWhite = !ruled_ && pitch < height && height < 2 * pitch;
+    return std::fabs(pitch - height) < kOther * size || isBeforeWhite ||
+                   (last && height < pitch && pitch < height + size)
+               ? pitch
+               : height;
   }
 
  private:
@@ -171,6 +176,7 @@ class Row {
   }
 
   double top_, bottom_;
+  bool ruled_;
   std::vector<DKTLStory*> texts_;
 };
 

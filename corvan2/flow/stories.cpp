@@ -7,10 +7,12 @@
 #include "corvan2/flow/frames/beginedit.h"
 #include "corvan2/flow/frames/textshadows.h"
 #include "corvan2/flow/net/modestways.h"
+#include "corvan2/flow/net/storyframe.h"
 #include "corvan2/flow/rows/decimals.h"
 #include "corvan2/flow/rows/dottedlines.h"
 #include "corvan2/flow/rows/labelgrounds.h"
 #include "corvan2/flow/rows/listbehind.h"
+#include "corvan2/flow/rows/rowsigns.h"
 #include "corvan2/flow/rows/sharedcolumns.h"
 #include "corvan2/page/sheet/lookaround.h"
 #include "dkd/document/dkpage.h"
@@ -30,6 +32,7 @@ static int changeStory(DKTLStory& story, const std::function<int(DKTLStory&)>& e
   VNKModestWays ways(story);
   VNKDecimalColumn decimals(story);
   const VNKDottedLines dots(story);
+  const VNKRowSigns signs(story);
   VNKLabelGround label(story);
   const auto editAndShare = [&](DKTLStory& text) {
     if (const int failed = edit(text)) return failed;
@@ -45,6 +48,7 @@ static int changeStory(DKTLStory& story, const std::function<int(DKTLStory&)>& e
     shadows.Cast(story);
     ++story.pages.front().changeCount;
   } else {
+    if (signs.Follow(story)) vnkStoryNoteShown(story);
     shadows.Follow(story);
   }
   // Kept for the next edit it would name pages that may be gone by then. Those that were added for text go with it.

@@ -25,7 +25,8 @@ struct Clause {
   istr GetStem() const { return before + utf8toistr(std::to_string(value)) + u'.'; }  ///< what its parts begin with
 };
 
-std::optional<Clause> read(const DKTLStory& story, std::uint32_t para) {
+// The first word of a paragraph, when white parts it from others.
+std::optional<Clause> readPlace(const DKTLStory& story, std::uint32_t para) {
   Clause clause;
   clause.first = clause.end = dkTLParaStart(story, para);
   const std::uint32_t end = story.paras[para].end - 1;
@@ -34,24 +35,58 @@ std::optional<Clause> read(const DKTLStory& story, std::uint32_t para) {
   if (clause.end == end) return {};
   clause.white = story.chars[clause.end].flags & DKTL_BLANK ? u" " : u"\t";
   for (clause.text = clause.end; clause.text < end && story.chars[clause.text].flags & kWhite;) ++clause.text;
-  istr label = dkTLGetStr(story, clause.first, clause.end);
-  const std::vector<int> parts = istrReadClause(label);
-  if (parts.size() < 2) return {};
-  if (label.back() == u'.') clause.after = u".", label.pop_back();
-  clause.before = label.substr(0, label.rfind(u'.') + 1);
-  clause.value = parts.back();
   return clause;
 }
 
-// Before a mere blank the same may be a date or a sum: those don't count on. Where the lines of a clause hang, its
-// blank was set as wide as that needs.
+std::optional<Clause> read(const DKTLStory& story, std::uint32_t para) {
+  std::optional<Clause> clause = readPlace(story, para);
+  if (!clause) return {};
+  istr label = dkTLGetStr(story, clause->first, clause->end);
+  const std::vector<int> parts = istrReadClause(label);
+  if (parts.size() < 2) return {};
+  if (label.back() == u'.') clause->after = u".", label.pop_back();
+  clause->before = label.substr(0, label.rfind(u'.') + 1);
+  clause->value = parts.back();
+  return clause;
+}
+
+// Where the lines of a paragraph hang, the blank behind its number was set as wide as that needs.
+bool hangs(const DKTLStory& story, std::uint32_t para) {
+  constexpr double kHangs = 1;  // points
+  const DKTLParaProps& props = story.paras[para].props;
+  return props.start > props.first + kHangs;
+}
+
+// "[3]" before a source, as papers list them at their end.
+std::optional<Clause> readSource(const DKTLStory& story, std::uint32_t para) {
+  constexpr std::size_t kMostDigits = 3;
+  std::optional<Clause> source = readPlace(story, para);
+  if (!source) return {};
+  const istr label = dkTLGetStr(story, source->first, source->end);
+  if (label.size() < 3 || label.size() > kMostDigits + 2 || label.front() != u'[' || label.back() != u']') return {};
+  for (const ichar c : label.substr(1, label.size() - 2)) {
+    if (c < u'0' || c > u'9') return {};
+    source->value = 10 * source->value + (c - u'0');
+  }
+  source->before = u"[";
+  source->after = u"]";
+  if (hangs(story, para)) source->white = u"\t";
+  return source;
+}
+
+// The text names sources by their numbers, so these stay: only the last one is followed by another.
+std::optional<Clause> lastSourceOf(const DKTLStory& story, std::uint32_t para) {
+  const std::optional<Clause> source = readSource(story, para);
+  if (!source || (source->value > 1 && (para == 0 || !readSource(story, para - 1)))) return {};
+  return para + 1 < story.paras.size() && readSource(story, para + 1) ? std::nullopt : source;
+}
+
+// Before a mere blank the same may be a date or a sum: those don't count on.
 std::optional<Clause> clauseOf(const DKTLStory& story, std::uint32_t para) {
   constexpr std::uint32_t kFarthest = 20;
-  constexpr double kHangs = 1;  // points
   std::optional<Clause> clause = read(story, para);
   if (!clause || clause->white != u" ") return clause;
-  const DKTLParaProps& props = story.paras[para].props;
-  if (props.start > props.first + kHangs) clause->white = u"\t";
+  if (hangs(story, para)) clause->white = u"\t";
   const auto end = std::min(para + kFarthest, static_cast<std::uint32_t>(story.paras.size()));
   for (std::uint32_t i = para - std::min(para, kFarthest); i < end; ++i) {
     const std::optional<Clause> other = read(story, i);
@@ -120,6 +155,59 @@ void takeLastLabel(DKTLSelection& at) {
     at = {at.story, dkTLParaStart(story, para) - 1, at.end()};
 }
 
+// Items of a list that go as a whole, such as the heading of a section: the clauses below the last one belong to the
+// item above them then, and count on from its own.
+class LeftClauses {
+ public:
+  explicit LeftClauses(const DKTLSelection& going) {
+    const DKTLStory& story = *going.story;
+    const auto count = static_cast<std::uint32_t>(story.paras.size());
+    int above = -1;
+    for (std::uint32_t para = dkTLParaOf(story, going.begin()); para < count; ++para) {
+      if (story.paras[para].end > going.end()) break;
+      if (story.paras[para].props.list != DKTLList::Numbers || dkTLLabelEnd(story, para) < going.begin()) continue;
+      if (old_.empty()) above = dkTLItemBefore(story, para);
+      old_ = stemOf(dkTLLabelGetStr(story, para));
+      level_ = story.paras[para].props.level;
+    }
+    if (above < 0 || dkTLParaStart(story, static_cast<std::uint32_t>(above)) >= going.begin()) return;
+    anew_ = stemOf(dkTLLabelGetStr(story, static_cast<std::uint32_t>(above)));
+    for (auto para = static_cast<std::uint32_t>(above) + 1; dkTLParaStart(story, para) < going.begin(); ++para)
+      if (const std::optional<Clause> clause = clauseOf(story, para); clause && clause->before == anew_)
+        last_ = clause->value;
+    behind_ = count - dkTLParaOf(story, going.end());
+  }
+
+  int CountOn(DKTLSelection& at) const {
+    if (old_.empty() || anew_.empty()) return 0;
+    const std::vector<DKTLPara>& paras = at.story->paras;
+    istr old, anew;  // what the parts of the last one began with, and do now
+    for (auto para = static_cast<std::uint32_t>(paras.size()) - behind_; para < paras.size(); ++para) {
+      const DKTLParaProps& props = paras[para].props;
+      if (props.list == DKTLList::Numbers && props.level <= level_) break;
+      std::optional<Clause> clause = read(*at.story, para);
+      if (!clause) continue;
+      if (clause->before == old_) {
+        old = clause->GetStem();
+        clause->before = anew_;
+        clause->value += last_;
+        anew = clause->GetStem();
+      } else if (!old.empty() && clause->before.starts_with(old)) {
+        clause->before.replace(0, old.size(), anew);
+      } else {
+        break;
+      }
+      if (const int error = setLabel(at, *clause, clause->GetLabel())) return error;
+    }
+    return 0;
+  }
+
+ private:
+  istr old_, anew_;           ///< what the clauses begin with, and those of the item above
+  int level_ = 0, last_ = 0;  ///< the last one of that item
+  std::uint32_t behind_ = 0;  ///< paragraphs, with the first that stays
+};
+
 }  // namespace
 
 int dkTLFollowNumber(DKTLSelection& range, std::uint32_t item, istrview old, std::uint32_t& end) {
@@ -145,6 +233,7 @@ bool dkTLIsAtClauseEnd(const DKTLSelection& at) {
   std::uint32_t end = at.last;
   while (story.chars[end].flags & kWhite) ++end;  // many files have a blank at the end
   if (!at.empty() || end + 1 != story.paras[para].end) return false;
+  if (lastSourceOf(story, para)) return true;
   const std::optional<Clause> clause = clauseOf(story, para);
   if (!clause) return false;
   const istr said = dkTLGetStr(story, clause->text, at.last);
@@ -153,7 +242,8 @@ bool dkTLIsAtClauseEnd(const DKTLSelection& at) {
 
 int dkTLEndClause(DKTLSelection& at) {
   const std::uint32_t para = dkTLParaOf(*at.story, at.last);
-  std::optional<Clause> clause = clauseOf(*at.story, para);
+  const std::optional<Clause> source = lastSourceOf(*at.story, para);
+  std::optional<Clause> clause = source ? source : clauseOf(*at.story, para);
   if (!clause) return dkTLInsertText(at, u"\n");
   ++clause->value;
   if (at.last > clause->text) {
@@ -185,6 +275,8 @@ int dkTLDeleteWithClauses(DKTLSelection& at) {
     ++gone;
   }
   const bool within = at.begin() > dkTLParaStart(story, para);  // what is left of that paragraph keeps its number
+  const LeftClauses left(at);
   if (const int error = dkTLSelectionDelete(at)) return error;
+  if (const int error = left.CountOn(at)) return error;
   return next ? countOn(at, para + (within ? 1 : 0), *next, -gone) : 0;
 }

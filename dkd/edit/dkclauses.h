@@ -1,5 +1,6 @@
 // Clauses of contracts: paragraphs whose numbers have several parts, such as "1.2". They are text like any other, not
-// labels of a list; but Return behind a clause begins the next one, and those behind it count on.
+// labels of a list; but Return behind a clause begins the next one, and those behind it count on. Return behind the
+// last of the sources of a paper, "[3]", begins another one, too.
 #pragma once
 
 #include "dkd/edit/dksel.h"

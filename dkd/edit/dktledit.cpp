@@ -329,21 +329,22 @@ class Edit {
 
   // A row of a form, which stands by itself behind its number. More lines of it begin below its text.
   bool isCountedRow(std::uint32_t para) const {
-    constexpr std::uint32_t kLongest = 4;  // "12", "4a", "b."
+    constexpr std::uint32_t kLongest = 4;  // "12", "4a", "1 a", "b."
     constexpr double kSameText = 0.3;      // ems
     const DKTLParaProps& own = story_.paras[para].props;
     if (para > 0 || own.list != DKTLList::None || own.first > own.start - kSameIndent) return false;
     const std::uint32_t end = story_.paras[para].end - 1;
     const auto isWhite = [this](std::uint32_t i) { return (story_.chars[i].flags & (kBlank | DKTL_TAB)) != 0; };
-    std::uint32_t white = 0;
-    while (white < end && !isWhite(white)) ++white;
-    std::uint32_t text = white;
-    while (text < end && isWhite(text)) ++text;
-    if (white > kLongest || text == end || (white > 1 && !vnkIsDigit(char32_t{story_.chars.front().unit})))
-      return false;
-    double width = (text - white) * static_cast<double>(story_.lines.front().gap);
-    for (std::uint32_t i = 0; i < text; ++i) width += dkTLCharWidth(story_, story_.chars[i]);
-    return std::fabs(own.first + width - own.start) < kSameText * dkTLParaGetSize(story_, para);
+    const double gap = story_.lines.front().gap, same = kSameText * dkTLParaGetSize(story_, para);
+    double x = own.first;
+    std::uint32_t letters = 0;
+    for (std::uint32_t i = 0; i < end && letters <= kLongest; ++i) {
+      if (letters > 0 && !isWhite(i) && isWhite(i - 1) && std::fabs(x - own.start) < same)
+        return letters == 1 || vnkIsDigit(char32_t{story_.chars.front().unit});
+      letters += !isWhite(i);
+      x += dkTLCharWidth(story_, story_.chars[i]) + (isWhite(i) ? gap : 0);
+    }
+    return false;
   }
 
   // Of the second part of a paragraph: many books have no indent below a title, but for all that follow.
@@ -359,7 +360,9 @@ class Edit {
   // it may be more, before a title.
   double spaceWithin(std::uint32_t para) const {
     const std::vector<DKTLPara>& paras = story_.paras;
-    const auto isAlike = [&](std::uint32_t i) { return areAlike(i, para); };
+    // Numbered clauses hang, and the signatures below the last one don't.
+    const auto hangs = [&paras](std::uint32_t i) { return paras[i].props.start > paras[i].props.first + kSameIndent; };
+    const auto isAlike = [&](std::uint32_t i) { return areAlike(i, para) && hangs(i) == hangs(para); };
     // The last one of some lines that stand close, as those of addresses and imprints do, has more white behind it.
     const double own = paras[para].props.spaceAfter;
     if (para > 0 && isAlike(para - 1) && paras[para - 1].props.spaceAfter < own &&
@@ -492,7 +495,17 @@ class Edit {
     if (!isLike(character)) return nullptr;
     for (char32_t c = u'!'; c <= u'~'; ++c)
       if ((isWestern(c) || isLike(c)) && dkFontGetGlyphIndex(font, c)) return nullptr;
-    return nearestFont([&](const DKTLChar& c) { return isLetter(c) && isLike(c.unit); });
+    // Browsers cut a typeface into several fonts, one for figures and one for letters. The bold ones above are another.
+    const std::string& name = font->wish().name;
+    const auto isOwn = [&](const DKTLChar& c) {
+      const std::string& other = story_.styles[c.style].font->wish().name;
+      return !name.empty() && dkFontFaceKey(other) == dkFontFaceKey(name);
+    };
+    const auto isLetterLike = [&](const DKTLChar& c) { return isLetter(c) && isLike(c.unit); };
+    if (DKFont* own = nearestFont([&](const DKTLChar& c) { return isLetterLike(c) && isOwn(c); })) return own;
+    DKFont* near = nearestFont(isLetterLike);
+    const bool otherStyle = near && !name.empty() && dkFontFamilyKey(near->wish().name) == dkFontFamilyKey(name);
+    return otherStyle ? nullptr : near;
   }
 
   // The author's program had the same letter to find for words in this font, and took it from there.

@@ -4,8 +4,8 @@
 #include <set>
 
 #include "dkd/document/dkpage.h"
+#include "dkd/font/dkfamilywidths.h"
 #include "dkd/font/dkfontextend.h"
-#include "dkd/font/dkfontlooks.h"
 #include "dkd/font/dkfontlookup.h"
 #include "dkd/layout/dklists.h"
 #include "dkd/layout/dktlbefore.h"
@@ -103,7 +103,7 @@ class Dresser {
     DKTLStyle dressed = story_.styles[style];
     dkTLStyleSetFont(dressed, other);
     // As wide as its own letters would be: so the line stays as it was set.
-    dressed.scale *= std::clamp(dkFontGetLooks(own).WidthBeside(dkFontGetLooks(other)), kNarrowest, kWidest);
+    dressed.scale *= std::clamp(dkFontGetWidthBeside(own, other, text), kNarrowest, kWidest);
     const std::uint16_t look = dkTLStyleAdd(story_, dressed, style);
     if (look != style) dkTLNoteStandIn(story_, look, style);
     return look;

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 #include <unordered_set>
 
 #include "dkd/document/dkdoc.h"
@@ -15,6 +16,7 @@
 #include "dkd/form/dkannot.h"
 #include "dkd/form/dkannotlist.h"
 #include "dkd/form/dkannotstore.h"
+#include "dkd/form/dklinkwords.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/object/dknames.h"
@@ -58,6 +60,7 @@ struct Follower {
   Rect margin;                     ///< around its letters: sideways from their ends, up and down from the baseline
   bool isArea = false;             ///< one box around several lines: up from the first, down from the last
   std::vector<Piece> pieces = {};  ///< where its characters were last
+  std::optional<DKLinkWords> words = {};
 };
 
 Kind kindOf(const DKDict* annot) {
@@ -110,6 +113,12 @@ std::vector<Piece> piecesOf(const DKTLStory& story, const Chars& chars) {
   return pieces;
 }
 
+istr textOf(const DKTLStory& story, const std::vector<Chars>& ranges) {
+  istr text;
+  for (const Chars& chars : ranges) text += dkTLGetStr(story, chars.first, chars.end);
+  return text;
+}
+
 std::vector<Piece> piecesOf(const DKTLStory& story, const std::vector<Chars>& ranges) {
   std::vector<Piece> pieces;
   for (const Chars& chars : ranges) {
@@ -152,7 +161,11 @@ class Finder {
     std::stable_sort(followers_.begin(), followers_.end(),
                      [](const Follower& a, const Follower& b) { return a.chars[0].first < b.chars[0].first; });
     joinLinks();
-    for (Follower& follower : followers_) follower.pieces = piecesOf(story_, follower.chars);
+    for (Follower& follower : followers_) {
+      follower.pieces = piecesOf(story_, follower.chars);
+      if (follower.kind == Kind::Link)
+        follower.words = DKLinkWords::Find(follower.annots[0].dict, textOf(story_, follower.chars));
+    }
     return std::move(followers_);
   }
 
@@ -608,7 +621,12 @@ void dkPageFollowText(DKTLStory& story) {
   if (!story.followers) return;
   const VNKErrorGuard guard;
   Placer placer(story);
-  for (Follower& follower : story.followers->all) placer.Place(follower);
+  for (Follower& follower : story.followers->all) {
+    placer.Place(follower);
+    if (!follower.words || follower.chars.empty()) continue;
+    follower.words->Change(textOf(story, follower.chars));
+    for (const Annot& annot : follower.annots) follower.words->PutInto(annot.dict);
+  }
   story.followers->Note(story);
 }
 

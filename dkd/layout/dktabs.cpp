@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "dkd/document/dksettings.h"
 #include "dkd/font/dkfontcodes.h"
@@ -19,6 +20,7 @@ constexpr double kSameWidth = 0.05;        // points
 constexpr double kLeastWidth = 0.25;       // ems between two texts that have no room for their stop
 constexpr double kLeastBehindLabel = 0.1;  // ems; some files have no more,
 constexpr double kMostBehindLabel = 0.5;   // and where the text has no indent no more than this is a blank
+constexpr double kClear = 1;               // point from dots that lead out of a frame to its edge
 constexpr double kSameStop = 1;            // points between the ends of lines that dots lead to
 constexpr std::uint32_t kNone = UINT32_MAX;
 constexpr std::uint16_t kWhite = DKTL_GAP | DKTL_BLANK, kEnd = DKTL_PARA_END | DKTL_LINE_BREAK;
@@ -88,6 +90,12 @@ bool leadsToNumber(const DKTLStory& story, std::uint32_t tab, std::uint32_t end)
   return digit;
 }
 
+// Dots at the end of a line lead out of its frame, and no farther than that.
+bool isLast(const DKTLStory& story, std::uint32_t tab, std::uint32_t end) {
+  return std::all_of(story.chars.begin() + tab + 1, story.chars.begin() + end,
+                     [](const DKTLChar& c) { return c.flags & (kWhite | kEnd) && !(c.flags & DKTL_TAB); });
+}
+
 }  // namespace
 
 std::optional<DKTLTab> dkTLTabNext(const DKTLParaProps& props, double x, bool leads) {
@@ -115,7 +123,9 @@ bool dkTLSetTabs(DKTLStory& story, const DKTLParaProps& props, const DKTLLine& l
           label ? DKTLTab{std::max(props.start, x)} : dkTLTabNext(props, x, leadsToNumber(story, i, line.end));
       if (stop && props.tabs && takesBlankOfNext(story, props, line, i, *stop)) stop = DKTLTab{x};
       if (stop) {
-        const double width = stop->at - x - widthBeforeStop(story, stop->kind, i + 1, line.end);
+        const double behind = widthBeforeStop(story, stop->kind, i + 1, line.end);
+        const bool leadsOut = stop->leader && stop->at > end && isLast(story, i, line.end);
+        const double width = (leadsOut ? std::max(end - kClear, x) : stop->at) - x - behind;
         setWidth(story, c, tight && stop->kind != DKTLTabKind::Start ? 0 : width);
         setLeader(story, c, stop->leader);
         fits &= width >= 0 || label;
@@ -459,13 +469,12 @@ static bool isWidestFrom(const DKTLStory& story, std::uint32_t first, std::uint3
   });
 }
 
-// Many programs write a blank behind the number of a row, and move on from there to its text.
+// Many programs write a blank behind the number of a row, such as "12" or "1 a", and move on from there to its text.
 static bool isBlankBehindNumber(const DKTLStory& story, const DKTLLine& line, std::uint32_t at) {
-  constexpr double kWider = 2;  // times the blank of the font
+  constexpr double kWider = 2;           // times the blank of the font
+  constexpr std::uint32_t kLongest = 5;  // characters
   const DKTLChar& blank = story.chars[at];
-  const bool first = std::none_of(story.chars.begin() + line.first, story.chars.begin() + at,
-                                  [](const DKTLChar& c) { return (c.flags & (kWhite | DKTL_TAB)) != 0; });
-  return blank.flags & DKTL_BLANK && first && at > line.first &&
+  return blank.flags & DKTL_BLANK && at > line.first && at - line.first <= kLongest &&
          dkTLCharWidth(story, blank) > kWider * static_cast<double>(blank.advance);
 }
 
@@ -511,4 +520,19 @@ void dkTLFindTabs(DKTLStory& story) {
   if (story.styles.empty() || !dkSettings().detectTabs) return;
   findLeaders(story);
   findGaps(story);
+}
+
+bool dkTLLineHasDotsOnly(const DKTLStory& story, const DKTLLine& line, double left, double right) {
+  bool any = false;
+  double end = line.x;
+  for (std::uint32_t at = line.first; at < line.end && end < right; ++at) {
+    const DKTLChar& c = story.chars[at];
+    const bool tab = c.flags & DKTL_TAB, white = c.flags & (kWhite | kEnd);
+    const double begin = std::exchange(end, end + dkTLCharGetWidth(story, line, at)), middle = (begin + end) / 2;
+    if (tab ? end <= left : middle <= left || middle >= right) continue;
+    const bool dots = c.unit == u'.' || (tab && c.length > 0);
+    if (!dots && !tab && !white) return false;
+    any |= dots;
+  }
+  return any;
 }

@@ -32,5 +32,8 @@ std::optional<DKTLTab> dkTLTabOf(const DKTLStory& story, std::uint32_t tab);
 /// number.
 bool dkTLIsLeader(int dots, istrview behind);
 
+/// Whether a line has some between two places, and no letter: what is drawn below them is the edge of a field.
+bool dkTLLineHasDotsOnly(const DKTLStory& story, const DKTLLine& line, double left, double right);
+
 /// Finds the tabs in a story that was just made: rows of dots that lead to something, and gaps that end at a stop.
 void dkTLFindTabs(DKTLStory& story);

@@ -10,6 +10,7 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dkpageredact.h"
 #include "dkd/layout/dkdecor.h"
+#include "dkd/layout/dktabs.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/layout/dktlstyle.h"
@@ -153,7 +154,9 @@ void dkTLFindMarks(DKTLStory& story, DKPage* page) {
         continue;
       if (before && !leadsToCentred(root, each, box, story, line, upright)) continue;
       if (each->kind == DKVisualKind::Path && isOfDrawing(box, line)) continue;
-      if (each->kind == DKVisualKind::Path && dkTLLineIsTypedBetween(story, line, box.left, box.right)) continue;
+      if (each->kind == DKVisualKind::Path && (dkTLLineIsTypedBetween(story, line, box.left, box.right) ||
+                                               dkTLLineHasDotsOnly(story, line, box.left, box.right)))
+        continue;
       if (box.height() > static_cast<double>(line.size) / 2 && isPartOfGround(root, each)) break;
       double x = line.x;
       std::uint32_t at = line.first;

@@ -169,6 +169,55 @@ TEST(Lists, ClausesFollowTheNumberOfTheirHeading) {
   EXPECT_EQ(textOf(page), "1.\tPayment\n1.1\tIn June.\n1.1.1\tIn cash.\n2.\tCourts\n2.1\tNone.");
 }
 
+TEST(Lists, ClausesBelowAHeadingThatGoesBelongToTheOneAbove) {
+  const auto without = [](istrview heading) {
+    FlowingPage page({"Parties\n", "The first one.\n", "Payment\n", "In June.\n", "In cash.\n", "Courts\n", "None.\n"});
+    for (const istrview each : {u"Parties", u"Payment", u"Courts"})
+      EXPECT_EQ(setList(page, each, each, DKTLList::Numbers), 0);
+    for (const auto& [para, number] : {std::pair(1U, u"1.1\t"), {3U, u"2.1\t"}, {4U, u"2.1.1\t"}, {6U, u"3.1\t"}}) {
+      const std::uint32_t start = dkTLParaStart(page.story, para);
+      DKTLSelection at{&page.story, start, start};
+      EXPECT_EQ(dkTLInsertText(at, number), 0);
+    }
+    DKTLSelection going = page.Behind(heading);
+    dkTLSelectParagraph(going);
+    EXPECT_EQ(dkTLDeleteWithClauses(going), 0);
+    return textOf(page);
+  };
+  EXPECT_EQ(without(u"Payment"),
+            "1.\tParties\n1.1\tThe first one.\n1.2\tIn June.\n1.2.1\tIn cash.\n2.\tCourts\n2.1\tNone.");
+  EXPECT_EQ(without(u"Courts"),
+            "1.\tParties\n1.1\tThe first one.\n2.\tPayment\n2.1\tIn June.\n2.1.1\tIn cash.\n2.2\tNone.");
+}
+
+// What the text says of them stays true.
+TEST(Lists, OnlyTheLastSourceIsFollowedByAnother) {
+  FlowingPage page({"Trees by night, 2015\n", "Cool streets, 2018\n"});
+  for (const istrview number : {u"[2]\t", u"[1]\t"}) {
+    const std::uint32_t start = dkTLParaStart(page.story, number[1] - u'1');
+    DKTLSelection at{&page.story, start, start};
+    ASSERT_EQ(dkTLInsertText(at, number), 0);
+  }
+  EXPECT_FALSE(dkTLIsAtClauseEnd(page.Behind(u"2015")));
+  DKTLSelection at = page.Behind(u"2018");
+  ASSERT_TRUE(dkTLIsAtClauseEnd(at));
+  ASSERT_EQ(dkTLEndClause(at), 0);
+  ASSERT_EQ(dkTLInsertText(at, u"Parks"), 0);
+  EXPECT_EQ(textOf(page), "[1]\tTrees by night, 2015\n[2]\tCool streets, 2018\n[3]\tParks");
+  ASSERT_EQ(dkTLEndClause(at), 0);
+  ASSERT_EQ(dkTLEndClause(at), 0);
+  EXPECT_EQ(textOf(page), "[1]\tTrees by night, 2015\n[2]\tCool streets, 2018\n[3]\tParks\n");
+}
+
+TEST(Lists, ClausesAreAsFarApartAsOthersThoughMoreWhiteEndsTheirSection) {
+  FlowingPage page({"1.1\tThe first one.\n", "Signed in June\n", "Signed in July\n"});
+  DKTLSelection clause = page.Behind(u"first");
+  ASSERT_EQ(dkTLSelectSetParaFormat(clause, {.start = 20, .first = -20, .spaceAfter = 30}), 0);
+  page.Type(u"first one.", u"\n1.2\tAnother one.");
+  EXPECT_LT(page.story.paras[0].props.spaceAfter, 10);
+  EXPECT_EQ(page.story.paras[1].props.spaceAfter, 30);
+}
+
 // Until the pasted paragraphs are plain text they are items, too, and "4." seems to count on from them.
 TEST(Lists, NumbersFarBehindAPasteStay) {
   FlowingPage page({"Bread\n", "Soup\n", "Cake\n", "Milk\n", "Some honey\n"});

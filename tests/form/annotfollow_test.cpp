@@ -3,6 +3,7 @@
 
 #include "dkd/document/dkdocstates.h"
 #include "dkd/form/dkannotlist.h"
+#include "dkd/form/dklink.h"
 #include "dkd/object/dknames.h"
 #include "tests/layout/flowingpage.h"
 
@@ -102,6 +103,24 @@ TEST(AnnotFollow, WordsInPlaceOfOthersKeepTheLink) {
   EXPECT_EQ(page.Under(), "black cats|");
   page.Delete(u"black cats", 10);
   EXPECT_EQ(page.Count(), 0);
+}
+
+// Words that are the address of their link lead where they say.
+TEST(AnnotFollow, LinksLeadWhereTheirWordsSay) {
+  FollowedPage page;
+  page.Type(u"quick", u" and.red");
+  const DKDict* named = page.Add(u"and.red", DKN.Link);
+  DKDict* link = page.Add(u"and.red", DKN.Link);
+  dkAnnotSetURL(link, "https://and.red/");
+  const auto targetOf = [&page](const DKDict* annot) { return dkDictReadLink(page.doc(), annot).target; };
+  const std::string other = targetOf(named);
+  page.Type(u"and.red", u"dish");
+  EXPECT_EQ(targetOf(link), "https://and.reddish/");
+  EXPECT_EQ(targetOf(named), other) << "its words are no address of it";
+  page.Delete(u"reddish", 7);
+  EXPECT_EQ(targetOf(link), "https://and.reddish/") << "until there is a whole one again";
+  page.Type(u"and.", u"red");
+  EXPECT_EQ(targetOf(link), "https://and.red/");
 }
 
 TEST(AnnotFollow, NotesMoveWithTheNearestWordAndStay) {

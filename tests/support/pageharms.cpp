@@ -32,6 +32,7 @@ class Judge {
     compareFlaws(Harm::Lying, findLying, 1);  // new accents lie on their letters, new signs may touch a line
     compareFlaws(Harm::Crossed, findCrossed, 1);
     compareFlaws(Harm::Covered, findCovered, 1);
+    findSpecks();
     compareFlaws(Harm::Faint, findFaint, 1);
     compareFlaws(Harm::Pressed, findPressed, 3);
     findShredded();
@@ -60,6 +61,21 @@ class Judge {
     for (const SeenPage& page : before_.pages) lost += countLetters(page);
     for (const SeenPage& page : after_.pages) lost -= countLetters(page);
     if (lost > kMost) harms_.push_back({Harm::Lost, lost, before_.edited, after_.paragraph.lines});
+  }
+
+  void findSpecks() {
+    constexpr double kLegible = 4.9, kSmaller = 0.88;  // points; times the smallest letter before
+    double smallest = HUGE_VAL;
+    for (const SeenPage& page : before_.pages)
+      for (const SeenLetter& letter : page.letters)
+        if (before_.paragraph.story.contains(letter.text)) smallest = std::min(smallest, letter.size);
+    for (const SeenPage& page : after_.pages) {
+      std::vector<Rect> specks;
+      for (const SeenLetter& letter : page.letters)
+        if (after_.paragraph.story.contains(letter.text) && letter.size < std::min(kLegible, kSmaller * smallest))
+          specks.push_back(letter.body);
+      add(Harm::Specks, page.page, std::move(specks), 0);
+    }
   }
 
   // Those that there are more of than before, with the places of such as weren't there.
@@ -462,9 +478,9 @@ class Judge {
 }  // namespace
 
 const char* nameOf(Harm harm) {
-  constexpr const char* kNames[] = {"lost",    "lying",     "crossed", "covered", "faint", "pressed",
-                                    "outside", "shredded",  "resized", "aside",   "torn",  "left",
-                                    "moved",   "scattered", "parted",  "wrapped", "astray"};
+  constexpr const char* kNames[] = {"lost",    "lying",   "crossed",   "covered", "specks",  "faint",
+                                    "pressed", "outside", "shredded",  "resized", "aside",   "torn",
+                                    "left",    "moved",   "scattered", "parted",  "wrapped", "astray"};
   return kNames[static_cast<std::size_t>(harm)];
 }
 

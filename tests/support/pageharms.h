@@ -16,6 +16,7 @@ enum class Harm : std::uint8_t {
   Lying,      ///< letters on others
   Crossed,    ///< letters with a line through them
   Covered,    ///< letters under fields, pictures and grounds
+  Specks,     ///< letters of its story that have become too small to be read on paper
   Faint,      ///< letters that have left the ground they stood out from
   Pressed,    ///< letters that nearly touch those of the next line
   Outside,    ///< letters of the edited text that have left the box it stood in

@@ -7,9 +7,11 @@
 #include <set>
 #include <utility>
 
+#include "corvan2/doc/content/formlabels.h"
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/textbands.h"
 #include "corvan2/page/basics/vnkpage.h"
+#include "corvan2/page/basics/walls.h"
 #include "dkd/document/dkpage.h"
 #include "global/ichartype.h"
 
@@ -17,141 +19,67 @@ namespace {
 
 constexpr double kAbove = 0.9;  // ems that a line reaches above its baseline
 
-// "1", "2." or "10a", without the point; empty for other words.
-istrview numberOf(istrview word) {
-  constexpr std::size_t kLongest = 3;
-  if (word.ends_with(u'.')) word.remove_suffix(1);
-  const bool number = !word.empty() && word.size() <= kLongest && word[0] != u'0' && vnkIsDigit(char32_t{word[0]});
-  for (std::size_t i = 1; number && i < word.size(); ++i)
-    if (!vnkIsDigit(char32_t{word[i]}) && (i + 1 < word.size() || !vnkIsLower(char32_t{word[i]}))) return {};
-  return number ? word : istrview();
-}
-
-struct FormLine {
-  const VNKWord* label;
-  const VNKWord* again;  ///< before its box; null for a line whose box stands elsewhere, and for titles
-};
-
-double topOf(const FormLine& line) {
+double topOf(const VNKFormLine& line) {
   return line.label->base + kAbove * line.label->size;
 }
 
-class LineFinder {
- public:
-  explicit LineFinder(const VNKPage& page) : page_(page) {
-    for (const VNKWord& word : page.words)
-      if (word.turn == page.mainTurn && !word.blank && word.size > 0 && !word.countsLines) words_.push_back(&word);
-    std::ranges::stable_sort(words_, std::greater(), &VNKWord::base);
+// The upright lines of a form, but for those of boxes to tick.
+std::vector<VNKWall> findUprights(const VNKWalls& walls, double left, double right, double top, double bottom) {
+  constexpr double kTick = 14, kAlike = 1.5;  // points
+  std::vector<VNKWall> found;
+  for (const VNKWall& wall : walls.upright) {
+    const auto isOtherSide = [&wall](const VNKWall& other) {
+      const double apart = std::fabs(other.at - wall.at);
+      return apart > kVNKSameWall && apart < kTick && std::fabs(other.from - wall.from) < kAlike &&
+             std::fabs(other.to - wall.to) < kAlike;
+    };
+    if (wall.at > left && wall.at < right + kVNKSameWall && wall.to > bottom && wall.from < top &&
+        (wall.to - wall.from > kTick || std::ranges::none_of(walls.upright, isOtherSide)))
+      found.push_back(wall);
   }
+  return found;
+}
+// How much of the way between two heights has one of them.
+double coveredBy(const std::vector<VNKWall>& uprights, double at, double top, double bottom) {
+  double covered = 0;
+  for (const VNKWall& wall : uprights)
+    if (vnkIsSameWall(wall.at, at)) covered += std::max(std::min(wall.to, top) - std::max(wall.from, bottom), 0.0);
+  return covered / (top - bottom);
+}
 
-  // Those that follow each other down the page, and whose numbers stand in one column before their boxes.
-  std::vector<std::vector<FormLine>> Run() const {
-    std::vector<std::vector<FormLine>> forms;
-    std::vector<FormLine> all;
-    const std::vector<const VNKWord*> labels = findLabels();
-    for (std::size_t i = 0; i < labels.size(); ++i)
-      all.push_back({labels[i], findAgain(*labels[i], i + 1 < labels.size() ? labels[i + 1]->base : -HUGE_VAL)});
-    const double column = findColumn(all);
-    for (std::size_t first = 0, end; first < all.size(); first = end) {
-      end = first + 1;
-      if (!isIn(all[first], column)) continue;
-      while (end < all.size() && all[end - 1].label->base - all[end].label->base < kFarthest) ++end;
-      std::vector<FormLine> lines(all.begin() + static_cast<std::ptrdiff_t>(first),
-                                  all.begin() + static_cast<std::ptrdiff_t>(end));
-      while (!isIn(lines.back(), column)) lines.pop_back();
-      const auto said = std::ranges::count_if(lines, [](const FormLine& line) { return line.again != nullptr; });
-      for (FormLine& line : lines)
-        if (!isIn(line, column)) line.again = nullptr;
-      const auto before = std::ranges::count_if(lines, [](const FormLine& line) { return line.again != nullptr; });
-      if (before >= kLeast && 2 * said >= std::ssize(lines)) forms.push_back(std::move(lines));
-    }
-    return forms;
-  }
-
-  const std::vector<const VNKWord*>& words() const { return words_; }
-
- private:
-  static constexpr double kFarthest = 90;      // points from one line of a form to the next
-  static constexpr std::ptrdiff_t kLeast = 3;  // lines
-
-  static double middleOf(const FormLine& line) { return (line.again->left + line.again->right) / 2; }
-  static bool isIn(const FormLine& line, double column) {
-    return line.again && std::fabs(middleOf(line) - column) < 2 * kVNKSameWall;
-  }
-  // In which most numbers stand.
-  static double findColumn(const std::vector<FormLine>& lines) {
-    double column = 0;
-    std::ptrdiff_t most = 0;
-    for (const FormLine& each : lines) {
-      if (!each.again) continue;
-      const double middle = middleOf(each);
-      const auto count = std::ranges::count_if(lines, [middle](const FormLine& line) { return isIn(line, middle); });
-      if (count > most) most = count, column = middle;
-    }
-    return column;
-  }
-
-  // Words with nothing before them on their line that are numbers, and titles that begin left of these.
-  std::vector<const VNKWord*> findLabels() const {
-    std::vector<const VNKWord*> firsts;
-    for (std::size_t i = 0; i < words_.size(); ++i) {
-      const VNKWord& word = *words_[i];
-      const auto isLevel = [&](std::size_t k) { return std::fabs(words_[k]->base - word.base) < word.size / 2; };
-      bool first = true;
-      for (std::size_t k = i; first && k-- > 0 && isLevel(k);) first = words_[k]->left > word.left;
-      for (std::size_t k = i + 1; first && k < words_.size() && isLevel(k); ++k) first = words_[k]->left > word.left;
-      if (first) firsts.push_back(&word);
-    }
-    double right = 0;  // of the widest number in their column
-    std::vector<double> lefts;
-    for (const VNKWord* word : firsts)
-      if (!numberOf(vnkWordText(page_, *word)).empty()) lefts.push_back(word->left);
-    if (lefts.empty()) return {};
-    std::ranges::sort(lefts);
-    const double usual = lefts[lefts.size() / 2];
-    constexpr double kColumn = 12;  // points that numbers may begin apart
-    for (const VNKWord* word : firsts)
-      if (!numberOf(vnkWordText(page_, *word)).empty() && std::fabs(word->left - usual) < kColumn)
-        right = std::max(right, word->right);
-    std::erase_if(firsts, [right](const VNKWord* word) { return word->left > right; });
-    return firsts;
-  }
-  // The same number far behind it, above the next line.
-  const VNKWord* findAgain(const VNKWord& label, double next) const {
-    constexpr double kFar = 12;  // ems
-    const istrview number = numberOf(vnkWordText(page_, label));
-    const VNKWord* found = nullptr;
-    for (const VNKWord* word : words_)
-      if (!number.empty() && word->base < label.base + label.size / 2 && word->base > next + label.size / 2 &&
-          word->left > label.right + kFar * label.size && numberOf(vnkWordText(page_, *word)) == number &&
-          (!found || word->left > found->left))
-        found = word;
-    return found;
-  }
-
-  const VNKPage& page_;
-  std::vector<const VNKWord*> words_;
-};
-
-// The edges of the boxes behind the numbers, and how far up these go.
+// The edges of the boxes behind the numbers, how far up these go, and the lines across the names above the first one.
 struct Boxes {
-  std::vector<double> edges = {};
+  std::vector<double> edges = {}, heads = {};
   double top = -HUGE_VAL;
 };
-Boxes findBoxes(const VNKPage& page, const std::vector<FormLine>& lines, double from) {
-  constexpr double kNear = 60;  // points from the numbers to their boxes
+Boxes findBoxes(const VNKWalls& walls, const VNKForm& form, double from) {
+  constexpr double kLeast = 0.3;   // of the height of the form, that lines between its boxes have together
+  constexpr double kHighest = 60;  // points that names of boxes have above the first line
+  const double top = topOf(form.lines.front()), bottom = form.lines.back().again->base;
+  const std::vector<VNKWall> uprights = findUprights(walls, from, form.right, top, bottom);
   Boxes boxes;
-  for (const VNKGrid& grid : page.grids) {
-    const bool beside = grid.turn == page.mainTurn && grid.box.top > lines.back().label->base &&
-                        grid.box.bottom < lines.front().label->base && grid.box.right > from &&
-                        grid.box.left < from + kNear;
-    if (!beside) continue;
-    boxes.top = std::max(boxes.top, grid.box.top);
-    for (const double edge : grid.columns)
-      if (edge > from && std::ranges::none_of(boxes.edges, [edge](double x) { return vnkIsSameWall(x, edge); }))
-        boxes.edges.push_back(edge);
-  }
+  const auto add = [&boxes](double x) {
+    if (std::ranges::none_of(boxes.edges, [x](double edge) { return vnkIsSameWall(x, edge); }))
+      boxes.edges.push_back(x);
+  };
+  for (const VNKWall& wall : uprights)
+    if (coveredBy(uprights, wall.at, top, bottom) > kLeast) add(wall.at);
+  if (boxes.edges.empty()) return boxes;
   std::ranges::sort(boxes.edges);
+  // At the edge of the paper there is often no line.
+  const double last = boxes.edges.back();
+  std::vector<double> ends;
+  for (const VNKWall& wall : walls.across)
+    if (wall.at < top && wall.at > bottom && wall.from < last + kVNKSameWall && wall.to > last + kVNKSameWall &&
+        wall.to < form.right)
+      ends.push_back(wall.to);
+  std::ranges::sort(ends);
+  if (!ends.empty()) add(ends[ends.size() / 2]);
+  for (const VNKWall& wall : uprights) boxes.top = std::max(boxes.top, std::min(wall.to, top + kHighest));
+  for (const VNKWall& wall : walls.across) {
+    const double common = std::min(wall.to, boxes.edges.back()) - std::max(wall.from, boxes.edges.front());
+    if (wall.at > top && 2 * common > boxes.edges.back() - boxes.edges.front()) boxes.heads.push_back(wall.at);
+  }
   return boxes;
 }
 
@@ -169,33 +97,17 @@ std::vector<VNKPiece> findPieces(const VNKPage& page, const std::vector<const VN
   return pieces;
 }
 
-// A line of a form may be a table, which stays one: its rows down to the next line, if three columns have names there.
-VNKGrid cutRows(const VNKPage& page, const std::vector<const VNKWord*>& words, const VNKGrid& table, double top,
-                double bottom, double number) {
-  constexpr std::size_t kNames = 3;
-  constexpr int kLetters = 3;
-  const auto below = std::ranges::find_if(table.rows, [top](double y) { return y < top - kVNKSameWall; });
-  if (below == table.rows.begin() || below == table.rows.end()) return {};
-  const auto begin = below - 1;  // names of several lines may begin above that of the form
-  const auto end = std::find_if(begin, table.rows.end(), [bottom](double y) { return y < bottom - kVNKSameWall; });
-  VNKGrid cut;
-  if (end - begin < 3) return cut;
-  const auto first = static_cast<int>(begin - table.rows.begin()),
-             last = static_cast<int>(end - table.rows.begin()) - 1;
-  std::set<int> named;
-  for (const VNKWord* word : words) {
-    const Point middle = vnkWordGetMiddle(*word);
-    const int at = middle.x < number ? vnkGridFindCell(table, middle) : -1;
-    if (at < 0 || table.cells[static_cast<std::size_t>(at)].row != first) continue;
-    const istrview text = vnkWordText(page, *word);
-    if (std::ranges::count_if(text, [](ichar c) { return vnkIsAlpha(char32_t{c}); }) >= kLetters) named.insert(at);
-  }
-  if (named.size() < kNames) return cut;
-  cut = table;
-  cut.rows.assign(begin, end);
+// The rows from `first` up to `last`, but none where a cell goes on beyond them.
+VNKGrid takeRows(const VNKGrid& table, int first, int last) {
+  VNKGrid cut = table;
+  const auto isElsewhere = [&](const VNKGridCell& cell) {
+    return cell.row >= last || cell.row + cell.rowSpan <= first;
+  };
+  std::erase_if(cut.cells, isElsewhere);
+  if (std::ranges::any_of(cut.cells, [&](const VNKGridCell& cell) { return cell.row < first; })) return {};
+  cut.rows.assign(table.rows.begin() + first, table.rows.begin() + last + 1);
   cut.box.top = cut.rows.front();
   cut.box.bottom = cut.rows.back();
-  std::erase_if(cut.cells, [&](const VNKGridCell& cell) { return cell.row < first || cell.row >= last; });
   for (VNKGridCell& cell : cut.cells) {
     cell.row -= first;
     cell.rowSpan = std::min(cell.rowSpan, last - first - cell.row);
@@ -204,39 +116,118 @@ VNKGrid cutRows(const VNKPage& page, const std::vector<const VNKWord*>& words, c
   return cut;
 }
 
+// The cells of its first row with a name in them, left of `right`.
+std::ptrdiff_t countNames(const VNKPage& page, const std::vector<const VNKWord*>& words, const VNKGrid& grid, int row,
+                          double right) {
+  constexpr int kLetters = 3;
+  std::set<int> named;
+  for (const VNKWord* word : words) {
+    const Point middle = vnkWordGetMiddle(*word);
+    const int at = middle.x < right ? vnkGridFindCell(grid, middle) : -1;
+    if (at < 0 || grid.cells[static_cast<std::size_t>(at)].row != row) continue;
+    const istrview text = vnkWordText(page, *word);
+    if (std::ranges::count_if(text, [](ichar c) { return vnkIsAlpha(char32_t{c}); }) >= kLetters) named.insert(at);
+  }
+  return std::ssize(named);
+}
+
+constexpr std::ptrdiff_t kNames = 3;  // of columns, in the head of a table
+
+// A line of a form may be a table, which stays one: its rows down to the next line, if three columns have names there.
+VNKGrid cutRows(const VNKPage& page, const std::vector<const VNKWord*>& words, const VNKGrid& table, double top,
+                double bottom, double number) {
+  const auto below = std::ranges::find_if(table.rows, [top](double y) { return y < top - kVNKSameWall; });
+  if (below == table.rows.begin() || below == table.rows.end()) return {};
+  const auto begin = below - 1;  // names of several lines may begin above that of the form
+  const auto end = std::find_if(begin, table.rows.end(), [bottom](double y) { return y < bottom - kVNKSameWall; });
+  const auto first = static_cast<int>(begin - table.rows.begin()),
+             last = static_cast<int>(end - table.rows.begin()) - 1;
+  if (end - begin < 3 || countNames(page, words, table, first, number) < kNames) return {};
+  return takeRows(table, first, last);
+}
+
+// What lines part above a form, down to where `bottom` is, is a table of its own if its columns have names, and rows or
+// the boxes of the form go on below these.
+VNKGrid cutAbove(const VNKPage& page, const VNKWalls& walls, const std::vector<const VNKWord*>& words,
+                 const VNKGrid& table, double bottom) {
+  constexpr double kBelow = 6;  // points into the first line
+  const auto end = std::ranges::find_if(table.rows, [bottom](double y) { return y < bottom - kVNKSameWall; });
+  const auto last = static_cast<int>(end - table.rows.begin()) - 1;
+  const auto goesOn = [&](int row) {
+    if (row + 1 < last) return std::ranges::count(table.cells, row + 1, &VNKGridCell::row) >= kNames;
+    return std::ranges::count_if(table.cells,
+                                 [&](const VNKGridCell& cell) {
+                                   return cell.row == row && cell.column > 0 &&
+                                          std::ranges::any_of(walls.upright, [&](const VNKWall& wall) {
+                                            return vnkIsSameWall(wall.at, cell.box.left) &&
+                                                   wall.from < bottom - kBelow && wall.to > bottom - kBelow;
+                                          });
+                                 }) +
+               1 >=
+           kNames;
+  };
+  for (int row = 0; row < last; ++row)
+    if (countNames(page, words, table, row, HUGE_VAL) >= kNames && goesOn(row)) return takeRows(table, row, last);
+  return {};
+}
+
 // `ceiling`: where the table above it ends.
-VNKGrid gridOf(const VNKPage& page, const std::vector<const VNKWord*>& words, const std::vector<FormLine>& lines,
-               double ceiling) {
+VNKGrid gridOf(const VNKPage& page, const VNKWalls& walls, const VNKForm& form, double ceiling) {
+  const std::vector<const VNKWord*>& words = form.words;
+  const std::vector<VNKFormLine>& lines = form.lines;
+  constexpr double kLeastHigh = 5;  // points, of a row of names
+  constexpr double kText = 15;      // points, of the text before a box
+  constexpr double kStands = 0.5;   // of the height of a row, where a line parts it
   VNKGrid grid;
   grid.turn = page.mainTurn;
   double left = HUGE_VAL, number = HUGE_VAL, behind = 0;
-  for (const FormLine& line : lines) {
+  for (const VNKFormLine& line : lines) {
     left = std::min(left, line.label->left);
     if (line.again) number = std::min(number, line.again->left), behind = std::max(behind, line.again->right);
   }
-  Boxes boxes = findBoxes(page, lines, behind - 1);
+  Boxes boxes = findBoxes(walls, form, behind - 1);
   boxes.top = std::min(boxes.top, ceiling);
   for (const VNKWord* word : words)
     if (word->base > topOf(lines.front()) && word->left < number)
       boxes.top = std::min(boxes.top, word->base - kVNKSameWall);
   if (boxes.edges.size() < 2) return grid;
-  grid.columns = {left - 1, number - kVNKSameWall};
+  // Some lines have boxes of their own within their text.
+  const double top = topOf(lines.front()), bottom = lines.back().again->base;
+  const std::vector<VNKWall> inner = findUprights(walls, left + kText, number - kText, top, bottom);
+  std::set<double> within;
+  for (const VNKWall& wall : inner)
+    if (std::ranges::none_of(within, [&wall](double x) { return vnkIsSameWall(x, wall.at); })) within.insert(wall.at);
+  grid.columns = {left - 1};
+  grid.columns.insert(grid.columns.end(), within.begin(), within.end());
+  grid.columns.push_back(number - kVNKSameWall);
   grid.columns.insert(grid.columns.end(), boxes.edges.begin(), boxes.edges.end());
-  for (const FormLine& line : lines) grid.rows.push_back(topOf(line));
+  for (const VNKFormLine& line : lines) grid.rows.push_back(topOf(line));
   // Names of the boxes stand above the first line.
   const auto isName = [&](const VNKWord* word) {
     const Point middle = vnkWordGetMiddle(*word);
     return middle.y > grid.rows.front() && middle.y < boxes.top && middle.x > boxes.edges.front() &&
            middle.x < boxes.edges.back();
   };
-  if (std::ranges::any_of(words, isName)) grid.rows.insert(grid.rows.begin(), boxes.top);
+  if (std::ranges::any_of(words, isName)) {
+    std::vector<double> heads = {boxes.top};
+    std::ranges::sort(boxes.heads, std::greater());
+    for (const double y : boxes.heads)
+      if (y < heads.back() - kLeastHigh && y > grid.rows.front() + kLeastHigh) heads.push_back(y);
+    grid.rows.insert(grid.rows.begin(), heads.begin(), heads.end());
+  }
+  const std::vector<VNKWall> outer = findUprights(walls, number, form.right, boxes.top, bottom);
   const VNKWord& last = *lines.back().again;
   grid.rows.push_back(last.base - last.size / 2);
   grid.box = {grid.rows.front(), grid.columns.front(), grid.rows.back(), grid.columns.back()};
   for (int row = 0; row + 1 < static_cast<int>(grid.rows.size()); ++row) {
     const std::vector<VNKPiece> pieces = findPieces(page, words, grid, static_cast<std::size_t>(row));
+    const double above = grid.rows[static_cast<std::size_t>(row)], below = grid.rows[static_cast<std::size_t>(row) + 1];
     const auto crosses = [&](int column) {
       const double edge = grid.columns[static_cast<std::size_t>(column)];
+      if (within.contains(edge) && coveredBy(inner, edge, above, below) < kStands) return true;
+      const bool isHead = above > top + kVNKSameWall && edge > boxes.edges.front() + kVNKSameWall &&
+                          edge < boxes.edges.back() - kVNKSameWall;
+      if (isHead && coveredBy(outer, edge, above, below) < kStands) return true;
       return std::ranges::any_of(pieces, [edge](const VNKPiece& piece) {
         return piece.left < edge - kVNKSameWall && piece.right > edge + kVNKSameWall;
       });
@@ -252,44 +243,60 @@ VNKGrid gridOf(const VNKPage& page, const std::vector<const VNKWord*>& words, co
 
 void vnkPageFindFormLines(const VNKPage& page, std::vector<VNKTableArea>& tables) {
   if (page.turns.empty() || page.words.empty()) return;
-  const LineFinder finder(page);
+  const std::vector<VNKForm> forms = vnkPageFindNumberedLines(page);
+  if (forms.empty()) return;
+  const VNKWalls walls = vnkPageFindWalls(page, page.mainTurn);
   const DKMatrix shown = dkMatrixConcat(page.turns[page.mainTurn], dkPageGetMatrix(page.page));
-  const auto areaOf = [&shown](VNKGrid grid) {
+  std::vector<VNKTableArea> found;  // on the whole page: one table may lie around several forms
+  const auto add = [&](VNKGrid grid) {
     const Rect box = dkRectTransform(grid.box, shown);
-    return VNKTableArea{box, VNKTableArea::Aligned, nullptr, std::move(grid)};
+    const auto overlaps = [&box](const VNKTableArea& area) { return rectOverlap(area.box, box); };
+    if (!grid.cells.empty() && std::ranges::none_of(found, overlaps))
+      found.push_back({box, VNKTableArea::Aligned, nullptr, std::move(grid)});
   };
-  for (const std::vector<FormLine>& lines : finder.Run()) {
-    std::vector<VNKTableArea> found;
-    std::vector<FormLine> part;
+  const auto isOther = [&page](const VNKTableArea& table) { return table.annot || table.grid.turn != page.mainTurn; };
+  for (const VNKForm& form : forms) {
+    VNKForm part{{}, form.words, form.right};
     double ceiling = HUGE_VAL;
     const auto endPart = [&] {
-      while (!part.empty() && !part.back().again) part.pop_back();
-      if (VNKGrid grid = part.empty() ? VNKGrid() : gridOf(page, finder.words(), part, ceiling); !grid.cells.empty())
-        found.push_back(areaOf(std::move(grid)));
-      part.clear();
+      while (!part.lines.empty() && !part.lines.back().again) part.lines.pop_back();
+      for (const VNKTableArea& other : found)
+        if (!part.lines.empty() && other.grid.box.left < form.right &&
+            rectCentre(other.grid.box).y > topOf(part.lines.front()))
+          ceiling = std::min(ceiling, other.grid.box.bottom);
+      if (!part.lines.empty()) add(gridOf(page, walls, part, ceiling));
+      part.lines.clear();
     };
-    for (std::size_t i = 0; i < lines.size(); ++i) {
+    const double top = topOf(form.lines.front());
+    for (const VNKTableArea& table : tables) {
+      if (isOther(table) || table.grid.box.left > form.lines.front().label->right || table.grid.box.bottom > top)
+        continue;
+      if (VNKGrid above = cutAbove(page, walls, form.words, table.grid, top); !above.cells.empty()) {
+        ceiling = above.box.bottom;
+        add(std::move(above));
+      }
+    }
+    for (std::size_t i = 0; i < form.lines.size(); ++i) {
       VNKGrid inner;
       for (const VNKTableArea& table : tables)
-        if (i + 1 < lines.size() && inner.cells.empty() && !table.annot && table.grid.turn == page.mainTurn)
-          inner =
-              cutRows(page, finder.words(), table.grid, topOf(lines[i]), topOf(lines[i + 1]), lines.back().again->left);
+        if (i + 1 < form.lines.size() && inner.cells.empty() && !isOther(table))
+          inner = cutRows(page, form.words, table.grid, topOf(form.lines[i]), topOf(form.lines[i + 1]),
+                          form.lines.back().again->left);
       if (inner.cells.empty()) {
-        part.push_back(lines[i]);
+        part.lines.push_back(form.lines[i]);
         continue;
       }
       endPart();
       ceiling = inner.box.bottom;
-      found.push_back(areaOf(std::move(inner)));
+      add(std::move(inner));
     }
     endPart();
-    const auto overlaps = [&found](const VNKTableArea& table) {
-      return std::ranges::any_of(found, [&](const VNKTableArea& each) { return rectOverlap(table.box, each.box); });
-    };
-    if (std::ranges::any_of(tables, [&](const VNKTableArea& table) { return table.annot && overlaps(table); }))
-      continue;
-    std::erase_if(tables, overlaps);
-    std::ranges::move(found, std::back_inserter(tables));
   }
+  const auto overlaps = [&found](const VNKTableArea& table) {
+    return std::ranges::any_of(found, [&](const VNKTableArea& each) { return rectOverlap(table.box, each.box); });
+  };
+  if (std::ranges::any_of(tables, [&](const VNKTableArea& table) { return table.annot && overlaps(table); })) return;
+  std::erase_if(tables, overlaps);
+  std::ranges::move(found, std::back_inserter(tables));
   std::ranges::stable_sort(tables, std::greater(), [](const VNKTableArea& area) { return area.box.top; });
 }

@@ -37,6 +37,7 @@
 #include "corvan2/doc/content/placedtexts.h"
 #include "corvan2/doc/content/readfields.h"
 #include "corvan2/doc/content/readtable.h"
+#include "corvan2/doc/content/tablestofill.h"
 #include "corvan2/doc/content/textcolumns.h"
 #include "corvan2/doc/items/contentlinks.h"
 #include "corvan2/doc/items/contentlooks.h"
@@ -368,6 +369,7 @@ class ContentReader {
       std::erase_if(items_.tables, [this](const VNKTableArea& each) { return each.annot != options_.table; });
     } else {
       vnkPageFindFormLines(page, items_.tables);
+      vnkPageFindTablesToFillIn(page, items_.tables);
       vnkPageFindParallel(page, items_.tables);
       vnkPageFindPlaced(page, items_.tables);
     }

@@ -345,18 +345,58 @@ void widenColumn(std::vector<DItem>& items, const DItem& words, double more) {
   }
 }
 
+// Some programs write what was filled in onto the page as well.
+bool isOnPage(const Field& field, int page, std::vector<DItem>& items) {
+  std::vector<DItem*> paras;
+  findParas(items, page, paras);
+  return std::ranges::any_of(paras, [&field](const DItem* item) {
+    if (isOfField(*item) || !rectHasPoint(field.box, rectCentre(item->box))) return false;
+    istr text;
+    for (const TextRun& run : std::get<ParaInfo>(item->what).runs) text += run.text;
+    return text == field.text;
+  });
+}
+
+// How long a line to write on may be in its cell, without breaking.
+double widthIn(const VNKTableCell& cell, const Field& field) {
+  constexpr double kSpare = 6, kShortest = 15;  // points
+  const double behind = cell.box.right - std::max(field.box.left, cell.box.left) - kSpare;
+  return std::min(field.box.width(), behind > kShortest ? behind : cell.box.width() - kSpare);
+}
+
+// The cell in the row of another one that has most of a field above or below it.
+VNKTableCell* findWidest(const VNKTableCell& cell, const Field& field, std::vector<DItem>& items) {
+  const auto common = [&field](const VNKTableCell& each) {
+    return std::min(each.box.right, field.box.right) - std::max(each.box.left, field.box.left);
+  };
+  for (DItem& item : items)
+    if (auto* table = std::get_if<VNKTable>(&item.what))
+      for (auto& row : table->rows)
+        if (!row.empty() && &cell >= row.data() && &cell < row.data() + row.size())
+          return &*std::ranges::max_element(row, {}, common);
+  return nullptr;
+}
+
 void addField(Field field, int page, VNKContent& content) {
   std::vector<DItem>& items = content.items;
-  const auto [cell, ruled] = field.alone || field.isBox ? Cell() : findCell(field.box, page, items);
+  if (!field.isBox && !field.text.empty() && isOnPage(field, page, items)) return;
+  auto [cell, ruled] = field.alone || field.isBox ? Cell() : findCell(field.box, page, items);
   const bool own = cell && cell->items.empty();  // its label stands in another cell
   DItem* beside = field.alone || own ? nullptr : findBeside(field, page, items);
   const DItem* above = field.alone || field.isBox || own ? nullptr : findAbove(field, page, items);
   if (above && beside && !isOfField(*beside) && field.box.left - beside->box.right < kRightBefore) above = nullptr;
+  // A label in a narrow column has no room for it.
+  if (const DItem* label = above ? above : beside; label && !field.alone && !field.isBox && !ruled) {
+    VNKTableCell* narrow = findCell(label->box, page, items).cell;
+    VNKTableCell* wide =
+        narrow && narrow->box.width() < field.box.width() ? findWidest(*narrow, field, items) : nullptr;
+    if (wide) cell = wide;
+    if (wide && wide != narrow) above = beside = nullptr;
+  }
   if (above) beside = nullptr;
   if (field.text.empty()) {
     if (ruled) return;
-    constexpr double kSpare = 6;  // points of a cell, so that the line doesn't break
-    const double width = own ? std::min(field.box.width(), cell->box.width() - kSpare) : field.box.width();
+    const double width = cell ? widthIn(*cell, field) : field.box.width();
     const auto* words = beside ? &std::get<ParaInfo>(beside->what).runs.back() : nullptr;
     field.text =
         vnkGetLineToWriteOn(width, words ? content.styles[static_cast<std::size_t>(words->style)].size : field.size);

@@ -80,10 +80,17 @@ bool sortTurned(std::vector<DItem>& items) {
   return true;
 }
 
-// "4.", or "10a" as forms have it.
+// "4.", or "10a" and "b" as forms have it.
 bool isLabel(istrview text) {
   constexpr std::size_t kLongest = 3;
-  return vnkIsLabelAlone(text) || (!text.empty() && text.size() <= kLongest && vnkIsDigit(char32_t{text[0]}));
+  return vnkIsLabelAlone(text) || (!text.empty() && text.size() <= kLongest && vnkIsDigit(char32_t{text[0]})) ||
+         (text.size() == 1 && vnkIsLower(char32_t{text[0]}));
+}
+
+// "10a Add the amounts" and "b Other income": lines of forms, which are never set against the right edge.
+bool isLineOfForm(istrview text) {
+  const istrview first = text.substr(0, text.find_first_of(u" \t"));
+  return first.size() < text.size() && isLabel(first);
 }
 
 // Behind it the first line goes on, though nobody knows any more where its tab led to.
@@ -240,9 +247,10 @@ void alignColumn(VNKTable& table, int column, const std::vector<std::vector<int>
       if (columns[row][i] != column || cell.columnSpan > 1) continue;
       for (DItem& item : cell.items) {
         const auto* para = std::get_if<ParaInfo>(&item.what);
-        if (!para || (told && item.box.height() > kOneLine * para->props.leading)) continue;
+        if (!para) continue;
         istr text;
         for (const TextRun& run : para->runs) text += run.text;
+        if ((told || isLineOfForm(text)) && item.box.height() > kOneLine * para->props.leading) continue;
         all.Add(item, cell.box);
         if (vnkIsFigure(text) || !vnkHasLetter(text))
           figures.Add(item, cell.box);

@@ -8,6 +8,7 @@
 
 #include "corvan2/doc/recognise/showscanned.h"
 #include "corvan2/doc/replace/pagebreaks.h"
+#include "corvan2/doc/replace/repeatedfields.h"
 #include "corvan2/doc/replace/replacefonts.h"
 #include "corvan2/flow/frames/beginedit.h"
 #include "corvan2/flow/net/pageguard.h"
@@ -240,8 +241,20 @@ static int showScanned(DKPage* page, const VNKReplaceWhat& what, DKPageText& tex
   return 0;
 }
 
-int vnkPageReplaceText(DKPage* page, const VNKReplaceWhat& what, DKReplaceCount& count, int match) {
-  DKPageText pageText = vnkPageGetText(page);
+// What a text becomes that stands somewhere else.
+static istr replaceIn(const istr& text, const VNKReplaceWhat& what) {
+  DKPageText alone;
+  alone.text = text;
+  alone.boxes.resize(text.size());
+  alone.owners.resize(text.size());
+  istr now = text;
+  const std::vector<DKTextRange> found = dkPageTextFind(alone, what.search);
+  for (auto each = found.rbegin(); each != found.rend(); ++each) now.replace(each->first, each->length, what.text);
+  return now;
+}
+
+static int replaceOnPage(DKPage* page, const VNKReplaceWhat& what, DKPageText& pageText, DKReplaceCount& count,
+                         int match) {
   std::vector<DKReplacement> replacements = findAll(page, pageText, what);
   if (const int error = showScanned(page, what, pageText, replacements, match)) return error;
   const std::size_t whole = replacements.size(), number = static_cast<std::size_t>(match);
@@ -260,6 +273,13 @@ int vnkPageReplaceText(DKPage* page, const VNKReplaceWhat& what, DKReplaceCount&
   // From the last one on, those before it keep their numbers, whatever the new text is.
   for (std::size_t i = parted; i-- > 0 && !error;) error = replaceParted(page, what, count, i);
   return error;
+}
+
+int vnkPageReplaceText(DKPage* page, const VNKReplaceWhat& what, DKReplaceCount& count, int match) {
+  DKPageText pageText = vnkPageGetText(page);
+  const VNKRepeatedFields fields(page, pageText);
+  if (const int error = replaceOnPage(page, what, pageText, count, match)) return error;
+  return what.how.keepLetters ? 0 : fields.Follow([&what](const istr& value) { return replaceIn(value, what); });
 }
 
 bool VNKFindPages::Has(int page) const {

@@ -353,24 +353,27 @@ VNKRoom VNKRooms::measure(const Rect& border) const {
   }
   const double white = std::min(goes, stays) - room.box.bottom - std::max(room.box.top - top, state_.leading);
   const bool wide = white > kWide * state_.leading;
-  room.gives = std::max(goes - stays, 0.0) + (wide ? white : 0);
-  room.keeps = wide ? 0 : std::min(std::max(stays - goes, 0.0), findWhiteInRow(room.box, goes - room.box.bottom));
+  // Cards beside each other are as high as the fullest of them needs.
+  const double own = goes - room.box.bottom, inRow = findWhiteInRow(room.box);
+  room.gives = std::max(std::max(goes - stays, 0.0) + (wide ? white : 0), own - inRow);
+  room.keeps = wide ? 0 : std::min(std::max(stays - goes, 0.0), std::max(inRow - own, 0.0));
   return room;
 }
 
-// Cards beside each other are as high as the fullest of them needs: so far its foot may come up, where `own` is the
-// white below the text of this one.
-double VNKRooms::findWhiteInRow(const Rect& card, double own) const {
+// The least white below the text of other cards beside one, which may be columns of their own.
+double VNKRooms::findWhiteInRow(const Rect& card) const {
   const auto isNear = [](double a, double b) { return std::fabs(a - b) < kTouches; };
+  const auto isBeside = [&](const VNKFlowItem& other) {
+    return isNear(other.box.top, card.top) && isNear(other.box.bottom, card.bottom) && !rectOverlapX(other.box, card) &&
+           other.box.width() >= kBorder && isDrawn(other);
+  };
   double least = HUGE_VAL;
-  for (const VNKFlowItem& other : column_.items) {
-    if (!isDrawn(other) || !isNear(other.box.top, card.top) || !isNear(other.box.bottom, card.bottom) ||
-        rectOverlapX(other.box, card) || other.box.width() < kBorder)
-      continue;
-    for (const VNKFlowItem& item : column_.items)
-      if (item.text && rectInside(item.box, other.box)) least = std::min(least, item.box.bottom - other.box.bottom);
-  }
-  return least == HUGE_VAL ? least : std::max(least - own, 0.0);
+  for (const VNKFlowColumn& column : sheet_.columns)
+    for (const VNKFlowItem& other : column.items)
+      if (isBeside(other))
+        for (const VNKFlowItem& item : column.items)
+          if (item.text && rectInside(item.box, other.box)) least = std::min(least, item.box.bottom - other.box.bottom);
+  return least;
 }
 
 // White without borders: that below a text by itself, or beside a longer one.

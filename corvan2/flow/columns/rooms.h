@@ -53,7 +53,7 @@ class VNKRooms {
   void findAround(double grown);
   void addBanners();
   VNKRoom measure(const Rect& border) const;
-  double findWhiteInRow(const Rect& card, double own) const;
+  double findWhiteInRow(const Rect& card) const;
   std::optional<VNKRoom> findWhite();
   std::optional<VNKRoom> findWhiteOfForm() const;
   std::optional<VNKRoom> findCard();

@@ -208,7 +208,8 @@ class StoryFinder {
 };
 
 bool isCurrent(const DKPage* page, const VNKKnownStories::OfPage& known) {
-  if (known.life.expired() || (known.stories.empty() && known.changeCount != page->changeCount)) return false;
+  if (known.life.expired() || known.moreTexts || (known.stories.empty() && known.changeCount != page->changeCount))
+    return false;
   return std::all_of(known.stories.begin(), known.stories.end(),
                      [](const auto& story) { return dkTLStoryIsCurrent(*story); });
 }

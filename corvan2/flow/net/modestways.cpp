@@ -86,7 +86,9 @@ int VNKModestWays::fitIn(const VNKHarm& first) {
   constexpr std::size_t kNextTry = 10;  // characters later
   const auto fit = [&]() -> int {
     if (const int error = fitAtHome(first)) return error;
-    return harm_.hidden > 0 ? goOnInWhite() : 0;
+    if (harm_.hidden > 0)
+      if (const int error = goOnInWhite()) return error;
+    return harm_.hidden > 0 ? shrinkToSpecks() : 0;
   };
   if (const int error = fit()) return error;
   const VNKHarm fitted = harm_;

@@ -6,8 +6,10 @@
 // - the lines of a list come closer;
 // - letters come closer and get a little smaller, see formfit.h;
 // - its row grows, where white further down makes room for that, see whitebelow.h;
-// - letters get smaller, and at last so small that one can just read them;
-// - it goes on in the nearest white, see nearwhite.h.
+// - new lines go on right behind its last word;
+// - letters get smaller, as far as people can read them on paper;
+// - it goes on in the nearest white, see nearwhite.h;
+// - where there is none, letters get so small that one can just make them out.
 //
 // Each way is looked at, kept when it does less harm, and taken back otherwise. The next edit begins with the text as
 // it was written, so nothing of that stays when it is short again.

@@ -11,6 +11,7 @@
 #include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dkgalleylinks.h"
 #include "dkd/layout/dkreflow.h"
+#include "dkd/layout/dktabs.h"
 #include "dkd/layout/dktlbefore.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
@@ -133,11 +134,22 @@ class WhiteMap {
 
 constexpr double kSpare = 1;  // point
 
+// Dots that lead out of a line are as long as there is room for them.
+double leaderOf(const DKTLStory& story, const DKTLLine& line) {
+  std::uint32_t end = line.end;
+  while (end > line.first && story.chars[end - 1].flags & (DKTL_PARA_END | DKTL_LINE_BREAK | DKTL_BLANK)) --end;
+  if (end == line.first || !dkTLIsTab(story.chars[end - 1])) return 0;
+  const std::optional<DKTLTab> stop = dkTLTabOf(story, end - 1);
+  return stop && stop->leader ? dkTLCharGetWidth(story, line, end - 1) : 0;
+}
+
 // What has no room, and where it would stand.
 struct Rest {
   double width = 0;                          ///< on one line
   double size = 0, height = 0, leading = 0;  ///< of a line, without and with the white between two
   Rect text;                                 ///< what is seen before it
+  double base = 0, end = 0;                  ///< where the last line of that ends
+  double indent = 0;                         ///< of its own first line
 };
 Rest measure(const DKTLStory& story) {
   constexpr double kBlank = 0.3;  // ems between two lines that become one
@@ -146,13 +158,15 @@ Rest measure(const DKTLStory& story) {
   bool any = false;
   for (const DKTLLine& line : dkTLGalleyGetLines(story, last)) {
     if (line.flags & DKTL_LINE_OVERSET) {
+      if (rest.width == 0) rest.indent = std::max(line.x - story.galleys.back().box.left, 0.0);
       rest.size = std::max(rest.size, static_cast<double>(line.size));
       rest.height = std::max(rest.height, dkTLLineGetBox(line).height() + kSpare);
       rest.leading = std::max(rest.leading, dkTLParaFindLeading(story, dkTLParaOf(story, line.first)));
-      rest.width += line.width + kBlank * rest.size;
+      rest.width += line.width - leaderOf(story, line) + kBlank * rest.size;
     } else {
       const Rect box = dkTLLineGetBox(line);
       rest.text = std::exchange(any, true) ? rectUnion(rest.text, box) : box;
+      rest.base = line.y, rest.end = line.x + line.width;
     }
   }
   const Rect& home = story.galleys.back().box;
@@ -207,6 +221,22 @@ std::optional<Rect> findPlace(const WhiteMap& map, const Rest& rest) {
   return best;
 }
 
+// Right behind the last word that is seen, within its own frame: a short line has white there.
+std::optional<Rect> findBehind(const DKTLStory& story, const VNKNeighbours& others, const Rest& rest) {
+  constexpr double kBelow = 0.35;  // ems that letters reach down; a line to write on is no white either
+  const DKTLGalley& home = story.galleys.back();
+  if (rest.end == 0) return {};
+  const double left = rest.end + std::max(rest.size - rest.indent, 0.0);
+  const Rect row{rest.base + rest.size / 2, left, rest.base - kBelow * rest.size, home.box.right};
+  double right = row.right;
+  for (const std::vector<Rect>* boxes : {&others.texts, &others.drawn})
+    for (const Rect& box : *boxes)
+      if (box.right > left && box.top > row.bottom && box.bottom < row.top)
+        right = std::min(right, box.left - rest.size / 2);
+  if (right - left < rest.indent + rest.width) return {};
+  return Rect{rest.base + rest.height, left, rest.base - rest.height, right};
+}
+
 }  // namespace
 
 bool vnkStoryIsInWhite(const DKTLStory& story) {
@@ -245,6 +275,24 @@ static int addFrame(DKTLStory& story, const Rect& place) {
   dkTLPutGalley(story, galley);
   dkDictPut(dkTLGalleyOwnDict(story.galleys.back()), kInWhite, DKObj(true));
   return dkTLReflowFrames(story);
+}
+
+// On the same baseline.
+static int goOnBehind(DKTLStory& story, const Rect& place, const Rest& rest) {
+  if (const int error = addFrame(story, place)) return error;
+  const auto number = static_cast<std::uint32_t>(story.galleys.size() - 1);
+  const auto lines = dkTLGalleyGetLines(story, number);
+  return lines.empty() ? 0 : dkTLGalleyMoveDown(story, number, lines.front().y - rest.base);
+}
+
+int vnkStoryGoOnBehind(DKTLStory& story, const VNKNeighbours& others) {
+  const Rest rest = measure(story);
+  if (rest.width == 0 || vnkStoryIsInWhite(story)) return 0;
+  const std::optional<Rect> behind = findBehind(story, others, rest);
+  if (!behind) return 0;
+  if (const int error = goOnBehind(story, *behind, rest)) return error;
+  if (story.galleys.back().overset) vnkStoryLeaveWhite(story);
+  return 0;
 }
 
 int vnkStoryGoOnInWhite(DKTLStory& story, const VNKNeighbours& others, std::optional<Rect>& place) {

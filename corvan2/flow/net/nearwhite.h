@@ -11,6 +11,9 @@
 /// Lets the last frame of a story hand its rest on to a new one. `place`: that of the last time, where it stays as long
 /// as it has room; gets the new one. Returns 0 also when there is no such white: then nothing has changed.
 int vnkStoryGoOnInWhite(DKTLStory& story, const VNKNeighbours& others, std::optional<Rect>& place);
+/// Likewise right behind the last word that is seen, on the same line and within its own frame: a new line there costs
+/// the page nothing.
+int vnkStoryGoOnBehind(DKTLStory& story, const VNKNeighbours& others);
 /// Whether some of a text stands there.
 bool vnkStoryIsInWhite(const DKTLStory& story);
 /// Whether that is right beside or a few lines below what stands at home, with no other text between them: there people

@@ -221,7 +221,11 @@ void vnkStoryTakeWaysBack(DKTLStory& story) {
   if ((vnkStoryIsWider(story) && vnkStoryWiden(story, {})) || vnkStoryComeDown(story))
     vnkErrorClear();  // the edit tells why
   vnkStoryForgetFree(story);
-  if (story.flow && story.flow->lowest) story.galleys.back().lowest = *std::exchange(story.flow->lowest, {});
+  if (!story.flow || !story.flow->lowest) return;
+  DKTLGalley& galley = story.galleys.back();
+  galley.lowest = *std::exchange(story.flow->lowest, {});
+  // Lines that a higher row had room for would stay below it.
+  if (!story.flow->first.empty()) galley.filled = std::max(galley.filled, story.flow->first.back().y);
 }
 
 int vnkStoryBreakAnew(DKTLStory& story) {

@@ -154,25 +154,35 @@ int VNKWaysAtHome::takeRowsBack() {
   return 0;
 }
 
+constexpr double kAlike = 0.9;  // times the size
+
+// Times its own size. People read a form on paper, too; titles may become as small as running text.
+double VNKWaysAtHome::getLeastSize() const {
+  constexpr double kSmaller = 2.0 / 3, kSmallest = 0.5;  // times the size
+  constexpr double kLegible = 5, kEasy = 9;              // points
+  const double size = story_.lines.front().size;
+  return std::min(std::max({std::min(kSmaller, kEasy / size), kSmallest, kLegible / size}), kAlike);
+}
+
+// Where nothing else is left: letters that one can just make out.
+double VNKWaysAtHome::getSpeckSize() const {
+  constexpr double kSpeck = 4;  // points
+  return std::min(kSpeck / static_cast<double>(story_.lines.front().size), 1.0);
+}
+
 int VNKWaysAtHome::fitAtHome(const VNKHarm& first) {
-  constexpr double kAlike = 0.9, kSmaller = 0.7, kSmall = 0.5;  // times the size
-  constexpr double kLegible = 4;                                // points
   if (const int error = endAbove()) return error;
-  const double least = kLegible / std::max(static_cast<double>(story_.lines.front().size), kLegible);
+  const double least = getLeastSize();
   const bool tooLong = story_.flow && story_.chars.size() > story_.flow->tooLongFrom;  // it was tried before
   struct {
     std::function<int()> take;
     bool resizes;
     int left = kNotTried;  ///< harm, by itself
-  } ways[] = {{[&] { return widen(); }, false},
-              {[&] { return reachLower(); }, false},
-              {[&] { return goUp(); }, false},
-              {[&] { return closeUp(); }, true},
-              {[&] { return shrink(std::max(kAlike, least)); }, true},
-              {[&] { return growRow(1); }, false},
-              {[&] { return shrink(std::max(kSmaller, least)); }, true},
-              {[&] { return growRow(std::max(kSmaller, least)); }, true},
-              {[&] { return shrink(std::max(kSmall, least)); }, true}};
+  } ways[] = {{[&] { return widen(); }, false},       {[&] { return reachLower(); }, false},
+              {[&] { return goUp(); }, false},        {[&] { return closeUp(); }, true},
+              {[&] { return shrink(kAlike); }, true}, {[&] { return growRow(1); }, false},
+              {[&] { return goOnBehind(); }, false},  {[&] { return shrink(least); }, true},
+              {[&] { return growRow(least); }, true}};
   // What leaves no harm at all by itself is best. Else all the white is taken together, before letters get smaller yet.
   for (const bool alone : {true, false}) {
     const int before = harm_.Sum();
@@ -198,12 +208,30 @@ int VNKWaysAtHome::fitAtHome(const VNKHarm& first) {
   return error;
 }
 
+int VNKWaysAtHome::goOnBehind() {
+  if (harm_.hidden == 0 || story_.galleys.size() > 1 || vnkGalleyIsGiven(story_, story_.galleys.front())) return 0;
+  if (const int error = vnkStoryGoOnBehind(story_, others())) return error;
+  if (!vnkStoryIsInWhite(story_)) return 0;
+  if (const int error = vnkStoryShowInPlace(story_)) return error;
+  if (const VNKHarm now = look(); !now.Any()) return harm_ = now, 0;
+  vnkStoryLeaveWhite(story_);
+  const int error = vnkStoryShowInPlace(story_);
+  harm_ = look();
+  return error;
+}
+
+int VNKWaysAtHome::shrinkToSpecks() {
+  return shrink(getSpeckSize());
+}
+
 // Where no line can end, such as in an amount: the word gets the white up to its neighbours, and then smaller letters.
 int VNKWaysAtHome::fitWord() {
-  constexpr double kLeast = 0.5;
   const DKTLGalley& galley = story_.galleys.front();
   const DKTLLine& line = story_.lines.front();
-  if (story_.galleys.size() > 1 || story_.lines.size() > 1 || vnkGalleyIsGiven(story_, galley) ||
+  // Dots may have led a little beyond the frame before.
+  const std::optional<std::vector<DKTLTab>>& tabs = story_.paras.front().props.tabs;
+  const bool leads = tabs && std::ranges::any_of(*tabs, [](const DKTLTab& tab) { return tab.leader != 0; });
+  if (story_.galleys.size() > 1 || story_.lines.size() > 1 || vnkGalleyIsGiven(story_, galley) || leads ||
       !dkTLStoryHasLongWord(story_))
     return 0;
   if (story_.flow && !story_.flow->first.empty() && line.width < story_.flow->first.front().width + kVNKSamePlace)
@@ -226,8 +254,10 @@ int VNKWaysAtHome::fitWord() {
     wider.left = std::min(wider.left, needed - wider.right);
   if (const int error = vnkStoryBring(story_, [&wider](DKTLStory& story) { return vnkStoryWiden(story, wider); }))
     return error;
-  if (dkTLStoryHasLongWord(story_))
-    if (const int error = fit_.Shrink(kLeast, findWhite().bottom, true)) return error;
+  constexpr double kSmallest = 0.5;  // times the size: whoever reads half of an amount takes it for another one
+  for (const double least : {getLeastSize(), std::min(getSpeckSize(), kSmallest)})
+    if (dkTLStoryHasLongWord(story_))
+      if (const int error = fit_.Shrink(least, findWhite().bottom, true)) return error;
   harm_ = look();
   return 0;
 }
@@ -279,8 +309,13 @@ int VNKWaysAtHome::widen() {
   const bool right =
       std::ranges::all_of(story_.paras, [](const DKTLPara& para) { return para.props.align == DKTLAlign::Right; });
   if (right && wider.left > needed) wider.right = 0;  // it ends where it did
+  const bool centred =
+      std::ranges::all_of(story_.paras, [](const DKTLPara& para) { return para.props.align == DKTLAlign::Centre; });
   const bool leaves = single_ && (right || !vnkStoryBeginsWithOthers(story_, others().texts));
-  wider.left = leaves ? std::min(needed - wider.right, wider.left) : 0;
+  if (centred)  // its middle stays where it is
+    wider.left = wider.right = std::clamp(std::min(galley.box.left - white.left, wider.right), 0.0, needed / 2);
+  else
+    wider.left = leaves ? std::min(needed - wider.right, wider.left) : 0;
   if (wider.left + wider.right < kVNKSamePlace) return 0;
   return tryWay([&](DKTLStory& story) { return vnkStoryWiden(story, wider); },
                 [](DKTLStory& story) { return vnkStoryWiden(story, {}); });
@@ -341,7 +376,8 @@ std::optional<double> VNKWaysAtHome::findRowFloor() const {
 // What stands below it goes down, as far as white below that can give room. Where there is too little, letters get
 // smaller as well, down to `least` times their size.
 int VNKWaysAtHome::growRow(double least) {
-  constexpr double kMost = 9, kSpare = 0.5;  // ems; points
+  constexpr double kMost = 9, kBetweenRows = 0.3;  // ems
+  constexpr double kSpare = 0.5;                   // points
   const std::optional<double> floor = findRowFloor();
   if (!floor) return 0;
   DKTLGalley& galley = story_.galleys.front();
@@ -354,8 +390,7 @@ int VNKWaysAtHome::growRow(double least) {
   if (least < 1) {
     const double ground = *floor - vnkStoryGetSpareWhite(story_) + 2 * kSpare,
                  top = vnkGalleyGetCapitals(story_, galley);
-    // There are fewer lines then, and they are lower.
-    if (ground > *floor - size || top - ground < least * least * (top - grownTo_)) return 0;
+    if (ground > *floor - 2 * kSpare || top - ground < least * least * (top - grownTo_)) return 0;
     if (const int error = reach(ground)) return error;
     if (const int error = fit_.ShrinkOnly(least, ground)) return error;
   } else if (const int error = reach(before.lowest - kMost * size)) {
@@ -368,9 +403,11 @@ int VNKWaysAtHome::growRow(double least) {
   };
   const double foot = dkTLLineGetBox(story_.lines.back()).bottom - kSpare;
   if (least == 1) grownTo_ = galley.overset ? -HUGE_VAL : foot;
-  if (galley.overset || foot >= *floor ||
-      !vnkStoryTakeWhiteBelow(story_, vnkStoryFindEditedBase(story_), *floor - foot))
-    return goBack();
+  // Rows that touch each other are hard to read.
+  const auto takeWhite = [&](double more) {
+    return vnkStoryTakeWhiteBelow(story_, vnkStoryFindEditedBase(story_), *floor - foot + more);
+  };
+  if (galley.overset || foot >= *floor || !(takeWhite(kBetweenRows * size) || takeWhite(0))) return goBack();
   const std::optional<double> lowest = story_.flow->lowest;
   if (!lowest) story_.flow->lowest = before.lowest;
   const int error = vnkStoryShowInPlace(story_);

@@ -28,6 +28,8 @@ class VNKWaysAtHome {
   int endBefore();
   /// All other ways. `first`: the harm before any of them.
   int fitAtHome(const VNKHarm& first);
+  /// No white of the page holds it either: letters that one can make out are better than none.
+  int shrinkToSpecks();
   /// Its row was to grow, but that did harm.
   int takeRowsBack();
 
@@ -47,12 +49,15 @@ class VNKWaysAtHome {
   bool isBetter(const VNKHarm& now, const VNKHarm& before) const;
   int tryWay(const Step& way, const Step& back);
   Rect findWhite() const;
+  double getLeastSize() const;
+  double getSpeckSize() const;
   int endAbove();
   int widen();
   int reachLower();
   int goUp();
   std::optional<double> findRowFloor() const;
   int growRow(double least);
+  int goOnBehind();
   int endAtWhite();
   int closeUp();
   int shrink(double least);

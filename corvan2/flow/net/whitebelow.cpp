@@ -305,21 +305,27 @@ class WhiteTaker {
     return strips;
   }
 
-  // Each gives some of its white, the next one first.
+  // Each gives some of its white, the next one first. Where that is too little, all texts come as close as lines do.
   bool share(double more) {
     constexpr double kBetweenLines = 0.45, kToWriteIn = 1.8;  // ems that stay
     constexpr double kPart = 0.5, kMuch = 2;                  // of the rest; ems that are enough anywhere
+    constexpr double kClose = 0.1;                            // ems between lines that are set without any white
+    std::vector<double> rest;
+    double left = 0;
     for (const Strip& strip : findStrips()) {
       const bool foot = strip.bottom < paper_.bottom + kFoot + 1;
       const double white = strip.top - strip.bottom, kept = (strip.closed ? kToWriteIn : kBetweenLines) * size_;
       const double spare = std::max((foot ? 1 : kPart) * (white - kept), strip.closed ? 0 : white - kMuch * size_);
-      if (spare <= 0) continue;
-      const double given = std::min(spare, more);
+      const double given = std::clamp(spare, 0.0, more);
       given_.push_back({(strip.top + strip.bottom) / 2, given});
       more -= given;
       if (more <= 0) return true;
+      rest.push_back(std::max(white - given - (strip.closed ? kToWriteIn : kClose) * size_, 0.0));
+      left += rest.back();
     }
-    return false;
+    const double part = left > 0 ? std::min(more / left, 1.0) : 0;
+    for (std::size_t i = 0; i < rest.size(); ++i) given_[i].second += part * rest[i];
+    return more <= left;
   }
 
   double wayOf(double y) const {

@@ -12,6 +12,7 @@
 #include "corvan2/flow/columns/columnflow.h"
 #include "corvan2/flow/frames/beginedit.h"
 #include "corvan2/flow/rows/mergedcells.h"
+#include "corvan2/flow/rows/pagefooter.h"
 #include "corvan2/flow/rows/rowlook.h"
 #include "corvan2/flow/state/closedrow.h"
 #include "corvan2/flow/state/flowstate.h"
@@ -149,7 +150,7 @@ class RowReader {
     findWhite();
     rules_ = vnkPageFindRules(page_);
     findLines();
-    findFooter();
+    row_.footer = vnkPageFindFooter(*reading_, watermarks_, row_.first);
     findReach();
     findObjects(dkPageGetContent(page_)->root);
     findSides();
@@ -250,39 +251,6 @@ class RowReader {
         if (vnkIsSamePlace(other.top, line.top))
           length += std::min(other.right, row.right) - std::max(other.left, row.left);
       if (length > row.width() - 2 * kNear) row_.lines = std::max(row_.lines, line.top + kTouches - row_.first);
-    }
-  }
-
-  // What stands by itself at the foot of the page stays there.
-  void findFooter() {
-    constexpr double kHighest = 0.15;  // of the page: firms have two or three lines there
-    constexpr double kTallest = 0.6;   // likewise; else it is the ground or the frame of the page
-    std::vector<Rect> boxes;
-    for (std::uint32_t i = 0; i < reading_->lines.size(); ++i)
-      if (!isWatermark(i)) boxes.push_back(boxOf(reading_->lines[i]));
-    const DKGroup* root = dkPageGetContent(page_)->root;
-    for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
-      Rect box;
-      if (each->kind != DKVisualKind::Text && vnkGetDrawnBox(page_, each, box) &&
-          box.height() < kTallest * page_->cropBox.height())
-        boxes.push_back(box);
-    }
-    std::ranges::sort(boxes, {}, &Rect::bottom);
-    double top = page_->cropBox.bottom;
-    for (const Rect& box : boxes) {
-      if (box.bottom > top + kFar && top > page_->cropBox.bottom) break;
-      top = std::max(top, box.top);
-    }
-    const double highest = page_->cropBox.bottom + kHighest * page_->cropBox.height();
-    if (top < highest) row_.footer = top;
-    // What stands there on each page does so also near to the end of a table.
-    for (const VNKLine& line : reading_->lines)
-      if (const double head = boxOf(line).top; line.running && line.place.grid < 0 && head < highest)
-        row_.footer = std::max(row_.footer, head);
-    // Rows that have grown may have come near to it.
-    for (const VNKGalley& each : reading_->galleys) {
-      const DKTLRowBefore before = dkTLFrameGetRowBefore(each.frame ? each.frame->others : nullptr);
-      if (before.height > 0) row_.footer = std::max(row_.footer, before.footer);
     }
   }
 

@@ -30,6 +30,7 @@ struct VNKKnownStories {
     std::vector<std::shared_ptr<DKTLStory>> stories;
     std::vector<Rect> zones = {};                 ///< that it had when they were made
     std::optional<std::uint32_t> boxesSeen = {};  ///< the page's count of changes when it was seen what lies over them
+    bool moreTexts = false;                       ///< the page has got some that none of them shows
   };
   std::map<DKRef, OfPage> pages;
   int changing = 0;  ///< stories change just now, and who changes them knows others

@@ -66,24 +66,36 @@ static bool isBehindNumber(double white, double size) {
   return white > kNearest * size && white < kFarthest * size;
 }
 
-double VNKFormRows::findTextBehindNumber(const VNKLine& line) const {
-  const auto second =
-      std::find_if(line.words.begin() + 1, line.words.end(), [this](std::uint32_t i) { return !page_.words[i].blank; });
-  return second != line.words.end() && isRowNumber(vnkWordText(page_, page_.words[line.words.front()]))
-             ? page_.words[*second].left
-             : HUGE_VAL;
+// "1 a" may be two words.
+std::optional<VNKFormRows::Number> VNKFormRows::findNumber(const VNKLine& line) const {
+  const auto next = [&](auto word) {
+    return std::find_if(word + 1, line.words.end(), [this](std::uint32_t i) { return !page_.words[i].blank; });
+  };
+  const auto textOf = [this](auto word) { return vnkWordText(page_, page_.words[*word]); };
+  auto last = line.words.begin(), text = next(last);
+  if (!isRowNumber(textOf(last))) return {};
+  const auto isLetterOf = [&](auto word) {
+    const istrview letter = textOf(word);
+    return letter.size() == 1 && vnkIsLower(char32_t{letter[0]}) && vnkIsDigit(char32_t{textOf(last).back()}) &&
+           !isBehindNumber(page_.words[*word].left - page_.words[*last].right, line.size);
+  };
+  if (text != line.words.end() && next(text) != line.words.end() && isLetterOf(text) &&
+      isBehindNumber(page_.words[*next(text)].left - page_.words[*text].right, line.size))
+    last = text, text = next(text);
+  if (text == line.words.end()) return {};
+  return Number{page_.words[*last].right, page_.words[*text].left};
 }
 
 bool VNKFormRows::isCounted(const VNKLine& line) const {
-  const auto isFarBehind = [this](const VNKLine& each, double text) {
-    return isBehindNumber(text - page_.words[each.words.front()].right, each.size);
+  const auto isFarBehind = [](const VNKLine& each, const Number& number) {
+    return isBehindNumber(number.text - number.end, each.size);
   };
-  if (const double text = findTextBehindNumber(line); text < HUGE_VAL) {
+  if (const std::optional<Number> number = findNumber(line)) {
     // "2a" comes nearer to its text than "1" above it.
-    return isFarBehind(line, text) || std::ranges::any_of(page_.lines, [&](const VNKLine& other) {
+    return isFarBehind(line, *number) || std::ranges::any_of(page_.lines, [&](const VNKLine& other) {
              if (other.turn != line.turn || other.words.empty()) return false;
-             const double behind = findTextBehindNumber(other);
-             return vnkIsSamePlace(behind, text) && isFarBehind(other, behind);
+             const std::optional<Number> above = findNumber(other);
+             return above && vnkIsSamePlace(above->text, number->text) && isFarBehind(other, *above);
            });
   }
   return hasNumberBefore(line);
@@ -114,7 +126,8 @@ bool VNKFormRows::IsCounted(const VNKLine& line) const {
 }
 
 double VNKFormRows::FindCountedText(const VNKLine& line) const {
-  return IsCounted(line) ? findTextBehindNumber(line) : HUGE_VAL;
+  const std::optional<Number> number = IsCounted(line) ? findNumber(line) : std::nullopt;
+  return number ? number->text : HUGE_VAL;
 }
 
 // A field may stand behind the last line of its row.

@@ -31,7 +31,10 @@ class VNKFormRows {
   };
   const Line& get(const VNKLine& line) const;
   double findFieldEnd(const VNKLine& line) const;
-  double findTextBehindNumber(const VNKLine& line) const;
+  struct Number {
+    double end, text;  ///< of the number that begins a line, and where its text begins
+  };
+  std::optional<Number> findNumber(const VNKLine& line) const;
   bool isCounted(const VNKLine& line) const;
   bool hasNumberBefore(const VNKLine& line) const;
   bool isRowAsked(const VNKLine& first) const;

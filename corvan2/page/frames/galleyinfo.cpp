@@ -697,8 +697,13 @@ class RoomFinder {
 
 bool vnkLineNamesField(const VNKPage& page, const VNKLine& line) {
   constexpr double kOff = 4, kOffColumn = 12;  // ems; and where fields begin below each other
-  constexpr std::size_t kWords = 5, kColumn = 3;
-  if (page.fields.empty() || line.words.size() > kWords || page.turns[line.turn].d < 0.999) return false;
+  constexpr std::ptrdiff_t kWords = 5;
+  constexpr std::size_t kColumn = 3;
+  if (page.fields.empty() || page.turns[line.turn].d < 0.999) return false;
+  const auto isNoDot = [&page](std::uint32_t i) {
+    return vnkWordText(page, page.words[i]).find_first_not_of(u". ") != istrview::npos;
+  };
+  if (std::ranges::count_if(line.words, isNoDot) > kWords) return false;
   const double middle = line.base + 0.3 * line.size;
   return std::ranges::any_of(page.fields, [&](const Rect& field) {
     const double behind = field.left - line.right;

@@ -26,10 +26,20 @@ bool beginsWithNumber(istrview text) {
   return vnkIsAlpha(char32_t{text[name]}) && (text[digits] == u',' || !vnkIsLower(char32_t{text[name]}));
 }
 
+// "Springfield, IL 62701-1234": nothing else ends so.
+bool endsWithLongCode(istrview text) {
+  constexpr std::size_t kPlace = 5, kRoute = 4;  // digits
+  const istrview last = text.substr(text.rfind(u' ') + 1);
+  return last.size() < text.size() && last.size() == kPlace + 1 + kRoute && last[kPlace] == u'-' &&
+         std::ranges::all_of(last.substr(0, kPlace), isDigit) && std::ranges::all_of(last.substr(kPlace + 1), isDigit);
+}
+
 // "DelarueStraat 25", "Hauptstr. 7a", "Springfield, IL 62701".
-// Also "BS1 4DJ".
+// Also "BS1 4DJ", and "PO Box 12,".
 bool endsWithNumber(istrview text) {
   constexpr std::size_t kLongest = 6;
+  if (endsWithLongCode(text)) return true;
+  if (text.ends_with(u',')) text.remove_suffix(1);
   const istrview last = text.substr(text.rfind(u' ') + 1);
   const auto isCapital = [](ichar c) { return c >= u'A' && c <= u'Z'; };
   if (last.size() == 3 && last.size() < text.size() && isDigit(last[0]) && isCapital(last[1]) && isCapital(last[2]))
@@ -127,14 +137,15 @@ bool vnkLinesAreQuoted(const VNKPage& page, const VNKLine& above, const VNKLine&
 
 bool vnkGalleyIsAddress(const VNKPage& page, const VNKGalley& galley) {
   constexpr std::size_t kFewest = 2, kMost = 10, kPlaces = 2;
-  constexpr double kWidest = 25;  // ems
+  constexpr double kWidest = 25, kWidestSure = 32;  // ems
   if (galley.lines.size() < kFewest || galley.lines.size() > kMost) return false;
+  const bool sure = endsWithLongCode(vnkLineText(page, page.lines[galley.lines.back()]));
   std::size_t places = 0, goingOn = 0;
   for (const std::uint32_t i : galley.lines) {
     const VNKLine& line = page.lines[i];
     const bool mail = dkTLIsAddress(vnkLineGetFirstWord(page, line));  // often in the font of programs
     if ((line.fixed && !mail) || line.leader || line.hyphen || line.label ||
-        line.right - line.left > kWidest * line.size)
+        line.right - line.left > (sure ? kWidestSure : kWidest) * line.size)
       return false;
     const istr text = vnkLineText(page, line);
     const bool place = mail || beginsWithNumber(text) || endsWithNumber(text) || isPhoneNumber(text) ||

@@ -89,7 +89,12 @@ void VNKFrameEdges::GiveRoom(bool verses) {
     return;
   }
   box.right = std::max(edge_, box.left);
-  if (room_) {
+  // A title and what stands below it have one middle, wherever their cell has its own.
+  const bool cell = room_ && !std::ranges::all_of(galley_.paras, [this](const VNKPara& para) {
+                      return para.props.align == DKTLAlign::Centre && para.end - para.first == 1 &&
+                             vnkLineIsInMiddleOfTitle(facts_.page, line(para.first), facts_.around.size);
+                    });
+  if (cell) {
     alignInCell();
     takeWhiteBehind();
   } else {
@@ -98,7 +103,18 @@ void VNKFrameEdges::GiveRoom(bool verses) {
     if (verses) widenVerses();
   }
   box.right = std::min(box.right, std::max(limit_, edge_));
-  if (!room_) setIn();
+  if (!cell) setIn();
+}
+
+// The text of a row begins behind its number, however dots fill its cell. Amounts stand behind a number, too.
+bool VNKFrameEdges::isOfRow(const VNKLine& head) const {
+  constexpr std::ptrdiff_t kFewest = 4;  // dots that lead on to a box
+  const istr text = vnkLineText(facts_.page, head);
+  if (!vnkHasLetter(text)) return false;
+  const std::size_t last = text.find_last_not_of(u". ");
+  return facts_.rows.IsCounted(head) ||
+         (!facts_.page.fields.empty() &&
+          std::count(text.begin() + static_cast<std::ptrdiff_t>(last), text.end(), u'.') >= kFewest);
 }
 
 // Short lines show how they are set by those above and below them.
@@ -112,9 +128,7 @@ void VNKFrameEdges::alignInCell() {
   const bool spread = inset.mostLeft - inset.left > 2 * same || (ruled && inset.lines > 1 && inset.left > 4 * same);
   const bool centred = !right && ((inset.offMiddle < same && spread) || (!ruled && inset.HaveOneMiddle(same)));
   for (VNKPara& para : galley_.paras) {
-    // The text of a row begins behind its number, however its dots fill the cell. Amounts stand behind one, too.
-    const VNKLine& head = line(para.first);
-    if (facts_.rows.IsCounted(head) && vnkHasLetter(vnkLineText(facts_.page, head))) continue;
+    if (isOfRow(line(para.first))) continue;
     if (para.end - para.first > 1 && !right && !centred) {
       double end = 0;
       for (std::size_t i = para.first; i < para.end; ++i) end = std::max(end, line(i).right);

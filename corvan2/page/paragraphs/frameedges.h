@@ -50,6 +50,7 @@ class VNKFrameEdges {
 
  private:
   const VNKLine& line(std::size_t i) const { return facts_.page.lines[galley_.lines[i]]; }
+  bool isOfRow(const VNKLine& head) const;
   void alignInCell();
   std::pair<double, double> findHeadingsAround() const;
   void takeWhiteBehind();

@@ -9,3 +9,5 @@ struct VNKPage;
 
 /// From where to where such a title has room; nothing for any other line. It is larger than text of `textSize`.
 std::optional<std::pair<double, double>> vnkLineFindHead(const VNKPage& page, const VNKLine& each, double textSize);
+/// Whether a line stands in the middle of a title right above or below it, or has that in its own middle.
+bool vnkLineIsInMiddleOfTitle(const VNKPage& page, const VNKLine& each, double textSize);

@@ -739,9 +739,11 @@ class ParaFinder {
     };
     const bool between =
         (para.first > 0 && isRowBeside(para.first - 1)) || (para.end < count() && isRowBeside(para.end));
-    return between && !facts_.HasTextWithLeading(only.size, leading) && facts_.tables.BeginsRow(number(), only)
-               ? std::min(leading, kUsual * only.size)
-               : leading;
+    const bool isOfRows =
+        between && !facts_.HasTextWithLeading(only.size, leading) && facts_.tables.BeginsRow(number(), only);
+    // Text around a table may have more white between its lines than there is in a row.
+    const bool isInRow = only.place.grid >= 0 && vnkPageGetCell(page_, only.place).box.height() < leading;
+    return isOfRows || isInRow ? std::min(leading, kUsual * only.size) : leading;
   }
   // A paragraph of one line doesn't show how it would go on. Most of those that begin like it do. Among ragged ones the
   // two full lines of one may end at the same place by chance, short of the edge.
@@ -825,6 +827,7 @@ class ParaFinder {
         vnkLineFindHead(page_, each, around_.size) || (count() == 1 && vnkLineIsInMiddleOfShape(facts_, each)))
       return true;
     if (beginsLikeOthers(each)) return false;
+    if (vnkLineIsInMiddleOfTitle(page_, each, around_.size)) return true;
     const double left = each.left - galley_->box.left, right = edge_ - each.right;
     return left > 2 * each.size && std::abs(left - right) < 0.5 * each.size;
   }

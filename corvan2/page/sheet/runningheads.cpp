@@ -474,6 +474,27 @@ bool readsAsPageNumber(const Row& row, int index) {
   return digits > 0 && words <= kMostWords;
 }
 
+// "Page 12 of 14" ends it, in any language.
+bool endsWithPageOfAll(istrview text) {
+  constexpr std::size_t kMostDigits = 4, kMostLetters = 3;  // "von"
+  const auto take = [&text](std::size_t most, bool (*is)(ichar)) {
+    std::size_t count = 0;
+    while (count < most && count < text.size() && is(text[text.size() - 1 - count])) ++count;
+    const istrview taken = text.substr(text.size() - count);
+    text.remove_suffix(count);
+    return taken;
+  };
+  const auto isDigit = [](ichar c) { return c >= u'0' && c <= u'9'; };
+  const auto isBlank = [](ichar c) { return c == u' '; };
+  const auto isLetter = [](ichar c) { return vnkIsAlpha(c) || c == u'/'; };
+  const istrview all = take(kMostDigits, isDigit);
+  const bool parted = !take(1, isBlank).empty() && !take(kMostLetters, isLetter).empty() && !take(1, isBlank).empty();
+  const istrview own = take(kMostDigits, isDigit);
+  return parted && !all.empty() && !own.empty() &&
+         (own.size() < all.size() || (own.size() == all.size() && own <= all)) && !take(1, isBlank).empty() &&
+         !take(1, isLetter).empty();
+}
+
 // Invoices and statements begin each page with the same letterhead, address, number and heads of their columns, and say
 // which page it is: how many rows are such. Those below a longer one stand lower.
 std::size_t countLetterhead(const VNKPagesAround& around) {
@@ -513,6 +534,7 @@ bool isFoot(const VNKPageFacts& own, int index, double size, const Rect& crop) {
   if (!row.apart && (bare != number || bare == row.text)) return false;  // nothing else reads "-1-"
   const bool small = row.size < kSmaller * size;
   if (small && row.base < crop.bottom + kEdge * crop.height()) return true;
+  if (row.base < crop.bottom + kMargin * crop.height() && endsWithPageOfAll(row.text)) return true;
   const bool isLow = row.base < crop.bottom + kMargin * crop.height() && readsAsPageNumber(row, index);
   if (bare != number && !row.text.ends_with(u' ' + number) && !isLow) return false;
   if (!isNumber(row.text) && small && row.inner - row.base > kFar * size) return true;

@@ -2,6 +2,7 @@
 #include "corvan2/doc/replace/vnkreplace.h"
 
 #include "corvan2/flow/net/pageguard.h"
+#include "dkd/form/dkfield.h"
 #include "tests/corvan2/flowingpages.h"
 
 TEST(Replace, OnlyAShadowChangesTogetherWithItsWords) {
@@ -28,4 +29,23 @@ TEST(Replace, WiderWordsOfAsManyLettersLieOnNoOthers) {
   DKReplaceCount count;
   EXPECT_EQ(vnkPageReplaceText(edited.page(), {{u"illlli"}, u"WMWMWM"}, count), 0);
   EXPECT_EQ(vnkPageCountHarm(edited.page()).Sum(), 0);
+}
+
+// Only the one that says the same in the same place.
+TEST(Replace, AFieldThatRepeatsThePageChangesWithIt) {
+  PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 40 Td (113,700) Tj ET", kFonts);
+  const auto field = [](const char* name, const char* rect) {
+    return "<</Type/Annot/Subtype/Widget/FT/Tx/V(113,700)/DA(/F 10 Tf 0 g)/T(" + std::string(name) + ")/Rect[" + rect +
+           "]>>";
+  };
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + std::string(kFonts) + ">>/Annots[" +
+                     field("same", "5 35 80 52") + field("other", "100 35 180 52") + "]>>");
+  const EditedPage edited(pdf);
+  DKReplaceCount count;
+  EXPECT_EQ(vnkPageReplaceText(edited.page(), {{u"3,7"}, u"7,0"}, count), 0);
+  EXPECT_EQ(count.replaced, 1);
+  const std::vector<DKDict*> widgets = dkPageGetWidgets(edited.page());
+  ASSERT_EQ(widgets.size(), 2);
+  EXPECT_EQ(dkAcroFormGetValue(widgets[0]), u"117,000");
+  EXPECT_EQ(dkAcroFormGetValue(widgets[1]), u"113,700");
 }

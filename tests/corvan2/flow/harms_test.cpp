@@ -84,6 +84,7 @@ TEST(Harms, AreSeenByBoth) {
        "", false, "they stood so before"},
       {"1 g 45 20 40 20 re f 0 g BT /F 10 Tf 10 80 Td (name) Tj ET",
        "1 g 85 20 40 20 re f 0 g BT /F 10 Tf 10 80 Td (name) Tj ET", "", false, "nobody sees white on white"},
+      {"BT /F 10 Tf 10 50 Td (name) Tj ET", "BT /F 4 Tf 10 50 Td (name) Tj ET", "specks", false, "nobody reads that"},
       {"BT /F 10 Tf 10 80 Td (name) Tj 0 -20 Td (town and port) Tj ET",
        "BT /F 10 Tf 10 80 Td (name) Tj /F 8 Tf 0 -20 Td (town and port) Tj ET", "resized", false,
        "smaller letters in another text"},

@@ -223,6 +223,55 @@ TEST(ModestWays, ARowGrowsIntoTheWhiteBelowTheForm) {
   EXPECT_NEAR(bottomOf(3), 668, 0.01);
 }
 
+// A form that is full down to the foot of its page. Its rows have fields; `notes` are lines of text below these.
+static PdfBuilder fullForm(int notes) {
+  std::string lines = "0.5 w ", texts = "BT /F 8 Tf ", fields;
+  for (int row = 0; row < 62; ++row) {
+    const int bottom = 700 - 11 * row;
+    const std::string y = std::to_string(bottom), base = std::to_string(bottom + 3);
+    const std::string begin = "1 0 0 1 40 " + base + " Tm (", number = std::to_string(row + 21);
+    if (row >= 62 - notes) {
+      texts += begin + number + ". This holds for all rows above it.) Tj ";
+      continue;
+    }
+    lines += "300 " + y + " 20 11 re S 320 " + y + " 100 11 re S 200 " + y + " m 300 " + y + " l S ";
+    texts += begin + "Tax of kind " + number +
+             " . . . . . . . . . . . . . . . . . . . . . . . . . . . . . . . . .) Tj " + "1 0 0 1 305 " + base +
+             " Tm (" + number + ") Tj ";
+    fields += "<</Type/Annot/Subtype/Widget/FT/Tx/T(f" + number + ")/Rect[321 " + y + " 419 " +
+              std::to_string(bottom + 11) + "]>>";
+  }
+  PdfBuilder pdf = letterPage(lines + texts + "ET");
+  pdf.Replace(
+      3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + std::string(kFonts) + ">>/Annots[" + fields + "]>>");
+  return pdf;
+}
+
+// Nobody reads specks on paper. Lines of text come closer, and where there are none, a new one goes on behind its
+// label.
+TEST(ModestWays, LettersStayLegibleOnAFullForm) {
+  for (const int notes : {0, 8}) {
+    const EditedPage edited(fullForm(notes));
+    const DrawnPage before(edited.doc(), 2);
+    const VNKDrawingsBefore drawings(edited.page());
+    const auto heightOf = [&edited](istrview word) {
+      const std::string place = placeOf(edited.page(), word);
+      return std::stoi(place.substr(place.find(' ')));
+    };
+    const int next = heightOf(u"Tax of kind 24");
+    Typed typed(edited, u"Tax of kind 23");
+    typed.Type(u"\nLocal tax");
+    EXPECT_TRUE(typed.HasRoom());
+    EXPECT_EQ(typed.Size(), 8);
+    EXPECT_EQ(heightOf(u"Local tax") < heightOf(u"Tax of kind 23"), notes > 0);
+    EXPECT_EQ(heightOf(u"Tax of kind 24") < next, notes > 0);
+    EXPECT_EQ(vnkPageCountHarm(edited.page()).Sum(), 0);
+    EXPECT_EQ(drawings.CountTorn(edited.page(), {}), 0) << "the line under the dots belongs to the field";
+    typed.Delete(10);
+    EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 2)), 0);
+  }
+}
+
 // The button of a form hides what runs under it, were it only a figure. Another text lies on the beginning of the line.
 TEST(ModestWays, NoFigureVanishesUnderAButton) {
   PdfBuilder pdf = PdfBuilder::Page("BT /F 5 Tf 10 60 Td (You may) Tj 17 0 Td (yes, lose some.) Tj ET", kFonts);

@@ -267,6 +267,47 @@ TEST(NewRows, TheFootOfAPageStaysWhenARowGoes) {
   EXPECT_EQ(heightOf(u"Open"), last);
 }
 
+TEST(NewRows, FootnotesStayWhenARowGoes) {
+  std::string lines = "0.5 w ", texts = "BT /F 10 Tf ";
+  const char* const rows[][2] = {{"Kite", "29"}, {"Heron", "20"}, {"Mink", "35"}};
+  for (int row = 0; row < 4; ++row) {
+    lines += "50 " + std::to_string(300 - 16 * row) + " m 300 " + std::to_string(300 - 16 * row) + " l S ";
+    if (row == 3) break;
+    const std::string base = " " + std::to_string(288 - 16 * row) + " Tm (";
+    texts += "1 0 0 1 54" + base + rows[row][0] + ") Tj 1 0 0 1 204" + base + rows[row][1] + ") Tj ";
+  }
+  for (const char* x : {"50", "200", "300"}) lines += std::string(x) + " 252 m " + x + " 300 l S ";
+  texts += "12 TL 1 0 0 1 50 230.2 Tm ";
+  for (int i = 0; i < 8; ++i)
+    texts += "(All of the birds that were seen on day " + std::to_string(i) + " had left the coast by) Tj T* ";
+  texts +=
+      "/F 8 Tf 10 TL 1 0 0 1 50 114 Tm (3 Those who count them have done so for years, and know each bird by) Tj T* "
+      "(its voice.) Tj ET";
+  const EditedPage edited(letterPage(lines + "50 126 m 130 126 l S " + texts));
+  removeRow(edited.page(), u"Heron", u"20");
+  EXPECT_EQ(placeOf(edited.page(), u"All"), "50 243");
+  EXPECT_EQ(placeOf(edited.page(), u"Those"), placeOf(EditedPage(letterPage(texts)).page(), u"Those"));
+  EXPECT_EQ(levelLinesOf(edited.page()).count(126), 1u);
+}
+
+// Groups of rows have white between them, which is none of theirs.
+TEST(NewRows, AreAsHighAsOthersAtTheEndOfTheirGroup) {
+  std::string texts = "BT /F 10 Tf ";
+  int y = 600;
+  const char* const rows[][3] = {{"Kite", "29", "3.5"},  {"Heron", "20", "4.5"}, {"Mink", "35", "1.5"},
+                                 {"Otter", "38", "9.5"}, {"Seal", "12", "7.5"},  {"Whale", "14", "8.5"}};
+  for (int row = 0; row < 6; ++row, y -= row == 3 ? 26 : 13)
+    for (int column = 0; column < 3; ++column)
+      texts += "1 0 0 1 " + std::to_string(54 + 100 * column) + " " + std::to_string(y) + " Tm (" + rows[row][column] +
+               ") Tj ";
+  const EditedPage edited(letterPage(texts + "ET 50 612 m 300 612 l S 50 500 m 300 500 l S"));
+  VNKNewRow made;
+  ASSERT_EQ(vnkPageAddRow(edited.page(), {60, 577}, made), 0);
+  EXPECT_NEAR(made.base, 561, 1);
+  EXPECT_EQ(placeOf(edited.page(), u"Otter").substr(3),
+            std::to_string(std::stoi(placeOf(EditedPage(letterPage(texts + "ET")).page(), u"Otter").substr(3)) - 13));
+}
+
 TEST(NewRows, ABarAtTheSideOfTheirBoxEndsWithIt) {
   std::string texts = "BT /F 14 Tf 1 0 0 1 70 208 Tm (Dates) Tj /F 9 Tf ";
   const char* const rows[][3] = {{"9 March", "Evening for parents", "18:00"},

@@ -64,3 +64,24 @@ TEST(Rooms, OnASlideOnlyWhiteGivesWay) {
   ASSERT_NE(first.story, nullptr);
   EXPECT_NEAR(first.story->lines.front().y, 200, 0.1);
 }
+
+TEST(Rooms, ACardGivesTheWhiteThatALongerOneBesideItLeaves) {
+  // The text of the right one ends a line higher.
+  PdfBuilder pdf = PdfBuilder::Page(
+      ".9 g 20 196 170 174 re f 210 196 170 174 re f 20 120 360 40 re f .5 g 30 290 150 70 re f 220 290 150 70 re f "
+      "0 g BT /F 10 Tf 1 0 0 1 30 274 Tm (Birthday cake) Tj 1 0 0 1 30 256 Tm (Our shop will be closed during) Tj "
+      "1 0 0 1 30 244 Tm (the holidays. If you have any) Tj 1 0 0 1 30 232 Tm (questions, please ring us at) Tj "
+      "1 0 0 1 30 220 Tm (any time, and ask for the prices) Tj 1 0 0 1 30 208 Tm (of the next year.) Tj "
+      "1 0 0 1 220 274 Tm (Rolls) Tj 1 0 0 1 220 256 Tm (Please check the list and tell) Tj "
+      "1 0 0 1 220 244 Tm (us if anything is missing. You) Tj 1 0 0 1 220 232 Tm (will find the new prices on the) Tj "
+      "1 0 0 1 220 220 Tm (next page.) Tj 1 0 0 1 30 136 Tm (Opening of the exhibition) Tj ET",
+      evenFont());
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 400 400]>>");
+  const EditedPage edited(pdf);
+  const std::vector<std::pair<int, int>> before = pathsOf(edited);
+  typeBehind(edited.page(), u"Rolls", u" and bread for all people of our street");
+  const DKTLSelection below = placeBehind(edited.page(), u"Please check");
+  ASSERT_NE(below.story, nullptr);
+  EXPECT_NEAR(below.story->lines[dkTLLineOf(*below.story, {below.last - 1})].y, 244, 0.5) << "a line lower";
+  EXPECT_EQ(pathsOf(edited), before);
+}

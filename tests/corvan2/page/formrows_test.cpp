@@ -126,6 +126,32 @@ TEST(FormRows, ARowStaysBesideItsNumber) {
   EXPECT_EQ(placeOf(edited.page(), u"If he has lost any"), row);
 }
 
+// "1 a" is written as two words, with a blank behind them that is as wide as their text is away.
+TEST(FormRows, AMoreLineBeginsBelowTheText) {
+  const EditedPage edited(
+      form("BT /F 5 Tf 10 80 Td [(1 a ) -1200 (Name of the ship)] TJ 0 -12 Td [(1 b ) -1200 (Its port)] TJ ET",
+           {"100 78 190 88", "100 66 190 76"}));
+  const std::string text = placeOf(edited.page(), u"Name");
+  Typed(edited, u"the ship").Type(u"\nand its owner");
+  const std::string more = placeOf(edited.page(), u"and its");
+  EXPECT_EQ(placeOf(edited.page(), u"Name"), text);
+  EXPECT_EQ(more.substr(0, more.find(' ')), text.substr(0, text.find(' ')));
+}
+
+// The sides of the boxes part no label from its number.
+TEST(FormRows, ALabelStaysBesideItsBox) {
+  const EditedPage edited(form(
+      "0.5 w 32 70 5 5 re S 32 62 5 5 re S BT /F 5 Tf 1 0 0 1 10 71 Tm (32a) Tj 30 0 Td (All of it is at risk.) Tj "
+      "-30 -8 Td (32b) Tj 30 0 Td (Some of it is not.) Tj ET 5 55 m 195 55 l S",
+      {"32 70 37 75", "32 62 37 67"}));
+  const std::string label = placeOf(edited.page(), u"All of it"), next = placeOf(edited.page(), u"Some of it");
+  Typed typed(edited, u"at risk.");
+  typed.Type(u"\nSee page 9.");
+  EXPECT_TRUE(typed.HasRoom());
+  EXPECT_EQ(placeOf(edited.page(), u"All of it"), label);
+  EXPECT_NE(placeOf(edited.page(), u"Some of it"), next);
+}
+
 // They are one line with gaps, which some programs write several times.
 class FormDots : public testing::TestWithParam<const char*> {};
 INSTANTIATE_TEST_SUITE_P(Lines, FormDots, testing::Values("[0.5 5.5]", "[3 3]", "[3 3 3 3]"));

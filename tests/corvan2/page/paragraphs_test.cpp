@@ -421,6 +421,28 @@ TEST(Paragraphs, InTheMiddleOfACellReachToItsSides) {
   }
 }
 
+// Their middles were put below each other by eye.
+TEST(Paragraphs, BelowATitleShareItsMiddle) {
+  for (const int left : {42, 21}) {
+    SCOPED_TRACE(left);
+    const EditedPage edited(PdfBuilder::Page("BT /F 9 Tf 20 80 Td (Statement of all) Tj /F 5 Tf 1 0 0 1 " +
+                                                 std::to_string(left) +
+                                                 " 70 Tm (Keep a copy) Tj 1 0 0 1 5 40 Tm (Other text of the form "
+                                                 "begins at) Tj 0 -6 Td (the left, and goes on there.) Tj ET",
+                                             fonts()));
+    const VNKPage page = read(edited);
+    const DKTLAlign align = left == 42 ? DKTLAlign::Centre : DKTLAlign::Left;
+    EXPECT_EQ(page.galleys[0].paras[0].props.align, align);
+  }
+}
+
+TEST(Paragraphs, OfAddressesWithLongCodesAreTheirLines) {
+  EXPECT_EQ(countParas(read(pageOf("(Mail to: State Office, PO Box 5621,) Tj T* (Springfield, ND 58506-5621) Tj"))),
+            2U);
+  EXPECT_EQ(countParas(read(pageOf("(Mail to the State Office what you got,) Tj T* (and keep a copy of 58506-56) Tj"))),
+            1U);
+}
+
 // Many programs draw a gradient as strips.
 TEST(Paragraphs, ReachOverAllOfAGradient) {
   std::string strips;

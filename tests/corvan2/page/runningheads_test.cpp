@@ -289,6 +289,9 @@ TEST(RunningHeads, ANumberInTheMiddleBelowTheTextOfASinglePageIsItsFoot) {
   EXPECT_EQ(withFoot(400, "Room 1"), "");
   EXPECT_EQ(withFoot(400, "5", "500 700", 40), "5|") << "no figure stands that low";
   EXPECT_EQ(withFoot(400, "2013", "500 700", 40), "");
+  for (const char* foot : {"Annex I-A-1 Page 12 of 14", "Seite 3 von 3"})
+    EXPECT_EQ(withFoot(300, foot), std::string(foot) + "|");
+  for (const char* text : {"We counted 14 of 12", "We saw 12 in 2013 of 14"}) EXPECT_EQ(withFoot(300, text), "");
 }
 
 TEST(RunningHeads, SmallLinesBelowALineAtTheFootOfALetterAre) {

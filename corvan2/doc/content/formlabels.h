@@ -1,0 +1,21 @@
+// The lines of a form that say their number twice: before their text, and once more before the box that is filled in.
+#pragma once
+
+#include <vector>
+
+struct VNKPage;
+struct VNKWord;
+
+struct VNKFormLine {
+  const VNKWord* label;
+  const VNKWord* again;  ///< before its box; null for a line whose box stands elsewhere, and for titles
+};
+/// Lines that follow each other down the page, and whose boxes stand below each other.
+struct VNKForm {
+  std::vector<VNKFormLine> lines;
+  std::vector<const VNKWord*> words;  ///< of its part of the page, from top to bottom
+  double right;                       ///< where other lines stand beside it
+};
+
+/// Where lines stand in two columns, those at the left come first.
+std::vector<VNKForm> vnkPageFindNumberedLines(const VNKPage& page);

@@ -1,0 +1,96 @@
+#include "corvan2/flow/rows/rowsigns.h"
+
+#include <algorithm>
+#include <cmath>
+#include <memory>
+#include <unordered_set>
+
+#include "corvan2/flow/state/knownstories.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/form/dkannotlist.h"
+#include "dkd/layout/dktlplace.h"
+#include "dkd/layout/dktlshow.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dktextsplit.h"
+#include "dkd/visual/dktreeedit.h"
+#include "global/vnkerror.h"
+
+namespace {
+
+// What has gone with the texts of a document.
+struct GoneSigns {
+  struct Of {
+    std::weak_ptr<const void> story, page;  ///< their lives
+    std::vector<DKVisual*> signs;           ///< in drawing order
+  };
+  std::vector<Of> all;
+};
+
+constexpr double kMiddle = 0.3;  // of the size over the baseline
+
+}  // namespace
+
+VNKRowSigns::VNKRowSigns(const DKTLStory& story)
+    : written_(dkTLStoryEnd(story) > 0 && story.galleys.size() == 1 && dkMatrixIsIdentity(story.galleys.front().turn)) {
+  if (!written_) return;
+  const DKTLLine& first = story.lines.front();
+  begin_ = {first.x, first.y};
+  size_ = static_cast<double>(first.size);
+}
+
+// All that stands close before the text, as long as it is small. None where its row goes on with fields or other text.
+std::vector<DKVisual*> VNKRowSigns::find(const DKTLStory& story) const {
+  constexpr double kOff = 0.4, kApart = 4, kWidest = 2, kHighest = 1.6;  // ems
+  const double middle = begin_.y + kMiddle * size_;
+  const auto isOnRow = [&](const Rect& box) {
+    return std::abs((box.top + box.bottom) / 2 - middle) < kOff * size_ && box.height() < kHighest * size_;
+  };
+  DKPage* page = story.galleys.front().page;
+  for (int i = 0; i < dkPageGetAnnotCount(page); ++i) {
+    Rect field;
+    if (dkAnnotGetRect(dkPageGetAnnot(page, i), field) && field.bottom < middle && field.top > middle) return {};
+  }
+  std::vector<DKVisual*> found;
+  const DKGroup* root = dkPageGetContent(page)->root;
+  for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+    const bool text = each->kind == DKVisualKind::Text;
+    if (each->kind == DKVisualKind::Group || each->kind == DKVisualKind::Mark || !isOnRow(each->bbox)) continue;
+    if (text && dkTextGetCodeCount(static_cast<DKText*>(each)) == 0) continue;
+    if (each->bbox.left > begin_.x && text) return {};
+    if (each->bbox.right > begin_.x + 1 || each->bbox.right < begin_.x - kApart * size_) continue;
+    if (each->bbox.width() > kWidest * size_) return {};
+    found.push_back(each);
+  }
+  return found;
+}
+
+bool VNKRowSigns::Follow(DKTLStory& story) const {
+  GoneSigns& gone = dkDocCache<GoneSigns>(story.pages.front().page->doc);
+  const bool empties = written_ && dkTLStoryEnd(story) == 0;
+  if (!empties && gone.all.empty()) return false;
+  DKPage* page = story.galleys.front().page;
+  if (empties) {
+    const std::vector<DKVisual*> signs = find(story);
+    if (signs.empty()) return false;
+    for (DKVisual* sign : signs) {
+      dkTLAddDamageOf(story, page, sign);
+      dkVisSetChanged(page, sign);
+      dkVisRemove(sign);
+    }
+    gone.all.push_back({story.life, dkPageGetContent(page)->life, signs});
+    vnkStoriesFollow(story, {}, {signs.begin(), signs.end()});
+    return true;
+  }
+  std::erase_if(gone.all, [](const GoneSigns::Of& each) { return each.story.expired() || each.page.expired(); });
+  const auto own =
+      std::ranges::find_if(gone.all, [&story](const GoneSigns::Of& each) { return each.story.lock() == story.life; });
+  if (own == gone.all.end() || dkTLStoryEnd(story) == 0) return false;
+  DKGroup* root = dkPageGetContent(page)->root;  // what they stood behind may be gone
+  for (DKVisual* sign : own->signs) {
+    if (dkVisInsertAfter(page, root, root->last, sign)) vnkErrorClear();
+    dkTLAddDamageOf(story, page, sign);
+  }
+  gone.all.erase(own);
+  dkDocCache<VNKKnownStories>(page->doc).pages[page->ref].moreTexts = true;
+  return true;
+}

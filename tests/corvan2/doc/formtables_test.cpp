@@ -1,0 +1,117 @@
+// Lines and tables of forms that wait to be filled in, as exports read them.
+#include <algorithm>
+#include <array>
+
+#include "tests/corvan2/readcontents.h"
+#include "tests/corvan2/tablepages.h"
+
+namespace {
+
+using tablepages::line, tablepages::text, tablepages::upright;
+
+// All tables, a row in a line.
+std::string tablesOf(const std::string& page) {
+  std::string all;
+  for (const DItem& item : readPages({page}).items) {
+    const auto* table = std::get_if<VNKTable>(&item.what);
+    if (!table) continue;
+    for (const auto& row : table->rows) {
+      for (const VNKTableCell& cell : row) {
+        for (const DItem& each : cell.items) all += istrtoUTF8(textOf(each));
+        std::ranges::replace(all, '\t', ' ');
+        all += cell.columnSpan > 1 ? "|" + std::to_string(cell.columnSpan) + "|" : "|";
+      }
+      all += "\n";
+    }
+    all += "\n";
+  }
+  return all;
+}
+
+}  // namespace
+
+TEST(FormTables, LettersBelowANumberAreLinesToo) {
+  std::string page = upright(220, 84, 170) + upright(240, 84, 170) + line(220, 84, 284) + line(220, 170, 284);
+  double y = 160;
+  for (const std::array<const char*, 3>& each :
+       std::initializer_list<std::array<const char*, 3>>{{"1a", "Investment", "1a"},
+                                                         {"b", "Research", "1b"},
+                                                         {"c", "Housing", "1c"},
+                                                         {"2", "Add these lines", "2"}}) {
+    page += text(24, y, each[0]) + text(40, y, each[1]) + text(223, y, each[2]) + line(220, y - 4, 284);
+    y -= 20;
+  }
+  EXPECT_EQ(tablesOf(page), "1a Investment|1a||\nb Research|1b||\nc Housing|1c||\n2 Add these lines|2||\n\n");
+}
+
+// Some lines have a box of their own before the column of all others.
+TEST(FormTables, BoxesWithinALineAreItsCells) {
+  std::string page = upright(220, 64, 170) + upright(240, 64, 170) + upright(140, 104, 150) + upright(160, 104, 150) +
+                     upright(200, 104, 150) + line(140, 104, 284);
+  double y = 160;
+  for (int i = 1; i <= 5; ++i) {
+    const bool inner = i == 2 || i == 3;
+    const std::string number = std::to_string(i);
+    page += text(24, y, number) + text(40, y, "Amount") + text(inner ? 145 : 225, y, number) + line(220, y - 4, 284);
+    if (i == 2) page += text(165, y, "113,700");
+    y -= 20;
+  }
+  const std::string tables = tablesOf(page);
+  EXPECT_NE(tables.find("|2|113,700|"), std::string::npos) << tables;
+  EXPECT_NE(tables.find("|3||"), std::string::npos) << tables;
+}
+
+TEST(FormTables, LinesInTwoColumnsAreTwoTables) {
+  std::string page;
+  for (const double left : {20.0, 155.0}) page += upright(left + 105, 84, 170) + upright(left + 118, 84, 170);
+  const std::array expenses = {"Fees", "Rent", "Wages", "Travel", "Paper", "Taxes", "Meals", "Other"};
+  for (int i = 0; i < 8; ++i) {
+    const double left = i < 4 ? 20 : 155, y = 160 - 20 * (i % 4) - (i == 5 ? 4 : 0);
+    const std::string number = std::to_string(i + 1);
+    page += text(left, y, number) + text(left + 14, y, expenses[static_cast<std::size_t>(i)]) +
+            text(left + 108, y, number) + line(left + 105, y - 4, left + 130);
+  }
+  EXPECT_EQ(
+      tablesOf(page),
+      "1 Fees|1||\n2 Rent|2||\n3 Wages|3||\n4 Travel|4||\n\n5 Paper|5||\n6 Taxes|6||\n7 Meals|7||\n8 Other|8||\n\n");
+}
+
+// Uprights of such forms were often drawn row by row, and don't quite meet.
+TEST(FormTables, NamesAboveEmptyRowsMakeATable) {
+  std::string page = text(24, 182, "Name") + text(104, 182, "Number") + text(184, 182, "Amount");
+  double top = 194, aside = 1.9;
+  for (const double bottom : {176.0, 146.0, 116.0, 86.0}) {
+    page += line(20, bottom, 284) + upright(100 + aside, bottom, top) + upright(180 - aside, bottom, top);
+    if (bottom < 176) page += upright(250, bottom, top) + text(238, bottom + 3, "%");
+    top = bottom;
+    aside = -aside;
+  }
+  EXPECT_EQ(tablesOf(page + line(20, 194, 284)), "Name|Number|Amount|2|\n||%||\n||%||\n||%||\n\n");
+}
+
+// The figures at the axes of two charts stand twice, too.
+TEST(FormTables, AxesOfChartsAreNoLinesOfAForm) {
+  std::string page;
+  for (const double left : {20.0, 160.0}) {
+    page += upright(left + 20, 60, 180) + upright(left + 110, 60, 180);
+    for (int i = 0; i < 6; ++i) page += text(left, 170 - 20 * i, std::to_string(50 - 10 * i));
+  }
+  EXPECT_EQ(tablesOf(page).find("||"), std::string::npos) << "the chart is no box to fill in";
+}
+
+TEST(FormTables, WhatAProgramWroteOntoThePageIsNotSaidTwice) {
+  PdfBuilder pdf = withAnnots("BT /F 10 Tf 10 80 Td (Limit) Tj 80 0 Td (113,700) Tj ET", "5 0 R");
+  pdf.Add("<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/V(113,700)/DA(/F 10 Tf)/Rect[85 76 190 92]>>");
+  std::string all;
+  const auto read = [&all](const auto& self, const std::vector<DItem>& items) -> void {
+    for (const DItem& item : items) {
+      if (std::holds_alternative<ParaInfo>(item.what)) all += istrtoUTF8(textOf(item)) + "|";
+      if (const auto* table = std::get_if<VNKTable>(&item.what))
+        for (const auto& row : table->rows)
+          for (const VNKTableCell& cell : row) self(self, cell.items);
+    }
+  };
+  read(read, readFile(pdf).items);
+  EXPECT_EQ(all.find("113,700"), all.rfind("113,700")) << all;
+  EXPECT_NE(all.find("113,700"), std::string::npos) << all;
+}

@@ -1,0 +1,74 @@
+// Browsers cut a typeface into several fonts, and each has the letters of its texts only.
+#include "corvan2/flow/frames/beginedit.h"
+#include "dkd/edit/dktledit.h"
+#include "dkd/font/dkfamilywidths.h"
+#include "dkd/font/dkfont.h"
+#include "tests/driver/findwords.h"
+#include "tests/visual/editedpage.h"
+
+namespace {
+
+constexpr char kAllLetters[] = "abcdefghijklmnopqrstuvwxyz0123456789";
+
+// All letters are equally wide, but for the last two where `last` says so.
+std::string partOf(const std::string& name, const std::string& letters, int width, int last = 0) {
+  static constexpr const char* kDigits[] = {"zero", "one", "two",   "three", "four",
+                                            "five", "six", "seven", "eight", "nine"};
+  std::string widths, names, glyphs;
+  for (char c = '0'; c <= 'z'; ++c) {
+    const bool has = letters.find(c) != std::string::npos;
+    widths += ' ' + std::to_string(!has ? 0 : last > 0 && c >= 'y' ? last : width);
+    if (!has) continue;
+    const std::string glyph = " /" + (c <= '9' ? std::string(kDigits[c - '0']) : std::string(1, c));
+    names += ' ' + std::to_string(int{c}) + glyph;
+    glyphs += glyph + " 5 0 R";
+  }
+  return "<</Type/Font/Subtype/Type3/FontDescriptor<</Type/FontDescriptor/Flags 4/FontName/" + name + ">>" +
+         "/FontBBox[0 0 700 750]/FontMatrix[.001 0 0 .001 0 0]/FirstChar 48/LastChar 122/Widths[" + widths +
+         "]/Encoding<</Differences[" + names + "]>>/CharProcs<<" + glyphs + ">>>>";
+}
+
+EditedPage pageWith(const std::string& text, const std::vector<std::pair<std::string, std::string>>& fonts) {
+  std::string resources = "/Font<<";
+  for (const auto& [name, font] : fonts) resources += "/" + name + font;
+  PdfBuilder pdf = PdfBuilder::Page(text, resources + ">>");
+  EXPECT_EQ(pdf.AddStream("", "500 0 0 0 400 700 d1 0 0 400 700 re f"), 5);
+  return EditedPage(pdf);
+}
+
+}  // namespace
+
+TEST(PartsOfFonts, NewLettersBeforeFiguresLookLikeThoseBehindThem) {
+  const EditedPage page =
+      pageWith("BT /B 10 Tf 20 84 Td (wednesday) Tj /N 10 Tf 0 -12 Td (12) Tj /L 10 Tf 14 0 Td (may) Tj ET",
+               {{"B", partOf("Web-Bold", "wednsay", 600)},
+                {"N", partOf("Web-Regular", "0123456789", 500)},
+                {"L", partOf("Web-Regular", "adnsuwmy", 500)}});
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(page.page(), stories), 0);
+  const DKTLSelection date = findWords(stories, u"12"), month = findWords(stories, u"may");
+  ASSERT_TRUE(date.story && month.story);
+  const auto fontAt = [](const DKTLSelection& at) { return at.story->styles[at.story->chars[at.begin()].style].font; };
+  const DKFont* letters = fontAt(month);
+  ASSERT_NE(letters, fontAt(date));
+  DKTLSelection at = date;
+  ASSERT_EQ(dkTLInsertText(at, u"sunday 12"), 0);
+  EXPECT_EQ(fontAt({date.story, date.begin(), date.begin()}), letters);
+}
+
+TEST(PartsOfFonts, OtherWeightsTellHowWideLettersAreThatASubsetLacks) {
+  const EditedPage page = pageWith(
+      "BT /B 10 Tf 20 84 Td (abcde) Tj /L 10 Tf 0 -20 Td (abcdeyz) Tj "
+      "/O 10 Tf 0 -20 Td (y) Tj ET",
+      {{"B", partOf("Web-Bold", "abcdefg", 600)},
+       {"L", partOf("Web-Regular", kAllLetters, 500, 750)},
+       {"O", partOf("Other", "abcdefgyz", 400)}});
+  std::vector<const DKFont*> fonts;
+  for (const DKVisual* each = page.root()->first; each; each = each->next)
+    if (each->kind == DKVisualKind::Text) fonts.push_back(static_cast<const DKText*>(each)->font);
+  ASSERT_EQ(fonts.size(), 3U);
+  EXPECT_NEAR(dkFontGetWidthBeside(fonts[0], fonts[2], u"abc"), 600 / 400., 0.01);
+  EXPECT_NEAR(dkFontGetWidthBeside(fonts[0], fonts[2], u"yz"), 900 / 400., 0.01);
+  EXPECT_NEAR(dkFontGetWidthBeside(fonts[0], fonts[1], u"yz"), 600 / 500., 0.01);
+  EXPECT_NEAR(dkFontGetWidthBeside(fonts[0], fonts[2], u"\u0436"), 600 / 400., 0.01) << "nobody knows this one";
+}
