@@ -25,7 +25,7 @@ const UNormalizer2* normalizer() {
 ichar plainMark(ichar unit) {
   if (unit == 0x2032 || (unit >= 0x2018 && unit <= 0x201B)) return u'\'';
   if (unit == 0x2033 || (unit >= 0x201C && unit <= 0x201F)) return u'"';
-  return unit == 0x2010 || unit == 0x2011 ? u'-' : unit;
+  return (unit >= 0x2010 && unit <= 0x2013) || unit == 0x2212 ? u'-' : unit;
 }
 
 // Hebrew and Arabic vowels, which people write or leave out. Signs that make another letter of one stay.

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "dkd/edit/dktledit.h"
+#include "dkd/layout/dkdrawnbullets.h"
 #include "dkd/layout/dklists.h"
 #include "dkd/layout/dktlplace.h"
 #include "global/icharcase.h"
@@ -150,8 +151,12 @@ void takeBlankBehind(DKTLSelection& at) {
 void takeLastLabel(DKTLSelection& at) {
   const DKTLStory& story = *at.story;
   const std::uint32_t para = dkTLParaOf(story, at.begin());
-  if (para > 0 && story.paras[para].props.list != DKTLList::None && at.begin() == dkTLLabelEnd(story, para) &&
-      at.end() == dkTLStoryEnd(story) && !at.empty())
+  const auto isDrawnItem = [&] {
+    const std::vector<DKTLDrawnBullet> drawn = dkTLFindDrawnBullets(story);
+    return std::ranges::find(drawn, para, &DKTLDrawnBullet::para) != drawn.end();
+  };
+  if (para > 0 && at.begin() == dkTLLabelEnd(story, para) && at.end() == dkTLStoryEnd(story) && !at.empty() &&
+      (story.paras[para].props.list != DKTLList::None || isDrawnItem()))
     at = {at.story, dkTLParaStart(story, para) - 1, at.end()};
 }
 

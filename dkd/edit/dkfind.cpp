@@ -174,6 +174,30 @@ static bool isWholeName(const DKTLSelection& at) {
          std::all_of(begin + at.begin(), begin + at.end(), looksAlike);
 }
 
+// Of "Schedule A", with "A" on the next line, only "A" changes when it becomes "Schedule B": what stands on either line
+// may be another text. Returns whether one of the two parts is the same in the new text, and leaves the other one.
+static bool keepOneLine(const DKPageText& text, Replacement& each) {
+  const auto isWhite = [](ichar unit) { return vnkIsSpace(char32_t{unit}); };
+  const istrview old = istrview(text.text).substr(each.range.first, each.range.length), now = each.text;
+  for (std::size_t at = 1; at + 1 < old.size(); ++at) {
+    const Rect *boxes = text.boxes.data() + each.range.first, *before = boxes + at - 1, *behind = boxes + at + 1;
+    if (!isWhite(old[at]) || isWhite(old[at - 1]) || isWhite(old[at + 1]) ||
+        !dkTextBoxesAreOnOtherLines(*before, *behind))
+      continue;
+    const istrview first = old.substr(0, at), last = old.substr(at + 1);
+    if (now.size() > at + 1 && now.starts_with(first) && isWhite(now[at])) {
+      each = {{each.range.first + at + 1, last.size()}, istr(now.substr(at + 1)), each.matches};
+      return true;
+    }
+    if (const std::size_t rest = now.size() - std::min(now.size(), last.size());
+        rest > 1 && now.ends_with(last) && isWhite(now[rest - 1])) {
+      each = {{each.range.first, at}, istr(now.substr(0, rest - 1)), each.matches};
+      return true;
+    }
+  }
+  return false;
+}
+
 static bool isLocked(const DKTLStory& story) {
   return std::ranges::any_of(story.homes, [](const DKText* home) { return home->locked; });
 }
@@ -245,12 +269,18 @@ int dkPageReplace(DKPage* page, std::span<DKTLStory* const> stories, const DKPag
                   DKReplaceCount& count) {
   // All are found before the first one changes. The frames of a story can be linked in another order than the page is
   // read in.
-  const std::vector<Replacement> replacements = withWholeSigns(text, wanted);
+  std::vector<Replacement> replacements = withWholeSigns(text, wanted);
   std::vector<Match> matches;
-  for (const Replacement& each : replacements) {
-    Match& match = matches.emplace_back(Match{&each, dkFindInStories(stories, page, text, each.range)});
+  for (Replacement& each : replacements) {
+    const auto find = [&] { return dkFindInStories(stories, page, text, each.range); };
     // Nobody who puts one word in the place of others wants two paragraphs to become one.
-    match.joinsParas = !info.keepLetters && match.at.story && runsOverParas(match.at) && !isWholeName(match.at);
+    const auto joins = [&](const DKTLSelection& at) {
+      return !info.keepLetters && at.story && runsOverParas(at) && !isWholeName(at);
+    };
+    DKTLSelection at = find();
+    if (!info.keepLetters && (!at.story || joins(at)) && keepOneLine(text, each)) at = find();
+    matches.push_back({&each, at});
+    matches.back().joinsParas = joins(at);
   }
   std::vector<Match*> order;
   for (Match& match : matches) order.push_back(&match);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <iterator>
+#include <optional>
 #include <ranges>
 
 #include "dkd/document/dkpage.h"
@@ -47,23 +48,27 @@ istr labelFor(const DKTLStory& story, std::uint32_t para) {
   return dkTLLabelGetNext(label, second < 0 ? istr() : dkTLLabelGetStr(story, static_cast<std::uint32_t>(second)));
 }
 
-// What a new label looks like: those of its list and level, the item before first; else the text. One that was drawn
-// keeps its colour.
-DKTLChar modelFor(DKTLStory& story, std::uint32_t para, const DKPathObject* drawn) {
+// The item whose label looks like that of a paragraph: of its list and level, the one before it first.
+std::optional<std::uint32_t> findLike(const DKTLStory& story, std::uint32_t para) {
   const DKTLParaProps& props = story.paras[para].props;
   const auto isLike = [&](std::uint32_t i) {
     const DKTLParaProps& other = story.paras[i].props;
     return i != para && other.list == props.list && other.level == props.level &&
            story.chars[dkTLParaStart(story, i)].flags & DKTL_LABEL;
   };
-  std::uint32_t like = para;
-  while (like > 0 && !isLike(like)) --like;
-  if (!isLike(like)) {
-    like = para;
-    while (like + 1 < story.paras.size() && !isLike(like)) ++like;
-  }
-  DKTLChar model = story.chars[dkTLParaStart(story, isLike(like) ? like : para)];
-  if (isLike(like)) return model;
+  for (std::uint32_t i = para; i-- > 0;)
+    if (isLike(i)) return i;
+  for (std::uint32_t i = para + 1; i < story.paras.size(); ++i)
+    if (isLike(i)) return i;
+  return {};
+}
+
+// What a new label looks like: that of such an item, else the text. One that was drawn keeps its colour.
+DKTLChar modelFor(DKTLStory& story, std::uint32_t para, const DKPathObject* drawn) {
+  const DKTLParaProps& props = story.paras[para].props;
+  const std::optional<std::uint32_t> like = findLike(story, para);
+  DKTLChar model = story.chars[dkTLParaStart(story, like.value_or(para))];
+  if (like) return model;
   const DKListStyle* known = drawn || props.list != DKTLList::Bullets ? nullptr : styleFor(story, para);
   if ((!known && !drawn) || model.style >= story.styles.size() || story.styles.size() >= 0xFFFF) return model;
   DKTLStyle style = story.styles[model.style];
@@ -95,13 +100,27 @@ bool hasTypedLabel(const DKTLStory& story, std::uint32_t para) {
   return story.chars[end].flags & DKTL_TAB && dkTLLabelGetKind(dkTLGetStr(story, start, end)) != DKTLList::None;
 }
 
+// Signs of an icon font, such as ticks, are no characters that anybody could type: a new item gets those of another
+// one.
+bool copyLabel(const DKTLStory& story, std::uint32_t para, istrview label, std::vector<DKTLChar>& made) {
+  const std::optional<std::uint32_t> like = findLike(story, para);
+  if (!like || dkTLLabelGetStr(story, *like) != label) return false;
+  const auto from = story.chars.begin();
+  made.assign(from + dkTLParaStart(story, *like), from + dkTLLabelEnd(story, *like));
+  for (DKTLChar& c : made) c.flags |= DKTL_TYPED;
+  return true;
+}
+
 int setLabel(DKTLSelection& range, std::uint32_t para, istrview label, const DKPathObject* drawn = nullptr) {
   DKTLStory& story = *range.story;
   const std::uint32_t start = dkTLParaStart(story, para), end = dkTLLabelEnd(story, para);
   std::vector<DKTLChar> made;
   if (!label.empty()) {
     const DKTLChar model = modelFor(story, para, drawn);
-    if (const int error = dkTLMakeChars(story, start, model, istr(label) + u"\t", made)) return error;
+    if (const int error = dkTLMakeChars(story, start, model, istr(label) + u"\t", made)) {
+      if (error != VNK_NOT_AVAILABLE || !copyLabel(story, para, label, made)) return error;
+      vnkErrorClear();
+    }
     for (DKTLChar& c : made) {
       c.home = story.chars[end].home;  // the model may stand on another page
       c.flags |= DKTL_LABEL;

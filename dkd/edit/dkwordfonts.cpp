@@ -48,6 +48,17 @@ class Dresser {
     return c.flags & DKTL_OTHER_FONT ? dkTLStyleAround(story_, c.style) : c.style;
   }
 
+  // Whether all letters around some have another font already: a sentence that gets longer stays as it is.
+  bool isDressed(std::uint32_t begin, std::uint32_t first, std::uint32_t end, std::uint32_t behind) const {
+    bool any = false;
+    for (std::uint32_t i = begin; i < behind; ++i) {
+      if ((i >= first && i < end) || !isLetter(story_.chars[i])) continue;
+      if (!isForeign(story_.chars[i])) return false;
+      any = true;
+    }
+    return any;
+  }
+
   // To all of a title, a name or a price, but not over the tab before that.
   std::pair<std::uint32_t, std::uint32_t> widen(std::uint32_t first, std::uint32_t end) const {
     constexpr std::uint32_t kLongestName = 40, kLongestTitle = 100;  // characters
@@ -55,7 +66,8 @@ class Dresser {
     const std::uint32_t para = dkTLParaOf(story_, first), begin = dkTLLabelEnd(story_, para),
                         behind = story_.paras[para].end - 1;
     const bool title = dkTLParaGetSize(story_, para) > kTitle;
-    if (behind - begin > (title ? kLongestTitle : kLongestName)) return {first, end};
+    if (behind - begin > (title ? kLongestTitle : kLongestName) && !isDressed(begin, first, end, behind))
+      return {first, end};
     const auto isApart = [this](std::uint32_t i) { return dkTLIsTab(story_.chars[i]); };
     while (first > begin && !isApart(first - 1)) --first;
     while (end < behind && !isApart(end)) ++end;

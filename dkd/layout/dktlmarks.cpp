@@ -99,6 +99,18 @@ static bool isPartOfGround(const DKGroup* root, const DKVisual* strip) {
   return false;
 }
 
+// Whether another text than a sign reaches into a place beside that.
+static bool touchesText(const DKGroup* root, const DKVisual* sign, const DKMatrix& upright, const Rect& place) {
+  const double middle = (place.top + place.bottom) / 2;
+  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+    if (each->kind != DKVisualKind::Text || each == sign) continue;
+    const Rect other = dkRectTransform(dkTLMarkGetInk(each), upright);
+    if (other.top > middle && other.bottom < middle && other.left < place.right && other.right > place.left)
+      return true;
+  }
+  return false;
+}
+
 // Whether a sign stands right before a line in the middle, as the arrows of forms do: it goes where that begins. Behind
 // another text it belongs to that.
 static bool leadsToCentred(const DKGroup* root, const DKVisual* sign, const Rect& box, const DKTLStory& story,
@@ -108,14 +120,19 @@ static bool leadsToCentred(const DKGroup* root, const DKVisual* sign, const Rect
   if (box.left > line.x || std::fabs(line.x - box.right) > near ||
       story.paras[dkTLParaOf(story, line.first)].props.align != DKTLAlign::Centre)
     return false;
-  const double middle = (box.top + box.bottom) / 2;
-  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
-    if (each->kind != DKVisualKind::Text || each == sign) continue;
-    const Rect other = dkRectTransform(dkTLMarkGetInk(each), upright);
-    if (other.top > middle && other.bottom < middle && other.left < box.left && other.right > box.left - near)
-      return false;
-  }
-  return true;
+  return !touchesText(root, sign, upright, {box.top, box.left - near, box.bottom, box.left});
+}
+
+// The arrow behind the last word of a label, before the place to write on. Before another text it belongs to that.
+static bool endsLabel(const DKGroup* root, const DKVisual* sign, const Rect& box, const DKTLStory& story,
+                      const DKTLLine& line, const DKMatrix& upright) {
+  constexpr double kNear = 1, kReach = 0.1;  // ems
+  const double size = line.size, end = line.x + line.width;
+  const DKTLPara& para = story.paras[dkTLParaOf(story, line.first)];
+  return para.props.align == DKTLAlign::Left && line.end == para.end &&
+         story.chars[line.end - 1].flags & DKTL_PARA_END && box.left > end - kReach * size &&
+         box.left < end + kNear * size &&
+         !touchesText(root, sign, upright, {box.top, box.right, box.bottom, box.right + kNear * size});
 }
 
 void dkTLFindMarks(DKTLStory& story, DKPage* page) {
@@ -146,13 +163,15 @@ void dkTLFindMarks(DKTLStory& story, DKPage* page) {
         continue;
       const Rect box = dkRectTransform(ink, upright);
       const bool before = box.left < line.x - kReach;
-      if ((before && !sign) || box.right > line.x + line.width + kReach) continue;
+      const bool behind = box.right > line.x + line.width + kReach;
+      if ((before || behind) && !sign) continue;
       const double top = line.y + line.ascent, bottom = line.y + line.descent, middle = (box.top + box.bottom) / 2,
                    around = std::max(kReach, kAround * static_cast<double>(line.size));
       if (sign ? middle > top || middle < bottom
                : box.top > top + around || box.bottom < bottom - around || box.width() < box.height())
         continue;
       if (before && !leadsToCentred(root, each, box, story, line, upright)) continue;
+      if (behind && !endsLabel(root, each, box, story, line, upright)) continue;
       if (each->kind == DKVisualKind::Path && isOfDrawing(box, line)) continue;
       if (each->kind == DKVisualKind::Path && (dkTLLineIsTypedBetween(story, line, box.left, box.right) ||
                                                dkTLLineHasDotsOnly(story, line, box.left, box.right)))

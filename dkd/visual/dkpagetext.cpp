@@ -226,7 +226,14 @@ void findPattern(const DKPageText& page, const DKTextSearch& search, const istr&
 }
 
 // A blank on which a letter beside it stands: some programs part words so, and nobody sees it.
+// Others have no width, and letters touch each other beside them.
 bool isCovered(const DKPageText& page, std::size_t at) {
+  constexpr double kTouch = 0.02;  // of a letter's height
+  const Rect &before = page.boxes[at - 1], &behind = page.boxes[at + 1];
+  const double apart = std::max(
+      {behind.left - before.right, before.left - behind.right, behind.bottom - before.top, before.bottom - behind.top});
+  if (!rectIsEmpty(before) && !rectIsEmpty(behind) && apart < kTouch * before.height() && !isLineEnd(page, at))
+    return true;
   const Rect& blank = page.boxes[at];
   return std::ranges::any_of(std::array{at - 1, at + 1}, [&](std::size_t beside) {
     Rect common;

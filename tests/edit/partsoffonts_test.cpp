@@ -1,8 +1,14 @@
 // Browsers cut a typeface into several fonts, and each has the letters of its texts only.
+#include <set>
+
 #include "corvan2/flow/frames/beginedit.h"
+#include "corvan2/flow/rows/emptycell.h"
+#include "corvan2/flow/textboxes.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/font/dkfamilywidths.h"
 #include "dkd/font/dkfont.h"
+#include "dkd/font/dkfontlookup.h"
+#include "dkd/font/dkfontnames.h"
 #include "tests/driver/findwords.h"
 #include "tests/visual/editedpage.h"
 
@@ -23,7 +29,8 @@ std::string partOf(const std::string& name, const std::string& letters, int widt
     names += ' ' + std::to_string(int{c}) + glyph;
     glyphs += glyph + " 5 0 R";
   }
-  return "<</Type/Font/Subtype/Type3/FontDescriptor<</Type/FontDescriptor/Flags 4/FontName/" + name + ">>" +
+  return "<</Type/Font/Subtype/Type3/FontDescriptor<</Type/FontDescriptor/Flags 4/FontName/" + name +
+         (name.ends_with("Bold") ? "/FontWeight 700>>" : ">>") +
          "/FontBBox[0 0 700 750]/FontMatrix[.001 0 0 .001 0 0]/FirstChar 48/LastChar 122/Widths[" + widths +
          "]/Encoding<</Differences[" + names + "]>>/CharProcs<<" + glyphs + ">>>>";
 }
@@ -71,4 +78,36 @@ TEST(PartsOfFonts, OtherWeightsTellHowWideLettersAreThatASubsetLacks) {
   EXPECT_NEAR(dkFontGetWidthBeside(fonts[0], fonts[2], u"yz"), 900 / 400., 0.01);
   EXPECT_NEAR(dkFontGetWidthBeside(fonts[0], fonts[1], u"yz"), 600 / 500., 0.01);
   EXPECT_NEAR(dkFontGetWidthBeside(fonts[0], fonts[2], u"\u0436"), 600 / 400., 0.01) << "nobody knows this one";
+}
+
+TEST(PartsOfFonts, ASentenceThatGetsLongerKeepsTheFontThatStandsIn) {
+  const EditedPage page =
+      pageWith("BT /L 5 Tf 10 84 Td (lunch until three) Tj ET", {{"L", partOf("Web-Regular", "lunchtiremos", 500)}});
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(page.page(), stories), 0);
+  DKTLSelection at = findWords(stories, u"three");
+  ASSERT_TRUE(at.story);
+  at.first = at.last;
+  for (const ichar letter : istr(u" with more than one hour to rest in the sun")) {
+    if (letter == u' ') continue;
+    ASSERT_EQ(dkTLInsertText(at, istr(1, letter)), 0);
+  }
+  std::set<const DKFont*> fonts;
+  for (std::uint32_t i = 0; i < at.last; ++i)
+    if (!(at.story->chars[i].flags & (DKTL_BLANK | DKTL_GAP)))
+      fonts.insert(at.story->styles[at.story->chars[i].style].font);
+  EXPECT_EQ(fonts.size(), 1U);
+}
+
+TEST(PartsOfFonts, NewCellsAreAsBoldAsTheOthersThoughTheirFontLacksLetters) {
+  const EditedPage page = pageWith("BT /B 10 Tf 20 84 Td (coffee) Tj ET", {{"B", partOf("Web-Bold", "cofe", 600)}});
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(page.page(), stories), 0);
+  VNKEmptyCell cell;
+  cell.letters.font = stories.front()->styles[stories.front()->chars.front().style].font;
+  DKTLSelection at;
+  ASSERT_EQ(vnkPageNewTextBox(page.page(), {60, 20, 40, 120}, dkDocGetDefaultFont(page.doc()), 10, u"v", at), 0);
+  ASSERT_EQ(vnkBeginInCell(cell, at), 0);
+  const DKFont* font = at.story->styles[at.story->chars.front().style].font;
+  EXPECT_TRUE(dkFontStyleIsBold(dkFontGetStyleCode(font))) << font->wish().name;
 }

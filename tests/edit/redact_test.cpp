@@ -162,8 +162,14 @@ TEST(Redact, WhatAPatternShowsOnceGoes) {
 }
 
 TEST(Redact, WordsGoHoweverTheyAreHiddenOrSpaced) {
+  std::string bold = "BT /F 10 Tf ";  // each letter twice, a little apart
+  for (const auto& [letter, left] :
+       {std::pair('s', 20.0), {'e', 25.0}, {'c', 30.56}, {'r', 35.56}, {'e', 38.89}, {'t', 44.45}})
+    for (const double apart : {0.0, 0.3})
+      bold += "1 0 0 1 " + std::to_string(left + apart) + " 50 Tm (" + letter + ") Tj ";
+  bold += "ET";
   for (const char* content :
-       {"/OC /L BDC BT /F 10 Tf 20 50 Td (secret) Tj ET EMC", "BT /F 0 Tf 20 50 Td (secret) Tj ET",
+       {bold.c_str(), "/OC /L BDC BT /F 10 Tf 20 50 Td (secret) Tj ET EMC", "BT /F 0 Tf 20 50 Td (secret) Tj ET",
         "BT /F 10 Tf 0 Tz 20 50 Td (secret) Tj ET", "BT /F 10 Tf 900 900 Td (secret) Tj ET",
         "BT /F 10 Tf 12 TL 50 90 Td (s) Tj (e) ' (c) ' (r) ' (e) ' (t) ' ET",
         "BT /F 10 Tf 10 40 Td (The left column's sec-) Tj 110 40 Td (ret of the right one) Tj ET",
@@ -177,6 +183,16 @@ TEST(Redact, WordsGoHoweverTheyAreHiddenOrSpaced) {
     const std::string all = written(edited);
     for (const char* part : {"sec", "ret", "(s)"}) EXPECT_EQ(all.find(part), std::string::npos) << content;
   }
+}
+
+TEST(Redact, ABlankWithoutWidthPartsNoWord) {
+  const EditedPage edited(
+      PdfBuilder::Page("BT /F 10 Tf 20 50 Td (secbret) Tj ET",
+                       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 98/LastChar "
+                       "116/Encoding<</Differences[98/space]>>/Widths[0 500 500 500 500 500 500 500 "
+                       "500 500 500 500 500 500 500 500 500 500 500]>>>>"));
+  EXPECT_EQ(vnkDocRedactText(edited.doc(), {u"secret"}, kStyle, nullptr).count, 1u);
+  EXPECT_EQ(readAll(edited.page()), "");
 }
 
 TEST(Redact, WhatIsLeftInTheSavedFileIsNamed) {

@@ -96,6 +96,7 @@ TEST(Words, CapitalsAreFoundInEveryLanguage) {
       {u"στέγης", u"ΣΤΈΓΗΣ", true, false},     {u"ΣΤΈΓΗΣ", u"στέγης", true, false},
       {u"στέγης", u"στεγης", false, false},    {u"Élan", u"éLAN", true, false},
       {u"Élan", u"elan", false, false},        {u"מֹשֶׁה", u"משה", true, true},
+      {u"10\u201312", u"10-12", true, true},   {u"\u22125", u"-5", true, true},
       {u"مُحَمَّد", u"محمد", true, true},          {u"محمد", u"مُحَمَّد", true, true},
   };
   for (const auto& [text, part, found, foundExactly] : cases) {

@@ -149,6 +149,24 @@ TEST(Typing, ArrowsStayRightBeforeCentredLines) {
   }
 }
 
+TEST(Typing, ArrowsStayRightBehindLabels) {
+  const DKTLLine line = FlowingPage({"Sign here\n"}).story.lines.front();
+  const double end = line.x + line.width;
+  const auto signAt = [](double x, const char* sign) {
+    return "BT /F 10 Tf " + std::to_string(x) + " 88 Td (" + sign + ") Tj ET ";
+  };
+  for (const bool beforeOther : {false, true}) {
+    SCOPED_TRACE(beforeOther);
+    FlowingPage page({"Sign here\n"}, {}, "",
+                     signAt(end + 3, "\\001") + (beforeOther ? signAt(end + 12, "A") : std::string()));
+    const auto* arrow = static_cast<DKText*>(page.At(1));
+    ASSERT_NEAR(arrow->matrix.e, end + 3, 0.01);
+    page.Type(u"here", u" too");
+    EXPECT_NEAR(arrow->matrix.e,
+                beforeOther ? end + 3 : page.story.lines.front().x + page.story.lines.front().width + 3, 0.01);
+  }
+}
+
 TEST(Typing, TextLeavesAClipThatWasMadeForItsLine) {
   FlowingPage page({"Short\n"}, {}, "q 18 84 40 14 re W n ", " Q");
   page.Type(u"Short", u" but growing");

@@ -43,7 +43,8 @@ std::vector<VNKWall> findUprights(const VNKWalls& walls, double left, double rig
 double coveredBy(const std::vector<VNKWall>& uprights, double at, double top, double bottom) {
   double covered = 0;
   for (const VNKWall& wall : uprights)
-    if (vnkIsSameWall(wall.at, at)) covered += std::max(std::min(wall.to, top) - std::max(wall.from, bottom), 0.0);
+    if (std::fabs(wall.at - at) < kVNKSameWall)
+      covered += std::max(std::min(wall.to, top) - std::max(wall.from, bottom), 0.0);
   return covered / (top - bottom);
 }
 
@@ -59,7 +60,7 @@ Boxes findBoxes(const VNKWalls& walls, const VNKForm& form, double from) {
   const std::vector<VNKWall> uprights = findUprights(walls, from, form.right, top, bottom);
   Boxes boxes;
   const auto add = [&boxes](double x) {
-    if (std::ranges::none_of(boxes.edges, [x](double edge) { return vnkIsSameWall(x, edge); }))
+    if (std::ranges::none_of(boxes.edges, [x](double edge) { return std::fabs(x - edge) < kVNKSameWall; }))
       boxes.edges.push_back(x);
   };
   for (const VNKWall& wall : uprights)
@@ -159,7 +160,7 @@ VNKGrid cutAbove(const VNKPage& page, const VNKWalls& walls, const std::vector<c
                                  [&](const VNKGridCell& cell) {
                                    return cell.row == row && cell.column > 0 &&
                                           std::ranges::any_of(walls.upright, [&](const VNKWall& wall) {
-                                            return vnkIsSameWall(wall.at, cell.box.left) &&
+                                            return std::fabs(wall.at - cell.box.left) < kVNKSameWall &&
                                                    wall.from < bottom - kBelow && wall.to > bottom - kBelow;
                                           });
                                  }) +
@@ -196,7 +197,8 @@ VNKGrid gridOf(const VNKPage& page, const VNKWalls& walls, const VNKForm& form, 
   const std::vector<VNKWall> inner = findUprights(walls, left + kText, number - kText, top, bottom);
   std::set<double> within;
   for (const VNKWall& wall : inner)
-    if (std::ranges::none_of(within, [&wall](double x) { return vnkIsSameWall(x, wall.at); })) within.insert(wall.at);
+    if (std::ranges::none_of(within, [&wall](double x) { return std::fabs(x - wall.at) < kVNKSameWall; }))
+      within.insert(wall.at);
   grid.columns = {left - 1};
   grid.columns.insert(grid.columns.end(), within.begin(), within.end());
   grid.columns.push_back(number - kVNKSameWall);

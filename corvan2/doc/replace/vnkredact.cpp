@@ -39,6 +39,20 @@ std::vector<Quad> quadsOf(const DKPageText& text, const std::vector<DKTextRange>
   return quads;
 }
 
+// The words of a page that were printed twice letter by letter, to look bold: read as they are drawn, they are none.
+// `found` is where the others are.
+std::vector<DKTextRange> findBoldWords(const DKPageText& page, const DKTextSearch& search,
+                                       const std::vector<Quad>& found) {
+  const auto isFound = [&](const Quad& place) {
+    const Point middle = rectCentre(rectFromQuad(place));
+    return std::ranges::any_of(found, [&](const Quad& each) { return rectHasPoint(rectFromQuad(each), middle); });
+  };
+  std::vector<DKTextRange> bold = dkPageTextFind(page, search);
+  std::erase_if(
+      bold, [&](const DKTextRange& range) { return std::ranges::all_of(dkPageTextGetQuads(page, range), isFound); });
+  return bold;
+}
+
 // Whether one of the strings of an object has a redacted word. What it refers to is looked at by itself.
 bool hasRedacted(DKDoc* redacted, const DKObj& value) {
   if (value.type == DKType::String) {
@@ -63,8 +77,8 @@ VNKRedactedLeft vnkFindRedacted(DKDoc* redacted, DKDoc* saved) {
   if (!dkDocHasRedactedWords(redacted)) return left;
   const VNKErrorGuard guard;
   dkDocForEachPage(saved, dkDocGetAllPages(saved), nullptr, [&](DKPage* page, int index) {
-    istr text = vnkPageGetAllText(page).text;
-    if (dkTextRedact(redacted, text)) left.pages.push_back(index);
+    istr text = vnkPageGetAllText(page).text, seen = vnkPageGetText(page).text;
+    if (dkTextRedact(redacted, text) || dkTextRedact(redacted, seen)) left.pages.push_back(index);
     return 0;
   });
   const DKLookScope look(saved->xref);
@@ -101,10 +115,15 @@ VNKRedacted vnkDocRedactText(DKDoc* doc, const DKTextSearch& wanted, const DKRed
       begins.push_back(match.rest);
     }
     if (isUnreadable(page, text)) result.unreadable.push_back(index);
-    if (!dkPageIsEditable(page) || dkPageRedactText(page, text, found, style, quadsOf(text, parts)) != 0) {
+    std::vector<Quad> places = quadsOf(text, parts), known = quadsOf(text, found);
+    known.insert(known.end(), places.begin(), places.end());
+    const DKPageText seen = vnkPageGetText(page);
+    const std::vector<DKTextRange> bold = findBoldWords(seen, search, known);
+    for (const Quad& place : quadsOf(seen, bold)) places.push_back(place);
+    if (!dkPageIsEditable(page) || dkPageRedactText(page, text, found, style, places) != 0) {
       result.damaged.push_back(index);
-    } else if (!found.empty() || !parts.empty()) {
-      result.count += found.size() + columns.size() + begins.size();
+    } else if (!found.empty() || !places.empty()) {
+      result.count += found.size() + columns.size() + begins.size() + bold.size();
       result.last = index;
       if (result.first < 0) result.first = index;
     }

@@ -23,6 +23,7 @@ constexpr double kInside = 4.5;   // points that what a card holds is off its ed
 constexpr double kShadow = 8;     // points that shadows reach beyond their boxes at most
 constexpr double kTouches = 1;    // points between grounds that lie beside each other
 constexpr double kLeast = 12;     // points that a room is high
+constexpr double kCard = 36;      // points that cards are high; labels beside each other may be as wide by chance
 constexpr double kSoftEdge = 10;  // points of a soft shadow around what has it
 
 Rect placeOf(const VNKFlowItem& item) {
@@ -97,7 +98,7 @@ bool goesOnFrom(const VNKFlowItem& item, const VNKFlowItem& ground) {
          isNear(item.box.top, ground.box.top) && isNear(item.box.bottom, ground.box.bottom) &&
          (isAtEdge(item.box.left) || isAtEdge(item.box.right) ||
           (isSoft(item.objects[0]) && isSoft(ground.objects[0])) ||
-          std::fabs(item.box.width() - ground.box.width()) < kShadow);
+          (item.box.height() > kCard && std::fabs(item.box.width() - ground.box.width()) < kShadow));
 }
 
 // The shadow at the side of a box, which may also stand beside the bar above it.

@@ -71,6 +71,19 @@ static bool isClear(const DKVisual* visual) {
   return !(fills && visual->gstate->fillAlpha > 0) && !(strokes && visual->gstate->strokeAlpha > 0);
 }
 
+// Word processors colour a cell, and each of its paragraphs once more.
+static bool isPartOfGround(const VNKDrawn& drawn, const std::vector<VNKDrawn>& all) {
+  const auto isFilled = [](const DKVisual* visual) {
+    return hides(visual) && !static_cast<const DKPathObject*>(visual)->stroke;
+  };
+  if (!isFilled(drawn.visual)) return false;
+  const auto beneath = std::find_if(std::make_reverse_iterator(&drawn), std::make_reverse_iterator(all.data()),
+                                    [&](const VNKDrawn& each) { return rectOverlap(each.box, drawn.box); });
+  return beneath != std::make_reverse_iterator(all.data()) && isFilled(beneath->visual) &&
+         rectInsideTol(drawn.box, beneath->box, kVNKSamePlace) &&
+         dkColourEqual(beneath->visual->gstate->fill, drawn.visual->gstate->fill);
+}
+
 bool vnkIsUnseen(const VNKDrawn& drawn, const std::vector<VNKDrawn>& all) {
   constexpr float kPaper = 0.98F;
   const auto isWhite = [](const DKVisual* visual) {
@@ -80,11 +93,31 @@ bool vnkIsUnseen(const VNKDrawn& drawn, const std::vector<VNKDrawn>& all) {
     const DKRGB colour = path->gstate->fill.rgb();
     return std::min({colour.r, colour.g, colour.b}) > kPaper;
   };
-  if (isClear(drawn.visual)) return true;
+  if (isClear(drawn.visual) || isPartOfGround(drawn, all)) return true;
   if (!isWhite(drawn.visual)) return false;
   return std::none_of(all.data(), &drawn, [&](const VNKDrawn& beneath) {
     return rectOverlap(beneath.box, drawn.box) && !isWhite(beneath.visual);
   });
+}
+
+// Pictures as wide as the paper that all the text stands on: letter paper, perhaps in strips.
+static std::unordered_set<const DKVisual*> findPaper(const DKTLStory& story, const DKTLGalley& galley,
+                                                     const std::vector<VNKDrawn>& drawn, std::vector<Rect> texts) {
+  constexpr double kWide = 0.95;  // of the page
+  constexpr std::ptrdiff_t kMany = 20;
+  for (const DKTLLine& line : story.lines)
+    if (story.galleys[line.galley].page == galley.page) texts.push_back(dkTLLineGetBox(line));
+  std::unordered_set<const DKVisual*> strips;
+  std::ptrdiff_t count = 0;
+  for (const VNKDrawn& each : drawn) {
+    if (each.visual->kind != DKVisualKind::Image || each.box.width() < kWide * galley.page->cropBox.width()) continue;
+    strips.insert(each.visual);
+    count += std::ranges::count_if(texts, [&](const Rect& text) {
+      return rectHasPoint(each.box, dkPointTransform(rectCentre(text), galley.turn));
+    });
+  }
+  if (count < kMany) strips.clear();
+  return strips;
 }
 
 VNKNeighbours vnkGalleyFindNeighbours(const DKTLStory& story, const DKTLGalley& galley) {
@@ -110,8 +143,9 @@ VNKNeighbours vnkGalleyFindNeighbours(const DKTLStory& story, const DKTLGalley& 
     return std::ranges::any_of(marks, [&drawn](const Rect& mark) { return rectInsideTol(drawn, mark, kVNKSamePlace); });
   };
   const std::vector<VNKDrawn> drawn = vnkPageFindDrawn(galley.page);
+  const std::unordered_set<const DKVisual*> paper = findPaper(story, galley, drawn, found.texts);
   for (const VNKDrawn& each : drawn) {
-    if (isMark(each.box) || vnkIsUnseen(each, drawn)) continue;
+    if (isMark(each.box) || paper.contains(each.visual) || vnkIsUnseen(each, drawn)) continue;
     const Rect box = dkRectTransform(each.box, upright);
     const bool behind = rectHasPoint(box, begin);
     if (behind && hides(each.visual))  // what lies beneath the ground of the text is no neighbour

@@ -10,6 +10,7 @@
 #include "corvan2/flow/net/whitebelow.h"
 #include "corvan2/flow/rows/rowflow.h"
 #include "corvan2/flow/state/flowcolumns.h"
+#include "corvan2/flow/state/knownstories.h"
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/readpage.h"
 #include "dkd/document/dkpage.h"
@@ -21,10 +22,15 @@
 #include "dkd/layout/dktlshow.h"
 #include "global/vnkerror.h"
 
+// Else the next step would read the whole page anew.
+static int keepOthers(DKTLStory& story, const std::function<int(DKTLStory&)>& step) {
+  const VNKOtherStories others(story.pages.front().page->doc, &story);
+  return step(story);
+}
+
 int vnkStoryBring(DKTLStory& story, const std::function<int(DKTLStory&)>& edit) {
-  vnkFlowTakeBack(story);
-  vnkRowsTakeBack(story);
-  int error = edit(story);
+  keepOthers(story, [](DKTLStory& text) { return vnkFlowTakeBack(text), vnkRowsTakeBack(text), 0; });
+  int error = keepOthers(story, edit);
   if (!error && !vnkFlowOn(story, error) && !vnkRowsFlowOn(story, error)) error = vnkShowStory(story);
   return error;
 }
@@ -247,7 +253,7 @@ void vnkStoryNoteShown(DKTLStory& story) {
 }
 
 int vnkStoryShowInPlace(DKTLStory& story) {
-  if (const int error = dkTLShow(story)) return error;
+  if (const int error = keepOthers(story, [](DKTLStory& text) { return dkTLShow(text); })) return error;
   vnkStoryNoteShown(story);
   return 0;
 }

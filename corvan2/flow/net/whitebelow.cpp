@@ -411,6 +411,7 @@ void follow(DKTLStory& story, const TakenWhite& taken, double sign) {
 bool vnkStoryTakeWhiteBelow(DKTLStory& story, double base, double more) {
   constexpr std::size_t kNextTry = 10;  // characters later
   DKPage* page = story.galleys.front().page;
+  const VNKOtherStories others(page->doc, &story);
   TakenWhites& known = dkDocCache<TakenWhites>(page->doc);
   const std::size_t length = story.chars.size();
   known.asked = more;
@@ -471,6 +472,7 @@ bool vnkStoryGiveWhiteBack(DKTLStory& story) {
   DKPage* page = story.galleys.front().page;
   TakenWhite* known = findTaken(story);
   if (!known) return false;
+  const VNKOtherStories others(page->doc, &story);
   const TakenWhite taken = std::move(*known);
   dkDocCache<TakenWhites>(page->doc).pages.erase(page->ref);
   if (!isCurrent(taken, story)) return false;

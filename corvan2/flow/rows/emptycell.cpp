@@ -11,6 +11,8 @@
 #include "dkd/edit/dkparaformat.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/font/dkfont.h"
+#include "dkd/font/dkfontextend.h"
+#include "dkd/font/dkfontlookup.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/visual/dkstatecopies.h"
@@ -319,6 +321,12 @@ int vnkBeginInCell(const VNKEmptyCell& cell, DKTLSelection& at) {
   if (cell.note) vnkGalleyNoteCell(at.story->galleys.front(), *cell.note);
   DKTLSelection typed{at.story, 0, at.last};
   if (dkTLSelectSetFormat(typed, cell.letters)) vnkErrorClear();  // the letter stands there all the same
+  const istr text = dkTLGetStr(*at.story, typed.begin(), typed.end());
+  if (cell.letters.font && !dkFontFindMissing(*cell.letters.font, text).empty()) {
+    // A subset lacks it: what stands in for that is as bold.
+    DKFont* like = dkFontFindSubstituteForText(at.story->galleys.front().page->doc, *cell.letters.font, text);
+    if (like && dkTLSelectSetFormat(typed, {.font = like})) vnkErrorClear();
+  }
   at.first = at.last = typed.last;
   setOpacity(*at.story, cell.opacity);
   if (cell.align)

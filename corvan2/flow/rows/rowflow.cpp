@@ -235,8 +235,15 @@ class RowReader {
 
   // The edge is the lowest line where two or three stand close together.
   void findLines() {
-    constexpr double kTouches = 1;                 // likewise: upright lines end on it
-    if (!grid_->ruled) row_.lines = kVNKRounding;  // rows end with their text there, or with a line under all of them
+    constexpr double kTouches = 1;   // likewise: upright lines end on it
+    constexpr double kParted = 0.5;  // where rows part to go on, their grounds are cut so near to their ends
+    if (!grid_->ruled) {             // rows end with their text there, or with a line under all of them
+      row_.lines = kVNKRounding;
+      if (const std::optional<VNKSeam> seam = vnkTableFindSeam(page_, boxOf(*grid_), row_.first)) {
+        row_.first = row_.edge = seam->below;
+        row_.lines = std::max(seam->above - seam->below, 0.0) + kParted;
+      }
+    }
     const Rect row = grid_->ruled ? cellBox_ : boxOf(*grid_);
     const auto isNear = [&](const Rect& box) {
       const double above = (box.top + box.bottom) / 2 - row_.first;

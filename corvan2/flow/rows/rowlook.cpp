@@ -113,8 +113,11 @@ class RowParter {
   int cut(DKPathObject* path) {
     DKVisual* copy = nullptr;
     if (const int error = dkVisDuplicate(page_, path, copy)) return error;
-    vnkGroundMoveEdges(page_, path, 0, row_.edge - row_.bottom);
-    vnkGroundMoveEdges(page_, static_cast<DKPathObject*>(copy), row_.edge - row_.top, 0);
+    // Grounds keep the white around them. The sides of a table have none, though each row may have a piece of its own.
+    const Rect box = dkPathGetBounds(path->path);
+    const bool side = box.width() < kThin;
+    vnkGroundMoveEdges(page_, path, 0, row_.edge - (side ? box.bottom : row_.bottom));
+    vnkGroundMoveEdges(page_, static_cast<DKPathObject*>(copy), row_.edge - (side ? box.top : row_.top), 0);
     return 0;
   }
 
@@ -147,6 +150,20 @@ bool vnkFramesGround(const std::vector<VNKDrawn>& drawn, std::size_t number) {
          rectInsideTol(drawn[number].box, drawn[number - 1].box, kVNKNear) &&
          rectInsideTol(drawn[number - 1].box, drawn[number].box, kVNKNear) &&
          dkColourEqual(frame->gstate->stroke, ground->gstate->fill);
+}
+
+std::optional<VNKSeam> vnkTableFindSeam(const DKPage* page, const Rect& table, double height) {
+  constexpr double kGap = 1;  // points between two rows
+  std::optional<double> above, below;
+  for (const VNKDrawn& each : vnkPageFindDrawn(page)) {
+    const Rect& box = each.box;
+    if (each.visual->kind != DKVisualKind::Path || box.height() < kThin || !rectOverlapY(box, table) ||
+        box.right < table.left - kOnEdge || box.left > table.right + kOnEdge)
+      continue;
+    if (isOn(box.bottom, height) && !isOn(box.top, height)) above = std::min(above.value_or(box.bottom), box.bottom);
+    if (isOn(box.top, height) && !isOn(box.bottom, height)) below = std::max(below.value_or(box.top), box.top);
+  }
+  return above && below && std::fabs(*above - *below) < kGap ? std::optional(VNKSeam{*above, *below}) : std::nullopt;
 }
 
 void vnkTableWiden(const DKPage* page, const VNKGrid& grid, Rect& table) {

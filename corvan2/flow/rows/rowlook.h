@@ -1,6 +1,7 @@
 // The lines and grounds of a row that is made out of another one.
 #pragma once
 
+#include <optional>
 #include <vector>
 
 #include "global/quad.h"
@@ -12,6 +13,13 @@ struct VNKGrid;
 
 /// Some programs draw a frame of the same colour around each ground, right behind it. That is no line of the table.
 bool vnkFramesGround(const std::vector<VNKDrawn>& drawn, std::size_t number);
+
+/// Where a row ends whose grounds and sides are drawn row by row: between what ends there and what begins below it.
+struct VNKSeam {
+  double above, below;
+};
+/// The one next to a height of a table.
+std::optional<VNKSeam> vnkTableFindSeam(const DKPage* page, const Rect& table, double height);
 
 /// Columns that only white parts end with their longest text, but lines and grounds of the rows go on: widens the box
 /// of such a table to theirs.

@@ -8,11 +8,14 @@
 #include "corvan2/flow/state/knownstories.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkannotlist.h"
+#include "dkd/layout/dklists.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dktextreplace.h"
 #include "dkd/visual/dktextsplit.h"
 #include "dkd/visual/dktreeedit.h"
+#include "global/ichartype.h"
 #include "global/vnkerror.h"
 
 namespace {
@@ -27,6 +30,15 @@ struct GoneSigns {
 };
 
 constexpr double kMiddle = 0.3;  // of the size over the baseline
+
+// A letter, number or tick. "No." and "$" say what is to be written behind them, and stay for that.
+bool isSign(const DKText* text) {
+  constexpr char16_t kSymbols = 0x2190;  // arrows, boxes, ticks; and what fonts have for themselves
+  istr sign = dkTextGetString(text);
+  std::erase_if(sign, [](ichar c) { return vnkIsSpace(char32_t{c}); });
+  return sign.empty() || dkTLIsLabel(sign) ||
+         (sign.size() == 1 && (vnkIsAlpha(char32_t{sign[0]}) || sign[0] >= kSymbols));
+}
 
 }  // namespace
 
@@ -58,7 +70,7 @@ std::vector<DKVisual*> VNKRowSigns::find(const DKTLStory& story) const {
     if (text && dkTextGetCodeCount(static_cast<DKText*>(each)) == 0) continue;
     if (each->bbox.left > begin_.x && text) return {};
     if (each->bbox.right > begin_.x + 1 || each->bbox.right < begin_.x - kApart * size_) continue;
-    if (each->bbox.width() > kWidest * size_) return {};
+    if (each->bbox.width() > kWidest * size_ || (text && !isSign(static_cast<DKText*>(each)))) return {};
     found.push_back(each);
   }
   return found;

@@ -472,9 +472,13 @@ class SheetReader {
 
   // Pages with as many lines as they have room for show how near text may come to notes, and others don't.
   void endAboveNotes(VNKFlowColumn& column, double text, double notes, double least = -HUGE_VAL) const {
-    const double white = whiteAboveNotes_.value_or(kFootLines * story_.flow->leading);
+    // Typesetters fill the column of a sentence that goes on in the next one, and stretch it down to that white.
+    constexpr double kMost = 1.5;  // lines
+    const double leading = story_.flow->leading;
+    const bool stretched = column.goesOn && !vnkFlowHasEvenWhite(*story_.flow, sheet_.page);
+    const double white = stretched ? kMost * leading : whiteAboveNotes_.value_or(kFootLines * leading);
     column.bottom = std::max(least, std::clamp(text, notes, notes + white));
-    if (whiteAboveNotes_) column.spare = kSureFoot;
+    if (whiteAboveNotes_ || stretched) column.spare = kSureFoot;
   }
   // Where the page has the columns that it had, each of them knows its own. Rows of a table may part only since
   // something has moved: text didn't run through their column before.
@@ -721,22 +725,31 @@ class SheetReader {
     for (VNKFlowColumn& column : sheet_.columns) {
       column.floor = sheet_.ends ? page.bottom + kLeastMargin * page.height()
                                  : std::max(column.bottom + page.bottom, 2 * page.bottom + page.top - top) / 2;
+      // The shadows of cards beside each other overlap.
       const auto keepOff = [&column](const Rect& box) {
-        if (box.left < column.box.right && box.right > column.box.left && box.bottom < column.bottom)
+        const bool below = box.bottom < column.bottom && box.top < rectCentre(column.box).y;
+        if (below && box.left < column.box.right && box.right > column.box.left)
           column.floor = std::max(column.floor, box.top + kApart);
       };
       for (const VNKBlock& block : reading_.blocks)
         if (block.column < 0 && !block.betweenColumns) keepOff(block.box);
       for (const VNKFlowColumn& other : columns)
         if (&other != &column) keepOff(other.box);
-      // A line below all of it closes the page, but that of a table's last row goes down with it; below that of a cover
-      // or a slide there are ornaments.
       double last = 1e9;
       for (const std::uint32_t i : reading_.columns[static_cast<std::size_t>(&column - columns.data())].blocks)
         last = std::min(last, reading_.blocks[i].box.bottom);
+      const auto isCard = [&](const VNKFlowItem& item) {
+        constexpr double kLeast = 40, kMost = 0.5;  // points; of the page's height
+        return item.box.height() > kLeast && item.box.height() < kMost * page.height() &&
+               std::ranges::any_of(column.items, [&item](const VNKFlowItem& each) {
+                 return each.text && rectInside(each.box, item.box);
+               });
+      };
+      // A line below all of it closes the page, but that of a table's last row goes down with it, and so does the foot
+      // of a card; below the text of a cover or a slide there are ornaments.
       const bool closed = std::any_of(column.items.begin(), column.items.end(), [&, last](const VNKFlowItem& item) {
         return !item.text && item.tableRow < 0 && item.box.bottom < last + 1 &&
-               (!sheet_.ends || item.box.width() > page.width() / 2);
+               (!sheet_.ends || item.box.width() > page.width() / 2) && !isCard(item);
       });
       if (closed || column.foot > -1e8) column.floor = column.bottom;
       if (column.floor > column.bottom) column.spare = kFlowSame;

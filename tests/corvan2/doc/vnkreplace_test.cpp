@@ -49,3 +49,21 @@ TEST(Replace, AFieldThatRepeatsThePageChangesWithIt) {
   EXPECT_EQ(dkAcroFormGetValue(widgets[0]), u"117,000");
   EXPECT_EQ(dkAcroFormGetValue(widgets[1]), u"113,700");
 }
+
+// Both paragraphs stay, for one part of the phrase is the same.
+TEST(Replace, APhraseMayGoOnInTheNextParagraph) {
+  const struct {
+    istr old, with;
+    const char* expected;
+  } kCases[] = {{u"5621, Salem", u"5621, Lowell", "Mail to: Tax Office, PO Box 5621,\nLowell, ND 58506-5621"},
+                {u"5621, Salem", u"77, Salem", "Mail to: Tax Office, PO Box 77,\nSalem, ND 58506-5621"},
+                {u"5621, Salem", u"77 Lowell", "Mail to: Tax Office, PO Box 5621,\nSalem, ND 58506-5621"}};
+  for (const auto& [old, with, expected] : kCases) {
+    const EditedPage edited(PdfBuilder::Page(
+        "BT /F 6 Tf 7 TL 10 40 Td (Mail to: Tax Office, PO Box 5621,) Tj T* (Salem, ND 58506-5621) Tj ET", kFonts));
+    DKReplaceCount count;
+    EXPECT_EQ(vnkPageReplaceText(edited.page(), {{old}, with}, count), 0);
+    EXPECT_EQ(count.left, with == u"77 Lowell" ? 1 : 0);
+    EXPECT_EQ(istrtoUTF8(dkPageTextGetLines(vnkPageGetText(edited.page()))), expected);
+  }
+}

@@ -1,4 +1,9 @@
 // Lists whose bullets are drawn, as browsers print them.
+#include <set>
+
+#include "dkd/edit/dkclauses.h"
+#include "dkd/font/dkfont.h"
+#include "tests/corvan2/evenpage.h"
 #include "tests/corvan2/flowingpages.h"
 #include "tests/support/pdfbuilder.h"
 
@@ -50,6 +55,37 @@ TEST(DrawnBullets, OfTheLastItemCanBeTakenOut) {
   typed.Delete(1);
   EXPECT_NE(textOf(edited).find("\u2022 Milk Thank"), std::string::npos) << textOf(edited);
   EXPECT_EQ(edited.Colour(14, 79), "FF0000");
+}
+
+TEST(DrawnBullets, GoWithTheLastItemOfATextWhenAllOfThatIsMarked) {
+  const std::string list = "BT /F 8 Tf 10 TL 22 90 Td (Bread) Tj T* (Milk) Tj T* (Honey) Tj ET ";
+  const EditedPage edited(PdfBuilder::Page(list + disc(13, 93) + disc(13, 83) + disc(13, 73), kFonts));
+  DKTLSelection at = placeBehind(edited.page(), u"Honey");
+  ASSERT_NE(at.story, nullptr);
+  at.first -= 5;
+  ASSERT_EQ(vnkChangeStory(*at.story, [&at](DKTLStory&) { return dkTLDeleteWithClauses(at); }), 0);
+  EXPECT_EQ(textOf(edited), "\u2022 Bread \u2022 Milk");
+}
+
+// The file says which sign it is, and no code of the font does.
+TEST(DrawnBullets, TicksOfAnIconFontComeWithNewItems) {
+  std::string text;
+  for (const auto& [y, item] : {std::pair{"80", "Bread"}, {"66", "Honey"}, {"52", "Milk"}})
+    text += std::string("BT /I 8 Tf 20 ") + y + " Td /Span<</ActualText<FEFFF00C>>>BDC <0C> Tj EMC /F 10 Tf 14 0 Td (" +
+            item + ") Tj ET ";
+  PdfBuilder pdf = PdfBuilder::Page(
+      text,
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>/I<</Type/Font/Subtype/Type3/FontBBox[0 0 700 750]"
+      "/FontMatrix[.001 0 0 .001 0 0]/FirstChar 12/LastChar 12/Widths[900]/Encoding<</Differences[12/gC]>>"
+      "/CharProcs<</gC 5 0 R>>/FontDescriptor<</Type/FontDescriptor/FontName/Icons-Solid/Flags 4>>>>>>");
+  ASSERT_EQ(pdf.AddStream("", "900 0 0 0 700 700 d1 0 0 700 700 re f"), 5);
+  const EditedPage edited(pdf);
+  typeBehind(edited.page(), u"Honey", u"\nSalt");
+  std::set<long> ticks;  // their baselines
+  for (const DKVisual* each = edited.root()->first; each; each = dkVisGetNextInTree(each, edited.root()))
+    if (each->kind == DKVisualKind::Text && static_cast<const DKText*>(each)->font->kind() == DKFont::Kind::Type3)
+      ticks.insert(std::lround(static_cast<const DKText*>(each)->matrix.f));
+  EXPECT_EQ(ticks, (std::set<long>{80, 66, 52, 38}));
 }
 
 TEST(DrawnBullets, OneAloneMarksAnything) {

@@ -198,3 +198,39 @@ TEST(Footnotes, NotesOfATableDontComeBetweenTwoPartsOfASentence) {
   EXPECT_NE(placeOf(edited.page(0), u"SOURCE"), "");
   EXPECT_EQ(placeOf(edited.page(1), u"SOURCE"), "");
 }
+
+// Typesetters stretch their columns, so that the last line always stands as far above the notes.
+TEST(Footnotes, KeepTheirWhiteWhenTheyGrowBelowAStretchedColumn) {
+  const double gaps[] = {10.2, 9.1, 10.9, 9.6, 10.5, 9.3};
+  std::string first = "BT /F 5 Tf ";
+  double y = 190;
+  int number = 100;
+  for (const double gap : gaps) {
+    for (int line = 0; line < 3; ++line, ++number, y -= line < 3 ? 6 : gap)
+      first += "1 0 0 1 10 " + std::to_string(y) + " Tm (" + std::to_string(number) +
+               (line == 2 && gap != gaps[5]
+                    ? " ends it.) Tj "
+                    : " goes on with words to its en" + std::string(1, static_cast<char>('a' + number % 26)) + ") Tj ");
+  }
+  const double last = y + gaps[5];
+  const std::string second = "BT /F 5 Tf 1 0 0 1 105 190 Tm (and ends there.) Tj ET ";
+  const std::string rule = "10 " + std::to_string(last - 9) + " 30 0.3 re f ";
+  const std::string note =
+      "BT /F 3 Tf 2 Ts 1 0 0 1 10 " + std::to_string(last - 15) + " Tm (1) Tj 0 Ts /F 4 Tf (A note to be read) Tj ET ";
+  PdfBuilder pdf = PdfBuilder::Page(first + "ET " + second + rule + note, kFonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 200]>>");
+  const EditedPage edited(pdf);
+  const auto whiteOf = [&edited] {
+    double lowest = 200;
+    const DKPageText text = vnkPageGetText(edited.page());
+    for (std::size_t i = 0; i < text.text.size(); ++i)
+      if (text.owners[i] && text.boxes[i].left < 90 && text.boxes[i].bottom > ruleOf(edited.page()))
+        lowest = std::min(lowest, text.boxes[i].bottom);
+    return lowest - ruleOf(edited.page());
+  };
+  const double white = whiteOf();
+  Typed typed(edited, u"read");
+  typed.Type(u" by all who want to know more about it");
+  EXPECT_GT(ruleOf(edited.page()), last - 7) << "the note has another line";
+  EXPECT_NEAR(whiteOf(), white, 0.2);
+}

@@ -175,6 +175,31 @@ TEST(ModestWays, ClearShapesAreWhite) {
   EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 4)), 0);
 }
 
+// Letter paper of pictures is no drawing that text has to keep off. Nor has a cell edges where its paragraphs
+// are coloured once more.
+TEST(ModestWays, GroundsOfOneColourAndLetterPaperAreWhite) {
+  std::string text = "BT /F 8 Tf 10 TL 1 0 0 1 40 700 Tm ";
+  for (int i = 0; i < 30; ++i) text += "(What the office says of line " + std::to_string(i) + " of the list.) Tj T* ";
+  std::string paper;
+  for (int strip = 0; strip < 28; ++strip) paper += "q 595 0 0 30 0 " + std::to_string(30 * strip) + " cm /P Do Q ";
+  const std::string cell = "0.9 0.9 0.6 rg 300 500 60 60 re f 304 536 52 12 re f 0 g 0.5 w 300 500 60 60 re S ";
+  PdfBuilder pdf = letterPage(paper + cell + text + "ET BT /F 8 Tf 306 539 Td (Port) Tj ET");
+  const int picture =
+      pdf.AddStream("/Type/XObject/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray", "\xff");
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</XObject<</P " + std::to_string(picture) +
+                     " 0 R>>" + std::string(kFonts) + ">>>>");
+  const EditedPage edited(pdf);
+  Typed typed(edited, u"Port");
+  typed.Type(u" and the harbour with ships");
+  EXPECT_TRUE(typed.HasRoom());
+  EXPECT_EQ(typed.Size(), 8);
+  EXPECT_EQ(placeOf(edited.page(), u"ships").substr(0, 1), "3") << "it stays in its cell";
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  for (const Rect& drawn : vnkGalleyFindNeighbours(*stories.front(), stories.front()->galleys.front()).drawn)
+    EXPECT_LT(drawn.width(), 500) << "a strip of the paper";
+}
+
 // A form whose rows stand so close that a label has no room for another line: its row grows, and the white above the
 // remark gives room for that. Rows stay whole, with their lines and fields, and the remark stays where it is.
 TEST(ModestWays, ARowGrowsIntoTheWhiteBelowTheForm) {

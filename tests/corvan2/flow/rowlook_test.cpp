@@ -7,6 +7,7 @@
 #include "corvan2/page/basics/rules.h"
 #include "dkd/font/dkfontlookup.h"
 #include "tests/corvan2/flowingpages.h"
+#include "tests/support/drawnpage.h"
 
 namespace {
 
@@ -71,4 +72,25 @@ TEST(RowLook, NewNamesHaveTheDotsAndTheOpacityOfTheOthers) {
   const std::size_t typed = text.find(u"New");
   ASSERT_NE(typed, istr::npos) << istrtoUTF8(text);
   EXPECT_NE(text.substr(typed, 12).find(u". ."), istr::npos) << istrtoUTF8(text.substr(typed, 20));
+}
+
+// Some programs draw those of each row, and a short piece between two of them.
+TEST(RowLook, TheSidesOfATableHaveNoGapBesideANewRow) {
+  std::string content = "0 g ";
+  for (const char* x : {"50", "300"})
+    for (int row = 0; row < 6; ++row)
+      content += std::string(x) + " " + std::to_string(586 - 14 * row) + " 1 12 re f " + x + " " +
+                 std::to_string(598 - 14 * row) + " 1 2 re f ";
+  content += "BT /F 8 Tf ";
+  for (int row = 0; row < 6; ++row) {
+    const std::string y = " " + std::to_string(590 - 14 * row) + " Tm (", number = std::to_string(row);
+    content += "1 0 0 1 54" + y + "Row" + number + ") Tj 1 0 0 1 200" + y + number + ".50) Tj 1 0 0 1 260" + y +
+               number + "2.5) Tj ";
+  }
+  const EditedPage edited(letterPage(content + "ET 50 600 251 1 re f 50 515 251 1 re f"));
+  addBelow(edited, u"22.5");
+  EXPECT_EQ(placeOf(edited.page(), u"Row3").substr(3),
+            placeOf(EditedPage(letterPage(content + "ET")).page(), u"Row4").substr(3));
+  const DrawnPage drawn(edited.doc(), 1);
+  for (int y = 503; y < 600; ++y) EXPECT_EQ(drawn.At(50.5, y + 0.5), "000000") << y;
 }

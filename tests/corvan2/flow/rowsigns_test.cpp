@@ -35,3 +35,12 @@ TEST(RowSigns, StayWhereTheirRowHasMore) {
   Typed(edited, u"from others.").Delete(std::size("He has got a letter from others.") - 1);
   EXPECT_NE(placeOf(edited.page(), u"C"), "");
 }
+
+TEST(RowSigns, NamesOfValuesStay) {
+  const EditedPage edited(PdfBuilder::Page(
+      "BT /F 5 Tf 1 0 0 1 44 80 Tm (12) Tj 0 -20 Td (50.00) Tj 1 0 0 1 32 80 Tm (No.) Tj 0 -20 Td ($) Tj ET", kFonts));
+  Typed(edited, u"12").Delete(2);
+  Typed(edited, u"50.00").Delete(5);
+  EXPECT_NE(placeOf(edited.page(), u"No."), "");
+  EXPECT_NE(placeOf(edited.page(), u"$"), "");
+}
