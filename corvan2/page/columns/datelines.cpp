@@ -9,9 +9,9 @@
 #include "corvan2/page/basics/vnkpage.h"
 
 std::optional<double> vnkFindDateline(const VNKPage& page, double left, double right) {
-  constexpr std::size_t kMostAbove = 4;         // lines
-  constexpr double kSameEdge = 0.5, kDown = 2;  // ems; the second: to the columns
-  constexpr double kLongest = 0.5;              // of the page's text, both ends together
+  constexpr std::size_t kMostAbove = 4;  // lines
+  constexpr double kDown = 2;            // ems to the columns
+  constexpr double kLongest = 0.5;       // of the page's text, both ends together
   std::vector<const VNKLine*> lines;
   for (const VNKLine& line : page.lines)
     if (line.turn == page.mainTurn && !line.running) lines.push_back(&line);
@@ -21,8 +21,8 @@ std::optional<double> vnkFindDateline(const VNKPage& page, double left, double r
     const double size = std::max(one.size, other.size);
     if (one.base - other.base > kVNKAligned * size) continue;  // it stands above all columns
     const VNKLine &begin = one.left < other.left ? one : other, &end = one.left < other.left ? other : one;
-    const bool isDateline = std::fabs(begin.left - left) < kSameEdge * size &&
-                            std::fabs(end.right - right) < kSameEdge * size && other.base - next.base > kDown * size &&
+    const bool isDateline = vnkIsAligned(begin.left, left, size) && vnkIsAligned(end.right, right, size) &&
+                            other.base - next.base > kDown * size &&
                             begin.right - begin.left + end.right - end.left < kLongest * (right - left);
     return isDateline ? std::optional(std::min(begin.bottom, end.bottom)) : std::nullopt;
   }

@@ -15,7 +15,7 @@ namespace {
 constexpr std::size_t kMostWords = 30;         // of what says who wrote an article
 constexpr double kHeadline = 1.3;              // times the size of the text
 constexpr double kBetween = 1.5;               // ems between headlines side by side
-constexpr double kGap = 2.5, kSameHeight = 3;  // ems
+constexpr double kGap = 2.5, kSameHeight = 3;  // ems; the second: a heading may stand above one of the texts
 constexpr double kNearHeadline = 6;            // ems between it and its text
 constexpr double kNearPicture = 108;           // points from an article to a picture of it
 

@@ -94,8 +94,7 @@ std::optional<double> VNKLinesAround::findEdge(const VNKPage& page, const VNKSur
     if (IsRunningText(extent)) lines.emplace_back(extent.left, extent.right);
   const Text all(lines);
   // Pages of a book that face each other have the same text at other places.
-  constexpr double kSameWidth = 2;  // points; signs hang over both edges
-  return own.edge && all.edge && std::abs(own.width - all.width) < kSameWidth ? own.edge : all.edge;
+  return own.edge && all.edge && vnkIsNear(own.width, all.width) ? own.edge : all.edge;
 }
 
 bool VNKLinesAround::IsRunningText(const Extent& extent) {

@@ -14,7 +14,6 @@
 namespace {
 
 constexpr double kNextRow = 2.2;      // ems to the next row of a text
-constexpr double kSameSize = 0.1;     // of the size
 constexpr double kWidestBlank = 2.5;  // ems within a row
 constexpr double kAcross = 2;         // ems of a row that runs over the gap
 constexpr double kTouches = 1;        // points
@@ -87,8 +86,8 @@ class InsetFinder {
     if (word.turn != text.turn) return false;
     if (isInRow(row, word)) return word.left > row.right - row.size && word.left < row.right + kWidestBlank * row.size;
     const double down = row.base - word.base;
-    return down > 0 && down < kNextRow * row.size && std::abs(word.size - row.size) < kSameSize * row.size &&
-           word.left < row.right && word.right > row.left;
+    return down > 0 && down < kNextRow * row.size && vnkIsSameSize(word.size, row.size) && word.left < row.right &&
+           word.right > row.left;
   }
   void add(Text& text, std::uint32_t i) {
     const VNKWord& word = page_.words[i];

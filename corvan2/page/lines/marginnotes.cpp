@@ -60,7 +60,8 @@ bool VNKMarginNotes::IsBefore(const VNKLine& note, const Next& text) const {
 // Beyond the edge that the lines of the text share, and farther off than a word.
 bool VNKMarginNotes::IsBehind(const VNKLine& text, const Next& note) const {
   constexpr std::size_t kFewestWords = 5;
-  constexpr double kShortest = 15, kNarrowGap = 0.3, kSameGap = 0.05;  // ems
+  constexpr double kShortest = 15, kNarrowGap = 0.3,
+                   kSameGap = 0.05;  // ems; the last word of a justified line is no note
   const double gap = note.left - text.right;
   if (gap > 0 && isStacked(note)) return true;
   return text.words.size() >= kFewestWords && text.right - text.left > kShortest * text.size &&

@@ -26,7 +26,7 @@ namespace {
 constexpr double kSameWidth = 0.002;  // ems: fonts tell widths in thousandths
 constexpr int kManyBlanks = 3;        // may part columns
 constexpr std::size_t kEnoughLetters = 5;
-constexpr double kSameDirection = 0.5;  // degrees
+constexpr double kSameDirection = 0.5;  // degrees: less than anybody sees
 constexpr double kFarthest = 1e7;       // points; no page is so large, and what comes of such numbers has no order
 
 // How far the lines of a scan go up or down, as a slope. Its recognised words lie level over the printed ones, each a
