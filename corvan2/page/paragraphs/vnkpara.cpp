@@ -544,7 +544,10 @@ class ParaFinder {
     if (shape && isInShape(first) && isInShape(second) && second.left > shape->left + second.size) return true;
     if (vnkLineFindHead(page_, first, around_.size) && vnkLineFindHead(page_, second, around_.size)) return true;
     const double left = second.left - first.left;
-    const bool titles = vnkLineIsInMiddleOfSheet(facts_, first) && vnkLineIsInMiddleOfSheet(facts_, second);
+    const auto isTitle = [this](const VNKLine& each) {
+      return vnkLineIsInMiddleOfSheet(facts_, each) || vnkLineIsInMiddleOfTitle(page_, each, around_.size);
+    };
+    const bool titles = isTitle(first) && isTitle(second);
     const bool label =
         titles || second.right - second.left < kLabel * second.size || edge_ - second.right > second.size;
     return (label ? std::abs(left) : left) > kVNKAligned * first.size &&
