@@ -93,10 +93,12 @@ void VNKFrameEdges::GiveRoom(bool verses) {
   }
   box.right = std::max(edge_, box.left);
   // A title and what stands below it have one middle, wherever their cell has its own.
-  const bool cell = room_ && !std::ranges::all_of(galley_.paras, [this](const VNKPara& para) {
-                      return para.props.align == DKTLAlign::Centre && para.end - para.first == 1 &&
-                             vnkLineIsInMiddleOfTitle(facts_.page, line(para.first), facts_.around.size);
-                    });
+  const auto isOfTitle = [this](std::uint32_t i) {
+    return vnkLineIsInMiddleOfTitle(facts_.page, facts_.page.lines[i], facts_.around.size);
+  };
+  const auto isCentred = [](const VNKPara& para) { return para.props.align == DKTLAlign::Centre; };
+  const bool cell =
+      room_ && !(std::ranges::all_of(galley_.paras, isCentred) && std::ranges::all_of(galley_.lines, isOfTitle));
   if (cell) {
     alignInCell();
     takeWhiteBehind();
