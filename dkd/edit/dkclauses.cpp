@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "dkd/edit/dktledit.h"
@@ -219,12 +220,15 @@ int dkTLFollowNumber(DKTLSelection& range, std::uint32_t item, istrview old, std
   const std::vector<DKTLPara>& paras = range.story->paras;
   const istr stem = stemOf(old), anew = stemOf(dkTLLabelGetStr(*range.story, item));
   if (stem.empty() || anew.empty() || stem == anew) return 0;
+  bool any = false;
   for (std::uint32_t para = item + 1; para < paras.size(); ++para) {
     const DKTLParaProps& props = paras[para].props;
     if (props.list == DKTLList::Numbers && props.level <= paras[item].props.level) break;
     std::optional<Clause> clause = clauseOf(*range.story, para);
     if (!clause) continue;
     if (!clause->before.starts_with(stem)) break;
+    // Its own begin with "4.1"; "4.4" is the next heading of a section that the list stands in.
+    if (!std::exchange(any, true) && !(clause->GetStem().substr(stem.size()).starts_with(u"1."))) break;
     clause->before.replace(0, stem.size(), anew);
     if (const int error = setLabel(range, *clause, clause->GetLabel())) return error;
     end = std::max(end, para + 1);

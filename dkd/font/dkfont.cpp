@@ -624,6 +624,33 @@ ichar DKFont::bracketSeen(std::uint32_t code, int length, ichar said) const {
   return known->second;
 }
 
+// Signs of symbol fonts that no name or map tells: one round or square spot in the height of small letters.
+static bool isBullet(const DKGlyphOutline& outline) {
+  constexpr double kSmallest = 0.1, kLargest = 0.6, kLowest = 0.1, kHighest = 0.6;  // ems; the last two: its middle
+  constexpr double kUneven = 0.15;                                                  // of its width
+  if (std::ranges::count(outline.ops, DKGlyphOutline::Move) != 1) return false;
+  Rect box{-HUGE_VAL, HUGE_VAL, HUGE_VAL, -HUGE_VAL};
+  for (const Point& each : outline.points) {
+    box.left = std::min(box.left, each.x), box.right = std::max(box.right, each.x);
+    box.bottom = std::min(box.bottom, each.y), box.top = std::max(box.top, each.y);
+  }
+  const Point middle = rectCentre(box);
+  const double width = box.width(), uneven = kUneven * width;
+  if (width < kSmallest || width > kLargest || std::abs(box.height() - width) > uneven || middle.y < kLowest ||
+      middle.y > kHighest)
+    return false;
+  return std::ranges::all_of(outline.points, [&](Point each) {  // no triangle, and no star
+    return std::hypot(each.x - middle.x, each.y - middle.y) > width / 2 - uneven;
+  });
+}
+
+// U+2022 where a code shows one, else what was said.
+static istr readBullet(const DKFont* font, std::uint32_t code, int length, istr said) {
+  if (!font->embedded()) return said;
+  const DKFontGlyph glyph = const_cast<DKFont*>(font)->Glyph(code, length);
+  return glyph.face && isBullet(glyph.face->Outline(glyph.glyph)) ? u"\u2022" : said;
+}
+
 istr DKFont::Unicode(std::uint32_t code, int length) const {
   if (const DKFontEncodingMap* map = dkSettings().fontEncodingMap.get()) {
     if (remapVersion_ != map->version()) {
@@ -640,7 +667,7 @@ istr DKFont::Unicode(std::uint32_t code, int length) const {
   if (text.size() != 1 || text[0] < kPrivate || text[0] > kLastPrivate) return text;
   istr sign;
   istrAppend(sign, dkKnownFontPublicSign(wish_.name, text[0]));
-  return sign;
+  return sign == text ? readBullet(this, code, length, text) : sign;
 }
 
 // Whoever looks for room reads the texts of a page over and over.
@@ -683,7 +710,7 @@ istr DKFont::unicodeInFile(std::uint32_t code, int length) const {
   if (text.empty() && code >= 0x20 && !(dkFontIsTraced(dict_) && toUnicode_.hasTexts()) &&
       (code < 0x7F || isAccented || dkGlyphNameIsCode(names_[code & 255], code)))
     text = dkGlyphNameToUnicode(dkEncodingGlyphNames(DKN.WinAnsiEncoding)[code & 255]);
-  return text;
+  return text.empty() && kind_ == Kind::Simple ? readBullet(this, code, length, text) : text;
 }
 
 // Encodings name more letters than the program of a font may have, and programs know letters by several names: what a

@@ -169,6 +169,18 @@ TEST(Lists, ClausesFollowTheNumberOfTheirHeading) {
   EXPECT_EQ(textOf(page), "1.\tPayment\n1.1\tIn June.\n1.1.1\tIn cash.\n2.\tCourts\n2.1\tNone.");
 }
 
+TEST(Lists, HeadingsBelowAListKeepTheirNumbers) {
+  FlowingPage page({"Draw a box.\n", "Fill it.\n", "Align\n", "Delete\n"});
+  ASSERT_EQ(setList(page, u"Draw", u"Fill", DKTLList::Numbers), 0);
+  for (const auto& [para, number] : {std::pair(2U, u"2.2\t"), {3U, u"2.3\t"}}) {  // of the section that the list is in
+    const std::uint32_t start = dkTLParaStart(page.story, para);
+    DKTLSelection at{&page.story, start, start};
+    ASSERT_EQ(dkTLInsertText(at, number), 0);
+  }
+  page.Type(u"box.", u"\nTurn it.");
+  EXPECT_EQ(textOf(page), "1.\tDraw a box.\n2.\tTurn it.\n3.\tFill it.\n2.2\tAlign\n2.3\tDelete");
+}
+
 TEST(Lists, ClausesBelowAHeadingThatGoesBelongToTheOneAbove) {
   const auto without = [](istrview heading) {
     FlowingPage page({"Parties\n", "The first one.\n", "Payment\n", "In June.\n", "In cash.\n", "Courts\n", "None.\n"});

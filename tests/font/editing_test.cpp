@@ -182,6 +182,17 @@ TEST(FontEncoding, TheMapOfTextsLeadsToGlyphsWhoseNamesSayNothing) {
   EXPECT_EQ(font->Glyph('B', 1).glyph, font->face()->GlyphByUnicode('B'));
 }
 
+// Fonts of signs have codes of their own, which their maps repeat.
+TEST(FontEncoding, BulletsAreKnownByTheirShape) {
+  const auto doc =
+      open({"<</Type/Font/Subtype/TrueType/BaseFont/X/ToUnicode 7 0 R/FontDescriptor 6 0 R"
+            "/Encoding<</BaseEncoding/WinAnsiEncoding/Differences[65/bullet/heart/colon/period]>>>>",
+            "<</Type/FontDescriptor/FontName/X/Flags 32/FontFile2 8 0 R>>",
+            "<</Length 58>>\nstream\n1 beginbfrange <41> <44> <F0B7> endbfrange                   \nendstream"},
+           kTrueType);
+  EXPECT_EQ(read(fontOf(doc.get()), "ABCD"), u"\u2022\uF0B8\uF0B9\uF0BA");
+}
+
 TEST(FontEncoding, CMapsBuildOnOthers) {
   const std::string base = "<</Length 43>>\nstream\n<00> <FF> endcodespacerange <41> 7 endcidchar\nendstream";
   const auto doc = open(

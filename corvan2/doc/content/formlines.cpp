@@ -25,13 +25,12 @@ double topOf(const VNKFormLine& line) {
 
 // The upright lines of a form, but for those of boxes to tick.
 std::vector<VNKWall> findUprights(const VNKWalls& walls, double left, double right, double top, double bottom) {
-  constexpr double kTick = 14, kAlike = 1.5;  // points
+  constexpr double kTick = 14;  // points
   std::vector<VNKWall> found;
   for (const VNKWall& wall : walls.upright) {
     const auto isOtherSide = [&wall](const VNKWall& other) {
       const double apart = std::fabs(other.at - wall.at);
-      return apart > kVNKSameWall && apart < kTick && std::fabs(other.from - wall.from) < kAlike &&
-             std::fabs(other.to - wall.to) < kAlike;
+      return apart > kVNKSameWall && apart < kTick && vnkIsNear(other.from, wall.from) && vnkIsNear(other.to, wall.to);
     };
     if (wall.at > left && wall.at < right + kVNKSameWall && wall.to > bottom && wall.from < top &&
         (wall.to - wall.from > kTick || std::ranges::none_of(walls.upright, isOtherSide)))

@@ -312,7 +312,7 @@ std::vector<VNKFlowRow>& Room::rowsOf(const VNKFlowSpot& spot) {
 // What shows where a band would begin a column: what stood there, or where that was a picture, text at the head of
 // another column, for there is white above pictures. An empty line above what has left its column went along.
 VNKFlowBand Room::findHead(const VNKFlowSpot& spot, const VNKFlowBand& band) {
-  constexpr double kSameHead = 1.5, kEmptyLine = 0.8;  // lines
+  constexpr double kSameHead = 1.5, kEmptyLine = 0.8;  // lines: one may be empty above a head, but not two
   const VNKFlowBand& head = heads_.at(spot);
   const auto isLineAbove = [&](const auto& other) {
     const double higher = other.second.box.top - head.box.top;

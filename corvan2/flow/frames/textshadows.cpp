@@ -21,8 +21,6 @@
 
 namespace {
 
-constexpr double kSameSize = 0.01;
-
 double sizeOf(const DKText* text) {
   return text->size * std::hypot(text->matrix.c, text->matrix.d);
 }
@@ -80,8 +78,8 @@ void VNKTextShadows::addPlain(const DKVisual& soft, const DKText* below, const s
   constexpr double kHalf = 0.5, kNear = 0.2;  // ems
   const auto isAbove = [below](const DKText* text) {
     const double apart = std::hypot(text->matrix.e - below->matrix.e, text->matrix.f - below->matrix.f);
-    return !isUnseen(text) && !text->excluded && text->gstate && std::fabs(sizeOf(text) - sizeOf(below)) < kSameSize &&
-           apart < kNear * sizeOf(text);
+    return !isUnseen(text) && !text->excluded && text->gstate &&
+           std::fabs(sizeOf(text) - sizeOf(below)) < kVNKRounding && apart < kNear * sizeOf(text);
   };
   const auto words = std::ranges::find_if(own, isAbove);
   if (words == own.end()) return;
@@ -114,7 +112,7 @@ void VNKTextShadows::takeOff(DKTLStory& story, const std::unordered_set<const DK
 DKText* VNKTextShadows::findBelow(const std::vector<DKText*>& before, const DKText* text) {
   constexpr std::ptrdiff_t kFarthest = 40;  // texts
   const auto isBelow = [text](const DKText* other) {
-    return other->font == text->font && std::fabs(sizeOf(other) - sizeOf(text)) < kSameSize &&
+    return other->font == text->font && std::fabs(sizeOf(other) - sizeOf(text)) < kVNKRounding &&
            vnkTextIsShadow(other, text) && dkTextGetString(other) == dkTextGetString(text);
   };
   const auto first = before.end() - std::min(kFarthest, std::ssize(before));
@@ -127,7 +125,7 @@ DKText* VNKTextShadows::findBelow(const std::vector<DKText*>& before, const DKTe
 
 const VNKTextShadows::Look* VNKTextShadows::findLook(const DKText* text) const {
   const auto found = std::ranges::find_if(looks_, [text](const Look& look) {
-    return std::fabs(look.size - sizeOf(text)) < kSameSize && dkColourEqual(look.words->fill, text->gstate->fill);
+    return std::fabs(look.size - sizeOf(text)) < kVNKRounding && dkColourEqual(look.words->fill, text->gstate->fill);
   });
   return found == looks_.end() ? nullptr : &*found;
 }

@@ -78,7 +78,8 @@ int VNKModestWays::run() {
     if (const int error = endBefore()) return error;
   if (!story_.freeFoot) return fitIn(first);
   // Somebody has looked for room.
-  return harm_.Any() && story_.galleys.size() == 1 && story_.flow ? stay() : 0;
+  const bool mayStay = story_.galleys.size() == 1 && story_.flow;
+  return mayStay && (harm_.Any() || growsHead()) ? stay() : 0;
 }
 
 // It gets the white around it, and smaller letters. `first`: the harm before all ways.
@@ -142,13 +143,18 @@ int VNKModestWays::keepToItsLines() {
   return harm_.hidden > 0 ? goOnInWhite() : 0;
 }
 
+bool VNKModestWays::growsHead() const {
+  return story_.lines.size() > story_.flow->first.size() && !story_.flow->first.empty() && isTitleInHead();
+}
+
 int VNKModestWays::stay() {
   const VNKHarm moved = harm_;
+  const bool head = growsHead();
   vnkFlowStay(story_);
   if (const int error = vnkStoryBring(story_, dkTLReflowFrames)) return error;
   harm_ = look();
   if (const int error = fitIn(harm_)) return error;
-  if (harm_.Sum() < moved.Sum()) return 0;
+  if (harm_.Sum() < moved.Sum() || (head && !harm_.Any())) return 0;
   if (const int error = fit_.TakeBack()) return error;
   vnkFlowGoOn(story_);
   const int error = vnkStoryBring(story_, vnkStoryBeginAnew);

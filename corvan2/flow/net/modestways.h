@@ -27,6 +27,7 @@ class VNKModestWays : private VNKWaysAtHome {
  private:
   bool stayGrown(const Step& edit, int& error);
   int run();
+  bool growsHead() const;
   int stay();
   int fitIn(const VNKHarm& first);
   int goOnInWhite();

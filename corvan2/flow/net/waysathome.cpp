@@ -129,6 +129,14 @@ Rect VNKWaysAtHome::findWhite() const {
   return vnkGalleyFindWhite(story_, galley, others());
 }
 
+// Above which smaller letters end. Lines that its author set near to what is below them stay there.
+double VNKWaysAtHome::findGround() const {
+  const double white = findWhite().bottom;
+  if (!story_.flow || story_.flow->first.empty() || story_.flow->first.back().galley + 1 != story_.galleys.size())
+    return white;
+  return std::min(white, vnkStoryFindFoot(story_, story_.flow->first.back()));
+}
+
 // What does no less harm is taken back. Columns that have no room for it don't even try: they couldn't go back.
 int VNKWaysAtHome::tryWay(const Step& way, const Step& back) {
   const bool flows = story_.flow && story_.flow->runs;
@@ -178,10 +186,15 @@ int VNKWaysAtHome::fitAtHome(const VNKHarm& first) {
     std::function<int()> take;
     bool resizes;
     int left = kNotTried;  ///< harm, by itself
-  } ways[] = {{[&] { return widen(); }, false},       {[&] { return reachLower(); }, false},
-              {[&] { return goUp(); }, false},        {[&] { return closeUp(); }, true},
-              {[&] { return shrink(kAlike); }, true}, {[&] { return growRow(1); }, false},
-              {[&] { return goOnBehind(); }, false},  {[&] { return shrink(least); }, true},
+  } ways[] = {{[&] { return widen(); }, false},
+              {[&] { return reachLower(); }, false},
+              {[&] { return isTitleInHead() ? shrink(least) : 0; }, true},
+              {[&] { return goUp(); }, false},
+              {[&] { return closeUp(); }, true},
+              {[&] { return shrink(kAlike); }, true},
+              {[&] { return growRow(1); }, false},
+              {[&] { return goOnBehind(); }, false},
+              {[&] { return shrink(least); }, true},
               {[&] { return growRow(least); }, true}};
   // What leaves no harm at all by itself is best. Else all the white is taken together, before letters get smaller yet.
   for (const bool alone : {true, false}) {
@@ -257,7 +270,7 @@ int VNKWaysAtHome::fitWord() {
   constexpr double kSmallest = 0.5;  // times the size: whoever reads half of an amount takes it for another one
   for (const double least : {getLeastSize(), std::min(getSpeckSize(), kSmallest)})
     if (dkTLStoryHasLongWord(story_))
-      if (const int error = fit_.Shrink(least, findWhite().bottom, true)) return error;
+      if (const int error = fit_.Shrink(least, findGround(), true)) return error;
   harm_ = look();
   return 0;
 }
@@ -354,11 +367,35 @@ static bool isInRow(const DKTLStory& story, const DKTLGalley& galley) {
   });
 }
 
+// Where the lines end that part it from what stands at both its sides; HUGE_VAL without any.
+static double findTopOfWalls(const DKTLStory& story, const VNKNeighbours& others) {
+  const DKTLLine& head = story.lines.front();
+  double left = -HUGE_VAL, right = -HUGE_VAL;
+  for (const Rect& each : others.drawn) {
+    if (each.width() > kVNKRuleThin || each.height() < head.size / 2 || !vnkStandsBeside(head, each)) continue;
+    double& top = each.left < head.x ? left : right;
+    top = std::max(top, each.top);
+  }
+  const double top = std::min(left, right);
+  return top == -HUGE_VAL ? HUGE_VAL : top;
+}
+
+// What stands beside it, such as the number of a form and its year, was drawn for one height of the head.
+bool VNKWaysAtHome::isTitleInHead() const {
+  constexpr double kLarger = 1.2;  // times the size of the page's text
+  const double least = kLarger * vnkPageGetTextSize(story_.galleys.front().page);
+  for (std::uint32_t i = 0; i < story_.paras.size(); ++i)
+    if (story_.paras[i].props.align == DKTLAlign::Centre && dkTLParaGetSize(story_, i) > least)
+      return findTopOfWalls(story_, others()) < HUGE_VAL;
+  return false;
+}
+
 int VNKWaysAtHome::goUp() {
   const DKTLGalley& galley = story_.galleys.front();
   if (story_.galleys.size() > 1 || !(galley.cell || vnkPageHasFields(galley.page))) return 0;
   const double lacking = galley.lowest - dkTLLineGetBox(story_.lines.back()).bottom,
-               by = std::min(lacking, findWhite().top - vnkGalleyGetCapitals(story_, galley));
+               top = std::min(findWhite().top, findTopOfWalls(story_, others())),
+               by = std::min(lacking, top - vnkGalleyGetCapitals(story_, galley));
   if (by < kVNKSamePlace || isInRow(story_, galley)) return 0;
   return tryWay([by](DKTLStory& story) { return vnkStoryRaise(story, by); }, vnkStoryComeDown);
 }
@@ -450,7 +487,7 @@ int VNKWaysAtHome::closeUp() {
   constexpr double kRow = 2.5;  // ems; what is higher stands beside several lines
   if (story_.paras.size() < 2) return 0;
   const VNKNeighbours& neighbours = others();
-  const double ground = findWhite().bottom;
+  const double ground = findGround();
   const auto isHeld = [&](const DKTLLine& line) {
     if (line.y < ground) return false;  // it has yet to come up
     const double foot = dkTLLineGetBox(line).bottom;
@@ -484,7 +521,7 @@ int VNKWaysAtHome::shrinkBeside(double least, const VNKHarm& before, std::vector
     return vnkStoryLeaveFree(story, beside);
   };
   if (const int error = vnkStoryBring(story_, way)) return error;
-  if (const int error = fit_.Shrink(least, findWhite().bottom)) return error;
+  if (const int error = fit_.Shrink(least, findGround())) return error;
   harm_ = look();
   if (isBetter(harm_, before)) return 0;
   if (const int error = fit_.TakeBack()) return error;
@@ -505,7 +542,7 @@ int VNKWaysAtHome::shrink(double least) {
   if (const int error = endAtWhite()) return error;
   for (const bool narrower : {true, false}) {
     if (narrower && !isNarrower()) continue;
-    if (const int error = fit_.Shrink(least, findWhite().bottom)) return error;
+    if (const int error = fit_.Shrink(least, findGround())) return error;
     harm_ = look();
     if (isBetter(harm_, before)) return 0;
     const std::vector<VNKLineStop> beside = harm_.Beside() ? vnkStoryFindStops(story_) : std::vector<VNKLineStop>();

@@ -31,6 +31,8 @@ class VNKWaysAtHome {
   int fitAtHome(const VNKHarm& first);
   /// No white of the page holds it either: letters that one can make out are better than none.
   int shrinkToSpecks();
+  /// Between upright lines, in the head of a form.
+  bool isTitleInHead() const;
   /// Its row was to grow, but that did harm.
   int takeRowsBack(VNKWhiteFor what);
 
@@ -50,6 +52,7 @@ class VNKWaysAtHome {
   bool isBetter(const VNKHarm& now, const VNKHarm& before) const;
   int tryWay(const Step& way, const Step& back);
   Rect findWhite() const;
+  double findGround() const;
   double getLeastSize() const;
   double getSpeckSize() const;
   int endAbove();

@@ -35,6 +35,7 @@ struct PageKinds {
     std::weak_ptr<const void> life;  ///< of the page's objects
     VNKPageMoves moves = VNKPageMoves::Below;
     bool form = false;
+    double textSize = 0;
   };
   std::unordered_map<DKRef, Known> pages;
 };
@@ -79,7 +80,7 @@ static const PageKinds::Known& find(DKPage* page) {
   if (known.life.lock() == life) return known;
   const std::shared_ptr<const VNKPage> read = vnkPageRead(page);
   const bool form = read->fields.size() >= kFewest && kOneIn * read->fields.size() >= read->lines.size();
-  return known = {life, findMoves(*read), form};
+  return known = {life, findMoves(*read), form, read->mainSize};
 }
 
 VNKPageMoves vnkPageGetMoves(DKPage* page) {
@@ -89,6 +90,10 @@ VNKPageMoves vnkPageGetMoves(DKPage* page) {
 
 bool vnkPageIsForm(DKPage* page) {
   return find(page).form;
+}
+
+double vnkPageGetTextSize(DKPage* page) {
+  return find(page).textSize;
 }
 
 // Screens have other proportions than paper.

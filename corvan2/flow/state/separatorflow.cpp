@@ -56,7 +56,8 @@ Way findWay(const VNKColumnFlow& flow, std::size_t sheet, const VNKFlowSeparator
 }  // namespace
 
 void vnkFlowFindSeparators(const VNKColumnFlow& flow, const VNKPage& reading, VNKFlowSheet& sheet) {
-  constexpr double kSameHead = 2, kSameEnd = 1.5;  // lines
+  constexpr double kSameHead = 2;   // lines, for a title that begins a column may have white above it
+  constexpr double kSameEnd = 1.5;  // lines, for a full column may end one higher than the line beside it
   for (const VNKBlock& block : reading.blocks) {
     if (!block.betweenColumns) continue;
     VNKFlowSeparator line{block.box};

@@ -329,15 +329,14 @@ class LineFinder {
   // the next line.
   bool isInitialOf(const VNKLine& letter, const Start& text) const {
     constexpr double kLarger = 1.5, kCapital = 0.7, kSmall = 0.47;  // of their size
-    constexpr double kLower = 0.8, kSameTop = 0.6, kFar = 1.2;      // ems of the text
+    constexpr double kLower = 0.8, kFar = 1.2;                      // ems of the text
     if (letter.size < kLarger * text.size || text.base - letter.base < kLower * text.size) return false;
     if (letter.words.size() > 1 || !vnkIsAlpha(char32_t{vnkWordText(page_, word(letter.words[0]))[0]}) ||
         word(letter.words[0]).length > 1)
       return false;
     const bool small = vnkIsLower(char32_t{vnkWordText(page_, word(letter.words[0]))[0]});
     const double top = letter.base + (small ? kSmall : kCapital) * letter.size, gap = text.left - letter.right;
-    return std::abs(top - text.base - kCapital * text.size) < kSameTop * text.size && gap > -text.size &&
-           gap < kFar * text.size;
+    return vnkIsInRow(top, text.base + kCapital * text.size, text.size) && gap > -text.size && gap < kFar * text.size;
   }
   bool isLetter(const VNKLine& line) const {
     return !line.stored && line.words.size() == 1 && word(line.words[0]).length == 1;
@@ -843,7 +842,8 @@ class LineFinder {
   // Counted program text has one number for all of a line, and its letters stand below each other whatever is between
   // them.
   bool goesOnProgram(const VNKLine& line, const VNKLine& next) const {
-    constexpr double kFarthest = 30, kSamePlace = 0.05;  // ems; letters
+    constexpr double kFarthest = 30;     // ems
+    constexpr double kSamePlace = 0.05;  // letters: one in ten of other texts stands there by chance
     if (line.stored || next.stored || line.countsLines || !isFixed(next) || vnkLineIsCounted(page_, next, next.size) ||
         !vnkLineIsCounted(page_, line, next.size) || next.left - line.right > kFarthest * next.size)
       return false;

@@ -36,7 +36,10 @@ VNKParaFacts::VNKParaFacts(VNKPage& page, const VNKSurroundings& around)
       tables(page, beside),
       columns(page),
       rows(page) {
-  for (std::uint16_t turn = 0; turn < page.turns.size(); ++turn) margins.emplace_back(page, turn);
+  for (std::uint16_t turn = 0; turn < page.turns.size(); ++turn) {
+    margins.emplace_back(page, turn);
+    bullets.emplace_back(page.page, page.turns[turn]);
+  }
   constexpr std::size_t kBeside = 6, kWords = 4;  // lines of other columns between two of one; of running text
   for (std::size_t i = 1; i < page.lines.size(); ++i) {
     const VNKLine& next = page.lines[i];
@@ -90,10 +93,12 @@ void VNKFrameEdges::GiveRoom(bool verses) {
   }
   box.right = std::max(edge_, box.left);
   // A title and what stands below it have one middle, wherever their cell has its own.
-  const bool cell = room_ && !std::ranges::all_of(galley_.paras, [this](const VNKPara& para) {
-                      return para.props.align == DKTLAlign::Centre && para.end - para.first == 1 &&
-                             vnkLineIsInMiddleOfTitle(facts_.page, line(para.first), facts_.around.size);
-                    });
+  const auto isOfTitle = [this](std::uint32_t i) {
+    return vnkLineIsInMiddleOfTitle(facts_.page, facts_.page.lines[i], facts_.around.size);
+  };
+  const auto isCentred = [](const VNKPara& para) { return para.props.align == DKTLAlign::Centre; };
+  const bool cell =
+      room_ && !(std::ranges::all_of(galley_.paras, isCentred) && std::ranges::all_of(galley_.lines, isOfTitle));
   if (cell) {
     alignInCell();
     takeWhiteBehind();

@@ -103,6 +103,36 @@ TEST(FormLabels, LinesOfAHeadAreTextsOfTheirOwn) {
   EXPECT_NEAR(baseOf(u"Department"), office, 0.01);
 }
 
+TEST(FormLabels, ATitleKeepsTheHeightOfItsHead) {
+  const std::string content =
+      "BT /F 12 Tf 8 82 Td (8820) Tj /F 9 Tf 59 4 Td (Credit for Ships) Tj /F 5 Tf 3 -10 Td (Attach to your tax "
+      "return.) "
+      "Tj 102 2 Td (2013) Tj -160 -22 Td (Name of the ship and of its owner) Tj 0 -12 Td (1 Length of the ship over "
+      "all) "
+      "Tj 0 -12 Td (2 Width of the ship at its widest place) Tj ET 0.5 w 40 70 m 40 97 l 155 70 m 155 97 l S "
+      "8 70 m 192 70 l S";
+  for (const bool fields : {true, false}) {
+    const EditedPage edited(fields ? withField(content, "120 42 190 52") : PdfBuilder::Page(content, kFonts));
+    const auto baseOf = [&](istrview word) {
+      const DKPageText text = vnkPageGetText(edited.page());
+      const std::size_t at = text.text.find(word);
+      EXPECT_LT(at, text.boxes.size());
+      return at < text.boxes.size() ? text.boxes[at].bottom : 0;
+    };
+    const istrview others[] = {u"8820", u"Attach", u"2013", u"Name", u"1 Length"};
+    std::vector<double> before;
+    for (const istrview other : others) before.push_back(baseOf(other));
+    Typed(edited, u"for Ships").Type(u" and for Boats");
+    for (std::size_t i = 0; i < std::size(others); ++i)
+      EXPECT_NEAR(baseOf(others[i]), before[i], 0.6) << i << (fields ? "" : ", without fields");
+    const DKPageText text = vnkPageGetText(edited.page());
+    const std::size_t first = text.text.find(u"Credit"), last = text.text.find(u"Boats") + 4;
+    ASSERT_LT(last, text.boxes.size());
+    EXPECT_NEAR(text.boxes[first].bottom, text.boxes[last].bottom, 1) << "on one line";
+    EXPECT_NEAR(text.boxes[first].left - 40, 155 - text.boxes[last].right, 4) << "in the middle";
+  }
+}
+
 TEST(FormLabels, AreFoundWhereTheFileWritesThemWithTheirNumber) {
   const EditedPage edited(
       PdfBuilder::Page("BT /F 5 Tf 12 62 Td (8       Up to $10,000 for each) Tj ET BT /F 5 Tf 12 42 Td "

@@ -122,6 +122,18 @@ TEST(LineEdges, ATitleAboveAListOfSignsHasRoomForItself) {
   EXPECT_EQ(story.lines.size(), 13);
 }
 
+TEST(LineEdges, TwoLinesOfALabelShareTheirMiddleThoughItsProgramHasRounded) {
+  // Letters are 2.5 points wide, so the middles are 0.25 and 1.75 points apart.
+  for (const auto& [left, align] : {std::pair("31.5", DKTLAlign::Centre), std::pair("33", DKTLAlign::Left)}) {
+    const EditedPage edited(PdfBuilder::Page("BT /F 5 Tf 1 0 0 1 20 80 Tm (Information about the form) Tj 1 0 0 1 " +
+                                                 std::string(left) + " 74 Tm (and where it goes) Tj ET",
+                                             evenFont()));
+    const DKTLStory& story = onlyStory(edited);
+    EXPECT_EQ(story.paras.size(), 1) << left;
+    EXPECT_EQ(story.paras[0].props.align, align) << left;
+  }
+}
+
 TEST(LineEdges, ATitleInTheMiddleOfTheSheetStaysThere) {
   // Its letters are 17.23 points wide. The mark of a footnote may stand beside the middle.
   for (const std::string mark : {"", "/F 3 Tf 2 Ts (1) Tj /F 5 Tf 0 Ts "}) {
