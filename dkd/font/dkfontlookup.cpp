@@ -318,7 +318,7 @@ DKFont* dkFontFindSubstituteForText(DKDoc* doc, DKFont* font, istrview text) {
     return hasStyle(doc, entry, look.style) && other->vertical() == font->vertical() &&
            dkFontFindMissing(other, text).empty();
   });
-  if (sibling) return sibling;
+  if (sibling && dkFontAddCharacters(sibling, text).empty()) return sibling;
 
   for (const DKInstalledFont* installed : findAlike(look, text, doc)) {
     DKFont* loaded = dkLoadFontFileFont(doc, *installed, font->vertical());

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 #include <set>
 
 #include "dkd/form/dkannotlist.h"
@@ -11,6 +12,7 @@
 #include "dkd/visual/dkpathgeom.h"
 
 static constexpr istrview kToTick = u"\u2610";
+static constexpr double kSame = 0.5;  // points
 
 // The letter that a path looks like; empty when it is no bullet.
 static istrview signOf(const DKPathObject* path) {
@@ -29,49 +31,68 @@ static bool hasField(DKPage* page, const Rect& place) {
   });
 }
 
-std::vector<DKTLDrawnBullet> dkTLFindDrawnBullets(const DKTLStory& story) {
+DKTLBulletPaths::DKTLBulletPaths(DKPage* page, const DKMatrix& turn) : page_(page) {
+  DKMatrix upright;
+  if (!calcInverseMatrix(upright, turn)) return;
+  for (DKPathObject* path : dkPageGetPaths(page)) {
+    if (path->hidden || std::fabs(path->bbox.width() - path->bbox.height()) > kSame) continue;
+    const istrview sign = signOf(path);
+    if (sign.empty()) continue;
+    paths_.push_back(
+        {path, sign, dkRectTransform(sign == kToTick ? dkPathGetBounds(path->path) : path->bbox, upright)});
+  }
+  std::ranges::stable_sort(paths_, {}, &DKTLBulletPath::Middle);
+}
+
+const DKTLBulletPath* DKTLBulletPaths::FindBefore(Point begin, double size) const {
   constexpr double kSmallest = 0.15, kLargest = 0.6, kFarthest = 2.5;  // ems; the last: from its text
   constexpr double kLeastToTick = 0.6, kLargestToTick = 1.2;           // likewise
   constexpr double kLowest = 0.1, kHighest = 0.6;                      // its middle over the baseline
-  constexpr double kSame = 0.5, kStep = 2;                             // points
+  const auto lowest = std::ranges::lower_bound(paths_, begin.y + kLowest * size, {}, &DKTLBulletPath::Middle);
+  for (auto each = lowest; each != paths_.end() && each->Middle() <= begin.y + kHighest * size; ++each) {
+    const bool toTick = each->sign == kToTick;
+    const double width = each->box.width();
+    if (each->box.right <= begin.x && each->box.right >= begin.x - kFarthest * size &&
+        width >= (toTick ? kLeastToTick : kSmallest) * size && width <= (toTick ? kLargestToTick : kLargest) * size &&
+        hasOthersBelow(*each) && !(toTick && hasField(page_, each->path->bbox)))
+      return &*each;
+  }
+  return nullptr;
+}
+
+// Or above it.
+bool DKTLBulletPaths::hasOthersBelow(const DKTLBulletPath& bullet) const {
+  return std::ranges::any_of(paths_, [&bullet](const DKTLBulletPath& each) {
+    return each.sign == bullet.sign && std::fabs(each.box.left - bullet.box.left) <= kSame &&
+           std::fabs(each.box.width() - bullet.box.width()) <= kSame &&
+           std::fabs(each.Middle() - bullet.Middle()) > bullet.box.height();
+  });
+}
+
+std::vector<DKTLDrawnBullet> dkTLFindDrawnBullets(const DKTLStory& story) {
+  constexpr double kStep = 2;  // points
   std::vector<DKTLDrawnBullet> found;
-  std::set<std::uint32_t> notHanging;  // paragraphs whose other lines begin elsewhere
+  std::vector<DKTLDrawnBullet> notHanging;         // of paragraphs whose other lines begin elsewhere
+  std::map<std::uint32_t, DKTLBulletPaths> paths;  // by frame
   for (std::uint32_t para = 0; para < story.paras.size(); ++para) {
     if (story.paras[para].props.list != DKTLList::None) continue;
     const std::size_t number = dkTLLineOf(story, {dkTLParaStart(story, para), false});
     const DKTLLine& line = story.lines[number];
     const DKTLGalley& galley = story.galleys[line.galley];
-    const double size = line.size;
-    DKMatrix upright;
-    if (line.texts.empty() || line.flags & DKTL_LINE_OVERSET || !calcInverseMatrix(upright, galley.turn)) continue;
-    for (DKPathObject* path : dkPageGetPaths(galley.page)) {
-      const istrview sign = signOf(path);
-      const bool toTick = sign == kToTick;
-      const Rect box = dkRectTransform(toTick ? dkPathGetBounds(path->path) : path->bbox, upright);
-      const double middle = (box.top + box.bottom) / 2 - line.y;
-      if (box.right > line.x || box.right < line.x - kFarthest * size || middle < kLowest * size ||
-          middle > kHighest * size || box.width() < (toTick ? kLeastToTick : kSmallest) * size ||
-          box.width() > (toTick ? kLargestToTick : kLargest) * size || std::fabs(box.width() - box.height()) > kSame ||
-          path->hidden || sign.empty() || (toTick && hasField(galley.page, path->bbox)))
-        continue;
-      found.push_back({para, path, sign, box.left - galley.box.left, line.x - galley.box.left});
-      if (number + 1 < story.lines.size() && story.lines[number + 1].first < story.paras[para].end &&
-          story.lines[number + 1].galley == line.galley && std::fabs(story.lines[number + 1].x - line.x) > kSame)
-        notHanging.insert(para);
-      break;
-    }
+    if (line.texts.empty() || line.flags & DKTL_LINE_OVERSET) continue;
+    const DKTLBulletPaths& drawn = paths.try_emplace(line.galley, galley.page, galley.turn).first->second;
+    const DKTLBulletPath* bullet = drawn.FindBefore({line.x, line.y}, line.size);
+    if (!bullet) continue;
+    found.push_back({para, bullet->path, bullet->sign, bullet->box.left - galley.box.left, line.x - galley.box.left});
+    if (number + 1 < story.lines.size() && story.lines[number + 1].first < story.paras[para].end &&
+        story.lines[number + 1].galley == line.galley && std::fabs(story.lines[number + 1].x - line.x) > kSame)
+      notHanging.push_back(found.back());
   }
-  const std::vector<DKTLDrawnBullet> all = found;
-  std::erase_if(found, [&](const DKTLDrawnBullet& each) {
-    int alike = 0;
-    for (const DKTLDrawnBullet& other : all) {
-      if (each.sign != other.sign || std::fabs(each.first - other.first) > kSame ||
-          std::fabs(each.text - other.text) > kSame)
-        continue;
-      if (notHanging.contains(other.para)) return true;
-      ++alike;
-    }
-    return alike < 2;
+  std::erase_if(found, [&notHanging](const DKTLDrawnBullet& each) {
+    return std::ranges::any_of(notHanging, [&each](const DKTLDrawnBullet& other) {
+      return each.sign == other.sign && std::fabs(each.first - other.first) <= kSame &&
+             std::fabs(each.text - other.text) <= kSame;
+    });
   });
   std::set<long> levels;
   for (const DKTLDrawnBullet& each : found) levels.insert(std::lround(each.first / kStep));

@@ -7,6 +7,29 @@
 
 struct DKPathObject;
 
+/// What is drawn on a page that looks like a bullet, in the upright space of a text.
+struct DKTLBulletPath {
+  DKPathObject* path;
+  istrview sign;  ///< the letter that looks so
+  Rect box;
+
+  double Middle() const { return (box.top + box.bottom) / 2; }
+};
+
+class DKTLBulletPaths {
+ public:
+  /// `turn`: from the upright space to that of the page.
+  DKTLBulletPaths(DKPage* page, const DKMatrix& turn);
+  /// The one before a line that begins there; nullptr without one. A single one on its page may mark anything.
+  const DKTLBulletPath* FindBefore(Point begin, double size) const;
+
+ private:
+  bool hasOthersBelow(const DKTLBulletPath& bullet) const;
+
+  DKPage* page_;
+  std::vector<DKTLBulletPath> paths_;  ///< by their middle, upwards
+};
+
 struct DKTLDrawnBullet {
   std::uint32_t para = 0;
   DKPathObject* path = nullptr;
@@ -15,7 +38,7 @@ struct DKTLDrawnBullet {
   double text = 0;         ///< where the item's text does
   std::uint8_t level = 1;  ///< of the list
 };
-/// In the order of their paragraphs. A single one of its kind is none, for it may mark anything.
+/// In the order of their paragraphs.
 std::vector<DKTLDrawnBullet> dkTLFindDrawnBullets(const DKTLStory& story);
 /// Its paragraph is an item then.
 void dkTLTakeDrawnBullet(const DKTLDrawnBullet& bullet, DKTLParaProps& props);

@@ -151,6 +151,23 @@ TEST_F(FontLookup, NamesTellLookAndFamily) {
   }
 }
 
+// An installed font comes into the file with the letters that were asked for, and no others.
+TEST_F(FontLookup, SubstitutesGetEachLetterThatIsAskedFor) {
+  PdfBuilder pdf = PdfBuilder::Page("", "/Font<</A 5 0 R>>");
+  pdf.Add(
+      "<</Type/Font/Subtype/TrueType/BaseFont/ABCDEF+URWBookman-Demi/Encoding<</Differences[1/a]>>/FirstChar 1/"
+      "Widths[500]/FontDescriptor<</Flags 4>>>>");
+  std::unique_ptr<DKDoc> document;
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, document), 0);
+  DKFont* font = dkDocGetFont(document.get(), DKObj::Ref(dkRefMake(5, 0)));
+  for (const char32_t letter : U"Chris") {
+    if (letter == 0) continue;
+    DKFont* found = dkFontFindSubstitute(document.get(), font, letter);
+    EXPECT_EQ(nameOf(found), "URWBookman-Demi");
+    EXPECT_TRUE(found && dkFontGetGlyphIndex(found, letter)) << static_cast<char>(letter);
+  }
+}
+
 // Subsets have their letters under any codes. One width for all of them is what tells a typewriter's font.
 TEST_F(FontLookup, WidthsTellFontsOfOneWidth) {
   const std::string codes = "/Encoding<</Differences[1/a/b/c/d/e/f/g/i]>>/FirstChar 1/Widths[";

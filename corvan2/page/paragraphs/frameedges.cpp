@@ -36,7 +36,10 @@ VNKParaFacts::VNKParaFacts(VNKPage& page, const VNKSurroundings& around)
       tables(page, beside),
       columns(page),
       rows(page) {
-  for (std::uint16_t turn = 0; turn < page.turns.size(); ++turn) margins.emplace_back(page, turn);
+  for (std::uint16_t turn = 0; turn < page.turns.size(); ++turn) {
+    margins.emplace_back(page, turn);
+    bullets.emplace_back(page.page, page.turns[turn]);
+  }
   constexpr std::size_t kBeside = 6, kWords = 4;  // lines of other columns between two of one; of running text
   for (std::size_t i = 1; i < page.lines.size(); ++i) {
     const VNKLine& next = page.lines[i];

@@ -15,6 +15,7 @@
 #include "corvan2/page/paragraphs/cellrooms.h"
 #include "corvan2/page/paragraphs/tablerows.h"
 #include "corvan2/page/sheet/margins.h"
+#include "dkd/layout/dkdrawnbullets.h"
 
 /// What is known of a page when its paragraphs are looked for.
 struct VNKParaFacts {
@@ -29,7 +30,8 @@ struct VNKParaFacts {
   const VNKTableRows tables;
   const VNKColumnEnds columns;
   const VNKFormRows rows;
-  std::vector<VNKMargins> margins;  ///< by turn
+  std::vector<VNKMargins> margins;       ///< by turn
+  std::vector<DKTLBulletPaths> bullets;  ///< likewise
   /// Whether sentences go on so far below, in letters of a size. The rows of a list tell nothing of that.
   bool HasTextWithLeading(double size, double leading) const;
 

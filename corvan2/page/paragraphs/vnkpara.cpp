@@ -149,7 +149,9 @@ class ParaFinder {
     const bool full = std::abs(above.right - edge_) < (above.full ? std::max(size, next.firstWord) : size);
     const bool hangs =
         at - 1 == first && (std::abs(next.left - head.textLeft) < aligned || isBelowWord(head, next.left));
-    if ((paired_[at - 1] && paired_[at]) || vnkLineIsNamedNumber(page_, next)) return true;
+    if ((paired_[at - 1] && paired_[at]) || vnkLineIsNamedNumber(page_, next) ||
+        facts_.bullets[next.turn].FindBefore({next.left, next.base}, next.size))
+      return true;
     const Pair pair{first, at, head, above, next, size, aligned, full, hangs};
     if (const std::optional<bool> begins = beginsByLook(pair)) return *begins;
     if (const std::optional<bool> begins = beginsByKind(pair)) return *begins;

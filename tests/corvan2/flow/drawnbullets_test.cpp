@@ -57,6 +57,20 @@ TEST(DrawnBullets, OfTheLastItemCanBeTakenOut) {
   EXPECT_EQ(edited.Colour(14, 79), "FF0000");
 }
 
+TEST(DrawnBullets, OfListsWithOneItemAreKnownByThoseOfOthers) {
+  const EditedPage edited(
+      PdfBuilder::Page("BT /F 8 Tf 22 90 Td (Bread) Tj 0 -60 Td (Honey) Tj ET " + disc(13, 93) + disc(13, 33), kFonts));
+  typeBehind(edited.page(), u"Honey", u"\nSalt");
+  EXPECT_NE(textOf(edited).find("\u2022 Honey \u2022 Salt"), std::string::npos) << textOf(edited);
+}
+
+TEST(DrawnBullets, BeginParagraphsThatReadLikeOne) {
+  const std::string list = "BT /F 8 Tf 10 TL 22 90 Td (bread and butter) Tj T* (milk and honey) Tj ET ";
+  const EditedPage edited(PdfBuilder::Page(list + disc(13, 93) + disc(13, 83), kFonts));
+  typeBehind(edited.page(), u"honey", u"\nsalt");
+  EXPECT_EQ(textOf(edited), "\u2022 bread and butter \u2022 milk and honey \u2022 salt");
+}
+
 TEST(DrawnBullets, GoWithTheLastItemOfATextWhenAllOfThatIsMarked) {
   const std::string list = "BT /F 8 Tf 10 TL 22 90 Td (Bread) Tj T* (Milk) Tj T* (Honey) Tj ET ";
   const EditedPage edited(PdfBuilder::Page(list + disc(13, 93) + disc(13, 83) + disc(13, 73), kFonts));

@@ -48,6 +48,19 @@ TEST(Rooms, ABarAtTheSideOfABoxStaysAsHighAsThat) {
   EXPECT_EQ(pathsOf(other), before) << "shorter";
 }
 
+TEST(Rooms, ABoxAroundMostOfThePageEndsWithItsText) {
+  std::string text =
+      "1 w 10 140 380 250 re S 0 g BT /F 10 Tf 12 TL 20 370 Td (Thank you for your order. We pack it today.) Tj ";
+  for (const char* each :
+       {"You get another mail as soon as the parcel is", "on its way to the address that you gave us."})
+    text += "T* (" + std::string(each) + ") Tj ";
+  text += "0 -170 Td (Questions? Please reply to this mail.) Tj 0 -50 Td (Leaf and Kettle, Market Place 3) Tj ET";
+  const EditedPage edited = pageOf(text);
+  const auto [top, bottom] = pathsOf(edited).front();
+  typeBehind(edited.page(), u"gave us.", u" It may take a day longer, because Thursday is a holiday.");
+  EXPECT_EQ(pathsOf(edited).front(), std::pair(top, bottom - 24)) << "two lines";
+}
+
 TEST(Rooms, OnASlideOnlyWhiteGivesWay) {
   // A picture stands at the foot, and the text above it has room for one more line.
   PdfBuilder pdf = PdfBuilder::Page(
