@@ -153,10 +153,10 @@ int VNKWaysAtHome::tryWay(const Step& way, const Step& back) {
   return failed;
 }
 
-int VNKWaysAtHome::takeRowsBack() {
+int VNKWaysAtHome::takeRowsBack(VNKWhiteFor what) {
   vnkStoryNoteWhite(story_);
   vnkStoryLowerRow(story_);
-  vnkStoryRefuseWhite(story_);
+  vnkStoryRefuseWhite(story_, what);
   others_.reset();
   harm_ = look();
   return 0;
@@ -382,7 +382,7 @@ static double findTopOfWalls(const DKTLStory& story, const VNKNeighbours& others
 
 // What stands beside it, such as the number of a form and its year, was drawn for one height of the head.
 bool VNKWaysAtHome::isTitleInHead() const {
-  constexpr double kLarger = 1.2;  // times the size of the page's text
+  constexpr double kLarger = 1.1;  // times the size of the page's text
   const double least = kLarger * vnkPageGetTextSize(story_.galleys.front().page);
   for (std::uint32_t i = 0; i < story_.paras.size(); ++i)
     if (story_.paras[i].props.align == DKTLAlign::Centre && dkTLParaGetSize(story_, i) > least)
@@ -451,7 +451,7 @@ int VNKWaysAtHome::growRow(double least) {
   others_.reset();
   const VNKHarm now = look();
   if (!error && isBetter(now, harm_)) return harm_ = now, 0;
-  if (const int failed = takeRowsBack()) return failed;
+  if (const int failed = takeRowsBack(VNKWhiteFor::Row)) return failed;
   story_.flow->lowest = lowest;
   if (const int failed = goBack()) return failed;
   if (const int failed = vnkStoryShowInPlace(story_)) return failed;
