@@ -270,7 +270,8 @@ bool vnkStoryIsNearWhite(const DKTLStory& story, const VNKNeighbours& others) {
   if (left > right) std::swap(left, right);
   if (bottom > top) std::swap(bottom, top);
   return std::ranges::none_of(others.texts, [between = Rect{top, left, bottom, right}](const Rect& text) {
-    return rectHasPoint(between, rectCentre(text));
+    const double middle = rectCentre(text).y;
+    return middle > between.bottom && middle < between.top && rectOverlapX(text, between);
   });
 }
 
