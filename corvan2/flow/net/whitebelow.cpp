@@ -126,7 +126,7 @@ class WhiteTaker {
     if (!findParagraphs()) return false;
     findObjects(dkPageGetContent(page_)->root);
     findAnnots();
-    if (items_.size() + paths_.size() > kMost) return false;
+    if (items_.size() + paths_.size() > kMost || isTurnedLabel()) return false;
     leaveMargins();
     leavePaper();
     if (!leavePictures()) return false;
@@ -267,6 +267,9 @@ class WhiteTaker {
   void addWhole(DKVisual* visual, const Rect& box) {
     items_.push_back({box.top, box.bottom, box.left, box.right, rectCentre(box).y, {visual}, nullptr, false, true});
   }
+
+  // The page is read in another direction, as beside the axis of a chart.
+  bool isTurnedLabel() const { return 2 * std::ranges::count_if(items_, &Item::turned) > std::ssize(items_); }
 
   // Letter paper is no thing on the page.
   void leavePaper() {

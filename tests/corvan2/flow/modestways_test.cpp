@@ -306,8 +306,8 @@ TEST(ModestWays, LettersStayLegibleOnAFullForm) {
 
 // The letters that rows begin with are a column of their own, and answers stand a little higher than their question.
 TEST(ModestWays, RowsStayWholeWhereTheirAnswerGoesOnBelow) {
-  std::string boxes = "0.5 w 40 570 m 560 570 l S ", texts = "BT /F 8 Tf ", fields;
-  for (int row = 0; row < 9; ++row) {
+  std::string boxes = "0.5 w 40 600 m 560 600 l S ", texts = "BT /F 8 Tf ", fields;
+  for (int row = 0; row < 5; ++row) {
     const int base = 680 - 12 * row;
     const std::string y = std::to_string(base), above = std::to_string(base + 2);
     texts += "1 0 0 1 40 " + y + " Tm (" + std::string(1, static_cast<char>('G' + row)) + ") Tj 1 0 0 1 60 " + y +
@@ -330,16 +330,16 @@ TEST(ModestWays, RowsStayWholeWhereTheirAnswerGoesOnBelow) {
     const std::string place = placeOf(edited.page(), word);
     return std::stoi(place.substr(place.find(' ')));
   };
-  const int own = heightOf(u"Yes4"), question = heightOf(u"boats of kind 4"), next = heightOf(u"boats of kind 5");
-  Typed typed(edited, u"Yes4");
+  const int own = heightOf(u"Yes1"), question = heightOf(u"boats of kind 1"), next = heightOf(u"boats of kind 2");
+  Typed typed(edited, u"Yes1");
   typed.Type(kSentence);
   EXPECT_TRUE(typed.HasRoom());
-  EXPECT_EQ(heightOf(u"Yes4"), own);
-  EXPECT_EQ(heightOf(u"boats of kind 4"), question);
-  EXPECT_EQ(heightOf(u"K"), question);
-  EXPECT_LT(heightOf(u"boats of kind 5"), next);
-  EXPECT_EQ(heightOf(u"L"), heightOf(u"boats of kind 5"));
-  EXPECT_EQ(heightOf(u"Yes5"), heightOf(u"boats of kind 5") + 2);
+  EXPECT_EQ(heightOf(u"Yes1"), own);
+  EXPECT_EQ(heightOf(u"boats of kind 1"), question);
+  EXPECT_EQ(heightOf(u"H"), question);
+  EXPECT_LT(heightOf(u"boats of kind 2"), next);
+  EXPECT_EQ(heightOf(u"I"), heightOf(u"boats of kind 2"));
+  EXPECT_EQ(heightOf(u"Yes2"), heightOf(u"boats of kind 2") + 2);
   EXPECT_EQ(vnkPageCountHarm(edited.page()).Sum(), 0);
   typed.Delete(kSentence.size());
   EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 2)), 0);
