@@ -80,7 +80,7 @@ void VNKPagePictures::Read(const VNKPage& page) {
   for (const VNKColumn& column : page.columns) {
     for (std::size_t at = 0; at < column.blocks.size(); ++at) {
       const VNKBlock& block = page.blocks[column.blocks[at]];
-      if (block.kind == VNKBlockKind::Table)
+      if (block.kind == VNKBlockKind::Table || block.kind == VNKBlockKind::Text)
         addImagesAround(items_.GetShownBox(page, block.box), items_.GetShownBox(page, column.box));
       if (block.kind == VNKBlockKind::Formula) drawFormula(page, column, at);
       if (block.kind != VNKBlockKind::Picture) continue;
@@ -174,7 +174,7 @@ std::vector<Rect> VNKPagePictures::imagesIn(const Rect& area) const {
   return boxes;
 }
 
-// What seems to be one table may have pictures beside its cells.
+// What seems to be one table may have pictures beside its cells, and what seems to be a caption its figure above it.
 void VNKPagePictures::addImagesAround(const Rect& table, const Rect& column) {
   for (const Rect& box : imagesIn(table)) {
     const auto isKnown = [&box](const DItem& item) {

@@ -178,7 +178,10 @@ int VNKModestWays::goOnInWhite() {
 
 int VNKModestWays::goOnThere() {
   if (const int error = vnkStoryGoOnInWhite(story_, others(), white_)) return error;
-  if (!white_) return 0;
+  return white_ ? showThere() : 0;
+}
+
+int VNKModestWays::showThere() {
   if (const int error = vnkStoryShowInPlace(story_)) return error;
   VNKHarm now = look();
   if (now.unseen > harm_.unseen) {
@@ -199,16 +202,20 @@ int VNKModestWays::leaveWhite() {
 
 // Below the row of a narrow cell or label there is white for a line, when what stands below it goes down.
 int VNKModestWays::partRows() {
-  constexpr double kLine = 1.7, kSpare = 5;  // ems; points, for white is measured in squares
   const DKTLGalley& galley = story_.galleys.front();
   if (story_.galleys.size() > 1 || !vnkGalleyIsSquare(galley) || story_.freeFoot || !story_.flow ||
-      story_.flow->first.empty() ||
-      !vnkStoryTakeWhiteBelow(story_, vnkStoryFindEditedBase(story_), kLine * story_.lines.back().size + kSpare))
+      story_.flow->first.empty())
+    return 0;
+  const double base = vnkStoryFindEditedBase(story_);
+  const std::optional<VNKPlaceBelow> place = vnkStoryFindPlaceBelow(story_, others(), base);
+  if (!place || (place->lacking > 0 && !vnkStoryTakeWhiteBelow(story_, base, place->lacking, VNKWhiteFor::Rest)))
     return 0;
   vnkStoryNoteShown(story_);
   others_.reset();
-  if (const int error = goOnThere()) return error;
+  white_ = place->box;
+  if (const int error = vnkStoryGoOnAt(story_, place->box)) return error;
+  if (const int error = showThere()) return error;
   if (vnkStoryIsNearWhite(story_, others())) return 0;
   if (const int error = leaveWhite()) return error;
-  return takeRowsBack();
+  return takeRowsBack(VNKWhiteFor::Rest);
 }

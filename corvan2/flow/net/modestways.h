@@ -32,6 +32,7 @@ class VNKModestWays : private VNKWaysAtHome {
   int fitIn(const VNKHarm& first);
   int goOnInWhite();
   int goOnThere();
+  int showThere();
   int leaveWhite();
   int partRows();
   int keepToItsLines();

@@ -5,6 +5,7 @@
 #include <utility>
 #include <vector>
 
+#include "corvan2/page/basics/rules.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dkselformat.h"
 #include "dkd/layout/dkframelines.h"
@@ -150,6 +151,7 @@ struct Rest {
   Rect text;                                 ///< what is seen before it
   double base = 0, end = 0;                  ///< where the last line of that ends
   double indent = 0;                         ///< of its own first line
+  double before = 0;                         ///< part of the white on its lines that stands before them
 };
 Rest measure(const DKTLStory& story) {
   constexpr double kBlank = 0.3;  // ems between two lines that become one
@@ -169,6 +171,8 @@ Rest measure(const DKTLStory& story) {
       rest.base = line.y, rest.end = line.x + line.width;
     }
   }
+  const DKTLAlign align = story.paras.back().props.align;
+  rest.before = align == DKTLAlign::Centre ? 0.5 : align == DKTLAlign::Right ? 1 : 0;
   const Rect& home = story.galleys.back().box;
   if (!any) rest.text = {home.top, home.left, home.top - rest.size, home.right};
   return rest;
@@ -197,13 +201,16 @@ WhiteMap drawMap(const DKTLStory& story, const VNKNeighbours& others, double pad
   return map;
 }
 
+constexpr double kNear = 3.4;  // ems from a text to its rest, where people see it without looking for it
+
 // The smallest box that holds it, in a few lines, where there is white for that. One with room for more text is better,
-// for it stays there then, but not if that is far off.
+// for it stays there then, but not if that is far off, or no longer near.
 std::optional<Rect> findPlace(const WhiteMap& map, const Rest& rest) {
   constexpr int kMostLines = 8;
   constexpr double kLines = 0.4, kLeast = 8, kMore = 20, kFar = 1.5;  // lines that are as far as one point; ems
   std::optional<Rect> best;
   double least = HUGE_VAL;
+  bool near = false;
   for (const double more : {0.0, kMore / 4 * rest.size, kMore * rest.size}) {
     if (more > 0) least += kFar * rest.size;
     for (int lines = 1; lines <= kMostLines; ++lines) {
@@ -211,11 +218,13 @@ std::optional<Rect> findPlace(const WhiteMap& map, const Rest& rest) {
       if (lines > 1 && width < kLeast * rest.size) break;
       const std::optional<Rect> place = map.FindNear(width, (lines - 1) * rest.leading + rest.height, rest.text);
       if (!place) continue;
-      const double end = place->right - more / lines;  // its lines begin at the left
-      const double way = std::hypot(std::max({place->left - rest.text.right, rest.text.left - end, 0.0}),
-                                    std::max({rest.text.bottom - place->top, place->bottom - rest.text.top, 0.0})) +
-                         kLines * lines * rest.leading;
-      if (way < least) least = way, best = place;
+      const double white = more / lines, left = place->left + rest.before * white,
+                   right = place->right - (1 - rest.before) * white;
+      const double apart = std::hypot(std::max({left - rest.text.right, rest.text.left - right, 0.0}),
+                                      std::max({rest.text.bottom - place->top, place->bottom - rest.text.top, 0.0}));
+      const double way = apart + kLines * lines * rest.leading;
+      if (way >= least || (near && apart > kNear * rest.size)) continue;
+      least = way, best = place, near = apart < kNear * rest.size;
     }
   }
   return best;
@@ -244,7 +253,6 @@ bool vnkStoryIsInWhite(const DKTLStory& story) {
 }
 
 bool vnkStoryIsNearWhite(const DKTLStory& story, const VNKNeighbours& others) {
-  constexpr double kMost = 3.4;  // ems
   if (!vnkStoryIsInWhite(story)) return false;
   std::optional<Rect> home, there;
   for (const DKTLLine& line : story.lines) {
@@ -255,7 +263,7 @@ bool vnkStoryIsNearWhite(const DKTLStory& story, const VNKNeighbours& others) {
   if (!there || !home) return true;
   const double aside = std::max({there->left - home->right, home->left - there->right, 0.0}),
                down = std::max({home->bottom - there->top, there->bottom - home->top, 0.0});
-  if (std::hypot(aside, down) > kMost * static_cast<double>(story.lines.back().size)) return false;
+  if (std::hypot(aside, down) > kNear * static_cast<double>(story.lines.back().size)) return false;
   const auto span = [](double a, double b, double c, double d) { return std::pair(std::max(a, c), std::min(b, d)); };
   auto [left, right] = span(home->left, home->right, there->left, there->right);
   auto [bottom, top] = span(home->bottom, home->top, there->bottom, there->top);
@@ -314,6 +322,55 @@ int vnkStoryGoOnInWhite(DKTLStory& story, const VNKNeighbours& others, std::opti
     if (!story.galleys.back().overset || times == kWidths[std::size(kWidths) - 1]) return 0;
     vnkStoryLeaveWhite(story);
   }
+  return 0;
+}
+
+std::optional<VNKPlaceBelow> vnkStoryFindPlaceBelow(const DKTLStory& story, const VNKNeighbours& others, double base) {
+  constexpr int kMostLines = 3;
+  constexpr double kDown = 0.2, kPad = 0.3, kFar = 2.5;  // ems: of letters below their line; around the text; aside
+  constexpr double kRow = 1.2, kTall = 2.5;              // ems of the sides of cells, which get longer; of pictures
+  const Rest rest = measure(story);
+  DKMatrix upright;
+  if (rest.width == 0 || !calcInverseMatrix(upright, story.galleys.back().turn)) return {};
+  const double size = rest.size, top = base - kDown * size, pad = kPad * size;
+  const Rect paper = dkRectTransform(story.galleys.back().page->cropBox, upright);
+
+  std::vector<std::pair<double, double>> walls{{paper.left, paper.left + kMargin},
+                                               {paper.right - kMargin, paper.right}};
+  for (const Rect& box : others.drawn)
+    if (box.top > top + pad && box.bottom < top && box.height() > (box.width() < kVNKRuleThin ? kRow : kTall) * size)
+      walls.emplace_back(box.left, box.right);
+  std::ranges::sort(walls);
+
+  std::optional<Rect> best;
+  double least = HUGE_VAL, from = paper.left;
+  for (const auto& [left, right] : walls) {
+    const double begin = from + pad, room = left - pad - begin;
+    from = std::max(from, right);
+    for (int lines = 1; lines <= kMostLines; ++lines) {
+      const double width = rest.width / lines + (lines > 1 ? 3 : 1) * size;
+      if (width > room) continue;
+      const double x = std::clamp(rest.text.left, begin, begin + room - width);
+      const double aside = std::max({x - rest.text.right, rest.text.left - x - width, 0.0}),
+                   way = aside + (lines - 1) * rest.leading;
+      if (aside > kFar * size || way >= least) continue;
+      least = way;
+      best = {top, x, top - (lines - 1) * rest.leading - rest.height, x + width};
+    }
+  }
+  if (!best) return {};
+  // Boxes to tick reach down farther than letters.
+  const double row = top;
+  for (const std::vector<Rect>* boxes : {&others.texts, &others.drawn})
+    for (const Rect& box : *boxes)
+      if (box.left < best->right && box.right > best->left && rectCentre(box).y > row && box.bottom < best->top)
+        best = {box.bottom, best->left, best->bottom + box.bottom - best->top, best->right};
+  return VNKPlaceBelow{*best, vnkFindFloor(others, top, best->left, best->right) + pad / 2 - best->bottom};
+}
+
+int vnkStoryGoOnAt(DKTLStory& story, const Rect& place) {
+  if (const int error = addFrame(story, place)) return error;
+  if (story.galleys.back().overset) vnkStoryLeaveWhite(story);
   return 0;
 }
 

@@ -11,6 +11,16 @@
 /// Lets the last frame of a story hand its rest on to a new one. `place`: that of the last time, where it stays as long
 /// as it has room; gets the new one. Returns 0 also when there is no such white: then nothing has changed.
 int vnkStoryGoOnInWhite(DKTLStory& story, const VNKNeighbours& others, std::optional<Rect>& place);
+/// A place for the rest right below the row of a text, and how much white that lacks.
+struct VNKPlaceBelow {
+  Rect box;
+  double lacking;
+};
+/// Between the lines that run down through its table there, for things below its row can go down but not aside. `base`:
+/// where the row ends.
+std::optional<VNKPlaceBelow> vnkStoryFindPlaceBelow(const DKTLStory& story, const VNKNeighbours& others, double base);
+/// Lets its last frame hand its rest on to that place, if all of it has room there.
+int vnkStoryGoOnAt(DKTLStory& story, const Rect& place);
 /// Likewise right behind the last word that is seen, on the same line and within its own frame: a new line there costs
 /// the page nothing.
 int vnkStoryGoOnBehind(DKTLStory& story, const VNKNeighbours& others);

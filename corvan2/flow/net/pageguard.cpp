@@ -64,8 +64,12 @@ VNKPageGuard::VNKPageGuard(const DKTLStory& story, bool begins) {
   const int first = dkDocFindPage(doc, story.pages.front().page->ref),
             last = dkDocFindPage(doc, story.pages.back().page->ref);
   for (int i = first; i >= 0 && i <= std::min(last + kBehind, dkDocGetPageCount(doc) - 1); ++i) {
-    DKPage* page = doc->pages[static_cast<std::size_t>(i)].page.get();
-    if (!page || !page->content) continue;
+    const DKPageSlot& slot = doc->pages[static_cast<std::size_t>(i)];
+    DKPage* page = slot.page.get();
+    if (!page || !page->content) {
+      if (begins) pages_.push_back(slot.ref);  // the text may push others there
+      continue;
+    }
     KnownPages::Known& known = pages[page->ref];
     const bool changed = look(page, known);
     const bool own = known.by.lock() == story.life;
@@ -92,6 +96,12 @@ VNKHarm VNKPageGuard::Look(const DKTLStory& story) const {
     if (!page || !page->content) continue;
     KnownPages::Known& known = pages[ref];
     look(page, known);
+    if (known.by.lock() != story.life) {  // the edit has read it, and nothing was hidden before
+      known.by = story.life;
+      known.first = known.now;
+      known.first.hidden = 0;
+      known.firstCount = page->changeCount;
+    }
     for (int VNKHarm::*kind :
          {&VNKHarm::hidden, &VNKHarm::lying, &VNKHarm::crossed, &VNKHarm::unseen, &VNKHarm::covered, &VNKHarm::pressed})
       harm.*kind += std::max(known.now.*kind - known.first.*kind, 0);

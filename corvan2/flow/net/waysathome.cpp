@@ -153,10 +153,10 @@ int VNKWaysAtHome::tryWay(const Step& way, const Step& back) {
   return failed;
 }
 
-int VNKWaysAtHome::takeRowsBack() {
+int VNKWaysAtHome::takeRowsBack(VNKWhiteFor what) {
   vnkStoryNoteWhite(story_);
   vnkStoryLowerRow(story_);
-  vnkStoryRefuseWhite(story_);
+  vnkStoryRefuseWhite(story_, what);
   others_.reset();
   harm_ = look();
   return 0;
@@ -451,7 +451,7 @@ int VNKWaysAtHome::growRow(double least) {
   others_.reset();
   const VNKHarm now = look();
   if (!error && isBetter(now, harm_)) return harm_ = now, 0;
-  if (const int failed = takeRowsBack()) return failed;
+  if (const int failed = takeRowsBack(VNKWhiteFor::Row)) return failed;
   story_.flow->lowest = lowest;
   if (const int failed = goBack()) return failed;
   if (const int failed = vnkStoryShowInPlace(story_)) return failed;

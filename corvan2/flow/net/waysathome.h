@@ -12,6 +12,7 @@
 #include "corvan2/flow/net/formfit.h"
 #include "corvan2/flow/net/pageguard.h"
 #include "corvan2/flow/net/storyframe.h"
+#include "corvan2/flow/net/whitebelow.h"
 
 /// Stands around an edit, for which the text is as it was written.
 class VNKWaysAtHome {
@@ -33,7 +34,7 @@ class VNKWaysAtHome {
   /// Between upright lines, in the head of a form.
   bool isTitleInHead() const;
   /// Its row was to grow, but that did harm.
-  int takeRowsBack();
+  int takeRowsBack(VNKWhiteFor what);
 
   DKTLStory& story_;
   const VNKPageGuard guard_;

@@ -12,6 +12,7 @@
 #include "corvan2/flow/frames/beginedit.h"
 #include "corvan2/flow/state/flowtext.h"
 #include "corvan2/flow/state/knownstories.h"
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkannotfollow.h"
@@ -25,6 +26,7 @@
 #include "dkd/visual/dktreeedit.h"
 #include "dkd/visual/dkvisquery.h"
 #include "dkd/visual/dkvistransform.h"
+#include "global/ichartype.h"
 #include "global/vnkerror.h"
 
 namespace {
@@ -46,12 +48,16 @@ struct TakenWhite {
 
   DKMatrix Way(double by) const { return dkMatrixTranslation(by * down.x, by * down.y); }
 };
+// A text that got none the last time.
+struct RefusedWhite {
+  std::weak_ptr<const void> life;
+  std::size_t length = 0;      ///< its characters then
+  double asked = 0, most = 0;  ///< how much was asked for now, and then
+  double spare = 0;            ///< all that there was instead
+};
 struct TakenWhites {
   std::unordered_map<DKRef, TakenWhite> pages;
-  std::weak_ptr<const void> refused;  ///< the life of the text that got none the last time
-  std::size_t length = 0;             ///< and its characters
-  double asked = 0, most = 0;         ///< how much was asked for now, and then
-  double spare = 0;                   ///< all that there was instead
+  RefusedWhite refused[2];  ///< to its row, and to a line of its own below that
 };
 
 // ---- What stands there
@@ -63,7 +69,7 @@ struct Item {
   double place;  ///< its baseline or middle, which says to which side of a cut it belongs
   std::vector<DKVisual*> visuals = {};
   DKDict* annot = nullptr;
-  bool turned = false;
+  bool turned = false, picture = false;
 };
 
 // Some height without any text, field or edge.
@@ -118,8 +124,9 @@ class WhiteTaker {
     if (!findParagraphs()) return false;
     findObjects(dkPageGetContent(page_)->root);
     findAnnots();
-    if (tooLarge_ || items_.size() + paths_.size() > kMost) return false;
+    if (items_.size() + paths_.size() > kMost) return false;
     leaveMargins();
+    if (std::ranges::any_of(items_, [this](const Item& item) { return isAcross(item); })) return false;
     placeCut();
     if (!share(more)) return false;
     move(taken);
@@ -141,12 +148,22 @@ class WhiteTaker {
 
   // ---- Reading the page
 
+  // A column of figures, or of the letters that rows begin with, has a line in each row.
+  static bool isText(const DKTLStory& story) {
+    constexpr double kSign = 2.5;  // ems
+    return std::ranges::any_of(story.lines, [&story](const DKTLLine& line) {
+      return line.width > kSign * line.size &&
+             std::any_of(story.chars.begin() + line.first, story.chars.begin() + line.end,
+                         [](const DKTLChar& c) { return vnkIsAlpha(c.unit); });
+    });
+  }
+
   // Paragraphs of other texts stay whole.
   bool findParagraphs() {
     std::vector<DKTLStory*> stories;
     if (vnkPageBeginEdit(page_, stories)) return vnkErrorClear(), false;
     for (const DKTLStory* story : stories) {
-      if (story == &story_) continue;
+      if (story == &story_ || !isText(*story)) continue;
       std::uint32_t para = 0;
       for (const DKTLLine& line : story->lines) {
         const DKTLGalley& galley = story->galleys[line.galley];
@@ -245,8 +262,12 @@ class WhiteTaker {
   }
 
   void addWhole(DKVisual* visual, const Rect& box) {
-    tooLarge_ |= box.top > base_ + size_ && box.bottom < cut_ - size_;
-    items_.push_back({box.top, box.bottom, box.left, box.right, rectCentre(box).y, {visual}});
+    items_.push_back({box.top, box.bottom, box.left, box.right, rectCentre(box).y, {visual}, nullptr, false, true});
+  }
+
+  // A picture that can go neither down nor stay.
+  bool isAcross(const Item& item) const {
+    return item.picture && item.top > base_ + size_ && item.bottom < cut_ - size_;
   }
 
   void findAnnots() {
@@ -259,13 +280,34 @@ class WhiteTaker {
     }
   }
 
+  // Forms may set the answers of a row a little higher than its question.
+  bool isInRow(const Item& item) const {
+    constexpr double kOff = 0.4;  // ems
+    return item.place < base_ && item.place > base_ - kOff * size_;
+  }
+
   // ---- Where white comes from
+
+  // Tables may have the lines of each column by themselves.
+  std::vector<Rect> joinRules() const {
+    std::vector<Rect> rules = rules_, joined;
+    std::ranges::sort(rules, {}, [](const Rect& rule) { return std::pair(rule.top, rule.left); });
+    for (const Rect& rule : rules) {
+      const bool goesOn = !joined.empty() && vnkIsSamePlace(joined.back().top, rule.top) &&
+                          rule.left < joined.back().right + kVNKSamePlace;
+      if (goesOn)
+        joined.back().right = std::max(joined.back().right, rule.right);
+      else
+        joined.push_back(rule);
+    }
+    return joined;
+  }
 
   // Large letters from head to foot beside all lines say what the sheet is for.
   void leaveMargins() {
     constexpr double kLong = 100;  // points
     double left = HUGE_VAL, right = -HUGE_VAL;
-    for (const Rect& rule : rules_)
+    for (const Rect& rule : joinRules())
       if (rule.width() > kLong) left = std::min(left, rule.left), right = std::max(right, rule.right);
     if (left > right) return;
     std::erase_if(items_, [=](const Item& item) { return item.right < left || item.left > right; });
@@ -281,7 +323,7 @@ class WhiteTaker {
     if (cut < highest) cut_ = cut;
   }
 
-  static constexpr double kFoot = 20;  // points that stay free at the edge of the paper
+  static constexpr double kFoot = 12;  // points at the edge of the paper that printers leave free
 
   std::vector<Strip> findStrips() const {
     struct Taken {
@@ -297,9 +339,9 @@ class WhiteTaker {
     for (const Rect& edge : edges_) taken.push_back({edge.top, edge.bottom, true});
     std::ranges::sort(taken, std::greater(), &Taken::top);
     std::vector<Strip> strips;
-    double reached = cut_;
+    double reached = cut_;  // what lies beyond the paper has nothing to give
     for (const Taken& each : taken) {
-      if (each.top < reached) strips.push_back({reached, each.top, each.edge});
+      if (each.top < reached && reached > paper_.bottom) strips.push_back({reached, each.top, each.edge});
       reached = std::min(reached, each.bottom);
     }
     return strips;
@@ -343,7 +385,7 @@ class WhiteTaker {
     taken.down = {std::round(down.x), std::round(down.y)};  // so nothing is lost there either
     std::map<double, std::vector<DKVisual*>> together;
     for (const Item& item : items_) {
-      const double way = wayOf(item.place);
+      const double way = isInRow(item) ? 0 : wayOf(item.place);
       if (way == 0) continue;
       for (DKVisual* visual : item.visuals) together[way].push_back(visual), taken.moved.emplace_back(visual, way);
       if (item.annot) taken.annots.emplace_back(item.annot, way);
@@ -382,7 +424,6 @@ class WhiteTaker {
   const std::unordered_set<const DKText*> own_;
   const double base_;
   double cut_;  ///< what stands below it goes down
-  bool tooLarge_ = false;
   std::unordered_map<const DKText*, std::pair<const DKTLStory*, std::uint32_t>> paragraphs_;
   std::map<std::pair<const DKTLStory*, std::uint32_t>, std::size_t> numbers_;  ///< of their items
   std::vector<Item> items_;
@@ -408,19 +449,24 @@ void follow(DKTLStory& story, const TakenWhite& taken, double sign) {
 
 }  // namespace
 
-bool vnkStoryTakeWhiteBelow(DKTLStory& story, double base, double more) {
+static RefusedWhite& findRefused(const DKTLStory& story, VNKWhiteFor what) {
+  TakenWhites& known = dkDocCache<TakenWhites>(story.galleys.front().page->doc);
+  return known.refused[what == VNKWhiteFor::Row ? 0 : 1];
+}
+
+bool vnkStoryTakeWhiteBelow(DKTLStory& story, double base, double more, VNKWhiteFor what) {
   constexpr std::size_t kNextTry = 10;  // characters later
   DKPage* page = story.galleys.front().page;
   const VNKOtherStories others(page->doc, &story);
-  TakenWhites& known = dkDocCache<TakenWhites>(page->doc);
+  RefusedWhite& known = findRefused(story, what);
   const std::size_t length = story.chars.size();
   known.asked = more;
-  if (known.refused.lock() == story.life && length >= known.length && length - known.length < kNextTry &&
+  if (known.life.lock() == story.life && length >= known.length && length - known.length < kNextTry &&
       more >= known.most)
     return false;
   TakenWhite taken;
   if (WhiteTaker taker(story, base); !taker.Run(more, taken)) {
-    vnkStoryRefuseWhite(story);
+    vnkStoryRefuseWhite(story, what);
     known.spare = taker.Spare();
     return false;
   }
@@ -433,16 +479,16 @@ bool vnkStoryTakeWhiteBelow(DKTLStory& story, double base, double more) {
   return true;
 }
 
-void vnkStoryRefuseWhite(const DKTLStory& story) {
-  TakenWhites& known = dkDocCache<TakenWhites>(story.galleys.front().page->doc);
-  known.refused = story.life;
+void vnkStoryRefuseWhite(const DKTLStory& story, VNKWhiteFor what) {
+  RefusedWhite& known = findRefused(story, what);
+  known.life = story.life;
   known.length = story.chars.size();
   known.most = known.spare = known.asked;
 }
 
 double vnkStoryGetSpareWhite(const DKTLStory& story) {
-  const TakenWhites& known = dkDocCache<TakenWhites>(story.galleys.front().page->doc);
-  return known.refused.lock() == story.life ? known.spare : 0;
+  const RefusedWhite& known = findRefused(story, VNKWhiteFor::Row);
+  return known.life.lock() == story.life ? known.spare : 0;
 }
 
 static TakenWhite* findTaken(const DKTLStory& story) {

@@ -175,6 +175,25 @@ static void addOrnaments(const DKPage* page, std::vector<const DKVisual*>& found
   }
 }
 
+// Letter paper that a program has cut into strips.
+static void addPaper(const DKPage* page, std::vector<const DKVisual*>& found) {
+  constexpr double kWide = 0.95;  // of the page
+  std::vector<const DKVisual*> strips;
+  double covered = 0;
+  const DKGroup* root = dkPageGetContent(const_cast<DKPage*>(page))->root;
+  for (const DKVisual* each = root->first; each && each->kind != DKVisualKind::Text;
+       each = dkVisGetNextInTree(each, root)) {
+    Rect seen;
+    if (each->kind != DKVisualKind::Image || !vnkGetDrawnBox(page, each, seen) ||
+        seen.width() < kWide * page->cropBox.width())
+      continue;
+    strips.push_back(each);
+    covered += rectArea(seen);
+  }
+  if (strips.size() > 1 && covered > kBackground * rectArea(page->cropBox))
+    found.insert(found.end(), strips.begin(), strips.end());
+}
+
 std::vector<const DKVisual*> vnkPageFindBackdrops(const DKPage* page) {
   constexpr double kCovered = 0.15;  // of it; the lines of a form or a table cover less
   std::vector<const DKVisual*> found;
@@ -204,6 +223,7 @@ std::vector<const DKVisual*> vnkPageFindBackdrops(const DKPage* page) {
     found.push_back(each);
     each = inner;
   }
+  addPaper(page, found);
   addOrnaments(page, found);
   return found;
 }

@@ -165,14 +165,14 @@ class GalleyFinder {
     Frame* column = above ? nullptr : findColumn(next);
     if (column) above = column;
     const bool apart =
-        above &&
-        (page_.galleys[above->galley].frame || isPartedByEntry(*above, order_[at]) ||
-         above->base - next.base > kFarthest * next.size || above->place != next.place ||
-         page_.lines[page_.galleys[above->galley].lines.back()].across != next.across || hasNeighbour(at, *above) ||
-         isBelowBoth(*above, next) || isBesideMiddle(*above, next) || isOffMiddle(*above, next) ||
-         isRuledOff(*above, next) || isInOtherShape(*above, next) || isPartedByText(*above, next) ||
-         isBesidePicture(*above, next) || turnsRound(*above, next) || isNumberOfFormula(*above, next) ||
-         rows_.ArePartedBetween(page_.lines[page_.galleys[above->galley].lines.back()], next));
+        above && (page_.galleys[above->galley].frame || isPartedByEntry(*above, order_[at]) ||
+                  above->base - next.base > kFarthest * next.size || above->place != next.place ||
+                  page_.lines[page_.galleys[above->galley].lines.back()].across != next.across ||
+                  (hasNeighbour(at, *above) && !isRestOfSentence(*above, next)) || isBelowBoth(*above, next) ||
+                  isBesideMiddle(*above, next) || isOffMiddle(*above, next) || isRuledOff(*above, next) ||
+                  isInOtherShape(*above, next) || isPartedByText(*above, next) || isBesidePicture(*above, next) ||
+                  turnsRound(*above, next) || isNumberOfFormula(*above, next) ||
+                  rows_.ArePartedBetween(page_.lines[page_.galleys[above->galley].lines.back()], next));
     if (apart) above = nullptr;
     if (!above) {
       VNKGalley& galley = page_.galleys.emplace_back();
@@ -394,6 +394,17 @@ class GalleyFinder {
          ++i)
       if (beside(line(i))) return true;
     return false;
+  }
+
+  // Whether a full line of running text goes on there, whatever stands beside that: the number of a form at its foot.
+  bool isRestOfSentence(const Frame& above, const VNKLine& next) const {
+    constexpr double kSign = 1.5;  // ems; "d" is the letter of a row
+    const VNKLine& last = page_.lines[page_.galleys[above.galley].lines.back()];
+    return next.lower && !next.label && next.right - next.left > kSign * next.size && !last.sentenceEnd &&
+           vnkIsSameSize(last.size, next.size) && vnkIsSamePlace(last.left, next.left) &&
+           last.base - next.base < farOf(next) &&
+           last.right - last.left > std::max(kLong * last.size, next.right - next.left) &&
+           above.right - last.right < next.firstWord;
   }
 
   // Whether a line stands farther right, below a large name and the address beside that: it has the width of both.

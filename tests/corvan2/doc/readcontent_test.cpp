@@ -387,6 +387,16 @@ TEST(ReadContent, PicturesStandBetweenTheirTexts) {
   EXPECT_NEAR(content.items[1].box.height(), 40, 1);
 }
 
+// Their lines touch both, so all of it is read as one text.
+TEST(ReadContent, FiguresInTheFrameOfTheirCaptionArePictures) {
+  const VNKContent content = readPages(
+      {"BT /F 9 Tf 20 180 Td (As one can see in Figure 3:) Tj ET 1 w 30 50 240 120 re S "
+       "q 236 0 0 104 32 64 cm BI /W 1 /H 1 /CS /G /BPC 8 ID x EI Q BT /F 9 Tf 60 54 Td (Figure 3: What one sees) Tj "
+       "ET"});
+  ASSERT_EQ(content.items.size(), 3U);
+  EXPECT_TRUE(std::holds_alternative<PictureInfo>(content.items[1].what));
+}
+
 TEST(ReadContent, BoxesToTickStayBesideTheirWords) {
   const VNKContent content = read(PdfBuilder::Page(
       "BT /F 10 Tf 10 80 Td [(Steel)-1100(Wood)-1100(Glass)] TJ /S 10 Tf 1 0 0 1 0 80 Tm [(n)-2260(n)-2830(n)] TJ ET",

@@ -127,7 +127,7 @@ TEST(ModestWays, ALongRemarkLeavesItsTableWhole) {
 }
 
 // Neither the number of a line nor the white letters on a badge have room for a sentence, and nobody may write into the
-// cells around them.
+// cells around them. The row of the number makes room for it, and those below stay whole.
 TEST(ModestWays, WhatHasNoRoomGoesOnInTheNearestWhite) {
   std::string cells = "0.5 w ", texts = "BT /F 8 Tf ";
   for (int row = 0; row < 4; ++row) {
@@ -148,12 +148,18 @@ TEST(ModestWays, WhatHasNoRoomGoesOnInTheNearestWhite) {
   for (const istrview word : {u"22a", u"Part"}) {
     const EditedPage edited(pdf);
     const DrawnPage before(edited.doc(), 2);
-    const std::string next = placeOf(edited.page(), u"23a");
+    const auto heightOf = [&edited](istrview of) {
+      const std::string place = placeOf(edited.page(), of);
+      return std::stoi(place.substr(place.find(' ')));
+    };
+    const int own = heightOf(word), next = heightOf(u"23a");
     Typed typed(edited, word);
     typed.Type(kSentence);
     EXPECT_TRUE(typed.HasRoom());
     EXPECT_EQ(vnkPageCountHarm(edited.page()).Sum(), 0) << istrtoUTF8(word);
-    EXPECT_EQ(placeOf(edited.page(), u"23a"), next);
+    EXPECT_EQ(heightOf(u"23a") < next, word == u"22a");
+    EXPECT_EQ(heightOf(u"23a"), heightOf(u"Credit for boats of kind 2"));
+    EXPECT_NEAR(heightOf(kSentence.substr(kSentence.rfind(u' '))), own, 30) << "people see where it goes on";
     EXPECT_GE(typed.Size(), 8) << "its own letters stay as they were";
     typed.Delete(kSentence.size());
     EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 2)), 0) << istrtoUTF8(word);
@@ -250,12 +256,13 @@ TEST(ModestWays, ARowGrowsIntoTheWhiteBelowTheForm) {
 
 // A form that is full down to the foot of its page. Its rows have fields; `notes` are lines of text below these.
 static PdfBuilder fullForm(int notes) {
+  constexpr int kRows = 63;
   std::string lines = "0.5 w ", texts = "BT /F 8 Tf ", fields;
-  for (int row = 0; row < 62; ++row) {
+  for (int row = 0; row < kRows; ++row) {
     const int bottom = 700 - 11 * row;
     const std::string y = std::to_string(bottom), base = std::to_string(bottom + 3);
     const std::string begin = "1 0 0 1 40 " + base + " Tm (", number = std::to_string(row + 21);
-    if (row >= 62 - notes) {
+    if (row >= kRows - notes) {
       texts += begin + number + ". This holds for all rows above it.) Tj ";
       continue;
     }
@@ -295,6 +302,47 @@ TEST(ModestWays, LettersStayLegibleOnAFullForm) {
     typed.Delete(10);
     EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 2)), 0);
   }
+}
+
+// The letters that rows begin with are a column of their own, and answers stand a little higher than their question.
+TEST(ModestWays, RowsStayWholeWhereTheirAnswerGoesOnBelow) {
+  std::string boxes = "0.5 w 40 570 m 560 570 l S ", texts = "BT /F 8 Tf ", fields;
+  for (int row = 0; row < 9; ++row) {
+    const int base = 680 - 12 * row;
+    const std::string y = std::to_string(base), above = std::to_string(base + 2);
+    texts += "1 0 0 1 40 " + y + " Tm (" + std::string(1, static_cast<char>('G' + row)) + ") Tj 1 0 0 1 60 " + y +
+             " Tm (Did you use boats of kind " + std::to_string(row) +
+             " for the whole of this year, or did you lend them to others who had none of their own?) Tj ";
+    for (const char* x : {"480 ", "520 "}) {
+      boxes += x + above + " 7 7 re S ";
+      fields += "<</Type/Annot/Subtype/Widget/FT/Btn/T(" + (x + y) + ")/Rect[" + x + above + " " +
+                std::to_string(std::stoi(x) + 7) + " " + std::to_string(base + 9) + "]>>";
+      texts += "1 0 0 1 " + std::to_string(std::stoi(x) + 10) + " " + above + " Tm (" + (x[1] == '8' ? "Yes" : "No") +
+               std::to_string(row) + ") Tj ";
+    }
+  }
+  PdfBuilder pdf = letterPage(boxes + texts + "ET");
+  pdf.Replace(
+      3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + std::string(kFonts) + ">>/Annots[" + fields + "]>>");
+  const EditedPage edited(pdf);
+  const DrawnPage before(edited.doc(), 2);
+  const auto heightOf = [&edited](istrview word) {
+    const std::string place = placeOf(edited.page(), word);
+    return std::stoi(place.substr(place.find(' ')));
+  };
+  const int own = heightOf(u"Yes4"), question = heightOf(u"boats of kind 4"), next = heightOf(u"boats of kind 5");
+  Typed typed(edited, u"Yes4");
+  typed.Type(kSentence);
+  EXPECT_TRUE(typed.HasRoom());
+  EXPECT_EQ(heightOf(u"Yes4"), own);
+  EXPECT_EQ(heightOf(u"boats of kind 4"), question);
+  EXPECT_EQ(heightOf(u"K"), question);
+  EXPECT_LT(heightOf(u"boats of kind 5"), next);
+  EXPECT_EQ(heightOf(u"L"), heightOf(u"boats of kind 5"));
+  EXPECT_EQ(heightOf(u"Yes5"), heightOf(u"boats of kind 5") + 2);
+  EXPECT_EQ(vnkPageCountHarm(edited.page()).Sum(), 0);
+  typed.Delete(kSentence.size());
+  EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 2)), 0);
 }
 
 // The button of a form hides what runs under it, were it only a figure. Another text lies on the beginning of the line.

@@ -314,6 +314,14 @@ TEST(Blocks, PicturesNameTheirCaptions) {
   EXPECT_EQ(kindsOf(beside(76, "9 -5 Td")), "PThe TOne ") << "and no others";
 }
 
+TEST(Blocks, LetterPaperInStripsHoldsNothingTogether) {
+  const std::string text = linesAt(10, 90, "One", "two") + "30 35 60 30 re f " + linesAt(10, 25, "Then", "four");
+  std::string strips;
+  for (const char* place : {"0 50", "0 0"})
+    strips += std::string("q 200 0 0 50 ") + place + " cm BI /W 1 /H 1 /CS /G /BPC 8 ID x EI Q ";
+  EXPECT_EQ(kindsOf(strips + text), kindsOf(text));
+}
+
 TEST(Blocks, TextPassesPicturesButNoProgramBelowThem) {
   const std::string picture = "20 70 60 20 re f BT /F 4 Tf 10 62 Td (Figure 2: A box) Tj ET ";
   const std::string program = "BT /C 5 Tf 6 TL 10 46 Td (begin{a}%) Tj T* (let{b}%) Tj T* (end{c}%) Tj ET ";

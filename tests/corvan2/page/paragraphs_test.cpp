@@ -536,3 +536,12 @@ TEST(Paragraphs, ValuesBelowEachOtherAreRowsWhereTheirNamesAre) {
   const VNKPage page = read(EditedPage(PdfBuilder::Page(content, evenFont())));
   EXPECT_EQ(countParas(page), 4U);
 }
+
+// The number of the form, at the right of its foot, stands a little lower than the last line.
+TEST(Paragraphs, EndBesideWhatStandsAtTheFootOfAForm) {
+  const EditedPage edited =
+      pageOf("(Boats that were bought for the harbour of this town have) Tj T* (a credit of their own, and those who "
+             "lend them have it) Tj 0 -7 Td (for a year.) Tj 130 -3 Td /F 4 Tf (41-002a) Tj");
+  EXPECT_EQ(read(edited).galleys.front().lines.size(), 3);
+  EXPECT_EQ(countParas(read(edited)), 2);
+}
