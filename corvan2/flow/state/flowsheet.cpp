@@ -221,8 +221,9 @@ class SheetReader {
     bool noted = false;  // they stand above all else at the foot
     for (const std::uint32_t i : from.blocks) {
       VNKBlock& block = reading_.blocks[i];
-      // Words in the margin may end lower than the text that they belong to.
-      const bool below = lowest < 1e8 && (block.box.top < lowest || block.kind == VNKBlockKind::Note);
+      // Words in the margin may end lower than the text that they belong to. An empty line above a picture may touch
+      // the table there.
+      const bool below = lowest < 1e8 && (block.box.top < lowest + kFlowSpare || block.kind == VNKBlockKind::Note);
       notes |= block.kind == VNKBlockKind::Note;
       const bool stays = notes || full;
       if (below && (block.box.bottom > loose || !stays)) block.placed = false;
