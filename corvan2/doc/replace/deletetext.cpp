@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "corvan2/doc/recognise/showscanned.h"
+#include "corvan2/doc/replace/closeup.h"
 #include "corvan2/doc/replace/deletetrial.h"
 #include "corvan2/flow/frames/beginedit.h"
 #include "corvan2/flow/newrows.h"
@@ -232,10 +233,13 @@ static int deleteSeen(DKPage* page, const DKPageText& text, const DKTextRange& r
   return highest == rows.end() ? 0 : vnkPageMendStripes(page, {rectCentre(highest->box).x, highest->box.top + 1});
 }
 
-// A row that can't go without harm to others is only emptied.
+// Where texts don't close up by themselves, their column does. A row that can't go without harm to others is only
+// emptied.
 static int deleteSoundly(DKPage* page, const DKPageText& text, const DKTextRange& range) {
-  if (vnkDeletionKeepsRest(page, text, range, deleteSeen)) return deleteSeen(page, text, range);
-  return vnkPageEmptyText(page, text, range);
+  const VNKDeletion seen = vnkTryDeletion(page, text, range, deleteSeen);
+  if (seen == VNKDeletion::Sound || seen == VNKDeletion::Failed) return deleteSeen(page, text, range);
+  if (vnkTryDeletion(page, text, range, vnkPageCloseUp) == VNKDeletion::Sound) return vnkPageCloseUp(page, text, range);
+  return seen == VNKDeletion::LeavesHole ? deleteSeen(page, text, range) : vnkPageEmptyText(page, text, range);
 }
 
 int vnkPageDeleteText(DKPage* page, const DKPageText& text, const DKTextRange& range) {
