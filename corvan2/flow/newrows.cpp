@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 #include <map>
+#include <ranges>
 #include <set>
 #include <vector>
 
@@ -105,6 +106,7 @@ class Row {
  public:
   Row(DKPage* page, const VNKGrid& grid, int row)
       : top_(grid.rows[index(row)]), bottom_(grid.rows[index(row) + 1]), ruled_(grid.ruled) {
+    if (row + 2 == std::ssize(grid.rows)) bottom_ = vnkTableFindFoot(page, grid.box, top_, bottom_);
     std::vector<DKTLStory*> stories;
     if (vnkPageBeginEdit(page, stories)) vnkErrorClear();
     for (DKTLStory* story : stories) {
@@ -139,6 +141,12 @@ class Row {
       const bool begins = text == texts.end() || text->left > edge - kOnLine;
       if (begins && !unused.contains(static_cast<int>(i))) add(edge, 0);
     }
+  }
+  /// The middle of its first text, which sums have in a later column than other rows. Single texts tell nothing.
+  std::optional<double> FindBegin() const {
+    if (texts_.size() < 2) return {};
+    const auto middleOf = [](const DKTLStory* text) { return rectCentre(dkTLLineGetBox(text->lines.front())).x; };
+    return std::ranges::min(texts_ | std::views::transform(middleOf));
   }
   double GetTop() const { return top_; }
   /// From there to its first line.
@@ -273,6 +281,14 @@ void VNKNewRow::SkipColumns(double left) {
   numbers.erase(numbers.begin(), numbers.begin() + std::min(count, std::ssize(numbers)));
 }
 
+void VNKNewRow::BeginWithColumnOf(double text, const VNKGrid& grid) {
+  while (columns.size() > 2 && columns[1] < text) SkipColumns(columns[1]);
+  const auto next = std::ranges::upper_bound(grid.columns, text);
+  if (next == grid.columns.begin() || next[-1] <= columns.front()) return;
+  columns.front() = next[-1];  // the name of a sum may run over the edge before it
+  if (!numbers.empty()) numbers.front() = static_cast<int>(next - grid.columns.begin()) - 1;
+}
+
 bool VNKNewRow::IsOn(DKPage* on) const {
   if (page != on) return false;
   if (below.empty()) return true;
@@ -350,17 +366,21 @@ int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
   // Below the heading there may be another line than between the others.
   const bool last = number > 1 && number + 2 == std::ssize(grid.rows);
   const double head = row.GetHead();  // the row may go up, when white above it makes room
-  const double more = row.GetHeightOfLine(number > 1 ? Row(page, grid, number - 1) : row, last);
+  const Row above = number > 1 ? Row(page, grid, number - 1) : row;
+  const double more = row.GetHeightOfLine(above, last);
   const std::set<int> unused = findUnused(*place);
   std::vector<istr> below;
   if (const auto next = static_cast<std::size_t>(number) + 1; next + 1 < grid.rows.size())
     below = findTexts(page, {grid.rows[next], grid.box.left, grid.rows[next + 1], grid.box.right});
   Rect drawn = grid.box;
   vnkTableWiden(page, grid, drawn);
-  const VNKRowLine line = vnkTableFindLine(page, grid, number);
+  const std::optional<double> begins = row.FindBegin(), beginsAbove = above.FindBegin();
+  const auto columnAt = [&grid](double x) { return std::ranges::upper_bound(grid.columns, x) - grid.columns.begin(); };
+  const bool firstSum = begins && beginsAbove && columnAt(*beginsAbove) < columnAt(*begins);
+  const VNKRowLine line = firstSum ? VNKRowLine::None : vnkTableFindLine(page, grid, number);
   const bool ruled = vnkGridHasRows(*place->read, grid) && partsColumns(page, grid.columns, at.y);
   for (DKTLStory* story : row.GetTexts()) {
-    const double above = row.GetTop() - story->lines.front().y;
+    const double ascent = row.GetTop() - story->lines.front().y;
     const std::optional<VNKCellNote> note = vnkGalleyGetNoteBelow(story->galleys.front());
     if (const int error = vnkChangeStory(*story, [more](DKTLStory& text) { return vnkRowMakeHigher(text, more); })) {
       if (error != VNK_NOT_IN_SCOPE) return error;
@@ -368,7 +388,7 @@ int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
       continue;
     }
     const DKTLLine& first = story->lines.front();
-    const double top = first.y + above, edge = top - more - row.GetLines(), bottom = top - row.GetHeight() - more;
+    const double top = first.y + ascent, edge = top - more - row.GetLines(), bottom = top - row.GetHeight() - more;
     DKPage* on = story->galleys[first.galley].page;
     // The rows above tell how a column is set whose cell in the last one is empty.
     const double from = on == page ? grid.box.top + top - row.GetTop() : top;
@@ -378,6 +398,7 @@ int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
     else
       row.FindColumns(grid, unused, made);
     made.SkipColumns(grid.columns[static_cast<std::size_t>(*begin)]);
+    if (begins) made.BeginWithColumnOf(*begins, grid);
     if (note) countRow(made);
     if (const int error = vnkPagePartRow(made.page, {top, edge, bottom, drawn.left, drawn.right}, line)) return error;
     return vnkPageMendStripes(made.page, {rectCentre(grid.box).x, (top + edge) / 2}, std::array{edge, bottom});

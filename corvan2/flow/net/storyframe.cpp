@@ -164,13 +164,16 @@ double vnkParaFindWidth(const DKTLStory& story, std::uint32_t para) {
 }
 
 bool vnkStoryBeginsWithOthers(const DKTLStory& story, const std::vector<Rect>& texts) {
-  constexpr double kNear = 2.5;  // ems
+  constexpr double kNear = 2.5;          // ems
+  constexpr std::ptrdiff_t kColumn = 3;  // others that begin there, however far away
   const DKTLLine& first = story.lines.front();
   const double near = kNear * static_cast<double>(first.size);
-  return std::ranges::any_of(texts, [&first, near](const Rect& text) {
-    return std::fabs(text.left - first.x) < kVNKSamePlace && std::fabs(rectCentre(text).y - first.y) < near &&
-           !vnkStandsBeside(first, text);
-  });
+  const auto beginsThere = [&first](const Rect& text) {
+    return vnkIsSamePlace(text.left, first.x) && !vnkStandsBeside(first, text);
+  };
+  return std::ranges::count_if(texts, beginsThere) >= kColumn || std::ranges::any_of(texts, [&](const Rect& text) {
+           return std::fabs(rectCentre(text).y - first.y) < near && beginsThere(text);
+         });
 }
 
 // Where a line ends whose author didn't end it there, though its paragraph goes on.

@@ -382,7 +382,7 @@ static double findTopOfWalls(const DKTLStory& story, const VNKNeighbours& others
 
 // What stands beside it, such as the number of a form and its year, was drawn for one height of the head.
 bool VNKWaysAtHome::isTitleInHead() const {
-  constexpr double kLarger = 1.2;  // times the size of the page's text
+  constexpr double kLarger = 1.1;  // times the size of the page's text
   const double least = kLarger * vnkPageGetTextSize(story_.galleys.front().page);
   for (std::uint32_t i = 0; i < story_.paras.size(); ++i)
     if (story_.paras[i].props.align == DKTLAlign::Centre && dkTLParaGetSize(story_, i) > least)

@@ -237,7 +237,8 @@ class RowReader {
   void findLines() {
     constexpr double kTouches = 1;   // likewise: upright lines end on it
     constexpr double kParted = 0.5;  // where rows part to go on, their grounds are cut so near to their ends
-    if (!grid_->ruled) {             // rows end with their text there, or with a line under all of them
+    if (row_.last) row_.first = row_.edge = vnkTableFindFoot(page_, boxOf(*grid_), row_.top, row_.first);
+    if (!grid_->ruled) {  // rows end with their text there, or with a line under all of them
       row_.lines = kVNKRounding;
       if (const std::optional<VNKSeam> seam = vnkTableFindSeam(page_, boxOf(*grid_), row_.first)) {
         row_.first = row_.edge = seam->below;
@@ -292,6 +293,7 @@ class RowReader {
   void findReach() {
     around_ = dkRectTransform(vnkGridGetDrawnBox(*grid_), reading_->turns[grid_->turn]);
     vnkTableWiden(page_, *grid_, around_);
+    around_.bottom = std::min(around_.bottom, row_.first);
     row_.table = around_;
     lists_.KeepOwn(lists_.Find({story_.lines.front().x, story_.lines.front().y}), row_.table);
     left_ = around_.left;

@@ -166,6 +166,20 @@ std::optional<VNKSeam> vnkTableFindSeam(const DKPage* page, const Rect& table, d
   return above && below && std::fabs(*above - *below) < kGap ? std::optional(VNKSeam{*above, *below}) : std::nullopt;
 }
 
+double vnkTableFindFoot(const DKPage* page, const Rect& table, double top, double bottom) {
+  constexpr double kMost = 0.5;     // of the width of the table, and of the height of the row below its texts
+  std::map<double, double> widths;  // of the grounds that end at one height: each cell may have its own
+  for (const VNKDrawn& each : vnkPageFindDrawn(page)) {
+    const Rect& box = each.box;
+    if (each.visual->kind == DKVisualKind::Path && static_cast<const DKPathObject*>(each.visual)->fill &&
+        isOn(box.top, top) && box.bottom < bottom && box.bottom > bottom - kMost * (top - bottom))
+      widths[box.bottom] += std::min(box.right, table.right) - std::max(box.left, table.left);
+  }
+  for (const auto& [foot, width] : widths)
+    if (width > kMost * table.width()) return foot;
+  return bottom;
+}
+
 void vnkTableWiden(const DKPage* page, const VNKGrid& grid, Rect& table) {
   if (grid.ruled && !grid.stored) return;
   const auto isOnEdge = [&grid](double y) {

@@ -21,6 +21,9 @@ struct VNKSeam {
 /// The one next to a height of a table.
 std::optional<VNKSeam> vnkTableFindSeam(const DKPage* page, const Rect& table, double height);
 
+/// Where the ground of a table's last row ends, from its upper edge to below its texts. `bottom` where it has none.
+double vnkTableFindFoot(const DKPage* page, const Rect& table, double top, double bottom);
+
 /// Columns that only white parts end with their longest text, but lines and grounds of the rows go on: widens the box
 /// of such a table to theirs.
 void vnkTableWiden(const DKPage* page, const VNKGrid& grid, Rect& table);

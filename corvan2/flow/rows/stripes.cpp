@@ -5,9 +5,13 @@
 #include <cstdint>
 #include <functional>
 #include <map>
+#include <optional>
+#include <set>
+#include <utility>
 #include <vector>
 
 #include "corvan2/flow/rows/rowlook.h"
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/readpage.h"
@@ -23,6 +27,7 @@ namespace {
 constexpr double kOnEdge = 3;  // points
 constexpr double kThin = 4;    // what is lower is a line
 constexpr double kMostOfRow = 0.8;
+constexpr double kLeastGround = 0.6;  // of the width of a row: names before it may have none
 
 struct Band {
   double top, bottom;
@@ -84,10 +89,25 @@ int partGrounds(DKPage* page, const VNKGrid& grid) {
   return 0;
 }
 
+// Some programs paint the ground of each paragraph once more, in the same colour.
+void addInner(const std::vector<VNKDrawn>& drawn, Band& band) {
+  const std::vector<DKPathObject*> grounds = band.boxes;
+  for (const VNKDrawn& each : drawn) {
+    if (each.visual->kind != DKVisualKind::Path || each.box.height() < kThin) continue;
+    auto* path = static_cast<DKPathObject*>(each.visual);
+    const auto isOn = [path, &each](const DKPathObject* ground) {
+      return rectInsideTol(each.box, ground->bbox, kVNKNear) && dkColourEqual(path->gstate->fill, ground->gstate->fill);
+    };
+    if (path->fill && std::ranges::find(grounds, path) == grounds.end() && std::ranges::any_of(grounds, isOn))
+      band.boxes.push_back(path);
+  }
+}
+
 // Without the heading.
 std::vector<Band> findBands(const DKPage* page, const VNKGrid& grid, std::span<const double> made) {
   std::vector<Band> bands;
   std::vector<double> edges = grid.rows;
+  edges.back() = vnkTableFindFoot(page, grid.box, edges[edges.size() - 2], edges.back());
   const std::vector<VNKDrawn> drawn = vnkPageFindDrawn(page);
   dropEdgesOnGrounds(drawn, grid, edges);
   for (const double edge : made)
@@ -109,10 +129,69 @@ std::vector<Band> findBands(const DKPage* page, const VNKGrid& grid, std::span<c
   // Single cells may have grounds for what they say.
   for (Band& band : bands) {
     double covered = 0;
-    for (const DKPathObject* box : band.boxes) covered += box->bbox.width();
-    if (covered < kMostOfRow * grid.box.width()) band.boxes.clear();
+    for (const DKPathObject* box : band.boxes) {
+      const auto isOver = [box](const DKPathObject* other) {
+        return other != box && other->bbox.width() > box->bbox.width() &&
+               rectInsideTol(box->bbox, other->bbox, kVNKNear);
+      };
+      if (std::ranges::none_of(band.boxes, isOver)) covered += box->bbox.width();
+    }
+    if (covered < kLeastGround * grid.box.width()) band.boxes.clear();
+    addInner(drawn, band);
   }
   return bands;
+}
+
+// Rows on a ground with a single text, where most have more: these name a group of rows.
+std::vector<bool> findTitles(const VNKPage& read, const VNKGrid& grid, const std::vector<Band>& bands) {
+  std::vector<std::set<int>> columns(bands.size());  // that have text
+  for (const VNKLine& line : read.lines) {
+    if (line.place.grid < 0 || &read.grids[static_cast<std::size_t>(line.place.grid)] != &grid) continue;
+    for (std::size_t i = 0; i < bands.size(); ++i)
+      if (line.base < bands[i].top && line.base > bands[i].bottom)
+        columns[i].insert(vnkPageGetCell(read, line.place).column);
+  }
+  const auto single = [](const std::set<int>& texts) { return texts.size() == 1; };
+  std::vector<bool> titles(bands.size());
+  if (2 * std::ranges::count_if(columns, single) >= std::ssize(columns)) return titles;
+  for (std::size_t i = 0; i < bands.size(); ++i) titles[i] = single(columns[i]) && !bands[i].boxes.empty();
+  return titles;
+}
+
+struct Mending {
+  std::span<const Band> rows;  // the first of them has the same ground as the row above
+  const Band* other;           // a row with the ground that it is to have
+};
+
+// Titles of groups and sums have grounds of their own, which take no turns: rows do so between them.
+std::optional<Mending> findMending(const std::vector<Band>& bands, const std::vector<bool>& titles) {
+  constexpr int kLeastTurns = 2;
+  constexpr std::size_t kNone = SIZE_MAX;
+  std::vector<std::size_t> looks(bands.size(), kNone);  // the first row with the same ground
+  std::map<std::pair<std::size_t, std::size_t>, int> turns;
+  for (std::size_t i = 0; i < bands.size(); ++i) {
+    if (titles[i]) continue;
+    looks[i] = 0;
+    while (looks[i] < i && (titles[looks[i]] || !bands[i].IsLike(bands[looks[i]]))) ++looks[i];
+    if (i > 0 && looks[i - 1] != kNone && looks[i - 1] != looks[i]) ++turns[std::minmax({looks[i - 1], looks[i]})];
+  }
+  const auto usual = std::ranges::max_element(turns, {}, [](const auto& each) { return each.second; });
+  if (usual == turns.end() || usual->second < kLeastTurns) return {};
+  const auto [one, next] = usual->first;
+  const auto isStripe = [&looks, one, next](std::size_t row) { return looks[row] == one || looks[row] == next; };
+  std::size_t first = 0;
+  for (std::size_t i = 1; i < bands.size(); ++i) {
+    if (!isStripe(i) || looks[i] != looks[i - 1]) continue;
+    if (first > 0) return {};  // then they aren't meant to take turns
+    first = i;
+  }
+  if (first == 0) return {};
+  std::size_t end = first, other = first;
+  while (end < bands.size() && isStripe(end)) ++end;
+  const auto isOther = [&](std::size_t row) { return isStripe(row) && looks[row] != looks[first]; };
+  while (other > 0 && !isOther(other)) --other;  // the nearest one above, else below
+  while (!isOther(other)) ++other;
+  return Mending{std::span(bands).subspan(first, end - first), &bands[other]};
 }
 
 // The text or line of a row that is drawn first.
@@ -146,7 +225,6 @@ int copyGround(DKPage* page, const Band& from, const Band& to, DKVisual* before 
 }  // namespace
 
 int vnkPageMendStripes(DKPage* page, Point at, std::span<const double> made) {
-  constexpr std::ptrdiff_t kLeastTurns = 2;
   const std::shared_ptr<const VNKPage> read = vnkPageRead(page);
   const auto grid = std::ranges::find_if(read->grids, [&](const VNKGrid& each) {
     return dkMatrixIsIdentity(read->turns[each.turn]) && rectHasPoint(each.box, at);
@@ -154,23 +232,18 @@ int vnkPageMendStripes(DKPage* page, Point at, std::span<const double> made) {
   if (grid == read->grids.end()) return 0;
   if (const int error = partGrounds(page, *grid)) return error;
   const std::vector<Band> bands = findBands(page, *grid, made);
-  const auto alike = [](const Band& above, const Band& below) { return above.IsLike(below); };
-  const auto upper = std::ranges::adjacent_find(bands, alike);
-  if (upper == bands.end() || std::adjacent_find(upper + 1, bands.end(), alike) != bands.end() ||
-      std::ssize(bands) - 2 < kLeastTurns)
-    return 0;
-  const auto first = upper + 1;
-  const auto other = upper > bands.begin() ? upper - 1 : first + 1;
-  if (other == bands.end()) return 0;
+  const std::optional<Mending> mending = findMending(bands, findTitles(*read, *grid, bands));
+  if (!mending) return 0;
+  const Band &first = mending->rows.front(), &same = *(&first - 1), &other = *mending->other;
   // From above nothing can cover a text.
-  DKVisual* before = other > first ? findFirstOf(page, *grid, *first) : nullptr;
-  for (auto band = first; band != bands.end(); ++band) {
-    const bool like = band->IsLike(*upper);
-    if (const int error = copyGround(page, like ? *other : *upper, *band, like && band == first ? before : nullptr))
+  DKVisual* before = &other > &first ? findFirstOf(page, *grid, first) : nullptr;
+  for (const Band& band : mending->rows) {
+    const bool like = band.IsLike(same);
+    if (const int error = copyGround(page, like ? other : same, band, like && &band == &first ? before : nullptr))
       return error;
   }
-  for (auto band = first; band != bands.end(); ++band)
-    for (DKPathObject* box : band->boxes)
+  for (const Band& band : mending->rows)
+    for (DKPathObject* box : band.boxes)
       if (const int error = dkPageRemoveVisObject(page, dkVisWithOwnClip(box))) return error;
   return 0;
 }

@@ -49,3 +49,29 @@ bool vnkLineIsInMiddleOfTitle(const VNKPage& page, const VNKLine& each, double t
            std::min(std::abs(left), std::abs(right)) > kNarrower * size && (left > 0) == (right > 0);
   });
 }
+
+void vnkGalleyCentreTitle(const VNKPage& page, VNKGalley& galley) {
+  constexpr std::size_t kFewest = 3;  // paragraphs
+  constexpr double kNearly = 0.5;     // ems
+  const auto isCentred = [](const VNKPara& para) { return para.props.align == DKTLAlign::Centre; };
+  const auto found = std::ranges::find_if_not(galley.paras, isCentred);
+  if (galley.paras.size() < kFewest || found == galley.paras.end() ||
+      !std::all_of(found + 1, galley.paras.end(), isCentred) || found->end - found->first > 1)
+    return;
+  const VNKLine& only = page.lines[galley.lines[found->first]];
+  const auto isInMiddle = [&](std::uint32_t i) {
+    const VNKLine& other = page.lines[i];
+    const double before = other.left - only.left, behind = only.right - other.right;
+    return &other == &only || std::fabs(before - behind) < 2 * kNearly * only.size;
+  };
+  // Lines as long as each other have one edge, too.
+  const auto beginsThere = [&](std::uint32_t i) {
+    const VNKLine& other = page.lines[i];
+    return &other != &only && vnkIsAligned(other.left, only.left, only.size);
+  };
+  if (only.label || only.tab || only.leader || !std::ranges::all_of(galley.lines, isInMiddle) ||
+      std::ranges::any_of(galley.lines, beginsThere))
+    return;
+  found->props.align = DKTLAlign::Centre;
+  found->props.start = found->props.first = found->props.end = 0;
+}

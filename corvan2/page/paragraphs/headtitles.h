@@ -4,6 +4,7 @@
 #include <optional>
 #include <utility>
 
+struct VNKGalley;
 struct VNKLine;
 struct VNKPage;
 
@@ -11,3 +12,6 @@ struct VNKPage;
 std::optional<std::pair<double, double>> vnkLineFindHead(const VNKPage& page, const VNKLine& each, double textSize);
 /// Whether a line stands in the middle of a title right above or below it, or has that in its own middle.
 bool vnkLineIsInMiddleOfTitle(const VNKPage& page, const VNKLine& each, double textSize);
+/// Centres the only paragraph of a frame that isn't, if it is a line in the middle of the others: blanks and signs push
+/// it a little aside.
+void vnkGalleyCentreTitle(const VNKPage& page, VNKGalley& galley);

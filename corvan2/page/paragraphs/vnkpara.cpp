@@ -70,6 +70,7 @@ class ParaFinder {
       split();
       for (VNKPara& para : galley.paras) describe(para);
       describeByOthers();
+      vnkGalleyCentreTitle(page_, galley);
       measureSpaces();
       edges.GiveRoom(2 * std::ranges::count(verses_, true) > std::ssize(verses_));
       galley.box.right = std::max(std::min(galley.box.right, answers_.FindEnd(line(0))), line(0).right);

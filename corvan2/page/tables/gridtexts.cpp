@@ -15,6 +15,7 @@
 #include "dkd/layout/dkfigures.h"
 #include "global/icharcase.h"
 #include "global/ichartype.h"
+#include "global/vnkmiddle.h"
 
 namespace {
 
@@ -26,7 +27,7 @@ constexpr double kMisread = 0.2;      // ems; the line beside a recognised word 
 }  // namespace
 
 VNKGridTexts::VNKGridTexts(const VNKPage& page, const VNKGrid& grid)
-    : rows_(grid.rows.size() - 1), columns_(grid.columns.size() - 1), texts_(rows_ * columns_) {
+    : rows_(grid.rows.size() - 1), columns_(grid.columns.size() - 1), texts_(rows_ * columns_), lines_(columns_) {
   for (const VNKWord& word : page.words) {
     if (word.turn != grid.turn || word.blank || vnkWordIsRule(page, word)) continue;
     const int cell = vnkGridFindCell(grid, vnkWordGetMiddle(word));
@@ -51,6 +52,7 @@ VNKGridTexts::VNKGridTexts(const VNKPage& page, const VNKGrid& grid)
     text.left = std::min(text.left, word.left);
     text.right = std::max(text.right, word.right);
     text.size = word.size;
+    if (!text.whole) lines_[static_cast<std::size_t>(found.column)].try_emplace(std::round(word.base), word.size);
     if ((word.text->mode & 3) == 3) text.inexact = kMisread * word.size;
     if (word.base > text.top + 1) text.top = word.base, text.firstWord = word.right - word.left;
     if (word.base < text.base - 1) text.base = word.base, text.lastRight = word.right, ++text.lines;
@@ -394,10 +396,59 @@ bool VNKGridTexts::hasPairs() const {
   return 2 * full < rows_ && 2 * wide < rows_ && apart == 0 && !isList();
 }
 
+namespace {
+
+// White between two groups of lines in a column.
+struct Gap {
+  double top, bottom;
+};
+
+// Lines that only others beside them part, in cells that have none here, are as far apart as several lines.
+std::vector<Gap> findGaps(const std::map<double, double, std::greater<>>& lines) {
+  constexpr double kMore = 1.3, kWhole = 0.12;  // times the distance of lines; of that, from several lines
+  std::vector<double> steps;
+  for (auto line = lines.begin(), next = line; line != lines.end() && ++next != lines.end(); line = next)
+    steps.push_back(line->first - next->first);
+  std::vector<Gap> gaps;
+  if (steps.empty()) return gaps;
+  const double leading = vnkGetMiddle(steps);
+  for (auto line = lines.begin(), next = line; ++next != lines.end(); line = next) {
+    const double count = (line->first - next->first) / leading;
+    if (count > kMore && std::fabs(count - std::round(count)) > kWhole)
+      gaps.push_back({line->first - kVNKBlockDown * line->second, next->first + kVNKBlockUp * next->second});
+  }
+  return gaps;
+}
+
+}  // namespace
+
+// Addresses and other short texts below each other, in columns that each go on by themselves: a row of a table ends at
+// one height in all of them.
+bool VNKGridTexts::partAtOtherHeights() const {
+  constexpr double kShared = 0.5;    // of the narrower white
+  constexpr std::size_t kLeast = 4;  // times that columns disagree
+  std::vector<std::vector<Gap>> gaps;
+  for (const auto& lines : lines_) gaps.push_back(findGaps(lines));
+  std::size_t alike = 0, apart = 0;
+  for (std::size_t i = 0; i < columns_; ++i)
+    for (const Gap& gap : gaps[i])
+      for (std::size_t other = 0; other < columns_; ++other) {
+        if (other == i || lines_[other].empty() || lines_[other].begin()->first < gap.top ||
+            lines_[other].rbegin()->first > gap.bottom)
+          continue;
+        const bool same = std::ranges::any_of(gaps[other], [&gap](const Gap& each) {
+          const double shared = std::min(gap.top, each.top) - std::max(gap.bottom, each.bottom);
+          return shared > kShared * std::min(gap.top - gap.bottom, each.top - each.bottom);
+        });
+        ++(same ? alike : apart);
+      }
+  return apart >= kLeast && 2 * apart >= alike;
+}
+
 bool VNKGridTexts::StandsAlone() const {
   std::size_t values = 0;
   bool last = false;
-  return isRegular(values, last) &&
+  return isRegular(values, last) && (values > 0 || !partAtOtherHeights()) &&
          (columns_ > 2
               ? values > 0 || isHeaded() || (rows_ >= kManyRows && !(isWordy() && runsOn(false)))
               : (values > 0 && (rows_ >= kManyRows || hasPrices(columnOf(1)) || hasBoldHeads())) || hasPairs());
@@ -406,7 +457,7 @@ bool VNKGridTexts::StandsAlone() const {
 bool VNKGridTexts::StandsAloneWithLines() const {
   std::size_t values = 0;
   bool last = false;
-  return isRegular(values, last) &&
+  return isRegular(values, last) && (values > 0 || !partAtOtherHeights()) &&
          (columns_ > 2 ? values > 0 || rows_ >= kManyRows || isHeaded() : last && rows_ >= kManyRows) &&
          !runsOn(values > 0 && HasHeading()) && !isList();
 }

@@ -3,6 +3,8 @@
 #pragma once
 
 #include <cmath>
+#include <functional>
+#include <map>
 #include <utility>
 #include <vector>
 
@@ -81,7 +83,10 @@ class VNKGridTexts {
   bool countsClauses() const;
   static bool countsEntries(const Column& column);
   bool isList() const;
+  bool partAtOtherHeights() const;
 
   std::size_t rows_, columns_;
   std::vector<Text> texts_;  ///< column by column
+  /// For each column the baselines of its lines, from top to bottom, with the size of their letters.
+  std::vector<std::map<double, double, std::greater<>>> lines_;
 };

@@ -325,7 +325,7 @@ class EndFinder {
     const std::size_t at = above ? 1 : lines_.size() - 1;
     const double white = lines_[at - 1].bottom - lines_[at].top;
     if (own > std::max(kNear * line.size, kMore * white)) return false;
-    std::size_t figures = 0, names = 0;
+    int figures = 0, names = 0;
     for (std::size_t i = 0; i < columns.size(); ++i) {
       const VNKLineText& text = line.texts[i];
       const std::vector<double>& ends = columns_[columns[i]].ends;
@@ -338,6 +338,7 @@ class EndFinder {
       if (columns[i] == 0 || 2 * std::ranges::count_if(ends, isThere) <= std::ssize(ends)) return false;
       ++figures;
     }
+    if (names == 0 && line.texts.front().letters > 0) ++names, --figures;  // "VAT 20 %" looks like an amount
     return figures > 0 && names > 0;
   }
 

@@ -83,6 +83,16 @@ TEST(Blocks, ColumnsOfTheLastPageMayHaveTwoLines) {
   EXPECT_EQ(blocksOf(twoLinesAt(10, "One") + twoLinesAt(110, "each")), "One-column#each-column#");
 }
 
+// What is written beside a drawn name, in larger letters than the text below both, stays when text comes there.
+TEST(Blocks, TextPassesWhatStandsBesideAMasthead) {
+  const std::string name = "0.6 g 10 74 60 22 re f 30 78 m 50 92 l 60 76 l f ",
+                    year = "BT /F 12 Tf 130 80 Td (2013) Tj ET ";
+  const std::string columns = linesAt(10, 64, "One", "two") + linesAt(110, 64, "Five", "six");
+  EXPECT_NE(kindsOf(name + year + columns).find("2013!"), std::string::npos) << kindsOf(name + year + columns);
+  const std::string lower = linesAt(10, 64, "One", "two") + linesAt(110, 46, "Five", "six");
+  EXPECT_EQ(kindsOf(name + "BT /F 12 Tf 110 50 Td (Title) Tj ET " + lower).find("!"), std::string::npos);
+}
+
 // A date at the left edge and a number at the right one look like the first lines of two columns.
 TEST(Blocks, ColumnsBeginBelowTheDateOfANewsletter) {
   const std::string columns = linesAt(10, 60, "One", "two") + linesAt(110, 57, "Five", "six");

@@ -103,3 +103,50 @@ TEST(ItemTables, LinesBelowAnItemDescribeIt) {
   };
   EXPECT_EQ(rowsOf(content), "No|Description|Price|Total\n" + item("1", "7") + item("2", "8") + item("3", "9") + "\n");
 }
+
+// Offices of a company, each with its address: a new line in one moves nothing in the columns beside it.
+TEST(FigureCells, AddressesThatEndAtOtherHeightsAreNoTable) {
+  const auto columns = [](const std::vector<std::vector<std::string>>& texts, double white) {
+    std::string content;
+    for (std::size_t column = 0; column < texts.size(); ++column) {
+      double y = 280;
+      for (const std::string& each : texts[column]) {
+        if (each.empty())
+          y -= white;
+        else
+          content += text(20 + 120 * static_cast<double>(column), y, each), y -= 10;
+      }
+    }
+    return content;
+  };
+  const std::vector<std::vector<std::string>> offices{
+      {"BETHLEHEM", "44 E BROAD ST", "BETHLEHEM PA 18018",   "610-861-2000",        "",
+       "CHESTER",   "SECOND FL",     "419 AVENUE OF STATES", "CHESTER PA 19013",    "610-619-8018",
+       "",          "ERIE",          "448 W 11TH ST",        "ERIE PA 16501",       "814-871-4491",
+       "",          "GREENSBURG",    "15 W THIRD ST",        "GREENSBURG PA 15601", "724-832-5283"},
+      {"JOHNSTOWN",
+       "425 MAIN ST",
+       "JOHNSTOWN PA 15901",
+       "814-533-2495",
+       "",
+       "NORRISTOWN",
+       "SECOND FL",
+       "STONY CREEK CENTER",
+       "151 W MARSHALL ST",
+       "NORRISTOWN PA 19401",
+       "610-270-1780",
+       "",
+       "PHILADELPHIA",
+       "110 N 8TH ST",
+       "PHILADELPHIA PA 19107",
+       "215-560-2056",
+       "",
+       "READING",
+       "STE 239",
+       "READING PA 19602"},
+      {"PITTSBURGH", "411 7TH AVE", "PITTSBURGH PA 15219", "412-565-7540", "", "SCRANTON", "207 WYOMING AVE",
+       "SCRANTON PA 18503", "570-963-4585", "", "SUNBURY", "535 CHESTNUT ST", "SUNBURY PA 17801", "570-988-5520", "",
+       "HARRISBURG", "LOBBY", "STRAWBERRY SQ", "HARRISBURG PA 17128"}};
+  EXPECT_NE(rowsOf(columns(offices, 0)), "") << "in rows";
+  EXPECT_EQ(rowsOf(columns(offices, 8)), "");
+}

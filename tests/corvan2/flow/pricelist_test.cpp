@@ -1,0 +1,104 @@
+// Price lists and invoices whose rows have grounds, when one comes or goes.
+#include <map>
+
+#include "corvan2/doc/replace/deletetext.h"
+#include "corvan2/flow/newrows.h"
+#include "corvan2/page/basics/rules.h"
+#include "corvan2/page/markedtext.h"
+#include "dkd/content/dkcolour.h"
+#include "tests/corvan2/flowingpages.h"
+
+namespace {
+
+constexpr int kTop = 700, kHigh = 14;
+
+std::string at(int x, int y, const std::string& text) {
+  return "1 0 0 1 " + std::to_string(x) + " " + std::to_string(y) + " Tm (" + text + ") Tj ";
+}
+
+// Rows from the top; what begins with "=" is the name of a group on a dark ground, and what begins with "-" has a pale
+// one.
+std::string list(const std::vector<std::string>& rows) {
+  std::string grounds, texts = "0 g BT /F 9 Tf ";
+  int y = kTop;
+  for (const std::string& row : rows) {
+    const bool title = row[0] == '=', pale = row[0] == '-';
+    y -= kHigh;
+    if (title || pale)
+      grounds += (title ? "0.3 g 50 " : "0.9 g 50 ") + std::to_string(y) + " 400 " + std::to_string(kHigh) + " re f ";
+    texts += at(55, y + 4, row.substr(title || pale));
+    if (!title) texts += at(250, y + 4, "30 min") + at(400, y + 4, "12.50");
+  }
+  return grounds + texts + at(55, y - 40, "Open on all days but Monday, from nine to six.") + "ET";
+}
+
+// By their upper edges, in rows from the top: how dark they are in tenths.
+std::map<long, long> groundsOf(const DKPage* page) {
+  std::map<long, long> grounds;
+  for (const VNKDrawn& each : vnkPageFindDrawn(page)) {
+    if (each.box.height() < 5) continue;
+    const DKRGB light = static_cast<const DKPathObject*>(each.visual)->gstate->fill.rgb();
+    grounds[std::lround((kTop - each.box.top) / kHigh)] = std::lround(10 * light.r);
+  }
+  return grounds;
+}
+
+void takeOut(const EditedPage& edited, istrview first, istrview last) {
+  const DKPageText text = vnkPageGetMarkedText(edited.page());
+  const std::size_t begin = text.text.find(first), end = text.text.find(last, begin) + last.size();
+  ASSERT_EQ(vnkPageDeleteText(edited.page(), text, {begin, end - begin}), 0);
+}
+
+const std::vector<std::string> kRows{"Service",   "=Ladies", "Wash",       "-Cut",      "Colour", "-Curls", "=Gents",
+                                     "Short cut", "-Shave",  "Beard trim", "=Children", "Small",  "-Taller"};
+
+}  // namespace
+
+TEST(PriceLists, NamesOfGroupsKeepTheirGrounds) {
+  const std::string content = list(kRows);
+  {
+    const EditedPage edited(letterPage(content));
+    VNKNewRow made;
+    ASSERT_EQ(vnkPageAddRow(edited.page(), {420, kTop - 9.5 * kHigh}, made), 0);
+    EXPECT_EQ(groundsOf(edited.page()),
+              (std::map<long, long>{{1, 3}, {3, 9}, {5, 9}, {6, 3}, {8, 9}, {10, 9}, {11, 3}, {13, 9}}));
+  }
+  const EditedPage edited(letterPage(content));
+  takeOut(edited, u"Shave", u"12.50");
+  EXPECT_EQ(groundsOf(edited.page()), (std::map<long, long>{{1, 3}, {3, 9}, {5, 9}, {6, 3}, {8, 9}, {9, 3}, {11, 9}}));
+}
+
+TEST(PriceLists, TheLastRowGoesWithAGroundThatIsHigherThanItsText) {
+  std::string content = list({"Service", "Wash", "-Cut", "Colour", "-Curls"});
+  const std::string ground = "50 " + std::to_string(kTop - 5 * kHigh);
+  content.replace(content.find(ground), ground.size() + 7, "50 " + std::to_string(kTop - 5 * kHigh - 4) + " 400 18");
+  const EditedPage edited(letterPage(content));
+  ASSERT_EQ(groundsOf(edited.page()), (std::map<long, long>{{2, 9}, {4, 9}}));
+  takeOut(edited, u"Curls", u"12.50");
+  EXPECT_EQ(groundsOf(edited.page()), (std::map<long, long>{{2, 9}}));
+}
+
+// Below the amounts stand sums, whose names have no place in the first columns.
+TEST(PriceLists, ANewSumBeginsWhereTheOthersDo) {
+  std::string content = "0.5 w BT /F 9 Tf " + at(55, 700, "No") + at(80, 700, "Item") + at(300, 700, "Price") +
+                        at(400, 700, "Amount"),
+              lines;
+  int y = 700;
+  for (const char* item : {"Desk", "Chair", "Lamp", "Shelf"}) {
+    lines += "50 " + std::to_string(y - 4) + " m 450 " + std::to_string(y - 4) + " l S ";
+    y -= 14;
+    content +=
+        at(55, y, std::to_string((700 - y) / 14)) + at(80, y, item) + at(300, y, "289.00") + at(400, y, "578.00");
+  }
+  lines += "50 " + std::to_string(y - 4) + " m 450 " + std::to_string(y - 4) + " l S ";
+  content += at(310, y - 14, "Net") + at(400, y - 14, "925.00") + at(287, y - 25, "VAT 20 %") +
+             at(400, y - 25, "185.00") + at(307, y - 36, "Total") + at(400, y - 36, "999.00") + "ET ";
+  for (const istrview sum : {u"925.00", u"185.00"}) {
+    const EditedPage edited(letterPage(content + lines));
+    VNKNewRow made;
+    ASSERT_EQ(vnkEndTableRow(placeBehind(edited.page(), sum), made), 0);
+    EXPECT_GT(made.GetCell(0).box.left, 200);
+    EXPECT_LT(made.GetCell(0).box.left, 310);
+    EXPECT_EQ(std::ssize(made.columns), 3);
+  }
+}
