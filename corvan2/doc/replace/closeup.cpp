@@ -10,6 +10,7 @@
 #include "corvan2/flow/rows/rowlook.h"
 #include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/page/basics/alike.h"
+#include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/readpage.h"
 #include "corvan2/page/vnkpagetext.h"
@@ -23,6 +24,7 @@
 #include "dkd/visual/dktextsplit.h"
 #include "dkd/visual/dktreeedit.h"
 #include "dkd/visual/dkvistransform.h"
+#include "global/ichartype.h"
 #include "global/vnkerror.h"
 
 namespace {
@@ -77,9 +79,8 @@ class Strip {
     return findHeight(first, last, above, *below.front());
   }
 
-  int Close() {
-    std::vector<DKVisual*> gone, moved;
-    std::vector<DKPathObject*> around;
+  /// False where something is drawn in their place that isn't theirs.
+  bool FindDrawn(const VNKMarkedPlaces& places) {
     const DKGroup* root = dkPageGetContent(page_)->root;
     for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
       const bool form = each->kind == DKVisualKind::Group && dkVisIsForm(each);
@@ -91,22 +92,50 @@ class Strip {
       if (middle.x < left_ - kBeside || middle.x > right_ + kBeside || middle.y < foot_) continue;
       if (box.height() > height_ + kVNKNear && box.top > bottom_ + height_ && box.bottom < bottom_) {
         if (path && box.left > left_ - kBeside && box.right < right_ + kBeside)
-          around.push_back(static_cast<DKPathObject*>(each));
+          around_.push_back(static_cast<DKPathObject*>(each));
       } else if (middle.y < bottom_) {
-        moved.push_back(each);
+        moved_.push_back(each);
       } else if (middle.y < bottom_ + height_) {
-        gone.push_back(each);
+        const auto* letters = each->kind == DKVisualKind::Text ? static_cast<const DKText*>(each) : nullptr;
+        if (letters && isMarked(letters, places)) continue;
+        if (letters ? hasWords(letters) : !isBesideMarked(box)) return false;
+        gone_.push_back(each);
       }
     }
-    for (DKPathObject* each : around) vnkGroundMoveEdges(page_, each, 0, height_);
-    if (const int error = dkVisListTransform(page_, moved, dkMatrixTranslation(0, height_))) return error;
-    for (DKVisual* each : gone)
+    return true;
+  }
+
+  int Close() {
+    for (DKPathObject* each : around_) vnkGroundMoveEdges(page_, each, 0, height_);
+    if (const int error = dkVisListTransform(page_, moved_, dkMatrixTranslation(0, height_))) return error;
+    for (DKVisual* each : gone_)
       if (const int error = dkPageRemoveVisObject(page_, each)) return error;
     return closeAnnots();
   }
 
  private:
   static constexpr double kBeside = 18;  // points; bullets stand there, and the edges of cards
+
+  // Bullets, dots and grounds are no higher than the lines, but for the white around them. Rules part entries.
+  bool isBesideMarked(const Rect& box) const {
+    const VNKLine &first = *marked_.front(), &last = *marked_.back();
+    return box.height() < kVNKRuleThin || (box.top < first.top + first.size && box.bottom > last.bottom - last.size &&
+                                           box.top > last.bottom && box.bottom < first.top);
+  }
+  static bool isMarked(const DKText* text, const VNKMarkedPlaces& places) {
+    bool marked = false;
+    dkTextForEachChar(text, [&](const DKPlacedChar& c) { marked |= places.Have(rectFromQuad(dkTextCell(text, c))); });
+    return marked;
+  }
+  // As a bullet or a tick before an item has none, which needn't be marked.
+  static bool hasWords(const DKText* text) {
+    bool words = false;
+    dkTextForEachChar(text, [&](const DKPlacedChar& c) {
+      for (const ichar each : dkTextOfCode(text->font, c.code, c.length))
+        words |= vnkIsAlpha(char32_t{each}) || vnkIsDigit(char32_t{each});
+    });
+    return words;
+  }
 
   static bool isBefore(const VNKLine* a, const VNKLine* b) {
     return vnkIsNear(a->base, b->base) ? a->left < b->left : a->base > b->base;
@@ -173,6 +202,8 @@ class Strip {
   double left_ = 0, right_ = 0;                  ///< of the column
   double bottom_ = 0, height_ = 0;               ///< of what goes
   double foot_ = 0;                              ///< what is below this stays
+  std::vector<DKVisual*> gone_, moved_;          ///< the first ones without the marked texts
+  std::vector<DKPathObject*> around_;            ///< higher than what goes
 };
 
 }  // namespace
@@ -203,7 +234,8 @@ int vnkPageEmptyText(DKPage* page, const DKPageText& text, const DKTextRange& ra
 
 int vnkPageCloseUp(DKPage* page, const DKPageText& text, const DKTextRange& range) {
   Strip strip(page, text, range);
-  if (!strip.Find()) return vnkErrorSet(VNK_NOT_IN_SCOPE, "The place of this text stays");
+  if (!strip.Find() || !strip.FindDrawn(VNKMarkedPlaces(text, range)))
+    return vnkErrorSet(VNK_NOT_IN_SCOPE, "The place of this text stays");
   const int error = vnkPageEmptyText(page, text, range);
   return error ? error : strip.Close();
 }

@@ -49,7 +49,8 @@ struct PageRest {
       partly |= in > 0 && out > 0;
       const VNKLine& line = read->lines[i];
       if (in + out == 0 || !dkMatrixIsIdentity(read->turns[line.turn])) continue;
-      entries.push_back({text.text, line.left, line.right, line.base, line.size, vnkIsValue(text.text), in > 0});
+      entries.push_back({text.text, line.left, line.right, line.base, line.size,
+                         vnkIsNumber(text.text) || vnkIsValue(text.text), in > 0});
     }
   }
 
