@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "corvan2/doc/recognise/showscanned.h"
+#include "corvan2/doc/replace/closeup.h"
 #include "corvan2/doc/replace/deletetrial.h"
 #include "corvan2/flow/frames/beginedit.h"
 #include "corvan2/flow/newrows.h"
@@ -17,6 +18,7 @@
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/readpage.h"
 #include "corvan2/page/sheet/lookaround.h"
+#include "corvan2/page/tables/listsbeside.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dkclauses.h"
@@ -121,11 +123,10 @@ struct MarkedRow {
 };
 
 // Rows of tables all of whose words are marked. A table of which nothing else is left keeps them, to be filled in
-// again.
-std::vector<MarkedRow> findMarkedRows(DKPage* page, const DKPageText& text, const DKTextRange& range) {
+// again. Of lists beside each other that are one table each one has rows of its own.
+void findMarkedRows(DKPage* page, const DKPageText& text, const DKTextRange& range, const VNKListsBeside& lists,
+                    int list, std::vector<MarkedRow>& rows) {
   constexpr double kMostWhite = 20;  // points; lists have less between their lines
-  std::vector<MarkedRow> rows;
-  if (vnkPageKeepsPlaces(page)) return rows;
   const std::shared_ptr<const VNKPage> read = vnkPageRead(page);
   for (const VNKGrid& grid : read->grids) {
     if (!dkMatrixIsIdentity(read->turns[grid.turn])) continue;
@@ -134,7 +135,8 @@ std::vector<MarkedRow> findMarkedRows(DKPage* page, const DKPageText& text, cons
     std::vector<Rect> letters(words.size());                       // where they are
     std::map<int, Rect> names;                                     // of groups of rows that stay, by their cell
     for (std::size_t i = 0; i < text.boxes.size(); ++i) {
-      if (!text.owners[i] || text.text[i] == u' ') continue;
+      if (!text.owners[i] || text.text[i] == u' ' || lists.Find({text.boxes[i].left, text.boxes[i].bottom}) != list)
+        continue;
       const int cell = vnkGridFindCell(grid, rectCentre(text.boxes[i]));
       if (cell < 0) continue;
       const VNKGridCell& of = grid.cells[static_cast<std::size_t>(cell)];
@@ -169,11 +171,19 @@ std::vector<MarkedRow> findMarkedRows(DKPage* page, const DKPageText& text, cons
     };
     for (std::size_t row = 0; row < words.size(); ++row)
       if (goes(row) && !needsRow(row)) {
-        const Rect box = boxOf(row);
+        Rect box = boxOf(row);
+        lists.KeepOwn(list, box);
         const bool high = box.height() - letters[row].height() > kMostWhite;
         rows.push_back({box, ruled || high, vnkTableFindLine(page, grid, static_cast<int>(row))});
       }
   }
+}
+
+std::vector<MarkedRow> findMarkedRows(DKPage* page, const DKPageText& text, const DKTextRange& range) {
+  std::vector<MarkedRow> rows;
+  if (vnkPageKeepsPlaces(page)) return rows;
+  const VNKListsBeside lists(*vnkPageRead(page), 0);
+  for (int list = 0; list <= lists.count(); ++list) findMarkedRows(page, text, range, lists, list, rows);
   return rows;
 }
 
@@ -224,10 +234,13 @@ static int deleteSeen(DKPage* page, const DKPageText& text, const DKTextRange& r
   return highest == rows.end() ? 0 : vnkPageMendStripes(page, {rectCentre(highest->box).x, highest->box.top + 1});
 }
 
-// A row that can't go without harm to others is only emptied.
+// Where texts don't close up by themselves, their column does. A row that can't go without harm to others is only
+// emptied.
 static int deleteSoundly(DKPage* page, const DKPageText& text, const DKTextRange& range) {
-  if (vnkDeletionKeepsRest(page, text, range, deleteSeen)) return deleteSeen(page, text, range);
-  return vnkPageEmptyText(page, text, range);
+  const VNKDeletion seen = vnkTryDeletion(page, text, range, deleteSeen);
+  if (seen == VNKDeletion::Sound || seen == VNKDeletion::Failed) return deleteSeen(page, text, range);
+  if (vnkTryDeletion(page, text, range, vnkPageCloseUp) == VNKDeletion::Sound) return vnkPageCloseUp(page, text, range);
+  return seen == VNKDeletion::LeavesHole ? deleteSeen(page, text, range) : vnkPageEmptyText(page, text, range);
 }
 
 int vnkPageDeleteText(DKPage* page, const DKPageText& text, const DKTextRange& range) {

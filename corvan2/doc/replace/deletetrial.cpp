@@ -6,6 +6,7 @@
 #include <memory>
 #include <vector>
 
+#include "corvan2/doc/replace/markedplaces.h"
 #include "corvan2/flow/net/pageguard.h"
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/textbands.h"
@@ -15,35 +16,10 @@
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkdocstates.h"
-#include "dkd/visual/dkpagecontent.h"
-#include "dkd/visual/dktextchars.h"
-#include "dkd/visual/dktextsplit.h"
-#include "dkd/visual/dktreeedit.h"
 #include "global/ichartype.h"
 #include "global/vnkerror.h"
 
 namespace {
-
-// The letters of a range, by their places: other readings of the page and copies that make text bold have them, too.
-class MarkedPlaces {
- public:
-  MarkedPlaces(const DKPageText& text, const DKTextRange& range) {
-    for (std::size_t i = range.first; i < range.first + range.length; ++i)
-      if (text.owners[i]) middles_.push_back(rectCentre(text.boxes[i]));
-    std::ranges::sort(middles_, {}, &Point::y);
-  }
-  bool Have(const Rect& letter) const {
-    constexpr double kBeside = 0.7;  // points between a letter and its copy
-    const Point middle = rectCentre(letter);
-    for (auto each = std::ranges::lower_bound(middles_, middle.y - kBeside, {}, &Point::y);
-         each != middles_.end() && each->y < middle.y + kBeside; ++each)
-      if (std::fabs(each->x - middle.x) < kBeside) return true;
-    return false;
-  }
-
- private:
-  std::vector<Point> middles_;
-};
 
 struct Entry {
   istr text;
@@ -58,7 +34,7 @@ struct PageRest {
   std::map<ichar, int> letters;  ///< that aren't marked
   bool partly = false;           ///< something of a line is marked
 
-  explicit PageRest(DKPage* page, const MarkedPlaces* marked = nullptr) {
+  explicit PageRest(DKPage* page, const VNKMarkedPlaces* marked = nullptr) {
     const std::shared_ptr<const VNKPage> read = vnkPageRead(page);
     const std::vector<DKPageText> texts = vnkPageGetLineTexts(*read);
     for (std::size_t i = 0; i < texts.size(); ++i) {
@@ -73,7 +49,8 @@ struct PageRest {
       partly |= in > 0 && out > 0;
       const VNKLine& line = read->lines[i];
       if (in + out == 0 || !dkMatrixIsIdentity(read->turns[line.turn])) continue;
-      entries.push_back({text.text, line.left, line.right, line.base, line.size, vnkIsValue(text.text), in > 0});
+      entries.push_back({text.text, line.left, line.right, line.base, line.size,
+                         vnkIsNumber(text.text) || vnkIsValue(text.text), in > 0});
     }
   }
 
@@ -137,6 +114,36 @@ bool areLinesApart(const PageRest& before, const PageRest& after) {
   });
 }
 
+// Whether something came up to where marked lines stood: the white there is no more than it was above or below them.
+bool isClosedUp(const PageRest& before, const PageRest& after) {
+  constexpr double kMore = 0.7;  // ems
+  const auto isMarked = [](const Entry& each) { return each.marked; };
+  const auto first = std::ranges::find_if(before.entries, isMarked);
+  if (first == before.entries.end()) return true;
+  Entry column = *first;  // all marked lines as one
+  double last = first->base;
+  for (const Entry& each : before.entries) {
+    if (!each.marked) continue;
+    column.base = std::max(column.base, each.base);
+    column.left = std::min(column.left, each.left);
+    column.right = std::max(column.right, each.right);
+    last = std::min(last, each.base);
+  }
+  const Entry *above = nullptr, *below = nullptr;
+  for (const Entry& each : before.entries) {
+    if (each.marked || each.right < column.left || each.left > column.right) continue;
+    if (each.base > column.base && (!above || each.base < above->base)) above = &each;
+    if (each.base < last && (!below || each.base > below->base)) below = &each;
+  }
+  if (!above || !below) return true;
+  const double white = std::max(above->base - column.base, last - below->base) + kMore * column.size;
+  const auto placeOf = [&after](const Entry& entry) {
+    return std::ranges::find_if(after.entries, [&](const Entry& each) { return each.text == entry.text; });
+  };
+  const auto upper = placeOf(*above), lower = placeOf(*below);
+  return upper == after.entries.end() || lower == after.entries.end() || upper->base - lower->base < white;
+}
+
 bool areLettersThere(const PageRest& before, const PageRest& after) {
   return std::ranges::all_of(before.letters, [&after](const auto& each) {
     const auto found = after.letters.find(each.first);
@@ -151,46 +158,24 @@ std::unique_ptr<DKDoc> copyDoc(DKDoc* doc) {
 
 }  // namespace
 
-bool vnkDeletionKeepsRest(DKPage* page, const DKPageText& text, const DKTextRange& range, const VNKTakeText& take) {
+VNKDeletion vnkTryDeletion(DKPage* page, const DKPageText& text, const DKTextRange& range, const VNKTakeText& take) {
   const VNKErrorGuard guard;
-  const MarkedPlaces marked(text, range);
+  const VNKMarkedPlaces marked(text, range);
   const PageRest before(page, &marked);
-  if (before.partly) return true;
+  if (before.partly) return VNKDeletion::Sound;
   const std::unique_ptr<DKDoc> copy = copyDoc(page->doc);
   DKPage* tried = copy ? dkDocGetPage(copy.get(), dkDocFindPage(page->doc, page->ref)) : nullptr;
-  if (!tried) return true;
+  if (!tried) return VNKDeletion::Failed;
   DKPageText same = vnkPageGetMarkedText(tried);
   if (same.text != text.text) same = vnkPageGetText(tried);
-  if (same.text != text.text) return true;
+  if (same.text != text.text) return VNKDeletion::Failed;
   const VNKHarm harm = vnkPageCountHarm(tried);
-  if (take(tried, same, range)) return true;  // the page itself tells why
+  if (take(tried, same, range)) return VNKDeletion::Failed;
   const PageRest after(tried);
   const VNKHarm now = vnkPageCountHarm(tried);
   constexpr int kPressed = 3;  // letters that may come near others
-  return areLettersThere(before, after) && areValuesInPlace(before, after) && areLinesApart(before, after) &&
-         now.lying <= harm.lying + 1 && now.hidden <= harm.hidden && now.pressed <= harm.pressed + kPressed;
-}
-
-int vnkPageEmptyText(DKPage* page, const DKPageText& text, const DKTextRange& range) {
-  const MarkedPlaces marked(text, range);
-  const DKGroup* root = dkPageGetContent(page)->root;
-  std::vector<DKText*> texts;
-  for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root))
-    if (each->kind == DKVisualKind::Text) texts.push_back(static_cast<DKText*>(each));
-  for (DKText* each : texts) {
-    std::vector<bool> goes;
-    dkTextForEachChar(each,
-                      [&](const DKPlacedChar& c) { goes.push_back(marked.Have(rectFromQuad(dkTextCell(each, c)))); });
-    for (std::size_t end = goes.size(); end > 0;) {  // from the end on, where the numbers of the others stay
-      std::size_t first = end - 1;
-      while (first > 0 && goes[first - 1] == goes[end - 1]) --first;
-      if (goes[end - 1]) {
-        dkTextSplitAt(page, each, end);
-        DKText* gone = first > 0 ? dkTextSplitAt(page, each, first) : each;
-        if (const int error = dkPageRemoveVisObject(page, gone)) return error;
-      }
-      end = first;
-    }
-  }
-  return 0;
+  if (!areLettersThere(before, after) || !areValuesInPlace(before, after) || !areLinesApart(before, after) ||
+      now.lying > harm.lying + 1 || now.hidden > harm.hidden || now.pressed > harm.pressed + kPressed)
+    return VNKDeletion::Harmful;
+  return isClosedUp(before, after) ? VNKDeletion::Sound : VNKDeletion::LeavesHole;
 }

@@ -1,7 +1,8 @@
-// Deletions that would harm what wasn't marked: they are tried in a copy of the document, so that a more modest way can
-// be taken.
+// What a deletion does to all that wasn't marked: it is tried in a copy of the document, so that another way can be
+// taken.
 #pragma once
 
+#include <cstdint>
 #include <functional>
 
 #include "dkd/visual/dkpagetext.h"
@@ -9,9 +10,10 @@
 /// Takes a range of a page's text out. Returns 0 or an error code.
 using VNKTakeText = std::function<int(DKPage* page, const DKPageText& text, const DKTextRange& range)>;
 
-/// Whether all else is there after `take`, and each value still stands beside its name. Only asked where whole lines
-/// are marked: what is left of others has to flow together, and does so in sight.
-bool vnkDeletionKeepsRest(DKPage* page, const DKPageText& text, const DKTextRange& range, const VNKTakeText& take);
-
-/// Takes letters away where they stand. Nothing moves. Returns 0 or an error code.
-int vnkPageEmptyText(DKPage* page, const DKPageText& text, const DKTextRange& range);
+enum class VNKDeletion : std::uint8_t {
+  Sound,       ///< also where only parts of lines are marked: what is left of them flows together, in sight
+  LeavesHole,  ///< nothing came up to where the text was
+  Harmful,     ///< something else has gone, stands beside another name, or too near to other lines
+  Failed,
+};
+VNKDeletion vnkTryDeletion(DKPage* page, const DKPageText& text, const DKTextRange& range, const VNKTakeText& take);

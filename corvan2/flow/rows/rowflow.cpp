@@ -295,6 +295,7 @@ class RowReader {
     vnkTableWiden(page_, *grid_, around_);
     around_.bottom = std::min(around_.bottom, row_.first);
     row_.table = around_;
+    lists_.KeepOwn(lists_.Find({story_.lines.front().x, story_.lines.front().y}), row_.table);
     left_ = around_.left;
     right_ = around_.right;
     for (bool more = true; more;) {
@@ -477,8 +478,15 @@ class RowReader {
     }
   }
 
-  // What stands below a table and a text beside it stays below both.
+  // What stands below a table and a text beside it stays below both. Of lists beside each other only the part of the
+  // row closes up: the next titles go on beside each other, and what is below all lists keeps its white.
   void findRise() {
+    const Point own{story_.lines.front().x, story_.lines.front().y};
+    const double level = lists_.FindLevelTitles(row_.first);
+    const auto isOfNext = [level](const DKVisual* each) { return each->bbox.top <= level; };
+    std::ranges::copy_if(row_.across, std::back_inserter(row_.below), isOfNext);
+    std::erase_if(row_.across, isOfNext);
+    if (lists_.Find(own) > 0) row_.rises = level > -HUGE_VAL ? 0 : findRiseOfList(own);
     std::vector<Rect> beside;
     for (const VNKGalley& galley : reading_->galleys) {
       if (galley.running || reading_->lines[galley.lines.front()].base < row_.first) continue;
@@ -490,13 +498,24 @@ class RowReader {
     Rect rect;
     for (const DKDict* annot : row_.annots)
       if (dkAnnotGetRect(annot, rect)) beneath.emplace_back(rect, annot);
-    std::erase_if(beneath, [&](const auto& each) { return each.first.top > around_.bottom + kOnEdge; });
+    std::erase_if(beneath,
+                  [&](const auto& each) { return each.first.top > std::max(around_.bottom, level) + kOnEdge; });
     for (const auto& [box, thing] : beneath) row_.beneath.insert(thing);
     for (const void* thing : findFeet(beneath)) row_.feet.insert(thing);
     for (const auto& [box, thing] : beneath)
       for (const Rect& text : beside)
         if (rectOverlapX(text, box) && box.bottom < text.bottom)
           row_.rises = std::min(row_.rises, std::max(text.bottom - box.top, 0.0));
+  }
+  double findRiseOfList(Point own) const {
+    double lowest = row_.first, others = HUGE_VAL;
+    for (const VNKLine& line : reading_->lines) {
+      const Rect box = boxOf(line);
+      if (line.running || !rectInsideTol(box, around_, kNear)) continue;
+      lowest = std::min(lowest, box.bottom);
+      if (lists_.AreApart(own, box)) others = std::min(others, box.bottom);
+    }
+    return others < HUGE_VAL ? others - lowest : HUGE_VAL;
   }
   // What ends near the edge of the paper, with much white above it.
   std::vector<const void*> findFeet(std::vector<std::pair<Rect, const void*>>& beneath) const {
@@ -812,7 +831,8 @@ static bool isOfRow(const VNKRowGrowth& row, const DKVisual* visual, bool below)
   if (visual->kind != DKVisualKind::Path) return false;
   box = dkPathGetBounds(static_cast<const DKPathObject*>(visual)->path);
   if (!rectInsideTol(box, row.table, kNear) || box.top > row.top + kNear || box.bottom < row.edge - kNear) return false;
-  return box.height() > kHigh || (below && box.top < row.edge + row.lines);
+  const bool within = box.top < row.top - kNear && box.bottom > row.edge + row.lines + kNear;  // dots before a price
+  return box.height() > kHigh || within || (below && box.top < row.edge + row.lines);
 }
 
 // How far what is below a row comes up. Lines from cell to cell may be a bit longer than the rows that are read between

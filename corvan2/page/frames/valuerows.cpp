@@ -35,7 +35,11 @@ class ValueRows {
 
  private:
   const VNKLine& lineAt(Place place) const { return page_.lines[page_.galleys[place.galley].lines[place.line]]; }
-  bool isValue(Place place) const { return vnkIsValue(vnkLineText(page_, lineAt(place))); }
+  // Also a year or a price without a sign.
+  bool isValue(const VNKLine& line) const {
+    const istr text = vnkLineText(page_, line);
+    return !line.countsLines && (vnkIsNumber(text) || vnkIsValue(text));
+  }
 
   // Running text has figures, too, and these stand beside others by chance.
   bool isList(const VNKGalley& galley) const {
@@ -44,15 +48,16 @@ class ValueRows {
       return para.end - para.first < kProse || isBesideValues(galley, para);
     });
   }
-  // Items that were taken for one paragraph, each with its price, or prices that were.
+  // Items that were taken for one paragraph, each with its price and perhaps a line below it, or prices that were.
   bool isBesideValues(const VNKGalley& galley, const VNKPara& para) const {
     const auto hasValue = [&](std::uint32_t i) {
       const VNKLine& line = page_.lines[i];
-      return vnkIsValue(vnkLineText(page_, line)) || std::ranges::any_of(page_.lines, [&](const VNKLine& other) {
-               return isBeside(line, other) && vnkIsValue(vnkLineText(page_, other));
+      return isValue(line) || std::ranges::any_of(page_.lines, [&](const VNKLine& other) {
+               return isBeside(line, other) && isValue(other);
              });
     };
-    return std::all_of(galley.lines.begin() + para.first, galley.lines.begin() + para.end, hasValue);
+    return 2 * std::count_if(galley.lines.begin() + para.first, galley.lines.begin() + para.end, hasValue) >=
+           para.end - para.first;
   }
   static bool isBeside(const VNKLine& line, const VNKLine& other) {
     return &line != &other && other.turn == line.turn && !other.running &&
@@ -62,7 +67,7 @@ class ValueRows {
   void findValues(std::size_t galley) {
     for (std::uint32_t i = 0; i < page_.galleys[galley].lines.size(); ++i) {
       const Place value{galley, i};
-      if (!isValue(value)) continue;
+      if (!isValue(lineAt(value))) continue;
       for (std::size_t other = 0; other < page_.galleys.size(); ++other) {
         if (other == galley || !isList(page_.galleys[other])) continue;
         for (std::uint32_t k = 0; k < page_.galleys[other].lines.size(); ++k) {

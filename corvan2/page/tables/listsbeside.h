@@ -17,6 +17,11 @@ class VNKListsBeside {
   int count() const { return begins_.empty() ? 0 : static_cast<int>(begins_.size()); }
   /// From the left one on; 0 for what stands above and below them.
   int Find(Point begin) const;
+  /// The top of the next titles below a height that stand beside each other, as parts of the lists that begin together;
+  /// far below the page where there are none.
+  double FindLevelTitles(double below) const;
+  /// Takes what belongs to the lists beside one off a box around all of them.
+  void KeepOwn(int list, Rect& box) const;
   /// Whether a thing is in one of them, and `own` in another one.
   bool AreApart(Point own, const Rect& box) const;
 
@@ -26,5 +31,6 @@ class VNKListsBeside {
   double findEnd(const std::vector<const VNKWord*>& words) const;
 
   std::vector<double> begins_;  ///< ascending
+  std::vector<double> levels_;  ///< tops of titles beside each other
   double top_ = 0, bottom_ = 0;
 };

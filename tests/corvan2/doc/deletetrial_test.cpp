@@ -1,6 +1,7 @@
 // Marked text goes, and all else stays sound.
 #include "corvan2/doc/replace/deletetrial.h"
 
+#include "corvan2/doc/replace/closeup.h"
 #include "corvan2/page/markedtext.h"
 #include "dkd/visual/dktreeedit.h"
 #include "tests/corvan2/flowingpages.h"
@@ -38,10 +39,12 @@ TEST(DeleteTrial, SeesWhatADeletionDoesToTheRest) {
       return vnkPageEmptyText(page, now, range);
     };
   };
-  EXPECT_TRUE(vnkDeletionKeepsRest(edited.page(), text, fire, vnkPageEmptyText));
-  EXPECT_FALSE(vnkDeletionKeepsRest(edited.page(), text, fire, alsoTakes(u"Power")));
-  EXPECT_FALSE(vnkDeletionKeepsRest(edited.page(), text, fire, movesText(u"555 105", 10))) << "beside no name";
-  EXPECT_FALSE(vnkDeletionKeepsRest(edited.page(), text, fire, movesText(u"Cold", 5))) << "too near to the one above";
+  EXPECT_EQ(vnkTryDeletion(edited.page(), text, fire, vnkPageCloseUp), VNKDeletion::Sound);
+  EXPECT_EQ(vnkTryDeletion(edited.page(), text, fire, alsoTakes(u"Power")), VNKDeletion::Harmful);
+  EXPECT_EQ(vnkTryDeletion(edited.page(), text, fire, movesText(u"555 105", 10)), VNKDeletion::Harmful)
+      << "beside no name";
+  EXPECT_EQ(vnkTryDeletion(edited.page(), text, fire, movesText(u"Cold", 5)), VNKDeletion::Harmful)
+      << "too near to the one above";
   EXPECT_EQ(vnkPageGetMarkedText(edited.page()).text, text.text) << "only a copy was changed";
 }
 
