@@ -10,21 +10,15 @@
 #include "corvan2/page/basics/vnkpage.h"
 #include "global/vnkmiddle.h"
 
-<<<<<<< HEAD
 namespace {
+
+constexpr double kBefore = 3;  // points of white before a list
 
 using Words = std::vector<const VNKWord*>;
 
-Words findWords(const VNKPage& page, std::uint16_t turn) {
-  constexpr std::size_t kMost = 5000;  // a map has more
-  Words words;
-  if (page.words.size() > kMost) return words;
-=======
-static constexpr double kBefore = 3;  // points of white before a list
-
 // The height of the first thin line below `top` that runs over the white before a list, as the rows of a table have.
 // Its cells may have a piece each.
-static double findLineOver(const VNKPage& page, double top, double begin) {
+double findLineOver(const VNKPage& page, double top, double begin) {
   constexpr double kOver = 30, kTouch = 1;  // points at either side; between pieces
   std::vector<Rect> rules = vnkPageFindRules(page.page);
   std::erase_if(rules, [top](const Rect& rule) { return rule.top > top || rule.height() > rule.width(); });
@@ -40,12 +34,10 @@ static double findLineOver(const VNKPage& page, double top, double begin) {
   return highest;
 }
 
-VNKListsBeside::VNKListsBeside(const VNKPage& page, std::uint16_t turn) {
-  constexpr double kTitle = 1.2, kLargest = 2.2;    // times the size of the page's text
-  constexpr std::size_t kTitles = 2, kMost = 5000;  // of each list; words: a map has more
-  if (page.words.size() > kMost) return;
-  std::vector<double> sizes;
->>>>>>> ready-p1
+Words findWords(const VNKPage& page, std::uint16_t turn) {
+  constexpr std::size_t kMost = 5000;  // a map has more
+  Words words;
+  if (page.words.size() > kMost) return words;
   for (const VNKWord& word : page.words)
     if (word.turn == turn && !word.blank && word.size > 0) words.push_back(&word);
   return words;
@@ -85,23 +77,30 @@ VNKListsBeside::VNKListsBeside(const VNKPage& page, std::uint16_t turn) {
   std::vector<double> sizes;
   for (const VNKWord* word : words) sizes.push_back(word->size);
   const double size = vnkGetMiddle(sizes);
-  if (!findByTitles(words, size) && !findByRows(words, size)) begins_.clear();
+  if (!findByTitles(page, turn, words, size) && !findByRows(words, size)) begins_.clear();
 }
 
 // Each has several titles, and these begin below each other.
-bool VNKListsBeside::findByTitles(const Words& words, double size) {
+bool VNKListsBeside::findByTitles(const VNKPage& page, std::uint16_t turn, const Words& words, double size) {
   constexpr double kLarger = 1.2;
   std::map<long, Words> titles;  // by where they begin
   for (const VNKWord* title : findTitles(words, size, kLarger))
     titles[std::lround(title->left / kVNKNear)].push_back(title);
   std::erase_if(titles, [](const auto& each) { return each.second.size() < 2; });
   top_ = -HUGE_VAL;
+  std::vector<double> bases;
   for (const auto& [place, own] : titles) {
     begins_.push_back(own.front()->left);
-    for (const VNKWord* word : own) top_ = std::max(top_, word->base + word->size);
+    for (const VNKWord* word : own) {
+      top_ = std::max(top_, word->base + word->size);
+      if (std::ranges::any_of(bases, [word](double base) { return vnkIsNear(base, word->base); }))
+        levels_.push_back(word->base + word->size);
+      bases.push_back(word->base);
+    }
   }
-<<<<<<< HEAD
   bottom_ = findEnd(words);
+  if (begins_.size() > 1 && dkMatrixIsIdentity(page.turns[turn]))
+    bottom_ = std::max(bottom_, findLineOver(page, std::ranges::min(bases), begins_.back()));
   return begins_.size() > 1 && std::ranges::all_of(titles, [this](const auto& each) {
            return std::ranges::all_of(each.second, [this](const VNKWord* word) { return word->base > bottom_; });
          });
@@ -111,6 +110,7 @@ bool VNKListsBeside::findByTitles(const Words& words, double size) {
 bool VNKListsBeside::findByRows(const Words& words, double size) {
   constexpr double kLarger = 1.05;
   constexpr std::size_t kRows = 3;  // that stand beside none
+  levels_.clear();
   Words titles = findTitles(words, size, kLarger);
   std::ranges::sort(titles, [](const VNKWord* a, const VNKWord* b) {
     return vnkIsNear(a->base, b->base) ? a->left < b->left : a->base > b->base;
@@ -143,7 +143,7 @@ bool VNKListsBeside::findByRows(const Words& words, double size) {
 // They end where something runs over the white between them. Browsers write letter by letter, so that may stand between
 // two letters, or between two words.
 double VNKListsBeside::findEnd(const Words& words) const {
-  constexpr double kBefore = 3, kBlank = 0.7;  // points of white before a list; ems between words
+  constexpr double kBlank = 0.7;  // ems between words
   double end = -HUGE_VAL;
   for (std::size_t i = 1; i < begins_.size(); ++i) {
     const double edge = begins_[i] - kBefore;
@@ -159,31 +159,6 @@ double VNKListsBeside::findEnd(const Words& words) const {
         end = word->base;
   }
   return end;
-=======
-  // They end where something runs over the white between them.
-  bottom_ = -HUGE_VAL;
-  for (std::size_t i = 1; i < begins_.size(); ++i)
-    for (const VNKWord& word : page.words)
-      if (word.turn == turn && !word.blank && word.base < top_ && word.left < begins_[i] - kBefore &&
-          word.right > begins_[i] - kBefore)
-        bottom_ = std::max(bottom_, word.base);
-  std::vector<double> bases;
-  for (const auto& [place, words] : titles)
-    if (words.size() >= kTitles)
-      for (const VNKWord* word : words) {
-        if (std::ranges::any_of(bases, [word](double base) { return vnkIsNear(base, word->base); }))
-          levels_.push_back(word->base + word->size);
-        bases.push_back(word->base);
-      }
-  const double lowest = bases.empty() ? top_ : std::ranges::min(bases);
-  if (begins_.size() > 1 && dkMatrixIsIdentity(page.turns[turn]))
-    bottom_ = std::max(bottom_, findLineOver(page, lowest, begins_.back()));
-  std::size_t within = 0;
-  for (const auto& [place, words] : titles)
-    if (words.size() >= kTitles)
-      within += std::ranges::all_of(words, [this](const VNKWord* word) { return word->base > bottom_; });
-  if (begins_.size() < 2 || within < begins_.size()) begins_.clear();
->>>>>>> ready-p1
 }
 
 int VNKListsBeside::Find(Point begin) const {

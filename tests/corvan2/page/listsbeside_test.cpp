@@ -1,20 +1,13 @@
-<<<<<<< HEAD
-// Two lists beside each other are no table together.
-#include "corvan2/page/tables/listsbeside.h"
-
-=======
-// Lists beside each other, and where they end.
+// Lists beside each other are no table together, and end where one begins.
 #include "corvan2/page/tables/listsbeside.h"
 
 #include "corvan2/doc/replace/deletetext.h"
 #include "corvan2/page/markedtext.h"
->>>>>>> ready-p1
 #include "corvan2/page/readpage.h"
 #include "tests/corvan2/flowingpages.h"
 
 namespace {
 
-<<<<<<< HEAD
 struct Word {
   int x, y;
   const char* text;
@@ -29,6 +22,27 @@ const std::string kTitles = "BT /F 6 Tf " + textOf({{10, 90, "You pay"}, {110, 9
 const std::string kCosts =
     textOf({{10, 80, "Four nights"}, {70, 80, "368.00"}, {10, 70, "Cleaning"}, {70, 70, "35.00"}}) +
     textOf({{10, 60, "City tax"}, {70, 60, "16.00"}, {10, 50, "Total"}, {70, 50, "419.00"}});
+
+// Two titles in each of two columns, with prices below them.
+std::string priceLists() {
+  std::string content = "BT ";
+  const auto add = [&content](int size, int x, int y, const std::string& text) {
+    content += "/F " + std::to_string(size) + " Tf 1 0 0 1 " + std::to_string(x) + " " + std::to_string(y) + " Tm (" +
+               text + ") Tj ";
+  };
+  const char* const titles[][2] = {{"Women", "Men"}, {"Colours", "Children"}};
+  for (int part = 0; part < 2; ++part)
+    for (int list = 0; list < 2; ++list) {
+      const int x = 50 + 260 * list, y = 700 - 140 * part;
+      add(14, x, y, titles[part][list]);
+      for (int row = 0; row < 4; ++row) {
+        const std::string number = std::to_string(10 * part + 5 * list + row);
+        add(10, x, y - 28 - 20 * row, "Item" + number);
+        add(10, x + 200, y - 28 - 20 * row, "1" + number + ".50");
+      }
+    }
+  return content + "ET ";
+}
 
 }  // namespace
 
@@ -59,29 +73,7 @@ TEST(ListsBeside, WithALineBelowEachTitleAreTwoTables) {
     rows += textOf({{10, y, "Wash and cut"}, {75, y, "38.00"}, {110, y, "Cut only"}, {175, y, "24.00"}});
   const EditedPage edited(PdfBuilder::Page(rules + titles + rows + "ET", kFonts));
   for (const VNKGrid& grid : vnkPageRead(edited.page())->grids) EXPECT_LT(grid.box.width(), 100);
-=======
-// Two titles in each of two columns, with prices below them.
-std::string priceLists() {
-  std::string content = "BT ";
-  const auto add = [&content](int size, int x, int y, const std::string& text) {
-    content += "/F " + std::to_string(size) + " Tf 1 0 0 1 " + std::to_string(x) + " " + std::to_string(y) + " Tm (" +
-               text + ") Tj ";
-  };
-  const char* const titles[][2] = {{"Women", "Men"}, {"Colours", "Children"}};
-  for (int part = 0; part < 2; ++part)
-    for (int list = 0; list < 2; ++list) {
-      const int x = 50 + 260 * list, y = 700 - 140 * part;
-      add(14, x, y, titles[part][list]);
-      for (int row = 0; row < 4; ++row) {
-        const std::string number = std::to_string(10 * part + 5 * list + row);
-        add(10, x, y - 28 - 20 * row, "Item" + number);
-        add(10, x + 200, y - 28 - 20 * row, "1" + number + ".50");
-      }
-    }
-  return content + "ET ";
 }
-
-}  // namespace
 
 TEST(ListsBeside, EndAboveATableOfBoth) {
   const std::string content = priceLists() + "BT /F 10 Tf 1 0 0 1 50 420 Tm (Fire) Tj 1 0 0 1 330 420 Tm (112) Tj ET ";
@@ -106,5 +98,4 @@ TEST(ListsBeside, ARowOfOneClosesUpBelowItsOwnTitle) {
   EXPECT_EQ(moved(u"17.50"), 20);
   for (const istrview stays : {u"Item2", u"Item5", u"Children", u"Colours", u"Item15", u"115.50"})
     EXPECT_EQ(moved(stays), 0) << istrtoUTF8(stays);
->>>>>>> ready-p1
 }
