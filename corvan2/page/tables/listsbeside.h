@@ -8,6 +8,7 @@
 #include "global/quad.h"
 
 struct VNKPage;
+struct VNKWord;
 
 class VNKListsBeside {
  public:
@@ -25,6 +26,10 @@ class VNKListsBeside {
   bool AreApart(Point own, const Rect& box) const;
 
  private:
+  bool findByTitles(const VNKPage& page, const std::vector<const VNKWord*>& words, double size);
+  bool findByRows(const std::vector<const VNKWord*>& words, double size);
+  double findEnd(const std::vector<const VNKWord*>& words) const;
+
   std::vector<double> begins_;  ///< ascending
   std::vector<double> levels_;  ///< tops of titles beside each other
   double top_ = 0, bottom_ = 0;
