@@ -16,24 +16,6 @@ constexpr double kBefore = 3;  // points of white before a list
 
 using Words = std::vector<const VNKWord*>;
 
-// The height of the first thin line below `top` that runs over the white before a list, as the rows of a table have.
-// Its cells may have a piece each.
-double findLineOver(const VNKPage& page, double top, double begin) {
-  constexpr double kOver = 30, kTouch = 1;  // points at either side; between pieces
-  std::vector<Rect> rules = vnkPageFindRules(page.page);
-  std::erase_if(rules, [top](const Rect& rule) { return rule.top > top || rule.height() > rule.width(); });
-  std::ranges::sort(rules, {}, &Rect::left);
-  double highest = -HUGE_VAL;
-  for (const Rect& first : rules) {
-    if (first.top < highest || first.left > begin - kOver) continue;
-    double right = first.right;
-    for (const Rect& each : rules)
-      if (vnkIsNear(each.top, first.top) && each.left < right + kTouch) right = std::max(right, each.right);
-    if (right > begin + kOver) highest = first.top;
-  }
-  return highest;
-}
-
 Words findWords(const VNKPage& page, std::uint16_t turn) {
   constexpr std::size_t kMost = 5000;  // a map has more
   Words words;
@@ -69,6 +51,24 @@ std::vector<double> findRows(const Words& words, const VNKWord* title, double ri
   return rows;
 }
 
+// The height of the first thin line below `top` that runs over the white before a list, as the rows of a table have.
+// Its cells may have a piece each.
+double findLineOver(const VNKPage& page, double top, double begin) {
+  constexpr double kOver = 30, kTouch = 1;  // points at either side; between pieces
+  std::vector<Rect> rules = vnkPageFindRules(page.page);
+  std::erase_if(rules, [top](const Rect& rule) { return rule.top > top || rule.height() > rule.width(); });
+  std::ranges::sort(rules, {}, &Rect::left);
+  double highest = -HUGE_VAL;
+  for (const Rect& first : rules) {
+    if (first.top < highest || first.left > begin - kOver) continue;
+    double right = first.right;
+    for (const Rect& each : rules)
+      if (vnkIsNear(each.top, first.top) && each.left < right + kTouch) right = std::max(right, each.right);
+    if (right > begin + kOver) highest = first.top;
+  }
+  return highest;
+}
+
 }  // namespace
 
 VNKListsBeside::VNKListsBeside(const VNKPage& page, std::uint16_t turn) {
@@ -77,29 +77,30 @@ VNKListsBeside::VNKListsBeside(const VNKPage& page, std::uint16_t turn) {
   std::vector<double> sizes;
   for (const VNKWord* word : words) sizes.push_back(word->size);
   const double size = vnkGetMiddle(sizes);
-  if (!findByTitles(page, turn, words, size) && !findByRows(words, size)) begins_.clear();
+  if (!findByTitles(page, words, size) && !findByRows(words, size)) begins_.clear();
 }
 
 // Each has several titles, and these begin below each other.
-bool VNKListsBeside::findByTitles(const VNKPage& page, std::uint16_t turn, const Words& words, double size) {
+bool VNKListsBeside::findByTitles(const VNKPage& page, const Words& words, double size) {
   constexpr double kLarger = 1.2;
   std::map<long, Words> titles;  // by where they begin
   for (const VNKWord* title : findTitles(words, size, kLarger))
     titles[std::lround(title->left / kVNKNear)].push_back(title);
   std::erase_if(titles, [](const auto& each) { return each.second.size() < 2; });
   top_ = -HUGE_VAL;
-  std::vector<double> bases;
   for (const auto& [place, own] : titles) {
     begins_.push_back(own.front()->left);
+    for (const VNKWord* word : own) top_ = std::max(top_, word->base + word->size);
+  }
+  std::vector<double> bases;
+  for (const auto& [place, own] : titles)
     for (const VNKWord* word : own) {
-      top_ = std::max(top_, word->base + word->size);
       if (std::ranges::any_of(bases, [word](double base) { return vnkIsNear(base, word->base); }))
         levels_.push_back(word->base + word->size);
       bases.push_back(word->base);
     }
-  }
   bottom_ = findEnd(words);
-  if (begins_.size() > 1 && dkMatrixIsIdentity(page.turns[turn]))
+  if (begins_.size() > 1 && dkMatrixIsIdentity(page.turns[words.front()->turn]))
     bottom_ = std::max(bottom_, findLineOver(page, std::ranges::min(bases), begins_.back()));
   return begins_.size() > 1 && std::ranges::all_of(titles, [this](const auto& each) {
            return std::ranges::all_of(each.second, [this](const VNKWord* word) { return word->base > bottom_; });
@@ -110,7 +111,6 @@ bool VNKListsBeside::findByTitles(const VNKPage& page, std::uint16_t turn, const
 bool VNKListsBeside::findByRows(const Words& words, double size) {
   constexpr double kLarger = 1.05;
   constexpr std::size_t kRows = 3;  // that stand beside none
-  levels_.clear();
   Words titles = findTitles(words, size, kLarger);
   std::ranges::sort(titles, [](const VNKWord* a, const VNKWord* b) {
     return vnkIsNear(a->base, b->base) ? a->left < b->left : a->base > b->base;

@@ -26,7 +26,7 @@ class VNKListsBeside {
   bool AreApart(Point own, const Rect& box) const;
 
  private:
-  bool findByTitles(const VNKPage& page, std::uint16_t turn, const std::vector<const VNKWord*>& words, double size);
+  bool findByTitles(const VNKPage& page, const std::vector<const VNKWord*>& words, double size);
   bool findByRows(const std::vector<const VNKWord*>& words, double size);
   double findEnd(const std::vector<const VNKWord*>& words) const;
 
