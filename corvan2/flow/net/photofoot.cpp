@@ -12,17 +12,18 @@
 #include "dkd/layout/dktlstory.h"
 #include "dkd/visual/dkvisual.h"
 
-// The smallest picture behind the beginning of a text, but for those that cover the page.
+// The smallest picture behind the beginning of a text, but for those that cover the page, be it in strips.
 static std::optional<Rect> findPhoto(const DKTLGalley& galley) {
   constexpr double kMost = 0.8;  // of the page
   const DKPage* page = galley.page;
   const Point begin{galley.box.left + 1, galley.top};
-  std::optional<Rect> photo;
+  std::optional<VNKDrawn> photo;
   for (const VNKDrawn& each : vnkPageFindDrawn(page))
     if (each.visual->kind == DKVisualKind::Image && rectHasPoint(each.box, begin) &&
-        rectArea(each.box) < (photo ? rectArea(*photo) : kMost * rectArea(page->cropBox)))
-      photo = each.box;
-  return photo;
+        rectArea(each.box) < (photo ? rectArea(photo->box) : kMost * rectArea(page->cropBox)))
+      photo = each;
+  if (!photo || std::ranges::count(vnkPageFindBackdrops(page), photo->visual) > 0) return {};
+  return photo->box;
 }
 
 double vnkGetRiseOnPhoto(const DKTLStory& story) {

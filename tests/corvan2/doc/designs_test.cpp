@@ -376,6 +376,19 @@ TEST(Designs, AHeadlineAtTheFootOfItsPhotoGrowsUpwards) {
   EXPECT_NEAR(bottomOf(page, u"What"), below, 0.1);
 }
 
+// No strip of it is a photo with words at its foot.
+TEST(Designs, TextOnALetterPaperInStripsGrowsDownwards) {
+  std::string paper;
+  for (const char* bottom : {"0", "100", "200"})
+    paper += "q 300 0 0 100 0 " + std::string(bottom) + " cm BI /W 1 /H 1 /CS /G /BPC 8 ID x EI Q ";
+  const EditedPage edited = pageOf(paper + "BT /F 12 Tf 20 215 Td (Stones) Tj ET", "300 300");
+  DKPage* page = edited.page();
+  const double first = bottomOf(page, u"Stones");
+  typeBehind(page, u"Stones", u" and hills for all who like them much, and for all the others as well");
+  EXPECT_NEAR(bottomOf(page, u"Stones"), first, 0.1);
+  EXPECT_LT(bottomOf(page, u"well"), first - 10);
+}
+
 TEST(Designs, ListsWithTitlesOfTheirOwnStandBesideEachOther) {
   std::string content = "BT /F 14 Tf ";
   for (const int x : {20, 120})
