@@ -185,6 +185,7 @@ static bool isNewBreak(const DKTLStory& story, const DKTLLine& line) {
 int vnkStoryWidenEntry(DKTLStory& story) {
   constexpr std::size_t kMostLines = 6;
   constexpr double kNarrow = 12;  // ems; a frame of several lines that is wider may be a column
+  constexpr double kShort = 8;    // ems; such a text breaks at no edge that only other texts show
   const DKTLGalley& galley = story.galleys.front();
   if (story.galleys.size() > 1 || vnkGalleyIsGiven(story, galley) || story.paras.size() > kMostLines) return 0;
   std::vector<std::uint32_t> ends;  // within paragraphs
@@ -194,11 +195,10 @@ int vnkStoryWidenEntry(DKTLStory& story) {
       ends.push_back(i);
   const double size = story.lines.front().size, width = galley.box.width();
   const bool breaks = std::ranges::any_of(story.lines, [&](const DKTLLine& line) { return isNewBreak(story, line); });
-  // Else the frame ends where its column does. That counts for what was written anew since, too.
+  // Frames that were wider than their text end where their column does. That counts for what was written anew, too.
   double first = 0;
   if (story.flow)
     for (const VNKFlowMark& mark : story.flow->first) first = std::max(first, mark.width);
-  if (width > first + size) return 0;
   const bool wrapped = !ends.empty() || (story.flow && !std::ranges::all_of(story.flow->first, &VNKFlowMark::begins));
   if (!breaks || ends.size() >= kMostLines || (wrapped && width > kNarrow * size)) return 0;
   double widest = 0, line = 0;
@@ -208,6 +208,8 @@ int vnkStoryWidenEntry(DKTLStory& story) {
     widest = std::max(widest, line);
     if (c.flags & (DKTL_PARA_END | DKTL_LINE_BREAK) || std::ranges::binary_search(ends, i)) line = 0;
   }
+  const bool entry = first > 0 && story.flow->first.size() == 1 && story.paras.size() == 1 && widest < kShort * size;
+  if (width > first + size && !entry) return 0;
   const double needed = widest + kVNKSamePlace - width;
   const VNKNeighbours neighbours = vnkGalleyFindNeighbours(story, galley);
   const bool known = story.flow && !story.flow->first.empty();

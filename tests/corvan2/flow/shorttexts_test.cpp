@@ -485,3 +485,21 @@ TEST(ShortTexts, BreakInTheirFrame) {
   grow(open.page(), "82732057", u"and also ");
   EXPECT_EQ(storyWith(open.page(), "Number")->lines.size(), 1U);
 }
+
+// The other texts of a column tell where it ends, but not that a word must break there.
+TEST(ShortTexts, AHeadingTakesTheWhiteBesideItsColumn) {
+  std::vector<Line> list = {{40, 250, "Service"}, {240, 250, "Time", 0.5}, {360, 250, "Price", 1}};
+  int y = 236;
+  for (const char* name : {"Wash and cut", "Colour of roots", "Highlights", "Long hair dry"}) {
+    list.push_back({40, static_cast<double>(y), name});
+    list.push_back({240, static_cast<double>(y), "45 min", 0.5});
+    list.push_back({360, static_cast<double>(y), "38.00", 1});
+    y -= 14;
+  }
+  const EditedPage edited = pageOf(list);
+  grow(edited.page(), "Time", u"Over");
+  const DKTLStory* story = storyWith(edited.page(), "OverTime");
+  ASSERT_NE(story, nullptr);
+  EXPECT_EQ(story->lines.size(), 1);
+  EXPECT_NEAR(story->lines.front().x + story->lines.front().width / 2, 240, 1);
+}
