@@ -87,15 +87,26 @@ Boxes findShown(VNKContent& content) {
   return boxes;
 }
 
+// Light ones are those of heads and feet, too, which lie on the same bars on each page.
 Boxes findTexts(VNKContent& content, bool onlyLight) {
   Boxes boxes;
   const auto isLight = [&content](const TextRun& run) {
     return vnkIsLight(content.styles[static_cast<std::size_t>(run.style)].colour);
   };
-  vnkForEachItem(content.items, [&](const DItem& item) {
+  const auto counts = [&](const DItem& item) {
     const auto* para = std::get_if<ParaInfo>(&item.what);
-    if (para && (!onlyLight || std::ranges::any_of(para->runs, isLight))) boxes[item.page].push_back(item.box);
+    return para && (!onlyLight || std::ranges::any_of(para->runs, isLight));
+  };
+  vnkForEachItem(content.items, [&](const DItem& item) {
+    if (counts(item)) boxes[item.page].push_back(item.box);
   });
+  if (!onlyLight) return boxes;
+  for (std::vector<DItem>* heads : {&content.header, &content.footer, &content.evenHeader, &content.evenFooter,
+                                    &content.firstHeader, &content.firstFooter})
+    vnkForEachItem(*heads, [&](const DItem& item) {
+      if (!counts(item)) return;
+      for (const VNKPageLook& page : content.pages) boxes[page.page].push_back(item.box);
+    });
   return boxes;
 }
 

@@ -46,6 +46,17 @@ bool isSign(const DKVisual* visual) {
   return others || bars > kMostBars;
 }
 
+// Logos whose round shapes lie on each other, as browsers draw them: none of their parts is a group.
+bool isPartOfSign(const DKVisual* visual) {
+  constexpr double kLeast = 12, kMost = 72;  // points; smaller ones are bullets
+  if (visual->kind != DKVisualKind::Path) return false;
+  const auto* path = static_cast<const DKPathObject*>(visual);
+  const Rect& box = path->bbox;
+  const std::uint8_t* ops = path->path.ops;
+  return path->fill && std::min(box.width(), box.height()) >= kLeast && std::max(box.width(), box.height()) <= kMost &&
+         std::find(ops, ops + path->path.opCount, DKPath::Curve) != ops + path->path.opCount;
+}
+
 }  // namespace
 
 void VNKPagePictures::AddToCells(const VNKPage& page, const VNKTableArea& area) {
@@ -153,14 +164,31 @@ void VNKPagePictures::drawFormula(const VNKPage& page, const VNKColumn& column, 
   if (built && items_.options.drawings && !items_.options.textInPictures) drawText(page, column, at);
 }
 
-// Where images and signs stand on the shown page. Many images are stored in strips.
-std::vector<Rect> VNKPagePictures::imagesIn(const Rect& area) const {
-  constexpr double kTouch = 0.5;  // points
-  std::vector<Rect> boxes;
+// Such a shape with another one on it, and no words: these would make it a badge.
+bool VNKPagePictures::isLogo(const DKVisual* visual) const {
+  if (!isPartOfSign(visual)) return false;
+  bool drawn = false;
   const DKGroup* root = dkPageGetContent(items_.page)->root;
   for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+    if (each == visual || each->hidden || !rectHasPoint(visual->bbox, rectCentre(each->bbox))) continue;
+    if (each->kind == DKVisualKind::Text) return false;
+    drawn |= each->kind == DKVisualKind::Path && rectInside(each->bbox, visual->bbox);
+  }
+  return drawn;
+}
+
+// Where images and signs stand on the shown page. Many images are stored in strips.
+std::vector<Rect> VNKPagePictures::imagesIn(const Rect& area) const {
+  constexpr double kTouch = 0.5;          // points
+  constexpr std::size_t kMostParts = 12;  // of logos; diagrams have more
+  std::vector<Rect> boxes;
+  const DKGroup* root = dkPageGetContent(items_.page)->root;
+  std::size_t parts = 0;
+  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) parts += isPartOfSign(each);
+  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
     Rect box;
-    if (each->hidden || (each->kind != DKVisualKind::Image && !isSign(each))) continue;
+    if (each->hidden || (each->kind != DKVisualKind::Image && !isSign(each) && (parts > kMostParts || !isLogo(each))))
+      continue;
     if (!dkVisGetVisibleRect(items_.page, each, box) || !rectIntersect(box, box, each->bbox)) continue;
     box = dkRectTransform(box, items_.shown);
     if (!rectHasPoint(area, rectCentre(box))) continue;
@@ -176,15 +204,20 @@ std::vector<Rect> VNKPagePictures::imagesIn(const Rect& area) const {
   return boxes;
 }
 
-// What seems to be one table may have pictures beside its cells, and what seems to be a caption its figure above it.
+// What seems to be one table may have pictures beside its cells, also a head of texts beside each other, and what seems
+// to be a caption its figure above it.
 void VNKPagePictures::addImagesAround(const Rect& table, const Rect& column) {
+  const auto isInTable = [this](const Rect& box) {
+    return std::ranges::any_of(items_.tables, [&box](const VNKTableArea& area) {
+      return (area.why != VNKTableArea::Placed || area.grid.ruled) && rectHasPoint(area.box, rectCentre(box));
+    });
+  };
   for (const Rect& box : imagesIn(table)) {
     const auto isKnown = [&box](const DItem& item) {
       return std::holds_alternative<PictureInfo>(item.what) && rectHasPoint(item.box, rectCentre(box));
     };
     const auto items = items_.content.items.begin() + static_cast<std::ptrdiff_t>(items_.before);
-    if (isInCells(box) || items_.IsInTable(box) || std::any_of(items, items_.content.items.end(), isKnown) ||
-        !isPicture(box))
+    if (isInCells(box) || isInTable(box) || std::any_of(items, items_.content.items.end(), isKnown) || !isPicture(box))
       continue;
     std::size_t place = items_.before;
     while (place < items_.size() && items_[place].box.bottom > rectCentre(box).y) ++place;

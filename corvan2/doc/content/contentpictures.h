@@ -11,6 +11,7 @@
 #include "global/quad.h"
 
 struct DKFont;
+struct DKVisual;
 struct VNKBlock;
 struct VNKColumn;
 struct VNKPage;
@@ -35,6 +36,7 @@ class VNKPagePictures {
   bool IsField(const Rect& box) const;
 
  private:
+  bool isLogo(const DKVisual* visual) const;
   std::vector<Rect> imagesIn(const Rect& area) const;
   void addImagesAround(const Rect& table, const Rect& column);
   std::vector<DItem> takeCaptions(const VNKPage& page, const VNKBlock& block);

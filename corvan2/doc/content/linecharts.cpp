@@ -15,6 +15,9 @@ namespace {
 // Finds a line that goes from left to right, up and down, as one path or as one for each of its pieces.
 class CurveFinder {
  public:
+  /// `least`: how wide and high it is.
+  explicit CurveFinder(Point least) : least_(least) {}
+
   /// In the order in which things were drawn.
   bool IsAmong(const VNKPage& page, const std::vector<DKVisual*>& drawn) {
     const std::set<const DKVisual*> own(drawn.begin(), drawn.end());
@@ -44,15 +47,15 @@ class CurveFinder {
   }
 
   bool pass(Point at) {
-    constexpr std::size_t kFewest = 10;  // places
-    constexpr double kNarrowest = 72;    // points; signatures and ornaments go back, too
+    constexpr std::size_t kFewest = 10;  // places; signatures and ornaments go back, too
     if (places_ == 0 || at.x < last_.x) places_ = 0, reach_ = {at.y, at.x, at.y, at.x};
     places_ += places_ == 0 || at.x > last_.x;
     last_ = at;
     reach_ = {std::max(reach_.top, at.y), reach_.left, std::min(reach_.bottom, at.y), at.x};
-    return places_ >= kFewest && reach_.width() > kNarrowest && reach_.height() > 2 * kVNKNear;
+    return places_ >= kFewest && reach_.width() > least_.x && reach_.height() > least_.y;
   }
 
+  const Point least_;
   std::size_t places_ = 0;  ///< beside each other that the line has passed
   Point last_;
   Rect reach_;
@@ -63,6 +66,8 @@ class CurveFinder {
 bool vnkBlockIsLineChart(const VNKPage& page, const VNKBlock& block) {
   constexpr std::ptrdiff_t kFewestFigures = 4;  // at its axes
   constexpr std::size_t kLongest = 100;         // letters of a note
+  constexpr std::size_t kMostRows = 8;          // of figures beside and below the axes
+  constexpr double kWide = 0.4, kHigh = 0.15;   // of the chart with all that is written around it
   const auto isLong = [&page](std::uint32_t i) { return vnkLineText(page, page.lines[i]).size() > kLongest; };
   const auto isFigure = [&page](std::uint32_t i) {
     const istr text = vnkLineText(page, page.lines[i]);
@@ -70,5 +75,10 @@ bool vnkBlockIsLineChart(const VNKPage& page, const VNKBlock& block) {
   };
   if (std::ranges::any_of(block.lines, isLong) || std::ranges::count_if(block.lines, isFigure) < kFewestFigures)
     return false;
-  return CurveFinder().IsAmong(page, block.drawn);
+  // A table with a small chart below it stays one.
+  const auto isTable = [&block](const VNKTableArea& table) {
+    return table.grid.rows.size() > kMostRows && rectHasPoint(block.box, rectCentre(table.grid.box));
+  };
+  if (std::ranges::any_of(page.tables, isTable)) return false;
+  return CurveFinder({kWide * block.box.width(), kHigh * block.box.height()}).IsAmong(page, block.drawn);
 }

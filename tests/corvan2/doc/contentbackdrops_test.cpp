@@ -29,6 +29,17 @@ TEST(Backdrops, WhatLiesBehindTextsIsAPicture) {
   }
 }
 
+// Its letters become dark, as all others do.
+TEST(Backdrops, TheBarBelowAWhiteFootIsPale) {
+  const VNKContent content = readPages(
+      {"0.2 g 0 0 300 26 re f 0 g BT /F 10 Tf 20 160 Td (Come and meet forty makers from the valley.) Tj 0 -12 Td "
+       "(Taste, try and take home what is grown.) Tj 0 -40 Td (If it rains, we meet in the barn.) Tj 1 g /F 7 Tf "
+       "0 -98 Td (www.market.example) Tj 180 0 Td (Tel. 01632 960 118) Tj ET"});
+  ASSERT_FALSE(content.footer.empty());
+  ASSERT_EQ(content.backdrops.size(), 1U);
+  EXPECT_TRUE(std::get<PictureInfo>(content.backdrops[0].what).pale);
+}
+
 TEST(Backdrops, TheEdgesOfABoxAreNoLinesOfItsText) {
   const VNKContent content = readPages(
       {"35 140 m 265 140 l 268 140 270 142 270 145 c 270 165 l 270 168 268 170 265 170 c 35 170 l 32 170 30 168 30 165 "

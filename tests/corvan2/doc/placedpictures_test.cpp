@@ -48,3 +48,14 @@ TEST(PlacedPictures, TextBesideOneStaysThere) {
   EXPECT_TRUE(std::holds_alternative<PictureInfo>(table->rows[0][0].items[0].what));
   EXPECT_EQ(textOf(table->rows[0][1].items[0]).find(u"The inner wall"), 0U);
 }
+
+// Browsers draw one as shapes on each other.
+TEST(PlacedPictures, ADrawnLogoStaysBesideTheName) {
+  const VNKContent content = readPages(
+      {"0.9 0.3 0.1 rg 10 175 m 10 195 40 195 40 175 c 40 155 10 155 10 175 c f 1 g 18 170 m 32 170 l 25 182 l f 0 g "
+       "BT /F 12 Tf 50 171 Td (Northlight) Tj 160 0 Td (Invoice) Tj /F 8 Tf -200 -90 Td "
+       "(Thank you for working with us, and tell others about it.) Tj ET"});
+  const auto* head = content.items.empty() ? nullptr : std::get_if<VNKTable>(&content.items[0].what);
+  ASSERT_TRUE(head && !head->rows[0][0].items.empty());
+  EXPECT_TRUE(std::holds_alternative<PictureInfo>(head->rows[0][0].items[0].what));
+}
