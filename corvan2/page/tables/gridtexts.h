@@ -61,6 +61,7 @@ class VNKGridTexts {
   bool isAllFigures() const;
   bool goesOnBeside() const;
   bool isNumbered() const;
+  bool isBulleted() const;
   bool isContents() const;
   bool hasCaptions() const;
   bool hasPages(const Column& column) const;
