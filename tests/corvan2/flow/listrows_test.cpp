@@ -8,6 +8,7 @@
 #include "corvan2/flow/textboxes.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/markedtext.h"
+#include "dkd/edit/dkparaformat.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/font/dkfontlookup.h"
 #include "global/vnkprogress.h"
@@ -77,6 +78,23 @@ TEST(ListRows, ShortListsBelowTheirTitlesGetANewRow) {
   ASSERT_EQ(vnkChangeStory(*caret.story, typeRow), 0);
   EXPECT_TRUE(vnkIsInNewRow(caret)) << "Tab begins the text beside it";
   EXPECT_FALSE(vnkIsInNewRow(placeBehind(edited.page(), u"Driving")));
+}
+
+// Figures as wide as each other may stand at either side of their column.
+TEST(ListRows, YearsAtTheMarginBeginThere) {
+  std::string content = "BT /F 10 Tf ";
+  const auto add = [&content](int x, int y, const std::string& text) {
+    content += "1 0 0 1 " + std::to_string(x) + " " + std::to_string(y) + " Tm (" + text + ") Tj ";
+  };
+  for (int y = 760; y > 700; y -= 14)
+    add(60, y, "I have closed the books of trading companies for eleven years, and know them well.");
+  add(60, 680, "Experience");
+  for (int i = 0; i < 3; ++i) {
+    add(60, 650 - 42 * i, "201" + std::to_string(5 - 2 * i) + " - 201" + std::to_string(7 - 2 * i));
+    for (const int line : {0, 14, 28}) add(160, 650 - 42 * i - line, "Accountant of a company in Leeds");
+  }
+  const EditedPage edited(letterPage(content + "ET"));
+  EXPECT_EQ(dkTLSelectGetParaFormat(placeBehind(edited.page(), u"2013 - 2015")).align, DKTLAlign::Left);
 }
 
 // As in a list of jobs, with their years at the left.
