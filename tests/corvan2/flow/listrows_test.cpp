@@ -89,12 +89,19 @@ TEST(ListRows, YearsAtTheMarginBeginThere) {
   for (int y = 760; y > 700; y -= 14)
     add(60, y, "I have closed the books of trading companies for eleven years, and know them well.");
   add(60, 680, "Experience");
-  for (int i = 0; i < 3; ++i) {
-    add(60, 650 - 42 * i, "201" + std::to_string(5 - 2 * i) + " - 201" + std::to_string(7 - 2 * i));
-    for (const int line : {0, 14, 28}) add(160, 650 - 42 * i - line, "Accountant of a company in Leeds");
+  int y = 660;
+  for (const char* years : {"2019 \\261 today", "2015 \\261 2019", "2013 \\261 2015"}) {
+    add(60, y, years);
+    add(160, y, "Accountant, Northern Tile Company");
+    for (const char* task : {"Monthly accounts of three companies", "Payroll for all employees"})
+      add(160, y -= 14, "\\267"), add(172, y, task);
+    y -= years[3] == '9' ? 28 : 14;
   }
+  add(60, y -= 20, "Education");
+  add(60, y -= 20, "2016"), add(160, y, "Diploma of the chamber");
+  add(60, y -= 14, "2010 - 2013"), add(160, y, "Finance at the university");
   const EditedPage edited(letterPage(content + "ET"));
-  EXPECT_EQ(dkTLSelectGetParaFormat(placeBehind(edited.page(), u"2013 - 2015")).align, DKTLAlign::Left);
+  EXPECT_EQ(dkTLSelectGetParaFormat(placeBehind(edited.page(), u"2013 – 2015")).align, DKTLAlign::Left);
 }
 
 // As in a list of jobs, with their years at the left.

@@ -276,7 +276,7 @@ TEST(Tables, RowsOnGroundsHaveTheColumnsOfTheirTexts) {
 TEST(Tables, BulletsOfAListBetweenLinesAreNoColumn) {
   std::string list, table;
   for (int y = 82; y > 45; y -= 9) {
-    list += text(12, y, "\\225") + text(22, y, "Item of 8");
+    list += text(12, y, "\\267") + text(22, y, "Item of 8");
     table += text(12, y, "No") + text(42, y, "Item of 8");
   }
   constexpr char kLines[] = "10 90 m 130 90 l 10 70 m 130 70 l 10 50 m 130 50 l S ";
