@@ -165,14 +165,15 @@ class GalleyFinder {
     Frame* above = findAbove(next);
     Frame* column = above ? nullptr : findColumn(next);
     if (column) above = column;
+    const double end = findEnd(next);
     const bool apart =
         above && (page_.galleys[above->galley].frame || isPartedByEntry(*above, order_[at]) ||
                   above->base - next.base > kFarthest * next.size || above->place != next.place ||
                   page_.lines[page_.galleys[above->galley].lines.back()].across != next.across ||
                   (hasNeighbour(at, *above) && !isRestOfSentence(*above, next)) || isBelowBoth(*above, next) ||
                   isBesideMiddle(*above, next) || isOffMiddle(*above, next) || isRuledOff(*above, next) ||
-                  isInOtherShape(*above, next) || isPartedByText(*above, next) || isBesidePicture(*above, next) ||
-                  turnsRound(*above, next) || isNumberOfFormula(*above, next) ||
+                  end > next.right || isInOtherShape(*above, next) || isPartedByText(*above, next) ||
+                  isBesidePicture(*above, next) || turnsRound(*above, next) || isNumberOfFormula(*above, next) ||
                   rows_.ArePartedBetween(page_.lines[page_.galleys[above->galley].lines.back()], next));
     if (apart) above = nullptr;
     if (!above) {
@@ -180,8 +181,7 @@ class GalleyFinder {
       galley.turn = next.turn;
       galley.place = next.place;
       galley.cell = next.place.grid >= 0;
-      frames_.push_back(
-          {next.left, next.right, next.base, static_cast<std::uint32_t>(page_.galleys.size() - 1), next.place});
+      frames_.push_back({next.left, end, next.base, static_cast<std::uint32_t>(page_.galleys.size() - 1), next.place});
       above = &frames_.back();
     }
     above->left = std::min(above->left, next.left);
@@ -441,6 +441,22 @@ class GalleyFinder {
       return rule.top < above.base - kUnderline * next.size && rule.bottom > next.base + next.size / 2 &&
              overlap(rule.left, rule.right, above) > 0 && rule.left < next.right && rule.right > next.left;
     });
+  }
+
+  // Where a heading ends with the rule that goes on from the middle of its letters, as in many CVs: it stands above all
+  // that is below that.
+  double findEnd(const VNKLine& heading) const {
+    constexpr double kWhite = 1.5, kReach = 6, kLow = 0.15, kHigh = 0.6;  // ems; the last two over the baseline
+    constexpr double kLarger = 1.1;                                       // times the size of the text
+    const double size = heading.size;
+    if (size < kLarger * around_.size || heading.place.grid >= 0 || !vnkHasLetter(vnkLineText(page_, heading)))
+      return heading.right;  // charts have such lines behind their numbers
+    const std::vector<Rect>& rules = page_.obstacles.at(heading.turn).rules;
+    const auto found = std::ranges::find_if(rules, [&](const Rect& rule) {
+      return rule.bottom > heading.base + kLow * size && rule.top < heading.base + kHigh * size &&
+             rule.left > heading.right && rule.left < heading.right + kWhite * size && rule.width() > kReach * size;
+    });
+    return found == rules.end() ? heading.right : found->right;
   }
 
   // The labels of a drawing belong to its shapes, which stand around them with some white, and so does what stands in

@@ -580,17 +580,20 @@ class AlignedFinder {
     return vnkGetCaptionLabel(text) > 0;
   }
 
-  // The lines may stand under the figures only: what stands beside each row names it.
+  // The lines may stand under the figures only: what stands beside each row names it, but for another list.
   Rect widen(const Rect& box) const {
     constexpr double kMost = 350;  // points
     std::vector<const VNKWord*> inside, left;
+    const auto isOfOther = [&](const VNKWord& word) {
+      return lists_.Find({word.left, word.base}) != lists_.Find({box.left + kVNKSameWall, word.base});
+    };
     for (std::size_t i = 0; i < page_.words.size(); ++i) {
       const VNKWord& word = page_.words[i];
       const Point middle = vnkWordGetMiddle(word);
       if (word.turn != turn_ || word.blank || prose_[i] || middle.y > box.top || middle.y < box.bottom) continue;
       if (rectHasPoint(box, middle))
         inside.push_back(&word);
-      else if (word.right < box.left + kVNKSameWall && word.left > box.left - kMost)
+      else if (word.right < box.left + kVNKSameWall && word.left > box.left - kMost && !isOfOther(word))
         left.push_back(&word);
     }
     if (inside.empty() || left.empty()) return box;

@@ -60,8 +60,8 @@ class VNKGridTexts {
   Column columnOf(std::size_t column) const;
   bool isAllFigures() const;
   bool goesOnBeside() const;
+  bool hasBullets() const;
   bool isNumbered() const;
-  bool isBulleted() const;
   bool isContents() const;
   bool hasCaptions() const;
   bool hasPages(const Column& column) const;

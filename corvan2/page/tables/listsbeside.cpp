@@ -2,52 +2,133 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <map>
 
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "global/vnkmiddle.h"
 
-VNKListsBeside::VNKListsBeside(const VNKPage& page, std::uint16_t turn) {
-  constexpr double kTitle = 1.2, kLargest = 2.2;    // times the size of the page's text
-  constexpr double kBefore = 3;                     // points of white before a list
-  constexpr std::size_t kTitles = 2, kMost = 5000;  // of each list; words: a map has more
-  if (page.words.size() > kMost) return;
-  std::vector<double> sizes;
+namespace {
+
+using Words = std::vector<const VNKWord*>;
+
+Words findWords(const VNKPage& page, std::uint16_t turn) {
+  constexpr std::size_t kMost = 5000;  // a map has more
+  Words words;
+  if (page.words.size() > kMost) return words;
   for (const VNKWord& word : page.words)
-    if (word.turn == turn && !word.blank && word.size > 0) sizes.push_back(word.size);
-  if (sizes.empty()) return;
+    if (word.turn == turn && !word.blank && word.size > 0) words.push_back(&word);
+  return words;
+}
+
+// The first words of titles, in letters that are so many times larger than `size` at least.
+Words findTitles(const Words& words, double size, double least) {
+  constexpr double kLargest = 2.2;
+  Words large, titles;
+  std::ranges::copy_if(words, std::back_inserter(large),
+                       [&](const VNKWord* word) { return word->size > least * size && word->size < kLargest * size; });
+  std::ranges::copy_if(large, std::back_inserter(titles), [&](const VNKWord* word) {
+    return std::ranges::none_of(large, [word](const VNKWord* other) {
+      return other != word && vnkIsNear(other->base, word->base) && other->left < word->left &&
+             other->right > word->left - word->size;
+    });
+  });
+  return titles;
+}
+
+// The baselines of what stands below a title, as far to the right as the next list, from top to bottom.
+std::vector<double> findRows(const Words& words, const VNKWord* title, double right, double bottom) {
+  std::vector<double> rows;
+  for (const VNKWord* word : words)
+    if (word->left > title->left - 1 && word->left < right && word->base < title->base - 1 && word->base > bottom)
+      rows.push_back(word->base);
+  std::ranges::sort(rows, std::ranges::greater());
+  rows.erase(std::ranges::unique(rows, vnkIsNear).begin(), rows.end());
+  return rows;
+}
+
+}  // namespace
+
+VNKListsBeside::VNKListsBeside(const VNKPage& page, std::uint16_t turn) {
+  const Words words = findWords(page, turn);
+  if (words.empty()) return;
+  std::vector<double> sizes;
+  for (const VNKWord* word : words) sizes.push_back(word->size);
   const double size = vnkGetMiddle(sizes);
-  const auto isTitle = [&](const VNKWord& word) {
-    return word.turn == turn && !word.blank && word.size > kTitle * size && word.size < kLargest * size;
-  };
-  std::map<long, std::vector<const VNKWord*>> titles;  // by where they begin
-  for (const VNKWord& word : page.words) {
-    const auto standsBefore = [&](const VNKWord& other) {
-      return &other != &word && isTitle(other) && vnkIsNear(other.base, word.base) && other.left < word.left &&
-             other.right > word.left - word.size;
-    };
-    if (isTitle(word) && std::ranges::none_of(page.words, standsBefore))
-      titles[std::lround(word.left / kVNKNear)].push_back(&word);
-  }
+  if (!findByTitles(words, size) && !findByRows(words, size)) begins_.clear();
+}
+
+// Each has several titles, and these begin below each other.
+bool VNKListsBeside::findByTitles(const Words& words, double size) {
+  constexpr double kLarger = 1.2;
+  std::map<long, Words> titles;  // by where they begin
+  for (const VNKWord* title : findTitles(words, size, kLarger))
+    titles[std::lround(title->left / kVNKNear)].push_back(title);
+  std::erase_if(titles, [](const auto& each) { return each.second.size() < 2; });
   top_ = -HUGE_VAL;
-  for (const auto& [place, words] : titles) {
-    if (words.size() < kTitles) continue;
-    begins_.push_back(words.front()->left);
-    for (const VNKWord* word : words) top_ = std::max(top_, word->base + word->size);
+  for (const auto& [place, own] : titles) {
+    begins_.push_back(own.front()->left);
+    for (const VNKWord* word : own) top_ = std::max(top_, word->base + word->size);
   }
-  // They end where something runs over the white between them.
-  bottom_ = -HUGE_VAL;
-  for (std::size_t i = 1; i < begins_.size(); ++i)
-    for (const VNKWord& word : page.words)
-      if (word.turn == turn && !word.blank && word.base < top_ && word.left < begins_[i] - kBefore &&
-          word.right > begins_[i] - kBefore)
-        bottom_ = std::max(bottom_, word.base);
-  std::size_t within = 0;
-  for (const auto& [place, words] : titles)
-    if (words.size() >= kTitles)
-      within += std::ranges::all_of(words, [this](const VNKWord* word) { return word->base > bottom_; });
-  if (begins_.size() < 2 || within < begins_.size()) begins_.clear();
+  bottom_ = findEnd(words);
+  return begins_.size() > 1 && std::ranges::all_of(titles, [this](const auto& each) {
+           return std::ranges::all_of(each.second, [this](const VNKWord* word) { return word->base > bottom_; });
+         });
+}
+
+// Each has one title, at the height of the others, and rows at heights of its own.
+bool VNKListsBeside::findByRows(const Words& words, double size) {
+  constexpr double kLarger = 1.05;
+  constexpr std::size_t kRows = 3;  // that stand beside none
+  Words titles = findTitles(words, size, kLarger);
+  std::ranges::sort(titles, [](const VNKWord* a, const VNKWord* b) {
+    return vnkIsNear(a->base, b->base) ? a->left < b->left : a->base > b->base;
+  });
+  const auto isBeside = [](const VNKWord* a, const VNKWord* b) { return vnkIsNear(a->base, b->base); };
+  for (auto first = titles.begin(), end = first; first != titles.end(); first = end) {
+    end = std::find_if_not(first, titles.end(), [&](const VNKWord* each) { return isBeside(*first, each); });
+    if (end - first != 2) continue;
+    const VNKWord *left = *first, *right = *std::next(first);
+    begins_ = {left->left, right->left};
+    top_ = left->base + left->size;
+    bottom_ = findEnd(words);
+    const std::vector<double> own = findRows(words, left, right->left - 1, bottom_);
+    std::size_t apart = 0;
+    bool together = false;  // the row above stands beside one
+    for (const double row : findRows(words, right, HUGE_VAL, bottom_)) {
+      const bool paired = std::ranges::any_of(own, [row](double other) { return vnkIsNear(row, other); });
+      if (paired && together) {  // a table begins
+        bottom_ = row + size;
+        break;
+      }
+      together = paired;
+      apart += !paired;
+    }
+    if (own.size() >= kRows && apart >= kRows) return true;
+  }
+  return false;
+}
+
+// They end where something runs over the white between them. Browsers write letter by letter, so that may stand between
+// two letters, or between two words.
+double VNKListsBeside::findEnd(const Words& words) const {
+  constexpr double kBefore = 3, kBlank = 0.7;  // points of white before a list; ems between words
+  double end = -HUGE_VAL;
+  for (std::size_t i = 1; i < begins_.size(); ++i) {
+    const double edge = begins_[i] - kBefore;
+    const auto goesOn = [&](const VNKWord* word) {
+      return std::ranges::any_of(words, [&](const VNKWord* next) {
+        return next->left >= edge && next->left < word->right + kBlank * word->size &&
+               vnkIsSamePlace(next->base, word->base) && !vnkIsNear(next->left, begins_[i]);
+      });
+    };
+    for (const VNKWord* word : words)
+      if (word->base < top_ && word->base > end && word->left < edge &&
+          (word->right > edge || (word->right > edge - kBlank * word->size && goesOn(word))))
+        end = word->base;
+  }
+  return end;
 }
 
 int VNKListsBeside::Find(Point begin) const {

@@ -8,6 +8,7 @@
 #include "global/quad.h"
 
 struct VNKPage;
+struct VNKWord;
 
 class VNKListsBeside {
  public:
@@ -20,6 +21,10 @@ class VNKListsBeside {
   bool AreApart(Point own, const Rect& box) const;
 
  private:
+  bool findByTitles(const std::vector<const VNKWord*>& words, double size);
+  bool findByRows(const std::vector<const VNKWord*>& words, double size);
+  double findEnd(const std::vector<const VNKWord*>& words) const;
+
   std::vector<double> begins_;  ///< ascending
   double top_ = 0, bottom_ = 0;
 };

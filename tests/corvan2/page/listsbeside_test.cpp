@@ -1,0 +1,53 @@
+// Two lists beside each other are no table together.
+#include "corvan2/page/tables/listsbeside.h"
+
+#include "corvan2/page/readpage.h"
+#include "tests/corvan2/flowingpages.h"
+
+namespace {
+
+struct Word {
+  int x, y;
+  const char* text;
+};
+std::string textOf(const std::vector<Word>& words) {
+  std::string content;
+  for (const auto& [x, y, text] : words)
+    content += "1 0 0 1 " + std::to_string(x) + " " + std::to_string(y) + " Tm (" + text + ") Tj ";
+  return content;
+}
+const std::string kTitles = "BT /F 6 Tf " + textOf({{10, 90, "You pay"}, {110, 90, "House rules"}}) + "/F 5 Tf ";
+const std::string kCosts =
+    textOf({{10, 80, "Four nights"}, {70, 80, "368.00"}, {10, 70, "Cleaning"}, {70, 70, "35.00"}}) +
+    textOf({{10, 60, "City tax"}, {70, 60, "16.00"}, {10, 50, "Total"}, {70, 50, "419.00"}});
+
+}  // namespace
+
+TEST(ListsBeside, HaveRowsAtHeightsOfTheirOwn) {
+  const std::vector<Word> rules{{110, 80, "No smoking"}, {110, 73, "No parties"}, {110, 66, "Pets are welcome"}};
+  const std::vector<Word> last{{110, 58, "Quiet at night"}}, even{{110, 70, "No parties"}, {110, 60, "No pets"}};
+  // The letters of a line may end right where the second list begins.
+  const std::string below =
+      textOf({{24, 30, "You find the keys in a small safe besi"}, {107, 30, "de the door."}}) + "ET";
+  const EditedPage lists(PdfBuilder::Page(kTitles + kCosts + textOf(rules) + textOf(last) + below, kFonts));
+  const VNKListsBeside found(*vnkPageRead(lists.page()), 0);
+  EXPECT_EQ(found.count(), 2);
+  EXPECT_EQ(found.Find({70, 70}), 1);
+  EXPECT_EQ(found.Find({110, 66}), 2);
+  EXPECT_EQ(found.Find({110, 30}), 0) << "below them";
+  const EditedPage table(PdfBuilder::Page(kTitles + kCosts + textOf({rules.front()}) + textOf(even) + below, kFonts));
+  EXPECT_EQ(VNKListsBeside(*vnkPageRead(table.page()), 0).count(), 0);
+}
+
+TEST(ListsBeside, WithALineBelowEachTitleAreTwoTables) {
+  std::string rules;
+  for (const int y : {87, 47})
+    for (const int x : {10, 110}) rules += std::to_string(x) + " " + std::to_string(y) + " 80 .5 re f ";
+  const std::string titles = "BT /F 7 Tf " + textOf({{10, 90, "Women"}, {110, 90, "Men"}, {10, 50, "Colour"}}) +
+                             textOf({{110, 50, "Children"}}) + "/F 5 Tf ";
+  std::string rows;
+  for (const int y : {78, 70, 62, 38, 30, 22})
+    rows += textOf({{10, y, "Wash and cut"}, {75, y, "38.00"}, {110, y, "Cut only"}, {175, y, "24.00"}});
+  const EditedPage edited(PdfBuilder::Page(rules + titles + rows + "ET", kFonts));
+  for (const VNKGrid& grid : vnkPageRead(edited.page())->grids) EXPECT_LT(grid.box.width(), 100);
+}
