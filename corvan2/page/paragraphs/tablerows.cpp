@@ -238,6 +238,18 @@ double VNKTableRows::GetInset(const VNKLine& line, double left) const {
   return inset > 0 && inset < kMost ? inset : 0;
 }
 
+// Whether other text begins exactly there, and none before it, as beside the years of somebody's life.
+bool VNKTableRows::beginsAtMargin(const VNKLine& line) const {
+  constexpr int kLeast = 3;
+  int others = 0;
+  for (const VNKLine& each : page_.lines) {
+    if (each.turn != line.turn || each.running) continue;
+    if (each.left < line.left - kVNKNear) return false;
+    others += std::abs(each.left - line.left) < kVNKExactly && !isNumber(each);
+  }
+  return others >= kLeast;
+}
+
 std::optional<DKTLAlign> VNKTableRows::GetAlign(std::uint32_t galley) const {
   if (!is_[galley]) return {};
   const std::vector<std::uint32_t>& lines = page_.galleys[galley].lines;
@@ -254,7 +266,9 @@ std::optional<DKTLAlign> VNKTableRows::GetAlign(std::uint32_t galley) const {
   }
   const auto areMost = [&](std::size_t count) { return count * 5 >= (lines.size() - 1) * 4; };
   // Numbers that are all as wide as each other stand at the right, too, unless their heading begins where they do.
-  if (areMost(ends) && (begins < ends || (begins == ends && areMost(numbers)))) return DKTLAlign::Right;
+  if (areMost(ends) &&
+      (begins < ends || (begins == ends && areMost(numbers) && !beginsAtMargin(page_.lines[lines[0]]))))
+    return DKTLAlign::Right;
   if (areMost(begins)) return DKTLAlign::Left;
   return areMost(middles) ? std::optional(DKTLAlign::Centre) : std::nullopt;
 }

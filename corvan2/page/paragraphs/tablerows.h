@@ -55,6 +55,7 @@ class VNKTableRows {
   bool explainsTerms(const VNKGalley& galley) const;
   bool standsInRow(std::uint32_t galley, const VNKLine& line) const;
   void findCards(const VNKBeside& beside);
+  bool beginsAtMargin(const VNKLine& line) const;
   bool areInOtherCards(std::uint32_t one, std::uint32_t other) const;
   std::uint32_t galleyOf(const VNKLine& line) const;
 

@@ -8,6 +8,7 @@
 #include "corvan2/flow/textboxes.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/markedtext.h"
+#include "dkd/edit/dkparaformat.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/font/dkfontlookup.h"
 #include "global/vnkprogress.h"
@@ -77,6 +78,30 @@ TEST(ListRows, ShortListsBelowTheirTitlesGetANewRow) {
   ASSERT_EQ(vnkChangeStory(*caret.story, typeRow), 0);
   EXPECT_TRUE(vnkIsInNewRow(caret)) << "Tab begins the text beside it";
   EXPECT_FALSE(vnkIsInNewRow(placeBehind(edited.page(), u"Driving")));
+}
+
+// Figures as wide as each other may stand at either side of their column.
+TEST(ListRows, YearsAtTheMarginBeginThere) {
+  std::string content = "BT /F 10 Tf ";
+  const auto add = [&content](int x, int y, const std::string& text) {
+    content += "1 0 0 1 " + std::to_string(x) + " " + std::to_string(y) + " Tm (" + text + ") Tj ";
+  };
+  for (int y = 760; y > 700; y -= 14)
+    add(60, y, "I have closed the books of trading companies for eleven years, and know them well.");
+  add(60, 680, "Experience");
+  int y = 660;
+  for (const char* years : {"2019 \\261 today", "2015 \\261 2019", "2013 \\261 2015"}) {
+    add(60, y, years);
+    add(160, y, "Accountant, Northern Tile Company");
+    for (const char* task : {"Monthly accounts of three companies", "Payroll for all employees"})
+      add(160, y -= 14, "\\267"), add(172, y, task);
+    y -= years[3] == '9' ? 28 : 14;
+  }
+  add(60, y -= 20, "Education");
+  add(60, y -= 20, "2016"), add(160, y, "Diploma of the chamber");
+  add(60, y -= 14, "2010 - 2013"), add(160, y, "Finance at the university");
+  const EditedPage edited(letterPage(content + "ET"));
+  EXPECT_EQ(dkTLSelectGetParaFormat(placeBehind(edited.page(), u"2013 – 2015")).align, DKTLAlign::Left);
 }
 
 // As in a list of jobs, with their years at the left.

@@ -273,6 +273,17 @@ TEST(Tables, RowsOnGroundsHaveTheColumnsOfTheirTexts) {
             "1x1; 5,3 1x1; # ");
 }
 
+TEST(Tables, BulletsOfAListBetweenLinesAreNoColumn) {
+  std::string list, table;
+  for (int y = 82; y > 45; y -= 9) {
+    list += text(12, y, "\\267") + text(22, y, "Item of 8");
+    table += text(12, y, "No") + text(42, y, "Item of 8");
+  }
+  constexpr char kLines[] = "10 90 m 130 90 l 10 70 m 130 70 l 10 50 m 130 50 l S ";
+  EXPECT_EQ(cellsOf(list + kLines), "");
+  EXPECT_NE(cellsOf(table + kLines), "");
+}
+
 TEST(Tables, FiguresMakeRowsBetweenLines) {
   const auto cells = [](const std::string& what) {
     std::string rows;
