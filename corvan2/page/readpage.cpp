@@ -13,6 +13,7 @@
 #include "corvan2/page/frames/cells.h"
 #include "corvan2/page/frames/galleyinfo.h"
 #include "corvan2/page/frames/readingorder.h"
+#include "corvan2/page/frames/valuerows.h"
 #include "corvan2/page/lines/boldcopies.h"
 #include "corvan2/page/lines/directions.h"
 #include "corvan2/page/lines/lettercolumns.h"
@@ -125,6 +126,7 @@ static VNKPage analyse(DKPage* page, bool alone, bool copies, bool rows) {
     vnkPageShareGalleys(result, right);
     vnkPageAppend(result, std::move(right));
   }
+  if (alone && rows) vnkPagePartValues(result);
   readOrder(result);
   vnkPageSortGalleys(result);
   result.mainSize = findMainSize(result);

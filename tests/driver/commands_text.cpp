@@ -245,6 +245,7 @@ class TableTyping {
   /// False when the key means nothing else here than in other texts.
   bool Take(ichar key, int& error) {
     DKPage* page = empty_ ? page_ : caret_.story->galleys.front().page;
+    if (key == u'\t' && !empty_ && vnkIsInNewRow(caret_)) return false;
     if (key == u'\t') {
       const Point at = empty_ ? Point{empty_->room.left + 1, empty_->room.top - empty_->letters.size.value_or(0)}
                               : vnkGetCaretPlace(caret_);

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "corvan2/doc/recognise/showscanned.h"
+#include "corvan2/doc/replace/deletetrial.h"
 #include "corvan2/flow/frames/beginedit.h"
 #include "corvan2/flow/newrows.h"
 #include "corvan2/flow/rows/rowflow.h"
@@ -222,15 +223,21 @@ static int deleteSeen(DKPage* page, const DKPageText& text, const DKTextRange& r
   return highest == rows.end() ? 0 : vnkPageMendStripes(page, {rectCentre(highest->box).x, highest->box.top + 1});
 }
 
+// A row that can't go without harm to others is only emptied.
+static int deleteSoundly(DKPage* page, const DKPageText& text, const DKTextRange& range) {
+  if (vnkDeletionKeepsRest(page, text, range, deleteSeen)) return deleteSeen(page, text, range);
+  return vnkPageEmptyText(page, text, range);
+}
+
 int vnkPageDeleteText(DKPage* page, const DKPageText& text, const DKTextRange& range) {
   bool shown = false;
   if (const int error = vnkPageShowScanned(page, text, {&range, 1}, shown)) return error;
-  if (!shown) return deleteSeen(page, text, range);
+  if (!shown) return deleteSoundly(page, text, range);
   // It says the same, but lines can be read in another order now.
   const DKPageText now = vnkPageGetText(page);
   const istr wanted = text.text.substr(range.first, range.length);
   std::size_t first = now.text.rfind(wanted, range.first);
   if (first == istr::npos) first = now.text.find(wanted);
   if (first == istr::npos) return vnkErrorSet(VNK_NOT_IN_SCOPE, "This text cannot be changed");
-  return deleteSeen(page, now, {first, range.length});
+  return deleteSoundly(page, now, {first, range.length});
 }

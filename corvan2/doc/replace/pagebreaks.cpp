@@ -119,5 +119,13 @@ std::vector<VNKPartedMatch> vnkPageFindParted(const DKPage* page, const DKPageTe
     return *next;
   });
   if (next && !loaded) dkPageRelease(doc, behind);
+  if (found.empty()) return found;
+  // What goes on in the next paragraph of its page is whole.
+  const std::vector<DKTextRange> whole = dkPageTextFind(text, search);
+  std::erase_if(found, [&whole](const VNKPartedMatch& match) {
+    return std::ranges::any_of(whole, [&match](const DKTextRange& range) {
+      return range.first < match.begin.first + match.begin.length && range.first + range.length > match.begin.first;
+    });
+  });
   return found;
 }

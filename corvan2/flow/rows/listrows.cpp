@@ -56,6 +56,24 @@ bool beginTogether(const DKTLStory& a, const DKTLStory& b) {
   return vnkIsNear(a.lines.front().x, b.lines.front().x);
 }
 
+struct Begin {
+  double height;
+  bool number;  // what begins the row has one
+};
+
+// One page may have lists of years and others of names in the same columns, as those of a person's life: titles with
+// white around them stand between these.
+bool areKindsApart(std::vector<Begin> rows) {
+  constexpr double kApart = 1.5;  // times the distance of rows
+  std::ranges::sort(rows, std::ranges::greater(), &Begin::height);
+  double pitch = HUGE_VAL;
+  for (std::size_t i = 1; i < rows.size(); ++i) pitch = std::min(pitch, rows[i - 1].height - rows[i].height);
+  const auto isMixed = [pitch](const Begin& above, const Begin& below) {
+    return above.number != below.number && above.height - below.height < kApart * pitch;
+  };
+  return std::ranges::adjacent_find(rows, isMixed) == rows.end();
+}
+
 // An address beside the date of a letter, signatures beside each other, or labels and what is filled in behind them
 // stand in rows as well, but nobody adds one to them. What a list begins its rows with is of one kind: days, times,
 // names. And what ends them has one line, else people want another one there.
@@ -63,6 +81,7 @@ bool isList(const std::vector<DKTLStory*>& cells, const Row& row) {
   constexpr std::size_t kLeastRows = 3;
   constexpr double kMost = 0.75;
   std::size_t rows = 0, numbers = 0, labels = 0, lines = 0, prices = 0;
+  std::vector<Begin> begins;
   for (const DKTLStory* each : cells) {
     if (!beginTogether(*each, *row.front())) continue;
     const Row other = findRowAt(cells, *each);
@@ -70,14 +89,15 @@ bool isList(const std::vector<DKTLStory*>& cells, const Row& row) {
     const istr text = dkTLGetStr(*each, 0, each->paras.front().end - 1);
     ++rows;
     numbers += vnkHasDigit(text);
+    begins.push_back({each->lines.front().y, vnkHasDigit(text)});
     labels += text.ends_with(u':');
     lines += other.back()->lines.size() <= other.back()->paras.size();
     prices += isValue(other.back());
   }
   const double most = kMost * static_cast<double>(rows);
   const auto areMost = [most](std::size_t count) { return static_cast<double>(count) > most; };
-  return rows >= kLeastRows && (areMost(numbers) || areMost(rows - numbers) || areMost(prices)) && !areMost(labels) &&
-         2 * lines > rows;
+  const bool oneKind = areMost(numbers) || areMost(rows - numbers) || areMost(prices) || areKindsApart(begins);
+  return rows >= kLeastRows && oneKind && !areMost(labels) && 2 * lines > rows;
 }
 
 // From the last line of a row to the next row, as it is above or below this one.
@@ -202,4 +222,10 @@ std::optional<VNKListPlace> vnkFindNextColumn(const DKTLSelection& caret) {
   const DKTLLine& line = lineOf(caret);
   const DKTLSelection next = endOf(own[1]);
   return VNKListPlace{next, lineOf(next).y > line.y + static_cast<double>(line.size) / 2, 0, line.y};
+}
+
+bool vnkIsInNewRow(const DKTLSelection& caret) {
+  if (dkTLParaOf(*caret.story, caret.last) == 0) return false;
+  const std::optional<VNKListPlace> next = vnkFindNextColumn(caret);
+  return next && next->newLine;
 }

@@ -29,3 +29,6 @@ bool vnkIsBehindText(const DKTLSelection& caret);
 std::optional<VNKListPlace> vnkFindNewRow(const DKTLSelection& caret);
 /// None unless it stands behind a text of a row that has another column.
 std::optional<VNKListPlace> vnkFindNextColumn(const DKTLSelection& caret);
+/// Whether Tab goes on there with a row that has nothing but its name yet. A reading takes that for one more line of the
+/// name above, so no table may be asked.
+bool vnkIsInNewRow(const DKTLSelection& caret);

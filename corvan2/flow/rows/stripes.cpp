@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "corvan2/flow/rows/rowlook.h"
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/readpage.h"
@@ -26,6 +27,7 @@ namespace {
 constexpr double kOnEdge = 3;  // points
 constexpr double kThin = 4;    // what is lower is a line
 constexpr double kMostOfRow = 0.8;
+constexpr double kLeastGround = 0.6;  // of the width of a row: names before it may have none
 
 struct Band {
   double top, bottom;
@@ -87,6 +89,20 @@ int partGrounds(DKPage* page, const VNKGrid& grid) {
   return 0;
 }
 
+// Some programs paint the ground of each paragraph once more, in the same colour.
+void addInner(const std::vector<VNKDrawn>& drawn, Band& band) {
+  const std::vector<DKPathObject*> grounds = band.boxes;
+  for (const VNKDrawn& each : drawn) {
+    if (each.visual->kind != DKVisualKind::Path || each.box.height() < kThin) continue;
+    auto* path = static_cast<DKPathObject*>(each.visual);
+    const auto isOn = [path, &each](const DKPathObject* ground) {
+      return rectInsideTol(each.box, ground->bbox, kVNKNear) && dkColourEqual(path->gstate->fill, ground->gstate->fill);
+    };
+    if (path->fill && std::ranges::find(grounds, path) == grounds.end() && std::ranges::any_of(grounds, isOn))
+      band.boxes.push_back(path);
+  }
+}
+
 // Without the heading.
 std::vector<Band> findBands(const DKPage* page, const VNKGrid& grid, std::span<const double> made) {
   std::vector<Band> bands;
@@ -113,8 +129,15 @@ std::vector<Band> findBands(const DKPage* page, const VNKGrid& grid, std::span<c
   // Single cells may have grounds for what they say.
   for (Band& band : bands) {
     double covered = 0;
-    for (const DKPathObject* box : band.boxes) covered += box->bbox.width();
-    if (covered < kMostOfRow * grid.box.width()) band.boxes.clear();
+    for (const DKPathObject* box : band.boxes) {
+      const auto isOver = [box](const DKPathObject* other) {
+        return other != box && other->bbox.width() > box->bbox.width() &&
+               rectInsideTol(box->bbox, other->bbox, kVNKNear);
+      };
+      if (std::ranges::none_of(band.boxes, isOver)) covered += box->bbox.width();
+    }
+    if (covered < kLeastGround * grid.box.width()) band.boxes.clear();
+    addInner(drawn, band);
   }
   return bands;
 }

@@ -1,6 +1,7 @@
 #include "corvan2/page/frames/galleyinfo.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <map>
 #include <numeric>
@@ -471,8 +472,15 @@ class GalleyFinder {
       const double middle = line.base + 0.3 * line.size;
       return shape.left < line.left && shape.right > line.right && shape.bottom < middle && shape.top > middle;
     };
-    const auto parts = [&](const Rect& shape) {
+    const std::vector<VNKPicture>& pictures = page_.obstacles.at(next.turn).pictures;
+    const bool near = above.base - next.base < farOf(next);
+    const auto parts = [&](const VNKPicture& shape) {
       if (holds(shape, last) == holds(shape, next)) return false;
+      if (near && std::ranges::any_of(pictures, [&](const VNKPicture& other) {
+            return holds(other, last) != holds(other, next) && holds(other, last) != holds(shape, last) &&
+                   isSameGround(shape, other);
+          }))
+        return false;
       const VNKLine& held = holds(shape, next) ? next : last;
       const double white = kWhite * held.size;
       const double before = held.left - shape.left, behind = shape.right - held.right;
@@ -490,7 +498,12 @@ class GalleyFinder {
       return shape.top > held.base + 0.7 * held.size + white && shape.bottom < held.base - white &&
              shape.left < held.left - white && shape.right > held.right + white;
     };
-    return std::ranges::any_of(page_.obstacles.at(next.turn).pictures, parts);
+    return std::ranges::any_of(pictures, parts);
+  }
+  // Word processors shade a paragraph line by line.
+  static bool isSameGround(const VNKPicture& one, const VNKPicture& other) {
+    const auto shade = vnkGetShade(one.visual, one, other.visual, other);
+    return shade && *shade == std::array<float, 3>{};
   }
 
   // Whether another text stands between them, though a line sees little of it.

@@ -51,15 +51,19 @@ std::vector<VNKSurroundings::Drawn> findDrawn(DKPage* page) {
   return drawn;
 }
 
-// A bar over the whole width, not a picture that covers half of the page.
+// A bar over the whole width, not a picture that covers half of the page, nor the lowest strip of one.
 double findFoot(const Rect& page, const std::vector<VNKSurroundings::Drawn>& drawn) {
   constexpr double kWide = 0.9, kHighest = 0.15;  // of the page
+  const double highest = page.bottom + kHighest * page.height();
   double foot = -1e9;
+  bool isImage = false;
   for (const auto& [box, bytes] : drawn)
-    if (box.bottom < page.bottom + 1 && box.width() > kWide * page.width() &&
-        box.top < page.bottom + kHighest * page.height())
-      foot = std::max(foot, box.top);
-  return foot;
+    if (box.bottom < page.bottom + 1 && box.width() > kWide * page.width() && box.top < highest && box.top > foot)
+      foot = box.top, isImage = bytes > 0;
+  const auto goesOn = [&](const VNKSurroundings::Drawn& above) {
+    return vnkIsNear(above.box.bottom, foot) && above.box.width() > kWide * page.width() && above.box.top > highest;
+  };
+  return isImage && std::ranges::any_of(drawn, goesOn) ? -1e9 : foot;
 }
 
 // Whether a sentence runs over from one line into the next, also in a card or a cell.

@@ -67,3 +67,16 @@ TEST(Replace, APhraseMayGoOnInTheNextParagraph) {
     EXPECT_EQ(istrtoUTF8(dkPageTextGetLines(vnkPageGetText(edited.page()))), expected);
   }
 }
+
+// Its first word ends a paragraph, and the next page begins with the second one, too.
+TEST(Replace, APhraseInTwoParagraphsDoesNotGoOnOnTheNextPage) {
+  const auto lines = [](const std::string& first, const std::string& second) {
+    return "BT /F 5 Tf 10 40 Td (" + first + ") Tj 0 -14 Td (" + second + ") Tj ET";
+  };
+  const EditedPage edited(pages(lines("We know the market of each sovereign", "CDS markets are young."),
+                                lines("CDS contracts are old.", "They end here.")));
+  DKReplaceCount count;
+  EXPECT_EQ(vnkDocReplaceText(edited.doc(), {{u"sovereign CDS"}, u"sovereign credit swap"}, nullptr, count), 0);
+  EXPECT_EQ(count.replaced, 1);
+  EXPECT_EQ(istrtoUTF8(vnkPageGetText(edited.page(1)).text).substr(0, 13), "CDS contracts");
+}

@@ -4,9 +4,11 @@
 #include "corvan2/doc/content/readcontent.h"
 #include "corvan2/doc/replace/deletetext.h"
 #include "corvan2/flow/newrows.h"
+#include "corvan2/flow/stories.h"
 #include "corvan2/flow/textboxes.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/markedtext.h"
+#include "dkd/edit/dktledit.h"
 #include "dkd/font/dkfontlookup.h"
 #include "global/vnkprogress.h"
 #include "tests/corvan2/flowingpages.h"
@@ -42,6 +44,39 @@ TEST(ListRows, OnlyListsGetANewRow) {
       EXPECT_EQ(istrtoUTF8(dkTLGetStr(*place->at.story, 0, place->at.last)), rows[1].first);
     }
   }
+}
+
+// In the same columns there may be years in one list and names in the next one, below another title.
+TEST(ListRows, ShortListsBelowTheirTitlesGetANewRow) {
+  std::string content = "0.5 w ";
+  int y = 700;
+  for (const auto& [left, right] :
+       std::initializer_list<std::pair<const char*, const char*>>{{"Education", ""},
+                                                                  {"2016", "Diploma of the chamber"},
+                                                                  {"2010 - 2013", "Finance at the university"},
+                                                                  {"Skills", ""},
+                                                                  {"Languages", "English and French"},
+                                                                  {"Computing", "Tables"},
+                                                                  {"Driving", "Full licence"}}) {
+    const std::string height = std::to_string(y);
+    content += "BT /F 10 Tf 1 0 0 1 60 " + height + " Tm (" + left + ") Tj 1 0 0 1 160 " + height + " Tm (" + right +
+               ") Tj ET ";
+    if (!*right) content += "60 " + std::to_string(y - 4) + " m 530 " + std::to_string(y - 4) + " l S ";
+    y -= *right ? 14 : 22;
+    if (std::string_view(left) == "2010 - 2013") y -= 14;
+  }
+  const EditedPage edited(letterPage(content));
+  DKTLSelection caret = placeBehind(edited.page(), u"university");
+  std::optional<VNKListPlace> place = vnkFindNewRow(caret);
+  ASSERT_TRUE(place);
+  caret = place->at;
+  const auto typeRow = [&](DKTLStory&) {
+    const int error = place->BeginLine(caret);
+    return error ? error : dkTLInsertText(caret, u"2009");
+  };
+  ASSERT_EQ(vnkChangeStory(*caret.story, typeRow), 0);
+  EXPECT_TRUE(vnkIsInNewRow(caret)) << "Tab begins the text beside it";
+  EXPECT_FALSE(vnkIsInNewRow(placeBehind(edited.page(), u"Driving")));
 }
 
 // As in a list of jobs, with their years at the left.

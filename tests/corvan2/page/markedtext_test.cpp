@@ -23,3 +23,12 @@ TEST(MarkedText, IsCopiedAsParagraphsAndRows) {
   ASSERT_EQ(all.tables.size(), 1u);
   EXPECT_EQ(all.text.substr(all.tables[0].first, all.tables[0].length), u"Old town\t\t12\nTea\tone\t7");
 }
+
+TEST(MarkedText, ValuesStandBesideWhatTheyBelongTo) {
+  constexpr char kTyped[] = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>";
+  const EditedPage receipt(
+      PdfBuilder::Page("BT /F 5 Tf 6 TL 10 90 Td (Apples 1.2 kg) Tj T* (Oat milk) Tj T* (Rye bread) Tj T* (Cheese) Tj "
+                       "100 18 Td (3.48) Tj T* (3.90) Tj T* (4.20) Tj T* (6.15) Tj ET",
+                       kTyped));
+  EXPECT_EQ(vnkPageGetMarkedText(receipt.page()).text, u"Apples 1.2 kg 3.48 Oat milk 3.90 Rye bread 4.20 Cheese 6.15");
+}

@@ -539,9 +539,23 @@ TEST(Paragraphs, ValuesBelowEachOtherAreRowsWhereTheirNamesAre) {
 
 // The number of the form, at the right of its foot, stands a little lower than the last line.
 TEST(Paragraphs, EndBesideWhatStandsAtTheFootOfAForm) {
-  const EditedPage edited =
-      pageOf("(Boats that were bought for the harbour of this town have) Tj T* (a credit of their own, and those who "
-             "lend them have it) Tj 0 -7 Td (for a year.) Tj 130 -3 Td /F 4 Tf (41-002a) Tj");
+  const EditedPage edited = pageOf(
+      "(Boats that were bought for the harbour of this town have) Tj T* (a credit of their own, and those who "
+      "lend them have it) Tj 0 -7 Td (for a year.) Tj 130 -3 Td /F 4 Tf (41-002a) Tj");
   EXPECT_EQ(read(edited).galleys.front().lines.size(), 3);
   EXPECT_EQ(countParas(read(edited)), 2);
+}
+
+// Word processors shade each line by itself. The bar of a heading has another colour.
+TEST(Paragraphs, EndWithAShortLineOnTheSameGround) {
+  const auto textsOn = [](const char* first, const char* last) {
+    const EditedPage edited(PdfBuilder::Page(
+        std::string(first) + " rg 5 82 190 12 re f " + last + " rg 5 76 190 6 re f 0 g BT /F 5 Tf 6 TL 10 90 Td " +
+            "(The ministers agreed on the terms through which the promised funds will be) Tj T* " +
+            "(provided to all those countries within the union, and on those under which) Tj T* (they end.) Tj ET",
+        fonts()));
+    return read(edited).galleys.size();
+  };
+  EXPECT_EQ(textsOn("0.8 0.8 0.8", "0.8 0.8 0.8"), 1);
+  EXPECT_EQ(textsOn("0.8 0.8 0.8", "0.2 0.6 0.8"), 2);
 }

@@ -385,3 +385,18 @@ TEST(RunningHeads, HeadsOfShortExtractsChangeWithThePage) {
     EXPECT_EQ(runningOn(pages), expected) << each.name;
   }
 }
+
+// Programs cut the picture of a letter paper into strips, and the lowest one is no ground of a foot.
+TEST(RunningHeads, TextOnTheLowestStripOfALetterPaperIsNone) {
+  const auto strip = [](int bottom, int height) {
+    return "q 500 0 0 " + std::to_string(height) + " 0 " + std::to_string(bottom) +
+           " cm BI /W 1 /H 1 /BPC 8 /CS /G ID \xff EI Q ";
+  };
+  const Pages pages{{{10, 50, 600, "Rivers carry sand down to the sea"}, {10, 50, 50, "and build new land there."}},
+                    {{10, 50, 600, "Nobody had counted those birds"}, {10, 50, 38, "before the winter came."}}};
+  std::string paper;
+  for (int bottom = 0; bottom < 700; bottom += 70) paper += strip(bottom, 70);
+  for (const std::string& running : runningOn(pages, paper)) EXPECT_EQ(running, "");
+  const std::vector<std::string> onGround = runningOn(pages, strip(0, 70));
+  EXPECT_EQ(onGround, (std::vector<std::string>{"and build new land there.|", "before the winter came.|"}));
+}

@@ -258,6 +258,21 @@ TEST(Tables, StripesGoOnBetweenTitlesInBoxes) {
   EXPECT_NE(cells.find("11,3 1x1"), std::string::npos) << cells;
 }
 
+// The first column has no grounds, and no lines part the others.
+TEST(Tables, RowsOnGroundsHaveTheColumnsOfTheirTexts) {
+  std::string grounds = "0.9 g ", texts = "0 g ";
+  for (int row = 0; row < 6; ++row) {
+    const int y = 78 - 10 * row;
+    if (row % 2 == 0) grounds += "50 " + std::to_string(y) + " 80 10 re f ";
+    texts += text(12, y + 2, "Kind " + std::to_string(row)) + text(52, y + 2, std::to_string(8 * row)) +
+             text(72, y + 2, row % 3 ? "Yes" : "No") + (row < 4 ? text(92, y + 2, "some") : "");
+  }
+  EXPECT_EQ(cellsOf(grounds + texts + "50 28 m 50 88 l 130 28 m 130 88 l 10 88 m 130 88 l 10 28 m 130 28 l S "),
+            "0,0 1x1; 0,1 1x1; 0,2 1x1; 0,3 1x1; 1,0 1x1; 1,1 1x1; 1,2 1x1; 1,3 1x1; 2,0 1x1; 2,1 1x1; 2,2 1x1; "
+            "2,3 1x1; 3,0 1x1; 3,1 1x1; 3,2 1x1; 3,3 1x1; 4,0 1x1; 4,1 1x1; 4,2 1x1; 4,3 1x1; 5,0 1x1; 5,1 1x1; 5,2 "
+            "1x1; 5,3 1x1; # ");
+}
+
 TEST(Tables, FiguresMakeRowsBetweenLines) {
   const auto cells = [](const std::string& what) {
     std::string rows;

@@ -1,5 +1,6 @@
 #include "editor/text/tablekeys.h"
 
+#include "corvan2/flow/rows/listrows.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/security/dksecurity.h"
 #include "editor/text/texteditor.h"
@@ -19,6 +20,7 @@ bool TableKeys::GoOn(bool back) {
   if (!page) return false;
   // Behind a blank that ends a line the caret may stand in the next cell.
   const DKTLSelection* caret = editor_.GetSelection();
+  if (caret && !back && vnkIsInNewRow(*caret)) return false;
   const Point at = caret ? vnkGetCaretPlace(*caret) : editor_.GetMark().at;
   const std::optional<VNKTableWay> way = vnkFindTableWay(page, at, back, made_);
   if (!way) return false;

@@ -1,0 +1,196 @@
+#include "corvan2/doc/replace/deletetrial.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <memory>
+#include <vector>
+
+#include "corvan2/flow/net/pageguard.h"
+#include "corvan2/page/basics/alike.h"
+#include "corvan2/page/basics/textbands.h"
+#include "corvan2/page/basics/vnkpage.h"
+#include "corvan2/page/markedtext.h"
+#include "corvan2/page/readpage.h"
+#include "corvan2/page/vnkpagetext.h"
+#include "dkd/document/dkdocpages.h"
+#include "dkd/document/dkdocstates.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dktextchars.h"
+#include "dkd/visual/dktextsplit.h"
+#include "dkd/visual/dktreeedit.h"
+#include "global/ichartype.h"
+#include "global/vnkerror.h"
+
+namespace {
+
+// The letters of a range, by their places: other readings of the page and copies that make text bold have them, too.
+class MarkedPlaces {
+ public:
+  MarkedPlaces(const DKPageText& text, const DKTextRange& range) {
+    for (std::size_t i = range.first; i < range.first + range.length; ++i)
+      if (text.owners[i]) middles_.push_back(rectCentre(text.boxes[i]));
+    std::ranges::sort(middles_, {}, &Point::y);
+  }
+  bool Have(const Rect& letter) const {
+    constexpr double kBeside = 0.7;  // points between a letter and its copy
+    const Point middle = rectCentre(letter);
+    for (auto each = std::ranges::lower_bound(middles_, middle.y - kBeside, {}, &Point::y);
+         each != middles_.end() && each->y < middle.y + kBeside; ++each)
+      if (std::fabs(each->x - middle.x) < kBeside) return true;
+    return false;
+  }
+
+ private:
+  std::vector<Point> middles_;
+};
+
+struct Entry {
+  istr text;
+  double left, right, base, size;
+  bool value;
+  bool marked;
+};
+
+// What a page says line by line.
+struct PageRest {
+  std::vector<Entry> entries;
+  std::map<ichar, int> letters;  ///< that aren't marked
+  bool partly = false;           ///< something of a line is marked
+
+  explicit PageRest(DKPage* page, const MarkedPlaces* marked = nullptr) {
+    const std::shared_ptr<const VNKPage> read = vnkPageRead(page);
+    const std::vector<DKPageText> texts = vnkPageGetLineTexts(*read);
+    for (std::size_t i = 0; i < texts.size(); ++i) {
+      const DKPageText& text = texts[i];
+      std::size_t in = 0, out = 0;
+      for (std::size_t at = 0; at < text.text.size(); ++at) {
+        if (text.text[at] == u' ' || !text.owners[at]) continue;
+        const bool goes = marked && marked->Have(text.boxes[at]);
+        ++(goes ? in : out);
+        if (!goes && vnkIsAlpha(char32_t{text.text[at]})) ++letters[text.text[at]];
+      }
+      partly |= in > 0 && out > 0;
+      const VNKLine& line = read->lines[i];
+      if (in + out == 0 || !dkMatrixIsIdentity(read->turns[line.turn])) continue;
+      entries.push_back({text.text, line.left, line.right, line.base, line.size, vnkIsValue(text.text), in > 0});
+    }
+  }
+
+  const Entry* FindBelow(const Entry& entry) const {
+    const Entry* below = nullptr;
+    for (const Entry& each : entries)
+      if (each.base < entry.base - kVNKInRow * entry.size && each.left < entry.right && each.right > entry.left &&
+          (!below || each.base > below->base))
+        below = &each;
+    return below;
+  }
+
+  // What stands next to an entry at its height, at either side.
+  std::vector<const Entry*> FindBeside(const Entry& entry) const {
+    const Entry *left = nullptr, *right = nullptr;
+    for (const Entry& each : entries) {
+      if (&each == &entry || each.marked || !vnkIsAligned(each.base, entry.base, entry.size)) continue;
+      if (each.left < entry.left && (!left || each.left > left->left)) left = &each;
+      if (each.left > entry.left && (!right || each.left < right->left)) right = &each;
+    }
+    std::vector<const Entry*> beside;
+    for (const Entry* each : {left, right})
+      if (each) beside.push_back(each);
+    return beside;
+  }
+};
+
+// Lists beside each other may move apart, so one of the two sides is enough.
+bool areValuesInPlace(const PageRest& before, const PageRest& after) {
+  const auto hasPair = [&after](const Entry& value, const Entry& name) {
+    return std::ranges::any_of(after.entries, [&](const Entry& each) {
+      return each.text == value.text && std::ranges::any_of(after.FindBeside(each), [&name](const Entry* other) {
+               return other->text == name.text;
+             });
+    });
+  };
+  return std::ranges::all_of(before.entries, [&](const Entry& each) {
+    if (!each.value || each.marked) return true;
+    const std::vector<const Entry*> beside = before.FindBeside(each);
+    return beside.empty() || std::ranges::any_of(beside, [&](const Entry* name) { return hasPair(each, *name); });
+  });
+}
+
+// Whether lines below each other have come nearer, as they do when only one of them goes up.
+bool areLinesApart(const PageRest& before, const PageRest& after) {
+  constexpr double kMostLines = 3;  // from one to the next; titles stand farther away
+  constexpr double kNearer = 0.75;
+  return std::ranges::all_of(before.entries, [&](const Entry& each) {
+    const Entry* below = before.FindBelow(each);
+    const double way = below && !each.marked && !below->marked ? each.base - below->base : HUGE_VAL;
+    if (way > kMostLines * each.size) return true;
+    bool known = false;
+    for (const Entry& now : after.entries) {
+      if (now.text != each.text) continue;
+      const Entry* next = after.FindBelow(now);
+      if (!next || next->text != below->text) continue;
+      if (now.base - next->base > kNearer * way) return true;
+      known = true;
+    }
+    return !known;
+  });
+}
+
+bool areLettersThere(const PageRest& before, const PageRest& after) {
+  return std::ranges::all_of(before.letters, [&after](const auto& each) {
+    const auto found = after.letters.find(each.first);
+    return found != after.letters.end() && found->second >= each.second;
+  });
+}
+
+std::unique_ptr<DKDoc> copyDoc(DKDoc* doc) {
+  DKDocStates states(doc);
+  return states.Add(doc) ? nullptr : states.Take();
+}
+
+}  // namespace
+
+bool vnkDeletionKeepsRest(DKPage* page, const DKPageText& text, const DKTextRange& range, const VNKTakeText& take) {
+  const VNKErrorGuard guard;
+  const MarkedPlaces marked(text, range);
+  const PageRest before(page, &marked);
+  if (before.partly) return true;
+  const std::unique_ptr<DKDoc> copy = copyDoc(page->doc);
+  DKPage* tried = copy ? dkDocGetPage(copy.get(), dkDocFindPage(page->doc, page->ref)) : nullptr;
+  if (!tried) return true;
+  DKPageText same = vnkPageGetMarkedText(tried);
+  if (same.text != text.text) same = vnkPageGetText(tried);
+  if (same.text != text.text) return true;
+  const VNKHarm harm = vnkPageCountHarm(tried);
+  if (take(tried, same, range)) return true;  // the page itself tells why
+  const PageRest after(tried);
+  const VNKHarm now = vnkPageCountHarm(tried);
+  constexpr int kPressed = 3;  // letters that may come near others
+  return areLettersThere(before, after) && areValuesInPlace(before, after) && areLinesApart(before, after) &&
+         now.lying <= harm.lying + 1 && now.hidden <= harm.hidden && now.pressed <= harm.pressed + kPressed;
+}
+
+int vnkPageEmptyText(DKPage* page, const DKPageText& text, const DKTextRange& range) {
+  const MarkedPlaces marked(text, range);
+  const DKGroup* root = dkPageGetContent(page)->root;
+  std::vector<DKText*> texts;
+  for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root))
+    if (each->kind == DKVisualKind::Text) texts.push_back(static_cast<DKText*>(each));
+  for (DKText* each : texts) {
+    std::vector<bool> goes;
+    dkTextForEachChar(each,
+                      [&](const DKPlacedChar& c) { goes.push_back(marked.Have(rectFromQuad(dkTextCell(each, c)))); });
+    for (std::size_t end = goes.size(); end > 0;) {  // from the end on, where the numbers of the others stay
+      std::size_t first = end - 1;
+      while (first > 0 && goes[first - 1] == goes[end - 1]) --first;
+      if (goes[end - 1]) {
+        dkTextSplitAt(page, each, end);
+        DKText* gone = first > 0 ? dkTextSplitAt(page, each, first) : each;
+        if (const int error = dkPageRemoveVisObject(page, gone)) return error;
+      }
+      end = first;
+    }
+  }
+  return 0;
+}
