@@ -18,9 +18,11 @@ static constexpr double kSame = 0.5;  // points
 static istrview signOf(const DKPathObject* path) {
   const std::uint8_t* end = path->path.ops + path->path.opCount;
   const bool round = std::find(path->path.ops, end, DKPath::Curve) != end;
+  const bool sides = std::find(path->path.ops, end, DKPath::Line) != end;  // between round corners
   if (path->fill) return round ? u"\u2022" : dkPathIsRectangle(path->path) ? u"\u25AA" : u"";
   if (!path->stroke) return {};
-  return round ? u"\u25E6" : dkPathIsRectangle(path->path) ? kToTick : u"";
+  if (round) return sides ? kToTick : u"\u25E6";
+  return dkPathIsRectangle(path->path) ? kToTick : u"";
 }
 
 // Fields that are drawn stay where they are.

@@ -51,22 +51,14 @@ std::vector<double> findRows(const Words& words, const VNKWord* title, double ri
   return rows;
 }
 
-// The height of the first thin line below `top` that runs over the white before a list, as the rows of a table have.
-// Its cells may have a piece each.
-double findLineOver(const VNKPage& page, double top, double begin) {
-  constexpr double kOver = 30, kTouch = 1;  // points at either side; between pieces
-  std::vector<Rect> rules = vnkPageFindRules(page.page);
-  std::erase_if(rules, [top](const Rect& rule) { return rule.top > top || rule.height() > rule.width(); });
-  std::ranges::sort(rules, {}, &Rect::left);
-  double highest = -HUGE_VAL;
-  for (const Rect& first : rules) {
-    if (first.top < highest || first.left > begin - kOver) continue;
-    double right = first.right;
-    for (const Rect& each : rules)
-      if (vnkIsNear(each.top, first.top) && each.left < right + kTouch) right = std::max(right, each.right);
-    if (right > begin + kOver) highest = first.top;
-  }
-  return highest;
+// Whether a box stands around one of the titles below each other, and not around the next one. Such boxes stand in
+// rows, and each row makes room for the one above it.
+bool areOnCards(const Words& titles, const VNKObstacles& drawn) {
+  const auto isCard = [&titles](const Rect& box) {
+    const auto holds = [&box](const VNKWord* title) { return rectHasPoint(box, vnkWordGetMiddle(*title)); };
+    return std::ranges::any_of(titles, holds) && !std::ranges::all_of(titles, holds);
+  };
+  return std::ranges::any_of(drawn.pictures, isCard) || std::ranges::any_of(drawn.frames, isCard);
 }
 
 }  // namespace
@@ -77,20 +69,23 @@ VNKListsBeside::VNKListsBeside(const VNKPage& page, std::uint16_t turn) {
   std::vector<double> sizes;
   for (const VNKWord* word : words) sizes.push_back(word->size);
   const double size = vnkGetMiddle(sizes);
-  if (!findByTitles(page, words, size) && !findByRows(words, size)) begins_.clear();
+  const VNKObstacles& drawn = vnkPageGetObstacles(page, turn);
+  if (!findByTitles(words, drawn, size) && !findByRows(words, drawn, size)) begins_.clear();
 }
 
 // Each has several titles, and these begin below each other.
-bool VNKListsBeside::findByTitles(const VNKPage& page, const Words& words, double size) {
+bool VNKListsBeside::findByTitles(const Words& words, const VNKObstacles& drawn, double size) {
   constexpr double kLarger = 1.2;
   std::map<long, Words> titles;  // by where they begin
   for (const VNKWord* title : findTitles(words, size, kLarger))
     titles[std::lround(title->left / kVNKNear)].push_back(title);
   std::erase_if(titles, [](const auto& each) { return each.second.size() < 2; });
+  if (std::ranges::any_of(titles, [&drawn](const auto& each) { return areOnCards(each.second, drawn); })) return false;
   top_ = -HUGE_VAL;
+  double last = HUGE_VAL;
   for (const auto& [place, own] : titles) {
     begins_.push_back(own.front()->left);
-    for (const VNKWord* word : own) top_ = std::max(top_, word->base + word->size);
+    for (const VNKWord* word : own) top_ = std::max(top_, word->base + word->size), last = std::min(last, word->base);
   }
   std::vector<double> bases;
   for (const auto& [place, own] : titles)
@@ -99,16 +94,14 @@ bool VNKListsBeside::findByTitles(const VNKPage& page, const Words& words, doubl
         levels_.push_back(word->base + word->size);
       bases.push_back(word->base);
     }
-  bottom_ = findEnd(words);
-  if (begins_.size() > 1 && dkMatrixIsIdentity(page.turns[words.front()->turn]))
-    bottom_ = std::max(bottom_, findLineOver(page, std::ranges::min(bases), begins_.back()));
+  bottom_ = findEnd(words, drawn, last, size);
   return begins_.size() > 1 && std::ranges::all_of(titles, [this](const auto& each) {
            return std::ranges::all_of(each.second, [this](const VNKWord* word) { return word->base > bottom_; });
          });
 }
 
 // Each has one title, at the height of the others, and rows at heights of its own.
-bool VNKListsBeside::findByRows(const Words& words, double size) {
+bool VNKListsBeside::findByRows(const Words& words, const VNKObstacles& drawn, double size) {
   constexpr double kLarger = 1.05;
   constexpr std::size_t kRows = 3;  // that stand beside none
   Words titles = findTitles(words, size, kLarger);
@@ -122,7 +115,7 @@ bool VNKListsBeside::findByRows(const Words& words, double size) {
     const VNKWord *left = *first, *right = *std::next(first);
     begins_ = {left->left, right->left};
     top_ = left->base + left->size;
-    bottom_ = findEnd(words);
+    bottom_ = findEnd(words, drawn, left->base, size);
     const std::vector<double> own = findRows(words, left, right->left - 1, bottom_);
     std::size_t apart = 0;
     bool together = false;  // the row above stands beside one
@@ -140,9 +133,10 @@ bool VNKListsBeside::findByRows(const Words& words, double size) {
   return false;
 }
 
-// They end where something runs over the white between them. Browsers write letter by letter, so that may stand between
-// two letters, or between two words.
-double VNKListsBeside::findEnd(const Words& words) const {
+// They end where something runs over the white between them: text, or the lines of a table below the last title, with
+// its head. Browsers write letter by letter, so the white may lie between two letters, or between two words.
+double VNKListsBeside::findEnd(const Words& words, const VNKObstacles& drawn, double title, double size) const {
+  constexpr double kHead = 2;     // ems from the line below a head to its top
   constexpr double kBlank = 0.7;  // ems between words
   double end = -HUGE_VAL;
   for (std::size_t i = 1; i < begins_.size(); ++i) {
@@ -157,6 +151,9 @@ double VNKListsBeside::findEnd(const Words& words) const {
       if (word->base < top_ && word->base > end && word->left < edge &&
           (word->right > edge || (word->right > edge - kBlank * word->size && goesOn(word))))
         end = word->base;
+    for (const Rect& rule : drawn.rules)
+      if (rule.top < title - size && rule.left < edge - kBefore && rule.right > begins_[i] + kBefore)
+        end = std::max(end, std::min(rule.top + kHead * size, title - 1));
   }
   return end;
 }

@@ -7,6 +7,7 @@
 
 #include "global/quad.h"
 
+struct VNKObstacles;
 struct VNKPage;
 struct VNKWord;
 
@@ -26,9 +27,9 @@ class VNKListsBeside {
   bool AreApart(Point own, const Rect& box) const;
 
  private:
-  bool findByTitles(const VNKPage& page, const std::vector<const VNKWord*>& words, double size);
-  bool findByRows(const std::vector<const VNKWord*>& words, double size);
-  double findEnd(const std::vector<const VNKWord*>& words) const;
+  bool findByTitles(const std::vector<const VNKWord*>& words, const VNKObstacles& drawn, double size);
+  bool findByRows(const std::vector<const VNKWord*>& words, const VNKObstacles& drawn, double size);
+  double findEnd(const std::vector<const VNKWord*>& words, const VNKObstacles& drawn, double title, double size) const;
 
   std::vector<double> begins_;  ///< ascending
   std::vector<double> levels_;  ///< tops of titles beside each other

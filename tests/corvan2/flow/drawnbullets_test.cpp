@@ -116,6 +116,13 @@ TEST(DrawnBullets, BoxesToTickComeAndGoWithTheirItems) {
   const EditedPage edited(pdf);
   Typed(edited, u"Milk").Type(u"\nSalt");
   EXPECT_NE(textOf(edited).find("\u2610 Milk \u2610 Salt \u2610 Honey"), std::string::npos) << textOf(edited);
+  std::string rounded;  // at one corner
+  for (const int y : {74, 64, 54})
+    rounded += ".5 w 1 0 0 1 12 " + std::to_string(y) + " cm 0 0 m 7 0 l 7 6 l 7 7 7 7 6 7 c 0 7 l h S 1 0 0 1 -12 -" +
+               std::to_string(y) + " cm ";
+  const EditedPage browser(PdfBuilder::Page(kText + rounded, kFonts));
+  Typed(browser, u"Milk").Type(u"\nSalt");
+  EXPECT_NE(textOf(browser).find("\u2610 Milk \u2610 Salt"), std::string::npos) << textOf(browser);
   std::string annots;
   for (const int y : {74, 64, 54})
     annots += "<</Subtype/Widget/FT/Btn/T(a)/Rect[12 " + std::to_string(y) + " 19 " + std::to_string(y + 7) + "]>>";

@@ -51,3 +51,24 @@ TEST(ListsBeside, WithALineBelowEachTitleAreTwoTables) {
   const EditedPage edited(PdfBuilder::Page(rules + titles + rows + "ET", kFonts));
   for (const VNKGrid& grid : vnkPageRead(edited.page())->grids) EXPECT_LT(grid.box.width(), 100);
 }
+
+// A card stands above each half of the table, and two columns of that begin where cards do.
+TEST(ListsBeside, EndAboveATableBelowThem) {
+  const std::string cards = "BT /F 7 Tf " + textOf({{10, 90, "Julia"}, {110, 90, "Owen"}, {10, 70, "Sara"}}) +
+                            textOf({{110, 70, "Tom"}}) + "/F 5 Tf ";
+  std::string rows;
+  for (const int y : {82, 62}) rows += textOf({{10, y, "Orders"}, {110, y, "Stable"}});
+  for (const int y : {48, 38, 28, 18})
+    rows += textOf({{10, y, "Power failure"}, {60, y, "Grid"}, {110, y, "0800 555"}});
+  const std::string lines = "10 45 180 .5 re f 10 35 180 .5 re f 10 25 180 .5 re f 10 15 180 .5 re f ";
+  const EditedPage edited(PdfBuilder::Page(lines + cards + rows + "ET", kFonts));
+  const VNKListsBeside found(*vnkPageRead(edited.page()), 0);
+  EXPECT_EQ(found.Find({110, 62}), 2);
+  EXPECT_EQ(found.Find({110, 48}), 0) << "the head of the table";
+  EXPECT_EQ(found.Find({110, 28}), 0);
+  std::string boxes;
+  for (const int x : {5, 105})
+    for (const int y : {79, 58}) boxes += std::to_string(x) + " " + std::to_string(y) + " 90 19 re S ";
+  const EditedPage framed(PdfBuilder::Page(boxes + lines + cards + rows + "ET", kFonts));
+  EXPECT_EQ(VNKListsBeside(*vnkPageRead(framed.page()), 0).count(), 0) << "cards stand in rows";
+}
