@@ -511,7 +511,7 @@ class RowReader {
     double lowest = row_.first, others = HUGE_VAL;
     for (const VNKLine& line : reading_->lines) {
       const Rect box = boxOf(line);
-      if (line.running || !rectInsideTol(box, around_, kNear)) continue;
+      if (line.running || lists_.Find({box.left, box.bottom}) == 0) continue;
       lowest = std::min(lowest, box.bottom);
       if (lists_.AreApart(own, box)) others = std::min(others, box.bottom);
     }
