@@ -399,6 +399,10 @@ int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
       row.FindColumns(grid, unused, made);
     made.SkipColumns(grid.columns[static_cast<std::size_t>(*begin)]);
     if (begins) made.BeginWithColumnOf(*begins, grid);
+    // On a full page what stands below it may have stayed.
+    const Rect inner{edge - 1, made.columns.front(), bottom + 1, grid.box.right};
+    if (!findTexts(made.page, inner).empty())
+      return vnkErrorSet(VNK_NOT_IN_SCOPE, "The page has no room for another row");
     if (note) countRow(made);
     if (const int error = vnkPagePartRow(made.page, {top, edge, bottom, drawn.left, drawn.right}, line)) return error;
     return vnkPageMendStripes(made.page, {rectCentre(grid.box).x, (top + edge) / 2}, std::array{edge, bottom});

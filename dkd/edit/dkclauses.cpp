@@ -9,6 +9,7 @@
 #include "dkd/edit/dktledit.h"
 #include "dkd/layout/dkdrawnbullets.h"
 #include "dkd/layout/dklists.h"
+#include "dkd/layout/dkreflow.h"
 #include "dkd/layout/dktlplace.h"
 #include "global/icharcase.h"
 
@@ -25,6 +26,11 @@ struct Clause {
   std::uint32_t first = 0, end = 0, text = 0;
   istr GetLabel() const { return before + utf8toistr(std::to_string(value)) + after; }
   istr GetStem() const { return before + utf8toistr(std::to_string(value)) + u'.'; }  ///< what its parts begin with
+  Clause WithValue(int other) const {
+    Clause clause = *this;
+    clause.value = other;
+    return clause;
+  }
 };
 
 // The first word of a paragraph, when white parts it from others.
@@ -105,8 +111,9 @@ int setLabel(DKTLSelection& at, const Clause& clause, istrview label) {
   return 0;
 }
 
-// The clauses from a paragraph on that count on from `number` go up or down, and their parts with them.
-int countOn(DKTLSelection& at, std::uint32_t para, Clause number, int by) {
+// The clauses from a paragraph on that count on from `number` count on from another one, and their parts with them.
+// `end` is behind the last of them then.
+int countOn(DKTLSelection& at, std::uint32_t para, Clause number, Clause other, std::uint32_t* end = nullptr) {
   istr old, anew;  // what the parts of the last one began with, and do now
   for (; para < at.story->paras.size(); ++para) {
     std::optional<Clause> clause = read(*at.story, para);
@@ -118,10 +125,12 @@ int countOn(DKTLSelection& at, std::uint32_t para, Clause number, int by) {
       if (clause->GetLabel() != number.GetLabel()) break;
       ++number.value;
       old = clause->GetStem();
-      clause->value += by;
+      clause->before = other.before;
+      clause->value = other.value++;
       anew = clause->GetStem();
     }
     if (const int error = setLabel(at, *clause, clause->GetLabel())) return error;
+    if (end) *end = para + 1;
   }
   return 0;
 }
@@ -156,8 +165,8 @@ void takeLastLabel(DKTLSelection& at) {
     const std::vector<DKTLDrawnBullet> drawn = dkTLFindDrawnBullets(story);
     return std::ranges::find(drawn, para, &DKTLDrawnBullet::para) != drawn.end();
   };
-  if (para > 0 && at.begin() == dkTLLabelEnd(story, para) && at.end() == dkTLStoryEnd(story) && !at.empty() &&
-      (story.paras[para].props.list != DKTLList::None || isDrawnItem()))
+  if (para > 0 && at.begin() <= dkTLLabelEnd(story, para) && at.end() == dkTLStoryEnd(story) && !at.empty() &&
+      (story.paras[para].props.list != DKTLList::None || read(story, para) || isDrawnItem()))
     at = {at.story, dkTLParaStart(story, para) - 1, at.end()};
 }
 
@@ -249,6 +258,12 @@ bool dkTLIsAtClauseEnd(const DKTLSelection& at) {
   return said.empty() || (istrEndsSentence(said) && said.back() != u':');  // a colon leads to parts of the clause
 }
 
+bool dkTLIsEmptyClause(const DKTLSelection& at) {
+  const std::uint32_t para = dkTLParaOf(*at.story, at.last);
+  const std::optional<Clause> clause = clauseOf(*at.story, para);
+  return clause && at.empty() && at.last == clause->text && at.last + 1 == at.story->paras[para].end;
+}
+
 int dkTLEndClause(DKTLSelection& at) {
   const std::uint32_t para = dkTLParaOf(*at.story, at.last);
   const std::optional<Clause> source = lastSourceOf(*at.story, para);
@@ -257,12 +272,12 @@ int dkTLEndClause(DKTLSelection& at) {
   ++clause->value;
   if (at.last > clause->text) {
     if (const int error = dkTLInsertText(at, u"\n" + clause->GetLabel() + clause->white)) return error;
-    return countOn(at, para + 2, *clause, 1);
+    return countOn(at, para + 2, *clause, clause->WithValue(clause->value + 1));
   }
   DKTLSelection number{at.story, clause->first, clause->text};
   if (const int error = dkTLSelectionDelete(number)) return error;
   at = number;
-  return countOn(at, para + 1, *clause, -1);
+  return countOn(at, para + 1, *clause, clause->WithValue(clause->value - 1));
 }
 
 int dkTLDeleteWithClauses(DKTLSelection& at) {
@@ -287,5 +302,43 @@ int dkTLDeleteWithClauses(DKTLSelection& at) {
   const LeftClauses left(at);
   if (const int error = dkTLSelectionDelete(at)) return error;
   if (const int error = left.CountOn(at)) return error;
-  return next ? countOn(at, para + (within ? 1 : 0), *next, -gone) : 0;
+  return next ? countOn(at, para + (within ? 1 : 0), *next, next->WithValue(next->value - gone)) : 0;
+}
+
+std::vector<int> dkTLReadClause(const DKTLStory& story, std::uint32_t para) {
+  const std::optional<Clause> clause = read(story, para);
+  return clause ? istrReadClause(clause->GetLabel()) : std::vector<int>();
+}
+
+std::vector<int> dkTLFindLastClause(const DKTLStory& story, std::uint32_t& para) {
+  constexpr std::uint32_t kFarthest = 40;
+  std::vector<int> items;  // behind it, the last one first
+  const auto count = static_cast<std::uint32_t>(story.paras.size());
+  for (std::uint32_t i = count; i-- > count - std::min(count, kFarthest);) {
+    if (story.paras[i].props.list == DKTLList::Numbers) {
+      const DKTLLabel label = dkTLLabelParse(dkTLLabelGetStr(story, i), {});
+      if (label.kind == DKTLLabel::Digits) items.push_back(label.value);
+    }
+    const std::optional<Clause> clause = clauseOf(story, i);
+    if (!clause) continue;
+    const istr said = dkTLGetStr(story, clause->text, story.paras[i].end - 1);
+    if (!said.empty() && !istrEndsSentence(said)) return {};  // a heading
+    const std::vector<int> number = istrReadClause(clause->GetLabel());
+    int section = number.front();
+    for (auto item = items.rbegin(); item != items.rend(); ++item) section += *item == section + 1;
+    para = i;
+    return section == number.front() ? number : std::vector<int>{section};
+  }
+  return {};
+}
+
+int dkTLCountClausesOn(DKTLSelection& at, std::uint32_t para, const std::vector<int>& number) {
+  const std::optional<Clause> clause = read(*at.story, para);
+  if (!clause || number.size() < 2) return 0;
+  Clause anew = clause->WithValue(number.back());
+  anew.before.clear();
+  for (std::size_t i = 0; i + 1 < number.size(); ++i) anew.before += utf8toistr(std::to_string(number[i])) + u'.';
+  std::uint32_t end = para + 1;
+  if (const int error = countOn(at, para, *clause, anew, &end)) return error;
+  return dkTLReflow(*at.story, dkTLParaStart(*at.story, para), end);
 }

@@ -800,6 +800,7 @@ int dkTLDeleteChar(DKTLSelection& at, bool before) {
     return dkTLInsertText(at, rest);
   }
   if (before && dkTLIsBehindLabel(at)) return dkTLSelectSetParaFormat(at, {.list = DKTLList::None});
+  if (before && dkTLIsEmptyClause(at)) return dkTLEndClause(at);
   if (range.empty()) return 0;
   const int error = dkTLSelectionDelete(range);
   if (!error) at = range;

@@ -6,6 +6,7 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/font/dkfamilywidths.h"
 #include "dkd/font/dkfontextend.h"
+#include "dkd/font/dkfontlooks.h"
 #include "dkd/font/dkfontlookup.h"
 #include "dkd/layout/dklists.h"
 #include "dkd/layout/dktlbefore.h"
@@ -121,6 +122,10 @@ class Dresser {
     return look;
   }
   static bool isSameFace(const DKFont* own, const DKFont* other) {
+    // Browsers make letters bolder than any font of their typeface.
+    constexpr double kMostHeavier = 1.2;
+    const DKFontLooks &looks = dkFontGetLooks(own), &others = dkFontGetLooks(other);
+    if (looks.known() && others.known() && looks.stem > kMostHeavier * others.stem) return false;
     const std::string &name = own->wish().name, family = dkFontFamilyKey(other->wish().name);
     if (dkFontFaceKey(name) == dkFontFaceKey(other->wish().name)) return true;
     return std::ranges::any_of(dkFontStandInFamilies(name),

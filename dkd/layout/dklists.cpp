@@ -358,12 +358,25 @@ istr dkTLLabelGetStr(const DKTLStory& story, std::uint32_t para) {
   return label;
 }
 
+// Text that begins below the number, as it does below a numbered heading, ends a list: the one behind it gets the same
+// level, though it stands to the right of the heading's text.
+static bool isSetIn(const DKTLStory& story, std::uint32_t para, std::uint32_t item) {
+  constexpr double kSame = 1;  // points
+  const auto leftOf = [&story](std::uint32_t each) {
+    return story.galleys[story.lines[dkTLLineOf(story, {dkTLParaStart(story, each), false})].galley].box.left;
+  };
+  const DKTLParaProps &its = story.paras[item].props, &props = story.paras[para].props;
+  const double text = its.start + (its.start > its.first + kSame ? -kSame : kSame);
+  return props.first > text && props.first + leftOf(para) > text + leftOf(item);
+}
+
 int dkTLItemBefore(const DKTLStory& story, std::uint32_t para) {
   const DKTLParaProps& item = story.paras[para].props;
   for (std::uint32_t i = para; i-- > 0;) {
     const DKTLParaProps& props = story.paras[i].props;
     if (props.list == DKTLList::None || props.level > item.level) continue;
-    if (props.level < item.level || props.list != item.list) return -1;
+    if (props.level == item.level && isSetIn(story, i, para)) continue;
+    if (props.level < item.level || props.list != item.list || isSetIn(story, para, i)) return -1;
     const istr label = dkTLLabelGetStr(story, para);
     const bool begins = parse(label, true).value == 1 && dkTLLabelGetNext(dkTLLabelGetStr(story, i), {}) != label;
     return begins ? -1 : static_cast<int>(i);

@@ -78,6 +78,31 @@ TEST(Lists, ReturnEndsAListThatCannotGoFartherOut) {
   EXPECT_EQ(textOf(page), "\u2022\tBread\n\u2022\tMilk\n\n\u2022\tSome honey");
 }
 
+// As in minutes: the text below each heading begins below its number, and has lists of its own.
+TEST(Lists, HeadingsCountOnPastTheListsBelowThem) {
+  FlowingPage page({"Fair\n", "We want:\n", "a band\n", "a cake\n", "Roof\n", "Tasks\n", "Ann\n", "Bob\n", "Next\n"});
+  const auto make = [&page](istrview from, istrview to, DKTLList list, double start) {
+    DKTLSelection range{&page.story, page.Behind(from).last, page.Behind(to).last};
+    ASSERT_EQ(dkTLSelectSetParaFormat(range, {.list = list, .level = 1}), 0);
+    range = {&page.story, page.Behind(from).last, page.Behind(to).last};
+    ASSERT_EQ(dkTLSelectSetParaFormat(range, {.start = start, .first = -12}), 0);
+  };
+  make(u"a band", u"a cake", DKTLList::Bullets, 40);
+  make(u"Ann", u"Bob", DKTLList::Numbers, 40);
+  for (const auto& [heading, number] :
+       {std::pair(u"Fair", u"1."), {u"Roof", u"2."}, {u"Tasks", u"3."}, {u"Next", u"4."}}) {
+    make(heading, heading, DKTLList::Numbers, 12);
+    DKTLSelection at = page.Behind(heading);
+    ASSERT_EQ(dkTLSetLabel(at, dkTLParaOf(page.story, at.last), number), 0);
+  }
+  DKTLSelection roof = page.Behind(u"Roof");
+  dkTLSelectParagraph(roof);
+  ASSERT_EQ(dkTLDeleteWithClauses(roof), 0);
+  EXPECT_EQ(textOf(page), "1.\tFair\nWe want:\n\u2022\ta band\n\u2022\ta cake\n2.\tTasks\n1.\tAnn\n2.\tBob\n3.\tNext");
+  page.Type(u"Ann", u"\nCid");
+  EXPECT_TRUE(textOf(page).ends_with("2.\tTasks\n1.\tAnn\n2.\tCid\n3.\tBob\n3.\tNext")) << textOf(page);
+}
+
 TEST(Lists, ReturnBehindAClauseBeginsTheNextOne) {
   FlowingPage page({"Parties\n", "The first one.\n", "The second one.\n"});
   for (const auto& [para, number] : {std::pair(0U, u"1.1\t"), {1U, u"1.2\t"}, {2U, u"1.3\t"}}) {
@@ -94,6 +119,11 @@ TEST(Lists, ReturnBehindAClauseBeginsTheNextOne) {
   ASSERT_TRUE(dkTLIsAtClauseEnd(at)) << "it has only its number";
   ASSERT_EQ(dkTLEndClause(at), 0);
   EXPECT_EQ(textOf(page), "1.1\tParties\n1.2\tThe first one.\n\n1.3\tThe second one.");
+  DKTLSelection first = page.Behind(u"The first one.");
+  first.first -= 14;
+  ASSERT_EQ(dkTLDeleteWithClauses(first), 0);
+  ASSERT_EQ(dkTLDeleteChar(first, true), 0);
+  EXPECT_EQ(textOf(page), "1.1\tParties\n\n\n1.2\tThe second one.");
 }
 
 TEST(Lists, ClausesBeforeABlankAreKnownByTheirNeighbours) {

@@ -111,3 +111,24 @@ TEST(PartsOfFonts, NewCellsAreAsBoldAsTheOthersThoughTheirFontLacksLetters) {
   const DKFont* font = at.story->styles[at.story->chars.front().style].font;
   EXPECT_TRUE(dkFontStyleIsBold(dkFontGetStyleCode(font))) << font->wish().name;
 }
+
+// Browsers do that where the heaviest font isn't heavy enough, and no installed one has such letters.
+TEST(PartsOfFonts, ATitleBolderThanItsTypefaceGetsOneFontForAllLetters) {
+  const auto countFonts = [](const std::string& stem) {
+    PdfBuilder pdf = PdfBuilder::Page("BT /L 20 Tf 10 80 Td (till) Tj ET",
+                                      "/Font<</L" + partOf("LiberationSans-Bold", "til", 400) + ">>");
+    EXPECT_EQ(pdf.AddStream("", "400 0 0 0 400 700 d1 0 0 m " + stem + " 0 l " + stem + " 700 l 0 700 l h f"), 5);
+    const EditedPage page(pdf);
+    std::vector<DKTLStory*> stories;
+    EXPECT_EQ(vnkPageBeginEdit(page.page(), stories), 0);
+    DKTLSelection at = findWords(stories, u"till");
+    if (!at.story) return std::size_t{0};
+    at.first = at.last;
+    EXPECT_EQ(dkTLInsertText(at, u"ed"), 0);
+    std::set<const DKFont*> fonts;
+    for (std::uint32_t i = 0; i < at.last; ++i) fonts.insert(at.story->styles[at.story->chars[i].style].font);
+    return fonts.size();
+  };
+  EXPECT_EQ(countFonts("300"), 1U);
+  EXPECT_EQ(countFonts("140"), 2U) << "letters of its own typeface are seen by nobody";
+}

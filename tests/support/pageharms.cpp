@@ -334,6 +334,12 @@ class Judge {
            (after_.paragraph.marks.contains(drawing.visual) && std::ranges::any_of(before_.paragraph.lines, touches));
   }
 
+  // Letter paper, or a strip of it: what stands on that may go to the next strip.
+  static bool isPaper(const SeenPage& page, const SeenDrawing& drawing) {
+    constexpr double kWide = 0.95;  // of the page
+    return drawing.picture && drawing.box.width() > kWide * page.paper.width();
+  }
+
   void compareDrawings(const SeenPage& was, const SeenPage& now) {
     constexpr std::size_t kMap = 3000, kMostAside = 2;
     if (was.drawings.size() > kMap) return;
@@ -342,7 +348,7 @@ class Judge {
     std::vector<std::pair<const SeenDrawing*, const SeenDrawing*>> pairs;  // before and now
     for (const SeenDrawing& each : was.drawings) {
       const auto found = places.find(each.visual);
-      if (found == places.end() || !each.seen || isMark(each)) continue;
+      if (found == places.end() || !each.seen || isMark(each) || isPaper(was, each)) continue;
       const Rect from = toText(each.box), to = toText(found->second->box);
       if (std::fabs(from.left - to.left) > kSame && std::fabs(from.right - to.right) > kSame)
         aside.push_back(found->second->box);

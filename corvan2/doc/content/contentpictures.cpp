@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "corvan2/doc/content/contentheads.h"
+#include "corvan2/doc/content/linecharts.h"
 #include "corvan2/doc/items/pageitems.h"
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/vnkpage.h"
@@ -83,12 +84,13 @@ void VNKPagePictures::Read(const VNKPage& page) {
       if (block.kind == VNKBlockKind::Table || block.kind == VNKBlockKind::Text)
         addImagesAround(items_.GetShownBox(page, block.box), items_.GetShownBox(page, column.box));
       if (block.kind == VNKBlockKind::Formula) drawFormula(page, column, at);
-      if (block.kind != VNKBlockKind::Picture) continue;
+      if (block.kind != VNKBlockKind::Picture && !vnkBlockIsLineChart(page, block)) continue;
       const std::vector<std::uint32_t> self{column.blocks[at]};
       for (const std::uint32_t part : block.parts.empty() ? self : block.parts) {
         const Rect box = pictureBox(page, page.blocks[part]);
-        if (page.blocks[part].kind != VNKBlockKind::Picture || IsField(box) || isInCells(box)) continue;
-        if (!isFigure(page.blocks[part]) && !isPicture(box, !page.blocks[part].captions.empty())) {
+        const bool chart = vnkBlockIsLineChart(page, page.blocks[part]);
+        if ((page.blocks[part].kind != VNKBlockKind::Picture && !chart) || IsField(box) || isInCells(box)) continue;
+        if (!chart && !isFigure(page.blocks[part]) && !isPicture(box, !page.blocks[part].captions.empty())) {
           addImagesAround(box, items_.GetShownBox(page, column.box));
           continue;
         }

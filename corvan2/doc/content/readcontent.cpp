@@ -48,6 +48,7 @@
 #include "corvan2/doc/items/pageitems.h"
 #include "corvan2/doc/items/paratext.h"
 #include "corvan2/flow/frames/beginedit.h"
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/columns/pagestories.h"
@@ -66,10 +67,25 @@
 
 namespace {
 
-// A logo at the head of each page is a picture like others.
+// A logo at the head of each page is a picture like others. A line along the side of all pages is none, and neither is
+// the ground of the page's number at its end: they would hold all texts beside them together.
+void keepSideLines(const DKPage& page, std::vector<VNKSurroundings::Drawn>& drawn) {
+  constexpr double kThin = 4.5;  // points
+  const double tall = page.cropBox.height() / 2;
+  std::vector<Rect> lines;
+  for (const VNKSurroundings::Drawn& each : drawn) {
+    if (each.box.width() > kThin || each.box.height() < tall) continue;
+    lines.push_back(each.box);
+    rectGrow(lines.back(), kVNKNear, kVNKNear);
+  }
+  std::erase_if(drawn, [&lines](const VNKSurroundings::Drawn& each) {
+    return each.bytes > 0 || std::ranges::none_of(lines, [&](const Rect& line) { return rectOverlap(line, each.box); });
+  });
+}
+
 void findBlocks(VNKPage& page) {
   VNKSurroundings around = vnkPageLookAround(page, kPagesAround);
-  around.drawn.clear();
+  keepSideLines(*page.page, around.drawn);
   around.sideBars = true;
   vnkPageFindBlocks(page, around);
   vnkPagePartFormulas(page);

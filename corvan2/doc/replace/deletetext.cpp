@@ -19,6 +19,7 @@
 #include "corvan2/page/sheet/lookaround.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/edit/dkclauses.h"
 #include "dkd/edit/dkfind.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/layout/dklists.h"
@@ -210,7 +211,7 @@ static int deleteSeen(DKPage* page, const DKPageText& text, const DKTextRange& r
       }
       for (auto each = marked.rbegin(); each != marked.rend(); ++each) {
         DKTLSelection selection{&changed, each->first, each->end};
-        if (const int failed = dkTLSelectionDelete(selection)) return failed;
+        if (const int failed = dkTLDeleteWithClauses(selection)) return failed;
       }
       return 0;
     });

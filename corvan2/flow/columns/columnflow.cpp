@@ -308,6 +308,9 @@ static bool isLabel(DKTLStory& story) {
 }
 
 static void tellOthers(DKTLStory& story, const VNKFlowSteps& steps) {
+  auto& known = dkDocCache<VNKKnownStories>(story.pages.front().page->doc).pages;
+  for (const DKPage* page : steps.reached)
+    if (const auto of = known.find(page->ref); of != known.end()) of->second.moreTexts = true;
   if (!steps.moved.empty() || !steps.gone.empty()) vnkStoriesFollow(story, steps.moved, steps.gone);
   dkTLNoteFollowers(story);
   for (VNKFlowSheet& sheet : story.flow->sheets) sheet.changeCount = sheet.page->changeCount;

@@ -146,14 +146,14 @@ bool isSetRight(const VNKFlowBand& band, const VNKFlowColumn& column) {
 double findPush(const DKTLStory& story, const std::vector<VNKFlowRow>& going, const std::vector<VNKFlowBand>& arriving,
                 const std::vector<VNKFlowRow>& there, const std::vector<VNKFlowBand>& known, double up,
                 const VNKFlowColumn& column) {
-  constexpr double kAboveTable = 0.8, kAbovePicture = 0.5;  // lines of white
+  constexpr double kAboveTable = 0.8, kAbovePicture = 0.5;  // lines of white; the first: below it, too
   VNKColumnFlow& flow = *story.flow;
   const VNKFlowBand &last = arriving.back(), &next = known.front();
   const double usual = flow.WhiteBetweenLines(), below = next.box.top - up - last.lowest;  // without any white
   const bool lines = arriving.front().plain && last.plain && next.plain;
   const double leading = findLeading(known, flow.leading);
   const double push = lines ? next.base - up - last.base + leading : below + usual;
-  if (next.tableRow >= 0) return push + kAboveTable * flow.leading;
+  if (next.tableRow >= 0 || (last.tableRow >= 0 && last.drawn)) return push + kAboveTable * flow.leading;
   if (last.GoesOnIn(next)) return below;
   if (last.plain && !next.plain) return push + kAbovePicture * flow.leading;
   if (const std::optional<double> white = findWhiteBetween(flow, last, next)) return below + *white;

@@ -108,6 +108,7 @@ void Mover::comeBack(VNKFlowItem& item) {
     forEachIn(copy, [this](const DKVisual* each) { steps_.gone.insert(each); });
   }
   dkVisMoveBack(item.home, item.page, item.objects, item.away);
+  steps_.reached.insert(item.home);
   for (const DKVisual* each : item.objects) damage(item.home, each);
 }
 
@@ -249,6 +250,7 @@ bool Mover::leave(VNKFlowItem& item, DKPage* page, Point by) {
     return vnkErrorClear(), false;
   for (const DKVisual* each : item.objects)
     forEachIn(each, [this](const DKVisual* inner) { steps_.gone.insert(inner); });
+  steps_.reached.insert(page);
   if (item.tableRow >= 0) noteCells(item, page);
   item.copied = shape;
   if (!item.IsShapedAs({}) && item.away.copies[0]->kind == DKVisualKind::Path)

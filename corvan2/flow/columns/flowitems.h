@@ -11,6 +11,7 @@
 struct VNKFlowSteps {
   std::unordered_map<const DKVisual*, Point> moved;  ///< on their pages, by so much
   std::unordered_set<const DKVisual*> gone;          ///< from their pages, or back
+  std::unordered_set<DKPage*> reached;               ///< by those
 };
 
 /// To where room was found.

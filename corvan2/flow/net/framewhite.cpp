@@ -100,9 +100,8 @@ bool vnkIsUnseen(const VNKDrawn& drawn, const std::vector<VNKDrawn>& all) {
   });
 }
 
-// Pictures as wide as the paper that all the text stands on: letter paper, perhaps in strips.
-static std::unordered_set<const DKVisual*> findPaper(const DKTLStory& story, const DKTLGalley& galley,
-                                                     const std::vector<VNKDrawn>& drawn, std::vector<Rect> texts) {
+std::unordered_set<const DKVisual*> vnkGalleyFindPaper(const DKTLStory& story, const DKTLGalley& galley,
+                                                       const std::vector<VNKDrawn>& drawn, std::vector<Rect> texts) {
   constexpr double kWide = 0.95;  // of the page
   constexpr std::ptrdiff_t kMany = 20;
   for (const DKTLLine& line : story.lines)
@@ -143,7 +142,7 @@ VNKNeighbours vnkGalleyFindNeighbours(const DKTLStory& story, const DKTLGalley& 
     return std::ranges::any_of(marks, [&drawn](const Rect& mark) { return rectInsideTol(drawn, mark, kVNKSamePlace); });
   };
   const std::vector<VNKDrawn> drawn = vnkPageFindDrawn(galley.page);
-  const std::unordered_set<const DKVisual*> paper = findPaper(story, galley, drawn, found.texts);
+  const std::unordered_set<const DKVisual*> paper = vnkGalleyFindPaper(story, galley, drawn, found.texts);
   for (const VNKDrawn& each : drawn) {
     if (isMark(each.box) || paper.contains(each.visual) || vnkIsUnseen(each, drawn)) continue;
     const Rect box = dkRectTransform(each.box, upright);

@@ -3,6 +3,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <unordered_set>
 #include <vector>
 
 #include "dkd/layout/dktlstory.h"
@@ -20,6 +21,11 @@ struct VNKNeighbours {
   std::vector<Rect> drawn;
 };
 VNKNeighbours vnkGalleyFindNeighbours(const DKTLStory& story, const DKTLGalley& galley);
+
+/// Pictures as wide as the paper that all the text stands on: letter paper, perhaps in strips. `drawn` is all that
+/// there is on the page, `texts` are those of other stories.
+std::unordered_set<const DKVisual*> vnkGalleyFindPaper(const DKTLStory& story, const DKTLGalley& galley,
+                                                       const std::vector<VNKDrawn>& drawn, std::vector<Rect> texts);
 
 /// Whether something stands beside a line: what only comes near to it from above or below doesn't.
 bool vnkStandsBeside(const DKTLLine& line, const Rect& box);

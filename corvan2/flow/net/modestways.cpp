@@ -37,7 +37,6 @@ bool VNKModestWays::stayGrown(const Step& edit, int& error) {
 }
 
 int VNKModestWays::Bring(const Step& edit, bool given) {
-  const double foot = story_.lines.back().y;
   bool edited = false;
   if (staysGrown_ && given) vnkStoryLowerRow(story_);
   if (staysGrown_ && !given) {
@@ -51,7 +50,7 @@ int VNKModestWays::Bring(const Step& edit, bool given) {
         const int failed = edited ? vnkStoryBreakAnew(story) : edit(story);
         if (failed || isMap_) return failed;
         if (const int narrow = given ? 0 : vnkStoryWidenEntry(story)) return narrow;
-        const double by = vnkGetRiseOnPhoto(story, foot);
+        const double by = vnkGetRiseOnPhoto(story);
         return by == 0 ? 0 : vnkStoryRaise(story, by);
       }))
     return error;

@@ -261,6 +261,7 @@ bool vnkStoryIsNearWhite(const DKTLStory& story, const VNKNeighbours& others) {
     part = part ? rectUnion(*part, box) : box;
   }
   if (!there || !home) return true;
+  if (there->bottom > home->top - kSpare) return false;  // who reads on looks below
   const double aside = std::max({there->left - home->right, home->left - there->right, 0.0}),
                down = std::max({home->bottom - there->top, there->bottom - home->top, 0.0});
   if (std::hypot(aside, down) > kNear * static_cast<double>(story.lines.back().size)) return false;
@@ -270,7 +271,8 @@ bool vnkStoryIsNearWhite(const DKTLStory& story, const VNKNeighbours& others) {
   if (left > right) std::swap(left, right);
   if (bottom > top) std::swap(bottom, top);
   return std::ranges::none_of(others.texts, [between = Rect{top, left, bottom, right}](const Rect& text) {
-    return rectHasPoint(between, rectCentre(text));
+    const double middle = rectCentre(text).y;
+    return middle > between.bottom && middle < between.top && rectOverlapX(text, between);
   });
 }
 

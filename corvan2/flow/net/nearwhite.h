@@ -27,7 +27,7 @@ int vnkStoryGoOnBehind(DKTLStory& story, const VNKNeighbours& others);
 /// Whether some of a text stands there.
 bool vnkStoryIsInWhite(const DKTLStory& story);
 /// Whether that is right beside or a few lines below what stands at home, with no other text between them: there people
-/// find it. False also when it doesn't go on.
+/// find it, but not above. False also when it doesn't go on.
 bool vnkStoryIsNearWhite(const DKTLStory& story, const VNKNeighbours& others);
 /// Letters there that were made for a dark ground become black, until they come home.
 int vnkStoryDarkenInWhite(DKTLStory& story);

@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "corvan2/flow/net/framewhite.h"
+#include "corvan2/flow/state/flowtext.h"
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
 #include "dkd/document/dkpage.h"
@@ -24,10 +25,11 @@ static std::optional<Rect> findPhoto(const DKTLGalley& galley) {
   return photo;
 }
 
-double vnkGetRiseOnPhoto(const DKTLStory& story, double foot) {
+double vnkGetRiseOnPhoto(const DKTLStory& story) {
   constexpr double kMore = 2;  // times the white below
+  if (!story.flow || story.flow->first.empty()) return 0;
   const DKTLGalley& galley = story.galleys.front();
-  const double by = foot - story.lines.back().y;
+  const double foot = story.flow->first.back().y, by = foot - story.lines.back().y;
   if (story.galleys.size() > 1 || std::fabs(by) < kVNKSamePlace || galley.turn.a != 1 || galley.turn.d != 1) return 0;
   const std::optional<Rect> photo = findPhoto(galley);
   if (!photo) return 0;

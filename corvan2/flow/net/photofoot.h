@@ -4,5 +4,6 @@
 
 struct DKTLStory;
 
-/// How far up a text has to go, after an edit, for its last line to stand at `foot` again. 0 where it stands otherwise.
-double vnkGetRiseOnPhoto(const DKTLStory& story, double foot);
+/// How far up a text has to go, after an edit, for its last line to stand where its author had it. 0 where it stands
+/// otherwise.
+double vnkGetRiseOnPhoto(const DKTLStory& story);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <map>
 #include <optional>
 #include <unordered_map>
@@ -10,6 +11,7 @@
 #include <vector>
 
 #include "corvan2/flow/frames/beginedit.h"
+#include "corvan2/flow/net/framewhite.h"
 #include "corvan2/flow/state/flowtext.h"
 #include "corvan2/flow/state/knownstories.h"
 #include "corvan2/page/basics/alike.h"
@@ -124,9 +126,10 @@ class WhiteTaker {
     if (!findParagraphs()) return false;
     findObjects(dkPageGetContent(page_)->root);
     findAnnots();
-    if (items_.size() + paths_.size() > kMost) return false;
+    if (items_.size() + paths_.size() > kMost || isTurnedLabel()) return false;
     leaveMargins();
-    if (std::ranges::any_of(items_, [this](const Item& item) { return isAcross(item); })) return false;
+    leavePaper();
+    if (!leavePictures()) return false;
     placeCut();
     if (!share(more)) return false;
     move(taken);
@@ -265,9 +268,33 @@ class WhiteTaker {
     items_.push_back({box.top, box.bottom, box.left, box.right, rectCentre(box).y, {visual}, nullptr, false, true});
   }
 
-  // A picture that can go neither down nor stay.
-  bool isAcross(const Item& item) const {
-    return item.picture && item.top > base_ + size_ && item.bottom < cut_ - size_;
+  // The page is read in another direction, as beside the axis of a chart.
+  bool isTurnedLabel() const { return 2 * std::ranges::count_if(items_, &Item::turned) > std::ssize(items_); }
+
+  // Letter paper is no thing on the page.
+  void leavePaper() {
+    if (std::ranges::none_of(items_, &Item::picture)) return;
+    std::vector<Rect> texts;
+    for (const Item& item : items_)
+      if (!item.picture) texts.push_back({item.top, item.left, item.bottom, item.right});
+    const auto paper = vnkGalleyFindPaper(story_, story_.galleys.front(), vnkPageFindDrawn(page_), std::move(texts));
+    std::erase_if(items_, [&paper](const Item& item) { return item.picture && paper.contains(item.visuals.front()); });
+  }
+
+  // Pictures from above the cut to below it can't go down. Those beside all that does stay.
+  bool leavePictures() {
+    const auto isAcross = [this](const Item& item) {
+      return item.picture && item.top > base_ + size_ && item.bottom < cut_ - size_;
+    };
+    const auto isBeside = [&](const Item& picture) {
+      return isAcross(picture) && std::ranges::none_of(items_, [&](const Item& item) {
+               return !item.picture && item.left < picture.right && item.right > picture.left && item.place < cut_;
+             });
+    };
+    std::vector<Item> moving;
+    std::ranges::remove_copy_if(items_, std::back_inserter(moving), isBeside);
+    items_ = std::move(moving);
+    return std::ranges::none_of(items_, isAcross);
   }
 
   void findAnnots() {

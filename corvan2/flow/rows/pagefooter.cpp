@@ -62,11 +62,12 @@ double vnkPageFindFooter(const VNKPage& page, const std::vector<std::uint32_t>& 
   std::vector<Rect> boxes;
   for (std::uint32_t i = 0; i < page.lines.size(); ++i)
     if (!std::ranges::binary_search(watermarks, i)) boxes.push_back(boxOf(page, page.lines[i]));
+  const std::vector<const DKVisual*> backdrops = vnkPageFindBackdrops(page.page);
   const DKGroup* root = dkPageGetContent(page.page)->root;
   for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
     Rect box;
-    if (each->kind != DKVisualKind::Text && vnkGetDrawnBox(page.page, each, box) &&
-        box.height() < kTallest * sheet.height())
+    if (each->kind != DKVisualKind::Text && std::ranges::find(backdrops, each) == backdrops.end() &&
+        vnkGetDrawnBox(page.page, each, box) && box.height() < kTallest * sheet.height())
       boxes.push_back(box);
   }
   std::ranges::sort(boxes, {}, &Rect::bottom);

@@ -352,6 +352,7 @@ class RowReader {
   void findObjects(const DKGroup* group) {
     constexpr double kBeside = 8;  // points
     for (DKVisual* each = group->first; each; each = each->next) {
+      if (std::ranges::find(backdrops_, each) != backdrops_.end()) continue;
       const auto* inner = each->kind == DKVisualKind::Group ? static_cast<const DKGroup*>(each) : nullptr;
       // The sides of a box stand beside its text.
       const double beside = each->kind == DKVisualKind::Path && each->bbox.width() < kBeside ? kBeside : 0;
@@ -565,6 +566,7 @@ class RowReader {
   std::unordered_set<const DKText*> own_, staying_;
   std::vector<std::uint32_t> watermarks_;  ///< lines
   std::unordered_map<const DKText*, double> bases_;
+  const std::vector<const DKVisual*> backdrops_ = vnkPageFindBackdrops(page_);
   std::vector<DKVisual*> beyond_;  ///< paths that nothing below the table reaches
   std::vector<DKVisual*> bars_;    ///< narrow paths
   Rect around_;                    ///< the table with its outermost lines

@@ -39,3 +39,11 @@ VNKFlowColumn* vnkFlowHomeAt(VNKFlowSheet& sheet, const Point& place, const VNKF
   VNKFlowColumn* column = findColumnAt(sheet, place, false, seen);
   return column || !seen ? column : findColumnAt(sheet, place, false, nullptr);
 }
+
+bool vnkFlowBeginAnywhere(const std::vector<VNKFlowEdge>& begins) {
+  constexpr double kOne = 0.4, kTwo = 0.5;  // of all lines
+  constexpr std::size_t kShort = 4;         // lines, each of which is a large part of them
+  if (begins.empty()) return false;
+  const double first = begins.front().share, second = begins.size() > 1 ? begins[1].share : 0;
+  return first < kOne && (first + second < kTwo || (begins.size() <= kShort && first < 2 * begins.back().share));
+}

@@ -135,6 +135,10 @@ struct VNKFlowEdge {
   double at = 0, share = 0;
 };
 
+/// Whether lines begin at hardly any place together, by their most frequent edges. Lists within justified text begin at
+/// a few, and most lines at two of them.
+bool vnkFlowBeginAnywhere(const std::vector<VNKFlowEdge>& begins);
+
 /// What was read of a column: where its text stands, and how that comes and goes on. An edit changes nothing of it.
 struct VNKFlowSides {
   Rect box;

@@ -41,7 +41,7 @@ constexpr double kFilled = 0.4;     // of the lines of a justified column end at
 constexpr double kAboveFoot = 1.5;  // lines of white below a picture that isn't placed at the foot of its column
 constexpr double kLeftWhite = 1;    // lines of white at the foot of a column that something had no room in
 constexpr double kWithText = 2;     // lines of text that stay with a picture above them
-constexpr double kSetRight = 0.6;   // of the lines of a column end at one place, and hardly any begin at one
+constexpr double kSetRight = 0.6;   // of the lines of a column end at one place, and begin anywhere
 
 bool isField(const DKDict* annot) {
   return dkDictGetName(annot, DKN.Subtype) == DKN.Widget;
@@ -221,8 +221,9 @@ class SheetReader {
     bool noted = false;  // they stand above all else at the foot
     for (const std::uint32_t i : from.blocks) {
       VNKBlock& block = reading_.blocks[i];
-      // Words in the margin may end lower than the text that they belong to.
-      const bool below = lowest < 1e8 && (block.box.top < lowest || block.kind == VNKBlockKind::Note);
+      // Words in the margin may end lower than the text that they belong to. An empty line above a picture may touch
+      // the table there.
+      const bool below = lowest < 1e8 && (block.box.top < lowest + kFlowSpare || block.kind == VNKBlockKind::Note);
       notes |= block.kind == VNKBlockKind::Note;
       const bool stays = notes || full;
       if (below && (block.box.bottom > loose || !stays)) block.placed = false;
@@ -259,7 +260,7 @@ class SheetReader {
     column.begins = findMost(begins_);
     column.left = column.begins.empty() ? from.box.left : column.begins.front().at;
     const std::vector<VNKFlowEdge> ends = findMost(ends_);
-    if (!ends.empty() && ends.front().share > kSetRight && column.begins.front().share < 1 - kSetRight)
+    if (!ends.empty() && ends.front().share > kSetRight && vnkFlowBeginAnywhere(column.begins))
       column.end = ends.front().at;
     column.right = findFilled();
   }

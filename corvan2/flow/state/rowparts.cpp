@@ -61,6 +61,17 @@ class PathCutter {
     });
   }
 
+  // Whether each of its lines and boxes lies in one of these tables.
+  bool IsIn(const std::vector<const VNKGrid*>& grids) const {
+    const auto isInOne = [&grids](const Rect& box) {
+      return std::ranges::any_of(grids, [&box](const VNKGrid* grid) { return isIn(*grid, box); });
+    };
+    return std::ranges::all_of(boxes_, isInOne) && std::ranges::all_of(lines_, [&](const auto& line) {
+             const auto& [a, b] = line;
+             return isInOne({std::max(a.y, b.y), std::min(a.x, b.x), std::min(a.y, b.y), std::max(a.x, b.x)});
+           });
+  }
+
   // Returns 0 or an error code.
   int Cut(const std::vector<double>& edges, VNKCutPath& cut) {
     DKVisual* after = path_;
@@ -139,23 +150,27 @@ class PathCutter {
 
 }  // namespace
 
+// Some programs draw the lines of several tables as one path.
 std::vector<VNKCutPath> vnkPageCutRows(DKPage* page) {
   const std::shared_ptr<const VNKPage> reading = vnkPageRead(page);
-  const std::vector<VNKDrawn> drawn = vnkPageFindDrawn(page);
   std::vector<VNKCutPath> cuts;
-  std::unordered_set<const DKVisual*> known;
-  for (const VNKGrid& grid : reading->grids) {
-    if (!isUpright(*reading, grid)) continue;
-    const std::vector<double> edges = edgesOf(grid);
-    for (const VNKDrawn& each : drawn) {
-      if (each.visual->kind != DKVisualKind::Path || !isIn(grid, each.box) || known.contains(each.visual)) continue;
-      std::vector<double> through;
+  std::vector<std::pair<const VNKGrid*, std::vector<double>>> tables;
+  for (const VNKGrid& grid : reading->grids)
+    if (isUpright(*reading, grid)) tables.emplace_back(&grid, edgesOf(grid));
+  if (tables.empty()) return cuts;
+  for (const VNKDrawn& each : vnkPageFindDrawn(page)) {
+    if (each.visual->kind != DKVisualKind::Path) continue;
+    std::vector<const VNKGrid*> grids;
+    std::vector<double> through;
+    for (const auto& [grid, edges] : tables) {
+      if (!rectOverlap(vnkGridGetDrawnBox(*grid), each.box)) continue;
+      grids.push_back(grid);
       std::ranges::copy_if(edges, std::back_inserter(through), [&](double edge) { return crosses(each.box, edge); });
-      PathCutter cutter(page, static_cast<DKPathObject*>(each.visual));
-      if (through.empty() || !cutter.Read()) continue;
-      known.insert(each.visual);
-      if (cutter.Cut(through, cuts.emplace_back())) return vnkErrorClear(), cuts;
     }
+    PathCutter cutter(page, static_cast<DKPathObject*>(each.visual));
+    if (through.empty() || !cutter.Read() || !cutter.IsIn(grids)) continue;
+    std::ranges::sort(through, std::greater<>());
+    if (cutter.Cut(through, cuts.emplace_back())) return vnkErrorClear(), cuts;
   }
   return cuts;
 }

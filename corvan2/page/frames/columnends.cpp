@@ -5,9 +5,10 @@
 #include <map>
 #include <utility>
 
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/vnkpage.h"
 
-VNKColumnEnds::VNKColumnEnds(const VNKPage& page) {
+VNKColumnEnds::VNKColumnEnds(const VNKPage& page) : page_(page) {
   constexpr double kNarrowest = 12;   // ems of running text
   constexpr std::size_t kFewest = 3;  // lines
   using Lines = std::vector<const VNKLine*>;
@@ -42,7 +43,34 @@ VNKColumnEnds::VNKColumnEnds(const VNKPage& page) {
   }
 }
 
+// The last line of an address beside two groups of short texts may stand at the height of the white between these: it
+// ends where the lines above it do.
+double VNKColumnEnds::findBetween(const VNKGalley& galley) const {
+  constexpr double kNear = 1.6, kBelow = 2.5, kApart = 1;  // ems
+  if (galley.lines.size() > 1 || galley.running) return HUGE_VAL;
+  const VNKLine& own = page_.lines[galley.lines.front()];
+  const auto isAbove = [&](const VNKLine& line) {
+    return line.turn == own.turn && vnkIsNear(line.left, own.left) && line.base > own.base &&
+           line.base < own.base + kNear * own.size;
+  };
+  const auto above = std::ranges::find_if(page_.lines, isAbove);
+  if (above == page_.lines.end()) return HUGE_VAL;
+  double end = HUGE_VAL;
+  for (const VNKLine& beside : page_.lines) {
+    if (beside.turn != own.turn || beside.left < own.right + kApart * own.size ||
+        !vnkIsInRow(beside.base, above->base, own.size))
+      continue;
+    const auto goesOn = [&](const VNKLine& line) {
+      return line.turn == own.turn && vnkIsNear(line.left, beside.left) && line.base < own.base &&
+             line.base > own.base - kBelow * own.size;
+    };
+    if (std::ranges::any_of(page_.lines, goesOn)) end = std::min(end, beside.left - kApart * own.size);
+  }
+  return end;
+}
+
 double VNKColumnEnds::Keep(const VNKGalley& galley, double right) const {
+  right = std::min(right, findBetween(galley));
   const Rect& box = galley.box;
   double end = 0, next = right;
   for (const Column& column : columns_) {

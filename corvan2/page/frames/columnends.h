@@ -22,5 +22,8 @@ class VNKColumnEnds {
     double top, bottom;  ///< where it goes on alone
     double next;         ///< where the one beside it begins
   };
+  double findBetween(const VNKGalley& galley) const;
+
+  const VNKPage& page_;
   std::vector<Column> columns_;
 };

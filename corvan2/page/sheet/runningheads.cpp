@@ -599,6 +599,26 @@ bool isHeadOverRule(const VNKPageFacts& own, const std::vector<const Facts*>& ot
          (row.size < kSmaller * usual || std::ranges::all_of(others, beginsLower));
 }
 
+// Some programs write the line below a head with signs. What stands outside of it where another page has its head is
+// that of this page, whatever it says.
+void addRowsOverLine(const std::vector<Row>& own, const std::vector<const Facts*>& others,
+                     std::vector<Row> Facts::*rows, Running& running) {
+  constexpr std::size_t kShortest = 10;  // letters
+  const auto isLine = [](const Row& row) {
+    return row.text.size() >= kShortest && row.text.find_first_not_of(u"_-=\u2013\u2014 ") == istr::npos;
+  };
+  if (own.size() < 2 || !isLine(own[1])) return;
+  // Left and right pages may have theirs in two sizes, a little apart.
+  const auto isBeside = [](const Row& a, const Row& b) { return std::abs(a.base - b.base) < a.size / 4; };
+  const auto hasBoth = [&](const Facts* page) {
+    const std::vector<Row>& theirs = page->*rows;
+    return theirs.size() > 1 && theirs[1].text == own[1].text && isBeside(theirs[1], own[1]) &&
+           isBeside(theirs[0], own[0]) && std::max(own[0].size, theirs[0].size) <= kLargest * own[1].size;
+  };
+  if (std::ranges::any_of(others, hasBoth))
+    for (const Row& row : {own[0], own[1]}) running.push_back({row.base, row.size});
+}
+
 // What changes with the page, above the text of all pages: extracts are too short to tell it otherwise. Where pages
 // have something there, it has one size and is apart from the text. Unless its letters are smaller than the text, it
 // may be a title, but for that of a chapter, which two pages have in turn with that of a section.
@@ -694,6 +714,8 @@ VNKRunningHeads vnkFindRunning(const VNKPage& page, int index, const VNKPageFact
   dropTableRows(around, own, &Facts::feet, page, running);
   dropInnerLines(crop, running);
   addRowsBelowRule(own, usual, crop, running);
+  addRowsOverLine(own.heads, others, &Facts::heads, running);
+  addRowsOverLine(own.feet, others, &Facts::feet, running);
   // The first page has its letterhead for itself.
   if (const std::size_t rows = index > 0 ? countLetterhead(around) : 0; rows > kMarginRows)
     for (std::size_t i = 0; i < rows; ++i)

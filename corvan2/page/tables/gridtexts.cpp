@@ -153,7 +153,7 @@ bool VNKGridTexts::IsTable(double leastFilled) const {
   const auto several = [](std::size_t count) { return count > 1; };
   return 2 * std::ranges::count_if(rows, several) > std::ssize(rows) && std::ranges::count_if(columns, several) > 1 &&
          static_cast<double>(cells) >= leastFilled * static_cast<double>(all) && cells >= kLeastCells &&
-         !isNumbered() && !isContents() && !hasCaptions() &&
+         !hasBullets() && !isNumbered() && !isContents() && !hasCaptions() &&
          (2 * fixed < words || CountFigures() > 1 || (CountFigures() > 0 && hasBoldHeads()));
 }
 
@@ -219,6 +219,13 @@ bool VNKGridTexts::countsClauses() const {
     before = std::move(number);
   }
   return column.size() >= kLeast;
+}
+
+// A list whose bullets stand in a column of their own.
+bool VNKGridTexts::hasBullets() const {
+  const Column first = columnOf(0);
+  const auto isBullet = [](const Text* text) { return text->word.size() == 1 && vnkIsBullet(text->word[0]); };
+  return columns_ == 2 && !first.empty() && std::ranges::all_of(first, isBullet);
 }
 
 // A listing, or a list: what stands before its rows only counts them. Those of a table have values, too.

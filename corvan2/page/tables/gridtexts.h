@@ -60,6 +60,7 @@ class VNKGridTexts {
   Column columnOf(std::size_t column) const;
   bool isAllFigures() const;
   bool goesOnBeside() const;
+  bool hasBullets() const;
   bool isNumbered() const;
   bool isContents() const;
   bool hasCaptions() const;

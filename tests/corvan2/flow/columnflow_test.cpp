@@ -1,4 +1,5 @@
 // What is typed finds room as whoever made the page would have given it.
+#include "corvan2/flow/state/flowcolumns.h"
 #include "corvan2/flow/state/knownstories.h"
 #include "corvan2/flow/state/pagekinds.h"
 #include "tests/corvan2/flowingpages.h"
@@ -866,4 +867,21 @@ TEST(ColumnFlow, NotesOnPaperThatIsCutOffAreNoHeadOfAPage) {
   EXPECT_EQ(
       std::to_string(std::lround(behind.boxes[0].left)) + " " + std::to_string(std::lround(behind.boxes[0].bottom)),
       head);
+}
+
+// What goes on in another column keeps its indent, unless all lines there are set against the right edge.
+TEST(ColumnFlow, ListsInJustifiedTextAreNotSetRight) {
+  const struct {
+    std::vector<double> shares;
+    bool anywhere;
+  } cases[] = {{{0.9, 0.1}, false},
+               {{0.38, 0.3, 0.2, 0.12}, false},
+               {{0.2, 0.1, 0.1, 0.1, 0.1, 0.1}, true},
+               {{0.34, 0.33, 0.33}, true},
+               {{}, false}};
+  for (const auto& [shares, anywhere] : cases) {
+    std::vector<VNKFlowEdge> begins;
+    for (const double share : shares) begins.push_back({10.0 * static_cast<double>(begins.size()), share});
+    EXPECT_EQ(vnkFlowBeginAnywhere(begins), anywhere) << shares.size();
+  }
 }

@@ -1,5 +1,6 @@
-// Numbered lists that go on in another text.
+// Numbered lists and clauses that go on in another text.
 #include "corvan2/doc/replace/deletetext.h"
+#include "dkd/edit/dkclauses.h"
 #include "tests/corvan2/flowingpages.h"
 
 namespace {
@@ -41,4 +42,54 @@ TEST(ListBehind, StaysAsItIsWhenANumberAboveItIsTakenOut) {
   ASSERT_EQ(vnkPageDeleteText(edited.page(), text, {text.text.find(u"2."), 2}), 0);
   EXPECT_EQ(textOf(edited.page()).find("2."), std::string::npos);
   EXPECT_EQ(textOf(edited.page(1)).substr(0, 2), "3.");
+}
+
+namespace {
+
+// "6.1" to "6.3" and so on, in lines of their own.
+std::string clauses(int y, int first, int end) {
+  std::string content;
+  for (int i = first; i <= end; ++i, y -= 6)
+    content += "1 0 0 1 10 " + std::to_string(y) + " Tm (6." + std::to_string(i) + ") Tj 14 0 Td (" +
+               static_cast<char>('A' + i) + "nother thing is agreed.) Tj ";
+  return content;
+}
+
+std::string clausesOf(DKPage* page) {
+  const std::string text = textOf(page);
+  std::string found;
+  for (std::size_t at = text.find("6."); at != std::string::npos; at = text.find("6.", at + 1))
+    found += text.substr(at, 3) + text.substr(text.find_first_not_of(" \t", at + 3), 1) + " ";
+  return found;
+}
+
+}  // namespace
+
+TEST(ListBehind, ClausesCountOnOverThePage) {
+  const EditedPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 6) + clauses(48, 1, 3) + "ET",
+                                "BT /F 5 Tf " + clauses(90, 4, 5) + column(10, 70, 12, 6) + "ET"));
+  DKTLSelection at = placeBehind(edited.page(), u"Cnother thing is agreed.");
+  const auto end = [&](DKTLStory&) { return dkTLEndClause(at); };
+  ASSERT_EQ(vnkChangeStory(*at.story, end), 0);
+  EXPECT_EQ(clausesOf(edited.page(1)), "6.5E 6.6F ");
+  ASSERT_EQ(vnkChangeStory(*at.story, end), 0) << "takes the new one's number away";
+  EXPECT_EQ(clausesOf(edited.page()), "6.1B 6.2C 6.3D ");
+  EXPECT_EQ(clausesOf(edited.page(1)), "6.4E 6.5F ");
+  const DKPageText text = vnkPageGetText(edited.page());
+  const std::size_t first = text.text.find(u"6.1"), last = text.text.find(u"6.3");
+  ASSERT_EQ(vnkPageDeleteText(edited.page(), text, {first, last - first}), 0);
+  EXPECT_EQ(clausesOf(edited.page()) + clausesOf(edited.page(1)), "6.1D 6.2E 6.3F ");
+  // What has come to the first page goes back as it is now.
+  Typed typed(edited, u"Dnother thing is agreed.");
+  typed.Type(kSentence, 4);
+  EXPECT_EQ(clausesOf(edited.page()) + clausesOf(edited.page(1)), "6.1D 6.2E 6.3F ");
+}
+
+TEST(ListBehind, AClauseThatIsNumberedByHandChangesNoOthers) {
+  const EditedPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 6) + clauses(48, 1, 3) + "ET",
+                                "BT /F 5 Tf " + clauses(90, 4, 5) + column(10, 70, 12, 6) + "ET"));
+  Typed typed(edited, u"6.3");
+  typed.Delete(1);
+  typed.Type(u"7");
+  EXPECT_EQ(clausesOf(edited.page(1)), "6.4E 6.5F ");
 }

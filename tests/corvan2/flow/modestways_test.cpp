@@ -305,9 +305,13 @@ TEST(ModestWays, LettersStayLegibleOnAFullForm) {
 }
 
 // The letters that rows begin with are a column of their own, and answers stand a little higher than their question.
+// All that lies on letter paper, which is drawn in strips.
 TEST(ModestWays, RowsStayWholeWhereTheirAnswerGoesOnBelow) {
-  std::string boxes = "0.5 w 40 570 m 560 570 l S ", texts = "BT /F 8 Tf ", fields;
-  for (int row = 0; row < 9; ++row) {
+  std::string boxes;
+  for (int strip = 0; strip < 28; ++strip) boxes += "q 595 0 0 30 0 " + std::to_string(30 * strip) + " cm /P Do Q ";
+  boxes += "0.5 w 40 600 m 560 600 l S ";
+  std::string texts = "BT /F 8 Tf ", fields;
+  for (int row = 0; row < 5; ++row) {
     const int base = 680 - 12 * row;
     const std::string y = std::to_string(base), above = std::to_string(base + 2);
     texts += "1 0 0 1 40 " + y + " Tm (" + std::string(1, static_cast<char>('G' + row)) + ") Tj 1 0 0 1 60 " + y +
@@ -322,25 +326,56 @@ TEST(ModestWays, RowsStayWholeWhereTheirAnswerGoesOnBelow) {
     }
   }
   PdfBuilder pdf = letterPage(boxes + texts + "ET");
-  pdf.Replace(
-      3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + std::string(kFonts) + ">>/Annots[" + fields + "]>>");
+  const int picture =
+      pdf.AddStream("/Type/XObject/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray", "\xff");
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</XObject<</P " + std::to_string(picture) +
+                     " 0 R>>" + std::string(kFonts) + ">>/Annots[" + fields + "]>>");
   const EditedPage edited(pdf);
   const DrawnPage before(edited.doc(), 2);
   const auto heightOf = [&edited](istrview word) {
     const std::string place = placeOf(edited.page(), word);
     return std::stoi(place.substr(place.find(' ')));
   };
-  const int own = heightOf(u"Yes4"), question = heightOf(u"boats of kind 4"), next = heightOf(u"boats of kind 5");
-  Typed typed(edited, u"Yes4");
+  const int own = heightOf(u"Yes1"), question = heightOf(u"boats of kind 1"), next = heightOf(u"boats of kind 2");
+  Typed typed(edited, u"Yes1");
   typed.Type(kSentence);
   EXPECT_TRUE(typed.HasRoom());
-  EXPECT_EQ(heightOf(u"Yes4"), own);
-  EXPECT_EQ(heightOf(u"boats of kind 4"), question);
-  EXPECT_EQ(heightOf(u"K"), question);
-  EXPECT_LT(heightOf(u"boats of kind 5"), next);
-  EXPECT_EQ(heightOf(u"L"), heightOf(u"boats of kind 5"));
-  EXPECT_EQ(heightOf(u"Yes5"), heightOf(u"boats of kind 5") + 2);
+  EXPECT_EQ(heightOf(u"Yes1"), own);
+  EXPECT_EQ(heightOf(u"boats of kind 1"), question);
+  EXPECT_EQ(heightOf(u"H"), question);
+  EXPECT_LT(heightOf(u"boats of kind 2"), next);
+  EXPECT_EQ(heightOf(u"I"), heightOf(u"boats of kind 2"));
+  EXPECT_EQ(heightOf(u"Yes2"), heightOf(u"boats of kind 2") + 2);
   EXPECT_EQ(vnkPageCountHarm(edited.page()).Sum(), 0);
+  typed.Delete(kSentence.size());
+  EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 2)), 0);
+}
+
+// Words on a picture grow upwards, but the first of them never leave their line for what has no room there.
+TEST(ModestWays, ALegendOnAPictureStaysWhereItsLinesAre) {
+  std::string drawn = "q 300 0 0 200 100 500 cm /P Do Q ",
+              texts = "BT /F 8 Tf 1 0 0 1 100 494 Tm (Source: all offices of these lands) Tj ";
+  for (int row = 0; row < 3; ++row)
+    for (const int x : {150, 190})
+      texts += "1 0 0 1 " + std::to_string(x) + " " + std::to_string(532 - 13 * row) + " Tm (Land" +
+               std::to_string(2 * row + x / 190) + ") Tj ";
+  PdfBuilder pdf = letterPage(drawn + texts + "ET");
+  const int picture =
+      pdf.AddStream("/Type/XObject/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray", "\xcc");
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</XObject<</P " + std::to_string(picture) +
+                     " 0 R>>" + std::string(kFonts) + ">>>>");
+  const EditedPage edited(pdf);
+  const DrawnPage before(edited.doc(), 2);
+  const auto heightOf = [&edited](istrview word) {
+    const std::string place = placeOf(edited.page(), word);
+    return std::stoi(place.substr(place.find(' ')));
+  };
+  const int own = heightOf(u"Land4");
+  Typed typed(edited, u"Land4");
+  for (const ichar c : kSentence) {
+    typed.Type(istr(1, c));
+    ASSERT_GE(heightOf(u"Land4"), own);
+  }
   typed.Delete(kSentence.size());
   EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 2)), 0);
 }

@@ -3,6 +3,7 @@
 
 #include <string>
 
+#include "corvan2/flow/state/rowparts.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/document/dkdocpages.h"
 #include "tests/corvan2/evenpage.h"
@@ -134,4 +135,24 @@ TEST(TablesOnPages, TheGroundOfACellHasNoHoleWhenItsRowGrows) {
   typeBehind(edited.page(), u"Much", u" and more of it");
   const DrawnPage drawn(edited.doc(), 4);
   for (const double height : {89.0, 82.0, 80.0, 77.0}) EXPECT_EQ(drawn.At(35, height), "FFCC33") << height;
+}
+
+// Else a row that grows leaves the lines of the next table behind.
+TEST(TablesOnPages, LinesOfSeveralTablesInOnePathArePartedToo) {
+  PdfBuilder pdf = PdfBuilder::Page(
+      "BT /F 6 Tf 14 TL 14 170 Td (Name) Tj T* (Ship) Tj T* (Boat) Tj 50 28 Td (Length) Tj T* (20 m) Tj T* (8 m) Tj "
+      "-50 -30 Td (This text stands between both of them) Tj 0 -30 Td (Place) Tj T* (Harbour) Tj T* (River) Tj "
+      "80 28 Td (Depth) Tj T* (12 m) Tj T* (3 m) Tj ET 0.5 w 10 137 120 42 re S 60 137 m 60 179 l S 10 151 m 130 151 l "
+      "S "
+      "10 63 m 130 63 l S 10 77 m 130 77 l S 90 49 m 90 91 l S 10 165 m 130 165 l 10 49 120 42 re S",
+      evenFont());
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 200]>>");
+  const EditedPage edited(pdf);
+  const DrawnPage before(edited.doc(), 2, 0);
+  const std::vector<VNKCutPath> cuts = vnkPageCutRows(edited.page());
+  EXPECT_EQ(cuts.size(), 4) << "a frame, two upright lines, and what is drawn in both tables";
+  for (const VNKCutPath& cut : cuts)
+    for (const DKVisual* part : cut.parts) EXPECT_LT(part->bbox.height(), 28) << "of one row";
+  vnkPageJoinRows(edited.page(), cuts);
+  EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 2, 0)), 0);
 }

@@ -408,3 +408,20 @@ TEST(LineEdges, AnEntryHasTheRoomUpToThePriceBesideIt) {
   }
   EXPECT_EQ(page.grids.size(), 1) << "else this shows nothing";
 }
+
+// Nothing stands right beside the last line of such an address, but its column goes no farther for that.
+TEST(LineEdges, AnAddressEndsBeforeTheTextsBesideIt) {
+  const EditedPage edited(PdfBuilder::Page(
+      "BT /F 5 Tf 6 TL 10 90 Td (Hotel) Tj T* (Harbour View) Tj T* (12 Long Street) Tj 90 12 Td (Arrival) Tj T* (4 "
+      "May) "
+      "Tj 0 -13 Td (Booking) Tj T* (A 207) Tj 35 25 Td (Leaving) Tj T* (5 May) Tj 0 -13 Td (Paid) Tj T* (in cash) Tj "
+      "35 25 Td (Rooms) Tj T* (1) Tj ET",
+      evenFont()));
+  const VNKPage page = vnkPageAnalyse(edited.page());
+  const auto street = std::ranges::find_if(page.galleys, [&page](const VNKGalley& galley) {
+    return vnkLineText(page, page.lines[galley.lines.back()]).starts_with(u"12 Long");
+  });
+  ASSERT_NE(street, page.galleys.end());
+  EXPECT_EQ(street->lines.size(), 1);
+  EXPECT_LT(street->box.right, 100);
+}

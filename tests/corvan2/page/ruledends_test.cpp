@@ -108,3 +108,15 @@ TEST(FigureCells, TheLabelRightBeforeASumGoesToTheCellBesideIt) {
   const std::string rows = rowsOf(content);
   EXPECT_NE(rows.find("\n|Subtotal|23.50\n"), std::string::npos) << rows;
 }
+
+TEST(RuledEnds, AListBetweenLinesIsNoTable) {
+  std::string content =
+      line(15, 270, 380) + line(15, 242, 380) + line(15, 214, 380) + upright(15, 214, 270) + upright(380, 214, 270);
+  const auto rows = [&content](const std::string& first) {
+    std::string all = content;
+    for (int row = 0; row < 4; ++row) all += text(20, 259 - 14 * row, first) + text(40, 259 - 14 * row, kNames[row]);
+    return rowsOf(all);
+  };
+  EXPECT_EQ(rows("\\225"), "");
+  EXPECT_NE(rows("Box"), "") << "the lines alone make none";
+}

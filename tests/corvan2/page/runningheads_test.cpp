@@ -400,3 +400,19 @@ TEST(RunningHeads, TextOnTheLowestStripOfALetterPaperIsNone) {
   const std::vector<std::string> onGround = runningOn(pages, strip(0, 70));
   EXPECT_EQ(onGround, (std::vector<std::string>{"and build new land there.|", "before the winter came.|"}));
 }
+
+// A book of three pages: the left ones name it, and the one between them its chapter, in letters of another size.
+TEST(RunningHeads, WordsOverALineOfSignsAreThoughNoOtherPageSaysThem) {
+  const auto page = [](int size, int base, const char* head, const std::string& text) {
+    const std::string line(50, '_');
+    return std::vector<Line>{{size, 50, base, head},
+                             {12, 50, base - 14, line},
+                             {11, 50, base - 28, text + " is as wide as the line above it, and more"},
+                             {11, 50, base - 41, "of it follows after that."}};
+  };
+  const std::string line = std::string(50, '_') + "|";
+  EXPECT_EQ(
+      runningOn({page(12, 640, "Healthy Lives", "The first text"), page(11, 641, "What We Found", "The second one"),
+                 page(12, 640, "Healthy Lives", "Another one")}),
+      (std::vector<std::string>{"Healthy Lives|" + line, "What We Found|" + line, "Healthy Lives|" + line}));
+}
