@@ -235,7 +235,7 @@ int vnkPageEmptyText(DKPage* page, const DKPageText& text, const DKTextRange& ra
 int vnkPageCloseUp(DKPage* page, const DKPageText& text, const DKTextRange& range) {
   Strip strip(page, text, range);
   if (!strip.Find() || !strip.FindDrawn(VNKMarkedPlaces(text, range)))
-    return vnkErrorSet(VNK_NOT_IN_SCOPE, "The place of this text stays");
+    return vnkErrorSet(VNK_NOT_IN_SCOPE, "This text cannot be changed");
   const int error = vnkPageEmptyText(page, text, range);
   return error ? error : strip.Close();
 }
