@@ -380,14 +380,21 @@ static double findTopOfWalls(const DKTLStory& story, const VNKNeighbours& others
   return top == -HUGE_VAL ? HUGE_VAL : top;
 }
 
-// What stands beside it, such as the number of a form and its year, was drawn for one height of the head.
+// What stands beside it, such as the number of a form and its year, was drawn for one height of the head. Cards beside
+// each other have titles alike, and grow.
 bool VNKWaysAtHome::isTitleInHead() const {
   constexpr double kLarger = 1.1;  // times the size of the page's text
   const double least = kLarger * vnkPageGetTextSize(story_.galleys.front().page);
-  for (std::uint32_t i = 0; i < story_.paras.size(); ++i)
-    if (story_.paras[i].props.align == DKTLAlign::Centre && dkTLParaGetSize(story_, i) > least)
-      return findTopOfWalls(story_, others()) < HUGE_VAL;
-  return false;
+  const auto isTitle = [&](const DKTLLine& line) {
+    const std::uint32_t para = dkTLParaOf(story_, line.first);
+    return story_.paras[para].props.align == DKTLAlign::Centre && dkTLParaGetSize(story_, para) > least;
+  };
+  const auto title = std::ranges::find_if(story_.lines, isTitle);
+  if (title == story_.lines.end()) return false;
+  const Rect own = dkTLLineGetBox(*title);
+  return findTopOfWalls(story_, others()) < HUGE_VAL && std::ranges::none_of(others().texts, [&own](const Rect& text) {
+           return vnkIsSamePlace(text.top, own.top) && vnkIsSamePlace(text.bottom, own.bottom);
+         });
 }
 
 int VNKWaysAtHome::goUp() {
