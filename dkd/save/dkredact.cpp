@@ -58,7 +58,8 @@ void forEachWord(const std::vector<Redactions::Entry>& entries, istrview text, c
   }
 }
 
-// A text with the letters that web addresses write as "%20" or "+", and where each of them begins.
+// A text with the letters that web addresses write as "%20" or "+" and scripts as "\u0020" or "\x20", and where
+// each of them begins.
 struct Unescaped {
   explicit Unescaped(istrview from) {
     for (std::size_t at = 0; at < from.size();) {
@@ -66,8 +67,10 @@ struct Unescaped {
       std::size_t end = at;
       for (int byte; (byte = byteAt(from, end)) >= 0; end += 3) bytes += static_cast<char>(byte);
       if (end == at) {
-        add(from[at] == u'+' ? u' ' : from[at], at);
-        ++at;
+        const std::size_t length = scriptLength(from, at);
+        const int letter = length > 0 ? numberAt(from, at + 2, length - 2) : -1;
+        add(letter >= 0 ? static_cast<ichar>(letter) : from[at] == u'+' ? u' ' : from[at], at);
+        at += letter >= 0 ? length : 1;
         continue;
       }
       const bool utf8 = vnkUTF8Valid(bytes);
@@ -93,9 +96,17 @@ struct Unescaped {
     places.push_back(place);
   }
   static int byteAt(istrview text, std::size_t at) {
-    if (at + 3 > text.size() || text[at] != u'%') return -1;
+    return at < text.size() && text[at] == u'%' ? numberAt(text, at + 1, 2) : -1;
+  }
+  // Of a letter that a script writes by its number; 0 for all others.
+  static std::size_t scriptLength(istrview text, std::size_t at) {
+    if (text[at] != u'\\' || at + 1 == text.size()) return 0;
+    return text[at + 1] == u'u' ? 6 : text[at + 1] == u'x' ? 4 : 0;
+  }
+  static int numberAt(istrview text, std::size_t at, std::size_t digits) {
+    if (at + digits > text.size()) return -1;
     int value = 0;
-    for (const ichar digit : text.substr(at + 1, 2)) {
+    for (const ichar digit : text.substr(at, digits)) {
       const ichar lower = digit | 32;
       const int number = digit >= u'0' && digit <= u'9'   ? digit - u'0'
                          : lower >= u'a' && lower <= u'f' ? lower - 87
@@ -144,7 +155,7 @@ bool forEachRedacted(DKDoc* doc, istrview text, const Each& each) {
     each(match);
   };
   forEachWord(entries, text, take);
-  if (text.find_first_of(u"%+") != istrview::npos) {
+  if (text.find_first_of(u"%+\\") != istrview::npos) {
     const Unescaped plain(text);
     forEachWord(entries, plain.text, [&](const IstrMatch& match) { take(plain.GetOriginal(match)); });
   }

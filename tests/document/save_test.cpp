@@ -316,6 +316,7 @@ TEST(Save, RedactedWordsGoInEveryFormOfTheirLetters) {
       {u"\u5f20\u4f1f\u7684\u5408\u540c", u"XXXX\u7684\u5408\u540c"},
       {u"https://a.example/?name=Ren%C3%A9%20Fife&x=1", u"https://a.example/?name=XXXX&x=1"},
       {u"?Smit%68&ren%e9+fife=100%", u"?XXXX&XXXX=100%"},
+      {u"a = \"\\u0053mith\\x2E\"; b = \"Smit\\x68\\n\\u00\"", u"a = \"XXXX\\x2E\"; b = \"XXXX\\n\\u00\""},
       {u"caf\u00e9, cafe\u0301, Smithers", nullptr},
   };
   for (const auto& [text, redacted] : cases) {
