@@ -882,16 +882,15 @@ class ParaFinder {
   const VNKAnswers answers_{page_};
   VNKGalley* galley_ = nullptr;
   double edge_ = 0;
-  bool lineByLine_ = false;          ///< each of the frame's lines is a paragraph
-  bool entries_ = false;             ///< these may be each by itself
-  std::vector<bool> verses_;         ///< its lines that are
-  std::vector<bool> points_;         ///< likewise
-  std::vector<bool> paired_;         ///< likewise, for they belong to something beside them
-  double hanging_ = HUGE_VAL;        ///< where its lines begin that go on with an entry
-  bool card_ = false;                ///< likewise, however long they are
-  bool setRight_ = false;            ///< the frame's lines are
-  std::optional<DKTLAlign> column_;  ///< how they are set in a column of a table without lines
-  std::vector<double> begins_;       ///< of the frame's lines, ascending
+  bool lineByLine_ = false;            ///< each of the frame's lines is a paragraph
+  bool entries_ = false;               ///< these may be each by itself
+  std::vector<bool> verses_, points_;  ///< its lines that are
+  std::vector<bool> paired_;           ///< likewise, for they belong to something beside them
+  double hanging_ = HUGE_VAL;          ///< where its lines begin that go on with an entry
+  bool card_ = false;                  ///< likewise, however long they are
+  bool setRight_ = false;              ///< the frame's lines are
+  std::optional<DKTLAlign> column_;    ///< how they are set in a column of a table without lines
+  std::vector<double> begins_;         ///< of the frame's lines, ascending
 };
 
 }  // namespace
