@@ -104,6 +104,7 @@ bool VNKListsBeside::findByTitles(const Words& words, const VNKObstacles& drawn,
 bool VNKListsBeside::findByRows(const Words& words, const VNKObstacles& drawn, double size) {
   constexpr double kLarger = 1.05;
   constexpr std::size_t kRows = 3;  // that stand beside none
+  levels_.clear();                  // of other titles
   Words titles = findTitles(words, size, kLarger);
   std::ranges::sort(titles, [](const VNKWord* a, const VNKWord* b) {
     return vnkIsNear(a->base, b->base) ? a->left < b->left : a->base > b->base;
