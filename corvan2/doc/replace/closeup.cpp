@@ -32,13 +32,13 @@ namespace {
 // The column of marked lines, cut where they stood.
 class Strip {
  public:
-  Strip(DKPage* page, const DKPageText& text, const DKTextRange& range) : page_(page), read_(vnkPageRead(page)) {
-    const VNKMarkedPlaces places(text, range);
+  Strip(DKPage* page, const DKPageText& text, const DKTextRange& range)
+      : page_(page), read_(vnkPageRead(page)), places_(text, range) {
     const std::vector<DKPageText> texts = vnkPageGetLineTexts(*read_);
     for (std::size_t i = 0; i < texts.size(); ++i) {
       const VNKLine& line = read_->lines[i];
       if (!dkMatrixIsIdentity(read_->turns[line.turn])) continue;
-      const bool marked = std::ranges::any_of(texts[i].boxes, [&](const Rect& box) { return places.Have(box); });
+      const bool marked = std::ranges::any_of(texts[i].boxes, [&](const Rect& box) { return places_.Have(box); });
       (marked ? marked_ : others_).push_back(&line);
     }
   }
@@ -80,7 +80,7 @@ class Strip {
   }
 
   /// False where something is drawn in their place that isn't theirs.
-  bool FindDrawn(const VNKMarkedPlaces& places) {
+  bool FindDrawn() {
     const DKGroup* root = dkPageGetContent(page_)->root;
     for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
       const bool form = each->kind == DKVisualKind::Group && dkVisIsForm(each);
@@ -97,7 +97,7 @@ class Strip {
         moved_.push_back(each);
       } else if (middle.y < bottom_ + height_) {
         const auto* letters = each->kind == DKVisualKind::Text ? static_cast<const DKText*>(each) : nullptr;
-        if (letters && isMarked(letters, places)) continue;
+        if (letters && isMarked(letters)) continue;
         if (letters ? hasWords(letters) : !isBesideMarked(box)) return false;
         gone_.push_back(each);
       }
@@ -122,9 +122,9 @@ class Strip {
     return box.height() < kVNKRuleThin || (box.top < first.top + first.size && box.bottom > last.bottom - last.size &&
                                            box.top > last.bottom && box.bottom < first.top);
   }
-  static bool isMarked(const DKText* text, const VNKMarkedPlaces& places) {
+  bool isMarked(const DKText* text) const {
     bool marked = false;
-    dkTextForEachChar(text, [&](const DKPlacedChar& c) { marked |= places.Have(rectFromQuad(dkTextCell(text, c))); });
+    dkTextForEachChar(text, [&](const DKPlacedChar& c) { marked |= places_.Have(rectFromQuad(dkTextCell(text, c))); });
     return marked;
   }
   // As a bullet or a tick before an item has none, which needn't be marked.
@@ -198,6 +198,7 @@ class Strip {
 
   DKPage* page_;
   const std::shared_ptr<const VNKPage> read_;
+  const VNKMarkedPlaces places_;
   std::vector<const VNKLine*> marked_, others_;  ///< from top to bottom
   double left_ = 0, right_ = 0;                  ///< of the column
   double bottom_ = 0, height_ = 0;               ///< of what goes
@@ -234,8 +235,7 @@ int vnkPageEmptyText(DKPage* page, const DKPageText& text, const DKTextRange& ra
 
 int vnkPageCloseUp(DKPage* page, const DKPageText& text, const DKTextRange& range) {
   Strip strip(page, text, range);
-  if (!strip.Find() || !strip.FindDrawn(VNKMarkedPlaces(text, range)))
-    return vnkErrorSet(VNK_NOT_IN_SCOPE, "This text cannot be changed");
+  if (!strip.Find() || !strip.FindDrawn()) return vnkErrorSet(VNK_NOT_IN_SCOPE, "This text cannot be changed");
   const int error = vnkPageEmptyText(page, text, range);
   return error ? error : strip.Close();
 }

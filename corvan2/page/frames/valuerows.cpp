@@ -26,8 +26,9 @@ class ValueRows {
       cuts_[i].resize(page_.galleys[i].lines.size());
       cells_[i].resize(page_.galleys[i].lines.size());
     }
+    for (const VNKGalley& galley : page_.galleys) lists_.push_back(isList(galley));
     for (std::size_t i = 0; i < page_.galleys.size(); ++i)
-      if (isList(page_.galleys[i])) findValues(i);
+      if (lists_[i]) findValues(i);
     std::vector<VNKGalley> parted;
     for (std::size_t i = 0; i < page_.galleys.size(); ++i) part(i, parted);
     page_.galleys = std::move(parted);
@@ -69,7 +70,7 @@ class ValueRows {
       const Place value{galley, i};
       if (!isValue(lineAt(value))) continue;
       for (std::size_t other = 0; other < page_.galleys.size(); ++other) {
-        if (other == galley || !isList(page_.galleys[other])) continue;
+        if (other == galley || !lists_[other]) continue;
         for (std::uint32_t k = 0; k < page_.galleys[other].lines.size(); ++k) {
           if (!isBeside(lineAt(value), lineAt({other, k}))) continue;
           cuts_[galley][i] = cuts_[other][k] = 1;
@@ -105,6 +106,7 @@ class ValueRows {
   }
 
   VNKPage& page_;
+  std::vector<char> lists_;                      ///< which frames are some
   std::vector<std::vector<char>> cuts_, cells_;  ///< before which lines of each frame one begins, and which are cells
 };
 
