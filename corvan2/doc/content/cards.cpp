@@ -5,14 +5,13 @@
 #include <functional>
 #include <utility>
 
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "dkd/document/dkpage.h"
 #include "global/ichartype.h"
 
 namespace {
-
-constexpr double kSame = 3;  // points between the widths of cards, and their upper edges
 
 std::vector<Rect> findBoxes(const VNKPage& page, const DKMatrix& upright) {
   constexpr double kLeast = 60, kWidest = 0.5;  // points; of the page
@@ -28,9 +27,9 @@ std::vector<Rect> findBoxes(const VNKPage& page, const DKMatrix& upright) {
   std::vector<Rect> whole;
   for (const Rect& box : boxes) {
     const auto isAround = [&box](const Rect& other) {
-      return rectArea(other) > rectArea(box) + 1 && rectInsideTol(box, other, kSame);
+      return rectArea(other) > rectArea(box) + 1 && rectInsideTol(box, other, kVNKSameWall);
     };
-    const auto isAlike = [&box](const Rect& other) { return rectInsideTol(box, other, kSame); };
+    const auto isAlike = [&box](const Rect& other) { return rectInsideTol(box, other, kVNKSameWall); };
     if (std::ranges::none_of(boxes, isAround) && std::ranges::none_of(whole, isAlike)) whole.push_back(box);
   }
   return whole;
@@ -81,7 +80,7 @@ void vnkPageFindCards(const VNKPage& page, std::vector<VNKTableArea>& tables) {
     for (const Rect& box : boxes) {
       const Rect& last = row.back();
       if (box.left > last.right - 1 && box.left < last.right + kApart &&
-          std::fabs(box.width() - last.width()) < kSame && std::fabs(box.top - last.top) < kSame)
+          std::fabs(box.width() - last.width()) < kVNKSameWall && std::fabs(box.top - last.top) < kVNKSameWall)
         row.push_back(box);
     }
     std::erase_if(boxes, [&row](const Rect& box) {

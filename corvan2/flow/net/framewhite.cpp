@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "corvan2/page/basics/alike.h"
+#include "corvan2/page/basics/letterpaper.h"
 #include "corvan2/page/basics/rules.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkannotlist.h"
@@ -102,14 +103,13 @@ bool vnkIsUnseen(const VNKDrawn& drawn, const std::vector<VNKDrawn>& all) {
 
 std::unordered_set<const DKVisual*> vnkGalleyFindPaper(const DKTLStory& story, const DKTLGalley& galley,
                                                        const std::vector<VNKDrawn>& drawn, std::vector<Rect> texts) {
-  constexpr double kWide = 0.95;  // of the page
   constexpr std::ptrdiff_t kMany = 20;
   for (const DKTLLine& line : story.lines)
     if (story.galleys[line.galley].page == galley.page) texts.push_back(dkTLLineGetBox(line));
   std::unordered_set<const DKVisual*> strips;
   std::ptrdiff_t count = 0;
   for (const VNKDrawn& each : drawn) {
-    if (each.visual->kind != DKVisualKind::Image || each.box.width() < kWide * galley.page->cropBox.width()) continue;
+    if (!vnkIsStripOfPaper(galley.page, each.visual, each.box)) continue;
     strips.insert(each.visual);
     count += std::ranges::count_if(texts, [&](const Rect& text) {
       return rectHasPoint(each.box, dkPointTransform(rectCentre(text), galley.turn));

@@ -362,10 +362,9 @@ std::optional<VNKPlaceBelow> vnkStoryFindPlaceBelow(const DKTLStory& story, cons
   }
   if (!best) return {};
   // Boxes to tick reach down farther than letters.
-  const double row = top;
   for (const std::vector<Rect>* boxes : {&others.texts, &others.drawn})
     for (const Rect& box : *boxes)
-      if (box.left < best->right && box.right > best->left && rectCentre(box).y > row && box.bottom < best->top)
+      if (box.left < best->right && box.right > best->left && rectCentre(box).y > top && box.bottom < best->top)
         best = {box.bottom, best->left, best->bottom + box.bottom - best->top, best->right};
   return VNKPlaceBelow{*best, vnkFindFloor(others, top, best->left, best->right) + pad / 2 - best->bottom};
 }

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "corvan2/flow/net/framewhite.h"
+#include "corvan2/page/basics/letterpaper.h"
 #include "corvan2/page/basics/rules.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/visual/dkvisual.h"
@@ -21,18 +22,14 @@ static bool touch(Rect a, const Rect& b, double within) {
   return rectOverlapX(a, b) && rectOverlapY(a, b);
 }
 
-// Letter paper, or a strip of it: nothing comes apart from that.
-static bool isPaper(const DKPage* page, const VNKDrawn& drawn) {
-  constexpr double kWide = 0.95;  // of the page
-  return drawn.visual->kind == DKVisualKind::Image && drawn.box.width() > kWide * page->cropBox.width();
-}
-
 VNKDrawingsBefore::VNKDrawingsBefore(DKPage* page) {
   constexpr std::size_t kMap = 2000;
   const std::vector<VNKDrawn> drawn = vnkPageFindDrawn(page, kApart, kMap);
   if (drawn.size() == kMap) return;
   for (const VNKDrawn& each : drawn)
-    if (!isPaper(page, each) && !vnkIsUnseen(each, drawn)) drawings_.push_back({each.visual, each.box});
+    // Nothing comes apart from letter paper.
+    if (!vnkIsStripOfPaper(page, each.visual, each.box) && !vnkIsUnseen(each, drawn))
+      drawings_.push_back({each.visual, each.box});
   std::ranges::sort(drawings_, {}, [](const Drawing& drawing) { return drawing.box.left; });
 }
 

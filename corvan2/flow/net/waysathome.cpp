@@ -503,9 +503,8 @@ int VNKWaysAtHome::closeUp() {
              vnkStandsBeside(line, box);
     };
     return std::ranges::any_of(neighbours.drawn, isBeside) ||
-           std::ranges::any_of(neighbours.texts, [&](const Rect& text) {
-             return std::fabs(text.bottom - foot) < kVNKSamePlace && isBeside(text);
-           });
+           std::ranges::any_of(neighbours.texts,
+                               [&](const Rect& text) { return vnkIsSamePlace(text.bottom, foot) && isBeside(text); });
   };
   if (std::any_of(story_.lines.begin() + 1, story_.lines.end(), isHeld)) return 0;
   const VNKHarm before = harm_;

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "corvan2/page/basics/alike.h"
+#include "corvan2/page/basics/letterpaper.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpathgeom.h"
@@ -177,16 +178,13 @@ static void addOrnaments(const DKPage* page, std::vector<const DKVisual*>& found
 
 // Letter paper that a program has cut into strips.
 static void addPaper(const DKPage* page, std::vector<const DKVisual*>& found) {
-  constexpr double kWide = 0.95;  // of the page
   std::vector<const DKVisual*> strips;
   double covered = 0;
   const DKGroup* root = dkPageGetContent(const_cast<DKPage*>(page))->root;
   for (const DKVisual* each = root->first; each && each->kind != DKVisualKind::Text;
        each = dkVisGetNextInTree(each, root)) {
     Rect seen;
-    if (each->kind != DKVisualKind::Image || !vnkGetDrawnBox(page, each, seen) ||
-        seen.width() < kWide * page->cropBox.width())
-      continue;
+    if (!vnkGetDrawnBox(page, each, seen) || !vnkIsStripOfPaper(page, each, seen)) continue;
     strips.push_back(each);
     covered += rectArea(seen);
   }
