@@ -92,7 +92,7 @@ void VNKPagePictures::Read(const VNKPage& page) {
   for (const VNKColumn& column : page.columns) {
     for (std::size_t at = 0; at < column.blocks.size(); ++at) {
       const VNKBlock& block = page.blocks[column.blocks[at]];
-      if (block.kind == VNKBlockKind::Table || block.kind == VNKBlockKind::Text)
+      if (block.kind == VNKBlockKind::Table || (block.kind == VNKBlockKind::Text && !block.drawn.empty()))
         addImagesAround(items_.GetShownBox(page, block.box), items_.GetShownBox(page, column.box));
       if (block.kind == VNKBlockKind::Formula) drawFormula(page, column, at);
       if (block.kind != VNKBlockKind::Picture && !vnkBlockIsLineChart(page, block)) continue;
