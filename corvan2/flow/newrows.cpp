@@ -12,6 +12,7 @@
 #include "corvan2/flow/rows/listrows.h"
 #include "corvan2/flow/rows/rowflow.h"
 #include "corvan2/flow/rows/rowlook.h"
+#include "corvan2/flow/rows/rowslike.h"
 #include "corvan2/flow/rows/stripes.h"
 #include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/flow/stories.h"
@@ -74,23 +75,6 @@ bool hasLevelLines(const VNKPage& read, const VNKGrid& grid) {
            std::min(wall.to, box.right) - std::max(wall.from, box.left) > kMost * box.width();
   };
   return std::ranges::count_if(vnkPageFindWalls(read, grid.turn).across, isAcross) > 1;
-}
-
-// Heads that stand in the middle of their columns may seem to have more of these than there are. In such tables no item
-// has text in some columns: which ones.
-std::set<int> findUnused(const Place& place) {
-  const int columns = static_cast<int>(place.grid->columns.size()) - 1;
-  std::set<int> heads, unused;
-  for (int column = 1; column < columns; ++column) unused.insert(column);
-  for (const VNKLine& line : place.read->lines) {
-    if (line.place.grid < 0 || &place.read->grids[static_cast<std::size_t>(line.place.grid)] != place.grid) continue;
-    const VNKGridCell& cell = vnkPageGetCell(*place.read, line.place);
-    if (cell.row == 0)
-      heads.insert(cell.column);
-    else if (cell.columnSpan == 1)
-      unused.erase(cell.column);
-  }
-  return heads.empty() || std::ssize(heads) >= columns ? std::set<int>() : unused;
 }
 
 // Where lines part them.
@@ -368,7 +352,7 @@ int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
   const double head = row.GetHead();  // the row may go up, when white above it makes room
   const Row above = number > 1 ? Row(page, grid, number - 1) : row;
   const double more = row.GetHeightOfLine(above, last);
-  const std::set<int> unused = findUnused(*place);
+  const VNKRowsLike alike = vnkGridFindRowsLike(*place->read, grid, number);
   std::vector<istr> below;
   if (const auto next = static_cast<std::size_t>(number) + 1; next + 1 < grid.rows.size())
     below = findTexts(page, {grid.rows[next], grid.box.left, grid.rows[next + 1], grid.box.right});
@@ -377,8 +361,8 @@ int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
   const std::optional<double> begins = row.FindBegin(), beginsAbove = above.FindBegin();
   const auto columnAt = [&grid](double x) { return std::ranges::upper_bound(grid.columns, x) - grid.columns.begin(); };
   const bool firstSum = begins && beginsAbove && columnAt(*beginsAbove) < columnAt(*begins);
-  const VNKRowLine line = firstSum ? VNKRowLine::None : vnkTableFindLine(page, grid, number);
   const bool ruled = vnkGridHasRows(*place->read, grid) && partsColumns(page, grid.columns, at.y);
+  const VNKRowLine line = firstSum && !ruled ? VNKRowLine::None : vnkTableFindLine(page, grid, number);
   for (DKTLStory* story : row.GetTexts()) {
     const double ascent = row.GetTop() - story->lines.front().y;
     const std::optional<VNKCellNote> note = vnkGalleyGetNoteBelow(story->galleys.front());
@@ -391,12 +375,12 @@ int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
     const double top = first.y + ascent, edge = top - more - row.GetLines(), bottom = top - row.GetHeight() - more;
     DKPage* on = story->galleys[first.galley].page;
     // The rows above tell how a column is set whose cell in the last one is empty.
-    const double from = on == page ? grid.box.top + top - row.GetTop() : top;
+    const double from = on == page ? grid.rows[static_cast<std::size_t>(alike.first)] + top - row.GetTop() : top;
     made = {on, edge, bottom, {}, {from, grid.box.left, bottom, grid.box.right}, edge - head, note, below};
     if (ruled)
       made.columns = findEdgesOfCells(grid, number);
     else
-      row.FindColumns(grid, unused, made);
+      row.FindColumns(grid, alike.unused, made);
     made.SkipColumns(grid.columns[static_cast<std::size_t>(*begin)]);
     if (begins) made.BeginWithColumnOf(*begins, grid);
     // On a full page what stands below it may have stayed.

@@ -6,8 +6,10 @@
 #include <map>
 #include <vector>
 
+#include "corvan2/flow/rows/rowslike.h"
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
+#include "corvan2/page/readpage.h"
 #include "dkd/content/dkcolour.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -244,8 +246,10 @@ void vnkGroundMoveEdges(DKPage* page, DKPathObject* ground, double top, double b
   dkPathReshape(page, ground, points);
 }
 
-VNKRowLine vnkTableFindLine(const DKPage* page, const VNKGrid& grid, int row) {
-  std::vector<RuledEdge> edges(grid.rows.begin(), grid.rows.end());
+VNKRowLine vnkTableFindLine(DKPage* page, const VNKGrid& grid, int row) {
+  const VNKRowsLike alike = vnkGridFindRowsLike(*vnkPageRead(page), grid, row);
+  std::vector<RuledEdge> edges(grid.rows.begin() + alike.first, grid.rows.begin() + alike.end + 1);
+  row -= alike.first;
   const std::vector<VNKDrawn> drawn = vnkPageFindDrawn(page);
   for (std::size_t i = 0; i < drawn.size(); ++i)
     if (drawn[i].visual->kind == DKVisualKind::Path && rectOverlapX(drawn[i].box, grid.box) &&
