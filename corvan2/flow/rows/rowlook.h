@@ -48,3 +48,6 @@ VNKRowLine vnkTableFindLine(DKPage* page, const VNKGrid& grid, int row);
 
 /// Lines from cell to cell and grounds end at the new edge then, and begin again below it. Returns 0 or an error code.
 int vnkPagePartRow(DKPage* page, const VNKHighRow& row, VNKRowLine line);
+/// The same where the upper row has the names of the columns: it keeps its looks, and the new one has those of the row
+/// below it, which ends at `next`.
+int vnkPagePartHead(DKPage* page, const VNKHighRow& head, double next);
