@@ -40,6 +40,13 @@ struct VNKBackdropPart {
   std::optional<VNKPlainBox> plain = {};  ///< where it is one
 };
 
+/// A sign that only its own font shows.
+struct VNKIcon {
+  int page = 0;
+  Rect box;  ///< of the shown page
+  ichar sign = 0;
+};
+
 struct VNKSideColumn {
   int page = 0;
   Rect box;
@@ -57,6 +64,7 @@ struct VNKPageItems {
   std::vector<VNKTextGround> grounds = {};
   std::vector<VNKBackdropPart> backdrops = {};
   std::vector<VNKSideColumn> sides = {};
+  std::vector<VNKIcon> icons = {};
   int frameCount = 0;
   std::vector<Rect> lastColumns = {};  ///< of running text, the last ones that stood beside each other
 

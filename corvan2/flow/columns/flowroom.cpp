@@ -104,7 +104,8 @@ class Room {
   bool fillFrom(const VNKFlowSpot& spot, const VNKFlowSpot& next);
 
   bool areAsWide(const VNKFlowSpot& spot, const VNKFlowSpot& next) const;
-  enum class Way { Back, On, Rows };  ///< the last: of a table, also above columns of another width
+  /// Rows: of a table, also above columns of another width; Figure: with its caption, and before the next one.
+  enum class Way { Back, On, Rows, Figure };
   bool findNext(const VNKFlowSpot& spot, VNKFlowSpot& next, Way way = Way::Back);
   std::optional<VNKFlowSpot> findAbove(const VNKFlowSpot& spot, const VNKFlowSpot& next);
   void putAbove(std::vector<VNKFlowRow> going, const VNKFlowSpot& spot, const VNKFlowSpot& first);
@@ -112,6 +113,7 @@ class Room {
   bool beginsLetter(DKPage* page) const;
   DKPage* findPageBehind(const VNKFlowSpot& spot, DKPage* page);
   bool fillsPage(const VNKFlowSpot& spot);
+  bool hasFigure(const std::vector<VNKFlowRow>& rows) const;
 
   DKTLStory& story_;
   VNKColumnFlow& state_;
@@ -583,7 +585,7 @@ bool Room::settle(const VNKFlowSpot& spot) {
   std::vector<VNKFlowRow> going = takeOut(rows, bands, cut);
   VNKFlowSpot next{};
   const bool rowsGo = std::ranges::any_of(going, [](const VNKFlowRow& row) { return row.tableRow >= 0; });
-  if (!findNext(spot, next, rowsGo ? Way::Rows : Way::On)) return false;
+  if (!findNext(spot, next, rowsGo ? Way::Rows : hasFigure(going) ? Way::Figure : Way::On)) return false;
   if (const std::optional<VNKFlowSpot> above = findAbove(spot, next))
     return putAbove(std::move(going), spot, *above), true;
   // What isn't the story's stays as it was set. Short text doesn't show how wide the only column of its page is:
@@ -790,10 +792,23 @@ bool Room::findNext(const VNKFlowSpot& spot, VNKFlowSpot& next, Way way) {
       if (pages == 0 || (!isTitle && white <= kWhiteHead * leading_ && (runsOn || !beginsLetter(page)))) return true;
       return !sheet.added && addBefore(page, spot, next);
     }
-    // Text passes pictures, but no text that it would have to be read before.
+    // Text passes pictures, but no text that it would have to be read before. Figures pass none, for they are counted.
+    const auto showsFigure = [&](const VNKFlowColumn& column) {
+      std::vector<VNKFlowRow> rows;
+      for (const VNKFlowItem& item : column.items) rows.push_back(makeRow(const_cast<VNKFlowItem&>(item)));
+      return hasFigure(rows);
+    };
+    running |= way == Way::Figure && std::ranges::any_of(sheet.columns, showsFigure);
     if (pages > 0 && running) return !sheet.added && addBefore(page, spot, next);
   }
   return false;
+}
+
+// A picture with its caption.
+bool Room::hasFigure(const std::vector<VNKFlowRow>& rows) const {
+  const std::vector<VNKFlowBand> bands = vnkFlowFindBands(rows);
+  return std::ranges::any_of(bands, &VNKFlowBand::drawn) &&
+         std::ranges::any_of(bands, [&](const VNKFlowBand& band) { return vnkFlowIsCaption(story_, rows, band); });
 }
 
 // Before a chapter, another letter or a page that is turned there is a new page, as at the end.
