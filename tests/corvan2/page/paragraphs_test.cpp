@@ -292,6 +292,7 @@ TEST(Paragraphs, OfOneLineGoOnWhereTheTextsOfTheirRowsBegin) {
   } kCases[] = {{"(05/20 The first evening) Tj T*", "(05/21 Songs) Tj", 14},
                 {"(Opening:) Tj 22 0 Td (at nine) Tj -22 -6 Td", "(Fee:) Tj 22 0 Td (two pounds) Tj", 22},
                 {"(+49 12 34) Tj T*", "(+44 21 43) Tj", 0},
+                {"(14 Feb.) Tj T*", "(21 Feb.) Tj", 0},
                 {"(Those who sing) Tj T*", "(Songs for men) Tj", 0}};
   for (const auto& each : kCases) {
     const EditedPage edited = pageOf(each.first + std::string(" ") + each.second);
