@@ -23,6 +23,7 @@ using Picture = std::unique_ptr<RipSurface>;
 constexpr double kScale = 2;          // pixels a point
 constexpr double kMostPixels = 16e6;  // of a picture
 constexpr double kMargin = 36;        // points: as much of the page belongs to what has changed
+constexpr double kRow = 120;          // the same where words could go on in what was added
 constexpr std::size_t kMostLetters = 60;
 
 class Looks {
@@ -142,11 +143,16 @@ class Looks {
     differ(now, whole, changed);
     for (const RipBox& each : places.unknown) changed = changed.empty() ? each : around(changed, each);
     if (changed.empty()) return {};
-    const int margin = static_cast<int>(kMargin * scale_);
-    changed = {changed.left - margin, changed.top - margin, changed.right + margin, changed.bottom + margin};
-    const std::vector<RipLetter> letters = findLetters(changed, print);
+    const auto with = [&](double margin) {
+      const int more = static_cast<int>(margin * scale_);
+      return RipBox{changed.left - more, changed.top - more, changed.right + more, changed.bottom + more};
+    };
+    const std::vector<RipLetter> letters = findLetters(with(kRow), print);
     addFieldsOverFigures(letters, places.signatures);
-    return ripFindOtherSign(now, whole, changed, scale_, letters, places);
+    RipBox other = ripFindOtherSign(now, whole, with(kMargin), scale_, letters, places);
+    for (const auto find : {ripFindRedrawnFigure, ripFindContinued})
+      if (other.empty()) other = find(now, whole, with(kRow), scale_, letters, places);
+    return other;
   }
   static RipBox around(const RipBox& a, const RipBox& b) {
     return {std::min(a.left, b.left), std::min(a.top, b.top), std::max(a.right, b.right), std::max(a.bottom, b.bottom)};
@@ -172,12 +178,23 @@ class Looks {
   RipLater findLater(bool unclear) const {
     RipLater places;
     if (later_.anything) places.unknown.push_back(toPicture(*later_.anything));
+    std::set<DKRef> offered;
+    for (int i = 0; i < dkPageGetAnnotCount(before_); ++i) {
+      const DKDict* annot = dkPageGetAnnot(before_, i);
+      Rect place;
+      if (!annot) continue;
+      offered.insert(annot->ref);
+      if (!later_.widgets.contains(annot->ref) && dkAcroFormGetKind(annot) == DKFieldKind::Signature &&
+          dkAnnotGetRect(annot, place))
+        places.earlier.push_back(toPicture(place));
+    }
     for (int i = 0; i < dkPageGetAnnotCount(now_); ++i) {
       const DKDict* annot = dkPageGetAnnot(now_, i);
       Rect place;
       if (!annot || !later_.widgets.contains(annot->ref) || !dkAnnotGetRect(annot, place)) continue;
       const bool signature = dkAcroFormGetKind(annot) == DKFieldKind::Signature;
       if (signature || !open_.contains(annot->ref)) places.signatures.push_back(toPicture(place));
+      if (signature && !offered.contains(annot->ref)) places.placed.push_back(toPicture(place));
       // Other programs make up what is missing, and go on where this one has stopped.
       if (unclear || (signature && !dkAnnotGetAppearance(annot)) || isDamaged(annot))
         places.unknown.push_back(toPicture(place));
@@ -204,8 +221,8 @@ class Looks {
           if (letter == u" " || letter == u"_" || letter == u"." || letter == u"\u2026") return;  // to sign on
           const Quad cell = dkQuadTransform(dkTextCell(text, c), toPicture_);
           const double along = std::fabs(cell.p[3].x - cell.p[0].x), down = std::fabs(cell.p[3].y - cell.p[0].y);
-          letters.push_back(
-              {ripBoxAround(rectFromQuad(cell), paper_), letter.empty() || vnkIsDigit(letter.front()), down > along});
+          letters.push_back({ripBoxAround(rectFromQuad(cell), paper_), letter.empty() || vnkIsDigit(letter.front()),
+                             down > along, letter == u":"});
         });
       }
     };

@@ -172,11 +172,8 @@ void dkTLSelectWordUnder(DKTLSelection& selection, const DKPage* page, Point poi
     });
   };
   // On a blank to be filled in there is no word, and what is typed must not take the place of the one before it.
-  for (const std::uint32_t i : {at, at - 1}) {
-    if (i >= dkTLStoryEnd(story) || !(story.chars[i].flags & DKTL_TAB) || !isUnder(i)) continue;
-    const std::optional<DKTLTab> stop = dkTLTabOf(story, i);
-    if (stop && stop->leader == U'_') return;
-  }
+  for (const std::uint32_t i : {at, at - 1})
+    if (dkTLIsBlankToFillIn(story, i) && isUnder(i)) return;
   // The nearest place lies behind a letter whose far half is meant. Where words meet that would be the next one.
   if (dkTLWordsMeet(story, at) && isUnder(at - 1)) selection = {selection.story, at - 1, at};
   dkTLSelectWordOrNumber(selection);

@@ -16,6 +16,7 @@
 #include "dkd/edit/dkclauses.h"
 #include "dkd/edit/dkcorrect.h"
 #include "dkd/edit/dkfields.h"
+#include "dkd/edit/dkfillblank.h"
 #include "dkd/edit/dkkerning.h"
 #include "dkd/edit/dklabels.h"
 #include "dkd/edit/dkparaformat.h"
@@ -599,6 +600,11 @@ int replaceFreely(DKTLSelection& at, const std::vector<DKTLChar>& made) {
       std::any_of(at.story->chars.begin() + at.begin(), at.story->chars.begin() + at.end(), endsPara);
   // Backspace takes the label of an item without text away, but nothing that is drawn.
   if (const int error = otherParas || emptiesPara(at, made) ? dkTLTakeDrawnBullets(at) : 0) return error;
+  // What was on the page isn't written on a blank, nor is what takes its place.
+  const bool written =
+      !otherParas && std::all_of(at.story->chars.begin() + at.begin(), at.story->chars.begin() + at.end(),
+                                 [](const DKTLChar& c) { return (c.flags & DKTL_TYPED) != 0; });
+  if (written && !at.empty()) dkTLBlankGrow(at);
   Edit edit(*at.story);
   std::uint32_t first = at.begin(), end = at.end();
   const std::vector<bool> own =
@@ -618,6 +624,7 @@ int replaceFreely(DKTLSelection& at, const std::vector<DKTLChar>& made) {
   dkTLShapeWords(at, std::min(changed, first), first);
   first = at.last;
   dkTLDressWords(*at.story, std::min(changed, first), first);
+  if (written && first > changed) dkTLBlankShrink(at, changed, first);
   at.atLineEnd = false;
   std::uint32_t endPara = dkTLParaOf(*at.story, first) + 1;
   if (otherParas) {

@@ -164,6 +164,36 @@ std::optional<DKTLTab> dkTLTabOf(const DKTLStory& story, std::uint32_t tab) {
   return dkTLTabNext(story.paras[dkTLParaOf(story, tab)].props, x, leadsToNumber(story, tab, line.end));
 }
 
+int dkTLFewestSigns(const DKTLChar& sign) {
+  constexpr int kUnderscores = 4, kDots = 8;
+  return sign.unit == u'_' ? kUnderscores : kDots;
+}
+
+std::uint32_t dkTLSignsEnd(const DKTLStory& story, std::uint32_t at) {
+  const auto isSign = [&](const DKTLChar& c) {
+    constexpr std::uint16_t kOther = DKTL_TAB | DKTL_TYPED | DKTL_LABEL | kWhite | kEnd;
+    return (c.unit == u'_' || c.unit == u'.') && !(c.flags & kOther) && c.unit == story.chars[at].unit &&
+           c.style == story.chars[at].style;
+  };
+  std::uint32_t end = at;
+  while (end < dkTLStoryEnd(story) && isSign(story.chars[end])) ++end;
+  return end;
+}
+
+bool dkTLIsBlankToFillIn(const DKTLStory& story, std::uint32_t at) {
+  if (at >= dkTLStoryEnd(story)) return false;
+  if (!(story.chars[at].flags & DKTL_TAB)) {
+    std::uint32_t first = at;
+    const std::uint32_t end = dkTLSignsEnd(story, at);
+    while (first > 0 && end > at && dkTLSignsEnd(story, first - 1) == end) --first;
+    return end > at && end - first >= static_cast<std::uint32_t>(dkTLFewestSigns(story.chars[at]));
+  }
+  const std::optional<DKTLTab> stop = dkTLTabOf(story, at);
+  if (!stop || stop->leader != U'.') return stop && stop->leader == U'_';
+  // Other dots lead to what stands behind them.
+  return stop->kind == DKTLTabKind::Start || isLast(story, at, story.lines[dkTLLineOf(story, {at, false})].end);
+}
+
 // ---- Signs behind a line whose tab begins the next one
 
 std::optional<DKTLTab> dkTLLineGetTrailing(const DKTLStory& story, std::size_t line) {
@@ -217,6 +247,7 @@ struct Dots {
   double last = 0;             ///< where the last one begins
   int count = 0;
   bool touch = false;  ///< no room for another is behind it
+  bool blank = false;  ///< people write on it
 };
 
 void makeTab(const DKTLStory& story, DKTLChar& c, double width) {
@@ -257,9 +288,20 @@ int readDots(const DKTLStory& story, const DKTLLine& line, std::uint32_t first, 
 
 constexpr double kApart = 1;  // ems from a blank to be filled in to the text that asks for the next one
 
-// What is written on a blank stands apart from its label, and from a word close behind it.
-void takeWhiteSpace(const DKTLStory& story, const DKTLLine& line, Dots& dots) {
-  const bool blank = story.chars[dots.sign].unit == u'_';
+// Dots that somebody has typed side by side. Those that lead over a page to something have gaps, or end there.
+bool areTight(const DKTLStory& story, const Dots& dots) {
+  constexpr double kTight = 1.5;  // times a dot
+  return dots.step < kTight * dkTLCharWidth(story, story.chars[dots.sign]);
+}
+
+// What is written on a blank stands apart from its label, and from a word close behind it. `field`: others follow.
+void takeWhiteSpace(const DKTLStory& story, const DKTLLine& line, Dots& dots, bool field = false) {
+  const auto endsLine = [&] {
+    return std::all_of(story.chars.begin() + dots.end, story.chars.begin() + line.end,
+                       [](const DKTLChar& c) { return c.flags & (kWhite | kEnd); });
+  };
+  const bool blank = dots.blank =
+      story.chars[dots.sign].unit == u'_' || (dots.count > 0 && areTight(story, dots) && (field || endsLine()));
   while (!blank && dots.first > line.first && story.chars[dots.first - 1].flags & kWhite)
     dots.x -= dkTLCharWidth(story, story.chars[--dots.first]);
   std::uint32_t end = dots.end;
@@ -300,6 +342,14 @@ bool leadsOutOfLine(const DKTLStory& story, const Dots& dots, istrview behind) {
          std::ranges::all_of(behind, [](ichar c) { return vnkIsSpace(char32_t{c}); });
 }
 
+// Whether dots stand in a sentence, which goes on behind them: these are to be written on.
+bool areWithinSentence(const DKTLStory& story, const Dots& dots, istrview behind) {
+  constexpr std::ptrdiff_t kFewestBlanks = 3;
+  while (!behind.empty() && vnkIsSpace(char32_t{behind.front()})) behind.remove_prefix(1);
+  return !behind.empty() && vnkIsLower(char32_t{behind.front()}) && areTight(story, dots) &&
+         std::ranges::count_if(behind, [](ichar c) { return vnkIsSpace(char32_t{c}); }) >= kFewestBlanks;
+}
+
 // The longest row of dots that leads to something; `known`: the line ends where such lines do, so two are enough.
 Dots findDots(const DKTLStory& story, const DKTLLine& line, bool known) {
   Dots best;
@@ -309,10 +359,10 @@ Dots findDots(const DKTLStory& story, const DKTLLine& line, bool known) {
     Dots dots;
     const int count = isDot(story.chars[i]) ? readDots(story, line, i, x, dots) : 0;
     const istr behind = count > most ? dkTLGetStr(story, dots.end, line.end) : istr();
-    // Underscores are to be written on: those that end a line go on to its end.
-    const bool drawn = story.chars[i].unit != u'_' ||
-                       (i > line.first && std::ranges::all_of(behind, [](ichar c) { return vnkIsSpace(char32_t{c}); }));
-    if (count > most && drawn &&
+    // Underscores are to be written on: those that end a line behind a label go on to its end.
+    const bool last = i > line.first && std::ranges::all_of(behind, [](ichar c) { return vnkIsSpace(char32_t{c}); });
+    const bool leads = story.chars[i].unit == u'_' ? last : !areWithinSentence(story, dots, behind);
+    if (count > most && leads &&
         (dkTLIsLeader(known ? std::max(count, 4) : count, behind) || leadsOutOfLine(story, dots, behind))) {
       most = count;
       best = dots;
@@ -336,7 +386,7 @@ std::vector<Dots> findFields(const DKTLStory& story, const DKTLLine& line, bool 
     const std::uint32_t next = std::max(i + 1, dots.end);
     for (; i < next; ++i) x += dkTLCharWidth(story, story.chars[i]);
     if (count < (story.chars[dots.sign].unit == u'.' ? kFewestToBlank : kFewest)) continue;
-    takeWhiteSpace(story, line, dots);
+    takeWhiteSpace(story, line, dots, count >= kFewest);
     fields.push_back(dots);
   }
   const auto leadsToBlank = [&](const Dots& dots) {
@@ -350,7 +400,7 @@ std::vector<Dots> findFields(const DKTLStory& story, const DKTLLine& line, bool 
     const double white = dots.x + dots.width - dots.last - dots.step;
     const char16_t sign = story.chars[dots.sign].unit;
     // Text that goes on over several lines has no stops, and dots may be left out words.
-    if (alone && sign == u'_' && story.chars[fields.front().sign].unit == sign) return true;
+    if (alone && dots.blank && story.chars[fields.front().sign].unit == sign) return true;
     return sign == story.chars[fields.front().sign].unit &&
            white > kApart * std::abs(unitOf(story, story.chars[dots.sign]));
   };

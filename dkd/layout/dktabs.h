@@ -27,6 +27,12 @@ std::optional<DKTLTab> dkTLLineGetTrailing(const DKTLStory& story, std::size_t l
 void dkTLDropTrailing(DKTLStory& story);
 /// The stop that a tab of the story leads to.
 std::optional<DKTLTab> dkTLTabOf(const DKTLStory& story, std::uint32_t tab);
+/// Whether people write on a character: it is a tab that underscores or dots fill, or one of a row of these.
+bool dkTLIsBlankToFillIn(const DKTLStory& story, std::uint32_t at);
+/// Behind the underscores or dots that the file has from a character on; `at` where it is none.
+std::uint32_t dkTLSignsEnd(const DKTLStory& story, std::uint32_t at);
+/// So many of them in a row are to be written on.
+int dkTLFewestSigns(const DKTLChar& sign);
 
 /// Whether so many dots lead to what stands behind them in their line: more than an ellipsis, and a few only to a
 /// number.

@@ -81,9 +81,13 @@ static double measureLetters(const DKTLStory& story, std::uint32_t para) {
   return width;
 }
 
+double dkTLParaMissingLetters(const DKTLStory& story, std::uint32_t para) {
+  return story.paras[para].before.letters - measureLetters(story, para);
+}
+
 bool dkTLParaHasAllLetters(const DKTLStory& story, std::uint32_t para) {
   constexpr double kSame = 1;  // points; files round widths
-  return std::fabs(measureLetters(story, para) - story.paras[para].before.letters) < kSame;
+  return std::fabs(dkTLParaMissingLetters(story, para)) < kSame;
 }
 
 bool dkTLParaIsAuthored(const DKTLStory& story, std::uint32_t para) {

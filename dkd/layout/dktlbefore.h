@@ -28,6 +28,8 @@ DKTLLinesBefore dkTLParaFindLines(const DKTLStory& story, std::uint32_t para,
 /// Whether people take letters of one style for those of another, which they had before.
 using DKTLAlike = std::function<bool(std::uint16_t now, std::uint16_t before)>;
 
+/// How wide the letters are, in points, that a paragraph had before its first edit and has no more.
+double dkTLParaMissingLetters(const DKTLStory& story, std::uint32_t para);
 /// Whether a paragraph still has all letters that it had before its first edit, perhaps years ago, and typed ones.
 bool dkTLParaHasAllLetters(const DKTLStory& story, std::uint32_t para);
 /// Whether it has these alone, and as much room as then: DKTL_ENDED_LINE tells where its lines ended.

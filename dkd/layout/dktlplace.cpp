@@ -91,11 +91,14 @@ double placeOf(const DKTLStory& story, const DKTLLine& line, std::uint32_t at) {
 }
 
 // What is typed on a blank stands at its beginning, wherever that was clicked. Its end means the place behind it.
-bool isOnBlank(const DKTLStory& story, const DKTLLine& line, std::uint32_t at, double x) {
-  if (!(story.chars[at].flags & DKTL_TAB) || x < 0) return false;
-  const double width = dkTLCharGetWidth(story, line, at);
-  const std::optional<DKTLTab> stop = dkTLTabOf(story, at);
-  return stop && stop->leader == U'_' && x < width - std::min(width / 2, static_cast<double>(line.size));
+std::optional<std::uint32_t> placeOnBlank(const DKTLStory& story, const DKTLLine& line, std::uint32_t at, double x) {
+  const bool within = at > line.first && dkTLSignsEnd(story, at - 1) > at;
+  if (x < 0 || within || !dkTLIsBlankToFillIn(story, at)) return {};
+  const std::uint32_t end = std::min(std::max(dkTLSignsEnd(story, at), at + 1), line.end);
+  double width = 0;
+  for (std::uint32_t i = at; i < end; ++i) width += dkTLCharGetWidth(story, line, i);
+  if (x >= width) return {};
+  return x < width - std::min(width / 2, static_cast<double>(line.size)) ? at : end;
 }
 
 DKTLPlace nearestInLine(const DKTLStory& story, const DKTLLine& line, double x) {
@@ -112,7 +115,8 @@ DKTLPlace nearestInLine(const DKTLStory& story, const DKTLLine& line, double x) 
   };
   for (std::uint32_t at = nearest; at < end; ++at) {
     const double width = dkTLCharGetWidth(story, line, at);
-    if (cells.empty() && isOnBlank(story, line, at, x - place)) return {at};
+    if (const auto on = cells.empty() ? placeOnBlank(story, line, at, x - place) : std::nullopt)
+      return {*on, *on == line.end};
     const auto letters = static_cast<std::uint8_t>(dkTLCharGetLetters(story, at).size());
     for (std::uint8_t i = 1; i < letters; ++i) offer(place + width * i / letters, at, i);
     place = cells.empty() ? place + width : placeIn(cells, story, line, at + 1);

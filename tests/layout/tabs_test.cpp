@@ -154,6 +154,17 @@ TEST(Tabs, ALabelThatPassesItsDotsLeavesTheBlankBehindIt) {
   EXPECT_NE(shown.find("__", shown.find("e. ")), std::string::npos) << shown;
 }
 
+TEST(Tabs, WhatIsWrittenOnDotsStandsApartFromItsLabel) {
+  for (const char* line : {"Town: ....................\n", "Town: ............ Name: ............\n"}) {
+    FlowingPage page({line});
+    const DKTLSelection dots = page.Behind(u"Town: ");
+    const DKTLPageQuad blank = dkTLSelectionGetBBoxes({&page.story, dots.last, dots.last + 1}).front();
+    EXPECT_EQ(dkTLCharNearest(page.story, blank.page, quadCentre(blank.quad)).at, dots.last);
+    page.Type(u"Town: ", u"York");
+    EXPECT_NE(page.Lines().find("Town: York..."), std::string::npos) << page.Lines();
+  }
+}
+
 // The longest one isn't the last.
 TEST(Tabs, BlanksOfAFormMayBeDotted) {
   FlowingPage page({"Phone:................       Town:..........\n"});

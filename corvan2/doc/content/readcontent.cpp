@@ -31,6 +31,7 @@
 #include "corvan2/doc/content/contentrules.h"
 #include "corvan2/doc/content/filledlines.h"
 #include "corvan2/doc/content/formlines.h"
+#include "corvan2/doc/content/iconpictures.h"
 #include "corvan2/doc/content/listingrows.h"
 #include "corvan2/doc/content/lonesigns.h"
 #include "corvan2/doc/content/paralleltexts.h"
@@ -177,6 +178,7 @@ class ContentReader {
     if (!options_.spaces) vnkContentDropSpaces(content_);
     for (const int page : pages_)
       if (!options_.table) vnkPageReadFields(dkDocGetPage(doc_, page), page, options_, content_);
+    vnkItemsDrawIcons(items_);
     links_.PlaceTargets(content_);
     return 0;
   }
@@ -233,6 +235,7 @@ class ContentReader {
     std::vector<DKTLStory*> stories;
     if (const int error = vnkPageBeginEdit(page, stories)) return error;
     items_.Begin(page, index);
+    if (options_.icons) vnkItemsNoteIcons(items_);
     items_.text = findTextArea(items_, stories);
     vnkItemsFindMarked(items_);
     VNKPage analysed = analyse(page, index);
