@@ -149,8 +149,10 @@ class Looks {
     };
     const std::vector<RipLetter> letters = findLetters(with(kRow), print);
     addFieldsOverFigures(letters, places.signatures);
-    const RipBox other = ripFindOtherSign(now, whole, with(kMargin), scale_, letters, places);
-    return other.empty() ? ripFindContinued(now, whole, with(kRow), scale_, letters, places) : other;
+    RipBox other = ripFindOtherSign(now, whole, with(kMargin), scale_, letters, places);
+    for (const auto find : {ripFindRedrawnFigure, ripFindContinued})
+      if (other.empty()) other = find(now, whole, with(kRow), scale_, letters, places);
+    return other;
   }
   static RipBox around(const RipBox& a, const RipBox& b) {
     return {std::min(a.left, b.left), std::min(a.top, b.top), std::max(a.right, b.right), std::max(a.bottom, b.bottom)};
