@@ -52,7 +52,7 @@ int sign(DKDoc* doc, const Options&, const Words& words) {
 int fillSigned(DKDoc* doc, const Options&, const Words& words) {
   for (int i = 0; i < dkDocGetPageCount(doc); ++i) {
     for (DKDict* field : dkPageGetWidgets(dkDocGetPage(doc, i))) {
-      if (dkAcroFormGetKind(field) != DKFieldKind::Text) continue;
+      if (dkAcroFormGetKind(field) != DKFieldKind::Text || (dkFieldGetFlags(field) & DK_FIELD_READ_ONLY)) continue;
       if (const int error = dkAcroFormSetValue(doc, field, utf8toistr(words[2]))) return error;
     }
   }
