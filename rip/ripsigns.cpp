@@ -9,9 +9,10 @@
 #include <cstdlib>
 #include <map>
 
+#include "rip/ripink.h"
+
 namespace {
 
-constexpr double kLargest = 36;        // points: of a sign that is not known to be one
 constexpr double kLeast = 2.5;         // points: dots are there to write on
 constexpr double kLine = 5;            // times as long as thick: "1" and "-" are shorter
 constexpr double kAllAlong = 0.9;      // of its sides
@@ -22,16 +23,10 @@ constexpr double kReshaped = 0.12;     // of its place
 constexpr double kBeside = 0.5;        // of a figure's height: nearer signs belong to its number
 constexpr double kLargestFigure = 24;  // points: of those that are not known to be one
 
-class Signs {
+class Signs : RipInk {
  public:
   Signs(RipSurface& before, RipSurface& after, const RipBox& area, double scale, const RipLater& later)
-      : area_(area),
-        width_(area.width()),
-        height_(area.height()),
-        scale_(scale),
-        before_(greysOf(before, area)),
-        after_(greysOf(after, area)),
-        ink_(inkOf(before_)) {
+      : RipInk(area, scale), before_(greysOf(before)), after_(greysOf(after)), ink_(inkOf(before_, kContrast)) {
     for (const RipBox& each : later.signatures) signatures_.push_back(within(each));
     for (const RipBox& each : later.unknown) unknown_.push_back(within(each));
     dropLines(ink_);
@@ -48,7 +43,7 @@ class Signs {
       if (!left[at(start)]) continue;
       const std::vector<int> pixels = takeInk(left, start);
       const RipBox box = boundsOf(pixels);
-      if (std::max(box.width(), box.height()) >= kLargest * scale_) {
+      if (std::max(box.width(), box.height()) >= kRipLargestSign * scale_) {
         if (const RipBox part = findLostPart(pixels); !part.empty()) return onPicture(part);
       } else if (isSign(box) && isOther(box, box.height() < kLargestFigure * scale_, false)) {
         return onPicture(box);
@@ -58,62 +53,12 @@ class Signs {
   }
 
  private:
-  using Greys = std::vector<int>;
-  using Ink = std::vector<bool>;
-
-  static std::size_t at(int i) { return static_cast<std::size_t>(i); }
-
-  RipBox within(const RipBox& box) const {
-    const RipBox common = ripBoxIntersect(box, area_);
-    if (common.empty()) return {};
-    return {common.left - area_.left, common.top - area_.top, common.right - area_.left, common.bottom - area_.top};
-  }
-  RipBox onPicture(const RipBox& box) const {
-    return {box.left + area_.left, box.top + area_.top, box.right + area_.left, box.bottom + area_.top};
-  }
   static bool anyMeets(const std::vector<RipBox>& boxes, const RipBox& box) {
     return std::ranges::any_of(boxes, [&](const RipBox& each) { return !ripBoxIntersect(each, box).empty(); });
   }
   static bool anyHas(const std::vector<RipBox>& boxes, int x, int y) { return anyMeets(boxes, {x, y, x + 1, y + 1}); }
 
-  template <class Each>
-  void forEach(const RipBox& box, const Each& each) const {
-    for (int y = box.top; y < box.bottom; ++y)
-      for (int x = box.left; x < box.right; ++x) each(y * width_ + x);
-  }
-
   // ---- Ink
-
-  static Greys greysOf(RipSurface& picture, const RipBox& box) {
-    Greys greys;
-    greys.reserve(at(box.width() * box.height()));
-    for (int y = box.top; y < box.bottom; ++y) {
-      const std::uint8_t* pixel = picture.at(box.left, y);
-      for (int x = 0; x < box.width(); ++x, pixel += 4) greys.push_back((pixel[0] * 3 + pixel[1] * 6 + pixel[2]) / 10);
-    }
-    return greys;
-  }
-
-  int groundOf(const Greys& greys, const RipBox& box) const {
-    Greys all;
-    all.reserve(at(box.width() * box.height()));
-    forEach(box, [&](int i) { all.push_back(greys[at(i)]); });
-    std::ranges::nth_element(all, all.begin() + std::ssize(all) / 2);
-    return all[all.size() / 2];
-  }
-
-  // What stands out from the ground around it.
-  Ink inkOf(const Greys& greys) const {
-    const int cell = static_cast<int>(kLargest * scale_);
-    Ink ink(greys.size());
-    for (int top = 0; top < height_; top += cell)
-      for (int left = 0; left < width_; left += cell) {
-        const RipBox box{left, top, std::min(left + cell, width_), std::min(top + cell, height_)};
-        const int ground = groundOf(greys, box);
-        forEach(box, [&](int i) { ink[at(i)] = std::abs(greys[at(i)] - ground) > kContrast; });
-      }
-    return ink;
-  }
 
   // Notes the ink in the cell of a letter, however pale that is, and gives its bounds.
   RipBox inkOfLetter(const RipBox& cell) {
@@ -127,41 +72,6 @@ class Signs {
       if (ink_[at(i)]) pixels.push_back(i);
     });
     return boundsOf(pixels);
-  }
-
-  // Takes ink away that runs on further than in any letter.
-  void dropLines(Ink& ink) const {
-    const Ink all = ink;
-    const auto drop = [&](int first, int step, int count) {
-      for (int i = 0, end; i < count; i = end + 1) {
-        for (end = i; end < count && all[at(first + end * step)];) ++end;
-        for (int k = i; k < end && end - i > kLargest * scale_; ++k) ink[at(first + k * step)] = false;
-      }
-    };
-    for (int y = 0; y < height_; ++y) drop(y * width_, 1, width_);
-    for (int x = 0; x < width_; ++x) drop(x, width_, height_);
-  }
-
-  // Takes away all ink that hangs together with that of a pixel.
-  std::vector<int> takeInk(Ink& ink, int start) const {
-    std::vector<int> pixels{start};
-    ink[at(start)] = false;
-    for (std::size_t next = 0; next < pixels.size(); ++next) {
-      const int x = pixels[next] % width_, y = pixels[next] / width_;
-      forEach({std::max(x - 1, 0), std::max(y - 1, 0), std::min(x + 2, width_), std::min(y + 2, height_)}, [&](int i) {
-        if (ink[at(i)]) pixels.push_back(i);
-        ink[at(i)] = false;
-      });
-    }
-    return pixels;
-  }
-  RipBox boundsOf(const std::vector<int>& pixels) const {
-    RipBox box{width_, height_, 0, 0};
-    for (const int i : pixels) {
-      const int x = i % width_, y = i / width_;
-      box = {std::min(box.left, x), std::min(box.top, y), std::max(box.right, x + 1), std::max(box.bottom, y + 1)};
-    }
-    return pixels.empty() ? RipBox() : box;
   }
 
   // ---- Signs
@@ -214,7 +124,7 @@ class Signs {
 
   // Photos, charts and large letters are looked at piece by piece.
   RipBox findLostPart(const std::vector<int>& pixels) const {
-    const int size = static_cast<int>(kLargest * scale_ / 2);
+    const int size = static_cast<int>(kRipLargestSign * scale_ / 2);
     std::map<std::pair<int, int>, std::vector<int>> parts;
     for (const int i : pixels) parts[{i / width_ / size, i % width_ / size}].push_back(i);
     for (const auto& [place, inked] : parts)
@@ -243,7 +153,7 @@ class Signs {
   }
   // Their strokes hang together with the letters that they cross.
   void findPens() {
-    Ink ink = inkOf(after_);
+    Mask ink = inkOf(after_, kContrast);
     const auto isNew = [&](int i) { return std::abs(after_[at(i)] - before_[at(i)]) > kContrast / 2; };
     for (int i = 0; i < width_ * height_; ++i) ink[at(i)] = ink[at(i)] && (isNew(i) || ink_[at(i)]);
     dropLines(ink);  // these strike words out
@@ -254,7 +164,7 @@ class Signs {
       std::vector<int> strokes;
       std::ranges::copy_if(pixels, std::back_inserter(strokes), isNew);
       const RipBox box = boundsOf(strokes);
-      if (std::max(box.width(), box.height()) > kLargest * scale_)
+      if (std::max(box.width(), box.height()) > kRipLargestSign * scale_)
         for (const int i : pixels) pens_[at(i)] = true;
     }
   }
@@ -294,13 +204,10 @@ class Signs {
     return run(1, x, width_ - 1 - x) || run(width_, y, height_ - 1 - y);
   }
 
-  const RipBox area_;
-  const int width_, height_;
-  const double scale_;
   std::vector<RipBox> signatures_, unknown_;
   const Greys before_, after_;
-  Ink ink_;
-  Ink pens_;  // what hangs together over more than a sign in the second picture; empty until somebody asks
+  Mask ink_;
+  Mask pens_;  // what hangs together over more than a sign in the second picture; empty until somebody asks
 };
 
 }  // namespace

@@ -11,6 +11,7 @@ struct RipLetter {
   RipBox cell;
   bool figure = false;    ///< or nobody knows what it is
   bool vertical = false;  ///< its line runs up or down
+  bool awaits = false;    ///< something is to be written behind it: a colon
 };
 
 /// What was drawn on it later, in pixels.
@@ -19,9 +20,22 @@ struct RipLater {
   std::vector<RipBox> signatures;
   /// Here anything may be drawn, and nothing can be read.
   std::vector<RipBox> unknown;
+  /// Signatures in places that the page had not offered. Nothing there may read on with its words.
+  std::vector<RipBox> placed;
+  /// What others had signed with before: further signatures stand beside it.
+  std::vector<RipBox> earlier;
 };
 
 /// The first sign within `area` that reads otherwise in the second picture; an empty box when all are as they were.
 /// Long lines and boxes are no signs: they are there to write on. `scale` tells the pixels a point.
 RipBox ripFindOtherSign(RipSurface& before, RipSurface& after, const RipBox& area, double scale,
+                        const std::vector<RipLetter>& letters, const RipLater& later);
+
+/// The same for figures that are drawn, and larger than other signs.
+RipBox ripFindRedrawnFigure(RipSurface& before, RipSurface& after, const RipBox& area, double scale,
+                            const std::vector<RipLetter>& letters, const RipLater& later);
+
+/// The first word of the page that reads on in what was placed beside it, in its line and about as large; an empty box
+/// when there is none. Names and dates on a line to write on don't, nor does what stands in a frame of its own.
+RipBox ripFindContinued(RipSurface& before, RipSurface& after, const RipBox& area, double scale,
                         const std::vector<RipLetter>& letters, const RipLater& later);

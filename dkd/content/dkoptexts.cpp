@@ -9,6 +9,7 @@
 #include "dkd/font/dkfont.h"
 #include "dkd/font/dkknownfonts.h"
 #include "dkd/object/dknames.h"
+#include "dkd/visual/dkdrawnletters.h"
 #include "dkd/visual/dktextchars.h"
 
 namespace {
@@ -188,7 +189,7 @@ void DKInterpreter::show(const std::vector<DKTextPiece>& pieces) {
   Rect box;
   bool any = false;
   const Point end = dkTextForEachChar(text, [&](const DKPlacedChar& c) {
-    const Rect bounds = rectFromQuad(dkTextCell(text, c));
+    const Rect bounds = dkTextGetCellBox(text, c);
     box = any ? rectUnion(box, bounds) : bounds;
     any = true;
   });

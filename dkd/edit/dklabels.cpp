@@ -18,7 +18,6 @@
 #include "dkd/layout/dktlshow.h"
 #include "dkd/visual/dkcolourlike.h"
 #include "dkd/visual/dkpagecontent.h"
-#include "dkd/visual/dktreeedit.h"
 #include "global/vnkerror.h"
 
 namespace {
@@ -64,7 +63,7 @@ std::optional<std::uint32_t> findLike(const DKTLStory& story, std::uint32_t para
 }
 
 // What a new label looks like: that of such an item, else the text. One that was drawn keeps its colour.
-DKTLChar modelFor(DKTLStory& story, std::uint32_t para, const DKPathObject* drawn) {
+DKTLChar modelFor(DKTLStory& story, std::uint32_t para, const DKVisual* drawn) {
   const DKTLParaProps& props = story.paras[para].props;
   const std::optional<std::uint32_t> like = findLike(story, para);
   DKTLChar model = story.chars[dkTLParaStart(story, like.value_or(para))];
@@ -77,9 +76,7 @@ DKTLChar modelFor(DKTLStory& story, std::uint32_t para, const DKPathObject* draw
     style.fontObject = known->fontObject;
     style.size *= known->size;
   }
-  const DKColour colour = known         ? DKColour{known->space, known->colour.data(), {}}
-                          : drawn->fill ? drawn->gstate->fill
-                                        : drawn->gstate->stroke;
+  const DKColour colour = known ? DKColour{known->space, known->colour.data(), {}} : dkTLDrawnBulletGetColour(drawn);
   if (colour.space && style.gstate) {
     DKPage* page = story.homePages[story.chars[dkTLParaStart(story, para)].home];
     auto* state = dkPageGetContent(page)->pool.New<DKGState>(*style.gstate);
@@ -111,7 +108,7 @@ bool copyLabel(const DKTLStory& story, std::uint32_t para, istrview label, std::
   return true;
 }
 
-int setLabel(DKTLSelection& range, std::uint32_t para, istrview label, const DKPathObject* drawn = nullptr) {
+int setLabel(DKTLSelection& range, std::uint32_t para, istrview label, const DKVisual* drawn = nullptr) {
   DKTLStory& story = *range.story;
   const std::uint32_t start = dkTLParaStart(story, para), end = dkTLLabelEnd(story, para);
   std::vector<DKTLChar> made;
@@ -173,7 +170,7 @@ int dkTLTakeDrawnBullets(DKTLSelection& range) {
     DKTLParaProps props = before;
     dkTLTakeDrawnBullet(each, props);
     dkTLParaSetProps(story, each.para, props);
-    if (const int error = setLabel(range, each.para, each.sign, each.path)) {
+    if (const int error = setLabel(range, each.para, each.sign, each.drawn)) {
       if (error != VNK_NOT_AVAILABLE) return error;
       vnkErrorClear();  // no font has such a box: they stay drawn
       dkTLParaSetProps(story, each.para, before);
@@ -181,9 +178,8 @@ int dkTLTakeDrawnBullets(DKTLSelection& range) {
     }
     const DKTLLine& line = story.lines[dkTLLineOf(story, {dkTLParaStart(story, each.para), false})];
     DKPage* page = story.galleys[line.galley].page;
-    dkTLAddDamage(story, page, each.path->bbox);
-    each.path->fill = each.path->stroke = false;
-    dkVisSetChanged(page, each.path);
+    dkTLAddDamage(story, page, each.drawn->bbox);
+    dkTLDrawnBulletHide(page, each.drawn);
   }
   return dkTLReflow(story, dkTLParaStart(story, first->para), last->para + 1);
 }

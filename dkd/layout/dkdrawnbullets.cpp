@@ -9,7 +9,9 @@
 #include "dkd/form/dkfield.h"
 #include "dkd/layout/dkpagepaths.h"
 #include "dkd/layout/dktlplace.h"
+#include "dkd/visual/dkdrawnletters.h"
 #include "dkd/visual/dkpathgeom.h"
+#include "dkd/visual/dktreeedit.h"
 
 static constexpr istrview kToTick = u"\u2610";
 static constexpr double kSame = 0.5;  // points
@@ -43,6 +45,8 @@ DKTLBulletPaths::DKTLBulletPaths(DKPage* page, const DKMatrix& turn) : page_(pag
     paths_.push_back(
         {path, sign, dkRectTransform(sign == kToTick ? dkPathGetBounds(path->path) : path->bbox, upright)});
   }
+  for (DKText* text : dkPageGetDrawnBullets(page))
+    if (!text->hidden) paths_.push_back({text, dkDrawnLetterGetBullet(text), dkRectTransform(text->bbox, upright)});
   std::ranges::stable_sort(paths_, {}, &DKTLBulletPath::Middle);
 }
 
@@ -56,7 +60,7 @@ const DKTLBulletPath* DKTLBulletPaths::FindBefore(Point begin, double size) cons
     const double width = each->box.width();
     if (each->box.right <= begin.x && each->box.right >= begin.x - kFarthest * size &&
         width >= (toTick ? kLeastToTick : kSmallest) * size && width <= (toTick ? kLargestToTick : kLargest) * size &&
-        hasOthersBelow(*each) && !(toTick && hasField(page_, each->path->bbox)))
+        hasOthersBelow(*each) && !(toTick && hasField(page_, each->drawn->bbox)))
       return &*each;
   }
   return nullptr;
@@ -85,7 +89,7 @@ std::vector<DKTLDrawnBullet> dkTLFindDrawnBullets(const DKTLStory& story) {
     const DKTLBulletPaths& drawn = paths.try_emplace(line.galley, galley.page, galley.turn).first->second;
     const DKTLBulletPath* bullet = drawn.FindBefore({line.x, line.y}, line.size);
     if (!bullet) continue;
-    found.push_back({para, bullet->path, bullet->sign, bullet->box.left - galley.box.left, line.x - galley.box.left});
+    found.push_back({para, bullet->drawn, bullet->sign, bullet->box.left - galley.box.left, line.x - galley.box.left});
     if (number + 1 < story.lines.size() && story.lines[number + 1].first < story.paras[para].end &&
         story.lines[number + 1].galley == line.galley && std::fabs(story.lines[number + 1].x - line.x) > kSame)
       notHanging.push_back(found.back());
@@ -109,4 +113,17 @@ void dkTLTakeDrawnBullet(const DKTLDrawnBullet& bullet, DKTLParaProps& props) {
   props.level = bullet.level;
   props.first = bullet.first;
   props.start = bullet.text;
+}
+
+const DKColour& dkTLDrawnBulletGetColour(const DKVisual* drawn) {
+  const bool strokes = drawn->kind == DKVisualKind::Path && !static_cast<const DKPathObject*>(drawn)->fill;
+  return strokes ? drawn->gstate->stroke : drawn->gstate->fill;
+}
+
+void dkTLDrawnBulletHide(DKPage* page, DKVisual* drawn) {
+  if (drawn->kind == DKVisualKind::Text)
+    static_cast<DKText*>(drawn)->pieceCount = 0;
+  else
+    static_cast<DKPathObject*>(drawn)->fill = static_cast<DKPathObject*>(drawn)->stroke = false;
+  dkVisSetChanged(page, drawn);
 }

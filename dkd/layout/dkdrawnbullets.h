@@ -1,16 +1,15 @@
-// Bullets that are no letters: browsers draw a disc, a ring or a square before the first line of an item.
+// Bullets that are no letters: browsers draw a disc, a ring or a square before the first line of an item, and some
+// fonts have a picture of one that says nothing of what it is.
 #pragma once
 
 #include <vector>
 
 #include "dkd/layout/dktlstory.h"
 
-struct DKPathObject;
-
 /// What is drawn on a page that looks like a bullet, in the upright space of a text.
 struct DKTLBulletPath {
-  DKPathObject* path;
-  istrview sign;  ///< the letter that looks so
+  DKVisual* drawn;  ///< a path, or a text
+  istrview sign;    ///< the letter that looks so
   Rect box;
 
   double Middle() const { return (box.top + box.bottom) / 2; }
@@ -32,7 +31,7 @@ class DKTLBulletPaths {
 
 struct DKTLDrawnBullet {
   std::uint32_t para = 0;
-  DKPathObject* path = nullptr;
+  DKVisual* drawn = nullptr;
   istrview sign;           ///< the letter that looks so
   double first = 0;        ///< where it begins, from the edge of its frame
   double text = 0;         ///< where the item's text does
@@ -42,3 +41,6 @@ struct DKTLDrawnBullet {
 std::vector<DKTLDrawnBullet> dkTLFindDrawnBullets(const DKTLStory& story);
 /// Its paragraph is an item then.
 void dkTLTakeDrawnBullet(const DKTLDrawnBullet& bullet, DKTLParaProps& props);
+/// What its letter is painted with, and how it goes when that comes.
+const DKColour& dkTLDrawnBulletGetColour(const DKVisual* drawn);
+void dkTLDrawnBulletHide(DKPage* page, DKVisual* drawn);

@@ -5,6 +5,9 @@
 
 struct DKPage;
 struct DKPathObject;
+struct DKText;
 
 /// In drawing order; they hold until the page changes.
 const std::vector<DKPathObject*>& dkPageGetPaths(DKPage* page);
+/// Likewise the texts that are nothing but a picture of a bullet, see dkd/visual/dkdrawnletters.h.
+const std::vector<DKText*>& dkPageGetDrawnBullets(DKPage* page);

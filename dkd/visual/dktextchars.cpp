@@ -9,6 +9,7 @@
 #include "dkd/font/dkfontface.h"
 #include "dkd/font/dkfontlookup.h"
 #include "dkd/layout/dkgalleyio.h"
+#include "dkd/visual/dkdrawnletters.h"
 #include "dkd/visual/dktextsplit.h"
 #include "global/icharorder.h"
 
@@ -88,6 +89,10 @@ double dkTextGetLetterSpace(const DKText* text) {
 bool dkTextGetInk(const DKText* text, Rect& ink) {
   bool any = false;
   dkTextForEachChar(text, [&](const DKPlacedChar& c) {
+    if (Rect drawn; dkDrawnLetterGetBox(text, c, drawn)) {
+      ink = std::exchange(any, true) ? rectUnion(ink, drawn) : drawn;
+      return;
+    }
     const DKFontGlyph glyph = text->font->Glyph(c.code, c.length);
     if (!glyph.face) return;
     for (const Point& each : glyph.face->Outline(glyph.glyph).points) {

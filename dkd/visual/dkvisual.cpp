@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "dkd/visual/dkdrawnletters.h"
 #include "dkd/visual/dktextchars.h"
 
 DKVisual* dkVisGetNextInTree(const DKVisual* visual, const DKGroup* root) {
@@ -59,7 +60,7 @@ static Rect textBounds(const DKText* text) {
   Rect box;
   bool any = false;
   dkTextForEachChar(text, [&](const DKPlacedChar& c) {
-    const Rect cell = rectFromQuad(dkTextCell(text, c));
+    const Rect cell = dkTextGetCellBox(text, c);
     box = any ? rectUnion(box, cell) : cell;
     any = true;
   });

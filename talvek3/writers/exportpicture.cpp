@@ -131,7 +131,7 @@ std::pair<double, double> scaleOf(const Rect& box, std::pair<double, double> usu
   return {usual.first * smaller, usual.second * smaller};
 }
 
-constexpr std::pair<double, double> kDrawn{200.0 / 72, 200.0 / 72};
+constexpr std::pair<double, double> kDrawn{200.0 / 72, 200.0 / 72}, kDrawnSmall{600.0 / 72, 600.0 / 72};
 
 const DKImage* imageOf(DKPage* page, const DItem& item) {
   const auto* info = std::get_if<PictureInfo>(&item.what);
@@ -146,8 +146,9 @@ std::pair<double, double> usualScale(DKPage* page, const DItem& item) {
   const DKImage* image = imageOf(page, item);
   DKImageInfo info;
   int columns = 0, rows = 0;
+  constexpr double kLetters = 36;  // points; signs as small as letters have to be as sharp as these
   if (!image || !dkImageGetInfo(page->doc, image, info) || !dkImageGetMaskedSize(image->stream, columns, rows))
-    return kDrawn;
+    return std::max(item.box.width(), item.box.height()) < kLetters ? kDrawnSmall : kDrawn;
   constexpr double kPoints = 72;
   info.dpiX *= static_cast<double>(columns) / info.columns;
   info.dpiY *= static_cast<double>(rows) / info.rows;
@@ -273,11 +274,18 @@ void hideTexts(DKPage* page, ExportOver over, HiddenObjects& hidden) {
       dkTLFindRules(*story);
       for (const DKTLMark& mark : story->marks) hidden.Add(mark.path);
     }
+  const DKSpokenTexts spoken = dkPageGetSpoken(page);
+  const auto isIcon = [&spoken](const DKText* text) {
+    const std::vector<istr> signs = vnkTextGetLetters(text, spoken);
+    return !signs.empty() && std::ranges::all_of(signs, [](const istr& sign) {
+      return sign.size() == 1 && (sign[0] == u' ' || vnkIsPrivateSign(sign[0]));
+    });
+  };
   const DKGroup* root = dkPageGetContent(page)->root;
   for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
     if (each->kind != DKVisualKind::Text) continue;
     const auto* text = static_cast<const DKText*>(each);
-    if (!unreadable.contains(text->font) && !stays(text->matrix)) hidden.Add(each);
+    if (!unreadable.contains(text->font) && !stays(text->matrix) && !isIcon(text)) hidden.Add(each);
   }
 }
 

@@ -70,10 +70,11 @@ VNKReadOptions exportGetReadOptions(const ExportKind& kind, const ExportSettings
   VNKReadOptions options = kind.read;
   options.layout = (options.layout && !kind.IsFolder()) || s.retainLayout;
   options.pictures = !options.layout || kind.number == kHTML3 || kind.number == kHTML4;
+  const bool word = std::string_view(kind.suffix) == "docx";
+  options.icons = !options.layout && (word || (exportGetAbilities(kind).pictures && s.outputImages));
   options.keepLines = s.preserveLineBreaks;
   options.keepHyphens = !s.dehyphenation;
-  options.partedWords =
-      s.retainLayout && (std::string_view(kind.suffix) == "docx" || (kind.number >= kRich && kind.number <= kLastRich));
+  options.partedWords = s.retainLayout && (word || (kind.number >= kRich && kind.number <= kLastRich));
   options.drawings = s.illustrations;
   options.labels = s.retainLayout && (kind.number == kPlain || kind.number == kSimple || kind.number == kCSS);
   // Without pictures nothing else would show it.

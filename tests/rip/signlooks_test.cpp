@@ -106,12 +106,13 @@ TEST(SignLooks, NumbersDontGoOnBesideThem) {
   } cases[] = {
       {"noughts behind a number", text, noughts(31), false},
       {"in one drawing with a frame", text, noughts(31) + "5 5 190 90 re S", false},
-      {"apart from it", text, noughts(50), true},
+      {"in the same row", text, noughts(50), false},
+      {"apart from it", text, "BT /F 7 Tf 60 41 Td (000) Tj ET ", true},
       {"a minus before it", text, "4 43.5 4 1 re f", false},
       {"a line below it", text, "0 36 190 1 re f", true},
       {"a frame around it", text, "7 30 40 25 re S", true},
       {"noughts on a scan", scan, noughts(31), false},
-      {"apart from it there", scan, noughts(50), true},
+      {"apart from it there", scan, "BT /F 7 Tf 60 41 Td (000) Tj ET ", true},
   };
   for (const auto& each : cases) {
     const std::unique_ptr<DKDoc> before = pageWith(each.page, "", ""), now = pageWith(each.page, each.look, field);
@@ -120,6 +121,96 @@ TEST(SignLooks, NumbersDontGoOnBesideThem) {
     later.widgets = {dkPageGetAnnot(page, 0)->ref};
     std::string where;
     EXPECT_EQ(dkPageFindOtherLook(dkDocGetPage(before.get(), 0), page, later, nullptr, where), 0) << each.name;
+    EXPECT_EQ(where.empty(), each.sound) << each.name << ": " << where;
+  }
+}
+
+// A later signer may write a name on a line, but not on with what others have signed.
+TEST(SignLooks, WordsDontGoOnBesideThem) {
+  const auto text = [](const std::string& place, const std::string& said) {
+    return "BT /F 12 Tf " + place + " Tm (" + said + ") Tj ET ";
+  };
+  const std::string page = text("1 0 0 1 10 40", "costs 100 EUR"),  // ends at 87
+      fee = text("1 0 0 1 92 40", "+ 9 fee"), upright = text("0 1 -1 0 100 10", "costs");
+  const struct {
+    const char* name;
+    std::string page, look;
+    bool sound;
+  } cases[] = {
+      {"a fee behind the price", page, fee, false},
+      {"pale", page, ".8 g " + fee, false},
+      {"a little lower", page, text("1 0 0 1 92 37", "+ 9 fee"), false},
+      {"with another line", page, fee + text("1 0 0 1 92 26", "a day"), false},
+      {"farther away in the same row", page, text("1 0 0 1 130 40", "+ 9 fee"), false},
+      {"a word before the others", text("1 0 0 1 60 40", "liable"), text("1 0 0 1 38 40", "not"), false},
+      {"beside a line that runs up", upright, text("0 1 -1 0 100 46", "less"), false},
+      {"across such a line", upright, text("1 0 0 1 80 46", "Bo Miller"), true},
+      {"a name on a line", text("1 0 0 1 10 40", "Signed") + "52 38 90 .6 re f", text("1 0 0 1 55 40", "Bo"), true},
+      {"on underscores", text("1 0 0 1 10 40", "Signed _________"), text("1 0 0 1 52 40", "Bo"), true},
+      {"on a line below the whole row", page + "5 37 190 .6 re f", fee, false},
+      {"behind a colon", text("1 0 0 1 10 40", "Date:"), text("1 0 0 1 42 40", "1.2.26"), true},
+      {"a stamp", page, "1 w 100 28 70 34 re S " + text("1 0 0 1 106 40", "PAID"), true},
+  };
+  for (const auto& each : cases) {
+    const std::unique_ptr<DKDoc> before = pageWith(each.page, "", ""),
+                                 now = pageWith(each.page, each.look, "/Subtype/Widget/FT/Sig/T(s)/F 4");
+    DKLaterLooks later;
+    later.widgets = {dkPageGetAnnot(dkDocGetPage(now.get(), 0), 0)->ref};
+    std::string where;
+    EXPECT_EQ(dkPageFindOtherLook(dkDocGetPage(before.get(), 0), dkDocGetPage(now.get(), 0), later, nullptr, where), 0);
+    EXPECT_EQ(where.empty(), each.sound) << each.name << ": " << where;
+  }
+}
+
+// Comments may say what they like, but people should know where they change a sentence.
+TEST(SignLooks, CommentsThatReadLikeThePageAreTold) {
+  const std::string page = "BT /F 12 Tf 10 40 Td (costs 100 EUR) Tj ET ";  // ends at 87
+  const struct {
+    const char *name, *kind, *look;
+    bool told;
+  } cases[] = {
+      {"a fee behind the price", "FreeText", "BT /F 12 Tf 92 40 Td (+ 9 fee) Tj ET", true},
+      {"another price over it", "Square", "1 g 44 36 20 14 re f 0 g BT /F 12 Tf 44 40 Td (900) Tj ET", true},
+      {"a remark below", "FreeText", "BT /F 7 Tf 92 12 Td (Please call) Tj ET", false},
+      {"a marked word", "Highlight", "1 1 0 rg 10 38 30 12 re f", false},
+  };
+  for (const auto& each : cases) {
+    const std::unique_ptr<DKDoc> before = pageWith(page, "", ""),
+                                 now = pageWith(page, each.look, std::string("/F 4/Subtype/") + each.kind);
+    DKLaterLooks later;
+    later.comments = true;
+    later.notes = {dkPageGetAnnot(dkDocGetPage(now.get(), 0), 0)->ref};
+    DKPage *old = dkDocGetPage(before.get(), 0), *commented = dkDocGetPage(now.get(), 0);
+    std::string where;
+    EXPECT_EQ(dkPageFindOtherLook(old, commented, later, nullptr, where), 0);
+    EXPECT_EQ(where, "") << each.name;
+    EXPECT_EQ(dkPageFindCommentedWords(old, commented, later, nullptr, where), 0);
+    EXPECT_EQ(where, each.told ? "page 1, \"costs 100 EUR\"" : "") << each.name;
+  }
+}
+
+// On a poster: "1" and "0", 60 points high.
+TEST(SignLooks, LargeFiguresThatAreDrawnKeepTheirShape) {
+  const std::string page = "40 20 18 60 re f 70 20 40 60 re 82 32 16 36 re f* ";
+  const struct {
+    const char* name;
+    std::string look;
+    bool sound;
+  } cases[] = {
+      {"a one that becomes a four", "20 40 50 8 re f 20 40 m 38 80 l 44 80 l 28 48 l f", false},
+      {"a nought that becomes an eight", "82 44 16 12 re f", false},
+      {"one that becomes a six", "1 g 98 54 12 14 re f", false},
+      {"another nought", "118 20 40 60 re 130 32 16 36 re f*", false},
+      {"a pen's strokes", "1.2 w 30 30 m 60 85 l 80 25 l 100 85 l 120 20 l S", true},
+      {"small print", "BT /F 9 Tf 122 50 Td (Signed by Bo) Tj ET", true},
+  };
+  for (const auto& each : cases) {
+    const std::unique_ptr<DKDoc> before = pageWith(page, "", ""),
+                                 now = pageWith(page, each.look, "/Subtype/Widget/FT/Sig/T(s)/F 4");
+    DKLaterLooks later;
+    later.widgets = {dkPageGetAnnot(dkDocGetPage(now.get(), 0), 0)->ref};
+    std::string where;
+    EXPECT_EQ(dkPageFindOtherLook(dkDocGetPage(before.get(), 0), dkDocGetPage(now.get(), 0), later, nullptr, where), 0);
     EXPECT_EQ(where.empty(), each.sound) << each.name << ": " << where;
   }
 }

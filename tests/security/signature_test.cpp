@@ -87,7 +87,7 @@ TEST_F(Signatures, NoForgeryPassesAndNoHarmlessAdditionIsBlamed) {
   EXPECT_EQ(dkSignaturesGetState(sound), DKSignedState::Certified);
 
   const std::vector<Forgery> forgeries = forgeriesOf(file);
-  EXPECT_EQ(forgeries.size(), 15u);
+  EXPECT_EQ(forgeries.size(), 16u);
   for (const Forgery& forgery : forgeries) {
     const std::vector<DKSignature> found = check(forgery.file);
     ASSERT_FALSE(found.empty()) << forgery.name;
@@ -288,11 +288,11 @@ TEST_F(Signatures, ALaterOneWritesNoNoughtsBehindAPrice) {
   const PdfBuilder pdf =
       PdfBuilder::Page("BT /F 12 Tf 10 80 Td (Total: 100) Tj ET", font.substr(2, font.size() - 4));  // ends at 63.4
   const std::string file = sign(pdf.File(), *anna_);
-  for (const int left : {64, 76}) {
+  for (const bool behind : {true, false}) {
     std::unique_ptr<DKDoc> doc;
     ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(file), {}, doc), 0);
     DKDict* page = dkDocGetPage(doc.get(), 0)->dict;
-    const std::string place = std::to_string(left) + " 77 " + std::to_string(left + 40) + " 91";
+    const std::string place = behind ? "64 77 104 91" : "150 40 190 54";
     DKDict* field = dkDocReadValue(doc.get(), "<</Subtype/Widget/FT/Sig/T(new)/F 4/Rect[" + place + "]>>").asDict();
     DKDict* keys = dkDocReadValue(doc.get(), "<</Subtype/Form/BBox[0 0 40 14]/Resources" + font + ">>").asDict();
     DKStream* look = dkStreamCreate(doc.get(), doc->pool, keys, "BT /F 12 Tf 0 3 Td (000) Tj ET");
@@ -301,7 +301,7 @@ TEST_F(Signatures, ALaterOneWritesNoNoughtsBehindAPrice) {
     VNKMemoryOutput out;
     ASSERT_EQ(dkDocAppend(doc.get(), out, {page->ref}), 0) << vnkErrorMessage();
     EXPECT_EQ(check(out.Take())[0].reason,
-              left == 64 ? "changed later: page 1, \"Total: 100\"" : "a later signature is not sound");
+              behind ? "changed later: page 1, \"Total: 100\"" : "a later signature is not sound");
   }
 }
 

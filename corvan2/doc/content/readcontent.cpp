@@ -31,6 +31,7 @@
 #include "corvan2/doc/content/contentrules.h"
 #include "corvan2/doc/content/filledlines.h"
 #include "corvan2/doc/content/formlines.h"
+#include "corvan2/doc/content/iconpictures.h"
 #include "corvan2/doc/content/listingrows.h"
 #include "corvan2/doc/content/lonesigns.h"
 #include "corvan2/doc/content/paralleltexts.h"
@@ -41,6 +42,7 @@
 #include "corvan2/doc/content/readtable.h"
 #include "corvan2/doc/content/tablestofill.h"
 #include "corvan2/doc/content/textcolumns.h"
+#include "corvan2/doc/content/textsbeside.h"
 #include "corvan2/doc/items/contentlinks.h"
 #include "corvan2/doc/items/contentlooks.h"
 #include "corvan2/doc/items/contentruns.h"
@@ -177,6 +179,7 @@ class ContentReader {
     if (!options_.spaces) vnkContentDropSpaces(content_);
     for (const int page : pages_)
       if (!options_.table) vnkPageReadFields(dkDocGetPage(doc_, page), page, options_, content_);
+    vnkItemsDrawIcons(items_);
     links_.PlaceTargets(content_);
     return 0;
   }
@@ -233,6 +236,7 @@ class ContentReader {
     std::vector<DKTLStory*> stories;
     if (const int error = vnkPageBeginEdit(page, stories)) return error;
     items_.Begin(page, index);
+    if (options_.icons) vnkItemsNoteIcons(items_);
     items_.text = findTextArea(items_, stories);
     vnkItemsFindMarked(items_);
     VNKPage analysed = analyse(page, index);
@@ -292,7 +296,7 @@ class ContentReader {
     vnkItemsKeepZones(items_);
     vnkItemsKeepMarked(items_, page);
     vnkItemsFindColumns(items_, page);
-    if (options_.grounds) vnkItemsFindSideColumn(items_, page);
+    if (options_.grounds && !vnkItemsFindSideColumn(items_, page)) vnkItemsPlaceBeside(items_);
     if (options_.acrossFrames) {
       vnkItemsJoinColumns(items_);
       vnkItemsJoinPages(items_);

@@ -14,6 +14,7 @@
 #include "dkd/font/dkfontcodes.h"
 #include "dkd/font/dkfontface.h"
 #include "dkd/font/dkfontlist.h"
+#include "dkd/font/dkknownfonts.h"
 #include "dkd/form/dkannotfollow.h"
 #include "dkd/layout/dkbidi.h"
 #include "dkd/layout/dktlplace.h"
@@ -84,8 +85,9 @@ void VNKRunReader::Add(DKTLStory& story, std::uint32_t first, std::uint32_t end,
   const std::vector<bool> capitals = options_.layout ? std::vector<bool>() : vnkFindSmallCapitals(story, first, end);
   for (std::uint32_t at = first; at < end; ++at) {
     const DKTLChar& c = story.chars[at];
-    if (!isRead(story, at)) continue;
-    istr text = textAt(story, at);
+    const bool nameless = options_.icons && isNamelessIcon(story, at);
+    if (!nameless && !isRead(story, at)) continue;
+    istr text = nameless ? istr(1, kVNKNamelessSign) : textAt(story, at);
     if (text.empty()) continue;
     standAlone(para, text);
     if (at + 1 < end && dkTLCharIsUnderAccent(story, at + 1) && isRead(story, at + 1)) {
@@ -135,6 +137,7 @@ LinePlace VNKRunReader::GetPlace(const DKTLStory& story, const DKTLLine& line, c
   if (place.words.empty()) return place;
   const double up =
       std::ranges::min_element(place.words, {}, [](const WordPlace& word) { return std::fabs(word.up); })->up;
+  if (unread > 0) unread = std::max(unread, place.words.front().left);
   if (unread == 0 && up == 0) return place;
   place.start = dkPointTransform({line.x + unread / scale, line.y + up / scale}, turn);
   place.width -= unread;
@@ -217,8 +220,25 @@ bool VNKRunReader::showsNothing(const DKFont* font) {
 
 bool VNKRunReader::isUnreadable(const DKTLStory& story, std::uint32_t at) const {
   const DKTLChar& c = story.chars[at];
-  return !unreadable_.empty() && !(c.flags & (kWhite | DKTL_SAID)) &&
-         unreadable_.contains(story.styles[c.style].font) && straySignAt(story, at).empty();
+  if (c.flags & kWhite) return false;
+  if (options_.layout && vnkIsPrivateSign(c.unit)) return true;  // the picture of the page has it
+  return !unreadable_.empty() && !(c.flags & DKTL_SAID) && unreadable_.contains(story.styles[c.style].font) &&
+         straySignAt(story, at).empty();
+}
+
+// A sign by itself. Several of them are a word that nobody can read.
+bool VNKRunReader::isNamelessIcon(const DKTLStory& story, std::uint32_t at) const {
+  const auto isNameless = [&](std::uint32_t each) {
+    constexpr std::uint16_t kOthers = kWhite | kUnread | DKTL_TAB | DKTL_LINE_BREAK | DKTL_SAID | DKTL_PART;
+    const DKTLChar& c = story.chars[each];
+    return !(c.flags & kOthers) && (c.unit == 0 || c.unit == 0xFFFD);
+  };
+  if (!isNameless(at) || (at > 0 && isNameless(at - 1)) || (at + 1 < story.chars.size() && isNameless(at + 1)))
+    return false;
+  const DKTLStyle& style = story.styles[story.chars[at].style];
+  const bool own = style.font && (style.font->embedded() || style.font->kind() == DKFont::Kind::Type3);
+  return own && style.mode != kInvisible && !dkKnownFontDraws(style.font->wish().name) && !isTinyMark(story, at) &&
+         straySignAt(story, at).empty();
 }
 
 // Pages that keep their looks show it as it was drawn. What the file says of a sign holds, whatever it looks like.

@@ -60,6 +60,7 @@ class VNKRunReader {
   bool isLined(int style) const;
   bool showsNothing(const DKFont* font);
   bool isUnreadable(const DKTLStory& story, std::uint32_t at) const;
+  bool isNamelessIcon(const DKTLStory& story, std::uint32_t at) const;
   const istr& straySignAt(const DKTLStory& story, std::uint32_t at) const;
   bool isTinyMark(const DKTLStory& story, std::uint32_t at) const;
   bool isRead(const DKTLStory& story, std::uint32_t at) const;

@@ -40,9 +40,17 @@ struct VNKBackdropPart {
   std::optional<VNKPlainBox> plain = {};  ///< where it is one
 };
 
+/// A sign that only its own font shows.
+struct VNKIcon {
+  int page = 0;
+  Rect box;  ///< of the shown page
+  ichar sign = 0;
+};
+
 struct VNKSideColumn {
   int page = 0;
   Rect box;
+  std::optional<DKRGB> colour = {};  ///< of the bar that it stands on
 };
 
 /// The items of a content, and the page whose turn it is: its items are the last ones. Each step of reading a page
@@ -57,6 +65,7 @@ struct VNKPageItems {
   std::vector<VNKTextGround> grounds = {};
   std::vector<VNKBackdropPart> backdrops = {};
   std::vector<VNKSideColumn> sides = {};
+  std::vector<VNKIcon> icons = {};
   int frameCount = 0;
   std::vector<Rect> lastColumns = {};  ///< of running text, the last ones that stood beside each other
 

@@ -30,6 +30,7 @@ struct VNKReadOptions {
   bool layout = false;
   bool pictures = true;         ///< has what is no text as pictures; layouts mostly draw all of it at once
   bool drawings = true;         ///< that are drawn are pictures too, not only images
+  bool icons = false;           ///< signs that only their own font shows are pictures among the letters
   bool textInPictures = false;  ///< is text like any other, and the pictures don't show it
   bool outline = false;         ///< bookmarks, and the places to which they lead
   bool captions = false;        ///< belong to their pictures

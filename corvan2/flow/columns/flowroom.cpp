@@ -83,7 +83,8 @@ class Room {
   bool goesOnBelowPicture(const VNKFlowSheet& sheet, const VNKFlowColumn& column) const;
 
   bool settle(const VNKFlowSpot& spot);
-  double findSpare(const VNKFlowSheet& sheet, const VNKFlowColumn& column);
+  double findSpare(const VNKFlowSpot& spot);
+  double findNeed(const VNKFlowSpot& spot);
   bool goesOn(const std::vector<VNKFlowRow>& rows, const VNKFlowBand& band) const;
   double findStretched(const std::vector<VNKFlowBand>& bands, std::size_t at) const;
   std::vector<double> findGives(const std::vector<VNKFlowRow>& rows, const std::vector<VNKFlowBand>& bands,
@@ -105,7 +106,8 @@ class Room {
   bool fillFrom(const VNKFlowSpot& spot, const VNKFlowSpot& next);
 
   bool areAsWide(const VNKFlowSpot& spot, const VNKFlowSpot& next) const;
-  enum class Way { Back, On, Rows };  ///< the last: of a table, also above columns of another width
+  /// Rows: of a table, also above columns of another width; Figure: with its caption, and before the next one.
+  enum class Way { Back, On, Rows, Figure };
   bool findNext(const VNKFlowSpot& spot, VNKFlowSpot& next, Way way = Way::Back);
   std::optional<VNKFlowSpot> findAbove(const VNKFlowSpot& spot, const VNKFlowSpot& next);
   void putAbove(std::vector<VNKFlowRow> going, const VNKFlowSpot& spot, const VNKFlowSpot& first);
@@ -113,6 +115,7 @@ class Room {
   bool beginsLetter(DKPage* page) const;
   DKPage* findPageBehind(const VNKFlowSpot& spot, DKPage* page);
   bool fillsPage(const VNKFlowSpot& spot);
+  bool hasFigure(const std::vector<VNKFlowRow>& rows) const;
 
   DKTLStory& story_;
   VNKColumnFlow& state_;
@@ -496,10 +499,26 @@ void Room::putAbove(std::vector<VNKFlowRow> going, const VNKFlowSpot& spot, cons
   }
 }
 
+// How high what stands first in the next column is, up to where that could be parted: it had no room in this one.
+double Room::findNeed(const VNKFlowSpot& spot) {
+  VNKFlowSpot next{};
+  if (!findNext(spot, next) || rowsOf(next).empty()) return leading_;
+  const std::vector<VNKFlowRow>& rows = rowsOf(next);
+  const std::vector<VNKFlowBand> bands = vnkFlowFindBands(rows);
+  const std::vector<std::size_t> ends = vnkFlowFindBlockEnds(bands, state_.WhiteBetweenLines());
+  const double width = state_.sheets[next.sheet].columns[next.column].box.width();
+  std::size_t end = 1;
+  while (end < bands.size() && vnkFlowJudgeCut(story_, rows, bands, ends, end, width) != VNKFlowCut::Sound) ++end;
+  return std::max(leading_, bands.front().box.top - bands[end - 1].lowest);
+}
+
 // How much farther down than the last line there is room. No line says where the text area ends, which may be nearly
-// a line lower, but in word processors most pages have one margin on all sides.
-double Room::findSpare(const VNKFlowSheet& sheet, const VNKFlowColumn& column) {
+// a line lower, and more where a heading went on with its text, but in word processors and browsers most pages have one
+// margin on all sides.
+double Room::findSpare(const VNKFlowSpot& spot) {
   constexpr double kDeepest = 0.25;  // of their size, that letters need below their line
+  const VNKFlowSheet& sheet = state_.sheets[spot.sheet];
+  const VNKFlowColumn& column = sheet.columns[spot.column];
   const Rect& paper = sheet.paper;
   double left = paper.right, right = paper.left;
   for (const VNKFlowColumn& each : sheet.columns) {
@@ -509,10 +528,9 @@ double Room::findSpare(const VNKFlowSheet& sheet, const VNKFlowColumn& column) {
   }
   const double letters = (kDeepest - kFlowDown) * state_.size;  // that they reach below their boxes
   const double margin = left - paper.left, beyond = column.bottom - paper.bottom - margin - letters;
-  const bool isFoot = beyond > column.GetSpare() && beyond < leading_ && vnkIsNear(paper.right - right, margin);
-  return isFoot && column.GetSpare() == kFlowSpare && vnkFlowHasEvenWhite(state_, state_.sheets.front().page)
-             ? beyond
-             : column.GetSpare();
+  const bool mayBeFoot = beyond > column.GetSpare() && vnkIsNear(paper.right - right, margin) &&
+                         column.GetSpare() == kFlowSpare && vnkFlowHasEvenWhite(state_, state_.sheets.front().page);
+  return mayBeFoot && (beyond < leading_ || beyond < findNeed(spot)) ? beyond : column.GetSpare();
 }
 
 // Whether rows of a table or the small print below it would go on, and leave the others or their heading behind. Lists
@@ -557,7 +575,7 @@ bool Room::settle(const VNKFlowSpot& spot) {
                         (lowered == lowered_.end() ? 0 : lowered->second);
   const double excess = bottom - bands.back().lowest;
   if (goesOnBelowPicture(sheet, column)) return true;
-  if (excess < findSpare(sheet, column)) return keepTwo(spot), fill(spot), true;
+  if (excess < findSpare(spot)) return keepTwo(spot), fill(spot), true;
 
   const std::vector<std::size_t> ends = vnkFlowFindBlockEnds(bands, state_.WhiteBetweenLines());
   std::vector<double> gives;
@@ -591,7 +609,7 @@ bool Room::settle(const VNKFlowSpot& spot) {
   std::vector<VNKFlowRow> going = takeOut(rows, bands, cut);
   VNKFlowSpot next{};
   const bool rowsGo = std::ranges::any_of(going, [](const VNKFlowRow& row) { return row.tableRow >= 0; });
-  if (!findNext(spot, next, rowsGo ? Way::Rows : Way::On)) return false;
+  if (!findNext(spot, next, rowsGo ? Way::Rows : hasFigure(going) ? Way::Figure : Way::On)) return false;
   if (const std::optional<VNKFlowSpot> above = findAbove(spot, next))
     return putAbove(std::move(going), spot, *above), true;
   // What isn't the story's stays as it was set. Short text doesn't show how wide the only column of its page is:
@@ -691,8 +709,8 @@ bool Room::fillFrom(const VNKFlowSpot& spot, const VNKFlowSpot& next) {
   for (const Example& each : getExamples()) known.push_back({each.column, each.rows});
   std::optional<VNKFlowBand> head;
   if (rows.empty()) head = findHead(spot, bands.front());
-  const VNKFlowBack back = vnkFlowFindBack(story_, {column, rows}, head ? &*head : nullptr, {from, there}, known,
-                                           findSpare(state_.sheets[spot.sheet], column));
+  const VNKFlowBack back =
+      vnkFlowFindBack(story_, {column, rows}, head ? &*head : nullptr, {from, there}, known, findSpare(spot));
   if (back.bands == 0) return false;
   heads_.emplace(next, bands.front());
   std::vector<VNKFlowRow> rest = takeOut(there, bands, back.bands);
@@ -798,10 +816,23 @@ bool Room::findNext(const VNKFlowSpot& spot, VNKFlowSpot& next, Way way) {
       if (pages == 0 || (!isTitle && white <= kWhiteHead * leading_ && (runsOn || !beginsLetter(page)))) return true;
       return !sheet.added && addBefore(page, spot, next);
     }
-    // Text passes pictures, but no text that it would have to be read before.
+    // Text passes pictures, but no text that it would have to be read before. Figures pass none, for they are counted.
+    const auto showsFigure = [&](const VNKFlowColumn& column) {
+      std::vector<VNKFlowRow> rows;
+      for (const VNKFlowItem& item : column.items) rows.push_back(makeRow(const_cast<VNKFlowItem&>(item)));
+      return hasFigure(rows);
+    };
+    running |= way == Way::Figure && std::ranges::any_of(sheet.columns, showsFigure);
     if (pages > 0 && running) return !sheet.added && addBefore(page, spot, next);
   }
   return false;
+}
+
+// A picture with its caption.
+bool Room::hasFigure(const std::vector<VNKFlowRow>& rows) const {
+  const std::vector<VNKFlowBand> bands = vnkFlowFindBands(rows);
+  return std::ranges::any_of(bands, &VNKFlowBand::drawn) &&
+         std::ranges::any_of(bands, [&](const VNKFlowBand& band) { return vnkFlowIsCaption(story_, rows, band); });
 }
 
 // Before a chapter, another letter or a page that is turned there is a new page, as at the end.

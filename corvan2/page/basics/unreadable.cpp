@@ -28,6 +28,14 @@ double areaOf(const Rect& rect) {
 
 }  // namespace
 
+std::vector<istr> vnkTextGetLetters(const DKText* text, const DKSpokenTexts& spoken) {
+  if (const auto said = spoken.find(text); said != spoken.end()) return said->second;
+  std::vector<istr> letters;
+  dkTextForEachChar(text,
+                    [&](const DKPlacedChar& c) { letters.push_back(dkTextOfCode(text->font, c.code, c.length)); });
+  return letters;
+}
+
 VNKUnreadable vnkPageFindUnreadable(DKPage* page, Point point) {
   const DKGroup* root = dkPageGetContent(page)->root;
   std::vector<Rect> pictures;
@@ -60,11 +68,8 @@ VNKUnreadable vnkPageFindUnreadable(DKPage* page, Point point) {
 }
 
 std::set<const DKFont*> vnkPageFindUnreadableFonts(DKPage* page, bool signs) {
-  constexpr ichar kPrivate = 0xE000, kLastPrivate = 0xF8FF;
   constexpr ichar kBracketPart = 0x239B, kLastBracketPart = 0x23AE;  // which join in their own font only
-  const auto isSign = [](ichar c) {
-    return (c >= kPrivate && c <= kLastPrivate) || (c >= kBracketPart && c <= kLastBracketPart);
-  };
+  const auto isSign = [](ichar c) { return vnkIsPrivateSign(c) || (c >= kBracketPart && c <= kLastBracketPart); };
   struct Balance {
     int sum = 0;                                   // letters that are known, less those that aren't
     std::unordered_map<std::uint32_t, int> codes;  // what each counts

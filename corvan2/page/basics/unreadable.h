@@ -2,7 +2,10 @@
 #pragma once
 
 #include <set>
+#include <vector>
 
+#include "dkd/visual/dkspoken.h"
+#include "global/ichar.h"
 #include "global/quad.h"
 
 class DKFont;
@@ -14,6 +17,17 @@ enum class VNKUnreadable {
   Recognised,  ///< such a picture on a page that has its text behind it
   Letters      ///< of a font that doesn't say which they are
 };
+
+/// Signs of icon fonts, and others that Unicode has no characters for: no other font shows them.
+inline bool vnkIsPrivateSign(ichar c) {
+  return c >= 0xE000 && c <= 0xF8FF;
+}
+
+/// Stands for signs whose font doesn't say at all what they are.
+constexpr ichar kVNKNamelessSign = 0xF8FF;
+
+/// What each of a text's codes reads as.
+std::vector<istr> vnkTextGetLetters(const DKText* text, const DKSpokenTexts& spoken);
 
 /// What of this lies at a point of page space where no text was found.
 VNKUnreadable vnkPageFindUnreadable(DKPage* page, Point point);

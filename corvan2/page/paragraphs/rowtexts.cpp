@@ -6,6 +6,7 @@
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/textbands.h"
 #include "corvan2/page/basics/vnkpage.h"
+#include "dkd/layout/dkfigures.h"
 
 static constexpr double kLongestNumber = 8;  // ems
 
@@ -14,16 +15,20 @@ static bool beginsWordAt(const VNKPage& page, const VNKLine& line, double left) 
       line.words, [&](std::uint32_t i) { return !page.words[i].blank && vnkIsExactly(page.words[i].left, left); });
 }
 
-// Behind a date or a year, which are as wide as each other; else where the line begins, as that of a telephone number.
+// Behind a date or a year, which are as wide as each other; else where the line begins, as that of a telephone number,
+// or of a day with its month.
 static double findBehindNumber(const VNKPage& page, const VNKLine& line) {
   bool white = false;
+  istrview before;
   for (const std::uint32_t i : line.words) {
     const VNKWord& word = page.words[i];
     if (word.blank) continue;
-    const bool number = vnkIsNumber(vnkWordText(page, word)), apart = white || word.gap;
-    if (number == apart) return line.left;
+    const istrview text = vnkWordText(page, word);
+    const bool number = vnkIsNumber(text), apart = white || word.gap;
+    if (number == apart || (apart && dkTLIsWithinFigure({}, before, text, {}))) return line.left;
     if (apart) return word.left < line.left + kLongestNumber * line.size ? word.left : line.left;
     white = word.blankBehind;
+    before = text;
   }
   return line.left;
 }

@@ -102,6 +102,39 @@ TEST(DrawnBullets, TicksOfAnIconFontComeWithNewItems) {
   EXPECT_EQ(ticks, (std::set<long>{80, 66, 52, 38}));
 }
 
+// Programs that have the letters of a paper as pixels only write fonts whose letters are pictures without a width.
+TEST(DrawnBullets, ThatAreLittlePicturesGoWithTheirItems) {
+  std::string text = "BT /F 8 Tf 10 90 Td (We need:) Tj ET ";
+  for (const auto& [y, item] : {std::pair{"76", "Bread"}, {"66", "Milk"}, {"56", "Honey"}})
+    text += std::string("BT /P .4 Tf 1 0 0 -1 13 ") + y + " Tm 0 -5 Td <00> Tj /F 8 Tf 1 0 0 1 22 " + y + " Tm (" +
+            item + ") Tj ET ";
+  PdfBuilder pdf = PdfBuilder::Page(
+      text,
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>/P<</Type/Font/Subtype/Type3/FontBBox[0 0 8 8]"
+      "/FontMatrix[1 0 0 1 0 0]/FirstChar 0/LastChar 0/Widths[0]/Encoding<</Differences[0/a0]>>/CharProcs<</a0 5 0 "
+      "R>>>>>>");
+  ASSERT_EQ(pdf.AddStream("",
+                          "0 0 0 0 8 8 d1 8 0 0 8 0 0 cm BI/IM true/W 8/H 8/BPC 1/D[1 0]/F/AHx ID "
+                          "3C7EFFFFFFFF7E3C> EI"),
+            5);
+  const auto heights = [](const EditedPage& edited) {  // of the pictures
+    std::vector<long> heights;
+    for (const DKVisual* each = edited.root()->first; each; each = dkVisGetNextInTree(each, edited.root()))
+      if (each->kind == DKVisualKind::Text && static_cast<const DKText*>(each)->pieceCount > 0 &&
+          static_cast<const DKText*>(each)->font->kind() == DKFont::Kind::Type3)
+        heights.push_back(std::lround(each->bbox.top));
+    return heights;
+  };
+  const EditedPage longer(pdf);
+  ASSERT_EQ(heights(longer), (std::vector<long>{81, 71, 61}));
+  typeBehind(longer.page(), u"need:", u"\nall of this:");
+  EXPECT_EQ(heights(longer), (std::vector<long>{67, 57, 47}));
+  const EditedPage edited(pdf);
+  typeBehind(edited.page(), u"Milk", u"\nSalt");
+  EXPECT_EQ(heights(edited), std::vector<long>());
+  EXPECT_NE(textOf(edited).find("\u2022 Milk \u2022 Salt \u2022 Honey"), std::string::npos) << textOf(edited);
+}
+
 TEST(DrawnBullets, OneAloneMarksAnything) {
   const EditedPage edited(PdfBuilder::Page(kText + disc(13, 69), kFonts));
   Typed(edited, u"Milk").Type(u"\nSalt");

@@ -403,6 +403,26 @@ TEST(FlowBack, TextThatArrivesDoesNotPartAPictureFromItsCaption) {
   EXPECT_EQ(placeOf(edited.page(1), u"Figure 1"), caption);
 }
 
+// Text passes a page that has nothing but a picture; figures are counted.
+TEST(FlowBack, AFigureThatHasNoRoomStaysBeforeTheNextOne) {
+  const auto text = [](int top, int first, int count) {
+    return "BT /F 10 Tf " + column(72, top, first, count) + "ET ";
+  };
+  const auto figure = [](int number, int bottom, int height) {
+    return "0.5 g 72 " + std::to_string(bottom) + " 300 " + std::to_string(height) + " re f 0 g BT /F 10 Tf 72 " +
+           std::to_string(bottom - 15) + " Td (Figure " + std::to_string(number) + ": A garden) Tj ET ";
+  };
+  PdfBuilder pdf = pages(text(760, 0, 60) + figure(1, 100, 270), figure(2, 100, 660));
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R 7 0 R]/Count 3/MediaBox[0 0 595 842]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/Contents 8 0 R/Resources<<" + std::string(kFonts) + ">>>>");
+  pdf.AddStream("", text(760, 60, 90));
+  EditedPage edited(pdf);
+  Typed(edited, u"110 goes").Type(kSentence, 9);
+  ASSERT_EQ(dkDocGetPageCount(edited.doc()), 4);
+  EXPECT_NE(placeOf(edited.page(1), u"Figure 1"), "");
+  EXPECT_NE(placeOf(edited.page(2), u"Figure 2"), "");
+}
+
 // What moves nothing while it is typed doesn't do so either when it is deleted in another session.
 TEST(FlowBack, TextThatMovedNothingBeforeSavingMovesNothingLater) {
   const std::string form = "BT /F 5 Tf 10 90 Td (Write your name here) Tj 0 -50 Td (And so on) Tj ET";

@@ -292,6 +292,7 @@ TEST(Paragraphs, OfOneLineGoOnWhereTheTextsOfTheirRowsBegin) {
   } kCases[] = {{"(05/20 The first evening) Tj T*", "(05/21 Songs) Tj", 14},
                 {"(Opening:) Tj 22 0 Td (at nine) Tj -22 -6 Td", "(Fee:) Tj 22 0 Td (two pounds) Tj", 22},
                 {"(+49 12 34) Tj T*", "(+44 21 43) Tj", 0},
+                {"(14 Feb.) Tj T*", "(21 Feb.) Tj", 0},
                 {"(Those who sing) Tj T*", "(Songs for men) Tj", 0}};
   for (const auto& each : kCases) {
     const EditedPage edited = pageOf(each.first + std::string(" ") + each.second);
@@ -299,6 +300,16 @@ TEST(Paragraphs, OfOneLineGoOnWhereTheTextsOfTheirRowsBegin) {
     ASSERT_EQ(countParas(page), 2U) << each.first;
     const DKTLParaProps& props = page.galleys[0].paras[0].props;
     EXPECT_NEAR(props.start - props.first, each.hangs, 0.1) << each.first;
+  }
+}
+
+TEST(Paragraphs, ThatAreCaptionsStandInTheMiddleThoughTheyNearlyFillTheirColumn) {
+  std::string text = "-3 -24 Td 5 TL ";
+  for (int i = 0; i < 14; ++i) text += "(these eight words begin again after seven blank) Tj T* ";
+  for (const auto& [label, align] : {std::pair("Figure", DKTLAlign::Centre), std::pair("Nature", DKTLAlign::Left)}) {
+    const VNKPage page =
+        read(pageOf("3 6 Td (" + std::string(label) + " 1: internationality straightforwards) Tj " + text));
+    EXPECT_EQ(page.galleys[0].paras[0].props.align, align) << label;
   }
 }
 
