@@ -160,8 +160,9 @@ static std::uint32_t findOnBadge(const DKTLStory& story, const DKTLLine& line, c
                                  const Rect& box) {
   constexpr double kSame = 1, kMost = 1, kHighest = 1.7;  // points; ems
   const double size = line.size, behind = box.right - line.x - line.width;
-  if (ground->kind != DKVisualKind::Path || !static_cast<const DKPathObject*>(ground)->fill || behind > kMost * size ||
-      box.height() > kHighest * size || box.height() < size)
+  const bool isBehindLine = box.bottom < line.y && box.top > line.y + static_cast<double>(line.ascent) / 2;
+  if (!isBehindLine || ground->kind != DKVisualKind::Path || !static_cast<const DKPathObject*>(ground)->fill ||
+      behind > kMost * size || box.height() > kHighest * size || box.height() < size)
     return line.end;
   std::uint32_t at = line.first;
   const auto leftOf = [&](std::uint32_t c) { return dkTLLineGetExtent(story, line, c, c + 1).left; };
