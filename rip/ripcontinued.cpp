@@ -1,6 +1,7 @@
 // What is new is looked at as ink: letters, outlines and pictures of letters read alike. A new sign goes on with a word
 // when it stands in its line, near it, and nothing is between them. Farther away only a line by itself does, in the
-// same size and on the same base: then people see one row.
+// same size and on the same base: then people see one row. The next line of a text is known by its size and its
+// beginning, and nothing may squeeze in between two lines, or stand in a box that was left empty.
 #include <algorithm>
 #include <cstdlib>
 #include <functional>
@@ -43,9 +44,15 @@ class Continued : RipInk {
   RipBox Find(const std::vector<RipLetter>& letters) {
     if (new_.empty()) return {};
     const std::vector<Sign> signs = signsOf(letters);
-    for (const Sign& sign : signs)
-      for (const RipBox& added : new_)
-        if (goesOn(sign, added) || isTicked(sign, added) || isNextLine(signs, sign, added)) return onPicture(sign.ink);
+    std::ranges::sort(new_, {}, &RipBox::top);
+    for (const Sign& sign : signs) {
+      // Neither higher nor lower than the next lines: there can be thousands of both.
+      const int reach = 3 * std::max(sign.line.height(), 1);
+      for (auto added = std::ranges::lower_bound(new_, sign.line.top - reach, {}, &RipBox::top);
+           added != new_.end() && added->top < sign.line.bottom + reach; ++added)
+        if (goesOn(sign, *added) || isTicked(sign, *added) || isNextLine(signs, sign, *added))
+          return onPicture(sign.ink);
+    }
     return {};
   }
 
