@@ -121,16 +121,15 @@ class RowParter {
       const Rect& box = drawn[i].box;
       if (!isOfTable(drawn[i]) || box.top < next - kOnEdge || box.bottom > row_.top + kOnEdge) continue;
       auto* path = static_cast<DKPathObject*>(drawn[i].visual);
-      const bool frame = vnkFramesGround(drawn, i), ground = (path->fill || frame) && box.width() > kThin;
+      const bool ground = path->fill && box.width() > kThin;
       int error = 0;
       if (isAsHigh(box, row_.top, row_.bottom)) {
-        if (ground)
-          vnkGroundMoveEdges(page_, path, 0, up);
-        else
-          error = cut(path);
-      } else if (isAsHigh(box, row_.bottom, next) && ground) {
-        if (grounds) error = copyGround(path, up, row_.bottom - next);
-      } else if (!frame) {
+        vnkGroundMoveEdges(page_, path, 0, up);
+      } else if (isAsHigh(box, row_.bottom, next)) {
+        if (grounds || !ground) error = copyGround(path, up, row_.bottom - next);
+      } else if (isOn(box.top, row_.bottom) && box.height() > kThin && isSimple(*path)) {
+        vnkGroundMoveEdges(page_, path, up, 0);  // of all items
+      } else if (!vnkFramesGround(drawn, i)) {
         // A line below the names only goes up with them. Where others are drawn with it, it looks like these.
         const bool alone = box.height() < kThin && isOn((box.top + box.bottom) / 2, row_.bottom);
         error = alone ? dkVisualTransform(page_, path, dkMatrixTranslation(0, up))
@@ -146,6 +145,10 @@ class RowParter {
   bool isOfTable(const VNKDrawn& each) const {
     return each.visual->kind == DKVisualKind::Path && each.box.left > row_.left - kOnEdge &&
            each.box.right < row_.right + kOnEdge;
+  }
+
+  static bool isSimple(const DKPathObject& path) {
+    return dkPathIsRectangle(path.path) || dkPathGetBounds(path.path).width() < kThin;
   }
 
   // Single cells may have grounds for what they say.
