@@ -225,17 +225,24 @@ std::optional<VNKSeam> vnkTableFindSeam(const DKPage* page, const Rect& table, d
 }
 
 double vnkTableFindFoot(const DKPage* page, const Rect& table, double top, double bottom) {
-  constexpr double kMost = 0.5;     // of the width of the table, and of the height of the row below its texts
-  std::map<double, double> widths;  // of the grounds that end at one height: each cell may have its own
-  for (const VNKDrawn& each : vnkPageFindDrawn(page)) {
-    const Rect& box = each.box;
-    if (each.visual->kind == DKVisualKind::Path && static_cast<const DKPathObject*>(each.visual)->fill &&
-        isOn(box.top, top) && box.bottom < bottom && box.bottom > bottom - kMost * (top - bottom))
-      widths[box.bottom] += std::min(box.right, table.right) - std::max(box.left, table.left);
-  }
-  for (const auto& [foot, width] : widths)
-    if (width > kMost * table.width()) return foot;
-  return bottom;
+  constexpr double kMost = 0.5;  // of the width of the table, and of the height of the row below its texts
+  const std::vector<VNKDrawn> drawn = vnkPageFindDrawn(page);
+  // Where the grounds end below a height that begin at another one. Each cell may have its own.
+  const auto findEnd = [&](double from, double below) {
+    std::map<double, double> widths;
+    for (const VNKDrawn& each : drawn) {
+      const Rect& box = each.box;
+      if (each.visual->kind == DKVisualKind::Path && static_cast<const DKPathObject*>(each.visual)->fill &&
+          isOn(box.top, from) && box.bottom < below && box.bottom > below - kMost * (top - bottom))
+        widths[box.bottom] += std::min(box.right, table.right) - std::max(box.left, table.left);
+    }
+    for (const auto& [end, width] : widths)
+      if (width > kMost * table.width()) return end;
+    return below;
+  };
+  // Some programs paint the ground of the text by itself, and that of the rest of the cell below it.
+  const double text = findEnd(top, bottom + kOnEdge), rest = findEnd(text, text - kThin);
+  return rest < text - kThin ? rest : findEnd(top, bottom);
 }
 
 void vnkTableWiden(const DKPage* page, const VNKGrid& grid, Rect& table) {
