@@ -10,6 +10,7 @@
 #include "corvan2/flow/net/storyframe.h"
 #include "corvan2/flow/rows/decimals.h"
 #include "corvan2/flow/rows/dottedlines.h"
+#include "corvan2/flow/rows/itemparts.h"
 #include "corvan2/flow/rows/labelgrounds.h"
 #include "corvan2/flow/rows/listbehind.h"
 #include "corvan2/flow/rows/rowsigns.h"
@@ -35,7 +36,9 @@ static int changeStory(DKTLStory& story, const std::function<int(DKTLStory&)>& e
   const VNKRowSigns signs(story);
   VNKLabelGround label(story);
   const auto editAndShare = [&](DKTLStory& text) {
+    const VNKItemParts parts(text);
     if (const int failed = edit(text)) return failed;
+    if (const int failed = parts.Follow(text)) return failed;
     decimals.Align();
     if (const int failed = columns.Share(text)) return failed;
     if (const int failed = label.Fit(text)) return failed;

@@ -10,6 +10,7 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dkpageredact.h"
 #include "dkd/layout/dkdecor.h"
+#include "dkd/layout/dkitembars.h"
 #include "dkd/layout/dktabs.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
@@ -135,6 +136,21 @@ static bool endsLabel(const DKGroup* root, const DKVisual* sign, const Rect& box
          !touchesText(root, sign, upright, {box.top, box.right, box.bottom, box.right + kNear * size});
 }
 
+// A ground for the last words of a line only, such as the badge behind a title: it reaches as far beyond them as before
+// them. Returns the first character on it; the end of the line where it is none.
+static std::uint32_t findOnBadge(const DKTLStory& story, const DKTLLine& line, const DKVisual* ground,
+                                 const Rect& box) {
+  constexpr double kSame = 1, kMost = 1, kHighest = 1.7;  // points; ems
+  const double size = line.size, behind = box.right - line.x - line.width;
+  if (ground->kind != DKVisualKind::Path || !static_cast<const DKPathObject*>(ground)->fill || behind > kMost * size ||
+      box.height() > kHighest * size || box.height() < size)
+    return line.end;
+  std::uint32_t at = line.first;
+  const auto leftOf = [&](std::uint32_t c) { return dkTLLineGetExtent(story, line, c, c + 1).left; };
+  while (at < line.end && (leftOf(at) < box.left || story.chars[at].flags & (DKTL_BLANK | DKTL_GAP))) ++at;
+  return at > line.first && at < line.end && std::fabs(leftOf(at) - box.left - behind) < kSame ? at : line.end;
+}
+
 void dkTLFindMarks(DKTLStory& story, DKPage* page) {
   constexpr double kReach = 2;     // points beyond the letters
   constexpr double kAround = 0.4;  // times their size: a colour behind words reaches above and below them
@@ -142,6 +158,7 @@ void dkTLFindMarks(DKTLStory& story, DKPage* page) {
   const std::vector<DKVisual*> redacted = dkPageGetRedactBoxes(page);
   const std::unordered_set<const DKText*> own = dkTLGetTexts(story);
   const std::size_t known = story.marks.size();
+  const DKTLItemBars bars(page);
   const DKVisual* shape = nullptr;  // a label stands behind its box, and goes where that goes
   for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
     const bool label = each->kind == DKVisualKind::Text && shape &&
@@ -161,9 +178,18 @@ void dkTLFindMarks(DKTLStory& story, DKPage* page) {
       if (galley.page != page || line.texts.empty() || line.flags & DKTL_LINE_OVERSET ||
           !calcInverseMatrix(upright, galley.turn))
         continue;
+      if (dkMatrixIsIdentity(galley.turn) && bars.IsOf(each, line)) {
+        story.marks.push_back({each, line.first, line.galley, {line.x, line.y}, {}, true});
+        break;
+      }
       const Rect box = dkRectTransform(ink, upright);
       const bool before = box.left < line.x - kReach;
       const bool behind = box.right > line.x + line.width + kReach;
+      if (behind && !before && !sign)
+        if (const std::uint32_t at = findOnBadge(story, line, each, box); at < line.end) {
+          story.marks.push_back({each, at, line.galley, {dkTLLineGetExtent(story, line, at, at + 1).left, line.y}});
+          break;
+        }
       if ((before || behind) && !sign) continue;
       const double top = line.y + line.ascent, bottom = line.y + line.descent, middle = (box.top + box.bottom) / 2,
                    around = std::max(kReach, kAround * static_cast<double>(line.size));

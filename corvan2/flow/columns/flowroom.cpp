@@ -83,7 +83,8 @@ class Room {
   bool goesOnBelowPicture(const VNKFlowSheet& sheet, const VNKFlowColumn& column) const;
 
   bool settle(const VNKFlowSpot& spot);
-  double findSpare(const VNKFlowSheet& sheet, const VNKFlowColumn& column);
+  double findSpare(const VNKFlowSpot& spot);
+  double findNeed(const VNKFlowSpot& spot);
   bool goesOn(const std::vector<VNKFlowRow>& rows, const VNKFlowBand& band) const;
   double findStretched(const std::vector<VNKFlowBand>& bands, std::size_t at) const;
   std::vector<double> findGives(const std::vector<VNKFlowRow>& rows, const std::vector<VNKFlowBand>& bands,
@@ -496,10 +497,26 @@ void Room::putAbove(std::vector<VNKFlowRow> going, const VNKFlowSpot& spot, cons
   }
 }
 
+// How high what stands first in the next column is, up to where that could be parted: it had no room in this one.
+double Room::findNeed(const VNKFlowSpot& spot) {
+  VNKFlowSpot next{};
+  if (!findNext(spot, next) || rowsOf(next).empty()) return leading_;
+  const std::vector<VNKFlowRow>& rows = rowsOf(next);
+  const std::vector<VNKFlowBand> bands = vnkFlowFindBands(rows);
+  const std::vector<std::size_t> ends = vnkFlowFindBlockEnds(bands, state_.WhiteBetweenLines());
+  const double width = state_.sheets[next.sheet].columns[next.column].box.width();
+  std::size_t end = 1;
+  while (end < bands.size() && vnkFlowJudgeCut(story_, rows, bands, ends, end, width) != VNKFlowCut::Sound) ++end;
+  return std::max(leading_, bands.front().box.top - bands[end - 1].lowest);
+}
+
 // How much farther down than the last line there is room. No line says where the text area ends, which may be nearly
-// a line lower, but in word processors most pages have one margin on all sides.
-double Room::findSpare(const VNKFlowSheet& sheet, const VNKFlowColumn& column) {
+// a line lower, and more where a heading went on with its text, but in word processors and browsers most pages have one
+// margin on all sides.
+double Room::findSpare(const VNKFlowSpot& spot) {
   constexpr double kDeepest = 0.25;  // of their size, that letters need below their line
+  const VNKFlowSheet& sheet = state_.sheets[spot.sheet];
+  const VNKFlowColumn& column = sheet.columns[spot.column];
   const Rect& paper = sheet.paper;
   double left = paper.right, right = paper.left;
   for (const VNKFlowColumn& each : sheet.columns) {
@@ -509,10 +526,9 @@ double Room::findSpare(const VNKFlowSheet& sheet, const VNKFlowColumn& column) {
   }
   const double letters = (kDeepest - kFlowDown) * state_.size;  // that they reach below their boxes
   const double margin = left - paper.left, beyond = column.bottom - paper.bottom - margin - letters;
-  const bool isFoot = beyond > column.GetSpare() && beyond < leading_ && vnkIsNear(paper.right - right, margin);
-  return isFoot && column.GetSpare() == kFlowSpare && vnkFlowHasEvenWhite(state_, state_.sheets.front().page)
-             ? beyond
-             : column.GetSpare();
+  const bool mayBeFoot = beyond > column.GetSpare() && vnkIsNear(paper.right - right, margin) &&
+                         column.GetSpare() == kFlowSpare && vnkFlowHasEvenWhite(state_, state_.sheets.front().page);
+  return mayBeFoot && (beyond < leading_ || beyond < findNeed(spot)) ? beyond : column.GetSpare();
 }
 
 // Whether rows of a table or the small print below it would go on, and leave the others or their heading behind. Lists
@@ -538,7 +554,7 @@ bool Room::settle(const VNKFlowSpot& spot) {
                         (lowered == lowered_.end() ? 0 : lowered->second);
   const double excess = bottom - bands.back().lowest;
   if (goesOnBelowPicture(sheet, column)) return true;
-  if (excess < findSpare(sheet, column)) return keepTwo(spot), fill(spot), true;
+  if (excess < findSpare(spot)) return keepTwo(spot), fill(spot), true;
 
   const std::vector<std::size_t> ends = vnkFlowFindBlockEnds(bands, state_.WhiteBetweenLines());
   std::vector<double> gives;
@@ -669,8 +685,8 @@ bool Room::fillFrom(const VNKFlowSpot& spot, const VNKFlowSpot& next) {
   for (const Example& each : getExamples()) known.push_back({each.column, each.rows});
   std::optional<VNKFlowBand> head;
   if (rows.empty()) head = findHead(spot, bands.front());
-  const VNKFlowBack back = vnkFlowFindBack(story_, {column, rows}, head ? &*head : nullptr, {from, there}, known,
-                                           findSpare(state_.sheets[spot.sheet], column));
+  const VNKFlowBack back =
+      vnkFlowFindBack(story_, {column, rows}, head ? &*head : nullptr, {from, there}, known, findSpare(spot));
   if (back.bands == 0) return false;
   heads_.emplace(next, bands.front());
   std::vector<VNKFlowRow> rest = takeOut(there, bands, back.bands);

@@ -12,7 +12,10 @@
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/layout/dkgalley.h"
+#include "dkd/layout/dktlshow.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dktreeedit.h"
 
 namespace {
 
@@ -36,6 +39,16 @@ struct VNKLabel {
   std::vector<Plate> before, behind;
   VNKSide side = VNKSide::Left;  ///< at which the row stands in what is around it
   double left = 0, right = 0;    ///< so far it may go
+
+  // Where labels run on from row to row, as words do:
+  std::vector<Plate> run;  ///< all of them, with an empty place for the own one
+  std::size_t at = 0;      ///< where that is
+  double gap = 0;          ///< between two of them
+  double pitch = 0;        ///< from row to row
+  double top = 0;          ///< of the first row
+  double base = 0;         ///< of the own text, over the top of its ground
+  int rows = 0;
+  bool gone = false;  ///< it has been emptied, and the others have closed up
 };
 
 namespace {
@@ -49,7 +62,7 @@ class LabelReader {
   bool Run() {
     for (const VNKDrawn& each : vnkPageFindDrawn(page_))
       if (each.visual->kind == DKVisualKind::Path) drawn_.push_back(each);
-    return findOwn() && findRow() && findAround();
+    return findOwn() && findRow() && (findRun() || findAround());
   }
 
  private:
@@ -128,6 +141,67 @@ class LabelReader {
     return std::fabs(plate.box.width() - plate.texts.front()->lines.front().width - 2 * label_.white) < 2 * kVNKNear;
   }
 
+  // Rows of such labels below each other that begin at one place.
+  bool findRun() {
+    constexpr double kMostApart = 2.5;  // times their height
+    const Rect& own = label_.own.box;
+    std::vector<std::vector<Plate>> rows{rowAt(own.top)};
+    const double left = rows.front().front().box.left;
+    double pitch = 0;
+    for (const bool up : {true, false})
+      while (true) {
+        const double from = up ? rows.front().front().box.top : rows.back().front().box.top;
+        double away = kMostApart * own.height();
+        for (const VNKDrawn& each : drawn_)
+          if (const double to = up ? each.box.top - from : from - each.box.top;
+              to > own.height() && vnkIsNear(each.box.height(), own.height()))
+            away = std::min(away, to);
+        if (pitch > 0 && !vnkIsNear(away, pitch)) break;
+        std::vector<Plate> row = rowAt(up ? from + away : from - away);
+        if (row.empty() || !vnkIsNear(row.front().box.left, left) ||
+            !std::ranges::all_of(row, [this](const Plate& each) { return isAsWideAsText(each); }))
+          break;
+        pitch = away;
+        rows.insert(up ? rows.begin() : rows.end(), std::move(row));
+      }
+    if (rows.size() == 1) return false;
+    label_.gap = HUGE_VAL;
+    double ends = 0, next = HUGE_VAL;  // the column ends between these: the first label of each row had no room above
+    for (std::size_t i = 0; i < rows.size(); ++i) {
+      const std::vector<Plate>& row = rows[i];
+      for (std::size_t k = 1; k < row.size(); ++k)
+        label_.gap = std::min(label_.gap, row[k].box.left - row[k - 1].box.right);
+      ends = std::max(ends, row.back().box.right);
+      if (i + 1 < rows.size()) next = std::min(next, row.back().box.right + rows[i + 1].front().box.width());
+    }
+    if (label_.gap == HUGE_VAL) return false;
+    for (const std::vector<Plate>& row : rows) label_.run.insert(label_.run.end(), row.begin(), row.end());
+    label_.at = static_cast<std::size_t>(
+        std::ranges::find_if(label_.run, [&own](const Plate& each) { return isSame(each.box, own); }) -
+        label_.run.begin());
+    label_.pitch = pitch;
+    label_.base = line_.y - own.top;
+    label_.top = rows.front().front().box.top;
+    label_.rows = static_cast<int>(rows.size());
+    label_.left = left;
+    label_.right = ends;
+    for (const VNKDrawn& each : drawn_)  // such as the line behind their heading
+      if (each.box.left > left - kVNKNear && each.box.right < next + label_.gap)
+        label_.right = std::max(label_.right, each.box.right);
+    return true;
+  }
+  // From left to right, with the own one.
+  std::vector<Plate> rowAt(double top) const {
+    std::vector<Plate> row;
+    for (const VNKDrawn& each : drawn_)
+      if (vnkIsNear(each.box.top, top) && vnkIsNear(each.box.height(), label_.own.box.height()) &&
+          std::ranges::none_of(row, [&each](const Plate& plate) { return isSame(plate.box, each.box); }))
+        row.push_back({each.box, {}, {}});
+    for (Plate& plate : row) fill(plate);
+    std::ranges::sort(row, {}, [](const Plate& plate) { return plate.box.left; });
+    return row;
+  }
+
   // The row keeps to the side of the card or page at which it stands.
   bool findAround() {
     Rect row = label_.own.box;
@@ -166,12 +240,26 @@ struct LastLabel {
   std::shared_ptr<VNKLabel> label;
 };
 
-void move(VNKSideMoves& moves, Plate& plate, double by) {
-  for (DKVisual* each : plate.drawn) moves.Move(each, by);
-  for (const std::shared_ptr<DKTLStory>& text : plate.texts) moves.MoveText(*text, by);
-  moves.MoveAnnots(plate.box, [by](Point) { return by; });
-  plate.box.left += by;
-  plate.box.right += by;
+void move(VNKSideMoves& moves, Plate& plate, double by, double up = 0) {
+  for (DKVisual* each : plate.drawn) moves.Move(each, by, up);
+  for (const std::shared_ptr<DKTLStory>& text : plate.texts) moves.MoveText(*text, by, up);
+  moves.MoveAnnots(
+      plate.box, [by](Point) { return by; }, up);
+  plate.box = {plate.box.top + up, plate.box.left + by, plate.box.bottom + up, plate.box.right + by};
+}
+
+// Gives each label its place behind the one before, or in the next row. `width`: of the own one. False when that needs
+// a row more.
+bool setRun(VNKLabel& label, double width, std::vector<Point>& places) {
+  double x = label.left;
+  int row = 0;
+  for (std::size_t i = 0; i < label.run.size(); ++i) {
+    const double wide = i == label.at ? width : label.run[i].box.width();
+    if (x > label.left && x + wide > label.right + kVNKNear) x = label.left, ++row;
+    places.push_back({x, label.top - row * label.pitch});
+    if (wide > 0) x += wide + label.gap;
+  }
+  return row < label.rows;
 }
 
 }  // namespace
@@ -200,6 +288,7 @@ VNKLabelGround::~VNKLabelGround() {
 int VNKLabelGround::Fit(DKTLStory& story) {
   if (!label_ || story.paras.size() > 1) return 0;
   const double width = vnkStoryGetNeeds(story).most, more = width + 2 * label_->white - label_->own.box.width();
+  if (!label_->run.empty()) return fitRun(story, width);
   if (width == 0) return 0;
   const double left = label_->side == VNKSide::Right ? more : label_->side == VNKSide::Centre ? more / 2 : 0;
   const Plate &first = label_->before.empty() ? label_->own : label_->before.back(),
@@ -224,4 +313,46 @@ int VNKLabelGround::Fit(DKTLStory& story) {
   DKTLParaProps& props = story.paras.front().props;
   props.start = props.first = props.end = 0;
   return vnkStoryFitTo(story, VNKSide::Left, frame);
+}
+
+int VNKLabelGround::fitRun(DKTLStory& story, double width) {
+  VNKLabel& label = *label_;
+  const double own = width > 0 ? width + 2 * label.white : 0;
+  std::vector<Point> places;
+  if (!setRun(label, own, places)) return 0;
+  VNKSideMoves moves(story, page_);
+  for (std::size_t i = 0; i < places.size(); ++i)
+    if (Plate& plate = label.run[i]; i != label.at)
+      move(moves, plate, places[i].x - plate.box.left, places[i].y - plate.box.top);
+  if (label.gone != (width == 0)) {
+    label.gone = width == 0;
+    const DKText* home = story.homes.front();
+    for (DKVisual* each : label.own.drawn) {
+      const int error =
+          label.gone ? dkPageRemoveVisObject(page_, each) : dkVisInsertAfter(page_, home->parent, home->prev, each);
+      if (error) return error;
+      dkTLAddDamageOf(story, page_, each);
+    }
+  }
+  Rect& ground = label.own.box;
+  if (width > 0) {
+    const Point to = places[label.at];
+    const double by = to.x - ground.left, up = to.y - ground.top, more = own - ground.width(),
+                 middle = rectCentre(ground).x + by;
+    for (DKVisual* each : label.own.drawn) {
+      moves.Move(each, by, up);
+      moves.Reshape(each, [=](double x) { return x < middle ? 0 : more; });
+    }
+    ground = {to.y, to.x, ground.bottom + up, to.x + own};
+  }
+  moves.Tell();
+  if (width == 0) return 0;
+  Rect frame = story.galleys.front().box;
+  frame.left = ground.left + label.white;
+  frame.right = ground.right - label.white + kVNKNear;
+  DKTLParaProps& props = story.paras.front().props;
+  props.start = props.first = props.end = 0;
+  if (const int error = vnkStoryFitTo(story, VNKSide::Left, frame)) return error;
+  const double lower = story.lines.front().y - label.base - ground.top;
+  return std::fabs(lower) < kVNKExactly ? 0 : dkTLGalleyMoveDown(story, 0, lower);
 }

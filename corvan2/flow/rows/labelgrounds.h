@@ -1,5 +1,5 @@
 // Labels that have a ground of their own: skills in a CV, badges, buttons. The ground is as wide as its words need, and
-// those beside it in the row make room.
+// those beside it in the row make room. Labels in several rows run on like words.
 #pragma once
 
 #include <memory>
@@ -22,6 +22,8 @@ class VNKLabelGround {
   int Fit(DKTLStory& story);
 
  private:
+  int fitRun(DKTLStory& story, double width);
+
   DKPage* page_ = nullptr;
   std::shared_ptr<VNKLabel> label_;
 };

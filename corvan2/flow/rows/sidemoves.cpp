@@ -49,18 +49,19 @@ void VNKSideMoves::damage(const Rect& area, bool annots) {
   dkTLAddDamage(story_, page_, around, annots);
 }
 
-void VNKSideMoves::MoveText(const DKTLStory& other, double by) {
+void VNKSideMoves::MoveText(const DKTLStory& other, double by, double up) {
   for (const DKTLLine& line : other.lines)
     for (DKText* text : line.texts)
-      if (!moved_.contains(text)) Move(text, by);  // lines may share one
+      if (!moved_.contains(text)) Move(text, by, up);  // lines may share one
 }
 
-void VNKSideMoves::Move(DKVisual* visual, double by) {
-  if (by == 0) return;
+void VNKSideMoves::Move(DKVisual* visual, double by, double up) {
+  if (by == 0 && up == 0) return;
   damage(visual->bbox);
-  if (dkVisualTransform(page_, visual, dkMatrixTranslation(by, 0))) return vnkErrorClear();
+  if (dkVisualTransform(page_, visual, dkMatrixTranslation(by, up))) return vnkErrorClear();
   damage(visual->bbox);
-  moved_[visual].x += by;
+  Point& moved = moved_[visual];
+  moved = {moved.x + by, moved.y + up};
 }
 
 void VNKSideMoves::Reshape(DKVisual* visual, const std::function<double(double x)>& moveOf) {
@@ -75,15 +76,15 @@ void VNKSideMoves::Reshape(DKVisual* visual, const std::function<double(double x
   damage(path->bbox);
 }
 
-void VNKSideMoves::MoveAnnots(const Rect& area, const std::function<double(Point)>& moveOf) {
+void VNKSideMoves::MoveAnnots(const Rect& area, const std::function<double(Point)>& moveOf, double up) {
   for (int i = 0; i < dkPageGetAnnotCount(page_); ++i) {
     DKDict* annot = dkPageGetAnnot(page_, i);
     Rect rect;
     if (!annot || !dkAnnotGetRect(annot, rect) || !rectInsideTol(rect, area, 1)) continue;
     const double by = moveOf(rectCentre(rect));
-    if (by == 0) continue;
+    if (by == 0 && up == 0) continue;
     damage(rect, true);
-    dkAnnotMove(annot, dkMatrixTranslation(by, 0));
+    dkAnnotMove(annot, dkMatrixTranslation(by, up));
     if (dkAnnotGetRect(annot, rect)) damage(rect, true);
   }
 }

@@ -24,12 +24,12 @@ class VNKSideMoves {
  public:
   VNKSideMoves(DKTLStory& story, DKPage* page) : story_(story), page_(page) {}
 
-  void MoveText(const DKTLStory& other, double by);
-  void Move(DKVisual* visual, double by);
+  void MoveText(const DKTLStory& other, double by, double up = 0);
+  void Move(DKVisual* visual, double by, double up = 0);
   /// Moves each point of a path as far as `moveOf` tells for its x.
   void Reshape(DKVisual* path, const std::function<double(double x)>& moveOf);
   /// Links and comments that lie in an area.
-  void MoveAnnots(const Rect& area, const std::function<double(Point)>& moveOf);
+  void MoveAnnots(const Rect& area, const std::function<double(Point)>& moveOf, double up = 0);
   /// To be called last: the other stories hear of it.
   void Tell();
 

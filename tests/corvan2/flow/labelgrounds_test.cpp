@@ -67,3 +67,35 @@ TEST(LabelGrounds, AnotherLineMakesItsOwnGroundHigherOnly) {
   EXPECT_LT(feet[1], 50);
   EXPECT_EQ(feet[2], 50);
 }
+
+TEST(LabelGrounds, InSeveralRowsTheyRunOnLikeWords) {
+  // Below a line that is as wide as their column.
+  const auto row = [](int top, std::vector<std::string> words) {
+    std::string content;
+    int left = 20;
+    for (const std::string& word : words) {
+      const int width = 6 * static_cast<int>(word.size()) + 30;
+      content += ".8 g " + std::to_string(left) + " " + std::to_string(top - 16) + " " + std::to_string(width) +
+                 " 16 re f 0 g BT /F 10 Tf " + std::to_string(left + 15) + " " + std::to_string(top - 11) + " Td (" +
+                 word + ") Tj ET ";
+      left += width + 16;
+    }
+    return content;
+  };
+  PdfBuilder pdf = PdfBuilder::Page(
+      "20 722 300 1 re f " + row(700, {"Lawns", "Trees", "Ponds", "Bees"}) + row(678, {"Hedges", "Paths"}), kCourier);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 595 842]>>");
+  const EditedPage page(pdf);
+  const Grounds first{{20, 80}, {20, 86}, {20, 320}, {96, 156}, {102, 162}, {172, 232}, {248, 302}};
+  ASSERT_EQ(groundsOf(page), first);
+  Typed typed(page, u"Trees");
+  typed.Type(u" and birds");
+  EXPECT_EQ(groundsOf(page), (Grounds{{20, 74}, {20, 80}, {20, 320}, {90, 156}, {96, 216}, {172, 232}, {232, 292}}));
+  EXPECT_EQ(placeOf(page.page(), u"Bees"), "35 664");
+  typed.Delete(10);
+  EXPECT_EQ(groundsOf(page), first);
+  typed.Delete(5);
+  EXPECT_EQ(placeOf(page.page(), u"Ponds").substr(0, 4), "111 ") << "nothing is left between its neighbours";
+  typed.Type(u"Trees");
+  EXPECT_EQ(groundsOf(page), first);
+}

@@ -1,0 +1,34 @@
+// What goes on from the foot of a page, and what has room there.
+#include "tests/corvan2/flowingpages.h"
+
+// A list and a box at the foot of a page, and a heading with its text on the next one. All margins are alike.
+static PdfBuilder listAboveHeading() {
+  std::string first = "BT /F 10 Tf 57 775 Td 15 TL ";
+  for (int i = 0; i < 36; ++i)
+    first += "(" + std::to_string(100 + i) +
+             " of these lines say so much about gardens that they fill all of the width" +
+             (i % 3 == 2 ? " now.) Tj T* 0 -4 Td " : " that) Tj T* ");
+  first +=
+      "0 -6 Td 18 TL (Water and electricity) Tj T* (A parking place) Tj T* (Your consent) Tj T* (A good day) Tj ET ";
+  first += "0 G 57 78 481 24 re S BT /F 10 Tf 65 87 Td (Please note: we stop when we find cables.) Tj ET";
+  std::string second = "BT /F 13 Tf 57 772 Td (When we begin) Tj /F 10 Tf 15 TL 0 -25 Td ";
+  for (int i = 0; i < 12; ++i)
+    second += "(" + std::to_string(300 + i) +
+              " of these lines say so much about the days that they fill all of the width" +
+              (i % 3 == 2 ? " now.) Tj T* 0 -4 Td " : " that) Tj T* ");
+  PdfBuilder pdf = pages(first, second + "ET");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 595 842]>>");
+  return pdf;
+}
+
+TEST(PageFoot, OnlyWhatHasNoRoomBelowAListGoesOn) {
+  const EditedPage edited(listAboveHeading());
+  Typed typed(edited, u"electricity");
+  typed.Type(u"\nA key");
+  EXPECT_NE(placeOf(edited.page(0), u"Please note"), "")
+      << "the heading and its text had no room there, but a line has";
+  typed.Type(u"\nA gate");
+  EXPECT_EQ(placeOf(edited.page(0), u"Please note"), "");
+  EXPECT_NE(placeOf(edited.page(0), u"A good day"), "") << "items are no headings of what stands below them";
+  EXPECT_NE(placeOf(edited.page(1), u"Please note"), "");
+}
