@@ -216,17 +216,17 @@ namespace {
 // and behind it.
 class Edited {
  public:
-  Edited(const DKTLStory& story, const DKPage* page, const istr& letters) : story_(story), page_(page) {
-    const istr now = lettersOf(story);
-    const auto same = std::mismatch(letters.rbegin(), letters.rend(), now.rbegin(), now.rend());
-    behind_ = same.first.base() - letters.begin(), behindNow_ = same.second.base() - now.begin();
-    before_ = std::mismatch(letters.begin(), letters.begin() + behind_, now.begin(), now.begin() + behindNow_).first -
+  Edited(const DKTLStory& story, const DKPage* page, const istr& letters)
+      : story_(story), page_(page), letters_(letters), now_(lettersOf(story)) {
+    const auto same = std::mismatch(letters.rbegin(), letters.rend(), now_.rbegin(), now_.rend());
+    behind_ = same.first.base() - letters.begin(), behindNow_ = same.second.base() - now_.begin();
+    before_ = std::mismatch(letters.begin(), letters.begin() + behind_, now_.begin(), now_.begin() + behindNow_).first -
               letters.begin();
   }
 
   // Nothing for what isn't seen on the page. `lines`: the highest and the lowest baseline of its paragraph.
   std::optional<Point> Find(std::uint32_t was, std::pair<double, double>& lines) const {
-    std::ptrdiff_t letters = was < before_ ? was : was < behind_ ? before_ : was - behind_ + behindNow_;
+    std::ptrdiff_t letters = was < before_ ? was : was < behind_ ? findBetween(was) : was - behind_ + behindNow_;
     std::uint32_t at = 0;
     for (; at < story_.chars.size(); ++at)
       if (counts(story_.chars[at]) && letters-- == 0) break;
@@ -246,8 +246,23 @@ class Edited {
   }
 
  private:
+  // Words may have been replaced in several places at once: between these the text is what it was.
+  std::ptrdiff_t findBetween(std::ptrdiff_t was) const {
+    constexpr std::size_t kMost = 12, kFewest = 3;  // letters that tell a place; the next word may be another one now
+    const std::ptrdiff_t longer = behindNow_ - behind_, last = was + std::max<std::ptrdiff_t>(longer, 0),
+                         first = std::max(before_, was + std::min<std::ptrdiff_t>(longer, 0));
+    for (std::size_t count = kMost; count >= kFewest; count /= 2) {
+      const istrview there = istrview(letters_).substr(static_cast<std::size_t>(was), count);
+      const std::size_t found = now_.find(there, static_cast<std::size_t>(first));
+      if (found != istr::npos && static_cast<std::ptrdiff_t>(found) <= last) return static_cast<std::ptrdiff_t>(found);
+    }
+    return before_;
+  }
+
   const DKTLStory& story_;
   const DKPage* page_;
+  const istr& letters_;
+  const istr now_;
   std::ptrdiff_t before_, behind_, behindNow_;
 };
 

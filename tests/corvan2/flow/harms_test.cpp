@@ -140,6 +140,21 @@ TEST(Harms, MarksArePartedWhenTheyLeaveTheirWords) {
   EXPECT_EQ(count(), 1) << "an empty ground";
 }
 
+TEST(Harms, MarksBetweenTwoReplacedWordsAreNotParted) {
+  const auto edited = openPage(
+      "10 60 5 5 re f 10 48 5 5 re f 10 36 5 5 re f BT /F 10 Tf 12 TL 20 60 Td (first 3) Tj T* (between them) Tj T* "
+      "(last 3) Tj ET");
+  const DKTLSelection first = placeBehind(edited->page(), u"first ");
+  const VNKMarksBefore before(edited->page(), *first.story, vnkPageFindForHarm(edited->page()));
+  for (const istrview word : {u"first ", u"last "}) {
+    DKTLSelection at = placeBehind(edited->page(), word);
+    ASSERT_EQ(at.story, first.story);
+    ASSERT_EQ(dkTLDeleteChar(at, false), 0);
+    ASSERT_EQ(dkTLInsertText(at, u"12"), 0);
+  }
+  EXPECT_EQ(before.CountParted(edited->page(), *first.story), 0);
+}
+
 // Lines of two columns may stand at one height by chance.
 TEST(Harms, ValuesArePartedFromTheirNames) {
   const auto edited = openPage(
