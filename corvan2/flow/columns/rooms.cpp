@@ -195,11 +195,9 @@ VNKRooms::VNKRooms(const DKTLStory& story, const VNKFlowSheet& sheet, const VNKF
   addBanners();
   findOwnDrawing();
   findFoot(grown);
-  findLow();
 }
 
 double VNKRooms::MoveOf(const VNKFlowItem& item) const {
-  if (item.box.top < low_) return movesLow_;
   std::size_t room = 0;
   while (room < around_.size() && !rectHasPoint(around_[room].box, rectCentre(item.box))) ++room;
   return moves_[room];
@@ -317,7 +315,6 @@ void VNKRooms::findAround(double grown) {
     if (edges && ground.box.height() > kBorder && !state_.cells && !growth_.row) add(room);
     for (const VNKFlowItem* piece : ground.pieces) borders_[piece] = moves_.back();
   }
-  movesLow_ = std::max(now, 0.0) - std::max(before, 0.0);
 }
 
 // They grow with the ground that they go on from.
@@ -560,21 +557,4 @@ void VNKRooms::findFoot(double grown) {
     if (end - grown < column_.floor - kFlowSpare) foot_ = foot > -HUGE_VAL ? foot : tight;
   }
   foot_ = std::max(foot_, onGround);
-}
-
-// What stands by itself near the edge of the paper, with much white above it, never comes up: its author has put it
-// there.
-void VNKRooms::findLow() {
-  constexpr double kLowest = 72, kMuch = 60;  // points
-  auto taken = findTaken([this](const VNKFlowItem& item) { return column_.Moves(item) && !borders_.contains(&item); });
-  std::ranges::sort(taken, {}, &std::pair<double, double>::second);
-  if (taken.empty() || taken.front().second > sheet_.paper.bottom + kLowest) return;
-  double top = taken.front().first;
-  for (const auto& [begin, end] : taken) {
-    if (end > top + kMuch) {
-      low_ = (top + end) / 2;
-      return;
-    }
-    top = std::max(top, begin);
-  }
 }

@@ -50,11 +50,11 @@ TEST(Rooms, ABarAtTheSideOfABoxStaysAsHighAsThat) {
 
 TEST(Rooms, ABoxAroundMostOfThePageEndsWithItsText) {
   std::string text =
-      "1 w 10 140 380 250 re S 0 g BT /F 10 Tf 12 TL 20 370 Td (Thank you for your order. We pack it today.) Tj ";
+      "1 w 10 60 380 330 re S 0 g BT /F 10 Tf 12 TL 20 370 Td (Thank you for your order. We pack it today.) Tj ";
   for (const char* each :
        {"You get another mail as soon as the parcel is", "on its way to the address that you gave us."})
     text += "T* (" + std::string(each) + ") Tj ";
-  text += "0 -170 Td (Questions? Please reply to this mail.) Tj 0 -50 Td (Leaf and Kettle, Market Place 3) Tj ET";
+  text += "0 -230 Td (Questions? Please reply to this mail.) Tj 0 -70 Td (Leaf and Kettle, Market Place 3) Tj ET";
   const EditedPage edited = pageOf(text);
   const auto [top, bottom] = pathsOf(edited).front();
   typeBehind(edited.page(), u"gave us.", u" It may take a day longer, because Thursday is a holiday.");
