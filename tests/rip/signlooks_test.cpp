@@ -162,6 +162,33 @@ TEST(SignLooks, WordsDontGoOnBesideThem) {
   }
 }
 
+// Comments may say what they like, but people should know where they change a sentence.
+TEST(SignLooks, CommentsThatReadLikeThePageAreTold) {
+  const std::string page = "BT /F 12 Tf 10 40 Td (costs 100 EUR) Tj ET ";  // ends at 87
+  const struct {
+    const char *name, *kind, *look;
+    bool told;
+  } cases[] = {
+      {"a fee behind the price", "FreeText", "BT /F 12 Tf 92 40 Td (+ 9 fee) Tj ET", true},
+      {"another price over it", "Square", "1 g 44 36 20 14 re f 0 g BT /F 12 Tf 44 40 Td (900) Tj ET", true},
+      {"a remark below", "FreeText", "BT /F 7 Tf 92 12 Td (Please call) Tj ET", false},
+      {"a marked word", "Highlight", "1 1 0 rg 10 38 30 12 re f", false},
+  };
+  for (const auto& each : cases) {
+    const std::unique_ptr<DKDoc> before = pageWith(page, "", ""),
+                                 now = pageWith(page, each.look, std::string("/F 4/Subtype/") + each.kind);
+    DKLaterLooks later;
+    later.comments = true;
+    later.notes = {dkPageGetAnnot(dkDocGetPage(now.get(), 0), 0)->ref};
+    DKPage *old = dkDocGetPage(before.get(), 0), *commented = dkDocGetPage(now.get(), 0);
+    std::string where;
+    EXPECT_EQ(dkPageFindOtherLook(old, commented, later, nullptr, where), 0);
+    EXPECT_EQ(where, "") << each.name;
+    EXPECT_EQ(dkPageFindCommentedWords(old, commented, later, nullptr, where), 0);
+    EXPECT_EQ(where, each.told ? "page 1, \"costs 100 EUR\"" : "") << each.name;
+  }
+}
+
 // On a poster: "1" and "0", 60 points high.
 TEST(SignLooks, LargeFiguresThatAreDrawnKeepTheirShape) {
   const std::string page = "40 20 18 60 re f 70 20 40 60 re 82 32 16 36 re f* ";

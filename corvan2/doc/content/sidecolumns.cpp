@@ -83,18 +83,18 @@ void addGauges(VNKPageItems& items, const Rect& side) {
 
 }  // namespace
 
-void vnkItemsFindSideColumn(VNKPageItems& items, const VNKPage& page) {
+bool vnkItemsFindSideColumn(VNKPageItems& items, const VNKPage& page) {
   if (const std::optional<Rect> bar = vnkPageFindSideBar(page)) {
     Rect side = items.GetShownBox(page, *bar), text;
     for (std::size_t i = items.before; i < items.size(); ++i)
       if (rectHasPoint(side, rectCentre(items[i].box))) text = rectAddRect(text, items[i].box);
-    if (text.width() <= 0) return;
+    if (text.width() <= 0) return false;
     // As much stays free at both sides, so there is room for longer lines.
     const double free = std::min(std::max(text.left - side.left, 0.0), std::max(side.right - text.right, 0.0));
     side.left += free, side.right -= free;
     addGauges(items, side);
     items.sides.push_back({items.index, side, VNKGrounds(items.page).At(side)});
-    return;
+    return true;
   }
   constexpr double kNarrow = 0.15, kWide = 0.35, kHigh = 0.3;  // of the page
   const double width = dkPageGetShownWidth(items.page);
@@ -113,8 +113,9 @@ void vnkItemsFindSideColumn(VNKPageItems& items, const VNKPage& page) {
         });
     if (parted) continue;
     items.sides.push_back({items.index, side});
-    return;
+    return true;
   }
+  return false;
 }
 
 void vnkContentPlaceSideColumns(const std::vector<VNKSideColumn>& sides, VNKContent& content) {
