@@ -239,10 +239,6 @@ void VNKRooms::findOthers() {
   });
 }
 
-bool VNKRooms::isShadow(const VNKFlowItem& item) const {
-  return std::ranges::any_of(others_, [&](const Rect& ground) { return isSoftShadow(placeOf(item), ground); });
-}
-
 bool VNKRooms::Keep(const VNKFlowItem& item) const {
   if (item.box.top < foot_) return true;
   if (borders_.contains(&item)) return false;
@@ -288,8 +284,7 @@ void VNKRooms::findAround(double grown) {
   for (Ground& ground : findGrounds(column_)) {
     const VNKFlowItem &head = *ground.pieces.front(), &foot = *ground.pieces.back();
     const double bottom = foot.box.bottom - foot.down - (growth_.row ? 0 : foot.longer.all());
-    if (!isShadow(head) && isAround(ground.box, head.box.top - head.down, bottom))
-      found.push_back({std::move(ground), {}});
+    if (isAround(ground.box, head.box.top - head.down, bottom)) found.push_back({std::move(ground), {}});
   }
   for (Found& each : found) {
     // Strips above the edited line stay.

@@ -49,7 +49,6 @@ class VNKRooms {
   void findOthers();
   bool isAround(const Rect& drawn, double top, double bottom) const;
   bool isSideOfOther(const Rect& bar) const;
-  bool isShadow(const VNKFlowItem& item) const;
   void findAround(double grown);
   void addBanners();
   VNKRoom measure(const Rect& border) const;
