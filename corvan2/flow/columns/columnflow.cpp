@@ -30,7 +30,6 @@
 #include "corvan2/flow/state/flowpages.h"
 #include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/page/basics/vnkpage.h"
-#include "corvan2/page/frames/formrows.h"
 #include "corvan2/page/sheet/surroundings.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkpage.h"
@@ -138,23 +137,6 @@ static bool isProse(const DKTLStory& story) {
   return false;
 }
 
-// The labels of a form may have many lines, but these are short.
-static bool isWide(const DKTLStory& story) {
-  constexpr double kWide = 12;  // ems
-  return std::ranges::any_of(story.lines,
-                             [](const DKTLLine& line) { return line.width > kWide * static_cast<double>(line.size); });
-}
-
-// The label of a row, however long it is: its number and its field stay, and so does it.
-static bool isFormRow(const DKTLStory& story) {
-  const std::shared_ptr<const VNKPage> page = vnkPageRead(story.galleys.back().page);
-  const VNKFormRows rows(*page);
-  const DKTLLine& last = story.lines.back();
-  return std::ranges::any_of(page->lines, [&](const VNKLine& line) {
-    return std::fabs(line.base - last.y) < 1 && std::fabs(line.left - last.x) < 1 && rows.IsAsked(line);
-  });
-}
-
 static void begin(DKTLStory& story) {
   story.flow = std::make_shared<VNKColumnFlow>();
   VNKColumnFlow& flow = *story.flow;
@@ -162,9 +144,8 @@ static void begin(DKTLStory& story) {
   if (const DKMatrix& turn = story.galleys.front().turn; !isUpright(turn) && calcInverseMatrix(flow.upright, turn))
     flow.turn = turn;
   const VNKPageMoves moves = vnkPageGetMoves(story.galleys.front().page);
-  flow.runs = canFlow(story, flow.cells) &&
-              (moves == VNKPageMoves::Below ||
-               (moves == VNKPageMoves::Clauses && flow.prose && isWide(story) && !isFormRow(story)));
+  flow.runs =
+      canFlow(story, flow.cells) && (moves == VNKPageMoves::Below || (moves == VNKPageMoves::Clauses && flow.prose));
   flow.full = flow.runs && isAlone(story);
   flow.runs &= !flow.full;
   flow.galleys = story.galleys.size();

@@ -18,6 +18,7 @@ constexpr double kSpareOn = 2.5;     // likewise, before a paragraph that goes o
 constexpr double kFits = 0.3;        // points below the foot, which is known no better
 constexpr double kExact = 0.2;       // points between things of one column
 constexpr double kThingFits = 0.3;   // lines: it needn't end where lines do
+constexpr double kMostForNote = 12;  // lines of white where the next line had no room for its footnote
 constexpr double kTitleWhite = 0.8;  // lines above what begins a column, where nothing like it stands below other text
 
 /// With how far it begins behind the edge of its column, as items of lists do.
@@ -194,8 +195,8 @@ VNKFlowBack vnkFlowFindBack(const DKTLStory& story, const VNKFlowFilled& column,
       // What would have had room in the white of the file was kept away from there. A little more white than it needs
       // only says that the foot is higher than it looks.
       const double needed = end - lowest, beyond = white - needed;
-      const bool noted = white < kFlowMostForNote * state.leading &&
-                         std::ranges::any_of(std::span(bands).first(i), &VNKFlowBand::noted);
+      const bool noted =
+          white < kMostForNote * state.leading && std::ranges::any_of(std::span(bands).first(i), &VNKFlowBand::noted);
       if (!noted && beyond > (runsOn ? kSpareOn : kSpare) * state.leading) {
         if (bands[i - 1].together >= 0) continue;  // a picture that stays with text below it
         break;

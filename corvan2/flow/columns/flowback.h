@@ -16,9 +16,6 @@ struct VNKFlowBack {
   double up = 0;          ///< by so much, to stand below the text
 };
 
-/// Lines of white that a column has at most because the next line had no room for its footnote.
-constexpr double kFlowMostForNote = 12;
-
 /// How much white the file has at the foot of a column. What would have had room in it was kept away from there.
 inline double vnkFlowGetWhite(const VNKFlowColumn& column) {
   return column.filled ? 0 : column.reached - column.bottom;

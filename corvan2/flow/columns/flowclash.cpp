@@ -58,12 +58,6 @@ std::size_t countClashes(const VNKColumnFlow& flow, std::vector<Standing>& texts
   return count;
 }
 
-// Beside their lines pictures have their place. In another column nobody has left them any.
-bool isPictureAway(const VNKColumnFlow& flow, const VNKFlowRow& row, const DKPage* page) {
-  return std::ranges::find(flow.pictures, row.item, &VNKFlowAround::picture) != flow.pictures.end() &&
-         (std::fabs(row.by.x) > kFlowSameLeft || row.item->home != page);
-}
-
 // What text passes stays, but for what is placed at the foot of a column.
 Standing standing(const VNKFlowColumn& column, const VNKFlowItem& item) {
   const Point by = item.followed                        ? item.followed->by
@@ -95,24 +89,6 @@ std::vector<std::optional<double>> findEdited(const DKTLStory& story) {
   return moved;
 }
 
-// Whether a line comes to lie on a quotation between two columns, which goes with neither of them.
-bool isOnInset(const DKTLStory& story, const VNKFlowRow& row, const DKPage* page) {
-  if (std::hypot(row.by.x, row.by.y) < kFlowSame) return false;
-  const double middle = (row.box.top + row.box.bottom) / 2;
-  for (std::uint32_t number = 0; number < story.flow->galleys; ++number) {
-    const DKTLGalley& galley = story.galleys[number];
-    for (std::size_t i = 0; galley.page == page && i < galley.around.size(); ++i) {
-      const Rect& place = galley.around[i];
-      const auto isOfPicture = [&](const VNKFlowAround& each) { return each.galley == number && each.place == i; };
-      if (middle < place.top && middle > place.bottom &&
-          std::min(row.box.right, place.right) > std::max(row.box.left, place.left) + kAside &&
-          std::ranges::none_of(story.flow->pictures, isOfPicture))
-        return true;
-    }
-  }
-  return false;
-}
-
 }  // namespace
 
 VNKFlowClashes vnkFlowFindClashes(const DKTLStory& story, const VNKFlowRoom& room) {
@@ -128,10 +104,9 @@ VNKFlowClashes vnkFlowFindClashes(const DKTLStory& story, const VNKFlowRoom& roo
         moving.insert(row.item);
         Rect box = row.box;
         box.right -= row.item->over;
-        if (row.text || isPictureAway(*story.flow, row, page)) there.push_back({box, row.item->from, row.by, row.item});
+        if (row.text) there.push_back({box, row.item->from, row.by, row.item});
         continue;
       }
-      clashes[page] += isOnInset(story, row, page);
       const std::optional<double> by = row.anew ? std::nullopt : edited[row.line];
       const DKPage* home = by ? story.galleys[story.lines[row.line].galley].page : nullptr;
       there.push_back({row.box, home, {row.by.x, row.by.y + by.value_or(0)}});
@@ -150,7 +125,7 @@ VNKFlowClashes vnkFlowFindClashes(const DKTLStory& story, const VNKFlowRoom& roo
           texts[item.followed ? item.followed->page : sheet.page].push_back(standing(column, item));
   VNKFlowClashes found;
   for (auto& [page, there] : texts) {
-    clashes[page] += countClashes(*story.flow, there);
+    clashes[page] = countClashes(*story.flow, there);
     found.count += clashes[page];
   }
   const auto first = std::ranges::find_if(story.flow->sheets,

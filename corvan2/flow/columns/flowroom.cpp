@@ -102,7 +102,6 @@ class Room {
   void keepTwo(const VNKFlowSpot& spot);
   void fill(const VNKFlowSpot& spot);
   bool hasHole(const VNKFlowSpot& spot);
-  bool isLeftForNote(const VNKFlowSpot& spot, double white);
   bool fillFrom(const VNKFlowSpot& spot, const VNKFlowSpot& next);
 
   bool areAsWide(const VNKFlowSpot& spot, const VNKFlowSpot& next) const;
@@ -309,8 +308,7 @@ std::vector<VNKFlowRow>& Room::rowsOf(const VNKFlowSpot& spot) {
   for (VNKFlowRow& row : place->second) row.Move(0, -column.lowered);
   if (place->second.empty()) return place->second;
   const std::vector<VNKFlowBand> bands = vnkFlowFindBands(place->second);
-  VNKFlowBand& first = first_.emplace(spot, bands.front()).first->second;
-  if (bands.size() > 1 && !first.ends) first.noted |= bands[1].noted;  // no line of a paragraph stands alone
+  first_.emplace(spot, bands.front());
   return place->second;
 }
 
@@ -683,17 +681,8 @@ bool Room::hasHole(const VNKFlowSpot& spot) {
   const double lowest = bands.empty() ? heads_.at(spot).box.top : bands.back().lowest;
   const double white = vnkFlowGetWhite(column), least = pagesTo(spot) <= kCareful ? kHole : kAfar;
   const double free = lowest - column.bottom - least * leading_;
-  const bool shorter = lowest > column.reached + kFlowSpare;
   // Where text stands far below the foot, nobody knows where that is.
-  return white > -kBeyond * leading_ && (free > white || (free > 0 && shorter && isLeftForNote(spot, white)));
-}
-
-// Whether a line went on in the next column because there was no room for its footnote.
-bool Room::isLeftForNote(const VNKFlowSpot& spot, double white) {
-  VNKFlowSpot next{};
-  if (white < leading_ || white > kFlowMostForNote * leading_ || !findNext(spot, next)) return false;
-  const auto first = first_.find(next);
-  return first != first_.end() && first->second.noted;
+  return white > -kBeyond * leading_ && free > white;
 }
 
 // Returns whether nothing is left there.

@@ -195,11 +195,9 @@ VNKRooms::VNKRooms(const DKTLStory& story, const VNKFlowSheet& sheet, const VNKF
   addBanners();
   findOwnDrawing();
   findFoot(grown);
-  findLow();
 }
 
 double VNKRooms::MoveOf(const VNKFlowItem& item) const {
-  if (item.box.top < low_) return movesLow_;
   std::size_t room = 0;
   while (room < around_.size() && !rectHasPoint(around_[room].box, rectCentre(item.box))) ++room;
   return moves_[room];
@@ -239,10 +237,6 @@ void VNKRooms::findOthers() {
   std::erase_if(others_, [all = others_](const Rect& ground) {
     return std::ranges::any_of(all, [&ground](const Rect& other) { return isSoftShadow(ground, other); });
   });
-}
-
-bool VNKRooms::isShadow(const VNKFlowItem& item) const {
-  return std::ranges::any_of(others_, [&](const Rect& ground) { return isSoftShadow(placeOf(item), ground); });
 }
 
 bool VNKRooms::Keep(const VNKFlowItem& item) const {
@@ -290,8 +284,7 @@ void VNKRooms::findAround(double grown) {
   for (Ground& ground : findGrounds(column_)) {
     const VNKFlowItem &head = *ground.pieces.front(), &foot = *ground.pieces.back();
     const double bottom = foot.box.bottom - foot.down - (growth_.row ? 0 : foot.longer.all());
-    if (!isShadow(head) && isAround(ground.box, head.box.top - head.down, bottom))
-      found.push_back({std::move(ground), {}});
+    if (isAround(ground.box, head.box.top - head.down, bottom)) found.push_back({std::move(ground), {}});
   }
   for (Found& each : found) {
     // Strips above the edited line stay.
@@ -317,7 +310,6 @@ void VNKRooms::findAround(double grown) {
     if (edges && ground.box.height() > kBorder && !state_.cells && !growth_.row) add(room);
     for (const VNKFlowItem* piece : ground.pieces) borders_[piece] = moves_.back();
   }
-  movesLow_ = std::max(now, 0.0) - std::max(before, 0.0);
 }
 
 // They grow with the ground that they go on from.
@@ -560,21 +552,4 @@ void VNKRooms::findFoot(double grown) {
     if (end - grown < column_.floor - kFlowSpare) foot_ = foot > -HUGE_VAL ? foot : tight;
   }
   foot_ = std::max(foot_, onGround);
-}
-
-// What stands by itself near the edge of the paper, with much white above it, never comes up: its author has put it
-// there.
-void VNKRooms::findLow() {
-  constexpr double kLowest = 72, kMuch = 60;  // points
-  auto taken = findTaken([this](const VNKFlowItem& item) { return column_.Moves(item) && !borders_.contains(&item); });
-  std::ranges::sort(taken, {}, &std::pair<double, double>::second);
-  if (taken.empty() || taken.front().second > sheet_.paper.bottom + kLowest) return;
-  double top = taken.front().first;
-  for (const auto& [begin, end] : taken) {
-    if (end > top + kMuch) {
-      low_ = (top + end) / 2;
-      return;
-    }
-    top = std::max(top, begin);
-  }
 }

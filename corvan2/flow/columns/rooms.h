@@ -49,7 +49,6 @@ class VNKRooms {
   void findOthers();
   bool isAround(const Rect& drawn, double top, double bottom) const;
   bool isSideOfOther(const Rect& bar) const;
-  bool isShadow(const VNKFlowItem& item) const;
   void findAround(double grown);
   void addBanners();
   VNKRoom measure(const Rect& border) const;
@@ -64,7 +63,6 @@ class VNKRooms {
   std::vector<std::pair<double, double>> findTaken(const Is& is) const;
   double findFootOnGround() const;
   void findFoot(double grown);
-  void findLow();
 
   const DKTLStory& story_;
   const VNKColumnFlow& state_;
@@ -81,8 +79,6 @@ class VNKRooms {
   double head_ = 0;                                         ///< rooms that begin above this stand beside the text
   std::unordered_set<const VNKFlowItem*> drawing_;          ///< that stands beside its label
   double foot_ = -HUGE_VAL;                                 ///< what stood below this at first stays
-  double low_ = -HUGE_VAL;                                  ///< what stood below this never comes up
-  double movesLow_ = 0;                                     ///< of that
 };
 
 /// Whether a path has lines and right angles only, but for round corners: boxes, and all lines of a form.

@@ -51,14 +51,19 @@ TEST(Rooms, ABarAtTheSideOfABoxStaysAsHighAsThat) {
 
 TEST(Rooms, ABoxAroundMostOfThePageEndsWithItsText) {
   std::string text =
-      "1 w 10 140 380 250 re S 0 g BT /F 10 Tf 12 TL 20 370 Td (Thank you for your order. We pack it today.) Tj ";
+      "1 w 10 90 360 300 re S 0 g BT /F 10 Tf 12 TL 20 370 Td ("
+      "Thank you for your order of the second of May. We pack it today.) Tj ";
   for (const char* each :
-       {"You get another mail as soon as the parcel is", "on its way to the address that you gave us."})
+       {"You get another mail as soon as the parcel is on its way to the", "address that you gave us."})
     text += "T* (" + std::string(each) + ") Tj ";
-  text += "0 -170 Td (Questions? Please reply to this mail.) Tj 0 -50 Td (Leaf and Kettle, Market Place 3) Tj ET";
+  for (int i = 0; i < 8; ++i) text += "0 -26 Td (One thing that is in it, and what that costs) Tj ";
+  text += "0 -24 Td (Questions? Please reply to this mail.) Tj 0 -40 Td (Leaf and Kettle, Market Place 3) Tj ET";
   const EditedPage edited = pageOf(text);
   const auto [top, bottom] = pathsOf(edited).front();
-  typeBehind(edited.page(), u"gave us.", u" It may take a day longer, because Thursday is a holiday.");
+  typeBehind(
+      edited.page(), u"gave us.",
+      u" It may take a day longer, because Thursday is a holiday, and our van stays in its garage until somebody "
+      u"has time to drive it.");
   EXPECT_EQ(pathsOf(edited).front(), std::pair(top, bottom - 24)) << "two lines";
 }
 
