@@ -167,7 +167,7 @@ static std::uint32_t findOnBadge(const DKTLStory& story, const DKTLLine& line, c
   std::uint32_t at = line.first;
   const auto leftOf = [&](std::uint32_t c) { return dkTLLineGetExtent(story, line, c, c + 1).left; };
   while (at < line.end && (leftOf(at) < box.left || story.chars[at].flags & (DKTL_BLANK | DKTL_GAP))) ++at;
-  // Behind a blank at its end there is no word, though the edge of a cell may have a ground of its own there.
+  // Its end is no word, though the side of a cell may have a ground of its own there.
   const bool any = at > line.first && at < line.end && story.chars[at].code != kNoCode;
   return any && std::fabs(leftOf(at) - box.left - behind) < kSame ? at : line.end;
 }

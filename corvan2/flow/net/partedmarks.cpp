@@ -271,6 +271,9 @@ class Edited {
 int VNKMarksBefore::CountParted(const DKPage* page, const DKTLStory& story) const {
   if (pairs_.empty()) return 0;
   const Edited edited(story, page, letters_);
+  const auto goesAlong = [&story](const DKVisual* mark) {
+    return std::ranges::find(story.marks, mark, &DKTLMark::path) != story.marks.end();
+  };
   const auto isParted = [&](const Pair& pair) {
     std::optional<Point> begin;
     std::pair<double, double> lines;
@@ -280,7 +283,7 @@ int VNKMarksBefore::CountParted(const DKPage* page, const DKTLStory& story) cons
       begin = words->begin;
       lines = {begin->y, begin->y};
     }
-    if (!begin || !isThere(pair.mark)) return false;
+    if (!begin || !isThere(pair.mark) || goesAlong(pair.mark)) return false;
     const double size = pair.words.size, inRow = kVNKInRow * size;
     if (pair.bond == Bond::Row) {  // the paragraph may have more lines than the value, which stands beside any of them
       const std::optional<Words> value = wordsOf(static_cast<const DKText*>(pair.mark));

@@ -1,4 +1,5 @@
 // What is drawn for items of lists and for some words of a line.
+#include "dkd/layout/dktlmarks.h"
 #include "tests/corvan2/flowingpages.h"
 
 namespace {
@@ -70,6 +71,16 @@ TEST(ItemParts, ABadgeGoesWithItsWordsAndIsAsWideAsThey) {
   EXPECT_EQ(badge(), std::pair(87L, 121L));
   Typed(page, u"free").Type(u"!!");
   EXPECT_EQ(badge(), std::pair(87L, 133L));
+}
+
+// Programs draw the sides of a cell by themselves.
+TEST(ItemParts, TheSideOfACellIsNoBadge) {
+  const EditedPage edited(
+      PdfBuilder::Page("0.8 g 10 38 34.6 9 re f 44.6 38 4.8 9 re f 0 g BT /F 6 Tf 38 40 Td (527) Tj ET", evenFont()));
+  DKTLStory& story = onlyStory(edited);
+  const DKVisual* side = edited.At(1);
+  dkTLFindMarks(story, edited.page());
+  EXPECT_EQ(std::ranges::count(story.marks, side, &DKTLMark::path), 0);
 }
 
 // Such as a button at the head of the page that happens to end where a title below does.
