@@ -561,11 +561,13 @@ class DocxWriter {
         for (const int target : item.targets) addBookmark(to, target);
       const double outer = std::exchange(width_, width);
       const bool within = std::exchange(inCell_, true);
+      const std::optional<double> edge = std::exchange(cellEdge_, cell ? docxFindTextEdge(*cell) : std::nullopt);
       if (cell) addItems(to, cell->items);
+      cellEdge_ = edge;
       inCell_ = within;
       width_ = outer;
     };
-    docxWriteTable(xml, item, {sections_[sectionOf(item)], width_, inCell_}, addCell);
+    docxWriteTable(xml, item, {sections_[sectionOf(item)], width_, inCell_, cellEdge_}, addCell);
     // It parts tables, too.
     xml += "<w:p><w:pPr><w:spacing w:after=\"0\" w:line=\"" +
            number(std::max(twips(std::max(table.spaceAfter, 1.0)), whiteBelow(item))) +
@@ -863,7 +865,8 @@ class DocxWriter {
   std::map<const DItem*, double> white_;  ///< below texts of pages that have much of it
   int marks_ = 0;                         ///< watermarks that were written
   bool inCell_ = false;
-  struct RunningNames {  ///< of the parts that have them; empty for none
+  std::optional<double> cellEdge_ = {};  ///< see DocxTablePlace::edge
+  struct RunningNames {                  ///< of the parts that have them; empty for none
     std::string all, even, first;
   };
   RunningNames headers_, footers_;

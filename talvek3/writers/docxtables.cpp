@@ -79,7 +79,9 @@ class TableWriter {
   }
   // Texts beside each other begin where they did.
   double indent() const {
-    return place_.inCell ? 0 : std::clamp(whiteBefore(), 0.0, std::max(place_.width - total_, 0.0));
+    const double most = std::max(place_.width - total_, 0.0);
+    if (place_.inCell) return place_.edge ? std::clamp(item_.box.left - *place_.edge, 0.0, most) : 0;
+    return std::clamp(whiteBefore(), 0.0, most);
   }
 
   void addProperties(std::string& xml) {
@@ -184,4 +186,14 @@ class TableWriter {
 
 void docxWriteTable(std::string& xml, const DItem& item, const DocxTablePlace& place, const DocxWriteCell& write) {
   TableWriter(item, place, write).Run(xml);
+}
+
+std::optional<double> docxFindTextEdge(const VNKTableCell& cell) {
+  for (const DItem& item : cell.items) {
+    const auto* para = std::get_if<ParaInfo>(&item.what);
+    const bool left = para && (para->props.align == DKTLAlign::Left || para->props.align == DKTLAlign::Justify);
+    if (left && item.turn == 0 && !para->fromRight && item.box.width() > 0)
+      return item.box.left - std::min(para->props.first, para->props.start);
+  }
+  return {};
 }

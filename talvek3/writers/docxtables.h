@@ -2,6 +2,7 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 #include <string>
 
 #include "corvan2/doc/items/ditem.h"
@@ -13,6 +14,7 @@ struct DocxTablePlace {
   const ExportSection& section;
   double width = 0;  ///< of the column or the cell that it stands in, in points
   bool inCell = false;
+  std::optional<double> edge = {};  ///< on the page, from which the texts of that cell count their indents
 };
 
 /// Writes what stands in a cell, which is so wide. `cell` is nullptr for one that only fills its row; the table begins
@@ -21,3 +23,5 @@ using DocxWriteCell = std::function<void(std::string& xml, const VNKTableCell* c
 
 /// `item` holds the table.
 void docxWriteTable(std::string& xml, const DItem& item, const DocxTablePlace& place, const DocxWriteCell& write);
+/// From where on the page the texts of a cell count their indents; nothing where they don't tell it.
+std::optional<double> docxFindTextEdge(const VNKTableCell& cell);

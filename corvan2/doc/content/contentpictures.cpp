@@ -267,6 +267,11 @@ Rect VNKPagePictures::pictureBox(const VNKPage& page, const VNKBlock& block) con
   if (!block.captions.empty())  // a circle made of dots, say
     for (const Rect& line : lines) drawn = rectAddRect(drawn, line);
   if (drawn.width() <= 0) return {};
+  // What stands beside a narrow picture, from its head to its foot, says what it shows.
+  constexpr double kHigh = 0.7, kNarrow = 0.5;  // of both together
+  if (!block.captions.empty() && !block.lines.empty() && drawn.height() > kHigh * all.height() &&
+      drawn.width() < kNarrow * all.width())
+    return all;
   // Rules that begin there and run on under or over texts are none of it.
   const Rect solid = drawn;
   for (const Rect& line : lines) {

@@ -14,6 +14,7 @@
 #include "dkd/form/dkannotlist.h"
 #include "dkd/form/dkfield.h"
 #include "dkd/object/dknames.h"
+#include "global/ichartype.h"
 
 namespace {
 
@@ -30,9 +31,10 @@ struct Piece {
   bool first = true;   ///< line of its paragraph
   bool prose = false;  ///< of running text
   bool bold = false;
-  bool colon = false;  ///< ends with one
-  bool drawn = false;  ///< within a drawing
-  bool label = false;  ///< only counts what stands beside it
+  bool colon = false;   ///< ends with one
+  bool drawn = false;   ///< within a drawing
+  bool label = false;   ///< only counts what stands beside it
+  bool figure = false;  ///< a word with a figure in it, as all lines of its paragraph are
   const VNKGalley* galley = nullptr;
 };
 
@@ -135,6 +137,7 @@ class PlacedFinder {
       for (const VNKPara& each : galley.paras) {
         ++para;
         if (galley.running || entries || galley.turn != page_.mainTurn) continue;
+        const bool figures = isColumnOfFigures(galley, each);
         for (std::uint32_t i = each.first; i < each.end; ++i) {
           const VNKLine& line = page_.lines[galley.lines[i]];
           if (!wanted[galley.lines[i]] || line.countsLines || isInTable({line.top, line.left, line.bottom, line.right}))
@@ -143,12 +146,22 @@ class PlacedFinder {
           pieces.push_back({line.left, line.right, line.base + 0.7 * line.size, line.base - 0.2 * line.size, line.base,
                             line.size, para, i == each.first,
                             each.end - each.first >= kProse && line.right - line.left > kLong * line.size, line.bold,
-                            text.ends_with(u':'), wanted[galley.lines[i]] == kDrawn, vnkIsLabelAlone(text), &galley});
+                            text.ends_with(u':'), wanted[galley.lines[i]] == kDrawn, vnkIsLabelAlone(text), figures,
+                            &galley});
         }
       }
     }
     addFields(page_.columns[static_cast<std::size_t>(column)].box, pieces);
     return pieces;
+  }
+
+  // They are read as one paragraph, but each belongs to what stands beside it.
+  bool isColumnOfFigures(const VNKGalley& galley, const VNKPara& para) const {
+    return std::all_of(galley.lines.begin() + para.first, galley.lines.begin() + para.end, [this](std::uint32_t i) {
+      const istr text = vnkLineText(page_, page_.lines[i]);
+      return text.find(u' ') == istr::npos &&
+             std::ranges::any_of(text, [](ichar c) { return vnkIsDigit(char32_t{c}); });
+    });
   }
 
   void addFields(const Rect& column, std::vector<Piece>& pieces) const {
@@ -187,7 +200,7 @@ class PlacedFinder {
     // A paragraph stays in one band, and so does what stands beside it.
     std::map<int, double> ends;
     for (const Piece& piece : pieces)
-      if (piece.para >= 0)
+      if (piece.para >= 0 && !piece.figure)
         ends[piece.para] = std::min(ends.try_emplace(piece.para, piece.bottom).first->second, piece.bottom);
     for (const Piece& piece : pieces) {
       if (bands.empty() || piece.top <= bands.back().bottom) {
@@ -196,7 +209,7 @@ class PlacedFinder {
         bands.back().bottom = piece.bottom;
       }
       Band& band = bands.back();
-      band.bottom = std::min(band.bottom, piece.para >= 0 ? ends[piece.para] : piece.bottom);
+      band.bottom = std::min(band.bottom, piece.para >= 0 && !piece.figure ? ends[piece.para] : piece.bottom);
       band.size = std::max(band.size, piece.size);
       band.pieces.push_back(piece);
     }
@@ -303,6 +316,8 @@ class PlacedFinder {
   // next one. Else a column goes on as long as its lines stand close to each other.
   static std::vector<double> rowsOf(const std::vector<Band>& bands, const std::vector<Column>& columns) {
     std::vector<double> byLabels, parted;
+    const bool figures =
+        std::ranges::all_of(bands, [](const Band& band) { return std::ranges::all_of(band.pieces, &Piece::figure); });
     std::size_t labels = 0, said = 0;
     bool behind = false, between = false;  // lines without a label, and labels below them
     bool begins = true;                    // each text beside its label
@@ -311,7 +326,8 @@ class PlacedFinder {
           std::ranges::any_of(band.pieces, [&](const Piece& piece) { return columnOf(columns, piece) == 0; });
       between |= labelled && behind;
       behind = !labelled;
-      if (&band != bands.data() && (&band)[-1].bottom - band.top > kClose * band.size) parted.push_back(band.top);
+      if (&band != bands.data() && (figures || (&band)[-1].bottom - band.top > kClose * band.size))
+        parted.push_back(band.top);
       for (const Piece& piece : band.pieces) {
         if (columnOf(columns, piece) > 0) continue;
         const auto beside = std::ranges::find_if(band.pieces, [&](const Piece& other) {

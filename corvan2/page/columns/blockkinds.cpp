@@ -103,7 +103,7 @@ class KindFinder {
       return VNKBlockKind::Formula;
     const bool plan = drawn.lines && isNamed(block);
     if (block.kind == VNKBlockKind::Table || (drawn.rows && !plan))
-      return drawn.whole ? VNKBlockKind::Picture : VNKBlockKind::Table;
+      return drawn.whole || (drawn.high && isNamed(block)) ? VNKBlockKind::Picture : VNKBlockKind::Table;
     if (note) return VNKBlockKind::Note;
     if (block.lines.empty() || drawn.picture || plan) return VNKBlockKind::Picture;
     if (fixed && (block.lines.size() > 1 || drawn.ground)) return VNKBlockKind::Listing;
@@ -115,6 +115,7 @@ class KindFinder {
   struct Drawn {
     bool picture = false, ground = false, unread = false, bar = false;
     bool whole = false;  ///< an image or a drawing is most of it
+    bool high = false;   ///< an image reaches from its head to its foot
     bool rows = false;   ///< lines as wide as all of it part its text
     bool lines = false;  ///< they go around most of it, and little is written there, as in a plan
   };
@@ -147,6 +148,7 @@ class KindFinder {
       }
       const bool whole = visual->kind != DKVisualKind::Path;
       if (whole) images += rectArea(box);
+      drawn.high |= whole && box.height() > kMostOfIt * block.box.height();
       drawn.picture |= whole && box.height() > 2 * size_ && box.width() > 2 * size_;
       if (whole || box.width() < kThin) continue;
       // A ground is as wide as its text, though each line may have a piece of its own; a picture is drawn beside it.

@@ -59,3 +59,19 @@ TEST(PlacedPictures, ADrawnLogoStaysBesideTheName) {
   ASSERT_TRUE(head && !head->rows[0][0].items.empty());
   EXPECT_TRUE(std::holds_alternative<PictureInfo>(head->rows[0][0].items[0].what));
 }
+
+TEST(PlacedPictures, LabelsAtBothSidesOfAFigureArePartsOfIt) {
+  std::string page = "q 40 0 0 110 130 70 cm BI /W 1 /H 1 /CS /G /BPC 8 ID x EI Q BT /F 8 Tf ";
+  for (int i = 0; i < 6; ++i) {
+    const std::string y = std::to_string(168 - 18 * i);
+    page += "1 0 0 1 80 " + y + " Tm (Scale) Tj 1 0 0 1 190 " + y + " Tm (Align) Tj ";
+  }
+  const VNKContent content = readPages({page + "1 0 0 1 110 52 Tm (Figure 2: Editing Tools) Tj ET"});
+  ASSERT_EQ(content.items.size(), 2U);
+  const auto* picture = std::get_if<PictureInfo>(&content.items[0].what);
+  ASSERT_TRUE(picture);
+  EXPECT_TRUE(picture->withText);
+  EXPECT_LT(content.items[0].box.left, 81);
+  EXPECT_GT(content.items[0].box.right, 200);
+  EXPECT_EQ(textOf(content.items[1]), u"Figure 2: Editing Tools");
+}

@@ -91,3 +91,20 @@ TEST(PlacedTexts, ALineMayPartLabelsFromWhatStandsCloseBehindThem) {
   EXPECT_EQ(labels.props.align, DKTLAlign::Right);
   EXPECT_GT(labels.props.end, 3) << "the white before what stands behind them";
 }
+
+// Each column may read as a paragraph by itself.
+TEST(PlacedTexts, FiguresBelowEachOtherStandInRows) {
+  std::string page = "0.9 g 10 90 280 90 re f 0 g BT /F 8 Tf 10 TL ";
+  for (const auto& [x, figures] : {std::pair("20", std::vector<std::string>{"-1", "-2", "-3", "-4"}),
+                                   {"60", {"1200k", "2000k", "2800k", "3600k"}},
+                                   {"150", {"914704", "877703", "860338", "846899"}}}) {
+    page += std::string("1 0 0 1 ") + x + " 160 Tm ";
+    for (const std::string& figure : figures) page += "(" + figure + ") Tj T* ";
+  }
+  const VNKContent content = readPages({page + "ET"});
+  ASSERT_EQ(content.items.size(), 1U);
+  const auto* table = std::get_if<VNKTable>(&content.items[0].what);
+  ASSERT_TRUE(table);
+  ASSERT_EQ(table->rows.size(), 4U);
+  EXPECT_EQ(textOf(table->rows[2][1].items.at(0)), u"2800k");
+}
