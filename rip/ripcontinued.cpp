@@ -15,9 +15,11 @@ constexpr int kContrast = 80;   // of 255: between the page's ink and its ground
 constexpr int kPale = 30;       // the same for new ink, which may be pale on purpose
 constexpr double kLeast = 2.5;  // points
 constexpr double kThin = 2;     // points: of lines to write on
+constexpr double kLine = 5;     // times as long as thick
 constexpr double kDots = 3;     // points between those of a dotted one
 constexpr double kNear = 1.3;   // heights of a line, as the next ones
 constexpr double kFar = 8;
+constexpr double kIndent = 0.5;     // between the beginnings of two lines
 constexpr double kNextLine = 0.6;   // the same between two lines
 constexpr double kLargestBox = 20;  // points: to be ticked
 constexpr double kSmallest = 0.25;
@@ -75,6 +77,7 @@ class Continued : RipInk {
       std::vector<int> strokes = takeInk(left, start);
       std::erase_if(strokes, std::not_fn(isNew));
       const RipBox box = boundsOf(strokes);
+      if (!box.empty()) marks_.push_back(box);
       if (std::max(box.width(), box.height()) > kLeast * scale_) new_.push_back(box);
     }
   }
@@ -100,7 +103,8 @@ class Continued : RipInk {
       if (!left[at(start)]) continue;
       const RipBox ink = boundsOf(takeInk(left, start));
       const int more = ink.height() / 5;
-      if (ink.height() > kLeast * scale_ && std::max(ink.width(), ink.height()) < kRipLargestSign * scale_)
+      const auto [least, most] = std::minmax({ink.width(), ink.height()});
+      if (ink.height() > kLeast * scale_ && most < kRipLargestSign * scale_ && most < kLine * least)
         add({ink, {ink.left, ink.top - more, ink.right, ink.bottom + more}});
     }
     return signs;
@@ -155,7 +159,7 @@ class Continued : RipInk {
     if (above && isOver(sign) &&
         std::ranges::any_of(signs, [&](const Sign& each) { return isOver(each) && isBelow(each); }))
       return true;
-    if (std::abs(sign.ink.left - added.left) > kSameSize * height) return false;
+    if (std::abs(sign.ink.left - added.left) > kIndent * height) return false;
     std::vector<RipBox> page;
     for (const Sign& each : signs) page.push_back(each.ink);
     const int own = tallestOfLine(page, sign.ink, height), other = tallestOfLine(new_, added, height);
@@ -175,16 +179,19 @@ class Continued : RipInk {
   // Letters stand closer to each other than lines do: what was written across the word doesn't go on with it. Some
   // letters touch, so those around it are asked, too.
   bool runsAlong(const RipBox& added) const {
-    int votes = 0;
-    for (const RipBox& each : new_)
-      if (std::max(gapAlong(each, added), gapAcross(each, added)) < added.height()) votes += directionOf(each);
-    return votes >= 0;
+    int votes = 0, others = 0;
+    for (const RipBox& each : new_) {
+      if (std::max(gapAlong(each, added), gapAcross(each, added)) >= added.height()) continue;
+      votes += directionOf(each);
+      others += each != added;
+    }
+    return votes > 0 || others == 0;
   }
   static int gapAlong(const RipBox& a, const RipBox& b) { return std::max(a.left - b.right, b.left - a.right); }
   static int gapAcross(const RipBox& a, const RipBox& b) { return std::max(a.top - b.bottom, b.top - a.bottom); }
   int directionOf(const RipBox& added) const {
     int along = width_ + height_, across = along;
-    for (const RipBox& each : new_) {
+    for (const RipBox& each : marks_) {  // colons and hyphens stand between letters, too
       if (each == added) continue;
       const int x = gapAlong(each, added), y = gapAcross(each, added);
       if (y < 0) along = std::min(along, std::max(x, 0));
@@ -255,11 +262,11 @@ class Continued : RipInk {
     return false;
   }
 
-  const Mask page_;  // all that is inked there
-  Mask signs_;       // the same without lines
-  Mask shown_;       // all that is inked now, however pale
-  Mask dark_;        // the same without what is pale
-  std::vector<RipBox> new_, earlier_;
+  const Mask page_;                            // all that is inked there
+  Mask signs_;                                 // the same without lines
+  Mask shown_;                                 // all that is inked now, however pale
+  Mask dark_;                                  // the same without what is pale
+  std::vector<RipBox> new_, marks_, earlier_;  // `marks_`: the new signs with dots
 };
 
 }  // namespace
