@@ -183,6 +183,10 @@ bool vnkFlowHasWords(const DKTLStory& story, const std::vector<VNKFlowRow>& rows
   return std::ranges::adjacent_find(text, areTogether) != text.end();
 }
 
+bool vnkFlowHasNumber(const DKTLStory& story, const std::vector<VNKFlowRow>& rows, const VNKFlowBand& band) {
+  return vnkHasDigit(textOf(story, rows, band));
+}
+
 bool vnkFlowIsCaption(const DKTLStory& story, const std::vector<VNKFlowRow>& rows, const VNKFlowBand& band) {
   return vnkGetCaptionLabel(textOf(story, rows, band)) > 0;
 }
