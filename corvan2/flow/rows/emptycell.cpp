@@ -125,8 +125,8 @@ void findRoomLike(const std::vector<Neighbour>& all, const Rect& cell, VNKEmptyC
   if (usual != texts.end() && count(found.room.*side) < 2 && count((*usual).*side) > 2)
     found.room.*side = (*usual).*side;
   for (const Rect& text : texts) {
-    if (found.align == DKTLAlign::Right) found.room.left = std::min(found.room.left, text.left);
-    if (found.align == DKTLAlign::Left) found.room.right = std::max(found.room.right, text.right);
+    if (found.align == DKTLAlign::Right) found.room.left = std::min(found.room.left, text.left - kVNKNear);
+    if (found.align == DKTLAlign::Left) found.room.right = std::max(found.room.right, text.right + kVNKNear);
   }
 }
 
@@ -174,9 +174,9 @@ std::optional<DKTLAlign> findAlign(const std::vector<Neighbour>& all, const Rect
     both.insert(both.end(), more.begin(), more.end());
     return findAlign(both, cell, words);
   }
-  // Those as long as each other have equal white on both sides.
+  // Those as long as each other have equal white on both sides, and more than they need.
   const auto isInMiddle = [&cell](const Rect& text) {
-    return std::fabs(rectCentre(text).x - rectCentre(cell).x) < kMargin;
+    return std::fabs(rectCentre(text).x - rectCentre(cell).x) < kMargin && 2 * text.width() < cell.width();
   };
   if (left == right && left == middle && left > 1 && std::ranges::count_if(texts, isInMiddle) >= left)
     return DKTLAlign::Centre;
