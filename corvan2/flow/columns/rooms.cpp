@@ -311,7 +311,11 @@ void VNKRooms::findAround(double grown) {
     now = room.Follow(now);
     moves_.push_back(now - before);
   };
-  if (const std::optional<VNKRoom> white = findWhite()) add(*white);
+  // Cards beside each other give the white that a longer text leaves in another one by themselves.
+  const bool inRow = std::ranges::any_of(found, [this](const Found& each) {
+    return each.room.box.width() > kBorder && findWhiteInRow(each.room.box) < HUGE_VAL;
+  });
+  if (const std::optional<VNKRoom> white = inRow ? std::nullopt : findWhite()) add(*white);
   for (const auto& [ground, room] : found) {
     const bool edges = room.box.width() > kBorder;  // an upright line that ends on none is beside the text only
     if (edges && ground.box.height() > kBorder && !state_.cells && !growth_.row) add(room);
