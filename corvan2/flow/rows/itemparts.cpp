@@ -55,7 +55,7 @@ VNKItemParts::VNKItemParts(DKTLStory& story) {
     return;
   }
   for (const DKTLMark& mark : story.marks) {
-    if (dkTLIsItemBar(mark)) {
+    if (dkTLIsItemBar(mark) || dkTLIsItemRule(mark)) {
       const std::uint32_t para = dkTLParaOf(story, mark.at), first = dkTLParaStart(story, para);
       auto item = std::ranges::find(items_, first, &Item::first);
       if (item == items_.end()) item = items_.insert(item, {first, story.paras[para].end, {}});
@@ -118,11 +118,12 @@ int VNKItemParts::followItems(DKTLStory& story, const Change& change) const {
       story.marks.push_back(mark);
     }
   }
-  // They stand below the last line.
+  // Bars stand below the last line, and rules above the first one.
   for (DKTLMark& mark : story.marks) {
-    if (!dkTLIsItemBar(mark)) continue;
+    const bool above = dkTLIsItemRule(mark);
+    if (!above && !dkTLIsItemBar(mark)) continue;
     const std::uint32_t para = dkTLParaOf(story, mark.at), first = dkTLParaStart(story, para);
-    mark.at = std::max(first + 1, story.paras[para].end - 1) - 1;
+    mark.at = above ? first : std::max(first + 1, story.paras[para].end - 1) - 1;
   }
   return 0;
 }
