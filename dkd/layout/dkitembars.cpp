@@ -31,6 +31,8 @@ DKTLItemBars::DKTLItemBars(DKPage* page) {
         !dkColourEqual(whole->gstate->fill, part->gstate->fill))
       pairs.push_back({whole, part});
   }
+  constexpr std::size_t kMost = 200;  // charts may have more
+  if (pairs.size() > kMost) return;
   for (const Pair& pair : pairs) {
     const Rect& box = pair.whole->bbox;
     const bool inList = std::ranges::any_of(pairs, [&box](const Pair& other) {

@@ -58,7 +58,7 @@ void vnkFlowGrowCardsBeside(VNKFlowSheet& sheet, const Rect& card, double foot, 
         if (isShadowOf(item, other)) {
           if (known(item)) continue;
           item.longer.Add(foot + kNear, by);
-          ends |= item.box.bottom < column.bottom + kShadow;
+          ends |= item.box.bottom < column.lowest + kShadow;
         } else if (rectInside(item.box, other) && item.box.top < foot + kNear) {
           item.down += by;
           if (std::fabs(item.down) < kNear / 100) item.down = 0;

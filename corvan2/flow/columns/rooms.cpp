@@ -317,6 +317,12 @@ void VNKRooms::findAround(double grown) {
   });
   // Cards beside each other give the white that a longer text leaves in another one by themselves.
   const std::optional<VNKRoom> white = card == found.end() ? findWhite() : findWhiteAboveFoot(card->room.box);
+  if (white && card != found.end())  // its foot goes as far as what stands there
+    for (Found& each : found) {
+      Rect around = card->room.box;
+      rectGrow(around, kSoftEdge, kSoftEdge);
+      if (rectInside(each.room.box, around)) each.room.gives = 0, each.room.keeps = HUGE_VAL;
+    }
   if (white) add(*white);
   for (const auto& [ground, room] : found) {
     const bool edges = room.box.width() > kBorder;  // an upright line that ends on none is beside the text only

@@ -55,17 +55,18 @@ std::vector<Rect> vnkPageFindCardTexts(const VNKPage& page, std::uint16_t turn) 
   std::vector<const VNKWord*> words;
   for (const VNKWord& word : page.words)
     if (word.turn == turn && !word.blank) words.push_back(&word);
-  for (const Rect& box : boxes) {
-    std::size_t most = 0, cards = 0;
-    bool plain = true;
-    for (const Rect& other : boxes) {
-      if (&other != &box && !areBeside(box, other)) continue;
-      const std::size_t lines = countLines(words, other);
-      plain &= lines > 0;
-      most = std::max(most, lines);
-      ++cards;
-    }
-    if (cards > 1 && plain && most >= kLines) found.push_back(box);
+  const auto hasBeside = [&boxes](const Rect& box) {
+    return std::ranges::any_of(boxes, [&box](const Rect& other) { return areBeside(box, other); });
+  };
+  std::vector<std::pair<Rect, std::size_t>> cards;  // with their lines
+  for (const Rect& box : boxes)
+    if (hasBeside(box)) cards.emplace_back(box, countLines(words, box));
+  for (const auto& [box, own] : cards) {
+    std::size_t most = own;
+    bool plain = own > 0;
+    for (const auto& [other, lines] : cards)
+      if (areBeside(box, other)) plain &= lines > 0, most = std::max(most, lines);
+    if (plain && most >= kLines) found.push_back(box);
   }
   return found;
 }

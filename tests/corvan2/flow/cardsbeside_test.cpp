@@ -1,4 +1,6 @@
 // Boxes beside each other with a text each.
+#include <set>
+
 #include "tests/corvan2/flowingpages.h"
 
 namespace {
@@ -40,4 +42,35 @@ TEST(CardsBeside, OneKeepsItsTextWhileTheOtherGrows) {
   EXPECT_EQ(feet[0], feet[1]) << "both grow";
   EXPECT_NEAR(feet[0], 700, 5) << "by one line";
   EXPECT_NE(placeOf(page.page(), u"Delivery"), below);
+}
+
+TEST(CardsBeside, ButtonsStayAtTheFootOfAllOfThem) {
+  std::string content;
+  const auto add = [&content](int left, int items) {
+    const std::string x = std::to_string(left);
+    content += "0.8 w " + x + " 500 160 200 re S .2 .4 1 rg " + std::to_string(left + 10) +
+               " 515 140 24 re f 0 g BT /F 10 Tf " + std::to_string(left + 50) + " 523 Td (Choose" +
+               std::to_string(items) + ") Tj ET BT /F 10 Tf 20 TL " + std::to_string(left + 10) + " 670 Td ";
+    for (int i = 0; i < items; ++i) content += "(Item " + std::to_string(10 * items + i) + ") Tj T* ";
+    content += "ET ";
+  };
+  add(30, 4);
+  add(210, 6);
+  add(390, 3);
+  const EditedPage page(
+      letterPage(content + "BT /F 10 Tf 30 470 Td (Call us at any time, for we like to talk to you) Tj ET"));
+  const auto buttons = [&page] {
+    std::set<std::string> heights;
+    for (const istrview word : {u"Choose4", u"Choose6", u"Choose3"})
+      heights.insert(placeOf(page.page(), word).substr(3));
+    return heights;
+  };
+  const std::set<std::string> first = buttons();
+  Typed typed(page, u"Item 43");
+  typed.Type(u"\nA fifth");
+  EXPECT_EQ(buttons(), first) << "another card needs that height";
+  Typed fullest(page, u"Item 65");
+  fullest.Type(u"\nA seventh");
+  EXPECT_EQ(buttons().size(), 1U);
+  EXPECT_NE(buttons(), first);
 }
