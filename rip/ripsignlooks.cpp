@@ -29,7 +29,7 @@ constexpr std::size_t kMostLetters = 60;
 class Looks {
  public:
   Looks(DKPage* before, DKPage* now, const DKLaterLooks& later, VNKProgress* progress)
-      : before_(before), now_(now), later_(later), progress_(progress) {
+      : before_(before), now_(now), later_(later), progress_(progress), comments_(!later.comments) {
     const double area = dkPageGetShownWidth(now) * dkPageGetShownHeight(now);
     scale_ = std::min(kScale, std::sqrt(kMostPixels / std::max(area, 1.0)));
     toPicture_ = dkMatrixConcat(dkPageGetMatrix(now), {scale_, 0, 0, -scale_, 0, dkPageGetShownHeight(now) * scale_});
@@ -61,7 +61,7 @@ class Looks {
       if (open_.size() < later_.widgets.size())
         if (const int error = draw(before_, print, &open_, now, flawed)) return error;
       if (const int error = draw(now_, print, nullptr, whole, later)) return error;
-      other = findOtherSign(*now, *whole, print, later && !flawed);
+      other = findOtherSign(*now, *whole, print, findLater(later && !flawed));
       if (!other.empty()) {
         where = describe(other);
         return 0;
@@ -72,11 +72,41 @@ class Looks {
     return 0;
   }
 
+  int FindCommented(std::string& where) {
+    RipLater places;
+    for (int i = 0; i < dkPageGetAnnotCount(now_); ++i) {
+      const DKDict* annot = dkPageGetAnnot(now_, i);
+      Rect place;
+      if (annot && later_.notes.contains(annot->ref) && paintsOver(annot) && dkAnnotGetRect(annot, place))
+        places.placed.push_back(toPicture(place));
+    }
+    if (places.placed.empty()) return 0;
+    places.signatures = places.placed;
+    Picture without, with;
+    bool flawed = false;
+    if (const int error = draw(now_, false, nullptr, without, flawed)) return error;
+    comments_ = true;
+    if (const int error = draw(now_, false, nullptr, with, flawed)) return error;
+    comments_ = false;
+    const RipBox other = findOtherSign(*without, *with, false, places);
+    if (!other.empty()) where = describe(other);
+    return 0;
+  }
+
  private:
+  // Marks of a text belong on it, and notes are signs of their own.
+  static bool paintsOver(const DKDict* annot) {
+    const DKName subtype = dkDictGetName(annot, DKN.Subtype);
+    return subtype &&
+           std::ranges::none_of(std::initializer_list<std::string_view>{"Highlight", "Underline", "Squiggly",
+                                                                        "StrikeOut", "Caret", "Text", "Popup"},
+                                [&](std::string_view each) { return subtype->view() == each; });
+  }
+
   DKAnnotView viewOf(bool print, const std::set<DKRef>* without) const {
     DKAnnotView view;
     view.print = print;
-    view.comments = !later_.comments;
+    view.comments = comments_;
     view.without = without;
     return view;
   }
@@ -136,9 +166,8 @@ class Looks {
     return !where.empty();
   }
 
-  // Among the signs that stand where something was drawn, or beside it. `unclear`: not all of that could be shown.
-  RipBox findOtherSign(RipSurface& now, RipSurface& whole, bool print, bool unclear) const {
-    RipLater places = findLater(unclear);
+  // Among the signs that stand where something was drawn, or beside it.
+  RipBox findOtherSign(RipSurface& now, RipSurface& whole, bool print, RipLater places) const {
     RipBox changed;
     differ(now, whole, changed);
     for (const RipBox& each : places.unknown) changed = changed.empty() ? each : around(changed, each);
@@ -149,8 +178,10 @@ class Looks {
     };
     const std::vector<RipLetter> letters = findLetters(with(kRow), print);
     addFieldsOverFigures(letters, places.signatures);
-    const RipBox other = ripFindOtherSign(now, whole, with(kMargin), scale_, letters, places);
-    return other.empty() ? ripFindContinued(now, whole, with(kRow), scale_, letters, places) : other;
+    RipBox other = ripFindOtherSign(now, whole, with(kMargin), scale_, letters, places);
+    for (const auto find : {ripFindRedrawnFigure, ripFindContinued})
+      if (other.empty()) other = find(now, whole, with(kRow), scale_, letters, places);
+    return other;
   }
   static RipBox around(const RipBox& a, const RipBox& b) {
     return {std::min(a.left, b.left), std::min(a.top, b.top), std::max(a.right, b.right), std::max(a.bottom, b.bottom)};
@@ -173,6 +204,7 @@ class Looks {
     }
   }
 
+  // `unclear`: not all of what came later could be shown.
   RipLater findLater(bool unclear) const {
     RipLater places;
     if (later_.anything) places.unknown.push_back(toPicture(*later_.anything));
@@ -252,7 +284,8 @@ class Looks {
   const DKLaterLooks& later_;
   std::set<DKRef> open_;  // what came later, but for fields that nobody can fill in and that showed something
   VNKProgress* progress_;
-  double scale_;  // pixels a point
+  bool comments_;  // whether they are drawn
+  double scale_;   // pixels a point
   DKMatrix toPicture_;
   RipBox paper_;
 };
@@ -263,4 +296,10 @@ int dkPageFindOtherLook(DKPage* before, DKPage* now, const DKLaterLooks& later, 
                         std::string& where) {
   where.clear();
   return Looks(before, now, later, progress).Find(where);
+}
+
+int dkPageFindCommentedWords(DKPage* before, DKPage* now, const DKLaterLooks& later, VNKProgress* progress,
+                             std::string& where) {
+  where.clear();
+  return later.notes.empty() ? 0 : Looks(before, now, later, progress).FindCommented(where);
 }

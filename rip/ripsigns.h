@@ -31,6 +31,10 @@ struct RipLater {
 RipBox ripFindOtherSign(RipSurface& before, RipSurface& after, const RipBox& area, double scale,
                         const std::vector<RipLetter>& letters, const RipLater& later);
 
+/// The same for figures that are drawn, and larger than other signs.
+RipBox ripFindRedrawnFigure(RipSurface& before, RipSurface& after, const RipBox& area, double scale,
+                            const std::vector<RipLetter>& letters, const RipLater& later);
+
 /// The first word of the page that reads on in what was placed beside it, in its line and about as large; an empty box
 /// when there is none. Names and dates on a line to write on don't, nor does what stands in a frame of its own.
 RipBox ripFindContinued(RipSurface& before, RipSurface& after, const RipBox& area, double scale,

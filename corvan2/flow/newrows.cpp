@@ -12,6 +12,7 @@
 #include "corvan2/flow/rows/listrows.h"
 #include "corvan2/flow/rows/rowflow.h"
 #include "corvan2/flow/rows/rowlook.h"
+#include "corvan2/flow/rows/rowslike.h"
 #include "corvan2/flow/rows/stripes.h"
 #include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/flow/stories.h"
@@ -19,6 +20,7 @@
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/basics/walls.h"
 #include "corvan2/page/readpage.h"
+#include "corvan2/page/tables/gridtexts.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dktledit.h"
 #include "dkd/layout/dktlplace.h"
@@ -76,23 +78,6 @@ bool hasLevelLines(const VNKPage& read, const VNKGrid& grid) {
   return std::ranges::count_if(vnkPageFindWalls(read, grid.turn).across, isAcross) > 1;
 }
 
-// Heads that stand in the middle of their columns may seem to have more of these than there are. In such tables no item
-// has text in some columns: which ones.
-std::set<int> findUnused(const Place& place) {
-  const int columns = static_cast<int>(place.grid->columns.size()) - 1;
-  std::set<int> heads, unused;
-  for (int column = 1; column < columns; ++column) unused.insert(column);
-  for (const VNKLine& line : place.read->lines) {
-    if (line.place.grid < 0 || &place.read->grids[static_cast<std::size_t>(line.place.grid)] != place.grid) continue;
-    const VNKGridCell& cell = vnkPageGetCell(*place.read, line.place);
-    if (cell.row == 0)
-      heads.insert(cell.column);
-    else if (cell.columnSpan == 1)
-      unused.erase(cell.column);
-  }
-  return heads.empty() || std::ssize(heads) >= columns ? std::set<int>() : unused;
-}
-
 // Where lines part them.
 std::vector<double> findEdgesOfCells(const VNKGrid& grid, int row) {
   std::set<double> edges;
@@ -148,6 +133,13 @@ class Row {
     const auto middleOf = [](const DKTLStory* text) { return rectCentre(dkTLLineGetBox(text->lines.front())).x; };
     return std::ranges::min(texts_ | std::views::transform(middleOf));
   }
+  /// Whether the next row has fewer texts, which begin farther in.
+  bool IsAboveSums(const Row& next) const {
+    constexpr double kIn = 3;  // ems
+    const std::optional<double> own = findLeft(), its = next.findLeft();
+    return next.texts_.size() < texts_.size() &&
+           (!own || !its || *its > *own + kIn * static_cast<double>(texts_.front()->lines.front().size));
+  }
   double GetTop() const { return top_; }
   /// From there to its first line.
   double GetHead() const { return top_ - findBase(true); }
@@ -176,6 +168,11 @@ class Row {
  private:
   static std::size_t index(int number) { return static_cast<std::size_t>(number); }
 
+  std::optional<double> findLeft() const {
+    if (texts_.empty()) return {};
+    return std::ranges::min(texts_ |
+                            std::views::transform([](const DKTLStory* text) { return text->lines.front().x; }));
+  }
   double findBase(bool first) const {
     double base = first ? -HUGE_VAL : HUGE_VAL;
     for (const DKTLStory* each : texts_)
@@ -187,6 +184,16 @@ class Row {
   bool ruled_;
   std::vector<DKTLStory*> texts_;
 };
+
+// Whether a row names the columns of those below it, which a new one is to look like. The only item of a table has
+// nothing but its sum there.
+bool hasItemsBelow(DKPage* page, const Place& place, const Row& row) {
+  const VNKGrid& grid = *place.grid;
+  const int number = place.GetCell().row + place.GetCell().rowSpan - 1;
+  const std::ptrdiff_t below = std::ssize(grid.rows) - 2 - number;
+  return below > 0 && vnkGridFindRowsLike(*place.read, grid, number).first == number &&
+         (below > 1 || VNKGridTexts(*place.read, grid).HasHeading()) && !row.IsAboveSums(Row(page, grid, number + 1));
+}
 
 // The first column that ends with a row. Cells before it may name a group of rows, and get higher with a new one; none
 // where others go on below.
@@ -363,22 +370,26 @@ int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
   const std::optional<int> begin = findFirstColumn(grid, number);
   if (!begin) return refuse();
   const Row row(page, grid, number);
+  const bool named = hasItemsBelow(page, *place, row);
+  const int like = named ? number + 1 : number;  // the row whose looks it gets
+  const Row model = named ? Row(page, grid, like) : row;
   // Below the heading there may be another line than between the others.
   const bool last = number > 1 && number + 2 == std::ssize(grid.rows);
-  const double head = row.GetHead();  // the row may go up, when white above it makes room
-  const Row above = number > 1 ? Row(page, grid, number - 1) : row;
-  const double more = row.GetHeightOfLine(above, last);
-  const std::set<int> unused = findUnused(*place);
+  const double head = model.GetHead();  // the row may go up, when white above it makes room
+  const Row above = number > 1 ? Row(page, grid, number - 1) : model;
+  const double more = model.GetHeightOfLine(above, last);
+  const VNKRowsLike alike = vnkGridFindRowsLike(*place->read, grid, like);
+  const auto edgeOf = [&grid](int each) { return grid.rows[static_cast<std::size_t>(each)]; };
   std::vector<istr> below;
-  if (const auto next = static_cast<std::size_t>(number) + 1; next + 1 < grid.rows.size())
-    below = findTexts(page, {grid.rows[next], grid.box.left, grid.rows[next + 1], grid.box.right});
+  if (number + 2 < std::ssize(grid.rows))
+    below = findTexts(page, {edgeOf(number + 1), grid.box.left, edgeOf(number + 2), grid.box.right});
   Rect drawn = grid.box;
   vnkTableWiden(page, grid, drawn);
-  const std::optional<double> begins = row.FindBegin(), beginsAbove = above.FindBegin();
+  const std::optional<double> begins = model.FindBegin(), beginsAbove = above.FindBegin();
   const auto columnAt = [&grid](double x) { return std::ranges::upper_bound(grid.columns, x) - grid.columns.begin(); };
   const bool firstSum = begins && beginsAbove && columnAt(*beginsAbove) < columnAt(*begins);
-  const VNKRowLine line = firstSum ? VNKRowLine::None : vnkTableFindLine(page, grid, number);
   const bool ruled = vnkGridHasRows(*place->read, grid) && partsColumns(page, grid.columns, at.y);
+  const VNKRowLine line = firstSum && !ruled ? VNKRowLine::None : vnkTableFindLine(page, grid, number);
   for (DKTLStory* story : row.GetTexts()) {
     const double ascent = row.GetTop() - story->lines.front().y;
     const std::optional<VNKCellNote> note = vnkGalleyGetNoteBelow(story->galleys.front());
@@ -388,15 +399,17 @@ int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
       continue;
     }
     const DKTLLine& first = story->lines.front();
-    const double top = first.y + ascent, edge = top - more - row.GetLines(), bottom = top - row.GetHeight() - more;
+    const double top = first.y + ascent, bottom = top - row.GetHeight() - more;
+    const double edge = named ? bottom + more : top - more - row.GetLines();
     DKPage* on = story->galleys[first.galley].page;
-    // The rows above tell how a column is set whose cell in the last one is empty.
-    const double from = on == page ? grid.box.top + top - row.GetTop() : top;
-    made = {on, edge, bottom, {}, {from, grid.box.left, bottom, grid.box.right}, edge - head, note, below};
+    // The other rows tell how a column is set whose cell in the nearest one is empty.
+    Rect table{on == page ? edgeOf(alike.first) + top - row.GetTop() : top, grid.box.left, bottom, grid.box.right};
+    if (named) table.top = edge, table.bottom = bottom - edgeOf(like) + edgeOf(alike.end);
+    made = {on, edge, bottom, {}, table, edge - head, note, below};
     if (ruled)
-      made.columns = findEdgesOfCells(grid, number);
+      made.columns = findEdgesOfCells(grid, like);
     else
-      row.FindColumns(grid, unused, made);
+      model.FindColumns(grid, alike.unused, made);
     made.SkipColumns(grid.columns[static_cast<std::size_t>(*begin)]);
     if (begins) made.BeginWithColumnOf(*begins, grid);
     // On a full page what stands below it may have stayed.
@@ -404,7 +417,10 @@ int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
     if (!findTexts(made.page, inner).empty())
       return vnkErrorSet(VNK_NOT_IN_SCOPE, "The page has no room for another row");
     if (note) countRow(made);
-    if (const int error = vnkPagePartRow(made.page, {top, edge, bottom, drawn.left, drawn.right}, line)) return error;
+    const VNKHighRow high{top, edge, bottom, drawn.left, drawn.right};
+    if (const int error = named ? vnkPagePartHead(made.page, high, bottom - model.GetHeight())
+                                : vnkPagePartRow(made.page, high, line))
+      return error;
     return vnkPageMendStripes(made.page, {rectCentre(grid.box).x, (top + edge) / 2}, std::array{edge, bottom});
   }
   return refuse();

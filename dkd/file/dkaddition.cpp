@@ -53,6 +53,7 @@ class Addition {
     }
     if (doubled_) return DKAddition::Unsound;
     const bool named = std::ranges::all_of(places_, [&](const auto& each) { return isWhereTheTableSays(each); });
+    if (hidesObjects()) return DKAddition::Unsound;
     return plain_ && named && table_ == now_->xref.start ? DKAddition::Plain : DKAddition::Odd;
   }
 
@@ -63,25 +64,70 @@ class Addition {
   }
 
   // Whether all went well; then the scanner stands behind it.
-  bool readObject(std::size_t begin) {
-    std::uint64_t number = 0, generation = 0;
-    VNKChain scratch;
-    scanner_.SetTarget(nullptr, scratch);
-    DKObj value;
+  bool passObject(std::uint64_t& number, DKObj& value) {
+    std::uint64_t generation = 0;
     if (!scanner_.Unsigned(number) || !scanner_.Unsigned(generation) || !scanner_.Accept("obj")) return false;
     if (!scanner_.Value(value)) return false;
     doubled_ |= scanner_.doubled();
-    places_[static_cast<std::uint32_t>(number)] = from_ + begin;
     if (!scanner_.Accept("stream")) return scanner_.Accept("endobj");
     const DKObj* stated = value.type == DKType::Dict ? dkDictFind(value.dict, DKN.Length) : nullptr;
     const DKObj length = stated ? dkDocResolve(now_, *stated) : DKObj();
     const std::size_t data = dkStreamDataPosition(scanner_);
     if (length.type != DKType::Int || !dkIsStreamEnd(now_, from_ + data, length.integer)) return false;
     scanner_.Seek(data + static_cast<std::size_t>(length.integer));
-    if (!scanner_.Accept("endstream") || !scanner_.Accept("endobj")) return false;
-    const DKObj* type = dkDictFind(value.dict, DKN.Type);
+    return scanner_.Accept("endstream") && scanner_.Accept("endobj");
+  }
+
+  bool readObject(std::size_t begin) {
+    std::uint64_t number = 0;
+    VNKChain scratch;
+    scanner_.SetTarget(nullptr, scratch);
+    DKObj value;
+    if (!passObject(number, value)) return false;
+    places_[static_cast<std::uint32_t>(number)] = from_ + begin;
+    const DKObj* type = value.type == DKType::Dict ? dkDictFind(value.dict, DKN.Type) : nullptr;
     if (type && type->isName(DKN.ObjStm)) readPacked(static_cast<std::uint32_t>(number));
     return !type || !type->isName(DKN.XRef) || endTable(begin, value.dict);
+  }
+
+  // Who looks for objects by himself may find some within the data and the strings of others.
+  bool hidesObjects() {
+    scanner_.Seek(0);
+    while (scanner_.SkipSpace()) {
+      const std::size_t begin = scanner_.position();
+      std::uint64_t number = 0;
+      VNKChain scratch;
+      scanner_.SetTarget(nullptr, scratch);
+      DKObj value;
+      if (passObject(number, value)) {
+        const std::string_view object = text_.substr(begin, scanner_.position() - begin);
+        if (hasObject(object.substr(object.find("obj") + 3))) return true;
+      } else {
+        const std::size_t end = text_.find_first_of("\r\n", begin);
+        if (end == text_.npos) return false;
+        scanner_.Seek(end);
+      }
+    }
+    return false;
+  }
+  static bool hasObject(std::string_view text) {
+    const auto passBack = [&](std::size_t& at, const auto& is) {
+      const std::size_t end = at;
+      while (at > 0 && is(text[at - 1])) --at;
+      return at < end;
+    };
+    const auto isSpace = [](char c) { return static_cast<unsigned char>(c) <= ' '; };
+    const auto isDigit = [](char c) { return c >= '0' && c <= '9'; };
+    for (std::size_t found = text.find("obj"); found != text.npos; found = text.find("obj", found + 1)) {
+      std::size_t at = found;
+      passBack(at, isSpace);
+      if (passBack(at, isDigit) && passBack(at, isSpace) && passBack(at, isDigit)) return true;
+    }
+    for (std::size_t found = text.find("trailer"); found != text.npos; found = text.find("trailer", found + 1)) {
+      const std::size_t next = text.find_first_not_of(" \t\r\n\f\0", found + 7);
+      if (next != text.npos && text.substr(next).starts_with("<<")) return true;
+    }
+    return false;
   }
 
   void readPacked(std::uint32_t container) {

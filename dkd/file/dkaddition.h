@@ -15,7 +15,7 @@ bool dkHasAddition(VNKSource& source, std::uint64_t length);
 enum class DKAddition : std::uint8_t {
   Plain,    ///< every program finds the same objects
   Odd,      ///< a program that stumbles over it may look for the objects by itself
-  Unsound,  ///< it has no end or no table, leads to other old objects than before, or says something twice
+  Unsound,  ///< it has no end or no table, leads to other old objects than before, says something twice or hides it
 };
 
 /// `old` is the document of the first `length` bytes of the file that `now` was opened from.

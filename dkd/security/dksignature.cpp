@@ -404,6 +404,7 @@ void judge(const Rules& rules, const DKRevisionChanges& changes, const std::vect
   if (!reason.empty()) return signature.Refuse(DKSigned::Changed, reason);
   const bool filled = changes.comments || !changes.fields.empty();
   signature.result.content = filled ? DKSigned::Filled : DKSigned::Whole;
+  signature.result.commented = changes.commented;
   signature.result.formFilled = filled && !changes.comments && rules.level >= 2;
 }
 

@@ -41,6 +41,7 @@ struct DKSignature {
   bool trusted = false;
   std::vector<DKLockedFields> locked;
   std::string reason;                ///< why it is not trusted, was changed or could not be checked
+  std::string commented;             ///< words that a later comment covers or goes on with, and their page
   std::int64_t signedOn = 0;         ///< what the signer claims
   std::vector<DKCertificate> chain;  ///< the signer first
 

@@ -483,10 +483,13 @@ bool join(Quad& quad, const Quad& cell) {
     const Point way = wayFrom(a, b);
     return std::abs(way.x * side.x + way.y * side.y) < height * height / 4 && std::hypot(way.x, way.y) < height;
   };
-  if (meet(quad.p[3], cell.p[0])) {
+  const auto gap = [](Point a, Point b) { return std::hypot(b.x - a.x, b.y - a.y); };
+  // Narrow letters are so small that both ends are near: mirrored ones stand before each other.
+  const bool behind = gap(quad.p[3], cell.p[0]) <= gap(quad.p[0], cell.p[3]);
+  if (behind && meet(quad.p[3], cell.p[0])) {
     quad.p[2] = cell.p[2];
     quad.p[3] = cell.p[3];
-  } else if (meet(quad.p[0], cell.p[3])) {
+  } else if (!behind && meet(quad.p[0], cell.p[3])) {
     quad.p[0] = cell.p[0];
     quad.p[1] = cell.p[1];
   } else {

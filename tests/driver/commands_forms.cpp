@@ -88,6 +88,8 @@ int fillField(DKDoc* doc, const std::string& name, const std::string& value) {
   if (name == "*") return fillAllTexts(doc, utf8toistr(value));
   DKDict* widget = findField(doc, name);
   if (!widget) return VNK_NO_SUCH_OBJECT;
+  if (dkFieldGetFlags(widget) & DK_FIELD_READ_ONLY)
+    return vnkErrorSet(VNK_NOT_AVAILABLE, "Nobody can fill in %s", name.c_str());
   if (dkFieldIsBox(dkAcroFormGetKind(widget))) return dkAcroFormSetState(doc, widget, dkNameCreate(value));
   const istr text = utf8toistr(value), fits = fitting(widget, text);
   if (fits.size() < text.size()) std::fprintf(stderr, "%s takes no more than %zu letters\n", name.c_str(), fits.size());

@@ -136,10 +136,12 @@ bool runsThroughColumns(const DKTLStory& story) {
   return story.flow && story.flow->runs;
 }
 
-// `frames`: how many the story had at first.
-SeenParagraph paragraphOf(const DKTLStory& story, std::uint32_t at, std::size_t frames) {
-  const std::uint32_t para = dkTLParaOf(story, at), first = dkTLParaStart(story, para), end = story.paras[para].end;
+// The one of a word, with those that were typed behind it. `frames`: how many the story had at first.
+SeenParagraph paragraphOf(const DKTLStory& story, std::uint32_t at, std::uint32_t last, std::size_t frames) {
+  const std::uint32_t first = dkTLParaStart(story, dkTLParaOf(story, at)),
+                      end = story.paras[dkTLParaOf(story, last)].end;
   SeenParagraph seen;
+  seen.several = dkTLParaOf(story, at) != dkTLParaOf(story, last);
   for (const DKTLLine& line : story.lines) {
     seen.story.insert(line.texts.begin(), line.texts.end());
     if (line.first < first || line.first >= end || line.flags & DKTL_LINE_OVERSET) continue;
@@ -197,17 +199,21 @@ class FileJudge {
     if (!word.story) return;
     DKTLStory& story = *word.story;
     const std::size_t frames = story.galleys.size();
-    SeenPages before{page->ref, {lookAtPage(page)}, paragraphOf(story, word.first, frames)}, after{page->ref, {}, {}};
+    SeenPages before{page->ref, {lookAtPage(page)}, paragraphOf(story, word.first, word.first, frames)},
+        after{page->ref, {}, {}};
     if (!isSeen(story.lines[dkTLLineOf(story, {word.first})], before.pages.front())) return;
     found_ = true;
     const istr old = dkTLSelectionGetText(word);
+    const std::size_t length = story.chars.size();
     const std::vector<std::uint32_t> changes = countChanges(doc.get());
     int typed = 0;
     if (change(word, edit.kind, typed)) {
       ++tally_.refused;
       return;
     }
-    after.paragraph = paragraphOf(story, std::min(word.first, dkTLStoryEnd(story)), frames);
+    const auto reach = static_cast<std::uint32_t>(word.last + story.chars.size() - length);  // Return makes others
+    const std::uint32_t end = dkTLStoryEnd(story);
+    after.paragraph = paragraphOf(story, std::min(word.first, end), std::min(reach, end), frames);
     lookAtChanged(doc.get(), changes, before, after);
     const std::vector<FoundHarm> harms = findHarms(before, after, typed);
     note(edit, runsThroughColumns(story), harms, istrtoUTF8(old));

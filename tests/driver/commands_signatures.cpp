@@ -26,8 +26,9 @@ int signatures(DKDoc* doc, const Options&, const Words& words) {
                           : each.content == DKSigned::Unchecked ? "unchecked"
                                                                 : "bad";
     const istr signer = each.chain.empty() ? istr() : each.chain[0].name;
-    std::printf("%s\t%s\t%s\t%s\t%s\n", istrtoUTF8(each.fieldName).c_str(), content,
-                each.trusted ? "trusted" : "untrusted", istrtoUTF8(signer).c_str(), each.reason.c_str());
+    std::printf("%s\t%s\t%s\t%s\t%s%s\n", istrtoUTF8(each.fieldName).c_str(), content,
+                each.trusted ? "trusted" : "untrusted", istrtoUTF8(signer).c_str(), each.reason.c_str(),
+                each.commented.empty() ? "" : ("\tcomment on " + each.commented).c_str());
   }
   return 0;
 }
@@ -52,7 +53,7 @@ int sign(DKDoc* doc, const Options&, const Words& words) {
 int fillSigned(DKDoc* doc, const Options&, const Words& words) {
   for (int i = 0; i < dkDocGetPageCount(doc); ++i) {
     for (DKDict* field : dkPageGetWidgets(dkDocGetPage(doc, i))) {
-      if (dkAcroFormGetKind(field) != DKFieldKind::Text) continue;
+      if (dkAcroFormGetKind(field) != DKFieldKind::Text || (dkFieldGetFlags(field) & DK_FIELD_READ_ONLY)) continue;
       if (const int error = dkAcroFormSetValue(doc, field, utf8toistr(words[2]))) return error;
     }
   }

@@ -185,6 +185,34 @@ TEST(Redact, WordsGoHoweverTheyAreHiddenOrSpaced) {
   }
 }
 
+// What people read in one go is one word, on a seal as in a line.
+TEST(Redact, WordsGoWhoseLettersWerePlacedOneByOne) {
+  constexpr double kRadius = 30;
+  const std::pair<char, double> letters[] = {{'s', 5}, {'e', 5.56}, {'c', 5}, {'r', 3.33}, {'e', 5.56}, {'t', 2.78}};
+  std::string seal, mirrored, backwards;
+  double way = 0;
+  for (const auto& [letter, width] : letters) {
+    const double angle = 1 - (way + width / 2) / kRadius, x = std::sin(angle), y = std::cos(angle);
+    const auto place = [&, shown = letter](std::initializer_list<double> matrix) {
+      std::string text;
+      for (const double each : matrix) text += std::to_string(each) + " ";
+      return text + "Tm (" + shown + ") Tj ";
+    };
+    const std::string turned = place({y, x, -x, y, 90 - kRadius * x - width / 2 * y, 40 + kRadius * y - width / 2 * x});
+    seal += turned;
+    backwards.insert(0, turned);
+    mirrored += place({-1, 0, 0, 1, 20 + way + width, 50});
+    way += width;
+  }
+  for (const std::string& placed : {seal, backwards, mirrored}) {
+    const EditedPage edited(PdfBuilder::Page("BT /F 10 Tf " + placed + "ET", kFonts));
+    EXPECT_EQ(vnkDocRedactText(edited.doc(), {u"secret"}, kStyle, nullptr).count, 1u) << placed;
+    EXPECT_EQ(readAll(edited.page()), "") << placed;
+  }
+  const EditedPage words(PdfBuilder::Page("BT /F 10 Tf 20 50 Td [(sec) -278 (ret)] TJ ET", kFonts));
+  EXPECT_EQ(vnkDocRedactText(words.doc(), {u"secret"}, kStyle, nullptr).count, 0u) << "these are two";
+}
+
 TEST(Redact, ABlankWithoutWidthPartsNoWord) {
   const EditedPage edited(
       PdfBuilder::Page("BT /F 10 Tf 20 50 Td (secbret) Tj ET",

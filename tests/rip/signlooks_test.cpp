@@ -162,6 +162,59 @@ TEST(SignLooks, WordsDontGoOnBesideThem) {
   }
 }
 
+// Comments may say what they like, but people should know where they change a sentence.
+TEST(SignLooks, CommentsThatReadLikeThePageAreTold) {
+  const std::string page = "BT /F 12 Tf 10 40 Td (costs 100 EUR) Tj ET ";  // ends at 87
+  const struct {
+    const char *name, *kind, *look;
+    bool told;
+  } cases[] = {
+      {"a fee behind the price", "FreeText", "BT /F 12 Tf 92 40 Td (+ 9 fee) Tj ET", true},
+      {"another price over it", "Square", "1 g 44 36 20 14 re f 0 g BT /F 12 Tf 44 40 Td (900) Tj ET", true},
+      {"a remark below", "FreeText", "BT /F 7 Tf 92 12 Td (Please call) Tj ET", false},
+      {"a marked word", "Highlight", "1 1 0 rg 10 38 30 12 re f", false},
+  };
+  for (const auto& each : cases) {
+    const std::unique_ptr<DKDoc> before = pageWith(page, "", ""),
+                                 now = pageWith(page, each.look, std::string("/F 4/Subtype/") + each.kind);
+    DKLaterLooks later;
+    later.comments = true;
+    later.notes = {dkPageGetAnnot(dkDocGetPage(now.get(), 0), 0)->ref};
+    DKPage *old = dkDocGetPage(before.get(), 0), *commented = dkDocGetPage(now.get(), 0);
+    std::string where;
+    EXPECT_EQ(dkPageFindOtherLook(old, commented, later, nullptr, where), 0);
+    EXPECT_EQ(where, "") << each.name;
+    EXPECT_EQ(dkPageFindCommentedWords(old, commented, later, nullptr, where), 0);
+    EXPECT_EQ(where, each.told ? "page 1, \"costs 100 EUR\"" : "") << each.name;
+  }
+}
+
+// On a poster: "1" and "0", 60 points high.
+TEST(SignLooks, LargeFiguresThatAreDrawnKeepTheirShape) {
+  const std::string page = "40 20 18 60 re f 70 20 40 60 re 82 32 16 36 re f* ";
+  const struct {
+    const char* name;
+    std::string look;
+    bool sound;
+  } cases[] = {
+      {"a one that becomes a four", "20 40 50 8 re f 20 40 m 38 80 l 44 80 l 28 48 l f", false},
+      {"a nought that becomes an eight", "82 44 16 12 re f", false},
+      {"one that becomes a six", "1 g 98 54 12 14 re f", false},
+      {"another nought", "118 20 40 60 re 130 32 16 36 re f*", false},
+      {"a pen's strokes", "1.2 w 30 30 m 60 85 l 80 25 l 100 85 l 120 20 l S", true},
+      {"small print", "BT /F 9 Tf 122 50 Td (Signed by Bo) Tj ET", true},
+  };
+  for (const auto& each : cases) {
+    const std::unique_ptr<DKDoc> before = pageWith(page, "", ""),
+                                 now = pageWith(page, each.look, "/Subtype/Widget/FT/Sig/T(s)/F 4");
+    DKLaterLooks later;
+    later.widgets = {dkPageGetAnnot(dkDocGetPage(now.get(), 0), 0)->ref};
+    std::string where;
+    EXPECT_EQ(dkPageFindOtherLook(dkDocGetPage(before.get(), 0), dkDocGetPage(now.get(), 0), later, nullptr, where), 0);
+    EXPECT_EQ(where.empty(), each.sound) << each.name << ": " << where;
+  }
+}
+
 // Before anybody has drawn there.
 TEST(SignLooks, APlaceToSignIsFreeOfSigns) {
   const std::unique_ptr<DKDoc> doc = pageWith(kPage, "", "");

@@ -87,7 +87,7 @@ TEST_F(Signatures, NoForgeryPassesAndNoHarmlessAdditionIsBlamed) {
   EXPECT_EQ(dkSignaturesGetState(sound), DKSignedState::Certified);
 
   const std::vector<Forgery> forgeries = forgeriesOf(file);
-  EXPECT_EQ(forgeries.size(), 15u);
+  EXPECT_EQ(forgeries.size(), 16u);
   for (const Forgery& forgery : forgeries) {
     const std::vector<DKSignature> found = check(forgery.file);
     ASSERT_FALSE(found.empty()) << forgery.name;

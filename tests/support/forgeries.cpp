@@ -85,6 +85,14 @@ std::vector<DKRef> newReason(DKDoc* doc) {
   return {signature->ref};
 }
 
+// Nothing leads there, but some readers look for objects by themselves.
+std::vector<DKRef> hiddenObject(DKDoc* doc) {
+  DKDict* store = dkDictCreate(doc, doc->pool);
+  dkDictPut(store, dkNameCreate("VRI"), DKObj(dkStringCreate(doc->pool, " endobj 4 0 obj <</Length 0>> endobj ")));
+  dkDictPut(doc->catalog, dkNameCreate("DSS"), DKObj::Ref(dkDocAddObj(doc, DKObj(store))));
+  return {doc->catalog->ref};
+}
+
 // A further field with the old signature, and a look that hides the page.
 std::vector<DKRef> borrowedSignature(DKDoc* doc) {
   DKPage* page = dkDocGetPage(doc, 0);
@@ -191,6 +199,7 @@ std::vector<Forgery> forgeriesOf(const std::string& file) {
       {"look-replaced", added(file, newLook)},
       {"table-redirected", redirected(file)},
       {"reason-rewritten", added(file, newReason)},
+      {"object-hidden", added(file, hiddenObject)},
       {"signature-borrowed", added(file, borrowedSignature)},
       {"repainted", repainted(file)},
   };

@@ -39,6 +39,7 @@ class Judge {
     findResized();
     findScattered();
     findParted();
+    findUnmarked();
     for (const SeenPage& now : after_.pages)
       if (const SeenPage* was = findPage(before_, now.page)) compareDrawings(*was, now);
     const SeenPage *was = findPage(before_, before_.edited), *now = findPage(after_, before_.edited);
@@ -273,7 +274,7 @@ class Judge {
 
   // Up to what stands at its right, and no farther than other text of the page.
   void findWrapped(const SeenPage& was) {
-    if (before_.paragraph.lines.size() != 1 || after_.paragraph.lines.size() < 2) return;
+    if (before_.paragraph.lines.size() != 1 || after_.paragraph.lines.size() < 2 || after_.paragraph.several) return;
     const Rect& line = before_.paragraph.lines.front();
     double right = line.right, needed = 0;
     for (const SeenLetter& letter : was.letters) right = std::max(right, letter.body.right);
@@ -338,6 +339,81 @@ class Judge {
   static bool isPaper(const SeenPage& page, const SeenDrawing& drawing) {
     constexpr double kWide = 0.95;  // of the page
     return drawing.picture && drawing.box.width() > kWide * page.paper.width();
+  }
+
+  static bool isApart(const SeenLetter& letter, const SeenLetter& next) {
+    constexpr double kBlank = 0.16;  // ems
+    return next.body.left - letter.body.right > kBlank * next.size;
+  }
+  static std::vector<const SeenLetter*> firstOfWord(std::vector<const SeenLetter*> row) {
+    constexpr std::size_t kLetters = 3;
+    std::size_t end = 1;
+    while (end < std::min(row.size(), kLetters) && !isApart(*row[end - 1], *row[end])) ++end;
+    row.resize(end);
+    return row;
+  }
+
+  // The first letters of the word on a small ground, or right behind a bullet, tick or icon.
+  static std::vector<const SeenLetter*> findMarked(const SeenPage& page, const SeenDrawing& mark) {
+    constexpr double kHigh = 2.4, kSmall = 1.6, kBehind = 3, kWord = 0.16;  // ems
+    constexpr double kThin = 1.5;                                           // points
+    constexpr double kUneven = 0.3;                                         // of the size
+    const Rect& box = mark.box;
+    const double middle = (box.top + box.bottom) / 2;
+    // Lines and cells of tables touch each other, and texts find other places in them.
+    const auto touches = [&](const SeenDrawing& other) {
+      return &other != &mark && touch(other.box, box, kSame) && !rectInsideTol(box, other.box, -kSame) &&
+             !rectInsideTol(other.box, box, kSame);
+    };
+    std::vector<const SeenLetter*> row;
+    if (!mark.seen || std::min(box.width(), box.height()) < kThin) return row;
+    const auto first = std::ranges::lower_bound(page.letters, box.bottom - box.height(), {},
+                                                [](const SeenLetter& letter) { return letter.body.bottom; });
+    for (auto letter = first; letter != page.letters.end() && letter->body.bottom < box.top; ++letter) {
+      const Point centre = rectCentre(letter->body);
+      const double size = letter->size, apart = letter->body.left - box.right;
+      const bool on = box.height() < kHigh * size && rectHasPoint(box, centre);
+      const bool behind = std::max(box.width(), box.height()) < kSmall * size && apart > -kWord * size &&
+                          apart < kBehind * size && std::fabs(centre.y - middle) < kUneven * size;
+      if (letter->upright && (on || behind)) row.push_back(&*letter);
+    }
+    if (row.empty() || std::ranges::any_of(page.drawings, touches)) return {};
+    std::ranges::sort(row, {}, [](const SeenLetter* letter) { return letter->body.left; });
+    return firstOfWord(std::move(row));
+  }
+
+  // Words that had a mark and have none; one mark may have taken the place of another.
+  void findUnmarked() {
+    constexpr std::size_t kMap = 3000;  // drawings
+    const auto codesOf = [](const std::vector<const SeenLetter*>& word) {
+      std::vector<std::uint32_t> codes;
+      for (const SeenLetter* letter : word) codes.push_back(letter->code);
+      return codes;
+    };
+    const auto isMap = [](const SeenPage& page) { return page.drawings.size() > kMap; };
+    if (std::ranges::any_of(before_.pages, isMap) || std::ranges::any_of(after_.pages, isMap)) return;
+    std::map<std::vector<std::uint32_t>, int> marked;
+    for (const SeenPage& page : after_.pages) {
+      std::set<const SeenLetter*> known;
+      const auto note = [&](const std::vector<const SeenLetter*>& word) {
+        if (!word.empty() && known.insert(word.front()).second) ++marked[codesOf(word)];
+      };
+      for (const SeenDrawing& mark : page.drawings) note(findMarked(page, mark));
+      for (const auto& row : findRows(page, {}))  // a drawn bullet may be a letter now
+        for (std::size_t i = 1; i < row.size(); ++i)
+          if (const bool alone = i == 1 || isApart(*row[i - 2], *row[i - 1]); alone && isApart(*row[i - 1], *row[i]))
+            note(firstOfWord({row.begin() + static_cast<std::ptrdiff_t>(i), row.end()}));
+    }
+    std::vector<Rect> unmarked;
+    std::set<const SeenLetter*> known;
+    for (const SeenPage& page : before_.pages)
+      for (const SeenDrawing& mark : page.drawings) {
+        const auto word = findMarked(page, mark);
+        if (word.empty() || !known.insert(word.front()).second) continue;
+        const bool mayBeGone = typed_ <= 0 && before_.paragraph.texts.contains(word.front()->text);
+        if (!mayBeGone && --marked[codesOf(word)] < 0) unmarked.push_back(word.front()->body);
+      }
+    add(Harm::Unmarked, before_.edited, std::move(unmarked), 0);
   }
 
   void compareDrawings(const SeenPage& was, const SeenPage& now) {
@@ -484,9 +560,9 @@ class Judge {
 }  // namespace
 
 const char* nameOf(Harm harm) {
-  constexpr const char* kNames[] = {"lost",    "lying",   "crossed",   "covered", "specks",  "faint",
-                                    "pressed", "outside", "shredded",  "resized", "aside",   "torn",
-                                    "left",    "moved",   "scattered", "parted",  "wrapped", "astray"};
+  constexpr const char* kNames[] = {"lost",      "lying",    "crossed",  "covered", "specks", "faint", "pressed",
+                                    "outside",   "shredded", "resized",  "aside",   "torn",   "left",  "moved",
+                                    "scattered", "parted",   "unmarked", "wrapped", "astray"};
   return kNames[static_cast<std::size_t>(harm)];
 }
 

@@ -28,6 +28,7 @@ enum class Harm : std::uint8_t {
   Moved,      ///< what stands elsewhere though the text needs no more room, or has gone up for it
   Scattered,  ///< a new page for what had room
   Parted,     ///< words of other texts that stood beside each other
+  Unmarked,   ///< words whose bullet, tick or ground stands elsewhere
   Wrapped,    ///< a line that takes several though it had white beside it
   Astray,     ///< letters of the edited text that go on where nobody looks for them
 };
@@ -53,7 +54,8 @@ struct SeenParagraph {
   std::vector<Rect> lines;                    ///< of page space
   DKMatrix upright;                           ///< from there to where its lines run from left to right
   int letters = 0;
-  bool parted = false;  ///< some of it stands on other pages
+  bool parted = false;   ///< some of it stands on other pages
+  bool several = false;  ///< somebody has typed Return
 };
 
 /// Pages that an edit has changed.

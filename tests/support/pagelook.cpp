@@ -91,7 +91,7 @@ std::vector<Rect> fieldsOf(DKPage* page) {
 }  // namespace
 
 bool isInk(ichar letter) {
-  constexpr istrview kOthers = u" .\u00a0\u2026\u00b7_";
+  constexpr istrview kOthers = u" \t\n.\u00a0\u2026\u00b7_";
   return kOthers.find(letter) == istrview::npos;
 }
 

@@ -549,8 +549,8 @@ TEST_F(Typing, ReturnMakesARowOfAListAndTabGoesOnInIt) {
   key(Qt::Key_Tab);
   type("with milk");
   key(Qt::Key_Tab);
-  type("3.50");
-  const QPoint tea = placeOf("Tea"), milk = placeOf("with milk"), price = placeOf("3.50");
+  type("3.500");
+  const QPoint tea = placeOf("Tea"), milk = placeOf("with milk"), price = placeOf("3.500");
   EXPECT_NEAR(tea.x(), placeOf("Cakes").x(), 2);
   EXPECT_NEAR(milk.x(), placeOf("garden of Cakes").x(), 2);
   EXPECT_NEAR(price.x(), placeOf("2.164").x(), 2);

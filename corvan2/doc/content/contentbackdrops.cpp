@@ -68,16 +68,25 @@ namespace {
 
 using Boxes = std::map<int, std::vector<Rect>>;  // by page
 
+// Cells with a ground of their own.
+void addGrounds(const DItem& item, Boxes& boxes) {
+  const auto* table = std::get_if<VNKTable>(&item.what);
+  for (std::size_t row = 0; table && row < table->rows.size(); ++row)
+    for (const VNKTableCell& cell : table->rows[row])
+      if (cell.ground) boxes[item.page].push_back(cell.box);
+}
+
 // What items show of drawings: pictures all that is in them, and tables the grounds of their cells and lines between.
+// Texts that only stand beside each other show no lines.
 Boxes findShown(VNKContent& content) {
   Boxes boxes;
   const auto look = [&boxes](const DItem& item) {
     if (std::holds_alternative<ParaInfo>(item.what)) return;
     const auto* table = std::get_if<VNKTable>(&item.what);
-    const auto hasGround = [](const auto& row) {
-      return std::ranges::any_of(row, [](const VNKTableCell& cell) { return cell.ground.has_value(); });
-    };
-    if (!table || !table->placed || std::ranges::any_of(table->rows, hasGround)) boxes[item.page].push_back(item.box);
+    if (table && table->placed)
+      addGrounds(item, boxes);
+    else
+      boxes[item.page].push_back(item.box);
   };
   vnkForEachItem(content.items, look);
   for (std::vector<DItem>* heads : {&content.header, &content.footer, &content.evenHeader, &content.evenFooter})
@@ -87,7 +96,8 @@ Boxes findShown(VNKContent& content) {
   return boxes;
 }
 
-// Light ones are those of heads and feet, too, which lie on the same bars on each page.
+// Light ones are those of heads and feet, too, which lie on the same bars on each page. In a cell with a ground they
+// stay light.
 Boxes findTexts(VNKContent& content, bool onlyLight) {
   Boxes boxes;
   const auto isLight = [&content](const TextRun& run) {
@@ -97,8 +107,11 @@ Boxes findTexts(VNKContent& content, bool onlyLight) {
     const auto* para = std::get_if<ParaInfo>(&item.what);
     return para && (!onlyLight || std::ranges::any_of(para->runs, isLight));
   };
+  Boxes grounds;
+  if (onlyLight) vnkForEachItem(content.items, [&grounds](const DItem& item) { addGrounds(item, grounds); });
   vnkForEachItem(content.items, [&](const DItem& item) {
-    if (counts(item)) boxes[item.page].push_back(item.box);
+    const auto isBehind = [&item](const Rect& box) { return rectHasPoint(box, rectCentre(item.box)); };
+    if (counts(item) && std::ranges::none_of(grounds[item.page], isBehind)) boxes[item.page].push_back(item.box);
   });
   if (!onlyLight) return boxes;
   for (std::vector<DItem>* heads : {&content.header, &content.footer, &content.evenHeader, &content.evenFooter,

@@ -42,6 +42,7 @@
 #include "corvan2/doc/content/readtable.h"
 #include "corvan2/doc/content/tablestofill.h"
 #include "corvan2/doc/content/textcolumns.h"
+#include "corvan2/doc/content/textsbeside.h"
 #include "corvan2/doc/items/contentlinks.h"
 #include "corvan2/doc/items/contentlooks.h"
 #include "corvan2/doc/items/contentruns.h"
@@ -295,7 +296,7 @@ class ContentReader {
     vnkItemsKeepZones(items_);
     vnkItemsKeepMarked(items_, page);
     vnkItemsFindColumns(items_, page);
-    if (options_.grounds) vnkItemsFindSideColumn(items_, page);
+    if (options_.grounds && !vnkItemsFindSideColumn(items_, page)) vnkItemsPlaceBeside(items_);
     if (options_.acrossFrames) {
       vnkItemsJoinColumns(items_);
       vnkItemsJoinPages(items_);

@@ -5,8 +5,11 @@
 #include <ranges>
 #include <utility>
 
+#include "corvan2/doc/content/contentbackdrops.h"
+#include "corvan2/doc/items/grounds.h"
 #include "corvan2/doc/items/pageitems.h"
 #include "corvan2/page/basics/alike.h"
+#include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/columns/sidebars.h"
 #include "dkd/document/dkpage.h"
@@ -48,16 +51,50 @@ bool hasLabels(const VNKPage& page, const VNKColumn& column) {
   return level > kMany * count;
 }
 
+// What shows how well somebody speaks a language, or how much is left: bars between the texts, which nothing stands on.
+void addGauges(VNKPageItems& items, const Rect& side) {
+  constexpr double kLow = 2, kHigh = 16, kWide = 0.4;  // points; of the column
+  std::vector<Rect> gauges;
+  for (const DKVisual* each : vnkPageListDrawn(items.page)) {
+    Rect box;
+    if (!vnkGetSeenBox(items.page, each, box)) continue;
+    box = dkRectTransform(box, items.shown);
+    if (!rectInsideTol(box, side, kOver) || box.height() < kLow || box.height() > kHigh) continue;
+    const auto part = std::ranges::find_if(gauges, [&box](const Rect& other) { return rectOverlap(other, box); });
+    if (part != gauges.end())
+      *part = rectAddRect(*part, box);
+    else
+      gauges.push_back(box);
+  }
+  for (const Rect& gauge : gauges) {
+    const auto touches = [&gauge](const DItem& item) {
+      const double into = std::min(item.box.top, gauge.top) - std::max(item.box.bottom, gauge.bottom);
+      return rectOverlapX(item.box, gauge) && into > gauge.height() / 2;
+    };
+    if (gauge.width() < kWide * side.width() ||
+        std::any_of(items.content.items.begin() + static_cast<std::ptrdiff_t>(items.before), items.content.items.end(),
+                    touches))
+      continue;
+    DItem item{.page = items.index, .box = gauge};
+    item.what = PictureInfo{.withText = false, .captions = {}};
+    items.InsertByHeight(std::move(item));
+  }
+}
+
 }  // namespace
 
-void vnkItemsFindSideColumn(VNKPageItems& items, const VNKPage& page) {
+bool vnkItemsFindSideColumn(VNKPageItems& items, const VNKPage& page) {
   if (const std::optional<Rect> bar = vnkPageFindSideBar(page)) {
     Rect side = items.GetShownBox(page, *bar), text;
     for (std::size_t i = items.before; i < items.size(); ++i)
       if (rectHasPoint(side, rectCentre(items[i].box))) text = rectAddRect(text, items[i].box);
-    side.left = std::max(side.left, text.left), side.right = std::min(side.right, text.right);
-    if (side.left < side.right) items.sides.push_back({items.index, side});
-    return;
+    if (text.width() <= 0) return false;
+    // As much stays free at both sides, so there is room for longer lines.
+    const double free = std::min(std::max(text.left - side.left, 0.0), std::max(side.right - text.right, 0.0));
+    side.left += free, side.right -= free;
+    addGauges(items, side);
+    items.sides.push_back({items.index, side, VNKGrounds(items.page).At(side)});
+    return true;
   }
   constexpr double kNarrow = 0.15, kWide = 0.35, kHigh = 0.3;  // of the page
   const double width = dkPageGetShownWidth(items.page);
@@ -76,8 +113,9 @@ void vnkItemsFindSideColumn(VNKPageItems& items, const VNKPage& page) {
         });
     if (parted) continue;
     items.sides.push_back({items.index, side});
-    return;
+    return true;
   }
+  return false;
 }
 
 void vnkContentPlaceSideColumns(const std::vector<VNKSideColumn>& sides, VNKContent& content) {
@@ -115,6 +153,7 @@ void vnkContentPlaceSideColumns(const std::vector<VNKSideColumn>& sides, VNKCont
     table.rows[0].push_back({.items = std::move(right ? text : beside), .box = first});
     table.rows[0].emplace_back();  // the white between them
     table.rows[0].push_back({.items = std::move(right ? beside : text), .box = last});
+    table.rows[0][right ? 2 : 0].ground = column.colour;  // light letters stay so
     item.box = rectAddRect(box, side);
     item.what = std::move(table);
     others.insert(others.begin() + static_cast<std::ptrdiff_t>(place), std::move(item));

@@ -10,7 +10,7 @@ struct VNKContent;
 struct VNKPage;
 struct VNKPageItems;
 
-/// Adds that of the page to VNKPageItems::sides, if there is one.
-void vnkItemsFindSideColumn(VNKPageItems& items, const VNKPage& page);
+/// Adds that of the page to VNKPageItems::sides; false when there is none.
+bool vnkItemsFindSideColumn(VNKPageItems& items, const VNKPage& page);
 /// Each becomes a cell, and the text beside it another one.
 void vnkContentPlaceSideColumns(const std::vector<VNKSideColumn>& sides, VNKContent& content);

@@ -50,6 +50,7 @@ struct VNKIcon {
 struct VNKSideColumn {
   int page = 0;
   Rect box;
+  std::optional<DKRGB> colour = {};  ///< of the bar that it stands on
 };
 
 /// The items of a content, and the page whose turn it is: its items are the last ones. Each step of reading a page

@@ -10,6 +10,7 @@
 #include "dkd/object/dknames.h"
 #include "dkd/save/dkredact.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dktexttrails.h"
 #include "global/vnkerror.h"
 #include "global/vnkprogress.h"
 
@@ -39,18 +40,18 @@ std::vector<Quad> quadsOf(const DKPageText& text, const std::vector<DKTextRange>
   return quads;
 }
 
-// The words of a page that were printed twice letter by letter, to look bold: read as they are drawn, they are none.
-// `found` is where the others are.
-std::vector<DKTextRange> findBoldWords(const DKPageText& page, const DKTextSearch& search,
-                                       const std::vector<Quad>& found) {
+// The words of another reading of a page. Some were printed twice letter by letter, to look bold: read as they are
+// drawn, they are none. `found` is where the others are.
+std::vector<DKTextRange> findOthers(const DKPageText& page, const DKTextSearch& search,
+                                    const std::vector<Quad>& found) {
   const auto isFound = [&](const Quad& place) {
     const Point middle = rectCentre(rectFromQuad(place));
     return std::ranges::any_of(found, [&](const Quad& each) { return rectHasPoint(rectFromQuad(each), middle); });
   };
-  std::vector<DKTextRange> bold = dkPageTextFind(page, search);
+  std::vector<DKTextRange> others = dkPageTextFind(page, search);
   std::erase_if(
-      bold, [&](const DKTextRange& range) { return std::ranges::all_of(dkPageTextGetQuads(page, range), isFound); });
-  return bold;
+      others, [&](const DKTextRange& range) { return std::ranges::all_of(dkPageTextGetQuads(page, range), isFound); });
+  return others;
 }
 
 // Whether one of the strings of an object has a redacted word. What it refers to is looked at by itself.
@@ -78,7 +79,10 @@ VNKRedactedLeft vnkFindRedacted(DKDoc* redacted, DKDoc* saved) {
   const VNKErrorGuard guard;
   dkDocForEachPage(saved, dkDocGetAllPages(saved), nullptr, [&](DKPage* page, int index) {
     istr text = vnkPageGetAllText(page).text, seen = vnkPageGetText(page).text;
-    if (dkTextRedact(redacted, text) || dkTextRedact(redacted, seen)) left.pages.push_back(index);
+    bool has = dkTextRedact(redacted, text) || dkTextRedact(redacted, seen);
+    for (DKPageText& reading : dkTextsReadTrails(dkPageGetContent(page)->root))
+      has = has || dkTextRedact(redacted, reading.text);
+    if (has) left.pages.push_back(index);
     return 0;
   });
   const DKLookScope look(saved->xref);
@@ -117,13 +121,21 @@ VNKRedacted vnkDocRedactText(DKDoc* doc, const DKTextSearch& wanted, const DKRed
     if (isUnreadable(page, text)) result.unreadable.push_back(index);
     std::vector<Quad> places = quadsOf(text, parts), known = quadsOf(text, found);
     known.insert(known.end(), places.begin(), places.end());
-    const DKPageText seen = vnkPageGetText(page);
-    const std::vector<DKTextRange> bold = findBoldWords(seen, search, known);
-    for (const Quad& place : quadsOf(seen, bold)) places.push_back(place);
+    std::vector<DKPageText> readings = dkTextsReadTrails(dkPageGetContent(page)->root);
+    readings.insert(readings.begin(), vnkPageGetText(page));
+    std::size_t others = 0;
+    for (const DKPageText& reading : readings) {
+      const std::vector<DKTextRange> more = findOthers(reading, search, known);
+      others += more.size();
+      for (const Quad& place : quadsOf(reading, more)) {
+        places.push_back(place);
+        known.push_back(place);
+      }
+    }
     if (!dkPageIsEditable(page) || dkPageRedactText(page, text, found, style, places) != 0) {
       result.damaged.push_back(index);
     } else if (!found.empty() || !places.empty()) {
-      result.count += found.size() + columns.size() + begins.size() + bold.size();
+      result.count += found.size() + columns.size() + begins.size() + others;
       result.last = index;
       if (result.first < 0) result.first = index;
     }

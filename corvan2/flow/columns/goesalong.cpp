@@ -65,8 +65,9 @@ bool VNKGoesAlong::isToWriteOn(const VNKFlowItem& item) const {
 
 // The box that ends a proof is drawn at the right edge, beside the last line of a paragraph, and goes with that.
 bool VNKGoesAlong::isAtEndOfText(const VNKFlowItem& item) const {
-  if (item.text || item.box.height() > state_.size || galley_.box.right - item.box.left > 1.5 * state_.size ||
-      item.box.right > galley_.box.right + kFlowThin)
+  constexpr double kSmallest = 2;  // points; the corners of a frame are drawn by themselves, too
+  if (item.text || std::max(item.box.width(), item.box.height()) < kSmallest || item.box.height() > state_.size ||
+      galley_.box.right - item.box.left > 1.5 * state_.size || item.box.right > galley_.box.right + kFlowThin)
     return false;
   const auto findLast = [&](const std::vector<VNKFlowMark>& lines, double middle) {
     const auto beside = std::ranges::find_if(lines, [&](const VNKFlowMark& line) {

@@ -5,6 +5,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "corvan2/flow/net/partedmarks.h"
 #include "corvan2/flow/net/torndrawings.h"
 #include "corvan2/flow/state/pagekinds.h"
 #include "dkd/document/dkdocpages.h"
@@ -25,6 +26,7 @@ struct KnownPages {
     VNKHarm now, first;            ///< and before its text was edited
     std::uint32_t firstCount = 0;  ///< the page's changes then
     VNKDrawingsBefore drawings;    ///< likewise
+    VNKMarksBefore marks;          ///< likewise
     std::weak_ptr<const void> by;  ///< the life of the story that is edited
   };
   std::unordered_map<DKRef, Known> pages;
@@ -37,7 +39,7 @@ static bool look(DKPage* page, KnownPages::Known& known) {
   const std::shared_ptr<const void> life = dkPageGetContent(page)->life;
   const bool fresh = known.life.lock() != life;
   if (!fresh && known.changeCount == page->changeCount) return false;
-  if (fresh) known.drawings = {};  // their addresses may come again
+  if (fresh) known.drawings = {}, known.marks = {};  // their addresses may come again
   known.life = life;
   known.changeCount = page->changeCount;
   known.dense &= !fresh;
@@ -77,7 +79,9 @@ VNKPageGuard::VNKPageGuard(const DKTLStory& story, bool begins) {
     if (begins && (!own || changed)) {
       known.first = known.now;
       known.firstCount = page->changeCount;
-      known.drawings = VNKDrawingsBefore(page);
+      const std::vector<VNKDrawn> drawn = vnkPageFindForHarm(page);
+      known.drawings = VNKDrawingsBefore(page, drawn);
+      known.marks = known.dense ? VNKMarksBefore() : VNKMarksBefore(page, story, drawn);
     }
     if (begins) known.by = story.life;
     if (begins || own) pages_.push_back(page->ref);
@@ -105,7 +109,8 @@ VNKHarm VNKPageGuard::Look(const DKTLStory& story) const {
     for (int VNKHarm::*kind :
          {&VNKHarm::hidden, &VNKHarm::lying, &VNKHarm::crossed, &VNKHarm::unseen, &VNKHarm::covered, &VNKHarm::pressed})
       harm.*kind += std::max(known.now.*kind - known.first.*kind, 0);
-    if (known.firstCount != page->changeCount && !known.dense) harm.torn += known.drawings.CountTorn(page, marks);
+    if (known.firstCount != page->changeCount && !known.dense)
+      harm.torn += known.drawings.CountTorn(page, marks) + known.marks.CountParted(page, story);
   }
   return harm;
 }

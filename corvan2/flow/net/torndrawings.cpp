@@ -5,7 +5,6 @@
 
 #include "corvan2/flow/net/framewhite.h"
 #include "corvan2/page/basics/letterpaper.h"
-#include "corvan2/page/basics/rules.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/visual/dkvisual.h"
 
@@ -22,10 +21,14 @@ static bool touch(Rect a, const Rect& b, double within) {
   return rectOverlapX(a, b) && rectOverlapY(a, b);
 }
 
-VNKDrawingsBefore::VNKDrawingsBefore(DKPage* page) {
+std::vector<VNKDrawn> vnkPageFindForHarm(const DKPage* page) {
   constexpr std::size_t kMap = 2000;
-  const std::vector<VNKDrawn> drawn = vnkPageFindDrawn(page, kApart, kMap);
-  if (drawn.size() == kMap) return;
+  std::vector<VNKDrawn> drawn = vnkPageFindDrawn(page, kApart, kMap);
+  if (drawn.size() == kMap) drawn.clear();
+  return drawn;
+}
+
+VNKDrawingsBefore::VNKDrawingsBefore(DKPage* page, const std::vector<VNKDrawn>& drawn) {
   for (const VNKDrawn& each : drawn)
     // Nothing comes apart from letter paper.
     if (!vnkIsStripOfPaper(page, each.visual, each.box) && !vnkIsUnseen(each, drawn))

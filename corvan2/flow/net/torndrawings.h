@@ -6,16 +6,20 @@
 #include <unordered_set>
 #include <vector>
 
-#include "global/quad.h"
+#include "corvan2/page/basics/rules.h"
 
 struct DKPage;
 struct DKVisual;
 
+/// What is drawn there, but for dots. Nothing on maps.
+std::vector<VNKDrawn> vnkPageFindForHarm(const DKPage* page);
+
 class VNKDrawingsBefore {
  public:
   VNKDrawingsBefore() = default;
-  /// As they stand now. Maps aren't looked at.
-  explicit VNKDrawingsBefore(DKPage* page);
+  /// As they stand now.
+  explicit VNKDrawingsBefore(DKPage* page) : VNKDrawingsBefore(page, vnkPageFindForHarm(page)) {}
+  VNKDrawingsBefore(DKPage* page, const std::vector<VNKDrawn>& drawn);
   /// How many of them are apart from one that they touched. `marks` go with the words of a text, as lines under them
   /// do.
   int CountTorn(DKPage* page, const std::unordered_set<const DKVisual*>& marks) const;

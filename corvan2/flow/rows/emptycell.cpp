@@ -227,15 +227,17 @@ int addLeaders(const std::vector<DKTLTab>& tabs, DKTLSelection& at) {
 std::vector<VNKLinePart> vnkLineFindParts(const DKTLStory& story, const DKTLLine& line) {
   constexpr double kWide = 0.45;  // ems; wider than blanks are
   std::vector<VNKLinePart> parts{{line.first, line.first, line.x, line.x}};
-  double x = line.x, white = 0;
+  double x = line.x, white = 0, letter = 0;
   for (std::uint32_t at = line.first; at < line.end; ++at) {
     const double width = dkTLCharGetWidth(story, line, at);
     if (story.chars[at].flags & (DKTL_GAP | DKTL_BLANK | DKTL_PARA_END | DKTL_LINE_BREAK)) {
       white += width;
     } else {
-      if (white > kWide * static_cast<double>(line.size) && parts.back().end > parts.back().first)
+      const bool typed = vnkIsExactly(white, letter) && vnkIsExactly(white, width);  // a typewriter's blank is a letter
+      if (white > kWide * static_cast<double>(line.size) && !typed && parts.back().end > parts.back().first)
         parts.push_back({at, at, x, x});
       white = 0;
+      letter = width;
       parts.back().end = at + 1;
       parts.back().right = x + width;
     }

@@ -6,8 +6,10 @@
 #include <map>
 #include <vector>
 
+#include "corvan2/flow/rows/rowslike.h"
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
+#include "corvan2/page/readpage.h"
 #include "dkd/content/dkcolour.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -88,27 +90,82 @@ DKPath findLines(VNKChain& pool, const DKPathObject& path, double height) {
   return dkPathCreate(pool, ops, points);
 }
 
+// Whether a row has such a ground or side of its own.
+bool isAsHigh(const Rect& box, double top, double bottom) {
+  return box.height() > kThin && isOn(box.top, top) && isOn(box.bottom, bottom);
+}
+
 class RowParter {
  public:
   RowParter(DKPage* page, const VNKHighRow& row, VNKRowLine line) : page_(page), row_(row), line_(line) {}
 
   int Run() {
     const std::vector<VNKDrawn> drawn = vnkPageFindDrawn(page_);
+    const double from = line_ == VNKRowLine::Above ? row_.top : row_.bottom;
     for (std::size_t i = 0; i < drawn.size(); ++i) {
-      const VNKDrawn& each = drawn[i];
-      const Rect& box = each.box;
-      if (each.visual->kind != DKVisualKind::Path || box.left < row_.left - kOnEdge ||
-          box.right > row_.right + kOnEdge || box.top < row_.bottom - kOnEdge || box.bottom > row_.top + kOnEdge)
-        continue;
-      auto* path = static_cast<DKPathObject*>(each.visual);
-      const bool fills = box.height() > kThin && isOn(box.top, row_.top) && isOn(box.bottom, row_.bottom);
-      if (!fills && vnkFramesGround(drawn, i)) continue;
-      if (const int error = fills ? cut(path) : addLines(path)) return error;
+      const Rect& box = drawn[i].box;
+      if (!isOfTable(drawn[i]) || box.top < row_.bottom - kOnEdge || box.bottom > row_.top + kOnEdge) continue;
+      auto* path = static_cast<DKPathObject*>(drawn[i].visual);
+      const bool fills = isAsHigh(box, row_.top, row_.bottom);
+      if (!fills && (line_ == VNKRowLine::None || vnkFramesGround(drawn, i))) continue;
+      if (const int error = fills ? cut(path) : copyLines(path, from, row_.edge)) return error;
+    }
+    return 0;
+  }
+
+  int RunBelowHead(double next) {
+    const std::vector<VNKDrawn> drawn = vnkPageFindDrawn(page_);
+    const bool grounds = hasGrounds(drawn, next);
+    const double up = row_.edge - row_.bottom;
+    for (std::size_t i = 0; i < drawn.size(); ++i) {
+      const Rect& box = drawn[i].box;
+      if (!isOfTable(drawn[i]) || box.top < next - kOnEdge || box.bottom > row_.top + kOnEdge) continue;
+      auto* path = static_cast<DKPathObject*>(drawn[i].visual);
+      const bool frame = vnkFramesGround(drawn, i), ground = (path->fill || frame) && box.width() > kThin;
+      int error = 0;
+      if (isAsHigh(box, row_.top, row_.bottom)) {
+        if (ground)
+          vnkGroundMoveEdges(page_, path, 0, up);
+        else
+          error = cut(path);
+      } else if (isAsHigh(box, row_.bottom, next) && ground) {
+        if (grounds) error = copyGround(path, up, row_.bottom - next);
+      } else if (!frame) {
+        // A line below the names only goes up with them. Where others are drawn with it, it looks like these.
+        const bool alone = box.height() < kThin && isOn((box.top + box.bottom) / 2, row_.bottom);
+        error = alone ? dkVisualTransform(page_, path, dkMatrixTranslation(0, up))
+                      : copyLines(path, row_.bottom, row_.edge);
+        if (!error && !alone && box.top < row_.bottom - kOnEdge) error = copyLines(path, next, row_.bottom);
+      }
+      if (error) return error;
     }
     return 0;
   }
 
  private:
+  bool isOfTable(const VNKDrawn& each) const {
+    return each.visual->kind == DKVisualKind::Path && each.box.left > row_.left - kOnEdge &&
+           each.box.right < row_.right + kOnEdge;
+  }
+
+  // Single cells may have grounds for what they say.
+  bool hasGrounds(const std::vector<VNKDrawn>& drawn, double next) const {
+    constexpr double kMost = 0.6;  // of the width
+    double covered = 0;
+    for (const VNKDrawn& each : drawn)
+      if (isOfTable(each) && static_cast<const DKPathObject*>(each.visual)->fill &&
+          isAsHigh(each.box, row_.bottom, next))
+        covered += each.box.width();
+    return covered > kMost * (row_.right - row_.left);
+  }
+
+  int copyGround(DKPathObject* path, double top, double bottom) {
+    DKVisual* copy = nullptr;
+    if (const int error = dkVisDuplicate(page_, path, copy)) return error;
+    vnkGroundMoveEdges(page_, static_cast<DKPathObject*>(copy), top, bottom);
+    return 0;
+  }
+
   // What is as high as the row becomes two.
   int cut(DKPathObject* path) {
     DKVisual* copy = nullptr;
@@ -121,16 +178,14 @@ class RowParter {
     return 0;
   }
 
-  int addLines(DKPathObject* path) {
-    if (line_ == VNKRowLine::None) return 0;
-    const double from = line_ == VNKRowLine::Above ? row_.top : row_.bottom;
+  int copyLines(DKPathObject* path, double from, double to) {
     const DKPath lines = findLines(dkPageGetContent(page_)->pool, *path, from);
     if (lines.pointCount == 0) return 0;
     DKVisual* copy = nullptr;
     if (const int error = dkVisDuplicate(page_, path, copy)) return error;
     static_cast<DKPathObject*>(copy)->path = lines;
     dkVisUpdateBounds(copy);
-    return dkVisualTransform(page_, copy, dkMatrixTranslation(0, row_.edge - from));
+    return dkVisualTransform(page_, copy, dkMatrixTranslation(0, to - from));
   }
 
   DKPage* page_;
@@ -244,8 +299,10 @@ void vnkGroundMoveEdges(DKPage* page, DKPathObject* ground, double top, double b
   dkPathReshape(page, ground, points);
 }
 
-VNKRowLine vnkTableFindLine(const DKPage* page, const VNKGrid& grid, int row) {
-  std::vector<RuledEdge> edges(grid.rows.begin(), grid.rows.end());
+VNKRowLine vnkTableFindLine(DKPage* page, const VNKGrid& grid, int row) {
+  const VNKRowsLike alike = vnkGridFindRowsLike(*vnkPageRead(page), grid, row);
+  std::vector<RuledEdge> edges(grid.rows.begin() + alike.first, grid.rows.begin() + alike.end + 1);
+  row -= alike.first;
   const std::vector<VNKDrawn> drawn = vnkPageFindDrawn(page);
   for (std::size_t i = 0; i < drawn.size(); ++i)
     if (drawn[i].visual->kind == DKVisualKind::Path && rectOverlapX(drawn[i].box, grid.box) &&
@@ -262,4 +319,8 @@ VNKRowLine vnkTableFindLine(const DKPage* page, const VNKGrid& grid, int row) {
 
 int vnkPagePartRow(DKPage* page, const VNKHighRow& row, VNKRowLine line) {
   return RowParter(page, row, line).Run();
+}
+
+int vnkPagePartHead(DKPage* page, const VNKHighRow& head, double next) {
+  return RowParter(page, head, VNKRowLine::None).RunBelowHead(next);
 }

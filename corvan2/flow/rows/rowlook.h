@@ -44,7 +44,10 @@ void vnkGroundMoveEdges(DKPage* page, DKPathObject* ground, double top, double b
 /// What stands between a row and the one that is made out of it: the lines above or below it.
 enum class VNKRowLine { None, Above, Below };
 /// Those that most rows of a table have between them: others are below its heading, above its sums, or close it.
-VNKRowLine vnkTableFindLine(const DKPage* page, const VNKGrid& grid, int row);
+VNKRowLine vnkTableFindLine(DKPage* page, const VNKGrid& grid, int row);
 
 /// Lines from cell to cell and grounds end at the new edge then, and begin again below it. Returns 0 or an error code.
 int vnkPagePartRow(DKPage* page, const VNKHighRow& row, VNKRowLine line);
+/// The same where the upper row has the names of the columns: it keeps its looks, and the new one has those of the row
+/// below it, which ends at `next`.
+int vnkPagePartHead(DKPage* page, const VNKHighRow& head, double next);

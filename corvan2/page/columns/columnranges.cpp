@@ -6,7 +6,6 @@
 #include <utility>
 
 #include "corvan2/page/basics/vnkpage.h"
-#include "corvan2/page/columns/sidebars.h"
 #include "corvan2/page/lines/marginnotes.h"
 #include "corvan2/page/sheet/surroundings.h"
 
@@ -30,7 +29,6 @@ class RangeFinder {
   }
 
   std::vector<Range> Run() {
-    if (const auto bar = around_.sideBars ? vnkPageFindSideBar(page_) : std::nullopt) return besideBar(*bar);
     for (const Body& body : findBeside()) add(body.range);
     std::ranges::sort(ranges_, {}, &Range::left);
     if (ranges_.size() > 1 && areRows()) ranges_.clear();
@@ -44,18 +42,6 @@ class RangeFinder {
   }
 
  private:
-  // What stands on a bar, and all that is beside it.
-  std::vector<Range> besideBar(const Rect& bar) const {
-    Range on{1e9, -1e9}, beside{1e9, -1e9};
-    for (const VNKLine& each : page_.lines) {
-      if (each.turn != page_.mainTurn || each.running) continue;
-      const double middle = (each.left + each.right) / 2;
-      Range& range = middle > bar.left && middle < bar.right ? on : beside;
-      range = {std::min(range.left, each.left), std::max(range.right, each.right)};
-    }
-    return on.left < beside.left ? std::vector{on, beside} : std::vector{beside, on};
-  }
-
   // The running text of a frame; `weight` is how much there is.
   struct Body {
     Range range;

@@ -40,3 +40,14 @@ std::optional<Rect> vnkPageFindSideBar(const VNKPage& page) {
   }
   return {};
 }
+
+std::vector<VNKColumnRange> vnkPageGetRangesBeside(const VNKPage& page, const Rect& bar) {
+  VNKColumnRange on{1e9, -1e9}, beside{1e9, -1e9};
+  for (const VNKLine& each : page.lines) {
+    if (each.turn != page.mainTurn || each.running) continue;
+    const double middle = (each.left + each.right) / 2;
+    VNKColumnRange& range = middle > bar.left && middle < bar.right ? on : beside;
+    range = {std::min(range.left, each.left), std::max(range.right, each.right)};
+  }
+  return on.left < beside.left ? std::vector{on, beside} : std::vector{beside, on};
+}

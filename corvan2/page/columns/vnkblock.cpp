@@ -19,6 +19,7 @@
 #include "corvan2/page/columns/datelines.h"
 #include "corvan2/page/columns/separators.h"
 #include "corvan2/page/columns/sheetmarks.h"
+#include "corvan2/page/columns/sidebars.h"
 #include "corvan2/page/lines/linefacts.h"
 #include "corvan2/page/lines/linenumbers.h"
 #include "corvan2/page/lines/storedgalleys.h"
@@ -56,7 +57,9 @@ class BlockFinder {
     page_.columns.clear();
     findMainTurn();
     findItems();
-    ranges_ = vnkPageFindColumnRanges(page_, around_, items_, {size_, own_});
+    if (around_.sideBars) sideBar_ = vnkPageFindSideBar(page_);
+    ranges_ = sideBar_ ? vnkPageGetRangesBeside(page_, *sideBar_)
+                       : vnkPageFindColumnRanges(page_, around_, items_, {size_, own_});
     findColumns();
     for (VNKBlock& block : page_.blocks) finish(block);
     return size_;
@@ -398,6 +401,31 @@ class BlockFinder {
     }
     std::stable_sort(order.begin(), order.end(),
                      [&](std::size_t a, std::size_t b) { return items_[a].box.top > items_[b].box.top; });
+    if (sideBar_)
+      cutAtSideBar(order);
+    else
+      cutWhereTextEnds(std::move(order));
+    addWhole();
+    if (!page_.columns.empty()) {
+      // Text may go on down to where it ends on other pages.
+      for (VNKColumn& column : page_.columns)
+        if (column.box.bottom == page_.columns.back().box.bottom)
+          column.box.bottom = std::min(column.box.bottom, findFoot());
+    }
+  }
+
+  // However short the lines on it are, and those beside it.
+  void cutAtSideBar(const std::vector<std::size_t>& order) {
+    const bool left = sideBar_->left < ranges_.back().left;
+    for (const std::size_t i : order) {
+      const double middle = rectCentre(items_[i].box).x;
+      const bool on = middle > sideBar_->left && middle < sideBar_->right;
+      items_[i].first = items_[i].last = on == left ? 0 : 1;
+    }
+    cutUpright(order, 0, 1, {-1e9}, 0);
+  }
+
+  void cutWhereTextEnds(std::vector<std::size_t> order) {
     vnkFindTooWide(items_, order);
     keepTablesWhole(order);
     joinLastLines(order);
@@ -408,13 +436,6 @@ class BlockFinder {
     const auto isLine = [this](std::size_t i) { return items_[i].line >= 0; };  // the last page may have few
     if (std::ranges::count_if(order, isLine) < std::ssize(ranges_) * std::ptrdiff_t{kVNKFewLines}) fewest_ = 1;
     cut(std::move(order), 0, ranges_.size() - 1, 0);
-    addWhole();
-    if (!page_.columns.empty()) {
-      // Text may go on down to where it ends on other pages.
-      for (VNKColumn& column : page_.columns)
-        if (column.box.bottom == page_.columns.back().box.bottom)
-          column.box.bottom = std::min(column.box.bottom, findFoot());
-    }
   }
 
   // Where text ends on other pages. On one that is turned, its foot is a side of theirs; without any it has as much
@@ -809,6 +830,7 @@ class BlockFinder {
   std::unordered_map<std::size_t, std::vector<std::uint32_t>> within_;  ///< lines in forms, by item
   std::unordered_map<std::uint32_t, std::uint32_t> galleyOf_;           ///< by line
   std::unordered_map<std::uint32_t, std::uint32_t> paraOf_;             ///< first line of its paragraph, by line
+  std::optional<Rect> sideBar_ = {};                                    ///< parts the page into two columns
   std::vector<Range> ranges_;                                           ///< of columns, from left to right
   Numbers whole_;                                                       ///< that is in none of them, for now
   std::size_t fewest_ = kVNKFewLines;                                   ///< full lines that one of them has

@@ -5,6 +5,7 @@
 #include <cstddef>
 
 #include "corvan2/page/basics/alike.h"
+#include "corvan2/page/basics/labels.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/paragraphs/frameedges.h"
@@ -88,10 +89,12 @@ bool vnkLineIsAtMargin(const VNKParaFacts& facts, const VNKLine& each) {
          !beginsWhereOthersDo(facts.page, each, !mayBeAlike) && !beginsInCell(facts, each);
 }
 
-// As the captions of a paper do.
+// As the captions of a paper do, which may nearly fill it.
 bool vnkLineIsInMiddleOfColumn(const VNKParaFacts& facts, const VNKLine& each) {
+  constexpr double kCaption = 0.3;  // ems of white at each side, where others have one
   const VNKLinesAround::Column* column = facts.linesAround.FindColumn(each.left, each.right);
-  return column && each.left > column->left + each.size && !each.tab && !each.leader &&
+  const double least = vnkGetCaptionLabel(vnkLineText(facts.page, each)) > 0 ? kCaption : 1;
+  return column && each.left > column->left + least * each.size && !each.tab && !each.leader &&
          !beginsWhereOthersDo(facts.page, each) &&
          std::abs(each.left - column->left - column->right + each.right) < 2 * kVNKSamePlace;
 }

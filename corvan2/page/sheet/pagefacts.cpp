@@ -133,7 +133,7 @@ bool closesColumns(const VNKPage& page, const std::vector<const VNKLine*>& lines
 
 // 0 for anything else.
 int numberOf(istrview text) {
-  constexpr std::size_t kMostDigits = 4;
+  constexpr std::size_t kMostDigits = 5;  // some journals count their pages through the year
   int number = 0;
   for (const ichar c : text) {
     if (c < u'0' || c > u'9' || text.size() > kMostDigits) return 0;

@@ -100,6 +100,19 @@ bool hasOuterNumber(const std::vector<const Facts*>& pages, std::size_t own, con
   return left > 0 && right > 0 && left + right >= kFewest;
 }
 
+// The same words on several pages, and beside them a number that counts with these: no title has that, however large
+// its letters are.
+bool saysTheSameWithNumber(const std::vector<const Facts*>& pages, std::size_t own, const Row& row) {
+  constexpr int kFewest = 3;
+  int same = 0;
+  for (std::size_t i = 0; i < pages.size() && row.number > 0 && !row.letters.empty(); ++i)
+    same += std::ranges::any_of(pages[i]->margins, [&](const Row& other) {
+      return other.apart && vnkIsNear(other.base, row.base) && other.letters == row.letters &&
+             other.number - row.number == static_cast<int>(i) - static_cast<int>(own);
+    });
+  return same >= kFewest;
+}
+
 // Running heads that change with the chapter: on most pages something of one size stands there, apart from the text,
 // and comes again on some of them.
 void findChangingHeads(const std::vector<const Facts*>& pages, double size, Running& running) {
@@ -113,6 +126,7 @@ void findChangingHeads(const std::vector<const Facts*>& pages, double size, Runn
   for (std::size_t page = 0; page < pages.size(); ++page) {
     const double usual = std::max(size, vnkFactsGetSize({pages[page]}));  // an index behind it has smaller letters
     for (const Row& row : pages[page]->margins) {
+      if (row.apart && saysTheSameWithNumber(pages, page, row)) running.push_back({row.base, row.size});
       if (!row.apart || row.size > (isNumber(row.text) ? kLargestNumber : kLargest) * usual ||
           vnkGetCaptionLabel(row.text) > 0 || isNumberedTitle(pages, page, row, usual))
         continue;

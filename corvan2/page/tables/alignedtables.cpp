@@ -10,6 +10,7 @@
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/textbands.h"
 #include "corvan2/page/basics/vnkpage.h"
+#include "corvan2/page/lines/linefacts.h"
 #include "corvan2/page/tables/boxcells.h"
 #include "corvan2/page/tables/gridtexts.h"
 #include "corvan2/page/tables/joinedrows.h"
@@ -21,6 +22,7 @@
 namespace {
 
 constexpr double kWide = kVNKWideWhite, kApart = kVNKSureWhite;
+constexpr double kTypedWhite = 0.7;  // ems; more than a typewriter's blank
 
 class AlignedFinder {
  public:
@@ -211,9 +213,16 @@ class AlignedFinder {
       return texts.IsTable() && texts.StandsAlone();
     };
     if (!finds(kApart, grid) || cutsPieces(bands, grid)) return false;
-    const bool more = finds(kWide, narrow);
+    const bool more = finds(isTyped(box) ? kTypedWhite : kWide, narrow);
     grids_.push_back(std::move(more ? narrow : grid));
     return true;
+  }
+  // Whether letters are as wide as each other, and blanks as wide as they are.
+  bool isTyped(const Rect& box) const {
+    const std::vector<const VNKWord*> words = wordsIn(box);
+    return 2 * std::ranges::count_if(
+                   words, [this](const VNKWord* word) { return vnkPageIsFixedFont(page_, word->text->font); }) >
+           std::ssize(words);
   }
   // Rows at the head of these bands that stand as far below each other: they may have much white between them.
   static std::size_t countEvenRows(std::span<const VNKBand> bands, double size) {

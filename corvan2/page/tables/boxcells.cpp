@@ -394,15 +394,23 @@ class CellMaker {
     constexpr double kAfter = 2;  // points
     struct Column {
       double left = HUGE_VAL, right = -HUGE_VAL, mostLeft = -HUGE_VAL, leastRight = HUGE_VAL;
-      bool isSetRight() const { return right - leastRight < kVNKNear && mostLeft - left > kVNKNear; }
+      std::size_t texts = 0, numbers = 0;
+      bool isSetRight() const {
+        const bool figures = numbers == texts && texts >= kLeastFigures;  // a sum may have more digits than these
+        return right - leastRight < kVNKNear && (figures || mostLeft - left > kVNKNear);
+      }
     };
     std::vector<Column> columns(edges_.size() + 1);
     for (const VNKBand& band : bands_) {
       for (const VNKPiece& piece : band.pieces) {
         if (crosses(piece)) continue;
         Column& column = columns[columnOf(piece)];
-        column = {std::min(column.left, piece.left), std::max(column.right, piece.end()),
-                  std::max(column.mostLeft, piece.left), std::min(column.leastRight, piece.end())};
+        column = {std::min(column.left, piece.left),
+                  std::max(column.right, piece.end()),
+                  std::max(column.mostLeft, piece.left),
+                  std::min(column.leastRight, piece.end()),
+                  column.texts + 1,
+                  column.numbers + piece.number};
       }
     }
     for (std::size_t i = 0; i < edges_.size(); ++i) {

@@ -154,7 +154,8 @@ bool VNKGridTexts::IsTable(double leastFilled) const {
   return 2 * std::ranges::count_if(rows, several) > std::ssize(rows) && std::ranges::count_if(columns, several) > 1 &&
          static_cast<double>(cells) >= leastFilled * static_cast<double>(all) && cells >= kLeastCells &&
          !hasBullets() && !isNumbered() && !isContents() && !hasCaptions() &&
-         (2 * fixed < words || CountFigures() > 1 || (CountFigures() > 0 && hasBoldHeads()));
+         (2 * fixed < words || CountFigures() > 1 || (CountFigures() > 0 && hasBoldHeads()) ||
+          hasAmounts(columnOf(columns_ - 1)));
 }
 
 bool VNKGridTexts::HasHeading() const {
@@ -308,6 +309,16 @@ bool VNKGridTexts::hasValues(const Column& column) {
 bool VNKGridTexts::hasPrices(const Column& column) {
   const auto isPrice = [](const Text* text) { return text->lines == 1 && vnkIsValue(text->all); };
   return column.size() > 2 && 3 * std::ranges::count_if(column, isPrice) >= 2 * std::ssize(column);
+}
+
+// Of money, such as those on a receipt.
+bool VNKGridTexts::hasAmounts(const Column& column) {
+  const auto isAmount = [](const Text* text) {
+    constexpr std::size_t kCents = 2;  // digits
+    const std::size_t last = text->all.find_last_of(u".,");
+    return text->lines == 1 && vnkIsValue(text->all) && last != istr::npos && last + kCents + 1 == text->all.size();
+  };
+  return column.size() > 2 && std::ranges::all_of(column, isAmount);
 }
 
 // `values`: the number of columns with values; `last`: whether the last one has some.

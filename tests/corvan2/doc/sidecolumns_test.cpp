@@ -27,3 +27,31 @@ TEST(SideColumns, StayAsTheyAreWithoutTextBesideThem) {
     EXPECT_TRUE(std::holds_alternative<ParaInfo>(content.items[0].what));
   }
 }
+
+// A CV: short lines on both sides, which tell nothing of columns by themselves.
+TEST(SideColumns, TextsOnABarKeepTheirColoursAndGauges) {
+  std::string page = "0.1 0.2 0.3 rg 0 0 90 200 re f 0.5 g 10 131 70 4 re f 1 g 10 131 40 4 re f BT /F 8 Tf 10 160 Td ";
+  for (const char* line : {"Contact", "0117 496 0551", "English", "Interests", "Singing", "Old maps"})
+    page += "(" + std::string(line) + ") Tj 0 -12 Td ";
+  page += "ET 0 g BT /F 8 Tf 110 160 Td ";
+  for (const char* line : {"Anna Reed", "Event manager", "Harbour Hall", "Leads a team", "Assistant", "City Festival"})
+    page += "(" + std::string(line) + ") Tj 0 -12 Td ";
+  const VNKContent content = readPages({page + "ET"}, {.grounds = true});
+  ASSERT_EQ(content.items.size(), 1U);
+  const auto* table = std::get_if<VNKTable>(&content.items[0].what);
+  ASSERT_TRUE(table && table->columns.size() == 3);
+  const VNKTableCell &bar = table->rows[0][0], &text = table->rows[0][2];
+  ASSERT_TRUE(bar.ground);
+  EXPECT_FALSE(text.ground);
+  std::string shown;
+  for (const DItem& item : bar.items) {
+    const auto* para = std::get_if<ParaInfo>(&item.what);
+    shown += para ? istrtoUTF8(textOf(item)) + "|" : "picture|";
+    if (!para) continue;
+    EXPECT_GT(content.styles[static_cast<std::size_t>(para->runs[0].style)].colour.r, 0.9F);
+  }
+  EXPECT_EQ(shown, "Contact|0117 496 0551|English|picture|Interests|Singing|Old maps|");
+  EXPECT_EQ(textOf(text.items[0]).find(u"Anna Reed"), 0U);
+  ASSERT_EQ(content.backdrops.size(), 1U);
+  EXPECT_FALSE(std::get<PictureInfo>(content.backdrops[0].what).pale);
+}

@@ -2,6 +2,7 @@
 #include "tests/corvan2/evenpage.h"
 
 #include "corvan2/flow/net/pageharm.h"
+#include "corvan2/flow/net/partedmarks.h"
 #include "corvan2/flow/net/torndrawings.h"
 #include "tests/support/pageharms.h"
 
@@ -102,6 +103,9 @@ TEST(Harms, AreSeenByBoth) {
        "a picture sticks out of its box"},
       {"BT /F 10 Tf 10 80 Td (name) Tj 0 -30 Td (port) Tj 40 0 Td (ships) Tj ET",
        "BT /F 10 Tf 10 80 Td (name) Tj 0 -35 Td (port) Tj 40 0 Td (ships) Tj ET", "moved", false, "nothing needed it"},
+      {"0.8 g 48 46 25 14 re f 0 g BT /F 10 Tf 10 50 Td (name) Tj 40 0 Td (port) Tj ET",
+       "0.8 g 48 46 25 14 re f 0 g BT /F 10 Tf 10 50 Td (name and so on) Tj 80 0 Td (port) Tj ET", "unmarked", false,
+       "a word has left its ground"},
   };
   for (const HarmCase& each : cases) {
     const auto before = openPage(each.before), after = openPage(each.after);
@@ -110,14 +114,49 @@ TEST(Harms, AreSeenByBoth) {
   }
 }
 
+static void moveUp(DKVisual* visual, double up) {
+  if (visual->kind == DKVisualKind::Text) {
+    static_cast<DKText*>(visual)->matrix.f += up;
+  } else {
+    const DKPath& path = static_cast<DKPathObject*>(visual)->path;
+    for (std::uint32_t i = 0; i < path.pointCount; ++i) const_cast<Point&>(path.points[i]).y += up;
+  }
+  dkVisUpdateBounds(visual);
+}
+
+TEST(Harms, MarksArePartedWhenTheyLeaveTheirWords) {
+  const auto edited = openPage(
+      "10 40 5 5 re f 10 60 5 5 re f 0.8 g 98 76 40 14 re f 0 g BT /F 10 Tf 20 40 Td (one) Tj 0 20 Td (two) Tj "
+      "80 20 Td (ground) Tj ET");
+  const DKTLSelection typed = placeBehind(edited->page(), u"one");
+  const VNKMarksBefore before(edited->page(), *typed.story, vnkPageFindForHarm(edited->page()));
+  const auto count = [&] { return before.CountParted(edited->page(), *typed.story); };
+  EXPECT_EQ(count(), 0);
+  moveUp(edited->At(0), 20);
+  EXPECT_EQ(count(), 1);
+  moveUp(edited->At(1), -20);
+  EXPECT_EQ(count(), 0) << "they have changed places, which nobody sees";
+  moveUp(edited->At(2), 20);
+  EXPECT_EQ(count(), 1) << "an empty ground";
+}
+
+// Lines of two columns may stand at one height by chance.
+TEST(Harms, ValuesArePartedFromTheirNames) {
+  const auto edited = openPage(
+      "BT /F 10 Tf 10 80 Td (name) Tj 0 -20 Td (tea) Tj 80 0 Td (4.20) Tj -80 -20 Td (milk) Tj 80 0 Td (1.50) Tj "
+      "-80 -20 Td (bread) Tj 80 0 Td (3.10) Tj ET");
+  const DKTLSelection typed = placeBehind(edited->page(), u"name");
+  const VNKMarksBefore before(edited->page(), *typed.story, vnkPageFindForHarm(edited->page()));
+  for (const int name : {3, 5}) moveUp(edited->At(name), -20);
+  EXPECT_GE(before.CountParted(edited->page(), *typed.story), 2) << "each beside the price of the next";
+  for (const int price : {4, 6}) moveUp(edited->At(price), -20);
+  EXPECT_EQ(before.CountParted(edited->page(), *typed.story), 0) << "whole rows went down";
+}
+
 TEST(Harms, DrawingsThatTouchedAreTornWhenOneMoves) {
   const auto edited = openPage("50 20 40 20 re S 90 20 40 20 re S 150 50 20 20 re S");
   const VNKDrawingsBefore before(edited->page());
-  const auto move = [&edited](int number, double up) {
-    auto* path = static_cast<DKPathObject*>(edited->At(number));
-    for (std::uint32_t i = 0; i < path->path.pointCount; ++i) const_cast<Point&>(path->path.points[i]).y += up;
-    dkVisUpdateBounds(path);
-  };
+  const auto move = [&edited](int number, double up) { moveUp(edited->At(number), up); };
   EXPECT_EQ(before.CountTorn(edited->page(), {}), 0);
   move(2, 30);
   EXPECT_EQ(before.CountTorn(edited->page(), {}), 0) << "it stood alone";

@@ -254,7 +254,7 @@ TEST(ListRows, ANewRowIsFilledFromCellToCell) {
   EXPECT_TRUE(vnkEnterCell(*way->to, at)) << "it is empty";
 }
 
-// Without lines nothing ends the last column where its longest price does.
+// Without lines nothing keeps a price to the width of the others.
 TEST(ListRows, ANewPriceHasRoomToGrow) {
   std::string content = "BT /F 5 Tf ";
   for (int i = 1; i < 6; ++i) {
@@ -267,7 +267,50 @@ TEST(ListRows, ANewPriceHasRoomToGrow) {
   DKTLSelection at;
   const std::optional<VNKEmptyCell> cell = vnkEnterCell(made.GetCell(1), at);
   ASSERT_TRUE(cell);
-  EXPECT_GT(cell->room.right, made.table.right);
+  constexpr double kOwn = 10;  // points; of the other prices
+  EXPECT_GT(cell->room.width(), 2 * kOwn);
+}
+
+// All of such a page is read as one table: what stands above the names of the columns has others.
+TEST(ListRows, ANewRowHasTheColumnsOfItsList) {
+  std::string content = "BT /F 5 Tf ";
+  int y = 150;
+  const auto add = [&](std::initializer_list<std::pair<int, const char*>> row) {
+    for (const auto& [x, text] : row)
+      content += "1 0 0 1 " + std::to_string(x) + " " + std::to_string(y) + " Tm (" + text + ") Tj ";
+    y -= 8;
+  };
+  add({{10, "Pedal Works"}, {70, "Rowan Cycles"}});
+  add({{10, "Mill Estate"}, {70, "92 High Street"}});
+  add({{10, "Derby"}, {70, "Matlock"}});
+  add({{10, "Article"}, {120, "Code"}, {160, "Pieces"}});
+  for (const char* code : {"CH-10", "BP-77", "IT-28", "BL-02"}) add({{10, "Chain"}, {120, code}, {160, "12"}});
+  const EditedPage edited(PdfBuilder::Page(content + "ET", kFonts));
+  VNKNewRow made;
+  ASSERT_EQ(vnkPageAddRow(edited.page(), {163, 104}, made), 0);
+  ASSERT_EQ(made.columns.size(), 4U);
+  EXPECT_GT(made.columns[1], 70);
+  EXPECT_NEAR(made.table.top, 130, 3) << "addresses don't tell where its texts stand";
+}
+
+// A typewriter's blank is as wide as white between columns.
+TEST(ListRows, ReceiptsGetNewRows) {
+  std::string content = "BT /F 5 Tf ";
+  int y = 90;
+  for (const auto& [item, price] :
+       std::initializer_list<std::pair<const char*, const char*>>{{"Apples 1.2 kg", "3.48"},
+                                                                  {"Oat milk 2 x 1.95", "3.90"},
+                                                                  {"Rye bread", "4.20"},
+                                                                  {"Cheese 0.3 kg", "6.15"}}) {
+    content += "1 0 0 1 10 " + std::to_string(y) + " Tm (" + item + ") Tj 90 0 Td (" + price + ") Tj ";
+    y -= 8;
+  }
+  const EditedPage edited(
+      PdfBuilder::Page(content + "ET", "/Font << /F << /Type /Font /Subtype /Type1 /BaseFont /Courier >> >>"));
+  VNKNewRow made;
+  ASSERT_EQ(vnkEndTableRow(placeBehind(edited.page(), u"3.90"), made), 0);
+  EXPECT_EQ(made.columns.size(), 3U);
+  EXPECT_EQ(placeOf(edited.page(), u"Rye"), "10 64") << "a row lower";
 }
 
 TEST(ListRows, ANewRowCanBeTakenOutAgain) {

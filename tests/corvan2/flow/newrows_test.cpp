@@ -68,6 +68,26 @@ TEST(NewRows, HaveTheLinesOfTheOthers) {
   }
 }
 
+// White names on a dark ground, with a line below them: an item begins with neither.
+TEST(NewRows, BehindTheNamesOfColumnsLookLikeItems) {
+  std::string content = "0.2 g 10 84 120 8 re f 0.5 w " + levelLine(84) + "S 1 g BT /F 6 Tf 12 86 Td (Name) Tj ";
+  content += "60 0 Td (Price) Tj ET 0 g BT /F 5 Tf 8 TL 12 86 Td ";
+  for (const char* row : {"Tea) Tj 60 0 Td (2.50", "Cake) Tj 60 0 Td (3.75", "Milk) Tj 60 0 Td (1.20"})
+    content += "T* (" + std::string(row) + ") Tj -60 0 Td ";
+  const EditedPage edited(PdfBuilder::Page(content + "ET", kFonts));
+  VNKNewRow made;
+  ASSERT_EQ(vnkPageAddRow(edited.page(), {75, 88}, made), 0);
+  EXPECT_EQ(placeOf(edited.page(), u"Tea"), "12 68");
+  const auto reachesIn = [&made](const VNKDrawn& each) {
+    return each.visual->kind == DKVisualKind::Path && each.box.bottom < made.top - 1;
+  };
+  EXPECT_TRUE(std::ranges::none_of(vnkPageFindDrawn(edited.page()), reachesIn));
+  const std::optional<VNKEmptyCell> cell = vnkPageGetEmptyCell(made.page, made.table, made.GetCell(1).box);
+  ASSERT_TRUE(cell && cell->letters.fill);
+  EXPECT_EQ(cell->letters.size, 5);
+  EXPECT_EQ(cell->letters.fill->colour.rgb().r, 0);
+}
+
 TEST(NewRows, BeginWithReturnBehindTheLastTextOfARow) {
   const EditedPage edited(PdfBuilder::Page("0.5 w " + drawings().front().lines + tableTexts(), kFonts));
   EXPECT_TRUE(vnkEndsTableRow(placeBehind(edited.page(), u"3.75")));

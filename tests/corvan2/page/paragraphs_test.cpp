@@ -303,6 +303,16 @@ TEST(Paragraphs, OfOneLineGoOnWhereTheTextsOfTheirRowsBegin) {
   }
 }
 
+TEST(Paragraphs, ThatAreCaptionsStandInTheMiddleThoughTheyNearlyFillTheirColumn) {
+  std::string text = "-3 -24 Td 5 TL ";
+  for (int i = 0; i < 14; ++i) text += "(these eight words begin again after seven blank) Tj T* ";
+  for (const auto& [label, align] : {std::pair("Figure", DKTLAlign::Centre), std::pair("Nature", DKTLAlign::Left)}) {
+    const VNKPage page =
+        read(pageOf("3 6 Td (" + std::string(label) + " 1: internationality straightforwards) Tj " + text));
+    EXPECT_EQ(page.galleys[0].paras[0].props.align, align) << label;
+  }
+}
+
 // A long command in a sentence may fill a line.
 TEST(Paragraphs, GoOnBelowALineInTheFontOfPrograms) {
   const std::string prose = "/F 5 Tf (Write the word that the class knows, and give it) Tj T* ",

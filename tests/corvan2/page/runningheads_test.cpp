@@ -257,6 +257,21 @@ TEST(RunningHeads, NumbersCountOnThoughLeftAndRightPagesHaveTwoSizes) {
   for (std::size_t i = 0; i < pages.size(); ++i) EXPECT_NE(running[i].find(heads[i]), std::string::npos) << running[i];
 }
 
+// Some journals count through the year.
+TEST(RunningHeads, MayBeLargerThanTextWhereTheySayTheSameBesideTheNumberOfThePage) {
+  Pages pages(4);
+  for (std::size_t i = 0; i < pages.size(); ++i) {
+    pages[i] = {{11, 120, 670, "Journal of Fruit / volume 7 / August 2020"},
+                {11, i % 2 ? 50 : 420, 670, std::to_string(47701 + i)}};
+    for (int row = 0; row < 20; ++row)
+      pages[i].push_back({9, 50, 640 - 11 * row, std::string(static_cast<std::size_t>(row) + i, 'a') + " " + kText});
+  }
+  for (const std::string& running : runningOn(pages)) {
+    EXPECT_NE(running.find("Journal"), std::string::npos) << running;
+    EXPECT_NE(running.find("4770"), std::string::npos) << running;
+  }
+}
+
 TEST(RunningHeads, BooksHaveTheirNumbersOutside) {
   const auto withHeads = [](const std::vector<std::string>& heads) {
     Pages pages(heads.size());

@@ -216,6 +216,8 @@ void CSignatureView::addSignature(int number, const DKSignature& signature) {
                         : signature.content == DKSigned::Filled
                             ? "Since this signature was applied, only fields were filled in or comments added"
                             : "Document has been modified since this signature was applied"));
+  if (!signature.commented.empty())
+    add(top, translated("A later comment changes what is read: %1").arg(QString::fromStdString(signature.commented)));
   if (const QString words = number > 0 ? wordsOf(GetActiveDKDoc(), signature) : QString(); !words.isEmpty())
     add(top, words);
   QTreeWidgetItem* above = signature.chain.empty() ? nullptr : add(top, translated("Signature Details"));
