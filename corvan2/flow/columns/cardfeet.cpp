@@ -27,6 +27,16 @@ bool vnkFlowIsCardBeside(const VNKFlowItem& item, const Rect& card) {
   return !item.text && isAsHigh(item.box, card) && !rectOverlapX(item.box, card) && item.box.width() >= kWide;
 }
 
+std::vector<Rect> vnkFlowFindCardsBeside(const VNKFlowSheet& sheet, const Rect& card) {
+  std::vector<Rect> cards;
+  for (const VNKFlowColumn& column : sheet.columns)
+    for (const VNKFlowItem& item : column.items)
+      if (vnkFlowIsCardBeside(item, card) &&
+          std::ranges::none_of(cards, [&item](const Rect& other) { return rectOverlapX(other, item.box); }))
+        cards.push_back(item.box);
+  return cards;
+}
+
 std::optional<double> vnkFlowFindCardFoot(const VNKFlowSheet& sheet, const VNKFlowColumn& column, const Rect& card,
                                           double below) {
   const VNKFlowItem* foot = nullptr;
@@ -34,23 +44,20 @@ std::optional<double> vnkFlowFindCardFoot(const VNKFlowSheet& sheet, const VNKFl
     if (!item.text && rectInside(item.box, card) && item.box.top < below && (!foot || item.box.top > foot->box.top))
       foot = &item;
   if (!foot) return {};
-  for (const VNKFlowColumn& each : sheet.columns)
-    for (const VNKFlowItem& other : each.items)
-      if (vnkFlowIsCardBeside(other, card) && std::ranges::none_of(each.items, [&](const VNKFlowItem& item) {
-            return !item.text && rectInside(item.box, other.box) && isAsHigh(item.box, foot->box);
-          }))
-        return {};
+  const auto hasFoot = [&](const Rect& other) {
+    return std::ranges::any_of(sheet.columns, [&](const VNKFlowColumn& each) {
+      return std::ranges::any_of(each.items, [&](const VNKFlowItem& item) {
+        return !item.text && rectInside(item.box, other) && isAsHigh(item.box, foot->box);
+      });
+    });
+  };
+  if (!std::ranges::all_of(vnkFlowFindCardsBeside(sheet, card), hasFoot)) return {};
   return foot->box.top;
 }
 
 void vnkFlowGrowCardsBeside(VNKFlowSheet& sheet, const Rect& card, double foot, double by,
                             const std::function<bool(const VNKFlowItem&)>& known) {
-  std::vector<Rect> cards;
-  for (const VNKFlowColumn& column : sheet.columns)
-    for (const VNKFlowItem& item : column.items)
-      if (vnkFlowIsCardBeside(item, card) &&
-          std::ranges::none_of(cards, [&item](const Rect& other) { return rectOverlapX(other, item.box); }))
-        cards.push_back(item.box);
+  const std::vector<Rect> cards = vnkFlowFindCardsBeside(sheet, card);
   for (VNKFlowColumn& column : sheet.columns) {
     bool ends = false;  // with one of them
     for (VNKFlowItem& item : column.items)

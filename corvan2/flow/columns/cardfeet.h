@@ -3,6 +3,7 @@
 
 #include <functional>
 #include <optional>
+#include <vector>
 
 #include "corvan2/flow/state/flowcolumns.h"
 
@@ -10,6 +11,7 @@ struct VNKFlowSheet;
 
 /// A card beside another one.
 bool vnkFlowIsCardBeside(const VNKFlowItem& item, const Rect& card);
+std::vector<Rect> vnkFlowFindCardsBeside(const VNKFlowSheet& sheet, const Rect& card);
 /// Where what all cards beside one have at their feet begins. `below`: the text in the own one.
 std::optional<double> vnkFlowFindCardFoot(const VNKFlowSheet& sheet, const VNKFlowColumn& column, const Rect& card,
                                           double below);

@@ -381,12 +381,19 @@ std::optional<VNKRoom> VNKRooms::findWhiteAboveFoot(const Rect& card) const {
   const std::optional<double> foot = vnkFlowFindCardFoot(sheet_, column_, card, end);
   if (!foot) return {};
   double least = HUGE_VAL;
+  const std::vector<Rect> cards = vnkFlowFindCardsBeside(sheet_, card);
   for (const VNKFlowColumn& column : sheet_.columns)
-    for (const VNKFlowItem& other : column.items)
-      if (isDrawn(other) && vnkFlowIsCardBeside(other, card))
-        for (const VNKFlowItem& item : column.items)
-          if (item.text && rectInside(item.box, other.box) && item.box.bottom > *foot)
-            least = std::min(least, item.box.bottom - *foot);
+    for (const VNKFlowItem& item : column.items)
+      if (item.text && item.box.bottom > *foot &&
+          std::ranges::any_of(cards, [&item](const Rect& other) { return rectInside(item.box, other); }))
+        least = std::min(least, item.box.bottom - *foot);
+  for (const VNKFlowMark& line : state_.first) {  // the text may go on in another card
+    const Rect& frame = story_.galleys[line.galley].box;
+    if (line.galley != growth_.galley && std::ranges::any_of(cards, [&](const Rect& other) {
+          return rectHasPoint(other, {frame.left + 1, line.y});
+        }))
+      least = std::min(least, line.y - kFlowDown * line.size - *foot);
+  }
   const double own = end - *foot;
   return VNKRoom{{HUGE_VAL, card.left, end, card.right}, std::max(own - least, 0.0), std::max(least - own, 0.0)};
 }

@@ -61,8 +61,10 @@ TEST(CardsBeside, ButtonsStayAtTheFootOfAllOfThem) {
       letterPage(content + "BT /F 10 Tf 30 470 Td (Call us at any time, for we like to talk to you) Tj ET"));
   const auto buttons = [&page] {
     std::set<std::string> heights;
-    for (const istrview word : {u"Choose4", u"Choose6", u"Choose3"})
-      heights.insert(placeOf(page.page(), word).substr(3));
+    for (const istrview word : {u"Choose4", u"Choose6", u"Choose3"}) {
+      const std::string place = placeOf(page.page(), word);
+      heights.insert(place.substr(place.find(' ') + 1));
+    }
     return heights;
   };
   const std::set<std::string> first = buttons();
