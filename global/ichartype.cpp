@@ -47,7 +47,7 @@ bool vnkIsAlpha(char32_t c) {
   return c < 0x80 ? (c | 0x20) >= 'a' && (c | 0x20) <= 'z' : u_isUAlphabetic(codePoint(c));
 }
 bool vnkIsDigit(char32_t c) {
-  return u_isdigit(codePoint(c));
+  return c < 0x80 ? c >= '0' && c <= '9' : u_isdigit(codePoint(c)) != 0;
 }
 bool vnkIsAlnum(char32_t c) {
   return vnkIsAlpha(c) || vnkIsDigit(c);

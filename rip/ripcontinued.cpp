@@ -1,6 +1,7 @@
 // What is new is looked at as ink: letters, outlines and pictures of letters read alike. A new sign goes on with a word
 // when it stands in its line, near it, and nothing is between them. Farther away only a line by itself does, in the
-// same size and on the same base: then people see one row.
+// same size and on the same base: then people see one row. The next line of a text is known by its size and its
+// beginning, and nothing may squeeze in between two lines, or stand in a box that was left empty.
 #include <algorithm>
 #include <cstdlib>
 #include <functional>
@@ -17,6 +18,8 @@ constexpr double kThin = 2;     // points: of lines to write on
 constexpr double kDots = 3;     // points between those of a dotted one
 constexpr double kNear = 1.3;   // heights of a line, as the next ones
 constexpr double kFar = 8;
+constexpr double kNextLine = 0.6;   // the same between two lines
+constexpr double kLargestBox = 20;  // points: to be ticked
 constexpr double kSmallest = 0.25;
 constexpr double kTallest = 1.3;
 constexpr double kInLine = 0.7;     // of a new sign's height
@@ -40,9 +43,16 @@ class Continued : RipInk {
 
   RipBox Find(const std::vector<RipLetter>& letters) {
     if (new_.empty()) return {};
-    for (const Sign& sign : signsOf(letters))
-      for (const RipBox& added : new_)
-        if (goesOn(sign, added)) return onPicture(sign.ink);
+    const std::vector<Sign> signs = signsOf(letters);
+    std::ranges::sort(new_, {}, &RipBox::top);
+    for (const Sign& sign : signs) {
+      // Neither higher nor lower than the next lines: there can be thousands of both.
+      const int reach = 3 * std::max(sign.line.height(), 1);
+      for (auto added = std::ranges::lower_bound(new_, sign.line.top - reach, {}, &RipBox::top);
+           added != new_.end() && added->top < sign.line.bottom + reach; ++added)
+        if (goesOn(sign, *added) || isTicked(sign, *added) || isNextLine(signs, sign, *added))
+          return onPicture(sign.ink);
+    }
     return {};
   }
 
@@ -55,6 +65,7 @@ class Continued : RipInk {
   // A pen's strokes hang together with the letters that they cross, and are no signs between them.
   void findNew(const Greys& before, const Greys& after, const std::vector<RipBox>& placed) {
     shown_ = inkOf(after, kPale);
+    dark_ = inkOf(after, kContrast);
     const auto isNew = [&](int i) { return std::abs(after[at(i)] - before[at(i)]) > kPale; };
     Mask left(shown_.size());
     for (const RipBox& each : placed) forEach(within(each), [&](int i) { left[at(i)] = shown_[at(i)]; });
@@ -107,7 +118,58 @@ class Continued : RipInk {
     if (gap > kNear * line.height() && !isOfOneRow(sign, added)) return false;
     const RipBox between = behind ? RipBox{sign.ink.right, line.top, added.left, line.bottom}
                                   : RipBox{added.right, line.top, sign.ink.left, line.bottom};
-    return !isDivided(between) && !isOnLine(sign, added) && runsAlong(added);
+    return !isDivided(between, behind) && !isOnLine(sign, added) && runsAlong(added);
+  }
+
+  // A small box or ring with nothing in it says no.
+  bool isTicked(const Sign& box, const RipBox& added) const {
+    const RipBox& ink = box.ink;
+    const auto [least, most] = std::minmax({ink.width(), ink.height()});
+    const int x = (added.left + added.right) / 2, y = (added.top + added.bottom) / 2;
+    if (x < ink.left || x >= ink.right || y < ink.top || y >= ink.bottom || most > kLargestBox * scale_ ||
+        least < kLeast * scale_ || 2 * most > 3 * least || added.width() > 2 * most || added.height() > 2 * most)
+      return false;
+    bool empty = true;
+    const RipBox within{ink.left + least / 4, ink.top + least / 4, ink.right - least / 4, ink.bottom - least / 4};
+    forEach(within, [&](int i) { empty &= !page_[at(i)]; });
+    return empty;
+  }
+
+  // A line above or below the page's own, as close as these are, that begins where they do and is as large; or anything
+  // that squeezes in between them.
+  bool isNextLine(const std::vector<Sign>& signs, const Sign& sign, const RipBox& added) const {
+    const int height = sign.line.height();
+    const auto isAbove = [&](const Sign& each) {
+      const int gap = added.top - each.line.bottom;
+      return gap > -height / 4 && gap < kNextLine * height;
+    };
+    const auto isBelow = [&](const Sign& each) {
+      const int gap = each.line.top - added.bottom;
+      return gap > -height / 4 && gap < kNextLine * height;
+    };
+    const auto isOver = [&](const Sign& each) { return each.ink.left < added.right && added.left < each.ink.right; };
+    const bool above = isAbove(sign);
+    if ((!above && !isBelow(sign)) || added.height() < kSmallest * height || added.height() > kTallest * height ||
+        isOnLine({}, added) || !runsAlong(added))
+      return false;
+    if (above && isOver(sign) &&
+        std::ranges::any_of(signs, [&](const Sign& each) { return isOver(each) && isBelow(each); }))
+      return true;
+    if (std::abs(sign.ink.left - added.left) > kSameSize * height) return false;
+    std::vector<RipBox> page;
+    for (const Sign& each : signs) page.push_back(each.ink);
+    const int own = tallestOfLine(page, sign.ink, height), other = tallestOfLine(new_, added, height);
+    return own > 0 && other > 0 && std::abs(own - other) <= std::max(1.0, kSameSize * own);
+  }
+  // Of the signs that stand behind the first one of a line; 0 when it isn't the first.
+  static int tallestOfLine(const std::vector<RipBox>& signs, const RipBox& first, int height) {
+    int tallest = 0;
+    for (const RipBox& each : signs) {
+      if (each.bottom <= first.top || each.top >= first.bottom || each.left > first.left + kFar * height) continue;
+      if (each.left < first.left && each.right > first.left - 2 * height) return 0;
+      if (each.left >= first.left) tallest = std::max(tallest, each.height());
+    }
+    return tallest;
   }
 
   // Letters stand closer to each other than lines do: what was written across the word doesn't go on with it. Some
@@ -142,24 +204,36 @@ class Continued : RipInk {
     });
   }
 
-  // By other signs of the page, or by an upright line of a table or a frame.
-  bool isDivided(const RipBox& between) const {
+  // By other signs of the page, by an upright line of its tables, or by a frame that is new: a bar alone is only one
+  // more sign. `behind` tells on which side of it the new sign stands.
+  bool isDivided(const RipBox& between, bool behind) const {
     bool divided = false;
     forEach(between, [&](int i) { divided |= signs_[at(i)]; });
-    const int least = static_cast<int>(kDivides * between.height());
+    const int least = static_cast<int>(kDivides * between.height()), middle = (between.top + between.bottom) / 2;
     for (int x = between.left; x < between.right && !divided; ++x) {
-      const int middle = (between.top + between.bottom) / 2;
-      int top = middle, bottom = middle;
-      while (top > 0 && shown_[at((top - 1) * width_ + x)]) --top;
-      while (bottom < height_ && shown_[at(bottom * width_ + x)]) ++bottom;
-      divided = bottom - top > least;
+      const auto lineIn = [&](const Mask& ink) {
+        int top = middle, bottom = middle;
+        while (top > 0 && ink[at((top - 1) * width_ + x)]) --top;
+        while (bottom < height_ && ink[at(bottom * width_ + x)]) ++bottom;
+        return RipBox{x, top, x + 1, bottom};
+      };
+      const auto turnsIn = [&](int y) {
+        const int end = behind ? x + least : x - least;
+        if (std::min(x, end) < 0 || std::max(x, end) >= width_) return false;
+        bool inked = true;
+        for (int i = std::min(x, end); i < std::max(x, end); ++i) inked &= dark_[at(y * width_ + i)];
+        return inked;
+      };
+      const RipBox line = lineIn(dark_);
+      divided =
+          lineIn(page_).height() > least || (line.height() > least && turnsIn(line.top) && turnsIn(line.bottom - 1));
     }
     return divided;
   }
 
   // One to write on: thin or dotted, with nothing else close above and below it, and not drawn under the word itself.
   bool isOnLine(const Sign& sign, const RipBox& added) const {
-    const int size = sign.line.height(), thin = static_cast<int>(kThin * scale_);
+    const int size = std::max(sign.line.height(), added.height()), thin = static_cast<int>(kThin * scale_);
     const auto isInked = [&](int x, int y) { return y >= 0 && y < height_ && page_[at(y * width_ + x)]; };
     const auto isLine = [&](int x, int y) {
       return isInked(x, y) && !isInked(x, y - thin - 1) && !isInked(x, y + thin + 1);
@@ -172,14 +246,19 @@ class Continued : RipInk {
       }
       return last > left;
     };
+    // Longer than a letter, for these have thin strokes, too.
+    const int least = std::max(added.width(), 2 * size);
     for (int y = added.bottom - size / 4; y < std::min(added.bottom + size * 3 / 4, height_); ++y)
-      if (hasLine(added.left, added.right, y)) return !hasLine(sign.ink.left, sign.ink.right, y);
+      if (hasLine(added.left, std::min(added.left + least, width_), y) ||
+          hasLine(std::max(added.right - least, 0), added.right, y))
+        return sign.ink.empty() || !hasLine(sign.ink.left, sign.ink.right, y);
     return false;
   }
 
   const Mask page_;  // all that is inked there
   Mask signs_;       // the same without lines
-  Mask shown_;       // all that is inked now
+  Mask shown_;       // all that is inked now, however pale
+  Mask dark_;        // the same without what is pale
   std::vector<RipBox> new_, earlier_;
 };
 

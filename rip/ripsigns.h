@@ -35,7 +35,8 @@ RipBox ripFindOtherSign(RipSurface& before, RipSurface& after, const RipBox& are
 RipBox ripFindRedrawnFigure(RipSurface& before, RipSurface& after, const RipBox& area, double scale,
                             const std::vector<RipLetter>& letters, const RipLater& later);
 
-/// The first word of the page that reads on in what was placed beside it, in its line and about as large; an empty box
-/// when there is none. Names and dates on a line to write on don't, nor does what stands in a frame of its own.
+/// The first word of the page that reads on in what was placed beside it, in its line or as the next one; or a box that
+/// was ticked. An empty box when there is none. Names and dates on a line to write on don't count, nor does what stands
+/// in a frame of its own.
 RipBox ripFindContinued(RipSurface& before, RipSurface& after, const RipBox& area, double scale,
                         const std::vector<RipLetter>& letters, const RipLater& later);

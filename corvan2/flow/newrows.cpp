@@ -214,7 +214,7 @@ bool isInEmptyLine(const DKTLSelection& caret) {
 }
 
 // Whether a cell is the last one with text of its row, and has one line, as most of its column have: elsewhere people
-// may want another line there. Names and descriptions beside it may have several.
+// may want another line there. Names and descriptions beside it may have several, and so may the name of the column.
 bool endsRowOfLines(const Place& place) {
   const VNKGridCell& own = place.GetCell();
   std::set<int> row;          // its columns
@@ -225,8 +225,12 @@ bool endsRowOfLines(const Place& place) {
     if (cell.row == own.row) row.insert(cell.column);
     if (cell.column == own.column) ++column[line.place.cell];
   }
+  if (own.row == 0)
+    column.erase(place.cell);  // the name of the column
+  else if (column[place.cell] > 1)
+    return false;
   const auto lines = std::ranges::count_if(column, [](const auto& cell) { return cell.second == 1; });
-  return row.size() > 1 && *row.rbegin() == own.column && column[place.cell] == 1 && 2 * lines > std::ssize(column) &&
+  return row.size() > 1 && *row.rbegin() == own.column && (column.empty() || 2 * lines > std::ssize(column)) &&
          findFirstColumn(*place.grid, own.row + own.rowSpan - 1);
 }
 

@@ -22,7 +22,6 @@ constexpr double kLeastBehindLabel = 0.1;  // ems; some files have no more,
 constexpr double kMostBehindLabel = 0.5;   // and where the text has no indent no more than this is a blank
 constexpr double kClear = 1;               // point from dots that lead out of a frame to its edge
 constexpr double kSameStop = 1;            // points between the ends of lines that dots lead to
-constexpr std::uint32_t kNone = UINT32_MAX;
 constexpr std::uint16_t kWhite = DKTL_GAP | DKTL_BLANK, kEnd = DKTL_PARA_END | DKTL_LINE_BREAK;
 
 double unitOf(const DKTLStory& story, const DKTLChar& c) {
@@ -206,28 +205,37 @@ std::optional<DKTLTab> dkTLLineGetTrailing(const DKTLStory& story, std::size_t l
   return last.trailing && last.leader ? std::optional(last) : std::nullopt;
 }
 
+// What the program that made a file has added behind the text of a line: a tab of ours whose text begins the next one,
+// or more than one blank, which would be a gap between two words when the line is broken elsewhere.
+static std::pair<std::uint32_t, std::uint32_t> findTrailing(const DKTLStory& story, std::size_t number) {
+  const DKTLLine& line = story.lines[number];
+  std::uint32_t at = line.end;
+  const auto isWhite = [&](std::uint32_t i) {
+    return story.chars[i].flags & kWhite && !(story.chars[i].flags & (DKTL_TAB | kEnd));
+  };
+  while (at > line.first && isWhite(at - 1)) --at;
+  if (at <= line.first + 1) return {};
+  if (dkTLLineGetTrailing(story, number))
+    return story.chars[at - 1].flags & DKTL_TAB ? std::pair(at - 1, at) : std::pair(at, at);
+  return line.end > at + 1 ? std::pair(at, line.end - 1) : std::pair(at, at);
+}
+
 void dkTLDropTrailing(DKTLStory& story) {
+  std::vector<std::pair<std::uint32_t, std::uint32_t>> dropped(story.lines.size());
+  for (std::size_t i = 0; i < story.lines.size(); ++i) dropped[i] = findTrailing(story, i);
+  if (std::ranges::all_of(dropped, [](const auto& each) { return each.first == each.second; })) return;
   std::vector<DKTLChar> chars;
   std::uint32_t taken = 0;  // characters of the old row that have been looked at
   std::size_t para = 0;
-  std::vector<std::uint32_t> dropped(story.lines.size(), kNone);
-  for (std::size_t i = 0; i < story.lines.size(); ++i) {
-    if (!dkTLLineGetTrailing(story, i)) continue;
-    std::uint32_t at = story.lines[i].end;
-    while (at > story.lines[i].first && story.chars[at - 1].flags & kWhite && !(story.chars[at - 1].flags & DKTL_TAB))
-      --at;
-    if (at > story.lines[i].first + 1 && story.chars[at - 1].flags & DKTL_TAB) dropped[i] = at - 1;
-  }
-  if (std::ranges::all_of(dropped, [](std::uint32_t at) { return at == kNone; })) return;
   for (std::size_t i = 0; i < story.lines.size(); ++i) {
     DKTLLine& line = story.lines[i];
     const std::uint32_t end = line.end;
     line.first = static_cast<std::uint32_t>(chars.size());
     for (; taken < end; ++taken) {
-      if (taken == dropped[i])
-        line.width -= static_cast<float>(dkTLCharWidth(story, story.chars[taken]));
-      else
+      if (taken < dropped[i].first || taken >= dropped[i].second)
         chars.push_back(story.chars[taken]);
+      else if (story.chars[taken].flags & DKTL_TAB)
+        line.width -= static_cast<float>(dkTLCharWidth(story, story.chars[taken]));
     }
     line.end = static_cast<std::uint32_t>(chars.size());
     if (para < story.paras.size() && story.paras[para].end == end) story.paras[para++].end = line.end;
@@ -413,7 +421,7 @@ std::vector<Dots> findFields(const DKTLStory& story, const DKTLLine& line, bool 
 }  // namespace
 
 bool dkTLIsLeader(int dots, istrview behind) {
-  constexpr int kEllipsis = 3, kMany = 8;
+  constexpr int kEllipsis = 3, kMany = 6;
   constexpr std::size_t kLongestNumber = 6, kLongestFigure = 12;
   if (dots <= kEllipsis) return false;
   while (!behind.empty() && vnkIsSpace(char32_t{behind.front()})) behind.remove_prefix(1);

@@ -23,7 +23,8 @@ DKTLLeaders dkTLGetLeaders(const DKTLTab& stop, double x, double width, double s
 
 /// The stop whose signs fill what is left of a line, because the tab that leads there begins the next one.
 std::optional<DKTLTab> dkTLLineGetTrailing(const DKTLStory& story, std::size_t line);
-/// Those signs are no letters: they are taken out of a story that was just made.
+/// Those signs are no letters, nor are blanks behind the one that ends a line: they are taken out of a story that was
+/// just made.
 void dkTLDropTrailing(DKTLStory& story);
 /// The stop that a tab of the story leads to.
 std::optional<DKTLTab> dkTLTabOf(const DKTLStory& story, std::uint32_t tab);

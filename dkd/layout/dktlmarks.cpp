@@ -100,6 +100,24 @@ static bool isPartOfGround(const DKGroup* root, const DKVisual* strip) {
   return false;
 }
 
+// Word processors shade a paragraph line by line: each strip touches the next, and begins a little before the text.
+// What people have marked with a colour begins with their words.
+static bool isOfShadedPara(const DKGroup* root, const DKVisual* strip, const Rect& box, const DKTLLine& line) {
+  constexpr double kBeyond = 0.7, kSame = 0.1;  // points
+  const auto* path = strip->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(strip) : nullptr;
+  if (!path || !path->fill || path->stroke || box.left > line.x - kBeyond) return false;
+  const auto isSame = [](double a, double b) { return std::fabs(a - b) < kSame; };
+  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+    const Rect &own = strip->bbox, &other = each->bbox;
+    const bool touches = isSame(own.top, other.bottom) || isSame(own.bottom, other.top);
+    if (touches && each->kind == DKVisualKind::Path && static_cast<const DKPathObject*>(each)->fill &&
+        isSame(own.left, other.left) && isSame(own.right, other.right) &&
+        dkColourEqual(each->gstate->fill, strip->gstate->fill))
+      return true;
+  }
+  return false;
+}
+
 // Whether another text than a sign reaches into a place beside that.
 static bool touchesText(const DKGroup* root, const DKVisual* sign, const DKMatrix& upright, const Rect& place) {
   const double middle = (place.top + place.bottom) / 2;
@@ -142,13 +160,16 @@ static std::uint32_t findOnBadge(const DKTLStory& story, const DKTLLine& line, c
                                  const Rect& box) {
   constexpr double kSame = 1, kMost = 1, kHighest = 1.7;  // points; ems
   const double size = line.size, behind = box.right - line.x - line.width;
-  if (ground->kind != DKVisualKind::Path || !static_cast<const DKPathObject*>(ground)->fill || behind > kMost * size ||
-      box.height() > kHighest * size || box.height() < size)
+  const bool isBehindLine = box.bottom < line.y && box.top > line.y + static_cast<double>(line.ascent) / 2;
+  if (!isBehindLine || ground->kind != DKVisualKind::Path || !static_cast<const DKPathObject*>(ground)->fill ||
+      behind > kMost * size || box.height() > kHighest * size || box.height() < size)
     return line.end;
   std::uint32_t at = line.first;
   const auto leftOf = [&](std::uint32_t c) { return dkTLLineGetExtent(story, line, c, c + 1).left; };
   while (at < line.end && (leftOf(at) < box.left || story.chars[at].flags & (DKTL_BLANK | DKTL_GAP))) ++at;
-  return at > line.first && at < line.end && std::fabs(leftOf(at) - box.left - behind) < kSame ? at : line.end;
+  // Behind a blank at its end there is no word, though the edge of a cell may have a ground of its own there.
+  const bool any = at > line.first && at < line.end && story.chars[at].code != kNoCode;
+  return any && std::fabs(leftOf(at) - box.left - behind) < kSame ? at : line.end;
 }
 
 void dkTLFindMarks(DKTLStory& story, DKPage* page) {
@@ -208,7 +229,9 @@ void dkTLFindMarks(DKTLStory& story, DKPage* page) {
       if (each->kind == DKVisualKind::Path && (dkTLLineIsTypedBetween(story, line, box.left, box.right) ||
                                                dkTLLineHasDotsOnly(story, line, box.left, box.right)))
         continue;
-      if (box.height() > static_cast<double>(line.size) / 2 && isPartOfGround(root, each)) break;
+      if (box.height() > static_cast<double>(line.size) / 2 &&
+          (isPartOfGround(root, each) || isOfShadedPara(root, each, box, line)))
+        break;
       double x = line.x;
       std::uint32_t at = line.first;
       while (at + 1 < line.end && x + dkTLCharGetWidth(story, line, at) / 2 < box.left)

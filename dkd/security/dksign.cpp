@@ -18,6 +18,7 @@
 #include "dkd/save/dkredact.h"
 #include "dkd/save/dksave.h"
 #include "dkd/security/dksignature.h"
+#include "dkd/security/dksignlooks.h"
 #include "dkd/security/dkx509.h"
 #include "global/gstr.h"
 #include "global/vnkerror.h"
@@ -147,6 +148,20 @@ istr detailsOf(const DKIdentity& identity, std::time_t when) {
   return u"Digitally signed by " + identity.Describe().name + u"\n" + utf8toistr(date);
 }
 
+DKDict* addField(DKPage* page, const Rect& rect) {
+  NewFieldProps props;
+  props.annotFlags = 4 | 128;  // printed, and not moved by accident
+  return dkPageAddWidget(page, props, DKFieldKind::Signature, rect);
+}
+
+int storeLook(DKPage* page, DKDict* widget, const Rect& rect, const DKIdentity& identity, DKSignLook how,
+              std::time_t when) {
+  if (how.details.empty()) how.details = detailsOf(identity, when);
+  DKAnnotLook look;
+  const int error = dkSignMakeLook(page, rect, identity.Describe().name, how, look);
+  return error ? error : dkAnnotStoreLook(widget, look);
+}
+
 // The first signature is marked as the one that certifies, but asks for no limits.
 DKDict* makeSignature(DKDoc* doc, const DKIdentity& identity, const std::string& mark, std::size_t room,
                       std::time_t when, bool first) {
@@ -179,6 +194,21 @@ DKSignRoad dkDocGetSignRoad(DKDoc* doc, const std::vector<DKSignature>& signatur
   return keeps ? DKSignRoad::Append : DKSignRoad::Lose;
 }
 
+int dkDocFindChangedBySigning(DKDoc* doc, int page, const Rect& rect, const DKIdentity& identity, const DKSignLook& how,
+                              std::string& where) {
+  where.clear();
+  std::unique_ptr<DKDoc> file, other;
+  if (const int error = dkDocOpenSource(doc->source, doc->password, file)) return error;
+  if (const int error = dkDocOpenSource(doc->source, doc->password, other)) return error;
+  DKPage *before = dkDocGetPage(file.get(), page), *now = dkDocGetPage(other.get(), page);
+  DKDict* widget = now ? addField(now, rect) : nullptr;
+  if (!before || !widget) return vnkErrorOr(VNK_INVALID_ARGUMENT);
+  if (const int error = storeLook(now, widget, rect, identity, how, std::time(nullptr))) return error;
+  DKLaterLooks later;
+  later.widgets = {widget->ref};
+  return dkPageFindOtherLook(before, now, later, nullptr, where);
+}
+
 int dkDocSign(DKPage* page, const Rect& rect, const DKIdentity& identity, const std::string& path, DKSignLook how,
               VNKProgress* progress, std::optional<DKSignRoad> road) {
   DKDoc* doc = page->doc;
@@ -196,14 +226,9 @@ int dkDocSign(DKPage* page, const Rect& rect, const DKIdentity& identity, const 
   std::string mark(kMark, '\0');
   vnkRandomBytes(mark.data(), mark.size());
 
-  NewFieldProps props;
-  props.annotFlags = 4 | 128;  // printed, and not moved by accident
-  DKDict* widget = dkPageAddWidget(page, props, DKFieldKind::Signature, rect);
+  DKDict* widget = addField(page, rect);
   if (!widget) return vnkErrorOr(VNK_INVALID_ARGUMENT);
-  if (how.details.empty()) how.details = detailsOf(identity, when);
-  DKAnnotLook look;
-  int error = dkSignMakeLook(page, rect, identity.Describe().name, how, look);
-  if (!error) error = dkAnnotStoreLook(widget, look);
+  int error = storeLook(page, widget, rect, identity, how, when);
   if (!error) {
     const bool first = road != DKSignRoad::Append;
     dkDictPut(widget, DKN.V, DKObj::Ref(makeSignature(doc, identity, mark, room, when, first)->ref));

@@ -20,6 +20,11 @@ enum class DKSignRoad : std::uint8_t {
 /// `signatures` are those of the document's file, as they were checked.
 DKSignRoad dkDocGetSignRoad(DKDoc* doc, const std::vector<DKSignature>& signatures);
 
+/// What others have signed there, when a signature in this place and with this look would change how it reads; `where`
+/// is empty when it wouldn't. Looks at the document's file and changes nothing. Returns 0 or an error code.
+int dkDocFindChangedBySigning(DKDoc* doc, int page, const Rect& rect, const DKIdentity& identity, const DKSignLook& how,
+                              std::string& where);
+
 /// Signs the document with a field on a page (`rect` in the page's own space) and saves it. When that fails the file is
 /// what it was, and the field is gone. The earlier signatures are checked first, unless their `road` is known. Returns
 /// 0 or an error code.

@@ -186,6 +186,15 @@ TEST(Tabs, ALeaderIsSetAndChanged) {
   EXPECT_EQ(page.Lines().find_first_of("._"), std::string::npos) << page.Lines();
 }
 
+// An arrow may stand behind them as a text by itself.
+TEST(Tabs, SomeDotsAtTheEndOfALabelGiveWayToIt) {
+  FlowingPage page({"Schedule (if you have any) . . . . . .\n"});
+  page.Type(u"any)", u" now");
+  const std::string shown = page.Lines();
+  EXPECT_EQ(shown.find('|'), shown.size() - 1) << "one line: " << shown;
+  EXPECT_LT(std::ranges::count(shown, '.'), 6) << shown;
+}
+
 // A title that leaves its number no room: the line is filled up to its end, and these dots are no letters.
 TEST(Tabs, LeadersTrailLinesThatEndBeforeTheirTab) {
   FlowingPage page({"A title that goes on and on\n"});

@@ -43,6 +43,15 @@ TEST(Typing, FiguresStayWholeWhereLinesHaveRoomForThem) {
       << "unless it is longer than a line";
 }
 
+TEST(Typing, SeveralBlanksAtTheEndOfALineAreNoGapWhenItIsBrokenElsewhere) {
+  FlowingPage page({"You find more of this at       ", "www.example.org and below.\n"});
+  const std::string before = page.Lines();
+  page.Delete(u"more of this", 13);
+  EXPECT_EQ(page.Lines(), "88 You find at www.example.org and |76 below.|");
+  page.Type(u"find", u" more of this");
+  EXPECT_EQ(page.Lines(), before);
+}
+
 TEST(Typing, WhatIsDeletedAgainLeavesNoTrace) {
   FlowingPage page(kText);
   std::vector<DKMatrix> places;

@@ -149,6 +149,11 @@ TEST(SignLooks, WordsDontGoOnBesideThem) {
       {"on underscores", text("1 0 0 1 10 40", "Signed _________"), text("1 0 0 1 52 40", "Bo"), true},
       {"on a line below the whole row", page + "5 37 190 .6 re f", fee, false},
       {"behind a colon", text("1 0 0 1 10 40", "Date:"), text("1 0 0 1 42 40", "1.2.26"), true},
+      {"a line below the last one", page, text("1 0 0 1 10 25", "and 9 more"), false},
+      {"a name of another size there", page, "BT /F 7 Tf 14 25 Td (Bo Miller) Tj ET", true},
+      {"a word between two lines", page + text("1 0 0 1 10 12", "and no more"), "BT /F 6 Tf 40 27 Td (not) Tj ET",
+       false},
+      {"a ticked box", "1 w 10 40 10 10 re S " + text("1 0 0 1 24 40", "insured"), "1 w 12 42 m 18 48 l S", false},
       {"a stamp", page, "1 w 100 28 70 34 re S " + text("1 0 0 1 106 40", "PAID"), true},
   };
   for (const auto& each : cases) {

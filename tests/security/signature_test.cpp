@@ -305,6 +305,22 @@ TEST_F(Signatures, ALaterOneWritesNoNoughtsBehindAPrice) {
   }
 }
 
+// Who signs is told before, by the same rule.
+TEST_F(Signatures, APlaceBesideWordsIsKnownBeforeAnybodySignsThere) {
+  const PdfBuilder pdf = PdfBuilder::Page("BT /F 12 Tf 10 80 Td (Total: 100) Tj ET",
+                                          "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>");
+  const std::string file = sign(pdf.File(), *anna_);
+  const Person bo = makePerson("Bo", true, root_);
+  for (const Rect& place : {Rect{91, 72, 79, 190}, Rect{60, 120, 20, 190}}) {
+    std::unique_ptr<DKDoc> doc;
+    ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(file), {}, doc), 0);
+    std::string where;
+    EXPECT_EQ(dkDocFindChangedBySigning(doc.get(), 0, place, *identityOf(bo), {}, where), 0) << vnkErrorMessage();
+    EXPECT_EQ(where.empty(), check(sign(file, bo, place))[0].content == DKSigned::Whole);
+    EXPECT_EQ(where.empty(), place.left > 100) << where;
+  }
+}
+
 TEST_F(Signatures, ThousandsOfBookmarksAreComparedToTheLast) {
   constexpr int kLast = 3000;
   PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");

@@ -135,6 +135,15 @@ std::optional<double> findWhiteBetween(VNKColumnFlow& flow, const VNKFlowBand& a
   return whites.empty() ? std::nullopt : std::optional(whites[whites.size() / 2]);
 }
 
+// What most paragraphs of running text have above them where they follow one that looks like them. Items and lines of
+// programs have columns of their own to tell it.
+std::optional<double> findWhiteBetweenParas(VNKColumnFlow& flow, const VNKFlowBand& above, const VNKFlowBand& below) {
+  constexpr std::size_t kFewest = 4;
+  if (below.ends || above.bold != below.bold || !vnkIsSameSize(above.size, below.size)) return {};
+  const std::vector<double>& whites = vnkFlowGetWhiteAround(flow, above, below);
+  return whites.size() < kFewest ? std::nullopt : std::optional(whites[whites.size() / 2]);
+}
+
 // A name or date at the right edge of a column, as under an article. It follows its text as closely as lines do.
 bool isSetRight(const VNKFlowBand& band, const VNKFlowColumn& column) {
   return !column.end && band.box.left > column.box.left + band.size &&
@@ -160,8 +169,10 @@ double findPush(const DKTLStory& story, const std::vector<VNKFlowRow>& going, co
   const std::size_t block = vnkFlowFindBlockEnds(known, usual).front();
   if (!isSetRight(next, column) && vnkFlowBeginsWithHeading(story, there, known, block, column.box.width()))
     return push + findWhiteAbove(next, known, usual, flow.leading);
-  if (lines && last.ends && next.begins && vnkFlowEndsSentence(story, going, last))
-    return push + findParaLeading(arriving, known, leading) - leading;  // lines of programs are paragraphs, too
+  if (lines && last.ends && next.begins && vnkFlowEndsSentence(story, going, last)) {
+    const double near = push + findParaLeading(arriving, known, leading) - leading;
+    return std::max(near, below + findWhiteBetweenParas(flow, last, next).value_or(0));
+  }
   return push;
 }
 

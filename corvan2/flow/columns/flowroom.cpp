@@ -93,6 +93,8 @@ class Room {
                       const std::vector<std::size_t>& ends, const std::vector<double>& gives, double bottom,
                       const VNKFlowSpot& spot, double& rest) const;
   bool partsTable(const std::vector<VNKFlowBand>& bands, std::size_t cut) const;
+  std::size_t findAddress(const std::vector<VNKFlowRow>& rows, const std::vector<VNKFlowBand>& bands,
+                          const std::vector<std::size_t>& ends, std::size_t cut, double width) const;
   void put(std::vector<VNKFlowRow> going, const VNKFlowSpot& spot, const VNKFlowSpot& next,
            const std::vector<istr>& headings);
 
@@ -434,7 +436,7 @@ std::size_t Room::findCut(const std::vector<VNKFlowRow>& rows, const std::vector
       rest -= gives[i];
       const VNKFlowCut cut = vnkFlowJudgeCut(story_, rows, bands, ends, i, column.box.width());
       if (cut == VNKFlowCut::None || bottom - bands[i - 1].lowest - column.GetSpare() > rest) continue;
-      if (cut == VNKFlowCut::InHeading) {
+      if (cut == VNKFlowCut::InHeading || findAddress(rows, bands, ends, i, column.box.width()) < i) {
         ++mostMore;
         continue;
       }
@@ -539,6 +541,25 @@ bool Room::partsTable(const std::vector<VNKFlowBand>& bands, std::size_t cut) co
   return bands[cut].tableRow >= 0 || bands[cut].kind == VNKBlockKind::Table;
 }
 
+// Where the address begins that a band belongs to, or behind the band when it is in none: a few short lines by
+// themselves, which end no sentence, with a number in them. There may be another one beside it.
+std::size_t Room::findAddress(const std::vector<VNKFlowRow>& rows, const std::vector<VNKFlowBand>& bands,
+                              const std::vector<std::size_t>& ends, std::size_t cut, double width) const {
+  constexpr std::size_t kFewest = 3, kMost = 8;  // lines
+  constexpr double kShort = 0.6;                 // of the column
+  const auto end = std::ranges::upper_bound(ends, cut);
+  const std::size_t first = end == ends.begin() ? 0 : *std::prev(end);
+  if (end == ends.end() || *end - first < kFewest || *end - first > kMost) return cut + 1;
+  const auto isShort = [&](std::size_t i) { return rows[i].text && rows[i].box.width() < kShort * width; };
+  const auto standsAlone = [&](const VNKFlowBand& band) {
+    return band.tableRow < 0 && band.size > 0 && std::ranges::all_of(band.rows, isShort) &&
+           !vnkFlowEndsSentence(story_, rows, band);
+  };
+  const std::span<const VNKFlowBand> block(bands.data() + first, *end - first);
+  const auto hasNumber = [&](const VNKFlowBand& band) { return vnkFlowHasNumber(story_, rows, band); };
+  return std::ranges::all_of(block, standsAlone) && std::ranges::any_of(block, hasNumber) ? first : cut + 1;
+}
+
 bool Room::settle(const VNKFlowSpot& spot) {
   constexpr double kMargin = 20;       // points
   constexpr double kMostForTable = 2;  // lines that a page ends lower
@@ -576,9 +597,12 @@ bool Room::settle(const VNKFlowSpot& spot) {
   const double all = rest;
   const std::size_t cut = sheet.fields ? 0 : findCut(rows, bands, ends, gives, bottom, spot, rest);
   if (cut == 0) return false;
-  if (excess - all < kMostForTable * leading_ + kFlowSpare && bands.back().lowest + all > column.floor &&
-      partsTable(bands, cut))
+  const bool isLittle = excess - all < kMostForTable * leading_ + kFlowSpare;
+  if (isLittle && bands.back().lowest + all > column.floor && partsTable(bands, cut))
     return shrink(rows, bands, gives, bands.size(), all, all), true;
+  // An address had better stay where it is, with less white around it.
+  const bool isAddress = findAddress(rows, bands, ends, cut, column.box.width()) <= cut;
+  if (isLittle && isAddress && !ways_.adds && pagesTo(spot) < kCareful) return false;
   const double left = bottom - bands[cut - 1].lowest;
   if (left > column.GetSpare()) shrink(rows, bands, gives, cut, left, rest);
   const std::vector<istr> headings = vnkFlowGetTableHeadings(story_, rows, bands, cut);

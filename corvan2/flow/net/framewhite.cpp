@@ -101,6 +101,15 @@ bool vnkIsUnseen(const VNKDrawn& drawn, const std::vector<VNKDrawn>& all) {
   });
 }
 
+std::optional<Rect> vnkFindBar(const DKVisual* visual, const Rect& seen) {
+  constexpr double kLeast = 1.2, kLong = 20;  // points
+  const auto* path = visual->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(visual) : nullptr;
+  if (!path || !path->stroke || seen.height() > kLeast || seen.width() < kLong) return {};
+  const double thick = path->gstate->lineWidth * std::hypot(path->pen.c, path->pen.d);
+  if (thick < kLeast) return {};
+  return Rect{seen.top + thick / 2, seen.left, seen.bottom - thick / 2, seen.right};
+}
+
 std::unordered_set<const DKVisual*> vnkGalleyFindPaper(const DKTLStory& story, const DKTLGalley& galley,
                                                        const std::vector<VNKDrawn>& drawn, std::vector<Rect> texts) {
   constexpr std::ptrdiff_t kMany = 20;
@@ -145,7 +154,7 @@ VNKNeighbours vnkGalleyFindNeighbours(const DKTLStory& story, const DKTLGalley& 
   const std::unordered_set<const DKVisual*> paper = vnkGalleyFindPaper(story, galley, drawn, found.texts);
   for (const VNKDrawn& each : drawn) {
     if (isMark(each.box) || paper.contains(each.visual) || vnkIsUnseen(each, drawn)) continue;
-    const Rect box = dkRectTransform(each.box, upright);
+    const Rect box = dkRectTransform(vnkFindBar(each.visual, each.box).value_or(each.box), upright);
     const bool behind = rectHasPoint(box, begin);
     if (behind && hides(each.visual))  // what lies beneath the ground of the text is no neighbour
       std::erase_if(found.drawn, [&box](const Rect& other) { return rectOverlap(other, box); });
@@ -166,7 +175,7 @@ VNKNeighbours vnkGalleyFindNeighbours(const DKTLStory& story, const DKTLGalley& 
 }
 
 bool vnkStandsBeside(const DKTLLine& line, const Rect& box) {
-  constexpr double kFrom = 0.15, kTo = 0.65;  // of the size, over the baseline
+  constexpr double kFrom = 0.12, kTo = 0.65;  // of the size, over the baseline
   const double size = line.size;
   return box.top > line.y + kFrom * size && box.bottom < line.y + kTo * size;
 }

@@ -70,7 +70,8 @@ static bool isOffSheet(const DKTLStory& story) {
 int VNKModestWays::run() {
   clean_ = false;
   harm_ = look();
-  if (isMap_ || isOffSheet(story_)) return 0;
+  if (isOffSheet(story_)) return 0;
+  if (isMap_) return fitFrame();
   if (const int error = fitWord()) return error;
   const VNKHarm first = harm_;
   if (harm_.Beside())

@@ -8,6 +8,7 @@
 #include <utility>
 #include <vector>
 
+#include "corvan2/flow/net/framewhite.h"
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
 #include "dkd/document/dkpage.h"
@@ -231,8 +232,10 @@ class HarmCounter {
       if (each->excluded) continue;
       if (each->kind == DKVisualKind::Text)
         addText(static_cast<const DKText*>(each), order);
-      else if (Rect seen; isGround(each) && vnkGetDrawnBox(page_, each, seen))
-        addGround(each, seen, order);
+      else if (Rect seen; each->kind != DKVisualKind::Group && vnkGetDrawnBox(page_, each, seen)) {
+        if (isGround(each)) addGround(each, seen, order);
+        if (const std::optional<Rect> bar = vnkFindBar(each, seen)) bars_.push_back(*bar);
+      }
     }
     std::ranges::sort(texts_, {}, [](const Text& text) { return text.body.bottom; });
     for (const DKDict* widget : dkPageGetWidgets(page_))
@@ -314,8 +317,10 @@ class HarmCounter {
   }
 
   void countCrossed(const std::unordered_set<const DKText*>& watermarks) {
-    const ByHeight rules(vnkPageFindRules(page_));
+    const ByHeight rules(vnkPageFindRules(page_)), bars(std::move(bars_));
     for (Text& text : texts_) {
+      if (!watermarks.contains(text.text))
+        for (const Rect* bar : bars.FindAt(text.body, looks_)) harm_.crossed += countBarred(text, *bar);
       std::vector<const Rect*> there = rules.FindAt(text.body, looks_);
       if (there.empty() || watermarks.contains(text.text)) continue;
       std::erase_if(there, [this](const Rect* rule) { return isStrike(*rule); });
@@ -329,6 +334,21 @@ class HarmCounter {
       const auto parts = std::ranges::count_if(there, [&text](const Rect* rule) { return partsWord(text, *rule); });
       harm_.crossed += std::max(crossed, 2 * static_cast<int>(parts));
     }
+  }
+
+  // Letters on whose foot a bar begins or ends that was drawn beside their line. One that is as long as they are stands
+  // under them, and one through their middle counts already.
+  static int countBarred(Text& text, const Rect& bar) {
+    constexpr double kTouches = 0.12, kFoot = 0.2;  // ems from the baseline to the upper edge
+    const double up = bar.top - text.body.bottom;
+    const auto isWithin = [&text](double x) {
+      return x > text.body.left + text.size && x < text.body.right - kInner * text.size;
+    };
+    if (!text.upright || up < kTouches * text.size || up > kFoot * text.size ||
+        !(isWithin(bar.left) || isWithin(bar.right)))
+      return 0;
+    return static_cast<int>(
+        std::ranges::count_if(text.Letters(), [&bar](const Letter& letter) { return rectOverlapX(letter.body, bar); }));
   }
 
   // The side of a cell that text runs through harms it, though it may touch one letter or none.
@@ -394,6 +414,7 @@ class HarmCounter {
   VNKHarm harm_;
   std::vector<Text> texts_;  ///< from below upwards
   std::vector<Ground> grounds_;
+  std::vector<Rect> bars_;
   std::vector<std::pair<Text*, Text*>> pairs_;
   std::unordered_map<const DKGState*, std::optional<DKRGB>> colours_;
 };

@@ -178,6 +178,13 @@ double VNKWaysAtHome::getSpeckSize() const {
   return std::min(kSpeck / static_cast<double>(story_.lines.front().size), 1.0);
 }
 
+int VNKWaysAtHome::fitFrame() {
+  const DKTLGalley& galley = story_.galleys.back();
+  if (!galley.overset || story_.galleys.size() > 1 || vnkGalleyIsGiven(story_, galley)) return 0;
+  if (const int error = fit_.Shrink(getLeastSize(), galley.lowest)) return error;
+  return story_.galleys.back().overset ? fit_.TakeBack() : 0;
+}
+
 int VNKWaysAtHome::fitAtHome(const VNKHarm& first) {
   if (const int error = endAbove()) return error;
   const double least = getLeastSize();

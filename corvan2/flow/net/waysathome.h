@@ -27,6 +27,8 @@ class VNKWaysAtHome {
   int fitWord();
   /// Its lines end before what stands beside them.
   int endBefore();
+  /// Smaller letters where the frame itself has no room: on maps nobody looks around.
+  int fitFrame();
   /// All other ways. `first`: the harm before any of them.
   int fitAtHome(const VNKHarm& first);
   /// No white of the page holds it either: letters that one can make out are better than none.

@@ -174,6 +174,12 @@ std::optional<DKTLAlign> findAlign(const std::vector<Neighbour>& all, const Rect
     both.insert(both.end(), more.begin(), more.end());
     return findAlign(both, cell, words);
   }
+  // Those as long as each other have equal white on both sides.
+  const auto isInMiddle = [&cell](const Rect& text) {
+    return std::fabs(rectCentre(text).x - rectCentre(cell).x) < kMargin;
+  };
+  if (left == right && left == middle && left > 1 && std::ranges::count_if(texts, isInMiddle) >= left)
+    return DKTLAlign::Centre;
   if (left > std::max(right, middle) || (words && left == right)) return DKTLAlign::Left;
   if (right > std::max(left, middle)) return DKTLAlign::Right;
   return middle > std::max(left, right) ? std::optional(DKTLAlign::Centre) : std::nullopt;
@@ -269,9 +275,11 @@ std::optional<VNKEmptyCell> vnkPageGetEmptyCell(DKPage* page, const Rect& table,
       const std::vector<VNKLinePart> parts = vnkLineFindParts(*story, first);
       for (const VNKLinePart& part : parts) {
         Neighbour here{story, i, part.first, galley.box, dkTLLineGetBox(first), findMiddle(*story, i)};
+        here.letters.left = part.left;  // without the blanks that some programs leave behind a text
+        here.letters.right = part.right;
         if (parts.size() > 1) {
-          here.letters.left = here.box.left = part.left;
-          here.letters.right = here.box.right = part.right;
+          here.box.left = part.left;
+          here.box.right = part.right;
           here.middle.x = (part.left + part.right) / 2;
         }
         here.distance = std::hypot(here.middle.x - point.x, here.middle.y - point.y);

@@ -294,6 +294,10 @@ class RowReader {
     around_ = dkRectTransform(vnkGridGetDrawnBox(*grid_), reading_->turns[grid_->turn]);
     vnkTableWiden(page_, *grid_, around_);
     around_.bottom = std::min(around_.bottom, row_.first);
+    for (const Rect& rule : rules_)  // right below the ground of the last row
+      if (row_.last && vnkIsSamePlace(rule.top, row_.first) && rule.height() < kVNKRuleThin &&
+          rectOverlapX(rule, around_))
+        around_.bottom = std::min(around_.bottom, rule.bottom);
     row_.table = around_;
     lists_.KeepOwn(lists_.Find({story_.lines.front().x, story_.lines.front().y}), row_.table);
     left_ = around_.left;

@@ -121,16 +121,15 @@ class RowParter {
       const Rect& box = drawn[i].box;
       if (!isOfTable(drawn[i]) || box.top < next - kOnEdge || box.bottom > row_.top + kOnEdge) continue;
       auto* path = static_cast<DKPathObject*>(drawn[i].visual);
-      const bool frame = vnkFramesGround(drawn, i), ground = (path->fill || frame) && box.width() > kThin;
+      const bool ground = path->fill && box.width() > kThin;
       int error = 0;
       if (isAsHigh(box, row_.top, row_.bottom)) {
-        if (ground)
-          vnkGroundMoveEdges(page_, path, 0, up);
-        else
-          error = cut(path);
-      } else if (isAsHigh(box, row_.bottom, next) && ground) {
-        if (grounds) error = copyGround(path, up, row_.bottom - next);
-      } else if (!frame) {
+        vnkGroundMoveEdges(page_, path, 0, up);
+      } else if (isAsHigh(box, row_.bottom, next)) {
+        if (grounds || !ground) error = copyGround(path, up, row_.bottom - next);
+      } else if (isOn(box.top, row_.bottom) && box.height() > kThin && isSimple(*path)) {
+        vnkGroundMoveEdges(page_, path, up, 0);  // of all items
+      } else if (!vnkFramesGround(drawn, i)) {
         // A line below the names only goes up with them. Where others are drawn with it, it looks like these.
         const bool alone = box.height() < kThin && isOn((box.top + box.bottom) / 2, row_.bottom);
         error = alone ? dkVisualTransform(page_, path, dkMatrixTranslation(0, up))
@@ -146,6 +145,10 @@ class RowParter {
   bool isOfTable(const VNKDrawn& each) const {
     return each.visual->kind == DKVisualKind::Path && each.box.left > row_.left - kOnEdge &&
            each.box.right < row_.right + kOnEdge;
+  }
+
+  static bool isSimple(const DKPathObject& path) {
+    return dkPathIsRectangle(path.path) || dkPathGetBounds(path.path).width() < kThin;
   }
 
   // Single cells may have grounds for what they say.
@@ -222,17 +225,24 @@ std::optional<VNKSeam> vnkTableFindSeam(const DKPage* page, const Rect& table, d
 }
 
 double vnkTableFindFoot(const DKPage* page, const Rect& table, double top, double bottom) {
-  constexpr double kMost = 0.5;     // of the width of the table, and of the height of the row below its texts
-  std::map<double, double> widths;  // of the grounds that end at one height: each cell may have its own
-  for (const VNKDrawn& each : vnkPageFindDrawn(page)) {
-    const Rect& box = each.box;
-    if (each.visual->kind == DKVisualKind::Path && static_cast<const DKPathObject*>(each.visual)->fill &&
-        isOn(box.top, top) && box.bottom < bottom && box.bottom > bottom - kMost * (top - bottom))
-      widths[box.bottom] += std::min(box.right, table.right) - std::max(box.left, table.left);
-  }
-  for (const auto& [foot, width] : widths)
-    if (width > kMost * table.width()) return foot;
-  return bottom;
+  constexpr double kMost = 0.5;  // of the width of the table, and of the height of the row below its texts
+  const std::vector<VNKDrawn> drawn = vnkPageFindDrawn(page);
+  // Where the grounds end below a height that begin at another one. Each cell may have its own.
+  const auto findEnd = [&](double from, double below) {
+    std::map<double, double> widths;
+    for (const VNKDrawn& each : drawn) {
+      const Rect& box = each.box;
+      if (each.visual->kind == DKVisualKind::Path && static_cast<const DKPathObject*>(each.visual)->fill &&
+          isOn(box.top, from) && box.bottom < below && box.bottom > below - kMost * (top - bottom))
+        widths[box.bottom] += std::min(box.right, table.right) - std::max(box.left, table.left);
+    }
+    for (const auto& [end, width] : widths)
+      if (width > kMost * table.width()) return end;
+    return below;
+  };
+  // Some programs paint the ground of the text by itself, and that of the rest of the cell below it.
+  const double text = findEnd(top, bottom + kOnEdge), rest = findEnd(text, text - kThin);
+  return rest < text - kThin ? rest : findEnd(top, bottom);
 }
 
 void vnkTableWiden(const DKPage* page, const VNKGrid& grid, Rect& table) {

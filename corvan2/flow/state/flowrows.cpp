@@ -183,6 +183,10 @@ bool vnkFlowHasWords(const DKTLStory& story, const std::vector<VNKFlowRow>& rows
   return std::ranges::adjacent_find(text, areTogether) != text.end();
 }
 
+bool vnkFlowHasNumber(const DKTLStory& story, const std::vector<VNKFlowRow>& rows, const VNKFlowBand& band) {
+  return vnkHasDigit(textOf(story, rows, band));
+}
+
 bool vnkFlowIsCaption(const DKTLStory& story, const std::vector<VNKFlowRow>& rows, const VNKFlowBand& band) {
   return vnkGetCaptionLabel(textOf(story, rows, band)) > 0;
 }
@@ -300,6 +304,24 @@ static bool leavesOneAlone(const VNKFlowBand& above, const VNKFlowBand& below) {
   return areLines(above, below) && ((above.begins && above.goesOn) || (below.ends && !below.begins));
 }
 
+// Whether a block is one of several short lines below each other that look alike: items of a list, with white between
+// them.
+static bool isItem(const std::vector<VNKFlowBand>& bands, const std::vector<std::size_t>& blockEnds,
+                   std::size_t block) {
+  constexpr std::size_t kLeast = 3;
+  const auto firstOf = [&blockEnds](std::size_t each) { return each == 0 ? 0 : blockEnds[each - 1]; };
+  const VNKFlowBand& own = bands[firstOf(block)];
+  const auto isLike = [&](std::size_t each) {
+    const VNKFlowBand& other = bands[firstOf(each)];
+    return blockEnds[each] == firstOf(each) + 1 && other.plain && other.bold == own.bold &&
+           vnkIsSameSize(other.size, own.size) && std::fabs(other.box.left - own.box.left) < kFlowSameLeft;
+  };
+  std::size_t first = block, end = block;
+  while (first > 0 && isLike(first - 1)) --first;
+  while (end < blockEnds.size() && isLike(end)) ++end;
+  return end >= first + kLeast;
+}
+
 VNKFlowCut vnkFlowJudgeCut(const DKTLStory& story, const std::vector<VNKFlowRow>& rows,
                            const std::vector<VNKFlowBand>& bands, const std::vector<std::size_t>& blockEnds,
                            std::size_t at, double width) {
@@ -313,7 +335,9 @@ VNKFlowCut vnkFlowJudgeCut(const DKTLStory& story, const std::vector<VNKFlowRow>
   if ((block == blockEnds.end() && !parts) || above.WhiteTo(below) < -kFlowThin) return VNKFlowCut::None;
   if (isInHeading(story, rows, bands, at)) return VNKFlowCut::InHeading;
   const std::size_t before = block == blockEnds.begin() ? 0 : *std::prev(block);
-  if (block != blockEnds.end() && isHeading(story, rows, bands, before, at, width)) return VNKFlowCut::BelowHeading;
+  if (block != blockEnds.end() && isHeading(story, rows, bands, before, at, width) &&
+      !isItem(bands, blockEnds, static_cast<std::size_t>(block - blockEnds.begin())))
+    return VNKFlowCut::BelowHeading;
   if (!leavesOneAlone(above, below)) return VNKFlowCut::Sound;
   return above.onGround ? VNKFlowCut::None : VNKFlowCut::LeavesOne;
 }

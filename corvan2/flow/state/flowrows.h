@@ -86,6 +86,7 @@ bool vnkFlowBeginsWithHeading(const DKTLStory& story, const std::vector<VNKFlowR
 bool vnkFlowEndsSentence(const DKTLStory& story, const std::vector<VNKFlowRow>& rows, const VNKFlowBand& band);
 /// Two letters beside each other tell. Notes of music are letters by themselves.
 bool vnkFlowHasWords(const DKTLStory& story, const std::vector<VNKFlowRow>& rows, const VNKFlowBand& band);
+bool vnkFlowHasNumber(const DKTLStory& story, const std::vector<VNKFlowRow>& rows, const VNKFlowBand& band);
 bool vnkFlowIsCaption(const DKTLStory& story, const std::vector<VNKFlowRow>& rows, const VNKFlowBand& band);
 /// What the first row of a table says, for one of the others, and rows above it that may be headings as well.
 std::vector<istr> vnkFlowGetTableHeadings(const DKTLStory& story, const std::vector<VNKFlowRow>& rows,

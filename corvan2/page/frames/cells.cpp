@@ -234,13 +234,16 @@ class CellFinder {
   static bool isShort(const VNKPara& para) { return para.end - para.first == 1; }
   bool hasNeighbour(const VNKGalley& galley, const VNKPara& para) const {
     const VNKLine& line = head(galley, para);
-    return std::any_of(page_.galleys.begin(), page_.galleys.end(), [&](const VNKGalley& other) {
-      if (&other == &galley || other.turn != galley.turn || other.running || haveGutter(galley, other) ||
-          page_.lines[other.lines.front()].countsLines || isOnCard(galley, other) || isOnCard(other, galley))
-        return false;
+    const auto isBeside = [&](const VNKGalley& other) {
       return std::any_of(other.paras.begin(), other.paras.end(), [&](const VNKPara& beside) {
         return (isShort(para) || isShort(beside)) && vnkIsAligned(head(other, beside).base, line.base, line.size);
       });
+    };
+    // The costly questions come last: maps have thousands of texts.
+    return std::any_of(page_.galleys.begin(), page_.galleys.end(), [&](const VNKGalley& other) {
+      return &other != &galley && other.turn == galley.turn && !other.running && isBeside(other) &&
+             !page_.lines[other.lines.front()].countsLines && !haveGutter(galley, other) && !isOnCard(galley, other) &&
+             !isOnCard(other, galley);
     });
   }
 

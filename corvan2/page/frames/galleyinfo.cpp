@@ -5,6 +5,7 @@
 #include <cmath>
 #include <map>
 #include <numeric>
+#include <optional>
 #include <tuple>
 
 #include "corvan2/page/basics/alike.h"
@@ -34,6 +35,7 @@ constexpr double kUnderline = 0.35;             // ems below its baseline
 constexpr double kLong = 20;                    // ems of a line of running text
 constexpr double kMostly = 0.62;                // of a line that lies in its own column
 constexpr double kSeen = 0.2;                   // ems that must be in sight
+constexpr double kLargerTitle = 1.3;            // times the size of what stands on the panel below it
 constexpr double kOffRules = 0.2;               // ems that text which comes down to a rule stays above it
 
 struct Frame {
@@ -44,6 +46,18 @@ struct Frame {
 
 double overlap(double left, double right, const Frame& frame) {
   return std::min(right, frame.right) - std::max(left, frame.left);
+}
+
+// Slides have their text on one, in page space.
+std::vector<Rect> findPanels(const VNKPage& page) {
+  constexpr double kLeast = 0.3;           // of the page
+  constexpr std::size_t kMostDrawn = 500;  // as high as that; a map has more
+  const Rect& paper = page.page->cropBox;
+  std::vector<Rect> panels;
+  for (const VNKDrawn& drawn : vnkPageFindDrawn(page.page, kLeast * paper.height(), kMostDrawn))
+    if (drawn.visual->kind == DKVisualKind::Path && rectArea(drawn.box) > kLeast * rectArea(paper))
+      panels.push_back(drawn.box);
+  return panels;
 }
 
 class GalleyFinder {
@@ -559,6 +573,19 @@ class GalleyFinder {
   void partTitles() {
     constexpr double kTitle = 2.3;  // times the size of the text
     partWhere([](const VNKLine& above, const VNKLine& next) { return above.size > kTitle * next.size; });
+    partWhere([this](const VNKLine& above, const VNKLine& next) { return isAbovePanel(above, next); });
+  }
+  // Slides have their text on a panel as large as most of the page, and the title above that.
+  bool isAbovePanel(const VNKLine& title, const VNKLine& next) {
+    if (title.size < kLargerTitle * next.size) return false;
+    if (!panels_) panels_ = findPanels(page_);
+    DKMatrix upright;
+    if (panels_->empty() || !calcInverseMatrix(upright, page_.turns[next.turn])) return false;
+    return std::ranges::any_of(*panels_, [&](const Rect& panel) {
+      const Rect box = dkRectTransform(panel, upright);
+      return box.top < title.base && box.top > next.base + next.size / 2 && box.bottom < next.base &&
+             box.left < next.left && box.right > next.right;
+    });
   }
   // On forms, what stands below some white in letters of another size is another label.
   void partLabels() {
@@ -640,7 +667,8 @@ class GalleyFinder {
   const VNKFormulas formulas_{page_};
   const VNKFormRows rows_{page_};
   const VNKAnswers answers_{page_};
-  std::vector<Entry> entries_;  ///< of each line, on forms
+  std::vector<Entry> entries_;               ///< of each line, on forms
+  std::optional<std::vector<Rect>> panels_;  ///< in page space
   std::vector<std::uint32_t> order_;
   std::vector<Frame> frames_;
   std::map<const DKTextFrame*, std::uint32_t> stored_;  ///< their place in the page's list
@@ -688,6 +716,8 @@ class RoomFinder {
       if (picture <= shape || picture->left > shape->left || picture->right < shape->right) look(*picture);
     for (const Rect& field : page_.fields)
       if (hasSpace) look(dkRectTransform(field, upright));
+    if (hasSpace && page_.lines[galley.lines.back()].size > kLargerTitle * around_.size)  // titles end above panels
+      for (const Rect& panel : panels()) look(dkRectTransform(panel, upright));
     if (galley.place.grid >= 0) {  // the lines of narrow cells are short
       const double edge = vnkPageGetCell(page_, galley.place).box.bottom;
       lowest = std::max(lowest, std::min(edge, box.bottom));
@@ -736,9 +766,15 @@ class RoomFinder {
     return (page_.words[page_.lines[galley.lines.front()].words.front()].text->mode & 3) != 3;
   }
 
+  const std::vector<Rect>& panels() const {
+    if (!panels_) panels_ = findPanels(page_);
+    return *panels_;
+  }
+
   const VNKPage& page_;
   const VNKSurroundings& around_;
   std::vector<Rect> inks_;  ///< of all frames
+  mutable std::optional<std::vector<Rect>> panels_;
   mutable std::map<std::uint16_t, Texts> texts_;
 };
 

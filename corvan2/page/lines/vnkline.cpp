@@ -17,6 +17,7 @@
 #include "corvan2/page/lines/linefacts.h"
 #include "corvan2/page/lines/linenumbers.h"
 #include "corvan2/page/lines/marginnotes.h"
+#include "corvan2/page/lines/overruns.h"
 #include "corvan2/page/lines/storedgalleys.h"
 #include "corvan2/page/lines/whitegaps.h"
 #include "dkd/document/dkpage.h"
@@ -67,6 +68,7 @@ class LineFinder {
     dropShadows();
     vnkPageJoinFormulaParts(page_);
     attachScripts();
+    joinOverruns();
     joinRows();
     for (VNKLine& line : page_.lines) vnkLineRead(page_, white_, line);
     vnkPageTurnNumbers(page_);
@@ -241,7 +243,7 @@ class LineFinder {
     const double gap = white_.Between(line.turn, line.base, line.right, next.left);
     const double blank = braces_.IsAround(word(line.words.back()), next.size, u"}") ? next.size : size;
     if (gap > kSureGap * blank || next.left < line.left - kTouching * size) return false;
-    if (gap < -overlapBehind(line, next) * size) return beginsWithinWide(line, next, -gap);
+    if (gap < -overlapBehind(line, next) * size) return vnkLineRunsOver(page_, line, next);
     if (isLabelOnBar(line, next, gap)) return false;
     if (isInitialOf(line, {next.left, next.base, next.size})) return true;
     const double up = next.base - line.base;
@@ -250,32 +252,8 @@ class LineFinder {
     const double near = last.blank || last.blankBehind ? kTouching + kBlank : kTouching;
     return gap < near * size && up > (isSign(next) ? kLowestSign : kLowest) * size && up < kHighest * size;
   }
-  // Where the last words of a line in one font begin.
-  auto runBehind(const VNKLine& line) const {
-    const DKFont* font = word(line.words.back()).text->font;
-    return std::find_if(line.words.rbegin(), line.words.rend(),
-                        [&](std::uint32_t i) { return word(i).text->font != font; })
-        .base();
-  }
-  // Some programs measured bold or italic words by the letters of another font, and what follows begins within them.
-  bool beginsWithinWide(const VNKLine& line, const VNKWord& next, double over) const {
-    constexpr double kWider = 0.25;  // of the words
-    const VNKWord& last = word(line.words.back());
-    return last.text->font != next.text->font && std::abs(last.size - next.size) < 0.05 * next.size &&
-           std::abs(next.base - last.base) < kSameBase / 2 * next.size &&
-           over < kWider * (last.right - word(*runBehind(line)).left);
-  }
-  // Such words are read where they were meant to stand.
   void narrowWide(VNKLine& line, const VNKWord& next) {
-    if (line.right - next.left <= overlapBehind(line, next) * next.size) return;
-    const auto first = runBehind(line);
-    const double left = word(*first).left, factor = (next.left - left) / (line.right - left);
-    for (auto at = first; at != line.words.end(); ++at) {
-      VNKWord& wide = page_.words[*at];
-      wide.left = left + factor * (wide.left - left);
-      wide.right = left + factor * (wide.right - left);
-    }
-    line.right = next.left;
+    if (line.right - next.left > overlapBehind(line, next) * next.size) vnkLineEndBefore(page_, line, next.left);
   }
   // Much smaller words behind the name on a bar, farther off than a blank of either.
   bool isLabelOnBar(const VNKLine& line, const VNKWord& next, double gap) const {
@@ -549,6 +527,28 @@ class LineFinder {
     return end;
   }
 
+  void joinOverruns() {
+    constexpr double kOff = 0.2;  // ems
+    order_ = fromTop();
+    for (std::size_t i = 0; i < order_.size(); ++i) {
+      const auto isNear = [&](std::size_t j) {
+        const VNKLine &a = page_.lines[order_[i]], &b = page_.lines[order_[j]];
+        return a.turn == b.turn && std::abs(a.base - b.base) < kOff * a.size;
+      };
+      std::size_t first = i, end = i + 1;
+      while (first > 0 && isNear(first - 1)) --first;
+      while (end < order_.size() && isNear(end)) ++end;
+      for (std::size_t j = first; j < end; ++j) {
+        VNKLine &line = page_.lines[order_[i]], &next = page_.lines[order_[j]];
+        if (i == j || line.words.empty() || next.words.empty() || line.stored || next.stored ||
+            !vnkLineRunsOver(page_, line, next) || arePartedBefore(line, next))
+          continue;
+        vnkLineEndBefore(page_, line, next);
+        merge(line, next);
+        j = first - 1;  // another one may follow now
+      }
+    }
+  }
   void joinRows() {
     order_ = fromTop();
     findTypedTables();

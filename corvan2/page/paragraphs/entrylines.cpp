@@ -66,6 +66,17 @@ bool isWordOfSentence(istrview word) {
                      [](ichar c) { return vnkIsAlnum(char32_t{c}) || c == u'-' || c == u'\'' || c == u'\u2019'; });
 }
 
+// A name, and below it nothing but where it is found in the net. A sentence would lead there with a small word.
+bool isNameWithAddress(const VNKPage& page, const VNKGalley& galley) {
+  if (galley.lines.size() != 2) return false;
+  const VNKLine &name = page.lines[galley.lines[0]], &place = page.lines[galley.lines[1]];
+  const istr address = vnkLineText(page, place);
+  const istrview last = vnkWordText(page, page.words[name.words.back()]);
+  return !name.lower && !name.hyphen && !last.empty() && vnkIsAlpha(char32_t{last.front()}) &&
+         !vnkIsLower(char32_t{last.front()}) && !address.ends_with(u'.') && address.find(u' ') == istr::npos &&
+         dkTLIsAddress(address);
+}
+
 // Whether lines of a typewriter are sentences that were broken at an edge: none has room for the next word.
 bool areSentences(const VNKPage& page, std::span<const std::uint32_t> lines) {
   constexpr double kShortest = 15;                 // ems
@@ -139,6 +150,7 @@ bool vnkGalleyIsAddress(const VNKPage& page, const VNKGalley& galley) {
   constexpr std::size_t kFewest = 2, kMost = 10, kPlaces = 2;
   constexpr double kWidest = 25, kWidestSure = 32;  // ems
   if (galley.lines.size() < kFewest || galley.lines.size() > kMost) return false;
+  if (isNameWithAddress(page, galley)) return true;
   const bool sure = endsWithLongCode(vnkLineText(page, page.lines[galley.lines.back()]));
   std::size_t places = 0, goingOn = 0;
   for (const std::uint32_t i : galley.lines) {

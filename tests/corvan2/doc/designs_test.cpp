@@ -527,3 +527,28 @@ TEST(Designs, AHeadlineOfTwoLinesGetsWiderBeforeItBreaks) {
   EXPECT_NEAR(bottomOf(page, u"cakes"), first, 0.1);
   EXPECT_NEAR(bottomOf(page, u"every"), second, 0.1);
 }
+
+// The panel is as large as most of the page, and begins right below the title. `more`: what else is drawn.
+static void growTitleOfSlide(const std::string& more) {
+  std::string text = "0.5 g 0 0 300 200 re f 1 g 10 10 280 150 re f 1 1 0 rg BT /F 14 Tf 12 170 Td (Summary) Tj ET " +
+                     more + "0 g BT /F 8 Tf 10 TL 20 140 Td ";
+  for (int i = 0; i < 8; ++i) text += "(What stands on the panel of a slide says more than its title) Tj T* ";
+  const EditedPage edited = pageOf(text + "ET", "300 200");
+  DKPage* page = edited.page();
+  typeBehind(page, u"Summary", u" of all that you can do with it on each page");
+  const double panel = boxesOfPaths(page)[1].top;
+  EXPECT_GT(bottomOf(page, u"each page"), panel);
+  EXPECT_LT(bottomOf(page, u"What"), panel - 10);
+  EXPECT_GT(bottomOf(page, u"What"), panel - 30);
+}
+
+TEST(Designs, TitlesEndAboveThePanelOfTheirSlide) {
+  growTitleOfSlide("");
+}
+
+// A logo may be drawn with so many shapes that nobody looks for harm on the page.
+TEST(Designs, TitlesEndAboveThePanelOnMaps) {
+  std::string logo;
+  for (int i = 0; i < 6500; ++i) logo += "280 190 1 1 re f ";
+  growTitleOfSlide(logo);
+}

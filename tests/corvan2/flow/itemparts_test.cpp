@@ -95,3 +95,13 @@ TEST(ItemParts, RulesAboveItemsAreNoEndOfTheirList) {
   typed.Delete(8);  // the bullet by itself, too
   EXPECT_EQ(rules(), (std::vector<long>{756, 731, 706}));
 }
+
+// Such as a button at the head of the page that happens to end where a title below does.
+TEST(ItemParts, AGroundFarAboveALineIsNoBadgeOfIt) {
+  const EditedPage page(
+      PdfBuilder::Page(".6 1 .6 rg 63 80 34 12 re f 0 g BT /F 10 Tf 10 60 Td (Games) Tj 58 0 Td (free) Tj ET",
+                       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>"));
+  Typed(page, u"free").Type(u"!!");
+  EXPECT_EQ(page.Colour(95, 86), "99FF99");
+  EXPECT_EQ(page.Colour(100, 86), "FFFFFF") << "wider";
+}

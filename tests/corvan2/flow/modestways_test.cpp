@@ -17,6 +17,19 @@ TEST(ModestWays, WordsEndBeforeALineThatBeginsBehindThem) {
   EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 4)), 0);
 }
 
+// The foot of the words would stand on it.
+TEST(ModestWays, WordsEndBeforeAThickBarThatBeginsBehindThem) {
+  const EditedPage edited(PdfBuilder::Page("1.5 w 45 40.3 m 150 40.3 l S BT /F 6 Tf 10 40 Td (Street) Tj ET", kFonts));
+  const DrawnPage before(edited.doc(), 4);
+  Typed typed(edited, u"Street");
+  typed.Type(u" and Sons");
+  EXPECT_TRUE(typed.HasRoom());
+  const DKPageText text = vnkPageGetText(edited.page());
+  EXPECT_LT(text.boxes[text.text.find(u"Sons") + 3].right, 45);
+  typed.Delete(9);
+  EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 4)), 0);
+}
+
 // An upright line parts a label from what stands beside it. It may run between two letters, and then crosses none.
 TEST(ModestWays, ALabelStaysOnItsSideOfALine) {
   const EditedPage edited(PdfBuilder::Page(

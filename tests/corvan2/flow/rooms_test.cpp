@@ -1,5 +1,6 @@
 // Boxes with bars at their side, and what stands at the foot of a page.
 #include "tests/corvan2/evenpage.h"
+#include "tests/corvan2/flowingpages.h"
 
 namespace {
 
@@ -97,4 +98,29 @@ TEST(Rooms, ACardGivesTheWhiteThatALongerOneBesideItLeaves) {
   ASSERT_NE(below.story, nullptr);
   EXPECT_NEAR(below.story->lines[dkTLLineOf(*below.story, {below.last - 1})].y, 244, 0.5) << "a line lower";
   EXPECT_EQ(pathsOf(edited), before);
+}
+
+// Word processors draw the ground of a paragraph in strips, one behind each line.
+TEST(Rooms, TheGroundOfAShadedParagraphIsAsHighAsItsText) {
+  std::string strips = ".8 1 .8 rg ";
+  for (const int y : {152, 146, 140}) strips += "8.6 " + std::to_string(y) + " 112 6 re f ";
+  PdfBuilder pdf =
+      PdfBuilder::Page(strips + "0 g BT /F 5 Tf " + column(10, 153, 0, 3) + column(10, 120, 3, 6) + "ET", kFonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 200]>>");
+  const EditedPage edited(pdf);
+  const auto heightOf = [&edited] {  // in lines, as people see it beside the text
+    int lines = 0;
+    while (edited.Colour(9, 155 - 6 * lines) == "CCFFCC") ++lines;
+    return lines;
+  };
+  ASSERT_EQ(heightOf(), 3);
+  ASSERT_EQ(placeOf(edited.page(), u"103"), "10 118");
+  Typed typed(edited, u"102 ends itc.");
+  typed.Type(kSentence, 3);
+  EXPECT_EQ(heightOf(), 7);
+  EXPECT_EQ(placeOf(edited.page(), u"103"), "10 94") << "four lines lower";
+  typed.Delete(3 * kSentence.size());
+  EXPECT_EQ(heightOf(), 3);
+  typed.Delete(20);
+  EXPECT_EQ(heightOf(), 2);
 }

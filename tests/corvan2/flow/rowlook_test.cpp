@@ -94,3 +94,12 @@ TEST(RowLook, TheSidesOfATableHaveNoGapBesideANewRow) {
   const DrawnPage drawn(edited.doc(), 1);
   for (int y = 503; y < 600; ++y) EXPECT_EQ(drawn.At(50.5, y + 0.5), "000000") << y;
 }
+
+// Word processors may paint the ground of a text by itself, and that of the rest of its cell below it.
+TEST(RowLook, ARowEndsWithTheLastPieceOfItsGround) {
+  const EditedPage edited(PdfBuilder::Page(
+      ".8 g 10 69 60 11 re f 10 60 60 9 re f 70 67 60 13 re f 70 60 60 7 re f 130 67 60 13 re f 130 60 60 7 re f",
+      kFonts));
+  const Rect table{100, 10, 66, 190};
+  EXPECT_NEAR(vnkTableFindFoot(edited.page(), table, 80, 66), 60, 0.1);
+}

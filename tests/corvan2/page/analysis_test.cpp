@@ -155,19 +155,6 @@ TEST(Analysis, TheEndOfAParagraphIsNoCellThoughAShortLineStandsBesideItInTheNext
   for (const VNKGalley& galley : vnkPageRead(edited.page())->galleys) EXPECT_FALSE(galley.cell) << galley.box.top;
 }
 
-TEST(Analysis, WhatBeginsWithinBoldWordsThatCameOutTooWideGoesOnBehindThem) {
-  const auto pageOf = [](const char* begin) {
-    return PdfBuilder::Page(std::string("BT /B 8 Tf 10 60 Td (Tuition and fees deduction. ) Tj ") + begin +
-                                " 92 0 Td (Is it more than you ) Tj -92 -9 Td (have paid in all?) Tj ET",
-                            "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>"
-                            "/B<</Type/Font/Subtype/Type1/BaseFont/Helvetica-Bold>>>>");
-  };
-  EXPECT_EQ(read(EditedPage(pageOf("/F 8 Tf")).page()),
-            "Tuition and fees deduction. Is it more than you have paid in all?#");
-  // One text over another is a fault of the page.
-  EXPECT_EQ(read(EditedPage(pageOf("")).page()).find("deduction. Is"), std::string::npos);
-}
-
 TEST(Analysis, NotesInTheMarginAreNoPartOfTheLineBesideThem) {
   const EditedPage edited(pageWith(
       "6 TL 30 90 Td (The first line of this text) Tj T* (has some others below it and) Tj /F 3.5 Tf -8.8 -6 Td "

@@ -328,3 +328,17 @@ TEST(TableFlow, AnotherDishMovesOnlyItsOwnList) {
   EXPECT_NE(placeOf(edited.page(), u"Seconddish1b"), below);
   EXPECT_EQ(placeOf(edited.page(), u"Seconddish1a"), beside);
 }
+
+// With white between them they are short lines by themselves, as headings are, but they stay when what is below them
+// goes to the next page.
+TEST(TableFlow, ItemsOfAListAreNoHeadings) {
+  const std::string list =
+      "1 0 0 1 10 60 Tm (Water and electricity) Tj 0 -10 Td (A parking place) Tj 0 -10 Td (Consent) Tj "
+      "0 -14 Td (Please note that we call you before we go on.) Tj ET";
+  const EditedPage edited(
+      pages("BT /F 5 Tf " + column(10, 90, 0, 3) + list, "BT /F 5 Tf " + column(10, 90, 6, 9) + "ET"));
+  Typed(edited, u"100").Type(kSentence);
+  EXPECT_NE(placeOf(edited.page(), u"Consent"), "");
+  EXPECT_EQ(placeOf(edited.page(), u"Please"), "");
+  EXPECT_NE(placeOf(edited.page(1), u"Please"), "");
+}

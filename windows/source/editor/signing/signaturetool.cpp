@@ -70,12 +70,24 @@ void SignatureTool::Paint(QPainter& painter, int page) {
 }
 
 // Those who have signed before vouch for what is seen there, so their signatures would be invalid.
-bool SignatureTool::maySignOver(DKPage* page, const Rect& place) {
-  if (!frame_.GetActiveDocument().GetSignatures().AreIntact()) return true;
+bool SignatureTool::isFree(DKPage* page, const Rect& place) const {
   DKLaterLooks later;
   later.anything = place;
   std::string hidden;
-  if (dkPageFindOtherLook(page, page, later, nullptr, hidden) == 0 && hidden.empty()) return true;
+  return !frame_.GetActiveDocument().GetSignatures().AreIntact() ||
+         (dkPageFindOtherLook(page, page, later, nullptr, hidden) == 0 && hidden.empty());
+}
+
+// What is written right beside their words could read on with them.
+bool SignatureTool::isApart(int page, const Rect& place, const SignDialog& dialog) const {
+  CTalvekSevoDoc& document = frame_.GetActiveDocument();
+  std::string changed;
+  return !document.GetSignatures().AreIntact() ||
+         dkDocFindChangedBySigning(document.GetDKDoc(), page, place, dialog.GetIdentity(), dialog.GetLook(), changed) ||
+         changed.empty();
+}
+
+static bool signAnyway() {
   return askToGoOn(
       translated("Your signature would cover what others have signed, and so invalidate their signatures."),
       translated("&Another Place"), translated("&Sign Anyway"));
@@ -92,7 +104,9 @@ void SignatureTool::sign() {
       calcInverseMatrix(toPage, dkPageGetMatrix(page))) {
     place = dkRectTransform(place, toPage);
     SignDialog dialog(&frame_);
-    if (maySignOver(page, place) && dialog.DoModal() == QDialog::Accepted &&
+    const bool free = isFree(page, place);
+    if ((free || signAnyway()) && dialog.DoModal() == QDialog::Accepted &&
+        (!free || isApart(tracker_.page(), place, dialog) || signAnyway()) &&
         document.Sign(tracker_.page(), place, dialog.GetIdentity(), dialog.GetLook()))
       frame_.GetSevoView().SetToolMode(CTalvekSevoView::HandTool);
   }

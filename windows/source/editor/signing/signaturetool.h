@@ -5,6 +5,7 @@
 #include "sevo/view/viewtool.h"
 
 class CMainFrame;
+class SignDialog;
 struct DKPage;
 
 class SignatureTool : public ViewTool {
@@ -21,7 +22,8 @@ class SignatureTool : public ViewTool {
   QRect GetSubject() const override;
 
  private:
-  bool maySignOver(DKPage* page, const Rect& place);
+  bool isFree(DKPage* page, const Rect& place) const;
+  bool isApart(int page, const Rect& place, const SignDialog& dialog) const;
   void sign();
 
   CMainFrame& frame_;

@@ -1,0 +1,60 @@
+// Addresses in text that flows, and beside each other.
+#include "tests/corvan2/flowingpages.h"
+
+// There is white enough below it.
+TEST(AddressFlow, AnAddressMovesNothingBesideIt) {
+  std::string details = "1 0 0 1 120 92 Tm 7 TL ";
+  for (int i = 0; i < 8; ++i) details += "(Number " + std::to_string(400 + i) + ") Tj T* ";
+  const EditedPage edited(
+      pages("BT /F 5 Tf 6 TL 1 0 0 1 10 90 Tm (Some Company) Tj T* (Long Street 5) Tj T* (Any Town) "
+            "Tj " +
+                details + "1 0 0 1 10 30 Tm (What we have sent) Tj ET",
+            ""));
+  const std::string number = placeOf(edited.page(), u"403"), sent = placeOf(edited.page(), u"What"),
+                    town = placeOf(edited.page(), u"Any Town");
+  Typed(edited, u"Street 5").Type(u"\nSecond floor");
+  EXPECT_NE(placeOf(edited.page(), u"Any Town"), town);
+  EXPECT_EQ(placeOf(edited.page(), u"403"), number);
+  EXPECT_EQ(placeOf(edited.page(), u"What"), sent);
+}
+
+// They are no rows of a table.
+TEST(AddressFlow, OfTwoAddressesBesideEachOtherOnlyOneGrows) {
+  const EditedPage edited(letterPage(
+      "BT /F 12 Tf 14 TL 1 0 0 1 57 780 Tm (Anna Green) Tj T* (Garden House) Tj T* (12 Mill Lane) Tj T* (York) Tj "
+      "1 0 0 1 300 780 Tm (Tom Wu) Tj T* (Wu and Sons) Tj T* (7 Kings Road) Tj T* (Leeds) Tj ET"));
+  const std::string street = placeOf(edited.page(), u"12 Mill"), other = placeOf(edited.page(), u"7 Kings");
+  Typed(edited, u"Garden House").Type(u"\nSecond floor");
+  EXPECT_NE(placeOf(edited.page(), u"12 Mill"), street);
+  EXPECT_EQ(placeOf(edited.page(), u"7 Kings"), other);
+}
+
+TEST(AddressFlow, LettersGetLongerBesideTheAddressOfTheirSender) {
+  const EditedPage edited(PdfBuilder::Page(
+      "BT /F 5 Tf " + column(10, 90, 0, 3) + column(10, 69, 3, 3) + column(10, 48, 6, 3) +
+          "/F 4 Tf 1 0 0 1 130 90 Tm 5 TL (Hofer and Sons) Tj T* (Church Lane 5) Tj 0 -8 Td (Tel) Tj 14 0 Td (4711) Tj "
+          "-14 -5 Td (Fax) Tj 14 0 Td (4712) Tj -14 -5 Td (anna@hofer.example) Tj 0 -11 Td (Your sign) Tj T* (AH) Tj "
+          "0 -11 Td (Account) Tj T* (0815) Tj ET",
+      kFonts));
+  const std::string telephone = placeOf(edited.page(), u"Tel"), account = placeOf(edited.page(), u"Account"),
+                    text = placeOf(edited.page(), u"103");
+  Typed(edited, u"100 goes").Type(kSentence);
+  EXPECT_NE(placeOf(edited.page(), u"103"), text);
+  EXPECT_EQ(placeOf(edited.page(), u"Tel"), telephone);
+  EXPECT_EQ(placeOf(edited.page(), u"Account"), account);
+}
+
+TEST(AddressFlow, AnAddressGoesOnAsAWhole) {
+  const EditedPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 7) +
+                                    "1 0 0 1 10 42 Tm (Ann Lee) Tj T* (12 Hill Street) Tj T* (Leeds LS1 4AB) Tj T* "
+                                    "(England) Tj ET",
+                                "BT /F 5 Tf " + column(10, 90, 26, 10) + "ET"));
+  Typed typed(edited, u"103 goes");
+  for (int i = 0; i < 4; ++i) {
+    typed.Type(kSentence);
+    const bool stays = !placeOf(edited.page(), u"Ann Lee").empty();
+    for (const istrview line : {u"Hill Street", u"Leeds", u"England"})
+      EXPECT_EQ(!placeOf(edited.page(), line).empty(), stays) << istrtoUTF8(line) << ", " << i;
+  }
+  EXPECT_NE(placeOf(edited.page(1), u"Ann Lee"), "");
+}
