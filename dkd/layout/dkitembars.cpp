@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "dkd/layout/dkpagepaths.h"
+#include "dkd/layout/dktlplace.h"
 #include "dkd/visual/dkvisquery.h"
 
 static constexpr double kSame = 0.5;  // points
@@ -30,6 +31,8 @@ DKTLItemBars::DKTLItemBars(DKPage* page) {
         !dkColourEqual(whole->gstate->fill, part->gstate->fill))
       pairs.push_back({whole, part});
   }
+  constexpr std::size_t kMost = 200;  // charts may have more
+  if (pairs.size() > kMost) return;
   for (const Pair& pair : pairs) {
     const Rect& box = pair.whole->bbox;
     const bool inList = std::ranges::any_of(pairs, [&box](const Pair& other) {
@@ -54,6 +57,40 @@ double DKTLItemBars::GetPitch(const DKVisual* bar) const {
     if (std::fabs(other->bbox.left - bar->bbox.left) < kSame && !rectOverlapY(other->bbox, bar->bbox))
       pitch = std::min(pitch, std::fabs(other->bbox.top - bar->bbox.top));
   return pitch == HUGE_VAL ? 0 : pitch;
+}
+
+std::vector<std::pair<const DKVisual*, const DKTLLine*>> dkTLFindItemRules(const DKTLStory& story, DKPage* page) {
+  constexpr double kThin = 2, kWide = 4, kNear = 0.9,
+                   kFar = 2.2;  // points; the others in ems: the last two up from the line
+  std::vector<std::pair<const DKVisual*, const DKTLLine*>> found;
+  std::vector<double> heights;
+  if (std::ranges::none_of(story.paras, [](const DKTLPara& para) { return para.props.list != DKTLList::None; }))
+    return found;
+  for (const DKTLLine& line : story.lines) {
+    const DKTLGalley& galley = story.galleys[line.galley];
+    if (!(line.flags & DKTL_LINE_FIRST) || galley.page != page || !dkMatrixIsIdentity(galley.turn) ||
+        story.paras[dkTLParaOf(story, line.first)].props.list == DKTLList::None)
+      continue;
+    const double size = line.size;
+    const DKPathObject* nearest = nullptr;
+    for (const DKPathObject* path : dkPageGetPaths(page)) {
+      const double above = path->bbox.bottom - line.y;
+      if (!path->hidden && path->bbox.height() < kThin && path->bbox.width() > kWide * size && above > kNear * size &&
+          above < kFar * size && std::fabs(path->bbox.left - line.x) < 2 * kThin &&
+          path->bbox.right > line.x + line.width && (!nearest || path->bbox.bottom < nearest->bbox.bottom))
+        nearest = path;
+    }
+    if (!nearest) continue;
+    found.emplace_back(nearest, &line);
+    heights.push_back(nearest->bbox.bottom - line.y);
+  }
+  const auto isAlike = [&heights](double other) { return std::fabs(other - heights.front()) < 2 * kSame; };
+  if (found.size() < 2 || !std::ranges::all_of(heights, isAlike)) found.clear();
+  return found;
+}
+
+bool dkTLIsItemRule(const DKTLMark& mark) {
+  return mark.whole && !mark.away && mark.path->kind == DKVisualKind::Path && mark.path->bbox.bottom > mark.place.y + 1;
 }
 
 bool dkTLIsItemBar(const DKTLMark& mark) {

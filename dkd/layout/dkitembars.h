@@ -1,6 +1,8 @@
-// Bars below the items of a list that say how much: how well somebody speaks a language, how far a task is done.
+// What is drawn once for each item of a list and belongs to it: a rule above it, or a bar below it that says how much,
+// such as how well somebody speaks a language.
 #pragma once
 
+#include <utility>
 #include <vector>
 
 #include "dkd/layout/dktlstory.h"
@@ -18,5 +20,10 @@ class DKTLItemBars {
   std::vector<const DKVisual*> bars_;
 };
 
+/// The rules above the items of a text on a page, each with its line. Those of a table have other things below them.
+std::vector<std::pair<const DKVisual*, const DKTLLine*>> dkTLFindItemRules(const DKTLStory& story, DKPage* page);
+
 /// Whether a mark of a text is such a bar: these are the only ones that stand below the letters.
 bool dkTLIsItemBar(const DKTLMark& mark);
+/// Or such a rule.
+bool dkTLIsItemRule(const DKTLMark& mark);

@@ -180,6 +180,7 @@ void dkTLFindMarks(DKTLStory& story, DKPage* page) {
   const std::unordered_set<const DKText*> own = dkTLGetTexts(story);
   const std::size_t known = story.marks.size();
   const DKTLItemBars bars(page);
+  const auto rules = dkTLFindItemRules(story, page);
   const DKVisual* shape = nullptr;  // a label stands behind its box, and goes where that goes
   for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
     const bool label = each->kind == DKVisualKind::Text && shape &&
@@ -191,6 +192,11 @@ void dkTLFindMarks(DKTLStory& story, DKPage* page) {
     if ((each->kind != DKVisualKind::Path && !sign && !label) || each->locked || each->hidden ||
         dkTLIsRule(story, each) || std::ranges::find(story.marks, each, &DKTLMark::path) != story.marks.end())
       continue;
+    if (const auto rule = std::ranges::find(rules, each, &decltype(rules)::value_type::first); rule != rules.end()) {
+      const DKTLLine& line = *rule->second;
+      story.marks.push_back({each, line.first, line.galley, {line.x, line.y}, {}, true});
+      continue;
+    }
     const Rect ink = dkTLMarkGetInk(shape);
     for (DKTLLine& line : story.lines) {
       const DKTLGalley& galley = story.galleys[line.galley];

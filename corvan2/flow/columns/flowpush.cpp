@@ -9,6 +9,7 @@
 #include <unordered_set>
 #include <vector>
 
+#include "corvan2/flow/columns/cardfeet.h"
 #include "corvan2/flow/columns/rooms.h"
 #include "corvan2/flow/state/closedrow.h"
 #include "corvan2/flow/state/flowrows.h"
@@ -62,6 +63,24 @@ void liftFoot(VNKFlowSheet& sheet, VNKFlowColumn& column, double edited, double 
       item.down += growth;
 }
 
+// Those beside the card that the text stands in, and their buttons.
+void pushCardsBeside(VNKFlowSheet& sheet, const VNKFlowColumn& column, const VNKRooms& rooms, const VNKGrowth& growth,
+                     double end) {
+  const VNKFlowItem* card = nullptr;  // the smallest one, for its shadow is around it
+  for (const VNKFlowItem& item : column.items) {
+    const auto isBeside = [&item](const VNKFlowItem& other) { return vnkFlowIsCardBeside(other, item.box); };
+    const auto hasBeside = [&isBeside](const VNKFlowColumn& each) { return std::ranges::any_of(each.items, isBeside); };
+    if (rooms.MoveOfFoot(item) && item.box.left < growth.left && item.box.right > growth.left &&
+        (!card || rectArea(item.box) < rectArea(card->box)) && std::ranges::any_of(sheet.columns, hasBeside))
+      card = &item;
+  }
+  const double by = card ? *rooms.MoveOfFoot(*card) : 0;
+  if (std::fabs(by) < kFlowSame) return;
+  if (const std::optional<double> foot = vnkFlowFindCardFoot(sheet, column, card->box, end))
+    vnkFlowGrowCardsBeside(sheet, card->box, *foot, by,
+                           [&rooms](const VNKFlowItem& other) { return rooms.MoveOfFoot(other) != nullptr; });
+}
+
 void push(DKTLStory& story, VNKFlowColumn& column, const VNKGrowth& growth) {
   VNKFlowSheet& sheet = vnkFlowGetSheet(story, story.galleys[growth.galley].page);
   double& grown = column.grown[growth.galley];
@@ -92,6 +111,9 @@ void push(DKTLStory& story, VNKFlowColumn& column, const VNKGrowth& growth) {
     item->down += by;
     if (std::fabs(item->down) < kFlowSame) item->down = 0;
   }
+  double end = HUGE_VAL;
+  for (const VNKFlowMark& line : vnkFlowGetFirst(*story.flow, growth.galley)) end = std::min(end, line.y);
+  pushCardsBeside(sheet, column, rooms, growth, end);
 }
 
 // Boxes may stand among lines that begin before them.

@@ -8,6 +8,7 @@
 #include <tuple>
 #include <utility>
 
+#include "corvan2/flow/columns/cardfeet.h"
 #include "corvan2/flow/columns/headedcards.h"
 #include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/page/basics/rules.h"
@@ -304,7 +305,18 @@ void VNKRooms::findAround(double grown) {
     now = room.Follow(now);
     moves_.push_back(now - before);
   };
-  if (const std::optional<VNKRoom> white = findWhite()) add(*white);
+  const auto card = std::ranges::find_if(found, [this](const Found& each) {
+    return each.room.box.width() > kBorder && findWhiteInRow(each.room.box) < HUGE_VAL;
+  });
+  // Cards beside each other give the white that a longer text leaves in another one by themselves.
+  const std::optional<VNKRoom> white = card == found.end() ? findWhite() : findWhiteAboveFoot(card->room.box);
+  if (white && card != found.end())  // its foot goes as far as what stands there
+    for (Found& each : found) {
+      Rect around = card->room.box;
+      rectGrow(around, kSoftEdge, kSoftEdge);
+      if (rectInside(each.room.box, around)) each.room.gives = 0, each.room.keeps = HUGE_VAL;
+    }
+  if (white) add(*white);
   for (const auto& [ground, room] : found) {
     const bool edges = room.box.width() > kBorder;  // an upright line that ends on none is beside the text only
     if (edges && ground.box.height() > kBorder && !state_.cells && !growth_.row) add(room);
@@ -353,17 +365,37 @@ VNKRoom VNKRooms::measure(const Rect& border) const {
   return room;
 }
 
+// Such cards may end with buttons at one height: there the white above these gives, down to that of the fullest card.
+std::optional<VNKRoom> VNKRooms::findWhiteAboveFoot(const Rect& card) const {
+  double end = HUGE_VAL;
+  for (const VNKFlowMark& line : vnkFlowGetFirst(state_, growth_.galley))
+    end = std::min(end, line.y - kFlowDown * line.size);
+  const std::optional<double> foot = vnkFlowFindCardFoot(sheet_, column_, card, end);
+  if (!foot) return {};
+  double least = HUGE_VAL;
+  const std::vector<Rect> cards = vnkFlowFindCardsBeside(sheet_, card);
+  for (const VNKFlowColumn& column : sheet_.columns)
+    for (const VNKFlowItem& item : column.items)
+      if (item.text && item.box.bottom > *foot &&
+          std::ranges::any_of(cards, [&item](const Rect& other) { return rectInside(item.box, other); }))
+        least = std::min(least, item.box.bottom - *foot);
+  for (const VNKFlowMark& line : state_.first) {  // the text may go on in another card
+    const Rect& frame = story_.galleys[line.galley].box;
+    if (line.galley != growth_.galley && std::ranges::any_of(cards, [&](const Rect& other) {
+          return rectHasPoint(other, {frame.left + 1, line.y});
+        }))
+      least = std::min(least, line.y - kFlowDown * line.size - *foot);
+  }
+  const double own = end - *foot;
+  return VNKRoom{{HUGE_VAL, card.left, end, card.right}, std::max(own - least, 0.0), std::max(least - own, 0.0)};
+}
+
 // The least white below the text of other cards beside one, which may be columns of their own.
 double VNKRooms::findWhiteInRow(const Rect& card) const {
-  const auto isNear = [](double a, double b) { return std::fabs(a - b) < kTouches; };
-  const auto isBeside = [&](const VNKFlowItem& other) {
-    return isNear(other.box.top, card.top) && isNear(other.box.bottom, card.bottom) && !rectOverlapX(other.box, card) &&
-           other.box.width() >= kBorder && isDrawn(other);
-  };
   double least = HUGE_VAL;
   for (const VNKFlowColumn& column : sheet_.columns)
     for (const VNKFlowItem& other : column.items)
-      if (isBeside(other))
+      if (isDrawn(other) && vnkFlowIsCardBeside(other, card))
         for (const VNKFlowItem& item : column.items)
           if (item.text && rectInside(item.box, other.box)) least = std::min(least, item.box.bottom - other.box.bottom);
   return least;

@@ -53,6 +53,7 @@ class VNKRooms {
   void addBanners();
   VNKRoom measure(const Rect& border) const;
   double findWhiteInRow(const Rect& card) const;
+  std::optional<VNKRoom> findWhiteAboveFoot(const Rect& card) const;
   std::optional<VNKRoom> findWhite();
   std::optional<VNKRoom> findWhiteOfForm() const;
   std::optional<VNKRoom> findCard();

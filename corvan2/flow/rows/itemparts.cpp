@@ -55,7 +55,7 @@ VNKItemParts::VNKItemParts(DKTLStory& story) {
     return;
   }
   for (const DKTLMark& mark : story.marks) {
-    if (dkTLIsItemBar(mark)) {
+    if (dkTLIsItemBar(mark) || dkTLIsItemRule(mark)) {
       const std::uint32_t para = dkTLParaOf(story, mark.at), first = dkTLParaStart(story, para);
       auto item = std::ranges::find(items_, first, &Item::first);
       if (item == items_.end()) item = items_.insert(item, {first, story.paras[para].end, {}});
@@ -64,6 +64,11 @@ VNKItemParts::VNKItemParts(DKTLStory& story) {
       badges_.push_back({mark.path, mark.at, widthFrom(story, mark.at)});
     }
   }
+  std::ranges::sort(items_, {}, &Item::first);
+  const auto baseOf = [&story](std::uint32_t at) { return story.lines[dkTLLineOf(story, {at, false})].y; };
+  for (std::size_t i = 1; i < items_.size(); ++i)
+    if (items_[i - 1].end == items_[i].first)
+      pitch_ = std::min(pitch_, baseOf(items_[i].first - 1) - baseOf(items_[i].first));
   if (!items_.empty() || !badges_.empty()) std::ranges::transform(story.chars, std::back_inserter(text_), unitOf);
 }
 
@@ -107,8 +112,9 @@ int VNKItemParts::followItems(DKTLStory& story, const Change& change) const {
     const auto like =
         std::ranges::find_if(items_, [&](const Item& item) { return !isGone(item) && item.end == change.first; });
     if (like == items_.end()) continue;
-    const DKTLItemBars bars(story.galleys.front().page);
-    if (const int error = keepPitch(story, para, bars.GetPitch(like->bars.front()))) return error;
+    const double pitch =
+        pitch_ < HUGE_VAL ? pitch_ : DKTLItemBars(story.galleys.front().page).GetPitch(like->bars.front());
+    if (const int error = keepPitch(story, para, pitch)) return error;
     for (DKVisual* bar : like->bars) {
       const DKTLMark* known = findMark(story, bar);
       if (!known) continue;
@@ -118,11 +124,12 @@ int VNKItemParts::followItems(DKTLStory& story, const Change& change) const {
       story.marks.push_back(mark);
     }
   }
-  // They stand below the last line.
+  // Bars stand below the last line, and rules above the first one.
   for (DKTLMark& mark : story.marks) {
-    if (!dkTLIsItemBar(mark)) continue;
+    const bool above = dkTLIsItemRule(mark);
+    if (!above && !dkTLIsItemBar(mark)) continue;
     const std::uint32_t para = dkTLParaOf(story, mark.at), first = dkTLParaStart(story, para);
-    mark.at = std::max(first + 1, story.paras[para].end - 1) - 1;
+    mark.at = above ? first : std::max(first + 1, story.paras[para].end - 1) - 1;
   }
   return 0;
 }

@@ -2,6 +2,7 @@
 // go with their items, and badges are as wide as their words.
 #pragma once
 
+#include <cmath>
 #include <vector>
 
 #include "dkd/layout/dktlstory.h"
@@ -30,6 +31,7 @@ class VNKItemParts {
   void followBadges(DKTLStory& story, const Change& change) const;
 
   std::vector<Item> items_;
+  double pitch_ = HUGE_VAL;  ///< from item to item
   std::vector<Badge> badges_;
   std::vector<char16_t> text_;  ///< before the edit; empty where nothing follows it
 };

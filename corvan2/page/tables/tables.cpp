@@ -11,6 +11,7 @@
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/tables/alignedtables.h"
 #include "corvan2/page/tables/boxcells.h"
+#include "corvan2/page/tables/cardtexts.h"
 #include "corvan2/page/tables/figurecells.h"
 #include "corvan2/page/tables/gridtexts.h"
 #include "corvan2/page/tables/headcells.h"
@@ -341,7 +342,10 @@ class TableFinder {
     for (const auto& [turn, words] : turns) {
       if (words < kLeast || page_.cards) continue;  // cards stand in rows, too
       std::vector<VNKGrid> grids;
-      vnkPageFindAligned(page_, turn, wallsOf(turn), boxesIn(turn), grids);
+      std::vector<Rect> taken = boxesIn(turn);
+      const std::vector<Rect> cards = vnkPageFindCardTexts(page_, turn);
+      taken.insert(taken.end(), cards.begin(), cards.end());
+      vnkPageFindAligned(page_, turn, wallsOf(turn), taken, grids);
       for (const VNKGrid& grid : grids) add(grid, VNKTableArea::Aligned);
       grids.clear();
       vnkPageFindBetweenUprights(page_, turn, wallsOf(turn), boxesIn(turn), grids);

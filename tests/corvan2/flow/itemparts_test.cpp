@@ -83,6 +83,30 @@ TEST(ItemParts, TheSideOfACellIsNoBadge) {
   EXPECT_EQ(std::ranges::count(story.marks, side, &DKTLMark::path), 0);
 }
 
+TEST(ItemParts, RulesAboveItemsAreNoEndOfTheirList) {
+  std::string content = "BT /F 12 Tf 20 780 Td (What you get) Tj ET ";
+  int y = 740;
+  for (const char* item : {"Floors", "Desks and bins", "Windows"}) {
+    content += "20 " + std::to_string(y + 16) + " 200 1 re f BT /F 10 Tf 20 " + std::to_string(y) +
+               " Td (\\267) Tj 14 0 Td (" + item + ") Tj ET ";
+    y -= 25;
+  }
+  const EditedPage page(letterPage(content + "BT /F 12 Tf 20 600 Td (Call us today) Tj ET"));
+  const auto rules = [&page] {
+    std::vector<long> heights;
+    for (const DKVisual* each = page.root()->first; each; each = dkVisGetNextInTree(each, page.root()))
+      if (each->kind == DKVisualKind::Path) heights.push_back(std::lround(each->bbox.bottom));
+    std::ranges::sort(heights, std::ranges::greater());
+    return heights;
+  };
+  ASSERT_EQ(rules(), (std::vector<long>{756, 731, 706}));
+  Typed typed(page, u"bins");
+  typed.Type(u"\nStairs");
+  EXPECT_EQ(rules(), (std::vector<long>{756, 731, 706, 681}));
+  typed.Delete(8);  // the bullet by itself, too
+  EXPECT_EQ(rules(), (std::vector<long>{756, 731, 706}));
+}
+
 // Such as a button at the head of the page that happens to end where a title below does.
 TEST(ItemParts, AGroundFarAboveALineIsNoBadgeOfIt) {
   const EditedPage page(

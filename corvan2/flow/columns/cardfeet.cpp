@@ -1,0 +1,76 @@
+#include "corvan2/flow/columns/cardfeet.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "corvan2/flow/state/flowsheet.h"
+
+namespace {
+
+constexpr double kNear = 1;     // points
+constexpr double kWide = 3;     // likewise: lines at the side of a text are no cards
+constexpr double kShadow = 12;  // that a shadow reaches beyond its card
+
+bool isAsHigh(const Rect& a, const Rect& b) {
+  return std::fabs(a.top - b.top) < kNear && std::fabs(a.bottom - b.bottom) < kNear;
+}
+
+// Or the card itself.
+bool isShadowOf(const VNKFlowItem& item, const Rect& card) {
+  return !item.text && rectInsideTol(card, item.box, kNear) && item.box.width() < card.width() + 2 * kShadow &&
+         item.box.height() < card.height() + 2 * kShadow;
+}
+
+}  // namespace
+
+bool vnkFlowIsCardBeside(const VNKFlowItem& item, const Rect& card) {
+  return !item.text && isAsHigh(item.box, card) && !rectOverlapX(item.box, card) && item.box.width() >= kWide;
+}
+
+std::vector<Rect> vnkFlowFindCardsBeside(const VNKFlowSheet& sheet, const Rect& card) {
+  std::vector<Rect> cards;
+  for (const VNKFlowColumn& column : sheet.columns)
+    for (const VNKFlowItem& item : column.items)
+      if (vnkFlowIsCardBeside(item, card) &&
+          std::ranges::none_of(cards, [&item](const Rect& other) { return rectOverlapX(other, item.box); }))
+        cards.push_back(item.box);
+  return cards;
+}
+
+std::optional<double> vnkFlowFindCardFoot(const VNKFlowSheet& sheet, const VNKFlowColumn& column, const Rect& card,
+                                          double below) {
+  const VNKFlowItem* foot = nullptr;
+  for (const VNKFlowItem& item : column.items)
+    if (!item.text && rectInside(item.box, card) && item.box.top < below && (!foot || item.box.top > foot->box.top))
+      foot = &item;
+  if (!foot) return {};
+  const auto hasFoot = [&](const Rect& other) {
+    return std::ranges::any_of(sheet.columns, [&](const VNKFlowColumn& each) {
+      return std::ranges::any_of(each.items, [&](const VNKFlowItem& item) {
+        return !item.text && rectInside(item.box, other) && isAsHigh(item.box, foot->box);
+      });
+    });
+  };
+  if (!std::ranges::all_of(vnkFlowFindCardsBeside(sheet, card), hasFoot)) return {};
+  return foot->box.top;
+}
+
+void vnkFlowGrowCardsBeside(VNKFlowSheet& sheet, const Rect& card, double foot, double by,
+                            const std::function<bool(const VNKFlowItem&)>& known) {
+  const std::vector<Rect> cards = vnkFlowFindCardsBeside(sheet, card);
+  for (VNKFlowColumn& column : sheet.columns) {
+    bool ends = false;  // with one of them
+    for (VNKFlowItem& item : column.items)
+      for (const Rect& other : cards) {
+        if (isShadowOf(item, other)) {
+          if (known(item)) continue;
+          item.longer.Add(foot + kNear, by);
+          ends |= item.box.bottom < column.lowest + kShadow;
+        } else if (rectInside(item.box, other) && item.box.top < foot + kNear) {
+          item.down += by;
+          if (std::fabs(item.down) < kNear / 100) item.down = 0;
+        }
+      }
+    if (ends) column.bottom -= by, column.floor -= by;
+  }
+}

@@ -1,0 +1,21 @@
+// Cards beside each other that end at one height, perhaps with a button each: the fullest one says where that is.
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <vector>
+
+#include "corvan2/flow/state/flowcolumns.h"
+
+struct VNKFlowSheet;
+
+/// A card beside another one.
+bool vnkFlowIsCardBeside(const VNKFlowItem& item, const Rect& card);
+std::vector<Rect> vnkFlowFindCardsBeside(const VNKFlowSheet& sheet, const Rect& card);
+/// Where what all cards beside one have at their feet begins. `below`: the text in the own one.
+std::optional<double> vnkFlowFindCardFoot(const VNKFlowSheet& sheet, const VNKFlowColumn& column, const Rect& card,
+                                          double below);
+/// The foot of a card has gone down by so much: those beside it get as high, unless they are `known` to do so, and what
+/// stands at their feet from that height on goes along.
+void vnkFlowGrowCardsBeside(VNKFlowSheet& sheet, const Rect& card, double foot, double by,
+                            const std::function<bool(const VNKFlowItem&)>& known);

@@ -1,0 +1,78 @@
+// Boxes beside each other with a text each.
+#include <set>
+
+#include "tests/corvan2/flowingpages.h"
+
+namespace {
+
+// Two addresses in boxes with 11 points of white below the longer one, and a list that stands in columns below them.
+std::string addresses() {
+  const auto text = [](int left, int top, const std::vector<std::string>& lines) {
+    std::string content = "BT /F 9 Tf 13 TL " + std::to_string(left) + " " + std::to_string(top) + " Td ";
+    for (const std::string& line : lines) content += "(" + line + ") Tj T* ";
+    return content + "ET ";
+  };
+  std::string content = "0.8 w 46 714 250 82 re S 299 714 250 82 re S " +
+                        text(56, 776, {"From", "Pedal Works", "Unit 4, Mill Estate", "Derby"}) +
+                        text(309, 776, {"Deliver to", "Rowan Cycles", "Ms Priya Nair", "92 High Street", "Matlock"});
+  content += "BT /F 18 Tf 46 680 Td (Delivery note) Tj ET ";
+  int y = 650;
+  for (const char* name : {"Chain", "Pads", "Tube", "Bell", "Lamp"}) {
+    content += text(56, y, {name}) + text(309, y, {std::to_string(y) + ".00"});
+    y -= 24;
+  }
+  return content;
+}
+
+}  // namespace
+
+TEST(CardsBeside, OneKeepsItsTextWhileTheOtherGrows) {
+  const EditedPage page(letterPage(addresses()));
+  const std::string other = placeOf(page.page(), u"Matlock"), below = placeOf(page.page(), u"Delivery");
+  Typed typed(page, u"Derby");
+  typed.Type(u"\nTel. 555");
+  EXPECT_EQ(placeOf(page.page(), u"Matlock"), other);
+  EXPECT_EQ(placeOf(page.page(), u"Delivery"), below) << "the longer text leaves a line of white there";
+  typed.Type(u"\nOpen daily");
+  EXPECT_EQ(placeOf(page.page(), u"Matlock"), other);
+  std::vector<long> feet;
+  for (const DKVisual* each = page.root()->first; each; each = dkVisGetNextInTree(each, page.root()))
+    if (each->kind == DKVisualKind::Path) feet.push_back(std::lround(each->bbox.bottom));
+  ASSERT_EQ(feet.size(), 2U);
+  EXPECT_EQ(feet[0], feet[1]) << "both grow";
+  EXPECT_NEAR(feet[0], 700, 5) << "by one line";
+  EXPECT_NE(placeOf(page.page(), u"Delivery"), below);
+}
+
+TEST(CardsBeside, ButtonsStayAtTheFootOfAllOfThem) {
+  std::string content;
+  const auto add = [&content](int left, int items) {
+    const std::string x = std::to_string(left);
+    content += "0.8 w " + x + " 500 160 200 re S .2 .4 1 rg " + std::to_string(left + 10) +
+               " 515 140 24 re f 0 g BT /F 10 Tf " + std::to_string(left + 50) + " 523 Td (Choose" +
+               std::to_string(items) + ") Tj ET BT /F 10 Tf 20 TL " + std::to_string(left + 10) + " 670 Td ";
+    for (int i = 0; i < items; ++i) content += "(Item " + std::to_string(10 * items + i) + ") Tj T* ";
+    content += "ET ";
+  };
+  add(30, 4);
+  add(210, 6);
+  add(390, 3);
+  const EditedPage page(
+      letterPage(content + "BT /F 10 Tf 30 470 Td (Call us at any time, for we like to talk to you) Tj ET"));
+  const auto buttons = [&page] {
+    std::set<std::string> heights;
+    for (const istrview word : {u"Choose4", u"Choose6", u"Choose3"}) {
+      const std::string place = placeOf(page.page(), word);
+      heights.insert(place.substr(place.find(' ') + 1));
+    }
+    return heights;
+  };
+  const std::set<std::string> first = buttons();
+  Typed typed(page, u"Item 43");
+  typed.Type(u"\nA fifth");
+  EXPECT_EQ(buttons(), first) << "another card needs that height";
+  Typed fullest(page, u"Item 65");
+  fullest.Type(u"\nA seventh");
+  EXPECT_EQ(buttons().size(), 1U);
+  EXPECT_NE(buttons(), first);
+}
