@@ -14,6 +14,7 @@
 #include <unordered_set>
 #include <vector>
 
+#include "corvan2/flow/state/pagerooms.h"
 #include "corvan2/flow/state/rowparts.h"
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/columns/columnspeech.h"
@@ -234,6 +235,7 @@ struct VNKFlowSheet {
   std::weak_ptr<const void> life;
   std::vector<VNKFlowColumn> columns;  ///< in reading order
   std::deque<VNKFlowSeparator> separators;
+  std::vector<VNKPageRoom> rooms;
   Rect paper;           ///< all of the page, as its columns are measured
   bool turned = false;  ///< its text runs in another direction than the story: it has no columns for that
   double top = 0;

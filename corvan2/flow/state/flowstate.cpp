@@ -176,6 +176,10 @@ VNKFlowSheet& vnkFlowGetSheet(DKTLStory& story, DKPage* page) {
   if (!any) pages = {page};
   for (DKPage* each : pages) state.sheets.push_back(vnkFlowReadSheet(story, each));
   if (!any || !bringHome(story, pages)) vnkPageForgetMoved(page);
+  for (DKPage* each : pages) {
+    VNKFlowSheet& sheet = *state.FindSheet(each);
+    sheet.rooms = vnkFlowListRooms(state.upright, sheet);
+  }
   return *state.FindSheet(page);
 }
 
