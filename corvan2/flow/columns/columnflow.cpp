@@ -28,6 +28,7 @@
 #include "corvan2/flow/state/flownotes.h"
 #include "corvan2/flow/state/flowpages.h"
 #include "corvan2/flow/state/pagekinds.h"
+#include "corvan2/flow/state/pagerooms.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/sheet/surroundings.h"
 #include "dkd/document/dkdocpages.h"

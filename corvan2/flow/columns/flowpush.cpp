@@ -14,6 +14,7 @@
 #include "corvan2/flow/state/closedrow.h"
 #include "corvan2/flow/state/flowrows.h"
 #include "corvan2/flow/state/flowstate.h"
+#include "corvan2/flow/state/pagerooms.h"
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dktlstory.h"

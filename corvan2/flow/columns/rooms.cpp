@@ -11,6 +11,7 @@
 #include "corvan2/flow/columns/cardfeet.h"
 #include "corvan2/flow/columns/headedcards.h"
 #include "corvan2/flow/state/pagekinds.h"
+#include "corvan2/flow/state/pagerooms.h"
 #include "corvan2/page/basics/rules.h"
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dkpage.h"

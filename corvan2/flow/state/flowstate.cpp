@@ -7,6 +7,7 @@
 #include "corvan2/flow/state/flownotes.h"
 #include "corvan2/flow/state/flowpages.h"
 #include "corvan2/flow/state/flowsheet.h"
+#include "corvan2/flow/state/pagerooms.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dkgalley.h"

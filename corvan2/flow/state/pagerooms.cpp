@@ -7,7 +7,6 @@
 #include <tuple>
 #include <unordered_set>
 
-#include "corvan2/flow/state/flowcolumns.h"
 #include "corvan2/page/basics/rules.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/visual/dkvisual.h"
