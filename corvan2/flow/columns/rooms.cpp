@@ -9,10 +9,9 @@
 #include <utility>
 
 #include "corvan2/flow/columns/cardfeet.h"
-#include "corvan2/flow/columns/headedcards.h"
 #include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/flow/state/pagerooms.h"
-#include "corvan2/page/basics/rules.h"
+#include "corvan2/page/basics/alike.h"
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dktlstory.h"
@@ -82,6 +81,11 @@ bool isShadowBeside(const VNKFlowItem& item, const VNKFlowItem& ground, double e
   const Rect place = placeOf(item);
   return vnkFlowIsGround(item) && item.box.width() < kShadow && std::min(top, bottom) < kShadow && side < kTouches &&
          place.top > edited && place.bottom < edited;
+}
+
+// One of several cards that end at one height. `white`: so much more it has below its text than the fullest of them.
+VNKRoom shareRow(const Rect& box, double white) {
+  return {box, std::max(white, 0.0), std::max(-white, 0.0)};
 }
 
 // Where the lines of a frame begin and end at most, now and as wide as they were at first: a title that was written
@@ -297,7 +301,7 @@ std::optional<VNKRoom> VNKRooms::findWhiteAboveFoot(const Rect& card) const {
       least = std::min(least, line.y - kFlowDown * line.size - *foot);
   }
   const double own = end - *foot;
-  return VNKRoom{{HUGE_VAL, card.left, end, card.right}, std::max(own - least, 0.0), std::max(least - own, 0.0)};
+  return shareRow({HUGE_VAL, card.left, end, card.right}, own - least);
 }
 
 // The least white below the text of other cards beside one, which may be columns of their own.
@@ -324,15 +328,29 @@ std::optional<VNKRoom> VNKRooms::findCard() {
   if (state_.cells || growth_.row || vnkPageIsForm(galley_.page)) return {};
   const std::vector<VNKFlowMark> lines = vnkFlowGetFirst(state_, growth_.galley);
   if (lines.empty()) return {};
-  Rect text{-HUGE_VAL, galley_.box.left, HUGE_VAL, galley_.box.right};
+  constexpr double kBeyond = 5;  // points that the frame of centred text may reach beyond its card
+  Rect text{-HUGE_VAL, galley_.box.left + kBeyond, HUGE_VAL, galley_.box.right - kBeyond};
   for (const VNKFlowMark& line : lines) {
     text.top = std::max(text.top, line.y + kFlowUp * line.size);
     text.bottom = std::min(text.bottom, line.y - kFlowDown * line.size);
   }
-  const std::optional<VNKHeadedCards> row = vnkFlowFindHeadedCards(column_, text);
-  if (!row) return {};
-  others_.insert(others_.end(), row->others.begin(), row->others.end());
-  return VNKRoom{row->own, std::max(row->white, 0.0), std::max(-row->white, 0.0)};
+  const auto isHeaded = [this](const VNKPageRoom& room) {
+    return room.kind == VNKRoomKind::Headed && room.column == &column_;
+  };
+  const auto card = std::ranges::find_if(
+      sheet_.rooms, [&](const VNKPageRoom& room) { return isHeaded(room) && rectInsideTol(text, room.box, kTouches); });
+  if (card == sheet_.rooms.end()) return {};
+  double fullest = HUGE_VAL;
+  std::vector<Rect> row;
+  for (const VNKPageRoom& other : sheet_.rooms) {
+    if (!isHeaded(other) || !vnkIsNear(other.box.top, card->box.top) || &other == &*card) continue;
+    if (other.end == HUGE_VAL) return {};  // lines to write on, or of a table
+    fullest = std::min(fullest, other.end);
+    row.push_back(other.box);
+  }
+  others_.insert(others_.end(), row.begin(), row.end());
+  const double own = std::min(card->end, text.bottom);
+  return shareRow({card->box.top, card->box.left, std::min(own, fullest), card->box.right}, own - fullest);
 }
 
 // What is printed on a form stays where it is when the text above it gets shorter, and goes down only when that has

@@ -7,6 +7,7 @@
 #include <tuple>
 #include <unordered_set>
 
+#include "corvan2/flow/state/headedcards.h"
 #include "corvan2/page/basics/rules.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/visual/dkvisual.h"
@@ -127,7 +128,10 @@ bool vnkFlowIsGround(const VNKFlowItem& item) {
 
 std::vector<VNKPageRoom> vnkFlowListRooms(const DKMatrix& upright, const VNKFlowSheet& sheet) {
   std::vector<VNKPageRoom> rooms;
-  for (const VNKFlowColumn& column : sheet.columns) addGrounds(column, rooms);
+  for (const VNKFlowColumn& column : sheet.columns) {
+    addGrounds(column, rooms);
+    vnkFlowAddHeadedCards(column, rooms);
+  }
   addPaper(upright, sheet, rooms);
   for (VNKPageRoom& room : rooms) {
     const VNKFlowColumn* columns = room.column ? room.column : sheet.columns.data();
