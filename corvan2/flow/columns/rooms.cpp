@@ -287,16 +287,16 @@ std::optional<VNKRoom> VNKRooms::findWhiteAboveFoot(const Rect& card) const {
   const std::optional<double> foot = vnkFlowFindCardFoot(sheet_, column_, card, end);
   if (!foot) return {};
   double least = HUGE_VAL;
-  const std::vector<Rect> cards = vnkFlowFindCardsBeside(sheet_, card);
+  const std::vector<const VNKPageRoom*> cards = vnkFlowFindCardsBeside(sheet_, card);
   for (const VNKFlowColumn& column : sheet_.columns)
     for (const VNKFlowItem& item : column.items)
       if (item.text && item.box.bottom > *foot &&
-          std::ranges::any_of(cards, [&item](const Rect& other) { return rectInside(item.box, other); }))
+          std::ranges::any_of(cards, [&item](const auto* other) { return rectInside(item.box, other->box); }))
         least = std::min(least, item.box.bottom - *foot);
   for (const VNKFlowMark& line : state_.first) {  // the text may go on in another card
     const Rect& frame = story_.galleys[line.galley].box;
-    if (line.galley != growth_.galley && std::ranges::any_of(cards, [&](const Rect& other) {
-          return rectHasPoint(other, {frame.left + 1, line.y});
+    if (line.galley != growth_.galley && std::ranges::any_of(cards, [&](const auto* other) {
+          return rectHasPoint(other->box, {frame.left + 1, line.y});
         }))
       least = std::min(least, line.y - kFlowDown * line.size - *foot);
   }
@@ -307,9 +307,8 @@ std::optional<VNKRoom> VNKRooms::findWhiteAboveFoot(const Rect& card) const {
 // The least white below the text of other cards beside one, which may be columns of their own.
 double VNKRooms::findWhiteInRow(const Rect& card) const {
   double least = HUGE_VAL;
-  for (const VNKPageRoom& other : sheet_.rooms)
-    if (other.kind == VNKRoomKind::Ground && vnkFlowIsCardBeside(*other.pieces.front(), card))
-      least = std::min(least, other.end - other.box.bottom);
+  for (const VNKPageRoom* other : vnkFlowFindCardsBeside(sheet_, card))
+    least = std::min(least, other->end - other->box.bottom);
   return least;
 }
 
