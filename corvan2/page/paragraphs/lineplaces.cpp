@@ -62,9 +62,7 @@ bool vnkLineGoesOnWithRow(const VNKPage& page, const VNKLine& each) {
   const auto isBehind = [&each](const VNKLine& other) {
     return other.turn == each.turn && other.left > each.right && vnkIsSamePlace(other.base, each.base);
   };
-  // In the middles of columns as wide as each other the first and the last one have one width then.
   return first && each.left - before->right < kFar * each.size &&
-         !vnkIsAligned(first->right - first->left, each.right - each.left, each.size) &&
          vnkIsSamePlace(each.left - before->right, before->left - first->right) &&
          std::ranges::none_of(page.lines, isBehind);
 }
