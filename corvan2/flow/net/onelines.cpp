@@ -30,12 +30,17 @@ std::vector<std::size_t> countFirstLines(const DKTLStory& story) {
   return lines;
 }
 
-// Whether its author has broken long lines in this frame: they show where it ends.
-bool hasRunningText(const DKTLStory& story) {
+// Whether its author has broken long lines in this frame that begin where this paragraph does: they show where it ends.
+bool hasRunningText(const DKTLStory& story, std::uint32_t para) {
   const std::vector<VNKFlowMark>& first = story.flow->first;
-  return std::ranges::adjacent_find(first, [](const VNKFlowMark& above, const VNKFlowMark& next) {
-           return !next.begins && above.width > kRunning * above.size;
-         }) != first.end();
+  std::size_t own = 0;
+  for (std::size_t i = 1; i < first.size(); ++i) {
+    own += first[i].begins;
+    if (!first[i].begins && first[i - 1].width > kRunning * first[i - 1].size &&
+        vnkIsSamePlace(story.paras[own].props.start, story.paras[para].props.start))
+      return true;
+  }
+  return false;
 }
 
 // Lines of other texts, of which a file may have each word by itself.
@@ -77,7 +82,8 @@ std::vector<const DKTLLine*> findBroken(const DKTLStory& story) {
     const auto line = std::ranges::find(story.lines, begin, &DKTLLine::first);
     const bool byHand = std::any_of(story.chars.begin() + begin, story.chars.begin() + end,
                                     [](const DKTLChar& c) { return (c.flags & DKTL_LINE_BREAK) != 0; });
-    if (before[para] == 1 && !byHand && line != story.lines.end() && line->end < end) broken.push_back(&*line);
+    if (before[para] == 1 && !byHand && line != story.lines.end() && line->end < end && !hasRunningText(story, para))
+      broken.push_back(&*line);
   }
   return broken;
 }
@@ -86,9 +92,7 @@ std::vector<const DKTLLine*> findBroken(const DKTLStory& story) {
 
 int vnkStoryKeepOnOneLine(DKTLStory& story) {
   const DKTLGalley& galley = story.galleys.front();
-  if (story.galleys.size() > 1 || !story.flow || vnkGalleyIsGiven(story, galley) || vnkStoryIsWider(story) ||
-      hasRunningText(story))
-    return 0;
+  if (story.galleys.size() > 1 || !story.flow || vnkGalleyIsGiven(story, galley) || vnkStoryIsWider(story)) return 0;
   const DKTLAlign align = story.paras.front().props.align;
   const auto isOther = [align](const DKTLPara& para) { return para.props.align != align; };
   const std::vector<const DKTLLine*> broken = findBroken(story);
