@@ -3,9 +3,9 @@
 
 #include "corvan2/doc/replace/vnkreplace.h"
 #include "corvan2/flow/columns/headedcards.h"
+#include "corvan2/page/basics/listsbeside.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/readpage.h"
-#include "corvan2/page/tables/listsbeside.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextreplace.h"
