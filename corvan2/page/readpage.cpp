@@ -71,13 +71,24 @@ static void readOrder(VNKPage& page) {
   }
 }
 
+// A table may have more letters than the text around it, and smaller ones. Small print and titles are no running text.
 static double findMainSize(const VNKPage& page) {
-  std::map<int, double> widths;  // by size in quarters of points
-  for (const VNKLine& line : page.lines)
-    if (!line.running) widths[static_cast<int>(std::lround(line.size * 4))] += line.right - line.left;
-  const auto more = [](const auto& a, const auto& b) { return a.second < b.second; };
-  const auto most = std::max_element(widths.begin(), widths.end(), more);
-  return most == widths.end() ? 0 : most->first / 4.0;
+  constexpr double kTitle = 1.5;       // times the size of most letters
+  std::map<int, double> widths, text;  // by size in quarters of points
+  const auto add = [](std::map<int, double>& to, const VNKLine& line) {
+    if (!line.running) to[static_cast<int>(std::lround(line.size * 4))] += line.right - line.left;
+  };
+  const auto findMost = [](const std::map<int, double>& from) {
+    const auto most = std::ranges::max_element(from, {}, [](const auto& each) { return each.second; });
+    return most == from.end() ? 0 : most->first / 4.0;
+  };
+  for (const VNKLine& line : page.lines) add(widths, line);
+  for (const VNKGalley& galley : page.galleys)
+    for (const VNKPara& para : galley.paras)
+      for (std::uint32_t i = para.first; i < para.end && !galley.cell && para.end - para.first > 1; ++i)
+        if (const VNKLine& line = page.lines[galley.lines[i]]; !line.bold) add(text, line);
+  const double most = findMost(widths), running = findMost(text);
+  return running > most && running < kTitle * most ? running : most;
 }
 
 static void findFrames(VNKPage& page, const VNKSurroundings& around) {

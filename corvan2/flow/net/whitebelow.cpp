@@ -258,10 +258,31 @@ class WhiteTaker {
 
   // Boxes to tick, and shapes.
   bool isWhole(const Part& part) const {
-    constexpr double kSquare = 0.6, kSmall = 2;  // of the longer side; ems
+    constexpr double kSquare = 0.6;  // of the longer side
     const double width = part.box.width(), height = part.box.height();
-    return part.curved || (std::max(width, height) < kSmall * size_ && std::min(width, height) > kVNKRuleThin &&
+    return part.curved || (isSmall(part.box) && std::min(width, height) > kVNKRuleThin &&
                            std::min(width, height) > kSquare * std::max(width, height));
+  }
+
+  bool isSmall(const Rect& box) const {
+    constexpr double kSmall = 2;  // ems
+    return std::max(box.width(), box.height()) < kSmall * size_;
+  }
+
+  // What one ticks goes with the line that it stands beside, and not by its own height.
+  double placeOf(const Rect& box) const {
+    constexpr double kBeside = 1.5;  // ems
+    const double middle = rectCentre(box).y;
+    if (!isSmall(box)) return middle;
+    double place = middle, nearest = kBeside * size_;
+    for (const Item& text : items_) {
+      if (text.annot || text.picture || text.turned || middle < text.place - kDown * size_ ||
+          middle > text.place + kUp * size_)
+        continue;
+      const double white = std::max(text.left - box.right, box.left - text.right);
+      if (white < nearest) place = text.place, nearest = white;
+    }
+    return place;
   }
 
   void addWhole(DKVisual* visual, const Rect& box) {
@@ -303,14 +324,14 @@ class WhiteTaker {
       Rect box;
       if (!annot || !dkAnnotGetRect(annot, box)) continue;
       box = dkRectTransform(box, upright_);
-      items_.push_back({box.top, box.bottom, box.left, box.right, rectCentre(box).y, {}, annot});
+      items_.push_back({box.top, box.bottom, box.left, box.right, placeOf(box), {}, annot});
     }
   }
 
   // Forms may set the answers of a row a little higher than its question.
-  bool isInRow(const Item& item) const {
+  bool isInRow(double place) const {
     constexpr double kOff = 0.4;  // ems
-    return item.place < base_ && item.place > base_ - kOff * size_;
+    return place < base_ && place > base_ - kOff * size_;
   }
 
   // ---- Where white comes from
@@ -405,6 +426,8 @@ class WhiteTaker {
     return way;
   }
 
+  double wayOfWhole(double place) const { return isInRow(place) ? 0 : wayOf(place); }
+
   // ---- Moving
 
   void move(TakenWhite& taken) {
@@ -412,7 +435,7 @@ class WhiteTaker {
     taken.down = {std::round(down.x), std::round(down.y)};  // so nothing is lost there either
     std::map<double, std::vector<DKVisual*>> together;
     for (const Item& item : items_) {
-      const double way = isInRow(item) ? 0 : wayOf(item.place);
+      const double way = wayOfWhole(item.place);
       if (way == 0) continue;
       for (DKVisual* visual : item.visuals) together[way].push_back(visual), taken.moved.emplace_back(visual, way);
       if (item.annot) taken.annots.emplace_back(item.annot, way);
@@ -427,7 +450,7 @@ class WhiteTaker {
     Point* points = nullptr;
     for (const Part& part : partsOf(old, upright_)) {
       const bool isOne = isWhole(part);
-      const double whole = isOne ? wayOf(rectCentre(part.box).y) : 0;
+      const double whole = isOne ? wayOfWhole(placeOf(part.box)) : 0;
       for (std::uint32_t i = part.first; i < part.end; ++i) {
         const double way = isOne ? whole : wayOf(dkPointTransform(old.points[i], upright_).y);
         if (way == 0) continue;

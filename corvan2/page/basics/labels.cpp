@@ -82,6 +82,11 @@ std::size_t numberEnd(istrview text, std::size_t at, int& parts) {
   return at;
 }
 
+// "table 3" within a sentence. Fonts with small capitals may tell their first letters as small ones: "tABLE 3".
+bool beginsSmall(istrview text) {
+  return !text.empty() && vnkIsLower(char32_t{text[0]}) && (text.size() == 1 || vnkToLower(text[1]) == text[1]);
+}
+
 }  // namespace
 
 std::size_t vnkGetCaptionLabel(istrview text) {
@@ -94,8 +99,7 @@ std::size_t vnkGetCaptionLabel(istrview text) {
     const istr word = wordAt(text, at);
     return has(kNumberedFigures, word) ? at : 0;
   }
-  if (at < text.size() && vnkIsLower(char32_t{text[at]})) return 0;
-  if (!has(kFigures, wordAt(text, at))) return 0;
+  if (beginsSmall(text.substr(at)) || !has(kFigures, wordAt(text, at))) return 0;
   if (at < text.size() && text[at] == u'.') ++at;
   at = skipBlanks(text, at);
   const std::size_t number = at;

@@ -490,6 +490,24 @@ class CaptionFinder {
     });
   }
 
+  // Small print at the head of a column belongs to the table that stands right above it, across several columns.
+  std::size_t countNotesOfTable(const VNKColumn& column) const {
+    if (column.blocks.empty()) return 0;
+    const Rect& head = page_.blocks[column.blocks.front()].box;
+    const auto isAbove = [&](const VNKBlock& each) {
+      const double white = each.box.bottom - head.top;
+      return each.placed && each.kind == VNKBlockKind::Table && white > -size_ && white < kNear * size_ &&
+             each.box.left < head.left + size_ && each.box.right > column.box.right + size_;
+    };
+    const auto isSmall = [this](std::uint32_t i) { return page_.lines[i].size < kSmall * size_; };
+    const auto isNote = [&](std::uint32_t i) {
+      const VNKBlock& block = page_.blocks[i];
+      return !block.lines.empty() && std::ranges::all_of(block.lines, isSmall);
+    };
+    if (std::ranges::none_of(page_.blocks, isAbove)) return 0;
+    return static_cast<std::size_t>(std::ranges::find_if_not(column.blocks, isNote) - column.blocks.begin());
+  }
+
   // At the head and the foot of a column: what stands between its edge and a caption, and what that names behind it.
   void findPlaced(const VNKColumn& column) {
     const std::size_t count = column.blocks.size();
@@ -515,6 +533,7 @@ class CaptionFinder {
       }
       // Small print between a picture and a sentence that goes on below it is the picture's, as its source is.
       if (fromTop && end > 0 && i < count && isRunningText(block(i), column) && beginsWithin(block(i))) end = i;
+      if (fromTop && end == 0) end = countNotesOfTable(column);
       for (i = 0; i < end; ++i) block(i).placed = true;
     }
   }

@@ -10,6 +10,8 @@
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/paragraphs/frameedges.h"
 #include "corvan2/page/sheet/surroundings.h"
+#include "dkd/font/dkfont.h"
+#include "dkd/font/dkfontface.h"
 
 namespace {
 
@@ -154,6 +156,13 @@ bool vnkLineIsInMiddleOfShape(const VNKParaFacts& facts, const VNKLine& each) {
            shape.height() < highest * each.size && left > kWhite * each.size &&
            std::abs(left - right) < (left > kFar * each.size ? kNearly : kVNKAligned) * each.size;
   });
+}
+
+double vnkLineGetFontHeight(const VNKLine& line) {
+  const DKFontFace* face = line.font ? line.font->face() : nullptr;
+  if (!face) return 0;
+  const DKFaceMetrics metrics = face->metrics();
+  return (metrics.ascent - metrics.descent) * line.size;
 }
 
 bool vnkLineHasRoom(double white, const VNKLine& above, const VNKLine& next) {

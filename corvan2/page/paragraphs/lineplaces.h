@@ -29,6 +29,9 @@ bool vnkLineIsInMiddleOfCell(const VNKParaFacts& facts, const VNKLine& each);
 bool vnkLineIsInMiddleOfRule(const VNKParaFacts& facts, const VNKLine& each);
 bool vnkLineIsInMiddleOfShape(const VNKParaFacts& facts, const VNKLine& each);
 
+/// Of the letters of its font, as that tells it: Arabic ones need much more than Latin ones.
+double vnkLineGetFontHeight(const VNKLine& line);
+
 /// Whether the first word of the next line, with the blank before it, would have fitted into white of this width.
 bool vnkLineHasRoom(double white, const VNKLine& above, const VNKLine& next);
 /// Whether these lines of the frame, as those of an address, are short and end in white that has room for more: nobody

@@ -23,7 +23,6 @@
 #include "corvan2/page/sheet/surroundings.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/font/dkfont.h"
-#include "dkd/font/dkfontface.h"
 #include "dkd/layout/dkwordparts.h"
 #include "global/ichartype.h"
 
@@ -171,7 +170,8 @@ class ParaFinder {
     const bool fills = full || (isSmall(next) && !above.fixed && !endsEarly(first, at));
     const bool goesOn = ((fills && (next.lower || (hangs && head.label))) || goesOnInside(pair)) &&
                         !above.sentenceEnd && !above.tab && !above.endsAtEdge;
-    const double most = std::max(kMoreSpace * around_.Leading(size, heightOf(above)), goesOn ? kLooseLines * size : 0);
+    const double most =
+        std::max(kMoreSpace * around_.Leading(size, vnkLineGetFontHeight(above)), goesOn ? kLooseLines * size : 0);
     if (above.base - next.base > most && !isDoublySpaced(first, at, goesOn)) return true;
     if (isBrokenEntry(pair)) return false;
     return {};
@@ -285,7 +285,8 @@ class ParaFinder {
     return !last.empty() && vnkIsDigit(char32_t{last.back()}) && each.right - each.left < kNarrowest * each.size;
   }
   // Drafts and papers for courts have as much white between all lines, and other text beside them on the page. So have
-  // labels below each other, but these are short, and examples between lines of text, but these are set in.
+  // labels below each other, but these are short, and examples between lines of text, but these are set in. Of two
+  // lines the page tells it.
   bool isDoublySpaced(std::size_t first, std::size_t at, bool goesOn) const {
     constexpr double kMost = 2.6, kLeastWidth = 20;  // ems
     const double apart = line(at - 1).base - line(at).base;
@@ -295,14 +296,8 @@ class ParaFinder {
     const VNKLine& above = line(at - 1);
     return apart < kMost * above.size && above.right - above.left > kLeastWidth * above.size &&
            line(at).left < above.left + kVNKSamePlace &&
-           ((at - 1 > first && isAsFar(at - 1)) || (goesOn && isAsFar(at + 1 < count() ? at + 1 : at - 1)));
-  }
-  // Of the letters of its font, as that tells it: Arabic ones need much more than Latin ones.
-  static double heightOf(const VNKLine& line) {
-    const DKFontFace* face = line.font ? line.font->face() : nullptr;
-    if (!face) return 0;
-    const DKFaceMetrics metrics = face->metrics();
-    return (metrics.ascent - metrics.descent) * line.size;
+           ((at - 1 > first && isAsFar(at - 1)) || (goesOn && isAsFar(at + 1 < count() ? at + 1 : at - 1)) ||
+            (!above.sentenceEnd && !endsEarly(first, at) && facts_.HasTextWithLeading(above.size, apart)));
   }
   // Names in a larger font make a line larger than others of its paragraph. Program text has numbers as small as each
   // other.
@@ -739,7 +734,7 @@ class ParaFinder {
   double leadingOf(const VNKPara& para) const {
     constexpr double kUsual = 1.2;  // times the size
     const VNKLine& only = line(para.first);
-    const double leading = around_.Leading(only.size, heightOf(only));
+    const double leading = around_.Leading(only.size, vnkLineGetFontHeight(only));
     const auto isRowBeside = [&](std::size_t other) {
       return vnkIsSamePlace(std::abs(line(other).base - only.base), leading);
     };

@@ -267,6 +267,37 @@ TEST(ModestWays, ARowGrowsIntoTheWhiteBelowTheForm) {
   EXPECT_NEAR(bottomOf(3), 668, 0.01);
 }
 
+// The row begins to grow between the middle of a box and the baseline of its label.
+TEST(ModestWays, BoxesToTickGoDownWithTheirLabels) {
+  std::string shapes = "0.5 w 38 674 m 438 674 l S ", texts = "BT /F 8 Tf 1 0 0 1 40 700 Tm (Filing status) Tj ";
+  constexpr int kRows = 2;
+  for (int row = 0; row < kRows; ++row) {
+    const std::string base = std::to_string(697 - 11 * row);
+    shapes += "130 " + base + " 9 9 re S ";
+    texts += "1 0 0 1 142 " + base + " Tm (Kind " + std::to_string(row) + ") Tj ";
+  }
+  texts +=
+      "1 0 0 1 40 690 Tm (on the federal return:) Tj 1 0 0 1 50 679 Tm (Fill in one) Tj 1 0 0 1 40 640 Tm (Name) Tj ET";
+  std::string fields;
+  for (int left = 80; left < 380; left += 60)
+    fields += "<</Type/Annot/Subtype/Widget/FT/Tx/T(f" + std::to_string(left) + ")/Rect[" + std::to_string(left) +
+              " 638 " + std::to_string(left + 50) + " 650]>>";
+  PdfBuilder pdf = letterPage(shapes + texts);
+  pdf.Replace(
+      3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + std::string(kFonts) + ">>/Annots[" + fields + "]>>");
+  const EditedPage edited(pdf);
+  Typed typed(edited, u"return:");
+  typed.Type(u" if there is any");
+  const DKVisual* box = dkPageGetContent(edited.page())->root->first;
+  const DKPageText text = vnkPageGetText(edited.page());
+  for (int row = 0; row < kRows; ++row) {
+    box = box->next;
+    const Rect& label = text.boxes[text.text.find(istr(u"Kind ") + static_cast<ichar>(u'0' + row))];
+    EXPECT_NEAR(label.bottom - box->bbox.bottom, 0.7, 0.1) << row;
+    EXPECT_LT(label.bottom, row > 0 ? 675 : 700);
+  }
+}
+
 // A form that is full down to the foot of its page. Its rows have fields; `notes` are lines of text below these.
 static PdfBuilder fullForm(int notes) {
   constexpr int kRows = 63;

@@ -101,6 +101,25 @@ TEST(TablesOnPages, AnotherParagraphLeavesAListWithoutLinesOnItsPage) {
   EXPECT_GT(baseOf(edited.page(1), u"Name6"), 700);
 }
 
+TEST(TablesOnPages, ASentenceGoesOnAboveATableThatHasMoreLettersThanIt) {
+  std::string second = "BT /F 10 Tf " + lines(72, 779, 2, kWide) + foot(2) + "/F 8 Tf ", lined = "ET 1 w ";
+  for (int edge = 700; edge > 400; edge -= 20) {
+    lined += "72 " + std::to_string(edge) + " m 500 " + std::to_string(edge) + " l S ";
+    for (int left = 76; left < 500 && edge > 420; left += 100)
+      second += "1 0 0 1 " + std::to_string(left) + " " + std::to_string(edge - 12) + " Tm (Value " +
+                std::to_string(left + edge) + ") Tj ";
+  }
+  PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf " + lines(72, 780, 59, kWide) + foot(1) + "ET", evenFont());
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 595 842]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/Contents 6 0 R/Resources<<" + evenFont() + ">>>>");
+  pdf.AddStream("", second + lined);
+  const EditedPage edited(pdf);
+  const istr first = vnkPageGetText(edited.page()).text, next = vnkPageGetText(edited.page(1)).text.substr(0, 5);
+  typeBehind(edited.page(), first.substr(first.find(u" Report") - 11, 11), u" and some more");
+  const DKPageText text = vnkPageGetText(edited.page(1));
+  EXPECT_GT(text.boxes[text.text.find(next)].left, 100) << "behind words of the page before";
+}
+
 TEST(TablesOnPages, ARowThatGoesOnStandsAboveAllOfTheNextPage) {
   const EditedPage edited(report());
   const double heading = baseOf(edited.page(1), u"Achievements"), remark = baseOf(edited.page(1), u"Remark");

@@ -226,6 +226,18 @@ TEST(Blocks, ATableUnderItsCaptionIsWhole) {
             "TTable! TFunction!>Table TOne ");
 }
 
+TEST(Blocks, TextPassesTheNotesOfATableThatStandsAcrossItsColumns) {
+  std::string rows;
+  for (int y = 138; y > 100; y -= 9)
+    for (const int x : {12, 80, 150})
+      rows += "1 0 0 1 " + std::to_string(x) + " " + std::to_string(y) + " Tm (" + std::to_string(x + y) + ") Tj ";
+  EXPECT_EQ(kindsOf("BT /F 5 Tf 10 150 Td (Table 1 All that may be chosen) Tj " + rows +
+                        "1 0 0 1 10 95 Tm /F 3.5 Tf (* of 100) Tj ET 10 145 180 .4 re f 10 100 180 .4 re f " +
+                        linesAt(10, 80, "One", "two") + linesAt(110, 80, "Five", "six"),
+                    260),
+            "TTable! T150!>Table T*! TOne TFive ");
+}
+
 TEST(Blocks, NotesOfWordProcessorsStandBelowAllColumns) {
   const std::string text = linesAt(10, 90, "One", "two") + linesAt(110, 90, "Five", "six");
   EXPECT_EQ(

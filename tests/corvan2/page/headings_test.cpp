@@ -23,6 +23,7 @@ TEST(Headings, LabelsOfCaptionsAreNoSentences) {
                {u"Tabelle 4: Preise", 10},
                {u"Рис. 5. Схема", 7},
                {u"TABLE IV", 8},
+               {u"tABLE 6. number of deaths", 8},
                {u"3. ábra: Oldal", 7},
                {u"Figure 3 shows that", 0},
                {u"Figure 3, which is", 0},

@@ -248,6 +248,16 @@ TEST(Paragraphs, OfDoublySpacedPagesMayEndBeforeTheirIndent) {
   EXPECT_EQ(countParas(read(pageOf(first + "(too.) Tj 0 -10 Td " + first + more + more + more + "(It ends.) Tj"))), 2U);
 }
 
+// Lines of captions are nearer to each other, so the usual distance says nothing of this text.
+TEST(Paragraphs, OfTwoLinesGoOnAtTheHeadOfADoublySpacedPage) {
+  const std::string full = "and all of the lines below it begin where the margin is, too";
+  EXPECT_EQ(countParas(read(pageOf("(This is the rest of what was said on the page before by the) Tj 0 -10 Td "
+                                   "(State of York.) Tj 0 -15 Td (" +
+                                   full + ") Tj 0 -10 Td (" + full + ") Tj 0 -10 Td (so it ends.) Tj 0 -15 Td (" +
+                                   full + ") Tj T* (" + full + ") Tj T* (of a caption) Tj"))),
+            3U);
+}
+
 TEST(Paragraphs, AreTheEntriesOfACatalogueThoughTheirSecondLinesBeginWithNumbers) {
   std::string text;
   for (const char* book : {"Adams, A.: The Shore. Quay Press, 1890.", "Baker, B.: The Bell. Quay Press, 1907.",
