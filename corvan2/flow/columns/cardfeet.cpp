@@ -23,17 +23,13 @@ bool isShadowOf(const VNKFlowItem& item, const Rect& card) {
 
 }  // namespace
 
-bool vnkFlowIsCardBeside(const VNKFlowItem& item, const Rect& card) {
-  return !item.text && isAsHigh(item.box, card) && !rectOverlapX(item.box, card) && item.box.width() >= kWide;
-}
-
-std::vector<Rect> vnkFlowFindCardsBeside(const VNKFlowSheet& sheet, const Rect& card) {
-  std::vector<Rect> cards;
-  for (const VNKFlowColumn& column : sheet.columns)
-    for (const VNKFlowItem& item : column.items)
-      if (vnkFlowIsCardBeside(item, card) &&
-          std::ranges::none_of(cards, [&item](const Rect& other) { return rectOverlapX(other, item.box); }))
-        cards.push_back(item.box);
+std::vector<const VNKPageRoom*> vnkFlowFindCardsBeside(const VNKFlowSheet& sheet, const Rect& card) {
+  std::vector<const VNKPageRoom*> cards;
+  for (const VNKPageRoom& room : sheet.rooms)
+    if (room.column && room.kind <= VNKRoomKind::Picture && isAsHigh(room.box, card) && !rectOverlapX(room.box, card) &&
+        room.box.width() >= kWide &&
+        std::ranges::none_of(cards, [&room](const auto* other) { return rectOverlapX(other->box, room.box); }))
+      cards.push_back(&room);
   return cards;
 }
 
@@ -44,10 +40,10 @@ std::optional<double> vnkFlowFindCardFoot(const VNKFlowSheet& sheet, const VNKFl
     if (!item.text && rectInside(item.box, card) && item.box.top < below && (!foot || item.box.top > foot->box.top))
       foot = &item;
   if (!foot) return {};
-  const auto hasFoot = [&](const Rect& other) {
+  const auto hasFoot = [&](const VNKPageRoom* other) {
     return std::ranges::any_of(sheet.columns, [&](const VNKFlowColumn& each) {
       return std::ranges::any_of(each.items, [&](const VNKFlowItem& item) {
-        return !item.text && rectInside(item.box, other) && isAsHigh(item.box, foot->box);
+        return !item.text && rectInside(item.box, other->box) && isAsHigh(item.box, foot->box);
       });
     });
   };
@@ -57,16 +53,16 @@ std::optional<double> vnkFlowFindCardFoot(const VNKFlowSheet& sheet, const VNKFl
 
 void vnkFlowGrowCardsBeside(VNKFlowSheet& sheet, const Rect& card, double foot, double by,
                             const std::function<bool(const VNKFlowItem&)>& known) {
-  const std::vector<Rect> cards = vnkFlowFindCardsBeside(sheet, card);
+  const std::vector<const VNKPageRoom*> cards = vnkFlowFindCardsBeside(sheet, card);
   for (VNKFlowColumn& column : sheet.columns) {
     bool ends = false;  // with one of them
     for (VNKFlowItem& item : column.items)
-      for (const Rect& other : cards) {
-        if (isShadowOf(item, other)) {
+      for (const VNKPageRoom* other : cards) {
+        if (isShadowOf(item, other->box)) {
           if (known(item)) continue;
           item.longer.Add(foot + kNear, by);
           ends |= item.box.bottom < column.lowest + kShadow;
-        } else if (rectInside(item.box, other) && item.box.top < foot + kNear) {
+        } else if (rectInside(item.box, other->box) && item.box.top < foot + kNear) {
           item.down += by;
           if (std::fabs(item.down) < kNear / 100) item.down = 0;
         }

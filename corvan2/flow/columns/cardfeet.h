@@ -9,9 +9,8 @@
 
 struct VNKFlowSheet;
 
-/// A card beside another one.
-bool vnkFlowIsCardBeside(const VNKFlowItem& item, const Rect& card);
-std::vector<Rect> vnkFlowFindCardsBeside(const VNKFlowSheet& sheet, const Rect& card);
+/// As high as one, and on its left or right. Of what is drawn several times only the first.
+std::vector<const VNKPageRoom*> vnkFlowFindCardsBeside(const VNKFlowSheet& sheet, const Rect& card);
 /// Where what all cards beside one have at their feet begins. `below`: the text in the own one.
 std::optional<double> vnkFlowFindCardFoot(const VNKFlowSheet& sheet, const VNKFlowColumn& column, const Rect& card,
                                           double below);

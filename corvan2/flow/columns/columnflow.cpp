@@ -25,10 +25,10 @@
 #include "corvan2/flow/columns/flowroom.h"
 #include "corvan2/flow/columns/footnotes.h"
 #include "corvan2/flow/columns/programgrounds.h"
-#include "corvan2/flow/columns/rooms.h"
 #include "corvan2/flow/state/flownotes.h"
 #include "corvan2/flow/state/flowpages.h"
 #include "corvan2/flow/state/pagekinds.h"
+#include "corvan2/flow/state/pagerooms.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/sheet/surroundings.h"
 #include "dkd/document/dkdocpages.h"
@@ -249,27 +249,6 @@ static bool isInDrawing(DKTLStory& story) {
   return std::ranges::any_of(dkTLGetTexts(story), [&sheet](const DKText* text) { return sheet.labels.contains(text); });
 }
 
-// Whether a drawing is a card or a row of them, whose boxes make room for their texts: paragraphs run there, or several
-// texts stand on one ground and nothing else is drawn.
-static bool isCard(const VNKFlowSheet& sheet, std::uint32_t drawing) {
-  constexpr double kWide = 12, kEdge = 4;  // ems, for labels break sooner; points
-  constexpr std::size_t kTexts = 3;
-  std::vector<const VNKFlowItem*> drawn, texts;
-  Rect box;
-  for (const VNKFlowColumn& column : sheet.columns)
-    for (const VNKFlowItem& item : column.items) {
-      if (item.drawing == drawing) drawn.push_back(&item), box = rectAddRect(box, item.box);
-      if (item.text && item.kind == VNKBlockKind::Picture) texts.push_back(&item);
-    }
-  std::erase_if(texts, [&box](const VNKFlowItem* item) { return !rectOverlapY(item->box, box); });
-  const auto runsOn = [](const VNKFlowItem* item) { return !item->ends && item->box.width() > kWide * item->size; };
-  const auto isGround = [&box](const VNKFlowItem* item) {
-    return vnkVisualIsGround(item->objects.front()) &&
-           (std::fabs(item->box.width() - box.width()) < kEdge || std::fabs(item->box.height() - box.height()) < kEdge);
-  };
-  return std::ranges::any_of(texts, runsOn) || (texts.size() >= kTexts && std::ranges::all_of(drawn, isGround));
-}
-
 // A few words in a drawing: it doesn't move for them. Larger ones are the title of a flyer, and those of several sizes
 // say something on a card.
 static bool isLabel(DKTLStory& story) {
@@ -280,8 +259,8 @@ static bool isLabel(DKTLStory& story) {
   if (before.size() > kMostLines || story.paras.size() > kMostParas) return false;
   DKPage* page = story.galleys.front().page;
   const VNKFlowSheet& sheet = vnkFlowGetSheet(story, page);
-  const auto drawing = before.empty() ? sheet.labels.end() : sheet.labels.find(before.front().text);
-  if (drawing != sheet.labels.end() && isCard(sheet, drawing->second)) return false;
+  const VNKPageRoom* drawing = before.empty() ? nullptr : vnkFlowFindDrawing(sheet, before.front().text);
+  if (drawing && drawing->kind == VNKRoomKind::Cards) return false;
   return std::ranges::all_of(before, [&, largest = kLargest * vnkPageRead(page)->mainSize](const VNKFlowMark& line) {
     return sheet.labels.contains(line.text) && line.width < kWidest * line.size && line.size < largest &&
            vnkIsSameSize(line.size, before.front().size);

@@ -14,6 +14,7 @@
 #include "corvan2/flow/state/closedrow.h"
 #include "corvan2/flow/state/flowrows.h"
 #include "corvan2/flow/state/flowstate.h"
+#include "corvan2/flow/state/pagerooms.h"
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dktlstory.h"
@@ -66,15 +67,13 @@ void liftFoot(VNKFlowSheet& sheet, VNKFlowColumn& column, double edited, double 
 // Those beside the card that the text stands in, and their buttons.
 void pushCardsBeside(VNKFlowSheet& sheet, const VNKFlowColumn& column, const VNKRooms& rooms, const VNKGrowth& growth,
                      double end) {
-  const VNKFlowItem* card = nullptr;  // the smallest one, for its shadow is around it
-  for (const VNKFlowItem& item : column.items) {
-    const auto isBeside = [&item](const VNKFlowItem& other) { return vnkFlowIsCardBeside(other, item.box); };
-    const auto hasBeside = [&isBeside](const VNKFlowColumn& each) { return std::ranges::any_of(each.items, isBeside); };
-    if (rooms.MoveOfFoot(item) && item.box.left < growth.left && item.box.right > growth.left &&
-        (!card || rectArea(item.box) < rectArea(card->box)) && std::ranges::any_of(sheet.columns, hasBeside))
-      card = &item;
-  }
-  const double by = card ? *rooms.MoveOfFoot(*card) : 0;
+  const VNKPageRoom* card = nullptr;  // the smallest one, for its shadow is around it
+  for (const VNKPageRoom& room : sheet.rooms)
+    if (room.kind == VNKRoomKind::Ground && rooms.MoveOfFoot(*room.pieces.front()) && room.box.left < growth.left &&
+        room.box.right > growth.left && (!card || rectArea(room.box) < rectArea(card->box)) &&
+        !vnkFlowFindCardsBeside(sheet, room.box).empty())
+      card = &room;
+  const double by = card ? *rooms.MoveOfFoot(*card->pieces.front()) : 0;
   if (std::fabs(by) < kFlowSame) return;
   if (const std::optional<double> foot = vnkFlowFindCardFoot(sheet, column, card->box, end))
     vnkFlowGrowCardsBeside(sheet, card->box, *foot, by,

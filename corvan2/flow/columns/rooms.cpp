@@ -9,9 +9,9 @@
 #include <utility>
 
 #include "corvan2/flow/columns/cardfeet.h"
-#include "corvan2/flow/columns/headedcards.h"
 #include "corvan2/flow/state/pagekinds.h"
-#include "corvan2/page/basics/rules.h"
+#include "corvan2/flow/state/pagerooms.h"
+#include "corvan2/page/basics/alike.h"
 #include "dkd/document/dkdoc.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dktlstory.h"
@@ -32,35 +32,6 @@ Rect placeOf(const VNKFlowItem& item) {
   box.top -= item.down;
   box.bottom -= item.down + item.longer.all();
   return box;
-}
-
-bool isDrawn(const VNKFlowItem& item) {
-  if (item.text || item.objects.size() != 1) return false;
-  const bool side = std::min(item.box.width(), item.box.height()) < kBorder;  // a clip may show no more of a border
-  return (side && item.objects[0]->kind == DKVisualKind::Path) || vnkVisualIsGround(item.objects[0]);
-}
-
-// What people see as one ground or border, from top to bottom: programs also draw them in strips, or line by line.
-struct Ground {
-  std::vector<const VNKFlowItem*> pieces;
-  Rect box;  ///< at first
-};
-std::vector<Ground> findGrounds(const VNKFlowColumn& column) {
-  std::vector<const VNKFlowItem*> drawn;
-  for (const VNKFlowItem& item : column.items)
-    if (isDrawn(item)) drawn.push_back(&item);
-  std::ranges::stable_sort(drawn, {}, [](const VNKFlowItem* item) {
-    return std::tuple(std::lround(item->box.left), std::lround(item->box.right), -item->box.top);
-  });
-  std::vector<Ground> grounds;
-  for (const VNKFlowItem* item : drawn) {
-    const VNKFlowItem* above = grounds.empty() ? nullptr : grounds.back().pieces.back();
-    if (!above || !vnkGetShade(above->objects[0], above->box, item->objects[0], item->box))
-      grounds.push_back({{}, item->box});
-    grounds.back().pieces.push_back(item);
-    grounds.back().box = rectUnion(grounds.back().box, item->box);
-  }
-  return grounds;
 }
 
 // Soft ones reach far around their ground.
@@ -108,8 +79,13 @@ bool isShadowBeside(const VNKFlowItem& item, const VNKFlowItem& ground, double e
   const double side =
       std::min(std::fabs(item.box.left - ground.box.right), std::fabs(item.box.right - ground.box.left));
   const Rect place = placeOf(item);
-  return isDrawn(item) && item.box.width() < kShadow && std::min(top, bottom) < kShadow && side < kTouches &&
+  return vnkFlowIsGround(item) && item.box.width() < kShadow && std::min(top, bottom) < kShadow && side < kTouches &&
          place.top > edited && place.bottom < edited;
+}
+
+// One of several cards that end at one height. `white`: so much more it has below its text than the fullest of them.
+VNKRoom shareRow(const Rect& box, double white) {
+  return {box, std::max(white, 0.0), std::max(-white, 0.0)};
 }
 
 // Where the lines of a frame begin and end at most, now and as wide as they were at first: a title that was written
@@ -126,61 +102,6 @@ std::pair<double, double> findReach(const DKTLStory& story, std::uint32_t galley
 }
 
 }  // namespace
-
-bool vnkVisualIsRuled(const DKVisual* visual) {
-  constexpr double kUpright = 2;  // points; scanned forms are crooked
-  constexpr double kCorner = 20;
-  constexpr int kFewestSides = 2;
-  int curves = 0, sides = 0;
-  constexpr std::uint32_t kRectangle = 5;
-  if (visual->kind != DKVisualKind::Path) return false;
-  const DKPath& path = static_cast<const DKPathObject*>(visual)->path;
-  if (path.opCount <= kRectangle) return true;
-  for (std::uint32_t op = 0, point = 0; op < path.opCount; ++op) {
-    if (path.ops[op] == DKPath::Close) continue;
-    if (path.ops[op] == DKPath::Curve) {
-      const Point from = path.points[point - 1], to = path.points[point + 2];
-      if (std::max(std::fabs(to.x - from.x), std::fabs(to.y - from.y)) > kCorner) return false;
-      ++curves;
-      point += 3;
-      continue;
-    }
-    const Point to = path.points[point++];
-    if (path.ops[op] == DKPath::Move) continue;
-    const Point from = path.points[point - 2];
-    if (std::fabs(to.x - from.x) > kUpright && std::fabs(to.y - from.y) > kUpright) return false;
-    sides += std::hypot(to.x - from.x, to.y - from.y) > kUpright;
-  }
-  return curves == 0 || sides >= kFewestSides;  // a badge has none
-}
-
-// Colours that run into each other, drawn over a plain ground or alone.
-static bool isShaded(const DKGroup* group) {
-  bool any = false;
-  for (const DKVisual* each = group->first; each; each = dkVisGetNextInTree(each, group)) {
-    if (each->kind != DKVisualKind::Group && each->kind != DKVisualKind::Shading) return false;
-    any |= each->kind == DKVisualKind::Shading;
-  }
-  return any;
-}
-
-// A ground and its border, cut to round corners together. Browsers draw dashed ones so.
-static bool isBordered(const DKGroup* group) {
-  constexpr double kEdge = 4;  // points
-  bool any = false;
-  for (const DKVisual* each = group->first; each; each = dkVisGetNextInTree(each, group)) {
-    if (each->kind == DKVisualKind::Group || each->kind == DKVisualKind::Mark) continue;
-    if (each->kind != DKVisualKind::Path || !rectInsideTol(group->bbox, each->bbox, kEdge)) return false;
-    any = true;
-  }
-  return any;
-}
-
-bool vnkVisualIsGround(const DKVisual* visual) {
-  if (visual->kind != DKVisualKind::Group) return vnkVisualIsRuled(visual);
-  const auto* group = static_cast<const DKGroup*>(visual);
-  return isShaded(group) || isBordered(group);
-}
 
 VNKRooms::VNKRooms(const DKTLStory& story, const VNKFlowSheet& sheet, const VNKFlowColumn& column,
                    const VNKGrowth& growth, const VNKGoesAlong& along, double grown)
@@ -215,22 +136,14 @@ void VNKRooms::findOthers() {
   for (const VNKFlowMark& line : growth_.before)
     if (std::fabs(line.y - growth_.edited) < 1) edited.top = line.y + kFlowUp * line.size;
   head_ = std::max(growth_.from, edited.top);
-  const auto isGround = [](const DKVisual* drawn) {
-    return drawn->kind != DKVisualKind::Path || static_cast<const DKPathObject*>(drawn)->fill ||
-           vnkVisualIsRuled(drawn);
-  };
-  const auto holdsText = [this](const Rect& ground) {
-    return std::ranges::any_of(
-        column_.items, [&ground](const VNKFlowItem& item) { return item.text && rectInside(placeOf(item), ground); });
-  };
-  for (const VNKDrawn& drawn : vnkPageFindDrawn(galley_.page, kLeast)) {
-    Rect box = dkRectTransform(drawn.box, state_.upright);
+  for (const VNKPageRoom& room : sheet_.rooms) {
+    if (room.kind > VNKRoomKind::Picture) continue;
+    Rect box = room.pieces.empty() ? room.box : rectUnion(placeOf(*room.pieces.front()), placeOf(*room.pieces.back()));
     // Of a white card only its shadow is drawn, which reaches into others.
-    if (isSoft(drawn.visual) && std::min(box.width(), box.height()) > 4 * kSoftEdge)
-      rectGrow(box, -kSoftEdge, -kSoftEdge);
-    if (box.width() > column_.box.width() || box.height() < kLeast || !isGround(drawn.visual)) continue;
+    if (room.soft && std::min(box.width(), box.height()) > 4 * kSoftEdge) rectGrow(box, -kSoftEdge, -kSoftEdge);
+    if (box.width() > column_.box.width() || box.height() < kLeast) continue;
     if (!rectInside(edited, box)) {
-      if (holdsText(box)) others_.push_back(box);
+      if (room.end < HUGE_VAL) others_.push_back(box);
     } else if (!state_.cells && !growth_.row && box.width() < own_.width()) {
       own_ = box;
     }
@@ -277,23 +190,24 @@ bool VNKRooms::isSideOfOther(const Rect& bar) const {
 
 void VNKRooms::findAround(double grown) {
   struct Found {
-    Ground ground;
+    Rect box;
+    std::vector<const VNKFlowItem*> pieces;
     VNKRoom room;
   };
   std::vector<Found> found;
   const auto isAbove = [this](const VNKFlowItem* piece) { return piece->box.top - piece->down > growth_.edited; };
-  for (Ground& ground : findGrounds(column_)) {
-    const VNKFlowItem &head = *ground.pieces.front(), &foot = *ground.pieces.back();
+  for (const VNKPageRoom& room : sheet_.rooms) {
+    if (room.kind != VNKRoomKind::Ground || room.column != &column_) continue;
+    const VNKFlowItem &head = *room.pieces.front(), &foot = *room.pieces.back();
     const double bottom = foot.box.bottom - foot.down - (growth_.row ? 0 : foot.longer.all());
-    if (isAround(ground.box, head.box.top - head.down, bottom)) found.push_back({std::move(ground), {}});
+    if (isAround(room.box, head.box.top - head.down, bottom)) found.push_back({room.box, room.pieces, {}});
   }
   for (Found& each : found) {
     // Strips above the edited line stay.
-    std::vector<const VNKFlowItem*>& pieces = each.ground.pieces;
-    while (pieces.size() > 1 && isAbove(pieces[1])) pieces.erase(pieces.begin());
-    for (const VNKFlowItem* piece : pieces) borders_.emplace(piece, 0);
+    while (each.pieces.size() > 1 && isAbove(each.pieces[1])) each.pieces.erase(each.pieces.begin());
+    for (const VNKFlowItem* piece : each.pieces) borders_.emplace(piece, 0);
   }
-  for (Found& each : found) each.room = measure(each.ground.box);
+  for (Found& each : found) each.room = measure(each.box);
   std::ranges::stable_sort(found, {}, [](const Found& each) { return rectArea(each.room.box); });
   double before = grown - growth_.by, now = grown;
   moves_.push_back(growth_.by);
@@ -317,10 +231,10 @@ void VNKRooms::findAround(double grown) {
       if (rectInside(each.room.box, around)) each.room.gives = 0, each.room.keeps = HUGE_VAL;
     }
   if (white) add(*white);
-  for (const auto& [ground, room] : found) {
+  for (const auto& [ground, pieces, room] : found) {
     const bool edges = room.box.width() > kBorder;  // an upright line that ends on none is beside the text only
-    if (edges && ground.box.height() > kBorder && !state_.cells && !growth_.row) add(room);
-    for (const VNKFlowItem* piece : ground.pieces) borders_[piece] = moves_.back();
+    if (edges && ground.height() > kBorder && !state_.cells && !growth_.row) add(room);
+    for (const VNKFlowItem* piece : pieces) borders_[piece] = moves_.back();
   }
 }
 
@@ -373,31 +287,28 @@ std::optional<VNKRoom> VNKRooms::findWhiteAboveFoot(const Rect& card) const {
   const std::optional<double> foot = vnkFlowFindCardFoot(sheet_, column_, card, end);
   if (!foot) return {};
   double least = HUGE_VAL;
-  const std::vector<Rect> cards = vnkFlowFindCardsBeside(sheet_, card);
+  const std::vector<const VNKPageRoom*> cards = vnkFlowFindCardsBeside(sheet_, card);
   for (const VNKFlowColumn& column : sheet_.columns)
     for (const VNKFlowItem& item : column.items)
       if (item.text && item.box.bottom > *foot &&
-          std::ranges::any_of(cards, [&item](const Rect& other) { return rectInside(item.box, other); }))
+          std::ranges::any_of(cards, [&item](const auto* other) { return rectInside(item.box, other->box); }))
         least = std::min(least, item.box.bottom - *foot);
   for (const VNKFlowMark& line : state_.first) {  // the text may go on in another card
     const Rect& frame = story_.galleys[line.galley].box;
-    if (line.galley != growth_.galley && std::ranges::any_of(cards, [&](const Rect& other) {
-          return rectHasPoint(other, {frame.left + 1, line.y});
+    if (line.galley != growth_.galley && std::ranges::any_of(cards, [&](const auto* other) {
+          return rectHasPoint(other->box, {frame.left + 1, line.y});
         }))
       least = std::min(least, line.y - kFlowDown * line.size - *foot);
   }
   const double own = end - *foot;
-  return VNKRoom{{HUGE_VAL, card.left, end, card.right}, std::max(own - least, 0.0), std::max(least - own, 0.0)};
+  return shareRow({HUGE_VAL, card.left, end, card.right}, own - least);
 }
 
 // The least white below the text of other cards beside one, which may be columns of their own.
 double VNKRooms::findWhiteInRow(const Rect& card) const {
   double least = HUGE_VAL;
-  for (const VNKFlowColumn& column : sheet_.columns)
-    for (const VNKFlowItem& other : column.items)
-      if (isDrawn(other) && vnkFlowIsCardBeside(other, card))
-        for (const VNKFlowItem& item : column.items)
-          if (item.text && rectInside(item.box, other.box)) least = std::min(least, item.box.bottom - other.box.bottom);
+  for (const VNKPageRoom* other : vnkFlowFindCardsBeside(sheet_, card))
+    least = std::min(least, other->end - other->box.bottom);
   return least;
 }
 
@@ -416,15 +327,29 @@ std::optional<VNKRoom> VNKRooms::findCard() {
   if (state_.cells || growth_.row || vnkPageIsForm(galley_.page)) return {};
   const std::vector<VNKFlowMark> lines = vnkFlowGetFirst(state_, growth_.galley);
   if (lines.empty()) return {};
-  Rect text{-HUGE_VAL, galley_.box.left, HUGE_VAL, galley_.box.right};
+  constexpr double kBeyond = 5;  // points that the frame of centred text may reach beyond its card
+  Rect text{-HUGE_VAL, galley_.box.left + kBeyond, HUGE_VAL, galley_.box.right - kBeyond};
   for (const VNKFlowMark& line : lines) {
     text.top = std::max(text.top, line.y + kFlowUp * line.size);
     text.bottom = std::min(text.bottom, line.y - kFlowDown * line.size);
   }
-  const std::optional<VNKHeadedCards> row = vnkFlowFindHeadedCards(column_, text);
-  if (!row) return {};
-  others_.insert(others_.end(), row->others.begin(), row->others.end());
-  return VNKRoom{row->own, std::max(row->white, 0.0), std::max(-row->white, 0.0)};
+  const auto isHeaded = [this](const VNKPageRoom& room) {
+    return room.kind == VNKRoomKind::Headed && room.column == &column_;
+  };
+  const auto card = std::ranges::find_if(
+      sheet_.rooms, [&](const VNKPageRoom& room) { return isHeaded(room) && rectInsideTol(text, room.box, kTouches); });
+  if (card == sheet_.rooms.end()) return {};
+  double fullest = HUGE_VAL;
+  std::vector<Rect> row;
+  for (const VNKPageRoom& other : sheet_.rooms) {
+    if (!isHeaded(other) || !vnkIsNear(other.box.top, card->box.top) || &other == &*card) continue;
+    if (other.end == HUGE_VAL) return {};  // lines to write on, or of a table
+    fullest = std::min(fullest, other.end);
+    row.push_back(other.box);
+  }
+  others_.insert(others_.end(), row.begin(), row.end());
+  const double own = std::min(card->end, text.bottom);
+  return shareRow({card->box.top, card->box.left, std::min(own, fullest), card->box.right}, own - fullest);
 }
 
 // What is printed on a form stays where it is when the text above it gets shorter, and goes down only when that has
@@ -506,30 +431,29 @@ VNKRoom VNKRooms::findWhiteBeside() const {
 // A drawing beside its label isn't torn apart. One that stands below it goes down as a whole.
 void VNKRooms::findOwnDrawing() {
   if (own_.right < 1e8) return;
-  const auto label = std::ranges::find_if(growth_.before, [this](const VNKFlowMark& line) {
-    return std::fabs(line.y - growth_.edited) < 1 && sheet_.labels.contains(line.text);
-  });
-  if (label == growth_.before.end()) return;
+  const VNKPageRoom* drawing = nullptr;
+  for (const VNKFlowMark& line : growth_.before)
+    if (!drawing && std::fabs(line.y - growth_.edited) < 1) drawing = vnkFlowFindDrawing(sheet_, line.text);
+  if (!drawing) return;
   auto [left, right] = findReach(story_, growth_.galley);
   for (const auto& [border, move] : borders_)  // what stands below a box isn't beside its text
     if (border->box.height() > kBorder) {
       left = std::min(left, border->box.left - kShadow);
       right = std::max(right, border->box.right + kShadow);
     }
-  const std::uint32_t drawing = sheet_.labels.at(label->text);
   bool tears = false;
-  for (const VNKFlowItem& item : column_.items) {
-    const double middle = rectCentre(item.box).x;
-    if (item.drawing != drawing || (middle >= left && middle <= right)) continue;
-    drawing_.insert(&item);
-    tears |= item.box.top - item.down > growth_.edited;
+  for (const VNKFlowItem* item : drawing->pieces) {
+    const double middle = rectCentre(item->box).x;
+    if (middle >= left && middle <= right) continue;
+    drawing_.insert(item);
+    tears |= item->box.top - item->down > growth_.edited;
   }
   if (!tears) drawing_.clear();
 }
 
 bool VNKRooms::EndsWithPage(const VNKFlowItem& item) const {
   return !item.text && item.box.top > foot_ && item.box.bottom < foot_ && item.box.top - item.down < growth_.edited &&
-         isDrawn(item);
+         vnkFlowIsGround(item);
 }
 
 // The heights that things take, at first, from top to bottom.
@@ -551,7 +475,7 @@ double VNKRooms::findFootOnGround() const {
   constexpr double kFree = 0.3;                                 // of its height
   const Rect& paper = sheet_.paper;
   const auto ground = std::ranges::find_if(column_.items, [&](const VNKFlowItem& item) {
-    return isDrawn(item) && item.box.bottom < paper.bottom + kMargin * paper.height() &&
+    return vnkFlowIsGround(item) && item.box.bottom < paper.bottom + kMargin * paper.height() &&
            item.box.width() > kWide * paper.width() && item.box.height() > kTall * paper.height() &&
            item.box.top - item.down < growth_.edited;
   });

@@ -15,8 +15,6 @@
 
 #include "corvan2/flow/columns/goesalong.h"
 
-struct DKVisual;
-
 /// One that the edited text stands in.
 struct VNKRoom {
   Rect box;                 ///< at first
@@ -81,8 +79,3 @@ class VNKRooms {
   std::unordered_set<const VNKFlowItem*> drawing_;          ///< that stands beside its label
   double foot_ = -HUGE_VAL;                                 ///< what stood below this at first stays
 };
-
-/// Whether a path has lines and right angles only, but for round corners: boxes, and all lines of a form.
-bool vnkVisualIsRuled(const DKVisual* visual);
-/// Whether it is one ground or border, which can get longer: such a path, a gradient, or both in a clip of their own.
-bool vnkVisualIsGround(const DKVisual* visual);

@@ -228,14 +228,33 @@ struct VNKFlowSeparator {
   std::deque<VNKFlowItem> pieces = {};
 };
 
+enum class VNKRoomKind : std::uint8_t {
+  Ground,   ///< a card, a box, a banner, a line: its foot goes down with what stands in it
+  Picture,  ///< that texts stand on, or a ground as high as the page: nothing makes it longer
+  Headed,   ///< a card without a frame, below a bar: see headedcards.h
+  Drawing,  ///< a diagram with its labels: nothing in it moves for them
+  Cards,    ///< a drawing whose boxes make room for their texts
+};
+
+struct VNKPageRoom {
+  VNKRoomKind kind;
+  const VNKFlowColumn* column;             ///< that it goes along with; nullptr for what belongs to the paper
+  Rect box;                                ///< at first
+  std::vector<const VNKFlowItem*> pieces;  ///< that draw it, from top to bottom; none on the paper
+  bool soft = false;                       ///< it is a shadow, which reaches beyond its card
+  double end = HUGE_VAL;                   ///< of the texts in it, but for the edited one; HUGE_VAL without any
+  std::uint32_t drawing = UINT32_MAX;      ///< see VNKFlowItem
+};
+
 struct VNKFlowSheet {
   DKPage* page = nullptr;
   std::uint32_t changeCount = 0;
   std::weak_ptr<const void> life;
   std::vector<VNKFlowColumn> columns;  ///< in reading order
   std::deque<VNKFlowSeparator> separators;
-  Rect paper;           ///< all of the page, as its columns are measured
-  bool turned = false;  ///< its text runs in another direction than the story: it has no columns for that
+  std::vector<VNKPageRoom> rooms;  ///< see pagerooms.h
+  Rect paper;                      ///< all of the page, as its columns are measured
+  bool turned = false;             ///< its text runs in another direction than the story: it has no columns for that
   double top = 0;
   double foot = 0;                                            ///< where text ends on full pages
   std::unordered_map<const DKVisual*, std::size_t> columnOf;  ///< texts of the story

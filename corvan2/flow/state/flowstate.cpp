@@ -7,6 +7,7 @@
 #include "corvan2/flow/state/flownotes.h"
 #include "corvan2/flow/state/flowpages.h"
 #include "corvan2/flow/state/flowsheet.h"
+#include "corvan2/flow/state/pagerooms.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dkgalley.h"
@@ -176,6 +177,10 @@ VNKFlowSheet& vnkFlowGetSheet(DKTLStory& story, DKPage* page) {
   if (!any) pages = {page};
   for (DKPage* each : pages) state.sheets.push_back(vnkFlowReadSheet(story, each));
   if (!any || !bringHome(story, pages)) vnkPageForgetMoved(page);
+  for (DKPage* each : pages) {
+    VNKFlowSheet& sheet = *state.FindSheet(each);
+    sheet.rooms = vnkFlowListRooms(state.upright, sheet);
+  }
   return *state.FindSheet(page);
 }
 

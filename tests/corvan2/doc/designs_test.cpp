@@ -2,7 +2,6 @@
 #include <gtest/gtest.h>
 
 #include "corvan2/doc/replace/vnkreplace.h"
-#include "corvan2/flow/columns/headedcards.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/readpage.h"
 #include "corvan2/page/tables/listsbeside.h"
@@ -425,25 +424,20 @@ TEST(Designs, CardsInARowStayAsHighAsEachOther) {
   EXPECT_NEAR(bottomOf(page, u"Ask"), below, 0.1);
 }
 
-// Without a frame, each below a bar of its own. The second one is fuller, and the row ends above the next bars.
+// Without a frame, each below a bar of its own. The second one is fuller, and the row ends above the next text.
 TEST(Designs, CardsBelowBarsShareTheirHeight) {
-  VNKFlowColumn column;
-  const auto add = [&column](bool text, const Rect& box) {
-    VNKFlowItem item;
-    item.text = text;
-    item.box = box;
-    if (!text) item.objects.push_back(nullptr);
-    column.items.push_back(item);
-  };
-  for (const double left : {10, 110}) add(false, {180, left, 177, left + 90});
-  add(true, {160, 120, 120, 190});
-  add(false, {100, 10, 97, 200});
-  add(true, {90, 20, 40, 190});
-  const auto row = vnkFlowFindHeadedCards(column, {160, 20, 135, 90});
-  ASSERT_TRUE(row);
-  EXPECT_EQ(row->others.size(), 1u);
-  EXPECT_DOUBLE_EQ(row->white, 15);
-  EXPECT_FALSE(vnkFlowFindHeadedCards(column, {90, 20, 40, 90})) << "a bar alone";
+  const EditedPage edited = pageOf(
+      "0.2 0.4 0.8 rg 10 180 90 4 re f 110 180 90 4 re f 0 g BT /F 8 Tf 10 TL 10 165 Td (Anna Hill) Tj T* (Sales) Tj "
+      "100 10 Td (Tom Reed) Tj T* (Service) Tj T* (and tools) Tj T* (since May) Tj -100 -40 Td (We all look forward to "
+      "hearing from you) Tj ET");
+  DKPage* page = edited.page();
+  const double below = bottomOf(page, u"forward"), other = bottomOf(page, u"since");
+  typeBehind(page, u"Sales", u"\rand parts\rin York");
+  EXPECT_NEAR(bottomOf(page, u"since"), other, 0.01);
+  EXPECT_NEAR(bottomOf(page, u"forward"), below, 0.01) << "the other card needs that height";
+  typeBehind(page, u"York", u"\rand Leeds");
+  EXPECT_NEAR(bottomOf(page, u"since"), other, 0.01);
+  EXPECT_LT(bottomOf(page, u"forward"), below - 5);
 }
 
 // In a card that each of its lines fills.

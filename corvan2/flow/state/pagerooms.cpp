@@ -1,0 +1,185 @@
+#include "corvan2/flow/state/pagerooms.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <span>
+#include <tuple>
+#include <unordered_set>
+
+#include "corvan2/flow/state/headedcards.h"
+#include "corvan2/page/basics/rules.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/visual/dkvisual.h"
+
+namespace {
+
+constexpr double kBorder = 6.5;  // points that a line around a card is thick at most, as its clip shows it
+
+// Colours that run into each other, drawn over a plain ground or alone.
+bool isShaded(const DKGroup* group) {
+  bool any = false;
+  for (const DKVisual* each = group->first; each; each = dkVisGetNextInTree(each, group)) {
+    if (each->kind != DKVisualKind::Group && each->kind != DKVisualKind::Shading) return false;
+    any |= each->kind == DKVisualKind::Shading;
+  }
+  return any;
+}
+
+// A ground and its border, cut to round corners together. Browsers draw dashed ones so.
+bool isBordered(const DKGroup* group) {
+  constexpr double kEdge = 4;  // points
+  bool any = false;
+  for (const DKVisual* each = group->first; each; each = dkVisGetNextInTree(each, group)) {
+    if (each->kind == DKVisualKind::Group || each->kind == DKVisualKind::Mark) continue;
+    if (each->kind != DKVisualKind::Path || !rectInsideTol(group->bbox, each->bbox, kEdge)) return false;
+    any = true;
+  }
+  return any;
+}
+
+bool isSoft(const DKVisual* visual) {
+  return visual->gstate && visual->gstate->softMask;
+}
+
+// Texts stand on it, whatever its shape is.
+bool isPicture(const DKVisual* drawn) {
+  return drawn->kind != DKVisualKind::Path || static_cast<const DKPathObject*>(drawn)->fill;
+}
+
+// What people see as one ground or border, from top to bottom: programs also draw them in strips, or line by line.
+void addGrounds(const VNKFlowColumn& column, std::vector<VNKPageRoom>& rooms) {
+  std::vector<const VNKFlowItem*> grounds;
+  for (const VNKFlowItem& item : column.items) {
+    if (item.text || item.objects.size() != 1) continue;
+    if (vnkFlowIsGround(item))
+      grounds.push_back(&item);
+    else if (isPicture(item.objects[0]))
+      rooms.push_back({VNKRoomKind::Picture, &column, item.box, {&item}, isSoft(item.objects[0])});
+  }
+  std::ranges::stable_sort(grounds, {}, [](const VNKFlowItem* item) {
+    return std::tuple(std::lround(item->box.left), std::lround(item->box.right), -item->box.top);
+  });
+  const VNKFlowItem* above = nullptr;
+  for (const VNKFlowItem* item : grounds) {
+    if (!above || !vnkGetShade(above->objects[0], above->box, item->objects[0], item->box))
+      rooms.push_back({VNKRoomKind::Ground, &column, item->box, {}, isSoft(item->objects[0])});
+    rooms.back().pieces.push_back(item);
+    rooms.back().box = rectUnion(rooms.back().box, item->box);
+    above = item;
+  }
+}
+
+// Side bars and the like are as high as their page, and stand in no column.
+void addPaper(const DKMatrix& upright, const VNKFlowSheet& sheet, std::vector<VNKPageRoom>& rooms) {
+  constexpr double kLeast = 12;  // points that a room is high
+  std::unordered_set<const DKVisual*> known;
+  for (const VNKFlowColumn& column : sheet.columns)
+    for (const VNKFlowItem& item : column.items) known.insert(item.objects.begin(), item.objects.end());
+  for (const VNKDrawn& drawn : vnkPageFindDrawn(sheet.page, kLeast)) {
+    const DKVisual* each = drawn.visual;
+    while (each && !known.contains(each)) each = each->parent;
+    if (!each && (isPicture(drawn.visual) || vnkVisualIsRuled(drawn.visual)))
+      rooms.push_back({VNKRoomKind::Picture, nullptr, dkRectTransform(drawn.box, upright), {}, isSoft(drawn.visual)});
+  }
+}
+
+// Paragraphs run in cards, or several texts stand on one ground and nothing else is drawn.
+bool areCards(const VNKPageRoom& drawing, const VNKFlowSheet& sheet) {
+  constexpr double kWide = 12, kEdge = 4;  // ems, for labels break sooner; points
+  constexpr std::size_t kTexts = 3;
+  std::vector<const VNKFlowItem*> texts;
+  for (const VNKFlowColumn& column : sheet.columns)
+    for (const VNKFlowItem& item : column.items)
+      if (item.text && item.kind == VNKBlockKind::Picture && rectOverlapY(item.box, drawing.box))
+        texts.push_back(&item);
+  const auto runsOn = [](const VNKFlowItem* item) { return !item->ends && item->box.width() > kWide * item->size; };
+  const auto isWhole = [&box = drawing.box](const VNKFlowItem* item) {
+    return vnkVisualIsGround(item->objects.front()) &&
+           (std::fabs(item->box.width() - box.width()) < kEdge || std::fabs(item->box.height() - box.height()) < kEdge);
+  };
+  return std::ranges::any_of(texts, runsOn) || (texts.size() >= kTexts && std::ranges::all_of(drawing.pieces, isWhole));
+}
+
+void addDrawings(const VNKFlowSheet& sheet, std::vector<VNKPageRoom>& rooms) {
+  std::map<std::uint32_t, VNKPageRoom> drawings;
+  for (const VNKFlowColumn& column : sheet.columns)
+    for (const VNKFlowItem& item : column.items) {
+      if (item.drawing == UINT32_MAX) continue;
+      VNKPageRoom& drawing =
+          drawings.try_emplace(item.drawing, VNKPageRoom{VNKRoomKind::Drawing, &column, {}, {}}).first->second;
+      drawing.drawing = item.drawing;
+      drawing.box = rectAddRect(drawing.box, item.box);
+      drawing.pieces.push_back(&item);
+    }
+  for (auto& [number, drawing] : drawings) {
+    if (areCards(drawing, sheet)) drawing.kind = VNKRoomKind::Cards;
+    rooms.push_back(std::move(drawing));
+  }
+}
+
+}  // namespace
+
+bool vnkFlowIsGround(const VNKFlowItem& item) {
+  if (item.text || item.objects.size() != 1) return false;
+  const bool side = std::min(item.box.width(), item.box.height()) < kBorder;  // a clip may show no more of a border
+  return (side && item.objects[0]->kind == DKVisualKind::Path) || vnkVisualIsGround(item.objects[0]);
+}
+
+std::vector<VNKPageRoom> vnkFlowListRooms(const DKMatrix& upright, const VNKFlowSheet& sheet) {
+  std::vector<VNKPageRoom> rooms;
+  for (const VNKFlowColumn& column : sheet.columns) {
+    addGrounds(column, rooms);
+    vnkFlowAddHeadedCards(column, rooms);
+  }
+  addPaper(upright, sheet, rooms);
+  for (VNKPageRoom& room : rooms) {
+    const VNKFlowColumn* columns = room.column ? room.column : sheet.columns.data();
+    for (const VNKFlowColumn& column : std::span(columns, room.column ? 1 : sheet.columns.size()))
+      for (const VNKFlowItem& item : column.items)
+        if (item.text && rectInside(item.box, room.box)) room.end = std::min(room.end, item.box.bottom);
+  }
+  addDrawings(sheet, rooms);
+  return rooms;
+}
+
+const VNKPageRoom* vnkFlowFindDrawing(const VNKFlowSheet& sheet, const DKVisual* label) {
+  const auto number = sheet.labels.find(label);
+  const auto drawing = number == sheet.labels.end()
+                           ? sheet.rooms.end()
+                           : std::ranges::find(sheet.rooms, number->second, &VNKPageRoom::drawing);
+  return drawing == sheet.rooms.end() ? nullptr : &*drawing;
+}
+
+bool vnkVisualIsRuled(const DKVisual* visual) {
+  constexpr double kUpright = 2;  // points; scanned forms are crooked
+  constexpr double kCorner = 20;
+  constexpr int kFewestSides = 2;
+  int curves = 0, sides = 0;
+  constexpr std::uint32_t kRectangle = 5;
+  if (visual->kind != DKVisualKind::Path) return false;
+  const DKPath& path = static_cast<const DKPathObject*>(visual)->path;
+  if (path.opCount <= kRectangle) return true;
+  for (std::uint32_t op = 0, point = 0; op < path.opCount; ++op) {
+    if (path.ops[op] == DKPath::Close) continue;
+    if (path.ops[op] == DKPath::Curve) {
+      const Point from = path.points[point - 1], to = path.points[point + 2];
+      if (std::max(std::fabs(to.x - from.x), std::fabs(to.y - from.y)) > kCorner) return false;
+      ++curves;
+      point += 3;
+      continue;
+    }
+    const Point to = path.points[point++];
+    if (path.ops[op] == DKPath::Move) continue;
+    const Point from = path.points[point - 2];
+    if (std::fabs(to.x - from.x) > kUpright && std::fabs(to.y - from.y) > kUpright) return false;
+    sides += std::hypot(to.x - from.x, to.y - from.y) > kUpright;
+  }
+  return curves == 0 || sides >= kFewestSides;  // a badge has none
+}
+
+bool vnkVisualIsGround(const DKVisual* visual) {
+  if (visual->kind != DKVisualKind::Group) return vnkVisualIsRuled(visual);
+  const auto* group = static_cast<const DKGroup*>(visual);
+  return isShaded(group) || isBordered(group);
+}
