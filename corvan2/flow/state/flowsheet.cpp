@@ -8,8 +8,8 @@
 #include <utility>
 
 #include "corvan2/flow/state/flownotes.h"
-#include "corvan2/flow/state/largeboxes.h"
 #include "corvan2/flow/state/pagekinds.h"
+#include "corvan2/flow/state/pagerooms.h"
 #include "corvan2/flow/state/senderside.h"
 #include "corvan2/flow/state/separatorflow.h"
 #include "corvan2/flow/state/whitearound.h"
@@ -114,7 +114,7 @@ class SheetReader {
     findFeet();
     vnkFlowFindSeparators(*story_.flow, reading_, sheet_);
     addArrived();
-    vnkFlowAddLargeBoxes(story_.flow->upright, sheet_);
+    vnkFlowAddLargeRooms(story_.flow->upright, sheet_);
     addFields();
     findFloors();
     addFree(around);
