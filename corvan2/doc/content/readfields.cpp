@@ -25,6 +25,7 @@ namespace {
 
 constexpr double kFarthest = 200;    // points from a field to the words that say what it is
 constexpr double kNear = 30;         // from a box to its words
+constexpr double kBetween = 20;      // from one to the next; where more is, there are words
 constexpr double kOverlap = 3;       // by which they may meet
 constexpr double kRightBefore = 10;  // from the words that ask for a field to that
 constexpr double kMostHeight = 20;   // of a line beside a field; what is higher is a paragraph that it stands next to
@@ -434,8 +435,9 @@ DItem* findBehind(const Field& box, int page, const std::map<const DItem*, doubl
         middle < item->box.bottom || middle > item->box.top)
       continue;
     const auto begin = begins.find(item);
-    const double distance = (begin == begins.end() ? item->box.left : begin->second) - box.box.right;
-    if (distance < -kOverlap || distance > least) continue;
+    const bool hasBoxes = begin != begins.end();
+    const double distance = (hasBoxes ? begin->second : item->box.left) - box.box.right;
+    if (distance < -kOverlap || distance > (hasBoxes ? std::min(least, kBetween) : least)) continue;
     least = distance;
     found = item;
   }

@@ -81,10 +81,11 @@ std::vector<Square> findSquares(DKPage* page) {
   for (const DKPathObject* path : dkPageGetPaths(page)) {
     if ((!path->fill && !path->stroke) || dkVisIsHidden(page, path)) continue;
     const Rect box = dkPathGetBounds(path->path);
+    const bool square = isSquare(*path, box);
     const auto isAround = [&](const Square& each) {
       Rect wider = each.box;
       rectGrow(wider, 1, 1);
-      return !isSame(each.box, box) && wider.left <= box.left && wider.right >= box.right &&
+      return !(square && isSame(each.box, box)) && wider.left <= box.left && wider.right >= box.right &&
              wider.bottom <= box.bottom && wider.top >= box.top &&
              std::max(box.width(), box.height()) > kLeastMark * each.box.width();
     };
@@ -92,7 +93,7 @@ std::vector<Square> findSquares(DKPage* page) {
     const auto around = std::ranges::find_if(squares, isAround);
     if (around != squares.end()) {
       if (dark) around->marked = true;
-    } else if (isSquare(*path, box)) {
+    } else if (square) {
       paint(*path, box, squares);
       if (squares.size() > kMost) return {};
     }
@@ -129,7 +130,7 @@ std::optional<InLine> findInLine(const DKTLStory& story, const DKTLLine& line, c
     const double width = dkTLCharGetWidth(story, line, at);
     const DKTLCell cell = cells.empty() ? DKTLCell{x, x + width, false} : cells[at - line.first];
     x += width;
-    if (story.chars[at].flags & kWhite) continue;
+    if (story.chars[at].flags & kWhite || story.chars[at].unit == u'.') continue;  // dots lead up to it
     const double centre = (cell.left + cell.right) / 2;
     if (centre > box.left && centre < box.right) return InLine{at, false, -1, true};
     if (centre < middle && cell.right > left) left = cell.right, before = at;
@@ -183,7 +184,7 @@ void VNKTickBoxes::Begin(DKPage* page, int index, const std::vector<DKTLStory*>&
 void VNKTickBoxes::place(DKPage* page, std::size_t box, const std::vector<DKTLStory*>& stories) {
   constexpr double kMiddle = 0.35, kOff = 0.45;      // sizes from the baseline to the middle of letters; from there
   constexpr double kSmallest = 0.5, kLargest = 1.8;  // sizes
-  constexpr double kRather = 3;                      // so much nearer are words before a box, when it is theirs
+  constexpr double kRather = 5;                      // so much nearer are words before a box, when it is theirs
   const DKTLStory* best = nullptr;
   InLine found;
   double least = HUGE_VAL, x = 0;
@@ -200,7 +201,10 @@ void VNKTickBoxes::place(DKPage* page, std::size_t box, const std::vector<DKTLSt
       const std::optional<InLine> in = findInLine(*story, line, there);
       if (!in) continue;
       if (in->distance < 0 && in->within) return;
-      const double distance = in->within ? 0 : in->behind ? kRather * in->distance : in->distance;
+      const istr last = dkTLCharGetStr(*story, in->at);
+      const bool leads =
+          in->behind && !last.empty() && istrview(u"\u25BA\u25B6\u25B8\u2192").find(last[0]) != istrview::npos;
+      const double distance = in->within || leads ? 0 : in->behind ? kRather * in->distance : in->distance;
       if (distance < least) least = distance, best = story, found = *in, x = there.left;
     }
   }
