@@ -16,11 +16,25 @@
 static constexpr istrview kToTick = u"\u2610";
 static constexpr double kSame = 0.5;  // points
 
+// A square that stands on a corner.
+static bool isDiamond(const DKPathObject* path) {
+  constexpr double kOff = 0.1;  // of its width
+  if (!dkPathHasFourCorners(path->path)) return false;
+  const Rect box = dkPathGetBounds(path->path);
+  const double off = kOff * box.width();
+  return std::all_of(path->path.points, path->path.points + 4, [&](Point corner) {
+    const double x = std::fabs(corner.x - (box.left + box.right) / 2);
+    const double y = std::fabs(corner.y - (box.bottom + box.top) / 2);
+    return std::min(x, y) < off && std::fabs(std::max(x, y) - box.width() / 2) < off;
+  });
+}
+
 // The letter that a path looks like; empty when it is no bullet.
 static istrview signOf(const DKPathObject* path) {
   const std::uint8_t* end = path->path.ops + path->path.opCount;
   const bool round = std::find(path->path.ops, end, DKPath::Curve) != end;
   const bool sides = std::find(path->path.ops, end, DKPath::Line) != end;  // between round corners
+  if (path->fill && isDiamond(path)) return u"\u2666";
   if (path->fill) return round ? u"\u2022" : dkPathIsRectangle(path->path) ? u"\u25AA" : u"";
   if (!path->stroke) return {};
   if (round) return sides ? kToTick : u"\u25E6";
@@ -75,7 +89,7 @@ bool DKTLBulletPaths::hasOthersBelow(const DKTLBulletPath& bullet) const {
   });
 }
 
-std::vector<DKTLDrawnBullet> dkTLFindDrawnBullets(const DKTLStory& story) {
+std::vector<DKTLDrawnBullet> dkTLFindDrawnBullets(const DKTLStory& story, bool onlyHanging) {
   constexpr double kStep = 2, kBelowBullet = 2;  // points
   std::vector<DKTLDrawnBullet> found;
   std::vector<DKTLDrawnBullet> notHanging;         // of paragraphs whose other lines begin elsewhere
@@ -102,7 +116,7 @@ std::vector<DKTLDrawnBullet> dkTLFindDrawnBullets(const DKTLStory& story) {
       if (each.sign != other.sign || std::fabs(each.first - other.first) > kSame ||
           std::fabs(each.text - other.text) > kSame)
         continue;
-      if (std::fabs(other.start - other.first) > kBelowBullet) return true;
+      if (onlyHanging && std::fabs(other.start - other.first) > kBelowBullet) return true;
       each.start = other.start;
     }
     return false;
