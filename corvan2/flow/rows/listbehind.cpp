@@ -195,8 +195,8 @@ void VNKOpenItems::CountOn(DKTLStory& story, std::vector<DKTLDamage>& damage, VN
     if (!place.story) continue;
     makeItem(*place.story, place.para);  // before the edit, so that what stands behind it counts on, too
     std::vector<DKTLDamage> more;
-    change(
-        *place.story, [&](DKTLStory& text) { return setNumber(text, place.para, same->next); }, &more);
+    const auto countOn = [&](DKTLStory& text) { return setNumber(text, place.para, same->next); };
+    if (change(*place.story, countOn, &more)) continue;
     damage.insert(damage.end(), more.begin(), more.end());
   }
 }
