@@ -116,6 +116,7 @@ VNKRooms::VNKRooms(const DKTLStory& story, const VNKFlowSheet& sheet, const VNKF
   findAround(grown);
   addBanners();
   findOwnDrawing();
+  findBesideCard(grown);
   findFoot(grown);
 }
 
@@ -164,7 +165,7 @@ bool VNKRooms::Keep(const VNKFlowItem& item) const {
       room = &ground;
   if (room && room->top > head_) return true;
   const Rect& moving = room ? *room : place;
-  return drawing_.contains(&item) ||
+  return drawing_.contains(&item) || besideCard_.contains(&item) ||
          (moving.top > own_.bottom && (moving.left > own_.right - kTouches || moving.right < own_.left + kTouches));
 }
 
@@ -449,6 +450,37 @@ void VNKRooms::findOwnDrawing() {
     tears |= item->box.top - item->down > growth_.edited;
   }
   if (!tears) drawing_.clear();
+}
+
+// The text beside a card, such as the letter or the job beside a bar with addresses, reaches farther down than that. It
+// is one thing, and stays as a whole down to what stands below both of them. Only where the card has become shorter
+// than it was does that come up, with all beside it.
+void VNKRooms::findBesideCard(double grown) {
+  if (own_.right > 1e8 || state_.cells || std::min(grown, grown - growth_.by) < -kFlowSame) return;
+  const auto isBeside = [this](const Rect& box) {
+    return box.left > own_.right - kTouches || box.right < own_.left + kTouches;
+  };
+  std::vector<const VNKFlowItem*> texts;  // below the card
+  double end = -HUGE_VAL;                 // of what stands beside it
+  bool begins = false;
+  for (const VNKFlowItem& item : column_.items) {
+    const Rect place = placeOf(item);
+    if (isBeside(place)) {
+      begins |= item.text && place.top > own_.bottom && place.bottom < own_.top;
+    } else if (place.top < own_.bottom + kTouches) {
+      if (item.text) texts.push_back(&item);
+      if (place.left < own_.left - kInside || place.right > own_.right + kInside) end = std::max(end, place.top);
+    }
+  }
+  if (!begins) return;
+  const auto isInRow = [&](const VNKFlowItem* text) {
+    return std::ranges::any_of(column_.items, [&](const VNKFlowItem& item) {
+      return item.text && isBeside(placeOf(item)) && vnkIsSamePlace(item.base - item.down, text->base - text->down);
+    });
+  };
+  if (2 * std::ranges::count_if(texts, isInRow) > std::ssize(texts)) return;  // rows begin below the card
+  for (const VNKFlowItem& item : column_.items)
+    if (const Rect place = placeOf(item); isBeside(place) && place.bottom > end) besideCard_.insert(&item);
 }
 
 bool VNKRooms::EndsWithPage(const VNKFlowItem& item) const {

@@ -58,6 +58,7 @@ class VNKRooms {
   VNKRoom findWhiteBelow() const;
   VNKRoom findWhiteBeside() const;
   void findOwnDrawing();
+  void findBesideCard(double grown);
   template <class Is>
   std::vector<std::pair<double, double>> findTaken(const Is& is) const;
   double findFootOnGround() const;
@@ -77,5 +78,6 @@ class VNKRooms {
   std::vector<Rect> others_;                                ///< now
   double head_ = 0;                                         ///< rooms that begin above this stand beside the text
   std::unordered_set<const VNKFlowItem*> drawing_;          ///< that stands beside its label
+  std::unordered_set<const VNKFlowItem*> besideCard_;       ///< that the text stands on
   double foot_ = -HUGE_VAL;                                 ///< what stood below this at first stays
 };
