@@ -136,14 +136,22 @@ struct Text {
   }
 };
 
+// A dish has a note below it, a name its address: smaller letters below larger ones.
+bool isNote(const VNKFlowItem& name, const VNKFlowItem& note) {
+  constexpr double kSmaller = 0.92;
+  return vnkIsNear(name.box.left, note.box.left) && note.size < kSmaller * name.size;
+}
+
 std::vector<Text> findTexts(const VNKColumnFlow& state, std::vector<const VNKFlowItem*> lines) {
+  constexpr double kNote = 0.7;  // ems of white above one
   std::ranges::stable_sort(lines, std::ranges::greater(), [](const VNKFlowItem* item) { return item->box.top; });
   std::vector<Text> texts;
   for (const VNKFlowItem* item : lines) {
     const auto goesOn = [&](const Text& text) {
       if (text.items.back()->IsInFrameOf(*item)) return true;
       const double white = text.items.back()->box.bottom - item->box.top;
-      return rectOverlapX(text.box, item->box) && white < state.WhiteBetweenLines() + kFlowMoreWhite &&
+      const double most = isNote(*text.items.back(), *item) ? kNote * item->size : 0;
+      return rectOverlapX(text.box, item->box) && white < std::max(state.WhiteBetweenLines() + kFlowMoreWhite, most) &&
              white > -0.5 * item->size;
     };
     const auto known = std::ranges::find_if(texts, goesOn);
@@ -187,13 +195,10 @@ void joinEven(std::vector<Text>& texts, const std::function<bool(const VNKFlowIt
   }
 }
 
-// A dish with a note below it, a name with an address: smaller letters below larger ones.
 bool isNoted(const Text& text) {
-  constexpr double kSmaller = 0.92;
   const auto& lines = text.items;
-  return lines.size() > 1 && vnkIsNear(lines[0]->box.left, lines[1]->box.left) &&
-         std::all_of(lines.begin() + 1, lines.end(),
-                     [first = lines[0]](const VNKFlowItem* line) { return line->size < kSmaller * first->size; });
+  return lines.size() > 1 && std::all_of(lines.begin() + 1, lines.end(),
+                                         [first = lines[0]](const VNKFlowItem* line) { return isNote(*first, *line); });
 }
 
 // Where the block of lines ends that the edited one belongs to: a frame may have more of them, with white between.
