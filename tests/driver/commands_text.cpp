@@ -258,6 +258,7 @@ class TableTyping {
     if (key != u'\n' || !vnkEndsTableRow(caret_)) return false;
     return error = enterMade(vnkEndTableRow(caret_, made_)), true;
   }
+  bool IsInEmptyCell() const { return empty_.has_value(); }
 
  private:
   int enterMade(int error) { return error ? error : enter(made_.GetCell(0)); }
@@ -296,6 +297,17 @@ int typeInRow(DKTLSelection& caret, ichar key) {
   return place->newLine ? vnkChangeStory(*caret.story, [&](DKTLStory&) { return place->BeginLine(caret); }) : 0;
 }
 
+// A key may have changed other texts so much that all of the page are read anew, as the window knows, too.
+void renew(DKTLSelection& caret, DKPage* page, Point at) {
+  std::vector<DKTLStory*> stories;
+  if (vnkPageBeginEdit(page, stories)) return vnkErrorClear();
+  if (std::ranges::find(stories, caret.story) != stories.end()) return;
+  constexpr double kReach = 3;  // points
+  DKTLPlace found;
+  DKTLStory* story = dkTLFindNearest(stories, page, at, kReach, found);
+  caret = {story, found.at, found.at, found.atLineEnd};
+}
+
 // "\n", "\t" and "\b" stand for Return, Tab and Backspace.
 istr readKeys(istrview text) {
   constexpr istrview kNames = u"ntb", kKeys = u"\n\t\b";
@@ -326,6 +338,10 @@ int type(DKDoc* doc, const Options& options, const Words& words) {
     int error = 0;
     if (!table.Take(key, error)) error = typeInRow(caret, key);
     if (error) return error;
+    if (table.IsInEmptyCell()) continue;  // it has no text yet
+    const DKTLLine& line = caret.story->lines[dkTLLineOf(*caret.story, caret.caret())];
+    renew(caret, caret.story->galleys[line.galley].page, vnkGetCaretPlace(caret));
+    if (!caret.story) return vnkErrorSet(VNK_DOES_NOT_EXIST, "The text that was typed isn't there any more");
   }
   return dkDocSave(doc, words[1]);
 }

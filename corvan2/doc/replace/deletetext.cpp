@@ -14,11 +14,11 @@
 #include "corvan2/flow/rows/stripes.h"
 #include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/flow/stories.h"
+#include "corvan2/page/basics/listsbeside.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/readpage.h"
 #include "corvan2/page/sheet/lookaround.h"
-#include "corvan2/page/tables/listsbeside.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dkclauses.h"
@@ -237,9 +237,11 @@ static int deleteSeen(DKPage* page, const DKPageText& text, const DKTextRange& r
 // Where texts don't close up by themselves, their column does. A row that can't go without harm to others is only
 // emptied.
 static int deleteSoundly(DKPage* page, const DKPageText& text, const DKTextRange& range) {
+  const bool pictured = vnkTextHasPicture(page, text, range);
   const VNKDeletion seen = vnkTryDeletion(page, text, range, deleteSeen);
-  if (seen == VNKDeletion::Sound || seen == VNKDeletion::Failed) return deleteSeen(page, text, range);
+  if (!pictured && (seen == VNKDeletion::Sound || seen == VNKDeletion::Failed)) return deleteSeen(page, text, range);
   if (vnkTryDeletion(page, text, range, vnkPageCloseUp) == VNKDeletion::Sound) return vnkPageCloseUp(page, text, range);
+  if (seen == VNKDeletion::Sound || seen == VNKDeletion::Failed) return deleteSeen(page, text, range);
   return seen == VNKDeletion::LeavesHole ? deleteSeen(page, text, range) : vnkPageEmptyText(page, text, range);
 }
 

@@ -137,11 +137,16 @@ bool isClosedUp(const PageRest& before, const PageRest& after) {
   }
   if (!above || !below) return true;
   const double white = std::max(above->base - column.base, last - below->base) + kMore * column.size;
-  const auto placeOf = [&after](const Entry& entry) {
-    return std::ranges::find_if(after.entries, [&](const Entry& each) { return each.text == entry.text; });
+  // Marks such as "V" stand at several lines.
+  const auto findNow = [&after](const Entry& entry, double limit) {
+    const Entry* found = nullptr;
+    for (const Entry& each : after.entries)
+      if (each.text == entry.text && each.base < limit && (!found || each.base > found->base)) found = &each;
+    return found;
   };
-  const auto upper = placeOf(*above), lower = placeOf(*below);
-  return upper == after.entries.end() || lower == after.entries.end() || upper->base - lower->base < white;
+  const Entry* upper = findNow(*above, above->base + kVNKNear);
+  const Entry* lower = upper ? findNow(*below, upper->base) : nullptr;
+  return !lower || upper->base - lower->base < white;
 }
 
 bool areLettersThere(const PageRest& before, const PageRest& after) {

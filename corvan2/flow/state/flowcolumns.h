@@ -16,8 +16,8 @@
 
 #include "corvan2/flow/state/rowparts.h"
 #include "corvan2/page/basics/alike.h"
+#include "corvan2/page/basics/listsbeside.h"
 #include "corvan2/page/columns/columnspeech.h"
-#include "corvan2/page/tables/listsbeside.h"
 #include "dkd/visual/dkvismove.h"
 #include "global/quad.h"
 

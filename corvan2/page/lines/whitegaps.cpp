@@ -363,7 +363,7 @@ bool isBehindNumber(const VNKPage& page, const std::vector<Row>& rows, std::size
 
 }  // namespace
 
-VNKWhiteGaps::VNKWhiteGaps(const VNKPage& page) {
+VNKWhiteGaps::VNKWhiteGaps(const VNKPage& page) : lists_(page, 0) {
   findCuts(page, page.words, false);
   // Lines that are read from the right begin there.
   if (!page.fromRight && std::ranges::any_of(page.letters, [](ichar c) { return vnkIsRtl(char32_t{c}); })) {
@@ -404,6 +404,8 @@ void VNKWhiteGaps::findCuts(const VNKPage& page, const std::vector<VNKWord>& wor
 }
 
 bool VNKWhiteGaps::Part(std::uint16_t turn, double base, double size, double left, double next) const {
+  const int list = turn == 0 ? lists_.Find({left, base}) : 0;
+  if (list > 0 && lists_.Find({next, base}) > list) return true;
   const double near = kVNKAligned * size;
   for (auto cut = std::lower_bound(cuts_.begin(), cuts_.end(), Cut{turn, base - near, 0});
        cut != cuts_.end() && cut->turn == turn && cut->base <= base + near; ++cut)

@@ -1,11 +1,14 @@
 // White gaps that part columns, however narrow they are.
 //
 // Gaps between words stand anywhere. Where line after line something begins at the same place behind one, with running
-// text at both sides, two columns stand beside each other. A line that runs over the gap doesn't change that.
+// text at both sides, two columns stand beside each other. A line that runs over the gap doesn't change that. Lists
+// with titles of their own need no running text.
 #pragma once
 
 #include <cstdint>
 #include <vector>
+
+#include "corvan2/page/basics/listsbeside.h"
 
 struct VNKPage;
 struct VNKWord;
@@ -26,5 +29,6 @@ class VNKWhiteGaps {
     double base, at;
     bool operator<(const Cut& other) const { return turn != other.turn ? turn < other.turn : base < other.base; }
   };
-  std::vector<Cut> cuts_;  ///< ascending
+  std::vector<Cut> cuts_;       ///< ascending
+  const VNKListsBeside lists_;  ///< of upright text
 };

@@ -7,6 +7,7 @@
 
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/labels.h"
+#include "corvan2/page/basics/listsbeside.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/textbands.h"
 #include "corvan2/page/basics/vnkpage.h"
@@ -14,7 +15,6 @@
 #include "corvan2/page/tables/boxcells.h"
 #include "corvan2/page/tables/gridtexts.h"
 #include "corvan2/page/tables/joinedrows.h"
-#include "corvan2/page/tables/listsbeside.h"
 #include "corvan2/page/tables/whitecolumns.h"
 #include "global/ichartype.h"
 #include "global/vnkmiddle.h"
@@ -61,7 +61,7 @@ class AlignedFinder {
             titles = std::exchange(lines[next], below) > below;
           }
           const Rect strip{lines[next], top.from, lines[next + 1], top.to};
-          if (isTaken(strip) || hasGap(strip)) break;
+          if (isTaken(strip) || hasGap(strip) || lists_.AreIn(strip)) break;
           if (isRows(strip) || (next > first && isExplained({lines[first], top.from, lines[next], top.to}, strip)))
             end = next + 1;
           else if (next == first || !goesOnBelow(std::span(lines).subspan(next - 1), strip))

@@ -207,12 +207,34 @@ bool isNextClause(const std::vector<int>& before, std::vector<int> number) {
 
 }  // namespace
 
+// "\u00A7 3", then "(1)" and "(2)" below it: each kind counts on, or anew below another one.
+bool VNKGridTexts::countsSections(const Column& column) {
+  std::map<istr, int> counted;  // up to where, by what stands around the number
+  istr above;
+  for (const Text* text : column) {
+    constexpr istrview kDigits = u"0123456789";
+    const std::size_t first = text->all.find_first_of(kDigits);
+    if (first == istr::npos) return false;
+    const std::size_t end = std::min(text->all.find_first_not_of(kDigits, first), text->all.size());
+    const istr kind = text->all.substr(0, first).append(u"1").append(text->all.substr(end));
+    if (kind.find_first_of(u"()\u00A7") == istr::npos) return false;
+    const int number = vnkReadWhole(istrview(text->all).substr(first, end - first));
+    const auto known = counted.find(kind);
+    const bool begins = kind != above && (number == 1 || above.empty());
+    if (!begins && (known == counted.end() || number != known->second + 1)) return false;
+    counted[kind] = number;
+    above = kind;
+  }
+  return true;
+}
+
 // The clauses of a contract, whose numbers stand before their text. Before values such numbers are values, too.
 bool VNKGridTexts::countsClauses() const {
   constexpr std::size_t kLeast = 3;
   const Column column = columnOf(0);
   for (std::size_t i = 1; i < columns_; ++i)
     if (hasValues(columnOf(i))) return false;
+  if (column.size() >= kLeast && countsSections(column)) return true;
   std::vector<int> before;
   for (const Text* text : column) {
     std::vector<int> number = istrReadClause(text->word);

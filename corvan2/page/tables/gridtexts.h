@@ -82,6 +82,7 @@ class VNKGridTexts {
   bool hasLabels() const;
   bool runsOn(bool headed) const;
   bool isRunningText(std::size_t column) const;
+  static bool countsSections(const Column& column);
   bool countsClauses() const;
   static bool countsEntries(const Column& column);
   bool isList() const;

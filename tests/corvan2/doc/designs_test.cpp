@@ -2,9 +2,9 @@
 #include <gtest/gtest.h>
 
 #include "corvan2/doc/replace/vnkreplace.h"
+#include "corvan2/page/basics/listsbeside.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/readpage.h"
-#include "corvan2/page/tables/listsbeside.h"
 #include "corvan2/page/vnkpagetext.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextreplace.h"

@@ -1,5 +1,5 @@
 // Two lists beside each other are no table together.
-#include "corvan2/page/tables/listsbeside.h"
+#include "corvan2/page/basics/listsbeside.h"
 
 #include "corvan2/page/readpage.h"
 #include "tests/corvan2/flowingpages.h"

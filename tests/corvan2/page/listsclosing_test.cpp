@@ -1,5 +1,5 @@
 // Rows that go from one of several lists beside each other.
-#include "corvan2/page/tables/listsbeside.h"
+#include "corvan2/page/basics/listsbeside.h"
 
 #include "corvan2/doc/replace/deletetext.h"
 #include "corvan2/page/markedtext.h"
@@ -8,18 +8,21 @@
 
 namespace {
 
-// Two titles in each of two columns, with prices below them.
-std::string priceLists() {
+// Two titles in each of two columns, with prices below them. `centred`: above the middle of their list.
+std::string priceLists(bool centred = false) {
   std::string content = "BT ";
-  const auto add = [&content](int size, int x, int y, const std::string& text) {
+  const auto add = [&content](int size, double x, int y, const std::string& text) {
     content += "/F " + std::to_string(size) + " Tf 1 0 0 1 " + std::to_string(x) + " " + std::to_string(y) + " Tm (" +
                text + ") Tj ";
   };
-  const char* const titles[][2] = {{"Women", "Men"}, {"Colours", "Children"}};
+  constexpr double kLetter = 7.784;  // each of those in the titles
+  const std::string titles[][2] = {{"banana", "bean"}, {"pea", "dough"}};
   for (int part = 0; part < 2; ++part)
     for (int list = 0; list < 2; ++list) {
       const int x = 50 + 260 * list, y = 700 - 140 * part;
-      add(14, x, y, titles[part][list]);
+      const std::string& title = titles[part][list];
+      const double half = (225 - kLetter * static_cast<double>(title.size())) / 2;
+      add(14, centred ? x + half : x, y, title);
       for (int row = 0; row < 4; ++row) {
         const std::string number = std::to_string(10 * part + 5 * list + row);
         add(10, x, y - 28 - 20 * row, "Item" + number);
@@ -52,6 +55,22 @@ TEST(ListsClosingUp, ARowOfOneClosesUpBelowItsOwnTitle) {
   EXPECT_EQ(now.text.find(u"Item6"), istr::npos);
   EXPECT_EQ(moved(u"Item7"), 20);
   EXPECT_EQ(moved(u"17.50"), 20);
-  for (const istrview stays : {u"Item2", u"Item5", u"Children", u"Colours", u"Item15", u"115.50"})
+  for (const istrview stays : {u"Item2", u"Item5", u"dough", u"pea", u"Item15", u"115.50"})
     EXPECT_EQ(moved(stays), 0) << istrtoUTF8(stays);
+}
+
+TEST(ListsClosingUp, TitlesMayStandInTheMiddleOfTheirLists) {
+  const std::string rules = "50 730 488 1 re f 50 440 488 1 re f ";
+  const EditedPage edited(letterPage(rules + priceLists(true)));
+  EXPECT_TRUE(vnkPageRead(edited.page())->grids.empty() || vnkPageRead(edited.page())->grids[0].box.width() < 300);
+  const DKPageText text = vnkPageGetMarkedText(edited.page());
+  EXPECT_LT(text.text.find(u"113.50"), text.text.find(u"bean")) << "one list is read after the other";
+  const std::size_t first = text.text.find(u"Item6"), end = text.text.find(u"16.50") + 5;
+  ASSERT_EQ(vnkPageDeleteText(edited.page(), text, {first, end - first}), 0);
+  const DKPageText now = vnkPageGetMarkedText(edited.page());
+  const auto moved = [&](istrview words) {
+    return std::lround(now.boxes[now.text.find(words)].bottom - text.boxes[text.text.find(words)].bottom);
+  };
+  EXPECT_EQ(moved(u"17.50"), 20);
+  for (const istrview stays : {u"Item1", u"11.50", u"pea", u"112.50"}) EXPECT_EQ(moved(stays), 0) << istrtoUTF8(stays);
 }

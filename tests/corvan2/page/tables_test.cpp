@@ -594,6 +594,14 @@ TEST(Tables, ClausesOfAContractAreNone) {
     y -= 10;
   }
   EXPECT_EQ(cellsOf(clauses), "");
+
+  constexpr std::pair<const char*, const char*> kSections[] = {
+      {"\\247 1", "The flat"}, {"\\(1\\)", "The owner lets it"},     {"\\(2\\)", "There are two keys"},
+      {"\\247 2", "The rent"}, {"\\(1\\)", "It is paid each month"}, {"\\(2\\)", "It may be raised"}};
+  std::string sections;
+  y = 90;
+  for (const auto& [number, words] : kSections) sections += text(12, y, number) + text(36, y, words), y -= 10;
+  EXPECT_EQ(cellsOf(sections), "");
 }
 
 TEST(Tables, ContentsBesideRunningTextAreNone) {

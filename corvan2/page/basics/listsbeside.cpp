@@ -1,4 +1,4 @@
-#include "corvan2/page/tables/listsbeside.h"
+#include "corvan2/page/basics/listsbeside.h"
 
 #include <algorithm>
 #include <cmath>
@@ -40,6 +40,14 @@ Words findTitles(const Words& words, double size, double least) {
   return titles;
 }
 
+// Where the line of a title ends, of which this is the first word.
+double findEndOf(const Words& words, const VNKWord* title) {
+  double end = title->right;
+  for (const VNKWord* word : words)
+    if (vnkIsNear(word->base, title->base) && word->left < end + title->size) end = std::max(end, word->right);
+  return end;
+}
+
 // The baselines of what stands below a title, as far to the right as the next list, from top to bottom.
 std::vector<double> findRows(const Words& words, const VNKWord* title, double right, double bottom) {
   std::vector<double> rows;
@@ -70,7 +78,25 @@ VNKListsBeside::VNKListsBeside(const VNKPage& page, std::uint16_t turn) {
   for (const VNKWord* word : words) sizes.push_back(word->size);
   const double size = vnkGetMiddle(sizes);
   const VNKObstacles& drawn = vnkPageGetObstacles(page, turn);
-  if (!findByTitles(words, drawn, size) && !findByRows(words, drawn, size)) begins_.clear();
+  if (!findByTitles(words, drawn, size) && !findByMiddles(words, drawn, size) && !findByRows(words, drawn, size))
+    begins_.clear();
+}
+
+// From where to where their titles stand, and which of these are beside each other.
+template <class Lists>
+void VNKListsBeside::noteTitles(const Lists& lists) {
+  top_ = -HUGE_VAL;
+  levels_.clear();
+  last_ = HUGE_VAL;
+  std::vector<double> bases;
+  for (const auto& [place, titles] : lists)
+    for (const VNKWord* title : titles) {
+      const double top = title->base + title->size;
+      top_ = std::max(top_, top), last_ = std::min(last_, title->base);
+      if (std::ranges::any_of(bases, [title](double base) { return vnkIsNear(base, title->base); }))
+        levels_.push_back(top);
+      bases.push_back(title->base);
+    }
 }
 
 // Each has several titles, and these begin below each other.
@@ -81,23 +107,45 @@ bool VNKListsBeside::findByTitles(const Words& words, const VNKObstacles& drawn,
     titles[std::lround(title->left / kVNKNear)].push_back(title);
   std::erase_if(titles, [](const auto& each) { return each.second.size() < 2; });
   if (std::ranges::any_of(titles, [&drawn](const auto& each) { return areOnCards(each.second, drawn); })) return false;
-  top_ = -HUGE_VAL;
-  double last = HUGE_VAL;
-  for (const auto& [place, own] : titles) {
-    begins_.push_back(own.front()->left);
-    for (const VNKWord* word : own) top_ = std::max(top_, word->base + word->size), last = std::min(last, word->base);
-  }
-  std::vector<double> bases;
-  for (const auto& [place, own] : titles)
-    for (const VNKWord* word : own) {
-      if (std::ranges::any_of(bases, [word](double base) { return vnkIsNear(base, word->base); }))
-        levels_.push_back(word->base + word->size);
-      bases.push_back(word->base);
-    }
-  bottom_ = findEnd(words, drawn, last, size);
+  for (const auto& [place, own] : titles) begins_.push_back(own.front()->left);
+  noteTitles(titles);
+  bottom_ = findEnd(words, drawn, last_, size);
   return begins_.size() > 1 && std::ranges::all_of(titles, [this](const auto& each) {
            return std::ranges::all_of(each.second, [this](const VNKWord* word) { return word->base > bottom_; });
          });
+}
+
+// The same where titles stand in the middle of their lists: these reach as far to either side of them.
+bool VNKListsBeside::findByMiddles(const Words& words, const VNKObstacles& drawn, double size) {
+  constexpr double kLarger = 1.2;
+  begins_.clear();
+  std::map<double, Words> lists;  // by the middle of their titles
+  for (const VNKWord* title : findTitles(words, size, kLarger)) {
+    const double middle = (title->left + findEndOf(words, title)) / 2;
+    const auto known =
+        std::ranges::find_if(lists, [middle](const auto& each) { return vnkIsNear(each.first, middle); });
+    (known == lists.end() ? lists[middle] : known->second).push_back(title);
+  }
+  std::erase_if(lists, [](const auto& each) { return each.second.size() < 2; });
+  if (lists.size() < 2 || std::ranges::any_of(lists, [&](const auto& each) { return areOnCards(each.second, drawn); }))
+    return false;
+  noteTitles(lists);
+  double limit = HUGE_VAL;  // where the next list begins
+  for (auto list = lists.rbegin(); list != lists.rend(); ++list) {
+    const double middle = list->first;
+    double right = middle;
+    for (const VNKWord* word : words)
+      if (word->base < top_ && word->base > last_ && word->left > middle && word->left < limit - 1)
+        right = std::max(right, word->right);
+    const auto begins = [&](const VNKWord* word) {
+      return word->base < top_ && word->base > last_ && vnkIsSameWall(word->left, 2 * middle - right);
+    };
+    if (std::ranges::count_if(words, begins) < 2) return false;
+    limit = (*std::ranges::find_if(words, begins))->left;
+    begins_.insert(begins_.begin(), limit);
+  }
+  bottom_ = findEnd(words, drawn, last_, size);
+  return bottom_ < last_;
 }
 
 // Each has one title, at the height of the others, and rows at heights of its own.
@@ -116,6 +164,7 @@ bool VNKListsBeside::findByRows(const Words& words, const VNKObstacles& drawn, d
     const VNKWord *left = *first, *right = *std::next(first);
     begins_ = {left->left, right->left};
     top_ = left->base + left->size;
+    last_ = left->base;
     bottom_ = findEnd(words, drawn, left->base, size);
     const std::vector<double> own = findRows(words, left, right->left - 1, bottom_);
     std::size_t apart = 0;
@@ -157,6 +206,10 @@ double VNKListsBeside::findEnd(const Words& words, const VNKObstacles& drawn, do
         end = std::max(end, std::min(rule.top + kHead * size, title - 1));
   }
   return end;
+}
+
+bool VNKListsBeside::AreIn(const Rect& box) const {
+  return count() > 1 && box.top > top_ && box.bottom < last_;
 }
 
 int VNKListsBeside::Find(Point begin) const {

@@ -18,6 +18,8 @@ class VNKListsBeside {
   int count() const { return begins_.empty() ? 0 : static_cast<int>(begins_.size()); }
   /// From the left one on; 0 for what stands above and below them.
   int Find(Point begin) const;
+  /// Whether a box has all of their titles in it.
+  bool AreIn(const Rect& box) const;
   /// The top of the next titles below a height that stand beside each other, as parts of the lists that begin together;
   /// far below the page where there are none.
   double FindLevelTitles(double below) const;
@@ -28,10 +30,13 @@ class VNKListsBeside {
 
  private:
   bool findByTitles(const std::vector<const VNKWord*>& words, const VNKObstacles& drawn, double size);
+  bool findByMiddles(const std::vector<const VNKWord*>& words, const VNKObstacles& drawn, double size);
   bool findByRows(const std::vector<const VNKWord*>& words, const VNKObstacles& drawn, double size);
+  template <class Lists>
+  void noteTitles(const Lists& lists);
   double findEnd(const std::vector<const VNKWord*>& words, const VNKObstacles& drawn, double title, double size) const;
 
-  std::vector<double> begins_;  ///< ascending
-  std::vector<double> levels_;  ///< tops of titles beside each other
-  double top_ = 0, bottom_ = 0;
+  std::vector<double> begins_;              ///< ascending
+  std::vector<double> levels_;              ///< tops of titles beside each other
+  double top_ = 0, last_ = 0, bottom_ = 0;  ///< `last_`: the baseline of the lowest title
 };
