@@ -6,6 +6,11 @@
 #include <vector>
 #include "corvan2/page/basics/alike.h"
 
+bool vnkFlowIsNote(const VNKFlowItem& name, const VNKFlowItem& note) {
+  constexpr double kSmaller = 0.92;
+  return vnkIsNear(name.box.left, note.box.left) && note.size < kSmaller * name.size;
+}
+
 bool vnkFlowStandsBesideEntry(const std::vector<VNKFlowMark>& lines, const VNKFlowItem& item) {
   constexpr double kApart = 1.5;  // ems between baselines
   const auto begins = std::ranges::find_if(lines, [&item](const VNKFlowMark& line) {
@@ -136,12 +141,6 @@ struct Text {
   }
 };
 
-// A dish has a note below it, a name its address: smaller letters below larger ones.
-bool isNote(const VNKFlowItem& name, const VNKFlowItem& note) {
-  constexpr double kSmaller = 0.92;
-  return vnkIsNear(name.box.left, note.box.left) && note.size < kSmaller * name.size;
-}
-
 std::vector<Text> findTexts(const VNKColumnFlow& state, std::vector<const VNKFlowItem*> lines) {
   constexpr double kNote = 0.7;  // ems of white above one
   std::ranges::stable_sort(lines, std::ranges::greater(), [](const VNKFlowItem* item) { return item->box.top; });
@@ -150,7 +149,7 @@ std::vector<Text> findTexts(const VNKColumnFlow& state, std::vector<const VNKFlo
     const auto goesOn = [&](const Text& text) {
       if (text.items.back()->IsInFrameOf(*item)) return true;
       const double white = text.items.back()->box.bottom - item->box.top;
-      const double most = isNote(*text.items.back(), *item) ? kNote * item->size : 0;
+      const double most = vnkFlowIsNote(*text.items.back(), *item) ? kNote * item->size : 0;
       return rectOverlapX(text.box, item->box) && white < std::max(state.WhiteBetweenLines() + kFlowMoreWhite, most) &&
              white > -0.5 * item->size;
     };
@@ -197,8 +196,9 @@ void joinEven(std::vector<Text>& texts, const std::function<bool(const VNKFlowIt
 
 bool isNoted(const Text& text) {
   const auto& lines = text.items;
-  return lines.size() > 1 && std::all_of(lines.begin() + 1, lines.end(),
-                                         [first = lines[0]](const VNKFlowItem* line) { return isNote(*first, *line); });
+  return lines.size() > 1 && std::all_of(lines.begin() + 1, lines.end(), [first = lines[0]](const VNKFlowItem* line) {
+           return vnkFlowIsNote(*first, *line);
+         });
 }
 
 // Where the block of lines ends that the edited one belongs to: a frame may have more of them, with white between.

@@ -284,7 +284,7 @@ double VNKRooms::findWhiteInRow(const Rect& card) const {
 std::optional<VNKRoom> VNKRooms::findWhite() {
   if (const std::optional<VNKRoom> form = findWhiteOfForm()) return form;
   if (const std::optional<VNKRoom> card = findCard()) return card;
-  for (const VNKRoom& room : {findWhiteBelow(), findWhiteBeside()})
+  for (const VNKRoom& room : {findWhiteBelow(), findWhiteBeside(), findWhiteBesideNote()})
     if (room.gives > 0) return room;
   return {};
 }
@@ -394,6 +394,32 @@ VNKRoom VNKRooms::findWhiteBeside() const {
         item.text && !isBeside(item) && item.base < end - 1 && white < free)
       free = state_.cells ? std::max(white, 0.0) : 0;
   return {{HUGE_VAL, galley_.box.left, end, galley_.box.right}, free, 0};
+}
+
+// The dates of a job stand beside its name, and have white below them as long as the line with the employer is short.
+VNKRoom VNKRooms::findWhiteBesideNote() const {
+  constexpr double kBelow = 1.8;  // ems from the name to its note, at most
+  constexpr double kApart = 0.2;  // of a line
+  const std::vector<VNKFlowMark> lines = vnkFlowGetFirst(state_, growth_.galley);
+  if (state_.prose || state_.cells || lines.empty()) return {};
+  const auto [left, right] = findReach(story_, growth_.galley);
+  const auto isBeside = [left = left, right = right](const VNKFlowItem& item) {
+    return item.box.right < left || item.box.left > right;
+  };
+  const auto isNamed = [&](const VNKFlowItem& name) {
+    return name.text && isBeside(name) && vnkIsInRow(name.base, lines.front().y, name.size) &&
+           std::ranges::any_of(column_.items, [&](const VNKFlowItem& note) {
+             return note.text && isBeside(note) && vnkFlowIsNote(name, note) && note.base < name.base &&
+                    name.base - note.base < kBelow * name.size;
+           });
+  };
+  if (std::ranges::none_of(column_.items, isNamed)) return {};
+  const double end = std::ranges::min(lines, {}, &VNKFlowMark::y).y - kFlowDown * lines.front().size;
+  double next = -HUGE_VAL;
+  for (const VNKFlowItem& item : column_.items)
+    if (!isBeside(item) && item.box.top < end + kFlowSpare) next = std::max(next, item.box.top);
+  const double free = next == -HUGE_VAL ? 0 : end - next - kApart * state_.leading;
+  return {{HUGE_VAL, left, end, right}, std::max(free, 0.0), 0};
 }
 
 // A drawing beside its label isn't torn apart. One that stands below it goes down as a whole.

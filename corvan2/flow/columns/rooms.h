@@ -57,6 +57,7 @@ class VNKRooms {
   std::optional<VNKRoom> findCard();
   VNKRoom findWhiteBelow() const;
   VNKRoom findWhiteBeside() const;
+  VNKRoom findWhiteBesideNote() const;
   void findOwnDrawing();
   void findBesideCard(double grown);
   template <class Is>

@@ -98,3 +98,25 @@ TEST(BesideText, ADishKeepsItsNote) {
   Typed(edited, u"Pasta 2").Type(u" with spinach, ricotta and much more of all that");
   EXPECT_EQ(dish.Down(), std::vector<long>(3, 0));
 }
+
+TEST(BesideText, DatesOfAJobTakeTheWhiteBesideTheEmployer) {
+  std::string content;
+  for (int i = 0; i < 3; ++i) {
+    const int y = 650 - 90 * i;
+    const std::string number = std::to_string(i);
+    content += text(45, y, 11, 13, {"Manager " + number}) + text(290, y, 9, 11, {"2020 to 202" + number}) +
+               text(45, y - 15, 9, 11, {"Harbour " + number}) +
+               text(58, y - 33, 9, 13,
+                    {"Budget " + number + " for all the rooms, the furniture and all travel of the whole firm",
+                     "Hired " + number + " assistants"});
+  }
+  const EditedPage edited(letterPage(content));
+  const Ways job(edited, {u"Harbour 1", u"Budget 1", u"Harbour 2"});
+  Typed dates(edited, u"to 2021");
+  dates.Type(u"\nPart time");
+  EXPECT_EQ(job.Down(), std::vector<long>(3, 0));
+  dates.Type(u"\nEvenings\nWeekends");
+  const std::vector<long> ways = job.Down();
+  EXPECT_GT(ways[1], 0) << "there is no more white";
+  EXPECT_EQ(ways[1], ways[2]);
+}
