@@ -100,6 +100,7 @@ VNKRooms::VNKRooms(const DKTLStory& story, const VNKFlowSheet& sheet, const VNKF
   findAround(grown);
   addBanners();
   findOwnDrawing();
+  findBesideCard(grown);
   findFoot(grown);
 }
 
@@ -145,7 +146,7 @@ bool VNKRooms::Keep(const VNKFlowItem& item) const {
       room = &ground;
   if (room && room->top > head_) return true;
   const Rect& moving = room ? *room : place;
-  return drawing_.contains(&item) ||
+  return drawing_.contains(&item) || besideCard_.contains(&item) ||
          (moving.top > own_.bottom && (moving.left > own_.right - kTouches || moving.right < own_.left + kTouches));
 }
 
@@ -284,7 +285,7 @@ double VNKRooms::findWhiteInRow(const Rect& card) const {
 std::optional<VNKRoom> VNKRooms::findWhite() {
   if (const std::optional<VNKRoom> form = findWhiteOfForm()) return form;
   if (const std::optional<VNKRoom> card = findCard()) return card;
-  for (const VNKRoom& room : {findWhiteBelow(), findWhiteBeside()})
+  for (const VNKRoom& room : {findWhiteBelow(), findWhiteBeside(), findWhiteBesideNote()})
     if (room.gives > 0) return room;
   return {};
 }
@@ -389,6 +390,32 @@ VNKRoom VNKRooms::findWhiteBeside() const {
   return {{HUGE_VAL, galley_.box.left, end, galley_.box.right}, free, 0};
 }
 
+// The dates of a job stand beside its name, and have white below them as long as the line with the employer is short.
+VNKRoom VNKRooms::findWhiteBesideNote() const {
+  constexpr double kBelow = 1.8;  // ems from the name to its note, at most
+  constexpr double kApart = 0.2;  // of a line
+  const std::vector<VNKFlowMark> lines = vnkFlowGetFirst(state_, growth_.galley);
+  if (state_.prose || state_.cells || lines.empty()) return {};
+  const auto [left, right] = findReach(story_, growth_.galley);
+  const auto isBeside = [left = left, right = right](const VNKFlowItem& item) {
+    return item.box.right < left || item.box.left > right;
+  };
+  const auto isNamed = [&](const VNKFlowItem& name) {
+    return name.text && isBeside(name) && vnkIsInRow(name.base, lines.front().y, name.size) &&
+           std::ranges::any_of(column_.items, [&](const VNKFlowItem& note) {
+             return note.text && isBeside(note) && vnkFlowIsNote(name, note) && note.base < name.base &&
+                    name.base - note.base < kBelow * name.size;
+           });
+  };
+  if (std::ranges::none_of(column_.items, isNamed)) return {};
+  const double end = std::ranges::min(lines, {}, &VNKFlowMark::y).y - kFlowDown * lines.front().size;
+  double next = -HUGE_VAL;
+  for (const VNKFlowItem& item : column_.items)
+    if (!isBeside(item) && item.box.top < end + kFlowSpare) next = std::max(next, item.box.top);
+  const double free = next == -HUGE_VAL ? 0 : end - next - kApart * state_.leading;
+  return {{HUGE_VAL, left, end, right}, std::max(free, 0.0), 0};
+}
+
 // A drawing beside its label isn't torn apart. One that stands below it goes down as a whole.
 void VNKRooms::findOwnDrawing() {
   if (own_.right < 1e8) return;
@@ -410,6 +437,37 @@ void VNKRooms::findOwnDrawing() {
     tears |= item->box.top - item->down > growth_.edited;
   }
   if (!tears) drawing_.clear();
+}
+
+// The text beside a card, such as the letter or the job beside a bar with addresses, reaches farther down than that. It
+// is one thing, and stays as a whole down to what stands below both of them. Only where the card has become shorter
+// than it was does that come up, with all beside it.
+void VNKRooms::findBesideCard(double grown) {
+  if (own_.right > 1e8 || state_.cells || std::min(grown, grown - growth_.by) < -kFlowSame) return;
+  const auto isBeside = [this](const Rect& box) {
+    return box.left > own_.right - kTouches || box.right < own_.left + kTouches;
+  };
+  std::vector<const VNKFlowItem*> texts;  // below the card
+  double end = -HUGE_VAL;                 // of what stands beside it
+  bool begins = false;
+  for (const VNKFlowItem& item : column_.items) {
+    const Rect place = placeOf(item);
+    if (isBeside(place)) {
+      begins |= item.text && place.top > own_.bottom && place.bottom < own_.top;
+    } else if (place.top < own_.bottom + kTouches) {
+      if (item.text) texts.push_back(&item);
+      if (place.left < own_.left - kInside || place.right > own_.right + kInside) end = std::max(end, place.top);
+    }
+  }
+  if (!begins) return;
+  const auto isInRow = [&](const VNKFlowItem* text) {
+    return std::ranges::any_of(column_.items, [&](const VNKFlowItem& item) {
+      return item.text && isBeside(placeOf(item)) && vnkIsSamePlace(item.base - item.down, text->base - text->down);
+    });
+  };
+  if (2 * std::ranges::count_if(texts, isInRow) > std::ssize(texts)) return;  // rows begin below the card
+  for (const VNKFlowItem& item : column_.items)
+    if (const Rect place = placeOf(item); isBeside(place) && place.bottom > end) besideCard_.insert(&item);
 }
 
 bool VNKRooms::EndsWithPage(const VNKFlowItem& item) const {

@@ -57,7 +57,9 @@ class VNKRooms {
   std::optional<VNKRoom> findCard();
   VNKRoom findWhiteBelow() const;
   VNKRoom findWhiteBeside() const;
+  VNKRoom findWhiteBesideNote() const;
   void findOwnDrawing();
+  void findBesideCard(double grown);
   template <class Is>
   std::vector<std::pair<double, double>> findTaken(const Is& is) const;
   double findFootOnGround() const;
@@ -78,5 +80,6 @@ class VNKRooms {
   std::vector<Rect> others_;                                ///< now
   double head_ = 0;                                         ///< rooms that begin above this stand beside the text
   std::unordered_set<const VNKFlowItem*> drawing_;          ///< that stands beside its label
+  std::unordered_set<const VNKFlowItem*> besideCard_;       ///< that the text stands on
   double foot_ = -HUGE_VAL;                                 ///< what stood below this at first stays
 };
