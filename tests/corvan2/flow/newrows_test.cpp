@@ -347,3 +347,27 @@ TEST(NewRows, ABarAtTheSideOfTheirBoxEndsWithIt) {
     if (each->kind == DKVisualKind::Path) ends.insert(std::lround(each->bbox.bottom));
   EXPECT_EQ(ends, std::set<long>{140});
 }
+
+// The card ends as far below its table as it begins beside it, or a bit farther.
+TEST(NewRows, TheCardAroundTheTableGrows) {
+  std::string content = ".95 g 20 40 360 340 re f 1 g 45 104 310 120 re f .8 g ";
+  for (int y = 196; y > 110; y -= 20) content += "57 " + std::to_string(y) + " 286 .7 re f ";
+  content += "0 g BT /F 9 Tf ";
+  const char* const rows[][3] = {{"#4412", "Julia Novak", "84.00"},
+                                 {"#4411", "Peter Lang", "39.50"},
+                                 {"#4410", "Sofia Rossi", "112.00"},
+                                 {"#4409", "Tom Baker", "27.90"}};
+  for (int row = 0; row < 4; ++row)
+    for (int column = 0; column < 3; ++column)
+      content += "1 0 0 1 " + std::to_string(60 + 110 * column) + " " + std::to_string(183 - 20 * row) + " Tm (" +
+                 rows[row][column] + ") Tj ";
+  PdfBuilder pdf = PdfBuilder::Page(content + "ET", kFonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 400 400]>>");
+  const EditedPage edited(pdf);
+  VNKNewRow made;
+  ASSERT_EQ(vnkEndTableRow(placeBehind(edited.page(), u"27.90"), made), 0);
+  std::vector<long> grounds;
+  for (const DKVisual* each = edited.root()->first; each; each = dkVisGetNextInTree(each, edited.root()))
+    if (each->kind == DKVisualKind::Path && each->bbox.height() > 50) grounds.push_back(std::lround(each->bbox.bottom));
+  EXPECT_EQ(grounds, (std::vector<long>{40, 84}));
+}
