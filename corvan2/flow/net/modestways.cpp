@@ -172,6 +172,8 @@ int VNKModestWays::goOnInWhite() {
   if (const int error = leaveWhite()) return error;
   if (const int error = partRows()) return error;
   if (vnkStoryIsNearWhite(story_, others())) return 0;
+  if (const int error = growNarrowRow()) return error;
+  if (!harm_.Any()) return 0;
   white_ = far;
   return goOnThere();
 }

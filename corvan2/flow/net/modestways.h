@@ -8,7 +8,8 @@
 // - its row grows, where white further down makes room for that, see whitebelow.h;
 // - new lines go on right behind its last word;
 // - letters get smaller, as far as people can read them on paper;
-// - it goes on in the nearest white, see nearwhite.h;
+// - it goes on in the nearest white, see nearwhite.h; if that is far away, the row of a narrow cell grows with smaller
+//   letters;
 // - where there is none, letters get so small that one can just make them out.
 //
 // Each way is looked at, kept when it does less harm, and taken back otherwise. The next edit begins with the text as

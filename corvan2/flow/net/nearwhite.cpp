@@ -5,6 +5,7 @@
 #include <utility>
 #include <vector>
 
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dkselformat.h"
@@ -144,6 +145,19 @@ double leaderOf(const DKTLStory& story, const DKTLLine& line) {
   return stop && stop->leader ? dkTLCharGetWidth(story, line, end - 1) : 0;
 }
 
+// As part of a longer one: without the hyphen at its end, but with the blank.
+double widthOf(const DKTLStory& story, const DKTLLine& line) {
+  double width = -leaderOf(story, line);
+  for (std::uint32_t i = line.first; i < line.end; ++i) {
+    const DKTLChar& c = story.chars[i];
+    if (dkTLIsTab(c))
+      width += dkTLCharGetWidth(story, line, i);
+    else if (!(c.flags & (DKTL_PARA_END | DKTL_LINE_BREAK)))
+      width += dkTLCharWidth(story, c);
+  }
+  return width;
+}
+
 // What has no room, and where it would stand.
 struct Rest {
   double width = 0;                          ///< on one line
@@ -151,10 +165,14 @@ struct Rest {
   Rect text;                                 ///< what is seen before it
   double base = 0, end = 0;                  ///< where the last line of that ends
   double indent = 0;                         ///< of its own first line
+  double inset = 0;                          ///< from the edges of its frame
   double before = 0;                         ///< part of the white on its lines that stands before them
 };
 Rest measure(const DKTLStory& story) {
-  constexpr double kBlank = 0.3;  // ems between two lines that become one
+  constexpr double kBlank = 0.3;  // ems between two paragraphs that would be one line
+  const auto endsPara = [&story](const DKTLLine& line) {
+    return line.end > line.first && story.chars[line.end - 1].flags & (DKTL_PARA_END | DKTL_LINE_BREAK);
+  };
   Rest rest;
   const auto last = static_cast<std::uint32_t>(story.galleys.size() - 1);
   bool any = false;
@@ -164,14 +182,16 @@ Rest measure(const DKTLStory& story) {
       rest.size = std::max(rest.size, static_cast<double>(line.size));
       rest.height = std::max(rest.height, dkTLLineGetBox(line).height() + kSpare);
       rest.leading = std::max(rest.leading, dkTLParaFindLeading(story, dkTLParaOf(story, line.first)));
-      rest.width += line.width - leaderOf(story, line) + kBlank * rest.size;
+      rest.width += widthOf(story, line) + (endsPara(line) ? kBlank * rest.size : 0);
     } else {
       const Rect box = dkTLLineGetBox(line);
       rest.text = std::exchange(any, true) ? rectUnion(rest.text, box) : box;
       rest.base = line.y, rest.end = line.x + line.width;
     }
   }
-  const DKTLAlign align = story.paras.back().props.align;
+  const DKTLParaProps& props = story.paras.back().props;
+  const DKTLAlign align = props.align;
+  rest.inset = props.start + props.end;
   rest.before = align == DKTLAlign::Centre ? 0.5 : align == DKTLAlign::Right ? 1 : 0;
   const Rect& home = story.galleys.back().box;
   if (!any) rest.text = {home.top, home.left, home.top - rest.size, home.right};
@@ -327,6 +347,16 @@ int vnkStoryGoOnInWhite(DKTLStory& story, const VNKNeighbours& others, std::opti
   return 0;
 }
 
+// Tables may have the sides of each cell by themselves: this one with those that go on above and below it.
+static Rect joinSides(const std::vector<Rect>& drawn, const Rect& side) {
+  Rect joined = side;
+  for (const Rect& other : drawn)
+    if (other.width() < kVNKRuleThin && vnkIsSamePlace(other.left, side.left) &&
+        (vnkIsSamePlace(other.top, side.bottom) || vnkIsSamePlace(other.bottom, side.top)))
+      joined = rectUnion(joined, other);
+  return joined;
+}
+
 std::optional<VNKPlaceBelow> vnkStoryFindPlaceBelow(const DKTLStory& story, const VNKNeighbours& others, double base) {
   constexpr int kMostLines = 3;
   constexpr double kDown = 0.2, kPad = 0.3, kFar = 2.5;  // ems: of letters below their line; around the text; aside
@@ -339,9 +369,13 @@ std::optional<VNKPlaceBelow> vnkStoryFindPlaceBelow(const DKTLStory& story, cons
 
   std::vector<std::pair<double, double>> walls{{paper.left, paper.left + kMargin},
                                                {paper.right - kMargin, paper.right}};
-  for (const Rect& box : others.drawn)
-    if (box.top > top + pad && box.bottom < top && box.height() > (box.width() < kVNKRuleThin ? kRow : kTall) * size)
+  for (const Rect& box : others.drawn) {
+    if (box.top < top || box.bottom > top + pad) continue;
+    const bool side = box.width() < kVNKRuleThin;
+    const Rect wall = side ? joinSides(others.drawn, box) : box;
+    if (wall.top > top + pad && wall.bottom < top && wall.height() > (side ? kRow : kTall) * size)
       walls.emplace_back(box.left, box.right);
+  }
   std::ranges::sort(walls);
 
   std::optional<Rect> best;
@@ -350,7 +384,7 @@ std::optional<VNKPlaceBelow> vnkStoryFindPlaceBelow(const DKTLStory& story, cons
     const double begin = from + pad, room = left - pad - begin;
     from = std::max(from, right);
     for (int lines = 1; lines <= kMostLines; ++lines) {
-      const double width = rest.width / lines + (lines > 1 ? 3 : 1) * size;
+      const double width = rest.width / lines + (lines > 1 ? 3 : 1) * size + rest.inset;
       if (width > room) continue;
       const double x = std::clamp(rest.text.left, begin, begin + room - width);
       const double aside = std::max({x - rest.text.right, rest.text.left - x - width, 0.0}),

@@ -182,6 +182,14 @@ static bool isNewBreak(const DKTLStory& story, const DKTLLine& line) {
   return !(story.chars[line.end - 1].flags & kEnds);
 }
 
+// Whether others show that a column ends there.
+static bool isEdgeOfTexts(const std::vector<Rect>& texts, double right, double size) {
+  constexpr std::ptrdiff_t kLeast = 3;
+  return std::ranges::count_if(texts, [=](const Rect& text) {
+           return text.left < right - size && std::fabs(text.right - right) < size;
+         }) >= kLeast;
+}
+
 int vnkStoryWidenEntry(DKTLStory& story) {
   constexpr std::size_t kMostLines = 6;
   constexpr double kNarrow = 12;  // ems; a frame of several lines that is wider may be a column
@@ -208,10 +216,11 @@ int vnkStoryWidenEntry(DKTLStory& story) {
     widest = std::max(widest, line);
     if (c.flags & (DKTL_PARA_END | DKTL_LINE_BREAK) || std::ranges::binary_search(ends, i)) line = 0;
   }
-  const bool entry = first > 0 && story.flow->first.size() == 1 && story.paras.size() == 1 && widest < kShort * size;
+  const VNKNeighbours neighbours = vnkGalleyFindNeighbours(story, galley);
+  const bool single = first > 0 && story.flow->first.size() == 1 && story.paras.size() == 1,
+             entry = single && (widest < kShort * size || !isEdgeOfTexts(neighbours.texts, galley.box.right, size));
   if (width > first + size && !entry) return 0;
   const double needed = widest + kVNKSamePlace - width;
-  const VNKNeighbours neighbours = vnkGalleyFindNeighbours(story, galley);
   const bool known = story.flow && !story.flow->first.empty();
   const Rect white =
       vnkGalleyFindWhite(story, galley, neighbours, known ? story.flow->first.size() : story.lines.size());

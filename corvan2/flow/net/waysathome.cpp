@@ -424,27 +424,41 @@ std::optional<double> VNKWaysAtHome::findRowFloor() const {
   return std::max(next + kVNKPad / 2 * story_.lines.front().size, findWhite().bottom);
 }
 
+// Whether its lines have hardly a word, but had more.
+bool VNKWaysAtHome::isShredded() const {
+  constexpr double kWord = 4, kLess = 0.5;  // letters in a line; of what its author's had
+  if (story_.lines.size() < 3) return false;
+  double letters = 0, old = 0;
+  for (const DKTLChar& c : story_.chars) {
+    if (c.flags & (DKTL_BLANK | DKTL_PARA_END | DKTL_LINE_BREAK)) continue;
+    ++letters;
+    old += !(c.flags & DKTL_TYPED);
+  }
+  const double perLine = letters / static_cast<double>(story_.lines.size());
+  return perLine < kWord && perLine < kLess * old / static_cast<double>(story_.flow->first.size());
+}
+
 // What stands below it goes down, as far as white below that can give room. Where there is too little, letters get
 // smaller as well, down to `least` times their size.
 int VNKWaysAtHome::growRow(double least) {
   constexpr double kMost = 9, kBetweenRows = 0.3;  // ems
   constexpr double kSpare = 0.5;                   // points
   const std::optional<double> floor = findRowFloor();
-  if (!floor) return 0;
+  if (!floor || (least < 1 && tooDeep_)) return 0;
   DKTLGalley& galley = story_.galleys.front();
   const DKTLGalley before = galley;
-  const double size = story_.lines.front().size;
+  const double size = story_.lines.front().size, deepest = before.lowest - kMost * size;
   const auto reach = [&](double lowest) {
     galley.lowest = lowest;
     return dkTLReflowFrames(story_);
   };
   if (least < 1) {
-    const double ground = *floor - vnkStoryGetSpareWhite(story_) + 2 * kSpare,
+    const double ground = std::max(*floor - vnkStoryGetSpareWhite(story_) + 2 * kSpare, deepest),
                  top = vnkGalleyGetCapitals(story_, galley);
     if (ground > *floor - 2 * kSpare || top - ground < least * least * (top - grownTo_)) return 0;
     if (const int error = reach(ground)) return error;
     if (const int error = fit_.ShrinkOnly(least, ground)) return error;
-  } else if (const int error = reach(before.lowest - kMost * size)) {
+  } else if (const int error = reach(deepest)) {
     return error;
   }
   const auto goBack = [&] {
@@ -453,12 +467,13 @@ int VNKWaysAtHome::growRow(double least) {
     return reach(before.lowest);
   };
   const double foot = dkTLLineGetBox(story_.lines.back()).bottom - kSpare;
-  if (least == 1) grownTo_ = galley.overset ? -HUGE_VAL : foot;
+  if (least == 1) grownTo_ = foot, tooDeep_ = galley.overset;
   // Rows that touch each other are hard to read.
   const auto takeWhite = [&](double more) {
     return vnkStoryTakeWhiteBelow(story_, vnkStoryFindEditedBase(story_), *floor - foot + more);
   };
-  if (galley.overset || foot >= *floor || !(takeWhite(kBetweenRows * size) || takeWhite(0))) return goBack();
+  if (galley.overset || foot >= *floor || isShredded() || !(takeWhite(kBetweenRows * size) || takeWhite(0)))
+    return goBack();
   const std::optional<double> lowest = story_.flow->lowest;
   if (!lowest) story_.flow->lowest = before.lowest;
   const int error = vnkStoryShowInPlace(story_);
@@ -470,6 +485,20 @@ int VNKWaysAtHome::growRow(double least) {
   if (const int failed = goBack()) return failed;
   if (const int failed = vnkStoryShowInPlace(story_)) return failed;
   harm_ = look();
+  return error;
+}
+
+// A narrow cell, below which there is no room for a line of its own: its row gets as high as smaller letters need.
+int VNKWaysAtHome::growNarrowRow() {
+  constexpr double kAll = 1e5;  // points; that is refused, but tells how much there is
+  if (!tooDeep_) return 0;
+  if (const int error = fit_.TakeBack()) return error;
+  harm_ = look();
+  vnkStoryTakeWhiteBelow(story_, vnkStoryFindEditedBase(story_), kAll);
+  tooDeep_ = false;
+  clean_ = true;
+  const int error = growRow(getLeastSize());
+  clean_ = false;
   return error;
 }
 

@@ -33,6 +33,7 @@ class VNKWaysAtHome {
   int fitAtHome(const VNKHarm& first);
   /// No white of the page holds it either: letters that one can make out are better than none.
   int shrinkToSpecks();
+  int growNarrowRow();
   /// Between upright lines, in the head of a form.
   bool isTitleInHead() const;
   /// Its row was to grow, but that did harm.
@@ -62,6 +63,7 @@ class VNKWaysAtHome {
   int reachLower();
   int goUp();
   std::optional<double> findRowFloor() const;
+  bool isShredded() const;
   int growRow(double least);
   int goOnBehind();
   int endAtWhite();
@@ -70,6 +72,7 @@ class VNKWaysAtHome {
   int shrinkBeside(double least, const VNKHarm& before, std::vector<VNKLineStop> beside);
 
   double grownTo_ = -HUGE_VAL;                   ///< how far down it would go in letters of its own size
+  bool tooDeep_ = false;                         ///< that is farther than rows grow
   mutable std::pair<bool, double> othersMoved_;  ///< how far when they were found
   static constexpr int kNotTried = INT_MAX;
   int left_ = kNotTried;  ///< harm that the last way would have left, which was taken back

@@ -120,7 +120,7 @@ class WhiteTaker {
         cut_(base - kDown * size_) {}
 
   bool Run(double more, TakenWhite& taken) {
-    constexpr std::size_t kMost = 1000;  // things that can be moved while people wait for a key
+    constexpr std::size_t kMost = 2500;  // things that can be moved while people wait for a key
     constexpr double kParts = 1024;      // so nothing is lost on the way down and up again
     more = std::ceil(more * kParts) / kParts;
     if (!findParagraphs()) return false;

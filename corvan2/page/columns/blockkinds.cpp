@@ -3,10 +3,12 @@
 #include <algorithm>
 #include <cmath>
 
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/labels.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/lines/formulas.h"
+#include "dkd/document/dkpage.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/font/dkknownfonts.h"
 #include "dkd/visual/dkpathshape.h"
@@ -36,7 +38,7 @@ class KindFinder {
         notes |= at >= foot;
         VNKBlock& block = page_.blocks[column.blocks[at]];
         const VNKBlock* below = at + 1 < column.blocks.size() ? &page_.blocks[column.blocks[at + 1]] : nullptr;
-        notes = isNote(block, column, notes);
+        notes = isNote(block, column, notes) || isRuleOfNoNotes(column, at);
         block.kind = kindOf(block, column, below, notes);
       }
     }
@@ -239,6 +241,24 @@ class KindFinder {
     return below;
   }
 
+  // A long note may go on at the foot of the next column.
+  bool endsBesideNotes(const VNKBlock& block) const {
+    return std::ranges::any_of(page_.blocks, [&](const VNKBlock& other) {
+      return other.kind == VNKBlockKind::Note && other.box.right < block.box.left &&
+             vnkIsNear(other.box.bottom, block.box.bottom);
+    });
+  }
+
+  // Word processors draw the line above notes at the foot of a page also where none are left, far below its text.
+  bool isRuleOfNoNotes(const VNKColumn& column, std::size_t at) const {
+    constexpr double kWhite = 2, kLow = 0.15;  // ems; of the sheet
+    if (at == 0 || at + 1 < column.blocks.size()) return false;
+    const VNKBlock &rule = page_.blocks[column.blocks[at]], &above = page_.blocks[column.blocks[at - 1]];
+    const Rect& sheet = page_.page->cropBox;
+    return rule.lines.empty() && rule.box.height() < kThin && above.box.bottom - rule.box.top > kWhite * size_ &&
+           rule.box.top < sheet.bottom + kLow * sheet.height();
+  }
+
   // Under a short line at the foot, or in small letters behind a raised number; and all that is small below one.
   bool isNote(const VNKBlock& block, const VNKColumn& column, bool behindNote) const {
     constexpr double kMostNotes = 0.75;  // of the column: papers of lawyers have more notes than text
@@ -254,7 +274,7 @@ class KindFinder {
     // Below something wide a column may be a short one.
     const double middle = column.blocks.size() > 1 ? (column.box.top + column.box.bottom) / 2 : middle_;
     double highest = numbered ? std::max(middle, middle_) : middle;
-    const bool ruled = isBelowRule(block, column, numbered);
+    const bool ruled = isBelowRule(block, column, numbered || endsBesideNotes(block));
     if (numbered && ruled) highest = std::max(highest, column.box.bottom + kMostNotes * column.box.height());
     if (block.box.top > highest) return false;
     if (ruled) return true;

@@ -69,6 +69,51 @@ TEST(FormLabels, AWordAsWideAsTheOneBeforeItMovesNothing) {
   }
 }
 
+// The new words are as wide as the old ones with their stretched blank, but have more blanks, which are stretched, too.
+TEST(FormLabels, MoreWordsHaveNoRoomBetweenThoseOfAJustifiedLine) {
+  const EditedPage edited(
+      PdfBuilder::Page("BT /F 5 Tf 6 TL 10 80 Td 1.25 Tw (and all of it was handed over to the) Tj T* "
+                       "1.5 Tw (education providers. This also holds) Tj T* 0.625 Tw "
+                       "(for all that is paid by the state, and) Tj T* 0 Tw (it ends.) Tj ET",
+                       evenFont()));
+  DKReplaceCount count;
+  ASSERT_EQ(vnkPageReplaceText(edited.page(), {{u"education providers"}, u"schools and colleges"}, count), 0);
+  const DKPageText text = vnkPageGetText(edited.page());
+  const std::size_t end = text.text.find(u"colleges. This");
+  ASSERT_NE(end, istr::npos) << istrtoUTF8(text.text);
+  EXPECT_GT(text.boxes[end + 8].left, text.boxes[end + 7].right - 0.1);
+}
+
+// Borders are drawn in pieces, one for each cell.
+TEST(FormLabels, LeaveTheBorderOfACellThatTheyFill) {
+  const EditedPage edited(
+      PdfBuilder::Page("9.2 37.2 53.3 .7 re f 8.4 37 .8 1 re f 62.5 37 .8 1 re f "
+                       "BT /F 5 Tf 10 40 Td (Neck and shoulder pain) Tj ET",
+                       evenFont()));
+  DKReplaceCount count;
+  ASSERT_EQ(vnkPageReplaceText(edited.page(), {{u"Neck and shoulder pain"}, u"Pain in the neck and arms"}, count), 0);
+  EXPECT_EQ(count.replaced, 1);
+  EXPECT_NEAR(dkPageGetContent(edited.page())->root->first->bbox.left, 9.2, 0.01);
+}
+
+// One of its numbers stands right above the words.
+TEST(FormLabels, WhatAChartMeasuresStaysInTheMiddleBelowItsNumbers) {
+  std::string numbers;
+  for (int i = 0; i < 5; ++i)
+    numbers += "1 0 0 1 " + std::to_string(20 + 30 * i) + " 22 Tm (" + std::to_string(150 + 5 * i) + ") Tj ";
+  const EditedPage edited(PdfBuilder::Page("0.5 w 24 30 120 60 re S 30 40 m 60 70 l 100 60 l 140 85 l S BT /F 5 Tf " +
+                                               numbers + "1 0 0 1 75.75 14 Tm (T [MeV]) Tj ET",
+                                           evenFont()));
+  DKReplaceCount count;
+  ASSERT_EQ(vnkPageReplaceText(edited.page(), {{u"T [MeV]"}, u"Temperature [MeV]"}, count), 0);
+  EXPECT_EQ(count.replaced, 1);
+  const DKPageText text = vnkPageGetText(edited.page());
+  for (const istrview number : {u"150", u"155", u"160", u"165", u"170"})
+    EXPECT_NEAR(text.boxes[text.text.find(number)].left, 20 + 6 * (std::stoi(istrtoUTF8(number)) - 150), 0.1);
+  const std::size_t label = text.text.find(u"Temperature");
+  EXPECT_NEAR(text.boxes[label].left + text.boxes[label + 16].right, 2 * 84, 2);
+}
+
 TEST(FormLabels, GrowIntoTheWhiteOfTheirCell) {
   const EditedPage edited(withField(
       "BT /F 6 Tf 62 57 Td (Property) Tj 40 0 Td (Number) Tj -40 -18 Td (A) Tj 40 0 Td (12) Tj ET 0.5 w 60 30 "

@@ -395,6 +395,76 @@ TEST(ModestWays, RowsStayWholeWhereTheirAnswerGoesOnBelow) {
   EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 2)), 0);
 }
 
+// What has no room in the cell of a number stands on one line right below its row, up to the side of that cell. Each
+// row has drawn its own part of that.
+TEST(ModestWays, TheRestOfANarrowCellEndsBesideIt) {
+  std::string lines = "0.5 w ", texts = "BT /F 8 Tf ";
+  for (int row = 0; row < 6; ++row) {
+    const std::string y = std::to_string(700 - 12 * row), top = std::to_string(712 - 12 * row),
+                      base = std::to_string(703 - 12 * row);
+    for (const std::string x : {"300 ", "320 ", "420 "}) lines += x + y + " m " + x + top + " l S ";
+    texts += "1 0 0 1 40 " + base + " Tm (Tax of kind " + std::to_string(row) + ") Tj 1 0 0 1 305 " + base + " Tm (" +
+             std::to_string(row + 21) + ") Tj ";
+  }
+  const EditedPage edited(letterPage(lines + texts + "1 0 0 1 40 560 Tm (Send it to the office) Tj ET"));
+  const DrawnPage before(edited.doc(), 2);
+  Typed typed(edited, u"23");
+  typed.Type(kSentence);
+  EXPECT_TRUE(typed.HasRoom());
+  EXPECT_EQ(vnkPageCountHarm(edited.page()).Sum(), 0);
+  const std::string own = placeOf(edited.page(), u"23"), rest = placeOf(edited.page(), u"One more"),
+                    end = placeOf(edited.page(), u"hand.");
+  EXPECT_EQ(own, "305 676");
+  EXPECT_NEAR(std::stoi(rest.substr(rest.find(' '))), 669, 3);
+  EXPECT_NEAR(std::stoi(end), 273, 10);
+  typed.Delete(kSentence.size());
+  EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 2)), 0);
+}
+
+// Between two lines there is no room for that: the row gets as high as smaller letters need.
+TEST(ModestWays, TheRowOfANarrowCellGrowsWithSmallerLetters) {
+  std::string lines = "0.5 w ", texts = "BT /F 12 Tf ";
+  for (int row = 0; row < 6; ++row) {
+    const int bottom = 700 - 16 * row;
+    for (int column = 0; column < 12; ++column) {
+      const std::string x = std::to_string(40 + 40 * column), y = std::to_string(bottom);
+      lines += x + " " + y + " 40 16 re S ";
+      texts += "1 0 0 1 " + std::to_string(46 + 40 * column) + " " + std::to_string(bottom + 4) + " Tm (" +
+               std::to_string(100 + 12 * row + column) + ") Tj ";
+    }
+  }
+  const EditedPage edited(letterPage(lines + texts + "ET"));
+  const DrawnPage before(edited.doc(), 2);
+  Typed typed(edited, u"129");
+  typed.Type(kSentence);
+  EXPECT_TRUE(typed.HasRoom());
+  EXPECT_EQ(vnkPageCountHarm(edited.page()).Sum(), 0);
+  EXPECT_EQ(placeOf(edited.page(), u"128"), "206 668");
+  EXPECT_EQ(std::stoi(placeOf(edited.page(), u"here")), 246);
+  const std::string below = placeOf(edited.page(), u"141");
+  EXPECT_LT(std::stoi(below.substr(below.find(' '))), 600);
+  EXPECT_GT(typed.Size(), 6);
+  typed.Delete(kSentence.size());
+  EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 2)), 0);
+}
+
+// A short line at the foot of a page with columns: none of them ends there.
+TEST(ModestWays, ALineThatNothingEndsBesideGoesOnIntoTheWhite) {
+  std::string texts = "BT /F 9 Tf ";
+  for (int line = 0; line < 20; ++line)
+    for (const char* x : {"40 ", "310 "})
+      texts += std::string("1 0 0 1 ") + x + std::to_string(700 - 11 * line) +
+               " Tm (Words of a column that has some twenty lines of them) Tj ";
+  const EditedPage edited(letterPage(texts + "1 0 0 1 190 60 Tm (Cat. No. 27979M) Tj ET"));
+  const DrawnPage before(edited.doc(), 2);
+  Typed typed(edited, u"27979M");
+  typed.Type(kSentence);
+  const std::string end = placeOf(edited.page(), u"hand.");
+  EXPECT_EQ(end.substr(end.find(' ')), " 57");
+  typed.Delete(kSentence.size());
+  EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 2)), 0);
+}
+
 // Words on a picture grow upwards, but the first of them never leave their line for what has no room there.
 TEST(ModestWays, ALegendOnAPictureStaysWhereItsLinesAre) {
   std::string drawn = "q 300 0 0 200 100 500 cm /P Do Q ",
