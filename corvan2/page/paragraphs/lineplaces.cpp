@@ -9,7 +9,7 @@
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/textbands.h"
 #include "corvan2/page/basics/vnkpage.h"
-#include "corvan2/page/paragraphs/frameedges.h"
+#include "corvan2/page/paragraphs/parafacts.h"
 #include "corvan2/page/sheet/surroundings.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/font/dkfontface.h"

@@ -13,8 +13,8 @@ struct VNKParaFacts;
 /// begins. Tables part running text into several frames.
 bool vnkLineIsIndented(const VNKPage& page, const VNKGalley& galley, const VNKLine& each, double edge);
 
-/// Whether another line of the page begins where this does and ends elsewhere, so that not both are centred; or, if such
-/// as end alike are counted, several of them.
+/// Whether another line of the page begins where this does and ends elsewhere, so that not both are centred; or, if
+/// such as end alike are counted, several of them.
 bool vnkLineBeginsWhereOthersDo(const VNKPage& page, const VNKLine& each, bool countsAlike = true);
 
 /// Whether the line of its frame right above or below it begins there, too, and ends elsewhere.
