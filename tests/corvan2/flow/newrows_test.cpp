@@ -371,3 +371,33 @@ TEST(NewRows, TheCardAroundTheTableGrows) {
     if (each->kind == DKVisualKind::Path && each->bbox.height() > 50) grounds.push_back(std::lround(each->bbox.bottom));
   EXPECT_EQ(grounds, (std::vector<long>{40, 84}));
 }
+
+// No line parts its columns there.
+TEST(NewRows, ASumHasTheWholeCellOfTheOneAbove) {
+  std::string content = "0.5 w ", texts = "BT /F 9 Tf ";
+  for (int y = 300; y >= 200; y -= 20) content += "50 " + std::to_string(y) + " m 350 " + std::to_string(y) + " l S ";
+  for (const int x : {50, 280, 350}) content += std::to_string(x) + " 200 m " + std::to_string(x) + " 300 l S ";
+  for (const int x : {110, 220}) content += std::to_string(x) + " 240 m " + std::to_string(x) + " 300 l S ";
+  const auto add = [&texts](int x, int y, const std::string& text) {
+    texts += "1 0 0 1 " + std::to_string(x) + " " + std::to_string(y) + " Tm (" + text + ") Tj ";
+  };
+  const char* const rows[][4] = {
+      {"12 May", "Train ticket", "1", "94.60"}, {"13 May", "Dinner", "2", "87.40"}, {"14 May", "Bus", "3", "12.00"}};
+  for (int row = 0; row < 3; ++row) {
+    int column = 0;
+    for (const int x : {54, 114, 248, 320}) add(x, 286 - 20 * row, rows[row][column++]);
+  }
+  add(257, 226, "Sum"), add(315, 226, "194.00"), add(255, 206, "Total"), add(315, 206, "193.00");
+  PdfBuilder pdf = PdfBuilder::Page(content + texts + "ET", kFonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 400 400]>>");
+  const EditedPage edited(pdf);
+  VNKNewRow made;
+  ASSERT_EQ(vnkEndTableRow(placeBehind(edited.page(), u"194.00"), made), 0);
+  EXPECT_NEAR(made.GetCell(0).box.left, 50, 1);
+  EXPECT_NEAR(made.GetCell(0).box.right, 280, 1);
+  DKTLSelection end;
+  const std::optional<VNKEmptyCell> cell = vnkEnterCell(made.GetCell(0), end);
+  ASSERT_TRUE(cell);
+  EXPECT_EQ(cell->align, DKTLAlign::Right);
+  EXPECT_GT(cell->room.right, 270) << "not where the numbers of the receipts end";
+}
