@@ -366,19 +366,26 @@ VNKRoom VNKRooms::findWhiteBeside() const {
   constexpr double kLines = 1.8;  // ems from line to line, at most
   const std::vector<VNKFlowMark> lines = vnkFlowGetFirst(state_, growth_.galley);
   if ((state_.prose && !state_.cells) || lines.empty()) return {};
+  const Rect text = vnkFlowGetTextBox(story_, growth_.galley);
   const double first = lines.front().y, end = std::ranges::min(lines, {}, &VNKFlowMark::y).y;
-  const auto isBeside = [this](const VNKFlowItem& item) {
-    return item.text && item.frame != UINT32_MAX &&
-           (item.box.right < galley_.box.left || item.box.left > galley_.box.right);
+  const auto isBeside = [&text](const VNKFlowItem& item) {
+    return item.text && item.frame != UINT32_MAX && (item.box.right < text.left || item.box.left > text.right);
   };
   const bool named = std::ranges::any_of(
-      column_.items, [this](const VNKFlowItem& item) { return item.name && rectOverlapX(item.box, galley_.box); });
+      column_.items, [&text](const VNKFlowItem& item) { return item.name && rectOverlapX(item.box, text); });
+  // Rows of a list may be farther apart than lines are: a new one stands as far below the last as that does.
+  const auto isNextRow = [this](const VNKFlowItem& head, double way) {
+    return std::ranges::any_of(column_.items, [&head, way](const VNKFlowItem& above) {
+      return above.text && vnkIsNear(above.box.left, head.box.left) && vnkIsNear(above.base - head.base, way);
+    });
+  };
   double free = 0;
   for (const VNKFlowItem& head : column_.items) {
     if (!isBeside(head) || !head.begins || std::fabs(head.base - first) > 1) continue;
     double last = head.base;  // white parts its next entry from it, but for text with names beside it
     for (const VNKFlowItem& item : column_.items)
-      if (item.IsInFrameOf(head) && item.base < last && (named || last - item.base < kLines * item.size))
+      if (item.IsInFrameOf(head) && item.base < last &&
+          (named || last - item.base < kLines * item.size || isNextRow(head, last - item.base)))
         last = item.base;
     free = std::max(free, end - last);
   }
@@ -387,7 +394,7 @@ VNKRoom VNKRooms::findWhiteBeside() const {
     if (const double white = end - item.base - state_.leading;
         item.text && !isBeside(item) && item.base < end - 1 && white < free)
       free = state_.cells ? std::max(white, 0.0) : 0;
-  return {{HUGE_VAL, galley_.box.left, end, galley_.box.right}, free, 0};
+  return {{HUGE_VAL, text.left, end, text.right}, free, 0};
 }
 
 // The dates of a job stand beside its name, and have white below them as long as the line with the employer is short.
