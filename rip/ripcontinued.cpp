@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <functional>
 
+#include "global/vnkprogress.h"
 #include "rip/ripink.h"
 #include "rip/ripsigns.h"
 
@@ -37,7 +38,10 @@ struct Sign {
 class Continued : RipInk {
  public:
   Continued(RipSurface& before, RipSurface& after, const RipBox& area, double scale, const RipLater& later, bool turned)
-      : RipInk(area, scale, turned), page_(inkOf(greysOf(before), kContrast)), signs_(page_) {
+      : RipInk(area, scale, turned),
+        progress_(later.progress),
+        page_(inkOf(greysOf(before), kContrast)),
+        signs_(page_) {
     dropLines(signs_);
     for (const RipBox& each : later.earlier) earlier_.push_back(within(each));
     findNew(greysOf(before), greysOf(after), later.placed);
@@ -48,6 +52,7 @@ class Continued : RipInk {
     const std::vector<Sign> signs = signsOf(letters);
     std::ranges::sort(new_, {}, &RipBox::top);
     for (const Sign& sign : signs) {
+      if (isStopped()) return {};
       // Neither higher nor lower than the next lines: there can be thousands of both.
       const int reach = 3 * std::max(sign.line.height(), 1);
       for (auto added = std::ranges::lower_bound(new_, sign.line.top - reach, {}, &RipBox::top);
@@ -59,6 +64,8 @@ class Continued : RipInk {
   }
 
  private:
+  bool isStopped() const { return progress_ && progress_->PollStep(); }
+
   static bool anyHas(const std::vector<RipBox>& boxes, int x, int y) {
     return std::ranges::any_of(
         boxes, [&](const RipBox& box) { return x >= box.left && x < box.right && y >= box.top && y < box.bottom; });
@@ -179,6 +186,7 @@ class Continued : RipInk {
   // Letters stand closer to each other than lines do: what was written across the word doesn't go on with it. Some
   // letters touch, so those around it are asked, too.
   bool runsAlong(const RipBox& added) const {
+    if (isStopped()) return false;
     int votes = 0, others = 0;
     for (const RipBox& each : new_) {
       if (std::max(gapAlong(each, added), gapAcross(each, added)) >= added.height()) continue;
@@ -262,6 +270,7 @@ class Continued : RipInk {
     return false;
   }
 
+  VNKProgress* const progress_;
   const Mask page_;                            // all that is inked there
   Mask signs_;                                 // the same without lines
   Mask shown_;                                 // all that is inked now, however pale

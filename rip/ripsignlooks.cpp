@@ -13,6 +13,7 @@
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
 #include "global/ichartype.h"
+#include "global/vnkprogress.h"
 #include "rip/rip.h"
 #include "rip/ripsigns.h"
 
@@ -62,6 +63,7 @@ class Looks {
         if (const int error = draw(before_, print, &open_, now, flawed)) return error;
       if (const int error = draw(now_, print, nullptr, whole, later)) return error;
       other = findOtherSign(*now, *whole, print, findLater(later && !flawed));
+      if (progress_ && progress_->CheckCancel()) return VNK_CANCEL;
       if (!other.empty()) {
         where = describe(other);
         return 0;
@@ -89,6 +91,7 @@ class Looks {
     if (const int error = draw(now_, false, nullptr, with, flawed)) return error;
     comments_ = false;
     const RipBox other = findOtherSign(*without, *with, false, places);
+    if (progress_ && progress_->CheckCancel()) return VNK_CANCEL;
     if (!other.empty()) where = describe(other);
     return 0;
   }
@@ -168,6 +171,7 @@ class Looks {
 
   // Among the signs that stand where something was drawn, or beside it.
   RipBox findOtherSign(RipSurface& now, RipSurface& whole, bool print, RipLater places) const {
+    places.progress = progress_;
     RipBox changed;
     differ(now, whole, changed);
     for (const RipBox& each : places.unknown) changed = changed.empty() ? each : around(changed, each);

@@ -6,6 +6,8 @@
 
 #include "rip/ripsurface.h"
 
+class VNKProgress;
+
 /// A letter that is known from the page's text, in pixels.
 struct RipLetter {
   RipBox cell;
@@ -24,6 +26,8 @@ struct RipLater {
   std::vector<RipBox> placed;
   /// What others had signed with before: further signatures stand beside it.
   std::vector<RipBox> earlier;
+  /// Asked while thousands of signs are compared. Once it is cancelled nothing more is found.
+  VNKProgress* progress = nullptr;
 };
 
 /// The first sign within `area` that reads otherwise in the second picture; an empty box when all are as they were.

@@ -87,8 +87,17 @@ bool isAsWide(const DKTLSelection& range, istrview text, const DKReplaceInfo& in
   if (info.keepLetters || info.fit || !dkTLFormatIsEmpty(info.format)) return false;
   const DKTLStory& story = *range.story;
   const DKTLLine& line = story.lines[lineOf(range)];
-  const double width = placeIn(story, line, range.end()) - placeIn(story, line, range.begin());
-  return std::fabs(widthOf(range, text, info, 1) - width) < kSame * static_cast<double>(line.size);
+  // Blanks of justified lines are as wide as these need, so each new one must have an old one's place.
+  double letters = 0;
+  std::ptrdiff_t blanks = 0;
+  for (std::uint32_t at = range.begin(); at < range.end(); ++at) {
+    if (isWhite(story.chars[at]))
+      ++blanks;
+    else
+      letters += dkTLCharGetWidth(story, line, at);
+  }
+  return std::ranges::count(text, u' ') == blanks &&
+         std::fabs(widthOf(range, text, info, 0) - letters) < kSame * static_cast<double>(line.size);
 }
 
 // Moves what stands behind a place of a line, or all of the line.

@@ -115,6 +115,10 @@ char32_t dkKnownFontSymbol(std::string_view name, std::uint32_t code) {
                                        : 0;
 }
 
+bool dkKnownFontHasNoLetters(std::string_view name) {
+  return startsWithAny(name, {"Wingdings", "Webdings"});
+}
+
 bool dkKnownFontDraws(std::string_view name) {
   return startsWithAny(name, {"line10", "linew10", "lcircle", "lasy6", "xydash", "xyatip", "xybtip", "xybsql", "xycirc"});
 }

@@ -17,6 +17,9 @@ char32_t dkKnownFontGlyphToUnicode(std::string_view fontName, std::uint32_t glyp
 /// WordPerfect has its quotation marks and bullets. 0 for other fonts and where Unicode has no such sign.
 char32_t dkKnownFontSymbol(std::string_view fontName, std::uint32_t code);
 
+/// Whether a font has nothing but signs, though files may say that they mean letters.
+bool dkKnownFontHasNoLetters(std::string_view fontName);
+
 /// Whether the glyphs of a font are pieces of drawings: TeX makes slanted lines, arrows, circles and the waves under
 /// words of them.
 bool dkKnownFontDraws(std::string_view fontName);

@@ -118,6 +118,22 @@ static bool isOfShadedPara(const DKGroup* root, const DKVisual* strip, const Rec
   return false;
 }
 
+// Whether a line stands right beside a ground or the piece of a border, where the words have ended: both belong to a
+// cell that its text fills.
+static bool isOfCell(const DKGroup* root, const DKVisual* path, const Rect& box, const DKMatrix& upright,
+                     const DKTLLine& line) {
+  constexpr double kThin = 3, kTouches = 0.1;  // points
+  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+    if (each->kind != DKVisualKind::Path || each == path) continue;
+    const Rect other = dkRectTransform(each->bbox, upright);
+    const bool touches = std::fabs(other.right - box.left) < kTouches || std::fabs(other.left - box.right) < kTouches;
+    if (touches && std::min(other.width(), other.height()) < kThin && rectOverlapY(other, box) &&
+        (other.right < line.x || other.left > line.x + line.width))
+      return true;
+  }
+  return false;
+}
+
 // Whether another text than a sign reaches into a place beside that.
 static bool touchesText(const DKGroup* root, const DKVisual* sign, const DKMatrix& upright, const Rect& place) {
   const double middle = (place.top + place.bottom) / 2;
@@ -225,7 +241,8 @@ void dkTLFindMarks(DKTLStory& story, DKPage* page) {
         continue;
       if (before && !leadsToCentred(root, each, box, story, line, upright)) continue;
       if (behind && !endsLabel(root, each, box, story, line, upright)) continue;
-      if (each->kind == DKVisualKind::Path && isOfDrawing(box, line)) continue;
+      if (each->kind == DKVisualKind::Path && (isOfDrawing(box, line) || isOfCell(root, each, box, upright, line)))
+        continue;
       if (each->kind == DKVisualKind::Path && (dkTLLineIsTypedBetween(story, line, box.left, box.right) ||
                                                dkTLLineHasDotsOnly(story, line, box.left, box.right)))
         continue;

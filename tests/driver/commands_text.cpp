@@ -258,6 +258,7 @@ class TableTyping {
     if (key != u'\n' || !vnkEndsTableRow(caret_)) return false;
     return error = enterMade(vnkEndTableRow(caret_, made_)), true;
   }
+  bool IsInEmptyCell() const { return empty_.has_value(); }
 
  private:
   int enterMade(int error) { return error ? error : enter(made_.GetCell(0)); }
@@ -337,6 +338,7 @@ int type(DKDoc* doc, const Options& options, const Words& words) {
     int error = 0;
     if (!table.Take(key, error)) error = typeInRow(caret, key);
     if (error) return error;
+    if (table.IsInEmptyCell()) continue;  // it has no text yet
     const DKTLLine& line = caret.story->lines[dkTLLineOf(*caret.story, caret.caret())];
     renew(caret, caret.story->galleys[line.galley].page, vnkGetCaretPlace(caret));
     if (!caret.story) return vnkErrorSet(VNK_DOES_NOT_EXIST, "The text that was typed isn't there any more");

@@ -38,7 +38,10 @@ class Strip {
     for (std::size_t i = 0; i < texts.size(); ++i) {
       const VNKLine& line = read_->lines[i];
       if (!dkMatrixIsIdentity(read_->turns[line.turn])) continue;
-      const bool marked = std::ranges::any_of(texts[i].boxes, [&](const Rect& box) { return places_.Have(box); });
+      const auto isMarked = [&](const Rect& box) { return places_.Have(box); };
+      const bool marked = std::ranges::any_of(texts[i].boxes, isMarked);
+      for (std::size_t at = 0; marked && at < texts[i].text.size(); ++at)
+        partly_ |= texts[i].owners[at] && texts[i].text[at] != u' ' && !isMarked(texts[i].boxes[at]);
       (marked ? marked_ : others_).push_back(&line);
     }
   }
@@ -47,12 +50,14 @@ class Strip {
     const auto isRuled = [this](const VNKLine* line) {
       return line->running || (line->place.grid >= 0 && read_->grids[static_cast<std::size_t>(line->place.grid)].ruled);
     };
-    if (marked_.empty() || vnkPageKeepsPlaces(page_) || std::ranges::any_of(marked_, isRuled)) return false;
+    if (marked_.empty() || read_->cards || vnkPageKeepsPlaces(page_) || std::ranges::any_of(marked_, isRuled))
+      return false;
     std::ranges::sort(marked_, isBefore);
     std::ranges::sort(others_, isBefore);
     left_ = marked_.front()->left;
     right_ = marked_.front()->right;
     for (const VNKLine* line : marked_) widen(*line);
+    findPicture();
     const VNKLine &first = *marked_.front(), &last = *marked_.back();
     if (std::ranges::any_of(others_, [&](const VNKLine* line) {
           return isInColumn(*line) && line->base < first.base + kVNKNear && line->base > last.base - kVNKNear;
@@ -79,6 +84,8 @@ class Strip {
     return findHeight(first, last, above, *below.front());
   }
 
+  bool HasPicture() const { return picture_ && !partly_; }
+
   /// False where something is drawn in their place that isn't theirs.
   bool FindDrawn() {
     const DKGroup* root = dkPageGetContent(page_)->root;
@@ -98,7 +105,7 @@ class Strip {
       } else if (middle.y < bottom_ + height_) {
         const auto* letters = each->kind == DKVisualKind::Text ? static_cast<const DKText*>(each) : nullptr;
         if (letters && isMarked(letters)) continue;
-        if (letters ? hasWords(letters) : !isBesideMarked(box)) return false;
+        if (letters ? hasWords(letters) : each != picture_ && !isBesideMarked(box)) return false;
         gone_.push_back(each);
       }
     }
@@ -135,6 +142,32 @@ class Strip {
         words |= vnkIsAlpha(char32_t{each}) || vnkIsDigit(char32_t{each});
     });
     return words;
+  }
+
+  // Each thing of a list may have a picture before it, all as large as each other and with no other text beside them.
+  void findPicture() {
+    const DKGroup* root = dkPageGetContent(page_)->root;
+    std::vector<DKVisual*> pictures;
+    for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root))
+      if (each->kind == DKVisualKind::Image && each->bbox.right < left_) pictures.push_back(each);
+    const auto isBeside = [this](const DKVisual* picture) {
+      const double middle = rectCentre(picture->bbox).y;
+      return middle < marked_.front()->top && middle > marked_.back()->bottom &&
+             left_ - picture->bbox.right < picture->bbox.width() &&
+             std::ranges::none_of(others_, [picture](const VNKLine* line) {
+               return line->base < picture->bbox.top && line->base > picture->bbox.bottom;
+             });
+    };
+    const auto own = std::ranges::find_if(pictures, isBeside);
+    if (own == pictures.end()) return;
+    const Rect& box = (*own)->bbox;
+    const auto isLike = [&](const DKVisual* other) {
+      return other != *own && vnkIsNear(other->bbox.left, box.left) && vnkIsNear(other->bbox.width(), box.width()) &&
+             vnkIsNear(other->bbox.height(), box.height());
+    };
+    if (std::ranges::none_of(pictures, isLike)) return;
+    picture_ = *own;
+    left_ = box.left;
   }
 
   static bool isBefore(const VNKLine* a, const VNKLine* b) {
@@ -200,10 +233,12 @@ class Strip {
   const std::shared_ptr<const VNKPage> read_;
   const VNKMarkedPlaces places_;
   std::vector<const VNKLine*> marked_, others_;  ///< from top to bottom
+  bool partly_ = false;                          ///< something of a line is marked, and something isn't
   double left_ = 0, right_ = 0;                  ///< of the column
   double bottom_ = 0, height_ = 0;               ///< of what goes
   double foot_ = 0;                              ///< what is below this stays
   std::vector<DKVisual*> gone_, moved_;          ///< the first ones without the marked texts
+  const DKVisual* picture_ = nullptr;            ///< of what goes
   std::vector<DKPathObject*> around_;            ///< higher than what goes
 };
 
@@ -231,6 +266,11 @@ int vnkPageEmptyText(DKPage* page, const DKPageText& text, const DKTextRange& ra
     }
   }
   return 0;
+}
+
+bool vnkTextHasPicture(DKPage* page, const DKPageText& text, const DKTextRange& range) {
+  Strip strip(page, text, range);
+  return strip.Find() && strip.HasPicture();
 }
 
 int vnkPageCloseUp(DKPage* page, const DKPageText& text, const DKTextRange& range) {

@@ -235,18 +235,17 @@ static void takeHomeLate(DKTLStory& story) {
   }
 }
 
-// A cell in the title block of a drawing, which takes up the page.
-static bool isInDrawing(DKTLStory& story) {
-  constexpr double kMost = 0.12;  // of the page; larger tables may have pictures in their cells
-  DKPage* page = story.galleys.front().page;
-  const DKTLLine& line = story.lines.front();
-  const auto isSmall = [&](const VNKGrid& grid) {
-    return vnkGridFindCell(grid, {line.x + line.width / 2, line.y}) >= 0 &&
-           rectArea(grid.box) < kMost * rectArea(page->cropBox);
+// Whether a drawing has the page for itself, but for its title block: the rows of that go nowhere else.
+static bool isDrawing(const VNKFlowSheet& sheet) {
+  constexpr double kLeast = 0.25;  // of the page
+  const auto isLarge = [&sheet](const VNKPageRoom& room) {
+    return room.kind == VNKRoomKind::Drawing && rectArea(room.box) > kLeast * rectArea(sheet.paper);
   };
-  if (std::ranges::none_of(vnkPageRead(page)->grids, isSmall)) return false;
-  const VNKFlowSheet& sheet = vnkFlowGetSheet(story, page);
-  return std::ranges::any_of(dkTLGetTexts(story), [&sheet](const DKText* text) { return sheet.labels.contains(text); });
+  const auto hasText = [](const VNKFlowColumn& column) {
+    return std::ranges::any_of(column.items,
+                               [](const VNKFlowItem& item) { return item.text && item.kind == VNKBlockKind::Text; });
+  };
+  return std::ranges::any_of(sheet.rooms, isLarge) && std::ranges::none_of(sheet.columns, hasText);
 }
 
 // A few words in a drawing: it doesn't move for them. Larger ones are the title of a flyer, and those of several sizes
@@ -255,9 +254,9 @@ static bool isLabel(DKTLStory& story) {
   constexpr std::size_t kMostLines = 4, kMostParas = 2;
   constexpr double kWidest = 14, kLargest = 1.8;  // ems; times the size of most text
   const std::vector<VNKFlowMark>& before = story.flow->before;
-  if (story.flow->row) return isInDrawing(story);
-  if (before.size() > kMostLines || story.paras.size() > kMostParas) return false;
   DKPage* page = story.galleys.front().page;
+  if (story.flow->row) return isDrawing(vnkFlowGetSheet(story, page));
+  if (before.size() > kMostLines || story.paras.size() > kMostParas) return false;
   const VNKFlowSheet& sheet = vnkFlowGetSheet(story, page);
   const VNKPageRoom* drawing = before.empty() ? nullptr : vnkFlowFindDrawing(sheet, before.front().text);
   if (drawing && drawing->kind == VNKRoomKind::Cards) return false;

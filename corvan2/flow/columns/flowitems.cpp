@@ -7,6 +7,7 @@
 #include <type_traits>
 #include <utility>
 
+#include "corvan2/flow/state/groundholes.h"
 #include "corvan2/flow/state/separatorflow.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkannotfollow.h"
@@ -160,6 +161,7 @@ void Mover::stretch(VNKFlowItem& item) {
   // So do the masks of soft shadows.
   const bool filled = path && path->fill && (path->gstate->fill.isPattern() || path->gstate->softMask) &&
                       dkPathIsRectangle(path->path) && item.part.IsAll() && item.stretched.part.IsAll();
+  if (path) vnkGroundFillHoles(item.home, path);
   if (path) keepPoints(item);
   if (path && !filled && !isCut(item, path))
     stretch(item, item.part, item.home, path, item.own);

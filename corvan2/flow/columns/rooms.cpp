@@ -45,17 +45,6 @@ bool isSoft(const DKVisual* visual) {
   return visual->gstate && visual->gstate->softMask;
 }
 
-// The line below the text that an upright one ends on: they are sides of the same box.
-const VNKFlowItem* findFootOf(const VNKFlowColumn& column, const Rect& side, const DKTLGalley& galley) {
-  if (side.width() > kBorder) return nullptr;
-  const auto foot = std::ranges::find_if(column.items, [&](const VNKFlowItem& item) {
-    return !item.text && item.box.height() < kBorder && std::fabs(item.box.top - side.bottom) < kBorder &&
-           item.box.left < std::min(side.right, galley.box.left) + kBorder &&
-           item.box.right > std::max(side.left, galley.box.right) - kBorder;
-  });
-  return foot == column.items.end() ? nullptr : &*foot;
-}
-
 // A ground that goes on beside another one, as high as that, or a bar along its side: they are one banner. So are cards
 // of one size.
 bool goesOnFrom(const VNKFlowItem& item, const VNKFlowItem& ground) {
@@ -71,16 +60,6 @@ bool goesOnFrom(const VNKFlowItem& item, const VNKFlowItem& ground) {
          (isAtEdge(item.box.left) || isAtEdge(item.box.right) ||
           (isSoft(item.objects[0]) && isSoft(ground.objects[0])) ||
           (item.box.height() > kCard && std::fabs(item.box.width() - ground.box.width()) < kShadow));
-}
-
-// The shadow at the side of a box, which may also stand beside the bar above it.
-bool isShadowBeside(const VNKFlowItem& item, const VNKFlowItem& ground, double edited) {
-  const double top = std::fabs(item.box.top - ground.box.top), bottom = std::fabs(item.box.bottom - ground.box.bottom);
-  const double side =
-      std::min(std::fabs(item.box.left - ground.box.right), std::fabs(item.box.right - ground.box.left));
-  const Rect place = placeOf(item);
-  return vnkFlowIsGround(item) && item.box.width() < kShadow && std::min(top, bottom) < kShadow && side < kTouches &&
-         place.top > edited && place.bottom < edited;
 }
 
 // One of several cards that end at one height. `white`: so much more it has below its text than the fullest of them.
@@ -148,9 +127,6 @@ void VNKRooms::findOthers() {
       own_ = box;
     }
   }
-  std::erase_if(others_, [all = others_](const Rect& ground) {
-    return std::ranges::any_of(all, [&ground](const Rect& other) { return isSoftShadow(ground, other); });
-  });
 }
 
 bool VNKRooms::Keep(const VNKFlowItem& item) const {
@@ -175,9 +151,9 @@ bool VNKRooms::isAround(const Rect& drawn, double top, double bottom) const {
   const bool words = top - bottom < 1.6 * state_.leading && drawn.width() < 0.5 * galley_.box.width();
   const bool covers = !words && drawn.left < growth_.left + state_.size && drawn.right > growth_.left + 2 * state_.size;
   if (covers || growth_.row) return true;
-  // An upright line, but none off the text's own ground, unless that is in a box.
-  const bool near = drawn.right > own_.left - kShadow && drawn.left < own_.right + kShadow && !isSideOfOther(drawn);
-  return drawn.width() < kBorder && (near || findFootOf(column_, drawn, galley_));
+  // An upright line, but none off the text's own ground.
+  return drawn.width() < kBorder && drawn.right > own_.left - kShadow && drawn.left < own_.right + kShadow &&
+         !isSideOfOther(drawn);
 }
 
 // A bar along the side of a ground beside the text, as high as that.
@@ -224,12 +200,6 @@ void VNKRooms::findAround(double grown) {
   });
   // Cards beside each other give the white that a longer text leaves in another one by themselves.
   const std::optional<VNKRoom> white = card == found.end() ? findWhite() : findWhiteAboveFoot(card->room.box);
-  if (white && card != found.end())  // its foot goes as far as what stands there
-    for (Found& each : found) {
-      Rect around = card->room.box;
-      rectGrow(around, kSoftEdge, kSoftEdge);
-      if (rectInside(each.room.box, around)) each.room.gives = 0, each.room.keeps = HUGE_VAL;
-    }
   if (white) add(*white);
   for (const auto& [ground, pieces, room] : found) {
     const bool edges = room.box.width() > kBorder;  // an upright line that ends on none is beside the text only
@@ -243,8 +213,7 @@ void VNKRooms::addBanners() {
   const auto around = borders_;
   for (const VNKFlowItem& item : column_.items)
     for (const auto& [ground, move] : around)
-      if (ground->box.height() > kBorder && !around.contains(&item) &&
-          (goesOnFrom(item, *ground) || isShadowBeside(item, *ground, growth_.edited)))
+      if (ground->box.height() > kBorder && !around.contains(&item) && goesOnFrom(item, *ground))
         borders_.emplace(&item, move);
 }
 
@@ -253,8 +222,6 @@ void VNKRooms::addBanners() {
 VNKRoom VNKRooms::measure(const Rect& border) const {
   constexpr double kWide = 2;  // lines; less white is meant to be there
   VNKRoom room{border};
-  if (const VNKFlowItem* foot = findFootOf(column_, border, galley_))
-    room.box.left = foot->box.left, room.box.right = foot->box.right;
   double top = -HUGE_VAL, goes = HUGE_VAL, stays = HUGE_VAL;
   for (const VNKFlowMark& line : state_.first) {
     if (story_.galleys[line.galley].page != galley_.page || line.y > room.box.top || line.y < room.box.bottom) continue;

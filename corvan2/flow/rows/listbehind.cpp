@@ -190,9 +190,14 @@ void VNKOpenItems::CountOn(DKTLStory& story, std::vector<DKTLDamage>& damage, VN
     };
     const Place place = findBehind(story, goesOn);
     if (!place.story) continue;
+    VNKOpenItems further(*place.story);
+    // A single one is an item from now on.
+    if (further.items_.empty())
+      further.items_.push_back({1, dkTLLabelGetNext(item.next, {}), item.text, item.inFrame, item.size});
     std::vector<DKTLDamage> more;
-    change(
-        *place.story, [&](DKTLStory& text) { return setNumber(text, place.para, same->next); }, &more);
+    const auto countOn = [&](DKTLStory& text) { return setNumber(text, place.para, same->next); };
+    if (change(*place.story, countOn, &more)) continue;
     damage.insert(damage.end(), more.begin(), more.end());
+    further.CountOn(*place.story, damage, change);
   }
 }

@@ -16,6 +16,7 @@
 #include "corvan2/flow/rows/rowlook.h"
 #include "corvan2/flow/state/closedrow.h"
 #include "corvan2/flow/state/flowstate.h"
+#include "corvan2/flow/state/groundholes.h"
 #include "corvan2/flow/state/knownstories.h"
 #include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/flow/state/rowparts.h"

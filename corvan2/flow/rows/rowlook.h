@@ -34,10 +34,6 @@ struct VNKHighRow {
   double left, right;        ///< of the table
 };
 
-/// Programs that paint the ground of each paragraph in a cell cut that out of the ground of the cell. Once one of them
-/// moves, paper would be seen between them: fills such holes, as far as something is painted over them.
-void vnkGroundFillHoles(DKPage* page, DKPathObject* ground);
-
 /// Makes a ground higher or lower: so far its upper and its lower edge go up.
 void vnkGroundMoveEdges(DKPage* page, DKPathObject* ground, double top, double bottom);
 

@@ -8,8 +8,8 @@
 #include <utility>
 
 #include "corvan2/flow/state/flownotes.h"
-#include "corvan2/flow/state/largeboxes.h"
 #include "corvan2/flow/state/pagekinds.h"
+#include "corvan2/flow/state/pagerooms.h"
 #include "corvan2/flow/state/senderside.h"
 #include "corvan2/flow/state/separatorflow.h"
 #include "corvan2/flow/state/whitearound.h"
@@ -114,7 +114,7 @@ class SheetReader {
     findFeet();
     vnkFlowFindSeparators(*story_.flow, reading_, sheet_);
     addArrived();
-    vnkFlowAddLargeBoxes(story_.flow->upright, sheet_);
+    vnkFlowAddLargeRooms(story_.flow->upright, sheet_);
     addFields();
     findFloors();
     addFree(around);
@@ -172,7 +172,7 @@ class SheetReader {
     return known->second;
   }
 
-  // The raised signs of footnotes in the text: "there.1", and not the one in "x2".
+  // The raised signs of footnotes in the text: "there.1" or "there (1)", and not the one in "x2".
   void findSigns() {
     for (const VNKBlock& block : reading_.blocks) {
       if (block.kind == VNKBlockKind::Note || block.column < 0) continue;
@@ -180,8 +180,8 @@ class SheetReader {
         const VNKLine& line = reading_.lines[i];
         for (std::size_t at = 1; at < line.words.size(); ++at) {
           const VNKWord& sign = reading_.words[line.words[at]];
-          if (vnkLineHasNote(reading_, line, line.words[at]) &&
-              vnkWordText(reading_, reading_.words[line.words[at - 1]]).size() > 1)
+          const istrview before = vnkWordText(reading_, reading_.words[line.words[at - 1]]);
+          if (vnkLineHasNote(reading_, line, line.words[at]) && (before.size() > 1 || before == u"("))
             signs_.push_back({vnkWordText(reading_, sign), sign.text, static_cast<std::size_t>(block.column)});
         }
       }
@@ -189,7 +189,8 @@ class SheetReader {
   }
   // Of the note that a line begins; there is none when it goes on with one.
   void takeSign(const VNKLine& line, VNKFlowItem& item) {
-    const istrview label = vnkWordText(reading_, reading_.words[line.words.front()]);
+    istrview label = vnkWordText(reading_, reading_.words[line.words.front()]);
+    if (label == u"(" && line.words.size() > 1) label = vnkWordText(reading_, reading_.words[line.words[1]]);
     const auto sign = std::ranges::find(signs_, label, &Sign::label);
     if (sign == signs_.end()) return;
     item.sign = sign->text;

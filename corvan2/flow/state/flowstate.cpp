@@ -177,10 +177,7 @@ VNKFlowSheet& vnkFlowGetSheet(DKTLStory& story, DKPage* page) {
   if (!any) pages = {page};
   for (DKPage* each : pages) state.sheets.push_back(vnkFlowReadSheet(story, each));
   if (!any || !bringHome(story, pages)) vnkPageForgetMoved(page);
-  for (DKPage* each : pages) {
-    VNKFlowSheet& sheet = *state.FindSheet(each);
-    sheet.rooms = vnkFlowListRooms(state.upright, sheet);
-  }
+  for (DKPage* each : pages) vnkFlowListRooms(*state.FindSheet(each));
   return *state.FindSheet(page);
 }
 

@@ -70,18 +70,21 @@ void addGrounds(const VNKFlowColumn& column, std::vector<VNKPageRoom>& rooms) {
   }
 }
 
-// Side bars and the like are as high as their page, and stand in no column.
-void addPaper(const DKMatrix& upright, const VNKFlowSheet& sheet, std::vector<VNKPageRoom>& rooms) {
-  constexpr double kLeast = 12;  // points that a room is high
-  std::unordered_set<const DKVisual*> known;
-  for (const VNKFlowColumn& column : sheet.columns)
-    for (const VNKFlowItem& item : column.items) known.insert(item.objects.begin(), item.objects.end());
-  for (const VNKDrawn& drawn : vnkPageFindDrawn(sheet.page, kLeast)) {
-    const DKVisual* each = drawn.visual;
-    while (each && !known.contains(each)) each = each->parent;
-    if (!each && (isPicture(drawn.visual) || vnkVisualIsRuled(drawn.visual)))
-      rooms.push_back({VNKRoomKind::Picture, nullptr, dkRectTransform(drawn.box, upright), {}, isSoft(drawn.visual)});
-  }
+// The column with the text that a box around most of a page ends with. It has white around it, and more of that below:
+// what goes around a whole page belongs to the paper.
+VNKFlowColumn* findColumnIn(const Rect& box, VNKFlowSheet& sheet) {
+  constexpr double kLarge = 0.5,
+                   kNearlyAll = 0.8;             // of the height of the paper; of its width, that the column takes up
+  constexpr double kEdge = 5, kLeastBelow = 20;  // points
+  const Rect& paper = sheet.paper;
+  const double above = paper.top - box.top, below = box.bottom - paper.bottom;
+  if (sheet.ends || box.height() < kLarge * paper.height() || below <= above + kLeastBelow ||
+      std::min({above, box.left - paper.left, paper.right - box.right}) <= kEdge)
+    return nullptr;
+  const auto column = std::ranges::find_if(sheet.columns, [&box](const VNKFlowColumn& each) {
+    return each.running && each.box.width() > kNearlyAll * box.width() && rectOverlap(each.box, box);
+  });
+  return column == sheet.columns.end() ? nullptr : &*column;
 }
 
 // Paragraphs run in cards, or several texts stand on one ground and nothing else is drawn.
@@ -126,13 +129,34 @@ bool vnkFlowIsGround(const VNKFlowItem& item) {
   return (side && item.objects[0]->kind == DKVisualKind::Path) || vnkVisualIsGround(item.objects[0]);
 }
 
-std::vector<VNKPageRoom> vnkFlowListRooms(const DKMatrix& upright, const VNKFlowSheet& sheet) {
-  std::vector<VNKPageRoom> rooms;
+void vnkFlowAddLargeRooms(const DKMatrix& upright, VNKFlowSheet& sheet) {
+  constexpr double kLeast = 12;  // points that a room is high
+  std::unordered_set<const DKVisual*> known;
+  for (const VNKFlowColumn& column : sheet.columns)
+    for (const VNKFlowItem& item : column.items) known.insert(item.objects.begin(), item.objects.end());
+  for (const VNKDrawn& drawn : vnkPageFindDrawn(sheet.page, kLeast)) {
+    const DKVisual* each = drawn.visual;
+    while (each && !known.contains(each)) each = each->parent;
+    const bool ruled = vnkVisualIsRuled(drawn.visual);
+    if (each || !(ruled || isPicture(drawn.visual))) continue;
+    const Rect box = dkRectTransform(drawn.box, upright);
+    if (VNKFlowColumn* column = ruled ? findColumnIn(box, sheet) : nullptr) {
+      VNKFlowItem& item = column->items.emplace_back();
+      item.objects = {drawn.visual};
+      item.box = box;
+      item.ReadOn(sheet.page);
+    } else {
+      sheet.rooms.push_back({VNKRoomKind::Picture, nullptr, box, {}, isSoft(drawn.visual)});
+    }
+  }
+}
+
+void vnkFlowListRooms(VNKFlowSheet& sheet) {
+  std::vector<VNKPageRoom>& rooms = sheet.rooms;
   for (const VNKFlowColumn& column : sheet.columns) {
     addGrounds(column, rooms);
     vnkFlowAddHeadedCards(column, rooms);
   }
-  addPaper(upright, sheet, rooms);
   for (VNKPageRoom& room : rooms) {
     const VNKFlowColumn* columns = room.column ? room.column : sheet.columns.data();
     for (const VNKFlowColumn& column : std::span(columns, room.column ? 1 : sheet.columns.size()))
@@ -140,7 +164,6 @@ std::vector<VNKPageRoom> vnkFlowListRooms(const DKMatrix& upright, const VNKFlow
         if (item.text && rectInside(item.box, room.box)) room.end = std::min(room.end, item.box.bottom);
   }
   addDrawings(sheet, rooms);
-  return rooms;
 }
 
 const VNKPageRoom* vnkFlowFindDrawing(const VNKFlowSheet& sheet, const DKVisual* label) {

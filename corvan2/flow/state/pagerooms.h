@@ -2,12 +2,13 @@
 // asks this list; a new kind of place is one more entry in it.
 #pragma once
 
-#include <vector>
-
 #include "corvan2/flow/state/flowcolumns.h"
 
-/// All that stands on the sheet is where it belongs. `upright`: from the page to its columns.
-std::vector<VNKPageRoom> vnkFlowListRooms(const DKMatrix& upright, const VNKFlowSheet& sheet);
+/// While a sheet is read: what is as large as its page and stands in no column. A box that ends with its text goes
+/// along with that from now on. `upright`: from the page to its columns.
+void vnkFlowAddLargeRooms(const DKMatrix& upright, VNKFlowSheet& sheet);
+/// All others, once all that stands on the sheet is where it belongs.
+void vnkFlowListRooms(VNKFlowSheet& sheet);
 /// Where a text of the story stands among the labels; nullptr for none.
 const VNKPageRoom* vnkFlowFindDrawing(const VNKFlowSheet& sheet, const DKVisual* label);
 

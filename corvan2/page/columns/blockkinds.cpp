@@ -7,6 +7,7 @@
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/lines/formulas.h"
+#include "dkd/document/dkpage.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/font/dkknownfonts.h"
 #include "dkd/visual/dkpathshape.h"
@@ -36,7 +37,7 @@ class KindFinder {
         notes |= at >= foot;
         VNKBlock& block = page_.blocks[column.blocks[at]];
         const VNKBlock* below = at + 1 < column.blocks.size() ? &page_.blocks[column.blocks[at + 1]] : nullptr;
-        notes = isNote(block, column, notes);
+        notes = isNote(block, column, notes) || isRuleOfNoNotes(column, at);
         block.kind = kindOf(block, column, below, notes);
       }
     }
@@ -237,6 +238,16 @@ class KindFinder {
                (numbered || box.width() < 0.7 * column.box.width());
     }
     return below;
+  }
+
+  // Word processors draw the line above notes at the foot of a page also where none are left, far below its text.
+  bool isRuleOfNoNotes(const VNKColumn& column, std::size_t at) const {
+    constexpr double kWhite = 2, kLow = 0.15;  // ems; of the sheet
+    if (at == 0 || at + 1 < column.blocks.size()) return false;
+    const VNKBlock &rule = page_.blocks[column.blocks[at]], &above = page_.blocks[column.blocks[at - 1]];
+    const Rect& sheet = page_.page->cropBox;
+    return rule.lines.empty() && rule.box.height() < kThin && above.box.bottom - rule.box.top > kWhite * size_ &&
+           rule.box.top < sheet.bottom + kLow * sheet.height();
   }
 
   // Under a short line at the foot, or in small letters behind a raised number; and all that is small below one.

@@ -11,6 +11,7 @@
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/paragraphs/headtitles.h"
+#include "corvan2/page/paragraphs/lineplaces.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dksettings.h"
 #include "global/ichartype.h"
@@ -153,7 +154,8 @@ void VNKFrameEdges::alignInCell() {
                             std::abs(before - behind) < kOffMiddle * (before + behind);
     if (right || figure || endsBelow || (alone && behind < same && before > 4 * same))
       para.props.align = DKTLAlign::Right;
-    else if (centred || (alone && std::abs(before - behind) < same && before > 4 * same) || nearMiddle)
+    else if ((centred || (alone && std::abs(before - behind) < same && before > 4 * same) || nearMiddle) &&
+             !vnkLineBeginsWithNext(facts_.page, galley_, only))
       para.props.align = DKTLAlign::Centre;
     else if (std::exchange(para.props.align, DKTLAlign::Left) != DKTLAlign::Left) {
       para.props.start = para.props.first = only.left - galley_.box.left;

@@ -6,6 +6,7 @@
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
+#include "corvan2/page/paragraphs/lineplaces.h"
 
 // Signs that its font lacks, and blanks at its ends, bring it a little out of the middle. The lines beside it may begin
 // a little below it, where the head gets narrower.
@@ -38,7 +39,7 @@ std::optional<std::pair<double, double>> vnkLineFindHead(const VNKPage& page, co
 // them there by eye.
 bool vnkLineIsInMiddleOfTitle(const VNKPage& page, const VNKLine& each, double textSize) {
   constexpr double kTitle = 1.2, kNear = 2.5, kNearly = 0.5, kNarrower = 1;  // times the size of the text; ems
-  if (each.label || each.tab || each.leader) return false;
+  if (each.label || each.tab || each.leader || vnkLineBeginsWhereOthersDo(page, each)) return false;
   const double text = std::max(textSize, page.mainSize);
   return std::ranges::any_of(page.lines, [&](const VNKLine& other) {
     const double size = std::max(each.size, other.size), left = other.left - each.left,
@@ -46,7 +47,8 @@ bool vnkLineIsInMiddleOfTitle(const VNKPage& page, const VNKLine& each, double t
     return &other != &each && other.turn == each.turn && size > kTitle * text && !other.label && !other.tab &&
            !other.leader && std::abs(other.base - each.base) > size / 2 &&
            std::abs(other.base - each.base) < kNear * size && std::abs(left - right) < 2 * kNearly * size &&
-           std::min(std::abs(left), std::abs(right)) > kNarrower * size && (left > 0) == (right > 0);
+           std::min(std::abs(left), std::abs(right)) > kNarrower * size && (left > 0) == (right > 0) &&
+           !vnkLineBeginsWhereOthersDo(page, other);
   });
 }
 

@@ -15,8 +15,15 @@
 
 namespace {
 
-// On the whole page, and ends elsewhere, or where all of them do.
-bool beginsWhereOthersDo(const VNKPage& page, const VNKLine& each, bool countsAlike = true) {
+// The label of a cell, behind its upright line: where that ends is chance.
+bool beginsInCell(const VNKParaFacts& facts, const VNKLine& each) {
+  constexpr double kBehind = 0.9;  // ems
+  return facts.beside.FindSidesOfCell(each).first > each.left - kBehind * each.size;
+}
+
+}  // namespace
+
+bool vnkLineBeginsWhereOthersDo(const VNKPage& page, const VNKLine& each, bool countsAlike) {
   constexpr int kChance = 2;  // other lines in the middle may be as wide
   int same = 0;
   const double slack = vnkLineGetSlack(each);
@@ -30,13 +37,37 @@ bool beginsWhereOthersDo(const VNKPage& page, const VNKLine& each, bool countsAl
   return false;
 }
 
-// The label of a cell, behind its upright line: where that ends is chance.
-bool beginsInCell(const VNKParaFacts& facts, const VNKLine& each) {
-  constexpr double kBehind = 0.9;  // ems
-  return facts.beside.FindSidesOfCell(each).first > each.left - kBehind * each.size;
+bool vnkLineBeginsWithNext(const VNKPage& page, const VNKGalley& galley, const VNKLine& each) {
+  const auto begin = galley.lines.begin(), end = galley.lines.end();
+  const auto at = std::find_if(begin, end, [&](std::uint32_t i) { return &page.lines[i] == &each; });
+  const auto beginsThere = [&](std::uint32_t i) {
+    const VNKLine& other = page.lines[i];
+    return vnkIsExactly(other.left, each.left) && !vnkIsAligned(other.right, each.right, each.size);
+  };
+  return at != end && ((at != begin && beginsThere(*(at - 1))) || (at + 1 != end && beginsThere(*(at + 1))));
 }
 
-}  // namespace
+bool vnkLineGoesOnWithRow(const VNKPage& page, const VNKLine& each) {
+  constexpr double kFar = 3;  // ems
+  const auto findBefore = [&page](const VNKLine& line) {
+    const VNKLine* nearest = nullptr;
+    for (const VNKLine& other : page.lines)
+      if (other.turn == line.turn && other.right < line.left && vnkIsSamePlace(other.base, line.base) &&
+          vnkIsSameSize(other.size, line.size) && (!nearest || other.right > nearest->right))
+        nearest = &other;
+    return nearest;
+  };
+  const VNKLine* before = findBefore(each);
+  const VNKLine* first = before ? findBefore(*before) : nullptr;
+  const auto isBehind = [&each](const VNKLine& other) {
+    return other.turn == each.turn && other.left > each.right && vnkIsSamePlace(other.base, each.base);
+  };
+  // In the middles of columns as wide as each other the first and the last one have one width then.
+  return first && each.left - before->right < kFar * each.size &&
+         !vnkIsAligned(first->right - first->left, each.right - each.left, each.size) &&
+         vnkIsSamePlace(each.left - before->right, before->left - first->right) &&
+         std::ranges::none_of(page.lines, isBehind);
+}
 
 bool vnkLineIsIndented(const VNKPage& page, const VNKGalley& galley, const VNKLine& each, double edge) {
   constexpr double kMostIndent = 3;  // ems
@@ -64,7 +95,8 @@ bool vnkLineIsAtEnd(const VNKParaFacts& facts, const VNKLine& each) {
     return static_cast<double>(extent.left) < each.left - kLater * each.size;
   };
   const auto lines = static_cast<std::ptrdiff_t>(facts.around.extents.size());
-  return !beginsWhereOthersDo(facts.page, each, false) && std::ranges::any_of(facts.around.extents, beginsBefore) &&
+  return !vnkLineBeginsWhereOthersDo(facts.page, each, false) &&
+         std::ranges::any_of(facts.around.extents, beginsBefore) &&
          std::ranges::count_if(facts.around.extents, endsThere) > std::max<std::ptrdiff_t>(2, lines / kShare);
 }
 
@@ -88,7 +120,7 @@ bool vnkLineIsAtMargin(const VNKParaFacts& facts, const VNKLine& each) {
   // Longer texts that end at the margin may be as wide as others there.
   const bool mayBeAlike = isNear && endsThere && !each.fixed && each.right - each.left > kCell * each.size;
   return !each.tab && !each.leader && each.left > margins.left + kLater * each.size && (isNear || endsThere) &&
-         !beginsWhereOthersDo(facts.page, each, !mayBeAlike) && !beginsInCell(facts, each);
+         !vnkLineBeginsWhereOthersDo(facts.page, each, !mayBeAlike) && !beginsInCell(facts, each);
 }
 
 // As the captions of a paper do, which may nearly fill it.
@@ -97,7 +129,7 @@ bool vnkLineIsInMiddleOfColumn(const VNKParaFacts& facts, const VNKLine& each) {
   const VNKLinesAround::Column* column = facts.linesAround.FindColumn(each.left, each.right);
   const double least = vnkGetCaptionLabel(vnkLineText(facts.page, each)) > 0 ? kCaption : 1;
   return column && each.left > column->left + least * each.size && !each.tab && !each.leader &&
-         !beginsWhereOthersDo(facts.page, each) &&
+         !vnkLineBeginsWhereOthersDo(facts.page, each) &&
          std::abs(each.left - column->left - column->right + each.right) < 2 * kVNKSamePlace;
 }
 
@@ -118,7 +150,8 @@ bool vnkLineIsInMiddleOfSheet(const VNKParaFacts& facts, const VNKLine& each) {
   const auto fills = [&](const VNKLine& other) {
     return &other != &each && other.turn == each.turn && vnkIsSamePlace(other.left, each.left);
   };
-  if (!facts.margins[each.turn].HasInMiddle(each) || each.tab || each.leader || beginsWhereOthersDo(facts.page, each) ||
+  if (!facts.margins[each.turn].HasInMiddle(each) || each.tab || each.leader ||
+      vnkLineBeginsWhereOthersDo(facts.page, each) ||
       (each.left < facts.margins[each.turn].left + kVNKSamePlace && std::ranges::any_of(facts.page.lines, fills)))
     return false;
   // A long title nearly fills the page.
@@ -136,7 +169,7 @@ bool vnkLineIsInMiddleOfRule(const VNKParaFacts& facts, const VNKLine& each) {
   constexpr double kWhite = 0.6, kBelow = 2, kOn = 0.6, kLongest = 0.5;  // ems; the last: of the sheet
   const double longest = kLongest * vnkPageGetSheet(facts.page, each.turn).width(),
                same = std::max(2 * kVNKSamePlace, vnkLineGetSlack(each));
-  if (beginsWhereOthersDo(facts.page, each)) return false;  // such as the first of a list below its title
+  if (vnkLineBeginsWhereOthersDo(facts.page, each)) return false;  // such as the first of a list below its title
   return std::ranges::any_of(vnkPageGetObstacles(facts.page, each.turn).rules, [&](const Rect& rule) {
     const double left = each.left - rule.left, right = rule.right - each.right;
     return rule.width() < longest && rule.bottom > each.base - kOn * each.size &&

@@ -823,6 +823,7 @@ class ParaFinder {
     if (white > kVNKSamePlace) props.spaceAfter = white;
   }
   bool standsInMiddle(const VNKLine& each) const {
+    if (vnkLineGoesOnWithRow(page_, each)) return false;
     if (vnkLineIsInMiddleOfSheet(facts_, each) || vnkLineIsInMiddleOfColumn(facts_, each) ||
         vnkLineIsInMiddleOfRule(facts_, each) || vnkLineIsInMiddleOfCell(facts_, each) ||
         vnkLineFindHead(page_, each, around_.size) || (count() == 1 && vnkLineIsInMiddleOfShape(facts_, each)))
@@ -830,7 +831,8 @@ class ParaFinder {
     if (beginsLikeOthers(each)) return false;
     if (vnkLineIsInMiddleOfTitle(page_, each, around_.size)) return true;
     const double left = each.left - galley_->box.left, right = edge_ - each.right;
-    return left > 2 * each.size && std::abs(left - right) < 0.5 * each.size;
+    return !vnkLineBeginsWithNext(page_, *galley_, each) && left > 2 * each.size &&
+           std::abs(left - right) < 0.5 * each.size;
   }
 
   // Lines of all lengths that begin at one place are indented; where they end tells nothing.
@@ -856,6 +858,7 @@ class ParaFinder {
       return DKTLAlign::Left;
     const DKTLAlign align = facts_.tables.GetAlignAmongOthers(each).value_or(DKTLAlign::Left);
     if (count() == 1 || align == DKTLAlign::Left) return align;
+    if (align == DKTLAlign::Centre && vnkLineBeginsWithNext(page_, *galley_, each)) return DKTLAlign::Left;
     // The only line of a paragraph may have as much white behind it as its indent is.
     if (align == DKTLAlign::Centre && (beginsLikeOthers(each) || vnkLineIsIndented(page_, *galley_, each, edge_)))
       return DKTLAlign::Left;

@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 #include <unordered_map>
 #include <vector>
 
 #include "corvan2/page/basics/alike.h"
+#include "global/ichartype.h"
 
 namespace {
 
@@ -52,9 +54,64 @@ bool hasWhiteBetween(const VNKPage& page, double pitch) {
   return static_cast<double>(parted) >= std::floor((bases.back() - bases.front()) / pitch);
 }
 
+// Lines below each other that begin at one place, without white between them.
+struct Block {
+  double top, bottom;  ///< baselines
+  std::size_t lines = 1;
+  bool named, numbered = false;  ///< whether it begins with words alone; whether other lines have figures
+};
+
+std::vector<Block> findBlocks(std::vector<const VNKLine*> column, const VNKPage& page) {
+  constexpr double kApart = 2;  // times the size of the letters, from line to line
+  std::ranges::sort(column, std::ranges::greater(), &VNKLine::base);
+  std::vector<Block> blocks;
+  for (const VNKLine* line : column) {
+    const bool figures = vnkHasDigit(vnkLineText(page, *line));
+    if (blocks.empty() || blocks.back().bottom - line->base > kApart * line->size) {
+      blocks.push_back({line->base, line->base, 1, !figures});
+      continue;
+    }
+    Block& block = blocks.back();
+    block.bottom = line->base;
+    ++block.lines;
+    block.numbered |= figures;
+  }
+  return blocks;
+}
+
+// Address labels have nothing in common but their places: a name in each, with its street below, in even rows.
+bool areAddressLabels(const VNKPage& page) {
+  constexpr std::size_t kFewest = 6, kColumns = 2, kRows = 3;
+  constexpr std::size_t kLeast = 2, kMostLines = 8;  // on a label
+  std::map<long, std::vector<const VNKLine*>> columns;
+  for (const VNKLine& line : page.lines) columns[std::lround(line.left / kSame)].push_back(&line);
+  std::vector<double> tops;
+  std::size_t labels = 0, labelled = 0, used = 0;
+  for (const auto& [left, lines] : columns) {
+    const std::size_t before = labels;
+    for (const Block& block : findBlocks(lines, page)) {
+      if (!block.named || !block.numbered || block.lines < kLeast || block.lines > kMostLines) continue;
+      ++labels;
+      labelled += block.lines;
+      tops.push_back(block.top);
+    }
+    used += labels > before;
+  }
+  if (labels < kFewest || used < kColumns ||
+      static_cast<double>(labelled) < kMost * static_cast<double>(page.lines.size()))
+    return false;
+  std::ranges::sort(tops, std::ranges::greater());
+  tops.erase(std::ranges::unique(tops, [](double a, double b) { return std::fabs(a - b) < kSame; }).begin(),
+             tops.end());
+  for (std::size_t i = 2; i < tops.size(); ++i)
+    if (std::fabs(tops[i - 1] - tops[i] - (tops[0] - tops[1])) > kSame) return false;
+  return tops.size() >= kRows;
+}
+
 }  // namespace
 
 bool vnkPageIsCardSheet(const VNKPage& page) {
+  if (areAddressLabels(page)) return true;
   std::unordered_map<istr, std::vector<const VNKLine*>> texts;
   for (const VNKLine& line : page.lines) texts[vnkLineText(page, line)].push_back(&line);
   std::size_t repeated = 0, each = 0, inPlace = 0;

@@ -206,14 +206,16 @@ class EndFinder {
     return joined;
   }
 
-  // The title of the first group, where others have one that begins there.
+  // The title of the first group, where others have one that begins there. The text above a table may end with a short
+  // line, too, but in letters of its own size.
   bool takeTitle() {
     const std::vector<VNKFigureLine> next = findNext(true);
     if (next.empty() || !isTitle(next.front())) return false;
-    const double left = next.front().texts.front().left;
+    const double left = next.front().texts.front().left, size = next.front().size;
     const auto isLikeIt = [&](const VNKFigureLine& line) {
       const VNKLineText& text = line.texts.front();
-      return line.texts.size() == 1 && text.letters > 0 && !text.lower && vnkIsSameWall(text.left, left);
+      return line.texts.size() == 1 && text.letters > 0 && !text.lower && vnkIsSameWall(text.left, left) &&
+             vnkIsSameSize(line.size, size);
     };
     if (std::ranges::none_of(lines_, isLikeIt)) return false;
     addRow(true, next.front());

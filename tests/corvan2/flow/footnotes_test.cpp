@@ -41,6 +41,34 @@ TEST(Footnotes, FollowTheirTextToTheNextPageAndComeBack) {
   EXPECT_LE(second.Difference(DrawnPage(edited.doc(), 2, 1)), 3);
 }
 
+// Only the number is raised: "there (1)", and "(1) Told by a friend."
+TEST(Footnotes, FollowSignsInParentheses) {
+  const auto replaceIn = [](std::string text, std::string_view old, std::string_view now) {
+    return text.replace(text.rfind(old), old.size(), now);
+  };
+  const std::string sign =
+      replaceIn(replaceIn(withSign(105, 12, 9, "1"), "/F 3", "( \\() Tj /F 3"), "/F 5 Tf ", "/F 5 Tf (\\)) Tj ");
+  const std::string note = replaceIn(replaceIn(noteAt(105, "1", ""), "/F 3 Tf 2 Ts 1 0 0 1 105 21 Tm",
+                                               "/F 4 Tf 1 0 0 1 105 21 Tm (\\() Tj /F 3 Tf 2 Ts"),
+                                     "() Tj", "(\\) Told by a friend.) Tj");
+  const EditedPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 12) + sign + note + "ET",
+                                "BT /F 5 Tf " + column(10, 90, 21, 12) + column(105, 90, 33, 6) + "ET"));
+  Typed(edited, u"103 goes").Type(istr(kSentence) + istr(kSentence));
+  EXPECT_EQ(placeOf(edited.page(0), u"Told by"), "");
+  EXPECT_NE(placeOf(edited.page(1), u"Told by"), "");
+}
+
+// Word processors draw their line on pages without any, too.
+TEST(Footnotes, TheirLineStaysAtTheFootWithoutThem) {
+  const std::string rule = "ET 0.5 w 10 10 m 190 10 l S";
+  const EditedPage edited(
+      pages("BT /F 5 Tf " + column(10, 90, 0, 9) + rule, "BT /F 5 Tf " + column(10, 90, 21, 12) + "ET"));
+  Typed(edited, u"103 goes").Type(istr(kSentence) + istr(kSentence) + istr(kSentence) + istr(kSentence));
+  EXPECT_NE(placeOf(edited.page(1), u"108"), "");
+  EXPECT_NEAR(ruleOf(edited.page(0)), 10, 0.1);
+  EXPECT_EQ(ruleOf(edited.page(1)), 0);
+}
+
 // Where pages end as high as their text does, notes stand higher on some of them.
 TEST(Footnotes, TakeTheirRuleAlongFromAPageThatEndsHigher) {
   EditedPage edited(pages("BT /F 5 Tf " + withSign(10, 0, 9, "1") + noteAt(10, "1", "Told by a friend.") + "ET",

@@ -69,6 +69,33 @@ TEST(FormLabels, AWordAsWideAsTheOneBeforeItMovesNothing) {
   }
 }
 
+// The new words are as wide as the old ones with their stretched blank, but have more blanks, which are stretched, too.
+TEST(FormLabels, MoreWordsHaveNoRoomBetweenThoseOfAJustifiedLine) {
+  const EditedPage edited(
+      PdfBuilder::Page("BT /F 5 Tf 6 TL 10 80 Td 1.25 Tw (and all of it was handed over to the) Tj T* "
+                       "1.5 Tw (education providers. This also holds) Tj T* 0.625 Tw "
+                       "(for all that is paid by the state, and) Tj T* 0 Tw (it ends.) Tj ET",
+                       evenFont()));
+  DKReplaceCount count;
+  ASSERT_EQ(vnkPageReplaceText(edited.page(), {{u"education providers"}, u"schools and colleges"}, count), 0);
+  const DKPageText text = vnkPageGetText(edited.page());
+  const std::size_t end = text.text.find(u"colleges. This");
+  ASSERT_NE(end, istr::npos) << istrtoUTF8(text.text);
+  EXPECT_GT(text.boxes[end + 8].left, text.boxes[end + 7].right - 0.1);
+}
+
+// Borders are drawn in pieces, one for each cell.
+TEST(FormLabels, LeaveTheBorderOfACellThatTheyFill) {
+  const EditedPage edited(
+      PdfBuilder::Page("9.2 37.2 53.3 .7 re f 8.4 37 .8 1 re f 62.5 37 .8 1 re f "
+                       "BT /F 5 Tf 10 40 Td (Neck and shoulder pain) Tj ET",
+                       evenFont()));
+  DKReplaceCount count;
+  ASSERT_EQ(vnkPageReplaceText(edited.page(), {{u"Neck and shoulder pain"}, u"Pain in the neck and arms"}, count), 0);
+  EXPECT_EQ(count.replaced, 1);
+  EXPECT_NEAR(dkPageGetContent(edited.page())->root->first->bbox.left, 9.2, 0.01);
+}
+
 TEST(FormLabels, GrowIntoTheWhiteOfTheirCell) {
   const EditedPage edited(withField(
       "BT /F 6 Tf 62 57 Td (Property) Tj 40 0 Td (Number) Tj -40 -18 Td (A) Tj 40 0 Td (12) Tj ET 0.5 w 60 30 "

@@ -35,6 +35,30 @@ TEST(ListBehind, CountsOnOverThePageUnlessAnotherListBegins) {
   }
 }
 
+// Boxes part the points of an agenda, so that each of them is a text by itself.
+TEST(ListBehind, HeadingsCountOnWhenTheFirstOfATextGoes) {
+  std::string content = "BT /F 10 Tf ";
+  const auto line = [&](int y, const std::string& words) {
+    content += "1 0 0 1 50 " + std::to_string(y) + " Tm (" + words + ") Tj ";
+  };
+  const char* const points[] = {"Water", "Waiting list", "Hedge", "Rents", "Party", "Bees"};
+  int y = 760;
+  for (int i = 0; i < 6; ++i, y -= 70) {
+    line(y, std::to_string(i + 1) + ". " + points[i]);
+    line(y - 14, "The chair has spoken with two firms that can begin within three weeks, and one of");
+    line(y - 28, "them wants less than the other " + std::to_string(i) + ".");
+  }
+  content += "ET 0.8 g ";
+  for (const int below : {0, 2, 3, 5}) content += "60 " + std::to_string(712 - 70 * below) + " 400 14 re f ";
+  const EditedPage edited(letterPage(content));
+  const DKPageText text = vnkPageGetText(edited.page());
+  const std::size_t first = text.text.find(u"2."), end = text.text.find(u"other 1.") + 8;
+  ASSERT_EQ(vnkPageDeleteText(edited.page(), text, {first, end - first}), 0);
+  const std::string now = textOf(edited.page());
+  for (const char* point : {"1. Water", "2. Hedge", "3. Rents", "4. Party", "5. Bees"})
+    EXPECT_NE(now.find(point), std::string::npos) << point << " in " << now;
+}
+
 TEST(ListBehind, StaysAsItIsWhenANumberAboveItIsTakenOut) {
   const EditedPage edited(pages("BT /F 5 Tf " + column(10, 90, 0, 6) + items(12, 48, 1, 2) + "ET",
                                 "BT /F 5 Tf " + items(12, 90, 3, 4) + column(10, 70, 12, 6) + "ET"));

@@ -67,6 +67,27 @@ TEST(Rooms, ABoxAroundMostOfThePageEndsWithItsText) {
   EXPECT_EQ(pathsOf(edited).front(), std::pair(top, bottom - 24)) << "two lines";
 }
 
+// At the foot of the sheet, which has no text but labels.
+TEST(Rooms, TheTitleBlockOfADrawingStaysOnItsPage) {
+  std::string content =
+      "1 w 40 40 762 515 re S 560 40 242 90 re S 560 70 m 802 70 l S 560 100 m 802 100 l S 681 40 m 681 130 l S ";
+  for (int x = 70; x < 700; x += 95) {
+    const std::string left = std::to_string(x), middle = std::to_string(x + 40);
+    content += left + " 330 80 120 re S " + left + " 180 80 120 re S " + left + " 330 m " + middle + " 450 l S " +
+               middle + " 300 m " + middle + " 330 l S BT /F 7 Tf " + left + " 220 Td (Tank) Tj 0 180 Td (Pump) Tj ET ";
+  }
+  content +=
+      "BT /F 8 Tf 565 110 Td (Drawn by Hill) Tj 121 0 Td (Scale 1:100) Tj -121 -30 Td (Checked B. Jones) Tj 121 0 Td "
+      "(Sheet 3 of 7) Tj -121 -30 Td (Mill Lane works) Tj 121 0 Td (Revision C) Tj ET";
+  PdfBuilder pdf = PdfBuilder::Page(content, "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 842 595]>>");
+  const EditedPage edited(pdf);
+  for (const istrview word : {u"Hill", u"Jones"})
+    typeBehind(edited.page(), word, u" and the whole office of engineers in York and Leeds");
+  EXPECT_EQ(edited.page()->doc->pages.size(), 1U);
+  EXPECT_NE(vnkPageGetText(edited.page()).text.find(u"Revision"), istr::npos);
+}
+
 TEST(Rooms, OnASlideOnlyWhiteGivesWay) {
   // A picture stands at the foot, and the text above it has room for one more line.
   PdfBuilder pdf = PdfBuilder::Page(

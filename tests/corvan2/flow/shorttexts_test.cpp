@@ -503,3 +503,13 @@ TEST(ShortTexts, AHeadingTakesTheWhiteBesideItsColumn) {
   EXPECT_EQ(story->lines.size(), 1);
   EXPECT_NEAR(story->lines.front().x + story->lines.front().width / 2, 240, 1);
 }
+
+// The middle of a title, of a bar or of a cell may be anywhere by chance.
+TEST(ShortTexts, KeepTheirBeginWhereOthersShowIt) {
+  const EditedPage below =
+      pageOf(letterWith({{83, 260, "Paid", 0.5}}), "BT /F 20 Tf 1 0 0 1 40 235 Tm (Thank you) Tj ET");
+  EXPECT_NEAR(grow(below.page(), "Thank", u"Many ").first, 40, 0.1);
+  const EditedPage row = pageOf(letterWith({{76, 250, "Friday"}, {126, 250, "18:30"}, {171, 250, "Market Cross"}}),
+                                "0.9 g 40 240 320 28 re f 0 g");
+  EXPECT_NEAR(grow(row.page(), "Market", u"Old ").first, 171, 0.1);
+}

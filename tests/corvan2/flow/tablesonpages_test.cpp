@@ -35,7 +35,7 @@ constexpr char kBar[] = "0 0 1 rg 300 40 200 8 re f ";  // beside the foot
 
 // On the first page a table below a text; on the next one text beside a remark, and below both text as wide as the
 // page.
-PdfBuilder report() {
+PdfBuilder report(const std::string& grounds = "") {
   std::string first = "BT /F 10 Tf " + lines(72, 780, 44, kWide) + foot(1), lined = "ET 1 w ";
   const int top = kTableFoot + kRows * kRow;
   for (int row = 0; row < kRows; ++row) {
@@ -50,7 +50,7 @@ PdfBuilder report() {
   const std::string second = "BT /F 10 Tf 1 0 0 1 72 780 Tm (Achievements) Tj 1 0 0 1 320 762 Tm (Remark) Tj " +
                              lines(72, 756, 12, 6) + lines(320, 750, 8, 4) + lines(72, 588, 40, kWide) + foot(2) +
                              "ET " + kBar;
-  PdfBuilder pdf = PdfBuilder::Page(first + lined + kBar, evenFont());
+  PdfBuilder pdf = PdfBuilder::Page(grounds + first + lined + kBar, evenFont());
   pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 595 842]>>");
   pdf.Add("<</Type/Page/Parent 2 0 R/Contents 6 0 R/Resources<<" + evenFont() + ">>>>");
   pdf.AddStream("", second);
@@ -154,6 +154,18 @@ TEST(TablesOnPages, TheGroundOfACellHasNoHoleWhenItsRowGrows) {
   typeBehind(edited.page(), u"Much", u" and more of it");
   const DrawnPage drawn(edited.doc(), 4);
   for (const double height : {89.0, 82.0, 80.0, 77.0}) EXPECT_EQ(drawn.At(35, height), "FFCC33") << height;
+}
+
+// At the foot of a full page too, where other texts move for it.
+TEST(TablesOnPages, TheGroundOfACellHasNoHoleWhenItsRowGrowsOnAFullPage) {
+  const EditedPage edited(report(
+      "1 .8 .2 rg q 300 164 200 3 re 300 167 2 16 re 498 167 2 16 re 300 183 200 3 re W* n 300 164 200 22 re f Q "
+      "302 167 196 16 re f 0 g "));
+  typeBehind(edited.page(), u"Name2", u"\nmore");
+  const double own = baseOf(edited.page(), u"Name2"), next = baseOf(edited.page(), u"Name3");
+  const DrawnPage drawn(edited.doc(), 2);
+  EXPECT_GT(own - next, 25);
+  for (double height = own; height > next + 14; height -= 3) EXPECT_EQ(drawn.At(450, height), "FFCC33") << height;
 }
 
 // Else a row that grows leaves the lines of the next table behind.

@@ -1,5 +1,7 @@
 // Text that is taken out leaves no hole, and what comes back stands as the author's program would have set it.
+#include "corvan2/doc/replace/deletetext.h"
 #include "corvan2/flow/state/flowrows.h"
+#include "corvan2/page/markedtext.h"
 #include "tests/corvan2/flowingpages.h"
 
 TEST(TakenOut, ColumnsBehindItAreLevelAgain) {
@@ -167,4 +169,35 @@ TEST(TakenOut, WhatHadGoneOnAboveNotesIsBackAfterSavingToo) {
   edited.SaveAndReopen(false);
   Typed(edited, u"So it ends.").Delete(text.size());
   EXPECT_LE(before.Difference(DrawnPage(edited.doc(), 2, 0)), 3);
+}
+
+// Prices stand beside the middle of two lines: they are read with them, not one after the other.
+TEST(TakenOut, AThingGoesWithItsPriceAndItsPicture) {
+  std::string content;
+  const char* const things[][2] = {{"Stone mug", "Blue, 300 ml"}, {"Large teapot", "Grey, 1 litre"}, {"Pot", "Red"}};
+  for (int i = 0; i < 3; ++i) {
+    const int y = 700 - 60 * i;
+    const auto line = [&](int x, int down, const std::string& words) {
+      content +=
+          "BT /F 10 Tf 1 0 0 1 " + std::to_string(x) + " " + std::to_string(y - down) + " Tm (" + words + ") Tj ET ";
+    };
+    content += "q 44 0 0 44 50 " + std::to_string(y - 26) + " cm BI /W 1 /H 1 /CS /G /BPC 8 ID x EI Q ";
+    line(110, 0, things[i][0]);
+    line(110, 14, things[i][1]);
+    line(500, 7, std::to_string(i + 3) + "6.00");
+  }
+  const EditedPage edited(letterPage(content));
+  const DKPageText text = vnkPageGetMarkedText(edited.page());
+  const std::size_t first = text.text.find(u"Large"), end = text.text.find(u"46.00") + 5;
+  const istr marked = text.text.substr(first, end - first);
+  EXPECT_EQ(marked.find(u"36.00"), istr::npos);
+  EXPECT_EQ(marked.find(u"Pot"), istr::npos);
+  ASSERT_EQ(vnkPageDeleteText(edited.page(), text, {first, end - first}), 0);
+  std::vector<double> pictures;
+  const DKGroup* root = dkPageGetContent(edited.page())->root;
+  for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root))
+    if (each->kind == DKVisualKind::Image) pictures.push_back(std::round(each->bbox.bottom));
+  EXPECT_EQ(pictures, (std::vector<double>{674, 614}));
+  const DKPageText now = vnkPageGetMarkedText(edited.page());
+  EXPECT_EQ(std::lround(now.boxes[now.text.find(u"56.00")].bottom - text.boxes[text.text.find(u"56.00")].bottom), 60);
 }

@@ -1,5 +1,7 @@
 // Cards and labels that will be cut apart keep their places on the sheet.
 #include "corvan2/page/sheet/cardsheet.h"
+#include "corvan2/doc/replace/deletetext.h"
+#include "corvan2/page/markedtext.h"
 #include "corvan2/page/readpage.h"
 
 #include "tests/corvan2/flowingpages.h"
@@ -54,6 +56,29 @@ TEST(CardSheet, IsKnownByWhatItSaysAgainAndAgain) {
   for (int i = 0; i < 4; ++i)
     text += "(Here is some text) Tj T* (that says no more) Tj T* (than it did before.) Tj T* ";
   EXPECT_FALSE(isSheet(text + "ET")) << "nor is text that repeats itself";
+}
+
+// They say nothing twice.
+TEST(CardSheet, AnAddressLabelGoesAlone) {
+  const char* const names[] = {"Adam Beck", "Carla Dunn", "Ewan Frost", "Gina Hall", "Ian Jones", "Kim Lee"};
+  const char* const streets[] = {"High Street", "Oak Avenue", "Kirkgate", "The Green", "Park Road", "Station Yard"};
+  std::string content = "BT /F 5 Tf 6 TL ";
+  for (int i = 0; i < 6; ++i)
+    content += "1 0 0 1 " + std::to_string(10 + 100 * (i % 2)) + " " + std::to_string(90 - 30 * (i / 2)) + " Tm (" +
+               names[i] + ") Tj T* (" + std::to_string(3 + i) + " " + streets[i] + ") Tj T* (Hull HU" +
+               std::to_string(i) + " 4HR) Tj ";
+  const EditedPage edited(PdfBuilder::Page(content + "ET", kFonts));
+  const DKPageText text = vnkPageGetMarkedText(edited.page());
+  const std::size_t first = text.text.find(u"Carla"), end = text.text.find(u"HU1 4HR") + 7;
+  ASSERT_EQ(vnkPageDeleteText(edited.page(), text, {first, end - first}), 0);
+  const DKPageText now = vnkPageGetMarkedText(edited.page());
+  EXPECT_EQ(now.text.size() + end - first + 1, text.text.size());
+  const auto placeOf = [](const DKPageText& of, istrview words) {
+    const Rect& box = of.boxes[of.text.find(words)];
+    return std::pair(std::lround(box.left), std::lround(box.bottom));
+  };
+  for (const istrview stays : {u"Adam Beck", u"Gina Hall", u"HU3 4HR", u"Kim Lee"})
+    EXPECT_EQ(placeOf(now, stays), placeOf(text, stays)) << istrtoUTF8(stays);
 }
 
 TEST(CardSheet, OneCardGrowsByItself) {

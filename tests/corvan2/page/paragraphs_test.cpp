@@ -16,7 +16,9 @@ std::string fonts() {
     return std::string("/") + name + "<</Type/Font/Subtype/Type1/BaseFont/" + base + evenWidths() + ">>";
   };
   return "/Font<<" + font("F", "Helvetica") + font("B", "Helvetica-Bold") + font("D", "LCIRCLE10") +
-         font("W", "LASY6") + "/T<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>";
+         font("W", "LASY6") +
+         "/S<</Type/Font/Subtype/TrueType/BaseFont/Wingdings3/Encoding/WinAnsiEncoding>>/T<</Type/Font/Subtype/Type1/"
+         "BaseFont/Courier>>>>";
 }
 
 // Each line of `content` stands 6 points below the one before.
@@ -256,6 +258,16 @@ TEST(Paragraphs, OfTwoLinesGoOnAtTheHeadOfADoublySpacedPage) {
                                    full + ") Tj 0 -10 Td (" + full + ") Tj 0 -10 Td (so it ends.) Tj 0 -15 Td (" +
                                    full + ") Tj T* (" + full + ") Tj T* (of a caption) Tj"))),
             3U);
+}
+
+// Their files say that these signs are letters.
+TEST(Paragraphs, AreItemsBehindSignsThatCountAsLetters) {
+  const EditedPage edited = pageOf(
+      "/S 5 Tf (h) Tj /F 5 Tf 9 0 Td (All that was asked) Tj -9 -6 Td "
+      "/S 5 Tf (h) Tj /F 5 Tf 9 0 Td (All that was told) Tj");
+  const VNKPage page = read(edited);
+  ASSERT_EQ(countParas(page), 2U);
+  for (const VNKLine& line : page.lines) EXPECT_TRUE(line.label);
 }
 
 TEST(Paragraphs, AreTheEntriesOfACatalogueThoughTheirSecondLinesBeginWithNumbers) {

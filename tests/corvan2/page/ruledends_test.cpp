@@ -76,6 +76,27 @@ TEST(AlignedTables, TitlesOfGroupsAreRowsAlsoBelowFullLines) {
   EXPECT_EQ(rowsOf(content), expected + "\n");
 }
 
+// It may stand as near as the title of a group would.
+TEST(AlignedTables, TheLastLineOfTheTextAboveIsNoRow) {
+  const auto read = [](int size) {
+    std::string content = "BT /F " + std::to_string(size) + " Tf 20 280 Td (Call Reports) Tj ET ";
+    double y = 266;
+    for (const auto& [name, price] : std::initializer_list<std::pair<const char*, const char*>>{{"Trout", "14.50"},
+                                                                                                {"Goulash", "12.50"},
+                                                                                                {"Desserts", ""},
+                                                                                                {"Ice cream", "5.50"},
+                                                                                                {"Coffee", "2.50"},
+                                                                                                {"Drinks", ""},
+                                                                                                {"Water", "1.50"}}) {
+      content += text(20, y, name) + (*price ? figure(200, y, price) : "");
+      y -= 14;
+    }
+    return rowsOf(content).substr(0, 5);
+  };
+  EXPECT_EQ(read(8), "Call ");
+  EXPECT_EQ(read(11), "Trout");
+}
+
 TEST(AlignedTables, DotsAreWhiteBetweenColumns) {
   std::string content =
       text(20, 264, "Town") + text(104, 264, "Code") + text(180, 264, "Town") + text(264, 264, "Code");
