@@ -47,7 +47,7 @@ std::ptrdiff_t countTitles(const Lines& lines) {
   return count;
 }
 bool hasMovedTitles(const DKTLStory& story) {
-  return !story.flow || countTitles(story.lines) != countTitles(story.flow->first);
+  return story.flow && countTitles(story.lines) != countTitles(story.flow->first);
 }
 
 }  // namespace
