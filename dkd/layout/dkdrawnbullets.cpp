@@ -90,7 +90,7 @@ bool DKTLBulletPaths::hasOthersBelow(const DKTLBulletPath& bullet) const {
 }
 
 std::vector<DKTLDrawnBullet> dkTLFindDrawnBullets(const DKTLStory& story, bool onlyHanging) {
-  constexpr double kStep = 2;  // points
+  constexpr double kStep = 2, kBelowBullet = 2;  // points
   std::vector<DKTLDrawnBullet> found;
   std::vector<DKTLDrawnBullet> notHanging;         // of paragraphs whose other lines begin elsewhere
   std::map<std::uint32_t, DKTLBulletPaths> paths;  // by frame
@@ -103,17 +103,25 @@ std::vector<DKTLDrawnBullet> dkTLFindDrawnBullets(const DKTLStory& story, bool o
     const DKTLBulletPaths& drawn = paths.try_emplace(line.galley, galley.page, galley.turn).first->second;
     const DKTLBulletPath* bullet = drawn.FindBefore({line.x, line.y}, line.size);
     if (!bullet) continue;
-    found.push_back({para, bullet->drawn, bullet->sign, bullet->box.left - galley.box.left, line.x - galley.box.left});
-    if (onlyHanging && number + 1 < story.lines.size() && story.lines[number + 1].first < story.paras[para].end &&
-        story.lines[number + 1].galley == line.galley && std::fabs(story.lines[number + 1].x - line.x) > kSame)
-      notHanging.push_back(found.back());
+    const double text = line.x - galley.box.left;
+    found.push_back({para, bullet->drawn, bullet->sign, bullet->box.left - galley.box.left, text, text});
+    if (number + 1 == story.lines.size() || story.lines[number + 1].first >= story.paras[para].end ||
+        story.lines[number + 1].galley != line.galley || std::fabs(story.lines[number + 1].x - line.x) <= kSame)
+      continue;
+    notHanging.push_back(found.back());
+    notHanging.back().start = story.lines[number + 1].x - galley.box.left;
   }
-  std::erase_if(found, [&notHanging](const DKTLDrawnBullet& each) {
-    return std::ranges::any_of(notHanging, [&each](const DKTLDrawnBullet& other) {
-      return each.sign == other.sign && std::fabs(each.first - other.first) <= kSame &&
-             std::fabs(each.text - other.text) <= kSame;
-    });
-  });
+  const auto goesOnElsewhere = [&notHanging, onlyHanging](DKTLDrawnBullet& each) {
+    for (const DKTLDrawnBullet& other : notHanging) {
+      if (each.sign != other.sign || std::fabs(each.first - other.first) > kSame ||
+          std::fabs(each.text - other.text) > kSame)
+        continue;
+      if (onlyHanging && std::fabs(other.start - other.first) > kBelowBullet) return true;
+      each.start = other.start;
+    }
+    return false;
+  };
+  std::erase_if(found, goesOnElsewhere);
   std::set<long> levels;
   for (const DKTLDrawnBullet& each : found) levels.insert(std::lround(each.first / kStep));
   for (DKTLDrawnBullet& each : found)
@@ -126,7 +134,8 @@ void dkTLTakeDrawnBullet(const DKTLDrawnBullet& bullet, DKTLParaProps& props) {
   props.list = DKTLList::Bullets;
   props.level = bullet.level;
   props.first = bullet.first;
-  props.start = bullet.text;
+  props.start = bullet.start;
+  if (bullet.start < bullet.text) props.tabs = {DKTLTab{bullet.text}};
 }
 
 const DKColour& dkTLDrawnBulletGetColour(const DKVisual* drawn) {

@@ -35,6 +35,7 @@ struct DKTLDrawnBullet {
   istrview sign;           ///< the letter that looks so
   double first = 0;        ///< where it begins, from the edge of its frame
   double text = 0;         ///< where the item's text does
+  double start = 0;        ///< and its other lines: there, or below the bullet
   std::uint8_t level = 1;  ///< of the list
 };
 /// In the order of their paragraphs. `onlyHanging`: not those of items whose other lines begin elsewhere than their

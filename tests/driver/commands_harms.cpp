@@ -35,9 +35,10 @@ namespace {
 
 // ---- What is asked for
 
-enum Kind { kLetters, kSentence, kDeletion, kGiven, kKinds };
-constexpr const char* kKindNames[] = {"letters", "sentence", "deletion", "given"};
-constexpr istrview kTyped[] = {u" and Sons", u" One more sentence was typed here by hand.", u"", u""};
+enum Kind { kLetters, kSentence, kLine, kDeletion, kGiven, kKinds };
+constexpr const char* kKindNames[] = {"letters", "sentence", "line", "deletion", "given"};
+constexpr istrview kTyped[] = {u" and Sons", u" One more sentence was typed here by hand.", u"\nOne more line", u"",
+                               u""};
 
 struct HarmOptions {
   unsigned seed = 0;
@@ -195,8 +196,9 @@ class FileJudge {
     DKPage* page = dkDocOpen(path_, {}, doc) ? nullptr : dkDocGetPage(doc.get(), edit.page);
     std::vector<DKTLStory*> stories;
     if (!page || !dkPageIsEditable(page) || vnkPageBeginEdit(page, stories) || stories.empty()) return;
-    const DKTLSelection word = pick(edit, page, stories);
+    DKTLSelection word = pick(edit, page, stories);
     if (!word.story) return;
+    if (edit.kind == kLine) word.last = findEnd(word);
     DKTLStory& story = *word.story;
     const std::size_t frames = story.galleys.size();
     SeenPages before{page->ref, {lookAtPage(page)}, paragraphOf(story, word.first, word.first, frames)},
@@ -251,6 +253,14 @@ class FileJudge {
     return vnkChangeStory(*word.story, [&](DKTLStory&) {
       return options_.replaced.empty() ? dkTLSelectionDelete(word) : dkTLReplaceSelection(word, options_.replaced, {});
     });
+  }
+
+  // Behind the last letter of its paragraph, as people add a line to an address or a list.
+  static std::uint32_t findEnd(const DKTLSelection& word) {
+    const DKTLStory& story = *word.story;
+    std::uint32_t end = story.paras[dkTLParaOf(story, word.first)].end;
+    while (end > word.last && !isInk(story.chars[end - 1].unit)) --end;
+    return end;
   }
 
   // Letter after letter, as people do.
@@ -447,7 +457,8 @@ int harms(DKDoc*, const Options& common, const Words& words) {
 }
 
 const DriverCommand kHarms(
-    "harms [--seed 0] [--edits 1] [--kind letters|sentence|deletion] [--pictures FOLDER] [--jobs 3] [--all] FILE ...\n"
+    "harms [--seed 0] [--edits 1] [--kind letters|sentence|line|deletion] [--pictures FOLDER] [--jobs 3] [--all] FILE "
+    "...\n"
     "         what random edits do to their pages; --edits is for a page, --all tells those without harm, too\n"
     "harms --at WORDS --type TEXT|--replace TEXT [--pictures FOLDER] FILE     the same for this edit",
     1, 100'000, harms, false);

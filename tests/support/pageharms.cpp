@@ -43,7 +43,10 @@ class Judge {
     for (const SeenPage& now : after_.pages)
       if (const SeenPage* was = findPage(before_, now.page)) compareDrawings(*was, now);
     const SeenPage *was = findPage(before_, before_.edited), *now = findPage(after_, before_.edited);
-    if (was && now) findOutside(*was, *now), findMoved(*was, *now), findWrapped(*was), findAstray(*now);
+    if (was && now) {
+      findOutside(*was, *now), findMoved(*was, *now), findStretched(*was, *now);
+      findWrapped(*was), findAstray(*now);
+    }
     return std::move(harms_);
   }
 
@@ -247,6 +250,82 @@ class Judge {
       for (std::size_t i = left; i < places.size(); ++i) parted.push_back(places[i]);
     }
     add(Harm::Parted, after_.edited, std::move(parted), 1);
+  }
+
+  // Words side by side on one line.
+  struct Segment {
+    std::uint64_t letters = 0;
+    Rect box;
+    double size = 0;
+  };
+  // Those of other texts, from top to bottom.
+  static std::vector<Segment> findSegments(const SeenPage& page, const SeenParagraph& edited) {
+    constexpr double kBeside = 1;  // ems from letter to letter
+    std::vector<Segment> segments;
+    for (const auto& row : findRows(page, {})) {
+      const SeenLetter* before = nullptr;
+      for (const SeenLetter* letter : row) {
+        if (edited.texts.contains(letter->text)) {
+          before = nullptr;
+          continue;
+        }
+        if (!before || letter->body.left - before->body.right > kBeside * letter->size)
+          segments.push_back({0, letter->body, letter->size});
+        Segment& own = segments.back();
+        own.letters = own.letters * 1'000'003 + letter->code + 1;
+        own.box = rectUnion(own.box, letter->body);
+        before = letter;
+      }
+    }
+    std::ranges::reverse(segments);
+    return segments;
+  }
+
+  // Rows of a table part for the longest of their cells: those have something beside them in the edited column.
+  void findStretched(const SeenPage& was, const SeenPage& now) {
+    constexpr double kFarthest = 2.6, kMoved = 0.3;  // ems
+    constexpr double kNear = 4;                      // lines; other cells of a column may be wider
+    const std::vector<Segment> before = findSegments(was, before_.paragraph),
+                               after = findSegments(now, after_.paragraph);
+    const Rect column = ::aroundAll(before_.paragraph.lines);
+    const double near =
+        kNear * column.height() / static_cast<double>(std::max<std::size_t>(before_.paragraph.lines.size(), 1));
+    std::map<std::uint64_t, std::vector<Rect>> places;
+    for (const Segment& each : after) places[each.letters].push_back(each.box);
+    std::map<std::uint64_t, std::size_t> known;
+    std::vector<const Rect*> found;  // where each is now
+    for (const Segment& each : before) {
+      const std::vector<Rect>& own = places[each.letters];
+      const std::size_t number = known[each.letters]++;
+      found.push_back(number < own.size() ? &own[number] : nullptr);
+    }
+    const auto isInRow = [&](const Segment& line) {
+      return std::ranges::any_of(before, [&](const Segment& other) {
+        return !rectOverlapX(other.box, line.box) && other.box.left < column.right + near &&
+               other.box.right > column.left - near && std::fabs(other.box.bottom - line.box.bottom) < kSame;
+      });
+    };
+    const auto areCells = [&was](const Segment& line, const Segment& below) {
+      return std::ranges::any_of(was.rules, [&](const Rect& rule) {
+        return rectOverlapX(rule, below.box) && rule.top < line.box.top && rule.bottom > below.box.bottom;
+      });
+    };
+    std::vector<Rect> stretched;
+    for (std::size_t i = 0; i < before.size(); ++i) {
+      const Segment& line = before[i];
+      if (rectOverlapX(line.box, column) || !found[i]) continue;
+      std::size_t next = i + 1;
+      while (next < before.size() &&
+             !(rectOverlapX(before[next].box, line.box) && before[next].box.bottom < line.box.bottom - line.size / 2))
+        ++next;
+      if (next == before.size() || !found[next]) continue;
+      const Segment& below = before[next];
+      const double apart = line.box.bottom - below.box.bottom, apartNow = found[i]->bottom - found[next]->bottom;
+      if (apart < kFarthest * line.size && std::fabs(apartNow - apart) > kMoved * line.size &&
+          !rectOverlapX(below.box, column) && !isInRow(below) && !areCells(line, below))
+        stretched.push_back(*found[next]);
+    }
+    add(Harm::Stretched, now.page, std::move(stretched), 0);
   }
 
   // Where the next column of a table begins, as the rows above and below a line show it; `ends`: the line itself ends
@@ -560,9 +639,9 @@ class Judge {
 }  // namespace
 
 const char* nameOf(Harm harm) {
-  constexpr const char* kNames[] = {"lost",      "lying",    "crossed",  "covered", "specks", "faint", "pressed",
-                                    "outside",   "shredded", "resized",  "aside",   "torn",   "left",  "moved",
-                                    "scattered", "parted",   "unmarked", "wrapped", "astray"};
+  constexpr const char* kNames[] = {"lost",      "lying",    "crossed",   "covered",  "specks",  "faint", "pressed",
+                                    "outside",   "shredded", "resized",   "aside",    "torn",    "left",  "moved",
+                                    "scattered", "parted",   "stretched", "unmarked", "wrapped", "astray"};
   return kNames[static_cast<std::size_t>(harm)];
 }
 

@@ -28,6 +28,7 @@ enum class Harm : std::uint8_t {
   Moved,      ///< what stands elsewhere though the text needs no more room, or has gone up for it
   Scattered,  ///< a new page for what had room
   Parted,     ///< words of other texts that stood beside each other
+  Stretched,  ///< lines of another text beside the edited one, which stood right below each other
   Unmarked,   ///< words whose bullet, tick or ground stands elsewhere
   Wrapped,    ///< a line that takes several though it had white beside it
   Astray,     ///< letters of the edited text that go on where nobody looks for them

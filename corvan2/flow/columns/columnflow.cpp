@@ -259,6 +259,7 @@ static bool isLabel(DKTLStory& story) {
   if (before.size() > kMostLines || story.paras.size() > kMostParas) return false;
   const VNKFlowSheet& sheet = vnkFlowGetSheet(story, page);
   const VNKPageRoom* drawing = before.empty() ? nullptr : vnkFlowFindDrawing(sheet, before.front().text);
+  if (!before.empty() && !drawing) return false;  // beside a ground that stands in no column, such as a bar
   if (drawing && drawing->kind == VNKRoomKind::Cards) return false;
   return std::ranges::all_of(before, [&, largest = kLargest * vnkPageRead(page)->mainSize](const VNKFlowMark& line) {
     return sheet.labels.contains(line.text) && line.width < kWidest * line.size && line.size < largest &&

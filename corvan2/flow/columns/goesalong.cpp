@@ -6,6 +6,11 @@
 #include <vector>
 #include "corvan2/page/basics/alike.h"
 
+bool vnkFlowIsNote(const VNKFlowItem& name, const VNKFlowItem& note) {
+  constexpr double kSmaller = 0.92;
+  return vnkIsNear(name.box.left, note.box.left) && note.size < kSmaller * name.size;
+}
+
 bool vnkFlowStandsBesideEntry(const std::vector<VNKFlowMark>& lines, const VNKFlowItem& item) {
   constexpr double kApart = 1.5;  // ems between baselines
   const auto begins = std::ranges::find_if(lines, [&item](const VNKFlowMark& line) {
@@ -137,13 +142,15 @@ struct Text {
 };
 
 std::vector<Text> findTexts(const VNKColumnFlow& state, std::vector<const VNKFlowItem*> lines) {
+  constexpr double kNote = 0.7;  // ems of white above one
   std::ranges::stable_sort(lines, std::ranges::greater(), [](const VNKFlowItem* item) { return item->box.top; });
   std::vector<Text> texts;
   for (const VNKFlowItem* item : lines) {
     const auto goesOn = [&](const Text& text) {
       if (text.items.back()->IsInFrameOf(*item)) return true;
       const double white = text.items.back()->box.bottom - item->box.top;
-      return rectOverlapX(text.box, item->box) && white < state.WhiteBetweenLines() + kFlowMoreWhite &&
+      const double most = vnkFlowIsNote(*text.items.back(), *item) ? kNote * item->size : 0;
+      return rectOverlapX(text.box, item->box) && white < std::max(state.WhiteBetweenLines() + kFlowMoreWhite, most) &&
              white > -0.5 * item->size;
     };
     const auto known = std::ranges::find_if(texts, goesOn);
@@ -152,6 +159,58 @@ std::vector<Text> findTexts(const VNKColumnFlow& state, std::vector<const VNKFlo
     text.box = rectUnion(text.box, item->box);
   }
   return texts;
+}
+
+// Lines that stand as far apart as each other are one list, such as dates and sums beside an address, though there is
+// more white between them than in the edited text. Rows of a table are that, too, but each of them `isLevel` with
+// something there.
+void joinEven(std::vector<Text>& texts, const std::function<bool(const VNKFlowItem&)>& isLevel) {
+  constexpr double kEven = 0.35, kFarthest = 3.5;  // ems
+  constexpr std::size_t kFewest = 3;
+  const auto isNext = [](const Text& last, const Text& text, double gap) {
+    const VNKFlowItem &above = *last.items.back(), &first = *text.items.front();
+    const double own = above.base - first.base;
+    return text.items.size() == 1 && rectOverlapX(last.box, text.box) && own > 0 && own < kFarthest * first.size &&
+           (gap == 0 || std::fabs(own - gap) < kEven * first.size);
+  };
+  for (std::size_t i = 0; i < texts.size(); ++i) {
+    if (texts[i].items.size() > 1) continue;
+    Text list = texts[i];
+    std::vector<std::size_t> others;
+    double gap = 0;
+    for (std::size_t k = i + 1; k < texts.size(); ++k)
+      if (isNext(list, texts[k], gap)) {
+        const VNKFlowItem* line = texts[k].items.front();
+        gap = list.items.back()->base - line->base;
+        list.items.push_back(line);
+        list.box = rectUnion(list.box, line->box);
+        others.push_back(k);
+      }
+    const auto level = std::ranges::count_if(list.items, [&](const VNKFlowItem* item) { return isLevel(*item); });
+    if (list.items.size() < kFewest || 2 * level > std::ssize(list.items)) continue;
+    for (auto other = others.rbegin(); other != others.rend(); ++other)
+      texts.erase(texts.begin() + static_cast<std::ptrdiff_t>(*other));
+    texts[i] = std::move(list);
+  }
+}
+
+bool isNoted(const Text& text) {
+  const auto& lines = text.items;
+  return lines.size() > 1 && std::all_of(lines.begin() + 1, lines.end(), [first = lines[0]](const VNKFlowItem* line) {
+           return vnkFlowIsNote(*first, *line);
+         });
+}
+
+// Where the block of lines ends that the edited one belongs to: a frame may have more of them, with white between.
+double findEndOfBlock(const std::vector<VNKFlowMark>& first, const VNKGrowth& growth) {
+  constexpr double kApart = 2;  // ems between baselines
+  const auto edited = std::ranges::find_if(
+      growth.before, [&growth](const VNKFlowMark& line) { return std::fabs(line.y - growth.edited) < 1; });
+  // Lines that were typed have others below them, which are those of the author.
+  const std::ptrdiff_t below = std::max<std::ptrdiff_t>(growth.before.end() - edited - 1, 0);
+  auto line = first.begin() + std::max<std::ptrdiff_t>(std::ssize(first) - 1 - below, 0);
+  while (std::next(line) != first.end() && line->y - std::next(line)->y < kApart * line->size) ++line;
+  return line->y;
 }
 
 }  // namespace
@@ -175,10 +234,31 @@ void VNKGoesAlong::findBeside(bool named) {
     return (state_.cells || item->cell) &&
            (std::ranges::any_of(lines, isBeside) || (state_.cells && hasPartner(*item)));
   };
-  for (const Text& text : findTexts(state_, std::move(found))) {
+  std::vector<Text> texts = findTexts(state_, std::move(found));
+  joinEven(texts, [&](const VNKFlowItem& item) {
+    const auto isBeside = [&item](const VNKFlowMark& line) {
+      return line.length > 1 && line.y < item.box.top && line.y + kFlowUp * line.size > item.box.bottom;
+    };
+    return std::ranges::any_of(lines, isBeside) || std::ranges::any_of(column_.items, [&](const VNKFlowItem& other) {
+             return other.text && rectOverlapX(other.box, galley_.box) && rectOverlapY(other.box, item.box);
+           });
+  });
+  // Entries of a list have them again and again; the head of a column has them only once.
+  const auto hasNotesBelow = [&texts](const VNKFlowItem& entry) {
+    return std::ranges::any_of(texts, [&entry](const Text& other) {
+      return other.items.front() != &entry && isNoted(other) && vnkIsNear(other.box.left, entry.box.left) &&
+             vnkIsSameSize(other.items.front()->size, entry.size);
+    });
+  };
+  const double end = lines.empty() ? 0 : findEndOfBlock(lines, growth_);
+  for (const Text& text : texts) {
     const auto inRows = static_cast<double>(std::ranges::count_if(text.items, isInRow));
-    if (!text.IsProse(state_.size) && inRows >= kMostInRows * static_cast<double>(text.items.size())) continue;
     const VNKFlowItem& first = *text.items.front();
+    if (!text.IsProse(state_.size) && inRows >= kMostInRows * static_cast<double>(text.items.size())) {
+      if (isNoted(text) && hasNotesBelow(first))
+        for (const VNKFlowItem* item : text.items) beside_[item] = rectCentre(first.box).y - first.down;
+      continue;
+    }
     if (named) {
       const VNKFlowItem* begin = &first;
       for (const VNKFlowItem* item : text.items) {
@@ -188,8 +268,8 @@ void VNKGoesAlong::findBeside(bool named) {
       continue;
     }
     const double place = rectCentre(first.box).y;
-    const bool stays = !state_.prose && !state_.cells && !lines.empty() && place > lines.back().y &&
-                       !vnkFlowStandsBesideEntry(lines, first);
+    const bool stays =
+        !state_.prose && !state_.cells && !lines.empty() && place > end && !vnkFlowStandsBesideEntry(lines, first);
     // White that goes on in both parts them into rows.
     const VNKFlowItem* begin = &first;
     for (const VNKFlowItem* item : text.items) {

@@ -48,5 +48,7 @@ std::function<bool(const VNKFlowItem&)> vnkFlowFindOtherLists(const DKTLStory& s
 /// Whether an entry of the text begins at the height of something beside it: the dates of a job, in letters of their
 /// own, stand nearly on one line with it. White above it parts entries.
 bool vnkFlowStandsBesideEntry(const std::vector<VNKFlowMark>& lines, const VNKFlowItem& item);
+/// Whether smaller letters stand below larger ones, as a dish has a note and a job its employer.
+bool vnkFlowIsNote(const VNKFlowItem& name, const VNKFlowItem& note);
 /// The lines of a frame, as they were at first.
 std::vector<VNKFlowMark> vnkFlowGetFirst(const VNKColumnFlow& state, std::uint32_t galley);

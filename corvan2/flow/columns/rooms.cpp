@@ -90,11 +90,17 @@ VNKRooms::VNKRooms(const DKTLStory& story, const VNKFlowSheet& sheet, const VNKF
       column_(column),
       growth_(growth),
       along_(along),
-      galley_(story.galleys[growth.galley]) {
+      galley_(story.galleys[growth.galley]),
+      text_{-HUGE_VAL, galley_.box.left, HUGE_VAL, galley_.box.right} {
+  for (const VNKFlowMark& line : vnkFlowGetFirst(state_, growth.galley)) {
+    text_.top = std::max(text_.top, line.y + kFlowUp * line.size);
+    text_.bottom = std::min(text_.bottom, line.y - kFlowDown * line.size);
+  }
   findOthers();
   findAround(grown);
   addBanners();
   findOwnDrawing();
+  findBesideCard(grown);
   findFoot(grown);
 }
 
@@ -140,7 +146,7 @@ bool VNKRooms::Keep(const VNKFlowItem& item) const {
       room = &ground;
   if (room && room->top > head_) return true;
   const Rect& moving = room ? *room : place;
-  return drawing_.contains(&item) ||
+  return drawing_.contains(&item) || besideCard_.contains(&item) ||
          (moving.top > own_.bottom && (moving.left > own_.right - kTouches || moving.right < own_.left + kTouches));
 }
 
@@ -248,10 +254,7 @@ VNKRoom VNKRooms::measure(const Rect& border) const {
 
 // Such cards may end with buttons at one height: there the white above these gives, down to that of the fullest card.
 std::optional<VNKRoom> VNKRooms::findWhiteAboveFoot(const Rect& card) const {
-  double end = HUGE_VAL;
-  for (const VNKFlowMark& line : vnkFlowGetFirst(state_, growth_.galley))
-    end = std::min(end, line.y - kFlowDown * line.size);
-  const std::optional<double> foot = vnkFlowFindCardFoot(sheet_, column_, card, end);
+  const std::optional<double> foot = vnkFlowFindCardFoot(sheet_, column_, card, text_.bottom);
   if (!foot) return {};
   double least = HUGE_VAL;
   const std::vector<const VNKPageRoom*> cards = vnkFlowFindCardsBeside(sheet_, card);
@@ -267,8 +270,7 @@ std::optional<VNKRoom> VNKRooms::findWhiteAboveFoot(const Rect& card) const {
         }))
       least = std::min(least, line.y - kFlowDown * line.size - *foot);
   }
-  const double own = end - *foot;
-  return shareRow({HUGE_VAL, card.left, end, card.right}, own - least);
+  return shareRow({HUGE_VAL, card.left, text_.bottom, card.right}, text_.bottom - *foot - least);
 }
 
 // The least white below the text of other cards beside one, which may be columns of their own.
@@ -283,7 +285,7 @@ double VNKRooms::findWhiteInRow(const Rect& card) const {
 std::optional<VNKRoom> VNKRooms::findWhite() {
   if (const std::optional<VNKRoom> form = findWhiteOfForm()) return form;
   if (const std::optional<VNKRoom> card = findCard()) return card;
-  for (const VNKRoom& room : {findWhiteBelow(), findWhiteBeside()})
+  for (const VNKRoom& room : {findWhiteBelow(), findWhiteBeside(), findWhiteBesideNote()})
     if (room.gives > 0) return room;
   return {};
 }
@@ -291,15 +293,10 @@ std::optional<VNKRoom> VNKRooms::findWhite() {
 // A card below a bar of its own, beside others: their texts stay, and so does what stands below the row as long as one
 // of them needs the height.
 std::optional<VNKRoom> VNKRooms::findCard() {
-  if (state_.cells || growth_.row || vnkPageIsForm(galley_.page)) return {};
-  const std::vector<VNKFlowMark> lines = vnkFlowGetFirst(state_, growth_.galley);
-  if (lines.empty()) return {};
+  if (state_.cells || growth_.row || text_.bottom == HUGE_VAL || vnkPageIsForm(galley_.page)) return {};
   constexpr double kBeyond = 5;  // points that the frame of centred text may reach beyond its card
-  Rect text{-HUGE_VAL, galley_.box.left + kBeyond, HUGE_VAL, galley_.box.right - kBeyond};
-  for (const VNKFlowMark& line : lines) {
-    text.top = std::max(text.top, line.y + kFlowUp * line.size);
-    text.bottom = std::min(text.bottom, line.y - kFlowDown * line.size);
-  }
+  Rect text = text_;
+  rectGrow(text, -kBeyond, 0);
   const auto isHeaded = [this](const VNKPageRoom& room) {
     return room.kind == VNKRoomKind::Headed && room.column == &column_;
   };
@@ -315,7 +312,7 @@ std::optional<VNKRoom> VNKRooms::findCard() {
     row.push_back(other.box);
   }
   others_.insert(others_.end(), row.begin(), row.end());
-  const double own = std::min(card->end, text.bottom);
+  const double own = std::min(card->end, text_.bottom);
   return shareRow({card->box.top, card->box.left, std::min(own, fullest), card->box.right}, own - fullest);
 }
 
@@ -328,13 +325,12 @@ std::optional<VNKRoom> VNKRooms::findWhiteOfForm() const {
   };
   if (!vnkPageIsForm(galley_.page) || std::ranges::none_of(column_.items, isFieldBelow)) return {};
   const auto [left, right] = findReach(story_, growth_.galley);
-  double end = HUGE_VAL, next = -HUGE_VAL;
-  for (const VNKFlowMark& line : vnkFlowGetFirst(state_, growth_.galley))
-    end = std::min(end, line.y - kFlowDown * line.size);
+  double next = -HUGE_VAL;
   for (const VNKFlowItem& item : column_.items)
-    if (item.box.left < right && item.box.right > left && item.box.top < end + kFlowSpare)
+    if (item.box.left < right && item.box.right > left && item.box.top < text_.bottom + kFlowSpare)
       next = std::max(next, item.box.top);
-  return VNKRoom{{HUGE_VAL, left, end, right}, std::max(end - next - kApart * state_.leading, 0.0), 0};
+  return VNKRoom{
+      {HUGE_VAL, left, text_.bottom, right}, std::max(text_.bottom - next - kApart * state_.leading, 0.0), 0};
 }
 
 // An address or the like that has much white below it, beside a text that reaches farther down. A list of jobs is none:
@@ -343,10 +339,9 @@ VNKRoom VNKRooms::findWhiteBelow() const {
   constexpr double kApart = 4;  // lines of white that stay
   if (state_.prose || state_.cells) return {};
   const std::vector<VNKFlowMark> lines = vnkFlowGetFirst(state_, growth_.galley);
-  double left = HUGE_VAL, right = -HUGE_VAL, end = HUGE_VAL;
+  double left = HUGE_VAL, right = -HUGE_VAL, end = text_.bottom;
   for (const DKTLLine& line : story_.lines)
     if (line.galley == growth_.galley) left = std::min(left, line.x), right = std::max(right, line.x + line.width);
-  for (const VNKFlowMark& line : lines) end = std::min(end, line.y - kFlowDown * line.size);
   std::vector<const VNKFlowItem*> below;
   bool beside = false;
   for (const VNKFlowItem& item : column_.items) {
@@ -395,6 +390,32 @@ VNKRoom VNKRooms::findWhiteBeside() const {
   return {{HUGE_VAL, galley_.box.left, end, galley_.box.right}, free, 0};
 }
 
+// The dates of a job stand beside its name, and have white below them as long as the line with the employer is short.
+VNKRoom VNKRooms::findWhiteBesideNote() const {
+  constexpr double kBelow = 1.8;  // ems from the name to its note, at most
+  constexpr double kApart = 0.2;  // of a line
+  const std::vector<VNKFlowMark> lines = vnkFlowGetFirst(state_, growth_.galley);
+  if (state_.prose || state_.cells || lines.empty()) return {};
+  const auto [left, right] = findReach(story_, growth_.galley);
+  const auto isBeside = [left = left, right = right](const VNKFlowItem& item) {
+    return item.box.right < left || item.box.left > right;
+  };
+  const auto isNamed = [&](const VNKFlowItem& name) {
+    return name.text && isBeside(name) && vnkIsInRow(name.base, lines.front().y, name.size) &&
+           std::ranges::any_of(column_.items, [&](const VNKFlowItem& note) {
+             return note.text && isBeside(note) && vnkFlowIsNote(name, note) && note.base < name.base &&
+                    name.base - note.base < kBelow * name.size;
+           });
+  };
+  if (std::ranges::none_of(column_.items, isNamed)) return {};
+  const double end = std::ranges::min(lines, {}, &VNKFlowMark::y).y - kFlowDown * lines.front().size;
+  double next = -HUGE_VAL;
+  for (const VNKFlowItem& item : column_.items)
+    if (!isBeside(item) && item.box.top < end + kFlowSpare) next = std::max(next, item.box.top);
+  const double free = next == -HUGE_VAL ? 0 : end - next - kApart * state_.leading;
+  return {{HUGE_VAL, left, end, right}, std::max(free, 0.0), 0};
+}
+
 // A drawing beside its label isn't torn apart. One that stands below it goes down as a whole.
 void VNKRooms::findOwnDrawing() {
   if (own_.right < 1e8) return;
@@ -416,6 +437,37 @@ void VNKRooms::findOwnDrawing() {
     tears |= item->box.top - item->down > growth_.edited;
   }
   if (!tears) drawing_.clear();
+}
+
+// The text beside a card, such as the letter or the job beside a bar with addresses, reaches farther down than that. It
+// is one thing, and stays as a whole down to what stands below both of them. Only where the card has become shorter
+// than it was does that come up, with all beside it.
+void VNKRooms::findBesideCard(double grown) {
+  if (own_.right > 1e8 || state_.cells || std::min(grown, grown - growth_.by) < -kFlowSame) return;
+  const auto isBeside = [this](const Rect& box) {
+    return box.left > own_.right - kTouches || box.right < own_.left + kTouches;
+  };
+  std::vector<const VNKFlowItem*> texts;  // below the card
+  double end = -HUGE_VAL;                 // of what stands beside it
+  bool begins = false;
+  for (const VNKFlowItem& item : column_.items) {
+    const Rect place = placeOf(item);
+    if (isBeside(place)) {
+      begins |= item.text && place.top > own_.bottom && place.bottom < own_.top;
+    } else if (place.top < own_.bottom + kTouches) {
+      if (item.text) texts.push_back(&item);
+      if (place.left < own_.left - kInside || place.right > own_.right + kInside) end = std::max(end, place.top);
+    }
+  }
+  if (!begins) return;
+  const auto isInRow = [&](const VNKFlowItem* text) {
+    return std::ranges::any_of(column_.items, [&](const VNKFlowItem& item) {
+      return item.text && isBeside(placeOf(item)) && vnkIsSamePlace(item.base - item.down, text->base - text->down);
+    });
+  };
+  if (2 * std::ranges::count_if(texts, isInRow) > std::ssize(texts)) return;  // rows begin below the card
+  for (const VNKFlowItem& item : column_.items)
+    if (const Rect place = placeOf(item); isBeside(place) && place.bottom > end) besideCard_.insert(&item);
 }
 
 bool VNKRooms::EndsWithPage(const VNKFlowItem& item) const {

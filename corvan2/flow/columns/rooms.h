@@ -57,7 +57,9 @@ class VNKRooms {
   std::optional<VNKRoom> findCard();
   VNKRoom findWhiteBelow() const;
   VNKRoom findWhiteBeside() const;
+  VNKRoom findWhiteBesideNote() const;
   void findOwnDrawing();
+  void findBesideCard(double grown);
   template <class Is>
   std::vector<std::pair<double, double>> findTaken(const Is& is) const;
   double findFootOnGround() const;
@@ -70,6 +72,7 @@ class VNKRooms {
   const VNKGrowth& growth_;
   const VNKGoesAlong& along_;
   const DKTLGalley& galley_;
+  Rect text_;                                               ///< the lines of the frame at first, as wide as that
   std::vector<VNKRoom> around_;                             ///< the text, from the inner ones to the outer ones
   std::vector<double> moves_;                               ///< of what stands in each of them, and below the last one
   std::unordered_map<const VNKFlowItem*, double> borders_;  ///< of these, with the way of their feet
@@ -77,5 +80,6 @@ class VNKRooms {
   std::vector<Rect> others_;                                ///< now
   double head_ = 0;                                         ///< rooms that begin above this stand beside the text
   std::unordered_set<const VNKFlowItem*> drawing_;          ///< that stands beside its label
+  std::unordered_set<const VNKFlowItem*> besideCard_;       ///< that the text stands on
   double foot_ = -HUGE_VAL;                                 ///< what stood below this at first stays
 };

@@ -87,7 +87,17 @@ VNKFlowColumn* findColumnIn(const Rect& box, VNKFlowSheet& sheet) {
   return column == sheet.columns.end() ? nullptr : &*column;
 }
 
-// Paragraphs run in cards, or several texts stand on one ground and nothing else is drawn.
+// Lines between the rows of a list are as long as each other, and join nothing.
+bool isBetweenRows(const VNKFlowItem* line, const VNKPageRoom& drawing) {
+  constexpr std::ptrdiff_t kFewest = 3;
+  return line->box.height() < kBorder && std::ranges::count_if(drawing.pieces, [line](const VNKFlowItem* other) {
+                                           return other->box.height() < kBorder &&
+                                                  vnkIsSamePlace(other->box.left, line->box.left) &&
+                                                  vnkIsSamePlace(other->box.right, line->box.right);
+                                         }) >= kFewest;
+}
+
+// Paragraphs run in cards, or several texts stand on one ground and nothing else is drawn but rows beside it.
 bool areCards(const VNKPageRoom& drawing, const VNKFlowSheet& sheet) {
   constexpr double kWide = 12, kEdge = 4;  // ems, for labels break sooner; points
   constexpr std::size_t kTexts = 3;
@@ -101,7 +111,10 @@ bool areCards(const VNKPageRoom& drawing, const VNKFlowSheet& sheet) {
     return vnkVisualIsGround(item->objects.front()) &&
            (std::fabs(item->box.width() - box.width()) < kEdge || std::fabs(item->box.height() - box.height()) < kEdge);
   };
-  return std::ranges::any_of(texts, runsOn) || (texts.size() >= kTexts && std::ranges::all_of(drawing.pieces, isWhole));
+  return std::ranges::any_of(texts, runsOn) ||
+         (texts.size() >= kTexts && std::ranges::all_of(drawing.pieces, [&](const VNKFlowItem* item) {
+            return isWhole(item) || isBetweenRows(item, drawing);
+          }));
 }
 
 void addDrawings(const VNKFlowSheet& sheet, std::vector<VNKPageRoom>& rooms) {

@@ -11,7 +11,7 @@
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/paragraphs/headtitles.h"
-#include "corvan2/page/paragraphs/lineplaces.h"
+#include "corvan2/page/paragraphs/linebegins.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dksettings.h"
 #include "global/ichartype.h"

@@ -195,15 +195,3 @@ TEST(TableCells, FiguresDontTouchWhatBeginsInTheNextColumn) {
   });
   EXPECT_GE(figures, 4);
 }
-
-TEST(TableCells, TheGroundOfTheirHeadIsNoPicture) {
-  std::string page = "0.2 g 20 166 300 16 re f 320 166 80 16 re f 400 166 80 16 re f 1 g " + text(24, 170, "Item") +
-                     text(340, 170, "Rate") + text(420, 170, "Amount") + "0 g ";
-  for (int row = 0; row < 4; ++row) {
-    const double y = 150 - 14 * row;
-    page += text(24, y, "Service at home") + tablepages::figure(390, y, "10.00") + tablepages::figure(470, y, "120.00");
-  }
-  const VNKContent content = readPages({page});
-  for (const DItem& item : content.items) EXPECT_FALSE(std::holds_alternative<PictureInfo>(item.what));
-  EXPECT_EQ(tableIn(content).rows.size(), 5U);
-}

@@ -1,0 +1,122 @@
+// What stands beside an edited text and is no row with it keeps its shape.
+#include "tests/corvan2/flowingpages.h"
+
+namespace {
+
+std::string text(int left, int top, int size, int leading, const std::vector<std::string>& lines) {
+  std::string content = "BT /F " + std::to_string(size) + " Tf " + std::to_string(leading) + " TL " +
+                        std::to_string(left) + " " + std::to_string(top) + " Td ";
+  for (const std::string& line : lines) content += "(" + line + ") Tj T* ";
+  return content + "ET ";
+}
+
+// How far each of them has gone down; the words stand once on the page.
+class Ways {
+ public:
+  Ways(const EditedPage& edited, std::vector<istrview> words) : edited_(edited), words_(std::move(words)) {
+    first_ = heights();
+  }
+  std::vector<long> Down() const {
+    std::vector<long> ways;
+    const std::vector<double> now = heights();
+    for (std::size_t i = 0; i < now.size(); ++i) ways.push_back(std::lround(first_[i] - now[i]));
+    return ways;
+  }
+
+ private:
+  std::vector<double> heights() const {
+    std::vector<double> all;
+    for (const istrview word : words_) {
+      const std::string place = placeOf(edited_.page(), word);
+      EXPECT_FALSE(place.empty()) << istrtoUTF8(word);
+      all.push_back(place.empty() ? 0 : std::stod(place.substr(place.find(' ') + 1)));
+    }
+    return all;
+  }
+
+  const EditedPage& edited_;
+  const std::vector<istrview> words_;
+  std::vector<double> first_;
+};
+
+}  // namespace
+
+// Its rows are farther apart than the lines of the address, and one of them stands beside such a line by chance.
+TEST(BesideText, AListBesideAnAddressStaysAsAWhole) {
+  const EditedPage edited(
+      letterPage(text(50, 700, 9, 12, {"Bill to", "Tom Riddel", "tom@riddel.example"}) +
+                 text(390, 722, 9, 23, {"Date", "Terms", "Due date", "Order", "Balance"}) +
+                 text(510, 722, 9, 23, {"Jan 1", "30 days", "Jan 31", "PO 123", "127.50"}) +
+                 text(50, 560, 9, 16, {"Service A", "Repair of the pump", "Service B", "Cleaning"})));
+  const Ways list(edited, {u"Terms", u"Due date", u"Order", u"Balance", u"30 days", u"PO 123", u"127.50"});
+  Typed(edited, u"riddel.example").Type(u"\n1420 Long Avenue\nMinneapolis");
+  EXPECT_EQ(list.Down(), std::vector<long>(7, 0));
+}
+
+// One frame holds the address and the title below it.
+TEST(BesideText, LabelsKeepTheirValuesBelowAnAddress) {
+  const EditedPage edited(letterPage(
+      text(65, 630, 9, 12, {"Vive Ltd.", "93 Sai Yu Road", "Yuen Long", "Hong Kong"}) +
+      text(54, 546, 14, 14, {"Invoice"}) + text(54, 528, 9, 12, {"Invoice no.", "Invoice date"}) +
+      text(148, 528, 9, 12, {"30064443", "7 May 2014"}) + text(369, 551, 9, 22, {"Page 1", "Customer"}) +
+      text(464, 529, 9, 12, {"47774"}) + text(54, 450, 9, 14, {"We thank you for your order", "and send you this."})));
+  const Ways below(edited, {u"Invoice no", u"30064443", u"Page 1", u"Customer", u"47774"});
+  Typed(edited, u"Hong Kong").Type(u"\nChina");
+  const std::vector<long> ways = below.Down();
+  EXPECT_EQ(ways, std::vector<long>(5, ways.front()));
+}
+
+TEST(BesideText, ATextBesideACardGoesOnBelowIt) {
+  const std::vector<std::string> tasks{"Your tasks",    "You lead a team",     "You plan all shifts", "You check goods",
+                                       "Your profile",  "Three years of work", "A forklift licence",  "Good at sums",
+                                       "What we offer", "28 days of holiday",  "A pension scheme",    "Free lunch"};
+  const EditedPage edited(letterPage(
+      ".9 .95 .9 rg 340 600 200 110 re f 0 g " + text(350, 695, 9, 11, {"Your contact", "Olivia Grant", "Phone 018"}) +
+      text(350, 645, 9, 11, {"Greenline", "Unit 4, Lakeside", "Doncaster"}) + text(57, 700, 10, 15, tasks)));
+  const Ways job(edited, {u"You plan", u"Your profile", u"A forklift", u"Good at", u"What we", u"Free lunch"}),
+      card(edited, {u"Greenline", u"Doncaster"});
+  Typed(edited, u"Phone 018").Type(u"\nMobile 118");
+  EXPECT_EQ(job.Down(), std::vector<long>(6, 0));
+  EXPECT_EQ(card.Down(), std::vector<long>(2, 11));
+}
+
+// Its rows stand at one height with those of the other list.
+TEST(BesideText, ADishKeepsItsNote) {
+  std::string content = text(142, 690, 13, 13, {"Starters"}) + text(411, 690, 13, 13, {"Mains"}) +
+                        text(150, 540, 13, 13, {"Soups"}) + text(405, 540, 13, 13, {"Desserts"});
+  const std::vector<std::string> dishes{"Roast", "Stew", "Cod", "Tart", "Mousse"};
+  for (int i = 0; i < 5; ++i) {
+    const int y = 650 - 36 * i - (i > 2 ? 40 : 0);
+    const std::string& name = dishes[static_cast<std::size_t>(i)];
+    content +=
+        text(51, y, 10, 12, {"Pasta " + std::to_string(i)}) + text(51, y - 12, 9, 10, {"with cheese and pears"}) +
+        text(256, y, 10, 12, {std::to_string(10 + i) + ".50"}) + text(315, y, 10, 12, {name}) +
+        text(315, y - 12, 9, 10, {name + " from our oven"}) + text(520, y, 10, 12, {std::to_string(20 + i) + ".80"});
+  }
+  const EditedPage edited(letterPage(content));
+  const Ways dish(edited, {u"Cod", u"Cod from", u"22.80"});
+  Typed(edited, u"Pasta 2").Type(u" with spinach, ricotta and much more of all that");
+  EXPECT_EQ(dish.Down(), std::vector<long>(3, 0));
+}
+
+TEST(BesideText, DatesOfAJobTakeTheWhiteBesideTheEmployer) {
+  std::string content;
+  for (int i = 0; i < 3; ++i) {
+    const int y = 650 - 90 * i;
+    const std::string number = std::to_string(i);
+    content += text(45, y, 11, 13, {"Manager " + number}) + text(290, y, 9, 11, {"2020 to 202" + number}) +
+               text(45, y - 15, 9, 11, {"Harbour " + number}) +
+               text(58, y - 33, 9, 13,
+                    {"Budget " + number + " for all the rooms, the furniture and all travel of the whole firm",
+                     "Hired " + number + " assistants"});
+  }
+  const EditedPage edited(letterPage(content));
+  const Ways job(edited, {u"Harbour 1", u"Budget 1", u"Harbour 2"});
+  Typed dates(edited, u"to 2021");
+  dates.Type(u"\nPart time");
+  EXPECT_EQ(job.Down(), std::vector<long>(3, 0));
+  dates.Type(u"\nEvenings\nWeekends");
+  const std::vector<long> ways = job.Down();
+  EXPECT_GT(ways[1], 0) << "there is no more white";
+  EXPECT_EQ(ways[1], ways[2]);
+}
