@@ -111,7 +111,7 @@ std::vector<DKTLDrawnBullet> dkTLFindDrawnBullets(const DKTLStory& story, bool o
     notHanging.push_back(found.back());
     notHanging.back().start = story.lines[number + 1].x - galley.box.left;
   }
-  const auto goesOnElsewhere = [&](DKTLDrawnBullet& each) {
+  const auto goesOnElsewhere = [&notHanging, onlyHanging](DKTLDrawnBullet& each) {
     for (const DKTLDrawnBullet& other : notHanging) {
       if (each.sign != other.sign || std::fabs(each.first - other.first) > kSame ||
           std::fabs(each.text - other.text) > kSame)

@@ -100,7 +100,9 @@ void VNKPagePictures::Read(const VNKPage& page) {
       for (const std::uint32_t part : block.parts.empty() ? self : block.parts) {
         const Rect box = pictureBox(page, page.blocks[part]);
         const bool chart = vnkBlockIsLineChart(page, page.blocks[part]);
-        if ((page.blocks[part].kind != VNKBlockKind::Picture && !chart) || IsField(box) || isInCells(box)) continue;
+        if ((page.blocks[part].kind != VNKBlockKind::Picture && !chart) || IsField(box) || isInCells(box) ||
+            isGroundOfCells(page.blocks[part], box))
+          continue;
         if (!chart && !isFigure(page.blocks[part]) && !isPicture(box, !page.blocks[part].captions.empty())) {
           addImagesAround(box, items_.GetShownBox(page, column.box));
           continue;
@@ -304,6 +306,26 @@ bool VNKPagePictures::IsField(const Rect& box) const {
 
 bool VNKPagePictures::isInCells(const Rect& box) const {
   return std::ranges::any_of(inCells_, [&box](const Rect& each) { return rectHasPoint(box, rectCentre(each)); });
+}
+
+// Bars of one height behind a row of a table, whose words stand in its cells.
+bool VNKPagePictures::isGroundOfCells(const VNKBlock& block, const Rect& box) const {
+  constexpr double kSame = 0.9;  // of its height
+  const auto isBar = [&](const DKVisual* visual) {
+    return visual->kind == DKVisualKind::Path && static_cast<const DKPathObject*>(visual)->fill &&
+           dkRectTransform(visual->bbox, items_.shown).height() > kSame * box.height();
+  };
+  if (block.drawn.empty() || !std::ranges::all_of(block.drawn, isBar)) return false;
+  const auto items = items_.content.items.begin() + static_cast<std::ptrdiff_t>(items_.before);
+  return std::any_of(items, items_.content.items.end(), [&box](const DItem& item) {
+    const auto* table = std::get_if<VNKTable>(&item.what);
+    return table && !table->placed && std::ranges::any_of(table->rows, [&box](const std::vector<VNKTableCell>& row) {
+             return std::ranges::any_of(row, [&box](const VNKTableCell& cell) {
+               return std::ranges::any_of(
+                   cell.items, [&box](const DItem& text) { return rectHasPoint(box, rectCentre(text.box)); });
+             });
+           });
+  });
 }
 
 // Letters too small to be read belong to what they stand in, such as a small copy of another page.

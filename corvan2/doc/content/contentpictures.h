@@ -42,6 +42,7 @@ class VNKPagePictures {
   std::vector<DItem> takeCaptions(const VNKPage& page, const VNKBlock& block);
   Rect pictureBox(const VNKPage& page, const VNKBlock& block) const;
   bool isInCells(const Rect& box) const;
+  bool isGroundOfCells(const VNKBlock& block, const Rect& box) const;
   bool isTiny(const DItem& item) const;
   static bool isFigure(const VNKBlock& block);
   bool isPicture(const Rect& box, bool captioned = false) const;
