@@ -3,9 +3,12 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
+
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkannotlist.h"
 #include "global/vnkfile.h"
+#include "global/vnkprogress.h"
 #include "tests/support/pdfbuilder.h"
 
 namespace {
@@ -15,12 +18,15 @@ const std::string kPage =
     "BT /F 12 Tf 10 80 Td (A price of 1,000 Euro.) Tj 0 -50 Td (_______ ......) Tj ET 10 60 90 1 re f 150 50 9 9 re S ";
 
 // A page whose last annotation, if any, draws `look` over all of it.
-std::unique_ptr<DKDoc> pageWith(const std::string& content, const std::string& look, const std::string& keys) {
+std::unique_ptr<DKDoc> pageWith(const std::string& content, const std::string& look, const std::string& keys,
+                                const std::string& box = "[0 0 200 100]") {
   PdfBuilder pdf = PdfBuilder::Page(content, kFont);
+  const std::string annots = look.empty() ? "" : "/Annots[5 0 R]";
+  pdf.Replace(
+      3, "<</Type/Page/Parent 2 0 R/MediaBox" + box + "/Contents 4 0 R" + annots + "/Resources<<" + kFont + ">>>>");
   if (!look.empty()) {
-    pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[5 0 R]/Resources<<" + kFont + ">>>>");
-    pdf.Add("<</Rect[0 0 200 100]/AP<</N 6 0 R>>" + keys + ">>");
-    pdf.AddStream("/Subtype/Form/BBox[0 0 200 100]/Resources<<" + kFont + ">>", look);
+    pdf.Add("<</Rect" + box + "/AP<</N 6 0 R>>" + keys + ">>");
+    pdf.AddStream("/Subtype/Form/BBox" + box + "/Resources<<" + kFont + ">>", look);
   }
   std::unique_ptr<DKDoc> doc;
   EXPECT_EQ(dkDocOpenSource(VNKSource::FromMemory(pdf.File()), {}, doc), 0);
@@ -165,6 +171,30 @@ TEST(SignLooks, WordsDontGoOnBesideThem) {
     EXPECT_EQ(dkPageFindOtherLook(dkDocGetPage(before.get(), 0), dkDocGetPage(now.get(), 0), later, nullptr, where), 0);
     EXPECT_EQ(where.empty(), each.sound) << each.name << ": " << where;
   }
+}
+
+// A hostile page may have so many small signs, old and new, that nobody could wait until all are compared.
+TEST(SignLooks, ComparingStopsWhenItsTimeIsUp) {
+  constexpr std::chrono::milliseconds kLimit{1000}, kLate{8000};
+  std::string page = "BT /F 3 Tf ", look = "BT /F 3.5 Tf ";
+  for (int y = 10; y < 1400; y += 10) {
+    page += "1 0 0 1 10 " + std::to_string(y) + " Tm (";
+    look += "1 0 0 1 4 " + std::to_string(y - 4) + ".2 Tm (";
+    for (int i = 0; i < 400; ++i) page += "xo", look += "no";
+    page += ") Tj ", look += ") Tj ";
+  }
+  const std::string box = "[0 0 1400 1400]";
+  const std::unique_ptr<DKDoc> before = pageWith(page + "ET", "", "", box),
+                               now = pageWith(page + "ET", look + "ET", "/Subtype/Widget/FT/Sig/T(s)/F 4", box);
+  DKLaterLooks later;
+  later.widgets = {dkPageGetAnnot(dkDocGetPage(now.get(), 0), 0)->ref};
+  const auto begin = std::chrono::steady_clock::now();
+  VNKProgress progress;
+  progress.SetCallbacks({{}, {}, [=] { return std::chrono::steady_clock::now() > begin + kLimit; }});
+  std::string where;
+  EXPECT_EQ(dkPageFindOtherLook(dkDocGetPage(before.get(), 0), dkDocGetPage(now.get(), 0), later, &progress, where),
+            VNK_CANCEL);
+  EXPECT_LT(std::chrono::steady_clock::now() - begin, kLate);
 }
 
 // Comments may say what they like, but people should know where they change a sentence.

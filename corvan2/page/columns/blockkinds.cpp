@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/labels.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
@@ -240,6 +241,14 @@ class KindFinder {
     return below;
   }
 
+  // A long note may go on at the foot of the next column.
+  bool endsBesideNotes(const VNKBlock& block) const {
+    return std::ranges::any_of(page_.blocks, [&](const VNKBlock& other) {
+      return other.kind == VNKBlockKind::Note && other.box.right < block.box.left &&
+             vnkIsNear(other.box.bottom, block.box.bottom);
+    });
+  }
+
   // Word processors draw the line above notes at the foot of a page also where none are left, far below its text.
   bool isRuleOfNoNotes(const VNKColumn& column, std::size_t at) const {
     constexpr double kWhite = 2, kLow = 0.15;  // ems; of the sheet
@@ -265,7 +274,7 @@ class KindFinder {
     // Below something wide a column may be a short one.
     const double middle = column.blocks.size() > 1 ? (column.box.top + column.box.bottom) / 2 : middle_;
     double highest = numbered ? std::max(middle, middle_) : middle;
-    const bool ruled = isBelowRule(block, column, numbered);
+    const bool ruled = isBelowRule(block, column, numbered || endsBesideNotes(block));
     if (numbered && ruled) highest = std::max(highest, column.box.bottom + kMostNotes * column.box.height());
     if (block.box.top > highest) return false;
     if (ruled) return true;

@@ -7,6 +7,7 @@
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/labels.h"
 #include "corvan2/page/basics/rules.h"
+#include "corvan2/page/basics/textbands.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/paragraphs/frameedges.h"
 #include "corvan2/page/sheet/surroundings.h"
@@ -189,6 +190,22 @@ bool vnkLineIsInMiddleOfShape(const VNKParaFacts& facts, const VNKLine& each) {
            shape.height() < highest * each.size && left > kWhite * each.size &&
            std::abs(left - right) < (left > kFar * each.size ? kNearly : kVNKAligned) * each.size;
   });
+}
+
+bool vnkLineIsBelowChart(const VNKParaFacts& facts, const VNKLine& each) {
+  constexpr double kFar = 4;  // ems
+  constexpr std::ptrdiff_t kFewest = 3;
+  const VNKPage& page = facts.page;
+  const auto isAbove = [&](const Rect& chart) {
+    const double left = each.left - chart.left, right = chart.right - each.right;
+    return chart.bottom > each.base && chart.bottom < each.base + kFar * each.size && left > each.size &&
+           std::abs(left - right) < std::max(2 * kVNKSamePlace, vnkLineGetSlack(each)) &&
+           std::ranges::count_if(page.lines, [&](const VNKLine& line) {
+             return line.turn == each.turn && line.base > each.base && line.base < chart.bottom &&
+                    vnkIsFigure(vnkLineText(page, line));
+           }) >= kFewest;
+  };
+  return std::ranges::any_of(vnkPageGetObstacles(page, each.turn).pictures, isAbove);
 }
 
 double vnkLineGetFontHeight(const VNKLine& line) {

@@ -38,6 +38,8 @@ bool vnkLineIsInMiddleOfCell(const VNKParaFacts& facts, const VNKLine& each);
 /// Of a line to sign on.
 bool vnkLineIsInMiddleOfRule(const VNKParaFacts& facts, const VNKLine& each);
 bool vnkLineIsInMiddleOfShape(const VNKParaFacts& facts, const VNKLine& each);
+/// What its scale measures, below the numbers of that and in the middle.
+bool vnkLineIsBelowChart(const VNKParaFacts& facts, const VNKLine& each);
 
 /// Of the letters of its font, as that tells it: Arabic ones need much more than Latin ones.
 double vnkLineGetFontHeight(const VNKLine& line);

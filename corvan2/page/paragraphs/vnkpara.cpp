@@ -826,7 +826,8 @@ class ParaFinder {
     if (vnkLineGoesOnWithRow(page_, each)) return false;
     if (vnkLineIsInMiddleOfSheet(facts_, each) || vnkLineIsInMiddleOfColumn(facts_, each) ||
         vnkLineIsInMiddleOfRule(facts_, each) || vnkLineIsInMiddleOfCell(facts_, each) ||
-        vnkLineFindHead(page_, each, around_.size) || (count() == 1 && vnkLineIsInMiddleOfShape(facts_, each)))
+        vnkLineFindHead(page_, each, around_.size) ||
+        (count() == 1 && (vnkLineIsInMiddleOfShape(facts_, each) || vnkLineIsBelowChart(facts_, each))))
       return true;
     if (beginsLikeOthers(each)) return false;
     if (vnkLineIsInMiddleOfTitle(page_, each, around_.size)) return true;

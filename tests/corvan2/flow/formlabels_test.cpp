@@ -96,6 +96,24 @@ TEST(FormLabels, LeaveTheBorderOfACellThatTheyFill) {
   EXPECT_NEAR(dkPageGetContent(edited.page())->root->first->bbox.left, 9.2, 0.01);
 }
 
+// One of its numbers stands right above the words.
+TEST(FormLabels, WhatAChartMeasuresStaysInTheMiddleBelowItsNumbers) {
+  std::string numbers;
+  for (int i = 0; i < 5; ++i)
+    numbers += "1 0 0 1 " + std::to_string(20 + 30 * i) + " 22 Tm (" + std::to_string(150 + 5 * i) + ") Tj ";
+  const EditedPage edited(PdfBuilder::Page("0.5 w 24 30 120 60 re S 30 40 m 60 70 l 100 60 l 140 85 l S BT /F 5 Tf " +
+                                               numbers + "1 0 0 1 75.75 14 Tm (T [MeV]) Tj ET",
+                                           evenFont()));
+  DKReplaceCount count;
+  ASSERT_EQ(vnkPageReplaceText(edited.page(), {{u"T [MeV]"}, u"Temperature [MeV]"}, count), 0);
+  EXPECT_EQ(count.replaced, 1);
+  const DKPageText text = vnkPageGetText(edited.page());
+  for (const istrview number : {u"150", u"155", u"160", u"165", u"170"})
+    EXPECT_NEAR(text.boxes[text.text.find(number)].left, 20 + 6 * (std::stoi(istrtoUTF8(number)) - 150), 0.1);
+  const std::size_t label = text.text.find(u"Temperature");
+  EXPECT_NEAR(text.boxes[label].left + text.boxes[label + 16].right, 2 * 84, 2);
+}
+
 TEST(FormLabels, GrowIntoTheWhiteOfTheirCell) {
   const EditedPage edited(withField(
       "BT /F 6 Tf 62 57 Td (Property) Tj 40 0 Td (Number) Tj -40 -18 Td (A) Tj 40 0 Td (12) Tj ET 0.5 w 60 30 "

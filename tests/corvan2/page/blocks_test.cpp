@@ -246,6 +246,15 @@ TEST(Blocks, NotesOfWordProcessorsStandBelowAllColumns) {
       "TOne TFive N1\tA! ");
 }
 
+// The line above them is as wide as the column, and nothing there begins with a number.
+TEST(Blocks, NotesGoOnAtTheFootOfTheNextColumn) {
+  const std::string text = linesAt(10, 90, "One", "two") + linesAt(110, 90, "Five", "six");
+  const std::string notes =
+      "10 34 80 .3 re f BT /F 4 Tf 10 28 Td (1) Tj 8 0 Td (A note that) Tj 0 -5 Td (is long) Tj ET ";
+  const std::string rest = "110 29 80 .3 re f BT /F 4 Tf 110 23 Td (and ends here.) Tj ET ";
+  EXPECT_EQ(kindsOf(text + notes + rest), "TOne N1\tA! TFive Nand! ");
+}
+
 // What wines taste of stands in small letters right below each of them, at the foot of a column too.
 TEST(Blocks, SmallLinesAreNotesOnlyWhereTheyStandApart) {
   const auto columnAt = [](int x, int lines) {
