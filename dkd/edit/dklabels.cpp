@@ -221,6 +221,37 @@ int dkTLUpdateLabels(DKTLSelection& range, std::uint32_t first, std::uint32_t& e
   return 0;
 }
 
+DKTLFirstNumber::DKTLFirstNumber(const DKTLSelection& going) {
+  const DKTLStory& story = *going.story;
+  const std::uint32_t last = dkTLParaOf(story, going.end());
+  std::uint32_t first = dkTLParaOf(story, going.begin()) + 1;
+  while (first <= last && story.paras[first].props.list != DKTLList::Numbers) ++first;
+  if (first > last || dkTLItemBefore(story, first) >= 0) return;
+  for (std::uint32_t next = last + 1; next < story.paras.size(); ++next) {
+    const DKTLParaProps &props = story.paras[next].props, &its = story.paras[first].props;
+    if (props.list != its.list || props.level != its.level) continue;
+    const int before = dkTLItemBefore(story, next);
+    if (before < static_cast<int>(first) || labelFor(story, next) != dkTLLabelGetStr(story, next)) return;
+    label_ = dkTLLabelGetStr(story, first);
+    behind_ = story.paras.size() - next;
+    return;
+  }
+}
+
+int DKTLFirstNumber::Give(DKTLSelection& range, std::uint32_t& end, const std::vector<bool>& own) const {
+  if (label_.empty()) return 0;
+  const auto para = static_cast<std::uint32_t>(range.story->paras.size() - behind_);
+  if (dkTLItemBefore(*range.story, para) >= 0) return 0;  // it counts on from there
+  const istr old = dkTLLabelGetStr(*range.story, para);
+  if (const int error = setLabel(range, para, label_)) return error;
+  std::uint32_t changed = para + 1;
+  if (const int error = dkTLFollowNumber(range, para, old, changed)) return error;
+  std::uint32_t next = para + 1;
+  if (const int error = dkTLUpdateLabels(range, next, next, own)) return error;
+  end = std::max({end, changed, next});
+  return 0;
+}
+
 bool dkTLIsBehindLabel(const DKTLSelection& at) {
   const std::uint32_t para = dkTLParaOf(*at.story, at.last);
   return at.story->paras[para].props.list != DKTLList::None && at.last == dkTLLabelEnd(*at.story, para);
