@@ -62,9 +62,12 @@ std::optional<std::uint32_t> findLike(const DKTLStory& story, std::uint32_t para
   return {};
 }
 
-// What a new label looks like: that of such an item, else the text. One that was drawn keeps its colour.
+// What a new label looks like: the number that it takes the place of, that of such an item, else the text. One that was
+// drawn keeps its colour.
 DKTLChar modelFor(DKTLStory& story, std::uint32_t para, const DKVisual* drawn) {
   const DKTLParaProps& props = story.paras[para].props;
+  if (props.list == DKTLList::Numbers && dkTLLabelGetKind(dkTLLabelGetStr(story, para)) == DKTLList::Numbers)
+    return story.chars[dkTLParaStart(story, para)];
   const std::optional<std::uint32_t> like = findLike(story, para);
   DKTLChar model = story.chars[dkTLParaStart(story, like.value_or(para))];
   if (like) return model;
