@@ -62,9 +62,12 @@ std::optional<std::uint32_t> findLike(const DKTLStory& story, std::uint32_t para
   return {};
 }
 
-// What a new label looks like: that of such an item, else the text. One that was drawn keeps its colour.
+// What a new label looks like: the number that it takes the place of, that of such an item, else the text. One that was
+// drawn keeps its colour.
 DKTLChar modelFor(DKTLStory& story, std::uint32_t para, const DKVisual* drawn) {
   const DKTLParaProps& props = story.paras[para].props;
+  if (props.list == DKTLList::Numbers && dkTLLabelGetKind(dkTLLabelGetStr(story, para)) == DKTLList::Numbers)
+    return story.chars[dkTLParaStart(story, para)];
   const std::optional<std::uint32_t> like = findLike(story, para);
   DKTLChar model = story.chars[dkTLParaStart(story, like.value_or(para))];
   if (like) return model;
@@ -218,6 +221,37 @@ int dkTLUpdateLabels(DKTLSelection& range, std::uint32_t first, std::uint32_t& e
     end = std::max(end, i + 1);
     if (const int error = dkTLFollowNumber(range, i, old, end)) return error;
   }
+  return 0;
+}
+
+DKTLFirstNumber::DKTLFirstNumber(const DKTLSelection& going) {
+  const DKTLStory& story = *going.story;
+  const std::uint32_t last = dkTLParaOf(story, going.end());
+  std::uint32_t first = dkTLParaOf(story, going.begin()) + 1;
+  while (first <= last && story.paras[first].props.list != DKTLList::Numbers) ++first;
+  if (first > last || dkTLItemBefore(story, first) >= 0) return;
+  for (std::uint32_t next = last + 1; next < story.paras.size(); ++next) {
+    const DKTLParaProps &props = story.paras[next].props, &its = story.paras[first].props;
+    if (props.list != its.list || props.level != its.level) continue;
+    const int before = dkTLItemBefore(story, next);
+    if (before < static_cast<int>(first) || labelFor(story, next) != dkTLLabelGetStr(story, next)) return;
+    label_ = dkTLLabelGetStr(story, first);
+    behind_ = story.paras.size() - next;
+    return;
+  }
+}
+
+int DKTLFirstNumber::Give(DKTLSelection& range, std::uint32_t& end, const std::vector<bool>& own) const {
+  if (label_.empty()) return 0;
+  const auto para = static_cast<std::uint32_t>(range.story->paras.size() - behind_);
+  if (dkTLItemBefore(*range.story, para) >= 0) return 0;  // it counts on from there
+  const istr old = dkTLLabelGetStr(*range.story, para);
+  if (const int error = setLabel(range, para, label_)) return error;
+  std::uint32_t changed = para + 1;
+  if (const int error = dkTLFollowNumber(range, para, old, changed)) return error;
+  std::uint32_t next = para + 1;
+  if (const int error = dkTLUpdateLabels(range, next, next, own)) return error;
+  end = std::max({end, changed, next});
   return 0;
 }
 

@@ -16,6 +16,19 @@ int dkTLSetLabel(DKTLSelection& range, std::uint32_t para, istrview label);
 /// from the story's end on.
 std::vector<bool> dkTLOwnNumbers(const DKTLStory& story, std::uint32_t first);
 
+/// When the first items of a list go, the next one gets the number of the first.
+class DKTLFirstNumber {
+ public:
+  /// Before the deletion.
+  explicit DKTLFirstNumber(const DKTLSelection& going);
+  /// Behind it. `end` is then behind the last paragraph that has changed, at least. Returns 0 or an error code.
+  int Give(DKTLSelection& range, std::uint32_t& end, const std::vector<bool>& own) const;
+
+ private:
+  istr label_;
+  std::size_t behind_ = 0;  ///< the next item and the paragraphs behind it
+};
+
 /// Whether the caret stands at the beginning of an item.
 bool dkTLIsBehindLabel(const DKTLSelection& at);
 /// Whether it stands in one that has only its label.

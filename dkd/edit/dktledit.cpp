@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 #include <utility>
 
 #include "dkd/document/dkchanges.h"
@@ -610,6 +611,8 @@ int replaceFreely(DKTLSelection& at, const std::vector<DKTLChar>& made) {
   std::uint32_t first = at.begin(), end = at.end();
   const std::vector<bool> own =
       otherParas ? dkTLOwnNumbers(*at.story, dkTLParaOf(*at.story, end) + 1) : std::vector<bool>();
+  const std::optional<DKTLFirstNumber> number =
+      otherParas && made.empty() ? std::optional<DKTLFirstNumber>(at) : std::nullopt;
   const istr joined = made.empty() ? dkTLLabelGetStr(*at.story, dkTLParaOf(*at.story, end)) : istr();
   if (!at.empty()) {
     if (made.empty()) widenToLabels(*at.story, first, end);
@@ -633,6 +636,7 @@ int replaceFreely(DKTLSelection& at, const std::vector<DKTLChar>& made) {
     if (const int error = dkTLUpdateLabels(at, para, endPara, own)) return error;
     // An item may have got the number of the one before it.
     if (const int error = dkTLFollowNumber(at, dkTLParaOf(*at.story, at.last), joined, endPara)) return error;
+    if (const int error = number ? number->Give(at, endPara, own) : 0) return error;
     first = at.last;
   }
   if (const int error = dkTLReflow(*at.story, std::min(changed, first), endPara)) return error;

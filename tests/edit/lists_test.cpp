@@ -64,6 +64,20 @@ TEST(Lists, ReturnMakesTheNextItemAndEndsTheList) {
   page.SaveAndReopen(false);
 }
 
+// A contract goes on on a new page with its eighth section.
+TEST(Lists, TheNextItemGetsTheNumberOfTheFirstThatGoes) {
+  FlowingPage page({"His pass\n", "Bread\n", "Milk\n", "Some honey\n"});
+  ASSERT_EQ(setList(page, u"Bread", u"Some", DKTLList::Numbers), 0);
+  DKTLSelection at = page.Behind(u"1.\tBread");
+  ASSERT_EQ(dkTLSetLabel(at, 1, u"8."), 0);
+  std::uint32_t end = 2;
+  ASSERT_EQ(dkTLUpdateLabels(at, end, end), 0);
+  ASSERT_EQ(textOf(page), "His pass\n8.\tBread\n9.\tMilk\n10.\tSome honey");
+  at = {&page.story, page.Behind(u"pass").last, page.Behind(u"Bread").last};
+  ASSERT_EQ(dkTLSelectionDelete(at), 0);
+  EXPECT_EQ(textOf(page), "His pass\n8.\tMilk\n9.\tSome honey");
+}
+
 // As those of the second level below numbered headings do.
 TEST(Lists, ReturnEndsAListThatCannotGoFartherOut) {
   FlowingPage page(kPlain);
