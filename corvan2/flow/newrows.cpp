@@ -292,8 +292,9 @@ void VNKNewRow::SkipColumns(double left) {
   numbers.erase(numbers.begin(), numbers.begin() + std::min(count, std::ssize(numbers)));
 }
 
-void VNKNewRow::BeginWithColumnOf(double text, const VNKGrid& grid) {
+void VNKNewRow::BeginWithColumnOf(double text, const VNKGrid& grid, bool ruled) {
   while (columns.size() > 2 && columns[1] < text) SkipColumns(columns[1]);
+  if (ruled) return;  // the name of a sum may have a cell over several columns
   const auto next = std::ranges::upper_bound(grid.columns, text);
   if (next == grid.columns.begin() || next[-1] <= columns.front()) return;
   columns.front() = next[-1];  // the name of a sum may run over the edge before it
@@ -415,7 +416,7 @@ int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
     else
       model.FindColumns(grid, alike.unused, made);
     made.SkipColumns(grid.columns[static_cast<std::size_t>(*begin)]);
-    if (begins) made.BeginWithColumnOf(*begins, grid);
+    if (begins) made.BeginWithColumnOf(*begins, grid, ruled);
     // On a full page what stands below it may have stayed.
     const Rect inner{edge - 1, made.columns.front(), bottom + 1, grid.box.right};
     if (!findTexts(made.page, inner).empty())

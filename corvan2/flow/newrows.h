@@ -35,7 +35,7 @@ struct VNKNewRow {
   VNKCellArea GetCell(std::size_t column) const;
   void SkipColumns(double left);  ///< that begin before this place
   /// The row above has its first text there, such as the name of a sum.
-  void BeginWithColumnOf(double text, const VNKGrid& grid);
+  void BeginWithColumnOf(double text, const VNKGrid& grid, bool ruled);
   /// Whether it is still there: after Undo, the next row may stand in its place.
   bool IsOn(DKPage* on) const;
 };

@@ -581,13 +581,12 @@ void widenToLabels(const DKTLStory& story, std::uint32_t& first, std::uint32_t& 
   const std::uint32_t para = dkTLParaOf(story, first), next = dkTLParaOf(story, end);
   if (next == para || end != dkTLParaStart(story, next)) return;
   const DKTLParaProps &props = story.paras[para].props, &others = story.paras[next].props;
-  const bool whole = first <= dkTLLabelEnd(story, para);
-  if (whole && (props.list != others.list || props.level != others.level)) {
+  const bool whole = first <= dkTLLabelEnd(story, para);  // a mark over several texts begins before the label
+  if (whole) first = dkTLLabelEnd(story, para);
+  if (whole && (props.list != others.list || props.level != others.level))
     first = dkTLParaStart(story, para);
-  } else {
-    if (whole) first = dkTLLabelEnd(story, para);
+  else
     end = dkTLLabelEnd(story, next);
-  }
 }
 
 // Whether a paragraph loses all of its text, but stays.

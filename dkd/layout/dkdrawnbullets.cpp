@@ -16,11 +16,25 @@
 static constexpr istrview kToTick = u"\u2610";
 static constexpr double kSame = 0.5;  // points
 
+// A square that stands on a corner.
+static bool isDiamond(const DKPathObject* path) {
+  constexpr double kOff = 0.1;  // of its width
+  if (!dkPathHasFourCorners(path->path)) return false;
+  const Rect box = dkPathGetBounds(path->path);
+  const double off = kOff * box.width();
+  return std::all_of(path->path.points, path->path.points + 4, [&](Point corner) {
+    const double x = std::fabs(corner.x - (box.left + box.right) / 2);
+    const double y = std::fabs(corner.y - (box.bottom + box.top) / 2);
+    return std::min(x, y) < off && std::fabs(std::max(x, y) - box.width() / 2) < off;
+  });
+}
+
 // The letter that a path looks like; empty when it is no bullet.
 static istrview signOf(const DKPathObject* path) {
   const std::uint8_t* end = path->path.ops + path->path.opCount;
   const bool round = std::find(path->path.ops, end, DKPath::Curve) != end;
   const bool sides = std::find(path->path.ops, end, DKPath::Line) != end;  // between round corners
+  if (path->fill && isDiamond(path)) return u"\u2666";
   if (path->fill) return round ? u"\u2022" : dkPathIsRectangle(path->path) ? u"\u25AA" : u"";
   if (!path->stroke) return {};
   if (round) return sides ? kToTick : u"\u25E6";
@@ -75,8 +89,8 @@ bool DKTLBulletPaths::hasOthersBelow(const DKTLBulletPath& bullet) const {
   });
 }
 
-std::vector<DKTLDrawnBullet> dkTLFindDrawnBullets(const DKTLStory& story) {
-  constexpr double kStep = 2;  // points
+std::vector<DKTLDrawnBullet> dkTLFindDrawnBullets(const DKTLStory& story, bool onlyHanging) {
+  constexpr double kStep = 2, kBelowBullet = 2;  // points
   std::vector<DKTLDrawnBullet> found;
   std::vector<DKTLDrawnBullet> notHanging;         // of paragraphs whose other lines begin elsewhere
   std::map<std::uint32_t, DKTLBulletPaths> paths;  // by frame
@@ -89,17 +103,25 @@ std::vector<DKTLDrawnBullet> dkTLFindDrawnBullets(const DKTLStory& story) {
     const DKTLBulletPaths& drawn = paths.try_emplace(line.galley, galley.page, galley.turn).first->second;
     const DKTLBulletPath* bullet = drawn.FindBefore({line.x, line.y}, line.size);
     if (!bullet) continue;
-    found.push_back({para, bullet->drawn, bullet->sign, bullet->box.left - galley.box.left, line.x - galley.box.left});
-    if (number + 1 < story.lines.size() && story.lines[number + 1].first < story.paras[para].end &&
-        story.lines[number + 1].galley == line.galley && std::fabs(story.lines[number + 1].x - line.x) > kSame)
-      notHanging.push_back(found.back());
+    const double text = line.x - galley.box.left;
+    found.push_back({para, bullet->drawn, bullet->sign, bullet->box.left - galley.box.left, text, text});
+    if (number + 1 == story.lines.size() || story.lines[number + 1].first >= story.paras[para].end ||
+        story.lines[number + 1].galley != line.galley || std::fabs(story.lines[number + 1].x - line.x) <= kSame)
+      continue;
+    notHanging.push_back(found.back());
+    notHanging.back().start = story.lines[number + 1].x - galley.box.left;
   }
-  std::erase_if(found, [&notHanging](const DKTLDrawnBullet& each) {
-    return std::ranges::any_of(notHanging, [&each](const DKTLDrawnBullet& other) {
-      return each.sign == other.sign && std::fabs(each.first - other.first) <= kSame &&
-             std::fabs(each.text - other.text) <= kSame;
-    });
-  });
+  const auto goesOnElsewhere = [&](DKTLDrawnBullet& each) {
+    for (const DKTLDrawnBullet& other : notHanging) {
+      if (each.sign != other.sign || std::fabs(each.first - other.first) > kSame ||
+          std::fabs(each.text - other.text) > kSame)
+        continue;
+      if (onlyHanging && std::fabs(other.start - other.first) > kBelowBullet) return true;
+      each.start = other.start;
+    }
+    return false;
+  };
+  std::erase_if(found, goesOnElsewhere);
   std::set<long> levels;
   for (const DKTLDrawnBullet& each : found) levels.insert(std::lround(each.first / kStep));
   for (DKTLDrawnBullet& each : found)
@@ -112,7 +134,8 @@ void dkTLTakeDrawnBullet(const DKTLDrawnBullet& bullet, DKTLParaProps& props) {
   props.list = DKTLList::Bullets;
   props.level = bullet.level;
   props.first = bullet.first;
-  props.start = bullet.text;
+  props.start = bullet.start;
+  if (bullet.start < bullet.text) props.tabs = {DKTLTab{bullet.text}};
 }
 
 const DKColour& dkTLDrawnBulletGetColour(const DKVisual* drawn) {

@@ -35,10 +35,12 @@ struct DKTLDrawnBullet {
   istrview sign;           ///< the letter that looks so
   double first = 0;        ///< where it begins, from the edge of its frame
   double text = 0;         ///< where the item's text does
+  double start = 0;        ///< and its other lines: there, or below the bullet
   std::uint8_t level = 1;  ///< of the list
 };
-/// In the order of their paragraphs.
-std::vector<DKTLDrawnBullet> dkTLFindDrawnBullets(const DKTLStory& story);
+/// In the order of their paragraphs. `onlyHanging`: not those of items whose other lines begin elsewhere than their
+/// first words, such as below the bullet.
+std::vector<DKTLDrawnBullet> dkTLFindDrawnBullets(const DKTLStory& story, bool onlyHanging = true);
 /// Its paragraph is an item then.
 void dkTLTakeDrawnBullet(const DKTLDrawnBullet& bullet, DKTLParaProps& props);
 /// What its letter is painted with, and how it goes when that comes.

@@ -110,6 +110,18 @@ std::optional<DKTLTab> dkTLTabNext(const DKTLParaProps& props, double x, bool le
   return next;
 }
 
+// Where the text of an item begins. A label that is longer than its indent has its text right behind it, unless a stop
+// is near, as where the other lines begin below the label.
+static double findBehindLabel(const DKTLParaProps& props, double x) {
+  constexpr double kNear = 15;  // points
+  const auto isNear = [x](const DKTLTab& tab) {
+    return tab.kind == DKTLTabKind::Start && !tab.leader && tab.at > x && tab.at < x + kNear;
+  };
+  if (props.start > x || !props.tabs) return std::max(props.start, x);
+  const auto stop = std::ranges::find_if(*props.tabs, isNear);
+  return stop == props.tabs->end() ? x : stop->at;
+}
+
 bool dkTLSetTabs(DKTLStory& story, const DKTLParaProps& props, const DKTLLine& line, double x, double end, bool tight) {
   bool fits = true, open = false;  // whether text runs on from a stop
   double reached = x;
@@ -117,9 +129,8 @@ bool dkTLSetTabs(DKTLStory& story, const DKTLParaProps& props, const DKTLLine& l
     DKTLChar& c = story.chars[i];
     if (c.flags & DKTL_TAB) {
       const bool label = c.flags & DKTL_LABEL;
-      // A label that is longer than its indent has its text right behind it.
       std::optional<DKTLTab> stop =
-          label ? DKTLTab{std::max(props.start, x)} : dkTLTabNext(props, x, leadsToNumber(story, i, line.end));
+          label ? DKTLTab{findBehindLabel(props, x)} : dkTLTabNext(props, x, leadsToNumber(story, i, line.end));
       if (stop && props.tabs && takesBlankOfNext(story, props, line, i, *stop)) stop = DKTLTab{x};
       if (stop) {
         const double behind = widthBeforeStop(story, stop->kind, i + 1, line.end);

@@ -333,15 +333,18 @@ int type(DKDoc* doc, const Options& options, const Words& words) {
   if (!caret.story) return vnkErrorSet(VNK_DOES_NOT_EXIST, "The page has no such text");
   bool shown = false;
   if (const int error = vnkShowScanned(caret, shown)) return error;
+  Point at = vnkGetCaretPlace(caret);
   TableTyping table(caret);
   for (const ichar key : readKeys(utf8toistr(words[3]))) {
+    const bool inTable = key == u'\n' || key == u'\t';  // keys that look at all texts of the page
+    if (inTable && !table.IsInEmptyCell()) renew(caret, page, at);
+    if (!caret.story) return vnkErrorSet(VNK_DOES_NOT_EXIST, "The text that was typed isn't there any more");
     int error = 0;
     if (!table.Take(key, error)) error = typeInRow(caret, key);
     if (error) return error;
     if (table.IsInEmptyCell()) continue;  // it has no text yet
-    const DKTLLine& line = caret.story->lines[dkTLLineOf(*caret.story, caret.caret())];
-    renew(caret, caret.story->galleys[line.galley].page, vnkGetCaretPlace(caret));
-    if (!caret.story) return vnkErrorSet(VNK_DOES_NOT_EXIST, "The text that was typed isn't there any more");
+    page = caret.story->galleys[caret.story->lines[dkTLLineOf(*caret.story, caret.caret())].galley].page;
+    at = vnkGetCaretPlace(caret);
   }
   return dkDocSave(doc, words[1]);
 }

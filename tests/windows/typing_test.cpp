@@ -448,6 +448,25 @@ TEST_F(Typing, TheChangedBandShowsWhatThePageShows) {
   EXPECT_EQ(band, whole);
 }
 
+// Items in other texts count on from the one that goes, so several places of the page change with one key.
+TEST_F(Typing, AllPlacesThatADeletionChangesAreDrawnAnew) {
+  open(
+      "BT /F 5 Tf 1 0 0 1 10 90 Tm (1.) Tj 8 0 Td (The first thing is to be done.) Tj "
+      "1 0 0 1 10 84 Tm (2.) Tj 8 0 Td (Another thing is to be done.) Tj "
+      "1 0 0 1 10 78 Tm (3.) Tj 8 0 Td (One more thing is to be done.) Tj ET 10 50 80 20 re f "
+      "BT /F 5 Tf 1 0 0 1 10 40 Tm (4.) Tj 8 0 Td (Below a picture it goes on.) Tj "
+      "1 0 0 1 10 34 Tm (5.) Tj 8 0 Td (Here it ends.) Tj ET");
+  QTest::mouseClick(view().viewport(), Qt::LeftButton, {}, placeOf("Another"));
+  QTest::mouseClick(view().viewport(), Qt::LeftButton, Qt::ShiftModifier, placeOf("One more"));
+  key(Qt::Key_Delete);
+  EXPECT_NE(text().find("3.\tBelow"), std::string::npos) << text();
+  key(Qt::Key_Escape);
+  const QImage seen = view().viewport()->grab().toImage();
+  view().Redraw();
+  QTest::qWait(200);
+  EXPECT_EQ(seen, view().viewport()->grab().toImage());
+}
+
 TEST_F(Typing, WithoutHyphenationTheTextIsSetAnewAtOnce) {
   open(kText);
   click("seven");

@@ -178,7 +178,8 @@ class ContentReader {
     options_.layout ? vnkContentFindHeads(doc_, {}, false, content_) : readWhole();
     if (!options_.spaces) vnkContentDropSpaces(content_);
     for (const int page : pages_)
-      if (!options_.table) vnkPageReadFields(dkDocGetPage(doc_, page), page, options_, content_);
+      if (!options_.table)
+        vnkPageReadFields(dkDocGetPage(doc_, page), page, options_, runs_.boxes().written(), content_);
     vnkItemsDrawIcons(items_);
     links_.PlaceTargets(content_);
     return 0;
@@ -240,7 +241,7 @@ class ContentReader {
     items_.text = findTextArea(items_, stories);
     vnkItemsFindMarked(items_);
     VNKPage analysed = analyse(page, index);
-    runs_.Begin(page, stories);
+    runs_.Begin(page, index, stories);
     // What was taken for the head of a page may be that of a table, which doesn't begin there.
     if (!items_.tables.empty())
       std::ranges::stable_partition(stories, [](const DKTLStory* story) { return !story->galleys.front().running; });

@@ -2,10 +2,13 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 #include <memory>
+#include <ranges>
 
 #include "corvan2/doc/items/docfonts.h"
 #include "corvan2/doc/items/paratext.h"
+#include "corvan2/doc/items/tickboxes.h"
 #include "dkd/font/dkfont.h"
 #include "dkd/font/dkfontnames.h"
 #include "dkd/form/dkannot.h"
@@ -22,16 +25,18 @@ namespace {
 
 constexpr double kFarthest = 200;    // points from a field to the words that say what it is
 constexpr double kNear = 30;         // from a box to its words
+constexpr double kBetween = 20;      // from one to the next; where more is, there are words
+constexpr double kOverlap = 3;       // by which they may meet
 constexpr double kRightBefore = 10;  // from the words that ask for a field to that
 constexpr double kMostHeight = 20;   // of a line beside a field; what is higher is a paragraph that it stands next to
 
-constexpr const ichar* kOn = u"\u2612";
-constexpr const ichar* kOff = u"\u2610";
+constexpr istrview kOn = u"\u2612", kOff = u"\u2610";
 
 struct Field {
   const DKDict* annot;
   istr text;
-  Rect box = {};  ///< of the shown page
+  int number = -1;  ///< into dkPageGetWidgets
+  Rect box = {};    ///< of the shown page
   bool isBox = false;
   bool alone = false;  ///< it says something by itself
   double size = 0;     ///< of its letters
@@ -57,7 +62,7 @@ istr shownText(DKPage* page, const DKDict* widget) {
   switch (dkAcroFormGetKind(widget)) {
     case DKFieldKind::CheckBox:
     case DKFieldKind::Radio:
-      return dkAcroFormIsOn(page->doc, widget) ? kOn : kOff;
+      return istr(vnkFieldGetTick(page, widget));
     case DKFieldKind::Text:
       if (dkFieldGetFlags(widget) & DK_FIELD_PASSWORD) return {};
       return dkAcroFormGetValue(widget).empty() ? readLook(page, widget) : dkAcroFormGetValue(widget);
@@ -120,7 +125,7 @@ const DItem* findAbove(const Field& field, int page, std::vector<DItem>& items) 
 // The words beside a field on its line; nullptr when there are none.
 DItem* findBeside(const Field& field, int page, std::vector<DItem>& items) {
   DItem* found = nullptr;
-  double least = field.isBox ? kNear : kFarthest;
+  double least = kFarthest;
   // High fields have their words beside their first line.
   const double middle = std::max(rectCentre(field.box).y, field.box.top - kMostHeight / 2);
   std::vector<DItem*> paras;
@@ -129,8 +134,8 @@ DItem* findBeside(const Field& field, int page, std::vector<DItem>& items) {
     const auto& para = std::get<ParaInfo>(item->what);
     if (para.runs.empty() || item->turn != 0 || item->box.height() > kMostHeight) continue;
     if (middle < item->box.bottom || middle > item->box.top) continue;
-    const double distance = field.isBox ? item->box.left - field.box.right : field.box.left - item->box.right;
-    if (distance < -kNear / 10 || distance > least) continue;
+    const double distance = field.box.left - item->box.right;
+    if (distance < -kOverlap || distance > least) continue;
     least = distance;
     found = item;
   }
@@ -141,9 +146,8 @@ std::string_view kindOf(const Field& field) {
   if (field.alone) return {};
   switch (dkAcroFormGetKind(field.annot)) {
     case DKFieldKind::CheckBox:
-      return "CHECKBOX";
     case DKFieldKind::Radio:
-      return "RADIO";
+      return vnkFieldGetTickKind(field.annot);
     case DKFieldKind::Combo:
       return "COMBO";
     case DKFieldKind::List:
@@ -379,14 +383,14 @@ VNKTableCell* findWidest(const VNKTableCell& cell, const Field& field, std::vect
 
 void addField(Field field, int page, VNKContent& content) {
   std::vector<DItem>& items = content.items;
-  if (!field.isBox && !field.text.empty() && isOnPage(field, page, items)) return;
-  auto [cell, ruled] = field.alone || field.isBox ? Cell() : findCell(field.box, page, items);
+  if (!field.text.empty() && isOnPage(field, page, items)) return;
+  auto [cell, ruled] = field.alone ? Cell() : findCell(field.box, page, items);
   const bool own = cell && cell->items.empty();  // its label stands in another cell
   DItem* beside = field.alone || own ? nullptr : findBeside(field, page, items);
-  const DItem* above = field.alone || field.isBox || own ? nullptr : findAbove(field, page, items);
+  const DItem* above = field.alone || own ? nullptr : findAbove(field, page, items);
   if (above && beside && !isOfField(*beside) && field.box.left - beside->box.right < kRightBefore) above = nullptr;
   // A label in a narrow column has no room for it.
-  if (const DItem* label = above ? above : beside; label && !field.alone && !field.isBox && !ruled) {
+  if (const DItem* label = above ? above : beside; label && !field.alone && !ruled) {
     VNKTableCell* narrow = findCell(label->box, page, items).cell;
     VNKTableCell* wide =
         narrow && narrow->box.width() < field.box.width() ? findWidest(*narrow, field, items) : nullptr;
@@ -403,20 +407,11 @@ void addField(Field field, int page, VNKContent& content) {
   }
   if (beside) {
     auto& para = std::get<ParaInfo>(beside->what);
-    if (field.isBox) {
-      const int style = para.runs.front().style;
-      para.runs.insert(para.runs.begin(), {runOf(field, style), {u" ", style}});
-      const double start = para.props.start - (beside->box.left - field.box.left);
-      para.props.start = para.props.first = std::max(start, 0.0);
-      if (start < 0) widenColumn(items, *beside, -start);
-    } else {
-      const int style = para.runs.back().style;
-      para.runs.push_back({u" ", style});
-      para.runs.push_back(runOf(field, style));
-    }
+    const int style = para.runs.back().style;
+    para.runs.push_back({u" ", style});
+    para.runs.push_back(runOf(field, style));
     return;
   }
-  if (field.isBox) return;  // nothing says what it means
   DItem item;
   item.page = page;
   item.box = field.box;
@@ -425,6 +420,61 @@ void addField(Field field, int page, VNKContent& content) {
   para.props.align = field.align;
   item.what = std::move(para);
   if (!above || !insertBelow(above, item, items)) insertItem(std::move(item), cell, items);
+}
+
+// The words right behind a box on its line, or behind the boxes before them; nullptr when there are none. `begins`:
+// where texts begin that have boxes already.
+DItem* findBehind(const Field& box, int page, const std::map<const DItem*, double>& begins, std::vector<DItem>& items) {
+  DItem* found = nullptr;
+  double least = kNear;
+  std::vector<DItem*> paras;
+  findParas(items, page, paras);
+  for (DItem* item : paras) {
+    const double middle = rectCentre(box.box).y;
+    if (std::get<ParaInfo>(item->what).runs.empty() || item->turn != 0 || item->box.height() > kMostHeight ||
+        middle < item->box.bottom || middle > item->box.top)
+      continue;
+    const auto begin = begins.find(item);
+    const bool hasBoxes = begin != begins.end();
+    const double distance = (hasBoxes ? begin->second : item->box.left) - box.box.right;
+    if (distance < -kOverlap || distance > (hasBoxes ? std::min(least, kBetween) : least)) continue;
+    least = distance;
+    found = item;
+  }
+  return found;
+}
+
+// Those before words stand in their texts. Of others the head of their column says what they mean.
+void addBoxes(const std::vector<Field>& fields, int page, VNKContent& content) {
+  std::map<const DItem*, double> begins;
+  std::vector<const Field*> alone;
+  for (const Field& field : std::views::reverse(fields)) {  // each comes before those behind it
+    if (!field.isBox) continue;
+    DItem* words = findBehind(field, page, begins, content.items);
+    if (!words) {
+      alone.push_back(&field);
+      continue;
+    }
+    auto& para = std::get<ParaInfo>(words->what);
+    const int style = para.runs.front().style;
+    para.runs.insert(para.runs.begin(), {runOf(field, style), {u" ", style}});
+    const double more = begins.try_emplace(words, words->box.left).first->second - field.box.left;
+    begins[words] = field.box.left;
+    const double start = para.props.start - more;
+    para.props.start = para.props.first = std::max(start, 0.0);
+    if (start < 0) widenColumn(content.items, *words, -start);
+  }
+  for (const Field* field : std::views::reverse(alone)) {
+    const auto [cell, ruled] = findCell(field->box, page, content.items);
+    if (!cell || !ruled || !std::ranges::all_of(cell->items, isOfField)) continue;
+    DItem item;
+    item.page = page;
+    item.box = field->box;
+    ParaInfo para;
+    para.runs = {runOf(*field, styleOf(*field, content))};
+    item.what = std::move(para);
+    cell->items.push_back(std::move(item));
+  }
 }
 
 bool isSignature(const DKDict* annot) {
@@ -457,8 +507,12 @@ std::vector<Field> findFields(DKPage* page, bool empty = false) {
     if (quadding == 1 || quadding == 2) field.align = quadding == 1 ? DKTLAlign::Centre : DKTLAlign::Right;
     fields.push_back(std::move(field));
   };
+  int number = 0;
   for (const DKDict* widget : dkPageGetWidgets(page))
-    add({.annot = widget, .text = shownText(page, widget), .isBox = dkFieldIsBox(dkAcroFormGetKind(widget))});
+    add({.annot = widget,
+         .text = shownText(page, widget),
+         .number = number++,
+         .isBox = dkFieldIsBox(dkAcroFormGetKind(widget))});
   for (int i = 0; i < dkPageGetAnnotCount(page); ++i) {
     const DKDict* annot = dkPageGetAnnot(page, i);
     if (annot && dkDictGetName(annot, DKN.Subtype) == DKN.FreeText)
@@ -475,12 +529,18 @@ std::set<const DKDict*> vnkPageFindFieldTexts(DKPage* page) {
   return annots;
 }
 
-void vnkPageReadFields(DKPage* page, int index, const VNKReadOptions& options, VNKContent& content) {
+void vnkPageReadFields(DKPage* page, int index, const VNKReadOptions& options,
+                       const std::set<std::pair<int, int>>& written, VNKContent& content) {
   std::vector<Field> fields = findFields(page, !options.layout);
+  std::erase_if(fields, [&](const Field& each) { return written.contains({index, each.number}); });
   if (fields.empty()) return;
   if (content.styles.empty()) content.styles.push_back({.family = "Arial", .size = 10});
   // From left to right, so that several behind the same words keep their order.
   std::ranges::stable_sort(fields, {}, [](const Field& field) { return field.box.left; });
+  if (!options.layout) {
+    addBoxes(fields, index, content);
+    std::erase_if(fields, &Field::isBox);
+  }
   for (const Field& field : fields) {
     if (options.layout)
       placeField(page, field, index, content);

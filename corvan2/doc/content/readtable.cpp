@@ -345,6 +345,33 @@ void keepEnds(VNKTable& table, std::size_t column) {
   for (ParaInfo* para : paras) para->props.end = std::max(white, 0.0);
 }
 
+// Figures that end below each other would touch what begins at the left of the next column: they keep the white behind
+// them. `columns`: where the cells of each row begin.
+void partFromNext(VNKTable& table, int column, const std::vector<std::vector<int>>& columns) {
+  constexpr double kWider = 0.05;  // of a text, in other fonts
+  double white = HUGE_VAL;
+  bool touches = false;
+  std::vector<ParaInfo*> paras;
+  for (std::size_t row = 0; row < table.rows.size(); ++row) {
+    std::vector<VNKTableCell>& cells = table.rows[row];
+    const auto at = static_cast<std::size_t>(std::ranges::find(columns[row], column) - columns[row].begin());
+    if (at >= cells.size() || cells[at].columnSpan > 1) continue;
+    for (DItem& item : cells[at].items) {
+      auto* para = std::get_if<ParaInfo>(&item.what);
+      if (!para || para->fromRight || para->props.align != DKTLAlign::Right) continue;
+      const Rect& cell = cells[at].box;
+      white = std::min({white, cell.right - item.box.right, cell.width() - (1 + kWider) * item.box.width()});
+      paras.push_back(para);
+      touches |= at + 1 < cells.size() && std::ranges::any_of(cells[at + 1].items, [](const DItem& next) {
+                   const auto* text = std::get_if<ParaInfo>(&next.what);
+                   return text && text->props.align == DKTLAlign::Left && text->props.first == 0;
+                 });
+    }
+  }
+  if (!touches || white <= 0) return;
+  for (ParaInfo* para : paras) para->props.end = white;
+}
+
 // Rows keep their height, and the place that most texts have in theirs.
 void findHeights(const VNKGrid& grid, const DKMatrix& shown, const std::vector<DItem>& items, VNKTable& table) {
   constexpr double kWhite = 4,
@@ -415,6 +442,8 @@ VNKTable vnkPageReadTable(const VNKPage& page, const VNKTableArea& area, const V
   for (const VNKGridCell& cell : grid.cells) columns[static_cast<std::size_t>(cell.row)].push_back(cell.column);
   for (int column = 0; column < static_cast<int>(table.columns.size()); ++column)
     alignColumn(table, column, columns, area.why == VNKTableArea::Ruled);
+  for (int column = 0; !table.ruled && !table.placed && column + 1 < static_cast<int>(table.columns.size()); ++column)
+    partFromNext(table, column, columns);
   // Each row of texts beside each other has a cell in all columns.
   for (std::size_t column = 0; table.placed && column + 1 < table.columns.size(); ++column) keepEnds(table, column);
   constexpr float kDark = 0.5F;

@@ -58,7 +58,8 @@ double hangsBy(const DKTLStyle& style, const DKTLChar& c) {
 VNKRunReader::VNKRunReader(const VNKReadOptions& options, VNKLinks& links, VNKContent& content)
     : options_(options), links_(links), content_(content), fonts_(options.layout) {}
 
-void VNKRunReader::Begin(DKPage* page, const std::vector<DKTLStory*>& stories) {
+void VNKRunReader::Begin(DKPage* page, int index, const std::vector<DKTLStory*>& stories) {
+  if (!options_.layout) boxes_.Begin(page, index, stories);  // the picture of the page has them
   unreadable_ = vnkPageFindUnreadableFonts(page, options_.layout);
   std::unordered_map<const DKTLStory*, Known> known;
   for (DKTLStory* story : stories) known[story] = know(*story);
@@ -80,10 +81,23 @@ VNKRunReader::Known VNKRunReader::know(DKTLStory& story) {
   return known;
 }
 
+void VNKRunReader::addBoxes(DKTLStory& story, std::uint32_t at, bool behind, ParaInfo& para) {
+  for (const VNKTickBox* box : boxes_.Find(story, at, behind)) {
+    const int style = GetStyle(story, at);
+    if (behind) para.runs.push_back({u" ", style});
+    para.runs.push_back({istr(box->sign), style});
+    para.runs.back().field = box->kind;
+    if (!behind) para.runs.push_back({u" ", style});
+    boxes_.SetWritten(*box);
+  }
+}
+
 void VNKRunReader::Add(DKTLStory& story, std::uint32_t first, std::uint32_t end, ParaInfo& para) {
   const Known& known = known_[&story];
   const std::vector<bool> capitals = options_.layout ? std::vector<bool>() : vnkFindSmallCapitals(story, first, end);
   for (std::uint32_t at = first; at < end; ++at) {
+    if (at > first) addBoxes(story, at - 1, true, para);
+    addBoxes(story, at, false, para);
     const DKTLChar& c = story.chars[at];
     const bool nameless = options_.icons && isNamelessIcon(story, at);
     if (!nameless && !isRead(story, at)) continue;
@@ -98,10 +112,12 @@ void VNKRunReader::Add(DKTLStory& story, std::uint32_t first, std::uint32_t end,
     int style =
         white && !para.runs.empty() && !isLined(para.runs.back().style) ? para.runs.back().style : GetStyle(story, at);
     if (!white && !capitals.empty() && capitals[at - first]) style = withSmallCapitals(style);
-    if (para.runs.empty() || para.runs.back().style != style || para.runs.back().link != link)
+    if (para.runs.empty() || para.runs.back().style != style || para.runs.back().link != link ||
+        !para.runs.back().field.empty())
       para.runs.push_back({{}, style, link});
     para.runs.back().text += text;
   }
+  if (end > first) addBoxes(story, end - 1, true, para);
 }
 
 LinePlace VNKRunReader::GetPlace(const DKTLStory& story, const DKTLLine& line, const DKMatrix& turn,

@@ -10,6 +10,7 @@
 
 #include "corvan2/doc/items/docfonts.h"
 #include "corvan2/doc/items/straysigns.h"
+#include "corvan2/doc/items/tickboxes.h"
 #include "dkd/layout/dktlstory.h"
 #include "global/ichar.h"
 
@@ -27,7 +28,9 @@ class VNKRunReader {
   VNKRunReader(const VNKReadOptions& options, VNKLinks& links, VNKContent& content);
 
   /// Before anything of a page is read. What was found out about its stories on the pages before is kept.
-  void Begin(DKPage* page, const std::vector<DKTLStory*>& stories);
+  void Begin(DKPage* page, int index, const std::vector<DKTLStory*>& stories);
+  /// Those of the page that stand among its words, and are written with them.
+  VNKTickBoxes& boxes() { return boxes_; }
   /// Fonts of the page whose letters nobody can read as text.
   const std::set<const DKFont*>& unreadable() const { return unreadable_; }
 
@@ -54,6 +57,7 @@ class VNKRunReader {
   };
 
   Known know(DKTLStory& story);
+  void addBoxes(DKTLStory& story, std::uint32_t at, bool behind, ParaInfo& para);
   static int linkAt(const Known& known, std::uint32_t at);
   int styleAt(DKTLStory& story, std::uint32_t at);
   int withSmallCapitals(int style);
@@ -73,6 +77,7 @@ class VNKRunReader {
   VNKDocFonts fonts_;
   std::unordered_map<const DKTLStory*, Known> known_;
   std::set<const DKFont*> unreadable_;
+  VNKTickBoxes boxes_;
   mutable VNKStraySigns strays_;
   mutable std::unordered_map<const DKFont*, const VNKFontRule*> rules_;
   std::unordered_map<const DKFont*, bool> empty_;  ///< fonts, as showsNothing found them

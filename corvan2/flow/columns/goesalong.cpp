@@ -36,12 +36,23 @@ std::function<bool(const VNKFlowItem&)> vnkFlowFindOtherLists(const DKTLStory& s
   };
 }
 
+Rect vnkFlowGetTextBox(const DKTLStory& story, std::uint32_t galley) {
+  Rect box = story.galleys[galley].box;
+  const auto endsThere = [](const DKTLPara& para) { return para.props.align == DKTLAlign::Right; };
+  if (!std::ranges::all_of(story.paras, endsThere)) return box;
+  double left = box.right;
+  for (const DKTLLine& line : story.lines)
+    if (line.galley == galley && line.width > 0) left = std::min(left, line.x);
+  box.left = std::max(box.left, left);
+  return box;
+}
+
 VNKGoesAlong::VNKGoesAlong(const DKTLStory& story, const VNKFlowSheet& sheet, const VNKFlowColumn& column,
                            const VNKGrowth& growth)
     : state_(*story.flow),
       column_(column),
       growth_(growth),
-      galley_(story.galleys[growth.galley]),
+      text_(vnkFlowGetTextBox(story, growth.galley)),
       from_(growth.from),
       isInOtherList_(vnkFlowFindOtherLists(story, sheet, growth.galley)) {
   const VNKFlowItem* name = findNextName();
@@ -72,7 +83,7 @@ bool VNKGoesAlong::isToWriteOn(const VNKFlowItem& item) const {
 bool VNKGoesAlong::isAtEndOfText(const VNKFlowItem& item) const {
   constexpr double kSmallest = 2;  // points; the corners of a frame are drawn by themselves, too
   if (item.text || std::max(item.box.width(), item.box.height()) < kSmallest || item.box.height() > state_.size ||
-      galley_.box.right - item.box.left > 1.5 * state_.size || item.box.right > galley_.box.right + kFlowThin)
+      text_.right - item.box.left > 1.5 * state_.size || item.box.right > text_.right + kFlowThin)
     return false;
   const auto findLast = [&](const std::vector<VNKFlowMark>& lines, double middle) {
     const auto beside = std::ranges::find_if(lines, [&](const VNKFlowMark& line) {
@@ -91,7 +102,7 @@ bool VNKGoesAlong::isInPictureColumn(const VNKFlowItem& picture) const {
   const auto isPicture = [](const VNKFlowItem& item) {
     return !item.text && std::min(item.box.width(), item.box.height()) > kFlowThin;
   };
-  const Rect& text = galley_.box;
+  const Rect& text = text_;
   if (!isPicture(picture) || rectOverlapX(picture.box, text)) return false;
   const auto isAbove = [&](const VNKFlowItem& item) {
     return isPicture(item) && rectCentre(item.box).y - item.down > growth_.from && rectOverlapY(item.box, text) &&
@@ -105,8 +116,8 @@ bool VNKGoesAlong::isInPictureColumn(const VNKFlowItem& picture) const {
 // Whether something stands at the same height below the text: they are cells of one row.
 bool VNKGoesAlong::hasPartner(const VNKFlowItem& cell) const {
   return std::ranges::any_of(column_.items, [&](const VNKFlowItem& item) {
-    return item.text && std::fabs(item.base - item.down - cell.base + cell.down) < 1 &&
-           item.box.left < galley_.box.right && item.box.right > galley_.box.left;
+    return item.text && std::fabs(item.base - item.down - cell.base + cell.down) < 1 && item.box.left < text_.right &&
+           item.box.right > text_.left;
   });
 }
 
@@ -118,8 +129,8 @@ const VNKFlowItem* VNKGoesAlong::findNextName() const {
   const VNKFlowItem* next = nullptr;
   bool named = false;
   for (const VNKFlowItem& item : column_.items) {
-    named |= item.text && item.box.left > galley_.box.right && std::fabs(item.base - first->y) < state_.leading / 2;
-    if (item.name && column_.Moves(item) && rectOverlapX(item.box, galley_.box) && item.base < first->y - 1 &&
+    named |= item.text && item.box.left > text_.right && std::fabs(item.base - first->y) < state_.leading / 2;
+    if (item.name && column_.Moves(item) && rectOverlapX(item.box, text_) && item.base < first->y - 1 &&
         (!next || item.base > next->base))
       next = &item;
   }
@@ -224,7 +235,7 @@ void VNKGoesAlong::findBeside(bool named) {
   const std::vector<VNKFlowMark> lines = vnkFlowGetFirst(state_, growth_.galley);  // now they may be beside anything
   std::vector<const VNKFlowItem*> found;
   for (const VNKFlowItem& item : column_.items) {
-    const bool beside = item.box.right < galley_.box.left - kBeside || item.box.left > galley_.box.right + kBeside;
+    const bool beside = item.box.right < text_.left - kBeside || item.box.left > text_.right + kBeside;
     if (item.text && beside && column_.Moves(item)) found.push_back(&item);
   }
   const auto isInRow = [&](const VNKFlowItem* item) {
@@ -240,7 +251,7 @@ void VNKGoesAlong::findBeside(bool named) {
       return line.length > 1 && line.y < item.box.top && line.y + kFlowUp * line.size > item.box.bottom;
     };
     return std::ranges::any_of(lines, isBeside) || std::ranges::any_of(column_.items, [&](const VNKFlowItem& other) {
-             return other.text && rectOverlapX(other.box, galley_.box) && rectOverlapY(other.box, item.box);
+             return other.text && rectOverlapX(other.box, text_) && rectOverlapY(other.box, item.box);
            });
   });
   // Entries of a list have them again and again; the head of a column has them only once.

@@ -35,7 +35,7 @@ class VNKGoesAlong {
   const VNKColumnFlow& state_;
   const VNKFlowColumn& column_;
   const VNKGrowth& growth_;
-  const DKTLGalley& galley_;
+  const Rect text_;  ///< the frame that has grown, as far as its text reaches
   double from_;
   std::function<bool(const VNKFlowItem&)> isInOtherList_;
   std::unordered_map<const VNKFlowItem*, double> beside_;  ///< the height that counts for each; HUGE_VAL for what stays
@@ -52,3 +52,5 @@ bool vnkFlowStandsBesideEntry(const std::vector<VNKFlowMark>& lines, const VNKFl
 bool vnkFlowIsNote(const VNKFlowItem& name, const VNKFlowItem& note);
 /// The lines of a frame, as they were at first.
 std::vector<VNKFlowMark> vnkFlowGetFirst(const VNKColumnFlow& state, std::uint32_t galley);
+/// A frame as far as its text reaches: sums at its right edge leave the left side to the names beside them.
+Rect vnkFlowGetTextBox(const DKTLStory& story, std::uint32_t galley);

@@ -90,7 +90,12 @@ VNKRooms::VNKRooms(const DKTLStory& story, const VNKFlowSheet& sheet, const VNKF
       column_(column),
       growth_(growth),
       along_(along),
-      galley_(story.galleys[growth.galley]) {
+      galley_(story.galleys[growth.galley]),
+      text_{-HUGE_VAL, galley_.box.left, HUGE_VAL, galley_.box.right} {
+  for (const VNKFlowMark& line : vnkFlowGetFirst(state_, growth.galley)) {
+    text_.top = std::max(text_.top, line.y + kFlowUp * line.size);
+    text_.bottom = std::min(text_.bottom, line.y - kFlowDown * line.size);
+  }
   findOthers();
   findAround(grown);
   addBanners();
@@ -249,10 +254,7 @@ VNKRoom VNKRooms::measure(const Rect& border) const {
 
 // Such cards may end with buttons at one height: there the white above these gives, down to that of the fullest card.
 std::optional<VNKRoom> VNKRooms::findWhiteAboveFoot(const Rect& card) const {
-  double end = HUGE_VAL;
-  for (const VNKFlowMark& line : vnkFlowGetFirst(state_, growth_.galley))
-    end = std::min(end, line.y - kFlowDown * line.size);
-  const std::optional<double> foot = vnkFlowFindCardFoot(sheet_, column_, card, end);
+  const std::optional<double> foot = vnkFlowFindCardFoot(sheet_, column_, card, text_.bottom);
   if (!foot) return {};
   double least = HUGE_VAL;
   const std::vector<const VNKPageRoom*> cards = vnkFlowFindCardsBeside(sheet_, card);
@@ -268,8 +270,7 @@ std::optional<VNKRoom> VNKRooms::findWhiteAboveFoot(const Rect& card) const {
         }))
       least = std::min(least, line.y - kFlowDown * line.size - *foot);
   }
-  const double own = end - *foot;
-  return shareRow({HUGE_VAL, card.left, end, card.right}, own - least);
+  return shareRow({HUGE_VAL, card.left, text_.bottom, card.right}, text_.bottom - *foot - least);
 }
 
 // The least white below the text of other cards beside one, which may be columns of their own.
@@ -292,15 +293,10 @@ std::optional<VNKRoom> VNKRooms::findWhite() {
 // A card below a bar of its own, beside others: their texts stay, and so does what stands below the row as long as one
 // of them needs the height.
 std::optional<VNKRoom> VNKRooms::findCard() {
-  if (state_.cells || growth_.row || vnkPageIsForm(galley_.page)) return {};
-  const std::vector<VNKFlowMark> lines = vnkFlowGetFirst(state_, growth_.galley);
-  if (lines.empty()) return {};
+  if (state_.cells || growth_.row || text_.bottom == HUGE_VAL || vnkPageIsForm(galley_.page)) return {};
   constexpr double kBeyond = 5;  // points that the frame of centred text may reach beyond its card
-  Rect text{-HUGE_VAL, galley_.box.left + kBeyond, HUGE_VAL, galley_.box.right - kBeyond};
-  for (const VNKFlowMark& line : lines) {
-    text.top = std::max(text.top, line.y + kFlowUp * line.size);
-    text.bottom = std::min(text.bottom, line.y - kFlowDown * line.size);
-  }
+  Rect text = text_;
+  rectGrow(text, -kBeyond, 0);
   const auto isHeaded = [this](const VNKPageRoom& room) {
     return room.kind == VNKRoomKind::Headed && room.column == &column_;
   };
@@ -316,7 +312,7 @@ std::optional<VNKRoom> VNKRooms::findCard() {
     row.push_back(other.box);
   }
   others_.insert(others_.end(), row.begin(), row.end());
-  const double own = std::min(card->end, text.bottom);
+  const double own = std::min(card->end, text_.bottom);
   return shareRow({card->box.top, card->box.left, std::min(own, fullest), card->box.right}, own - fullest);
 }
 
@@ -329,13 +325,12 @@ std::optional<VNKRoom> VNKRooms::findWhiteOfForm() const {
   };
   if (!vnkPageIsForm(galley_.page) || std::ranges::none_of(column_.items, isFieldBelow)) return {};
   const auto [left, right] = findReach(story_, growth_.galley);
-  double end = HUGE_VAL, next = -HUGE_VAL;
-  for (const VNKFlowMark& line : vnkFlowGetFirst(state_, growth_.galley))
-    end = std::min(end, line.y - kFlowDown * line.size);
+  double next = -HUGE_VAL;
   for (const VNKFlowItem& item : column_.items)
-    if (item.box.left < right && item.box.right > left && item.box.top < end + kFlowSpare)
+    if (item.box.left < right && item.box.right > left && item.box.top < text_.bottom + kFlowSpare)
       next = std::max(next, item.box.top);
-  return VNKRoom{{HUGE_VAL, left, end, right}, std::max(end - next - kApart * state_.leading, 0.0), 0};
+  return VNKRoom{
+      {HUGE_VAL, left, text_.bottom, right}, std::max(text_.bottom - next - kApart * state_.leading, 0.0), 0};
 }
 
 // An address or the like that has much white below it, beside a text that reaches farther down. A list of jobs is none:
@@ -344,10 +339,9 @@ VNKRoom VNKRooms::findWhiteBelow() const {
   constexpr double kApart = 4;  // lines of white that stay
   if (state_.prose || state_.cells) return {};
   const std::vector<VNKFlowMark> lines = vnkFlowGetFirst(state_, growth_.galley);
-  double left = HUGE_VAL, right = -HUGE_VAL, end = HUGE_VAL;
+  double left = HUGE_VAL, right = -HUGE_VAL, end = text_.bottom;
   for (const DKTLLine& line : story_.lines)
     if (line.galley == growth_.galley) left = std::min(left, line.x), right = std::max(right, line.x + line.width);
-  for (const VNKFlowMark& line : lines) end = std::min(end, line.y - kFlowDown * line.size);
   std::vector<const VNKFlowItem*> below;
   bool beside = false;
   for (const VNKFlowItem& item : column_.items) {
@@ -372,19 +366,26 @@ VNKRoom VNKRooms::findWhiteBeside() const {
   constexpr double kLines = 1.8;  // ems from line to line, at most
   const std::vector<VNKFlowMark> lines = vnkFlowGetFirst(state_, growth_.galley);
   if ((state_.prose && !state_.cells) || lines.empty()) return {};
+  const Rect text = vnkFlowGetTextBox(story_, growth_.galley);
   const double first = lines.front().y, end = std::ranges::min(lines, {}, &VNKFlowMark::y).y;
-  const auto isBeside = [this](const VNKFlowItem& item) {
-    return item.text && item.frame != UINT32_MAX &&
-           (item.box.right < galley_.box.left || item.box.left > galley_.box.right);
+  const auto isBeside = [&text](const VNKFlowItem& item) {
+    return item.text && item.frame != UINT32_MAX && (item.box.right < text.left || item.box.left > text.right);
   };
   const bool named = std::ranges::any_of(
-      column_.items, [this](const VNKFlowItem& item) { return item.name && rectOverlapX(item.box, galley_.box); });
+      column_.items, [&text](const VNKFlowItem& item) { return item.name && rectOverlapX(item.box, text); });
+  // Rows of a list may be farther apart than lines are: a new one stands as far below the last as that does.
+  const auto isNextRow = [this](const VNKFlowItem& head, double way) {
+    return std::ranges::any_of(column_.items, [&head, way](const VNKFlowItem& above) {
+      return above.text && vnkIsNear(above.box.left, head.box.left) && vnkIsNear(above.base - head.base, way);
+    });
+  };
   double free = 0;
   for (const VNKFlowItem& head : column_.items) {
     if (!isBeside(head) || !head.begins || std::fabs(head.base - first) > 1) continue;
     double last = head.base;  // white parts its next entry from it, but for text with names beside it
     for (const VNKFlowItem& item : column_.items)
-      if (item.IsInFrameOf(head) && item.base < last && (named || last - item.base < kLines * item.size))
+      if (item.IsInFrameOf(head) && item.base < last &&
+          (named || last - item.base < kLines * item.size || isNextRow(head, last - item.base)))
         last = item.base;
     free = std::max(free, end - last);
   }
@@ -393,7 +394,7 @@ VNKRoom VNKRooms::findWhiteBeside() const {
     if (const double white = end - item.base - state_.leading;
         item.text && !isBeside(item) && item.base < end - 1 && white < free)
       free = state_.cells ? std::max(white, 0.0) : 0;
-  return {{HUGE_VAL, galley_.box.left, end, galley_.box.right}, free, 0};
+  return {{HUGE_VAL, text.left, end, text.right}, free, 0};
 }
 
 // The dates of a job stand beside its name, and have white below them as long as the line with the employer is short.

@@ -72,6 +72,7 @@ class VNKRooms {
   const VNKGrowth& growth_;
   const VNKGoesAlong& along_;
   const DKTLGalley& galley_;
+  Rect text_;                                               ///< the lines of the frame at first, as wide as that
   std::vector<VNKRoom> around_;                             ///< the text, from the inner ones to the outer ones
   std::vector<double> moves_;                               ///< of what stands in each of them, and below the last one
   std::unordered_map<const VNKFlowItem*, double> borders_;  ///< of these, with the way of their feet

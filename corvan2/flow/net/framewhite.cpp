@@ -180,22 +180,12 @@ bool vnkStandsBeside(const DKTLLine& line, const Rect& box) {
   return box.top > line.y + kFrom * size && box.bottom < line.y + kTo * size;
 }
 
-Rect vnkGalleyFindWhite(const DKTLStory& story, const DKTLGalley& galley, const VNKNeighbours& neighbours,
-                        std::size_t lines) {
+// From `first` to `last`, for text that reaches from side to side of `text`.
+static Rect findWhite(const DKTLGalley& galley, const VNKNeighbours& neighbours, const DKTLLine* first,
+                      const DKTLLine* last, const Rect& text) {
   DKMatrix upright;
   if (!calcInverseMatrix(upright, galley.turn)) return galley.box;
   const Rect paper = dkRectTransform(galley.page->cropBox, upright);
-  const auto number = static_cast<std::uint32_t>(&galley - story.galleys.data());
-  const DKTLLine *first = nullptr, *last = nullptr;
-  Rect text = galley.box;
-  for (const DKTLLine& line : dkTLGalleyGetLines(story, number)) {
-    if (line.flags & DKTL_LINE_OVERSET || lines-- == 0) break;
-    first = first ? first : &line;
-    last = &line;
-    text = {text.top, std::min(text.left, line.x), text.bottom, std::max(text.right, line.x + line.width)};
-  }
-  if (!first) return galley.box;
-
   double left = text.left, right = text.right;  // as far as anything else stands
   for (const std::vector<Rect>* boxes : {&neighbours.texts, &neighbours.drawn})
     for (const Rect& box : *boxes) left = std::min(left, box.left), right = std::max(right, box.right);
@@ -219,6 +209,24 @@ Rect vnkGalleyFindWhite(const DKTLStory& story, const DKTLGalley& galley, const 
   for (const Rect& box : neighbours.texts) look(box, kVNKApart, kVNKPad);
   for (const Rect& box : neighbours.drawn) look(box, kVNKPad, kVNKPad / 2);
   return {std::max(ceiling, top), std::min(left, galley.box.left), std::min(ground, foot), right};
+}
+
+Rect vnkGalleyFindWhite(const DKTLStory& story, const DKTLGalley& galley, const VNKNeighbours& neighbours,
+                        std::size_t lines) {
+  const auto number = static_cast<std::uint32_t>(&galley - story.galleys.data());
+  const DKTLLine *first = nullptr, *last = nullptr;
+  Rect text = galley.box;
+  for (const DKTLLine& line : dkTLGalleyGetLines(story, number)) {
+    if (line.flags & DKTL_LINE_OVERSET || lines-- == 0) break;
+    first = first ? first : &line;
+    last = &line;
+    text = {text.top, std::min(text.left, line.x), text.bottom, std::max(text.right, line.x + line.width)};
+  }
+  return first ? findWhite(galley, neighbours, first, last, text) : galley.box;
+}
+
+Rect vnkLineFindWhite(const DKTLGalley& galley, const VNKNeighbours& neighbours, const DKTLLine& line) {
+  return findWhite(galley, neighbours, &line, &line, dkTLLineGetBox(line));
 }
 
 double vnkFindFloor(const VNKNeighbours& neighbours, double base, double left, double right) {

@@ -44,6 +44,8 @@ constexpr double kVNKPad = 0.3;    // ems from letters to the edge of a box
 /// Only beside the first `lines`, for a text that needs no more in that white.
 Rect vnkGalleyFindWhite(const DKTLStory& story, const DKTLGalley& galley, const VNKNeighbours& neighbours,
                         std::size_t lines = SIZE_MAX);
+/// Likewise beside one line only, wherever its frame ends.
+Rect vnkLineFindWhite(const DKTLGalley& galley, const VNKNeighbours& neighbours, const DKTLLine& line);
 /// The edge of what stands next below a baseline; -HUGE_VAL for nothing.
 double vnkFindFloor(const VNKNeighbours& neighbours, double base, double left, double right);
 /// Where the capitals of its first line end.

@@ -7,6 +7,7 @@
 
 #include "corvan2/flow/columns/columnflow.h"
 #include "corvan2/flow/net/nearwhite.h"
+#include "corvan2/flow/net/onelines.h"
 #include "corvan2/flow/net/photofoot.h"
 #include "corvan2/flow/net/whitebelow.h"
 #include "corvan2/flow/rows/rowflow.h"
@@ -50,6 +51,7 @@ int VNKModestWays::Bring(const Step& edit, bool given) {
         const int failed = edited ? vnkStoryBreakAnew(story) : edit(story);
         if (failed || isMap_) return failed;
         if (const int narrow = given ? 0 : vnkStoryWidenEntry(story)) return narrow;
+        if (const int narrow = given ? 0 : vnkStoryKeepOnOneLine(story)) return narrow;
         const double by = vnkGetRiseOnPhoto(story);
         return by == 0 ? 0 : vnkStoryRaise(story, by);
       }))

@@ -182,6 +182,15 @@ static bool isNewBreak(const DKTLStory& story, const DKTLLine& line) {
   return !(story.chars[line.end - 1].flags & kEnds);
 }
 
+std::vector<std::uint32_t> vnkStoryFindEnds(const DKTLStory& story) {
+  std::vector<std::uint32_t> ends;
+  for (std::uint32_t i = 0; i + 1 < story.chars.size(); ++i)
+    if (story.chars[i].flags & DKTL_ENDED_LINE && !(story.chars[i + 1].flags & (DKTL_ENDED_LINE | DKTL_PARA_END)) &&
+        !(story.chars[i].flags & DKTL_PARA_END))
+      ends.push_back(i);
+  return ends;
+}
+
 // Whether others show that a column ends there.
 static bool isEdgeOfTexts(const std::vector<Rect>& texts, double right, double size) {
   constexpr std::ptrdiff_t kLeast = 3;
@@ -196,11 +205,7 @@ int vnkStoryWidenEntry(DKTLStory& story) {
   constexpr double kShort = 8;    // ems; such a text breaks at no edge that only other texts show
   const DKTLGalley& galley = story.galleys.front();
   if (story.galleys.size() > 1 || vnkGalleyIsGiven(story, galley) || story.paras.size() > kMostLines) return 0;
-  std::vector<std::uint32_t> ends;  // within paragraphs
-  for (std::uint32_t i = 0; i + 1 < story.chars.size(); ++i)
-    if (story.chars[i].flags & DKTL_ENDED_LINE && !(story.chars[i + 1].flags & (DKTL_ENDED_LINE | DKTL_PARA_END)) &&
-        !(story.chars[i].flags & DKTL_PARA_END))
-      ends.push_back(i);
+  const std::vector<std::uint32_t> ends = vnkStoryFindEnds(story);
   const double size = story.lines.front().size, width = galley.box.width();
   const bool breaks = std::ranges::any_of(story.lines, [&](const DKTLLine& line) { return isNewBreak(story, line); });
   // Frames that were wider than their text end where their column does. That counts for what was written anew, too.

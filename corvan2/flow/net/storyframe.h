@@ -35,6 +35,8 @@ bool vnkStoryLowerRow(DKTLStory& story);
 std::vector<VNKLineStop> vnkStoryFindStops(const DKTLStory& story);
 int vnkStoryLeaveFree(DKTLStory& story, const std::vector<VNKLineStop>& beside);
 void vnkStoryForgetFree(DKTLStory& story);
+/// The characters behind which its author's lines end within paragraphs.
+std::vector<std::uint32_t> vnkStoryFindEnds(const DKTLStory& story);
 /// Of a paragraph on one line.
 double vnkParaFindWidth(const DKTLStory& story, std::uint32_t para);
 /// Whether it begins where the text right above or below it does, as the items of a list do.

@@ -309,6 +309,12 @@ std::optional<VNKEmptyCell> vnkPageGetEmptyCell(DKPage* page, const Rect& table,
     found.letters.size = size;
     found.opacity = opacityOf(text);
   }
+  // A cell over several columns, as that of a sum, tells nothing of these, nor they of it.
+  const auto isAsWide = [&](const Neighbour& each) {
+    const std::optional<FoundCell> other = findCell(page, each.middle);
+    return other && vnkIsSameWall(other->box.left, cell.left) && vnkIsSameWall(other->box.right, cell.right);
+  };
+  if (std::ranges::any_of(all, isAsWide)) std::erase_if(all, std::not_fn(isAsWide));
   const std::optional<FoundCell> above = column.story ? findCell(page, column.middle) : std::nullopt;
   std::erase_if(outside, [&](const Neighbour& each) { return !above || !isWithin(above->table, each.middle); });
   if (column.story) found.align = findAlign(all, cell, beginsWithLetter(column), outside);

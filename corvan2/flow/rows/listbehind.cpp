@@ -69,15 +69,18 @@ Start findStart(const DKTLStory& story, std::uint32_t para) {
   return {};
 }
 
-int setNumber(DKTLStory& story, std::uint32_t para, istrview label) {
+// What goes on from a list is an item, though it is the only one of its text.
+void makeItem(DKTLStory& story, std::uint32_t para) {
   DKTLParaProps props = story.paras[para].props;
-  if (props.list == DKTLList::None) {
-    props.start = findStart(story, para).text;
-    props.list = DKTLList::Numbers;
-    props.level = 1;
-    dkTLParaSetProps(story, para, props);
-    dkTLTakeLabel(story, para);
-  }
+  if (props.list != DKTLList::None) return;
+  props.start = findStart(story, para).text;
+  props.list = DKTLList::Numbers;
+  props.level = 1;
+  dkTLParaSetProps(story, para, props);
+  dkTLTakeLabel(story, para);
+}
+
+int setNumber(DKTLStory& story, std::uint32_t para, istrview label) {
   const std::vector<bool> own = dkTLOwnNumbers(story, para + 1);
   const std::uint32_t at = dkTLLabelEnd(story, para);
   DKTLSelection range{&story, at, at};
@@ -190,14 +193,10 @@ void VNKOpenItems::CountOn(DKTLStory& story, std::vector<DKTLDamage>& damage, VN
     };
     const Place place = findBehind(story, goesOn);
     if (!place.story) continue;
-    VNKOpenItems further(*place.story);
-    // A single one is an item from now on.
-    if (further.items_.empty())
-      further.items_.push_back({1, dkTLLabelGetNext(item.next, {}), item.text, item.inFrame, item.size});
+    makeItem(*place.story, place.para);  // before the edit, so that what stands behind it counts on, too
     std::vector<DKTLDamage> more;
     const auto countOn = [&](DKTLStory& text) { return setNumber(text, place.para, same->next); };
     if (change(*place.story, countOn, &more)) continue;
     damage.insert(damage.end(), more.begin(), more.end());
-    further.CountOn(*place.story, damage, change);
   }
 }

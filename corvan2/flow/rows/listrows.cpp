@@ -124,12 +124,14 @@ std::vector<DKTLStory*> findCells(DKPage* page) {
   return cells;
 }
 
-// What is said of a dish, below its name and nearer to that than the next one.
+// What is said of a dish, below its name and clearly nearer to that than the next one: titles between groups of rows
+// stand as far from both.
 struct Note {
   DKTLStory* text = nullptr;  ///< nullptr without any
   double pitch = HUGE_VAL;    ///< from its last line to the next name
 };
 Note findNote(const std::vector<DKTLStory*>& cells, const Row& row) {
+  constexpr double kNearer = 0.9;
   const auto topOf = [](const DKTLStory* each) { return each->lines.front().y; };
   std::vector<DKTLStory*> column;  // from top to bottom
   std::ranges::copy_if(cells, std::back_inserter(column),
@@ -142,7 +144,7 @@ Note findNote(const std::vector<DKTLStory*>& cells, const Row& row) {
     if (isNote(i - 1) && !isNote(i))
       note.pitch = std::min(note.pitch, column[i - 1]->lines.back().y - topOf(column[i]));
   }
-  const bool near = note.text && topOf(row.front()) - topOf(note.text) < note.pitch;
+  const bool near = note.text && topOf(row.front()) - topOf(note.text) < kNearer * note.pitch;
   return near && note.pitch < HUGE_VAL ? note : Note{};
 }
 

@@ -448,11 +448,13 @@ class RowReader {
     return true;
   }
 
-  // A ground or a frame around the table and more ends as far below its texts as it did. That of the page stays.
+  // A ground or a frame around the table and more ends as far below its texts as it did. That of the page stays. Cards
+  // have about as much white at their foot as beside their texts.
   bool holdsTable(const DKVisual* each, const Rect& box) const {
     constexpr double kNearFoot = 12;  // points
+    const double white = std::max(kNearFoot, 2 * (boxOf(*grid_).left - box.left));
     return each->kind == DKVisualKind::Path && rectInside(boxOf(*grid_), box) &&
-           box.bottom > std::max(row_.footer, page_->cropBox.bottom + kFar) && box.bottom > row_.lowest - kNearFoot;
+           box.bottom > std::max(row_.footer, page_->cropBox.bottom + kFar) && box.bottom > row_.lowest - white;
   }
 
   // Some programs draw the lines of all tables on a page as one path.
@@ -610,7 +612,7 @@ class RowMover {
       for (DKVisual* each : row_.inCell) move(each, textDown);
     if (std::fabs(down) < kVNKRounding) return;
     for (DKVisual* each : row_.across) {
-      if (each->kind == DKVisualKind::Path)
+      if (each->kind == DKVisualKind::Path && !isShaded(static_cast<DKPathObject*>(each)))
         stretch(static_cast<DKPathObject*>(each), down);
       else
         stretchImage(each, down);
@@ -695,13 +697,19 @@ class RowMover {
     if (whole) moved_[path].y -= down;
   }
 
+  // Soft shadows of cards, and colours that run from edge to edge, end where their shape does.
+  static bool isShaded(const DKPathObject* path) {
+    return path->fill && (path->gstate->fill.isPattern() || path->gstate->softMask) && dkPathIsRectangle(path->path);
+  }
+
   void stretchImage(DKVisual* line, double down) {
     const Rect box = line->bbox;
     if (box.top < row_.edge + row_.lines) return move(line, down);
     const double longer = (box.height() + down) / box.height();
-    damage(line);
-    if (dkVisualTransform(page_, line, {1, 0, 0, longer, 0, box.top * (1 - longer)})) return vnkErrorClear();
-    damage(line);
+    DKVisual* whole = dkVisWithOwnClip(line);
+    damage(whole);
+    if (dkVisualTransform(page_, whole, {1, 0, 0, longer, 0, box.top * (1 - longer)})) return vnkErrorClear();
+    damage(whole);
   }
 
   DKTLStory& story_;

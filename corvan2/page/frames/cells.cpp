@@ -249,9 +249,10 @@ class CellFinder {
 
   // Whether it stands on a ground that the other one doesn't stand on, and that is higher than a row.
   bool isOnCard(const VNKGalley& galley, const VNKGalley& other) const {
-    constexpr double kRow = 5;  // ems
+    constexpr double kRow = 5, kTight = 0.25;  // ems; the room of its last line may stick out so far
+    const double size = page_.lines[galley.lines.front()].size;
     return std::ranges::any_of(page_.obstacles.at(galley.turn).pictures, [&](const Rect& ground) {
-      return ground.height() > kRow * page_.lines[galley.lines.front()].size && rectInside(galley.box, ground) &&
+      return ground.height() > kRow * size && rectInsideTol(galley.box, ground, kTight * size) &&
              !rectOverlap(other.box, ground);
     });
   }

@@ -11,7 +11,7 @@
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/paragraphs/headtitles.h"
-#include "corvan2/page/paragraphs/lineplaces.h"
+#include "corvan2/page/paragraphs/linebegins.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dksettings.h"
 #include "global/ichartype.h"
@@ -26,38 +26,6 @@ constexpr double kTitle = 4;        // ems before and behind the title of a tabl
 constexpr double kOffMiddle = 0.1;  // of that white
 
 }  // namespace
-
-VNKParaFacts::VNKParaFacts(VNKPage& page, const VNKSurroundings& around)
-    : page(page),
-      around(around),
-      linesAround(page, around),
-      beside(page),
-      cells(page),
-      figures(page),
-      tables(page, beside),
-      columns(page),
-      rows(page) {
-  for (std::uint16_t turn = 0; turn < page.turns.size(); ++turn) {
-    margins.emplace_back(page, turn);
-    bullets.emplace_back(page.page, page.turns[turn]);
-  }
-  constexpr std::size_t kBeside = 6, kWords = 4;  // lines of other columns between two of one; of running text
-  for (std::size_t i = 1; i < page.lines.size(); ++i) {
-    const VNKLine& next = page.lines[i];
-    for (std::size_t k = i - 1; next.lower && k < i && k + kBeside >= i; --k) {
-      const VNKLine& above = page.lines[k];
-      if (!vnkIsSamePlace(above.left, next.left) || !vnkIsSameSize(above.size, next.size)) continue;
-      if (!above.sentenceEnd && above.words.size() >= kWords) leadings_.emplace_back(next.size, above.base - next.base);
-      break;
-    }
-  }
-}
-
-bool VNKParaFacts::HasTextWithLeading(double size, double leading) const {
-  return std::ranges::any_of(leadings_, [=](const std::pair<double, double>& each) {
-    return vnkIsSameSize(each.first, size) && vnkIsSamePlace(each.second, leading);
-  });
-}
 
 VNKFrameEdges::VNKFrameEdges(const VNKParaFacts& facts, VNKGalley& galley)
     : facts_(facts), galley_(galley), room_(facts.cells.Get(galley)) {

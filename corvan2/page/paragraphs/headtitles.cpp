@@ -6,7 +6,7 @@
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
-#include "corvan2/page/paragraphs/lineplaces.h"
+#include "corvan2/page/paragraphs/linebegins.h"
 
 // Signs that its font lacks, and blanks at its ends, bring it a little out of the middle. The lines beside it may begin
 // a little below it, where the head gets narrower.

@@ -13,16 +13,6 @@ struct VNKParaFacts;
 /// begins. Tables part running text into several frames.
 bool vnkLineIsIndented(const VNKPage& page, const VNKGalley& galley, const VNKLine& each, double edge);
 
-/// Whether another line of the page begins where this does and ends elsewhere, so that not both are centred; or, if such
-/// as end alike are counted, several of them.
-bool vnkLineBeginsWhereOthersDo(const VNKPage& page, const VNKLine& each, bool countsAlike = true);
-
-/// Whether the line of its frame right above or below it begins there, too, and ends elsewhere.
-bool vnkLineBeginsWithNext(const VNKPage& page, const VNKGalley& galley, const VNKLine& each);
-/// Whether it stands behind two texts of its size, as far from the last of them as these from each other, and nothing
-/// behind it: such a row begins at the left, wherever it ends.
-bool vnkLineGoesOnWithRow(const VNKPage& page, const VNKLine& each);
-
 /// Whether it ends where other text of the pages around does, but begins later.
 bool vnkLineIsAtEnd(const VNKParaFacts& facts, const VNKLine& each);
 /// Likewise at the margin of its page, or so near to it that it could hardly go on.

@@ -14,6 +14,7 @@
 #include "corvan2/page/paragraphs/frameedges.h"
 #include "corvan2/page/paragraphs/hangingentries.h"
 #include "corvan2/page/paragraphs/headtitles.h"
+#include "corvan2/page/paragraphs/linebegins.h"
 #include "corvan2/page/paragraphs/lineblanks.h"
 #include "corvan2/page/paragraphs/lineplaces.h"
 #include "corvan2/page/paragraphs/pairedlines.h"

@@ -278,6 +278,23 @@ bool countsThings(const VNKPagesAround& around, std::vector<Row> Facts::*rows, c
   return again;
 }
 
+// The first page may have its number a little higher than the others: "R-1".
+bool countsAtAnotherHeight(const VNKPagesAround& around, const Row& row) {
+  constexpr std::size_t kLongest = 6;
+  constexpr int kFewest = 2;
+  constexpr double kFar = 2;  // ems
+  const std::vector<const Facts*>& pages = around.pages;
+  const auto at = std::ranges::mismatch(pages, around.others).in1 - pages.begin();  // the page itself
+  if (!row.apart || row.text.size() > kLongest || !vnkHasDigit(row.text)) return false;
+  int counted = 0;
+  for (std::ptrdiff_t i = 0; i < std::ssize(pages); ++i)
+    counted += i != at && std::ranges::any_of(pages[static_cast<std::size_t>(i)]->feet, [&](const Row& other) {
+                 return other.text != row.text && std::abs(other.base - row.base) < kFar * row.size &&
+                        countsOn(row.text, other.text, static_cast<int>(i - at));
+               });
+  return counted >= kFewest;
+}
+
 // The first and last rows of a table may say the same on many pages, but for numbers: they are no heads and feet while
 // the row within isn't, or when these numbers count what is in the table.
 void dropTableRows(const VNKPagesAround& around, const Facts& own, std::vector<Row> Facts::*edge, const VNKPage& page,
@@ -736,6 +753,8 @@ VNKRunningHeads vnkFindRunning(const VNKPage& page, int index, const VNKPageFact
       for (Running* all : {&running, &high}) all->push_back({own.letterhead[i].base, own.letterhead[i].size});
   if (index > 0 && isHeadOverRule(own, others, usual))
     running.push_back({own.margins.front().base, own.margins.front().size});
+  for (const Row& row : own.feet)
+    if (row.base < middle && countsAtAnotherHeight(around, row)) running.push_back({row.base, row.size});
   // Among its text a page may have a line where others have their heads.
   VNKRunningHeads heads{running, {}};
   std::ranges::copy_if(running, std::back_inserter(heads.own), [&](const VNKSurroundings::Running& head) {

@@ -109,3 +109,24 @@ TEST(ReadFields, LayoutsHaveFieldsAsTheyShowThem) {
         << "which has no room";
   EXPECT_TRUE(textOf(content.items[2]).ends_with(u"remark")) << "its own program may have had room for it";
 }
+
+TEST(ReadFields, BoxesToTickKeepTheirOrderAndTheirWords) {
+  PdfBuilder pdf =
+      withAnnots("BT /F 10 Tf 60 80 Td (Will it go abroad?) Tj -50 -30 Td (By cheque) Tj 80 0 Td (or card) Tj ET",
+                 "5 0 R 6 0 R 7 0 R 8 0 R");
+  const auto box = [&pdf](const char* place, bool on) {
+    pdf.Add(std::string("<</Type/Annot/Subtype/Widget/FT/Btn/T(b)") + (on ? "/V/Yes/AS/Yes" : "/V/Off/AS/Off") +
+            "/Rect[" + place + "]/AP<</N<</Yes 4 0 R>>>>>>");
+  };
+  box("20 78 30 88", false);
+  box("44 78 54 88", true);
+  box("60 48 70 58", true);  // right behind "cheque"
+  box("126 48 136 58", false);
+  istr all;
+  VNKContent content = readFile(pdf);
+  vnkForEachItem(content.items, [&all](DItem& item) {
+    if (std::holds_alternative<ParaInfo>(item.what)) all += textOf(item) + u'|';
+  });
+  for (const istrview part : {u"\u2610 \u2612 Will it", u"cheque \u2612", u"card \u2610"})
+    EXPECT_NE(all.find(part), istr::npos) << istrtoUTF8(all);
+}

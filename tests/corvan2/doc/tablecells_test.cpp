@@ -175,3 +175,23 @@ TEST(TableCells, WordsInPlaceOfFiguresStandAsTheseDo) {
   EXPECT_EQ(textsOf(table),
             u"Region|2012|2007|\nAssam\t|104.8|17.7|\nBihar|2.4|NA|\nKerala|NA|3.4|\nGoa etc...|32.5|115.2|\n");
 }
+
+TEST(TableCells, FiguresDontTouchWhatBeginsInTheNextColumn) {
+  std::string text = "BT /F 8 Tf 10 90 Td (Name) Tj 82 0 Td (No.) Tj 38 0 Td (Rate) Tj ET ";
+  const char* counts[] = {"82,595", "54,524", "548", "3,662"};
+  const double widths[] = {24.5, 24.5, 13.3, 20};
+  for (int i = 0; i < 4; ++i) {
+    const std::string y = std::to_string(78 - 12 * i);
+    text += "BT /F 8 Tf 10 " + y + " Td (Group) Tj ET BT /F 8 Tf " + std::to_string(104 - widths[i]) + " " + y +
+            " Td (" + counts[i] + ") Tj ET BT /F 8 Tf 130 " + y + " Td (42." + std::to_string(i) + ") Tj ET ";
+  }
+  VNKContent content = readFile(PdfBuilder::Page(text, "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>"));
+  int figures = 0;
+  vnkForEachItem(content.items, [&figures](DItem& item) {
+    const auto* para = std::get_if<ParaInfo>(&item.what);
+    if (!para || para->props.align != DKTLAlign::Right) return;
+    ++figures;
+    EXPECT_GT(para->props.end, 4) << istrtoUTF8(textOf(item));
+  });
+  EXPECT_GE(figures, 4);
+}

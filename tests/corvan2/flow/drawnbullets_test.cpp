@@ -57,6 +57,21 @@ TEST(DrawnBullets, OfTheLastItemCanBeTakenOut) {
   EXPECT_EQ(edited.Colour(14, 79), "FF0000");
 }
 
+// As in the instructions of tax forms.
+TEST(DrawnBullets, StandAboveTheOtherLinesOfTheirItems) {
+  const std::string list =
+      "BT /F 8 Tf 10 TL 10 90 Td (We need all of these things:) Tj 9 -10 Td (bread that was baked on the) Tj -9 -10 Td "
+      "(day before,) Tj 9 -10 Td (milk, and honey that was made) Tj -9 -10 Td (in May.) Tj ET ";
+  const EditedPage edited(PdfBuilder::Page(list + disc(11, 83) + disc(11, 63), evenFont()));
+  const std::string bread = placeOf(edited.page(), u"bread");
+  typeBehind(edited.page(), u"in May.", u"\nSalt");
+  EXPECT_NE(textOf(edited).find("\u2022 milk, and honey that was made in May. \u2022 Salt"), std::string::npos)
+      << textOf(edited);
+  EXPECT_EQ(placeOf(edited.page(), u"bread"), bread);
+  EXPECT_EQ(placeOf(edited.page(), u"Salt").substr(0, 3), "19 ");
+  EXPECT_EQ(placeOf(edited.page(), u"day before").substr(0, 3), "10 ");
+}
+
 TEST(DrawnBullets, OfListsWithOneItemAreKnownByThoseOfOthers) {
   const EditedPage edited(
       PdfBuilder::Page("BT /F 8 Tf 22 90 Td (Bread) Tj 0 -60 Td (Honey) Tj ET " + disc(13, 93) + disc(13, 33), kFonts));

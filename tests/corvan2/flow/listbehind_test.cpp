@@ -35,6 +35,26 @@ TEST(ListBehind, CountsOnOverThePageUnlessAnotherListBegins) {
   }
 }
 
+// As the headings of minutes do, between which the decisions stand in boxes.
+TEST(ListBehind, CountsOnPastTextsWithASingleItem) {
+  const std::string box = " ET 10 %d 80 8 re f BT /F 5 Tf ";
+  const auto boxAt = [&box](const char* y) { return std::string(box).replace(box.find("%d"), 2, y); };
+  const EditedPage edited(pages("BT /F 5 Tf " + items(12, 90, 1, 2) + boxAt("68") + items(12, 58, 3, 3) + boxAt("42") +
+                                    items(12, 32, 4, 6) + "ET",
+                                "BT /F 5 Tf " + column(10, 90, 0, 6) + "ET"));
+  const auto take = [&edited](istrview from, istrview to) {
+    const DKPageText text = vnkPageGetText(edited.page());
+    const std::size_t first = text.text.find(from), end = text.text.find(to) + to.size();
+    return vnkPageDeleteText(edited.page(), text, {first, end - first});
+  };
+  // The first item of a text goes with its number, and the next one gets that.
+  ASSERT_EQ(take(u"4.", u"Enother thing is to be done."), 0);
+  EXPECT_NE(textOf(edited.page()).find("4. Fnother"), std::string::npos) << textOf(edited.page());
+  ASSERT_EQ(take(u"2.", u"Cnother thing is to be done."), 0);
+  for (const char* item : {"1. Bnother", "2. Dnother", "3. Fnother", "4. Gnother"})
+    EXPECT_NE(textOf(edited.page()).find(item), std::string::npos) << item << " in " << textOf(edited.page());
+}
+
 // Boxes part the points of an agenda, so that each of them is a text by itself.
 TEST(ListBehind, HeadingsCountOnWhenTheFirstOfATextGoes) {
   std::string content = "BT /F 10 Tf ";

@@ -347,3 +347,57 @@ TEST(NewRows, ABarAtTheSideOfTheirBoxEndsWithIt) {
     if (each->kind == DKVisualKind::Path) ends.insert(std::lround(each->bbox.bottom));
   EXPECT_EQ(ends, std::set<long>{140});
 }
+
+// The card ends as far below its table as it begins beside it, or a bit farther.
+TEST(NewRows, TheCardAroundTheTableGrows) {
+  std::string content = ".95 g 20 40 360 340 re f 1 g 45 104 310 120 re f .8 g ";
+  for (int y = 196; y > 110; y -= 20) content += "57 " + std::to_string(y) + " 286 .7 re f ";
+  content += "0 g BT /F 9 Tf ";
+  const char* const rows[][3] = {{"#4412", "Julia Novak", "84.00"},
+                                 {"#4411", "Peter Lang", "39.50"},
+                                 {"#4410", "Sofia Rossi", "112.00"},
+                                 {"#4409", "Tom Baker", "27.90"}};
+  for (int row = 0; row < 4; ++row)
+    for (int column = 0; column < 3; ++column)
+      content += "1 0 0 1 " + std::to_string(60 + 110 * column) + " " + std::to_string(183 - 20 * row) + " Tm (" +
+                 rows[row][column] + ") Tj ";
+  PdfBuilder pdf = PdfBuilder::Page(content + "ET", kFonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 400 400]>>");
+  const EditedPage edited(pdf);
+  VNKNewRow made;
+  ASSERT_EQ(vnkEndTableRow(placeBehind(edited.page(), u"27.90"), made), 0);
+  std::vector<long> grounds;
+  for (const DKVisual* each = edited.root()->first; each; each = dkVisGetNextInTree(each, edited.root()))
+    if (each->kind == DKVisualKind::Path && each->bbox.height() > 50) grounds.push_back(std::lround(each->bbox.bottom));
+  EXPECT_EQ(grounds, (std::vector<long>{40, 84}));
+}
+
+// No line parts its columns there.
+TEST(NewRows, ASumHasTheWholeCellOfTheOneAbove) {
+  std::string content = "0.5 w ", texts = "BT /F 9 Tf ";
+  for (int y = 300; y >= 200; y -= 20) content += "50 " + std::to_string(y) + " m 350 " + std::to_string(y) + " l S ";
+  for (const int x : {50, 280, 350}) content += std::to_string(x) + " 200 m " + std::to_string(x) + " 300 l S ";
+  for (const int x : {110, 220}) content += std::to_string(x) + " 240 m " + std::to_string(x) + " 300 l S ";
+  const auto add = [&texts](int x, int y, const std::string& text) {
+    texts += "1 0 0 1 " + std::to_string(x) + " " + std::to_string(y) + " Tm (" + text + ") Tj ";
+  };
+  const char* const rows[][4] = {
+      {"12 May", "Train ticket", "1", "94.60"}, {"13 May", "Dinner", "2", "87.40"}, {"14 May", "Bus", "3", "12.00"}};
+  for (int row = 0; row < 3; ++row) {
+    int column = 0;
+    for (const int x : {54, 114, 248, 320}) add(x, 286 - 20 * row, rows[row][column++]);
+  }
+  add(257, 226, "Sum"), add(315, 226, "194.00"), add(255, 206, "Total"), add(315, 206, "193.00");
+  PdfBuilder pdf = PdfBuilder::Page(content + texts + "ET", kFonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 400 400]>>");
+  const EditedPage edited(pdf);
+  VNKNewRow made;
+  ASSERT_EQ(vnkEndTableRow(placeBehind(edited.page(), u"194.00"), made), 0);
+  EXPECT_NEAR(made.GetCell(0).box.left, 50, 1);
+  EXPECT_NEAR(made.GetCell(0).box.right, 280, 1);
+  DKTLSelection end;
+  const std::optional<VNKEmptyCell> cell = vnkEnterCell(made.GetCell(0), end);
+  ASSERT_TRUE(cell);
+  EXPECT_EQ(cell->align, DKTLAlign::Right);
+  EXPECT_GT(cell->room.right, 270) << "not where the numbers of the receipts end";
+}

@@ -3,6 +3,7 @@
 
 #include "corvan2/doc/replace/deletetext.h"
 #include "corvan2/flow/newrows.h"
+#include "corvan2/flow/rows/listrows.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/markedtext.h"
 #include "dkd/content/dkcolour.h"
@@ -101,4 +102,26 @@ TEST(PriceLists, ANewSumBeginsWhereTheOthersDo) {
     EXPECT_LT(made.GetCell(0).box.left, 310);
     EXPECT_EQ(std::ssize(made.columns), 3);
   }
+}
+
+// A title between two groups stands as far below the row above it as the next row does below the title: it says nothing
+// of that row, and a new one begins above it.
+TEST(PriceLists, ARowMoreComesAboveTheNextTitle) {
+  std::string content = "BT /F 9 Tf ";
+  int y = 700;
+  for (const auto& [name, price] : std::initializer_list<std::pair<const char*, const char*>>{{"Privet", "4.50"},
+                                                                                              {"Hornbeam", "7.20"},
+                                                                                              {"Yew", "18.90"},
+                                                                                              {"Roses", ""},
+                                                                                              {"New Dawn", "16.50"},
+                                                                                              {"Lady Ann", "15.80"},
+                                                                                              {"White", "8.40"}}) {
+    content += at(55, *price ? y : y + 1, name);  // larger letters stand a bit higher
+    if (*price) content += at(250, y, std::to_string(y % 90) + " cm") + at(400, y, price);
+    y -= 20;
+  }
+  const EditedPage edited(letterPage(content + "ET "));
+  const DKTLSelection caret = placeBehind(edited.page(), u"18.90");
+  const std::optional<VNKListPlace> place = vnkFindNewRow(caret);
+  EXPECT_FALSE(place && place->entry);
 }

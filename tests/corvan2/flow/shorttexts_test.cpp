@@ -513,3 +513,15 @@ TEST(ShortTexts, KeepTheirBeginWhereOthersShowIt) {
                                 "0.9 g 40 240 320 28 re f 0 g");
   EXPECT_NEAR(grow(row.page(), "Market", u"Old ").first, 171, 0.1);
 }
+
+// What stands beside the other lines of its frame ends that, but not the white beside its own.
+TEST(ShortTexts, StayOnOneLineWhileThereIsWhiteBesideThem) {
+  const std::vector<Line> address = {
+      {40, 270, "Anna Gray"}, {40, 258, "12 Mill Lane"}, {40, 246, "York"}, {120, 246, "Page 1"}, {120, 258, "May 4"}};
+  const EditedPage edited = pageOf(letterWith(address));
+  EXPECT_GT(grow(edited.page(), "Anna", u"Doctor of Letters Mary Jane ").second, 150);
+  const DKTLStory* story = storyWith(edited.page(), "Anna");
+  ASSERT_NE(story, nullptr);
+  EXPECT_EQ(story->lines.size(), 3U);
+  EXPECT_LT(grow(edited.page(), "12 Mill", u"Old Harbour Gate ").second, 120);
+}

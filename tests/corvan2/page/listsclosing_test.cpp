@@ -74,3 +74,26 @@ TEST(ListsClosingUp, TitlesMayStandInTheMiddleOfTheirLists) {
   EXPECT_EQ(moved(u"17.50"), 20);
   for (const istrview stays : {u"Item1", u"11.50", u"pea", u"112.50"}) EXPECT_EQ(moved(stays), 0) << istrtoUTF8(stays);
 }
+
+// The lines of a list and those of a box at its side may agree in height, but they are no rows.
+TEST(ListsClosingUp, AnItemGoesWithItsBulletBesideABoxWithATightGround) {
+  std::string content = "0.9 g 380 602 150 110 re f 0 g BT /F 10 Tf ";
+  for (int row = 0; row < 8; ++row) {
+    const std::string y = std::to_string(701 - 14 * row) + " Tm ", number = std::to_string(row);
+    content += "1 0 0 1 50 " + y + "(\\267) Tj 1 0 0 1 62 " + y + "(Task" + number + " is yours) Tj ";
+    if (row < 2 || row == 3 || row == 4 || row == 7)
+      content += "1 0 0 1 380 " + y + "(Side" + number + " has words) Tj ";
+  }
+  const EditedPage edited(letterPage(content + "ET"));
+  const DKPageText text = vnkPageGetMarkedText(edited.page());
+  const std::size_t first = text.text.find(u"Task3"), end = text.text.find(u"yours", first) + 5;
+  ASSERT_EQ(vnkPageDeleteText(edited.page(), text, {first, end - first}), 0);
+  const DKPageText now = vnkPageGetMarkedText(edited.page());
+  const auto moved = [&](istrview words) {
+    return std::lround(now.boxes[now.text.find(words)].bottom - text.boxes[text.text.find(words)].bottom);
+  };
+  EXPECT_EQ(std::ranges::count(now.text, u'\u2022'), 7);
+  EXPECT_EQ(moved(u"Task2"), 0);
+  EXPECT_EQ(moved(u"Task4"), 14);
+  EXPECT_EQ(moved(u"Side4"), 0);
+}

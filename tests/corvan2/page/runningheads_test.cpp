@@ -71,6 +71,18 @@ TEST(RunningHeads, TitlesOfSlidesAreNoneThoughTheyCount) {
   }
 }
 
+// Below it stands what only this page has.
+TEST(RunningHeads, TheNumberOfTheFirstPageMayStandHigher) {
+  Pages pages(4);
+  for (std::size_t i = 0; i < pages.size(); ++i) {
+    for (int line = 0; line < 12; ++line)
+      pages[i].push_back({10, 40, 640 - 12 * line, kText + std::to_string(20 * i + 3 * line)});
+    pages[i].push_back({12, 240, i == 0 ? 42 : 30, count("R-", i)});
+  }
+  pages[0].push_back({8, 40, 29, "Sep 13, 2013"});
+  for (const std::string& running : runningOn(pages)) EXPECT_NE(running.find("R-"), std::string::npos) << running;
+}
+
 TEST(RunningHeads, PointsOfSlidesThatGrowAreText) {
   const std::vector<Line> all{{14, 10, 240, "What we are going to say"},
                               {10, 20, 215, "The first point is short"},

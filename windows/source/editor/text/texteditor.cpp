@@ -575,7 +575,7 @@ bool TextEditor::change(const char* name, const std::function<int(DKTLSelection&
     const DKPage* page = dkDocGetPage(GetActiveDKDoc(), mark_.page);
     for (const DKTLDamage& damage : damages) {
       const Rect area = dkRectTransform(damage.area, dkPageGetMatrix(damage.page));
-      if (damage.page == page && !shown) what.area = QRectF(area.left, area.bottom, area.width(), area.height());
+      if (damage.page == page && !shown) what.area |= QRectF(area.left, area.bottom, area.width(), area.height());
     }
     what.atOnce = what.first == what.last && !shown;
     return 0;

@@ -1,0 +1,116 @@
+#include "corvan2/flow/net/onelines.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstddef>
+#include <cstdint>
+#include <utility>
+#include <vector>
+
+#include "corvan2/flow/net/framewhite.h"
+#include "corvan2/flow/net/storyframe.h"
+#include "corvan2/flow/state/flowtext.h"
+#include "corvan2/page/basics/alike.h"
+#include "dkd/layout/dktlplace.h"
+#include "dkd/layout/dktlshow.h"
+
+namespace {
+
+constexpr double kRunning = 10;  // ems that lines of running text have at least
+
+// By their paragraphs; empty where these aren't as many as they were.
+std::vector<std::size_t> countFirstLines(const DKTLStory& story) {
+  std::vector<std::size_t> lines;
+  for (const VNKFlowMark& mark : story.flow->first)
+    if (mark.begins || lines.empty())
+      lines.push_back(1);
+    else
+      ++lines.back();
+  if (lines.size() != story.paras.size()) lines.clear();
+  return lines;
+}
+
+// Whether its author has broken long lines in this frame that begin where this paragraph does: they show where it ends.
+bool hasRunningText(const DKTLStory& story, std::uint32_t para) {
+  const std::vector<VNKFlowMark>& first = story.flow->first;
+  std::size_t own = 0;
+  for (std::size_t i = 1; i < first.size(); ++i) {
+    own += first[i].begins;
+    if (!first[i].begins && first[i - 1].width > kRunning * first[i - 1].size &&
+        vnkIsSamePlace(story.paras[own].props.start, story.paras[para].props.start))
+      return true;
+  }
+  return false;
+}
+
+// Lines of other texts, of which a file may have each word by itself.
+std::vector<Rect> joinWords(std::vector<Rect> words, double apart) {
+  const auto isBeside = [](const Rect& a, const Rect& b) {
+    return std::fabs(a.bottom - b.bottom) < kVNKSamePlace && std::fabs(a.top - b.top) < kVNKSamePlace;
+  };
+  std::ranges::sort(words, {}, &Rect::left);
+  std::vector<Rect> lines;
+  for (const Rect& word : words) {
+    const auto line = std::ranges::find_if(
+        lines, [&](const Rect& each) { return isBeside(each, word) && word.left < each.right + apart; });
+    if (line == lines.end())
+      lines.push_back(word);
+    else
+      line->right = std::max(line->right, word.right);
+  }
+  return lines;
+}
+
+// Whether running text around it ends where the frame does.
+bool isInColumn(const DKTLStory& story, const std::vector<Rect>& texts) {
+  constexpr double kBlank = 0.6, kRagged = 4;  // ems
+  constexpr std::ptrdiff_t kFewest = 2;        // lines
+  const Rect& box = story.galleys.front().box;
+  const double size = story.lines.front().size;
+  return std::ranges::count_if(joinWords(texts, kBlank * size), [&](const Rect& line) {
+           return vnkIsSamePlace(line.left, box.left) && line.width() > kRunning * size &&
+                  line.right < box.right + kVNKSamePlace && line.right > box.right - kRagged * size;
+         }) >= kFewest;
+}
+
+// The first lines of paragraphs that have become longer than their only one.
+std::vector<const DKTLLine*> findBroken(const DKTLStory& story) {
+  const std::vector<std::size_t> before = countFirstLines(story);
+  std::vector<const DKTLLine*> broken;
+  for (std::uint32_t para = 0; para < before.size(); ++para) {
+    const std::uint32_t begin = dkTLParaStart(story, para), end = story.paras[para].end;
+    const auto line = std::ranges::find(story.lines, begin, &DKTLLine::first);
+    const bool byHand = std::any_of(story.chars.begin() + begin, story.chars.begin() + end,
+                                    [](const DKTLChar& c) { return (c.flags & DKTL_LINE_BREAK) != 0; });
+    if (before[para] == 1 && !byHand && line != story.lines.end() && line->end < end && !hasRunningText(story, para))
+      broken.push_back(&*line);
+  }
+  return broken;
+}
+
+}  // namespace
+
+int vnkStoryKeepOnOneLine(DKTLStory& story) {
+  const DKTLGalley& galley = story.galleys.front();
+  if (story.galleys.size() > 1 || !story.flow || vnkGalleyIsGiven(story, galley) || vnkStoryIsWider(story)) return 0;
+  const DKTLAlign align = story.paras.front().props.align;
+  const auto isOther = [align](const DKTLPara& para) { return para.props.align != align; };
+  const std::vector<const DKTLLine*> broken = findBroken(story);
+  if (broken.empty() || std::ranges::any_of(story.paras, isOther)) return 0;
+  const VNKNeighbours others = vnkGalleyFindNeighbours(story, galley);
+  double needed = 0, left = -HUGE_VAL, right = HUGE_VAL;
+  for (const DKTLLine* line : broken) {
+    const std::uint32_t para = dkTLParaOf(story, line->first);
+    needed = std::max(needed,
+                      vnkParaFindWidth(story, para) + story.paras[para].props.end + kVNKSamePlace - galley.box.width());
+    const Rect white = vnkLineFindWhite(galley, others, *line);
+    left = std::max(left, white.left);
+    right = std::min(right, white.right);
+  }
+  const double before = std::max(galley.box.left - left, 0.0), behind = std::max(right - galley.box.right, 0.0);
+  const double part = align == DKTLAlign::Centre ? 0.5 : align == DKTLAlign::Right ? 1 : 0;
+  const DKTLPush wider{part * needed, (1 - part) * needed};
+  if (needed <= 0 || wider.left > before || wider.right > behind || isInColumn(story, others.texts)) return 0;
+  for (const std::uint32_t end : vnkStoryFindEnds(story)) story.chars[end].flags |= DKTL_KEPT_END;
+  return vnkStoryWiden(story, wider);
+}

@@ -1,0 +1,37 @@
+// What is known of a page when its paragraphs are looked for.
+#pragma once
+
+#include <utility>
+#include <vector>
+
+#include "corvan2/page/frames/beside.h"
+#include "corvan2/page/frames/columnends.h"
+#include "corvan2/page/frames/formrows.h"
+#include "corvan2/page/frames/linesaround.h"
+#include "corvan2/page/lines/linefacts.h"
+#include "corvan2/page/paragraphs/cellfigures.h"
+#include "corvan2/page/paragraphs/cellrooms.h"
+#include "corvan2/page/paragraphs/tablerows.h"
+#include "corvan2/page/sheet/margins.h"
+#include "dkd/layout/dkdrawnbullets.h"
+
+struct VNKParaFacts {
+  VNKParaFacts(VNKPage& page, const VNKSurroundings& around);
+
+  VNKPage& page;
+  const VNKSurroundings& around;
+  const VNKLinesAround linesAround;
+  const VNKBeside beside;
+  const VNKCellRooms cells;
+  const VNKCellFigures figures;
+  const VNKTableRows tables;
+  const VNKColumnEnds columns;
+  const VNKFormRows rows;
+  std::vector<VNKMargins> margins;       ///< by turn
+  std::vector<DKTLBulletPaths> bullets;  ///< likewise
+  /// Whether sentences go on so far below, in letters of a size. The rows of a list tell nothing of that.
+  bool HasTextWithLeading(double size, double leading) const;
+
+ private:
+  std::vector<std::pair<double, double>> leadings_;  ///< by size, of lines within sentences
+};
