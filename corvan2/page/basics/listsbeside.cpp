@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cwctype>
 #include <iterator>
 #include <map>
 
@@ -25,8 +26,15 @@ Words findWords(const VNKPage& page, std::uint16_t turn) {
   return words;
 }
 
+// Prices stand in a column, too, and some menus print them as large as their dishes: those are no titles.
+bool isFigure(const VNKPage& page, const VNKWord* word) {
+  const istrview text = vnkWordText(page, *word);
+  return std::ranges::any_of(text, [](ichar c) { return c >= u'0' && c <= u'9'; }) &&
+         std::ranges::none_of(text, [](ichar c) { return std::iswalpha(c) != 0; });
+}
+
 // The first words of titles, in letters that are so many times larger than `size` at least.
-Words findTitles(const Words& words, double size, double least) {
+Words findTitles(const VNKPage& page, const Words& words, double size, double least) {
   constexpr double kLargest = 2.2;
   Words large, titles;
   std::ranges::copy_if(words, std::back_inserter(large),
@@ -37,6 +45,7 @@ Words findTitles(const Words& words, double size, double least) {
              other->right > word->left - word->size;
     });
   });
+  std::erase_if(titles, [&page](const VNKWord* word) { return isFigure(page, word); });
   return titles;
 }
 
@@ -78,7 +87,8 @@ VNKListsBeside::VNKListsBeside(const VNKPage& page, std::uint16_t turn) {
   for (const VNKWord* word : words) sizes.push_back(word->size);
   const double size = vnkGetMiddle(sizes);
   const VNKObstacles& drawn = vnkPageGetObstacles(page, turn);
-  if (!findByTitles(words, drawn, size) && !findByMiddles(words, drawn, size) && !findByRows(words, drawn, size))
+  if (!findByTitles(page, words, drawn, size) && !findByMiddles(page, words, drawn, size) &&
+      !findByRows(page, words, drawn, size))
     begins_.clear();
 }
 
@@ -100,10 +110,10 @@ void VNKListsBeside::noteTitles(const Lists& lists) {
 }
 
 // Each has several titles, and these begin below each other.
-bool VNKListsBeside::findByTitles(const Words& words, const VNKObstacles& drawn, double size) {
+bool VNKListsBeside::findByTitles(const VNKPage& page, const Words& words, const VNKObstacles& drawn, double size) {
   constexpr double kLarger = 1.2;
   std::map<long, Words> titles;  // by where they begin
-  for (const VNKWord* title : findTitles(words, size, kLarger))
+  for (const VNKWord* title : findTitles(page, words, size, kLarger))
     titles[std::lround(title->left / kVNKNear)].push_back(title);
   std::erase_if(titles, [](const auto& each) { return each.second.size() < 2; });
   if (std::ranges::any_of(titles, [&drawn](const auto& each) { return areOnCards(each.second, drawn); })) return false;
@@ -116,11 +126,11 @@ bool VNKListsBeside::findByTitles(const Words& words, const VNKObstacles& drawn,
 }
 
 // The same where titles stand in the middle of their lists: these reach as far to either side of them.
-bool VNKListsBeside::findByMiddles(const Words& words, const VNKObstacles& drawn, double size) {
+bool VNKListsBeside::findByMiddles(const VNKPage& page, const Words& words, const VNKObstacles& drawn, double size) {
   constexpr double kLarger = 1.2;
   begins_.clear();
   std::map<double, Words> lists;  // by the middle of their titles
-  for (const VNKWord* title : findTitles(words, size, kLarger)) {
+  for (const VNKWord* title : findTitles(page, words, size, kLarger)) {
     const double middle = (title->left + findEndOf(words, title)) / 2;
     const auto known =
         std::ranges::find_if(lists, [middle](const auto& each) { return vnkIsNear(each.first, middle); });
@@ -149,11 +159,11 @@ bool VNKListsBeside::findByMiddles(const Words& words, const VNKObstacles& drawn
 }
 
 // Each has one title, at the height of the others, and rows at heights of its own.
-bool VNKListsBeside::findByRows(const Words& words, const VNKObstacles& drawn, double size) {
+bool VNKListsBeside::findByRows(const VNKPage& page, const Words& words, const VNKObstacles& drawn, double size) {
   constexpr double kLarger = 1.05;
   constexpr std::size_t kRows = 3;  // that stand beside none
   levels_.clear();                  // of other titles
-  Words titles = findTitles(words, size, kLarger);
+  Words titles = findTitles(page, words, size, kLarger);
   std::ranges::sort(titles, [](const VNKWord* a, const VNKWord* b) {
     return vnkIsNear(a->base, b->base) ? a->left < b->left : a->base > b->base;
   });

@@ -29,9 +29,12 @@ class VNKListsBeside {
   bool AreApart(Point own, const Rect& box) const;
 
  private:
-  bool findByTitles(const std::vector<const VNKWord*>& words, const VNKObstacles& drawn, double size);
-  bool findByMiddles(const std::vector<const VNKWord*>& words, const VNKObstacles& drawn, double size);
-  bool findByRows(const std::vector<const VNKWord*>& words, const VNKObstacles& drawn, double size);
+  bool findByTitles(const VNKPage& page, const std::vector<const VNKWord*>& words, const VNKObstacles& drawn,
+                    double size);
+  bool findByMiddles(const VNKPage& page, const std::vector<const VNKWord*>& words, const VNKObstacles& drawn,
+                     double size);
+  bool findByRows(const VNKPage& page, const std::vector<const VNKWord*>& words, const VNKObstacles& drawn,
+                  double size);
   template <class Lists>
   void noteTitles(const Lists& lists);
   double findEnd(const std::vector<const VNKWord*>& words, const VNKObstacles& drawn, double title, double size) const;
