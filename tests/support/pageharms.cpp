@@ -281,8 +281,10 @@ class Judge {
     return segments;
   }
 
+  // By a new line: what stands below a text that has only got longer goes down, and may have been near another one.
   // Rows of a table part for the longest of their cells: those have something beside them in the edited column.
   void findStretched(const SeenPage& was, const SeenPage& now) {
+    if (!after_.paragraph.several) return;
     constexpr double kFarthest = 2.6, kMoved = 0.3;  // ems
     constexpr double kNear = 4;                      // lines; other cells of a column may be wider
     const std::vector<Segment> before = findSegments(was, before_.paragraph),
