@@ -348,7 +348,7 @@ void keepEnds(VNKTable& table, std::size_t column) {
 // Figures that end below each other would touch what begins at the left of the next column: they keep the white behind
 // them. `columns`: where the cells of each row begin.
 void partFromNext(VNKTable& table, int column, const std::vector<std::vector<int>>& columns) {
-  constexpr double kWider = 0.05;  // of a text, in other fonts
+  constexpr double kWider = 0.15, kMost = 6, kMargins = 6;  // the first: of a text, in other fonts; points
   double white = HUGE_VAL;
   bool touches = false;
   std::vector<ParaInfo*> paras;
@@ -360,7 +360,7 @@ void partFromNext(VNKTable& table, int column, const std::vector<std::vector<int
       auto* para = std::get_if<ParaInfo>(&item.what);
       if (!para || para->fromRight || para->props.align != DKTLAlign::Right) continue;
       const Rect& cell = cells[at].box;
-      white = std::min({white, cell.right - item.box.right, cell.width() - (1 + kWider) * item.box.width()});
+      white = std::min({white, cell.right - item.box.right, cell.width() - kMargins - (1 + kWider) * item.box.width()});
       paras.push_back(para);
       touches |= at + 1 < cells.size() && std::ranges::any_of(cells[at + 1].items, [](const DItem& next) {
                    const auto* text = std::get_if<ParaInfo>(&next.what);
@@ -369,7 +369,7 @@ void partFromNext(VNKTable& table, int column, const std::vector<std::vector<int
     }
   }
   if (!touches || white <= 0) return;
-  for (ParaInfo* para : paras) para->props.end = white;
+  for (ParaInfo* para : paras) para->props.end = std::min(white, kMost);
 }
 
 // Rows keep their height, and the place that most texts have in theirs.
