@@ -584,7 +584,7 @@ void widenToLabels(const DKTLStory& story, std::uint32_t& first, std::uint32_t& 
   const DKTLParaProps &props = story.paras[para].props, &others = story.paras[next].props;
   const bool whole = first <= dkTLLabelEnd(story, para);  // a mark over several texts begins before the label
   if (whole) first = dkTLLabelEnd(story, para);
-  if (whole && (props.list != others.list || props.level != others.level))
+  if (whole && (props.list != others.list || props.level != others.level || !dkTLCountAlike(story, para, next)))
     first = dkTLParaStart(story, para);
   else
     end = dkTLLabelEnd(story, next);

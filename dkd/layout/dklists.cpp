@@ -370,13 +370,22 @@ static bool isSetIn(const DKTLStory& story, std::uint32_t para, std::uint32_t it
   return props.first > text && props.first + leftOf(para) > text + leftOf(item);
 }
 
+bool dkTLCountAlike(const DKTLStory& story, std::uint32_t para, std::uint32_t other) {
+  const DKTLLabel::Kind kind = parse(dkTLLabelGetStr(story, para), true).kind,
+                        its = parse(dkTLLabelGetStr(story, other), true).kind;
+  const bool known = kind != DKTLLabel::None && its != DKTLLabel::None;
+  return !known || (kind == DKTLLabel::Digits) == (its == DKTLLabel::Digits);
+}
+
 int dkTLItemBefore(const DKTLStory& story, std::uint32_t para) {
   const DKTLParaProps& item = story.paras[para].props;
   for (std::uint32_t i = para; i-- > 0;) {
     const DKTLParaProps& props = story.paras[i].props;
     if (props.list == DKTLList::None || props.level > item.level) continue;
     if (props.level == item.level && isSetIn(story, i, para)) continue;
-    if (props.level < item.level || props.list != item.list || isSetIn(story, para, i)) return -1;
+    if (props.level < item.level || props.list != item.list) return -1;
+    if (!dkTLCountAlike(story, para, i)) continue;
+    if (isSetIn(story, para, i)) return -1;
     const istr label = dkTLLabelGetStr(story, para);
     const bool begins = parse(label, true).value == 1 && dkTLLabelGetNext(dkTLLabelGetStr(story, i), {}) != label;
     return begins ? -1 : static_cast<int>(i);

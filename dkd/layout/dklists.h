@@ -22,6 +22,10 @@ DKTLLabel dkTLLabelParse(istrview label, istrview before);
 /// The label of the next item; that of the item before tells whether "v." is a letter or a numeral.
 istr dkTLLabelGetNext(istrview label, istrview before);
 
+/// Whether the labels of two items can follow each other: "(b)" is none of a list of "7." and "8.", though both may
+/// stand on one level.
+bool dkTLCountAlike(const DKTLStory& story, std::uint32_t para, std::uint32_t other);
+
 /// Marks the items among the paragraphs of a story that was just made.
 void dkTLFindLists(DKTLStory& story);
 /// Marks the first word of a paragraph as its label when it could be one.

@@ -356,6 +356,16 @@ TEST(Lists, PartsOfAClauseThatBeginBelowItsNumberCountByThemselves) {
   EXPECT_EQ(textOf(page), "1.\tBread and\n2.\tEggs\na.\tbutter or\nb.\thoney\nc.\tjam\n3.\tMilk");
 }
 
+// As in contracts, whose letters and headings may stand on one level.
+TEST(Lists, LettersAndFiguresDontCountOnFromEachOther) {
+  FlowingPage page({"7. Bread\n", "(a) white\n", "(b) brown\n", "(c) rye\n", "8. Milk\n", "9. Honey\n"});
+  for (DKTLPara& para : page.story.paras) para.props.level = 1;
+  DKTLSelection last = page.Behind(u"rye");
+  dkTLSelectParagraph(last);
+  ASSERT_EQ(dkTLSelectionDelete(last), 0);
+  EXPECT_EQ(textOf(page), "7.\tBread\n(a)\twhite\n(b)\tbrown\n8.\tMilk\n9.\tHoney");
+}
+
 TEST(Lists, GoOnInFramesThatBeginElsewhere) {
   constexpr double kMargin = 15;
   FlowingPage page({"1. Bread\n", "2. Milk\n", "3. Honey\n"});
