@@ -213,15 +213,18 @@ void VNKMarksBefore::findValues(std::vector<Piece>& pieces) {
 namespace {
 
 // Where characters of a text stand that has been edited: what was typed or replaced lies between what was there before
-// and behind it.
+// and behind it. Where the same was typed once more, as "1" below "1", nobody can tell which was there: `first` says
+// that it was the one above.
 class Edited {
  public:
-  Edited(const DKTLStory& story, const DKPage* page, const istr& letters)
+  Edited(const DKTLStory& story, const DKPage* page, const istr& letters, bool first)
       : story_(story), page_(page), letters_(letters), now_(lettersOf(story)) {
-    const auto same = std::mismatch(letters.rbegin(), letters.rend(), now_.rbegin(), now_.rend());
+    const auto begin = std::mismatch(letters.begin(), letters.end(), now_.begin(), now_.end());
+    const auto rest = first ? begin : std::pair(letters.begin(), now_.begin());
+    const auto same = std::mismatch(letters.rbegin(), std::reverse_iterator(rest.first), now_.rbegin(),
+                                    std::reverse_iterator(rest.second));
     behind_ = same.first.base() - letters.begin(), behindNow_ = same.second.base() - now_.begin();
-    before_ = std::mismatch(letters.begin(), letters.begin() + behind_, now_.begin(), now_.begin() + behindNow_).first -
-              letters.begin();
+    before_ = std::min({begin.first - letters.begin(), behind_, behindNow_});
   }
 
   // Nothing for what isn't seen on the page. `lines`: the highest and the lowest baseline of its paragraph.
@@ -270,11 +273,11 @@ class Edited {
 
 int VNKMarksBefore::CountParted(const DKPage* page, const DKTLStory& story) const {
   if (pairs_.empty()) return 0;
-  const Edited edited(story, page, letters_);
+  const Edited last(story, page, letters_, false), first(story, page, letters_, true);
   const auto goesAlong = [&story](const DKVisual* mark) {
     return std::ranges::find(story.marks, mark, &DKTLMark::path) != story.marks.end();
   };
-  const auto isParted = [&](const Pair& pair) {
+  const auto isPartedIn = [&](const Pair& pair, const Edited& edited) {
     std::optional<Point> begin;
     std::pair<double, double> lines;
     if (!pair.words.text) {
@@ -300,5 +303,6 @@ int VNKMarksBefore::CountParted(const DKPage* page, const DKTLStory& story) cons
              std::fabs(box.bottom - bottom) < inRow && std::fabs(box.left - left) < kBeside * size;
     });
   };
-  return static_cast<int>(std::ranges::count_if(pairs_, isParted));
+  return static_cast<int>(std::ranges::count_if(
+      pairs_, [&](const Pair& pair) { return isPartedIn(pair, last) && isPartedIn(pair, first); }));
 }

@@ -168,6 +168,23 @@ TEST(Harms, ValuesArePartedFromTheirNames) {
   EXPECT_EQ(before.CountParted(edited->page(), *typed.story), 0) << "whole rows went down";
 }
 
+// The new "1" may be taken for the one that was there.
+TEST(Harms, AValueLikeTheOneAboveItPartsNothing) {
+  const auto edited = openPage(
+      "BT /F 10 Tf 10 80 Td (tea) Tj 80 0 Td (1) Tj -80 -20 Td (milk) Tj 80 0 Td (1) Tj -80 -20 Td (bread) Tj 80 0 Td "
+      "(1) Tj ET");
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited->page(), stories), 0);
+  const auto value = std::ranges::find_if(stories, [](const DKTLStory* story) {
+    return dkTLGetStr(*story, 0, dkTLStoryEnd(*story)) == u"1" && story->lines.front().y < 50;
+  });
+  ASSERT_NE(value, stories.end());
+  const VNKMarksBefore before(edited->page(), **value, vnkPageFindForHarm(edited->page()));
+  DKTLSelection at{*value, 1, 1};
+  ASSERT_EQ(dkTLInsertText(at, u"\n1"), 0);
+  EXPECT_EQ(before.CountParted(edited->page(), **value), 0);
+}
+
 TEST(Harms, DrawingsThatTouchedAreTornWhenOneMoves) {
   const auto edited = openPage("50 20 40 20 re S 90 20 40 20 re S 150 50 20 20 re S");
   const VNKDrawingsBefore before(edited->page());
