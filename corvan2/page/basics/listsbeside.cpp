@@ -2,13 +2,13 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cwctype>
 #include <iterator>
 #include <map>
 
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
+#include "global/ichartype.h"
 #include "global/vnkmiddle.h"
 
 namespace {
@@ -29,8 +29,7 @@ Words findWords(const VNKPage& page, std::uint16_t turn) {
 // Prices stand in a column, too, and some menus print them as large as their dishes: those are no titles.
 bool isFigure(const VNKPage& page, const VNKWord* word) {
   const istrview text = vnkWordText(page, *word);
-  return std::ranges::any_of(text, [](ichar c) { return c >= u'0' && c <= u'9'; }) &&
-         std::ranges::none_of(text, [](ichar c) { return std::iswalpha(c) != 0; });
+  return vnkHasDigit(text) && std::ranges::none_of(text, [](ichar c) { return vnkIsAlpha(char32_t{c}); });
 }
 
 // The first words of titles, in letters that are so many times larger than `size` at least.
