@@ -273,7 +273,8 @@ class Edited {
 
 int VNKMarksBefore::CountParted(const DKPage* page, const DKTLStory& story) const {
   if (pairs_.empty()) return 0;
-  const Edited last(story, page, letters_, false), first(story, page, letters_, true);
+  const Edited last(story, page, letters_, false);
+  std::optional<Edited> first;  // hardly ever needed
   const auto goesAlong = [&story](const DKVisual* mark) {
     return std::ranges::find(story.marks, mark, &DKTLMark::path) != story.marks.end();
   };
@@ -303,6 +304,9 @@ int VNKMarksBefore::CountParted(const DKPage* page, const DKTLStory& story) cons
              std::fabs(box.bottom - bottom) < inRow && std::fabs(box.left - left) < kBeside * size;
     });
   };
-  return static_cast<int>(std::ranges::count_if(
-      pairs_, [&](const Pair& pair) { return isPartedIn(pair, last) && isPartedIn(pair, first); }));
+  return static_cast<int>(std::ranges::count_if(pairs_, [&](const Pair& pair) {
+    if (!isPartedIn(pair, last)) return false;
+    if (!first) first.emplace(story, page, letters_, true);
+    return isPartedIn(pair, *first);
+  }));
 }
