@@ -237,12 +237,12 @@ static int deleteSeen(DKPage* page, const DKPageText& text, const DKTextRange& r
 // Where texts don't close up by themselves, their column does. A row that can't go without harm to others is only
 // emptied.
 static int deleteSoundly(DKPage* page, const DKPageText& text, const DKTextRange& range) {
-  const bool pictured = vnkTextHasPicture(page, text, range);
   const VNKDeletion seen = vnkTryDeletion(page, text, range, deleteSeen);
-  if (!pictured && (seen == VNKDeletion::Sound || seen == VNKDeletion::Failed)) return deleteSeen(page, text, range);
+  const bool closesUp = seen == VNKDeletion::Sound || seen == VNKDeletion::Failed;
+  if (closesUp && !vnkTextHasPicture(page, text, range)) return deleteSeen(page, text, range);
   if (vnkTryDeletion(page, text, range, vnkPageCloseUp) == VNKDeletion::Sound) return vnkPageCloseUp(page, text, range);
-  if (seen == VNKDeletion::Sound || seen == VNKDeletion::Failed) return deleteSeen(page, text, range);
-  return seen == VNKDeletion::LeavesHole ? deleteSeen(page, text, range) : vnkPageEmptyText(page, text, range);
+  return closesUp || seen == VNKDeletion::LeavesHole ? deleteSeen(page, text, range)
+                                                     : vnkPageEmptyText(page, text, range);
 }
 
 int vnkPageDeleteText(DKPage* page, const DKPageText& text, const DKTextRange& range) {

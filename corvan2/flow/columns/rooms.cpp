@@ -41,10 +41,6 @@ bool isSoftShadow(const Rect& box, const Rect& ground) {
          box.height() < ground.height() + kSoft;
 }
 
-bool isSoft(const DKVisual* visual) {
-  return visual->gstate && visual->gstate->softMask;
-}
-
 // A ground that goes on beside another one, as high as that, or a bar along its side: they are one banner. So are cards
 // of one size.
 bool goesOnFrom(const VNKFlowItem& item, const VNKFlowItem& ground) {
@@ -58,7 +54,7 @@ bool goesOnFrom(const VNKFlowItem& item, const VNKFlowItem& ground) {
   return !item.text && item.objects.size() == 1 && vnkVisualIsRuled(item.objects[0]) &&
          isNear(item.box.top, ground.box.top) && isNear(item.box.bottom, ground.box.bottom) &&
          (isAtEdge(item.box.left) || isAtEdge(item.box.right) ||
-          (isSoft(item.objects[0]) && isSoft(ground.objects[0])) ||
+          (vnkVisualIsSoft(item.objects[0]) && vnkVisualIsSoft(ground.objects[0])) ||
           (item.box.height() > kCard && std::fabs(item.box.width() - ground.box.width()) < kShadow));
 }
 

@@ -38,10 +38,6 @@ bool isBordered(const DKGroup* group) {
   return any;
 }
 
-bool isSoft(const DKVisual* visual) {
-  return visual->gstate && visual->gstate->softMask;
-}
-
 // Texts stand on it, whatever its shape is.
 bool isPicture(const DKVisual* drawn) {
   return drawn->kind != DKVisualKind::Path || static_cast<const DKPathObject*>(drawn)->fill;
@@ -55,7 +51,7 @@ void addGrounds(const VNKFlowColumn& column, std::vector<VNKPageRoom>& rooms) {
     if (vnkFlowIsGround(item))
       grounds.push_back(&item);
     else if (isPicture(item.objects[0]))
-      rooms.push_back({VNKRoomKind::Picture, &column, item.box, {&item}, isSoft(item.objects[0])});
+      rooms.push_back({VNKRoomKind::Picture, &column, item.box, {&item}, vnkVisualIsSoft(item.objects[0])});
   }
   std::ranges::stable_sort(grounds, {}, [](const VNKFlowItem* item) {
     return std::tuple(std::lround(item->box.left), std::lround(item->box.right), -item->box.top);
@@ -63,7 +59,7 @@ void addGrounds(const VNKFlowColumn& column, std::vector<VNKPageRoom>& rooms) {
   const VNKFlowItem* above = nullptr;
   for (const VNKFlowItem* item : grounds) {
     if (!above || !vnkGetShade(above->objects[0], above->box, item->objects[0], item->box))
-      rooms.push_back({VNKRoomKind::Ground, &column, item->box, {}, isSoft(item->objects[0])});
+      rooms.push_back({VNKRoomKind::Ground, &column, item->box, {}, vnkVisualIsSoft(item->objects[0])});
     rooms.back().pieces.push_back(item);
     rooms.back().box = rectUnion(rooms.back().box, item->box);
     above = item;
@@ -136,6 +132,10 @@ void addDrawings(const VNKFlowSheet& sheet, std::vector<VNKPageRoom>& rooms) {
 
 }  // namespace
 
+bool vnkVisualIsSoft(const DKVisual* visual) {
+  return visual->gstate && visual->gstate->softMask;
+}
+
 bool vnkFlowIsGround(const VNKFlowItem& item) {
   if (item.text || item.objects.size() != 1) return false;
   const bool side = std::min(item.box.width(), item.box.height()) < kBorder;  // a clip may show no more of a border
@@ -159,7 +159,7 @@ void vnkFlowAddLargeRooms(const DKMatrix& upright, VNKFlowSheet& sheet) {
       item.box = box;
       item.ReadOn(sheet.page);
     } else {
-      sheet.rooms.push_back({VNKRoomKind::Picture, nullptr, box, {}, isSoft(drawn.visual)});
+      sheet.rooms.push_back({VNKRoomKind::Picture, nullptr, box, {}, vnkVisualIsSoft(drawn.visual)});
     }
   }
 }

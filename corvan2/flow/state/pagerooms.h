@@ -12,6 +12,8 @@ void vnkFlowListRooms(VNKFlowSheet& sheet);
 /// Where a text of the story stands among the labels; nullptr for none.
 const VNKPageRoom* vnkFlowFindDrawing(const VNKFlowSheet& sheet, const DKVisual* label);
 
+/// Whether it is a shadow with soft edges.
+bool vnkVisualIsSoft(const DKVisual* visual);
 /// Whether something is drawn under or around texts, and can get longer.
 bool vnkFlowIsGround(const VNKFlowItem& item);
 /// Whether a path has lines and right angles only, but for round corners: boxes, and all lines of a form.
