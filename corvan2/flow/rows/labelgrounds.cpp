@@ -215,6 +215,7 @@ class LabelReader {
           each.box.height() > 2 * row.height() && each.box.bottom < middle.y + row.height() &&
           each.box.top > middle.y - row.height() && each.box.width() < around.width())
         around = each.box;
+    if (findColumn(row, around)) return true;
     const double before = row.left - around.left, behind = around.right - row.right;
     label_.side = std::fabs(before - behind) < 2 * kVNKNear ? VNKSide::Centre
                   : before < behind                         ? VNKSide::Left
@@ -223,6 +224,43 @@ class LabelReader {
     label_.left = around.left + white;
     label_.right = around.right - white;
     if (label_.side == VNKSide::Centre) label_.left = around.left, label_.right = around.right;
+    return true;
+  }
+
+  // Texts and labels above and below the row that begin, end or have their middle where it does tell its side, too:
+  // a column may stand anywhere on its page. Then the row may grow as far as they do.
+  bool findColumn(const Rect& row, const Rect& around) {
+    int lefts = 0, centres = 0, rights = 0;
+    double left = row.left, right = row.right;           // of the column
+    double before = around.left, behind = around.right;  // what stands beside the row
+    const auto look = [&](const Rect& other) {
+      if (!rectInsideTol(other, around, kVNKNear)) return;
+      if (other.bottom < row.top && other.top > row.bottom) {
+        if (other.right < row.left) before = std::max(before, other.right);
+        if (other.left > row.right) behind = std::min(behind, other.left);
+        return;
+      }
+      if (std::fabs(other.width() - row.width()) < 2 * kVNKNear) return;
+      const bool begins = vnkIsNear(other.left, row.left), ends = vnkIsNear(other.right, row.right),
+                 middle = vnkIsNear(rectCentre(other).x, rectCentre(row).x);
+      lefts += begins, rights += ends, centres += middle;
+      if (begins || ends || middle) left = std::min(left, other.left), right = std::max(right, other.right);
+    };
+    const VNKKnownStories& known = dkDocCache<VNKKnownStories>(page_->doc);
+    if (const auto found = known.pages.find(page_->ref); found != known.pages.end())
+      for (const std::shared_ptr<DKTLStory>& story : found->second.stories)
+        for (const DKTLLine& line : story->lines)
+          if (const DKTLGalley& galley = story->galleys[line.galley];
+              galley.page == page_ && dkMatrixIsIdentity(galley.turn) && line.width > 0)
+            look({line.y + line.ascent, line.x, line.y + line.descent, line.x + line.width});
+    for (const VNKDrawn& each : drawn_)
+      if (vnkIsNear(each.box.height(), label_.own.box.height())) look(each.box);
+    const int most = std::max({lefts, centres, rights});
+    if (most == 0 || (lefts == most) + (centres == most) + (rights == most) > 1) return false;
+    label_.side = lefts == most ? VNKSide::Left : rights == most ? VNKSide::Right : VNKSide::Centre;
+    const double apart = static_cast<double>(line_.size) / 2;
+    label_.left = std::max(left, before + apart);
+    label_.right = std::min(right, behind - apart);
     return true;
   }
 

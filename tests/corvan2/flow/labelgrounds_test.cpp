@@ -6,8 +6,9 @@ namespace {
 constexpr char kCourier[] = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>";
 
 // Words of 5 points with 7 points of ground at each side, and 8 points between them.
-PdfBuilder labels(const std::vector<std::string>& words, double left, double least = 0) {
-  std::string content, texts;
+PdfBuilder labels(const std::vector<std::string>& words, double left, double least = 0,
+                  const std::string& beside = {}) {
+  std::string content, texts = beside;
   for (const std::string& word : words) {
     const double text = 3 * static_cast<double>(word.size()), width = std::max(text + 14, least);
     const auto number = [](double value) { return std::to_string(value) + " "; };
@@ -48,6 +49,22 @@ TEST(LabelGrounds, AtTheRightItGrowsToTheLeft) {
   EditedPage page(labels({"Sale"}, 164));
   Typed(page, u"Sale").Type(u" now");
   EXPECT_EQ(groundsOf(page), (Grounds{{152, 190}}));
+}
+
+// At the right of a picture they end nearer to the right side of the page, and below each other none is as wide as the
+// next one.
+TEST(LabelGrounds, TheyKeepToTheEdgeOfTheirColumn) {
+  const auto grow = [](PdfBuilder pdf) {
+    EditedPage page(pdf);
+    Typed(page, u"Trees").Type(u" now");
+    return groundsOf(page);
+  };
+  const auto with = [](double x) {
+    return labels({"Lawns", "Trees"}, 100, 0,
+                  "BT /F 5 Tf " + std::to_string(x) + " 35 Td (All that you see in our yard) Tj ET ");
+  };
+  EXPECT_EQ(grow(with(100)), (Grounds{{100, 129}, {137, 178}}));
+  EXPECT_EQ(grow(with(166 - 28 * 3)), (Grounds{{88, 117}, {125, 166}}));
 }
 
 TEST(LabelGrounds, TilesOfOneWidthKeepIt) {
