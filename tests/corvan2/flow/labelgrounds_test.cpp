@@ -116,3 +116,39 @@ TEST(LabelGrounds, InSeveralRowsTheyRunOnLikeWords) {
   typed.Type(u"Trees");
   EXPECT_EQ(groundsOf(page), first);
 }
+
+namespace {
+
+struct Word {
+  std::string text;
+  double left;
+};
+
+// Where the words of a bar begin when the date in it has become longer. Letters are 3 points wide.
+std::vector<int> placesInBar(int width, const std::vector<Word>& words, const std::string& more = {}) {
+  std::string content = ".8 g 10 45 " + std::to_string(width) + " 18 re f 0 g ";
+  for (const auto& [text, left] : words)
+    content += "BT /F 5 Tf " + std::to_string(left) + " 52 Td (" + text + ") Tj ET ";
+  EditedPage page(PdfBuilder::Page(content + more, kCourier));
+  Typed(page, u"May").Type(u" 10");
+  std::vector<DKTLStory*> stories;
+  EXPECT_EQ(vnkPageBeginEdit(page.page(), stories), 0);
+  std::vector<int> places;
+  for (const DKTLStory* story : stories)
+    if (const DKTLLine& line = story->lines.front(); std::fabs(line.y - 52) < 1)
+      places.push_back(static_cast<int>(std::lround(line.x)));
+  std::ranges::sort(places);
+  return places;
+}
+
+}  // namespace
+
+TEST(LabelGrounds, TextsWithOneGapBetweenThemMakeRoomToo) {
+  using Places = std::vector<int>;
+  const std::vector<Word> words{{"May", 20}, {"9:30", 57}, {"Hall", 97}};
+  EXPECT_EQ(placesInBar(180, words), (Places{20, 66, 106}));
+  EXPECT_EQ(placesInBar(110, {{"May", 20}, {"9:30", 57.5}, {"Hall", 98}}), (Places{20, 62, 98})) << "from side to side";
+  const Places cells = placesInBar(180, words, "BT /F 5 Tf 97 37 Td (Town) Tj ET ");
+  ASSERT_EQ(cells.size(), 3U);
+  EXPECT_EQ(cells.back(), 97) << "columns stay";
+}
