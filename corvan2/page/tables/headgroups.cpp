@@ -129,13 +129,25 @@ class HeadGrouper {
     for (const VNKGridCell& cell : grid_.cells) {
       if (cell.row != static_cast<int>(row) || (cell.column == 0 && !rows_[row][0].IsEmpty())) continue;
       const VNKGridCell group = findGroup(cell);
-      if (group.columnSpan != cell.columnSpan || group.column != cell.column) groups.push_back(group);
+      if ((group.columnSpan != cell.columnSpan || group.column != cell.column) && !isParted(group))
+        groups.push_back(group);
     }
     if (groups.empty()) return false;
     for (const VNKGridCell& group : groups) place(group);
     joinBeside(static_cast<int>(row));
     finish();
     return true;
+  }
+  // Whether an upright line runs through a name or beside it.
+  bool isParted(const VNKGridCell& group) const {
+    constexpr double kEdge = 3;  // points from a line to where its columns part
+    const auto column = static_cast<std::size_t>(group.column), row = static_cast<std::size_t>(group.row);
+    const double left = grid_.columns[column] + kEdge,
+                 right = grid_.columns[column + static_cast<std::size_t>(group.columnSpan)] - kEdge,
+                 middle = (grid_.rows[row] + grid_.rows[row + 1]) / 2;
+    return std::ranges::any_of(walls_.upright, [=](const VNKWall& wall) {
+      return wall.at > left && wall.at < right && wall.from < middle && wall.to > middle;
+    });
   }
   // What a group leaves of the cells that it takes has no name.
   void place(const VNKGridCell& group) {
@@ -211,11 +223,7 @@ class HeadGrouper {
     for (const Text& text : below)
       if (!text.IsEmpty() && (next.IsEmpty() || text.bottom > next.bottom)) next = text;
     const VNKWall* line = next.IsEmpty() ? nullptr : findLine(name, next);
-    // Lines of cells run below several names, with others between these.
-    const auto parts = [&](const VNKWall& wall) {
-      return wall.at > line->from + 1 && wall.at < line->to - 1 && wall.from < name.bottom && wall.to > name.bottom;
-    };
-    if (!line || std::ranges::any_of(walls_.upright, parts)) return kNone;
+    if (!line) return kNone;
     const std::vector<double>& edges = grid_.columns;
     const auto isAbove = [&](std::size_t column) {
       const double middle = (edges[column] + edges[column + 1]) / 2;
