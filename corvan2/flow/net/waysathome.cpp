@@ -332,7 +332,9 @@ int VNKWaysAtHome::widen() {
   if (right && wider.left > needed) wider.right = 0;  // it ends where it did
   const bool centred =
       std::ranges::all_of(story_.paras, [](const DKTLPara& para) { return para.props.align == DKTLAlign::Centre; });
-  const bool leaves = single_ && (right || !vnkStoryBeginsWithOthers(story_, others().texts));
+  // A name goes where its white is, but not the ones above and below it.
+  const bool alone = story_.paras.size() == 1 && !vnkStoryBeginsWithOthers(story_, others().texts),
+             leaves = single_ && (right || alone);
   if (centred)  // its middle stays where it is
     wider.left = wider.right = std::clamp(std::min(galley.box.left - white.left, wider.right), 0.0, needed / 2);
   else
