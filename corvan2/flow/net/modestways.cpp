@@ -147,7 +147,7 @@ int VNKModestWays::keepToItsLines() {
 }
 
 bool VNKModestWays::growsHead() const {
-  return story_.lines.size() > story_.flow->first.size() && !story_.flow->first.empty() && isTitleInHead();
+  return story_.lines.size() > story_.flow->first.size() && !story_.flow->first.empty() && isInHead();
 }
 
 int VNKModestWays::stay() {
