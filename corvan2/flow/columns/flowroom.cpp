@@ -93,6 +93,7 @@ class Room {
                       const std::vector<std::size_t>& ends, const std::vector<double>& gives, double bottom,
                       const VNKFlowSpot& spot, double& rest) const;
   bool partsTable(const std::vector<VNKFlowBand>& bands, std::size_t cut) const;
+  bool hasTableBehind(const VNKFlowSpot& spot, const std::vector<istr>& headings);
   std::size_t findAddress(const std::vector<VNKFlowRow>& rows, const std::vector<VNKFlowBand>& bands,
                           const std::vector<std::size_t>& ends, std::size_t cut, double width) const;
   void put(std::vector<VNKFlowRow> going, const VNKFlowSpot& spot, const VNKFlowSpot& next,
@@ -539,6 +540,13 @@ bool Room::partsTable(const std::vector<VNKFlowBand>& bands, std::size_t cut) co
   return bands[cut].tableRow >= 0 || bands[cut].kind == VNKBlockKind::Table;
 }
 
+// Whether the table goes on in the next column, below its heading: that is the place for rows without room.
+bool Room::hasTableBehind(const VNKFlowSpot& spot, const std::vector<istr>& headings) {
+  VNKFlowSpot next{};
+  return !headings.empty() && findNext(spot, next, Way::Rows) &&
+         vnkFlowBeginsWithTableHeading(story_, rowsOf(next), headings);
+}
+
 // Where the address begins that a band belongs to, or behind the band when it is in none: a few short lines by
 // themselves, which end no sentence, with a number in them. There may be another one beside it.
 std::size_t Room::findAddress(const std::vector<VNKFlowRow>& rows, const std::vector<VNKFlowBand>& bands,
@@ -596,14 +604,14 @@ bool Room::settle(const VNKFlowSpot& spot) {
   const std::size_t cut = sheet.fields ? 0 : findCut(rows, bands, ends, gives, bottom, spot, rest);
   if (cut == 0) return false;
   const bool isLittle = excess - all < kMostForTable * leading_ + kFlowSpare;
-  if (isLittle && bands.back().lowest + all > column.floor && partsTable(bands, cut))
+  const std::vector<istr> headings = vnkFlowGetTableHeadings(story_, rows, bands, cut);
+  if (isLittle && bands.back().lowest + all > column.floor && partsTable(bands, cut) && !hasTableBehind(spot, headings))
     return shrink(rows, bands, gives, bands.size(), all, all), true;
   // An address had better stay where it is, with less white around it.
   const bool isAddress = findAddress(rows, bands, ends, cut, column.box.width()) <= cut;
   if (isLittle && isAddress && !ways_.adds && pagesTo(spot) < kCareful) return false;
   const double left = bottom - bands[cut - 1].lowest;
   if (left > column.GetSpare()) shrink(rows, bands, gives, cut, left, rest);
-  const std::vector<istr> headings = vnkFlowGetTableHeadings(story_, rows, bands, cut);
   std::vector<VNKFlowRow> going = takeOut(rows, bands, cut);
   VNKFlowSpot next{};
   const bool rowsGo = std::ranges::any_of(going, [](const VNKFlowRow& row) { return row.tableRow >= 0; });
