@@ -84,6 +84,7 @@ class Room {
 
   bool settle(const VNKFlowSpot& spot);
   double findSpare(const VNKFlowSpot& spot);
+  bool isSheetOfTables(const VNKFlowSpot& spot);
   double findNeed(const VNKFlowSpot& spot);
   bool goesOn(const std::vector<VNKFlowRow>& rows, const VNKFlowBand& band) const;
   double findStretched(const std::vector<VNKFlowBand>& bands, std::size_t at) const;
@@ -511,6 +512,18 @@ double Room::findNeed(const VNKFlowSpot& spot) {
   return std::max(leading_, bands.front().box.top - bands[end - 1].lowest);
 }
 
+// Spreadsheets begin a page for each table, and nothing tells where their pages end but the white at its other sides.
+bool Room::isSheetOfTables(const VNKFlowSpot& spot) {
+  constexpr double kLong = 0.6;  // of the column: running text has such lines
+  const double width = state_.sheets[spot.sheet].columns[spot.column].box.width();
+  const std::vector<VNKFlowRow>& rows = rowsOf(spot);
+  const auto isProse = [=](const VNKFlowRow& row) {
+    return row.text && row.kind != VNKBlockKind::Table && row.box.width() > kLong * width;
+  };
+  return 2 * std::ranges::count(rows, VNKBlockKind::Table, &VNKFlowRow::kind) > std::ssize(rows) &&
+         std::ranges::none_of(rows, isProse);
+}
+
 // How much farther down than the last line there is room. No line says where the text area ends, which may be nearly
 // a line lower, and more where a heading went on with its text, but in word processors and browsers most pages have one
 // margin on all sides.
@@ -529,7 +542,9 @@ double Room::findSpare(const VNKFlowSpot& spot) {
   const double margin = left - paper.left, beyond = column.bottom - paper.bottom - margin - letters;
   const bool mayBeFoot = beyond > column.GetSpare() && vnkIsNear(paper.right - right, margin) &&
                          column.GetSpare() == kFlowSpare && vnkFlowHasEvenWhite(state_, state_.sheets.front().page);
-  return mayBeFoot && (beyond < leading_ || beyond < findNeed(spot)) ? beyond : column.GetSpare();
+  if (mayBeFoot && (beyond < leading_ || beyond < findNeed(spot))) return beyond;
+  if (!isSheetOfTables(spot)) return column.GetSpare();
+  return std::max(column.GetSpare(), column.bottom - paper.bottom - std::max(margin, paper.top - sheet.top));
 }
 
 // Whether rows of a table or the small print below it would go on, and leave the others or their heading behind. Lists

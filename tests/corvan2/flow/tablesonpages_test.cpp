@@ -219,3 +219,21 @@ TEST(TablesOnPages, LinesOfSeveralTablesInOnePathArePartedToo) {
   vnkPageJoinRows(edited.page(), cuts);
   EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 2, 0)), 0);
 }
+
+// Spreadsheets begin a page for each table: where none is full, the white at the foot has room for more.
+TEST(TablesOnPages, ALineMoreBelowATableHasRoomOnItsPage) {
+  const auto sheet = [](int first) {
+    return "1 g 70 148 432 630 re f 0 g " + priceRows(760, first, 20) +
+           "BT /F 10 Tf 1 0 0 1 76 161 Tm (kg = kilo) Tj 0 -12 Td (pc = piece) Tj ET ";
+  };
+  PdfBuilder pdf = PdfBuilder::Page(sheet(10), evenFont());
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 595 842]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/Contents 6 0 R/Resources<<" + evenFont() + ">>>>");
+  pdf.AddStream("", sheet(40));
+  const EditedPage edited(pdf);
+  const double last = baseOf(edited.page(), u"pc"), row = baseOf(edited.page(), u"Article30");
+  typeBehind(edited.page(), u"kilo", u"\nmt = metre\ncm = inch\nft = foot\nlb = pound\noz = ounce");
+  EXPECT_NEAR(baseOf(edited.page(), u"pc"), last - 60, 0.6);
+  EXPECT_NEAR(baseOf(edited.page(), u"Article30"), row, 0.1);
+  EXPECT_EQ(dkDocGetPageCount(edited.doc()), 2);
+}
