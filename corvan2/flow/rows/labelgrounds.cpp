@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
+#include <optional>
 #include <ranges>
 #include <vector>
 
@@ -11,6 +13,7 @@
 #include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
+#include "corvan2/page/frames/spacedrows.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dktlshow.h"
@@ -26,9 +29,28 @@ struct Plate {
   std::vector<std::shared_ptr<DKTLStory>> texts;
 };
 
-bool isUprightLine(const DKTLStory& story) {
-  return story.galleys.size() == 1 && story.lines.size() == 1 && dkMatrixIsIdentity(story.galleys.front().turn) &&
+bool isUpright(const DKTLStory& story) {
+  return story.galleys.size() == 1 && !story.lines.empty() && dkMatrixIsIdentity(story.galleys.front().turn) &&
          !story.galleys.front().running;
+}
+bool isUprightLine(const DKTLStory& story) {
+  return isUpright(story) && story.lines.size() == 1;
+}
+// A few short paragraphs that begin at one place, such as a name and its value.
+bool isEntry(const DKTLStory& story) {
+  constexpr std::size_t kMost = 4;
+  const auto beginsThere = [&story](const DKTLLine& line) { return vnkIsNear(line.x, story.lines.front().x); };
+  return isUpright(story) && story.lines.size() <= kMost && story.lines.size() == story.paras.size() &&
+         std::ranges::all_of(story.lines, beginsThere);
+}
+Rect boxOf(const DKTLLine& line) {
+  return {line.y + static_cast<double>(line.ascent), line.x, line.y + static_cast<double>(line.descent),
+          line.x + line.width};
+}
+Rect boxOf(const DKTLStory& story) {
+  Rect box = boxOf(story.lines.front());
+  for (const DKTLLine& line : story.lines) box = rectUnion(box, boxOf(line));
+  return box;
 }
 
 }  // namespace
@@ -36,9 +58,11 @@ bool isUprightLine(const DKTLStory& story) {
 struct VNKLabel {
   Plate own;
   double white = 0;  ///< at each side of its text
+  double least = 0;  ///< width that it needs for others on it
   std::vector<Plate> before, behind;
   VNKSide side = VNKSide::Left;  ///< at which the row stands in what is around it
   double left = 0, right = 0;    ///< so far it may go
+  bool spread = false;           ///< it is always as wide as that, with equal gaps
 
   // Where labels run on from row to row, as words do:
   std::vector<Plate> run;  ///< all of them, with an empty place for the own one
@@ -62,7 +86,8 @@ class LabelReader {
   bool Run() {
     for (const VNKDrawn& each : vnkPageFindDrawn(page_))
       if (each.visual->kind == DKVisualKind::Path) drawn_.push_back(each);
-    return findOwn() && findRow() && (findRun() || findAround());
+    if (isUprightLine(story_) && findOwn()) return findRow() && (findRun() || findAround());
+    return findSpaced() && findAround();
   }
 
  private:
@@ -202,8 +227,66 @@ class LabelReader {
     return row;
   }
 
+  // All upright lines of the page.
+  void forEachLine(const std::function<void(const std::shared_ptr<DKTLStory>&, const DKTLLine&)>& each) const {
+    const VNKKnownStories& known = dkDocCache<VNKKnownStories>(page_->doc);
+    const auto found = known.pages.find(page_->ref);
+    if (found == known.pages.end()) return;
+    for (const std::shared_ptr<DKTLStory>& story : found->second.stories)
+      for (const DKTLLine& line : story->lines)
+        if (const DKTLGalley& galley = story->galleys[line.galley];
+            galley.page == page_ && dkMatrixIsIdentity(galley.turn) && line.width > 0)
+          each(story, line);
+  }
+
+  // Texts without grounds that have one gap between all of them. Each may have a name above it, or its value below.
+  bool findSpaced() {
+    std::vector<Plate> row;
+    forEachLine([&](const std::shared_ptr<DKTLStory>& story, const DKTLLine& line) {
+      if (!vnkIsNear(line.y, line_.y) || &line != &story->lines.front() || !isEntry(*story)) return;
+      row.push_back({boxOf(*story), {}, {}});
+      if (story.get() != &story_) row.back().texts.push_back(story);
+    });
+    std::ranges::sort(row, {}, [](const Plate& plate) { return plate.box.left; });
+    const auto own = std::ranges::find_if(row, [](const Plate& plate) { return plate.texts.empty(); });
+    if (own == row.end()) return false;
+    const auto at = static_cast<std::size_t>(own - row.begin());
+    for (Plate& plate : row) addPartners(plate);
+    std::vector<Rect> texts, others;
+    for (const Plate& plate : row) texts.push_back(plate.box);
+    forEachLine([&](const std::shared_ptr<DKTLStory>& story, const DKTLLine& line) {
+      const auto has = [&story](const Plate& plate) { return std::ranges::count(plate.texts, story) > 0; };
+      if (story.get() != &story_ && std::ranges::none_of(row, has)) others.push_back(boxOf(line));
+    });
+    for (const VNKDrawn& each : drawn_) others.push_back(each.box);
+    const std::optional<VNKSpacedRow> spaced = vnkFindSpacedRow(texts, at, line_.size, others);
+    if (!spaced) return false;
+    label_.gap = spaced->gap;
+    label_.own = row[at];
+    for (const std::shared_ptr<DKTLStory>& text : label_.own.texts)
+      for (const DKTLLine& line : text->lines) label_.least = std::max(label_.least, line.width);
+    for (std::size_t i = at; i-- > spaced->first;) label_.before.push_back(row[i]);
+    for (std::size_t i = at + 1; i < spaced->end; ++i) label_.behind.push_back(row[i]);
+    return true;
+  }
+  // Texts that begin where it does, right above or below it.
+  void addPartners(Plate& plate) const {
+    constexpr double kNear = 0.7;  // ems between them
+    const Rect box = plate.box;
+    const double near = kNear * static_cast<double>(line_.size);
+    forEachLine([&](const std::shared_ptr<DKTLStory>& story, const DKTLLine& line) {
+      const Rect other = boxOf(line);
+      if (std::ranges::count(plate.texts, story) > 0 || story.get() == &story_ || !isUprightLine(*story) ||
+          !vnkIsNear(other.left, box.left) || other.bottom > box.top + near || other.top < box.bottom - near)
+        return;
+      plate.texts.push_back(story);
+      plate.box = rectUnion(plate.box, other);
+    });
+  }
+
   // The row keeps to the side of the card or page at which it stands.
   bool findAround() {
+    const double higher = label_.own.drawn.empty() ? 1.2 : 2;
     Rect row = label_.own.box;
     for (const std::vector<Plate>& plates : {label_.before, label_.behind})
       for (const Plate& plate : plates) row = rectUnion(row, plate.box);
@@ -212,10 +295,13 @@ class LabelReader {
     const Point middle = rectCentre(row);
     for (const VNKDrawn& each : drawn_)
       if (each.box.left < row.left - kVNKNear && each.box.right > row.right + kVNKNear &&
-          each.box.height() > 2 * row.height() && each.box.bottom < middle.y + row.height() &&
+          each.box.height() > higher * row.height() && each.box.bottom < middle.y + row.height() &&
           each.box.top > middle.y - row.height() && each.box.width() < around.width())
         around = each.box;
     const double before = row.left - around.left, behind = around.right - row.right;
+    label_.spread = label_.own.drawn.empty() && vnkIsNear(before, behind) && before < label_.gap;
+    if (label_.spread) return label_.left = row.left, label_.right = row.right, true;
+    if (findColumn(row, around)) return true;
     label_.side = std::fabs(before - behind) < 2 * kVNKNear ? VNKSide::Centre
                   : before < behind                         ? VNKSide::Left
                                                             : VNKSide::Right;
@@ -223,6 +309,37 @@ class LabelReader {
     label_.left = around.left + white;
     label_.right = around.right - white;
     if (label_.side == VNKSide::Centre) label_.left = around.left, label_.right = around.right;
+    return true;
+  }
+
+  // Texts and labels above and below the row that begin, end or have their middle where it does tell its side, too:
+  // a column may stand anywhere on its page. Then the row may grow as far as they do.
+  bool findColumn(const Rect& row, const Rect& around) {
+    int lefts = 0, centres = 0, rights = 0;
+    double margin = HUGE_VAL;                            // of all that is written there
+    double before = around.left, behind = around.right;  // what stands beside the row
+    const auto look = [&](const Rect& other) {
+      if (!rectInsideTol(other, around, kVNKNear)) return;
+      margin = std::min({margin, other.left - around.left, around.right - other.right});
+      if (other.bottom < row.top && other.top > row.bottom) {
+        if (other.right < row.left) before = std::max(before, other.right);
+        if (other.left > row.right) behind = std::min(behind, other.left);
+        return;
+      }
+      if (std::fabs(other.width() - row.width()) < 2 * kVNKNear) return;
+      const bool begins = vnkIsNear(other.left, row.left), ends = vnkIsNear(other.right, row.right),
+                 middle = vnkIsNear(rectCentre(other).x, rectCentre(row).x);
+      lefts += begins, rights += ends, centres += middle;
+    };
+    forEachLine([&](const std::shared_ptr<DKTLStory>&, const DKTLLine& line) { look(boxOf(line)); });
+    for (const VNKDrawn& each : drawn_)
+      if (vnkIsNear(each.box.height(), label_.own.box.height())) look(each.box);
+    const int most = std::max({lefts, centres, rights});
+    if (most == 0 || (lefts == most) + (centres == most) + (rights == most) > 1) return false;
+    label_.side = lefts == most ? VNKSide::Left : rights == most ? VNKSide::Right : VNKSide::Centre;
+    const double apart = static_cast<double>(line_.size) / 2;
+    label_.left = std::max(around.left + margin, before + apart);
+    label_.right = std::min(around.right - margin, behind - apart);
     return true;
   }
 
@@ -262,11 +379,21 @@ bool setRun(VNKLabel& label, double width, std::vector<Point>& places) {
   return row < label.rows;
 }
 
+// The text gets the place that its ground has now.
+int standOn(DKTLStory& story, const VNKLabel& label) {
+  Rect frame = story.galleys.front().box;
+  frame.left = label.own.box.left + label.white;
+  frame.right = label.own.box.right - label.white + kVNKNear;
+  DKTLParaProps& props = story.paras.front().props;
+  props.start = props.first = props.end = 0;
+  return vnkStoryFitTo(story, VNKSide::Left, frame);
+}
+
 }  // namespace
 
 VNKLabelGround::VNKLabelGround(const DKTLStory& story) {
   const bool isGone = std::ranges::any_of(story.pages, [](const DKTLPageSeen& seen) { return seen.life.expired(); });
-  if (isGone || !isUprightLine(story)) return;
+  if (isGone || !isEntry(story)) return;
   page_ = story.galleys.front().page;
   LastLabel& last = dkDocCache<LastLabel>(page_->doc);
   if (last.by.lock() != story.life || last.life.lock() != page_->content->life ||
@@ -286,10 +413,12 @@ VNKLabelGround::~VNKLabelGround() {
 }
 
 int VNKLabelGround::Fit(DKTLStory& story) {
-  if (!label_ || story.paras.size() > 1) return 0;
-  const double width = vnkStoryGetNeeds(story).most, more = width + 2 * label_->white - label_->own.box.width();
+  if (!label_ || (story.paras.size() > 1 && !label_->own.drawn.empty())) return 0;
+  const double width = vnkStoryGetNeeds(story).most,
+               more = std::max(width + 2 * label_->white, label_->least) - label_->own.box.width();
   if (!label_->run.empty()) return fitRun(story, width);
   if (width == 0) return 0;
+  if (label_->spread) return fitSpread(story, more);
   const double left = label_->side == VNKSide::Right ? more : label_->side == VNKSide::Centre ? more / 2 : 0;
   const Plate &first = label_->before.empty() ? label_->own : label_->before.back(),
               &last = label_->behind.empty() ? label_->own : label_->behind.back();
@@ -304,15 +433,31 @@ int VNKLabelGround::Fit(DKTLStory& story) {
     moves.Reshape(each, [=](double x) { return x < middle ? -left : more - left; });
   for (Plate& plate : label_->before) move(moves, plate, -left);
   for (Plate& plate : label_->behind) move(moves, plate, more - left);
+  for (const std::shared_ptr<DKTLStory>& text : label_->own.texts) moves.MoveText(*text, -left);
   moves.Tell();
   ground.left -= left;
   ground.right += more - left;
-  Rect frame = story.galleys.front().box;
-  frame.left = ground.left + label_->white;
-  frame.right = ground.right - label_->white + kVNKNear;
-  DKTLParaProps& props = story.paras.front().props;
-  props.start = props.first = props.end = 0;
-  return vnkStoryFitTo(story, VNKSide::Left, frame);
+  return standOn(story, *label_);
+}
+
+// The row keeps its ends, and its gaps stay alike.
+int VNKLabelGround::fitSpread(DKTLStory& story, double more) {
+  constexpr double kLeast = 0.6;  // ems between two
+  const std::size_t gaps = label_->before.size() + label_->behind.size();
+  const double narrower = more / static_cast<double>(gaps);
+  if (label_->gap - narrower < kLeast * static_cast<double>(story.lines.front().size)) return 0;
+  label_->gap -= narrower;
+  VNKSideMoves moves(story, page_);
+  std::size_t at = label_->before.size();  // the nearest ones come first
+  const double by = -narrower * static_cast<double>(at);
+  for (Plate& plate : label_->before) move(moves, plate, -narrower * static_cast<double>(--at));
+  at = label_->behind.size();
+  for (Plate& plate : label_->behind) move(moves, plate, narrower * static_cast<double>(--at));
+  for (const std::shared_ptr<DKTLStory>& text : label_->own.texts) moves.MoveText(*text, by);
+  moves.Tell();
+  label_->own.box.left += by;
+  label_->own.box.right += by + more;
+  return standOn(story, *label_);
 }
 
 int VNKLabelGround::fitRun(DKTLStory& story, double width) {
@@ -347,12 +492,7 @@ int VNKLabelGround::fitRun(DKTLStory& story, double width) {
   }
   moves.Tell();
   if (width == 0) return 0;
-  Rect frame = story.galleys.front().box;
-  frame.left = ground.left + label.white;
-  frame.right = ground.right - label.white + kVNKNear;
-  DKTLParaProps& props = story.paras.front().props;
-  props.start = props.first = props.end = 0;
-  if (const int error = vnkStoryFitTo(story, VNKSide::Left, frame)) return error;
+  if (const int error = standOn(story, label)) return error;
   const double lower = story.lines.front().y - label.base - ground.top;
   return std::fabs(lower) < kVNKExactly ? 0 : dkTLGalleyMoveDown(story, 0, lower);
 }

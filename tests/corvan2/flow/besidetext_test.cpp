@@ -137,3 +137,126 @@ TEST(BesideText, PricesGoWithTheirDishes) {
   EXPECT_EQ(next.Down(), std::vector<long>(4, 13));
   EXPECT_EQ(other.Down(), std::vector<long>(2, 0));
 }
+
+namespace {
+
+std::string rectangle(int left, int bottom, int width, int height, const std::string& grey = ".9") {
+  return grey + " g " + std::to_string(left) + " " + std::to_string(bottom) + " " + std::to_string(width) + " " +
+         std::to_string(height) + " re f 0 g ";
+}
+
+const std::vector<std::string> kArticle{
+    "After seven months of work the library in Church Lane", "opens its doors on the third of May. The roof is tight,",
+    "the heating works, and the children have a room of", "their own with cushions and a small stage."};
+
+}  // namespace
+
+TEST(BesideText, CardsAtTheSideStayWhole) {
+  const EditedPage edited(
+      letterPage(text(40, 700, 10, 14, kArticle) + text(40, 610, 10, 14, {"What changed", "We open on Sundays, too."}) +
+                 rectangle(420, 650, 135, 65) + text(430, 700, 9, 13, {"Next course", "Sourdough", "Six places"}) +
+                 rectangle(420, 560, 135, 75) + text(430, 620, 9, 13, {"Most read", "Soup", "Butter", "Boards"})));
+  const Ways cards(edited, {u"Next", u"Sourdough", u"Six", u"Most", u"Soup", u"Butter", u"Boards"}),
+      below(edited, {u"What changed", u"We open"});
+  Typed(edited, u"small stage.").Type(u" Everybody is welcome there, and so are all of your dogs.");
+  EXPECT_EQ(cards.Down(), std::vector<long>(7, 0));
+  EXPECT_EQ(below.Down(), std::vector<long>(2, 14));
+}
+
+// Their edges stand below the white between the columns above them.
+TEST(BesideText, ThreeCardsBelowTwoColumnsGrowTogether) {
+  std::string content =
+      text(34, 700, 10, 14, kArticle) + text(34, 640, 10, 14, kArticle) + rectangle(392, 580, 170, 135) +
+      text(402, 695, 10, 20,
+           {"Library opening, Church Lane", "Spring walk, meet at the mill", "Concert of the school choir"});
+  const std::vector<std::string> names{"Market stalls", "Tea on Tuesdays", "Pottery course"};
+  for (int i = 0; i < 3; ++i)
+    content +=
+        rectangle(34 + 179 * i, 500, 170, 60) +
+        text(44 + 179 * i, 545, 10, 14, {names[static_cast<std::size_t>(i)], "Free, " + std::to_string(i) + " pm"});
+  const EditedPage edited(letterPage(content + rectangle(34, 460, 528, 26, ".7") +
+                                     text(200, 470, 9, 12, {"The Village Post, Church Lane 2"})));
+  const Ways cards(edited, {u"Market stalls", u"Tea on", u"Pottery"}), foot(edited, {u"The Village"});
+  Typed(edited, u"2 pm").Type(u"\nBring a towel\nand old clothes\nand a friend");
+  EXPECT_EQ(cards.Down(), std::vector<long>(3, 0));
+  EXPECT_EQ(foot.Down(), std::vector<long>(1, 42));
+  std::vector<long> ends;
+  for (const DKVisual* each = edited.root()->first; each; each = dkVisGetNextInTree(each, edited.root()))
+    if (each->kind == DKVisualKind::Path && std::lround(each->bbox.top) == 560)
+      ends.push_back(std::lround(each->bbox.bottom));
+  EXPECT_EQ(ends, std::vector<long>(3, ends.front()));
+  EXPECT_EQ(dkDocGetPageCount(edited.doc()), 1);
+}
+
+TEST(BesideText, ARowOfCardsGoesUpTogether) {
+  std::string content;
+  const std::vector<std::string> names{"Forest", "Plum", "Bonfire", "Rain", "Harbour", "Orchard"};
+  for (int i = 0; i < 6; ++i) {
+    const int left = 37 + 180 * (i % 3), top = 757 - 200 * (i / 3);
+    std::vector<std::string> lines{"Pine and moss, burns for 4" + std::to_string(i)};
+    if (i == 1) lines.emplace_back("hours or so");
+    const int price = top - 152 - (i == 1 ? 14 : 0);
+    content += rectangle(left, top - 184, 162, 184) + rectangle(left, top - 96, 162, 96, ".5") +
+               text(left + 11, top - 116, 12, 16, {names[static_cast<std::size_t>(i)]}) +
+               text(left + 11, top - 132, 10, 14, lines) +
+               text(left + 11, price, 12, 16, {std::to_string(18 + i) + ".00"});
+  }
+  const EditedPage edited(letterPage(content));
+  const Ways row(edited, {u"Rain", u"Harbour", u"Orchard", u"21.00", u"22.00", u"23.00"});
+  Typed(edited, u"hours or so").Delete(12);
+  EXPECT_EQ(row.Down(), std::vector<long>(6, -14));
+}
+
+TEST(BesideText, ABulletBesideTheTextStaysWithItsOwn) {
+  const auto list = [](int left, const std::vector<std::string>& items) {
+    std::string content = text(left + 12, 600, 10, 19, items);
+    for (std::size_t i = 0; i < items.size(); ++i)
+      content += rectangle(left, 602 - 19 * static_cast<int>(i), 3, 3, "0");
+    return content;
+  };
+  const EditedPage edited(letterPage(
+      text(57, 700, 10, 14, kArticle) + list(59, {"Bind bouquets", "Advise customers", "Decorate weddings"}) +
+      list(318, {"Training as a florist", "Good Dutch", "A driving licence"}) + rectangle(57, 480, 480, 67) +
+      text(85, 525, 10, 16, {"Interested? Send a short letter and some photos of your work", "to us until May."})));
+  const Ways list2(edited, {u"Good Dutch", u"A driving"}), box(edited, {u"Interested", u"to us"});
+  Typed(edited, u"weddings").Type(u"\nOrder at the market");
+  EXPECT_EQ(list2.Down(), std::vector<long>(2, 0));
+  EXPECT_EQ(box.Down(), std::vector<long>(2, 19));
+}
+
+// They are no diagram, though each text on them is short.
+TEST(BesideText, AButtonGoesDownInItsCard) {
+  std::string content;
+  const std::vector<std::string> names{"Starter", "Regular", "Private"};
+  for (int i = 0; i < 3; ++i) {
+    const int left = 40 + 178 * i, high = i == 1 ? 30 : 0;
+    const std::string number = std::to_string(i);
+    content +=
+        "1 w " + std::to_string(left) + " 456 160 257 re S " +
+        text(left + 50, 680, 12, 14, {names[static_cast<std::size_t>(i)]}) +
+        text(left + 50, 652, 20, 22, {"$" + number + "49"}) +
+        text(left + 18, 600, 9, 23, {"Groups of " + number, "Mornings " + number, "Cap " + number + " included"}) +
+        rectangle(left + 18, 507 - high, 124, 27, ".5") + text(left + 48, 515 - high, 9, 12, {"Book " + number});
+    for (int row = 0; row < 3; ++row) content += rectangle(left + 18, 615 - 23 * row, 124, 1);
+  }
+  const EditedPage edited(letterPage(content + text(40, 410, 12, 14, {"Questions"})));
+  const Ways own(edited, {u"Book 2"}), others(edited, {u"Book 0", u"Book 1", u"Questions"});
+  Typed(edited, u"2 included").Type(u"\nTowel");
+  EXPECT_GT(own.Down().front(), 9);
+  EXPECT_EQ(others.Down(), std::vector<long>(3, 0));
+}
+
+// The first line is shorter than the second one, and what stands above both reaches farther.
+TEST(BesideText, OneOfTwoAddressesGrowsBelowTheNameOfTheShop) {
+  const EditedPage edited(
+      letterPage(text(43, 782, 14, 16, {"Willow and Wool"}) + text(43, 736, 8, 12, {"SHIP TO"}) +
+                 text(43, 719, 10, 15, {"Grace Lind", "Flat 3, 27 Park Crescent", "Edinburgh 19", "England"}) +
+                 text(298, 736, 8, 12, {"BILL TO"}) +
+                 text(298, 719, 10, 15, {"Peter Holm", "4 Dean Terrace", "Leeds 12", "Wales"}) +
+                 text(43, 637, 9, 12, {"ITEMS"}) + text(500, 637, 9, 12, {"QUANTITY"}) +
+                 text(43, 607, 10, 14, {"Merino scarf"}) + text(530, 607, 10, 14, {"1 of 1"})));
+  const Ways other(edited, {u"4 Dean", u"Leeds", u"Wales"}), own(edited, {u"Flat 3", u"ITEMS", u"QUANTITY", u"1 of 1"});
+  Typed(edited, u"Grace Lind").Type(u"\nc/o Fisher");
+  EXPECT_EQ(other.Down(), std::vector<long>(3, 0));
+  EXPECT_EQ(own.Down(), std::vector<long>(4, 15));
+}
