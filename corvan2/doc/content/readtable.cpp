@@ -38,6 +38,13 @@ bool haveSameColumns(const DItem& above, const DItem& below, bool all) {
   return vnkIsNear(above.box.left, below.box.left) && std::ranges::equal(a, b, vnkIsNear);
 }
 
+// Whether they were read as paragraphs of one text, and nothing goes on from one to the other.
+bool arePartedParas(const DItem& above, const DItem& item) {
+  if (item.frame < 0 || above.frame != item.frame) return false;
+  const auto &end = std::get<ParaInfo>(above.what).runs.back(), &begin = std::get<ParaInfo>(item.what).runs.front();
+  return end.style != begin.style || begin.text.empty() || !vnkIsLower(char32_t{begin.text.front()});
+}
+
 // White alone tells where a cell ends: its lines are one text. `upright` turns the table so that they are read from its
 // top.
 void joinLines(std::vector<DItem>& items, const DKMatrix& upright) {
@@ -47,7 +54,7 @@ void joinLines(std::vector<DItem>& items, const DKMatrix& upright) {
   for (DItem& item : items) {
     auto* above = joined.empty() ? nullptr : std::get_if<ParaInfo>(&joined.back().what);
     auto* para = std::get_if<ParaInfo>(&item.what);
-    if (!above || !para || above->runs.empty() || para->runs.empty()) {
+    if (!above || !para || above->runs.empty() || para->runs.empty() || arePartedParas(joined.back(), item)) {
       joined.push_back(std::move(item));
       continue;
     }
