@@ -9,13 +9,12 @@
 
 namespace {
 
-// Letters of a page, and how many of them suffer when its text flows.
+// The letters of a page, and what they lose when its text flows.
 struct Letters {
   std::size_t all = 0;
   std::size_t light = 0;  ///< that lose the dark ground behind them
   std::size_t boxed = 0;  ///< on drawings that lie behind them, and which other fonts leave
-  std::size_t torn = 0;   ///< that stood higher than the end of what is written before them
-  double up = 0;          ///< by so much of the page, all together
+  double up = 0;          ///< of the page: how much higher items stood than the end of those before them
 };
 
 // `grounded`: in a cell that keeps its ground.
@@ -49,10 +48,7 @@ Letters countLetters(const VNKContent& content, const VNKPageLook& page) {
     if (item.turn != 0) continue;
     if (item.column.count != column.count || item.column.number != column.number) bottom = page.height;
     column = item.column;
-    if (item.box.top > bottom + kSame) {
-      letters.torn += letters.all - before;
-      letters.up += (item.box.top - bottom) / page.height;
-    }
+    if (item.box.top > bottom + kSame) letters.up += (item.box.top - bottom) / page.height;
     bottom = std::min(bottom, item.box.bottom);
   }
   return letters;
@@ -62,8 +58,8 @@ Letters countLetters(const VNKContent& content, const VNKPageLook& page) {
 
 void vnkContentFindDesigned(VNKContent& content) {
   constexpr std::size_t kMost = 2500;  // letters: more are there to be read
-  constexpr double kLight = 0.01, kBoxed = 0.08, kTorn = 0.1;
-  constexpr double kUp = 0.2, kFarUp = 0.3;  // of the page
+  constexpr double kLight = 0.01, kBoxed = 0.08;
+  constexpr double kUp = 0.15;  // of the page
   Letters heads;
   for (const std::vector<DItem>* items : {&content.header, &content.footer, &content.firstHeader, &content.firstFooter})
     for (const DItem& item : *items) countLetters(content, item, false, heads);
@@ -74,7 +70,6 @@ void vnkContentFindDesigned(VNKContent& content) {
       return static_cast<double>(count) > part * static_cast<double>(letters.all);
     };
     page.designed = letters.all > 0 && letters.all < kMost &&
-                    (areMore(letters.light, kLight) || areMore(letters.boxed, kBoxed) || letters.up > kFarUp ||
-                     (areMore(letters.torn, kTorn) && letters.up > kUp));
+                    (areMore(letters.light, kLight) || areMore(letters.boxed, kBoxed) || letters.up > kUp);
   }
 }
