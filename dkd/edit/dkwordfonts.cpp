@@ -1,6 +1,7 @@
 #include "dkd/edit/dkwordfonts.h"
 
 #include <algorithm>
+#include <cmath>
 #include <set>
 
 #include "dkd/document/dkpage.h"
@@ -13,6 +14,7 @@
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/layout/dktlstyle.h"
+#include "dkd/visual/dkpagecontent.h"
 
 namespace {
 
@@ -117,9 +119,34 @@ class Dresser {
     dkTLStyleSetFont(dressed, other);
     // As wide as its own letters would be: so the line stays as it was set.
     dressed.scale *= std::clamp(dkFontGetWidthBeside(own, other, text), kNarrowest, kWidest);
+    thicken(dressed, style);
     const std::uint16_t look = dkTLStyleAdd(story_, dressed, style);
     if (look != style) dkTLNoteStandIn(story_, look, style);
     return look;
+  }
+  // Titles are often heavier than the bold fonts that are installed, and narrow letters have thin stems: an outline
+  // makes up for that.
+  void thicken(DKTLStyle& dressed, std::uint16_t of) const {
+    constexpr double kLeast = 0.015, kMost = 0.07, kSame = 0.005;  // of their size
+    const DKTLStyle& own = story_.styles[of];
+    const DKFontLooks &looks = dkFontGetLooks(own.font), &others = dkFontGetLooks(dressed.font);
+    const double line = std::min(looks.stem - others.stem * dressed.scale / own.scale, kMost);
+    if ((dressed.mode & 3) != 0 || !dressed.gstate || !looks.known() || !others.known() || line < kLeast ||
+        !dkFontStyleIsBold(dkFontGetStyleCode(own.font)))
+      return;
+    dressed.mode += 2;
+    DKPage* page = story_.pages.front().page;
+    DKGState state = *dressed.gstate;
+    dkTLStyleOutline(page, dressed, state, line);
+    for (std::uint16_t i = 0; i < story_.styles.size(); ++i) {
+      const DKTLStyle& each = story_.styles[i];
+      if (i == of || each.font != dressed.font || each.mode != dressed.mode || dkTLStyleAround(story_, i) != of ||
+          std::fabs(each.gstate->lineWidth - state.lineWidth) > kSame / line * state.lineWidth)
+        continue;
+      dressed.gstate = each.gstate;
+      return;
+    }
+    dressed.gstate = dkPageGetContent(page)->pool.New<DKGState>(state);
   }
   static bool isSameFace(const DKFont* own, const DKFont* other) {
     // Browsers make letters bolder than any font of their typeface.

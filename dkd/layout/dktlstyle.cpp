@@ -11,9 +11,8 @@
 
 namespace {
 
-constexpr double kBoldLine = 1.0 / 25;  // of the size
-constexpr double kLevel = 0.01;         // how far a level line may rise
-constexpr double kAboveLine = 0.88;     // of the square of a Chinese letter
+constexpr double kLevel = 0.01;      // how far a level line may rise
+constexpr double kAboveLine = 0.88;  // of the square of a Chinese letter
 constexpr double kLeastBoldLine = 0.01, kMostBoldLine = 0.08;
 
 bool near(double a, double b) {
@@ -90,10 +89,10 @@ bool dkTLStyleIsOutlined(const DKTLStyle& style) {
   return part > kLeastBoldLine && part < kMostBoldLine;
 }
 
-void dkTLStyleOutline(DKPage* page, const DKTLStyle& style, DKGState& state) {
+void dkTLStyleOutline(DKPage* page, const DKTLStyle& style, DKGState& state, double line) {
   state.stroke = state.fill;
   dkGStateStrokeAsFilled(page, state);
-  state.lineWidth = kBoldLine * dkTLStyleGetSize(style) / penScale(style);
+  state.lineWidth = line * dkTLStyleGetSize(style) / penScale(style);
   state.lineJoin = 1;  // corners of letters would get thorns
   state.dash = {};
 }

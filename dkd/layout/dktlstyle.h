@@ -26,8 +26,9 @@ bool dkTLStyleHangs(const DKTLStyle& style);
 
 /// Letters are made bold by an outline in their own colour, where their font has no bold ones.
 bool dkTLStyleIsOutlined(const DKTLStyle& style);
+constexpr double kTLBoldLine = 1.0 / 25;  ///< how wide it is, in parts of their size
 /// The state has to be a new one.
-void dkTLStyleOutline(DKPage* page, const DKTLStyle& style, DKGState& state);
+void dkTLStyleOutline(DKPage* page, const DKTLStyle& style, DKGState& state, double line = kTLBoldLine);
 
 /// The hyphen that parts a word in these letters, if their font has one.
 std::optional<DKFontCode> dkTLStyleGetHyphen(const DKTLStyle& style);

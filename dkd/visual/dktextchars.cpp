@@ -10,6 +10,7 @@
 #include "dkd/font/dkfontlookup.h"
 #include "dkd/layout/dkgalleyio.h"
 #include "dkd/visual/dkdrawnletters.h"
+#include "dkd/visual/dkspacedletters.h"
 #include "dkd/visual/dktextsplit.h"
 #include "global/icharorder.h"
 
@@ -73,7 +74,8 @@ static bool isOneStep(const DKText* text) {
 double dkTextGetLetterSpace(const DKText* text) {
   constexpr double kSeen = 0.02, kNone = 0.012, kBlank = 0.15;  // of the size
   constexpr double kFarthest = 2;  // the same; so some programs step from one column of figures to the next
-  if (std::fabs(text->charSpace) < kSeen * std::fabs(text->size)) return text->charSpace + findSteps(text);
+  if (std::fabs(text->charSpace) < kSeen * std::fabs(text->size))
+    return text->charSpace + findSteps(text) + dkSpacedLetterGetSpace(text);
   if (isOneStep(text)) return 0;
   const double space = text->charSpace / text->size;
   if (space > kFarthest) return 0;

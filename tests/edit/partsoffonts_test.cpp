@@ -9,6 +9,7 @@
 #include "dkd/font/dkfont.h"
 #include "dkd/font/dkfontlookup.h"
 #include "dkd/font/dkfontnames.h"
+#include "dkd/layout/dktlstyle.h"
 #include "tests/driver/findwords.h"
 #include "tests/visual/editedpage.h"
 
@@ -112,23 +113,32 @@ TEST(PartsOfFonts, NewCellsAreAsBoldAsTheOthersThoughTheirFontLacksLetters) {
   EXPECT_TRUE(dkFontStyleIsBold(dkFontGetStyleCode(font))) << font->wish().name;
 }
 
+// Types "ed" behind "till", whose letters have stems as wide as `stem`, in thousandths of their size.
+static std::set<const DKTLStyle*> looksOfTitle(const EditedPage& page) {
+  std::vector<DKTLStory*> stories;
+  EXPECT_EQ(vnkPageBeginEdit(page.page(), stories), 0);
+  DKTLSelection at = findWords(stories, u"till");
+  if (!at.story) return {};
+  at.first = at.last;
+  EXPECT_EQ(dkTLInsertText(at, u"ed"), 0);
+  std::set<const DKTLStyle*> looks;
+  for (std::uint32_t i = 0; i < at.last; ++i) looks.insert(&at.story->styles[at.story->chars[i].style]);
+  return looks;
+}
+static EditedPage titleWithStems(const std::string& stem) {
+  PdfBuilder pdf = PdfBuilder::Page("BT /L 20 Tf 10 80 Td (till) Tj ET",
+                                    "/Font<</L" + partOf("LiberationSans-Bold", "til", 400) + ">>");
+  EXPECT_EQ(pdf.AddStream("", "400 0 0 0 400 700 d1 0 0 m " + stem + " 0 l " + stem + " 700 l 0 700 l h f"), 5);
+  return EditedPage(pdf);
+}
+
 // Browsers do that where the heaviest font isn't heavy enough, and no installed one has such letters.
-TEST(PartsOfFonts, ATitleBolderThanItsTypefaceGetsOneFontForAllLetters) {
-  const auto countFonts = [](const std::string& stem) {
-    PdfBuilder pdf = PdfBuilder::Page("BT /L 20 Tf 10 80 Td (till) Tj ET",
-                                      "/Font<</L" + partOf("LiberationSans-Bold", "til", 400) + ">>");
-    EXPECT_EQ(pdf.AddStream("", "400 0 0 0 400 700 d1 0 0 m " + stem + " 0 l " + stem + " 700 l 0 700 l h f"), 5);
-    const EditedPage page(pdf);
-    std::vector<DKTLStory*> stories;
-    EXPECT_EQ(vnkPageBeginEdit(page.page(), stories), 0);
-    DKTLSelection at = findWords(stories, u"till");
-    if (!at.story) return std::size_t{0};
-    at.first = at.last;
-    EXPECT_EQ(dkTLInsertText(at, u"ed"), 0);
-    std::set<const DKFont*> fonts;
-    for (std::uint32_t i = 0; i < at.last; ++i) fonts.insert(at.story->styles[at.story->chars[i].style].font);
-    return fonts.size();
-  };
-  EXPECT_EQ(countFonts("300"), 1U);
-  EXPECT_EQ(countFonts("140"), 2U) << "letters of its own typeface are seen by nobody";
+TEST(PartsOfFonts, ATitleBolderThanItsTypefaceGetsOneFontForAllLettersAsHeavyAsItWas) {
+  const EditedPage heavy = titleWithStems("300"), usual = titleWithStems("140");
+  const std::set<const DKTLStyle*> looks = looksOfTitle(heavy);
+  ASSERT_EQ(looks.size(), 1U);
+  EXPECT_TRUE(dkTLStyleIsOutlined(**looks.begin()));
+  const std::set<const DKTLStyle*> own = looksOfTitle(usual);
+  EXPECT_EQ(own.size(), 2U) << "letters of its own typeface are seen by nobody";
+  for (const DKTLStyle* each : own) EXPECT_FALSE(dkTLStyleIsOutlined(*each));
 }

@@ -325,7 +325,7 @@ TEST(Typing, LettersStandAsFarApartAsThoseThatTheyReplace) {
   ASSERT_EQ(dkTLCreateFromTexts({&source, 1}, story), 0);
   DKTLSelection word{&story, 0, 6, false};
   ASSERT_EQ(dkTLInsertText(word, u"nene"), 0);
-  EXPECT_NEAR(story.lines[0].width, 4 * 5.56 + 3 * 1.5, 0.05);
+  EXPECT_NEAR(story.lines[0].width, 4 * (5.56 + 1.5), 0.05) << "the last one has its white, too";
 }
 
 TEST(Typing, ALigatureComesApartWhereSomebodyTypesWithinIt) {

@@ -11,6 +11,7 @@
 
 #include "corvan2/flow/columns/cardfeet.h"
 #include "corvan2/flow/columns/rooms.h"
+#include "corvan2/flow/columns/wholecards.h"
 #include "corvan2/flow/state/closedrow.h"
 #include "corvan2/flow/state/flowrows.h"
 #include "corvan2/flow/state/flowstate.h"
@@ -91,24 +92,31 @@ void push(DKTLStory& story, VNKFlowColumn& column, const VNKGrowth& growth) {
   if (column.isLoose && !hasNotes) column.bottom = std::min(column.bottom, column.lowest);
   const VNKGoesAlong along(story, sheet, column, growth);
   const VNKRooms rooms(story, sheet, column, growth, along, grown);
-  const auto isMoving = [&](const VNKFlowItem& item) {
-    return column.Moves(item) && !item.beside && !rooms.Keep(item) && (rooms.MoveOfFoot(item) || along.Has(item));
-  };
-  std::vector<VNKFlowItem*> moving;  // found before any of them moves, for places tell about each other
-  for (VNKFlowItem& item : column.items)
-    if (isMoving(item)) moving.push_back(&item);
-  for (VNKFlowItem* item : moving) {
-    const double* foot = rooms.MoveOfFoot(*item);
-    const double by = foot ? *foot : rooms.MoveOf(*item);
-    if (foot && item->box.top - item->down > growth.edited) {
-      const double end =
-          item->box.bottom - item->longer.all() + kFlowSame;  // the edited line may be where two strips touch
-      if (std::fabs(by) >= kFlowSame) item->longer.Add(std::max(growth.edited + item->down, end), by);
+  // Found before any of them moves, for places tell about each other.
+  std::unordered_map<const VNKFlowItem*, double> moves, feet;
+  for (const VNKFlowItem& item : column.items) {
+    if (!column.Moves(item) || item.beside) continue;
+    const double* foot = rooms.MoveOfFoot(item);
+    if (!foot)
+      moves[&item] = !rooms.Keep(item) && along.Has(item) ? rooms.MoveOf(item) : 0;
+    else if (!rooms.Keep(item))
+      feet[&item] = *foot;
+  }
+  vnkFlowKeepCardsWhole(sheet, column, rooms, rooms.GetText(), moves);
+  for (VNKFlowItem& item : column.items) {
+    const auto foot = feet.find(&item);
+    if (foot != feet.end() && item.box.top - item.down > growth.edited) {
+      const double end = item.box.bottom - item.longer.all() + kFlowSame;  // the edited line may be where strips touch
+      if (std::fabs(foot->second) >= kFlowSame)
+        item.longer.Add(std::max(growth.edited + item.down, end), foot->second);
       continue;
     }
-    if (!foot && rooms.EndsWithPage(*item)) item->longer.Add(rectCentre(item->box).y, -by);
-    item->down += by;
-    if (std::fabs(item->down) < kFlowSame) item->down = 0;
+    const auto move = moves.find(&item);
+    const double by = foot != feet.end() ? foot->second : move != moves.end() ? move->second : 0;
+    if (by == 0) continue;
+    if (foot == feet.end() && rooms.EndsWithPage(item)) item.longer.Add(rectCentre(item.box).y, -by);
+    item.down += by;
+    if (std::fabs(item.down) < kFlowSame) item.down = 0;
   }
   double end = HUGE_VAL;
   for (const VNKFlowMark& line : vnkFlowGetFirst(*story.flow, growth.galley)) end = std::min(end, line.y);

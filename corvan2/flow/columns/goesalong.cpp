@@ -82,6 +82,7 @@ bool VNKGoesAlong::isToWriteOn(const VNKFlowItem& item) const {
 // The box that ends a proof is drawn at the right edge, beside the last line of a paragraph, and goes with that.
 bool VNKGoesAlong::isAtEndOfText(const VNKFlowItem& item) const {
   constexpr double kSmallest = 2;  // points; the corners of a frame are drawn by themselves, too
+  constexpr double kToText = 3;    // ems behind a bullet
   if (item.text || std::max(item.box.width(), item.box.height()) < kSmallest || item.box.height() > state_.size ||
       text_.right - item.box.left > 1.5 * state_.size || item.box.right > text_.right + kFlowThin)
     return false;
@@ -93,6 +94,11 @@ bool VNKGoesAlong::isAtEndOfText(const VNKFlowItem& item) const {
     return last ? &*beside : nullptr;
   };
   const double middle = rectCentre(item.box).y;
+  const auto isBullet = [&](const VNKFlowItem& other) {  // of the list beside the text
+    return other.text && other.box.left > item.box.right && other.box.left < item.box.right + kToText * other.size &&
+           other.box.top > middle && other.box.bottom < middle;
+  };
+  if (std::ranges::any_of(column_.items, isBullet)) return false;
   const VNKFlowMark *first = findLast(state_.first, middle), *now = findLast(growth_.before, middle - item.down);
   return first && growth_.left + first->width < item.box.left && now && std::fabs(now->y - growth_.edited) < 1;
 }

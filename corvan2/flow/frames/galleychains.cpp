@@ -9,6 +9,7 @@
 #include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/page/basics/labels.h"
 #include "corvan2/page/columns/columnspeech.h"
+#include "corvan2/page/tables/cardtexts.h"
 #include "dkd/document/dklayoutinfo.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dkemptyframes.h"
@@ -132,6 +133,16 @@ int vnkPageMainGalley(const VNKPage& page, bool last) {
 
 namespace {
 
+// Whether one of two frames stands on a card beside others, and the other one doesn't.
+bool partsCard(const VNKPage& page, const VNKGalley& from, const VNKGalley& to) {
+  const auto isOn = [&page](const VNKGalley& galley, const Rect& card) {
+    const VNKLine& first = page.lines[galley.lines.front()];
+    return rectHasPoint(card, {first.left, first.base});
+  };
+  return std::ranges::any_of(vnkPageFindCardTexts(page, from.turn),
+                             [&](const Rect& card) { return isOn(from, card) != isOn(to, card); });
+}
+
 struct Flow {
   bool linked = false;  // the second frame takes what has no room in the first one
   bool para = false;    // a paragraph runs from one into the other
@@ -184,6 +195,7 @@ Flow findFlow(const VNKPage& page, const VNKGalley& from, const VNKPage& next, c
                     (below.lower || !above.sentenceEnd || last.end - last.first > 1);
   const bool goesOn = columns && (&page == &next || roomBelow(from) < kLineLeft * size);
   if (!para && !alike && !goesOn) return {};
+  if (&page == &next && !para && partsCard(page, from, to)) return {};
   if (vnkGalleyReadSpeech(page, from).IsUnlike(vnkGalleyReadSpeech(next, to))) return {};  // but for its translation
   return {true, para};
 }

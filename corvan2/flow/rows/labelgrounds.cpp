@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <ranges>
+#include <span>
 #include <vector>
 
 #include "corvan2/flow/rows/sharedtable.h"
@@ -39,6 +41,7 @@ struct VNKLabel {
   std::vector<Plate> before, behind;
   VNKSide side = VNKSide::Left;  ///< at which the row stands in what is around it
   double left = 0, right = 0;    ///< so far it may go
+  bool spread = false;           ///< it is always as wide as that, with equal gaps
 
   // Where labels run on from row to row, as words do:
   std::vector<Plate> run;  ///< all of them, with an empty place for the own one
@@ -62,7 +65,8 @@ class LabelReader {
   bool Run() {
     for (const VNKDrawn& each : vnkPageFindDrawn(page_))
       if (each.visual->kind == DKVisualKind::Path) drawn_.push_back(each);
-    return findOwn() && findRow() && (findRun() || findAround());
+    if (findOwn()) return findRow() && (findRun() || findAround());
+    return findSpaced() && findAround();
   }
 
  private:
@@ -202,8 +206,75 @@ class LabelReader {
     return row;
   }
 
+  static Rect boxOf(const DKTLLine& line) {
+    return {line.y + static_cast<double>(line.ascent), line.x, line.y + static_cast<double>(line.descent),
+            line.x + line.width};
+  }
+  // All upright lines of the page.
+  void forEachLine(const std::function<void(const std::shared_ptr<DKTLStory>&, const DKTLLine&)>& each) const {
+    const VNKKnownStories& known = dkDocCache<VNKKnownStories>(page_->doc);
+    const auto found = known.pages.find(page_->ref);
+    if (found == known.pages.end()) return;
+    for (const std::shared_ptr<DKTLStory>& story : found->second.stories)
+      for (const DKTLLine& line : story->lines)
+        if (const DKTLGalley& galley = story->galleys[line.galley];
+            galley.page == page_ && dkMatrixIsIdentity(galley.turn) && line.width > 0)
+          each(story, line);
+  }
+
+  // Texts without grounds that have one gap between all of them, as in a bar or a menu. Where they are cells, others
+  // above or below begin or end where they do.
+  bool findSpaced() {
+    constexpr std::size_t kFewest = 3;
+    constexpr double kLeast = 0.8, kMost = 6;  // ems between two
+    const double size = line_.size;
+    std::vector<Plate> row;
+    forEachLine([&](const std::shared_ptr<DKTLStory>& story, const DKTLLine& line) {
+      if (!vnkIsNear(line.y, line_.y) || !isUprightLine(*story)) return;
+      row.push_back({boxOf(line), {}, {}});
+      if (story.get() != &story_) row.back().texts.push_back(story);
+    });
+    std::ranges::sort(row, {}, [](const Plate& plate) { return plate.box.left; });
+    const auto own = std::ranges::find_if(row, [](const Plate& plate) { return plate.texts.empty(); });
+    if (row.size() < kFewest || own == row.end()) return false;
+    const auto gapBehind = [](std::vector<Plate>::iterator at) { return at[1].box.left - at->box.right; };
+    double gap = HUGE_VAL;
+    if (own != row.begin()) gap = gapBehind(own - 1);
+    if (own + 1 != row.end()) gap = std::min(gap, gapBehind(own));
+    auto first = own, last = own;
+    while (first != row.begin() && vnkIsNear(gapBehind(first - 1), gap)) --first;
+    while (last + 1 != row.end() && vnkIsNear(gapBehind(last), gap)) ++last;
+    if (gap < kLeast * size || gap > kMost * size || last - first + 1 < static_cast<std::ptrdiff_t>(kFewest) ||
+        standsInColumns({first, last + 1}))
+      return false;
+    label_.gap = gap;
+    label_.own = *own;
+    label_.before.assign(std::reverse_iterator(own), std::reverse_iterator(first));
+    label_.behind.assign(own + 1, last + 1);
+    return true;
+  }
+  bool standsInColumns(std::span<const Plate> row) const {
+    constexpr double kFar = 4;  // ems
+    const double far = kFar * static_cast<double>(line_.size);
+    bool any = false;
+    const auto look = [&](const Rect& other) {
+      const bool beside = other.bottom < row.front().box.top && other.top > row.front().box.bottom;
+      for (std::size_t i = 0; i < row.size(); ++i) {
+        const Rect& box = row[i].box;
+        // Lines and pictures between them would have to move along.
+        if (beside && i > 0 && other.left < box.left && other.left > row[i - 1].box.right - kVNKNear) any = true;
+        if (beside || other.bottom > box.top + far || other.top < box.bottom - far) continue;
+        any |= (i > 0 && vnkIsNear(other.left, box.left)) || (i + 1 < row.size() && vnkIsNear(other.right, box.right));
+      }
+    };
+    forEachLine([&](const std::shared_ptr<DKTLStory>&, const DKTLLine& line) { look(boxOf(line)); });
+    for (const VNKDrawn& each : drawn_) look(each.box);
+    return any;
+  }
+
   // The row keeps to the side of the card or page at which it stands.
   bool findAround() {
+    const double higher = label_.own.drawn.empty() ? 1.2 : 2;
     Rect row = label_.own.box;
     for (const std::vector<Plate>& plates : {label_.before, label_.behind})
       for (const Plate& plate : plates) row = rectUnion(row, plate.box);
@@ -212,10 +283,13 @@ class LabelReader {
     const Point middle = rectCentre(row);
     for (const VNKDrawn& each : drawn_)
       if (each.box.left < row.left - kVNKNear && each.box.right > row.right + kVNKNear &&
-          each.box.height() > 2 * row.height() && each.box.bottom < middle.y + row.height() &&
+          each.box.height() > higher * row.height() && each.box.bottom < middle.y + row.height() &&
           each.box.top > middle.y - row.height() && each.box.width() < around.width())
         around = each.box;
     const double before = row.left - around.left, behind = around.right - row.right;
+    label_.spread = label_.own.drawn.empty() && vnkIsNear(before, behind) && before < label_.gap;
+    if (label_.spread) return label_.left = row.left, label_.right = row.right, true;
+    if (findColumn(row, around)) return true;
     label_.side = std::fabs(before - behind) < 2 * kVNKNear ? VNKSide::Centre
                   : before < behind                         ? VNKSide::Left
                                                             : VNKSide::Right;
@@ -223,6 +297,37 @@ class LabelReader {
     label_.left = around.left + white;
     label_.right = around.right - white;
     if (label_.side == VNKSide::Centre) label_.left = around.left, label_.right = around.right;
+    return true;
+  }
+
+  // Texts and labels above and below the row that begin, end or have their middle where it does tell its side, too:
+  // a column may stand anywhere on its page. Then the row may grow as far as they do.
+  bool findColumn(const Rect& row, const Rect& around) {
+    int lefts = 0, centres = 0, rights = 0;
+    double margin = HUGE_VAL;                            // of all that is written there
+    double before = around.left, behind = around.right;  // what stands beside the row
+    const auto look = [&](const Rect& other) {
+      if (!rectInsideTol(other, around, kVNKNear)) return;
+      margin = std::min({margin, other.left - around.left, around.right - other.right});
+      if (other.bottom < row.top && other.top > row.bottom) {
+        if (other.right < row.left) before = std::max(before, other.right);
+        if (other.left > row.right) behind = std::min(behind, other.left);
+        return;
+      }
+      if (std::fabs(other.width() - row.width()) < 2 * kVNKNear) return;
+      const bool begins = vnkIsNear(other.left, row.left), ends = vnkIsNear(other.right, row.right),
+                 middle = vnkIsNear(rectCentre(other).x, rectCentre(row).x);
+      lefts += begins, rights += ends, centres += middle;
+    };
+    forEachLine([&](const std::shared_ptr<DKTLStory>&, const DKTLLine& line) { look(boxOf(line)); });
+    for (const VNKDrawn& each : drawn_)
+      if (vnkIsNear(each.box.height(), label_.own.box.height())) look(each.box);
+    const int most = std::max({lefts, centres, rights});
+    if (most == 0 || (lefts == most) + (centres == most) + (rights == most) > 1) return false;
+    label_.side = lefts == most ? VNKSide::Left : rights == most ? VNKSide::Right : VNKSide::Centre;
+    const double apart = static_cast<double>(line_.size) / 2;
+    label_.left = std::max(around.left + margin, before + apart);
+    label_.right = std::min(around.right - margin, behind - apart);
     return true;
   }
 
@@ -262,6 +367,16 @@ bool setRun(VNKLabel& label, double width, std::vector<Point>& places) {
   return row < label.rows;
 }
 
+// The text gets the place that its ground has now.
+int standOn(DKTLStory& story, const VNKLabel& label) {
+  Rect frame = story.galleys.front().box;
+  frame.left = label.own.box.left + label.white;
+  frame.right = label.own.box.right - label.white + kVNKNear;
+  DKTLParaProps& props = story.paras.front().props;
+  props.start = props.first = props.end = 0;
+  return vnkStoryFitTo(story, VNKSide::Left, frame);
+}
+
 }  // namespace
 
 VNKLabelGround::VNKLabelGround(const DKTLStory& story) {
@@ -290,6 +405,7 @@ int VNKLabelGround::Fit(DKTLStory& story) {
   const double width = vnkStoryGetNeeds(story).most, more = width + 2 * label_->white - label_->own.box.width();
   if (!label_->run.empty()) return fitRun(story, width);
   if (width == 0) return 0;
+  if (label_->spread) return fitSpread(story, more);
   const double left = label_->side == VNKSide::Right ? more : label_->side == VNKSide::Centre ? more / 2 : 0;
   const Plate &first = label_->before.empty() ? label_->own : label_->before.back(),
               &last = label_->behind.empty() ? label_->own : label_->behind.back();
@@ -307,12 +423,26 @@ int VNKLabelGround::Fit(DKTLStory& story) {
   moves.Tell();
   ground.left -= left;
   ground.right += more - left;
-  Rect frame = story.galleys.front().box;
-  frame.left = ground.left + label_->white;
-  frame.right = ground.right - label_->white + kVNKNear;
-  DKTLParaProps& props = story.paras.front().props;
-  props.start = props.first = props.end = 0;
-  return vnkStoryFitTo(story, VNKSide::Left, frame);
+  return standOn(story, *label_);
+}
+
+// The row keeps its ends, and its gaps stay alike.
+int VNKLabelGround::fitSpread(DKTLStory& story, double more) {
+  constexpr double kLeast = 0.6;  // ems between two
+  const std::size_t gaps = label_->before.size() + label_->behind.size();
+  const double narrower = more / static_cast<double>(gaps);
+  if (label_->gap - narrower < kLeast * static_cast<double>(story.lines.front().size)) return 0;
+  label_->gap -= narrower;
+  VNKSideMoves moves(story, page_);
+  std::size_t at = label_->before.size();  // the nearest ones come first
+  const double by = -narrower * static_cast<double>(at);
+  for (Plate& plate : label_->before) move(moves, plate, -narrower * static_cast<double>(--at));
+  at = label_->behind.size();
+  for (Plate& plate : label_->behind) move(moves, plate, narrower * static_cast<double>(--at));
+  moves.Tell();
+  label_->own.box.left += by;
+  label_->own.box.right += by + more;
+  return standOn(story, *label_);
 }
 
 int VNKLabelGround::fitRun(DKTLStory& story, double width) {
@@ -347,12 +477,7 @@ int VNKLabelGround::fitRun(DKTLStory& story, double width) {
   }
   moves.Tell();
   if (width == 0) return 0;
-  Rect frame = story.galleys.front().box;
-  frame.left = ground.left + label.white;
-  frame.right = ground.right - label.white + kVNKNear;
-  DKTLParaProps& props = story.paras.front().props;
-  props.start = props.first = props.end = 0;
-  if (const int error = vnkStoryFitTo(story, VNKSide::Left, frame)) return error;
+  if (const int error = standOn(story, label)) return error;
   const double lower = story.lines.front().y - label.base - ground.top;
   return std::fabs(lower) < kVNKExactly ? 0 : dkTLGalleyMoveDown(story, 0, lower);
 }

@@ -234,6 +234,7 @@ enum class VNKRoomKind : std::uint8_t {
   Headed,   ///< a card without a frame, below a bar: see headedcards.h
   Drawing,  ///< a diagram with its labels: nothing in it moves for them
   Cards,    ///< a drawing whose boxes make room for their texts
+  Aside,    ///< beside the text of a letter, what it tells of its sender: see senderside.h
 };
 
 struct VNKPageRoom {

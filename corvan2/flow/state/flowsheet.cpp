@@ -99,8 +99,7 @@ class SheetReader {
       for (const DKText* text : line.texts) own_.emplace(text, line.galley);
     }
     for (const DKTLMark& mark : story_.marks) marks_.insert(mark.path);
-    side_ = vnkPageFindSenderSide(reading_);
-    if (side_ && story_.lines.front().x > *side_ - kFlowSameLeft) side_ = {};  // it is edited itself
+    vnkFlowAddSenderSide(reading_, story_.lines.front().x, sheet_);
     findTogether();
     findSigns();
     for (const VNKColumn& column : reading_.columns) addColumn(column);
@@ -567,7 +566,7 @@ class SheetReader {
     for (const std::uint32_t i : block.lines) {
       const VNKLine& line = reading_.lines[i];
       column.across |= line.across;
-      if (side_ && line.left > *side_ - kFlowSameLeft) continue;
+      if (vnkFlowStandsAside(sheet_, line.left)) continue;
       addEdge(begins_, line.left, line.right - line.left);
       addEdge(ends_, line.right, line.right - line.left);
       if (!last_.contains(i)) broken_.insert(placeOf(line.right));
@@ -640,7 +639,7 @@ class SheetReader {
   void addDrawn(VNKFlowColumn& column, const Part& part, DKVisual* visual) {
     VNKFlowItem item = itemOf(part, {visual});
     if (marks_.contains(visual) || !findBox(visual, item.box) || isOnEdge(item.box) ||
-        (side_ && item.box.left > *side_ - kFlowSameLeft))
+        vnkFlowStandsAside(sheet_, item.box.left))
       return;
     if (!part.Is(VNKBlockKind::Picture) && sheet_.tableRows && sheet_.tableRows->AreOn(item.box)) return;  // it stays
     if (part.Is(VNKBlockKind::Picture)) item.drawing = part.number;
@@ -876,7 +875,6 @@ class SheetReader {
   std::unordered_map<std::uint32_t, int> together_;  ///< by block: see VNKFlowItem
   std::vector<Sign> signs_;                          ///< whose footnotes weren't found yet
   std::optional<double> whiteAboveNotes_;            ///< so near text comes to them
-  std::optional<double> side_;                       ///< where the sender's column begins, which stays
   Edges begins_, ends_;                              ///< of the column's lines, with their width
   std::unordered_set<int> broken_;                   ///< places in `ends_` of lines that their text goes on after
   double foot_ = 0;                                  ///< where the column's text ends

@@ -5,6 +5,7 @@
 #include <map>
 #include <optional>
 
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "dkd/visual/dkcolourlike.h"
@@ -66,6 +67,34 @@ void vnkFindTooWide(std::span<VNKBlockItem> items, const std::vector<std::size_t
       rectGrow(near, kVNKCrosses, kNearBar * formula->size);
       if (rectInside(bar.box, near)) bar.last = formula->last, bar.tooWide = true;
     }
+  }
+}
+
+void vnkJoinCards(std::span<VNKBlockItem> items, const std::vector<std::size_t>& order) {
+  constexpr double kLeast = 36;  // points that a card is high and wide
+  const auto hasText = [&](const VNKBlockItem& card) {
+    return std::ranges::any_of(
+        order, [&](std::size_t i) { return items[i].line >= 0 && rectHasPoint(card.box, rectCentre(items[i].box)); });
+  };
+  std::vector<const VNKBlockItem*> cards;
+  for (const std::size_t i : order)
+    if (items[i].line < 0 && std::min(items[i].box.width(), items[i].box.height()) > kLeast && hasText(items[i]))
+      cards.push_back(&items[i]);
+  for (const VNKBlockItem* card : cards) {
+    std::size_t first = card->first, last = card->last;
+    Rect row = card->box;
+    bool several = false;  // in one column
+    for (const VNKBlockItem* other : cards) {
+      if (!vnkIsNear(other->box.top, card->box.top) || !vnkIsNear(other->box.bottom, card->box.bottom) ||
+          !vnkIsSameWall(other->box.width(), card->box.width()) || rectOverlapX(other->box, card->box))
+        continue;
+      several |= other->first <= card->last && card->first <= other->last;
+      first = std::min(first, other->first), last = std::max(last, other->last);
+      row = rectUnion(row, other->box);
+    }
+    if (!several || first == last) continue;
+    for (const std::size_t i : order)
+      if (rectHasPoint(row, rectCentre(items[i].box))) items[i].first = first, items[i].last = last;
   }
 }
 

@@ -428,6 +428,7 @@ class BlockFinder {
   void cutWhereTextEnds(std::vector<std::size_t> order) {
     vnkFindTooWide(items_, order);
     keepTablesWhole(order);
+    vnkJoinCards(items_, order);
     joinLastLines(order);
     vnkJoinTitles(items_, order);
     joinNotes(order);

@@ -15,6 +15,7 @@
 #include "dkd/layout/dkgalleyio.h"
 #include "dkd/layout/dklists.h"
 #include "dkd/layout/dktabs.h"
+#include "dkd/visual/dkspacedletters.h"
 #include "dkd/visual/dktextchars.h"
 #include "global/icharcase.h"
 #include "global/icharorder.h"
@@ -139,10 +140,16 @@ class LineReader {
       if (mayEndBetween(letters[at - 1], letters[at])) return widthOf(letters.substr(0, at)) / widthOf(letters);
     return 1;
   }
+  // In titles that are set wide and drawn letter by letter.
+  static double spaceBehind(const VNKWord& word) {
+    const DKMatrix& m = word.text->matrix;
+    return dkSpacedLetterGetSpace(word.text) * word.text->scale * std::hypot(m.a, m.b);
+  }
   void readGaps(VNKLine& line) const {
     std::vector<double> gaps;
     bool white = false, parted = false;  // the latter: its first word has ended
     double end = line.left, before = 0;  // the right edge and the size of a word; initials stand farther off
+    const VNKWord* shown = nullptr;      // the one that ends there
     char32_t last = 0;
     line.firstWord = 0;
     for (const std::uint32_t i : line.words) {
@@ -150,8 +157,9 @@ class LineReader {
       const istrview letters = vnkWordText(page_, each);
       const char32_t first = letters.empty() ? 0 : char32_t{letters.front()};
       const double least = isSetApart(last, first) ? kSetApart : kDKLeastBlank;
-      const bool apart =
-          vnkHasGapBefore(each.text, each.first).value_or(each.left - end > least * std::max(line.size, before));
+      const double gap = each.left - end, blank = least * std::max(line.size, before);
+      const bool apart = vnkHasGapBefore(each.text, each.first)
+                             .value_or(gap > blank && gap > blank + (shown ? spaceBehind(*shown) : 0));
       parted |= last && first && mayEndBetween(last, first);  // some are drawn letter by letter
       last = letters.empty() ? 0 : char32_t{letters.back()};
       each.gap = !white && !each.blank && apart;
@@ -162,7 +170,7 @@ class LineReader {
         parted = part < 1;
       }
       white = each.blankBehind;
-      if (!each.blank) end = std::max(end, each.right);
+      if (!each.blank) end = std::max(end, each.right), shown = &each;
       before = each.size;
     }
     std::erase_if(gaps, [](double gap) { return !(gap > 0); });

@@ -137,3 +137,89 @@ TEST(BesideText, PricesGoWithTheirDishes) {
   EXPECT_EQ(next.Down(), std::vector<long>(4, 13));
   EXPECT_EQ(other.Down(), std::vector<long>(2, 0));
 }
+
+namespace {
+
+std::string rectangle(int left, int bottom, int width, int height, const std::string& grey = ".9") {
+  return grey + " g " + std::to_string(left) + " " + std::to_string(bottom) + " " + std::to_string(width) + " " +
+         std::to_string(height) + " re f 0 g ";
+}
+
+const std::vector<std::string> kArticle{
+    "After seven months of work the library in Church Lane", "opens its doors on the third of May. The roof is tight,",
+    "the heating works, and the children have a room of", "their own with cushions and a small stage."};
+
+}  // namespace
+
+TEST(BesideText, CardsAtTheSideStayWhole) {
+  const EditedPage edited(
+      letterPage(text(40, 700, 10, 14, kArticle) + text(40, 610, 10, 14, {"What changed", "We open on Sundays, too."}) +
+                 rectangle(420, 650, 135, 65) + text(430, 700, 9, 13, {"Next course", "Sourdough", "Six places"}) +
+                 rectangle(420, 560, 135, 75) + text(430, 620, 9, 13, {"Most read", "Soup", "Butter", "Boards"})));
+  const Ways cards(edited, {u"Next", u"Sourdough", u"Six", u"Most", u"Soup", u"Butter", u"Boards"}),
+      below(edited, {u"What changed", u"We open"});
+  Typed(edited, u"small stage.").Type(u" Everybody is welcome there, and so are all of your dogs.");
+  EXPECT_EQ(cards.Down(), std::vector<long>(7, 0));
+  EXPECT_EQ(below.Down(), std::vector<long>(2, 14));
+}
+
+// Their edges stand below the white between the columns above them.
+TEST(BesideText, ThreeCardsBelowTwoColumnsGrowTogether) {
+  std::string content =
+      text(34, 700, 10, 14, kArticle) + text(34, 640, 10, 14, kArticle) + rectangle(392, 580, 170, 135) +
+      text(402, 695, 10, 20,
+           {"Library opening, Church Lane", "Spring walk, meet at the mill", "Concert of the school choir"});
+  const std::vector<std::string> names{"Market stalls", "Tea on Tuesdays", "Pottery course"};
+  for (int i = 0; i < 3; ++i)
+    content +=
+        rectangle(34 + 179 * i, 500, 170, 60) +
+        text(44 + 179 * i, 545, 10, 14, {names[static_cast<std::size_t>(i)], "Free, " + std::to_string(i) + " pm"});
+  const EditedPage edited(letterPage(content + rectangle(34, 460, 528, 26, ".7") +
+                                     text(200, 470, 9, 12, {"The Village Post, Church Lane 2"})));
+  const Ways cards(edited, {u"Market stalls", u"Tea on", u"Pottery"}), foot(edited, {u"The Village"});
+  Typed(edited, u"2 pm").Type(u"\nBring a towel\nand old clothes\nand a friend");
+  EXPECT_EQ(cards.Down(), std::vector<long>(3, 0));
+  EXPECT_EQ(foot.Down(), std::vector<long>(1, 42));
+  std::vector<long> ends;
+  for (const DKVisual* each = edited.root()->first; each; each = dkVisGetNextInTree(each, edited.root()))
+    if (each->kind == DKVisualKind::Path && std::lround(each->bbox.top) == 560)
+      ends.push_back(std::lround(each->bbox.bottom));
+  EXPECT_EQ(ends, std::vector<long>(3, ends.front()));
+  EXPECT_EQ(dkDocGetPageCount(edited.doc()), 1);
+}
+
+TEST(BesideText, ARowOfCardsGoesUpTogether) {
+  std::string content;
+  const std::vector<std::string> names{"Forest", "Plum", "Bonfire", "Rain", "Harbour", "Orchard"};
+  for (int i = 0; i < 6; ++i) {
+    const int left = 37 + 180 * (i % 3), top = 757 - 200 * (i / 3);
+    std::vector<std::string> lines{"Pine and moss, burns for 4" + std::to_string(i)};
+    if (i == 1) lines.emplace_back("hours or so");
+    const int price = top - 152 - (i == 1 ? 14 : 0);
+    content += rectangle(left, top - 184, 162, 184) + rectangle(left, top - 96, 162, 96, ".5") +
+               text(left + 11, top - 116, 12, 16, {names[static_cast<std::size_t>(i)]}) +
+               text(left + 11, top - 132, 10, 14, lines) +
+               text(left + 11, price, 12, 16, {std::to_string(18 + i) + ".00"});
+  }
+  const EditedPage edited(letterPage(content));
+  const Ways row(edited, {u"Rain", u"Harbour", u"Orchard", u"21.00", u"22.00", u"23.00"});
+  Typed(edited, u"hours or so").Delete(12);
+  EXPECT_EQ(row.Down(), std::vector<long>(6, -14));
+}
+
+TEST(BesideText, ABulletBesideTheTextStaysWithItsOwn) {
+  const auto list = [](int left, const std::vector<std::string>& items) {
+    std::string content = text(left + 12, 600, 10, 19, items);
+    for (std::size_t i = 0; i < items.size(); ++i)
+      content += rectangle(left, 602 - 19 * static_cast<int>(i), 3, 3, "0");
+    return content;
+  };
+  const EditedPage edited(letterPage(
+      text(57, 700, 10, 14, kArticle) + list(59, {"Bind bouquets", "Advise customers", "Decorate weddings"}) +
+      list(318, {"Training as a florist", "Good Dutch", "A driving licence"}) + rectangle(57, 480, 480, 67) +
+      text(85, 525, 10, 16, {"Interested? Send a short letter and some photos of your work", "to us until May."})));
+  const Ways list2(edited, {u"Good Dutch", u"A driving"}), box(edited, {u"Interested", u"to us"});
+  Typed(edited, u"weddings").Type(u"\nOrder at the market");
+  EXPECT_EQ(list2.Down(), std::vector<long>(2, 0));
+  EXPECT_EQ(box.Down(), std::vector<long>(2, 19));
+}

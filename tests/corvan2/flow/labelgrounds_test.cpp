@@ -6,8 +6,9 @@ namespace {
 constexpr char kCourier[] = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>";
 
 // Words of 5 points with 7 points of ground at each side, and 8 points between them.
-PdfBuilder labels(const std::vector<std::string>& words, double left, double least = 0) {
-  std::string content, texts;
+PdfBuilder labels(const std::vector<std::string>& words, double left, double least = 0,
+                  const std::string& beside = {}) {
+  std::string content, texts = beside;
   for (const std::string& word : words) {
     const double text = 3 * static_cast<double>(word.size()), width = std::max(text + 14, least);
     const auto number = [](double value) { return std::to_string(value) + " "; };
@@ -48,6 +49,22 @@ TEST(LabelGrounds, AtTheRightItGrowsToTheLeft) {
   EditedPage page(labels({"Sale"}, 164));
   Typed(page, u"Sale").Type(u" now");
   EXPECT_EQ(groundsOf(page), (Grounds{{152, 190}}));
+}
+
+// At the right of a picture they end nearer to the right side of the page, and below each other none is as wide as the
+// next one.
+TEST(LabelGrounds, TheyKeepToTheEdgeOfTheirColumn) {
+  const auto grow = [](PdfBuilder pdf) {
+    EditedPage page(pdf);
+    Typed(page, u"Trees").Type(u" now");
+    return groundsOf(page);
+  };
+  const auto with = [](double x) {
+    return labels({"Lawns", "Trees"}, 100, 0,
+                  "BT /F 5 Tf " + std::to_string(x) + " 35 Td (All that you see in our yard) Tj ET ");
+  };
+  EXPECT_EQ(grow(with(100)), (Grounds{{100, 129}, {137, 178}}));
+  EXPECT_EQ(grow(with(166 - 28 * 3)), (Grounds{{88, 117}, {125, 166}}));
 }
 
 TEST(LabelGrounds, TilesOfOneWidthKeepIt) {
@@ -98,4 +115,40 @@ TEST(LabelGrounds, InSeveralRowsTheyRunOnLikeWords) {
   EXPECT_EQ(placeOf(page.page(), u"Ponds").substr(0, 4), "111 ") << "nothing is left between its neighbours";
   typed.Type(u"Trees");
   EXPECT_EQ(groundsOf(page), first);
+}
+
+namespace {
+
+struct Word {
+  std::string text;
+  double left;
+};
+
+// Where the words of a bar begin when the date in it has become longer. Letters are 3 points wide.
+std::vector<int> placesInBar(int width, const std::vector<Word>& words, const std::string& more = {}) {
+  std::string content = ".8 g 10 45 " + std::to_string(width) + " 18 re f 0 g ";
+  for (const auto& [text, left] : words)
+    content += "BT /F 5 Tf " + std::to_string(left) + " 52 Td (" + text + ") Tj ET ";
+  EditedPage page(PdfBuilder::Page(content + more, kCourier));
+  Typed(page, u"May").Type(u" 10");
+  std::vector<DKTLStory*> stories;
+  EXPECT_EQ(vnkPageBeginEdit(page.page(), stories), 0);
+  std::vector<int> places;
+  for (const DKTLStory* story : stories)
+    if (const DKTLLine& line = story->lines.front(); std::fabs(line.y - 52) < 1)
+      places.push_back(static_cast<int>(std::lround(line.x)));
+  std::ranges::sort(places);
+  return places;
+}
+
+}  // namespace
+
+TEST(LabelGrounds, TextsWithOneGapBetweenThemMakeRoomToo) {
+  using Places = std::vector<int>;
+  const std::vector<Word> words{{"May", 20}, {"9:30", 57}, {"Hall", 97}};
+  EXPECT_EQ(placesInBar(180, words), (Places{20, 66, 106}));
+  EXPECT_EQ(placesInBar(110, {{"May", 20}, {"9:30", 57.5}, {"Hall", 98}}), (Places{20, 62, 98})) << "from side to side";
+  const Places cells = placesInBar(180, words, "BT /F 5 Tf 97 37 Td (Town) Tj ET ");
+  ASSERT_EQ(cells.size(), 3U);
+  EXPECT_EQ(cells.back(), 97) << "columns stay";
 }
