@@ -395,25 +395,35 @@ void VNKClosingPlan::takeRule(const Rect& column) {
               ? (upper ? upper : lower)
               : nullptr;
   if (!own || isAround(own->box, place_)) return;
-  place_.top = std::max(place_.top, own->box.top);
-  place_.bottom = std::min(place_.bottom, own->box.bottom);
-  take(own);
+  const Rect rule = own->box;
+  place_.top = std::max(place_.top, rule.top);
+  place_.bottom = std::min(place_.bottom, rule.bottom);
+  for (std::size_t i = things_.size(); i-- > 0;) {  // it may be drawn cell by cell
+    const Rect& box = things_[i].box;
+    if (things_[i].IsRule() && isLevel(box, rule) && box.left > column.left - kEdge && box.right < column.right + kEdge)
+      take(&things_[i]);
+  }
 }
 
-// The next entry comes to where the first line stood. Other things keep their white above themselves.
+// The next entry comes to where the first line stood. Other things keep the white that was above or below the place,
+// whichever is more; and so do entries between others like them, for the next may begin another group.
 bool VNKClosingPlan::findHeight(const Rect& column) {
   const VNKLine& first = *marked_.front();
   const Thing *above = findNext(column, true, false), *below = findNext(column, false, false);
   const Thing* line = findNext(column, false, true);
   if (!below) return true;
+  const auto isLike = [&first](const Thing* other) {
+    return other && other->line && vnkIsSameSize(first.size, other->line->size) && first.font == other->line->font &&
+           vnkIsNear(first.left, other->line->left) && first.label == other->line->label;
+  };
   const bool between = line != below && line && below->box.bottom > line->box.top - kEdge;  // something is drawn there
-  if (line && !between && vnkIsSameSize(first.size, line->line->size) && vnkIsNear(first.left, line->line->left) &&
-      first.font == line->line->font)
+  const double after = place_.bottom - below->box.top;
+  if (!between && isLike(line) && !isLike(above))
     height_ = first.base - line->line->base;
-  else if (above)
+  else if (above && below->IsRule())  // that is as far from any text above it
     height_ = above->box.bottom - place_.bottom;
   else
-    height_ = place_.top - below->box.top;
+    height_ = place_.height() + (above ? std::min(above->box.bottom - place_.top, after) : after);
   // Round numbers may be higher than the lines beside them.
   for (const Thing& each : things_)
     for (const Thing& next : things_)
