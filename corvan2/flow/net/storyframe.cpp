@@ -232,9 +232,10 @@ int vnkStoryWidenEntry(DKTLStory& story) {
   const DKTLAlign align = story.paras.front().props.align;
   const double part = align == DKTLAlign::Centre ? 0.5 : align == DKTLAlign::Right ? 1 : 0;
   DKTLPush wider{part * needed, (1 - part) * needed};
-  // Where its white ends it begins earlier, unless others begin there, too.
+  // Where its white ends it begins earlier, unless others begin there, too, such as the other lines of an address.
   if (const double lacking = wider.right - std::max(white.right - galley.box.right, 0.0);
-      lacking > 0 && align == DKTLAlign::Left && !vnkStoryBeginsWithOthers(story, neighbours.texts))
+      lacking > 0 && story.paras.size() == 1 && align == DKTLAlign::Left &&
+      !vnkStoryBeginsWithOthers(story, neighbours.texts))
     wider.right -= lacking, wider.left += lacking;
   if (needed <= 0 || galley.box.left - white.left < wider.left || white.right - galley.box.right < wider.right)
     return 0;

@@ -2,12 +2,14 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <map>
 #include <span>
 #include <tuple>
 #include <unordered_set>
 
 #include "corvan2/flow/state/headedcards.h"
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/visual/dkvisual.h"
@@ -93,6 +95,38 @@ bool isBetweenRows(const VNKFlowItem* line, const VNKPageRoom& drawing) {
                                          }) >= kFewest;
 }
 
+// Boxes beside each other, as high as each other, with several lines of more than one size, as prices have: those of a
+// diagram say one thing, and lines run from one to the next.
+bool standInRow(const VNKPageRoom& drawing, const std::vector<const VNKFlowItem*>& texts) {
+  constexpr double kHigh = 60;  // points
+  constexpr std::size_t kLines = 4;
+  const auto findLines = [&texts](const Rect& card) {
+    std::vector<double> sizes;
+    for (const VNKFlowItem* text : texts)
+      if (rectInside(text->box, card)) sizes.push_back(text->size);
+    return sizes;
+  };
+  const auto isCard = [&](const VNKFlowItem* card) {
+    if (card->box.height() < kHigh || !vnkFlowIsGround(*card)) return false;
+    const std::vector<double> sizes = findLines(card->box);
+    return sizes.size() >= kLines && !vnkIsSameSize(std::ranges::min(sizes), std::ranges::max(sizes));
+  };
+  std::vector<const VNKFlowItem*> cards;
+  std::ranges::copy_if(drawing.pieces, std::back_inserter(cards), isCard);
+  const auto isBeside = [&cards](const VNKFlowItem* card) {
+    return std::ranges::any_of(cards, [card](const VNKFlowItem* other) {
+      return vnkIsNear(card->box.top, other->box.top) && vnkIsNear(card->box.bottom, other->box.bottom) &&
+             !rectOverlapX(card->box, other->box);
+    });
+  };
+  const auto isOnCard = [&cards](const VNKFlowItem* piece) {
+    return std::ranges::any_of(cards, [piece](const VNKFlowItem* card) {
+      return rectHasPointTol(card->box, rectCentre(piece->box), kBorder);
+    });
+  };
+  return !cards.empty() && std::ranges::all_of(cards, isBeside) && std::ranges::all_of(drawing.pieces, isOnCard);
+}
+
 // Paragraphs run in cards, or several texts stand on one ground and nothing else is drawn but rows beside it.
 bool areCards(const VNKPageRoom& drawing, const VNKFlowSheet& sheet) {
   constexpr double kWide = 12, kEdge = 4;  // ems, for labels break sooner; points
@@ -107,7 +141,7 @@ bool areCards(const VNKPageRoom& drawing, const VNKFlowSheet& sheet) {
     return vnkVisualIsGround(item->objects.front()) &&
            (std::fabs(item->box.width() - box.width()) < kEdge || std::fabs(item->box.height() - box.height()) < kEdge);
   };
-  return std::ranges::any_of(texts, runsOn) ||
+  return std::ranges::any_of(texts, runsOn) || standInRow(drawing, texts) ||
          (texts.size() >= kTexts && std::ranges::all_of(drawing.pieces, [&](const VNKFlowItem* item) {
             return isWhole(item) || isBetweenRows(item, drawing);
           }));

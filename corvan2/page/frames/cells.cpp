@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <set>
+#include <span>
 
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/labels.h"
@@ -126,40 +127,56 @@ class CellFinder {
           gutters_.push_back({left->turn, left->box.left, right->box.left, right->box.right});
   }
 
-  // Two addresses beside each other, or what those who sign write: some lines have numbers, and others none. Cells
+  // Addresses beside each other, or what those who sign write: some lines have numbers, and others none. Cells
   // below each other are of one kind.
   void findAddresses() {
-    constexpr std::size_t kFewest = 3, kMost = 10;  // lines
-    const auto isShort = [](const VNKGalley& galley) {
-      return galley.lines.size() >= kFewest && galley.lines.size() <= kMost && galley.paras.size() > 1;
-    };
-    std::vector<Rect> boxes;  // of their lines: frames reach as far as there is white
-    for (const VNKGalley& galley : page_.galleys) {
-      const auto boxOf = [this](std::uint32_t i) {
-        const VNKLine& line = page_.lines[i];
-        return Rect{line.base + line.size / 2, line.left, line.base, line.right};
+    constexpr std::size_t kFewest = 3, kMost = 10, kMostBeside = 2;  // lines; the last one: other addresses
+    constexpr double kApart = 2.2;  // ems: what stands below that much white is another text
+    const auto linesOf = [&](const VNKGalley& galley) {
+      const auto isLast = [&](std::uint32_t above, std::uint32_t next) {
+        const VNKLine& line = page_.lines[above];
+        return line.base - page_.lines[next].base > kApart * line.size;
       };
-      Rect& box = boxes.emplace_back();
-      for (const std::uint32_t i : galley.lines) box = rectAddRect(box, boxOf(i));
-    }
+      const auto last = std::ranges::adjacent_find(galley.lines, isLast);
+      return std::span(galley.lines.begin(), last == galley.lines.end() ? last : last + 1);
+    };
+    const auto isShort = [&](const VNKGalley& galley) {
+      const std::size_t lines = linesOf(galley).size();
+      return lines >= kFewest && lines <= kMost && galley.paras.size() > 1;
+    };
+    const auto boxOf = [this](std::span<const std::uint32_t> lines) {  // frames reach as far as there is white
+      Rect box;
+      for (const std::uint32_t i : lines) {
+        const VNKLine& line = page_.lines[i];
+        box = rectAddRect(box, {line.base + line.size / 2, line.left, line.base, line.right});
+      }
+      return box;
+    };
+    std::vector<Rect> boxes;
+    for (const VNKGalley& galley : page_.galleys) boxes.push_back(boxOf(galley.lines));
     for (std::size_t left = 0; left < boxes.size(); ++left) {
       const VNKGalley& galley = page_.galleys[left];
       if (galley.running || galley.place.grid >= 0 || !isShort(galley)) continue;
-      std::vector<std::size_t> beside;
-      for (std::size_t i = 0; i < boxes.size(); ++i)
-        if (const VNKGalley& other = page_.galleys[i];
-            i != left && other.turn == galley.turn && !other.running && rectOverlapY(boxes[i], boxes[left]))
-          beside.push_back(i);
-      if (beside.size() != 1 || boxes[beside[0]].left < boxes[left].right) continue;
-      const VNKGalley& right = page_.galleys[beside[0]];
-      const std::ptrdiff_t unnumbered = countUnnumbered(galley);
-      if (isShort(right) && unnumbered > 1 && unnumbered < std::ssize(galley.lines) && countUnnumbered(right) > 1)
-        addresses_.insert({&galley, &right});
+      const Rect own = boxOf(linesOf(galley));
+      std::vector<const VNKGalley*> beside;
+      bool all = true;
+      for (std::size_t i = 0; i < boxes.size() && all; ++i) {
+        const VNKGalley& other = page_.galleys[i];
+        if (i == left || other.turn != galley.turn || other.running || !rectOverlapY(boxes[i], own)) continue;
+        beside.push_back(&other);
+        all = isShort(other) && boxes[i].left > own.right && countUnnumbered(linesOf(other)) > 1;
+      }
+      const auto lines = linesOf(galley);
+      const std::ptrdiff_t unnumbered = countUnnumbered(lines);
+      if (!all || beside.empty() || beside.size() > kMostBeside || unnumbered <= 1 || unnumbered == std::ssize(lines))
+        continue;
+      addresses_.insert(&galley);
+      addresses_.insert(beside.begin(), beside.end());
     }
   }
   // Lines without a number. Names of files and commands may have figures in them.
-  std::ptrdiff_t countUnnumbered(const VNKGalley& galley) const {
-    return std::ranges::count_if(galley.lines, [this](std::uint32_t i) {
+  std::ptrdiff_t countUnnumbered(std::span<const std::uint32_t> lines) const {
+    return std::ranges::count_if(lines, [this](std::uint32_t i) {
       const istr text = u' ' + vnkLineText(page_, page_.lines[i]);
       return std::ranges::adjacent_find(
                  text, [](ichar before, ichar c) { return before == u' ' && vnkIsDigit(char32_t{c}); }) == text.end();

@@ -223,3 +223,40 @@ TEST(BesideText, ABulletBesideTheTextStaysWithItsOwn) {
   EXPECT_EQ(list2.Down(), std::vector<long>(2, 0));
   EXPECT_EQ(box.Down(), std::vector<long>(2, 19));
 }
+
+// They are no diagram, though each text on them is short.
+TEST(BesideText, AButtonGoesDownInItsCard) {
+  std::string content;
+  const std::vector<std::string> names{"Starter", "Regular", "Private"};
+  for (int i = 0; i < 3; ++i) {
+    const int left = 40 + 178 * i, high = i == 1 ? 30 : 0;
+    const std::string number = std::to_string(i);
+    content +=
+        "1 w " + std::to_string(left) + " 456 160 257 re S " +
+        text(left + 50, 680, 12, 14, {names[static_cast<std::size_t>(i)]}) +
+        text(left + 50, 652, 20, 22, {"$" + number + "49"}) +
+        text(left + 18, 600, 9, 23, {"Groups of " + number, "Mornings " + number, "Cap " + number + " included"}) +
+        rectangle(left + 18, 507 - high, 124, 27, ".5") + text(left + 48, 515 - high, 9, 12, {"Book " + number});
+    for (int row = 0; row < 3; ++row) content += rectangle(left + 18, 615 - 23 * row, 124, 1);
+  }
+  const EditedPage edited(letterPage(content + text(40, 410, 12, 14, {"Questions"})));
+  const Ways own(edited, {u"Book 2"}), others(edited, {u"Book 0", u"Book 1", u"Questions"});
+  Typed(edited, u"2 included").Type(u"\nTowel");
+  EXPECT_GT(own.Down().front(), 9);
+  EXPECT_EQ(others.Down(), std::vector<long>(3, 0));
+}
+
+// The first line is shorter than the second one, and what stands above both reaches farther.
+TEST(BesideText, OneOfTwoAddressesGrowsBelowTheNameOfTheShop) {
+  const EditedPage edited(
+      letterPage(text(43, 782, 14, 16, {"Willow and Wool"}) + text(43, 736, 8, 12, {"SHIP TO"}) +
+                 text(43, 719, 10, 15, {"Grace Lind", "Flat 3, 27 Park Crescent", "Edinburgh 19", "England"}) +
+                 text(298, 736, 8, 12, {"BILL TO"}) +
+                 text(298, 719, 10, 15, {"Peter Holm", "4 Dean Terrace", "Leeds 12", "Wales"}) +
+                 text(43, 637, 9, 12, {"ITEMS"}) + text(500, 637, 9, 12, {"QUANTITY"}) +
+                 text(43, 607, 10, 14, {"Merino scarf"}) + text(530, 607, 10, 14, {"1 of 1"})));
+  const Ways other(edited, {u"4 Dean", u"Leeds", u"Wales"}), own(edited, {u"Flat 3", u"ITEMS", u"QUANTITY", u"1 of 1"});
+  Typed(edited, u"Grace Lind").Type(u"\nc/o Fisher");
+  EXPECT_EQ(other.Down(), std::vector<long>(3, 0));
+  EXPECT_EQ(own.Down(), std::vector<long>(4, 15));
+}
