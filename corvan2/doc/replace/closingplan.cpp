@@ -405,9 +405,11 @@ void VNKClosingPlan::takeRule(const Rect& column) {
   }
 }
 
-// The next entry comes to where the first line stood. Other things keep the white that was above or below the place,
-// whichever is more; and so do entries between others like them, for the next may begin another group.
+// The next entry comes to where the first line stood. Other things keep the white above themselves, and so do entries
+// between others like them, for the next may begin another group. Below a title that goes there is less of it than
+// above.
 bool VNKClosingPlan::findHeight(const Rect& column) {
+  constexpr double kBelowTitle = 0.5;
   const VNKLine& first = *marked_.front();
   const Thing *above = findNext(column, true, false), *below = findNext(column, false, false);
   const Thing* line = findNext(column, false, true);
@@ -417,13 +419,13 @@ bool VNKClosingPlan::findHeight(const Rect& column) {
            vnkIsNear(first.left, other->line->left) && first.label == other->line->label;
   };
   const bool between = line != below && line && below->box.bottom > line->box.top - kEdge;  // something is drawn there
-  const double after = place_.bottom - below->box.top;
+  const double before = above ? above->box.bottom - place_.top : 0, after = place_.bottom - below->box.top;
   if (!between && isLike(line) && !isLike(above))
     height_ = first.base - line->line->base;
-  else if (above && below->IsRule())  // that is as far from any text above it
+  else if (above && (below->IsRule() || after > kBelowTitle * before))
     height_ = above->box.bottom - place_.bottom;
   else
-    height_ = place_.height() + (above ? std::min(above->box.bottom - place_.top, after) : after);
+    height_ = place_.height() + after;
   // Round numbers may be higher than the lines beside them.
   for (const Thing& each : things_)
     for (const Thing& next : things_)

@@ -105,11 +105,11 @@ TEST(CloseUp, WhatStandsBelowSeveralColumnsWaitsForTheLongestOne) {
   const std::string cards = "1 w 50 500 120 80 re S 190 500 120 80 re S 330 500 120 80 re S ";
   for (const int last : {600, 660}) {  // of the other column
     std::string content =
-        "BT /F 10 Tf " + at(50, 700, "Trams") + at(50, 620, "Buses stop") + at(50, 600, "at all places");
+        "BT /F 10 Tf " + at(50, 640, "Trams") + at(50, 620, "Buses stop") + at(50, 600, "at all places");
     for (int y = 705; y >= last; y -= 15) content += at(340, y, "Beside it");
     for (const int x : {50, 190, 330}) content += at(x + 10, 540, "Card" + std::to_string(x));
     const Closed page(content + "ET " + cards, u"Buses", u"places");
-    const long way = last == 600 ? 0 : 60;
+    const long way = last == 600 ? 0 : 40;
     for (const istrview words : {u"Card50", u"Card190", u"Card330"}) EXPECT_EQ(page.Way(words), way) << last;
   }
 }
