@@ -1,15 +1,7 @@
 // Takes whole lines out as they stand, whatever texts they belong to.
 #pragma once
 
-#include <vector>
-
 #include "dkd/visual/dkpagetext.h"
-
-class VNKMarkedPlaces;
-struct DKVisual;
-
-/// Cuts texts so that the marked letters are texts of their own, and gives these.
-std::vector<DKVisual*> vnkPagePartLetters(DKPage* page, const VNKMarkedPlaces& marked);
 
 /// Takes letters away where they stand. Nothing moves. Returns 0 or an error code.
 int vnkPageEmptyText(DKPage* page, const DKPageText& text, const DKTextRange& range);

@@ -4,8 +4,8 @@
 #include <cmath>
 #include <memory>
 
-#include "corvan2/doc/replace/closeup.h"
 #include "corvan2/doc/replace/markedplaces.h"
+#include "corvan2/doc/replace/partletters.h"
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/readpage.h"
