@@ -217,8 +217,9 @@ bool isInEmptyLine(const DKTLSelection& caret) {
 // may want another line there. Names and descriptions beside it may have several, and so may the name of the column.
 bool endsRowOfLines(const Place& place) {
   const VNKGridCell& own = place.GetCell();
-  std::set<int> row;          // its columns
-  std::map<int, int> column;  // lines by cell
+  if (place.grid->rows.size() <= 2) return false;  // boxes beside each other
+  std::set<int> row;                               // its columns
+  std::map<int, int> column;                       // lines by cell
   for (const VNKLine& line : place.read->lines) {
     if (line.place.grid < 0 || &place.read->grids[static_cast<std::size_t>(line.place.grid)] != place.grid) continue;
     const VNKGridCell& cell = vnkPageGetCell(*place.read, line.place);
@@ -244,10 +245,12 @@ bool endsItem(const Place& place, bool single) {
   std::map<int, int> lines;  // of the cells below each other, by row
   std::size_t figures = 0, letters = 0;
   std::set<int> columns;  // of its row
+  std::set<int> longer;   // rows with texts farther to the right
   for (const VNKLine& line : read.lines) {
     if (line.place.grid < 0 || &read.grids[static_cast<std::size_t>(line.place.grid)] != place.grid) continue;
     const VNKGridCell& cell = vnkPageGetCell(read, line.place);
     if (cell.row == own.row) columns.insert(cell.column);
+    if (cell.column > own.column) longer.insert(cell.row);
     if (cell.column != own.column) continue;
     if (line.running && cell.row > 0) return false;
     ++lines[cell.row];
@@ -255,6 +258,7 @@ bool endsItem(const Place& place, bool single) {
     for (const ichar letter : vnkLineText(read, line)) (vnkIsDigit(letter) ? figures : letters) += vnkIsAlnum(letter);
   }
   if (lines.size() < kLeastRows || columns.empty() || *columns.rbegin() > own.column) return false;
+  if (2 * longer.size() > lines.size()) return false;
   const auto oneLine = std::ranges::count_if(lines, [](const auto& row) { return row.second == 1; });
   if (single && 2 * oneLine <= std::ssize(lines)) return false;
   return (std::ssize(columns) >= kLeastCells && figures > letters) || hasLevelLines(read, *place.grid);
@@ -271,6 +275,18 @@ void countRow(const VNKNewRow& made) {
   }
 }
 
+// A text stands below the one above it, and has the room that the texts beside it leave.
+void keepTo(const VNKRowPlace& place, VNKEmptyCell& cell) {
+  constexpr double kBeside = 2;  // points
+  cell.align = place.align;
+  cell.room.left = place.align == DKTLAlign::Left ? place.left : place.from + kBeside;
+  cell.room.right = place.align == DKTLAlign::Right ? place.right : place.to - kBeside;
+  if (place.align != DKTLAlign::Centre) return;
+  const double middle = (place.left + place.right) / 2,
+               half = std::max(std::min(middle - place.from, place.to - middle), place.right - middle);
+  cell.room.left = middle - half, cell.room.right = middle + half;
+}
+
 // Where a row ends that may have grown since it was made.
 double findBottom(const VNKNewRow& made, Point from) {
   const std::optional<Place> place = findPlace(made.page, from, false);
@@ -282,6 +298,7 @@ double findBottom(const VNKNewRow& made, Point from) {
 
 VNKCellArea VNKNewRow::GetCell(std::size_t column) const {
   VNKCellArea cell{page, table, {top, columns[column], bottom, columns[column + 1]}, base, note};
+  if (column < places.size()) cell.place = places[column];
   if (note) (*cell.note)[3] = numbers.empty() ? static_cast<std::int64_t>(column) : numbers[column];
   return cell;
 }
@@ -290,6 +307,14 @@ void VNKNewRow::SkipColumns(double left) {
   const auto count = std::ranges::count_if(columns, [left](double edge) { return edge < left - kOnLine; });
   columns.erase(columns.begin(), columns.begin() + count);
   numbers.erase(numbers.begin(), numbers.begin() + std::min(count, std::ssize(numbers)));
+}
+
+void VNKNewRow::KeepTo(const VNKOwnRow& above) {
+  places = above.places;
+  columns = {above.list.left - kOnLine};
+  for (std::size_t i = 1; i < places.size(); ++i) columns.push_back((places[i].from + places[i - 1].to) / 2);
+  columns.push_back(above.list.right + kOnLine);
+  table.left = columns.front(), table.right = columns.back();
 }
 
 void VNKNewRow::BeginWithColumnOf(double text, const VNKGrid& grid, bool ruled) {
@@ -328,6 +353,7 @@ std::optional<VNKEmptyCell> vnkEnterCell(const VNKCellArea& cell, DKTLSelection&
   if (empty) {
     empty->note = cell.note;
     if (cell.base) empty->room.top = *cell.base + empty->letters.size.value_or(0);
+    if (cell.place && empty->leaders.empty()) keepTo(*cell.place, *empty);
   }
   vnkErrorClear();
   return empty;
@@ -335,7 +361,8 @@ std::optional<VNKEmptyCell> vnkEnterCell(const VNKCellArea& cell, DKTLSelection&
 
 std::optional<VNKTableWay> vnkFindTableWay(DKPage* page, Point from, bool back, const VNKNewRow& made) {
   if (made.IsOn(page) && from.y < made.top && from.y > findBottom(made, from)) {
-    const auto next = std::ranges::upper_bound(made.columns, from.x) - made.columns.begin() + (back ? -2 : 0);
+    const auto own = std::max<std::ptrdiff_t>(std::ranges::upper_bound(made.columns, from.x) - made.columns.begin(), 1);
+    const auto next = own + (back ? -2 : 0);
     if (next >= 0 && next + 1 < std::ssize(made.columns))
       return VNKTableWay{made.GetCell(static_cast<std::size_t>(next))};
     if (!back && (made.note || !partsColumns(page, made.columns, from.y))) return VNKTableWay{};
@@ -350,6 +377,15 @@ std::optional<VNKTableWay> vnkFindTableWay(DKPage* page, Point from, bool back, 
   return VNKTableWay{VNKCellArea{page, place->grid->box, place->grid->cells[static_cast<std::size_t>(next)].box}};
 }
 
+// Whether a text is the last one of a row that ends with a number, as those around it do.
+static bool endsWithNumber(const DKTLSelection& caret) {
+  DKPage* page = caret.story->galleys.front().page;
+  const Point at = vnkGetCaretPlace(caret);
+  const std::optional<VNKOwnRow> row = vnkPageFindOwnRow(*vnkPageRead(page), at);
+  return row && !row->ruled && row->rows > 2 && 2 * row->numbers > row->rows && row->places.back().number &&
+         row->Find(at.x) + 1 == std::ssize(row->places);
+}
+
 bool vnkEndsTableRow(const DKTLSelection& caret) {
   DKPage* page = caret.story->galleys.front().page;
   const Point at = vnkGetCaretPlace({caret.story, 0, 0});
@@ -360,10 +396,21 @@ bool vnkEndsTableRow(const DKTLSelection& caret) {
     return ruled->GetCell().column + ruled->GetCell().columnSpan + 1 == std::ssize(ruled->grid->columns);
   const std::optional<Place> item = vnkPageKeepsPlaces(page) ? std::nullopt : findPlace(page, at, false);
   if (!item) return false;
+  if (!emptyLine && endsWithNumber(caret)) return true;
   if (!emptyLine && partsColumns(page, item->grid->columns, at.y)) return endsRowOfLines(*item);
   const std::optional<VNKListPlace> row = emptyLine ? std::nullopt : vnkFindNewRow(caret);
   if (row && row->entry) return false;  // notes stand between the rows
   return endsItem(*item, !emptyLine) || row;
+}
+
+bool vnkPageTakesRow(DKPage* page, const VNKOwnRow& row) {
+  const Point at{row.places.front().left + 1, row.base + 1};
+  const std::optional<Place> place = vnkPageKeepsPlaces(page) ? std::nullopt : findPlace(page, at, false);
+  const auto isInCell = [&](const VNKRowPlace& each) {
+    return vnkGridFindCell(*place->grid, {(each.left + each.right) / 2, at.y}) == place->cell;
+  };
+  if (place && row.ruled && std::ranges::all_of(row.places, isInCell)) return false;  // another table in a cell
+  return place && findFirstColumn(*place->grid, place->GetCell().row + place->GetCell().rowSpan - 1);
 }
 
 int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
@@ -378,11 +425,14 @@ int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
   const bool named = hasItemsBelow(page, *place, row);
   const int like = named ? number + 1 : number;  // the row whose looks it gets
   const Row model = named ? Row(page, grid, like) : row;
+  const std::optional<VNKOwnRow> own =
+      vnkPageFindOwnRow(*place->read, {at.x, named ? model.GetTop() - model.GetHead() : at.y});
+  const bool keeps = own && own->rows > 1 && !own->ruled;
   // Below the heading there may be another line than between the others.
   const bool last = number > 1 && number + 2 == std::ssize(grid.rows);
   const double head = model.GetHead();  // the row may go up, when white above it makes room
   const Row above = number > 1 ? Row(page, grid, number - 1) : model;
-  const double more = model.GetHeightOfLine(above, last);
+  const double usual = model.GetHeightOfLine(above, last), more = keeps ? std::min(usual, own->pitch) : usual;
   const VNKRowsLike alike = vnkGridFindRowsLike(*place->read, grid, like);
   const auto edgeOf = [&grid](int each) { return grid.rows[static_cast<std::size_t>(each)]; };
   std::vector<istr> below;
@@ -393,7 +443,7 @@ int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
   const std::optional<double> begins = model.FindBegin(), beginsAbove = above.FindBegin();
   const auto columnAt = [&grid](double x) { return std::ranges::upper_bound(grid.columns, x) - grid.columns.begin(); };
   const bool firstSum = begins && beginsAbove && columnAt(*beginsAbove) < columnAt(*begins);
-  const bool ruled = vnkGridHasRows(*place->read, grid) && partsColumns(page, grid.columns, at.y);
+  const bool ruled = !keeps && vnkGridHasRows(*place->read, grid) && partsColumns(page, grid.columns, at.y);
   const VNKRowLine line = firstSum && !ruled ? VNKRowLine::None : vnkTableFindLine(page, grid, number);
   for (DKTLStory* story : row.GetTexts()) {
     const double ascent = row.GetTop() - story->lines.front().y;
@@ -417,8 +467,10 @@ int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
       model.FindColumns(grid, alike.unused, made);
     made.SkipColumns(grid.columns[static_cast<std::size_t>(*begin)]);
     if (begins) made.BeginWithColumnOf(*begins, grid, ruled);
+    if (keeps) made.KeepTo(*own);
     // On a full page what stands below it may have stayed.
-    const Rect inner{edge - 1, made.columns.front(), bottom + 1, grid.box.right};
+    const Rect inner{edge - 1, keeps ? own->list.left : made.columns.front(), bottom + 1,
+                     keeps ? own->list.right : grid.box.right};
     if (!findTexts(made.page, inner).empty())
       return vnkErrorSet(VNK_NOT_IN_SCOPE, "The page has no room for another row");
     if (note) countRow(made);

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "corvan2/flow/rows/emptycell.h"
+#include "corvan2/flow/rows/ownrow.h"
 #include "dkd/edit/dksel.h"
 
 struct DKPage;
@@ -16,9 +17,10 @@ bool vnkGridHasRows(const VNKPage& page, const VNKGrid& grid);
 
 struct VNKCellArea {
   DKPage* page = nullptr;
-  Rect table, box;                       ///< upright, of page space
-  std::optional<double> base = {};       ///< of its first line, where a row was just made
-  std::optional<VNKCellNote> note = {};  ///< see VNKEmptyCell
+  Rect table, box;                        ///< upright, of page space
+  std::optional<double> base = {};        ///< of its first line, where a row was just made
+  std::optional<VNKCellNote> note = {};   ///< see VNKEmptyCell
+  std::optional<VNKRowPlace> place = {};  ///< of the text above it, which the new one keeps to
 };
 
 /// An empty row that was just made. Where nothing but white parts rows, none is read there before it has text.
@@ -31,9 +33,11 @@ struct VNKNewRow {
   std::optional<VNKCellNote> note = {};  ///< of its first cell, in a table that white parts
   std::vector<istr> below = {};          ///< the texts of the next row
   std::vector<int> numbers = {};         ///< of its columns in the table, where these aren't the same
+  std::vector<VNKRowPlace> places = {};  ///< of the texts above its columns, where nothing but white parts these
 
   VNKCellArea GetCell(std::size_t column) const;
-  void SkipColumns(double left);  ///< that begin before this place
+  void SkipColumns(double left);        ///< that begin before this place
+  void KeepTo(const VNKOwnRow& above);  ///< its columns are those of that row
   /// The row above has its first text there, such as the name of a sum.
   void BeginWithColumnOf(double text, const VNKGrid& grid, bool ruled);
   /// Whether it is still there: after Undo, the next row may stand in its place.
@@ -51,6 +55,8 @@ std::optional<VNKTableWay> vnkFindTableWay(DKPage* page, Point from, bool back, 
 /// then.
 std::optional<VNKEmptyCell> vnkEnterCell(const VNKCellArea& cell, DKTLSelection& end);
 
+/// Whether a row is in a table that takes more of them.
+bool vnkPageTakesRow(DKPage* page, const VNKOwnRow& row);
 /// Makes an empty row below the one at a place. It looks like that one and is as high as one line needs; what stands
 /// below it makes room, as it does for text. Returns 0 or an error code.
 int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made);

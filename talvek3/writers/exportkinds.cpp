@@ -70,21 +70,34 @@ std::span<const ExportKind> exportGetTableKinds() {
 ExportCount exportCount(const std::vector<int>& pages, const VNKContent& content, const ExportKind& kind) {
   const bool keeps = kind.read.grounds;
   SheetLeft left = kind.onlyTables ? sheetFindLeft(content) : SheetLeft();
-  return {static_cast<int>(pages.size()), content.scans, keeps ? 0 : static_cast<int>(content.backdrops.size()),
-          std::move(left.figures), std::move(left.names)};
+  return {static_cast<int>(pages.size()), content.scans,         keeps ? 0 : static_cast<int>(content.backdrops.size()),
+          std::move(left.figures),        std::move(left.names), false};
+}
+
+// Who makes a Word file of a poster wants to change words in it, not to set it anew.
+static bool keepsDesign(const ExportKind& kind, const ExportSettings& settings, const VNKContent& content) {
+  const auto designed = std::ranges::count_if(content.pages, &VNKPageLook::designed);
+  return kind.read.grounds && !settings.retainLayout && 2 * designed > std::ssize(content.pages);
 }
 
 int exportWritePages(DKDoc* doc, const std::vector<int>& pages, const ExportKind& kind, const ExportSettings& chosen,
                      const std::string& path, VNKProgress& progress, ExportCount& count) {
-  const ExportSettings settings = exportGetEffective(kind, chosen);
-  const VNKReadOptions options = exportGetReadOptions(kind, settings);
+  ExportSettings settings = exportGetEffective(kind, chosen);
+  VNKReadOptions options = exportGetReadOptions(kind, settings);
   if (settings.renderPage) {
     count = {static_cast<int>(pages.size())};
     return exportWritePagePictures(doc, pages, settings, path, progress);
   }
   VNKContent content;
   if (const int error = exportReadContent(doc, pages, options, settings, progress, content)) return error;
+  const bool designed = keepsDesign(kind, settings, content);
+  if (designed) {
+    settings.retainLayout = 1;
+    options = exportGetReadOptions(kind, settings);
+    if (const int error = exportReadContent(doc, pages, options, settings, progress, content)) return error;
+  }
   count = exportCount(pages, content, kind);
+  count.keepsDesign = designed;
   if (content.items.empty() && count.scans > 0 && !options.layout && !kind.IsFolder())
     return vnkErrorSet(VNK_NOT_AVAILABLE,
                        "These pages are pictures without text, so there is nothing to export. Document > Recognise "

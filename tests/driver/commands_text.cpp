@@ -11,6 +11,7 @@
 #include "corvan2/doc/recognise/showscanned.h"
 #include "corvan2/doc/replace/deletetext.h"
 #include "corvan2/doc/replace/vnkreplace.h"
+#include "corvan2/flow/begunline.h"
 #include "corvan2/flow/frames/beginedit.h"
 #include "corvan2/flow/newrows.h"
 #include "corvan2/flow/rows/emptycell.h"
@@ -246,6 +247,7 @@ class TableTyping {
   bool Take(ichar key, int& error) {
     DKPage* page = empty_ ? page_ : caret_.story->galleys.front().page;
     if (key == u'\t' && !empty_ && vnkIsInNewRow(caret_)) return false;
+    if (key == u'\t' && !empty_ && line_.IsRow(caret_) && (error = makeRow())) return true;
     if (key == u'\t') {
       const Point at = empty_ ? Point{empty_->room.left + 1, empty_->room.top - empty_->letters.size.value_or(0)}
                               : vnkGetCaretPlace(caret_);
@@ -259,16 +261,25 @@ class TableTyping {
     return error = enterMade(vnkEndTableRow(caret_, made_)), true;
   }
   bool IsInEmptyCell() const { return empty_.has_value(); }
+  void BeginLine() { line_.Begin(caret_); }
 
  private:
   int enterMade(int error) { return error ? error : enter(made_.GetCell(0)); }
+
+  int makeRow() {
+    istr words;
+    int error = enterMade(line_.MakeRow(caret_, made_, words));
+    for (const ichar letter : words)
+      if (!error) error = empty_ ? begin(letter) : typeKey(caret_, letter);
+    return error;
+  }
 
   int enter(const VNKCellArea& cell) {
     page_ = cell.page;
     DKTLSelection end;
     empty_ = vnkEnterCell(cell, end);
     if (end.story) caret_ = end;
-    return 0;
+    return empty_ || end.story ? 0 : vnkErrorSet(VNK_DOES_NOT_EXIST, "The row that was made isn't there any more");
   }
 
   int begin(ichar key) {
@@ -285,6 +296,7 @@ class TableTyping {
   DKPage* page_ = nullptr;
   std::optional<VNKEmptyCell> empty_;  ///< of that page, where the caret stands if there is no text yet
   VNKNewRow made_;
+  VNKBegunLine line_;
 };
 
 // Return and Tab go on in rows of lists, as in the window.
@@ -340,7 +352,10 @@ int type(DKDoc* doc, const Options& options, const Words& words) {
     if (inTable && !table.IsInEmptyCell()) renew(caret, page, at);
     if (!caret.story) return vnkErrorSet(VNK_DOES_NOT_EXIST, "The text that was typed isn't there any more");
     int error = 0;
-    if (!table.Take(key, error)) error = typeInRow(caret, key);
+    if (!table.Take(key, error)) {
+      error = typeInRow(caret, key);
+      if (key == u'\n') table.BeginLine();
+    }
     if (error) return error;
     if (table.IsInEmptyCell()) continue;  // it has no text yet
     page = caret.story->galleys[caret.story->lines[dkTLLineOf(*caret.story, caret.caret())].galley].page;

@@ -9,6 +9,7 @@
 #include "global/vnkprogress.h"
 #include "global/vnkzip.h"
 #include "talvek3/writers/docxstyles.h"
+#include "talvek3/writers/exportkinds.h"
 #include "tests/support/tempfolder.h"
 #include "tests/talvek3/textitem.h"
 #include "tests/visual/editedpage.h"
@@ -36,18 +37,22 @@ int write(const VNKContent& content, const std::string& path, VNKProgress& progr
   return exportWriteDocx(doc, content, {}, path, progress);
 }
 
-std::string partOf(const VNKContent& content, const char* name, DKDoc* doc = nullptr) {
-  const TempFolder folder;
-  VNKProgress progress;
-  EXPECT_EQ(write(content, folder.file("out.docx"), progress, doc), 0);
+std::string readPart(const std::string& path, const char* name) {
   std::shared_ptr<VNKSource> source;
   VNKZipReader reader;
   std::string part;
-  EXPECT_EQ(VNKSource::Open(folder.file("out.docx"), source), 0);
+  EXPECT_EQ(VNKSource::Open(path, source), 0);
   EXPECT_EQ(reader.Open(source), 0);
   const VNKZipEntry* entry = reader.Find(name);
   EXPECT_EQ(entry ? reader.Read(*entry, part) : 0, 0);
   return part;
+}
+
+std::string partOf(const VNKContent& content, const char* name, DKDoc* doc = nullptr) {
+  const TempFolder folder;
+  VNKProgress progress;
+  EXPECT_EQ(write(content, folder.file("out.docx"), progress, doc), 0);
+  return readPart(folder.file("out.docx"), name);
 }
 
 std::size_t countOf(const std::string& xml, std::string_view part) {
@@ -273,7 +278,9 @@ TEST(Docx, TheFirstPageMayHaveItsOwnHeader) {
 }
 
 TEST(Docx, FootersStandWhereTheyDidButLeaveTheTextItsRoom) {
-  constexpr struct { double top, bottom, place; } kCases[] = {{30, 20, 20}, {60, 20, 5}, {8, -2, 0}};
+  constexpr struct {
+    double top, bottom, place;
+  } kCases[] = {{30, 20, 20}, {60, 20, 5}, {8, -2, 0}};
   for (const auto& [top, bottom, place] : kCases) {
     VNKContent content = contentOf({text(u"Apples are red.")});
     content.pages = {{0, 300, 400, 50, 50, 50, 60}};
@@ -429,4 +436,22 @@ TEST(Docx, TitlesStayOnTheirLineInWiderFonts) {
   };
   EXPECT_EQ(narrowed(20), 0U) << "there is room";
   EXPECT_EQ(narrowed(40), 1U);
+}
+
+// A poster in Word is there to have its words changed, not to be set anew.
+TEST(Docx, DesignedPagesKeepTheirPlaces) {
+  const auto hasBoxes = [](const std::string& ground) {
+    const EditedPage page(PdfBuilder::Page(ground + "BT /F 10 Tf 20 60 Td (Come and see us) Tj ET",
+                                           "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>"));
+    const TempFolder folder;
+    VNKProgress progress;
+    ExportCount count;
+    const std::string path = folder.file("out.docx");
+    EXPECT_EQ(exportWritePages(page.doc(), {0}, *exportFindKind("docx"), {}, path, progress, count), 0);
+    const std::string text = readPart(path, "word/document.xml");
+    EXPECT_EQ(countOf(text, "Come and see us"), 1U);
+    return text.find("<w:txbxContent>") != std::string::npos;
+  };
+  EXPECT_TRUE(hasBoxes("0 0 0.4 rg 0 0 1000 1000 re f 1 g "));
+  EXPECT_FALSE(hasBoxes(""));
 }

@@ -29,6 +29,7 @@
 #include "corvan2/doc/content/contentparas.h"
 #include "corvan2/doc/content/contentpictures.h"
 #include "corvan2/doc/content/contentrules.h"
+#include "corvan2/doc/content/designedpages.h"
 #include "corvan2/doc/content/filledlines.h"
 #include "corvan2/doc/content/formlines.h"
 #include "corvan2/doc/content/iconpictures.h"
@@ -217,6 +218,7 @@ class ContentReader {
     vnkContentBoxTexts(items_.grounds, content_);
     vnkContentPlaceSideColumns(items_.sides, content_);
     vnkItemsTakeBackdrops(items_);
+    vnkContentFindDesigned(content_);
     if (options_.shortLines) vnkContentJoinShortLines(content_);
     if (options_.darkLetters) vnkContentDarkenLetters(content_);
   }

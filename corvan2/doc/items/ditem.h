@@ -168,6 +168,7 @@ struct VNKPageLook {
   double left = 0, right = 0, top = 0, bottom = 0;  ///< margins
   int number = 1;                                   ///< that header and footer show
   char numbers = 'D';                               ///< how they write it, as DKPageLabel::style
+  bool designed = false;                            ///< text that flows loses much of it
 };
 
 struct VNKContent {

@@ -91,7 +91,7 @@ bool isList(const std::vector<DKTLStory*>& cells, const Row& row) {
     numbers += vnkHasDigit(text);
     begins.push_back({each->lines.front().y, vnkHasDigit(text)});
     labels += text.ends_with(u':');
-    lines += other.back()->lines.size() <= other.back()->paras.size();
+    lines += other.back()->lines.size() == 1;
     prices += isValue(other.back());
   }
   const double most = kMost * static_cast<double>(rows);

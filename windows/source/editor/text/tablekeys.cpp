@@ -21,6 +21,10 @@ bool TableKeys::GoOn(bool back) {
   // Behind a blank that ends a line the caret may stand in the next cell.
   const DKTLSelection* caret = editor_.GetSelection();
   if (caret && !back && vnkIsInNewRow(*caret)) return false;
+  if (caret && !back && line_.IsRow(*caret)) {
+    if (!makeRowOfLine()) return true;
+    caret = editor_.GetSelection();
+  }
   const Point at = caret ? vnkGetCaretPlace(*caret) : editor_.GetMark().at;
   const std::optional<VNKTableWay> way = vnkFindTableWay(page, at, back, made_);
   if (!way) return false;
@@ -29,6 +33,19 @@ bool TableKeys::GoOn(bool back) {
   else if (!back)
     addBelow(page, at);
   return true;
+}
+
+void TableKeys::BeginLine() {
+  if (const DKTLSelection* caret = editor_.GetSelection()) line_.Begin(*caret);
+}
+
+bool TableKeys::makeRowOfLine() {
+  istr words;
+  const auto make = [&, at = *editor_.GetSelection()] { return line_.MakeRow(at, made_, words); };
+  if (!frame_.GetActiveDocument().Edit(kStep, DK_PERM_MODIFY, kChange, make, kNoRoom)) return false;
+  enter(made_.GetCell(0));
+  editor_.Type(QString::fromStdU16String(words));
+  return editor_.GetSelection() != nullptr;
 }
 
 void TableKeys::addBelow(DKPage* page, Point at) {

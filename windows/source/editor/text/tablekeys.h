@@ -1,6 +1,7 @@
 // Tab and Return in tables that lines part: from cell to cell, and a row more, as in word processors.
 #pragma once
 
+#include "corvan2/flow/begunline.h"
 #include "corvan2/flow/newrows.h"
 
 class CMainFrame;
@@ -18,12 +19,16 @@ class TableKeys {
   /// Return in an empty cell: behind the last one of a row the next row begins, the others stay as they are. False
   /// outside of tables.
   bool EndEmptyCell();
+  /// Return has begun a line more of a text. Tab behind its words makes them a row.
+  void BeginLine();
 
  private:
+  bool makeRowOfLine();
   void addBelow(DKPage* page, Point at);
   void enter(const VNKCellArea& cell);
 
   CMainFrame& frame_;
   TextEditor& editor_;
   VNKNewRow made_;
+  VNKBegunLine line_;
 };

@@ -102,8 +102,10 @@ bool TextEditor::OnKey(QKeyEvent& event) {
     case Qt::Key_Return:
       if (event.modifiers() & Qt::ShiftModifier)
         Type(QString(QChar::LineSeparator));
-      else if (!tableKeys_.EndRow() && !goOnInList(vnkFindNewRow(selection_)))
+      else if (!tableKeys_.EndRow() && !goOnInList(vnkFindNewRow(selection_))) {
         Type(QStringLiteral("\n"));
+        tableKeys_.BeginLine();
+      }
       EndRun();
       return true;
     case Qt::Key_Tab:

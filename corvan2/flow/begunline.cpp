@@ -1,0 +1,57 @@
+#include "corvan2/flow/begunline.h"
+
+#include "corvan2/flow/newrows.h"
+#include "corvan2/flow/rows/listrows.h"
+#include "corvan2/flow/rows/ownrow.h"
+#include "corvan2/flow/stories.h"
+#include "corvan2/page/readpage.h"
+#include "dkd/edit/dktledit.h"
+
+namespace {
+
+struct Line {
+  std::uint32_t first, end;  // of its words
+  istr above;
+};
+
+// None in the first paragraph.
+std::optional<Line> findLine(const DKTLSelection& caret) {
+  const DKTLStory& story = *caret.story;
+  const std::uint32_t para = dkTLParaOf(story, caret.last);
+  if (para == 0) return {};
+  const std::uint32_t first = dkTLParaStart(story, para), above = dkTLParaStart(story, para - 1);
+  std::uint32_t end = story.paras[para].end - 1;
+  while (end > caret.last && story.chars[end - 1].flags & (DKTL_BLANK | DKTL_GAP)) --end;
+  return Line{first, end, dkTLGetStr(story, above, first - 1)};
+}
+
+DKTLSelection endOfAbove(const DKTLSelection& caret, const Line& line) {
+  return {caret.story, line.first - 1, line.first - 1};
+}
+
+}  // namespace
+
+void VNKBegunLine::Begin(const DKTLSelection& caret) {
+  const std::optional<Line> line = findLine(caret);
+  page_ = line && !line->above.empty() ? caret.story->galleys.front().page : nullptr;
+  above_ = line ? line->above : istr();
+}
+
+bool VNKBegunLine::IsRow(const DKTLSelection& caret) const {
+  if (!page_ || !caret.empty() || caret.story->galleys.front().page != page_) return false;
+  const std::optional<Line> line = findLine(caret);
+  if (!line || line->above != above_ || caret.last != line->end || line->first == line->end) return false;
+  const Point at = vnkGetCaretPlace(endOfAbove(caret, *line));
+  const std::optional<VNKOwnRow> row = vnkPageFindOwnRow(*vnkPageRead(caret.story->galleys.front().page), at);
+  return row && row->rows > 1 && vnkPageTakesRow(caret.story->galleys.front().page, *row);
+}
+
+int VNKBegunLine::MakeRow(const DKTLSelection& caret, VNKNewRow& made, istr& words) {
+  const std::optional<Line> line = findLine(caret);
+  words = dkTLGetStr(*caret.story, line->first, line->end);
+  page_ = nullptr;
+  DKTLSelection range{caret.story, line->first - 1, line->end};
+  const auto take = [&range](DKTLStory&) { return dkTLSelectionDelete(range); };
+  if (const int error = vnkChangeStory(*caret.story, take)) return error;
+  return vnkPageAddRow(range.story->galleys.front().page, vnkGetCaretPlace(range), made);
+}

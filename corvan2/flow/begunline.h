@@ -1,0 +1,23 @@
+// A line that Return has begun below a text of a row: more of that text, until Tab behind its words says that they
+// begin the next row.
+#pragma once
+
+#include "dkd/edit/dksel.h"
+#include "global/ichar.h"
+
+struct DKPage;
+struct VNKNewRow;
+
+class VNKBegunLine {
+ public:
+  /// Right behind Return.
+  void Begin(const DKTLSelection& caret);
+  /// Whether the caret stands behind the words there, and a row may be made of them.
+  bool IsRow(const DKTLSelection& caret) const;
+  /// Takes the words out, and makes an empty row that begins with them. Returns 0 or an error code.
+  int MakeRow(const DKTLSelection& caret, VNKNewRow& made, istr& words);
+
+ private:
+  const DKPage* page_ = nullptr;  ///< none begun
+  istr above_;                    ///< the text that it stands below
+};

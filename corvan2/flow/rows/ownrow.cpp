@@ -1,0 +1,236 @@
+#include "corvan2/flow/rows/ownrow.h"
+
+#include <algorithm>
+#include <cmath>
+#include <iterator>
+
+#include "corvan2/page/basics/alike.h"
+#include "corvan2/page/basics/listsbeside.h"
+#include "corvan2/page/basics/rules.h"
+#include "corvan2/page/basics/textbands.h"
+#include "corvan2/page/basics/vnkpage.h"
+
+namespace {
+
+using Pieces = std::vector<VNKPiece>;
+
+struct Line {
+  double base = 0;
+  Pieces pieces;  // from left to right
+};
+
+// All of a page, from top to bottom.
+std::vector<Line> findLines(const VNKPage& page, std::uint16_t turn) {
+  constexpr double kBlank = 0.55;  // ems
+  std::vector<const VNKWord*> words;
+  for (const VNKWord& word : page.words)
+    if (word.turn == turn && !word.blank && word.size > 0 && !word.countsLines) words.push_back(&word);
+  Pieces pieces;
+  for (const VNKBand& band : vnkFindBands(page, words, kBlank))
+    std::ranges::copy_if(band.pieces, std::back_inserter(pieces), [](const VNKPiece& piece) { return !piece.rule; });
+  std::ranges::stable_sort(pieces, std::ranges::greater(), &VNKPiece::base);
+  std::vector<Line> lines;
+  for (const VNKPiece& piece : pieces) {
+    if (lines.empty() || !vnkIsInRow(lines.back().base, piece.base, piece.size)) lines.push_back({piece.base, {}});
+    lines.back().pieces.push_back(piece);
+  }
+  for (Line& line : lines) std::ranges::sort(line.pieces, {}, &VNKPiece::left);
+  return lines;
+}
+
+// The part of a line that belongs to one list.
+class OwnList {
+ public:
+  OwnList(const VNKPage& page, std::uint16_t turn, const std::vector<Line>& lines, std::size_t own, double x)
+      : lists_(page, turn), rules_(vnkPageFindRules(page.page)), base_(lines[own].base) {
+    const Pieces& all = lines[own].pieces;
+    const auto next = std::ranges::find_if(all, [x](const VNKPiece& piece) { return piece.right > x - 1; });
+    const auto at = next == all.end() ? std::prev(all.end()) : next;
+    auto first = at, end = std::next(at);
+    while (first != all.begin() && !isParted(all, std::prev(first), first)) --first;
+    while (end != all.end() && !isParted(all, std::prev(end), end)) ++end;
+    if (first != all.begin()) left_ = std::prev(first)->right;
+    if (end != all.end()) right_ = end->left;
+  }
+
+  bool IsRuled(const Pieces& own) const {
+    return std::ranges::adjacent_find(own, [this](const VNKPiece& a, const VNKPiece& b) {
+             return vnkRulesPart(rules_, base_, a.right, b.left);
+           }) != own.end();
+  }
+  Pieces Keep(const Line& line) const {
+    Pieces own;
+    std::ranges::copy_if(line.pieces, std::back_inserter(own), [this](const VNKPiece& piece) {
+      const double middle = (piece.left + piece.right) / 2;
+      return middle > left_ && middle < right_;
+    });
+    return own;
+  }
+  double left() const { return left_; }
+  double right() const { return right_; }
+
+ private:
+  // Lists beside each other have labels and values each, and something parts them; else all columns of a table are.
+  bool isParted(const Pieces& all, Pieces::const_iterator a, Pieces::const_iterator b) const {
+    if (lists_.Find({a->left, base_}) != lists_.Find({b->left, base_})) return true;
+    if (b->number || !a->number) return false;
+    const auto before = b - all.begin(), behind = all.end() - b;
+    if (before < 2 || behind < 2) return false;
+    return (before == 2 && behind == 2) || vnkRulesPart(rules_, base_, a->right, b->left);
+  }
+
+  const VNKListsBeside lists_;
+  const std::vector<Rect> rules_;
+  double base_, left_ = -HUGE_VAL, right_ = HUGE_VAL;
+};
+
+// A blank or two may be as wide as the white between narrow columns: there other lines part as well.
+void joinBlanks(const VNKPage& page, const std::vector<Line>& lines, Pieces& own) {
+  constexpr double kWide = 1.2;  // ems
+  for (std::size_t i = 1; i < own.size();) {
+    const double begin = own[i].left, end = own[i - 1].right;
+    const auto parts = [&](const Line& line) {
+      const auto& all = line.pieces;
+      return line.base != own[i].base && std::adjacent_find(all.begin(), all.end(), [&](const auto& a, const auto& b) {
+                                           return vnkIsNear(b.left, begin) || vnkIsNear(a.right, end);
+                                         }) != all.end();
+    };
+    const auto follows = [&](const VNKWord& word) {
+      return word.follows && vnkIsExactly(word.left, begin) && vnkIsNear(word.base, own[i].base);
+    };
+    if (begin - end > kWide * own[i].size ||
+        (std::ranges::none_of(page.words, follows) && std::ranges::any_of(lines, parts))) {
+      ++i;
+      continue;
+    }
+    own[i - 1].right = own[i].right;
+    own[i - 1].number &= own[i].number;
+    own.erase(own.begin() + static_cast<std::ptrdiff_t>(i));
+  }
+}
+
+bool standsBelow(const VNKRowPlace& place, const VNKPiece& piece) {
+  return vnkIsNear(place.left, piece.left) || vnkIsNear(place.right, piece.right) ||
+         vnkIsNear(place.left + place.right, piece.left + piece.right);
+}
+
+// How texts below each other show where a new one is to stand.
+class Column {
+ public:
+  explicit Column(const VNKRowPlace& own) : own_(own), left_(own.left), right_(own.right) {}
+
+  void Add(const VNKPiece& piece) {
+    begins_ += vnkIsNear(piece.left, own_.left);
+    ends_ += vnkIsNear(piece.right, own_.right);
+    middles_ += vnkIsNear(piece.left + piece.right, own_.left + own_.right);
+    left_ = std::min(left_, piece.left);
+    right_ = std::max(right_, piece.right);
+  }
+  DKTLAlign GetAlign() const {
+    if (begins_ == ends_ && begins_ >= middles_) return own_.number ? DKTLAlign::Right : DKTLAlign::Left;
+    if (middles_ > std::max(begins_, ends_)) return DKTLAlign::Centre;
+    return begins_ > ends_ ? DKTLAlign::Left : DKTLAlign::Right;
+  }
+  double left() const { return left_; }
+  double right() const { return right_; }
+
+ private:
+  const VNKRowPlace& own_;
+  double left_, right_;
+  int begins_ = 0, ends_ = 0, middles_ = 0;
+};
+
+}  // namespace
+
+int VNKOwnRow::Find(double x) const {
+  const auto found = std::ranges::find_if(places, [x](const VNKRowPlace& place) { return x < place.to; });
+  return found == places.end() ? -1 : static_cast<int>(found - places.begin());
+}
+
+std::optional<VNKOwnRow> vnkPageFindOwnRow(const VNKPage& page, Point at) {
+  constexpr double kFar = 5;     // ems of white that end a list
+  constexpr double kBeside = 2;  // ems above and below it
+  constexpr int kOthers = 3;     // lines of another kind that do
+  const auto upright = std::ranges::find_if(page.turns, dkMatrixIsIdentity);
+  if (upright == page.turns.end()) return {};
+  const auto turn = static_cast<std::uint16_t>(upright - page.turns.begin());
+  const std::vector<Line> lines = findLines(page, turn);
+  const auto distanceOf = [at](const Line& line) {  // texts of other lists may stand a little higher or lower
+    constexpr double kMiddle = 0.3;                 // ems above the baseline
+    double least = HUGE_VAL;
+    for (const VNKPiece& piece : line.pieces)
+      least = std::min(least, std::max({std::fabs(piece.base + kMiddle * piece.size - at.y), piece.left - at.x,
+                                        at.x - piece.right}));
+    return least;
+  };
+  const auto nearest = std::ranges::min_element(lines, {}, distanceOf);
+  if (nearest == lines.end()) return {};
+  const auto own = static_cast<std::size_t>(nearest - lines.begin());
+  const OwnList list(page, turn, lines, own, at.x);
+
+  VNKOwnRow row;
+  Pieces texts = list.Keep(*nearest);
+  joinBlanks(page, lines, texts);
+  row.ruled = list.IsRuled(texts);
+  for (const VNKPiece& piece : texts) {
+    row.places.push_back({piece.left, piece.right, 0, 0, {}, piece.number});
+    row.size = std::max(row.size, piece.size);
+  }
+  if (row.places.size() < 2) return {};
+  row.base = texts.back().base;
+  row.numbers = row.places.back().number;
+  row.list = {row.base + row.size, row.places.front().left, row.base, row.places.back().right};
+
+  std::vector<Column> columns(row.places.begin(), row.places.end());
+  const auto look = [&](int step) {
+    int others = 0;
+    double last = row.base;
+    for (std::size_t i = own + static_cast<std::size_t>(step); i < lines.size(); i += static_cast<std::size_t>(step)) {
+      const Pieces pieces = list.Keep(lines[i]);
+      if (pieces.empty()) continue;
+      if (std::fabs(lines[i].base - last) > kFar * row.size || others == kOthers) break;
+      last = lines[i].base;
+      std::vector<const VNKPiece*> below;
+      for (const VNKRowPlace& place : row.places) {
+        const auto piece = std::ranges::find_if(pieces, [&](const VNKPiece& each) { return standsBelow(place, each); });
+        below.push_back(piece == pieces.end() ? nullptr : &*piece);
+      }
+      const auto missing = std::ranges::count(below, nullptr);
+      if (!below.back() || std::ssize(below) - missing < 2) {
+        ++others;
+        continue;
+      }
+      others = 0;
+      for (std::size_t place = 0; place < below.size(); ++place)
+        if (const VNKPiece* piece = below[place]) {
+          columns[place].Add(*piece);
+          row.list = rectUnion(row.list, {last + row.size, piece->left, last, piece->right});
+        }
+      const double away = std::fabs(row.base - below.back()->base);
+      row.pitch = row.rows == 1 ? away : std::min(row.pitch, away);
+      ++row.rows;
+      row.numbers += below.back()->number;
+    }
+  };
+  look(-1);
+  look(1);
+  // Beside the list: what stands there, else the edges of all texts.
+  double left = list.left(), right = list.right(), first = HUGE_VAL, last = -HUGE_VAL;
+  for (const Line& line : lines)
+    for (const VNKPiece& piece : line.pieces) {
+      first = std::min(first, piece.left);
+      last = std::max(last, piece.right);
+      if (std::fabs(line.base - row.base) > kBeside * row.size) continue;
+      if (piece.right < columns.front().left()) left = std::max(left, piece.right);
+      if (piece.left > columns.back().right()) right = std::min(right, piece.left);
+    }
+  for (std::size_t i = 0; i < row.places.size(); ++i) {
+    VNKRowPlace& place = row.places[i];
+    place.align = columns[i].GetAlign();
+    place.from = i == 0 ? std::max(left, first) : columns[i - 1].right();
+    place.to = i + 1 < row.places.size() ? columns[i + 1].left() : std::min(right, last);
+    if (place.from > place.left) place.from = i == 0 ? place.left : row.places[i - 1].right;
+    if (place.to < place.right) place.to = i + 1 < row.places.size() ? row.places[i + 1].left : place.right;
+  }
+  return row;
+}

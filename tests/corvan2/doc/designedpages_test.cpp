@@ -1,0 +1,48 @@
+// Which pages lose too much when their text flows.
+
+#include "corvan2/doc/content/designedpages.h"
+#include "tests/corvan2/readcontents.h"
+
+TEST(DesignedPages, LoseTheDarkBehindWhiteLetters) {
+  const auto lines = [](int count, int size) {
+    std::string text = "BT /F " + std::to_string(size) + " Tf " + std::to_string(size + 1) + " TL 30 170 Td ";
+    for (int i = 0; i < count; ++i) text += "(We open at nine and close at six, and on Sundays we) Tj T* ";
+    return text + "ET ";
+  };
+  const std::string foot = "0.2 g 0 0 300 30 re f 1 g BT /F 8 Tf 30 12 Td (www.shop.example) Tj ET 0 g ";
+  struct Case {
+    const char* what;
+    std::string page;
+    bool designed;
+  };
+  const Case cases[] = {
+      {"black on white", lines(3, 8), false},
+      {"white on a dark page", "0.1 0.2 0.2 rg 0 0 300 200 re f 1 g " + lines(3, 8), true},
+      {"white in a dark foot", foot + lines(3, 8), true},
+      {"the same with much to read", foot + lines(60, 1), false},
+  };
+  for (const Case& each : cases) {
+    const VNKContent content = readPages({each.page}, {.sides = true, .grounds = true});
+    ASSERT_EQ(content.pages.size(), 1U);
+    EXPECT_EQ(content.pages[0].designed, each.designed) << each.what;
+  }
+}
+
+TEST(DesignedPages, AreTornWhereTextsStandHigherThanThoseBefore) {
+  const auto isDesigned = [](const std::vector<Rect>& boxes, int columns = 1) {
+    VNKContent content;
+    content.styles.resize(1);
+    content.pages = {{.page = 0, .width = 300, .height = 200}};
+    for (int number = 0; const Rect& box : boxes) {
+      DItem item{.box = box, .column = {columns, columns > 1 ? number++ : 0}};
+      item.what.emplace<ParaInfo>().runs = {{.text = u"Some words"}};
+      content.items.push_back(std::move(item));
+    }
+    vnkContentFindDesigned(content);
+    return content.pages[0].designed;
+  };
+  const Rect left{180, 20, 60, 140}, right{180, 160, 60, 280}, below{50, 20, 30, 280};
+  EXPECT_FALSE(isDesigned({left, below}));
+  EXPECT_TRUE(isDesigned({left, right, below})) << "cards beside each other";
+  EXPECT_FALSE(isDesigned({left, right}, 2)) << "columns of running text";
+}

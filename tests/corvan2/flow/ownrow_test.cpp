@@ -1,0 +1,122 @@
+// A new row stands in the places of the row where Return was pressed, whatever table the page was taken for.
+#include "corvan2/flow/rows/ownrow.h"
+
+#include "corvan2/flow/begunline.h"
+#include "corvan2/flow/newrows.h"
+#include "corvan2/flow/textboxes.h"
+#include "corvan2/page/readpage.h"
+#include "dkd/font/dkfontlookup.h"
+#include "tests/corvan2/flowingpages.h"
+
+namespace {
+
+using Texts = std::vector<std::tuple<int, int, const char*>>;
+
+PdfBuilder pageOf(const Texts& texts, const std::string& drawn = "") {
+  std::string content = drawn + " BT /F 9 Tf ";
+  for (const auto& [x, y, text] : texts)
+    content += "1 0 0 1 " + std::to_string(x) + " " + std::to_string(y) + " Tm (" + text + ") Tj ";
+  return letterPage(content + "ET");
+}
+
+// Labels with their amounts, in two halves of a box with a line between them.
+Texts payslip() {
+  return {{60, 700, "Payments"}, {310, 700, "Deductions"}, {60, 680, "Salary"},
+          {246, 680, "2150.00"}, {310, 680, "Tax"},        {511, 680, "239.60"},
+          {60, 664, "Overtime"}, {256, 664, "96.00"},      {310, 664, "Insure"},
+          {516, 664, "95.84"},   {60, 648, "Travel"},      {256, 648, "45.00"},
+          {310, 648, "Pension"}, {511, 648, "107.50"},     {60, 610, "Net pay for September"}};
+}
+constexpr char kHalves[] = "0.5 w 50 630 m 50 715 l 290 630 m 290 715 l 550 630 m 550 715 l 50 630 m 550 630 l S";
+
+// Types a text into a cell of a new row, and gives the place of its end.
+double typeInto(const EditedPage& edited, const VNKNewRow& made, std::size_t column, istrview text) {
+  DKTLSelection at;
+  const std::optional<VNKEmptyCell> cell = vnkEnterCell(made.GetCell(column), at);
+  if (!cell) return 0;
+  DKFont* font = dkDocGetDefaultFont(edited.doc());
+  EXPECT_EQ(vnkPageNewTextBox(edited.page(), cell->room, font, 9, text, at), 0);
+  EXPECT_EQ(vnkBeginInCell(*cell, at), 0);
+  const DKTLLine& line = at.story->lines.front();
+  return line.x + line.width;
+}
+
+}  // namespace
+
+TEST(OwnRow, EndsWhereTheNextListBegins) {
+  const EditedPage edited(pageOf(payslip(), kHalves));
+  const struct {
+    istrview behind;
+    double begin, end;  // of what stands above the new row
+  } kCases[] = {{u"45.00", 60, 278.5}, {u"107.50", 310, 538.5}};
+  for (const auto& [behind, begin, end] : kCases) {
+    const Point at = vnkGetCaretPlace(placeBehind(edited.page(), behind));
+    const std::optional<VNKOwnRow> row = vnkPageFindOwnRow(*vnkPageRead(edited.page()), at);
+    ASSERT_TRUE(row);
+    ASSERT_EQ(row->places.size(), 2U);
+    EXPECT_EQ(row->rows, 3);
+    EXPECT_NEAR(row->places[0].left, begin, 1);
+    EXPECT_EQ(row->places[0].align, DKTLAlign::Left);
+    EXPECT_NEAR(row->places[1].right, end, 1);
+    EXPECT_EQ(row->places[1].align, DKTLAlign::Right);
+  }
+}
+
+TEST(OwnRow, AmountsEndBelowThoseAbove) {
+  const EditedPage edited(pageOf(payslip(), kHalves));
+  const DKTLSelection caret = placeBehind(edited.page(), u"107.50");
+  ASSERT_TRUE(vnkEndsTableRow(caret));
+  VNKNewRow made;
+  ASSERT_EQ(vnkEndTableRow(caret, made), 0);
+  EXPECT_NEAR(typeInto(edited, made, 1, u"8.00"), 538.5, 1);
+  typeInto(edited, made, 0, u"Loan");
+  EXPECT_EQ(placeOf(edited.page(), u"Loan"), "310 629");
+  EXPECT_EQ(placeOf(edited.page(), u"Net pay"), "60 591");
+}
+
+// In labels with their values Return makes a line more of the value, until Tab follows.
+TEST(OwnRow, TabMakesARowOfABegunLine) {
+  const EditedPage edited(pageOf({{360, 720, "Your contact:"},
+                                  {470, 720, "Sarah Lind"},
+                                  {360, 708, "Our ref.:"},
+                                  {470, 708, "SL/4471"},
+                                  {360, 696, "Your letter:"},
+                                  {470, 696, "3 March 2026"},
+                                  {360, 684, "Date:"},
+                                  {470, 684, "11 March 2026"},
+                                  {60, 640, "Your shop insurance: renewal on 1 April 2026"}}));
+  DKTLSelection caret = placeBehind(edited.page(), u"4471");
+  ASSERT_FALSE(vnkEndsTableRow(caret));
+  VNKBegunLine line;
+  const auto type = [&caret](istrview text) {
+    return vnkChangeStory(*caret.story, [&](DKTLStory&) { return dkTLInsertText(caret, text); });
+  };
+  ASSERT_EQ(type(u"\n"), 0);
+  line.Begin(caret);
+  EXPECT_FALSE(line.IsRow(caret)) << "it has no words";
+  ASSERT_EQ(type(u"Policy:"), 0);
+  ASSERT_TRUE(line.IsRow(caret));
+  VNKNewRow made;
+  istr words;
+  ASSERT_EQ(line.MakeRow(caret, made, words), 0);
+  EXPECT_EQ(istrtoUTF8(words), "Policy:");
+  typeInto(edited, made, 0, words);
+  typeInto(edited, made, 1, u"SM-9");
+  EXPECT_EQ(placeOf(edited.page(), u"Policy"), "360 693");
+  EXPECT_EQ(placeOf(edited.page(), u"SM-9"), "470 693");
+  EXPECT_EQ(placeOf(edited.page(), u"Your letter"), "360 681");
+  EXPECT_FALSE(line.IsRow(placeBehind(edited.page(), u"Date:"))) << "nobody has begun that";
+}
+
+// Names with more below them are no rows of one line, and a line more belongs to them.
+TEST(OwnRow, ACellOfSeveralLinesGetsAnotherOne) {
+  Texts texts;
+  int y = 700;
+  for (const char* time : {"09:00", "11:00", "16:00", "18:00"}) {
+    texts.insert(texts.end(), {{60, y, time}, {120, y, "Yoga"}, {260, y, "Dance"}});
+    texts.insert(texts.end(), {{120, y - 11, "Room one"}, {260, y - 11, "Hall"}});
+    y -= 32;
+  }
+  const EditedPage edited(pageOf(texts));
+  EXPECT_FALSE(vnkEndsTableRow(placeBehind(edited.page(), u"Hall")));
+}
