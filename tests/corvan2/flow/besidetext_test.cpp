@@ -1,4 +1,6 @@
 // What stands beside an edited text and is no row with it keeps its shape.
+#include "corvan2/page/basics/listsbeside.h"
+#include "corvan2/page/readpage.h"
 #include "tests/corvan2/flowingpages.h"
 
 namespace {
@@ -287,19 +289,20 @@ TEST(BesideText, ItEndsBeforeTheBulletsOfTheNextList) {
   Typed(edited, u"weddings").Type(u" in summer, but please ask us for more of that before you come");
   const DKTLSelection at = placeBehind(edited.page(), u"weddings");
   ASSERT_GT(at.story->lines.size(), 1U);
-  for (const DKTLLine& line : at.story->lines) EXPECT_LT(line.x + line.width, 318);
+  EXPECT_LT(at.story->galleys.front().box.right, 318);
 }
 
-// The new line reaches farther than the prices.
+// One note reaches farther than the prices.
 TEST(BesideText, ALongerNoteMovesNoDishOfTheOtherList) {
   const std::vector<std::vector<std::string>> dishes{
       {"Tomato soup", "with basil and toasted bread", "Roast chicken", "with potatoes from the oven"},
-      {"Smoked trout", "with horseradish cream", "Beef stew", "cooked for six hours in red wine"},
+      {"Smoked trout", "on cucumber, with horseradish cream and our own bread", "Beef stew",
+       "cooked for six hours in red wine"},
       {"Cheese salad", "with walnuts and pears", "Cod in butter", "with spinach and lemon"},
       {"Tagliatelle", "fresh from the market", "Apple tart", "warm, with vanilla ice cream"},
       {"Lasagne", "as our grandmother makes it", "Mousse", "dark, with sea salt"}};
-  std::string content = text(142, 680, 13, 14, {"Starters"}) + text(411, 680, 13, 14, {"Mains"}) +
-                        text(150, 530, 13, 14, {"Pasta"}) + text(405, 530, 13, 14, {"Desserts"}) +
+  std::string content = text(140, 680, 13, 14, {"Starters"}) + text(413, 680, 13, 14, {"Mains"}) +
+                        text(147, 530, 13, 14, {"Pasta"}) + text(404, 530, 13, 14, {"Desserts"}) +
                         rectangle(51, 420, 493, 1) +
                         text(150, 399, 8, 12, {"All prices in euros. Ask us about allergies."});
   for (int i = 0; i < 5; ++i) {
@@ -308,14 +311,15 @@ TEST(BesideText, ALongerNoteMovesNoDishOfTheOtherList) {
     for (const int half : {0, 1}) {
       const int left = 51 + 264 * half;
       const auto at = static_cast<std::size_t>(2 * half);
-      content += text(left, y, 10, 12, {row[at]}) + text(left, y - 13, 8, 11, {row[at + 1]}) +
+      content += text(left, y, 10, 12, {row[at]}) + text(left, y - 13, 9, 11, {row[at + 1]}) +
                  text(left + 205, y, 10, 12, {std::to_string(6 + i + 5 * half) + ".50"});
     }
   }
   const EditedPage edited(letterPage(content));
+  EXPECT_EQ(VNKListsBeside(*vnkPageRead(edited.page()), 0).count(), 2);
   const Ways other(edited, {u"Beef stew", u"cooked", u"Cod in", u"with spinach", u"Desserts", u"Mousse"}),
-      own(edited, {u"Cheese salad", u"with walnuts", u"Lasagne"});
-  Typed(edited, u"horseradish cream").Type(u"; please ask for more of that, because it takes a line more than before");
+      own(edited, {u"Tagliatelle", u"fresh from", u"Lasagne"});
+  Typed(edited, u"walnuts and pears").Type(u"; please ask for more of that, because it takes a line more than before");
   EXPECT_EQ(other.Down(), std::vector<long>(6, 0));
   for (const long way : own.Down()) EXPECT_GT(way, 8);
 }
