@@ -38,9 +38,25 @@ bool haveSameColumns(const DItem& above, const DItem& below, bool all) {
   return vnkIsNear(above.box.left, below.box.left) && std::ranges::equal(a, b, vnkIsNear);
 }
 
-// White alone tells where a cell ends: its lines are one text. `upright` turns the table so that they are read from its
-// top.
-void joinLines(std::vector<DItem>& items, const DKMatrix& upright) {
+// Whether a line of a cell was ended by its author: the next word would have stood there as well. An item of an invoice
+// is described so. `room`: the width of the cell.
+bool endsLine(const DItem& line, const Rect& box, const DItem& next, const Rect& nextBox, double room) {
+  constexpr double kSame = 1.5, kSmaller = 0.9;  // points from edge to edge; a detail in smaller letters
+  constexpr double kClear = 3;                   // lines' heights: white that nobody leaves by chance
+  const auto &para = std::get<ParaInfo>(line.what), &below = std::get<ParaInfo>(next.what);
+  if (para.fromRight || line.turn != 0 || box.height() > kOneLine * para.props.leading) return false;
+  if (std::fabs(box.left - nextBox.left) > kSame && nextBox.height() > kSmaller * box.height()) return false;
+  const istr text = textOf(next);
+  if (text.empty() || vnkIsLower(text[0])) return false;
+  const auto lines = std::max(std::round(nextBox.height() / std::max(below.props.leading, 1.0)), 1.0);
+  const double letter = lines * nextBox.width() / static_cast<double>(text.size());
+  const double word = letter * static_cast<double>(std::min(text.find(u' '), text.size()) + 1);
+  return box.width() + word + kClear * box.height() < room;
+}
+
+// White alone tells where a cell ends: its lines are one text, but for those that their author has ended. `upright`
+// turns the table so that they are read from its top.
+void joinLines(std::vector<DItem>& items, const DKMatrix& upright, double room) {
   const auto boxOf = [&upright](const DItem& item) { return dkRectTransform(item.box, upright); };
   std::ranges::stable_sort(items, std::greater(), [&](const DItem& item) { return boxOf(item).top; });
   std::vector<DItem> joined;
@@ -58,12 +74,29 @@ void joinLines(std::vector<DItem>& items, const DKMatrix& upright) {
       above = &std::get<ParaInfo>(joined.back().what);
       para = &std::get<ParaInfo>(item.what);
     }
+    if (!beside && endsLine(joined.back(), last, item, next, room)) {
+      joined.push_back(std::move(item));
+      continue;
+    }
     above->runs.back().text += u' ';
     std::ranges::move(para->runs, std::back_inserter(above->runs));
     joined.back().box = rectAddRect(joined.back().box, item.box);
     joined.back().targets.insert(joined.back().targets.end(), item.targets.begin(), item.targets.end());
   }
   items = std::move(joined);
+}
+
+// The names of columns break where there is white beside them.
+void joinLinesOfCells(VNKTable& table, const DKMatrix& upright) {
+  const auto isFigure = [](const VNKTableCell& cell) {
+    return std::ranges::any_of(cell.items, [](const DItem& item) { return vnkIsFigure(textOf(item)); });
+  };
+  bool head = true;
+  for (auto& row : table.rows) {
+    head = head && std::ranges::none_of(row, isFigure);
+    for (VNKTableCell& cell : row)
+      joinLines(cell.items, upright, head ? 0 : dkRectTransform(cell.box, upright).width());
+  }
 }
 
 // The lines of names that stand on their side follow each other across the page. False for others.
@@ -431,8 +464,7 @@ VNKTable vnkPageReadTable(const VNKPage& page, const VNKTableArea& area, const V
   } else if (!grid.ruled) {
     constexpr double kMargins = 8;  // points; white behind the text, as all other columns have some
     table.columns.back() += kMargins;
-    for (auto& row : table.rows)
-      for (VNKTableCell& cell : row) joinLines(cell.items, toGrid);
+    joinLinesOfCells(table, toGrid);
   }
   if (!table.placed && grid.ruled)
     for (auto& row : table.rows)

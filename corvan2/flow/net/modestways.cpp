@@ -65,8 +65,9 @@ int VNKModestWays::Bring(const Step& edit, bool given) {
 static bool isOffSheet(const DKTLStory& story) {
   if (!story.flow || story.flow->first.empty()) return false;
   const DKTLGalley& galley = story.galleys.front();
-  const Point begin{galley.box.left, story.flow->first.front().y};
-  return !rectHasPoint(galley.page->cropBox, dkPointTransform(begin, galley.turn));
+  const VNKFlowMark& line = story.flow->first.front();
+  const Rect text{line.y + line.size / 2, galley.box.left, line.y, galley.box.left + line.width};
+  return !rectOverlap(galley.page->cropBox, dkRectTransform(text, galley.turn));
 }
 
 int VNKModestWays::run() {

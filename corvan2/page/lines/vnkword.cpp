@@ -170,11 +170,17 @@ class WordFinder {
   void endWithClip(std::span<VNKWord> words) const {
     constexpr double kOver = 1, kStraight = 0.999;  // points
     Rect seen;
-    if (words.empty() || along_.x < kStraight || text_->layout || !dkVisGetVisibleRect(page_.page, text_, seen) ||
-        seen.right > page_.page->cropBox.right - kOver || text_->bbox.right < seen.right + kOver ||
-        words.front().left > seen.right)
+    if (words.empty() || std::max(std::abs(along_.x), std::abs(along_.y)) < kStraight || text_->layout ||
+        !dkVisGetVisibleRect(page_.page, text_, seen))
       return;
-    const double end = std::max(seen.right - size_, words.front().left);
+    // Where each ends on the text's way: pages may lie on their side.
+    const auto endOf = [this](const Rect& box) {
+      return std::max(upright({box.left, box.bottom}).x, upright({box.right, box.top}).x);
+    };
+    const double right = endOf(seen);
+    if (right > endOf(page_.page->cropBox) - kOver || endOf(text_->bbox) < right + kOver || words.front().left > right)
+      return;
+    const double end = std::max(right - size_, words.front().left);
     for (VNKWord& word : words) {
       word.left = std::min(word.left, end);
       word.right = std::min(word.right, end);

@@ -127,22 +127,41 @@ class HeadGrouper {
     if (isHigh(row)) return false;
     std::vector<VNKGridCell> groups;
     for (const VNKGridCell& cell : grid_.cells) {
-      if (cell.row != static_cast<int>(row) || cell.column == 0) continue;
+      if (cell.row != static_cast<int>(row) || (cell.column == 0 && !rows_[row][0].IsEmpty())) continue;
       const VNKGridCell group = findGroup(cell);
-      if (group.columnSpan > cell.columnSpan) groups.push_back(group);
-    }
-    for (const VNKGridCell& group : groups) {
-      const auto isIn = [&group](const VNKGridCell& cell) {
-        return cell.row == group.row && cell.column >= group.column &&
-               cell.column + cell.columnSpan <= group.column + group.columnSpan;
-      };
-      std::erase_if(grid_.cells, isIn);
-      grid_.cells.push_back(group);
+      if ((group.columnSpan != cell.columnSpan || group.column != cell.column) && !isParted(group))
+        groups.push_back(group);
     }
     if (groups.empty()) return false;
+    for (const VNKGridCell& group : groups) place(group);
     joinBeside(static_cast<int>(row));
     finish();
     return true;
+  }
+  // Whether an upright line runs through a name or beside it.
+  bool isParted(const VNKGridCell& group) const {
+    constexpr double kEdge = 3;  // points from a line to where its columns part
+    const auto column = static_cast<std::size_t>(group.column), row = static_cast<std::size_t>(group.row);
+    const double left = grid_.columns[column] + kEdge,
+                 right = grid_.columns[column + static_cast<std::size_t>(group.columnSpan)] - kEdge,
+                 middle = (grid_.rows[row] + grid_.rows[row + 1]) / 2;
+    return std::ranges::any_of(walls_.upright, [=](const VNKWall& wall) {
+      return wall.at > left && wall.at < right && wall.from < middle && wall.to > middle;
+    });
+  }
+  // What a group leaves of the cells that it takes has no name.
+  void place(const VNKGridCell& group) {
+    const int end = group.column + group.columnSpan;
+    std::vector<VNKGridCell> left;
+    std::erase_if(grid_.cells, [&](const VNKGridCell& cell) {
+      const int cellEnd = cell.column + cell.columnSpan;
+      if (cell.row != group.row || cell.column >= end || cellEnd <= group.column) return false;
+      for (int column = cell.column; column < cellEnd; ++column)
+        if (column < group.column || column >= end) left.push_back({cell.row, column, 1, 1, {}});
+      return true;
+    });
+    grid_.cells.insert(grid_.cells.end(), left.begin(), left.end());
+    grid_.cells.push_back(group);
   }
   // Names of single columns beside those of groups may have their next line as high as the names within these.
   void joinBeside(int row) {
@@ -173,26 +192,20 @@ class HeadGrouper {
       name.bottom = std::min(name.bottom, names[i].bottom);
     }
     if (name.IsEmpty()) return cell;
-    // As far as nothing else stands beside it, and names stand below.
-    std::size_t first = from, end = to;
-    while (first > 1 && names[first - 1].IsEmpty() && !below[first - 1].IsEmpty()) --first;
-    while (end < names.size() && names[end].IsEmpty() && !below[end].IsEmpty()) ++end;
     const auto groupOf = [&cell](std::size_t begin, std::size_t behind) {
       VNKGridCell group = cell;
       group.column = static_cast<int>(begin);
       group.columnSpan = static_cast<int>(behind - begin);
       return group;
     };
+    if (const auto [begin, behind] = findColumnsOfLine(names, below, name); begin < behind)
+      return groupOf(begin, behind);
+    // As far as nothing else stands beside it, and names stand below.
+    std::size_t first = from, end = to;
+    while (first > 1 && names[first - 1].IsEmpty() && !below[first - 1].IsEmpty()) --first;
+    while (end < names.size() && names[end].IsEmpty() && !below[end].IsEmpty()) ++end;
     for (std::size_t i = from; i < to; ++i)
       if (below[i].IsEmpty()) return cell;
-    if (const VNKWall* line = findLine(name, below[from])) {
-      std::size_t begin = first, behind = end;
-      while (begin < from && below[begin].middle() < line->from) ++begin;
-      while (behind > to && below[behind - 1].middle() > line->to) --behind;
-      const bool whole = line->from > below[begin].left - below[begin].size * 2 &&
-                         line->to < below[behind - 1].right + below[behind - 1].size * 2;
-      if (whole) return groupOf(begin, behind);
-    }
     if (goesOn(name, below[(from + to) / 2])) return cell;
     for (std::size_t begin = first; begin <= from; ++begin)
       for (std::size_t behind = end; behind >= to; --behind)
@@ -200,6 +213,39 @@ class HeadGrouper {
             vnkIsSameWall((below[begin].middle() + below[behind - 1].middle()) / 2, name.middle()))
           return groupOf(begin, behind);
     return cell;
+  }
+
+  // The columns above which the line below a name runs, if it belongs to this name alone: from one to behind the last.
+  std::pair<std::size_t, std::size_t> findColumnsOfLine(const std::vector<Text>& names, const std::vector<Text>& below,
+                                                        const Text& name) const {
+    constexpr std::pair<std::size_t, std::size_t> kNone{0, 0};
+    Text next;  // the names below
+    for (const Text& text : below)
+      if (!text.IsEmpty() && (next.IsEmpty() || text.bottom > next.bottom)) next = text;
+    const VNKWall* line = next.IsEmpty() ? nullptr : findLine(name, next);
+    if (!line) return kNone;
+    const std::vector<double>& edges = grid_.columns;
+    const auto isAbove = [&](std::size_t column) {
+      const double middle = (edges[column] + edges[column + 1]) / 2;
+      return middle > line->from && middle < line->to;
+    };
+    std::size_t begin = 1;
+    while (begin < names.size() && !isAbove(begin)) ++begin;
+    std::size_t behind = begin;
+    bool named = false;
+    for (; behind < names.size() && isAbove(behind); ++behind) {
+      const Text& other = names[behind];
+      if (!other.IsEmpty() && (other.left < name.left - 1 || other.right > name.right + 1)) return kNone;
+      named |= !below[behind].IsEmpty();
+    }
+    const auto touches = [&](std::size_t column) {
+      return std::ranges::any_of(rows_, [&](const std::vector<Text>& row) {
+        const Text& text = row[column];
+        return !text.IsEmpty() && text.bottom < line->at && text.left < line->to && text.right > line->from;
+      });
+    };
+    const bool whole = named && !touches(begin - 1) && (behind == names.size() || !touches(behind));
+    return whole ? std::pair(begin, behind) : kNone;
   }
 
   void finish() {

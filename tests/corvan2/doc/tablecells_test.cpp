@@ -195,3 +195,21 @@ TEST(TableCells, FiguresDontTouchWhatBeginsInTheNextColumn) {
   });
   EXPECT_GE(figures, 4);
 }
+
+// What describes an item stands below it line by line; a name that was too long for its column goes on there.
+TEST(TableCells, LinesThatTheirAuthorEndedStayApart) {
+  std::string page = text(20, 200, "Item") + text(200, 200, "Quantity") + text(260, 200, "Price");
+  double y = 186;
+  for (const char* name : {"Service A", "Service B", "Service C"}) {
+    page += text(20, y, name) + text(200, y, "12") + text(260, y, "10.00") + text(20, y - 10, "Parts: 1 cap") +
+            text(20, y - 20, "Notes: everything was cleaned, and then") + text(20, y - 30, "checked once more");
+    y -= 46;
+  }
+  const VNKContent content = readPages({page});
+  const VNKTable& table = tableIn(content);
+  ASSERT_EQ(table.rows.size(), 4U);
+  std::vector<istr> lines;
+  for (const DItem& item : table.rows[1].at(0).items) lines.push_back(textOf(item));
+  EXPECT_EQ(lines, (std::vector<istr>{u"Service A", u"Parts: 1 cap",
+                                      u"Notes: everything was cleaned, and then checked once more"}));
+}

@@ -84,9 +84,13 @@ TEST(AlignedTables, WhatSpreadsheetsClipEndsInItsCell) {
   for (int i = 0; i < 5; ++i)
     content += "q 20 " + std::to_string(242 - 14 * i) + " 58 12 re W n " + text(20, 246 - 14 * i, names[i]) + "Q " +
                text(80, 246 - 14 * i, "4711-" + std::to_string(i)) + text(150, 246 - 14 * i, "01.02.2026");
-  EXPECT_EQ(rowsOf(content),
-            "Name|Number|Due\nMiller|4711-0|01.02.2026\nA very long name of a firm|4711-1|01.02.2026\n"
-            "Smith|4711-2|01.02.2026\nJones|4711-3|01.02.2026\nBrown|4711-4|01.02.2026\n\n");
+  // Also on a page that lies on its side.
+  for (const char* turn : {"", "0 1 -1 0 300 0 cm "}) {
+    EXPECT_EQ(rowsOf(turn + content),
+              "Name|Number|Due\nMiller|4711-0|01.02.2026\nA very long name of a firm|4711-1|01.02.2026\n"
+              "Smith|4711-2|01.02.2026\nJones|4711-3|01.02.2026\nBrown|4711-4|01.02.2026\n\n")
+        << turn;
+  }
 }
 
 TEST(ItemTables, LinesBelowAnItemDescribeIt) {

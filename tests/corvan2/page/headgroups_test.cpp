@@ -33,6 +33,16 @@ TEST(HeadGroups, NamesOfGroupsHaveAllTheirColumns) {
             std::string("|Planned||\nRegion|Old|New|All|Old|New\n") + kRows);
 }
 
+// A name in the middle of its group may reach into the next column; "All" runs above the groups of both.
+TEST(HeadGroups, LinesTellHowFarGroupsReach) {
+  const std::string names = text(20, 200, "Region") + text(124, 200, "Old") + text(174, 200, "New") +
+                            text(224, 200, "Old") + text(274, 200, "New") + text(324, 200, "All");
+  const std::string rows = names + rowsBelow(186);
+  const std::string groups = text(135, 213, "Planned at first") + line(112, 210, 194) + text(262, 213, "Done") +
+                             line(208, 210, 342) + text(212, 225, "Years") + line(112, 222, 342);
+  EXPECT_EQ(rowsOf(groups + rows), std::string("|Years\n|Planned at first|Done\nRegion|Old|New|Old|New|All\n") + kRows);
+}
+
 TEST(HeadGroups, LinesOfNamesAreOneRow) {
   const std::string names = text(122, 218, "Any") + text(222, 218, "Other") + text(122, 209, "new") +
                             text(172, 209, "Old") + text(222, 209, "new") + text(322, 209, "Not") +
