@@ -85,7 +85,7 @@ double dkTextGetLetterSpace(const DKText* text) {
     if (std::fabs(taken) > kBlank) --all;
     none += std::fabs(space - taken) < kNone;
   }
-  return 2 * none > all ? 0 : text->charSpace;
+  return none > 0 && 2 * none >= all ? 0 : text->charSpace;  // "Top", whose "o" stands under the "T"
 }
 
 bool dkTextGetInk(const DKText* text, Rect& ink) {

@@ -199,6 +199,7 @@ class FileJudge {
     DKTLSelection word = pick(edit, page, stories);
     if (!word.story) return;
     if (edit.kind == kLine) word.last = findEnd(word);
+    if (edit.kind == kLetters || edit.kind == kSentence) word.last = findEndOfFigure(word);
     DKTLStory& story = *word.story;
     const std::size_t frames = story.galleys.size();
     SeenPages before{page->ref, {lookAtPage(page)}, paragraphOf(story, word.first, word.first, frames)},
@@ -260,6 +261,16 @@ class FileJudge {
     const DKTLStory& story = *word.story;
     std::uint32_t end = story.paras[dkTLParaOf(story, word.first)].end;
     while (end > word.last && !isInk(story.chars[end - 1].unit)) --end;
+    return end;
+  }
+
+  // Nobody types a word between the digits of "138.3" or "10:37".
+  static std::uint32_t findEndOfFigure(const DKTLSelection& word) {
+    const std::vector<DKTLChar>& chars = word.story->chars;
+    const auto isDigit = [&chars](std::uint32_t at) { return at < chars.size() && std::iswdigit(chars[at].unit); };
+    std::uint32_t end = word.last;
+    while (isDigit(end - 1) && !isDigit(end) && isDigit(end + 1) && !std::iswspace(chars[end].unit))
+      for (++end; isDigit(end);) ++end;
     return end;
   }
 

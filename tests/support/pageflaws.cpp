@@ -26,10 +26,12 @@ bool isShadow(const SeenLetter& a, const SeenLetter& b) {
 }
 
 bool liesOn(const SeenLetter& a, const SeenLetter& b) {
-  constexpr double kCovers = 0.2;  // of the smaller letter
+  // Of the smaller letter. "T" stands over the "A" before it, where a text is set a little closer than others.
+  constexpr double kCovers = 0.2, kKerned = 0.35;
   Rect both;
   return rectIntersect(both, a.body, b.body) &&
-         rectArea(both) > kCovers * std::min(rectArea(a.body), rectArea(b.body)) && !isShadow(a, b);
+         rectArea(both) > (a.text == b.text ? kKerned : kCovers) * std::min(rectArea(a.body), rectArea(b.body)) &&
+         !isShadow(a, b);
 }
 
 // The middle of a letter, which nothing but a fault reaches.

@@ -201,3 +201,18 @@ TEST(TextReplace, EditedWordsAreKnownInLaterSessions) {
   edited.SaveAndReopen();
   EXPECT_TRUE(hasRed(edited.page())) << "the document itself still tells";
 }
+
+// A program that tells the distance of a pair of letters for the whole word takes it back behind the next one.
+TEST(TextReplace, LettersThatStandCloserAsAPairAreNoSetSpacing) {
+  const std::string fonts = "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>";
+  const std::pair<const char*, double> cases[] = {
+      {"-0.9 Tc [(To) -90 (p)] TJ", 0}, {"-0.9 Tc (Top) Tj", -0.9}, {"-0.9 Tc [(Tops) -90 (y)] TJ", -0.9}};
+  for (const auto& [shown, space] : cases) {
+    const EditedPage edited(PdfBuilder::Page("BT /F 10 Tf 10 50 Td " + std::string(shown) + " ET", fonts));
+    const DKGroup* root = dkPageGetContent(edited.page())->root;
+    const DKVisual* text = root->first;
+    while (text && text->kind != DKVisualKind::Text) text = dkVisGetNextInTree(text, root);
+    ASSERT_TRUE(text);
+    EXPECT_NEAR(dkTextGetLetterSpace(static_cast<const DKText*>(text)), space, 0.001) << shown;
+  }
+}

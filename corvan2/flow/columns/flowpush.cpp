@@ -38,6 +38,10 @@ double findEdited(const std::vector<VNKFlowMark>& before, const std::vector<VNKF
   const auto isMoved = [&](std::size_t k) {
     return k < std::min(before.size(), now.size()) && std::fabs(was(k).y - is(k).y - growth) < kFlowSame;
   };
+  const auto isSame = [&](std::size_t k) {
+    return was(k).length == is(k).length &&
+           was(k).begins == is(k).begins;  // the rest of a line may be as long as it was
+  };
   // Below a heading that has gone a paragraph may have another indent, and so break otherwise.
   const auto hasMovedAsAWhole = [&](std::size_t& k) {
     std::size_t head = k;
@@ -47,7 +51,7 @@ double findEdited(const std::vector<VNKFlowMark>& before, const std::vector<VNKF
     return whole;
   };
   for (std::size_t k = 0; k < before.size(); ++k)
-    if (!(isMoved(k) && was(k).length == is(k).length) && !hasMovedAsAWhole(k)) return was(k).y;
+    if (!(isMoved(k) && isSame(k)) && !hasMovedAsAWhole(k)) return was(k).y;
   return before.front().y;
 }
 

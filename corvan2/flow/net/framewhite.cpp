@@ -19,7 +19,7 @@
 
 namespace {
 
-constexpr double kMargin = 18;      // points from the edge of the paper
+constexpr double kMargin = 18;      // points from the edge of the paper, unless other texts stand nearer to it
 constexpr double kCapitals = 0.75;  // of the size
 
 void addEdges(const Rect& box, std::vector<Rect>& edges) {
@@ -189,11 +189,15 @@ static Rect findWhite(const DKTLGalley& galley, const VNKNeighbours& neighbours,
   double left = text.left, right = text.right;  // as far as anything else stands
   for (const std::vector<Rect>* boxes : {&neighbours.texts, &neighbours.drawn})
     for (const Rect& box : *boxes) left = std::min(left, box.left), right = std::max(right, box.right);
-  left = std::max(left, paper.left + kMargin);
-  right = std::min(right, paper.right - kMargin);
+  Rect texts = text;
+  for (const Rect& box : neighbours.texts) texts = rectUnion(texts, box);
+  const auto leaveMargin = [](double before) { return std::clamp(before, kVNKSamePlace, kMargin); };
+  left = std::max(left, paper.left + leaveMargin(texts.left - paper.left));
+  right = std::min(right, paper.right - leaveMargin(paper.right - texts.right));
   const double size = first->size, top = first->y + kCapitals * size,
                foot = last->y + static_cast<double>(last->descent);
-  double ceiling = paper.top - kMargin, ground = paper.bottom + kMargin;
+  double ceiling = paper.top - leaveMargin(paper.top - texts.top),
+         ground = paper.bottom + leaveMargin(texts.bottom - paper.bottom);
   const auto look = [&](const Rect& box, double beside, double over) {
     for (const DKTLLine* line = first; line <= last; ++line) {
       if (!vnkStandsBeside(*line, box)) continue;

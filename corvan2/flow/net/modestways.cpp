@@ -65,8 +65,9 @@ int VNKModestWays::Bring(const Step& edit, bool given) {
 static bool isOffSheet(const DKTLStory& story) {
   if (!story.flow || story.flow->first.empty()) return false;
   const DKTLGalley& galley = story.galleys.front();
-  const Point begin{galley.box.left, story.flow->first.front().y};
-  return !rectHasPoint(galley.page->cropBox, dkPointTransform(begin, galley.turn));
+  const VNKFlowMark& line = story.flow->first.front();
+  const Rect text{line.y + line.size / 2, galley.box.left, line.y, galley.box.left + line.width};
+  return !rectOverlap(galley.page->cropBox, dkRectTransform(text, galley.turn));
 }
 
 int VNKModestWays::run() {
@@ -146,7 +147,7 @@ int VNKModestWays::keepToItsLines() {
 }
 
 bool VNKModestWays::growsHead() const {
-  return story_.lines.size() > story_.flow->first.size() && !story_.flow->first.empty() && isTitleInHead();
+  return story_.lines.size() > story_.flow->first.size() && !story_.flow->first.empty() && isInHead();
 }
 
 int VNKModestWays::stay() {

@@ -15,6 +15,7 @@
 #include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
+#include "dkd/document/dkpage.h"
 #include "dkd/layout/dkautofit.h"
 #include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dkreflow.h"
@@ -195,7 +196,7 @@ int VNKWaysAtHome::fitAtHome(const VNKHarm& first) {
     int left = kNotTried;  ///< harm, by itself
   } ways[] = {{[&] { return widen(); }, false},
               {[&] { return reachLower(); }, false},
-              {[&] { return isTitleInHead() ? shrink(least) : 0; }, true},
+              {[&] { return isInHead() ? shrink(least) : 0; }, true},
               {[&] { return goUp(); }, false},
               {[&] { return closeUp(); }, true},
               {[&] { return shrink(kAlike); }, true},
@@ -331,7 +332,9 @@ int VNKWaysAtHome::widen() {
   if (right && wider.left > needed) wider.right = 0;  // it ends where it did
   const bool centred =
       std::ranges::all_of(story_.paras, [](const DKTLPara& para) { return para.props.align == DKTLAlign::Centre; });
-  const bool leaves = single_ && (right || !vnkStoryBeginsWithOthers(story_, others().texts));
+  // A name goes where its white is, but not the ones above and below it.
+  const bool alone = story_.paras.size() == 1 && !vnkStoryBeginsWithOthers(story_, others().texts),
+             leaves = single_ && (right || alone);
   if (centred)  // its middle stays where it is
     wider.left = wider.right = std::clamp(std::min(galley.box.left - white.left, wider.right), 0.0, needed / 2);
   else
@@ -389,19 +392,41 @@ static double findTopOfWalls(const DKTLStory& story, const VNKNeighbours& others
 
 // What stands beside it, such as the number of a form and its year, was drawn for one height of the head. Cards beside
 // each other have titles alike, and grow.
-bool VNKWaysAtHome::isTitleInHead() const {
+static bool isTitleInHead(const DKTLStory& story, const VNKNeighbours& others) {
   constexpr double kLarger = 1.1;  // times the size of the page's text
-  const double least = kLarger * vnkPageGetTextSize(story_.galleys.front().page);
+  const double least = kLarger * vnkPageGetTextSize(story.galleys.front().page);
   const auto isTitle = [&](const DKTLLine& line) {
-    const std::uint32_t para = dkTLParaOf(story_, line.first);
-    return story_.paras[para].props.align == DKTLAlign::Centre && dkTLParaGetSize(story_, para) > least;
+    const std::uint32_t para = dkTLParaOf(story, line.first);
+    return story.paras[para].props.align == DKTLAlign::Centre && dkTLParaGetSize(story, para) > least;
   };
-  const auto title = std::ranges::find_if(story_.lines, isTitle);
-  if (title == story_.lines.end()) return false;
+  const auto title = std::ranges::find_if(story.lines, isTitle);
+  if (title == story.lines.end()) return false;
   const Rect own = dkTLLineGetBox(*title);
-  return findTopOfWalls(story_, others()) < HUGE_VAL && std::ranges::none_of(others().texts, [&own](const Rect& text) {
+  return findTopOfWalls(story, others) < HUGE_VAL && std::ranges::none_of(others.texts, [&own](const Rect& text) {
            return vnkIsSamePlace(text.top, own.top) && vnkIsSamePlace(text.bottom, own.bottom);
          });
+}
+
+// The small print there, such as the office that a form comes from: a line parts it from the larger title.
+static bool isBesideTitleInHead(const DKTLStory& story, const VNKNeighbours& others) {
+  constexpr double kHead = 0.2, kLarger = 1.4, kHigh = 3;  // of the page; times its size, and the same for the line
+  const DKTLGalley& galley = story.galleys.front();
+  const DKTLLine& line = story.lines.front();
+  const Rect& sheet = galley.page->cropBox;
+  const double size = line.size, high = dkTLLineGetBox(line).height();
+  if (!vnkPageHasFields(galley.page) || line.y < sheet.top - kHead * sheet.height()) return false;
+  return std::ranges::any_of(others.drawn, [&](const Rect& wall) {
+    if (wall.width() > kVNKRuleThin || wall.height() < kHigh * size || !vnkStandsBeside(line, wall)) return false;
+    const bool behind = wall.left > line.x;
+    return std::ranges::any_of(others.texts, [&](const Rect& text) {
+      return text.height() > kLarger * high && text.bottom > wall.bottom && text.bottom < wall.top &&
+             (behind ? text.left > wall.right : text.right < wall.left);
+    });
+  });
+}
+
+bool VNKWaysAtHome::isInHead() const {
+  return isTitleInHead(story_, others()) || isBesideTitleInHead(story_, others());
 }
 
 int VNKWaysAtHome::goUp() {

@@ -35,7 +35,7 @@ class VNKWaysAtHome {
   int shrinkToSpecks();
   int growNarrowRow();
   /// Between upright lines, in the head of a form.
-  bool isTitleInHead() const;
+  bool isInHead() const;
   /// Its row was to grow, but that did harm.
   int takeRowsBack(VNKWhiteFor what);
 

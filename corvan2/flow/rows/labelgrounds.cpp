@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <optional>
 #include <ranges>
-#include <span>
 #include <vector>
 
 #include "corvan2/flow/rows/sharedtable.h"
@@ -13,6 +13,7 @@
 #include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
+#include "corvan2/page/frames/spacedrows.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dktlshow.h"
@@ -28,9 +29,28 @@ struct Plate {
   std::vector<std::shared_ptr<DKTLStory>> texts;
 };
 
-bool isUprightLine(const DKTLStory& story) {
-  return story.galleys.size() == 1 && story.lines.size() == 1 && dkMatrixIsIdentity(story.galleys.front().turn) &&
+bool isUpright(const DKTLStory& story) {
+  return story.galleys.size() == 1 && !story.lines.empty() && dkMatrixIsIdentity(story.galleys.front().turn) &&
          !story.galleys.front().running;
+}
+bool isUprightLine(const DKTLStory& story) {
+  return isUpright(story) && story.lines.size() == 1;
+}
+// A few short paragraphs that begin at one place, such as a name and its value.
+bool isEntry(const DKTLStory& story) {
+  constexpr std::size_t kMost = 4;
+  const auto beginsThere = [&story](const DKTLLine& line) { return vnkIsNear(line.x, story.lines.front().x); };
+  return isUpright(story) && story.lines.size() <= kMost && story.lines.size() == story.paras.size() &&
+         std::ranges::all_of(story.lines, beginsThere);
+}
+Rect boxOf(const DKTLLine& line) {
+  return {line.y + static_cast<double>(line.ascent), line.x, line.y + static_cast<double>(line.descent),
+          line.x + line.width};
+}
+Rect boxOf(const DKTLStory& story) {
+  Rect box = boxOf(story.lines.front());
+  for (const DKTLLine& line : story.lines) box = rectUnion(box, boxOf(line));
+  return box;
 }
 
 }  // namespace
@@ -38,6 +58,7 @@ bool isUprightLine(const DKTLStory& story) {
 struct VNKLabel {
   Plate own;
   double white = 0;  ///< at each side of its text
+  double least = 0;  ///< width that it needs for others on it
   std::vector<Plate> before, behind;
   VNKSide side = VNKSide::Left;  ///< at which the row stands in what is around it
   double left = 0, right = 0;    ///< so far it may go
@@ -65,7 +86,7 @@ class LabelReader {
   bool Run() {
     for (const VNKDrawn& each : vnkPageFindDrawn(page_))
       if (each.visual->kind == DKVisualKind::Path) drawn_.push_back(each);
-    if (findOwn()) return findRow() && (findRun() || findAround());
+    if (isUprightLine(story_) && findOwn()) return findRow() && (findRun() || findAround());
     return findSpaced() && findAround();
   }
 
@@ -206,10 +227,6 @@ class LabelReader {
     return row;
   }
 
-  static Rect boxOf(const DKTLLine& line) {
-    return {line.y + static_cast<double>(line.ascent), line.x, line.y + static_cast<double>(line.descent),
-            line.x + line.width};
-  }
   // All upright lines of the page.
   void forEachLine(const std::function<void(const std::shared_ptr<DKTLStory>&, const DKTLLine&)>& each) const {
     const VNKKnownStories& known = dkDocCache<VNKKnownStories>(page_->doc);
@@ -222,54 +239,49 @@ class LabelReader {
           each(story, line);
   }
 
-  // Texts without grounds that have one gap between all of them, as in a bar or a menu. Where they are cells, others
-  // above or below begin or end where they do.
+  // Texts without grounds that have one gap between all of them. Each may have a name above it, or its value below.
   bool findSpaced() {
-    constexpr std::size_t kFewest = 3;
-    constexpr double kLeast = 0.8, kMost = 6;  // ems between two
-    const double size = line_.size;
     std::vector<Plate> row;
     forEachLine([&](const std::shared_ptr<DKTLStory>& story, const DKTLLine& line) {
-      if (!vnkIsNear(line.y, line_.y) || !isUprightLine(*story)) return;
-      row.push_back({boxOf(line), {}, {}});
+      if (!vnkIsNear(line.y, line_.y) || &line != &story->lines.front() || !isEntry(*story)) return;
+      row.push_back({boxOf(*story), {}, {}});
       if (story.get() != &story_) row.back().texts.push_back(story);
     });
     std::ranges::sort(row, {}, [](const Plate& plate) { return plate.box.left; });
     const auto own = std::ranges::find_if(row, [](const Plate& plate) { return plate.texts.empty(); });
-    if (row.size() < kFewest || own == row.end()) return false;
-    const auto gapBehind = [](std::vector<Plate>::iterator at) { return at[1].box.left - at->box.right; };
-    double gap = HUGE_VAL;
-    if (own != row.begin()) gap = gapBehind(own - 1);
-    if (own + 1 != row.end()) gap = std::min(gap, gapBehind(own));
-    auto first = own, last = own;
-    while (first != row.begin() && vnkIsNear(gapBehind(first - 1), gap)) --first;
-    while (last + 1 != row.end() && vnkIsNear(gapBehind(last), gap)) ++last;
-    if (gap < kLeast * size || gap > kMost * size || last - first + 1 < static_cast<std::ptrdiff_t>(kFewest) ||
-        standsInColumns({first, last + 1}))
-      return false;
-    label_.gap = gap;
-    label_.own = *own;
-    label_.before.assign(std::reverse_iterator(own), std::reverse_iterator(first));
-    label_.behind.assign(own + 1, last + 1);
+    if (own == row.end()) return false;
+    const auto at = static_cast<std::size_t>(own - row.begin());
+    for (Plate& plate : row) addPartners(plate);
+    std::vector<Rect> texts, others;
+    for (const Plate& plate : row) texts.push_back(plate.box);
+    forEachLine([&](const std::shared_ptr<DKTLStory>& story, const DKTLLine& line) {
+      const auto has = [&story](const Plate& plate) { return std::ranges::count(plate.texts, story) > 0; };
+      if (story.get() != &story_ && std::ranges::none_of(row, has)) others.push_back(boxOf(line));
+    });
+    for (const VNKDrawn& each : drawn_) others.push_back(each.box);
+    const std::optional<VNKSpacedRow> spaced = vnkFindSpacedRow(texts, at, line_.size, others);
+    if (!spaced) return false;
+    label_.gap = spaced->gap;
+    label_.own = row[at];
+    for (const std::shared_ptr<DKTLStory>& text : label_.own.texts)
+      for (const DKTLLine& line : text->lines) label_.least = std::max(label_.least, line.width);
+    for (std::size_t i = at; i-- > spaced->first;) label_.before.push_back(row[i]);
+    for (std::size_t i = at + 1; i < spaced->end; ++i) label_.behind.push_back(row[i]);
     return true;
   }
-  bool standsInColumns(std::span<const Plate> row) const {
-    constexpr double kFar = 4;  // ems
-    const double far = kFar * static_cast<double>(line_.size);
-    bool any = false;
-    const auto look = [&](const Rect& other) {
-      const bool beside = other.bottom < row.front().box.top && other.top > row.front().box.bottom;
-      for (std::size_t i = 0; i < row.size(); ++i) {
-        const Rect& box = row[i].box;
-        // Lines and pictures between them would have to move along.
-        if (beside && i > 0 && other.left < box.left && other.left > row[i - 1].box.right - kVNKNear) any = true;
-        if (beside || other.bottom > box.top + far || other.top < box.bottom - far) continue;
-        any |= (i > 0 && vnkIsNear(other.left, box.left)) || (i + 1 < row.size() && vnkIsNear(other.right, box.right));
-      }
-    };
-    forEachLine([&](const std::shared_ptr<DKTLStory>&, const DKTLLine& line) { look(boxOf(line)); });
-    for (const VNKDrawn& each : drawn_) look(each.box);
-    return any;
+  // Texts that begin where it does, right above or below it.
+  void addPartners(Plate& plate) const {
+    constexpr double kNear = 0.7;  // ems between them
+    const Rect box = plate.box;
+    const double near = kNear * static_cast<double>(line_.size);
+    forEachLine([&](const std::shared_ptr<DKTLStory>& story, const DKTLLine& line) {
+      const Rect other = boxOf(line);
+      if (std::ranges::count(plate.texts, story) > 0 || story.get() == &story_ || !isUprightLine(*story) ||
+          !vnkIsNear(other.left, box.left) || other.bottom > box.top + near || other.top < box.bottom - near)
+        return;
+      plate.texts.push_back(story);
+      plate.box = rectUnion(plate.box, other);
+    });
   }
 
   // The row keeps to the side of the card or page at which it stands.
@@ -381,7 +393,7 @@ int standOn(DKTLStory& story, const VNKLabel& label) {
 
 VNKLabelGround::VNKLabelGround(const DKTLStory& story) {
   const bool isGone = std::ranges::any_of(story.pages, [](const DKTLPageSeen& seen) { return seen.life.expired(); });
-  if (isGone || !isUprightLine(story)) return;
+  if (isGone || !isEntry(story)) return;
   page_ = story.galleys.front().page;
   LastLabel& last = dkDocCache<LastLabel>(page_->doc);
   if (last.by.lock() != story.life || last.life.lock() != page_->content->life ||
@@ -401,8 +413,9 @@ VNKLabelGround::~VNKLabelGround() {
 }
 
 int VNKLabelGround::Fit(DKTLStory& story) {
-  if (!label_ || story.paras.size() > 1) return 0;
-  const double width = vnkStoryGetNeeds(story).most, more = width + 2 * label_->white - label_->own.box.width();
+  if (!label_ || (story.paras.size() > 1 && !label_->own.drawn.empty())) return 0;
+  const double width = vnkStoryGetNeeds(story).most,
+               more = std::max(width + 2 * label_->white, label_->least) - label_->own.box.width();
   if (!label_->run.empty()) return fitRun(story, width);
   if (width == 0) return 0;
   if (label_->spread) return fitSpread(story, more);
@@ -420,6 +433,7 @@ int VNKLabelGround::Fit(DKTLStory& story) {
     moves.Reshape(each, [=](double x) { return x < middle ? -left : more - left; });
   for (Plate& plate : label_->before) move(moves, plate, -left);
   for (Plate& plate : label_->behind) move(moves, plate, more - left);
+  for (const std::shared_ptr<DKTLStory>& text : label_->own.texts) moves.MoveText(*text, -left);
   moves.Tell();
   ground.left -= left;
   ground.right += more - left;
@@ -439,6 +453,7 @@ int VNKLabelGround::fitSpread(DKTLStory& story, double more) {
   for (Plate& plate : label_->before) move(moves, plate, -narrower * static_cast<double>(--at));
   at = label_->behind.size();
   for (Plate& plate : label_->behind) move(moves, plate, narrower * static_cast<double>(--at));
+  for (const std::shared_ptr<DKTLStory>& text : label_->own.texts) moves.MoveText(*text, by);
   moves.Tell();
   label_->own.box.left += by;
   label_->own.box.right += by + more;

@@ -744,6 +744,12 @@ bool flowOver(DKTLStory& story, int& error) {
   return true;
 }
 
+// Its page has no room for its row, or its column for the text. Read anew, lines without room would make one cell of
+// several.
+bool hasNoRoom(const DKTLStory& story) {
+  return story.flow && story.flow->full;
+}
+
 bool isCurrent(const DKTLStory& story) {
   if (!story.row || story.row->life.expired()) return false;
   return story.row->cell ? story.row->changeCount == story.galleys.front().page->changeCount
@@ -762,7 +768,7 @@ void noteNoTables(DKTLStory& story) {
 }  // namespace
 
 void vnkRowsTakeBack(DKTLStory& story) {
-  if (story.freeFoot || !canGrow(story)) return;  // text of columns
+  if (story.freeFoot || !canGrow(story) || hasNoRoom(story)) return;
   if (!isCurrent(story)) {
     story.row = std::make_shared<VNKRowGrowth>();
     DKPage* page = story.galleys.front().page;

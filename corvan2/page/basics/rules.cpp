@@ -110,17 +110,22 @@ std::vector<VNKDrawn> vnkPageFindDrawn(const DKPage* page, double least, std::si
 
 std::vector<Rect> vnkPageFindRules(const DKPage* page) {
   std::vector<Rect> rules;
-  const auto add = [&rules](const Rect& box) {
-    if (std::min(box.width(), box.height()) < kVNKRuleThin) rules.push_back(box);
+  // Browsers draw a dashed border four times, and let a clip show one side of each.
+  const auto add = [&rules](const Rect& box, const Rect& seen) {
+    const Rect there{std::min(box.top, seen.top), std::max(box.left, seen.left), std::max(box.bottom, seen.bottom),
+                     std::min(box.right, seen.right)};
+    if (std::min(box.width(), box.height()) < kVNKRuleThin && there.width() > -kVNKNear && there.height() > -kVNKNear)
+      rules.push_back(there.width() < 0 || there.height() < 0 ? box : there);
   };
   for (const VNKDrawn& each : vnkPageFindDrawn(page)) {
-    if (vnkIsThinImage(each.visual)) add(each.box);
+    if (vnkIsThinImage(each.visual)) add(each.box, each.box);
     if (each.visual->kind != DKVisualKind::Path) continue;
     const auto* path = static_cast<const DKPathObject*>(each.visual);
-    if (path->fill) std::ranges::for_each(dkPathComputeBBoxes(path->path), add);
+    if (path->fill)
+      for (const Rect& box : dkPathComputeBBoxes(path->path)) add(box, each.box);
     if (path->stroke)
-      dkPathForEachRule(path->path, [&add](Point a, Point b) {
-        add({std::max(a.y, b.y), std::min(a.x, b.x), std::min(a.y, b.y), std::max(a.x, b.x)});
+      dkPathForEachRule(path->path, [&](Point a, Point b) {
+        add({std::max(a.y, b.y), std::min(a.x, b.x), std::min(a.y, b.y), std::max(a.x, b.x)}, each.box);
       });
   }
   return rules;

@@ -16,6 +16,7 @@
 #include "corvan2/page/frames/answers.h"
 #include "corvan2/page/frames/formrows.h"
 #include "corvan2/page/frames/runaround.h"
+#include "corvan2/page/frames/spacedrows.h"
 #include "corvan2/page/lines/formulas.h"
 #include "corvan2/page/lines/insets.h"
 #include "corvan2/page/lines/linefacts.h"
@@ -74,6 +75,7 @@ class GalleyFinder {
     findRunningLines();
     vnkPageFindTitlesAcross(page_);
     findEntries();
+    spaced_ = vnkPageFindSpacedLines(page_);
     order_.resize(page_.lines.size());
     std::iota(order_.begin(), order_.end(), 0U);
     std::stable_sort(order_.begin(), order_.end(), [&](std::uint32_t i, std::uint32_t j) {
@@ -182,15 +184,15 @@ class GalleyFinder {
     if (column) above = column;
     const double end = findEnd(next);
     const bool apart =
-        above &&
-        (page_.galleys[above->galley].frame || isPartedByEntry(*above, order_[at]) ||
-         above->base - next.base > kFarthest * next.size || above->place != next.place ||
-         page_.lines[page_.galleys[above->galley].lines.back()].across != next.across ||
-         (hasNeighbour(at, *above) && !isRestOfSentence(*above, next)) || isBelowBoth(*above, next) ||
-         isBesideMiddle(*above, next) || isOffMiddle(*above, next) || isRuledOff(*above, next) || end > next.right ||
-         isInOtherShape(*above, next) || isPartedByText(*above, next) || isBesidePicture(*above, next) ||
-         turnsRound(*above, next) || isNumberOfFormula(*above, next) || isBelowScale(*above, next) ||
-         rows_.ArePartedBetween(page_.lines[page_.galleys[above->galley].lines.back()], next));
+        above && (page_.galleys[above->galley].frame || isPartedByEntry(*above, order_[at]) ||
+                  above->base - next.base > kFarthest * next.size || above->place != next.place ||
+                  page_.lines[page_.galleys[above->galley].lines.back()].across != next.across ||
+                  (hasNeighbour(at, *above) && !isRestOfSentence(*above, next)) || isBelowBoth(*above, next) ||
+                  isBesideMiddle(*above, next) || isOffMiddle(*above, next) || isRuledOff(*above, next) ||
+                  end > next.right || isInOtherShape(*above, next) || endsWithRow(*above, order_[at]) ||
+                  isPartedByText(*above, next) || isBesidePicture(*above, next) || turnsRound(*above, next) ||
+                  isNumberOfFormula(*above, next) || isBelowScale(*above, next) ||
+                  rows_.ArePartedBetween(page_.lines[page_.galleys[above->galley].lines.back()], next));
     if (apart) above = nullptr;
     if (!above) {
       VNKGalley& galley = page_.galleys.emplace_back();
@@ -204,6 +206,11 @@ class GalleyFinder {
     if (!column) above->right = std::max(above->right, next.right);
     above->base = next.base;
     page_.galleys[above->galley].lines.push_back(order_[at]);
+  }
+
+  // What stands beside others with one gap between them all, as the entries of a menu, is no text with the line below.
+  bool endsWithRow(const Frame& above, std::uint32_t next) const {
+    return spaced_[page_.galleys[above.galley].lines.back()] != spaced_[next];
   }
 
   // A word in an icon, such as "TIP", with lines of running text beside that: these go on below it.
@@ -684,6 +691,7 @@ class GalleyFinder {
   const VNKFormRows rows_{page_};
   const VNKAnswers answers_{page_};
   std::vector<Entry> entries_;               ///< of each line, on forms
+  std::vector<bool> spaced_;                 ///< see vnkPageFindSpacedLines
   std::optional<std::vector<Rect>> panels_;  ///< in page space
   std::vector<std::uint32_t> order_;
   std::vector<Frame> frames_;

@@ -101,11 +101,25 @@ bool vnkLineIsInMiddleOfCell(const VNKParaFacts& facts, const VNKLine& each) {
   });
 }
 
+// Such as the question that ends a talk. The boxes of a slide tell nobody their edges, so its middle is a little off.
+static bool isAloneOnSlide(const VNKParaFacts& facts, const VNKLine& each) {
+  constexpr double kOff = 0.4, kWhite = 6, kApart = 1.8;  // ems: from the middle, at each side, above and below
+  const Rect sheet = vnkPageGetSheet(facts.page, each.turn);
+  return sheet.width() > sheet.height() && !each.tab && !each.leader && !each.label &&
+         std::abs(rectCentre(sheet).x - (each.left + each.right) / 2) < kOff * each.size &&
+         each.left > sheet.left + kWhite * each.size && each.right < sheet.right - kWhite * each.size &&
+         !vnkLineBeginsWhereOthersDo(facts.page, each) &&
+         std::ranges::none_of(facts.page.lines, [&each](const VNKLine& other) {
+           return &other != &each && other.turn == each.turn && std::abs(other.base - each.base) < kApart * each.size;
+         });
+}
+
 // As titles do, while other text begins at the left, or in the middle, too.
 bool vnkLineIsInMiddleOfSheet(const VNKParaFacts& facts, const VNKLine& each) {
   const auto fills = [&](const VNKLine& other) {
     return &other != &each && other.turn == each.turn && vnkIsSamePlace(other.left, each.left);
   };
+  if (isAloneOnSlide(facts, each)) return true;
   if (!facts.margins[each.turn].HasInMiddle(each) || each.tab || each.leader ||
       vnkLineBeginsWhereOthersDo(facts.page, each) ||
       (each.left < facts.margins[each.turn].left + kVNKSamePlace && std::ranges::any_of(facts.page.lines, fills)))

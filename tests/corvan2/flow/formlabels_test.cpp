@@ -178,6 +178,26 @@ TEST(FormLabels, ATitleKeepsTheHeightOfItsHead) {
   }
 }
 
+TEST(FormLabels, TheSmallPrintOfAHeadKeepsItsHeightToo) {
+  const EditedPage edited(
+      withField("BT /F 8 Tf 8 91 Td (8820) Tj /F 7.5 Tf 0 -8 Td (Office of Ships) Tj 0 -8 Td (Harbour) Tj /F 12 Tf "
+                "70 10 Td (Credit) Tj /F 5 Tf -70 -23 Td (Name of the owner) Tj 0 -12 Td (1 Length of the ship) Tj ET "
+                "0.5 w 63 72 m 63 99 l S 8 72 m 192 72 l S",
+                "120 60 190 70"));
+  const auto baseOf = [&](istrview word) {
+    const DKPageText text = vnkPageGetText(edited.page());
+    const std::size_t at = text.text.find(word);
+    EXPECT_LT(at, text.boxes.size());
+    return at < text.boxes.size() ? text.boxes[at].bottom : 0;
+  };
+  const istrview others[] = {u"8820", u"Credit", u"Name", u"1 Length"};
+  std::vector<double> before;
+  for (const istrview other : others) before.push_back(baseOf(other));
+  Typed(edited, u"Office of Ships").Type(u" too");
+  for (std::size_t i = 0; i < std::size(others); ++i) EXPECT_NEAR(baseOf(others[i]), before[i], 0.1) << i;
+  EXPECT_GT(baseOf(u"Harbour"), 71) << "above the edge of the head";
+}
+
 TEST(FormLabels, AreFoundWhereTheFileWritesThemWithTheirNumber) {
   const EditedPage edited(
       PdfBuilder::Page("BT /F 5 Tf 12 62 Td (8       Up to $10,000 for each) Tj ET BT /F 5 Tf 12 42 Td "

@@ -124,21 +124,31 @@ struct Word {
   double left;
 };
 
-// Where the words of a bar begin when the date in it has become longer. Letters are 3 points wide.
-std::vector<int> placesInBar(int width, const std::vector<Word>& words, const std::string& more = {}) {
-  std::string content = ".8 g 10 45 " + std::to_string(width) + " 18 re f 0 g ";
+// Letters are 3 points wide.
+PdfBuilder barWith(int width, const std::vector<Word>& words, const std::string& more = {}) {
+  std::string content = ".8 g 10 45 " + std::to_string(width) + " 21 re f 0 g ";
   for (const auto& [text, left] : words)
     content += "BT /F 5 Tf " + std::to_string(left) + " 52 Td (" + text + ") Tj ET ";
-  EditedPage page(PdfBuilder::Page(content + more, kCourier));
-  Typed(page, u"May").Type(u" 10");
+  return PdfBuilder::Page(content + more, kCourier);
+}
+
+// Where the texts on a line begin.
+std::vector<int> placesAt(const EditedPage& page, double base) {
   std::vector<DKTLStory*> stories;
   EXPECT_EQ(vnkPageBeginEdit(page.page(), stories), 0);
   std::vector<int> places;
   for (const DKTLStory* story : stories)
-    if (const DKTLLine& line = story->lines.front(); std::fabs(line.y - 52) < 1)
+    if (const DKTLLine& line = story->lines.front(); std::fabs(line.y - base) < 1)
       places.push_back(static_cast<int>(std::lround(line.x)));
   std::ranges::sort(places);
   return places;
+}
+
+// The same in a bar, when the date in it has become longer.
+std::vector<int> placesInBar(int width, const std::vector<Word>& words, const std::string& more = {}) {
+  EditedPage page(barWith(width, words, more));
+  Typed(page, u"May").Type(u" 10");
+  return placesAt(page, 52);
 }
 
 }  // namespace
@@ -151,4 +161,14 @@ TEST(LabelGrounds, TextsWithOneGapBetweenThemMakeRoomToo) {
   const Places cells = placesInBar(180, words, "BT /F 5 Tf 97 37 Td (Town) Tj ET ");
   ASSERT_EQ(cells.size(), 3U);
   EXPECT_EQ(cells.back(), 97) << "columns stay";
+}
+
+TEST(LabelGrounds, NamesAboveSuchTextsGoAlong) {
+  const std::vector<Word> words{{"May", 20}, {"9:30", 57}, {"Hall", 97}};
+  std::string names;
+  for (const Word& word : words) names += "BT /F 3 Tf " + std::to_string(word.left) + " 58 Td (Name) Tj ET ";
+  EditedPage page(barWith(180, words, names));
+  Typed(page, u"9:30").Type(u" sharp");
+  EXPECT_EQ(placesAt(page, 52), (std::vector<int>{20, 57, 115}));
+  EXPECT_EQ(placesAt(page, 58), (std::vector<int>{20, 57, 115}));
 }

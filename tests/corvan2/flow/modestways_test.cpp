@@ -179,6 +179,21 @@ TEST(ModestWays, WhatHasNoRoomGoesOnInTheNearestWhite) {
   }
 }
 
+// Drawings are cut out close to their words, which may even begin a little beyond the edge.
+TEST(ModestWays, AWordAtTheEdgeOfADrawingGrowsOnIt) {
+  std::string words = "BT /F 8 Tf ";
+  for (const std::string place : {"8", "20", "32", "44", "56"})
+    words += "0 1 -1 0 " + place + " -1 Tm (Word" + place + ") Tj 0 1 -1 0 " + place + " 60 Tm (Other) Tj ";
+  const EditedPage edited(PdfBuilder::Page(words + "ET 2 50 190 1 re f", kFonts));
+  const DrawnPage before(edited.doc(), 4);
+  Typed typed(edited, u"Word32");
+  typed.Type(kSentence);
+  EXPECT_TRUE(typed.HasRoom());
+  EXPECT_EQ(vnkPageCountHarm(edited.page()).Sum(), 0);
+  typed.Delete(kSentence.size());
+  EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 4)), 0);
+}
+
 // Some programs lay a shape under each text that nobody sees. It keeps no other text off.
 TEST(ModestWays, ClearShapesAreWhite) {
   const std::string fonts = std::string(kFonts) + "/ExtGState<</N<</ca 0>>/A<</ca 1>>>>";

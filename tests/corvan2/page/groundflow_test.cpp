@@ -701,8 +701,10 @@ TEST(GroundFlow, ACardGrowsWithItsShortTextsAndItsBar) {
     }
 }
 
-// As on a ticket: the next row keeps its distance, and all four sides of the border stay together.
-TEST(GroundFlow, ALongerValueMovesAllOfTheNextRowAndClosesTheBorder) {
+namespace {
+
+// A ticket: three columns with two values each, below their names.
+EditedPage ticket(const std::string& border) {
   std::string texts = "BT /F 5 Tf ";
   const char* const rows[] = {"Name", "Tom Wu", "To", "Leeds"};
   const int heights[] = {88, 81, 68, 61};
@@ -710,15 +712,44 @@ TEST(GroundFlow, ALongerValueMovesAllOfTheNextRowAndClosesTheBorder) {
     for (int row = 0; row < 4; ++row)
       texts += "1 0 0 1 " + std::to_string(12 + 60 * column) + " " + std::to_string(heights[row]) + " Tm (" +
                rows[row] + static_cast<char>('a' + column) + ") Tj ";
-  const EditedPage edited(PdfBuilder::Page(
-      "6 94 188 1.5 re f 6 52 188 1.5 re f 6 52 1.5 43.5 re f 192.5 52 1.5 43.5 re f " + texts + "ET", kFonts));
-  const int beside = heightOf(edited, u"Wub"), below = heightOf(edited, u"Leedsb");
-  Typed(edited, u"Wua").Type(u" and his whole large family");
-  EXPECT_EQ(heightOf(edited, u"Wub"), beside);
-  for (const istrview next : {u"Leedsa", u"Leedsb", u"Leedsc"}) EXPECT_EQ(heightOf(edited, next), below - 6);
-  std::vector<long> feet;
-  const DKGroup* root = edited.root();
-  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root))
-    if (each->kind == DKVisualKind::Path) feet.push_back(std::lround(each->bbox.bottom));
-  EXPECT_EQ(feet, (std::vector<long>{94, 46, 46, 46}));
+  return EditedPage(PdfBuilder::Page(border + texts + "ET", kFonts));
+}
+
+constexpr const char* kSides[] = {"6 94 188 1.5 re ", "6 52 188 1.5 re ", "6 52 1.5 43.5 re ", "192.5 52 1.5 43.5 re "};
+
+// As browsers draw it: all of it four times, and a clip shows one side of each.
+std::string dashedBorder() {
+  std::string border;
+  for (const std::string side : kSides) border += "q " + side + "W n [3 2] 0 d 1.5 w 6.75 52.75 186.5 42 re S Q ";
+  return border;
+}
+
+}  // namespace
+
+// The next row keeps its distance, and all four sides of the border stay together.
+TEST(GroundFlow, ALongerValueMovesAllOfTheNextRowAndClosesTheBorder) {
+  std::string sides;
+  for (const std::string side : kSides) sides += side + "f ";
+  for (const std::string& border : {sides, dashedBorder()}) {
+    const EditedPage edited = ticket(border);
+    const int beside = heightOf(edited, u"Wub"), below = heightOf(edited, u"Leedsb");
+    Typed(edited, u"Wua").Type(u" and his whole large family");
+    EXPECT_EQ(heightOf(edited, u"Wub"), beside);
+    for (const istrview next : {u"Leedsa", u"Leedsb", u"Leedsc"}) EXPECT_EQ(heightOf(edited, next), below - 6);
+    if (border != sides) continue;
+    std::vector<long> feet;
+    const DKGroup* root = edited.root();
+    for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root))
+      if (each->kind == DKVisualKind::Path) feet.push_back(std::lround(each->bbox.bottom));
+    EXPECT_EQ(feet, (std::vector<long>{94, 46, 46, 46}));
+  }
+}
+
+TEST(GroundFlow, ValuesBesideOneWithTwoLinesStayThoughItsRestIsAsLongAsItWas) {
+  const EditedPage edited = ticket(dashedBorder());
+  const int beside = heightOf(edited, u"Leedsa");
+  DKReplaceCount count;
+  ASSERT_EQ(vnkPageReplaceText(edited.page(), {{u"Leedsb"}, u"the harbour of Greater London"}, count), 0);
+  EXPECT_EQ(heightOf(edited, u"London"), beside - 6);
+  for (const istrview other : {u"Leedsa", u"Leedsc"}) EXPECT_EQ(heightOf(edited, other), beside);
 }

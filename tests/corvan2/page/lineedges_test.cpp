@@ -146,6 +146,15 @@ TEST(LineEdges, ATitleInTheMiddleOfTheSheetStaysThere) {
   }
 }
 
+TEST(LineEdges, TheLastWordsOfASlideStandInItsMiddleThoughTheirBoxIsALittleAside) {
+  for (const auto& [left, align] : {std::pair(79, DKTLAlign::Centre), std::pair(95, DKTLAlign::Left)}) {
+    const EditedPage edited(pageWith("10 85 Td (What we want) Tj " + std::to_string(left) + " -50 Td (Questions?) Tj"));
+    std::vector<DKTLStory*> stories;
+    ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+    EXPECT_EQ(stories.back()->paras.back().props.align, align) << left;
+  }
+}
+
 TEST(LineEdges, IndentedLinesAreNotCentredByChance) {
   const std::string full = "(abcdefg abcdefg abcdefg abcdefg abcdefg) Tj T* ";
   const EditedPage edited(PdfBuilder::Page("BT /F 5 Tf 6 TL 10 90 Td (Heads and shoulders) Tj 30 -9 Td " + full + full +

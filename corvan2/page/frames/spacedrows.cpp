@@ -1,0 +1,90 @@
+#include "corvan2/page/frames/spacedrows.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+#include "corvan2/page/basics/alike.h"
+#include "corvan2/page/basics/vnkpage.h"
+
+namespace {
+
+constexpr std::size_t kFewest = 3;
+
+bool areBeside(const Rect& a, const Rect& b) {
+  const double common = std::min(a.top, b.top) - std::max(a.bottom, b.bottom);
+  return 2 * common > std::min(a.height(), b.height());
+}
+
+// Whether one of others stands between two texts of a row, or below or above one of them as cells do.
+bool isCellOf(const std::vector<Rect>& texts, const VNKSpacedRow& row, double far, const Rect& other) {
+  const Rect &head = texts[row.first], &tail = texts[row.end - 1];
+  if (areBeside(head, other)) {
+    for (std::size_t i = row.first + 1; i < row.end; ++i)
+      if (other.left > texts[i - 1].right - kVNKNear && other.left < texts[i].left - kVNKNear) return true;
+    return false;
+  }
+  if (other.bottom > head.top + far || other.top < head.bottom - far) return false;
+  for (std::size_t i = row.first; i < row.end; ++i)
+    if ((i > row.first && vnkIsNear(other.left, texts[i].left)) ||
+        (i + 1 < row.end && vnkIsNear(other.right, texts[i].right)))
+      return true;
+  // A title may begin with the first one, and stands over the middle one.
+  const auto isInMiddle = [&other](const Rect& text) {
+    return vnkIsNear(rectCentre(other).x, rectCentre(text).x) && !vnkIsNear(other.left, text.left);
+  };
+  return isInMiddle(head) || isInMiddle(tail);
+}
+
+}  // namespace
+
+std::optional<VNKSpacedRow> vnkFindSpacedRow(const std::vector<Rect>& texts, std::size_t own, double size,
+                                             const std::vector<Rect>& others) {
+  constexpr double kLeast = 0.8, kMost = 6, kFar = 4;  // ems: between two, and to what may be a cell
+  if (texts.size() < kFewest) return {};
+  const auto gapBehind = [&texts](std::size_t i) { return texts[i + 1].left - texts[i].right; };
+  double gap = HUGE_VAL;
+  if (own > 0) gap = gapBehind(own - 1);
+  if (own + 1 < texts.size()) gap = std::min(gap, gapBehind(own));
+  if (gap < kLeast * size || gap > kMost * size) return {};
+  VNKSpacedRow row{own, own + 1, gap};
+  while (row.first > 0 && vnkIsNear(gapBehind(row.first - 1), gap)) --row.first;
+  while (row.end < texts.size() && vnkIsNear(gapBehind(row.end - 1), gap)) ++row.end;
+  if (row.end - row.first < kFewest ||
+      std::ranges::any_of(others, [&](const Rect& other) { return isCellOf(texts, row, kFar * size, other); }))
+    return {};
+  return row;
+}
+
+std::vector<bool> vnkPageFindSpacedLines(const VNKPage& page) {
+  std::vector<bool> found(page.lines.size());
+  std::vector<std::uint32_t> order(page.lines.size());
+  std::iota(order.begin(), order.end(), 0U);
+  const auto isBeside = [&](std::uint32_t a, std::uint32_t b) {
+    return page.lines[a].turn == page.lines[b].turn && vnkIsNear(page.lines[a].base, page.lines[b].base);
+  };
+  const auto boxOf = [&](std::uint32_t i) {
+    const VNKLine& line = page.lines[i];
+    return Rect{line.top, line.left, line.bottom, line.right};
+  };
+  std::ranges::stable_sort(order, [&](std::uint32_t a, std::uint32_t b) {
+    const VNKLine &one = page.lines[a], &other = page.lines[b];
+    return one.turn != other.turn ? one.turn < other.turn : one.base > other.base;
+  });
+  for (std::size_t begin = 0, end = 0; begin < order.size(); begin = end) {
+    while (end < order.size() && isBeside(order[begin], order[end])) ++end;
+    if (end - begin < kFewest || page.lines[order[begin]].place.cell >= 0) continue;
+    std::sort(order.begin() + static_cast<std::ptrdiff_t>(begin), order.begin() + static_cast<std::ptrdiff_t>(end),
+              [&](std::uint32_t a, std::uint32_t b) { return page.lines[a].left < page.lines[b].left; });
+    std::vector<Rect> texts, others;
+    for (std::size_t i = begin; i < end; ++i) texts.push_back(boxOf(order[i]));
+    for (std::uint32_t i = 0; i < page.lines.size(); ++i)
+      if (page.lines[i].turn == page.lines[order[begin]].turn && !isBeside(order[begin], i)) others.push_back(boxOf(i));
+    for (std::size_t i = 0; i < texts.size(); ++i)
+      if (const auto row = vnkFindSpacedRow(texts, i, page.lines[order[begin]].size, others)) {
+        for (std::size_t k = row->first; k < row->end; ++k) found[order[begin + k]] = true;
+        i = row->end - 1;
+      }
+  }
+  return found;
+}
