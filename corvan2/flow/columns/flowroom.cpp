@@ -843,8 +843,10 @@ bool Room::findNext(const VNKFlowSpot& spot, VNKFlowSpot& next, Way way) {
 // A picture with its caption.
 bool Room::hasFigure(const std::vector<VNKFlowRow>& rows) const {
   const std::vector<VNKFlowBand> bands = vnkFlowFindBands(rows);
-  return std::ranges::any_of(bands, &VNKFlowBand::drawn) &&
-         std::ranges::any_of(bands, [&](const VNKFlowBand& band) { return vnkFlowIsCaption(story_, rows, band); });
+  const auto isCaption = [&](std::size_t i) { return i < bands.size() && vnkFlowIsCaption(story_, rows, bands[i]); };
+  for (std::size_t i = 0; i < bands.size(); ++i)
+    if (bands[i].drawn && (isCaption(i + 1) || (i > 0 && isCaption(i - 1)))) return true;
+  return false;
 }
 
 // Before a chapter, another letter or a page that is turned there is a new page, as at the end.

@@ -267,12 +267,24 @@ void VNKGoesAlong::findBeside(bool named) {
              vnkIsSameSize(other.items.front()->size, entry.size);
     });
   };
+  // Two customers say something beside each other, each with a name below it.
+  const auto isTwin = [&](const Text& text) {
+    return std::ranges::all_of(text.items, [&](const VNKFlowItem* item) {
+      const auto isAlike = [item](double base, double size) {
+        return vnkIsNear(base, item->base) && vnkIsSameSize(size, item->size);
+      };
+      return std::ranges::any_of(lines, [&](const VNKFlowMark& line) { return isAlike(line.y, line.size); }) ||
+             std::ranges::any_of(column_.items, [&](const VNKFlowItem& other) {
+               return other.text && rectOverlapX(other.box, text_) && isAlike(other.base, other.size);
+             });
+    });
+  };
   const double end = lines.empty() ? 0 : findEndOfBlock(lines, growth_);
   for (const Text& text : texts) {
     const auto inRows = static_cast<double>(std::ranges::count_if(text.items, isInRow));
     const VNKFlowItem& first = *text.items.front();
     if (!text.IsProse(state_.size) && inRows >= kMostInRows * static_cast<double>(text.items.size())) {
-      if (isNoted(text) && hasNotesBelow(first))
+      if (isNoted(text) && (hasNotesBelow(first) || isTwin(text)))
         for (const VNKFlowItem* item : text.items) beside_[item] = rectCentre(first.box).y - first.down;
       continue;
     }

@@ -260,3 +260,62 @@ TEST(BesideText, OneOfTwoAddressesGrowsBelowTheNameOfTheShop) {
   EXPECT_EQ(other.Down(), std::vector<long>(3, 0));
   EXPECT_EQ(own.Down(), std::vector<long>(4, 15));
 }
+
+TEST(BesideText, WhatSomebodySaidKeepsItsNameBesideALongerText) {
+  const EditedPage edited(
+      letterPage(text(40, 347, 12, 14, {"What customers say"}) + rectangle(40, 306, 2, 29, ".4") +
+                 rectangle(306, 306, 2, 29, ".4") + text(53, 324, 10, 14, {"Easy to set up, and still bright."}) +
+                 text(53, 311, 8, 10, {"Karin, 12 April"}) + text(320, 324, 10, 14, {"I bought two and came back."}) +
+                 text(320, 311, 8, 10, {"Oliver, 2 May"})));
+  const Ways other(edited, {u"Easy to", u"Karin"}), own(edited, {u"Oliver"});
+  Typed(edited, u"came back.").Type(u" Then I took four more of them for all of my friends in town.");
+  EXPECT_EQ(other.Down(), std::vector<long>(2, 0));
+  EXPECT_GT(own.Down().front(), 10);
+}
+
+TEST(BesideText, ItEndsBeforeTheBulletsOfTheNextList) {
+  std::string content = text(57, 700, 10, 14, kArticle);
+  const std::vector<std::string> left{"Bind bouquets", "Advise customers", "Decorate weddings"},
+      right{"Training as a florist", "Good Dutch", "A driving licence"};
+  for (int i = 0; i < 3; ++i) {
+    const int y = 600 - 19 * i;
+    const auto at = static_cast<std::size_t>(i);
+    content += text(71, y, 10, 12, {left[at]}) + rectangle(59, y + 2, 3, 3, "0") + text(330, y, 10, 12, {right[at]}) +
+               rectangle(318, y + 2, 3, 3, "0");
+  }
+  const EditedPage edited(letterPage(content));
+  Typed(edited, u"weddings").Type(u" in summer, but please ask us for more of that before you come");
+  const DKTLSelection at = placeBehind(edited.page(), u"weddings");
+  ASSERT_GT(at.story->lines.size(), 1U);
+  for (const DKTLLine& line : at.story->lines) EXPECT_LT(line.x + line.width, 318);
+}
+
+// The new line reaches farther than the prices.
+TEST(BesideText, ALongerNoteMovesNoDishOfTheOtherList) {
+  const std::vector<std::vector<std::string>> dishes{
+      {"Tomato soup", "with basil and toasted bread", "Roast chicken", "with potatoes from the oven"},
+      {"Smoked trout", "with horseradish cream", "Beef stew", "cooked for six hours in red wine"},
+      {"Cheese salad", "with walnuts and pears", "Cod in butter", "with spinach and lemon"},
+      {"Tagliatelle", "fresh from the market", "Apple tart", "warm, with vanilla ice cream"},
+      {"Lasagne", "as our grandmother makes it", "Mousse", "dark, with sea salt"}};
+  std::string content = text(142, 680, 13, 14, {"Starters"}) + text(411, 680, 13, 14, {"Mains"}) +
+                        text(150, 530, 13, 14, {"Pasta"}) + text(405, 530, 13, 14, {"Desserts"}) +
+                        rectangle(51, 420, 493, 1) +
+                        text(150, 399, 8, 12, {"All prices in euros. Ask us about allergies."});
+  for (int i = 0; i < 5; ++i) {
+    const int y = 656 - 37 * i - (i > 2 ? 38 : 0);
+    const std::vector<std::string>& row = dishes[static_cast<std::size_t>(i)];
+    for (const int half : {0, 1}) {
+      const int left = 51 + 264 * half;
+      const auto at = static_cast<std::size_t>(2 * half);
+      content += text(left, y, 10, 12, {row[at]}) + text(left, y - 13, 8, 11, {row[at + 1]}) +
+                 text(left + 205, y, 10, 12, {std::to_string(6 + i + 5 * half) + ".50"});
+    }
+  }
+  const EditedPage edited(letterPage(content));
+  const Ways other(edited, {u"Beef stew", u"cooked", u"Cod in", u"with spinach", u"Desserts", u"Mousse"}),
+      own(edited, {u"Cheese salad", u"with walnuts", u"Lasagne"});
+  Typed(edited, u"horseradish cream").Type(u"; please ask for more of that, because it takes a line more than before");
+  EXPECT_EQ(other.Down(), std::vector<long>(6, 0));
+  for (const long way : own.Down()) EXPECT_GT(way, 8);
+}
