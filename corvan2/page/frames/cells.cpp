@@ -177,9 +177,13 @@ class CellFinder {
     }
   }
   // Lines without a number. Names of files and commands may have figures in them.
+  // Whether all lines of the shorter one stand at the height of another's.
   bool areLevel(const VNKGalley& one, const VNKGalley& other) const {
-    return std::ranges::equal(one.lines, other.lines, [this](std::uint32_t a, std::uint32_t b) {
-      return vnkIsAligned(page_.lines[a].base, page_.lines[b].base, page_.lines[a].size);
+    if (one.lines.size() > other.lines.size()) return areLevel(other, one);
+    return std::ranges::all_of(one.lines, [&](std::uint32_t a) {
+      return std::ranges::any_of(other.lines, [&](std::uint32_t b) {
+        return vnkIsAligned(page_.lines[a].base, page_.lines[b].base, page_.lines[a].size);
+      });
     });
   }
   std::ptrdiff_t countUnnumbered(std::span<const std::uint32_t> lines) const {

@@ -182,16 +182,19 @@ TEST(OwnRow, BeginsBelowTheNotesOfTheOneAbove) {
 
 // Three columns of short lines may be addresses, but here two of them are labels and values.
 TEST(OwnRow, LabelsGoAlongWithTheirValuesBesideAnAddress) {
-  Texts texts = {{60, 720, "Mr Peter Hall"}, {60, 710, "5 Mill Street"}, {60, 700, "Leeds LS1 4AB"}};
-  int y = 718;
+  std::string content = "BT /F 8.25 Tf 9 TL 1 0 0 1 57 753 Tm (Mr Peter Hall) Tj T* (5 Mill Street) Tj T* (Leeds) Tj ";
+  int y = 748;
   for (const auto& [label, value] : std::initializer_list<std::pair<const char*, const char*>>{
            {"Our ref", "PH/2207"}, {"Your ref", "none"}, {"Date", "4 May 2026"}, {"Telephone", "0113 496 0100"}}) {
-    texts.insert(texts.end(), {{380, y, label}, {450, y, value}});
-    y -= 14;
+    const std::string height = std::to_string(y);
+    content +=
+        "/F 12 Tf 1 0 0 1 389 " + height + " Tm (" + label + ") Tj 1 0 0 1 458 " + height + " Tm (" + value + ") Tj ";
+    y -= 18;
   }
-  texts.insert(texts.end(), {{60, 640, "We write to you about the sale of your house, for which the buyers have asked"},
-                             {60, 629, "some questions. Please call us to find a day that suits you and your wife."}});
-  const EditedPage edited(pageOf(texts));
+  content +=
+      "/F 8.25 Tf 1 0 0 1 57 640 Tm (We write to you about the sale of your house. The buyer has sent questions, "
+      "and we would like to answer them) Tj T* (with you next week. Please call us to find a day.) Tj ET";
+  const EditedPage edited(letterPage(content));
   Typed(edited, u"4 May 2026").Type(u"\nPlease quote");
   const std::string label = placeOf(edited.page(), u"Telephone"), value = placeOf(edited.page(), u"0113");
   EXPECT_EQ(label.substr(3), value.substr(3));
