@@ -259,3 +259,35 @@ void vnkContentJoinShortLines(VNKContent& content) {
   }
   content.items = std::move(joined);
 }
+
+void vnkContentReadInTurn(VNKContent& content) {
+  const auto hasLines = [](const std::vector<VNKTableCell>& row) {
+    return std::ranges::any_of(row, [](const VNKTableCell& cell) { return cell.items.size() > 1; });
+  };
+  std::vector<DItem> read;
+  for (DItem& item : content.items) {
+    auto* table = std::get_if<VNKTable>(&item.what);
+    if (!table || !table->placed || std::ranges::none_of(table->rows, hasLines)) {
+      read.push_back(std::move(item));
+      continue;
+    }
+    // Rows with a line in each cell stay so.
+    std::vector<std::vector<VNKTableCell>> rows;
+    const auto addRows = [&] {
+      if (rows.empty()) return;
+      DItem part = item;
+      std::get<VNKTable>(part.what).rows = std::exchange(rows, {});
+      read.push_back(std::move(part));
+    };
+    for (std::vector<VNKTableCell>& row : std::exchange(table->rows, {})) {
+      if (!hasLines(row)) {
+        rows.push_back(std::move(row));
+        continue;
+      }
+      addRows();
+      for (VNKTableCell& cell : row) std::ranges::move(cell.items, std::back_inserter(read));
+    }
+    addRows();
+  }
+  content.items = std::move(read);
+}

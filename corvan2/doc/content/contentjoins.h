@@ -23,3 +23,5 @@ void vnkItemsKeepDistances(VNKPageItems& items);
 /// The lines of an address or a verse are paragraphs without white between them. Formats that put some between any two
 /// need one paragraph instead, whose lines end there.
 void vnkContentJoinShortLines(VNKContent& content);
+/// Texts that stand beside each other without being a table, each of several lines, are read one after the other.
+void vnkContentReadInTurn(VNKContent& content);

@@ -88,10 +88,11 @@ void keepSideLines(const DKPage& page, std::vector<VNKSurroundings::Drawn>& draw
   });
 }
 
-void findBlocks(VNKPage& page) {
+void findBlocks(VNKPage& page, bool inTurn) {
   VNKSurroundings around = vnkPageLookAround(page, kPagesAround);
   keepSideLines(*page.page, around.drawn);
   around.sideBars = true;
+  around.inTurn = inTurn;
   vnkPageFindBlocks(page, around);
   vnkPagePartFormulas(page);
 }
@@ -214,6 +215,7 @@ class ContentReader {
     vnkContentAddLogos(foot, content_);
     vnkContentAddLogos(logos, content_);
     vnkContentAddLogos(watermarks, content_);
+    if (options_.inTurn) vnkContentReadInTurn(content_);
     if (options_.lists) vnkContentFindLists(content_);
     vnkContentFindNotes(content_);
     vnkContentJoinTables(content_, options_.table != nullptr);
@@ -270,7 +272,7 @@ class ContentReader {
     if (options_.layout && !options_.pictures) return {};
     VNKPage analysed = *vnkPageRead(page);
     if (!options_.layout) headings_.Add(analysed, index);
-    findBlocks(analysed);
+    findBlocks(analysed, options_.inTurn);
     if (!options_.layout) findTables(analysed);
     if (!options_.layout) vnkItemsFindListings(items_, analysed);
     return analysed;
@@ -392,6 +394,8 @@ class ContentReader {
                                                  : !each.annot && isPartOfPicture(page, block, each);
       });
     });
+    for (const VNKColumn& column : page.columns) items_.columns.push_back(items_.GetShownBox(page, column.box));
+    if (options_.inTurn) dropAcrossColumns();
     if (options_.table) {
       std::erase_if(items_.tables, [this](const VNKTableArea& each) { return each.annot != options_.table; });
     } else {
@@ -411,7 +415,15 @@ class ContentReader {
         return rectHasPoint(chart, rectCentre(each.box));
       });
     });
-    for (const VNKColumn& column : page.columns) items_.columns.push_back(items_.GetShownBox(page, column.box));
+  }
+
+  // Cards beside each other have their words at the same heights.
+  void dropAcrossColumns() {
+    std::erase_if(items_.tables, [this](const VNKTableArea& table) {
+      return table.why == VNKTableArea::Aligned &&
+             std::ranges::count_if(items_.columns, [&](const Rect& each) { return rectOverlap(each, table.box); }) > 1 &&
+             std::ranges::none_of(items_.columns, [&](const Rect& each) { return rectInsideTol(table.box, each, kVNKSameWall); });
+    });
   }
 
   void addTablesAndPictures(const VNKPage& page, bool withPictures) {
