@@ -135,6 +135,42 @@ int countOn(DKTLSelection& at, std::uint32_t para, Clause number, Clause other, 
   return 0;
 }
 
+// "§ 4" and "Article 4" before the heading of a section; only the number is its place.
+std::optional<Clause> readSection(const DKTLStory& story, std::uint32_t para) {
+  constexpr istrview kNames[] = {u"\u00a7", u"Article", u"Artikel", u"Art.", u"Section", u"Clause"};
+  const std::uint32_t first = dkTLParaStart(story, para), end = story.paras[para].end - 1;
+  const auto findWhite = [&](std::uint32_t at, bool white) {
+    while (at < end && ((story.chars[at].flags & kWhite) != 0) != white) ++at;
+    return at;
+  };
+  Clause section;
+  const std::uint32_t name = findWhite(first, true);
+  if (std::ranges::find(kNames, dkTLGetStr(story, first, name)) == std::end(kNames)) return {};
+  section.first = findWhite(name, false);
+  section.end = findWhite(section.first, true);
+  istr number = dkTLGetStr(story, section.first, section.end);
+  if (number.ends_with(u'.') || number.ends_with(u':')) {
+    section.after = number.back();
+    number.pop_back();
+  }
+  const std::vector<int> parts = istrReadClause(number + u'.');
+  if (parts.size() != 1) return {};
+  section.value = parts.front();
+  return section;
+}
+
+// Sections behind those that have gone count on, up to one that didn't before.
+int countSectionsOn(DKTLSelection& at, std::uint32_t para, int next, int gone) {
+  for (; para < at.story->paras.size(); ++para) {
+    std::optional<Clause> section = readSection(*at.story, para);
+    if (!section) continue;
+    if (section->value != next++) break;
+    section->value -= gone;
+    if (const int error = setLabel(at, *section, section->GetLabel())) return error;
+  }
+  return 0;
+}
+
 // What the clauses below an item begin with: "5." for "5.", "5" and "(5)".
 istr stemOf(istrview label) {
   constexpr istrview kDigits = u"0123456789";
@@ -299,9 +335,18 @@ int dkTLDeleteWithClauses(DKTLSelection& at) {
     ++gone;
   }
   const bool within = at.begin() > dkTLParaStart(story, para);  // what is left of that paragraph keeps its number
+  int sections = 0, section = 0;                                // those that go, and the number behind them
+  for (std::uint32_t each = para; each < story.paras.size() && story.paras[each].end <= at.end(); ++each) {
+    const std::optional<Clause> read = readSection(story, each);
+    if (!read || dkTLParaStart(story, each) < at.begin()) continue;
+    section = read->value + 1;
+    ++sections;
+  }
   const LeftClauses left(at);
   if (const int error = dkTLSelectionDelete(at)) return error;
   if (const int error = left.CountOn(at)) return error;
+  if (sections > 0)
+    if (const int error = countSectionsOn(at, para, section, sections)) return error;
   return next ? countOn(at, para + (within ? 1 : 0), *next, next->WithValue(next->value - gone)) : 0;
 }
 

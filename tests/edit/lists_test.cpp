@@ -199,6 +199,27 @@ TEST(Lists, ClausesBehindOneThatGoesCountOn) {
   EXPECT_EQ(textOf(page), "3.1\tThree.\n3.2\tFour.\n3.2.1\tPart of four.\n4.1\tOther.");
 }
 
+TEST(Lists, SectionsBehindOneThatGoesCountOn) {
+  const struct {
+    istr name;
+    const char* left;
+  } kCases[] = {{u"\u00a7", "\u00a7 1\tRent\nIt is due.\n\u00a7 2\tKeys\n\u00a7 3\tEnd"},
+                {u"Article", "Article 1\tRent\nIt is due.\nArticle 2\tKeys\nArticle 3\tEnd"},
+                {u"Room", "Room 1\tRent\nIt is due.\nRoom 3\tKeys\nRoom 4\tEnd"}};
+  for (const auto& [name, left] : kCases) {
+    FlowingPage page({"Rent\n", "It is due.\n", "Deposit\n", "Keys\n", "End\n"});
+    for (const auto& [para, number] : {std::pair(0U, u" 1\t"), {2U, u" 2\t"}, {3U, u" 3\t"}, {4U, u" 4\t"}}) {
+      const std::uint32_t start = dkTLParaStart(page.story, para);
+      DKTLSelection at{&page.story, start, start};
+      ASSERT_EQ(dkTLInsertText(at, name + number), 0);
+    }
+    DKTLSelection gone = page.Behind(u"Deposit");
+    dkTLSelectParagraph(gone);
+    ASSERT_EQ(dkTLDeleteWithClauses(gone), 0);
+    EXPECT_EQ(textOf(page), left);
+  }
+}
+
 TEST(Lists, ClausesFollowTheNumberOfTheirHeading) {
   FlowingPage page({"Parties\n", "The first one.\n", "Payment\n", "In June.\n", "In cash.\n", "Courts\n", "None.\n"});
   for (const istrview heading : {u"Parties", u"Payment", u"Courts"})

@@ -6,6 +6,7 @@
 
 #include "corvan2/doc/recognise/showscanned.h"
 #include "corvan2/doc/replace/closeup.h"
+#include "corvan2/doc/replace/closingplan.h"
 #include "corvan2/doc/replace/deletetrial.h"
 #include "corvan2/flow/frames/beginedit.h"
 #include "corvan2/flow/newrows.h"
@@ -20,6 +21,7 @@
 #include "corvan2/page/readpage.h"
 #include "corvan2/page/sheet/lookaround.h"
 #include "corvan2/page/vnkpagetext.h"
+#include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dkclauses.h"
 #include "dkd/edit/dkfind.h"
@@ -234,15 +236,22 @@ static int deleteSeen(DKPage* page, const DKPageText& text, const DKTextRange& r
   return highest == rows.end() ? 0 : vnkPageMendStripes(page, {rectCentre(highest->box).x, highest->box.top + 1});
 }
 
-// Where texts don't close up by themselves, their column does. A row that can't go without harm to others is only
-// emptied.
+// Whole lines go as they stand where nothing can come back from the next page, where boxes or pictures go with them,
+// and where texts don't close up soundly by themselves. Where neither way does, the place is only emptied.
 static int deleteSoundly(DKPage* page, const DKPageText& text, const DKTextRange& range) {
+  VNKClosingPlan plan(page, text, range);
+  const bool closes = plan.Find();
+  const auto closesSoundly = [&] {
+    const VNKDeletion closed = closes ? vnkTryDeletion(page, text, range, vnkPageCloseUp, &plan) : VNKDeletion::Failed;
+    return closed == VNKDeletion::Sound || closed == VNKDeletion::LeavesHole;
+  };
+  const bool last = dkDocFindPage(page->doc, page->ref) + 1 == dkDocGetPageCount(page->doc);
+  const bool first = last || plan.HasDrawn();
+  if (first && closesSoundly()) return vnkPageCloseUp(page, text, range);
   const VNKDeletion seen = vnkTryDeletion(page, text, range, deleteSeen);
-  const bool closesUp = seen == VNKDeletion::Sound || seen == VNKDeletion::Failed;
-  if (closesUp && !vnkTextHasPicture(page, text, range)) return deleteSeen(page, text, range);
-  if (vnkTryDeletion(page, text, range, vnkPageCloseUp) == VNKDeletion::Sound) return vnkPageCloseUp(page, text, range);
-  return closesUp || seen == VNKDeletion::LeavesHole ? deleteSeen(page, text, range)
-                                                     : vnkPageEmptyText(page, text, range);
+  if (seen == VNKDeletion::Sound || seen == VNKDeletion::Failed) return deleteSeen(page, text, range);
+  if (!first && closesSoundly()) return vnkPageCloseUp(page, text, range);
+  return seen == VNKDeletion::LeavesHole ? deleteSeen(page, text, range) : vnkPageEmptyText(page, text, range);
 }
 
 int vnkPageDeleteText(DKPage* page, const DKPageText& text, const DKTextRange& range) {

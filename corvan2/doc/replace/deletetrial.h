@@ -10,10 +10,16 @@
 /// Takes a range of a page's text out. Returns 0 or an error code.
 using VNKTakeText = std::function<int(DKPage* page, const DKPageText& text, const DKTextRange& range)>;
 
+class VNKClosingPlan;
+
 enum class VNKDeletion : std::uint8_t {
-  Sound,       ///< also where only parts of lines are marked: what is left of them flows together, in sight
+  Sound,
   LeavesHole,  ///< nothing came up to where the text was
-  Harmful,     ///< something else has gone, stands beside another name, or too near to other lines
-  Failed,
+  Harmful,     ///< something else has gone, stands beside another name, too near to other lines or under one
+  Refused,     ///< it can't be done
+  Failed,      ///< nobody knows
 };
-VNKDeletion vnkTryDeletion(DKPage* page, const DKPageText& text, const DKTextRange& range, const VNKTakeText& take);
+/// `whole`: it takes lines as they stand, so what belongs together stays so. For all others it is sound where only
+/// parts of lines are marked: what is left of them flows together, in sight.
+VNKDeletion vnkTryDeletion(DKPage* page, const DKPageText& text, const DKTextRange& range, const VNKTakeText& take,
+                           const VNKClosingPlan* plan = nullptr);

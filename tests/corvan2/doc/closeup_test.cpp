@@ -50,9 +50,97 @@ TEST(CloseUp, EntriesGoWithTheirBulletsAndTheirColumnComesUp) {
   }
 }
 
-TEST(CloseUp, APictureAboveAnEntryIsNotTakenAlong) {
+TEST(CloseUp, APictureAboveAnEntryStays) {
   const EditedPage edited(letterPage(jobs() + "300 652 90 28 re f"));
-  const istr before = vnkPageGetMarkedText(edited.page()).text;
-  EXPECT_NE(closeUp(edited, u"Job1", u"Job1 in a shop"), 0);
-  EXPECT_EQ(vnkPageGetMarkedText(edited.page()).text, before);
+  ASSERT_EQ(closeUp(edited, u"2011", u"Task1 of it"), 0);
+  const std::vector<VNKDrawn> drawn = vnkPageFindDrawn(edited.page());
+  EXPECT_TRUE(std::ranges::any_of(drawn, [](const VNKDrawn& each) { return std::lround(each.box.bottom) == 652; }));
+}
+
+namespace {
+
+// Where words stand after whole lines have gone, against before.
+class Closed {
+ public:
+  Closed(const std::string& content, istrview from, istrview to)
+      : edited_(letterPage(content)), before_(vnkPageGetMarkedText(edited_.page())) {
+    EXPECT_EQ(closeUp(edited_, from, to), 0);
+    now_ = vnkPageGetMarkedText(edited_.page());
+  }
+  long Way(istrview words) const {
+    return std::lround(now_.boxes[now_.text.find(words)].bottom - before_.boxes[before_.text.find(words)].bottom);
+  }
+  bool Has(istrview words) const { return now_.text.find(words) != istr::npos; }
+  /// By their left and lower edges.
+  std::map<std::pair<long, long>, long> GetHeights() const {
+    std::map<std::pair<long, long>, long> heights;
+    for (const VNKDrawn& each : vnkPageFindDrawn(edited_.page()))
+      heights[{std::lround(each.box.left), std::lround(each.box.bottom)}] = std::lround(each.box.height());
+    return heights;
+  }
+
+ private:
+  EditedPage edited_;
+  DKPageText before_, now_;
+};
+
+std::string at(int x, int y, const std::string& text) {
+  return "1 0 0 1 " + std::to_string(x) + " " + std::to_string(y) + " Tm (" + text + ") Tj ";
+}
+
+}  // namespace
+
+TEST(CloseUp, BarsComeUpAndLinesBesideEntriesGetShorter) {
+  const Closed page("0.8 g 50 715 400 20 re f 50 615 400 20 re f 54 642 1.5 64 re f 0 g BT /F 10 Tf " +
+                        at(60, 720, "Work") + at(70, 695, "Baker in Hull") + at(70, 680, "Bread and cakes") +
+                        at(70, 660, "Cook in York") + at(70, 645, "Soups and fish") + at(60, 620, "Schools") +
+                        at(70, 595, "Hull College") + "ET ",
+                    u"Cook", u"fish");
+  for (const istrview words : {u"Schools", u"Hull College"}) EXPECT_EQ(page.Way(words), 35) << istrtoUTF8(words);
+  EXPECT_EQ(page.GetHeights(),
+            (std::map<std::pair<long, long>, long>{{{50, 715}, 20}, {{50, 650}, 20}, {{54, 677}, 29}}));
+}
+
+TEST(CloseUp, WhatStandsBelowSeveralColumnsWaitsForTheLongestOne) {
+  const std::string cards = "1 w 50 500 120 80 re S 190 500 120 80 re S 330 500 120 80 re S ";
+  for (const int last : {600, 660}) {  // of the other column
+    std::string content =
+        "BT /F 10 Tf " + at(50, 640, "Trams") + at(50, 620, "Buses stop") + at(50, 600, "at all places");
+    for (int y = 705; y >= last; y -= 15) content += at(340, y, "Beside it");
+    for (const int x : {50, 190, 330}) content += at(x + 10, 540, "Card" + std::to_string(x));
+    const Closed page(content + "ET " + cards, u"Buses", u"places");
+    const long way = last == 600 ? 0 : 40;
+    for (const istrview words : {u"Card50", u"Card190", u"Card330"}) EXPECT_EQ(page.Way(words), way) << last;
+  }
+}
+
+TEST(CloseUp, AnEntryGoesWithItsPriceAndTheRuleThatMostHave) {
+  std::string content = "BT /F 10 Tf ", rules;
+  for (int i = 0; i < 4; ++i) {
+    content += at(50, 700 - 20 * i, "Item" + std::to_string(i)) + at(400, 700 - 20 * i, std::to_string(i) + "5.00");
+    rules += "50 " + std::to_string(694 - 20 * i) + " 380 " + (i == 3 ? "2" : "0.5") + " re f ";
+  }
+  const Closed page(content + at(50, 615, "Total") + at(400, 615, "90.00") + "ET " + rules, u"Item3", u"Item3");
+  EXPECT_FALSE(page.Has(u"35.00"));
+  EXPECT_EQ(page.Way(u"Total"), 20);
+  EXPECT_EQ(page.GetHeights(), (std::map<std::pair<long, long>, long>{{{50, 694}, 1}, {{50, 674}, 1}, {{50, 654}, 2}}));
+}
+
+TEST(CloseUp, NumbersCountOn) {
+  const struct {
+    std::string before, after;
+    bool goesOn;  // those of articles don't
+    int first;
+  } kCases[] = {
+      {"", ".", true, 1}, {"\\(", "\\)", true, 1}, {"\247 ", "", true, 1}, {"", "", true, 1}, {"", "", false, 401}};
+  for (const auto& [before, after, goesOn, first] : kCases) {
+    std::string content = "BT /F 10 Tf ";
+    for (int i = 0; i < 4; ++i)
+      content += at(50, 700 - 20 * i, before + std::to_string(first + i) + after) +
+                 at(80, 700 - 20 * i, "Item" + std::string(1, static_cast<char>('A' + i)) + " of them");
+    const Closed page(content + "ET ", u"ItemB", u"them");
+    EXPECT_EQ(page.Way(u"ItemD"), 20);
+    EXPECT_EQ(page.Has(utf8toistr(std::to_string(first + 3))), !goesOn) << before << after;
+    EXPECT_EQ(page.Has(utf8toistr(std::to_string(first + 1))), goesOn) << before << after;
+  }
 }

@@ -1,0 +1,626 @@
+#include "corvan2/doc/replace/closingplan.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "corvan2/flow/rows/pagefooter.h"
+#include "corvan2/flow/state/pagekinds.h"
+#include "corvan2/page/basics/alike.h"
+#include "corvan2/page/basics/rules.h"
+#include "corvan2/page/basics/textbands.h"
+#include "corvan2/page/basics/vnkpage.h"
+#include "corvan2/page/readpage.h"
+#include "corvan2/page/vnkpagetext.h"
+#include "dkd/document/dkpage.h"
+#include "dkd/layout/dklists.h"
+#include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkpathgeom.h"
+#include "dkd/visual/dktreeedit.h"
+#include "global/ichartype.h"
+
+namespace {
+
+constexpr double kEdge = 1.5;  // points between edges that are one
+constexpr double kSeen = 3;    // nobody misses less white
+constexpr double kThin = 4;    // points: no line is as wide
+
+Rect bodyOf(const VNKLine& line) {
+  constexpr double kUp = 0.7, kDown = 0.2;  // of its size
+  return {line.base + kUp * line.size, line.left, line.base - kDown * line.size, line.right};
+}
+
+bool overlapsX(const Rect& a, const Rect& b) {
+  return a.right > b.left + kEdge && a.left < b.right - kEdge;
+}
+bool overlapsY(const Rect& a, const Rect& b) {
+  return a.top > b.bottom + kEdge && a.bottom < b.top - kEdge;
+}
+bool isLevel(const Rect& a, const Rect& b) {
+  return std::fabs(a.top - b.top) < kEdge && std::fabs(a.bottom - b.bottom) < kEdge;
+}
+// Lines have no area, but a place.
+bool isAround(const Rect& outer, const Rect& inner) {
+  return inner.left > outer.left - kEdge && inner.right < outer.right + kEdge && inner.top < outer.top + kEdge &&
+         inner.bottom > outer.bottom - kEdge;
+}
+
+// Some programs draw the grounds of several rows as one path.
+bool isOneShape(const DKVisual* visual) {
+  if (visual->kind != DKVisualKind::Path) return true;
+  const DKPath& path = static_cast<const DKPathObject*>(visual)->path;
+  const Rect all = dkPathGetBounds(path);
+  Rect part;
+  bool begins = true;
+  const Point* point = path.points;
+  for (std::uint32_t op = 0; op < path.opCount; ++op) {
+    if (path.ops[op] == DKPath::Close) continue;
+    if (path.ops[op] == DKPath::Move) {
+      if (!begins && isAround(part, all)) return true;
+      part = {point->y, point->x, point->y, point->x};
+      begins = false;
+    }
+    const int points = path.ops[op] == DKPath::Curve ? 3 : 1;
+    for (int i = 0; i < points; ++i) rectAddPoint(part, *point++);
+  }
+  return isAround(part, all);
+}
+
+bool hasWords(istrview text) {
+  return std::ranges::any_of(text, [](ichar c) { return vnkIsAlpha(char32_t{c}) || vnkIsDigit(char32_t{c}); });
+}
+
+}  // namespace
+
+VNKClosingPlan::VNKClosingPlan(DKPage* page, const DKPageText& text, const DKTextRange& range)
+    : page_(page), read_(vnkPageRead(page)), lists_(*read_, 0), places_(text, range) {}
+
+// Only whole lines can go, and no parts of paragraphs. A bullet or number before them needn't be marked.
+bool VNKClosingPlan::readLines() {
+  const std::vector<DKPageText> texts = vnkPageGetLineTexts(*read_);
+  std::vector<bool> goes(texts.size());
+  for (std::size_t i = 0; i < texts.size(); ++i) {
+    const VNKLine& line = read_->lines[i];
+    if (!dkMatrixIsIdentity(read_->turns[line.turn])) {
+      const Rect own{line.top, line.left, line.bottom, line.right};
+      things_.push_back({dkRectTransform(own, read_->turns[line.turn]), nullptr, &line});
+      continue;
+    }
+    istr before;
+    std::vector<Rect> label;
+    bool broken = false;
+    for (std::size_t at = 0; at < texts[i].text.size(); ++at) {
+      if (!texts[i].owners[at] || texts[i].text[at] == u' ') continue;
+      const bool marked = places_.Have(texts[i].boxes[at]);
+      broken |= goes[i] && !marked;
+      goes[i] = goes[i] || marked;
+      if (goes[i]) continue;
+      before += texts[i].text[at];
+      label.push_back(texts[i].boxes[at]);
+    }
+    if (!goes[i]) {
+      things_.push_back({bodyOf(line), nullptr, &line});
+      continue;
+    }
+    const bool ruled = line.place.grid >= 0 && read_->grids[static_cast<std::size_t>(line.place.grid)].ruled;
+    if (broken || line.running || ruled || (hasWords(before) && !dkTLIsLabel(before))) return false;
+    marked_.push_back(&line);
+    labels_.insert(labels_.end(), label.begin(), label.end());
+  }
+  const auto isTorn = [&goes](const VNKGalley& galley) {
+    return std::ranges::any_of(galley.paras, [&](const VNKPara& para) {
+      const auto first = galley.lines.begin() + para.first, end = galley.lines.begin() + para.end;
+      const auto count = std::count_if(first, end, [&goes](std::uint32_t line) { return goes[line]; });
+      return count > 0 && count < end - first;
+    });
+  };
+  if (marked_.empty() || std::ranges::any_of(read_->galleys, isTorn)) return false;
+  takeLabels();
+  takeValues();
+  std::ranges::sort(marked_, [](const VNKLine* a, const VNKLine* b) {
+    return vnkIsNear(a->base, b->base) ? a->left < b->left : a->base > b->base;
+  });
+  return true;
+}
+
+// Numbers may stand in a column of their own.
+bool VNKClosingPlan::isLabel(const Thing& thing) const {
+  constexpr std::size_t kLongest = 4;
+  if (!thing.line) return false;
+  const istr text = vnkLineText(*read_, *thing.line);
+  if (text.size() > 3 && text[text.size() - 3] == u'.' && vnkIsNumber(text)) return false;  // a price
+  return dkTLIsLabel(text) || (text.size() < kLongest && vnkIsNumber(text));
+}
+
+void VNKClosingPlan::takeLabels() {
+  constexpr double kFar = 4;  // ems
+  const double size = marked_.front()->size;
+  Rect lines = bodyOf(*marked_.front());
+  for (const VNKLine* line : marked_) lines = rectUnion(lines, bodyOf(*line));
+  for (std::size_t i = 0; i < things_.size();) {
+    const Thing& each = things_[i];
+    const double y = rectCentre(each.box).y;
+    const auto isOfOthers = [&] {  // bullets stand before the edge of their list
+      return hasWords(vnkLineText(*read_, *each.line)) && lists_.AreApart({lines.left, lines.bottom}, each.box);
+    };
+    if (y > lines.top || y < lines.bottom || each.box.right > lines.left || lines.left - each.box.right > kFar * size ||
+        !isLabel(each) || isOfOthers()) {
+      ++i;
+      continue;
+    }
+    labels_.push_back(each.box);
+    marked_.push_back(each.line);
+    things_.erase(things_.begin() + static_cast<std::ptrdiff_t>(i));
+  }
+}
+
+// The price of an entry goes with it, and so do its ticks and dots: whatever says no more than a value at its height,
+// where other entries have one at the same edge.
+void VNKClosingPlan::takeValues() {
+  Rect lines = bodyOf(*marked_.front());
+  for (const VNKLine* line : marked_) lines = rectUnion(lines, bodyOf(*line));
+  constexpr int kOthers = 2;
+  constexpr std::size_t kLong = 8;
+  std::vector<std::size_t> values;
+  for (std::size_t i = 0; i < things_.size(); ++i) {
+    const Thing& each = things_[i];
+    const double y = rectCentre(each.box).y;
+    if (!each.line || y > lines.top || y < lines.bottom || each.box.left < lines.right) continue;
+    const auto isLike = [&each](const Thing& other) {
+      return other.line && &other != &each && vnkIsSameSize(other.line->size, each.line->size) &&
+             (vnkIsNear(other.box.right, each.box.right) || vnkIsNear(other.box.left, each.box.left));
+    };
+    const istr text = vnkLineText(*read_, *each.line);
+    const bool value = vnkIsValue(text) || (vnkHasDigit(text) && text.size() < kLong);  // "2 of 3"
+    if ((hasWords(text) && !value) || std::ranges::count_if(things_, isLike) < kOthers) return;
+    values.push_back(i);
+  }
+  for (std::size_t i = values.size(); i-- > 0;) {
+    labels_.push_back(things_[values[i]].box);
+    marked_.push_back(things_[values[i]].line);
+    things_.erase(things_.begin() + static_cast<std::ptrdiff_t>(values[i]));
+  }
+}
+
+void VNKClosingPlan::readDrawn() {
+  constexpr double kSheet = 0.9;  // of the paper: what is as large lies below it all
+  const std::vector<const DKVisual*> backdrops = vnkPageFindBackdrops(page_);
+  const Rect& sheet = page_->cropBox;
+  const DKGroup* root = dkPageGetContent(page_)->root;
+  for (DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+    const bool form = each->kind == DKVisualKind::Group && dkVisIsForm(each);
+    Rect box;
+    if ((each->kind == DKVisualKind::Group && !form) || each->kind == DKVisualKind::Mark ||
+        each->kind == DKVisualKind::Text || dkVisGetFormGroup(each) || !vnkGetSeenBox(page_, each, box))
+      continue;
+    if (std::ranges::find(backdrops, each) != backdrops.end() ||
+        (box.height() > kSheet * sheet.height() && box.width() > kSheet * sheet.width()))
+      ends_[each] = 0;
+    else
+      things_.push_back({box, each});
+  }
+}
+
+// A number, or the circle that it stands in.
+bool VNKClosingPlan::isNumbered(const Thing& thing) const {
+  if (thing.line) return isLabel(thing);
+  return std::ranges::all_of(things_, [&](const Thing& each) {
+    return !each.line || !rectHasPoint(thing.box, rectCentre(each.box)) || isLabel(each);
+  });
+}
+
+// Whether nothing else stands between the marked lines.
+bool VNKClosingPlan::isFree(const Rect& place) const {
+  return std::ranges::none_of(things_, [&place](const Thing& each) {
+    const Point middle = rectCentre(each.box);
+    return each.line && overlapsX(each.box, place) && middle.y > place.bottom && middle.y < place.top;
+  });
+}
+
+// Whether a text stands in another column, at whatever height: its lines are not level with those of this one. What
+// runs over both ends columns.
+bool VNKClosingPlan::isApart(const Thing& thing, const Rect& place) const {
+  constexpr double kFar = 5;  // lines
+  const double y = rectCentre(thing.box).y;
+  if (!thing.line || overlapsX(thing.box, place) || y > place.top + kFar * thing.line->size ||
+      y < place.bottom - kFar * thing.line->size)
+    return false;
+  const auto isBoxed = [&](const Thing& other) {
+    return !other.line && rectHasPoint(other.box, rectCentre(thing.box)) && !isAround(other.box, place);
+  };
+  const auto isOver = [&](const Thing& other) {
+    const double at = rectCentre(other.box).y;
+    return !other.around && overlapsX(other.box, thing.box) && overlapsX(other.box, place) &&
+           (y > place.top ? at < y && at > place.top : at > y && at < place.bottom);
+  };
+  const auto isLevel = [&](const Thing& other) {
+    return other.line && overlapsX(other.box, place) && overlapsY(other.box, thing.box);
+  };
+  return (lists_.AreApart({place.left, place.bottom}, thing.box) || std::ranges::none_of(things_, isLevel)) &&
+         std::ranges::none_of(things_, isOver) && std::ranges::none_of(things_, isBoxed);
+}
+
+// A column is as wide as nothing else stands beside it. Texts do, and boxes with texts in them.
+Rect VNKClosingPlan::widen(const Rect& place, const Rect& room) const {
+  const auto hasText = [this](const Thing& thing) {
+    return thing.line || std::ranges::any_of(things_, [&thing](const Thing& other) {
+             return other.line && rectHasPoint(thing.box, rectCentre(other.box));
+           });
+  };
+  std::vector<const Thing*> beside, others;
+  for (const Thing& each : things_) {
+    const bool before = each.box.right < place.left + kEdge;
+    if (!isAround(room, each.box) || overlapsX(each.box, place) || (before && isNumbered(each))) continue;
+    const bool is = overlapsY(each.box, place) ? hasText(each) : isApart(each, place);
+    (is ? beside : others).push_back(&each);
+  }
+  for (std::size_t i = 0; i < beside.size(); ++i)  // with all other lines of their columns
+    std::erase_if(others, [&](const Thing* other) {
+      const bool same = other->line && beside[i]->line && vnkIsNear(other->box.left, beside[i]->box.left);
+      if (same) beside.push_back(other);
+      return same;
+    });
+  Rect column = place;
+  column.left = room.left;
+  column.right = room.right;
+  for (const Thing* each : beside) {
+    if (each->box.right < place.left + kEdge) column.left = std::max(column.left, each->box.right);
+    if (each->box.left > place.right - kEdge) column.right = std::min(column.right, each->box.left);
+  }
+  return column;
+}
+
+void VNKClosingPlan::take(const Thing* thing) {
+  gone_.push_back(thing->visual);
+  drawn_ |= std::min(thing->box.width(), thing->box.height()) > kThin;
+  things_.erase(things_.begin() + (thing - things_.data()));
+}
+
+// What is drawn at the height of the marked lines is theirs, unless other text in the column stands there, too.
+// Pictures are only where others are as large.
+bool VNKClosingPlan::takeOwn(const Rect& column) {
+  for (std::size_t i = 0; i < things_.size();) {
+    Thing& each = things_[i];
+    const Point middle = rectCentre(each.box);
+    const bool rule = each.IsRule();
+    if (each.line || middle.x < column.left || middle.x > column.right ||
+        (rule ? middle.y > place_.top || middle.y < place_.bottom
+              : each.box.top < place_.bottom + kEdge || each.box.bottom > place_.top - kEdge)) {
+      ++i;
+      continue;
+    }
+    const auto isBeside = [&](const Thing& other) {
+      const double y = rectCentre(other.box).y;
+      return other.line && (overlapsX(other.box, column) || overlapsX(other.box, each.box)) && y < each.box.top &&
+             y > each.box.bottom;
+    };
+    const auto isLike = [&each](const Thing& other) {
+      return &other != &each && other.visual && other.visual->kind == DKVisualKind::Image &&
+             vnkIsNear(other.box.width(), each.box.width()) && vnkIsNear(other.box.height(), each.box.height());
+    };
+    if (std::ranges::any_of(things_, isBeside)) {
+      if (each.visual->kind == DKVisualKind::Image) return false;
+      each.around = true;
+      ++i;
+      continue;
+    }
+    if (each.visual->kind == DKVisualKind::Image && !rule && std::ranges::none_of(things_, isLike)) return false;
+    place_.top = std::max(place_.top, each.box.top);
+    place_.bottom = std::min(place_.bottom, each.box.bottom);
+    take(&each);
+  }
+  return true;
+}
+
+// The nearest thing above or below the place.
+const VNKClosingPlan::Thing* VNKClosingPlan::findNext(const Rect& column, bool above, bool lines) const {
+  const Thing* next = nullptr;
+  for (const Thing& each : things_) {
+    const double y = rectCentre(each.box).y;
+    if ((lines && !each.line) || each.around || !overlapsX(each.box, column) || isAround(each.box, place_) ||
+        y > column.top || y < column.bottom || (above ? y < rectCentre(place_).y : y > rectCentre(place_).y))
+      continue;
+    if (!next || (above ? each.box.bottom < next->box.bottom : each.box.top > next->box.top)) next = &each;
+  }
+  return next;
+}
+
+// A bar or picture right below an entry is its own when the next one has the same there.
+void VNKClosingPlan::takeBars(const Rect& column) {
+  const Thing* below = findNext(column, false, true);
+  if (!below) return;
+  const Rect next = below->box;
+  const double last = bodyOf(*marked_.back()).bottom;
+  const auto isBar = [&](const Thing& each) {
+    const auto isLike = [&](const Thing& other) {
+      return !other.line && vnkIsNear(other.box.left, each.box.left) &&
+             vnkIsNear(other.box.height(), each.box.height()) &&
+             vnkIsNear(next.bottom - other.box.top, last - each.box.top);
+    };
+    return !each.line && !each.IsRule() && overlapsX(each.box, column) && each.box.top < last + kEdge &&
+           each.box.bottom > next.top - kEdge && last - each.box.top < each.box.bottom - next.top &&
+           std::ranges::any_of(things_, isLike);
+  };
+  std::vector<const DKVisual*> bars;
+  for (const Thing& each : things_)
+    if (isBar(each)) bars.push_back(each.visual);
+  for (const DKVisual* bar : bars) {
+    const auto thing = std::ranges::find(things_, bar, &Thing::visual);
+    place_.bottom = std::min(place_.bottom, thing->box.bottom);
+    take(&*thing);
+  }
+}
+
+// Rules part entries: one of two goes with the entry between them. Where only one is there, it goes when the next entry
+// has one like it, too; else it is the line above sums, or below a title.
+void VNKClosingPlan::takeRule(const Rect& column) {
+  const Thing *above = findNext(column, true, true), *below = findNext(column, false, true);
+  const double top = above ? above->box.bottom : column.top, bottom = below ? below->box.top : foot_;
+  const auto isLike = [](const Rect& a, const Rect& b) {
+    return std::fabs(a.width() - b.width()) < kVNKSameWall && std::fabs(a.left - b.left) < kVNKSameWall &&
+           std::fabs(a.height() - b.height()) < kVNKSamePlace;
+  };
+  const auto isSide = [this](const Rect& rule) {  // of a box
+    constexpr double kTouches = 2;
+    return std::ranges::any_of(things_, [&rule](const Thing& each) {
+      const double y = rectCentre(rule).y;
+      return !each.line && !each.IsRule() && rectOverlapX(each.box, rule) &&
+             std::min(std::fabs(each.box.top - y), std::fabs(each.box.bottom - y)) < kTouches;
+    });
+  };
+  const Thing *upper = nullptr, *lower = nullptr;
+  for (const Thing& each : things_) {
+    const double y = rectCentre(each.box).y;
+    if (!each.IsRule() || !overlapsX(each.box, place_) || isSide(each.box)) continue;
+    if (y > place_.top - kEdge && y < top) upper = &each;
+    if (y < place_.bottom + kEdge && y > bottom) lower = &each;
+  }
+  const auto count = [&](const Thing* rule) {
+    return std::ranges::count_if(things_,
+                                 [&](const Thing& each) { return each.IsRule() && isLike(each.box, rule->box); });
+  };
+  const Thing* own = nullptr;
+  if (upper && lower)
+    own = count(upper) > count(lower) ? upper : lower;
+  else if ((upper || lower) && count(upper ? upper : lower) > 1)
+    own = std::ranges::any_of(
+              things_,
+              [&](const Thing& each) {
+                const Thing* rule = upper ? upper : lower;
+                const Thing* next = upper ? above : below;
+                if (&each == rule || !next || !each.IsRule() || !isLike(each.box, rule->box)) return false;
+                const double beyond = upper ? each.box.bottom - next->box.top : next->box.bottom - each.box.top;
+                return beyond > -kEdge &&
+                       beyond < 2 * next->box.height() + std::fabs(rectCentre(rule->box).y - rectCentre(place_).y);
+              })
+              ? (upper ? upper : lower)
+              : nullptr;
+  if (!own || isAround(own->box, place_)) return;
+  const Rect rule = own->box;
+  place_.top = std::max(place_.top, rule.top);
+  place_.bottom = std::min(place_.bottom, rule.bottom);
+  for (std::size_t i = things_.size(); i-- > 0;) {  // it may be drawn cell by cell
+    const Rect& box = things_[i].box;
+    if (things_[i].IsRule() && isLevel(box, rule) && box.left > column.left - kEdge && box.right < column.right + kEdge)
+      take(&things_[i]);
+  }
+}
+
+// The next entry comes to where the first line stood. Other things keep the white above themselves, and so do entries
+// between others like them, for the next may begin another group. Below a title that goes there is less of it than
+// above.
+bool VNKClosingPlan::findHeight(const Rect& column) {
+  constexpr double kBelowTitle = 0.5;
+  const VNKLine& first = *marked_.front();
+  const Thing *above = findNext(column, true, false), *below = findNext(column, false, false);
+  const Thing* line = findNext(column, false, true);
+  if (!below) return true;
+  const auto isLike = [&first](const Thing* other) {
+    return other && other->line && vnkIsSameSize(first.size, other->line->size) && first.font == other->line->font &&
+           vnkIsNear(first.left, other->line->left) && first.label == other->line->label;
+  };
+  const bool between = line != below && line && below->box.bottom > line->box.top - kEdge;  // something is drawn there
+  const double before = above ? above->box.bottom - place_.top : 0, after = place_.bottom - below->box.top;
+  if (!between && isLike(line) && !isLike(above))
+    height_ = first.base - line->line->base;
+  else if (above && (below->IsRule() || after > kBelowTitle * before))
+    height_ = above->box.bottom - place_.bottom;
+  else
+    height_ = place_.height() + after;
+  // Round numbers may be higher than the lines beside them.
+  for (const Thing& each : things_)
+    for (const Thing& next : things_)
+      if (!each.line && !next.line && std::min(each.box.width(), each.box.height()) > kThin &&
+          rectCentre(each.box).y > place_.bottom && each.box.bottom > next.box.top - kEdge &&
+          next.box.top < place_.bottom + kEdge && overlapsX(each.box, next.box) && !isAround(each.box, place_))
+        height_ = std::min(height_, each.box.bottom - next.box.top);
+  return height_ > 0;
+}
+
+// The smallest box around a place that other text stands in as well.
+const VNKClosingPlan::Thing* VNKClosingPlan::findRoom(const Rect& place) const {
+  const Thing* room = nullptr;
+  for (const Thing& each : things_)
+    if (!each.line && isAround(each.box, place) && !isLevel(each.box, place) &&
+        (!room || rectArea(each.box) < rectArea(room->box)))
+      room = &each;
+  return room;
+}
+
+// Where something runs over the edge of the column: all below that goes on together.
+double VNKClosingPlan::findSection(const Rect& room, const Rect& column) const {
+  const double end = std::max(foot_, room.bottom);
+  const bool left = column.left > room.left, right = column.right < room.right;
+  if (!left && !right) return end;
+  const auto isIn = [&](const Rect& box) { return box.left > column.left - kEdge && box.right < column.right + kEdge; };
+  const auto isBelow = [&](const Thing& each) {
+    return !each.around && each.box.top < column.bottom + kEdge && isAround(room, each.box);
+  };
+  const auto areOneRow = [&](const Thing& own, const Thing& other) {
+    if (own.line && other.line)
+      return overlapsY(own.box, other.box) && vnkIsValue(vnkLineText(*read_, *other.line)) &&
+             !vnkIsValue(vnkLineText(*read_, *own.line)) && !lists_.AreApart({own.box.left, own.box.bottom}, other.box);
+    return !own.line && !other.line && !own.IsRule() && isLevel(own.box, other.box) &&
+           own.box.height() > 2 * marked_.front()->size;
+  };
+  double top = std::max(end, lists_.FindLevelTitles(column.bottom));
+  std::vector<const Thing*> own, others;
+  for (const Thing& each : things_) {
+    if (!isBelow(each)) continue;
+    const bool outside = each.box.right < column.left + kEdge || each.box.left > column.right - kEdge;
+    if (isIn(each.box))
+      own.push_back(&each);
+    else if (outside)
+      others.push_back(&each);
+    else
+      top = std::max(top, each.box.top);
+  }
+  for (const Thing* each : own)
+    for (const Thing* other : others)
+      if (each->box.top > top && areOneRow(*each, *other)) top = std::max(top, std::max(each->box.top, other->box.top));
+  // With their titles, which are nearer to them than to what is above.
+  std::ranges::sort(own, {}, [](const Thing* each) { return each->box.bottom; });
+  for (auto each = own.begin(); top > end && each != own.end(); ++each) {
+    if ((*each)->box.bottom < top - kEdge || !(*each)->line) continue;
+    const auto next = std::find_if(each + 1, own.end(),
+                                   [&](const Thing* above) { return above->box.bottom > (*each)->box.top - kEdge; });
+    const double above = next == own.end() ? column.bottom : (*next)->box.bottom;
+    if ((*each)->box.bottom - top > above - (*each)->box.top - kVNKNear) break;
+    top = (*each)->box.top;
+  }
+  return top;
+}
+
+// How far all below `top` comes up: what it was nearest to lets it come no nearer. `place` is the lower edge of what
+// goes.
+double VNKClosingPlan::findShift(const Rect& room, double top, double place, double most) const {
+  double white = place - top, least = HUGE_VAL;
+  for (const Thing& each : things_) {
+    if (each.around || !isAround(room, each.box) || each.box.top < top + kEdge) continue;
+    const double own = each.box.bottom - top;
+    if (own < -kEdge) return 0;
+    white = std::min(white, own);
+    least = std::min(least, own + each.shift);
+  }
+  const double shift = std::min(most, least - white);
+  return shift < kSeen ? 0 : shift;
+}
+
+// What stands below a place in its room comes up. Returns by how much the room may end higher.
+double VNKClosingPlan::close(const Rect& place, const Rect& room, double height) {
+  const Rect column = widen(place, room);
+  const double section = findSection(room, column);
+  const auto add = [&](const Rect& box, double shift) {
+    zones_.push_back({box, shift});
+    for (Thing& each : things_)
+      if (!each.around && rectHasPoint(box, rectCentre(each.box))) each.shift = shift;
+  };
+  add({place.bottom + kEdge, column.left, section, column.right}, height);
+  if (section <= std::max(room.bottom, foot_)) return height;
+  const double shift = findShift(room, section, place.bottom, height);
+  add({section, room.left, std::max(room.bottom, foot_), room.right}, shift);
+  return shift;
+}
+
+// A box keeps the white at its foot, and boxes beside it end where it does. `all`: all of them.
+double VNKClosingPlan::shorten(const Thing& room, double most, Rect& all) {
+  constexpr double kMostWhite = 40;  // points: more is there for its looks
+  const auto findWhite = [&](const Rect& box, bool after) {
+    double white = HUGE_VAL;
+    for (const Thing& each : things_)
+      if (each.line && rectHasPoint(box, rectCentre(each.box)))
+        white = std::min(white, each.box.bottom + (after ? each.shift : 0) - box.bottom);
+    return white;
+  };
+  const Rect box = all = room.box;
+  double white = std::min(findWhite(box, false), place_.bottom - box.bottom);
+  double left = std::min(findWhite(box, true), HUGE_VAL);
+  std::vector<Thing*> ends;
+  for (Thing& each : things_) {
+    if (each.line || !isLevel(each.box, box) || each.IsRule()) continue;
+    ends.push_back(&each);
+    all = rectUnion(all, each.box);
+    white = std::min(white, findWhite(each.box, false));
+    left = std::min(left, findWhite(each.box, true));
+  }
+  double shift = std::min(most, left - white);
+  const auto isStiff = [](const Thing* each) { return each->visual->kind != DKVisualKind::Path; };
+  constexpr double kFoot = 0.05;  // of the paper
+  const double foot = std::max(foot_, page_->cropBox.bottom + kFoot * page_->cropBox.height());
+  if (white > kMostWhite || shift < kSeen || box.bottom < foot || std::ranges::any_of(ends, isStiff)) shift = 0;
+  for (Thing* each : ends) {
+    each->around = true;
+    ends_[each->visual] = shift;
+  }
+  // Its lower side may be drawn by itself.
+  zones_.insert(zones_.begin(), {{box.bottom + kEdge, box.left - kEdge, box.bottom - kEdge, box.right + kEdge}, shift});
+  return shift;
+}
+
+bool VNKClosingPlan::Find() {
+  if (read_->cards || vnkPageKeepsPlaces(page_) || vnkPageIsMap(page_) || !readLines()) return false;
+  readDrawn();
+  place_ = bodyOf(*marked_.front());
+  for (const VNKLine* line : marked_) place_ = rectUnion(place_, bodyOf(*line));
+  if (!isFree(place_)) return false;
+  foot_ = std::max(vnkPageFindFooter(*read_, {}, place_.bottom), page_->cropBox.bottom);
+  const Rect text = place_;
+  const auto boxOf = [this](const Thing* room) { return room ? room->box : page_->cropBox; };
+  for (const Thing& each : things_)
+    if (!each.line && overlapsY(each.box, place_) && !isOneShape(each.visual)) return false;
+  // Grounds of the marked lines alone are no rooms.
+  for (const Thing* room = findRoom(place_); room; room = findRoom(place_)) {
+    const Rect& box = room->box;
+    if (std::ranges::any_of(things_,
+                            [&box](const Thing& each) { return each.line && rectHasPoint(box, rectCentre(each.box)); }))
+      break;
+    if (room->visual->kind == DKVisualKind::Image) return false;
+    place_ = rectUnion(place_, box);
+    take(room);
+  }
+  const Thing* room = findRoom(place_);
+  Rect around = boxOf(room);
+  Rect column = widen(place_, around);
+  if (!takeOwn(column)) return false;
+  const auto getColumn = [&] {
+    const Rect beside = widen(place_, around);
+    return Rect{around.top, beside.left, around.bottom, beside.right};
+  };
+  takeBars(getColumn());
+  takeRule(getColumn());
+  if (!findHeight(getColumn())) return false;
+  room = findRoom(text);
+  double height = close(place_, around, height_);
+  for (Rect place = place_; room && height > 0; room = findRoom(place)) {
+    height = shorten(*room, height, place);
+    around = boxOf(findRoom(place));
+    if (height > 0) height = close(place, around, height);
+  }
+  // Lines beside the text end with it, and those between columns with the longer one.
+  for (const Thing& each : things_) {
+    if (!each.around || ends_.contains(each.visual)) continue;
+    if (std::min(each.box.width(), each.box.height()) > kThin && !isAround(each.box, place_)) {
+      ends_[each.visual] = 0;
+      continue;
+    }
+    const double at = std::min(each.box.bottom - kEdge, place_.bottom);
+    const auto getShift = [&](double x) { return GetShift({at, x, at, x}); };
+    ends_[each.visual] = std::min(getShift(each.box.left - kThin), getShift(each.box.right + kThin));
+  }
+  return true;
+}
+
+bool VNKClosingPlan::HasLabel(const Rect& letter) const {
+  const Point middle = rectCentre(letter);
+  return std::ranges::any_of(labels_, [middle](const Rect& label) { return rectHasPoint(label, middle); });
+}
+
+double VNKClosingPlan::GetShift(const Rect& thing) const {
+  const Point middle = rectCentre(thing);
+  const auto zone = std::ranges::find_if(zones_, [middle](const Zone& each) { return rectHasPoint(each.box, middle); });
+  return zone == zones_.end() ? 0 : zone->shift;
+}
+
+std::optional<double> VNKClosingPlan::GetShiftOfEnd(const DKVisual* visual) const {
+  const auto end = ends_.find(visual);
+  return end == ends_.end() ? std::nullopt : std::optional(end->second);
+}

@@ -1,0 +1,38 @@
+// The numbers of a list or of sections when some of them go: "4." follows "2." then, and becomes "3.". Each takes the
+// number of the one before it as that is written, so it has the same letters, wherever these come from.
+#pragma once
+
+#include <functional>
+#include <vector>
+
+#include "dkd/visual/dkpagetext.h"
+
+struct DKPage;
+
+class VNKCountedLabels {
+ public:
+  /// `goes` tells it of a letter by its place.
+  VNKCountedLabels(DKPage* page, const std::function<bool(const Rect&)>& goes);
+  /// Whether any numbers behind those that go would have to change.
+  bool Any() const { return count_ > 0; }
+  /// Whether others are made of them, as "4.1" is of "4.".
+  bool HaveParts() const { return parts_; }
+  /// Puts them where they are to be, before anything has gone. Returns 0 or an error code.
+  int CountOn();
+
+ private:
+  struct Label {
+    istr before, after;
+    int value;
+    Rect box;
+    double size;
+    bool goes;
+    DKPageText letters;
+  };
+  static bool areAlike(const Label& a, const Label& b);
+
+  DKPage* page_;
+  std::vector<Label> labels_;  ///< of one list, from the first that goes
+  std::size_t count_ = 0;      ///< of those that go
+  bool parts_ = false;
+};

@@ -1,0 +1,11 @@
+// Single letters of a page as objects of their own, to be moved or taken away.
+#pragma once
+
+#include <vector>
+
+class VNKMarkedPlaces;
+struct DKPage;
+struct DKVisual;
+
+/// Cuts texts so that the marked letters are texts of their own, and gives these.
+std::vector<DKVisual*> vnkPagePartLetters(DKPage* page, const VNKMarkedPlaces& marked);
