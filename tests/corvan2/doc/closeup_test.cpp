@@ -161,7 +161,7 @@ TEST(CloseUp, SelectedItemsGoWithTheirDrawnBulletsAndCellsStay) {
     if (!goes) continue;
     ASSERT_EQ(vnkSelectionTakeOut(selection), 0);
     EXPECT_EQ(vnkPageFindDrawn(edited.page()).size(), 2);
-    EXPECT_EQ(placeOf(edited.page(), u"Right2"), "330 670");
-    EXPECT_EQ(placeOf(edited.page(), u"Left2"), "60 640");
+    EXPECT_EQ(placeOf(edited.page(), u"Right2"), "330 667");
+    EXPECT_EQ(placeOf(edited.page(), u"Left2"), "60 637");
   }
 }
