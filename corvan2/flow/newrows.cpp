@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "corvan2/flow/frames/beginedit.h"
+#include "corvan2/flow/rowbelow.h"
 #include "corvan2/flow/rows/listrows.h"
 #include "corvan2/flow/rows/rowflow.h"
 #include "corvan2/flow/rows/rowlook.h"
@@ -343,6 +344,10 @@ Point vnkGetCaretPlace(const DKTLSelection& caret) {
 }
 
 std::optional<VNKEmptyCell> vnkEnterCell(const VNKCellArea& cell, DKTLSelection& end) {
+  const std::optional<DKTLFormat> letters = cell.place ? vnkGetFormatAt(cell.page, *cell.place) : std::nullopt;
+  if (cell.place && cell.base) end = vnkFindBegunRow(cell.page, cell.box, *cell.base);
+  if (end.story && letters && letters->size != dkTLSelectGetFormat(end).size) end = {};  // it stands below a note
+  if (end.story) return {};
   std::optional<VNKEmptyCell> empty = vnkPageGetEmptyCell(cell.page, cell.table, cell.box);
   std::vector<DKTLStory*> stories;
   if (!empty && vnkPageBeginEdit(cell.page, stories) == 0 &&
@@ -352,6 +357,7 @@ std::optional<VNKEmptyCell> vnkEnterCell(const VNKCellArea& cell, DKTLSelection&
   }
   if (empty) {
     empty->note = cell.note;
+    if (letters) empty->letters = *letters;
     if (cell.base) empty->room.top = *cell.base + empty->letters.size.value_or(0);
     if (cell.place && empty->leaders.empty()) keepTo(*cell.place, *empty);
   }
@@ -377,13 +383,15 @@ std::optional<VNKTableWay> vnkFindTableWay(DKPage* page, Point from, bool back, 
   return VNKTableWay{VNKCellArea{page, place->grid->box, place->grid->cells[static_cast<std::size_t>(next)].box}};
 }
 
-// Whether a text is the last one of a row that ends with a number, as those around it do.
-static bool endsWithNumber(const DKTLSelection& caret) {
+// Whether a text is the last one of a row that ends with a number, as those around it do. Where that is no `table`, its
+// first text is to go on with the next row.
+static bool endsWithNumber(const DKTLSelection& caret, bool table) {
   DKPage* page = caret.story->galleys.front().page;
+  if (vnkPageKeepsPlaces(page)) return false;
   const Point at = vnkGetCaretPlace(caret);
   const std::optional<VNKOwnRow> row = vnkPageFindOwnRow(*vnkPageRead(page), at);
   return row && !row->ruled && row->rows > 2 && 2 * row->numbers > row->rows && row->places.back().number &&
-         row->Find(at.x) + 1 == std::ssize(row->places);
+         row->Find(at.x) + 1 == std::ssize(row->places) && (table || vnkFindEndOfFirst(page, *row).story);
 }
 
 bool vnkEndsTableRow(const DKTLSelection& caret) {
@@ -395,8 +403,8 @@ bool vnkEndsTableRow(const DKTLSelection& caret) {
   if (ruled && emptyLine)
     return ruled->GetCell().column + ruled->GetCell().columnSpan + 1 == std::ssize(ruled->grid->columns);
   const std::optional<Place> item = vnkPageKeepsPlaces(page) ? std::nullopt : findPlace(page, at, false);
+  if (!emptyLine && (item || !vnkFindNewRow(caret)) && endsWithNumber(caret, item.has_value())) return true;
   if (!item) return false;
-  if (!emptyLine && endsWithNumber(caret)) return true;
   if (!emptyLine && partsColumns(page, item->grid->columns, at.y)) return endsRowOfLines(*item);
   const std::optional<VNKListPlace> row = emptyLine ? std::nullopt : vnkFindNewRow(caret);
   if (row && row->entry) return false;  // notes stand between the rows
@@ -409,14 +417,32 @@ bool vnkPageTakesRow(DKPage* page, const VNKOwnRow& row) {
   const auto isInCell = [&](const VNKRowPlace& each) {
     return vnkGridFindCell(*place->grid, {(each.left + each.right) / 2, at.y}) == place->cell;
   };
-  if (place && row.ruled && std::ranges::all_of(row.places, isInCell)) return false;  // another table in a cell
-  return place && findFirstColumn(*place->grid, place->GetCell().row + place->GetCell().rowSpan - 1);
+  if (!place) return !vnkPageKeepsPlaces(page) && !row.ruled && vnkFindEndOfFirst(page, row).story;
+  if (row.ruled && std::ranges::all_of(row.places, isInCell)) return false;  // another table in a cell
+  return findFirstColumn(*place->grid, place->GetCell().row + place->GetCell().rowSpan - 1).has_value();
+}
+
+// In a list that is no table.
+static int addBelow(DKPage* page, const VNKOwnRow& row, VNKNewRow& made) {
+  constexpr double kDeep = 0.25;  // ems below the baseline
+  DKTLSelection caret;
+  if (const int error = vnkBeginRowBelow(page, row, caret)) return error;
+  const DKTLLine& line = caret.story->lines[dkTLLineOf(*caret.story, caret.caret())];
+  const double top = line.y + row.size, bottom = line.y - kDeep * row.size;
+  made = {caret.story->galleys[line.galley].page, top, bottom, {}, row.list, line.y};
+  made.table.bottom = std::min(made.table.bottom, bottom);
+  made.KeepTo(row);
+  return 0;
 }
 
 int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
   const std::optional<Place> place = findPlace(page, at, false);
   const auto refuse = [] { return vnkErrorSet(VNK_NOT_IN_SCOPE, "This table takes no more rows"); };
-  if (!place || vnkPageKeepsPlaces(page)) return refuse();
+  if (vnkPageKeepsPlaces(page)) return refuse();
+  if (!place) {
+    const std::optional<VNKOwnRow> row = vnkPageFindOwnRow(*vnkPageRead(page), at);
+    return row && row->rows > 1 ? addBelow(page, *row, made) : refuse();
+  }
   const VNKGrid& grid = *place->grid;
   const int number = place->GetCell().row + place->GetCell().rowSpan - 1;
   const std::optional<int> begin = findFirstColumn(grid, number);

@@ -421,6 +421,11 @@ class Edit {
     const DKFont* font = style.font;
     if (dkFontIsFixedPitch(font) && model.advance > 0)
       return -1000 * static_cast<double>(model.advance) / dkTLStyleUnit(style);
+    // Typesetting programs have blanks that read as such that no line ends at: nobody types these.
+    for (const DKTLChar& c : story_.chars)
+      if (c.flags & DKTL_BLANK && (c.unit == u' ' || c.unit == u'\u00a0') && c.code != kNoCode &&
+          story_.styles[c.style].font == font && hasBlankWidth(story_.styles[c.style], {c.code, c.length}))
+        return -1000 * static_cast<double>(c.advance) / dkTLStyleUnit(story_.styles[c.style]);
     const double usual = usualBlankOf(font);
     bool words = false;  // the gap behind a heading's number is none between words
     for (const DKTLChar& c : story_.chars) {

@@ -14,6 +14,7 @@
 #include "corvan2/flow/begunline.h"
 #include "corvan2/flow/frames/beginedit.h"
 #include "corvan2/flow/newrows.h"
+#include "corvan2/flow/rowbelow.h"
 #include "corvan2/flow/rows/emptycell.h"
 #include "corvan2/flow/rows/listrows.h"
 #include "corvan2/flow/stories.h"
@@ -246,8 +247,11 @@ class TableTyping {
   /// False when the key means nothing else here than in other texts.
   bool Take(ichar key, int& error) {
     DKPage* page = empty_ ? page_ : caret_.story->galleys.front().page;
-    if (key == u'\t' && !empty_ && vnkIsInNewRow(caret_)) return false;
-    if (key == u'\t' && !empty_ && line_.IsRow(caret_) && (error = makeRow())) return true;
+    if (key == u'\t' && !empty_ && line_.IsRow(caret_)) {
+      if ((error = makeRow())) return true;
+    } else if (key == u'\t' && !empty_ && vnkIsInNewRow(caret_)) {
+      return false;
+    }
     if (key == u'\t') {
       const Point at = empty_ ? Point{empty_->room.left + 1, empty_->room.top - empty_->letters.size.value_or(0)}
                               : vnkGetCaretPlace(caret_);
@@ -279,7 +283,12 @@ class TableTyping {
     DKTLSelection end;
     empty_ = vnkEnterCell(cell, end);
     if (end.story) caret_ = end;
-    return empty_ || end.story ? 0 : vnkErrorSet(VNK_DOES_NOT_EXIST, "The row that was made isn't there any more");
+    if (empty_ || end.story) return 0;
+    const std::optional<VNKListPlace> place =
+        cell.place && cell.base ? vnkFindLineBelow(cell.page, *cell.place, *cell.base) : std::nullopt;
+    if (!place) return vnkErrorSet(VNK_DOES_NOT_EXIST, "The row that was made isn't there any more");
+    caret_ = place->at;
+    return vnkChangeStory(*caret_.story, [&](DKTLStory&) { return place->BeginLine(caret_); });
   }
 
   int begin(ichar key) {
@@ -353,8 +362,9 @@ int type(DKDoc* doc, const Options& options, const Words& words) {
     if (!caret.story) return vnkErrorSet(VNK_DOES_NOT_EXIST, "The text that was typed isn't there any more");
     int error = 0;
     if (!table.Take(key, error)) {
+      const bool begins = key == u'\n' && !vnkFindNewRow(caret);
       error = typeInRow(caret, key);
-      if (key == u'\n') table.BeginLine();
+      if (begins) table.BeginLine();
     }
     if (error) return error;
     if (table.IsInEmptyCell()) continue;  // it has no text yet

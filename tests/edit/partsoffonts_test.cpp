@@ -142,3 +142,25 @@ TEST(PartsOfFonts, ATitleBolderThanItsTypefaceGetsOneFontForAllLettersAsHeavyAsI
   EXPECT_EQ(own.size(), 2U) << "letters of its own typeface are seen by nobody";
   for (const DKTLStyle* each : own) EXPECT_FALSE(dkTLStyleIsOutlined(*each));
 }
+
+// A program for books calls its blank one that no line ends at. What is typed has blanks as wide as that.
+TEST(PartsOfFonts, TypedBlanksAreAsWideAsThoseOfTheText) {
+  PdfBuilder pdf = PdfBuilder::Page("BT /F 10 Tf 10 50 Td (One two three) Tj ET",
+                                    "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 32/LastChar "
+                                    "32/Widths[212]/ToUnicode 5 0 R>>>>");
+  ASSERT_EQ(pdf.AddStream("",
+                          "1 begincodespacerange <00><ff> endcodespacerange 1 beginbfchar <20><00a0> endbfchar "
+                          "1 beginbfrange <21><7e><0021> endbfrange"),
+            5);
+  const EditedPage page(pdf);
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(page.page(), stories), 0);
+  DKTLSelection caret = findWords(stories, u"two");
+  ASSERT_TRUE(caret.story);
+  const std::uint32_t at = caret.first = caret.last;
+  ASSERT_EQ(dkTLInsertText(caret, u" new"), 0);
+  const DKTLStory& story = *caret.story;
+  EXPECT_EQ(istrtoUTF8(dkTLGetStr(story, at + 1, at + 4)), "new");
+  EXPECT_NEAR(dkTLCharWidth(story, story.chars[at]), 2.12, 0.01);
+  EXPECT_NEAR(dkTLCharWidth(story, story.chars[at]), dkTLCharWidth(story, story.chars[at + 4]), 0.01);
+}

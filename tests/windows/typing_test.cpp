@@ -579,6 +579,30 @@ TEST_F(Typing, ReturnMakesARowOfAListAndTabGoesOnInIt) {
   EXPECT_GT(placeOf("Juice").y(), tea.y() + 5);
 }
 
+// Words that Return has begun below a value are a line of it, until Tab makes them a label.
+TEST_F(Typing, TabMakesARowOfALabelThatReturnHasBegun) {
+  std::string rows = "BT /F 5 Tf ";
+  int y = 90;
+  for (const char* row : {"Contact:) Tj 50 0 Td (Sarah", "Letter:) Tj 50 0 Td (of March", "Subject:) Tj 50 0 Td (Bread",
+                          "Place:) Tj 50 0 Td (Bristol"}) {
+    rows += "1 0 0 1 90 " + std::to_string(y) + " Tm (" + row + ") Tj ";
+    y -= 8;
+  }
+  rows +=
+      "1 0 0 1 20 40 Tm 6 TL (We thank you for your letter, and have read with joy that) Tj T* (you would like to "
+      "bake with us. Please come on Friday.) Tj ";
+  open((rows + "ET").c_str());
+  click("of March", 8);
+  key(Qt::Key_Return);
+  type("Policy:");
+  key(Qt::Key_Tab);
+  type("SM-9");
+  EXPECT_NEAR(placeOf("Policy").x(), placeOf("Letter").x(), 2);
+  EXPECT_NEAR(placeOf("SM-9").x(), placeOf("Sarah").x(), 2);
+  EXPECT_NEAR(placeOf("SM-9").y(), placeOf("Policy").y(), 2);
+  EXPECT_GT(placeOf("Subject").y(), placeOf("Policy").y() + 5);
+}
+
 // Many programs write each letter by itself, and an edit leaves nothing of those that it moves.
 TEST_F(Typing, MarksOfBlanksAndLineEndsGoWithTheText) {
   std::string letters = "BT /F 10 Tf ";

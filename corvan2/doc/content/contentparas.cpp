@@ -40,7 +40,7 @@ bool isSpeech(const DKTLStory& story, const DKTLLine& above, const DKTLLine& lin
 bool endEarly(const DKTLStory& story, const std::vector<const DKTLLine*>& lines, double column) {
   const DKTLParaProps& props = story.paras[dkTLParaOf(story, lines.front()->first)].props;
   if (lines.size() < 2 || (props.align != DKTLAlign::Centre && props.align != DKTLAlign::Right)) return false;
-  constexpr double kSurely = 0.9, kNarrower = 0.75;  // captions may be, than their column
+  constexpr double kSurely = 0.9, kNarrower = 0.8;  // captions may be, than their column
   double widest = kNarrower * column;
   for (const DKTLLine& each : story.lines)
     if (each.galley == lines.front()->galley) widest = std::max(widest, static_cast<double>(each.width));
@@ -166,7 +166,7 @@ void VNKParaReader::readPara(DKTLStory& story, std::uint32_t para, const std::ve
     if (story.galleys[line->galley].page == items_.page)
       item.box = rectAddRect(item.box, items_.GetShownBox(story, *line));
   const bool watermark = !options_.layout && isAcrossPage(item);
-  if (!watermark && !items_.tables.empty() && vnkItemsReadCells(items_, runs_, story, para, lines)) return;
+  if (!watermark && !items_.tables.empty() && vnkItemsReadCells(items_, runs_, story, para, lines, item.frame)) return;
   if (isBeyondPage(item.box)) return;
   info.props = story.paras[para].props;
   info.props.leading = dkTLParaGetLeading(story, para, info.props);

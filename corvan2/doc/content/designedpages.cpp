@@ -3,17 +3,18 @@
 #include <algorithm>
 #include <ranges>
 
+#include "corvan2/doc/content/contentbackdrops.h"
 #include "corvan2/doc/items/contentlooks.h"
 #include "corvan2/doc/items/ditem.h"
 
 namespace {
 
-// Letters of a page, and how many of them suffer when its text flows.
+// The letters of a page, and what they lose when its text flows.
 struct Letters {
   std::size_t all = 0;
   std::size_t light = 0;  ///< that lose the dark ground behind them
-  std::size_t torn = 0;   ///< that stood higher than the end of what is written before them
-  double up = 0;          ///< by so much of the page, all together
+  std::size_t boxed = 0;  ///< on drawings that lie behind them, and which other fonts leave
+  double up = 0;          ///< of the page: how much higher items stood than the end of those before them
 };
 
 // `grounded`: in a cell that keeps its ground.
@@ -35,18 +36,19 @@ void countLetters(const VNKContent& content, const DItem& item, bool grounded, L
 Letters countLetters(const VNKContent& content, const VNKPageLook& page) {
   constexpr double kSame = 3;  // points
   Letters letters;
+  const auto boxes = std::ranges::equal_range(content.backdrops, page.page, {}, &DItem::page);
   double bottom = page.height;
   VNKTextColumn column;
   for (const DItem& item : std::ranges::equal_range(content.items, page.page, {}, &DItem::page)) {
     const std::size_t before = letters.all;
     countLetters(content, item, false, letters);
+    const auto box = std::ranges::find_if(
+        boxes, [&item](const DItem& each) { return rectHasPoint(each.box, rectCentre(item.box)); });
+    if (box != boxes.end() && !vnkIsAtPageEdge(content, *box)) letters.boxed += letters.all - before;
     if (item.turn != 0) continue;
     if (item.column.count != column.count || item.column.number != column.number) bottom = page.height;
     column = item.column;
-    if (item.box.top > bottom + kSame) {
-      letters.torn += letters.all - before;
-      letters.up += (item.box.top - bottom) / page.height;
-    }
+    if (item.box.top > bottom + kSame) letters.up += (item.box.top - bottom) / page.height;
     bottom = std::min(bottom, item.box.bottom);
   }
   return letters;
@@ -56,8 +58,8 @@ Letters countLetters(const VNKContent& content, const VNKPageLook& page) {
 
 void vnkContentFindDesigned(VNKContent& content) {
   constexpr std::size_t kMost = 2500;  // letters: more are there to be read
-  constexpr double kLight = 0.01, kTorn = 0.1;
-  constexpr double kUp = 0.2;  // of the page
+  constexpr double kLight = 0.01, kBoxed = 0.08;
+  constexpr double kUp = 0.15;  // of the page
   Letters heads;
   for (const std::vector<DItem>* items : {&content.header, &content.footer, &content.firstHeader, &content.firstFooter})
     for (const DItem& item : *items) countLetters(content, item, false, heads);
@@ -67,7 +69,7 @@ void vnkContentFindDesigned(VNKContent& content) {
     const auto areMore = [&letters](std::size_t count, double part) {
       return static_cast<double>(count) > part * static_cast<double>(letters.all);
     };
-    page.designed =
-        letters.all < kMost && (areMore(letters.light, kLight) || (areMore(letters.torn, kTorn) && letters.up > kUp));
+    page.designed = letters.all > 0 && letters.all < kMost &&
+                    (areMore(letters.light, kLight) || areMore(letters.boxed, kBoxed) || letters.up > kUp);
   }
 }

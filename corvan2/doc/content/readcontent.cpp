@@ -13,6 +13,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <utility>
 
 #include "corvan2/doc/content/barcharts.h"
@@ -31,6 +32,7 @@
 #include "corvan2/doc/content/contentrules.h"
 #include "corvan2/doc/content/designedpages.h"
 #include "corvan2/doc/content/filledlines.h"
+#include "corvan2/doc/content/flowcharts.h"
 #include "corvan2/doc/content/formlines.h"
 #include "corvan2/doc/content/iconpictures.h"
 #include "corvan2/doc/content/listingrows.h"
@@ -400,8 +402,10 @@ class ContentReader {
       vnkPageFindPriceLists(page, items_.tables);
       vnkPageFindPlaced(page, items_.tables);
     }
-    if (options_.pictures && options_.drawings && !options_.textInPictures)
+    if (options_.pictures && options_.drawings && !options_.textInPictures) {
       items_.charts = vnkPageFindBarCharts(page, items_.shown);
+      std::ranges::move(vnkPageFindFlowCharts(page, items_.shown), std::back_inserter(items_.charts));
+    }
     std::erase_if(items_.tables, [this](const VNKTableArea& each) {
       return !each.annot && std::ranges::any_of(items_.charts, [&each](const Rect& chart) {
         return rectHasPoint(chart, rectCentre(each.box));

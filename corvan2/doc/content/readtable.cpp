@@ -38,6 +38,13 @@ bool haveSameColumns(const DItem& above, const DItem& below, bool all) {
   return vnkIsNear(above.box.left, below.box.left) && std::ranges::equal(a, b, vnkIsNear);
 }
 
+// Whether they were read as paragraphs of one text, and nothing goes on from one to the other.
+bool arePartedParas(const DItem& above, const DItem& item) {
+  if (item.frame < 0 || above.frame != item.frame) return false;
+  const auto &end = std::get<ParaInfo>(above.what).runs.back(), &begin = std::get<ParaInfo>(item.what).runs.front();
+  return end.style != begin.style || begin.text.empty() || !vnkIsLower(char32_t{begin.text.front()});
+}
+
 // Whether a line of a cell was ended by its author: the next word would have stood there as well. An item of an invoice
 // is described so. `room`: the width of the cell.
 bool endsLine(const DItem& line, const Rect& box, const DItem& next, const Rect& nextBox, double room) {
@@ -55,7 +62,7 @@ bool endsLine(const DItem& line, const Rect& box, const DItem& next, const Rect&
 }
 
 // White alone tells where a cell ends: its lines are one text, but for those that their author has ended. `upright`
-// turns the table so that they are read from its top.
+// turns the table so that they are read from its top. `room`: as above; 0 for names of columns, which break anywhere.
 void joinLines(std::vector<DItem>& items, const DKMatrix& upright, double room) {
   const auto boxOf = [&upright](const DItem& item) { return dkRectTransform(item.box, upright); };
   std::ranges::stable_sort(items, std::greater(), [&](const DItem& item) { return boxOf(item).top; });
@@ -74,7 +81,8 @@ void joinLines(std::vector<DItem>& items, const DKMatrix& upright, double room) 
       above = &std::get<ParaInfo>(joined.back().what);
       para = &std::get<ParaInfo>(item.what);
     }
-    if (!beside && endsLine(joined.back(), last, item, next, room)) {
+    if (!beside && room > 0 &&
+        (arePartedParas(joined.back(), item) || endsLine(joined.back(), last, item, next, room))) {
       joined.push_back(std::move(item));
       continue;
     }

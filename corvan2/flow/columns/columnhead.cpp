@@ -107,18 +107,20 @@ bool isLine(const VNKFlowBand& band) {
   return band.size == 0 && band.box.height() < kFlowThin;
 }
 
+std::size_t skipLines(const std::vector<VNKFlowBand>& bands, std::size_t at) {
+  while (at < bands.size() && bands[at].tableRow < 0 && isLine(bands[at])) ++at;
+  return at;
+}
+
 // Behind which band of another column a table goes on there: its heading when that is written again, with the lines
 // above and below it. Nothing when no table begins there. `dx`: how far its last row goes aside.
 std::optional<std::size_t> findTable(const DKTLStory& story, const VNKFlowBand& last, double dx,
                                      const std::vector<VNKFlowRow>& there, const std::vector<VNKFlowBand>& known,
                                      const std::vector<istr>& headings) {
   if (last.tableRow < 0) return {};
-  const auto skipLines = [&known](std::size_t at) {
-    while (at < known.size() && known[at].tableRow < 0 && isLine(known[at])) ++at;
-    return at;
-  };
-  const std::size_t title = skipLines(0);
-  if (title < known.size() && vnkFlowIsTableHeading(story, there, known[title], headings)) return skipLines(title + 1);
+  const std::size_t title = skipLines(known, 0);
+  if (title < known.size() && vnkFlowIsTableHeading(story, there, known[title], headings))
+    return skipLines(known, title + 1);
   // A single row is drawn as a table is, but is none by itself.
   const Rect &row = last.box, &head = known.front().box;
   const bool drawnAlike = known.front().drawn &&
@@ -176,18 +178,63 @@ double findPush(const DKTLStory& story, const std::vector<VNKFlowRow>& going, co
   return push;
 }
 
+bool isLine(const VNKFlowRow& row) {
+  return row.item && !row.text && row.box.height() < kFlowThin;
+}
+
+// The lines above the first row of a table belong to that where the heading was read as a text above it.
+std::vector<std::size_t> findLinesAbove(const std::vector<VNKFlowRow>& rows, const VNKFlowBand& band) {
+  std::vector<std::size_t> lines;
+  std::ranges::copy_if(band.rows, std::back_inserter(lines),
+                       [&](std::size_t i) { return isLine(rows[i]) && rows[i].box.bottom > band.box.top - kFlowThin; });
+  return lines;
+}
+
+double topWithout(const std::vector<std::size_t>& lines, const std::vector<VNKFlowRow>& rows, const VNKFlowBand& band) {
+  double top = band.box.bottom;
+  for (const std::size_t i : band.rows)
+    if (std::ranges::find(lines, i) == lines.end()) top = std::max(top, rows[i].box.top);
+  return top;
+}
+
+// From one row of a table to the next, where all that meet have one line each. Grounds may lie behind every other row
+// only: then boxes say nothing of the white between them.
+std::optional<double> findPitch(const std::vector<VNKFlowBand>& arriving, const std::vector<VNKFlowRow>& going,
+                                const std::vector<VNKFlowBand>& known, const std::vector<VNKFlowRow>& there,
+                                std::size_t first) {
+  constexpr double kSameLine = 0.3;  // of the size
+  const auto isLineOfText = [](const std::vector<VNKFlowRow>& rows, const VNKFlowBand& band) {
+    return band.tableRow >= 0 && band.size > 0 && std::ranges::all_of(band.rows, [&](std::size_t i) {
+             return !rows[i].text || std::fabs(rows[i].base - band.base) < kSameLine * band.size;
+           });
+  };
+  if (first + 1 >= known.size() || !isLineOfText(there, known[first]) || !isLineOfText(there, known[first + 1]) ||
+      !std::ranges::all_of(arriving, [&](const VNKFlowBand& band) { return isLineOfText(going, band); }))
+    return {};
+  return known[first].base - known[first + 1].base;
+}
+
 // Rows of a table come to the others there, behind the first `heading` bands, which stay where they are. Returns how
 // far the rest goes down; `up`: how far those that arrive go up.
-double joinTable(const std::vector<VNKFlowBand>& arriving, std::vector<VNKFlowRow>& there,
-                 const std::vector<VNKFlowBand>& known, std::size_t heading, double& up) {
+double joinTable(const std::vector<VNKFlowBand>& arriving, const std::vector<VNKFlowRow>& going,
+                 std::vector<VNKFlowRow>& there, const std::vector<VNKFlowBand>& known, std::size_t heading,
+                 double& up) {
   const double top = arriving.front().box.top;
   double push = top - arriving.back().lowest;
-  if (heading > 0) up = heading < known.size() ? known[heading].box.top - top : up - known.front().box.height();
+  std::vector<std::size_t> lines;
+  if (heading > 0 && heading < known.size() && known[heading - 1].tableRow < 0)
+    lines = findLinesAbove(there, known[heading]);
+  if (heading > 0)
+    up = heading < known.size() ? topWithout(lines, there, known[heading]) - top : up - known.front().box.height();
   const bool rowsFollow = heading + 1 < known.size() &&
                           (heading > 0 || (known[0].tableRow >= 0 && known[1].tableRow == known[0].tableRow + 1));
   if (rowsFollow) push += std::max(known[heading].WhiteTo(known[heading + 1]), 0.0);  // without lines
-  for (std::size_t i = 0; i < heading; ++i)
-    for (const std::size_t row : known[i].rows) there[row].Move(0, push);
+  if (const std::optional<double> pitch = findPitch(arriving, going, known, there, heading); pitch && heading > 0) {
+    up = known[heading].base - arriving.front().base;
+    push = arriving.front().base - arriving.back().base + *pitch;
+  }
+  for (std::size_t i = 0; i < heading; ++i) lines.insert(lines.end(), known[i].rows.begin(), known[i].rows.end());
+  for (const std::size_t row : lines) there[row].Move(0, push);
   return push;
 }
 
@@ -215,7 +262,7 @@ double putAtHead(const DKTLStory& story, VNKFlowLeaving& from, const VNKFlowReac
     return 0;
   }
   double up = vnkFlowGetWay(arriving.front(), known.front());
-  const double push = table   ? joinTable(arriving, there, known, *table, up)
+  const double push = table   ? joinTable(arriving, going, there, known, *table, up)
                       : ended ? *ended - arriving.back().base - up
                               : findPush(story, going, arriving, there, known, up, to.column);
   for (VNKFlowRow& row : there) row.Move(0, -push);
@@ -233,6 +280,13 @@ double putAtHead(const DKTLStory& story, VNKFlowLeaving& from, const VNKFlowReac
 }
 
 }  // namespace
+
+bool vnkFlowBeginsWithTableHeading(const DKTLStory& story, const std::vector<VNKFlowRow>& rows,
+                                   const std::vector<istr>& headings) {
+  const std::vector<VNKFlowBand> bands = vnkFlowFindBands(rows);
+  const std::size_t title = skipLines(bands, 0);
+  return title < bands.size() && vnkFlowIsTableHeading(story, rows, bands[title], headings);
+}
 
 double vnkFlowPutAtHead(const DKTLStory& story, VNKFlowLeaving from, const VNKFlowReached& to,
                         std::deque<VNKFlowAnew>& anew) {

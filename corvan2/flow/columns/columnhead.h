@@ -25,6 +25,9 @@ struct VNKFlowReached {
 bool vnkFlowHaveSameEdge(const VNKFlowColumn& a, const VNKFlowColumn& b);
 /// How far text goes aside to stand in another column as it does in its own. `paper`: of the page with that column.
 double vnkFlowFindAside(const VNKFlowColumn& from, const VNKFlowColumn& to, const Rect& paper);
+/// Whether a table goes on in a column, which has its heading once more.
+bool vnkFlowBeginsWithTableHeading(const DKTLStory& story, const std::vector<VNKFlowRow>& rows,
+                                   const std::vector<istr>& headings);
 /// A table goes on there, below its heading when that is written again. `anew`: gets lines that are broken anew.
 /// Returns how far what was there has gone down.
 double vnkFlowPutAtHead(const DKTLStory& story, VNKFlowLeaving from, const VNKFlowReached& to,

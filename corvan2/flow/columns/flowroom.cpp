@@ -84,6 +84,7 @@ class Room {
 
   bool settle(const VNKFlowSpot& spot);
   double findSpare(const VNKFlowSpot& spot);
+  bool isSheetOfTables(const VNKFlowSpot& spot);
   double findNeed(const VNKFlowSpot& spot);
   bool goesOn(const std::vector<VNKFlowRow>& rows, const VNKFlowBand& band) const;
   double findStretched(const std::vector<VNKFlowBand>& bands, std::size_t at) const;
@@ -93,6 +94,7 @@ class Room {
                       const std::vector<std::size_t>& ends, const std::vector<double>& gives, double bottom,
                       const VNKFlowSpot& spot, double& rest) const;
   bool partsTable(const std::vector<VNKFlowBand>& bands, std::size_t cut) const;
+  bool hasTableBehind(const VNKFlowSpot& spot, const std::vector<istr>& headings);
   std::size_t findAddress(const std::vector<VNKFlowRow>& rows, const std::vector<VNKFlowBand>& bands,
                           const std::vector<std::size_t>& ends, std::size_t cut, double width) const;
   void put(std::vector<VNKFlowRow> going, const VNKFlowSpot& spot, const VNKFlowSpot& next,
@@ -510,6 +512,18 @@ double Room::findNeed(const VNKFlowSpot& spot) {
   return std::max(leading_, bands.front().box.top - bands[end - 1].lowest);
 }
 
+// Spreadsheets begin a page for each table, and nothing tells where their pages end but the white at its other sides.
+bool Room::isSheetOfTables(const VNKFlowSpot& spot) {
+  constexpr double kLong = 0.6;  // of the column: running text has such lines
+  const double width = state_.sheets[spot.sheet].columns[spot.column].box.width();
+  const std::vector<VNKFlowRow>& rows = rowsOf(spot);
+  const auto isProse = [=](const VNKFlowRow& row) {
+    return row.text && row.kind != VNKBlockKind::Table && row.box.width() > kLong * width;
+  };
+  return 2 * std::ranges::count(rows, VNKBlockKind::Table, &VNKFlowRow::kind) > std::ssize(rows) &&
+         std::ranges::none_of(rows, isProse);
+}
+
 // How much farther down than the last line there is room. No line says where the text area ends, which may be nearly
 // a line lower, and more where a heading went on with its text, but in word processors and browsers most pages have one
 // margin on all sides.
@@ -528,7 +542,9 @@ double Room::findSpare(const VNKFlowSpot& spot) {
   const double margin = left - paper.left, beyond = column.bottom - paper.bottom - margin - letters;
   const bool mayBeFoot = beyond > column.GetSpare() && vnkIsNear(paper.right - right, margin) &&
                          column.GetSpare() == kFlowSpare && vnkFlowHasEvenWhite(state_, state_.sheets.front().page);
-  return mayBeFoot && (beyond < leading_ || beyond < findNeed(spot)) ? beyond : column.GetSpare();
+  if (mayBeFoot && (beyond < leading_ || beyond < findNeed(spot))) return beyond;
+  if (!isSheetOfTables(spot)) return column.GetSpare();
+  return std::max(column.GetSpare(), column.bottom - paper.bottom - std::max(margin, paper.top - sheet.top));
 }
 
 // Whether rows of a table or the small print below it would go on, and leave the others or their heading behind. Lists
@@ -537,6 +553,13 @@ bool Room::partsTable(const std::vector<VNKFlowBand>& bands, std::size_t cut) co
   constexpr double kSmall = 0.9;  // times the text
   while (cut > 0 && bands[cut].tableRow < 0 && bands[cut].size < kSmall * state_.size) --cut;
   return bands[cut].tableRow >= 0 || bands[cut].kind == VNKBlockKind::Table;
+}
+
+// Whether the table goes on in the next column, below its heading: that is the place for rows without room.
+bool Room::hasTableBehind(const VNKFlowSpot& spot, const std::vector<istr>& headings) {
+  VNKFlowSpot next{};
+  return !headings.empty() && findNext(spot, next, Way::Rows) &&
+         vnkFlowBeginsWithTableHeading(story_, rowsOf(next), headings);
 }
 
 // Where the address begins that a band belongs to, or behind the band when it is in none: a few short lines by
@@ -596,14 +619,14 @@ bool Room::settle(const VNKFlowSpot& spot) {
   const std::size_t cut = sheet.fields ? 0 : findCut(rows, bands, ends, gives, bottom, spot, rest);
   if (cut == 0) return false;
   const bool isLittle = excess - all < kMostForTable * leading_ + kFlowSpare;
-  if (isLittle && bands.back().lowest + all > column.floor && partsTable(bands, cut))
+  const std::vector<istr> headings = vnkFlowGetTableHeadings(story_, rows, bands, cut);
+  if (isLittle && bands.back().lowest + all > column.floor && partsTable(bands, cut) && !hasTableBehind(spot, headings))
     return shrink(rows, bands, gives, bands.size(), all, all), true;
   // An address had better stay where it is, with less white around it.
   const bool isAddress = findAddress(rows, bands, ends, cut, column.box.width()) <= cut;
   if (isLittle && isAddress && !ways_.adds && pagesTo(spot) < kCareful) return false;
   const double left = bottom - bands[cut - 1].lowest;
   if (left > column.GetSpare()) shrink(rows, bands, gives, cut, left, rest);
-  const std::vector<istr> headings = vnkFlowGetTableHeadings(story_, rows, bands, cut);
   std::vector<VNKFlowRow> going = takeOut(rows, bands, cut);
   VNKFlowSpot next{};
   const bool rowsGo = std::ranges::any_of(going, [](const VNKFlowRow& row) { return row.tableRow >= 0; });
@@ -820,8 +843,10 @@ bool Room::findNext(const VNKFlowSpot& spot, VNKFlowSpot& next, Way way) {
 // A picture with its caption.
 bool Room::hasFigure(const std::vector<VNKFlowRow>& rows) const {
   const std::vector<VNKFlowBand> bands = vnkFlowFindBands(rows);
-  return std::ranges::any_of(bands, &VNKFlowBand::drawn) &&
-         std::ranges::any_of(bands, [&](const VNKFlowBand& band) { return vnkFlowIsCaption(story_, rows, band); });
+  const auto isCaption = [&](std::size_t i) { return i < bands.size() && vnkFlowIsCaption(story_, rows, bands[i]); };
+  for (std::size_t i = 0; i < bands.size(); ++i)
+    if (bands[i].drawn && (isCaption(i + 1) || (i > 0 && isCaption(i - 1)))) return true;
+  return false;
 }
 
 // Before a chapter, another letter or a page that is turned there is a new page, as at the end.

@@ -12,12 +12,17 @@ bool vnkFlowIsNote(const VNKFlowItem& name, const VNKFlowItem& note) {
 }
 
 bool vnkFlowStandsBesideEntry(const std::vector<VNKFlowMark>& lines, const VNKFlowItem& item) {
-  constexpr double kApart = 1.5;  // ems between baselines
+  constexpr double kApart = 1.5, kMore = 1.2;  // ems between baselines; times the least there is between them
   const auto begins = std::ranges::find_if(lines, [&item](const VNKFlowMark& line) {
     return line.length > 1 && vnkIsAligned(line.y, item.base, line.size);
   });
-  return begins != lines.end() && begins != lines.begin() &&
-         std::prev(begins)->y - begins->y > kApart * std::max(begins->size, std::prev(begins)->size);
+  if (begins == lines.end() || begins == lines.begin()) return false;
+  double least = HUGE_VAL;
+  for (auto line = std::next(lines.begin()); line != lines.end(); ++line)
+    least = std::min(least, std::prev(line)->y - line->y);
+  const double apart = std::prev(begins)->y - begins->y;
+  return apart > kApart * std::max(begins->size, std::prev(begins)->size) &&
+         (lines.size() == 2 || apart > kMore * least);
 }
 
 std::vector<VNKFlowMark> vnkFlowGetFirst(const VNKColumnFlow& state, std::uint32_t galley) {
@@ -67,8 +72,15 @@ bool VNKGoesAlong::Has(const VNKFlowItem& item) const {
   if (own == beside_.end() && !item.text)  // the ground of texts goes with the first one
     for (const auto& [text, height] : beside_)
       if (rectInside(text->box, item.box)) place = std::max(place, height);
-  if (place == -HUGE_VAL) place = rectCentre(item.box).y - item.down;
+  if (place == -HUGE_VAL) place = (isPhotoBeside(item) ? item.box.top : rectCentre(item.box).y) - item.down;
   return place <= from_ || isAtEndOfText(item);
+}
+
+// It goes where the line beside its upper edge goes.
+bool VNKGoesAlong::isPhotoBeside(const VNKFlowItem& item) const {
+  constexpr double kLeast = 2;  // ems
+  return !item.text && std::min(item.box.width(), item.box.height()) > kLeast * state_.size &&
+         !rectOverlapX(item.box, text_);
 }
 
 // A line to write on before the edited one, as exams have for answers, stands hardly below the letters.
@@ -267,12 +279,24 @@ void VNKGoesAlong::findBeside(bool named) {
              vnkIsSameSize(other.items.front()->size, entry.size);
     });
   };
+  // Two customers say something beside each other, each with a name below it.
+  const auto isTwin = [&](const Text& text) {
+    return std::ranges::all_of(text.items, [&](const VNKFlowItem* item) {
+      const auto isAlike = [item](double base, double size) {
+        return vnkIsNear(base, item->base) && vnkIsSameSize(size, item->size);
+      };
+      return std::ranges::any_of(lines, [&](const VNKFlowMark& line) { return isAlike(line.y, line.size); }) ||
+             std::ranges::any_of(column_.items, [&](const VNKFlowItem& other) {
+               return other.text && rectOverlapX(other.box, text_) && isAlike(other.base, other.size);
+             });
+    });
+  };
   const double end = lines.empty() ? 0 : findEndOfBlock(lines, growth_);
   for (const Text& text : texts) {
     const auto inRows = static_cast<double>(std::ranges::count_if(text.items, isInRow));
     const VNKFlowItem& first = *text.items.front();
     if (!text.IsProse(state_.size) && inRows >= kMostInRows * static_cast<double>(text.items.size())) {
-      if (isNoted(text) && hasNotesBelow(first))
+      if (isNoted(text) && (hasNotesBelow(first) || isTwin(text)))
         for (const VNKFlowItem* item : text.items) beside_[item] = rectCentre(first.box).y - first.down;
       continue;
     }

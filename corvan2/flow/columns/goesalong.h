@@ -28,6 +28,7 @@ class VNKGoesAlong {
   const VNKFlowItem* findNextName() const;
   void findBeside(bool named);
   bool hasPartner(const VNKFlowItem& cell) const;
+  bool isPhotoBeside(const VNKFlowItem& item) const;
   bool isToWriteOn(const VNKFlowItem& item) const;
   bool isAtEndOfText(const VNKFlowItem& item) const;
   bool isInPictureColumn(const VNKFlowItem& picture) const;

@@ -102,7 +102,7 @@ int VNKModestWays::fitIn(const VNKHarm& first) {
   if (length >= tried && length - tried < kNextTry) return 0;
   const std::size_t staysFrom = std::exchange(story_.flow->staysFrom, story_.chars.size());
   if (const int error = keepToItsLines()) return error;
-  if (harm_.Sum() < fitted.Sum()) return 0;
+  if (harm_.Sum() < fitted.Sum() && harm_.hidden <= fitted.hidden) return 0;  // what nobody sees isn't sound
   if (story_.flow) {
     story_.flow->staysFrom = staysFrom;
     story_.flow->noOwnLinesFrom = story_.chars.size();

@@ -251,7 +251,8 @@ class LabelReader {
     const auto own = std::ranges::find_if(row, [](const Plate& plate) { return plate.texts.empty(); });
     if (own == row.end()) return false;
     const auto at = static_cast<std::size_t>(own - row.begin());
-    for (Plate& plate : row) addPartners(plate);
+    for (std::size_t i = 0; i < row.size(); ++i)
+      addPartners(row[i], i + 1 < row.size() ? row[i + 1].box.left : HUGE_VAL);
     std::vector<Rect> texts, others;
     for (const Plate& plate : row) texts.push_back(plate.box);
     forEachLine([&](const std::shared_ptr<DKTLStory>& story, const DKTLLine& line) {
@@ -269,15 +270,16 @@ class LabelReader {
     for (std::size_t i = at + 1; i < spaced->end; ++i) label_.behind.push_back(row[i]);
     return true;
   }
-  // Texts that begin where it does, right above or below it.
-  void addPartners(Plate& plate) const {
+  // Texts that begin where it does, right above or below it. What reaches over the `next` one is no name of this.
+  void addPartners(Plate& plate, double next) const {
     constexpr double kNear = 0.7;  // ems between them
     const Rect box = plate.box;
     const double near = kNear * static_cast<double>(line_.size);
     forEachLine([&](const std::shared_ptr<DKTLStory>& story, const DKTLLine& line) {
       const Rect other = boxOf(line);
       if (std::ranges::count(plate.texts, story) > 0 || story.get() == &story_ || !isUprightLine(*story) ||
-          !vnkIsNear(other.left, box.left) || other.bottom > box.top + near || other.top < box.bottom - near)
+          !vnkIsNear(other.left, box.left) || other.right > next || other.bottom > box.top + near ||
+          other.top < box.bottom - near)
         return;
       plate.texts.push_back(story);
       plate.box = rectUnion(plate.box, other);

@@ -9,6 +9,7 @@
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/textbands.h"
 #include "corvan2/page/basics/vnkpage.h"
+#include "dkd/document/dkpage.h"
 
 namespace {
 
@@ -38,6 +39,34 @@ std::vector<Line> findLines(const VNKPage& page, std::uint16_t turn) {
   return lines;
 }
 
+const VNKGrid* findGrid(const VNKPage& page, std::uint16_t turn, Point at) {
+  const auto found = std::ranges::find_if(
+      page.grids, [&](const VNKGrid& grid) { return grid.turn == turn && rectHasPoint(grid.box, at); });
+  return found == page.grids.end() ? nullptr : &*found;
+}
+
+// Amounts may stand in the middle of their row, beside a name with a note below it: the names of the others.
+void addBeside(const std::vector<Line>& lines, std::size_t own, Pieces& texts) {
+  constexpr double kNear = 1.4, kMiddle = 0.35;  // ems
+  constexpr double kSmaller = 0.95;              // of the name: addresses have even lines
+  if (texts.empty()) return;
+  const double base = texts.back().base, size = texts.back().size;
+  const auto isFree = [&texts](const VNKPiece& piece) {
+    return std::ranges::none_of(
+        texts, [&](const VNKPiece& each) { return each.left < piece.right && each.right > piece.left; });
+  };
+  for (std::size_t above = own; above-- > 0 && lines[above].base < base + kNear * size;)
+    for (std::size_t below = own + 1; below < lines.size() && lines[below].base > base - kNear * size; ++below)
+      for (const VNKPiece& name : lines[above].pieces) {
+        const auto isNote = [&](const VNKPiece& note) {
+          return vnkIsNear(note.left, name.left) && note.size < kSmaller * name.size &&
+                 std::fabs((note.base + name.base) / 2 - base) < kMiddle * size;
+        };
+        if (isFree(name) && std::ranges::any_of(lines[below].pieces, isNote)) texts.push_back(name);
+      }
+  std::ranges::sort(texts, {}, &VNKPiece::left);
+}
+
 // The part of a line that belongs to one list.
 class OwnList {
  public:
@@ -46,11 +75,18 @@ class OwnList {
     const Pieces& all = lines[own].pieces;
     const auto next = std::ranges::find_if(all, [x](const VNKPiece& piece) { return piece.right > x - 1; });
     const auto at = next == all.end() ? std::prev(all.end()) : next;
-    auto first = at, end = std::next(at);
-    while (first != all.begin() && !isParted(all, std::prev(first), first)) --first;
-    while (end != all.end() && !isParted(all, std::prev(end), end)) ++end;
-    if (first != all.begin()) left_ = std::prev(first)->right;
-    if (end != all.end()) right_ = end->left;
+    const VNKGrid* grid = findGrid(page, turn, {(at->left + at->right) / 2, at->base});
+    for (const bool lists : {true, false}) {  // larger letters may seem to be titles of lists
+      auto first = at, end = std::next(at);
+      const auto isOutside = [&](auto piece) { return grid && piece->right < grid->box.left; };
+      while (first != all.begin() && !isOutside(std::prev(first)) && !isParted(all, std::prev(first), first, lists))
+        --first;
+      while (end != all.end() && !isParted(all, std::prev(end), end, lists)) ++end;
+      left_ = first == all.begin() ? -HUGE_VAL : std::prev(first)->right;
+      right_ = end == all.end() ? HUGE_VAL : end->left;
+      if (grid) left_ = std::max(left_, std::min(grid->box.left, first->left) - 1);
+      if (end - first > 1) break;
+    }
   }
 
   bool IsRuled(const Pieces& own) const {
@@ -58,12 +94,15 @@ class OwnList {
              return vnkRulesPart(rules_, base_, a.right, b.left);
            }) != own.end();
   }
-  Pieces Keep(const Line& line) const {
-    Pieces own;
-    std::ranges::copy_if(line.pieces, std::back_inserter(own), [this](const VNKPiece& piece) {
+  Pieces Keep(const std::vector<Line>& lines, std::size_t line) const {
+    Pieces own = lines[line].pieces;
+    const auto isOther = [this](const VNKPiece& piece) {
       const double middle = (piece.left + piece.right) / 2;
-      return middle > left_ && middle < right_;
-    });
+      return middle < left_ || middle > right_;
+    };
+    std::erase_if(own, isOther);
+    addBeside(lines, line, own);
+    std::erase_if(own, isOther);
     return own;
   }
   double left() const { return left_; }
@@ -71,8 +110,8 @@ class OwnList {
 
  private:
   // Lists beside each other have labels and values each, and something parts them; else all columns of a table are.
-  bool isParted(const Pieces& all, Pieces::const_iterator a, Pieces::const_iterator b) const {
-    if (lists_.Find({a->left, base_}) != lists_.Find({b->left, base_})) return true;
+  bool isParted(const Pieces& all, Pieces::const_iterator a, Pieces::const_iterator b, bool lists) const {
+    if (lists && lists_.Find({a->left, base_}) != lists_.Find({b->left, base_})) return true;
     if (b->number || !a->number) return false;
     const auto before = b - all.begin(), behind = all.end() - b;
     if (before < 2 || behind < 2) return false;
@@ -148,9 +187,10 @@ int VNKOwnRow::Find(double x) const {
 }
 
 std::optional<VNKOwnRow> vnkPageFindOwnRow(const VNKPage& page, Point at) {
-  constexpr double kFar = 5;     // ems of white that end a list
-  constexpr double kBeside = 2;  // ems above and below it
-  constexpr int kOthers = 3;     // lines of another kind that do
+  constexpr double kFar = 5;      // ems of white that end a list
+  constexpr double kBeside = 2;   // ems above and below it
+  constexpr double kMargin = 24;  // points that words keep from the edge of the paper
+  constexpr int kOthers = 3;      // lines of another kind that do
   const auto upright = std::ranges::find_if(page.turns, dkMatrixIsIdentity);
   if (upright == page.turns.end()) return {};
   const auto turn = static_cast<std::uint16_t>(upright - page.turns.begin());
@@ -169,11 +209,11 @@ std::optional<VNKOwnRow> vnkPageFindOwnRow(const VNKPage& page, Point at) {
   const OwnList list(page, turn, lines, own, at.x);
 
   VNKOwnRow row;
-  Pieces texts = list.Keep(*nearest);
+  Pieces texts = list.Keep(lines, own);
   joinBlanks(page, lines, texts);
   row.ruled = list.IsRuled(texts);
   for (const VNKPiece& piece : texts) {
-    row.places.push_back({piece.left, piece.right, 0, 0, {}, piece.number});
+    row.places.push_back({piece.left, piece.right, piece.base, 0, 0, {}, piece.number});
     row.size = std::max(row.size, piece.size);
   }
   if (row.places.size() < 2) return {};
@@ -186,7 +226,7 @@ std::optional<VNKOwnRow> vnkPageFindOwnRow(const VNKPage& page, Point at) {
     int others = 0;
     double last = row.base;
     for (std::size_t i = own + static_cast<std::size_t>(step); i < lines.size(); i += static_cast<std::size_t>(step)) {
-      const Pieces pieces = list.Keep(lines[i]);
+      const Pieces pieces = list.Keep(lines, i);
       if (pieces.empty()) continue;
       if (std::fabs(lines[i].base - last) > kFar * row.size || others == kOthers) break;
       last = lines[i].base;
@@ -215,11 +255,11 @@ std::optional<VNKOwnRow> vnkPageFindOwnRow(const VNKPage& page, Point at) {
   look(-1);
   look(1);
   // Beside the list: what stands there, else the edges of all texts.
-  double left = list.left(), right = list.right(), first = HUGE_VAL, last = -HUGE_VAL;
+  double left = list.left(), right = list.right(), first = HUGE_VAL;
+  const double last = page.page->cropBox.right - kMargin;
   for (const Line& line : lines)
     for (const VNKPiece& piece : line.pieces) {
       first = std::min(first, piece.left);
-      last = std::max(last, piece.right);
       if (std::fabs(line.base - row.base) > kBeside * row.size) continue;
       if (piece.right < columns.front().left()) left = std::max(left, piece.right);
       if (piece.left > columns.back().right()) right = std::min(right, piece.left);

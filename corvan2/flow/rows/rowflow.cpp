@@ -300,6 +300,13 @@ class RowReader {
           rectOverlapX(rule, around_))
         around_.bottom = std::min(around_.bottom, rule.bottom);
     row_.table = around_;
+    if (grid_->stored) {
+      const Rect table = boxOf(*grid_);
+      underTexts_ = table.height();
+      for (const VNKLine& line : reading_->lines)
+        if (rectHasPoint(table, rectCentre(boxOf(line))))
+          underTexts_ = std::clamp(boxOf(line).bottom - table.bottom, 0.0, underTexts_);
+    }
     lists_.KeepOwn(lists_.Find({story_.lines.front().x, story_.lines.front().y}), row_.table);
     left_ = around_.left;
     right_ = around_.right;
@@ -452,7 +459,7 @@ class RowReader {
   // have about as much white at their foot as beside their texts.
   bool holdsTable(const DKVisual* each, const Rect& box) const {
     constexpr double kNearFoot = 12;  // points
-    const double white = std::max(kNearFoot, 2 * (boxOf(*grid_).left - box.left));
+    const double white = std::max(kNearFoot, 2 * (boxOf(*grid_).left - box.left)) - underTexts_;
     return each->kind == DKVisualKind::Path && rectInside(boxOf(*grid_), box) &&
            box.bottom > std::max(row_.footer, page_->cropBox.bottom + kFar) && box.bottom > row_.lowest - white;
   }
@@ -596,6 +603,7 @@ class RowReader {
   std::vector<DKVisual*> beyond_;  ///< paths that nothing below the table reaches
   std::vector<DKVisual*> bars_;    ///< narrow paths
   Rect around_;                    ///< the table with its outermost lines
+  double underTexts_ = 0;          ///< white of a table that has no cells by its lines, above the last of these
   double left_ = 0, right_ = 0;
 };
 

@@ -142,15 +142,22 @@ bool VNKListsBeside::findByMiddles(const VNKPage& page, const Words& words, cons
   double limit = HUGE_VAL;  // where the next list begins
   for (auto list = lists.rbegin(); list != lists.rend(); ++list) {
     const double middle = list->first;
-    double right = middle;
+    std::vector<double> ends;
     for (const VNKWord* word : words)
       if (word->base < top_ && word->base > last_ && word->left > middle && word->left < limit - 1)
-        right = std::max(right, word->right);
-    const auto begins = [&](const VNKWord* word) {
+        ends.push_back(word->right);
+    std::ranges::sort(ends, std::ranges::greater());
+    const auto begins = [&](const VNKWord* word, double right) {
       return word->base < top_ && word->base > last_ && vnkIsSameWall(word->left, 2 * middle - right);
     };
-    if (std::ranges::count_if(words, begins) < 2) return false;
-    limit = (*std::ranges::find_if(words, begins))->left;
+    // A line that somebody has typed may reach farther than the prices.
+    const auto right = std::ranges::find_if(ends, [&](double end) {
+      const auto endsThere = [end](double other) { return vnkIsSameWall(end, other); };
+      return (end == ends.front() || std::ranges::count_if(ends, endsThere) > 1) &&
+             std::ranges::count_if(words, [&](const VNKWord* word) { return begins(word, end); }) > 1;
+    });
+    if (right == ends.end()) return false;
+    limit = (*std::ranges::find_if(words, [&](const VNKWord* word) { return begins(word, *right); }))->left;
     begins_.insert(begins_.begin(), limit);
   }
   bottom_ = findEnd(words, drawn, last_, size);

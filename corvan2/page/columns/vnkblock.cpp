@@ -592,6 +592,14 @@ class BlockFinder {
     bool rules = true;  ///< nothing else
   };
 
+  // Each cell may have a line of its own.
+  bool isOfTable(const Rect& rule) const {
+    return std::ranges::any_of(page_.grids, [&](const VNKGrid& grid) {
+      return grid.ruled && grid.turn == page_.mainTurn && rectHasPointTol(grid.box, rectCentre(rule), kVNKSameWall) &&
+             rule.width() < grid.box.width() + kVNKSameWall;
+    });
+  }
+
   // The short line at the foot of a column that has nothing but smaller letters below it: where lines stand far apart,
   // there is no more white above it than between them. Without any: the number of items.
   std::size_t findNotes(const std::vector<std::size_t>& column) const {
@@ -612,7 +620,7 @@ class BlockFinder {
         const double begin = items_[i].box.left;
         return std::abs(rule.left - begin) <= size_ && (begin == left || isWide(i));
       };
-      if (items_[column[at]].line >= 0 || !vnkIsRule(rule) || rule.width() > longest ||
+      if (items_[column[at]].line >= 0 || !vnkIsRule(rule) || rule.width() > longest || isOfTable(rule) ||
           std::none_of(column.begin(), column.begin() + static_cast<std::ptrdiff_t>(at), isBelowText))
         continue;
       double size = 0;

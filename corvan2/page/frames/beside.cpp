@@ -40,11 +40,37 @@ static std::vector<VNKBeside::Ink> findSides(const VNKPage& page) {
   return found;
 }
 
+// The drawn bullets and ticks before texts, which begin with these.
+static std::vector<VNKBeside::Ink> findBullets(const VNKPage& page) {
+  constexpr double kLarge = 12, kNarrow = 0.6, kApart = 2;  // points; of its longer side; ems before its text
+  constexpr std::size_t kMost = 1000;                       // drawings have more
+  std::vector<VNKBeside::Ink> found;
+  const std::vector<VNKDrawn> all = vnkPageFindDrawn(page.page, 0, kMost);
+  if (all.size() == kMost) return found;
+  for (std::uint16_t turn = 0; turn < page.turns.size(); ++turn) {
+    DKMatrix upright;
+    if (!calcInverseMatrix(upright, page.turns[turn])) continue;
+    for (const VNKDrawn& drawn : all) {
+      const Rect box = dkRectTransform(drawn.box, upright);
+      const double longer = std::max(box.width(), box.height()), middle = rectCentre(box).y;
+      if (longer > kLarge || std::min(box.width(), box.height()) < kNarrow * longer) continue;
+      const auto isBefore = [&](const VNKLine& line) {
+        return line.turn == turn && longer < line.size && line.left > box.right &&
+               line.left < box.right + kApart * line.size && middle > line.base && middle < line.base + line.size;
+      };
+      if (std::ranges::any_of(page.lines, isBefore)) found.push_back({box, turn});
+    }
+  }
+  return found;
+}
+
 VNKBeside::VNKBeside(const VNKPage& page) : page_(page), sides_(findSides(page)) {
   for (const VNKGalley& galley : page.galleys) inks_.push_back({galley.box, galley.turn});
   for (const auto& [turn, obstacles] : page.obstacles)
     for (const Rect& wall : obstacles.walls) inks_.push_back({wall, turn});
   inks_.insert(inks_.end(), sides_.begin(), sides_.end());
+  const std::vector<Ink> bullets = findBullets(page);
+  inks_.insert(inks_.end(), bullets.begin(), bullets.end());
   // A coloured box ends farther out than the text on it.
   for (const VNKGalley& galley : page.galleys)
     for (const Rect& ground : page.obstacles.at(galley.turn).pictures)

@@ -538,7 +538,8 @@ class GalleyFinder {
       // A word beside the arrow from one box to the next, such as "No".
       const bool arrow = other.words.size() == 1 && std::abs(other.left - held.left) > kApart * other.size &&
                          other.right - other.left < kWord * other.size;
-      if (!label && !boxed && !arrow &&
+      const bool button = before > kInBox * held.size && std::abs(before - behind) < white;
+      if (!label && !boxed && !arrow && !button &&
           (std::min(before, behind) < kApart * held.size || std::abs(before - behind) > 2 * kOff * held.size))
         return false;
       return shape.top > held.base + 0.7 * held.size + white && shape.bottom < held.base - white &&

@@ -16,24 +16,28 @@ bool areBeside(const Rect& a, const Rect& b) {
   return 2 * common > std::min(a.height(), b.height());
 }
 
-// Whether one of others stands between two texts of a row, or below or above one of them as cells do.
-bool isCellOf(const std::vector<Rect>& texts, const VNKSpacedRow& row, double far, const Rect& other) {
+constexpr int kCells = 2;
+
+// How much tells that the texts of a row are cells: `kCells` for what stands between two of them, or begins below or
+// above one. Once something may end there by chance.
+int findCells(const std::vector<Rect>& texts, const VNKSpacedRow& row, double far, const Rect& other) {
   const Rect &head = texts[row.first], &tail = texts[row.end - 1];
   if (areBeside(head, other)) {
     for (std::size_t i = row.first + 1; i < row.end; ++i)
-      if (other.left > texts[i - 1].right - kVNKNear && other.left < texts[i].left - kVNKNear) return true;
-    return false;
+      if (other.left > texts[i - 1].right - kVNKNear && other.left < texts[i].left - kVNKNear) return kCells;
+    return 0;
   }
-  if (other.bottom > head.top + far || other.top < head.bottom - far) return false;
-  for (std::size_t i = row.first; i < row.end; ++i)
-    if ((i > row.first && vnkIsNear(other.left, texts[i].left)) ||
-        (i + 1 < row.end && vnkIsNear(other.right, texts[i].right)))
-      return true;
+  if (other.bottom > head.top + far || other.top < head.bottom - far) return 0;
+  bool ends = false;
+  for (std::size_t i = row.first; i < row.end; ++i) {
+    if (i > row.first && vnkIsNear(other.left, texts[i].left)) return kCells;
+    ends |= i + 1 < row.end && vnkIsNear(other.right, texts[i].right);
+  }
   // A title may begin with the first one, and stands over the middle one.
   const auto isInMiddle = [&other](const Rect& text) {
     return vnkIsNear(rectCentre(other).x, rectCentre(text).x) && !vnkIsNear(other.left, text.left);
   };
-  return isInMiddle(head) || isInMiddle(tail);
+  return ends || isInMiddle(head) || isInMiddle(tail) ? 1 : 0;
 }
 
 }  // namespace
@@ -50,9 +54,10 @@ std::optional<VNKSpacedRow> vnkFindSpacedRow(const std::vector<Rect>& texts, std
   VNKSpacedRow row{own, own + 1, gap};
   while (row.first > 0 && vnkIsNear(gapBehind(row.first - 1), gap)) --row.first;
   while (row.end < texts.size() && vnkIsNear(gapBehind(row.end - 1), gap)) ++row.end;
-  if (row.end - row.first < kFewest ||
-      std::ranges::any_of(others, [&](const Rect& other) { return isCellOf(texts, row, kFar * size, other); }))
-    return {};
+  if (row.end - row.first < kFewest) return {};
+  int cells = 0;
+  for (const Rect& other : others)
+    if (cells += findCells(texts, row, kFar * size, other); cells >= kCells) return {};
   return row;
 }
 

@@ -325,7 +325,7 @@ void vnkPageTurnNumbers(VNKPage& page) {
     const istr text = vnkLineText(page, line);
     if (vnkHasLetter(text))
       fromRight += line.fromRight ? 1 : -1;
-    else if (text.find(u' ') != istr::npos)
+    else
       numbers.push_back(&line);
   }
   if (fromRight > 0)

@@ -82,23 +82,26 @@ bool haveFigureColumn(const VNKPage& page, const std::vector<const VNKWord*>& wo
 }
 
 // Spreadsheets set figures at the right of their columns and headings at the left, so that a figure ends right before
-// the next heading, or the next text. "EUR" and signs stand behind figures, too, but are as wide as each other.
+// the next heading, or the next text. "EUR" and signs stand behind figures, too, but are as wide as each other. "m" and
+// "kg" are a column only where it has a name, and all figures have one of these.
 bool endsFigures(const std::vector<VNKBand>& bands, double from, double to) {
   std::size_t ends = 0;
   bool heading = false, figures = false;  // in the first line
-  std::vector<double> texts;              // their widths
+  bool units = false;
+  std::vector<double> texts;  // their widths
   for (const VNKBand& band : bands) {
     for (const VNKPiece& piece : band.pieces) {
       const bool figure = piece.number && vnkIsSamePlace(piece.right, from);
       ends += figure;
       figures |= figure && &band == &bands.front();
       if (!vnkIsSamePlace(piece.left, to)) continue;
-      if (piece.number || piece.right - piece.left < piece.size) return false;
+      if (piece.number) return false;
+      units |= piece.right - piece.left < piece.size;
       texts.push_back(piece.right - piece.left);
       heading |= &band == &bands.front();
     }
   }
-  if (ends < kLeastFigures || texts.empty()) return false;
+  if (ends < kLeastFigures || texts.empty() || (units && (!heading || figures || texts.size() <= ends))) return false;
   const auto alike = std::ranges::count_if(texts, [&](double width) { return vnkIsExactly(width, texts.front()); });
   return texts.size() < kLeastFigures ? heading && !figures : 2 * alike < std::ssize(texts);
 }
@@ -204,8 +207,8 @@ class CellMaker {
       grid.rows.push_back(wall ? wall->at : (above.bottom + below.top) / 2);
     }
     grid.rows.push_back(box_.bottom);
-    for (std::size_t row = 0; row < rows_.size(); ++row) addCells(grid, row);
     shareWhite(grid);
+    for (std::size_t row = 0; row < rows_.size(); ++row) addCells(grid, row);
     vnkGridFinish(grid);
     return true;
   }
@@ -422,12 +425,17 @@ class CellMaker {
   }
 
   void addCells(VNKGrid& grid, std::size_t row) const {
-    const std::size_t end = row + 1 < rows_.size() ? rows_[row + 1] : bands_.size();
+    const auto first = bands_.begin() + static_cast<std::ptrdiff_t>(rows_[row]),
+               end =
+                   row + 1 < rows_.size() ? bands_.begin() + static_cast<std::ptrdiff_t>(rows_[row + 1]) : bands_.end(),
+               sums = bands_.begin() + static_cast<std::ptrdiff_t>(findSums(bands_));
+    // The names of sums stand below each other, though one may be longer.
+    const bool sum = first >= sums && first->pieces.size() == 2;
     const auto crosses = [&](int column) {
-      const VNKColumnEdge& edge = edges_[static_cast<std::size_t>(column) - 1];
+      VNKColumnEdge edge = edges_[static_cast<std::size_t>(column) - 1];
+      edge.at = std::min(edge.at, grid.columns[static_cast<std::size_t>(column)]);
       const auto isOver = [&edge](const VNKPiece& each) { return crossesAt(each, edge); };
-      return std::any_of(bands_.begin() + static_cast<std::ptrdiff_t>(rows_[row]),
-                         bands_.begin() + static_cast<std::ptrdiff_t>(end),
+      return std::any_of(sum ? sums : first, sum ? bands_.end() : end,
                          [&](const VNKBand& band) { return std::ranges::any_of(band.pieces, isOver); });
     };
     vnkGridCutCell({static_cast<int>(row), 0, 1, 1, {}}, static_cast<int>(edges_.size()) + 1, crosses, grid.cells);

@@ -485,9 +485,24 @@ bool VNKGridTexts::partAtOtherHeights() const {
   return apart >= kLeast && 2 * apart >= alike;
 }
 
+// Names, streets and towns beside each other: in each column some lines have figures, and others none. Of a table, one
+// column at least has cells of one kind.
+bool VNKGridTexts::areAddresses() const {
+  constexpr std::size_t kFewest = 4, kMost = 9;  // rows
+  if (rows_ < kFewest || rows_ > kMost) return false;
+  for (std::size_t i = 0; i < columns_; ++i) {
+    const Column column = columnOf(i);
+    if (std::ranges::any_of(column, &Text::number)) return false;
+    const auto with = std::ranges::count_if(column, [](const Text* text) { return vnkHasDigit(text->all); });
+    if (with < 1 || std::ssize(column) - with < 2) return false;
+  }
+  return true;
+}
+
 bool VNKGridTexts::StandsAlone() const {
   std::size_t values = 0;
   bool last = false;
+  if (areAddresses()) return false;
   return isRegular(values, last) && (values > 0 || !partAtOtherHeights()) &&
          (columns_ > 2
               ? values > 0 || isHeaded() || (rows_ >= kManyRows && !(isWordy() && runsOn(false)))
@@ -497,6 +512,7 @@ bool VNKGridTexts::StandsAlone() const {
 bool VNKGridTexts::StandsAloneWithLines() const {
   std::size_t values = 0;
   bool last = false;
+  if (areAddresses()) return false;
   return isRegular(values, last) && (values > 0 || !partAtOtherHeights()) &&
          (columns_ > 2 ? values > 0 || rows_ >= kManyRows || isHeaded() : last && rows_ >= kManyRows) &&
          !runsOn(values > 0 && HasHeading()) && !isList();

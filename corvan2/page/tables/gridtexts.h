@@ -57,6 +57,7 @@ class VNKGridTexts {
   using Column = std::vector<const Text*>;  // those that have text in this column only
 
   const Text& at(std::size_t column, std::size_t row) const { return texts_[column * rows_ + row]; }
+  bool areAddresses() const;
   Column columnOf(std::size_t column) const;
   bool isAllFigures() const;
   bool goesOnBeside() const;

@@ -12,6 +12,7 @@
 #include "corvan2/page/tables/alignedtables.h"
 #include "corvan2/page/tables/boxcells.h"
 #include "corvan2/page/tables/cardtexts.h"
+#include "corvan2/page/tables/closinglines.h"
 #include "corvan2/page/tables/figurecells.h"
 #include "corvan2/page/tables/gridtexts.h"
 #include "corvan2/page/tables/headcells.h"
@@ -477,7 +478,8 @@ class TableFinder {
     table.box = dkRectTransform(table.grid.box, turnOf(table.grid.turn));
     return true;
   }
-  void add(const VNKGrid& grid, VNKTableArea::Reason why) {
+  void add(VNKGrid grid, VNKTableArea::Reason why) {
+    if (why != VNKTableArea::Ruled) vnkGridTakeClosingLines(wallsOf(grid.turn), grid);
     const VNKTableArea area{dkRectTransform(grid.box, turnOf(grid.turn)), why, nullptr, grid};
     if (std::ranges::none_of(tables_, [&](const VNKTableArea& other) { return rectOverlap(other.box, area.box); }))
       tables_.push_back(area);

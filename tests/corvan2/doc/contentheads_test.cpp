@@ -352,6 +352,27 @@ TEST(ContentHeads, TheFootOfALetterMayHaveColumns) {
   EXPECT_TRUE(letter("Signed:", "Place and date:").footer.empty()) << "a form";
 }
 
+// Who the letter is from, its board and its bank; "Page 1" stands beside other texts, and counts all the same.
+TEST(ContentHeads, TheFootOfAllPagesMayHaveColumns) {
+  const auto page = [](const std::string& number, const std::string& goods) {
+    std::string text = "BT /F 10 Tf 20 180 Td (Miller and Sons) Tj 150 0 Td (Page " + number + ") Tj -150 -30 Td (" +
+                       goods + ") Tj ET ";
+    const char* const columns[][3] = {{"Miller and Sons", "Harbour Road 14", "Bristol"},
+                                      {"Board: Anna Miller", "Court of Bristol", "HRB 4711"},
+                                      {"Bank of Bristol", "IBAN GB12 3456", "SWIFT BRISGB"}};
+    for (int i = 0; i < 3; ++i)
+      for (int line = 0; line < 3; ++line)
+        text += "BT /F 6 Tf " + std::to_string(20 + 90 * i) + " " + std::to_string(23 - 7 * line) + " Td (" +
+                columns[i][line] + ") Tj ET ";
+    return text;
+  };
+  const VNKContent content = readPages({page("1", "Two wheels of the best kind"), page("2", "A long belt")});
+  ASSERT_EQ(content.footer.size(), 1U);
+  const auto* table = std::get_if<VNKTable>(&content.footer[0].what);
+  ASSERT_TRUE(table && table->rows.size() == 1 && table->rows[0].size() == 3);
+  EXPECT_EQ(vnkItemsGetText(table->rows[0][1].items), u"Board: Anna Miller Court of Bristol HRB 4711");
+}
+
 TEST(ContentHeads, WhatOnlyTheFirstPageHasIsTextWithoutItsNumber) {
   const char* heads[] = {"Journal of Fruit, volume 7) Tj 200 0 Td (1", "2) Tj 200 0 Td (Apples",
                          "Apples) Tj 200 0 Td (3", "4) Tj 200 0 Td (Apples"};
@@ -371,6 +392,13 @@ TEST(ContentHeads, ALineThatEndsEarlyStaysOneInItsHeading) {
        "fruit trees in most of our gardens.) Tj ET"});
   ASSERT_FALSE(content.items.empty());
   EXPECT_EQ(textOf(content.items[0]), u"On Fruit\u2028What apples and pears are like in a garden");
+  // An address in large letters.
+  const VNKContent letter = readPages(
+      {"BT /F 14 Tf 16 TL 20 175 Td (Anna Miller) Tj T* (Harbour Road 14) Tj T* (Bristol) Tj ET BT /F 10 Tf 12 TL 20 "
+       "90 "
+       "Td (Apples are red, and pears are not, as everybody knows who) Tj T* (has seen some of them on a tree, and "
+       "these people are) Tj T* (many, as there are fruit trees in most of our gardens.) Tj ET"});
+  EXPECT_EQ(textOf(letter.items.at(0)), u"Anna Miller\u2028Harbour Road 14\u2028Bristol");
 }
 
 // "Manual - 2 Oil" is on page 2 by chance: the feet have the numbers.

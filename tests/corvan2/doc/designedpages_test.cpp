@@ -46,3 +46,21 @@ TEST(DesignedPages, AreTornWhereTextsStandHigherThanThoseBefore) {
   EXPECT_TRUE(isDesigned({left, right, below})) << "cards beside each other";
   EXPECT_FALSE(isDesigned({left, right}, 2)) << "columns of running text";
 }
+
+// Lines in other fonts would leave the box behind them; a band along the edge of the page stays where it is.
+TEST(DesignedPages, HaveTextsOnBoxes) {
+  const auto isDesigned = [](const Rect& box) {
+    VNKContent content;
+    content.styles.resize(1);
+    content.pages = {{.page = 0, .width = 300, .height = 200}};
+    content.items.push_back({.box = {120, 40, 60, 200}});
+    content.items[0].what.emplace<ParaInfo>().runs = {{.text = u"Some words"}};
+    content.backdrops.push_back({.box = box});
+    content.backdrops[0].what.emplace<PictureInfo>();
+    vnkContentFindDesigned(content);
+    return content.pages[0].designed;
+  };
+  EXPECT_TRUE(isDesigned({140, 20, 40, 220}));
+  EXPECT_FALSE(isDesigned({180, 20, 150, 220}));
+  EXPECT_FALSE(isDesigned({200, 0, 0, 220}));
+}

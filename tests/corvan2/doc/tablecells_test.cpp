@@ -196,6 +196,22 @@ TEST(TableCells, FiguresDontTouchWhatBeginsInTheNextColumn) {
   EXPECT_GE(figures, 4);
 }
 
+// What explains an item stands below it in its cell.
+TEST(TableCells, ParagraphsStayApartWithoutLinesAroundThem) {
+  std::string page = line(15, 190, 260);
+  double y = 180;
+  for (const char* second : {"Room 2, Paul", "Bring a towel", "Hall, Sam"}) {
+    page += text(20, y, "9:00") + text(70, y, "Morning yoga") + text(70, y - 10, second) + text(200, y, "Ines Marsh") +
+            line(15, y - 15, 260);
+    y -= 25;
+  }
+  const VNKContent content = readPages({page});
+  const VNKTable& table = tableIn(content);
+  SCOPED_TRACE(istrtoUTF8(textsOf(table)));
+  ASSERT_EQ(table.rows.size(), 3U);
+  for (const auto& row : table.rows) EXPECT_EQ(row.at(1).items.size(), 2U);
+}
+
 // What describes an item stands below it line by line; a name that was too long for its column goes on there.
 TEST(TableCells, LinesThatTheirAuthorEndedStayApart) {
   std::string page = text(20, 200, "Item") + text(200, 200, "Quantity") + text(260, 200, "Price");

@@ -1,4 +1,6 @@
 // What stands beside an edited text and is no row with it keeps its shape.
+#include "corvan2/page/basics/listsbeside.h"
+#include "corvan2/page/readpage.h"
 #include "tests/corvan2/flowingpages.h"
 
 namespace {
@@ -259,4 +261,113 @@ TEST(BesideText, OneOfTwoAddressesGrowsBelowTheNameOfTheShop) {
   Typed(edited, u"Grace Lind").Type(u"\nc/o Fisher");
   EXPECT_EQ(other.Down(), std::vector<long>(3, 0));
   EXPECT_EQ(own.Down(), std::vector<long>(4, 15));
+}
+
+TEST(BesideText, WhatSomebodySaidKeepsItsNameBesideALongerText) {
+  const EditedPage edited(
+      letterPage(text(40, 347, 12, 14, {"What customers say"}) + rectangle(40, 306, 2, 29, ".4") +
+                 rectangle(306, 306, 2, 29, ".4") + text(53, 324, 10, 14, {"Easy to set up, and still bright."}) +
+                 text(53, 311, 8, 10, {"Karin, 12 April"}) + text(320, 324, 10, 14, {"I bought two and came back."}) +
+                 text(320, 311, 8, 10, {"Oliver, 2 May"})));
+  const Ways other(edited, {u"Easy to", u"Karin"}), own(edited, {u"Oliver"});
+  Typed(edited, u"came back.").Type(u" Then I took four more of them for all of my friends in town.");
+  EXPECT_EQ(other.Down(), std::vector<long>(2, 0));
+  EXPECT_GT(own.Down().front(), 10);
+}
+
+TEST(BesideText, ItEndsBeforeTheBulletsOfTheNextList) {
+  std::string content = text(57, 700, 10, 14, kArticle);
+  const std::vector<std::string> left{"Bind bouquets", "Advise customers", "Decorate weddings"},
+      right{"Training as a florist", "Good Dutch", "A driving licence"};
+  for (int i = 0; i < 3; ++i) {
+    const int y = 600 - 19 * i;
+    const auto at = static_cast<std::size_t>(i);
+    content += text(71, y, 10, 12, {left[at]}) + rectangle(59, y + 2, 3, 3, "0") + text(330, y, 10, 12, {right[at]}) +
+               rectangle(318, y + 2, 3, 3, "0");
+  }
+  const EditedPage edited(letterPage(content));
+  Typed(edited, u"weddings").Type(u" in summer, but please ask us for more of that before you come");
+  const DKTLSelection at = placeBehind(edited.page(), u"weddings");
+  ASSERT_GT(at.story->lines.size(), 1U);
+  EXPECT_LT(at.story->galleys.front().box.right, 318);
+}
+
+// One note reaches farther than the prices.
+TEST(BesideText, ALongerNoteMovesNoDishOfTheOtherList) {
+  const std::vector<std::vector<std::string>> dishes{
+      {"Tomato soup", "with basil and toasted bread", "Roast chicken", "with potatoes from the oven"},
+      {"Smoked trout", "on cucumber, with horseradish cream and our own bread", "Beef stew",
+       "cooked for six hours in red wine"},
+      {"Cheese salad", "with walnuts and pears", "Cod in butter", "with spinach and lemon"},
+      {"Tagliatelle", "fresh from the market", "Apple tart", "warm, with vanilla ice cream"},
+      {"Lasagne", "as our grandmother makes it", "Mousse", "dark, with sea salt"}};
+  std::string content = text(140, 680, 13, 14, {"Starters"}) + text(413, 680, 13, 14, {"Mains"}) +
+                        text(147, 530, 13, 14, {"Pasta"}) + text(404, 530, 13, 14, {"Desserts"}) +
+                        rectangle(51, 420, 493, 1) +
+                        text(150, 399, 8, 12, {"All prices in euros. Ask us about allergies."});
+  for (int i = 0; i < 5; ++i) {
+    const int y = 656 - 37 * i - (i > 2 ? 38 : 0);
+    const std::vector<std::string>& row = dishes[static_cast<std::size_t>(i)];
+    for (const int half : {0, 1}) {
+      const int left = 51 + 264 * half;
+      const auto at = static_cast<std::size_t>(2 * half);
+      content += text(left, y, 10, 12, {row[at]}) + text(left, y - 13, 9, 11, {row[at + 1]}) +
+                 text(left + 205, y, 10, 12, {std::to_string(6 + i + 5 * half) + ".50"});
+    }
+  }
+  const EditedPage edited(letterPage(content));
+  EXPECT_EQ(VNKListsBeside(*vnkPageRead(edited.page()), 0).count(), 2);
+  const Ways other(edited, {u"Beef stew", u"cooked", u"Cod in", u"with spinach", u"Desserts", u"Mousse"}),
+      own(edited, {u"Tagliatelle", u"fresh from", u"Lasagne"});
+  Typed(edited, u"walnuts and pears").Type(u"; please ask for more of that, because it takes a line more than before");
+  EXPECT_EQ(other.Down(), std::vector<long>(6, 0));
+  for (const long way : own.Down()) EXPECT_GT(way, 8);
+}
+
+// Their heads are bold, as those of a table are, and their lines stand far apart.
+TEST(BesideText, OneOfThreeAddressesGrows) {
+  const std::vector<std::vector<std::string>> lines{
+      {"From", "Oakfield Joinery", "3 Station Yard", "Hexham 19", "England"},
+      {"Bill to", "Marta Keller", "18 Castle Street", "Durham 12", "Scotland"},
+      {"Deliver to", "Keller Books", "5 Market Place", "Leeds 14", "Wales"}};
+  std::string content = text(45, 779, 20, 24, {"Invoice 2026-118"});
+  for (int i = 0; i < 3; ++i) {
+    const std::vector<std::string>& own = lines[static_cast<std::size_t>(i)];
+    content += "BT /B 9 Tf " + std::to_string(45 + 174 * i) + " 742 Td (" + own[0] + ") Tj ET ";
+    for (int row = 1; row < 5; ++row)
+      content += text(45 + 174 * i, 742 - 15 * row + row / 3, 9, 15, {own[static_cast<std::size_t>(row)]});
+  }
+  PdfBuilder pdf = PdfBuilder::Page(content + text(45, 620, 10, 14, {"We thank you for your order."}),
+                                    "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>"
+                                    "/B<</Type/Font/Subtype/Type1/BaseFont/Helvetica-Bold>>>>");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 595 842]>>");
+  const EditedPage edited(pdf);
+  const Ways others(edited, {u"3 Station", u"Hexham", u"England", u"5 Market", u"Leeds", u"Wales"}),
+      own(edited, {u"18 Castle", u"Scotland"});
+  Typed(edited, u"Marta Keller").Type(u"\nSecond floor");
+  EXPECT_EQ(others.Down(), std::vector<long>(6, 0));
+  for (const long way : own.Down()) EXPECT_GT(way, 12);
+}
+
+TEST(BesideText, APhotoStaysBesideTheFirstLine) {
+  std::string content = text(43, 715, 13, 16, {"Who speaks"});
+  const std::vector<std::string> speakers{"Ingrid Moss",  "Keeps twelve hives on the opera.",
+                                          "Daniel Okoro", "Teaches how honey is made.",
+                                          "Li Wen",       "Counts all wild bees.",
+                                          "Rosa Lind",    "Sells at the Saturday market."};
+  for (int i = 0; i < 4; ++i) {
+    const int left = 43 + 266 * (i % 2), top = 703 - 68 * (i / 2);
+    const auto at = static_cast<std::size_t>(2 * i);
+    content += rectangle(left, top - 51, 51, 51, ".5") + text(left + 62, top - 10, 11, 12, {speakers[at]}) +
+               text(left + 62, top - 21, 9, 11, {speakers[at + 1]});
+  }
+  const EditedPage edited(letterPage(content));
+  Typed(edited, u"on the opera.").Type(u" She came to them by chance, and stayed.");
+  std::vector<long> tops;
+  for (const DKVisual* each = edited.root()->first; each; each = dkVisGetNextInTree(each, edited.root()))
+    if (each->kind == DKVisualKind::Path) tops.push_back(std::lround(each->bbox.top));
+  ASSERT_EQ(tops.size(), 4U);
+  EXPECT_EQ(tops[0], 703);
+  EXPECT_EQ(tops[1], 703);
+  EXPECT_EQ(tops[2], tops[3]);
 }

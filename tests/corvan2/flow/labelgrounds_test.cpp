@@ -67,6 +67,17 @@ TEST(LabelGrounds, TheyKeepToTheEdgeOfTheirColumn) {
   EXPECT_EQ(grow(with(166 - 28 * 3)), (Grounds{{88, 117}, {125, 166}}));
 }
 
+// It stands in the middle below a sentence, and isn't the next line of that.
+TEST(LabelGrounds, AButtonGrowsAroundItsMiddle) {
+  EditedPage page(
+      PdfBuilder::Page("0 g 81 50 38 11 re f BT /F 5 Tf 34 65 Td (Tickets at the door and in all our shops) "
+                       "Tj 1 g 54 -11.2 Td (Book now) Tj ET",
+                       kCourier));
+  ASSERT_EQ(groundsOf(page), (Grounds{{81, 119}}));
+  Typed(page, u"Book now").Type(u" or call");
+  EXPECT_EQ(groundsOf(page), (Grounds{{69, 131}}));
+}
+
 TEST(LabelGrounds, TilesOfOneWidthKeepIt) {
   EditedPage page(labels({"Lawns", "Roses", "Fish"}, 10, 29));
   Typed(page, u"Roses").Type(u"!");

@@ -33,6 +33,9 @@ constexpr char kHalves[] = "0.5 w 50 630 m 50 715 l 290 630 m 290 715 l 550 630 
 double typeInto(const EditedPage& edited, const VNKNewRow& made, std::size_t column, istrview text) {
   DKTLSelection at;
   const std::optional<VNKEmptyCell> cell = vnkEnterCell(made.GetCell(column), at);
+  if (!cell && at.story) {  // the text above goes on there
+    EXPECT_EQ(vnkChangeStory(*at.story, [&](DKTLStory&) { return dkTLInsertText(at, text); }), 0);
+  }
   if (!cell) return 0;
   DKFont* font = dkDocGetDefaultFont(edited.doc());
   EXPECT_EQ(vnkPageNewTextBox(edited.page(), cell->room, font, 9, text, at), 0);
@@ -106,6 +109,52 @@ TEST(OwnRow, TabMakesARowOfABegunLine) {
   EXPECT_EQ(placeOf(edited.page(), u"SM-9"), "470 693");
   EXPECT_EQ(placeOf(edited.page(), u"Your letter"), "360 681");
   EXPECT_FALSE(line.IsRow(placeBehind(edited.page(), u"Date:"))) << "nobody has begun that";
+}
+
+// Offers of web shops have the amounts in the middle of their rows.
+TEST(OwnRow, HasTheNameThatStandsAboveItsNote) {
+  std::string content = "BT ";
+  int y = 700;
+  for (const char* name : {"Shelf", "Desk", "Chair"}) {
+    const auto add = [&content](int size, int x, int at, const std::string& text) {
+      content += "/F " + std::to_string(size) + " Tf 1 0 0 1 " + std::to_string(x) + " " + std::to_string(at) +
+                 " Tm (" + text + ") Tj ";
+    };
+    add(10, 60, y, "1"), add(10, 90, y + 6, name), add(8, 90, y - 5, std::string("as a kit, ") + name);
+    add(10, 300, y, "2"), add(10, 400, y, "140.00");
+    y -= 34;
+  }
+  const EditedPage edited(letterPage(content + "ET"));
+  const Point at = vnkGetCaretPlace(placeBehind(edited.page(), u"140.00"));
+  const std::optional<VNKOwnRow> row = vnkPageFindOwnRow(*vnkPageRead(edited.page()), at);
+  ASSERT_TRUE(row);
+  ASSERT_EQ(row->places.size(), 4U);
+  EXPECT_NEAR(row->places[1].left, 90, 1);
+  EXPECT_NEAR(row->places[1].base, 706, 1);
+}
+
+TEST(OwnRow, AListInACardLeavesTheOtherCardAlone) {
+  std::string content = "0.5 w 50 640 180 90 re 250 640 180 90 re S BT /F 9 Tf ";
+  for (const int left : {60, 260}) {
+    int y = 712;
+    for (const char* name : {"Adults", "Children", "Dogs"}) {
+      const std::string own = name + std::to_string(left), price = std::to_string(y) + ".00";
+      content += "1 0 0 1 " + std::to_string(left) + " " + std::to_string(y) + " Tm (" + own + ") Tj 1 0 0 1 " +
+                 std::to_string(left + 130) + " " + std::to_string(y) + " Tm (" + price + ") Tj ";
+      y -= 14 + left / 200;
+    }
+  }
+  const EditedPage edited(letterPage(content + "ET"));
+  const DKTLSelection caret = placeBehind(edited.page(), u"Children60");
+  const std::optional<VNKOwnRow> row = vnkPageFindOwnRow(*vnkPageRead(edited.page()), vnkGetCaretPlace(caret));
+  ASSERT_TRUE(row);
+  ASSERT_EQ(row->places.size(), 2U);
+  VNKNewRow made;
+  ASSERT_EQ(vnkPageAddRow(edited.page(), vnkGetCaretPlace(caret), made), 0);
+  typeInto(edited, made, 0, u"Cats");
+  EXPECT_NEAR(typeInto(edited, made, 1, u"3.00"), row->places[1].right, 5.1);
+  EXPECT_EQ(placeOf(edited.page(), u"Cats").substr(0, 3), "60 ");
+  EXPECT_EQ(placeOf(edited.page(), u"Children260"), "260 694") << "the other card stays";
 }
 
 // Names with more below them are no rows of one line, and a line more belongs to them.

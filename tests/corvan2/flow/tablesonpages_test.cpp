@@ -71,6 +71,21 @@ PdfBuilder listAtFoot() {
   return pdf;
 }
 
+// Rows with much white around their texts and a line below each; `top`: of the heading.
+std::string priceRows(int top, int first, int count) {
+  constexpr int kHigh = 28;
+  std::string text = "BT /F 10 Tf 1 0 0 1 76 " + std::to_string(top - 18) + " Tm (Article) Tj 1 0 0 1 300 " +
+                     std::to_string(top - 18) + " Tm (Price) Tj ";
+  std::string lined = "ET 1 w ";
+  for (int row = 1; row <= count; ++row) {
+    const std::string number = std::to_string(first + row), base = std::to_string(top - row * kHigh - 18);
+    text += "1 0 0 1 76 " + base + " Tm (Article" + number + ") Tj 1 0 0 1 300 " + base + " Tm (7." + number + ") Tj ";
+  }
+  for (int edge = top - kHigh; edge >= top - (count + 1) * kHigh; edge -= kHigh)
+    lined += "72 " + std::to_string(edge) + " m 500 " + std::to_string(edge) + " l S ";
+  return text + lined;
+}
+
 // Where a word stands; 0 when the page doesn't have it.
 double baseOf(DKPage* page, istrview word) {
   const DKPageText text = vnkPageGetText(page);
@@ -132,6 +147,23 @@ TEST(TablesOnPages, ARowThatGoesOnStandsAboveAllOfTheNextPage) {
   EXPECT_NEAR(remark - baseOf(next, u"Remark"), down, 0.1) << "beside each other as before";
 }
 
+TEST(TablesOnPages, TheLastRowGoesOnBelowTheHeadingOfTheNextPage) {
+  PdfBuilder pdf =
+      PdfBuilder::Page("BT /F 10 Tf 1 0 0 1 72 780 Tm (Opening) Tj ET " + priceRows(760, 10, 24), evenFont());
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 595 842]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/Contents 6 0 R/Resources<<" + evenFont() + ">>>>");
+  pdf.AddStream("", priceRows(790, 40, 8));
+  const EditedPage edited(pdf);
+  const double heading = baseOf(edited.page(1), u"Price"), first = baseOf(edited.page(1), u"Article41");
+  typeBehind(edited.page(), u"Opening", u"\nmore");
+  EXPECT_GT(baseOf(edited.page(), u"Article32"), 0);
+  EXPECT_EQ(baseOf(edited.page(), u"Article33"), 0) << "a paragraph and the white above it take more than a row";
+  DKPage* next = edited.page(1);
+  EXPECT_NEAR(baseOf(next, u"Price"), heading, 0.1);
+  EXPECT_NEAR(baseOf(next, u"Article33"), first, 0.1) << "in the place of the first row";
+  EXPECT_NEAR(baseOf(next, u"Article41"), first - 56, 0.6);
+}
+
 TEST(TablesOnPages, TheFootOfThePageStaysWhenATableGetsShorter) {
   const EditedPage edited(report());
   const double last = baseOf(edited.page(), u"Name6");
@@ -186,4 +218,22 @@ TEST(TablesOnPages, LinesOfSeveralTablesInOnePathArePartedToo) {
     for (const DKVisual* part : cut.parts) EXPECT_LT(part->bbox.height(), 28) << "of one row";
   vnkPageJoinRows(edited.page(), cuts);
   EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 2, 0)), 0);
+}
+
+// Spreadsheets begin a page for each table: where none is full, the white at the foot has room for more.
+TEST(TablesOnPages, ALineMoreBelowATableHasRoomOnItsPage) {
+  const auto sheet = [](int first) {
+    return "1 g 70 148 432 630 re f 0 g " + priceRows(760, first, 20) +
+           "BT /F 10 Tf 1 0 0 1 76 161 Tm (kg = kilo) Tj 0 -12 Td (pc = piece) Tj ET ";
+  };
+  PdfBuilder pdf = PdfBuilder::Page(sheet(10), evenFont());
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 595 842]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/Contents 6 0 R/Resources<<" + evenFont() + ">>>>");
+  pdf.AddStream("", sheet(40));
+  const EditedPage edited(pdf);
+  const double last = baseOf(edited.page(), u"pc"), row = baseOf(edited.page(), u"Article30");
+  typeBehind(edited.page(), u"kilo", u"\nmt = metre\ncm = inch\nft = foot\nlb = pound\noz = ounce");
+  EXPECT_NEAR(baseOf(edited.page(), u"pc"), last - 60, 0.6);
+  EXPECT_NEAR(baseOf(edited.page(), u"Article30"), row, 0.1);
+  EXPECT_EQ(dkDocGetPageCount(edited.doc()), 2);
 }

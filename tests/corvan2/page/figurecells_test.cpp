@@ -39,6 +39,32 @@ TEST(FigureCells, NamesWithoutLinesBetweenThemAreParted) {
   EXPECT_EQ(rowsOf(content), "Apples|1,510|20.5\nPears|1,511|21.5\nPlums|1,512|22.5\nNuts|1,513|23.5\n\n");
 }
 
+// The name of a sum is wider than the figures of the column that it stands in.
+TEST(FigureCells, UnitsThatHaveANameAreAColumn) {
+  const auto rows = [](const char* name) {
+    std::string content = line(15, 262, 305) + text(20, 250, "Work") + text(119.55, 250, "Qty") + text(136, 250, name) +
+                          text(202, 250, "Price") + text(282, 250, "Total");
+    struct Row {
+      const char *what, *count, *unit, *price, *total;
+    };
+    int y = 250;
+    for (const Row& row : {Row{"Units", "6", "pcs", "85.00", "510.00"},
+                           {"Worktop", "5.2", "m", "45.00", "234.00"},
+                           {"Door", "1", "pc", "90.00", "90.00"},
+                           {"Fitting", "24", "h", "42.00", "1008.00"}}) {
+      y -= 14;
+      content += line(15, y + 10, 305) + text(20, y, row.what) + figure(132, y, row.count) + text(136, y, row.unit) +
+                 figure(220, y, row.price) + figure(300, y, row.total);
+    }
+    return rowsOf(content + line(15, y - 4, 305) + line(15, y - 18, 305) + text(186, y - 14, "VAT 20%") +
+                  figure(300, y - 14, "368.40"));
+  };
+  EXPECT_EQ(rows("Unit"),
+            "Work|Qty|Unit|Price|Total\nUnits|6|pcs|85.00|510.00\nWorktop|5.2|m|45.00|234.00\n"
+            "Door|1|pc|90.00|90.00\nFitting|24|h|42.00|1008.00\n|||VAT 20%|368.40\n\n");
+  EXPECT_NE(rows("").find("\nWorktop|5.2 m|45.00"), std::string::npos);
+}
+
 // The head is set at the left, and the sum below the last line.
 TEST(TableEnds, HeadsAndSumsBelongToTheRowsBetweenLines) {
   std::string content = text(20, 250, "Item") + text(100, 250, "Amount") + text(170, 250, "Price");

@@ -1,5 +1,6 @@
 #include "editor/text/tablekeys.h"
 
+#include "corvan2/flow/rowbelow.h"
 #include "corvan2/flow/rows/listrows.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/security/dksecurity.h"
@@ -20,10 +21,11 @@ bool TableKeys::GoOn(bool back) {
   if (!page) return false;
   // Behind a blank that ends a line the caret may stand in the next cell.
   const DKTLSelection* caret = editor_.GetSelection();
-  if (caret && !back && vnkIsInNewRow(*caret)) return false;
   if (caret && !back && line_.IsRow(*caret)) {
     if (!makeRowOfLine()) return true;
     caret = editor_.GetSelection();
+  } else if (caret && !back && vnkIsInNewRow(*caret)) {
+    return false;
   }
   const Point at = caret ? vnkGetCaretPlace(*caret) : editor_.GetMark().at;
   const std::optional<VNKTableWay> way = vnkFindTableWay(page, at, back, made_);
@@ -44,7 +46,8 @@ bool TableKeys::makeRowOfLine() {
   const auto make = [&, at = *editor_.GetSelection()] { return line_.MakeRow(at, made_, words); };
   if (!frame_.GetActiveDocument().Edit(kStep, DK_PERM_MODIFY, kChange, make, kNoRoom)) return false;
   enter(made_.GetCell(0));
-  editor_.Type(QString::fromStdU16String(words));
+  // What stands beside a new line makes room for it once that has words.
+  for (const QChar letter : QString::fromStdU16String(words)) editor_.Type(letter);
   return editor_.GetSelection() != nullptr;
 }
 
@@ -76,4 +79,6 @@ void TableKeys::enter(const VNKCellArea& cell) {
     editor_.BeginIn(dkDocFindPage(cell.page->doc, cell.page->ref), *empty);
   else if (end.story)
     editor_.Enter(end);
+  else if (cell.place && cell.base)
+    editor_.GoOnInList(vnkFindLineBelow(cell.page, *cell.place, *cell.base));
 }

@@ -82,6 +82,8 @@ class TextEditor : public QObject, public CCmdTarget {
   const DKTLSelection* GetSelection() { return !fresh_ && renew() ? &selection_ : nullptr; }
   /// Puts the caret into another text.
   void Enter(const DKTLSelection& at);
+  /// The same where a row of a list goes on. False without such a place.
+  bool GoOnInList(const std::optional<VNKListPlace>& place);
   /// Selects another part of the same text.
   void Select(const DKTLSelection& range);
   /// Whether the text at the caret can be changed, for those who offer to do so.
@@ -152,7 +154,6 @@ class TextEditor : public QObject, public CCmdTarget {
   void moveTo(DKTLPlace place, bool extend);
   bool takesKey(const QKeyEvent& event) const;
   bool moveByKey(const QKeyEvent& event);
-  bool goOnInList(const std::optional<VNKListPlace>& place);
   DKTLPlace lineAway(int direction);
   DKTLPlace windowAway(int direction);
   bool turnsPage(const QKeyEvent& event);

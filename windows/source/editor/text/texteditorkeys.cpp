@@ -102,7 +102,7 @@ bool TextEditor::OnKey(QKeyEvent& event) {
     case Qt::Key_Return:
       if (event.modifiers() & Qt::ShiftModifier)
         Type(QString(QChar::LineSeparator));
-      else if (!tableKeys_.EndRow() && !goOnInList(vnkFindNewRow(selection_))) {
+      else if (!tableKeys_.EndRow() && !GoOnInList(vnkFindNewRow(selection_))) {
         Type(QStringLiteral("\n"));
         tableKeys_.BeginLine();
       }
@@ -114,7 +114,7 @@ bool TextEditor::OnKey(QKeyEvent& event) {
       if (selection_.empty() && dkTLIsBehindLabel(selection_))
         CommandRouter::get().Run(event.key() == Qt::Key_Tab ? Cmd::IndentParagraphs : Cmd::OutdentParagraphs);
       else if (!tableKeys_.GoOn(event.key() == Qt::Key_Backtab) && event.key() == Qt::Key_Tab &&
-               !goOnInList(vnkFindNextColumn(selection_)))
+               !GoOnInList(vnkFindNextColumn(selection_)))
         Type(QStringLiteral("\t"));
       return true;
     default:
@@ -124,7 +124,7 @@ bool TextEditor::OnKey(QKeyEvent& event) {
   }
 }
 
-bool TextEditor::goOnInList(const std::optional<VNKListPlace>& place) {
+bool TextEditor::GoOnInList(const std::optional<VNKListPlace>& place) {
   if (!place) return false;
   Enter(place->at);
   if (place->newLine) change("Typing", [&place](DKTLSelection& at) { return place->BeginLine(at); });

@@ -1,0 +1,74 @@
+#include "corvan2/flow/rowbelow.h"
+
+#include "corvan2/flow/frames/beginedit.h"
+#include "corvan2/flow/rows/listrows.h"
+#include "corvan2/flow/rows/ownrow.h"
+#include "corvan2/flow/stories.h"
+#include "corvan2/page/basics/alike.h"
+#include "dkd/edit/dkselformat.h"
+#include "dkd/layout/dktlplace.h"
+#include "global/vnkerror.h"
+
+namespace {
+
+// Calls `see(story, line)` for all lines of upright texts that stand on the page.
+template <typename See>
+void forEachLine(DKPage* page, const See& see) {
+  std::vector<DKTLStory*> stories;
+  if (vnkPageBeginEdit(page, stories)) return vnkErrorClear();
+  for (DKTLStory* story : stories)
+    for (const DKTLLine& line : story->lines)
+      if (const DKTLGalley& galley = story->galleys[line.galley];
+          galley.page == page && !galley.running && dkMatrixIsIdentity(galley.turn))
+        see(*story, line);
+}
+
+// Behind the line of a text; no story where its paragraph goes on below.
+DKTLSelection findEndOf(DKPage* page, const VNKRowPlace& place) {
+  DKTLSelection end;
+  forEachLine(page, [&](DKTLStory& story, const DKTLLine& line) {
+    const auto size = static_cast<double>(line.size);
+    const bool here = vnkIsInRow(line.y, place.base, size) && line.x < place.right && line.x > place.left - size;
+    const std::uint32_t para = dkTLParaOf(story, line.first), sign = story.paras[para].end - 1;
+    if (here && sign >= line.first && sign <= line.end) end = {&story, sign, sign};
+  });
+  return end;
+}
+
+}  // namespace
+
+DKTLSelection vnkFindEndOfFirst(DKPage* page, const VNKOwnRow& row) {
+  const VNKRowPlace& first = row.places.front();
+  return vnkIsInRow(first.base, row.base, row.size) ? findEndOf(page, first) : DKTLSelection();
+}
+
+std::optional<VNKListPlace> vnkFindLineBelow(DKPage* page, const VNKRowPlace& place, double base) {
+  const DKTLSelection end = findEndOf(page, place);
+  return end.story ? std::optional(VNKListPlace{end, true, 0, base}) : std::nullopt;
+}
+
+int vnkBeginRowBelow(DKPage* page, const VNKOwnRow& row, DKTLSelection& caret) {
+  const VNKListPlace place{vnkFindEndOfFirst(page, row), true, row.pitch};
+  if (!place.at.story) return vnkErrorSet(VNK_NOT_IN_SCOPE, "This list takes no more rows");
+  caret = place.at;
+  return vnkChangeStory(*caret.story, [&](DKTLStory&) { return place.BeginLine(caret); });
+}
+
+std::optional<DKTLFormat> vnkGetFormatAt(DKPage* page, const VNKRowPlace& place) {
+  std::optional<DKTLFormat> format;
+  forEachLine(page, [&](DKTLStory& story, const DKTLLine& line) {
+    if (vnkIsSamePlace(line.y, place.base) && line.x < place.right && line.x + line.width > place.left)
+      format = dkTLSelectGetFormat({&story, line.first, line.first + 1});
+  });
+  return format;
+}
+
+DKTLSelection vnkFindBegunRow(DKPage* page, const Rect& cell, double base) {
+  DKTLSelection begun;
+  forEachLine(page, [&](DKTLStory& story, const DKTLLine& line) {
+    const bool empty = line.first == line.end || story.chars[line.first].flags & DKTL_PARA_END;
+    if (empty && vnkIsSamePlace(line.y, base) && line.x > cell.left - 1 && line.x < cell.right + 1)
+      begun = {&story, line.first, line.first};
+  });
+  return begun;
+}
