@@ -215,7 +215,6 @@ class ContentReader {
     vnkContentAddLogos(foot, content_);
     vnkContentAddLogos(logos, content_);
     vnkContentAddLogos(watermarks, content_);
-    if (options_.inTurn) vnkContentReadInTurn(content_);
     if (options_.lists) vnkContentFindLists(content_);
     vnkContentFindNotes(content_);
     vnkContentJoinTables(content_, options_.table != nullptr);
@@ -304,6 +303,7 @@ class ContentReader {
     vnkItemsKeepMarked(items_, page);
     vnkItemsFindColumns(items_, page);
     if (options_.grounds && !vnkItemsFindSideColumn(items_, page)) vnkItemsPlaceBeside(items_);
+    if (options_.inTurn && page.fields.empty()) vnkItemsReadInTurn(items_);
     if (options_.acrossFrames) {
       vnkItemsJoinColumns(items_);
       vnkItemsJoinPages(items_);
@@ -427,8 +427,10 @@ class ContentReader {
   void dropAcrossColumns() {
     std::erase_if(items_.tables, [this](const VNKTableArea& table) {
       return table.why == VNKTableArea::Aligned &&
-             std::ranges::count_if(items_.columns, [&](const Rect& each) { return rectOverlap(each, table.box); }) > 1 &&
-             std::ranges::none_of(items_.columns, [&](const Rect& each) { return rectInsideTol(table.box, each, kVNKSameWall); });
+             std::ranges::count_if(items_.columns, [&](const Rect& each) { return rectOverlap(each, table.box); }) >
+                 1 &&
+             std::ranges::none_of(items_.columns,
+                                  [&](const Rect& each) { return rectInsideTol(table.box, each, kVNKSameWall); });
     });
   }
 

@@ -8,8 +8,11 @@
 #include <utility>
 
 #include "corvan2/page/basics/alike.h"
+#include "corvan2/page/basics/listsbeside.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
+#include "dkd/document/dkpage.h"
+#include "global/ichartype.h"
 
 namespace {
 
@@ -37,7 +40,12 @@ using Bands = std::span<const Band>;
 class Parter {
  public:
   Parter(const VNKPage& page, std::span<const VNKBlockItem> items, double size)
-      : page_(page), items_(items), size_(size) {}
+      : page_(page), items_(items), size_(size), lists_(page, page.mainTurn) {
+    DKMatrix upright;
+    if (!calcInverseMatrix(upright, dkMatrixConcat(page.turns[page.mainTurn], dkPageGetMatrix(page.page)))) return;
+    for (const VNKTableArea& table : page.tables)
+      tables_.push_back({dkRectTransform(table.box, upright), table.why == VNKTableArea::Aligned});
+  }
 
   std::vector<Numbers> Run(const Numbers& numbers) {
     std::vector<Rect> drawn;
@@ -121,15 +129,9 @@ class Parter {
       if (std::min(box.width(), box.height()) > kCard && std::ranges::any_of(numbers, isOn))
         pieces.push_back({box, {}, true});
     }
-    // Words on cards beside each other may look like a table.
-    const auto cuts = [](const Piece& card, const Rect& table) {
-      return rectOverlap(card.box, table) && !rectInsideTol(table, card.box, kVNKSameWall);
-    };
-    for (const VNKTableArea& table : page_.tables)
-      if (table.grid.turn == page_.mainTurn &&
-          (table.why != VNKTableArea::Aligned ||
-           std::ranges::none_of(pieces, [&](const Piece& piece) { return piece.card && cuts(piece, table.grid.box); })))
-        pieces.push_back({table.grid.box, {}});
+    const std::vector<Piece> cards = pieces;
+    for (const Table& table : tables_)
+      if (!table.aligned || !areCards(cards, table.box, numbers)) pieces.push_back({table.box, {}});
     std::ranges::stable_sort(pieces, std::greater(), [](const Piece& piece) { return rectArea(piece.box); });
     const std::size_t known = pieces.size();
     for (const std::size_t i : numbers) {
@@ -148,6 +150,32 @@ class Parter {
         for (const std::size_t i : piece.items) piece.box = rectUnion(piece.box, items_[i].box);
       }
     return pieces;
+  }
+
+  // Words on cards beside each other may look like a table. The columns of one have figures, for the most part.
+  bool areCards(const std::vector<Piece>& cards, const Rect& table, const Numbers& numbers) const {
+    const auto isCard = [&](const Piece& card) {
+      Numbers own;
+      std::ranges::copy_if(numbers, std::back_inserter(own), [&](std::size_t i) {
+        return isText(i) && rectHasPoint(card.box, rectCentre(items_[i].box));
+      });
+      return own.size() > 1 && saysMore(own) && !rectInsideTol(table, card.box, kVNKSameWall);
+    };
+    std::vector<Rect> found;
+    for (const Piece& card : cards)
+      if (rectOverlap(card.box, table) && isCard(card)) found.push_back(card.box);
+    return found.size() > 1 && std::ranges::all_of(numbers, [&](std::size_t i) {
+             const Point middle = rectCentre(items_[i].box);
+             return !isText(i) || !rectHasPoint(table, middle) ||
+                    std::ranges::any_of(found, [middle](const Rect& card) { return rectHasPoint(card, middle); });
+           });
+  }
+
+  // Than figures.
+  bool saysMore(const Numbers& lines) const {
+    return 2 * std::ranges::count_if(lines,
+                                     [this](std::size_t i) { return vnkHasLetter(vnkLineText(page_, line(i))); }) >
+           std::ssize(lines);
   }
 
   static std::vector<Band> bandsOf(const std::vector<Piece>& pieces) {
@@ -184,14 +212,15 @@ class Parter {
     Numbers lines;
   };
 
+  void add(const Piece& piece, Side& side) const {
+    side.pieces.push_back(&piece);
+    std::ranges::copy_if(piece.items, std::back_inserter(side.lines), [this](std::size_t i) { return isText(i); });
+  }
+
   bool areParts(Bands bands, const Rect& white) const {
     Side left, right;
     for (const Band& band : bands)
-      for (const Piece* piece : band.pieces) {
-        Side& side = piece->box.left < white.right ? left : right;
-        side.pieces.push_back(piece);
-        std::ranges::copy_if(piece->items, std::back_inserter(side.lines), [this](std::size_t i) { return isText(i); });
-      }
+      for (const Piece* piece : band.pieces) add(*piece, piece->box.left < white.right ? left : right);
     if (endsBelow(bands, white)) return false;
     const std::size_t least = std::min(countRows(left), countRows(right));
     constexpr std::size_t kFewest = 2, kFew = 4;
@@ -218,8 +247,9 @@ class Parter {
   bool endsBelow(Bands bands, const Rect& white) const {
     constexpr double kMore = 1.3;
     const auto isOneSided = [&](const Band& band, bool left) {
-      return std::ranges::all_of(band.pieces,
-                                 [&](const Piece* piece) { return (piece->box.left < white.right) == left; });
+      Side sides[2];
+      for (const Piece* piece : band.pieces) add(*piece, sides[(piece->box.left < white.right) == left]);
+      return sides[0].lines.empty() && !sides[1].lines.empty();
     };
     if (isOneSided(bands.front(), false)) return true;
     std::size_t last = bands.size() - 1;
@@ -233,6 +263,7 @@ class Parter {
 
   bool isRuled(const Side& left, const Side& right, const Rect& white) const {
     constexpr double kMostOfIt = 0.6;
+    if (!saysMore(left.lines) || !saysMore(right.lines)) return false;
     const double top = std::min(topOf(left), topOf(right)), bottom = std::max(bottomOf(left), bottomOf(right));
     return std::ranges::any_of(uprights_, [&](const Rect& upright) {
       return upright.left > white.left - 1 && upright.right < white.right + 1 &&
@@ -259,7 +290,17 @@ class Parter {
       return 2 * std::ranges::count_if(side.lines, [this](std::size_t i) { return line(i).label; }) >
              std::ssize(side.lines);
     };
-    return isList(left) && isList(right);
+    return (isList(left) && isList(right)) || (listOf(left) && listOf(right) && listOf(left) != listOf(right));
+  }
+  // As menus have them, with titles; 0 for none.
+  int listOf(const Side& side) const {
+    int list = -1;
+    for (const std::size_t i : side.lines) {
+      const int own = lists_.Find({line(i).left, line(i).base});
+      if (list >= 0 && list != own) return 0;
+      list = own;
+    }
+    return std::max(list, 0);
   }
 
   // Labels, and what stands close behind them, are no columns.
@@ -277,28 +318,39 @@ class Parter {
   bool areRows(Bands bands, const Side& left, const Side& right, const Rect& white) const {
     const Side &less = left.lines.size() < right.lines.size() ? left : right, &more = &less == &left ? right : left;
     const auto isLevel = [&](std::size_t i) {
-      return std::ranges::any_of(more.lines,
-                                 [&](std::size_t other) { return vnkIsAligned(line(i).base, line(other).base, size_); });
+      return std::ranges::any_of(
+          more.lines, [&](std::size_t other) { return vnkIsAligned(line(i).base, line(other).base, size_); });
     };
     if (2 * std::ranges::count_if(less.lines, isLevel) >= std::ssize(less.lines)) return true;
     // A row may have more lines in one of its cells.
-    int both = 0, rows = 0;
+    constexpr std::size_t kMostInRow = 3;
+    std::size_t both = 0, rows = 0;
     for (const Band& band : bands) {
-      Rect own, other;
+      Side sides[2];
+      Rect boxes[2];
       for (const Piece* piece : band.pieces) {
-        Rect& side = piece->box.left < white.right ? own : other;
-        side = rectAddRect(side, piece->box);
+        const bool behind = piece->box.left >= white.right;
+        add(*piece, sides[behind]);
+        boxes[behind] = rectAddRect(boxes[behind], piece->box);
       }
-      if (own.width() <= 0 || other.width() <= 0) continue;
-      ++both;
-      rows += vnkIsInRow(own.top, other.top, size_) || vnkIsInRow(rectCentre(own).y, rectCentre(other).y, size_);
+      const std::size_t lines = std::min(countRows(sides[0]), countRows(sides[1]));
+      const bool row = lines <= kMostInRow && (vnkIsInRow(boxes[0].top, boxes[1].top, size_) ||
+                                               vnkIsInRow(rectCentre(boxes[0]).y, rectCentre(boxes[1]).y, size_));
+      both += lines;
+      if (row) rows += lines;
     }
-    return both > 1 && 2 * rows > both;
+    return 2 * rows > both;
   }
 
   const VNKPage& page_;
   const std::span<const VNKBlockItem> items_;
   const double size_;
+  struct Table {
+    Rect box;
+    bool aligned;  ///< white alone shows it
+  };
+  const VNKListsBeside lists_;
+  std::vector<Table> tables_;
   std::vector<Rect> uprights_;
   std::vector<Numbers> parts_;
 };
@@ -307,6 +359,7 @@ class Parter {
 
 std::vector<Numbers> vnkPartBeside(const VNKPage& page, std::span<const VNKBlockItem> items, const Numbers& numbers,
                                    double size) {
-  if (numbers.empty() || numbers.size() > kMost || !page.fields.empty()) return {numbers};
+  if (page.mainTurn >= page.turns.size() || numbers.empty() || numbers.size() > kMost || !page.fields.empty())
+    return {numbers};
   return Parter(page, items, size).Run(numbers);
 }
