@@ -185,7 +185,10 @@ class LineReader {
     bool white = false;
     for (const std::uint32_t i : line.words) {
       VNKWord& each = page_.words[i];
-      if (each.blank) continue;
+      if (each.blank) {  // drawn by itself
+        white = true;
+        continue;
+      }
       each.tab = white_.Between(line.turn, line.base, end, each.left) > widest;
       const bool number =
           each.left - end > std::max(kNumberGap * line.size, kNumberBlanks * line.blank) && isNumberBefore(line, i);
