@@ -34,6 +34,7 @@ struct SeenDrawing {
   bool ground;                  ///< one filled shape; text stands on it
   bool closed;                  ///< one shape around what stands in it, filled or not
   bool opaque;                  ///< hides what lies beneath
+  bool covers;                  ///< no mere outline, which may run around the whole page
   bool seen;                    ///< by people: no dot, and no ground of the colour that it stands on
   std::optional<DKRGB> colour;  ///< of a ground
 };
