@@ -35,8 +35,11 @@ void addLetters(const DKPage* page, const DKText* text, int order, std::vector<S
     if (c.next.x <= c.pen.x || read.empty() || !isInk(read.front())) return;
     const DKMatrix& m = c.matrix;
     const Quad body = dkQuadTransform({{{c.pen.x, 0}, {c.pen.x, kHigh}, {c.next.x, kHigh}, {c.next.x, 0}}}, m);
-    const SeenLetter letter{rectFromQuad(body),  c.code, text->font, text, std::hypot(m.c, m.d),
-                            m.b == 0 && m.d > 0, colour, order};
+    const double turn = std::atan2(m.b, m.a), along = std::cos(turn), up = std::sin(turn);
+    const Rect turned = rectFromQuad(dkQuadTransform(body, {along, -up, up, along, 0, 0}));
+    const SeenLetter letter{
+        rectFromQuad(body), c.code, text->font, text, std::hypot(m.c, m.d), m.b == 0 && m.d > 0, turn, turned,
+        read.front(),       colour, order};
     if (rectHasPoint(seen, rectCentre(letter.body))) letters.push_back(letter);
   });
 }
