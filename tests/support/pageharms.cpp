@@ -503,7 +503,7 @@ class Judge {
     }
     if (row.empty() || std::ranges::any_of(page.drawings, touches)) return {};
     const double top = row.back()->body.bottom;
-    if (grows) std::erase_if(row, [top](const SeenLetter* each) { return each->body.bottom < top - each->size / 2; });
+    std::erase_if(row, [top](const SeenLetter* each) { return each->body.bottom < top - each->size / 2; });
     std::ranges::sort(row, {}, [](const SeenLetter* letter) { return letter->body.left; });
     return firstOfWord(std::move(row));
   }
