@@ -1,5 +1,8 @@
 #include "corvan2/flow/rowbelow.h"
 
+#include <algorithm>
+#include <vector>
+
 #include "corvan2/flow/frames/beginedit.h"
 #include "corvan2/flow/rows/listrows.h"
 #include "corvan2/flow/rows/ownrow.h"
@@ -35,6 +38,29 @@ DKTLSelection findEndOf(DKPage* page, const VNKRowPlace& place) {
   return end;
 }
 
+// What is said of the first text of a row, in smaller letters right below it.
+struct Note {
+  DKTLSelection end;
+  double base = 0;  // of its last line
+};
+Note findNote(DKPage* page, const VNKOwnRow& row) {
+  constexpr double kNear = 1.6, kSmaller = 0.95;  // ems; of the name
+  const VNKRowPlace& name = row.places.front();
+  std::vector<VNKRowPlace> lines;  // from top to bottom
+  forEachLine(page, [&](DKTLStory&, const DKTLLine& line) {
+    if (vnkIsNear(line.x, name.left) && line.y < name.base - 1 && line.y > name.base - row.pitch + 1 &&
+        static_cast<double>(line.size) < kSmaller * row.size)
+      lines.push_back({line.x, line.x + line.width, line.y});
+  });
+  std::ranges::sort(lines, std::ranges::greater(), &VNKRowPlace::base);
+  Note note{{}, name.base};
+  for (const VNKRowPlace& line : lines) {
+    if (note.base - line.base > kNear * row.size) break;
+    note = {findEndOf(page, line), line.base};
+  }
+  return note;
+}
+
 }  // namespace
 
 DKTLSelection vnkFindEndOfFirst(DKPage* page, const VNKOwnRow& row) {
@@ -48,8 +74,15 @@ std::optional<VNKListPlace> vnkFindLineBelow(DKPage* page, const VNKRowPlace& pl
 }
 
 int vnkBeginRowBelow(DKPage* page, const VNKOwnRow& row, DKTLSelection& caret) {
-  const VNKListPlace place{vnkFindEndOfFirst(page, row), true, row.pitch};
-  if (!place.at.story) return vnkErrorSet(VNK_NOT_IN_SCOPE, "This list takes no more rows");
+  const DKTLSelection first = vnkFindEndOfFirst(page, row);
+  if (!first.story) return vnkErrorSet(VNK_NOT_IN_SCOPE, "This list takes no more rows");
+  VNKListPlace place{first, true, row.pitch};
+  if (const Note note = findNote(page, row); note.end.story) {
+    const std::uint32_t name = dkTLParaStart(*first.story, dkTLParaOf(*first.story, first.last));
+    place.at = note.end;
+    place.lower = row.pitch - (row.base - note.base);
+    place.entry = VNKListEntry{first.story->styles[first.story->chars[name].style], row.places.front().right};
+  }
   caret = place.at;
   return vnkChangeStory(*caret.story, [&](DKTLStory&) { return place.BeginLine(caret); });
 }

@@ -435,9 +435,44 @@ static bool mayBeFoot(const VNKTable& table) {
          });
 }
 
+// The foot of a letterhead has several lines in each of its columns. Those at the edge of the paper were taken for
+// running ones, and the first of them for text.
+static void joinColumnsOfFoot(VNKPageItems& items) {
+  constexpr double kNear = 0.6;  // of a line
+  if (items.content.items.empty()) return;
+  DItem& last = *std::ranges::min_element(items.content.items, {}, [](const DItem& item) { return item.box.top; });
+  auto* table = std::get_if<VNKTable>(&last.what);
+  if (!table || !table->placed || table->rows.size() != 1) return;
+  std::vector<VNKTableCell>& cells = table->rows[0];
+  std::vector<std::pair<DItem*, VNKTableCell*>> places;
+  std::ranges::stable_sort(items.running, std::greater(), [](const DItem& item) { return item.box.top; });
+  double bottom = last.box.bottom;
+  for (DItem& item : items.running) {
+    const auto cell = std::ranges::find_if(cells, [&item](const VNKTableCell& each) {
+      return item.box.left > each.box.left - kVNKNear && item.box.right < each.box.right + kVNKNear;
+    });
+    if (cell == cells.end() || cell->items.empty() || item.turn != 0 || item.box.top > last.box.top ||
+        bottom - item.box.top > kNear * item.box.height() || vnkItemGetText(item).find(kNumber) != istr::npos)
+      return;
+    bottom = std::min(bottom, item.box.bottom);
+    places.emplace_back(&item, &*cell);
+  }
+  for (const auto& [item, cell] : places) {
+    DKTLParaProps& props = std::get<ParaInfo>(item->what).props;
+    props.start = props.first = props.end = props.spaceAfter = 0;
+    props.align = DKTLAlign::Left;
+    props.tabs.reset();
+    last.box = rectAddRect(last.box, item->box);
+    cell->box.bottom = std::min(cell->box.bottom, item->box.bottom);
+    cell->items.push_back(std::move(*item));
+  }
+  items.running.clear();
+}
+
 std::vector<DItem> vnkItemsTakeFoot(VNKPageItems& items) {
   constexpr double kEdge = 0.12, kWhite = 0.05, kAboveNumber = 0.025;  // of the page
   constexpr double kAbove = 9;                                         // points from the text to the foot, at least
+  if (items.content.pages.size() == 1 && !items.running.empty()) joinColumnsOfFoot(items);
   if (items.content.pages.size() != 1 || items.size() < 2 || !items.running.empty()) return {};
   VNKPageLook& page = items.content.pages[0];
   const auto last = std::ranges::min_element(items.content.items, {}, [](const DItem& item) { return item.box.top; });

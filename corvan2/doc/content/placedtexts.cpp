@@ -31,10 +31,11 @@ struct Piece {
   bool first = true;   ///< line of its paragraph
   bool prose = false;  ///< of running text
   bool bold = false;
-  bool colon = false;   ///< ends with one
-  bool drawn = false;   ///< within a drawing
-  bool label = false;   ///< only counts what stands beside it
-  bool figure = false;  ///< a word with a figure in it, as all lines of its paragraph are
+  bool colon = false;                    ///< ends with one
+  bool drawn = false;                    ///< within a drawing
+  bool label = false;                    ///< only counts what stands beside it
+  bool figure = false;                   ///< a word with a figure in it, as all lines of its paragraph are
+  bool digits = false, counted = false;  ///< has some; says little else, as a number or a date does
   const VNKGalley* galley = nullptr;
 };
 
@@ -147,12 +148,22 @@ class PlacedFinder {
                             line.size, para, i == each.first,
                             each.end - each.first >= kProse && line.right - line.left > kLong * line.size, line.bold,
                             text.ends_with(u':'), wanted[galley.lines[i]] == kDrawn, vnkIsLabelAlone(text), figures,
-                            &galley});
+                            vnkHasDigit(text), isCounted(text), &galley});
         }
       }
     }
     addFields(page_.columns[static_cast<std::size_t>(column)].box, pieces);
     return pieces;
+  }
+
+  static bool isCounted(istrview text) {
+    constexpr double kLeast = 0.4;        // of the letters, as in "15 September 2014"
+    constexpr std::size_t kShortest = 4;  // else it may count lines
+    if (text.size() < kShortest) return false;
+    const auto digits = std::ranges::count_if(text, [](ichar c) { return vnkIsDigit(char32_t{c}); }),
+               blanks = std::ranges::count_if(text, [](ichar c) { return vnkIsSpace(char32_t{c}); });
+    return digits > 0 && vnkIsDigit(char32_t{text[0]}) &&
+           static_cast<double>(digits) >= kLeast * static_cast<double>(std::ssize(text) - blanks);
   }
 
   // They are read as one paragraph, but each belongs to what stands beside it.
@@ -247,8 +258,9 @@ class PlacedFinder {
     return column;
   }
 
-  // Running text stands beside a label at most.
+  // Running text stands beside a label at most. A paragraph of many lines is a column beside who wrote it.
   bool isPlaced(const Band& band) const {
+    constexpr std::size_t kMany = 15;
     if (band.columns.size() < 2) return false;
     std::vector<char> prose(band.columns.size());
     std::vector<double> first(band.columns.size(), -HUGE_VAL);
@@ -266,6 +278,7 @@ class PlacedFinder {
     // The frames of fields are drawings, too; what others have are labels.
     if (drawn > 0 && texts == band.pieces.size()) return false;
     const auto running = std::ranges::count(prose, 1);
+    if (running > 0 && band.pieces.size() > kMany + band.columns.size()) return false;
     const bool aligned =
         std::ranges::all_of(first, [&](double base) { return vnkIsInRow(base, first.front(), band.size); });
     return texts > 0 && (running == 0 || (running == 1 && !prose.front() && aligned));
@@ -336,7 +349,8 @@ class PlacedFinder {
         if (beside == band.pieces.end()) continue;
         ++labels;
         begins &= beside->first;
-        said += piece.colon || (piece.bold && !beside->bold) || beside->para < 0;
+        // "Invoice date  7 May 2026"
+        said += piece.colon || (piece.bold && !beside->bold) || beside->para < 0 || (!piece.digits && beside->counted);
         byLabels.push_back(std::max(piece.top, beside->top));
       }
     }

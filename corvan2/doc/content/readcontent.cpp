@@ -13,6 +13,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <utility>
 
 #include "corvan2/doc/content/barcharts.h"
@@ -31,6 +32,7 @@
 #include "corvan2/doc/content/contentrules.h"
 #include "corvan2/doc/content/designedpages.h"
 #include "corvan2/doc/content/filledlines.h"
+#include "corvan2/doc/content/flowcharts.h"
 #include "corvan2/doc/content/formlines.h"
 #include "corvan2/doc/content/iconpictures.h"
 #include "corvan2/doc/content/listingrows.h"
@@ -390,6 +392,10 @@ class ContentReader {
                                                  : !each.annot && isPartOfPicture(page, block, each);
       });
     });
+    if (options_.pictures && options_.drawings && !options_.textInPictures) {
+      items_.charts = vnkPageFindBarCharts(page, items_.shown);
+      std::ranges::move(vnkPageFindFlowCharts(page, items_.shown), std::back_inserter(items_.charts));
+    }
     if (options_.table) {
       std::erase_if(items_.tables, [this](const VNKTableArea& each) { return each.annot != options_.table; });
     } else {
@@ -398,10 +404,14 @@ class ContentReader {
       vnkPageFindParallel(page, items_.tables);
       vnkPageFindCards(page, items_.tables);
       vnkPageFindPriceLists(page, items_.tables);
+      // What is written in a chart stands beside nothing else.
+      for (const Rect& chart : items_.charts)
+        items_.tables.insert(
+            std::ranges::find_if(items_.tables,
+                                 [&chart](const VNKTableArea& table) { return table.box.top <= chart.top; }),
+            {chart, VNKTableArea::Placed, nullptr, {}});
       vnkPageFindPlaced(page, items_.tables);
     }
-    if (options_.pictures && options_.drawings && !options_.textInPictures)
-      items_.charts = vnkPageFindBarCharts(page, items_.shown);
     std::erase_if(items_.tables, [this](const VNKTableArea& each) {
       return !each.annot && std::ranges::any_of(items_.charts, [&each](const Rect& chart) {
         return rectHasPoint(chart, rectCentre(each.box));

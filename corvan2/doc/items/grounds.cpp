@@ -18,6 +18,27 @@ constexpr double kMost = 0.6;        // of a box that its ground covers, and of 
 constexpr double kClear = 0.5;       // what is more transparent is no ground
 constexpr std::size_t kMany = 5000;  // objects of a map, on which no table stands
 
+// A box with round corners, as browsers draw the heads of tables: all its points, also those that bend it, lie on the
+// edges of its box, and the corners take little of that.
+bool isRoundBox(const DKPath& path) {
+  constexpr double kOff = 0.1, kMostLost = 0.1;  // points; of the box
+  const std::vector<Rect> boxes = dkPathComputeBBoxes(path);
+  if (boxes.size() != 1 || boxes[0].width() <= 0 || boxes[0].height() <= 0) return false;
+  double radius = 0;
+  const Point* next = path.points;
+  for (std::uint32_t i = 0; i < path.opCount; ++i) {
+    if (path.ops[i] == DKPath::Close) continue;
+    for (int points = path.ops[i] == DKPath::Curve ? 3 : 1; points > 0; --points, ++next) {
+      const double x = std::min(next->x - boxes[0].left, boxes[0].right - next->x),
+                   y = std::min(next->y - boxes[0].bottom, boxes[0].top - next->y);
+      if (std::min(x, y) > kOff) return false;
+      radius = std::max({radius, x, y});
+    }
+  }
+  constexpr double kOfCorners = 0.86;  // of the square of their radius: what lies outside of all four
+  return kOfCorners * radius * radius < kMostLost * rectArea(boxes[0]);
+}
+
 }  // namespace
 
 bool vnkIsWhite(const DKRGB& colour) {
@@ -58,7 +79,7 @@ void VNKGrounds::addPath(const DKPathObject& path, const Rect& seen, const DKMat
   const bool bar =
       path.stroke && state.lineWidth > kThin && (state.stroke.isPattern() || !vnkIsWhite(state.stroke.rgb()));
   if (shaped || bar) shapes_.push_back(seen);
-  if (path.fill && state.fillAlpha > 0 && !pathSegmentStats(path.path).curved()) {
+  if (path.fill && state.fillAlpha > 0 && (!pathSegmentStats(path.path).curved() || isRoundBox(path.path))) {
     const std::optional<DKRGB> colour =
         state.fill.isPattern() ? std::optional<DKRGB>() : vnkGetOnPaper(state.fill.rgb(), state.fillAlpha);
     for (const Rect& each : dkPathComputeBBoxes(path.path)) {

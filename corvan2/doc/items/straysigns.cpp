@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <cmath>
+#include <string_view>
 #include <utility>
 
 #include "corvan2/doc/items/signshapes.h"
 #include "dkd/font/dkfont.h"
+#include "global/ichartype.h"
 
 namespace {
 
@@ -13,8 +15,16 @@ namespace {
 constexpr std::u16string_view kSigns =
     u"0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz!#$%&()*+,-./:;<=>?@[]{}"
     u"µαβγδεζηθκλξπρστφχψωΓΔΘΛΞΠΣΦΨΩ±×÷≤≥≠≈∞√∂∫°•·●○■□▲▼►◄♦★☆✓✔✗☐☑☒←→↑↓↔⇒⬆⬇⬅§¶†‡©®™€£¥½¼¾";
+constexpr std::u16string_view kSolid = u"■▲▼►◄♦★✓✔✗☑☒←→↑↓⇒⬆⬇⬅";  // no letter looks so
 constexpr const char* kFonts[] = {"Times-Roman",       "Times-Italic", "Helvetica",
                                   "Helvetica-Oblique", "Cambria",      "Cambria-Italic"};
+
+// Whether the name of a font says that it has signs in place of letters.
+bool hasSigns(std::string_view name) {
+  constexpr std::string_view kNames[] = {"Dingbat", "Wingding", "Webding", "Ornament", "PiStd", "Signs"};
+  return name.ends_with("Pi") ||
+         std::ranges::any_of(kNames, [name](std::string_view each) { return name.find(each) != name.npos; });
+}
 
 }  // namespace
 
@@ -130,10 +140,13 @@ const istr& VNKStraySigns::Read(DKFont* font, std::uint32_t code, int length) {
   if (!fresh) return read->second;
   const istr told = font->Unicode(code, length);
   const bool isTold = !told.empty() && told[0] >= u' ' && !(told[0] >= 0x7F && told[0] < 0xA0) && told[0] != 0xFFFD;
-  if (isTold || !hasFew(font)) return read->second;
+  // Fonts of signs call these by the letters of their keys: an arrow is a "G".
+  const bool isKey = told.size() == 1 && vnkIsAlpha(char32_t{told[0]}) && hasSigns(font->wish().name);
+  if ((isTold && !isKey) || !hasFew(font)) return read->second;
   const DKFontGlyph glyph = font->Glyph(code, length);
   // The first glyph is the box for characters that the font lacks.
   if (glyph.face && glyph.glyph != 0 && glyph.face->HasInk(glyph.glyph))
     read->second = find(draw(glyph.face->Outline(glyph.glyph)));
+  if (isKey && kSolid.find(read->second.empty() ? u'\0' : read->second[0]) == istr::npos) read->second.clear();
   return read->second;
 }

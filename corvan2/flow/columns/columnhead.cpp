@@ -197,10 +197,28 @@ double topWithout(const std::vector<std::size_t>& lines, const std::vector<VNKFl
   return top;
 }
 
+// From one row of a table to the next, where all that meet have one line each. Grounds may lie behind every other row
+// only: then boxes say nothing of the white between them.
+std::optional<double> findPitch(const std::vector<VNKFlowBand>& arriving, const std::vector<VNKFlowRow>& going,
+                                const std::vector<VNKFlowBand>& known, const std::vector<VNKFlowRow>& there,
+                                std::size_t first) {
+  constexpr double kSameLine = 0.3;  // of the size
+  const auto isLineOfText = [](const std::vector<VNKFlowRow>& rows, const VNKFlowBand& band) {
+    return band.tableRow >= 0 && band.size > 0 && std::ranges::all_of(band.rows, [&](std::size_t i) {
+             return !rows[i].text || std::fabs(rows[i].base - band.base) < kSameLine * band.size;
+           });
+  };
+  if (first + 1 >= known.size() || !isLineOfText(there, known[first]) || !isLineOfText(there, known[first + 1]) ||
+      !std::ranges::all_of(arriving, [&](const VNKFlowBand& band) { return isLineOfText(going, band); }))
+    return {};
+  return known[first].base - known[first + 1].base;
+}
+
 // Rows of a table come to the others there, behind the first `heading` bands, which stay where they are. Returns how
 // far the rest goes down; `up`: how far those that arrive go up.
-double joinTable(const std::vector<VNKFlowBand>& arriving, std::vector<VNKFlowRow>& there,
-                 const std::vector<VNKFlowBand>& known, std::size_t heading, double& up) {
+double joinTable(const std::vector<VNKFlowBand>& arriving, const std::vector<VNKFlowRow>& going,
+                 std::vector<VNKFlowRow>& there, const std::vector<VNKFlowBand>& known, std::size_t heading,
+                 double& up) {
   const double top = arriving.front().box.top;
   double push = top - arriving.back().lowest;
   std::vector<std::size_t> lines;
@@ -211,6 +229,10 @@ double joinTable(const std::vector<VNKFlowBand>& arriving, std::vector<VNKFlowRo
   const bool rowsFollow = heading + 1 < known.size() &&
                           (heading > 0 || (known[0].tableRow >= 0 && known[1].tableRow == known[0].tableRow + 1));
   if (rowsFollow) push += std::max(known[heading].WhiteTo(known[heading + 1]), 0.0);  // without lines
+  if (const std::optional<double> pitch = findPitch(arriving, going, known, there, heading); pitch && heading > 0) {
+    up = known[heading].base - arriving.front().base;
+    push = arriving.front().base - arriving.back().base + *pitch;
+  }
   for (std::size_t i = 0; i < heading; ++i) lines.insert(lines.end(), known[i].rows.begin(), known[i].rows.end());
   for (const std::size_t row : lines) there[row].Move(0, push);
   return push;
@@ -240,7 +262,7 @@ double putAtHead(const DKTLStory& story, VNKFlowLeaving& from, const VNKFlowReac
     return 0;
   }
   double up = vnkFlowGetWay(arriving.front(), known.front());
-  const double push = table   ? joinTable(arriving, there, known, *table, up)
+  const double push = table   ? joinTable(arriving, going, there, known, *table, up)
                       : ended ? *ended - arriving.back().base - up
                               : findPush(story, going, arriving, there, known, up, to.column);
   for (VNKFlowRow& row : there) row.Move(0, -push);

@@ -10,6 +10,7 @@
 #include "corvan2/page/basics/textbands.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "dkd/document/dkpage.h"
+#include "global/ichartype.h"
 
 namespace {
 
@@ -37,6 +38,19 @@ std::vector<Line> findLines(const VNKPage& page, std::uint16_t turn) {
   }
   for (Line& line : lines) std::ranges::sort(line.pieces, {}, &VNKPiece::left);
   return lines;
+}
+
+// A currency may be a word of its own before its amount.
+void findAmounts(const VNKPage& page, std::uint16_t turn, Line& line) {
+  for (VNKPiece& piece : line.pieces) {
+    if (piece.number) continue;
+    istr text;
+    for (const VNKWord& word : page.words)
+      if (word.turn == turn && vnkIsNear(word.base, piece.base) && word.left > piece.left - 1 &&
+          word.right < piece.right + 1)
+        text += vnkWordText(page, word);
+    piece.number = vnkIsNumber(text);
+  }
 }
 
 const VNKGrid* findGrid(const VNKPage& page, std::uint16_t turn, Point at) {
@@ -78,7 +92,9 @@ class OwnList {
     const VNKGrid* grid = findGrid(page, turn, {(at->left + at->right) / 2, at->base});
     for (const bool lists : {true, false}) {  // larger letters may seem to be titles of lists
       auto first = at, end = std::next(at);
-      const auto isOutside = [&](auto piece) { return grid && piece->right < grid->box.left; };
+      const auto isOutside = [&](auto piece) {  // amounts have a name somewhere before them
+        return grid && piece->right < grid->box.left && !std::next(piece)->number;
+      };
       while (first != all.begin() && !isOutside(std::prev(first)) && !isParted(all, std::prev(first), first, lists))
         --first;
       while (end != all.end() && !isParted(all, std::prev(end), end, lists)) ++end;
@@ -111,6 +127,8 @@ class OwnList {
  private:
   // Lists beside each other have labels and values each, and something parts them; else all columns of a table are.
   bool isParted(const Pieces& all, Pieces::const_iterator a, Pieces::const_iterator b, bool lists) const {
+    const bool amounts = std::all_of(b, all.end(), [](const VNKPiece& piece) { return piece.number; });
+    if (amounts) return false;
     if (lists && lists_.Find({a->left, base_}) != lists_.Find({b->left, base_})) return true;
     if (b->number || !a->number) return false;
     const auto before = b - all.begin(), behind = all.end() - b;
@@ -165,8 +183,8 @@ class Column {
     left_ = std::min(left_, piece.left);
     right_ = std::max(right_, piece.right);
   }
-  DKTLAlign GetAlign() const {
-    if (begins_ == ends_ && begins_ >= middles_) return own_.number ? DKTLAlign::Right : DKTLAlign::Left;
+  DKTLAlign GetAlign(bool first) const {
+    if (begins_ == ends_ && begins_ >= middles_) return own_.number && !first ? DKTLAlign::Right : DKTLAlign::Left;
     if (middles_ > std::max(begins_, ends_)) return DKTLAlign::Centre;
     return begins_ > ends_ ? DKTLAlign::Left : DKTLAlign::Right;
   }
@@ -187,14 +205,15 @@ int VNKOwnRow::Find(double x) const {
 }
 
 std::optional<VNKOwnRow> vnkPageFindOwnRow(const VNKPage& page, Point at) {
-  constexpr double kFar = 5;      // ems of white that end a list
-  constexpr double kBeside = 2;   // ems above and below it
-  constexpr double kMargin = 24;  // points that words keep from the edge of the paper
-  constexpr int kOthers = 3;      // lines of another kind that do
+  constexpr double kFar = 5;           // ems of white that end a list
+  constexpr double kBeside = 2;        // ems above and below it
+  constexpr double kMargin = 24;       // points that words keep from the edge of the paper
+  constexpr std::size_t kAround = 30;  // lines
+  constexpr int kOthers = 3;           // lines of another kind that do
   const auto upright = std::ranges::find_if(page.turns, dkMatrixIsIdentity);
   if (upright == page.turns.end()) return {};
   const auto turn = static_cast<std::uint16_t>(upright - page.turns.begin());
-  const std::vector<Line> lines = findLines(page, turn);
+  std::vector<Line> lines = findLines(page, turn);
   const auto distanceOf = [at](const Line& line) {  // texts of other lists may stand a little higher or lower
     constexpr double kMiddle = 0.3;                 // ems above the baseline
     double least = HUGE_VAL;
@@ -206,6 +225,8 @@ std::optional<VNKOwnRow> vnkPageFindOwnRow(const VNKPage& page, Point at) {
   const auto nearest = std::ranges::min_element(lines, {}, distanceOf);
   if (nearest == lines.end()) return {};
   const auto own = static_cast<std::size_t>(nearest - lines.begin());
+  for (std::size_t i = own - std::min(own, kAround); i < std::min(lines.size(), own + kAround); ++i)
+    findAmounts(page, turn, lines[i]);
   const OwnList list(page, turn, lines, own, at.x);
 
   VNKOwnRow row;
@@ -266,7 +287,7 @@ std::optional<VNKOwnRow> vnkPageFindOwnRow(const VNKPage& page, Point at) {
     }
   for (std::size_t i = 0; i < row.places.size(); ++i) {
     VNKRowPlace& place = row.places[i];
-    place.align = columns[i].GetAlign();
+    place.align = columns[i].GetAlign(i == 0);
     place.from = i == 0 ? std::max(left, first) : columns[i - 1].right();
     place.to = i + 1 < row.places.size() ? columns[i + 1].left() : std::min(right, last);
     if (place.from > place.left) place.from = i == 0 ? place.left : row.places[i - 1].right;

@@ -166,6 +166,8 @@ class CellFinder {
         beside.push_back(&other);
         all = isShort(other) && boxes[i].left > own.right && countUnnumbered(linesOf(other)) > 1;
       }
+      // Labels with their values stand beside an address, too.
+      if (beside.size() == kMostBeside && areLevel(*beside[0], *beside[1]) != areLevel(galley, *beside[0])) continue;
       const auto lines = linesOf(galley);
       const std::ptrdiff_t unnumbered = countUnnumbered(lines);
       if (!all || beside.empty() || beside.size() > kMostBeside || unnumbered <= 1 || unnumbered == std::ssize(lines))
@@ -175,6 +177,15 @@ class CellFinder {
     }
   }
   // Lines without a number. Names of files and commands may have figures in them.
+  // Whether all lines of the shorter one stand at the height of another's.
+  bool areLevel(const VNKGalley& one, const VNKGalley& other) const {
+    if (one.lines.size() > other.lines.size()) return areLevel(other, one);
+    return std::ranges::all_of(one.lines, [&](std::uint32_t a) {
+      return std::ranges::any_of(other.lines, [&](std::uint32_t b) {
+        return vnkIsAligned(page_.lines[a].base, page_.lines[b].base, page_.lines[a].size);
+      });
+    });
+  }
   std::ptrdiff_t countUnnumbered(std::span<const std::uint32_t> lines) const {
     return std::ranges::count_if(lines, [this](std::uint32_t i) {
       const istr text = u' ' + vnkLineText(page_, page_.lines[i]);

@@ -185,7 +185,10 @@ class LineReader {
     bool white = false;
     for (const std::uint32_t i : line.words) {
       VNKWord& each = page_.words[i];
-      if (each.blank) continue;
+      if (each.blank) {  // drawn by itself
+        white = true;
+        continue;
+      }
       each.tab = white_.Between(line.turn, line.base, end, each.left) > widest;
       const bool number =
           each.left - end > std::max(kNumberGap * line.size, kNumberBlanks * line.blank) && isNumberBefore(line, i);
@@ -325,7 +328,7 @@ void vnkPageTurnNumbers(VNKPage& page) {
     const istr text = vnkLineText(page, line);
     if (vnkHasLetter(text))
       fromRight += line.fromRight ? 1 : -1;
-    else if (text.find(u' ') != istr::npos)
+    else
       numbers.push_back(&line);
   }
   if (fromRight > 0)

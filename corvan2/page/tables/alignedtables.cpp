@@ -62,6 +62,7 @@ class AlignedFinder {
           }
           const Rect strip{lines[next], top.from, lines[next + 1], top.to};
           if (isTaken(strip) || hasGap(strip) || lists_.AreIn(strip)) break;
+          if (next > first && beginsAnother({lines[first], top.from, lines[next], top.to}, strip)) break;
           if (isRows(strip) || (next > first && isExplained({lines[first], top.from, lines[next], top.to}, strip)))
             end = next + 1;
           else if (next == first || !goesOnBelow(std::span(lines).subspan(next - 1), strip))
@@ -102,7 +103,9 @@ class AlignedFinder {
       const std::size_t most = partsLists(below, title, size) ? first + title : bands.size();
       for (; end < most && bands[end - 1].bottom - bands[end].top < mostWhite; ++end) {
         std::vector<Range> left = keepFree(free, bands[end], kWide * size);
-        if (left.empty() || (left.size() < free.size() && partsTables(free, std::span(bands).subspan(end)))) break;
+        if (left.empty() || (left.size() < free.size() && partsTables(free, std::span(bands).subspan(end))) ||
+            beginsBelowLine(std::span(bands).subspan(first, end + 1 - first)))
+          break;
         free = std::move(left);
       }
       if (free.empty()) continue;
@@ -151,7 +154,8 @@ class AlignedFinder {
       std::size_t rows = 1, last = first;
       for (; end < bands.size() && bands[end - 1].bottom - bands[end].top < kMostWhite * size; ++end) {
         if (!isRow(end) && !isRow(end - 1)) break;
-        if (hasNote(std::span(bands).subspan(first, end + 1 - first))) break;
+        const std::span all = std::span(bands).subspan(first, end + 1 - first);
+        if (hasNote(all) || beginsBelowLine(all)) break;
         if (!isRow(end)) continue;
         ++rows;
         last = end;
@@ -335,6 +339,26 @@ class AlignedFinder {
              });
     };
     return rows > 1 && std::ranges::any_of(above, isCovered);
+  }
+  // Whether the last of these bands is the head of another table: a line parts it from several rows that all have fewer
+  // texts, such as addresses above the items of an invoice. Names of groups are two rows at most.
+  bool beginsBelowLine(std::span<const VNKBand> bands) const {
+    constexpr std::size_t kFewestAbove = 3, kMore = 2;  // rows; texts
+    const VNKBand &head = bands.back(), &above = bands[bands.size() - 2];
+    const std::size_t columns = whiteIn(head).size();
+    const auto hasFewer = [columns](const VNKBand& band) { return whiteIn(band).size() + kMore <= columns; };
+    if (bands.size() <= kFewestAbove || !std::ranges::all_of(bands.first(bands.size() - 1), hasFewer)) return false;
+    const auto [first, last] = std::ranges::minmax(head.pieces, {}, &VNKPiece::left);
+    return std::ranges::any_of(walls_.across, [&, left = first.left, right = last.right](const VNKWall& wall) {
+      return wall.at < above.bottom + 1 && wall.at > head.top - 1 && wall.from < left + 1 && wall.to > right - 1;
+    });
+  }
+  bool beginsAnother(const Rect& above, const Rect& strip) const {
+    std::vector<VNKBand> bands = vnkFindBands(page_, wordsIn(above), kWide);
+    const std::vector<VNKBand> below = vnkFindBands(page_, wordsIn(strip), kWide);
+    if (below.empty()) return false;
+    bands.push_back(below.front());
+    return beginsBelowLine(bands);
   }
   // Whether something in the last of these bands stands left of all the others: it is a note beside running text.
   static bool hasNote(std::span<const VNKBand> bands) {
@@ -688,6 +712,7 @@ class AlignedFinder {
     const double line = above ? box.top : box.bottom;
     const double left = std::min(box.left, grid.box.left);  // the lines may stand under the figures only
     const Rect strip = above ? Rect{line + kFar, left, line, box.right} : Rect{line, left, line - kFar, box.right};
+    if (!above && beginsAnother(box, strip)) return false;
     std::vector<const VNKWord*> words;
     for (std::size_t i = 0; i < page_.words.size(); ++i) {
       const VNKWord& word = page_.words[i];

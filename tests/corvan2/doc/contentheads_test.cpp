@@ -352,6 +352,33 @@ TEST(ContentHeads, TheFootOfALetterMayHaveColumns) {
   EXPECT_TRUE(letter("Signed:", "Place and date:").footer.empty()) << "a form";
 }
 
+// At the edge of the paper lines count as running ones.
+TEST(ContentHeads, ColumnsOfAFootKeepAllTheirLines) {
+  const auto lineAt = [](const char16_t* words, double left, double top) {
+    DItem item{.box = {top, left, top - 8, left + 60}};
+    item.what.emplace<ParaInfo>().runs = {{.text = words}};
+    return item;
+  };
+  const auto takeFoot = [&](const char16_t* last) {
+    VNKContent content;
+    content.pages = {{.page = 0, .width = 600, .height = 800}};
+    DItem foot{.box = {60, 50, 52, 500}};
+    VNKTable& table = foot.what.emplace<VNKTable>();
+    table.placed = true;
+    table.rows.resize(1);
+    table.rows[0].push_back({.items = {lineAt(u"Marlow Ltd", 52, 60)}, .box = {60, 50, 52, 250}});
+    table.rows[0].push_back({.items = {lineAt(u"Directors:", 252, 60)}, .box = {60, 250, 52, 500}});
+    content.items = {lineAt(u"Dear Anna", 50, 700), std::move(foot)};
+    const VNKReadOptions options;
+    VNKPageItems items{content, options};
+    items.starts.resize(2);
+    items.running = {lineAt(u"12 Quay Street", 52, 51), lineAt(last, 252, 51)};
+    return vnkItemsGetText(vnkItemsTakeFoot(items));
+  };
+  EXPECT_EQ(takeFoot(u"Helen Marlow"), u"Marlow Ltd 12 Quay Street Directors: Helen Marlow");
+  EXPECT_EQ(takeFoot(u"\uFFFC"), u"") << "the number of the page is none of them";
+}
+
 // Who the letter is from, its board and its bank; "Page 1" stands beside other texts, and counts all the same.
 TEST(ContentHeads, TheFootOfAllPagesMayHaveColumns) {
   const auto page = [](const std::string& number, const std::string& goods) {

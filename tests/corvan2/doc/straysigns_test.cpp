@@ -28,14 +28,19 @@ std::string programOf(const char* path, std::u16string_view characters) {
   return result;
 }
 
-istr readWith(std::u16string_view characters, const std::string& content) {
+// `key`: the letter that the first sign is called by, in hexadecimal digits.
+istr readWith(std::u16string_view characters, const std::string& content, const std::string& name = "MSTT31",
+              const std::string& key = "") {
   PdfBuilder pdf = PdfBuilder::Page(content, "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>/G 5 0 R>>");
-  pdf.Add("<</Type/Font/Subtype/Type0/BaseFont/MSTT31/Encoding/Identity-H/DescendantFonts[6 0 R]>>");
+  pdf.Add("<</Type/Font/Subtype/Type0/BaseFont/" + name + "/Encoding/Identity-H/DescendantFonts[6 0 R]" +
+          (key.empty() ? "" : "/ToUnicode 8 0 R") + ">>");
   pdf.Add(
       "<</Type/Font/Subtype/CIDFontType2/BaseFont/MSTT31/CIDSystemInfo<</Registry(Adobe)/Ordering(Identity)"
       "/Supplement 0>>/DW 600/CIDToGIDMap/Identity/FontDescriptor<</Type/FontDescriptor/FontName/MSTT31/Flags 4"
       "/FontFile2 7 0 R>>>>");
   pdf.AddStream("", programOf("/usr/share/fonts/truetype/dejavu/DejaVuSerif.ttf", characters));
+  pdf.AddStream("",
+                "1 begincodespacerange <0000> <FFFF> endcodespacerange 1 beginbfchar <0001> <" + key + "> endbfchar");
   const VNKContent read = readFile(pdf);
   return read.items.empty() ? istr() : textOf(read.items[0]);
 }
@@ -53,6 +58,14 @@ TEST(StraySigns, AreReadByTheirLooks) {
 TEST(StraySigns, AreWhatTheFileSays) {
   EXPECT_EQ(readWith(u"□", "BT /F 10 Tf 10 80 Td (low) Tj /Span<</ActualText<FEFF0029>>>BDC /G 10 Tf <0001> Tj EMC ET"),
             u"low)");
+}
+
+// Such fonts call an arrow "G", for it is on that key.
+TEST(StraySigns, OfFontsOfSignsAreNoLetters) {
+  const std::string text = "BT /F 10 Tf 10 80 Td (Number ) Tj /G 10 Tf <0001> Tj ET";
+  EXPECT_EQ(readWith(u"►", text, "AKCADJ+QuickPi", "0047"), u"Number ►");
+  EXPECT_EQ(readWith(u"G", text, "AKCADJ+QuickPi", "0047"), u"Number G");
+  EXPECT_EQ(readWith(u"►", text, "AKCADJ+Quick", "0047"), u"Number G") << "a font of letters";
 }
 
 // Nobody can type there, so no story has them.

@@ -157,6 +157,49 @@ TEST(OwnRow, AListInACardLeavesTheOtherCardAlone) {
   EXPECT_EQ(placeOf(edited.page(), u"Children260"), "260 694") << "the other card stays";
 }
 
+// What is said of an item in smaller letters stays below it.
+TEST(OwnRow, BeginsBelowTheNotesOfTheOneAbove) {
+  std::string content = "0.5 w BT ";
+  int y = 700;
+  for (const char* name : {"Scarf", "Socks", "Needles"}) {
+    const std::string own = name, number = std::to_string(y);
+    content += "/F 10 Tf 1 0 0 1 60 " + number + " Tm (" + own + ") Tj 1 0 0 1 480 " + number + " Tm (" + number +
+               ") Tj /F 8 Tf 1 0 0 1 60 " + std::to_string(y - 12) + " Tm (Colour of " + own + ") Tj 1 0 0 1 60 " +
+               std::to_string(y - 23) + " Tm (Number of " + own + ") Tj ";
+    y -= 46;
+  }
+  const EditedPage edited(letterPage(content + "ET"));
+  const DKTLSelection caret = placeBehind(edited.page(), u"654");
+  const std::string note = placeOf(edited.page(), u"Number of Socks");
+  VNKNewRow made;
+  ASSERT_EQ(vnkPageAddRow(edited.page(), vnkGetCaretPlace(caret), made), 0);
+  typeInto(edited, made, 0, u"Buttons");
+  EXPECT_EQ(placeOf(edited.page(), u"Number of Socks"), note);
+  const auto heightOf = [&](istrview word) { return std::stoi(placeOf(edited.page(), word).substr(3)); };
+  EXPECT_LT(heightOf(u"Buttons"), heightOf(u"Number of Socks"));
+  EXPECT_LT(heightOf(u"Needles"), heightOf(u"Buttons"));
+}
+
+// Three columns of short lines may be addresses, but here two of them are labels and values.
+TEST(OwnRow, LabelsGoAlongWithTheirValuesBesideAnAddress) {
+  std::string content = "BT /F 8.25 Tf 9 TL 1 0 0 1 57 753 Tm (Mr Peter Hall) Tj T* (5 Mill Street) Tj T* (Leeds) Tj ";
+  int y = 748;
+  for (const auto& [label, value] : std::initializer_list<std::pair<const char*, const char*>>{
+           {"Our ref", "PH/2207"}, {"Your ref", "none"}, {"Date", "4 May 2026"}, {"Telephone", "0113 496 0100"}}) {
+    const std::string height = std::to_string(y);
+    content +=
+        "/F 12 Tf 1 0 0 1 389 " + height + " Tm (" + label + ") Tj 1 0 0 1 458 " + height + " Tm (" + value + ") Tj ";
+    y -= 18;
+  }
+  content +=
+      "/F 8.25 Tf 1 0 0 1 57 640 Tm (We write to you about the sale of your house. The buyer has sent questions, "
+      "and we would like to answer them) Tj T* (with you next week. Please call us to find a day.) Tj ET";
+  const EditedPage edited(letterPage(content));
+  Typed(edited, u"4 May 2026").Type(u"\nPlease quote");
+  const std::string label = placeOf(edited.page(), u"Telephone"), value = placeOf(edited.page(), u"0113");
+  EXPECT_EQ(label.substr(3), value.substr(3));
+}
+
 // Names with more below them are no rows of one line, and a line more belongs to them.
 TEST(OwnRow, ACellOfSeveralLinesGetsAnotherOne) {
   Texts texts;

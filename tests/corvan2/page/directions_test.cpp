@@ -293,3 +293,19 @@ TEST(Directions, CellsThatAreReadFromTheRightBeginThere) {
   EXPECT_EQ(alignOf(0), DKTLAlign::Right) << "it ends at the left";
   EXPECT_EQ(alignOf(1), DKTLAlign::Left);
 }
+
+// A number by itself shows no direction.
+TEST(Directions, NumbersInCellsGrowToTheLeftWhereThePageIsReadFromTheRight) {
+  const EditedPage edited(
+      hebrewPage("10 40 m 190 40 l S 10 55 m 190 55 l S 10 70 m 190 70 l S 10 40 m 10 70 l S 100 40 m 100 70 l S "
+                 "190 40 m 190 70 l S BT /F 8 Tf 162 60 Td (GFEDCB) Tj -74 0 Td (12) Tj 78 -15 Td (EDCAB) Tj "
+                 "-88 0 Td (BCADE) Tj ET"));
+  const auto endOf = [&](istrview number) {
+    const DKPageText text = vnkPageGetText(edited.page());
+    const std::size_t at = text.text.find(number);
+    return at == istr::npos ? 0 : text.boxes[at + number.size() - 1].right;
+  };
+  const double end = endOf(u"12");
+  typeBehind(edited.page(), u"12", u"345");
+  EXPECT_NEAR(endOf(u"12345"), end, 0.5);
+}

@@ -119,6 +119,26 @@ TEST(AlignedTables, WhatSpreadsheetsClipEndsInItsCell) {
   }
 }
 
+// A line parts the addresses of an invoice from its items, which have more columns.
+TEST(AlignedTables, ItemsBelowAddressesAreATableOfTheirOwn) {
+  std::string content = line(15, 290, 385) + line(15, 236, 385) + line(15, 218, 385) + line(15, 160, 385);
+  const char* const lines[][3] = {{"Order date: 7 May", "Bill to", "Ship to"},
+                                  {"Invoice date: 9 May", "Anna Miller", "Tom Miller"},
+                                  {"Order: 4711", "Harbour Road 14", "Mill Lane 3"},
+                                  {"VAT: 29670869", "Bristol", "Cardiff"}};
+  for (int i = 0; i < 4; ++i)
+    for (int column = 0; column < 3; ++column) content += text(20 + 130 * column, 278 - 12 * i, lines[i][column]);
+  const char* const head[] = {"Item", "Colour", "Number", "Price", "Tax", "Total"};
+  for (int column = 0; column < 6; ++column) content += text(20 + 62 * column, 224, head[column]);
+  for (int i = 0; i < 4; ++i) {
+    content += text(20, 206 - 12 * i, "Wheel") + text(82, 206 - 12 * i, "Red");
+    for (int column = 2; column < 6; ++column) content += figure(40 + 62 * column, 206 - 12 * i, "12.50");
+  }
+  const std::string rows = rowsOf(content);
+  EXPECT_NE(rows.find("Item|Colour|Number|Price|Tax|Total\nWheel|Red|12.50|12.50|12.50|12.50\n"), std::string::npos)
+      << rows;
+}
+
 TEST(ItemTables, LinesBelowAnItemDescribeIt) {
   std::string content = text(20, 280, "No") + text(60, 280, "Description") + text(220, 280, "Price") +
                         text(300, 280, "Total") + line(15, 274, 330);

@@ -592,3 +592,11 @@ TEST(Paragraphs, EndWithAShortLineOnTheSameGround) {
   EXPECT_EQ(textsOn("0.8 0.8 0.8", "0.8 0.8 0.8"), 1);
   EXPECT_EQ(textsOn("0.8 0.8 0.8", "0.2 0.6 0.8"), 2);
 }
+
+// Office programs draw the blank between a number and its text by itself.
+TEST(Paragraphs, GoOnBelowTheFirstWordBehindTheirNumber) {
+  const EditedPage edited = pageOf("(1.) Tj 5.6 0 Td ( ) Tj 2.4 0 Td (Support and more of this and that) Tj");
+  const VNKPage page = read(edited);
+  ASSERT_EQ(countParas(page), 1U);
+  EXPECT_NEAR(page.lines[0].textLeft - page.lines[0].left, 8, 0.1);
+}
