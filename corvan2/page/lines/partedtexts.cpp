@@ -1,6 +1,7 @@
 #include "corvan2/page/lines/partedtexts.h"
 
 #include <algorithm>
+#include <array>
 
 #include "corvan2/page/basics/vnkpage.h"
 #include "dkd/layout/dkfigures.h"
@@ -35,17 +36,21 @@ bool partDate(istrview above, istrview next) {
   return !vnkHasDigit(first) && isYear(behind);
 }
 
-// Small words of three letters or less; those behind a figure are units.
-bool endsWithSmallWord(istrview text) {
-  constexpr std::size_t kLongest = 3;
+// "Maximilian von der" before "Heide", "House of" before "Commons". Small letters below them may be the next line of a
+// poem, or of a list.
+bool partName(istrview text, istrview next) {
+  static constexpr std::array kWaiting{u"of",  u"the", u"and",   u"for", u"&",   u"von", u"vom",
+                                       u"zu",  u"zum", u"zur",   u"der", u"den", u"und", u"f\u00FCr",
+                                       u"de",  u"du",  u"des",   u"la",  u"le",  u"les", u"et",
+                                       u"del", u"da",  u"della", u"di",  u"y",   u"van", u"het"};
+  if (next.empty() || !vnkIsAlpha(char32_t{next.front()}) || vnkIsLower(char32_t{next.front()})) return false;
   const istrview last = takeLast(text);
-  return !text.empty() && !last.empty() && last.size() <= kLongest && std::ranges::all_of(last, vnkIsLower) &&
-         !vnkHasDigit(takeLast(text));
+  return !text.empty() && std::ranges::find(kWaiting, last) != kWaiting.end();
 }
 
 }  // namespace
 
 bool vnkLineWaitsFor(const VNKPage& page, const VNKLine& above, const VNKLine& next) {
-  const istr text = vnkLineText(page, above);
-  return partDate(text, vnkLineText(page, next)) || endsWithSmallWord(text);
+  const istr text = vnkLineText(page, above), below = vnkLineText(page, next);
+  return partDate(text, below) || partName(text, below);
 }
