@@ -392,6 +392,10 @@ int takeOut(DKDoc* doc, const Options&, const Words& words) {
     --range.first;
   bool shown = false;
   if (const int error = vnkShowScanned(range, shown)) return error;
+  if (vnkSelectionHasSign(range)) {
+    if (const int error = vnkSelectionTakeOut(range)) return error;
+    return dkDocSave(doc, words[1]);
+  }
   const auto take = [&range](DKTLStory&) { return dkTLDeleteWithClauses(range); };
   if (const int error = vnkChangeStory(*range.story, take)) return error;
   return dkDocSave(doc, words[1]);

@@ -271,7 +271,9 @@ Rect VNKClosingPlan::widen(const Rect& place, const Rect& room) const {
 
 void VNKClosingPlan::take(const Thing* thing) {
   gone_.push_back(thing->visual);
+  const double size = marked_.front()->size;
   drawn_ |= std::min(thing->box.width(), thing->box.height()) > kThin;
+  bullet_ |= std::max(thing->box.width(), thing->box.height()) < size && thing->box.right < marked_.front()->left;
   things_.erase(things_.begin() + (thing - things_.data()));
 }
 
@@ -581,6 +583,8 @@ bool VNKClosingPlan::Find() {
   Rect around = boxOf(room);
   Rect column = widen(place_, around);
   if (!takeOwn(column)) return false;
+  const bool alone = column.left <= around.left && column.right >= around.right;
+  sign_ = bullet_ || (alone && drawn_);
   const auto getColumn = [&] {
     const Rect beside = widen(place_, around);
     return Rect{around.top, beside.left, around.bottom, beside.right};

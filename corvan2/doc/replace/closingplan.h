@@ -27,6 +27,8 @@ class VNKClosingPlan {
   const std::vector<DKVisual*>& gone() const { return gone_; }
   /// Whether there are pictures, grounds or boxes among that.
   bool HasDrawn() const { return drawn_; }
+  /// Whether they have a bullet of their own, or a box with nothing beside it.
+  bool HasSign() const { return sign_; }
   /// Whether a letter is one of their numbers, which needn't be marked themselves.
   bool HasLabel(const Rect& letter) const;
 
@@ -85,5 +87,5 @@ class VNKClosingPlan {
   std::map<const DKVisual*, double> ends_;
   Rect place_;
   double height_ = 0, foot_ = 0;
-  bool drawn_ = false;
+  bool drawn_ = false, bullet_ = false, sign_ = false;
 };

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <optional>
 #include <vector>
 
 #include "corvan2/doc/recognise/showscanned.h"
@@ -18,6 +19,7 @@
 #include "corvan2/page/basics/listsbeside.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
+#include "corvan2/page/markedtext.h"
 #include "corvan2/page/readpage.h"
 #include "corvan2/page/sheet/lookaround.h"
 #include "corvan2/page/vnkpagetext.h"
@@ -265,4 +267,54 @@ int vnkPageDeleteText(DKPage* page, const DKPageText& text, const DKTextRange& r
   if (first == istr::npos) first = now.text.find(wanted);
   if (first == istr::npos) return vnkErrorSet(VNK_NOT_IN_SCOPE, "This text cannot be changed");
   return deleteSoundly(page, now, {first, range.length});
+}
+
+namespace {
+
+// What is selected, in the text of its page; nothing where that has other words between them.
+struct Selected {
+  DKPage* page = nullptr;
+  DKPageText text;
+  std::optional<DKTextRange> range;
+
+  explicit Selected(const DKTLSelection& selection) {
+    const std::vector<DKTLPageQuad> quads = dkTLSelectionGetBBoxes(selection);
+    if (quads.empty()) return;
+    page = const_cast<DKPage*>(quads.front().page);
+    if (std::ranges::any_of(quads, [this](const DKTLPageQuad& each) { return each.page != page; })) return;
+    text = vnkPageGetMarkedText(page);
+    std::size_t first = istr::npos, end = 0, letters = 0, between = 0;
+    for (std::size_t i = 0; i < text.text.size(); ++i) {
+      if (!text.owners[i] || text.text[i] == u' ') continue;
+      const Point middle = rectCentre(text.boxes[i]);
+      if (std::ranges::none_of(quads, [&](const DKTLPageQuad& each) { return quadContainsPoint(each.quad, middle); }))
+        continue;
+      first = std::min(first, i);
+      end = i + 1;
+      ++letters;
+    }
+    for (std::size_t i = first; i < end; ++i) between += text.owners[i] && text.text[i] != u' ';
+    if (letters > 0 && letters == between) range = DKTextRange{first, end - first};
+  }
+};
+
+}  // namespace
+
+bool vnkSelectionHasSign(const DKTLSelection& selection) {
+  const DKTLStory& story = *selection.story;
+  const std::uint32_t first = dkTLParaOf(story, selection.begin());
+  const std::uint32_t last = dkTLParaOf(story, std::max(selection.end(), selection.begin() + 1) - 1);
+  if (selection.empty() || selection.begin() > dkTLLabelEnd(story, first) ||
+      selection.end() + 1 < story.paras[last].end)
+    return false;
+  const Selected selected(selection);
+  if (!selected.range) return false;
+  VNKClosingPlan plan(selected.page, selected.text, *selected.range);
+  return plan.Find() && plan.HasSign();
+}
+
+int vnkSelectionTakeOut(const DKTLSelection& selection) {
+  const Selected selected(selection);
+  if (!selected.range) return vnkErrorSet(VNK_NOT_IN_SCOPE, "This text cannot be changed");
+  return vnkPageDeleteText(selected.page, selected.text, *selected.range);
 }

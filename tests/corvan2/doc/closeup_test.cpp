@@ -1,6 +1,7 @@
 // Entries that go with all that is drawn beside them.
 #include "corvan2/doc/replace/closeup.h"
 
+#include "corvan2/doc/replace/deletetext.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/markedtext.h"
 #include "tests/corvan2/flowingpages.h"
@@ -142,5 +143,25 @@ TEST(CloseUp, NumbersCountOn) {
     EXPECT_EQ(page.Way(u"ItemD"), 20);
     EXPECT_EQ(page.Has(utf8toistr(std::to_string(first + 3))), !goesOn) << before << after;
     EXPECT_EQ(page.Has(utf8toistr(std::to_string(first + 1))), goesOn) << before << after;
+  }
+}
+
+TEST(CloseUp, SelectedItemsGoWithTheirDrawnBulletsAndCellsStay) {
+  std::string content = "BT /F 10 Tf ", bullets;
+  for (int i = 0; i < 3; ++i) {
+    const std::string number = std::to_string(i);
+    content += at(60, 700 - 30 * i, "Left" + number + " of all") + at(330, 700 - 30 * i, "Right" + number + " of all");
+    bullets += "320 " + std::to_string(702 - 30 * i) + " 3 3 re f ";
+  }
+  for (const auto& [word, goes] : {std::pair(u"Right1 of all", true), {u"Right1", false}, {u"Left1 of all", false}}) {
+    const EditedPage edited(letterPage(content + "ET " + bullets));
+    DKTLSelection selection = placeBehind(edited.page(), word);
+    selection.first -= static_cast<std::uint32_t>(istrview(word).size());
+    ASSERT_EQ(vnkSelectionHasSign(selection), goes) << istrtoUTF8(word);
+    if (!goes) continue;
+    ASSERT_EQ(vnkSelectionTakeOut(selection), 0);
+    EXPECT_EQ(vnkPageFindDrawn(edited.page()).size(), 2);
+    EXPECT_EQ(placeOf(edited.page(), u"Right2"), "330 667");
+    EXPECT_EQ(placeOf(edited.page(), u"Left2"), "60 637");
   }
 }

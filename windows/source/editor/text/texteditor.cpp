@@ -7,6 +7,7 @@
 
 #include "commandnames.h"
 #include "corvan2/doc/recognise/showscanned.h"
+#include "corvan2/doc/replace/deletetext.h"
 #include "corvan2/flow/columns/columnflow.h"
 #include "corvan2/flow/frames/beginedit.h"
 #include "corvan2/flow/net/formfit.h"
@@ -513,7 +514,23 @@ bool TextEditor::Drag(const char* name, bool goesOn, const std::function<int(DKT
   return change(name, edit);
 }
 
+// Items go with their bullets, and notes with their boxes.
+bool TextEditor::takeOut() {
+  CTalvekSevoDoc& document = frame_.GetActiveDocument();
+  if (!HasSelection() || !renew() || !document.MayEditPage(mark_.page) || !vnkSelectionHasSign(selection_))
+    return false;
+  const Quad begin = dkTLSelectionGetBBoxes(selection_).front().quad;
+  const Mark mark{mark_.page, {(begin.p[0].x + begin.p[1].x) / 2, (begin.p[0].y + begin.p[1].y) / 2}};
+  changing_ = true;
+  const bool done = document.Edit("Delete", permission_, {DocChange::Look | DocChange::Text},
+                                  [this] { return vnkSelectionTakeOut(selection_); });
+  changing_ = false;
+  if (done) SetMark(mark);
+  return done;
+}
+
 void TextEditor::remove(bool before, bool word) {
+  if (takeOut()) return;
   change(run_ ? "Typing" : "Delete", [&](DKTLSelection& at) {
     if (at.empty() && word) at.last = before ? dkTLWordLeft(*at.story, at.first) : dkTLWordRight(*at.story, at.first);
     return at.empty() ? dkTLDeleteChar(at, before) : dkTLDeleteWithClauses(at);

@@ -160,6 +160,7 @@ class TextEditor : public QObject, public CCmdTarget {
   bool typeFirst(const istr& text);
   int typeWithFormat(DKTLSelection& at, const istr& text);
   bool change(const char* name, const std::function<int(DKTLSelection&)>& edit);
+  bool takeOut();
   void remove(bool before, bool word);
   void prepare();
   void fitLater();
