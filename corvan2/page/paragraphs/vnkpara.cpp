@@ -820,7 +820,8 @@ class ParaFinder {
   bool standsInMiddle(const VNKLine& each) const {
     if (vnkLineGoesOnWithRow(page_, each)) return false;
     if (vnkLineIsInMiddleOfSheet(facts_, each) || vnkLineIsInMiddleOfColumn(facts_, each) ||
-        vnkLineIsInMiddleOfRule(facts_, each) || vnkLineIsInMiddleOfCell(facts_, each) ||
+        vnkLineIsInMiddleOfRule(facts_, each) ||
+        (vnkLineIsInMiddleOfCell(facts_, each) && !vnkLineBeginsWithNext(page_, *galley_, each)) ||
         vnkLineFindHead(page_, each, around_.size) ||
         (count() == 1 && (vnkLineIsInMiddleOfShape(facts_, each) || vnkLineIsBelowChart(facts_, each))))
       return true;

@@ -166,6 +166,22 @@ TEST(LineEdges, IndentedLinesAreNotCentredByChance) {
   EXPECT_EQ(story.paras[2].props.align, DKTLAlign::Justify);
 }
 
+// The last one has as much white behind it as before it in its card.
+TEST(LineEdges, PointsInACardBeginWhereTheOthersDo) {
+  std::string content = "10 10 120 80 re S BT /F 10 Tf ";
+  int y = 70;
+  for (const char* point : {"Pets stay out", "WiFi all day", "OpenAllNight"}) {
+    for (const auto& [x, text] : {std::pair(28, "\\225"), std::pair(40, point)})
+      content += "1 0 0 1 " + std::to_string(x) + " " + std::to_string(y) + " Tm (" + text + ") Tj ";
+    y -= 12;
+  }
+  const EditedPage edited(PdfBuilder::Page(content + "ET", evenFont()));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  for (const DKTLStory* story : stories)
+    for (const DKTLPara& para : story->paras) EXPECT_EQ(para.props.align, DKTLAlign::Left);
+}
+
 // It has as much white behind it as before it, and the other paragraph stands below a table.
 TEST(LineEdges, AParagraphOfOneLineIsIndentedAsOthersAre) {
   const std::string full = "(abcdefg abcdefg abcdefg abcdefg abcdefg) Tj T* ";
