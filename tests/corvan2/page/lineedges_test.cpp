@@ -2,25 +2,37 @@
 #include "corvan2/page/readpage.h"
 #include "tests/corvan2/readpages.h"
 
+// All letters are 5 points wide, blanks 3.
+static std::string setRight(const std::vector<std::string>& lines) {
+  std::string content = "BT /F 10 Tf";
+  double before = 0;
+  for (const std::string& line : lines) {
+    const auto blanks = static_cast<double>(std::count(line.begin(), line.end(), ' '));
+    const double left = 190 - 5 * (static_cast<double>(line.size()) - blanks) - 3 * blanks;
+    content += " " + std::to_string(left - before) + (before == 0 ? " 80" : " -12") + " Td (" + line + ") Tj";
+    before = left;
+  }
+  return content + " ET";
+}
+
 TEST(LineEdges, LinesThatEndBelowEachOtherAreSetRight) {
   const std::vector<std::string> texts[] = {
       {"these lines end at", "the very same edge and", "begin wherever they", "do so"},
       {"these lines end at", "begin wherever they", "stand wherever they", "do so"}};  // two are as long as each other
   for (const std::vector<std::string>& lines : texts) {
-    // All letters are 5 points wide, blanks 3.
-    std::string content = "BT /F 10 Tf";
-    double before = 0;
-    for (const std::string& line : lines) {
-      const auto blanks = static_cast<double>(std::count(line.begin(), line.end(), ' '));
-      const double left = 190 - 5 * (static_cast<double>(line.size()) - blanks) - 3 * blanks;
-      content += " " + std::to_string(left - before) + (before == 0 ? " 80" : " -12") + " Td (" + line + ") Tj";
-      before = left;
-    }
-    const EditedPage edited(PdfBuilder::Page(content + " ET", evenFont()));
+    const EditedPage edited(PdfBuilder::Page(setRight(lines), evenFont()));
     const DKTLStory& story = onlyStory(edited);
     EXPECT_EQ(story.paras.size(), 1u);
     EXPECT_EQ(story.paras[0].props.align, DKTLAlign::Right);
   }
+}
+
+// Each of them fills the width of the address, or nearly so.
+TEST(LineEdges, LinesOfAnAddressAtTheRightStandForThemselves) {
+  const EditedPage edited(PdfBuilder::Page(
+      setRight({"Via Garibaldi 22, 6900 Lugano", "+41 91 555 01 38", "sofia.marchetti@lugano.ch", "born 3 May 1994"}),
+      evenFont()));
+  EXPECT_EQ(onlyStory(edited).paras.size(), 4U);
 }
 
 TEST(LineEdges, NumbersOnTheAxisOfADiagramLabelNoLineBesideIt) {
