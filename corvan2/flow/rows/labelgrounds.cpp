@@ -317,7 +317,8 @@ class LabelReader {
   // Texts and labels above and below the row that begin, end or have their middle where it does tell its side, too:
   // a column may stand anywhere on its page. Then the row may grow as far as they do.
   bool findColumn(const Rect& row, const Rect& around) {
-    int lefts = 0, centres = 0, rights = 0;
+    std::ptrdiff_t lefts = 0, rights = 0;
+    std::vector<Rect> centred;
     double margin = HUGE_VAL;                            // of all that is written there
     double before = around.left, behind = around.right;  // what stands beside the row
     const auto look = [&](const Rect& other) {
@@ -329,14 +330,16 @@ class LabelReader {
         return;
       }
       if (std::fabs(other.width() - row.width()) < 2 * kVNKNear) return;
-      const bool begins = vnkIsNear(other.left, row.left), ends = vnkIsNear(other.right, row.right),
-                 middle = vnkIsNear(rectCentre(other).x, rectCentre(row).x);
-      lefts += begins, rights += ends, centres += middle;
+      lefts += vnkIsNear(other.left, row.left), rights += vnkIsNear(other.right, row.right);
+      if (vnkIsNear(rectCentre(other).x, rectCentre(row).x)) centred.push_back(other);
     };
     forEachLine([&](const std::shared_ptr<DKTLStory>&, const DKTLLine& line) { look(boxOf(line)); });
     for (const VNKDrawn& each : drawn_)
       if (vnkIsNear(each.box.height(), label_.own.box.height())) look(each.box);
-    const int most = std::max({lefts, centres, rights});
+    // Amounts below each other end at one place, and have their middle there only by chance.
+    const auto endsWithFirst = [&centred](const Rect& other) { return vnkIsNear(other.right, centred.front().right); };
+    if (centred.size() > 1 && std::ranges::all_of(centred, endsWithFirst)) centred.clear();
+    const std::ptrdiff_t centres = std::ssize(centred), most = std::max({lefts, centres, rights});
     if (most == 0 || (lefts == most) + (centres == most) + (rights == most) > 1) return false;
     label_.side = lefts == most ? VNKSide::Left : rights == most ? VNKSide::Right : VNKSide::Centre;
     const double apart = static_cast<double>(line_.size) / 2;

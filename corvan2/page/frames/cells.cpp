@@ -1,11 +1,13 @@
 #include "corvan2/page/frames/cells.h"
 
 #include <algorithm>
+#include <optional>
 #include <set>
 #include <span>
 
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/labels.h"
+#include "corvan2/page/basics/namedentries.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/textbands.h"
 #include "corvan2/page/basics/vnkpage.h"
@@ -31,6 +33,7 @@ class CellFinder {
     if (page_.galleys.size() > kMost || page_.cards) return;
     findGutters();
     findAddresses();
+    findEntries();
     std::vector<VNKGalley> result;
     for (const VNKGalley& galley : page_.galleys) {
       if (galley.place.grid >= 0) {  // lines tell it
@@ -176,6 +179,56 @@ class CellFinder {
       addresses_.insert(beside.begin(), beside.end());
     }
   }
+  void findEntries() {
+    std::vector<std::uint32_t> heads;
+    for (const VNKGalley& galley : page_.galleys)
+      if (!galley.running && galley.place.grid < 0 && !addresses_.contains(&galley))
+        heads.push_back(galley.lines.front());
+    std::set<std::uint32_t> found;
+    for (const std::uint32_t head : heads) {
+      if (found.contains(head)) continue;
+      std::set<std::uint32_t> all;
+      std::vector<std::vector<VNKEntryLine>> columns;
+      for (const std::uint32_t other : heads)
+        if (page_.lines[other].turn == page_.lines[head].turn &&
+            vnkIsNear(page_.lines[other].base, page_.lines[head].base))
+          columns.push_back(findBelow(other, all));
+      if (vnkAreNamedEntries(columns) && !hasOthersAmong(all)) found.merge(all);
+    }
+    for (const VNKGalley& galley : page_.galleys)
+      if (std::ranges::all_of(galley.lines, [&found](std::uint32_t i) { return found.contains(i); }))
+        addresses_.insert(&galley);
+  }
+  // The lines right below each other that begin where the first one does.
+  std::vector<VNKEntryLine> findBelow(std::uint32_t first, std::set<std::uint32_t>& all) const {
+    constexpr double kFarthest = 1.6;  // ems
+    std::vector<VNKEntryLine> lines;
+    for (std::optional<std::uint32_t> next = first; next;) {
+      const VNKLine& line = page_.lines[*next];
+      all.insert(*next);
+      lines.push_back({line.base, line.size, dkFontStyleIsBold(dkFontGetStyleCode(line.font)),
+                       vnkIsNumber(vnkLineText(page_, line))});
+      next.reset();
+      double nearest = kFarthest * line.size;
+      for (std::uint32_t i = 0; i < page_.lines.size(); ++i) {
+        const VNKLine& below = page_.lines[i];
+        const double apart = line.base - below.base;
+        if (below.turn == line.turn && vnkIsNear(below.left, line.left) && apart > 1 && apart < nearest)
+          nearest = apart, next = i;
+      }
+    }
+    return lines;
+  }
+  bool hasOthersAmong(const std::set<std::uint32_t>& lines) const {
+    Rect box;
+    for (const std::uint32_t i : lines)
+      box = rectAddRect(box, {page_.lines[i].base + 1, page_.lines[i].left, page_.lines[i].base, page_.lines[i].right});
+    for (std::uint32_t i = 0; i < page_.lines.size(); ++i)
+      if (const VNKLine& line = page_.lines[i]; line.turn == page_.lines[*lines.begin()].turn && !lines.contains(i) &&
+                                                rectOverlap(box, {line.base + 1, line.left, line.base, line.right}))
+        return true;
+    return false;
+  }
   // Lines without a number. Names of files and commands may have figures in them.
   // Whether all lines of the shorter one stand at the height of another's.
   bool areLevel(const VNKGalley& one, const VNKGalley& other) const {
@@ -279,10 +332,12 @@ class CellFinder {
   bool isOnCard(const VNKGalley& galley, const VNKGalley& other) const {
     constexpr double kRow = 5, kTight = 0.25;  // ems; the room of its last line may stick out so far
     const double size = page_.lines[galley.lines.front()].size;
-    return std::ranges::any_of(page_.obstacles.at(galley.turn).pictures, [&](const Rect& ground) {
+    const auto isCard = [&](const Rect& ground) {
       return ground.height() > kRow * size && rectInsideTol(galley.box, ground, kTight * size) &&
              !rectOverlap(other.box, ground);
-    });
+    };
+    const VNKObstacles& drawn = page_.obstacles.at(galley.turn);
+    return std::ranges::any_of(drawn.pictures, isCard) || std::ranges::any_of(drawn.frames, isCard);
   }
 
   // Two columns may begin with a title each: below the other one running text follows.
@@ -401,7 +456,7 @@ class CellFinder {
   const VNKMarginNotes notes_{page_};
   const VNKColumnEnds columns_{page_};
   std::vector<Gutter> gutters_;
-  std::set<const VNKGalley*> addresses_;  ///< beside each other
+  std::set<const VNKGalley*> addresses_;  ///< beside each other, or other entries
 };
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include <set>
 
 #include "corvan2/page/basics/alike.h"
+#include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/textbands.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/frames/beside.h"
@@ -273,6 +274,22 @@ std::optional<DKTLAlign> VNKTableRows::GetAlign(std::uint32_t galley) const {
   return areMost(middles) ? std::optional(DKTLAlign::Centre) : std::nullopt;
 }
 
+// As the title of a part does, whatever ends below it where it does.
+bool VNKTableRows::beginsBar(const VNKLine& line) const {
+  constexpr double kHigh = 3, kBefore = 2, kBehind = 4;  // ems; the last: times the white before it
+  const auto isOn = [](const VNKLine& other, const Rect& bar) {
+    return other.base > bar.bottom && other.base < bar.top && other.right > bar.left && other.left < bar.right;
+  };
+  return std::ranges::any_of(vnkPageGetObstacles(page_, line.turn).pictures, [&](const Rect& bar) {
+    const double before = line.left - bar.left, behind = bar.right - line.right;
+    return isOn(line, bar) && bar.height() < kHigh * line.size && before >= 0 && before < kBefore * line.size &&
+           behind > kBehind * std::max(before, line.size) &&
+           std::ranges::none_of(page_.lines, [&](const VNKLine& other) {
+             return &other != &line && other.turn == line.turn && isOn(other, bar);
+           });
+  });
+}
+
 std::optional<DKTLAlign> VNKTableRows::GetAlignAmongOthers(const VNKLine& line) const {
   int ends = 0, middles = 0;
   bool begins = false;
@@ -292,6 +309,6 @@ std::optional<DKTLAlign> VNKTableRows::GetAlignAmongOthers(const VNKLine& line) 
     ends += isShort && std::abs(right) < exactly && isMeant(right);
     middles += std::abs(left - right) < std::max({exactly, vnkLineGetSlack(line), vnkLineGetSlack(other)});
   });
-  if (begins || ends + middles == 0) return {};
+  if (begins || ends + middles == 0 || beginsBar(line)) return {};
   return ends >= middles ? DKTLAlign::Right : DKTLAlign::Centre;
 }

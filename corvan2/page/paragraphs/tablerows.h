@@ -56,6 +56,7 @@ class VNKTableRows {
   bool standsInRow(std::uint32_t galley, const VNKLine& line) const;
   void findCards(const VNKBeside& beside);
   bool beginsAtMargin(const VNKLine& line) const;
+  bool beginsBar(const VNKLine& line) const;
   bool areInOtherCards(std::uint32_t one, std::uint32_t other) const;
   std::uint32_t galleyOf(const VNKLine& line) const;
 

@@ -70,7 +70,7 @@ class AlignedFinder {
         }
         if (end == first) continue;
         const Rect box{lines[first], top.from, lines[end], top.to};
-        add(titles ? leaveNextTitle(box) : box);
+        add(titles ? leaveNextTitle(box) : box, end == first + 1);
       }
     }
   }
@@ -669,12 +669,14 @@ class AlignedFinder {
       box.bottom = above.bottom - 1;
   }
 
-  void add(Rect box) {
+  // `one`: no line parts its rows, as on the ground of a few entries beside each other.
+  void add(Rect box, bool one) {
     rectGrow(box, kVNKSameWall, 0);
     if (isTaken(box)) return;
     leaveNextHead(box);
     VNKGrid grid;
-    if (!vnkBoxFindCells(page_, turn_, widen(box), walls_, kWide, grid) || !VNKGridTexts(page_, grid).IsTable()) return;
+    if (!vnkBoxFindCells(page_, turn_, widen(box), walls_, kWide, grid)) return;
+    if (const VNKGridTexts texts(page_, grid); !texts.IsTable() || (one && texts.AreListsBeside())) return;
     for (const bool above : {true, false})
       while (takeRowBeyond(box, above, grid)) {
       }

@@ -8,6 +8,7 @@
 
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/labels.h"
+#include "corvan2/page/basics/namedentries.h"
 #include "corvan2/page/basics/textbands.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/lines/linefacts.h"
@@ -499,10 +500,25 @@ bool VNKGridTexts::areAddresses() const {
   return true;
 }
 
+bool VNKGridTexts::areEntries() const {
+  std::vector<std::vector<VNKEntryLine>> columns(columns_);
+  for (std::size_t i = 0; i < columns_; ++i)
+    for (const Text* text : columnOf(i))
+      if (text->lines == 1)
+        columns[i].push_back({text->base, text->size, text->bold, text->number});
+      else
+        return false;
+  return vnkAreNamedEntries(columns);
+}
+
+bool VNKGridTexts::AreListsBeside() const {
+  return areAddresses() || areEntries();
+}
+
 bool VNKGridTexts::StandsAlone() const {
   std::size_t values = 0;
   bool last = false;
-  if (areAddresses()) return false;
+  if (AreListsBeside()) return false;
   return isRegular(values, last) && (values > 0 || !partAtOtherHeights()) &&
          (columns_ > 2
               ? values > 0 || isHeaded() || (rows_ >= kManyRows && !(isWordy() && runsOn(false)))
@@ -512,7 +528,7 @@ bool VNKGridTexts::StandsAlone() const {
 bool VNKGridTexts::StandsAloneWithLines() const {
   std::size_t values = 0;
   bool last = false;
-  if (areAddresses()) return false;
+  if (AreListsBeside()) return false;
   return isRegular(values, last) && (values > 0 || !partAtOtherHeights()) &&
          (columns_ > 2 ? values > 0 || rows_ >= kManyRows || isHeaded() : last && rows_ >= kManyRows) &&
          !runsOn(values > 0 && HasHeading()) && !isList();

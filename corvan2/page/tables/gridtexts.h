@@ -35,6 +35,8 @@ class VNKGridTexts {
   bool StandsAlone() const;
   /// The same where cells may have several lines.
   bool StandsAloneWithLines() const;
+  /// Whether each column goes on by itself, as addresses do, and no row is meant.
+  bool AreListsBeside() const;
   /// The columns from the first up to the second one whose texts stand in rows: beside a table there may be other text,
   /// as on the left half of a folded card.
   std::pair<std::size_t, std::size_t> FindInRows() const;
@@ -58,6 +60,7 @@ class VNKGridTexts {
 
   const Text& at(std::size_t column, std::size_t row) const { return texts_[column * rows_ + row]; }
   bool areAddresses() const;
+  bool areEntries() const;
   Column columnOf(std::size_t column) const;
   bool isAllFigures() const;
   bool goesOnBeside() const;

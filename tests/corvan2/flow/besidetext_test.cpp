@@ -371,3 +371,20 @@ TEST(BesideText, APhotoStaysBesideTheFirstLine) {
   EXPECT_EQ(tops[1], 703);
   EXPECT_EQ(tops[2], tops[3]);
 }
+
+// When, where and for how much: each has lines of its own, which stand as close as those of one text.
+TEST(BesideText, AnEntryGrowsWithoutThoseBesideIt) {
+  const std::vector<std::vector<std::string>> lines{
+      {"When", "Thursday, 21 May", "19:00"}, {"Where", "City Library", "Room 2"}, {"Tickets", "Free, but please book"}};
+  std::string content = rectangle(43, 507, 510, 57, ".9") + text(43, 715, 13, 16, {"Who speaks"});
+  for (int i = 0; i < 3; ++i) {
+    const std::vector<std::string>& own = lines[static_cast<std::size_t>(i)];
+    content += text(54 + 163 * i, 545, 9, 12, {own[0]}) +
+               text(54 + 163 * i, 533, 10, 12, std::vector<std::string>(own.begin() + 1, own.end()));
+  }
+  const EditedPage edited(letterPage(content + text(43, 475, 13, 16, {"Afterwards there is bread with honey"})));
+  const Ways others(edited, {u"Thursday", u"19:00", u"Free, but"}), below(edited, {u"Room 2", u"Afterwards"});
+  Typed(edited, u"City Library").Type(u"\nMain building");
+  EXPECT_EQ(others.Down(), std::vector<long>(3, 0));
+  EXPECT_EQ(below.Down(), std::vector<long>(2, 12));
+}

@@ -49,6 +49,10 @@ TEST(LabelGrounds, AtTheRightItGrowsToTheLeft) {
   EditedPage page(labels({"Sale"}, 164));
   Typed(page, u"Sale").Type(u" now");
   EXPECT_EQ(groundsOf(page), (Grounds{{152, 190}}));
+  // Amounts below it have their middle where it has its own.
+  EditedPage amounts(labels({"Sale"}, 164, 0, "BT /F 5 Tf 10 TL 171 30 Td (5.20) Tj T* (8.40) Tj T* (7.10) Tj ET "));
+  Typed(amounts, u"Sale").Type(u" now");
+  EXPECT_EQ(groundsOf(amounts), (Grounds{{152, 190}}));
 }
 
 // At the right of a picture they end nearer to the right side of the page, and below each other none is as wide as the

@@ -600,3 +600,14 @@ TEST(Paragraphs, GoOnBelowTheFirstWordBehindTheirNumber) {
   ASSERT_EQ(countParas(page), 1U);
   EXPECT_NEAR(page.lines[0].textLeft - page.lines[0].left, 8, 0.1);
 }
+
+// The year below it ends where it does.
+TEST(Paragraphs, OfATitleBeginWithTheBarThatItStandsOn) {
+  const EditedPage edited(PdfBuilder::Page(
+      ".8 .2 .2 rg 10 80 180 9 re f 0 g BT /B 5 Tf 14 83 Td (Training) Tj /F 5 Tf 10 -11 Td (Rules of wiring in new "
+      "houses) Tj 0 -7 Td (2023) Tj 0 -7 Td (City school, passed with merit) Tj ET",
+      fonts()));
+  const VNKPage page = read(edited);
+  for (const VNKGalley& galley : page.galleys)
+    for (const VNKPara& para : galley.paras) EXPECT_EQ(para.props.align, DKTLAlign::Left);
+}
