@@ -527,7 +527,8 @@ class TableFinder {
     const double begin = std::min(above.box.left, below.box.left), first = std::min(above.columns[1], below.columns[1]);
     const bool sameBegin = std::max(above.box.left, below.box.left) < std::max(begin + kVNKSameWall, first);
     if (!mayJoin(upper) || !mayJoin(lower) || above.turn != below.turn || above.columns.size() < below.columns.size() ||
-        !sameBegin || below.box.right > above.box.right + kVNKSameWall || white > kMost)
+        !sameBegin || below.box.right > above.box.right + kVNKSameWall || white > kMost ||
+        VNKGridTexts(page_, below).HasTitle())
       return false;
     VNKGrid joined;
     if (!vnkBoxFindCells(page_, above.turn, rectUnion(above.box, below.box), wallsOf(above.turn), blank_, joined) ||
