@@ -188,6 +188,21 @@ static std::uint32_t findOnBadge(const DKTLStory& story, const DKTLLine& line, c
   return any && std::fabs(leftOf(at) - box.left - behind) < kSame ? at : line.end;
 }
 
+// The line over footnotes stands close below the text and ends anywhere; those under words end with one.
+static bool isOverNotes(const DKTLStory& story, const DKTLLine& line, const DKVisual* rule, const DKMatrix& upright) {
+  constexpr double kThin = 2, kNear = 0.7;  // points
+  const Rect box = dkRectTransform(dkPathGetBounds(static_cast<const DKPathObject*>(rule)->path), upright);
+  if (box.top > line.y + static_cast<double>(line.descent) || box.height() > kThin || box.left > line.x + kNear ||
+      box.right > line.x + line.width - kNear)
+    return false;
+  const auto isBlank = [&story](std::uint32_t at) { return (story.chars[at].flags & (DKTL_BLANK | DKTL_GAP)) != 0; };
+  for (std::uint32_t at = line.first; at + 1 < line.end; ++at)
+    if ((isBlank(at) || isBlank(at + 1)) &&
+        std::fabs(dkTLLineGetExtent(story, line, at, at + 1).right - box.right) < kNear)
+      return false;
+  return true;
+}
+
 void dkTLFindMarks(DKTLStory& story, DKPage* page) {
   constexpr double kReach = 2;     // points beyond the letters
   constexpr double kAround = 0.4;  // times their size: a colour behind words reaches above and below them
@@ -241,7 +256,8 @@ void dkTLFindMarks(DKTLStory& story, DKPage* page) {
         continue;
       if (before && !leadsToCentred(root, each, box, story, line, upright)) continue;
       if (behind && !endsLabel(root, each, box, story, line, upright)) continue;
-      if (each->kind == DKVisualKind::Path && (isOfDrawing(box, line) || isOfCell(root, each, box, upright, line)))
+      if (each->kind == DKVisualKind::Path && (isOfDrawing(box, line) || isOverNotes(story, line, each, upright) ||
+                                               isOfCell(root, each, box, upright, line)))
         continue;
       if (each->kind == DKVisualKind::Path && (dkTLLineIsTypedBetween(story, line, box.left, box.right) ||
                                                dkTLLineHasDotsOnly(story, line, box.left, box.right)))
