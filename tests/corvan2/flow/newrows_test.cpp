@@ -204,6 +204,15 @@ TEST(NewRows, GoWhenAllOfThemIsDeleted) {
   }
 }
 
+TEST(NewRows, LeaveTheLineAboveTheFooterWhenTheyGo) {
+  const EditedPage edited(
+      PdfBuilder::Page("0.5 w " + drawings().front().lines + levelLine(10) + "S" + tableTexts() +
+                           "BT /F 4 Tf 10 4 Td (Tea Rooms Ltd) Tj 60 0 Td (tea@rooms.example) Tj ET",
+                       kFonts));
+  removeRow(edited.page(), u"Cake", u"3.75");
+  EXPECT_EQ(levelLinesOf(edited.page()), (std::set<long>{10, 60, 68, 76, 84, 92}));
+}
+
 TEST(NewRows, LeaveTheLineThatClosesTheTable) {
   for (const auto& [what, lines, closed] : drawings()) {
     const EditedPage edited(PdfBuilder::Page("0.5 w " + lines + tableTexts(), kFonts));
