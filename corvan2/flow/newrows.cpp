@@ -214,6 +214,12 @@ bool isInEmptyLine(const DKTLSelection& caret) {
   return vnkIsBehindText(caret) && caret.last > 0 && caret.story->chars[caret.last - 1].flags & DKTL_PARA_END;
 }
 
+// Prices below each other may be read as one text, each of them a paragraph.
+bool isBehindEntry(const DKTLSelection& caret) {
+  return caret.empty() && caret.last > 0 && caret.last < dkTLStoryEnd(*caret.story) &&
+         caret.story->chars[caret.last].flags & DKTL_PARA_END && caret.story->lines.size() == caret.story->paras.size();
+}
+
 // Whether a cell is a box of a paper form, with a label at its head and room below that to be written in. Short texts
 // of a table may have as much beside longer ones: labels are smaller than what people read, or all of their row have
 // room.
@@ -418,6 +424,8 @@ bool vnkEndsTableRow(const DKTLSelection& caret) {
   DKPage* page = caret.story->galleys.front().page;
   const Point at = vnkGetCaretPlace({caret.story, 0, 0});
   const bool emptyLine = isInEmptyLine(caret);
+  if (!emptyLine && isBehindEntry(caret))
+    return !findPlace(page, vnkGetCaretPlace(caret), false) && endsWithNumber(caret, false);
   if (!emptyLine && (!vnkIsBehindText(caret) || dkTLStoryEnd(*caret.story) == 0)) return false;
   const auto ruled = findPlace(page, at, true);
   if (ruled && emptyLine)
