@@ -181,10 +181,10 @@ class ParaFinder {
     if ((waits && goesOn) || isBrokenEntry(pair)) return false;
     return {};
   }
-  // A name or an address that is longer than its line.
+  // A name or an address that is longer than its line. What dots lead to ends one.
   bool isBrokenEntry(const Pair& pair) const {
     const auto& [first, at, head, above, next, size, aligned, full, hangs] = pair;
-    if (!isLike(above, next) || next.label || above.sentenceEnd || endsEarly(first, at)) return false;
+    if (!isLike(above, next) || next.label || above.leader || above.sentenceEnd || endsEarly(first, at)) return false;
     if (isCentred(above, next) && vnkHasLetter(vnkLineText(page_, above)) && facts_.beside.FindShape(*galley_))
       return true;
     return vnkIsSamePlace(above.left, next.left) && vnkLineIsNearerThanEntries(page_, *galley_, at);

@@ -46,6 +46,41 @@ TEST(CardsBeside, OneKeepsItsTextWhileTheOtherGrows) {
   EXPECT_NE(placeOf(page.page(), u"Delivery"), below);
 }
 
+// The price of the sum is the widest: it begins where the frames of the labels above end.
+TEST(CardsBeside, RowsOfABillGrowWithTheirCard) {
+  std::string content = ".9 g 40 600 250 127 re f 305 600 250 127 re f 40 520 515 60 re f 0 g ";
+  const auto add = [&content](double x, int y, const std::string& text, int size = 9) {
+    content += "BT /F " + std::to_string(size) + " Tf " + std::to_string(x) + " " + std::to_string(y) + " Td (" + text +
+               ") Tj ET ";
+  };
+  add(52, 706, "Your power", 12), add(317, 706, "What you have used", 12), add(52, 560, "Need help?", 12);
+  add(52, 540, "Call us at any time of the day, for we like to talk to you about all of this.");
+  int y = 681;
+  for (const auto& [label, price] : {std::pair("612 units at 24.8", "151.78"),
+                                     {"Charge for 92 days", "56.28"},
+                                     {"Tax of 5 %", "10.40"},
+                                     {"Sum", "1218.46"}}) {
+    add(52, y, label);
+    add(278 - 5.004 * static_cast<double>(std::string_view(price).size() - 1) - 2.502, y, price);
+    if (price != std::string_view("1218.46")) content += ".8 g 52 " + std::to_string(y - 8) + " 226 .75 re f 0 g ";
+    y -= 21;
+  }
+  for (int i = 0; i < 4; ++i) add(325 + 60 * i, 616, "Q" + std::to_string(i + 1));
+  const EditedPage page(letterPage(content));
+  const std::string beside = placeOf(page.page(), u"Q3");
+  const auto heightOf = [&page](istrview word) {
+    const std::string place = placeOf(page.page(), word);
+    return std::stoi(place.substr(place.find(' ') + 1));
+  };
+  const int sum = heightOf(u"Sum"), help = heightOf(u"Need");
+  Typed(page, u"92 days").Type(u" from the first of October to the last of December");
+  EXPECT_LT(heightOf(u"Sum"), sum - 8);
+  EXPECT_EQ(heightOf(u"Need") - help, heightOf(u"Sum") - sum);
+  EXPECT_EQ(placeOf(page.page(), u"Q3"), beside);
+  const DKVisual* card = page.root()->first;
+  EXPECT_NEAR(card->bbox.bottom - 600, heightOf(u"Sum") - sum, 1);
+}
+
 TEST(CardsBeside, ButtonsStayAtTheFootOfAllOfThem) {
   std::string content;
   const auto add = [&content](int left, int items) {
