@@ -15,6 +15,13 @@ bool isAsHigh(const Rect& a, const Rect& b) {
   return std::fabs(a.top - b.top) < kNear && std::fabs(a.bottom - b.bottom) < kNear;
 }
 
+// Soft shadows of two cards may reach into each other.
+bool areBeside(const Rect& a, const Rect& b) {
+  constexpr double kMost = 0.25;  // of the narrower one
+  const double shared = std::min(a.right, b.right) - std::max(a.left, b.left);
+  return shared < std::min(2 * kShadow, kMost * std::min(a.width(), b.width()));
+}
+
 // Or the card itself, or a line along its side.
 bool isShadowOf(const VNKFlowItem& item, const Rect& card) {
   if (!item.text && item.box.width() < 2 * kWide && isAsHigh(item.box, card) && rectInside(item.box, card)) return true;
@@ -27,9 +34,9 @@ bool isShadowOf(const VNKFlowItem& item, const Rect& card) {
 std::vector<const VNKPageRoom*> vnkFlowFindCardsBeside(const VNKFlowSheet& sheet, const Rect& card) {
   std::vector<const VNKPageRoom*> cards;
   for (const VNKPageRoom& room : sheet.rooms)
-    if (room.column && room.kind <= VNKRoomKind::Picture && isAsHigh(room.box, card) && !rectOverlapX(room.box, card) &&
+    if (room.column && room.kind <= VNKRoomKind::Picture && isAsHigh(room.box, card) && areBeside(room.box, card) &&
         room.box.width() >= kWide &&
-        std::ranges::none_of(cards, [&room](const auto* other) { return rectOverlapX(other->box, room.box); }))
+        std::ranges::all_of(cards, [&room](const auto* other) { return areBeside(other->box, room.box); }))
       cards.push_back(&room);
   return cards;
 }
