@@ -114,9 +114,10 @@ bool copyLabel(const DKTLStory& story, std::uint32_t para, istrview label, std::
   return true;
 }
 
-// A letter gets as high as the sign that was drawn, and stands where that did.
+// A letter that would be much smaller or larger than the sign that was drawn gets as high as that, and stands there.
 void fitDrawn(DKTLStory& story, std::uint32_t para, const DKVisual* drawn, std::vector<DKTLChar>& label) {
-  constexpr double kLeast = 0.5, kMost = 2, kSame = 0.05;  // times as large
+  constexpr double kLeast = 0.5, kMost = 2;  // times as large
+  constexpr double kSame = 0.25;             // less is hardly seen, and larger letters make their lines higher
   const DKTLChar& sign = label.front();
   DKTLStyle style = story.styles[sign.style];
   const DKFontGlyph glyph = style.font ? style.font->Glyph(sign.code, sign.length) : DKFontGlyph();

@@ -161,14 +161,17 @@ class WhiteTaker {
     });
   }
 
-  // Such as the name of a column, each line of which may be a paragraph. Rows of a form have a field each.
+  // Such as the name of a column that was centred by hand, each line of which reads like a paragraph. Rows of a form
+  // begin below each other, and have a field each.
   bool isLabel(const DKTLStory& story) const {
     constexpr std::size_t kMostLines = 4;
     constexpr double kApart = 1.7, kWidest = 12;  // ems
     const std::vector<DKTLLine>& lines = story.lines;
     const double size = lines.front().size;
     if (story.galleys.size() > 1 || lines.size() > kMostLines) return false;
-    const auto isApart = [=](const DKTLLine& above, const DKTLLine& next) { return above.y - next.y > kApart * size; };
+    const auto isApart = [=](const DKTLLine& above, const DKTLLine& next) {
+      return above.y - next.y > kApart * size || vnkIsSamePlace(above.x, next.x);
+    };
     const auto isWide = [=](const DKTLLine& line) { return line.width > kWidest * size; };
     if (std::ranges::adjacent_find(lines, isApart) != lines.end() || std::ranges::any_of(lines, isWide)) return false;
     for (int i = 0; i < dkPageGetAnnotCount(page_); ++i) {
