@@ -79,6 +79,7 @@ VNKReadOptions exportGetReadOptions(const ExportKind& kind, const ExportSettings
   options.labels = s.retainLayout && (kind.number == kPlain || kind.number == kSimple || kind.number == kCSS);
   // Without pictures nothing else would show it.
   options.textInPictures = !s.ignoreText || kind.number == kPlain || kind.number == kPalm;
+  options.inTurn = !options.layout && (kind.number == kPlain || kind.number == kPalm);
   options.captions = s.includeCaptions;
   options.outline = s.bookmarks;
   options.articles = s.complexLayout;

@@ -206,6 +206,7 @@ class FileJudge {
         after{page->ref, {}, {}};
     if (!isSeen(story.lines[dkTLLineOf(story, {word.first})], before.pages.front())) return;
     found_ = true;
+    before.pages.front().foot = findFootAround(edit.page);
     const istr old = dkTLSelectionGetText(word);
     const std::size_t length = story.chars.size();
     const std::vector<std::uint32_t> changes = countChanges(doc.get());
@@ -223,6 +224,18 @@ class FileJudge {
     tally_.apart += !after.paragraph.apart.empty();
     if (!options_.pictures.empty() && (options_.all || !harms.empty()))
       draw(doc.get(), edit, harms.empty() ? page->ref : harms.front().page, harms);
+  }
+
+  // Where text ends on the fullest of the pages around one: a typesetter goes on with the next page there.
+  double findFootAround(int page) {
+    constexpr int kAround = 2;
+    constexpr std::size_t kText = 800;  // letters
+    const auto [known, fresh] = feet_.try_emplace(page, HUGE_VAL);
+    if (!fresh) return known->second;
+    for (int i = std::max(page - kAround, 0); i <= page + kAround && i < dkDocGetPageCount(original_.get()); ++i)
+      if (const SeenPage seen = lookAtPage(dkDocGetPage(original_.get(), i)); i != page && seen.letters.size() > kText)
+        known->second = std::min(known->second, seen.letters.front().body.bottom);
+    return known->second = known->second == HUGE_VAL ? -HUGE_VAL : known->second;
   }
 
   // Without a story when there is nothing to edit.
@@ -315,8 +328,9 @@ class FileJudge {
   const HarmOptions& options_;
   Tally& tally_;
   std::unique_ptr<DKDoc> original_;
-  double slowest_ = 0;  // milliseconds of a letter of the last edit
-  bool found_ = false;  // something to edit
+  std::map<int, double> feet_;  // by page, see findFootAround
+  double slowest_ = 0;          // milliseconds of a letter of the last edit
+  bool found_ = false;          // something to edit
 };
 
 // ---- Pictures: the page before and behind an edit, beside each other, with a red frame around each harm

@@ -28,9 +28,13 @@ bool isShadow(const SeenLetter& a, const SeenLetter& b) {
 bool liesOn(const SeenLetter& a, const SeenLetter& b) {
   // Of the smaller letter. "T" stands over the "A" before it, where a text is set a little closer than others.
   constexpr double kCovers = 0.2, kKerned = 0.35;
-  Rect both;
-  return rectIntersect(both, a.body, b.body) &&
-         rectArea(both) > (a.text == b.text ? kKerned : kCovers) * std::min(rectArea(a.body), rectArea(b.body)) &&
+  constexpr double kSameTurn = 0.01;
+  const double covers = a.text == b.text ? kKerned : kCovers;
+  const auto lies = [covers](const Rect& one, const Rect& other) {
+    Rect both;
+    return rectIntersect(both, one, other) && rectArea(both) > covers * std::min(rectArea(one), rectArea(other));
+  };
+  return lies(a.body, b.body) && (std::fabs(a.turn - b.turn) > kSameTurn || lies(a.turned, b.turned)) &&
          !isShadow(a, b);
 }
 

@@ -182,7 +182,8 @@ class Judge {
     constexpr double kFoot = 0.12;                                // of the page
     const Rect text = aroundAll(before_.paragraph), paper = toText(page.paper);
     const double needed = std::max(aroundAll(after_.paragraph).height() - text.height(), 0.0);
-    std::vector<Rect> boxes{{paper.bottom + kMargin, 0, paper.bottom, 0}};
+    const double foot = before_.paragraph.upright.b == 0 ? page.foot : -HUGE_VAL;
+    std::vector<Rect> boxes{{std::max(paper.bottom + kMargin, foot), 0, paper.bottom, 0}};
     for (const SeenLetter& letter : page.letters) boxes.push_back(toText(letter.body));
     for (const SeenDrawing& drawing : page.drawings)
       if (!drawing.closed || drawing.picture) boxes.push_back(toText(drawing.box));
@@ -223,6 +224,7 @@ class Judge {
   using Neighbours = std::map<std::pair<std::uint64_t, std::uint64_t>, std::vector<Rect>>;
   static Neighbours findNeighbours(const SeenPages& pages, const SeenParagraph& without) {
     constexpr double kBlank = 0.16, kBeside = 1;  // ems from letter to letter
+    constexpr double kAlike = 0.7;                // words beside much larger ones are none of that line
     Neighbours found;
     for (const SeenPage& page : pages.pages)
       for (const auto& row : findRows(page, without)) {
@@ -230,7 +232,9 @@ class Judge {
         for (std::size_t i = 0; i < row.size(); ++i) {
           const SeenLetter& own = *row[i];
           word = word * 1'000'003 + own.code + 1;
-          const double gap = i + 1 < row.size() ? (row[i + 1]->body.left - own.body.right) / own.size : kBeside;
+          const SeenLetter* next = i + 1 < row.size() ? row[i + 1] : nullptr;
+          const bool joins = next && std::min(next->size, own.size) > kAlike * std::max(next->size, own.size);
+          const double gap = joins ? (next->body.left - own.body.right) / own.size : kBeside;
           if (gap < kBlank) continue;
           if (before) found[{before, word}].push_back(own.body);
           before = gap < kBeside ? word : 0;
@@ -376,19 +380,9 @@ class Judge {
   }
 
   // Who types looks at the line, and finds its rest right beside or a few lines below it, with nothing between them.
-  void findAstray(const SeenPage& now) {
-    constexpr double kMost = 4;  // times the size of its letters
-    const SeenParagraph& paragraph = after_.paragraph;
-    std::vector<Rect> apart, home;
-    double size = 0;
-    for (const SeenLetter& letter : now.letters) {
-      if (!paragraph.texts.contains(letter.text)) continue;
-      size = std::max(size, letter.size);
-      (paragraph.apart.contains(letter.text) ? apart : home).push_back(letter.body);
-    }
-    if (apart.empty()) return;
-    const Rect from = home.empty() ? aroundAll(before_.paragraph) : toText(::aroundAll(home)),
-               to = toText(::aroundAll(apart));
+  static constexpr double kMostAway = 4;  // times the size of its letters
+
+  bool isNear(const SeenPage& now, const Rect& from, const Rect& to, double size) const {
     const double aside = std::max({to.left - from.right, from.left - to.right, 0.0}),
                  down = std::max({from.bottom - to.top, to.bottom - from.top, 0.0});
     // From one to the other; where they stand beside or below each other it is as wide as both.
@@ -396,10 +390,59 @@ class Judge {
                        std::min(std::max(from.left, to.left), std::min(from.right, to.right)),
                        std::min(std::min(from.top, to.top), std::max(from.bottom, to.bottom)),
                        std::max(std::max(from.left, to.left), std::min(from.right, to.right))};
-    const bool parted = std::ranges::any_of(now.letters, [&](const SeenLetter& letter) {
-      return !paragraph.texts.contains(letter.text) && rectHasPoint(between, rectCentre(toText(letter.body)));
-    });
-    if (parted || std::hypot(aside, down) > kMost * size) add(Harm::Astray, now.page, std::move(apart), 0);
+    return std::hypot(aside, down) <= kMostAway * size && std::ranges::none_of(now.letters, [&](const auto& letter) {
+             return !after_.paragraph.texts.contains(letter.text) &&
+                    rectHasPoint(between, rectCentre(toText(letter.body)));
+           });
+  }
+
+  // Whether a text of that width, in up to four lines, had white near to it.
+  bool hadWhiteNear(const SeenPage& now, const Rect& from, double width, double size) const {
+    constexpr double kStep = 3, kLeading = 1.15, kReach = 0.25;  // points; ems from line to line, and around letters
+    constexpr int kMostLines = 4;
+    const double away = kMostAway * size;
+    std::vector<Rect> taken;
+    const auto take = [&](const Rect& onPage, double around) {
+      taken.push_back(toText(onPage));
+      rectGrow(taken.back(), around, around);
+    };
+    for (const SeenLetter& letter : now.letters)
+      if (!after_.paragraph.apart.contains(letter.text)) take(letter.body, kReach * size);
+    for (const SeenDrawing& drawing : now.drawings)
+      if (drawing.seen && !rectHasPoint(toText(drawing.box), rectCentre(from))) take(drawing.box, 0);
+    for (const Rect& rule : now.rules) take(rule, 0);
+    for (const Rect& field : now.fields) take(field, 0);
+    const Rect paper = toText(now.paper);
+    for (int lines = 1; lines <= kMostLines; ++lines) {
+      const double wide = width / lines + (lines > 1 ? size : 0), high = (1 + (lines - 1) * kLeading) * size;
+      for (double bottom = from.bottom - away - high; bottom < from.top + away; bottom += kStep)
+        for (double left = from.left - away - wide; left < from.right + away; left += kStep) {
+          const Rect place{bottom + high, left, bottom, left + wide};
+          if (rectInside(place, paper) && isNear(now, from, place, size) &&
+              std::ranges::none_of(taken, [&](const Rect& each) { return rectOverlap(each, place); }))
+            return true;
+        }
+    }
+    return false;
+  }
+
+  // Where there is no white near to it, it is seen elsewhere, and people are told.
+  void findAstray(const SeenPage& now) {
+    const SeenParagraph& paragraph = after_.paragraph;
+    std::vector<Rect> apart, home;
+    double size = 0, width = 0;
+    for (const SeenLetter& letter : now.letters) {
+      if (!paragraph.texts.contains(letter.text)) continue;
+      size = std::max(size, letter.size);
+      const bool isApart = paragraph.apart.contains(letter.text);
+      (isApart ? apart : home).push_back(letter.body);
+      width += isApart ? toText(letter.body).width() : 0;
+    }
+    if (apart.empty()) return;
+    const Rect from = home.empty() ? aroundAll(before_.paragraph) : toText(::aroundAll(home)),
+               to = toText(::aroundAll(apart));
+    if (!isNear(now, from, to, size) && hadWhiteNear(now, from, width, size))
+      add(Harm::Astray, now.page, std::move(apart), 0);
   }
 
   using Places = std::unordered_map<const DKVisual*, const SeenDrawing*>;
@@ -434,8 +477,8 @@ class Judge {
     return row;
   }
 
-  // The first letters of the word on a small ground, or right behind a bullet, tick or icon.
-  static std::vector<const SeenLetter*> findMarked(const SeenPage& page, const SeenDrawing& mark) {
+  // The first letters of the word on a small ground, or right behind a bullet, tick or icon. `grows`: with its text.
+  static std::vector<const SeenLetter*> findMarked(const SeenPage& page, const SeenDrawing& mark, bool grows = false) {
     constexpr double kHigh = 2.4, kSmall = 1.6, kBehind = 3, kWord = 0.16;  // ems
     constexpr double kThin = 1.5;                                           // points
     constexpr double kUneven = 0.3;                                         // of the size
@@ -453,12 +496,14 @@ class Judge {
     for (auto letter = first; letter != page.letters.end() && letter->body.bottom < box.top; ++letter) {
       const Point centre = rectCentre(letter->body);
       const double size = letter->size, apart = letter->body.left - box.right;
-      const bool on = box.height() < kHigh * size && rectHasPoint(box, centre);
+      const bool on = (grows || box.height() < kHigh * size) && rectHasPoint(box, centre);
       const bool behind = std::max(box.width(), box.height()) < kSmall * size && apart > -kWord * size &&
                           apart < kBehind * size && std::fabs(centre.y - middle) < kUneven * size;
       if (letter->upright && (on || behind)) row.push_back(&*letter);
     }
     if (row.empty() || std::ranges::any_of(page.drawings, touches)) return {};
+    const double top = row.back()->body.bottom;
+    std::erase_if(row, [top](const SeenLetter* each) { return each->body.bottom < top - each->size / 2; });
     std::ranges::sort(row, {}, [](const SeenLetter* letter) { return letter->body.left; });
     return firstOfWord(std::move(row));
   }
@@ -466,20 +511,24 @@ class Judge {
   // Words that had a mark and have none; one mark may have taken the place of another.
   void findUnmarked() {
     constexpr std::size_t kMap = 3000;  // drawings
-    const auto codesOf = [](const std::vector<const SeenLetter*>& word) {
-      std::vector<std::uint32_t> codes;
-      for (const SeenLetter* letter : word) codes.push_back(letter->code);
-      return codes;
+    const auto readWord = [](const std::vector<const SeenLetter*>& word) {
+      istr read;
+      for (const SeenLetter* letter : word) read += letter->read;
+      return read;
     };
     const auto isMap = [](const SeenPage& page) { return page.drawings.size() > kMap; };
     if (std::ranges::any_of(before_.pages, isMap) || std::ranges::any_of(after_.pages, isMap)) return;
-    std::map<std::vector<std::uint32_t>, int> marked;
+    std::unordered_set<const DKVisual*> marks;
+    for (const SeenPage& page : before_.pages)
+      for (const SeenDrawing& mark : page.drawings)
+        if (!findMarked(page, mark).empty()) marks.insert(mark.visual);
+    std::map<istr, int> marked;
     for (const SeenPage& page : after_.pages) {
       std::set<const SeenLetter*> known;
       const auto note = [&](const std::vector<const SeenLetter*>& word) {
-        if (!word.empty() && known.insert(word.front()).second) ++marked[codesOf(word)];
+        if (!word.empty() && known.insert(word.front()).second) ++marked[readWord(word)];
       };
-      for (const SeenDrawing& mark : page.drawings) note(findMarked(page, mark));
+      for (const SeenDrawing& mark : page.drawings) note(findMarked(page, mark, marks.contains(mark.visual)));
       for (const auto& row : findRows(page, {}))  // a drawn bullet may be a letter now
         for (std::size_t i = 1; i < row.size(); ++i)
           if (const bool alone = i == 1 || isApart(*row[i - 2], *row[i - 1]); alone && isApart(*row[i - 1], *row[i]))
@@ -492,7 +541,7 @@ class Judge {
         const auto word = findMarked(page, mark);
         if (word.empty() || !known.insert(word.front()).second) continue;
         const bool mayBeGone = typed_ <= 0 && before_.paragraph.texts.contains(word.front()->text);
-        if (!mayBeGone && --marked[codesOf(word)] < 0) unmarked.push_back(word.front()->body);
+        if (!mayBeGone && --marked[readWord(word)] < 0) unmarked.push_back(word.front()->body);
       }
     add(Harm::Unmarked, before_.edited, std::move(unmarked), 0);
   }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "corvan2/flow/net/framewhite.h"
 #include "corvan2/page/basics/rules.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/file/dkstream.h"
@@ -34,8 +35,11 @@ void addLetters(const DKPage* page, const DKText* text, int order, std::vector<S
     if (c.next.x <= c.pen.x || read.empty() || !isInk(read.front())) return;
     const DKMatrix& m = c.matrix;
     const Quad body = dkQuadTransform({{{c.pen.x, 0}, {c.pen.x, kHigh}, {c.next.x, kHigh}, {c.next.x, 0}}}, m);
-    const SeenLetter letter{rectFromQuad(body),  c.code, text->font, text, std::hypot(m.c, m.d),
-                            m.b == 0 && m.d > 0, colour, order};
+    const double turn = std::atan2(m.b, m.a), along = std::cos(turn), up = std::sin(turn);
+    const Rect turned = rectFromQuad(dkQuadTransform(body, {along, -up, up, along, 0, 0}));
+    const SeenLetter letter{
+        rectFromQuad(body), c.code, text->font, text, std::hypot(m.c, m.d), m.b == 0 && m.d > 0, turn, turned,
+        read.front(),       colour, order};
     if (rectHasPoint(seen, rectCentre(letter.body))) letters.push_back(letter);
   });
 }
@@ -46,22 +50,25 @@ bool isOneShape(const DKPath& path) {
   return path.opCount <= kMost && std::count(path.ops, path.ops + path.opCount, DKPath::Move) == 1;
 }
 
-// What browsers put under their lines has the colour of the paper, mostly.
-bool isVisible(const SeenDrawing& drawing, bool outlined, const std::vector<SeenDrawing>& beneath) {
+// What browsers put under their lines has the colour of the paper, mostly, and so have rims around letters. `colour`:
+// of all that is drawn, where that is one.
+bool isVisible(const SeenDrawing& drawing, const std::optional<DKRGB>& colour,
+               const std::vector<SeenDrawing>& beneath) {
   constexpr double kDot = 1;  // point
   constexpr float kSame = 0.02F;
   if (std::max(drawing.box.width(), drawing.box.height()) < kDot) return false;
-  if (!drawing.colour || outlined) return true;
+  if (!colour) return true;
   std::optional<DKRGB> under = kPaper;
   for (const SeenDrawing& each : beneath)
-    if (rectOverlap(each.box, drawing.box)) under = rectInside(drawing.box, each.box) ? each.colour : std::nullopt;
-  return !under || !isAlike(*under, *drawing.colour, kSame);
+    if (each.covers && rectOverlap(each.box, drawing.box))
+      under = rectInside(drawing.box, each.box) ? each.colour : std::nullopt;
+  return !under || !isAlike(*under, *colour, kSame);
 }
 
 void addDrawing(const DKPage* page, const DKVisual* visual, int order, std::vector<SeenDrawing>& drawings) {
   Rect box;
   if (!vnkGetDrawnBox(page, visual, box)) return;
-  SeenDrawing seen{visual, box, order, visual->kind == DKVisualKind::Image, false, false, false, true, {}};
+  SeenDrawing seen{visual, box, order, visual->kind == DKVisualKind::Image, false, false, false, true, true, {}};
   const bool solid = visual->gstate->fillAlpha > kOpaque && visual->gstate->blend == DKBlend::Normal;
   if (seen.picture) {
     const DKDict* dict = static_cast<const DKImage*>(visual)->stream->dict;
@@ -73,7 +80,9 @@ void addDrawing(const DKPage* page, const DKVisual* visual, int order, std::vect
     seen.ground = seen.closed && path->fill;
     seen.opaque = seen.ground && solid;
     if (seen.opaque) seen.colour = colourOf(visual->gstate->fill);
-    seen.seen = isVisible(seen, path->stroke, drawings);
+    seen.covers = path->fill || vnkFindBar(path, box);
+    const std::optional<DKRGB> outline = colourOf(visual->gstate->stroke);
+    seen.seen = isVisible(seen, path->stroke ? (path->fill ? std::nullopt : outline) : seen.colour, drawings);
   }
   drawings.push_back(seen);
 }

@@ -1,6 +1,7 @@
 // What people see of a page, for judging what an edit has done to it. Nothing here asks the program's own judgement.
 #pragma once
 
+#include <cmath>
 #include <cstdint>
 #include <optional>
 #include <vector>
@@ -21,6 +22,9 @@ struct SeenLetter {
   const DKText* text;  ///< only to know it again
   double size;
   bool upright;
+  double turn;                  ///< of its line, in radians
+  Rect turned;                  ///< `body` when the page is turned back by that: slanting letters have too large a box
+  ichar read;                   ///< another font may have another code for it
   std::optional<DKRGB> colour;  ///< nothing for patterns and outlines
   int order;                    ///< in which it was drawn, among all of the page
 };
@@ -34,6 +38,7 @@ struct SeenDrawing {
   bool ground;                  ///< one filled shape; text stands on it
   bool closed;                  ///< one shape around what stands in it, filled or not
   bool opaque;                  ///< hides what lies beneath
+  bool covers;                  ///< no mere outline, which may run around the whole page
   bool seen;                    ///< by people: no dot, and no ground of the colour that it stands on
   std::optional<DKRGB> colour;  ///< of a ground
 };
@@ -41,6 +46,7 @@ struct SeenDrawing {
 struct SeenPage {
   DKRef page = 0;
   Rect paper;
+  double foot = -HUGE_VAL;            ///< where text ends on the pages around it, if somebody has looked
   std::vector<SeenLetter> letters;    ///< from below upwards; neither blanks nor dots
   std::vector<Rect> rules;            ///< likewise
   std::vector<SeenDrawing> drawings;  ///< as they were drawn

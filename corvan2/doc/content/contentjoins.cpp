@@ -259,3 +259,71 @@ void vnkContentJoinShortLines(VNKContent& content) {
   }
   content.items = std::move(joined);
 }
+
+static bool vnkIsFigures(const VNKTableCell& cell) {
+  constexpr double kMost = 0.6;
+  const auto isFigure = [](const DItem& item) {
+    return std::holds_alternative<ParaInfo>(item.what) && !vnkHasLetter(vnkItemGetText(item));
+  };
+  return static_cast<double>(std::ranges::count_if(cell.items, isFigure)) >
+         kMost * static_cast<double>(cell.items.size());
+}
+
+// Figures below each other in one cell, and the labels or units in those before it, are rows that stand close. So are
+// words with what they mean, which may take more lines.
+static std::vector<std::vector<VNKTableCell>> vnkPartCloseRows(std::vector<VNKTableCell>& row) {
+  constexpr double kLines = 1.6;
+  const std::size_t count = row.front().items.size();
+  bool close = std::ranges::any_of(row, vnkIsFigures);
+  for (const VNKTableCell& cell : row) {
+    if (cell.items.size() != count || cell.columnSpan > 1) return {};
+    for (std::size_t i = 0; i < count; ++i) {
+      const Rect &label = row.front().items[i].box, &box = cell.items[i].box;
+      if (!vnkIsSameWall(box.top, label.top)) return {};
+      close |= box.height() > kLines * label.height();
+    }
+  }
+  if (!close) return {};
+  std::vector<std::vector<VNKTableCell>> rows(count);
+  for (VNKTableCell& cell : row)
+    for (std::size_t i = 0; i < count; ++i) rows[i].emplace_back().items.push_back(std::move(cell.items[i]));
+  return rows;
+}
+
+void vnkItemsReadInTurn(VNKPageItems& items) {
+  // A price, a date or a number beside some lines makes a row with them.
+  const auto areTexts = [](const std::vector<VNKTableCell>& row) {
+    return std::ranges::count_if(row, [](const VNKTableCell& cell) { return cell.items.size() > 1; }) > 1 &&
+           std::ranges::none_of(row,
+                                [](const VNKTableCell& cell) { return cell.items.size() == 1 || vnkIsFigures(cell); });
+  };
+  const auto hasLines = [](const std::vector<VNKTableCell>& row) {
+    return std::ranges::count_if(row, [](const VNKTableCell& cell) { return cell.items.size() > 1; }) > 1;
+  };
+  for (std::size_t i = items.before; i < items.size(); ++i) {
+    auto* found = std::get_if<VNKTable>(&items[i].what);
+    if (!found || !found->placed || std::ranges::none_of(found->rows, hasLines)) continue;
+    DItem table = std::move(items[i]);
+    items.Erase(i);
+    std::vector<std::vector<VNKTableCell>> rows;
+    for (std::vector<VNKTableCell>& row : std::exchange(std::get<VNKTable>(table.what).rows, {})) {
+      std::vector<std::vector<VNKTableCell>> close;
+      if (row.size() > 1 && row.front().items.size() > 1) close = vnkPartCloseRows(row);
+      if (close.empty()) close.push_back(std::move(row));
+      std::ranges::move(close, std::back_inserter(rows));
+    }
+    for (auto row = rows.begin(); row != rows.end();) {
+      if (areTexts(*row)) {
+        for (VNKTableCell& cell : *row++)
+          for (DItem& item : cell.items) items.Insert(i++, std::move(item));
+        continue;
+      }
+      const auto end = std::find_if(row, rows.end(), areTexts);
+      DItem part = table;
+      std::get<VNKTable>(part.what).rows.assign(std::make_move_iterator(row), std::make_move_iterator(end));
+      items.Insert(i++, std::move(part));
+      row = end;
+    }
+    --i;
+  }
+}

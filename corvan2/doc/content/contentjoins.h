@@ -20,6 +20,8 @@ void vnkItemsJoinCentred(VNKPageItems& items);
 void vnkItemsPartFrames(VNKPageItems& items);
 /// Tables are as far from the texts around them as they were.
 void vnkItemsKeepDistances(VNKPageItems& items);
+/// Texts of several lines that stand beside each other without being a table are read one after the other.
+void vnkItemsReadInTurn(VNKPageItems& items);
 /// The lines of an address or a verse are paragraphs without white between them. Formats that put some between any two
 /// need one paragraph instead, whose lines end there.
 void vnkContentJoinShortLines(VNKContent& content);

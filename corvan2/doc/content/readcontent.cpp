@@ -88,10 +88,11 @@ void keepSideLines(const DKPage& page, std::vector<VNKSurroundings::Drawn>& draw
   });
 }
 
-void findBlocks(VNKPage& page) {
+void findBlocks(VNKPage& page, bool inTurn) {
   VNKSurroundings around = vnkPageLookAround(page, kPagesAround);
   keepSideLines(*page.page, around.drawn);
   around.sideBars = true;
+  around.inTurn = inTurn;
   vnkPageFindBlocks(page, around);
   vnkPagePartFormulas(page);
 }
@@ -270,7 +271,7 @@ class ContentReader {
     if (options_.layout && !options_.pictures) return {};
     VNKPage analysed = *vnkPageRead(page);
     if (!options_.layout) headings_.Add(analysed, index);
-    findBlocks(analysed);
+    findBlocks(analysed, options_.inTurn);
     if (!options_.layout) findTables(analysed);
     if (!options_.layout) vnkItemsFindListings(items_, analysed);
     return analysed;
@@ -302,6 +303,7 @@ class ContentReader {
     vnkItemsKeepMarked(items_, page);
     vnkItemsFindColumns(items_, page);
     if (options_.grounds && !vnkItemsFindSideColumn(items_, page)) vnkItemsPlaceBeside(items_);
+    if (options_.inTurn && page.fields.empty()) vnkItemsReadInTurn(items_);
     if (options_.acrossFrames) {
       vnkItemsJoinColumns(items_);
       vnkItemsJoinPages(items_);
@@ -392,6 +394,8 @@ class ContentReader {
                                                  : !each.annot && isPartOfPicture(page, block, each);
       });
     });
+    for (const VNKColumn& column : page.columns) items_.columns.push_back(items_.GetShownBox(page, column.box));
+    if (options_.inTurn) dropAcrossColumns();
     if (options_.pictures && options_.drawings && !options_.textInPictures) {
       items_.charts = vnkPageFindBarCharts(page, items_.shown);
       std::ranges::move(vnkPageFindFlowCharts(page, items_.shown), std::back_inserter(items_.charts));
@@ -417,7 +421,17 @@ class ContentReader {
         return rectHasPoint(chart, rectCentre(each.box));
       });
     });
-    for (const VNKColumn& column : page.columns) items_.columns.push_back(items_.GetShownBox(page, column.box));
+  }
+
+  // Cards beside each other have their words at the same heights.
+  void dropAcrossColumns() {
+    std::erase_if(items_.tables, [this](const VNKTableArea& table) {
+      return table.why == VNKTableArea::Aligned &&
+             std::ranges::count_if(items_.columns, [&](const Rect& each) { return rectOverlap(each, table.box); }) >
+                 1 &&
+             std::ranges::none_of(items_.columns,
+                                  [&](const Rect& each) { return rectInsideTol(table.box, each, kVNKSameWall); });
+    });
   }
 
   void addTablesAndPictures(const VNKPage& page, bool withPictures) {

@@ -51,6 +51,7 @@ struct VNKReadOptions {
   bool spaces = true;           ///< between paragraphs are kept
   bool frameSpaces = true;      ///< also between the last paragraph of a frame and what is below it
   bool shortLines = false;      ///< right below each other, as in an address, are one paragraph that ends them
+  bool inTurn = false;          ///< texts beside each other are read one after the other: nothing will show them so
   bool acrossFrames = true;     ///< paragraphs go on in the next column and on the next page
   bool darkLetters = true;      ///< white ones become black, unless they keep their ground
   bool singleBlanks = false;    ///< two blanks between words are one

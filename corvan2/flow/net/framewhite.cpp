@@ -87,17 +87,27 @@ static bool isPartOfGround(const VNKDrawn& drawn, const std::vector<VNKDrawn>& a
 
 bool vnkIsUnseen(const VNKDrawn& drawn, const std::vector<VNKDrawn>& all) {
   constexpr float kPaper = 0.98F;
-  const auto isWhite = [](const DKVisual* visual) {
+  const auto isPaper = [](const DKColour& colour) {
+    if (colour.isPattern() || !colour.space) return false;
+    const DKRGB rgb = colour.rgb();
+    return std::min({rgb.r, rgb.g, rgb.b}) > kPaper;
+  };
+  // Outlines, too: some programs draw a white rim around each letter.
+  const auto isWhite = [&isPaper](const DKVisual* visual) {
     const auto* path = visual->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(visual) : nullptr;
-    if (!path || !path->fill || path->stroke || path->gstate->fill.isPattern() || !path->gstate->fill.space)
-      return false;
-    const DKRGB colour = path->gstate->fill.rgb();
-    return std::min({colour.r, colour.g, colour.b}) > kPaper;
+    return path && (path->fill || path->stroke) && (!path->fill || isPaper(path->gstate->fill)) &&
+           (!path->stroke || isPaper(path->gstate->stroke));
   };
   if (isClear(drawn.visual) || isPartOfGround(drawn, all)) return true;
   if (!isWhite(drawn.visual)) return false;
+  // Such as crop marks, which are one path around the page.
+  const auto isOutline = [](const VNKDrawn& each) {
+    const auto* path =
+        each.visual->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(each.visual) : nullptr;
+    return path && !path->fill && !vnkFindBar(path, each.box);
+  };
   return std::none_of(all.data(), &drawn, [&](const VNKDrawn& beneath) {
-    return rectOverlap(beneath.box, drawn.box) && !isWhite(beneath.visual);
+    return rectOverlap(beneath.box, drawn.box) && !isWhite(beneath.visual) && !isOutline(beneath);
   });
 }
 

@@ -205,13 +205,15 @@ class TableReader {
       cell.side = *side;
       cell.off = offOf(cell, *side);
     }
+    constexpr double kExact = 0.2;  // points; one column may stand nearly there by chance
+    const bool exact = std::ranges::all_of(table_.cells, [](const auto& cell) { return std::fabs(cell.off) < kExact; });
     // What stands at the edges of the table would do so in any.
     for (std::size_t column = 0; column < table_.CountColumns(); ++column)
       tells_ += std::ranges::any_of(table_.cells, [&](const VNKSharedCell& cell) {
         return isIn(cell, column) && !(column == 0 && cell.side == VNKSide::Left) &&
                !(column + 1 == table_.CountColumns() && cell.side == VNKSide::Right);
       });
-    return tells_ > 0;
+    return tells_ > (exact ? 0 : 1);
   }
 
   // The text around it has as much white at one side of the page as at the other.

@@ -204,19 +204,21 @@ bool VNKListsBeside::findByRows(const VNKPage& page, const Words& words, const V
 double VNKListsBeside::findEnd(const Words& words, const VNKObstacles& drawn, double title, double size) const {
   constexpr double kHead = 2;     // ems from the line below a head to its top
   constexpr double kBlank = 0.7;  // ems between words
+  constexpr double kOwn = 0.4;    // no list begins as near as that to the one before
   double end = -HUGE_VAL;
   for (std::size_t i = 1; i < begins_.size(); ++i) {
     const double edge = begins_[i] - kBefore;
     const auto goesOn = [&](const VNKWord* word) {
       return std::ranges::any_of(words, [&](const VNKWord* next) {
         return next->left >= edge && next->left < word->right + kBlank * word->size &&
-               vnkIsSamePlace(next->base, word->base) && !vnkIsNear(next->left, begins_[i]);
+               vnkIsSamePlace(next->base, word->base) &&
+               (!vnkIsNear(next->left, begins_[i]) || next->left < word->right + kOwn * word->size);
       });
     };
     for (const VNKWord* word : words)
       if (word->base < top_ && word->base > end && word->left < edge &&
           (word->right > edge || (word->right > edge - kBlank * word->size && goesOn(word))))
-        end = word->base;
+        end = word->base + word->size / 2;  // letters and dashes may begin above the baseline
     for (const Rect& rule : drawn.rules)
       if (rule.top < title - size && rule.left < edge - kBefore && rule.right > begins_[i] + kBefore)
         end = std::max(end, std::min(rule.top + kHead * size, title - 1));

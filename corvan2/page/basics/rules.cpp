@@ -46,6 +46,14 @@ VNKPicture pictureOf(const Rect& box, const DKVisual* visual, const DKDict* said
   return picture;
 }
 
+// In a form that is painted with no strength at all. Programs that draw by numbers write nothings, too.
+bool isInClearForm(const DKVisual* visual) {
+  constexpr double kLeast = 0.01;
+  for (const DKGroup* group = visual->parent; group; group = group->parent)
+    if (group->transparency && group->gstate && group->gstate->fillAlpha < kLeast) return true;
+  return false;
+}
+
 }  // namespace
 
 bool vnkGetDrawnBox(const DKPage* page, const DKVisual* visual, Rect& box) {
@@ -53,7 +61,8 @@ bool vnkGetDrawnBox(const DKPage* page, const DKVisual* visual, Rect& box) {
   const bool paints =
       path ? path->fill || path->stroke : visual->kind == DKVisualKind::Image || visual->kind == DKVisualKind::Shading;
   Rect seen;
-  if (!paints || dkVisIsExcluded(visual) || dkVisIsHidden(page, visual) || !dkVisGetVisibleRect(page, visual, seen))
+  if (!paints || dkVisIsExcluded(visual) || dkVisIsHidden(page, visual) || !dkVisGetVisibleRect(page, visual, seen) ||
+      isInClearForm(visual))
     return false;
   // The box of a path has room for the corners of thick lines.
   const Rect own = path ? dkPathGetBounds(path->path) : visual->bbox;

@@ -17,6 +17,7 @@
 #include "corvan2/page/columns/captions.h"
 #include "corvan2/page/columns/columnranges.h"
 #include "corvan2/page/columns/datelines.h"
+#include "corvan2/page/columns/partsbeside.h"
 #include "corvan2/page/columns/separators.h"
 #include "corvan2/page/columns/sheetmarks.h"
 #include "corvan2/page/columns/sidebars.h"
@@ -542,7 +543,10 @@ class BlockFinder {
     addColumnsSoFar();
   }
   void addWhole() {
-    addColumns({whole_});
+    if (around_.inTurn)
+      for (Numbers& each : vnkPartBeside(page_, items_, whole_, size_)) addColumns({std::move(each)});
+    else
+      addColumns({whole_});
     whole_.clear();
   }
 

@@ -87,6 +87,7 @@ class GalleyFinder {
       place(at);
     }
     partNotes();
+    partSmallFromLarge();
     partTitles();
     partLabels();
     partCards();
@@ -481,12 +482,21 @@ class GalleyFinder {
 
   // A rule between two lines parts them, unless it underlines the upper one, or stands above each item of a list.
   bool isRuledOff(const Frame& above, const VNKLine& next) const {
-    if (goesOnAsList(above, next)) return false;
-    const std::vector<Rect>& rules = page_.obstacles.at(next.turn).rules;
-    return std::any_of(rules.begin(), rules.end(), [&](const Rect& rule) {
-      return rule.top < above.base - kUnderline * next.size && rule.bottom > next.base + next.size / 2 &&
-             overlap(rule.left, rule.right, above) > 0 && rule.left < next.right && rule.right > next.left;
+    return !goesOnAsList(above, next) && hasRuleBetween(above, kUnderline * next.size, next);
+  }
+  template <class Above>
+  bool hasRuleBetween(const Above& above, double underline, const VNKLine& next) const {
+    return std::ranges::any_of(page_.obstacles.at(next.turn).rules, [&](const Rect& rule) {
+      return rule.top < above.base - underline && rule.bottom > next.base + next.size / 2 && rule.left < next.right &&
+             rule.right > next.left && rule.left < above.right && rule.right > above.left;
     });
+  }
+  // Nearer to a small line than to one of the size of the larger line below it: forms have their number above the year.
+  void partSmallFromLarge() {
+    const auto isApart = [this](const VNKLine& above, const VNKLine& next) {
+      return above.size < next.size && !next.label && hasRuleBetween(above, kUnderline * above.size, next);
+    };
+    partWhere(isApart, true);
   }
 
   // Where a heading ends with the rule that goes on from the middle of its letters, as in many CVs: it stands above all

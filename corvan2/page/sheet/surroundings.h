@@ -47,6 +47,7 @@ struct VNKSurroundings {
   double below = 0;           ///< how much farther down its letters reach there than VNKBlock::box does
   double size = 0;            ///< of most text; 0 without any
   bool sideBars = false;      ///< are columns: whoever reads the page from its beginning to its end wants them so
+  bool inTurn = false;        ///< what else stands beside each other is, too: nothing will show it side by side
 
   /// From one baseline to the next within a paragraph, for text of a size.
   /// `height`: of its letters, which tells where no lines do and these are high.

@@ -301,6 +301,11 @@ class CellMaker {
     std::vector<char> filled = isFilled(0);
     for (std::size_t i = 1; i < bands_.size(); ++i) {
       const std::vector<char> own = isFilled(i);
+      if (const std::size_t last = findFoot(i, limits); last > i) {
+        rows_.push_back(i);
+        filled = isFilled(i = last);
+        continue;
+      }
       bool more = false, fewer = false;
       for (std::size_t column = 0; column < own.size(); ++column) {
         more |= own[column] && !filled[column];
@@ -314,6 +319,26 @@ class CellMaker {
       rows_.push_back(i);
       filled = own;
     }
+  }
+  // Spreadsheets set short texts beside the last line of a longer one. Where a row begins with such a line: its last
+  // one. `limits`: where the lines of each column end.
+  std::size_t findFoot(std::size_t first, const std::vector<double>& limits) const {
+    constexpr double kSame = 0.3, kMoreAbove = 0.5;  // points
+    std::size_t last = first;
+    while (last + 1 < bands_.size() && !isFilled(last)[0] && goesOnBelow(last, limits) &&
+           std::fabs(whiteAbove(last + 1) - whiteAbove(first + 1)) < kSame)
+      ++last;
+    return last > first && isFilled(last)[0] && whiteAbove(first) > whiteAbove(last) + kMoreAbove ? last : first;
+  }
+  // Whether all texts of a line had no room for the next word.
+  bool goesOnBelow(std::size_t band, const std::vector<double>& limits) const {
+    const std::vector<const VNKPiece*> above = columnsOf(bands_[band], false),
+                                       below = columnsOf(bands_[band + 1], true);
+    for (std::size_t column = 0; column < above.size(); ++column)
+      if (above[column] && (!below[column] || above[column]->number || below[column]->number ||
+                            above[column]->right + size_ / 4 + below[column]->firstWord < limits[column] + 1))
+        return false;
+    return !isWallBetween(bands_[band], bands_[band + 1]);
   }
   static bool areOneText(const VNKBand& above, const VNKBand& below) {
     return std::ranges::any_of(above.pieces, [&](const VNKPiece& piece) {

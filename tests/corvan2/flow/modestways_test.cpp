@@ -209,6 +209,26 @@ TEST(ModestWays, ClearShapesAreWhite) {
   EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 4)), 0);
 }
 
+// The line of a printer outside the page has a white rim around each letter, and crop marks around all that are one
+// path. Diagrams have coloured cells that are painted with no strength.
+TEST(ModestWays, WhiteRimsAndClearFormsKeepNoTextOut) {
+  std::string rims = "1 G 0.4 w ";
+  for (int x = 10; x < 45; x += 4) rims += std::to_string(x) + " 50 m 1 54 2 54 " + std::to_string(x + 3) + " 50 c S ";
+  for (const std::string& beneath :
+       {"0 G 5 5 m 5 15 l 190 5 m 190 15 l 5 85 m 5 95 l 190 85 m 190 95 l S " + rims, std::string("/N gs /P Do ")}) {
+    PdfBuilder pdf = PdfBuilder::Page(beneath + "/A gs BT /F 6 Tf 10 50 Td (14/09) Tj ET",
+                                      std::string(kFonts) + "/ExtGState<</N<</ca 0>>/A<</ca 1>>>>/XObject<</P 5 0 R>>");
+    pdf.AddStream("/Type/XObject/Subtype/Form/BBox[0 0 200 100]/Group<</S/Transparency>>",
+                  "1 0 0 rg 26 48 20 9 re f 46 48 20 9 re f");
+    const EditedPage edited(pdf);
+    std::vector<DKTLStory*> stories;
+    ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+    const DKTLStory& story = *stories.front();
+    for (const Rect& drawn : vnkGalleyFindNeighbours(story, story.galleys.front()).drawn)
+      EXPECT_FALSE(drawn.left > 5 && drawn.right < 190 && vnkStandsBeside(story.lines.front(), drawn)) << beneath;
+  }
+}
+
 // Letter paper of pictures is no drawing that text has to keep off. Nor has a cell edges where its paragraphs
 // are coloured once more.
 TEST(ModestWays, GroundsOfOneColourAndLetterPaperAreWhite) {

@@ -93,3 +93,14 @@ TEST(SharedColumns, TablesThatWereMadeOtherwiseKeepTheirColumns) {
     EXPECT_NEAR(boxOf(page, u"Qty").right, right, 0.01);
   }
 }
+
+// With one line between two columns, many widths stand where a browser might have put them.
+TEST(SharedColumns, OneThatStandsNearlyThereStays) {
+  const std::vector<Column> parts{{{"Item", "Bolts", "Nut"}}, {{"Kg", "12", "4"}}};
+  const double edge = 10 + 102 * 19 / 29.0;
+  for (const auto& [off, moves] : {std::pair(0.0, true), {0.5, false}}) {
+    EditedPage page(tableOf(parts, {10, edge + off, 112}));
+    Typed(page, u"Bolts").Type(u" of steel");
+    EXPECT_EQ(boxOf(page, u"12").left > edge + off + 3, moves) << off;
+  }
+}

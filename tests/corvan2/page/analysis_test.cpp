@@ -438,6 +438,14 @@ TEST(Analysis, LinesWithAnotherTextBetweenThemStayApart) {
   EXPECT_EQ(linesOf(edited.page()), "90 # 76 # 71 # ");
 }
 
+// A line that would underline large letters parts them from small ones above it.
+TEST(Analysis, TheYearOfAFormIsNoPartOfTheNumberAboveIt) {
+  const EditedPage page(
+      pageWith("/F 5 Tf 10 90 Td (Number 1545-0074) Tj /F 20 Tf 4 -20 Td (2013) Tj ET 0.5 w 5 86.5 m "
+               "100 86.5 l S BT"));
+  EXPECT_EQ(read(page.page()), "Number 1545-0074#2013#");
+}
+
 TEST(Analysis, EntriesOfContentsHaveTheirPageNumbersWithAndWithoutDots) {
   // Links are drawn last, and chapters have no dots.
   std::string content = "BT /F 5 Tf ";

@@ -35,6 +35,11 @@ TEST(ListsBeside, HaveRowsAtHeightsOfTheirOwn) {
   EXPECT_EQ(found.Find({70, 70}), 1);
   EXPECT_EQ(found.Find({110, 66}), 2);
   EXPECT_EQ(found.Find({110, 30}), 0) << "below them";
+  // So may its words, and letters without descenders begin a little higher.
+  const std::string words =
+      textOf({{26, 30, "You find the keys in a small safe besi"}, {110, 30, "at the door."}}) + "ET";
+  const EditedPage near(PdfBuilder::Page(kTitles + kCosts + textOf(rules) + textOf(last) + words, kFonts));
+  EXPECT_EQ(VNKListsBeside(*vnkPageRead(near.page()), 0).Find({110, 31}), 0);
   const EditedPage table(PdfBuilder::Page(kTitles + kCosts + textOf({rules.front()}) + textOf(even) + below, kFonts));
   EXPECT_EQ(VNKListsBeside(*vnkPageRead(table.page()), 0).count(), 0);
 }

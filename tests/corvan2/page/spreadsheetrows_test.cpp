@@ -1,0 +1,43 @@
+// Spreadsheets without lines: what their authors see as rows and columns stands close together.
+#include "corvan2/flow/newrows.h"
+#include "corvan2/page/readpage.h"
+#include "tests/corvan2/flowingpages.h"
+
+namespace {
+
+// A long name takes two lines, and the other cells of its row stand beside the last one.
+std::string estimate() {
+  const struct {
+    int x, y;
+    const char* text;
+  } kTexts[] = {{60, 700, "Item"},    {120, 700, "Description"}, {235, 700, "Qty"},
+                {330, 700, "Total"},  {60, 687, "114"},          {120, 687, "Mulch"},
+                {240, 687, "4"},      {248, 687, "$42.00"},      {320, 687, "$168.00"},
+                {60, 674, "120"},     {120, 674, "Hedge"},       {240, 674, "3"},
+                {248, 674, "$55.00"}, {320, 674, "$165.00"},     {120, 661, "Lawn mowing,"},
+                {60, 650, "131"},     {120, 650, "per visit"},   {240, 650, "8"},
+                {248, 650, "$48.00"}, {320, 650, "$384.00"}};
+  std::string content = "BT /F 9 Tf ";
+  for (const auto& [x, y, text] : kTexts)
+    content += "1 0 0 1 " + std::to_string(x) + " " + std::to_string(y) + " Tm (" + text + ") Tj ";
+  return content + "ET";
+}
+
+}  // namespace
+
+TEST(SpreadsheetRows, EndBesideTheLastLineOfALongText) {
+  const EditedPage edited(letterPage(estimate()));
+  const std::shared_ptr<const VNKPage> read = vnkPageRead(edited.page());
+  ASSERT_EQ(read->grids.size(), 1U);
+  const VNKGrid& grid = read->grids.front();
+  EXPECT_EQ(grid.rows.size(), 5U) << "the head and three rows";
+  EXPECT_LT(grid.rows[3], 674) << "the second row is a line high";
+  EXPECT_GT(grid.rows[3], 664) << "the third row begins above its first line";
+}
+
+TEST(SpreadsheetRows, AQuantityRightBeforeAPriceIsACellOfItsOwn) {
+  const EditedPage edited(letterPage(estimate()));
+  const std::optional<VNKOwnRow> row = vnkPageFindOwnRow(*vnkPageRead(edited.page()), {260, 690});
+  ASSERT_TRUE(row);
+  EXPECT_EQ(row->places.size(), 5U);
+}
