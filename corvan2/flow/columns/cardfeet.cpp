@@ -22,8 +22,9 @@ bool areBeside(const Rect& a, const Rect& b) {
   return shared < std::min(2 * kShadow, kMost * std::min(a.width(), b.width()));
 }
 
-// Or the card itself.
+// Or the card itself, or a line along its side.
 bool isShadowOf(const VNKFlowItem& item, const Rect& card) {
+  if (!item.text && item.box.width() < 2 * kWide && isAsHigh(item.box, card) && rectInside(item.box, card)) return true;
   return !item.text && rectInsideTol(card, item.box, kNear) && item.box.width() < card.width() + 2 * kShadow &&
          item.box.height() < card.height() + 2 * kShadow;
 }
@@ -43,8 +44,12 @@ std::vector<const VNKPageRoom*> vnkFlowFindCardsBeside(const VNKFlowSheet& sheet
 std::optional<double> vnkFlowFindCardFoot(const VNKFlowSheet& sheet, const VNKFlowColumn& column, const Rect& card,
                                           double below) {
   const VNKFlowItem* foot = nullptr;
+  const auto isBorder = [&card](const VNKFlowItem& item) {
+    return std::fabs(item.box.bottom - card.bottom) < kNear && std::fabs(item.box.width() - card.width()) < kNear;
+  };
   for (const VNKFlowItem& item : column.items)
-    if (!item.text && rectInside(item.box, card) && item.box.top < below && (!foot || item.box.top > foot->box.top))
+    if (!item.text && rectInside(item.box, card) && item.box.top < below && !isBorder(item) &&
+        (!foot || item.box.top > foot->box.top))
       foot = &item;
   if (!foot) return {};
   const auto hasFoot = [&](const VNKPageRoom* other) {

@@ -80,6 +80,44 @@ TEST(CardsBeside, ButtonsStayAtTheFootOfAllOfThem) {
   EXPECT_NE(buttons(), first);
 }
 
+// Browsers draw the four sides of a dashed border one by one. The texts stand in the middle of cards that have a given
+// height.
+TEST(CardsBeside, CouponsWithLinesAroundThemKeepTheirShape) {
+  std::string content;
+  for (int i = 0; i < 4; ++i) {
+    const int left = 28 + 278 * (i % 2), foot = 638 - 193 * (i / 2);
+    const auto line = [&content](int x, int y, int width, int height) {
+      for (const int number : {x, y, width, height}) content += std::to_string(number) + " ";
+      content += "re f ";
+    };
+    line(left, foot + 173, 260, 2), line(left, foot, 260, 2), line(left, foot, 2, 175), line(left + 258, foot, 2, 175);
+    line(left + 18, foot + 53, 70, 70);  // the price
+    content += "BT /F 13 Tf " + std::to_string(left + 104) + " " + std::to_string(foot + 95) + " Td (Coupon " +
+               std::to_string(i) + ") Tj /F 10 Tf 0 -17 Td (Order before May " + std::to_string(i) +
+               ") Tj 0 -17 Td (Valid until May " + std::to_string(i) + ") Tj ET ";
+  }
+  const EditedPage page(letterPage(content));
+  const auto feet = [&page] {
+    std::vector<long> all;
+    for (const DKVisual* each = page.root()->first; each; each = dkVisGetNextInTree(each, page.root()))
+      if (each->kind == DKVisualKind::Path) all.push_back(std::lround(each->bbox.bottom));
+    return all;
+  };
+  const std::vector<long> first = feet();
+  const std::string below = placeOf(page.page(), u"Coupon 2");
+  Typed typed(page, u"before May 0");
+  typed.Type(u"\nA line more");
+  EXPECT_EQ(feet(), first) << "there is room for it";
+  typed.Type(u"\nAnd one\nMore\nMore\nMore\nMore\nMore");
+  const std::vector<long> now = feet();
+  ASSERT_EQ(now.size(), 20U);
+  const long by = first[1] - now[1];
+  EXPECT_GT(by, 10);
+  for (std::size_t i = 0; i < 20; ++i)
+    EXPECT_EQ(first[i] - now[i], i < 10 && (i % 5 == 0 || i % 5 == 4) ? 0 : by) << i % 5 << " of card " << i / 5;
+  EXPECT_NE(placeOf(page.page(), u"Coupon 2"), below);
+}
+
 // A ticket as browsers print it: names above their values, which have no room on one line and more white between their
 // lines than other text.
 TEST(CardsBeside, APartedDateIsOneValueAndItsRowGoesAsAWhole) {
