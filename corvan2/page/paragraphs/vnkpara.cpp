@@ -12,6 +12,7 @@
 #include "corvan2/page/lines/partedtexts.h"
 #include "corvan2/page/lines/storedgalleys.h"
 #include "corvan2/page/paragraphs/entrylines.h"
+#include "corvan2/page/paragraphs/evencards.h"
 #include "corvan2/page/paragraphs/frameedges.h"
 #include "corvan2/page/paragraphs/hangingentries.h"
 #include "corvan2/page/paragraphs/headtitles.h"
@@ -893,4 +894,5 @@ class ParaFinder {
 
 void vnkPageFindParas(VNKPage& page, const VNKSurroundings& around) {
   ParaFinder(page, around).Run();
+  vnkPageEvenCards(page);
 }

@@ -3,6 +3,7 @@
 #include <set>
 
 #include "corvan2/doc/replace/vnkreplace.h"
+#include "tests/corvan2/evenpage.h"
 #include "tests/corvan2/flowingpages.h"
 
 namespace {
@@ -206,4 +207,36 @@ TEST(CardsBeside, ShadowsThatTouchPartNoRow) {
   EXPECT_EQ(vnkPageReplaceText(edited.page(), {{u"Head of the customer service team here"}, u"Nurse"}, count), 0);
   EXPECT_EQ(count.replaced, 1);
   EXPECT_EQ(placeOf(edited.page(), u"Call us"), below) << "the third card needs that height";
+}
+
+// Nothing is drawn around them. One has a line that was broken, and shows how wide they are.
+TEST(CardsBeside, WithoutBordersAreAsWideAsEachOther) {
+  std::string content = "BT ";
+  const auto add = [&content](int middle, const std::vector<std::string>& lines) {
+    int y = 700;
+    for (const std::string& line : lines) {
+      const int size = y == 700 ? 12 : 10;
+      const auto letters = static_cast<double>(line.size()),
+                 blanks = static_cast<double>(std::ranges::count(line, ' '));
+      const double width = size * (0.5 * letters - 0.2 * blanks);
+      content += "/F " + std::to_string(size) + " Tf 1 0 0 1 " + std::to_string(middle - width / 2) + " " +
+                 std::to_string(y) + " Tm (" + line + ") Tj ";
+      y -= y == 700 ? 16 : 12;
+    }
+  };
+  add(110, {"Tom Wu", "Senior accountant", "030 1234567"});
+  add(290, {"Anna Schmidt", "Warehouse manager", "031 1234567"});
+  add(470, {"Jo Garcia", "Head of the customer", "service", "0117 496 0551"});
+  PdfBuilder pdf = PdfBuilder::Page(content + "ET", evenFont());
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 595 842]>>");
+  const EditedPage edited(pdf);
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  ASSERT_EQ(stories.size(), 3U);
+  for (const DKTLStory* story : stories) {
+    const Rect& box = story->galleys.front().box;
+    EXPECT_GT(box.width(), 94) << "the longest line";
+    EXPECT_LT(box.width(), 94 + 3 + 35) << "with the word that had no room";
+    EXPECT_NEAR(box.width(), stories.front()->galleys.front().box.width(), 0.1);
+  }
 }
