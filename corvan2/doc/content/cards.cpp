@@ -8,6 +8,7 @@
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
+#include "corvan2/page/columns/captions.h"
 #include "dkd/document/dkpage.h"
 #include "global/ichartype.h"
 
@@ -60,7 +61,7 @@ bool isInFigure(const VNKPage& page, const Rect& row, const std::vector<Rect>& c
     double filled = 0;
     for (const Rect& card : cards)
       if (rectHasPoint(block.box, rectCentre(card))) filled += rectArea(card);
-    return !block.captions.empty() || filled < kMost * rectArea(block.box);
+    return vnkBlockIsNamed(page, block) || filled < kMost * rectArea(block.box);
   });
 }
 

@@ -10,6 +10,7 @@
 #include "corvan2/doc/items/pageitems.h"
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/vnkpage.h"
+#include "corvan2/page/columns/captions.h"
 #include "dkd/content/dkimageinfo.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/form/dkannotlist.h"
@@ -103,7 +104,7 @@ void VNKPagePictures::Read(const VNKPage& page) {
         if ((page.blocks[part].kind != VNKBlockKind::Picture && !chart) || IsField(box) || isInCells(box) ||
             isGroundOfCells(page.blocks[part], box))
           continue;
-        if (!chart && !isFigure(page.blocks[part]) && !isPicture(box, !page.blocks[part].captions.empty())) {
+        if (!chart && !isFigure(page.blocks[part]) && !isPicture(box, vnkBlockIsNamed(page, page.blocks[part]))) {
           addImagesAround(box, items_.GetShownBox(page, column.box));
           continue;
         }

@@ -48,16 +48,20 @@ class CurveFinder {
 
   bool pass(Point at) {
     constexpr std::size_t kFewest = 10;  // places; signatures and ornaments go back, too
-    if (places_ == 0 || at.x < last_.x) places_ = 0, reach_ = {at.y, at.x, at.y, at.x};
+    constexpr double kLongest = 0.5;     // of the way; the frame of a card has round corners and a long side
+    if (places_ == 0 || at.x < last_.x) places_ = 0, longest_ = 0, reach_ = {at.y, at.x, at.y, at.x};
+    if (places_ > 0) longest_ = std::max(longest_, at.x - last_.x);
     places_ += places_ == 0 || at.x > last_.x;
     last_ = at;
     reach_ = {std::max(reach_.top, at.y), reach_.left, std::min(reach_.bottom, at.y), at.x};
-    return places_ >= kFewest && reach_.width() > least_.x && reach_.height() > least_.y;
+    return places_ >= kFewest && reach_.width() > least_.x && reach_.height() > least_.y &&
+           longest_ < kLongest * reach_.width();
   }
 
   const Point least_;
   std::size_t places_ = 0;  ///< beside each other that the line has passed
   Point last_;
+  double longest_ = 0;  ///< way from one place to the next
   Rect reach_;
 };
 

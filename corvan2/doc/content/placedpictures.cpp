@@ -64,6 +64,39 @@ class RowFinder {
     return false;
   }
 
+  // Items of an order may have a picture each: the first column of their rows.
+  bool JoinRows(std::size_t picture) {
+    const Rect box = items_[picture].box;
+    for (std::size_t i = items_.before; i < items_.size(); ++i) {
+      auto* table = std::get_if<VNKTable>(&items_[i].what);
+      Rect all = items_[i].box;
+      if (!table || table->ruled || table->rows.size() < 2 || all.left < box.right || !rectOverlapY(all, box))
+        continue;
+      std::vector<std::size_t> pictures(table->rows.size(), items_.size());
+      for (std::size_t other = items_.before; other < items_.size(); ++other) {
+        const Rect& own = items_[other].box;
+        if (other == i || own.left > all.right || !rectOverlapY(own, items_[i].box)) continue;
+        const auto row = std::ranges::find_if(table->rows, [&own](const auto& each) { return isLevel(own, each); });
+        if (!std::holds_alternative<PictureInfo>(items_[other].what) || !vnkIsNear(own.left, box.left) ||
+            row == table->rows.end())
+          return false;
+        std::size_t& place = pictures[static_cast<std::size_t>(row - table->rows.begin())];
+        if (std::exchange(place, other) != items_.size()) return false;
+      }
+      if (std::ranges::find(pictures, items_.size()) != pictures.end()) return false;
+      table->columns.insert(table->columns.begin(), all.left - box.left);
+      for (std::size_t row = 0; row < pictures.size(); ++row) {
+        const DItem& own = items_[pictures[row]];
+        table->rows[row].insert(table->rows[row].begin(), {.items = {own}, .box = own.box});
+        all = rectUnion(all, own.box);
+      }
+      items_[i].box = all;
+      items_.Take([&pictures](std::size_t each) { return std::ranges::find(pictures, each) != pictures.end(); });
+      return true;
+    }
+    return false;
+  }
+
   // Text that stands beside a picture of its column, and neither above nor below it.
   bool PlaceTexts(std::size_t picture) {
     constexpr double kOver = 12, kLines = 2.5;  // points; a few lines alone need no room of their own
@@ -136,6 +169,13 @@ class RowFinder {
   }
 
  private:
+  static bool isLevel(const Rect& picture, const std::vector<VNKTableCell>& row) {
+    Rect texts;
+    for (const VNKTableCell& cell : row)
+      for (const DItem& item : cell.items) texts = rectAddRect(texts, item.box);
+    const double middle = rectCentre(texts).y;
+    return texts.width() > 0 && middle < picture.top && middle > picture.bottom;
+  }
   bool isBelow(const Rect& picture, const Rect& box) const {
     return box.top < picture.bottom + 1 && picture.bottom - box.top < kFarthest;
   }
@@ -173,7 +213,7 @@ void vnkItemsPlacePictures(VNKPageItems& items) {
     if (!std::holds_alternative<PictureInfo>(items[i].what)) continue;
     if (const std::vector<std::size_t> row = rows.Find(i); row.size() > 1)
       rows.Place(row);
-    else if (rows.JoinTexts(i) || rows.PlaceTexts(i))
+    else if (rows.JoinTexts(i) || rows.JoinRows(i) || rows.PlaceTexts(i))
       --i;
   }
 }

@@ -18,12 +18,13 @@
 
 namespace {
 
-constexpr double kApart = 1;         // em of white between columns
-constexpr double kMostWhite = 2.2;   // ems between rows that belong together
-constexpr double kMostInForms = 4;   // where there is room to write
-constexpr double kClose = 0.6;       // ems between lines of one text
-constexpr std::uint32_t kProse = 3;  // lines of running text, at least
-constexpr double kLong = 15;         // ems of such lines
+constexpr double kApart = 1;             // em of white between columns
+constexpr double kMostWhite = 2.2;       // ems between rows that belong together
+constexpr double kMostInForms = 4;       // where there is room to write
+constexpr double kMostBetweenItems = 5;  // that say the same in each line
+constexpr double kClose = 0.6;           // ems between lines of one text
+constexpr std::uint32_t kProse = 3;      // lines of running text, at least
+constexpr double kLong = 15;             // ems of such lines
 
 struct Piece {
   double left, right, top, bottom, base, size;
@@ -66,7 +67,9 @@ class PlacedFinder {
         if (!isPlaced(bands[first])) continue;
         std::vector<Column> columns = bands[first].columns;
         const auto addPlaced = [&] {
-          while (end < bands.size() && isPlaced(bands[end]) && goesOn(bands[end - 1], bands[end], columns)) ++end;
+          while (end < bands.size() && (isPlaced(bands[end]) || isAgain(bands[end - 1], bands[end])) &&
+                 goesOn(bands[end - 1], bands[end], columns))
+            ++end;
         };
         addPlaced();
         // What stands beside a name goes on below it: a company below a job, or program text. Behind it the next label
@@ -284,12 +287,24 @@ class PlacedFinder {
     return texts > 0 && (running == 0 || (running == 1 && !prose.front() && aligned));
   }
 
+  // Whether the same stands there again: the next item of an order, which may have a picture of its own.
+  static bool isAgain(const Band& above, const Band& below) {
+    const auto isSame = [](const Piece& a, const Piece& b) {
+      return a.para >= 0 && b.para >= 0 && vnkIsSameSize(a.size, b.size) && a.bold == b.bold &&
+             (vnkIsNear(a.left, b.left) || vnkIsNear(a.right, b.right));
+    };
+    return above.columns.size() > 1 && above.columns.size() == below.columns.size() && above.pieces.size() > 2 &&
+           std::ranges::any_of(below.pieces, &Piece::figure) && std::ranges::equal(above.pieces, below.pieces, isSame);
+  }
+
   // With the columns of both; false when these don't fit together.
   static bool goesOn(const Band& above, const Band& below, std::vector<Column>& columns) {
     const auto isFilled = [](const Band& band) {
       return std::ranges::any_of(band.pieces, [](const Piece& piece) { return piece.para < 0; });
     };
-    const double most = isFilled(above) && isFilled(below) ? kMostInForms : kMostWhite;
+    const double most = isAgain(above, below)                ? kMostBetweenItems
+                        : isFilled(above) && isFilled(below) ? kMostInForms
+                                                             : kMostWhite;
     if (above.bottom - below.top > most * std::max(above.size, below.size)) return false;
     std::vector<Column> all = columns;
     all.insert(all.end(), below.columns.begin(), below.columns.end());

@@ -15,8 +15,16 @@ bool isAsHigh(const Rect& a, const Rect& b) {
   return std::fabs(a.top - b.top) < kNear && std::fabs(a.bottom - b.bottom) < kNear;
 }
 
-// Or the card itself.
+// Soft shadows of two cards may reach into each other.
+bool areBeside(const Rect& a, const Rect& b) {
+  constexpr double kMost = 0.25;  // of the narrower one
+  const double shared = std::min(a.right, b.right) - std::max(a.left, b.left);
+  return shared < std::min(2 * kShadow, kMost * std::min(a.width(), b.width()));
+}
+
+// Or the card itself, or a line along its side.
 bool isShadowOf(const VNKFlowItem& item, const Rect& card) {
+  if (!item.text && item.box.width() < 2 * kWide && isAsHigh(item.box, card) && rectInside(item.box, card)) return true;
   return !item.text && rectInsideTol(card, item.box, kNear) && item.box.width() < card.width() + 2 * kShadow &&
          item.box.height() < card.height() + 2 * kShadow;
 }
@@ -26,9 +34,9 @@ bool isShadowOf(const VNKFlowItem& item, const Rect& card) {
 std::vector<const VNKPageRoom*> vnkFlowFindCardsBeside(const VNKFlowSheet& sheet, const Rect& card) {
   std::vector<const VNKPageRoom*> cards;
   for (const VNKPageRoom& room : sheet.rooms)
-    if (room.column && room.kind <= VNKRoomKind::Picture && isAsHigh(room.box, card) && !rectOverlapX(room.box, card) &&
+    if (room.column && room.kind <= VNKRoomKind::Picture && isAsHigh(room.box, card) && areBeside(room.box, card) &&
         room.box.width() >= kWide &&
-        std::ranges::none_of(cards, [&room](const auto* other) { return rectOverlapX(other->box, room.box); }))
+        std::ranges::all_of(cards, [&room](const auto* other) { return areBeside(other->box, room.box); }))
       cards.push_back(&room);
   return cards;
 }
@@ -36,8 +44,12 @@ std::vector<const VNKPageRoom*> vnkFlowFindCardsBeside(const VNKFlowSheet& sheet
 std::optional<double> vnkFlowFindCardFoot(const VNKFlowSheet& sheet, const VNKFlowColumn& column, const Rect& card,
                                           double below) {
   const VNKFlowItem* foot = nullptr;
+  const auto isBorder = [&card](const VNKFlowItem& item) {
+    return std::fabs(item.box.bottom - card.bottom) < kNear && std::fabs(item.box.width() - card.width()) < kNear;
+  };
   for (const VNKFlowItem& item : column.items)
-    if (!item.text && rectInside(item.box, card) && item.box.top < below && (!foot || item.box.top > foot->box.top))
+    if (!item.text && rectInside(item.box, card) && item.box.top < below && !isBorder(item) &&
+        (!foot || item.box.top > foot->box.top))
       foot = &item;
   if (!foot) return {};
   const auto hasFoot = [&](const VNKPageRoom* other) {

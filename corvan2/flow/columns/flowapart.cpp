@@ -85,3 +85,11 @@ bool vnkFlowHoldBelow(const VNKColumnFlow& flow, std::vector<VNKFlowRow>& rows, 
   }
   return !held.empty();
 }
+
+double vnkFlowFindLowestMoved(const std::vector<VNKFlowRow>& rows, const std::vector<VNKFlowBand>& bands) {
+  const auto isHome = [&rows](std::size_t row) { return rows[row].item && std::fabs(rows[row].by.y) < kFlowSame; };
+  double lowest = HUGE_VAL;
+  for (const VNKFlowBand& band : bands)
+    if (!band.drawn || !std::ranges::all_of(band.rows, isHome)) lowest = std::min(lowest, band.lowest);
+  return lowest;
+}

@@ -74,11 +74,11 @@ void pushCardsBeside(VNKFlowSheet& sheet, const VNKFlowColumn& column, const VNK
                      double end) {
   const VNKPageRoom* card = nullptr;  // the smallest one, for its shadow is around it
   for (const VNKPageRoom& room : sheet.rooms)
-    if (room.kind == VNKRoomKind::Ground && rooms.MoveOfFoot(*room.pieces.front()) && room.box.left < growth.left &&
+    if (room.kind == VNKRoomKind::Ground && rooms.MoveOfFoot(*room.pieces.back()) && room.box.left < growth.left &&
         room.box.right > growth.left && (!card || rectArea(room.box) < rectArea(card->box)) &&
         !vnkFlowFindCardsBeside(sheet, room.box).empty())
       card = &room;
-  const double by = card ? *rooms.MoveOfFoot(*card->pieces.front()) : 0;
+  const double by = card ? *rooms.MoveOfFoot(*card->pieces.back()) : 0;
   if (std::fabs(by) < kFlowSame) return;
   if (const std::optional<double> foot = vnkFlowFindCardFoot(sheet, column, card->box, end))
     vnkFlowGrowCardsBeside(sheet, card->box, *foot, by,
@@ -111,8 +111,7 @@ void push(DKTLStory& story, VNKFlowColumn& column, const VNKGrowth& growth) {
     const auto foot = feet.find(&item);
     if (foot != feet.end() && item.box.top - item.down > growth.edited) {
       const double end = item.box.bottom - item.longer.all() + kFlowSame;  // the edited line may be where strips touch
-      if (std::fabs(foot->second) >= kFlowSame)
-        item.longer.Add(std::max(growth.edited + item.down, end), foot->second);
+      if (std::fabs(foot->second) >= kFlowSame) item.longer.Add(std::max(growth.edited + item.down, end), foot->second);
       continue;
     }
     const auto move = moves.find(&item);

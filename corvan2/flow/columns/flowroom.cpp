@@ -596,7 +596,8 @@ bool Room::settle(const VNKFlowSpot& spot) {
                         (lowered == lowered_.end() ? 0 : lowered->second);
   const double excess = bottom - bands.back().lowest;
   if (goesOnBelowPicture(sheet, column)) return true;
-  if (excess < findSpare(spot)) return keepTwo(spot), fill(spot), true;
+  if (excess < findSpare(spot) || bottom - vnkFlowFindLowestMoved(rows, bands) < findSpare(spot))
+    return keepTwo(spot), fill(spot), true;
 
   const std::vector<std::size_t> ends = vnkFlowFindBlockEnds(bands, state_.WhiteBetweenLines());
   std::vector<double> gives;

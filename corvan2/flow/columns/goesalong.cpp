@@ -298,6 +298,11 @@ void VNKGoesAlong::findBeside(bool named) {
     if (!text.IsProse(state_.size) && inRows >= kMostInRows * static_cast<double>(text.items.size())) {
       if (isNoted(text) && (hasNotesBelow(first) || isTwin(text)))
         for (const VNKFlowItem* item : text.items) beside_[item] = rectCentre(first.box).y - first.down;
+      const VNKFlowItem* row = &first;
+      for (const VNKFlowItem* item : text.items) {  // the second line of a cell stands beside nothing
+        if (item->begins || isInRow(item) || hasPartner(*item)) row = item;
+        if (row != item) beside_.emplace(item, rectCentre(row->box).y - row->down);
+      }
       continue;
     }
     if (named) {

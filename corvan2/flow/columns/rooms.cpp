@@ -173,7 +173,9 @@ void VNKRooms::findAround(double grown) {
     VNKRoom room;
   };
   std::vector<Found> found;
-  const auto isAbove = [this](const VNKFlowItem* piece) { return piece->box.top - piece->down > growth_.edited; };
+  const auto endsAbove = [this](const VNKFlowItem* piece) {
+    return piece->box.bottom - piece->down - (growth_.row ? 0 : piece->longer.all()) > growth_.edited;
+  };
   for (const VNKPageRoom& room : sheet_.rooms) {
     if (room.kind != VNKRoomKind::Ground || room.column != &column_) continue;
     const VNKFlowItem &head = *room.pieces.front(), &foot = *room.pieces.back();
@@ -182,7 +184,7 @@ void VNKRooms::findAround(double grown) {
   }
   for (Found& each : found) {
     // Strips above the edited line stay.
-    while (each.pieces.size() > 1 && isAbove(each.pieces[1])) each.pieces.erase(each.pieces.begin());
+    while (each.pieces.size() > 1 && endsAbove(each.pieces[0])) each.pieces.erase(each.pieces.begin());
     for (const VNKFlowItem* piece : each.pieces) borders_.emplace(piece, 0);
   }
   for (Found& each : found) each.room = measure(each.box);
@@ -217,14 +219,23 @@ void VNKRooms::addBanners() {
     for (const auto& [ground, move] : around)
       if (ground->box.height() > kBorder && !around.contains(&item) && goesOnFrom(item, *ground))
         borders_.emplace(&item, move);
+  // So do cards that consist of lines.
+  for (const VNKPageRoom& room : sheet_.rooms) {
+    const auto own = room.column == &column_ && room.framed ? around.find(room.pieces.back()) : around.end();
+    if (own == around.end()) continue;
+    for (const VNKPageRoom* other : vnkFlowFindCardsBeside(sheet_, room.box))
+      if (other->column == &column_ && other->framed)
+        for (std::size_t i = 1; i < other->pieces.size(); ++i) borders_.emplace(other->pieces[i], own->second);
+  }
 }
 
 // Boxes of posters, slides and labels are as high as their place is, and have white below their text. Of that as much
 // stays as there is above the text, and a line at least. What stands beside the text needs its room, too.
 VNKRoom VNKRooms::measure(const Rect& border) const {
-  constexpr double kWide = 2;  // lines; less white is meant to be there
+  constexpr double kWide = 2;      // lines; less white is meant to be there
+  constexpr double kMiddle = 2.5;  // times
   VNKRoom room{border};
-  double top = -HUGE_VAL, goes = HUGE_VAL, stays = HUGE_VAL;
+  double top = -HUGE_VAL, left = HUGE_VAL, goes = HUGE_VAL, stays = HUGE_VAL;
   for (const VNKFlowMark& line : state_.first) {
     if (story_.galleys[line.galley].page != galley_.page || line.y > room.box.top || line.y < room.box.bottom) continue;
     top = std::max(top, line.y + kFlowUp * line.size);
@@ -236,10 +247,14 @@ VNKRoom VNKRooms::measure(const Rect& border) const {
         !rectHasPoint(room.box, rectCentre(item.box)))
       continue;
     top = std::max(top, item.box.top);
+    left = std::min(left, item.box.left);
     double& end = borders_.contains(&item) || along_.Has(item) ? goes : stays;
     end = std::min(end, item.box.bottom);
   }
-  const double white = std::min(goes, stays) - room.box.bottom - std::max(room.box.top - top, state_.leading);
+  // In the middle of a higher card there is more above the text than at its side.
+  const double above = room.box.top - top, side = std::min(left, text_.left) - room.box.left,
+               stay = above > kMiddle * side && side > 0 ? side : above;
+  const double white = std::min(goes, stays) - room.box.bottom - std::max(stay, state_.leading);
   const bool wide = white > kWide * state_.leading;
   // Cards beside each other are as high as the fullest of them needs.
   const double own = goes - room.box.bottom, inRow = findWhiteInRow(room.box);

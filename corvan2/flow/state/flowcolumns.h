@@ -245,6 +245,7 @@ struct VNKPageRoom {
   bool soft = false;                       ///< it is a shadow, which reaches beyond its card
   double end = HUGE_VAL;                   ///< of the texts in it, but for the edited one; HUGE_VAL without any
   std::uint32_t drawing = UINT32_MAX;      ///< see VNKFlowItem
+  bool framed = false;                     ///< its pieces are lines: the head, both sides and the foot
 };
 
 struct VNKFlowSheet {

@@ -45,6 +45,39 @@ bool isPicture(const DKVisual* drawn) {
   return drawn->kind != DKVisualKind::Path || static_cast<const DKPathObject*>(drawn)->fill;
 }
 
+// Four lines around a card, which browsers draw for a dashed border. The cells of a table touch each other.
+void joinFrames(const VNKFlowColumn& column, std::vector<const VNKFlowItem*>& grounds,
+                std::vector<VNKPageRoom>& rooms) {
+  constexpr double kLeast = 36;  // points that a card is high and wide
+  const auto isAcross = [](const VNKFlowItem* item) {
+    return item->box.height() < kBorder && item->box.width() > kLeast;
+  };
+  std::vector<const VNKFlowItem*> joined;
+  for (const VNKFlowItem* head : grounds) {
+    if (!isAcross(head)) continue;
+    std::vector<const VNKFlowItem*> sides;
+    for (const VNKFlowItem* side : grounds)
+      if (side->box.width() < kBorder && side->box.height() > kLeast && vnkIsNear(side->box.top, head->box.top) &&
+          (vnkIsNear(side->box.left, head->box.left) || vnkIsNear(side->box.right, head->box.right)))
+        sides.push_back(side);
+    if (sides.size() != 2 || !vnkIsNear(sides[0]->box.bottom, sides[1]->box.bottom)) continue;
+    const Rect frame = rectUnion(sides[0]->box, sides[1]->box);
+    const auto isFoot = [&](const VNKFlowItem* item) {
+      return isAcross(item) && vnkIsNear(item->box.bottom, frame.bottom) && vnkIsNear(item->box.left, frame.left) &&
+             vnkIsNear(item->box.right, frame.right);
+    };
+    const auto foot = std::ranges::find_if(grounds, isFoot);
+    const auto touches = [&frame](const VNKFlowItem* item) {
+      return rectOverlap(item->box, frame) && !rectInsideTol(item->box, frame, -kBorder);
+    };
+    if (foot == grounds.end() || std::ranges::count_if(grounds, touches) > 4) continue;
+    rooms.push_back({VNKRoomKind::Ground, &column, frame, {head, sides[0], sides[1], *foot}});
+    rooms.back().framed = true;
+    joined.insert(joined.end(), rooms.back().pieces.begin(), rooms.back().pieces.end());
+  }
+  std::erase_if(grounds, [&joined](const VNKFlowItem* item) { return std::ranges::count(joined, item) > 0; });
+}
+
 // What people see as one ground or border, from top to bottom: programs also draw them in strips, or line by line.
 void addGrounds(const VNKFlowColumn& column, std::vector<VNKPageRoom>& rooms) {
   std::vector<const VNKFlowItem*> grounds;
@@ -55,6 +88,7 @@ void addGrounds(const VNKFlowColumn& column, std::vector<VNKPageRoom>& rooms) {
     else if (isPicture(item.objects[0]))
       rooms.push_back({VNKRoomKind::Picture, &column, item.box, {&item}, vnkVisualIsSoft(item.objects[0])});
   }
+  joinFrames(column, grounds, rooms);
   std::ranges::stable_sort(grounds, {}, [](const VNKFlowItem* item) {
     return std::tuple(std::lround(item->box.left), std::lround(item->box.right), -item->box.top);
   });

@@ -574,3 +574,10 @@ class CaptionFinder {
 void vnkPageFindCaptions(VNKPage& page, double size) {
   if (page.mainTurn < page.turns.size()) CaptionFinder(page, size).Run();
 }
+
+bool vnkBlockIsNamed(const VNKPage& page, const VNKBlock& block) {
+  return std::ranges::any_of(block.captions, [&page](std::uint32_t i) {
+    const std::vector<std::uint32_t>& lines = page.blocks[i].lines;
+    return !lines.empty() && vnkGetCaptionLabel(vnkLineText(page, page.lines[lines.front()])) > 0;
+  });
+}

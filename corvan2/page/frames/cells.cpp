@@ -332,10 +332,12 @@ class CellFinder {
   bool isOnCard(const VNKGalley& galley, const VNKGalley& other) const {
     constexpr double kRow = 5, kTight = 0.25;  // ems; the room of its last line may stick out so far
     const double size = page_.lines[galley.lines.front()].size;
-    return std::ranges::any_of(page_.obstacles.at(galley.turn).pictures, [&](const Rect& ground) {
+    const auto isCard = [&](const Rect& ground) {
       return ground.height() > kRow * size && rectInsideTol(galley.box, ground, kTight * size) &&
              !rectOverlap(other.box, ground);
-    });
+    };
+    const VNKObstacles& drawn = page_.obstacles.at(galley.turn);
+    return std::ranges::any_of(drawn.pictures, isCard) || std::ranges::any_of(drawn.frames, isCard);
   }
 
   // Two columns may begin with a title each: below the other one running text follows.

@@ -168,6 +168,15 @@ bool vnkGalleyIsAddress(const VNKPage& page, const VNKGalley& galley) {
   return places >= kPlaces && 3 * places >= galley.lines.size() && goingOn <= 1;
 }
 
+bool vnkGalleyIsIndex(const VNKPage& page, const VNKGalley& galley) {
+  constexpr std::ptrdiff_t kFewest = 5;
+  const std::ptrdiff_t numbers = std::ranges::count_if(galley.lines, [&page](std::uint32_t i) {
+    const istrview last = vnkWordText(page, page.words[page.lines[i].words.back()]);
+    return !last.empty() && isDigit(last.back()) && !page.lines[i].fixed;
+  });
+  return numbers >= kFewest && 3 * numbers >= 2 * std::ssize(galley.lines);
+}
+
 bool vnkLinesAreProgram(const VNKPage& page, std::span<const std::uint32_t> lines) {
   const auto isFixed = [&page](std::uint32_t i) { return page.lines[i].fixed; };
   const auto isMostlyFixed = [&page](std::uint32_t i) { return vnkPageIsFixedFont(page, page.lines[i].font); };

@@ -26,6 +26,9 @@ bool vnkLinesAreQuoted(const VNKPage& page, const VNKLine& above, const VNKLine&
 /// them stands for itself.
 bool vnkGalleyIsAddress(const VNKPage& page, const VNKGalley& galley);
 
+/// Whether most of the frame's lines end with the number of a page: small letters begin what is entered there, too.
+bool vnkGalleyIsIndex(const VNKPage& page, const VNKGalley& galley);
+
 /// Whether these lines of a paragraph are program text, which ends where it ends. Sentences may have a command or an
 /// address that fills a line, and programs have remarks.
 bool vnkLinesAreProgram(const VNKPage& page, std::span<const std::uint32_t> lines);

@@ -4,8 +4,10 @@
 #include <cmath>
 #include <ranges>
 
+#include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/textbands.h"
 #include "corvan2/page/basics/vnkpage.h"
+#include "corvan2/page/lines/partedtexts.h"
 #include "global/ichartype.h"
 
 namespace {
@@ -17,12 +19,13 @@ class RowJoiner {
   }
 
   void Run() {
-    constexpr double kMostAboveItem = 1;  // ems of white
+    constexpr double kMostWhite = 1;  // ems, above what can't be a row of its own
     std::size_t head = findHead();
     const bool small = 2 * std::ranges::count_if(rows_, &Row::small) >= std::ssize(rows_);  // all begin so
     for (std::size_t row = rows_.size(); --row > 0;) {
-      if (isItemOfCell(row) && areNear(row, kMostAboveItem) && haveSameCells(row)) {
+      if ((isItemOfCell(row) || waits(row)) && areNear(row, kMostWhite) && haveSameCells(row)) {
         join(row);
+        head -= row < head;
         continue;
       }
       const bool name = isEndOfName(row) || (!small && goesOn(row));
@@ -161,11 +164,35 @@ class RowJoiner {
     for (std::size_t column = 0; column < below.filled.size(); ++column) {
       if (!below.filled[column]) continue;
       if (!above.filled[column]) return false;
-      const auto rightOf = [column](const Row& each) { return each.right[column]; };
-      full |= above.right[column] + below.size / 4 + below.firstWord[column] >
-              std::ranges::max(rows_ | std::views::transform(rightOf));
+      full |= isFull(above, below, column);
     }
     return full && below.small && below.HasName() && below.CountOthers() > 0;
+  }
+  // The same where a date or a name is parted, as those on tickets are. Other texts of the row may begin anyhow.
+  bool waits(std::size_t row) const {
+    const Row &above = rows_[row - 1], &below = rows_[row];
+    if (!vnkIsSameSize(above.size, below.size)) return false;
+    bool waits = false;
+    for (std::size_t column = 0; column < below.filled.size(); ++column) {
+      if (!below.filled[column]) continue;
+      if (!above.filled[column] || !isFull(above, below, column)) return false;
+      const VNKLine *text = findLine(above.texts[column]), *next = findLine(below.texts[column]);
+      waits |= text && next && vnkIsSamePlace(text->left, next->left) && vnkLineWaitsFor(page_, *text, *next);
+    }
+    return waits;
+  }
+  const VNKLine* findLine(const Rect& text) const {
+    const auto line = std::ranges::find_if(page_.lines, [&](const VNKLine& each) {
+      return each.turn == grid_.turn && vnkIsSamePlace(each.left, text.left) && each.base < text.top &&
+             each.base > text.bottom - each.size / 2;
+    });
+    return line == page_.lines.end() ? nullptr : &*line;
+  }
+  // Whether the first word below a text had no room behind that.
+  bool isFull(const Row& above, const Row& below, std::size_t column) const {
+    const auto rightOf = [column](const Row& each) { return each.right[column]; };
+    return above.right[column] + below.size / 4 + below.firstWord[column] >
+           std::ranges::max(rows_ | std::views::transform(rightOf));
   }
   // Two rows that both begin at the left are two.
   bool isLineOfHead(std::size_t row) const {

@@ -33,3 +33,16 @@ TEST(LineCharts, ArePicturesWithTheirFiguresAndNotes) {
   EXPECT_EQ(kindsOf(chart(false)), "text|picture|");
   EXPECT_EQ(kindsOf(chart(true)), "text|picture|") << "some programs draw each piece by itself";
 }
+
+// Its corners are drawn as many short lines, from one side up and down to the other.
+TEST(LineCharts, TheFrameOfACardIsNone) {
+  std::string frame = "0 G 30 60 m ", words = "BT /F 8 Tf ";
+  for (int i = 0; i < 6; ++i) frame += std::to_string(30 + i) + " " + std::to_string(145 + i) + " l ";
+  for (int i = 0; i < 6; ++i) frame += std::to_string(205 + i) + " " + std::to_string(150 - i) + " l ";
+  for (int i = 0; i < 5; ++i) {
+    const std::string y = std::to_string(135 - 15 * i);
+    words +=
+        "1 0 0 1 40 " + y + " Tm (Guests of a house) Tj 1 0 0 1 180 " + y + " Tm (" + std::to_string(12 + i) + ") Tj ";
+  }
+  EXPECT_EQ(kindsOf(frame + "210 60 l h S " + words + "ET").find("picture"), std::string::npos);
+}

@@ -75,3 +75,24 @@ TEST(PlacedPictures, LabelsAtBothSidesOfAFigureArePartsOfIt) {
   EXPECT_GT(content.items[0].box.right, 200);
   EXPECT_EQ(textOf(content.items[1]), u"Figure 2: Editing Tools");
 }
+
+// Each item of an order has one. The last of them may look like a drawing by itself.
+TEST(PlacedPictures, PicturesOfItemsAreTheFirstColumnOfTheirRows) {
+  std::string page = "BT /F 8 Tf 10 180 Td (You have ordered these things from our small shop) Tj ET ";
+  const char* items[][3] = {
+      {"Mug", "Blue, 300 ml", "36.00"}, {"Teapot", "Grey, 1 litre", "64.00"}, {"Pot", "Red, 18 cm", "42.00"}};
+  for (int i = 0; i < 3; ++i) {
+    const auto at = [i](double y) { return std::to_string(y - 45 * i) + " "; };
+    page += "q 30 0 0 30 10 " + at(135) + "cm BI /W 1 /H 1 /CS /G /BPC 8 ID x EI Q BT /F 8 Tf 50 " + at(153) + "Td (" +
+            items[i][0] + ") Tj 0 -10 Td (" + items[i][1] + ") Tj 200 5 Td (" + items[i][2] + ") Tj ET ";
+  }
+  const VNKContent content = readPages({page});
+  ASSERT_EQ(content.items.size(), 2U);
+  const auto* table = std::get_if<VNKTable>(&content.items[1].what);
+  ASSERT_TRUE(table && table->rows.size() == 3);
+  for (const auto& row : table->rows) {
+    ASSERT_EQ(row.size(), 3U);
+    EXPECT_TRUE(std::holds_alternative<PictureInfo>(row[0].items[0].what));
+    EXPECT_EQ(row[1].items.size(), 2U);
+  }
+}

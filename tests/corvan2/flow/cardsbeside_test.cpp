@@ -1,6 +1,8 @@
 // Boxes beside each other with a text each.
+#include <memory>
 #include <set>
 
+#include "corvan2/doc/replace/vnkreplace.h"
 #include "tests/corvan2/flowingpages.h"
 
 namespace {
@@ -75,4 +77,98 @@ TEST(CardsBeside, ButtonsStayAtTheFootOfAllOfThem) {
   fullest.Type(u"\nA seventh");
   EXPECT_EQ(buttons().size(), 1U);
   EXPECT_NE(buttons(), first);
+}
+
+// Browsers draw the four sides of a dashed border one by one. The texts stand in the middle of cards that have a given
+// height.
+TEST(CardsBeside, CouponsWithLinesAroundThemKeepTheirShape) {
+  std::string content;
+  for (int i = 0; i < 4; ++i) {
+    const int left = 28 + 278 * (i % 2), foot = 638 - 193 * (i / 2);
+    const auto line = [&content](int x, int y, int width, int height) {
+      for (const int number : {x, y, width, height}) content += std::to_string(number) + " ";
+      content += "re f ";
+    };
+    line(left, foot + 173, 260, 2), line(left, foot, 260, 2), line(left, foot, 2, 175), line(left + 258, foot, 2, 175);
+    line(left + 18, foot + 53, 70, 70);  // the price
+    content += "BT /F 13 Tf " + std::to_string(left + 104) + " " + std::to_string(foot + 95) + " Td (Coupon " +
+               std::to_string(i) + ") Tj /F 10 Tf 0 -17 Td (Order before May " + std::to_string(i) +
+               ") Tj 0 -17 Td (Valid until May " + std::to_string(i) + ") Tj ET ";
+  }
+  const EditedPage page(letterPage(content));
+  const auto feet = [&page] {
+    std::vector<long> all;
+    for (const DKVisual* each = page.root()->first; each; each = dkVisGetNextInTree(each, page.root()))
+      if (each->kind == DKVisualKind::Path) all.push_back(std::lround(each->bbox.bottom));
+    return all;
+  };
+  const std::vector<long> first = feet();
+  const std::string below = placeOf(page.page(), u"Coupon 2");
+  Typed typed(page, u"before May 0");
+  typed.Type(u"\nA line more");
+  EXPECT_EQ(feet(), first) << "there is room for it";
+  typed.Type(u"\nAnd one\nMore\nMore\nMore\nMore\nMore");
+  const std::vector<long> now = feet();
+  ASSERT_EQ(now.size(), 20U);
+  const long by = first[1] - now[1];
+  EXPECT_GT(by, 10);
+  for (std::size_t i = 0; i < 20; ++i)
+    EXPECT_EQ(first[i] - now[i], i < 10 && (i % 5 == 0 || i % 5 == 4) ? 0 : by) << i % 5 << " of card " << i / 5;
+  EXPECT_NE(placeOf(page.page(), u"Coupon 2"), below);
+}
+
+// A ticket as browsers print it: names above their values, which have no room on one line and more white between their
+// lines than other text.
+TEST(CardsBeside, APartedDateIsOneValueAndItsRowGoesAsAWhole) {
+  std::string content = "0.8 w 40 690 440 84 re S ";
+  const auto add = [&content](int left, int top, const std::string& name, const std::vector<std::string>& value) {
+    const std::string x = std::to_string(left);
+    content += "BT /F 8 Tf " + x + " " + std::to_string(top) + " Td (" + name + ") Tj /F 10 Tf 16 TL 0 -16 Td ";
+    for (const std::string& line : value) content += "(" + line + ") Tj T* ";
+    content += "ET ";
+  };
+  add(50, 760, "PASSENGER", {"Dr. Max von der", "Heide-Brandenburg"});
+  add(190, 760, "DATE", {"Wednesday, 23 September", "2026"});
+  add(330, 760, "FROM", {"Berlin"});
+  add(50, 716, "TO", {"Leeds"});
+  add(190, 716, "GATE", {"7"});
+  add(330, 716, "SEAT", {"12 A"});
+  const std::string text = "BT /F 10 Tf 14 TL 40 660 Td (Please be there in time, for the gate closes early) Tj ET";
+  const auto replace = [&](istrview old, istrview with) {
+    auto edited = std::make_unique<EditedPage>(letterPage(content + text));
+    DKReplaceCount count;
+    EXPECT_EQ(vnkPageReplaceText(edited->page(), {{istr(old)}, istr(with)}, count), 0);
+    EXPECT_EQ(count.replaced, 1) << istrtoUTF8(old);
+    return edited;
+  };
+  EXPECT_NE(placeOf(replace(u"23 September 2026", u"4 May 2026")->page(), u"4 May 2026"), "");
+  EXPECT_EQ(placeOf(replace(u"von der Heide-Brandenburg", u"Wu")->page(), u"Heide"), "");
+  const EditedPage first(letterPage(content + text));
+  const auto longer = replace(u"Berlin", u"Berlin central station, on the upper level, and there on platform twelve");
+  const auto heightOf = [&](istrview word) { return placeOf(longer->page(), word).substr(4); };
+  for (const istrview below : {u"2026", u"Heide"})
+    EXPECT_EQ(placeOf(longer->page(), below), placeOf(first.page(), below)) << "it stays below its line";
+  EXPECT_EQ(heightOf(u"GATE"), heightOf(u"SEAT"));
+  EXPECT_LT(std::stoi(heightOf(u"GATE")), 716);
+}
+
+// Those of soft shadows reach into each other.
+TEST(CardsBeside, ShadowsThatTouchPartNoRow) {
+  std::string content;
+  for (const int left : {40, 200, 360}) content += std::to_string(left) + " 600 172 120 re f ";
+  content = ".9 g " + content + "0 g ";
+  const auto add = [&content](int left, const std::vector<std::string>& lines) {
+    content += "BT /F 10 Tf 14 TL " + std::to_string(left + 20) + " 690 Td ";
+    for (const std::string& line : lines) content += "(" + line + ") Tj T* ";
+    content += "ET ";
+  };
+  add(40, {"Anna", "Driver"});
+  add(200, {"Priya", "Head of the customer", "service team here", "0117"});
+  add(360, {"Tom", "Head of the other", "customer teams", "0118"});
+  const EditedPage edited(letterPage(content + "BT /F 10 Tf 40 560 Td (Call us at any time, for we like it) Tj ET"));
+  const std::string below = placeOf(edited.page(), u"Call us");
+  DKReplaceCount count;
+  EXPECT_EQ(vnkPageReplaceText(edited.page(), {{u"Head of the customer service team here"}, u"Nurse"}, count), 0);
+  EXPECT_EQ(count.replaced, 1);
+  EXPECT_EQ(placeOf(edited.page(), u"Call us"), below) << "the third card needs that height";
 }

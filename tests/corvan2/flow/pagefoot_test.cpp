@@ -32,3 +32,22 @@ TEST(PageFoot, OnlyWhatHasNoRoomBelowAListGoesOn) {
   EXPECT_NE(placeOf(edited.page(0), u"A good day"), "") << "items are no headings of what stands below them";
   EXPECT_NE(placeOf(edited.page(1), u"Please note"), "");
 }
+
+// The ground of a footer reaches into the margin, far below its text.
+TEST(PageFoot, AFooterStaysWhenTheTextAboveItGetsLonger) {
+  std::string content = "BT /F 10 Tf 15 TL 354 660 Td (Olive and Oak) Tj T* (215 Vine Street) Tj T* (Scranton) Tj ET ";
+  content +=
+      "BT /F 10 Tf 30 612 Td (We thank you for your order, and send you all that you have asked for on the last day ) "
+      "Tj (of December, but for the bench) Tj ";
+  for (int i = 0; i < 18; ++i) content += "0 -26 Td (" + std::to_string(100 + i) + " pieces of oak) Tj ";
+  content +=
+      "ET 1 g 20 48 555 42 re f 0 g 30 89 536 .6 re f BT /F 10 Tf 115 78 Td (www.vine.example) Tj 160 -25 Td (Page: 1 "
+      "/ 1) Tj ET";
+  PdfBuilder pdf = PdfBuilder::Page(content);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 595 842]>>");
+  const EditedPage edited(pdf);
+  const std::string footer = placeOf(edited.page(), u"www.vine"), last = placeOf(edited.page(), u"117 pieces");
+  Typed(edited, u"215 Vine Street").Type(u"\nAccounts");
+  EXPECT_EQ(placeOf(edited.page(), u"www.vine"), footer);
+  EXPECT_NE(placeOf(edited.page(), u"117 pieces"), last);
+}
