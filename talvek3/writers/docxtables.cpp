@@ -157,7 +157,7 @@ class TableWriter {
       xml += "<w:shd w:val=\"clear\" w:color=\"auto\" w:fill=\"" + docxGetColour(*cell->ground) + "\"/>";
     if (cell) addDistances(xml, *cell);
 
-    if (cell && docxIsTurned(*cell))
+    if (cell && !table_.placed && docxIsTurned(*cell))
       xml += std::string("<w:textDirection w:val=\"") + (cell->items[0].turn > 0 ? "btLr" : "tbRl") + "\"/>";
     if (table_.middle) xml += "<w:vAlign w:val=\"center\"/>";
     xml += "</w:tcPr>";
@@ -201,7 +201,7 @@ bool docxIsTurned(const VNKTableCell& cell) {
   constexpr double kQuarter = 90, kSame = 1;  // degrees
   return !cell.items.empty() && std::ranges::all_of(cell.items, [&cell](const DItem& item) {
     return std::holds_alternative<ParaInfo>(item.what) && std::fabs(std::fabs(item.turn) - kQuarter) < kSame &&
-           item.turn * cell.items[0].turn > 0;
+           item.turn * cell.items[0].turn > 0 && item.box.height() > item.box.width();
   });
 }
 

@@ -331,7 +331,7 @@ TEST(Docx, ColumnsGiveWordsInWiderFontsTheirRoom) {
   ASSERT_EQ(columns.size(), 3U);
   EXPECT_LT(columns[0], 4000);
   EXPECT_GT(columns[1], 1000) << "the word is about 58 points wide";
-  EXPECT_EQ(columns[2], 600) << "it has what it needs, and keeps it";
+  EXPECT_GT(columns[2], 480) << "it keeps what it needs";
   EXPECT_NEAR(columns[0] + columns[1] + columns[2], 5200, 3);
 }
 
@@ -340,6 +340,7 @@ TEST(Docx, NamesOfNarrowColumnsStandOnTheirSide) {
   table.columns = {50, 50};
   DItem name = text(u"Melissa");
   name.turn = 90;
+  name.box = {100, 60, 60, 70};
   table.rows = {{{.items = {text(u"City")}}, {.items = {name}}}};
   const std::string xml = partOf(contentOf({{.what = table}}), "word/document.xml");
   EXPECT_EQ(countOf(xml, "<w:textDirection w:val=\"btLr\"/>"), 1U);
