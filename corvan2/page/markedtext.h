@@ -10,7 +10,15 @@
 DKPageText vnkPageGetMarkedText(DKPage* page);
 /// What is marked of it: whole cells where it runs over several of a table that lines part.
 DKTextRange vnkPageMarkCells(DKPage* page, const DKPageText& text, DKTextRange range);
-/// The same as people copy it: paragraphs without the ends of their lines, and tabs between the cells of a row.
+/// A page's text, and what is marked of it.
+struct VNKMarkedText {
+  DKPageText text;
+  DKTextRange range;
+};
+/// What people mean who mark a range: of names with their prices beside them only the rows from one end to the other,
+/// and from a cell of a table to one below it only that column. The text is put into that order then.
+VNKMarkedText vnkPageMark(DKPage* page, DKPageText text, DKTextRange range);
+/// A range as people copy it: paragraphs without the ends of their lines, and tabs between the cells of a row.
 struct VNKCopiedText {
   istr text;
   std::vector<DKTextRange> tables = {};  ///< of `text`: whole lines, each of them a row

@@ -564,7 +564,7 @@ bool VNKClosingPlan::Find() {
   place_ = bodyOf(*marked_.front());
   for (const VNKLine* line : marked_) place_ = rectUnion(place_, bodyOf(*line));
   if (!isFree(place_)) return false;
-  foot_ = std::max(vnkPageFindFooter(*read_, {}, place_.bottom), page_->cropBox.bottom);
+  foot_ = std::max(vnkPageFindFooter(*read_, {}, place_.bottom) + kVNKRounding, page_->cropBox.bottom);
   const Rect text = place_;
   const auto boxOf = [this](const Thing* room) { return room ? room->box : page_->cropBox; };
   for (const Thing& each : things_)

@@ -4,6 +4,8 @@
 #include <cmath>
 #include <map>
 #include <memory>
+#include <optional>
+#include <tuple>
 #include <vector>
 
 #include "corvan2/doc/replace/closingplan.h"
@@ -55,6 +57,19 @@ struct PageRest {
     }
   }
 
+  // Texts beside each other and nothing above or below them.
+  bool IsRowMarked() const {
+    const Entry* first = nullptr;
+    int count = 0;
+    for (const Entry& each : entries) {
+      if (!each.marked) continue;
+      if (!first) first = &each;
+      if (!vnkIsAligned(each.base, first->base, first->size)) return false;
+      ++count;
+    }
+    return count > 1;
+  }
+
   const Entry* FindBelow(const Entry& entry) const {
     const Entry* below = nullptr;
     for (const Entry& each : entries)
@@ -79,8 +94,8 @@ struct PageRest {
   }
 };
 
-// Lists beside each other may move apart, so one of the two sides is enough.
-bool areValuesInPlace(const PageRest& before, const PageRest& after) {
+// Lists beside each other may move apart, so one of the two sides is enough. `all`: so do other texts than values.
+bool areValuesInPlace(const PageRest& before, const PageRest& after, bool all) {
   const auto hasPair = [&after](const Entry& value, const Entry& name) {
     return std::ranges::any_of(after.entries, [&](const Entry& each) {
       return each.text == value.text && std::ranges::any_of(after.FindBeside(each), [&name](const Entry* other) {
@@ -89,7 +104,7 @@ bool areValuesInPlace(const PageRest& before, const PageRest& after) {
     });
   };
   return std::ranges::all_of(before.entries, [&](const Entry& each) {
-    if (!each.value || each.marked) return true;
+    if (!(all || each.value) || each.marked) return true;
     const std::vector<const Entry*> beside = before.FindBeside(each);
     return beside.empty() || std::ranges::any_of(beside, [&](const Entry* name) { return hasPair(each, *name); });
   });
@@ -157,6 +172,29 @@ bool areLettersThere(const PageRest& before, const PageRest& after) {
   });
 }
 
+// A text as a copy of its page has it: what was marked may be in another order than the one in which that is read.
+// Nothing where the copy says something else.
+std::optional<DKPageText> findInCopy(DKPage* copy, const DKPageText& text) {
+  const DKPageText read = vnkPageGetMarkedText(copy);
+  if (read.text == text.text) return read;
+  if (DKPageText found = vnkPageGetText(copy); found.text == text.text) return found;
+  const auto getPlace = [](const DKPageText& of, std::size_t i) {
+    return std::tuple(of.text[i], of.boxes[i].left, of.boxes[i].bottom);
+  };
+  std::multimap<std::tuple<ichar, double, double>, DKText*> owners;
+  for (std::size_t i = 0; i < read.text.size(); ++i)
+    if (read.owners[i]) owners.emplace(getPlace(read, i), read.owners[i]);
+  DKPageText same = text;
+  for (std::size_t i = 0; i < same.text.size(); ++i) {
+    if (!same.owners[i]) continue;
+    const auto found = owners.find(getPlace(same, i));
+    if (found == owners.end()) return std::nullopt;
+    same.owners[i] = found->second;
+    owners.erase(found);
+  }
+  return same;
+}
+
 std::unique_ptr<DKDoc> copyDoc(DKDoc* doc) {
   DKDocStates states(doc);
   return states.Add(doc) ? nullptr : states.Take();
@@ -173,16 +211,15 @@ VNKDeletion vnkTryDeletion(DKPage* page, const DKPageText& text, const DKTextRan
   const std::unique_ptr<DKDoc> copy = copyDoc(page->doc);
   DKPage* tried = copy ? dkDocGetPage(copy.get(), dkDocFindPage(page->doc, page->ref)) : nullptr;
   if (!tried) return VNKDeletion::Failed;
-  DKPageText same = vnkPageGetMarkedText(tried);
-  if (same.text != text.text) same = vnkPageGetText(tried);
-  if (same.text != text.text) return VNKDeletion::Failed;
+  const std::optional<DKPageText> same = findInCopy(tried, text);
+  if (!same) return VNKDeletion::Failed;
   const VNKHarm harm = vnkPageCountHarm(tried);
-  if (const int error = take(tried, same, range))
+  if (const int error = take(tried, *same, range))
     return error == VNK_NOT_IN_SCOPE ? VNKDeletion::Failed : VNKDeletion::Refused;
   const PageRest after(tried);
   const VNKHarm now = vnkPageCountHarm(tried);
   constexpr int kPressed = 3;  // letters that may come near others
-  const bool apart = plan || (areValuesInPlace(before, after) && areLinesApart(before, after));
+  const bool apart = plan || (areValuesInPlace(before, after, before.IsRowMarked()) && areLinesApart(before, after));
   if (!areLettersThere(before, after) || !apart || now.lying > harm.lying + 1 || now.hidden > harm.hidden ||
       now.pressed > harm.pressed + kPressed || now.crossed > harm.crossed + 1 || now.unseen > harm.unseen + 1)
     return VNKDeletion::Harmful;

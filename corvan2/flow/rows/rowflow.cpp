@@ -414,7 +414,7 @@ class RowReader {
     else if (each->kind != DKVisualKind::Text && !vnkGetSeenBox(page_, each, box))
       box = each->bbox;
     const DKTLLine& own = story_.lines.front();
-    if ((box.top + box.bottom) / 2 < row_.footer || lists_.AreApart({own.x, own.y}, box)) return;
+    if ((box.top + box.bottom) / 2 < row_.footer + kVNKRounding || lists_.AreApart({own.x, own.y}, box)) return;
     if (each->kind == DKVisualKind::Text) {
       const auto* text = static_cast<const DKText*>(each);
       if (own_.contains(text) || staying_.contains(text) || takeMerged(each, box)) return;

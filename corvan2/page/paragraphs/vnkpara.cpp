@@ -12,6 +12,7 @@
 #include "corvan2/page/lines/partedtexts.h"
 #include "corvan2/page/lines/storedgalleys.h"
 #include "corvan2/page/paragraphs/entrylines.h"
+#include "corvan2/page/paragraphs/evencards.h"
 #include "corvan2/page/paragraphs/frameedges.h"
 #include "corvan2/page/paragraphs/hangingentries.h"
 #include "corvan2/page/paragraphs/headtitles.h"
@@ -181,10 +182,10 @@ class ParaFinder {
     if ((waits && goesOn) || isBrokenEntry(pair)) return false;
     return {};
   }
-  // A name or an address that is longer than its line.
+  // A name or an address that is longer than its line. What dots lead to ends one.
   bool isBrokenEntry(const Pair& pair) const {
     const auto& [first, at, head, above, next, size, aligned, full, hangs] = pair;
-    if (!isLike(above, next) || next.label || above.sentenceEnd || endsEarly(first, at)) return false;
+    if (!isLike(above, next) || next.label || above.leader || above.sentenceEnd || endsEarly(first, at)) return false;
     if (isCentred(above, next) && vnkHasLetter(vnkLineText(page_, above)) && facts_.beside.FindShape(*galley_))
       return true;
     return vnkIsSamePlace(above.left, next.left) && vnkLineIsNearerThanEntries(page_, *galley_, at);
@@ -893,4 +894,5 @@ class ParaFinder {
 
 void vnkPageFindParas(VNKPage& page, const VNKSurroundings& around) {
   ParaFinder(page, around).Run();
+  vnkPageEvenCards(page);
 }

@@ -516,7 +516,7 @@ bool VNKGridTexts::areEntries() const {
   for (std::size_t i = 0; i < columns_; ++i)
     for (const Text* text : columnOf(i))
       if (text->lines == 1)
-        columns[i].push_back({text->base, text->size, text->bold, text->number});
+        columns[i].push_back({text->base, text->size, text->bold, text->number, vnkHasDigit(text->all)});
       else
         return false;
   return vnkAreNamedEntries(columns);

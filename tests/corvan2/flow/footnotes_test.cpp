@@ -82,6 +82,23 @@ TEST(Footnotes, TheirLineStaysWhereItTouchesTheText) {
   EXPECT_TRUE(rectEqual(findLine(), before)) << findLine().left;
 }
 
+// It may stand as near to the last line of the text as a line under words, but that would end with one.
+TEST(Footnotes, TheirLineIsNoneUnderWords) {
+  const struct {
+    const char* rule;
+    std::size_t marks;
+  } kCases[] = {{"10 28 33 0.1 re f", 0}, {"10 28.6 20.6 0.1 re f", 1}};
+  for (const auto& [rule, marks] : kCases) {
+    const EditedPage edited(PdfBuilder::Page(
+        "BT /F 5 Tf " + column(10, 90, 0, 11) + "/F 4 Tf 1 0 0 1 10 20 Tm (1 Told by a friend.) Tj ET " + rule,
+        kFonts));
+    DKTLSelection gone = placeBehind(edited.page(), u"103 goes");
+    dkTLSelectParagraph(gone);
+    ASSERT_EQ(vnkChangeStory(*gone.story, [&](DKTLStory&) { return dkTLSelectionDelete(gone); }), 0);
+    EXPECT_EQ(gone.story->marks.size(), marks) << rule;
+  }
+}
+
 // Where pages end as high as their text does, notes stand higher on some of them.
 TEST(Footnotes, TakeTheirRuleAlongFromAPageThatEndsHigher) {
   EditedPage edited(pages("BT /F 5 Tf " + withSign(10, 0, 9, "1") + noteAt(10, "1", "Told by a friend.") + "ET",

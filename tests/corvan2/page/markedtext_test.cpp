@@ -53,3 +53,64 @@ TEST(PageText, HasEachCellOfATableWithoutLinesInOnePiece) {
   EXPECT_EQ(dkPageTextFind(text, {.text = u"Lucia Ortega"}).size(), 4u) << istrtoUTF8(text.text);
   EXPECT_EQ(dkPageTextFind(text, {.text = u"12 September"}).size(), 1u);
 }
+
+namespace {
+
+istr meant(const EditedPage& edited, DKPageText text, istrview from, istrview to) {
+  const std::size_t first = text.text.find(from), end = text.text.find(to) + to.size();
+  const VNKMarkedText marked = vnkPageMark(edited.page(), std::move(text), {first, end - first});
+  return vnkPageCopyMarked(edited.page(), marked.text, marked.range).text;
+}
+istr meant(const EditedPage& edited, istrview from, istrview to) {
+  return meant(edited, vnkPageGetMarkedText(edited.page()), from, to);
+}
+
+// As lists are read that are no table, for the titles among them.
+DKPageText readColumns(const DKPageText& rows, double edge) {
+  DKPageText text;
+  for (const bool right : {false, true})
+    for (std::size_t i = 0; i < rows.text.size(); ++i) {
+      const bool gap = !rows.owners[i];
+      if (gap ? text.text.empty() || text.text.back() == u' ' : (rows.boxes[i].left > edge) != right) continue;
+      text.text += rows.text[i];
+      text.boxes.push_back(rows.boxes[i]);
+      text.owners.push_back(rows.owners[i]);
+      if (gap) text.paras.push_back(text.text.size());
+    }
+  return text;
+}
+
+}  // namespace
+
+TEST(MarkedText, IsOneRowWhereAllNamesAreReadFirst) {
+  const EditedPage receipt(
+      PdfBuilder::Page("BT /F 5 Tf 6 TL 10 90 Td (Apples) Tj T* (Oat milk) Tj T* (Rye bread) Tj T* (Cheese) Tj "
+                       "100 18 Td (3.48 a kg) Tj T* (3.90 a litre) Tj T* (4.20) Tj T* (6.15 a kg) Tj ET",
+                       kFonts));
+  const DKPageText text = readColumns(vnkPageGetMarkedText(receipt.page()), 100);
+  ASSERT_LT(text.text.find(u"Cheese"), text.text.find(u"3.48")) << istrtoUTF8(text.text);
+  EXPECT_EQ(meant(receipt, text, u"Oat", u"litre"), u"Oat milk\t3.90 a litre");
+  EXPECT_EQ(meant(receipt, text, u"Oat", u"4.20"), u"Oat milk\t3.90 a litre\nRye bread\t4.20");
+  EXPECT_EQ(meant(receipt, text, u"Cheese", u"6.15"), u"Cheese\t6.15");
+  EXPECT_EQ(meant(receipt, text, u"Oat", u"Cheese"), u"Oat milk\nRye bread\nCheese");
+}
+
+TEST(MarkedText, IsOneColumnOfATable) {
+  const EditedPage table(PdfBuilder::Page(
+      "0.5 w 10 60 120 8 re S 10 52 120 8 re S 50 52 m 50 68 l 90 52 m 90 68 l S "
+      "BT /F 5 Tf 8 TL 12 62 Td (Old town) Tj 80 0 Td (12) Tj -80 0 Td T* (Tea) Tj 40 0 Td (one) Tj 40 0 Td (7) Tj ET",
+      kFonts));
+  EXPECT_EQ(meant(table, u"Old", u"Tea"), u"Old town\nTea");
+  EXPECT_EQ(meant(table, u"Old", u"one"), u"Old town\t\t12\nTea\tone");
+}
+
+TEST(MarkedText, RunsFromOneColumnOfSentencesIntoTheNext) {
+  const EditedPage paper(PdfBuilder::Page(
+      "BT /F 5 Tf 6 TL 10 90 Td (All that we saw there) Tj T* (was white and very cold,) Tj T* (and so we went home "
+      "to) "
+      "Tj T* (sleep until the morning.) Tj ET BT /F 5 Tf 6 TL 90 90 Td (Then the sun came up) Tj T* (again, and all of "
+      "us had) Tj T* (some tea and bread with) Tj T* (butter before we left.) Tj ET",
+      kFonts));
+  EXPECT_EQ(meant(paper, u"white", u"again"),
+            u"white and very cold, and so we went home to sleep until the morning.\nThen the sun came up again");
+}

@@ -124,12 +124,7 @@ void TextSelection::ExtendTo(QPoint client) {
   if (place.page < 0) return;
   std::tie(first_, last_) = std::minmax(from_, place);
   for (int page = first_.page; page <= last_.page; ++page) textOf(page);
-  if (first_.page == last_.page) {
-    const DKTextRange range = vnkPageMarkCells(dkDocGetPage(GetActiveDKDoc(), place.page), textOf(place.page),
-                                               {first_.at, last_.at - first_.at});
-    first_.at = range.first;
-    last_.at = range.first + range.length;
-  }
+  findMeant();
   view_.viewport()->update();
 }
 
@@ -137,11 +132,13 @@ void TextSelection::SelectPage(int page) {
   Clear();
   from_ = first_ = {page, 0};
   last_ = {page, textOf(page).text.size()};
+  findMeant();
   view_.viewport()->update();
 }
 
 void TextSelection::Clear() {
   from_ = first_ = last_ = {};
+  meant_ = {};
   texts_.clear();
   view_.viewport()->update();
 }
@@ -153,7 +150,9 @@ void TextSelection::Renew() {
   const bool same = std::all_of(before.begin(), before.end(), [&](const auto& each) {
     return each.first < pages && textOf(each.first).text == each.second.text;
   });
-  same ? view_.viewport()->update() : Clear();
+  if (!same) return Clear();
+  findMeant();
+  view_.viewport()->update();
 }
 
 DKTextRange TextSelection::rangeOn(int page) const {
@@ -164,16 +163,30 @@ DKTextRange TextSelection::rangeOn(int page) const {
   return {begin, end - begin};
 }
 
-VNKCopiedText TextSelection::GetCopy() const {
-  VNKCopiedText all;
+void TextSelection::findMeant() {
+  if (first_.page != last_.page || IsEmpty()) return;
+  const int page = first_.page;
+  meant_ = vnkPageMark(dkDocGetPage(GetActiveDKDoc(), page), textOf(page), rangeOn(page));
+}
+
+template <class Function>
+void TextSelection::forEachPage(const Function& function) const {
   for (const auto& [page, text] : texts_) {
     const DKTextRange range = rangeOn(page);
     if (!range.length) continue;
+    const bool alone = first_.page == last_.page;
+    function(page, alone ? meant_.text : text, alone ? meant_.range : range);
+  }
+}
+
+VNKCopiedText TextSelection::GetCopy() const {
+  VNKCopiedText all;
+  forEachPage([&all](int page, const DKPageText& text, const DKTextRange& range) {
     if (!all.text.empty()) all.text += u'\n';
     const VNKCopiedText copy = vnkPageCopyMarked(dkDocGetPage(GetActiveDKDoc(), page), text, range);
     for (const auto& [first, length] : copy.tables) all.tables.push_back({all.text.size() + first, length});
     all.text += copy.text;
-  }
+  });
   return all;
 }
 
@@ -186,22 +199,23 @@ std::map<int, DKTextRange> TextSelection::GetRanges() const {
 
 std::map<int, std::vector<Quad>> TextSelection::GetPlaces() const {
   std::map<int, std::vector<Quad>> places;
-  for (const auto& [page, text] : texts_) {
-    if (const DKTextRange range = rangeOn(page); range.length) places[page] = dkPageTextGetQuads(text, range);
-  }
+  forEachPage([&places](int page, const DKPageText& text, const DKTextRange& range) {
+    places[page] = dkPageTextGetQuads(text, range);
+  });
   return places;
 }
 
-void TextSelection::Paint(QPainter& painter, int page) const {
-  const DKTextRange range = rangeOn(page);
-  const DKPage* record = range.length ? dkDocGetPage(GetActiveDKDoc(), page) : nullptr;
-  if (!record) return;
-  const DKMatrix shown = dkPageGetMatrix(record);
+void TextSelection::Paint(QPainter& painter, int shownPage) const {
   QColor colour = view_.palette().highlight().color();
   colour.setAlpha(90);
   QPainterPath marked;  // the quads of lines overlap
   marked.setFillRule(Qt::WindingFill);
-  for (const Quad& quad : dkPageTextGetQuads(texts_.at(page), range))
-    marked.addPolygon(CSevoSelectRect::ToClient(view_, page, dkQuadTransform(quad, shown)));
+  forEachPage([&](int page, const DKPageText& text, const DKTextRange& range) {
+    const DKPage* record = page == shownPage ? dkDocGetPage(GetActiveDKDoc(), page) : nullptr;
+    if (!record) return;
+    const DKMatrix shown = dkPageGetMatrix(record);
+    for (const Quad& quad : dkPageTextGetQuads(text, range))
+      marked.addPolygon(CSevoSelectRect::ToClient(view_, page, dkQuadTransform(quad, shown)));
+  });
   painter.fillPath(marked, colour);
 }

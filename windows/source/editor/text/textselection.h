@@ -29,7 +29,7 @@ class TextSelection {
   /// As people copy it, page by page.
   VNKCopiedText GetCopy() const;
   istr GetText() const { return GetCopy().text; }
-  /// By page, in its text as vnkPageGetText gives it.
+  /// By page, in its text as vnkPageGetMarkedText gives it. Of a single one vnkPageMark tells what people mean.
   std::map<int, DKTextRange> GetRanges() const;
   /// In page space, by page.
   std::map<int, std::vector<Quad>> GetPlaces() const;
@@ -44,9 +44,14 @@ class TextSelection {
   const DKPageText& textOf(int page);
   Place placeAt(QPoint client);
   DKTextRange rangeOn(int page) const;
+  void findMeant();
+  /// Calls with each page's text and what is marked of it.
+  template <class Function>
+  void forEachPage(const Function& function) const;
 
   CTalvekSevoView& view_;
   std::map<int, DKPageText> texts_;
-  Place from_;          ///< where the mouse was pressed
-  Place first_, last_;  ///< of what is marked
+  Place from_;           ///< where the mouse was pressed
+  Place first_, last_;   ///< of what is marked
+  VNKMarkedText meant_;  ///< what people mean by that, where it is on one page
 };

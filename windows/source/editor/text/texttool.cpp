@@ -341,7 +341,9 @@ void TextTool::OnDelete() {
   const auto remove = [&ranges] {
     for (auto each = ranges.rbegin(); each != ranges.rend(); ++each) {
       DKPage* page = dkDocGetPage(GetActiveDKDoc(), each->first);
-      if (const int error = vnkPageDeleteText(page, vnkPageGetMarkedText(page), each->second)) return error;
+      VNKMarkedText marked{vnkPageGetMarkedText(page), each->second};
+      if (ranges.size() == 1) marked = vnkPageMark(page, std::move(marked.text), marked.range);
+      if (const int error = vnkPageDeleteText(page, marked.text, marked.range)) return error;
     }
     return 0;
   };
