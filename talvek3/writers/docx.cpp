@@ -21,6 +21,7 @@
 #include "talvek3/writers/exportlink.h"
 #include "talvek3/writers/exportpicture.h"
 #include "talvek3/writers/exportsections.h"
+#include "talvek3/writers/exportturned.h"
 #include "talvek3/writers/officefile.h"
 #include "talvek3/writers/xmltext.h"
 
@@ -97,14 +98,6 @@ class DocxWriter {
     return found == sectionOf_.end() ? 0 : found->second;
   }
 
-  static std::string numbersOf(const ExportSection& section) {
-    const char* form = section.numbers == 'r'   ? " w:fmt=\"lowerRoman\""
-                       : section.numbers == 'R' ? " w:fmt=\"upperRoman\""
-                                                : "";
-    const std::string start = section.countsAnew ? " w:start=\"" + number(section.number) + "\"" : "";
-    return *form || !start.empty() ? "<w:pgNumType" + (form + start) + "/>" : "";
-  }
-
   bool hasSides() const { return !content_.evenHeader.empty() || !content_.evenFooter.empty(); }
 
   // Text in columns is a section of its own, and the next one `continues` on the same page.
@@ -134,7 +127,7 @@ class DocxWriter {
            " w:bottom=" + twip(section.bottom) + " w:left=" + twip(section.left) +
            " w:header=" + twip(section.top / 2) + " w:footer=" + twip(footerPlace(section)) + " w:gutter=\"0\"/>" +
            (content_.countsLines ? "<w:lnNumType w:countBy=\"1\" w:restart=\"continuous\"/>" : "") +
-           (continues ? "" : numbersOf(section)) +
+           (continues ? "" : docxWriteNumbers(section)) +
            (columns.count > 1 ? "<w:cols w:num=\"" + number(columns.count) + "\" w:space=" + twip(columns.gap) + "/>"
                               : "") +
            (ownFirst ? "<w:titlePg/>" : "") + "</w:sectPr>";
@@ -567,7 +560,8 @@ class DocxWriter {
       inCell_ = within;
       width_ = outer;
     };
-    docxWriteTable(xml, item, {sections_[sectionOf(item)], width_, inCell_, cellEdge_}, addCell);
+    docxWriteTable(xml, item, {sections_[sectionOf(item)], width_, inCell_, cellEdge_, widths_ ? &*widths_ : nullptr},
+                   addCell);
     // It parts tables, too.
     xml += "<w:p><w:pPr><w:spacing w:after=\"0\" w:line=\"" +
            number(std::max(twips(std::max(table.spaceAfter, 1.0)), whiteBelow(item))) +
@@ -891,6 +885,9 @@ class DocxWriter {
 
 int exportWriteDocx(DKDoc* doc, const VNKContent& content, const ExportSettings& settings, const std::string& path,
                     VNKProgress& progress) {
-  const std::optional<VNKContent> counted = settings.retainLayout ? std::nullopt : docxCountClauses(content);
-  return DocxWriter(doc, counted ? *counted : content, settings, progress).Run(path);
+  if (settings.retainLayout) return DocxWriter(doc, content, settings, progress).Run(path);
+  const std::optional<VNKContent> turned = exportTurnPages(content);
+  const VNKContent& upright = turned ? *turned : content;
+  const std::optional<VNKContent> counted = docxCountClauses(upright);
+  return DocxWriter(doc, counted ? *counted : upright, settings, progress).Run(path);
 }

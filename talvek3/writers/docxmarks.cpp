@@ -8,6 +8,7 @@
 #include "global/ichartype.h"
 #include "global/vnkutils.h"
 #include "talvek3/writers/docxstyles.h"
+#include "talvek3/writers/exportsections.h"
 #include "talvek3/writers/xmltext.h"
 
 namespace {
@@ -67,4 +68,12 @@ std::string docxWriteWatermark(const DItem& mark, const CharStyle& letters, int 
          docxGetColour(paleOf(letters.colour)) + "\" stroked=\"f\"><v:textpath style=\"font-family:&quot;" +
          xmlText(letters.family) + "&quot;;font-size:1pt\" string=\"" + xmlText(istrtoUTF8(vnkItemGetText(mark))) +
          "\"/></v:shape></w:pict></w:r></w:p>";
+}
+
+std::string docxWriteNumbers(const ExportSection& section) {
+  const char* form = section.numbers == 'r'   ? " w:fmt=\"lowerRoman\""
+                     : section.numbers == 'R' ? " w:fmt=\"upperRoman\""
+                                              : "";
+  const std::string start = section.countsAnew ? " w:start=\"" + std::to_string(section.number) + "\"" : "";
+  return *form || !start.empty() ? "<w:pgNumType" + (form + start) + "/>" : "";
 }

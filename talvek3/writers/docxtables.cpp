@@ -6,6 +6,7 @@
 #include <utility>
 #include <vector>
 
+#include "talvek3/writers/docxcolumns.h"
 #include "talvek3/writers/docxstyles.h"
 #include "talvek3/writers/exportsections.h"
 
@@ -15,7 +16,7 @@ class TableWriter {
  public:
   TableWriter(const DItem& item, const DocxTablePlace& place, const DocxWriteCell& write)
       : item_(item), table_(std::get<VNKTable>(item.what)), place_(place), write_(write) {
-    total_ = std::accumulate(table_.columns.begin(), table_.columns.end(), 0.0);
+    total_ = std::accumulate(columns_.begin(), columns_.end(), 0.0);
   }
 
   void Run(std::string& xml) {
@@ -23,8 +24,7 @@ class TableWriter {
     xml += "<w:tbl><w:tblPr><w:bidiVisual w:val=\"0\"/><w:tblW w:w=\"0\" w:type=\"auto\"/>";
     addProperties(xml);
     xml += "</w:tblPr><w:tblGrid>";
-    for (const double width : table_.columns)
-      xml += "<w:gridCol w:w=\"" + std::to_string(twips(width * scale_)) + "\"/>";
+    for (const double width : columns_) xml += "<w:gridCol w:w=\"" + std::to_string(twips(width)) + "\"/>";
     xml += "</w:tblGrid>";
     std::vector<Above> above(table_.columns.size());
     for (std::size_t row = 0; row < table_.rows.size(); ++row) addRow(xml, row, above);
@@ -64,7 +64,8 @@ class TableWriter {
     };
     const double before = room(page.left - item_.box.left, page.left),
                  behind = room(item_.box.right - page.width + page.right, page.right);
-    scale_ = std::min((before + place_.width + behind) / total_, 1.0);
+    const double scale = std::min((before + place_.width + behind) / total_, 1.0);
+    for (double& column : columns_) column *= scale;
     return before;
   }
 
@@ -85,12 +86,16 @@ class TableWriter {
   }
 
   void addProperties(std::string& xml) {
+    constexpr double kTwips = 20;  // a point
     constexpr const char* kSides[] = {"top", "left", "bottom", "right", "insideH", "insideV"};
     const int margin = table_.inside > 0 ? twips(table_.inside)
                        : table_.placed   ? 40  // texts without lines around them begin where others do
                                          : cellMargin();
     const bool placed = table_.placed && table_.inside == 0;
     const int outside = twips(fit());
+    // Pictures behind a table have the columns that it had.
+    if (place_.widths && !table_.placed && !table_.onBackdrop)
+      docxFitColumns(table_, *place_.widths, 2 * margin / kTwips, columns_);
     const bool middle = !table_.placed && standsInMiddle();
     if (middle) xml += "<w:jc w:val=\"center\"/>";
     const double start = table_.placed ? table_.start : middle ? 0 : indent();
@@ -142,8 +147,8 @@ class TableWriter {
   }
 
   void addCell(std::string& xml, std::size_t column, int span, const char* merge, const VNKTableCell* cell) {
-    const auto first = table_.columns.begin() + static_cast<std::ptrdiff_t>(column);
-    const double width = std::accumulate(first, first + span, 0.0) * scale_;
+    const auto first = columns_.begin() + static_cast<std::ptrdiff_t>(column);
+    const double width = std::accumulate(first, first + span, 0.0);
     xml += "<w:tc><w:tcPr><w:tcW w:w=\"" + std::to_string(twips(width)) + "\" w:type=\"dxa\"/>";
     if (span > 1) xml += "<w:gridSpan w:val=\"" + std::to_string(span) + "\"/>";
     xml += merge;
@@ -151,6 +156,9 @@ class TableWriter {
     if (cell && cell->ground && !table_.onBackdrop)
       xml += "<w:shd w:val=\"clear\" w:color=\"auto\" w:fill=\"" + docxGetColour(*cell->ground) + "\"/>";
     if (cell) addDistances(xml, *cell);
+
+    if (cell && !table_.placed && docxIsTurned(*cell))
+      xml += std::string("<w:textDirection w:val=\"") + (cell->items[0].turn > 0 ? "btLr" : "tbRl") + "\"/>";
     if (table_.middle) xml += "<w:vAlign w:val=\"center\"/>";
     xml += "</w:tcPr>";
     write_(xml, cell, width, std::exchange(begins_, false));
@@ -178,7 +186,8 @@ class TableWriter {
   const VNKTable& table_;
   const DocxTablePlace& place_;
   const DocxWriteCell& write_;
-  double total_ = 0, scale_ = 1;  ///< of the columns: their width, and how much of it they keep
+  std::vector<double> columns_ = table_.columns;
+  double total_ = 0;  ///< the width of the columns before they had to fit
   bool begins_ = true;
 };
 
@@ -186,6 +195,14 @@ class TableWriter {
 
 void docxWriteTable(std::string& xml, const DItem& item, const DocxTablePlace& place, const DocxWriteCell& write) {
   TableWriter(item, place, write).Run(xml);
+}
+
+bool docxIsTurned(const VNKTableCell& cell) {
+  constexpr double kQuarter = 90, kSame = 1;  // degrees
+  return !cell.items.empty() && std::ranges::all_of(cell.items, [&cell](const DItem& item) {
+    return std::holds_alternative<ParaInfo>(item.what) && std::fabs(std::fabs(item.turn) - kQuarter) < kSame &&
+           item.turn * cell.items[0].turn > 0 && item.box.height() > item.box.width();
+  });
 }
 
 std::optional<double> docxFindTextEdge(const VNKTableCell& cell) {

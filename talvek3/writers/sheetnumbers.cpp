@@ -135,6 +135,11 @@ std::string quoted(istrview text) {
   return text.empty() ? "" : '"' + istrtoUTF8(text) + '"';
 }
 
+// "*2,247": what they mean stands below the table.
+bool areStars(istrview text) {
+  return !text.empty() && text.find_first_not_of(u'*') == istrview::npos;
+}
+
 // A number with a sign and its unit.
 std::optional<Figure> readFigure(istrview text, ichar decimalSign) {
   text = trimmed(text);
@@ -162,8 +167,8 @@ std::optional<Figure> readFigure(istrview text, ichar decimalSign) {
   if (unit.empty()) behind = {};
   figure.money = dkTLIsCurrency(money) || dkTLIsCurrency(unit);
   const bool letter = unit.size() == 1 && vnkIsAlpha(unit[0]) && behind.size() == 1;  // "5a" has a neighbour "5g"
-  if ((!money.empty() && !dkTLIsCurrency(money)) || letter ||
-      (!unit.empty() && !dkTLIsCurrency(unit) && !dkTLIsUnit(unit)))
+  if ((!money.empty() && !dkTLIsCurrency(money) && !areStars(money)) || letter ||
+      (!unit.empty() && !dkTLIsCurrency(unit) && !dkTLIsUnit(unit) && !areStars(unit)))
     return {};
   const bool percent = unit == u"%";
   if (percent) {
@@ -173,7 +178,7 @@ std::optional<Figure> readFigure(istrview text, ichar decimalSign) {
   }
   number.plain = money.empty() && unit.empty();
   figure.sure |= figure.money || percent;
-  if (!percent && !dkTLIsCurrency(unit)) figure.measure = unit;
+  if (!percent && !dkTLIsCurrency(unit) && !areStars(unit)) figure.measure = unit;
   std::string& format = number.format;
   format = quoted(before) + format + quoted(behind) + (percent ? "%" : "");
   if (figure.bracketed) format += ";(" + format + ")";

@@ -311,6 +311,66 @@ TEST(Docx, TablesStayOnThePage) {
   EXPECT_EQ(xml.find("<w:gridCol w:w=\"3200\"/>"), std::string::npos) << "as wide as there is room: " << xml;
 }
 
+TEST(Docx, ColumnsGiveWordsInWiderFontsTheirRoom) {
+  VNKContent content = contentOf({});
+  content.pages = {{0, 400, 400, 50, 50, 50, 50}};
+  VNKTable table;
+  table.columns = {200, 30, 30};
+  const auto row = [](std::initializer_list<istrview> texts) {
+    std::vector<VNKTableCell> cells;
+    for (const istrview each : texts) cells.push_back({.items = {text(each)}});
+    return cells;
+  };
+  table.rows = {row({u"Method", u"Sterilization", u"Pill"}), row({u"All", u"42.9", u"9.7"})};
+  content.items = {{.box = {300, 50, 280, 310}, .what = table}};
+  const std::string xml = partOf(content, "word/document.xml");
+  std::vector<int> columns;
+  constexpr std::string_view kColumn = "<w:gridCol w:w=\"";
+  for (std::size_t at = xml.find(kColumn); at != std::string::npos; at = xml.find(kColumn, at + 1))
+    columns.push_back(std::atoi(xml.c_str() + at + kColumn.size()));
+  ASSERT_EQ(columns.size(), 3U);
+  EXPECT_LT(columns[0], 4000);
+  EXPECT_GT(columns[1], 1000) << "the word is about 58 points wide";
+  EXPECT_GT(columns[2], 480) << "it keeps what it needs";
+  EXPECT_NEAR(columns[0] + columns[1] + columns[2], 5200, 3);
+}
+
+TEST(Docx, NamesOfNarrowColumnsStandOnTheirSide) {
+  VNKTable table;
+  table.columns = {50, 50};
+  DItem name = text(u"Melissa");
+  name.turn = 90;
+  name.box = {100, 60, 60, 70};
+  table.rows = {{{.items = {text(u"City")}}, {.items = {name}}}};
+  const std::string xml = partOf(contentOf({{.what = table}}), "word/document.xml");
+  EXPECT_EQ(countOf(xml, "<w:textDirection w:val=\"btLr\"/>"), 1U);
+}
+
+// People turn the sheet to read a wide table of a book, but not a screen.
+TEST(Docx, TablesThatLieAcrossTheirPageTurnIt) {
+  const auto copy = [](double turn, bool withUpright) {
+    VNKTable table;
+    table.columns = {200, 300};
+    DItem cell = text(u"74.8");
+    cell.turn = turn;
+    table.rows = {{{.items = {cell}}, {.items = {cell}}}};
+    VNKContent content = contentOf({{.page = 1, .box = {650, 100, 150, 400}, .what = table}});
+    content.items.insert(content.items.begin(), text(u"The page before"));
+    if (withUpright) content.items.push_back(text(u"Text")), content.items.back().page = 1;
+    content.pages = {{0, 500, 800, 50, 50, 50, 50}, {1, 500, 800, 100, 100, 150, 150}};
+    return partOf(content, "word/document.xml");
+  };
+  for (const double turn : {90, -90}) {
+    const std::string xml = copy(turn, false);
+    EXPECT_EQ(countOf(xml, "<w:pgSz w:w=\"16000\" w:h=\"10000\" w:orient=\"landscape\"/>"), 1U) << turn;
+    EXPECT_EQ(countOf(xml, "<w:pgSz w:w=\"10000\" w:h=\"16000\"/>"), 1U) << "the page before stays";
+    EXPECT_EQ(countOf(xml, "<w:gridCol w:w=\"6000\"/>"), 1U) << "there is room for all of it";
+    EXPECT_EQ(countOf(xml, "textDirection"), 0U);
+  }
+  EXPECT_EQ(countOf(copy(90, true), "landscape"), 0U);
+  EXPECT_EQ(countOf(copy(0, false), "landscape"), 0U);
+}
+
 // A title has its page for itself, and a page that is nearly full only ends there.
 TEST(Docx, PagesThatEndEarlyEndInWordToo) {
   VNKContent content = contentOf({text(u"A Title"), text(u"Thanks"), text(u"Text"), text(u"More")});

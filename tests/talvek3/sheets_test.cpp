@@ -84,6 +84,9 @@ TEST(Sheets, WhatCanBeCountedWithIsANumber) {
   EXPECT_EQ(numbersOf({u"12", u"none", u"see note 3"}), "12 - -") << "words say nothing about the others";
   EXPECT_EQ(numbersOf({u"21.5 \u00B0C", u"19 \u00B0C"}), "21.5 19");
   EXPECT_EQ(numbersOf({u"5 mm", u"3 cm"}), "- -") << "their sum would be wrong";
+  EXPECT_EQ(numbersOf({u"*2,247", u"\u2013237", u"*\u2013723", u"42.9**", u"***"}), "2247 -237 -723 42.9 -")
+      << "stars lead to what is told below the table";
+  EXPECT_EQ(numbersOf({u"*2,247", u"42.9**"}, "en", true), "[\"*\"#,##0] [0.0\"**\"]") << "and are still shown";
   EXPECT_EQ(numbersOf({u"412,413,414,417,421,423", u"413,417,421", u"413,424"}), "- - -") << "lists of things";
 }
 

@@ -131,7 +131,7 @@ void keepIndent(const DKTLStory& story, std::uint32_t para, const Part& part, Pa
 }  // namespace
 
 bool vnkItemsReadCells(VNKPageItems& items, VNKRunReader& runs, DKTLStory& story, std::uint32_t para,
-                       const std::vector<const DKTLLine*>& lines, int frame) {
+                       const std::vector<const DKTLLine*>& lines, const DItem& whole) {
   const std::vector<Part> parts = partLines(items, story, lines);
   if (std::ranges::none_of(parts, [](const Part& part) { return part.in.table; })) return false;
   const DKTLGalley& galley = story.galleys[lines.front()->galley];
@@ -140,7 +140,8 @@ bool vnkItemsReadCells(VNKPageItems& items, VNKRunReader& runs, DKTLStory& story
     DItem item;
     ParaInfo info;
     item.page = items.index;
-    item.frame = parts.size() == 1 ? frame : items.frameCount++;
+    item.frame = parts.size() == 1 ? whole.frame : items.frameCount++;
+    item.turn = whole.turn;
     item.box = part.box;
     info.fromRight = items.options.fromRight || dkTLGalleyIsFromRight(galley);
     info.props.leading = dkTLParaGetLeading(story, para, story.paras[para].props);

@@ -166,7 +166,7 @@ void VNKParaReader::readPara(DKTLStory& story, std::uint32_t para, const std::ve
     if (story.galleys[line->galley].page == items_.page)
       item.box = rectAddRect(item.box, items_.GetShownBox(story, *line));
   const bool watermark = !options_.layout && isAcrossPage(item);
-  if (!watermark && !items_.tables.empty() && vnkItemsReadCells(items_, runs_, story, para, lines, item.frame)) return;
+  if (!watermark && !items_.tables.empty() && vnkItemsReadCells(items_, runs_, story, para, lines, item)) return;
   if (isBeyondPage(item.box)) return;
   info.props = story.paras[para].props;
   info.props.leading = dkTLParaGetLeading(story, para, info.props);

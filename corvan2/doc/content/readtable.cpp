@@ -413,6 +413,36 @@ void partFromNext(VNKTable& table, int column, const std::vector<std::vector<int
   for (ParaInfo* para : paras) para->props.end = std::min(white, kMost);
 }
 
+// Indents leave words and figures their room, also in other fonts. Figures keep ending below each other.
+void fitIndents(VNKTable& table, int column, const std::vector<std::vector<int>>& columns) {
+  constexpr double kWider = 0.15, kMargins = 6;  // of a text, in other fonts; points
+  double white = HUGE_VAL;
+  std::vector<ParaInfo*> paras;
+  for (std::size_t row = 0; row < table.rows.size(); ++row) {
+    const auto at = static_cast<std::size_t>(std::ranges::find(columns[row], column) - columns[row].begin());
+    if (at >= table.rows[row].size() || table.rows[row][at].columnSpan > 1) continue;
+    const VNKTableCell& cell = table.rows[row][at];
+    for (DItem& item : table.rows[row][at].items) {
+      auto* para = std::get_if<ParaInfo>(&item.what);
+      if (!para || item.turn != 0 || item.box.height() > kOneLine * para->props.leading) continue;
+      const double own = std::max(cell.box.width() - kMargins - (1 + kWider) * item.box.width(), 0.0);
+      DKTLParaProps& props = para->props;
+      if (props.align == DKTLAlign::Right) {
+        white = std::min(white, own);
+        paras.push_back(para);
+      } else if (props.start + props.end > own && textOf(item).find(u' ') == istr::npos) {
+        props.start = std::min(props.start, own);
+        props.first = std::min(props.first, own);
+        props.end = std::min(props.end, own - props.start);
+      }
+    }
+  }
+  for (ParaInfo* para : paras) {
+    para->props.end = std::min(para->props.end, white);
+    para->props.start = para->props.first = std::min(para->props.start, white - para->props.end);
+  }
+}
+
 // Rows keep their height, and the place that most texts have in theirs.
 void findHeights(const VNKGrid& grid, const DKMatrix& shown, const std::vector<DItem>& items, VNKTable& table) {
   constexpr double kWhite = 4,
@@ -429,6 +459,63 @@ void findHeights(const VNKGrid& grid, const DKMatrix& shown, const std::vector<D
     middle += std::fabs((box.top - text.top) - (text.bottom - box.bottom)) < kLevel;
   }
   table.middle = 2 * middle > texts;
+}
+
+// `turn`: degrees against the clock.
+void turnTexts(VNKTable& table, const DKMatrix& matrix, double turn) {
+  for (auto& row : table.rows) {
+    for (VNKTableCell& cell : row) {
+      cell.box = dkRectTransform(cell.box, matrix);
+      vnkForEachItem(cell.items, [&](DItem& item) {
+        item.box = dkRectTransform(item.box, matrix);
+        item.turn += turn;
+      });
+    }
+  }
+}
+
+// Cells have their texts, which become lines and paragraphs and get their places. `upright` turns the table so that
+// they are read from its top.
+void arrangeCells(const VNKTableArea& area, const DKMatrix& upright, VNKTable& table) {
+  const VNKGrid& grid = area.grid;
+  const auto fromAbove = [](const DItem& a, const DItem& b) { return a.box.top > b.box.top; };
+  if (table.placed) {
+    for (auto& row : table.rows)
+      for (VNKTableCell& cell : row) {
+        std::ranges::stable_sort(cell.items, fromAbove);
+        joinBeside(cell);
+        keepWhite(cell.items);
+      }
+  } else if (!grid.ruled) {
+    constexpr double kMargins = 8;  // points; white behind the text, as all other columns have some
+    table.columns.back() += kMargins;
+    joinLinesOfCells(table, upright);
+  }
+  if (!table.placed && grid.ruled)
+    for (auto& row : table.rows)
+      for (VNKTableCell& cell : row)
+        if (!sortTurned(cell.items)) joinBeside(cell);
+  std::vector<std::vector<int>> columns(table.rows.size());
+  for (const VNKGridCell& cell : grid.cells) columns[static_cast<std::size_t>(cell.row)].push_back(cell.column);
+  for (int column = 0; column < static_cast<int>(table.columns.size()); ++column)
+    alignColumn(table, column, columns, area.why == VNKTableArea::Ruled);
+  for (int column = 0; !table.ruled && !table.placed && column + 1 < static_cast<int>(table.columns.size()); ++column)
+    partFromNext(table, column, columns);
+  for (int column = 0; !table.placed && column < static_cast<int>(table.columns.size()); ++column)
+    fitIndents(table, column, columns);
+  // Each row of texts beside each other has a cell in all columns.
+  for (std::size_t column = 0; table.placed && column + 1 < table.columns.size(); ++column) keepEnds(table, column);
+  constexpr float kDark = 0.5F;
+  for (auto& row : table.rows) {
+    for (VNKTableCell& cell : row) {
+      setLeading(cell.items);
+      if (!table.placed) std::ranges::for_each(cell.items, dropDots);
+      if (!table.placed) std::ranges::for_each(cell.items, keepNearLabel);
+      if (table.placed) keepIndents(cell);
+      // These are no cells to people: only light letters need what is behind them.
+      if (table.placed && cell.ground && cell.ground->g > kDark) cell.ground.reset();
+    }
+  }
 }
 
 }  // namespace
@@ -461,42 +548,10 @@ VNKTable vnkPageReadTable(const VNKPage& page, const VNKTableArea& area, const V
     if (cell >= 0) last = places[static_cast<std::size_t>(cell)];  // else on a line: it goes with the one before
     table.rows[last.first][last.second].items.push_back(std::move(item));
   }
-  const auto fromAbove = [](const DItem& a, const DItem& b) { return a.box.top > b.box.top; };
-  if (table.placed) {
-    for (auto& row : table.rows)
-      for (VNKTableCell& cell : row) {
-        std::ranges::stable_sort(cell.items, fromAbove);
-        joinBeside(cell);
-        keepWhite(cell.items);
-      }
-  } else if (!grid.ruled) {
-    constexpr double kMargins = 8;  // points; white behind the text, as all other columns have some
-    table.columns.back() += kMargins;
-    joinLinesOfCells(table, toGrid);
-  }
-  if (!table.placed && grid.ruled)
-    for (auto& row : table.rows)
-      for (VNKTableCell& cell : row)
-        if (!sortTurned(cell.items)) joinBeside(cell);
-  std::vector<std::vector<int>> columns(table.rows.size());
-  for (const VNKGridCell& cell : grid.cells) columns[static_cast<std::size_t>(cell.row)].push_back(cell.column);
-  for (int column = 0; column < static_cast<int>(table.columns.size()); ++column)
-    alignColumn(table, column, columns, area.why == VNKTableArea::Ruled);
-  for (int column = 0; !table.ruled && !table.placed && column + 1 < static_cast<int>(table.columns.size()); ++column)
-    partFromNext(table, column, columns);
-  // Each row of texts beside each other has a cell in all columns.
-  for (std::size_t column = 0; table.placed && column + 1 < table.columns.size(); ++column) keepEnds(table, column);
-  constexpr float kDark = 0.5F;
-  for (auto& row : table.rows) {
-    for (VNKTableCell& cell : row) {
-      setLeading(cell.items);
-      if (!table.placed) std::ranges::for_each(cell.items, dropDots);
-      if (!table.placed) std::ranges::for_each(cell.items, keepNearLabel);
-      if (table.placed) keepIndents(cell);
-      // These are no cells to people: only light letters need what is behind them.
-      if (table.placed && cell.ground && cell.ground->g > kDark) cell.ground.reset();
-    }
-  }
+  const double turn = radToDeg(std::atan2(shown.b, shown.a));
+  if (turn != 0) turnTexts(table, toGrid, -turn);
+  arrangeCells(area, turn != 0 ? DKMatrix() : toGrid, table);
+  if (turn != 0) turnTexts(table, shown, turn);
   return table;
 }
 

@@ -196,6 +196,26 @@ TEST(TableCells, FiguresDontTouchWhatBeginsInTheNextColumn) {
   EXPECT_GE(figures, 4);
 }
 
+// Office programs would break them in their middle.
+TEST(TableCells, IndentsLeaveFiguresTheirRoomInOtherFonts) {
+  std::string page = grid({180, 166, 152, 138, 124}, {20, 100, 128, 156});
+  int row = 0;
+  for (const char* figure : {"35", "334", "62", "264"}) {
+    const double y = 170 - 14 * row++;
+    page += text(24, y, "Country");
+    for (const double right : {116, 144}) page += tablepages::figure(right, y, figure);
+  }
+  VNKContent content = readPages({page});
+  int figures = 0;
+  vnkForEachItem(content.items, [&figures](DItem& item) {
+    const auto* para = std::get_if<ParaInfo>(&item.what);
+    if (!para || para->props.align != DKTLAlign::Right) return;
+    ++figures;
+    EXPECT_LT(1.1 * item.box.width() + para->props.start + para->props.end, 28 - 6) << istrtoUTF8(textOf(item));
+  });
+  EXPECT_EQ(figures, 8);
+}
+
 // What explains an item stands below it in its cell.
 TEST(TableCells, ParagraphsStayApartWithoutLinesAroundThem) {
   std::string page = line(15, 190, 260);
