@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstdio>
 #include <optional>
 #include <ranges>
 #include <utility>
@@ -18,7 +17,8 @@ namespace {
 
 constexpr std::size_t kMost = 1500;  // items; drawings have more
 constexpr int kDeepest = 12;
-constexpr double kCard = 36;  // points that a card is high and wide, at least
+constexpr std::size_t kMostWork = 50'000'000;  // pairs of lines; people don't wait longer for a page
+constexpr double kCard = 36;                   // points that a card is high and wide, at least
 
 using Numbers = std::vector<std::size_t>;
 
@@ -193,11 +193,13 @@ class Parter {
   }
 
   // The widest white that parts all bands into two texts.
-  std::optional<double> findCut(Bands bands) const {
+  std::optional<double> findCut(Bands bands) {
+    if (work_ > kMostWork) return {};
     std::vector<std::pair<double, double>> ranges;
     for (const Band& band : bands)
       for (const Piece* piece : band.pieces) ranges.emplace_back(piece->box.left, piece->box.right);
     std::ranges::sort(ranges);
+    work_ += ranges.size();
     std::optional<double> found;
     double widest = 0, right = ranges.front().second;
     for (const auto& [from, to] : ranges) {
@@ -217,10 +219,11 @@ class Parter {
     std::ranges::copy_if(piece.items, std::back_inserter(side.lines), [this](std::size_t i) { return isText(i); });
   }
 
-  bool areParts(Bands bands, const Rect& white) const {
+  bool areParts(Bands bands, const Rect& white) {
     Side left, right;
     for (const Band& band : bands)
       for (const Piece* piece : band.pieces) add(*piece, piece->box.left < white.right ? left : right);
+    work_ += left.lines.size() * right.lines.size();
     if (endsBelow(bands, white)) return false;
     const std::size_t least = std::min(countRows(left), countRows(right));
     constexpr std::size_t kFewest = 2, kFew = 4;
@@ -353,6 +356,7 @@ class Parter {
   std::vector<Table> tables_;
   std::vector<Rect> uprights_;
   std::vector<Numbers> parts_;
+  std::size_t work_ = 0;
 };
 
 }  // namespace
