@@ -23,7 +23,7 @@ class RowJoiner {
     std::size_t head = findHead();
     const bool small = 2 * std::ranges::count_if(rows_, &Row::small) >= std::ssize(rows_);  // all begin so
     for (std::size_t row = rows_.size(); --row > 0;) {
-      if ((isItemOfCell(row) || waits(row)) && areNear(row, kMostWhite) && haveSameCells(row)) {
+      if ((isItemOfCell(row) || waits(row, small)) && areNear(row, kMostWhite) && haveSameCells(row)) {
         join(row);
         head -= row < head;
         continue;
@@ -164,20 +164,24 @@ class RowJoiner {
     for (std::size_t column = 0; column < below.filled.size(); ++column) {
       if (!below.filled[column]) continue;
       if (!above.filled[column]) return false;
-      full |= isFull(above, below, column);
+      full |= isFull(above, column, below.size, below.firstWord[column]);
     }
     return full && below.small && below.HasName() && below.CountOthers() > 0;
   }
   // The same where a date or a name is parted, as those on tickets are. Other texts of the row may begin anyhow.
-  bool waits(std::size_t row) const {
+  // Small letters go on, too, where nothing else is in their row; `small`: they begin most rows.
+  bool waits(std::size_t row, bool small) const {
     const Row &above = rows_[row - 1], &below = rows_[row];
     if (!vnkIsSameSize(above.size, below.size)) return false;
+    const bool alone = !small && std::ranges::count(below.filled, 1) == 1 && std::ranges::count(above.filled, 1) > 2;
     bool waits = false;
     for (std::size_t column = 0; column < below.filled.size(); ++column) {
       if (!below.filled[column]) continue;
-      if (!above.filled[column] || !isFull(above, below, column)) return false;
+      if (!above.filled[column]) return false;
       const VNKLine *text = findLine(above.texts[column]), *next = findLine(below.texts[column]);
-      waits |= text && next && vnkIsSamePlace(text->left, next->left) && vnkLineWaitsFor(page_, *text, *next);
+      if (!text || !next || !isFull(above, column, below.size, next->firstWord)) return false;
+      waits |=
+          vnkIsSamePlace(text->left, next->left) && ((alone && next->lower) || vnkLineWaitsFor(page_, *text, *next));
     }
     return waits;
   }
@@ -188,11 +192,10 @@ class RowJoiner {
     });
     return line == page_.lines.end() ? nullptr : &*line;
   }
-  // Whether the first word below a text had no room behind that.
-  bool isFull(const Row& above, const Row& below, std::size_t column) const {
+  // Whether a word of this width had no room behind a text.
+  bool isFull(const Row& row, std::size_t column, double size, double word) const {
     const auto rightOf = [column](const Row& each) { return each.right[column]; };
-    return above.right[column] + below.size / 4 + below.firstWord[column] >
-           std::ranges::max(rows_ | std::views::transform(rightOf));
+    return row.right[column] + size / 4 + word > std::ranges::max(rows_ | std::views::transform(rightOf));
   }
   // Two rows that both begin at the left are two.
   bool isLineOfHead(std::size_t row) const {
