@@ -24,6 +24,3 @@ struct VNKCopiedText {
   std::vector<DKTextRange> tables = {};  ///< of `text`: whole lines, each of them a row
 };
 VNKCopiedText vnkPageCopyMarked(DKPage* page, const DKPageText& text, DKTextRange range);
-/// The reading for texts of pages, without the pages around. `copies`: see vnkPageAnalyse. `values` are read with what
-/// they belong to.
-VNKPage vnkPageAnalyseInRows(DKPage* page, bool copies, bool values);

@@ -20,7 +20,6 @@
 #include "corvan2/page/lines/storedgalleys.h"
 #include "corvan2/page/lines/vnkline.h"
 #include "corvan2/page/lines/vnkword.h"
-#include "corvan2/page/markedtext.h"
 #include "corvan2/page/paragraphs/vnkpara.h"
 #include "corvan2/page/sheet/lookaround.h"
 #include "corvan2/page/tables/knowncells.h"

@@ -22,3 +22,6 @@ void vnkDocForgetReadings(DKDoc* doc);
 
 /// What people have drawn around text that is to keep to itself.
 std::vector<Rect> vnkPageGetZones(const DKPage* page);
+/// The reading for texts of pages, without the pages around. `copies`: see vnkPageAnalyse. `values` are read with what
+/// they belong to.
+VNKPage vnkPageAnalyseInRows(DKPage* page, bool copies, bool values);
