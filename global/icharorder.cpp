@@ -46,7 +46,8 @@ IstrOrder reorder(istrview text, UBiDiReorderingMode mode, bool fromRight) {
   UErrorCode status = U_ZERO_ERROR;
   std::vector<int32_t> from(text.size());
   ubidi_setReorderingMode(line.get(), mode);
-  ubidi_setPara(line.get(), text.data(), static_cast<int32_t>(text.size()), fromRight, nullptr, &status);
+  const istr held = istrHoldGroups(text);  // it only refers to it
+  ubidi_setPara(line.get(), held.data(), static_cast<int32_t>(held.size()), fromRight, nullptr, &status);
   ubidi_getVisualMap(line.get(), from.data(), &status);
   if (U_FAILURE(status)) return order;
   for (std::size_t i = 0; i < text.size(); ++i) {
@@ -69,6 +70,25 @@ constexpr bool isArabic(ichar c) {
 bool istrIsRightToLeft(istrview shown) {
   const Letters letters(shown);
   return letters.firstToLeft == letters.lastToLeft ? letters.firstToLeft : letters.toLeft > letters.toRight;
+}
+
+istr istrHoldGroups(istrview line) {
+  constexpr ichar kNoBreak = 0xA0;
+  constexpr std::size_t kGroup = 3;
+  istr held(line);
+  const auto countDigits = [line](std::size_t at) {
+    std::size_t end = at;
+    while (end < line.size() && u_isdigit(line[end])) ++end;
+    return end - at;
+  };
+  for (std::size_t at = 0; at < line.size();) {
+    std::size_t digits = countDigits(at);
+    at += std::max(digits, std::size_t{1});
+    if (digits == 0 || digits > kGroup) continue;
+    for (; at < line.size() && u_isspace(line[at]) && countDigits(at + 1) == kGroup; at += 1 + kGroup)
+      held[at] = kNoBreak;
+  }
+  return held;
 }
 
 IstrOrder istrToRead(istrview shown) {
@@ -95,7 +115,8 @@ IstrShapes istrToShapes(istrview read) {
   if (!Letters(read).toLeft) return shapes;
   const std::unique_ptr<UBiDi, decltype(&ubidi_close)> lines(ubidi_open(), ubidi_close);
   UErrorCode status = U_ZERO_ERROR;
-  ubidi_setPara(lines.get(), read.data(), length, UBIDI_DEFAULT_LTR, nullptr, &status);
+  const istr held = istrHoldGroups(read);
+  ubidi_setPara(lines.get(), held.data(), length, UBIDI_DEFAULT_LTR, nullptr, &status);
   const UBiDiLevel* levels = ubidi_getLevels(lines.get(), &status);
   if (U_FAILURE(status)) return shapes;
   std::copy(levels, levels + read.size(), shapes.levels.begin());

@@ -14,6 +14,10 @@ struct IstrOrder {
 /// Does a line begin at the right? Its first and last letters tell, and of both directions the more frequent one.
 bool istrIsRightToLeft(istrview shown);
 
+/// A line of both directions for those who put it in order: between the groups of a number, as in "3 001", it gets
+/// signs that belong to the number instead of blanks, at which it would be turned round.
+istr istrHoldGroups(istrview line);
+
 /// The characters of one line as people read them.
 IstrOrder istrToRead(istrview shown);
 /// The same for a line that is known to begin at the right, or at the left.
@@ -21,7 +25,7 @@ IstrOrder istrToRead(istrview shown, bool fromRight);
 /// The way back: how they stand from left to right, in a line that was `before` and keeps its direction as long as it
 /// has letters of both.
 istr istrToShow(istrview read, istrview before);
-/// The same for a line that is known to begin at the right: "001 3" stands as "3 001" there.
+/// The same for a line that is known to begin at the right: "10 2014" stands as "2014 10" there.
 istr istrToShowFromRight(istrview read);
 
 /// Whether a character may be a ligature, or a form in which an Arabic letter joins others.

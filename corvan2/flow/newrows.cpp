@@ -214,13 +214,39 @@ bool isInEmptyLine(const DKTLSelection& caret) {
   return vnkIsBehindText(caret) && caret.last > 0 && caret.story->chars[caret.last - 1].flags & DKTL_PARA_END;
 }
 
+// Prices below each other may be read as one text, each of them a paragraph.
+bool isBehindEntry(const DKTLSelection& caret) {
+  return caret.empty() && caret.last > 0 && caret.last < dkTLStoryEnd(*caret.story) &&
+         caret.story->chars[caret.last].flags & DKTL_PARA_END && caret.story->lines.size() == caret.story->paras.size();
+}
+
+// Whether a cell is a box of a paper form, with a label at its head and room below that to be written in. Short texts
+// of a table may have as much beside longer ones: labels are smaller than what people read, or all of their row have
+// room.
+bool isToWriteIn(DKPage* page, const Place& place) {
+  constexpr double kSmall = 0.9;  // times the size of the text
+  std::map<int, bool> rows;       // whether all of their cells have room
+  bool own = false, label = false;
+  for (const VNKLine& line : place.read->lines) {
+    if (line.place.grid < 0 || &place.read->grids[static_cast<std::size_t>(line.place.grid)] != place.grid) continue;
+    const VNKGridCell& cell = vnkPageGetCell(*place.read, line.place);
+    const bool room = line.bottom - cell.box.bottom > cell.box.top - line.top + line.size &&
+                      !vnkHasDigit(vnkLineText(*place.read, line));
+    rows.try_emplace(cell.row, true).first->second &= room;
+    if (line.place.cell != place.cell) continue;
+    own = room;
+    label = line.size < kSmall * vnkPageGetTextSize(page);
+  }
+  return own && (label || std::ranges::any_of(rows, [](const auto& row) { return row.second; }));
+}
+
 // Whether a cell is the last one with text of its row, and has one line, as most of its column have: elsewhere people
 // may want another line there. Names and descriptions beside it may have several, and so may the name of the column.
-bool endsRowOfLines(const Place& place) {
+bool endsRowOfLines(DKPage* page, const Place& place) {
   const VNKGridCell& own = place.GetCell();
-  if (place.grid->rows.size() <= 2) return false;  // boxes beside each other
-  std::set<int> row;                               // its columns
-  std::map<int, int> column;                       // lines by cell
+  if (place.grid->rows.size() <= 2 || isToWriteIn(page, place)) return false;  // boxes beside each other
+  std::set<int> row;                                                           // its columns
+  std::map<int, int> column;                                                   // lines by cell
   for (const VNKLine& line : place.read->lines) {
     if (line.place.grid < 0 || &place.read->grids[static_cast<std::size_t>(line.place.grid)] != place.grid) continue;
     const VNKGridCell& cell = vnkPageGetCell(*place.read, line.place);
@@ -398,6 +424,8 @@ bool vnkEndsTableRow(const DKTLSelection& caret) {
   DKPage* page = caret.story->galleys.front().page;
   const Point at = vnkGetCaretPlace({caret.story, 0, 0});
   const bool emptyLine = isInEmptyLine(caret);
+  if (!emptyLine && isBehindEntry(caret))
+    return !findPlace(page, vnkGetCaretPlace(caret), false) && endsWithNumber(caret, false);
   if (!emptyLine && (!vnkIsBehindText(caret) || dkTLStoryEnd(*caret.story) == 0)) return false;
   const auto ruled = findPlace(page, at, true);
   if (ruled && emptyLine)
@@ -405,7 +433,7 @@ bool vnkEndsTableRow(const DKTLSelection& caret) {
   const std::optional<Place> item = vnkPageKeepsPlaces(page) ? std::nullopt : findPlace(page, at, false);
   if (!emptyLine && (item || !vnkFindNewRow(caret)) && endsWithNumber(caret, item.has_value())) return true;
   if (!item) return false;
-  if (!emptyLine && partsColumns(page, item->grid->columns, at.y)) return endsRowOfLines(*item);
+  if (!emptyLine && partsColumns(page, item->grid->columns, at.y)) return endsRowOfLines(page, *item);
   const std::optional<VNKListPlace> row = emptyLine ? std::nullopt : vnkFindNewRow(caret);
   if (row && row->entry) return false;  // notes stand between the rows
   return endsItem(*item, !emptyLine) || row;

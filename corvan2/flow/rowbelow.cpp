@@ -90,8 +90,10 @@ int vnkBeginRowBelow(DKPage* page, const VNKOwnRow& row, DKTLSelection& caret) {
 std::optional<DKTLFormat> vnkGetFormatAt(DKPage* page, const VNKRowPlace& place) {
   std::optional<DKTLFormat> format;
   forEachLine(page, [&](DKTLStory& story, const DKTLLine& line) {
-    if (vnkIsSamePlace(line.y, place.base) && line.x < place.right && line.x + line.width > place.left)
-      format = dkTLSelectGetFormat({&story, line.first, line.first + 1});
+    if (!vnkIsSamePlace(line.y, place.base) || line.x >= place.right || line.x + line.width <= place.left) return;
+    std::uint32_t at = line.first;
+    while (at + 1 < line.end && story.chars[at].flags & DKTL_LABEL) ++at;  // its looks are those of the list
+    format = dkTLSelectGetFormat({&story, at, at + 1});
   });
   return format;
 }
@@ -99,9 +101,11 @@ std::optional<DKTLFormat> vnkGetFormatAt(DKPage* page, const VNKRowPlace& place)
 DKTLSelection vnkFindBegunRow(DKPage* page, const Rect& cell, double base) {
   DKTLSelection begun;
   forEachLine(page, [&](DKTLStory& story, const DKTLLine& line) {
-    const bool empty = line.first == line.end || story.chars[line.first].flags & DKTL_PARA_END;
+    std::uint32_t at = line.first;  // behind the bullet that the line may have got by itself
+    while (at < line.end && story.chars[at].flags & DKTL_LABEL) ++at;
+    const bool empty = at == line.end || story.chars[at].flags & DKTL_PARA_END;
     if (empty && vnkIsSamePlace(line.y, base) && line.x > cell.left - 1 && line.x < cell.right + 1)
-      begun = {&story, line.first, line.first};
+      begun = {&story, at, at};
   });
   return begun;
 }

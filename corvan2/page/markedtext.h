@@ -1,5 +1,5 @@
-// The text of a page for those who mark it with the mouse: tables that only white parts are read row by row, as all
-// others are. That takes a third longer than what vnkPageGetText does for searches.
+// The text of a page for those who mark it with the mouse: a value is read with what it belongs to, though searches find
+// more where each text goes on to its end.
 #pragma once
 
 #include <vector>
@@ -24,5 +24,6 @@ struct VNKCopiedText {
   std::vector<DKTextRange> tables = {};  ///< of `text`: whole lines, each of them a row
 };
 VNKCopiedText vnkPageCopyMarked(DKPage* page, const DKPageText& text, DKTextRange range);
-/// The reading for it, without the pages around.
-VNKPage vnkPageAnalyseInRows(DKPage* page);
+/// The reading for texts of pages, without the pages around. `copies`: see vnkPageAnalyse. `values` are read with what
+/// they belong to.
+VNKPage vnkPageAnalyseInRows(DKPage* page, bool copies, bool values);

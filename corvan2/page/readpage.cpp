@@ -124,7 +124,7 @@ static VNKPage readFrom(DKPage* page, bool right, bool alone, bool copies, bool 
   return result;
 }
 
-static VNKPage analyse(DKPage* page, bool alone, bool copies, bool rows) {
+static VNKPage analyse(DKPage* page, bool alone, bool copies, bool rows, bool values = false) {
   if (dkPageGetContent(page)->cut) {  // nobody would wait for its end
     VNKPage nothing;
     nothing.page = page;
@@ -137,7 +137,7 @@ static VNKPage analyse(DKPage* page, bool alone, bool copies, bool rows) {
     vnkPageShareGalleys(result, right);
     vnkPageAppend(result, std::move(right));
   }
-  if (alone && rows) vnkPagePartValues(result);
+  if (values) vnkPagePartValues(result);
   readOrder(result);
   vnkPageSortGalleys(result);
   result.mainSize = findMainSize(result);
@@ -148,8 +148,8 @@ VNKPage vnkPageAnalyse(DKPage* page, bool alone, bool copies) {
   return analyse(page, alone, copies, !alone);
 }
 
-VNKPage vnkPageAnalyseInRows(DKPage* page) {
-  return analyse(page, true, false, true);
+VNKPage vnkPageAnalyseInRows(DKPage* page, bool copies, bool values) {
+  return analyse(page, true, copies, true, values);
 }
 
 VNKPage vnkPageReadBox(DKPage* page, const DKTextFrame* frame) {

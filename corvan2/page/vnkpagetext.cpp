@@ -138,8 +138,8 @@ static void append(DKPageText& text, const DKPageText& more) {
 }
 
 // With the letters through which something else is seen. Those that are also drawn are there already.
-static DKPageText textOf(DKPage* page, bool copies, bool rows) {
-  const VNKPage analysed = rows ? vnkPageAnalyseInRows(page) : vnkPageAnalyse(page, true, copies);
+static DKPageText textOf(DKPage* page, bool copies, bool values) {
+  const VNKPage analysed = vnkPageAnalyseInRows(page, copies, values);
   DKPageText text = TextWriter(analysed).Run();
   const DKGroup* root = dkPageGetContent(page)->root;
   for (const DKVisual* each = root; each; each = dkVisGetNextInTree(each, root)) {
@@ -163,11 +163,11 @@ std::vector<DKPageText> vnkPageGetLineTexts(const VNKPage& page) {
   return texts;
 }
 
-static DKPageText withSheets(DKPage* page, bool copies, bool rows) {
-  DKPageText text = textOf(page, copies, rows);
+static DKPageText withSheets(DKPage* page, bool copies, bool values) {
+  DKPageText text = textOf(page, copies, values);
   const VNKErrorGuard guard;  // sheets that can't be read have no text
   dkPageForEachSheet(page, [&](DKSheet& sheet) {
-    append(text, textOf(&sheet.page, copies, rows));
+    append(text, textOf(&sheet.page, copies, values));
     return 0;
   });
   return text;

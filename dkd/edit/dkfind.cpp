@@ -77,7 +77,17 @@ DKTLSelection findAt(std::span<DKTLStory* const> stories, const DKPage* page, co
   // Letters that others show with themselves have no width, and so no place of their own.
   while (end < to.lineEnd && count() < wanted.size()) ++end;
   while (begin < to.at && count() > wanted.size()) ++begin;
-  return lettersOf(dkTLSelectionGetText(selection())) == wanted ? selection() : DKTLSelection{};
+  if (lettersOf(dkTLSelectionGetText(selection())) == wanted) return selection();
+  // Bold words may have come out so wide that those beside them begin within them: the sign that stands there is
+  // another.
+  constexpr std::uint32_t kNear = 4;  // signs
+  const std::uint32_t least = from.at - std::min(from.at, kNear);
+  for (begin = least; begin <= from.at + kNear && begin < to.lineEnd; ++begin) {
+    if (lettersOf(dkTLGetStr(*from.story, begin, begin + 1)).empty() || !beginsAt(begin)) continue;
+    for (end = begin + 1; end < to.lineEnd && count() < wanted.size();) ++end;
+    if (lettersOf(dkTLSelectionGetText(selection())) == wanted) return selection();
+  }
+  return {};
 }
 
 // Letters that one sign shows, such as a ligature, are replaced together: those beside a match come back with the new

@@ -9,6 +9,8 @@
 #include "dkd/document/dkpage.h"
 #include "dkd/edit/dkclauses.h"
 #include "dkd/edit/dktledit.h"
+#include "dkd/font/dkfont.h"
+#include "dkd/font/dkfontface.h"
 #include "dkd/layout/dkdrawnbullets.h"
 #include "dkd/layout/dklists.h"
 #include "dkd/layout/dkliststyles.h"
@@ -18,6 +20,7 @@
 #include "dkd/layout/dktlshow.h"
 #include "dkd/visual/dkcolourlike.h"
 #include "dkd/visual/dkpagecontent.h"
+#include "dkd/visual/dkpathgeom.h"
 #include "global/vnkerror.h"
 
 namespace {
@@ -111,6 +114,35 @@ bool copyLabel(const DKTLStory& story, std::uint32_t para, istrview label, std::
   return true;
 }
 
+// A letter that would be much smaller or larger than the sign that was drawn gets as high as that, and stands there.
+void fitDrawn(DKTLStory& story, std::uint32_t para, const DKVisual* drawn, std::vector<DKTLChar>& label) {
+  constexpr double kLeast = 0.5, kMost = 2;  // times as large
+  constexpr double kSame = 0.25;             // less is hardly seen, and larger letters make their lines higher
+  const DKTLChar& sign = label.front();
+  DKTLStyle style = story.styles[sign.style];
+  const DKFontGlyph glyph = style.font ? style.font->Glyph(sign.code, sign.length) : DKFontGlyph();
+  const double em = std::abs(style.size) * std::hypot(style.shape.c, style.shape.d);
+  DKMatrix upright;
+  const DKTLLine& line = story.lines[dkTLLineOf(story, {dkTLParaStart(story, para), false})];
+  if (!glyph.face || em == 0 || !calcInverseMatrix(upright, story.galleys[line.galley].turn) ||
+      story.styles.size() >= 0xFFFF)
+    return;
+  double bottom = HUGE_VAL, top = -HUGE_VAL;
+  for (const Point& each : glyph.face->Outline(glyph.glyph).points)
+    bottom = std::min(bottom, each.y), top = std::max(top, each.y);
+  const auto* path = drawn->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(drawn) : nullptr;
+  // The corners of an outline reach farther than anybody sees.
+  const Rect box = dkRectTransform(path && !path->fill ? dkPathGetBounds(path->path) : drawn->bbox, upright);
+  const double larger = box.height() / ((top - bottom) * em);
+  if (!(larger > kLeast && larger < kMost) || std::fabs(larger - 1) < kSame) return;
+  style.size *= larger;
+  style.rise +=
+      ((box.top + box.bottom) / 2 - line.y - larger * em * (top + bottom) / 2) / em * std::abs(style.size) / larger;
+  label.front().style = static_cast<std::uint16_t>(story.styles.size());
+  label.front().advance *= static_cast<float>(larger);
+  story.styles.push_back(style);
+}
+
 int setLabel(DKTLSelection& range, std::uint32_t para, istrview label, const DKVisual* drawn = nullptr) {
   DKTLStory& story = *range.story;
   const std::uint32_t start = dkTLParaStart(story, para), end = dkTLLabelEnd(story, para);
@@ -121,6 +153,7 @@ int setLabel(DKTLSelection& range, std::uint32_t para, istrview label, const DKV
       if (error != VNK_NOT_AVAILABLE || !copyLabel(story, para, label, made)) return error;
       vnkErrorClear();
     }
+    if (drawn && !made.empty()) fitDrawn(story, para, drawn, made);
     for (DKTLChar& c : made) {
       c.home = story.chars[end].home;  // the model may stand on another page
       c.flags |= DKTL_LABEL;

@@ -712,9 +712,27 @@ static bool endsAside(const DKTLStory& story, std::uint32_t letter, std::uint32_
   return begin.page && dkPageFindLink(begin.page, middle).kind != DKLink::None;
 }
 
+// Behind a Return that has just parted a paragraph, words go on like those before it: the next one may be a name in
+// italics. Headings end there. Returns `at` where that isn't so.
+static std::uint32_t findBeforeReturn(const DKTLStory& story, std::uint32_t at) {
+  const auto& chars = story.chars;
+  constexpr std::uint16_t kReturn = DKTL_PARA_END | DKTL_TYPED;
+  if (at < 2 || at >= chars.size() || (chars[at - 1].flags & kReturn) != kReturn) return at;
+  std::uint32_t last = at - 2, next = at;
+  while (last > 0 && !isLetter(chars[last]) && !(chars[last].flags & DKTL_PARA_END)) --last;
+  while (!isLetter(chars[next]) && !(chars[next].flags & DKTL_PARA_END)) ++next;
+  if (!isLetter(chars[last]) || chars[last].flags & (DKTL_LABEL | DKTL_OTHER_FONT) || !isLetter(chars[next]) ||
+      chars[next].flags & DKTL_TYPED)
+    return at;
+  const DKTLStyle &before = story.styles[chars[last].style], &behind = story.styles[chars[next].style];
+  const auto isBold = [](const DKTLStyle& style) { return dkFontStyleIsBold(dkFontGetStyleCode(style.font)); };
+  return before.size == behind.size && isBold(before) == isBold(behind) && !dkTLIsScript(story, last) ? last : at;
+}
+
 std::uint32_t dkTLFindModel(const DKTLStory& story, std::uint32_t at, bool apart) {
   const auto& chars = story.chars;
   const auto count = static_cast<std::uint32_t>(chars.size());
+  if (const std::uint32_t before = findBeforeReturn(story, at); before != at) return before;
   std::uint32_t model = count, aside = count;
   for (std::uint32_t i = at; i-- > 0 && !(chars[i].flags & DKTL_PARA_END);) {
     if (chars[i].flags & DKTL_LABEL) break;

@@ -149,10 +149,11 @@ class Dresser {
     dressed.gstate = dkPageGetContent(page)->pool.New<DKGState>(state);
   }
   static bool isSameFace(const DKFont* own, const DKFont* other) {
-    // Browsers make letters bolder than any font of their typeface.
+    // Browsers make letters bolder than any font of their typeface, and a light one often has no like.
     constexpr double kMostHeavier = 1.2;
     const DKFontLooks &looks = dkFontGetLooks(own), &others = dkFontGetLooks(other);
-    if (looks.known() && others.known() && looks.stem > kMostHeavier * others.stem) return false;
+    const auto [thin, thick] = std::minmax(looks.stem, others.stem);
+    if (looks.known() && others.known() && thick > kMostHeavier * thin) return false;
     const std::string &name = own->wish().name, family = dkFontFamilyKey(other->wish().name);
     if (dkFontFaceKey(name) == dkFontFaceKey(other->wish().name)) return true;
     return std::ranges::any_of(dkFontStandInFamilies(name),

@@ -60,6 +60,7 @@ std::vector<DKTLCell> dkTLLineGetCells(const DKTLStory& story, const DKTLLine& l
   istr text;
   for (const DKTLChar& c : chars)
     text += vnkIsSpace(char32_t{c.unit}) || U16_IS_SURROGATE(c.unit) ? u' ' : char16_t{c.unit};
+  text = istrHoldGroups(text);
   const auto count = static_cast<std::int32_t>(text.size());
   const std::unique_ptr<UBiDi, decltype(&ubidi_close)> order(ubidi_open(), ubidi_close);
   UErrorCode status = U_ZERO_ERROR;

@@ -369,8 +369,9 @@ bool areWithinSentence(const DKTLStory& story, const Dots& dots, istrview behind
          std::ranges::count_if(behind, [](ichar c) { return vnkIsSpace(char32_t{c}); }) >= kFewestBlanks;
 }
 
-// The longest row of dots that leads to something; `known`: the line ends where such lines do, so two are enough.
-Dots findDots(const DKTLStory& story, const DKTLLine& line, bool known) {
+// The longest row of dots that leads to something; `known`: the line ends where such lines do, so two are enough, and
+// if it is a paragraph, too (`alone`), "free of charge" behind them is no sentence that goes on.
+Dots findDots(const DKTLStory& story, const DKTLLine& line, bool known, bool alone) {
   Dots best;
   int most = known ? 1 : 0;
   double x = line.x - story.galleys[line.galley].box.left;
@@ -380,7 +381,7 @@ Dots findDots(const DKTLStory& story, const DKTLLine& line, bool known) {
     const istr behind = count > most ? dkTLGetStr(story, dots.end, line.end) : istr();
     // Underscores are to be written on: those that end a line behind a label go on to its end.
     const bool last = i > line.first && std::ranges::all_of(behind, [](ichar c) { return vnkIsSpace(char32_t{c}); });
-    const bool leads = story.chars[i].unit == u'_' ? last : !areWithinSentence(story, dots, behind);
+    const bool leads = story.chars[i].unit == u'_' ? last : (known && alone) || !areWithinSentence(story, dots, behind);
     if (count > most && leads &&
         (dkTLIsLeader(known ? std::max(count, 4) : count, behind) || leadsOutOfLine(story, dots, behind))) {
       most = count;
@@ -477,7 +478,7 @@ static void findLeaders(DKTLStory& story) {
     if (!fields.empty())
       dots = fields.back(), fields.pop_back();
     else if (!program)
-      dots = findDots(story, line, known);
+      dots = findDots(story, line, known, alone);
     const bool single = known && dots.end == dots.first;
     if (single && !program) dots = findNumber(story, line);
     const std::uint32_t end = line.end;

@@ -17,6 +17,7 @@
 #include "dkd/layout/dktlstyle.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dktextchars.h"
+#include "dkd/visual/dktextformat.h"
 #include "dkd/visual/dktextsplit.h"
 #include "dkd/visual/dkvismove.h"
 #include "dkd/visual/dkvisquery.h"
@@ -134,6 +135,22 @@ static bool isOfCell(const DKGroup* root, const DKVisual* path, const Rect& box,
   return false;
 }
 
+// Whether a rule below the letters of a line parts the text from its notes: small print begins right under it.
+static bool isAboveNotes(const DKGroup* root, const Rect& rule, const DKTLLine& line, const DKMatrix& upright) {
+  constexpr double kThin = 4, kNear = 1.5, kSmaller = 0.95;  // points, with the white around it; ems; times the size
+  const double size = line.size, middle = (rule.top + rule.bottom) / 2;
+  if (rule.height() > kThin || middle > line.y + static_cast<double>(line.descent)) return false;
+  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
+    if (each->kind != DKVisualKind::Text || each->excluded) continue;
+    const Rect text = dkRectTransform(dkTLMarkGetInk(each), upright);
+    if ((text.top + text.bottom) / 2 < middle && text.top > middle - kNear * size &&
+        std::fabs(text.left - rule.left) < size / 2 &&
+        dkTextGetSize(static_cast<const DKText*>(each)) < kSmaller * size)
+      return true;
+  }
+  return false;
+}
+
 // Whether another text than a sign reaches into a place beside that.
 static bool touchesText(const DKGroup* root, const DKVisual* sign, const DKMatrix& upright, const Rect& place) {
   const double middle = (place.top + place.bottom) / 2;
@@ -186,21 +203,6 @@ static std::uint32_t findOnBadge(const DKTLStory& story, const DKTLLine& line, c
   // Its end is no word, though the side of a cell may have a ground of its own there.
   const bool any = at > line.first && at < line.end && story.chars[at].code != kNoCode;
   return any && std::fabs(leftOf(at) - box.left - behind) < kSame ? at : line.end;
-}
-
-// The line over footnotes stands close below the text and ends anywhere; those under words end with one.
-static bool isOverNotes(const DKTLStory& story, const DKTLLine& line, const DKVisual* rule, const DKMatrix& upright) {
-  constexpr double kThin = 2, kNear = 0.7;  // points
-  const Rect box = dkRectTransform(dkPathGetBounds(static_cast<const DKPathObject*>(rule)->path), upright);
-  if (box.top > line.y + static_cast<double>(line.descent) || box.height() > kThin || box.left > line.x + kNear ||
-      box.right > line.x + line.width - kNear)
-    return false;
-  const auto isBlank = [&story](std::uint32_t at) { return (story.chars[at].flags & (DKTL_BLANK | DKTL_GAP)) != 0; };
-  for (std::uint32_t at = line.first; at + 1 < line.end; ++at)
-    if ((isBlank(at) || isBlank(at + 1)) &&
-        std::fabs(dkTLLineGetExtent(story, line, at, at + 1).right - box.right) < kNear)
-      return false;
-  return true;
 }
 
 void dkTLFindMarks(DKTLStory& story, DKPage* page) {
@@ -256,8 +258,8 @@ void dkTLFindMarks(DKTLStory& story, DKPage* page) {
         continue;
       if (before && !leadsToCentred(root, each, box, story, line, upright)) continue;
       if (behind && !endsLabel(root, each, box, story, line, upright)) continue;
-      if (each->kind == DKVisualKind::Path && (isOfDrawing(box, line) || isOverNotes(story, line, each, upright) ||
-                                               isOfCell(root, each, box, upright, line)))
+      if (each->kind == DKVisualKind::Path && (isOfDrawing(box, line) || isOfCell(root, each, box, upright, line) ||
+                                               isAboveNotes(root, box, line, upright)))
         continue;
       if (each->kind == DKVisualKind::Path && (dkTLLineIsTypedBetween(story, line, box.left, box.right) ||
                                                dkTLLineHasDotsOnly(story, line, box.left, box.right)))

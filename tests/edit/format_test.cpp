@@ -407,3 +407,20 @@ TEST(Format, TheSameWordsOnAnotherPageLendNoLooks) {
   EXPECT_EQ(stateOf(5), own);
   EXPECT_NE(stateOf(0), own);
 }
+
+TEST(Formats, TextBehindAReturnGoesOnLikeThatBeforeIt) {
+  const EditedPage page(
+      PdfBuilder::Page("BT /F 10 Tf 10 80 Td (He came. ) Tj /I 10 Tf (Nina) Tj /F 10 Tf ( left.) Tj ET",
+                       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>/I<</Type/Font/Subtype/Type1/BaseFont/"
+                       "Helvetica-Oblique>>>>"));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(page.page(), stories), 0);
+  DKTLSelection caret = findWords(stories, u"came.");
+  ASSERT_TRUE(caret.story);
+  const DKFont* upright = caret.story->styles[caret.story->chars[caret.first].style].font;
+  caret.first = caret.last;
+  ASSERT_EQ(dkTLInsertText(caret, u"\n"), 0);
+  ASSERT_EQ(dkTLInsertText(caret, u"So"), 0);
+  for (std::uint32_t at = caret.last - 2; at < caret.last; ++at)
+    EXPECT_EQ(caret.story->styles[caret.story->chars[at].style].font, upright) << "though a name in italics follows";
+}

@@ -141,6 +141,7 @@ TEST(PartsOfFonts, ATitleBolderThanItsTypefaceGetsOneFontForAllLettersAsHeavyAsI
   const std::set<const DKTLStyle*> own = looksOfTitle(usual);
   EXPECT_EQ(own.size(), 2U) << "letters of its own typeface are seen by nobody";
   for (const DKTLStyle* each : own) EXPECT_FALSE(dkTLStyleIsOutlined(*each));
+  EXPECT_EQ(looksOfTitle(titleWithStems("60")).size(), 1U) << "a light title with some heavy letters";
 }
 
 // A program for books calls its blank one that no line ends at. What is typed has blanks as wide as that.

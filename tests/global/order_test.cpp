@@ -29,7 +29,17 @@ TEST(IstrOrder, LinesComeAndGo) {
 TEST(IstrOrder, LinesKeepTheirDirection) {
   EXPECT_EQ(istrToShow(u"Say שלום עולם!", u"Say it!"), u"Say םלוע םולש!") << "though most letters are Hebrew";
   EXPECT_EQ(istrToShow(u"שלום!", u"Hello!"), u"!םולש") << "no letter is left of the old direction";
-  EXPECT_EQ(istrToShowFromRight(u"001 3"), u"3 001");
+  EXPECT_EQ(istrToShowFromRight(u"10 2014"), u"2014 10");
+}
+
+TEST(IstrOrder, GroupsOfANumberStayInOrder) {
+  for (const istrview number : {u"3 001", u"13 042", u"1 234 567", u"1\u202F193"}) {
+    EXPECT_EQ(istrToShowFromRight(number), number);
+    EXPECT_EQ(istrToRead(number, true).text, number);
+  }
+  EXPECT_EQ(istrToShow(u"שלום 3 001 עולם", u"םולש"), u"םלוע 3 001 םולש");
+  EXPECT_EQ(istrToShow(u"שלום 2014 300", u"םולש"), u"300 2014 םולש") << "a year, and another number";
+  EXPECT_EQ(istrToShow(u"שלום 12 5", u"םולש"), u"5 12 םולש");
 }
 
 TEST(IstrOrder, FormsBecomeLettersAndLettersForms) {

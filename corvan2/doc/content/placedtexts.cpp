@@ -89,7 +89,7 @@ class PlacedFinder {
         }
         add(page_.columns[i],
             {bands.begin() + static_cast<std::ptrdiff_t>(first), bands.begin() + static_cast<std::ptrdiff_t>(end)},
-            columns);
+            columns, bands);
       }
     }
     std::inplace_merge(tables_.begin(), tables_.begin() + static_cast<std::ptrdiff_t>(known), tables_.end(),
@@ -389,7 +389,17 @@ class PlacedFinder {
     });
   }
 
-  void add(const VNKColumn& column, const std::vector<Band>& bands, const std::vector<Column>& columns) {
+  // Whether others than these begin where a column of theirs does: they stay below each other.
+  static bool isTab(double left, const std::vector<Band>& bands, const std::vector<Band>& all) {
+    return std::ranges::any_of(all, [&](const Band& band) {
+      return (band.top > bands.front().top || band.bottom < bands.back().bottom) && band.columns.size() > 1 &&
+             vnkIsNear(band.columns.back().left, left);
+    });
+  }
+
+  // `all`: of the column of the page.
+  void add(const VNKColumn& column, const std::vector<Band>& bands, const std::vector<Column>& columns,
+           const std::vector<Band>& all) {
     constexpr double kBefore = 2;  // points from the edge of a cell to its text
     // What is filled in stands behind its label in one text.
     const bool alone = bands.size() == 1 && columns.size() == 2 && bands[0].pieces.size() == 2;
@@ -413,7 +423,8 @@ class PlacedFinder {
         return piece.para < 0 && columnOf(columns, piece) + 1 == columns.size();
       });
     });
-    if (missing > 0 && !filled) grid.columns[columns.size() - 1] -= std::min(missing, (last.left - before.right) / 2);
+    if (missing > 0 && !filled && !isTab(last.left, bands, all))
+      grid.columns[columns.size() - 1] -= std::min(missing, (last.left - before.right) / 2);
     grid.box = {grid.rows.front(), grid.columns.front(), grid.rows.back(), grid.columns.back()};
     vnkGridFinish(grid);
     if (hasOthers(grid, bands)) return;

@@ -146,9 +146,13 @@ const VNKFlowItem* VNKGoesAlong::findNextName() const {
   if (!state_.cells || first == state_.first.end()) return nullptr;
   const VNKFlowItem* next = nullptr;
   bool named = false;
+  const auto isBelow = [this](const VNKFlowItem& item) {  // a wide price behind a row comes up to its label's frame
+    const double middle = rectCentre(item.box).x;
+    return middle > text_.left && middle < text_.right;
+  };
   for (const VNKFlowItem& item : column_.items) {
     named |= item.text && item.box.left > text_.right && std::fabs(item.base - first->y) < state_.leading / 2;
-    if (item.name && column_.Moves(item) && rectOverlapX(item.box, text_) && item.base < first->y - 1 &&
+    if (item.name && column_.Moves(item) && isBelow(item) && item.base < first->y - 1 &&
         (!next || item.base > next->base))
       next = &item;
   }

@@ -358,6 +358,7 @@ class Levels {
   // The shortest columns that have room for all of it.
   bool makeLevel(Ends& ends) {
     constexpr int kMostSteps = 16;  // for white between paragraphs and for lines that stay together
+    constexpr int kFewSteps = 3;    // behind which it is asked whether the last one has room at all
     constexpr double kStep = 0.25;  // lines
     const bool last = ends.Get().below.empty();
     const double top = findMeanTop(ends, room_);  // before all of it may go to the first one
@@ -365,15 +366,15 @@ class Levels {
     if (!findRoom(ofPage())) return false;
     const Filled filled = findFilled(ends, room_);
     if (ends.Get().parallel) return ends.SetEnd(filled.end), findRoom(ways_);
-    for (int i = 0; i < kMostSteps; ++i) {
-      const double end = top - filled.height - i * kStep * story_.flow->leading;
+    const auto endAt = [&](double end) {
       ends.SetBottom(end);
       if (!last) ends.SetEnd(end);
-      if (!findRoom(last ? ofPage() : ways_)) continue;
-      const double longest = findFilled(ends, room_).end;
-      ends.SetBottom(longest);  // the first ones may end there, too
-      if (!last) ends.SetEnd(longest);
       return findRoom(last ? ofPage() : ways_);
+    };
+    const auto hasRoomAt = [&](int step) { return endAt(top - filled.height - step * kStep * story_.flow->leading); };
+    for (int i = 0; i < kMostSteps; ++i) {
+      if (i == kFewSteps && !hasRoomAt(kMostSteps - 1)) return false;
+      if (hasRoomAt(i)) return endAt(findFilled(ends, room_).end);  // the first ones may end there, too
     }
     return false;
   }

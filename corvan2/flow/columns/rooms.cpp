@@ -414,6 +414,8 @@ VNKRoom VNKRooms::findWhiteBesideNote() const {
   constexpr double kApart = 0.2;  // of a line
   const std::vector<VNKFlowMark> lines = vnkFlowGetFirst(state_, growth_.galley);
   if (state_.prose || state_.cells || lines.empty()) return {};
+  // A heading with its text beside another one has no more room than that.
+  if (lines.size() > 1 && lines[0].size > lines[1].size + kVNKSameSize) return {};
   const auto [left, right] = findReach(story_, growth_.galley);
   const auto isBeside = [left = left, right = right](const VNKFlowItem& item) {
     return item.box.right < left || item.box.left > right;

@@ -80,8 +80,8 @@ int VNKModestWays::run() {
   if (harm_.Beside())
     if (const int error = endBefore()) return error;
   if (!story_.freeFoot) return fitIn(first);
-  // Somebody has looked for room.
-  const bool mayStay = story_.galleys.size() == 1 && story_.flow;
+  // Somebody has looked for room. Text that must have it all would be refused where it stays, and couldn't go back.
+  const bool mayStay = story_.galleys.size() == 1 && story_.flow && !story_.onlyWithRoom;
   return mayStay && (harm_.Any() || growsHead()) ? stay() : 0;
 }
 

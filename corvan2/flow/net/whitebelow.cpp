@@ -161,17 +161,41 @@ class WhiteTaker {
     });
   }
 
-  // Paragraphs of other texts stay whole.
+  // Such as the name of a column that was centred by hand, each line of which reads like a paragraph. Rows of a form
+  // begin below each other, and have a field each.
+  bool isLabel(const DKTLStory& story) const {
+    constexpr std::size_t kMostLines = 4;
+    constexpr double kApart = 1.7, kWidest = 12;  // ems
+    const std::vector<DKTLLine>& lines = story.lines;
+    const double size = lines.front().size;
+    if (story.galleys.size() > 1 || lines.size() > kMostLines) return false;
+    const auto isApart = [=](const DKTLLine& above, const DKTLLine& next) {
+      return above.y - next.y > kApart * size || vnkIsSamePlace(above.x, next.x);
+    };
+    const auto isWide = [=](const DKTLLine& line) { return line.width > kWidest * size; };
+    if (std::ranges::adjacent_find(lines, isApart) != lines.end() || std::ranges::any_of(lines, isWide)) return false;
+    for (int i = 0; i < dkPageGetAnnotCount(page_); ++i) {
+      const DKDict* annot = dkPageGetAnnot(page_, i);
+      Rect box;
+      if (!annot || !dkAnnotGetRect(annot, box)) continue;
+      box = dkRectTransform(box, upright_);
+      if (box.top > lines.back().y && box.bottom < lines.front().y) return false;
+    }
+    return true;
+  }
+
+  // Paragraphs of other texts stay whole, and so do labels.
   bool findParagraphs() {
     std::vector<DKTLStory*> stories;
     if (vnkPageBeginEdit(page_, stories)) return vnkErrorClear(), false;
     for (const DKTLStory* story : stories) {
       if (story == &story_ || !isText(*story)) continue;
       std::uint32_t para = 0;
+      const bool label = isLabel(*story);
       for (const DKTLLine& line : story->lines) {
         const DKTLGalley& galley = story->galleys[line.galley];
         if (galley.page != page_ || line.texts.empty()) continue;
-        while (para + 1 < story->paras.size() && line.first >= story->paras[para].end) ++para;
+        while (!label && para + 1 < story->paras.size() && line.first >= story->paras[para].end) ++para;
         for (const DKText* text : line.texts) paragraphs_.try_emplace(text, std::pair(story, para));
       }
     }

@@ -40,6 +40,18 @@ std::vector<Line> findLines(const VNKPage& page, std::uint16_t turn) {
   return lines;
 }
 
+// "£9.00 a month", without its blanks.
+bool isPriceOfUnit(istrview text) {
+  constexpr std::size_t kCurrency = 3, kUnit = 12;  // letters of "EUR", and of what it is the price of
+  const auto isDigit = [](ichar c) { return vnkIsDigit(char32_t{c}); };
+  const auto first = static_cast<std::size_t>(std::ranges::find_if(text, isDigit) - text.begin());
+  if (first == 0 || first > kCurrency || first == text.size()) return false;
+  if (std::ranges::any_of(text.substr(0, first), [](ichar c) { return vnkIsLower(char32_t{c}); })) return false;
+  const std::size_t unit = text.find_last_of(u"0123456789") + 1;
+  return unit < text.size() && text.size() - unit <= kUnit && !vnkHasLetter(text.substr(first, unit - first)) &&
+         std::ranges::all_of(text.substr(unit), [](ichar c) { return vnkIsLower(char32_t{c}); });
+}
+
 // A currency may be a word of its own before its amount.
 void findAmounts(const VNKPage& page, std::uint16_t turn, Line& line) {
   for (VNKPiece& piece : line.pieces) {
@@ -49,7 +61,7 @@ void findAmounts(const VNKPage& page, std::uint16_t turn, Line& line) {
       if (word.turn == turn && vnkIsNear(word.base, piece.base) && word.left > piece.left - 1 &&
           word.right < piece.right + 1)
         text += vnkWordText(page, word);
-    piece.number = vnkIsNumber(text);
+    piece.number = vnkIsNumber(text) || isPriceOfUnit(text);
   }
 }
 
@@ -166,6 +178,19 @@ void joinBlanks(const VNKPage& page, const std::vector<Line>& lines, Pieces& own
   }
 }
 
+// The bullet or the box to tick before the first text is no column: a new line of the list gets one by itself.
+void joinBullet(const VNKPage& page, std::uint16_t turn, Pieces& own) {
+  if (own.size() < 3) return;
+  const auto isBullet = [&](const VNKWord& word) {
+    const istrview text = vnkWordText(page, word);
+    return word.turn == turn && vnkIsNear(word.base, own[0].base) && vnkIsExactly(word.left, own[0].left) &&
+           vnkIsExactly(word.right, own[0].right) && text.size() == 1 && vnkIsBullet(char32_t{text[0]});
+  };
+  if (std::ranges::none_of(page.words, isBullet)) return;
+  own[1].left = own[0].left;
+  own.erase(own.begin());
+}
+
 bool standsBelow(const VNKRowPlace& place, const VNKPiece& piece) {
   return vnkIsNear(place.left, piece.left) || vnkIsNear(place.right, piece.right) ||
          vnkIsNear(place.left + place.right, piece.left + piece.right);
@@ -232,6 +257,7 @@ std::optional<VNKOwnRow> vnkPageFindOwnRow(const VNKPage& page, Point at) {
   VNKOwnRow row;
   Pieces texts = list.Keep(lines, own);
   joinBlanks(page, lines, texts);
+  joinBullet(page, turn, texts);
   row.ruled = list.IsRuled(texts);
   for (const VNKPiece& piece : texts) {
     row.places.push_back({piece.left, piece.right, piece.base, 0, 0, {}, piece.number});

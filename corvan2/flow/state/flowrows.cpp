@@ -45,8 +45,9 @@ std::vector<VNKFlowBand> vnkFlowFindBands(const std::vector<VNKFlowRow>& rows) {
     const VNKFlowRow& row = rows[i];
     return std::make_pair(row.tableRow < 0 ? -row.box.top : -tops[row.tableRow], row.tableRow);
   };
-  std::stable_sort(order.begin(), order.end(), [&](std::size_t a, std::size_t b) { return place(a) < place(b); });
+  if (!std::ranges::is_sorted(order, {}, place)) std::ranges::stable_sort(order, {}, place);  // they are, mostly
   std::vector<VNKFlowBand> bands;
+  bands.reserve(rows.size());
   double widest = 0;  // line of the band
   for (const std::size_t i : order) {
     const VNKFlowRow& row = rows[i];

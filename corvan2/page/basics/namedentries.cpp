@@ -7,26 +7,45 @@
 
 namespace {
 
-// A name and what it names. Below the names of columns stand figures.
-bool isEntry(const std::vector<VNKEntryLine>& lines) {
-  constexpr std::size_t kLeast = 2, kMost = 6;  // lines
-  constexpr double kFarthest = 1.4;             // ems between them
-  if (lines.size() < kLeast || lines.size() > kMost || lines[0].number) return false;
-  const auto isApart = [](const VNKEntryLine& above, const VNKEntryLine& next) {
-    return above.base - next.base > kFarthest * std::max(above.size, next.size);
+// A few close lines. Below the names of columns stand figures alone.
+bool isText(const std::vector<VNKEntryLine>& lines, std::size_t least, double farthest) {
+  constexpr std::size_t kMost = 6;  // lines
+  if (lines.size() < least || lines.size() > kMost || lines[0].number) return false;
+  const auto isApart = [farthest](const VNKEntryLine& above, const VNKEntryLine& next) {
+    return above.base - next.base > farthest * std::max(above.size, next.size);
   };
-  return (lines[0].bold != lines[1].bold || !vnkIsSameSize(lines[0].size, lines[1].size)) &&
-         std::ranges::adjacent_find(lines, isApart) == lines.end() &&
+  return std::ranges::adjacent_find(lines, isApart) == lines.end() &&
          !std::all_of(lines.begin() + 1, lines.end(), [](const VNKEntryLine& line) { return line.number; });
+}
+
+bool isEntry(const std::vector<VNKEntryLine>& lines) {
+  constexpr double kFarthest = 1.4;  // ems between them
+  return isText(lines, 2, kFarthest) &&
+         (lines[0].bold != lines[1].bold || !vnkIsSameSize(lines[0].size, lines[1].size));
+}
+
+bool isAddress(const std::vector<VNKEntryLine>& lines) {
+  constexpr double kFarthest = 1.6;  // ems between them
+  const auto figures = std::ranges::count_if(lines, &VNKEntryLine::digits);
+  return isText(lines, 3, kFarthest) && figures > 0 && figures < std::ssize(lines);
+}
+
+bool beginTogether(std::span<const std::vector<VNKEntryLine>> columns) {
+  return std::ranges::all_of(columns, [&columns](const auto& lines) {
+    return vnkIsAligned(lines[0].base, columns[0][0].base, lines[0].size);
+  });
 }
 
 }  // namespace
 
 bool vnkAreNamedEntries(std::span<const std::vector<VNKEntryLine>> columns) {
   if (columns.size() < 2 || !std::ranges::all_of(columns, isEntry)) return false;
-  const auto beginsWithFirst = [&](const auto& lines) {
-    return vnkIsAligned(lines[0].base, columns[0][0].base, lines[0].size);
-  };
   const auto endsWithFirst = [&](const auto& lines) { return lines.size() == columns[0].size(); };
-  return std::ranges::all_of(columns, beginsWithFirst) && !std::ranges::all_of(columns, endsWithFirst);
+  return beginTogether(columns) && !std::ranges::all_of(columns, endsWithFirst);
+}
+
+bool vnkAreAddresses(std::span<const std::vector<VNKEntryLine>> columns) {
+  constexpr std::size_t kMost = 3;
+  return columns.size() > 1 && columns.size() <= kMost && std::ranges::all_of(columns, isAddress) &&
+         beginTogether(columns);
 }

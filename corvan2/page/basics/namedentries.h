@@ -1,5 +1,5 @@
-// Entries beside each other, such as when, where and for how much: each has a name with a few lines below it, which
-// stand as close as lines do, and they end at other heights. Nobody reads rows there.
+// Short texts beside each other that each go on by themselves: addresses, or when, where and for how much, with a few
+// lines below each name. Their lines stand as close as those of one text, and nobody reads rows there.
 #pragma once
 
 #include <span>
@@ -7,8 +7,12 @@
 
 struct VNKEntryLine {
   double base, size;
-  bool bold, number;  ///< the latter: digits and signs alone
+  bool bold;
+  bool number;  ///< digits and signs alone
+  bool digits;  ///< some, as the street of an address has
 };
 
-/// `columns`: their lines from top to bottom.
+/// Whether each has a name, and they end at other heights. `columns`: their lines from top to bottom.
 bool vnkAreNamedEntries(std::span<const std::vector<VNKEntryLine>> columns);
+/// Whether all of them have lines with figures and others without any, in no order that a table has.
+bool vnkAreAddresses(std::span<const std::vector<VNKEntryLine>> columns);

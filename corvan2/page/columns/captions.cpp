@@ -140,13 +140,20 @@ class CaptionFinder {
     return groups;
   }
 
+  // The next row of cards, each with a picture of its own, says nothing of those above.
+  bool isDrawn(const VNKBlock& block) const {
+    return std::ranges::any_of(picturesOf(block),
+                               [this](const Group& picture) { return picture.box.height() > kWide * size_; });
+  }
+
   bool pair(const std::vector<std::uint32_t>& blocks, std::size_t at, int way, const std::vector<Group>& pictures) {
     constexpr std::size_t kMostBlocks = 4;
     std::vector<Group> lines;
     std::vector<std::uint32_t> taken;
     for (std::size_t i = at; i < blocks.size() && taken.size() < kMostBlocks; i += static_cast<std::size_t>(way)) {
       const VNKBlock& block = page_.blocks[blocks[i]];
-      if (!block.parts.empty() || (i != at && wordsOf(block) > kMostWords * pictures.size())) return false;
+      if (!block.parts.empty() || (i != at && (wordsOf(block) > kMostWords * pictures.size() || isDrawn(block))))
+        return false;
       taken.push_back(blocks[i]);
       for (const std::uint32_t number : block.lines) {
         const VNKLine& line = page_.lines[number];

@@ -180,26 +180,27 @@ class CellFinder {
     }
   }
   void findEntries() {
+    constexpr double kApart = 1.6;  // ems: what stands below that much white is another text
     std::vector<std::uint32_t> heads;
-    for (const VNKGalley& galley : page_.galleys)
-      if (!galley.running && galley.place.grid < 0 && !addresses_.contains(&galley))
-        heads.push_back(galley.lines.front());
-    std::set<std::uint32_t> found;
+    for (const VNKGalley& galley : page_.galleys) {
+      if (galley.running || galley.place.grid >= 0) continue;
+      for (std::size_t i = 0; i < galley.lines.size(); ++i)
+        if (const VNKLine& line = page_.lines[galley.lines[i]];
+            i == 0 || page_.lines[galley.lines[i - 1]].base - line.base > kApart * line.size)
+          heads.push_back(galley.lines[i]);
+    }
     for (const std::uint32_t head : heads) {
-      if (found.contains(head)) continue;
+      if (entries_.contains(head)) continue;
       std::set<std::uint32_t> all;
       std::vector<std::vector<VNKEntryLine>> columns;
       for (const std::uint32_t other : heads)
         if (page_.lines[other].turn == page_.lines[head].turn &&
             vnkIsNear(page_.lines[other].base, page_.lines[head].base))
           columns.push_back(findBelow(other, all));
-      if (vnkAreNamedEntries(columns) && !hasOthersAmong(all)) found.merge(all);
+      if ((vnkAreNamedEntries(columns) || vnkAreAddresses(columns)) && !hasOthersAmong(all)) entries_.merge(all);
     }
-    for (const VNKGalley& galley : page_.galleys)
-      if (std::ranges::all_of(galley.lines, [&found](std::uint32_t i) { return found.contains(i); }))
-        addresses_.insert(&galley);
   }
-  // The lines right below each other that begin where the first one does.
+  // The lines right below each other that begin or end where the first one does.
   std::vector<VNKEntryLine> findBelow(std::uint32_t first, std::set<std::uint32_t>& all) const {
     constexpr double kFarthest = 1.6;  // ems
     std::vector<VNKEntryLine> lines;
@@ -207,13 +208,14 @@ class CellFinder {
       const VNKLine& line = page_.lines[*next];
       all.insert(*next);
       lines.push_back({line.base, line.size, dkFontStyleIsBold(dkFontGetStyleCode(line.font)),
-                       vnkIsNumber(vnkLineText(page_, line))});
+                       vnkIsNumber(vnkLineText(page_, line)), vnkHasDigit(vnkLineText(page_, line))});
       next.reset();
       double nearest = kFarthest * line.size;
       for (std::uint32_t i = 0; i < page_.lines.size(); ++i) {
         const VNKLine& below = page_.lines[i];
         const double apart = line.base - below.base;
-        if (below.turn == line.turn && vnkIsNear(below.left, line.left) && apart > 1 && apart < nearest)
+        if (below.turn == line.turn && (vnkIsNear(below.left, line.left) || vnkIsNear(below.right, line.right)) &&
+            apart > 1 && apart < nearest)
           nearest = apart, next = i;
       }
     }
@@ -280,7 +282,8 @@ class CellFinder {
         isNamedText(galley))
       return cells;
     for (std::size_t i = 0; i < cells.size(); ++i)
-      cells[i] = !galley.running && !first.countsLines && hasNeighbour(galley, galley.paras[i]);
+      cells[i] = !galley.running && !first.countsLines && hasNeighbour(galley, galley.paras[i]) &&
+                 !entries_.contains(galley.lines[galley.paras[i].first]);
     if (cells.size() == 1 && isTitleBesideAnother(galley)) cells[0] = 0;
     takeNotes(galley, cells);
     for (std::size_t first = 0, end; first < cells.size(); first = end) {
@@ -456,7 +459,8 @@ class CellFinder {
   const VNKMarginNotes notes_{page_};
   const VNKColumnEnds columns_{page_};
   std::vector<Gutter> gutters_;
-  std::set<const VNKGalley*> addresses_;  ///< beside each other, or other entries
+  std::set<const VNKGalley*> addresses_;  ///< beside each other
+  std::set<std::uint32_t> entries_;       ///< the lines of other texts that stand so
 };
 
 }  // namespace

@@ -101,6 +101,9 @@ bool areAddressLabels(const VNKPage& page) {
       static_cast<double>(labelled) < kMost * static_cast<double>(page.lines.size()))
     return false;
   std::ranges::sort(tops, std::ranges::greater());
+  // A page with a title above its cards is to be read, and not to be cut.
+  if (std::ranges::any_of(page.lines, [&tops](const VNKLine& line) { return line.base > tops.front() + kSame; }))
+    return false;
   tops.erase(std::ranges::unique(tops, [](double a, double b) { return std::fabs(a - b) < kSame; }).begin(),
              tops.end());
   for (std::size_t i = 2; i < tops.size(); ++i)

@@ -160,11 +160,22 @@ bool VNKGridTexts::IsTable(double leastFilled) const {
 }
 
 bool VNKGridTexts::HasHeading() const {
+  return namesColumns(0);
+}
+
+bool VNKGridTexts::namesColumns(std::size_t row) const {
   constexpr std::size_t kLeast = 3;
   for (std::size_t column = 0; column < columns_; ++column)
-    if (const Text& text = at(column, 0); text.IsEmpty() || text.whole || text.number || vnkIsValue(text.all))
+    if (const Text& text = at(column, row); text.IsEmpty() || text.whole || text.number || vnkIsValue(text.all))
       return false;
   return columns_ >= kLeast;
+}
+
+bool VNKGridTexts::HasTitle() const {
+  constexpr std::size_t kLeastRows = 3;
+  std::size_t texts = 0;
+  for (std::size_t column = 0; column < columns_; ++column) texts += !at(column, 0).IsEmpty();
+  return rows_ >= kLeastRows && texts == 1 && !at(0, 0).IsEmpty() && namesColumns(1);
 }
 
 bool VNKGridTexts::IsHead() const {
@@ -505,7 +516,7 @@ bool VNKGridTexts::areEntries() const {
   for (std::size_t i = 0; i < columns_; ++i)
     for (const Text* text : columnOf(i))
       if (text->lines == 1)
-        columns[i].push_back({text->base, text->size, text->bold, text->number});
+        columns[i].push_back({text->base, text->size, text->bold, text->number, vnkHasDigit(text->all)});
       else
         return false;
   return vnkAreNamedEntries(columns);

@@ -22,6 +22,8 @@ class VNKGridTexts {
   bool IsTable(double leastFilled = 0.4) const;
   /// Whether the first row names all columns.
   bool HasHeading() const;
+  /// Whether it begins as a table of its own: a title alone in the first row, and names of all columns in the next one.
+  bool HasTitle() const;
   /// Whether few rows have names only: the figures stand elsewhere.
   bool IsHead() const;
   /// In how many columns behind the first one many rows have numbers.
@@ -59,6 +61,7 @@ class VNKGridTexts {
   using Column = std::vector<const Text*>;  // those that have text in this column only
 
   const Text& at(std::size_t column, std::size_t row) const { return texts_[column * rows_ + row]; }
+  bool namesColumns(std::size_t row) const;
   bool areAddresses() const;
   bool areEntries() const;
   Column columnOf(std::size_t column) const;

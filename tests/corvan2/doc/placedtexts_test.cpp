@@ -108,3 +108,19 @@ TEST(PlacedTexts, FiguresBelowEachOtherStandInRows) {
   ASSERT_EQ(table->rows.size(), 4U);
   EXPECT_EQ(textOf(table->rows[2][1].items.at(0)), u"2800k");
 }
+
+// A long one needs room for other fonts, but not at the cost of the edge that all have.
+TEST(PlacedTexts, EntriesBelowEachOtherBeginAtOneEdge) {
+  const VNKContent content =
+      readPages({"BT /F 10 Tf 20 175 Td (2010 to 2014) Tj 90 0 Td (Accountant in a firm for garden tools) Tj -90 -18 "
+                 "Td (Education) "
+                 "Tj 0 -18 Td (2007 to 2010) Tj 90 0 Td (Levels in mathematics and German, city) Tj -90 -18 Td "
+                 "(Skills) Tj 0 -18 Td "
+                 "(Software) Tj 90 0 Td (Sage) Tj ET"});
+  std::vector<double> widths;
+  for (const DItem& item : content.items)
+    if (const auto* table = std::get_if<VNKTable>(&item.what)) widths.push_back(table->columns[0]);
+  ASSERT_EQ(widths.size(), 3U);
+  EXPECT_NEAR(widths[0], widths[2], 1);
+  EXPECT_NEAR(widths[1], widths[2], 1);
+}

@@ -388,3 +388,50 @@ TEST(BesideText, AnEntryGrowsWithoutThoseBesideIt) {
   EXPECT_EQ(others.Down(), std::vector<long>(3, 0));
   EXPECT_EQ(below.Down(), std::vector<long>(2, 12));
 }
+
+// At the right stands which account it is, in as many lines as the address has.
+TEST(BesideText, AnAddressGrowsBesideAnAccount) {
+  const EditedPage edited(
+      letterPage(text(43, 740, 9, 12, {"Mrs Clara Dunmore", "Flat 3, 58 Castle Road", "Norwich NR1"}) +
+                 text(443, 740, 9, 12, {"Current account", "Account no. 4471 0932", "Sort code 20-55"}) +
+                 text(43, 660, 9, 12, {"If anything on this statement is wrong, please call us on the day"})));
+  const Ways account(edited, {u"Current", u"4471", u"20-55"}), own(edited, {u"Norwich"});
+  Typed(edited, u"58 Castle Road").Type(u"\nThorpe Hamlet");
+  EXPECT_EQ(account.Down(), std::vector<long>(3, 0));
+  EXPECT_EQ(own.Down(), std::vector<long>{12});
+}
+
+// The smaller letters of the text beside it are no note to a job, which would leave white below them.
+TEST(BesideText, OneOfTwoTextsWithHeadingsPushesWhatIsBelowBoth) {
+  const EditedPage edited(letterPage(
+      text(40, 507, 11, 12, {"How to book"}) +
+      text(40, 490, 9, 13, {"Online at classes.example or at our office, Monday to", "Thursday from 9:00 to 16:00."}) +
+      text(307, 507, 11, 12, {"Prices"}) +
+      text(307, 490, 9, 13, {"Students and pensioners pay half. Books and paints are", "not included."}) +
+      text(40, 453, 9, 13,
+           {"All classes take place in the old grammar school at the market, and have ten evenings."})));
+  const Ways below(edited, {u"All classes"}), beside(edited, {u"Thursday"});
+  Typed(edited, u"not included.")
+      .Type(u" Who books two courses pays ten euros less for the second one, and nothing else.");
+  EXPECT_EQ(below.Down(), std::vector<long>{13});
+  EXPECT_EQ(beside.Down(), std::vector<long>{0});
+}
+
+// Cards below a title are to be read, and not to be cut.
+TEST(BesideText, ATextAboveACatalogueMovesItsCards) {
+  std::string content =
+      text(40, 756, 9, 13, {"All prices in euros with tax. Orders until 15 December arrive before Christmas."});
+  for (int i = 0; i < 8; ++i) {
+    const int left = 40 + 265 * (i % 2), top = 740 - 82 * (i / 2);
+    content += rectangle(left, top - 72, 250, 72) +
+               text(left + 75, top - 20, 9, 13,
+                    {"Kitchen thing", "Art. 31" + std::to_string(10 + i), "for " + std::to_string(20 + i)});
+  }
+  const EditedPage edited(letterPage(content));
+  const Ways cards(edited, {u"3110", u"3111", u"3116"});
+  Typed(edited, u"before Christmas.")
+      .Type(u" Gift wrapping is free from 50 euros on, just write it into the field for notes below.");
+  const std::vector<long> ways = cards.Down();
+  EXPECT_GT(ways.front(), 8);
+  EXPECT_EQ(ways, std::vector<long>(3, ways.front()));
+}

@@ -3,6 +3,7 @@
 #include <set>
 
 #include "corvan2/doc/replace/vnkreplace.h"
+#include "tests/corvan2/evenpage.h"
 #include "tests/corvan2/flowingpages.h"
 
 namespace {
@@ -44,6 +45,41 @@ TEST(CardsBeside, OneKeepsItsTextWhileTheOtherGrows) {
   EXPECT_EQ(feet[0], feet[1]) << "both grow";
   EXPECT_NEAR(feet[0], 700, 5) << "by one line";
   EXPECT_NE(placeOf(page.page(), u"Delivery"), below);
+}
+
+// The price of the sum is the widest: it begins where the frames of the labels above end.
+TEST(CardsBeside, RowsOfABillGrowWithTheirCard) {
+  std::string content = ".9 g 40 600 250 127 re f 305 600 250 127 re f 40 520 515 60 re f 0 g ";
+  const auto add = [&content](double x, int y, const std::string& text, int size = 9) {
+    content += "BT /F " + std::to_string(size) + " Tf " + std::to_string(x) + " " + std::to_string(y) + " Td (" + text +
+               ") Tj ET ";
+  };
+  add(52, 706, "Your power", 12), add(317, 706, "What you have used", 12), add(52, 560, "Need help?", 12);
+  add(52, 540, "Call us at any time of the day, for we like to talk to you about all of this.");
+  int y = 681;
+  for (const auto& [label, price] : {std::pair("612 units at 24.8", "151.78"),
+                                     {"Charge for 92 days", "56.28"},
+                                     {"Tax of 5 %", "10.40"},
+                                     {"Sum", "1218.46"}}) {
+    add(52, y, label);
+    add(278 - 5.004 * static_cast<double>(std::string_view(price).size() - 1) - 2.502, y, price);
+    if (price != std::string_view("1218.46")) content += ".8 g 52 " + std::to_string(y - 8) + " 226 .75 re f 0 g ";
+    y -= 21;
+  }
+  for (int i = 0; i < 4; ++i) add(325 + 60 * i, 616, "Q" + std::to_string(i + 1));
+  const EditedPage page(letterPage(content));
+  const std::string beside = placeOf(page.page(), u"Q3");
+  const auto heightOf = [&page](istrview word) {
+    const std::string place = placeOf(page.page(), word);
+    return std::stoi(place.substr(place.find(' ') + 1));
+  };
+  const int sum = heightOf(u"Sum"), help = heightOf(u"Need");
+  Typed(page, u"92 days").Type(u" from the first of October to the last of December");
+  EXPECT_LT(heightOf(u"Sum"), sum - 8);
+  EXPECT_EQ(heightOf(u"Need") - help, heightOf(u"Sum") - sum);
+  EXPECT_EQ(placeOf(page.page(), u"Q3"), beside);
+  const DKVisual* card = page.root()->first;
+  EXPECT_NEAR(card->bbox.bottom - 600, heightOf(u"Sum") - sum, 1);
 }
 
 TEST(CardsBeside, ButtonsStayAtTheFootOfAllOfThem) {
@@ -171,4 +207,36 @@ TEST(CardsBeside, ShadowsThatTouchPartNoRow) {
   EXPECT_EQ(vnkPageReplaceText(edited.page(), {{u"Head of the customer service team here"}, u"Nurse"}, count), 0);
   EXPECT_EQ(count.replaced, 1);
   EXPECT_EQ(placeOf(edited.page(), u"Call us"), below) << "the third card needs that height";
+}
+
+// Nothing is drawn around them. One has a line that was broken, and shows how wide they are.
+TEST(CardsBeside, WithoutBordersAreAsWideAsEachOther) {
+  std::string content = "BT ";
+  const auto add = [&content](int middle, const std::vector<std::string>& lines) {
+    int y = 700;
+    for (const std::string& line : lines) {
+      const int size = y == 700 ? 12 : 10;
+      const auto letters = static_cast<double>(line.size()),
+                 blanks = static_cast<double>(std::ranges::count(line, ' '));
+      const double width = size * (0.5 * letters - 0.2 * blanks);
+      content += "/F " + std::to_string(size) + " Tf 1 0 0 1 " + std::to_string(middle - width / 2) + " " +
+                 std::to_string(y) + " Tm (" + line + ") Tj ";
+      y -= y == 700 ? 16 : 12;
+    }
+  };
+  add(110, {"Tom Wu", "Senior accountant", "030 1234567"});
+  add(290, {"Anna Schmidt", "Warehouse manager", "031 1234567"});
+  add(470, {"Jo Garcia", "Head of the customer", "service", "0117 496 0551"});
+  PdfBuilder pdf = PdfBuilder::Page(content + "ET", evenFont());
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 595 842]>>");
+  const EditedPage edited(pdf);
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  ASSERT_EQ(stories.size(), 3U);
+  for (const DKTLStory* story : stories) {
+    const Rect& box = story->galleys.front().box;
+    EXPECT_GT(box.width(), 94) << "the longest line";
+    EXPECT_LT(box.width(), 94 + 3 + 35) << "with the word that had no room";
+    EXPECT_NEAR(box.width(), stories.front()->galleys.front().box.width(), 0.1);
+  }
 }

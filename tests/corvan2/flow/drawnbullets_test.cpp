@@ -5,6 +5,7 @@
 #include "dkd/font/dkfont.h"
 #include "tests/corvan2/evenpage.h"
 #include "tests/corvan2/flowingpages.h"
+#include "tests/support/drawnpage.h"
 #include "tests/support/pdfbuilder.h"
 
 namespace {
@@ -45,6 +46,22 @@ TEST(DrawnBullets, ComeWithNewItemsAndGoWithOldOnes) {
   typed.Type(u"\nSalt");
   EXPECT_EQ(discs(), 0);
   EXPECT_NE(textOf(edited).find("\u2022 Milk and \u2022 Salt \u2022 Honey"), std::string::npos) << textOf(edited);
+}
+
+TEST(DrawnBullets, KeepTheirSizeAndHeightAsLetters) {
+  const auto large = [](int y) { return "q 2 0 0 2 10 " + std::to_string(y) + " cm " + disc(0, 0) + "Q "; };
+  const EditedPage edited(PdfBuilder::Page(kText + "1 0 0 rg " + large(79) + large(69) + large(59), kFonts));
+  const auto heightOf = [&edited] {  // in tenths of a point
+    const DrawnPage page(edited.page()->doc, 10);
+    int red = 0;
+    for (int y = 750; y < 830; ++y) red += page.At(13, y / 10.0) == "FF0000";
+    return red;
+  };
+  const int before = heightOf();
+  typeBehind(edited.page(), u"Milk", u"\nSalt");
+  EXPECT_GT(before, 30);
+  EXPECT_NEAR(heightOf(), before, 5);
+  EXPECT_EQ(edited.Colour(13, 79), "FF0000");
 }
 
 TEST(DrawnBullets, OfTheLastItemCanBeTakenOut) {

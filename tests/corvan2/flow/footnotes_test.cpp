@@ -1,4 +1,5 @@
 // Footnotes go where the line with their sign goes.
+#include "corvan2/page/basics/rules.h"
 #include "tests/corvan2/flowingpages.h"
 
 namespace {
@@ -67,6 +68,18 @@ TEST(Footnotes, TheirLineStaysAtTheFootWithoutThem) {
   EXPECT_NE(placeOf(edited.page(1), u"108"), "");
   EXPECT_NEAR(ruleOf(edited.page(0)), 10, 0.1);
   EXPECT_EQ(ruleOf(edited.page(1)), 0);
+}
+
+// It goes with no words that happen to end above it.
+TEST(Footnotes, TheirLineStaysWhereItTouchesTheText) {
+  const EditedPage edited(PdfBuilder::Page("BT /F 5 Tf " + column(10, 90, 0, 9) +
+                                               "ET 0.5 w 10 38.8 m 40 38.8 l S "
+                                               "BT /F 4 Tf 10 34 Td (1 Told by a friend.) Tj ET",
+                                           kFonts));
+  const auto findLine = [&] { return vnkPageFindRules(edited.page()).at(0); };
+  const Rect before = findLine();
+  Typed(edited, u"107 goes").Type(u" far");
+  EXPECT_TRUE(rectEqual(findLine(), before)) << findLine().left;
 }
 
 // It may stand as near to the last line of the text as a line under words, but that would end with one.

@@ -284,3 +284,19 @@ TEST(FormLabels, WhatTheirDotsLeadToStays) {
   EXPECT_NEAR(placeAt(u"5."), number, 0.5);
   EXPECT_NEAR(placeAt(u".00"), pence, 0.5);
 }
+
+// The name of a column may have lines that begin anywhere, each of which reads like a paragraph.
+TEST(FormLabels, NamesOfColumnsStayWholeWhenTheirRowGrows) {
+  std::string content = "0.5 w 10 20 180 70 re S 10 60 m 190 60 l S 70 20 m 70 90 l S 130 20 m 130 90 l S BT /F 6 Tf ";
+  content +=
+      "1 0 0 1 14 82 Tm (Total Interest) Tj /F 4 Tf 1 0 0 1 14 74 Tm (must equal the) Tj 1 0 0 1 14 69 Tm (total of "
+      "all) "
+      "Tj /F 6 Tf 1 0 0 1 88 82 Tm (Interest) Tj 1 0 0 1 76 73 Tm (Exempt from) Tj 1 0 0 1 82 64 Tm (Iowa Tax) Tj ET";
+  const EditedPage edited(withField(content, "132 30 188 42"));
+  const std::string place = placeOf(edited.page(), u"Exempt");
+  Typed typed(edited, u"Total Interest");
+  typed.Type(u" if there was any");
+  EXPECT_TRUE(typed.HasRoom());
+  EXPECT_EQ(placeOf(edited.page(), u"Exempt"), place);
+  EXPECT_NE(placeOf(edited.page(), u"must equal"), "14 74");
+}

@@ -82,6 +82,13 @@ TEST(LabelGrounds, AButtonGrowsAroundItsMiddle) {
   EXPECT_EQ(groundsOf(page), (Grounds{{69, 131}}));
 }
 
+TEST(LabelGrounds, BoxesOfADrawingStayTiedToEachOther) {
+  const EditedPage page(labels({"Input", "Layer"}, 10, 0, "0.5 w 39 55 m 47 55 l S "));
+  const Grounds before = groundsOf(page);
+  Typed(page, u"Layer").Delete(2);
+  EXPECT_EQ(groundsOf(page), before);
+}
+
 TEST(LabelGrounds, TilesOfOneWidthKeepIt) {
   EditedPage page(labels({"Lawns", "Roses", "Fish"}, 10, 29));
   Typed(page, u"Roses").Type(u"!");

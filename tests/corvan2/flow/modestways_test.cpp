@@ -611,3 +611,14 @@ TEST(ModestWays, TheArrowOfACentredLineIsNoNeighbour) {
   ASSERT_EQ(page.story.marks.size(), 1);
   EXPECT_TRUE(vnkGalleyFindNeighbours(page.story, page.story.galleys.front()).texts.empty());
 }
+
+// The line with the larger number has more room above it than the first of two.
+TEST(ModestWays, ALabelKeepsItsHeightWhenTheLargerNumberBehindItGoesOnBelow) {
+  const EditedPage edited(
+      PdfBuilder::Page("0.5 w 88 38 72 16 re S BT /F 6 Tf 96 42 Td (Sequence No. ) Tj /F 9 Tf (21) Tj ET", kFonts));
+  const std::string before = placeOf(edited.page(), u"Sequence");
+  Typed typed(edited, u"Sequence");
+  typed.Type(u" and Sons");
+  EXPECT_TRUE(typed.HasRoom());
+  EXPECT_EQ(placeOf(edited.page(), u"Sequence"), before);
+}

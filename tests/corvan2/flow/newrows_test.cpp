@@ -106,6 +106,29 @@ TEST(NewRows, BeginWithReturnBehindTheLastTextOfARow) {
 }
 
 // The name of several rows stands beside all of them, and the new one.
+// Boxes with small labels at their heads, as paper forms have them, and some filled in.
+TEST(NewRows, AreNoneWhereABoxIsToBeWrittenIn) {
+  std::string content = "0.5 w BT /F 11 Tf 50 760 Td (Please write in capitals, and bring this paper with you.) Tj ET ";
+  const auto add = [&content](int x, int y, const char* label) {
+    const std::string at = std::to_string(x) + " " + std::to_string(y);
+    content += at + " 150 26 re S BT /F 7 Tf " + std::to_string(x + 3) + " " + std::to_string(y + 18) + " Td (" +
+               label + ") Tj ET ";
+  };
+  int y = 700;
+  for (const auto& [first, second, last] : {std::tuple("Last name", "First name", "Date of birth"),
+                                            {"Street", "Town", "ZIP code"},
+                                            {"Phone", "Fax", "Mail"}}) {
+    add(50, y, first), add(200, y, second), add(350, y, last);
+    y -= 26;
+  }
+  const EditedPage edited(letterPage(content));
+  EXPECT_FALSE(vnkEndsTableRow(placeBehind(edited.page(), u"Date of birth")));
+  for (const istrview label : {u"Last name", u"First name", u"Street", u"Phone"})
+    typeBehind(edited.page(), label, u"\nWhitman");
+  for (const istrview label : {u"Date of birth", u"ZIP code", u"Mail"})
+    EXPECT_FALSE(vnkEndsTableRow(placeBehind(edited.page(), label))) << istrtoUTF8(label);
+}
+
 TEST(NewRows, BeginBehindTheNameOfTheirGroup) {
   std::string content = "0.5 w 40 76 m 130 76 l ";
   for (const int x : {10, 40, 80, 130}) content += std::to_string(x) + " 52 m " + std::to_string(x) + " 92 l ";

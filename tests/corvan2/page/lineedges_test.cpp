@@ -2,25 +2,37 @@
 #include "corvan2/page/readpage.h"
 #include "tests/corvan2/readpages.h"
 
+// All letters are 5 points wide, blanks 3.
+static std::string setRight(const std::vector<std::string>& lines) {
+  std::string content = "BT /F 10 Tf";
+  double before = 0;
+  for (const std::string& line : lines) {
+    const auto blanks = static_cast<double>(std::count(line.begin(), line.end(), ' '));
+    const double left = 190 - 5 * (static_cast<double>(line.size()) - blanks) - 3 * blanks;
+    content += " " + std::to_string(left - before) + (before == 0 ? " 80" : " -12") + " Td (" + line + ") Tj";
+    before = left;
+  }
+  return content + " ET";
+}
+
 TEST(LineEdges, LinesThatEndBelowEachOtherAreSetRight) {
   const std::vector<std::string> texts[] = {
       {"these lines end at", "the very same edge and", "begin wherever they", "do so"},
       {"these lines end at", "begin wherever they", "stand wherever they", "do so"}};  // two are as long as each other
   for (const std::vector<std::string>& lines : texts) {
-    // All letters are 5 points wide, blanks 3.
-    std::string content = "BT /F 10 Tf";
-    double before = 0;
-    for (const std::string& line : lines) {
-      const auto blanks = static_cast<double>(std::count(line.begin(), line.end(), ' '));
-      const double left = 190 - 5 * (static_cast<double>(line.size()) - blanks) - 3 * blanks;
-      content += " " + std::to_string(left - before) + (before == 0 ? " 80" : " -12") + " Td (" + line + ") Tj";
-      before = left;
-    }
-    const EditedPage edited(PdfBuilder::Page(content + " ET", evenFont()));
+    const EditedPage edited(PdfBuilder::Page(setRight(lines), evenFont()));
     const DKTLStory& story = onlyStory(edited);
     EXPECT_EQ(story.paras.size(), 1u);
     EXPECT_EQ(story.paras[0].props.align, DKTLAlign::Right);
   }
+}
+
+// Each of them fills the width of the address, or nearly so.
+TEST(LineEdges, LinesOfAnAddressAtTheRightStandForThemselves) {
+  const EditedPage edited(PdfBuilder::Page(
+      setRight({"Via Garibaldi 22, 6900 Lugano", "+41 91 555 01 38", "sofia.marchetti@lugano.ch", "born 3 May 1994"}),
+      evenFont()));
+  EXPECT_EQ(onlyStory(edited).paras.size(), 4U);
 }
 
 TEST(LineEdges, NumbersOnTheAxisOfADiagramLabelNoLineBesideIt) {
@@ -164,6 +176,22 @@ TEST(LineEdges, IndentedLinesAreNotCentredByChance) {
   const DKTLStory& story = onlyStory(edited);
   ASSERT_EQ(story.paras.size(), 4u);
   EXPECT_EQ(story.paras[2].props.align, DKTLAlign::Justify);
+}
+
+// The last one has as much white behind it as before it in its card.
+TEST(LineEdges, PointsInACardBeginWhereTheOthersDo) {
+  std::string content = "10 10 120 80 re S BT /F 10 Tf ";
+  int y = 70;
+  for (const char* point : {"Pets stay out", "WiFi all day", "OpenAllNight"}) {
+    for (const auto& [x, text] : {std::pair(28, "\\225"), std::pair(40, point)})
+      content += "1 0 0 1 " + std::to_string(x) + " " + std::to_string(y) + " Tm (" + text + ") Tj ";
+    y -= 12;
+  }
+  const EditedPage edited(PdfBuilder::Page(content + "ET", evenFont()));
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  for (const DKTLStory* story : stories)
+    for (const DKTLPara& para : story->paras) EXPECT_EQ(para.props.align, DKTLAlign::Left);
 }
 
 // It has as much white behind it as before it, and the other paragraph stands below a table.

@@ -33,6 +33,27 @@ TEST(MarkedText, ValuesStandBesideWhatTheyBelongTo) {
   EXPECT_EQ(vnkPageGetMarkedText(receipt.page()).text, u"Apples 1.2 kg 3.48 Oat milk 3.90 Rye bread 4.20 Cheese 6.15");
 }
 
+// Rows whose cells have two lines would else be read line by line, across all of them.
+TEST(PageText, HasEachCellOfATableWithoutLinesInOnePiece) {
+  std::string content = "BT /F 5 Tf ";
+  const auto add = [&content](int left, int top, const std::string& words) {
+    content += "1 0 0 1 " + std::to_string(left) + " " + std::to_string(top) + " Tm (" + words + ") Tj ";
+  };
+  for (int row = 0; row < 4; ++row) {
+    const int top = 90 - 20 * row;
+    add(10, top, "Course" + std::to_string(row));
+    add(60, top, "Lucia");
+    add(60, top - 6, "Ortega");
+    add(105, top, std::to_string(11 + row));
+    add(105, top - 6, "September");
+    add(150, top, "120." + std::to_string(row));
+  }
+  const EditedPage edited(PdfBuilder::Page(content + "ET", kFonts));
+  const DKPageText text = vnkPageGetText(edited.page());
+  EXPECT_EQ(dkPageTextFind(text, {.text = u"Lucia Ortega"}).size(), 4u) << istrtoUTF8(text.text);
+  EXPECT_EQ(dkPageTextFind(text, {.text = u"12 September"}).size(), 1u);
+}
+
 namespace {
 
 istr meant(const EditedPage& edited, DKPageText text, istrview from, istrview to) {

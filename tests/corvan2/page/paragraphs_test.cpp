@@ -106,6 +106,24 @@ TEST(Paragraphs, AreRaggedWhereMostThatBeginLikeThemAre) {
           << istrtoUTF8(vnkLineText(page, page.lines[galley.lines[each.first]]));
 }
 
+// All of them are full lines, and nearer to each other than those above.
+TEST(Paragraphs, EndWithThePriceThatDotsLeadTo) {
+  std::string text;
+  for (const char* line : {"Ms Ida Summer", "Your stay in May", "Dear Ms Summer,", "We have for you:"})
+    text += std::string("(") + line + ") Tj 0 -10 Td ";
+  for (const char* line : {"Two rooms..............96 by night", "Big hall..............free for you",
+                           "Supper for ten..........24.50 each"})
+    text += std::string("(") + line + ") Tj T* ";
+  const EditedPage edited = pageOf(text);
+  EXPECT_EQ(countParas(read(edited)), 7U);
+  std::vector<DKTLStory*> stories;
+  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+  ASSERT_EQ(stories.size(), 1U);
+  const istr all = dkTLGetStr(*stories[0], 0, dkTLStoryEnd(*stories[0]));
+  EXPECT_TRUE(all.ends_with(u"Two rooms\t96 by night\nBig hall\tfree for you\nSupper for ten\t24.50 each"))
+      << istrtoUTF8(all);
+}
+
 // Dots that lead to the number of a page belong to the title above them.
 TEST(Paragraphs, EndAboveLinesOfDotsToWriteOn) {
   const std::string dots(40, '.'), text = "(Why did she come to the old house,) Tj T* (and who went with her?) Tj T* ";
