@@ -1,6 +1,7 @@
 #include "corvan2/page/vnkpagetext.h"
 
 #include <algorithm>
+#include <map>
 #include <unordered_map>
 #include <utility>
 
@@ -206,14 +207,22 @@ namespace {
 // What stands for the white between two words when they are copied.
 class CopiedWhite {
  public:
-  CopiedWhite(const VNKPage& page, const DKPageText& text) : page_(page), text_(text) {}
+  CopiedWhite(const VNKPage& page, const DKPageText& text, const DKTextRange& range) : page_(page), text_(text) {
+    for (std::size_t i = range.first; i < range.first + range.length; ++i) {
+      const VNKCellPlace place = text.text[i] == u' ' ? VNKCellPlace() : placeOf(i);
+      if (place.grid < 0) continue;
+      const int column = vnkPageGetCell(page, place).column;
+      int& first = firstColumns_.try_emplace(place.grid, column).first->second;
+      first = std::min(first, column);
+    }
+  }
 
   /// Before the first of several rows: what stands there has its column, too.
   istr Before(std::size_t first, std::size_t last) const {
     const VNKCellPlace from = placeOf(first), to = placeOf(last);
     if (from.grid < 0 || from.grid != to.grid) return {};
     const VNKGridCell& cell = vnkPageGetCell(page_, from);
-    return istr(vnkPageGetCell(page_, to).row > cell.row ? static_cast<std::size_t>(cell.column) : 0, u'\t');
+    return vnkPageGetCell(page_, to).row > cell.row ? tabsBefore(from) : istr();
   }
   istr At(std::size_t blank) const {
     const VNKCellPlace from = placeOf(blank - 1), to = placeOf(blank + 1);
@@ -222,7 +231,7 @@ class CopiedWhite {
       const VNKGridCell &left = vnkPageGetCell(page_, from), &right = vnkPageGetCell(page_, to);
       if (right.row < left.row + left.rowSpan && right.column > left.column)
         return istr(static_cast<std::size_t>(right.column - left.column), u'\t');
-      return u'\n' + istr(static_cast<std::size_t>(right.column), u'\t');
+      return u'\n' + tabsBefore(to);
     }
     if (from == to && !std::ranges::binary_search(text_.paras, blank + 1)) return u" ";
     return dkTextBoxesAreOnOtherLines(text_.boxes[blank - 1], text_.boxes[blank + 1]) ? u"\n" : u"\t";
@@ -244,6 +253,10 @@ class CopiedWhite {
   }
 
  private:
+  // Columns of which nothing is copied have no place there.
+  istr tabsBefore(VNKCellPlace place) const {
+    return istr(static_cast<std::size_t>(vnkPageGetCell(page_, place).column - firstColumns_.at(place.grid)), u'\t');
+  }
   VNKCellPlace placeOf(std::size_t at) const {
     const auto upright = std::ranges::find_if(page_.turns, dkMatrixIsIdentity);
     if (upright == page_.turns.end()) return {};  // all of its text is turned
@@ -253,6 +266,7 @@ class CopiedWhite {
 
   const VNKPage& page_;
   const DKPageText& text_;
+  std::map<int, int> firstColumns_;  ///< of what is copied, by table
 };
 
 }  // namespace
@@ -260,7 +274,7 @@ class CopiedWhite {
 VNKCopiedText vnkPageCopyMarked(DKPage* page, const DKPageText& text, DKTextRange range) {
   if (range.length == 0) return {};
   const std::shared_ptr<const VNKPage> read = vnkPageRead(page);
-  const CopiedWhite white(*read, text);
+  const CopiedWhite white(*read, text, range);
   VNKCopiedText copy{white.Before(range.first, range.first + range.length - 1)};
   bool inTable = false;
   for (std::size_t i = range.first, end = range.first + range.length; i < end; ++i) {

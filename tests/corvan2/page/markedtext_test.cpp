@@ -101,6 +101,7 @@ TEST(MarkedText, IsOneColumnOfATable) {
       "BT /F 5 Tf 8 TL 12 62 Td (Old town) Tj 80 0 Td (12) Tj -80 0 Td T* (Tea) Tj 40 0 Td (one) Tj 40 0 Td (7) Tj ET",
       kFonts));
   EXPECT_EQ(meant(table, u"Old", u"Tea"), u"Old town\nTea");
+  EXPECT_EQ(meant(table, u"12", u"7"), u"12\n7") << "without tabs for the others";
   EXPECT_EQ(meant(table, u"Old", u"one"), u"Old town\t\t12\nTea\tone");
 }
 
