@@ -318,11 +318,12 @@ int typeInRow(DKTLSelection& caret, ichar key) {
   return place->newLine ? vnkChangeStory(*caret.story, [&](DKTLStory&) { return place->BeginLine(caret); }) : 0;
 }
 
-// A key may have changed other texts so much that all of the page are read anew, as the window knows, too.
-void renew(DKTLSelection& caret, DKPage* page, Point at) {
+// A key may have changed other texts so much that all of the page are read anew, as the window knows, too. `life`: that
+// of the caret's story, for another one may have its address by now.
+void renew(DKTLSelection& caret, const std::weak_ptr<const void>& life, DKPage* page, Point at) {
   std::vector<DKTLStory*> stories;
   if (vnkPageBeginEdit(page, stories)) return vnkErrorClear();
-  if (std::ranges::find(stories, caret.story) != stories.end()) return;
+  if (!life.expired() && std::ranges::find(stories, caret.story) != stories.end()) return;
   constexpr double kReach = 3;  // points
   DKTLPlace found;
   DKTLStory* story = dkTLFindNearest(stories, page, at, kReach, found);
@@ -355,10 +356,11 @@ int type(DKDoc* doc, const Options& options, const Words& words) {
   bool shown = false;
   if (const int error = vnkShowScanned(caret, shown)) return error;
   Point at = vnkGetCaretPlace(caret);
+  std::weak_ptr<const void> life = caret.story->life;
   TableTyping table(caret);
   for (const ichar key : readKeys(utf8toistr(words[3]))) {
     const bool inTable = key == u'\n' || key == u'\t';  // keys that look at all texts of the page
-    if (inTable && !table.IsInEmptyCell()) renew(caret, page, at);
+    if (inTable && !table.IsInEmptyCell()) renew(caret, life, page, at);
     if (!caret.story) return vnkErrorSet(VNK_DOES_NOT_EXIST, "The text that was typed isn't there any more");
     int error = 0;
     if (!table.Take(key, error)) {
@@ -370,6 +372,7 @@ int type(DKDoc* doc, const Options& options, const Words& words) {
     if (table.IsInEmptyCell()) continue;  // it has no text yet
     page = caret.story->galleys[caret.story->lines[dkTLLineOf(*caret.story, caret.caret())].galley].page;
     at = vnkGetCaretPlace(caret);
+    life = caret.story->life;
   }
   return dkDocSave(doc, words[1]);
 }

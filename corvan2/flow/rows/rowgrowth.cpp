@@ -353,8 +353,10 @@ class RowReader {
     if (takeMerged(each, box)) return;
     if ((each->kind == DKVisualKind::Path || vnkIsThinImage(each)) &&
         (rectInsideTol(box, around_, 0) || areLinesOfTables(each, box))) {
-      if (box.bottom < row_.first + row_.lines)
-        row_.across.push_back(each);
+      // A thick line may stand across the edge of the row, and gets no thicker.
+      const double edge = row_.first + row_.lines;
+      if (box.bottom < edge)
+        (vnkIsRule(box) && box.top > edge ? row_.below : row_.across).push_back(each);
       else if (box.height() < kVNKRuleThin && std::fabs(box.top - row_.top) < kNear)
         row_.above.push_back(each);
       return;

@@ -95,6 +95,20 @@ TEST(RowLook, TheSidesOfATableHaveNoGapBesideANewRow) {
   for (int y = 503; y < 600; ++y) EXPECT_EQ(drawn.At(50.5, y + 0.5), "000000") << y;
 }
 
+TEST(RowLook, ARuleAboveASumGetsNoThickerWhereverItStands) {
+  for (int y = 550; y < 570; ++y) {
+    std::string content = "62 " + std::to_string(y) + " 220 1.2 re f BT /F 9 Tf ";
+    for (const auto& [base, name, amount] : {std::tuple(600, "Subtotal", "45.25"), std::tuple(585, "VAT", "9.05"),
+                                             std::tuple(570, "Delivery", "3.95"), std::tuple(548, "Total", "58.25")})
+      content += "1 0 0 1 60 " + std::to_string(base) + " Tm (" + name + ") Tj 1 0 0 1 270 " + std::to_string(base) +
+                 " Tm (" + amount + ") Tj ";
+    const EditedPage edited(letterPage(content + "ET"));
+    addBelow(edited, u"3.95");
+    for (const DKVisual* each = edited.root()->first; each; each = dkVisGetNextInTree(each, edited.root()))
+      EXPECT_LT(each->kind == DKVisualKind::Path ? each->bbox.height() : 0, 2) << y;
+  }
+}
+
 // Word processors may paint the ground of a text by itself, and that of the rest of its cell below it.
 TEST(RowLook, ARowEndsWithTheLastPieceOfItsGround) {
   const EditedPage edited(PdfBuilder::Page(
