@@ -1,5 +1,5 @@
-// The text of a page for those who mark it with the mouse: a value is read with what it belongs to, though searches find
-// more where each text goes on to its end.
+// The text of a page for those who mark it with the mouse: a value is read with what it belongs to, though searches
+// find more where each text goes on to its end.
 #pragma once
 
 #include <vector>

@@ -70,8 +70,7 @@ class RowFinder {
     for (std::size_t i = items_.before; i < items_.size(); ++i) {
       auto* table = std::get_if<VNKTable>(&items_[i].what);
       Rect all = items_[i].box;
-      if (!table || table->ruled || table->rows.size() < 2 || all.left < box.right || !rectOverlapY(all, box))
-        continue;
+      if (!table || table->ruled || table->rows.size() < 2 || all.left < box.right || !rectOverlapY(all, box)) continue;
       std::vector<std::size_t> pictures(table->rows.size(), items_.size());
       for (std::size_t other = items_.before; other < items_.size(); ++other) {
         const Rect& own = items_[other].box;

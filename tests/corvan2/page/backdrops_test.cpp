@@ -7,7 +7,8 @@
 TEST(Backdrops, LinesBetweenRowsBelongToNone) {
   const std::string bars = "0 92 200 8 re f 10 5 180 30 re f ", text = "BT /F 5 Tf 20 20 Td (Thank you) Tj ET";
   const auto count = [&](const std::string& drawn) {
-    const EditedPage edited(PdfBuilder::Page("q 1 1 198 98 re W n /P <</MCID 0>> BDC " + drawn + "EMC Q " + text, kFonts));
+    const EditedPage edited(
+        PdfBuilder::Page("q 1 1 198 98 re W n /P <</MCID 0>> BDC " + drawn + "EMC Q " + text, kFonts));
     return vnkPageFindBackdrops(edited.page()).size();
   };
   EXPECT_EQ(count(bars), 1U);
