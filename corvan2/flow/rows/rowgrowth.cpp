@@ -231,7 +231,7 @@ class RowReader {
         if (rectHasPoint(table, rectCentre(boxOf(line))))
           underTexts_ = std::clamp(boxOf(line).bottom - table.bottom, 0.0, underTexts_);
     }
-    lists_.KeepOwn(lists_.Find({story_.lines.front().x, story_.lines.front().y}), row_.table);
+    if (!grid_->ruled) lists_.KeepOwn(lists_.Find({story_.lines.front().x, story_.lines.front().y}), row_.table);
     left_ = around_.left;
     right_ = around_.right;
     for (bool more = true; more;) {
@@ -330,6 +330,10 @@ class RowReader {
         row_.below.push_back(side);
     }
   }
+  // The columns of a table that lines part are no lists beside each other.
+  bool areApart(const DKTLLine& own, const Rect& box) const {
+    return !(grid_->ruled && rectHasPoint(around_, rectCentre(box))) && lists_.AreApart({own.x, own.y}, box);
+  }
   void sort(DKVisual* each) {
     // That of a path has room for the corners of thick lines, and that of a form may be larger than all it shows.
     Rect box = each->bbox;
@@ -338,7 +342,7 @@ class RowReader {
     else if (each->kind != DKVisualKind::Text && !vnkGetSeenBox(page_, each, box))
       box = each->bbox;
     const DKTLLine& own = story_.lines.front();
-    if ((box.top + box.bottom) / 2 < row_.footer + kVNKRounding || lists_.AreApart({own.x, own.y}, box)) return;
+    if ((box.top + box.bottom) / 2 < row_.footer + kVNKRounding || areApart(own, box)) return;
     if (each->kind == DKVisualKind::Text) {
       const auto* text = static_cast<const DKText*>(each);
       if (own_.contains(text) || staying_.contains(text) || takeMerged(each, box)) return;

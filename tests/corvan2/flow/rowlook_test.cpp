@@ -95,6 +95,27 @@ TEST(RowLook, TheSidesOfATableHaveNoGapBesideANewRow) {
   for (int y = 503; y < 600; ++y) EXPECT_EQ(drawn.At(50.5, y + 0.5), "000000") << y;
 }
 
+// Its letters are larger than the others of the page, as titles of lists are.
+TEST(RowLook, AllColumnsOfARuledTableMakeRoom) {
+  std::string content = "0.5 w ";
+  for (int line = 0; line < 4; ++line) content += "50 " + std::to_string(600 - 20 * line) + " 400 0.5 re f ";
+  for (const int x : {50, 300, 450}) content += std::to_string(x) + " 540 0.5 60 re f ";
+  content += "BT /F 11 Tf ";
+  for (int row = 0; row < 3; ++row)
+    for (const auto& [x, text] : {std::pair(54, "Income "), std::pair(304, "EUR ")})
+      content += "1 0 0 1 " + std::to_string(x) + " " + std::to_string(586 - 20 * row) + " Tm (" + text +
+                 std::to_string(row) + ") Tj ";
+  content += "/F 8 Tf ";
+  for (int line = 0; line < 12; ++line)
+    content += "1 0 0 1 50 " + std::to_string(500 - 14 * line) + " Tm (This is what we need of you) Tj ";
+  const EditedPage edited(letterPage(content + "ET"));
+  addBelow(edited, u"Income 0");
+  for (const istrview text : {u"Income 1", u"EUR 1"}) {
+    const std::string place = placeOf(edited.page(), text);
+    EXPECT_EQ(place.substr(place.find(' ')), " 542") << istrtoUTF8(text);
+  }
+}
+
 TEST(RowLook, ARuleAboveASumGetsNoThickerWhereverItStands) {
   for (int y = 550; y < 570; ++y) {
     std::string content = "62 " + std::to_string(y) + " 220 1.2 re f BT /F 9 Tf ";
