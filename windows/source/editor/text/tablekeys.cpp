@@ -44,16 +44,26 @@ void TableKeys::BeginLine() {
 bool TableKeys::makeRowOfLine() {
   istr words;
   const auto make = [&, at = *editor_.GetSelection()] { return line_.MakeRow(at, made_, words); };
-  if (!frame_.GetActiveDocument().Edit(kStep, DK_PERM_MODIFY, kChange, make, kNoRoom)) return false;
+  if (!edit(make)) return false;
   enter(made_.GetCell(0));
   // What stands beside a new line makes room for it once that has words.
   for (const QChar letter : QString::fromStdU16String(words)) editor_.Type(letter);
   return editor_.GetSelection() != nullptr;
 }
 
+// A row that finds no room has moved others before that is known.
+bool TableKeys::edit(const std::function<int()>& change) {
+  CTalvekSevoDoc& document = frame_.GetActiveDocument();
+  const DKDoc* doc = GetActiveDKDoc();
+  const std::uint64_t before = doc->changes;
+  if (document.Edit(kStep, DK_PERM_MODIFY, kChange, change, kNoRoom)) return true;
+  if (doc->changes != before) document.ForgetUndoStep();
+  return false;
+}
+
 void TableKeys::addBelow(DKPage* page, Point at) {
   const auto add = [&] { return vnkPageAddRow(page, at, made_); };
-  if (frame_.GetActiveDocument().Edit(kStep, DK_PERM_MODIFY, kChange, add, kNoRoom)) enter(made_.GetCell(0));
+  if (edit(add)) enter(made_.GetCell(0));
 }
 
 bool TableKeys::EndEmptyCell() {
@@ -69,7 +79,7 @@ bool TableKeys::EndRow() {
   const DKTLSelection* caret = editor_.GetSelection();
   if (!caret || !vnkEndsTableRow(*caret)) return false;
   const auto add = [this, at = *caret] { return vnkEndTableRow(at, made_); };
-  if (frame_.GetActiveDocument().Edit(kStep, DK_PERM_MODIFY, kChange, add, kNoRoom)) enter(made_.GetCell(0));
+  if (edit(add)) enter(made_.GetCell(0));
   return true;
 }
 

@@ -1,6 +1,8 @@
 // Tab and Return in tables that lines part: from cell to cell, and a row more, as in word processors.
 #pragma once
 
+#include <functional>
+
 #include "corvan2/flow/begunline.h"
 #include "corvan2/flow/newrows.h"
 
@@ -24,6 +26,7 @@ class TableKeys {
 
  private:
   bool makeRowOfLine();
+  bool edit(const std::function<int()>& change);
   void addBelow(DKPage* page, Point at);
   void enter(const VNKCellArea& cell);
 
