@@ -296,7 +296,10 @@ istr VNKRunReader::textAt(const DKTLStory& story, std::uint32_t at) const {
     return glyphAt(story, at, *rule);
   if (options_.labels && flags & DKTL_TAB) return u" ";  // what follows has its place
   if (const istr& sign = straySignAt(story, at); !sign.empty()) return sign;
-  return flags & DKTL_SOFT_HYPHEN ? istr(1, options_.keepHyphens ? u'-' : kPartedWord) : dkTLCharGetStr(story, at);
+  if (flags & DKTL_SOFT_HYPHEN) return istr(1, options_.keepHyphens ? u'-' : kPartedWord);
+  // What is drawn within a line is to be seen elsewhere, too: "13-24 months".
+  const istr text = dkTLCharGetStr(story, at);
+  return text == u"\u00AD" ? istr(1, u'-') : text;
 }
 
 istr VNKRunReader::glyphAt(const DKTLStory& story, std::uint32_t at, const VNKFontRule& rule) const {

@@ -654,6 +654,14 @@ TEST(ReadContent, CentredLinesEndWhereTheAuthorEndedThem) {
       istrtoUTF8(u"This is it|has learned to sail\u2028on 4 May in York|"));
 }
 
+TEST(ReadContent, SoftHyphensThatAreDrawnWithinALineAreHyphens) {
+  constexpr char kSoft[] =
+      "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding<</Differences[65/sfthyphen]>>>>>>";
+  const VNKContent content = read(PdfBuilder::Page("BT /F 10 Tf 10 50 Td (13A24 months) Tj ET", kSoft));
+  ASSERT_EQ(content.items.size(), 1U);
+  EXPECT_EQ(textOf(content.items.front()), u"13-24 months");
+}
+
 TEST(ReadContent, TextWithAShadowIsOne) {
   EXPECT_EQ(textsOf({"0.5 g BT /F 20 Tf 21 99 Td (Summer sale) Tj ET 0 g BT /F 20 Tf 20 100 Td (Summer sale) Tj ET "
                      "BT /F 20 Tf 20 40 Td (Summer sale) Tj ET"}),
