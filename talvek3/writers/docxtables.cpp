@@ -156,7 +156,6 @@ class TableWriter {
     if (cell && cell->ground && !table_.onBackdrop)
       xml += "<w:shd w:val=\"clear\" w:color=\"auto\" w:fill=\"" + docxGetColour(*cell->ground) + "\"/>";
     if (cell) addDistances(xml, *cell);
-
     if (cell && !table_.placed && docxIsTurned(*cell))
       xml += std::string("<w:textDirection w:val=\"") + (cell->items[0].turn > 0 ? "btLr" : "tbRl") + "\"/>";
     if (table_.middle) xml += "<w:vAlign w:val=\"center\"/>";

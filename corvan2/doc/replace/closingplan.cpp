@@ -15,6 +15,7 @@
 #include "dkd/layout/dklists.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "dkd/visual/dkpathgeom.h"
+#include "dkd/visual/dkpathshape.h"
 #include "dkd/visual/dktreeedit.h"
 #include "global/ichartype.h"
 
@@ -49,20 +50,7 @@ bool isOneShape(const DKVisual* visual) {
   if (visual->kind != DKVisualKind::Path) return true;
   const DKPath& path = static_cast<const DKPathObject*>(visual)->path;
   const Rect all = dkPathGetBounds(path);
-  Rect part;
-  bool begins = true;
-  const Point* point = path.points;
-  for (std::uint32_t op = 0; op < path.opCount; ++op) {
-    if (path.ops[op] == DKPath::Close) continue;
-    if (path.ops[op] == DKPath::Move) {
-      if (!begins && isAround(part, all)) return true;
-      part = {point->y, point->x, point->y, point->x};
-      begins = false;
-    }
-    const int points = path.ops[op] == DKPath::Curve ? 3 : 1;
-    for (int i = 0; i < points; ++i) rectAddPoint(part, *point++);
-  }
-  return isAround(part, all);
+  return std::ranges::any_of(dkPathComputeBBoxes(path), [&all](const Rect& part) { return isAround(part, all); });
 }
 
 bool hasWords(istrview text) {

@@ -7,8 +7,8 @@
 
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
+#include "corvan2/page/basics/textbands.h"
 #include "corvan2/page/basics/vnkpage.h"
-#include "global/ichartype.h"
 #include "global/vnkmiddle.h"
 
 namespace {
@@ -26,12 +26,6 @@ Words findWords(const VNKPage& page, std::uint16_t turn) {
   return words;
 }
 
-// Prices stand in a column, too, and some menus print them as large as their dishes: those are no titles.
-bool isFigure(const VNKPage& page, const VNKWord* word) {
-  const istrview text = vnkWordText(page, *word);
-  return vnkHasDigit(text) && std::ranges::none_of(text, [](ichar c) { return vnkIsAlpha(char32_t{c}); });
-}
-
 // The first words of titles, in letters that are so many times larger than `size` at least.
 Words findTitles(const VNKPage& page, const Words& words, double size, double least) {
   constexpr double kLargest = 2.2;
@@ -44,7 +38,8 @@ Words findTitles(const VNKPage& page, const Words& words, double size, double le
              other->right > word->left - word->size;
     });
   });
-  std::erase_if(titles, [&page](const VNKWord* word) { return isFigure(page, word); });
+  // Prices stand in a column, too, and some menus print them as large as their dishes.
+  std::erase_if(titles, [&page](const VNKWord* word) { return vnkIsNumber(vnkWordText(page, *word)); });
   return titles;
 }
 

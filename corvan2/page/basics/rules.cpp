@@ -210,12 +210,13 @@ static void addPaper(const DKPage* page, std::vector<const DKVisual*>& found) {
 // may be as thin, but touch each other.
 static bool hasRules(const std::vector<Rect>& pieces) {
   constexpr std::ptrdiff_t kFewest = 2;
-  return std::ranges::count_if(pieces, [&pieces](const Rect& rule) {
-           return vnkIsRule(rule) && std::ranges::none_of(pieces, [&rule](const Rect& other) {
-                    return rectOverlapX(other, rule) && !vnkIsSamePlace(other.top, rule.top) &&
-                           other.bottom < rule.top + kThin && other.top > rule.bottom - kThin;
-                  });
-         }) >= kFewest;
+  constexpr std::size_t kMost = 2000;  // an ornament or a gradient has more
+  return pieces.size() < kMost && std::ranges::count_if(pieces, [&pieces](const Rect& rule) {
+                                    return vnkIsRule(rule) && std::ranges::none_of(pieces, [&rule](const Rect& other) {
+                                             return rectOverlapX(other, rule) && !vnkIsSamePlace(other.top, rule.top) &&
+                                                    other.bottom < rule.top + kThin && other.top > rule.bottom - kThin;
+                                           });
+                                  }) >= kFewest;
 }
 
 std::vector<const DKVisual*> vnkPageFindBackdrops(const DKPage* page) {

@@ -231,7 +231,6 @@ class CellFinder {
         return true;
     return false;
   }
-  // Lines without a number. Names of files and commands may have figures in them.
   // Whether all lines of the shorter one stand at the height of another's.
   bool areLevel(const VNKGalley& one, const VNKGalley& other) const {
     if (one.lines.size() > other.lines.size()) return areLevel(other, one);
@@ -241,6 +240,7 @@ class CellFinder {
       });
     });
   }
+  // Lines without a number. Names of files and commands may have figures in them.
   std::ptrdiff_t countUnnumbered(std::span<const std::uint32_t> lines) const {
     return std::ranges::count_if(lines, [this](std::uint32_t i) {
       const istr text = u' ' + vnkLineText(page_, page_.lines[i]);
