@@ -13,6 +13,7 @@
 #include "dkd/file/dkserialiser.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/form/dkannotstore.h"
+#include "dkd/form/dkfield.h"
 #include "dkd/form/dkfieldadd.h"
 #include "dkd/object/dknames.h"
 #include "dkd/save/dkredact.h"
@@ -226,6 +227,8 @@ int dkDocSign(DKPage* page, const Rect& rect, const DKIdentity& identity, const 
   std::string mark(kMark, '\0');
   vnkRandomBytes(mark.data(), mark.size());
 
+  // Readers that draw the fields of a form anew would leave out what shows the signature.
+  if (const int failed = dkFormStoreLooks(doc)) return failed;
   DKDict* widget = addField(page, rect);
   if (!widget) return vnkErrorOr(VNK_INVALID_ARGUMENT);
   int error = storeLook(page, widget, rect, identity, how, when);

@@ -675,6 +675,20 @@ TEST_F(Signatures, ASigningThatFailsLeavesFileAndDocumentAsTheyWere) {
   EXPECT_EQ(readWholeFile(path), PdfBuilder::Page("0 0 9 9 re f").File());
 }
 
+// Readers that draw its fields themselves would show none.
+TEST_F(Signatures, AFormLeavesNoLooksToReadersBehindIt) {
+  PdfBuilder form = PdfBuilder::Page("0 0 9 9 re f");
+  form.Replace(1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</NeedAppearances true/DA(/Helv 9 Tf)/Fields[5 0 R]>>>>");
+  form.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[5 0 R]>>");
+  form.Add("<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/V(York)/P 3 0 R/Rect[10 60 90 75]>>");
+  const std::string once = sign(form.File(), *anna_);
+  EXPECT_EQ(once.find("NeedAppearances"), once.npos);
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(once), {}, doc), 0);
+  for (const DKDict* widget : dkPageGetWidgets(dkDocGetPage(doc.get(), 0)))
+    EXPECT_NE(dkDictGetDict(widget, DKN.AP), nullptr);
+}
+
 TEST_F(Signatures, OnlyTheFirstOneIsMarkedAsCertifying) {
   const auto count = [](const std::string& file) {
     std::size_t marks = 0;
