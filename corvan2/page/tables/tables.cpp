@@ -12,6 +12,7 @@
 #include "corvan2/page/tables/alignedtables.h"
 #include "corvan2/page/tables/boxcells.h"
 #include "corvan2/page/tables/cardtexts.h"
+#include "corvan2/page/tables/clauselists.h"
 #include "corvan2/page/tables/closinglines.h"
 #include "corvan2/page/tables/figurecells.h"
 #include "corvan2/page/tables/gridtexts.h"
@@ -349,6 +350,8 @@ class TableFinder {
       std::vector<Rect> taken = boxesIn(turn);
       const std::vector<Rect> cards = vnkPageFindCardTexts(page_, turn);
       taken.insert(taken.end(), cards.begin(), cards.end());
+      const std::vector<Rect> clauses = vnkPageFindClauses(page_, turn);
+      taken.insert(taken.end(), clauses.begin(), clauses.end());
       vnkPageFindAligned(page_, turn, wallsOf(turn), taken, grids);
       for (const VNKGrid& grid : grids) add(grid, VNKTableArea::Aligned);
       grids.clear();
