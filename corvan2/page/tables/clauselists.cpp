@@ -53,7 +53,7 @@ class ClauseFinder {
     std::vector<const VNKWord*> words;
     for (const VNKWord& word : page.words)
       if (word.turn == turn && !word.blank && !word.countsLines && word.size > 0) words.push_back(&word);
-    if (words.size() <= kMost) findRuns(std::move(words));
+    if (words.size() <= kMost) findPieces(std::move(words));
   }
 
   std::vector<Rect> Find() {
@@ -67,7 +67,7 @@ class ClauseFinder {
 
  private:
   // Of all lines, from top to bottom.
-  void findRuns(std::vector<const VNKWord*> words) {
+  void findPieces(std::vector<const VNKWord*> words) {
     std::ranges::sort(words, std::ranges::greater(), &VNKWord::base);
     for (std::size_t first = 0, end; first < words.size(); first = end) {
       end = first + 1;
@@ -82,17 +82,22 @@ class ClauseFinder {
     for (std::size_t i = 0; i < line.size(); ++i) {
       const VNKWord& word = *line[i];
       const double white = i == 0 ? HUGE_VAL : word.left - line[i - 1]->right;
-      const bool begins = white > kApart * word.size;
+      const bool begins = white > kApart * word.size || isToFillIn(word);
       if (begins && i + 1 < line.size() && isNumber(word) && line[i + 1]->left - word.right < kFarthest * word.size &&
           line[i + 1]->left > word.right) {
-        runs_.push_back({line[i + 1]->left, word.right, word.base, word.size, &word});
+        pieces_.push_back({line[i + 1]->left, word.right, word.base, word.size, &word});
         continue;
       }
-      const bool behind = i > 0 && !runs_.empty() && runs_.back().label == line[i - 1];
-      if (begins && !behind) runs_.push_back({word.left, word.right, word.base, word.size});
-      runs_.back().right = word.right;
-      runs_.back().letters |= vnkHasLetter(vnkWordText(page_, word));
+      const bool behind = i > 0 && !pieces_.empty() && pieces_.back().label == line[i - 1];
+      if (begins && !behind) pieces_.push_back({word.left, word.right, word.base, word.size});
+      pieces_.back().right = word.right;
+      pieces_.back().letters |= vnkHasLetter(vnkWordText(page_, word));
     }
+  }
+  // Rows of a form have lines to write on, and dots that lead there.
+  bool isToFillIn(const VNKWord& word) const {
+    const istrview text = vnkWordText(page_, word);
+    return text.find(u"___") != istrview::npos || text.find(u"....") != istrview::npos;
   }
   bool isNumber(const VNKWord& word) const {
     const istrview text = vnkWordText(page_, word);
@@ -100,16 +105,16 @@ class ClauseFinder {
   }
 
   void findLists() {
-    for (Piece& run : runs_) {
-      if (!run.label || !run.letters) continue;
-      auto list = std::ranges::find_if(lists_, [&run](const List& each) { return vnkIsNear(each.left, run.left); });
-      if (list == lists_.end()) list = lists_.insert(list, {run.left, {}});
-      list->items.push_back(&run);
+    for (Piece& piece : pieces_) {
+      if (!piece.label || !piece.letters) continue;
+      auto list = std::ranges::find_if(lists_, [&piece](const List& each) { return vnkIsNear(each.left, piece.left); });
+      if (list == lists_.end()) list = lists_.insert(list, {piece.left, {}});
+      list->items.push_back(&piece);
     }
     std::erase_if(lists_, [this](const List& list) { return !countsOn(list); });
-    for (Piece& run : runs_)
-      for (std::size_t i = 0; i < lists_.size() && run.list < 0; ++i)
-        if (vnkIsNear(lists_[i].left, run.left)) run.list = static_cast<int>(i);
+    for (Piece& piece : pieces_)
+      for (std::size_t i = 0; i < lists_.size() && piece.list < 0; ++i)
+        if (vnkIsNear(lists_[i].left, piece.left)) piece.list = static_cast<int>(i);
   }
   // "4", "4.1", "4.2", "(a)", "(b)", "5": nearly all are the next one of their kind, or the first one below another.
   // Clauses that stand farther in, or on the page before, may be missing.
@@ -143,20 +148,20 @@ class ClauseFinder {
     double items = 0, besideItems = 0, lines = 0, besideLines = 0;
     const double top = lists_[static_cast<std::size_t>(list)].items.front()->base;
     const double bottom = lists_[static_cast<std::size_t>(list)].items.back()->base;
-    for (const Piece& run : runs_) {
-      if (run.list != list || run.base > top || run.base < bottom) continue;
-      const bool beside = hasBeside(run);
-      ++(run.label ? items : lines);
-      (run.label ? besideItems : besideLines) += beside;
+    for (const Piece& piece : pieces_) {
+      if (piece.list != list || piece.base > top || piece.base < bottom) continue;
+      const bool beside = hasBeside(piece);
+      ++(piece.label ? items : lines);
+      (piece.label ? besideItems : besideLines) += beside;
     }
     return 3 * besideItems > items && (lines == 0 || besideItems / items > kMore * besideLines / lines);
   }
   // Other lists are no cells.
-  bool hasBeside(const Piece& run) const {
-    const auto isBeside = [&run](const Piece& other) {
-      return &other != &run && other.list < 0 && vnkIsInRow(other.base, run.base, run.size);
+  bool hasBeside(const Piece& piece) const {
+    const auto isBeside = [&piece](const Piece& other) {
+      return &other != &piece && other.list < 0 && vnkIsInRow(other.base, piece.base, piece.size);
     };
-    return std::ranges::any_of(runs_, isBeside);
+    return std::ranges::any_of(pieces_, isBeside);
   }
   // Whether drawn lines part most of the clauses, as they do rows.
   bool isParted(const List& list) {
@@ -175,11 +180,11 @@ class ClauseFinder {
   Rect boxOf(const Piece& item) const {
     constexpr double kLine = 2;  // ems
     Rect box{item.base + item.size, item.label->left, item.base, item.right};
-    for (const Piece& run : runs_) {
-      if (run.base > item.base - kVNKNear || run.list != item.list) continue;
-      if (run.label || box.bottom - run.base > kLine * item.size) break;
-      box.bottom = run.base;
-      box.right = std::max(box.right, run.right);
+    for (const Piece& piece : pieces_) {
+      if (piece.base > item.base - kVNKNear || piece.list != item.list) continue;
+      if (piece.label || box.bottom - piece.base > kLine * item.size) break;
+      box.bottom = piece.base;
+      box.right = std::max(box.right, piece.right);
     }
     return box;
   }
@@ -187,7 +192,7 @@ class ClauseFinder {
   const VNKPage& page_;
   const std::uint16_t turn_;
   std::optional<VNKWalls> walls_;  // most pages have no such lists
-  std::vector<Piece> runs_;
+  std::vector<Piece> pieces_;
   std::vector<List> lists_;
 };
 
