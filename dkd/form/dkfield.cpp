@@ -126,7 +126,7 @@ int storeLooks(DKDoc* doc, const std::vector<DKDict*>& widgets) {
   for (DKDict* widget : widgets) {
     if (const int error = dkAcroFormUpdateAppearanceStream(doc, widget)) return error;
   }
-  return dkFormStoreLooks(doc);
+  return dkFormStoreAllLooks(doc);
 }
 
 DKName firstOn(const DKDict* states) {
@@ -141,7 +141,7 @@ DKName firstOn(const DKDict* states) {
 // A form may leave it to readers to draw its texts. They do so with the fonts that it names, and leave out the letters
 // that these lack: so from the first value on that is filled in here all have their looks. Who has signed the form
 // vouches for what the other fields show, so there it stays with the readers.
-int dkFormStoreLooks(DKDoc* doc) {
+int dkFormStoreAllLooks(DKDoc* doc) {
   if (!leavesLooksToReaders(doc) || dkDocIsSigned(doc)) return 0;
   for (const auto& [name, widgets] : indexOf(doc).widgets) {
     for (DKDict* widget : widgets) {

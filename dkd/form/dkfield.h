@@ -54,9 +54,8 @@ bool dkFormHasName(DKDoc* doc, const istr& name);
 /// All widgets of a widget's field, on every page, itself among them.
 std::vector<DKDict*> dkFieldGetWidgets(DKDoc* doc, DKDict* widget);
 
-/// Gives all fields their looks where their form leaves these to readers, unless it is signed. Returns 0 or an error
-/// code.
-int dkFormStoreLooks(DKDoc* doc);
+/// Gives all fields their looks, where the form leaves them to readers and nobody has signed it.
+int dkFormStoreAllLooks(DKDoc* doc);
 
 // ---- What it holds
 

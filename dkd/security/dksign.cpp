@@ -227,11 +227,10 @@ int dkDocSign(DKPage* page, const Rect& rect, const DKIdentity& identity, const 
   std::string mark(kMark, '\0');
   vnkRandomBytes(mark.data(), mark.size());
 
-  // Readers that draw the fields of a form anew would leave out what shows the signature.
-  if (const int failed = dkFormStoreLooks(doc)) return failed;
   DKDict* widget = addField(page, rect);
   if (!widget) return vnkErrorOr(VNK_INVALID_ARGUMENT);
   int error = storeLook(page, widget, rect, identity, how, when);
+  if (!error) error = dkFormStoreAllLooks(doc);  // readers that draw fields anew leave a signature's place empty
   if (!error) {
     const bool first = road != DKSignRoad::Append;
     dkDictPut(widget, DKN.V, DKObj::Ref(makeSignature(doc, identity, mark, room, when, first)->ref));

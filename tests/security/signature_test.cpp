@@ -77,6 +77,20 @@ Person* Signatures::anna_;
 
 }  // namespace
 
+TEST_F(Signatures, AreSeenInFormsThatLeaveTheirLooksToReaders) {
+  PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
+  const int field = pdf.Add("<</Type/Annot/Subtype/Widget/FT/Tx/T(town)/V(Hull)/DA(/Helv 9 Tf)/Rect[10 60 90 80]>>");
+  pdf.Replace(
+      1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</NeedAppearances true/Fields[" + std::to_string(field) + " 0 R]>>>>");
+  const std::string file = sign(pdf.File(), *anna_);
+  EXPECT_EQ(file.find("NeedAppearances"), std::string::npos);
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(file), {}, doc), 0);
+  const DKArray* fields = dkDictGetArray(dkDictGetDict(doc->catalog, DKN.AcroForm), DKN.Fields);
+  EXPECT_NE(dkDictGetDict(dkArrayGet(fields, 0).dict, DKN.AP), nullptr);
+  EXPECT_EQ(dkSignaturesGetState(check(file)), DKSignedState::Certified);
+}
+
 TEST_F(Signatures, NoForgeryPassesAndNoHarmlessAdditionIsBlamed) {
   const std::string file = sign(PdfBuilder::Page("0 0 9 9 re f").File(), *anna_);
   const std::vector<DKSignature> sound = check(file);
@@ -673,20 +687,6 @@ TEST_F(Signatures, ASigningThatFailsLeavesFileAndDocumentAsTheyWere) {
   EXPECT_NE(dkDocSign(page, {60, 10, 20, 110}, *identityOf(*anna_), "/dev/null/none.pdf"), 0);
   EXPECT_TRUE(dkPageGetWidgets(page).empty());
   EXPECT_EQ(readWholeFile(path), PdfBuilder::Page("0 0 9 9 re f").File());
-}
-
-// Readers that draw its fields themselves would show none.
-TEST_F(Signatures, AFormLeavesNoLooksToReadersBehindIt) {
-  PdfBuilder form = PdfBuilder::Page("0 0 9 9 re f");
-  form.Replace(1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</NeedAppearances true/DA(/Helv 9 Tf)/Fields[5 0 R]>>>>");
-  form.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[5 0 R]>>");
-  form.Add("<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/V(York)/P 3 0 R/Rect[10 60 90 75]>>");
-  const std::string once = sign(form.File(), *anna_);
-  EXPECT_EQ(once.find("NeedAppearances"), once.npos);
-  std::unique_ptr<DKDoc> doc;
-  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(once), {}, doc), 0);
-  for (const DKDict* widget : dkPageGetWidgets(dkDocGetPage(doc.get(), 0)))
-    EXPECT_NE(dkDictGetDict(widget, DKN.AP), nullptr);
 }
 
 TEST_F(Signatures, OnlyTheFirstOneIsMarkedAsCertifying) {
