@@ -28,6 +28,7 @@ class VNKGoesAlong {
   const VNKFlowItem* findNextName() const;
   void findBeside(bool named);
   bool isTitleOfBelow(const VNKFlowItem& title) const;
+  bool isRowBelow(const VNKFlowItem& cell) const;
   bool hasPartner(const VNKFlowItem& cell) const;
   bool isPhotoBeside(const VNKFlowItem& item) const;
   bool isToWriteOn(const VNKFlowItem& item) const;
