@@ -489,11 +489,13 @@ int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
   const std::optional<int> begin = findFirstColumn(grid, number);
   if (!begin) return refuse();
   const Row row(page, grid, number);
-  const bool named = hasItemsBelow(page, *place, row);
+  std::optional<VNKOwnRow> own = vnkPageFindOwnRow(*place->read, at);
+  const bool isValue =
+      own && own->places.size() == 2 && own->places.back().number;  // of a label, such as the first sum
+  const bool named = !isValue && hasItemsBelow(page, *place, row);
   const int like = named ? number + 1 : number;  // the row whose looks it gets
   const Row model = named ? Row(page, grid, like) : row;
-  const std::optional<VNKOwnRow> own =
-      vnkPageFindOwnRow(*place->read, {at.x, named ? model.GetTop() - model.GetHead() : at.y});
+  if (named) own = vnkPageFindOwnRow(*place->read, {at.x, model.GetTop() - model.GetHead()});
   const bool keeps = own && own->rows > 1 && !own->ruled;
   // Below the heading there may be another line than between the others.
   const bool last = number > 1 && number + 2 == std::ssize(grid.rows);
