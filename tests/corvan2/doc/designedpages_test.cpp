@@ -72,7 +72,8 @@ TEST(DesignedPages, HaveTextsOnColoursThatReachOverThePaper) {
     content.styles.resize(1);
     content.pages = {{.page = 0, .width = 300, .height = 200}};
     content.items.push_back({.box = {200, left, 140, right}});
-    VNKTableCell cell{.ground = DKRGB{0.1F, 0.2F, 0.2F}};
+    VNKTableCell cell;
+    cell.ground = DKRGB{0.1F, 0.2F, 0.2F};
     cell.items.emplace_back().what.emplace<ParaInfo>().runs = {{.text = u"Some words"}};
     content.items[0].what.emplace<VNKTable>().rows = {{cell}};
     vnkContentFindDesigned(content);
