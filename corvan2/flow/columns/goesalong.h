@@ -30,6 +30,7 @@ class VNKGoesAlong {
   void findBeside(bool named);
   std::vector<const VNKFlowItem*> findTextsBeside() const;
   void findBlocksBeside();
+  bool isTitleOfBelow(const VNKFlowItem& title) const;
   bool hasPartner(const VNKFlowItem& cell) const;
   bool isPhotoBeside(const VNKFlowItem& item) const;
   bool isToWriteOn(const VNKFlowItem& item) const;

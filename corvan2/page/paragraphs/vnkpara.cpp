@@ -820,7 +820,9 @@ class ParaFinder {
     if (white > kVNKSamePlace) props.spaceAfter = white;
   }
   bool standsInMiddle(const VNKLine& each) const {
-    if (vnkLineGoesOnWithRow(page_, each)) return false;
+    return hasMiddleWhereOthersDo(each) && !vnkLineGoesOnWithRow(page_, each);
+  }
+  bool hasMiddleWhereOthersDo(const VNKLine& each) const {
     if (vnkLineIsInMiddleOfSheet(facts_, each) || vnkLineIsInMiddleOfColumn(facts_, each) ||
         vnkLineIsInMiddleOfRule(facts_, each) ||
         (vnkLineIsInMiddleOfCell(facts_, each) && !vnkLineBeginsWithNext(page_, *galley_, each)) ||

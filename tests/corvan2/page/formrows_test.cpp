@@ -240,3 +240,18 @@ TEST(FormRows, LettersBelowEachOtherBelongToNoLineBesideThem) {
   const DKTLSelection text = placeBehind(edited.page(), u"What is");
   EXPECT_EQ(dkTLGetStr(*text.story, 0, dkTLStoryEnd(*text.story)).find_first_of(u"HOD"), istr::npos);
 }
+
+// One and a half ems are no gap in the head of a table, but each stands above a column of fields.
+TEST(FormRows, HeadsOfFieldsAreTextsOfTheirOwn) {
+  std::vector<std::string> fields;
+  for (int bottom = 20; bottom < 70; bottom += 15)
+    for (int left = 20; left < 170; left += 52)
+      fields.push_back(std::to_string(left) + " " + std::to_string(bottom) + " " + std::to_string(left + 48) + " " +
+                       std::to_string(bottom + 10));
+  const EditedPage edited(
+      form("BT /F 5 Tf 1 0 0 1 30 85 Tm (You) Tj 42 0 Td (Your own partner) Tj 47 0 Td (Other members) Tj ET", fields));
+  for (const istrview head : {u"partner", u"members"}) {
+    const DKTLSelection label = placeBehind(edited.page(), head);
+    EXPECT_EQ(dkTLGetStr(*label.story, 0, dkTLStoryEnd(*label.story)).find(u"partner Other"), istr::npos);
+  }
+}
