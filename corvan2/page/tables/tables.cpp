@@ -12,6 +12,7 @@
 #include "corvan2/page/tables/alignedtables.h"
 #include "corvan2/page/tables/boxcells.h"
 #include "corvan2/page/tables/cardtexts.h"
+#include "corvan2/page/tables/clauselists.h"
 #include "corvan2/page/tables/closinglines.h"
 #include "corvan2/page/tables/figurecells.h"
 #include "corvan2/page/tables/gridtexts.h"
@@ -347,9 +348,11 @@ class TableFinder {
       if (words < kLeast || page_.cards) continue;  // cards stand in rows, too
       std::vector<VNKGrid> grids;
       const std::vector<Rect> cards = vnkPageFindCardTexts(page_, turn);
+      const std::vector<Rect> clauses = vnkPageFindClauses(page_, turn);
       const auto takenIn = [&] {
         std::vector<Rect> taken = boxesIn(turn);
         taken.insert(taken.end(), cards.begin(), cards.end());
+        taken.insert(taken.end(), clauses.begin(), clauses.end());
         return taken;
       };
       vnkPageFindAligned(page_, turn, wallsOf(turn), takenIn(), grids);
