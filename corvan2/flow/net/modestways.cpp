@@ -150,7 +150,8 @@ int VNKModestWays::keepToItsLines() {
 }
 
 bool VNKModestWays::growsHead() const {
-  return story_.lines.size() > story_.flow->first.size() && !story_.flow->first.empty() && isInHead();
+  return story_.lines.size() > story_.flow->first.size() && !story_.flow->first.empty() &&
+         (isInHead() || isLabelOfForm());
 }
 
 // Rows of a table and two addresses beside each other may look alike. What got holes was no row.

@@ -15,6 +15,7 @@
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/frames/spacedrows.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/form/dkannotlist.h"
 #include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -89,6 +90,12 @@ class LabelReader {
     if (isUprightLine(story_) && findOwn()) return !isTied() && findRow() && (findRun() || findAround());
     return findSpaced() && findAround();
   }
+  // Nothing else of a form makes room to the side.
+  bool RunInForm() {
+    for (const VNKDrawn& each : vnkPageFindDrawn(page_))
+      if (each.visual->kind == DKVisualKind::Path) drawn_.push_back(each);
+    return isUprightLine(story_) && findOwn() && findTitle();
+  }
 
  private:
   static bool isSame(const Rect& a, const Rect& b) {
@@ -98,7 +105,7 @@ class LabelReader {
   // It is as far from the first letter as from the last one, and not much higher than they are.
   bool findOwn() {
     constexpr double kHighest = 3.2, kWidest = 2.2, kLeast = 0.15;  // ems
-    const double size = line_.size, right = line_.x + line_.width;
+    const double size = line_.size, width = vnkStoryGetNeeds(story_).most, right = line_.x + width;
     const VNKDrawn* ground = nullptr;
     for (const VNKDrawn& each : drawn_) {
       const double before = line_.x - each.box.left, behind = each.box.right - right;
@@ -109,7 +116,7 @@ class LabelReader {
     }
     if (!ground) return false;
     label_.own.box = ground->box;
-    label_.white = (ground->box.width() - line_.width) / 2;
+    label_.white = (ground->box.width() - width) / 2;
     fill(label_.own);
     return label_.own.texts.empty();
   }
@@ -174,6 +181,40 @@ class LabelReader {
   bool isAsWideAsText(const Plate& plate) const {
     if (plate.texts.size() != 1 || !isUprightLine(*plate.texts.front())) return false;
     return std::fabs(plate.box.width() - plate.texts.front()->lines.front().width - 2 * label_.white) < 2 * kVNKNear;
+  }
+
+  // The number of a part of a form, with the title of that part right behind it. That goes aside, as far as white lies
+  // behind it, for a number that gets longer; when that is short again, both stand where they stand in other parts.
+  bool findTitle() {
+    constexpr double kNear = 2.8;  // ems
+    const Rect& own = label_.own.box;
+    const double near = own.right + kNear * static_cast<double>(line_.size);
+    const auto isBehind = [&own](const Rect& box) {
+      return box.left > own.right - kVNKNear && box.bottom < own.top - kVNKNear && box.top > own.bottom + kVNKNear;
+    };
+    Plate title{{own.top, HUGE_VAL, own.bottom, -HUGE_VAL}, {}, {}};
+    bool another = false;  // runs below the number, too
+    forEachLine([&](const std::shared_ptr<DKTLStory>& story, const DKTLLine& line) {
+      if (!isBehind(boxOf(line)) || std::ranges::count(title.texts, story) > 0) return;
+      const Rect box = boxOf(*story);
+      another = another || !isUpright(*story) || box.left < own.right;
+      title.texts.push_back(story);
+      title.box.left = std::min(title.box.left, box.left);
+      title.box.right = std::max(title.box.right, box.right);
+    });
+    if (another || title.texts.empty() || title.box.left > near) return false;
+    label_.side = VNKSide::Left;
+    label_.least = own.width();
+    label_.left = own.left;
+    label_.right = page_->cropBox.right - (own.left - page_->cropBox.left);
+    const auto endBefore = [&](const Rect& box) {
+      if (isBehind(box) && box.left > title.box.left) label_.right = std::min(label_.right, box.left - kVNKNear);
+    };
+    for (const VNKDrawn& each : drawn_) endBefore(each.box);
+    for (int i = 0; i < dkPageGetAnnotCount(page_); ++i)
+      if (Rect field; dkAnnotGetRect(dkPageGetAnnot(page_, i), field)) endBefore(field);
+    label_.behind.push_back(std::move(title));
+    return true;
   }
 
   // Rows of such labels below each other that begin at one place.
@@ -415,7 +456,9 @@ VNKLabelGround::VNKLabelGround(const DKTLStory& story) {
       last.changeCount != page_->changeCount) {
     last = {story.life, page_->content->life, page_->changeCount, nullptr};
     auto label = std::make_shared<VNKLabel>();
-    if (story.lines.front().width > 0 && !vnkPageKeepsPlaces(page_) && LabelReader(story, *label).Run())
+    LabelReader reader(story, *label);
+    if (story.lines.front().width > 0 &&
+        (vnkPageIsForm(page_) ? reader.RunInForm() : !vnkPageKeepsPlaces(page_) && reader.Run()))
       last.label = std::move(label);
   }
   label_ = last.label;
