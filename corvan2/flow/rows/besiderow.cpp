@@ -105,9 +105,11 @@ bool VNKBesideRow::Stays(const Rect& box) const {
       staying_, [middle = rectCentre(box)](const Rect& each) { return rectHasPointTol(each, middle, kVNKNear); });
 }
 
-// Whether most texts beside a list stand at other heights than its rows: addresses do, cells of a table don't.
-static bool standsApart(const VNKPage& page, const Rect& table, const Rect& list) {
+// Whether most texts beside a row of a list and those below it stand at other heights than these: addresses do, cells
+// of a table don't.
+static bool standsApart(const VNKPage& page, const Rect& table, const VNKOwnRow& row) {
   constexpr int kLeast = 2;
+  const Rect& list = row.list;
   std::vector<double> bases;
   const auto isIn = [](const Rect& box, const VNKLine& line) {
     return rectHasPoint(box, {(line.left + line.right) / 2, line.base + line.size / 4});
@@ -116,7 +118,8 @@ static bool standsApart(const VNKPage& page, const Rect& table, const Rect& list
     if (isIn(list, line)) bases.push_back(line.base);
   int level = 0, others = 0;
   for (const VNKLine& line : page.lines) {
-    if (line.running || isIn(list, line) || !isIn({list.top, table.left, list.bottom, table.right}, line)) continue;
+    if (line.running || isIn(list, line) || !isIn({row.base + row.size, table.left, list.bottom, table.right}, line))
+      continue;
     const auto isBeside = [&line](double base) { return vnkIsNear(base, line.base); };
     ++(std::ranges::any_of(bases, isBeside) ? level : others);
   }
@@ -126,7 +129,7 @@ static bool standsApart(const VNKPage& page, const Rect& table, const Rect& list
 VNKRowList vnkRowFindList(const VNKPage& page, const Rect& table, Point text) {
   const std::optional<VNKOwnRow> row = vnkPageFindOwnRow(page, text);
   if (!row || row->ruled || row->rows < 2) return {table};
-  if (standsApart(page, table, row->list)) return {row->list, true};
+  if (standsApart(page, table, *row)) return {row->list, true};
   const std::vector<Rect> rules = vnkPageFindRules(page.page);
   Rect list = table;
   if (vnkRulesPart(rules, row->base, table.left + kVNKNear, row->list.left)) list.left = row->list.left;
