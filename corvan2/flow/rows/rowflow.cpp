@@ -265,7 +265,7 @@ bool vnkRowsFlowOn(DKTLStory& story, int& error) {
   dkTLNoteFollowers(story);
   for (DKTLPageSeen& seen : story.pages) seen.changeCount = seen.page->changeCount;
   row.changeCount = story.galleys.front().page->changeCount;
-  if (row.more > 0 || row.goes) story.row = nullptr;  // there is another row now, or none
+  if (row.more != 0 || row.goes) story.row = nullptr;  // there is another row now, or none
   return true;
 }
 
