@@ -238,6 +238,7 @@ bool vnkRowsFlowOn(DKTLStory& story, int& error) {
   };
   double edge = edgeFor(vnkStoryGetFoot(story));
   const bool stays = vnkFlowStays(story) && row.more == 0;
+  if (stays) edge = std::min(edge, row.first);  // nothing comes up, either
   const double least = stays ? row.first : row.edge - std::max(row.lowest - row.foot, 0.0);
   if (edge < (stays ? row.first : std::min(least, row.edge)) - kVNKOnEdge) {  // the page has no room for all lines
     // What stands below goes on to the next page, but not the row itself: it is to be parted where it is.
