@@ -6,6 +6,7 @@
 #include <cmath>
 #include <functional>
 #include <iterator>
+#include <utility>
 
 #include "dkd/layout/dkgalleyio.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -208,6 +209,21 @@ class Finder {
       });
       for (const Rect& part : dkPathComputeBBoxes(path->path)) hold(path, part);
     }
+    joinPieces(across_);
+    joinPieces(down_);
+  }
+  // Browsers draw the edges of each cell by themselves, and one below two others has them in pieces.
+  static void joinPieces(std::vector<Line>& lines) {
+    constexpr double kSameLine = 0.05;
+    std::ranges::sort(lines, {}, [](const Line& each) { return std::pair(each.at, each.from); });
+    std::vector<Line> joined;
+    for (const Line& each : lines) {
+      if (!joined.empty() && each.at - joined.back().at < kSameLine && each.from < joined.back().to + kLineGap)
+        joined.back().to = std::max(joined.back().to, each.to);
+      else
+        joined.push_back(each);
+    }
+    lines = std::move(joined);
   }
   const Part* findHolder() const {
     const Part* holder = nullptr;

@@ -20,6 +20,17 @@ constexpr char kForm[] =
 
 }  // namespace
 
+// Browsers fill thin shapes for the edges of each cell. The one below has the width of both.
+TEST(TypingBox, MayHaveItsUpperEdgeInPieces) {
+  const EditedPage edited(
+      PdfBuilder::Page("10 70 40 0.7 re 50 70 140 0.7 re 10 50 0.7 20 re 189.3 50 0.7 20 re 10 50 90 0.7 re "
+                       "100 50 90 0.7 re 49.3 70 0.7 20 re f"));
+  const std::optional<DKTypingBox> found = dkPageFindTypingBox(edited.page(), {60, 60}, 14);
+  ASSERT_TRUE(found);
+  EXPECT_NEAR(found->box.left, 11.7, 0.1);
+  EXPECT_NEAR(found->box.right, 188.3, 0.1);
+}
+
 TEST(TypingBox, IsTheSmallestOneAtAPoint) {
   const EditedPage edited(PdfBuilder::Page(
       kForm, "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier/Encoding<</Differences[1/uni2610]>>>>>>"));

@@ -165,8 +165,19 @@ bool VNKGoesAlong::isTitleOfBelow(const VNKFlowItem& title) const {
   const auto stands = [&title](const VNKFlowItem& text) {
     return (title.bold && !text.bold) || title.size > text.size + kVNKSameSize;
   };
-  return above && below && stands(*above) && stands(*below) && title.base - below->base < kNext * title.size &&
-         (rectOverlapX(below->box, text_) || hasPartner(*below));
+  if (!above || !below || !stands(*above) || title.base - below->base > kNext * title.size) return false;
+  // The first row of a table may be as bold as its title.
+  return isRowBelow(*below) || (stands(*below) && (rectOverlapX(below->box, text_) || hasPartner(*below)));
+}
+
+// Whether it is a cell of a row that reaches from one side of the text to the other.
+bool VNKGoesAlong::isRowBelow(const VNKFlowItem& cell) const {
+  constexpr int kFewest = 3;  // cells
+  int cells = 0;
+  Rect row;
+  for (const VNKFlowItem& item : column_.items)
+    if (item.text && std::fabs(item.base - cell.base) < 1) row = rectAddRect(row, item.box), ++cells;
+  return cells >= kFewest && row.left < text_.left && row.right > text_.right;
 }
 
 // Whether something stands at the same height below the text: they are cells of one row.

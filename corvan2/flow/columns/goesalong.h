@@ -33,6 +33,7 @@ class VNKGoesAlong {
   void findBlocksBeside();
   void findOwnBlock();
   bool isTitleOfBelow(const VNKFlowItem& title) const;
+  bool isRowBelow(const VNKFlowItem& cell) const;
   bool hasPartner(const VNKFlowItem& cell) const;
   bool isPhotoBeside(const VNKFlowItem& item) const;
   bool isToWriteOn(const VNKFlowItem& item) const;

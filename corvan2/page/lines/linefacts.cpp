@@ -230,7 +230,7 @@ class LineReader {
     const std::size_t blank = text.find(u' ');
     const bool ornament = vnkIsPunct(char32_t{text[0]}) && text.find_first_not_of(istr{text[0], u' '}) == istr::npos;
     line.label |= (blank != istr::npos && !ornament && !isDate(text) && !hasInitials(text) &&
-                   dkTLIsLabel(istrview(text).substr(0, blank))) ||
+                   !(isName(text) && !isCounted(line, text[0])) && dkTLIsLabel(istrview(text).substr(0, blank))) ||
                   vnkLineHasNote(page_, line, line.words.front());
   }
   // "24. Dezember 2026" is no item of a list.
@@ -246,6 +246,20 @@ class LineReader {
       return vnkIsAlpha(char32_t{text[at]}) && !vnkIsLower(char32_t{text[at]}) && text[at + 1] == u'.';
     };
     return text.size() > 5 && isInitial(0) && text[2] == u' ' && isInitial(3);
+  }
+  // Nor "S. Meyer", unless "R." or "T." begins there, too. Roman numbers may count the parts of several pages.
+  static bool isName(istrview text) {
+    constexpr istrview kRoman = u"IVX";
+    const auto isCapital = [](ichar c) { return vnkIsAlpha(char32_t{c}) && !vnkIsLower(char32_t{c}); };
+    return text.size() > 4 && isCapital(text[0]) && kRoman.find(text[0]) == istrview::npos && text[1] == u'.' &&
+           text[2] == u' ' && isCapital(text[3]) && text.find(u' ', 3) == istrview::npos;
+  }
+  bool isCounted(const VNKLine& line, ichar letter) const {
+    return std::ranges::any_of(page_.words, [&](const VNKWord& other) {
+      const istrview label = vnkWordText(page_, other);
+      return label.size() == 2 && label[1] == u'.' && std::abs(int{label[0]} - int{letter}) == 1 &&
+             vnkIsSamePlace(other.left, line.left);
+    });
   }
   static bool hasLeader(istrview text) {
     int dots = 0;

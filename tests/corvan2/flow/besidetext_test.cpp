@@ -435,3 +435,32 @@ TEST(BesideText, ATextAboveACatalogueMovesItsCards) {
   EXPECT_GT(ways.front(), 8);
   EXPECT_EQ(ways, std::vector<long>(3, ways.front()));
 }
+
+// The title is narrower than the text above it, and as bold as the first row of its table.
+TEST(BesideText, ATitleGoesDownWithTheTableBelowIt) {
+  const auto bold = [](int left, int top, const std::string& line) {
+    return "BT /B 12 Tf " + std::to_string(left) + " " + std::to_string(top) + " Td (" + line + ") Tj ET ";
+  };
+  std::string content = text(51, 746, 12, 18, {"Client:", "Address:", "Prepared by:"}) +
+                        text(159, 746, 12, 18, {"Oliver Brandt", "55 Station Road", "Sabine Meyer"}) +
+                        text(366, 746, 12, 18, {"Client no.:", "Tax year:", "Date:"}) +
+                        text(455, 746, 12, 18, {"10442", "2024", "6 May 2025"}) + bold(51, 681, "Fee statement") +
+                        "0.5 w ";
+  for (const int line : {665, 640, 617, 594, 571})
+    content += "51 " + std::to_string(line) + " m 543 " + std::to_string(line) + " l S ";
+  const std::vector<std::pair<int, std::vector<std::string>>> columns{{57, {"Service", "Return", "Rents", "Letter"}},
+                                                                      {361, {"Hours", "4.5", "3", "1"}},
+                                                                      {440, {"Rate", "80", "85", "90"}}};
+  for (const auto& [left, cells] : columns)
+    content += bold(left, 649, cells[0]) + text(left, 626, 12, 23, {cells[1], cells[2], cells[3]});
+  PdfBuilder pdf = PdfBuilder::Page(content,
+                                    "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>"
+                                    "/B<</Type/Font/Subtype/Type1/BaseFont/Helvetica-Bold>>>>");
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 595 842]>>");
+  const EditedPage edited(pdf);
+  const Ways below(edited, {u"Fee", u"Service", u"Letter"});
+  Typed(edited, u"Sabine Meyer").Type(u"-Heidelberg, Chartered Tax Adviser");
+  const std::vector<long> ways = below.Down();
+  EXPECT_GT(ways[0], 10);
+  EXPECT_EQ(ways, std::vector<long>(3, ways[0]));
+}

@@ -95,10 +95,14 @@ TEST(Analysis, HeadsOfShortSectionsAreKnownByTheirPageNumbers) {
 }
 
 TEST(Analysis, InitialsAreNoLabelOfAnItem) {
-  const EditedPage edited(pageWith("10 80 Td (R. J. Smythe tells what he has seen there.) Tj"));
-  std::vector<DKTLStory*> stories;
-  ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
-  EXPECT_NEAR(stories[0]->paras[0].props.start, stories[0]->paras[0].props.first, 0.1);
+  for (const char* text : {"R. J. Smythe tells what he has seen there.", "S. Meyer"}) {
+    const EditedPage edited(pageWith("10 80 Td (" + std::string(text) + ") Tj"));
+    std::vector<DKTLStory*> stories;
+    ASSERT_EQ(vnkPageBeginEdit(edited.page(), stories), 0);
+    EXPECT_NEAR(stories[0]->paras[0].props.start, stories[0]->paras[0].props.first, 0.1) << text;
+  }
+  const EditedPage list(pageWith("10 80 Td (S. Meyer) Tj 0 -14 Td (T. Walker) Tj"));
+  EXPECT_TRUE(vnkPageAnalyse(list.page()).lines.front().label);
 }
 
 TEST(Analysis, AnAddressBelowACentredNameIsALineOfItsOwn) {
