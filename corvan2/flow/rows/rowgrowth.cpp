@@ -77,6 +77,7 @@ class RowReader {
     findLines();
     row_.footer = vnkPageFindFooter(*reading_, watermarks_, row_.first);
     findReach();
+    findCharts();
     findObjects(dkPageGetContent(page_)->root);
     findSides();
     findBars();
@@ -282,6 +283,15 @@ class RowReader {
         row_.lowest = std::min(row_.lowest, grid.box.bottom);
   }
 
+  // Charts beside the table that reach over the edge of the row stay as they are, with what stands on them.
+  void findCharts() {
+    constexpr double kLeast = 40;  // points; lower ones stand in a row
+    for (const VNKDrawn& each : vnkPageFindDrawn(page_))
+      if (each.box.height() > kLeast && each.box.width() > kLeast && each.box.top > row_.first &&
+          each.box.bottom < row_.first && !rectOverlapX(each.box, around_))
+        charts_.push_back(each.box);
+  }
+
   bool holdsOwn(const DKGroup* form) const {
     return std::ranges::any_of(own_, [form](const DKText* text) { return dkVisHasAncestor(text, form); });
   }
@@ -342,7 +352,10 @@ class RowReader {
     else if (each->kind != DKVisualKind::Text && !vnkGetSeenBox(page_, each, box))
       box = each->bbox;
     const DKTLLine& own = story_.lines.front();
-    if ((box.top + box.bottom) / 2 < row_.footer + kVNKRounding || areApart(own, box)) return;
+    const auto isOn = [&box](const Rect& chart) { return rectHasPoint(chart, rectCentre(box)); };
+    if ((box.top + box.bottom) / 2 < row_.footer + kVNKRounding || areApart(own, box) ||
+        std::ranges::any_of(charts_, isOn))
+      return;
     if (each->kind == DKVisualKind::Text) {
       const auto* text = static_cast<const DKText*>(each);
       if (own_.contains(text) || staying_.contains(text) || takeMerged(each, box)) return;
@@ -525,7 +538,8 @@ class RowReader {
   Rect cellBox_;
   const VNKListsBeside lists_{*reading_, 0};  ///< rows of others stay
   VNKMergedCells merged_;
-  std::vector<Rect> rules_;  ///< all thin lines of the page
+  std::vector<Rect> rules_;   ///< all thin lines of the page
+  std::vector<Rect> charts_;  ///< beside the table
   std::unordered_set<const DKText*> own_, staying_;
   std::vector<std::uint32_t> watermarks_;  ///< lines
   std::unordered_map<const DKText*, double> bases_;
