@@ -9,6 +9,7 @@
 #include <unordered_set>
 #include <vector>
 
+#include "corvan2/flow/rows/besiderow.h"
 #include "corvan2/flow/rows/mergedcells.h"
 #include "corvan2/flow/rows/pagefooter.h"
 #include "corvan2/flow/rows/rowlook.h"
@@ -77,7 +78,6 @@ class RowReader {
     findLines();
     row_.footer = vnkPageFindFooter(*reading_, watermarks_, row_.first);
     findReach();
-    findCharts();
     findObjects(dkPageGetContent(page_)->root);
     findSides();
     findBars();
@@ -233,6 +233,7 @@ class RowReader {
           underTexts_ = std::clamp(boxOf(line).bottom - table.bottom, 0.0, underTexts_);
     }
     if (!grid_->ruled) lists_.KeepOwn(lists_.Find({story_.lines.front().x, story_.lines.front().y}), row_.table);
+    findBeside();
     left_ = around_.left;
     right_ = around_.right;
     for (bool more = true; more;) {
@@ -275,7 +276,9 @@ class RowReader {
       if (stays || vnkLineIsOverset(*reading_, line)) continue;
       const Rect box = boxOf(line);
       const double base = vnkTurnIsUpright(reading_->turns[line.turn]) ? line.base : box.bottom;
-      if (base > row_.first || box.top < row_.footer + kVNKRounding || box.right < left_ || box.left > right_) continue;
+      if (base > row_.first || box.top < row_.footer + kVNKRounding || box.right < left_ || box.left > right_ ||
+          beside_.Stays(box))
+        continue;
       row_.lowest = std::min(row_.lowest, box.bottom);
     }
     for (const VNKGrid& grid : reading_->grids)
@@ -283,13 +286,12 @@ class RowReader {
         row_.lowest = std::min(row_.lowest, grid.box.bottom);
   }
 
-  // Charts beside the table that reach over the edge of the row stay as they are, with what stands on them.
-  void findCharts() {
-    constexpr double kLeast = 40;  // points; lower ones stand in a row
-    for (const VNKDrawn& each : vnkPageFindDrawn(page_))
-      if (each.box.height() > kLeast && each.box.width() > kLeast && each.box.top > row_.first &&
-          each.box.bottom < row_.first && !rectOverlapX(each.box, around_))
-        charts_.push_back(each.box);
+  void findBeside() {
+    if (!dkMatrixIsIdentity(reading_->turns[grid_->turn])) return;
+    const Point own{story_.lines.front().x, story_.lines.front().y};
+    Rect row = vnkRowFindList(*reading_, around_, own);
+    row.bottom = row_.first;
+    beside_ = VNKBesideRow(*reading_, grid_->turn, row);
   }
 
   bool holdsOwn(const DKGroup* form) const {
@@ -342,7 +344,8 @@ class RowReader {
   }
   // The columns of a table that lines part are no lists beside each other.
   bool areApart(const DKTLLine& own, const Rect& box) const {
-    return !(grid_->ruled && rectHasPoint(around_, rectCentre(box))) && lists_.AreApart({own.x, own.y}, box);
+    return beside_.Stays(box) ||
+           (!(grid_->ruled && rectHasPoint(around_, rectCentre(box))) && lists_.AreApart({own.x, own.y}, box));
   }
   void sort(DKVisual* each) {
     // That of a path has room for the corners of thick lines, and that of a form may be larger than all it shows.
@@ -352,10 +355,7 @@ class RowReader {
     else if (each->kind != DKVisualKind::Text && !vnkGetSeenBox(page_, each, box))
       box = each->bbox;
     const DKTLLine& own = story_.lines.front();
-    const auto isOn = [&box](const Rect& chart) { return rectHasPoint(chart, rectCentre(box)); };
-    if ((box.top + box.bottom) / 2 < row_.footer + kVNKRounding || areApart(own, box) ||
-        std::ranges::any_of(charts_, isOn))
-      return;
+    if ((box.top + box.bottom) / 2 < row_.footer + kVNKRounding || areApart(own, box)) return;
     if (each->kind == DKVisualKind::Text) {
       const auto* text = static_cast<const DKText*>(each);
       if (own_.contains(text) || staying_.contains(text) || takeMerged(each, box)) return;
@@ -537,9 +537,9 @@ class RowReader {
   const VNKGridCell* cell_ = nullptr;
   Rect cellBox_;
   const VNKListsBeside lists_{*reading_, 0};  ///< rows of others stay
+  VNKBesideRow beside_;
   VNKMergedCells merged_;
-  std::vector<Rect> rules_;   ///< all thin lines of the page
-  std::vector<Rect> charts_;  ///< beside the table
+  std::vector<Rect> rules_;  ///< all thin lines of the page
   std::unordered_set<const DKText*> own_, staying_;
   std::vector<std::uint32_t> watermarks_;  ///< lines
   std::unordered_map<const DKText*, double> bases_;
