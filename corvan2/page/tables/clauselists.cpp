@@ -95,6 +95,7 @@ class ClauseFinder {
       const bool behind = i > 0 && !pieces_.empty() && pieces_.back().label == line[i - 1];
       if (begins && !behind) pieces_.push_back({word.left, word.right, word.base, word.size});
       pieces_.back().right = word.right;
+      pieces_.back().size = std::max(pieces_.back().size, word.size);  // bullets may be smaller
       pieces_.back().letters |= vnkHasLetter(vnkWordText(page_, word));
     }
   }
@@ -151,19 +152,28 @@ class ClauseFinder {
     return std::ranges::equal(number, std::span(before).first(number.size()));
   }
 
-  // Bullets by themselves are found elsewhere; beside each other two such lists look like rows.
+  // Bullets by themselves are found elsewhere; beside each other such lists look like rows, and are none when each has
+  // a title.
   bool hasBullets(const List& list) const {
     return dkTLLabelGetKind(vnkWordText(page_, *list.items.front()->label)) == DKTLList::Bullets;
+  }
+  bool hasTitle(const List& list) const {
+    constexpr double kFarthest = 4;  // ems
+    const Piece& first = *list.items.front();
+    return std::ranges::any_of(pieces_, [&first](const Piece& piece) {
+      return !piece.label && vnkIsNear(piece.left, first.label->left) && piece.base > first.base + first.size / 2 &&
+             piece.base < first.base + kFarthest * first.size;
+    });
   }
   bool hasBeside(const List& list) const {
     const auto isLeftOf = [](const List& one, const List& other) {
       return std::ranges::all_of(one.items, [&other](const Piece* item) { return item->right < other.left; });
     };
-    return std::ranges::any_of(lists_, [&](const List& other) {
-      return other.items.front()->base > list.items.back()->base - kVNKNear &&
-             other.items.back()->base < list.items.front()->base + kVNKNear &&
-             (isLeftOf(list, other) || isLeftOf(other, list));
-    });
+    return hasTitle(list) && std::ranges::any_of(lists_, [&](const List& other) {
+             return hasTitle(other) && other.items.front()->base > list.items.back()->base - kVNKNear &&
+                    other.items.back()->base < list.items.front()->base + kVNKNear &&
+                    (isLeftOf(list, other) || isLeftOf(other, list));
+           });
   }
 
   // Whether something stands beside most of the numbered lines, but not beside the others.

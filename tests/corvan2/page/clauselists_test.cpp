@@ -57,7 +57,8 @@ TEST(ClauseLists, EachColumnGoesOnByItself) {
 TEST(ClauseLists, ListsWithBulletsBesideEachOtherAreNoRows) {
   const Clauses lights = {{"*", {"Lights with sensors"}}, {"*", {"Heating down to 20"}}, {"*", {"Less paper"}}};
   const Clauses roof = {{"*", {"Solar panels"}}, {"*", {"New windows"}}, {"*", {"Two electric cars"}}};
-  EXPECT_EQ(countTexts(draw(lights, 20) + draw(roof, 210)), 2u);
+  const std::string titles = text(20, 270, "This autumn") + text(210, 270, "Next year");
+  EXPECT_EQ(countTexts(titles + draw(lights, 20) + draw(roof, 210)), 2u);
 }
 
 TEST(ClauseLists, NumbersBeforeValuesCountRows) {
