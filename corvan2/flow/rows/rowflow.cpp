@@ -181,7 +181,8 @@ bool flowOver(DKTLStory& story, int& error) {
     const double edge = std::min(text + inCell, others) - white;
     return (tight ? edge : std::min(first, edge)) - more;
   };
-  if (!vnkFlowRow(story, {row.edge, row.lines, row.text, findEdge, {row.inCell.begin(), row.inCell.end()}}, error))
+  if (!vnkFlowRow(story, {row.edge, row.lines, row.text, findEdge, {row.inCell.begin(), row.inCell.end()}, row.table},
+                  error))
     return false;
   story.row = nullptr;
   return true;
