@@ -196,9 +196,8 @@ bool VNKClosingPlan::goesOnWithDots(const Rect& dot, DKVisual* visual) {
   Thing& last = things_.back();
   const double white = dot.left - last.box.right;
   if (!isLevel(last.box, dot) || white < 0 || white > kApart * dot.width()) return false;
-  std::vector<DKVisual*>& dots = dots_[last.visual];
-  if (dots.empty() && !isDot(last.box.width(), last.box.height())) return false;
-  dots.push_back(visual);
+  if (!dots_.contains(last.visual) && !isDot(last.box.width(), last.box.height())) return false;
+  dots_[last.visual].push_back(visual);
   last.box = rectUnion(last.box, dot);
   return true;
 }
@@ -237,17 +236,19 @@ bool VNKClosingPlan::isApart(const Thing& thing, const Rect& place) const {
     return !other.around && overlapsX(other.box, thing.box) && overlapsX(other.box, place) &&
            (y > place.top ? at < y && at > place.top : at > y && at < place.bottom);
   };
-  // A title may stand by itself above texts that are rows with those below the place.
+  // A title may stand by itself above texts that are rows with those below the place. Lines of two columns may also
+  // stand nearly at one height, so those on one baseline count twice.
   int level = 0, others = 0;
   for (const Thing& each : things_) {
     if (!each.line || !vnkIsNear(each.box.left, thing.box.left) || !isWithin(kColumn, each)) continue;
-    const bool is = std::ranges::any_of(things_, [&](const Thing& other) {
-      return other.line && overlapsX(other.box, place) &&
-             vnkIsInRow(other.line->base, each.line->base, each.line->size);
-    });
-    ++(is ? level : others);
+    int beside = 0;
+    for (const Thing& other : things_)
+      if (other.line && overlapsX(other.box, place) && overlapsY(other.box, each.box))
+        beside = std::max(beside, vnkIsInRow(other.line->base, each.line->base, each.line->size) ? 2 : 1);
+    level += beside;
+    others += beside == 0;
   }
-  return (lists_.AreApart({place.left, place.bottom}, thing.box) || level < others) &&
+  return (lists_.AreApart({place.left, place.bottom}, thing.box) || level <= others) &&
          std::ranges::none_of(things_, isOver) && std::ranges::none_of(things_, isBoxed);
 }
 
