@@ -304,7 +304,8 @@ class ParaFinder {
     return apart < kMost * above.size && above.right - above.left > kLeastWidth * above.size &&
            line(at).left < above.left + kVNKSamePlace &&
            ((at - 1 > first && isAsFar(at - 1)) || (goesOn && isAsFar(at + 1 < count() ? at + 1 : at - 1)) ||
-            (!above.sentenceEnd && !endsEarly(first, at) && facts_.HasTextWithLeading(above.size, apart)));
+            (!above.sentenceEnd && !endsEarly(first, at) &&
+             facts_.HasTextWithLeading(above.size, apart, line(at).lower ? 2 : 1)));  // "Dear Anna," proves nothing
   }
   // Names in a larger font make a line larger than others of its paragraph. Program text has numbers as small as each
   // other.

@@ -4,6 +4,7 @@
 #include "corvan2/flow/begunline.h"
 #include "corvan2/flow/newrows.h"
 #include "corvan2/flow/textboxes.h"
+#include "corvan2/page/basics/rules.h"
 #include "corvan2/page/readpage.h"
 #include "dkd/font/dkfontlookup.h"
 #include "tests/corvan2/flowingpages.h"
@@ -75,6 +76,67 @@ TEST(OwnRow, AmountsEndBelowThoseAbove) {
   typeInto(edited, made, 0, u"Loan");
   EXPECT_EQ(placeOf(edited.page(), u"Loan"), "310 629");
   EXPECT_EQ(placeOf(edited.page(), u"Net pay"), "60 591");
+}
+
+TEST(OwnRow, TheOtherHalfOfABoxKeepsItsRows) {
+  const EditedPage edited(pageOf(payslip(), kHalves));
+  VNKNewRow made;
+  ASSERT_EQ(vnkEndTableRow(placeBehind(edited.page(), u"95.84"), made), 0);
+  typeInto(edited, made, 0, u"Loan");
+  typeInto(edited, made, 1, u"8.00");
+  EXPECT_EQ(placeOf(edited.page(), u"Loan"), "310 645");
+  EXPECT_EQ(placeOf(edited.page(), u"Pension"), "310 629");
+  EXPECT_EQ(placeOf(edited.page(), u"Travel"), "60 645");
+  EXPECT_EQ(placeOf(edited.page(), u"Net pay"), "60 591") << "it stands below both";
+}
+
+// In a list that is no table the columns make room for a new row once, not each by itself.
+TEST(OwnRow, AListMakesRoomForARowOnce) {
+  const EditedPage edited(pageOf({{60, 700, "Goods"},
+                                  {400, 700, "142.00"},
+                                  {60, 685, "Shipping"},
+                                  {405, 685, "5.90"},
+                                  {60, 670, "Total"},
+                                  {400, 670, "147.90"},
+                                  {60, 630, "The goods will leave our house in the first week of March."}}));
+  const DKTLSelection caret = placeBehind(edited.page(), u"142.00");
+  ASSERT_TRUE(vnkEndsTableRow(caret));
+  VNKNewRow made;
+  ASSERT_EQ(vnkEndTableRow(caret, made), 0);
+  typeInto(edited, made, 0, u"Box");
+  const DKTLSelection typed = placeBehind(edited.page(), u"Box");
+  ASSERT_TRUE(made.Holds(edited.page(), vnkGetCaretPlace(typed)));
+  const std::optional<VNKTableWay> way = vnkFindTableWay(edited.page(), vnkGetCaretPlace(typed), false, made);
+  ASSERT_TRUE(way && way->to);
+  typeInto(edited, made, 1, u"3.00");
+  EXPECT_EQ(placeOf(edited.page(), u"Box"), "60 682");
+  EXPECT_EQ(placeOf(edited.page(), u"Shipping"), "60 667");
+  EXPECT_EQ(placeOf(edited.page(), u"5.90"), "405 667");
+}
+
+// Cards beside each other: what is below the other one stays, too, but not what runs below both.
+TEST(OwnRow, CardsBesideAListStay) {
+  std::string content = "0.5 w 350 600 200 120 re 50 650 280 70 re 50 560 280 75 re S BT /F 9 Tf ";
+  const auto add = [&content](int x, int y, const std::string& text) {
+    content += "1 0 0 1 " + std::to_string(x) + " " + std::to_string(y) + " Tm (" + text + ") Tj ";
+  };
+  int y = 700;
+  for (const char* name : {"Room", "Tax", "Parking", "Breakfast"}) {
+    add(360, y, name), add(510, y, std::to_string(y) + ".00");
+    y -= 16;
+  }
+  add(60, 697, "Guest"), add(160, 697, "Helen Brandt"), add(60, 675, "Bed"), add(160, 675, "one, large");
+  add(60, 615, "Free cancellation until 10 June"), add(50, 530,
+                                                       "Need help? Call us at any time of the day, or write "
+                                                       "to us, and please have the number of your room ready.");
+  const EditedPage edited(letterPage(content + "ET"));
+  const Point at = vnkGetCaretPlace(placeBehind(edited.page(), u"684.00"));
+  VNKNewRow made;
+  ASSERT_EQ(vnkPageAddRow(edited.page(), at, made), 0);
+  EXPECT_EQ(placeOf(edited.page(), u"Parking"), "360 649");
+  EXPECT_EQ(placeOf(edited.page(), u"Bed"), "60 672");
+  EXPECT_EQ(placeOf(edited.page(), u"Free cancellation"), "60 612");
+  EXPECT_EQ(placeOf(edited.page(), u"Need help"), "50 511");
 }
 
 // In labels with their values Return makes a line more of the value, until Tab follows.
@@ -238,4 +300,34 @@ TEST(OwnRow, ACellOfSeveralLinesGetsAnotherOne) {
   }
   const EditedPage edited(pageOf(texts));
   EXPECT_FALSE(vnkEndsTableRow(placeBehind(edited.page(), u"Hall")));
+}
+
+TEST(OwnRow, ASumGetsNoRuleOfTheTotal) {
+  const EditedPage edited(pageOf({{300, 700, "Net"},
+                                  {400, 700, "4215.00"},
+                                  {300, 680, "VAT 19 %"},
+                                  {405, 680, "800.85"},
+                                  {300, 655, "Total"},
+                                  {400, 655, "5015.85"}},
+                                 "295 672 145 1.5 re f"));
+  const std::size_t drawn = vnkPageFindDrawn(edited.page()).size();
+  VNKNewRow made;
+  ASSERT_EQ(vnkPageAddRow(edited.page(), vnkGetCaretPlace(placeBehind(edited.page(), u"4215.00")), made), 0);
+  EXPECT_EQ(vnkPageFindDrawn(edited.page()).size(), drawn);
+  EXPECT_EQ(placeOf(edited.page(), u"Total"), "300 632");
+}
+
+// Each row of a form has boxes of its own, and the first one names none of those below it.
+TEST(OwnRow, HasTheBoxesOfTheRowAbove) {
+  const EditedPage edited(pageOf({{60, 710, "Surname"},
+                                  {310, 710, "First names"},
+                                  {60, 690, "Address and postcode"},
+                                  {60, 670, "Date of birth"},
+                                  {210, 670, "National Insurance number"}},
+                                 "0.5 w 50 660 m 50 720 l 550 660 m 550 720 l 50 720 m 550 720 l 50 700 m 550 700 l "
+                                 "50 680 m 550 680 l 50 660 m 550 660 l 300 700 m 300 720 l 200 660 m 200 680 l S"));
+  VNKNewRow made;
+  ASSERT_EQ(vnkPageAddRow(edited.page(), vnkGetCaretPlace(placeBehind(edited.page(), u"First names")), made), 0);
+  ASSERT_EQ(made.columns.size(), 3U);
+  EXPECT_NEAR(made.columns[1], 300, 2);
 }
