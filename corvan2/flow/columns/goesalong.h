@@ -4,6 +4,7 @@
 
 #include <functional>
 #include <unordered_map>
+#include <vector>
 
 #include "corvan2/flow/state/flowcolumns.h"
 #include "corvan2/flow/state/flowtext.h"
@@ -27,6 +28,8 @@ class VNKGoesAlong {
  private:
   const VNKFlowItem* findNextName() const;
   void findBeside(bool named);
+  std::vector<const VNKFlowItem*> findTextsBeside() const;
+  void findBlocksBeside();
   bool isTitleOfBelow(const VNKFlowItem& title) const;
   bool hasPartner(const VNKFlowItem& cell) const;
   bool isPhotoBeside(const VNKFlowItem& item) const;
