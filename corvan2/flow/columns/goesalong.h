@@ -5,6 +5,7 @@
 #include <functional>
 #include <unordered_map>
 
+#include "corvan2/flow/columns/blocksbeside.h"
 #include "corvan2/flow/state/flowcolumns.h"
 #include "corvan2/flow/state/flowtext.h"
 
@@ -23,6 +24,8 @@ class VNKGoesAlong {
  public:
   VNKGoesAlong(const DKTLStory& story, const VNKFlowSheet& sheet, const VNKFlowColumn& column, const VNKGrowth& growth);
   bool Has(const VNKFlowItem& item) const;
+  /// Rows of blocks that the edited text stands in, from the innermost one outwards.
+  const std::vector<VNKBlocksBeside>& Blocks() const { return blocks_; }
 
  private:
   const VNKFlowItem* findNextName() const;
@@ -38,6 +41,7 @@ class VNKGoesAlong {
   const VNKGrowth& growth_;
   const Rect text_;  ///< the frame that has grown, as far as its text reaches
   double from_;
+  std::vector<VNKBlocksBeside> blocks_;
   std::function<bool(const VNKFlowItem&)> isInOtherList_;
   std::unordered_map<const VNKFlowItem*, double> beside_;  ///< the height that counts for each; HUGE_VAL for what stays
 };
