@@ -360,6 +360,10 @@ bool VNKNewRow::IsOn(DKPage* on) const {
   return !std::ranges::all_of(below, [&now](const istr& text) { return std::ranges::find(now, text) != now.end(); });
 }
 
+bool VNKNewRow::Holds(DKPage* on, Point at) const {
+  return IsOn(on) && at.y < top && at.y > findBottom(*this, at);
+}
+
 bool vnkGridHasRows(const VNKPage& page, const VNKGrid& grid) {
   return grid.ruled && grid.columns.size() > 2 && grid.rows.size() > 2 && dkMatrixIsIdentity(page.turns[grid.turn]);
 }
@@ -392,7 +396,7 @@ std::optional<VNKEmptyCell> vnkEnterCell(const VNKCellArea& cell, DKTLSelection&
 }
 
 std::optional<VNKTableWay> vnkFindTableWay(DKPage* page, Point from, bool back, const VNKNewRow& made) {
-  if (made.IsOn(page) && from.y < made.top && from.y > findBottom(made, from)) {
+  if (made.Holds(page, from)) {
     const auto own = std::max<std::ptrdiff_t>(std::ranges::upper_bound(made.columns, from.x) - made.columns.begin(), 1);
     const auto next = own + (back ? -2 : 0);
     if (next >= 0 && next + 1 < std::ssize(made.columns))
@@ -420,6 +424,15 @@ static bool endsWithNumber(const DKTLSelection& caret, bool table) {
          row->Find(at.x) + 1 == std::ssize(row->places) && (table || vnkFindEndOfFirst(page, *row).story);
 }
 
+// The same for any list that is no table.
+static bool endsOwnRow(const DKTLSelection& caret) {
+  DKPage* page = caret.story->galleys.front().page;
+  const Point at = vnkGetCaretPlace(caret);
+  const std::optional<VNKOwnRow> row = vnkPageFindOwnRow(*vnkPageRead(page), at);
+  return row && !row->ruled && row->rows > 1 && row->Find(at.x) + 1 == std::ssize(row->places) &&
+         vnkFindEndOfFirst(page, *row).story;
+}
+
 bool vnkEndsTableRow(const DKTLSelection& caret) {
   DKPage* page = caret.story->galleys.front().page;
   const Point at = vnkGetCaretPlace({caret.story, 0, 0});
@@ -432,7 +445,7 @@ bool vnkEndsTableRow(const DKTLSelection& caret) {
     return ruled->GetCell().column + ruled->GetCell().columnSpan + 1 == std::ssize(ruled->grid->columns);
   const std::optional<Place> item = vnkPageKeepsPlaces(page) ? std::nullopt : findPlace(page, at, false);
   if (!emptyLine && (item || !vnkFindNewRow(caret)) && endsWithNumber(caret, item.has_value())) return true;
-  if (!item) return false;
+  if (!item) return !emptyLine && vnkFindNewRow(caret) && endsOwnRow(caret);
   if (!emptyLine && partsColumns(page, item->grid->columns, at.y)) return endsRowOfLines(page, *item);
   const std::optional<VNKListPlace> row = emptyLine ? std::nullopt : vnkFindNewRow(caret);
   if (row && row->entry) return false;  // notes stand between the rows
@@ -476,17 +489,22 @@ int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
   const std::optional<int> begin = findFirstColumn(grid, number);
   if (!begin) return refuse();
   const Row row(page, grid, number);
-  const bool named = hasItemsBelow(page, *place, row);
+  std::optional<VNKOwnRow> own = vnkPageFindOwnRow(*place->read, at);
+  const bool isValue =
+      own && own->places.size() == 2 && own->places.back().number;  // of a label, such as the first sum
+  const bool named = !isValue && hasItemsBelow(page, *place, row);
   const int like = named ? number + 1 : number;  // the row whose looks it gets
   const Row model = named ? Row(page, grid, like) : row;
-  const std::optional<VNKOwnRow> own =
-      vnkPageFindOwnRow(*place->read, {at.x, named ? model.GetTop() - model.GetHead() : at.y});
+  if (named) own = vnkPageFindOwnRow(*place->read, {at.x, model.GetTop() - model.GetHead()});
   const bool keeps = own && own->rows > 1 && !own->ruled;
   // Below the heading there may be another line than between the others.
   const bool last = number > 1 && number + 2 == std::ssize(grid.rows);
   const double head = model.GetHead();  // the row may go up, when white above it makes room
   const Row above = number > 1 ? Row(page, grid, number - 1) : model;
-  const double usual = model.GetHeightOfLine(above, last), more = keeps ? std::min(usual, own->pitch) : usual;
+  const double usual = model.GetHeightOfLine(above, last);
+  // The edges between rows that white parts are anywhere in it. A note below an item makes the way to the next longer.
+  constexpr double kLessThanNote = 0.6;  // ems
+  const double more = keeps && own->pitch < usual + kLessThanNote * own->size ? own->pitch : usual;
   const VNKRowsLike alike = vnkGridFindRowsLike(*place->read, grid, like);
   const auto edgeOf = [&grid](int each) { return grid.rows[static_cast<std::size_t>(each)]; };
   std::vector<istr> below;
@@ -499,7 +517,13 @@ int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
   const bool firstSum = begins && beginsAbove && columnAt(*beginsAbove) < columnAt(*begins);
   const bool ruled = !keeps && vnkGridHasRows(*place->read, grid) && partsColumns(page, grid.columns, at.y);
   const VNKRowLine line = firstSum && !ruled ? VNKRowLine::None : vnkTableFindLine(page, grid, number);
-  for (DKTLStory* story : row.GetTexts()) {
+  std::vector<DKTLStory*> texts = row.GetTexts();
+  if (keeps)  // what another list has beside it stays
+    std::ranges::stable_partition(texts, [&own](const DKTLStory* text) {
+      const double middle = rectCentre(dkTLLineGetBox(text->lines.front())).x;
+      return middle > own->list.left && middle < own->list.right;
+    });
+  for (DKTLStory* story : texts) {
     const double ascent = row.GetTop() - story->lines.front().y;
     const std::optional<VNKCellNote> note = vnkGalleyGetNoteBelow(story->galleys.front());
     if (const int error = vnkChangeStory(*story, [more](DKTLStory& text) { return vnkRowMakeHigher(text, more); })) {
@@ -509,12 +533,14 @@ int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
     }
     const DKTLLine& first = story->lines.front();
     const double top = first.y + ascent, bottom = top - row.GetHeight() - more;
-    const double edge = named ? bottom + more : top - more - row.GetLines();
+    const double as = named ? bottom + more : top - more - row.GetLines();  // where its head begins
+    // White above the first sum stays there.
+    const double edge = !named && head > more ? bottom + more : as;
     DKPage* on = story->galleys[first.galley].page;
     // The other rows tell how a column is set whose cell in the nearest one is empty.
     Rect table{on == page ? edgeOf(alike.first) + top - row.GetTop() : top, grid.box.left, bottom, grid.box.right};
     if (named) table.top = edge, table.bottom = bottom - edgeOf(like) + edgeOf(alike.end);
-    made = {on, edge, bottom, {}, table, edge - head, note, below};
+    made = {on, edge, bottom, {}, table, as - head, note, below};
     if (ruled)
       made.columns = findEdgesOfCells(grid, like);
     else

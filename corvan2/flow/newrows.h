@@ -42,6 +42,8 @@ struct VNKNewRow {
   void BeginWithColumnOf(double text, const VNKGrid& grid, bool ruled);
   /// Whether it is still there: after Undo, the next row may stand in its place.
   bool IsOn(DKPage* on) const;
+  /// The same, and a place is within it.
+  bool Holds(DKPage* on, Point at) const;
 };
 
 /// Where Tab leads from a place in a table.

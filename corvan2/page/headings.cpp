@@ -19,6 +19,7 @@
 #include "dkd/font/dkfont.h"
 #include "dkd/font/dkfontnames.h"
 #include "dkd/form/dkbookmark.h"
+#include "dkd/layout/dklists.h"
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
 #include "global/ichartype.h"
@@ -93,10 +94,17 @@ bool isInitial(istrview title) {
   return title.size() == 1 && vnkIsAlpha(char32_t{title[0]}) && !vnkIsLower(char32_t{title[0]});
 }
 
-// A line of a table of contents. Lines of forms lead to nothing but the place to write on.
+// A line of a table of contents. Lines of forms lead to nothing but the place to write on, and so may their dots; a
+// column of numbers is a text by itself.
 bool leadsToNumber(const VNKPage& page, const VNKLine& line) {
   const istrview last = vnkWordText(page, page.words[line.words.back()]);
-  return !last.empty() && ((line.leader && last.back() != u'_') || (line.endsAtEdge && vnkIsDigit(last.back())));
+  if (last.empty()) return false;
+  if (line.endsAtEdge && vnkIsDigit(last.back())) return true;
+  if (!line.leader || last.back() == u'_') return false;
+  return last.back() != u'.' || std::ranges::any_of(page.lines, [&](const VNKLine& other) {
+           return other.left >= line.right && vnkIsNear(other.base, line.base) && !other.words.empty() &&
+                  vnkIsAlnum(char32_t{vnkWordText(page, page.words[other.words.front()])[0]});
+         });
 }
 
 // Ranks that a tagged document gives to its texts.
@@ -206,7 +214,7 @@ class Ranker {
     if (sources.tags && tagged) {
       for (std::size_t i = 0; i < paras_.size(); ++i)
         if (paras_[i].tag && !paras_[i].title.empty()) found_.push_back({i, i + 1, paras_[i].tag});
-    } else {
+    } else if (std::ranges::any_of(paras_, [](const Para& para) { return para.contents == Para::None; })) {
       findBody();
       findOutline(doc, sources.outline);
       findHeadings();
@@ -293,7 +301,7 @@ class Ranker {
     if (para.contents == Para::Title && para.page < pages_ / 2) return false;
     const Look &look = looks_[para.look], &body = looks_[body_];
     const bool larger = look.size > kLarger * size_;
-    if (para.fixed && para.number.end == 0) return false;
+    if ((para.fixed || isRunningText(para)) && para.number.end == 0) return false;
     const bool ends = istrview(u".,;:").find(para.title.back()) != istrview::npos;
     const bool lower = vnkIsLower(char32_t{para.title.front()}) && (!known || ends);
     if (larger) return para.number.end > 0 || (!para.cell && (!lower || look.size > kMuchLarger * size_));
@@ -302,6 +310,12 @@ class Ranker {
                           (para.number.depth > 1 && look.font != body.font && !para.fixed) || isOnlySlanted(para);
     return look.size > (numbered ? kSmaller * size_ : size_ - kSameSize) && stressed && para.apart && !para.cell &&
            !lower && !ends;
+  }
+
+  // Around long tables it may be larger than most of the document.
+  static bool isRunningText(const Para& para) {
+    const istrview first = istrview(para.title).substr(0, para.title.find(u' '));
+    return (para.starts.size() > 1 && para.title.back() == u'.') || dkTLLabelGetKind(first) == DKTLList::Bullets;
   }
 
   // Slanted letters alone tell something only where a look is mostly that of headings.

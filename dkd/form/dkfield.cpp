@@ -122,10 +122,26 @@ bool leavesLooksToReaders(const DKDoc* doc) {
   return dkDictGet(dkDictGetDict(doc->catalog, DKN.AcroForm), kNeedAppearances).asBool();
 }
 
+int storeLooks(DKDoc* doc, const std::vector<DKDict*>& widgets) {
+  for (DKDict* widget : widgets) {
+    if (const int error = dkAcroFormUpdateAppearanceStream(doc, widget)) return error;
+  }
+  return dkFormStoreAllLooks(doc);
+}
+
+DKName firstOn(const DKDict* states) {
+  for (std::uint32_t i = 0; states && i < states->count; ++i) {
+    if (states->entries[i].key != kOff) return states->entries[i].key;
+  }
+  return nullptr;
+}
+
+}  // namespace
+
 // A form may leave it to readers to draw its texts. They do so with the fonts that it names, and leave out the letters
 // that these lack: so from the first value on that is filled in here all have their looks. Who has signed the form
 // vouches for what the other fields show, so there it stays with the readers.
-int storeAllLooks(DKDoc* doc) {
+int dkFormStoreAllLooks(DKDoc* doc) {
   if (!leavesLooksToReaders(doc) || dkDocIsSigned(doc)) return 0;
   for (const auto& [name, widgets] : indexOf(doc).widgets) {
     for (DKDict* widget : widgets) {
@@ -137,22 +153,6 @@ int storeAllLooks(DKDoc* doc) {
   dkDictRemove(dkDictGetDict(doc->catalog, DKN.AcroForm), kNeedAppearances);
   return 0;
 }
-
-int storeLooks(DKDoc* doc, const std::vector<DKDict*>& widgets) {
-  for (DKDict* widget : widgets) {
-    if (const int error = dkAcroFormUpdateAppearanceStream(doc, widget)) return error;
-  }
-  return storeAllLooks(doc);
-}
-
-DKName firstOn(const DKDict* states) {
-  for (std::uint32_t i = 0; states && i < states->count; ++i) {
-    if (states->entries[i].key != kOff) return states->entries[i].key;
-  }
-  return nullptr;
-}
-
-}  // namespace
 
 // ---- What a field is
 

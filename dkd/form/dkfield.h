@@ -54,6 +54,9 @@ bool dkFormHasName(DKDoc* doc, const istr& name);
 /// All widgets of a widget's field, on every page, itself among them.
 std::vector<DKDict*> dkFieldGetWidgets(DKDoc* doc, DKDict* widget);
 
+/// Gives all fields their looks, where the form leaves them to readers and nobody has signed it.
+int dkFormStoreAllLooks(DKDoc* doc);
+
 // ---- What it holds
 
 /// The text, the chosen items as the list shows them with line ends between, or the name of the state that a check box

@@ -175,7 +175,7 @@ class ParaLines {
     for (std::uint32_t i = start; i < end; ++i) {
       const DKTLChar& c = story_.chars[i];
       if (dkTLIsStretch(c)) continue;  // its author's lines were filled when it came
-      const bool blank = c.flags & kBlank;
+      const bool blank = c.flags & kBlank || (word.glyphs > 0 && dkTLLeadsToNothing(story_, i));
       const bool tab = dkTLIsTab(c) && word.glyphs > 0;  // goes with what follows
       if ((blankSeen || tab) && !blank && !(c.flags & kEnd)) finish(i);
       if (!blank && !(c.flags & (kEnd | DKTL_SOFT_HYPHEN))) lettersEnd = i + 1;

@@ -174,6 +174,15 @@ std::optional<DKTLTab> dkTLTabOf(const DKTLStory& story, std::uint32_t tab) {
   return dkTLTabNext(story.paras[dkTLParaOf(story, tab)].props, x, leadsToNumber(story, tab, line.end));
 }
 
+bool dkTLLeadsToNothing(const DKTLStory& story, std::uint32_t tab) {
+  constexpr double kFar = 0.45;  // ems from dot to dot; nearer ones are to be written on
+  const DKTLPara& para = story.paras[dkTLParaOf(story, tab)];
+  if (!dkTLIsTab(story.chars[tab]) || !para.props.tabs || para.props.tabs->empty()) return false;
+  const DKTLTab& last = para.props.tabs->back();
+  return last.leader == U'.' && last.step > kFar * std::abs(unitOf(story, story.chars[tab])) &&
+         isLast(story, tab, para.end);
+}
+
 int dkTLFewestSigns(const DKTLChar& sign) {
   constexpr int kUnderscores = 4, kDots = 8;
   return sign.unit == u'_' ? kUnderscores : kDots;
@@ -351,14 +360,18 @@ Dots findNumber(const DKTLStory& story, const DKTLLine& line) {
   return dots;
 }
 
-// A few dots far from each other that end a line: on forms they lead on to a box. A typewriter may set the three of a
-// sentence that breaks off more than an em apart.
-bool leadsOutOfLine(const DKTLStory& story, const Dots& dots, istrview behind) {
+// A few dots far from each other that end a line, or have only a value behind them, such as "1 hr., 18 min.": on forms
+// they lead on to a box. A typewriter may set the three of a sentence that breaks off more than an em apart.
+bool areFarApart(const DKTLStory& story, const Dots& dots, istrview behind) {
   constexpr int kFewest = 4;
   constexpr double kFar = 1, kFarther = 1.25;  // ems
+  constexpr std::size_t kLongestValue = 20;
   const double step = dots.step / std::abs(unitOf(story, story.chars[dots.sign]));
-  return step > (dots.count >= kFewest ? kFar : kFarther) &&
-         std::ranges::all_of(behind, [](ichar c) { return vnkIsSpace(char32_t{c}); });
+  const bool many = dots.count >= kFewest;
+  const auto isDigit = [](ichar c) { return vnkIsDigit(char32_t{c}); };
+  return step > (many ? kFar : kFarther) &&
+         (std::ranges::all_of(behind, [](ichar c) { return vnkIsSpace(char32_t{c}); }) ||
+          (many && behind.size() <= kLongestValue && std::ranges::any_of(behind, isDigit)));
 }
 
 // Whether dots stand in a sentence, which goes on behind them: these are to be written on.
@@ -383,7 +396,7 @@ Dots findDots(const DKTLStory& story, const DKTLLine& line, bool known, bool alo
     const bool last = i > line.first && std::ranges::all_of(behind, [](ichar c) { return vnkIsSpace(char32_t{c}); });
     const bool leads = story.chars[i].unit == u'_' ? last : (known && alone) || !areWithinSentence(story, dots, behind);
     if (count > most && leads &&
-        (dkTLIsLeader(known ? std::max(count, 4) : count, behind) || leadsOutOfLine(story, dots, behind))) {
+        (dkTLIsLeader(known ? std::max(count, 4) : count, behind) || areFarApart(story, dots, behind))) {
       most = count;
       best = dots;
     }
@@ -394,8 +407,9 @@ Dots findDots(const DKTLStory& story, const DKTLLine& line, bool known, bool alo
   return best;
 }
 
-// Where a form has several blanks to be filled in on one line. The last one ends it. `alone`: the line is a paragraph.
-std::vector<Dots> findFields(const DKTLStory& story, const DKTLLine& line, bool alone) {
+// Where a form has several blanks to be filled in on one line. The last one ends it. `last`: the line ends a paragraph;
+// `alone`: and is all of it.
+std::vector<Dots> findFields(const DKTLStory& story, const DKTLLine& line, bool last, bool alone) {
   constexpr int kFewest = 8, kFewestToBlank = 4;
   constexpr std::uint32_t kLabel = 5;  // characters between dots and the blank that they lead to
   std::vector<Dots> fields;
@@ -411,7 +425,7 @@ std::vector<Dots> findFields(const DKTLStory& story, const DKTLLine& line, bool 
   }
   const auto leadsToBlank = [&](const Dots& dots) {
     const Dots* next = &dots + 1;
-    return alone && next <= &fields.back() && story.chars[dots.sign].unit == u'.' &&
+    return last && next <= &fields.back() && story.chars[dots.sign].unit == u'.' &&
            story.chars[next->sign].unit == u'_' && next->first - dots.end <= kLabel;
   };
   std::erase_if(fields, [&](const Dots& dots) { return dots.count < kFewest && !leadsToBlank(dots); });
@@ -419,10 +433,10 @@ std::vector<Dots> findFields(const DKTLStory& story, const DKTLLine& line, bool 
     if (leadsToBlank(dots)) return true;
     const double white = dots.x + dots.width - dots.last - dots.step;
     const char16_t sign = story.chars[dots.sign].unit;
+    const auto first = std::ranges::find_if_not(fields, leadsToBlank);
+    if (first == fields.end() || story.chars[first->sign].unit != sign) return false;
     // Text that goes on over several lines has no stops, and dots may be left out words.
-    if (alone && dots.blank && story.chars[fields.front().sign].unit == sign) return true;
-    return sign == story.chars[fields.front().sign].unit &&
-           white > kApart * std::abs(unitOf(story, story.chars[dots.sign]));
+    return (alone && dots.blank) || white > kApart * std::abs(unitOf(story, story.chars[dots.sign]));
   };
   const auto endsLine = [&](const Dots& dots) { return dots.end == line.end || story.chars[dots.end].flags & kEnd; };
   if (fields.size() < 2 || !endsLine(fields.back()) || !std::all_of(fields.begin(), fields.end() - 1, isParted))
@@ -472,8 +486,9 @@ static void findLeaders(DKTLStory& story) {
     const double right = endOf(story, line) - story.galleys[line.galley].box.left;
     std::optional<DKTLTab>& stop = stops[line.galley];
     const bool known = stop && std::abs(stop->at - right) < kSameStop;
-    const bool alone = line.flags & DKTL_LINE_FIRST && para < story.paras.size() && story.paras[para].end == line.end;
-    std::vector<Dots> fields = program ? std::vector<Dots>() : findFields(story, line, alone);
+    const bool last = para < story.paras.size() && story.paras[para].end == line.end;
+    const bool alone = last && line.flags & DKTL_LINE_FIRST;
+    std::vector<Dots> fields = program ? std::vector<Dots>() : findFields(story, line, last, alone);
     Dots dots;
     if (!fields.empty())
       dots = fields.back(), fields.pop_back();

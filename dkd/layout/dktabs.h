@@ -28,6 +28,9 @@ std::optional<DKTLTab> dkTLLineGetTrailing(const DKTLStory& story, std::size_t l
 void dkTLDropTrailing(DKTLStory& story);
 /// The stop that a tab of the story leads to.
 std::optional<DKTLTab> dkTLTabOf(const DKTLStory& story, std::uint32_t tab);
+/// Whether a tab ends its paragraph, and its dots only lead on to what stands beside that: where the text before them has
+/// filled the line, there are none.
+bool dkTLLeadsToNothing(const DKTLStory& story, std::uint32_t tab);
 /// Whether people write on a character: it is a tab that underscores or dots fill, or one of a row of these.
 bool dkTLIsBlankToFillIn(const DKTLStory& story, std::uint32_t at);
 /// Behind the underscores or dots that the file has from a character on; `at` where it is none.

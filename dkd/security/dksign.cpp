@@ -13,6 +13,7 @@
 #include "dkd/file/dkserialiser.h"
 #include "dkd/file/dkstream.h"
 #include "dkd/form/dkannotstore.h"
+#include "dkd/form/dkfield.h"
 #include "dkd/form/dkfieldadd.h"
 #include "dkd/object/dknames.h"
 #include "dkd/save/dkredact.h"
@@ -229,6 +230,7 @@ int dkDocSign(DKPage* page, const Rect& rect, const DKIdentity& identity, const 
   DKDict* widget = addField(page, rect);
   if (!widget) return vnkErrorOr(VNK_INVALID_ARGUMENT);
   int error = storeLook(page, widget, rect, identity, how, when);
+  if (!error) error = dkFormStoreAllLooks(doc);  // readers that draw fields anew leave a signature's place empty
   if (!error) {
     const bool first = road != DKSignRoad::Append;
     dkDictPut(widget, DKN.V, DKObj::Ref(makeSignature(doc, identity, mark, room, when, first)->ref));

@@ -30,8 +30,7 @@ inline std::string upright(double x, double bottom, double top) {
          " l S ";
 }
 
-// A row in a line, its cells parted by "|"; tables by an empty line.
-inline std::string rowsOf(const std::string& content) {
+inline PdfBuilder pageOf(const std::string& content) {
   PdfBuilder pdf;
   pdf.Add("<</Type/Catalog/Pages 2 0 R>>");
   pdf.Add("<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 400 300]>>");
@@ -39,7 +38,12 @@ inline std::string rowsOf(const std::string& content) {
       "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica"
       ">>>>>>>>");
   pdf.AddStream("", content);
-  const EditedPage edited(pdf);
+  return pdf;
+}
+
+// A row in a line, its cells parted by "|"; tables by an empty line.
+inline std::string rowsOf(const std::string& content) {
+  const EditedPage edited(pageOf(content));
   const VNKPage page = vnkPageAnalyse(edited.page());
   std::string rows;
   for (const VNKTableArea& area : page.tables) {

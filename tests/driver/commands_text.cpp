@@ -249,7 +249,7 @@ class TableTyping {
     DKPage* page = empty_ ? page_ : caret_.story->galleys.front().page;
     if (key == u'\t' && !empty_ && line_.IsRow(caret_)) {
       if ((error = makeRow())) return true;
-    } else if (key == u'\t' && !empty_ && vnkIsInNewRow(caret_)) {
+    } else if (key == u'\t' && !empty_ && !made_.Holds(page, vnkGetCaretPlace(caret_)) && vnkIsInNewRow(caret_)) {
       return false;
     }
     if (key == u'\t') {

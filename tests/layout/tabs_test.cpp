@@ -136,7 +136,9 @@ TEST(Tabs, AFewDotsBeforeAFigureOrABlankGiveWay) {
     const char* line;
     istrview read, label, typed, behind;
   } cases[] = {{"Married filing . . . . . . 76,950\n", u"Married filing\t76,950", u"filing", u" it", u"\t"},
-               {"Contracts (line 22)...... e. __________\n", u"Contracts (line 22)\te. \t", u"22", u" b", u"22 b)\t"}};
+               {"Records .   .   .   .   1 hr., 18 min.\n", u"Records\t1 hr., 18 min.", u"Records", u" it", u"\t"},
+               {"Contracts (line 22)...... e. __________\n", u"Contracts (line 22)\te. \t", u"22", u" b", u"22 b)\t"},
+               {"Mining...... g. ________      12. ________\n", u"Mining\tg. \t\t12. \t", u"Mining", u" it", u"it\t"}};
   for (const auto& [line, read, label, typed, behind] : cases) {
     FlowingPage page({line});
     EXPECT_EQ(dkTLGetStr(page.story, 0, dkTLStoryEnd(page.story)), read);
@@ -193,6 +195,21 @@ TEST(Tabs, SomeDotsAtTheEndOfALabelGiveWayToIt) {
   const std::string shown = page.Lines();
   EXPECT_EQ(shown.find('|'), shown.size() - 1) << "one line: " << shown;
   EXPECT_LT(std::ranges::count(shown, '.'), 6) << shown;
+}
+
+TEST(Tabs, DotsOfALabelThatFillsItsLineTakeNoOther) {
+  FlowingPage page({"Schedule (if you have any) . . . . . .\n"});
+  page.Type(u"any)", u" of rents");
+  const std::string shown = page.Lines();
+  EXPECT_EQ(shown.find('|'), shown.size() - 1) << "one line: " << shown;
+  EXPECT_EQ(std::ranges::count(shown, '.'), 0) << shown;
+}
+
+TEST(Tabs, TheBlankBehindALabelOfTwoLinesStaysAtItsPlace) {
+  FlowingPage page({"Tax: subtract line 27 from", "line 26, or zero...... 28. ________\n"});
+  const double place = placeOf(page, page.Behind(u"zero\t").last);
+  page.Delete(u", or zero", 9);
+  EXPECT_NEAR(placeOf(page, page.Behind(u"26\t").last), place, 0.1);
 }
 
 // A title that leaves its number no room: the line is filled up to its end, and these dots are no letters.

@@ -77,6 +77,20 @@ Person* Signatures::anna_;
 
 }  // namespace
 
+TEST_F(Signatures, AreSeenInFormsThatLeaveTheirLooksToReaders) {
+  PdfBuilder pdf = PdfBuilder::Page("0 0 9 9 re f");
+  const int field = pdf.Add("<</Type/Annot/Subtype/Widget/FT/Tx/T(town)/V(Hull)/DA(/Helv 9 Tf)/Rect[10 60 90 80]>>");
+  pdf.Replace(
+      1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</NeedAppearances true/Fields[" + std::to_string(field) + " 0 R]>>>>");
+  const std::string file = sign(pdf.File(), *anna_);
+  EXPECT_EQ(file.find("NeedAppearances"), std::string::npos);
+  std::unique_ptr<DKDoc> doc;
+  ASSERT_EQ(dkDocOpenSource(VNKSource::FromMemory(file), {}, doc), 0);
+  const DKArray* fields = dkDictGetArray(dkDictGetDict(doc->catalog, DKN.AcroForm), DKN.Fields);
+  EXPECT_NE(dkDictGetDict(dkArrayGet(fields, 0).dict, DKN.AP), nullptr);
+  EXPECT_EQ(dkSignaturesGetState(check(file)), DKSignedState::Certified);
+}
+
 TEST_F(Signatures, NoForgeryPassesAndNoHarmlessAdditionIsBlamed) {
   const std::string file = sign(PdfBuilder::Page("0 0 9 9 re f").File(), *anna_);
   const std::vector<DKSignature> sound = check(file);

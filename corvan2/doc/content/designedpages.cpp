@@ -14,6 +14,7 @@ struct Letters {
   std::size_t all = 0;
   std::size_t light = 0;  ///< that lose the dark ground behind them
   std::size_t boxed = 0;  ///< on drawings that lie behind them, and which other fonts leave
+  std::size_t bled = 0;   ///< on colours from one edge of the paper to the other, where no text that flows reaches
   double up = 0;          ///< of the page: how much higher items stood than the end of those before them
 };
 
@@ -32,6 +33,13 @@ void countLetters(const VNKContent& content, const DItem& item, bool grounded, L
   }
 }
 
+bool hasGround(const DItem& item) {
+  const auto* table = std::get_if<VNKTable>(&item.what);
+  return table && std::ranges::any_of(table->rows, [](const auto& row) {
+           return std::ranges::any_of(row, [](const VNKTableCell& cell) { return cell.ground.has_value(); });
+         });
+}
+
 // Columns of running text go on at the top of the page, and turned texts become upright.
 Letters countLetters(const VNKContent& content, const VNKPageLook& page) {
   constexpr double kSame = 3;  // points
@@ -42,6 +50,8 @@ Letters countLetters(const VNKContent& content, const VNKPageLook& page) {
   for (const DItem& item : std::ranges::equal_range(content.items, page.page, {}, &DItem::page)) {
     const std::size_t before = letters.all;
     countLetters(content, item, false, letters);
+    if (hasGround(item) && item.box.left < kSame && item.box.right > page.width - kSame)
+      letters.bled += letters.all - before;
     const auto box = std::ranges::find_if(
         boxes, [&item](const DItem& each) { return rectHasPoint(each.box, rectCentre(item.box)); });
     if (box != boxes.end() && !vnkIsAtPageEdge(content, *box)) letters.boxed += letters.all - before;
@@ -58,7 +68,7 @@ Letters countLetters(const VNKContent& content, const VNKPageLook& page) {
 
 void vnkContentFindDesigned(VNKContent& content) {
   constexpr std::size_t kMost = 2500;  // letters: more are there to be read
-  constexpr double kLight = 0.01, kBoxed = 0.08;
+  constexpr double kLight = 0.01, kBoxed = 0.08, kBled = 0.15;
   constexpr double kUp = 0.15;  // of the page
   Letters heads;
   for (const std::vector<DItem>* items : {&content.header, &content.footer, &content.firstHeader, &content.firstFooter})
@@ -70,6 +80,7 @@ void vnkContentFindDesigned(VNKContent& content) {
       return static_cast<double>(count) > part * static_cast<double>(letters.all);
     };
     page.designed = letters.all > 0 && letters.all < kMost &&
-                    (areMore(letters.light, kLight) || areMore(letters.boxed, kBoxed) || letters.up > kUp);
+                    (areMore(letters.light, kLight) || areMore(letters.boxed, kBoxed) || areMore(letters.bled, kBled) ||
+                     letters.up > kUp);
   }
 }

@@ -64,6 +64,12 @@ class PlacedFinder {
       const std::vector<Band> bands = bandsOf(piecesOf(static_cast<std::int32_t>(i)));
       for (std::size_t first = 0, end; first < bands.size(); first = end) {
         end = first + 1;
+        if (const std::size_t last = findTwoTexts(bands, first); last > first) {
+          end = last;
+          const std::vector<Band> two = cut(bands, first, end);
+          add(page_.columns[i], two, columnsOf(two), {two.front().top}, bands, false);
+          continue;
+        }
         if (!isPlaced(bands[first])) continue;
         std::vector<Column> columns = bands[first].columns;
         const auto addPlaced = [&] {
@@ -87,9 +93,8 @@ class PlacedFinder {
           Column& own = columns[columnOf(columns, line)];
           own = {std::min(own.left, line.left), std::max(own.right, line.right)};
         }
-        add(page_.columns[i],
-            {bands.begin() + static_cast<std::ptrdiff_t>(first), bands.begin() + static_cast<std::ptrdiff_t>(end)},
-            columns, bands);
+        const std::vector<Band> placed = cut(bands, first, end);
+        add(page_.columns[i], placed, columns, rowsOf(placed, columns), bands, true);
       }
     }
     std::inplace_merge(tables_.begin(), tables_.begin() + static_cast<std::ptrdiff_t>(known), tables_.end(),
@@ -397,9 +402,59 @@ class PlacedFinder {
     });
   }
 
-  // `all`: of the column of the page.
+  static std::vector<Band> cut(const std::vector<Band>& bands, std::size_t first, std::size_t end) {
+    return {bands.begin() + static_cast<std::ptrdiff_t>(first), bands.begin() + static_cast<std::ptrdiff_t>(end)};
+  }
+
+  static std::vector<Column> columnsOf(const std::vector<Band>& bands) {
+    std::vector<Column> columns;
+    for (const Band& band : bands) columns.insert(columns.end(), band.columns.begin(), band.columns.end());
+    join(columns, kApart * bands.front().size / 2);
+    return columns;
+  }
+
+  // The end of two texts beside each other whose lines stand in no rows, such as what a dish needs and how it is
+  // cooked, or an address and a letterhead: each stays whole. `first` where there are none.
+  static std::size_t findTwoTexts(const std::vector<Band>& bands, std::size_t first) {
+    constexpr std::size_t kFewest = 3;  // lines of each
+    constexpr double kNarrow = 5;       // ems: the numbers of steps, or "Yes" behind questions
+    const auto isIn = [](const Band& band, const Column& column) {
+      return band.columns.size() == 1 && band.columns[0].right < column.right + kApart;
+    };
+    if (bands[first].columns.size() != 2) return first;
+    std::size_t end = first + 1;
+    std::vector<Column> columns = bands[first].columns;
+    for (; end < bands.size(); ++end) {
+      if (bands[end - 1].bottom - bands[end].top > kMostWhite * std::max(bands[end - 1].size, bands[end].size)) break;
+      std::vector<Column> all = columnsOf(cut(bands, first, end + 1));
+      if (all.size() != 2) break;
+      columns = std::move(all);
+    }
+    while (isIn(bands[end - 1], columns[0])) --end;  // what goes on below both
+    for (const Column& column : columns)
+      if (column.right - column.left < kNarrow * bands[first].size) return first;
+    std::size_t lines[2] = {}, level = 0, nearly = 0;  // letters of another size may stand a little higher
+    bool prose[2] = {};
+    for (std::size_t i = first; i < end; ++i)
+      for (const Piece& piece : bands[i].pieces) {
+        if (piece.para < 0 || piece.drawn) return first;
+        const std::size_t own = columnOf(columns, piece);
+        ++lines[own];
+        prose[own] |= piece.prose;
+        double apart = HUGE_VAL;
+        for (const Piece& other : bands[i].pieces)
+          if (own == 0 && columnOf(columns, other) == 1) apart = std::min(apart, std::fabs(other.base - piece.base));
+        level += apart < kVNKNear;
+        nearly += vnkIsInRow(apart, 0, piece.size);
+      }
+    const std::size_t fewer = std::min(lines[0], lines[1]);
+    const bool areRows = 2 * level >= fewer || 5 * nearly > 4 * fewer;
+    return fewer >= kFewest && !areRows && !(prose[0] && prose[1]) ? end : first;
+  }
+
+  // `all`: of the column of the page. `widen`: so that lines which stand for themselves don't break in other fonts.
   void add(const VNKColumn& column, const std::vector<Band>& bands, const std::vector<Column>& columns,
-           const std::vector<Band>& all) {
+           const std::vector<double>& rows, const std::vector<Band>& all, bool widen) {
     constexpr double kBefore = 2;  // points from the edge of a cell to its text
     // What is filled in stands behind its label in one text.
     const bool alone = bands.size() == 1 && columns.size() == 2 && bands[0].pieces.size() == 2;
@@ -410,11 +465,10 @@ class PlacedFinder {
     grid.turn = page_.mainTurn;
     for (const Column& each : columns) grid.columns.push_back(each.left - kBefore);
     grid.columns.push_back(std::max(column.box.right, columns.back().right) + 1);
-    for (const double row : rowsOf(bands, columns)) grid.rows.push_back(row + 1);
+    for (const double row : rows) grid.rows.push_back(row + 1);
     grid.rows.push_back(bands.back().bottom - 1);
     for (int row = 0; row + 1 < static_cast<int>(grid.rows.size()); ++row)
       for (int i = 0; i < static_cast<int>(columns.size()); ++i) grid.cells.push_back({row, i, 1, 1, {}});
-    // Its last column has room for other fonts.
     constexpr double kWider = 0.2;
     const Column &last = columns.back(), &before = columns[columns.size() - 2];
     const double missing = last.right + kWider * (last.right - last.left) - grid.columns.back();
@@ -423,7 +477,7 @@ class PlacedFinder {
         return piece.para < 0 && columnOf(columns, piece) + 1 == columns.size();
       });
     });
-    if (missing > 0 && !filled && !isTab(last.left, bands, all))
+    if (widen && missing > 0 && !filled && !isTab(last.left, bands, all))
       grid.columns[columns.size() - 1] -= std::min(missing, (last.left - before.right) / 2);
     grid.box = {grid.rows.front(), grid.columns.front(), grid.rows.back(), grid.columns.back()};
     vnkGridFinish(grid);

@@ -227,9 +227,8 @@ bool VNKRunReader::isLined(int style) const {
 bool VNKRunReader::showsNothing(const DKFont* font) {
   const auto [known, fresh] = empty_.try_emplace(font, false);
   if (!fresh || !font || !font->embedded() || !font->face()) return known->second;
-  constexpr unsigned kEnough = 300;
-  const unsigned count = std::min(font->face()->glyphCount(), kEnough);
-  unsigned glyph = 1;  // 0 stands for missing ones
+  const unsigned count = font->face()->glyphCount();
+  unsigned glyph = 1;  // 0 stands for missing ones, and subsets may keep the numbers of their few
   while (glyph < count && !font->face()->HasInk(glyph)) ++glyph;
   return known->second = glyph >= count;
 }

@@ -526,7 +526,7 @@ bool Room::isSheetOfTables(const VNKFlowSpot& spot) {
 
 // How much farther down than the last line there is room. No line says where the text area ends, which may be nearly
 // a line lower, and more where a heading went on with its text, but in word processors and browsers most pages have one
-// margin on all sides.
+// margin on all sides. What stands above that has taken its room from the text.
 double Room::findSpare(const VNKFlowSpot& spot) {
   constexpr double kDeepest = 0.25;  // of their size, that letters need below their line
   const VNKFlowSheet& sheet = state_.sheets[spot.sheet];
@@ -540,8 +540,9 @@ double Room::findSpare(const VNKFlowSpot& spot) {
   }
   const double letters = (kDeepest - kFlowDown) * state_.size;  // that they reach below their boxes
   const double margin = left - paper.left, beyond = column.bottom - paper.bottom - margin - letters;
-  const bool mayBeFoot = beyond > column.GetSpare() && vnkIsNear(paper.right - right, margin) &&
-                         column.GetSpare() == kFlowSpare && vnkFlowHasEvenWhite(state_, state_.sheets.front().page);
+  const bool mayBeFoot = beyond > column.GetSpare() && sheet.footer < paper.bottom + margin &&
+                         vnkIsNear(paper.right - right, margin) && column.GetSpare() == kFlowSpare &&
+                         vnkFlowHasEvenWhite(state_, state_.sheets.front().page);
   if (mayBeFoot && (beyond < leading_ || beyond < findNeed(spot))) return beyond;
   if (!isSheetOfTables(spot)) return column.GetSpare();
   return std::max(column.GetSpare(), column.bottom - paper.bottom - std::max(margin, paper.top - sheet.top));

@@ -136,6 +136,25 @@ bool VNKGoesAlong::isInPictureColumn(const VNKFlowItem& picture) const {
          std::ranges::none_of(column_.items, [&](const VNKFlowItem& item) { return item.text && isBeside(item.base); });
 }
 
+// Two texts beside each other may be followed by a section that has the width of both. Its title is as narrow as the
+// text above it, and may have been read with that, but goes with the section.
+bool VNKGoesAlong::isTitleOfBelow(const VNKFlowItem& title) const {
+  constexpr double kNext = 3.5;  // ems down to what a title is for
+  const std::vector<VNKFlowMark> lines = vnkFlowGetFirst(state_, growth_.galley);
+  if (!title.begins || lines.empty() || title.box.top > std::ranges::min(lines, {}, &VNKFlowMark::y).y) return false;
+  const VNKFlowItem *above = nullptr, *below = nullptr;
+  for (const VNKFlowItem& item : column_.items) {
+    if (!item.text || !rectOverlapX(item.box, title.box)) continue;
+    if (item.base > title.base + 1 && (!above || item.base < above->base)) above = &item;
+    if (item.base < title.base - 1 && (!below || item.base > below->base)) below = &item;
+  }
+  const auto stands = [&title](const VNKFlowItem& text) {
+    return (title.bold && !text.bold) || title.size > text.size + kVNKSameSize;
+  };
+  return above && below && stands(*above) && stands(*below) && title.base - below->base < kNext * title.size &&
+         (rectOverlapX(below->box, text_) || hasPartner(*below));
+}
+
 // Whether something stands at the same height below the text: they are cells of one row.
 bool VNKGoesAlong::hasPartner(const VNKFlowItem& cell) const {
   return std::ranges::any_of(column_.items, [&](const VNKFlowItem& item) {
@@ -263,7 +282,7 @@ void VNKGoesAlong::findBeside(bool named) {
   std::vector<const VNKFlowItem*> found;
   for (const VNKFlowItem& item : column_.items) {
     const bool beside = item.box.right < text_.left - kBeside || item.box.left > text_.right + kBeside;
-    if (item.text && beside && column_.Moves(item)) found.push_back(&item);
+    if (item.text && beside && column_.Moves(item) && !isTitleOfBelow(item)) found.push_back(&item);
   }
   const auto isInRow = [&](const VNKFlowItem* item) {
     const auto isBeside = [item](const VNKFlowMark& line) {  // empty lines stand beside anything

@@ -30,6 +30,7 @@ class VNKGoesAlong {
  private:
   const VNKFlowItem* findNextName() const;
   void findBeside(bool named);
+  bool isTitleOfBelow(const VNKFlowItem& title) const;
   bool hasPartner(const VNKFlowItem& cell) const;
   bool isPhotoBeside(const VNKFlowItem& item) const;
   bool isToWriteOn(const VNKFlowItem& item) const;

@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "corvan2/flow/state/flowtext.h"
+#include "corvan2/flow/state/pagerooms.h"
 #include "corvan2/page/basics/alike.h"
 #include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkpage.h"
@@ -16,7 +17,8 @@
 namespace {
 
 /// Columns beside each other that end at one height, and not for want of room. The last one has what is left, and may
-/// lack a line for each of the others. Or a text and its translation, each of which has its own column and ends there.
+/// lack a line for each of the others. Or texts that end in their own columns: one and its translation, one beside a
+/// box, or several of which each has its picture or title.
 struct Section {
   bool parallel = false;
   std::vector<std::size_t> level;
@@ -55,6 +57,40 @@ bool hasHole(const VNKFlowColumn& column, const VNKColumnFlow& flow) {
     return below.size > 0 && vnkIsSameSize(above.size, below.size) && above.base - below.base > kHole * flow.leading;
   };
   return std::ranges::adjacent_find(lines, isHole) != lines.end();
+}
+
+// What a column begins with.
+struct Head {
+  double top = -HUGE_VAL, height = 0;  ///< the second: of a picture, or of the letters of a title
+  bool drawn = false, title = false;
+  bool IsLike(const Head& other) const {
+    return (drawn || title) && drawn == other.drawn && title == other.title && vnkIsNear(top, other.top) &&
+           vnkIsNear(height, other.height);
+  }
+};
+
+Head findHead(const VNKFlowColumn& column, const VNKColumnFlow& flow) {
+  Head head;
+  for (const VNKFlowItem& item : column.items) {
+    if (!column.Moves(item) || item.box.top <= head.top) continue;
+    const bool drawn = !item.text && item.box.height() > flow.leading;
+    const bool title = item.text && (item.bold || item.size > flow.size + kVNKSameSize);
+    head = {item.box.top, item.text ? item.size : item.box.height(), drawn, title};
+  }
+  for (const VNKFlowMark& line : flow.first)
+    if (std::ranges::find(column.galleys, line.galley) != column.galleys.end() &&
+        line.y + kFlowUp * line.size > head.top + 1)
+      head = {line.y + kFlowUp * line.size, line.size, false, line.size > flow.size + kVNKSameSize};
+  return head;
+}
+
+// Whether all that stands in a column stands on one ground.
+bool isBox(const VNKFlowColumn& column) {
+  return std::ranges::any_of(column.items, [&column](const VNKFlowItem& ground) {
+    return vnkFlowIsGround(ground) && std::ranges::all_of(column.items, [&ground](const VNKFlowItem& item) {
+             return rectInsideTol(item.box, ground.box, kFlowSpare);
+           });
+  });
 }
 
 class SectionFinder {
@@ -103,6 +139,11 @@ class SectionFinder {
     return dkDocFindPage(doc, sheet_.page->ref) + 1 == dkDocGetPageCount(doc);
   }
 
+  // Whether no text goes on from one to the other.
+  bool areApart(const VNKFlowColumn& column, const VNKFlowColumn& next) const {
+    return !runsOn(column) && (isBox(next) || isBox(column) || findHead(column, flow_).IsLike(findHead(next, flow_)));
+  }
+
   // The entries of a list end without a full stop, but most of them before the edge.
   static bool runsOn(const VNKFlowColumn& column) {
     constexpr double kFull = 0.85;  // of the width
@@ -132,7 +173,7 @@ class SectionFinder {
     if ((above && !standsAcross(*above, section)) || (below && !standsAcross(*below, section))) return false;
     if (below && haveOneFrame(section)) return false;
     section.parallel = std::ranges::adjacent_find(section.level, [&](std::size_t i, std::size_t next) {
-                         return !at(i).speech.IsUnlike(at(next).speech);
+                         return !at(i).speech.IsUnlike(at(next).speech) && !areApart(at(i), at(next));
                        }) == section.level.end();
     if (section.parallel)
       return below && std::fabs(first.box.top - at(section.level.back()).box.top) < flow_.leading / 2;

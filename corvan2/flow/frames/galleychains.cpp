@@ -261,11 +261,12 @@ bool isFull(const VNKStoryPart& part) {
 void joinStored(std::vector<VNKStoryChain>& chains) {
   for (auto chain = chains.begin(); chain != chains.end();) {
     VNKStoryPart& first = chain->front();
-    const auto before = std::ranges::find_if(chains, [&](const VNKStoryChain& each) {
+    const auto endsBefore = [&](const VNKStoryChain& each) {
       const VNKStoryPart& last = each.back();
-      return &each != &*chain && last.frame() && first.frame() && last.frame()->next == first.frame()->id &&
+      return &each != &*chain && last.frame() && last.frame()->next == first.frame()->id &&
              first.frame()->previous == last.frame()->id;
-    });
+    };
+    const auto before = first.frame() ? std::ranges::find_if(chains, endsBefore) : chains.end();
     const Flow flow = before == chains.end() ? Flow() : flowOf(before->back(), first);
     if (!flow.linked) {
       ++chain;

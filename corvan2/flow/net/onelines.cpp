@@ -73,6 +73,19 @@ bool isInColumn(const DKTLStory& story, const std::vector<Rect>& texts) {
          }) >= kFewest;
 }
 
+// Whether its text has the middle of a card, and as much white at one side as at the other: its author wants that.
+bool isInMiddleOfCard(const DKTLGalley& galley, const std::vector<Rect>& drawn, const DKTLLine& line) {
+  constexpr double kHigh = 4, kWhite = 0.6;  // ems
+  double left = -HUGE_VAL, right = HUGE_VAL;
+  for (const Rect& edge : drawn) {
+    if (edge.width() > 1 || edge.height() < kHigh * line.size || !vnkStandsBeside(line, edge)) continue;
+    if (edge.right < galley.box.left) left = std::max(left, edge.right);
+    if (edge.left > galley.box.right) right = std::min(right, edge.left);
+  }
+  const double before = galley.box.left - left, behind = right - galley.box.right;
+  return before > kWhite * line.size && std::fabs(before - behind) < 2 * kVNKSamePlace;
+}
+
 // The first lines of paragraphs that have become longer than their only one.
 std::vector<const DKTLLine*> findBroken(const DKTLStory& story) {
   const std::vector<std::size_t> before = countFirstLines(story);
@@ -101,6 +114,7 @@ int vnkStoryKeepOnOneLine(DKTLStory& story) {
   double needed = 0, left = -HUGE_VAL, right = HUGE_VAL;
   for (const DKTLLine* line : broken) {
     const std::uint32_t para = dkTLParaOf(story, line->first);
+    if (align == DKTLAlign::Centre && isInMiddleOfCard(galley, others.drawn, *line)) return 0;
     needed = std::max(needed,
                       vnkParaFindWidth(story, para) + story.paras[para].props.end + kVNKSamePlace - galley.box.width());
     const Rect white = vnkLineFindWhite(galley, others, *line);

@@ -163,7 +163,7 @@ int VNKWaysAtHome::takeRowsBack(VNKWhiteFor what) {
   return 0;
 }
 
-constexpr double kAlike = 0.9;  // times the size
+constexpr double kAlike = 0.9, kLabel = 2.0 / 3;  // times the size
 
 // Times its own size. People read a form on paper, too; titles may become as small as running text.
 double VNKWaysAtHome::getLeastSize() const {
@@ -194,16 +194,19 @@ int VNKWaysAtHome::fitAtHome(const VNKHarm& first) {
     std::function<int()> take;
     bool resizes;
     int left = kNotTried;  ///< harm, by itself
-  } ways[] = {{[&] { return widen(); }, false},
-              {[&] { return reachLower(); }, false},
-              {[&] { return isInHead() ? shrink(least) : 0; }, true},
-              {[&] { return goUp(); }, false},
-              {[&] { return closeUp(); }, true},
-              {[&] { return shrink(kAlike); }, true},
-              {[&] { return growRow(1); }, false},
-              {[&] { return goOnBehind(); }, false},
-              {[&] { return shrink(least); }, true},
-              {[&] { return growRow(least); }, true}};
+  } ways[] = {
+      {[&] { return widen(); }, false},
+      {[&] { return reachLower(); }, false},
+      {[&] { return isInHead()        ? shrink(least)
+                    : isLabelOfForm() ? shrink(std::max(least, kLabel))
+                                      : 0; }, true},
+      {[&] { return goUp(); }, false},
+      {[&] { return closeUp(); }, true},
+      {[&] { return shrink(kAlike); }, true},
+      {[&] { return growRow(1); }, false},
+      {[&] { return goOnBehind(); }, false},
+      {[&] { return shrink(least); }, true},
+      {[&] { return growRow(least); }, true}};
   // What leaves no harm at all by itself is best. Else all the white is taken together, before letters get smaller yet.
   for (const bool alone : {true, false}) {
     const int before = harm_.Sum();
@@ -427,6 +430,15 @@ static bool isBesideTitleInHead(const DKTLStory& story, const VNKNeighbours& oth
 
 bool VNKWaysAtHome::isInHead() const {
   return isTitleInHead(story_, others()) || isBesideTitleInHead(story_, others());
+}
+
+// A few words: people know a form by its places, and wouldn't have all of it go down for these.
+bool VNKWaysAtHome::isLabelOfForm() const {
+  constexpr std::size_t kLines = 2;
+  constexpr double kWide = 30;  // ems
+  const auto isShort = [](const VNKFlowMark& line) { return line.width < kWide * line.size; };
+  return story_.flow && !story_.flow->first.empty() && story_.flow->first.size() <= kLines &&
+         std::ranges::all_of(story_.flow->first, isShort) && vnkPageIsForm(story_.galleys.front().page);
 }
 
 int VNKWaysAtHome::goUp() {

@@ -36,6 +36,7 @@ class VNKWaysAtHome {
   int growNarrowRow();
   /// Between upright lines, in the head of a form.
   bool isInHead() const;
+  bool isLabelOfForm() const;
   /// Its row was to grow, but that did harm.
   int takeRowsBack(VNKWhiteFor what);
 

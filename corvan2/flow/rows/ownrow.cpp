@@ -99,6 +99,7 @@ class OwnList {
   OwnList(const VNKPage& page, std::uint16_t turn, const std::vector<Line>& lines, std::size_t own, double x)
       : lists_(page, turn), rules_(vnkPageFindRules(page.page)), base_(lines[own].base) {
     const Pieces& all = lines[own].pieces;
+    findCards(page, turn, all.front().size);
     const auto next = std::ranges::find_if(all, [x](const VNKPiece& piece) { return piece.right > x - 1; });
     const auto at = next == all.end() ? std::prev(all.end()) : next;
     const VNKGrid* grid = findGrid(page, turn, {(at->left + at->right) / 2, at->base});
@@ -139,6 +140,7 @@ class OwnList {
  private:
   // Lists beside each other have labels and values each, and something parts them; else all columns of a table are.
   bool isParted(const Pieces& all, Pieces::const_iterator a, Pieces::const_iterator b, bool lists) const {
+    if (isOnOtherCard(*a, *b)) return true;
     const bool amounts = std::all_of(b, all.end(), [](const VNKPiece& piece) { return piece.number; });
     if (amounts) return false;
     if (lists && lists_.Find({a->left, base_}) != lists_.Find({b->left, base_})) return true;
@@ -148,8 +150,24 @@ class OwnList {
     return (before == 2 && behind == 2) || vnkRulesPart(rules_, base_, a->right, b->left);
   }
 
+  // Columns of tables have grounds, too, but no ends above and below all others.
+  void findCards(const VNKPage& page, std::uint16_t turn, double size) {
+    constexpr double kHigh = 4;  // ems
+    for (const VNKPicture& picture : vnkPageGetObstacles(page, turn).pictures)
+      if (picture.top > base_ + size && picture.bottom < base_ && picture.height() > kHigh * size &&
+          !findGrid(page, turn, {(picture.left + picture.right) / 2, base_}))
+        cards_.push_back(picture);
+  }
+  bool isOnOtherCard(const VNKPiece& a, const VNKPiece& b) const {
+    return std::ranges::any_of(cards_, [&a, &b](const Rect& card) {
+      const auto isOn = [&card](const VNKPiece& piece) { return piece.left > card.left && piece.right < card.right; };
+      return isOn(a) != isOn(b);
+    });
+  }
+
   const VNKListsBeside lists_;
   const std::vector<Rect> rules_;
+  std::vector<Rect> cards_;  // that stand at the height of the row
   double base_, left_ = -HUGE_VAL, right_ = HUGE_VAL;
 };
 

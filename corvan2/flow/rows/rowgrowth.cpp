@@ -9,6 +9,7 @@
 #include <unordered_set>
 #include <vector>
 
+#include "corvan2/flow/rows/besiderow.h"
 #include "corvan2/flow/rows/mergedcells.h"
 #include "corvan2/flow/rows/pagefooter.h"
 #include "corvan2/flow/rows/rowlook.h"
@@ -232,6 +233,7 @@ class RowReader {
           underTexts_ = std::clamp(boxOf(line).bottom - table.bottom, 0.0, underTexts_);
     }
     if (!grid_->ruled) lists_.KeepOwn(lists_.Find({story_.lines.front().x, story_.lines.front().y}), row_.table);
+    findBeside();
     left_ = around_.left;
     right_ = around_.right;
     for (bool more = true; more;) {
@@ -274,12 +276,22 @@ class RowReader {
       if (stays || vnkLineIsOverset(*reading_, line)) continue;
       const Rect box = boxOf(line);
       const double base = vnkTurnIsUpright(reading_->turns[line.turn]) ? line.base : box.bottom;
-      if (base > row_.first || box.top < row_.footer + kVNKRounding || box.right < left_ || box.left > right_) continue;
+      if (base > row_.first || box.top < row_.footer + kVNKRounding || box.right < left_ || box.left > right_ ||
+          beside_.Stays(box))
+        continue;
       row_.lowest = std::min(row_.lowest, box.bottom);
     }
     for (const VNKGrid& grid : reading_->grids)
       if (vnkTurnIsUpright(reading_->turns[grid.turn]) && boxOf(grid).left < right_ && boxOf(grid).right > left_)
         row_.lowest = std::min(row_.lowest, grid.box.bottom);
+  }
+
+  void findBeside() {
+    if (!dkMatrixIsIdentity(reading_->turns[grid_->turn])) return;
+    const Point own{story_.lines.front().x, story_.lines.front().y};
+    Rect row = vnkRowFindList(*reading_, around_, own);
+    row.bottom = row_.first;
+    beside_ = VNKBesideRow(*reading_, grid_->turn, row);
   }
 
   bool holdsOwn(const DKGroup* form) const {
@@ -332,7 +344,8 @@ class RowReader {
   }
   // The columns of a table that lines part are no lists beside each other.
   bool areApart(const DKTLLine& own, const Rect& box) const {
-    return !(grid_->ruled && rectHasPoint(around_, rectCentre(box))) && lists_.AreApart({own.x, own.y}, box);
+    return beside_.Stays(box) ||
+           (!(grid_->ruled && rectHasPoint(around_, rectCentre(box))) && lists_.AreApart({own.x, own.y}, box));
   }
   void sort(DKVisual* each) {
     // That of a path has room for the corners of thick lines, and that of a form may be larger than all it shows.
@@ -524,6 +537,7 @@ class RowReader {
   const VNKGridCell* cell_ = nullptr;
   Rect cellBox_;
   const VNKListsBeside lists_{*reading_, 0};  ///< rows of others stay
+  VNKBesideRow beside_;
   VNKMergedCells merged_;
   std::vector<Rect> rules_;  ///< all thin lines of the page
   std::unordered_set<const DKText*> own_, staying_;

@@ -258,7 +258,8 @@ struct VNKFlowSheet {
   Rect paper;                      ///< all of the page, as its columns are measured
   bool turned = false;             ///< its text runs in another direction than the story: it has no columns for that
   double top = 0;
-  double foot = 0;                                            ///< where text ends on full pages
+  double foot = 0;            ///< where text ends on full pages
+  double footer = -HUGE_VAL;  ///< the top of what stands below all text, such as the number of the page
   std::unordered_map<const DKVisual*, std::size_t> columnOf;  ///< texts of the story
   std::unordered_map<const DKVisual*, std::uint32_t> labels;  ///< those in drawings, with VNKFlowItem::drawing
   std::unordered_map<const DKVisual*, int> together;          ///< likewise: see VNKFlowItem

@@ -35,6 +35,7 @@ void vnkFlowLayOut(VNKFlowSheet& sheet, const VNKFlowSheet& from, const VNKFlowC
   std::vector<VNKFlowColumn> own = std::exchange(sheet.columns, {});
   sheet.top = from.top;
   sheet.paper = from.paper;
+  sheet.footer = from.footer;
   double top = -1e9;
   for (const VNKFlowColumn& column : from.columns) top = std::max(top, column.box.top);
   const double aside = vnkPageGetAside(sheet.page, from.page);

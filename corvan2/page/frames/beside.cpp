@@ -148,7 +148,40 @@ double VNKBeside::FindRight(const VNKGalley& galley) const {
   forEachBox(galley, [&](const Rect& other) {
     if (other.left > galley.box.right) nearest = std::min(nearest, other.left);
   });
-  return std::max(nearest - halfSize(galley), galley.box.right);
+  return std::max(std::min(nearest - halfSize(galley), findEndOfHead(galley)), galley.box.right);
+}
+
+// Texts beside each other may each stand below a picture or a rule, all of one size: these are as wide as their
+// columns. HUGE_VAL for others.
+double VNKBeside::findEndOfHead(const VNKGalley& galley) const {
+  constexpr double kFar = 5;  // ems from it to the text: there may be a title between them
+  const VNKObstacles& obstacles = vnkPageGetObstacles(page_, galley.turn);
+  const VNKLine& first = page_.lines[galley.lines.front()];
+  const auto isOver = [&](const Rect& head) {
+    return vnkIsNear(head.left, galley.box.left) && head.right > galley.box.right - kVNKNear &&
+           head.bottom > first.base && head.bottom < first.base + kFar * first.size;
+  };
+  const auto hasOtherBeside = [](const auto& heads, const Rect& head) {
+    return std::ranges::any_of(heads, [&head](const Rect& other) {
+      return (other.left > head.right || other.right < head.left) && vnkIsNear(other.top, head.top) &&
+             vnkIsNear(other.bottom, head.bottom) && vnkIsNear(other.width(), head.width());
+    });
+  };
+  // What runs past its end stands across several columns.
+  const auto isParted = [&](const Rect& head) {
+    return std::ranges::any_of(page_.lines, [&](const VNKLine& line) {
+      return line.turn == galley.turn && line.base < head.bottom && line.base > first.base - 1 &&
+             line.left < head.right && line.right > head.right + kVNKNear;
+    });
+  };
+  double end = HUGE_VAL;
+  const auto take = [&](const auto& heads) {
+    for (const Rect& head : heads)
+      if (isOver(head) && hasOtherBeside(heads, head) && !isParted(head)) end = std::min(end, head.right);
+  };
+  take(obstacles.pictures);
+  take(obstacles.rules);
+  return end;
 }
 
 double VNKBeside::FindLeft(const VNKGalley& galley) const {

@@ -31,7 +31,7 @@ class VNKBeside {
   /// The upright lines of cells at the height of a text's middle: the next ones before and behind it, or infinity.
   std::pair<double, double> FindSidesOfCell(const VNKLine& line) const;
 
-  /// How far to the right text may reach before something else begins, and how far to the left.
+  /// How far to the right text may reach before its column ends or something else begins, and how far to the left.
   double FindRight(const VNKGalley& galley) const;
   double FindLeft(const VNKGalley& galley) const;
   /// How far to the right before a picture begins; HUGE_VAL without one.
@@ -52,6 +52,7 @@ class VNKBeside {
  private:
   template <class Visit>
   void forEachBox(const VNKGalley& galley, const Visit& visit) const;
+  double findEndOfHead(const VNKGalley& galley) const;
   Rect withoutTitle(const VNKGalley& galley, std::uint32_t ink) const;
   double findWhiteOverIcon(const Rect& shape, std::uint16_t turn) const;
   const Rect* findPictureOver(const VNKLine& line) const;

@@ -13,6 +13,9 @@ VNKColumnEnds::VNKColumnEnds(const VNKPage& page) : page_(page) {
   constexpr std::size_t kFewest = 3;  // lines
   using Lines = std::vector<const VNKLine*>;
   Lines all;
+  rising_.reserve(page.lines.size());
+  for (const VNKLine& line : page.lines) rising_.push_back(&line);
+  std::ranges::stable_sort(rising_, {}, &VNKLine::base);
   std::map<std::pair<std::uint16_t, long>, Lines> begins;  // by turn and place
   for (const VNKLine& line : page.lines)
     if (!line.running && line.place.grid < 0 && line.right - line.left > kNarrowest * line.size)
@@ -43,29 +46,29 @@ VNKColumnEnds::VNKColumnEnds(const VNKPage& page) : page_(page) {
   }
 }
 
+std::span<const VNKLine* const> VNKColumnEnds::findLines(double above, double below) const {
+  const auto begin = std::ranges::upper_bound(rising_, above, {}, &VNKLine::base);
+  return {begin, std::ranges::lower_bound(begin, rising_.end(), below, {}, &VNKLine::base)};
+}
+
 // The last line of an address beside two groups of short texts may stand at the height of the white between these: it
 // ends where the lines above it do.
 double VNKColumnEnds::findBetween(const VNKGalley& galley) const {
   constexpr double kNear = 1.6, kBelow = 2.5, kApart = 1;  // ems
   if (galley.lines.size() > 1 || galley.running) return HUGE_VAL;
   const VNKLine& own = page_.lines[galley.lines.front()];
-  const auto isAbove = [&](const VNKLine& line) {
-    return line.turn == own.turn && vnkIsNear(line.left, own.left) && line.base > own.base &&
-           line.base < own.base + kNear * own.size;
+  const auto beginsAt = [&own](double left) {
+    return [&own, left](const VNKLine* line) { return line->turn == own.turn && vnkIsNear(line->left, left); };
   };
-  const auto above = std::ranges::find_if(page_.lines, isAbove);
-  if (above == page_.lines.end()) return HUGE_VAL;
+  const auto near = findLines(own.base, own.base + kNear * own.size);
+  const auto above = std::ranges::find_if(near, beginsAt(own.left));
+  if (above == near.end()) return HUGE_VAL;
+  const auto below = findLines(own.base - kBelow * own.size, own.base);
   double end = HUGE_VAL;
-  for (const VNKLine& beside : page_.lines) {
-    if (beside.turn != own.turn || beside.left < own.right + kApart * own.size ||
-        !vnkIsInRow(beside.base, above->base, own.size))
-      continue;
-    const auto goesOn = [&](const VNKLine& line) {
-      return line.turn == own.turn && vnkIsNear(line.left, beside.left) && line.base < own.base &&
-             line.base > own.base - kBelow * own.size;
-    };
-    if (std::ranges::any_of(page_.lines, goesOn)) end = std::min(end, beside.left - kApart * own.size);
-  }
+  for (const VNKLine* beside : findLines((*above)->base - own.size, (*above)->base + own.size))
+    if (beside->turn == own.turn && beside->left >= own.right + kApart * own.size &&
+        vnkIsInRow(beside->base, (*above)->base, own.size) && std::ranges::any_of(below, beginsAt(beside->left)))
+      end = std::min(end, beside->left - kApart * own.size);
   return end;
 }
 

@@ -2,9 +2,11 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <vector>
 
 struct VNKGalley;
+struct VNKLine;
 struct VNKPage;
 
 class VNKColumnEnds {
@@ -23,7 +25,9 @@ class VNKColumnEnds {
     double next;         ///< where the one beside it begins
   };
   double findBetween(const VNKGalley& galley) const;
+  std::span<const VNKLine* const> findLines(double above, double below) const;
 
   const VNKPage& page_;
+  std::vector<const VNKLine*> rising_;  ///< by their baselines
   std::vector<Column> columns_;
 };

@@ -76,15 +76,21 @@ std::vector<bool> vnkPageFindSpacedLines(const VNKPage& page) {
     const VNKLine &one = page.lines[a], &other = page.lines[b];
     return one.turn != other.turn ? one.turn < other.turn : one.base > other.base;
   });
+  std::vector<Rect> others;
+  int turn = -1;
   for (std::size_t begin = 0, end = 0; begin < order.size(); begin = end) {
     while (end < order.size() && isBeside(order[begin], order[end])) ++end;
     if (end - begin < kFewest || page.lines[order[begin]].place.cell >= 0) continue;
     std::sort(order.begin() + static_cast<std::ptrdiff_t>(begin), order.begin() + static_cast<std::ptrdiff_t>(end),
               [&](std::uint32_t a, std::uint32_t b) { return page.lines[a].left < page.lines[b].left; });
-    std::vector<Rect> texts, others;
+    std::vector<Rect> texts;
     for (std::size_t i = begin; i < end; ++i) texts.push_back(boxOf(order[i]));
-    for (std::uint32_t i = 0; i < page.lines.size(); ++i)
-      if (page.lines[i].turn == page.lines[order[begin]].turn && !isBeside(order[begin], i)) others.push_back(boxOf(i));
+    if (const int own = page.lines[order[begin]].turn; own != turn) {
+      turn = own;
+      others.clear();
+      for (std::uint32_t i = 0; i < page.lines.size(); ++i)
+        if (page.lines[i].turn == turn) others.push_back(boxOf(i));
+    }
     for (std::size_t i = 0; i < texts.size(); ++i)
       if (const auto row = vnkFindSpacedRow(texts, i, page.lines[order[begin]].size, others)) {
         for (std::size_t k = row->first; k < row->end; ++k) found[order[begin + k]] = true;

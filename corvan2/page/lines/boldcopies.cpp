@@ -78,6 +78,7 @@ class CopyFinder {
       page_.copies.push_back({word.text, word.first, word.end, first.text, first.first, apart > kSeen * word.size});
       isCopy[i] = true;
     }
+    findRims(isCopy);
     if (page_.copies.empty()) return;
     std::stable_sort(page_.copies.begin(), page_.copies.end(), isBefore);
     std::size_t i = 0;
@@ -144,6 +145,40 @@ class CopyFinder {
     return 2 * all > like.right - like.left ? found : nullptr;
   }
 
+  // The rim of large letters may be drawn letter by letter, below or above the word itself.
+  void findRims(std::vector<bool>& isCopy) {
+    const auto isLetter = [&](std::size_t i) {
+      const VNKWord& word = page_.words[i];
+      return word.length == 1 && !word.blank && !isCopy[i] && word.text->mode % 4 != 0;
+    };
+    const auto goesOn = [&](const VNKWord& word, const VNKWord& next) {
+      return word.letters + word.length == next.letters && word.text->font == next.text->font &&
+             word.turn == next.turn && std::fabs(word.size - next.size) < kSameSize &&
+             std::fabs(word.base - next.base) < kSameSize;
+    };
+    for (std::size_t first = 0, end; first < page_.words.size(); first = end) {
+      end = first + 1;
+      if (!isLetter(first)) continue;
+      VNKWord all = page_.words[first];
+      for (; end < page_.words.size() && isLetter(end) && goesOn(page_.words[end - 1], page_.words[end]); ++end) {
+        ++all.length;
+        all.right = page_.words[end].right;
+      }
+      const auto isWord = [&](const VNKWord& word) {
+        return !isCopy[static_cast<std::size_t>(&word - page_.words.data())] && word.length == all.length &&
+               word.text->mode % 4 == 0 && areAtOnePlace(word, all) &&
+               vnkWordText(page_, word) == vnkWordText(page_, all);
+      };
+      const auto word = all.length > 1 ? std::ranges::find_if(page_.words, isWord) : page_.words.end();
+      if (word == page_.words.end()) continue;
+      for (std::size_t i = first; i < end; ++i) {
+        const VNKWord& letter = page_.words[i];
+        page_.copies.push_back({letter.text, letter.first, letter.end, word->text, word->first, false});
+        isCopy[i] = true;
+      }
+    }
+  }
+
   // Words that may lie on each other read the same and stand in the same square or beside its edge. Squares grow with
   // the size of the letters, by powers of two. A place is known by one number of all that.
   static std::size_t placeOf(std::size_t text, int scale, double x, double y) {
@@ -191,12 +226,14 @@ class CopyFinder {
   static bool areTwoTexts(const DKText* a, const DKText* b) {
     return a->layout && b->layout && a->layout->frame != b->layout->frame;
   }
-  bool liesOn(const VNKWord& word, const VNKWord& below) const {
+  static bool areAtOnePlace(const VNKWord& word, const VNKWord& below) {
     return !areTwoTexts(word.text, below.text) && word.turn == below.turn && word.text->font == below.text->font &&
            std::fabs(word.size - below.size) < kSameSize && std::fabs(word.left - below.left) < kBeside * word.size &&
            std::fabs(word.right - below.right) < kBeside * word.size &&
-           std::fabs(word.base - below.base) < kBeside * word.size &&
-           (samePaint(word.text, below.text) || isBelow(below.text, word.text)) &&
+           std::fabs(word.base - below.base) < kBeside * word.size;
+  }
+  bool liesOn(const VNKWord& word, const VNKWord& below) const {
+    return areAtOnePlace(word, below) && (samePaint(word.text, below.text) || isBelow(below.text, word.text)) &&
            vnkWordText(page_, word) == vnkWordText(page_, below) && !isParted(below.text, word.text);
   }
 

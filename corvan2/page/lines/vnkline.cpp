@@ -12,6 +12,7 @@
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/lines/braces.h"
 #include "corvan2/page/lines/contentsnumbers.h"
+#include "corvan2/page/lines/fieldcolumns.h"
 #include "corvan2/page/lines/formulaparts.h"
 #include "corvan2/page/lines/insets.h"
 #include "corvan2/page/lines/linefacts.h"
@@ -205,6 +206,11 @@ class LineFinder {
     });
   }
   template <typename Next>
+  bool areHeadsOfFields(const VNKLine& line, const Next& next) const {
+    return !page_.fromRight && page_.turns[next.turn].d > 0.999 &&
+           fieldColumns_.Part(next.base, next.size, line.right, next.left);
+  }
+  template <typename Next>
   bool isWallBetween(const VNKLine& line, const Next& next) const {
     return std::ranges::any_of(obstacles(next.turn).walls, [&](const Rect& wall) {
       return wall.top > next.base && wall.bottom < next.base && wall.right > line.right - kTouches &&
@@ -226,7 +232,7 @@ class LineFinder {
     if (isOnBadge(line, next)) return true;
     // A line by itself cuts no label off its item; tables have more of them.
     const auto isItem = [&] { return next.left - line.right < kWidestGap * next.size && vnkLineIsLabel(page_, line); };
-    return (isWallBetween(line, next) && !isItem()) || isFieldBetween(line, next) ||
+    return (isWallBetween(line, next) && !isItem()) || isFieldBetween(line, next) || areHeadsOfFields(line, next) ||
            areColumnsParted(next.turn, next.base, next.size, line.left, next.left);
   }
   // How far back the next word may reach, in ems.
@@ -863,6 +869,7 @@ class LineFinder {
   }
 
   VNKPage& page_;
+  const VNKFieldColumns fieldColumns_{page_};
   mutable std::optional<VNKWhiteGaps> columns_;  ///< found when somebody asks: stored lines need none
   const VNKRedactedWhite white_;
   const VNKMarginNotes notes_;

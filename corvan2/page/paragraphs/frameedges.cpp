@@ -349,6 +349,7 @@ void VNKFrameEdges::widen() {
       std::ranges::all_of(galley_.paras, isLeft))
     right = std::max(right, box.right + kDigit * line(0).size);
   right = std::min({right, facts_.beside.FindRight(galley_), facts_.beside.FindPicture(galley_)});
+  if (std::ranges::all_of(galley_.paras, isLeft)) right = std::min(right, findBreakOfLike());
   right = facts_.columns.Keep(galley_, right);
   const VNKLinesAround::Column* column = facts_.linesAround.FindColumn(box.left, box.right);
   if (column && isInMiddle({0, column->left, 0, column->right})) {
@@ -379,6 +380,25 @@ void VNKFrameEdges::widen() {
     if (count(DKTLAlign::Centre) > 0 || count(DKTLAlign::Right) > 0)
       moveLeft(std::max(left, facts_.beside.FindLeft(galley_)));
   }
+}
+
+// Texts that begin below each other, in letters of one size, are entries of one list: where some of them break, a short
+// one would, too. HUGE_VAL where none does in mid-sentence, or one runs past that place.
+double VNKFrameEdges::findBreakOfLike() const {
+  const VNKLine& own = line(0);
+  const auto isLike = [&](const VNKLine& each) {
+    return each.turn == own.turn && vnkIsSamePlace(each.left, own.left) && vnkIsSameSize(each.size, own.size);
+  };
+  double longest = galley_.box.right, next = HUGE_VAL;
+  for (const VNKLine& each : facts_.page.lines)
+    if (isLike(each)) longest = std::max(longest, each.right);
+  for (const VNKGalley& galley : facts_.page.galleys)
+    for (std::size_t i = 1; &galley != &galley_ && i < galley.lines.size(); ++i) {
+      const VNKLine &above = facts_.page.lines[galley.lines[i - 1]], &below = facts_.page.lines[galley.lines[i]];
+      if (isLike(above) && isLike(below) && below.lower && !below.label && !above.hyphen && !above.sentenceEnd)
+        next = std::min(next, above.right + above.blank + below.firstWord);
+    }
+  return next == HUGE_VAL || next < longest ? HUGE_VAL : (longest + next) / 2;
 }
 
 // They often stand in the middle of a page without any text that shows how wide it is.

@@ -32,6 +32,7 @@ class VNKFrameEdges {
   void keepMiddle();
   void setIn();
   void widen();
+  double findBreakOfLike() const;
   void widenVerses();
   void moveLeft(double left);
   double findSharedHalf() const;

@@ -39,9 +39,9 @@ std::optional<std::pair<double, double>> vnkLineFindHead(const VNKPage& page, co
 // them there by eye.
 bool vnkLineIsInMiddleOfTitle(const VNKPage& page, const VNKLine& each, double textSize) {
   constexpr double kTitle = 1.2, kNear = 2.5, kNearly = 0.5, kNarrower = 1;  // times the size of the text; ems
-  if (each.label || each.tab || each.leader || vnkLineBeginsWhereOthersDo(page, each)) return false;
+  if (each.label || each.tab || each.leader) return false;
   const double text = std::max(textSize, page.mainSize);
-  return std::ranges::any_of(page.lines, [&](const VNKLine& other) {
+  const auto isSuch = [&](const VNKLine& other) {
     const double size = std::max(each.size, other.size), left = other.left - each.left,
                  right = each.right - other.right;
     return &other != &each && other.turn == each.turn && size > kTitle * text && !other.label && !other.tab &&
@@ -49,7 +49,8 @@ bool vnkLineIsInMiddleOfTitle(const VNKPage& page, const VNKLine& each, double t
            std::abs(other.base - each.base) < kNear * size && std::abs(left - right) < 2 * kNearly * size &&
            std::min(std::abs(left), std::abs(right)) > kNarrower * size && (left > 0) == (right > 0) &&
            !vnkLineBeginsWhereOthersDo(page, other);
-  });
+  };
+  return std::ranges::any_of(page.lines, isSuch) && !vnkLineBeginsWhereOthersDo(page, each);
 }
 
 void vnkGalleyCentreTitle(const VNKPage& page, VNKGalley& galley) {

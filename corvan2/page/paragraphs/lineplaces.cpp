@@ -51,9 +51,9 @@ bool vnkLineIsAtEnd(const VNKParaFacts& facts, const VNKLine& each) {
     return static_cast<double>(extent.left) < each.left - kLater * each.size;
   };
   const auto lines = static_cast<std::ptrdiff_t>(facts.around.extents.size());
-  return !vnkLineBeginsWhereOthersDo(facts.page, each, false) &&
-         std::ranges::any_of(facts.around.extents, beginsBefore) &&
-         std::ranges::count_if(facts.around.extents, endsThere) > std::max<std::ptrdiff_t>(2, lines / kShare);
+  return std::ranges::any_of(facts.around.extents, beginsBefore) &&
+         std::ranges::count_if(facts.around.extents, endsThere) > std::max<std::ptrdiff_t>(2, lines / kShare) &&
+         !vnkLineBeginsWhereOthersDo(facts.page, each, false);
 }
 
 // The point of a slide that ends at its number, which stands on a badge, and begins anywhere.
@@ -139,12 +139,14 @@ bool vnkLineIsInMiddleOfRule(const VNKParaFacts& facts, const VNKLine& each) {
   constexpr double kWhite = 0.6, kBelow = 2, kOn = 0.6, kLongest = 0.5;  // ems; the last: of the sheet
   const double longest = kLongest * vnkPageGetSheet(facts.page, each.turn).width(),
                same = std::max(2 * kVNKSamePlace, vnkLineGetSlack(each));
-  if (vnkLineBeginsWhereOthersDo(facts.page, each)) return false;  // such as the first of a list below its title
-  return std::ranges::any_of(vnkPageGetObstacles(facts.page, each.turn).rules, [&](const Rect& rule) {
+  const auto hasMiddleThere = [&](const Rect& rule) {
     const double left = each.left - rule.left, right = rule.right - each.right;
     return rule.width() < longest && rule.bottom > each.base - kOn * each.size &&
            rule.top < each.base + kBelow * each.size && left > kWhite * each.size && std::abs(left - right) < same;
-  });
+  };
+  // But not the first of a list below its title.
+  return std::ranges::any_of(vnkPageGetObstacles(facts.page, each.turn).rules, hasMiddleThere) &&
+         !vnkLineBeginsWhereOthersDo(facts.page, each);
 }
 
 // The label of a box in a drawing. In a high one it stands in the middle of its height, too.

@@ -30,8 +30,8 @@ VNKParaFacts::VNKParaFacts(VNKPage& page, const VNKSurroundings& around)
   }
 }
 
-bool VNKParaFacts::HasTextWithLeading(double size, double leading) const {
-  return std::ranges::any_of(leadings_, [=](const std::pair<double, double>& each) {
-    return vnkIsSameSize(each.first, size) && vnkIsSamePlace(each.second, leading);
-  });
+bool VNKParaFacts::HasTextWithLeading(double size, double leading, std::ptrdiff_t times) const {
+  return std::ranges::count_if(leadings_, [=](const std::pair<double, double>& each) {
+           return vnkIsSameSize(each.first, size) && vnkIsSamePlace(each.second, leading);
+         }) >= times;
 }

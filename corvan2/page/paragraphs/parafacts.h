@@ -29,8 +29,9 @@ struct VNKParaFacts {
   const VNKFormRows rows;
   std::vector<VNKMargins> margins;       ///< by turn
   std::vector<DKTLBulletPaths> bullets;  ///< likewise
-  /// Whether sentences go on so far below, in letters of a size. The rows of a list tell nothing of that.
-  bool HasTextWithLeading(double size, double leading) const;
+  /// Whether sentences go on so far below, in letters of a size. The rows of a list tell nothing of that. `times`: one
+  /// more than those that the asker counts for himself.
+  bool HasTextWithLeading(double size, double leading, std::ptrdiff_t times = 1) const;
 
  private:
   std::vector<std::pair<double, double>> leadings_;  ///< by size, of lines within sentences

@@ -304,7 +304,8 @@ class ParaFinder {
     return apart < kMost * above.size && above.right - above.left > kLeastWidth * above.size &&
            line(at).left < above.left + kVNKSamePlace &&
            ((at - 1 > first && isAsFar(at - 1)) || (goesOn && isAsFar(at + 1 < count() ? at + 1 : at - 1)) ||
-            (!above.sentenceEnd && !endsEarly(first, at) && facts_.HasTextWithLeading(above.size, apart)));
+            (!above.sentenceEnd && !endsEarly(first, at) &&
+             facts_.HasTextWithLeading(above.size, apart, line(at).lower ? 2 : 1)));  // "Dear Anna," proves nothing
   }
   // Names in a larger font make a line larger than others of its paragraph. Program text has numbers as small as each
   // other.
@@ -820,7 +821,9 @@ class ParaFinder {
     if (white > kVNKSamePlace) props.spaceAfter = white;
   }
   bool standsInMiddle(const VNKLine& each) const {
-    if (vnkLineGoesOnWithRow(page_, each)) return false;
+    return hasMiddleWhereOthersDo(each) && !vnkLineGoesOnWithRow(page_, each);
+  }
+  bool hasMiddleWhereOthersDo(const VNKLine& each) const {
     if (vnkLineIsInMiddleOfSheet(facts_, each) || vnkLineIsInMiddleOfColumn(facts_, each) ||
         vnkLineIsInMiddleOfRule(facts_, each) ||
         (vnkLineIsInMiddleOfCell(facts_, each) && !vnkLineBeginsWithNext(page_, *galley_, each)) ||

@@ -704,6 +704,16 @@ class AlignedFinder {
     return bands[below - 1].bottom - bands[below].top;
   }
 
+  // Between the first two lines of a row, such as a name and the note below it, in the first row or the last one.
+  double findWhiteInRow(const VNKGrid& grid, bool first) const {
+    const std::size_t row = first ? 0 : grid.rows.size() - 2;
+    const std::vector<const VNKWord*> words =
+        wordsIn({grid.rows[row], grid.box.left, grid.rows[row + 1], grid.box.right});
+    if (words.empty()) return 0;
+    const std::vector<VNKBand> bands = vnkFindBands(page_, words, kWide);
+    return bands.size() < 2 ? 0 : bands[0].bottom - bands[1].top;
+  }
+
   // Lines may stand below each row only, or every other row has a ground: then the head or the last row stands beyond
   // the lines, as near to them as others, and in the same columns.
   bool takeRowBeyond(Rect& box, bool above, VNKGrid& grid) const {
@@ -729,6 +739,7 @@ class AlignedFinder {
     std::vector<VNKBand> bands = vnkFindBands(page_, words, kWide);
     if (above) std::ranges::reverse(bands);
     const double near = std::max(kNear * size, kMoreWhite * findRowWhite(grid, above));
+    const double same = std::max(kSameRow * size, findWhiteInRow(grid, above) + kVNKRounding);
     const auto whiteBetween = [&](double from, const VNKBand& band) {
       return above ? band.bottom - from : from - band.top;
     };
@@ -738,7 +749,7 @@ class AlignedFinder {
                        vnkIsSameWall(bands[0].pieces[0].left, grid.box.left);
     for (const VNKBand& band : bands) {
       const bool row = end == line || (title && &band == &bands[1]);
-      if (whiteBetween(end, band) > (row ? near : kSameRow * size)) break;
+      if (whiteBetween(end, band) > (row ? near : same)) break;
       end = above ? band.top : band.bottom;
       any |= band.pieces.size() > 1;
       sum |= band.pieces.size() == 1 && !above && isSum(band.pieces[0], grid);

@@ -12,6 +12,7 @@
 #include "corvan2/page/tables/alignedtables.h"
 #include "corvan2/page/tables/boxcells.h"
 #include "corvan2/page/tables/cardtexts.h"
+#include "corvan2/page/tables/clauselists.h"
 #include "corvan2/page/tables/closinglines.h"
 #include "corvan2/page/tables/figurecells.h"
 #include "corvan2/page/tables/gridtexts.h"
@@ -346,16 +347,21 @@ class TableFinder {
     for (const auto& [turn, words] : turns) {
       if (words < kLeast || page_.cards) continue;  // cards stand in rows, too
       std::vector<VNKGrid> grids;
-      std::vector<Rect> taken = boxesIn(turn);
       const std::vector<Rect> cards = vnkPageFindCardTexts(page_, turn);
-      taken.insert(taken.end(), cards.begin(), cards.end());
-      vnkPageFindAligned(page_, turn, wallsOf(turn), taken, grids);
+      const std::vector<Rect> clauses = vnkPageFindClauses(page_, turn);
+      const auto takenIn = [&] {
+        std::vector<Rect> taken = boxesIn(turn);
+        taken.insert(taken.end(), cards.begin(), cards.end());
+        taken.insert(taken.end(), clauses.begin(), clauses.end());
+        return taken;
+      };
+      vnkPageFindAligned(page_, turn, wallsOf(turn), takenIn(), grids);
       for (const VNKGrid& grid : grids) add(grid, VNKTableArea::Aligned);
       grids.clear();
-      vnkPageFindBetweenUprights(page_, turn, wallsOf(turn), boxesIn(turn), grids);
+      vnkPageFindBetweenUprights(page_, turn, wallsOf(turn), takenIn(), grids);
       for (const VNKGrid& grid : grids) add(grid, VNKTableArea::Aligned);
       grids.clear();
-      vnkPageFindItems(page_, turn, wallsOf(turn), boxesIn(turn), grids);
+      vnkPageFindItems(page_, turn, wallsOf(turn), takenIn(), grids);
       for (const VNKGrid& grid : grids) add(grid, VNKTableArea::Aligned);
     }
     std::ranges::stable_sort(tables_, std::greater(), [](const VNKTableArea& area) { return area.box.top; });

@@ -64,3 +64,21 @@ TEST(DesignedPages, HaveTextsOnBoxes) {
   EXPECT_FALSE(isDesigned({180, 20, 150, 220}));
   EXPECT_FALSE(isDesigned({200, 0, 0, 220}));
 }
+
+// What flows stays within the margins.
+TEST(DesignedPages, HaveTextsOnColoursThatReachOverThePaper) {
+  const auto isDesigned = [](double left, double right) {
+    VNKContent content;
+    content.styles.resize(1);
+    content.pages = {{.page = 0, .width = 300, .height = 200}};
+    content.items.push_back({.box = {200, left, 140, right}});
+    VNKTableCell cell;
+    cell.ground = DKRGB{0.1F, 0.2F, 0.2F};
+    cell.items.emplace_back().what.emplace<ParaInfo>().runs = {{.text = u"Some words"}};
+    content.items[0].what.emplace<VNKTable>().rows = {{cell}};
+    vnkContentFindDesigned(content);
+    return content.pages[0].designed;
+  };
+  EXPECT_TRUE(isDesigned(0, 300));
+  EXPECT_FALSE(isDesigned(30, 270));
+}

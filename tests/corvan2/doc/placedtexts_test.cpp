@@ -124,3 +124,23 @@ TEST(PlacedTexts, EntriesBelowEachOtherBeginAtOneEdge) {
   EXPECT_NEAR(widths[0], widths[2], 1);
   EXPECT_NEAR(widths[1], widths[2], 1);
 }
+
+// What a dish needs, and how it is cooked: few of its lines stand beside one of the other's.
+TEST(PlacedTexts, TwoThatStandInNoRowsStayWhole) {
+  const auto textAt = [](int x, int y, int apart, std::initializer_list<const char*> lines) {
+    std::string text =
+        "BT /F 8 Tf " + std::to_string(apart) + " TL " + std::to_string(x) + " " + std::to_string(y) + " Td ";
+    for (const char* line : lines) text += "(" + std::string(line) + ") Tj T* ";
+    return text + "ET ";
+  };
+  const VNKContent content =
+      readPages({textAt(20, 170, 15, {"One pumpkin", "Two onions", "Fresh ginger", "A little salt"}) +
+                 textAt(140, 167, 11,
+                        {"Cut all of it.", "Fry the onions.", "Add the rest.", "Stir it well.", "Wait a little."})});
+  ASSERT_EQ(content.items.size(), 1U);
+  const auto& rows = std::get<VNKTable>(content.items[0].what).rows;
+  ASSERT_EQ(rows.size(), 1U);
+  ASSERT_EQ(rows[0].size(), 2U);
+  EXPECT_EQ(rows[0][0].items.size(), 4U);
+  EXPECT_EQ(rows[0][1].items.size(), 5U);
+}

@@ -240,3 +240,41 @@ TEST(CardsBeside, WithoutBordersAreAsWideAsEachOther) {
     EXPECT_NEAR(box.width(), stories.front()->galleys.front().box.width(), 0.1);
   }
 }
+
+// Three lines of a name stand at no height where the cards beside it have any, and each card has a frame around it.
+TEST(CardsBeside, ALongNameMakesNoTableOfThem) {
+  std::string content;
+  const std::vector<std::vector<const char*>> cards = {
+      {"Dr. Maximilian von der", "Heide-", "Brandenburg", "Warehouse manager", "0117 496 0551"},
+      {"Ben Garcia", "Product designer", "030 1234567"},
+      {"Anna Schmidt", "Head of the customer", "service team", "030 1234567"}};
+  for (std::size_t i = 0; i < cards.size(); ++i) {
+    const double left = 40.1 + 175.5 * static_cast<double>(i);
+    content += "0.8 G 0.75 w " + std::to_string(left) + " 534 164 175 re S 0.5 g " + std::to_string(left + 52) +
+               " 636 60 60 re f 0 g ";
+    double y = 618;
+    for (const char* line : cards[i]) {
+      const double width = 4.6 * static_cast<double>(std::string_view(line).size());
+      content +=
+          "BT /F 9 Tf " + std::to_string(left + 82 - width / 2) + " " + std::to_string(y) + " Td (" + line + ") Tj ET ";
+      y -= line == cards[i].front() ? 17.5 : 16;
+    }
+  }
+  const EditedPage page(letterPage(content));
+  const DKTLSelection name = placeBehind(page.page(), u"Brandenburg");
+  const istr text = dkTLGetStr(*name.story, 0, dkTLStoryEnd(*name.story));
+  EXPECT_NE(text.find(u"Maximilian"), istr::npos) << istrtoUTF8(text);
+  EXPECT_NE(text.find(u"0551"), istr::npos) << istrtoUTF8(text);
+}
+
+// As much white as it has above its photo.
+TEST(CardsBeside, ANameKeepsTheWhiteAtTheSidesOfItsCard) {
+  const EditedPage page(
+      letterPage("0.9 g 40 600 160 100 re f 0.5 g 100 648 40 40 re f 0 g BT /F 11 Tf 99 630 Td (Tom Wu) Tj "
+                 "/F 8 Tf 10 -17 Td (Nurse) Tj ET"));
+  Typed typed(page, u"Tom Wu");
+  typed.Type(u" of the Old Harbour");
+  const DKTLStory& story = *placeBehind(page.page(), u"Nurse").story;
+  EXPECT_EQ(story.lines.size(), 3U);
+  for (const DKTLLine& line : story.lines) EXPECT_GT(line.x, 50);
+}

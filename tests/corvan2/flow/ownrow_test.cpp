@@ -77,6 +77,67 @@ TEST(OwnRow, AmountsEndBelowThoseAbove) {
   EXPECT_EQ(placeOf(edited.page(), u"Net pay"), "60 591");
 }
 
+TEST(OwnRow, TheOtherHalfOfABoxKeepsItsRows) {
+  const EditedPage edited(pageOf(payslip(), kHalves));
+  VNKNewRow made;
+  ASSERT_EQ(vnkEndTableRow(placeBehind(edited.page(), u"95.84"), made), 0);
+  typeInto(edited, made, 0, u"Loan");
+  typeInto(edited, made, 1, u"8.00");
+  EXPECT_EQ(placeOf(edited.page(), u"Loan"), "310 645");
+  EXPECT_EQ(placeOf(edited.page(), u"Pension"), "310 629");
+  EXPECT_EQ(placeOf(edited.page(), u"Travel"), "60 645");
+  EXPECT_EQ(placeOf(edited.page(), u"Net pay"), "60 591") << "it stands below both";
+}
+
+// In a list that is no table the columns make room for a new row once, not each by itself.
+TEST(OwnRow, AListMakesRoomForARowOnce) {
+  const EditedPage edited(pageOf({{60, 700, "Goods"},
+                                  {400, 700, "142.00"},
+                                  {60, 685, "Shipping"},
+                                  {405, 685, "5.90"},
+                                  {60, 670, "Total"},
+                                  {400, 670, "147.90"},
+                                  {60, 630, "The goods will leave our house in the first week of March."}}));
+  const DKTLSelection caret = placeBehind(edited.page(), u"142.00");
+  ASSERT_TRUE(vnkEndsTableRow(caret));
+  VNKNewRow made;
+  ASSERT_EQ(vnkEndTableRow(caret, made), 0);
+  typeInto(edited, made, 0, u"Box");
+  const DKTLSelection typed = placeBehind(edited.page(), u"Box");
+  ASSERT_TRUE(made.Holds(edited.page(), vnkGetCaretPlace(typed)));
+  const std::optional<VNKTableWay> way = vnkFindTableWay(edited.page(), vnkGetCaretPlace(typed), false, made);
+  ASSERT_TRUE(way && way->to);
+  typeInto(edited, made, 1, u"3.00");
+  EXPECT_EQ(placeOf(edited.page(), u"Box"), "60 682");
+  EXPECT_EQ(placeOf(edited.page(), u"Shipping"), "60 667");
+  EXPECT_EQ(placeOf(edited.page(), u"5.90"), "405 667");
+}
+
+// Cards beside each other: what is below the other one stays, too, but not what runs below both.
+TEST(OwnRow, CardsBesideAListStay) {
+  std::string content = "0.5 w 350 600 200 120 re 50 650 280 70 re 50 560 280 75 re S BT /F 9 Tf ";
+  const auto add = [&content](int x, int y, const std::string& text) {
+    content += "1 0 0 1 " + std::to_string(x) + " " + std::to_string(y) + " Tm (" + text + ") Tj ";
+  };
+  int y = 700;
+  for (const char* name : {"Room", "Tax", "Parking", "Breakfast"}) {
+    add(360, y, name), add(510, y, std::to_string(y) + ".00");
+    y -= 16;
+  }
+  add(60, 697, "Guest"), add(160, 697, "Helen Brandt"), add(60, 675, "Bed"), add(160, 675, "one, large");
+  add(60, 615, "Free cancellation until 10 June"), add(50, 530,
+                                                       "Need help? Call us at any time of the day, or write "
+                                                       "to us, and please have the number of your room ready.");
+  const EditedPage edited(letterPage(content + "ET"));
+  const Point at = vnkGetCaretPlace(placeBehind(edited.page(), u"684.00"));
+  VNKNewRow made;
+  ASSERT_EQ(vnkPageAddRow(edited.page(), at, made), 0);
+  EXPECT_EQ(placeOf(edited.page(), u"Parking"), "360 649");
+  EXPECT_EQ(placeOf(edited.page(), u"Bed"), "60 672");
+  EXPECT_EQ(placeOf(edited.page(), u"Free cancellation"), "60 612");
+  EXPECT_EQ(placeOf(edited.page(), u"Need help"), "50 511");
+}
+
 // In labels with their values Return makes a line more of the value, until Tab follows.
 TEST(OwnRow, TabMakesARowOfABegunLine) {
   const EditedPage edited(pageOf({{360, 720, "Your contact:"},

@@ -1,8 +1,9 @@
 // What goes on from the foot of a page, and what has room there.
 #include "tests/corvan2/flowingpages.h"
 
-// A list and a box at the foot of a page, and a heading with its text on the next one. All margins are alike.
-static PdfBuilder listAboveHeading() {
+// A list and a box at the foot of a page, and a heading with its text on the next one. All margins are alike. With a
+// `footer` the text stands higher up.
+static PdfBuilder listAboveHeading(const std::string& footer = {}) {
   std::string first = "BT /F 10 Tf 57 775 Td 15 TL ";
   for (int i = 0; i < 36; ++i)
     first += "(" + std::to_string(100 + i) +
@@ -16,7 +17,12 @@ static PdfBuilder listAboveHeading() {
     second += "(" + std::to_string(300 + i) +
               " of these lines say so much about the days that they fill all of the width" +
               (i % 3 == 2 ? " now.) Tj T* 0 -4 Td " : " that) Tj T* ");
-  PdfBuilder pdf = pages(first, second + "ET");
+  const auto drawFoot = [&footer](const std::string& text, int page) {
+    return footer.empty()
+               ? text
+               : "q 1 0 0 1 0 24 cm " + text + " Q BT /F 8 Tf 57 60 Td (" + footer + std::to_string(page) + ") Tj ET";
+  };
+  PdfBuilder pdf = pages(drawFoot(first, 1), drawFoot(second + "ET", 2));
   pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 595 842]>>");
   return pdf;
 }
@@ -30,6 +36,13 @@ TEST(PageFoot, OnlyWhatHasNoRoomBelowAListGoesOn) {
   typed.Type(u"\nA gate");
   EXPECT_EQ(placeOf(edited.page(0), u"Please note"), "");
   EXPECT_NE(placeOf(edited.page(0), u"A good day"), "") << "items are no headings of what stands below them";
+  EXPECT_NE(placeOf(edited.page(1), u"Please note"), "");
+}
+
+TEST(PageFoot, TextKeepsAsFarFromTheFooterAsItWas) {
+  const EditedPage edited(listAboveHeading("Gardens and ponds, page "));
+  Typed(edited, u"electricity").Type(u"\nA key");
+  EXPECT_EQ(placeOf(edited.page(0), u"Please note"), "") << "the margin is below the footer";
   EXPECT_NE(placeOf(edited.page(1), u"Please note"), "");
 }
 

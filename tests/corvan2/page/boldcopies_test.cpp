@@ -92,6 +92,18 @@ TEST(BoldCopies, StripsOfAPageShowOneText) {
   EXPECT_EQ(dkTLGetStr(*stories[0], 0, dkTLStoryEnd(*stories[0])), u"55.3");
 }
 
+// Below a word lie its shadow, and a rim that was drawn letter by letter.
+TEST(BoldCopies, RimsOfSingleLettersBelongToTheirWord) {
+  const std::string letters =
+      "2 Tr BT /F 10 Tf 19.5 70 Td (2) Tj 5.56 0 Td (0) Tj 5.56 0 Td (1) Tj 5.56 0 Td (3) Tj ET 0 Tr ";
+  EditedPage page(PdfBuilder::Page(print("0", 20, "2013") + letters + print("0.6", 19.5, "2013"), kFonts));
+  const std::vector<DKTLStory*> stories = storiesOf(page);
+  ASSERT_EQ(stories.size(), 1U);
+  EXPECT_EQ(dkTLGetStr(*stories[0], 0, dkTLStoryEnd(*stories[0])), u"2013");
+  EditedPage row(PdfBuilder::Page(letters + print("0.6", 60, "2013"), kFonts));
+  EXPECT_EQ(vnkPageAnalyse(row.page()).copies.size(), 0U) << "beside it";
+}
+
 TEST(BoldCopies, AreFoundQuicklyAmongManyLetters) {
   std::string letters = "BT /F 1 Tf 0.02 0 Td (x) Tj ";
   for (int i = 0; i < 60'000; ++i)

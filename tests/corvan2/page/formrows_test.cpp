@@ -240,3 +240,33 @@ TEST(FormRows, LettersBelowEachOtherBelongToNoLineBesideThem) {
   const DKTLSelection text = placeBehind(edited.page(), u"What is");
   EXPECT_EQ(dkTLGetStr(*text.story, 0, dkTLStoryEnd(*text.story)).find_first_of(u"HOD"), istr::npos);
 }
+
+// One and a half ems are no gap in the head of a table, but each stands above a column of fields.
+TEST(FormRows, HeadsOfFieldsAreTextsOfTheirOwn) {
+  std::vector<std::string> fields;
+  for (int bottom = 20; bottom < 70; bottom += 15)
+    for (int left = 20; left < 170; left += 52)
+      fields.push_back(std::to_string(left) + " " + std::to_string(bottom) + " " + std::to_string(left + 48) + " " +
+                       std::to_string(bottom + 10));
+  const EditedPage edited(
+      form("BT /F 5 Tf 1 0 0 1 30 85 Tm (You) Tj 42 0 Td (Your own partner) Tj 47 0 Td (Other members) Tj ET", fields));
+  for (const istrview head : {u"partner", u"members"}) {
+    const DKTLSelection label = placeBehind(edited.page(), head);
+    EXPECT_EQ(dkTLGetStr(*label.story, 0, dkTLStoryEnd(*label.story)).find(u"partner Other"), istr::npos);
+  }
+}
+
+// People know a form by its places.
+TEST(FormRows, ALabelGetsSmallerBeforeAllBelowItGoesDown) {
+  const EditedPage edited(form(
+      "0.5 w 10 56 180 34 re S 10 74 m 190 74 l S 10 58 m 190 58 l S 130 58 m 130 90 l S BT /F 8 Tf 12 82 Td "
+      "(Name of the owner) Tj 120 0 Td (Number of ship) Tj -120 -17 Td (Length over all) Tj 0 -21 Td (Width at its "
+      "widest place) Tj ET",
+      {"132 75 188 81", "12 75 128 81", "132 59 188 72", "130 42 188 52", "12 59 128 72", "130 30 188 40"}));
+  const std::string below = placeOf(edited.page(), u"Length"), last = placeOf(edited.page(), u"Width");
+  Typed typed(edited, u"of ship");
+  typed.Type(u" A12");
+  EXPECT_TRUE(typed.HasRoom());
+  EXPECT_EQ(placeOf(edited.page(), u"Length"), below);
+  EXPECT_EQ(placeOf(edited.page(), u"Width"), last);
+}

@@ -160,6 +160,22 @@ TEST(Headings, TextAroundATableIsNone) {
   EXPECT_EQ(headingsOf(EditedPage(pdf).doc()), "1 Bill|");
 }
 
+// Long tables in small letters are most of the document.
+TEST(Headings, SentencesAndPointsAroundTablesAreNone) {
+  std::string table = "10 19 180 96 re 100 19 m 100 115 l ",
+              texts =
+                  "BT /F 6 Tf 1 0 0 1 10 150 Tm (This is said here and goes on to) Tj 0 -8 Td (the next line.) Tj "
+                  "0 -10 Td (\\225 A point) Tj /B 6 Tf 0 -8 Td (Work) Tj /F 4 Tf ";
+  for (int y = 21; y < 115; y += 8) {
+    table += "10 " + std::to_string(y - 2) + " m 190 " + std::to_string(y - 2) + " l ";
+    for (const char* x : {"12 ", "102 "})
+      texts += std::string("1 0 0 1 ") + x + std::to_string(y) + " Tm (work that was done for you in May) Tj ";
+  }
+  PdfBuilder pdf = PdfBuilder::Page(table + "S " + texts + "ET", kFonts);
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 200 300]>>");
+  EXPECT_EQ(headingsOf(EditedPage(pdf).doc()), "1 Work|");
+}
+
 TEST(Headings, SlantedTitlesAreSomeWhereThereAreMany) {
   const auto headingsWith = [](int count) {
     std::string titles = "/B 9 Tf 1 0 0 1 10 97 Tm (Fruit) Tj /I 5 Tf ";
@@ -186,13 +202,15 @@ TEST(Headings, ATableOfContentsHasNone) {
 }
 
 TEST(Headings, LinesToWriteOnAreNoTableOfContents) {
-  std::string form = "/B 9 Tf 1 0 0 1 10 92 Tm (Trip) Tj /F 5 Tf ";
-  int y = 16;
-  for (const char* asked : {"Name:", "Class:", "Telephone:"}) {
-    form += "1 0 0 1 10 " + std::to_string(y) + " Tm (" + asked + " ______________________) Tj ";
-    y -= 6;
+  for (const char letter : {'_', '.'}) {
+    std::string form = "/B 9 Tf 1 0 0 1 10 92 Tm (Trip) Tj /F 5 Tf ";
+    int y = 16;
+    for (const char* asked : {"Name:", "Class:", "Telephone:"}) {
+      form += "1 0 0 1 10 " + std::to_string(y) + " Tm (" + asked + " " + std::string(22, letter) + ") Tj ";
+      y -= 6;
+    }
+    EXPECT_EQ(headingsOf(EditedPage(PdfBuilder::Page(withText(form + "1 0 0 1 0 15 Tm"), kFonts)).doc()), "1 Trip|");
   }
-  EXPECT_EQ(headingsOf(EditedPage(PdfBuilder::Page(withText(form + "1 0 0 1 0 15 Tm"), kFonts)).doc()), "1 Trip|");
 }
 
 TEST(Headings, LettersOfAnIndexStandBelowIt) {

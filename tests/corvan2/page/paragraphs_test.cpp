@@ -268,6 +268,13 @@ TEST(Paragraphs, OfDoublySpacedPagesMayEndBeforeTheirIndent) {
   EXPECT_EQ(countParas(read(pageOf(first + "(too.) Tj 0 -10 Td " + first + more + more + more + "(It ends.) Tj"))), 2U);
 }
 
+// In letters it begins with a small one.
+TEST(Paragraphs, BeginBelowTheWordsOfAGreeting) {
+  EXPECT_EQ(countParas(read(pageOf("(Dear Mrs Greenwood of Hill, dear Mr Greenwood,) Tj 0 -10 Td (for the work in your "
+                                   "house from May to June we ask for this sum:) Tj"))),
+            2U);
+}
+
 // Lines of captions are nearer to each other, so the usual distance says nothing of this text.
 TEST(Paragraphs, OfTwoLinesGoOnAtTheHeadOfADoublySpacedPage) {
   const std::string full = "and all of the lines below it begin where the margin is, too";

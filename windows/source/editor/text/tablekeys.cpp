@@ -24,7 +24,7 @@ bool TableKeys::GoOn(bool back) {
   if (caret && !back && line_.IsRow(*caret)) {
     if (!makeRowOfLine()) return true;
     caret = editor_.GetSelection();
-  } else if (caret && !back && vnkIsInNewRow(*caret)) {
+  } else if (caret && !back && !made_.Holds(page, vnkGetCaretPlace(*caret)) && vnkIsInNewRow(*caret)) {
     return false;
   }
   const Point at = caret ? vnkGetCaretPlace(*caret) : editor_.GetMark().at;

@@ -1,0 +1,111 @@
+#include "corvan2/flow/rows/besiderow.h"
+
+#include <algorithm>
+#include <cmath>
+#include <optional>
+
+#include "corvan2/flow/rows/ownrow.h"
+#include "corvan2/page/basics/alike.h"
+#include "corvan2/page/basics/rules.h"
+#include "corvan2/page/basics/vnkpage.h"
+
+namespace {
+
+struct Unit {
+  Rect box;
+  bool card = false;    // or below one that stays
+  bool parted = false;  // by an upright line
+  bool goes = false;
+};
+
+// The cards, lines of text and rules of a page. What stands on a card belongs to it.
+class Units {
+ public:
+  Units(const VNKPage& page, std::uint16_t turn, const Rect& row) : row_(row), rules_(vnkPageFindRules(page.page)) {
+    constexpr double kCard = 24;  // points; lower grounds are those of a word or a row
+    const auto holdsRow = [&row](const Rect& box) {
+      return rectOverlapX(box, row) && box.top > row.bottom && box.bottom < row.bottom;
+    };
+    for (const VNKDrawn& each : vnkPageFindDrawn(page.page, kVNKRuleThin))
+      if (!holdsRow(each.box) && each.box.width() > kVNKRuleThin) {
+        const bool card = each.box.height() > kCard;
+        units_.push_back({each.box, card});
+        if (card) cards_.push_back(each.box);
+      }
+    for (const Rect& frame : vnkPageGetObstacles(page, turn).frames)
+      if (!holdsRow(frame)) units_.push_back({frame, true}), cards_.push_back(frame);
+    for (const VNKLine& line : page.lines) {
+      const Rect box{line.top, line.left, line.bottom, line.right};
+      const auto holds = [&box](const Rect& card) { return rectHasPoint(card, rectCentre(box)); };
+      if (line.turn == turn && !line.running && std::ranges::none_of(cards_, holds))
+        units_.push_back({box, false, isParted(line)});
+    }
+    std::ranges::sort(units_, std::ranges::greater(), [](const Unit& unit) { return unit.box.top; });
+  }
+
+  std::vector<Rect> FindStaying() {
+    std::vector<Rect> staying;
+    if (std::ranges::none_of(units_, [this](const Unit& unit) { return isBeside(unit); })) return staying;
+    for (auto unit = units_.begin(); unit != units_.end(); ++unit)
+      unit->goes = !isBeside(*unit) && unit->box.top < row_.bottom + 1 &&
+                   (rectOverlapX(unit->box, row_) || std::any_of(units_.begin(), unit, [unit](const Unit& above) {
+                      return above.goes && above.box.bottom > unit->box.bottom && rectOverlapX(above.box, unit->box);
+                    }));
+    std::vector<const Unit*> above;
+    for (Unit& unit : units_) {
+      if (unit.goes || (!isBeside(unit) && !goesOn(unit, above))) continue;
+      above.push_back(&unit);
+      staying.push_back(unit.box);
+    }
+    return staying;
+  }
+
+ private:
+  bool isBeside(const Unit& unit) const {
+    return (unit.card || unit.parted) && !rectOverlapX(unit.box, row_) && unit.box.top > row_.bottom;
+  }
+  bool isParted(const VNKLine& line) const {
+    return line.left > row_.right ? vnkRulesPart(rules_, line.base, row_.right, line.left)
+                                  : vnkRulesPart(rules_, line.base, line.right, row_.left);
+  }
+  // Titles belong to what is below them. An upright line parts no more than it stands beside.
+  bool goesOn(Unit& unit, const std::vector<const Unit*>& staying) const {
+    double above = HUGE_VAL, below = HUGE_VAL;
+    for (const Unit* each : staying)
+      if (rectOverlapX(each->box, unit.box) && (each->card || unit.parted)) {
+        above = std::min(above, std::max(each->box.bottom - unit.box.top, 0.0));
+        unit.card |= each->card;
+      }
+    for (const Unit& each : units_)
+      if (each.goes && rectOverlapX(each.box, unit.box) && each.box.top < unit.box.top)
+        below = std::min(below, std::max(unit.box.bottom - each.box.top, 0.0));
+    return above < HUGE_VAL && above <= below;
+  }
+
+  const Rect& row_;
+  const std::vector<Rect> rules_;
+  std::vector<Rect> cards_;
+  std::vector<Unit> units_;  // from top to bottom
+};
+
+}  // namespace
+
+VNKBesideRow::VNKBesideRow(const VNKPage& page, std::uint16_t turn, const Rect& row) {
+  constexpr std::size_t kMost = 1000;  // lines; a map has more
+  if (page.lines.size() < kMost) staying_ = Units(page, turn, row).FindStaying();
+}
+
+bool VNKBesideRow::Stays(const Rect& box) const {
+  return std::ranges::any_of(
+      staying_, [middle = rectCentre(box)](const Rect& each) { return rectHasPointTol(each, middle, kVNKNear); });
+}
+
+Rect vnkRowFindList(const VNKPage& page, const Rect& table, Point text) {
+  const std::optional<VNKOwnRow> row = vnkPageFindOwnRow(page, text);
+  if (!row || row->ruled || row->rows < 2) return table;
+  const std::vector<Rect> rules = vnkPageFindRules(page.page);
+  Rect list = table;
+  if (vnkRulesPart(rules, row->base, table.left + kVNKNear, row->list.left)) list.left = row->list.left;
+  if (vnkRulesPart(rules, row->base, row->list.right, table.right - kVNKNear)) list.right = row->list.right;
+  return list;
+}

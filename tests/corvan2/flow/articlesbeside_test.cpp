@@ -1,0 +1,104 @@
+// Short articles beside each other, as newsletters have them, and what stands below all of them.
+#include <algorithm>
+#include <tuple>
+
+#include "corvan2/page/readpage.h"
+#include "tests/corvan2/evenpage.h"
+#include "tests/corvan2/flowingpages.h"
+
+namespace {
+
+std::string text(int left, int top, const std::vector<std::string>& lines, int size = 9) {
+  std::string content =
+      "BT /F " + std::to_string(size) + " Tf 14 TL " + std::to_string(left) + " " + std::to_string(top) + " Td ";
+  for (const std::string& line : lines) content += "(" + line + ") Tj T* ";
+  return content + "ET ";
+}
+
+Rect boxOf(DKPage* page, istrview word) {
+  const DKPageText all = vnkPageGetText(page);
+  const std::size_t at = all.text.find(word);
+  return at == istr::npos ? Rect{} : rectUnion(all.boxes[at], all.boxes[at + word.size() - 1]);
+}
+
+// Two articles with a picture and a title each, and a section below them.
+std::string newsletter() {
+  return text(90, 700,
+              {"Dear gardeners, the nights are free of frost at last and our greenhouse is full of young plants, and",
+               "this month we have more than forty kinds of tomatoes for you, from tiny ones to giants of two",
+               "pounds, which you should see before you buy any."}) +
+         ".2 .6 .4 rg 90 530 190 90 re f .9 .6 .1 rg 306 530 190 90 re f 0 g " + text(90, 510, {"The workshop"}, 11) +
+         text(306, 510, {"The rose of the year"}, 11) +
+         text(90, 490,
+              {"Come on Saturday and learn how to build a", "bed and to fill it with good earth. You need no",
+               "tools for that."}) +
+         text(306, 490,
+              {"This one climbs up to three metres, smells of", "lemons and blooms until October. We have",
+               "it from May on."}) +
+         text(90, 425, {"Jobs for May"}, 14) +
+         text(90, 400,
+              {"Plant out the tomatoes, the beans and the courgettes, and tie in all that climbs.",
+               "Mow the lawn once a week, and sow basil on the window sill, for it likes to be warm."}) +
+         text(90, 350, {"See you soon in the shop."});
+}
+
+}  // namespace
+
+TEST(ArticlesBeside, WhatStandsBelowBothGoesDownWithEither) {
+  for (const istrview last : {u"for that.", u"May on."}) {
+    const EditedPage edited(letterPage(newsletter()));
+    DKPage* page = edited.page();
+    const double title = boxOf(page, u"Jobs").bottom, list = boxOf(page, u"Plant out").bottom,
+                 above = boxOf(page, u"The workshop").bottom;
+    Typed typed(edited, last);
+    typed.Type(u" Whoever comes in the morning gets a cup of tea and a piece of cake from us, and a small plant.");
+    const double by = title - boxOf(page, u"Jobs").bottom;
+    EXPECT_GT(by, 20);
+    EXPECT_NEAR(list - boxOf(page, u"Plant out").bottom, by, 0.1);
+    EXPECT_NEAR(boxOf(page, u"The workshop").bottom, above, 0.1);
+  }
+}
+
+TEST(ArticlesBeside, LinesEndWhereThePictureAboveThemDoes) {
+  const EditedPage edited(letterPage(newsletter()));
+  Typed typed(edited, u"for that.");
+  typed.Type(u" A i a i a i a i a i a i a i a i a i a i a i a i a i a i a i a i a i a i a i a i a i.");
+  const DKPageText all = vnkPageGetText(edited.page());
+  double end = 0;
+  for (const Rect& box : all.boxes)
+    if (box.top < 500 && box.bottom > 430 && box.left < 300) end = std::max(end, box.right);
+  EXPECT_LT(end, 281);
+  EXPECT_GT(end, 272);
+}
+
+// Each event has a rule below it, and none stands above the first one.
+TEST(ArticlesBeside, AProgrammeBelowATextAndABoxGoesDownAsAWhole) {
+  std::string content = text(43, 726,
+                             {"Once a year the whole quarter eats at one long table. Bring a chair,",
+                              "a plate and something to share. Drinks can be bought at the bar, and",
+                              "the money goes to the new playground."}) +
+                        ".8 g 367 660 186 78 re f 0 g " + text(377, 720, {"Helpers wanted"}, 10) +
+                        text(377, 704, {"We still need people for the bar."});
+  int y = 618;
+  for (const auto& [time, event, note] : {std::tuple("10:00", "Setting up the tables", "With coffee for all who help"),
+                                          {"12:30", "Lunch at the long table", "Opened by the mayor, Mrs Sandberg"},
+                                          {"14:00", "Games for children", "Sack race and a treasure hunt"},
+                                          {"16:00", "Concert of the school choir", "Songs from five countries"},
+                                          {"18:30", "Dancing", "With the band Blue Lanterns"}}) {
+    content += text(43, y, {time}, 10) + text(124, y, {event}, 11) + text(124, y - 16, {note}, 10) + ".8 g 43 " +
+               std::to_string(y - 26) + " 510 .75 re f 0 g ";
+    y -= 47;
+  }
+  const EditedPage edited(letterPage(content));
+  DKPage* page = edited.page();
+  ASSERT_EQ(vnkPageRead(page)->grids.size(), 1u);
+  EXPECT_EQ(vnkPageRead(page)->grids.front().rows.size(), 6u);
+  const double first = boxOf(page, u"10:00").bottom, event = boxOf(page, u"Setting").bottom,
+               last = boxOf(page, u"18:30").bottom;
+  Typed typed(edited, u"playground.");
+  typed.Type(u" Once a year the whole quarter eats at one long table, and you should be there.");
+  const double by = first - boxOf(page, u"10:00").bottom;
+  EXPECT_GT(by, 10);
+  EXPECT_NEAR(event - boxOf(page, u"Setting").bottom, by, 0.1);
+  EXPECT_NEAR(last - boxOf(page, u"18:30").bottom, by, 0.1);
+}
