@@ -12,9 +12,11 @@
 
 #include "corvan2/flow/columns/goesalong.h"
 #include "corvan2/page/basics/textbands.h"
+#include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlstory.h"
 #include "dkd/visual/dktextreplace.h"
 #include "dkd/visual/dkvisual.h"
+#include "global/ichartype.h"
 
 namespace {
 
@@ -93,6 +95,13 @@ class Finder {
   Finder(const DKTLStory& story, const VNKFlowSheet& sheet, const VNKFlowColumn& column, const VNKGrowth& growth)
       : size_(story.flow->size), white_(story.flow->WhiteBetweenLines()), cells_(story.flow->cells) {
     addOwn(story, growth, things_);
+    std::ptrdiff_t lines = 0, values = 0;
+    for (const DKTLLine& line : story.lines) {
+      if (line.galley != growth.galley || line.width <= 0) continue;
+      ++lines;
+      values += isValue(dkTLGetStr(story, line.first, line.end));
+    }
+    values_ = lines > 0 && 4 * values > 3 * lines;
     for (const VNKFlowMark& line : vnkFlowGetFirst(*story.flow, growth.galley)) lowest_ = std::min(lowest_, line.y);
     Rect own{-HUGE_VAL, HUGE_VAL, HUGE_VAL, -HUGE_VAL};
     for (const Thing& thing : things_)
@@ -106,11 +115,20 @@ class Finder {
     };
     for (const VNKFlowItem& item : column.items)
       if (isUnder(item) && item.box.width() < ground.width()) ground = item.box;
-    for (const VNKPageRoom& room : sheet.rooms)  // a bar along the side of the page is in no column
-      if (room.kind == VNKRoomKind::Picture && isIn(own, room.box) && room.box.width() < ground.width())
+    // A bar along the side of the page is in no column, and its texts stand beside no others.
+    std::vector<Rect> bars;
+    for (const VNKPageRoom& room : sheet.rooms) {
+      if (room.kind != VNKRoomKind::Picture) continue;
+      if (!isIn(own, room.box))
+        bars.push_back(room.box);
+      else if (room.box.width() < ground.width())
         ground = room.box;
+    }
+    const auto isOnBar = [&bars](const VNKFlowItem& item) {
+      return std::ranges::any_of(bars, [&item](const Rect& bar) { return isIn(item.box, bar); });
+    };
     for (const VNKFlowItem& item : column.items)
-      if (!isUnder(item) && rectHasPoint(ground, rectCentre(item.box)))
+      if (!isUnder(item) && rectHasPoint(ground, rectCentre(item.box)) && !isOnBar(item))
         things_.push_back({item.box, item.base, item.text ? item.size : 0, item.bold, false, &item});
   }
 
@@ -224,7 +242,25 @@ class Finder {
                !hasPartner(line, few);
       });
     };
+    const auto isInRows = [&](const Part& part, const Part& beside) {
+      return std::ranges::all_of(part.things,
+                                 [&](const Thing* line) { return line->size == 0 || hasPartner(line, beside); });
+    };
+    if ((values_ && isInRows(own, other)) || (areValues(other) && isInRows(other, own))) return true;
     return isSparse(own, other) || isSparse(other, own) || haveSameEntries(own, other);
+  }
+
+  // Prices and the like stand behind what they are for.
+  static bool isValue(istrview text) { return vnkHasDigit(text.substr(0, 2)); }
+  static bool areValues(const Part& part) {
+    std::size_t lines = 0, values = 0;
+    for (const Thing* thing : part.things) {
+      if (!thing->item || thing->size == 0) continue;
+      const auto text = std::ranges::find(thing->item->objects, DKVisualKind::Text, &DKVisual::kind);
+      ++lines;
+      values += text != thing->item->objects.end() && isValue(dkTextGetString(static_cast<const DKText*>(*text)));
+    }
+    return lines > 0 && 4 * values > 3 * lines;
   }
 
   // White parts both into entries that begin at one height, such as jobs with their years and places.
@@ -288,6 +324,7 @@ class Finder {
   const double size_, white_;
   const bool cells_;
   double lowest_ = HUGE_VAL;  ///< the last line of the edited frame
+  bool values_ = false;       ///< the edited frame has nothing but prices and the like
   bool named_ = false;        ///< the innermost row has lists or names with their lines
   std::vector<Thing> things_;
   Rect row_;

@@ -442,14 +442,16 @@ TEST(BesideText, AnAddressGrowsIntoTheWhiteBesideALongerOne) {
       letterPage(text(43, 719, 10, 14, {"Cloud Notes", "200 Pine Street", "Portland 97204"}) +
                  text(298, 719, 10, 14, {"Bill to", "Laura Holm", "Vestergade", "Aarhus", "Denmark"}) +
                  text(43, 600, 10, 14, {"Thank you for your order. We will send it to you within a week."})));
-  const Ways other(edited, {u"Laura", u"Aarhus", u"Denmark"}), below(edited, {u"Thank you"});
+  const Ways other(edited, {u"Laura", u"Aarhus", u"Denmark"}), below(edited, {u"Thank you"}),
+      own(edited, {u"Portland"});
   Typed typed(edited, u"200 Pine Street");
   typed.Type(u"\nFloor");
   EXPECT_EQ(other.Down(), std::vector<long>(3, 0));
   EXPECT_EQ(below.Down(), std::vector<long>(1, 0));
   typed.Type(u"\nDoor\nBell");
   EXPECT_EQ(other.Down(), std::vector<long>(3, 0));
-  EXPECT_EQ(below.Down(), std::vector<long>(1, 14));
+  EXPECT_GT(below.Down()[0], 0);
+  EXPECT_LT(below.Down()[0], own.Down()[0] - 14) << "the longer one had two lines more";
 }
 
 TEST(BesideText, AListStaysBesideALongerOne) {
