@@ -87,6 +87,23 @@ std::vector<double> findEdgesOfCells(const VNKGrid& grid, int row) {
   return {edges.begin(), edges.end()};
 }
 
+// The same for a row between `left` and `right`, by the lines at its height: forms may be read by their texts, as if
+// all rows had the same columns.
+std::vector<double> findEdgesOfRow(DKPage* page, const VNKGrid& grid, int row, double height, double left,
+                                   double right) {
+  std::vector<double> edges = findEdgesOfCells(grid, row), lines;
+  for (const Rect& rule : vnkPageFindRules(page))
+    if (rule.height() > kVNKRuleThin && rule.top > height && rule.bottom < height) lines.push_back(rectCentre(rule).x);
+  std::ranges::sort(lines);
+  const auto isDrawn = [&lines](double edge) {
+    return std::ranges::any_of(lines, [edge](double line) { return std::fabs(line - edge) < kOnLine; });
+  };
+  if (edges.size() < 3 || std::all_of(edges.begin() + 1, edges.end() - 1, isDrawn)) return edges;
+  const auto first = std::ranges::upper_bound(lines, left), last = std::ranges::lower_bound(lines, right);
+  if (first == lines.begin() || last == lines.end() || last - first < 1) return edges;
+  return {std::prev(first), std::next(last)};
+}
+
 // The texts of one row.
 class Row {
  public:
@@ -127,6 +144,13 @@ class Row {
       const bool begins = text == texts.end() || text->left > edge - kOnLine;
       if (begins && !unused.contains(static_cast<int>(i))) add(edge, 0);
     }
+  }
+  /// The same where lines part them.
+  std::vector<double> FindEdges(DKPage* page, const VNKGrid& grid, int row) const {
+    if (texts_.empty()) return findEdgesOfCells(grid, row);
+    Rect all = dkTLLineGetBox(texts_.front()->lines.front());
+    for (const DKTLStory* text : texts_) all = rectUnion(all, dkTLLineGetBox(text->lines.front()));
+    return findEdgesOfRow(page, grid, row, rectCentre(all).y, all.left, all.right);
   }
   /// The middle of its first text, which sums have in a later column than other rows. Single texts tell nothing.
   std::optional<double> FindBegin() const {
@@ -192,6 +216,9 @@ bool hasItemsBelow(DKPage* page, const Place& place, const Row& row) {
   const VNKGrid& grid = *place.grid;
   const int number = place.GetCell().row + place.GetCell().rowSpan - 1;
   const std::ptrdiff_t below = std::ssize(grid.rows) - 2 - number;
+  if (below > 0 && grid.ruled &&
+      !std::ranges::includes(findEdgesOfCells(grid, number + 1), findEdgesOfCells(grid, number)))
+    return false;  // the boxes of a form
   return below > 0 && vnkGridFindRowsLike(*place.read, grid, number).first == number &&
          (below > 1 || VNKGridTexts(*place.read, grid).HasHeading()) && !row.IsAboveSums(Row(page, grid, number + 1));
 }
@@ -542,7 +569,7 @@ int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
     if (named) table.top = edge, table.bottom = bottom - edgeOf(like) + edgeOf(alike.end);
     made = {on, edge, bottom, {}, table, as - head, note, below};
     if (ruled)
-      made.columns = findEdgesOfCells(grid, like);
+      made.columns = model.FindEdges(page, grid, like);
     else
       model.FindColumns(grid, alike.unused, made);
     made.SkipColumns(grid.columns[static_cast<std::size_t>(*begin)]);

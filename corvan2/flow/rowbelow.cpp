@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "corvan2/flow/columns/columnflow.h"
 #include "corvan2/flow/frames/beginedit.h"
 #include "corvan2/flow/rows/listrows.h"
 #include "corvan2/flow/rows/ownrow.h"
@@ -84,7 +85,10 @@ int vnkBeginRowBelow(DKPage* page, const VNKOwnRow& row, DKTLSelection& caret) {
     place.entry = VNKListEntry{first.story->styles[first.story->chars[name].style], row.places.front().right};
   }
   caret = place.at;
-  return vnkChangeStory(*caret.story, [&](DKTLStory&) { return place.BeginLine(caret); });
+  return vnkChangeStory(*caret.story, [&](DKTLStory& text) {
+    vnkFlowKeepRows(text);
+    return place.BeginLine(caret);
+  });
 }
 
 std::optional<DKTLFormat> vnkGetFormatAt(DKPage* page, const VNKRowPlace& place) {

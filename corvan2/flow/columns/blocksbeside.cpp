@@ -10,7 +10,8 @@
 #include <utility>
 #include <vector>
 
-#include "corvan2/flow/columns/goesalong.h"
+#include "corvan2/flow/columns/growth.h"
+#include "corvan2/flow/state/flowcolumns.h"
 #include "corvan2/page/basics/textbands.h"
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlstory.h"

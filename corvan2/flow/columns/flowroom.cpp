@@ -601,12 +601,17 @@ bool Room::settle(const VNKFlowSpot& spot) {
     return keepTwo(spot), fill(spot), true;
 
   const std::vector<std::size_t> ends = vnkFlowFindBlockEnds(bands, state_.WhiteBetweenLines());
+  // What stands under a title across the page goes down, while that has room.
+  const bool lowers = !column.below.empty() && std::ranges::all_of(column.below, [&](std::size_t under) {
+    return vnkFlowFindLowest(rowsOf({spot.sheet, under})) - excess > sheet.columns[under].bottom;
+  });
   std::vector<double> gives;
   double rest = 0;
   for (const bool all : {false, true}) {
     gives = findGives(rows, bands, ends, spot, all);
     rest = std::accumulate(gives.begin(), gives.end(), 0.0);
-    if (excess - column.GetSpare() < rest) return shrink(rows, bands, gives, bands.size(), excess, rest), true;
+    if (!lowers && excess - column.GetSpare() < rest)
+      return shrink(rows, bands, gives, bands.size(), excess, rest), true;
   }
   if (!column.below.empty()) {
     for (const std::size_t under : column.below) {

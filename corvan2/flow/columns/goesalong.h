@@ -4,21 +4,12 @@
 
 #include <functional>
 #include <unordered_map>
+#include <vector>
 
 #include "corvan2/flow/columns/blocksbeside.h"
+#include "corvan2/flow/columns/growth.h"
 #include "corvan2/flow/state/flowcolumns.h"
 #include "corvan2/flow/state/flowtext.h"
-
-/// How a frame has grown by the last edit.
-struct VNKGrowth {
-  std::uint32_t galley;
-  std::vector<VNKFlowMark> before;  ///< its lines before that
-  double by;
-  double edited;  ///< the baseline of the edited line
-  double left;    ///< where that begins
-  double from;    ///< what stands below this height goes along
-  bool row;       ///< all of its row has gone, or is back
-};
 
 class VNKGoesAlong {
  public:
@@ -30,6 +21,8 @@ class VNKGoesAlong {
  private:
   const VNKFlowItem* findNextName() const;
   void findBeside(bool named);
+  std::vector<const VNKFlowItem*> findTextsBeside() const;
+  void findBlocksBeside();
   bool isTitleOfBelow(const VNKFlowItem& title) const;
   bool hasPartner(const VNKFlowItem& cell) const;
   bool isPhotoBeside(const VNKFlowItem& item) const;
@@ -56,7 +49,5 @@ std::function<bool(const VNKFlowItem&)> vnkFlowFindOtherLists(const DKTLStory& s
 bool vnkFlowStandsBesideEntry(const std::vector<VNKFlowMark>& lines, const VNKFlowItem& item);
 /// Whether smaller letters stand below larger ones, as a dish has a note and a job its employer.
 bool vnkFlowIsNote(const VNKFlowItem& name, const VNKFlowItem& note);
-/// The lines of a frame, as they were at first.
-std::vector<VNKFlowMark> vnkFlowGetFirst(const VNKColumnFlow& state, std::uint32_t galley);
 /// A frame as far as its text reaches: sums at its right edge leave the left side to the names beside them.
 Rect vnkFlowGetTextBox(const DKTLStory& story, std::uint32_t galley);

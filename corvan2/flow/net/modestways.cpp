@@ -11,6 +11,7 @@
 #include "corvan2/flow/net/photofoot.h"
 #include "corvan2/flow/net/whitebelow.h"
 #include "corvan2/flow/rows/rowflow.h"
+#include "corvan2/flow/state/flowstate.h"
 #include "corvan2/flow/state/flowtext.h"
 #include "corvan2/page/basics/alike.h"
 #include "dkd/document/dkpage.h"
@@ -75,6 +76,8 @@ int VNKModestWays::run() {
   harm_ = look();
   if (isOffSheet(story_)) return 0;
   if (isMap_) return fitFrame();
+  if (harm_.holes > 0)
+    if (const int error = leaveBeside()) return error;
   if (const int error = fitWord()) return error;
   const VNKHarm first = harm_;
   if (harm_.Beside())
@@ -148,6 +151,30 @@ int VNKModestWays::keepToItsLines() {
 
 bool VNKModestWays::growsHead() const {
   return story_.lines.size() > story_.flow->first.size() && !story_.flow->first.empty() && isInHead();
+}
+
+// Rows of a table and two addresses beside each other may look alike. What got holes was no row.
+int VNKModestWays::leaveBeside() {
+  if (!story_.flow || story_.flow->besideStays || story_.flow->besideTried || story_.galleys.size() > 1 ||
+      story_.flow->prose || !story_.freeFoot || story_.onlyWithRoom || vnkFlowStays(story_))
+    return 0;
+  const VNKHarm moved = harm_;
+  const std::shared_ptr<VNKRowGrowth> row = story_.flow->runs ? nullptr : story_.row;
+  const auto takeBack = [this] {
+    vnkFlowStay(story_);
+    return vnkStoryBring(story_, dkTLReflowFrames);
+  };
+  if (const int error = takeBack()) return error;
+  vnkFlowLeaveBeside(story_);
+  if (const int error = vnkStoryBring(story_, vnkStoryBeginAnew)) return error;
+  harm_ = look();
+  if (harm_.holes < moved.holes && harm_.Sum() <= moved.Sum()) return 0;
+  if (const int error = takeBack()) return error;
+  vnkFlowTakeBeside(story_, row);
+  vnkRowsNoteShown(story_);
+  const int error = vnkStoryBring(story_, vnkStoryBeginAnew);
+  harm_ = look();
+  return error;
 }
 
 int VNKModestWays::stay() {

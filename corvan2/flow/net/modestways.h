@@ -1,6 +1,7 @@
 // Where an edit would harm its page, its text is brought there in more modest ways, from the one that is seen least on:
 //
 // - a single word that is longer than its blank keeps to the white around that;
+// - texts beside it that got holes stay as they were, as if nothing there were a row;
 // - its lines end before what stands beside them;
 // - it gets the white beside, below and above it;
 // - the lines of a list come closer;
@@ -29,6 +30,7 @@ class VNKModestWays : private VNKWaysAtHome {
   bool stayGrown(const Step& edit, int& error);
   int run();
   bool growsHead() const;
+  int leaveBeside();
   int stay();
   int fitIn(const VNKHarm& first);
   int goOnInWhite();

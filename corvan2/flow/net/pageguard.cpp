@@ -5,6 +5,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "corvan2/flow/net/openedblocks.h"
 #include "corvan2/flow/net/partedmarks.h"
 #include "corvan2/flow/net/torndrawings.h"
 #include "corvan2/flow/state/pagekinds.h"
@@ -27,6 +28,7 @@ struct KnownPages {
     std::uint32_t firstCount = 0;  ///< the page's changes then
     VNKDrawingsBefore drawings;    ///< likewise
     VNKMarksBefore marks;          ///< likewise
+    VNKBlocksBefore blocks;        ///< likewise
     std::weak_ptr<const void> by;  ///< the life of the story that is edited
   };
   std::unordered_map<DKRef, Known> pages;
@@ -39,7 +41,7 @@ static bool look(DKPage* page, KnownPages::Known& known) {
   const std::shared_ptr<const void> life = dkPageGetContent(page)->life;
   const bool fresh = known.life.lock() != life;
   if (!fresh && known.changeCount == page->changeCount) return false;
-  if (fresh) known.drawings = {}, known.marks = {};  // their addresses may come again
+  if (fresh) known.drawings = {}, known.marks = {}, known.blocks = {};  // their addresses may come again
   known.life = life;
   known.changeCount = page->changeCount;
   known.dense &= !fresh;
@@ -81,7 +83,12 @@ VNKPageGuard::VNKPageGuard(const DKTLStory& story, bool begins) {
       known.firstCount = page->changeCount;
       const std::vector<VNKDrawn> drawn = vnkPageFindForHarm(page);
       known.drawings = VNKDrawingsBefore(page, drawn);
-      known.marks = known.dense ? VNKMarksBefore() : VNKMarksBefore(page, story, drawn);
+      known.marks = {}, known.blocks = {};
+      if (!known.dense) {
+        const std::vector<VNKTextPiece> pieces = vnkPageFindPieces(page, story);
+        known.marks = VNKMarksBefore(story, pieces, drawn);
+        known.blocks = VNKBlocksBefore(pieces, drawn);
+      }
     }
     if (begins) known.by = story.life;
     if (begins || own) pages_.push_back(page->ref);
@@ -109,8 +116,9 @@ VNKHarm VNKPageGuard::Look(const DKTLStory& story) const {
     for (int VNKHarm::*kind :
          {&VNKHarm::hidden, &VNKHarm::lying, &VNKHarm::crossed, &VNKHarm::unseen, &VNKHarm::covered, &VNKHarm::pressed})
       harm.*kind += std::max(known.now.*kind - known.first.*kind, 0);
-    if (known.firstCount != page->changeCount && !known.dense)
-      harm.torn += known.drawings.CountTorn(page, marks) + known.marks.CountParted(page, story);
+    if (known.firstCount == page->changeCount || known.dense) continue;
+    harm.torn += known.drawings.CountTorn(page, marks) + known.marks.CountParted(page, story);
+    harm.holes += known.blocks.CountHoles(page);
   }
   return harm;
 }

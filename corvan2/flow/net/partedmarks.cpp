@@ -19,114 +19,29 @@ namespace {
 
 constexpr double kBeside = 1;  // ems from one entry of a row to the next
 
-using Words = VNKMarksBefore::Words;
-
 // Of the first letter of a word.
 Point middleOf(Point begin, double size) {
   constexpr double kMiddle = 0.3;  // of the size
   return {begin.x + kMiddle * size, begin.y + kMiddle * size};
 }
 
-double heightOf(const VNKMarksBefore::Piece& piece) {
+double heightOf(const VNKTextPiece& piece) {
   return piece.words.begin.y;
 }
 
-// What was taken out of a page keeps its neighbours, but they don't know it.
-bool isThere(const DKVisual* visual) {
-  return visual->parent && (visual->prev ? visual->prev->next : visual->parent->first) == visual;
-}
-
-bool isUpright(const DKText* text) {
-  const DKMatrix& m = text->matrix;
-  return m.b == 0 && m.c == 0 && m.d > 0 && !text->font->vertical();
-}
-
-std::optional<Words> wordsOf(const DKText* text) {
-  constexpr int kInvisible = 3;
-  const DKMatrix& m = text->matrix;
-  if (text->mode == kInvisible || text->pieceCount == 0 || !isUpright(text)) return {};
-  return Words{text, 0, {text->bbox.left, m.f + text->rise * m.d}, text->size * m.d};
-}
-
-// Some programs write the blanks between words as texts of their own, and those don't move with these.
-bool hasInk(const DKText* text) {
-  bool any = false;
-  for (std::uint32_t i = 0; i < text->pieceCount && !any; ++i) {
-    const std::string_view bytes(text->pieces[i].bytes, text->pieces[i].length);
-    for (std::size_t at = 0; at < bytes.size() && !any;) {
-      const std::size_t from = at;
-      const DKFontChar c = text->font->Next(bytes, at);
-      any = dkTextOfCode(text->font, c.code, static_cast<int>(at - from)) != u" ";
-    }
-  }
-  return any;
-}
-
-// Drawn bullets become letters when somebody edits a list, so the labels of items don't count.
-bool counts(const DKTLChar& c) {
-  return !(c.flags & DKTL_LABEL);
-}
 istr lettersOf(const DKTLStory& story) {
   istr letters;
   letters.reserve(story.chars.size());
   for (const DKTLChar& each : story.chars)
-    if (counts(each)) letters += each.unit;
+    if (vnkStoryCounts(each)) letters += each.unit;
   return letters;
-}
-
-// The texts of a story by the letter that each begins with.
-std::unordered_map<const DKText*, std::uint32_t> findOwn(const DKTLStory& story, const DKPage* page) {
-  std::unordered_map<const DKText*, std::uint32_t> own;
-  std::uint32_t letters = 0, at = 0;
-  const auto goTo = [&](std::uint32_t end) {
-    for (; at < end; ++at) letters += counts(story.chars[at]);
-  };
-  for (const DKTLLine& line : story.lines) {
-    if (story.galleys[line.galley].page != page) continue;
-    goTo(line.first);
-    for (const DKText* text : line.texts) {
-      while (at < line.end && story.chars[at].code == kNoCode) goTo(at + 1);
-      own.emplace(text, letters);
-      std::size_t bytes = 0;
-      for (std::uint32_t i = 0; i < text->pieceCount; ++i) bytes += text->pieces[i].length;
-      for (; at < line.end && bytes > 0; goTo(at + 1))
-        if (story.chars[at].code != kNoCode) bytes -= std::min<std::size_t>(bytes, story.chars[at].length);
-    }
-  }
-  return own;
-}
-
-// Prices, numbers, dates and hours: figures, for the most part. `first`: of its row, where whole numbers count lines.
-bool isValue(const DKText* text, bool first = false) {
-  constexpr std::uint32_t kBytes = 28;  // some fonts have two for a letter
-  std::uint32_t bytes = 0;
-  for (std::uint32_t i = 0; i < text->pieceCount; ++i) bytes += text->pieces[i].length;
-  if (bytes > kBytes) return false;
-  int figures = 0, others = 0, between = 0;
-  dkTextForEachChar(text, [&](const DKPlacedChar& c) {
-    const istr read = dkTextOfCode(text->font, c.code, c.length);
-    if (read.empty() || read.front() <= u' ') return;
-    ++(read.front() < u'0' ? between : read.front() <= u'9' ? figures : others);
-  });
-  return figures > others && (!first || others + between > 0);
 }
 
 }  // namespace
 
-VNKMarksBefore::VNKMarksBefore(const DKPage* page, const DKTLStory& story, const std::vector<VNKDrawn>& drawn)
+VNKMarksBefore::VNKMarksBefore(const DKTLStory& story, std::vector<VNKTextPiece> pieces,
+                               const std::vector<VNKDrawn>& drawn)
     : letters_(lettersOf(story)) {
-  const std::unordered_map<const DKText*, std::uint32_t> own = findOwn(story, page);
-  std::vector<Piece> pieces;
-  const DKGroup* root = dkPageGetContent(const_cast<DKPage*>(page))->root;
-  for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root)) {
-    if (each->kind != DKVisualKind::Text || each->excluded) continue;
-    const auto* text = static_cast<const DKText*>(each);
-    std::optional<Words> words = wordsOf(text);
-    if (!words || !hasInk(text)) continue;
-    if (const auto found = own.find(text); found != own.end()) words->text = nullptr, words->at = found->second;
-    pieces.push_back({*words, text->bbox.right, text});
-  }
-  std::ranges::sort(pieces, {}, heightOf);
   for (const VNKDrawn& each : drawn) findWords(each, pieces, drawn);
   findValues(pieces);
 }
@@ -142,14 +57,14 @@ static bool isStrip(const VNKDrawn& ground, const std::vector<VNKDrawn>& drawn) 
 }
 
 // The first word on a ground that is no higher than a line with white around it, or the one right behind a mark.
-void VNKMarksBefore::findWords(const VNKDrawn& mark, const std::vector<Piece>& pieces,
+void VNKMarksBefore::findWords(const VNKDrawn& mark, const std::vector<VNKTextPiece>& pieces,
                                const std::vector<VNKDrawn>& drawn) {
   constexpr double kGround = 2.4, kLowest = 0.7;  // ems that it is high
   constexpr double kSmall = 1.6, kApart = 3;      // ems that another mark is large, and from there to the word
   constexpr double kSquare = 0.6;                 // of its longer side; what is narrower is the edge of something
   const Rect& box = mark.box;
   const double large = std::max(box.width(), box.height()), narrow = std::min(box.width(), box.height());
-  const Piece* word = nullptr;
+  const VNKTextPiece* word = nullptr;
   bool beneath = false;
   const auto end = std::ranges::upper_bound(pieces, box.top, {}, heightOf);
   for (auto piece = std::ranges::lower_bound(pieces, box.bottom - box.height(), {}, heightOf); piece != end; ++piece) {
@@ -168,25 +83,35 @@ void VNKMarksBefore::findWords(const VNKDrawn& mark, const std::vector<Piece>& p
 
 // Values stand alone in their row. Those of a column all have a name beside them there; where lines of two columns are
 // at one height by chance, some have none.
-void VNKMarksBefore::findValues(std::vector<Piece>& pieces) {
+void VNKMarksBefore::findValues(std::vector<VNKTextPiece>& pieces) {
   struct Value {
-    const Piece *value, *name;
+    const VNKTextPiece *value, *name;
   };
   std::vector<Value> values;
+  // A telephone number below the name and street of an address is no value, whatever stands beside it.
+  const auto isOfText = [&pieces](const VNKTextPiece& value) {
+    constexpr double kNearest = 0.7, kFarthest = 2;  // ems between lines of one text
+    return !value.words.text && std::ranges::any_of(pieces, [&value](const VNKTextPiece& other) {
+      const double apart = std::fabs(other.words.begin.y - value.words.begin.y) / value.words.size;
+      return !other.words.text && apart > kNearest && apart < kFarthest && other.right > value.words.begin.x &&
+             other.words.begin.x < value.right && !vnkTextIsValue(other.text);
+    });
+  };
   for (auto row = pieces.begin(); row != pieces.end();) {
     auto next = row + 1;
     while (next != pieces.end() && vnkIsSamePlace(next->words.begin.y, row->words.begin.y)) ++next;
-    std::sort(row, next, [](const Piece& a, const Piece& b) { return a.words.begin.x < b.words.begin.x; });
+    std::sort(row, next,
+              [](const VNKTextPiece& a, const VNKTextPiece& b) { return a.words.begin.x < b.words.begin.x; });
     for (auto value = row; value != next; ++value) {
       const double apart = kBeside * value->words.size;
       if ((value != row && value->words.begin.x - (value - 1)->right < apart) ||
           (value + 1 != next && (value + 1)->words.begin.x - value->right < apart) ||
-          !isValue(value->text, value == row))
+          !vnkTextIsValue(value->text, value == row) || isOfText(*value))
         continue;
       auto name = value;
-      while (name != row && isValue(name->text)) --name;
-      if (name == row && isValue(name->text)) name = value + 1;
-      const bool any = name != next && !isValue(name->text);
+      while (name != row && vnkTextIsValue(name->text)) --name;
+      if (name == row && vnkTextIsValue(name->text)) name = value + 1;
+      const bool any = name != next && !vnkTextIsValue(name->text);
       values.push_back({&*value, any ? &*name : nullptr});
     }
     row = next;
@@ -200,7 +125,8 @@ void VNKMarksBefore::findValues(std::vector<Piece>& pieces) {
       if (end - column >= kLeast && std::all_of(column, end, [](const Value& each) { return each.name != nullptr; }))
         for (; column != end; ++column) {
           const bool own = !column->value->words.text;
-          const Piece &mark = own ? *column->name : *column->value, &words = own ? *column->value : *column->name;
+          const VNKTextPiece &mark = own ? *column->name : *column->value,
+                             &words = own ? *column->value : *column->name;
           if (mark.words.text) pairs_.push_back({Bond::Row, mark.text, mark.text->bbox, words.words});
         }
       column = end;
@@ -232,7 +158,7 @@ class Edited {
     std::ptrdiff_t letters = was < before_ ? was : was < behind_ ? findBetween(was) : was - behind_ + behindNow_;
     std::uint32_t at = 0;
     for (; at < story_.chars.size(); ++at)
-      if (counts(story_.chars[at]) && letters-- == 0) break;
+      if (vnkStoryCounts(story_.chars[at]) && letters-- == 0) break;
     if (at >= dkTLStoryEnd(story_)) return {};
     const DKTLLine& line = story_.lines[dkTLLineOf(story_, {at})];
     const DKTLGalley& galley = story_.galleys[line.galley];
@@ -283,14 +209,15 @@ int VNKMarksBefore::CountParted(const DKPage* page, const DKTLStory& story) cons
     std::pair<double, double> lines;
     if (!pair.words.text) {
       begin = edited.Find(pair.words.at, lines);
-    } else if (const std::optional<Words> words = isThere(pair.words.text) ? wordsOf(pair.words.text) : std::nullopt) {
+    } else if (const std::optional<VNKWords> words =
+                   vnkVisualIsThere(pair.words.text) ? vnkTextGetWords(pair.words.text) : std::nullopt) {
       begin = words->begin;
       lines = {begin->y, begin->y};
     }
-    if (!begin || !isThere(pair.mark) || goesAlong(pair.mark)) return false;
+    if (!begin || !vnkVisualIsThere(pair.mark) || goesAlong(pair.mark)) return false;
     const double size = pair.words.size, inRow = kVNKInRow * size;
     if (pair.bond == Bond::Row) {  // the paragraph may have more lines than the value, which stands beside any of them
-      const std::optional<Words> value = wordsOf(static_cast<const DKText*>(pair.mark));
+      const std::optional<VNKWords> value = vnkTextGetWords(static_cast<const DKText*>(pair.mark));
       return value && (value->begin.y > lines.first + inRow || value->begin.y < lines.second - inRow);
     }
     Rect box;
@@ -300,7 +227,7 @@ int VNKMarksBefore::CountParted(const DKPage* page, const DKTLStory& story) cons
     const double left = pair.box.left + begin->x - pair.words.begin.x,
                  bottom = pair.box.bottom + begin->y - pair.words.begin.y;
     return std::ranges::none_of(pairs_, [&](const Pair& other) {
-      return other.bond == pair.bond && isThere(other.mark) && vnkGetDrawnBox(page, other.mark, box) &&
+      return other.bond == pair.bond && vnkVisualIsThere(other.mark) && vnkGetDrawnBox(page, other.mark, box) &&
              std::fabs(box.bottom - bottom) < inRow && std::fabs(box.left - left) < kBeside * size;
     });
   };

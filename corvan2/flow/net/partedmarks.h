@@ -6,30 +6,17 @@
 #include <cstdint>
 #include <vector>
 
-#include "dkd/layout/dktlstory.h"
+#include "corvan2/flow/net/pagepieces.h"
 
 struct VNKDrawn;
 
 class VNKMarksBefore {
  public:
   VNKMarksBefore() = default;
-  /// As they stand before a text is edited. `drawn` is all that there is on the page.
-  VNKMarksBefore(const DKPage* page, const DKTLStory& story, const std::vector<VNKDrawn>& drawn);
+  /// As they stand before a text is edited. `pieces` and `drawn` are all that there is on the page.
+  VNKMarksBefore(const DKTLStory& story, std::vector<VNKTextPiece> pieces, const std::vector<VNKDrawn>& drawn);
   /// How many stand apart from their words. That takes next to no time.
   int CountParted(const DKPage* page, const DKTLStory& story) const;
-
-  /// Words by where they begin: a text of the page, or a character of the edited story, whose texts are made anew.
-  struct Words {
-    const DKText* text;  ///< only to know it again, while the page's objects live; nullptr for the story's
-    std::uint32_t at;
-    Point begin;  ///< of the page
-    double size;
-  };
-  struct Piece {  ///< of a line, as the file has it
-    Words words;
-    double right;
-    const DKText* text;
-  };
 
  private:
   enum class Bond : std::uint8_t {
@@ -41,10 +28,10 @@ class VNKMarksBefore {
     Bond bond;
     const DKVisual* mark;
     Rect box;
-    Words words;
+    VNKWords words;
   };
-  void findWords(const VNKDrawn& mark, const std::vector<Piece>& pieces, const std::vector<VNKDrawn>& drawn);
-  void findValues(std::vector<Piece>& pieces);
+  void findWords(const VNKDrawn& mark, const std::vector<VNKTextPiece>& pieces, const std::vector<VNKDrawn>& drawn);
+  void findValues(std::vector<VNKTextPiece>& pieces);
 
   std::vector<Pair> pairs_;
   istr letters_;  ///< of the story

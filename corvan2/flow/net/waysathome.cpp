@@ -405,7 +405,9 @@ static bool isTitleInHead(const DKTLStory& story, const VNKNeighbours& others) {
   const auto title = std::ranges::find_if(story.lines, isTitle);
   if (title == story.lines.end()) return false;
   const Rect own = dkTLLineGetBox(*title);
-  return findTopOfWalls(story, others) < HUGE_VAL && std::ranges::none_of(others.texts, [&own](const Rect& text) {
+  const auto isBeside = [&](const Rect& text) { return vnkStandsBeside(*title, text) && !rectOverlapX(text, own); };
+  return findTopOfWalls(story, others) < HUGE_VAL && std::ranges::any_of(others.texts, isBeside) &&
+         std::ranges::none_of(others.texts, [&own](const Rect& text) {
            return vnkIsSamePlace(text.top, own.top) && vnkIsSamePlace(text.bottom, own.bottom);
          });
 }

@@ -78,6 +78,8 @@ struct VNKFlowRoom {
 bool vnkFlowLeavesOne(const DKTLStory& story, std::uint32_t line);
 const DKTLLine& vnkFlowGetLine(const DKTLStory& story, const VNKFlowRow& row);  ///< that is no item
 std::vector<VNKFlowBand> vnkFlowFindBands(const std::vector<VNKFlowRow>& rows);
+/// Where the lowest of them ends; HUGE_VAL without any.
+double vnkFlowFindLowest(const std::vector<VNKFlowRow>& rows);
 /// Behind each block, which is what more white parts than lines.
 std::vector<std::size_t> vnkFlowFindBlockEnds(const std::vector<VNKFlowBand>& bands, double whiteBetweenLines);
 /// Whether a column does, whose first block ends behind so many bands: the text may follow as closely as lines do.

@@ -56,6 +56,8 @@ struct VNKFlowTried {
   std::size_t staysFrom = SIZE_MAX;       ///< from there on the text moves nothing
   std::size_t tooLongFrom = SIZE_MAX;     ///< the smallest letters have no room there either
   std::size_t noOwnLinesFrom = SIZE_MAX;  ///< it was no better to keep to its author's lines
+  bool besideStays = false;               ///< nothing beside the text is in a row with it
+  bool besideTried = false;               ///< that was no better
   std::optional<double> lowest;           ///< of its frame, before its lines were to end above something
 };
 

@@ -401,10 +401,13 @@ double VNKFrameEdges::findBreakOfLike() const {
   return next == HUGE_VAL || next < longest ? HUGE_VAL : (longest + next) / 2;
 }
 
-// They often stand in the middle of a page without any text that shows how wide it is.
+// They often stand in the middle of a page without any text that shows how wide it is. The addresses of a letter may
+// look like verses, but its paragraphs show that.
 void VNKFrameEdges::widenVerses() {
-  constexpr double kMargin = 0.1;  // of the sheet
-  if (facts_.linesAround.edge()) return;
+  constexpr double kMargin = 0.1;   // of the sheet
+  constexpr std::size_t kFull = 3;  // lines
+  const auto isFull = [](const VNKPara& para) { return para.end - para.first >= kFull && !para.props.keepLines; };
+  if (facts_.linesAround.edge() || std::ranges::any_of(galley_.paras, isFull)) return;
   const Rect sheet = findSheet();
   galley_.box.right = std::max(
       galley_.box.right, std::min(sheet.right - kMargin * sheet.width(),

@@ -129,7 +129,8 @@ TEST(Harms, MarksArePartedWhenTheyLeaveTheirWords) {
       "10 40 5 5 re f 10 60 5 5 re f 0.8 g 98 76 40 14 re f 0 g BT /F 10 Tf 20 40 Td (one) Tj 0 20 Td (two) Tj "
       "80 20 Td (ground) Tj ET");
   const DKTLSelection typed = placeBehind(edited->page(), u"one");
-  const VNKMarksBefore before(edited->page(), *typed.story, vnkPageFindForHarm(edited->page()));
+  const VNKMarksBefore before(*typed.story, vnkPageFindPieces(edited->page(), *typed.story),
+                              vnkPageFindForHarm(edited->page()));
   const auto count = [&] { return before.CountParted(edited->page(), *typed.story); };
   EXPECT_EQ(count(), 0);
   moveUp(edited->At(0), 20);
@@ -145,7 +146,8 @@ TEST(Harms, MarksBetweenTwoReplacedWordsAreNotParted) {
       "10 60 5 5 re f 10 48 5 5 re f 10 36 5 5 re f BT /F 10 Tf 12 TL 20 60 Td (first 3) Tj T* (between them) Tj T* "
       "(last 3) Tj ET");
   const DKTLSelection first = placeBehind(edited->page(), u"first ");
-  const VNKMarksBefore before(edited->page(), *first.story, vnkPageFindForHarm(edited->page()));
+  const VNKMarksBefore before(*first.story, vnkPageFindPieces(edited->page(), *first.story),
+                              vnkPageFindForHarm(edited->page()));
   for (const istrview word : {u"first ", u"last "}) {
     DKTLSelection at = placeBehind(edited->page(), word);
     ASSERT_EQ(at.story, first.story);
@@ -161,7 +163,8 @@ TEST(Harms, ValuesArePartedFromTheirNames) {
       "BT /F 10 Tf 10 80 Td (name) Tj 0 -20 Td (tea) Tj 80 0 Td (4.20) Tj -80 -20 Td (milk) Tj 80 0 Td (1.50) Tj "
       "-80 -20 Td (bread) Tj 80 0 Td (3.10) Tj ET");
   const DKTLSelection typed = placeBehind(edited->page(), u"name");
-  const VNKMarksBefore before(edited->page(), *typed.story, vnkPageFindForHarm(edited->page()));
+  const VNKMarksBefore before(*typed.story, vnkPageFindPieces(edited->page(), *typed.story),
+                              vnkPageFindForHarm(edited->page()));
   for (const int name : {3, 5}) moveUp(edited->At(name), -20);
   EXPECT_GE(before.CountParted(edited->page(), *typed.story), 2) << "each beside the price of the next";
   for (const int price : {4, 6}) moveUp(edited->At(price), -20);
@@ -179,7 +182,7 @@ TEST(Harms, AValueLikeTheOneAboveItPartsNothing) {
     return dkTLGetStr(*story, 0, dkTLStoryEnd(*story)) == u"1" && story->lines.front().y < 50;
   });
   ASSERT_NE(value, stories.end());
-  const VNKMarksBefore before(edited->page(), **value, vnkPageFindForHarm(edited->page()));
+  const VNKMarksBefore before(**value, vnkPageFindPieces(edited->page(), **value), vnkPageFindForHarm(edited->page()));
   DKTLSelection at{*value, 1, 1};
   ASSERT_EQ(dkTLInsertText(at, u"\n1"), 0);
   EXPECT_EQ(before.CountParted(edited->page(), **value), 0);

@@ -4,6 +4,7 @@
 #include "corvan2/flow/begunline.h"
 #include "corvan2/flow/newrows.h"
 #include "corvan2/flow/textboxes.h"
+#include "corvan2/page/basics/rules.h"
 #include "corvan2/page/readpage.h"
 #include "dkd/font/dkfontlookup.h"
 #include "tests/corvan2/flowingpages.h"
@@ -299,4 +300,34 @@ TEST(OwnRow, ACellOfSeveralLinesGetsAnotherOne) {
   }
   const EditedPage edited(pageOf(texts));
   EXPECT_FALSE(vnkEndsTableRow(placeBehind(edited.page(), u"Hall")));
+}
+
+TEST(OwnRow, ASumGetsNoRuleOfTheTotal) {
+  const EditedPage edited(pageOf({{300, 700, "Net"},
+                                  {400, 700, "4215.00"},
+                                  {300, 680, "VAT 19 %"},
+                                  {405, 680, "800.85"},
+                                  {300, 655, "Total"},
+                                  {400, 655, "5015.85"}},
+                                 "295 672 145 1.5 re f"));
+  const std::size_t drawn = vnkPageFindDrawn(edited.page()).size();
+  VNKNewRow made;
+  ASSERT_EQ(vnkPageAddRow(edited.page(), vnkGetCaretPlace(placeBehind(edited.page(), u"4215.00")), made), 0);
+  EXPECT_EQ(vnkPageFindDrawn(edited.page()).size(), drawn);
+  EXPECT_EQ(placeOf(edited.page(), u"Total"), "300 632");
+}
+
+// Each row of a form has boxes of its own, and the first one names none of those below it.
+TEST(OwnRow, HasTheBoxesOfTheRowAbove) {
+  const EditedPage edited(pageOf({{60, 710, "Surname"},
+                                  {310, 710, "First names"},
+                                  {60, 690, "Address and postcode"},
+                                  {60, 670, "Date of birth"},
+                                  {210, 670, "National Insurance number"}},
+                                 "0.5 w 50 660 m 50 720 l 550 660 m 550 720 l 50 720 m 550 720 l 50 700 m 550 700 l "
+                                 "50 680 m 550 680 l 50 660 m 550 660 l 300 700 m 300 720 l 200 660 m 200 680 l S"));
+  VNKNewRow made;
+  ASSERT_EQ(vnkPageAddRow(edited.page(), vnkGetCaretPlace(placeBehind(edited.page(), u"First names")), made), 0);
+  ASSERT_EQ(made.columns.size(), 3U);
+  EXPECT_NEAR(made.columns[1], 300, 2);
 }

@@ -1,0 +1,52 @@
+// A text grows, and what stands beside it is another text: that stays whole, though the lines of both may look like
+// rows.
+#include "tests/corvan2/flowingpages.h"
+
+static std::string textAt(int x, int y, const char* text) {
+  return "1 0 0 1 " + std::to_string(x) + " " + std::to_string(y) + " Tm (" + text + ") Tj ";
+}
+
+static int heightOf(const EditedPage& edited, istrview word) {
+  const std::string place = placeOf(edited.page(), word);
+  return std::stoi(place.substr(place.find(' ')));
+}
+
+TEST(OpenedBlocks, AnAddressStaysWholeWhenTheOneBesideItGetsALine) {
+  std::string content = "BT /F 10 Tf ";
+  int y = 700;
+  for (const auto& [from, to] : {std::pair("Naomi Fairchild", "Fairchild Interiors"),
+                                 {"Garden Flat", "Park Street"},
+                                 {"Bristol South", "Bristol North"}}) {
+    content += textAt(60, y, from) + textAt(300, y, to);
+    y -= 14;
+  }
+  const EditedPage edited(letterPage(content + textAt(60, 630, "Thank you for your order.") + "ET"));
+  const DrawnPage before(edited.doc(), 1);
+  const int garden = heightOf(edited, u"Garden"), south = heightOf(edited, u"South"),
+            thank = heightOf(edited, u"Thank");
+  Typed typed(edited, u"Park Street");
+  typed.Type(u"\nSecond floor");
+  EXPECT_EQ(heightOf(edited, u"Garden"), garden);
+  EXPECT_EQ(heightOf(edited, u"South"), south) << "no hole above it";
+  EXPECT_EQ(heightOf(edited, u"Second"), south);
+  EXPECT_EQ(heightOf(edited, u"North"), south - 14);
+  EXPECT_EQ(heightOf(edited, u"Thank"), thank - 14) << "below both";
+  typed.Delete(13);
+  EXPECT_EQ(before.Difference(DrawnPage(edited.doc(), 1)), 0);
+}
+
+TEST(OpenedBlocks, ValuesStayInRowsWithTheirNames) {
+  std::string content = "BT /F 10 Tf ";
+  int y = 700;
+  for (const auto& [name, value] :
+       {std::pair("Room", "118.00"), {"Breakfast", "24.50"}, {"Parking", "15.00"}, {"City tax", "6.00"}}) {
+    content += textAt(60, y, name) + textAt(300, y, value);
+    y -= 14;
+  }
+  const EditedPage edited(letterPage(content + textAt(60, 610, "Thank you for your stay.") + "ET"));
+  const int parking = heightOf(edited, u"Parking");
+  Typed(edited, u"Breakfast").Type(u"\nfor two");
+  EXPECT_LT(heightOf(edited, u"Parking"), parking);
+  EXPECT_EQ(heightOf(edited, u"15.00"), heightOf(edited, u"Parking"));
+  EXPECT_EQ(heightOf(edited, u"6.00"), heightOf(edited, u"tax"));
+}
