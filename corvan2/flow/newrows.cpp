@@ -15,6 +15,7 @@
 #include "corvan2/flow/rows/rowlook.h"
 #include "corvan2/flow/rows/rowslike.h"
 #include "corvan2/flow/rows/stripes.h"
+#include "corvan2/flow/state/knownstories.h"
 #include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/page/basics/rules.h"
@@ -545,29 +546,36 @@ int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
   const bool ruled = !keeps && vnkGridHasRows(*place->read, grid) && partsColumns(page, grid.columns, at.y);
   const VNKRowLine line = firstSum && !ruled ? VNKRowLine::None : vnkTableFindLine(page, grid, number);
   std::vector<DKTLStory*> texts = row.GetTexts();
-  if (keeps)  // what another list has beside it stays
-    std::ranges::stable_partition(texts, [&own](const DKTLStory* text) {
+  double base = row.GetTop() - head - row.GetLines();  // of the last line above the new row
+  if (keeps) {                                         // what another list has beside it stays, and tells nothing
+    const auto others = std::ranges::stable_partition(texts, [&own](const DKTLStory* text) {
       const double middle = rectCentre(dkTLLineGetBox(text->lines.front())).x;
       return middle > own->list.left && middle < own->list.right;
     });
+    if (!others.empty() && others.begin() != texts.begin()) {
+      base = HUGE_VAL;
+      for (auto text = texts.begin(); text != others.begin(); ++text)
+        base = std::min<double>(base, (*text)->lines.back().y);
+    }
+  }
   for (DKTLStory* story : texts) {
     const double ascent = row.GetTop() - story->lines.front().y;
     const std::optional<VNKCellNote> note = vnkGalleyGetNoteBelow(story->galleys.front());
     if (const int error = vnkChangeStory(*story, [more](DKTLStory& text) { return vnkRowMakeHigher(text, more); })) {
+      vnkStoryForget(*story);  // its next edit would try again
       if (error != VNK_NOT_IN_SCOPE) return error;
       vnkErrorClear();
       continue;
     }
     const DKTLLine& first = story->lines.front();
     const double top = first.y + ascent, bottom = top - row.GetHeight() - more;
-    const double as = named ? bottom + more : top - more - row.GetLines();  // where its head begins
     // White above the first sum stays there.
-    const double edge = !named && head > more ? bottom + more : as;
+    const double edge = named || head > more ? bottom + more : top - more - row.GetLines();
     DKPage* on = story->galleys[first.galley].page;
     // The other rows tell how a column is set whose cell in the nearest one is empty.
     Rect table{on == page ? edgeOf(alike.first) + top - row.GetTop() : top, grid.box.left, bottom, grid.box.right};
     if (named) table.top = edge, table.bottom = bottom - edgeOf(like) + edgeOf(alike.end);
-    made = {on, edge, bottom, {}, table, as - head, note, below};
+    made = {on, edge, bottom, {}, table, named ? edge - head : base + top - row.GetTop() - more, note, below};
     if (ruled)
       made.columns = model.FindEdges(page, grid, like);
     else
@@ -578,8 +586,11 @@ int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
     // On a full page what stands below it may have stayed.
     const Rect inner{edge - 1, keeps ? own->list.left : made.columns.front(), bottom + 1,
                      keeps ? own->list.right : grid.box.right};
-    if (!findTexts(made.page, inner).empty())
+    if (!findTexts(made.page, inner).empty()) {
+      const auto takeBack = [more](DKTLStory& text) { return vnkRowMakeHigher(text, -more); };
+      if (const int error = on == page ? vnkChangeStory(*story, takeBack) : 0) return error;
       return vnkErrorSet(VNK_NOT_IN_SCOPE, "The page has no room for another row");
+    }
     if (note) countRow(made);
     const VNKHighRow high{top, edge, bottom, drawn.left, drawn.right};
     if (const int error = named ? vnkPagePartHead(made.page, high, bottom - model.GetHeight())

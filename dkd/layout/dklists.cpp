@@ -32,7 +32,7 @@ constexpr std::uint16_t kWhite = DKTL_GAP | DKTL_BLANK | DKTL_TAB, kEnd = DKTL_P
 
 // What marks items in some lists and is something else elsewhere: only the next item tells.
 bool isPlainSign(istrview label) {
-  constexpr istrview kSigns = u"*>\u00bb\u203a\u2192";
+  constexpr istrview kSigns = u"*>\u00bb\u203a\u2192\u2212";
   return label.size() == 1 && (vnkIsHyphen(char32_t{label[0]}) || kSigns.find(label[0]) != istr::npos);
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "corvan2/flow/newrows.h"
 #include "corvan2/flow/rows/pagefooter.h"
 #include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/page/basics/alike.h"
@@ -102,11 +103,6 @@ bool VNKClosingPlan::readLines() {
     });
   };
   if (marked_.empty() || std::ranges::any_of(read_->galleys, isTorn)) return false;
-  takeLabels();
-  takeValues();
-  std::ranges::sort(marked_, [](const VNKLine* a, const VNKLine* b) {
-    return vnkIsNear(a->base, b->base) ? a->left < b->left : a->base > b->base;
-  });
   return true;
 }
 
@@ -142,7 +138,7 @@ void VNKClosingPlan::takeLabels() {
 }
 
 // The price of an entry goes with it, and so do its ticks and dots: whatever says no more than a value at its height,
-// where other entries have one at the same edge.
+// where other entries have one at the same edge. Items of a list beside it have bullets, or stand in another box.
 void VNKClosingPlan::takeValues() {
   Rect lines = bodyOf(*marked_.front());
   for (const VNKLine* line : marked_) lines = rectUnion(lines, bodyOf(*line));
@@ -157,6 +153,10 @@ void VNKClosingPlan::takeValues() {
       return other.line && &other != &each && vnkIsSameSize(other.line->size, each.line->size) &&
              (vnkIsNear(other.box.right, each.box.right) || vnkIsNear(other.box.left, each.box.left));
     };
+    if (std::ranges::any_of(things_, [&](const Thing& other) {
+          return isSignOf(other, each) || (isCard(other, each) && !isAround(other.box, lines));
+        }))
+      return;
     const istr text = vnkLineText(*read_, *each.line);
     const bool value = vnkIsValue(text) || (vnkHasDigit(text) && text.size() < kLong);  // "2 of 3"
     if ((hasWords(text) && !value) || std::ranges::count_if(things_, isLike) < kOthers) return;
@@ -183,9 +183,23 @@ void VNKClosingPlan::readDrawn() {
     if (std::ranges::find(backdrops, each) != backdrops.end() ||
         (box.height() > kSheet * sheet.height() && box.width() > kSheet * sheet.width()))
       ends_[each] = 0;
-    else
+    else if (!goesOnWithDots(box, each))
       things_.push_back({box, each});
   }
+}
+
+// Some browsers draw the dots of a rule one by one: they are one thing.
+bool VNKClosingPlan::goesOnWithDots(const Rect& dot, DKVisual* visual) {
+  constexpr double kLargest = 3, kApart = 2;  // points, and dots between them
+  const auto isDot = [](double width, double height) { return width < kLargest && height < kLargest; };
+  if (things_.empty() || things_.back().line || !isDot(dot.width(), dot.height())) return false;
+  Thing& last = things_.back();
+  const double white = dot.left - last.box.right;
+  if (!isLevel(last.box, dot) || white < 0 || white > kApart * dot.width()) return false;
+  if (!dots_.contains(last.visual) && !isDot(last.box.width(), last.box.height())) return false;
+  dots_[last.visual].push_back(visual);
+  last.box = rectUnion(last.box, dot);
+  return true;
 }
 
 // A number, or the circle that it stands in.
@@ -207,11 +221,13 @@ bool VNKClosingPlan::isFree(const Rect& place) const {
 // Whether a text stands in another column, at whatever height: its lines are not level with those of this one. What
 // runs over both ends columns.
 bool VNKClosingPlan::isApart(const Thing& thing, const Rect& place) const {
-  constexpr double kFar = 5;  // lines
+  constexpr double kFar = 5, kColumn = 15;  // lines
   const double y = rectCentre(thing.box).y;
-  if (!thing.line || overlapsX(thing.box, place) || y > place.top + kFar * thing.line->size ||
-      y < place.bottom - kFar * thing.line->size)
-    return false;
+  const auto isWithin = [&](double lines, const Thing& each) {
+    const double at = rectCentre(each.box).y, far = lines * thing.line->size;
+    return at < place.top + far && at > place.bottom - far;
+  };
+  if (!thing.line || overlapsX(thing.box, place) || !isWithin(kFar, thing)) return false;
   const auto isBoxed = [&](const Thing& other) {
     return !other.line && rectHasPoint(other.box, rectCentre(thing.box)) && !isAround(other.box, place);
   };
@@ -220,10 +236,19 @@ bool VNKClosingPlan::isApart(const Thing& thing, const Rect& place) const {
     return !other.around && overlapsX(other.box, thing.box) && overlapsX(other.box, place) &&
            (y > place.top ? at < y && at > place.top : at > y && at < place.bottom);
   };
-  const auto isLevel = [&](const Thing& other) {
-    return other.line && overlapsX(other.box, place) && overlapsY(other.box, thing.box);
-  };
-  return (lists_.AreApart({place.left, place.bottom}, thing.box) || std::ranges::none_of(things_, isLevel)) &&
+  // A title may stand by itself above texts that are rows with those below the place. Lines of two columns may also
+  // stand nearly at one height, so those on one baseline count twice.
+  int level = 0, others = 0;
+  for (const Thing& each : things_) {
+    if (!each.line || !vnkIsNear(each.box.left, thing.box.left) || !isWithin(kColumn, each)) continue;
+    int beside = 0;
+    for (const Thing& other : things_)
+      if (other.line && overlapsX(other.box, place) && overlapsY(other.box, each.box))
+        beside = std::max(beside, vnkIsInRow(other.line->base, each.line->base, each.line->size) ? 2 : 1);
+    level += beside;
+    others += beside == 0;
+  }
+  return (lists_.AreApart({place.left, place.bottom}, thing.box) || level <= others) &&
          std::ranges::none_of(things_, isOver) && std::ranges::none_of(things_, isBoxed);
 }
 
@@ -237,7 +262,8 @@ Rect VNKClosingPlan::widen(const Rect& place, const Rect& room) const {
   std::vector<const Thing*> beside, others;
   for (const Thing& each : things_) {
     const bool before = each.box.right < place.left + kEdge;
-    if (!isAround(room, each.box) || overlapsX(each.box, place) || (before && isNumbered(each))) continue;
+    if (!isAround(room, each.box) || overlapsX(each.box, place) || (before && !each.IsRule() && isNumbered(each)))
+      continue;
     const bool is = overlapsY(each.box, place) ? hasText(each) : isApart(each, place);
     (is ? beside : others).push_back(&each);
   }
@@ -252,16 +278,53 @@ Rect VNKClosingPlan::widen(const Rect& place, const Rect& room) const {
   column.right = room.right;
   for (const Thing* each : beside) {
     if (each->box.right < place.left + kEdge) column.left = std::max(column.left, each->box.right);
+    if (each->box.left > place.right - kEdge) column.right = std::min(column.right, findBegin(*each, place));
+  }
+  // Rules may be longer than the texts that they part, but those of tables are drawn cell by cell.
+  for (const Thing* each : others) {
+    const auto isOver = [each](const Thing* text) { return text->line && overlapsX(text->box, each->box); };
+    const auto goesOn = [each](const Thing& next) {
+      return next.IsRule() && isLevel(next.box, each->box) && std::fabs(next.box.left - each->box.right) < kSeen;
+    };
+    if (!each->IsRule() || std::ranges::none_of(beside, isOver) || std::ranges::any_of(things_, goesOn)) continue;
+    if (each->box.right < place.left + kEdge) column.left = std::max(column.left, each->box.right);
     if (each->box.left > place.right - kEdge) column.right = std::min(column.right, each->box.left);
   }
   return column;
 }
 
+// Where a text begins that stands to the right of the place, with the bullet or icon that is drawn before it.
+double VNKClosingPlan::findBegin(const Thing& thing, const Rect& place) const {
+  if (!thing.line) return thing.box.left;
+  double begin = thing.box.left;
+  for (const Thing& each : things_)
+    if (isSignOf(each, thing) && each.box.left > place.right - kEdge) begin = std::min(begin, each.box.left);
+  return begin;
+}
+
+// Whether a box holds a line and others below or above it.
+bool VNKClosingPlan::isCard(const Thing& box, const Thing& line) const {
+  return !box.line && isAround(box.box, line.box) && std::ranges::any_of(things_, [&](const Thing& other) {
+    return other.line && isAround(box.box, other.box) && !overlapsY(other.box, line.box);
+  });
+}
+
+bool VNKClosingPlan::isSignOf(const Thing& sign, const Thing& text) const {
+  constexpr double kLargest = 1.6, kFar = 1.5;  // ems
+  const double y = rectCentre(sign.box).y, size = text.line->size, white = text.box.left - sign.box.right;
+  return !sign.line && std::max(sign.box.width(), sign.box.height()) < kLargest * size && y < text.box.top &&
+         y > text.box.bottom && white > -kEdge && white < kFar * size;
+}
+
 void VNKClosingPlan::take(const Thing* thing) {
   gone_.push_back(thing->visual);
-  const double size = marked_.front()->size;
+  if (const auto dots = dots_.find(thing->visual); dots != dots_.end())
+    gone_.insert(gone_.end(), dots->second.begin(), dots->second.end());
+  constexpr double kBullet = 3;  // ems: numbers may stand in circles
+  const VNKLine& first = *marked_.front();
   drawn_ |= std::min(thing->box.width(), thing->box.height()) > kThin;
-  bullet_ |= std::max(thing->box.width(), thing->box.height()) < size && thing->box.right < marked_.front()->left;
+  bullet_ |= std::max(thing->box.width(), thing->box.height()) < kBullet * first.size &&
+             thing->box.right < first.left + kEdge && first.left - thing->box.right < kBullet * first.size;
   things_.erase(things_.begin() + (thing - things_.data()));
 }
 
@@ -417,9 +480,10 @@ bool VNKClosingPlan::findHeight(const Rect& column) {
   else
     height_ = place_.height() + after;
   // Round numbers may be higher than the lines beside them.
+  const auto isInColumn = [&column](const Thing& each) { return !each.line && overlapsX(each.box, column); };
   for (const Thing& each : things_)
     for (const Thing& next : things_)
-      if (!each.line && !next.line && std::min(each.box.width(), each.box.height()) > kThin &&
+      if (isInColumn(each) && isInColumn(next) && std::min(each.box.width(), each.box.height()) > kThin &&
           rectCentre(each.box).y > place_.bottom && each.box.bottom > next.box.top - kEdge &&
           next.box.top < place_.bottom + kEdge && overlapsX(each.box, next.box) && !isAround(each.box, place_))
         height_ = std::min(height_, each.box.bottom - next.box.top);
@@ -446,6 +510,9 @@ double VNKClosingPlan::findSection(const Rect& room, const Rect& column) const {
     return !each.around && each.box.top < column.bottom + kEdge && isAround(room, each.box);
   };
   const auto areOneRow = [&](const Thing& own, const Thing& other) {
+    if (own.line && other.line && own.line->place.grid >= 0 && own.line->place.grid == other.line->place.grid &&
+        vnkGridHasRows(*read_, read_->grids[static_cast<std::size_t>(own.line->place.grid)]))
+      return overlapsY(own.box, other.box);
     if (own.line && other.line)
       return overlapsY(own.box, other.box) && vnkIsValue(vnkLineText(*read_, *other.line)) &&
              !vnkIsValue(vnkLineText(*read_, *own.line)) && !lists_.AreApart({own.box.left, own.box.bottom}, other.box);
@@ -546,9 +613,40 @@ double VNKClosingPlan::shorten(const Thing& room, double most, Rect& all) {
   return shift;
 }
 
+// In a row of cards that end at one height, buttons and prices at their feet do so, too: they stay in a card that does.
+void VNKClosingPlan::keepFoot(const Thing& card) {
+  constexpr double kFar = 2.5;  // ems: what follows the text stands nearer to it
+  const auto isIn = [](const Rect& box, const Rect& thing) { return rectInside(thing, box) && !isLevel(thing, box); };
+  const auto isBeside = [&](const Rect& foot) {
+    return std::ranges::any_of(things_, [&](const Thing& other) {
+      return !other.line && isLevel(other.box, card.box) && !overlapsX(other.box, foot) &&
+             std::ranges::any_of(
+                 things_, [&](const Thing& each) { return isIn(other.box, each.box) && isLevel(each.box, foot); });
+    });
+  };
+  std::vector<const Thing*> below;
+  for (const Thing& each : things_)
+    if (!each.around && isIn(card.box, each.box) && each.box.top < place_.bottom + kEdge) below.push_back(&each);
+  std::ranges::sort(below, std::ranges::greater(), [](const Thing* each) { return each->box.top; });
+  double last = place_.bottom;
+  for (const Thing* each : below) {
+    if (last - each->box.top > kFar * marked_.front()->size && isBeside(each->box)) {
+      zones_.insert(zones_.begin(),
+                    {{each->box.top + kEdge, card.box.left, card.box.bottom - kEdge, card.box.right}, 0});
+      return;
+    }
+    last = std::min(last, each->box.bottom);
+  }
+}
+
 bool VNKClosingPlan::Find() {
   if (read_->cards || vnkPageKeepsPlaces(page_) || vnkPageIsMap(page_) || !readLines()) return false;
   readDrawn();
+  takeLabels();
+  takeValues();
+  std::ranges::sort(marked_, [](const VNKLine* a, const VNKLine* b) {
+    return vnkIsNear(a->base, b->base) ? a->left < b->left : a->base > b->base;
+  });
   place_ = bodyOf(*marked_.front());
   for (const VNKLine* line : marked_) place_ = rectUnion(place_, bodyOf(*line));
   if (!isFree(place_)) return false;
@@ -572,7 +670,7 @@ bool VNKClosingPlan::Find() {
   Rect column = widen(place_, around);
   if (!takeOwn(column)) return false;
   const bool alone = column.left <= around.left && column.right >= around.right;
-  sign_ = bullet_ || (alone && drawn_);
+  sign_ = bullet_ || marked_.front()->label || (alone && drawn_);
   const auto getColumn = [&] {
     const Rect beside = widen(place_, around);
     return Rect{around.top, beside.left, around.bottom, beside.right};
@@ -584,6 +682,7 @@ bool VNKClosingPlan::Find() {
   double height = close(place_, around, height_);
   for (Rect place = place_; room && height > 0; room = findRoom(place)) {
     height = shorten(*room, height, place);
+    if (height == 0) keepFoot(*room);
     around = boxOf(findRoom(place));
     if (height > 0) height = close(place, around, height);
   }
@@ -598,6 +697,9 @@ bool VNKClosingPlan::Find() {
     const auto getShift = [&](double x) { return GetShift({at, x, at, x}); };
     ends_[each.visual] = std::min(getShift(each.box.left - kThin), getShift(each.box.right + kThin));
   }
+  for (const auto& [first, dots] : dots_)
+    if (const auto end = ends_.find(first); end != ends_.end())
+      for (const DKVisual* dot : dots) ends_[dot] = end->second;
   return true;
 }
 

@@ -58,10 +58,14 @@ class VNKClosingPlan {
   void takeLabels();
   void takeValues();
   void readDrawn();
+  bool goesOnWithDots(const Rect& dot, DKVisual* visual);
   bool isLabel(const Thing& thing) const;
   bool isNumbered(const Thing& thing) const;
   bool isFree(const Rect& room) const;
   bool isApart(const Thing& thing, const Rect& place) const;
+  bool isCard(const Thing& box, const Thing& line) const;
+  bool isSignOf(const Thing& sign, const Thing& text) const;
+  double findBegin(const Thing& thing, const Rect& place) const;
   Rect widen(const Rect& place, const Rect& room) const;
   bool takeOwn(const Rect& column);
   void takeBars(const Rect& column);
@@ -74,6 +78,7 @@ class VNKClosingPlan {
   double findSection(const Rect& room, const Rect& column) const;
   double findShift(const Rect& room, double top, double place, double most) const;
   double shorten(const Thing& room, double most, Rect& all);
+  void keepFoot(const Thing& card);
 
   DKPage* page_;
   const std::shared_ptr<const VNKPage> read_;
@@ -82,6 +87,7 @@ class VNKClosingPlan {
   std::vector<const VNKLine*> marked_;  ///< from top to bottom
   std::vector<Thing> things_;           ///< all that stays
   std::vector<DKVisual*> gone_;
+  std::map<const DKVisual*, std::vector<DKVisual*>> dots_;  ///< that go on from the first one of a rule
   std::vector<Rect> labels_;
   std::vector<Zone> zones_;
   std::map<const DKVisual*, double> ends_;

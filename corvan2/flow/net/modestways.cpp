@@ -76,7 +76,7 @@ int VNKModestWays::run() {
   harm_ = look();
   if (isOffSheet(story_)) return 0;
   if (isMap_) return fitFrame();
-  if (harm_.holes > 0)
+  if (harm_.holes > 0 || harm_.lying > 1)
     if (const int error = leaveBeside()) return error;
   if (const int error = fitWord()) return error;
   const VNKHarm first = harm_;
@@ -154,7 +154,8 @@ bool VNKModestWays::growsHead() const {
          (isInHead() || isLabelOfForm());
 }
 
-// Rows of a table and two addresses beside each other may look alike. What got holes was no row.
+// Rows of a table and two addresses beside each other may look alike. What got holes was no row, nor was what came up
+// onto the line above it when the text got shorter.
 int VNKModestWays::leaveBeside() {
   if (!story_.flow || story_.flow->besideStays || story_.flow->besideTried || story_.galleys.size() > 1 ||
       story_.flow->prose || !story_.freeFoot || story_.onlyWithRoom || vnkFlowStays(story_))
@@ -169,7 +170,7 @@ int VNKModestWays::leaveBeside() {
   vnkFlowLeaveBeside(story_);
   if (const int error = vnkStoryBring(story_, vnkStoryBeginAnew)) return error;
   harm_ = look();
-  if (harm_.holes < moved.holes && harm_.Sum() <= moved.Sum()) return 0;
+  if (moved.lying > 1 ? !harm_.Any() : harm_.holes < moved.holes && harm_.Sum() <= moved.Sum()) return 0;
   if (const int error = takeBack()) return error;
   vnkFlowTakeBeside(story_, row);
   vnkRowsNoteShown(story_);

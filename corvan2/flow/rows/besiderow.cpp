@@ -21,10 +21,13 @@ struct Unit {
 // The cards, lines of text and rules of a page. What stands on a card belongs to it.
 class Units {
  public:
-  Units(const VNKPage& page, std::uint16_t turn, const Rect& row) : row_(row), rules_(vnkPageFindRules(page.page)) {
+  Units(const VNKPage& page, std::uint16_t turn, const VNKRowList& list, double edge)
+      : row_{list.box.top, list.box.left, edge, list.box.right},
+        end_(list.apart ? list.box.bottom : HUGE_VAL),
+        rules_(vnkPageFindRules(page.page)) {
     constexpr double kCard = 24;  // points; lower grounds are those of a word or a row
-    const auto holdsRow = [&row](const Rect& box) {
-      return rectOverlapX(box, row) && box.top > row.bottom && box.bottom < row.bottom;
+    const auto holdsRow = [this](const Rect& box) {
+      return rectOverlapX(box, row_) && box.top > row_.bottom && box.bottom < row_.bottom;
     };
     for (const VNKDrawn& each : vnkPageFindDrawn(page.page, kVNKRuleThin))
       if (!holdsRow(each.box) && each.box.width() > kVNKRuleThin) {
@@ -65,6 +68,7 @@ class Units {
     return (unit.card || unit.parted) && !rectOverlapX(unit.box, row_) && unit.box.top > row_.bottom;
   }
   bool isParted(const VNKLine& line) const {
+    if (line.base > end_ - line.size && (line.left > row_.right || line.right < row_.left)) return true;
     return line.left > row_.right ? vnkRulesPart(rules_, line.base, row_.right, line.left)
                                   : vnkRulesPart(rules_, line.base, line.right, row_.left);
   }
@@ -82,7 +86,8 @@ class Units {
     return above < HUGE_VAL && above <= below;
   }
 
-  const Rect& row_;
+  const Rect row_;
+  const double end_;  // so far down all beside the row stays
   const std::vector<Rect> rules_;
   std::vector<Rect> cards_;
   std::vector<Unit> units_;  // from top to bottom
@@ -90,9 +95,9 @@ class Units {
 
 }  // namespace
 
-VNKBesideRow::VNKBesideRow(const VNKPage& page, std::uint16_t turn, const Rect& row) {
+VNKBesideRow::VNKBesideRow(const VNKPage& page, std::uint16_t turn, const VNKRowList& list, double edge) {
   constexpr std::size_t kMost = 1000;  // lines; a map has more
-  if (page.lines.size() < kMost) staying_ = Units(page, turn, row).FindStaying();
+  if (page.lines.size() < kMost) staying_ = Units(page, turn, list, edge).FindStaying();
 }
 
 bool VNKBesideRow::Stays(const Rect& box) const {
@@ -100,12 +105,34 @@ bool VNKBesideRow::Stays(const Rect& box) const {
       staying_, [middle = rectCentre(box)](const Rect& each) { return rectHasPointTol(each, middle, kVNKNear); });
 }
 
-Rect vnkRowFindList(const VNKPage& page, const Rect& table, Point text) {
+// Whether most texts beside a row of a list and those below it stand at other heights than these: addresses do, cells
+// of a table don't.
+static bool standsApart(const VNKPage& page, const Rect& table, const VNKOwnRow& row) {
+  constexpr int kLeast = 2;
+  const Rect& list = row.list;
+  std::vector<double> bases;
+  const auto isIn = [](const Rect& box, const VNKLine& line) {
+    return rectHasPoint(box, {(line.left + line.right) / 2, line.base + line.size / 4});
+  };
+  for (const VNKLine& line : page.lines)
+    if (isIn(list, line)) bases.push_back(line.base);
+  int level = 0, others = 0;
+  for (const VNKLine& line : page.lines) {
+    if (line.running || isIn(list, line) || !isIn({row.base + row.size, table.left, list.bottom, table.right}, line))
+      continue;
+    const auto isBeside = [&line](double base) { return vnkIsNear(base, line.base); };
+    ++(std::ranges::any_of(bases, isBeside) ? level : others);
+  }
+  return others >= kLeast && others > level;
+}
+
+VNKRowList vnkRowFindList(const VNKPage& page, const Rect& table, Point text) {
   const std::optional<VNKOwnRow> row = vnkPageFindOwnRow(page, text);
-  if (!row || row->ruled || row->rows < 2) return table;
+  if (!row || row->ruled || row->rows < 2) return {table};
+  if (standsApart(page, table, *row)) return {row->list, true};
   const std::vector<Rect> rules = vnkPageFindRules(page.page);
   Rect list = table;
   if (vnkRulesPart(rules, row->base, table.left + kVNKNear, row->list.left)) list.left = row->list.left;
   if (vnkRulesPart(rules, row->base, row->list.right, table.right - kVNKNear)) list.right = row->list.right;
-  return list;
+  return {list};
 }

@@ -9,17 +9,22 @@
 
 struct VNKPage;
 
+/// What gets longer with a row.
+struct VNKRowList {
+  Rect box;
+  bool apart = false;  ///< texts beside it stand at heights of their own
+};
+/// The part of a table that a text at some place belongs to, where two lists with labels and values each, or one and an
+/// address, stand beside each other; else all of it.
+VNKRowList vnkRowFindList(const VNKPage& page, const Rect& table, Point text);
+
 class VNKBesideRow {
  public:
   VNKBesideRow() = default;
-  /// `row`: what gets higher, down to the edge that moves.
-  VNKBesideRow(const VNKPage& page, std::uint16_t turn, const Rect& row);
+  /// `edge`: the lower one of the row that gets higher.
+  VNKBesideRow(const VNKPage& page, std::uint16_t turn, const VNKRowList& list, double edge);
   bool Stays(const Rect& box) const;
 
  private:
   std::vector<Rect> staying_;
 };
-
-/// The part of a table that a text at some place belongs to, where an upright line parts two lists with labels and
-/// values each; else all of it.
-Rect vnkRowFindList(const VNKPage& page, const Rect& table, Point text);

@@ -181,7 +181,8 @@ bool flowOver(DKTLStory& story, int& error) {
     const double edge = std::min(text + inCell, others) - white;
     return (tight ? edge : std::min(first, edge)) - more;
   };
-  if (!vnkFlowRow(story, {row.edge, row.lines, row.text, findEdge, {row.inCell.begin(), row.inCell.end()}}, error))
+  if (!vnkFlowRow(story, {row.edge, row.lines, row.text, findEdge, {row.inCell.begin(), row.inCell.end()}, row.table},
+                  error))
     return false;
   story.row = nullptr;
   return true;
@@ -238,6 +239,7 @@ bool vnkRowsFlowOn(DKTLStory& story, int& error) {
   };
   double edge = edgeFor(vnkStoryGetFoot(story));
   const bool stays = vnkFlowStays(story) && row.more == 0;
+  if (stays) edge = std::min(edge, row.first);  // nothing comes up, either
   const double least = stays ? row.first : row.edge - std::max(row.lowest - row.foot, 0.0);
   if (edge < (stays ? row.first : std::min(least, row.edge)) - kVNKOnEdge) {  // the page has no room for all lines
     // What stands below goes on to the next page, but not the row itself: it is to be parted where it is.
@@ -265,7 +267,7 @@ bool vnkRowsFlowOn(DKTLStory& story, int& error) {
   dkTLNoteFollowers(story);
   for (DKTLPageSeen& seen : story.pages) seen.changeCount = seen.page->changeCount;
   row.changeCount = story.galleys.front().page->changeCount;
-  if (row.more > 0 || row.goes) story.row = nullptr;  // there is another row now, or none
+  if (row.more != 0 || row.goes) story.row = nullptr;  // there is another row now, or none
   return true;
 }
 

@@ -289,9 +289,7 @@ class RowReader {
   void findBeside() {
     if (!dkMatrixIsIdentity(reading_->turns[grid_->turn])) return;
     const Point own{story_.lines.front().x, story_.lines.front().y};
-    Rect row = vnkRowFindList(*reading_, around_, own);
-    row.bottom = row_.first;
-    beside_ = VNKBesideRow(*reading_, grid_->turn, row);
+    beside_ = VNKBesideRow(*reading_, grid_->turn, vnkRowFindList(*reading_, around_, own), row_.first);
   }
 
   bool holdsOwn(const DKGroup* form) const {

@@ -725,7 +725,7 @@ class SheetReader {
     const Rect& page = sheet_.paper;
     double top = page.bottom;
     for (const VNKBlock& block : reading_.blocks) top = std::max(top, block.box.top);
-    sheet_.footer = vnkPageFindFooter(reading_);
+    sheet_.footer = vnkPageFindBelowColumns(reading_);
     for (VNKFlowColumn& column : sheet_.columns) {
       column.floor = sheet_.ends ? page.bottom + kLeastMargin * page.height()
                                  : std::max(column.bottom + page.bottom, 2 * page.bottom + page.top - top) / 2;

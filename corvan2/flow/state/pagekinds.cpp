@@ -103,7 +103,7 @@ static bool isScreen(const Rect& sheet) {
                              [&](double shape) { return std::abs(sheet.width() / sheet.height() - shape) < kSame; });
 }
 
-double vnkPageFindFooter(const VNKPage& page) {
+double vnkPageFindBelowColumns(const VNKPage& page) {
   double top = -HUGE_VAL;
   for (const VNKBlock& block : page.blocks) {
     const auto isAbove = [&block](const VNKColumn& column) { return column.box.bottom > block.box.top; };

@@ -43,4 +43,5 @@ struct VNKRowEdge {
   double text = 0;                             ///< and the text in it
   std::function<double(double text)> find;     ///< where it ends when the text ends there
   std::unordered_set<const DKVisual*> inCell;  ///< texts below this one in the same cell
+  Rect table;                                  ///< with its outermost lines
 };

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <span>
 #include <utility>
 
 #include "corvan2/page/basics/alike.h"
@@ -106,8 +107,22 @@ bool endsFigures(const std::vector<VNKBand>& bands, double from, double to) {
   return texts.size() < kLeastFigures ? heading && !figures : 2 * alike < std::ssize(texts);
 }
 
-// The last lines of a table that have nothing at its left: sums, whose labels run over columns. Behind the last line
-// when there are too many.
+// Whether lines begin with the number of an item, behind which a column of its own begins.
+bool areCounted(std::span<const VNKBand> bands, double left) {
+  constexpr double kLongest = 2;      // ems
+  constexpr std::size_t kFewest = 2;  // items
+  std::size_t numbers = 0;
+  for (const VNKBand& band : bands.subspan(std::min<std::size_t>(bands.size(), 1))) {  // below the names of the columns
+    const VNKPiece& first = std::ranges::min(band.pieces, {}, &VNKPiece::left);
+    if (!vnkIsSamePlace(first.left, left)) continue;
+    if (!first.number || first.right - first.left > kLongest * first.size) return false;
+    ++numbers;
+  }
+  return numbers >= kFewest;
+}
+
+// The last lines of a table that have nothing at its left: sums, whose labels run over columns. Below items that are
+// counted they may begin where the numbers do. Behind the last line when there are too many.
 std::size_t findSums(const std::vector<VNKBand>& bands) {
   constexpr double kIn = 3;           // ems
   constexpr std::size_t kFewest = 3;  // other lines
@@ -116,6 +131,13 @@ std::size_t findSums(const std::vector<VNKBand>& bands) {
   for (const VNKBand& band : bands) left = std::min(left, leftOf(band));
   std::size_t first = bands.size();
   while (first > 0 && leftOf(bands[first - 1]) > left + kIn * bands[first - 1].pieces.front().size) --first;
+  const auto isSum = [](const VNKBand& band) {
+    const auto [label, sum] = std::ranges::minmax(band.pieces, {}, &VNKPiece::left);
+    return band.pieces.size() == 2 && !label.number && sum.number;
+  };
+  std::size_t below = bands.size();
+  while (below > 0 && isSum(bands[below - 1])) --below;
+  if (below < first && areCounted(std::span(bands).first(below), left)) first = below;
   return first >= kFewest && 2 * first > bands.size() ? first : bands.size();
 }
 

@@ -60,18 +60,22 @@ class ClauseFinder {
     findLists();
     std::vector<Rect> clauses;
     for (std::size_t list = 0; list < lists_.size(); ++list)
-      if (!isInRows(static_cast<int>(list)) && !isParted(lists_[list]))
+      if (!isInRows(static_cast<int>(list)) && !isParted(lists_[list]) &&
+          (!hasBullets(lists_[list]) || hasBeside(lists_[list])))
         for (const Piece* item : lists_[list].items) clauses.push_back(boxOf(*item));
     return clauses;
   }
 
  private:
-  // Of all lines, from top to bottom.
+  // Of all lines, from top to bottom. Bullets may stand a little higher than their text.
   void findPieces(std::vector<const VNKWord*> words) {
     std::ranges::sort(words, std::ranges::greater(), &VNKWord::base);
     for (std::size_t first = 0, end; first < words.size(); first = end) {
       end = first + 1;
-      while (end < words.size() && vnkIsNear(words[end]->base, words[first]->base)) ++end;
+      const auto isInRow = [&](const VNKWord& word) {
+        return vnkIsInRow(word.base, words[first]->base, std::max(word.size, words[first]->size));
+      };
+      while (end < words.size() && isInRow(*words[end])) ++end;
       const std::span line = std::span(words).subspan(first, end - first);
       std::ranges::sort(line, {}, &VNKWord::left);
       addLine(line);
@@ -83,7 +87,7 @@ class ClauseFinder {
       const VNKWord& word = *line[i];
       const double white = i == 0 ? HUGE_VAL : word.left - line[i - 1]->right;
       const bool begins = white > kApart * word.size || isToFillIn(word);
-      if (begins && i + 1 < line.size() && isNumber(word) && line[i + 1]->left - word.right < kFarthest * word.size &&
+      if (begins && i + 1 < line.size() && isLabel(word) && line[i + 1]->left - word.right < kFarthest * word.size &&
           line[i + 1]->left > word.right) {
         pieces_.push_back({line[i + 1]->left, word.right, word.base, word.size, &word});
         continue;
@@ -91,6 +95,7 @@ class ClauseFinder {
       const bool behind = i > 0 && !pieces_.empty() && pieces_.back().label == line[i - 1];
       if (begins && !behind) pieces_.push_back({word.left, word.right, word.base, word.size});
       pieces_.back().right = word.right;
+      pieces_.back().size = std::max(pieces_.back().size, word.size);  // bullets may be smaller
       pieces_.back().letters |= vnkHasLetter(vnkWordText(page_, word));
     }
   }
@@ -99,9 +104,9 @@ class ClauseFinder {
     const istrview text = vnkWordText(page_, word);
     return text.find(u"___") != istrview::npos || text.find(u"....") != istrview::npos;
   }
-  bool isNumber(const VNKWord& word) const {
+  bool isLabel(const VNKWord& word) const {
     const istrview text = vnkWordText(page_, word);
-    return dkTLIsLabel(text) && dkTLLabelGetKind(text) != DKTLList::Bullets;
+    return dkTLIsLabel(text);
   }
 
   void findLists() {
@@ -126,6 +131,11 @@ class ClauseFinder {
     std::size_t next = 0;
     for (const Piece* item : list.items) {
       const istr label(vnkWordText(page_, *item->label));
+      if (dkTLLabelGetKind(label) == DKTLList::Bullets) {
+        next += before.empty() || before == label;
+        before = label;
+        continue;
+      }
       const Number number = readNumber(label, before);
       before = label;
       if (number.parts.empty()) continue;
@@ -140,6 +150,30 @@ class ClauseFinder {
     if (number.size() > before.size()) return false;
     --number.back();
     return std::ranges::equal(number, std::span(before).first(number.size()));
+  }
+
+  // Bullets by themselves are found elsewhere; beside each other such lists look like rows, and are none when each has
+  // a title.
+  bool hasBullets(const List& list) const {
+    return dkTLLabelGetKind(vnkWordText(page_, *list.items.front()->label)) == DKTLList::Bullets;
+  }
+  bool hasTitle(const List& list) const {
+    constexpr double kFarthest = 4;  // ems
+    const Piece& first = *list.items.front();
+    return std::ranges::any_of(pieces_, [&first](const Piece& piece) {
+      return !piece.label && vnkIsNear(piece.left, first.label->left) && piece.base > first.base + first.size / 2 &&
+             piece.base < first.base + kFarthest * first.size;
+    });
+  }
+  bool hasBeside(const List& list) const {
+    const auto isLeftOf = [](const List& one, const List& other) {
+      return std::ranges::all_of(one.items, [&other](const Piece* item) { return item->right < other.left; });
+    };
+    return hasTitle(list) && std::ranges::any_of(lists_, [&](const List& other) {
+             return hasTitle(other) && other.items.front()->base > list.items.back()->base - kVNKNear &&
+                    other.items.back()->base < list.items.front()->base + kVNKNear &&
+                    (isLeftOf(list, other) || isLeftOf(other, list));
+           });
   }
 
   // Whether something stands beside most of the numbered lines, but not beside the others.

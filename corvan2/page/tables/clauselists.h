@@ -1,6 +1,6 @@
 // Numbered clauses and steps: running numbers stand in a column of their own, and text that breaks beside them. They
 // are lists and no tables, also where short clauses fill no line, and where two columns of them have lines at one
-// height.
+// height. So are lists with bullets beside each other, as slides have them.
 #pragma once
 
 #include <cstdint>

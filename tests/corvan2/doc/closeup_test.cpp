@@ -127,6 +127,61 @@ TEST(CloseUp, AnEntryGoesWithItsPriceAndTheRuleThatMostHave) {
   EXPECT_EQ(page.GetHeights(), (std::map<std::pair<long, long>, long>{{{50, 694}, 1}, {{50, 674}, 1}, {{50, 654}, 2}}));
 }
 
+TEST(CloseUp, AListBesideKeepsItsBulletsAndFigures) {
+  std::string content = "BT /F 10 Tf ", bullets;
+  for (int row = 0; row < 4; ++row) {
+    const int y = 700 - 15 * row;
+    content += at(60, y, "Left" + std::to_string(row) + " of the lists") + at(330, y, std::to_string(row) + "5 kg");
+    for (const int x : {50, 320}) bullets += std::to_string(x) + " " + std::to_string(y + 2) + " 3 3 re f ";
+  }
+  const Closed page(bullets + content + "ET", u"Left1", u"lists");
+  EXPECT_EQ(page.Way(u"Left2"), 15);
+  EXPECT_TRUE(page.Has(u"15 kg"));
+  std::map<std::pair<long, long>, long> wanted;
+  for (const int y : {702, 687, 672, 657}) wanted[{320, y}] = 3;
+  for (const int y : {702, 687, 672}) wanted[{50, y}] = 3;
+  EXPECT_EQ(page.GetHeights(), wanted);
+}
+
+TEST(CloseUp, PricesAtTheFeetOfCardsStayThere) {
+  std::string content = "1 w 50 560 150 160 re S 230 560 150 160 re S BT /F 10 Tf ";
+  for (const int x : {60, 240})
+    for (int row = 0; row < 3; ++row)
+      content += at(x, 700 - 15 * row, (x == 60 ? "Left" : "Right") + std::to_string(row) + " is in it");
+  const Closed page(content + at(60, 570, "Price 49") + at(240, 570, "Price 89") + "ET", u"Left0", u"in it");
+  EXPECT_EQ(page.Way(u"Left1"), 15);
+  for (const istrview stays : {u"Price 49", u"Price 89", u"Right1"}) EXPECT_EQ(page.Way(stays), 0) << istrtoUTF8(stays);
+}
+
+TEST(CloseUp, ARuleOfDotsGoesAsOne) {
+  std::string content = "BT /F 10 Tf ";
+  for (int row = 0; row < 4; ++row) content += at(50, 700 - 20 * row, "Item" + std::to_string(row) + " to buy");
+  content += "ET ";
+  for (int row = 0; row < 4; ++row)
+    for (int x = 50; x < 150; x += 2)
+      content += std::to_string(x) + " " + std::to_string(693 - 20 * row) + " 1 1 re f ";
+  const Closed page(content, u"Item1", u"buy");
+  EXPECT_EQ(page.Way(u"Item2"), 20);
+  std::set<long> rules;
+  for (const auto& [place, height] : page.GetHeights()) rules.insert(place.second);
+  EXPECT_EQ(rules, (std::set<long>{693, 673, 653}));
+  EXPECT_EQ(page.GetHeights().size(), 150);
+}
+
+// A title of both stands alone above the left one, at no height of the sums.
+TEST(CloseUp, AddressesBelowSumsStayLevel) {
+  std::string content = "BT /F 10 Tf ";
+  for (int row = 0; row < 3; ++row)
+    content += at(250, 700 - 18 * row, "Sum" + std::to_string(row) + " to pay") + at(420, 700 - 18 * row, "12.50");
+  content += at(50, 630, "About our customer");
+  for (int row = 0; row < 4; ++row)
+    content += at(50, 610 - 13 * row, "Home" + std::to_string(row) + " of Ann") +
+               at(250, 610 - 13 * row, "Work" + std::to_string(row) + " of Ann");
+  const Closed page(content + "ET", u"Sum1", u"12.50");
+  for (const istrview words : {u"Sum2", u"About", u"Home0", u"Home3", u"Work0", u"Work3"})
+    EXPECT_EQ(page.Way(words), 18) << istrtoUTF8(words);
+}
+
 TEST(CloseUp, NumbersCountOn) {
   const struct {
     std::string before, after;

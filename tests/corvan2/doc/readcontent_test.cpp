@@ -864,3 +864,19 @@ TEST(ReadContent, NumbersOfChaptersStandAboveTheirNames) {
   ASSERT_FALSE(content.items.empty());
   EXPECT_EQ(istrtoUTF8(textOf(content.items[0])), "Part I\u2028Textbook problems");
 }
+
+TEST(ReadContent, LettersAreBoldAsTheyLookWhereTheirFontHasNoName) {
+  const auto isBold = [](int stem) {
+    PdfBuilder pdf = PdfBuilder::Page("BT /T 10 Tf 10 50 Td (nnnn) Tj ET", "/Font<</T 5 0 R>>");
+    pdf.Add(
+        "<</Type/Font/Subtype/Type3/FontBBox[0 0 600 700]/FontMatrix[.001 0 0 .001 0 0]/FirstChar 110/LastChar 110"
+        "/Widths[600]/Encoding<</Differences[110/n]>>/CharProcs<</n 6 0 R>>/Resources<<>>>>");
+    const std::string right = std::to_string(stem);
+    pdf.AddStream("", "600 0 d0 0 0 m " + right + " 0 l " + right + " 700 l 0 700 l h f");
+    const VNKContent content = read(pdf);
+    const auto* para = content.items.empty() ? nullptr : std::get_if<ParaInfo>(&content.items[0].what);
+    return para && content.styles[static_cast<std::size_t>(para->runs[0].style)].bold;
+  };
+  EXPECT_TRUE(isBold(150));
+  EXPECT_FALSE(isBold(80));
+}

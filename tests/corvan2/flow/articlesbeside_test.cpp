@@ -102,3 +102,24 @@ TEST(ArticlesBeside, AProgrammeBelowATextAndABoxGoesDownAsAWhole) {
   EXPECT_NEAR(event - boxOf(page, u"Setting").bottom, by, 0.1);
   EXPECT_NEAR(last - boxOf(page, u"18:30").bottom, by, 0.1);
 }
+
+// The addresses of a letter are short lines like those of a poem, but its paragraph shows where lines end.
+TEST(ArticlesBeside, ALetterKeepsToItsEdgeBesideItsSender) {
+  const EditedPage edited(
+      letterPage(text(62, 760, {"Mr Derek Holmes", "8 Willow Close", "Harrogate", "HG2 7JP"}, 10) +
+                 text(62, 690, {"9 March 2026"}, 10) + text(62, 668, {"Dear Mr Holmes"}, 10) +
+                 text(62, 646, {"Water damage to your kitchen on 12 February 2026"}, 10) +
+                 text(62, 624,
+                      {"Thank you for sending us the report of your plumber and the photographs. We",
+                       "have now finished looking at your claim and are pleased to tell you that your",
+                       "policy covers the damage."},
+                      10) +
+                 text(62, 574, {"We have worked out the payment as follows:"}, 10) +
+                 text(460, 760,
+                      {"Alder Mutual", "Claims Department", "PO Box 212", "Leeds LS1 4HR", "Telephone", "0113 496 0182",
+                       "Mon to Fri", "Your reference", "HH44812026", "Handled by", "Sunita Rao"},
+                      8)));
+  Typed typed(edited, u"photographs.");
+  typed.Type(u" Your neighbour has also confirmed when the leak began.");
+  EXPECT_NEAR(boxOf(edited.page(), u"have now").bottom, boxOf(edited.page(), u"began. We").bottom, 0.1);
+}

@@ -292,6 +292,9 @@ TEST(NewRows, NeedRoomBelowTheirPageLastOne) {
   EXPECT_EQ(vnkPageAddRow(edited.page(), {120, 18}, made), VNK_NOT_IN_SCOPE);
   EXPECT_EQ(levelLinesOf(edited.page()), before);
   EXPECT_EQ(placeOf(edited.page(), u"Row9"), place);
+  DKTLSelection caret = placeBehind(edited.page(), u"Row9");
+  ASSERT_EQ(vnkChangeStory(*caret.story, [&](DKTLStory&) { return dkTLInsertText(caret, u"s"); }), 0);
+  EXPECT_EQ(levelLinesOf(edited.page()), before) << "the next edit doesn't try again";
 }
 
 TEST(NewRows, TheFootOfAPageStaysWhenARowGoes) {

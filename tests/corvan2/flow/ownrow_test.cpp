@@ -331,3 +331,35 @@ TEST(OwnRow, HasTheBoxesOfTheRowAbove) {
   ASSERT_EQ(made.columns.size(), 3U);
   EXPECT_NEAR(made.columns[1], 300, 2);
 }
+
+TEST(OwnRow, AnAddressBesideSumsKeepsItsLines) {
+  const EditedPage edited(pageOf({{60, 700, "Delivery address"},
+                                  {230, 700, "Delivery"},
+                                  {60, 682, "Naomi Whitaker"},
+                                  {230, 682, "Royal Post, tracked"},
+                                  {60, 669, "9 Cedar Close"},
+                                  {230, 669, "Expected: Friday"},
+                                  {60, 656, "Exeter EX2 6LP"},
+                                  {400, 700, "Subtotal"},
+                                  {500, 700, "45.25"},
+                                  {400, 687, "Carriage"},
+                                  {505, 687, "3.95"},
+                                  {400, 663, "Total"},
+                                  {500, 663, "49.20"},
+                                  {60, 620,
+                                   "Something wrong? You can return unopened goods within 30 days of their arrival, "
+                                   "and we send you a label for that."}},
+                                 "395 677 135 1 re f"));
+  const std::size_t drawn = vnkPageFindDrawn(edited.page()).size();
+  const DKTLSelection caret = placeBehind(edited.page(), u"3.95");
+  ASSERT_TRUE(vnkEndsTableRow(caret));
+  VNKNewRow made;
+  ASSERT_EQ(vnkEndTableRow(caret, made), 0);
+  typeInto(edited, made, 0, u"Wrapping");
+  EXPECT_EQ(placeOf(edited.page(), u"Naomi"), "60 679");
+  EXPECT_EQ(placeOf(edited.page(), u"9 Cedar"), "60 666");
+  EXPECT_EQ(placeOf(edited.page(), u"Expected"), "230 666");
+  EXPECT_EQ(placeOf(edited.page(), u"Wrapping"), "400 671");
+  EXPECT_EQ(placeOf(edited.page(), u"Total"), "400 647");
+  EXPECT_EQ(vnkPageFindDrawn(edited.page()).size(), drawn) << "there is one rule above the total";
+}

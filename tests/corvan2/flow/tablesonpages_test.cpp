@@ -104,6 +104,28 @@ TEST(TablesOnPages, ARowALineTallerLeavesTheTableOnItsPage) {
   EXPECT_EQ(dkDocGetPageCount(edited.doc()), 2);
 }
 
+TEST(TablesOnPages, AChartBesideAGrowingRowStaysAsItIs) {
+  std::string page = "BT /F 10 Tf " + lines(72, 780, 20, kWide), lined = "ET 1 w ";
+  for (int row = 0; row < kRows; ++row)
+    page += "1 0 0 1 76 " + std::to_string(490 - row * kRow) + " Tm (Name" + std::to_string(row) + ") Tj 1 0 0 1 204 " +
+            std::to_string(490 - row * kRow) + " Tm (Value" + std::to_string(row) + ") Tj ";
+  for (int edge = 0; edge <= kRows; ++edge)
+    lined += "72 " + std::to_string(500 - edge * kRow) + " m 280 " + std::to_string(500 - edge * kRow) + " l S ";
+  for (const char* side : {"72", "200", "280"}) lined += std::string(side) + " 368 m " + side + " 500 l S ";
+  page += "1 0 0 1 320 480 Tm (Women) Tj 1 0 0 1 320 400 Tm (Men) Tj " + lines(72, 340, 20, kWide) + foot(1);
+  lined += "310 380 180 120 re S 0 0 1 rg 400 396 60 12 re f 400 476 60 12 re f";
+  PdfBuilder pdf = PdfBuilder::Page(page + lined, evenFont());
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 595 842]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/Contents 6 0 R/Resources<<" + evenFont() + ">>>>");
+  pdf.AddStream("", "BT /F 10 Tf " + lines(72, 780, 48, kWide) + foot(2) + "ET");
+  const EditedPage edited(pdf);
+  const double last = baseOf(edited.page(), u"Name5"), men = baseOf(edited.page(), u"Men");
+  typeBehind(edited.page(), u"Name2", u"\nmore\nmuch");
+  EXPECT_LT(baseOf(edited.page(), u"Name5"), last - 5);
+  EXPECT_NEAR(baseOf(edited.page(), u"Men"), men, 0.1);
+  EXPECT_EQ(DrawnPage(edited.doc(), 1).At(430, 402), "0000FF");
+}
+
 TEST(TablesOnPages, AnotherParagraphLeavesAListWithoutLinesOnItsPage) {
   const EditedPage edited(listAtFoot());
   const double last = baseOf(edited.page(), u"Name6"), next = baseOf(edited.page(1), u"Report");

@@ -458,6 +458,28 @@ TEST(Tables, SumsBelowAnInvoicePartNoColumnsLess) {
   EXPECT_NE(cells.find("4,3 1x1; 5,0 1x1; 5,1 1x2; 5,3 1x1; 6,0"), std::string::npos) << cells;
 }
 
+TEST(Tables, SumsBelowCountedItemsBeginWhereTheirNumbersDo) {
+  std::string content;
+  const auto line = [&content](int y) {
+    content += "10 " + std::to_string(y) + " m 190 " + std::to_string(y) + " l S ";
+  };
+  line(90);
+  content += text(12, 82, "No.") + text(40, 82, "Goods") + text(170, 82, "Price");
+  line(79);
+  for (int i = 1; i < 5; ++i) {
+    const int y = 82 - 10 * i;
+    content += text(12, y, std::to_string(i)) + text(40, y, "Apples") + text(170, y, "3.00");
+    line(y - 3);
+  }
+  content += text(12, 32, "All of this comes to") + text(170, 32, "12.00");
+  line(29);
+  content += text(12, 22, "With taxes it comes to") + text(170, 22, "14.28");
+  line(19);
+  const std::string cells = cellsOf(content);
+  EXPECT_NE(cells.find("1,0 1x1; 1,1 1x1; 1,2 1x1"), std::string::npos) << cells;
+  EXPECT_NE(cells.find("5,0 1x2; 5,2 1x1"), std::string::npos) << cells;
+}
+
 // Those of a balance sheet stand under its figures only.
 TEST(Tables, LinesUnderFiguresDontLeaveOutTheirNames) {
   std::string content = "350 91 m 440 91 l 350 51 m 440 51 l S ";
