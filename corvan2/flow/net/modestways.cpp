@@ -150,8 +150,7 @@ int VNKModestWays::keepToItsLines() {
 }
 
 bool VNKModestWays::growsHead() const {
-  return story_.lines.size() > story_.flow->first.size() && !story_.flow->first.empty() &&
-         (isInHead() || isLabelOfForm());
+  return story_.lines.size() > story_.flow->first.size() && !story_.flow->first.empty() && isInHead();
 }
 
 // Rows of a table and two addresses beside each other may look alike. What got holes was no row, nor was what came up

@@ -58,12 +58,13 @@ Rect boxOf(const DKTLStory& story) {
 
 struct VNKLabel {
   Plate own;
-  double white = 0;  ///< at each side of its text
+  double white = 0;  ///< at each side of its text, on average
   double least = 0;  ///< width that it needs for others on it
   std::vector<Plate> before, behind;
   VNKSide side = VNKSide::Left;  ///< at which the row stands in what is around it
   double left = 0, right = 0;    ///< so far it may go
   bool spread = false;           ///< it is always as wide as that, with equal gaps
+  std::optional<double> start;   ///< of its frame, which stays; the white behind its text may be wider
 
   // Where labels run on from row to row, as words do:
   std::vector<Plate> run;  ///< all of them, with an empty place for the own one
@@ -94,7 +95,7 @@ class LabelReader {
   bool RunInForm() {
     for (const VNKDrawn& each : vnkPageFindDrawn(page_))
       if (each.visual->kind == DKVisualKind::Path) drawn_.push_back(each);
-    return isUprightLine(story_) && findOwn() && findTitle();
+    return isUprightLine(story_) && findOwn(false) && findTitle();
   }
 
  private:
@@ -102,15 +103,17 @@ class LabelReader {
     return rectInsideTol(a, b, kVNKNear) && rectInsideTol(b, a, kVNKNear);
   }
 
-  // It is as far from the first letter as from the last one, and not much higher than they are.
-  bool findOwn() {
+  // It is as far from the first letter as from the last one, and not much higher than they are. `even`: else it need
+  // only be near to both.
+  bool findOwn(bool even = true) {
     constexpr double kHighest = 3.2, kWidest = 2.2, kLeast = 0.15;  // ems
     const double size = line_.size, width = vnkStoryGetNeeds(story_).most, right = line_.x + width;
     const VNKDrawn* ground = nullptr;
     for (const VNKDrawn& each : drawn_) {
-      const double before = line_.x - each.box.left, behind = each.box.right - right;
+      const double before = line_.x - each.box.left, behind = each.box.right - right, widest = kWidest * size;
       if (each.box.height() > kHighest * size || each.box.top < line_.y + size / 2 || each.box.bottom > line_.y ||
-          !vnkIsNear(before, behind) || before < kLeast * size || before > kWidest * size)
+          std::max(before, behind) > widest || std::min(before, behind) < (even ? kLeast * size : -kVNKSamePlace) ||
+          (even && !vnkIsNear(before, behind)))
         continue;
       if (!ground || each.box.width() < ground->box.width()) ground = &each;
     }
@@ -202,8 +205,18 @@ class LabelReader {
       title.box.left = std::min(title.box.left, box.left);
       title.box.right = std::max(title.box.right, box.right);
     });
-    if (another || title.texts.empty() || title.box.left > near) return false;
+    // Cells have edges between them.
+    const auto parts = [&](const VNKDrawn& each) {
+      const auto isBetween = [&](double edge) {
+        return edge > own.right - kVNKNear && edge < title.box.left + kVNKNear;
+      };
+      return each.box.height() > own.height() / 2 && each.box.top > own.bottom + kVNKNear &&
+             each.box.bottom < own.top - kVNKNear && !isSame(each.box, own) &&
+             (isBetween(each.box.left) || isBetween(each.box.right));
+    };
+    if (another || title.texts.empty() || title.box.left > near || std::ranges::any_of(drawn_, parts)) return false;
     label_.side = VNKSide::Left;
+    label_.start = story_.galleys.front().box.left;
     label_.least = own.width();
     label_.left = own.left;
     label_.right = page_->cropBox.right - (own.left - page_->cropBox.left);
@@ -438,8 +451,9 @@ bool setRun(VNKLabel& label, double width, std::vector<Point>& places) {
 // The text gets the place that its ground has now.
 int standOn(DKTLStory& story, const VNKLabel& label) {
   Rect frame = story.galleys.front().box;
-  frame.left = label.own.box.left + label.white;
   frame.right = label.own.box.right - label.white + kVNKNear;
+  if (label.start) return frame.left = *label.start, vnkStoryFitTo(story, VNKSide::Left, frame);
+  frame.left = label.own.box.left + label.white;
   DKTLParaProps& props = story.paras.front().props;
   props.start = props.first = props.end = 0;
   return vnkStoryFitTo(story, VNKSide::Left, frame);

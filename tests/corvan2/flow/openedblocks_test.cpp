@@ -57,7 +57,8 @@ TEST(OpenedBlocks, TwoTextsAboveTheEditedLineAreNoBlockWithIt) {
       PdfBuilder::Page("BT /F 5 Tf 1 0 0 1 60 70 Tm (One) Tj 1 0 0 1 108 70 Tm (Two) Tj "
                        "1 0 0 1 60 63 Tm (What both have here) Tj ET",
                        "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>"));
+  const int height = heightOf(edited, u"here");
   Typed(edited, u"have").Type(u" now");
   EXPECT_EQ(heightOf(edited, u"Two"), heightOf(edited, u"One"));
-  EXPECT_EQ(heightOf(edited, u"now"), 63);
+  EXPECT_EQ(heightOf(edited, u"now"), height);
 }
