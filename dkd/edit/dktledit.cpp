@@ -373,7 +373,8 @@ class Edit {
     if (isAlike(para + 1)) return own;
     for (std::uint32_t i = para; i-- > 0;)
       if (isAlike(i) && isAlike(i + 1)) return paras[i].props.spaceAfter;
-    return std::min(paras[para].props.spaceAfter, kMostSpace * paras[para].props.leading);
+    if (para + 1 == paras.size()) return own;  // it is there for a paragraph that is typed behind it
+    return std::min(own, kMostSpace * paras[para].props.leading);
   }
 
   // Signs between words go with those before them.
