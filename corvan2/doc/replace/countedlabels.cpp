@@ -14,6 +14,7 @@
 #include "dkd/layout/dklists.h"
 #include "dkd/visual/dktreeedit.h"
 #include "dkd/visual/dkvistransform.h"
+#include "global/icharcase.h"
 #include "global/ichartype.h"
 
 // Lists of one kind stand at one edge, at either side of their numbers.
@@ -38,10 +39,21 @@ VNKCountedLabels::VNKCountedLabels(DKPage* page, const std::function<bool(const 
     if (said.find(u'.') < said.size() - 1) clauses.push_back(said);
     const bool bare = std::ranges::all_of(said, [](ichar c) { return vnkIsDigit(char32_t{c}); });
     DKTLLabel number = dkTLLabelParse(bare ? said + u'.' : said, {});
-    if (number.kind != DKTLLabel::Digits) continue;
     if (bare) number.after.clear();
-    Label label{
-        text.text.substr(0, from) + number.before, number.after, number.value, {}, read->lines[i].size, false, {}};
+    const std::vector<int> clause = istrReadClause(said);
+    if (clause.size() > 1) {
+      const std::size_t last = said.find_last_of(u'.', said.size() - 2) + 1;
+      number = {DKTLLabel::Digits, said.substr(0, last), {}, said.back() == u'.' ? u"." : u"", clause.back()};
+    }
+    if (number.kind != DKTLLabel::Digits) continue;
+    Label label{text.text.substr(0, from) + number.before,
+                number.after,
+                number.value,
+                {},
+                read->lines[i].size,
+                false,
+                read->lines[i].sentenceEnd,
+                {}};
     for (std::size_t at = 0; at < end; ++at) {
       if (!text.owners[at]) continue;
       label.box = label.letters.text.empty() ? text.boxes[at] : rectUnion(label.box, text.boxes[at]);
@@ -58,6 +70,12 @@ VNKCountedLabels::VNKCountedLabels(DKPage* page, const std::function<bool(const 
   const auto isFirst = [&](const Label& each) { return each.value == 1 && areAlike(each, *first); };
   // Numbers without any sign may be those of articles: these don't count from 1.
   if (first->before.empty() && first->after.empty() && std::ranges::none_of(all, isFirst)) return;
+  // "0.6" is a measure, but for sentences, and below a section with that number.
+  const auto tellsClause = [&](const Label& each) {
+    return (each.sentence && areAlike(each, *first)) || each.GetNumber() + u'.' == first->before;
+  };
+  const bool isClause = first->before.ends_with(u'.');
+  if (isClause && std::ranges::none_of(all, tellsClause)) return;
   for (auto each = first; each != all.end(); ++each) {
     if (!areAlike(*each, *first)) continue;
     if (each->value != first->value + static_cast<int>(labels_.size()) || (each->goes && count_ < labels_.size()))
@@ -67,7 +85,7 @@ VNKCountedLabels::VNKCountedLabels(DKPage* page, const std::function<bool(const 
   }
   if (count_ == labels_.size()) count_ = 0;
   for (const Label& each : labels_) {
-    const istr stem = utf8toistr(std::to_string(each.value)) + u'.';
+    const istr stem = (isClause ? each.GetNumber() : utf8toistr(std::to_string(each.value))) + u'.';
     parts_ |= std::ranges::any_of(clauses, [&stem](const istr& clause) { return clause.starts_with(stem); });
   }
 }

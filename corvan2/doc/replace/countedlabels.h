@@ -27,7 +27,9 @@ class VNKCountedLabels {
     Rect box;
     double size;
     bool goes;
+    bool sentence;  ///< the line says one
     DKPageText letters;
+    istr GetNumber() const { return before + utf8toistr(std::to_string(value)); }
   };
   static bool areAlike(const Label& a, const Label& b);
 
