@@ -87,7 +87,6 @@ int vnkPageCloseUp(DKPage* page, const DKPageText& text, const DKTextRange& rang
   if (!plan.Find()) return vnkErrorSet(VNK_NOT_IN_SCOPE, "This text cannot be changed");
   const VNKMarkedPlaces marked(text, range);
   VNKCountedLabels numbers(page, [&](const Rect& letter) { return marked.Have(letter) || plan.HasLabel(letter); });
-  if (numbers.HaveParts()) return vnkErrorSet(VNK_NOT_IN_SCOPE, "The clauses have to count on, too");
   if (const int error = numbers.CountOn()) return error;
   if (const int error = vnkPageEmptyText(page, text, range)) return error;
   if (const int error = deleteLabels(page, plan)) return error;

@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "corvan2/doc/replace/markedplaces.h"
+#include "corvan2/doc/replace/numberstems.h"
 #include "corvan2/doc/replace/partletters.h"
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/vnkpage.h"
@@ -28,7 +29,6 @@ VNKCountedLabels::VNKCountedLabels(DKPage* page, const std::function<bool(const 
   const std::shared_ptr<const VNKPage> read = vnkPageRead(page);
   const std::vector<DKPageText> texts = vnkPageGetLineTexts(*read);
   std::vector<Label> all;
-  std::vector<istr> clauses;
   for (std::size_t i = 0; i < texts.size(); ++i) {
     const DKPageText& text = texts[i];
     if (read->lines[i].running || !dkMatrixIsIdentity(read->turns[read->lines[i].turn])) continue;
@@ -36,7 +36,6 @@ VNKCountedLabels::VNKCountedLabels(DKPage* page, const std::function<bool(const 
     const std::size_t end = std::min(text.text.find_first_of(u" \t\n", from), text.text.size());
     if (from == istr::npos || end == from) continue;
     const istr said = text.text.substr(from, end - from);
-    if (said.find(u'.') < said.size() - 1) clauses.push_back(said);
     const bool bare = std::ranges::all_of(said, [](ichar c) { return vnkIsDigit(char32_t{c}); });
     DKTLLabel number = dkTLLabelParse(bare ? said + u'.' : said, {});
     if (bare) number.after.clear();
@@ -62,7 +61,9 @@ VNKCountedLabels::VNKCountedLabels(DKPage* page, const std::function<bool(const 
       label.letters.boxes.push_back(text.boxes[at]);
       label.goes = label.goes || goes(text.boxes[at]);
     }
-    if (!label.letters.text.empty()) all.push_back(std::move(label));
+    if (label.letters.text.empty()) continue;
+    all_.push_back(label.letters);
+    all.push_back(std::move(label));
   }
   std::ranges::sort(all, std::greater(), [](const Label& label) { return label.box.bottom; });
   const auto first = std::ranges::find_if(all, &Label::goes);
@@ -74,8 +75,7 @@ VNKCountedLabels::VNKCountedLabels(DKPage* page, const std::function<bool(const 
   const auto tellsClause = [&](const Label& each) {
     return (each.sentence && areAlike(each, *first)) || each.GetNumber() + u'.' == first->before;
   };
-  const bool isClause = first->before.ends_with(u'.');
-  if (isClause && std::ranges::none_of(all, tellsClause)) return;
+  if (first->before.ends_with(u'.') && std::ranges::none_of(all, tellsClause)) return;
   for (auto each = first; each != all.end(); ++each) {
     if (!areAlike(*each, *first)) continue;
     if (each->value != first->value + static_cast<int>(labels_.size()) || (each->goes && count_ < labels_.size()))
@@ -84,14 +84,17 @@ VNKCountedLabels::VNKCountedLabels(DKPage* page, const std::function<bool(const 
     labels_.push_back(*each);
   }
   if (count_ == labels_.size()) count_ = 0;
-  for (const Label& each : labels_) {
-    const istr stem = (isClause ? each.GetNumber() : utf8toistr(std::to_string(each.value))) + u'.';
-    parts_ |= std::ranges::any_of(clauses, [&stem](const istr& clause) { return clause.starts_with(stem); });
-  }
 }
 
 int VNKCountedLabels::CountOn() {
   if (count_ == 0) return 0;
+  const auto stemOf = [](const Label& label) {
+    return label.before.ends_with(u'.') ? label.GetNumber() : utf8toistr(std::to_string(label.value));
+  };
+  std::vector<VNKNumberStem> stems;
+  for (std::size_t i = count_; i < labels_.size(); ++i)
+    stems.push_back({stemOf(labels_[i]), stemOf(labels_[i - count_])});
+  if (const int error = vnkPageChangeStems(page_, all_, stems)) return error;
   std::vector<std::vector<DKVisual*>> letters;
   for (const Label& each : labels_)
     letters.push_back(vnkPagePartLetters(page_, VNKMarkedPlaces(each.letters, {0, each.letters.text.size()})));

@@ -13,11 +13,7 @@ class VNKCountedLabels {
  public:
   /// `goes` tells it of a letter by its place.
   VNKCountedLabels(DKPage* page, const std::function<bool(const Rect&)>& goes);
-  /// Whether any numbers behind those that go would have to change.
-  bool Any() const { return count_ > 0; }
-  /// Whether others are made of them, as "4.1" is of "4.".
-  bool HaveParts() const { return parts_; }
-  /// Puts them where they are to be, before anything has gone. Returns 0 or an error code.
+  /// Puts them where they are to be, before anything has gone, and "4.1" follows "4.". Returns 0 or an error code.
   int CountOn();
 
  private:
@@ -34,7 +30,7 @@ class VNKCountedLabels {
   static bool areAlike(const Label& a, const Label& b);
 
   DKPage* page_;
-  std::vector<Label> labels_;  ///< of one list, from the first that goes
-  std::size_t count_ = 0;      ///< of those that go
-  bool parts_ = false;
+  std::vector<Label> labels_;    ///< of one list, from the first that goes
+  std::size_t count_ = 0;        ///< of those that go
+  std::vector<DKPageText> all_;  ///< numbers of the page
 };

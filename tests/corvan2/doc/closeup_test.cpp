@@ -201,6 +201,27 @@ TEST(CloseUp, NumbersCountOn) {
   }
 }
 
+TEST(CloseUp, ClausesCountOnWithTheirSections) {
+  const std::pair<const char*, const char*> kLines[] = {
+      {"8.", "Keys"},         {"8.1", "OneA of us."},  {"9.", "Rent"},
+      {"9.1", "OneB of us."}, {"9.2", "TwoB of us."},  {"9.3", "TenB of us."},
+      {"10.", "End"},         {"10.1", "OneC of us."}, {"10.2", "TwoC of us."}};
+  std::string content = "BT /F 10 Tf ";
+  int y = 700;
+  for (const auto& [number, text] : kLines) {
+    content += at(50, y, number) + at(90, y, text);
+    y -= 20;
+  }
+  const auto numbersOf = [](const Closed& page) {
+    istr numbers;
+    for (const istrview number : {u"8.1", u"8.2", u"8.3", u"9.1", u"9.2", u"9.3", u"10.1", u"10.2"})
+      if (page.Has(istr(number))) numbers += istr(number) + u' ';
+    return istrtoUTF8(numbers);
+  };
+  EXPECT_EQ(numbersOf(Closed(content + "ET ", u"TwoB", u"us.")), "8.1 9.1 9.2 10.1 10.2 ") << "a clause goes";
+  EXPECT_EQ(numbersOf(Closed(content + "ET ", u"Keys", u"us.")), "8.1 8.2 8.3 9.1 9.2 ") << "a section goes";
+}
+
 TEST(CloseUp, SelectedItemsGoWithTheirDrawnBulletsAndCellsStay) {
   std::string content = "BT /F 10 Tf ", bullets;
   for (int i = 0; i < 3; ++i) {
