@@ -102,11 +102,14 @@ class MeantPieces {
     const auto isIn = [](const Piece& column, const Piece& each) {
       return each.box.left < column.box.right && each.box.right > column.box.left;
     };
-    const auto hasName = [&](const Piece& value) {
-      return std::ranges::any_of(all_, [&](const Piece& each) { return isIn(left, each) && areLevel(each, value); });
+    const auto isBeside = [&](const Piece& column, const Piece& other) {
+      return std::ranges::any_of(all_, [&](const Piece& each) { return isIn(column, each) && areLevel(each, other); });
     };
+    const auto hasName = [&](const Piece& value) { return isBeside(left, value); };
+    // On one line only that is meant, also where the next names are read before the first value.
     const auto isOtherRow = [&](const Piece& each) {
-      return isIn(right, each) && !areLevel(each, right) && hasName(each);
+      return (isIn(right, each) && !areLevel(each, right) && hasName(each)) ||
+             (oneRow && isIn(left, each) && !areLevel(each, left) && isBeside(right, each));
     };
     if (std::ranges::none_of(own_, isOtherRow)) return {};
     const double top = std::max(left.box.top, right.box.top), bottom = std::min(left.box.bottom, right.box.bottom);

@@ -25,13 +25,6 @@ bool vnkFlowStandsBesideEntry(const std::vector<VNKFlowMark>& lines, const VNKFl
          (lines.size() == 2 || apart > kMore * least);
 }
 
-std::vector<VNKFlowMark> vnkFlowGetFirst(const VNKColumnFlow& state, std::uint32_t galley) {
-  std::vector<VNKFlowMark> lines;
-  std::ranges::copy_if(state.first, std::back_inserter(lines),
-                       [galley](const VNKFlowMark& line) { return line.galley == galley; });
-  return lines;
-}
-
 std::function<bool(const VNKFlowItem&)> vnkFlowFindOtherLists(const DKTLStory& story, const VNKFlowSheet& sheet,
                                                               std::uint32_t galley) {
   const auto first = std::ranges::find(story.flow->first, galley, &VNKFlowMark::galley);
@@ -75,17 +68,25 @@ VNKGoesAlong::VNKGoesAlong(const DKTLStory& story, const VNKFlowSheet& sheet, co
   if (name) from_ = std::min(from_, name->box.top - name->down);
   if (const auto grown = column.grown.find(growth.galley); state_.besideStays && grown != column.grown.end())
     shorter_ = std::min(grown->second, grown->second - growth.by) < -kFlowSame;
-  if (shorter_)
+  if (shorter_) {
     findOwnBlock();
-  else if (state_.besideStays)
+    return;
+  }
+  if (state_.besideStays) {
     findBlocksBeside();
-  else if (!sheet.fields)  // the labels of a form go with their fields
-    findBeside(name != nullptr);
+    return;
+  }
+  if (sheet.fields) return;  // the labels of a form go with their fields
+  findBeside(name != nullptr);
+  if (!name) blocks_ = vnkFlowFindBlocksBeside(story, sheet, column, growth);
 }
 
 bool VNKGoesAlong::Has(const VNKFlowItem& item) const {
   if (shorter_) return own_.contains(&item);
   if (isToWriteOn(item) || isInPictureColumn(item) || isInOtherList_(item)) return false;
+  if (std::ranges::any_of(blocks_, [&item](const VNKBlocksBeside& row) { return row.IsBeside(item.box); }))
+    return false;
+  if (!blocks_.empty() && blocks_.front().IsBelow(item.box)) return true;
   const auto own = beside_.find(&item);
   double place = own == beside_.end() ? -HUGE_VAL : own->second;
   if (own == beside_.end() && !item.text)  // the ground of texts goes with the first one

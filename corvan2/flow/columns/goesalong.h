@@ -7,24 +7,17 @@
 #include <unordered_set>
 #include <vector>
 
+#include "corvan2/flow/columns/blocksbeside.h"
+#include "corvan2/flow/columns/growth.h"
 #include "corvan2/flow/state/flowcolumns.h"
 #include "corvan2/flow/state/flowtext.h"
-
-/// How a frame has grown by the last edit.
-struct VNKGrowth {
-  std::uint32_t galley;
-  std::vector<VNKFlowMark> before;  ///< its lines before that
-  double by;
-  double edited;  ///< the baseline of the edited line
-  double left;    ///< where that begins
-  double from;    ///< what stands below this height goes along
-  bool row;       ///< all of its row has gone, or is back
-};
 
 class VNKGoesAlong {
  public:
   VNKGoesAlong(const DKTLStory& story, const VNKFlowSheet& sheet, const VNKFlowColumn& column, const VNKGrowth& growth);
   bool Has(const VNKFlowItem& item) const;
+  /// Rows of blocks that the edited text stands in, from the innermost one outwards.
+  const std::vector<VNKBlocksBeside>& Blocks() const { return blocks_; }
 
  private:
   const VNKFlowItem* findNextName() const;
@@ -47,6 +40,7 @@ class VNKGoesAlong {
   double from_;
   bool shorter_ = false;                        ///< than at first, beside something that stays
   std::unordered_set<const VNKFlowItem*> own_;  ///< then only these lines go along, which belong to the text
+  std::vector<VNKBlocksBeside> blocks_;
   std::function<bool(const VNKFlowItem&)> isInOtherList_;
   std::unordered_map<const VNKFlowItem*, double> beside_;  ///< the height that counts for each; HUGE_VAL for what stays
 };
@@ -60,7 +54,5 @@ std::function<bool(const VNKFlowItem&)> vnkFlowFindOtherLists(const DKTLStory& s
 bool vnkFlowStandsBesideEntry(const std::vector<VNKFlowMark>& lines, const VNKFlowItem& item);
 /// Whether smaller letters stand below larger ones, as a dish has a note and a job its employer.
 bool vnkFlowIsNote(const VNKFlowItem& name, const VNKFlowItem& note);
-/// The lines of a frame, as they were at first.
-std::vector<VNKFlowMark> vnkFlowGetFirst(const VNKColumnFlow& state, std::uint32_t galley);
 /// A frame as far as its text reaches: sums at its right edge leave the left side to the names beside them.
 Rect vnkFlowGetTextBox(const DKTLStory& story, std::uint32_t galley);

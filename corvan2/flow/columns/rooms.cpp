@@ -153,9 +153,10 @@ bool VNKRooms::isAround(const Rect& drawn, double top, double bottom) const {
   const bool words = top - bottom < 1.6 * state_.leading && drawn.width() < 0.5 * galley_.box.width();
   const bool covers = !words && drawn.left < growth_.left + state_.size && drawn.right > growth_.left + 2 * state_.size;
   if (covers || growth_.row) return true;
-  // An upright line, but none off the text's own ground.
-  return drawn.width() < kBorder && drawn.right > own_.left - kShadow && drawn.left < own_.right + kShadow &&
-         !isSideOfOther(drawn);
+  // An upright line, but none off the text's own ground, and no sign before one of its lines.
+  constexpr double kSign = 1.3;  // ems
+  return drawn.width() < kBorder && drawn.height() > kSign * state_.size && drawn.right > own_.left - kShadow &&
+         drawn.left < own_.right + kShadow && !isSideOfOther(drawn);
 }
 
 // A bar along the side of a ground beside the text, as high as that.
@@ -192,8 +193,6 @@ void VNKRooms::findAround(double grown) {
   double before = grown - growth_.by, now = grown;
   moves_.push_back(growth_.by);
   const auto add = [&](const VNKRoom& room) {
-    // A ground may be drawn several times, and a box has two sides.
-    if (!around_.empty() && std::fabs(around_.back().box.bottom - room.box.bottom) < kBorder) return;
     around_.push_back(room);
     before = room.Follow(before);
     now = room.Follow(now);
@@ -203,11 +202,18 @@ void VNKRooms::findAround(double grown) {
     return each.room.box.width() > kBorder && findWhiteInRow(each.room.box) < HUGE_VAL;
   });
   // Cards beside each other give the white that a longer text leaves in another one by themselves.
-  const std::optional<VNKRoom> white = card == found.end() ? findWhite() : findWhiteAboveFoot(card->room.box);
-  if (white) add(*white);
+  if (card != found.end() || along_.Blocks().empty()) {
+    const std::optional<VNKRoom> white = card == found.end() ? findWhite() : findWhiteAboveFoot(card->room.box);
+    if (white) add(*white);
+  } else {
+    for (const VNKBlocksBeside& row : along_.Blocks())
+      add(shareRow({HUGE_VAL, row.own.left, row.own.bottom, row.own.right}, row.own.bottom - row.end));
+  }
   for (const auto& [ground, pieces, room] : found) {
     const bool edges = room.box.width() > kBorder;  // an upright line that ends on none is beside the text only
-    if (edges && ground.height() > kBorder && !state_.cells && !growth_.row) add(room);
+    // A ground may be drawn several times, and a box has two sides.
+    const bool known = !around_.empty() && std::fabs(around_.back().box.bottom - room.box.bottom) < kBorder;
+    if (edges && ground.height() > kBorder && !state_.cells && !growth_.row && !known) add(room);
     for (const VNKFlowItem* piece : pieces) borders_[piece] = moves_.back();
   }
 }

@@ -15,6 +15,7 @@
 #include "corvan2/page/readpage.h"
 #include "dkd/edit/dkparaformat.h"
 #include "dkd/edit/dktledit.h"
+#include "dkd/layout/dkdrawnbullets.h"
 #include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dktlplace.h"
 #include "global/ichartype.h"
@@ -156,6 +157,9 @@ Row findRow(const DKTLStory& story, double* pitch = nullptr) {
   const DKTLLine& first = story.lines.front();
   Row row = findRowAt(cells, story);
   if (row.size() < 2 || row.back()->lines.size() > row.back()->paras.size() || !isList(cells, row)) return {};
+  // Lists beside each other have bullets or ticks of their own.
+  if (std::ranges::count_if(row, [](const DKTLStory* each) { return !dkTLFindDrawnBullets(*each).empty(); }) > 1)
+    return {};
   const double left = row.front()->lines.front().x, right = row.back()->lines.front().x;
   if (vnkRulesPart(vnkPageFindRules(page), first.y, left, right)) return {};
   if (pitch) *pitch = findPitch(cells, row);

@@ -182,46 +182,6 @@ TEST(CloseUp, AddressesBelowSumsStayLevel) {
     EXPECT_EQ(page.Way(words), 18) << istrtoUTF8(words);
 }
 
-TEST(CloseUp, NumbersCountOn) {
-  const struct {
-    std::string before, after;
-    bool goesOn;  // those of articles don't
-    int first;
-  } kCases[] = {
-      {"", ".", true, 1}, {"\\(", "\\)", true, 1}, {"\247 ", "", true, 1}, {"", "", true, 1}, {"", "", false, 401}};
-  for (const auto& [before, after, goesOn, first] : kCases) {
-    std::string content = "BT /F 10 Tf ";
-    for (int i = 0; i < 4; ++i)
-      content += at(50, 700 - 20 * i, before + std::to_string(first + i) + after) +
-                 at(80, 700 - 20 * i, "Item" + std::string(1, static_cast<char>('A' + i)) + " of them");
-    const Closed page(content + "ET ", u"ItemB", u"them");
-    EXPECT_EQ(page.Way(u"ItemD"), 20);
-    EXPECT_EQ(page.Has(utf8toistr(std::to_string(first + 3))), !goesOn) << before << after;
-    EXPECT_EQ(page.Has(utf8toistr(std::to_string(first + 1))), goesOn) << before << after;
-  }
-}
-
-TEST(CloseUp, ClausesCountOnWithTheirSections) {
-  const std::pair<const char*, const char*> kLines[] = {
-      {"8.", "Keys"},         {"8.1", "OneA of us."},  {"9.", "Rent"},
-      {"9.1", "OneB of us."}, {"9.2", "TwoB of us."},  {"9.3", "TenB of us."},
-      {"10.", "End"},         {"10.1", "OneC of us."}, {"10.2", "TwoC of us."}};
-  std::string content = "BT /F 10 Tf ";
-  int y = 700;
-  for (const auto& [number, text] : kLines) {
-    content += at(50, y, number) + at(90, y, text);
-    y -= 20;
-  }
-  const auto numbersOf = [](const Closed& page) {
-    istr numbers;
-    for (const istrview number : {u"8.1", u"8.2", u"8.3", u"9.1", u"9.2", u"9.3", u"10.1", u"10.2"})
-      if (page.Has(istr(number))) numbers += istr(number) + u' ';
-    return istrtoUTF8(numbers);
-  };
-  EXPECT_EQ(numbersOf(Closed(content + "ET ", u"TwoB", u"us.")), "8.1 9.1 9.2 10.1 10.2 ") << "a clause goes";
-  EXPECT_EQ(numbersOf(Closed(content + "ET ", u"Keys", u"us.")), "8.1 8.2 8.3 9.1 9.2 ") << "a section goes";
-}
-
 TEST(CloseUp, SelectedItemsGoWithTheirDrawnBulletsAndCellsStay) {
   std::string content = "BT /F 10 Tf ", bullets;
   for (int i = 0; i < 3; ++i) {

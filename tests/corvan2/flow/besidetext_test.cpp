@@ -464,3 +464,37 @@ TEST(BesideText, ATitleGoesDownWithTheTableBelowIt) {
   EXPECT_GT(ways[0], 10);
   EXPECT_EQ(ways, std::vector<long>(3, ways[0]));
 }
+
+// What stands below them begins where the longest one ends.
+TEST(BesideText, AnAddressGrowsIntoTheWhiteBesideALongerOne) {
+  const EditedPage edited(
+      letterPage(text(43, 719, 10, 14, {"Cloud Notes", "200 Pine Street", "Portland 97204"}) +
+                 text(298, 719, 10, 14, {"Bill to", "Laura Holm", "Vestergade", "Aarhus", "Denmark"}) +
+                 text(43, 600, 10, 14, {"Thank you for your order. We will send it to you within a week."})));
+  const Ways other(edited, {u"Laura", u"Aarhus", u"Denmark"}), below(edited, {u"Thank you"}),
+      own(edited, {u"Portland"});
+  Typed typed(edited, u"200 Pine Street");
+  typed.Type(u"\nFloor");
+  EXPECT_EQ(other.Down(), std::vector<long>(3, 0));
+  EXPECT_EQ(below.Down(), std::vector<long>(1, 0));
+  typed.Type(u"\nDoor\nBell");
+  EXPECT_EQ(other.Down(), std::vector<long>(3, 0));
+  EXPECT_GT(below.Down()[0], 0);
+  EXPECT_LT(below.Down()[0], own.Down()[0] - 14) << "the longer one had two lines more";
+}
+
+TEST(BesideText, AListStaysBesideALongerOne) {
+  std::string content = text(43, 640, 14, 14, {"What you do"}) + text(300, 640, 14, 14, {"What we offer"});
+  const std::vector<std::string> left{"Bind bouquets", "Advise customers", "Decorate weddings"},
+      right{"Time for courses", "Good wages", "Free flowers"};
+  for (int i = 0; i < 3; ++i) {
+    const int y = 615 - 20 * i;
+    content += text(55, y, 11, 14, {left[static_cast<std::size_t>(i)]}) + rectangle(45, y + 2, 3, 3, "0") +
+               text(312, y, 11, 14, {right[static_cast<std::size_t>(i)]}) + rectangle(302, y + 2, 3, 3, "0");
+  }
+  const EditedPage edited(letterPage(content + text(43, 530, 11, 14, {"Write to us by the end of July."})));
+  const Ways other(edited, {u"Advise", u"Decorate"}), own(edited, {u"Free flowers", u"Write to us"});
+  Typed(edited, u"Good wages").Type(u"\nA bicycle");
+  EXPECT_EQ(other.Down(), std::vector<long>(2, 0));
+  EXPECT_EQ(own.Down(), std::vector<long>(2, 20));
+}

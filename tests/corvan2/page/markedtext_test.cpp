@@ -90,6 +90,7 @@ TEST(MarkedText, IsOneRowWhereAllNamesAreReadFirst) {
   const DKPageText text = readColumns(vnkPageGetMarkedText(receipt.page()), 100);
   ASSERT_LT(text.text.find(u"Cheese"), text.text.find(u"3.48")) << istrtoUTF8(text.text);
   EXPECT_EQ(meant(receipt, text, u"Oat", u"litre"), u"Oat milk\t3.90 a litre");
+  EXPECT_EQ(meant(receipt, text, u"Apples", u"3.48 a kg"), u"Apples\t3.48 a kg") << "no value stands between them";
   EXPECT_EQ(meant(receipt, text, u"Oat", u"4.20"), u"Oat milk\t3.90 a litre\nRye bread\t4.20");
   EXPECT_EQ(meant(receipt, text, u"Cheese", u"6.15"), u"Cheese\t6.15");
   EXPECT_EQ(meant(receipt, text, u"Oat", u"Cheese"), u"Oat milk\nRye bread\nCheese");
