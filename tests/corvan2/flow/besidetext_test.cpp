@@ -525,3 +525,14 @@ TEST(BesideText, YearsGoWithTheirJobsBesideASideBar) {
   EXPECT_GT(ways[2], 8);
   EXPECT_EQ(ways, (std::vector<long>{0, ways[2], ways[2], ways[2], ways[2], 0}));
 }
+
+// They begin behind it, also those that stand below it.
+TEST(BesideText, LinesBesideAPhotoDoNotRunAroundIt) {
+  const EditedPage edited(
+      letterPage(text(40, 740, 16, 20, {"Who does what at our shop"}) + text(40, 722, 8, 10, {"As of 1 July"}) +
+                 ".2 .3 .8 rg 49 660 36 36 re f 0 g " +
+                 text(106, 688, 10, 13, {"Julia Marsh", "Orders, contracts", "01632 960 801", "julia@hill.example"})));
+  Typed(edited, u"960 801").Type(u"\nMobile 118");
+  for (const istrview word : {u"Julia Marsh", u"Mobile", u"julia@hill"})
+    EXPECT_NEAR(std::stod(placeOf(edited.page(), word)), 106, 0.1) << istrtoUTF8(word);
+}
