@@ -31,19 +31,23 @@ DKTLSelection endOfAbove(const DKTLSelection& caret, const Line& line) {
 
 }  // namespace
 
+// Now, for the words of the line may move the text above it out of its row: cells have their texts in the middle.
 void VNKBegunLine::Begin(const DKTLSelection& caret) {
+  page_ = nullptr;
   const std::optional<Line> line = findLine(caret);
-  page_ = line && !line->above.empty() ? caret.story->galleys.front().page : nullptr;
-  above_ = line ? line->above : istr();
+  if (!line || line->above.empty()) return;
+  DKPage* page = caret.story->galleys.front().page;
+  const Point at = vnkGetCaretPlace(endOfAbove(caret, *line));
+  const std::optional<VNKOwnRow> row = vnkPageFindOwnRow(*vnkPageRead(page), at);
+  if (!row || row->rows < 2 || !vnkPageTakesRow(page, *row)) return;
+  page_ = page;
+  above_ = line->above;
 }
 
 bool VNKBegunLine::IsRow(const DKTLSelection& caret) const {
   if (!page_ || !caret.empty() || caret.story->galleys.front().page != page_) return false;
   const std::optional<Line> line = findLine(caret);
-  if (!line || line->above != above_ || caret.last != line->end || line->first == line->end) return false;
-  const Point at = vnkGetCaretPlace(endOfAbove(caret, *line));
-  const std::optional<VNKOwnRow> row = vnkPageFindOwnRow(*vnkPageRead(caret.story->galleys.front().page), at);
-  return row && row->rows > 1 && vnkPageTakesRow(caret.story->galleys.front().page, *row);
+  return line && line->above == above_ && caret.last == line->end && line->first < line->end;
 }
 
 int VNKBegunLine::MakeRow(const DKTLSelection& caret, VNKNewRow& made, istr& words) {

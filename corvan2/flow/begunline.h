@@ -18,6 +18,6 @@ class VNKBegunLine {
   int MakeRow(const DKTLSelection& caret, VNKNewRow& made, istr& words);
 
  private:
-  const DKPage* page_ = nullptr;  ///< none begun
+  const DKPage* page_ = nullptr;  ///< none begun that could be a row
   istr above_;                    ///< the text that it stands below
 };

@@ -194,19 +194,11 @@ int VNKWaysAtHome::fitAtHome(const VNKHarm& first) {
     std::function<int()> take;
     bool resizes;
     int left = kNotTried;  ///< harm, by itself
-  } ways[] = {
-      {[&] { return widen(); }, false},
-      {[&] { return reachLower(); }, false},
-      {[&] { return isInHead()        ? shrink(least)
-                    : isLabelOfForm() ? shrink(std::max(least, kLabel))
-                                      : 0; }, true},
-      {[&] { return goUp(); }, false},
-      {[&] { return closeUp(); }, true},
-      {[&] { return shrink(kAlike); }, true},
-      {[&] { return growRow(1); }, false},
-      {[&] { return goOnBehind(); }, false},
-      {[&] { return shrink(least); }, true},
-      {[&] { return growRow(least); }, true}};
+  } ways[] = {{[&] { return widen(); }, false},           {[&] { return reachLower(); }, false},
+              {[&] { return shrinkLabel(least); }, true}, {[&] { return goUp(); }, false},
+              {[&] { return closeUp(); }, true},          {[&] { return shrink(kAlike); }, true},
+              {[&] { return growRow(1); }, false},        {[&] { return goOnBehind(); }, false},
+              {[&] { return shrink(least); }, true},      {[&] { return growRow(least); }, true}};
   // What leaves no harm at all by itself is best. Else all the white is taken together, before letters get smaller yet.
   for (const bool alone : {true, false}) {
     const int before = harm_.Sum();
@@ -432,6 +424,11 @@ static bool isBesideTitleInHead(const DKTLStory& story, const VNKNeighbours& oth
 
 bool VNKWaysAtHome::isInHead() const {
   return isTitleInHead(story_, others()) || isBesideTitleInHead(story_, others());
+}
+
+int VNKWaysAtHome::shrinkLabel(double least) {
+  if (isInHead()) return shrink(least);
+  return isLabelOfForm() ? shrink(std::max(least, kLabel)) : 0;
 }
 
 // A few words: people know a form by its places, and wouldn't have all of it go down for these.

@@ -37,6 +37,7 @@ class VNKWaysAtHome {
   /// Between upright lines, in the head of a form.
   bool isInHead() const;
   bool isLabelOfForm() const;
+  int shrinkLabel(double least);
   /// Its row was to grow, but that did harm.
   int takeRowsBack(VNKWhiteFor what);
 

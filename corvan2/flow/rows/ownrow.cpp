@@ -240,6 +240,18 @@ class Column {
   int begins_ = 0, ends_ = 0, middles_ = 0;
 };
 
+// Text that is read from the right is known by itself, upright, too: the nearest word tells.
+std::optional<std::uint16_t> findUpright(const VNKPage& page, Point at) {
+  std::optional<std::uint16_t> turn;
+  double nearest = HUGE_VAL;
+  for (const VNKWord& word : page.words) {
+    if (word.blank || !dkMatrixIsIdentity(page.turns[word.turn])) continue;
+    const double apart = std::hypot(std::max({word.left - at.x, at.x - word.right, 0.0}), word.base - at.y);
+    if (apart < nearest) nearest = apart, turn = word.turn;
+  }
+  return turn;
+}
+
 }  // namespace
 
 int VNKOwnRow::Find(double x) const {
@@ -253,10 +265,9 @@ std::optional<VNKOwnRow> vnkPageFindOwnRow(const VNKPage& page, Point at) {
   constexpr double kMargin = 24;       // points that words keep from the edge of the paper
   constexpr std::size_t kAround = 30;  // lines
   constexpr int kOthers = 3;           // lines of another kind that do
-  const auto upright = std::ranges::find_if(page.turns, dkMatrixIsIdentity);
-  if (upright == page.turns.end()) return {};
-  const auto turn = static_cast<std::uint16_t>(upright - page.turns.begin());
-  std::vector<Line> lines = findLines(page, turn);
+  const std::optional<std::uint16_t> turn = findUpright(page, at);
+  if (!turn) return {};
+  std::vector<Line> lines = findLines(page, *turn);
   const auto distanceOf = [at](const Line& line) {  // texts of other lists may stand a little higher or lower
     constexpr double kMiddle = 0.3;                 // ems above the baseline
     double least = HUGE_VAL;
@@ -269,13 +280,13 @@ std::optional<VNKOwnRow> vnkPageFindOwnRow(const VNKPage& page, Point at) {
   if (nearest == lines.end()) return {};
   const auto own = static_cast<std::size_t>(nearest - lines.begin());
   for (std::size_t i = own - std::min(own, kAround); i < std::min(lines.size(), own + kAround); ++i)
-    findAmounts(page, turn, lines[i]);
-  const OwnList list(page, turn, lines, own, at.x);
+    findAmounts(page, *turn, lines[i]);
+  const OwnList list(page, *turn, lines, own, at.x);
 
   VNKOwnRow row;
   Pieces texts = list.Keep(lines, own);
   joinBlanks(page, lines, texts);
-  joinBullet(page, turn, texts);
+  joinBullet(page, *turn, texts);
   row.ruled = list.IsRuled(texts);
   for (const VNKPiece& piece : texts) {
     row.places.push_back({piece.left, piece.right, piece.base, 0, 0, {}, piece.number});
@@ -311,6 +322,11 @@ std::optional<VNKOwnRow> vnkPageFindOwnRow(const VNKPage& page, Point at) {
           columns[place].Add(*piece);
           row.list = rectUnion(row.list, {last + row.size, piece->left, last, piece->right});
         }
+      // The heads of columns may have other letters: rows below are better models.
+      const bool fuller = missing == 0 && pieces.size() > row.places.size() && below.front() == &pieces.front();
+      if (fuller &&
+          (pieces.size() > row.most || (pieces.size() == row.most && step > 0 && row.fuller.y > row.base + 2)))
+        row.most = pieces.size(), row.fuller = {pieces.front().left + 1, pieces.front().base + 1};
       const double away = std::fabs(row.base - below.back()->base);
       row.pitch = row.rows == 1 ? away : std::min(row.pitch, away);
       ++row.rows;
@@ -338,4 +354,19 @@ std::optional<VNKOwnRow> vnkPageFindOwnRow(const VNKPage& page, Point at) {
     if (place.to < place.right) place.to = i + 1 < row.places.size() ? row.places[i + 1].left : place.right;
   }
   return row;
+}
+
+std::vector<VNKRowPlace> vnkRowFindColumns(const VNKPage& page, const VNKOwnRow& row) {
+  const std::optional<VNKOwnRow> fuller = row.most > 0 ? vnkPageFindOwnRow(page, row.fuller) : std::nullopt;
+  if (!fuller || fuller->places.size() <= row.places.size()) return row.places;
+  std::vector<VNKRowPlace> columns = fuller->places;
+  for (const VNKRowPlace& own : row.places) {
+    const auto same = std::ranges::find_if(
+        columns, [&own](const VNKRowPlace& each) { return each.left < own.right && each.right > own.left; });
+    if (same == columns.end()) return row.places;
+    const double from = same->from, to = same->to;
+    *same = own;
+    same->from = std::min(from, own.left), same->to = std::max(to, own.right);
+  }
+  return columns;
 }

@@ -27,6 +27,7 @@ namespace {
 constexpr double kOnEdge = 3;  // points
 constexpr double kThin = 4;    // what is lower is a line
 constexpr double kMostOfRow = 0.8;
+constexpr double kNearMade = 0.4;     // times its height, around a row without text
 constexpr double kLeastGround = 0.6;  // of the width of a row: names before it may have none
 
 struct Band {
@@ -110,9 +111,13 @@ std::vector<Band> findBands(const DKPage* page, const VNKGrid& grid, std::span<c
   edges.back() = vnkTableFindFoot(page, grid.box, edges[edges.size() - 2], edges.back());
   const std::vector<VNKDrawn> drawn = vnkPageFindDrawn(page);
   dropEdgesOnGrounds(drawn, grid, edges);
-  for (const double edge : made)
-    if (std::ranges::none_of(edges, [edge](double known) { return std::fabs(known - edge) < kOnEdge; }))
+  if (made.size() > 1) {  // the texts around an empty row don't tell where exactly it begins and ends
+    const double near = std::max(kOnEdge, kNearMade * (made.front() - made.back()));
+    for (const double edge : made) {
+      std::erase_if(edges, [edge, near](double known) { return std::fabs(known - edge) < near; });
       edges.insert(std::ranges::upper_bound(edges, edge, std::greater()), edge);
+    }
+  }
   for (std::size_t i = 2; i < edges.size(); ++i)
     if (edges[i - 1] - edges[i] > kThin) bands.push_back({edges[i - 1], edges[i]});  // else a row was taken out there
   for (std::size_t i = 0; i < drawn.size(); ++i) {

@@ -195,6 +195,23 @@ TEST(ListRows, GoBetweenTheLinesThatCloseTheirTable) {
   EXPECT_EQ(lines, (std::set<long>{543, 596, 612}));
 }
 
+// The texts of high rows don't tell where an empty one between them begins and ends.
+TEST(ListRows, HighRowsTakeTurnsAroundANewOne) {
+  std::string content = "0.8 g ";
+  for (int row = 1; row < 8; row += 2) content += "60 " + std::to_string(600 - 26 * row) + " 360 26 re f ";
+  content += "0 g BT /F 10 Tf ";
+  for (int row = 0; row < 8; ++row)
+    for (int column = 0; column < 5; ++column)
+      content += "1 0 0 1 " + std::to_string(65 + 70 * column) + " " + std::to_string(609 - 26 * row) + " Tm (" +
+                 (column > 0 ? std::to_string(10 * column + row) : "Months" + std::to_string(row)) + ") Tj ";
+  const EditedPage edited(letterPage(content + "ET"));
+  VNKNewRow made;
+  ASSERT_EQ(vnkPageAddRow(edited.page(), {80, 534}, made), 0);
+  std::set<long> grounds;
+  for (const VNKDrawn& each : vnkPageFindDrawn(edited.page())) grounds.insert(std::lround(each.box.bottom));
+  EXPECT_EQ(grounds, (std::set<long>{574, 522, 470, 418}));
+}
+
 TEST(ListRows, GroundsOfOnePathTakeTurns) {
   std::string content = "0.8 g 10 80 80 8 re 10 64 80 8 re 10 48 80 8 re f 0 g BT /F 5 Tf ";
   for (int i = 0; i < 7; ++i) {
