@@ -199,13 +199,19 @@ static istr findRunningHead(const VNKPage& page, const Rect& row) {
 
 VNKPartedRows::VNKPartedRows(const VNKPage& page) {
   constexpr int kMostOnPage = 100'000;
+  constexpr double kLowGround = 0.25;  // of the page: a few rows on a ground of their own go with it
   int number = dkDocFindPage(page.page->doc, page.page->ref) * kMostOnPage;
   const std::vector<VNKDrawn> drawn = vnkPageFindDrawn(page.page);
   for (const VNKGrid& grid : page.grids) {
     if (!isUpright(page, grid)) continue;
     std::vector<double> edges = edgesOf(grid);
+    const auto isGround = [&](const Rect& box) {
+      return box.left < grid.box.left && box.right > grid.box.right &&
+             box.height() < kLowGround * page.page->cropBox.height();
+    };
     for (const VNKDrawn& each : drawn)
-      if (isIn(grid, each.box)) std::erase_if(edges, [&](double edge) { return crosses(each.box, edge); });
+      if (isIn(grid, each.box) || isGround(each.box))
+        std::erase_if(edges, [&](double edge) { return crosses(each.box, edge); });
     ++number;  // the last row of a table is not the one before the next table's
     const Rect box = vnkGridGetDrawnBox(grid);
     for (std::size_t i = 1; i < edges.size(); ++i)
