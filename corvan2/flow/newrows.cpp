@@ -364,11 +364,18 @@ void VNKNewRow::SkipColumns(double left) {
   numbers.erase(numbers.begin(), numbers.begin() + std::min(count, std::ssize(numbers)));
 }
 
-void VNKNewRow::KeepTo(const VNKOwnRow& above) {
-  places = above.places;
-  columns = {above.list.left - kOnLine};
-  for (std::size_t i = 1; i < places.size(); ++i) columns.push_back((places[i].from + places[i - 1].to) / 2);
-  columns.push_back(above.list.right + kOnLine);
+void VNKNewRow::KeepTo(const VNKPage& read, const VNKOwnRow& above) {
+  places = vnkRowFindColumns(read, above);
+  columns = {std::min(above.list.left, places.front().left) - kOnLine};
+  // Each reaches from where its empty cell would begin, for there the caret stands.
+  for (std::size_t i = 1; i < places.size(); ++i) {
+    const VNKRowPlace &before = places[i - 1], &place = places[i];
+    const double middle = (place.from + before.to) / 2;
+    columns.push_back(place.align == DKTLAlign::Right  ? std::min(place.from + 1, middle)
+                      : place.align == DKTLAlign::Left ? std::max(before.to - 1, middle)
+                                                       : middle);
+  }
+  columns.push_back(std::max(above.list.right, places.back().right) + kOnLine);
   table.left = columns.front(), table.right = columns.back();
 }
 
@@ -500,7 +507,7 @@ static int addBelow(DKPage* page, const VNKOwnRow& row, VNKNewRow& made) {
   const double top = line.y + row.size, bottom = line.y - kDeep * row.size;
   made = {caret.story->galleys[line.galley].page, top, bottom, {}, row.list, line.y};
   made.table.bottom = std::min(made.table.bottom, bottom);
-  made.KeepTo(row);
+  made.KeepTo(*vnkPageRead(page), row);
   return 0;
 }
 
@@ -582,7 +589,7 @@ int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
       model.FindColumns(grid, alike.unused, made);
     made.SkipColumns(grid.columns[static_cast<std::size_t>(*begin)]);
     if (begins) made.BeginWithColumnOf(*begins, grid, ruled);
-    if (keeps) made.KeepTo(*own);
+    if (keeps) made.KeepTo(*place->read, *own);
     // On a full page what stands below it may have stayed.
     const Rect inner{edge - 1, keeps ? own->list.left : made.columns.front(), bottom + 1,
                      keeps ? own->list.right : grid.box.right};

@@ -37,7 +37,7 @@ struct VNKNewRow {
 
   VNKCellArea GetCell(std::size_t column) const;
   void SkipColumns(double left);        ///< that begin before this place
-  void KeepTo(const VNKOwnRow& above);  ///< its columns are those of that row
+  void KeepTo(const VNKPage& read, const VNKOwnRow& above);  ///< its columns are those of that row
   /// The row above has its first text there, such as the name of a sum.
   void BeginWithColumnOf(double text, const VNKGrid& grid, bool ruled);
   /// Whether it is still there: after Undo, the next row may stand in its place.

@@ -7,7 +7,6 @@
 #include <vector>
 
 #include "corvan2/doc/replace/closingplan.h"
-#include "corvan2/doc/replace/countedlabels.h"
 #include "corvan2/doc/replace/markedplaces.h"
 #include "corvan2/doc/replace/partletters.h"
 #include "corvan2/flow/rows/rowlook.h"
@@ -85,10 +84,6 @@ int vnkPageEmptyText(DKPage* page, const DKPageText& text, const DKTextRange& ra
 int vnkPageCloseUp(DKPage* page, const DKPageText& text, const DKTextRange& range) {
   VNKClosingPlan plan(page, text, range);
   if (!plan.Find()) return vnkErrorSet(VNK_NOT_IN_SCOPE, "This text cannot be changed");
-  const VNKMarkedPlaces marked(text, range);
-  VNKCountedLabels numbers(page, [&](const Rect& letter) { return marked.Have(letter) || plan.HasLabel(letter); });
-  if (numbers.HaveParts()) return vnkErrorSet(VNK_NOT_IN_SCOPE, "The clauses have to count on, too");
-  if (const int error = numbers.CountOn()) return error;
   if (const int error = vnkPageEmptyText(page, text, range)) return error;
   if (const int error = deleteLabels(page, plan)) return error;
   if (const int error = closeDrawn(page, plan)) return error;

@@ -3,6 +3,9 @@
 #include <algorithm>
 #include <cmath>
 #include <memory>
+#include <optional>
+#include <string>
+#include <tuple>
 
 #include "corvan2/doc/replace/markedplaces.h"
 #include "corvan2/doc/replace/partletters.h"
@@ -10,90 +13,383 @@
 #include "corvan2/page/basics/vnkpage.h"
 #include "corvan2/page/readpage.h"
 #include "corvan2/page/vnkpagetext.h"
+#include "dkd/document/dkdocpages.h"
 #include "dkd/document/dkpage.h"
-#include "dkd/layout/dklists.h"
+#include "dkd/visual/dktextreplace.h"
 #include "dkd/visual/dktreeedit.h"
 #include "dkd/visual/dkvistransform.h"
 #include "global/ichartype.h"
 
-// Lists of one kind stand at one edge, at either side of their numbers.
-bool VNKCountedLabels::areAlike(const Label& a, const Label& b) {
-  return a.before == b.before && a.after == b.after && vnkIsSameSize(a.size, b.size) &&
-         (vnkIsNear(a.box.left, b.box.left) || vnkIsNear(a.box.right, b.box.right));
+namespace {
+
+// "(4)", "4.1" and "§ 4" in their parts.
+struct Number {
+  istr before, after;  // signs and words around it
+  std::vector<int> parts;
+  std::size_t first = 0, end = 0;  // where it stands
+  bool padded = false;             // "04"
+
+  bool IsBare() const { return before.empty() && after.empty() && parts.size() == 1; }
+};
+
+istr write(const std::vector<int>& parts, std::size_t digits) {
+  istr text;
+  for (const int part : parts) text += (text.empty() ? u"" : u".") + utf8toistr(std::to_string(part));
+  return text.size() < digits ? istr(digits - text.size(), u'0') + text : text;
 }
 
-VNKCountedLabels::VNKCountedLabels(DKPage* page, const std::function<bool(const Rect&)>& goes) : page_(page) {
-  constexpr istrview kSection = u"\u00a7";
+std::optional<Number> readNumber(istrview line) {
+  constexpr istrview kNames[] = {u"\u00a7", u"Article", u"Artikel", u"Art.", u"Section", u"Clause"};
+  constexpr istrview kBehind[] = {u"", u".", u")", u".)", u":"};
+  constexpr std::size_t kMostDigits = 3, kMostParts = 5;
+  const auto isDigit = [&line](std::size_t at) { return at < line.size() && line[at] >= u'0' && line[at] <= u'9'; };
+  Number number;
+  for (const istrview name : kNames)
+    if (line.starts_with(name) && line.substr(name.size()).starts_with(u' ')) number.first = name.size() + 1;
+  if (line.substr(number.first).starts_with(u'(')) ++number.first;
+  number.before = line.substr(0, number.first);
+  for (std::size_t at = number.first; isDigit(at); ++at) {
+    const std::size_t first = at;
+    int value = 0;
+    for (; isDigit(at); ++at) {
+      if (at - first == kMostDigits) return {};
+      value = 10 * value + (line[at] - u'0');
+    }
+    number.padded |= line[first] == u'0';
+    number.parts.push_back(value);
+    number.end = at;
+    if (at >= line.size() || line[at] != u'.') break;
+  }
+  if (number.parts.empty() || number.parts.size() > kMostParts || (number.padded && number.parts.size() > 1)) return {};
+  number.after = line.substr(number.end, line.find(u' ', number.end) - number.end);
+  if (std::ranges::find(kBehind, number.after) == std::end(kBehind)) return {};
+  return number;
+}
+
+// What follows at its place or a step below: "8.2" and "8.1.1" behind "8.1".
+bool follows(const std::vector<int>& next, std::vector<int> last) {
+  if (next.size() > last.size() + 1) return false;
+  last.resize(next.size());  // a new part begins with 1
+  ++last.back();
+  return next == last;
+}
+
+istr lettersOf(istrview text) {
+  constexpr std::size_t kEnough = 16;
+  istr letters;
+  for (const ichar c : text)
+    if (c != u' ' && letters.size() < kEnough) letters += c;
+  return letters;
+}
+
+// The first word where nothing or a figure is behind it.
+istr unitOf(istrview text) {
+  const std::size_t end = std::min(text.find(u' '), text.size());
+  const bool alone = end + 1 >= text.size() || vnkIsDigit(char32_t{text[end + 1]});
+  return alone ? istr(text.substr(0, end)) : istr();
+}
+
+// Its lines may end elsewhere now.
+bool saySame(const istr& a, const istr& b) {
+  return a.empty() == b.empty() && (a.starts_with(b) || b.starts_with(a));
+}
+
+}  // namespace
+
+struct VNKCountedLabels::Label {
+  Number number;
+  istr text;  ///< the number alone
+  istr said;
+  istr unit;  ///< the word behind it where that may belong to it: "4. May 2026"
+  DKPageText letters;
+  Rect box;
+  double size = 0;
+  int page = 0, column = 0;
+  bool goes = false, alone = false;  ///< with nothing beside it
+
+  bool IsLike(const Label& other) const {
+    return number.before == other.number.before && number.after == other.number.after &&
+           number.parts.size() == other.number.parts.size() && vnkIsSameSize(size, other.size);
+  }
+  /// Lists of one kind stand at one edge, at either side of their numbers.
+  bool IsAtEdgeOf(const Label& other) const {
+    return vnkIsNear(box.left, other.box.left) || vnkIsNear(box.right, other.box.right);
+  }
+  bool IsBeside(const Label& other) const { return page == other.page && column == other.column; }
+};
+
+// Reads pages as they are needed, and follows numbers from one to the next.
+class VNKCountedLabels::Finder {
+ public:
+  Finder(DKDoc* doc, int first) : doc_(doc), next_(first) {}
+
+  std::vector<Label> labels;  ///< column by column
+
+  bool ReadPage(const VNKMarkedPlaces* marked);
+  int next() const { return next_; }
+  /// Those that count on from one that goes, with itself.
+  std::vector<std::size_t> FindChain(std::size_t first);
+
+ private:
+  struct Body {
+    istrview said;
+    bool goes = false, below = false;
+  };
+  Body findBody(const VNKPage& read, const std::vector<DKPageText>& texts, std::uint32_t line, std::size_t from,
+                const VNKMarkedPlaces* marked) const;
+  bool countsUp(std::size_t first) const;
+
+  DKDoc* doc_;
+  int next_;
+};
+
+// What a number stands for: the rest of its paragraph, else what stands beside it, else below it.
+VNKCountedLabels::Finder::Body VNKCountedLabels::Finder::findBody(const VNKPage& read,
+                                                                  const std::vector<DKPageText>& texts,
+                                                                  std::uint32_t line, std::size_t from,
+                                                                  const VNKMarkedPlaces* marked) const {
+  std::uint32_t begin = line;
+  const VNKLine& label = read.lines[line];
+  bool isBelow = false;
+  if (from >= texts[line].text.size()) {
+    const VNKLine *beside = nullptr, *below = nullptr;
+    for (const VNKLine& each : read.lines) {
+      if (&each == &label || each.turn != label.turn || each.running) continue;
+      if (vnkIsInRow(each.base, label.base, label.size)) {
+        if (each.left > label.right && (!beside || each.left < beside->left)) beside = &each;
+      } else if (each.base < label.base && each.left < label.right && each.right > label.left &&
+                 (!below || each.base > below->base)) {
+        below = &each;
+      }
+    }
+    const VNKLine* body = beside ? beside : below;
+    if (!body) return {};
+    isBelow = !beside;
+    begin = static_cast<std::uint32_t>(body - read.lines.data());
+    from = 0;
+  }
+  const istrview said = istrview(texts[begin].text).substr(from);
+  if (!marked) return {said, false, isBelow};
+  std::vector<std::uint32_t> lines = {begin};
+  for (const VNKGalley& galley : read.galleys)
+    for (const VNKPara& para : galley.paras) {
+      const std::span own(galley.lines.data() + para.first, para.end - para.first);
+      if (const auto at = std::ranges::find(own, begin); at != own.end()) lines.assign(at, own.end());
+    }
+  const auto isMarked = [&](std::uint32_t of, std::size_t first, std::size_t end) {
+    for (std::size_t i = first; i < end; ++i)
+      if (texts[of].owners[i] && texts[of].text[i] != u' ' && !marked->Have(texts[of].boxes[i])) return false;
+    return true;
+  };
+  const bool all = std::ranges::all_of(
+      lines, [&](std::uint32_t each) { return isMarked(each, each == begin ? from : 0, texts[each].text.size()); });
+  return {said, all && (!isBelow || isMarked(line, 0, texts[line].text.size())), isBelow};
+}
+
+bool VNKCountedLabels::Finder::ReadPage(const VNKMarkedPlaces* marked) {
+  constexpr double kColumn = 7;  // ems; steps of a list are less
+  DKPage* page = next_ < dkDocGetPageCount(doc_) ? dkDocGetPage(doc_, next_) : nullptr;
+  if (!page) return false;
   const std::shared_ptr<const VNKPage> read = vnkPageRead(page);
   const std::vector<DKPageText> texts = vnkPageGetLineTexts(*read);
-  std::vector<Label> all;
-  std::vector<istr> clauses;
-  for (std::size_t i = 0; i < texts.size(); ++i) {
-    const DKPageText& text = texts[i];
-    if (read->lines[i].running || !dkMatrixIsIdentity(read->turns[read->lines[i].turn])) continue;
-    const std::size_t from = text.text.starts_with(kSection) ? text.text.find_first_not_of(u" \t", kSection.size()) : 0;
-    const std::size_t end = std::min(text.text.find_first_of(u" \t\n", from), text.text.size());
-    if (from == istr::npos || end == from) continue;
-    const istr said = text.text.substr(from, end - from);
-    if (said.find(u'.') < said.size() - 1) clauses.push_back(said);
-    const bool bare = std::ranges::all_of(said, [](ichar c) { return vnkIsDigit(char32_t{c}); });
-    DKTLLabel number = dkTLLabelParse(bare ? said + u'.' : said, {});
-    if (number.kind != DKTLLabel::Digits) continue;
-    if (bare) number.after.clear();
-    Label label{
-        text.text.substr(0, from) + number.before, number.after, number.value, {}, read->lines[i].size, false, {}};
-    for (std::size_t at = 0; at < end; ++at) {
-      if (!text.owners[at]) continue;
-      label.box = label.letters.text.empty() ? text.boxes[at] : rectUnion(label.box, text.boxes[at]);
-      label.letters.text += text.text[at];
-      label.letters.owners.push_back(text.owners[at]);
-      label.letters.boxes.push_back(text.boxes[at]);
-      label.goes = label.goes || goes(text.boxes[at]);
+  std::vector<bool> begins(texts.size());  // a paragraph
+  for (const VNKGalley& galley : read->galleys)
+    for (const VNKPara& para : galley.paras) begins[galley.lines[para.first]] = true;
+  std::vector<Label> found;
+  for (std::uint32_t i = 0; i < texts.size(); ++i) {
+    const VNKLine& line = read->lines[i];
+    if (line.running || !dkMatrixIsIdentity(read->turns[line.turn]) || !(begins[i] || line.label)) continue;
+    const std::optional<Number> number = readNumber(texts[i].text);
+    if (!number) continue;
+    Label label;
+    label.number = *number;
+    label.text = texts[i].text.substr(number->first, number->end - number->first);
+    label.size = line.size;
+    label.page = next_;
+    const std::size_t behind = number->end + number->after.size();
+    for (std::size_t at = number->first; at < behind; ++at) {
+      if (!texts[i].owners[at]) continue;
+      label.box = label.letters.text.empty() ? texts[i].boxes[at] : rectUnion(label.box, texts[i].boxes[at]);
+      label.letters.text += texts[i].text[at];
+      label.letters.owners.push_back(texts[i].owners[at]);
+      label.letters.boxes.push_back(texts[i].boxes[at]);
     }
-    if (!label.letters.text.empty()) all.push_back(std::move(label));
+    // Versions and measures stand in tables, but no clauses.
+    const auto isIn = [&](const VNKGrid& grid) { return grid.ruled && rectHasPoint(grid.box, rectCentre(label.box)); };
+    if (label.letters.text != label.text + number->after ||
+        (number->parts.size() > 1 && std::ranges::any_of(read->grids, isIn)))
+      continue;
+    const Body body = findBody(*read, texts, i, texts[i].text.find_first_not_of(u' ', behind), marked);
+    if (std::ranges::none_of(body.said, [](ichar c) { return vnkIsAlpha(char32_t{c}); })) continue;
+    label.said = lettersOf(body.said);
+    label.unit = unitOf(body.said);
+    label.goes = body.goes;
+    label.alone = body.below;
+    found.push_back(std::move(label));
   }
-  std::ranges::sort(all, std::greater(), [](const Label& label) { return label.box.bottom; });
-  const auto first = std::ranges::find_if(all, &Label::goes);
-  if (first == all.end()) return;
-  const auto isFirst = [&](const Label& each) { return each.value == 1 && areAlike(each, *first); };
-  // Numbers without any sign may be those of articles: these don't count from 1.
-  if (first->before.empty() && first->after.empty() && std::ranges::none_of(all, isFirst)) return;
-  for (auto each = first; each != all.end(); ++each) {
-    if (!areAlike(*each, *first)) continue;
-    if (each->value != first->value + static_cast<int>(labels_.size()) || (each->goes && count_ < labels_.size()))
-      break;
-    count_ += each->goes;
-    labels_.push_back(*each);
+  std::ranges::sort(found, {}, [](const Label& each) { return each.box.left; });
+  for (std::size_t i = 1; i < found.size(); ++i)
+    found[i].column =
+        found[i - 1].column + (found[i].box.left - found[i - 1].box.left > kColumn * found[i].size ? 1 : 0);
+  std::ranges::sort(found, {}, [](const Label& each) { return std::tuple(each.column, -each.box.bottom); });
+  labels.insert(labels.end(), std::make_move_iterator(found.begin()), std::make_move_iterator(found.end()));
+  ++next_;
+  return true;
+}
+
+// Dates, prices and amounts can begin lines, too: then they hardly ever count up.
+bool VNKCountedLabels::Finder::countsUp(std::size_t first) const {
+  constexpr int kLeastBare = 4;
+  const Label& gone = labels[first];
+  if (gone.number.IsBare()) {
+    int count = 0;
+    for (const Label& each : labels)
+      if (each.IsBeside(gone) && each.IsLike(gone) && each.IsAtEdgeOf(gone) && each.number.parts.front() != ++count)
+        return false;
+    return count >= kLeastBare;
   }
-  if (count_ == labels_.size()) count_ = 0;
-  for (const Label& each : labels_) {
-    const istr stem = utf8toistr(std::to_string(each.value)) + u'.';
-    parts_ |= std::ranges::any_of(clauses, [&stem](const istr& clause) { return clause.starts_with(stem); });
+  const auto isBefore = [&gone](const Label& each) {
+    return each.number.before == gone.number.before && follows(gone.number.parts, each.number.parts);
+  };
+  return gone.number.parts.back() == 1 ||
+         std::any_of(labels.begin(), labels.begin() + static_cast<std::ptrdiff_t>(first), isBefore);
+}
+
+std::vector<std::size_t> VNKCountedLabels::Finder::FindChain(std::size_t first) {
+  constexpr int kFarthest = 2;  // pages from one to the next
+  if (!countsUp(first)) return {};
+  std::vector<std::size_t> chain = {first};
+  std::vector<std::size_t> others;  // of lists that don't go on from there
+  for (std::size_t i = first + 1;; ++i) {
+    while (i == labels.size() && next_ - labels[chain.back()].page <= kFarthest)
+      if (!ReadPage(nullptr)) break;
+    if (i == labels.size()) break;
+    const Label &last = labels[chain.back()], &label = labels[i];
+    if (!label.IsLike(last)) continue;
+    std::vector<int> expected = last.number.parts;
+    ++expected.back();
+    const bool same = label.IsBeside(last);
+    if (same && !label.IsAtEdgeOf(last)) continue;
+    if (!same && last.number.IsBare() && !(label.page > last.page && label.IsAtEdgeOf(last))) continue;
+    if (label.number.parts == expected) {
+      if (!label.unit.empty() && label.unit == last.unit) return {};
+      const auto isOther = [&](std::size_t each) {
+        return labels[each].IsBeside(label) && labels[each].IsAtEdgeOf(label);
+      };
+      if (same || std::ranges::none_of(others, isOther)) {
+        chain.push_back(i);
+        continue;
+      }
+    }
+    if (same) break;
+    others.push_back(i);
   }
+  return chain;
+}
+
+VNKCountedLabels::VNKCountedLabels(DKPage* page, const DKPageText& text, const DKTextRange& range)
+    : doc_(page->doc), first_(dkDocFindPage(page->doc, page->ref)), last_(first_) {
+  const VNKMarkedPlaces marked(text, range);
+  Finder finder(doc_, std::max(first_ - 1, 0));
+  if (first_ > 0) finder.ReadPage(nullptr);
+  finder.ReadPage(&marked);
+  std::vector<Label>& labels = finder.labels;
+  if (std::ranges::none_of(labels, &Label::goes)) return;
+  std::vector<std::vector<int>> anew;
+  std::vector<bool> seen;
+  for (std::size_t first = 0; first < labels.size(); ++first) {
+    seen.resize(labels.size());
+    if (!labels[first].goes || seen[first]) continue;
+    const std::vector<std::size_t> chain = finder.FindChain(first);
+    anew.resize(labels.size());
+    seen.resize(labels.size());
+    int gone = 0;
+    for (std::size_t i = 0; i < chain.size(); ++i) {
+      const std::size_t at = chain[i];
+      const std::vector<int>& old = labels[at].number.parts;
+      seen[at] = true;
+      const bool goes = labels[at].goes;
+      if (goes && gone++ < static_cast<int>(i)) return;
+      std::vector<int> now = old, last = old;
+      now.back() -= gone;
+      if (!goes) anew[at] = now;
+      // Its parts, in their order.
+      const std::size_t end = i + 1 < chain.size() ? chain[i + 1] : labels.size();
+      for (std::size_t part = at + 1; part < end; ++part) {
+        const Number& number = labels[part].number;
+        if (number.parts.size() <= old.size() || !std::equal(old.begin(), old.end(), number.parts.begin()) ||
+            !follows(number.parts, last))
+          continue;
+        last = number.parts;
+        if (goes && !labels[part].goes) return;  // it belongs to the one above now
+        std::vector<int> own = last;
+        std::ranges::copy(now, own.begin());
+        if (!labels[part].goes && !goes) anew[part] = own;
+      }
+    }
+  }
+  for (std::size_t i = 0; i < anew.size(); ++i) {
+    const Label& label = labels[i];
+    if (label.goes) gone_.emplace_back(label.text, label.box);
+    if (label.goes || anew[i].empty() || anew[i] == label.number.parts) continue;
+    const istr now = write(anew[i], label.number.padded ? label.text.size() : 0);
+    const auto isModel = [&](const Label& each) {
+      return each.IsBeside(label) && each.IsLike(label) && each.text.size() == now.size() &&
+             vnkIsNear(each.box.right, label.box.right);
+    };
+    changes_.push_back(
+        {label.text, now, label.said, now.size() != label.text.size() && std::ranges::any_of(labels, isModel)});
+    last_ = std::max(last_, label.page);
+    flows_ |= label.number.parts.size() > 1 ||
+              std::ranges::none_of(labels, [&label](const Label& each) { return each.goes && each.IsBeside(label); });
+  }
+}
+
+int VNKCountedLabels::change(DKPage* page, const Label& label, const Change& change) const {
+  const std::vector<DKVisual*> parts =
+      vnkPagePartLetters(page, VNKMarkedPlaces(label.letters, {0, label.letters.text.size()}));
+  bool shown = false;
+  for (DKVisual* each : parts) {
+    auto* text = static_cast<DKText*>(each);
+    const bool whole = dkTextGetString(text) == label.letters.text;  // bold numbers may be printed twice
+    if (shown && !whole) {
+      if (const int error = dkPageRemoveVisObject(page, each)) return error;
+      continue;
+    }
+    shown = true;
+    if (const int error = dkTextSetString(page, text, change.anew + label.number.after)) return error;
+    if (!change.fromRight) continue;
+    const DKMatrix way = dkMatrixTranslation(label.box.right - text->bbox.right, 0);
+    if (const int error = dkVisListTransform(page, {each}, way)) return error;
+  }
+  return 0;
 }
 
 int VNKCountedLabels::CountOn() {
-  if (count_ == 0) return 0;
-  std::vector<std::vector<DKVisual*>> letters;
-  for (const Label& each : labels_)
-    letters.push_back(vnkPagePartLetters(page_, VNKMarkedPlaces(each.letters, {0, each.letters.text.size()})));
-  for (std::size_t i = 0; i < labels_.size(); ++i) {
-    if (i + count_ >= labels_.size()) {
-      for (DKVisual* each : letters[i])
-        if (const int error = dkPageRemoveVisObject(page_, each)) return error;
-      continue;
-    }
-    const Rect &from = labels_[i].box, &to = labels_[i + count_].box;
-    const bool left = vnkIsNear(labels_.front().box.left, to.left);
-    const DKMatrix way =
-        dkMatrixTranslation(left ? to.left - from.left : to.right - from.right, to.bottom - from.bottom);
-    if (const int error = dkVisListTransform(page_, letters[i], way)) return error;
-    DKVisual* below = letters[i + count_].empty() ? nullptr : letters[i + count_].back();
-    for (DKVisual* each : letters[i]) {  // a ground there may be drawn later than the one here
-      if (below)
-        if (const int error = dkVisMoveChainAfter(page_, below->parent, below, each, each)) return error;
-      below = each;
-    }
+  if (changes_.empty()) return 0;
+  Finder finder(doc_, first_);
+  while (finder.next() <= last_ && finder.ReadPage(nullptr)) {
   }
+  std::vector<std::pair<const Label*, const Change*>> found;
+  std::vector<bool> done(changes_.size());
+  for (const Label& label : finder.labels) {
+    bool known = false;
+    for (std::size_t i = 0; i < changes_.size(); ++i) {
+      const Change& change = changes_[i];
+      if (done[i] || !(label.text == change.old || label.text == change.anew) || !saySame(label.said, change.said))
+        continue;
+      done[i] = known = true;
+      if (label.text == change.old) found.emplace_back(&label, &change);
+      break;
+    }
+    const auto isThis = [&label](const auto& gone) {
+      return gone.first == label.text && vnkIsNear(gone.second.left, label.box.left) &&
+             vnkIsNear(gone.second.bottom, label.box.bottom);
+    };
+    if (!known && label.alone && label.page == first_ && std::ranges::any_of(gone_, isThis))
+      return 0;  // only its text has gone
+  }
+  for (const auto& [label, change] : found)
+    if (const int error = this->change(dkDocGetPage(doc_, label->page), *label, *change)) return error;
   return 0;
 }

@@ -1,38 +1,41 @@
-// The numbers of a list or of sections when some of them go: "4." follows "2." then, and becomes "3.". Each takes the
-// number of the one before it as that is written, so it has the same letters, wherever these come from.
+// The numbers of items, sections and clauses when some of them are taken out: "4." follows "2." then, and becomes "3.",
+// in the next column and on the next pages, too; "4.1" below it becomes "3.1".
+//
+// They are found before the text goes. Lists count on by themselves where they are one text; what still has its old
+// number afterwards gets the new one where it stands, and nothing else moves.
 #pragma once
 
-#include <functional>
+#include <utility>
 #include <vector>
 
 #include "dkd/visual/dkpagetext.h"
 
+struct DKDoc;
 struct DKPage;
 
 class VNKCountedLabels {
  public:
-  /// `goes` tells it of a letter by its place.
-  VNKCountedLabels(DKPage* page, const std::function<bool(const Rect&)>& goes);
-  /// Whether any numbers behind those that go would have to change.
-  bool Any() const { return count_ > 0; }
-  /// Whether others are made of them, as "4.1" is of "4.".
-  bool HaveParts() const { return parts_; }
-  /// Puts them where they are to be, before anything has gone. Returns 0 or an error code.
+  /// The range is going to be taken out.
+  VNKCountedLabels(DKPage* page, const DKPageText& text, const DKTextRange& range);
+  /// Whether they number running text: it has clauses with parts, or goes on in another column.
+  bool HaveFlow() const { return flows_; }
+  /// When it has gone. Returns 0 or an error code.
   int CountOn();
 
  private:
-  struct Label {
-    istr before, after;
-    int value;
-    Rect box;
-    double size;
-    bool goes;
-    DKPageText letters;
+  struct Label;
+  class Finder;
+  struct Change {
+    istr old, anew;  ///< numbers without the signs around them
+    istr said;       ///< behind it
+    bool fromRight;  ///< numbers end at one edge
   };
-  static bool areAlike(const Label& a, const Label& b);
 
-  DKPage* page_;
-  std::vector<Label> labels_;  ///< of one list, from the first that goes
-  std::size_t count_ = 0;      ///< of those that go
-  bool parts_ = false;
+  int change(DKPage* page, const Label& label, const Change& change) const;
+
+  DKDoc* doc_;
+  int first_, last_;  ///< pages with such numbers
+  bool flows_ = false;
+  std::vector<Change> changes_;
+  std::vector<std::pair<istr, Rect>> gone_;  ///< numbers, and where they stood
 };

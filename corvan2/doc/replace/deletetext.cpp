@@ -8,6 +8,7 @@
 #include "corvan2/doc/recognise/showscanned.h"
 #include "corvan2/doc/replace/closeup.h"
 #include "corvan2/doc/replace/closingplan.h"
+#include "corvan2/doc/replace/countedlabels.h"
 #include "corvan2/doc/replace/deletetrial.h"
 #include "corvan2/flow/frames/beginedit.h"
 #include "corvan2/flow/newrows.h"
@@ -81,9 +82,8 @@ void join(const DKTLStory& story, std::vector<Marked>& marked) {
   // Whole paragraphs leave no empty one behind.
   for (Marked& each : joined) {
     const std::uint32_t para = dkTLParaOf(story, each.first);
-    if (each.first <= dkTLLabelEnd(story, para) && each.end < dkTLStoryEnd(story) &&
-        story.chars[each.end].flags & DKTL_PARA_END)
-      ++each.end;
+    const bool begins = each.first <= dkTLLabelEnd(story, para) || each.first == dkTLClauseBegin(story, para);
+    if (begins && each.end < dkTLStoryEnd(story) && story.chars[each.end].flags & DKTL_PARA_END) ++each.end;
   }
   marked = std::move(joined);
 }
@@ -238,9 +238,9 @@ static int deleteSeen(DKPage* page, const DKPageText& text, const DKTextRange& r
   return highest == rows.end() ? 0 : vnkPageMendStripes(page, {rectCentre(highest->box).x, highest->box.top + 1});
 }
 
-// Whole lines go as they stand where nothing can come back from the next page, where boxes or pictures go with them,
-// and where texts don't close up soundly by themselves. Where neither way does, the place is only emptied.
-static int deleteSoundly(DKPage* page, const DKPageText& text, const DKTextRange& range) {
+// Whole lines go as they stand where nothing can come back from the next column or page, where boxes or pictures go
+// with them, and where texts don't close up soundly by themselves. Where neither way does, the place is only emptied.
+static int deleteSoundly(DKPage* page, const DKPageText& text, const DKTextRange& range, bool flows) {
   VNKClosingPlan plan(page, text, range);
   const bool closes = plan.Find();
   const auto closesSoundly = [&] {
@@ -248,7 +248,7 @@ static int deleteSoundly(DKPage* page, const DKPageText& text, const DKTextRange
     return closed == VNKDeletion::Sound || closed == VNKDeletion::LeavesHole;
   };
   const bool last = dkDocFindPage(page->doc, page->ref) + 1 == dkDocGetPageCount(page->doc);
-  const bool first = last || plan.HasDrawn();
+  const bool first = (last && !flows) || plan.HasDrawn();
   if (first && closesSoundly()) return vnkPageCloseUp(page, text, range);
   const VNKDeletion seen = vnkTryDeletion(page, text, range, deleteSeen);
   if (seen == VNKDeletion::Sound || seen == VNKDeletion::Failed) return deleteSeen(page, text, range);
@@ -256,17 +256,25 @@ static int deleteSoundly(DKPage* page, const DKPageText& text, const DKTextRange
   return seen == VNKDeletion::LeavesHole ? deleteSeen(page, text, range) : vnkPageEmptyText(page, text, range);
 }
 
+// Forms keep their numbers, for their instructions name them.
+static int deleteAndCountOn(DKPage* page, const DKPageText& text, const DKTextRange& range) {
+  if (vnkPageKeepsPlaces(page)) return deleteSoundly(page, text, range, false);
+  VNKCountedLabels numbers(page, text, range);
+  const int error = deleteSoundly(page, text, range, numbers.HaveFlow());
+  return error ? error : numbers.CountOn();
+}
+
 int vnkPageDeleteText(DKPage* page, const DKPageText& text, const DKTextRange& range) {
   bool shown = false;
   if (const int error = vnkPageShowScanned(page, text, {&range, 1}, shown)) return error;
-  if (!shown) return deleteSoundly(page, text, range);
+  if (!shown) return deleteAndCountOn(page, text, range);
   // It says the same, but lines can be read in another order now.
   const DKPageText now = vnkPageGetText(page);
   const istr wanted = text.text.substr(range.first, range.length);
   std::size_t first = now.text.rfind(wanted, range.first);
   if (first == istr::npos) first = now.text.find(wanted);
   if (first == istr::npos) return vnkErrorSet(VNK_NOT_IN_SCOPE, "This text cannot be changed");
-  return deleteSoundly(page, now, {first, range.length});
+  return deleteAndCountOn(page, now, {first, range.length});
 }
 
 namespace {

@@ -182,25 +182,6 @@ TEST(CloseUp, AddressesBelowSumsStayLevel) {
     EXPECT_EQ(page.Way(words), 18) << istrtoUTF8(words);
 }
 
-TEST(CloseUp, NumbersCountOn) {
-  const struct {
-    std::string before, after;
-    bool goesOn;  // those of articles don't
-    int first;
-  } kCases[] = {
-      {"", ".", true, 1}, {"\\(", "\\)", true, 1}, {"\247 ", "", true, 1}, {"", "", true, 1}, {"", "", false, 401}};
-  for (const auto& [before, after, goesOn, first] : kCases) {
-    std::string content = "BT /F 10 Tf ";
-    for (int i = 0; i < 4; ++i)
-      content += at(50, 700 - 20 * i, before + std::to_string(first + i) + after) +
-                 at(80, 700 - 20 * i, "Item" + std::string(1, static_cast<char>('A' + i)) + " of them");
-    const Closed page(content + "ET ", u"ItemB", u"them");
-    EXPECT_EQ(page.Way(u"ItemD"), 20);
-    EXPECT_EQ(page.Has(utf8toistr(std::to_string(first + 3))), !goesOn) << before << after;
-    EXPECT_EQ(page.Has(utf8toistr(std::to_string(first + 1))), goesOn) << before << after;
-  }
-}
-
 TEST(CloseUp, SelectedItemsGoWithTheirDrawnBulletsAndCellsStay) {
   std::string content = "BT /F 10 Tf ", bullets;
   for (int i = 0; i < 3; ++i) {

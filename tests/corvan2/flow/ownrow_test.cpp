@@ -363,3 +363,44 @@ TEST(OwnRow, AnAddressBesideSumsKeepsItsLines) {
   EXPECT_EQ(placeOf(edited.page(), u"Total"), "400 647");
   EXPECT_EQ(vnkPageFindDrawn(edited.page()).size(), drawn) << "there is one rule above the total";
 }
+
+// Tab leads through all columns of the list, also where a cell stays empty, in the new row or in the one above it.
+TEST(OwnRow, HasTheColumnsThatFullerRowsShow) {
+  const EditedPage edited(pageOf({{60, 700, "Task"},
+                                  {160, 700, "Name"},
+                                  {280, 700, "Phone"},
+                                  {400, 700, "Remark"},
+                                  {60, 680, "Drinks"},
+                                  {160, 680, "Maria Costa"},
+                                  {400, 680, "from two"},
+                                  {60, 660, "Raffle"},
+                                  {160, 660, "Ali Demir"},
+                                  {280, 660, "040 555"},
+                                  {400, 660, "needs a car"}}));
+  VNKNewRow made;
+  ASSERT_EQ(vnkEndTableRow(placeBehind(edited.page(), u"from two"), made), 0);
+  ASSERT_EQ(made.columns.size(), 5U);
+  typeInto(edited, made, 2, u"040 777");
+  typeInto(edited, made, 3, u"sings");
+  EXPECT_EQ(placeOf(edited.page(), u"040 777"), "280 657");
+  EXPECT_EQ(placeOf(edited.page(), u"sings"), "400 657");
+
+  const EditedPage bill(pageOf({{60, 700, "Day rate"},
+                                {240, 700, "410"},
+                                {317, 700, "24.50"},
+                                {412, 700, "100.45"},
+                                {60, 680, "Night"},
+                                {240, 680, "202"},
+                                {317, 680, "16.00"},
+                                {417, 680, "32.32"}}));
+  ASSERT_EQ(vnkEndTableRow(placeBehind(bill.page(), u"32.32"), made), 0);
+  for (std::size_t column = 1; column + 1 < made.places.size(); ++column) {
+    DKTLSelection end;
+    const std::optional<VNKEmptyCell> cell = vnkEnterCell(made.GetCell(column), end);
+    ASSERT_TRUE(cell);
+    const Point caret{cell->room.left, made.bottom + 1};
+    const std::optional<VNKTableWay> next = vnkFindTableWay(bill.page(), caret, false, made);
+    ASSERT_TRUE(next && next->to);
+    EXPECT_NEAR(next->to->box.left, made.columns[column + 1], 0.1) << column;
+  }
+}

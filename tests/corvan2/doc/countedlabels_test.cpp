@@ -1,0 +1,91 @@
+// Numbers behind items and clauses that are taken out.
+#include "corvan2/doc/replace/countedlabels.h"
+
+#include "corvan2/doc/replace/deletetext.h"
+#include "corvan2/page/markedtext.h"
+#include "tests/corvan2/flowingpages.h"
+
+namespace {
+
+std::string at(int x, int y, const std::string& text) {
+  return "1 0 0 1 " + std::to_string(x) + " " + std::to_string(y) + " Tm (" + text + ") Tj ";
+}
+
+// What is left of a page when all between two words and the end of others has gone.
+std::string takeOut(const EditedPage& edited, istrview before, istrview to) {
+  const DKPageText text = vnkPageGetMarkedText(edited.page());
+  const std::size_t first = text.text.find(before) + before.size() + 1, end = text.text.find(to, first) + to.size();
+  EXPECT_EQ(vnkPageDeleteText(edited.page(), text, {first, end - first}), 0);
+  return istrtoUTF8(vnkPageGetText(edited.page()).text);
+}
+
+}  // namespace
+
+TEST(CountedLabels, ItemsCountOnAndOtherFiguresStay) {
+  const struct {
+    std::string before, after, behind;
+    bool countsOn;
+    int first = 1;
+  } kCases[] = {{"", ".", "Item", true},          {"\\(", "\\)", "Item", true},
+                {"\247 ", "", "Item", true},      {"", "", "Item", true},
+                {"3.", "", "Item", true},         {"", "", "Item", false, 401},  // of articles
+                {"", ".", "May 2026 Item", false}};                              // days
+  for (const auto& [before, after, behind, countsOn, first] : kCases) {
+    std::string content = "BT /F 10 Tf ";
+    for (int i = 0; i < 4; ++i)
+      content += at(50, 700 - 20 * i, before + std::to_string(first + i) + after) +
+                 at(80, 700 - 20 * i, behind + std::string(1, static_cast<char>('A' + i)) + " of 2");
+    const std::string now = takeOut(EditedPage(letterPage(content + "ET ")), utf8toistr(behind + "A of 2"), u"of 2");
+    const std::string last = std::to_string(first + 3) + (after == "." ? "." : "");
+    EXPECT_EQ(now.find(last) == std::string::npos, countsOn) << now;
+  }
+}
+
+// In two columns and on the next page, each with a list of its own.
+TEST(CountedLabels, ClausesCountOnWithTheirPartsAndReferencesStay) {
+  const auto clauses = [](int x, int first, int end, int y = 780) {
+    std::string content = "BT /F 10 Tf ";
+    for (int i = first; i <= end; ++i, y -= 20) {
+      const std::string number = std::to_string(i);
+      content += at(x, y, number + ".") + at(x + 30, y, "Clause" + number);
+      for (int part = 1; part <= 2; ++part) {
+        y -= 14;
+        content += at(x, y, number + "." + std::to_string(part)) +
+                   at(x + 30, y, "The parties have agreed on point " + std::to_string(10 * i + part));
+        y -= 12;
+        content += at(x + 30, y, "as section 9 and clause 4.1 say it.");
+      }
+    }
+    return content + "ET ";
+  };
+  PdfBuilder pdf =
+      pages(clauses(40, 1, 4) + clauses(320, 5, 7),
+            "BT /F 10 Tf " + at(40, 800, "What holds for hired machines:") + "ET " + clauses(40, 8, 10, 650));
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 595 842]>>");
+  const EditedPage edited(pdf);
+  std::string now =
+      takeOut(edited, u"point 22 as section 9 and clause 4.1 say it.", u"point 32 as section 9 and clause 4.1 say it.");
+  now += ' ' + istrtoUTF8(vnkPageGetText(edited.page(1)).text);
+  for (const char* clause :
+       {"2.2 The parties have agreed on point 22", "3. Clause4", "3.2 The parties have agreed on point 42",
+        "4. Clause5", "6. Clause7", "7. Clause8", "7.1 The parties have agreed on point 81", "9. Clause10",
+        "9.2 The parties have agreed on point 102"})
+    EXPECT_NE(now.find(clause), std::string::npos) << clause << " in " << now;
+  int references = 0;
+  for (std::size_t found = 0; (found = now.find("section 9 and clause 4.1", found)) != std::string::npos; ++found)
+    ++references;
+  EXPECT_EQ(references, 18);
+}
+
+TEST(CountedLabels, VersionsStayInTheirTable) {
+  std::string table = "BT /F 10 Tf ", lines;
+  for (int i = 0; i < 4; ++i) {
+    const std::string y = std::to_string(715 - 20 * i);
+    table += at(55, 701 - 20 * i, "1." + std::to_string(i + 1)) +
+             at(110, 701 - 20 * i, std::string("Draft ") + static_cast<char>('A' + i));
+    lines += "50 " + y + " m 300 " + y + " l S ";
+  }
+  lines += "50 635 m 300 635 l S 50 635 m 50 715 l S 100 635 m 100 715 l S 300 635 m 300 715 l S ";
+  const std::string now = takeOut(EditedPage(letterPage(table + "ET " + lines)), u"Draft A", u"Draft B");
+  EXPECT_NE(now.find("1.4 Draft D"), std::string::npos) << now;
+}
