@@ -21,7 +21,11 @@ std::optional<Line> findLine(const DKTLSelection& caret) {
   if (para == 0) return {};
   const std::uint32_t first = dkTLParaStart(story, para), above = dkTLParaStart(story, para - 1);
   std::uint32_t end = story.paras[para].end - 1;
-  while (end > caret.last && story.chars[end - 1].flags & (DKTL_BLANK | DKTL_GAP)) --end;
+  // Return behind a label leaves the dots that lead to its figures in the new line.
+  const auto isLeader = [](const DKTLChar& c) {
+    return c.flags & (DKTL_BLANK | DKTL_GAP | DKTL_TAB) || c.unit == u'.';
+  };
+  while (end > caret.last && isLeader(story.chars[end - 1])) --end;
   return Line{first, end, dkTLGetStr(story, above, first - 1)};
 }
 

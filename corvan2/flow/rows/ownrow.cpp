@@ -234,6 +234,37 @@ void leaveBlockBeside(const std::vector<Line>& lines, std::size_t own, Pieces& t
   if (hasOther && isAlone) texts.erase(texts.begin());
 }
 
+// Whether dots lead from a text to the next column: they end below each other, whatever that text says.
+bool endsWithDots(const VNKPage& page, std::uint16_t turn, const VNKPiece& piece) {
+  constexpr int kFewest = 3;
+  constexpr double kNear = 2;  // ems from the end of the piece
+  int dots = 0;
+  for (const VNKWord& word : page.words) {
+    if (word.turn != turn || !vnkIsNear(word.base, piece.base) || word.right > piece.right + 1 ||
+        word.right < piece.right - kNear * piece.size)
+      continue;
+    const istrview text = vnkWordText(page, word);
+    dots += static_cast<int>(text.size() - std::min(text.size(), text.find_last_not_of(u'.') + 1));
+  }
+  return dots >= kFewest;
+}
+
+// Those dots are no column, though white parts some of them from the text.
+void joinDots(const VNKPage& page, std::uint16_t turn, Pieces& own) {
+  for (std::size_t i = 1; i < own.size();) {
+    const auto isOther = [&](const VNKWord& word) {
+      return word.turn == turn && vnkIsNear(word.base, own[i].base) && word.left > own[i].left - 1 &&
+             word.right < own[i].right + 1 && vnkWordText(page, word).find_first_not_of(u". ") != istrview::npos;
+    };
+    if (std::ranges::any_of(page.words, isOther)) {
+      ++i;
+      continue;
+    }
+    own[i - 1].right = std::max(own[i - 1].right, own[i].right);
+    own.erase(own.begin() + static_cast<std::ptrdiff_t>(i));
+  }
+}
+
 bool standsBelow(const VNKRowPlace& place, const VNKPiece& piece) {
   return vnkIsNear(place.left, piece.left) || vnkIsNear(place.right, piece.right) ||
          vnkIsNear(place.left + place.right, piece.left + piece.right);
@@ -312,6 +343,7 @@ std::optional<VNKOwnRow> vnkPageFindOwnRow(const VNKPage& page, Point at) {
   Pieces texts = list.Keep(lines, own);
   joinBlanks(page, lines, texts);
   joinBullet(page, *turn, texts);
+  joinDots(page, *turn, texts);
   leaveBlockBeside(lines, own, texts);
   row.ruled = list.IsRuled(texts);
   for (const VNKPiece& piece : texts) {
@@ -373,7 +405,7 @@ std::optional<VNKOwnRow> vnkPageFindOwnRow(const VNKPage& page, Point at) {
     }
   for (std::size_t i = 0; i < row.places.size(); ++i) {
     VNKRowPlace& place = row.places[i];
-    place.align = columns[i].GetAlign(i == 0);
+    place.align = endsWithDots(page, *turn, texts[i]) ? DKTLAlign::Left : columns[i].GetAlign(i == 0);
     place.from = i == 0 ? std::max(left, first) : columns[i - 1].right();
     place.to = i + 1 < row.places.size() ? columns[i + 1].left() : std::min(right, last);
     if (place.from > place.left) place.from = i == 0 ? place.left : row.places[i - 1].right;
@@ -390,6 +422,8 @@ std::vector<VNKRowPlace> vnkRowFindColumns(const VNKPage& page, const VNKOwnRow&
     const auto same = std::ranges::find_if(
         columns, [&own](const VNKRowPlace& each) { return each.left < own.right && each.right > own.left; });
     if (same == columns.end()) return row.places;
+    // A text over two of them tells that they are none: the raised number of a note, behind another label.
+    if (std::next(same) != columns.end() && std::next(same)->left < own.right) return row.places;
     const double from = same->from, to = same->to;
     *same = own;
     same->from = std::min(from, own.left), same->to = std::max(to, own.right);

@@ -173,6 +173,42 @@ TEST(OwnRow, TabMakesARowOfABegunLine) {
   EXPECT_FALSE(line.IsRow(placeBehind(edited.page(), u"Date:"))) << "nobody has begun that";
 }
 
+// Return behind a label stands before the dots that lead to its figures.
+TEST(OwnRow, TabMakesARowBelowALabelThatEndsWithDots) {
+  const EditedPage edited(pageOf({{60, 720, "Robbery . . . . . . . . . . ."},
+                                  {180, 720, "102.1"},
+                                  {230, 720, "25.5"},
+                                  {60, 708, "Burglary . . . . . . . . . . ."},
+                                  {180, 708, "240.9"},
+                                  {230, 708, "60.3"},
+                                  {60, 696, "Arson . . . . . . . . . . . . ."},
+                                  {185, 696, "98.8"},
+                                  {230, 696, "43.7"},
+                                  {60, 684, "Fraud . . . . . . . . . . . . ."},
+                                  {180, 684, "173.7"},
+                                  {235, 684, "5.1"},
+                                  {60, 640, "All of them were told by the police."}}));
+  DKTLSelection caret = placeBehind(edited.page(), u"Burglary");
+  VNKBegunLine line;
+  const auto type = [&caret](istrview text) {
+    return vnkChangeStory(*caret.story, [&](DKTLStory&) { return dkTLInsertText(caret, text); });
+  };
+  ASSERT_EQ(type(u"\n"), 0);
+  line.Begin(caret);
+  ASSERT_EQ(type(u"Piracy"), 0);
+  ASSERT_TRUE(line.IsRow(caret));
+  VNKNewRow made;
+  istr words;
+  ASSERT_EQ(line.MakeRow(caret, made, words), 0);
+  EXPECT_EQ(istrtoUTF8(words), "Piracy");
+  ASSERT_EQ(made.columns.size(), 4U) << "dots are no column";
+  typeInto(edited, made, 0, words);
+  typeInto(edited, made, 1, u"11.1");
+  EXPECT_EQ(placeOf(edited.page(), u"Piracy"), "60 693");
+  EXPECT_EQ(placeOf(edited.page(), u"11.1").substr(4), "693");
+  EXPECT_EQ(placeOf(edited.page(), u"Arson"), "60 681");
+}
+
 // Prices below each other are one text, and so are the choices with their bullets.
 TEST(OwnRow, AChoiceGetsItsBulletAndItsPrice) {
   std::string labels, prices;
