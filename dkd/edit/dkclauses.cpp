@@ -192,6 +192,14 @@ void takeBlankBehind(DKTLSelection& at) {
     at = {at.story, first, end + 1};
 }
 
+// Whoever marks all that a clause says, up to the next paragraph, leaves nothing to number.
+void takeNumber(DKTLSelection& at) {
+  const DKTLStory& story = *at.story;
+  const std::uint32_t para = dkTLParaOf(story, at.begin()), next = dkTLParaOf(story, at.end());
+  if (next > para && at.end() == dkTLParaStart(story, next) && at.begin() == dkTLClauseBegin(story, para))
+    at = {at.story, dkTLParaStart(story, para), at.end()};
+}
+
 // Nobody can mark the sign that ends a text: its last items go with their labels when all they say is marked, as others
 // do with their ends.
 void takeLastLabel(DKTLSelection& at) {
@@ -201,7 +209,8 @@ void takeLastLabel(DKTLSelection& at) {
     const std::vector<DKTLDrawnBullet> drawn = dkTLFindDrawnBullets(story);
     return std::ranges::find(drawn, para, &DKTLDrawnBullet::para) != drawn.end();
   };
-  if (para > 0 && at.begin() <= dkTLLabelEnd(story, para) && at.end() == dkTLStoryEnd(story) && !at.empty() &&
+  const bool whole = at.begin() <= dkTLLabelEnd(story, para) || at.begin() == dkTLClauseBegin(story, para);
+  if (para > 0 && whole && at.end() == dkTLStoryEnd(story) && !at.empty() &&
       (story.paras[para].props.list != DKTLList::None || read(story, para) || isDrawnItem()))
     at = {at.story, dkTLParaStart(story, para) - 1, at.end()};
 }
@@ -318,6 +327,7 @@ int dkTLEndClause(DKTLSelection& at) {
 
 int dkTLDeleteWithClauses(DKTLSelection& at) {
   takeBlankBehind(at);
+  takeNumber(at);
   takeLastLabel(at);
   const DKTLStory& story = *at.story;
   const std::uint32_t para = dkTLParaOf(story, at.begin());
@@ -348,6 +358,11 @@ int dkTLDeleteWithClauses(DKTLSelection& at) {
   if (sections > 0)
     if (const int error = countSectionsOn(at, para, section, sections)) return error;
   return next ? countOn(at, para + (within ? 1 : 0), *next, next->WithValue(next->value - gone)) : 0;
+}
+
+std::uint32_t dkTLClauseBegin(const DKTLStory& story, std::uint32_t para) {
+  const std::optional<Clause> clause = clauseOf(story, para);
+  return clause ? clause->text : dkTLLabelEnd(story, para);
 }
 
 std::vector<int> dkTLReadClause(const DKTLStory& story, std::uint32_t para) {

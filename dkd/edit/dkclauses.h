@@ -17,8 +17,10 @@ int dkTLEndClause(DKTLSelection& at);
 /// The number of an item of a list was `old`: the clauses below it had that in theirs, as "5.1" below "5." has. `end`
 /// is then behind the last of them, at least. Returns 0 or an error code.
 int dkTLFollowNumber(DKTLSelection& range, std::uint32_t item, istrview old, std::uint32_t& end);
+/// Where the text of a paragraph begins, behind the number of a clause or the label of an item.
+std::uint32_t dkTLClauseBegin(const DKTLStory& story, std::uint32_t para);
 /// Deletes what is marked. A sentence goes with one of the blanks around it; when whole clauses go, those behind them
-/// count on from the one before.
+/// count on from the one before. Their numbers needn't be marked.
 int dkTLDeleteWithClauses(DKTLSelection& at);
 
 // Contracts go on over many pages, and each of them may be a text by itself.

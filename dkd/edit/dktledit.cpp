@@ -373,7 +373,10 @@ class Edit {
     if (isAlike(para + 1)) return own;
     for (std::uint32_t i = para; i-- > 0;)
       if (isAlike(i) && isAlike(i + 1)) return paras[i].props.spaceAfter;
-    return std::min(paras[para].props.spaceAfter, kMostSpace * paras[para].props.leading);
+    // Behind the last one it is there for a paragraph that is typed, but in cells for another row.
+    const DKTLGalley& last = story_.galleys.back();
+    if (para + 1 == paras.size() && !last.cell && !last.ruled) return own;
+    return std::min(own, kMostSpace * paras[para].props.leading);
   }
 
   // Signs between words go with those before them.

@@ -197,6 +197,10 @@ TEST(Lists, ClausesBehindOneThatGoesCountOn) {
   dkTLSelectParagraph(one);
   ASSERT_EQ(dkTLDeleteWithClauses(one), 0);
   EXPECT_EQ(textOf(page), "3.1\tThree.\n3.2\tFour.\n3.2.1\tPart of four.\n4.1\tOther.");
+  const std::uint32_t end = page.Behind(u"Three.").last;
+  DKTLSelection three{&page.story, end - 6, end + 1};
+  ASSERT_EQ(dkTLDeleteWithClauses(three), 0);
+  EXPECT_EQ(textOf(page), "3.1\tFour.\n3.1.1\tPart of four.\n4.1\tOther.") << "its number wasn't marked";
 }
 
 TEST(Lists, SectionsBehindOneThatGoesCountOn) {

@@ -82,9 +82,8 @@ void join(const DKTLStory& story, std::vector<Marked>& marked) {
   // Whole paragraphs leave no empty one behind.
   for (Marked& each : joined) {
     const std::uint32_t para = dkTLParaOf(story, each.first);
-    if (each.first <= dkTLLabelEnd(story, para) && each.end < dkTLStoryEnd(story) &&
-        story.chars[each.end].flags & DKTL_PARA_END)
-      ++each.end;
+    const bool begins = each.first <= dkTLLabelEnd(story, para) || each.first == dkTLClauseBegin(story, para);
+    if (begins && each.end < dkTLStoryEnd(story) && story.chars[each.end].flags & DKTL_PARA_END) ++each.end;
   }
   marked = std::move(joined);
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "corvan2/flow/frames/whitebehind.h"
 #include "corvan2/page/lines/boldcopies.h"
 #include "corvan2/page/lines/storedgalleys.h"
 #include "corvan2/page/tables/knowncells.h"
@@ -162,6 +163,8 @@ int vnkChainMakeStory(const VNKStoryChain& chain, const VNKStoryEnds& open, DKTL
       galleys[i].galley.id = chain[i + 1].link(false);
   }
   if (open.para) endPara(galleys.back(), chain.back().get().paras.back());
+  if (double& white = galleys.back().paras.back().spaceAfter; white == 0 && !open.para && !chain.back().frame())
+    white = vnkGalleyGetWhiteBehind(*chain.back().page, chain.back().get());
   if (const int error = dkTLCreateFromTexts(galleys, story)) return error;
   story.openBefore = open.before;
   story.openBehind = open.behind;
