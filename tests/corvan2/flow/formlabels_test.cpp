@@ -307,7 +307,7 @@ TEST(FormLabels, StandBesideWhatTheyNameWhateverBecomesOfOneOfThem) {
     double left[3];  // of the labels
     const char* why;
   } const cases[] = {{{30, 30, 30}, "they begin at one place"}, {{30, 42, 36}, "they end at one place"}};
-  const std::string names[2][3] = {{"north", "south", "ports"}, {"northern", "port", "harbor"}};
+  const std::string names[2][3] = {{"north", "south", "ports"}, {"northern", "east", "harbor"}};
   for (int i = 0; i < 2; ++i) {
     std::string drawn = "0.5 w ", texts = "BT /F 6 Tf ";
     for (int row = 0; row < 3; ++row) {
