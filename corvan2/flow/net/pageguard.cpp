@@ -62,7 +62,8 @@ VNKHarm vnkPageCountHarm(DKPage* page) {
 }
 
 VNKPageGuard::VNKPageGuard(const DKTLStory& story, bool begins) {
-  constexpr int kBehind = 2;  // pages that its text pushes others to
+  constexpr int kBehind = 2;   // pages that its text pushes others to
+  constexpr double kTick = 2;  // points
   DKDoc* doc = story.pages.front().page->doc;
   auto& pages = dkDocCache<KnownPages>(doc).pages;
   const int first = dkDocFindPage(doc, story.pages.front().page->ref),
@@ -87,6 +88,8 @@ VNKPageGuard::VNKPageGuard(const DKTLStory& story, bool begins) {
       if (!known.dense) {
         const std::vector<VNKTextPiece> pieces = vnkPageFindPieces(page, story);
         known.marks = VNKMarksBefore(story, pieces, drawn);
+        // Some charts have thousands of cells.
+        known.marks.FindNamed(story, pieces, drawn.empty() ? vnkPageFindDrawn(page, kTick) : drawn);
         known.blocks = VNKBlocksBefore(pieces, drawn);
       }
     }

@@ -8,6 +8,7 @@
 
 #include "corvan2/flow/net/framewhite.h"
 #include "corvan2/page/basics/alike.h"
+#include "corvan2/page/basics/namedmarks.h"
 #include "corvan2/page/basics/rules.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dktlplace.h"
@@ -136,6 +137,33 @@ void VNKMarksBefore::findValues(std::vector<VNKTextPiece>& pieces) {
   takeColumns([](const Value& each) { return each.value->words.begin.x; });
 }
 
+void VNKMarksBefore::FindNamed(const DKTLStory& story, const std::vector<VNKTextPiece>& pieces,
+                               const std::vector<VNKDrawn>& drawn) {
+  std::vector<VNKLabelPlace> labels;
+  std::vector<VNKWords> words;
+  for (const VNKTextPiece& piece : pieces) {
+    const auto& [text, at, begin, size] = piece.words;
+    if (text) continue;
+    if (labels.empty() || !vnkIsSamePlace(labels.back().base, begin.y)) {
+      labels.push_back({begin.x, piece.right, begin.y, size});
+      words.push_back(piece.words);
+    }
+    if (begin.x < labels.back().left) labels.back().left = begin.x, words.back() = piece.words;
+    labels.back().right = std::max(labels.back().right, piece.right);
+  }
+  const auto isOwn = [](const DKTLLine& line) { return (line.flags & DKTL_LINE_FIRST) != 0; };
+  if (labels.size() < 2 || !std::ranges::all_of(story.lines, isOwn)) return;
+  std::vector<Rect> boxes;
+  boxes.reserve(drawn.size());
+  for (const VNKDrawn& each : drawn) boxes.push_back(each.box);
+  for (const bool behind : {true, false}) {
+    const std::vector<std::size_t> marks = vnkFindNamedMarks(labels, boxes, behind);
+    for (std::size_t i = 0; i < marks.size(); ++i)
+      if (const VNKDrawn& mark = drawn[marks[i]]; !vnkIsUnseen(mark, drawn))
+        pairs_.push_back({Bond::Named, mark.visual, mark.box, words[i]});
+  }
+}
+
 namespace {
 
 // Where characters of a text stand that has been edited: what was typed or replaced lies between what was there before
@@ -222,6 +250,13 @@ int VNKMarksBefore::CountParted(const DKPage* page, const DKTLStory& story) cons
     }
     Rect box;
     if (!vnkGetDrawnBox(page, pair.mark, box)) return false;
+    if (pair.bond == Bond::Named) {  // a label of several lines has it beside any of them; grounds of rows grow
+      const auto isBeside = [&](double moved) {
+        const double base = pair.words.begin.y + moved;
+        return base < lines.first + inRow && base > lines.second - inRow;
+      };
+      return !isBeside(box.top - pair.box.top) && !isBeside(box.bottom - pair.box.bottom);
+    }
     if (pair.bond == Bond::Beneath && rectHasPointTol(box, middleOf(*begin, size), kVNKNear)) return false;
     // Where it belongs now; another one like it may have gone there.
     const double left = pair.box.left + begin->x - pair.words.begin.x,

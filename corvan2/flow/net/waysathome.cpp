@@ -14,6 +14,7 @@
 #include "corvan2/flow/state/flowtext.h"
 #include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/page/basics/alike.h"
+#include "corvan2/page/basics/namedmarks.h"
 #include "corvan2/page/basics/rules.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/layout/dkautofit.h"
@@ -194,11 +195,12 @@ int VNKWaysAtHome::fitAtHome(const VNKHarm& first) {
     std::function<int()> take;
     bool resizes;
     int left = kNotTried;  ///< harm, by itself
-  } ways[] = {{[&] { return widen(); }, false},           {[&] { return reachLower(); }, false},
-              {[&] { return shrinkLabel(least); }, true}, {[&] { return goUp(); }, false},
-              {[&] { return closeUp(); }, true},          {[&] { return shrink(kAlike); }, true},
-              {[&] { return growRow(1); }, false},        {[&] { return goOnBehind(); }, false},
-              {[&] { return shrink(least); }, true},      {[&] { return growRow(least); }, true}};
+  } ways[] = {{[&] { return widen(); }, false},       {[&] { return fitName(least); }, true},
+              {[&] { return reachLower(); }, false},  {[&] { return shrinkLabel(least); }, true},
+              {[&] { return goUp(); }, false},        {[&] { return closeUp(); }, true},
+              {[&] { return shrink(kAlike); }, true}, {[&] { return growRow(1); }, false},
+              {[&] { return goOnBehind(); }, false},  {[&] { return shrink(least); }, true},
+              {[&] { return growRow(least); }, true}};
   // What leaves no harm at all by itself is best. Else all the white is taken together, before letters get smaller yet.
   for (const bool alone : {true, false}) {
     const int before = harm_.Sum();
@@ -314,9 +316,24 @@ int VNKWaysAtHome::endBefore() {
   return 0;
 }
 
-int VNKWaysAtHome::widen() {
+// Whether each line names an arrow, a tick or a bar at one of its sides. None of them goes down for a longer one.
+static bool namesWhatIsBeside(const DKTLStory& story, const VNKNeighbours& others, bool behind) {
+  if (!story.flow || story.flow->first.size() < 2) return false;
+  const Rect& box = story.galleys.front().box;
+  const DKTLAlign align = story.paras.front().props.align;
+  const double part = align == DKTLAlign::Centre ? 0.5 : align == DKTLAlign::Right ? 1 : 0;
+  std::vector<VNKLabelPlace> labels;
+  for (const VNKFlowMark& line : story.flow->first) {
+    const double left = box.left + part * (box.width() - line.width);
+    labels.push_back({left, left + line.width, line.y, line.size});
+  }
+  return !vnkFindNamedMarks(labels, others.drawn, behind).empty();
+}
+
+// How much wider its frame could get, up to what it needs.
+DKTLPush VNKWaysAtHome::findWider() const {
   const DKTLGalley& galley = story_.galleys.front();
-  if (story_.galleys.size() > 1 || vnkGalleyIsGiven(story_, galley)) return 0;
+  if (story_.galleys.size() > 1 || vnkGalleyIsGiven(story_, galley)) return {};
   double needed = kVNKSamePlace;
   for (std::uint32_t para = 0; para < story_.paras.size(); ++para)
     needed = std::max(needed, vnkParaFindWidth(story_, para) + kVNKSamePlace - galley.box.width());
@@ -327,16 +344,44 @@ int VNKWaysAtHome::widen() {
   if (right && wider.left > needed) wider.right = 0;  // it ends where it did
   const bool centred =
       std::ranges::all_of(story_.paras, [](const DKTLPara& para) { return para.props.align == DKTLAlign::Centre; });
-  // A name goes where its white is, but not the ones above and below it.
+  // A name goes where its white is, but not the ones above and below it. Labels begin farther away from a drawing.
   const bool alone = story_.paras.size() == 1 && !vnkStoryBeginsWithOthers(story_, others().texts),
-             leaves = single_ && (right || alone);
+             leaves = single_ && (right || alone || namesWhatIsBeside(story_, others(), true));
   if (centred)  // its middle stays where it is
     wider.left = wider.right = std::clamp(std::min(galley.box.left - white.left, wider.right), 0.0, needed / 2);
   else
     wider.left = leaves ? std::min(needed - wider.right, wider.left) : 0;
+  return wider;
+}
+
+int VNKWaysAtHome::widen() {
+  const DKTLPush wider = findWider();
   if (wider.left + wider.right < kVNKSamePlace) return 0;
   return tryWay([&](DKTLStory& story) { return vnkStoryWiden(story, wider); },
                 [](DKTLStory& story) { return vnkStoryWiden(story, {}); });
+}
+
+// The longer one gets the white and smaller letters together, and all end where they did.
+int VNKWaysAtHome::fitName(double least) {
+  if (harm_.torn == 0 || story_.galleys.size() > 1 || vnkGalleyIsGiven(story_, story_.galleys.front()) ||
+      (!namesWhatIsBeside(story_, others(), true) && !namesWhatIsBeside(story_, others(), false)))
+    return 0;
+  const VNKHarm before = harm_;
+  // A line that is hidden meanwhile comes back to where it was seen last, so they go to the side first.
+  const auto widen = [wider = findWider()](DKTLStory& story) { return vnkStoryWiden(story, wider); };
+  if (const int error = vnkStoryBring(story_, widen)) return error;
+  DKTLGalley& galley = story_.galleys.front();
+  const double foot = vnkStoryFindFoot(story_, story_.flow->first.back());
+  if (!story_.flow->lowest) story_.flow->lowest = galley.lowest;
+  galley.lowest = std::max(galley.lowest, foot);
+  if (const int error = dkTLReflowFrames(story_)) return error;
+  if (const int error = fit_.Shrink(least, foot)) return error;
+  harm_ = look();
+  if (isBetter(harm_, before)) return 0;
+  if (const int error = fit_.TakeBack()) return error;
+  const int error = vnkStoryBring(story_, vnkStoryBeginAnew);
+  harm_ = look();
+  return error;
 }
 
 int VNKWaysAtHome::reachLower() {

@@ -61,7 +61,9 @@ class VNKWaysAtHome {
   double getLeastSize() const;
   double getSpeckSize() const;
   int endAbove();
+  DKTLPush findWider() const;
   int widen();
+  int fitName(double least);
   int reachLower();
   int goUp();
   std::optional<double> findRowFloor() const;

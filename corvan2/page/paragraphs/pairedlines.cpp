@@ -6,6 +6,7 @@
 #include <span>
 
 #include "corvan2/page/basics/alike.h"
+#include "corvan2/page/basics/namedmarks.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/basics/vnkpage.h"
 
@@ -51,12 +52,30 @@ bool hasNamesBeside(const VNKPage& page, const VNKGalley& galley) {
   return !galley.cell && !galley.running && std::ranges::any_of(page.galleys, isBeside);
 }
 
+// Whether each line names what is drawn beside it: a tick or bar of a chart, which has one for each label.
+bool nameMarks(const VNKPage& page, const VNKGalley& galley) {
+  constexpr double kLong = 15, kTick = 2;  // ems that labels have at most; points
+  constexpr std::size_t kMost = 6000;      // a map has more
+  DKMatrix upright;
+  if (galley.running || !calcInverseMatrix(upright, page.turns[galley.turn])) return false;
+  std::vector<VNKLabelPlace> labels;
+  for (const std::uint32_t i : galley.lines) {
+    const VNKLine& line = page.lines[i];
+    if (line.right - line.left > kLong * line.size) return false;
+    labels.push_back({line.left, line.right, line.base, line.size});
+  }
+  std::vector<Rect> drawn;
+  for (const VNKDrawn& each : vnkPageFindDrawn(page.page, kTick, kMost))
+    drawn.push_back(dkRectTransform(each.box, upright));
+  return !vnkFindNamedMarks(labels, drawn, true).empty() || !vnkFindNamedMarks(labels, drawn, false).empty();
+}
+
 }  // namespace
 
 std::vector<bool> vnkFindPairedLines(const VNKPage& page, const VNKGalley& galley) {
   std::vector<bool> paired(galley.lines.size());
   if (galley.lines.size() < 2) return paired;
-  if (hasNamesBeside(page, galley)) return std::vector<bool>(galley.lines.size(), true);
+  if (hasNamesBeside(page, galley) || nameMarks(page, galley)) return std::vector<bool>(galley.lines.size(), true);
   const auto findBeside = [&](const VNKLine& line, bool right) {
     const VNKLine* nearest = nullptr;
     for (const VNKLine& each : page.lines) {

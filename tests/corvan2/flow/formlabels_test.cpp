@@ -300,3 +300,34 @@ TEST(FormLabels, NamesOfColumnsStayWholeWhenTheirRowGrows) {
   EXPECT_EQ(placeOf(edited.page(), u"Exempt"), place);
   EXPECT_NE(placeOf(edited.page(), u"must equal"), "14 74");
 }
+
+// Each of them has an arrow of its own, or a tick of the chart's axis, where it must stay.
+TEST(FormLabels, StandBesideWhatTheyNameWhateverBecomesOfOneOfThem) {
+  struct {
+    double left[3];  // of the labels
+    const char* why;
+  } const cases[] = {{{30, 30, 30}, "they begin at one place"}, {{30, 42, 36}, "they end at one place"}};
+  const std::string names[2][3] = {{"north", "south", "ports"}, {"northern", "east", "harbor"}};
+  for (int i = 0; i < 2; ++i) {
+    std::string drawn = "0.5 w ", texts = "BT /F 6 Tf ";
+    for (int row = 0; row < 3; ++row) {
+      const std::string base = std::to_string(80 - 10 * row), middle = std::to_string(82 - 10 * row);
+      drawn +=
+          "60 " + middle + " m 64 " + middle + " l S 64 " + base + " " + std::to_string(40 + 20 * row) + " 4 re f ";
+      texts += "1 0 0 1 " + std::to_string(cases[i].left[row]) + " " + base + " Tm (" + names[i][row] + ") Tj ";
+    }
+    const EditedPage edited(PdfBuilder::Page(drawn + texts + "ET", evenFont()));
+    const auto baseOf = [&edited](const std::string& name) {
+      const DKPageText text = vnkPageGetText(edited.page());
+      const std::size_t at = text.text.find(utf8toistr(name));
+      return at == istr::npos ? 0 : text.boxes[at].bottom;
+    };
+    const double second = baseOf(names[i][1]), third = baseOf(names[i][2]);
+    DKReplaceCount count;
+    ASSERT_EQ(vnkPageReplaceText(edited.page(), {{utf8toistr(names[i][0])}, u"north port"}, count), 0);
+    EXPECT_EQ(count.replaced, 1) << cases[i].why;
+    EXPECT_NEAR(baseOf(names[i][1]), second, 0.1) << cases[i].why;
+    EXPECT_NEAR(baseOf(names[i][2]), third, 0.1) << cases[i].why;
+    EXPECT_NE(baseOf("north port"), 0) << cases[i].why << ": on one line";
+  }
+}
