@@ -92,7 +92,6 @@ void keepSideLines(const DKPage& page, std::vector<VNKSurroundings::Drawn>& draw
 void findBlocks(VNKPage& page, bool inTurn) {
   VNKSurroundings around = vnkPageLookAround(page, kPagesAround);
   keepSideLines(*page.page, around.drawn);
-  around.sideBars = true;
   around.inTurn = inTurn;
   vnkPageFindBlocks(page, around);
   vnkPagePartFormulas(page);

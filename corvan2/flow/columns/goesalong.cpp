@@ -98,9 +98,12 @@ bool VNKGoesAlong::Has(const VNKFlowItem& item) const {
 
 // It goes where the line beside its upper edge goes.
 bool VNKGoesAlong::isPhotoBeside(const VNKFlowItem& item) const {
-  constexpr double kLeast = 2;  // ems
-  return !item.text && std::min(item.box.width(), item.box.height()) > kLeast * state_.size &&
-         !rectOverlapX(item.box, text_);
+  constexpr double kLeast = 2;  // ems of the edited line: the title above it may be in the same frame
+  const auto edited = std::ranges::find_if(
+      growth_.before, [this](const VNKFlowMark& line) { return std::fabs(line.y - growth_.edited) < 1; });
+  const double size = edited == growth_.before.end() ? state_.size : edited->size;
+  return !item.text && std::min(item.box.width(), item.box.height()) > kLeast * size &&
+         (!rectOverlapX(item.box, text_) || item.box.right < growth_.left);
 }
 
 // A line to write on before the edited one, as exams have for answers, stands hardly below the letters.

@@ -147,7 +147,8 @@ VNKBlocksBefore::VNKBlocksBefore(const std::vector<VNKTextPiece>& pieces, const 
   for (const auto& [i, k] : pairs) {
     const Line &upper = lines[i], &lower = lines[k];
     const Block& block = found.at(blocks[i]);
-    if (block.own || block.IsInRowsWith(edited) || isParted(upper, lower)) continue;
+    // The lower one may be nearest to two, and belongs to the block of the last.
+    if (block.own || lower.own || block.IsInRowsWith(edited) || isParted(upper, lower)) continue;
     const Point a = upper.begin(), b = lower.begin();
     neighbours_.push_back(
         {upper.first->words.text, lower.first->words.text, {b.x - a.x, a.y - b.y}, std::max(upper.right, lower.right)});

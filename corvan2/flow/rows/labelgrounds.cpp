@@ -15,6 +15,7 @@
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/frames/spacedrows.h"
 #include "dkd/document/dkpage.h"
+#include "dkd/form/dkannotlist.h"
 #include "dkd/layout/dkgalley.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/visual/dkpagecontent.h"
@@ -57,12 +58,13 @@ Rect boxOf(const DKTLStory& story) {
 
 struct VNKLabel {
   Plate own;
-  double white = 0;  ///< at each side of its text
+  double white = 0;  ///< at each side of its text, on average
   double least = 0;  ///< width that it needs for others on it
   std::vector<Plate> before, behind;
   VNKSide side = VNKSide::Left;  ///< at which the row stands in what is around it
   double left = 0, right = 0;    ///< so far it may go
   bool spread = false;           ///< it is always as wide as that, with equal gaps
+  std::optional<double> start;   ///< of its frame, which stays; the white behind its text may be wider
 
   // Where labels run on from row to row, as words do:
   std::vector<Plate> run;  ///< all of them, with an empty place for the own one
@@ -89,27 +91,35 @@ class LabelReader {
     if (isUprightLine(story_) && findOwn()) return !isTied() && findRow() && (findRun() || findAround());
     return findSpaced() && findAround();
   }
+  // Nothing else of a form makes room to the side.
+  bool RunInForm() {
+    for (const VNKDrawn& each : vnkPageFindDrawn(page_))
+      if (each.visual->kind == DKVisualKind::Path) drawn_.push_back(each);
+    return isUprightLine(story_) && findOwn(false) && findTitle();
+  }
 
  private:
   static bool isSame(const Rect& a, const Rect& b) {
     return rectInsideTol(a, b, kVNKNear) && rectInsideTol(b, a, kVNKNear);
   }
 
-  // It is as far from the first letter as from the last one, and not much higher than they are.
-  bool findOwn() {
+  // It is as far from the first letter as from the last one, and not much higher than they are. `even`: else it need
+  // only be near to both.
+  bool findOwn(bool even = true) {
     constexpr double kHighest = 3.2, kWidest = 2.2, kLeast = 0.15;  // ems
-    const double size = line_.size, right = line_.x + line_.width;
+    const double size = line_.size, width = vnkStoryGetNeeds(story_).most, right = line_.x + width;
     const VNKDrawn* ground = nullptr;
     for (const VNKDrawn& each : drawn_) {
-      const double before = line_.x - each.box.left, behind = each.box.right - right;
+      const double before = line_.x - each.box.left, behind = each.box.right - right, widest = kWidest * size;
       if (each.box.height() > kHighest * size || each.box.top < line_.y + size / 2 || each.box.bottom > line_.y ||
-          !vnkIsNear(before, behind) || before < kLeast * size || before > kWidest * size)
+          std::max(before, behind) > widest || std::min(before, behind) < (even ? kLeast * size : -kVNKSamePlace) ||
+          (even && !vnkIsNear(before, behind)))
         continue;
       if (!ground || each.box.width() < ground->box.width()) ground = &each;
     }
     if (!ground) return false;
     label_.own.box = ground->box;
-    label_.white = (ground->box.width() - line_.width) / 2;
+    label_.white = (ground->box.width() - width) / 2;
     fill(label_.own);
     return label_.own.texts.empty();
   }
@@ -174,6 +184,50 @@ class LabelReader {
   bool isAsWideAsText(const Plate& plate) const {
     if (plate.texts.size() != 1 || !isUprightLine(*plate.texts.front())) return false;
     return std::fabs(plate.box.width() - plate.texts.front()->lines.front().width - 2 * label_.white) < 2 * kVNKNear;
+  }
+
+  // The number of a part of a form, with the title of that part right behind it. That goes aside, as far as white lies
+  // behind it, for a number that gets longer; when that is short again, both stand where they stand in other parts.
+  bool findTitle() {
+    constexpr double kNear = 2.8;  // ems
+    const Rect& own = label_.own.box;
+    const double near = own.right + kNear * static_cast<double>(line_.size);
+    const auto isBehind = [&own](const Rect& box) {
+      return box.left > own.right - kVNKNear && box.bottom < own.top - kVNKNear && box.top > own.bottom + kVNKNear;
+    };
+    Plate title{{own.top, HUGE_VAL, own.bottom, -HUGE_VAL}, {}, {}};
+    bool another = false;  // runs below the number, too
+    forEachLine([&](const std::shared_ptr<DKTLStory>& story, const DKTLLine& line) {
+      if (!isBehind(boxOf(line)) || std::ranges::count(title.texts, story) > 0) return;
+      const Rect box = boxOf(*story);
+      another = another || !isUpright(*story) || box.left < own.right;
+      title.texts.push_back(story);
+      title.box.left = std::min(title.box.left, box.left);
+      title.box.right = std::max(title.box.right, box.right);
+    });
+    // Cells have edges between them.
+    const auto parts = [&](const VNKDrawn& each) {
+      const auto isBetween = [&](double edge) {
+        return edge > own.right - kVNKNear && edge < title.box.left + kVNKNear;
+      };
+      return each.box.height() > own.height() / 2 && each.box.top > own.bottom + kVNKNear &&
+             each.box.bottom < own.top - kVNKNear && !isSame(each.box, own) &&
+             (isBetween(each.box.left) || isBetween(each.box.right));
+    };
+    if (another || title.texts.empty() || title.box.left > near || std::ranges::any_of(drawn_, parts)) return false;
+    label_.side = VNKSide::Left;
+    label_.start = story_.galleys.front().box.left;
+    label_.least = own.width();
+    label_.left = own.left;
+    label_.right = page_->cropBox.right - (own.left - page_->cropBox.left);
+    const auto endBefore = [&](const Rect& box) {
+      if (isBehind(box) && box.left > title.box.left) label_.right = std::min(label_.right, box.left - kVNKNear);
+    };
+    for (const VNKDrawn& each : drawn_) endBefore(each.box);
+    for (int i = 0; i < dkPageGetAnnotCount(page_); ++i)
+      if (Rect field; dkAnnotGetRect(dkPageGetAnnot(page_, i), field)) endBefore(field);
+    label_.behind.push_back(std::move(title));
+    return true;
   }
 
   // Rows of such labels below each other that begin at one place.
@@ -397,8 +451,9 @@ bool setRun(VNKLabel& label, double width, std::vector<Point>& places) {
 // The text gets the place that its ground has now.
 int standOn(DKTLStory& story, const VNKLabel& label) {
   Rect frame = story.galleys.front().box;
-  frame.left = label.own.box.left + label.white;
   frame.right = label.own.box.right - label.white + kVNKNear;
+  if (label.start) return frame.left = *label.start, vnkStoryFitTo(story, VNKSide::Left, frame);
+  frame.left = label.own.box.left + label.white;
   DKTLParaProps& props = story.paras.front().props;
   props.start = props.first = props.end = 0;
   return vnkStoryFitTo(story, VNKSide::Left, frame);
@@ -415,7 +470,9 @@ VNKLabelGround::VNKLabelGround(const DKTLStory& story) {
       last.changeCount != page_->changeCount) {
     last = {story.life, page_->content->life, page_->changeCount, nullptr};
     auto label = std::make_shared<VNKLabel>();
-    if (story.lines.front().width > 0 && !vnkPageKeepsPlaces(page_) && LabelReader(story, *label).Run())
+    LabelReader reader(story, *label);
+    if (story.lines.front().width > 0 &&
+        (vnkPageIsForm(page_) ? reader.RunInForm() : !vnkPageKeepsPlaces(page_) && reader.Run()))
       last.label = std::move(label);
   }
   label_ = last.label;

@@ -41,7 +41,14 @@ std::optional<Rect> vnkPageFindSideBar(const VNKPage& page) {
   return {};
 }
 
-std::vector<VNKColumnRange> vnkPageGetRangesBeside(const VNKPage& page, const Rect& bar) {
+bool vnkPagePartAtBar(const VNKPage& page, const Rect& bar, std::vector<VNKColumnRange>& columns) {
+  const auto isParted = [&bar](const VNKColumnRange& column) {
+    const auto reachesOver = [&column](double edge) {
+      return column.left < edge - kEdge && column.right > edge + kEdge;
+    };
+    return !reachesOver(bar.left) && !reachesOver(bar.right);
+  };
+  if (columns.size() > 2 && std::ranges::all_of(columns, isParted)) return false;
   VNKColumnRange on{1e9, -1e9}, beside{1e9, -1e9};
   for (const VNKLine& each : page.lines) {
     if (each.turn != page.mainTurn || each.running) continue;
@@ -49,5 +56,6 @@ std::vector<VNKColumnRange> vnkPageGetRangesBeside(const VNKPage& page, const Re
     VNKColumnRange& range = middle > bar.left && middle < bar.right ? on : beside;
     range = {std::min(range.left, each.left), std::max(range.right, each.right)};
   }
-  return on.left < beside.left ? std::vector{on, beside} : std::vector{beside, on};
+  columns = on.left < beside.left ? std::vector{on, beside} : std::vector{beside, on};
+  return true;
 }

@@ -11,5 +11,6 @@ struct VNKPage;
 
 /// In the upright space of most text. Some lines stand in it and more beside it, and none run over its edge.
 std::optional<Rect> vnkPageFindSideBar(const VNKPage& page);
-/// From where to where the lines on a bar reach, and those beside it: the left ones first.
-std::vector<VNKColumnRange> vnkPageGetRangesBeside(const VNKPage& page, const Rect& bar);
+/// The years of jobs and the skills on a bar beside them may have been taken for one column: then what stands on the
+/// bar is one, and all the rest another. False where the text beside it has columns of its own, and they stay.
+bool vnkPagePartAtBar(const VNKPage& page, const Rect& bar, std::vector<VNKColumnRange>& columns);

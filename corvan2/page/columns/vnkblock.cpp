@@ -58,9 +58,9 @@ class BlockFinder {
     page_.columns.clear();
     findMainTurn();
     findItems();
-    if (around_.sideBars) sideBar_ = vnkPageFindSideBar(page_);
-    ranges_ = sideBar_ ? vnkPageGetRangesBeside(page_, *sideBar_)
-                       : vnkPageFindColumnRanges(page_, around_, items_, {size_, own_});
+    ranges_ = vnkPageFindColumnRanges(page_, around_, items_, {size_, own_});
+    sideBar_ = vnkPageFindSideBar(page_);
+    if (sideBar_ && !vnkPagePartAtBar(page_, *sideBar_, ranges_)) sideBar_.reset();
     findColumns();
     for (VNKBlock& block : page_.blocks) finish(block);
     return size_;

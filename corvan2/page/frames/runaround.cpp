@@ -78,6 +78,21 @@ void addWhiteAround(const VNKPage& page, const VNKGalley& galley, const VNKPictu
   }
 }
 
+// Beside the photo of a person stand a name and a number: short lines of their own, which begin where they do whatever
+// is above them. Text that runs around a picture fills its lines there.
+bool isSetIn(const VNKPage& page, const VNKGalley& galley, const VNKPicture& picture) {
+  std::size_t own = 0, filled = 0;
+  for (std::size_t i = 0; i < galley.lines.size(); ++i) {
+    const VNKLine& line = page.lines[galley.lines[i]];
+    if (middleOf(line) > picture.top || middleOf(line) < picture.bottom) continue;
+    if (line.left < picture.right - kTouches) return false;
+    const VNKLine* next = i + 1 < galley.lines.size() ? &page.lines[galley.lines[i + 1]] : nullptr;
+    const bool fills = next && line.right + line.blank + next->firstWord > galley.box.right - kVNKSamePlace;
+    ++(fills ? filled : own);
+  }
+  return own > filled;
+}
+
 // The place that text keeps out of; empty when it doesn't run around the picture.
 Rect placeOf(const VNKPage& page, const VNKGalley& galley, const VNKPicture& picture) {
   const double size = page.lines[galley.lines.front()].size;
@@ -104,7 +119,9 @@ Rect placeOf(const VNKPage& page, const VNKGalley& galley, const VNKPicture& pic
   }
   const bool isDrawn = picture.visual && picture.visual->kind != DKVisualKind::Image;
   const std::size_t fewest = isDrawn ? kFewest : 1;
-  if (signs || (beside < fewest && !(passes && beside > 0 && beside + farther >= kSurely))) return {};
+  if (signs || isSetIn(page, galley, picture) ||
+      (beside < fewest && !(passes && beside > 0 && beside + farther >= kSurely)))
+    return {};
   place.bottom = std::max(place.bottom, findFoot(page, galley, picture) - kClearBelow * size);
   addWhiteAround(page, galley, picture, place);
   place.left -= picture.distance.value_or(nearest);

@@ -46,7 +46,6 @@ struct VNKSurroundings {
   double lowestBeside = 1e9;  ///< where it really does on the other pages, to the boxes of their letters
   double below = 0;           ///< how much farther down its letters reach there than VNKBlock::box does
   double size = 0;            ///< of most text; 0 without any
-  bool sideBars = false;      ///< are columns: whoever reads the page from its beginning to its end wants them so
   bool inTurn = false;        ///< what else stands beside each other is, too: nothing will show it side by side
 
   /// From one baseline to the next within a paragraph, for text of a size.

@@ -498,3 +498,41 @@ TEST(BesideText, AListStaysBesideALongerOne) {
   EXPECT_EQ(other.Down(), std::vector<long>(2, 0));
   EXPECT_EQ(own.Down(), std::vector<long>(2, 20));
 }
+
+// They stand nearer to the bar than to the jobs.
+TEST(BesideText, YearsGoWithTheirJobsBesideASideBar) {
+  const EditedPage edited(letterPage(
+      ".1 .2 .3 rg 432 0 180 842 re f 0 g " +
+      text(30, 640, 9, 14,
+           {"Reliable manager with eleven years of experience in retail and trade.",
+            "He leads teams of thirty people and brings parcels out on time."}) +
+      text(30, 594, 9, 15,
+           {"Head of Warehouse", "Nordlicht Ltd, Kiel", "Responsible for all pallet places",
+            "Introduced new shift plans"}) +
+      text(30, 520, 9, 15,
+           {"Shift Supervisor at night", "Baltic Foods, Luebeck", "Planned the early shift", "Trained new employees"}) +
+      text(30, 446, 9, 15, {"Warehouse Clerk", "Hansen Ltd, Flensburg", "Goods receipt and picking"}) +
+      text(380, 594, 8, 74, {"2019 to today", "2015 to 2019", "2013 to 2015"}) + "1 g " +
+      text(450, 600, 9, 15,
+           {"Contact", "d.brandt@mail.example", "Telephone 431 555 0192", "Holtenauer Strasse 88",
+            "24105 Kiel, Germany"}) +
+      text(450, 500, 9, 15,
+           {"Languages", "German, native speaker", "English, spoken fluently", "Danish, reading only",
+            "Finnish, a few words"})));
+  const Ways years(edited, {u"2019 to", u"2015 to", u"Shift Super", u"2013 to", u"Clerk", u"Finnish"});
+  Typed(edited, u"new shift plans").Type(u"\nSaved a lot of material");
+  const std::vector<long> ways = years.Down();
+  EXPECT_GT(ways[2], 8);
+  EXPECT_EQ(ways, (std::vector<long>{0, ways[2], ways[2], ways[2], ways[2], 0}));
+}
+
+// They begin behind it, also those that stand below it.
+TEST(BesideText, LinesBesideAPhotoDoNotRunAroundIt) {
+  const EditedPage edited(
+      letterPage(text(40, 740, 16, 20, {"Who does what at our shop"}) + text(40, 722, 8, 10, {"As of 1 July"}) +
+                 ".2 .3 .8 rg 49 660 36 36 re f 0 g " +
+                 text(106, 688, 10, 13, {"Julia Marsh", "Orders, contracts", "01632 960 801", "julia@hill.example"})));
+  Typed(edited, u"960 801").Type(u"\nMobile 118");
+  for (const istrview word : {u"Julia Marsh", u"Mobile", u"julia@hill"})
+    EXPECT_NEAR(std::stod(placeOf(edited.page(), word)), 106, 0.1) << istrtoUTF8(word);
+}

@@ -82,6 +82,32 @@ TEST(LabelGrounds, AButtonGrowsAroundItsMiddle) {
   EXPECT_EQ(groundsOf(page), (Grounds{{69, 131}}));
 }
 
+TEST(LabelGrounds, TheNumberOfAPartOfAFormPushesItsTitle) {
+  const auto form = [](const std::string& more) {
+    PdfBuilder pdf = PdfBuilder::Page(
+        more + "0 g 10 50 32 9 re f BT 1 g /F 5 Tf 17 53 Td (Part I) Tj 0 g 33 0 Td (Income) Tj ET", kCourier);
+    std::string fields;
+    for (int y = 5; y < 50; y += 9)
+      fields += "<</Subtype/Widget/FT/Tx/T(F" + std::to_string(y) + ")/Rect[20 " + std::to_string(y) + " 90 " +
+                std::to_string(y + 7) + "]>>";
+    pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + std::string(kCourier) + ">>/Annots[" +
+                       fields + "]>>");
+    return pdf;
+  };
+  const EditedPage page(form(""));
+  Typed typed(page, u"Part I");
+  typed.Type(u" or II");
+  EXPECT_EQ(groundsOf(page), (Grounds{{10, 60}}));
+  EXPECT_EQ(placeOf(page.page(), u"Income").substr(0, 3), "68 ");
+  typed.Delete(7);
+  EXPECT_EQ(groundsOf(page), (Grounds{{10, 42}})) << "as wide as those of other parts";
+  EXPECT_EQ(placeOf(page.page(), u"Income").substr(0, 3), "50 ");
+
+  const EditedPage cells(form(".9 g 42 50 60 9 re f "));
+  Typed(cells, u"Part I").Type(u" or II");
+  EXPECT_EQ(placeOf(cells.page(), u"Income").substr(0, 3), "50 ") << "in the next cell";
+}
+
 TEST(LabelGrounds, BoxesOfADrawingStayTiedToEachOther) {
   const EditedPage page(labels({"Input", "Layer"}, 10, 0, "0.5 w 39 55 m 47 55 l S "));
   const Grounds before = groundsOf(page);

@@ -50,3 +50,15 @@ TEST(OpenedBlocks, ValuesStayInRowsWithTheirNames) {
   EXPECT_EQ(heightOf(edited, u"15.00"), heightOf(edited, u"Parking"));
   EXPECT_EQ(heightOf(edited, u"6.00"), heightOf(edited, u"tax"));
 }
+
+// The edited line is the next one to both, and belongs to the block of one of them.
+TEST(OpenedBlocks, TwoTextsAboveTheEditedLineAreNoBlockWithIt) {
+  const EditedPage edited(
+      PdfBuilder::Page("BT /F 5 Tf 1 0 0 1 60 70 Tm (One) Tj 1 0 0 1 108 70 Tm (Two) Tj "
+                       "1 0 0 1 60 63 Tm (What both have here) Tj ET",
+                       "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>"));
+  const int height = heightOf(edited, u"here");
+  Typed(edited, u"have").Type(u" now");
+  EXPECT_EQ(heightOf(edited, u"Two"), heightOf(edited, u"One"));
+  EXPECT_EQ(heightOf(edited, u"now"), height);
+}
