@@ -28,12 +28,12 @@ class WhiteBehind {
 
   const VNKLine& lineOf(const VNKGalley& galley, std::uint32_t at) const { return page_.lines[galley.lines[at]]; }
 
-  // A title and the line of an address are no sentences, and hardly ever have a second line.
+  // A title and the line of an address are no sentences, and what stands on a badge is short.
   bool isProse(const VNKGalley& galley, const VNKPara& para) const {
     constexpr double kShort = 12;  // ems
     const VNKLine &first = lineOf(galley, para.first), &last = lineOf(galley, para.end - 1);
     if (para.props.keepLines || first.label || first.tab || first.leader || first.running) return false;
-    return last.sentenceEnd && (para.end - para.first > 1 || first.right - first.left > kShort * first.size);
+    return last.sentenceEnd && first.right - first.left > kShort * first.size;
   }
   bool isLikeLast(const VNKGalley& galley, const VNKPara& para) const {
     const VNKLine &own = lineOf(galley_, galley_.paras.back().first), &other = lineOf(galley, para.first);

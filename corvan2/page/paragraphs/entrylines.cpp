@@ -186,6 +186,29 @@ bool vnkLinesAreProgram(const VNKPage& page, std::span<const std::uint32_t> line
          !areSentences(page, lines);
 }
 
+std::optional<std::vector<DKTLTab>> vnkProgramFindColumns(const VNKPage& page, std::span<const std::uint32_t> lines,
+                                                          double left) {
+  constexpr double kTwoBlanks = 1.1;  // ems; a little less than those of a typewriter
+  std::vector<double> begins;
+  for (const std::uint32_t i : lines) {
+    const VNKLine& line = page.lines[i];
+    double end = line.left;
+    for (const std::uint32_t at : line.words) {
+      const VNKWord& word = page.words[at];
+      if (word.blank) continue;
+      if (word.left - end > kTwoBlanks * line.size) begins.push_back(word.left - left);
+      end = word.right;
+    }
+  }
+  std::ranges::sort(begins);
+  std::vector<DKTLTab> columns;
+  for (std::size_t i = 1; i < begins.size(); ++i) {
+    const bool known = !columns.empty() && begins[i] - columns.back().at < kVNKExactly;
+    if (!known && begins[i] - begins[i - 1] < kVNKExactly) columns.push_back({begins[i - 1], DKTLTabKind::Start});
+  }
+  return columns.empty() ? std::nullopt : std::optional(columns);
+}
+
 bool vnkLinesArePoints(const VNKPage& page, std::span<const std::uint32_t> lines) {
   constexpr int kFewest = 3;
   constexpr double kChance = 0.05;

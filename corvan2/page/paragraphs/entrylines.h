@@ -2,8 +2,11 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <span>
+#include <vector>
 
+#include "dkd/layout/dktlpara.h"
 #include "global/ichar.h"
 
 struct VNKGalley;
@@ -32,6 +35,9 @@ bool vnkGalleyIsIndex(const VNKPage& page, const VNKGalley& galley);
 /// Whether these lines of a paragraph are program text, which ends where it ends. Sentences may have a command or an
 /// address that fills a line, and programs have remarks.
 bool vnkLinesAreProgram(const VNKPage& page, std::span<const std::uint32_t> lines);
+/// Places at which words of several such lines begin behind white space, from the left edge of their frame.
+std::optional<std::vector<DKTLTab>> vnkProgramFindColumns(const VNKPage& page, std::span<const std::uint32_t> lines,
+                                                          double left);
 
 /// Whether these lines, in one font, are points of a slide, a card or a list: none ends a sentence, and nearly each
 /// begins with a capital letter, as few of the words within them do.

@@ -32,7 +32,6 @@
 namespace {
 
 constexpr double kHangs = 0.3;       // ems that a hyphen or a full stop may hang over the edge of justified text
-constexpr double kTwoBlanks = 1.1;   // ems; a little less than those of a typewriter
 constexpr double kMostLeft = 0.5;    // of its width that a line leaves free in the middle of a sentence
 constexpr double kMoreSpace = 1.18;  // times the usual leading
 constexpr double kLooseLines = 1.6;  // ems between those of one sentence
@@ -688,8 +687,11 @@ class ParaFinder {
     const bool evenLeft = sides.mostLeft - sides.left < (evenRight ? kHangs * head.size : aligned) && !twoCentred;
     if (!evenLeft && !isProgram)  // it has indents of its own
       return !twoCentred && sides.right - last.right < aligned && evenRight ? DKTLAlign::Right : DKTLAlign::Centre;
-    const bool justified = evenRight && (lines > 2 || edge_ - sides.right < aligned) &&
-                           !blanksOf(para).EndByChance(sides.right, sides.shortest);
+    // The only full line of two tells by its blanks that it was stretched, though letters may end short of the edge.
+    const VNKLineBlanks blanks = blanksOf(para);
+    const double near = lines == 2 && blanks.AreStretched() ? kHangs * head.size : aligned;
+    const bool justified =
+        evenRight && (lines > 2 || edge_ - sides.right < near) && !blanks.EndByChance(sides.right, sides.shortest);
     return justified ? DKTLAlign::Justify : DKTLAlign::Left;
   }
   DKTLAlign alignSingle(const VNKLine& only) const {
@@ -707,7 +709,8 @@ class ParaFinder {
     const VNKLine& head = line(para.first);
     const std::size_t lines = para.end - para.first;
     DKTLParaProps& props = para.props;
-    props.keepLines = vnkLinesAreProgram(page_, std::span(galley_->lines).subspan(para.first, lines));
+    const std::span<const std::uint32_t> own = std::span(galley_->lines).subspan(para.first, lines);
+    props.keepLines = vnkLinesAreProgram(page_, own);
     for (std::size_t i = para.first; i < para.end; ++i)
       if (line(i).endsAtEdge) props.tabs = {{line(i).right - galley_->box.left, DKTLTabKind::End}};
     const Sides sides = findSides(para);
@@ -719,7 +722,7 @@ class ParaFinder {
       props.end = edge_ - sides.right;
     if (props.keepLines) {
       props.end = std::min(edge_ - sides.right, 0.0);  // it runs over the edge of other text
-      props.tabs = findColumns(para);
+      props.tabs = vnkProgramFindColumns(page_, own, galley_->box.left);
     }
     props.start = sides.left - galley_->box.left;
     props.first = head.left - galley_->box.left;
@@ -773,26 +776,6 @@ class ParaFinder {
       else if (!justified && !isLong(para) && vnkLineIsIndented(page_, *galley_, line(para.first), edge_))
         para.props.align = DKTLAlign::Justify, para.props.start = 0;
     }
-  }
-  // Places at which words of several lines begin behind white space.
-  std::optional<std::vector<DKTLTab>> findColumns(const VNKPara& para) const {
-    std::vector<double> begins;
-    for (std::size_t i = para.first; i < para.end; ++i) {
-      double end = line(i).left;
-      for (const std::uint32_t at : line(i).words) {
-        const VNKWord& word = page_.words[at];
-        if (word.blank) continue;
-        if (word.left - end > kTwoBlanks * line(i).size) begins.push_back(word.left - galley_->box.left);
-        end = word.right;
-      }
-    }
-    std::sort(begins.begin(), begins.end());
-    std::vector<DKTLTab> columns;
-    for (std::size_t i = 1; i < begins.size(); ++i) {
-      const bool known = !columns.empty() && begins[i] - columns.back().at < kVNKExactly;
-      if (!known && begins[i] - begins[i - 1] < kVNKExactly) columns.push_back({begins[i - 1], DKTLTabKind::Start});
-    }
-    return columns.empty() ? std::nullopt : std::optional(columns);
   }
   // A line stands below the one before by the leading of its own paragraph and the space after the other one.
   void measureSpaces() {

@@ -76,6 +76,17 @@ TEST(Paragraphs, AreJustifiedThoughAFullStopHangsOverTheirEdge) {
   EXPECT_EQ(page.galleys[0].paras[0].props.align, DKTLAlign::Justify);
 }
 
+TEST(Paragraphs, OfTwoLinesAreJustifiedWhereTheFirstOneIsStretchedNearlyToTheEdge) {
+  const auto alignOfFirst = [](const std::string& blanks) {
+    const std::string line = "(four men and two of us go up) Tj T* ", end = "0 Tw (and come down again.) Tj T* T* ";
+    const VNKPage page = read(pageOf(blanks + " Tw " + line + end + "0.3 Tw " + line + line + line + end));
+    EXPECT_EQ(countParas(page), 2U);
+    return page.galleys[0].paras[0].props.align;
+  };
+  EXPECT_EQ(alignOfFirst("0.15"), DKTLAlign::Justify);
+  EXPECT_EQ(alignOfFirst("0"), DKTLAlign::Left) << "its blanks are as wide as all others";
+}
+
 TEST(Paragraphs, AreNotJustifiedThoughTheirLinesAreAsLongAsEachOther) {
   std::string text;
   for (int i = 0; i < 4; ++i)
