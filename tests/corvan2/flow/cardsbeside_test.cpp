@@ -307,3 +307,36 @@ TEST(CardsBeside, AnItemMoreLeavesTheListsInOthersWhole) {
   EXPECT_EQ(find(u"Any day"), any);
   EXPECT_NE(find(u"Three"), three);
 }
+
+// As browsers lay out a grid whose cards are only as high as their texts.
+TEST(CardsBeside, EachMayEndWithItsOwnText) {
+  std::string content;
+  for (const int items : {2, 3, 4}) {
+    const int left = 180 * items - 330, end = 670 - 20 * items;
+    const std::string x = std::to_string(left + 10), foot = std::to_string(end - 34);
+    content += "0.8 w " + std::to_string(left) + " " + foot + " 160 " + std::to_string(734 - end) +
+               " re S .2 .4 1 rg " + x + " " + std::to_string(end - 24) + " 140 24 re f 0 g BT /F 10 Tf " +
+               std::to_string(left + 50) + " " + std::to_string(end - 16) + " Td (Choose" + std::to_string(items) +
+               ") Tj ET BT /F 10 Tf 20 TL " + x + " 670 Td ";
+    for (int i = 0; i < items; ++i) content += "(Item " + std::to_string(10 * items + i) + ") Tj T* ";
+    content += "ET ";
+  }
+  const EditedPage page(letterPage(content + "BT /F 14 Tf 30 530 Td (Questions) Tj /F 10 Tf 0 -30 Td "
+                                             "(Call us at any time, for we like to talk to you about all of this and "
+                                             "more, as long as you like) Tj ET"));
+  const auto heightOf = [&page](istrview word) {
+    const std::string place = placeOf(page.page(), word);
+    return std::stoi(place.substr(place.find(' ') + 1));
+  };
+  const int button = heightOf(u"Choose3"), beside = heightOf(u"Choose4"), title = heightOf(u"Questions"),
+            text = heightOf(u"Call us");
+  Typed typed(page, u"Item 32");
+  typed.Type(u"\nA fourth");
+  EXPECT_EQ(heightOf(u"Choose3"), button - 20) << "the text beside it is longer, but on a card of its own";
+  EXPECT_EQ(heightOf(u"Questions"), title) << "a longer card needs that height";
+  typed.Type(u"\nA fifth");
+  EXPECT_EQ(heightOf(u"Choose3"), button - 40);
+  EXPECT_EQ(heightOf(u"Choose4"), beside);
+  EXPECT_EQ(heightOf(u"Questions"), title - 20);
+  EXPECT_EQ(heightOf(u"Call us"), text - 20);
+}
