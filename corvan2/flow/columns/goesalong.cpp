@@ -29,8 +29,11 @@ std::function<bool(const VNKFlowItem&)> vnkFlowFindOtherLists(const DKTLStory& s
                                                               std::uint32_t galley) {
   const auto first = std::ranges::find(story.flow->first, galley, &VNKFlowMark::galley);
   if (!sheet.lists || first == story.flow->first.end()) return [](const VNKFlowItem&) { return false; };
-  return [&lists = *sheet.lists, own = Point{story.galleys[galley].box.left, first->y}](const VNKFlowItem& item) {
-    return lists.AreApart(own, item.box);
+  constexpr double kPhoto = 3;  // ems from a photo to the text behind it, whose list begins only there
+  return [&lists = *sheet.lists, own = Point{story.galleys[galley].box.left, first->y},
+          near = kPhoto * story.flow->size](const VNKFlowItem& item) {
+    const double apart = own.x - item.box.right;
+    return (item.text || apart < 0 || apart > near) && lists.AreApart(own, item.box);
   };
 }
 

@@ -47,6 +47,8 @@ void vnkFlowKeepCardsWhole(const VNKFlowSheet& sheet, const VNKFlowColumn& colum
       return &card != &button && rectInside(button.box, card.box) && !rectInside(own.box, card.box);
     });
   };
+  // A photo goes where the words beside or below it go.
+  const auto hasText = [](const VNKPageRoom& room) { return room.end < HUGE_VAL; };
   std::vector<const VNKPageRoom*> cards;
   for (const VNKPageRoom& room : sheet.rooms)
     if (isAlone(room)) cards.push_back(&room);
@@ -58,7 +60,7 @@ void vnkFlowKeepCardsWhole(const VNKFlowSheet& sheet, const VNKFlowColumn& colum
     if (std::ranges::any_of(known, holds)) continue;
     std::vector<const VNKPageRoom*> row{card};
     for (const VNKPageRoom* other : vnkFlowFindCardsBeside(sheet, card->box))
-      if (isAlone(*other) && !standsOnAnother(*other, *card)) row.push_back(other);
+      if (isAlone(*other) && hasText(*other) && !standsOnAnother(*other, *card)) row.push_back(other);
     double by = 0;
     for (const VNKPageRoom* each : row)
       if (const double own = isInSideBar(*each) ? 0 : moves.at(each->pieces.front()); std::fabs(own) > std::fabs(by))

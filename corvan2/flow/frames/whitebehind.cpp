@@ -28,11 +28,14 @@ class WhiteBehind {
 
   const VNKLine& lineOf(const VNKGalley& galley, std::uint32_t at) const { return page_.lines[galley.lines[at]]; }
 
-  // A title and the line of an address are no sentences, and what stands on a badge is short.
+  // A title and the line of an address are no sentences. On badges and posters short lines stand in the middle, and end
+  // with signs of sentences, too.
   bool isProse(const VNKGalley& galley, const VNKPara& para) const {
     constexpr double kShort = 12;  // ems
     const VNKLine &first = lineOf(galley, para.first), &last = lineOf(galley, para.end - 1);
-    if (para.props.keepLines || first.label || first.tab || first.leader || first.running) return false;
+    if (para.props.align == DKTLAlign::Centre || para.props.keepLines || first.label || first.tab || first.leader ||
+        first.running)
+      return false;
     return last.sentenceEnd && first.right - first.left > kShort * first.size;
   }
   bool isLikeLast(const VNKGalley& galley, const VNKPara& para) const {

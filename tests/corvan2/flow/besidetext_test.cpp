@@ -562,3 +562,30 @@ TEST(BesideText, AFewRowsTakeTheirGroundAlong) {
   const Rect ground = vnkPageFindDrawn(edited.page()).front().box;
   EXPECT_EQ(std::vector<long>(2, std::lround(before.top - ground.top)), rows.Down());
 }
+
+// People with a photo each, beside and below each other: the lists that their names make begin behind the photos.
+TEST(BesideText, PhotosGoWithTheWordsBehindThem) {
+  const auto person = [](int left, int top, const std::string& name, const std::string& number) {
+    const auto at = [&](int x, int y) { return std::to_string(left + x) + " " + std::to_string(top + y); };
+    return ".2 .3 .8 rg " + at(24, -40) + " m " + at(48, -16) + " l " + at(24, 8) + " l " + at(0, -16) + " l f 0 g " +
+           text(left + 57, top, 11, 15, {name}) +
+           text(left + 57, top - 15, 9, 14, {"Orders and stalls", number, "Phone " + number});
+  };
+  const EditedPage edited(letterPage(text(40, 783, 16, 20, {"Who does what at our shop"}) +
+                                     text(40, 764, 9, 10, {"As of 1 July"}) + person(49, 728, "Julia Marsh", "801") +
+                                     person(312, 728, "Owen Price", "802") + person(49, 625, "Sara Lindh", "803") +
+                                     person(312, 625, "Tom Abel", "804")));
+  const auto photos = [&edited] {
+    std::vector<double> tops;
+    for (const VNKDrawn& drawn : vnkPageFindDrawn(edited.page())) tops.push_back(drawn.box.top);
+    return tops;
+  };
+  const Ways words(edited, {u"Sara Lindh", u"Tom Abel"});
+  const std::vector<double> before = photos();
+  Typed(edited, u"Phone 802").Type(u"\nMobile 118");
+  const std::vector<double> now = photos();
+  ASSERT_EQ(now.size(), 4);
+  EXPECT_EQ(now[0], before[0]);
+  EXPECT_EQ(now[1], before[1]);
+  EXPECT_EQ(words.Down(), (std::vector<long>{std::lround(before[2] - now[2]), std::lround(before[3] - now[3])}));
+}
