@@ -65,30 +65,51 @@ std::optional<std::uint32_t> findLike(const DKTLStory& story, std::uint32_t para
   return {};
 }
 
-// What a new label looks like: the number that it takes the place of, that of such an item, else the text. One that was
-// drawn keeps its colour.
-DKTLChar modelFor(DKTLStory& story, std::uint32_t para, const DKVisual* drawn) {
+const DKGState* paintedWith(const DKTLStory& story, std::uint32_t para, const DKGState& like, const DKColour& colour) {
+  DKPage* page = story.homePages[story.chars[dkTLParaStart(story, para)].home];
+  auto* state = dkPageGetContent(page)->pool.New<DKGState>(like);
+  state->fill = dkColourConvertLike(page, state->fill, colour, colour);
+  return state;
+}
+
+// The letters around a sign that was drawn may be struck through; it was not, and it has a colour of its own. All items
+// whose signs look the same have one style.
+DKTLChar modelForDrawn(DKTLStory& story, std::uint32_t para, const DKVisual* drawn) {
+  const DKColour& colour = dkTLDrawnBulletGetColour(drawn);
+  if (const std::optional<std::uint32_t> like = findLike(story, para)) {
+    const DKTLChar& label = story.chars[dkTLParaStart(story, *like)];
+    const DKGState* state = story.styles[label.style].gstate;
+    if (!state || !colour.space || colour.isPattern() || state->fill.isPattern() || state->fill.rgb() == colour.rgb())
+      return label;
+  }
+  DKTLChar model = story.chars[dkTLParaStart(story, para)];
+  if (story.styles.size() >= 0xFFFF) return model;
+  DKTLStyle style = story.styles[model.style];
+  style.underline = style.strike = {};
+  if (colour.space && style.gstate) style.gstate = paintedWith(story, para, *style.gstate, colour);
+  model.style = static_cast<std::uint16_t>(story.styles.size());
+  story.styles.push_back(style);
+  return model;
+}
+
+// What a new label looks like: the number that it takes the place of, that of such an item, else the text.
+DKTLChar modelFor(DKTLStory& story, std::uint32_t para) {
   const DKTLParaProps& props = story.paras[para].props;
   if (props.list == DKTLList::Numbers && dkTLLabelGetKind(dkTLLabelGetStr(story, para)) == DKTLList::Numbers)
     return story.chars[dkTLParaStart(story, para)];
   const std::optional<std::uint32_t> like = findLike(story, para);
   DKTLChar model = story.chars[dkTLParaStart(story, like.value_or(para))];
   if (like) return model;
-  const DKListStyle* known = drawn || props.list != DKTLList::Bullets ? nullptr : styleFor(story, para);
-  if ((!known && !drawn) || model.style >= story.styles.size() || story.styles.size() >= 0xFFFF) return model;
+  const DKListStyle* known = props.list == DKTLList::Bullets ? styleFor(story, para) : nullptr;
+  if (!known || model.style >= story.styles.size() || story.styles.size() >= 0xFFFF) return model;
   DKTLStyle style = story.styles[model.style];
-  if (known && known->font) {
+  if (known->font) {
     style.font = known->font;
     style.fontObject = known->fontObject;
     style.size *= known->size;
   }
-  const DKColour colour = known ? DKColour{known->space, known->colour.data(), {}} : dkTLDrawnBulletGetColour(drawn);
-  if (colour.space && style.gstate) {
-    DKPage* page = story.homePages[story.chars[dkTLParaStart(story, para)].home];
-    auto* state = dkPageGetContent(page)->pool.New<DKGState>(*style.gstate);
-    state->fill = dkColourConvertLike(page, state->fill, colour, colour);
-    style.gstate = state;
-  }
+  const DKColour colour{known->space, known->colour.data(), {}};
+  if (colour.space && style.gstate) style.gstate = paintedWith(story, para, *style.gstate, colour);
   model.style = static_cast<std::uint16_t>(story.styles.size());
   story.styles.push_back(style);
   return model;
@@ -118,6 +139,7 @@ bool copyLabel(const DKTLStory& story, std::uint32_t para, istrview label, std::
 void fitDrawn(DKTLStory& story, std::uint32_t para, const DKVisual* drawn, std::vector<DKTLChar>& label) {
   constexpr double kLeast = 0.5, kMost = 2;  // times as large
   constexpr double kSame = 0.25;             // less is hardly seen, and larger letters make their lines higher
+  constexpr double kSameOutline = 0.05;      // of boxes to tick it is
   const DKTLChar& sign = label.front();
   DKTLStyle style = story.styles[sign.style];
   const DKFontGlyph glyph = style.font ? style.font->Glyph(sign.code, sign.length) : DKFontGlyph();
@@ -133,8 +155,8 @@ void fitDrawn(DKTLStory& story, std::uint32_t para, const DKVisual* drawn, std::
   const auto* path = drawn->kind == DKVisualKind::Path ? static_cast<const DKPathObject*>(drawn) : nullptr;
   // The corners of an outline reach farther than anybody sees.
   const Rect box = dkRectTransform(path && !path->fill ? dkPathGetBounds(path->path) : drawn->bbox, upright);
-  const double larger = box.height() / ((top - bottom) * em);
-  if (!(larger > kLeast && larger < kMost) || std::fabs(larger - 1) < kSame) return;
+  const double larger = box.height() / ((top - bottom) * em), same = path && !path->fill ? kSameOutline : kSame;
+  if (!(larger > kLeast && larger < kMost) || std::fabs(larger - 1) < same) return;
   style.size *= larger;
   style.rise +=
       ((box.top + box.bottom) / 2 - line.y - larger * em * (top + bottom) / 2) / em * std::abs(style.size) / larger;
@@ -148,7 +170,7 @@ int setLabel(DKTLSelection& range, std::uint32_t para, istrview label, const DKV
   const std::uint32_t start = dkTLParaStart(story, para), end = dkTLLabelEnd(story, para);
   std::vector<DKTLChar> made;
   if (!label.empty()) {
-    const DKTLChar model = modelFor(story, para, drawn);
+    const DKTLChar model = drawn ? modelForDrawn(story, para, drawn) : modelFor(story, para);
     if (const int error = dkTLMakeChars(story, start, model, istr(label) + u"\t", made)) {
       if (error != VNK_NOT_AVAILABLE || !copyLabel(story, para, label, made)) return error;
       vnkErrorClear();

@@ -41,14 +41,46 @@ std::vector<const VNKPageRoom*> vnkFlowFindCardsBeside(const VNKFlowSheet& sheet
   return cards;
 }
 
+std::optional<double> vnkFlowFindLowestBeside(const VNKFlowSheet& sheet, const VNKFlowColumn& column,
+                                              const Rect& card) {
+  constexpr double kLeast = 36;  // points that cards are high; labels in a row are lower
+  std::vector<Rect> row{card};
+  double other = HUGE_VAL;
+  for (const VNKPageRoom& room : sheet.rooms) {
+    if (room.column != &column || room.kind != VNKRoomKind::Ground || room.end == HUGE_VAL ||
+        room.box.height() < kLeast || std::fabs(room.box.top - card.top) > kNear || !areBeside(room.box, card))
+      continue;
+    row.push_back(room.box);
+    if (!isAsHigh(room.box, card)) other = std::min(other, room.box.bottom);  // those grow along
+  }
+  if (other == HUGE_VAL || card.height() < kLeast) return {};
+  const auto byFoot = [](const Rect& box) { return box.bottom; };
+  const double lowest = std::ranges::min(row, {}, byFoot).bottom, highest = std::ranges::max(row, {}, byFoot).bottom;
+  for (const VNKFlowItem& item : column.items) {
+    const Point middle = rectCentre(item.box);
+    const auto isOn = [&](const Rect& box) { return rectHasPoint(box, middle) || isShadowOf(item, box); };
+    if (middle.y > lowest && middle.y < highest && item.box.top < card.top && std::ranges::none_of(row, isOn))
+      return {};
+  }
+  return other;
+}
+
 std::optional<double> vnkFlowFindCardFoot(const VNKFlowSheet& sheet, const VNKFlowColumn& column, const Rect& card,
                                           double below) {
   const VNKFlowItem* foot = nullptr;
   const auto isBorder = [&card](const VNKFlowItem& item) {
     return std::fabs(item.box.bottom - card.bottom) < kNear && std::fabs(item.box.width() - card.width()) < kNear;
   };
+  // The lines between the items of a list, and their ticks, may stand at one height in all cards.
+  const auto isOfList = [&](const VNKFlowItem& item) {
+    return std::ranges::any_of(column.items, [&](const VNKFlowItem& other) {
+      return !other.text && rectInside(other.box, card) && std::fabs(other.box.left - item.box.left) < kNear &&
+             std::fabs(other.box.right - item.box.right) < kNear &&
+             std::fabs(other.box.height() - item.box.height()) < kNear && !rectOverlapY(other.box, item.box);
+    });
+  };
   for (const VNKFlowItem& item : column.items)
-    if (!item.text && rectInside(item.box, card) && item.box.top < below && !isBorder(item) &&
+    if (!item.text && rectInside(item.box, card) && item.box.top < below && !isBorder(item) && !isOfList(item) &&
         (!foot || item.box.top > foot->box.top))
       foot = &item;
   if (!foot) return {};

@@ -11,6 +11,9 @@ struct VNKFlowSheet;
 
 /// As high as one, and on its left or right. Of what is drawn several times only the first.
 std::vector<const VNKPageRoom*> vnkFlowFindCardsBeside(const VNKFlowSheet& sheet, const Rect& card);
+/// Cards in a row that begin at one height, and each end with their own text: the lowest foot of the others. None where
+/// something else stands below a shorter one of them, as that needs no room of a longer one.
+std::optional<double> vnkFlowFindLowestBeside(const VNKFlowSheet& sheet, const VNKFlowColumn& column, const Rect& card);
 /// Where what all cards beside one have at their feet begins. `below`: the text in the own one.
 std::optional<double> vnkFlowFindCardFoot(const VNKFlowSheet& sheet, const VNKFlowColumn& column, const Rect& card,
                                           double below);

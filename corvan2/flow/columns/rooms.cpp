@@ -127,6 +127,7 @@ void VNKRooms::findOthers() {
       if (room.end < HUGE_VAL) others_.push_back(box);
     } else if (!state_.cells && !growth_.row && box.width() < own_.width()) {
       own_ = box;
+      card_ = room.box;
     }
   }
 }
@@ -209,13 +210,20 @@ void VNKRooms::findAround(double grown) {
     for (const VNKBlocksBeside& row : along_.Blocks())
       add(shareRow({HUGE_VAL, row.own.left, row.own.bottom, row.own.right}, row.own.bottom - row.end));
   }
+  std::optional<VNKRoom> row;  // of cards with feet of their own; what stands below it is below the longest of them
   for (const auto& [ground, pieces, room] : found) {
     const bool edges = room.box.width() > kBorder;  // an upright line that ends on none is beside the text only
     // A ground may be drawn several times, and a box has two sides.
     const bool known = !around_.empty() && std::fabs(around_.back().box.bottom - room.box.bottom) < kBorder;
-    if (edges && ground.height() > kBorder && !state_.cells && !growth_.row && !known) add(room);
+    if (edges && ground.height() > kBorder && !state_.cells && !growth_.row && !known) {
+      if (row) add(*row);
+      const std::optional<double> lowest = vnkFlowFindLowestBeside(sheet_, column_, room.box);
+      row = lowest ? std::optional(shareRow(room.box, room.box.bottom - *lowest)) : std::nullopt;
+      add(room);
+    }
     for (const VNKFlowItem* piece : pieces) borders_[piece] = moves_.back();
   }
+  if (row) add(*row);
 }
 
 // They grow with the ground that they go on from.
@@ -378,15 +386,16 @@ VNKRoom VNKRooms::findWhiteBelow() const {
 }
 
 // Beside a cell of a table without lines there may be a longer one, or a longer address beside another: down to its end
-// there is room.
+// there is room. What stands on other cards tells nothing of that.
 VNKRoom VNKRooms::findWhiteBeside() const {
   constexpr double kLines = 1.8;  // ems from line to line, at most
   const std::vector<VNKFlowMark> lines = vnkFlowGetFirst(state_, growth_.galley);
   if ((state_.prose && !state_.cells) || lines.empty()) return {};
   const Rect text = vnkFlowGetTextBox(story_, growth_.galley);
   const double first = lines.front().y, end = std::ranges::min(lines, {}, &VNKFlowMark::y).y;
-  const auto isBeside = [&text](const VNKFlowItem& item) {
-    return item.text && item.frame != UINT32_MAX && (item.box.right < text.left || item.box.left > text.right);
+  const auto isBeside = [&](const VNKFlowItem& item) {
+    return item.text && item.frame != UINT32_MAX && (item.box.right < text.left || item.box.left > text.right) &&
+           rectHasPoint(own_, rectCentre(placeOf(item)));
   };
   const bool named = std::ranges::any_of(
       column_.items, [&text](const VNKFlowItem& item) { return item.name && rectOverlapX(item.box, text); });
@@ -448,7 +457,7 @@ void VNKRooms::findOwnDrawing() {
   const VNKPageRoom* drawing = nullptr;
   for (const VNKFlowMark& line : growth_.before)
     if (!drawing && std::fabs(line.y - growth_.edited) < 1) drawing = vnkFlowFindDrawing(sheet_, line.text);
-  if (!drawing) return;
+  if (!drawing || drawing->kind == VNKRoomKind::Cards) return;
   auto [left, right] = findReach(story_, growth_.galley);
   for (const auto& [border, move] : borders_)  // what stands below a box isn't beside its text
     if (border->box.height() > kBorder) {
@@ -476,16 +485,20 @@ void VNKRooms::findBesideCard(double grown) {
   std::vector<const VNKFlowItem*> texts;  // below the card
   double end = -HUGE_VAL;                 // of what stands beside it
   bool begins = false;
+  const auto isOnOther = [this](const Rect& place) {
+    return std::ranges::any_of(others_, [&place](const Rect& card) { return rectHasPoint(card, rectCentre(place)); });
+  };
   for (const VNKFlowItem& item : column_.items) {
     const Rect place = placeOf(item);
     if (isBeside(place)) {
-      begins |= item.text && place.top > own_.bottom && place.bottom < own_.top;
+      begins |= item.text && place.top > own_.bottom && place.bottom < own_.top && !isOnOther(place);
     } else if (place.top < own_.bottom + kTouches) {
       if (item.text) texts.push_back(&item);
       if (place.left < own_.left - kInside || place.right > own_.right + kInside) end = std::max(end, place.top);
     }
   }
   if (!begins) return;
+  if (!vnkFlowFindCardsBeside(sheet_, card_).empty()) end = std::max(end, own_.bottom);  // the whole row ends there
   const auto isInRow = [&](const VNKFlowItem* text) {
     return std::ranges::any_of(column_.items, [&](const VNKFlowItem& item) {
       return item.text && isBeside(placeOf(item)) && vnkIsSamePlace(item.base - item.down, text->base - text->down);

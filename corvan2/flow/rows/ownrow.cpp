@@ -209,6 +209,31 @@ void joinBullet(const VNKPage& page, std::uint16_t turn, Pieces& own) {
   own.erase(own.begin());
 }
 
+// A line of an address or the like may stand nearly at the height of a row by chance. Other rows have none in its
+// letters, but it has a line of its own above or below it.
+void leaveBlockBeside(const std::vector<Line>& lines, std::size_t own, Pieces& texts) {
+  constexpr double kNear = 2.5;    // ems
+  constexpr double kChance = 0.3;  // points between baselines
+  if (texts.size() < 3 || std::fabs(texts[0].base - texts[1].base) < kChance) return;
+  const VNKPiece& first = texts.front();
+  bool hasOther = false, isAlone = false;
+  for (std::size_t i = 0; i < lines.size(); ++i) {
+    const Pieces& all = lines[i].pieces;
+    if (i == own || std::fabs(lines[i].base - first.base) > kNear * first.size) continue;
+    const bool isRow = std::all_of(texts.begin() + 1, texts.end(), [&all](const VNKPiece& text) {
+      return std::ranges::any_of(all, [&text](const VNKPiece& each) {
+        return vnkIsNear(each.left, text.left) || vnkIsNear(each.right, text.right);
+      });
+    });
+    const auto other =
+        std::ranges::find_if(all, [&](const VNKPiece& each) { return vnkIsNear(each.left, first.left); });
+    if (isRow && other != all.end() && vnkIsSameSize(other->size, first.size)) return;
+    isAlone |= isRow;
+    hasOther |= other != all.end();
+  }
+  if (hasOther && isAlone) texts.erase(texts.begin());
+}
+
 bool standsBelow(const VNKRowPlace& place, const VNKPiece& piece) {
   return vnkIsNear(place.left, piece.left) || vnkIsNear(place.right, piece.right) ||
          vnkIsNear(place.left + place.right, piece.left + piece.right);
@@ -287,6 +312,7 @@ std::optional<VNKOwnRow> vnkPageFindOwnRow(const VNKPage& page, Point at) {
   Pieces texts = list.Keep(lines, own);
   joinBlanks(page, lines, texts);
   joinBullet(page, *turn, texts);
+  leaveBlockBeside(lines, own, texts);
   row.ruled = list.IsRuled(texts);
   for (const VNKPiece& piece : texts) {
     row.places.push_back({piece.left, piece.right, piece.base, 0, 0, {}, piece.number});

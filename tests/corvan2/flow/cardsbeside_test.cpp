@@ -278,3 +278,65 @@ TEST(CardsBeside, ANameKeepsTheWhiteAtTheSidesOfItsCard) {
   EXPECT_EQ(story.lines.size(), 3U);
   for (const DKTLLine& line : story.lines) EXPECT_GT(line.x, 50);
 }
+
+// Lines between the items stand at one height in all cards, but the lists have other items.
+TEST(CardsBeside, AnItemMoreLeavesTheListsInOthersWhole) {
+  const auto text = [](int left, int top, int size, int leading, const std::vector<std::string>& lines) {
+    std::string content = "BT /F " + std::to_string(size) + " Tf " + std::to_string(leading) + " TL " +
+                          std::to_string(left) + " " + std::to_string(top) + " Td ";
+    for (const std::string& line : lines) content += "(" + line + ") Tj T* ";
+    return content + "ET ";
+  };
+  const auto card = [&text](int left, const std::string& name, const std::vector<std::string>& items, int button) {
+    const std::string inside = std::to_string(left + 15);
+    return ".8 G " + std::to_string(left) + " 450 160 170 re S .8 g " + inside + " 575 130 .7 re f " + inside +
+           " 552 130 .7 re f 0 g " + text(left + 15, 600, 14, 20, {name}) + text(left + 15, 580, 9, 23, items) +
+           ".5 .2 .9 rg " + inside + " " + std::to_string(button) + " 130 24 re f 1 g " +
+           text(left + 45, button + 8, 9, 10, {"Book " + name}) + "0 g ";
+  };
+  const EditedPage edited(
+      letterPage(card(40, "Starter", {"Groups of eight", "Saturday mornings"}, 510) +
+                 card(217, "Regular", {"Groups of six", "Three times a week", "One can be moved"}, 470) +
+                 card(395, "Private", {"One to one", "Any day you like"}, 510) + text(40, 420, 12, 14, {"Questions"}) +
+                 text(40, 400, 9, 12, {"What do I bring with me?", "A towel, a bathing suit and a euro"}) +
+                 text(309, 400, 9, 12, {"How old must children be?", "Five years, younger ones in groups"})));
+  const auto find = [&edited](istrview word) { return placeOf(edited.page(), word); };
+  const std::string saturday = find(u"Saturday"), any = find(u"Any day"), three = find(u"Three");
+  typeBehind(edited.page(), u"Groups of six", u"\nTwo teachers");
+  EXPECT_EQ(find(u"Saturday"), saturday);
+  EXPECT_EQ(find(u"Any day"), any);
+  EXPECT_NE(find(u"Three"), three);
+}
+
+// As browsers lay out a grid whose cards are only as high as their texts.
+TEST(CardsBeside, EachMayEndWithItsOwnText) {
+  std::string content;
+  for (const int items : {2, 3, 4}) {
+    const int left = 180 * items - 330, end = 670 - 20 * items;
+    const std::string x = std::to_string(left + 10), foot = std::to_string(end - 34);
+    content += "0.8 w " + std::to_string(left) + " " + foot + " 160 " + std::to_string(734 - end) +
+               " re S .2 .4 1 rg " + x + " " + std::to_string(end - 24) + " 140 24 re f 0 g BT /F 10 Tf " +
+               std::to_string(left + 50) + " " + std::to_string(end - 16) + " Td (Choose" + std::to_string(items) +
+               ") Tj ET BT /F 10 Tf 20 TL " + x + " 670 Td ";
+    for (int i = 0; i < items; ++i) content += "(Item " + std::to_string(10 * items + i) + ") Tj T* ";
+    content += "ET ";
+  }
+  const EditedPage page(letterPage(content + "BT /F 14 Tf 30 530 Td (Questions) Tj /F 10 Tf 0 -30 Td "
+                                             "(Call us at any time, for we like to talk to you about all of this and "
+                                             "more, as long as you like) Tj ET"));
+  const auto heightOf = [&page](istrview word) {
+    const std::string place = placeOf(page.page(), word);
+    return std::stoi(place.substr(place.find(' ') + 1));
+  };
+  const int button = heightOf(u"Choose3"), beside = heightOf(u"Choose4"), title = heightOf(u"Questions"),
+            text = heightOf(u"Call us");
+  Typed typed(page, u"Item 32");
+  typed.Type(u"\nA fourth");
+  EXPECT_EQ(heightOf(u"Choose3"), button - 20) << "the text beside it is longer, but on a card of its own";
+  EXPECT_EQ(heightOf(u"Questions"), title) << "a longer card needs that height";
+  typed.Type(u"\nA fifth");
+  EXPECT_EQ(heightOf(u"Choose3"), button - 40);
+  EXPECT_EQ(heightOf(u"Choose4"), beside);
+  EXPECT_EQ(heightOf(u"Questions"), title - 20);
+  EXPECT_EQ(heightOf(u"Call us"), text - 20);
+}

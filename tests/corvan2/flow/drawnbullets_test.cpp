@@ -3,6 +3,8 @@
 
 #include "dkd/edit/dkclauses.h"
 #include "dkd/font/dkfont.h"
+#include "dkd/layout/dklinesio.h"
+#include "dkd/visual/dktextreplace.h"
 #include "tests/corvan2/evenpage.h"
 #include "tests/corvan2/flowingpages.h"
 #include "tests/support/drawnpage.h"
@@ -196,4 +198,22 @@ TEST(DrawnBullets, BoxesToTickComeAndGoWithTheirItems) {
   const EditedPage form(pdf);
   Typed(form, u"Milk").Type(u"\nSalt");
   EXPECT_EQ(textOf(form).find("\u2610"), std::string::npos) << textOf(form);
+}
+
+// A task that is done: its box is blue, and its text struck through.
+TEST(DrawnBullets, BoxesToTickKeepTheirOwnLooks) {
+  std::string boxes = "0 0 1 RG 0 0 1 rg 12 74 7 7 re f .5 w 12 74 7 7 re S .4 g 22 78.5 22 .5 re f 0 G 0 g ";
+  for (const int y : {64, 54}) boxes += "12 " + std::to_string(y) + " 7 7 re S ";
+  const EditedPage edited(PdfBuilder::Page(kText + boxes, kFonts));
+  Typed(edited, u"Honey").Type(u"\nSalt");
+  std::vector<std::string> colours;
+  for (const DKVisual* each = edited.root()->first; each; each = dkVisGetNextInTree(each, edited.root())) {
+    if (each->kind != DKVisualKind::Text) continue;
+    const auto* text = static_cast<const DKText*>(each);
+    if (dkTextGetString(text).find(u'\u2610') == istr::npos) continue;
+    const DKRGB rgb = text->gstate->fill.rgb();
+    colours.emplace_back(rgb.b > .9F && rgb.r < .1F ? "blue" : rgb.b < .1F ? "black" : "other");
+    EXPECT_FALSE(text->lines && text->lines->strike.on) << colours.size();
+  }
+  EXPECT_EQ(colours, (std::vector<std::string>{"blue", "black", "black", "black"}));
 }

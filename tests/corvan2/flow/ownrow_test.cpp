@@ -404,3 +404,18 @@ TEST(OwnRow, HasTheColumnsThatFullerRowsShow) {
     EXPECT_NEAR(next->to->box.left, made.columns[column + 1], 0.1) << column;
   }
 }
+
+// The name of a firm and its address, with the number and the dates of its bill at the right.
+TEST(OwnRow, AnAddressNearlyAtItsHeightIsNoPartOfIt) {
+  const Texts dates{{400, 712, "Invoice no."}, {480, 712, "BW-1093"}, {400, 699, "Date"},
+                    {480, 699, "3 June"},      {400, 686, "Due"},     {480, 686, "17 June"}};
+  const auto columnsOf = [&dates](const std::string& beside) {
+    const EditedPage edited(pageOf(dates, beside));
+    const Point at = vnkGetCaretPlace(placeBehind(edited.page(), u"17 June"));
+    const std::optional<VNKOwnRow> row = vnkPageFindOwnRow(*vnkPageRead(edited.page()), at);
+    return row ? row->places.size() : 0;
+  };
+  const std::string address = "BT /F 20 Tf 50 702 Td (Brightwire) Tj /F 9 Tf 0 -14 Td (Unit 6, Canal Works) Tj ET";
+  EXPECT_EQ(columnsOf(address), 2U);
+  EXPECT_EQ(columnsOf("BT /F 9 Tf 13 TL 330 712.5 Td (Lamp) Tj T* (Bell) Tj T* (Tube) Tj ET"), 3U) << "rows of three";
+}
