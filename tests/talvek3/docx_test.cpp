@@ -204,6 +204,20 @@ TEST(Docx, WhatLiesBehindTextsHangsOnThem) {
   EXPECT_GT(xml.find("<wp:positionV relativeFrom=\"paragraph\"><wp:posOffset>-127000<"), xml.find("above"));
 }
 
+TEST(Docx, ABarCodeHangsOnTheTextBesideIt) {
+  const EditedPage page(PdfBuilder::Page("150 60 2 20 re 154 60 6 20 re 164 60 20 20 re f", ""));
+  VNKContent content = contentOf({text(u"above"), text(u"beside"), text(u"number")});
+  content.items[0].box = {98, 20, 88, 80};
+  content.items[1].box = {78, 20, 68, 80};
+  content.items[2].box = {58, 150, 48, 184};
+  content.pages = {{0, 200, 100}};
+  content.backdrops = {{.box = {80, 150, 60, 184}, .what = PictureInfo{.captions = {}, .parts = {0}}}};
+  const std::string xml = partOf(content, "word/document.xml", page.doc());
+  ASSERT_EQ(countOf(xml, "<pic:pic>"), 1U);
+  EXPECT_GT(xml.find("<pic:pic>"), xml.find("above"));
+  EXPECT_LT(xml.find("<pic:pic>"), xml.find("beside"));
+}
+
 TEST(Docx, ColouredBoxesNeedNoPicture) {
   VNKContent content = contentOf({text(u"within")});
   content.items[0].box = {50, 30, 40, 70};
