@@ -127,19 +127,21 @@ struct MarkedRow {
 };
 
 // Rows of tables all of whose words are marked. A table of which nothing else is left keeps them, to be filled in
-// again. Of lists beside each other that are one table each one has rows of its own.
+// again. Of lists beside each other that are one table each one has rows of its own, but for those with lines around
+// their cells.
 void findMarkedRows(DKPage* page, const DKPageText& text, const DKTextRange& range, const VNKListsBeside& lists,
                     int list, std::vector<MarkedRow>& rows) {
   constexpr double kMostWhite = 20;  // points; lists have less between their lines
   const std::shared_ptr<const VNKPage> read = vnkPageRead(page);
   for (const VNKGrid& grid : read->grids) {
-    if (!dkMatrixIsIdentity(read->turns[grid.turn])) continue;
+    if (!dkMatrixIsIdentity(read->turns[grid.turn]) || (grid.ruled && list > 0)) continue;
     const bool ruled = vnkGridHasRows(*read, grid);
     std::vector<std::pair<int, int>> words(grid.rows.size() - 1);  // letters that are marked, and others
     std::vector<Rect> letters(words.size());                       // where they are
     std::map<int, Rect> names;                                     // of groups of rows that stay, by their cell
     for (std::size_t i = 0; i < text.boxes.size(); ++i) {
-      if (!text.owners[i] || text.text[i] == u' ' || lists.Find({text.boxes[i].left, text.boxes[i].bottom}) != list)
+      if (!text.owners[i] || text.text[i] == u' ' ||
+          (!grid.ruled && lists.Find({text.boxes[i].left, text.boxes[i].bottom}) != list))
         continue;
       const int cell = vnkGridFindCell(grid, rectCentre(text.boxes[i]));
       if (cell < 0) continue;
@@ -176,7 +178,7 @@ void findMarkedRows(DKPage* page, const DKPageText& text, const DKTextRange& ran
     for (std::size_t row = 0; row < words.size(); ++row)
       if (goes(row) && !needsRow(row)) {
         Rect box = boxOf(row);
-        lists.KeepOwn(list, box);
+        if (!grid.ruled) lists.KeepOwn(list, box);
         const bool high = box.height() - letters[row].height() > kMostWhite;
         rows.push_back({box, ruled || high, vnkTableFindLine(page, grid, static_cast<int>(row))});
       }

@@ -175,12 +175,18 @@ bool areLettersThere(const PageRest& before, const PageRest& after) {
 // A text as a copy of its page has it: what was marked may be in another order than the one in which that is read.
 // Nothing where the copy says something else.
 std::optional<DKPageText> findInCopy(DKPage* copy, const DKPageText& text) {
-  const DKPageText read = vnkPageGetMarkedText(copy);
-  if (read.text == text.text) return read;
-  if (DKPageText found = vnkPageGetText(copy); found.text == text.text) return found;
   const auto getPlace = [](const DKPageText& of, std::size_t i) {
     return std::tuple(of.text[i], of.boxes[i].left, of.boxes[i].bottom);
   };
+  const auto isSame = [&](const DKPageText& other) {  // cells may say the same
+    if (other.text != text.text) return false;
+    for (std::size_t i = 0; i < text.text.size(); ++i)
+      if (text.owners[i] && getPlace(other, i) != getPlace(text, i)) return false;
+    return true;
+  };
+  const DKPageText read = vnkPageGetMarkedText(copy);
+  if (isSame(read)) return read;
+  if (DKPageText found = vnkPageGetText(copy); isSame(found)) return found;
   std::multimap<std::tuple<ichar, double, double>, DKText*> owners;
   for (std::size_t i = 0; i < read.text.size(); ++i)
     if (read.owners[i]) owners.emplace(getPlace(read, i), read.owners[i]);

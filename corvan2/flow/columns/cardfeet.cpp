@@ -71,8 +71,16 @@ std::optional<double> vnkFlowFindCardFoot(const VNKFlowSheet& sheet, const VNKFl
   const auto isBorder = [&card](const VNKFlowItem& item) {
     return std::fabs(item.box.bottom - card.bottom) < kNear && std::fabs(item.box.width() - card.width()) < kNear;
   };
+  // The lines between the items of a list, and their ticks, may stand at one height in all cards.
+  const auto isOfList = [&](const VNKFlowItem& item) {
+    return std::ranges::any_of(column.items, [&](const VNKFlowItem& other) {
+      return !other.text && rectInside(other.box, card) && std::fabs(other.box.left - item.box.left) < kNear &&
+             std::fabs(other.box.right - item.box.right) < kNear &&
+             std::fabs(other.box.height() - item.box.height()) < kNear && !rectOverlapY(other.box, item.box);
+    });
+  };
   for (const VNKFlowItem& item : column.items)
-    if (!item.text && rectInside(item.box, card) && item.box.top < below && !isBorder(item) &&
+    if (!item.text && rectInside(item.box, card) && item.box.top < below && !isBorder(item) && !isOfList(item) &&
         (!foot || item.box.top > foot->box.top))
       foot = &item;
   if (!foot) return {};

@@ -197,9 +197,15 @@ double topWithout(const std::vector<std::size_t>& lines, const std::vector<VNKFl
   return top;
 }
 
+// The row of a table that stays above those that leave, if any does.
+const VNKFlowBand* findRowAbove(const std::vector<VNKFlowBand>& staying, const std::vector<VNKFlowBand>& leaving) {
+  const int row = leaving.front().tableRow;
+  return row >= 0 && !staying.empty() && staying.back().tableRow == row - 1 ? &staying.back() : nullptr;
+}
+
 // From one row of a table to the next, where all that meet have one line each. Grounds may lie behind every other row
-// only: then boxes say nothing of the white between them.
-std::optional<double> findPitch(const std::vector<VNKFlowBand>& arriving, const std::vector<VNKFlowRow>& going,
+// only: then boxes say nothing of the white between them. Where only one row is there, those that it has left tell.
+std::optional<double> findPitch(const VNKFlowLeaving& from, const std::vector<VNKFlowBand>& arriving,
                                 const std::vector<VNKFlowBand>& known, const std::vector<VNKFlowRow>& there,
                                 std::size_t first) {
   constexpr double kSameLine = 0.3;  // of the size
@@ -208,17 +214,22 @@ std::optional<double> findPitch(const std::vector<VNKFlowBand>& arriving, const 
              return !rows[i].text || std::fabs(rows[i].base - band.base) < kSameLine * band.size;
            });
   };
-  if (first + 1 >= known.size() || !isLineOfText(there, known[first]) || !isLineOfText(there, known[first + 1]) ||
-      !std::ranges::all_of(arriving, [&](const VNKFlowBand& band) { return isLineOfText(going, band); }))
+  if (first >= known.size() || !isLineOfText(there, known[first]) ||
+      !std::ranges::all_of(arriving, [&](const VNKFlowBand& band) { return isLineOfText(from.going, band); }))
     return {};
-  return known[first].base - known[first + 1].base;
+  if (first + 1 < known.size() && known[first + 1].tableRow >= 0)
+    return isLineOfText(there, known[first + 1]) ? std::optional(known[first].base - known[first + 1].base)
+                                                 : std::nullopt;
+  const std::vector<VNKFlowBand> staying = vnkFlowFindBands(from.staying);
+  const VNKFlowBand* above = findRowAbove(staying, arriving);
+  return above && isLineOfText(from.staying, *above) ? std::optional(above->base - arriving.front().base)
+                                                     : std::nullopt;
 }
 
 // Rows of a table come to the others there, behind the first `heading` bands, which stay where they are. Returns how
 // far the rest goes down; `up`: how far those that arrive go up.
-double joinTable(const std::vector<VNKFlowBand>& arriving, const std::vector<VNKFlowRow>& going,
-                 std::vector<VNKFlowRow>& there, const std::vector<VNKFlowBand>& known, std::size_t heading,
-                 double& up) {
+double joinTable(const VNKFlowLeaving& from, const std::vector<VNKFlowBand>& arriving, std::vector<VNKFlowRow>& there,
+                 const std::vector<VNKFlowBand>& known, std::size_t heading, double& up) {
   const double top = arriving.front().box.top;
   double push = top - arriving.back().lowest;
   std::vector<std::size_t> lines;
@@ -226,10 +237,10 @@ double joinTable(const std::vector<VNKFlowBand>& arriving, const std::vector<VNK
     lines = findLinesAbove(there, known[heading]);
   if (heading > 0)
     up = heading < known.size() ? topWithout(lines, there, known[heading]) - top : up - known.front().box.height();
-  const bool rowsFollow = heading + 1 < known.size() &&
+  const bool rowsFollow = heading + 1 < known.size() && known[heading + 1].tableRow >= 0 &&
                           (heading > 0 || (known[0].tableRow >= 0 && known[1].tableRow == known[0].tableRow + 1));
   if (rowsFollow) push += std::max(known[heading].WhiteTo(known[heading + 1]), 0.0);  // without lines
-  if (const std::optional<double> pitch = findPitch(arriving, going, known, there, heading); pitch && heading > 0) {
+  if (const std::optional<double> pitch = findPitch(from, arriving, known, there, heading)) {
     up = known[heading].base - arriving.front().base;
     push = arriving.front().base - arriving.back().base + *pitch;
   }
@@ -262,7 +273,7 @@ double putAtHead(const DKTLStory& story, VNKFlowLeaving& from, const VNKFlowReac
     return 0;
   }
   double up = vnkFlowGetWay(arriving.front(), known.front());
-  const double push = table   ? joinTable(arriving, going, there, known, *table, up)
+  const double push = table   ? joinTable(from, arriving, there, known, *table, up)
                       : ended ? *ended - arriving.back().base - up
                               : findPush(story, going, arriving, there, known, up, to.column);
   for (VNKFlowRow& row : there) row.Move(0, -push);

@@ -626,7 +626,7 @@ bool Room::settle(const VNKFlowSpot& spot) {
   const std::size_t cut = sheet.fields ? 0 : findCut(rows, bands, ends, gives, bottom, spot, rest);
   if (cut == 0) return false;
   const bool isLittle = excess - all < kMostForTable * leading_ + kFlowSpare;
-  const std::vector<istr> headings = vnkFlowGetTableHeadings(story_, rows, bands, cut);
+  const std::vector<istr> headings = vnkFlowGetTableHeadings(story_, sheet, rows, bands, cut);
   if (isLittle && bands.back().lowest + all > column.floor && partsTable(bands, cut) && !hasTableBehind(spot, headings))
     return shrink(rows, bands, gives, bands.size(), all, all), true;
   // An address had better stay where it is, with less white around it.

@@ -127,6 +127,7 @@ void VNKRooms::findOthers() {
       if (room.end < HUGE_VAL) others_.push_back(box);
     } else if (!state_.cells && !growth_.row && box.width() < own_.width()) {
       own_ = box;
+      card_ = room.box;
     }
   }
 }
@@ -456,7 +457,7 @@ void VNKRooms::findOwnDrawing() {
   const VNKPageRoom* drawing = nullptr;
   for (const VNKFlowMark& line : growth_.before)
     if (!drawing && std::fabs(line.y - growth_.edited) < 1) drawing = vnkFlowFindDrawing(sheet_, line.text);
-  if (!drawing) return;
+  if (!drawing || drawing->kind == VNKRoomKind::Cards) return;
   auto [left, right] = findReach(story_, growth_.galley);
   for (const auto& [border, move] : borders_)  // what stands below a box isn't beside its text
     if (border->box.height() > kBorder) {
@@ -497,6 +498,7 @@ void VNKRooms::findBesideCard(double grown) {
     }
   }
   if (!begins) return;
+  if (!vnkFlowFindCardsBeside(sheet_, card_).empty()) end = std::max(end, own_.bottom);  // the whole row ends there
   const auto isInRow = [&](const VNKFlowItem* text) {
     return std::ranges::any_of(column_.items, [&](const VNKFlowItem& item) {
       return item.text && isBeside(placeOf(item)) && vnkIsSamePlace(item.base - item.down, text->base - text->down);

@@ -79,6 +79,7 @@ class VNKRooms {
   std::vector<double> moves_;                               ///< of what stands in each of them, and below the last one
   std::unordered_map<const VNKFlowItem*, double> borders_;  ///< of these, with the way of their feet
   Rect own_{1e9, -1e9, -1e9, 1e9};                          ///< the narrowest ground that the text stands on
+  Rect card_;                                               ///< the same at first, with its shadow
   std::vector<Rect> others_;                                ///< now
   double head_ = 0;                                         ///< rooms that begin above this stand beside the text
   std::unordered_set<const VNKFlowItem*> drawing_;          ///< that stands beside its label

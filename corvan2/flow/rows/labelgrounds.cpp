@@ -7,6 +7,7 @@
 #include <ranges>
 #include <vector>
 
+#include "corvan2/flow/rows/fillinline.h"
 #include "corvan2/flow/rows/sharedtable.h"
 #include "corvan2/flow/rows/sidemoves.h"
 #include "corvan2/flow/state/knownstories.h"
@@ -66,6 +67,8 @@ struct VNKLabel {
   bool spread = false;           ///< it is always as wide as that, with equal gaps
   std::optional<double> start;   ///< of its frame, which stays; the white behind its text may be wider
 
+  std::optional<VNKFillInLine> fillIn;  ///< all that makes room for it, if anything does
+
   // Where labels run on from row to row, as words do:
   std::vector<Plate> run;  ///< all of them, with an empty place for the own one
   std::size_t at = 0;      ///< where that is
@@ -95,7 +98,11 @@ class LabelReader {
   bool RunInForm() {
     for (const VNKDrawn& each : vnkPageFindDrawn(page_))
       if (each.visual->kind == DKVisualKind::Path) drawn_.push_back(each);
-    return isUprightLine(story_) && findOwn(false) && findTitle();
+    if (!isUprightLine(story_)) return false;
+    if (findOwn(false) && findTitle()) return true;
+    label_ = {};
+    label_.fillIn = VNKFillInLine::Find(story_, drawn_);
+    return label_.fillIn.has_value();
   }
 
  private:
@@ -486,6 +493,7 @@ VNKLabelGround::~VNKLabelGround() {
 
 int VNKLabelGround::Fit(DKTLStory& story) {
   if (!label_ || (story.paras.size() > 1 && !label_->own.drawn.empty())) return 0;
+  if (label_->fillIn) return label_->fillIn->MakeRoom(story);
   const double width = vnkStoryGetNeeds(story).most,
                more = std::max(width + 2 * label_->white, label_->least) - label_->own.box.width();
   if (!label_->run.empty()) return fitRun(story, width);

@@ -215,6 +215,25 @@ class RowReader {
     });
   }
 
+  // A date or sum that ends a line below a narrow table. Nothing stands above it beside the table, and it doesn't begin
+  // there itself.
+  bool endsLineBelow(const VNKGalley& galley) const {
+    const VNKLine& last = reading_->lines[galley.lines.front()];
+    const Rect own = boxOf(last);
+    if (galley.lines.size() > 1 || own.left < right_ || own.top > around_.bottom - own.height() ||
+        !vnkTurnIsUpright(reading_->turns[last.turn]))
+      return false;
+    bool ends = false;
+    for (const VNKLine& line : reading_->lines) {
+      const Rect box = boxOf(line);
+      if (&line == &last || line.running) continue;
+      if (rectOverlapX(box, own) && box.bottom > own.bottom && box.top < around_.top) return false;
+      ends |= line.turn == last.turn && vnkIsAligned(line.base, last.base, last.size) && box.left < right_ &&
+              box.right > left_;
+    }
+    return ends;
+  }
+
   // What stands below a table may be wider than it, and have labels beside it. Another table goes down as a whole.
   void findReach() {
     around_ = dkRectTransform(vnkGridGetDrawnBox(*grid_), reading_->turns[grid_->turn]);
@@ -225,6 +244,12 @@ class RowReader {
           rectOverlapX(rule, around_))
         around_.bottom = std::min(around_.bottom, rule.bottom);
     row_.table = around_;
+    // The columns of a table that lines part are no lists beside each other, however much white is between them.
+    one_ = grid_->ruled && std::ranges::any_of(reading_->lines, [this](const VNKLine& line) {
+             const DKTLLine& own = story_.lines.front();
+             const Rect box = boxOf(line);
+             return rectHasPoint(around_, rectCentre(box)) && lists_.AreApart({own.x, own.y}, box);
+           });
     if (grid_->stored) {
       const Rect table = boxOf(*grid_);
       underTexts_ = table.height();
@@ -254,7 +279,9 @@ class RowReader {
         for (const std::uint32_t i : galley.lines) {
           const Rect line = boxOf(reading_->lines[i]);
           const bool beside = line.right < left_ || line.left > right_;
-          if (isWatermark(i) || (beside && !isLabel(galley)) || (line.left >= left_ && line.right <= right_)) continue;
+          if (isWatermark(i) || (beside && !isLabel(galley) && !endsLineBelow(galley)) ||
+              (line.left >= left_ && line.right <= right_))
+            continue;
           left_ = std::min(left_, line.left);
           right_ = std::max(right_, line.right);
           more = true;
@@ -340,10 +367,8 @@ class RowReader {
         row_.below.push_back(side);
     }
   }
-  // The columns of a table that lines part are no lists beside each other.
   bool areApart(const DKTLLine& own, const Rect& box) const {
-    return beside_.Stays(box) ||
-           (!(grid_->ruled && rectHasPoint(around_, rectCentre(box))) && lists_.AreApart({own.x, own.y}, box));
+    return beside_.Stays(box) || (!one_ && lists_.AreApart({own.x, own.y}, box));
   }
   void sort(DKVisual* each) {
     // That of a path has room for the corners of thick lines, and that of a form may be larger than all it shows.
@@ -437,11 +462,11 @@ class RowReader {
   // row closes up: the next titles go on beside each other, and what is below all lists keeps its white.
   void findRise() {
     const Point own{story_.lines.front().x, story_.lines.front().y};
-    const double level = lists_.FindLevelTitles(row_.first);
+    const double level = one_ ? -HUGE_VAL : lists_.FindLevelTitles(row_.first);
     const auto isOfNext = [level](const DKVisual* each) { return each->bbox.top <= level; };
     std::ranges::copy_if(row_.across, std::back_inserter(row_.below), isOfNext);
     std::erase_if(row_.across, isOfNext);
-    if (lists_.Find(own) > 0) row_.rises = level > -HUGE_VAL ? 0 : findRiseOfList(own);
+    if (!one_ && lists_.Find(own) > 0) row_.rises = level > -HUGE_VAL ? 0 : findRiseOfList(own);
     std::vector<Rect> beside;
     for (const VNKGalley& galley : reading_->galleys) {
       if (galley.running || reading_->lines[galley.lines.front()].base < row_.first) continue;
@@ -545,6 +570,7 @@ class RowReader {
   std::vector<DKVisual*> beyond_;  ///< paths that nothing below the table reaches
   std::vector<DKVisual*> bars_;    ///< narrow paths
   Rect around_;                    ///< the table with its outermost lines
+  bool one_ = false;               ///< its columns would read as lists beside each other, but it is a table
   double underTexts_ = 0;          ///< white of a table that has no cells by its lines, above the last of these
   double left_ = 0, right_ = 0;
 };

@@ -91,8 +91,9 @@ bool vnkFlowHasWords(const DKTLStory& story, const std::vector<VNKFlowRow>& rows
 bool vnkFlowHasNumber(const DKTLStory& story, const std::vector<VNKFlowRow>& rows, const VNKFlowBand& band);
 bool vnkFlowIsCaption(const DKTLStory& story, const std::vector<VNKFlowRow>& rows, const VNKFlowBand& band);
 /// What the first row of a table says, for one of the others, and rows above it that may be headings as well.
-std::vector<istr> vnkFlowGetTableHeadings(const DKTLStory& story, const std::vector<VNKFlowRow>& rows,
-                                          const std::vector<VNKFlowBand>& bands, std::size_t row);
+std::vector<istr> vnkFlowGetTableHeadings(const DKTLStory& story, const VNKFlowSheet& sheet,
+                                          const std::vector<VNKFlowRow>& rows, const std::vector<VNKFlowBand>& bands,
+                                          std::size_t row);
 /// Whether a band says one of them too.
 bool vnkFlowIsTableHeading(const DKTLStory& story, const std::vector<VNKFlowRow>& rows, const VNKFlowBand& band,
                            const std::vector<istr>& headings);

@@ -185,19 +185,41 @@ void vnkPageJoinRows(DKPage* page, const std::vector<VNKCutPath>& cuts) {
   }
 }
 
+// All texts of a row that are running heads, from left to right; none where one isn't.
+static istr findRunningHead(const VNKPage& page, const Rect& row) {
+  std::vector<const VNKLine*> lines;
+  for (const VNKLine& line : page.lines)
+    if (line.turn == 0 && rectHasPoint(row, {(line.left + line.right) / 2, line.base})) lines.push_back(&line);
+  if (!std::ranges::all_of(lines, &VNKLine::running)) return {};
+  std::ranges::sort(lines, {}, &VNKLine::left);
+  istr text;
+  for (const VNKLine* line : lines) text += (text.empty() ? u"" : u" ") + vnkLineText(page, *line);
+  return text;
+}
+
 VNKPartedRows::VNKPartedRows(const VNKPage& page) {
   constexpr int kMostOnPage = 100'000;
+  constexpr double kLowGround = 0.25;  // of the page: a few rows on a ground of their own go with it
   int number = dkDocFindPage(page.page->doc, page.page->ref) * kMostOnPage;
   const std::vector<VNKDrawn> drawn = vnkPageFindDrawn(page.page);
   for (const VNKGrid& grid : page.grids) {
     if (!isUpright(page, grid)) continue;
     std::vector<double> edges = edgesOf(grid);
+    const auto isGround = [&](const Rect& box) {
+      return box.left < grid.box.left && box.right > grid.box.right &&
+             box.height() < kLowGround * page.page->cropBox.height();
+    };
     for (const VNKDrawn& each : drawn)
-      if (isIn(grid, each.box)) std::erase_if(edges, [&](double edge) { return crosses(each.box, edge); });
+      if (isIn(grid, each.box) || isGround(each.box))
+        std::erase_if(edges, [&](double edge) { return crosses(each.box, edge); });
     ++number;  // the last row of a table is not the one before the next table's
     const Rect box = vnkGridGetDrawnBox(grid);
     for (std::size_t i = 1; i < edges.size(); ++i)
-      rows_.push_back({{edges[i - 1], box.left, edges[i], box.right}, number++});
+      rows_.push_back({{edges[i - 1], box.left, edges[i], box.right}, number++, {}});
+    if (edges.size() > 1) {
+      Row& first = rows_[rows_.size() + 1 - edges.size()];
+      first.runningHead = findRunningHead(page, first.box);
+    }
   }
 }
 
@@ -219,6 +241,13 @@ int VNKPartedRows::Find(Rect& box, const Rect& column) const {
     return row.number;
   }
   return -1;
+}
+
+istr VNKPartedRows::GetRunningHead(int row) const {
+  auto own = std::ranges::find(rows_, row, &Row::number);
+  if (own == rows_.end()) return {};
+  while (own != rows_.begin() && std::prev(own)->number == own->number - 1) --own;
+  return own->runningHead;
 }
 
 bool VNKPartedRows::AreOn(const Rect& box) const {

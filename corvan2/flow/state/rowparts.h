@@ -27,11 +27,15 @@ class VNKPartedRows {
   int Find(Rect& box, const Rect& column) const;
   /// Whether a box lies behind several rows though these part, as the ground of more than the table does.
   bool AreOn(const Rect& box) const;
+  /// What stands above the rows of the table with that row, where it comes again at the head of other pages; none
+  /// elsewhere. The next page may have it as a row like others.
+  istr GetRunningHead(int row) const;
 
  private:
   struct Row {
     Rect box;
     int number;
+    istr runningHead;  // of a first row that is one
   };
   std::vector<Row> rows_;
 };

@@ -319,6 +319,26 @@ bool vnkLineIsCounted(const VNKPage& page, const VNKLine& line, double text) {
          vnkAreDigits(vnkWordText(page, number));
 }
 
+static double getLight(const DKText* text) {
+  const DKRGB colour = text->gstate->fill.rgb();
+  return (colour.r + colour.g + colour.b) / 3;
+}
+
+bool vnkLineHasOwnGround(const VNKPage& page, const VNKLine& line, const std::vector<VNKPicture>& shapes, double next,
+                         const DKText* behind) {
+  constexpr double kTouches = 0.5;                 // points
+  constexpr double kHighest = 2.5, kAround = 1.8;  // ems
+  constexpr double kOther = 0.5;                   // from black to white is 1
+  const double around = kAround * line.size;
+  const auto isGround = [&](const Rect& shape) {
+    return shape.left < line.left + kTouches && shape.left > line.left - around && shape.right > line.right &&
+           shape.right < std::min(line.right + around, next) && shape.bottom < line.base &&
+           shape.top > line.base + line.size / 2 && shape.height() < kHighest * line.size;
+  };
+  return std::ranges::any_of(shapes, isGround) &&
+         std::abs(getLight(page.words[line.words.front()].text) - getLight(behind)) > kOther;
+}
+
 double vnkLineGetWidestBlank(const VNKPage& page, const VNKLine& line) {
   double widest = 0, end = line.right;
   for (const std::uint32_t i : line.words) {

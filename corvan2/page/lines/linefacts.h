@@ -8,8 +8,10 @@
 #include "global/quad.h"
 
 class DKFont;
+struct DKText;
 struct VNKLine;
 struct VNKPage;
+struct VNKPicture;
 struct VNKWord;
 
 /// The boxes where words were redacted, in each upright space.
@@ -34,6 +36,10 @@ bool vnkLineIsLetter(const VNKPage& page, const VNKLine& line);
 /// Whether it begins with a number that is smaller than its text, as the lines of listed programs do. That has a font
 /// of its own.
 bool vnkLineIsCounted(const VNKPage& page, const VNKLine& line, double text);
+/// Whether one of some shapes is the ground of a line, ends before what comes `next`, and has light letters where those
+/// behind it are dark, or the other way round: titles stand so behind "Part I".
+bool vnkLineHasOwnGround(const VNKPage& page, const VNKLine& line, const std::vector<VNKPicture>& shapes, double next,
+                         const DKText* behind);
 /// Between two words that follow each other.
 double vnkLineGetWidestBlank(const VNKPage& page, const VNKLine& line);
 

@@ -196,24 +196,6 @@ class LineFinder {
   }
   const DKText* textOf(const VNKWord& next) const { return next.text; }
   const DKText* textOf(const VNKLine& next) const { return word(next.words.front()).text; }
-  static double getLight(const DKText* text) {
-    const DKRGB colour = text->gstate->fill.rgb();
-    return (colour.r + colour.g + colour.b) / 3;
-  }
-  // Whether a line has a ground to itself, and light letters where what comes next has dark ones, or the other way
-  // round: titles stand so behind "Part I".
-  template <typename Next>
-  bool isBehindGround(const VNKLine& line, const Next& next) const {
-    constexpr double kHighest = 2.5, kAround = 1.8, kOther = 0.5;  // the last: from black to white is 1; others: ems
-    const double around = kAround * line.size;
-    const auto isBetween = [&](const Rect& shape) {
-      return shape.left < line.left + kTouches && shape.left > line.left - around && shape.right > line.right &&
-             shape.right < std::min(line.right + around, next.left) && shape.bottom < line.base &&
-             shape.top > line.base + line.size / 2 && shape.height() < kHighest * line.size;
-    };
-    return std::ranges::any_of(obstacles(next.turn).pictures, isBetween) &&
-           std::abs(getLight(textOf(line)) - getLight(textOf(next))) > kOther;
-  }
   // Whether the white between them is there for a field of a form, which stays when words before it change.
   template <typename Next>
   bool isFieldBetween(const VNKLine& line, const Next& next) const {
@@ -249,7 +231,9 @@ class LineFinder {
     if (std::abs(next.left - line.right) < kSameWord * next.size) return false;
     if (next.left < line.right + kTouches)  // no column begins farther back than in the last word
       return areColumnsParted(next.turn, next.base, next.size, word(line.words.back()).left, next.left);
-    if (isOnBadge(line, next) || isBehindGround(line, next)) return true;
+    if (isOnBadge(line, next) ||
+        vnkLineHasOwnGround(page_, line, obstacles(next.turn).pictures, next.left, textOf(next)))
+      return true;
     // A line by itself cuts no label off its item; tables have more of them.
     const auto isItem = [&] { return next.left - line.right < kWidestGap * next.size && vnkLineIsLabel(page_, line); };
     return (isWallBetween(line, next) && !isItem()) || isFieldBetween(line, next) || areHeadsOfFields(line, next) ||

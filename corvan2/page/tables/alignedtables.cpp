@@ -590,14 +590,18 @@ class AlignedFinder {
 
   // Whether whole paragraphs stand behind names, in the columns that the head above them has.
   bool isExplained(const Rect& head, const Rect& strip) const {
+    constexpr double kMostWhite = 3;  // ems, between the last text and its line
     const std::vector<const VNKWord*> names = wordsIn(head), words = wordsIn(strip);
     if (names.empty() || words.empty()) return false;
     const double size = vnkGetUsualSize(words);
     std::vector<Range> free;
     for (const VNKBand& band : vnkFindBands(page_, names, kWide))
       free = free.empty() ? whiteIn(band) : keepFree(std::move(free), band, kWide * size);
-    for (const VNKBand& band : vnkFindBands(page_, words, kWide)) free = keepFree(std::move(free), band, kWide * size);
+    const std::vector<VNKBand> bands = vnkFindBands(page_, words, kWide);
+    for (const VNKBand& band : bands) free = keepFree(std::move(free), band, kWide * size);
     if (free.empty()) return false;
+    // Else the line below is another's, such as that above the foot of the page.
+    if (bands.back().bottom - strip.bottom > kMostWhite * size) return false;
     std::size_t named = 0, prose = 0;
     for (const VNKWord* word : words)
       if (word->right < free.front().second)

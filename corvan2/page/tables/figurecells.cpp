@@ -199,7 +199,7 @@ class FigureParter {
       std::size_t first = words.size();  // of the amount; letters may have been placed one by one
       while (first > 0 && isPartOfAmount(*words[first - 1])) --first;
       const auto amount = words.begin() + static_cast<std::ptrdiff_t>(first);
-      if (std::none_of(amount, words.end(), hasDigit)) {
+      if (std::none_of(amount, words.end(), hasDigit) || (first > 0 && amounts == 0 && isAmongNames(cell))) {
         if (!words.empty()) names = std::min(names, words.front()->left);
         continue;
       }
@@ -212,6 +212,16 @@ class FigureParter {
     const double edge = (labels + figures) / 2;
     const bool parts = others > 0 && amounts > others && labels < figures && edge < names;
     return parts ? std::optional(edge) : std::nullopt;
+  }
+  // Whether other texts stand in this row, but no figures: "Budget 2025" names a column, as they do.
+  bool isAmongNames(const VNKGridCell& cell) const {
+    bool names = false;
+    for (std::size_t i = 0; i < cells_.size(); ++i) {
+      if (grid_.cells[i].row != cell.row || grid_.cells[i].column == cell.column || cells_[i].empty()) continue;
+      if (std::ranges::any_of(cells_[i], &Line::IsFigure)) return false;
+      names |= grid_.cells[i].column > cell.column;
+    }
+    return names;
   }
   bool isPartOfAmount(const VNKWord& word) const {
     const istrview text = vnkWordText(page_, word);

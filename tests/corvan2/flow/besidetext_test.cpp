@@ -1,5 +1,6 @@
 // What stands beside an edited text and is no row with it keeps its shape.
 #include "corvan2/page/basics/listsbeside.h"
+#include "corvan2/page/basics/rules.h"
 #include "corvan2/page/readpage.h"
 #include "tests/corvan2/flowingpages.h"
 
@@ -535,4 +536,29 @@ TEST(BesideText, LinesBesideAPhotoDoNotRunAroundIt) {
   Typed(edited, u"960 801").Type(u"\nMobile 118");
   for (const istrview word : {u"Julia Marsh", u"Mobile", u"julia@hill"})
     EXPECT_NEAR(std::stod(placeOf(edited.page(), word)), 106, 0.1) << istrtoUTF8(word);
+}
+
+// The ground reaches beyond the rows on both sides, as browsers draw it.
+TEST(BesideText, AFewRowsTakeTheirGroundAlong) {
+  std::vector<std::string> days{"Date"}, works{"Description"}, out{"Out"}, balance{"Balance"};
+  for (int i = 1; i < 13; ++i) {
+    days.push_back(std::to_string(i) + " Apr");
+    works.push_back("Card payment no. " + std::to_string(i));
+    out.push_back(std::to_string(i) + "4.10");
+    balance.push_back(std::to_string(i) + "89.60");
+  }
+  const EditedPage edited(
+      letterPage(".9 .95 1 rg 43 636 510 43 re f 0 g " +
+                 text(43, 737, 9, 12, {"Mr Peter Hallam", "Flat 3, 27 Quay Road", "Whitby YO21 3PW"}) +
+                 text(440, 737, 9, 12, {"Current account", "Sort code: 20-45-77", "Account no. 73310945"}) +
+                 text(53, 662, 8, 15, {"Opening balance", "1,284.60"}) +
+                 text(181, 662, 8, 15, {"Money in", "2,950.00"}) + text(309, 662, 8, 15, {"Money out", "1,837.44"}) +
+                 text(436, 662, 8, 15, {"Closing balance", "2,397.16"}) + text(49, 600, 8, 22, days) +
+                 text(111, 600, 8, 22, works) + text(380, 600, 8, 22, out) + text(500, 600, 8, 22, balance)));
+  const Ways rows(edited, {u"Opening", u"2,950.00"});
+  const Rect before = vnkPageFindDrawn(edited.page()).front().box;
+  Typed(edited, u"73310945").Type(u"\nIBAN");
+  EXPECT_GT(rows.Down().front(), 3);
+  const Rect ground = vnkPageFindDrawn(edited.page()).front().box;
+  EXPECT_EQ(std::vector<long>(2, std::lround(before.top - ground.top)), rows.Down());
 }

@@ -279,6 +279,35 @@ TEST(CardsBeside, ANameKeepsTheWhiteAtTheSidesOfItsCard) {
   for (const DKTLLine& line : story.lines) EXPECT_GT(line.x, 50);
 }
 
+// Lines between the items stand at one height in all cards, but the lists have other items.
+TEST(CardsBeside, AnItemMoreLeavesTheListsInOthersWhole) {
+  const auto text = [](int left, int top, int size, int leading, const std::vector<std::string>& lines) {
+    std::string content = "BT /F " + std::to_string(size) + " Tf " + std::to_string(leading) + " TL " +
+                          std::to_string(left) + " " + std::to_string(top) + " Td ";
+    for (const std::string& line : lines) content += "(" + line + ") Tj T* ";
+    return content + "ET ";
+  };
+  const auto card = [&text](int left, const std::string& name, const std::vector<std::string>& items, int button) {
+    const std::string inside = std::to_string(left + 15);
+    return ".8 G " + std::to_string(left) + " 450 160 170 re S .8 g " + inside + " 575 130 .7 re f " + inside +
+           " 552 130 .7 re f 0 g " + text(left + 15, 600, 14, 20, {name}) + text(left + 15, 580, 9, 23, items) +
+           ".5 .2 .9 rg " + inside + " " + std::to_string(button) + " 130 24 re f 1 g " +
+           text(left + 45, button + 8, 9, 10, {"Book " + name}) + "0 g ";
+  };
+  const EditedPage edited(
+      letterPage(card(40, "Starter", {"Groups of eight", "Saturday mornings"}, 510) +
+                 card(217, "Regular", {"Groups of six", "Three times a week", "One can be moved"}, 470) +
+                 card(395, "Private", {"One to one", "Any day you like"}, 510) + text(40, 420, 12, 14, {"Questions"}) +
+                 text(40, 400, 9, 12, {"What do I bring with me?", "A towel, a bathing suit and a euro"}) +
+                 text(309, 400, 9, 12, {"How old must children be?", "Five years, younger ones in groups"})));
+  const auto find = [&edited](istrview word) { return placeOf(edited.page(), word); };
+  const std::string saturday = find(u"Saturday"), any = find(u"Any day"), three = find(u"Three");
+  typeBehind(edited.page(), u"Groups of six", u"\nTwo teachers");
+  EXPECT_EQ(find(u"Saturday"), saturday);
+  EXPECT_EQ(find(u"Any day"), any);
+  EXPECT_NE(find(u"Three"), three);
+}
+
 // As browsers lay out a grid whose cards are only as high as their texts.
 TEST(CardsBeside, EachMayEndWithItsOwnText) {
   std::string content;

@@ -186,6 +186,39 @@ TEST(TablesOnPages, TheLastRowGoesOnBelowTheHeadingOfTheNextPage) {
   EXPECT_NEAR(baseOf(next, u"Article41"), first - 56, 0.6);
 }
 
+// A heading may be a running head of one page, and a row of the next, which has only one more.
+TEST(TablesOnPages, RowsJoinASingleOneBelowTheHeadingThatComesAgain) {
+  constexpr int kHigh = 20;
+  const auto boxed = [](int top, int first, int count) {
+    std::string text = "BT /F 10 Tf ", lined = "ET 1 w ";
+    for (int row = 0; row <= count; ++row) {
+      const std::string number = std::to_string(first + row), base = std::to_string(top - row * kHigh - 13);
+      text += "1 0 0 1 76 " + base + " Tm (" + (row == 0 ? "Article" : "Thing" + number) + ") Tj 1 0 0 1 304 " + base +
+              " Tm (" + (row == 0 ? "Price" : "7." + number) + ") Tj ";
+    }
+    const int foot = top - (count + 1) * kHigh;
+    for (int edge = top; edge >= foot; edge -= kHigh)
+      lined += "72 " + std::to_string(edge) + " m 500 " + std::to_string(edge) + " l S ";
+    for (const char* side : {"72", "300", "500"})
+      lined += std::string(side) + " " + std::to_string(foot) + " m " + side + " " + std::to_string(top) + " l S ";
+    return text + lined;
+  };
+  constexpr int kRowsThere = 35;
+  PdfBuilder pdf = PdfBuilder::Page(boxed(790, 10, kRowsThere), evenFont());
+  pdf.Replace(2, "<</Type/Pages/Kids[3 0 R 5 0 R]/Count 2/MediaBox[0 0 595 842]>>");
+  pdf.Add("<</Type/Page/Parent 2 0 R/Contents 6 0 R/Resources<<" + evenFont() + ">>>>");
+  pdf.AddStream("", boxed(790, 70, 1) + "BT /F 10 Tf 72 720 Td (Please tell us what is missing.) Tj ET");
+  const EditedPage edited(pdf);
+  const double heading = baseOf(edited.page(1), u"Price"), first = baseOf(edited.page(1), u"Thing71");
+  typeBehind(edited.page(), u"Thing12", u"\nmore");
+  EXPECT_GT(baseOf(edited.page(), u"Thing44"), 0);
+  EXPECT_EQ(baseOf(edited.page(), u"Thing45"), 0);
+  DKPage* next = edited.page(1);
+  EXPECT_NEAR(baseOf(next, u"Price"), heading, 0.1);
+  EXPECT_NEAR(baseOf(next, u"Thing45"), first, 0.6);
+  EXPECT_NEAR(baseOf(next, u"Thing71"), first - kHigh, 0.6);
+}
+
 TEST(TablesOnPages, TheFootOfThePageStaysWhenATableGetsShorter) {
   const EditedPage edited(report());
   const double last = baseOf(edited.page(), u"Name6");

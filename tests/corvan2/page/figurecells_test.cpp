@@ -200,3 +200,51 @@ TEST(FigureCells, AddressesThatEndAtOtherHeightsAreNoTable) {
   EXPECT_NE(rowsOf(columns(offices, 0)), "") << "in rows";
   EXPECT_EQ(rowsOf(columns(offices, 8)), "");
 }
+
+TEST(FigureCells, AYearInTheNameOfAColumnIsNoSumWithItsLabel) {
+  std::string content = text(98, 250, "Budget 2025") + text(170, 250, "Spent 2025");
+  for (int y = 236; const char* name : {"Sponsors", "Food", "Tickets", "Security"}) {
+    content += text(20, y, name) + figure(148, y, "12,000") + figure(220, y, "9,200");
+    y -= 12;
+  }
+  EXPECT_EQ(rowsOf(content),
+            "|Budget 2025|Spent 2025\nSponsors|12,000|9,200\nFood|12,000|9,200\nTickets|12,000|9,200\n"
+            "Security|12,000|9,200\n\n");
+}
+
+// The next line as long as theirs is that above the foot of the page.
+TEST(AlignedTables, TextBelowTheLastLineIsNoRow) {
+  std::string content = text(20, 280, "Item") + text(160, 280, "Quantity") + text(230, 280, "Rate") +
+                        text(276, 280, "Amount") + line(15, 275, 305);
+  for (int y = 265; const char* name : {"Slabs", "Steps to the lawn", "Beds", "Apple tree"}) {
+    content += text(20, y, name) + figure(190, y, "32") + figure(246, y, "14.00") + figure(303, y, "448.00") +
+               line(15, y - 5, 305);
+    y -= 15;
+  }
+  content += text(20, 205, "Total") + figure(303, 205, "1792.00") + text(20, 170, "Our terms") +
+             text(20, 158, "The work takes eight days.") +
+             text(20, 146, "One third is due when the work begins, and the rest within 14 days.") +
+             text(20, 134, "Plants that do not grow are replaced.") + line(15, 30, 305);
+  EXPECT_EQ(rowsOf(content),
+            "Item|Quantity|Rate|Amount\nSlabs|32|14.00|448.00\nSteps to the lawn|32|14.00|448.00\n"
+            "Beds|32|14.00|448.00\nApple tree|32|14.00|448.00\nTotal|||1792.00\n\n");
+}
+
+// Below it stands a table with other columns.
+TEST(RuledTables, ThoseToBeFilledInMayHaveASum) {
+  std::string content;
+  for (const int y : {280, 265, 255, 245, 235, 225, 215, 200}) content += line(15, y, 305);
+  for (const int x : {15, 70, 130, 180, 240, 305}) content += upright(x, x == 15 || x > 200 ? 200 : 215, 280);
+  content += text(20, 270, "Date") + text(75, 270, "Use") + text(135, 270, "Miles") + text(185, 270, "Receipt") +
+             text(245, 270, "Amount") + text(170, 205, "Total claimed") + text(15, 185, "Pay me by:") +
+             text(80, 185, "transfer") + text(140, 185, "cheque");
+  for (const int y : {175, 160, 145, 130}) content += line(15, y, 305);
+  for (const int x : {15, 220, 305}) content += upright(x, 130, 175);
+  for (int y = 165; const char* name : {"Allowance", "Car", "Overnight stay"}) {
+    content += text(20, y, name) + text(225, y, y == 165 ? "Rate" : "45.00");
+    y -= 15;
+  }
+  const std::string empty = "||||\n";
+  EXPECT_EQ(rowsOf(content), "Date|Use|Miles|Receipt|Amount\n" + empty + empty + empty + empty + empty +
+                                 "Total claimed|\n\nAllowance|Rate\nCar|45.00\nOvernight stay|45.00\n\n");
+}

@@ -2,6 +2,7 @@
 #include "corvan2/page/basics/listsbeside.h"
 
 #include "corvan2/doc/replace/deletetext.h"
+#include "corvan2/page/basics/rules.h"
 #include "corvan2/page/markedtext.h"
 #include "corvan2/page/readpage.h"
 #include "tests/corvan2/flowingpages.h"
@@ -96,4 +97,36 @@ TEST(ListsClosingUp, AnItemGoesWithItsBulletBesideABoxWithATightGround) {
   EXPECT_EQ(moved(u"Task2"), 0);
   EXPECT_EQ(moved(u"Task4"), 14);
   EXPECT_EQ(moved(u"Side4"), 0);
+}
+
+// The texts of a form's table are larger than its small print, as titles are.
+TEST(ListsClosingUp, ATableWithLinesIsNoTwoLists) {
+  std::string content = "BT /F 6 Tf ", lines;
+  const auto add = [&content](int x, int y, const std::string& text) {
+    content += "1 0 0 1 " + std::to_string(x) + " " + std::to_string(y) + " Tm (" + text + ") Tj ";
+  };
+  for (int i = 0; i < 8; ++i)
+    add(57, 600 - 12 * i, "Please send this form back before the end of " + std::to_string(i));
+  content += "/F 10 Tf ";
+  const char* const names[] = {"Wages", "Interest", "Rent"};
+  for (int i = 0; i < 3; ++i) {
+    const int y = 700 - 22 * i;
+    add(61, y, names[i]);
+    add(398, y, "GBP" + std::to_string(i));
+    lines += "57 " + std::to_string(y + 14) + " 480 1 re f ";
+    for (const int x : {57, 394, 536}) lines += std::to_string(x) + " " + std::to_string(y - 8) + " 1 22 re f ";
+  }
+  content += "ET " + lines + "57 648 480 1 re f ";
+  const auto takeOut = [](const EditedPage& edited, istrview to) {
+    const DKPageText text = vnkPageGetMarkedText(edited.page());
+    const std::size_t first = text.text.find(u"Interest"), end = text.text.find(to) + to.size();
+    const VNKMarkedText marked = vnkPageMark(edited.page(), text, {first, end - first});
+    EXPECT_EQ(vnkPageDeleteText(edited.page(), marked.text, marked.range), 0);
+    return vnkPageFindDrawn(edited.page()).size();
+  };
+  const EditedPage cell(letterPage(content)), row(letterPage(content));
+  EXPECT_EQ(takeOut(cell, u"Interest"), 13) << "of one cell nothing goes but its text";
+  EXPECT_EQ(placeOf(cell.page(), u"GBP1"), placeOf(EditedPage(letterPage(content)).page(), u"GBP1"));
+  EXPECT_EQ(takeOut(row, u"GBP1"), 9);
+  EXPECT_EQ(placeOf(row.page(), u"Rent"), placeOf(EditedPage(letterPage(content)).page(), u"Interest"));
 }
