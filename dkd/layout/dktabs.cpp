@@ -95,6 +95,14 @@ bool isLast(const DKTLStory& story, std::uint32_t tab, std::uint32_t end) {
                      [](const DKTLChar& c) { return c.flags & (kWhite | kEnd) && !(c.flags & DKTL_TAB); });
 }
 
+// Whether a tab is the line to write on behind the last label of its row. What people have written on it has no colon
+// at its end.
+bool isToWriteOn(const DKTLStory& story, const DKTLLine& line, std::uint32_t tab) {
+  std::uint32_t label = tab;
+  while (label > line.first && story.chars[label - 1].flags & kWhite) --label;
+  return label > line.first && story.chars[label - 1].unit == u':' && isLast(story, tab, line.end);
+}
+
 }  // namespace
 
 std::optional<DKTLTab> dkTLTabNext(const DKTLParaProps& props, double x, bool leads) {
@@ -122,6 +130,24 @@ static double findBehindLabel(const DKTLParaProps& props, double x) {
   return stop == props.tabs->end() ? x : stop->at;
 }
 
+// A label may have grown beyond the place where the line behind it ended.
+static std::optional<DKTLTab> findStop(const DKTLStory& story, const DKTLParaProps& props, const DKTLLine& line,
+                                       std::uint32_t tab, double x) {
+  const bool passed = props.tabs && !props.tabs->empty() && props.tabs->back().at <= x + kBeyond;
+  if (passed && props.tabs->back().leader == U'_' && isToWriteOn(story, line, tab)) return props.tabs->back();
+  return dkTLTabNext(props, x, leadsToNumber(story, tab, line.end));
+}
+
+// A line to write on ends where it did when the label before it gets longer. Where less than half of it would be left,
+// it is as long as it was, or goes on to the edge of the frame.
+static double widthToWriteOn(const DKTLStory& story, const DKTLLine& line, std::uint32_t tab, const DKTLTab& stop,
+                             double width, double room) {
+  constexpr double kLeast = 0.5;
+  const double first = stop.at - stop.phase;
+  const bool keeps = stop.leader == U'_' && width < kLeast * first && isToWriteOn(story, line, tab);
+  return keeps ? std::max(width, std::min(first, room)) : width;
+}
+
 bool dkTLSetTabs(DKTLStory& story, const DKTLParaProps& props, const DKTLLine& line, double x, double end, bool tight) {
   bool fits = true, open = false;  // whether text runs on from a stop
   double reached = x;
@@ -129,13 +155,13 @@ bool dkTLSetTabs(DKTLStory& story, const DKTLParaProps& props, const DKTLLine& l
     DKTLChar& c = story.chars[i];
     if (c.flags & DKTL_TAB) {
       const bool label = c.flags & DKTL_LABEL;
-      std::optional<DKTLTab> stop =
-          label ? DKTLTab{findBehindLabel(props, x)} : dkTLTabNext(props, x, leadsToNumber(story, i, line.end));
+      std::optional<DKTLTab> stop = label ? DKTLTab{findBehindLabel(props, x)} : findStop(story, props, line, i, x);
       if (stop && props.tabs && takesBlankOfNext(story, props, line, i, *stop)) stop = DKTLTab{x};
       if (stop) {
         const double behind = widthBeforeStop(story, stop->kind, i + 1, line.end);
         const bool leadsOut = stop->leader && stop->at > end && isLast(story, i, line.end);
-        const double width = (leadsOut ? std::max(end - kClear, x) : stop->at) - x - behind;
+        const double width = widthToWriteOn(
+            story, line, i, *stop, (leadsOut ? std::max(end - kClear, x) : stop->at) - x - behind, end - kClear - x);
         setWidth(story, c, tight && stop->kind != DKTLTabKind::Start ? 0 : width);
         setLeader(story, c, stop->leader);
         fits &= width >= 0 || label;
@@ -154,7 +180,8 @@ DKTLLeaders dkTLGetLeaders(const DKTLTab& stop, double x, double width, double s
   DKTLLeaders leaders;
   leaders.step = std::max(stop.step, sign);
   if (!(leaders.step > kBeyond)) return leaders;
-  const double last = stop.last > 0 ? std::min(stop.last, x + width - sign) : x + width - sign;
+  const bool beyond = x + width > stop.at + kBeyond;  // a line to write on behind a longer label
+  const double last = stop.last > 0 && !beyond ? std::min(stop.last, x + width - sign) : x + width - sign;
   // A line to write on has no gaps at its ends; dots stand below each other.
   if (stop.leader == U'_' && last > x) {
     const double steps = std::max(std::ceil((last - x) / leaders.step - kSameWidth), 1.0);
@@ -171,7 +198,7 @@ DKTLLeaders dkTLGetLeaders(const DKTLTab& stop, double x, double width, double s
 std::optional<DKTLTab> dkTLTabOf(const DKTLStory& story, std::uint32_t tab) {
   const DKTLLine& line = story.lines[dkTLLineOf(story, {tab, false})];
   const double x = dkTLLineGetExtent(story, line, tab, tab + 1).left - story.galleys[line.galley].box.left;
-  return dkTLTabNext(story.paras[dkTLParaOf(story, tab)].props, x, leadsToNumber(story, tab, line.end));
+  return findStop(story, story.paras[dkTLParaOf(story, tab)].props, line, tab, x);
 }
 
 bool dkTLLeadsToNothing(const DKTLStory& story, std::uint32_t tab) {

@@ -1,5 +1,6 @@
 // Small changes in forms and dense print.
 #include "corvan2/flow/rows/emptycell.h"
+#include "dkd/visual/dktextreplace.h"
 #include "tests/corvan2/flowingpages.h"
 
 namespace {
@@ -330,4 +331,22 @@ TEST(FormLabels, StandBesideWhatTheyNameWhateverBecomesOfOneOfThem) {
     EXPECT_NEAR(baseOf(names[i][2]), third, 0.1) << cases[i].why;
     EXPECT_NE(baseOf("north port"), 0) << cases[i].why << ": on one line";
   }
+}
+
+TEST(FormLabels, LongerOnesKeepALineToWriteOn) {
+  const EditedPage edited(letterPage(
+      "BT /F 10 Tf 50 700 Td (Please fill in this form in block letters, and bring it to our first meeting in the new "
+      "year.) Tj 0 -20 Td (Born: __________ Number: ________________) Tj 0 -20 Td (Thank you.) Tj ET"));
+  const auto lengthOf = [&edited] {  // of both lines, in signs
+    std::ptrdiff_t signs = 0;
+    for (const DKVisual* each = edited.root()->first; each; each = dkVisGetNextInTree(each, edited.root()))
+      if (each->kind == DKVisualKind::Text)
+        signs += std::ranges::count(dkTextGetString(static_cast<const DKText*>(each)), u'_');
+    return signs;
+  };
+  ASSERT_EQ(lengthOf(), 26);
+  Typed(edited, u"Number").Type(u" of your National Insurance");
+  EXPECT_NEAR(lengthOf(), 26, 1);
+  Typed(edited, u"Insurance:").Type(u" QQ 12 34 56 C");
+  EXPECT_LT(lengthOf(), 20) << "what is written on it takes its place";
 }
