@@ -46,7 +46,8 @@ static bool look(DKPage* page, KnownPages::Known& known) {
   known.changeCount = page->changeCount;
   known.dense &= !fresh;
   known.now = {};
-  if (known.dense || vnkPageIsMap(page)) return true;
+  known.dense = known.dense || vnkPageIsMap(page);
+  if (known.dense) return true;
   int looks = 3'000'000;
   if (fresh) known.watermarks = vnkPageFindWatermarks(page, looks);
   const VNKHarm harm = vnkPageLookForHarm(page, known.watermarks, looks);
@@ -82,10 +83,10 @@ VNKPageGuard::VNKPageGuard(const DKTLStory& story, bool begins) {
     if (begins && (!own || changed)) {
       known.first = known.now;
       known.firstCount = page->changeCount;
-      const std::vector<VNKDrawn> drawn = vnkPageFindForHarm(page);
-      known.drawings = VNKDrawingsBefore(page, drawn);
-      known.marks = {}, known.blocks = {};
+      known.drawings = {}, known.marks = {}, known.blocks = {};
       if (!known.dense) {
+        const std::vector<VNKDrawn> drawn = vnkPageFindForHarm(page);
+        known.drawings = VNKDrawingsBefore(page, drawn);
         const std::vector<VNKTextPiece> pieces = vnkPageFindPieces(page, story);
         known.marks = VNKMarksBefore(story, pieces, drawn);
         // Some charts have thousands of cells.

@@ -385,6 +385,8 @@ void VNKFrameEdges::widen() {
 // Texts that begin below each other, in letters of one size, are entries of one list: where some of them break, a short
 // one would, too. HUGE_VAL where none does in mid-sentence, or one runs past that place.
 double VNKFrameEdges::findBreakOfLike() const {
+  constexpr std::size_t kMost = 1000;  // lines; maps have more, and no such lists
+  if (facts_.page.lines.size() > kMost) return HUGE_VAL;
   const VNKLine& own = line(0);
   const auto isLike = [&](const VNKLine& each) {
     return each.turn == own.turn && vnkIsSamePlace(each.left, own.left) && vnkIsSameSize(each.size, own.size);
