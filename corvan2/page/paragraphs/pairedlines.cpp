@@ -52,33 +52,37 @@ bool hasNamesBeside(const VNKPage& page, const VNKGalley& galley) {
   return !galley.cell && !galley.running && std::ranges::any_of(page.galleys, isBeside);
 }
 
+}  // namespace
+
 // Whether each line names what is drawn beside it: a tick or bar of a chart, which has one for each label.
-bool nameMarks(const VNKPage& page, const VNKGalley& galley) {
+bool VNKPairedLines::nameMarks(const VNKGalley& galley) {
   constexpr double kLong = 15, kTick = 2;  // ems that labels have at most; points
   constexpr std::size_t kMost = 6000;      // a map has more
   DKMatrix upright;
-  if (galley.running || !calcInverseMatrix(upright, page.turns[galley.turn])) return false;
+  if (galley.running || !calcInverseMatrix(upright, page_.turns[galley.turn])) return false;
   std::vector<VNKLabelPlace> labels;
   for (const std::uint32_t i : galley.lines) {
-    const VNKLine& line = page.lines[i];
+    const VNKLine& line = page_.lines[i];
     if (line.right - line.left > kLong * line.size) return false;
     labels.push_back({line.left, line.right, line.base, line.size});
   }
+  if (!drawn_) {
+    drawn_.emplace();
+    for (const VNKDrawn& each : vnkPageFindDrawn(page_.page, kTick, kMost)) drawn_->push_back(each.box);
+  }
   std::vector<Rect> drawn;
-  for (const VNKDrawn& each : vnkPageFindDrawn(page.page, kTick, kMost))
-    drawn.push_back(dkRectTransform(each.box, upright));
+  drawn.reserve(drawn_->size());
+  for (const Rect& each : *drawn_) drawn.push_back(dkRectTransform(each, upright));
   return !vnkFindNamedMarks(labels, drawn, true).empty() || !vnkFindNamedMarks(labels, drawn, false).empty();
 }
 
-}  // namespace
-
-std::vector<bool> vnkFindPairedLines(const VNKPage& page, const VNKGalley& galley) {
+std::vector<bool> VNKPairedLines::Find(const VNKGalley& galley) {
   std::vector<bool> paired(galley.lines.size());
   if (galley.lines.size() < 2) return paired;
-  if (hasNamesBeside(page, galley) || nameMarks(page, galley)) return std::vector<bool>(galley.lines.size(), true);
+  if (hasNamesBeside(page_, galley) || nameMarks(galley)) return std::vector<bool>(galley.lines.size(), true);
   const auto findBeside = [&](const VNKLine& line, bool right) {
     const VNKLine* nearest = nullptr;
-    for (const VNKLine& each : page.lines) {
+    for (const VNKLine& each : page_.lines) {
       const double gap = right ? each.left - line.right : line.left - each.right;
       if (each.turn != line.turn || !vnkIsSamePlace(each.base, line.base) || gap <= 0) continue;
       if (!nearest || (right ? each.left < nearest->left : each.right > nearest->right)) nearest = &each;
@@ -89,7 +93,7 @@ std::vector<bool> vnkFindPairedLines(const VNKPage& page, const VNKGalley& galle
     std::vector<const VNKLine*> own, others;
     std::vector<std::size_t> places;
     for (std::size_t i = 0; i < galley.lines.size(); ++i) {
-      const VNKLine& line = page.lines[galley.lines[i]];
+      const VNKLine& line = page_.lines[galley.lines[i]];
       const VNKLine* beside = findBeside(line, right);
       if (!beside || std::max(beside->left - line.right, line.left - beside->right) < kWhite * line.size) continue;
       own.push_back(&line);

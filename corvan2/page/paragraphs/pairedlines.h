@@ -2,10 +2,23 @@
 // however short it is and whatever letter it begins with.
 #pragma once
 
+#include <optional>
 #include <vector>
+
+#include "global/quad.h"
 
 struct VNKGalley;
 struct VNKPage;
 
-/// For each line of a frame, whether it is such a name or value. The frames before it know their paragraphs.
-std::vector<bool> vnkFindPairedLines(const VNKPage& page, const VNKGalley& galley);
+class VNKPairedLines {
+ public:
+  explicit VNKPairedLines(const VNKPage& page) : page_(page) {}
+  /// For each line of a frame, whether it is such a name or value. The frames before it know their paragraphs.
+  std::vector<bool> Find(const VNKGalley& galley);
+
+ private:
+  bool nameMarks(const VNKGalley& galley);
+
+  const VNKPage& page_;
+  std::optional<std::vector<Rect>> drawn_;  ///< in page space; found for the first labels
+};

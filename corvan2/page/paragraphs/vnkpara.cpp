@@ -60,7 +60,7 @@ class ParaFinder {
       lineByLine_ = isSetLineByLine() || areSentences() || areLabels() || vnkGalleyIsAddress(page_, galley);
       findPoints();
       entries_ = hasEntries();
-      paired_ = vnkFindPairedLines(page_, galley);
+      paired_ = pairs_.Find(galley);
       verses_ = vnkFindVerses(page_, galley, edge_);
       hanging_ = vnkFindHangingLines(page_, galley, edge_);
       card_ = cards > 1 && isCard(galley);
@@ -860,6 +860,7 @@ class ParaFinder {
   }
 
   VNKPage& page_;
+  VNKPairedLines pairs_{page_};
   const VNKSurroundings& around_;
   const VNKParaFacts facts_;
   const VNKAnswers answers_{page_};
