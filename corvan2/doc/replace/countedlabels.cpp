@@ -225,21 +225,25 @@ bool VNKCountedLabels::Finder::countsUp(std::size_t first) const {
 bool VNKCountedLabels::Finder::countsUpBare(const Label& gone) const {
   constexpr int kLeast = 4;
   constexpr double kNext = 2.5;  // ems from one line to the next, at most
-  int count = 0, next = 1;
+  int next = 1;                  // numbers of articles and rooms begin elsewhere
   const Label* above = nullptr;
   for (const Label& each : labels) {
     const int value = each.number.parts.front();
     const bool isBefore = each.page < gone.page;
     if (!each.IsLike(gone) || !each.IsAtEdgeOf(gone) || !(isBefore || each.IsBeside(gone))) continue;
+    if (value != next && value != 1) {
+      if (!isBefore) return false;
+      next = 1;
+      continue;
+    }
     if (!isBefore) {
-      if (value != next && (above || value != 1)) return false;
-      if (above && !each.apart && above->box.bottom - each.box.bottom < kNext * each.size) return false;
+      if (above && (value == 1 || (!each.apart && above->box.bottom - each.box.bottom < kNext * each.size)))
+        return false;
       above = &each;
     }
-    count = value == next ? count + 1 : 1;
     next = value + 1;
   }
-  return count >= kLeast;
+  return next > kLeast;
 }
 
 std::vector<std::size_t> VNKCountedLabels::Finder::FindChain(std::size_t first) {
