@@ -342,6 +342,13 @@ void keepTo(const VNKRowPlace& place, VNKEmptyCell& cell) {
   cell.room.left = middle - half, cell.room.right = middle + half;
 }
 
+// Whether the next cell is the last one of a table and as wide as that, as its notes are: no row of it stands below.
+bool isNoteBelow(const VNKGrid& grid, int next) {
+  const VNKGridCell& cell = grid.cells[static_cast<std::size_t>(next)];
+  return next > 0 && next + 1 == std::ssize(grid.cells) && cell.columnSpan + 1 == std::ssize(grid.columns) &&
+         grid.cells[static_cast<std::size_t>(next) - 1].columnSpan < cell.columnSpan;
+}
+
 // Where a row ends that may have grown since it was made.
 double findBottom(const VNKNewRow& made, Point from) {
   const std::optional<Place> place = findPlace(made.page, from, false);
@@ -443,7 +450,8 @@ std::optional<VNKTableWay> vnkFindTableWay(DKPage* page, Point from, bool back, 
   if (!place || (!place->grid->ruled && !hasLevelLines(*place->read, *place->grid))) return {};
   const int next = place->cell + (back ? -1 : 1);
   if (next < 0) return VNKTableWay{};
-  if (next >= std::ssize(place->grid->cells))  // a form has the rows that it has
+  if (next >= std::ssize(place->grid->cells) ||
+      (!back && isNoteBelow(*place->grid, next)))  // a form has the rows that it has
     return vnkPageKeepsPlaces(page) ? std::nullopt : std::optional(VNKTableWay{});
   return VNKTableWay{VNKCellArea{page, place->grid->box, place->grid->cells[static_cast<std::size_t>(next)].box}};
 }

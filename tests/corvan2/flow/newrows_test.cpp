@@ -162,6 +162,17 @@ TEST(NewRows, MoveTheLinesOfTheNextTable) {
   EXPECT_EQ(placeOf(edited.page(), u"Sum"), "12 22");
 }
 
+// Tab behind the last item asks for another one, not for the notes of the table.
+TEST(NewRows, BeginAboveTheNotesOfTheirTable) {
+  std::string lines = "0.5 w 10 36 m 10 92 l 70 52 m 70 92 l 130 36 m 130 92 l " + levelLine(36);
+  for (int row = 0; row < 6; ++row) lines += levelLine(92 - 8 * row);
+  const EditedPage edited(PdfBuilder::Page(lines + "S" + tableTexts(), kFonts));
+  const std::optional<VNKTableWay> items = vnkFindTableWay(edited.page(), {75, 70}, false, {}),
+                                   last = vnkFindTableWay(edited.page(), {75, 55}, false, {});
+  EXPECT_TRUE(items && items->to);
+  EXPECT_TRUE(last && !last->to);
+}
+
 // On a full page, where the white above the table gives way.
 static PdfBuilder whiteAboveTable() {
   return pages("BT /F 5 Tf 1 0 0 1 10 94 Tm (101 begins the text.) Tj 1 0 0 1 10 70 Tm (102 ends the text.) Tj ET " +

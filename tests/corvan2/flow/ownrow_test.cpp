@@ -210,6 +210,22 @@ TEST(OwnRow, TabMakesARowBelowALabelThatEndsWithDots) {
   EXPECT_EQ(placeOf(edited.page(), u"Arson"), "60 681");
 }
 
+// Their texts stand above and below the middle of the row.
+TEST(OwnRow, CountsRowsBehindThoseWhoseLastCellHasTwoLines) {
+  Texts texts;
+  for (int y = 700; y > 600; y -= 30) {
+    for (const auto& [x, text] : {std::pair(60, "WI"), {160, "Yes"}, {260, "No"}}) {
+      texts.emplace_back(x, y, text);
+      texts.emplace_back(x, y - 15, text);
+    }
+    texts.insert(texts.end(), {{360, y, "na"}, {340, y - 10, "Respondent"}, {352, y - 20, "unsure"}});
+  }
+  const EditedPage edited(pageOf(texts));
+  const std::optional<VNKOwnRow> row = vnkPageFindOwnRow(*vnkPageRead(edited.page()), {162, 702});
+  ASSERT_TRUE(row);
+  EXPECT_EQ(row->rows, 4);
+}
+
 // Prices below each other are one text, and so are the choices with their bullets.
 TEST(OwnRow, AChoiceGetsItsBulletAndItsPrice) {
   std::string labels, prices;
