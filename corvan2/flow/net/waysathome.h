@@ -65,6 +65,7 @@ class VNKWaysAtHome {
   int endAbove();
   DKTLPush findWider() const;
   int widen();
+  double findWhiteBehind() const;
   int fitName(double least);
   int reachLower();
   int goUp();

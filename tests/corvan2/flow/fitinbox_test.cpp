@@ -1,4 +1,4 @@
-// Words in the boxes of diagrams stay in them, in their middle, and the boxes stay where they are.
+// Words of diagrams and charts stay by what they name: in the middle of their boxes, and beside their marks.
 #include "tests/corvan2/flowingpages.h"
 
 namespace {
@@ -53,4 +53,22 @@ TEST(FitInBox, WordsKeepToTheMiddleOfTheirBox) {
     EXPECT_NEAR(rectCentre(words).y, 50, 2) << istrtoUTF8(more);
     EXPECT_EQ(istrtoUTF8(vnkPageGetText(page.page()).text), "Reader Norm" + istrtoUTF8(more) + " Writer");
   }
+}
+
+// Nothing else on the page stands as far to the right as the words get, which end at one place at first.
+TEST(FitInBox, EntriesOfALegendStayBesideTheirMarks) {
+  std::string content = "BT /F 5 Tf 20 85 Td (Sales) Tj ET .5 g 20 20 110 50 re f ";
+  for (int i = 0; i < 3; ++i) {
+    const std::string y = std::to_string(60 - 10 * i);
+    content += "140 " + y + " 2.9 3 re f BT /F 5 Tf 145 " + y + " Td (" + std::to_string(i + 1) + " row) Tj ET ";
+  }
+  EditedPage page(PdfBuilder::Page(content, "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>>>"));
+  Typed(page, u"2 row").Type(u" new");
+  EXPECT_EQ(istrtoUTF8(vnkPageGetText(page.page()).text), "Sales 1 row 2 row new 3 row");
+  const Rect words = placeOf(page, u"2 row", u"new"), next = placeOf(page, u"3 row", u"row");
+  EXPECT_NEAR(words.left, 145, 0.1);
+  EXPECT_NEAR(words.width(), 27, 0.5) << "in letters of their size";
+  EXPECT_NEAR(next.left, 145, 0.1);
+  EXPECT_LT(next.top, words.bottom);
+  EXPECT_NEAR(words.top - next.top, 10, 0.1);
 }
