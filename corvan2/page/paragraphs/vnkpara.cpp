@@ -700,7 +700,7 @@ class ParaFinder {
     return justified ? DKTLAlign::Justify : DKTLAlign::Left;
   }
   DKTLAlign alignSingle(const VNKLine& only) const {
-    if (answers_.Has(only) || facts_.rows.IsCounted(only)) return DKTLAlign::Left;
+    if (answers_.Has(only) || facts_.rows.IsCounted(only) || pairs_.BeginAtMarks()) return DKTLAlign::Left;
     if ((!only.label || isMarkedNote(only) || isHour(only)) && standsInMiddle(only)) return DKTLAlign::Centre;
     if (galley_->running && vnkLineIsAtEnd(facts_, only)) return DKTLAlign::Right;
     const DKTLAlign align = only.label || only.leader || only.endsAtEdge ? DKTLAlign::Left : alignAmongOthers(only);
