@@ -210,6 +210,38 @@ TEST(OwnRow, TabMakesARowBelowALabelThatEndsWithDots) {
   EXPECT_EQ(placeOf(edited.page(), u"Arson"), "60 681");
 }
 
+// A task that is typed below another one gets no number, but is no number itself.
+TEST(OwnRow, WordsOfABegunLineStayInTheirColumn) {
+  const struct {
+    istrview behind;
+    std::size_t column;
+  } kCases[] = {{u"12", 0}, {u"Sell", 1}, {u"May", 0}};
+  for (const auto& [behind, column] : kCases) {
+    Texts texts;
+    std::string lines = "0.5 w 50 715 m 450 715 l S ";
+    for (int y = 700; y > 630; y -= 20) {
+      texts.insert(texts.end(), {{60, y, y == 680 ? "12" : "7"}, {110, y, y == 680 ? "Sell" : "Buy"}});
+      texts.emplace_back(310, y, y == 680 ? "May" : "June");
+      lines += "50 " + std::to_string(y - 5) + " m 450 " + std::to_string(y - 5) + " l S ";
+    }
+    for (const char* x : {"50", "100", "300", "450"}) lines += std::string(x) + " 635 m " + x + " 715 l S ";
+    const EditedPage edited(pageOf(texts, lines));
+    DKTLSelection caret = placeBehind(edited.page(), behind);
+    VNKBegunLine line;
+    const auto type = [&caret](istrview text) {
+      return vnkChangeStory(*caret.story, [&](DKTLStory&) { return dkTLInsertText(caret, text); });
+    };
+    ASSERT_EQ(type(u"\n"), 0);
+    line.Begin(caret);
+    ASSERT_EQ(type(u"Rent"), 0);
+    ASSERT_TRUE(line.IsRow(caret));
+    VNKNewRow made;
+    istr words;
+    ASSERT_EQ(line.MakeRow(caret, made, words), 0);
+    EXPECT_EQ(made.begin, column) << istrtoUTF8(behind);
+  }
+}
+
 // Their texts stand above and below the middle of the row.
 TEST(OwnRow, CountsRowsBehindThoseWhoseLastCellHasTwoLines) {
   Texts texts;
