@@ -601,10 +601,12 @@ int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
         base = std::min<double>(base, (*text)->lines.back().y);
     }
   }
+  // What the net takes for harm, such as parted lines, is no reason to leave a row out.
+  const auto grow = [more](DKTLStory& text) { return vnkRowMakeHigher(text, more); };
   for (DKTLStory* story : texts) {
     const double ascent = row.GetTop() - story->lines.front().y;
     const std::optional<VNKCellNote> note = vnkGalleyGetNoteBelow(story->galleys.front());
-    if (const int error = vnkChangeStory(*story, [more](DKTLStory& text) { return vnkRowMakeHigher(text, more); })) {
+    if (const int error = vnkChangeStoryInRoom(*story, grow)) {
       vnkStoryForget(*story);  // its next edit would try again
       if (error != VNK_NOT_IN_SCOPE) return error;
       vnkErrorClear();

@@ -242,6 +242,17 @@ TEST(OwnRow, WordsOfABegunLineStayInTheirColumn) {
   }
 }
 
+// Blanks of a typewriter are wide, but no white between two lists.
+TEST(OwnRow, BeginsWithANameThatEndsWithAnAmount) {
+  Texts texts;
+  for (int y = 700; y > 650; y -= 12)
+    texts.insert(texts.end(), {{60, y, "Apples"}, {94, y, "1.2"}, {112, y, "kg"}, {240, y, "3.48"}});
+  const EditedPage edited(pageOf(texts));
+  const std::optional<VNKOwnRow> row = vnkPageFindOwnRow(*vnkPageRead(edited.page()), {242, 702});
+  ASSERT_TRUE(row);
+  EXPECT_NEAR(row->places.front().left, 60, 1);
+}
+
 // Their texts stand above and below the middle of the row.
 TEST(OwnRow, CountsRowsBehindThoseWhoseLastCellHasTwoLines) {
   Texts texts;
