@@ -4,6 +4,7 @@
 #include <cmath>
 #include <utility>
 
+#include "corvan2/flow/rows/listatedge.h"
 #include "corvan2/flow/rows/sharedtable.h"
 #include "corvan2/flow/rows/sidemoves.h"
 #include "corvan2/flow/state/pagekinds.h"
@@ -153,7 +154,10 @@ VNKSharedColumns::VNKSharedColumns(const DKTLStory& story) {
   if (given_) return;
   if (!last.Holds(story)) {
     last = {story.life, page_->content->life, page_->changeCount, nullptr};
-    if (!vnkPageIsMap(page_) && !vnkPageKeepsPlaces(page_)) last.table = vnkStoryFindSharedTable(story);
+    if (!vnkPageIsMap(page_) && !vnkPageKeepsPlaces(page_)) {
+      last.table = vnkStoryFindSharedTable(story);
+      if (!last.table) last.table = vnkStoryFindListAtEdge(story);
+    }
   }
   table_ = last.table;
   if (table_) before_ = table_->edges, given_ = true;

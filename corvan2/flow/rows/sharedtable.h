@@ -36,8 +36,8 @@ struct VNKSharedTable {
 
   /// Nobody has said how wide it is, and its texts have room on their lines: then it gets as wide as they need.
   struct Free {
-    double most;  ///< so wide at most
-    bool centred;
+    double most;    ///< so wide at most
+    VNKSide keeps;  ///< what of it stays where it is
   };
   std::optional<Free> free;
 

@@ -104,3 +104,32 @@ TEST(SharedColumns, OneThatStandsNearlyThereStays) {
     EXPECT_EQ(boxOf(page, u"12").left > edge + off + 3, moves) << off;
   }
 }
+
+// As in the head of a bill. The longest value ends as far from the edge of the paper as the texts at the left begin.
+TEST(SharedColumns, AListAtTheRightEdgeBeginsFartherLeftForALongerValue) {
+  const auto bill = [](double right) {
+    const double values = right - 8 * kLetter, labels = values - 5 - 4 * kLetter;
+    const auto at = [](double x, int y, const char* text) {
+      return "1 0 0 1 " + std::to_string(x) + " " + std::to_string(y) + " Tm (" + text + ") Tj ";
+    };
+    return PdfBuilder::Page("BT /F 5 Tf " + at(10, 92, "Shop") + at(labels, 92, "No.") + at(values, 92, "A-12") +
+                                at(labels, 84, "Date") + at(values, 84, "3.5.2026") + at(labels, 76, "Due") +
+                                at(values, 76, "9.5.2026") + at(10, 60, "Dear customer") + "ET",
+                            kCourier);
+  };
+  const double edge = EditedPage(bill(90)).page()->cropBox.right - 10;
+  EditedPage page(bill(edge));
+  const Rect date = boxOf(page, u"Date"), number = boxOf(page, u"A-12");
+  Typed typed(page, u"A-12");
+  typed.Type(u"345-678");  // 3 letters more than the longest one had
+  EXPECT_NEAR(boxOf(page, u"A-12345-678").right, edge, 0.1);
+  EXPECT_NEAR(boxOf(page, u"Date").left, date.left - 3 * kLetter, 0.1);
+  EXPECT_NEAR(boxOf(page, u"9.5.2026").left, number.left - 3 * kLetter, 0.1);
+  EXPECT_NEAR(boxOf(page, u"Shop").left, 10, 0.1);
+  typed.Delete(7);
+  EXPECT_NEAR(boxOf(page, u"Date").left, date.left, 0.1);
+  EditedPage elsewhere(bill(edge - 4));
+  const double left = boxOf(elsewhere, u"Date").left;
+  Typed(elsewhere, u"A-12").Type(u"345-678");
+  EXPECT_NEAR(boxOf(elsewhere, u"Date").left, left, 0.1);
+}
