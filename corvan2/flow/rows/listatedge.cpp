@@ -14,7 +14,6 @@
 
 namespace {
 
-constexpr double kPixel = 0.8;  // points
 constexpr VNKSide kSides[] = {VNKSide::Left, VNKSide::Right};
 
 // One text of the page, with the lines that it has.
@@ -46,7 +45,13 @@ class ListReader {
     if (found == known.pages.end()) return;
     for (const std::shared_ptr<DKTLStory>& each : found->second.stories) add(each);
     const auto own = std::ranges::find(entries_, &story, [](const Entry& each) { return each.story.get(); });
-    if (own != entries_.end()) own_ = &*own;
+    if (own == entries_.end()) return;
+    own_ = &*own;
+    const std::shared_ptr<const VNKPage> reading = vnkPageRead(page_);
+    for (const VNKLine& line : reading->lines)
+      if (!line.running && dkMatrixIsIdentity(reading->turns[line.turn]))
+        lines_.push_back({line.top, line.left, line.bottom, line.right});
+    drawn_ = vnkPageFindDrawn(page_);
   }
 
   std::shared_ptr<VNKSharedTable> Run() {
@@ -104,19 +109,24 @@ class ListReader {
     const double gap = values.box.left - labels.box.right;
     const std::vector<double> bases = labels.GetBases();
     const auto areOneRow = [this](double a, double b) { return vnkIsInRow(a, b, size_); };
-    if (gap < 0 || gap > kWidest * size_ || bases.size() < 2 || !endsAtEdge(values.box.right) ||
+    if (gap < 0 || gap > kWidest * size_ || bases.size() < 2 ||
         !std::ranges::equal(bases, values.GetBases(), areOneRow))
       return nullptr;
-    const double white = labels.box.left - findBefore(rectUnion(labels.box, values.box)) - kWhite * size_;
-    if (white <= 0) return nullptr;
+    const Rect list = rectUnion(labels.box, values.box);
+    const std::vector<VNKDrawn> card = findCard(list);
+    const Rect outer = card.empty() ? list : card.front().box;
+    const double white = outer.left - findBefore(outer) - kWhite * size_;
+    if (white <= 0 || !endsAtEdge(outer)) return nullptr;
     auto table = std::make_shared<VNKSharedTable>();
     table->page = page_;
-    table->box = rectUnion(labels.box, values.box);
-    table->box.right += gap;
-    table->behind = gap;
-    table->edges = {labels.box.left, values.box.left, table->box.right};
+    table->before = list.left - outer.left;
+    table->behind = gap - table->before;
+    table->box = outer;
+    table->box.right = list.right + table->behind;
+    table->edges = {outer.left, values.box.left - table->before, table->box.right};
     table->whole = {true, false};
     table->free = {table->box.width() + white, VNKSide::Right};
+    for (const VNKDrawn& each : card) table->around.insert(each.visual);
     for (const Column* column : {&labels, &values})
       for (const Entry* each : column->entries) {
         if (each == own_) table->own = table->cells.size();
@@ -132,19 +142,36 @@ class ListReader {
     return table;
   }
 
-  // Where a wide rule or ground ends, or as far from the paper's edge as other texts begin at the left.
-  bool endsAtEdge(double right) const {
-    constexpr double kWide = 0.4;  // of the page
-    const Rect& paper = page_->cropBox;
-    double margin = HUGE_VAL;
-    const std::shared_ptr<const VNKPage> reading = vnkPageRead(page_);
-    for (const VNKLine& line : reading->lines)
-      if (!line.running && dkMatrixIsIdentity(reading->turns[line.turn]))
-        margin = std::min(margin, line.left - paper.left);
-    if (std::fabs(paper.right - margin - right) < kPixel) return true;
-    return std::ranges::any_of(vnkPageFindDrawn(page_), [&](const VNKDrawn& each) {
-      return each.box.width() > kWide * paper.width() && std::fabs(each.box.right - right) < kPixel;
-    });
+  // What is drawn around the list alone, with about as much white at both sides of it.
+  std::vector<VNKDrawn> findCard(const Rect& list) const {
+    constexpr double kWhite = 2.5, kSame = 0.4;  // ems at most, and between both sides
+    std::vector<VNKDrawn> card;
+    for (const VNKDrawn& each : drawn_) {
+      const double before = list.left - each.box.left, behind = each.box.right - list.right;
+      if (each.visual->kind == DKVisualKind::Path && rectInside(list, each.box) && before < kWhite * size_ &&
+          std::fabs(before - behind) < kSame * size_ && (card.empty() || vnkIsNear(each.box.left, card[0].box.left)))
+        card.push_back(each);
+    }
+    return card;
+  }
+
+  // As far from the edge of the paper, or of a ground, as other texts there begin at the left; or where a wide rule
+  // ends. Cells have some white beside their texts.
+  bool endsAtEdge(const Rect& list) const {
+    constexpr double kWide = 0.4, kPadding = 0.7;  // of the page; ems
+    const auto isEdge = [&](double edge) {
+      return list.right < edge + kVNKNear && list.right > edge - kPadding * size_;
+    };
+    const auto mirrors = [&](const Rect& ground) {
+      double left = HUGE_VAL;
+      for (const Rect& line : lines_)
+        if (rectInsideTol(line, ground, kVNKNear)) left = std::min(left, line.left);
+      return left < list.left && isEdge(ground.right - (left - ground.left));
+    };
+    return mirrors(page_->cropBox) || std::ranges::any_of(drawn_, [&](const VNKDrawn& each) {
+             return each.box.width() > kWide * page_->cropBox.width() &&
+                    (isEdge(each.box.right) || (rectInside(list, each.box) && mirrors(each.box)));
+           });
   }
 
   // The end of what stands at the left of the list.
@@ -154,16 +181,16 @@ class ListReader {
       if (rectOverlapY(box, list) && box.left < list.left - kVNKNear)
         end = std::max(end, std::min(box.right, list.left));
     };
-    const std::shared_ptr<const VNKPage> reading = vnkPageRead(page_);
-    for (const VNKLine& line : reading->lines)
-      if (dkMatrixIsIdentity(reading->turns[line.turn])) take({line.top, line.left, line.bottom, line.right});
-    for (const VNKDrawn& each : vnkPageFindDrawn(page_))
+    for (const Rect& line : lines_) take(line);
+    for (const VNKDrawn& each : drawn_)
       if (!rectInsideTol(list, each.box, kVNKNear)) take(each.box);
     return end;
   }
 
   DKPage* page_;
   double size_;
+  std::vector<Rect> lines_;  ///< of all texts but running heads
+  std::vector<VNKDrawn> drawn_;
   std::vector<Entry> entries_;
   const Entry* own_ = nullptr;
 };

@@ -29,7 +29,11 @@ class ColumnMover {
 
   void Run() {
     for (const VNKDrawn& each : vnkPageFindDrawn(table_.page))
-      if (table_.drawn.contains(each.visual)) moveDrawn(each);
+      if (table_.drawn.contains(each.visual))
+        moveDrawn(each);
+      else if (table_.around.contains(each.visual))
+        moves_.Reshape(each.visual,
+                       [&, middle = rectCentre(each.box).x](double x) { return x < middle ? moveOfEdge(0) : 0; });
     moves_.MoveAnnots(table_.box, [this](Point place) { return moveAt(place); });
     for (const VNKSharedCell& cell : table_.cells)
       if (cell.story) moves_.MoveText(*cell.story, moveOf(cell));

@@ -1,4 +1,5 @@
 // Tables of web pages, whose columns share their width.
+#include "corvan2/page/basics/rules.h"
 #include "tests/corvan2/flowingpages.h"
 
 namespace {
@@ -128,8 +129,22 @@ TEST(SharedColumns, AListAtTheRightEdgeBeginsFartherLeftForALongerValue) {
   EXPECT_NEAR(boxOf(page, u"Shop").left, 10, 0.1);
   typed.Delete(7);
   EXPECT_NEAR(boxOf(page, u"Date").left, date.left, 0.1);
-  EditedPage elsewhere(bill(edge - 4));
+  EditedPage elsewhere(bill(edge - 20));
   const double left = boxOf(elsewhere, u"Date").left;
   Typed(elsewhere, u"A-12").Type(u"345-678");
   EXPECT_NEAR(boxOf(elsewhere, u"Date").left, left, 0.1);
+}
+
+TEST(SharedColumns, ACardAroundSuchAListGetsWider) {
+  EditedPage page(PdfBuilder::Page(
+      "q .5 w 140 70 50 30 re S Q BT /F 5 Tf 1 0 0 1 10 92 Tm (Shop) Tj 1 0 0 1 144 92 Tm (No.) Tj 1 0 0 1 162 92 Tm "
+      "(A-12) Tj 1 0 0 1 144 84 Tm (Date) Tj 1 0 0 1 162 84 Tm (3.5.2026) Tj 1 0 0 1 144 76 Tm (Due) Tj 1 0 0 1 162 76 "
+      "Tm (9.5.2026) Tj 1 0 0 1 10 60 Tm (Dear customer) Tj ET",
+      kCourier));
+  Typed(page, u"A-12").Type(u"345-678");
+  const std::vector<VNKDrawn> drawn = vnkPageFindDrawn(page.page());
+  ASSERT_EQ(drawn.size(), 1U);
+  EXPECT_NEAR(drawn[0].box.left, 140 - 3 * kLetter, 0.5);
+  EXPECT_NEAR(drawn[0].box.right, 190, 0.5);
+  EXPECT_NEAR(boxOf(page, u"Due").left, 144 - 3 * kLetter, 0.1);
 }
