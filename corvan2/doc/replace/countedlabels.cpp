@@ -4,9 +4,9 @@
 #include <cmath>
 #include <memory>
 #include <optional>
-#include <string>
 #include <tuple>
 
+#include "corvan2/doc/replace/labelnumber.h"
 #include "corvan2/doc/replace/markedplaces.h"
 #include "corvan2/doc/replace/partletters.h"
 #include "corvan2/page/basics/alike.h"
@@ -21,50 +21,6 @@
 #include "global/ichartype.h"
 
 namespace {
-
-// "(4)", "4.1" and "§ 4" in their parts.
-struct Number {
-  istr before, after;  // signs and words around it
-  std::vector<int> parts;
-  std::size_t first = 0, end = 0;  // where it stands
-  bool padded = false;             // "04"
-
-  bool IsBare() const { return before.empty() && after.empty() && parts.size() == 1; }
-};
-
-istr write(const std::vector<int>& parts, std::size_t digits) {
-  istr text;
-  for (const int part : parts) text += (text.empty() ? u"" : u".") + utf8toistr(std::to_string(part));
-  return text.size() < digits ? istr(digits - text.size(), u'0') + text : text;
-}
-
-std::optional<Number> readNumber(istrview line) {
-  constexpr istrview kNames[] = {u"\u00a7", u"Article", u"Artikel", u"Art.", u"Section", u"Clause"};
-  constexpr istrview kBehind[] = {u"", u".", u")", u".)", u":"};
-  constexpr std::size_t kMostDigits = 3, kMostParts = 5;
-  const auto isDigit = [&line](std::size_t at) { return at < line.size() && line[at] >= u'0' && line[at] <= u'9'; };
-  Number number;
-  for (const istrview name : kNames)
-    if (line.starts_with(name) && line.substr(name.size()).starts_with(u' ')) number.first = name.size() + 1;
-  if (line.substr(number.first).starts_with(u'(')) ++number.first;
-  number.before = line.substr(0, number.first);
-  for (std::size_t at = number.first; isDigit(at); ++at) {
-    const std::size_t first = at;
-    int value = 0;
-    for (; isDigit(at); ++at) {
-      if (at - first == kMostDigits) return {};
-      value = 10 * value + (line[at] - u'0');
-    }
-    number.padded |= line[first] == u'0';
-    number.parts.push_back(value);
-    number.end = at;
-    if (at >= line.size() || line[at] != u'.') break;
-  }
-  if (number.parts.empty() || number.parts.size() > kMostParts || (number.padded && number.parts.size() > 1)) return {};
-  number.after = line.substr(number.end, line.find(u' ', number.end) - number.end);
-  if (std::ranges::find(kBehind, number.after) == std::end(kBehind)) return {};
-  return number;
-}
 
 // What follows at its place or a step below: "8.2" and "8.1.1" behind "8.1".
 bool follows(const std::vector<int>& next, std::vector<int> last) {
@@ -89,6 +45,11 @@ istr unitOf(istrview text) {
   return alone ? istr(text.substr(0, end)) : istr();
 }
 
+// "2 × cake"
+bool isAmount(istrview said) {
+  return said.starts_with(u'\u00d7') || said.starts_with(u"x ");
+}
+
 // Its lines may end elsewhere now.
 bool saySame(const istr& a, const istr& b) {
   return a.empty() == b.empty() && (a.starts_with(b) || b.starts_with(a));
@@ -97,7 +58,7 @@ bool saySame(const istr& a, const istr& b) {
 }  // namespace
 
 struct VNKCountedLabels::Label {
-  Number number;
+  VNKLabelNumber number;
   istr text;  ///< the number alone
   istr said;
   istr unit;  ///< the word behind it where that may belong to it: "4. May 2026"
@@ -106,11 +67,10 @@ struct VNKCountedLabels::Label {
   double size = 0;
   int page = 0, column = 0;
   bool goes = false, alone = false;  ///< with nothing beside it
+  bool apart = false;                ///< by more than a blank from what it numbers
+  bool again = false;                ///< the other reading of "i)"
 
-  bool IsLike(const Label& other) const {
-    return number.before == other.number.before && number.after == other.number.after &&
-           number.parts.size() == other.number.parts.size() && vnkIsSameSize(size, other.size);
-  }
+  bool IsLike(const Label& other) const { return number.IsLike(other.number) && vnkIsSameSize(size, other.size); }
   /// Lists of one kind stand at one edge, at either side of their numbers.
   bool IsAtEdgeOf(const Label& other) const {
     return vnkIsNear(box.left, other.box.left) || vnkIsNear(box.right, other.box.right);
@@ -138,6 +98,7 @@ class VNKCountedLabels::Finder {
   Body findBody(const VNKPage& read, const std::vector<DKPageText>& texts, std::uint32_t line, std::size_t from,
                 const VNKMarkedPlaces* marked) const;
   bool countsUp(std::size_t first) const;
+  bool countsUpBare(const Label& gone) const;
 
   DKDoc* doc_;
   int next_;
@@ -188,6 +149,7 @@ VNKCountedLabels::Finder::Body VNKCountedLabels::Finder::findBody(const VNKPage&
 
 bool VNKCountedLabels::Finder::ReadPage(const VNKMarkedPlaces* marked) {
   constexpr double kColumn = 7;  // ems; steps of a list are less
+  constexpr double kApart = 0.5;
   DKPage* page = next_ < dkDocGetPageCount(doc_) ? dkDocGetPage(doc_, next_) : nullptr;
   if (!page) return false;
   const std::shared_ptr<const VNKPage> read = vnkPageRead(page);
@@ -199,15 +161,16 @@ bool VNKCountedLabels::Finder::ReadPage(const VNKMarkedPlaces* marked) {
   for (std::uint32_t i = 0; i < texts.size(); ++i) {
     const VNKLine& line = read->lines[i];
     if (line.running || !dkMatrixIsIdentity(read->turns[line.turn]) || !(begins[i] || line.label)) continue;
-    const std::optional<Number> number = readNumber(texts[i].text);
-    if (!number) continue;
+    const std::vector<VNKLabelNumber> numbers = vnkReadLabelNumbers(texts[i].text);
+    if (numbers.empty()) continue;
+    const VNKLabelNumber& number = numbers.front();
     Label label;
-    label.number = *number;
-    label.text = texts[i].text.substr(number->first, number->end - number->first);
+    label.text = texts[i].text.substr(number.first, number.end - number.first);
     label.size = line.size;
     label.page = next_;
-    const std::size_t behind = number->end + number->after.size();
-    for (std::size_t at = number->first; at < behind; ++at) {
+    const std::size_t behind = number.end + number.after.size(),
+                      body = std::min(texts[i].text.find_first_not_of(u' ', behind), texts[i].text.size());
+    for (std::size_t at = number.first; at < behind; ++at) {
       if (!texts[i].owners[at]) continue;
       label.box = label.letters.text.empty() ? texts[i].boxes[at] : rectUnion(label.box, texts[i].boxes[at]);
       label.letters.text += texts[i].text[at];
@@ -216,16 +179,25 @@ bool VNKCountedLabels::Finder::ReadPage(const VNKMarkedPlaces* marked) {
     }
     // Versions and measures stand in tables, but no clauses.
     const auto isIn = [&](const VNKGrid& grid) { return grid.ruled && rectHasPoint(grid.box, rectCentre(label.box)); };
-    if (label.letters.text != label.text + number->after ||
-        (number->parts.size() > 1 && std::ranges::any_of(read->grids, isIn)))
+    if (label.letters.text != label.text + number.after ||
+        (number.parts.size() > 1 && std::ranges::any_of(read->grids, isIn)))
       continue;
-    const Body body = findBody(*read, texts, i, texts[i].text.find_first_not_of(u' ', behind), marked);
-    if (std::ranges::none_of(body.said, [](ichar c) { return vnkIsAlpha(char32_t{c}); })) continue;
-    label.said = lettersOf(body.said);
-    label.unit = unitOf(body.said);
-    label.goes = body.goes;
-    label.alone = body.below;
-    found.push_back(std::move(label));
+    const Body said = findBody(*read, texts, i, body, marked);
+    if (std::ranges::none_of(said.said, [](ichar c) { return vnkIsAlpha(char32_t{c}); }) || isAmount(said.said))
+      continue;
+    label.said = lettersOf(said.said);
+    label.unit = unitOf(said.said);
+    label.goes = said.goes;
+    label.alone = said.below;
+    label.apart = body == texts[i].text.size() || texts[i].boxes[body].left - label.box.right > kApart * line.size;
+    // "S. Meyer" is no item.
+    const bool initial = number.kind == VNKLabelNumber::Letter && number.capital && number.after == u".";
+    if (number.kind != VNKLabelNumber::Digits && !label.apart && (initial || !line.label)) continue;
+    for (const VNKLabelNumber& each : numbers) {
+      label.number = each;
+      label.again = &each != &numbers.front();
+      found.push_back(label);
+    }
   }
   std::ranges::sort(found, {}, [](const Label& each) { return each.box.left; });
   for (std::size_t i = 1; i < found.size(); ++i)
@@ -239,20 +211,39 @@ bool VNKCountedLabels::Finder::ReadPage(const VNKMarkedPlaces* marked) {
 
 // Dates, prices and amounts can begin lines, too: then they hardly ever count up.
 bool VNKCountedLabels::Finder::countsUp(std::size_t first) const {
-  constexpr int kLeastBare = 4;
   const Label& gone = labels[first];
-  if (gone.number.IsBare()) {
-    int count = 0;
-    for (const Label& each : labels)
-      if (each.IsBeside(gone) && each.IsLike(gone) && each.IsAtEdgeOf(gone) && each.number.parts.front() != ++count)
-        return false;
-    return count >= kLeastBare;
-  }
+  if (gone.number.IsBare()) return countsUpBare(gone);
   const auto isBefore = [&gone](const Label& each) {
-    return each.number.before == gone.number.before && follows(gone.number.parts, each.number.parts);
+    return each.number.before == gone.number.before && each.number.kind == gone.number.kind &&
+           follows(gone.number.parts, each.number.parts);
   };
   return gone.number.parts.back() == 1 ||
          std::any_of(labels.begin(), labels.begin() + static_cast<std::ptrdiff_t>(first), isBefore);
+}
+
+// "2 carrots" below "1 onion" count up by chance: numbers stand apart from their text, or have more of it between them.
+bool VNKCountedLabels::Finder::countsUpBare(const Label& gone) const {
+  constexpr int kLeast = 4;
+  constexpr double kNext = 2.5;  // ems from one line to the next, at most
+  int next = 1;                  // numbers of articles and rooms begin elsewhere
+  const Label* above = nullptr;
+  for (const Label& each : labels) {
+    const int value = each.number.parts.front();
+    const bool isBefore = each.page < gone.page;
+    if (!each.IsLike(gone) || !each.IsAtEdgeOf(gone) || !(isBefore || each.IsBeside(gone))) continue;
+    if (value != next && value != 1) {
+      if (!isBefore) return false;
+      next = 1;
+      continue;
+    }
+    if (!isBefore) {
+      if (above && (value == 1 || (!each.apart && above->box.bottom - each.box.bottom < kNext * each.size)))
+        return false;
+      above = &each;
+    }
+    next = value + 1;
+  }
+  return next > kLeast;
 }
 
 std::vector<std::size_t> VNKCountedLabels::Finder::FindChain(std::size_t first) {
@@ -288,7 +279,7 @@ std::vector<std::size_t> VNKCountedLabels::Finder::FindChain(std::size_t first) 
 }
 
 VNKCountedLabels::VNKCountedLabels(DKPage* page, const DKPageText& text, const DKTextRange& range)
-    : doc_(page->doc), first_(dkDocFindPage(page->doc, page->ref)), last_(first_) {
+    : doc_(page->doc), first_(dkDocFindPage(page->doc, page->ref)), last_(first_), range_(range) {
   const VNKMarkedPlaces marked(text, range);
   Finder finder(doc_, std::max(first_ - 1, 0));
   if (first_ > 0) finder.ReadPage(nullptr);
@@ -297,12 +288,14 @@ VNKCountedLabels::VNKCountedLabels(DKPage* page, const DKPageText& text, const D
   if (std::ranges::none_of(labels, &Label::goes)) return;
   std::vector<std::vector<int>> anew;
   std::vector<bool> seen;
+  std::vector<std::size_t> bare;
   for (std::size_t first = 0; first < labels.size(); ++first) {
     seen.resize(labels.size());
     if (!labels[first].goes || seen[first]) continue;
     const std::vector<std::size_t> chain = finder.FindChain(first);
     anew.resize(labels.size());
     seen.resize(labels.size());
+    if (!chain.empty() && labels[first].number.IsBare()) bare.push_back(first);
     int gone = 0;
     for (std::size_t i = 0; i < chain.size(); ++i) {
       const std::size_t at = chain[i];
@@ -316,9 +309,9 @@ VNKCountedLabels::VNKCountedLabels(DKPage* page, const DKPageText& text, const D
       // Its parts, in their order.
       const std::size_t end = i + 1 < chain.size() ? chain[i + 1] : labels.size();
       for (std::size_t part = at + 1; part < end; ++part) {
-        const Number& number = labels[part].number;
-        if (number.parts.size() <= old.size() || !std::equal(old.begin(), old.end(), number.parts.begin()) ||
-            !follows(number.parts, last))
+        const VNKLabelNumber& number = labels[part].number;
+        if (labels[at].number.kind != VNKLabelNumber::Digits || number.parts.size() <= old.size() ||
+            !std::equal(old.begin(), old.end(), number.parts.begin()) || !follows(number.parts, last))
           continue;
         last = number.parts;
         if (goes && !labels[part].goes) return;  // it belongs to the one above now
@@ -328,11 +321,12 @@ VNKCountedLabels::VNKCountedLabels(DKPage* page, const DKPageText& text, const D
       }
     }
   }
+  for (const std::size_t each : bare) markNumber(text, labels[each]);
   for (std::size_t i = 0; i < anew.size(); ++i) {
     const Label& label = labels[i];
     if (label.goes) gone_.emplace_back(label.text, label.box);
     if (label.goes || anew[i].empty() || anew[i] == label.number.parts) continue;
-    const istr now = write(anew[i], label.number.padded ? label.text.size() : 0);
+    const istr now = label.number.Write(anew[i]);
     const auto isModel = [&](const Label& each) {
       return each.IsBeside(label) && each.IsLike(label) && each.text.size() == now.size() &&
              vnkIsNear(each.box.right, label.box.right);
@@ -343,6 +337,16 @@ VNKCountedLabels::VNKCountedLabels(DKPage* page, const DKPageText& text, const D
     flows_ |= label.number.parts.size() > 1 ||
               std::ranges::none_of(labels, [&label](const Label& each) { return each.goes && each.IsBeside(label); });
   }
+}
+
+// Who marks all that a section says means its number, too. Only this list tells that "4" is one.
+void VNKCountedLabels::markNumber(const DKPageText& text, const Label& label) {
+  std::size_t end = range_.first;
+  while (end > 0 && text.text[end - 1] == u' ') --end;
+  const std::size_t length = label.text.size(), first = end - std::min(end, length);
+  if (text.text.substr(first, length) != label.text || !rectHasPoint(label.box, rectCentre(text.boxes[first]))) return;
+  range_.length += range_.first - first;
+  range_.first = first;
 }
 
 int VNKCountedLabels::change(DKPage* page, const Label& label, const Change& change) const {
@@ -373,6 +377,7 @@ int VNKCountedLabels::CountOn() {
   std::vector<std::pair<const Label*, const Change*>> found;
   std::vector<bool> done(changes_.size());
   for (const Label& label : finder.labels) {
+    if (label.again) continue;
     bool known = false;
     for (std::size_t i = 0; i < changes_.size(); ++i) {
       const Change& change = changes_[i];

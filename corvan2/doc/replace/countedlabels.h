@@ -1,5 +1,5 @@
 // The numbers of items, sections and clauses when some of them are taken out: "4." follows "2." then, and becomes "3.",
-// in the next column and on the next pages, too; "4.1" below it becomes "3.1".
+// in the next column and on the next pages, too; "4.1" below it becomes "3.1", and "d)" becomes "c)".
 //
 // They are found before the text goes. Lists count on by themselves where they are one text; what still has its old
 // number afterwards gets the new one where it stands, and nothing else moves.
@@ -17,6 +17,10 @@ class VNKCountedLabels {
  public:
   /// The range is going to be taken out.
   VNKCountedLabels(DKPage* page, const DKPageText& text, const DKTextRange& range);
+  /// What is to go: the number "4" of a section with all that this says.
+  const DKTextRange& range() const { return range_; }
+  /// Whether others get new ones.
+  bool HasChanges() const { return !changes_.empty(); }
   /// Whether they number running text: it has clauses with parts, or goes on in another column.
   bool HaveFlow() const { return flows_; }
   /// When it has gone. Returns 0 or an error code.
@@ -31,10 +35,12 @@ class VNKCountedLabels {
     bool fromRight;  ///< numbers end at one edge
   };
 
+  void markNumber(const DKPageText& text, const Label& label);
   int change(DKPage* page, const Label& label, const Change& change) const;
 
   DKDoc* doc_;
   int first_, last_;  ///< pages with such numbers
+  DKTextRange range_;
   bool flows_ = false;
   std::vector<Change> changes_;
   std::vector<std::pair<istr, Rect>> gone_;  ///< numbers, and where they stood

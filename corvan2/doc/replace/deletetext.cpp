@@ -10,6 +10,7 @@
 #include "corvan2/doc/replace/closingplan.h"
 #include "corvan2/doc/replace/countedlabels.h"
 #include "corvan2/doc/replace/deletetrial.h"
+#include "corvan2/doc/replace/labelnumber.h"
 #include "corvan2/flow/frames/beginedit.h"
 #include "corvan2/flow/newrows.h"
 #include "corvan2/flow/rows/rowflow.h"
@@ -33,6 +34,7 @@
 #include "dkd/layout/dktlplace.h"
 #include "dkd/layout/dktlshow.h"
 #include "dkd/visual/dktreeedit.h"
+#include "global/ichartype.h"
 #include "global/vnkerror.h"
 
 namespace {
@@ -262,7 +264,7 @@ static int deleteSoundly(DKPage* page, const DKPageText& text, const DKTextRange
 static int deleteAndCountOn(DKPage* page, const DKPageText& text, const DKTextRange& range) {
   if (vnkPageKeepsPlaces(page)) return deleteSoundly(page, text, range, false);
   VNKCountedLabels numbers(page, text, range);
-  const int error = deleteSoundly(page, text, range, numbers.HaveFlow());
+  const int error = deleteSoundly(page, text, numbers.range(), numbers.HaveFlow());
   return error ? error : numbers.CountOn();
 }
 
@@ -310,17 +312,28 @@ struct Selected {
 
 }  // namespace
 
+// Behind the number of a section or clause, which is text like any other.
+static bool isBehindNumber(const DKTLStory& story, std::uint32_t para, std::uint32_t at) {
+  const istr before = dkTLGetStr(story, dkTLParaStart(story, para), at);
+  const std::vector<VNKLabelNumber> numbers = vnkReadLabelNumbers(before);
+  return !numbers.empty() &&
+         std::ranges::all_of(istrview(before).substr(numbers.front().end + numbers.front().after.size()),
+                             [](ichar c) { return vnkIsSpace(char32_t{c}); });
+}
+
 bool vnkSelectionHasSign(const DKTLSelection& selection) {
   const DKTLStory& story = *selection.story;
   const std::uint32_t first = dkTLParaOf(story, selection.begin());
   const std::uint32_t last = dkTLParaOf(story, std::max(selection.end(), selection.begin() + 1) - 1);
-  if (selection.empty() || selection.begin() > dkTLLabelEnd(story, first) ||
-      selection.end() + 1 < story.paras[last].end)
+  if (selection.empty() || selection.end() + 1 < story.paras[last].end ||
+      (selection.begin() > dkTLLabelEnd(story, first) && !isBehindNumber(story, first, selection.begin())))
     return false;
   const Selected selected(selection);
   if (!selected.range) return false;
   VNKClosingPlan plan(selected.page, selected.text, *selected.range);
-  return plan.Find() && plan.HasSign();
+  return (plan.Find() && plan.HasSign()) ||
+         (!vnkPageKeepsPlaces(selected.page) &&
+          VNKCountedLabels(selected.page, selected.text, *selected.range).HasChanges());
 }
 
 int vnkSelectionTakeOut(const DKTLSelection& selection) {

@@ -366,6 +366,14 @@ class RowReader {
       if (std::any_of(row_.below.begin(), row_.below.begin() + static_cast<std::ptrdiff_t>(known), isOn))
         row_.below.push_back(side);
     }
+    // So does its lower edge, though it may be the last thing on the page.
+    for (DKVisual* edge : lowest_) {
+      const auto endsThere = [edge](const DKVisual* each) {
+        return each->kind == DKVisualKind::Path && each->bbox.height() > kOver + edge->bbox.height() &&
+               std::fabs(each->bbox.bottom - edge->bbox.bottom) < kOver && rectOverlapX(each->bbox, edge->bbox);
+      };
+      if (std::ranges::any_of(row_.below, endsThere)) row_.below.push_back(edge);
+    }
   }
   bool areApart(const DKTLLine& own, const Rect& box) const {
     return beside_.Stays(box) || (!one_ && lists_.AreApart({own.x, own.y}, box));
@@ -410,6 +418,8 @@ class RowReader {
     if (box.top < row_.first + kVNKOnEdge && (each->kind != DKVisualKind::Path || box.top > row_.lowest - kAround)) {
       row_.below.push_back(each);
       row_.lowest = std::min(row_.lowest, box.bottom);
+    } else if (box.top < row_.first) {
+      lowest_.push_back(each);
     }
   }
 
@@ -569,6 +579,7 @@ class RowReader {
   const std::vector<const DKVisual*> backdrops_ = vnkPageFindBackdrops(page_);
   std::vector<DKVisual*> beyond_;  ///< paths that nothing below the table reaches
   std::vector<DKVisual*> bars_;    ///< narrow paths
+  std::vector<DKVisual*> lowest_;  ///< paths below all text
   Rect around_;                    ///< the table with its outermost lines
   bool one_ = false;               ///< its columns would read as lists beside each other, but it is a table
   double underTexts_ = 0;          ///< white of a table that has no cells by its lines, above the last of these

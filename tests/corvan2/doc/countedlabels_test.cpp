@@ -1,6 +1,8 @@
 // Numbers behind items and clauses that are taken out.
 #include "corvan2/doc/replace/countedlabels.h"
 
+#include <array>
+
 #include "corvan2/doc/replace/deletetext.h"
 #include "corvan2/page/markedtext.h"
 #include "tests/corvan2/flowingpages.h"
@@ -39,6 +41,52 @@ TEST(CountedLabels, ItemsCountOnAndOtherFiguresStay) {
     const std::string last = std::to_string(first + 3) + (after == "." ? "." : "");
     EXPECT_EQ(now.find(last) == std::string::npos, countsOn) << now;
   }
+}
+
+// The second of four goes, and the last one is called so then.
+TEST(CountedLabels, LettersAndRomanNumbersCountOnAndNamesAndAmountsStay) {
+  const struct {
+    std::array<std::string, 4> labels;
+    std::string last;
+    int text = 80;  ///< where that begins
+  } kCases[] = {{{"a\\)", "b\\)", "c\\)", "d\\)"}, "c)"},
+                {{"\\(h\\)", "\\(i\\)", "\\(j\\)", "\\(k\\)"}, "(j)"},
+                {{"i.", "ii.", "iii.", "iv."}, "iii."},
+                {{"I.", "II.", "III.", "IV."}, "III."},
+                {{"A. Meyer", "B. Braun", "C. Clark", "D. Dunn"}, "D. Dunn", 150},
+                {{"1", "2", "3", "4"}, "4", 58},  // as recipes have it
+                {{"1 x", "2 x", "3 x", "4 x"}, "4 x"}};
+  for (const auto& [labels, last, left] : kCases) {
+    std::string content = "BT /F 10 Tf ";
+    for (int i = 0; i < 4; ++i)
+      content += at(50, 700 - 15 * i, labels[static_cast<std::size_t>(i)]) +
+                 at(left, 700 - 15 * i,
+                    std::array{"onions", "carrots", "tomatoes", "leaves of basil"}[static_cast<std::size_t>(i)]);
+    const std::string now = takeOut(EditedPage(letterPage(content + "ET ")), u"onions", u"carrots");
+    EXPECT_NE(now.find(last + " leaves of basil"), std::string::npos) << now;
+    EXPECT_EQ(now.find("carrots"), std::string::npos) << now;
+  }
+}
+
+// Though only what stands behind the number is marked.
+TEST(CountedLabels, HeadingsWithBareNumbersGoWithThemAndCountOn) {
+  std::string content = "BT /F 10 Tf ";
+  for (int i = 0; i < 5; ++i) {
+    const std::string number = std::to_string(i + 1);
+    content +=
+        at(50, 700 - 60 * i, number) + at(80, 700 - 60 * i, "Section" + std::string(1, static_cast<char>('A' + i)));
+    for (int line = 0; line < 2; ++line)
+      content +=
+          at(50, 680 - 60 * i - 14 * line, "What holds for hired machines of kind " + number + " and for others.");
+  }
+  const EditedPage edited(letterPage(content + "ET "));
+  const DKPageText text = vnkPageGetMarkedText(edited.page());
+  const std::size_t first = text.text.find(u"SectionB"), end = text.text.find(u"3 SectionC");
+  ASSERT_EQ(vnkPageDeleteText(edited.page(), text, {first, end - 1 - first}), 0);
+  const std::string now = istrtoUTF8(vnkPageGetText(edited.page()).text);
+  for (const char* heading : {"1 SectionA", "2 SectionC", "3 SectionD", "4 SectionE"})
+    EXPECT_NE(now.find(heading), std::string::npos) << heading << " in " << now;
+  EXPECT_EQ(now.find("5 Section"), std::string::npos) << now;
 }
 
 // In two columns and on the next page, each with a list of its own.

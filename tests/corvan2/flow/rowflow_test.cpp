@@ -104,6 +104,16 @@ TEST(RowFlow, BothSidesOfAWiderBoxBelowTheTableGoDown) {
   EXPECT_EQ(std::ranges::count(edgesOf(page.page()), 40 - down), 3);
 }
 
+TEST(RowFlow, ABoxAtTheFootOfThePageKeepsItsLowerEdge) {
+  EditedPage page(PdfBuilder::Page(std::string(kTable) + " 10 40 80 .5 re f 10 25 80 .5 re f 10 25 .5 15 re f "
+                                                         "89.5 25 .5 15 re f BT /F 5 Tf 12 32 Td (Inside) Tj ET",
+                                   kFonts));
+  const int down =
+      static_cast<int>(std::lround(growBehind(page.page(), u"One", u" and more words than it has room for")));
+  ASSERT_GT(down, 0);
+  EXPECT_EQ(std::ranges::count(edgesOf(page.page()), 25 - down), 3);
+}
+
 TEST(RowFlow, AWiderTableBelowGoesDownAsAWhole) {
   const std::string other =
       " BT /F 5 Tf 12 43 Td (A) Tj 100 0 Td (Far) Tj -100 -10 Td (B) Tj 100 0 Td (Out) Tj ET 10 50 m 170 50 l S 10 40 "
