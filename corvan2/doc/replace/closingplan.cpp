@@ -25,6 +25,7 @@ namespace {
 constexpr double kEdge = 1.5;  // points between edges that are one
 constexpr double kSeen = 3;    // nobody misses less white
 constexpr double kThin = 4;    // points: no line is as wide
+constexpr double kBorder = 6;  // but the box that a browser cuts the side of a border with round corners out of
 
 Rect bodyOf(const VNKLine& line) {
   constexpr double kUp = 0.7, kDown = 0.2;  // of its size
@@ -689,7 +690,7 @@ bool VNKClosingPlan::Find() {
   // Lines beside the text end with it, and those between columns with the longer one.
   for (const Thing& each : things_) {
     if (!each.around || ends_.contains(each.visual)) continue;
-    if (std::min(each.box.width(), each.box.height()) > kThin && !isAround(each.box, place_)) {
+    if (std::min(each.box.width(), each.box.height()) > kBorder && !isAround(each.box, place_)) {
       ends_[each.visual] = 0;
       continue;
     }

@@ -144,7 +144,8 @@ class Finder {
       }
       while (goOn(false)) {
       }
-      const std::vector<Part> parts = findParts(row_);
+      std::vector<Part> parts = findParts(row_);
+      joinOwnRows(parts);
       const auto own = std::ranges::find_if(parts, &Part::own);
       if (own == parts.end() || parts.size() < 2) break;
       double end = HUGE_VAL;
@@ -154,7 +155,7 @@ class Finder {
       if (std::ranges::any_of(parts, isRow)) return {};
       if (lowest_ < row_.bottom) end = own->box.bottom;  // the rest of the frame goes down with its lines
       rows.insert(rows.begin(), {own->box, row_, end});
-      named_ = areLists(*own, parts) || areNamed(findLevel(*own, parts));
+      named_ = areLists(*own, parts) || areNamed(findLevel(*own, parts)) || standBesideTitles(*own, parts);
       std::vector<Thing> inner;
       for (const Thing* thing : own->things) inner.push_back(*thing);
       if (inner.size() == things_.size()) break;
@@ -316,6 +317,36 @@ class Finder {
       return !part.own && lines - level > 1 && 2 * level < lines;
     });
     return parts;
+  }
+
+  // As the dates in the head of a bill do beside the name of the firm: no cell of their table has such letters.
+  static bool isBelowTitle(const Part& part, const Part& own) {
+    constexpr double kLarger = 1.4;
+    const auto first = std::ranges::find_if(part.things, [](const Thing* thing) { return thing->size > 0; });
+    return first != part.things.end() && std::ranges::all_of(own.things, [first](const Thing* thing) {
+             return thing->size * kLarger < (*first)->size;
+           });
+  }
+  static bool standBesideTitles(const Part& own, const std::vector<Part>& parts) {
+    return std::ranges::all_of(parts, [&own](const Part& part) { return part.own || isBelowTitle(part, own); });
+  }
+  // Labels and values are one block beside such a title, however much white is between them.
+  static void joinOwnRows(std::vector<Part>& parts) {
+    const auto own = std::ranges::find_if(parts, &Part::own);
+    if (own == parts.end()) return;
+    const auto isRow = [&own](const Part& part) {
+      return !part.own && part.things.size() == own->things.size() &&
+             std::ranges::equal(part.things, own->things, [](const Thing* a, const Thing* b) {
+               return a->size > 0 && b->size > 0 && vnkIsNear(a->base, b->base);
+             });
+    };
+    const auto isOther = [&](const Part& part) { return !part.own && !isRow(part); };
+    if (std::ranges::none_of(parts, isOther) ||
+        std::ranges::any_of(parts, [&](const Part& part) { return isOther(part) && !isBelowTitle(part, *own); }))
+      return;
+    for (const Part& part : parts)
+      if (isRow(part)) own->box = around(own->box, part.box);
+    std::erase_if(parts, isRow);
   }
 
   // Close lines below a name in other letters, which end at other heights. Columns of figures are a table.

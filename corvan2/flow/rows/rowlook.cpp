@@ -18,6 +18,7 @@
 #include "dkd/visual/dktreeedit.h"
 #include "dkd/visual/dkvisquery.h"
 #include "dkd/visual/dkvistransform.h"
+#include "global/vnkerror.h"
 
 namespace {
 
@@ -262,9 +263,25 @@ void vnkTableWiden(const DKPage* page, const VNKGrid& grid, Rect& table) {
   }
 }
 
+// Browsers cut each side of a border with round corners out of a box. Both get longer then.
+static bool isCutToSide(DKPage* page, DKPathObject* path) {
+  constexpr double kWidest = 6;  // points
+  Rect seen;
+  return path->parent->type == DKGroup::Type::Clip && dkVisIsCutBy(path, path->parent) &&
+         vnkGetSeenBox(page, path, seen) && seen.width() < kWidest && seen.height() > seen.width();
+}
+
 void vnkGroundMoveEdges(DKPage* page, DKPathObject* ground, double top, double bottom) {
   const DKPath& path = ground->path;
-  const double middle = rectCentre(dkPathGetBounds(path)).y;
+  const Rect box = dkPathGetBounds(path);
+  const double height = box.height() + top - bottom;
+  if (height > 0 && isCutToSide(page, ground)) {
+    const double longer = height / box.height();
+    const DKMatrix matrix{1, 0, 0, longer, 0, box.top + top - box.top * longer};
+    if (dkVisualTransform(page, ground, matrix)) vnkErrorClear();
+    return;
+  }
+  const double middle = rectCentre(box).y;
   Point* points = dkPageGetContent(page)->pool.NewArray<Point>(path.pointCount);
   std::transform(path.points, path.points + path.pointCount, points, [=](const Point& point) {
     return Point{point.x, point.y + (point.y > middle ? top : bottom)};

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <utility>
 
+#include "corvan2/flow/rows/listatedge.h"
 #include "corvan2/flow/rows/sharedtable.h"
 #include "corvan2/flow/rows/sidemoves.h"
 #include "corvan2/flow/state/pagekinds.h"
@@ -28,7 +29,11 @@ class ColumnMover {
 
   void Run() {
     for (const VNKDrawn& each : vnkPageFindDrawn(table_.page))
-      if (table_.drawn.contains(each.visual)) moveDrawn(each);
+      if (table_.drawn.contains(each.visual))
+        moveDrawn(each);
+      else if (table_.around.contains(each.visual))
+        moves_.Reshape(each.visual,
+                       [&, middle = rectCentre(each.box).x](double x) { return x < middle ? moveOfEdge(0) : 0; });
     moves_.MoveAnnots(table_.box, [this](Point place) { return moveAt(place); });
     for (const VNKSharedCell& cell : table_.cells)
       if (cell.story) moves_.MoveText(*cell.story, moveOf(cell));
@@ -153,7 +158,10 @@ VNKSharedColumns::VNKSharedColumns(const DKTLStory& story) {
   if (given_) return;
   if (!last.Holds(story)) {
     last = {story.life, page_->content->life, page_->changeCount, nullptr};
-    if (!vnkPageIsMap(page_) && !vnkPageKeepsPlaces(page_)) last.table = vnkStoryFindSharedTable(story);
+    if (!vnkPageIsMap(page_) && !vnkPageKeepsPlaces(page_)) {
+      last.table = vnkStoryFindSharedTable(story);
+      if (!last.table) last.table = vnkStoryFindListAtEdge(story);
+    }
   }
   table_ = last.table;
   if (table_) before_ = table_->edges, given_ = true;

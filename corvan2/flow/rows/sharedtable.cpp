@@ -226,7 +226,7 @@ class TableReader {
     margin -= page_->cropBox.left;
     const double left = page_->cropBox.left + margin, right = page_->cropBox.right - margin;
     const bool centred = std::fabs(rectCentre(table_.box).x - (left + right) / 2) < kPixel;
-    table_.free = {centred ? right - left : right - table_.box.left, centred};
+    table_.free = {centred ? right - left : right - table_.box.left, centred ? VNKSide::Centre : VNKSide::Left};
   }
 
   const DKTLStory& story_;
@@ -282,7 +282,7 @@ std::vector<double> VNKSharedTable::ShareOut() const {
     width = 0;
     for (const VNKColumnNeeds& each : needs) width += each.most;
     width = std::min(width, free->most);
-    if (free->centred) left = rectCentre(box).x - width / 2;
+    left = vnkSideOf(free->keeps, box.left, box.right - width);
   }
   return vnkShareOutWidth(left, width, needs);
 }

@@ -26,18 +26,19 @@ struct VNKSharedCell {
 
 struct VNKSharedTable {
   DKPage* page = nullptr;
-  Rect box;                                   ///< with its lines, when it was read
-  std::unordered_set<const DKVisual*> drawn;  ///< lines and grounds, which may reach farther down since
-  double before = 0, behind = 0;              ///< white between the edges of a column and its texts
-  std::vector<double> edges;                  ///< of its columns
-  std::vector<char> whole;                    ///< columns whose texts are never broken
+  Rect box;                                    ///< with its lines, when it was read
+  std::unordered_set<const DKVisual*> drawn;   ///< lines and grounds, which may reach farther down since
+  std::unordered_set<const DKVisual*> around;  ///< a card: only its left side moves
+  double before = 0, behind = 0;               ///< white between the edges of a column and its texts
+  std::vector<double> edges;                   ///< of its columns
+  std::vector<char> whole;                     ///< columns whose texts are never broken
   std::vector<VNKSharedCell> cells;
   std::size_t own = 0;  ///< the cell of the edited text
 
   /// Nobody has said how wide it is, and its texts have room on their lines: then it gets as wide as they need.
   struct Free {
-    double most;  ///< so wide at most
-    bool centred;
+    double most;    ///< so wide at most
+    VNKSide keeps;  ///< what of it stays where it is
   };
   std::optional<Free> free;
 

@@ -102,6 +102,21 @@ TEST(CloseUp, BarsComeUpAndLinesBesideEntriesGetShorter) {
             (std::map<std::pair<long, long>, long>{{{50, 715}, 20}, {{50, 650}, 20}, {{54, 677}, 29}}));
 }
 
+// A browser cuts each side of a border with round corners out of the whole card.
+TEST(CloseUp, TheSidesOfACardEndAtItsFoot) {
+  std::string content =
+      "q 40 730 m 41 730 l 41 510 l 50 501 l 410 501 l 419 510 l 419 730 l 420 730 l 420 500 l 40 500 l h W n ";
+  for (const char* side : {"40 500 5 230", "415 500 5 230", "45 500 370 5"})
+    content += "q " + std::string(side) + " re W n 40 500 380 230 re f Q ";
+  content += "Q BT /F 10 Tf ";
+  for (int i = 0; i < 4; ++i)
+    content += at(60, 700 - 40 * i, "Item" + std::to_string(i)) + at(380, 700 - 40 * i, std::to_string(i) + "5.00");
+  const Closed page(content + at(60, 530, "Thank you") + at(200, 480, "Fern and Hollow") + "ET ", u"Item1", u"15.00");
+  EXPECT_EQ(page.Way(u"Thank"), 40);
+  EXPECT_EQ(page.GetHeights(),
+            (std::map<std::pair<long, long>, long>{{{40, 540}, 190}, {{45, 540}, 5}, {{415, 540}, 190}}));
+}
+
 TEST(CloseUp, WhatStandsBelowSeveralColumnsWaitsForTheLongestOne) {
   const std::string cards = "1 w 50 500 120 80 re S 190 500 120 80 re S 330 500 120 80 re S ";
   for (const int last : {600, 660}) {  // of the other column

@@ -385,6 +385,25 @@ TEST(OwnRow, LabelsGoAlongWithTheirValuesBesideAnAddress) {
   EXPECT_EQ(label.substr(3), value.substr(3));
 }
 
+// Large letters stand a little lower than the first row.
+TEST(OwnRow, TheNameOfAFirmStaysBesideTheDatesOfItsBill) {
+  std::string content =
+      "BT /F 20 Tf 1 0 0 1 51 772 Tm (Brightwire Electrical) Tj /F 9.5 Tf 1 0 0 1 51 758 Tm (Unit 6, Stroud) Tj ";
+  int y = 782;
+  for (const auto& [label, value] : std::initializer_list<std::pair<const char*, const char*>>{
+           {"Invoice no.", "BW-1093"}, {"Date", "3 June 2025"}, {"Due", "17 June 2025"}}) {
+    for (const auto& [x, text] : {std::pair(412, label), {481, value}})
+      content += "1 0 0 1 " + std::to_string(x) + " " + std::to_string(y) + " Tm (" + text + ") Tj ";
+    y -= 13;
+  }
+  const EditedPage edited(letterPage(content + "1 0 0 1 51 700 Tm (Dear customer, thank you for your order.) Tj ET"));
+  const std::string name = placeOf(edited.page(), u"Brightwire"), date = placeOf(edited.page(), u"3 June");
+  VNKNewRow made;
+  ASSERT_EQ(vnkPageAddRow(edited.page(), vnkGetCaretPlace(placeBehind(edited.page(), u"BW-1093")), made), 0);
+  EXPECT_EQ(placeOf(edited.page(), u"Brightwire"), name);
+  EXPECT_NE(placeOf(edited.page(), u"3 June"), date);
+}
+
 // Names with more below them are no rows of one line, and a line more belongs to them.
 TEST(OwnRow, ACellOfSeveralLinesGetsAnotherOne) {
   Texts texts;

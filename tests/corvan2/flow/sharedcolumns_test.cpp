@@ -1,4 +1,5 @@
 // Tables of web pages, whose columns share their width.
+#include "corvan2/page/basics/rules.h"
 #include "tests/corvan2/flowingpages.h"
 
 namespace {
@@ -103,4 +104,47 @@ TEST(SharedColumns, OneThatStandsNearlyThereStays) {
     Typed(page, u"Bolts").Type(u" of steel");
     EXPECT_EQ(boxOf(page, u"12").left > edge + off + 3, moves) << off;
   }
+}
+
+// As in the head of a bill. The longest value ends as far from the edge of the paper as the texts at the left begin.
+TEST(SharedColumns, AListAtTheRightEdgeBeginsFartherLeftForALongerValue) {
+  const auto bill = [](double right) {
+    const double values = right - 8 * kLetter, labels = values - 5 - 4 * kLetter;
+    const auto at = [](double x, int y, const char* text) {
+      return "1 0 0 1 " + std::to_string(x) + " " + std::to_string(y) + " Tm (" + text + ") Tj ";
+    };
+    return PdfBuilder::Page("BT /F 5 Tf " + at(10, 92, "Shop") + at(labels, 92, "No.") + at(values, 92, "A-12") +
+                                at(labels, 84, "Date") + at(values, 84, "3.5.2026") + at(labels, 76, "Due") +
+                                at(values, 76, "9.5.2026") + at(10, 60, "Dear customer") + "ET",
+                            kCourier);
+  };
+  const double edge = EditedPage(bill(90)).page()->cropBox.right - 10;
+  EditedPage page(bill(edge));
+  const Rect date = boxOf(page, u"Date"), number = boxOf(page, u"A-12");
+  Typed typed(page, u"A-12");
+  typed.Type(u"345-678");  // 3 letters more than the longest one had
+  EXPECT_NEAR(boxOf(page, u"A-12345-678").right, edge, 0.1);
+  EXPECT_NEAR(boxOf(page, u"Date").left, date.left - 3 * kLetter, 0.1);
+  EXPECT_NEAR(boxOf(page, u"9.5.2026").left, number.left - 3 * kLetter, 0.1);
+  EXPECT_NEAR(boxOf(page, u"Shop").left, 10, 0.1);
+  typed.Delete(7);
+  EXPECT_NEAR(boxOf(page, u"Date").left, date.left, 0.1);
+  EditedPage elsewhere(bill(edge - 20));
+  const double left = boxOf(elsewhere, u"Date").left;
+  Typed(elsewhere, u"A-12").Type(u"345-678");
+  EXPECT_NEAR(boxOf(elsewhere, u"Date").left, left, 0.1);
+}
+
+TEST(SharedColumns, ACardAroundSuchAListGetsWider) {
+  EditedPage page(PdfBuilder::Page(
+      "q .5 w 140 70 50 30 re S Q BT /F 5 Tf 1 0 0 1 10 92 Tm (Shop) Tj 1 0 0 1 144 92 Tm (No.) Tj 1 0 0 1 162 92 Tm "
+      "(A-12) Tj 1 0 0 1 144 84 Tm (Date) Tj 1 0 0 1 162 84 Tm (3.5.2026) Tj 1 0 0 1 144 76 Tm (Due) Tj 1 0 0 1 162 76 "
+      "Tm (9.5.2026) Tj 1 0 0 1 10 60 Tm (Dear customer) Tj ET",
+      kCourier));
+  Typed(page, u"A-12").Type(u"345-678");
+  const std::vector<VNKDrawn> drawn = vnkPageFindDrawn(page.page());
+  ASSERT_EQ(drawn.size(), 1U);
+  EXPECT_NEAR(drawn[0].box.left, 140 - 3 * kLetter, 0.5);
+  EXPECT_NEAR(drawn[0].box.right, 190, 0.5);
+  EXPECT_NEAR(boxOf(page, u"Due").left, 144 - 3 * kLetter, 0.1);
 }
