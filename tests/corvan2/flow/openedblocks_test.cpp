@@ -1,5 +1,6 @@
 // A text grows, and what stands beside it is another text: that stays whole, though the lines of both may look like
 // rows.
+#include "corvan2/flow/state/flowtext.h"
 #include "tests/corvan2/flowingpages.h"
 
 static std::string textAt(int x, int y, const char* text) {
