@@ -1,5 +1,6 @@
 // A text grows, and what stands beside it is another text: that stays whole, though the lines of both may look like
 // rows.
+#include "corvan2/flow/state/flowtext.h"
 #include "tests/corvan2/flowingpages.h"
 
 static std::string textAt(int x, int y, const char* text) {
@@ -83,4 +84,20 @@ TEST(OpenedBlocks, SumsBesideAnAddressAreNoRowsWithIt) {
   EXPECT_EQ(heightOf(sums, u"Shipping"), heightOf(sums, u"13.95"));
   EXPECT_LT(heightOf(sums, u"Shipping"), heightOf(sums, u"Discount"));
   EXPECT_EQ(heightOf(sums, u"Naomi"), 679) << "no hole below its title";
+}
+
+// Also when something else has changed the page, and what moves is found out anew.
+TEST(OpenedBlocks, WhatWasTriedInVainIsNotTriedForEachKey) {
+  const EditedPage edited(
+      letterPage("BT /F 10 Tf " + textAt(60, 700, "Breakfast") + textAt(60, 680, "Thank you for your stay.") + "ET"));
+  DKTLSelection at = placeBehind(edited.page(), u"Breakfast");
+  const auto type = [&at](istrview text) {
+    return vnkChangeStory(*at.story, [&](DKTLStory&) { return dkTLInsertText(at, text); });
+  };
+  ASSERT_EQ(type(u"\nfor"), 0);
+  ASSERT_FALSE(at.story->flow->sheets.empty());
+  vnkFlowKeepRows(*at.story);
+  ++edited.page()->changeCount;
+  ASSERT_EQ(type(u" two"), 0);
+  EXPECT_TRUE(at.story->flow->besideTried);
 }
