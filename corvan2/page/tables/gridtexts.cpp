@@ -557,13 +557,16 @@ std::size_t VNKGridTexts::findOtherRows() const {
   const auto hasText = [this](std::size_t column, std::size_t row) {
     return !at(column, row).IsEmpty() && !at(column, row).whole;
   };
+  const auto isInRow = [this](std::size_t i, std::size_t k, std::size_t row) {  // forms place each column by itself
+    return vnkIsInRow(at(i, row).base, at(k, row).base, at(i, row).size);
+  };
   for (std::size_t second = 1; second < columns_; ++second) {
     std::size_t beside = 0, apart = 0;
     for (std::size_t row = 0; row < rows_; ++row) {
       bool any = false, level = false;
       for (std::size_t i = 0; i < second; ++i)
         for (std::size_t k = second; k < columns_; ++k)
-          if (hasText(i, row) && hasText(k, row)) any = true, level |= areLevel(i, k, row);
+          if (hasText(i, row) && hasText(k, row)) any = true, level |= areLevel(i, k, row) || isInRow(i, k, row);
       beside += any;
       apart += any && !level;
     }
