@@ -7,6 +7,7 @@
 #include "corvan2/page/basics/textbands.h"
 #include "corvan2/page/basics/vnkpage.h"
 #include "dkd/layout/dkfigures.h"
+#include "global/ichartype.h"
 
 static constexpr double kLongestNumber = 8;  // ems
 
@@ -26,6 +27,8 @@ static double findBehindNumber(const VNKPage& page, const VNKLine& line) {
     const istrview text = vnkWordText(page, word);
     const bool number = vnkIsNumber(text), apart = white || word.gap;
     if (number == apart || (apart && dkTLIsWithinFigure({}, before, text, {}))) return line.left;
+    // "2013 to 2018", "12 double rooms": one phrase.
+    if (apart && !word.gap && !text.empty() && vnkIsLower(char32_t{text.front()})) return line.left;
     if (apart) return word.left < line.left + kLongestNumber * line.size ? word.left : line.left;
     white = word.blankBehind;
     before = text;

@@ -285,7 +285,10 @@ TEST(Paragraphs, OfACvAreItsEntriesAndWholeSentences) {
       "0.9 g 42 560 165 239 re f 0 g BT /F 9 Tf 12 TL " + column(54, facts) + column(218, life) + "ET", fonts());
   pdf.Replace(2, "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 595 842]>>");
   const EditedPage edited(pdf);
-  EXPECT_EQ(countParas(read(edited)), 16U + 11U);
+  const VNKPage page = read(edited);
+  EXPECT_EQ(countParas(page), 16U + 11U);
+  for (const VNKGalley& galley : page.galleys)  // nothing hangs behind the years
+    for (const VNKPara& para : galley.paras) EXPECT_NEAR(para.props.start, para.props.first, 0.1);
 }
 
 // The lines above them end early, as those of a song do, but stand farther apart.
