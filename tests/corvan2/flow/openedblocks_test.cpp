@@ -62,3 +62,25 @@ TEST(OpenedBlocks, TwoTextsAboveTheEditedLineAreNoBlockWithIt) {
   EXPECT_EQ(heightOf(edited, u"Two"), heightOf(edited, u"One"));
   EXPECT_EQ(heightOf(edited, u"now"), height);
 }
+
+// All begin at one height, but the sums have rows of their own. Boxes reach three points below the baseline.
+TEST(OpenedBlocks, SumsBesideAnAddressAreNoRowsWithIt) {
+  const auto content = "BT /F 11 Tf " + textAt(60, 700, "Address") + textAt(220, 700, "Sent by") + "/F 10 Tf " +
+                       textAt(380, 700, "Subtotal") + textAt(500, 700, "45.25") + textAt(60, 682, "Naomi Whitaker") +
+                       textAt(220, 682, "Royal Post") + textAt(380, 687, "Shipping") + textAt(500, 687, "13.95") +
+                       textAt(60, 668, "Cedar Close") + textAt(220, 668, "Expected Friday") +
+                       textAt(380, 663, "Total") + textAt(500, 663, "59.20") + textAt(60, 654, "Exeter") +
+                       textAt(60, 610, "Thank you for your order.") + "ET";
+  const EditedPage address(letterPage(content));
+  Typed(address, u"Cedar Close").Type(u"\nGarden flat");
+  EXPECT_EQ(heightOf(address, u"Garden"), 651);
+  EXPECT_EQ(heightOf(address, u"Exeter"), 637);
+  EXPECT_EQ(heightOf(address, u"Total"), 660);
+  EXPECT_EQ(heightOf(address, u"Thank"), 593);
+  const EditedPage sums(letterPage(content));
+  Typed(sums, u"45.25").Type(u"\nDiscount\t15.20");
+  EXPECT_EQ(heightOf(sums, u"Discount"), heightOf(sums, u"15.20"));
+  EXPECT_EQ(heightOf(sums, u"Shipping"), heightOf(sums, u"13.95"));
+  EXPECT_LT(heightOf(sums, u"Shipping"), heightOf(sums, u"Discount"));
+  EXPECT_EQ(heightOf(sums, u"Naomi"), 679) << "no hole below its title";
+}
