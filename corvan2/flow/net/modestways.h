@@ -2,6 +2,7 @@
 //
 // - a single word that is longer than its blank keeps to the white around that;
 // - texts beside it that got holes stay as they were, as if nothing there were a row;
+// - in a box of a diagram it keeps to the middle of that;
 // - its lines end before what stands beside them;
 // - it gets the white beside, below and above it;
 // - the lines of a list come closer;

@@ -556,10 +556,11 @@ class SheetReader {
 
   void addBlock(VNKFlowColumn& column, const VNKBlock& block, VNKFlowPlaced placed) {
     // Long lists with numbers or answers beside them look like tables, and go on as text does.
-    constexpr std::size_t kLongList = 12;  // lines
+    constexpr std::size_t kLongList = 12, kChart = 20;  // lines; bars and lines that are drawn
     const bool table = block.kind == VNKBlockKind::Table && (!block.drawn.empty() || block.lines.size() < kLongList);
     const bool whole = table || block.kind == VNKBlockKind::Picture || block.kind == VNKBlockKind::Formula ||
-                       (block.kind == VNKBlockKind::Box && !isProgram(block));
+                       (block.kind == VNKBlockKind::Box && !isProgram(block)) ||
+                       (block.kind == VNKBlockKind::Text && block.drawn.size() > std::max(kChart, block.lines.size()));
     const auto number = static_cast<std::uint32_t>(&block - reading_.blocks.data());
     const int together = (whole && staysWhole(block)) || together_.contains(number) ? numberOf(number) : -1;
     const Part part{block, number, placed, whole, together, {block.drawn.begin(), block.drawn.end()}};

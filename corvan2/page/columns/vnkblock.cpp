@@ -688,6 +688,7 @@ class BlockFinder {
     }
     joinRuled(groups);
     joinRows(groups);
+    joinAxes(groups);
     for (const Group& group : groups) addBlock(group.items, static_cast<std::int32_t>(page_.columns.size() - 1));
   }
 
@@ -720,6 +721,29 @@ class BlockFinder {
       else
         first = end - 1;
     }
+  }
+  // A chart goes nowhere without the figures and the title of the axis below it.
+  void joinAxes(std::vector<Group>& groups) const {
+    constexpr std::ptrdiff_t kFewest = 8;  // lines and bars of a chart
+    for (std::size_t chart = 0; chart + 1 < groups.size(); ++chart) {
+      const auto isDrawn = [this](std::size_t i) { return items_[i].line < 0; };
+      if (std::ranges::count_if(groups[chart].items, isDrawn) < kFewest) continue;
+      Range drawn{1e9, -1e9};
+      for (const std::size_t i : groups[chart].items)
+        if (isDrawn(i)) drawn = {std::min(drawn.left, items_[i].box.left), std::max(drawn.right, items_[i].box.right)};
+      std::size_t title = chart + 1;
+      if (title + 1 < groups.size() && isCell(items_[groups[title].items.front()]) && mayBeRow(groups[title], drawn))
+        ++title;
+      if (groups[title - 1].bottom - groups[title].top < kNearRow * size_ && isAxisTitle(groups[title], drawn))
+        join(groups, chart, title + 1);
+    }
+  }
+  bool isAxisTitle(const Group& group, const Range& chart) const {
+    constexpr double kLong = 0.5;  // of the chart
+    const Item& only = items_[group.items.front()];
+    return group.items.size() == 1 && only.line >= 0 && !isCaption(group) &&
+           only.box.width() < kLong * (chart.right - chart.left) &&
+           std::abs(rectCentre(only.box).x - (chart.left + chart.right) / 2) < size_;
   }
   static void join(std::vector<Group>& groups, std::size_t first, std::size_t end) {
     Group& whole = groups[first];

@@ -387,3 +387,15 @@ TEST(Blocks, CaptionsGoRoundHoweverManyPicturesThereAre) {
 }
 
 }  // namespace
+
+TEST(Blocks, TheTitleOfAnAxisBelongsToTheChartAboveIt) {
+  std::string chart = "0.3 w ";
+  for (int i = 0; i < 8; ++i) {
+    const std::string y = std::to_string(50 + 5 * i), x = std::to_string(52 + 14 * i);
+    chart += "50 " + y + " m 160 " + y + " l S " + x + " 50 8 " + std::to_string(10 + 3 * i) + " re f ";
+    chart += "BT /F 4 Tf " + x + " 44 Td (" + std::to_string(i) + "0s) Tj ET ";
+  }
+  const std::string text = "BT /F 5 Tf 10 22 Td (Most of these people live in the north.) Tj ET";
+  EXPECT_EQ(blocksOf(chart + "BT /F 4 Tf 96 34 Td (Decade) Tj ET " + text), "00s-Decade Most-north.#");
+  EXPECT_EQ(blocksOf(chart + "BT /F 4 Tf 50 34 Td (Later) Tj ET " + text), "[] 00s-70s Later-Later Most-north.#");
+}
