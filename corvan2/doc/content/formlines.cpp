@@ -220,7 +220,8 @@ VNKGrid gridOf(const VNKPage& page, const VNKWalls& walls, const VNKForm& form, 
   for (const VNKFormLine& line : lines) {
     if (const double title = grid.rows.empty() ? 0 : findTitle(walls, form, (&line)[-1], line); title > 0)
       titles.insert(title), grid.rows.push_back(title);
-    grid.rows.push_back(topOf(line));
+    // Tables that follow each other closely touch, and share nothing.
+    grid.rows.push_back(std::min(topOf(line), std::max(ceiling, line.label->base)));
   }
   // Names of the boxes stand above the first line.
   const auto isName = [&](const VNKWord* word) {

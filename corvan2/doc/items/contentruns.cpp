@@ -56,10 +56,16 @@ double hangsBy(const DKTLStyle& style, const DKTLChar& c) {
 // Forms draw the brace beside some lines with a letter, which is made as high as these, but hardly wider. As text it
 // would be a line of that height.
 bool holdsLines(const DKTLStory& story, std::uint32_t at) {
-  constexpr double kNarrow = 0.4;  // of its height
+  constexpr double kNarrow = 0.55;  // of its height
   constexpr istrview kBrackets = u"{}()[]|";
   const DKTLChar& c = story.chars[at];
   if (kBrackets.find(c.unit) == istrview::npos) return false;
+  // Words can be as narrow, and their brackets go with them.
+  const auto isWord = [&](std::uint32_t beside) {
+    return beside < story.chars.size() && story.chars[beside].style == c.style &&
+           vnkIsAlnum(char32_t{story.chars[beside].unit});
+  };
+  if ((at > 0 && isWord(at - 1)) || isWord(at + 1)) return false;
   const DKTLStyle& style = story.styles[c.style];
   return std::hypot(style.shape.a, style.shape.b) * std::fabs(style.scale) <
          kNarrow * std::hypot(style.shape.c, style.shape.d);

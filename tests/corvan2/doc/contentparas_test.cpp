@@ -54,4 +54,5 @@ TEST(ContentParas, BracesDrawnBesideLinesAreNoText) {
   };
   EXPECT_EQ(textOfBrace("5 0 0 24").find('}'), std::string::npos);
   EXPECT_NE(textOfBrace("10 0 0 10").find('}'), std::string::npos);
+  EXPECT_EQ(seenIn(read("BT /F 10 Tf 40 Tz 10 80 Td (Narrow \\(2013\\)) Tj ET", false)), "Narrow (2013)|");
 }
