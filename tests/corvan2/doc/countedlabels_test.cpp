@@ -137,3 +137,16 @@ TEST(CountedLabels, VersionsStayInTheirTable) {
   const std::string now = takeOut(EditedPage(letterPage(table + "ET " + lines)), u"Draft A", u"Draft B");
   EXPECT_NE(now.find("1.4 Draft D"), std::string::npos) << now;
 }
+
+// Programs leave blanks at the ends of paragraphs, which nobody marks.
+TEST(CountedLabels, ABulletGoesWithItsItemThoughABlankEndsThat) {
+  std::string content = "BT /F 10 Tf ";
+  for (int i = 0; i < 4; ++i)
+    content +=
+        at(50, 700 - 28 * i, "\225 A transfer of things that people have in their shop number " + std::to_string(i)) +
+        at(57, 688 - 28 * i, "goes on here. ");
+  const EditedPage edited(pages(content + "ET ", "BT /F 10 Tf " + at(50, 700, "More of it.") + "ET ",
+                                "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding>>>>"));
+  const std::string now = takeOut(edited, u"number 0 goes on here. \u2022", u"number 1 goes on here.");
+  EXPECT_EQ(std::ranges::count(utf8toistr(now), u'\u2022'), 3) << now;
+}
