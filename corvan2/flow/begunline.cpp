@@ -5,6 +5,7 @@
 #include "corvan2/flow/rows/ownrow.h"
 #include "corvan2/flow/stories.h"
 #include "corvan2/page/readpage.h"
+#include "dkd/edit/dkselformat.h"
 #include "dkd/edit/dktledit.h"
 
 namespace {
@@ -21,11 +22,12 @@ std::optional<Line> findLine(const DKTLSelection& caret) {
   if (para == 0) return {};
   const std::uint32_t first = dkTLParaStart(story, para), above = dkTLParaStart(story, para - 1);
   std::uint32_t end = story.paras[para].end - 1;
-  // Return behind a label leaves the dots that lead to its figures in the new line.
-  const auto isLeader = [](const DKTLChar& c) {
-    return c.flags & (DKTL_BLANK | DKTL_GAP | DKTL_TAB) || c.unit == u'.';
+  // Return behind a label leaves the mark of its note in the new line, and the dots that lead to its figures.
+  const auto isOfLabel = [&story](std::uint32_t at) {
+    const DKTLChar& c = story.chars[at];
+    return c.flags & (DKTL_BLANK | DKTL_GAP | DKTL_TAB) || c.unit == u'.' || dkTLIsScript(story, at);
   };
-  while (end > caret.last && isLeader(story.chars[end - 1])) --end;
+  while (end > caret.last && isOfLabel(end - 1)) --end;
   return Line{first, end, dkTLGetStr(story, above, first - 1)};
 }
 

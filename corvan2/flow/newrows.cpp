@@ -342,6 +342,13 @@ void keepTo(const VNKRowPlace& place, VNKEmptyCell& cell) {
   cell.room.left = middle - half, cell.room.right = middle + half;
 }
 
+// Whether the next cell is the last one of a table and as wide as that, as its notes are: no row of it stands below.
+bool isNoteBelow(const VNKGrid& grid, int next) {
+  const VNKGridCell& cell = grid.cells[static_cast<std::size_t>(next)];
+  return next > 0 && next + 1 == std::ssize(grid.cells) && cell.columnSpan + 1 == std::ssize(grid.columns) &&
+         grid.cells[static_cast<std::size_t>(next) - 1].columnSpan < cell.columnSpan;
+}
+
 // Where a row ends that may have grown since it was made.
 double findBottom(const VNKNewRow& made, Point from) {
   const std::optional<Place> place = findPlace(made.page, from, false);
@@ -443,7 +450,8 @@ std::optional<VNKTableWay> vnkFindTableWay(DKPage* page, Point from, bool back, 
   if (!place || (!place->grid->ruled && !hasLevelLines(*place->read, *place->grid))) return {};
   const int next = place->cell + (back ? -1 : 1);
   if (next < 0) return VNKTableWay{};
-  if (next >= std::ssize(place->grid->cells))  // a form has the rows that it has
+  if (next >= std::ssize(place->grid->cells) ||
+      (!back && isNoteBelow(*place->grid, next)))  // a form has the rows that it has
     return vnkPageKeepsPlaces(page) ? std::nullopt : std::optional(VNKTableWay{});
   return VNKTableWay{VNKCellArea{page, place->grid->box, place->grid->cells[static_cast<std::size_t>(next)].box}};
 }
@@ -553,8 +561,15 @@ int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
   const bool ruled = !keeps && vnkGridHasRows(*place->read, grid) && partsColumns(page, grid.columns, at.y);
   const VNKRowLine line = firstSum && !ruled ? VNKRowLine::None : vnkTableFindLine(page, grid, number);
   std::vector<DKTLStory*> texts = row.GetTexts();
-  double base = row.GetTop() - head - row.GetLines();  // of the last line above the new row
-  if (keeps) {                                         // what another list has beside it stays, and tells nothing
+  // Measured now: once room is made, a text that had none to give may not know where it stands.
+  const double lines = row.GetLines();
+  VNKNewRow columns;
+  if (ruled)
+    columns.columns = model.FindEdges(page, grid, like);
+  else
+    model.FindColumns(grid, alike.unused, columns);
+  double base = row.GetTop() - head - lines;  // of the last line above the new row
+  if (keeps) {                                // what another list has beside it stays, and tells nothing
     const auto others = std::ranges::stable_partition(texts, [&own](const DKTLStory* text) {
       const double middle = rectCentre(dkTLLineGetBox(text->lines.front())).x;
       return middle > own->list.left && middle < own->list.right;
@@ -577,16 +592,13 @@ int vnkPageAddRow(DKPage* page, Point at, VNKNewRow& made) {
     const DKTLLine& first = story->lines.front();
     const double top = first.y + ascent, bottom = top - row.GetHeight() - more;
     // White above the first sum stays there.
-    const double edge = named || head > more ? bottom + more : top - more - row.GetLines();
+    const double edge = named || head > more ? bottom + more : top - more - lines;
     DKPage* on = story->galleys[first.galley].page;
     // The other rows tell how a column is set whose cell in the nearest one is empty.
     Rect table{on == page ? edgeOf(alike.first) + top - row.GetTop() : top, grid.box.left, bottom, grid.box.right};
     if (named) table.top = edge, table.bottom = bottom - edgeOf(like) + edgeOf(alike.end);
     made = {on, edge, bottom, {}, table, named ? edge - head : base + top - row.GetTop() - more, note, below};
-    if (ruled)
-      made.columns = model.FindEdges(page, grid, like);
-    else
-      model.FindColumns(grid, alike.unused, made);
+    made.columns = columns.columns, made.numbers = columns.numbers;
     made.SkipColumns(grid.columns[static_cast<std::size_t>(*begin)]);
     if (begins) made.BeginWithColumnOf(*begins, grid, ruled);
     if (keeps) made.KeepTo(*place->read, *own);

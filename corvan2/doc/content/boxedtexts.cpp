@@ -6,7 +6,23 @@
 
 #include "corvan2/doc/items/grounds.h"
 #include "corvan2/doc/items/pageitems.h"
+#include "corvan2/page/basics/alike.h"
+#include "corvan2/page/basics/rules.h"
 #include "dkd/document/dkpage.h"
+
+namespace {
+
+// That runs along the head of a box.
+std::optional<ParaRule> findLine(const VNKGrounds& grounds, const Rect& box) {
+  constexpr double kMost = 0.9;  // of its width
+  for (const VNKGroundLine& line : grounds.GetAcross(kMost * box.width()))
+    if (rectOverlapX(line.box, box) &&
+        (vnkIsSameWall(line.box.top, box.top) || vnkIsSameWall(line.box.bottom, box.top)))
+      return ParaRule{.height = line.box.height(), .distance = 0, .colour = line.colour};
+  return {};
+}
+
+}  // namespace
 
 void vnkItemsFindTextGrounds(VNKPageItems& items, const VNKGrounds& grounds) {
   constexpr double kLeastWidth = 40, kLeastHeight = 14;  // points
@@ -20,15 +36,23 @@ void vnkItemsFindTextGrounds(VNKPageItems& items, const VNKGrounds& grounds) {
     const auto column =
         std::ranges::find_if(items.columns, [&](const Rect& each) { return rectHasPoint(each, rectCentre(box)); });
     const double left = column == items.columns.end() ? items.text.left : std::max(column->left, items.text.left);
-    items.grounds.push_back(
-        {items.index, box, colour, grounds.AlongLine({box.left, box.top}, {box.right, box.top}), left});
+    VNKTextGround ground{items.index, box, colour};
+    ground.left = left;
+    ground.frame = grounds.AlongLine({box.left, box.top}, {box.right, box.top});
+    if (ground.frame && !grounds.AlongLine({box.left, box.bottom}, {box.right, box.bottom})) {
+      ground.frame.reset();
+      ground.above = findLine(grounds, box);
+    }
+    items.grounds.push_back(std::move(ground));
   }
 }
 
 namespace {
 
+using Places = std::pair<std::size_t, std::size_t>;  // the first, and the one behind the last
+
 // The paragraphs on a ground, which follow each other; none where something else lies there, too.
-std::pair<std::size_t, std::size_t> findTextsOn(const VNKTextGround& ground, const std::vector<DItem>& items) {
+Places findTextsOn(const VNKTextGround& ground, const std::vector<DItem>& items) {
   constexpr double kOver = 3;  // points
   std::size_t first = items.size(), end = 0, count = 0;
   const auto page = std::ranges::equal_range(items, ground.page, {}, &DItem::page);
@@ -40,7 +64,7 @@ std::pair<std::size_t, std::size_t> findTextsOn(const VNKTextGround& ground, con
     end = at + 1;
     ++count;
   }
-  return count > 0 && end - first == count ? std::pair(first, end) : std::pair<std::size_t, std::size_t>();
+  return count > 0 && end - first == count ? Places(first, end) : Places();
 }
 
 DItem makeBox(const VNKTextGround& ground, std::vector<DItem> texts) {
@@ -84,25 +108,67 @@ DItem makeBox(const VNKTextGround& ground, std::vector<DItem> texts) {
       std::max(std::get<ParaInfo>(texts.back().what).props.spaceAfter - (text.bottom - ground.box.bottom), 0.0);
   std::get<ParaInfo>(texts.back().what).props.spaceAfter = 0;
   table.rows.resize(1);
-  table.rows[0].push_back({.items = std::move(texts), .ground = ground.colour, .box = ground.box});
+  table.rows[0].push_back(
+      {.items = std::move(texts), .ground = ground.colour, .box = ground.box, .ruleAbove = ground.above});
   item.what = std::move(table);
   return item;
+}
+
+void boxTexts(const VNKTextGround& ground, const Places& texts, std::vector<DItem>& items) {
+  const auto from = items.begin() + static_cast<std::ptrdiff_t>(texts.first),
+             to = items.begin() + static_cast<std::ptrdiff_t>(texts.second);
+  if (texts.first > 0 && items[texts.first - 1].page == ground.page)
+    if (auto* above = std::get_if<ParaInfo>(&items[texts.first - 1].what))
+      above->props.spaceAfter = std::clamp(items[texts.first - 1].box.bottom - ground.box.top, 0.0, kVNKMostWhite);
+  DItem box = makeBox(ground, {std::make_move_iterator(from), std::make_move_iterator(to)});
+  *from = std::move(box);
+  items.erase(from + 1, to);
+}
+
+// A box reaches out to the left of its texts, where the cell beside it ended.
+void makeRoom(VNKTable& table, std::size_t cell, const Rect& ground) {
+  constexpr double kWhite = 6;  // points between the two
+  std::vector<double>& columns = table.columns;
+  if (table.rows.size() != 1 || columns.size() != table.rows[0].size()) return;
+  const double out = table.rows[0][cell].box.left - ground.left + kWhite;
+  if (cell > 0 && out > 0 && out < columns[cell - 1] / 2) {
+    columns[cell - 1] -= out;
+    columns[cell] += out;
+  }
+  if (cell + 1 == columns.size()) columns[cell] = std::max(columns[cell], ground.width() + kWhite);
+}
+
+// A box beside other texts, such as a logo or the dates of a newsletter, stands in a cell already.
+bool boxCell(const VNKTextGround& ground, DItem& item) {
+  auto* table = std::get_if<VNKTable>(&item.what);
+  if (!table || !table->placed || table->inside > 0 || item.page != ground.page || !rectOverlap(item.box, ground.box))
+    return false;
+  VNKTableCell* found = nullptr;
+  std::size_t column = 0;
+  for (auto& row : table->rows)
+    for (VNKTableCell& cell : row) {
+      if (std::ranges::none_of(cell.items, [&](const DItem& each) { return rectOverlap(each.box, ground.box); }))
+        continue;
+      if (std::exchange(found, &cell)) return false;
+      column = static_cast<std::size_t>(&cell - row.data());
+    }
+  if (!found || found->ground) return false;
+  const Places texts = findTextsOn(ground, found->items);
+  if (texts.first == texts.second) return false;
+  makeRoom(*table, column, ground.box);
+  VNKTextGround own = ground;
+  own.left = ground.box.left;
+  boxTexts(own, texts, found->items);
+  return true;
 }
 
 }  // namespace
 
 void vnkContentBoxTexts(const std::vector<VNKTextGround>& grounds, VNKContent& content) {
-  std::vector<DItem>& items = content.items;
   for (const VNKTextGround& ground : std::views::reverse(grounds)) {  // what was drawn last lies on top
-    const auto [first, end] = findTextsOn(ground, items);
-    if (first == end) continue;
-    const auto from = items.begin() + static_cast<std::ptrdiff_t>(first),
-               to = items.begin() + static_cast<std::ptrdiff_t>(end);
-    if (first > 0 && items[first - 1].page == ground.page)
-      if (auto* above = std::get_if<ParaInfo>(&items[first - 1].what))
-        above->props.spaceAfter = std::clamp(items[first - 1].box.bottom - ground.box.top, 0.0, kVNKMostWhite);
-    DItem box = makeBox(ground, {std::make_move_iterator(from), std::make_move_iterator(to)});
-    *from = std::move(box);
-    items.erase(from + 1, to);
+    if (const Places texts = findTextsOn(ground, content.items); texts.first < texts.second)
+      boxTexts(ground, texts, content.items);
+    else
+      std::ranges::any_of(content.items, [&ground](DItem& item) { return boxCell(ground, item); });
   }
 }

@@ -6,6 +6,7 @@
 
 #include "corvan2/doc/content/contentcells.h"
 #include "corvan2/doc/content/contentmarked.h"
+#include "corvan2/doc/items/contentlooks.h"
 #include "corvan2/doc/items/contentruns.h"
 #include "corvan2/doc/items/fontrules.h"
 #include "corvan2/doc/items/pageitems.h"
@@ -85,7 +86,11 @@ bool isCutOff(const DKPage* page, const DKTLLine& line) {
 }  // namespace
 
 VNKParaReader::VNKParaReader(VNKPageItems& items, VNKRunReader& runs, const std::vector<bool>& pages)
-    : items_(items), options_(items.options), runs_(runs), pages_(pages) {}
+    : items_(items),
+      options_(items.options),
+      runs_(runs),
+      pages_(pages),
+      covered_(vnkPageFindCoveredTexts(items.page)) {}
 
 int VNKParaReader::pageOf(const DKTLStory& story, const DKTLLine& line) const {
   const DKPage* page = story.galleys[line.galley].page;
@@ -105,8 +110,8 @@ void VNKParaReader::Read(DKTLStory& story) {
       const int page = pageOf(story, story.lines[i]);
       if (page < 0 || !pages_[static_cast<std::size_t>(page)]) continue;
       if (lines.empty() && page != items_.index) break;
-      if (page == items_.index &&
-          (isCutOff(items_.page, story.lines[i]) || !vnkItemsIsText(items_, items_.GetShownBox(story, story.lines[i]))))
+      if (page == items_.index && (isCutOff(items_.page, story.lines[i]) || isCovered(story.lines[i], false) ||
+                                   !vnkItemsIsText(items_, items_.GetShownBox(story, story.lines[i]))))
         continue;
       lines.push_back(&story.lines[i]);
     }
@@ -204,6 +209,8 @@ void VNKParaReader::readPara(DKTLStory& story, std::uint32_t para, const std::ve
   wraps_ = wraps_ || (lines.size() > 2 && !info.props.keepLines);
   readLines(story, lines, turn, info);
   if (info.runs.empty() && info.label.empty()) return;
+  if (options_.layout && std::ranges::all_of(lines, [this](const DKTLLine* line) { return isCovered(*line, true); }))
+    vnkParaHide(items_.content, info);
   if (!options_.initials && lines.front()->first == dkTLParaStart(story, para) &&
       dkTLInitialGetPush(story, para, 1) > 0)
     partInitial(item, info, dkPointTransform({lines.front()->x, lines.front()->y}, galley.turn));
@@ -262,6 +269,13 @@ void VNKParaReader::partInitial(const DItem& item, ParaInfo& info, Point start) 
   if (info.runs[0].text.empty()) info.runs.erase(info.runs.begin());
   initial.what = std::move(letter);
   items_.Add(std::move(initial), start);
+}
+
+bool VNKParaReader::isCovered(const DKTLLine& line, bool byPictures) const {
+  return !line.texts.empty() && std::ranges::all_of(line.texts, [&](const DKText* text) {
+    const auto found = covered_.find(text);
+    return found != covered_.end() && (byPictures || found->second == VNKCover::Box);
+  });
 }
 
 // A slanted notice over much of the page, not the label of a drawing.

@@ -5,9 +5,11 @@
 #include <cstddef>
 #include <cstdint>
 #include <map>
+#include <unordered_map>
 #include <utility>
 #include <vector>
 
+#include "corvan2/page/basics/covered.h"
 #include "dkd/layout/dkdrawnbullets.h"
 #include "global/quad.h"
 
@@ -37,6 +39,7 @@ class VNKParaReader {
   void readPara(DKTLStory& story, std::uint32_t para, const std::vector<const DKTLLine*>& lines);
   void readLines(DKTLStory& story, const std::vector<const DKTLLine*>& lines, const DKMatrix& turn, ParaInfo& info);
   void partInitial(const DItem& item, ParaInfo& info, Point start);
+  bool isCovered(const DKTLLine& line, bool byPictures) const;
   bool isAcrossPage(const DItem& item) const;
   bool isBeyondPage(const Rect& box) const;
   void countFromColumn(const Rect& frame, const Rect& box, std::size_t lines, DKTLParaProps& props) const;
@@ -48,6 +51,7 @@ class VNKParaReader {
   const std::vector<bool>& pages_;
   std::map<std::pair<const DKTLStory*, std::uint32_t>, int> frames_;  ///< their numbers
   std::vector<DKTLDrawnBullet> bullets_;                              ///< of the story that is read
+  const std::unordered_map<const DKVisual*, VNKCover> covered_;
   bool wraps_ = false;
   double lastBase_ = 0;  ///< of the last item's last line, on the shown page
 };

@@ -171,6 +171,20 @@ VNKGrid cutAbove(const VNKPage& page, const VNKWalls& walls, const std::vector<c
   return {};
 }
 
+// The line across the form below which a title stands between two of its lines; 0 for none.
+double findTitle(const VNKWalls& walls, const VNKForm& form, const VNKFormLine& above, const VNKFormLine& below) {
+  if (!above.again) return 0;
+  const double end = topOf(below);
+  double title = 0;
+  for (const VNKWall& wall : walls.across) {
+    const bool across = wall.from < below.label->left && wall.to > above.again->right + above.again->size;
+    if (!across || wall.at > above.again->base + kVNKSameWall || wall.at < end + below.label->size / 2) continue;
+    if (std::ranges::any_of(form.words, [&](const VNKWord* word) { return word->base < wall.at && word->base > end; }))
+      title = std::max(title, wall.at);
+  }
+  return title;
+}
+
 // `ceiling`: where the table above it ends.
 VNKGrid gridOf(const VNKPage& page, const VNKWalls& walls, const VNKForm& form, double ceiling) {
   const std::vector<const VNKWord*>& words = form.words;
@@ -202,7 +216,12 @@ VNKGrid gridOf(const VNKPage& page, const VNKWalls& walls, const VNKForm& form, 
   grid.columns.insert(grid.columns.end(), within.begin(), within.end());
   grid.columns.push_back(number - kVNKSameWall);
   grid.columns.insert(grid.columns.end(), boxes.edges.begin(), boxes.edges.end());
-  for (const VNKFormLine& line : lines) grid.rows.push_back(topOf(line));
+  std::set<double> titles;  // where their rows begin
+  for (const VNKFormLine& line : lines) {
+    if (const double title = grid.rows.empty() ? 0 : findTitle(walls, form, (&line)[-1], line); title > 0)
+      titles.insert(title), grid.rows.push_back(title);
+    grid.rows.push_back(topOf(line));
+  }
   // Names of the boxes stand above the first line.
   const auto isName = [&](const VNKWord* word) {
     const Point middle = vnkWordGetMiddle(*word);
@@ -226,6 +245,7 @@ VNKGrid gridOf(const VNKPage& page, const VNKWalls& walls, const VNKForm& form, 
     const auto crosses = [&](int column) {
       const double edge = grid.columns[static_cast<std::size_t>(column)];
       if (within.contains(edge) && coveredBy(inner, edge, above, below) < kStands) return true;
+      if (titles.contains(above) && coveredBy(outer, edge, above, below) < kStands) return true;
       const bool isHead = above > top + kVNKSameWall && edge > boxes.edges.front() + kVNKSameWall &&
                           edge < boxes.edges.back() - kVNKSameWall;
       if (isHead && coveredBy(outer, edge, above, below) < kStands) return true;

@@ -280,7 +280,6 @@ class ContentReader {
   // What keeps its place on the page.
   void arrangeLaidOut(const VNKPage& page, bool pictures) {
     if (options_.limits.frame > 0) vnkItemsPartFrames(items_);
-    vnkItemsHideCovered(items_);
     addTablesAndPictures(page, pictures);
     vnkItemsKeepMarked(items_, page);
   }

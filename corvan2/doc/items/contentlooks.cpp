@@ -2,30 +2,19 @@
 
 #include <algorithm>
 
+#include "corvan2/doc/items/ditem.h"
 #include "corvan2/doc/items/docfonts.h"
 #include "corvan2/doc/items/grounds.h"
-#include "corvan2/doc/items/pageitems.h"
-#include "corvan2/page/basics/covered.h"
 
-void vnkItemsHideCovered(VNKPageItems& items) {
-  const std::vector<Rect> covered = vnkPageFindCoveredTexts(items.page);
-  const auto isCovered = [&](const LinePlace& line) {
-    const Point middle{line.start.x + line.width / 2, line.start.y + line.ascent / 2};
-    return std::ranges::any_of(
-        covered, [&](const Rect& box) { return rectHasPoint(dkRectTransform(box, items.shown), middle); });
+void vnkParaHide(VNKContent& content, ParaInfo& para) {
+  const auto hide = [&content](int& style) {
+    CharStyle look = content.styles[static_cast<std::size_t>(style)];
+    look.unseen = true;
+    look.underline = look.strike = false;
+    style = vnkContentAddStyle(content, look);
   };
-  for (std::size_t i = items.before; !covered.empty() && i < items.size(); ++i) {
-    auto* para = std::get_if<ParaInfo>(&items[i].what);
-    if (!para || items[i].turn != 0 || !std::ranges::all_of(para->lines, isCovered)) continue;
-    const auto hide = [&items](int& style) {
-      CharStyle look = items.content.styles[static_cast<std::size_t>(style)];
-      look.unseen = true;
-      look.underline = look.strike = false;
-      style = vnkContentAddStyle(items.content, look);
-    };
-    for (TextRun& run : para->runs) hide(run.style);
-    if (para->labelStyle >= 0) hide(para->labelStyle);
-  }
+  for (TextRun& run : para.runs) hide(run.style);
+  if (para.labelStyle >= 0) hide(para.labelStyle);
 }
 
 void vnkItemsDropWhite(const VNKContent& content, const VNKGrounds& grounds, std::vector<DItem>& items) {

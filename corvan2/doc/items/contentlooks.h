@@ -6,12 +6,12 @@
 #include "dkd/content/dkcolour.h"
 
 struct DItem;
+struct ParaInfo;
 class VNKGrounds;
 struct VNKContent;
-struct VNKPageItems;
 
 /// In layouts text that something covers must not show above the picture of the page.
-void vnkItemsHideCovered(VNKPageItems& items);
+void vnkParaHide(VNKContent& content, ParaInfo& para);
 /// White letters on white paper: spreadsheets hide so what only they count with.
 void vnkItemsDropWhite(const VNKContent& content, const VNKGrounds& grounds, std::vector<DItem>& items);
 void vnkContentDropSpaces(VNKContent& content);

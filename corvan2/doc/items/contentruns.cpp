@@ -53,6 +53,18 @@ double hangsBy(const DKTLStyle& style, const DKTLChar& c) {
   return high->y > kTop || low->y > kBottom ? 0 : ((low->y + high->y) / 2 - kMiddle) * dkTLStyleGetSize(style);
 }
 
+// Forms draw the brace beside some lines with a letter, which is made as high as these, but hardly wider. As text it
+// would be a line of that height.
+bool holdsLines(const DKTLStory& story, std::uint32_t at) {
+  constexpr double kNarrow = 0.4;  // of its height
+  constexpr istrview kBrackets = u"{}()[]|";
+  const DKTLChar& c = story.chars[at];
+  if (kBrackets.find(c.unit) == istrview::npos) return false;
+  const DKTLStyle& style = story.styles[c.style];
+  return std::hypot(style.shape.a, style.shape.b) * std::fabs(style.scale) <
+         kNarrow * std::hypot(style.shape.c, style.shape.d);
+}
+
 }  // namespace
 
 VNKRunReader::VNKRunReader(const VNKReadOptions& options, VNKLinks& links, VNKContent& content)
@@ -276,7 +288,7 @@ bool VNKRunReader::isTinyMark(const DKTLStory& story, std::uint32_t at) const {
 
 bool VNKRunReader::isRead(const DKTLStory& story, std::uint32_t at) const {
   const std::uint16_t flags = story.chars[at].flags;
-  if (isUnreadable(story, at)) return false;
+  if (isUnreadable(story, at) || (!options_.layout && holdsLines(story, at))) return false;
   const VNKFontRule* rule = FindRule(story, at);
   if (rule && rule->ignored) return false;
   if (!(flags & kWhite) && isTinyMark(story, at)) return false;

@@ -28,8 +28,9 @@ struct VNKTextGround {
   int page = 0;
   Rect box;
   DKRGB colour = {};
-  std::optional<DKRGB> frame = {};  ///< the colour of the line around it
-  double left = 0;                  ///< of the column in which it stands
+  std::optional<DKRGB> frame = {};     ///< the colour of the line around it
+  double left = 0;                     ///< of the column in which it stands
+  std::optional<ParaRule> above = {};  ///< a line along its head, where there is none around it
 };
 
 /// Something of which only the whole document tells whether items show it.

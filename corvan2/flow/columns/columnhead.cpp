@@ -18,10 +18,19 @@ bool vnkFlowHaveSameEdge(const VNKFlowColumn& a, const VNKFlowColumn& b) {
   return same(a.box.left, b.box.left) || same(a.left, b.left) || same(a.box.left, b.left) || same(a.left, b.box.left);
 }
 
-// The most lines begin at the same places then. Pages mostly have the same margins, though one may show nothing but
-// indented lines. Where text would leave the paper, lines of tables and lists were the most.
+// Which part of the lines of one column would begin left of all text of the other one.
+static double getHanging(const VNKFlowColumn& from, const VNKFlowColumn& to, double by) {
+  double hanging = 0;
+  for (const VNKFlowEdge& each : from.begins)
+    if (each.at + by < to.box.left - kFlowSameLeft) hanging += each.share;
+  return hanging;
+}
+
+// The most lines begin at the same places then, and the fewest hang out. Pages mostly have the same margins, though one
+// may show nothing but indented lines. Where text would leave the paper, lines of tables and lists were the most.
 double vnkFlowFindAside(const VNKFlowColumn& from, const VNKFlowColumn& to, const Rect& paper) {
   constexpr double kSamePage = 0.3;  // of all lines: so much more counts a place that needs no other margins
+  constexpr double kHangs = 3;       // so much more a line that hangs out tells than one that begins where others do
   const double aside = to.box.left - from.box.left;
   if (std::fabs(aside) < kFlowSameLeft) return 0;
   if (std::fabs(to.box.width() - from.box.width()) < kFlowSameLeft) return aside;
@@ -29,7 +38,9 @@ double vnkFlowFindAside(const VNKFlowColumn& from, const VNKFlowColumn& to, cons
   // A paragraph that runs from one to the other tells it best.
   if (from.goesAt && to.comesAt) return *to.comesAt - *from.goesAt;
   if (from.comesAt && to.goesAt) return *to.goesAt - *from.comesAt;
-  const auto count = [&](double by) { return vnkFlowGetShared(from, to, by); };
+  const auto count = [&](double by) {
+    return vnkFlowGetShared(from, to, by) - kHangs * (getHanging(from, to, by) + getHanging(to, from, -by));
+  };
   double best = to.left - from.left, most = count(best);
   const bool below = to.left < from.box.right && from.left < to.box.right;
   if (below && count(0) + kSamePage > most) best = 0, most = count(0) + kSamePage;

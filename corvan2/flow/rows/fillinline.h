@@ -1,5 +1,5 @@
 // The field behind a label of a form, with the line that is drawn below it: both begin later when the label gets
-// longer.
+// longer. Before a text that stands at the right, as the rest of a sentence does, they end earlier.
 #pragma once
 
 #include <optional>
@@ -13,7 +13,7 @@ struct VNKDrawn;
 
 class VNKFillInLine {
  public:
-  /// Right behind a text of one line, and empty: nobody reads half of a name. `drawn`: on its page.
+  /// Right beside a text of one line, and empty: nobody reads half of a name. `drawn`: on its page.
   static std::optional<VNKFillInLine> Find(const DKTLStory& story, const std::vector<VNKDrawn>& drawn);
   /// Within an edit of the text, behind it. Half of the field stays, so a longer text has to find its room elsewhere.
   int MakeRoom(DKTLStory& story);
@@ -21,8 +21,9 @@ class VNKFillInLine {
  private:
   DKDict* field_ = nullptr;
   DKPathObject* rule_ = nullptr;  ///< nullptr where only the field is seen
-  double frame_ = 0;              ///< the right edge of the text's frame at first
+  bool before_ = false;           ///< they stand before the text
+  double frame_ = 0;              ///< the edge of the text's frame that is near to them, at first
   double fits_ = 0;               ///< so wide may the text be while nothing moves
-  double most_ = 0;               ///< so far the beginning may move
+  double most_ = 0;               ///< so far their end beside the text may move
   double moved_ = 0;
 };

@@ -371,7 +371,8 @@ std::optional<VNKOwnRow> vnkPageFindOwnRow(const VNKPage& page, Point at) {
       }
       const auto missing = std::ranges::count(below, nullptr);
       if (!below.back() || std::ssize(below) - missing < 2) {
-        ++others;
+        const bool longer = below.front() && std::ssize(below) > 2 && missing == 1;  // its last text has two lines
+        others += !longer;
         continue;
       }
       others = 0;

@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
+#include <initializer_list>
 #include <ranges>
 #include <unordered_map>
+#include <vector>
 
 #include "dkd/document/dkpage.h"
 #include "dkd/file/dkstream.h"
@@ -43,6 +45,11 @@ class Boxes {
   void Add(const Rect& box) {
     for (int band = bandOf(box.bottom - kEdge); band <= bandOf(box.top + kEdge); ++band) bands_[band].push_back(box);
   }
+  bool HasAll(std::initializer_list<Point> points) const {
+    return std::ranges::all_of(points, [this](Point point) { return Has(point); });
+  }
+
+ private:
   bool Has(Point point) const {
     const auto band = bands_.find(bandOf(point.y));
     return band != bands_.end() &&
@@ -59,28 +66,31 @@ class Boxes {
 
 }  // namespace
 
-std::vector<Rect> vnkPageFindCoveredTexts(DKPage* page) {
+std::unordered_map<const DKVisual*, VNKCover> vnkPageFindCoveredTexts(DKPage* page) {
   constexpr double kLeast = 4;  // points; the smallest height that covers text
   std::vector<const DKVisual*> drawn;
   const DKGroup* root = dkPageGetContent(page)->root;
   for (const DKVisual* each = root->first; each; each = dkVisGetNextInTree(each, root))
     if ((each->kind == DKVisualKind::Text || covers(each)) && !dkVisIsHidden(page, each)) drawn.push_back(each);
-  std::vector<Rect> found;
-  Boxes above;
+  std::unordered_map<const DKVisual*, VNKCover> found;
+  Boxes above, boxes;
   for (const DKVisual* each : drawn | std::views::reverse) {
     Rect seen;
     if (!dkVisGetVisibleRect(page, each, seen) || !rectIntersect(seen, Rect(seen), each->bbox)) continue;
     if (each->kind != DKVisualKind::Text) {
-      if (seen.height() > kLeast && seen.width() > kLeast) above.Add(seen);
+      if (seen.height() <= kLeast || seen.width() <= kLeast) continue;
+      above.Add(seen);
+      if (each->kind == DKVisualKind::Path) boxes.Add(seen);
       continue;
     }
-    // Scans may come in strips, and text may lie across two of them.
-    const Point points[] = {{seen.left, seen.top},
-                            {seen.right, seen.top},
-                            {seen.left, seen.bottom},
-                            {seen.right, seen.bottom},
-                            rectCentre(seen)};
-    if (std::ranges::all_of(points, [&above](Point point) { return above.Has(point); })) found.push_back(seen);
+    // Fonts leave white above and below their letters. Scans may come in strips, and text may lie across two of them.
+    constexpr double kWhite = 0.2;  // of the height
+    const double top = seen.top - kWhite * seen.height(), bottom = seen.bottom + kWhite * seen.height();
+    const auto isUnder = [&](const Boxes& covers) {
+      return covers.HasAll(
+          {{seen.left, top}, {seen.right, top}, {seen.left, bottom}, {seen.right, bottom}, rectCentre(seen)});
+    };
+    if (isUnder(above)) found.emplace(each, isUnder(boxes) ? VNKCover::Box : VNKCover::Picture);
   }
   return found;
 }

@@ -1,11 +1,15 @@
 // Texts that nobody sees, for something opaque was drawn over them later.
 #pragma once
 
-#include <vector>
-
-#include "global/quad.h"
+#include <unordered_map>
 
 struct DKPage;
+struct DKVisual;
 
-/// Their boxes in page space. Some programs that recognise text put it there, too.
-std::vector<Rect> vnkPageFindCoveredTexts(DKPage* page);
+enum class VNKCover {
+  Box,      ///< filled with a colour: the text is no part of what people read
+  Picture,  ///< a scan, whose text some programs put there when they recognise it
+};
+
+/// Texts lie one above the other where a page was made of several: only the object tells which of them is seen.
+std::unordered_map<const DKVisual*, VNKCover> vnkPageFindCoveredTexts(DKPage* page);

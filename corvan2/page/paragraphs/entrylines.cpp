@@ -67,9 +67,9 @@ bool isWordOfSentence(istrview word) {
 }
 
 // A name, and below it nothing but where it is found in the net. A sentence would lead there with a small word.
-bool isNameWithAddress(const VNKPage& page, const VNKGalley& galley) {
-  if (galley.lines.size() != 2) return false;
-  const VNKLine &name = page.lines[galley.lines[0]], &place = page.lines[galley.lines[1]];
+bool isNameWithAddress(const VNKPage& page, std::span<const std::uint32_t> lines) {
+  if (lines.size() != 2) return false;
+  const VNKLine &name = page.lines[lines[0]], &place = page.lines[lines[1]];
   const istr address = vnkLineText(page, place);
   const istrview last = vnkWordText(page, page.words[name.words.back()]);
   return !name.lower && !name.hyphen && !last.empty() && vnkIsAlpha(char32_t{last.front()}) &&
@@ -146,14 +146,14 @@ bool vnkLinesAreQuoted(const VNKPage& page, const VNKLine& above, const VNKLine&
   return vnkIsSamePlace(above.left, next.left) && isQuoted(above) && isQuoted(next);
 }
 
-bool vnkGalleyIsAddress(const VNKPage& page, const VNKGalley& galley) {
+bool vnkLinesAreAddress(const VNKPage& page, std::span<const std::uint32_t> lines) {
   constexpr std::size_t kFewest = 2, kMost = 10, kPlaces = 2;
   constexpr double kWidest = 25, kWidestSure = 32;  // ems
-  if (galley.lines.size() < kFewest || galley.lines.size() > kMost) return false;
-  if (isNameWithAddress(page, galley)) return true;
-  const bool sure = endsWithLongCode(vnkLineText(page, page.lines[galley.lines.back()]));
+  if (lines.size() < kFewest || lines.size() > kMost) return false;
+  if (isNameWithAddress(page, lines)) return true;
+  const bool sure = endsWithLongCode(vnkLineText(page, page.lines[lines.back()]));
   std::size_t places = 0, goingOn = 0;
-  for (const std::uint32_t i : galley.lines) {
+  for (const std::uint32_t i : lines) {
     const VNKLine& line = page.lines[i];
     const bool mail = dkTLIsAddress(vnkLineGetFirstWord(page, line));  // often in the font of programs
     if ((line.fixed && !mail) || line.leader || line.hyphen || line.label ||
@@ -165,7 +165,30 @@ bool vnkGalleyIsAddress(const VNKPage& page, const VNKGalley& galley) {
     places += place;
     goingOn += line.lower && !place;
   }
-  return places >= kPlaces && 3 * places >= galley.lines.size() && goingOn <= 1;
+  return places >= kPlaces && 3 * places >= lines.size() && goingOn <= 1;
+}
+
+bool vnkLinesAreNames(const VNKPage& page, std::span<const std::uint32_t> lines, bool ended) {
+  constexpr std::size_t kSmall = 3, kFewWords = 2;  // letters of "and", "the", "für"; of each line
+  std::size_t words = 0, small = 0;
+  for (const std::uint32_t i : lines) {
+    const VNKLine& each = page.lines[i];
+    if (each.hyphen || each.label || each.leader || each.fixed || each.tab || each.lower || each.sentenceEnd)
+      return false;
+    for (const std::uint32_t at : each.words) {
+      const istrview word = vnkWordText(page, page.words[at]);
+      if (word.empty() || page.words[at].blank) continue;
+      ++words;
+      small += std::ranges::any_of(word, [](ichar c) { return vnkIsLower(char32_t{c}); });
+      if (word.size() > kSmall && vnkIsLower(char32_t{word.front()})) return false;
+    }
+  }
+  const bool goesOn = std::ranges::any_of(lines.first(lines.size() - 1), [&page](std::uint32_t i) {
+    return vnkWordText(page, page.words[page.lines[i].words.back()]).ends_with(u',');
+  });
+  return words >= kFewWords * lines.size() &&
+         ((ended && !goesOn && 3 * small > words) || endsWithLongCode(vnkLineText(page, page.lines[lines.back()])) ||
+          (lines.size() > 2 && vnkLinesAreAddress(page, lines)));
 }
 
 bool vnkGalleyIsIndex(const VNKPage& page, const VNKGalley& galley) {

@@ -25,9 +25,13 @@ bool vnkLineIsNamedNumber(const VNKPage& page, const VNKLine& line);
 /// hardly ever do.
 bool vnkLinesAreQuoted(const VNKPage& page, const VNKLine& above, const VNKLine& next);
 
-/// Whether the frame's lines say where somebody lives and is reached. In a narrow one nothing else tells that each of
-/// them stands for itself.
-bool vnkGalleyIsAddress(const VNKPage& page, const VNKGalley& galley);
+/// Whether lines say where somebody lives and is reached. In a narrow frame nothing else tells that each of them stands
+/// for itself.
+bool vnkLinesAreAddress(const VNKPage& page, std::span<const std::uint32_t> lines);
+/// Whether lines are names, as "Department of the Treasury" and "Internal Revenue Service" are: sentences and their
+/// parts have small words with more than a few letters. `ended`: one of them had room for the next one's first word,
+/// which a heading in capitals may have, too.
+bool vnkLinesAreNames(const VNKPage& page, std::span<const std::uint32_t> lines, bool ended);
 
 /// Whether most of the frame's lines end with the number of a page: small letters begin what is entered there, too.
 bool vnkGalleyIsIndex(const VNKPage& page, const VNKGalley& galley);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "corvan2/page/basics/alike.h"
+#include "global/ichartype.h"
 
 VNKParaFacts::VNKParaFacts(VNKPage& page, const VNKSurroundings& around)
     : page(page),
@@ -34,4 +35,17 @@ bool VNKParaFacts::HasTextWithLeading(double size, double leading, std::ptrdiff_
   return std::ranges::count_if(leadings_, [=](const std::pair<double, double>& each) {
            return vnkIsSameSize(each.first, size) && vnkIsSamePlace(each.second, leading);
          }) >= times;
+}
+
+bool vnkLinesHaveSameText(const VNKPage& page, const VNKLine& a, const VNKLine& b) {
+  const auto& [smaller, larger] = std::minmax(a, b, [](const VNKLine& x, const VNKLine& y) { return x.size < y.size; });
+  int alike = 0, all = 0;
+  for (const std::uint32_t i : larger.words) {
+    const VNKWord& word = page.words[i];
+    if (word.blank || word.length == 0 || vnkIsDigit(vnkWordText(page, word).front())) continue;
+    const bool same = word.text->font == smaller.font && vnkIsSameSize(word.size, smaller.size);
+    alike += same ? word.length : 0;
+    all += word.length;
+  }
+  return 3 * alike > all;
 }

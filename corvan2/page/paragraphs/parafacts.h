@@ -36,3 +36,7 @@ struct VNKParaFacts {
  private:
   std::vector<std::pair<double, double>> leadings_;  ///< by size, of lines within sentences
 };
+
+/// Whether one of two lines is larger only by a few words, such as names in a larger font. Program text has numbers as
+/// small as each other.
+bool vnkLinesHaveSameText(const VNKPage& page, const VNKLine& a, const VNKLine& b);

@@ -57,8 +57,9 @@ class ParaFinder {
       edge_ = edges.right();
       findLeaders();
       vnkFindRowTexts(page_, galley);
-      lineByLine_ = isSetLineByLine() || areSentences() || areLabels() || vnkGalleyIsAddress(page_, galley);
+      lineByLine_ = isSetLineByLine() || areSentences() || areLabels() || vnkLinesAreAddress(page_, galley.lines);
       findPoints();
+      findNames();
       entries_ = hasEntries();
       paired_ = pairs_.Find(galley);
       verses_ = vnkFindVerses(page_, galley, edge_);
@@ -168,7 +169,7 @@ class ParaFinder {
     const auto& [first, at, head, above, next, size, aligned, full, hangs] = pair;
     if (next.leader && isOnlyDots(vnkWordText(page_, page_.words[next.words.front()])))
       return isOnlyDots(vnkWordText(page_, page_.words[next.words.back()]));  // to write on, not to lead to a number
-    if (std::abs(above.size - next.size) > 0.08 * size && !haveSameText(above, next)) return true;
+    if (std::abs(above.size - next.size) > 0.08 * size && !vnkLinesHaveSameText(page_, above, next)) return true;
     // The last paragraph in small letters may have the lines of ordinary ones: its sentences go on all the same.
     const bool fills = full || (isSmall(next) && !above.fixed && !endsEarly(first, at));
     const bool waits = above.bold == next.bold && !endsEarly(first, at) && vnkIsSamePlace(above.left, next.left) &&
@@ -306,21 +307,6 @@ class ParaFinder {
             (!above.sentenceEnd && !endsEarly(first, at) &&
              facts_.HasTextWithLeading(above.size, apart, line(at).lower ? 2 : 1)));  // "Dear Anna," proves nothing
   }
-  // Names in a larger font make a line larger than others of its paragraph. Program text has numbers as small as each
-  // other.
-  bool haveSameText(const VNKLine& a, const VNKLine& b) const {
-    const auto& [smaller, larger] =
-        std::minmax(a, b, [](const VNKLine& x, const VNKLine& y) { return x.size < y.size; });
-    int alike = 0, all = 0;
-    for (const std::uint32_t i : larger.words) {
-      const VNKWord& word = page_.words[i];
-      if (word.blank || word.length == 0 || vnkIsDigit(vnkWordText(page_, word).front())) continue;
-      const bool same = word.text->font == smaller.font && vnkIsSameSize(word.size, smaller.size);
-      alike += same ? word.length : 0;
-      all += word.length;
-    }
-    return 3 * alike > all;
-  }
   // An address or a verse: no line goes on in the next one, and many others in its font are more than twice as wide.
   bool isSetLineByLine() const {
     constexpr std::size_t kMostLines = 12, kEnough = 6;
@@ -373,6 +359,25 @@ class ParaFinder {
           !vnkLinesAreInTheOpen(facts_, *galley_, lines))
         continue;
       for (std::size_t i = first; i < end; ++i) points_[i] = !line(i).lower;
+    }
+  }
+  // Within running text and cells: names below each other. Where one of them ends early, its author ended all of them.
+  // Frames by themselves that have nothing else would count as rows with what stands beside them.
+  void findNames() {
+    constexpr std::size_t kMost = 10;
+    const auto goesOn = [this](std::size_t i) {
+      const double apart = line(i - 1).base - line(i).base;
+      return isLike(line(i - 1), line(i)) && vnkIsSamePlace(line(i - 1).left, line(i).left) &&
+             apart < kMoreSpace * around_.Leading(line(i).size, vnkLineGetFontHeight(line(i)));
+    };
+    for (std::size_t first = 0, end = 0; first < count(); first = end) {
+      end = first + 1;
+      while (end < count() && goesOn(end)) ++end;
+      if (end - first < 2 || end - first > kMost || (end - first == count() && galley_->place.grid < 0)) continue;
+      bool ended = false;
+      for (std::size_t i = first + 1; i < end; ++i) ended |= endsEarly(first, i);
+      if (vnkLinesAreNames(page_, std::span(galley_->lines).subspan(first, end - first), ended))
+        std::fill_n(points_.begin() + static_cast<std::ptrdiff_t>(first), end - first, true);
     }
   }
   static bool isLike(const VNKLine& above, const VNKLine& next) {

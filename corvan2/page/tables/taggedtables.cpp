@@ -13,6 +13,7 @@
 #include "corvan2/page/tables/knowncells.h"
 #include "dkd/document/dkpage.h"
 #include "dkd/document/dktag.h"
+#include "dkd/object/dknames.h"
 #include "dkd/visual/dkvisquery.h"
 
 namespace {
@@ -27,6 +28,50 @@ int spanOf(DKDoc* doc, const DKDict* cell, DKName key) {
   static const DKName kOwner = dkNameCreate("Table");
   const DKObj span = dkTagElemGetAttribute(doc, cell, kOwner, key);
   return span.type == DKType::Int ? static_cast<int>(std::clamp<std::int64_t>(span.integer, 1, kMostColumns)) : 1;
+}
+
+// Nothing of a page's content.
+const DKDict* elementOf(const DKObj& kid) {
+  return dkTagLeafGetMCID(kid) < 0 ? kid.asDict() : nullptr;
+}
+
+const DKName kTable = dkNameCreate("Table"), kRow = dkNameCreate("TR");
+
+std::size_t countKids(DKDoc* doc, const DKDict* element) {
+  return static_cast<std::size_t>(
+      std::ranges::count_if(dkTagGetKids(doc, element), [](const DKObj& kid) { return elementOf(kid) != nullptr; }));
+}
+
+// Some programs for forms tag the last row of a table, which can be repeated, as a section: it stands among the rows,
+// and has as many parts as the row before it has cells.
+bool isUnnamedRow(DKDoc* doc, const DKDict* table, const DKDict* element) {
+  static const DKName kSection = dkNameCreate("Sect"), kDivision = dkNameCreate("Div");
+  if (!dkTagIs(doc, element, kSection) && !dkTagIs(doc, element, kDivision)) return false;
+  const DKDict* before = nullptr;
+  for (const DKObj& kid : dkTagGetKids(doc, table)) {
+    const DKDict* each = elementOf(kid);
+    if (each == element) break;
+    if (each && dkTagIs(doc, each, kRow)) before = each;
+  }
+  const std::size_t parts = countKids(doc, element);
+  return before && parts > 1 && parts == countKids(doc, before);
+}
+
+// The cell of such a row in which an element stands.
+bool findUnnamed(DKDoc* doc, const DKDict* element, DKTagTable& found) {
+  constexpr int kDeepest = 8;
+  for (int depth = 0; element && depth < kDeepest; ++depth) {
+    const DKDict* above = dkDictGetDict(element, DKN.P);
+    if (above && dkTagIs(doc, above, kTable)) {
+      if (!found.cell || !isUnnamedRow(doc, above, element)) return false;
+      found.row = element;
+      found.table = above;
+      return true;
+    }
+    found.cell = element;
+    element = above;
+  }
+  return false;
 }
 
 class TagReader {
@@ -55,15 +100,12 @@ class TagReader {
   }
 
  private:
-  static const DKDict* elementOf(const DKObj& kid) { return dkTagLeafGetMCID(kid) < 0 ? kid.asDict() : nullptr; }
-
   void findRows(const DKDict* element, std::vector<const DKDict*>& rows, int depth) const {
-    static const DKName kRow = dkNameCreate("TR"), kTable = dkNameCreate("Table");
     constexpr int kDeepest = 8;
     for (const DKObj& kid : dkTagGetKids(doc_, element)) {
       const DKDict* each = elementOf(kid);
       if (!each || rows.size() > kMostRows) continue;
-      if (dkTagIs(doc_, each, kRow))
+      if (dkTagIs(doc_, each, kRow) || (element == table_ && isUnnamedRow(doc_, table_, each)))
         rows.push_back(each);
       else if (depth < kDeepest && !dkTagIs(doc_, each, kTable))
         findRows(each, rows, depth + 1);
@@ -77,8 +119,10 @@ class TagReader {
     std::vector<int> under;  // rows that a cell from above still takes, by column
     for (const DKDict* row : rows) {
       std::vector<const DKDict*> cells;
+      const bool named = dkTagIs(doc_, row, kRow);
       for (const DKObj& kid : dkTagGetKids(doc_, row))
-        if (const DKDict* each = elementOf(kid); each && (dkTagIs(doc_, each, kHead) || dkTagIs(doc_, each, kData)))
+        if (const DKDict* each = elementOf(kid);
+            each && (!named || dkTagIs(doc_, each, kHead) || dkTagIs(doc_, each, kData)))
           cells.push_back(each);
       const bool here = std::ranges::any_of(cells, [this](const DKDict* cell) { return texts_.contains(cell); });
       if (!here) {
@@ -184,7 +228,10 @@ std::vector<VNKGrid> vnkPageFindTagged(const VNKPage& page) {
     const auto tag = word.blank ? tags.end() : tags.find(word.text);
     if (tag == tags.end()) continue;
     const auto [place, isNew] = known.try_emplace(tag->second.back());
-    if (isNew) dkTagFindTable(page.page->doc, tag->second.back(), place->second);
+    if (isNew && !dkTagFindTable(page.page->doc, tag->second.back(), place->second)) {
+      place->second = {};
+      if (!findUnnamed(page.page->doc, tag->second.back(), place->second)) place->second = {};
+    }
     const DKTagTable& found = place->second;
     if (!found.table) continue;
     const std::pair key(found.table, word.turn);

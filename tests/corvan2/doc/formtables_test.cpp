@@ -61,6 +61,20 @@ TEST(FormTables, BoxesWithinALineAreItsCells) {
   EXPECT_NE(tables.find("|3||"), std::string::npos) << tables;
 }
 
+// Its lines run across the whole form.
+TEST(FormTables, TitlesBetweenLinesAreRows) {
+  std::string page = upright(220, 104, 170) + upright(240, 104, 170) + upright(220, 24, 84) + upright(240, 24, 84) +
+                     line(20, 104, 284) + line(20, 84, 284) + text(120, 90, "Tax");
+  for (int i = 0; i < 6; ++i) {
+    const double y = (i < 3 ? 150 : 130) - 20 * i;
+    const std::string number = std::to_string(i + 1);
+    page += text(24, y, number) + text(40, y, "Amount") + text(225, y, number);
+    if (i != 2) page += line(220, y - 6, 284);
+  }
+  EXPECT_EQ(tablesOf(page),
+            "1 Amount|1||\n2 Amount|2||\n3 Amount|3||\nTax|3|\n4 Amount|4||\n5 Amount|5||\n6 Amount|6||\n\n");
+}
+
 TEST(FormTables, LinesInTwoColumnsAreTwoTables) {
   std::string page;
   for (const double left : {20.0, 155.0}) page += upright(left + 105, 84, 170) + upright(left + 118, 84, 170);

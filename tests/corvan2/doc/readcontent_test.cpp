@@ -201,18 +201,6 @@ TEST(ReadContent, ParagraphsSayWhatKindOfTextTheyAre) {
   EXPECT_EQ(entitiesOf(read(pdf)), "Quote|Text|");
 }
 
-TEST(ReadContent, WhatIsCoveredIsNotSeenInLayouts) {
-  const VNKContent content =
-      read(PdfBuilder::Page(
-               "BT /F 10 Tf 10 80 Td (Under) Tj ET 1 g 5 75 100 20 re f 0 g BT /F 10 Tf 10 40 Td (Free) Tj ET", kFonts),
-           true);
-  ASSERT_EQ(content.items.size(), 2U);
-  for (const DItem& item : content.items) {
-    const TextRun& run = std::get<ParaInfo>(item.what).runs[0];
-    EXPECT_EQ(content.styles[static_cast<std::size_t>(run.style)].unseen, run.text == u"Under");
-  }
-}
-
 TEST(ReadContent, LinesThatLeaveThePageKeepTheirPlaceInLayouts) {
   const VNKContent content = read(
       PdfBuilder::Page("BT /F 10 Tf 180 80 Td (This goes on beyond the edge) Tj 40 -40 Td (Gone) Tj ET", kFonts), true);

@@ -21,13 +21,32 @@ PdfBuilder form(const std::string& value = "") {
   return pdf;
 }
 
-// Where the second field and its line begin.
+// A sentence with a place to fill in, whose rest fills its line down to the edge of the text below.
+PdfBuilder sentence() {
+  PdfBuilder pdf = PdfBuilder::Page(
+      "0.5 w BT /F 5 Tf 10 60 Td (In the year) Tj 96 0 Td (, all those below paid a part) Tj -96 -20 Td 6 TL "
+      "(They all have signed this, and nobody else will want it again) Tj T* (This holds for the year named above.) Tj "
+      "ET 45 60 m 104 60 l S ",
+      kCourier);
+  std::string fields =
+      "<</Subtype/Widget/FT/Tx/T(Sign)/Rect[10 5 30 14]>><</Subtype/Widget/FT/Tx/T(Year)/Rect[45 60 104 69]>>";
+  for (int i = 0; i < 3; ++i)
+    fields += "<</Subtype/Widget/FT/Tx/T(Name" + std::to_string(i) + ")/Rect[" + std::to_string(40 * i + 50) + " 5 " +
+              std::to_string(40 * i + 80) + " 14]>>";
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + std::string(kCourier) + ">>/Annots[" +
+                     fields + "]>>");
+  return pdf;
+}
+
+// Where the second field and its line begin, or end.
+template <std::size_t kEnd = 0>
 std::pair<long, long> beginOf(const EditedPage& page) {
   Rect field;
   EXPECT_TRUE(dkAnnotGetRect(dkPageGetAnnot(page.page(), 1), field));
   for (const DKVisual* each = page.root()->first; each; each = dkVisGetNextInTree(each, page.root()))
     if (each->kind == DKVisualKind::Path && std::fabs(rectCentre(each->bbox).y - 60) < 1)
-      return {std::lround(field.left), std::lround(static_cast<const DKPathObject*>(each)->path.points[0].x)};
+      return {std::lround(kEnd ? field.right : field.left),
+              std::lround(static_cast<const DKPathObject*>(each)->path.points[kEnd].x)};
   return {};
 }
 
@@ -50,4 +69,16 @@ TEST(FillInLine, KeepsHalfOfItsWidthAndWhatIsWrittenThere) {
   EXPECT_EQ(beginOf(page), std::pair(26L, 26L));
   Typed(filled, u"Town").Type(u" and country");
   EXPECT_EQ(beginOf(filled), std::pair(26L, 26L));
+}
+
+TEST(FillInLine, EndsBeforeALongerRestOfItsSentence) {
+  const EditedPage page(sentence());
+  const std::string below = placeOf(page.page(), u"They all");
+  Typed typed(page, u"paid a");
+  typed.Type(u" large");
+  EXPECT_EQ(beginOf<1>(page), std::pair(87L, 87L));
+  EXPECT_EQ(placeOf(page.page(), u"part").substr(0, 3), "181");
+  EXPECT_EQ(placeOf(page.page(), u"They all"), below);
+  typed.Delete(6);
+  EXPECT_EQ(beginOf<1>(page), std::pair(104L, 104L));
 }

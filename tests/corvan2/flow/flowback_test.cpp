@@ -533,3 +533,15 @@ TEST(FlowBack, ANameUnderAnArticleFollowsTheTextThatComesAboveIt) {
   ASSERT_EQ(placeOf(edited.page(), u"110").substr(0, 3), "105");
   EXPECT_EQ(heightOf(u"111") - heightOf(u"By Anna"), 6);
 }
+
+// Most lines of its page belong to a list that is set in.
+TEST(FlowBack, TextFromAboveAListStandsInItsNewColumn) {
+  const EditedPage edited(
+      pages("BT /F 5 Tf " + column(10, 90, 0, 13) + column(105, 90, 13, 13) + "ET",
+            "BT /F 5 Tf " + column(10, 90, 26, 3) + column(22, 66, 30, 9) + column(105, 90, 40, 13) + "ET"));
+  constexpr istrview kText =
+      u" goes on with words to its end 104 goes on with words to its ene 105 ends itf.\n"
+      u"106 goes on with words to its eng 107 goes on with words to its enh 108";
+  Typed(edited, kText).Delete(kText.size());
+  EXPECT_EQ(placeOf(edited.page(), u"126").substr(0, 4), "105 ") << placeOf(edited.page(), u"126");
+}

@@ -7,6 +7,7 @@
 #include "corvan2/flow/rows/emptycell.h"
 #include "corvan2/page/basics/rules.h"
 #include "corvan2/page/markedtext.h"
+#include "dkd/layout/dkautofit.h"
 #include "global/vnkerror.h"
 #include "tests/corvan2/flowingpages.h"
 
@@ -161,17 +162,42 @@ TEST(NewRows, MoveTheLinesOfTheNextTable) {
   EXPECT_EQ(placeOf(edited.page(), u"Sum"), "12 22");
 }
 
+// Tab behind the last item asks for another one, not for the notes of the table.
+TEST(NewRows, BeginAboveTheNotesOfTheirTable) {
+  std::string lines = "0.5 w 10 36 m 10 92 l 70 52 m 70 92 l 130 36 m 130 92 l " + levelLine(36);
+  for (int row = 0; row < 6; ++row) lines += levelLine(92 - 8 * row);
+  const EditedPage edited(PdfBuilder::Page(lines + "S" + tableTexts(), kFonts));
+  const std::optional<VNKTableWay> items = vnkFindTableWay(edited.page(), {75, 70}, false, {}),
+                                   last = vnkFindTableWay(edited.page(), {75, 55}, false, {});
+  EXPECT_TRUE(items && items->to);
+  EXPECT_TRUE(last && !last->to);
+}
+
 // On a full page, where the white above the table gives way.
+static PdfBuilder whiteAboveTable() {
+  return pages("BT /F 5 Tf 1 0 0 1 10 94 Tm (101 begins the text.) Tj 1 0 0 1 10 70 Tm (102 ends the text.) Tj ET " +
+                   ruledTable(5),
+               "BT /F 5 Tf " + column(10, 94, 20, 14) + "ET");
+}
+
 TEST(NewRows, StandBelowARowThatGoesUp) {
-  const EditedPage edited(
-      pages("BT /F 5 Tf 1 0 0 1 10 94 Tm (101 begins the text.) Tj 1 0 0 1 10 70 Tm (102 ends the text.) Tj ET " +
-                ruledTable(5),
-            "BT /F 5 Tf " + column(10, 94, 20, 14) + "ET"));
+  const EditedPage edited(whiteAboveTable());
   VNKNewRow made;
   ASSERT_EQ(vnkPageAddRow(edited.page(), {20, 28}, made), 0);
   const std::string row = placeOf(edited.page(), u"Row4");
   EXPECT_GT(std::stoi(row.substr(3)), 24);
   EXPECT_NEAR(made.base, std::stoi(row.substr(3)) - 8, 2);
+}
+
+// The first text can't make room, and knows nothing of where the others have gone.
+TEST(NewRows, AreAsHighAsOthersWhereATextOfTheirsKeepsItsHeight) {
+  const EditedPage edited(whiteAboveTable());
+  const DKTLSelection caret = placeBehind(edited.page(), u"Row4");
+  const auto fit = [](DKTLStory& text) { return dkTLStorySetAutofitSettings(text, {.shrink = true}); };
+  ASSERT_EQ(vnkChangeStory(*caret.story, fit), 0);
+  VNKNewRow made;
+  ASSERT_EQ(vnkPageAddRow(edited.page(), {20, 28}, made), 0);
+  EXPECT_NEAR(made.top - made.bottom, 8, 0.5);
 }
 
 static void removeRow(DKPage* page, istrview from, istrview to) {

@@ -173,12 +173,12 @@ TEST(OwnRow, TabMakesARowOfABegunLine) {
   EXPECT_FALSE(line.IsRow(placeBehind(edited.page(), u"Date:"))) << "nobody has begun that";
 }
 
-// Return behind a label stands before the dots that lead to its figures.
+// Return behind a label stands before the mark of its note, and before the dots that lead to its figures.
 TEST(OwnRow, TabMakesARowBelowALabelThatEndsWithDots) {
   const EditedPage edited(pageOf({{60, 720, "Robbery . . . . . . . . . . ."},
                                   {180, 720, "102.1"},
                                   {230, 720, "25.5"},
-                                  {60, 708, "Burglary . . . . . . . . . . ."},
+                                  {60, 708, "Burglary) Tj 3 Ts /F 5 Tf (2) Tj 0 Ts /F 9 Tf ( . . . . . . . . . ."},
                                   {180, 708, "240.9"},
                                   {230, 708, "60.3"},
                                   {60, 696, "Arson . . . . . . . . . . . . ."},
@@ -204,9 +204,26 @@ TEST(OwnRow, TabMakesARowBelowALabelThatEndsWithDots) {
   ASSERT_EQ(made.columns.size(), 4U) << "dots are no column";
   typeInto(edited, made, 0, words);
   typeInto(edited, made, 1, u"11.1");
+  EXPECT_EQ(placeOf(edited.page(), u"Burglary2"), "60 705");
   EXPECT_EQ(placeOf(edited.page(), u"Piracy"), "60 693");
   EXPECT_EQ(placeOf(edited.page(), u"11.1").substr(4), "693");
   EXPECT_EQ(placeOf(edited.page(), u"Arson"), "60 681");
+}
+
+// Their texts stand above and below the middle of the row.
+TEST(OwnRow, CountsRowsBehindThoseWhoseLastCellHasTwoLines) {
+  Texts texts;
+  for (int y = 700; y > 600; y -= 30) {
+    for (const auto& [x, text] : {std::pair(60, "WI"), {160, "Yes"}, {260, "No"}}) {
+      texts.emplace_back(x, y, text);
+      texts.emplace_back(x, y - 15, text);
+    }
+    texts.insert(texts.end(), {{360, y, "na"}, {340, y - 10, "Respondent"}, {352, y - 20, "unsure"}});
+  }
+  const EditedPage edited(pageOf(texts));
+  const std::optional<VNKOwnRow> row = vnkPageFindOwnRow(*vnkPageRead(edited.page()), {162, 702});
+  ASSERT_TRUE(row);
+  EXPECT_EQ(row->rows, 4);
 }
 
 // Prices below each other are one text, and so are the choices with their bullets.

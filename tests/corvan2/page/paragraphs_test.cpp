@@ -512,6 +512,21 @@ TEST(Paragraphs, OfAddressesWithLongCodesAreTheirLines) {
             1U);
 }
 
+// The second line has no room for the next one's first word.
+TEST(Paragraphs, OfAnAddressWithinTextAreItsLines) {
+  const std::string text =
+      "(Send it to the office named here for all) Tj T* (of you, and to no other, as the law says:) Tj ";
+  const auto countWith = [&text](const std::string& lines) {
+    return countParas(read(pageOf(text + "10 -10 Td " + lines + "-10 -10 Td " + text)));
+  };
+  EXPECT_EQ(countWith("(Department of the Treasury) Tj T* (Internal Revenue Service of the North) Tj T* "
+                      "(Springfield, OH 45999-0001) Tj "),
+            5U);
+  EXPECT_EQ(countWith("(Write to the Department of the) Tj T* (Internal Revenue Service of the North) Tj T* "
+                      "(Springfield which has 45999-0001) Tj "),
+            3U);
+}
+
 // Many programs draw a gradient as strips.
 TEST(Paragraphs, ReachOverAllOfAGradient) {
   std::string strips;

@@ -1,0 +1,50 @@
+// Texts on a ground of their own.
+#include "corvan2/doc/content/boxedtexts.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+DItem textAt(const Rect& box) {
+  ParaInfo para;
+  para.runs = {{u"Text"}};
+  DItem item{.box = box};
+  item.what = std::move(para);
+  return item;
+}
+
+// A text, and beside it another one that begins at 200.
+VNKContent twoTexts() {
+  DItem item{.box = {180, 20, 100, 280}};
+  VNKTable table;
+  table.placed = true;
+  table.columns = {178, 82};
+  table.rows.resize(1);
+  table.rows[0].push_back({.items = {textAt({180, 20, 100, 185})}, .box = {180, 20, 100, 198}});
+  table.rows[0].push_back({.items = {textAt({170, 200, 110, 270})}, .box = {170, 198, 110, 280}});
+  item.what = std::move(table);
+  VNKContent content;
+  content.items.push_back(std::move(item));
+  return content;
+}
+
+}  // namespace
+
+TEST(BoxedTexts, KeepTheirGroundBesideOthers) {
+  VNKContent content = twoTexts();
+  vnkContentBoxTexts({{.box = {180, 190, 100, 280}, .colour = {0, 0, 1}}}, content);
+  const auto& table = std::get<VNKTable>(content.items[0].what);
+  ASSERT_TRUE(std::holds_alternative<ParaInfo>(table.rows[0][0].items[0].what));
+  const auto* box = std::get_if<VNKTable>(&table.rows[0][1].items[0].what);
+  ASSERT_TRUE(box);
+  EXPECT_TRUE(box->rows[0][0].ground);
+  EXPECT_NEAR(table.columns[0], 164, 0.1) << "there is white between the text and the box";
+  EXPECT_GE(table.columns[1], 90);
+}
+
+TEST(BoxedTexts, AreNoneWhereTheGroundLiesUnderOthersToo) {
+  VNKContent content = twoTexts();
+  vnkContentBoxTexts({{.box = {190, 10, 90, 290}, .colour = {0, 0, 1}}}, content);
+  for (const VNKTableCell& cell : std::get<VNKTable>(content.items[0].what).rows[0])
+    EXPECT_TRUE(std::holds_alternative<ParaInfo>(cell.items[0].what));
+}

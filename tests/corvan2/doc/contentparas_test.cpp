@@ -1,0 +1,57 @@
+// Which letters of a page are text for those who read its copy.
+#include "corvan2/doc/content/contentparas.h"
+
+#include <gtest/gtest.h>
+
+#include "corvan2/doc/content/readcontent.h"
+#include "global/icharencode.h"
+#include "tests/corvan2/readcontents.h"
+#include "tests/visual/editedpage.h"
+
+namespace {
+
+constexpr const char* kUnder = "BT /F 10 Tf 10 80 Td (Under) Tj ET ";
+
+VNKContent read(const std::string& page, bool layout) {
+  VNKReadOptions options;
+  options.layout = layout;
+  return readFile(PdfBuilder::Page(page, kFonts), options);
+}
+
+// Those that are seen, each followed by "|".
+std::string seenIn(VNKContent content) {
+  std::string seen;
+  vnkForEachItem(content.items, [&](const DItem& item) {
+    const auto* para = std::get_if<ParaInfo>(&item.what);
+    if (para && !content.styles[static_cast<std::size_t>(para->runs[0].style)].unseen)
+      seen += istrtoUTF8(textOf(item)) + "|";
+  });
+  return seen;
+}
+
+}  // namespace
+
+TEST(ContentParas, CoveredTextIsNotSeen) {
+  const std::string page = std::string(kUnder) + "1 g 5 75 100 20 re f 0 g BT /F 10 Tf 10 40 Td (Free) Tj ET";
+  EXPECT_EQ(read(page, true).items.size(), 2U) << "layouts keep it for those who search";
+  EXPECT_EQ(seenIn(read(page, true)), "Free|");
+  EXPECT_EQ(read(page, false).items.size(), 1U);
+}
+
+// As where a page was made of two, each with its own head.
+TEST(ContentParas, TextUponWhatCoversAnotherIsSeen) {
+  // The box is hardly as high as the letters.
+  const std::string page = std::string(kUnder) + "1 g 5 78 100 10 re f 0 g BT /F 10 Tf 12 80 Td (Over) Tj ET";
+  EXPECT_EQ(seenIn(read(page, true)), "Over|");
+  EXPECT_EQ(seenIn(read(page, false)), "Over|");
+}
+
+TEST(ContentParas, BracesDrawnBesideLinesAreNoText) {
+  const auto textOfBrace = [](const char* matrix) {
+    return seenIn(read("BT /F 10 Tf 10 80 Td (First) Tj 0 -12 Td (second) Tj ET BT /F 1 Tf " + std::string(matrix) +
+                           " 60 68 Tm (}) Tj ET",
+                       false));
+  };
+  EXPECT_EQ(textOfBrace("5 0 0 24").find('}'), std::string::npos);
+  EXPECT_NE(textOfBrace("10 0 0 10").find('}'), std::string::npos);
+}
