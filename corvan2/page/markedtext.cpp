@@ -58,6 +58,21 @@ class MeantPieces {
     return meant;
   }
 
+  // Dishes with notes below them, in smaller letters, are entries: the prices beside their names belong to them.
+  template <class CellOf>
+  bool havePrices(int column, const CellOf& cellOf) const {
+    constexpr double kSmaller = 0.95;
+    const Piece &name = own_.front(), &note = own_.back();
+    const auto isIn = [&](const Piece& each) {
+      const VNKGridCell* cell = cellOf(each);
+      return cell && cell->column == column;
+    };
+    return note.box.height() < kSmaller * name.box.height() &&
+           std::ranges::any_of(own_, [&](const Piece& each) { return isIn(each) && areLevel(each, name); }) &&
+           std::ranges::all_of(
+               own_, [&](const Piece& each) { return !isIn(each) || (isFigure(each) && !areLevel(each, note)); });
+  }
+
   // From one cell of a table to another one below it: the other columns are no part of that.
   std::vector<Piece> findInColumn() const {
     for (const VNKGrid& grid : page_.grids) {
@@ -68,7 +83,8 @@ class MeantPieces {
       };
       const VNKGridCell *from = cellOf(own_.front()), *to = cellOf(own_.back());
       if (!from || !to || from == to || from->column != to->column) continue;
-      const int end = from->column + std::max(from->columnSpan, to->columnSpan);
+      int end = from->column + std::max(from->columnSpan, to->columnSpan);
+      if (havePrices(end, cellOf)) ++end;
       return findAll([&](const Piece& each) {
         const VNKGridCell* cell = cellOf(each);
         return !cell || (cell->column >= from->column && cell->column < end);

@@ -476,6 +476,8 @@ bool VNKClosingPlan::findHeight(const Rect& column) {
   const double before = above ? above->box.bottom - place_.top : 0, after = place_.bottom - below->box.top;
   if (!between && isLike(line) && !isLike(above))
     height_ = first.base - line->line->base;
+  else if (!between && isLike(line) && drawn_)  // its ground is higher than its text
+    height_ = above->line->base - marked_.back()->base;
   else if (above && (below->IsRule() || after > kBelowTitle * before))
     height_ = above->box.bottom - place_.bottom;
   else

@@ -68,9 +68,15 @@ struct VNKCountedLabels::Label {
   int page = 0, column = 0;
   bool goes = false, alone = false;  ///< with nothing beside it
   bool apart = false;                ///< by more than a blank from what it numbers
+  bool parted = false;               ///< it is a line by itself
   bool again = false;                ///< the other reading of "i)"
 
   bool IsLike(const Label& other) const { return number.IsLike(other.number) && vnkIsSameSize(size, other.size); }
+  /// "4 Equipment" may as well be an amount, and "D. Abel" somebody's name.
+  bool IsUnsure() const {
+    return number.IsBare() ||
+           (number.kind == VNKLabelNumber::Letter && number.capital && number.after == u"." && !apart);
+  }
   /// Lists of one kind stand at one edge, at either side of their numbers.
   bool IsAtEdgeOf(const Label& other) const {
     return vnkIsNear(box.left, other.box.left) || vnkIsNear(box.right, other.box.right);
@@ -98,7 +104,7 @@ class VNKCountedLabels::Finder {
   Body findBody(const VNKPage& read, const std::vector<DKPageText>& texts, std::uint32_t line, std::size_t from,
                 const VNKMarkedPlaces* marked) const;
   bool countsUp(std::size_t first) const;
-  bool countsUpBare(const Label& gone) const;
+  bool countsUpSurely(const Label& gone) const;
 
   DKDoc* doc_;
   int next_;
@@ -189,10 +195,9 @@ bool VNKCountedLabels::Finder::ReadPage(const VNKMarkedPlaces* marked) {
     label.unit = unitOf(said.said);
     label.goes = said.goes;
     label.alone = said.below;
-    label.apart = body == texts[i].text.size() || texts[i].boxes[body].left - label.box.right > kApart * line.size;
-    // "S. Meyer" is no item.
-    const bool initial = number.kind == VNKLabelNumber::Letter && number.capital && number.after == u".";
-    if (number.kind != VNKLabelNumber::Digits && !label.apart && (initial || !line.label)) continue;
+    label.parted = body == texts[i].text.size();
+    label.apart = label.parted || texts[i].boxes[body].left - label.box.right > kApart * line.size;
+    if (number.kind != VNKLabelNumber::Digits && !label.apart && !line.label) continue;
     for (const VNKLabelNumber& each : numbers) {
       label.number = each;
       label.again = &each != &numbers.front();
@@ -212,7 +217,7 @@ bool VNKCountedLabels::Finder::ReadPage(const VNKMarkedPlaces* marked) {
 // Dates, prices and amounts can begin lines, too: then they hardly ever count up.
 bool VNKCountedLabels::Finder::countsUp(std::size_t first) const {
   const Label& gone = labels[first];
-  if (gone.number.IsBare()) return countsUpBare(gone);
+  if (gone.IsUnsure()) return countsUpSurely(gone);
   const auto isBefore = [&gone](const Label& each) {
     return each.number.before == gone.number.before && each.number.kind == gone.number.kind &&
            follows(gone.number.parts, each.number.parts);
@@ -222,7 +227,7 @@ bool VNKCountedLabels::Finder::countsUp(std::size_t first) const {
 }
 
 // "2 carrots" below "1 onion" count up by chance: numbers stand apart from their text, or have more of it between them.
-bool VNKCountedLabels::Finder::countsUpBare(const Label& gone) const {
+bool VNKCountedLabels::Finder::countsUpSurely(const Label& gone) const {
   constexpr int kLeast = 4;
   constexpr double kNext = 2.5;  // ems from one line to the next, at most
   int next = 1;                  // numbers of articles and rooms begin elsewhere
@@ -261,7 +266,7 @@ std::vector<std::size_t> VNKCountedLabels::Finder::FindChain(std::size_t first) 
     ++expected.back();
     const bool same = label.IsBeside(last);
     if (same && !label.IsAtEdgeOf(last)) continue;
-    if (!same && last.number.IsBare() && !(label.page > last.page && label.IsAtEdgeOf(last))) continue;
+    if (!same && last.IsUnsure() && !(label.page > last.page && label.IsAtEdgeOf(last))) continue;
     if (label.number.parts == expected) {
       if (!label.unit.empty() && label.unit == last.unit) return {};
       const auto isOther = [&](std::size_t each) {
@@ -288,14 +293,14 @@ VNKCountedLabels::VNKCountedLabels(DKPage* page, const DKPageText& text, const D
   if (std::ranges::none_of(labels, &Label::goes)) return;
   std::vector<std::vector<int>> anew;
   std::vector<bool> seen;
-  std::vector<std::size_t> bare;
+  std::vector<std::size_t> lonely;  // that go with their text, though nothing else knows them
   for (std::size_t first = 0; first < labels.size(); ++first) {
     seen.resize(labels.size());
     if (!labels[first].goes || seen[first]) continue;
     const std::vector<std::size_t> chain = finder.FindChain(first);
     anew.resize(labels.size());
     seen.resize(labels.size());
-    if (!chain.empty() && labels[first].number.IsBare()) bare.push_back(first);
+    if (!chain.empty() && (labels[first].number.IsBare() || labels[first].parted)) lonely.push_back(first);
     int gone = 0;
     for (std::size_t i = 0; i < chain.size(); ++i) {
       const std::size_t at = chain[i];
@@ -321,7 +326,7 @@ VNKCountedLabels::VNKCountedLabels(DKPage* page, const DKPageText& text, const D
       }
     }
   }
-  for (const std::size_t each : bare) markNumber(text, labels[each]);
+  for (const std::size_t each : lonely) markNumber(text, labels[each]);
   for (std::size_t i = 0; i < anew.size(); ++i) {
     const Label& label = labels[i];
     if (label.goes) gone_.emplace_back(label.text, label.box);
@@ -343,8 +348,10 @@ VNKCountedLabels::VNKCountedLabels(DKPage* page, const DKPageText& text, const D
 void VNKCountedLabels::markNumber(const DKPageText& text, const Label& label) {
   std::size_t end = range_.first;
   while (end > 0 && text.text[end - 1] == u' ') --end;
-  const std::size_t length = label.text.size(), first = end - std::min(end, length);
-  if (text.text.substr(first, length) != label.text || !rectHasPoint(label.box, rectCentre(text.boxes[first]))) return;
+  const istr& number = label.letters.text;
+  const std::size_t first = end - std::min(end, number.size());
+  if (text.text.substr(first, number.size()) != number || !rectHasPoint(label.box, rectCentre(text.boxes[first])))
+    return;
   range_.length += range_.first - first;
   range_.first = first;
 }

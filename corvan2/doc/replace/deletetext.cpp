@@ -81,11 +81,13 @@ void join(const DKTLStory& story, std::vector<Marked>& marked) {
     else
       joined.push_back(each);
   }
-  // Whole paragraphs leave no empty one behind.
+  // Whole paragraphs leave no empty one behind. Nobody sees the blanks that end them.
   for (Marked& each : joined) {
     const std::uint32_t para = dkTLParaOf(story, each.first);
     const bool begins = each.first <= dkTLLabelEnd(story, para) || each.first == dkTLClauseBegin(story, para);
-    if (begins && each.end < dkTLStoryEnd(story) && story.chars[each.end].flags & DKTL_PARA_END) ++each.end;
+    std::uint32_t end = each.end;
+    while (end < dkTLStoryEnd(story) && story.chars[end].flags & (DKTL_GAP | DKTL_BLANK)) ++end;
+    if (begins && end < dkTLStoryEnd(story) && story.chars[end].flags & DKTL_PARA_END) each.end = end + 1;
   }
   marked = std::move(joined);
 }

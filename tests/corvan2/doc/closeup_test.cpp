@@ -130,6 +130,25 @@ TEST(CloseUp, WhatStandsBelowSeveralColumnsWaitsForTheLongestOne) {
   }
 }
 
+// Every second one has a ground, which is higher than its text.
+TEST(CloseUp, RowsStayAsFarApartAsTheyWere) {
+  std::string content;
+  const char* const names[] = {"Abbott", "Barlow", "Chen", "Dawson", "Edwards"};
+  for (int i = 0; i < 5; ++i) {
+    const std::string y = std::to_string(700 - 19 * i);
+    if (i % 2 == 1) content += ".9 g 50 " + std::to_string(694 - 19 * i) + " 400 18.9 re f 0 g ";
+    content += "BT /F 10 Tf 1 0 0 1 55 " + y + " Tm (" + names[i] + ") Tj 1 0 0 1 250 " + y + " Tm (Team of " +
+               names[i] + ") Tj ET ";
+  }
+  for (const int gone : {1, 2, 3}) {
+    const istr name = utf8toistr(names[gone]);
+    const Closed closed(content, name, u"Team of " + name);
+    EXPECT_FALSE(closed.Has(name));
+    for (int i = 0; i < 5; ++i)
+      EXPECT_TRUE(i == gone || closed.Way(utf8toistr(names[i])) == (i < gone ? 0 : 19)) << names[i];
+  }
+}
+
 TEST(CloseUp, AnEntryGoesWithItsPriceAndTheRuleThatMostHave) {
   std::string content = "BT /F 10 Tf ", rules;
   for (int i = 0; i < 4; ++i) {

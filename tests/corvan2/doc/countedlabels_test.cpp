@@ -69,24 +69,27 @@ TEST(CountedLabels, LettersAndRomanNumbersCountOnAndNamesAndAmountsStay) {
 }
 
 // Though only what stands behind the number is marked.
-TEST(CountedLabels, HeadingsWithBareNumbersGoWithThemAndCountOn) {
-  std::string content = "BT /F 10 Tf ";
-  for (int i = 0; i < 5; ++i) {
-    const std::string number = std::to_string(i + 1);
-    content +=
-        at(50, 700 - 60 * i, number) + at(80, 700 - 60 * i, "Section" + std::string(1, static_cast<char>('A' + i)));
-    for (int line = 0; line < 2; ++line)
+TEST(CountedLabels, HeadingsGoWithTheirNumbersAndCountOn) {
+  for (const std::array<std::string, 5>& numbers : {std::array<std::string, 5>{"1", "2", "3", "4", "5"},
+                                                    std::array<std::string, 5>{"A.", "B.", "C.", "D.", "E."}}) {
+    std::string content = "BT /F 10 Tf ";
+    for (int i = 0; i < 5; ++i) {
+      const int y = 700 - 60 * i;
       content +=
-          at(50, 680 - 60 * i - 14 * line, "What holds for hired machines of kind " + number + " and for others.");
+          at(50, y, numbers[static_cast<std::size_t>(i)] + " Section" + std::string(1, static_cast<char>('P' + i)));
+      for (const int down : {20, 34})
+        content += at(50, y - down, "What holds for hired machines of kind " + std::to_string(i) + " and for others.");
+    }
+    const EditedPage edited(letterPage(content + "ET "));
+    const DKPageText text = vnkPageGetMarkedText(edited.page());
+    const std::size_t first = text.text.find(u"SectionQ"), end = text.text.find(utf8toistr(numbers[2] + " SectionR"));
+    ASSERT_EQ(vnkPageDeleteText(edited.page(), text, {first, end - 1 - first}), 0);
+    const std::string now = istrtoUTF8(vnkPageGetText(edited.page()).text);
+    for (const std::string& heading :
+         {numbers[0] + " SectionP", numbers[1] + " SectionR", numbers[2] + " SectionS", numbers[3] + " SectionT"})
+      EXPECT_NE(now.find(heading), std::string::npos) << heading << " in " << now;
+    EXPECT_EQ(now.find(numbers[4] + " Section"), std::string::npos) << now;
   }
-  const EditedPage edited(letterPage(content + "ET "));
-  const DKPageText text = vnkPageGetMarkedText(edited.page());
-  const std::size_t first = text.text.find(u"SectionB"), end = text.text.find(u"3 SectionC");
-  ASSERT_EQ(vnkPageDeleteText(edited.page(), text, {first, end - 1 - first}), 0);
-  const std::string now = istrtoUTF8(vnkPageGetText(edited.page()).text);
-  for (const char* heading : {"1 SectionA", "2 SectionC", "3 SectionD", "4 SectionE"})
-    EXPECT_NE(now.find(heading), std::string::npos) << heading << " in " << now;
-  EXPECT_EQ(now.find("5 Section"), std::string::npos) << now;
 }
 
 // In two columns and on the next page, each with a list of its own.
@@ -136,4 +139,17 @@ TEST(CountedLabels, VersionsStayInTheirTable) {
   lines += "50 635 m 300 635 l S 50 635 m 50 715 l S 100 635 m 100 715 l S 300 635 m 300 715 l S ";
   const std::string now = takeOut(EditedPage(letterPage(table + "ET " + lines)), u"Draft A", u"Draft B");
   EXPECT_NE(now.find("1.4 Draft D"), std::string::npos) << now;
+}
+
+// Programs leave blanks at the ends of paragraphs, which nobody marks.
+TEST(CountedLabels, ABulletGoesWithItsItemThoughABlankEndsThat) {
+  std::string content = "BT /F 10 Tf ";
+  for (int i = 0; i < 4; ++i)
+    content +=
+        at(50, 700 - 28 * i, "\225 A transfer of things that people have in their shop number " + std::to_string(i)) +
+        at(57, 688 - 28 * i, "goes on here. ");
+  const EditedPage edited(pages(content + "ET ", "BT /F 10 Tf " + at(50, 700, "More of it.") + "ET ",
+                                "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding>>>>"));
+  const std::string now = takeOut(edited, u"number 0 goes on here. \u2022", u"number 1 goes on here.");
+  EXPECT_EQ(std::ranges::count(utf8toistr(now), u'\u2022'), 3) << now;
 }

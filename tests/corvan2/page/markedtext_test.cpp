@@ -106,6 +106,20 @@ TEST(MarkedText, IsOneColumnOfATable) {
   EXPECT_EQ(meant(table, u"Old", u"one"), u"Old town\t\t12\nTea\tone");
 }
 
+TEST(MarkedText, IsADishWithItsPriceWhereItEndsWithItsNote) {
+  std::string menu = "BT ";
+  const char* const dishes[][3] = {
+      {"Soup", "6.50", "with bread"}, {"Salad", "7.20", "with pears"}, {"Fish", "9.80", "of today"}};
+  for (int i = 0; i < 3; ++i) {
+    const std::string y = std::to_string(90 - 22 * i), below = std::to_string(82 - 22 * i);
+    menu += "/F 5 Tf 1 0 0 1 10 " + y + " Tm (" + dishes[i][0] + ") Tj 1 0 0 1 110 " + y + " Tm (" + dishes[i][1] +
+            ") Tj /F 4 Tf 1 0 0 1 10 " + below + " Tm (" + dishes[i][2] + ") Tj ";
+  }
+  const EditedPage page(PdfBuilder::Page(menu + "ET", kFonts));
+  EXPECT_EQ(meant(page, u"Salad", u"pears"), u"Salad\t7.20\nwith pears");
+  EXPECT_EQ(meant(page, u"Soup", u"pears"), u"Soup\t6.50\nwith bread\nSalad\t7.20\nwith pears");
+}
+
 TEST(MarkedText, RunsFromOneColumnOfSentencesIntoTheNext) {
   const EditedPage paper(PdfBuilder::Page(
       "BT /F 5 Tf 6 TL 10 90 Td (All that we saw there) Tj T* (was white and very cold,) Tj T* (and so we went home "
