@@ -95,12 +95,19 @@ bool isLast(const DKTLStory& story, std::uint32_t tab, std::uint32_t end) {
                      [](const DKTLChar& c) { return c.flags & (kWhite | kEnd) && !(c.flags & DKTL_TAB); });
 }
 
-// Whether a tab is the line to write on behind the last label of its row. What people have written on it has no colon
-// at its end.
+// Whether text has run on from the line above.
+bool runsOn(const DKTLStory& story, const DKTLLine& line) {
+  return line.first > 0 && !(story.chars[line.first - 1].flags & kEnd);
+}
+
+// Whether a tab is the line to write on behind the last label of its row, or at the end of a sentence that runs over
+// several lines. What people have written on it has no colon at its end.
 bool isToWriteOn(const DKTLStory& story, const DKTLLine& line, std::uint32_t tab) {
   std::uint32_t label = tab;
   while (label > line.first && story.chars[label - 1].flags & kWhite) --label;
-  return label > line.first && story.chars[label - 1].unit == u':' && isLast(story, tab, line.end);
+  if (label == line.first || !isLast(story, tab, line.end)) return false;
+  const DKTLChar& before = story.chars[label - 1];
+  return before.unit == u':' || (runsOn(story, line) && !(before.flags & DKTL_TYPED));
 }
 
 }  // namespace
@@ -139,13 +146,14 @@ static std::optional<DKTLTab> findStop(const DKTLStory& story, const DKTLParaPro
 }
 
 // A line to write on ends where it did when the label before it gets longer. Where less than half of it would be left,
-// it is as long as it was, or goes on to the edge of the frame.
+// it is as long as it was, or goes on to the edge of the frame; so it is where other words have run to its line.
 static double widthToWriteOn(const DKTLStory& story, const DKTLLine& line, std::uint32_t tab, const DKTLTab& stop,
                              double width, double room) {
   constexpr double kLeast = 0.5;
   const double first = stop.at - stop.phase;
-  const bool keeps = stop.leader == U'_' && width < kLeast * first && isToWriteOn(story, line, tab);
-  return keeps ? std::max(width, std::min(first, room)) : width;
+  if (stop.leader != U'_' || !isToWriteOn(story, line, tab)) return width;
+  if (runsOn(story, line)) return std::min(first, room);
+  return width < kLeast * first ? std::max(width, std::min(first, room)) : width;
 }
 
 bool dkTLSetTabs(DKTLStory& story, const DKTLParaProps& props, const DKTLLine& line, double x, double end, bool tight) {

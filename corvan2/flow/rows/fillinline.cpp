@@ -5,6 +5,7 @@
 
 #include "corvan2/flow/rows/sharedtable.h"
 #include "corvan2/flow/rows/sidemoves.h"
+#include "corvan2/flow/state/pagekinds.h"
 #include "corvan2/page/basics/alike.h"
 #include "corvan2/page/basics/rules.h"
 #include "dkd/document/dkpage.h"
@@ -15,62 +16,114 @@
 #include "dkd/object/dknames.h"
 #include "dkd/visual/dkpagecontent.h"
 
-std::optional<VNKFillInLine> VNKFillInLine::Find(const DKTLStory& story, const std::vector<VNKDrawn>& drawn) {
-  constexpr double kOver = 0.5, kNear = 1.5, kLeast = 6, kHighest = 3, kApart = 0.3;  // ems
-  const DKTLLine& line = story.lines.front();
+namespace {
+
+constexpr double kApart = 0.3;  // ems between a text and the line
+
+bool isRule(const VNKDrawn& drawn) {
+  return drawn.box.height() < kVNKRuleThin && drawn.visual->kind == DKVisualKind::Path;
+}
+
+}  // namespace
+
+std::optional<VNKFillInLine> VNKFillInLine::Find(const DKTLStory& story, std::size_t number,
+                                                 const std::vector<VNKDrawn>& drawn, const std::vector<Rect>& texts) {
+  const DKTLLine& line = story.lines[number];
   const DKTLGalley& galley = story.galleys.front();
-  const DKTLAlign align = story.paras.front().props.align;
+  const DKTLAlign align = story.paras[number].props.align;
   if (align == DKTLAlign::Centre) return {};
   VNKFillInLine found;
+  const double width = story.lines.size() == 1 ? vnkStoryGetNeeds(story).most : line.width;
+  found.line_ = number;
+  found.lines_ = story.lines.size();
+  found.size_ = line.size;
+  found.text_ = {line.y + found.size_, line.x, line.y, line.x + width};
   found.before_ = align == DKTLAlign::Right;
-  const double size = line.size, width = vnkStoryGetNeeds(story).most, middle = line.y + size / 4;
-  const auto whiteTo = [&](const Rect& box) { return found.before_ ? line.x - box.right : box.left - line.x - width; };
-  const auto isBeside = [&](const Rect& box) {
-    return whiteTo(box) > -kOver * size && whiteTo(box) < kNear * size && box.width() > kLeast * size;
-  };
   Rect field;
-  for (int i = 0; i < dkPageGetAnnotCount(galley.page) && !found.field_; ++i) {
-    DKDict* annot = dkPageGetAnnot(galley.page, i);
-    if (annot && dkAcroFormGetKind(annot) == DKFieldKind::Text && dkAnnotGetRect(annot, field) && isBeside(field) &&
-        field.bottom < middle && field.top > middle && field.height() < kHighest * size)
-      found.field_ = annot;
-  }
-  const auto isFilled = [](const istr& value) { return !value.empty(); };
-  if (!found.field_ || std::ranges::any_of(dkFieldGetValues(found.field_, DKN.V), isFilled)) return {};
-  double white = whiteTo(field);
+  const bool hasField = found.findField(story, field);
+  if (!hasField && vnkPageIsForm(galley.page)) return {};  // its other lines are sides of cells
+  const Rect rule = found.findRule(drawn, hasField ? &field : nullptr);
+  if (!hasField && !found.rule_) return {};
+  if (!hasField) field = rule;
+  const double white = found.rule_ ? std::min(found.whiteTo(field), found.whiteTo(rule)) : found.whiteTo(field);
   found.most_ = field.width() / 2;
-  for (const VNKDrawn& each : drawn) {
-    const Rect& box = each.box;
-    if (box.height() < kVNKRuleThin && isBeside(box) && each.visual->kind == DKVisualKind::Path &&
-        std::fabs(box.bottom - field.bottom) < size / 2) {
-      found.rule_ = static_cast<DKPathObject*>(each.visual);
-      white = std::min(white, whiteTo(box));
-    } else if (box.height() > kVNKRuleThin && box.bottom < middle && box.top > middle && whiteTo(box) > 0) {
-      found.most_ = std::min(found.most_, whiteTo(box) - kApart * size);  // such as the side of its cell
-    }
-  }
+  found.limit(drawn, texts);
   found.frame_ = found.before_ ? galley.box.left : galley.box.right;
-  found.fits_ = width + std::max(white - kApart * size, 0.0);
+  found.fits_ = width + std::max(white - kApart * found.size_, 0.0);
   return found.most_ > 0 ? std::optional(found) : std::nullopt;
 }
 
+bool VNKFillInLine::isBeside(const Rect& box) const {
+  constexpr double kOver = 0.5, kNear = 1.5, kLeast = 6;  // ems
+  return whiteTo(box) > -kOver * size_ && whiteTo(box) < kNear * size_ && box.width() > kLeast * size_;
+}
+
+bool VNKFillInLine::findField(const DKTLStory& story, Rect& field) {
+  constexpr double kHighest = 3;  // ems
+  DKPage* page = story.galleys.front().page;
+  for (int i = 0; i < dkPageGetAnnotCount(page); ++i) {
+    DKDict* annot = dkPageGetAnnot(page, i);
+    if (!annot || dkAcroFormGetKind(annot) != DKFieldKind::Text || !dkAnnotGetRect(annot, field) || !isBeside(field) ||
+        field.bottom > middle() || field.top < middle() || field.height() > kHighest * size_)
+      continue;
+    const auto isFilled = [](const istr& value) { return !value.empty(); };
+    if (std::ranges::none_of(dkFieldGetValues(annot, DKN.V), isFilled)) field_ = annot;
+    return field_;
+  }
+  return false;
+}
+
+// Without a field the line begins by itself: what touches others is the side of a cell.
+Rect VNKFillInLine::findRule(const std::vector<VNKDrawn>& drawn, const Rect* field) {
+  constexpr double kLowest = 0.6, kHighest = 0.1;  // ems from the baseline
+  Rect found;
+  for (const VNKDrawn& each : drawn) {
+    const Rect& box = each.box;
+    if (!isRule(each) || !isBeside(box)) continue;
+    const double up = rectCentre(box).y - text_.bottom;
+    const Rect around{box.top + kVNKNear, box.left - kVNKNear, box.bottom - kVNKNear, box.right + kVNKNear};
+    const auto touches = [&](const VNKDrawn& other) {
+      return other.visual != each.visual && rectOverlap(other.box, around) && !rectInside(box, other.box);
+    };
+    if (field ? std::fabs(box.bottom - field->bottom) < size_ / 2
+              : up > -kLowest * size_ && up < kHighest * size_ && std::ranges::none_of(drawn, touches))
+      rule_ = static_cast<DKPathObject*>(each.visual), found = box;
+  }
+  return found;
+}
+
+// By the next side of a cell, and by what is written there.
+void VNKFillInLine::limit(const std::vector<VNKDrawn>& drawn, const std::vector<Rect>& texts) {
+  const auto endBefore = [this](const Rect& box) {
+    if (box.bottom < middle() && box.top > middle() && whiteTo(box) > 0)
+      most_ = std::min(most_, whiteTo(box) - kApart * size_);
+  };
+  for (const VNKDrawn& each : drawn)
+    if (each.box.height() > kVNKRuleThin) endBefore(each.box);
+  std::ranges::for_each(texts, endBefore);
+}
+
 int VNKFillInLine::MakeRoom(DKTLStory& story) {
-  const double width = vnkStoryGetNeeds(story).most, needed = std::max(width - fits_, 0.0),
-               wanted = needed > most_ ? 0 : needed, by = wanted - moved_;
+  if (lines_ != story.paras.size() || (lines_ > 1 && lines_ != story.lines.size())) return 0;
+  const double width = lines_ == 1 ? vnkStoryGetNeeds(story).most : story.lines[line_].width,
+               needed = std::max(width - fits_, 0.0), wanted = needed > most_ ? 0 : needed, by = wanted - moved_;
   if (by == 0) return 0;
   DKPage* page = story.galleys.front().page;
   if (rule_) {
     VNKSideMoves moves(story, page);
-    const double middle = rectCentre(rule_->bbox).x;
-    moves.Reshape(rule_, [=, this](double x) { return (x < middle) == before_ ? 0 : before_ ? -by : by; });
+    const double half = rectCentre(rule_->bbox).x;
+    moves.Reshape(rule_, [=, this](double x) { return (x < half) == before_ ? 0 : before_ ? -by : by; });
   }
-  Rect field;
-  if (!dkAnnotGetRect(field_, field)) return 0;
-  dkTLAddDamage(story, page, field, true);
-  (before_ ? field.right : field.left) += before_ ? -by : by;
-  dkAnnotSetRect(field_, field);
   moved_ = wanted;
-  if (const int error = dkAcroFormUpdateAppearanceStream(page->doc, field_)) return error;
+  if (field_) {
+    Rect field;
+    if (!dkAnnotGetRect(field_, field)) return 0;
+    dkTLAddDamage(story, page, field, true);
+    (before_ ? field.right : field.left) += before_ ? -by : by;
+    dkAnnotSetRect(field_, field);
+    if (const int error = dkAcroFormUpdateAppearanceStream(page->doc, field_)) return error;
+  }
+  if (lines_ > 1) return 0;
   Rect frame = story.galleys.front().box;
   const double needs = width + kVNKNear;
   if (before_) {

@@ -2,10 +2,12 @@
 // longer. Before a text that stands at the right, as the rest of a sentence does, they end earlier.
 #pragma once
 
+#include <cstddef>
 #include <optional>
 #include <vector>
 
 #include "dkd/layout/dktlstory.h"
+#include "global/quad.h"
 
 struct DKDict;
 struct DKPathObject;
@@ -13,14 +15,26 @@ struct VNKDrawn;
 
 class VNKFillInLine {
  public:
-  /// Right beside a text of one line, and empty: nobody reads half of a name. `drawn`: on its page.
-  static std::optional<VNKFillInLine> Find(const DKTLStory& story, const std::vector<VNKDrawn>& drawn);
+  /// Right beside a line of a text, each of which is a paragraph, and empty: nobody reads half of a name. `drawn` and
+  /// `texts` are on its page, the latter without the own one.
+  static std::optional<VNKFillInLine> Find(const DKTLStory& story, std::size_t line, const std::vector<VNKDrawn>& drawn,
+                                           const std::vector<Rect>& texts);
   /// Within an edit of the text, behind it. Half of the field stays, so a longer text has to find its room elsewhere.
   int MakeRoom(DKTLStory& story);
 
  private:
-  DKDict* field_ = nullptr;
-  DKPathObject* rule_ = nullptr;  ///< nullptr where only the field is seen
+  bool findField(const DKTLStory& story, Rect& field);
+  Rect findRule(const std::vector<VNKDrawn>& drawn, const Rect* field);
+  void limit(const std::vector<VNKDrawn>& drawn, const std::vector<Rect>& texts);
+  double whiteTo(const Rect& box) const { return before_ ? text_.left - box.right : box.left - text_.right; }
+  bool isBeside(const Rect& box) const;
+  double middle() const { return text_.bottom + size_ / 4; }
+
+  std::size_t line_ = 0, lines_ = 0;  ///< of the text, and how many it has
+  Rect text_;                         ///< of that line at first, from its baseline on
+  double size_ = 0;
+  DKDict* field_ = nullptr;       ///< nullptr where only the line is seen
+  DKPathObject* rule_ = nullptr;  ///< nullptr where only the field is
   bool before_ = false;           ///< they stand before the text
   double frame_ = 0;              ///< the edge of the text's frame that is near to them, at first
   double fits_ = 0;               ///< so wide may the text be while nothing moves

@@ -38,12 +38,16 @@ bool isUpright(const DKTLStory& story) {
 bool isUprightLine(const DKTLStory& story) {
   return isUpright(story) && story.lines.size() == 1;
 }
+// Such as the labels of a form below each other.
+bool areSingleLines(const DKTLStory& story) {
+  constexpr std::size_t kMost = 40;
+  return isUpright(story) && story.lines.size() <= kMost && story.lines.size() == story.paras.size();
+}
 // A few short paragraphs that begin at one place, such as a name and its value.
 bool isEntry(const DKTLStory& story) {
   constexpr std::size_t kMost = 4;
   const auto beginsThere = [&story](const DKTLLine& line) { return vnkIsNear(line.x, story.lines.front().x); };
-  return isUpright(story) && story.lines.size() <= kMost && story.lines.size() == story.paras.size() &&
-         std::ranges::all_of(story.lines, beginsThere);
+  return areSingleLines(story) && story.lines.size() <= kMost && std::ranges::all_of(story.lines, beginsThere);
 }
 Rect boxOf(const DKTLLine& line) {
   return {line.y + static_cast<double>(line.ascent), line.x, line.y + static_cast<double>(line.descent),
@@ -67,7 +71,7 @@ struct VNKLabel {
   bool spread = false;           ///< it is always as wide as that, with equal gaps
   std::optional<double> start;   ///< of its frame, which stays; the white behind its text may be wider
 
-  std::optional<VNKFillInLine> fillIn;  ///< all that makes room for it, if anything does
+  std::vector<VNKFillInLine> fillIn;  ///< all that makes room for it, if anything does
 
   // Where labels run on from row to row, as words do:
   std::vector<Plate> run;  ///< all of them, with an empty place for the own one
@@ -86,28 +90,37 @@ namespace {
 class LabelReader {
  public:
   LabelReader(const DKTLStory& story, VNKLabel& label)
-      : story_(story), line_(story.lines.front()), page_(story.galleys.front().page), label_(label) {}
-
-  bool Run() {
+      : story_(story), line_(story.lines.front()), page_(story.galleys.front().page), label_(label) {
     for (const VNKDrawn& each : vnkPageFindDrawn(page_))
       if (each.visual->kind == DKVisualKind::Path) drawn_.push_back(each);
+  }
+
+  bool Run() {
+    if (findFillIn()) return true;
+    if (!isEntry(story_)) return false;
     if (isUprightLine(story_) && findOwn()) return !isTied() && findRow() && (findRun() || findAround());
     return findSpaced() && findAround();
   }
   // Nothing else of a form makes room to the side.
   bool RunInForm() {
-    for (const VNKDrawn& each : vnkPageFindDrawn(page_))
-      if (each.visual->kind == DKVisualKind::Path) drawn_.push_back(each);
-    if (!isUprightLine(story_)) return false;
-    if (findOwn(false) && findTitle()) return true;
+    if (isUprightLine(story_) && findOwn(false) && findTitle()) return true;
     label_ = {};
-    label_.fillIn = VNKFillInLine::Find(story_, drawn_);
-    return label_.fillIn.has_value();
+    return findFillIn();
   }
 
  private:
   static bool isSame(const Rect& a, const Rect& b) {
     return rectInsideTol(a, b, kVNKNear) && rectInsideTol(b, a, kVNKNear);
+  }
+
+  bool findFillIn() {
+    std::vector<Rect> texts;
+    forEachLine([&](const std::shared_ptr<DKTLStory>& story, const DKTLLine& line) {
+      if (story.get() != &story_) texts.push_back(boxOf(line));
+    });
+    for (std::size_t i = 0; i < story_.lines.size(); ++i)
+      if (const auto line = VNKFillInLine::Find(story_, i, drawn_, texts)) label_.fillIn.push_back(*line);
+    return !label_.fillIn.empty();
   }
 
   // It is as far from the first letter as from the last one, and not much higher than they are. `even`: else it need
@@ -470,17 +483,18 @@ int standOn(DKTLStory& story, const VNKLabel& label) {
 
 VNKLabelGround::VNKLabelGround(const DKTLStory& story) {
   const bool isGone = std::ranges::any_of(story.pages, [](const DKTLPageSeen& seen) { return seen.life.expired(); });
-  if (isGone || !isEntry(story)) return;
+  if (isGone || !areSingleLines(story)) return;
   page_ = story.galleys.front().page;
   LastLabel& last = dkDocCache<LastLabel>(page_->doc);
   if (last.by.lock() != story.life || last.life.lock() != page_->content->life ||
       last.changeCount != page_->changeCount) {
     last = {story.life, page_->content->life, page_->changeCount, nullptr};
     auto label = std::make_shared<VNKLabel>();
-    LabelReader reader(story, *label);
-    if (story.lines.front().width > 0 &&
-        (vnkPageIsForm(page_) ? reader.RunInForm() : !vnkPageKeepsPlaces(page_) && reader.Run()))
-      last.label = std::move(label);
+    const bool form = vnkPageIsForm(page_);
+    if (story.lines.front().width > 0 && (form || !vnkPageKeepsPlaces(page_))) {
+      LabelReader reader(story, *label);
+      if (form ? reader.RunInForm() : reader.Run()) last.label = std::move(label);
+    }
   }
   label_ = last.label;
 }
@@ -493,7 +507,9 @@ VNKLabelGround::~VNKLabelGround() {
 
 int VNKLabelGround::Fit(DKTLStory& story) {
   if (!label_ || (story.paras.size() > 1 && !label_->own.drawn.empty())) return 0;
-  if (label_->fillIn) return label_->fillIn->MakeRoom(story);
+  for (VNKFillInLine& each : label_->fillIn)
+    if (const int error = each.MakeRoom(story)) return error;
+  if (!label_->fillIn.empty()) return 0;
   const double width = vnkStoryGetNeeds(story).most,
                more = std::max(width + 2 * label_->white, label_->least) - label_->own.box.width();
   if (!label_->run.empty()) return fitRun(story, width);

@@ -18,14 +18,12 @@ bool isText(const std::vector<VNKEntryLine>& lines, std::size_t least, double fa
          !std::all_of(lines.begin() + 1, lines.end(), [](const VNKEntryLine& line) { return line.number; });
 }
 
-bool isEntry(const std::vector<VNKEntryLine>& lines) {
-  constexpr double kFarthest = 1.4;  // ems between them
-  return isText(lines, 2, kFarthest) &&
-         (lines[0].bold != lines[1].bold || !vnkIsSameSize(lines[0].size, lines[1].size));
+bool isEntry(const std::vector<VNKEntryLine>& lines, double farthest) {
+  return isText(lines, 2, farthest) && (lines[0].bold != lines[1].bold || !vnkIsSameSize(lines[0].size, lines[1].size));
 }
 
+constexpr double kFarthest = 1.6;  // ems between the lines of an address
 bool isAddress(const std::vector<VNKEntryLine>& lines) {
-  constexpr double kFarthest = 1.6;  // ems between them
   const auto figures = std::ranges::count_if(lines, &VNKEntryLine::digits);
   return isText(lines, 3, kFarthest) && figures > 0 && figures < std::ssize(lines);
 }
@@ -39,7 +37,10 @@ bool beginTogether(std::span<const std::vector<VNKEntryLine>> columns) {
 }  // namespace
 
 bool vnkAreNamedEntries(std::span<const std::vector<VNKEntryLine>> columns) {
-  if (columns.size() < 2 || !std::ranges::all_of(columns, isEntry)) return false;
+  constexpr double kEntries = 1.4;  // ems between the lines of others: rows may stand farther apart
+  const double farthest = std::ranges::any_of(columns, isAddress) ? kFarthest : kEntries;
+  if (columns.size() < 2 || !std::ranges::all_of(columns, [=](const auto& lines) { return isEntry(lines, farthest); }))
+    return false;
   const auto endsWithFirst = [&](const auto& lines) { return lines.size() == columns[0].size(); };
   return beginTogether(columns) && !std::ranges::all_of(columns, endsWithFirst);
 }

@@ -29,6 +29,23 @@ TEST(AddressFlow, OfTwoAddressesBesideEachOtherOnlyOneGrows) {
   EXPECT_EQ(placeOf(edited.page(), u"7 Kings"), other);
 }
 
+// Browsers set lines that far apart.
+TEST(AddressFlow, AListBesideAnAddressGetsALineOfItsOwn) {
+  PdfBuilder pdf = letterPage(
+      "BT /B 11 Tf 16.5 TL 1 0 0 1 57 700 Tm (Send it to) Tj /F 11 Tf T* (Harbour Club) Tj T* (14 Quay Road) Tj T* "
+      "(Whitby) Tj /B 11 Tf 1 0 0 1 300 700 Tm (Please bring) Tj /F 11 Tf T* (A proof of address) Tj T* (One "
+      "photograph) "
+      "Tj ET");
+  pdf.Replace(3,
+              "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont"
+              "/Helvetica>>/B<</Type/Font/Subtype/Type1/BaseFont/Helvetica-Bold>>>>>>>>");
+  const EditedPage edited(pdf);
+  const std::string street = placeOf(edited.page(), u"14 Quay");
+  Typed(edited, u"A proof of address").Type(u"\nA towel");
+  EXPECT_EQ(placeOf(edited.page(), u"A towel").substr(0, 3), "300");
+  EXPECT_EQ(placeOf(edited.page(), u"14 Quay"), street);
+}
+
 TEST(AddressFlow, LettersGetLongerBesideTheAddressOfTheirSender) {
   const EditedPage edited(PdfBuilder::Page(
       "BT /F 5 Tf " + column(10, 90, 0, 3) + column(10, 69, 3, 3) + column(10, 48, 6, 3) +

@@ -38,16 +38,20 @@ PdfBuilder sentence() {
   return pdf;
 }
 
-// Where the second field and its line begin, or end.
+// Where the line below the second field begins, or ends.
+template <std::size_t kEnd = 0>
+long lineOf(const EditedPage& page) {
+  for (const DKVisual* each = page.root()->first; each; each = dkVisGetNextInTree(each, page.root()))
+    if (each->kind == DKVisualKind::Path && std::fabs(rectCentre(each->bbox).y - 60) < 1)
+      return std::lround(static_cast<const DKPathObject*>(each)->path.points[kEnd].x);
+  return 0;
+}
+// Where both do.
 template <std::size_t kEnd = 0>
 std::pair<long, long> beginOf(const EditedPage& page) {
   Rect field;
   EXPECT_TRUE(dkAnnotGetRect(dkPageGetAnnot(page.page(), 1), field));
-  for (const DKVisual* each = page.root()->first; each; each = dkVisGetNextInTree(each, page.root()))
-    if (each->kind == DKVisualKind::Path && std::fabs(rectCentre(each->bbox).y - 60) < 1)
-      return {std::lround(kEnd ? field.right : field.left),
-              std::lround(static_cast<const DKPathObject*>(each)->path.points[kEnd].x)};
-  return {};
+  return {std::lround(kEnd ? field.right : field.left), lineOf<kEnd>(page)};
 }
 
 }  // namespace
@@ -81,4 +85,21 @@ TEST(FillInLine, EndsBeforeALongerRestOfItsSentence) {
   EXPECT_EQ(placeOf(page.page(), u"They all"), below);
   typed.Delete(6);
   EXPECT_EQ(beginOf<1>(page), std::pair(104L, 104L));
+}
+
+// Forms to be printed have no fields. What goes on below the label, too, is the edge of a row.
+TEST(FillInLine, BeginsBehindALongerLabelWithoutAField) {
+  PdfBuilder pdf = form();
+  pdf.Replace(3, "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<<" + std::string(kCourier) + ">>>>");
+  const EditedPage page(pdf);
+  Typed typed(page, u"Town");
+  typed.Type(u" and country");
+  EXPECT_EQ(lineOf(page), 60);
+  typed.Delete(12);
+  EXPECT_EQ(lineOf(page), 26);
+
+  const EditedPage row(
+      PdfBuilder::Page("0.5 w BT /F 5 Tf 10 62 Td (Town) Tj ET 26 60 m 180 60 l S 8 60 m 26 60 l S ", kCourier));
+  Typed(row, u"Town").Type(u" or city");
+  EXPECT_EQ(lineOf(row), 26);
 }

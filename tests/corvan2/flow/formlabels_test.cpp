@@ -44,6 +44,14 @@ Shown find(const EditedPage& edited, istrview begin) {
   return {};
 }
 
+std::ptrdiff_t countUnderscores(const EditedPage& page) {
+  std::ptrdiff_t signs = 0;
+  for (const DKVisual* each = page.root()->first; each; each = dkVisGetNextInTree(each, page.root()))
+    if (each->kind == DKVisualKind::Text)
+      signs += std::ranges::count(dkTextGetString(static_cast<const DKText*>(each)), u'_');
+  return signs;
+}
+
 }  // namespace
 
 TEST(FormLabels, AWordAsWideAsTheOneBeforeItMovesNothing) {
@@ -337,16 +345,22 @@ TEST(FormLabels, LongerOnesKeepALineToWriteOn) {
   const EditedPage edited(letterPage(
       "BT /F 10 Tf 50 700 Td (Please fill in this form in block letters, and bring it to our first meeting in the new "
       "year.) Tj 0 -20 Td (Born: __________ Number: ________________) Tj 0 -20 Td (Thank you.) Tj ET"));
-  const auto lengthOf = [&edited] {  // of both lines, in signs
-    std::ptrdiff_t signs = 0;
-    for (const DKVisual* each = edited.root()->first; each; each = dkVisGetNextInTree(each, edited.root()))
-      if (each->kind == DKVisualKind::Text)
-        signs += std::ranges::count(dkTextGetString(static_cast<const DKText*>(each)), u'_');
-    return signs;
-  };
-  ASSERT_EQ(lengthOf(), 26);
+  ASSERT_EQ(countUnderscores(edited), 26);
   Typed(edited, u"Number").Type(u" of your National Insurance");
-  EXPECT_NEAR(lengthOf(), 26, 1);
+  EXPECT_NEAR(countUnderscores(edited), 26, 1);
   Typed(edited, u"Insurance:").Type(u" QQ 12 34 56 C");
-  EXPECT_LT(lengthOf(), 20) << "what is written on it takes its place";
+  EXPECT_LT(countUnderscores(edited), 20) << "what is written on it takes its place";
+}
+
+// What runs on to the last line of a sentence shortens nothing there.
+TEST(FormLabels, TextThatRunsOnKeepsALineToWriteOn) {
+  const EditedPage edited(
+      letterPage("BT /F 10 Tf 14 TL 50 700 Td (We need your order five days before, with a deposit of ten pounds, and "
+                 "that was paid "
+                 "on) Tj T* (Monday by ____________) Tj T* T* (Thank you.) Tj ET"));
+  ASSERT_EQ(countUnderscores(edited), 12);
+  Typed(edited, u"We need your").Type(u" signed and dated");
+  EXPECT_NEAR(countUnderscores(edited), 12, 1);
+  Typed(edited, u"Monday by ").Type(u"Anna");
+  EXPECT_LT(countUnderscores(edited), 10);
 }
