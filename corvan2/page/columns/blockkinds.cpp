@@ -168,8 +168,8 @@ class KindFinder {
         drawn.picture = drawn.whole = true;
         return drawn;
       }
-      if (!holds && isCurve(visual, box) && !isCard(block, box)) images += rectArea(box);
-      if (holds || box.width() >= 0.8 * block.box.width() || (!whole && isCard(block, box))) continue;
+      if (!holds && isCurve(visual, box)) images += rectArea(box);
+      if (holds || box.width() >= 0.8 * block.box.width()) continue;
       shapes += rectArea(box);
       if (std::min(box.width(), box.height()) > kCell * size_) images += rectArea(box);
     }
@@ -182,23 +182,6 @@ class KindFinder {
                   rectArea(outline) > kMostOfIt * rectArea(block.box);
     drawn.picture |= shapes > 0.2 * rectArea(block.box) && shapes > 16 * size_ * size_;
     return drawn;
-  }
-
-  // A ground with text of its own, beside the rest: an address, or what a recipe needs.
-  bool isCard(const VNKBlock& block, const Rect& box) const {
-    constexpr std::size_t kFewest = 4;  // lines; a drawing has a label or two
-    std::size_t lines = 0;
-    double text = 0;
-    for (const std::uint32_t i : block.lines) {
-      const VNKLine& each = line(i);
-      if (each.turn != page_.mainTurn || each.right < box.left || each.left > box.right || each.base < box.bottom ||
-          each.base > box.top)
-        continue;
-      if (each.left < box.left || each.right > box.right) return false;
-      text += std::min(each.size, 1.5 * size_);
-      ++lines;
-    }
-    return lines >= kFewest && text > kFull * box.height();
   }
 
   // Lines and boxes part cells; what bends or leans over some lines is drawn for itself, like the course of a chart.

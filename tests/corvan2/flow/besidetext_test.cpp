@@ -589,30 +589,3 @@ TEST(BesideText, PhotosGoWithTheWordsBehindThem) {
   EXPECT_EQ(now[1], before[1]);
   EXPECT_EQ(words.Down(), (std::vector<long>{std::lround(before[2] - now[2]), std::lround(before[3] - now[3])}));
 }
-
-// Such a card is no picture, after which nothing would move.
-TEST(BesideText, ATipKeepsItsBarBesideACardWithAList) {
-  std::string content =
-      ".95 g 40 530 150 189 re f .7 .3 .2 rg 209 545 3 16 re f 0 g BT /F 10 Tf 1 0 0 1 209 706 Tm (How to do it) Tj ";
-  for (int i = 0; i < 8; ++i)
-    content += "1 0 0 1 50 " + std::to_string(700 - 21 * i) + " Tm (2 parts number " + std::to_string(i) + ") Tj ";
-  for (const auto& [y, text] : std::initializer_list<std::pair<int, const char*>>{
-           {680, "Peel onion and garlic, chop them and fry them in the oil until they are soft."},
-           {651, "Slice the carrots. Add them with the lentils, and stir for a minute."},
-           {622, "Pour in the stock and let the soup simmer for a while."},
-           {593, "Blend half of it, and season with salt and pepper."},
-           {550, "Tip: a spoon of yoghurt on top makes it milder."}})
-    content += "1 0 0 1 221 " + std::to_string(y) + " Tm (" + text + ") Tj ";
-  const EditedPage edited(letterPage(content + "ET"));
-  const auto findBar = [&edited] {
-    for (const VNKDrawn& each : vnkPageFindDrawn(edited.page()))
-      if (each.box.width() < 4) return each.box.bottom;
-    return 0.0;
-  };
-  const auto findTip = [&edited] { return std::stoi(placeOf(edited.page(), u"Tip").substr(4)); };
-  const double bar = findBar();
-  const int tip = findTip();
-  Typed(edited, u"and pepper.").Type(u" Serve it with fresh bread and a little lemon juice, and strew parsley on top.");
-  EXPECT_LT(findTip(), tip - 8);
-  EXPECT_NEAR(findBar() - bar, findTip() - tip, 1);
-}
